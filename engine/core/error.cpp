@@ -1,0 +1,64 @@
+#include "engine/core/error.h"
+
+#include <cxxabi.h>
+#include <dlfcn.h>
+#include <execinfo.h>
+
+#include <cstdlib>
+#include <memory>
+
+namespace engine {
+
+static std::string readable(const char* symbol) {
+    int status = 0;
+    std::unique_ptr<char, void (*)(void*)> name(abi::__cxa_demangle(symbol, nullptr, nullptr, &status), std::free);
+    return status == 0 ? name.get() : symbol;
+}
+
+std::string typeName(const std::type_info& type) { return readable(type.name()); }
+
+struct Frames {
+    void* places[24];
+    int count = 0;
+};
+static thread_local Frames thrown;
+
+static std::string describe(const Frames& frames, int skip) {
+    std::string text;
+    for (int i = skip; i < frames.count; ++i) {
+        Dl_info info{};
+        if (!dladdr(frames.places[i], &info) || !info.dli_sname) continue;
+        std::string name = readable(info.dli_sname);
+        if (name.size() > 160) name = name.substr(0, 157) + "...";
+        text += (text.empty() ? "  at " : "\n  at ") + name;
+    }
+    return text;
+}
+
+std::string callStack(int skip) {
+    Frames frames;
+    frames.count = backtrace(frames.places, 24);
+    return describe(frames, skip + 1);
+}
+std::string thrownFrom() { return describe(thrown, 1); }
+
+std::string message(const std::exception_ptr& failure) {
+    try {
+        std::rethrow_exception(failure);
+    } catch (const std::exception& error) {
+        return error.what();
+    } catch (...) {
+        return "unknown failure";
+    }
+}
+
+}
+
+// The linker sends every throw through here (--wrap), so that a log line can say where a failure came from.
+extern "C" {
+[[noreturn]] void __real___cxa_throw(void* thrown, void* type, void (*destroy)(void*));
+[[noreturn]] void __wrap___cxa_throw(void* object, void* type, void (*destroy)(void*)) {
+    engine::thrown.count = backtrace(engine::thrown.places, 24);
+    __real___cxa_throw(object, type, destroy);
+}
+}

@@ -1,0 +1,207 @@
+#pragma once
+
+#include "engine/core/log.h"
+#include "engine/core/object.h"
+
+#include <array>
+#include <bit>
+#include <cstring>
+#include <functional>
+#include <memory>
+#include <vector>
+
+namespace engine {
+
+// What a listener is known by when it is taken off again.
+using ListenerKey = std::array<uintptr_t, 3>;
+
+template <class Signature> class Listeners;
+
+// An ordered list of listeners. Owners are held weakly: a destroyed one no longer hears. The list may change while it
+// is raised; that raise keeps to the old list.
+template <class Result, class... Arguments> class Listeners<Result(Arguments...)> {
+public:
+    using Function = std::function<Result(Arguments...)>;
+    struct Listener {
+        Life* owner = nullptr; // none: lives until taken off
+        Function call;
+        ListenerKey key{};
+        bool stored = false; // wired in content; `removeAll` leaves it
+    };
+
+    Listeners() = default;
+    Listeners(const Listeners& other) { *this = other; }
+    Listeners& operator=(const Listeners& other) {
+        if (this == &other) return *this;
+        clear();
+        if (other.list)
+            for (const Listener& l : other.list->items) insert(l.owner, l.call, l.key, l.stored);
+        return *this;
+    }
+    ~Listeners() { clear(); }
+
+    // event.add(*this, &Oximeter::OnPutOn);
+    template <class T, class Base>
+        requires std::is_base_of_v<Base, T>
+    void add(T& owner, Result (Base::*method)(Arguments...)) {
+        T* self = &owner;
+        insert(owner.life(), [self, method](Arguments... arguments) -> Result {
+            return (self->*method)(static_cast<Arguments>(arguments)...);
+        }, keyOf(self, method));
+    }
+    template <class T, class Base>
+        requires std::is_base_of_v<Base, T>
+    void remove(T& owner, Result (Base::*method)(Arguments...)) {
+        removeKey(keyOf(&owner, method));
+    }
+    // A free function or a lambda that lives as long as its owner; the key takes it off again.
+    ListenerKey add(const Object& owner, Function call) { return addUnder(owner.life(), std::move(call)); }
+    ListenerKey add(Function call) { return addUnder(nullptr, std::move(call)); }
+
+    void insert(Life* owner, Function call, ListenerKey key, bool stored = false) {
+        if (owner) owner->refer();
+        if (size() >= 16 && (size() & (size() - 1)) == 0) removeWhere([](const Listener&) { return false; }); // the dead
+        writable().push_back({owner, std::move(call), key, stored});
+    }
+    void removeKey(const ListenerKey& key) { // every copy of it
+        if (!list) return;
+        removeWhere([&](const Listener& l) { return l.key == key; });
+    }
+    void removeAll() { // those added at run time
+        removeWhere([](const Listener& l) { return !l.stored; });
+    }
+    void clear() {
+        removeWhere([](const Listener&) { return true; });
+        list.reset();
+    }
+
+    template <class Call> void eachStored(Call&& call) const {
+        if (!list) return;
+        for (const Listener& l : list->items)
+            if (l.stored && hears(l)) call(l.call);
+    }
+
+    bool empty() const { return !list || list->items.empty(); }
+    size_t size() const { return list ? list->items.size() : 0; }
+    explicit operator bool() const { return !empty(); }
+
+protected:
+    using List = std::vector<Listener>;
+
+    static bool hears(const Listener& listener) {
+        return !listener.owner || listener.owner->object.load(std::memory_order_relaxed);
+    }
+    // Keeps the present list as it is until this raise is over.
+    class Snapshot {
+    public:
+        explicit Snapshot(const Listeners& from) : list(from.list) {}
+        auto begin() const { return list ? list->items.data() : nullptr; }
+        auto end() const { return list ? list->items.data() + list->items.size() : nullptr; }
+
+    private:
+        std::shared_ptr<typename Listeners::Shared> list;
+    };
+
+private:
+    struct Shared {
+        List items;
+        ~Shared() {
+            for (Listener& l : items)
+                if (l.owner) l.owner->forget();
+        }
+    };
+
+    List& writable() {
+        if (!list) {
+            list = std::make_shared<Shared>();
+        } else if (list.use_count() > 1) { // somebody is raising it
+            auto copy = std::make_shared<Shared>();
+            copy->items = list->items;
+            for (Listener& l : copy->items)
+                if (l.owner) l.owner->refer();
+            list = std::move(copy);
+        }
+        return list->items;
+    }
+    template <class Condition> void removeWhere(Condition&& condition) {
+        if (!list) return;
+        bool any = false;
+        for (const Listener& l : list->items) any |= condition(l) || !hears(l);
+        if (!any) return;
+        List& items = writable();
+        for (size_t i = 0; i < items.size();) {
+            if (!condition(items[i]) && hears(items[i])) {
+                ++i;
+                continue;
+            }
+            Listener gone = std::move(items[i]); // its end may change this list
+            items.erase(items.begin() + ptrdiff_t(i));
+            if (gone.owner) gone.owner->forget();
+        }
+    }
+    ListenerKey addUnder(Life* owner, Function call) {
+        static uintptr_t last = 0;
+        ListenerKey key{++last, 0, 1};
+        insert(owner, std::move(call), key);
+        return key;
+    }
+    template <class Method> static ListenerKey keyOf(const void* owner, Method method) {
+        ListenerKey key{uintptr_t(owner), 0, 0};
+        static_assert(sizeof method <= 2 * sizeof(uintptr_t));
+        std::memcpy(&key[1], &method, sizeof method);
+        return key;
+    }
+
+    std::shared_ptr<Shared> list;
+    friend class Snapshot;
+};
+
+// An event of a component: any number of listeners, called in order.
+template <class... Arguments> class Event : public Listeners<void(Arguments...)> {
+public:
+    // The first listener that fails ends this raise: it is logged, and the operation that raised the event goes on.
+    void raise(Arguments... arguments) const {
+        if (this->empty()) return;
+        try {
+            raiseUnguarded(arguments...);
+        } catch (...) {
+            logException("an event's listener");
+        }
+    }
+    void raiseUnguarded(Arguments... arguments) const {
+        typename Event::Snapshot snapshot(*this);
+        for (auto& listener : snapshot)
+            if (this->hears(listener)) listener.call(arguments...);
+    }
+    void operator()(Arguments... arguments) const { raise(arguments...); }
+};
+
+// A callback that scripts or components fill in. Several may be chained: the last one's answer counts. What it throws
+// reaches the caller. Without listeners the answer is the default one.
+template <class Signature> class Callback;
+template <class Result, class... Arguments>
+class Callback<Result(Arguments...)> : public Listeners<Result(Arguments...)> {
+public:
+    Callback() = default;
+    Callback(std::nullptr_t) {}
+    template <class Call>
+        requires(std::is_invocable_r_v<Result, Call, Arguments...> && !std::is_base_of_v<Callback, std::decay_t<Call>>)
+    Callback(Call call) {
+        this->add(typename Callback::Function(std::move(call)));
+    }
+
+    Result operator()(Arguments... arguments) const {
+        typename Callback::Snapshot snapshot(*this);
+        if constexpr (std::is_void_v<Result>) {
+            for (auto& listener : snapshot)
+                if (this->hears(listener)) listener.call(arguments...);
+        } else {
+            Result result{};
+            for (auto& listener : snapshot)
+                if (this->hears(listener)) result = listener.call(arguments...);
+            return result;
+        }
+    }
+};
+
+}

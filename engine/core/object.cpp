@@ -1,0 +1,7 @@
+#include "engine/core/object.h"
+
+namespace engine {
+
+void usedNone(const std::type_info& type) { throw Error("there is no {0} here (none, or already destroyed)", typeName(type)); }
+
+}

@@ -1,0 +1,238 @@
+#include "engine/reflect/json.h"
+
+#include "engine/reflect/types.h"
+
+#include <algorithm>
+
+namespace engine {
+
+Json parseJson(std::string_view text, std::string_view file, int mostDepth) {
+    int depth = 0, line = 1;
+    bool inText = false;
+    for (size_t i = 0; i < text.size(); ++i) { // the parser itself recurses, so look first
+        char c = text[i];
+        if (c == '\n') ++line;
+        if (inText) {
+            if (c == '\\') ++i;
+            else if (c == '"') inText = false;
+        } else if (c == '"') {
+            inText = true;
+        } else if (c == '[' || c == '{') {
+            if (++depth > mostDepth) throw Error("{0}, line {1}: nested too deep", file, line);
+        } else if (c == ']' || c == '}') {
+            --depth;
+        }
+    }
+    try {
+        return Json::parse(text, nullptr, true, true);
+    } catch (const Json::parse_error& error) {
+        size_t at = std::min(error.byte, text.size());
+        auto lines = 1 + std::count(text.begin(), text.begin() + ptrdiff_t(at), '\n');
+        std::string why = error.what();
+        if (size_t colon = why.rfind(": "); colon != std::string::npos) why = why.substr(colon + 2);
+        throw Error("{0}, line {1}: {2}", file, lines, why);
+    }
+}
+
+void JsonReader::fail(std::string_view why) const {
+    throw Error("{0}{1}{2}: {3}", file, file.empty() || place.empty() ? "" : ", ", place, why);
+}
+
+static Value plainValue(const Json& json) {
+    if (json.is_boolean()) return Value(json.get<bool>());
+    if (json.is_number_integer()) return Value(json.get<int64_t>());
+    if (json.is_number()) return Value(json.get<double>());
+    if (json.is_string()) return Value(json.get<std::string>());
+    return {};
+}
+
+static int hexDigit(char c) {
+    return c >= '0' && c <= '9' ? c - '0' : c >= 'a' && c <= 'f' ? c - 'a' + 10 : c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1;
+}
+static bool readColor(const std::string& text, Color& color) { // "#RRGGBB" or "#RRGGBBAA"
+    if (text.empty() || text[0] != '#' || (text.size() != 7 && text.size() != 9)) return false;
+    float parts[4] = {0, 0, 0, 1};
+    for (size_t i = 1; i + 1 < text.size(); i += 2) {
+        int high = hexDigit(text[i]), low = hexDigit(text[i + 1]);
+        if (high < 0 || low < 0) return false;
+        parts[i / 2] = float(high * 16 + low) / 255;
+    }
+    color = {parts[0], parts[1], parts[2], parts[3]};
+    return true;
+}
+
+static Value vectorValue(JsonReader& reader, Type::Kind kind, const Json& json) {
+    size_t parts = kind == Type::Kind::Vector2 ? 2 : kind == Type::Kind::Vector3 ? 3 : 4;
+    if (json.is_string()) {
+        Color color;
+        if (kind == Type::Kind::Color && readColor(json.get<std::string>(), color)) return Value(color);
+        reader.fail("wants " + std::to_string(parts) + " numbers");
+    }
+    // A rotation may be given as three angles, a colour without its alpha, and a vector as one number for all parts.
+    bool angles = kind == Type::Kind::Quaternion && json.is_array() && json.size() == 3;
+    bool opaque = kind == Type::Kind::Color && json.is_array() && json.size() == 3;
+    float numbers[4] = {0, 0, 0, 1};
+    if (json.is_number() && kind != Type::Kind::Quaternion) {
+        for (size_t i = 0; i < parts && !(kind == Type::Kind::Color && i == 3); ++i) numbers[i] = json.get<float>();
+    } else if (json.is_array() && (json.size() == parts || angles || opaque)) {
+        for (size_t i = 0; i < json.size(); ++i) {
+            if (!json[i].is_number()) reader.fail("wants numbers");
+            numbers[i] = json[i].get<float>();
+        }
+    } else {
+        reader.fail("wants " + std::to_string(parts) + " numbers");
+    }
+    auto [x, y, z, w] = numbers;
+    switch (kind) {
+    case Type::Kind::Vector2: return Value(Vector2(x, y));
+    case Type::Kind::Vector3: return Value(Vector3(x, y, z));
+    case Type::Kind::Vector4: return Value(Vector4(x, y, z, w));
+    case Type::Kind::Color: return Value(Color{x, y, z, w});
+    default: return Value(angles ? euler(x, y, z) : normalized(Quaternion(w, x, y, z)));
+    }
+}
+
+void JsonReader::read(const Type& type, void* at, const Json& json) {
+    if (special(type, at, json)) return;
+    try {
+        switch (type.kind) {
+        case Type::Kind::Flag: case Type::Kind::Whole: case Type::Kind::Number: case Type::Kind::Text:
+            if (json.is_structured() || json.is_null()) fail("wants a " + type.describe());
+            if (type.kind == Type::Kind::Text && !json.is_string()) fail("wants a text");
+            type.write(at, plainValue(json));
+            return;
+        case Type::Kind::Enumeration: {
+            if (!json.is_array()) return type.write(at, plainValue(json));
+            int64_t bits = 0; // flags that are set together
+            const Enumeration* names = enumerationOf(*type.info);
+            for (auto& name : json) {
+                const int64_t* bit = names && name.is_string() ? names->find(name.get<std::string>()) : nullptr;
+                if (!bit) fail("no value of " + type.describe() + ": " + name.dump());
+                bits |= *bit;
+            }
+            return type.write(at, Value(bits));
+        }
+        case Type::Kind::Vector2: case Type::Kind::Vector3: case Type::Kind::Vector4: case Type::Kind::Quaternion:
+        case Type::Kind::Color: return type.write(at, vectorValue(*this, type.kind, json));
+        case Type::Kind::Any:
+            return type.write(at, json.is_structured() ? reference(type, json) : plainValue(json));
+        case Type::Kind::Class: return type.write(at, plainValue(json));
+        case Type::Kind::Object: return type.write(at, json.is_null() ? Value() : reference(type, json));
+        case Type::Kind::Function: case Type::Kind::Table: fail("only scripts can fill this");
+        case Type::Kind::List: {
+            if (!json.is_array()) fail("wants a list");
+            type.list->clear(at);
+            const Type& element = type.list->element();
+            for (size_t i = 0; i < json.size(); ++i) {
+                Step step(*this, i);
+                auto box = element.make();
+                read(element, box.get(), json[i]);
+                type.list->insert(at, i, element.inPlace() ? placeOf(element, box) : element.read(box.get()));
+            }
+            return;
+        }
+        case Type::Kind::Map: {
+            if (!json.is_object()) fail("wants names with values");
+            type.map->clear(at);
+            const Type& element = type.map->element();
+            for (auto& [key, value] : json.items()) {
+                Step step(*this, key);
+                auto box = element.make();
+                read(element, box.get(), value);
+                Value name(key);
+                if (type.map->key().kind == Type::Kind::Whole) name = Value(int64_t(std::stoll(key)));
+                type.map->set(at, name, element.inPlace() ? placeOf(element, box) : element.read(box.get()));
+            }
+            return;
+        }
+        case Type::Kind::Record:
+            if (!json.is_object()) fail("wants a " + type.describe() + " with its fields");
+            return readFields(*type.objectClass(), at, json);
+        case Type::Kind::Event: return listeners(type, at, json);
+        }
+    } catch (const Error& error) {
+        std::string why = error.what();
+        if (!place.empty() && why.find(place) != std::string::npos) throw;
+        fail(why);
+    }
+}
+
+void JsonReader::readField(const Class& type, void* self, std::string_view name, const Json& json) {
+    Step step(*this, name);
+    const Field* field = type.field(name);
+    if (!field) fail(type.name + " has no such field");
+    if (void* at = field->at(self)) return read(*field->type, at, json);
+    auto box = field->type->make();
+    read(*field->type, box.get(), json);
+    try {
+        field->write(self, field->type->inPlace() ? placeOf(*field->type, box) : field->type->read(box.get()));
+    } catch (const Error& error) {
+        fail(error.what());
+    }
+}
+
+void JsonReader::readFields(const Class& type, void* self, const Json& json, std::initializer_list<std::string_view> known) {
+    for (auto& [name, value] : json.items())
+        if (std::find(known.begin(), known.end(), name) == known.end()) readField(type, self, name, value);
+}
+
+Value JsonReader::reference(const Type&, const Json&) { fail("there is nothing here that it could refer to"); }
+void JsonReader::listeners(const Type&, void*, const Json&) { fail("there is nothing here that could listen"); }
+
+Json fieldsToJson(const Class& type, void* self) {
+    Json json = Json::object();
+    for (const Field* field : type.allFields()) {
+        if (field->isStatic || !field->isStored) continue;
+        void* at = field->at(self);
+        if (!at) continue;
+        Json value = toJson(*field->type, at);
+        if (!value.is_discarded()) json[field->name] = std::move(value);
+    }
+    return json;
+}
+
+Json toJson(const Type& type, void* at) {
+    auto discarded = Json(Json::value_t::discarded);
+    switch (type.kind) {
+    case Type::Kind::List: {
+        Json list = Json::array();
+        const Type& element = type.list->element();
+        for (size_t i = 0; i < type.list->length(at); ++i) {
+            void* entry = type.list->at(at, i);
+            if (entry) list.push_back(toJson(element, entry));
+            else list.push_back(type.list->get(at, i).flag());
+        }
+        return list;
+    }
+    case Type::Kind::Map: {
+        Json map = Json::object();
+        for (const Value& key : type.map->keys(at)) {
+            Value value = type.map->get(at, key);
+            auto box = type.map->element().make();
+            type.map->element().write(box.get(), value);
+            map[TypeOf<std::string>::from(key)] = toJson(type.map->element(), box.get());
+        }
+        return map;
+    }
+    case Type::Kind::Record: return fieldsToJson(*type.objectClass(), at);
+    case Type::Kind::Event: case Type::Kind::Object: case Type::Kind::Function: case Type::Kind::Table:
+    case Type::Kind::Class: return discarded;
+    default: break;
+    }
+    Value value = type.read(at);
+    Vector4 v = value.vector();
+    switch (value.kind()) {
+    case Value::Kind::Flag: return value.flag();
+    case Value::Kind::Whole: return value.whole();
+    case Value::Kind::Number: return value.number();
+    case Value::Kind::Text: return value.text();
+    case Value::Kind::Vector2: return Json::array({v.x, v.y});
+    case Value::Kind::Vector3: return Json::array({v.x, v.y, v.z});
+    case Value::Kind::Vector4: case Value::Kind::Quaternion: case Value::Kind::Color:
+        return Json::array({v.x, v.y, v.z, v.w});
+    case Value::Kind::None: return nullptr;
+    default: return discarded;
+    }
+}
+
+}

@@ -1,0 +1,110 @@
+#include "engine/scene/routine.h"
+
+#include "engine/scene/world.h"
+
+namespace engine {
+
+RunningRoutine::~RunningRoutine() {
+    if (body) body.destroy();
+}
+
+void RunningRoutine::waitFor(Wait what, double howLong, std::function<bool()> condition) {
+    const Clock& clock = World::current().clock;
+    wait = what;
+    frame = clock.frame;
+    pass = World::current().pass;
+    due = howLong + (what == Wait::RealSeconds ? clock.unscaledTime : clock.time);
+    until = std::move(condition);
+}
+
+bool RunningRoutine::isDue(Wait phase) const {
+    const Clock& clock = World::current().clock;
+    if (phase != Wait::Frame) return wait == phase && pass != World::current().pass; // not twice in one pass
+    if (clock.frame <= frame) return false; // began to wait in this frame
+    switch (wait) {
+    case Wait::Frame: return true;
+    case Wait::Seconds: return clock.time + 1e-6 >= due;
+    case Wait::RealSeconds: return clock.unscaledTime + 1e-6 >= due;
+    case Wait::Until: return !until || until();
+    default: return false;
+    }
+}
+
+void RunningRoutine::goOn() {
+    if (done || stepping || !body) return;
+    RoutineHandle alive(this);
+    stepping = true;
+    body.resume();
+    stepping = false;
+    if (!body.done() && !stopAsked) return;
+    done = true;
+    std::exchange(body, nullptr).destroy();
+    if (failure && followers.empty()) {
+        try {
+            std::rethrow_exception(failure);
+        } catch (...) {
+            logException("a routine");
+        }
+    }
+    for (auto& follower : std::exchange(followers, {}))
+        if (follower) follower->goOn();
+}
+
+void RunningRoutine::stop() {
+    if (done) return;
+    stopAsked = true;
+    if (stepping) return; // it ends when its present part does
+    done = true;
+    if (body) std::exchange(body, nullptr).destroy();
+    for (auto& follower : std::exchange(followers, {}))
+        if (follower) follower->goOn();
+}
+
+void waits::Simple::await_suspend(Routine::Body body) { body.promise().run->waitFor(what, howLong, std::move(until)); }
+
+void Routine::promise_type::unhandled_exception() { run->failure = std::current_exception(); }
+
+void Routine::promise_type::ForRoutine::await_suspend(Body body) {
+    RunningRoutine* run = body.promise().run;
+    run->waitFor(RunningRoutine::Wait::Answer);
+    other->followers.push_back(run);
+}
+void Routine::promise_type::ForRoutine::await_resume() {
+    if (other && other->failure) std::rethrow_exception(std::exchange(other->failure, nullptr));
+}
+Routine::promise_type::ForRoutine Routine::promise_type::await_transform(Routine&& other) {
+    if (!run->runner) return ForRoutine(nullptr);
+    return ForRoutine(run->runner->start(std::move(other)));
+}
+
+// A script says with what it yields how long it waits: nothing for a frame, a number of seconds, another routine.
+static Routine followScript(Keep<Function> script) {
+    for (;;) {
+        Value answers[2];
+        if (!script) co_return;
+        size_t count = script->invoke(nullptr, 0, answers, 2);
+        if (!count || !answers[0].flag()) co_return;
+        if (answers[1].isNumber()) {
+            co_await seconds(answers[1].number());
+        } else if (auto* other = answers[1].as<RunningRoutine>()) {
+            RoutineHandle handle(other);
+            co_await handle;
+        } else {
+            co_await nextFrame();
+        }
+    }
+}
+Routine Routine::ofScript(Keep<Function> script) { return followScript(script->coroutine()); }
+
+const Type& TypeOf<Routine>::type() {
+    static const Type type{Type::Kind::Function, sizeof(Routine), &typeid(Routine), nullptr, nullptr,
+                           [](const Value& v) { return v.function() ? 2 : 0; }, nullptr};
+    return type;
+}
+
+}
+
+DESCRIBE(engine::RunningRoutine, engine::Object) {
+    property<&Self::isRunning>("isRunning");
+    method<&Self::stop>("Stop");
+}

@@ -1,0 +1,153 @@
+#pragma once
+
+#include "engine/core/task.h"
+#include "engine/scene/component.h"
+
+#include <coroutine>
+
+namespace engine {
+
+// A component's work that goes on across frames:
+//
+//     Routine Bell::Ring() {
+//         light->setEnabled(true);
+//         co_await seconds(0.5f);
+//         light->setEnabled(false);
+//     }
+//
+// Parameters are taken by value. It starts with `component.start(Ring())`. What it throws is logged and ends it.
+class Routine {
+public:
+    struct promise_type;
+    using Body = std::coroutine_handle<promise_type>;
+
+    Routine(Routine&& other) noexcept : body(std::exchange(other.body, nullptr)) {}
+    Routine& operator=(Routine&& other) noexcept {
+        std::swap(body, other.body);
+        return *this;
+    }
+    ~Routine() {
+        if (body) body.destroy();
+    }
+    // A script's coroutine, or a function that is called once: it returns whether it goes on, and what it waits for.
+    static Routine ofScript(Keep<Function> script);
+
+private:
+    friend class RunningRoutine;
+    friend class Component;
+    explicit Routine(Body body) : body(body) {}
+    Body body;
+};
+
+// A routine that somebody started.
+class RunningRoutine : public Counted {
+public:
+    ~RunningRoutine() override;
+    bool isRunning() const { return !done; }
+    void stop();
+
+    // --- what a routine waits for; used by the awaiters below
+    enum class Wait : uint8_t { Frame, Seconds, RealSeconds, FrameEnd, Step, Until, Answer };
+    void waitFor(Wait what, double howLong = 0, std::function<bool()> until = {});
+    void goOn(); // resumes it now
+
+private:
+    friend class World;
+    friend class Component;
+    friend struct Routine::promise_type;
+    bool isDue(Wait phase) const;
+    bool belongsToNone() const;
+
+    Routine::Body body;
+    Ref<Component> runner, owner;
+    Wait wait = Wait::Frame;
+    double due = 0;
+    uint64_t frame = 0, pass = 0;
+    std::function<bool()> until;
+    std::exception_ptr failure;
+    std::vector<Keep<RunningRoutine>> followers; // those who wait for this one
+    bool done = false, stepping = false, stopAsked = false, owned = false;
+};
+using RoutineHandle = Keep<RunningRoutine>;
+
+namespace waits {
+// An awaiter that only tells the routine what it waits for.
+struct Simple {
+    Simple(RunningRoutine::Wait what, double howLong = 0, std::function<bool()> until = {})
+        : what(what), howLong(howLong), until(std::move(until)) {}
+    RunningRoutine::Wait what;
+    double howLong;
+    std::function<bool()> until;
+    bool await_ready() const { return false; }
+    void await_suspend(Routine::Body body);
+    void await_resume() const {}
+};
+}
+
+inline waits::Simple nextFrame() { return {RunningRoutine::Wait::Frame}; }
+inline waits::Simple seconds(double gameTime) { return {RunningRoutine::Wait::Seconds, gameTime}; }
+inline waits::Simple realSeconds(double time) { return {RunningRoutine::Wait::RealSeconds, time}; }
+inline waits::Simple frameEnd() { return {RunningRoutine::Wait::FrameEnd}; }
+inline waits::Simple physicsStep() { return {RunningRoutine::Wait::Step}; }
+inline waits::Simple until(std::function<bool()> condition) { // asked each frame
+    return {RunningRoutine::Wait::Until, 0, std::move(condition)};
+}
+
+struct Routine::promise_type {
+    promise_type() = default;
+    template <class T, class... More>
+        requires std::is_base_of_v<Component, std::remove_cvref_t<T>>
+    explicit promise_type(T& self, More&...) : owner(const_cast<std::remove_cvref_t<T>*>(&self)), owned(true) {}
+
+    RunningRoutine* run = nullptr;
+    Ref<Component> owner; // whose coroutine this is
+    bool owned = false;
+
+    Routine get_return_object() { return Routine(Body::from_promise(*this)); }
+    std::suspend_always initial_suspend() { return {}; }
+    std::suspend_always final_suspend() noexcept { return {}; }
+    void return_void() {}
+    void unhandled_exception();
+
+    template <class Awaiter> Awaiter&& await_transform(Awaiter&& awaiter) { return std::forward<Awaiter>(awaiter); }
+
+    // Another routine, to its end; its failure comes out here.
+    struct ForRoutine {
+        explicit ForRoutine(RoutineHandle other) : other(std::move(other)) {}
+        RoutineHandle other;
+        bool await_ready() const { return !other || !other->isRunning(); }
+        void await_suspend(Body body);
+        void await_resume();
+    };
+    ForRoutine await_transform(RoutineHandle other) { return ForRoutine(std::move(other)); }
+    ForRoutine await_transform(Routine&& other);
+
+    template <class T> struct ForTask {
+        explicit ForTask(Task<T> task) : task(std::move(task)) {}
+        Task<T> task;
+        bool await_ready() const { return false; }
+        void await_suspend(Body body) {
+            RunningRoutine* run = body.promise().run;
+            run->waitFor(RunningRoutine::Wait::Answer);
+            task.then([run = RoutineHandle(run)](auto&) {
+                if (run) run->goOn();
+            });
+        }
+        T await_resume() {
+            if constexpr (std::is_void_v<T>) task.result();
+            else return task.result();
+        }
+    };
+    template <class T> ForTask<T> await_transform(Task<T> task) { return ForTask<T>(std::move(task)); }
+};
+
+// Scripts hand over a coroutine or a function where a routine is wanted.
+template <> struct TypeOf<Routine> {
+    static Routine from(const Value& v) {
+        if (!v.function()) wants("a coroutine or a function", v);
+        return Routine::ofScript(Keep<Function>(v.function()));
+    }
+    static const Type& type();
+};
+
+}

@@ -1,0 +1,414 @@
+#include "engine/scene/template.h"
+
+#include "engine/content/content.h"
+
+#include <algorithm>
+
+namespace engine {
+
+size_t WiredCall::invoke(const Value* arguments, size_t count, Value* results, size_t wanted) {
+    Object* object = target.get();
+    if (!object) return 0;
+    const Method* method = classOf(*object).method(operation);
+    if (!method) {
+        const Field* field = classOf(*object).field(operation);
+        if (!field) throw Error("{0} has no operation {1}", classOf(*object).name, operation);
+        field->write(object, hasConstant ? constant : count ? arguments[0] : Value());
+        return 0;
+    }
+    Call call;
+    call.self = call.owner = object;
+    call.arguments = hasConstant ? &constant : arguments;
+    call.count = hasConstant ? 1 : count;
+    // An operation may leave out what it has no use for.
+    size_t most = 0;
+    for (const Method* m = method; m; m = m->overload.get()) most = std::max(most, m->parameters.size());
+    call.count = std::min(call.count, most);
+    method->call(call);
+    for (size_t i = 0; i < std::min(wanted, call.resultCount); ++i) results[i] = std::move(call.results[i]);
+    return call.resultCount;
+}
+
+class TemplateReader : public JsonReader {
+public:
+    explicit TemplateReader(World& world) : world(world) {}
+
+    SceneObject& build(const Json& json, SceneObject* parent, const std::string& fallbackName) {
+        if (!json.is_object()) fail("wants an object with its name and components");
+        if (json.contains("template")) return buildNested(json, parent);
+        SceneObject& object = world.create(json.value("name", fallbackName), parent);
+        if (!top) top = object;
+        object.building = true;
+        object.activeInTree = false; // until all is set
+        readPlace(json, object);
+        if (auto list = json.find("components"); list != json.end()) {
+            Step all(*this, "components");
+            if (!list->is_array()) fail("wants a list");
+            for (size_t i = 0; i < list->size(); ++i) {
+                Step one(*this, i);
+                addComponent(object, (*list)[i]);
+            }
+        }
+        if (auto list = json.find("children"); list != json.end()) {
+            Step all(*this, "children");
+            for (size_t i = 0; i < list->size(); ++i) {
+                Step one(*this, i);
+                build((*list)[i], &object, "Object");
+            }
+        }
+        for (auto& [name, value] : json.items())
+            if (!isKnown(name)) fail("an object has no " + name);
+        return object;
+    }
+
+    // Once every object stands, references can be followed.
+    void fillFields() {
+        for (auto& waiting : waitingFields) {
+            place = waiting.place;
+            here = &waiting.component->object();
+            readFields(classOf(*waiting.component), waiting.component.get(), *waiting.json, {"type", "enabled"});
+        }
+        waitingFields.clear();
+        place.clear();
+    }
+
+    Ref<SceneObject> top; // the first one that was made, to take it away when the rest fails
+
+private:
+    static bool isKnown(const std::string& name) {
+        static constexpr std::string_view known[] = {"name", "tag", "layer", "active", "position", "rotation", "scale",
+                                                     "components", "children", "template", "static", "survivesScenes",
+                                                     "comment"};
+        return std::find(std::begin(known), std::end(known), name) != std::end(known);
+    }
+
+    void readPlace(const Json& json, SceneObject& object) {
+        Vector3 position = object.localPosition(), scale = object.localScale();
+        Quaternion rotation = object.localRotation();
+        auto part = [&](const char* name, auto& value) {
+            auto found = json.find(name);
+            if (found == json.end()) return;
+            Step step(*this, name);
+            read(typeOf<decltype(value)>(), &value, *found);
+        };
+        part("position", position);
+        part("rotation", rotation);
+        part("scale", scale);
+        object.setLocalPose(position, rotation);
+        object.setLocalScale(scale);
+        std::string tag = object.tag();
+        part("tag", tag);
+        if (tag != object.tag()) object.setTag(tag);
+        part("static", object.isStatic);
+        part("survivesScenes", object.survivesScenes);
+        part("active", object.activeSelf);
+        if (auto layer = json.find("layer"); layer != json.end()) {
+            Step step(*this, "layer");
+            int number = layer->is_string() ? Layers::number(layer->get<std::string>()) : layer->is_number() ? layer->get<int>() : -1;
+            if (number < 0) fail("there is no layer " + layer->dump());
+            object.setLayer(number);
+        }
+    }
+
+    SceneObject& buildNested(const Json& json, SceneObject* parent) {
+        Keep<Template> inner = content().load<Template>(json["template"].get<std::string>());
+        if (++depth > 50) fail("templates that contain each other");
+        TemplateReader reader(world);
+        reader.file = inner->name;
+        reader.depth = depth;
+        SceneObject& object = reader.build(inner->json, parent, inner->name);
+        if (!top) top = object;
+        --depth;
+        if (json.contains("name")) object.setName(json["name"].get<std::string>());
+        readPlace(json, object);
+        reader.fillFields();
+        // Further components, and other values for those it has.
+        if (auto list = json.find("components"); list != json.end()) {
+            Step all(*this, "components");
+            for (size_t i = 0; i < list->size(); ++i) {
+                Step one(*this, i);
+                const Json& entry = (*list)[i];
+                Component* present = object.get(classFor(entry));
+                if (present) waitingFields.push_back({present, &entry, place});
+                else addComponent(object, entry);
+            }
+        }
+        if (auto list = json.find("children"); list != json.end()) {
+            Step all(*this, "children");
+            for (size_t i = 0; i < list->size(); ++i) {
+                Step one(*this, i);
+                build((*list)[i], &object, "Object");
+            }
+        }
+        return object;
+    }
+
+    const Class& classFor(const Json& json) {
+        if (!json.is_object() || !json.contains("type")) fail("a component wants its \"type\"");
+        std::string name = json["type"].get<std::string>();
+        const Class* type = Class::find(name);
+        if (!type || !type->isComponent) fail("there is no component " + name);
+        return *type;
+    }
+
+    void addComponent(SceneObject& object, const Json& json) {
+        Component& component = object.add(classFor(json));
+        if (json.contains("enabled")) {
+            if (!json["enabled"].is_boolean()) fail("enabled: wants true or false");
+            component.setEnabled(json["enabled"].get<bool>());
+        }
+        waitingFields.push_back({&component, &json, place});
+    }
+
+    // "../Tray" from the object whose component is read; "/Boot/UIRoot" anywhere in the world.
+    SceneObject* follow(const std::string& path) {
+        if (path.starts_with('/')) return world.find(path.substr(1));
+        SceneObject* at = here;
+        for (auto& part : split(path, '/')) {
+            if (!at) break;
+            if (part == "..") at = at->parent();
+            else if (!part.empty() && part != ".") at = at->child(part);
+        }
+        if (!at) fail("there is no object " + path);
+        return at;
+    }
+
+    Value reference(const Type& type, const Json& json) override {
+        const Class* wanted = type.objectClass ? type.objectClass() : nullptr;
+        if (json.contains("asset")) {
+            std::string address = json["asset"].get<std::string>();
+            const Class* kind = json.contains("type") ? Class::find(json["type"].get<std::string>()) : wanted;
+            return Value(content().load(address, kind ? *kind : classOf<Asset>()));
+        }
+        std::string path = json.is_string() ? json.get<std::string>() : json.value("ref", std::string());
+        if (path.empty()) fail("wants {\"ref\": \"path\"} or {\"asset\": \"address\"}");
+        SceneObject* object = follow(path);
+        if (!object) return {};
+        if (json.is_object() && json.contains("type")) wanted = Class::find(json["type"].get<std::string>());
+        if (!wanted || wanted == &classOf<SceneObject>() || wanted == &classOf<Object>()) return Value(object);
+        if (wanted == &classOf<Template>()) return Value(Template::of(*object));
+        Component* component = object->get(*wanted);
+        if (!component) fail(object->name() + " has no " + wanted->name);
+        return Value(component);
+    }
+
+    void listeners(const Type& type, void* event, const Json& json) override {
+        if (!json.is_array()) fail("wants a list of listeners");
+        for (size_t i = 0; i < json.size(); ++i) {
+            Step step(*this, i);
+            const Json& entry = json[i];
+            if (!entry.contains("call")) fail("a listener wants a \"target\" and a \"call\"");
+            auto call = make<WiredCall>();
+            call->operation = entry["call"].get<std::string>();
+            SceneObject* object = follow(entry.value("target", std::string(".")));
+            if (!object) fail("there is no target");
+            auto knows = [&](Object& o) {
+                return classOf(o).method(call->operation) || classOf(o).field(call->operation);
+            };
+            if (entry.contains("type")) {
+                const Class* wanted = Class::find(entry["type"].get<std::string>());
+                call->target = wanted ? object->get(*wanted) : nullptr;
+            } else {
+                for (Component* c : object->components())
+                    if (!call->target && knows(*c)) call->target = c;
+                if (!call->target && knows(*object)) call->target = object;
+            }
+            if (!call->target || !knows(*call->target)) fail(object->name() + " has no operation " + call->operation);
+            if (entry.contains("value")) {
+                call->hasConstant = true;
+                read(typeOf<Value>(), &call->constant, entry["value"]);
+            }
+            type.event->add(event, call->target->life(), Keep<Function>(call), true);
+        }
+    }
+
+    bool special(const Type& type, void* at, const Json& json) override {
+        if (type.kind != Type::Kind::Whole || !json.is_array()) return false;
+        uint32_t mask = 0; // a list of layer names is a mask
+        for (auto& name : json) {
+            int layer = name.is_string() ? Layers::number(name.get<std::string>()) : -1;
+            if (layer < 0) fail("there is no layer " + name.dump());
+            mask |= 1u << layer;
+        }
+        type.write(at, type.size == 4 && type.fits(Value(int64_t(mask))) ? Value(int64_t(int32_t(mask))) : Value(int64_t(mask)));
+        return true;
+    }
+
+    struct Waiting {
+        Ref<Component> component;
+        const Json* json;
+        std::string place;
+    };
+    World& world;
+    SceneObject* here = nullptr;
+    std::vector<Waiting> waitingFields;
+    int depth = 0;
+};
+
+// Copies an object with all below it: authored fields, with references inside the tree led into the copy.
+class Copier {
+public:
+    explicit Copier(World& world) : world(world) {}
+
+    SceneObject& copy(const SceneObject& from, SceneObject* parent) {
+        SceneObject& to = world.create(from.name(), parent);
+        to.building = true;
+        to.activeInTree = false;
+        to.setLocalPose(from.localPosition(), from.localRotation());
+        to.setLocalScale(from.localScale());
+        to.setTag(from.tag());
+        to.setLayer(from.layer());
+        to.isStatic = from.isStatic;
+        to.activeSelf = from.activeSelf;
+        copies[&from] = &to;
+        for (Component* c : from.components()) {
+            Component& twin = to.add(classOf(*c));
+            twin.setEnabled(c->isEnabled());
+            copies[c] = &twin;
+        }
+        for (SceneObject* child : from.children())
+            if (!child->isEnding()) copy(*child, &to);
+        return to;
+    }
+    void copyFields() {
+        for (auto& [from, to] : copies) {
+            if (!classOf(*from).isComponent) continue;
+            Object* source = const_cast<Object*>(from);
+            for (const Field* field : classOf(*from).allFields()) {
+                if (field->isStatic || !field->isStored || !field->canWrite) continue;
+                if (field->isProperty) field->write(to, led(field->read(source, source)));
+                else copyAt(*field->type, field->at(source), field->at(to));
+            }
+        }
+    }
+
+private:
+    Value led(const Value& value) const {
+        auto found = value.kind() == Value::Kind::Object ? copies.find(value.object()) : copies.end();
+        return found == copies.end() ? value : Value(found->second);
+    }
+    void copyAt(const Type& type, void* from, void* to) const {
+        switch (type.kind) {
+        case Type::Kind::Object: case Type::Kind::Any: return type.write(to, led(type.read(from)));
+        case Type::Kind::Record:
+            for (const Field* field : type.objectClass()->allFields())
+                if (!field->isProperty && !field->isStatic && field->canWrite) copyAt(*field->type, field->at(from), field->at(to));
+            return;
+        case Type::Kind::List: {
+            const Type& element = type.list->element();
+            type.write(to, placeOf(type, std::shared_ptr<void>(std::shared_ptr<void>(), from)));
+            if (element.kind != Type::Kind::Object && element.kind != Type::Kind::Record) return;
+            for (size_t i = 0; i < type.list->length(from); ++i) copyAt(element, type.list->at(from, i), type.list->at(to, i));
+            return;
+        }
+        case Type::Kind::Event: return copyListeners(type, from, to);
+        default:
+            if (type.inPlace()) type.write(to, placeOf(type, std::shared_ptr<void>(std::shared_ptr<void>(), from)));
+            else type.write(to, type.read(from));
+        }
+    }
+    void copyListeners(const Type& type, void* from, void* to) const {
+        for (Keep<Function>& function : type.event->stored(from)) {
+            auto* wired = dynamic_cast<WiredCall*>(function.get());
+            if (!wired) continue;
+            auto twin = make<WiredCall>();
+            twin->target = led(Value(wired->target)).object();
+            twin->operation = wired->operation;
+            twin->constant = led(wired->constant);
+            twin->hasConstant = wired->hasConstant;
+            if (twin->target) type.event->add(to, twin->target->life(), Keep<Function>(twin), true);
+        }
+    }
+
+    World& world;
+    std::unordered_map<const Object*, Object*> copies;
+};
+
+Keep<Template> Template::parse(std::string_view text, std::string name) {
+    auto made = make<Template>();
+    made->json = parseJson(text, name);
+    made->name = std::move(name);
+    made->isScene = made->json.is_object() && made->json.contains("roots");
+    if (made->json.is_object() && made->json.contains("name")) made->name = made->json["name"].get<std::string>();
+    return made;
+}
+Keep<Template> Template::of(SceneObject& original) {
+    auto made = make<Template>();
+    made->name = original.name();
+    made->original = original;
+    return made;
+}
+
+// All is set: the creation callbacks run, parents first, then the rest as in every life.
+void World::finishBuilding(SceneObject& root) {
+    std::vector<Ref<Component>> all;
+    root.visit([&](SceneObject& object) {
+        object.building = false;
+        object.activeInTree = object.activeSelf && (!object.theParent || object.theParent->activeInTree);
+        for (Component* c : object.theComponents) all.push_back(c);
+    });
+    for (auto& c : all)
+        if (c) c->object().wake(*c);
+}
+
+SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose* pose) {
+    SceneObject* made = nullptr;
+    TemplateReader reader(world);
+    try {
+        if (!original && json.is_null()) throw Error("{0} is gone, and with it what it was made from", name);
+        if (isScene) throw Error("{0} is a scene, not a template", name);
+        if (original) {
+            Copier copier(world);
+            made = &copier.copy(*original, parent);
+            copier.copyFields();
+        } else {
+            reader.file = name;
+            made = &reader.build(json, parent, name);
+            reader.fillFields();
+        }
+    } catch (...) {
+        if (made) made->destroyNow();
+        else if (reader.top) reader.top->destroyNow();
+        throw;
+    }
+    made->setName((original ? original->name() : name) + "(Clone)");
+    if (pose) made->setPose(*pose);
+    world.finishBuilding(*made);
+    return *made;
+}
+
+std::vector<Ref<SceneObject>> Template::load(World& world, const std::string& sceneName) {
+    if (!isScene) throw Error("{0} is no scene: it has no \"roots\"", name);
+    std::string former = std::exchange(world.activeScene, sceneName);
+    std::vector<Ref<SceneObject>> made;
+    TemplateReader reader(world);
+    try {
+        reader.file = name;
+        JsonReader::Step all(reader, "roots");
+        for (size_t i = 0; i < json["roots"].size(); ++i) {
+            JsonReader::Step one(reader, i);
+            reader.top = nullptr;
+            made.push_back(reader.build(json["roots"][i], nullptr, "Object"));
+        }
+        reader.fillFields();
+    } catch (...) {
+        if (reader.top) reader.top->destroyNow();
+        for (auto& root : made)
+            if (root) root->destroyNow();
+        world.activeScene = former;
+        throw;
+    }
+    for (auto& root : made)
+        if (root) world.finishBuilding(*root);
+    for (auto& root : made)
+        if (root) world.onSceneLoaded.raise(*root);
+    return made;
+}
+
+static AssetReader readsTemplates(classOf<Template>, {".json"}, [](const AssetFile& file) -> Keep<Asset> {
+    return Template::parse(file.text(), file.address);
+});
+
+}
+
+DESCRIBE(engine::Template, engine::Asset) {}

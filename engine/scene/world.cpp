@@ -1,0 +1,411 @@
+#include "engine/scene/world.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace engine {
+
+static World* youngest = nullptr;
+
+World& World::current() {
+    if (!youngest) throw Error("there is no world yet");
+    return *youngest;
+}
+bool World::exists() { return youngest; }
+
+size_t newPerWorldNumber() {
+    static size_t last = 0;
+    return last++;
+}
+
+World::World() : former(std::exchange(youngest, this)) {
+    auto start = std::chrono::steady_clock::now();
+    realTime = [start] { return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(); };
+}
+
+World::~World() {
+    closing = true;
+    while (!theRoots.empty()) bury(*theRoots.back());
+    for (auto& routine : routines)
+        if (routine) routine->stop();
+    purge();
+    routines.clear();
+    delayedCalls.clear();
+    perWorld.clear();
+    while (!partOrder.empty()) { // the youngest first, as they lean on the older ones
+        auto part = parts.extract(partOrder.back());
+        partOrder.pop_back();
+    }
+    youngest = former;
+}
+
+// --- the frame
+
+void World::frame(float passed) {
+    float real = std::isfinite(passed) && passed > 0 ? passed : 0;
+    clock.unscaledFrameTime = real;
+    clock.unscaledTime += real;
+    clock.frameTime = std::min(real, mostFrameTime) * clock.scale;
+    clock.time += clock.frameTime;
+    ++clock.frame;
+
+    runStage(Stage::Input);
+    mainThread().drain();
+
+    if (simulatesByItself) {
+        stepDebt += clock.frameTime;
+        for (startWaiting(); stepDebt >= clock.step - 1e-6 && simulatesByItself; stepDebt -= clock.step) step();
+        clock.blend = std::clamp(stepDebt / clock.step, 0.0, 1.0);
+    }
+    runStage(Stage::StepsDone);
+
+    startWaiting();
+    frames.run(&Component::onFrame, "a frame callback");
+
+    runDelayedCalls();
+    runRoutines(RunningRoutine::Wait::Frame);
+    runStage(Stage::Tweens);
+    runStage(Stage::Animate);
+
+    runStage(Stage::AfterFrame);
+    afterFrames.run(&Component::onAfterFrame, "an after-frame callback");
+    runStage(Stage::Layout);
+    beforeRenders.run(&Component::onBeforeRender, "a before-render callback");
+    runStage(Stage::Draw);
+    guis.run(&Component::onGui, "an on-screen panel");
+    runStage(Stage::Sound);
+
+    runRoutines(RunningRoutine::Wait::FrameEnd);
+    endFrame();
+}
+
+void World::step() {
+    clock.inStep = true;
+    steps.run(&Component::onStep, "a physics-step callback");
+    runStage(Stage::StepStart);
+    runStage(Stage::Simulate);
+    runRoutines(RunningRoutine::Wait::Step);
+    clock.inStep = false;
+}
+
+void World::simulate(float length) {
+    float usual = std::exchange(clock.step, length);
+    startWaiting();
+    step();
+    clock.step = usual;
+}
+
+void World::at(Stage stage, std::function<void()> work, int order) {
+    auto& list = stages[int(stage)];
+    auto place = std::upper_bound(list.begin(), list.end(), order, [](int o, const Work& w) { return o < w.order; });
+    list.insert(place, {order, std::move(work)});
+}
+void World::runStage(Stage stage) {
+    auto& list = stages[int(stage)];
+    for (size_t i = 0; i < list.size(); ++i) guarded("a stage of the frame", list[i].call);
+}
+
+static bool before(int rankA, uint64_t serialA, int rankB, uint64_t serialB) {
+    return rankA != rankB ? rankA < rankB : serialA < serialB;
+}
+
+void PhaseList::run(void (Component::*callback)(), const char* during) {
+    if (!added.empty()) {
+        auto order = [](Component* a, Component* b) { return before(a->rank, a->serial, b->rank, b->serial); };
+        std::sort(added.begin(), added.end(), order);
+        size_t old = items.size();
+        items.insert(items.end(), added.begin(), added.end());
+        std::inplace_merge(items.begin(), items.begin() + ptrdiff_t(old), items.end(), order);
+        added.clear();
+    }
+    for (size_t i = 0; i < items.size(); ++i) {
+        Component* c = items[i];
+        if (!c->running) continue;
+        try {
+            (c->*callback)();
+        } catch (...) {
+            logException(format("{0} of {1}", during, classOf(*c).name));
+        }
+    }
+}
+void PhaseList::compact() {
+    auto stopped = [](Component* c) { return !c->running || c->dead; };
+    std::erase_if(items, stopped);
+    std::erase_if(added, stopped);
+}
+
+void World::startWaiting() {
+    if (toStart.empty()) return;
+    auto waiting = std::move(toStart);
+    toStart.clear();
+    for (auto& ref : waiting) {
+        Component* c = ref.get();
+        if (!c || !c->running || c->started) continue;
+        c->started = true;
+        if (c->overrides(Callbacks::Start))
+            guarded("the start of a " + classOf(*c).name, [&] { c->onStart(); });
+        if (ref && c->running && !c->listed) awaken(*c);
+    }
+}
+
+// Joins the phases that it has callbacks for.
+void World::awaken(Component& c) {
+    c.listed = true;
+    if (c.overrides(Callbacks::Step)) steps.add(c);
+    if (c.overrides(Callbacks::Frame)) frames.add(c);
+    if (c.overrides(Callbacks::AfterFrame)) afterFrames.add(c);
+    if (c.overrides(Callbacks::BeforeRender)) beforeRenders.add(c);
+    if (c.overrides(Callbacks::Gui)) guis.add(c);
+}
+void World::sleep(Component& c) {
+    if (!c.running) return;
+    c.running = false;
+    anyStopped = true;
+    guarded("switching off a " + classOf(c).name, [&] { c.onDisable(); });
+}
+
+void World::setRanks(const std::vector<std::pair<std::string, int>>& list) {
+    for (auto& [name, rank] : list) ranks[name] = rank;
+    rankCache.clear();
+}
+int World::rankOf(const Class& type) const {
+    auto [found, fresh] = rankCache.emplace(&type, 0);
+    if (fresh)
+        for (const Class* c = &type; c; c = c->base)
+            if (auto known = ranks.find(c->name); known != ranks.end()) {
+                found->second = known->second;
+                break;
+            }
+    return found->second;
+}
+
+// --- routines and delayed calls
+
+void World::runRoutines(RunningRoutine::Wait phase) {
+    size_t present = routines.size();
+    ++pass;
+    for (size_t i = 0; i < present; ++i) {
+        RoutineHandle routine = routines[i]; // the list may grow
+        if (routine && routine->isRunning() && routine->isDue(phase)) routine->goOn();
+    }
+    std::erase_if(routines, [](const RoutineHandle& r) { return !r || !r->isRunning(); });
+}
+void World::stopRoutinesOf(Component& c) {
+    if (!c.hasRoutines) return;
+    for (size_t i = 0; i < routines.size(); ++i) {
+        RoutineHandle r = routines[i];
+        if (r && (r->runner == &c || r->owner == &c)) r->stop();
+    }
+}
+void World::runDelayedCalls() {
+    for (size_t i = 0; i < delayedCalls.size(); ++i) {
+        auto call = delayedCalls[i];
+        while (!call->gone && call->owner && call->due <= clock.time + 1e-6) {
+            if (call->every > 0) call->due += call->every;
+            else call->gone = true;
+            guarded("a delayed call", call->call);
+        }
+    }
+    std::erase_if(delayedCalls, [](auto& call) { return call->gone || !call->owner; });
+    for (size_t i = 0; i < endingLater.size(); ++i)
+        if (endingLater[i].first <= clock.time && endingLater[i].second) endingLater[i].second->destroy();
+    std::erase_if(endingLater, [this](auto& e) { return e.first <= clock.time || !e.second; });
+}
+
+// --- ends
+
+void World::endFrame() {
+    runStage(Stage::End);
+    // What ends may end others; those take their turn in the same pass.
+    for (size_t i = 0; i < endingComponents.size(); ++i)
+        if (Component* c = endingComponents[i]) bury(*c);
+    for (size_t i = 0; i < endingObjects.size(); ++i)
+        if (SceneObject* o = endingObjects[i]) bury(*o);
+    endingComponents.clear();
+    endingObjects.clear();
+    purge();
+}
+
+void World::bury(Component& c) {
+    if (c.dead) return;
+    c.dead = c.ending = true; // a second request finds it gone
+    stopRoutinesOf(c);
+    sleep(c);
+    if (c.created) guarded("the end of a " + classOf(c).name, [&] { c.onDestroy(); });
+    std::erase(c.owner->theComponents, &c);
+    for (const Class* type : classOf(c).line) touchedClasses.push_back(type);
+    c.die();
+    deadComponents.push_back(&c);
+    anyStopped = true;
+}
+
+void World::bury(SceneObject& object) {
+    if (!object.isAlive()) return;
+    object.ending = true;
+    // Parents hear of it before their children.
+    auto components = object.theComponents;
+    for (Component* c : components)
+        if (!c->dead) stopRoutinesOf(*c), sleep(*c);
+    for (Component* c : components)
+        if (!c->dead) bury(*c);
+    while (!object.theComponents.empty()) bury(*object.theComponents.back()); // added meanwhile
+    while (!object.theChildren.empty()) bury(*object.theChildren.back());
+    if (!object.isAlive()) return; // ended by one of its own callbacks
+    object.watchPlace(false);
+    if (object.theParent) object.theParent->forgetChild(object);
+    else std::erase(theRoots, &object);
+    object.theParent = nullptr;
+    index(object, false);
+    object.die();
+    deadObjects.push_back(&object);
+    --count;
+}
+
+void World::purge() {
+    if (anyStopped) {
+        for (PhaseList* list : {&steps, &frames, &afterFrames, &beforeRenders, &guis}) list->compact();
+        anyStopped = false;
+        for (auto& [type, list] : byClass)
+            for (Component* c : list)
+                if (!c->running) c->listed = false;
+    }
+    if (deadObjects.empty() && deadComponents.empty()) return;
+    std::sort(touchedClasses.begin(), touchedClasses.end());
+    touchedClasses.erase(std::unique(touchedClasses.begin(), touchedClasses.end()), touchedClasses.end());
+    for (const Class* type : touchedClasses)
+        std::erase_if(byClass[type], [](Component* c) { return c->dead; });
+    touchedClasses.clear();
+    std::erase_if(moved, [](SceneObject* o) { return !o->isAlive(); });
+    auto components = std::move(deadComponents);
+    auto objects = std::move(deadObjects);
+    deadComponents.clear();
+    deadObjects.clear();
+    for (Component* c : components) delete c;
+    for (SceneObject* o : objects) delete o;
+}
+
+// --- objects
+
+SceneObject& World::create(std::string name, SceneObject* parent) {
+    auto* object = new SceneObject(*this, std::move(name));
+    ++count;
+    theRoots.push_back(object);
+    index(*object, true);
+    object->sceneName = activeScene;
+    if (parent) object->setParent(parent, false);
+    return *object;
+}
+
+void World::index(SceneObject& object, bool add) {
+    auto change = [&](auto& map, const std::string& key) {
+        auto& list = map[key];
+        if (add) list.push_back(&object);
+        else std::erase(list, &object);
+        if (list.empty()) map.erase(key);
+    };
+    change(byName, object.theName);
+    change(byTag, object.theTag);
+}
+
+SceneObject* World::find(std::string_view path) const {
+    bool fromRoot = path.starts_with('/');
+    if (fromRoot) path.remove_prefix(1);
+    size_t slash = path.find('/');
+    auto found = byName.find(std::string(path.substr(0, slash)));
+    if (found == byName.end()) return nullptr;
+    for (SceneObject* first : found->second) {
+        if (fromRoot && first->theParent) continue;
+        SceneObject* object = slash == std::string_view::npos ? first : first->child(path.substr(slash + 1));
+        if (object && object->isActive()) return object;
+    }
+    return nullptr;
+}
+SceneObject* World::findByTag(std::string_view tag) const {
+    auto found = byTag.find(std::string(tag));
+    if (found != byTag.end())
+        for (SceneObject* object : found->second)
+            if (object->isActive()) return object;
+    return nullptr;
+}
+std::vector<SceneObject*> World::allByTag(std::string_view tag) const {
+    auto found = byTag.find(std::string(tag));
+    std::vector<SceneObject*> list;
+    if (found != byTag.end())
+        for (SceneObject* object : found->second)
+            if (object->isActive()) list.push_back(object);
+    return list;
+}
+
+const std::vector<Component*>* World::listOf(const Class& type) const {
+    auto found = byClass.find(&type);
+    return found == byClass.end() ? nullptr : &found->second;
+}
+Component* World::first(const Class& type, bool inactiveToo) const {
+    if (auto list = listOf(type))
+        for (Component* c : *list)
+            if (!c->dead && (inactiveToo || c->object().isActive())) return c;
+    return nullptr;
+}
+std::vector<Component*> World::all(const Class& type, bool inactiveToo) const {
+    std::vector<Component*> found;
+    if (auto list = listOf(type))
+        for (Component* c : *list)
+            if (!c->dead && (inactiveToo || c->object().isActive())) found.push_back(c);
+    return found;
+}
+
+void World::removeScene(const std::string& name) {
+    auto present = theRoots;
+    for (SceneObject* root : present)
+        if (root->isAlive() && root->sceneName == name && !root->survivesScenes) root->destroyNow();
+}
+
+void World::takeMoved(std::vector<SceneObject*>& into) {
+    into.clear();
+    into.swap(moved);
+    for (SceneObject* object : into) object->listedAsMoved = false;
+}
+
+// --- the end of the program, and its window's focus
+
+void World::quit() {
+    if (over) return;
+    bool may = true;
+    auto queries = quitQueries;
+    for (auto& query : queries) guarded("a quit query", [&] { may &= query(); });
+    if (!may) return;
+    closing = true;
+    onQuitting.raise();
+    for (Component* c : all(classOf<Component>()))
+        if (c->overrides(Callbacks::Quit)) guarded("a quit callback", [&] { c->onQuit(); });
+    over = true;
+}
+void World::setFocus(bool focused) {
+    if (isFocused == focused) return;
+    isFocused = focused;
+    for (Component* c : all(classOf<Component>()))
+        if (c->overrides(Callbacks::Focus)) guarded("a focus callback", [&] { c->onFocus(focused); });
+}
+
+// --- layers
+
+static std::array<std::string, 32>& layerNames() {
+    static std::array<std::string, 32> names{"Default", "", "Ignore Raycast", "", "", "UI"};
+    return names;
+}
+int Layers::number(std::string_view name) {
+    auto& names = layerNames();
+    for (int i = 0; i < 32; ++i)
+        if (!name.empty() && names[size_t(i)] == name) return i;
+    return -1;
+}
+const std::string& Layers::name(int layer) { return layerNames().at(size_t(layer)); }
+void Layers::setName(int layer, std::string name) { layerNames().at(size_t(layer)) = std::move(name); }
+uint32_t Layers::mask(std::initializer_list<std::string_view> names) {
+    uint32_t mask = 0;
+    for (auto name : names)
+        if (int layer = number(name); layer >= 0) mask |= 1u << layer;
+    return mask;
+}
+
+}

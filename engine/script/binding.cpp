@@ -1,0 +1,649 @@
+#include "engine/script/binding.h"
+
+#include "engine/core/log.h"
+
+namespace engine {
+
+template <class T> static T* boxAs(lua_State* L, int index, Box::Kind kind) {
+    Box* found = Binding::box(L, index);
+    return found && found->kind == kind ? static_cast<T*>(found) : nullptr;
+}
+static std::string keyText(lua_State* L, int index) {
+    return lua_type(L, index) == LUA_TSTRING ? lua_tostring(L, index) : Binding::get(L, index).describe();
+}
+
+// The arguments of one call, without a list on the heap.
+struct Arguments {
+    static constexpr int most = 24;
+    alignas(Value) std::byte memory[most * sizeof(Value)];
+    int count;
+    Arguments(lua_State* L, int first) : count(std::max(0, lua_gettop(L) - first + 1)) {
+        if (count > most) throw Error("too many arguments");
+        for (int i = 0; i < count; ++i) new (values() + i) Value(Binding::get(L, first + i));
+    }
+    ~Arguments() {
+        for (int i = 0; i < count; ++i) values()[i].~Value();
+    }
+    Value* values() { return reinterpret_cast<Value*>(memory); }
+};
+
+static int pushResults(lua_State* L, Call& call) {
+    for (size_t i = 0; i < call.resultCount; ++i) Binding::push(L, call.results[i]);
+    return int(call.resultCount);
+}
+
+static int invoke(lua_State* L, const Method& method, void* self, Object* owner, int firstArgument) {
+    Arguments arguments(L, firstArgument);
+    Call call;
+    call.self = self;
+    call.owner = owner;
+    call.arguments = arguments.values();
+    call.count = size_t(arguments.count);
+    try {
+        method.call(call);
+    } catch (const ScriptError&) {
+        throw;
+    } catch (const Error& error) {
+        std::string why = error.what();
+        if (why.starts_with(method.name)) throw;
+        throw Error("{0}: {1}", method.name, why);
+    }
+    return pushResults(L, call);
+}
+
+// Upvalues: the method, and the class whose objects it takes.
+static int callMethod(lua_State* L) {
+    auto& method = *static_cast<const Method*>(lua_touserdata(L, lua_upvalueindex(1)));
+    auto& type = *static_cast<const Class*>(lua_touserdata(L, lua_upvalueindex(2)));
+    if (method.isStatic) { // also reached through an object: obj:Find(…) and Class.Find(…) mean the same
+        auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
+        bool throughObject = box && box->type->isA(type) && size_t(lua_gettop(L)) > method.parameters.size();
+        return invoke(L, method, nullptr, nullptr, throughObject ? 2 : 1);
+    }
+    if (type.isRecord) {
+        auto* box = boxAs<PlaceBox>(L, 1, Box::Kind::Place);
+        if (!box || box->place->type.objectClass == nullptr || !box->place->type.objectClass()->isA(type))
+            throw Error("{0} wants a {1} before the colon", method.name, type.name);
+        return invoke(L, method, box->place->at(), nullptr, 2);
+    }
+    auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
+    if (!box || !box->type->isA(type))
+        throw Error("{0} wants a {1} before the colon, got {2}", method.name, type.name, Binding::get(L, 1).describe());
+    Object* self = box->alive();
+    if (!self) throw Error("{0}: this {1} is destroyed", method.name, box->type->name);
+    return invoke(L, method, self, self, 2);
+}
+
+static void pushMethod(lua_State* L, const Method& method, const Class& type) {
+    lua_pushlightuserdata(L, const_cast<Method*>(&method));
+    lua_pushlightuserdata(L, const_cast<Class*>(&type));
+    lua_pushcclosure(L, Binding::guard<callMethod>, 2);
+}
+
+// Looks a member up once; afterwards the table of upvalue 1 knows it: a function, or the field's address.
+static bool findMember(lua_State* L, const Class& type, int cache) {
+    if (lua_type(L, 2) != LUA_TSTRING) return false;
+    std::string_view name = lua_tostring(L, 2);
+    if (const Field* field = type.field(name)) {
+        lua_pushlightuserdata(L, const_cast<Field*>(field));
+    } else if (const Method* method = type.method(name)) {
+        const Class* owner = &type;
+        while (owner->base && owner->base->method(name) == method) owner = owner->base;
+        pushMethod(L, *method, *owner);
+    } else {
+        return false;
+    }
+    lua_pushvalue(L, 2);
+    lua_pushvalue(L, -2);
+    lua_rawset(L, cache);
+    return true;
+}
+
+static int readField(lua_State* L, const Field& field, void* self, Object* owner) {
+    void* at = field.at(self);
+    if (at) {
+        switch (field.type->kind) { // what scripts read most
+        case Type::Kind::Flag: lua_pushboolean(L, *static_cast<bool*>(at)); return 1;
+        case Type::Kind::Number:
+            lua_pushnumber(L, field.type->size == 4 ? double(*static_cast<float*>(at)) : *static_cast<double*>(at));
+            return 1;
+        case Type::Kind::Vector3: Binding::pushVector(L, Value::Kind::Vector3, Vector4(*static_cast<Vector3*>(at), 0)); return 1;
+        default: break;
+        }
+    }
+    Binding::push(L, field.read(self, owner));
+    return 1;
+}
+
+static int indexObject(lua_State* L) {
+    auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
+    if (!box) throw Error("this is no object of the game");
+    lua_pushvalue(L, 2);
+    int found = lua_rawget(L, lua_upvalueindex(1));
+    if (found == LUA_TNIL) {
+        lua_pop(L, 1);
+        if (!findMember(L, *box->type, lua_upvalueindex(1)))
+            throw Error("a {0} has no {1}", box->type->name, keyText(L, 2));
+        found = lua_type(L, -1);
+    }
+    if (found == LUA_TFUNCTION) return 1;
+    auto& field = *static_cast<const Field*>(lua_touserdata(L, -1));
+    Object* self = box->alive();
+    if (!self) throw Error("{0}: this {1} is destroyed", field.name, box->type->name);
+    return readField(L, field, self, self);
+}
+
+static int writeObject(lua_State* L) {
+    auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
+    if (!box) throw Error("this is no object of the game");
+    const Field* field = lua_type(L, 2) == LUA_TSTRING ? box->type->field(lua_tostring(L, 2)) : nullptr;
+    if (!field) throw Error("a {0} has no field {1}", box->type->name, keyText(L, 2));
+    Object* self = box->alive();
+    if (!self) throw Error("{0}: this {1} is destroyed", field->name, box->type->name);
+    field->write(self, Binding::get(L, 3));
+    return 0;
+}
+
+static int endObject(lua_State* L) {
+    auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
+    if (!box) return 0;
+    box->magic = 0;
+    if (box->kept && box->life->keepers.fetch_sub(1, std::memory_order_acq_rel) == 1) delete box->target;
+    box->life->forget();
+    return 0;
+}
+static int nameObject(lua_State* L) {
+    auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
+    if (!box) return lua_pushliteral(L, "?"), 1;
+    Object* self = box->alive();
+    const Field* name = self ? box->type->field("name") : nullptr;
+    std::string text = self ? box->type->name : "destroyed " + box->type->name;
+    if (name) text = name->read(self, self).text() + " (" + text + ")";
+    lua_pushlstring(L, text.data(), text.size());
+    return 1;
+}
+
+static void setFunction(lua_State* L, const char* name, lua_CFunction function) {
+    lua_pushcfunction(L, function);
+    lua_setfield(L, -2, name);
+}
+static void lockMetatable(lua_State* L) {
+    lua_pushboolean(L, 0);
+    lua_setfield(L, -2, "__metatable");
+}
+
+void Binding::pushObjectMetatable(lua_State* L, const Class& type) {
+    if (lua_rawgetp(L, LUA_REGISTRYINDEX, &type) != LUA_TNIL) return;
+    lua_pop(L, 1);
+    lua_createtable(L, 0, 6);
+    lua_newtable(L);
+    lua_pushcclosure(L, guard<indexObject>, 1);
+    lua_setfield(L, -2, "__index");
+    setFunction(L, "__newindex", guard<writeObject>);
+    setFunction(L, "__gc", guard<endObject>);
+    setFunction(L, "__tostring", guard<nameObject>);
+    lockMetatable(L);
+    lua_pushvalue(L, -1);
+    lua_rawsetp(L, LUA_REGISTRYINDEX, &type);
+}
+
+// --- lists, maps, records, events
+
+static PlaceBox& placeAt(lua_State* L, int index) {
+    auto* box = boxAs<PlaceBox>(L, index, Box::Kind::Place);
+    if (!box) throw Error("this is no list or record of the game");
+    return *box;
+}
+
+// An entry or a field: the thing itself where it can be changed in place.
+static int pushPart(lua_State* L, const Type& type, Keep<Place> part) {
+    Binding::push(L, type.inPlace() ? Value(part) : type.read(part->at()));
+    return 1;
+}
+
+static int callEvent(lua_State* L, int first) {
+    PlaceBox& box = placeAt(L, 1);
+    if (!box.place->type.event) throw Error("a {0} cannot be called", box.place->type.describe());
+    Arguments arguments(L, first);
+    Binding::push(L, box.place->type.event->call(box.place->at(), arguments.values(), size_t(arguments.count)));
+    return 1;
+}
+
+static int placeAdd(lua_State* L) {
+    PlaceBox& box = placeAt(L, 1);
+    const Type& type = box.place->type;
+    void* at = box.place->at();
+    Value value = Binding::get(L, 2);
+    if (type.list) {
+        type.list->insert(at, type.list->length(at), value);
+    } else if (type.event) {
+        if (!value.function()) wants("a function", value);
+        type.event->add(at, nullptr, Keep<Function>(value.function()), false);
+    } else {
+        throw Error("nothing can be added to a {0}", type.describe());
+    }
+    return 0;
+}
+static size_t listIndex(const Type& type, void* at, const Value& value, size_t beyond) {
+    int64_t index = wholeWithin(value, INT64_MIN, INT64_MAX);
+    size_t length = type.list->length(at);
+    if (index < 1 || size_t(index) > length + beyond)
+        throw Error("there is no entry {0} in a list of {1}", index, length);
+    return size_t(index) - 1;
+}
+static int placeRemove(lua_State* L) {
+    PlaceBox& box = placeAt(L, 1);
+    const Type& type = box.place->type;
+    void* at = box.place->at();
+    Value value = Binding::get(L, 2);
+    if (type.list) {
+        type.list->erase(at, lua_isnoneornil(L, 2) && type.list->length(at) ? type.list->length(at) - 1 : listIndex(type, at, value, 0));
+    } else if (type.event) {
+        if (value.function()) type.event->remove(at, Keep<Function>(value.function()));
+    } else if (type.map) {
+        type.map->set(at, value, Value());
+    }
+    return 0;
+}
+static int placeInsert(lua_State* L) {
+    PlaceBox& box = placeAt(L, 1);
+    const Type& type = box.place->type;
+    if (!type.list) throw Error("only lists take insertions");
+    void* at = box.place->at();
+    type.list->insert(at, listIndex(type, at, Binding::get(L, 2), 1), Binding::get(L, 3));
+    return 0;
+}
+static int placeClear(lua_State* L) {
+    PlaceBox& box = placeAt(L, 1);
+    const Type& type = box.place->type;
+    if (type.list) type.list->clear(box.place->at());
+    else if (type.map) type.map->clear(box.place->at());
+    else if (type.event) type.event->removeAll(box.place->at());
+    return 0;
+}
+static int placeRaise(lua_State* L) { return callEvent(L, 2); }
+
+static bool placeOperation(lua_State* L, const char* name) {
+    static constexpr std::pair<const char*, lua_CFunction> operations[] = {
+        {"add", Binding::guard<placeAdd>}, {"remove", Binding::guard<placeRemove>}, {"insert", Binding::guard<placeInsert>},
+        {"clear", Binding::guard<placeClear>}, {"removeAll", Binding::guard<placeClear>}, {"raise", Binding::guard<placeRaise>}};
+    for (auto& [known, function] : operations)
+        if (std::string_view(known) == name) return lua_pushcfunction(L, function), true;
+    return false;
+}
+
+static int indexPlace(lua_State* L) {
+    PlaceBox& box = placeAt(L, 1);
+    Keep<Place> place = box.place;
+    const Type& type = place->type;
+    void* at = place->at();
+    if (type.kind == Type::Kind::Record) {
+        const Class& record = *type.objectClass();
+        std::string name = keyText(L, 2);
+        if (const Field* field = record.field(name)) {
+            if (field->type->inPlace() && !field->isProperty && !field->isStatic)
+                return pushPart(L, *field->type, Place::field(*field->type, place, field->offset));
+            return readField(L, *field, at, nullptr);
+        }
+        const Method* method = record.method(name);
+        if (!method) throw Error("a {0} has no {1}", record.name, name);
+        pushMethod(L, *method, record);
+        return 1;
+    }
+    if (lua_type(L, 2) == LUA_TSTRING && !(type.map && type.map->key().kind == Type::Kind::Text &&
+                                           !type.map->get(at, Binding::get(L, 2)).isNone()) &&
+        placeOperation(L, lua_tostring(L, 2)))
+        return 1;
+    if (type.list) {
+        if (!lua_isinteger(L, 2)) {
+            if (lua_isnumber(L, 2)) throw Error("a list wants whole numbers");
+            return lua_pushnil(L), 1;
+        }
+        lua_Integer index = lua_tointeger(L, 2);
+        if (index < 1 || size_t(index) > type.list->length(at)) return lua_pushnil(L), 1;
+        const Type& element = type.list->element();
+        if (element.inPlace()) return pushPart(L, element, Place::entry(element, place, size_t(index - 1)));
+        Binding::push(L, type.list->get(at, size_t(index - 1)));
+        return 1;
+    }
+    if (type.map) return Binding::push(L, type.map->get(at, Binding::get(L, 2))), 1;
+    throw Error("an event has no {0}", keyText(L, 2));
+}
+
+static int writePlace(lua_State* L) {
+    PlaceBox& box = placeAt(L, 1);
+    const Type& type = box.place->type;
+    void* at = box.place->at();
+    Value value = Binding::get(L, 3);
+    if (type.kind == Type::Kind::Record) {
+        const Field* field = type.objectClass()->field(keyText(L, 2));
+        if (!field) throw Error("a {0} has no field {1}", type.objectClass()->name, keyText(L, 2));
+        field->write(at, value);
+    } else if (type.list) {
+        size_t index = listIndex(type, at, Binding::get(L, 2), 1), length = type.list->length(at);
+        bool last = index + 1 == length;
+        if (index == length) type.list->insert(at, index, value);
+        else if (value.isNone() && last && type.list->element().kind != Type::Kind::Object) type.list->erase(at, index);
+        else type.list->set(at, index, value);
+    } else if (type.map) {
+        type.map->set(at, Binding::get(L, 2), value);
+    } else {
+        throw Error("an event takes listeners with :add(f)");
+    }
+    return 0;
+}
+static int placeLength(lua_State* L) {
+    PlaceBox& box = placeAt(L, 1);
+    const Type& type = box.place->type;
+    void* at = box.place->at();
+    lua_pushinteger(L, lua_Integer(type.list ? type.list->length(at) : type.map ? type.map->length(at) : 0));
+    return 1;
+}
+static int nextPart(lua_State* L) { // upvalues: the keys as a table, how many are done
+    lua_Integer index = lua_tointeger(L, lua_upvalueindex(2)) + 1;
+    lua_pushinteger(L, index);
+    lua_replace(L, lua_upvalueindex(2));
+    if (lua_rawgeti(L, lua_upvalueindex(1), index) == LUA_TNIL) return 1;
+    lua_pushvalue(L, -1);
+    lua_gettable(L, 1);
+    return 2;
+}
+static int pairsOfPlace(lua_State* L) {
+    PlaceBox& box = placeAt(L, 1);
+    const Type& type = box.place->type;
+    lua_newtable(L);
+    lua_Integer count = 0;
+    if (type.list) {
+        for (size_t i = 0; i < type.list->length(box.place->at()); ++i) {
+            lua_pushinteger(L, ++count);
+            lua_rawseti(L, -2, count);
+        }
+    } else if (type.map) {
+        for (const Value& key : type.map->keys(box.place->at())) {
+            Binding::push(L, key);
+            lua_rawseti(L, -2, ++count);
+        }
+    } else if (type.kind == Type::Kind::Record) {
+        for (const Field* field : type.objectClass()->allFields()) {
+            lua_pushstring(L, field->name.c_str());
+            lua_rawseti(L, -2, ++count);
+        }
+    }
+    lua_pushinteger(L, 0);
+    lua_pushcclosure(L, Binding::guard<nextPart>, 2);
+    lua_pushvalue(L, 1);
+    lua_pushnil(L);
+    return 3;
+}
+static int samePlace(lua_State* L) {
+    auto *a = boxAs<PlaceBox>(L, 1, Box::Kind::Place), *b = boxAs<PlaceBox>(L, 2, Box::Kind::Place);
+    lua_pushboolean(L, a && b && a->place->at() == b->place->at());
+    return 1;
+}
+static int endPlace(lua_State* L) {
+    if (auto* box = boxAs<PlaceBox>(L, 1, Box::Kind::Place)) {
+        box->magic = 0;
+        box->place.~Keep();
+    }
+    return 0;
+}
+static int namePlace(lua_State* L) {
+    lua_pushstring(L, placeAt(L, 1).place->type.describe().c_str());
+    return 1;
+}
+static int callPlace(lua_State* L) { return callEvent(L, 2); }
+
+// --- classes: Hestan.Grabbable, with its statics, enumerations and constructor
+
+static bool pushNamed(lua_State* L, const std::string& name) {
+    if (const Enumeration* enumeration = findEnumeration(name)) {
+        lua_createtable(L, 0, int(enumeration->values.size()));
+        for (auto& [value, number] : enumeration->values) {
+            lua_pushinteger(L, number);
+            lua_setfield(L, -2, value.c_str());
+        }
+        return true;
+    }
+    const Class* type = Class::find(name);
+    if (!type || type->name != name) return false;
+    Binding::pushClass(L, *type);
+    return true;
+}
+
+static int indexClass(lua_State* L) {
+    auto* box = boxAs<ClassBox>(L, 1, Box::Kind::Class);
+    if (!box) throw Error("this is no class of the game");
+    lua_pushvalue(L, 2);
+    if (lua_rawget(L, lua_upvalueindex(1)) != LUA_TNIL) return 1;
+    lua_pop(L, 1);
+    const Class& type = *box->type;
+    std::string name = keyText(L, 2);
+    if (const Field* field = type.field(name); field && field->isStatic) return readField(L, *field, nullptr, nullptr);
+    bool found = false;
+    if (const Method* method = type.method(name)) {
+        pushMethod(L, *method, type);
+        found = true;
+    }
+    for (const Class* c = &type; c && !found; c = c->base) {
+        for (auto& [constant, value] : c->constants)
+            if (!found && constant == name) Binding::push(L, value), found = true;
+        if (!found) found = pushNamed(L, c->name + "." + name);
+    }
+    if (!found) throw Error("{0} has no {1}", type.name, name);
+    lua_pushvalue(L, 2);
+    lua_pushvalue(L, -2);
+    lua_rawset(L, lua_upvalueindex(1));
+    return 1;
+}
+static int writeClass(lua_State* L) {
+    auto* box = boxAs<ClassBox>(L, 1, Box::Kind::Class);
+    const Field* field = box && lua_type(L, 2) == LUA_TSTRING ? box->type->field(lua_tostring(L, 2)) : nullptr;
+    if (!field || !field->isStatic) throw Error("{0} has no static field {1}", box ? box->type->name : "this", keyText(L, 2));
+    field->write(nullptr, Binding::get(L, 3));
+    return 0;
+}
+static int construct(lua_State* L) {
+    auto* box = boxAs<ClassBox>(L, 1, Box::Kind::Class);
+    if (!box) throw Error("this is no class of the game");
+    const Class& type = *box->type;
+    if (type.constructor) return invoke(L, *type.constructor, nullptr, nullptr, 2);
+    if (type.isComponent) throw Error("a {0} is made with object:AddComponent", type.name);
+    if (lua_gettop(L) > 1 && !lua_istable(L, 2)) throw Error("{0} is made without arguments, or from a table", type.name);
+    Value made;
+    if (type.isRecord && type.makeRecord) made = placeOf(*type.recordType, type.makeRecord());
+    else if (type.create && type.isA(classOf<Asset>())) made = Value(type.create());
+    else throw Error("a {0} cannot be made by scripts", type.name);
+    if (lua_istable(L, 2)) { // {field = value, …}
+        Value fields = Binding::get(L, 2);
+        for (auto& [name, value] : fields.table()->pairs()) {
+            const Field* field = type.field(name.text());
+            if (!field) throw Error("{0} has no field {1}", type.name, name.text());
+            field->write(made.place() ? made.place()->at() : made.object(), value);
+        }
+    }
+    Binding::push(L, made);
+    return 1;
+}
+static int sameClass(lua_State* L) {
+    auto *a = boxAs<ClassBox>(L, 1, Box::Kind::Class), *b = boxAs<ClassBox>(L, 2, Box::Kind::Class);
+    lua_pushboolean(L, a && b && a->type == b->type);
+    return 1;
+}
+static int nameClass(lua_State* L) {
+    auto* box = boxAs<ClassBox>(L, 1, Box::Kind::Class);
+    lua_pushstring(L, box ? box->type->name.c_str() : "?");
+    return 1;
+}
+
+void Binding::pushClass(lua_State* L, const Class& type) {
+    // One userdata a class, kept under the address of its size: its own leads to its objects' metatable.
+    if (lua_rawgetp(L, LUA_REGISTRYINDEX, &type.size) != LUA_TNIL) return;
+    lua_pop(L, 1);
+    new (lua_newuserdatauv(L, sizeof(ClassBox), 0)) ClassBox{{Box::mark, Box::Kind::Class}, &type};
+    lua_createtable(L, 0, 6);
+    lua_newtable(L);
+    lua_pushcclosure(L, guard<indexClass>, 1);
+    lua_setfield(L, -2, "__index");
+    setFunction(L, "__newindex", guard<writeClass>);
+    setFunction(L, "__call", guard<construct>);
+    setFunction(L, "__eq", guard<sameClass>);
+    setFunction(L, "__tostring", guard<nameClass>);
+    lockMetatable(L);
+    lua_setmetatable(L, -2);
+    lua_pushvalue(L, -1);
+    lua_rawsetp(L, LUA_REGISTRYINDEX, &type.size);
+}
+
+static int indexNamespace(lua_State* L);
+static void setNamespace(lua_State* L, const std::string& prefix) { // of the table on top
+    lua_createtable(L, 0, 1);
+    lua_pushstring(L, prefix.c_str());
+    lua_pushcclosure(L, Binding::guard<indexNamespace>, 1);
+    lua_setfield(L, -2, "__index");
+    lua_setmetatable(L, -2);
+}
+static bool isNamespace(const std::string& prefix) {
+    auto names = Class::allNames();
+    for (auto* enumeration : allEnumerations()) names.push_back(enumeration->name);
+    return std::any_of(names.begin(), names.end(), [&](auto& name) { return name.starts_with(prefix); });
+}
+
+// A namespace finds its classes when they are first named.
+static int indexNamespace(lua_State* L) {
+    if (lua_type(L, 2) != LUA_TSTRING) return 0;
+    std::string name = std::string(lua_tostring(L, lua_upvalueindex(1))) + lua_tostring(L, 2);
+    const Class* functions = Class::find("engine.Functions");
+    const Method* function = name.starts_with("engine.") && functions ? functions->method(lua_tostring(L, 2)) : nullptr;
+    if (function) {
+        pushMethod(L, *function, *functions);
+    } else if (!pushNamed(L, name)) {
+        if (!isNamespace(name + ".")) return 0;
+        lua_newtable(L);
+        setNamespace(L, name + ".");
+    }
+    lua_pushvalue(L, 2);
+    lua_pushvalue(L, -2);
+    lua_rawset(L, 1);
+    return 1;
+}
+
+// --- globals
+
+static int print(lua_State* L) {
+    std::string line;
+    for (int i = 1; i <= lua_gettop(L); ++i) {
+        size_t length = 0;
+        const char* text = luaL_tolstring(L, i, &length);
+        line.append(i > 1 ? "\t" : "").append(text, length);
+        lua_pop(L, 1);
+    }
+    theLog().write(LogLevel::Info, line);
+    return 0;
+}
+
+static int hotfix(lua_State* L) {
+    auto* box = boxAs<ClassBox>(L, 1, Box::Kind::Class);
+    if (!box || lua_type(L, 2) != LUA_TSTRING) throw Error("hotfix wants a class, an operation's name, and a function or nil");
+    Value function = Binding::get(L, 3);
+    if (!function.isNone() && !function.function()) throw Error("hotfix wants a function or nil");
+    hotfixSlot(box->type->name, lua_tostring(L, 2)).function = Keep<Function>(function.function());
+    return 0;
+}
+
+// Finds a module for `require`.
+static int findModule(lua_State* L) {
+    Vm& vm = Binding::vmOf(L);
+    std::string name = luaL_checkstring(L, 1);
+    auto text = vm.loader ? vm.loader(name) : std::nullopt;
+    if (!text) {
+        lua_pushstring(L, ("\n\tno script " + name).c_str());
+        return 1;
+    }
+    if (luaL_loadbufferx(L, text->data(), text->size(), ("@" + name).c_str(), "t") != LUA_OK) throw Error("{0}", lua_tostring(L, -1));
+    lua_pushstring(L, name.c_str());
+    return 2;
+}
+static int loadText(lua_State* L) { // without bytecode, which could do anything
+    if (lua_isfunction(L, 1)) {
+        std::string text;
+        for (;;) {
+            lua_pushvalue(L, 1);
+            lua_call(L, 0, 1);
+            const char* piece = lua_tostring(L, -1);
+            if (!piece || !*piece) break;
+            text += piece;
+            lua_pop(L, 1);
+        }
+        lua_pushlstring(L, text.data(), text.size());
+        lua_replace(L, 1);
+    }
+    size_t length = 0;
+    const char* text = luaL_checklstring(L, 1, &length);
+    int status = luaL_loadbufferx(L, text, length, luaL_optstring(L, 2, "=load"), "t");
+    if (status != LUA_OK) return lua_pushnil(L), lua_insert(L, -2), 2;
+    if (!lua_isnone(L, 4)) {
+        lua_pushvalue(L, 4);
+        if (!lua_setupvalue(L, -2, 1)) lua_pop(L, 1);
+    }
+    return 1;
+}
+
+static void keepOnly(lua_State* L, const char* library, std::initializer_list<std::string_view> names) {
+    lua_getglobal(L, library);
+    std::vector<std::string> gone;
+    for (lua_pushnil(L); lua_next(L, -2); lua_pop(L, 1))
+        if (lua_type(L, -2) == LUA_TSTRING && std::find(names.begin(), names.end(), lua_tostring(L, -2)) == names.end())
+            gone.push_back(lua_tostring(L, -2));
+    for (auto& name : gone) {
+        lua_pushnil(L);
+        lua_setfield(L, -2, name.c_str());
+    }
+    lua_pop(L, 1);
+}
+
+void Binding::open(Vm&, lua_State* L) {
+    for (auto [name, library] : std::initializer_list<std::pair<const char*, lua_CFunction>>{
+             {LUA_GNAME, luaopen_base}, {LUA_LOADLIBNAME, luaopen_package}, {LUA_COLIBNAME, luaopen_coroutine},
+             {LUA_TABLIBNAME, luaopen_table}, {LUA_OSLIBNAME, luaopen_os}, {LUA_STRLIBNAME, luaopen_string},
+             {LUA_MATHLIBNAME, luaopen_math}, {LUA_UTF8LIBNAME, luaopen_utf8}, {LUA_DBLIBNAME, luaopen_debug}}) {
+        luaL_requiref(L, name, library, 1);
+        lua_pop(L, 1);
+    }
+    // Scripts arrive from outside: they read clocks and their own stack, not files, processes or the machine's innards.
+    keepOnly(L, LUA_OSLIBNAME, {"clock", "date", "difftime", "time"});
+    keepOnly(L, LUA_DBLIBNAME, {"traceback", "getinfo", "getlocal", "getupvalue", "sethook", "gethook"});
+    keepOnly(L, LUA_LOADLIBNAME, {"loaded", "preload", "searchers", "config", "path"});
+    for (const char* name : {"dofile", "loadfile"}) {
+        lua_pushnil(L);
+        lua_setglobal(L, name);
+    }
+    lua_getglobal(L, LUA_STRLIBNAME);
+    lua_pushnil(L);
+    lua_setfield(L, -2, "dump");
+    lua_getglobal(L, LUA_LOADLIBNAME);
+    lua_getfield(L, -1, "searchers");
+    lua_pushcfunction(L, guard<findModule>);
+    lua_rawseti(L, -2, 2);
+    for (int i = 3; i <= 4; ++i) {
+        lua_pushnil(L);
+        lua_rawseti(L, -2, i);
+    }
+    lua_settop(L, 0);
+
+    lua_register(L, "print", guard<print>);
+    lua_register(L, "hotfix", guard<hotfix>);
+    lua_register(L, "load", guard<loadText>);
+
+    luaL_newmetatable(L, "place");
+    for (auto [name, function] : std::initializer_list<std::pair<const char*, lua_CFunction>>{
+             {"__index", guard<indexPlace>}, {"__newindex", guard<writePlace>}, {"__len", guard<placeLength>},
+             {"__pairs", guard<pairsOfPlace>}, {"__eq", guard<samePlace>}, {"__gc", guard<endPlace>},
+             {"__tostring", guard<namePlace>}, {"__call", guard<callPlace>}})
+        setFunction(L, name, function);
+    lockMetatable(L);
+    lua_pushglobaltable(L);
+    setNamespace(L, "");
+    openVectors(L);
+}
+
+}

@@ -1,0 +1,77 @@
+#include "engine/content/content.h"
+#include "engine/scene/template.h"
+
+// engine.Find, engine.Create and the like, and the clocks under engine.Time.
+namespace engine {
+
+struct Functions {
+    static SceneObject* Find(const std::string& path) { return World::current().find(path); }
+    static SceneObject* FindByTag(const std::string& tag) { return World::current().findByTag(tag); }
+    static Component* FindComponent(const Class& type) { return World::current().first(type); }
+    static std::vector<Ref<Component>> FindComponents(const Class& type) {
+        auto found = World::current().all(type);
+        return {found.begin(), found.end()};
+    }
+    static SceneObject& Create(const std::string& name, SceneObject* parent) { return World::current().create(name, parent); }
+    static SceneObject& Instantiate(Value what, SceneObject* parent) {
+        Keep<Template> source = what.as<Template>();
+        if (auto* object = what.as<SceneObject>()) source = Template::of(*object);
+        if (what.kind() == Value::Kind::Text) source = content().load<Template>(what.text());
+        if (!source) wants("a template, its address, or an object to copy", what);
+        return source->instantiate(World::current(), parent);
+    }
+    static Keep<Asset> Load(const std::string& address, const Class& type) { return content().load(address, type); }
+    static void Destroy(Object* what, float seconds) {
+        if (auto* object = dynamic_cast<SceneObject*>(what)) object->destroyAfter(seconds);
+        else if (auto* component = dynamic_cast<Component*>(what)) SceneObject::destroy(*component);
+        else if (auto* asset = dynamic_cast<Counted*>(what)) asset->destroy();
+    }
+    static bool IsAlive(Value what) { return !what.isNone(); }
+    static std::string ClassName(Object* what) { return what ? classOf(*what).name : ""; }
+};
+
+struct Time {
+    static Clock& clock() { return World::current().clock; }
+    static double time() { return clock().time; }
+    static double unscaledTime() { return clock().unscaledTime; }
+    static double realTime() { return World::current().realTime(); }
+    static float frameTime() { return clock().delta(); }
+    static float unscaledFrameTime() { return clock().unscaledFrameTime; }
+    static int64_t frame() { return int64_t(clock().frame); }
+    static float scale() { return clock().scale; }
+    static void setScale(float scale) {
+        if (!(scale >= 0 && scale <= 100)) throw Error("the time scale is a number from 0 to 100");
+        clock().scale = scale;
+    }
+    static float step() { return clock().step; }
+    static void setStep(float step) {
+        if (!(step >= 0.0005f && step <= 1)) throw Error("a physics step lasts from 0.0005 to 1 second");
+        clock().step = step;
+    }
+};
+
+}
+
+using namespace engine;
+DESCRIBE(engine::Functions, engine::Record) {
+    method<&Self::Find>("Find");
+    method<&Self::FindByTag>("FindByTag");
+    method<&Self::FindComponent>("FindComponent");
+    method<&Self::FindComponents>("FindComponents");
+    method<&Self::Create>("Create").defaults(nullptr);
+    method<&Self::Instantiate>("Instantiate").defaults(nullptr);
+    method<&Self::Load>("Load");
+    method<&Self::Destroy>("Destroy").defaults(0.0f);
+    method<&Self::IsAlive>("IsAlive");
+    method<&Self::ClassName>("ClassName");
+}
+DESCRIBE(engine::Time, engine::Record) {
+    property<&Self::time>("time");
+    property<&Self::unscaledTime>("unscaledTime");
+    property<&Self::realTime>("realTime");
+    property<&Self::frameTime>("frameTime");
+    property<&Self::unscaledFrameTime>("unscaledFrameTime");
+    property<&Self::frame>("frame");
+    property<&Self::scale, &Self::setScale>("scale");
+    property<&Self::step, &Self::setStep>("step");
+}

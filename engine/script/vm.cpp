@@ -1,0 +1,411 @@
+#include "engine/script/vm.h"
+
+#include "engine/core/log.h"
+#include "engine/core/thread.h"
+#include "engine/script/binding.h"
+
+namespace engine {
+
+// --- what C++ holds of a script
+
+template <class Base> class Held : public Base {
+public:
+    Held(Vm& vm, int reference) : vm(&vm), reference(reference) {}
+    ~Held() override {
+        if (!this->isAlive()) return; // the VM closed first
+        std::lock_guard lock(vm->droppedMutex);
+        vm->dropped.push_back(reference);
+    }
+
+    lua_State* enter() const {
+        if (!this->isAlive()) throw Error("this script has ended");
+        if (!mainThread().isHere()) throw Error("scripts run on the main thread only");
+        lua_State* L = vm->running ? vm->running : vm->state;
+        if (!lua_checkstack(L, 40)) throw Error("too many calls between scripts and the game");
+        return L;
+    }
+    Vm* vm;
+    int reference;
+};
+
+namespace {
+struct KeepTop { // whatever happens, the stack is as it was
+    explicit KeepTop(lua_State* L) : L(L), top(lua_gettop(L)) {}
+    ~KeepTop() { lua_settop(L, top); }
+    lua_State* L;
+    int top;
+};
+}
+
+class LuaFunction : public Held<Function> {
+public:
+    using Held::Held;
+    size_t invoke(const Value* arguments, size_t count, Value* results, size_t wanted) override {
+        lua_State* L = enter();
+        KeepTop top(L);
+        lua_rawgeti(L, LUA_REGISTRYINDEX, reference);
+        for (size_t i = 0; i < count; ++i) Binding::push(L, arguments[i]);
+        Binding::call(L, int(count), int(wanted));
+        for (size_t i = 0; i < wanted; ++i) results[i] = Binding::get(L, top.top + 1 + int(i));
+        return wanted;
+    }
+    Keep<Function> coroutine() override;
+};
+
+// Steps a Lua coroutine: answers whether it still runs, and what it yielded.
+class LuaCoroutine : public Held<Function> {
+public:
+    using Held::Held;
+    size_t invoke(const Value* arguments, size_t count, Value* results, size_t wanted) override {
+        lua_State* L = enter();
+        KeepTop top(L);
+        lua_rawgeti(L, LUA_REGISTRYINDEX, reference);
+        lua_State* thread = lua_tothread(L, -1);
+        bool fresh = lua_status(thread) == LUA_OK;
+        if (fresh && lua_gettop(thread) == 0) { // over
+            if (wanted) results[0] = Value(false);
+            return 1;
+        }
+        for (size_t i = 0; i < count; ++i) Binding::push(thread, arguments[i]);
+        int given = 0;
+        int status = lua_resume(thread, L, int(count), &given);
+        if (status != LUA_OK && status != LUA_YIELD) {
+            luaL_traceback(L, thread, nullptr, 0);
+            const char* why = lua_tostring(thread, -1);
+            ScriptError error("{0}", why ? why : "a coroutine failed");
+            error.trace = lua_tostring(L, -1);
+            lua_settop(thread, 0);
+            throw error;
+        }
+        size_t answers = std::min<size_t>(wanted, size_t(given) + 1);
+        if (answers) results[0] = Value(status == LUA_YIELD);
+        for (size_t i = 1; i < answers; ++i) results[i] = Binding::get(thread, lua_gettop(thread) - given + int(i));
+        lua_pop(thread, given);
+        return answers;
+    }
+};
+
+Keep<Function> LuaFunction::coroutine() {
+    lua_State* L = enter();
+    KeepTop top(L);
+    lua_State* thread = lua_newthread(L);
+    lua_rawgeti(thread, LUA_REGISTRYINDEX, reference);
+    int held = luaL_ref(L, LUA_REGISTRYINDEX);
+    Keep<Function> made(new LuaCoroutine(*vm, held));
+    vm->held[held] = Ref<Counted>(made.get());
+    return made;
+}
+
+static int readEntry(lua_State* L) {
+    lua_gettable(L, 1);
+    return 1;
+}
+static int writeEntry(lua_State* L) {
+    lua_settable(L, 1);
+    return 0;
+}
+
+class LuaTable : public Held<Table> {
+public:
+    using Held::Held;
+    Value get(const Value& key) override {
+        lua_State* L = enter();
+        KeepTop top(L);
+        push(L);
+        Binding::push(L, key);
+        lua_pushcfunction(L, readEntry);
+        lua_insert(L, -3);
+        Binding::call(L, 2, 1); // a metamethod may fail
+        return Binding::get(L, -1);
+    }
+    void set(const Value& key, const Value& value) override {
+        if (key.isNone()) throw Error("none is no name for an entry of a table");
+        lua_State* L = enter();
+        KeepTop top(L);
+        lua_pushcfunction(L, writeEntry);
+        push(L);
+        Binding::push(L, key);
+        Binding::push(L, value);
+        Binding::call(L, 3, 0);
+    }
+    size_t length() override {
+        lua_State* L = enter();
+        KeepTop top(L);
+        push(L);
+        return size_t(lua_rawlen(L, -1));
+    }
+    std::vector<std::pair<Value, Value>> pairs() override {
+        lua_State* L = enter();
+        KeepTop top(L);
+        push(L);
+        std::vector<std::pair<Value, Value>> found;
+        for (lua_pushnil(L); lua_next(L, -2); lua_pop(L, 1))
+            found.emplace_back(Binding::get(L, -2), Binding::get(L, -1));
+        return found;
+    }
+    void push(lua_State* L) const { lua_rawgeti(L, LUA_REGISTRYINDEX, reference); }
+};
+
+// --- values to and from the stack
+
+static const char identityKey = 0, objectsKey = 0;
+
+void Binding::push(lua_State* L, const Value& value) {
+    switch (value.kind()) {
+    case Value::Kind::None: return lua_pushnil(L);
+    case Value::Kind::Flag: return lua_pushboolean(L, value.flag());
+    case Value::Kind::Whole: return lua_pushinteger(L, value.whole());
+    case Value::Kind::Number: return lua_pushnumber(L, value.number());
+    case Value::Kind::Text: lua_pushlstring(L, value.text().data(), value.text().size()); return;
+    case Value::Kind::Class: return pushClass(L, *value.type());
+    case Value::Kind::Object: case Value::Kind::Function: case Value::Kind::Table: case Value::Kind::Place: break;
+    default: return pushVector(L, value.kind(), value.vector());
+    }
+    Object* object = value.object();
+    if (!object) return lua_pushnil(L);
+    Vm& vm = vmOf(L);
+    if (value.kind() == Value::Kind::Table) {
+        if (auto* table = dynamic_cast<LuaTable*>(object); table && table->vm == &vm) return table->push(L);
+        throw Error("a table belongs to another script machine");
+    }
+    if (auto* function = value.kind() == Value::Kind::Function ? dynamic_cast<LuaFunction*>(object) : nullptr;
+        function && function->vm == &vm) {
+        lua_rawgeti(L, LUA_REGISTRYINDEX, function->reference);
+        return;
+    }
+    if (value.kind() == Value::Kind::Place) {
+        auto* box = static_cast<PlaceBox*>(lua_newuserdatauv(L, sizeof(PlaceBox), 0));
+        new (box) PlaceBox{{Box::mark, Box::Kind::Place}, Keep<Place>(value.place())};
+        luaL_setmetatable(L, "place");
+        return;
+    }
+    // One object has one userdata while scripts hold it.
+    lua_rawgetp(L, LUA_REGISTRYINDEX, &objectsKey);
+    if (lua_rawgetp(L, -1, object->life()) != LUA_TNIL) return lua_remove(L, -2);
+    lua_pop(L, 1);
+    auto* box = static_cast<ObjectBox*>(lua_newuserdatauv(L, sizeof(ObjectBox), 0));
+    const Class& type = classOf(*object);
+    bool kept = dynamic_cast<Counted*>(object);
+    new (box) ObjectBox{{Box::mark, Box::Kind::Object}, object->life(), object, &type, kept};
+    box->life->refer();
+    if (kept) box->life->keepers.fetch_add(1, std::memory_order_relaxed);
+    pushObjectMetatable(L, type);
+    lua_setmetatable(L, -2);
+    lua_pushvalue(L, -1);
+    lua_rawsetp(L, -3, object->life());
+    lua_remove(L, -2);
+}
+
+// The same Lua function or table gives the same C++ object while somebody holds that.
+template <class T> static Value heldValue(Vm& vm, std::unordered_map<int, Ref<Counted>>& held, lua_State* L, int index) {
+    index = lua_absindex(L, index);
+    lua_rawgetp(L, LUA_REGISTRYINDEX, &identityKey);
+    lua_pushvalue(L, index);
+    if (lua_rawget(L, -2) == LUA_TNUMBER) {
+        auto found = held.find(int(lua_tointeger(L, -1)));
+        if (Counted* known = found == held.end() ? nullptr : found->second.get()) {
+            lua_pop(L, 2);
+            return Value(known);
+        }
+    }
+    lua_pop(L, 1);
+    lua_pushvalue(L, index);
+    int reference = luaL_ref(L, LUA_REGISTRYINDEX);
+    lua_pushvalue(L, index);
+    lua_pushinteger(L, reference);
+    lua_rawset(L, -3);
+    lua_pop(L, 1);
+    Keep<T> made(new T(vm, reference));
+    held[reference] = Ref<Counted>(made.get());
+    return Value(made);
+}
+
+Value Binding::get(lua_State* L, int index) {
+    switch (lua_type(L, index)) {
+    case LUA_TBOOLEAN: return Value(bool(lua_toboolean(L, index)));
+    case LUA_TNUMBER:
+        return lua_isinteger(L, index) ? Value(int64_t(lua_tointeger(L, index))) : Value(double(lua_tonumber(L, index)));
+    case LUA_TSTRING: {
+        size_t length = 0;
+        const char* text = lua_tolstring(L, index, &length);
+        return Value(std::string(text, length));
+    }
+    case LUA_TTABLE: return heldValue<LuaTable>(vmOf(L), vmOf(L).held, L, index);
+    case LUA_TFUNCTION: return heldValue<LuaFunction>(vmOf(L), vmOf(L).held, L, index);
+    case LUA_TTHREAD: return heldValue<LuaCoroutine>(vmOf(L), vmOf(L).held, L, index);
+    case LUA_TUSERDATA: {
+        Box* found = box(L, index);
+        if (!found) break;
+        switch (found->kind) {
+        case Box::Kind::Object: return Value(static_cast<ObjectBox*>(found)->alive());
+        case Box::Kind::Place: return Value(static_cast<PlaceBox*>(found)->place);
+        case Box::Kind::Class: return Value(*static_cast<ClassBox*>(found)->type);
+        case Box::Kind::Vector: {
+            auto* v = static_cast<VectorBox*>(found);
+            switch (v->valueKind) {
+            case Value::Kind::Vector2: return Value(Vector2(v->v[0], v->v[1]));
+            case Value::Kind::Vector3: return Value(Vector3(v->v[0], v->v[1], v->v[2]));
+            case Value::Kind::Quaternion: return Value(Quaternion(v->v[3], v->v[0], v->v[1], v->v[2]));
+            case Value::Kind::Color: return Value(Color{v->v[0], v->v[1], v->v[2], v->v[3]});
+            default: return Value(Vector4(v->v[0], v->v[1], v->v[2], v->v[3]));
+            }
+        }
+        }
+        break;
+    }
+    default: break;
+    }
+    return {};
+}
+
+// --- calls
+
+static int withTrace(lua_State* L) {
+    const char* text = luaL_tolstring(L, 1, nullptr);
+    luaL_traceback(L, L, nullptr, 1);
+    lua_createtable(L, 2, 0);
+    lua_pushstring(L, text);
+    lua_rawseti(L, -2, 1);
+    lua_pushvalue(L, -2);
+    lua_rawseti(L, -2, 2);
+    return 1;
+}
+
+void Binding::call(lua_State* L, int arguments, int results) {
+    int handler = lua_gettop(L) - arguments;
+    lua_pushcfunction(L, withTrace);
+    lua_insert(L, handler);
+    int status = lua_pcall(L, arguments, results, handler);
+    lua_remove(L, handler);
+    if (status == LUA_OK) return;
+    std::string text = "a script failed", trace;
+    if (lua_istable(L, -1)) {
+        lua_rawgeti(L, -1, 1);
+        lua_rawgeti(L, -2, 2);
+        if (const char* t = lua_tostring(L, -2)) text = t;
+        if (const char* t = lua_tostring(L, -1)) trace = t;
+        lua_pop(L, 2);
+    } else if (const char* t = lua_tostring(L, -1)) { // the handler itself failed: memory, or a stack that is full
+        text = t;
+    }
+    lua_pop(L, 1);
+    ScriptError error("{0}", text);
+    error.trace = trace;
+    throw error;
+}
+
+// --- the machine
+
+Vm::Vm() {
+    state = luaL_newstate();
+    if (!state) throw Error("there is no memory for another script machine");
+    *static_cast<Vm**>(lua_getextraspace(state)) = this;
+    lua_State* L = state;
+    lua_newtable(L); // Lua function or table -> reference number
+    lua_createtable(L, 0, 1);
+    lua_pushliteral(L, "k");
+    lua_setfield(L, -2, "__mode");
+    lua_setmetatable(L, -2);
+    lua_rawsetp(L, LUA_REGISTRYINDEX, &identityKey);
+    lua_newtable(L); // life -> userdata
+    lua_createtable(L, 0, 1);
+    lua_pushliteral(L, "v");
+    lua_setfield(L, -2, "__mode");
+    lua_setmetatable(L, -2);
+    lua_rawsetp(L, LUA_REGISTRYINDEX, &objectsKey);
+    Binding::open(*this, L);
+    lua_settop(L, 0);
+}
+
+void Vm::close() {
+    if (!state) return;
+    for (auto& [reference, object] : held)
+        if (object) object->destroy(); // reads as none from here on
+    held.clear();
+    lua_close(state);
+    state = running = nullptr;
+    dropped.clear();
+}
+
+static void needOpen(lua_State* state) {
+    if (!state) throw Error("the script machine is closed");
+}
+
+Keep<Function> Vm::compile(std::string_view text, const std::string& chunkName) {
+    needOpen(state);
+    lua_State* L = running ? running : state;
+    KeepTop top(L);
+    // Texts only: damaged bytecode could do anything.
+    if (luaL_loadbufferx(L, text.data(), text.size(), ("@" + chunkName).c_str(), "t") != LUA_OK)
+        throw ScriptError("{0}", lua_tostring(L, -1));
+    return Keep<Function>(Binding::get(L, -1).function());
+}
+std::vector<Value> Vm::runForAll(std::string_view text, const std::string& chunkName, const std::vector<Value>& arguments) {
+    Value results[8];
+    size_t count = compile(text, chunkName)->invoke(arguments.data(), arguments.size(), results, 8);
+    while (count && results[count - 1].isNone()) --count;
+    return std::vector<Value>(results, results + count);
+}
+Value Vm::run(std::string_view text, const std::string& chunkName) {
+    Value result;
+    compile(text, chunkName)->invoke(nullptr, 0, &result, 1);
+    return result;
+}
+
+Value Vm::global(const std::string& name) {
+    needOpen(state);
+    KeepTop top(state);
+    lua_pushglobaltable(state);
+    lua_pushlstring(state, name.data(), name.size());
+    lua_rawget(state, -2);
+    return Binding::get(state, -1);
+}
+void Vm::setGlobal(const std::string& name, const Value& value) {
+    needOpen(state);
+    KeepTop top(state);
+    lua_pushglobaltable(state);
+    lua_pushlstring(state, name.data(), name.size());
+    Binding::push(state, value);
+    lua_rawset(state, -3);
+}
+Keep<Table> Vm::newTable() {
+    needOpen(state);
+    KeepTop top(state);
+    lua_newtable(state);
+    return Keep<Table>(Binding::get(state, -1).table());
+}
+
+void Vm::tick() {
+    if (!state) return;
+    std::vector<int> gone;
+    {
+        std::lock_guard lock(droppedMutex);
+        if (dropped.empty()) return;
+        gone.swap(dropped);
+    }
+    for (int reference : gone) {
+        auto found = held.find(reference);
+        if (found != held.end() && !found->second) held.erase(found);
+        // The number may serve another function next: this one must not be found under it.
+        KeepTop top(state);
+        lua_rawgetp(state, LUA_REGISTRYINDEX, &identityKey);
+        lua_rawgeti(state, LUA_REGISTRYINDEX, reference);
+        lua_pushvalue(state, -1);
+        if (lua_rawget(state, -3) == LUA_TNUMBER && lua_tointeger(state, -1) == reference) {
+            lua_pop(state, 1);
+            lua_pushnil(state);
+            lua_rawset(state, -3);
+        }
+        luaL_unref(state, LUA_REGISTRYINDEX, reference);
+    }
+}
+size_t Vm::memoryInUse() const {
+    return state ? size_t(lua_gc(state, LUA_GCCOUNT)) * 1024 + size_t(lua_gc(state, LUA_GCCOUNTB)) : 0;
+}
+void Vm::collect() {
+    if (!state) return;
+    tick();
+    lua_gc(state, LUA_GCCOLLECT);
+}
+
+}

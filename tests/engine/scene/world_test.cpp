@@ -1,0 +1,259 @@
+#include "tests/support/test_world.h"
+
+using namespace engine;
+
+namespace {
+struct Diary : Component { // writes down what happens to it
+    static inline std::vector<std::string> lines;
+    std::string id = "a";
+    float warmth = 0;
+    Ref<SceneObject> friendly;
+    Ref<Diary> partner;
+    std::vector<Ref<Diary>> group;
+    Event<float> onWarm;
+    void note(std::string what) { lines.push_back(id + " " + what); }
+    void SetWarmth(float value) { warmth = value; }
+    void onCreate() override { note("created"); }
+    void onEnable() override { note("enabled"); }
+    void onStart() override { note("started"); }
+    void onFrame() override { note("frame"); }
+    void onAfterFrame() override { note("after"); }
+    void onDisable() override { note("disabled"); }
+    void onDestroy() override { note("destroyed"); }
+};
+struct Faulty : Component {
+    int frames = 0;
+    void onFrame() override {
+        ++frames;
+        throw Error("out of bandages");
+    }
+};
+std::vector<std::string> taken() { return std::exchange(Diary::lines, {}); }
+using Lines = std::vector<std::string>;
+}
+DESCRIBE(Diary, Component) {
+    field<&Diary::id>("id");
+    field<&Diary::warmth>("warmth");
+    field<&Diary::friendly>("friendly");
+    field<&Diary::partner>("partner");
+    field<&Diary::group>("group");
+    field<&Diary::onWarm>("onWarm");
+    method<&Diary::SetWarmth>("SetWarmth");
+}
+DESCRIBE(Faulty, Component) {}
+
+TEST(World, ComponentsLiveInOrder) {
+    TestWorld world;
+    taken();
+    SceneObject& room = world.create("Room");
+    room.add<Diary>();
+    EXPECT_EQ(taken(), (Lines{"a created", "a enabled"}));
+    world.frames(1);
+    EXPECT_EQ(taken(), (Lines{"a started", "a frame", "a after"}));
+    room.setActive(false);
+    world.frames(1);
+    room.setActive(true);
+    world.frames(1);
+    EXPECT_EQ(taken(), (Lines{"a disabled", "a enabled", "a frame", "a after"}));
+    Ref<SceneObject> ref = room;
+    room.destroy();
+    EXPECT_TRUE(ref && ref->isEnding());
+    world.frames(1);
+    EXPECT_FALSE(ref);
+    EXPECT_EQ(taken(), (Lines{"a frame", "a after", "a disabled", "a destroyed"}));
+    EXPECT_THROW(ref->name(), Error);
+}
+
+TEST(World, RanksOrderComponentsWithinAPhase) {
+    TestWorld world;
+    world.setRanks({{"Diary", 5}, {"Faulty", -5}});
+    taken();
+    world.create("First").add<Diary>().id = "first";
+    world.create("Second").add<Diary>().id = "second";
+    Faulty& faulty = world.create("Third").add<Faulty>();
+    world.frames(2);
+    EXPECT_EQ(faulty.frames, 2); // a failure is one line with its trace, and the frame goes on
+    EXPECT_EQ(world.logged("out of bandages"), 2u);
+    EXPECT_FALSE(world.lines.at(0).trace.empty());
+    EXPECT_EQ(std::count(Diary::lines.begin(), Diary::lines.end(), "second frame"), 2);
+}
+
+TEST(World, DestructionAtOnceEmptiesReferencesButKeepsTheRunningMethodAlive) {
+    struct Suicidal : Object {};
+    TestWorld world;
+    SceneObject& parent = world.create("Patient");
+    SceneObject& child = world.create("Arm", &parent);
+    Diary& diary = child.add<Diary>();
+    Ref<Diary> ref = diary;
+    taken();
+    parent.destroyNow();
+    EXPECT_FALSE(ref);
+    EXPECT_EQ(diary.id, "a"); // the memory is there until the frame ends
+    EXPECT_EQ(world.find("Arm"), nullptr);
+    EXPECT_EQ(world.first<Diary>(), nullptr);
+    world.frames(1);
+    EXPECT_EQ(world.objectCount(), 0u);
+}
+
+TEST(World, PathsMatchFromAnyLevel) {
+    TestWorld world;
+    SceneObject& boot = world.create("Boot");
+    SceneObject& ui = world.create("UIRoot", &boot);
+    SceneObject& offset = world.create("RootOffset", &ui);
+    for (const char* path : {"Boot/UIRoot/RootOffset", "UIRoot/RootOffset", "RootOffset", "/Boot/UIRoot/RootOffset"})
+        EXPECT_EQ(world.find(path), &offset) << path;
+    for (const char* path : {"/UIRoot", "Boot/RootOffset", "UIRoot/Missing", ""}) EXPECT_EQ(world.find(path), nullptr) << path;
+    boot.setActive(false);
+    EXPECT_EQ(world.find("RootOffset"), nullptr);
+}
+
+TEST(World, PlacesFollowTheTree) {
+    TestWorld world;
+    SceneObject& hand = world.create("Hand");
+    hand.setPosition({1, 2, 3});
+    hand.setEulerAngles({0, 90, 0});
+    hand.setLocalScale(Vector3(2));
+    SceneObject& tool = world.create("Tool");
+    tool.setPosition({1, 2, 5});
+    tool.setParent(&hand); // keeps its place
+    EXPECT_LT(distance(tool.position(), {1, 2, 5}), 1e-5f);
+    EXPECT_LT(distance(tool.worldScale(), Vector3(1)), 1e-5f);
+    hand.move({0, 0, 1}); // forward is +x now
+    EXPECT_LT(distance(tool.position(), {2, 2, 5}), 1e-5f);
+    EXPECT_LT(distance(hand.toWorld({0, 0, 1}), {4, 2, 3}), 1e-5f);
+    EXPECT_THROW(tool.setPosition({NAN, 0, 0}), Error);
+    EXPECT_LT(distance(tool.position(), {2, 2, 5}), 1e-5f);
+    EXPECT_THROW(hand.setParent(&tool), Error);
+}
+
+TEST(World, EulerAnglesReadBackExactly) {
+    for (float x : {-80.0f, 0.0f, 35.0f, 89.0f})
+        for (float y : {0.0f, 90.0f, 200.0f, 359.0f})
+            for (float z : {0.0f, 45.0f, 180.0f, 300.0f}) {
+                Vector3 read = eulerAngles(euler(x, y, z));
+                EXPECT_LT(std::abs(deltaAngle(read.x, x)) + std::abs(deltaAngle(read.y, y)) + std::abs(deltaAngle(read.z, z)), 0.02f)
+                    << x << " " << y << " " << z;
+                EXPECT_TRUE(read.x >= 0 && read.x < 360 && read.y >= 0 && read.z < 360);
+            }
+    EXPECT_LT(distance(euler(0, 90, 0) * forward, right), 1e-5f);
+    EXPECT_LT((euler(30, 0, 0) * forward).y, 0); // a positive pitch looks down
+}
+
+static const char* trayJson = R"({
+    "name": "Tray", "position": [0, 1, 0],
+    "components": [{"type": "Diary", "id": "tray", "friendly": {"ref": "Cup"}, "partner": "Cup", "group": ["Cup", "."],
+                    "onWarm": [{"target": "Cup", "call": "SetWarmth"}, {"target": "Cup", "call": "SetActive", "value": false}]}],
+    "children": [{"name": "Cup", "tag": "Ear", "components": [{"type": "Diary", "id": "cup", "warmth": 0.5}]}]
+})";
+
+TEST(Template, FillsFieldsBeforeCreationAndLeadsReferencesIntoTheCopy) {
+    TestWorld world;
+    taken();
+    auto tray = Template::parse(trayJson, "props/tray");
+    Pose pose{{3, 0, 0}, noRotation};
+    SceneObject& first = tray->instantiate(world, nullptr, &pose);
+    EXPECT_EQ(taken(), (Lines{"tray created", "tray enabled", "cup created", "cup enabled"}));
+    EXPECT_EQ(first.name(), "Tray(Clone)");
+    EXPECT_EQ(first.position(), (Vector3{3, 0, 0}));
+    first.get<Diary>()->warmth = 7;
+    SceneObject& second = Template::of(first)->instantiate(world); // a copy of the living one
+    for (SceneObject* made : {&first, &second}) {
+        Diary& diary = *made->get<Diary>();
+        SceneObject* cup = made->child("Cup");
+        EXPECT_EQ(diary.friendly, cup);
+        EXPECT_EQ(diary.partner, cup->get<Diary>());
+        EXPECT_EQ(diary.group, (std::vector<Ref<Diary>>{cup->get<Diary>(), diary}));
+        diary.onWarm.raise(36.5f);
+        EXPECT_EQ(cup->get<Diary>()->warmth, 36.5f);
+        EXPECT_FALSE(cup->isActive());
+    }
+    EXPECT_EQ(second.get<Diary>()->warmth, 7);
+    EXPECT_EQ(second.name(), "Tray(Clone)(Clone)");
+}
+
+TEST(Template, ErrorsNameTheFileAndThePlaceInIt) {
+    TestWorld world;
+    struct {
+        const char *json, *says;
+    } cases[] = {
+        {R"({"components": [{"type": "Diary", "warmth": "hot"}]})", "tray, components/0/warmth: wants a number"},
+        {R"({"components": [{"type": "Diary", "colour": 1}]})", "components/0/colour: Diary has no such field"},
+        {R"({"components": [{"type": "Dairy"}]})", "there is no component Dairy"},
+        {R"({"components": [{"type": "Diary", "friendly": "Cup"}]})", "there is no object Cup"},
+        {R"({"positon": [0, 0, 0]})", "an object has no positon"},
+    };
+    for (auto& c : cases) {
+        try {
+            Template::parse(c.json, "tray")->instantiate(world);
+            ADD_FAILURE() << c.json;
+        } catch (const Error& error) {
+            EXPECT_NE(std::string(error.what()).find(c.says), std::string::npos) << error.what();
+        }
+        EXPECT_EQ(world.objectCount(), 0u + world.roots().size());
+    }
+    EXPECT_THROW(Template::parse("{\n\"name\": }", "tray"), Error);
+    EXPECT_THROW(Template::parse(std::string(5000, '['), "deep"), Error);
+    world.frames(1);
+    EXPECT_EQ(world.objectCount(), 0u);
+}
+
+namespace {
+struct Bell : Component {
+    std::string rung;
+    bool lampOn = false;
+    struct Lamp {
+        explicit Lamp(bool& on) : on(on) { on = true; }
+        ~Lamp() { on = false; }
+        bool& on;
+    };
+    Routine Ring(int times) {
+        for (int i = 0; i < times; ++i) {
+            rung += "ding ";
+            co_await seconds(0.1);
+        }
+    }
+    Routine Alarm() {
+        Lamp lamp(lampOn);
+        co_await Ring(2);
+        rung += "dong ";
+        co_await until([this] { return rung.ends_with("stop "); });
+        auto answer = co_await inPool([] { return 42; });
+        rung += std::to_string(answer);
+        throw Error("the clapper fell off");
+    }
+};
+}
+DESCRIBE(Bell, Component) {}
+
+TEST(Routine, WaitsForTimeForOthersAndForThreads) {
+    TestWorld world;
+    Bell& bell = world.create("Bell").add<Bell>();
+    RoutineHandle alarm = bell.start(bell.Alarm());
+    EXPECT_EQ(bell.rung, "ding "); // the first part runs inside the call
+    world.run(0.12);
+    EXPECT_EQ(bell.rung, "ding ding ");
+    world.run(0.12);
+    EXPECT_EQ(bell.rung, "ding ding dong ");
+    bell.rung += "stop ";
+    for (int i = 0; i < 2000 && alarm->isRunning(); ++i) {
+        world.frames(1);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_EQ(bell.rung, "ding ding dong stop 42");
+    EXPECT_EQ(world.logged("the clapper fell off"), 1u);
+    EXPECT_FALSE(bell.lampOn);
+}
+
+TEST(Routine, EndsWithItsObjectAndLeavesNothingHalfDone) {
+    TestWorld world;
+    Bell& bell = world.create("Bell").add<Bell>();
+    bell.start(bell.Alarm());
+    bell.setEnabled(false); // goes on
+    world.run(0.12);
+    EXPECT_EQ(bell.rung, "ding ding ");
+    EXPECT_TRUE(bell.lampOn);
+    bell.object().setActive(false);
+    EXPECT_FALSE(bell.lampOn);
+    world.run(1);
+    EXPECT_EQ(bell.rung, "ding ding ");
+}

@@ -1,0 +1,250 @@
+#include "engine/script/vm.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+
+namespace Hestan {
+enum class Side { Left, Right };
+struct Reading {
+    int value = 0;
+    float risk = 0;
+};
+class Oximeter : public Component {
+public:
+    float beepVolume = 0.5f;
+    int steps = 3;
+    bool running = false;
+    std::string label = "SpO2";
+    Side side = Side::Right;
+    Vector3 offset{1, 2, 3};
+    std::vector<int> history{97, 98};
+    std::vector<Reading> readings{{97, 0.1f}};
+    std::map<std::string, float> limits{{"low", 90}};
+    Reading last;
+    Ref<Oximeter> twin;
+    Event<float, Oximeter*> OnRead;
+    Callback<bool(int)> CheckCan;
+    Keep<Table> LuaObject;
+    static inline int made = 0;
+
+    void PutOn(Side where) { side = where; }
+    std::string ShowList(int count) { return "number " + std::to_string(count); }
+    std::string ShowList(const std::string& name) { return "name " + name; }
+    float Mix(float a, float b, bool twice) { return (a + b) * (twice ? 2 : 1); }
+    bool Raycast(const Vector3& from, Vector3& hit, int& part) {
+        hit = from + up;
+        part = 7;
+        return true;
+    }
+    Oximeter& Self() { return *this; }
+    std::vector<int>& History() { return history; }
+    void Fail() { throw Error("the battery is flat"); }
+    std::string Say(const std::string& pattern, const Rest& rest) { return pattern + " " + std::to_string(rest.size()); }
+    void Each(std::function<void(int, Oximeter*)> call) { call(1, this); }
+    int StartGame(int a) {
+        HOTFIX(int, StartGame, a);
+        return a + 1;
+    }
+    Routine Blink() { co_return; }
+private:
+    DESCRIBED;
+    int secret = 5;
+};
+}
+using namespace Hestan;
+DESCRIBE_ENUM(Hestan::Side, Left, Right);
+DESCRIBE(Hestan::Reading, Record) {
+    field<&Reading::value>("value");
+    field<&Reading::risk>("risk");
+}
+DESCRIBE(Hestan::Oximeter, Component) {
+    field<&Self::beepVolume>("beepVolume");
+    field<&Self::steps>("steps");
+    field<&Self::running>("running");
+    field<&Self::label>("label");
+    field<&Self::side>("side");
+    field<&Self::offset>("offset");
+    field<&Self::history>("history");
+    field<&Self::readings>("readings");
+    field<&Self::limits>("limits");
+    field<&Self::last>("last");
+    field<&Self::twin>("twin");
+    field<&Self::secret>("secret");
+    field<&Self::made>("made");
+    field<&Self::LuaObject>("LuaObject");
+    event<&Self::OnRead>("OnRead");
+    event<&Self::CheckCan>("CheckCan");
+    method<&Self::PutOn>("PutOn");
+    method<Args<int>::of(&Self::ShowList)>("ShowList");
+    method<Args<const std::string&>::of(&Self::ShowList)>("ShowList");
+    method<&Self::Mix>("Mix").defaults(2.0f, false);
+    method<&Self::Raycast>("Raycast");
+    method<&Self::Self>("Self");
+    method<&Self::History>("History");
+    method<&Self::Fail>("Fail");
+    method<&Self::Say>("Say");
+    method<&Self::Each>("Each");
+    method<&Self::StartGame>("StartGame");
+}
+
+struct ScriptTest : testing::Test {
+    TestWorld world;
+    Oximeter& tool = world.create("Oximeter").add<Oximeter>();
+    Vm vm;
+    ScriptTest() { vm.setGlobal("tool", Value(tool)); }
+    // A script that answers true, or says in its error what is wrong.
+    void check(const std::string& text) {
+        try {
+            EXPECT_TRUE(vm.run(text).flag()) << text;
+        } catch (const ScriptError& error) {
+            ADD_FAILURE() << text << "\n" << error.what() << "\n" << error.trace;
+        }
+    }
+};
+
+TEST_F(ScriptTest, ReachesEverythingThatIsDescribed) {
+    for (const char* text : {
+             "return tool.beepVolume == 0.5 and tool.steps == 3 and math.type(tool.steps) == 'integer'",
+             "tool.beepVolume = 1; tool.running = true; tool.label = 'x'; return tool.running and tool.label == 'x'",
+             "return tool.side == Hestan.Side.Right",
+             "tool:PutOn(Hestan.Side.Left) return tool.side == 0",
+             "return tool:ShowList(4) == 'number 4' and tool:ShowList('coins') == 'name coins'",
+             "return tool:Mix(1) == 3 and tool:Mix(1, 4) == 5 and tool:Mix(1, 4, true) == 10",
+             "local ok, hit, part = tool:Raycast(engine.Vector3(0, 1, 0)) return ok and hit == engine.Vector3(0, 2, 0) and part == 7",
+             "return tool:Self() == tool and ({[tool] = 1})[tool:Self()] == 1",
+             "tool.history[3] = 99; tool:History():add(100) local s = 0 for i, v in ipairs(tool.history) do s = s + v end return #tool.history == 4 and s == 394",
+             "tool.history = {1, 2} return #tool.history == 2 and tool.history[2] == 2 and tool.history[3] == nil",
+             "tool.readings[1].value = 5 return tool.readings[1].value == 5",
+             "tool.last.risk = 0.5 local r = Hestan.Reading{value = 3} tool.readings:add(r) return tool.last.risk == 0.5 and #tool.readings == 2 and tool.readings[2].value == 3",
+             "tool.limits.high = 100 local n = 0 for k, v in pairs(tool.limits) do n = n + v end return n == 190 and tool.limits.none == nil",
+             "Hestan.Oximeter.made = 4 return Hestan.Oximeter.made == 4 and tool.secret == 5",
+             "tool.twin = tool local t = tool.twin tool.twin = nil return t == tool and tool.twin == nil",
+             "return tool:Say('a') == 'a 0' and tool:Say('a', 1, nil, 'x') == 'a 3'",
+             "local got tool:Each(function(n, who) got = who end) return got == tool",
+             "return tool.object.name == 'Oximeter' and tool.object:GetComponent('Hestan.Oximeter') == tool and tool.object:GetComponent(Hestan.Oximeter) == tool",
+             "tool.object.position = engine.Vector3(1, 2, 3) return engine.Find('Oximeter').position.y == 2",
+             "local v = engine.Vector3(3, 4, 0) return v.length == 5 and (v * 2).x == 6 and -v == engine.Vector3(-3, -4, 0) and engine.Quaternion.Euler(0, 90, 0) * engine.Vector3(0, 0, 1) == engine.Vector3(1, 0, 0)",
+             "local o = engine.Create('Cup') o:Destroy() return o.name == 'Cup' and engine.IsAlive(o)",
+         })
+        check(text);
+}
+
+TEST_F(ScriptTest, MisuseIsAnErrorThatExplainsItself) {
+    world.create("Gone").add<Oximeter>();
+    vm.setGlobal("gone", Value(world.find("Gone")->get<Oximeter>()));
+    world.find("Gone")->destroyNow();
+    world.frames(1);
+    struct {
+        const char *text, *says;
+    } cases[] = {
+        {"tool.beepVolume = 'loud'", "beepVolume: wants a number, got the text \"loud\""},
+        {"tool.volume = 1", "a Hestan.Oximeter has no field volume"},
+        {"return tool.volume", "has no volume"},
+        {"tool:PutOn()", "PutOn wants 1 arguments, got 0"},
+        {"tool:ShowList({})", "ShowList has no form that takes (a table)"},
+        {"tool.PutOn(5, 1)", "PutOn wants a Hestan.Oximeter before the colon, got the number 5"},
+        {"tool:PutOn('Up')", "wants a value of Hestan.Side"},
+        {"gone:PutOn(1)", "PutOn: this Hestan.Oximeter is destroyed"},
+        {"return gone.beepVolume", "destroyed"},
+        {"tool:Fail()", "the battery is flat"},
+        {"tool.steps = 1.5", "wants a whole number"},
+        {"tool.steps = 1 << 40", "wants a whole number from"},
+        {"tool.history[9] = 1", "there is no entry 9 in a list of 2"},
+        {"tool.twin = tool.object", "wants a Hestan.Oximeter, got a engine.SceneObject"},
+        {"local function f() return f() + 1 end f()", "stack overflow"},
+        {"local function f() tool:Each(f) end f()", ""},
+        {"error({})", ""},
+        {"Hestan.Oximeter()", "AddComponent"},
+        {"x = nothing.here", "nil value (global 'nothing')"},
+        {"load('\\27Lua')()", ""},
+    };
+    for (auto& c : cases) {
+        try {
+            vm.run(c.text, "prop");
+            ADD_FAILURE() << c.text;
+        } catch (const ScriptError& error) {
+            EXPECT_NE(std::string(error.what()).find(c.says), std::string::npos) << c.text << "\n" << error.what();
+        }
+    }
+    check("return engine.IsAlive(gone) == false and engine.IsAlive(tool)");
+}
+
+TEST_F(ScriptTest, ListenersComeAndGo) {
+    check(R"(heard = 0
+        function hear(value, who) heard = heard + value; last = who end
+        tool.OnRead:add(hear) tool.OnRead:add(hear) return true)");
+    tool.OnRead.raise(2, &tool);
+    check("tool.OnRead:remove(hear) return heard == 4 and last == tool"); // every copy of it
+    tool.OnRead.raise(2, &tool);
+    check("tool.OnRead = hear return heard == 4");
+    tool.OnRead.raise(1, &tool);
+    check("tool.OnRead = nil return heard == 5");
+    EXPECT_TRUE(tool.OnRead.empty());
+    check("tool.CheckCan:add(function() return true end) tool.CheckCan:add(function(n) return n > 3 end) return true");
+    EXPECT_TRUE(tool.CheckCan(4));
+    EXPECT_FALSE(tool.CheckCan(3)); // the last answer counts
+    check("tool.OnRead:add(function() error('no finger') end) return true");
+    tool.OnRead.raise(1, &tool);
+    EXPECT_EQ(world.logged("no finger"), 1u);
+}
+
+TEST_F(ScriptTest, AScriptMayReplaceAnOperation) {
+    EXPECT_EQ(tool.StartGame(1), 2);
+    check("hotfix(Hestan.Oximeter, 'StartGame', function(self, a) return self.steps * a end) return true");
+    EXPECT_EQ(tool.StartGame(5), 15);
+    check("hotfix(Hestan.Oximeter, 'StartGame', nil) return true");
+    EXPECT_EQ(tool.StartGame(1), 2);
+    check("hotfix(Hestan.Oximeter, 'StartGame', function() return 0 end) return true");
+    vm.close();
+    EXPECT_EQ(tool.StartGame(1), 2);
+}
+
+TEST_F(ScriptTest, AClosedMachineLeavesNothingThatLives) {
+    check("tool.LuaObject = {name = 'oximeter', read = function(self, n) return self.name .. n end} tool.OnRead:add(print) return true");
+    EXPECT_EQ(tool.LuaObject->call("read", 5).text(), "oximeter5");
+    EXPECT_TRUE(tool.LuaObject->call("missing").isNone());
+    Vm other;
+    EXPECT_THROW(other.setGlobal("t", Value(tool.LuaObject)), Error);
+    vm.close();
+    EXPECT_FALSE(tool.LuaObject);
+    tool.OnRead.raise(1, &tool);
+    EXPECT_TRUE(other.run("return Hestan.Oximeter ~= nil").flag());
+    EXPECT_TRUE(world.lines.empty());
+}
+
+TEST_F(ScriptTest, RoutinesAreCoroutines) {
+    check(R"(steps = ''
+        handle = tool:StartRoutine(function() steps = steps .. 'a' coroutine.yield() steps = steps .. 'b' coroutine.yield(0.1) steps = steps .. 'c' end)
+        return steps == 'a' and handle.isRunning)");
+    world.frames(1);
+    check("return steps == 'ab'");
+    world.run(0.12);
+    check("return steps == 'abc' and not handle.isRunning");
+    check("tool:StartRoutine(coroutine.create(function() error('lost the thread') end)) return true");
+    EXPECT_EQ(world.logged("lost the thread"), 1u);
+}
+
+TEST_F(ScriptTest, DroppedFunctionsAreReleasedAndNeverMixedUp) {
+    for (int i = 0; i < 300; ++i) {
+        check("tool.OnRead = function() end return true");
+        vm.tick();
+    }
+    size_t before = vm.memoryInUse();
+    for (int i = 0; i < 3000; ++i) {
+        tool.OnRead.removeAll();
+        vm.run("local n = 0 kept = kept or print tool.OnRead = function() n = n + 1 end");
+        vm.tick();
+    }
+    vm.collect();
+    EXPECT_LT(vm.memoryInUse(), before + 100000);
+}
+
+TEST_F(ScriptTest, ModulesComeFromTheLoaderWhichMayRenameThem) {
+    vm.loader = [](std::string& name) -> std::optional<std::string> {
+        name = replaceAll(name, ".", "/");
+        if (name == "gameplay/app") return "app = {} return 3";
+        return std::nullopt;
+    };
+    check("return require('gameplay.app') == 3 and app ~= nil");
+    EXPECT_THROW(vm.run("require('gameplay.missing')"), ScriptError);
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "engine/content/content.h"
+#include "engine/core/log.h"
+#include "engine/scene/template.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+// A world whose clock the test owns: nothing sleeps, chance repeats itself, and all log lines are kept.
+class TestWorld : public engine::World {
+public:
+    TestWorld() {
+        realTime = [this] { return clock.unscaledTime; };
+        dataFolder = engine::files::temporaryFolder("varnholt-test");
+        engine::chance().setSeed(1);
+        formerHandler = engine::theLog().handler();
+        engine::theLog().setHandler(nullptr);
+        tap = engine::theLog().tap([this](const engine::LogLine& line) { lines.push_back(line); });
+    }
+    ~TestWorld() {
+        engine::theLog().untap(tap);
+        engine::theLog().setHandler(formerHandler);
+        engine::theLog().enabled = true;
+        engine::theLog().filter = engine::LogLevel::Info;
+        std::error_code none;
+        std::filesystem::remove_all(dataFolder, none);
+        if (testing::Test::HasFailure())
+            for (auto& line : lines) std::fprintf(stderr, "  logged: %s\n%s\n", line.text.c_str(), line.trace.c_str());
+    }
+
+    void frames(int count, float length = 0.02f) {
+        while (count-- > 0) frame(length);
+    }
+    void run(double seconds, float frameLength = 0.02f) {
+        for (double end = clock.unscaledTime + seconds - 1e-6; clock.unscaledTime < end;) frame(frameLength);
+    }
+    // Frames until the condition holds; false when it does not within the given game seconds.
+    template <class Condition> bool runUntil(Condition condition, double most = 10, float frameLength = 0.02f) {
+        for (double end = clock.unscaledTime + most; !condition(); frame(frameLength))
+            if (clock.unscaledTime > end) return false;
+        return true;
+    }
+
+    size_t logged(std::string_view text) const {
+        return size_t(std::count_if(lines.begin(), lines.end(),
+                                    [&](auto& line) { return line.text.find(text) != std::string::npos; }));
+    }
+    std::vector<engine::LogLine> lines;
+
+private:
+    std::shared_ptr<engine::LogHandler> formerHandler;
+    int tap = 0;
+};
