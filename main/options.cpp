@@ -1,0 +1,46 @@
+#include "main/options.h"
+
+#include "engine/core/error.h"
+
+#include <functional>
+#include <map>
+
+using engine::Error;
+
+std::string Options::help() {
+    return "varnholt --content ROOT [--data DIR] [--no-window] [--devices FILE] [--seconds N] [--fast]\n"
+           "         [--picture FILE.png [--every K]]\n";
+}
+
+static double number(const std::string& option, const std::string& text) {
+    double value = 0;
+    if (!engine::parseNumber(text, value) || !(value >= 0 && value < 1e9)) throw Error("{0} wants a number of seconds, not \"{1}\"", option, text);
+    return value;
+}
+
+Options Options::read(int count, char** words) {
+    Options options;
+    const std::map<std::string, std::function<void(const std::string&)>> valued = {
+        {"--content", [&](auto& text) { options.content = text; }},
+        {"--data", [&](auto& text) { options.data = text; }},
+        {"--devices", [&](auto& text) { options.devices = text; }},
+        {"--picture", [&](auto& text) { options.picture = text; }},
+        {"--seconds", [&](auto& text) { options.seconds = number("--seconds", text); }},
+        {"--every", [&](auto& text) { options.every = number("--every", text); }},
+    };
+    for (int i = 1; i < count; ++i) {
+        std::string word = words[i];
+        if (word == "--no-window") {
+            options.window = false;
+        } else if (word == "--fast") {
+            options.fast = true;
+        } else if (auto found = valued.find(word); found != valued.end()) {
+            if (++i == count) throw Error("{0} wants a value after it", word);
+            found->second(words[i]);
+        } else {
+            throw Error("there is no option {0}\n{1}", word, help());
+        }
+    }
+    if (options.content.empty()) throw Error("--content names the folder with the game's content\n{0}", help());
+    return options;
+}

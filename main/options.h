@@ -1,0 +1,16 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+// What the program was asked to do on its command line.
+struct Options {
+    std::filesystem::path content, data, devices, picture;
+    bool window = true;
+    bool fast = false;   // does not wait for the clock
+    double seconds = 0;  // of game time until an orderly quit; 0: until the player quits
+    double every = 0;    // a picture each so many seconds
+
+    static Options read(int count, char** words); // throws an Error that says what is wrong
+    static std::string help();
+};

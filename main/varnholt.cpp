@@ -1,0 +1,58 @@
+#include "main/options.h"
+
+#include "engine/content/content.h"
+#include "engine/core/log.h"
+#include "engine/core/settings.h"
+#include "engine/scene/template.h"
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+
+using namespace engine;
+
+static volatile std::sig_atomic_t asked = 0; // by the terminal or the system to end
+
+static std::filesystem::path usualDataFolder() {
+    if (const char* given = std::getenv("XDG_DATA_HOME")) return std::filesystem::path(given) / "varnholt";
+    if (const char* home = std::getenv("HOME")) return std::filesystem::path(home) / ".local/share/varnholt";
+    return "varnholt-data";
+}
+
+static void play(const Options& options) {
+    World world;
+    world.dataFolder = options.data.empty() ? usualDataFolder() : options.data;
+    std::filesystem::create_directories(world.dataFolder);
+    world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
+    content().addFolder(options.content);
+    content().load<Template>("scenes/boot")->load(world, "boot");
+
+    constexpr float frameLength = 1 / 72.0f;
+    double last = world.realTime();
+    while (!world.isOver()) {
+        double now = world.realTime();
+        if (!options.fast && now - last < frameLength) {
+            std::this_thread::sleep_for(std::chrono::duration<double>(frameLength - (now - last)));
+            now = world.realTime();
+        }
+        world.frame(options.fast ? frameLength : float(now - last));
+        last = now;
+        bool done = options.seconds > 0 && world.clock.time >= options.seconds;
+        if (asked || done) {
+            asked = 0;
+            world.quit(); // the game may refuse once, to put its things in order
+        }
+    }
+}
+
+int main(int count, char** words) {
+    std::signal(SIGINT, [](int) { asked = 1; });
+    std::signal(SIGTERM, [](int) { asked = 1; });
+    try {
+        play(Options::read(count, words));
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "varnholt: %s\n", error.what());
+        return 1;
+    }
+}
