@@ -21,6 +21,10 @@ enum class Callbacks : uint32_t {
 // What an object can do. Override the callbacks that you need, publicly; describe the class with DESCRIBE.
 class Component : public Object {
 public:
+    // Components of a size lie side by side, as each frame walks over thousands of them.
+    static void* operator new(size_t size);
+    static void operator delete(void* memory, size_t size);
+
     SceneObject& object() const { return *owner; }
     World& world() const;
 

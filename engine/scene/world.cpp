@@ -41,6 +41,39 @@ World::~World() {
 
 // --- the frame
 
+static bool before(int rankA, uint64_t serialA, int rankB, uint64_t serialB) {
+    return rankA != rankB ? rankA < rankB : serialA < serialB;
+}
+
+void PhaseList::merge() {
+    auto order = [](Component* a, Component* b) { return before(a->rank, a->serial, b->rank, b->serial); };
+    std::sort(added.begin(), added.end(), order);
+    size_t old = items.size();
+    items.insert(items.end(), added.begin(), added.end());
+    std::inplace_merge(items.begin(), items.begin() + ptrdiff_t(old), items.end(), order);
+    added.clear();
+}
+
+template <void (Component::*callback)()> void PhaseList::run(const char* during) {
+    if (!added.empty()) merge();
+    for (size_t i = 0; i < items.size(); ++i) {
+        // They lie all over the memory: fetch the ones to come while this one works.
+        if (i + 8 < items.size()) __builtin_prefetch(items[i + 8]);
+        Component* c = items[i];
+        if (!c->running) continue;
+        try {
+            (c->*callback)();
+        } catch (...) {
+            logException(format("{0} of {1}", during, classOf(*c).name));
+        }
+    }
+}
+void PhaseList::compact() {
+    auto stopped = [](Component* c) { return !c->running || c->dead; };
+    std::erase_if(items, stopped);
+    std::erase_if(added, stopped);
+}
+
 void World::frame(float passed) {
     float real = std::isfinite(passed) && passed > 0 ? passed : 0;
     clock.unscaledFrameTime = real;
@@ -60,7 +93,7 @@ void World::frame(float passed) {
     runStage(Stage::StepsDone);
 
     startWaiting();
-    frames.run(&Component::onFrame, "a frame callback");
+    frames.run<&Component::onFrame>("a frame callback");
 
     runDelayedCalls();
     runRoutines(RunningRoutine::Wait::Frame);
@@ -68,11 +101,11 @@ void World::frame(float passed) {
     runStage(Stage::Animate);
 
     runStage(Stage::AfterFrame);
-    afterFrames.run(&Component::onAfterFrame, "an after-frame callback");
+    afterFrames.run<&Component::onAfterFrame>("an after-frame callback");
     runStage(Stage::Layout);
-    beforeRenders.run(&Component::onBeforeRender, "a before-render callback");
+    beforeRenders.run<&Component::onBeforeRender>("a before-render callback");
     runStage(Stage::Draw);
-    guis.run(&Component::onGui, "an on-screen panel");
+    guis.run<&Component::onGui>("an on-screen panel");
     runStage(Stage::Sound);
 
     runRoutines(RunningRoutine::Wait::FrameEnd);
@@ -81,7 +114,7 @@ void World::frame(float passed) {
 
 void World::step() {
     clock.inStep = true;
-    steps.run(&Component::onStep, "a physics-step callback");
+    steps.run<&Component::onStep>("a physics-step callback");
     runStage(Stage::StepStart);
     runStage(Stage::Simulate);
     runRoutines(RunningRoutine::Wait::Step);
@@ -103,35 +136,6 @@ void World::at(Stage stage, std::function<void()> work, int order) {
 void World::runStage(Stage stage) {
     auto& list = stages[int(stage)];
     for (size_t i = 0; i < list.size(); ++i) guarded("a stage of the frame", list[i].call);
-}
-
-static bool before(int rankA, uint64_t serialA, int rankB, uint64_t serialB) {
-    return rankA != rankB ? rankA < rankB : serialA < serialB;
-}
-
-void PhaseList::run(void (Component::*callback)(), const char* during) {
-    if (!added.empty()) {
-        auto order = [](Component* a, Component* b) { return before(a->rank, a->serial, b->rank, b->serial); };
-        std::sort(added.begin(), added.end(), order);
-        size_t old = items.size();
-        items.insert(items.end(), added.begin(), added.end());
-        std::inplace_merge(items.begin(), items.begin() + ptrdiff_t(old), items.end(), order);
-        added.clear();
-    }
-    for (size_t i = 0; i < items.size(); ++i) {
-        Component* c = items[i];
-        if (!c->running) continue;
-        try {
-            (c->*callback)();
-        } catch (...) {
-            logException(format("{0} of {1}", during, classOf(*c).name));
-        }
-    }
-}
-void PhaseList::compact() {
-    auto stopped = [](Component* c) { return !c->running || c->dead; };
-    std::erase_if(items, stopped);
-    std::erase_if(added, stopped);
 }
 
 void World::startWaiting() {

@@ -39,10 +39,11 @@ enum class Stage {
 
 struct PhaseList {
     void add(Component& component) { added.push_back(&component); }
-    void run(void (Component::*callback)(), const char* during);
+    template <void (Component::*callback)()> void run(const char* during);
     void compact(); // without those that stopped
 
 private:
+    void merge();
     std::vector<Component*> items, added;
 };
 

@@ -49,6 +49,8 @@ struct Binding {
     }
     // Calls the function below its arguments; a failure becomes a ScriptError with the script's lines.
     static void call(lua_State* L, int arguments, int results);
+    static int withTrace(lua_State* L); // the handler of such a call
+    [[noreturn]] static void fail(lua_State* L); // with what it left on the stack
 
     // Every C++ function that Lua calls stands in here: exceptions become Lua errors once all destructors have run,
     // and Lua's own errors pass.

@@ -43,10 +43,11 @@ public:
     size_t invoke(const Value* arguments, size_t count, Value* results, size_t wanted) override {
         lua_State* L = enter();
         KeepTop top(L);
+        lua_pushcfunction(L, Binding::withTrace);
         lua_rawgeti(L, LUA_REGISTRYINDEX, reference);
         for (size_t i = 0; i < count; ++i) Binding::push(L, arguments[i]);
-        Binding::call(L, int(count), int(wanted));
-        for (size_t i = 0; i < wanted; ++i) results[i] = Binding::get(L, top.top + 1 + int(i));
+        if (lua_pcall(L, int(count), int(wanted), top.top + 1) != LUA_OK) Binding::fail(L);
+        for (size_t i = 0; i < wanted; ++i) results[i] = Binding::get(L, top.top + 2 + int(i));
         return wanted;
     }
     Keep<Function> coroutine() override;
@@ -260,7 +261,7 @@ Value Binding::get(lua_State* L, int index) {
 
 // --- calls
 
-static int withTrace(lua_State* L) {
+int Binding::withTrace(lua_State* L) {
     const char* text = luaL_tolstring(L, 1, nullptr);
     luaL_traceback(L, L, nullptr, 1);
     lua_createtable(L, 2, 0);
@@ -277,7 +278,10 @@ void Binding::call(lua_State* L, int arguments, int results) {
     lua_insert(L, handler);
     int status = lua_pcall(L, arguments, results, handler);
     lua_remove(L, handler);
-    if (status == LUA_OK) return;
+    if (status != LUA_OK) fail(L);
+}
+
+void Binding::fail(lua_State* L) {
     std::string text = "a script failed", trace;
     if (lua_istable(L, -1)) {
         lua_rawgeti(L, -1, 1);

@@ -1,3 +1,4 @@
+#include "tests/support/allocations.h"
 #include "tests/support/test_world.h"
 
 using namespace engine;
@@ -256,4 +257,17 @@ TEST(Routine, EndsWithItsObjectAndLeavesNothingHalfDone) {
     EXPECT_FALSE(bell.lampOn);
     world.run(1);
     EXPECT_EQ(bell.rung, "ding ding ");
+}
+
+TEST(World, ASteadyFrameTakesNoMemory) {
+    TestWorld world;
+    for (int i = 0; i < 100; ++i) world.create("Ward").add<Diary>().onWarm.add([](float) {});
+    world.frames(3);
+    for (SceneObject* ward : std::vector<SceneObject*>(world.roots())) SceneObject::destroyNow(*ward->get<Diary>()); // they write
+    Bell& bell = world.create("Bell").add<Bell>();
+    bell.callEvery(0, 0.01f, [] {});
+    world.frames(3);
+    size_t before = allocations();
+    world.frames(50);
+    EXPECT_EQ(allocations(), before);
 }
