@@ -372,11 +372,15 @@ void World::takeMoved(std::vector<SceneObject*>& into) {
 
 // --- the end of the program, and its window's focus
 
+int World::addQuitQuery(std::function<bool()> query) {
+    quitQueries[++lastQuery] = std::move(query);
+    return lastQuery;
+}
 void World::quit() {
     if (over) return;
     bool may = true;
     auto queries = quitQueries;
-    for (auto& query : queries) guarded("a quit query", [&] { may &= query(); });
+    for (auto& [number, query] : queries) guarded("a quit query", [&] { may &= query(); });
     if (!may) return;
     closing = true;
     onQuitting.raise();

@@ -104,13 +104,15 @@ public:
     bool hasMoved() const { return !moved.empty(); }
 
     // --- the end
-    std::vector<std::function<bool()>> quitQueries; // each may refuse
+    int addQuitQuery(std::function<bool()> query); // each may refuse; returns a number to take it off by
+    void removeQuitQuery(int number) { quitQueries.erase(number); }
     void quit();                                    // asks them; `isOver` then tells the loop
     void quitNow() { over = true; }
     bool isOver() const { return over; }
     bool isQuitting() const { return over || closing; }
     void setFocus(bool focused);
     bool isFocused = true;
+    bool runsInBackground = false; // else it stands still while another window has the focus
 
     Event<> onQuitting;
     Event<SceneObject&> onSceneLoaded; // for each root
@@ -165,6 +167,8 @@ private:
         bool gone = false;
     };
 
+    std::map<int, std::function<bool()>> quitQueries;
+    int lastQuery = 0;
     std::vector<Work> stages[int(Stage::Count)];
     PhaseList steps, frames, afterFrames, beforeRenders, guis;
     std::vector<Ref<Component>> toStart;
