@@ -23,6 +23,7 @@ static void play(const Options& options) {
     World world;
     world.dataFolder = options.data.empty() ? usualDataFolder() : options.data;
     std::filesystem::create_directories(world.dataFolder);
+    world.packagedFolder = options.content;
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
     content().addFolder(options.content);
     content().load<Template>("scenes/boot")->load(world, "boot");

@@ -61,7 +61,8 @@ public:
     Clock clock;
     std::function<double()> realTime; // seconds since the start; a test sets its own
     std::unique_ptr<StoredSettings> settings = std::make_unique<StoredSettings>();
-    std::filesystem::path dataFolder; // the persistent one
+    std::filesystem::path dataFolder;     // the persistent one
+    std::filesystem::path packagedFolder; // what came with the program; only read
 
     // One whole frame of so many real seconds.
     void frame(float seconds);
