@@ -6,7 +6,7 @@
 namespace engine {
 
 // Where an action gets its value: "<XRController>{LeftHand}/{grip}", "<Keyboard>/w", "<Mouse>/delta",
-// "<Gamepad>/leftStick". Four paths together make a stick of four keys.
+// "<Gamepad>/leftStick/x". Four paths together make a stick of four keys.
 struct InputBinding {
     std::string path;
     std::string up, down, left, right;
@@ -33,11 +33,12 @@ public:
     Vector2 value2D() const;
     bool isPressed() const;
     bool wasPerformed() const; // in this frame
-    Event<InputAction&> performed; // as the frame begins
+    Event<InputAction*> performed; // as the frame begins
 
 private:
-    friend class InputActions;
+    friend struct EnabledActions;
     void beginFrame(const Input& input);
+    Vector2 read(const Input& input) const;
     bool enabled = false, wasPressed = false;
     Vector2 before{0};
     uint64_t performedIn = 0;

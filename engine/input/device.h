@@ -22,7 +22,9 @@ enum class Control : uint8_t {
     ButtonSouth, ButtonEast, ButtonWest, ButtonNorth, Dpad, Start, Select,
     Count
 };
-std::optional<Control> controlNamed(std::string_view name); // whatever the case of its letters
+// By name, whatever the case of its letters.
+std::optional<int64_t> valueNamed(const std::type_info& enumeration, std::string_view name);
+std::optional<Control> controlNamed(std::string_view name);
 
 // A headset, a tracked controller or a game controller. It reads as none for all who refer to it once it is unplugged.
 class InputDevice : public Counted {

@@ -41,9 +41,20 @@ private:
     friend class Input;
     using Set = std::bitset<size_t(Button::Count)>;
     static bool has(const Set& set, Button b) { return size_t(b) < set.size() && set[size_t(b)]; }
-    void report(Button b, bool isDown);
-    void releaseAll();
-    void beginFrame(Buttons& next);
+    void report(Button b, bool isDown) {
+        if (size_t(b) >= held.size() || held[size_t(b)] == isDown) return;
+        held[size_t(b)] = isDown;
+        (isDown ? down : up)[size_t(b)] = true;
+    }
+    void releaseAll() {
+        up |= held;
+        held.reset();
+    }
+    void beginFrame(Buttons& next) {
+        *this = next;
+        next.down.reset();
+        next.up.reset();
+    }
     Set held, down, up;
 };
 
@@ -66,6 +77,7 @@ public:
     Buttons<MouseButton> mouse;
     Vector2 mousePosition{0}, mouseDelta{0}; // pixels, from the lower left corner
     Vector2 scroll{0};                       // in notches
+    std::string typedText;                   // as the player's keyboard layout has it, UTF-8
     bool showsCursor = true, locksCursor = false; // the window follows these
 
     // --- touches: a finger keeps its number and its place in the list from touch-down until the frame after its end
@@ -75,12 +87,16 @@ public:
     bool hasTouchscreen = false; // set by the driver
     size_t deviceCount() const;  // keyboard, mouse and touchscreen included
 
+    // "Horizontal" and "Vertical" of keys and sticks, "Mouse X", "Mouse Y" and "Mouse ScrollWheel".
+    float axis(std::string_view name) const;
+
     // --- for drivers, recordings and tests
     void report(Key key, bool isDown) { nextKeys.report(key, isDown); }
     void report(MouseButton button, bool isDown);
     void moveMouse(Vector2 position) { moveMouse(position, position - nextMousePosition); }
     void moveMouse(Vector2 position, Vector2 delta); // a locked cursor stays where it is and still has a delta
     void turnWheel(Vector2 notches) { nextScroll += notches; }
+    void type(std::string_view text) { nextText += text; }
     // `contact` is any number that names the finger from its touch-down to its end.
     void report(int64_t contact, TouchPhase phase, Vector2 position, float pressure = 1);
     InputDevice& connect(uint32_t traits, std::string name);
@@ -91,10 +107,11 @@ public:
 private:
     struct Contact {
         int64_t id;
-        Touch touch;
-        std::optional<TouchPhase> ended; // reported, but its touch-down has not been shown yet
-        bool isNew = true, hasMoved = false;
+        Touch shown;
+        Vector2 position;                  // where it is by now
+        TouchPhase end = TouchPhase::None; // reported, but not shown yet
     };
+    Contact* contact(int64_t id);
     void beginFrame();
     void beginTouches();
 
@@ -105,6 +122,7 @@ private:
     Buttons<Key> nextKeys;
     Buttons<MouseButton> nextMouse;
     Vector2 nextMousePosition{0}, nextMouseDelta{0}, nextScroll{0};
+    std::string nextText;
 };
 
 }

@@ -5,7 +5,6 @@
 namespace engine {
 
 // Keyboard, mouse, touches and game controllers of the window, read at the start of each frame while it lives.
-// The window must have been opened.
 class SdlDevices {
 public:
     explicit SdlDevices(World& world);

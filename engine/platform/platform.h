@@ -9,6 +9,8 @@ namespace engine {
 enum class DeviceKind { Unknown, Handheld, Console, Desktop };
 enum class Reachability { None, Carrier, Local };
 
+std::string languageOf(std::string_view locale); // "de_DE.UTF-8": "German"
+
 // The machine that the game runs on, and what the game asks of it: world.part<Platform>(). A fresh one is scripted: it
 // only remembers what it was asked, which is right for tests. `useThisMachine` puts the real one behind it.
 class Platform {

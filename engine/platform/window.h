@@ -4,7 +4,7 @@
 
 namespace engine {
 
-// The game's window with an OpenGL ES 3.2 context. It tells the world when it gets or loses the focus and when the
+// The game's window with an OpenGL ES 3.2 context (through EGL, as off-screen drawing has it). It tells the world when it gets or loses the focus and when the
 // player closes it, and follows what `Input` wants of the cursor and `Platform` of the screen's sleep.
 class Window {
 public:
@@ -16,11 +16,10 @@ public:
     Vector2 size() const; // in pixels
     void makeCurrent();   // the context, for this thread
     void present();       // shows what was drawn, and waits for the screen
-    void* procedure(const char* name) const; // of the context
 
 private:
     struct State;
-    std::unique_ptr<State> state;
+    std::shared_ptr<State> state;
 };
 
 }
