@@ -35,10 +35,10 @@ public:
     void setKinematic(bool kinematic); // a body that becomes kinematic stops
     bool usesGravity() const { return gravity; }
     void setUsesGravity(bool uses);
-    float damping() const { return linearDamping; } // share of the velocity lost in a second
-    void setDamping(float share);
+    float damping() const { return linearDamping; } // 1 / s: 0.1 loses about a tenth of the velocity in a second
+    void setDamping(float damping);
     float angularDamping() const { return theAngularDamping; }
-    void setAngularDamping(float share);
+    void setAngularDamping(float damping);
     float maxAngularVelocity() const { return mostAngular; } // radians a second
     void setMaxAngularVelocity(float most);
     Freeze constraints() const { return frozen; }

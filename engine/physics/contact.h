@@ -12,7 +12,7 @@ struct ContactPoint {
     Ref<Collider> collider, otherCollider;
 };
 
-// Two bodies, or a body and what stands still, that touch. The component that hears of it is on the own side.
+// Two colliders that touch. The component that hears of it is on the own side.
 struct Contact {
     Ref<Collider> ownCollider;
     Ref<Collider> collider;  // the other one
