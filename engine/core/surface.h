@@ -12,7 +12,6 @@ class Surface : public Asset {
 public:
     virtual std::span<const Vector3> points() const = 0;
     virtual std::span<const uint32_t> triangles() const = 0; // three indices each; (A, B, C) faces (B - A) x (C - A)
-    uint32_t surfaceVersion = 0; // counted up by whoever changes the points, so that colliders follow
 };
 
 // The plain one, for forms that are made at run time.

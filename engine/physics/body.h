@@ -78,15 +78,13 @@ public:
     // The pose in the simulation, whatever is shown.
     Pose simulatedPose() const;
 
-    void onCreate() override;
     void onEnable() override;
     void onDisable() override;
-    void onDestroy() override;
     void onTreeChange() override;
+    BodyState& inside() const { return *state; }
 
 private:
     DESCRIBED;
-    friend class Physics;
     friend struct BodyState;
     void push(const Vector3& linear, const Vector3& turning, ForceMode mode);
 

@@ -43,14 +43,12 @@ public:
 
 protected:
     void changeShape(); // after its measures changed
+    std::unique_ptr<ColliderState> state;
 
 private:
     DESCRIBED;
-    friend class Physics;
-    friend struct ColliderState;
     bool trigger = false;
     Keep<PhysicsMaterial> theMaterial;
-    std::unique_ptr<ColliderState> state;
 };
 
 class BoxCollider : public Collider {

@@ -18,13 +18,13 @@ public:
 class TriggerResponse : public Component {
 public:
     virtual void ResetComponent() {}
-    // Done when true; otherwise it is called again each frame before the responses after it.
+    // Done when true; otherwise those after it wait, and it is called again in the next frame.
     virtual bool ExecuteAction(SceneObject* collisionObject) = 0;
     virtual void Validation() {}
 };
 
 // Each frame while something is inside and all conditions hold, the responses run in order with that object; then the
-// conditions are reset.
+// conditions are reset. What has no body, and is no person, was there before: floors and walls do not count.
 class TriggerBox : public Component {
 public:
     std::vector<Ref<TriggerCondition>> conditions; // without any listed: those on its object, in order
@@ -44,13 +44,14 @@ public:
 
 private:
     DESCRIBED;
+    bool answer(Ref<SceneObject> object); // whether all responses to it are done
     struct Visitor {
         Ref<Collider> collider;
         Ref<SceneObject> object;
+        size_t done = 0; // responses to it, since the conditions were last reset
         bool answered = false;
     };
     std::vector<Visitor> visitors;
-    size_t next = 0; // the response that is not done yet
 };
 
 }
