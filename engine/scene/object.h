@@ -123,6 +123,8 @@ public:
     Vector3 vectorToLocal(const Vector3& vector) const { return transformDirection(inverseMatrix(), vector); }
     uint32_t placeVersion() const { return version; } // changes whenever its world place may have changed
 
+    void tellSizeChange(); // to its components
+
     // For the physics room: written places of watched objects are listed in `World::takeMoved`.
     void watchPlace(bool watch);
 
