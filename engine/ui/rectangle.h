@@ -35,8 +35,8 @@ public:
     void setOffsetMin(Vector2 offset);
     void setOffsetMax(Vector2 offset);
 
-    Vector2 size() const { return theSize; }
-    Rect rect() const { return {-thePivot.x * theSize.x, -thePivot.y * theSize.y, theSize.x, theSize.y}; } // around its pivot
+    Vector2 size() const;
+    Rect rect() const; // around its pivot
     void setSize(int axis, float size); // with the anchors as they are; 0 is across, 1 upright
     void setSize(Vector2 size) { setSize(0, size.x), setSize(1, size.y); }
     void fillParent();
@@ -58,9 +58,14 @@ public:
 
 private:
     Vector2 anchorPoint() const; // what `anchoredPosition` counts from, in the parent's space
-    void readPlace();
+    Vector2 placeOfObject() const { return Vector2(object().localPosition()); }
+    void changed();
 
-    Vector2 anchorLow{0.5f}, anchorHigh{0.5f}, thePivot{0.5f}, anchored{0}, delta{100}, theSize{100}, placedAt{0};
+    Vector2 anchorLow{0.5f}, anchorHigh{0.5f}, thePivot{0.5f}, anchored{0}, delta{100};
+    std::optional<Vector2> authored; // the object's place in content, which counts until a position is set here
+    Vector2 placedAt{0}, toldSize{0}, toldPivot{0};
+    bool isPlaced = false, isTold = false;
+};
     bool isPlaced = false, told = false;
 };
 
