@@ -21,13 +21,15 @@ public:
     float scaleFactor = 1;      // pixels of the screen for a unit
     float referencePixelsPerUnit = 100; // how many pixels of a picture make a unit
 
-    Canvas& root(); // the outermost one
-    bool isRoot() { return &root() == this; }
-    CanvasMode mode() { return root().renderMode; }
-    Camera* eventCamera(); // none for an overlay
+    Canvas& root() const; // the outermost one
+    bool isRoot() const { return &root() == this; }
+    CanvasMode mode() const { return root().renderMode; }
+    Camera* eventCamera() const; // none for an overlay
     Rectangle& rectangle();
-    Rect pixelRect();
-    static Canvas* above(const SceneObject& object); // nearest active one, or none
+    Rect pixelRect() const;
+    void placeOnScreen(); // in Overlay and Camera mode; the frame's layout does it
+    static Canvas* above(const SceneObject& object); // the nearest one, or none
+    bool drawsItself() const { return overrideSorting || isRoot(); }
     static void forceUpdate();                       // layout and meshes of all, at once
 
     void onCreate() override;
@@ -47,11 +49,15 @@ public:
     Match screenMatchMode = Match::WidthOrHeight;
     float matchWidthOrHeight = 0; // 0 follows the width, 1 the height
     float referencePixelsPerUnit = 100;
-    float dynamicPixelsPerUnit = 1; // in the world: how finely text is drawn
+    // In the world: how finely plain labels are drawn. A letter has at most 500 pixels, so a large value makes it smaller.
+    float dynamicPixelsPerUnit = 1;
 
-    void apply();
+    void apply(Canvas& canvas);
     void onEnable() override;
     void onDisable() override;
+
+private:
+    float drawnFor = 1;
 };
 
 // Fades, silences or opens all below it.
@@ -66,6 +72,9 @@ public:
         bool interactable = true, blocksRaycasts = true;
     };
     static Effect at(const SceneObject& object); // of all groups at and above it
+
+    void onEnable() override;
+    void onDisable() override;
 };
 
 }

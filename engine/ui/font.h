@@ -1,11 +1,10 @@
 #pragma once
 
 #include "engine/core/files.h"
+#include "engine/core/maths.h"
 #include "engine/core/object.h"
 
-#include <map>
 #include <memory>
-#include <unordered_map>
 
 namespace engine {
 
@@ -35,18 +34,16 @@ public:
     bool has(char32_t letter) const;
     float ascent() const, descent() const, lineHeight() const; // in parts of its size; descent is below 0
 
-    Texture* page(int number);
+    Texture* page(int number) const;
     int pageCount() const;
-    void upload(); // new letters reach their textures
-    void clear();  // forgets all letters; the textures keep their size
-    uint32_t version() const { return theVersion; } // changes when letters that were in use moved
+    void clear(); // forgets all letters and shows all labels anew; its textures keep their size
 
-    static constexpr int letterSize = 48, spread = 6, pageSize = 1024; // pixels
+    // Pixels: of a letter's square, of the soft edge around it, of a texture's side.
+    static constexpr int letterSize = 48, spread = 6, pageSize = 2048;
 
 private:
     struct Face;
     std::unique_ptr<Face> face;
-    uint32_t theVersion = 1;
 };
 
 }

@@ -11,7 +11,7 @@ struct UiVertex {
     Vector3 position{0}; // in the space of the graphic's object
     Color color{1, 1, 1, 1};
     Vector2 uv{0};
-    Vector2 extra{0}; // letters: how sharp their edge is, and how far it lies outside for bold ones
+    float weight = 0; // letters: how far their edge is moved out
 };
 
 // What one graphic shows of one texture.
@@ -68,12 +68,14 @@ public:
 
 protected:
     friend class CanvasDrawing;
+    friend class Panels;
     DESCRIBED;
     Color theColor{1, 1, 1, 1}, tint{1, 1, 1, 1}, tintFrom, tintTo;
     float fadeTime = 0, fadeLength = 0;
     Keep<Material> theMaterial;
     std::vector<UiMesh> built;
     bool isBuilt = false;
+    bool glide(float passed); // false when its tint has arrived
 };
 
 // Shows what is below it only inside its own graphic's rectangle.
@@ -85,7 +87,7 @@ public:
     void onDisable() override;
 };
 
-// The same in the shape of its graphic's picture.
+// The same, with the edge of its graphic's rectangle; the graphic itself may stay hidden.
 class Mask : public Component {
 public:
     bool showMaskGraphic = true;

@@ -52,6 +52,10 @@ public:
 
 private:
     DESCRIBED;
+    float unitsPerPixel() const;
+    void buildSliced(UiMesh& mesh, const Rect& place, const Rect& uv);
+    void buildTiled(UiMesh& mesh, const Rect& place, const Rect& uv);
+    void buildFilled(UiMesh& mesh, const Rect& place, const Rect& uv);
     Keep<Sprite> theSprite;
     Type theType = Type::Simple;
     FillMethod theMethod = FillMethod::Radial360;

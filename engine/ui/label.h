@@ -34,8 +34,9 @@ public:
     bool autoSize() const { return fitsSize; } // the largest size between the two that fits
     void setAutoSize(bool fits);
     float minSize() const { return least; }
+    void setMinSize(float size);
     float maxSize() const { return most; }
-    void setSizeRange(float min, float max);
+    void setMaxSize(float size);
     float lineSpacing() const { return lineGap; } // 1 is the font's own
     void setLineSpacing(float spacing);
     int maxVisibleCharacters() const { return mostShown; }
@@ -78,12 +79,16 @@ public:
     LayoutSize layoutSize(int axis) override;
     void onSizeChange() override;
 
+protected:
+    virtual float shownSize() { return theSize; }
+
 private:
     DESCRIBED;
     struct Layout;
     void changed();
     const Layout& layout();
-    Layout laidOut(Vector2 size, float fontSize, bool measureOnly);
+    Layout laidOut(Vector2 room, float size);
+    void drawLines(UiMesh& mesh, const Layout& layout) const;
 
     std::string theText;
     Keep<Font> theFont;
@@ -94,7 +99,12 @@ private:
     bool wrapping = true, rich = true, fromRight = false, fitsSize = false;
     int mostShown = 99999;
     std::shared_ptr<Layout> present;
-    uint32_t fontVersion = 0;
+    std::vector<Vector3> movedBy; // single letters
+};
+
+// The simple kind: on a canvas in the world it follows the scaler's pixels per unit.
+class PlainLabel : public Label {
+    float shownSize() override;
 };
 
 }
