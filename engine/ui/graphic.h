@@ -1,11 +1,9 @@
 #pragma once
 
+#include "engine/graphics/material.h"
 #include "engine/ui/canvas.h"
 
 namespace engine {
-
-class Material;
-class Texture;
 
 struct UiVertex {
     Vector3 position{0}; // in the space of the graphic's object

@@ -59,14 +59,11 @@ public:
 private:
     Vector2 anchorPoint() const; // what `anchoredPosition` counts from, in the parent's space
     Vector2 placeOfObject() const { return Vector2(object().localPosition()); }
-    void changed();
 
     Vector2 anchorLow{0.5f}, anchorHigh{0.5f}, thePivot{0.5f}, anchored{0}, delta{100};
     std::optional<Vector2> authored; // the object's place in content, which counts until a position is set here
     Vector2 placedAt{0}, toldSize{0}, toldPivot{0};
     bool isPlaced = false, isTold = false;
-};
-    bool isPlaced = false, told = false;
 };
 
 // A point of the screen on the plane of a rectangle, in the rectangle's own space. Without a camera the screen's pixels
