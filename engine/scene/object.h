@@ -52,6 +52,7 @@ public:
     void destroyAfter(float seconds); // of game time
     void destroyNow();
     bool isEnding() const;
+    bool isBuilding() const { return building; } // content or a copy is still being read into it
 
     // --- components
     template <class T> T& add() { return static_cast<T&>(add(classOf<T>())); }

@@ -75,6 +75,10 @@ public:
 
     void onEnable() override;
     void onDisable() override;
+
+private:
+    friend class Panels;
+    bool toldInteractable = true;
 };
 
 }

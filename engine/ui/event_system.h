@@ -12,7 +12,7 @@ public:
     virtual int sortOrder() const { return 0; } // the canvas's, for one that lies over all others
 };
 
-// The graphics of the canvas on the same object. Every canvas gets one that has none.
+// The graphics of the canvas on the same object; a canvas without one lets all pointers pass.
 class GraphicRaycaster : public Raycaster {
 public:
     bool ignoreReversedGraphics = true;
@@ -35,7 +35,7 @@ class EventSystem;
 class InputModule : public Component {
 public:
     virtual void Process() = 0;
-    EventSystem& eventSystem() const;
+    virtual PointerEvent* pointer(int) const { return nullptr; } // by its id, where this module has it
 
     // Sends enter and exit along the tree when what is under the pointer has changed.
     static void handlePointerExitAndEnter(PointerEvent& data, SceneObject* now);
@@ -58,8 +58,9 @@ public:
     bool IsPointerOverGameObject(int pointerId) const; // the mouse, or a finger
 
     void onEnable() override;
+    void onStart() override;
+    void onFrame() override; // all modules on its object
     void onDisable() override;
-    void process(); // all modules; the frame does it ahead of the components' frame callbacks
 
 private:
     Ref<SceneObject> selected;
@@ -73,32 +74,34 @@ struct ScreenPointer {
     Vector2 scroll{0};    // notches of the wheel
     uint32_t held = 0;    // a bit for each PointerButton
     uint32_t pressed = 0, released = 0; // in this frame; a quick tap has both
-    bool isCanceled = false, isGone = false; // the finger left the screen
+    bool isCanceled = false; // released without meaning it
+    bool isGone = false;     // the finger left the screen
 };
 
 // Mouse, ten fingers and keys: down, begin-drag, drag at each move, up, click, end-drag.
 class ScreenInput : public InputModule {
 public:
-    // Where the pointers of this frame come from; at first the world's mouse and touches.
+    // Where the pointers of this frame come from: at first the world's mouse and touches.
     std::function<void(std::vector<ScreenPointer>&)> readPointers;
+    float repeatDelay = 0.5f, movesPerSecond = 10; // of a held arrow key
+
     void Process() override;
-    PointerEvent* pointer(int id) const;
+    PointerEvent* pointer(int id) const override;
     void onDisable() override;
 
 private:
-    friend class EventSystem;
     PointerEvent& eventOf(int id);
-    void process(const ScreenPointer& pointer);
+    void process(const ScreenPointer& pointer, PointerButton button);
     void press(PointerEvent& data);
+    void drag(PointerEvent& data);
     void release(PointerEvent& data, bool canceled);
-    void drag(PointerEvent& data, bool moved);
     void processKeys();
 
     std::map<int, Keep<PointerEvent>> events;
     std::vector<PointerHit> hits;
     std::vector<ScreenPointer> pointers;
+    MoveDirection heldKey = MoveDirection::None;
     double nextMove = 0;
-    MoveDirection lastMove = MoveDirection::None;
 };
 
 }

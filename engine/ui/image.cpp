@@ -78,6 +78,11 @@ void Image::setSprite(Sprite* sprite) {
     redraw();
     relayout();
 }
+void Image::setOverrideSprite(Sprite* sprite) {
+    if (swapped == sprite) return;
+    swapped = sprite;
+    redraw();
+}
 void Image::setType(Type type) { change(*this, theType, type); }
 void Image::setFillAmount(float amount) { change(*this, theFill, clamp01(amount)); }
 void Image::setFillMethod(FillMethod method) { change(*this, theMethod, method); }
@@ -87,8 +92,9 @@ void Image::setPreserveAspect(bool keep) { change(*this, keepsAspect, keep); }
 
 float Image::unitsPerPixel() const {
     Canvas* canvas = this->canvas();
+    Sprite* sprite = overrideSprite();
     float reference = canvas ? canvas->referencePixelsPerUnit : 100;
-    return theSprite && theSprite->pixelsPerUnit > 0 ? reference / theSprite->pixelsPerUnit : 1;
+    return sprite && sprite->pixelsPerUnit > 0 ? reference / sprite->pixelsPerUnit : 1;
 }
 void Image::setNativeSize() {
     if (theSprite) rectangle().setSize(theSprite->size() * unitsPerPixel());
@@ -103,14 +109,15 @@ LayoutSize Image::layoutSize(int axis) {
 
 void Image::build(std::vector<UiMesh>& meshes) {
     UiMesh& mesh = meshes.emplace_back();
+    Sprite* sprite = overrideSprite();
     Rect place = rectangle().rect();
-    Rect uv = theSprite ? theSprite->uv() : Rect{0, 0, 1, 1};
-    if (theSprite) mesh.texture = theSprite->texture;
-    bool hasBorder = theSprite && theSprite->border != Vector4(0);
+    Rect uv = sprite ? sprite->uv() : Rect{0, 0, 1, 1};
+    if (sprite) mesh.texture = sprite->texture;
+    bool hasBorder = sprite && sprite->border != Vector4(0);
     if (theType == Type::Sliced && hasBorder) return buildSliced(mesh, place, uv);
-    if (theType == Type::Tiled && theSprite) return buildTiled(mesh, place, uv);
-    if (keepsAspect && theSprite) {
-        Vector2 size = theSprite->size();
+    if (theType == Type::Tiled && sprite) return buildTiled(mesh, place, uv);
+    if (keepsAspect && sprite) {
+        Vector2 size = sprite->size();
         if (size.x > 0 && size.y > 0) {
             float scale = std::min(place.width / size.x, place.height / size.y);
             Vector2 fitted = size * scale, pivot = rectangle().pivot();
@@ -135,8 +142,8 @@ static void edges(float start, float length, float low, float high, float uvStar
     uvs[0] = uvStart, uvs[1] = uvStart + low * perPixel, uvs[2] = uvStart + uvLength - high * perPixel, uvs[3] = uvStart + uvLength;
 }
 void Image::buildSliced(UiMesh& mesh, const Rect& place, const Rect& uv) {
-    const Vector4& border = theSprite->border;
-    Vector2 pixels = theSprite->size();
+    const Vector4& border = overrideSprite()->border;
+    Vector2 pixels = overrideSprite()->size();
     float units = unitsPerPixel() / std::max(pixelsPerUnitMultiplier, 0.01f), x[4], y[4], u[4], v[4];
     edges(place.x, place.width, border.x, border.z, uv.x, uv.width, pixels.x, units, x, u);
     edges(place.y, place.height, border.y, border.w, uv.y, uv.height, pixels.y, units, y, v);
@@ -146,7 +153,7 @@ void Image::buildSliced(UiMesh& mesh, const Rect& place, const Rect& uv) {
                 mesh.addQuad({x[i], y[k], x[i + 1] - x[i], y[k + 1] - y[k]}, {u[i], v[k], u[i + 1] - u[i], v[k + 1] - v[k]}, theColor);
 }
 void Image::buildTiled(UiMesh& mesh, const Rect& place, const Rect& uv) {
-    Vector2 tile = theSprite->size() * unitsPerPixel() / std::max(pixelsPerUnitMultiplier, 0.01f);
+    Vector2 tile = overrideSprite()->size() * unitsPerPixel() / std::max(pixelsPerUnitMultiplier, 0.01f);
     if (tile.x <= 0 || tile.y <= 0) return;
     tile = glm::max(tile, Vector2(place.width, place.height) / 100.0f); // never more than 10,000 tiles
     for (float y = 0; y < place.height - 1e-4f; y += tile.y)
@@ -248,6 +255,7 @@ DESCRIBE_ENUM(engine::Image::Type, Simple, Sliced, Tiled, Filled);
 DESCRIBE_ENUM(engine::Image::FillMethod, Horizontal, Vertical, Radial90, Radial180, Radial360);
 DESCRIBE(engine::Image, engine::Graphic) {
     property<&Self::sprite, &Self::setSprite>("sprite").isStored = true;
+    property<&Self::overrideSprite, &Self::setOverrideSprite>("overrideSprite");
     property<&Self::type, &Self::setType>("type").isStored = true;
     property<&Self::fillAmount, &Self::setFillAmount>("fillAmount").isStored = true;
     property<&Self::fillMethod, &Self::setFillMethod>("fillMethod").isStored = true;

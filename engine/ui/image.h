@@ -32,6 +32,8 @@ public:
 
     Sprite* sprite() const { return theSprite; }
     void setSprite(Sprite* sprite);
+    Sprite* overrideSprite() const { return swapped ? swapped.get() : theSprite.get(); } // shown in place of its own
+    void setOverrideSprite(Sprite* sprite);
     Type type() const { return theType; }
     void setType(Type type);
     float fillAmount() const { return theFill; }
@@ -56,7 +58,7 @@ private:
     void buildSliced(UiMesh& mesh, const Rect& place, const Rect& uv);
     void buildTiled(UiMesh& mesh, const Rect& place, const Rect& uv);
     void buildFilled(UiMesh& mesh, const Rect& place, const Rect& uv);
-    Keep<Sprite> theSprite;
+    Keep<Sprite> theSprite, swapped;
     Type theType = Type::Simple;
     FillMethod theMethod = FillMethod::Radial360;
     float theFill = 1;

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "engine/ui/controls.h"
+#include "engine/ui/label.h"
+#include "engine/ui/selectable.h"
 
 namespace engine {
 

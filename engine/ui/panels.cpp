@@ -1,6 +1,7 @@
 #include "engine/ui/panels.h"
 
 #include "engine/ui/layout.h"
+#include "engine/ui/selectable.h"
 
 #include <algorithm>
 
@@ -50,7 +51,18 @@ void Panels::changed(const SceneObject& object) {
     if (Component* root = drawingRoot(object)) object.world().part<Panels>().drawingWithRoot(*root).isChanged = true;
 }
 
+void Panels::tellGroups() {
+    std::vector<CanvasGroup*> changed;
+    world.each<CanvasGroup>([&](CanvasGroup& group) {
+        bool now = group.interactable || !group.isActive();
+        if (std::exchange(group.toldInteractable, now) != now) changed.push_back(&group);
+    });
+    for (CanvasGroup* group : changed)
+        for (auto* control : group->object().allInChildren<Selectable>()) control->refreshState();
+}
+
 void Panels::prepare() {
+    tellGroups();
     float passed = world.clock.unscaledFrameTime;
     std::erase_if(fading, [&](Ref<Graphic>& graphic) { return !graphic || !graphic->glide(passed); });
     world.each<Canvas>([&](Canvas& canvas) {
@@ -115,9 +127,7 @@ void CanvasDrawing::update() {
         if (canvas()) {
             collect(root->object(), {});
         } else {
-            auto& graphic = static_cast<Graphic&>(*root);
-            (void)graphic.object().matrix();
-            items.push_back({graphic, Matrix(1), 1, true, -1, graphic.object().placeVersion()});
+            add(static_cast<Graphic&>(*root), {});
         }
     }
     // A canvas that moves as a whole keeps its mesh.
@@ -125,6 +135,23 @@ void CanvasDrawing::update() {
                 std::equal(items.begin(), items.end(), former.begin(), former.end(), [](auto& a, auto& b) { return a.looksLike(b); });
     isChanged = false;
     if (!same) buildMesh();
+}
+
+void CanvasDrawing::add(Graphic& graphic, const Inherited& from) {
+    Item item;
+    item.graphic = graphic;
+    item.matrix = from.matrix;
+    item.alpha = from.alpha;
+    item.takesRays = from.takesRays;
+    item.clip = graphic.maskable ? from.clip : -1;
+    (void)graphic.object().matrix(); // its place version only counts on from a place that somebody has read
+    item.place = graphic.object().placeVersion();
+    const Matrix& m = item.matrix;
+    item.isFlat = m[0][2] == 0 && m[1][2] == 0 && m[3][2] == 0;
+    Rect r = graphic.rectangle().rect();
+    Bounds bounds = Bounds::between({r.x, r.y, 0}, {r.x + r.width, r.y + r.height, 0}).transformed(m);
+    item.bounds = {bounds.min().x, bounds.min().y, 2 * bounds.extents.x, 2 * bounds.extents.y};
+    items.push_back(item);
 }
 
 void CanvasDrawing::collect(SceneObject& object, Inherited from) {
@@ -148,10 +175,7 @@ void CanvasDrawing::collect(SceneObject& object, Inherited from) {
             watched.push_back(watch(*c));
         } else if (auto* s = dynamic_cast<Mask*>(c)) shape = s;
     }
-    if (graphic && !(shape && !shape->showMaskGraphic)) {
-        (void)object.matrix(); // its place version only counts on from a place that somebody has read
-        items.push_back({graphic, from.matrix, from.alpha, from.takesRays, graphic->maskable ? from.clip : -1, object.placeVersion()});
-    }
+    if (graphic && !(shape && !shape->showMaskGraphic)) add(*graphic, from);
     if (auto* rectangle = mask || shape ? object.get<Rectangle>() : nullptr)
         from.clip = clipFor(*rectangle, from.matrix, mask ? mask->padding : Vector4(0), mask ? mask->softness : Vector2(0), from.clip);
     Inherited below = from;

@@ -23,6 +23,8 @@ public:
         bool takesRays = true;
         int clip = -1; // in `clips`
         uint32_t place = 0;
+        Rect bounds;        // on the canvas's plane, where it lies flat
+        bool isFlat = false;
         bool looksLike(const Item& other) const {
             return graphic == other.graphic && matrix == other.matrix && alpha == other.alpha && clip == other.clip;
         }
@@ -53,6 +55,7 @@ private:
         int clip = -1;
     };
     bool isStale() const;
+    void add(Graphic& graphic, const Inherited& from);
     void collect(SceneObject& object, Inherited from);
     int clipFor(const Rectangle& rectangle, const Matrix& matrix, Vector4 padding, Vector2 softness, int outer);
     void buildMesh();
@@ -86,6 +89,9 @@ public:
     std::vector<Ref<SceneObject>> waiting; // for their layout
     SceneObject* layingOut = nullptr;
     std::vector<Ref<Graphic>> fading;
+
+private:
+    void tellGroups(); // buttons below a group that has changed its mind
 };
 
 }

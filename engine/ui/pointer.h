@@ -10,8 +10,8 @@ class Raycaster;
 struct PointerHit {
     Ref<SceneObject> gameObject;
     Ref<Raycaster> module;
-    float distance = 0, index = 0;
-    int depth = 0, sortingOrder = 0;
+    float distance = 0;
+    int depth = 0, sortingOrder = 0; // in the drawing order of its canvas, and of that canvas
     Vector3 worldPosition{0}, worldNormal{0};
     Vector2 screenPosition{0};
     bool isValid() const { return bool(gameObject); }

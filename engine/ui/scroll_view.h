@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/ui/controls.h"
+#include "engine/ui/scroll_bar.h"
 
 namespace engine {
 

@@ -49,7 +49,7 @@ public:
     State state() const;
     void Select();
 
-    SceneObject* FindSelectable(Vector3 direction);
+    Selectable* FindSelectable(Vector3 direction) const; // the nearest one that way, in the world
     virtual Selectable* FindSelectableOnLeft() { return neighbour(MoveDirection::Left); }
     virtual Selectable* FindSelectableOnRight() { return neighbour(MoveDirection::Right); }
     virtual Selectable* FindSelectableOnUp() { return neighbour(MoveDirection::Up); }
@@ -66,12 +66,15 @@ public:
     void onCreate() override;
     void onEnable() override;
     void onDisable() override;
-    void onAfterFrame() override; // groups above may have changed
+    void onTreeChange() override;
+    void refreshState(bool atOnce = false); // where a group above it has changed
 
 protected:
     DESCRIBED;
     virtual void show(State state, bool atOnce);
-    void refreshState(bool atOnce = false);
+    bool mayBePressed(const PointerEvent& data) const; // by this button, now
+    bool tells() const { return !object().isBuilding(); } // values that content sets are no changes
+    Graphic* target() const;
     Selectable* neighbour(MoveDirection direction);
     bool mayInteract = true, isPointerInside = false, isPointerDown = false, isSelected = false;
 
