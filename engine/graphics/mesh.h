@@ -82,7 +82,7 @@ public:
     void setFourBones(const std::vector<FourBones>& weights);
     std::vector<FourBones> fourBones() const;
 
-    std::vector<BlendShape> blendShapes; // call `changeBlendShapes` after writing
+    std::vector<BlendShape> blendShapes;
     void addBlendShapeFrame(const std::string& name, float weight, std::vector<Vector3> positions,
                             std::vector<Vector3> normals = {}, std::vector<Vector3> tangents = {});
     int blendShape(std::string_view name) const; // its index, or -1
@@ -98,6 +98,7 @@ public:
     void setTriangles(const std::vector<uint32_t>& triangles, int submesh = 0) { setIndices(triangles, Topology::Triangles, submesh); }
     void setIndices(const std::vector<uint32_t>& indices, Topology topology, int submesh = 0); // bounds follow, if there are vertices
     const MeshList<uint32_t>& indices() const { return theIndices; } // of all submeshes, one after another
+    void takeIndices(const Mesh& from) { theIndices = from.theIndices, submeshes = from.submeshes; }
     bool wideIndices = false; // stored with 32 bits; the GPU gets what the vertices need
 
     Bounds bounds; // local; culling relies on it
@@ -130,12 +131,10 @@ public:
     static Keep<Mesh> quad();                 // 1 by 1, faces back, as seen from where cameras look
     static Mesh& placeholder();
 
-    // The lists of all submeshes as one, after `fault` has been looked at: kept until something changes.
-    uint32_t version() const;
+    uint32_t version() const; // changes with any list
     mutable std::unique_ptr<GpuSide> gpu;
 
 private:
-    void measure(Submesh& submesh) const;
     MeshList<uint32_t> theIndices;
     std::vector<Submesh> submeshes{1};
 };
