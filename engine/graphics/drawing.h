@@ -5,6 +5,8 @@
 
 namespace engine {
 
+class Camera;
+
 // Immediate drawing: into a target, at once. The present one draws with the GPU, or leaves drawing out where there is
 // none.
 class Drawing {
@@ -20,7 +22,7 @@ public:
     virtual void clear(bool, bool, const Color& = {0, 0, 0, 0}) {} // colour, depth
 
     // The view that `drawMesh` and `drawRect` use; at first positions are what the target shows from -1 to 1.
-    virtual void setView(const Matrix&, const Matrix&) {} // world to camera, projection
+    virtual void setView(const Matrix& to, const Matrix& shown) { view = to, projection = shown; } // world to camera, projection
     void setPixelView(float width, float height);         // x 0 to width, y 0 (top) to height, whatever the target's size
     void pushView();
     void popView();
@@ -36,10 +38,11 @@ public:
     virtual bool copy(Texture&, Texture&) { return false; }
     // The pixels of a target (none: the screen) into a texture on this side; false without a GPU.
     virtual bool read(RenderTexture*, Texture&) { return false; }
+    virtual void drawCamera(Camera&) {} // at once, into its target
     virtual void discard(RenderTexture&) {}
     virtual void makeMipMaps(RenderTexture&) {}
 
-    // From a pool: give it back in the same frame, or it is lost to the pool.
+    // From a pool; what is given back is lent out again.
     Keep<RenderTexture> borrow(int width, int height, int depthBits = 0, PixelFormat format = PixelFormat::RGBA8, bool linear = false);
     void giveBack(const Keep<RenderTexture>& target);
 

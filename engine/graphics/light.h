@@ -34,6 +34,7 @@ public:
     float exposure = 1;
 
     static Surroundings& current();
+    static void use(Surroundings& now);
 };
 
 }

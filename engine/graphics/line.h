@@ -17,7 +17,7 @@ public:
     Color startColor{1, 1, 1, 1}, endColor{1, 1, 1, 1};
     Gradient gradient; // without keys the two colours count
     LineAlignment alignment = LineAlignment::View;
-    int capVertices = 0, cornerVertices = 0;
+    int capVertices = 0;
 
     int positionCount() const { return int(positions.size()); }
     void setPositionCount(int count) { positions.resize(size_t(std::max(count, 0))); }
@@ -27,7 +27,7 @@ public:
     void setColor(const Color& color) { startColor = endColor = color, gradient = {}; }
 
     void build(Mesh& into, const Vector3& eye) const; // as it looks from there; in world space
-    Mesh* shownMesh() override;
+    Mesh* shownMesh(const Camera* = nullptr) override;
     Matrix shownMatrix() override { return Matrix(1); }
     Bounds bounds() override;
 

@@ -93,12 +93,18 @@ public:
     };
 
     static Shader* find(const std::string& name); // "Lit" is content/shaders/Lit.shader; none when there is no such file
-    static Keep<Shader> parse(std::string_view text, const std::string& name);
+    static Keep<Shader> parse(std::string_view text, const std::string& name); // throws an Error that names the line
     static Shader& lit();
     static Shader& unlit();
+    static Shader& placeholder(); // loud, shown in place of what can't be drawn
 
     PropertyBlock defaults;
-    std::vector<Property> properties; // in the order of the file
+    struct Slot {
+        Property property;
+        bool isOptional = false; // a texture whose code is only there when a material has it: HAS_BumpMap
+        bool isCube = false;
+    };
+    std::vector<Slot> properties; // in the order of the file
     std::vector<std::string> keywords;
     std::vector<Pass> passes;
     int renderQueue = 2000;

@@ -7,20 +7,20 @@
 namespace engine {
 
 // One list of a mesh. Reads like a vector; assigning it, or changing it in place through `write`, marks it for upload.
-template <class T> class Channel {
+template <class T> class MeshList {
 public:
-    Channel() = default;
-    Channel(std::vector<T> items) : items(std::move(items)) {}
-    Channel(std::initializer_list<T> items) : items(items) {}
-    Channel(const Channel&) = default;
-    Channel(Channel&&) = default;
-    Channel& operator=(const Channel& other) { return *this = other.items; }
-    Channel& operator=(std::vector<T> other) {
+    MeshList() = default;
+    MeshList(std::vector<T> items) : items(std::move(items)) {}
+    MeshList(std::initializer_list<T> items) : items(items) {}
+    MeshList(const MeshList&) = default;
+    MeshList(MeshList&&) = default;
+    MeshList& operator=(const MeshList& other) { return *this = other.items; }
+    MeshList& operator=(std::vector<T> other) {
         items = std::move(other);
         ++version;
         return *this;
     }
-    Channel& operator=(std::initializer_list<T> other) { return *this = std::vector<T>(other); }
+    MeshList& operator=(std::initializer_list<T> other) { return *this = std::vector<T>(other); }
 
     const std::vector<T>& list() const { return items; }
     operator const std::vector<T>&() const { return items; }
@@ -70,19 +70,19 @@ struct Submesh { // a range of the indices
 // set one after another in any order, and are only checked when they are used.
 class Mesh : public Asset {
 public:
-    Channel<Vector3> vertices, normals;
-    Channel<Vector4> tangents; // w: which way the third axis points
-    Channel<Color> colors;
-    std::array<Channel<Vector2>, 8> uv;
+    MeshList<Vector3> vertices, normals;
+    MeshList<Vector4> tangents; // w: which way the third axis points
+    MeshList<Color> colors;
+    std::array<MeshList<Vector2>, 8> uv;
 
     // Bones: how many each vertex hangs on, and all their weights in one list.
-    Channel<uint8_t> bonesPerVertex;
-    Channel<BoneWeight> boneWeights;
-    Channel<Matrix> bindPoses; // mesh to bone
+    MeshList<uint8_t> bonesPerVertex;
+    MeshList<BoneWeight> boneWeights;
+    MeshList<Matrix> bindPoses; // mesh to bone
     void setFourBones(const std::vector<FourBones>& weights);
     std::vector<FourBones> fourBones() const;
 
-    std::vector<BlendShape> blendShapes; // call `changeBlendShapes` after writing
+    std::vector<BlendShape> blendShapes;
     void addBlendShapeFrame(const std::string& name, float weight, std::vector<Vector3> positions,
                             std::vector<Vector3> normals = {}, std::vector<Vector3> tangents = {});
     int blendShape(std::string_view name) const; // its index, or -1
@@ -97,7 +97,8 @@ public:
     std::vector<uint32_t> triangles(int submesh) const;
     void setTriangles(const std::vector<uint32_t>& triangles, int submesh = 0) { setIndices(triangles, Topology::Triangles, submesh); }
     void setIndices(const std::vector<uint32_t>& indices, Topology topology, int submesh = 0); // bounds follow, if there are vertices
-    const Channel<uint32_t>& indices() const { return theIndices; } // of all submeshes, one after another
+    const MeshList<uint32_t>& indices() const { return theIndices; } // of all submeshes, one after another
+    void takeIndices(const Mesh& from) { theIndices = from.theIndices, submeshes = from.submeshes; }
     bool wideIndices = false; // stored with 32 bits; the GPU gets what the vertices need
 
     Bounds bounds; // local; culling relies on it
@@ -130,13 +131,11 @@ public:
     static Keep<Mesh> quad();                 // 1 by 1, faces back, as seen from where cameras look
     static Mesh& placeholder();
 
-    // The lists of all submeshes as one, after `fault` has been looked at: kept until something changes.
-    uint32_t version() const;
+    uint32_t version() const; // changes with any list
     mutable std::unique_ptr<GpuSide> gpu;
 
 private:
-    void measure(Submesh& submesh) const;
-    Channel<uint32_t> theIndices;
+    MeshList<uint32_t> theIndices;
     std::vector<Submesh> submeshes{1};
 };
 

@@ -54,7 +54,7 @@ public:
     float time() const { return clock; }
     void setTime(float time) { simulate(time, false, true); }
 
-    Event<SceneObject&> onHit;
+    Event<Ref<SceneObject>> onHit;
     Event<> onStopped;
     Event<const std::string&> onEvent;
     // The physics room answers: what stands between two points, and where.
@@ -67,7 +67,7 @@ public:
     };
     const std::vector<Particle>& living() const { return particles; }
     void build(Mesh& into, const Vector3& right, const Vector3& up) const;
-    Mesh* shownMesh() override;
+    Mesh* shownMesh(const Camera* = nullptr) override;
     Matrix shownMatrix() override { return Matrix(1); }
     Bounds bounds() override;
 

@@ -6,6 +6,8 @@
 
 namespace engine {
 
+class Camera;
+
 // Which mesh an object has, shown or not.
 class MeshFilter : public Component {
 public:
@@ -48,7 +50,7 @@ public:
     MotionVectors motionVectors = MotionVectors::Object; // kept for content
     bool occludedWhenDynamic = true, lightProbes = true; // kept for content
 
-    virtual Mesh* shownMesh() { return nullptr; }  // none: nothing to draw
+    virtual Mesh* shownMesh(const Camera* /*seenBy*/ = nullptr) { return nullptr; } // none: nothing to draw
     virtual Matrix shownMatrix() { return object().matrix(); }
     virtual Bounds bounds(); // in the world
     bool isVisible() const; // a camera saw it in the last frame
@@ -66,7 +68,7 @@ class MeshRenderer : public Renderer {
 public:
     Mesh* sharedMesh() const;
     void setSharedMesh(Mesh* mesh); // gives the object a MeshFilter when it has none
-    Mesh* shownMesh() override;
+    Mesh* shownMesh(const Camera* = nullptr) override;
 
 private:
     mutable Ref<MeshFilter> filter;
@@ -79,7 +81,7 @@ public:
     std::vector<Ref<SceneObject>> bones; // as the mesh's bind poses count them
     Ref<SceneObject> rootBone;
     Bounds localBounds; // around the root bone; empty: the mesh's own, widened
-    int quality = 0;    // most bones a vertex; 0: all
+    int quality = 0;    // kept for content: every vertex follows all its bones
     bool updateWhenOffscreen = false;
     bool skinnedMotionVectors = true; // kept for content
 
@@ -88,17 +90,25 @@ public:
     // The present shape in the space of this object (without its scale, unless asked for).
     void bake(Mesh& into, bool useScale = false);
 
-    Mesh* shownMesh() override; // in world space, computed once a frame for all cameras and shadows
+    Mesh* shownMesh(const Camera* = nullptr) override; // in world space, computed once for all cameras and shadows
     Matrix shownMatrix() override { return Matrix(1); }
     Bounds bounds() override;
 
 private:
     DESCRIBED;
-    void deform(Mesh& into, const Matrix& toTarget);
+    void takePose(std::vector<Matrix>& into, const Matrix& toTarget);
+    void applyShapes();
+    void measureBones();
+    void deform(Mesh& into, const std::vector<Matrix>& pose);
     std::vector<float> weights; // 0 to 100
     Keep<Mesh> shown;
-    std::vector<Matrix> pose;
-    uint64_t shownState = 0, shownFrame = 0;
+    std::vector<Matrix> pose, shownPose;
+    std::vector<Vector3> shapedVertices, shapedNormals; // with blend shapes, where any counts
+    std::vector<Bounds> boneBounds;                     // of what hangs on each bone, in its own space
+    uint32_t shapedVersion = 0, shownVersion = 0, boundsVersion = 0;
+    bool shapesChanged = true;
+    Ref<Mesh> shownOf;
+    std::array<uint32_t, 10> copied{}; // versions of the lists that `shown` has copies of
 };
 
 }
