@@ -5,7 +5,9 @@
 
 namespace engine {
 
-// A list of texts that unfolds when it is clicked. Its template is an inactive child with a toggle for one line.
+class Toggle;
+
+// A choice that unfolds as a list. Its `template` is a hidden child with one line: a toggle, whose parent holds the lines.
 class Dropdown : public Selectable, public PointerClickHandler, public SubmitHandler, public CancelHandler {
 public:
     struct Option {
@@ -14,10 +16,9 @@ public:
     };
     Event<int> onValueChanged;
     std::vector<Option> options;
-    Ref<Rectangle> itemList; // "template" in content
+    Ref<Rectangle> listTemplate;
     Ref<Label> captionText, itemText;
     Ref<Image> captionImage, itemImage;
-    float alphaFadeSpeed = 0.15f;
 
     int value() const { return chosen; }
     void setValue(int value) { set(value, true); }
@@ -27,19 +28,22 @@ public:
     void ClearOptions();
     void Show();
     void Hide();
-    bool IsExpanded() const { return bool(shownList); }
+    bool IsExpanded() const { return bool(list); }
 
     void OnPointerClick(PointerEvent& data) override;
-    void OnSubmit(UiEvent& data) override;
-    void OnCancel(UiEvent& data) override;
+    void OnSubmit(UiEvent&) override { Show(); }
+    void OnCancel(UiEvent&) override { Hide(); }
+    void onCreate() override;
     void onEnable() override;
     void onDisable() override;
 
 private:
     DESCRIBED;
     void set(int value, bool tell);
+    void addLine(SceneObject& original, SceneObject& first, int index, float top);
+    void addBlocker(Canvas& canvas);
     int chosen = 0;
-    Ref<SceneObject> shownList, blocker;
+    Ref<SceneObject> list, blocker;
 };
 
 }

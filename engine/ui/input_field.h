@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/input/input.h"
 #include "engine/ui/label.h"
 #include "engine/ui/selectable.h"
 
@@ -25,7 +26,7 @@ public:
     int characterLimit = 0; // 0: none
     ContentType contentType = ContentType::Standard;
     LineType lineType = LineType::SingleLine;
-    bool readOnly = false, onFocusSelectAll = true, resetOnDeActivation = true, restoreOriginalTextOnEscape = true;
+    bool readOnly = false, onFocusSelectAll = true, restoreOriginalTextOnEscape = true;
     Color caretColor{0.2f, 0.2f, 0.2f, 1}, selectionColor{0.66f, 0.81f, 1, 0.75f};
     float caretBlinkRate = 0.85f, caretWidth = 1;
     std::string passwordCharacter = "*";
@@ -35,6 +36,7 @@ public:
     void SetTextWithoutNotify(std::string text) { set(std::move(text), false); }
 
     bool isFocused() const { return focused; }
+    bool AcceptsInput() const { return isActive() && IsInteractable() && !readOnly; }
     void ActivateInputField();
     void DeactivateInputField();
 
@@ -64,25 +66,37 @@ public:
     void OnEndDrag(PointerEvent&) override {}
     void OnUpdateSelected(UiEvent& data) override;
     void OnSubmit(UiEvent& data) override;
+    void OnSelect(UiEvent& data) override;
     void OnDeselect(UiEvent& data) override;
     void onEnable() override;
     void onDisable() override;
-    void onAfterFrame() override;
 
 private:
     DESCRIBED;
+    friend class Caret;
+    using Letters = std::u32string;
+    Letters letters() const;
     void set(std::string text, bool tell);
-    void changed(bool tell);
-    char32_t validated(const std::u32string& text, size_t at, char32_t letter) const;
-    void showCaret();
+    void take(const Letters& text, bool tell);
+    char32_t validated(const Letters& text, size_t at, char32_t letter) const; // 0: not taken
+    void erase(int from, int to);
+    void moveCaret(int to, bool select);
+    void moveByKey(Key key, bool select);
+    bool isStruck(Key key); // now, or again after it was held for a while
+    void refresh();
+    void keepCaretInView();
     int placeUnder(PointerEvent& data) const;
-    std::string shownText() const;
+    bool selectedObjectIsOther() const;
 
     std::string theText, originalText;
     int caret = 0, anchor = 0;
-    bool focused = false, wasCanceled = false;
-    double blinkStart = 0;
-    Ref<Graphic> caretGraphic;
+    bool focused = false;
+    double blinkStart = 0, nextRepeat = 0;
+    Ref<Component> caretGraphic;
+    Vector2 restingPlace{0}; // of the text while all of it can be seen
 };
+
+// The simple kind, for content that tells the two apart.
+class PlainInputField : public InputField {};
 
 }

@@ -47,55 +47,20 @@ public:
 
 private:
     Rectangle& view() const;
-    Rect contentBounds() const; // in the view's space
+    Rect contentBounds() const; // in the view's space, at least as large as the view
     float normalized(int axis) const;
     void setNormalized(int axis, float position);
-    Vector2 excess(Vector2 moved) const; // how far the content would leave a gap
+    Vector2 excess(Vector2 moved) const; // what would bring it back to the edge after such a move
     void moveTo(Vector2 position);
-    void listenToBars();
+    void listenToBars(bool listen);
     void showBars();
-    void barMoved(float);
+    void turnHorizontalBar(float value) { setNormalized(0, value); }
+    void turnVerticalBar(float value) { setNormalized(1, value); }
 
     bool isDragging = false;
-    Vector2 startPointer{0}, startContent{0}, formerContent{0}, lastTold{0};
-    Rect formerBounds, formerView;
+    Vector2 startPointer{0}, startContent{0}, formerPlace{0}, told{0};
+    Rect formerContent, formerView;
     Ref<ScrollBar> heard[2];
-};
-
-// A list of any length with as many rows as fit on the view: rows that leave at one end come back at the other. The
-// provider gives a row for an index (from `NewItem`), or none where the list ends.
-class ListView : public Component {
-public:
-    Ref<ScrollView> scroll; // none: the one on its own object
-    std::vector<Ref<SceneObject>> templates; // inactive objects, known by their names
-    Padding padding;
-    float spacing = 0;
-
-    void Init(int count, Callback<SceneObject*(ListView*, int)> provider);
-    void SetCount(int count, bool toStart = true);
-    void Refresh();        // the shown rows, from the provider
-    void RefreshRow(int index);
-    void ScrollTo(int index);
-    SceneObject* NewItem(const std::string& templateName); // a row that waits for use, or a new one
-    SceneObject* Row(int index) const;                     // none while it is not shown
-    int Count() const { return count; }
-
-    void onAfterFrame() override;
-
-private:
-    struct Row_ {
-        int index;
-        Ref<SceneObject> object;
-        std::string kind;
-    };
-    void layOut(bool anew);
-    int count = 0;
-    Callback<SceneObject*(ListView*, int)> provider;
-    std::vector<Row_> rows;
-    std::map<std::string, std::vector<Ref<SceneObject>>> idle;
-    float rowHeight = 0;
-    Vector2 lastPosition{0};
-    bool isStale = false;
 };
 
 }
