@@ -82,6 +82,7 @@ public:
 
     // --- touches: a finger keeps its number and its place in the list from touch-down until the frame after its end
     const std::vector<Touch>& touches() const { return readsTouches ? theTouches : noTouches; }
+    const std::vector<Touch>& allTouches() const { return theTouches; } // for panels, which always take them
     bool readsTouches = false;   // nothing arrives until somebody switches it on
     bool mouseTouches = false;   // the left mouse button is a finger
     bool hasTouchscreen = false; // set by the driver

@@ -65,6 +65,12 @@ std::string SceneObject::path() const { return theParent ? theParent->path() + "
 
 void SceneObject::forgetChild(SceneObject& child) { std::erase(theChildren, &child); }
 
+void SceneObject::tellSizeChange() {
+    for (size_t i = 0; i < theComponents.size(); ++i) {
+        Component& c = *theComponents[i];
+        if (c.overrides(Callbacks::Size) && c.created) guarded("a change of size", [&] { c.onSizeChange(); });
+    }
+}
 void SceneObject::setParent(SceneObject* parent, bool keepWorldPose) {
     if (parent == theParent) return;
     if (parent && parent->isBelow(*this)) throw Error("{0} cannot hang below itself", theName);

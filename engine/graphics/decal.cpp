@@ -1,0 +1,22 @@
+#include "engine/graphics/decal.h"
+
+namespace engine {
+Matrix DecalProjector::boxMatrix() const {
+    Matrix place = placement(object().position(), object().rotation(), Vector3(1));
+    return place * placement(pivot, noRotation, size);
+}
+}
+
+using namespace engine;
+DESCRIBE(engine::DecalProjector, engine::Component) {
+    field<&Self::material>("material");
+    field<&Self::size>("size");
+    field<&Self::pivot>("pivot");
+    field<&Self::fadeFactor>("fadeFactor");
+    field<&Self::drawDistance>("drawDistance");
+    field<&Self::startAngleFade>("startAngleFade");
+    field<&Self::endAngleFade>("endAngleFade");
+    field<&Self::renderingLayers>("renderingLayerMask");
+    field<&Self::uvScale>("uvScale");
+    field<&Self::uvOffset>("uvBias");
+}
