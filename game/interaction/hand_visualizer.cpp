@@ -1,5 +1,8 @@
 #include "game/interaction/hand_visualizer.h"
 
+#include "engine/graphics/camera.h"
+#include "engine/ui/on_screen.h"
+
 using namespace engine;
 
 namespace Hestan {
@@ -31,6 +34,29 @@ void HandVisualizer::setHand(bool isLeft, bool isTracked, const Pose& pose) {
 void HandVisualizer::UpdateRenderingVisibility(Component* trackingPoser, bool isTracked) {
     const Value seen(isTracked);
     if (trackingPoser) callMember(*trackingPoser, "updateHandTracking", {&seen, 1});
+}
+
+void HandVisualizer::onGui() {
+    OnScreen& screen = world().part<OnScreen>();
+    float x = screenSize().x / 2 - 200, y = 0;
+    auto row = [&](const std::string& text) { screen.label({x, y += 20, 400, 20}, text); };
+    auto poses = [&](const char* title, const std::vector<Keep<StaticHandGesture>>& gestures) {
+        row(title);
+        for (auto& gesture : gestures)
+            if (gesture) row(format("    {0}: {1}", gesture->name(), gesture->m_WasDetected));
+    };
+    if (screen.button({x, 0, 400, 20}, "Toggle Debug")) _debug = !_debug;
+    if (!_debug) return;
+    row(format("Left Hand Tracking: {0}", _leftHandTracked));
+    row(format("Right Hand Tracking: {0}", _rightHandTracked));
+    SceneObject* rig = object().childAt(0);
+    row(format("Camera Rig Position: {0}", rig ? rig->localPosition() : Vector3(0)));
+    if (_leftHandTracked) row(format("Left Hand Position: {0}", _leftHandPosition));
+    if (_rightHandTracked) row(format("Right Hand Position: {0}", _rightHandPosition));
+    if (!HandGestureSet) return;
+    poses("Left Hand Pose:", HandGestureSet->leftHandGestures);
+    poses("Right Hand Pose:", HandGestureSet->rightHandGestures);
+    screen.label({x - 400, 0, 400, 20}, "Left Hand Finger Shapes:");
 }
 
 }

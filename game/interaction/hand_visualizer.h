@@ -65,7 +65,7 @@ public:
 
     // Tells a tracking poser that its hand is seen, or no longer.
     void UpdateRenderingVisibility(engine::Component* trackingPoser, bool isTracked);
-    //GUI
+    void onGui() override;
 
 private:
     DESCRIBED;

@@ -1,5 +1,9 @@
 #include "game/player/mobile_input_manager.h"
 
+#include "engine/graphics/camera.h"
+#include "engine/ui/event_system.h"
+#include "engine/ui/on_screen.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -217,6 +221,56 @@ void MobileInputManager::ClearInputState() {
     touchDataMap.clear();
     pinchData.isActive = false;
     debug("[Palmvane] Input state cleared");
+}
+
+// --- what lies under a finger
+
+std::vector<Ref<SceneObject>> MobileInputManager::GetUIElementsUnderPointer(Vector2 screenPosition) {
+    MobileInputManager* manager = *Instance;
+    EventSystem* system = *EventSystem::current;
+    if (!manager || !manager->enableUIDetection || !system) return {};
+    auto pointer = make<PointerEvent>();
+    pointer->position = screenPosition;
+    std::vector<PointerHit> hits;
+    system->RaycastAll(*pointer, hits);
+    std::vector<Ref<SceneObject>> elements;
+    for (auto& hit : hits) elements.push_back(hit.gameObject);
+    return elements;
+}
+bool MobileInputManager::IsPointerOverUI(Vector2 screenPosition) { return !GetUIElementsUnderPointer(screenPosition).empty(); }
+bool MobileInputManager::IsFingerOverUI(int fingerId) {
+    auto info = *Instance ? (*Instance)->GetTouchInfo(fingerId) : std::nullopt;
+    return info && IsPointerOverUI(info->position);
+}
+
+// --- what a developer sees
+
+void MobileInputManager::onGui() {
+    if (!showTouchVisualization) return;
+    OnScreen& screen = world().part<OnScreen>();
+    float height = screenSize().y;
+    auto marker = [&](Vector2 at, float size, const Color& color, const std::string& text) {
+        screen.show({{at.x - size / 2, height - at.y - size / 2, size, size}, text, {1, 1, 1, 1}, color, 10, Alignment::MiddleCenter});
+    };
+    for (auto& [finger, info] : activeTouches)
+        marker(info.position, 50, info.isOverUI ? Color{1, 235 / 255.0f, 4 / 255.0f} : Color{1, 0, 0},
+               format(info.isOverUI ? "{0}(UI)" : "{0}", finger));
+    if (pinchData.isActive) marker(pinchData.center, 30, {0, 0, 1}, "P");
+    if (!enableDebugMode) return;
+
+    screen.box({10, height - 180, 250, 160});
+    float y = height - 180;
+    auto row = [&](const std::string& text) { screen.label({14, y += 18, 242, 18}, text); };
+    row("<b>Palmvane 状态:</b>");
+    row(std::string("UI检测: ") + (enableUIDetection ? "启用" : "禁用"));
+    row(std::string("忽略UI触摸: ") + (ignoreUITouches ? "是" : "否"));
+    row(format("当前触摸数: {0}/{1}", activeTouches.size(), maxTouchCount));
+    row(enableEventLimiting ? "事件限制: 启用" : "事件限制: 禁用");
+    if (enableEventLimiting) {
+        row(format("本帧事件: {0}/{1}", eventsTriggeredThisFrame, maxEventsPerFrame));
+        row(format("本秒事件: {0}/{1}", eventsTriggeredThisSecond, maxEventsPerSecond));
+    }
+    if (enableTouchHistory) row(format("触摸历史: {0}/{1}", touchHistory.size(), touchHistorySize));
 }
 
 // --- settings

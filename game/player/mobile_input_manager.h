@@ -85,6 +85,7 @@ public:
     void onEnable() override;
     void onDisable() override;
     void onFrame() override;
+    void onGui() override;
 
 private:
     DESCRIBED;
