@@ -8,6 +8,7 @@ using namespace engine;
 namespace Hestan {
 
 void InputBridge::onFrame() {
+    if (&Instance() != this) return; // a second one that is about to end
     UpdateDeviceActive();
     UpdateInputs();
 }

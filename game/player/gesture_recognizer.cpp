@@ -16,6 +16,7 @@ void GestureRecognizer::ConfigureDoubleTapSettings(float timeWindow, float dista
 }
 
 void GestureRecognizer::onFrame() {
+    if (*Instance != this) return; // a second one that is about to end
     auto touches = world().part<Input>().touches();
     if (touches.size() == 2) return followTwo(touches[0], touches[1]);
     if (touches.size() > 2) {

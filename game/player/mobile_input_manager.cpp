@@ -27,6 +27,7 @@ void MobileInputManager::onDisable() { debug("[Palmvane] Extended Touch support 
 // --- each frame
 
 void MobileInputManager::onFrame() {
+    if (*Instance != this) return; // a second one that is about to end
     double time = world().clock.unscaledTime;
     eventsTriggeredThisFrame = repeatedThisFrame = 0;
     if (time - secondStartTime >= 1) {
