@@ -73,10 +73,12 @@ void Scenery::drawFrame(bool twoEyes) {
     counts = {};
     Painter::get().counts = {};
     begun.clear();
-    std::vector<Camera*> cameras = Camera::allByDepth();
-    std::erase_if(cameras, [](Camera* camera) { return !camera->target && camera->display != 0; });
-    // What others show, a mirror or a screen, is drawn first.
-    std::stable_partition(cameras.begin(), cameras.end(), [](Camera* camera) { return bool(camera->target); });
+    cameras.clear();
+    world.each<Camera>([&](Camera& camera) {
+        if (!camera.isActive() || (!camera.target && camera.display != 0)) return;
+        // What others show, a mirror or a screen, is drawn first.
+        insertOrdered(cameras, &camera, [](Camera* a, Camera* b) { return bool(a->target) != bool(b->target) ? bool(a->target) : a->depth < b->depth; });
+    });
     for (size_t i = 0; i < cameras.size();) {
         size_t end = i + 1;
         while (end < cameras.size() && isOverlay(*cameras[end]) && cameras[end]->target == cameras[i]->target) ++end;
@@ -315,9 +317,9 @@ void Scenery::adjustPicture(Camera& camera) {
     volumes.clear();
     if (isOn)
         world.each<Volume>([&](Volume& volume) {
-            if (volume.isActive() && volume.profile && volume.weight > 0) volumes.push_back(&volume);
+            if (volume.isActive() && volume.profile && volume.weight > 0)
+                insertOrdered(volumes, &volume, [](Volume* a, Volume* b) { return a->priority < b->priority; });
         });
-    std::stable_sort(volumes.begin(), volumes.end(), [](auto* a, auto* b) { return a->priority < b->priority; });
     for (Volume* volume : volumes) {
         if (auto* v = volume->profile->find<Vignette>(); v && v->active) {
             corners = {lerp(corners.x, v->intensity, volume->weight), v->smoothness, 0, 0};

@@ -4,7 +4,14 @@
 #include "engine/graphics/light.h"
 #include "engine/scene/world.h"
 
+#include <algorithm>
+
 namespace engine::gl {
+
+// Keeps a list in order without taking memory for it; equals stay as they came.
+template <class T, class Less> void insertOrdered(std::vector<T>& list, const T& item, Less less) {
+    list.insert(std::upper_bound(list.begin(), list.end(), item, less), item);
+}
 
 // Draws a world: decides what each camera sees, in which order, and runs the passes.
 class Scenery {
@@ -59,6 +66,7 @@ private:
     void runPasses(PassPoint from, PassPoint below, class Pass& context);
 
     World& world;
+    std::vector<Camera*> cameras;
     std::vector<Item> items;
     std::vector<uint32_t> opaque, transparent, casters; // indices of items, in drawing order
     std::vector<DrawCall> opaqueCalls, transparentCalls, shadowCalls, decalCalls;

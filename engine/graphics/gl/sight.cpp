@@ -276,9 +276,8 @@ void Scenery::gatherDecals(Camera& camera) {
     world.each<DecalProjector>([&](DecalProjector& decal) {
         if (decal.isActive() && decal.material && decal.fadeFactor > 0 && (camera.cullingMask & decal.object().layerBit()) &&
             distance(decal.object().position(), camera.object().position()) <= decal.drawDistance)
-            decals.push_back(&decal);
+            insertOrdered(decals, &decal, [](DecalProjector* a, DecalProjector* b) { return a->material->renderQueue() < b->material->renderQueue(); });
     });
-    std::stable_sort(decals.begin(), decals.end(), [](auto* a, auto* b) { return a->material->renderQueue() < b->material->renderQueue(); });
     for (DecalProjector* decal : decals) {
         int pass = decal->material->shader() ? decal->material->shader()->pass("Decal") : -1;
         if (pass < 0) continue;

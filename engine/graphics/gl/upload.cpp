@@ -99,6 +99,8 @@ TargetSide& readyTarget(const RenderTexture& target) {
     int samples = std::max(target.samples, 1);
     if (side.texture && side.width == target.width() && side.height == target.height() && side.samples == samples && side.depthBits == target.depthBits)
         return side;
+    GLint formerTexture = 0; // on whatever unit is active
+    glGetIntegerv(GL_TEXTURE_BINDING_2D, &formerTexture);
     side = TargetSide();
     side.width = target.width(), side.height = target.height(), side.samples = samples, side.depthBits = target.depthBits;
     GLint formerRead = 0, formerDraw = 0;
@@ -131,6 +133,7 @@ TargetSide& readyTarget(const RenderTexture& target) {
     }
     check();
     glBindFramebuffer(GL_READ_FRAMEBUFFER, GLuint(formerRead)), glBindFramebuffer(GL_DRAW_FRAMEBUFFER, GLuint(formerDraw));
+    glBindTexture(GL_TEXTURE_2D, GLuint(formerTexture));
     return side;
 }
 
