@@ -5,6 +5,14 @@ Matrix DecalProjector::boxMatrix() const {
     Matrix place = placement(object().position(), object().rotation(), Vector3(1));
     return place * placement(pivot, noRotation, size);
 }
+const PropertyBlock& DecalProjector::values() {
+    static const Property box("_DecalMatrix"), tiling("_DecalTiling"), fade("_DecalFade"), angles("_DecalAngles");
+    block.setMatrix(box, glm::inverse(boxMatrix()));
+    block.setVector(tiling, {uvScale, uvOffset});
+    block.setFloat(fade, fadeFactor);
+    block.setVector(angles, {std::cos(startAngleFade * toRadians / 2), std::cos(endAngleFade * toRadians / 2), 0, 0});
+    return block;
+}
 }
 
 using namespace engine;

@@ -17,6 +17,10 @@ public:
     Vector2 uvScale{1}, uvOffset{0};
 
     Matrix boxMatrix() const; // a unit cube to the world
+    const PropertyBlock& values(); // what its shader wants to know
+
+private:
+    PropertyBlock block;
 };
 
 }

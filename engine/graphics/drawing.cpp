@@ -23,6 +23,14 @@ void Drawing::popView() {
     setView(formerView, formerProjection);
 }
 
+bool Drawing::copy(Texture& from, Texture& to) {
+    if (from.kind() != Texture::Kind::Flat || to.kind() != Texture::Kind::Flat) return false;
+    if (from.width() != to.width() || from.height() != to.height()) return false;
+    if (from.format() == to.format()) to.writeData() = from.data();
+    else to.setPixels(from.pixels());
+    return true;
+}
+
 Keep<RenderTexture> Drawing::borrow(int width, int height, int depthBits, PixelFormat format, bool linear) {
     for (size_t i = 0; i < pool.size(); ++i) {
         RenderTexture& free = *pool[i];

@@ -35,7 +35,7 @@ public:
     // The whole of one into the whole of another; with a material, which sees it as "_MainTex". None: the screen.
     virtual void blit(Texture*, RenderTexture*, Material* = nullptr, int /*pass*/ = 0) {}
     // Pixel by pixel, also into a texture that is no target; its own side's pixels follow when `read` asks for them.
-    virtual bool copy(Texture&, Texture&) { return false; }
+    virtual bool copy(Texture& from, Texture& to);
     // The pixels of a target (none: the screen) into a texture on this side; false without a GPU.
     virtual bool read(RenderTexture*, Texture&) { return false; }
     virtual void drawCamera(Camera&) {} // at once, into its target

@@ -33,16 +33,16 @@ Texture* PropertyBlock::getTexture(Property property) const {
     const Entry* entry = find(property);
     return entry && entry->kind == Kind::Texture ? static_cast<Texture*>(entry->asset.get()) : nullptr;
 }
-template <class T> static std::vector<float> flat(const T* values, size_t count) {
+template <class T> static void flatten(std::vector<float>& into, const T* values, size_t count) {
     auto* numbers = reinterpret_cast<const float*>(values);
-    return {numbers, numbers + count * sizeof(T) / sizeof(float)};
+    into.assign(numbers, numbers + count * sizeof(T) / sizeof(float));
 }
-void PropertyBlock::setMatrix(Property property, const Matrix& value) { set(property, Kind::Matrix).values = flat(&value, 1); }
+void PropertyBlock::setMatrix(Property property, const Matrix& value) { flatten(set(property, Kind::Matrix).values, &value, 1); }
 void PropertyBlock::setVectors(Property property, const std::vector<Vector4>& values) {
-    set(property, Kind::Vectors).values = flat(values.data(), values.size());
+    flatten(set(property, Kind::Vectors).values, values.data(), values.size());
 }
 void PropertyBlock::setMatrices(Property property, const std::vector<Matrix>& values) {
-    set(property, Kind::Matrices).values = flat(values.data(), values.size());
+    flatten(set(property, Kind::Matrices).values, values.data(), values.size());
 }
 Matrix PropertyBlock::getMatrix(Property property) const {
     const Entry* entry = find(property);

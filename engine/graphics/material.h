@@ -116,6 +116,7 @@ public:
     static PropertyBlock& globals();
     static void setGlobalKeyword(const std::string& keyword, bool on);
     static const std::set<std::string>& globalKeywords();
+    static uint32_t globalKeywordsVersion();
     static inline int mostLevelOfDetail = 0; // shaders above it are drawn with their fallback; 0: no limit
 
     mutable std::unique_ptr<GpuSide> gpu;

@@ -17,11 +17,11 @@ struct DrawItem {
     Renderer* renderer = nullptr;
     int queue = -1;        // -1: the material's
     int sortingOrder = 0;  // among those of the transparent queues
-    float distance = -1;   // from the camera; -1: to the mesh's middle
+    float distance = -1;   // from the camera; -1: to the mesh's middle, or to its origin when it is ruled
     uint8_t layer = 0;
     uint32_t renderingLayers = 1;
     bool receiveShadows = true, castShadows = false;
-    bool isRuled = false;  // keeps its place among its like instead of being sorted by distance: panels
+    bool isRuled = false;  // panels: those with the same matrix stay in the order in which they were added
 };
 
 class DrawList {

@@ -54,7 +54,8 @@ public:
     virtual Matrix shownMatrix() { return object().matrix(); }
     virtual Bounds bounds(); // in the world
     bool isVisible() const; // a camera saw it in the last frame
-    uint64_t lastSeen = 0;
+    uint64_t lastSeen = 0;   // a frame
+    uint64_t hiddenFrom = 0; // the view that shows another level of detail
 
 private:
     DESCRIBED;

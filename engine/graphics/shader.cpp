@@ -66,16 +66,19 @@ public:
     ShaderText(std::string_view text, Shader& shader) : text(text), shader(shader) {}
 
     void read() {
+        readLines();
+        if (shader.passes.empty()) fail("it has no pass");
+    }
+
+private:
+    void readLines() {
         for (std::string_view line; nextLine(line);) {
             size_t start = line.find_first_not_of(" \t");
             if (start != line.npos && line[start] == '@') directive(line.substr(start + 1));
             else if (code) (*code += line) += '\n';
             else if (start != line.npos && line.substr(start, 2) != "//") fail("code stands ahead of @vertex and @fragment");
         }
-        if (shader.passes.empty()) fail("it has no pass");
     }
-
-private:
     bool nextLine(std::string_view& line) {
         if (at >= text.size()) return false;
         size_t end = std::min(text.find('\n', at), text.size());
@@ -106,7 +109,7 @@ private:
         else if (what == "state" && words.size() == 3) pass().state.setFloat(words[1], numberAt(2));
         else if (what == "vertex") code = &pass().vertex;
         else if (what == "fragment") code = &pass().fragment;
-        else if (what == "include" && words.size() == 2 && code) *code += includedText(words[1]);
+        else if (what == "include" && words.size() == 2) include(words[1]);
         else fail(format("@{0} is not understood here", what));
     }
     void property() {
@@ -145,10 +148,12 @@ private:
         shader.passes.emplace_back().name = name;
         code = nullptr;
     }
-    std::string includedText(const std::string& file) const {
+    void include(const std::string& file) {
         if (!content().has("shaders/" + file)) fail(format("there is no shaders/{0}", file));
         Bytes bytes = content().bytes("shaders/" + file);
-        return std::string(bytes.begin(), bytes.end()) + '\n';
+        std::string all(bytes.begin(), bytes.end());
+        if (code) (*code += all) += '\n';
+        else ShaderText(all, shader).readLines();
     }
 
     std::string_view text;
@@ -216,13 +221,18 @@ int Shader::pass(std::string_view wanted) const {
 // --- what all shaders see
 
 static PerWorld<PropertyBlock> globalValues;
-static PerWorld<std::set<std::string>> globalSwitches;
+struct GlobalSwitches {
+    std::set<std::string> on;
+    uint32_t version = 0;
+};
+static PerWorld<GlobalSwitches> globalSwitches;
 PropertyBlock& Shader::globals() { return *globalValues; }
 void Shader::setGlobalKeyword(const std::string& keyword, bool on) {
-    if (on) globalSwitches->insert(keyword);
-    else globalSwitches->erase(keyword);
+    static uint32_t changes = 0; // never the same in two worlds
+    if (on ? globalSwitches->on.insert(keyword).second : globalSwitches->on.erase(keyword) > 0) globalSwitches->version = ++changes;
 }
-const std::set<std::string>& Shader::globalKeywords() { return *globalSwitches; }
+const std::set<std::string>& Shader::globalKeywords() { return globalSwitches->on; }
+uint32_t Shader::globalKeywordsVersion() { return globalSwitches->version; }
 
 }
 

@@ -202,6 +202,8 @@ void ScreenInput::Process() {
     processKeys();
 }
 
+static constexpr float unitsPerNotch = 20; // a full tilt of a thumbstick scrolls as much in a frame
+
 // The mouse has a record for each of its buttons, a finger has one.
 void ScreenInput::process(const ScreenPointer& pointer, PointerButton button) {
     PointerEvent& data = eventOf(pointer.id - int(button));
@@ -216,7 +218,7 @@ void ScreenInput::process(const ScreenPointer& pointer, PointerButton button) {
         const PointerHit* hit = firstHit(hits);
         data.pointerCurrentRaycast = hit ? *hit : PointerHit{};
         handlePointerExitAndEnter(data, data.pointerCurrentRaycast.gameObject);
-        data.scrollDelta = pointer.scroll;
+        data.scrollDelta = pointer.scroll * unitsPerNotch;
         if (pointer.scroll != Vector2(0)) sendUpwards<ScrollHandler>(data.pointerCurrentRaycast.gameObject, data);
     } else {
         data.pointerCurrentRaycast = eventOf(pointer.id).pointerCurrentRaycast;

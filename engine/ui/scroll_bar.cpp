@@ -58,15 +58,12 @@ Routine ScrollBar::turnPages(Ref<PointerEvent> pointer) {
 void ScrollBar::OnPointerDown(PointerEvent& data) {
     if (!mayBePressed(data)) return;
     Selectable::OnPointerDown(data);
-    if (containerOf(handle) && !isOver(*handle, data.position, data.pressEventCamera())) start(turnPages(data));
-}
-void ScrollBar::OnBeginDrag(PointerEvent& data) {
-    grabbed = 0;
+    if (!containerOf(handle)) return;
     int axis = axisOf(theDirection);
-    auto point = mayBePressed(data) && containerOf(handle) ? pointOn(*handle, data.position, data.pressEventCamera()) : std::nullopt;
-    if (!point || !handle->rect().contains(*point)) return;
-    Rect r = handle->rect();
-    grabbed = axis == 0 ? point->x - r.x : point->y - r.y; // from the handle's near end
+    grabbed = handle->size()[axis] / 2;
+    auto point = pointOn(*handle, data.position, data.pressEventCamera());
+    if (point && handle->rect().contains(*point)) grabbed = (*point)[axis] + handle->size()[axis] * handle->pivot()[axis];
+    else start(turnPages(data));
 }
 void ScrollBar::OnDrag(PointerEvent& data) {
     Rectangle* area = mayBePressed(data) ? containerOf(handle) : nullptr;

@@ -4,7 +4,7 @@
 
 namespace engine {
 
-class ScrollBar : public Selectable, public PotentialDragHandler, public BeginDragHandler, public DragHandler {
+class ScrollBar : public Selectable, public PotentialDragHandler, public DragHandler {
 public:
     Event<float> onValueChanged;
     int numberOfSteps = 0; // 0 and 1: none
@@ -21,7 +21,6 @@ public:
 
     void OnPointerDown(PointerEvent& data) override;
     void OnInitializePotentialDrag(PointerEvent& data) override { data.useDragThreshold = false; }
-    void OnBeginDrag(PointerEvent& data) override;
     void OnDrag(PointerEvent& data) override;
     void OnMove(MoveEvent& data) override;
     void onEnable() override;
@@ -34,7 +33,7 @@ private:
     float theValue = 0, theSize = 0.2f;
     SliderDirection theDirection = SliderDirection::LeftToRight;
     Ref<Rectangle> handle;
-    float grabbed = 0;
+    float grabbed = 0; // how far from its near end the handle is held
 };
 
 }

@@ -15,13 +15,14 @@ namespace engine {
 class Display {
 public:
     struct Options {
-        int width = 1280, height = 720;
+        int width = 1280, height = 720; // of what one eye sees
         SDL_Window* window = nullptr;
         bool twoEyes = false; // side by side, as a headset wants them
         bool verticalSync = true;
     };
     Display(World& world, const Options& options); // throws an Error where nothing can be drawn
     ~Display();
+    static void prepareWindow(); // ahead of SDL_CreateWindow
     Display(const Display&) = delete;
 
     void resize(int width, int height);
@@ -36,7 +37,7 @@ public:
 
 private:
     struct Inside;
-    std::unique_ptr<Inside> inside;
+    std::shared_ptr<Inside> inside;
 };
 
 }

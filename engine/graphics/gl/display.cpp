@@ -1,0 +1,109 @@
+#include "engine/graphics/gl/display.h"
+
+#include "engine/graphics/gl/scenery.h"
+
+#include <SDL.h>
+
+#include <chrono>
+
+namespace engine {
+
+struct Display::Inside {
+    World& world;
+    Options options;
+    Keep<RenderTexture> screen;
+    Keep<Material> shown;
+    FrameTiming timing;
+    DrawCounts counts;
+    gl::Name timer;
+
+    int pictureWidth() const { return options.width * (options.twoEyes ? 2 : 1); }
+};
+
+Display::Display(World& world, const Options& options) : inside(std::make_shared<Inside>(Inside{world, options})) {
+    if (options.window) gl::openWindow(options.window, options.verticalSync);
+    else gl::openOffscreen();
+    resize(options.width, options.height);
+    gl::Painter::get().begin(inside->screen);
+    std::weak_ptr<Inside> alive = inside;
+    world.at(Stage::Draw, [this, alive] {
+        if (!alive.expired()) draw();
+    });
+    world.at(Stage::End, [this, alive] {
+        if (!alive.expired()) present();
+    });
+}
+Display::~Display() {
+    gl::Painter::get().end();
+    if (inside->options.window) gl::closeWindow();
+}
+
+void Display::prepareWindow() {
+    SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
+    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0); // the picture is drawn elsewhere and copied
+}
+
+void Display::resize(int width, int height) {
+    inside->options.width = std::max(width, 1), inside->options.height = std::max(height, 1);
+    setScreenSize(inside->options.width, inside->options.height);
+    if (!inside->screen) {
+        inside->screen = make<RenderTexture>(inside->pictureWidth(), inside->options.height, 24);
+        inside->screen->name = "screen";
+    } else {
+        inside->screen->resize(inside->pictureWidth(), inside->options.height);
+    }
+}
+
+void Display::draw() {
+    auto start = std::chrono::steady_clock::now();
+    gl::sweep();
+    gl::Painter::get().objects.restart();
+    gl::Scenery& scenery = inside->world.part<gl::Scenery>();
+    scenery.drawFrame(inside->options.twoEyes);
+    inside->counts = scenery.counts;
+    auto stamp = std::chrono::steady_clock::now();
+    inside->timing.cpuTime = std::chrono::duration<double, std::milli>(stamp - start).count();
+    inside->timing.frameComplete = uint64_t(stamp.time_since_epoch().count());
+    inside->timing.cpuFrequency = 1000000000;
+}
+
+void Display::present() {
+    SDL_Window* window = inside->options.window;
+    if (!window) return;
+    int width = 0, height = 0;
+    SDL_GL_GetDrawableSize(window, &width, &height);
+    gl::Painter& painter = gl::Painter::get();
+    if (!inside->shown) inside->shown = Material::of("Window");
+    // The window's own buffer stores what it is given: the shader encodes.
+    painter.screen = nullptr;
+    painter.setTarget(nullptr);
+    painter.setViewport({0, 0, float(width), float(height)});
+    painter.setView(Matrix(1), Matrix(1));
+    painter.drawRect({-1, -1, 2, 2}, inside->screen, inside->shown, 0, {0, 0, 1, 1});
+    painter.screen = inside->screen;
+    inside->timing.presentCalled = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
+    SDL_GL_SwapWindow(window);
+    if (width > 0 && height > 0 && (width != inside->pictureWidth() || height != inside->options.height))
+        resize(width / (inside->options.twoEyes ? 2 : 1), height);
+}
+
+Keep<Texture> Display::picture() {
+    auto picture = make<Texture>(inside->screen->width(), inside->screen->height(), PixelFormat::RGBA8, false);
+    gl::Painter::get().read(nullptr, *picture);
+    return picture;
+}
+void Display::save(const std::filesystem::path& file) {
+    auto shot = picture();
+    Bytes& pixels = shot->writeData();
+    for (size_t i = 3; i < pixels.size(); i += 4) pixels[i] = 255;
+    files::write(file, shot->toPng());
+}
+
+const DrawCounts& Display::counts() const { return inside->counts; }
+const FrameTiming& Display::timing() const { return inside->timing; }
+std::string Display::device() const { return gl::deviceName(); }
+
+}
