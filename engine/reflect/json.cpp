@@ -31,6 +31,8 @@ Json parseJson(std::string_view text, std::string_view file, int mostDepth) {
         std::string why = error.what();
         if (size_t colon = why.rfind(": "); colon != std::string::npos) why = why.substr(colon + 2);
         throw Error("{0}, line {1}: {2}", file, lines, why);
+    } catch (const Json::exception&) { // the parser does not say where
+        throw Error("{0}: there is a number that is too large", file);
     }
 }
 
