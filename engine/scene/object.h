@@ -148,6 +148,7 @@ private:
     void wake(Component& component);
     void touch(bool written);
     void place(const Vector3& position, const Quaternion& rotation, bool written);
+    void tellTreeChange();
     void countWatched(int change);
     void forgetChild(SceneObject& child);
 
