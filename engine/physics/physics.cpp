@@ -36,6 +36,7 @@ size_t Physics::awakeCount() const {
 Physics::Inside::Inside(Physics& physics, World& world) : physics(physics), world(world) {
     pairs.setOverlapFilterCallback(&filter);
     dispatcher.setDispatcherFlags(0);
+    findOwnContacts(dispatcher);
     solver.joints = &joints;
 }
 Physics::Inside::~Inside() = default;

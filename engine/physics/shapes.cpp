@@ -1,3 +1,4 @@
+#include "engine/physics/distance.h"
 #include "engine/physics/inside.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
@@ -6,7 +7,6 @@
 #include <BulletCollision/CollisionShapes/btShapeHull.h>
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
 #include <BulletCollision/CollisionShapes/btTriangleShape.h>
-#include <BulletCollision/NarrowPhaseCollision/btGjkEpa2.h>
 #include <BulletCollision/NarrowPhaseCollision/btRaycastCallback.h>
 #include <LinearMath/btAabbUtil2.h>
 #include <LinearMath/btConvexHullComputer.h>
@@ -221,22 +221,6 @@ void buildShape(ColliderState& c) {
 // --- distances
 
 namespace {
-
-struct Gap {
-    float distance;   // below 0 when they overlap, by how much is not known
-    btVector3 normal; // from the second one to the first one
-    btVector3 point;  // on the second one
-};
-
-Gap gapBetween(const btConvexShape& a, const btTransform& placeA, const btConvexShape& b, const btTransform& placeB) {
-    btGjkEpaSolver2::sResults found;
-    if (!btGjkEpaSolver2::Distance(&a, placeA, &b, placeB, placeA.getOrigin() - placeB.getOrigin(), found))
-        return {-1, {0, 1, 0}, placeB.getOrigin()};
-    btVector3 way = found.witnesses[0] - found.witnesses[1];
-    btScalar far = way.length();
-    btVector3 normal = far > 1e-7f ? way / far : btVector3(0, 1, 0);
-    return {far - a.getMargin() - b.getMargin(), normal, found.witnesses[1] + normal * b.getMargin()};
-}
 
 // Half the straight part of a capsule, along its axis.
 btVector3 capsuleHalf(const btConvexShape& shape) {

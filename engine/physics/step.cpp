@@ -4,6 +4,7 @@
 #include <BulletCollision/CollisionDispatch/btManifoldResult.h>
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
 #include <LinearMath/btAabbUtil2.h>
+#include <LinearMath/btTransformUtil.h>
 
 #include <algorithm>
 #include <cmath>
@@ -49,6 +50,8 @@ void Physics::Inside::step(float length) {
         if (body->body.usesGravity()) rigid.applyCentralForce(bt(physics.gravity * body->body.mass()));
         rigid.setLinearVelocity(rigid.getLinearVelocity() * std::max(0.0f, 1 - body->body.damping() * length));
         rigid.setAngularVelocity(rigid.getAngularVelocity() * std::max(0.0f, 1 - body->body.angularDamping() * length));
+        body->limitTurning();
+        if (!body->joints.empty()) body->steady(length);
     }
 
     broadphase.calculateOverlappingPairs(&dispatcher);
@@ -237,13 +240,15 @@ void Physics::Inside::move(BodyState& body, float length) {
         body.start = body.target;
         return;
     }
-    btVector3 turning = rigid.getAngularVelocity();
-    if (btScalar speed = turning.length(); speed > body.body.maxAngularVelocity())
-        rigid.setAngularVelocity(turning * (body.body.maxAngularVelocity() / speed));
+    if (body.joints.empty()) body.limitTurning(); // else the joint's points would part
     btTransform next;
-    rigid.predictIntegratedTransform(length, next);
+    auto go = [&](float time) {
+        btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.shift, rigid.getAngularVelocity() + body.turningShift, time, next);
+    };
+    go(length);
     btVector3 way = next.getOrigin() - rigid.getWorldTransform().getOrigin();
-    if (float part = freePart(body, way); part < 1) rigid.predictIntegratedTransform(length * part, next);
+    if (float part = body.joints.empty() ? freePart(body, way) : 1; part < 1) go(length * part);
+    body.shift = body.turningShift = btVector3(0, 0, 0);
     Pose pose = of(next) * body.core.inverse();
     if (!isFinite(pose.position) || !isFinite(pose.rotation)) {
         logError("{0} would have left the world; it stays where it was", body.body.object().name());
