@@ -55,6 +55,12 @@ void BodyState::placeColliders(const Pose& pose, bool alsoFrom) {
     if (!physics) return;
     for (ColliderState* c : colliders) physics->place(*c, pose * c->local, alsoFrom);
 }
+bool BodyState::isCarriedBy(const BodyState* other) const {
+    if (!body.isKinematic()) return false;
+    for (const BodyState* above = carrier; above; above = above->carrier)
+        if (above == other) return true;
+    return false;
+}
 void BodyState::follow() {
     Pose pose = body.object().pose();
     if (pose.position == now.position && pose.rotation == now.rotation) return;

@@ -76,6 +76,7 @@ struct BodyState {
     void limitTurning();
     void steady(float length);
     void wake();
+    bool isCarriedBy(const BodyState* other) const; // while kinematic
     void follow(); // a kinematic body goes where the bodies above it took its object
 
     Body& body;
@@ -90,6 +91,7 @@ struct BodyState {
     btVector3 shift{0, 0, 0}, turningShift{0, 0, 0}; // what joints put right in this step, as velocities
     std::vector<ColliderState*> colliders;
     std::vector<Joint::State*> joints;
+    BodyState* carrier = nullptr; // the nearest body above it
     int depth = 0;          // bodies above it
     int island = 0;
     float quietFor = 0;     // seconds

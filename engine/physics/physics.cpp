@@ -72,8 +72,10 @@ void Physics::Inside::sortBodies() {
     if (bodiesSorted) return;
     for (BodyState* body : bodies) {
         body->depth = 0;
+        body->carrier = nullptr;
         for (SceneObject* o = body->body.object().parent(); o; o = o->parent())
-            if (auto found = placed.find(o); found != placed.end() && found->second.body) ++body->depth;
+            if (auto found = placed.find(o); found != placed.end() && found->second.body)
+                if (++body->depth == 1) body->carrier = found->second.body;
     }
     std::stable_sort(bodies.begin(), bodies.end(), [](BodyState* a, BodyState* b) { return a->depth < b->depth; });
     bodiesSorted = true;

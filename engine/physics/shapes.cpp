@@ -114,8 +114,6 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
         if (fewer.buildHull(0)) hull.compute(&fewer.getVertexPointer()->x(), int(sizeof(btVector3)), fewer.numVertices(), 0, 0);
     }
     if (hull.vertices.size() == 0) return;
-    auto shape = std::make_unique<btConvexHullShape>(&hull.vertices[0].x(), hull.vertices.size(), int(sizeof(btVector3)));
-    shape->setMargin(thinMargin);
     Vector3 middle{0}, low(1e30f), high(-1e30f);
     for (int i = 0; i < hull.vertices.size(); ++i) {
         Vector3 v = of(hull.vertices[i]);
@@ -130,6 +128,11 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     c.innerRadius = c.outerRadius;
     for (auto& plane : c.planes) c.innerRadius = std::min(c.innerRadius, plane.w() - plane.dot(bt(middle)));
     c.innerRadius = std::max(c.innerRadius, smallest);
+    // The library adds a margin all around, so the hull gives way for it.
+    btAlignedObjectArray<btVector3> corners = hull.vertices;
+    float margin = float(hull.compute(&corners[0].x(), int(sizeof(btVector3)), corners.size(), thinMargin, 0.2f));
+    auto shape = std::make_unique<btConvexHullShape>(&hull.vertices[0].x(), hull.vertices.size(), int(sizeof(btVector3)));
+    shape->setMargin(std::max(margin, 1e-5f));
     if (hull.faces.size() >= 4) shape->initializePolyhedralFeatures();
     c.shape = std::move(shape);
     c.kind = ColliderState::Kind::Hull;

@@ -21,7 +21,11 @@ struct RowBuilder {
     float scaleA, scaleB;
     int slot = 0;
 
-    static constexpr float share = 0.25f; // of a hard joint's error that a step takes back
+    // What a hard joint puts right in a step: nearly all, but a thing that is far off comes home in a few steps.
+    float repair(float error, bool turning) const {
+        float most = turning ? 5.0f : 0.5f; // radians or metres a second
+        return std::clamp(-0.8f * error / h, -most, most);
+    }
 
     JointRow* add(const btVector3& axis, bool turning) {
         JointRow row;
@@ -68,7 +72,8 @@ struct RowBuilder {
 
     void hard(const btVector3& axis, bool turning, float error) {
         if (JointRow* row = add(axis, turning)) {
-            row->repair = -share * error / h;
+            row->repair = repair(error, turning);
+            if (!turning) row->armA = armA, row->armB = armB;
             finish(*row, 0);
         }
     }
@@ -96,7 +101,7 @@ struct RowBuilder {
         if (!row) return;
         row->most = 0;
         float speed = motion(*row), aim = beyond > 0 ? 0 : -beyond / h;
-        if (beyond > 0 && !(spring.spring > 0)) row->repair = -share * beyond / h;
+        if (beyond > 0 && !(spring.spring > 0)) row->repair = repair(beyond, turning);
         if (spring.spring > 0) {
             float stiff = h * spring.spring + spring.damper;
             row->softness = 1 / (h * stiff);
@@ -394,8 +399,15 @@ template <class Missing> void JointSolver::solve(JointBlock& block, const Missin
     }
 }
 
-void JointSolver::repair() {
+void JointSolver::repair(float length) {
     shifts.assign(size_t(m_tmpSolverBodyPool.size()), {btVector3(0, 0, 0), btVector3(0, 0, 0)});
+    // An anchor that swings goes along a curve, and the step along its tangent.
+    auto curve = [&](int body, const btVector3& arm) {
+        btVector3 turning = m_tmpSolverBodyPool[body].m_angularVelocity + m_tmpSolverBodyPool[body].m_deltaAngularVelocity;
+        return turning.cross(turning.cross(arm)) * (length / 2);
+    };
+    for (JointRow& row : rows)
+        if (!row.armA.isZero() || !row.armB.isZero()) row.repair -= float(row.along.dot(curve(row.a, row.armA) - curve(row.b, row.armB)));
     auto missing = [&](const JointRow& row) {
         auto &a = shifts[size_t(row.a)], &b = shifts[size_t(row.b)];
         return row.repair - float(row.along.dot(a.first - b.first) + row.turnA.dot(a.second) + row.turnB.dot(b.second));
@@ -440,7 +452,7 @@ btScalar JointSolver::solveSingleIteration(int iteration, btCollisionObject** bo
 }
 
 btScalar JointSolver::solveGroupCacheFriendlyFinish(btCollisionObject** bodies, int bodyCount, const btContactSolverInfo& info) {
-    if (!rows.empty()) repair();
+    if (!rows.empty()) repair(float(info.m_timeStep));
     for (Joint::State* joint : *joints) {
         joint->used = 0;
         joint->force = joint->torque = btVector3(0, 0, 0);

@@ -12,6 +12,7 @@ struct BodyState;
 struct JointRow {
     btVector3 along{0, 0, 0};                     // zero for a turning motion
     btVector3 turnA{0, 0, 0}, turnB{0, 0, 0};     // how turning counts for the motion
+    btVector3 armA{0, 0, 0}, armB{0, 0, 0};       // of a hard joint, from the mass centres to its anchors
     btVector3 pushA, spinA, pushB, spinB;         // what a unit of impulse changes
     float inverse = 0;                            // of the motion's resistance with the softness
     float target = 0;                             // change of the motion that this step wants
@@ -88,7 +89,7 @@ private:
     void gatherBlocks();
     bool factor(JointBlock& block) const;
     template <class Missing> void solve(JointBlock& block, const Missing& missing);
-    void repair(); // errors of place: they shift the bodies and add nothing to their speed
+    void repair(float length); // errors of place: they shift the bodies and add nothing to their speed
     std::vector<JointRow> rows;
     std::vector<JointBlock> blocks;
     size_t blockCount = 0; // those in use; the others keep their memory

@@ -114,7 +114,10 @@ bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) {
     if (!a.on || !b.on || (a.body && a.body == b.body)) return false;
     if (!(physics.layerTable[size_t(a.layer)] >> b.layer & 1)) return false;
     if (a.ignoresSome && b.ignoresSome && ignored.contains(key(a.id, b.id))) return false;
-    if (a.body && b.body)
+    if (!a.body || !b.body) return true;
+    // What is carried cannot push its carrier: it would drag itself up by its own hair.
+    if (!a.trigger && !b.trigger && (a.body->isCarriedBy(b.body) || b.body->isCarriedBy(a.body))) return false;
+    if (!a.body->joints.empty())
         for (Joint::State* joint : a.body->joints)
             if (!joint->joint.enableCollision && (joint->listedAt[0] == b.body || joint->listedAt[1] == b.body)) return false;
     return true;
@@ -226,9 +229,12 @@ void Physics::Inside::solve(float length) {
     if (active.empty()) return;
     btContactSolverInfo info;
     info.m_timeStep = length;
-    info.m_numIterations = 10;
+    // Few contacts get more rounds: a stack stands straight, and a heap costs what it should.
+    info.m_numIterations = std::clamp(6000 / std::max(int(manifolds.size()), 1), 10, 40);
     info.m_splitImpulse = true;
     info.m_splitImpulsePenetrationThreshold = BT_LARGE_FLOAT; // getting apart never becomes a bounce
+    info.m_splitImpulseTurnErp = 1;                           // a tilted crate comes upright as fast as it comes out
+    info.m_warmstartingFactor = 0.95f;
     info.m_restitutionVelocityThreshold = 0.2f;               // metres a second
     solver.solveGroup(active.data(), int(active.size()), manifolds.data(), int(manifolds.size()), nullptr, 0, info, nullptr, &dispatcher);
 }

@@ -122,6 +122,8 @@ TEST(Bodies, AKinematicBodyPushesAndIsCarriedByADynamicOne) {
     }
     EXPECT_NEAR(crate.position().z, 0.2f + 0.11f, 0.02f);
 
+    plate.destroyNow();
+    EXPECT_LT(angle(crate.up(), up), 2);
     SceneObject& label = world.box({0.02f, 0.02f, 0.02f}, {0, 0, 0}, 0.1f, "Label");
     bodyOf(label).setKinematic(true);
     label.setParent(&crate, false);
@@ -129,8 +131,8 @@ TEST(Bodies, AKinematicBodyPushesAndIsCarriedByADynamicOne) {
     bodyOf(crate).addForce({0, 3, 0}, ForceMode::VelocityChange);
     world.run(0.2);
     EXPECT_NEAR(distance(label.localPosition(), {0, 0.12f, 0}), 0, 1e-4f);
-    Vector3 top = label.position() + Vector3(0, 0.5f, 0);
-    EXPECT_EQ(world.physics.ray(top, -up, 1).object(), &label);
+    Vector3 top = bodyOf(label).simulatedPose().position + Vector3(0, 0.5f, 0);
+    EXPECT_EQ(world.physics.ray(top, -up, 1).object()->name(), "Label");
 }
 
 TEST(Bodies, CompoundsKeepTheirMassRightWhilePartsComeAndGo) {

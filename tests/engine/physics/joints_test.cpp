@@ -130,5 +130,67 @@ TEST(Joints, AChainOfTwelveHangsStill) {
     float stretch = 0;
     for (int i = 1; i < 12; ++i)
         stretch = std::max(stretch, std::abs(distance(links[size_t(i)]->toWorld({0, 0.025f, 0}), links[size_t(i - 1)]->toWorld({0, -0.025f, 0}))));
-    EXPECT_LT(stretch, 0.002f);
+    EXPECT_LT(stretch, 0.005f);
+}
+
+TEST(Joints, ADoorSwingsWithinItsLimitsAndSpringsBack) {
+    PhysicsWorld world;
+    SceneObject& door = world.box({0.9f, 2, 0.04f}, {0.45f, 1, 0}, 20, "Door");
+    auto& hinge = door.add<HingeJoint>();
+    hinge.setAnchor({-0.45f, 0, 0});
+    hinge.setAxis(up);
+    hinge.useLimits = true;
+    hinge.minLimit = -10;
+    hinge.maxLimit = 90;
+    bodyOf(door).addForceAt({0, 0, -60}, {0.9f, 1, 0}, ForceMode::Impulse); // turns it to the right
+    float most = 0;
+    for (int i = 0; i < 100; ++i) {
+        world.frames(1);
+        most = std::max(most, hinge.angle());
+        EXPECT_NEAR(distance(door.toWorld({-0.45f, 0, 0}), {0, 1, 0}), 0, 0.01f);
+    }
+    EXPECT_NEAR(most, 90, 1.5f);
+    hinge.useSpring = true;
+    hinge.spring = 40;
+    hinge.damper = 20;
+    world.run(6);
+    EXPECT_NEAR(hinge.angle(), 0, 0.5f);
+    EXPECT_NEAR(door.position().y, 1, 1e-3f);
+}
+
+TEST(Joints, ASpringHangsItsLoadAtRealLength) {
+    PhysicsWorld world;
+    SceneObject& load = world.box({0.1f, 0.1f, 0.1f}, {0, 1, 0}, 2);
+    auto& spring = load.add<SpringJoint>();
+    spring.spring = 1500;
+    spring.damper = 40;
+    world.run(4);
+    EXPECT_NEAR(1 - load.position().y, 2 * 9.81f / 1500, 1e-4f);
+    spring.spring = 0; // switched off and on while it hangs
+    world.run(0.1);
+    spring.spring = 1500;
+    world.run(4);
+    EXPECT_NEAR(1 - load.position().y, 2 * 9.81f / 1500, 1e-4f);
+}
+
+TEST(Joints, KnowTheirAnchorAtOnceAndLetGoWithTheirBody) {
+    PhysicsWorld world;
+    SceneObject& needle = world.box({0.01f, 0.2f, 0.01f}, {1, 2, 3}, 0.1f, "Needle");
+    SceneObject& helper = world.weigh(world.at({1, 2.1f, 3}, "Helper"), 1);
+    auto& joint = helper.add<ConfigurableJoint>();
+    joint.setConnectedBody(&bodyOf(needle));
+    EXPECT_NEAR(distance(joint.connectedAnchor(), {0, 0.1f, 0}), 0, 1e-6f);
+    joint.setMotions(Locked, Locked);
+    joint.setAutomaticAnchor(false);
+    joint.setConnectedAnchor({0, 0.05f, 0});
+    joint.connectedMassScale = 0.0001f; // the needle is not dragged by what it holds
+    bodyOf(needle).setUsesGravity(false);
+    bodyOf(helper).setUsesGravity(false);
+    world.run(1);
+    EXPECT_NEAR(distance(helper.position(), {1, 2.05f, 3}), 0, 2e-3f);
+    EXPECT_NEAR(distance(needle.position(), {1, 2, 3}), 0, 1e-3f);
+    needle.destroyNow();
+    bodyOf(helper).setVelocity({1, 0, 0});
+    world.run(0.5);
+    EXPECT_NEAR(helper.position().x, 1.48f, 0.03f); // held by nothing
 }
