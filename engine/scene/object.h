@@ -126,7 +126,7 @@ public:
 
     void tellSizeChange(); // to its components
 
-    // For the physics room: written places of watched objects are listed in `World::takeMoved`.
+    // For the physics room: written places and layers of watched objects are listed in `World::takeMoved`.
     void watchPlace(bool watch);
 
 private:
@@ -147,6 +147,7 @@ private:
     void updateActive();
     void wake(Component& component);
     void touch(bool written);
+    void listAsMoved();
     void place(const Vector3& position, const Quaternion& rotation, bool written);
     void tellTreeChange();
     void countWatched(int change);
