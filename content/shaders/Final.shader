@@ -33,5 +33,5 @@ void main() {
             color.rgb *= mix(_VignetteColor.rgb, vec3(1.0), open);
         }
     }
-    result = clamp(color, 0.0, 1.0);
+    result = vec4(max(color.rgb, 0.0), clamp(color.a, 0.0, 1.0));
 }

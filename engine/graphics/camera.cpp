@@ -135,6 +135,7 @@ DESCRIBE(engine::Camera, engine::Component) {
     field<&Self::msaa>("allowMSAA");
     field<&Self::dynamicResolution>("allowDynamicResolution");
     field<&Self::occlusionCulling>("useOcclusionCulling");
+    field<&Self::textureMode>("depthTextureMode");
     field<&Self::data>("data");
     property<&Self::main>("main");
     method<&Self::screenPointToRay>("ScreenPointToRay");

@@ -41,6 +41,7 @@ public:
     Eye eye = Eye::Both;
     bool hdr = true, msaa = true, dynamicResolution = false;
     bool occlusionCulling = true; // kept for content
+    uint32_t textureMode = 0; // bits: 1 depth; 2 normals and 4 motion are kept for content
     CameraData data;
 
     static Camera* main(); // the first active one with the tag "MainCamera"

@@ -1,5 +1,7 @@
 #include "engine/graphics/light.h"
 
+#include "engine/graphics/camera.h"
+#include "engine/graphics/drawing.h"
 #include "engine/scene/world.h"
 
 namespace engine {
@@ -9,6 +11,45 @@ Surroundings& Surroundings::current() {
     return **surroundings;
 }
 void Surroundings::use(Surroundings& now) { *surroundings = &now; }
+
+void ReflectionProbe::onBeforeRender() {
+    if (std::exchange(isDone, true)) return;
+    if (auto picture = capture()) Surroundings::current().reflections = picture;
+}
+
+Keep<CubeMap> ReflectionProbe::capture() const {
+    Drawing& drawing = Drawing::current();
+    if (!drawing.works()) return nullptr;
+    SceneObject& eye = world().create("Reflections");
+    auto& camera = eye.add<Camera>();
+    camera.setEnabled(false); // only drawn here
+    camera.fieldOfView = 90, camera.nearClip = 0.05f;
+    camera.cullingMask = cullingMask;
+    camera.data.postProcessing = false;
+    camera.target = make<RenderTexture>(resolution, resolution, 24, PixelFormat::RGBAHalf, true);
+    auto cube = make<CubeMap>(resolution, PixelFormat::RGBAHalf);
+    Texture seen(resolution, resolution, PixelFormat::RGBAFloat, false, true), face(resolution, resolution, PixelFormat::RGBAFloat, false, true);
+    seen.setWrap(WrapMode::Clamp);
+    for (int i = 0; i < 6; ++i) {
+        Vector3 axis(0);
+        axis[i / 2] = i % 2 ? -1.0f : 1.0f;
+        Quaternion turned = lookRotation(axis, i / 2 == 1 ? forward : up);
+        eye.setPose(object().position(), turned);
+        camera.render();
+        drawing.read(camera.target, seen);
+        for (int y = 0; y < resolution; ++y)
+            for (int x = 0; x < resolution; ++x) {
+                // A cube's faces are pictures from outside, their first row on top.
+                float s = (float(x) + 0.5f) / float(resolution) * 2 - 1, t = (float(y) + 0.5f) / float(resolution) * 2 - 1;
+                const Vector3 directions[] = {{1, -t, -s}, {-1, -t, s}, {s, 1, t}, {s, -1, -t}, {s, -t, 1}, {-s, -t, -1}};
+                Vector3 local = inverse(turned) * directions[i];
+                face.setPixel(x, y, seen.sample({local.x / local.z * 0.5f + 0.5f, local.y / local.z * 0.5f + 0.5f}));
+            }
+        cube->setFace(i, face);
+    }
+    eye.destroy();
+    return cube;
+}
 }
 
 using namespace engine;
@@ -42,4 +83,8 @@ DESCRIBE(engine::Surroundings, engine::Asset) {
     field<&Self::exposure>("exposure");
     property<&Self::current>("current");
     method<&Self::use>("Use");
+}
+DESCRIBE(engine::ReflectionProbe, engine::Component) {
+    field<&Self::resolution>("resolution");
+    field<&Self::cullingMask>("cullingMask");
 }

@@ -25,7 +25,7 @@ public:
 // The light that comes from everywhere, and what lies behind all things. One for each world.
 class Surroundings : public Asset {
 public:
-    Color sky{0.62f, 0.68f, 0.76f, 1}, horizon{0.58f, 0.57f, 0.55f, 1}, ground{0.36f, 0.33f, 0.3f, 1};
+    Color sky{0.76f, 0.79f, 0.82f, 1}, horizon{0.72f, 0.71f, 0.69f, 1}, ground{0.62f, 0.59f, 0.55f, 1}; // a light room
     float ambientIntensity = 1, reflectionIntensity = 1;
     Keep<CubeMap> reflections; // none: made of the three colours
     bool fog = false;
@@ -35,6 +35,18 @@ public:
 
     static Surroundings& current();
     static void use(Surroundings& now);
+};
+
+// Takes a picture of what stands around it before the world is first drawn, for smooth things to mirror.
+class ReflectionProbe : public Component {
+public:
+    int resolution = 64;
+    uint32_t cullingMask = ~0u;
+    void onBeforeRender() override;
+    Keep<CubeMap> capture() const; // none without a GPU
+
+private:
+    bool isDone = false;
 };
 
 }

@@ -19,6 +19,7 @@ static Keep<Quality> usualLevels() {
         pipeline->name = name;
         pipeline->renderScale = scale, pipeline->msaaSamples = samples, pipeline->shadowMapSize = shadowMap;
         pipeline->softShadows = samples > 1;
+        pipeline->ambientOcclusion = samples > 2;
         made->levels.push_back({name, pipeline});
     };
     add("Low", 0.8f, 1, 1024);
@@ -71,6 +72,7 @@ DESCRIBE(engine::PipelineAsset, engine::Asset) {
     field<&Self::softShadows>("supportsSoftShadows");
     field<&Self::shadowMapSize>("mainLightShadowmapResolution");
     field<&Self::shadowDistance>("shadowDistance");
+    field<&Self::ambientOcclusion>("ambientOcclusion");
     field<&Self::lightsPerPixel>("maxAdditionalLightsCount");
     field<&Self::renderers>("renderers");
     field<&Self::defaultRenderer>("defaultRenderer");

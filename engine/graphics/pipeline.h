@@ -109,6 +109,7 @@ public:
     bool shadows = true, softShadows = true;
     int shadowMapSize = 2048;
     float shadowDistance = 12; // metres
+    float ambientOcclusion = 0; // how dark corners get; costs a pass over the screen
     int lightsPerPixel = 4;    // besides the main one
     std::vector<Keep<CameraRenderer>> renderers;
     int defaultRenderer = 0;

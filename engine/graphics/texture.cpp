@@ -170,7 +170,8 @@ CubeMap::CubeMap(int size, PixelFormat format, bool withMipMaps) {
 void CubeMap::setFace(int face, const Texture& from) {
     if (face < 0 || face > 5) throw Error("a cube has no face {0}", face);
     if (from.width() != theWidth || from.height() != theHeight) throw Error("this face wants {0} by {0} pixels", theWidth);
-    faces[face] = from.copy();
+    faces[face] = make<Texture>(theWidth, theWidth, theFormat, false, linear);
+    faces[face]->setPixels(from.pixels());
     ++theVersion;
 }
 

@@ -43,7 +43,7 @@ namespace engine {
 
 static btRigidBody::btRigidBodyConstructionInfo withoutShape() { return {1, nullptr, nullptr, btVector3(1, 1, 1)}; }
 
-BodyState::BodyState(Body& body) : body(body), rigid(withoutShape()) { rigid.setDamping(0, 0); }
+BodyState::BodyState(Body& body) : body(body), rigid(withoutShape()) { rigid.setUserPointer(this); }
 
 void BodyState::place(const Pose& pose) {
     now = pose;
@@ -55,6 +55,12 @@ void BodyState::placeColliders(const Pose& pose, bool alsoFrom) {
     if (!physics) return;
     for (ColliderState* c : colliders) physics->place(*c, pose * c->local, alsoFrom);
 }
+bool BodyState::isCarriedBy(const BodyState* other) const {
+    if (!body.isKinematic()) return false;
+    for (const BodyState* above = carrier; above; above = above->carrier)
+        if (above == other) return true;
+    return false;
+}
 void BodyState::follow() {
     Pose pose = body.object().pose();
     if (pose.position == now.position && pose.rotation == now.rotation) return;
@@ -62,13 +68,32 @@ void BodyState::follow() {
     place(pose);
 }
 void BodyState::wake() {
-    asleep = false;
     quietFor = 0;
+    if (!std::exchange(asleep, false)) return;
+    for (Joint::State* joint : joints)
+        for (BodyState* other : joint->listedAt)
+            if (other) other->wake();
 }
 void BodyState::applyConstraints() {
     auto free = [&](int bit) { return int(body.constraints()) & bit ? 0.0f : 1.0f; };
     rigid.setAngularFactor(btVector3(free(16), free(32), free(64)));
     rigid.setLinearFactor(btVector3(free(2), free(4), free(8))); // also of its inverse mass
+}
+// A short link under a heavy pull would swing faster than the steps can follow, and the chain would tear itself apart: it
+// turns as if it were heavier, just so much that it stays calm. Things that are not pulled so hard feel nothing of it.
+void BodyState::steady(float length) {
+    float stiffness = 0; // newton metres a radian
+    for (Joint::State* joint : joints)
+        stiffness += float(joint->force.length()) * joint->arms[joint->listedAt[0] == this ? 0 : 1];
+    btVector3 least = btVector3(1, 1, 1) * (stiffness * length * length / 2);
+    least.setMax(inertia);
+    rigid.setInvInertiaDiagLocal(btVector3(1 / least.x(), 1 / least.y(), 1 / least.z()));
+    rigid.updateInertiaTensor();
+}
+void BodyState::limitTurning() {
+    btVector3 turning = rigid.getAngularVelocity();
+    if (btScalar speed = turning.length(); speed > body.maxAngularVelocity())
+        rigid.setAngularVelocity(turning * (body.maxAngularVelocity() / speed));
 }
 
 // The mass spreads evenly over the colliders that are solid and switched on.
@@ -83,7 +108,7 @@ void BodyState::updateMass() {
         center += part * (c->local.position + c->local.rotation * (c->offset + c->massCenter));
     }
     if (volume > 0) center /= volume;
-    glm::mat3 inertia(0);
+    glm::mat3 inertia(0); // about the mass centre
     for (ColliderState* c : colliders) {
         if (c->trigger || !c->shape) continue;
         glm::mat3 turn = glm::mat3_cast(c->local.rotation);
@@ -106,6 +131,7 @@ void BodyState::updateMass() {
     Vector3 moved = now.rotation * (center - core.position);
     core = {center, normalized(of(turn))};
     rigid.setLinearVelocity(rigid.getLinearVelocity() + rigid.getAngularVelocity().cross(bt(moved)));
+    this->inertia = main;
     bool kinematic = body.isKinematic();
     rigid.setMassProps(kinematic ? 0 : mass, kinematic ? btVector3(0, 0, 0) : main);
     rigid.setCollisionFlags(kinematic ? btCollisionObject::CF_KINEMATIC_OBJECT : 0);

@@ -43,12 +43,14 @@ struct Walk {
     ColliderState& self;
     const btConvexShape& shape;
     btTransform place;
-    float skin, steepest; // metres; the least upward part of a normal that one can stand on
+    float skin, stepOffset, tall; // metres
+    float steepest;               // the least upward part of a normal that one can stand on
     int touched = 0;
 
     struct Block {
         float part = 1;
-        Vector3 normal{0};
+        Vector3 normal{0}, point{0};
+        ColliderState* collider = nullptr;
         explicit operator bool() const { return part < 1; }
     };
     Block look(const Vector3& way) {
@@ -66,7 +68,7 @@ struct Walk {
                 if (&other == &walk.self || other.trigger || !walk.physics.collide(walk.self, other)) return true;
                 btVector3 normal, point;
                 float part = sweepMeets(walk.shape, walk.place, step, other, normal, point);
-                if (part < block.part) block = {part, of(normal)};
+                if (part < block.part) block = {part, of(normal), of(point), &other};
                 return true;
             }
             Walk& walk;
@@ -86,10 +88,18 @@ struct Walk {
         place.setOrigin(place.getOrigin() + bt(way * (free / far)));
         block.part = block ? free / far : 1;
         if (block.part >= 1) return {};
-        touched |= block.normal.y > 0.3f ? CharacterCapsule::Below : block.normal.y < -0.3f ? CharacterCapsule::Above : CharacterCapsule::Sides;
+        touched |= isWalkable(block) ? CharacterCapsule::Below : block.normal.y < -0.3f ? CharacterCapsule::Above : CharacterCapsule::Sides;
         return block;
     }
-    bool isWalkable(const Vector3& normal) const { return normal.y >= steepest; }
+    float feet() const { return float(place.getOrigin().y()) - tall / 2; }
+    // Gentle enough to stand on. On the edge of a step it is the step's top that counts.
+    bool isWalkable(const Block& block) const {
+        if (block.normal.y >= steepest) return true;
+        if (block.normal.y <= 0 || block.point.y > feet() + stepOffset + skin) return false;
+        Vector3 top, inwards = normalized(Vector3(-block.normal.x, 0, -block.normal.z));
+        float far = rayMeets(*block.collider, block.point + inwards * 0.005f + up * 0.05f, -up, 0.06f, top);
+        return far >= 0 && top.y >= steepest;
+    }
 
     // Along the ground and the walls; what is too steep counts as a wall.
     void slide(Vector3 way) {
@@ -99,13 +109,11 @@ struct Walk {
             Block block = go(way);
             if (!block) return;
             Vector3 normal = block.normal;
-            if (normal.y > 0 && !isWalkable(normal)) normal = normalized(Vector3(normal.x, 0, normal.z));
+            bool walkable = isWalkable(block);
+            if (normal.y > 0 && !walkable) normal = normalized(Vector3(normal.x, 0, normal.z));
             way *= 1 - block.part;
-            float height = way.y, wanted = length(Vector3(way.x, 0, way.z));
-            way = projectOnPlane(way, normal);
-            // Up a slope it keeps its pace over the ground.
-            if (isWalkable(normal) && height == 0)
-                if (float now = length(Vector3(way.x, 0, way.z)); now > 1e-6f) way *= wanted / now;
+            if (walkable && way.y >= 0) way.y = -(normal.x * way.x + normal.z * way.z) / normal.y; // keeps its pace over the ground
+            else way = projectOnPlane(way, normal);
             walls[count++] = normal;
             for (int k = 0; k + 1 < count; ++k)
                 if (dot(way, walls[k]) < 0) { // a corner: only along both
@@ -127,7 +135,7 @@ int CharacterCapsule::move(const Vector3& motion) {
         object().setPosition(start + motion);
         return 0;
     }
-    Walk walk{physics, self, self.convex(), self.object.getWorldTransform(), std::max(skinWidth, 0.0005f),
+    Walk walk{physics, self, self.convex(), self.object.getWorldTransform(), std::max(skinWidth, 0.0005f), std::max(stepOffset, 0.0f), 2 * self.outerRadius,
               std::cos(std::clamp(slopeLimit, 0.0f, 89.0f) * toRadians) - 0.001f};
     btVector3 first = walk.place.getOrigin();
 
@@ -147,8 +155,9 @@ int CharacterCapsule::move(const Vector3& motion) {
             walk.go({0, stepOffset, 0});
             float risen = float(walk.place.getOrigin().y() - before.getOrigin().y());
             walk.slide(level);
+            float highest = walk.feet() - risen + stepOffset + 0.002f;
             Walk::Block ground = walk.go({0, -risen - walk.skin, 0});
-            if (!ground || !walk.isWalkable(ground.normal) || advance(walk.place) <= advance(plain) + 1e-5f) {
+            if (!ground || ground.point.y > highest || !walk.isWalkable(ground) || advance(walk.place) <= advance(plain) + 1e-5f) {
                 walk.place = plain;
                 walk.touched = touchedPlain;
             }
@@ -156,7 +165,7 @@ int CharacterCapsule::move(const Vector3& motion) {
     }
     if (motion.y < 0) {
         Walk::Block ground = walk.go({0, motion.y, 0});
-        if (ground && !walk.isWalkable(ground.normal)) // too steep: it slips down
+        if (ground && !walk.isWalkable(ground)) // too steep: it slips down
             walk.slide(projectOnPlane(Vector3(0, motion.y * (1 - ground.part), 0), ground.normal));
     }
 

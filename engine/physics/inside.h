@@ -73,19 +73,25 @@ struct BodyState {
     void placeColliders(const Pose& pose, bool alsoFrom = false);
     void updateMass();
     void applyConstraints();
+    void limitTurning();
+    void steady(float length);
     void wake();
+    bool isCarriedBy(const BodyState* other) const; // while kinematic
     void follow(); // a kinematic body goes where the bodies above it took its object
 
     Body& body;
     btRigidBody rigid;
+    btVector3 inertia{1, 1, 1}; // about the main axes
     Pose core;           // centre of mass and main axes, in the object's unscaled space
     Pose now, before;    // of the object, after the last two steps
     Pose start, target;  // kinematic: at the last step's end, and where it has to be at the next one's
     bool movesTo = false, turnsTo = false; // asked for by moveTo and turnTo
     bool isShown = false;        // its object is shown elsewhere than `now`
     Pose shown, shownLocal;
+    btVector3 shift{0, 0, 0}, turningShift{0, 0, 0}; // what joints put right in this step, as velocities
     std::vector<ColliderState*> colliders;
     std::vector<Joint::State*> joints;
+    BodyState* carrier = nullptr; // the nearest body above it
     int depth = 0;          // bodies above it
     int island = 0;
     float quietFor = 0;     // seconds
@@ -210,6 +216,8 @@ inline ColliderState& stateOf(const btBroadphaseProxy* proxy) {
     return *static_cast<ColliderState*>(static_cast<btCollisionObject*>(proxy->m_clientObject)->getUserPointer());
 }
 inline ColliderState& stateOf(const btCollisionObject* object) { return *static_cast<ColliderState*>(object->getUserPointer()); }
+
+void findOwnContacts(btCollisionDispatcher& dispatcher); // by our own, exact tests
 
 // --- forms (shapes.cpp)
 void buildShape(ColliderState& collider);

@@ -36,6 +36,7 @@ size_t Physics::awakeCount() const {
 Physics::Inside::Inside(Physics& physics, World& world) : physics(physics), world(world) {
     pairs.setOverlapFilterCallback(&filter);
     dispatcher.setDispatcherFlags(0);
+    findOwnContacts(dispatcher);
     solver.joints = &joints;
 }
 Physics::Inside::~Inside() = default;
@@ -71,8 +72,10 @@ void Physics::Inside::sortBodies() {
     if (bodiesSorted) return;
     for (BodyState* body : bodies) {
         body->depth = 0;
+        body->carrier = nullptr;
         for (SceneObject* o = body->body.object().parent(); o; o = o->parent())
-            if (auto found = placed.find(o); found != placed.end() && found->second.body) ++body->depth;
+            if (auto found = placed.find(o); found != placed.end() && found->second.body)
+                if (++body->depth == 1) body->carrier = found->second.body;
     }
     std::stable_sort(bodies.begin(), bodies.end(), [](BodyState* a, BodyState* b) { return a->depth < b->depth; });
     bodiesSorted = true;

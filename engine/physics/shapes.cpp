@@ -1,3 +1,4 @@
+#include "engine/physics/distance.h"
 #include "engine/physics/inside.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
@@ -6,7 +7,6 @@
 #include <BulletCollision/CollisionShapes/btShapeHull.h>
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
 #include <BulletCollision/CollisionShapes/btTriangleShape.h>
-#include <BulletCollision/NarrowPhaseCollision/btGjkEpa2.h>
 #include <BulletCollision/NarrowPhaseCollision/btRaycastCallback.h>
 #include <LinearMath/btAabbUtil2.h>
 #include <LinearMath/btConvexHullComputer.h>
@@ -114,8 +114,6 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
         if (fewer.buildHull(0)) hull.compute(&fewer.getVertexPointer()->x(), int(sizeof(btVector3)), fewer.numVertices(), 0, 0);
     }
     if (hull.vertices.size() == 0) return;
-    auto shape = std::make_unique<btConvexHullShape>(&hull.vertices[0].x(), hull.vertices.size(), int(sizeof(btVector3)));
-    shape->setMargin(thinMargin);
     Vector3 middle{0}, low(1e30f), high(-1e30f);
     for (int i = 0; i < hull.vertices.size(); ++i) {
         Vector3 v = of(hull.vertices[i]);
@@ -130,6 +128,11 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     c.innerRadius = c.outerRadius;
     for (auto& plane : c.planes) c.innerRadius = std::min(c.innerRadius, plane.w() - plane.dot(bt(middle)));
     c.innerRadius = std::max(c.innerRadius, smallest);
+    // The library adds a margin all around, so the hull gives way for it.
+    btAlignedObjectArray<btVector3> corners = hull.vertices;
+    float margin = float(hull.compute(&corners[0].x(), int(sizeof(btVector3)), corners.size(), thinMargin, 0.2f));
+    auto shape = std::make_unique<btConvexHullShape>(&hull.vertices[0].x(), hull.vertices.size(), int(sizeof(btVector3)));
+    shape->setMargin(std::max(margin, 1e-5f));
     if (hull.faces.size() >= 4) shape->initializePolyhedralFeatures();
     c.shape = std::move(shape);
     c.kind = ColliderState::Kind::Hull;
@@ -221,22 +224,6 @@ void buildShape(ColliderState& c) {
 // --- distances
 
 namespace {
-
-struct Gap {
-    float distance;   // below 0 when they overlap, by how much is not known
-    btVector3 normal; // from the second one to the first one
-    btVector3 point;  // on the second one
-};
-
-Gap gapBetween(const btConvexShape& a, const btTransform& placeA, const btConvexShape& b, const btTransform& placeB) {
-    btGjkEpaSolver2::sResults found;
-    if (!btGjkEpaSolver2::Distance(&a, placeA, &b, placeB, placeA.getOrigin() - placeB.getOrigin(), found))
-        return {-1, {0, 1, 0}, placeB.getOrigin()};
-    btVector3 way = found.witnesses[0] - found.witnesses[1];
-    btScalar far = way.length();
-    btVector3 normal = far > 1e-7f ? way / far : btVector3(0, 1, 0);
-    return {far - a.getMargin() - b.getMargin(), normal, found.witnesses[1] + normal * b.getMargin()};
-}
 
 // Half the straight part of a capsule, along its axis.
 btVector3 capsuleHalf(const btConvexShape& shape) {

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
+#include <numeric>
+#include <unordered_map>
 
 namespace engine {
 
@@ -19,7 +21,11 @@ struct RowBuilder {
     float scaleA, scaleB;
     int slot = 0;
 
-    static constexpr float repair = 0.2f; // the share of a hard joint's error that a step takes back
+    // What a hard joint puts right in a step: nearly all, but a thing that is far off comes home in a few steps.
+    float repair(float error, bool turning) const {
+        float most = turning ? 5.0f : 0.5f; // radians or metres a second
+        return std::clamp(-0.8f * error / h, -most, most);
+    }
 
     JointRow* add(const btVector3& axis, bool turning) {
         JointRow row;
@@ -44,6 +50,7 @@ struct RowBuilder {
         row.inverse = resistance; // turned over in `finish`
         row.least = -FLT_MAX;
         row.most = FLT_MAX;
+        row.isScaled = scaleA != 1 || scaleB != 1;
         solver.rows.push_back(row);
         return &solver.rows.back();
     }
@@ -53,7 +60,7 @@ struct RowBuilder {
         row.target = aim - now;
         row.inverse = 1 / (row.inverse + row.softness);
         // A joint mostly pulls as it did a step ago.
-        if (joint.used >> row.slot & 1) row.impulse = std::clamp(joint.memory[row.slot] * 0.9f, row.least, row.most);
+        if (joint.used >> row.slot & 1) row.impulse = std::clamp(joint.memory[row.slot], row.least, row.most);
     }
     float motion(const JointRow& row) const {
         const btSolverBody &one = solver.m_tmpSolverBodyPool[a], &other = solver.m_tmpSolverBodyPool[b];
@@ -64,7 +71,11 @@ struct RowBuilder {
     }
 
     void hard(const btVector3& axis, bool turning, float error) {
-        if (JointRow* row = add(axis, turning)) finish(*row, -repair * error / h);
+        if (JointRow* row = add(axis, turning)) {
+            row->repair = repair(error, turning);
+            if (!turning) row->armA = armA, row->armB = armB;
+            finish(*row, 0);
+        }
     }
     void soft(const btVector3& axis, bool turning, float error, const JointDrive& drive, float velocity = 0) {
         float stiff = h * drive.spring + drive.damper;
@@ -89,7 +100,8 @@ struct RowBuilder {
         JointRow* row = add(axis * btScalar(sign), turning);
         if (!row) return;
         row->most = 0;
-        float speed = motion(*row), aim = beyond > 0 ? -repair * beyond / h : -beyond / h;
+        float speed = motion(*row), aim = beyond > 0 ? 0 : -beyond / h;
+        if (beyond > 0 && !(spring.spring > 0)) row->repair = repair(beyond, turning);
         if (spring.spring > 0) {
             float stiff = h * spring.spring + spring.damper;
             row->softness = 1 / (h * stiff);
@@ -236,7 +248,6 @@ btScalar JointSolver::solveGroupCacheFriendlySetup(btCollisionObject** bodies, i
     rows.clear();
     for (Joint::State* joint : *joints) {
         BodyState *own = joint->own(), *other = joint->other();
-        joint->force = joint->torque = btVector3(0, 0, 0);
         auto moves = [](BodyState* body) { return body && body->isDynamic() && !body->asleep; };
         if (!own || joint->isLoose() || (!moves(own) && !moves(other))) continue;
 
@@ -253,6 +264,8 @@ btScalar JointSolver::solveGroupCacheFriendlySetup(btCollisionObject** bodies, i
         build.b = getOrInitSolverBody(other ? other->rigid : btTypedConstraint::getFixedBody(), info.m_timeStep);
         build.armA = bt(anchorA) - own->rigid.getWorldTransform().getOrigin();
         build.armB = other ? bt(anchorB) - other->rigid.getWorldTransform().getOrigin() : btVector3(0, 0, 0);
+        joint->arms[0] = float(build.armA.length());
+        joint->arms[1] = float(build.armB.length());
         build.scaleA = settings.massScale;
         build.scaleB = settings.connectedMassScale;
 
@@ -272,43 +285,178 @@ btScalar JointSolver::solveGroupCacheFriendlySetup(btCollisionObject** bodies, i
             for (int i = 0; i < 3; ++i) build.hard(frame.getColumn(i), true, error[i]);
         }
     }
-    for (JointRow& row : rows) {
-        btSolverBody &a = m_tmpSolverBodyPool[row.a], &b = m_tmpSolverBodyPool[row.b];
-        a.m_deltaLinearVelocity += row.pushA * row.impulse;
-        a.m_deltaAngularVelocity += row.spinA * row.impulse;
-        b.m_deltaLinearVelocity += row.pushB * row.impulse;
-        b.m_deltaAngularVelocity += row.spinB * row.impulse;
-    }
+    for (JointRow& row : rows) apply(row, std::exchange(row.impulse, 0.0f));
+    gatherBlocks();
     return result;
 }
 
-float JointSolver::solve(JointRow& row) {
-    btSolverBody &a = m_tmpSolverBodyPool[row.a], &b = m_tmpSolverBodyPool[row.b];
+float JointSolver::missing(const JointRow& row) const {
+    const btSolverBody &a = m_tmpSolverBodyPool[row.a], &b = m_tmpSolverBodyPool[row.b];
     btScalar motion = row.along.dot(a.m_deltaLinearVelocity - b.m_deltaLinearVelocity) + row.turnA.dot(a.m_deltaAngularVelocity) + row.turnB.dot(b.m_deltaAngularVelocity);
-    float change = float((row.target - motion - row.softness * row.impulse) * row.inverse);
-    float impulse = std::clamp(row.impulse + change, row.least, row.most);
-    change = impulse - row.impulse;
-    row.impulse = impulse;
+    return float(row.target - motion - row.softness * row.impulse);
+}
+void JointSolver::apply(JointRow& row, float change) {
+    btSolverBody &a = m_tmpSolverBodyPool[row.a], &b = m_tmpSolverBodyPool[row.b];
+    row.impulse += change;
     a.m_deltaLinearVelocity += row.pushA * change;
     a.m_deltaAngularVelocity += row.spinA * change;
     b.m_deltaLinearVelocity += row.pushB * change;
     b.m_deltaAngularVelocity += row.spinB * change;
+}
+float JointSolver::solve(JointRow& row) {
+    float change = std::clamp(row.impulse + missing(row) * row.inverse, row.least, row.most) - row.impulse;
+    apply(row, change);
     return change;
+}
+
+// --- what is solved at once
+
+void JointSolver::gatherBlocks() {
+    constexpr size_t most = 160; // rows; beyond it the exact way costs more than it gives
+    blockCount = 0;
+    single.clear();
+    groups.resize(size_t(m_tmpSolverBodyPool.size()));
+    std::iota(groups.begin(), groups.end(), 0);
+    auto rootOf = [&](int i) {
+        while (groups[size_t(i)] != i) i = groups[size_t(i)] = groups[size_t(groups[size_t(i)])];
+        return i;
+    };
+    auto isExact = [](const JointRow& row) { return row.least == -FLT_MAX && row.most == FLT_MAX && !row.isScaled; };
+    auto moves = [&](int body) { return m_tmpSolverBodyPool[body].m_invMass.length2() > 0; };
+    for (const JointRow& row : rows)
+        if (isExact(row) && moves(row.a) && moves(row.b)) groups[size_t(rootOf(row.a))] = rootOf(row.b);
+    std::unordered_map<int, size_t> found;
+    for (size_t i = 0; i < rows.size(); ++i) {
+        if (!isExact(rows[i])) {
+            single.push_back(int(i));
+            continue;
+        }
+        auto [place, isNew] = found.emplace(rootOf(moves(rows[i].a) ? rows[i].a : rows[i].b), blockCount);
+        if (isNew) {
+            if (blocks.size() == blockCount) blocks.emplace_back();
+            blocks[blockCount++].rows.clear();
+        }
+        blocks[place->second].rows.push_back(int(i));
+    }
+    for (size_t i = 0; i < blockCount;) {
+        if (blocks[i].rows.size() <= most && factor(blocks[i])) {
+            ++i;
+            continue;
+        }
+        single.insert(single.end(), blocks[i].rows.begin(), blocks[i].rows.end());
+        std::swap(blocks[i], blocks[--blockCount]);
+    }
+}
+
+// How much of each row's motion a unit of impulse on each other row makes, in its Cholesky factors.
+bool JointSolver::factor(JointBlock& block) const {
+    size_t count = block.rows.size();
+    block.lower.assign(count * count, 0);
+    block.first.resize(count);
+    block.change.resize(count);
+    for (size_t i = 0; i < count; ++i) {
+        const JointRow& row = rows[size_t(block.rows[i])];
+        double* line = &block.lower[i * count];
+        block.first[i] = int(i);
+        for (size_t k = 0; k <= i; ++k) {
+            const JointRow& other = rows[size_t(block.rows[k])];
+            double sum = 0;
+            auto share = [&](int body, int otherBody, const btVector3& along, const btVector3& turn, const btVector3& push, const btVector3& spin) {
+                if (body == otherBody) sum += double(along.dot(push)) + double(turn.dot(spin));
+            };
+            share(row.a, other.a, row.along, row.turnA, other.pushA, other.spinA);
+            share(row.a, other.b, row.along, row.turnA, other.pushB, other.spinB);
+            share(row.b, other.a, -row.along, row.turnB, other.pushA, other.spinA);
+            share(row.b, other.b, -row.along, row.turnB, other.pushB, other.spinB);
+            if (k == i) sum += row.softness + 1e-6 * sum; // two joints may want the same
+            line[k] = sum;
+            if (sum != 0) block.first[i] = std::min(block.first[i], int(k));
+        }
+        for (size_t k = size_t(block.first[i]); k <= i; ++k) {
+            const double* above = &block.lower[k * count];
+            double sum = line[k];
+            for (size_t j = size_t(std::max(block.first[i], block.first[k])); j < k; ++j) sum -= line[j] * above[j];
+            if (k < i) line[k] = sum / above[k];
+            else if (sum > 0) line[k] = std::sqrt(sum);
+            else return false;
+        }
+    }
+    return true;
+}
+template <class Missing> void JointSolver::solve(JointBlock& block, const Missing& missing) {
+    size_t count = block.rows.size();
+    double* x = block.change.data();
+    for (size_t i = 0; i < count; ++i) {
+        const double* line = &block.lower[i * count];
+        double sum = missing(rows[size_t(block.rows[i])]);
+        for (size_t k = size_t(block.first[i]); k < i; ++k) sum -= line[k] * x[k];
+        x[i] = sum / line[i];
+    }
+    for (size_t i = count; i-- > 0;) {
+        const double* line = &block.lower[i * count];
+        x[i] /= line[i];
+        for (size_t k = size_t(block.first[i]); k < i; ++k) x[k] -= line[k] * x[i];
+    }
+}
+
+void JointSolver::repair(float length) {
+    shifts.assign(size_t(m_tmpSolverBodyPool.size()), {btVector3(0, 0, 0), btVector3(0, 0, 0)});
+    // An anchor that swings goes along a curve, and the step along its tangent.
+    auto curve = [&](int body, const btVector3& arm) {
+        btVector3 turning = m_tmpSolverBodyPool[body].m_angularVelocity + m_tmpSolverBodyPool[body].m_deltaAngularVelocity;
+        return turning.cross(turning.cross(arm)) * (length / 2);
+    };
+    for (JointRow& row : rows)
+        if (!row.armA.isZero() || !row.armB.isZero()) row.repair -= float(row.along.dot(curve(row.a, row.armA) - curve(row.b, row.armB)));
+    auto missing = [&](const JointRow& row) {
+        auto &a = shifts[size_t(row.a)], &b = shifts[size_t(row.b)];
+        return row.repair - float(row.along.dot(a.first - b.first) + row.turnA.dot(a.second) + row.turnB.dot(b.second));
+    };
+    auto shift = [&](const JointRow& row, float change) {
+        auto &a = shifts[size_t(row.a)], &b = shifts[size_t(row.b)];
+        a.first += row.pushA * change;
+        a.second += row.spinA * change;
+        b.first += row.pushB * change;
+        b.second += row.spinB * change;
+    };
+    for (int round = 0; round < 4; ++round) {
+        for (int i : single) {
+            const JointRow& row = rows[size_t(i)];
+            if (row.repair != 0) shift(row, missing(row) * row.inverse);
+        }
+        for (size_t i = 0; i < blockCount; ++i) {
+            solve(blocks[i], missing);
+            for (size_t k = 0; k < blocks[i].rows.size(); ++k) shift(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
+        }
+        if (single.empty()) break;
+    }
+    for (size_t i = 0; i < shifts.size(); ++i)
+        if (btRigidBody* rigid = m_tmpSolverBodyPool[int(i)].m_originalBody; rigid && rigid->getUserPointer()) {
+            auto& body = *static_cast<BodyState*>(rigid->getUserPointer());
+            body.shift = shifts[i].first;
+            body.turningShift = shifts[i].second;
+        }
 }
 
 btScalar JointSolver::solveSingleIteration(int iteration, btCollisionObject** bodies, int bodyCount, btPersistentManifold** manifolds,
                                            int manifoldCount, btTypedConstraint** constraints, int constraintCount,
                                            const btContactSolverInfo& info, btIDebugDraw* draw) {
-    // Forwards and backwards, so that a chain feels both its ends.
-    for (JointRow& row : rows) solve(row);
-    for (size_t i = rows.size(); i-- > 0;) solve(rows[i]);
+    for (int row : single) solve(rows[size_t(row)]);
+    for (size_t i = 0; i < blockCount; ++i) {
+        solve(blocks[i], [this](const JointRow& row) { return missing(row); });
+        for (size_t k = 0; k < blocks[i].rows.size(); ++k) apply(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
+    }
     btScalar rest = btSequentialImpulseConstraintSolver::solveSingleIteration(iteration, bodies, bodyCount, manifolds, manifoldCount,
                                                                               constraints, constraintCount, info, draw);
     return rows.empty() ? rest : std::max(rest, btScalar(FLT_MIN)); // at 0 the library would stop early
 }
 
 btScalar JointSolver::solveGroupCacheFriendlyFinish(btCollisionObject** bodies, int bodyCount, const btContactSolverInfo& info) {
-    for (Joint::State* joint : *joints) joint->used = 0;
+    if (!rows.empty()) repair(float(info.m_timeStep));
+    for (Joint::State* joint : *joints) {
+        joint->used = 0;
+        joint->force = joint->torque = btVector3(0, 0, 0);
+    }
     for (JointRow& row : rows) {
         Joint::State& joint = *row.joint;
         joint.memory[row.slot] = row.impulse;

@@ -12,12 +12,15 @@ struct BodyState;
 struct JointRow {
     btVector3 along{0, 0, 0};                     // zero for a turning motion
     btVector3 turnA{0, 0, 0}, turnB{0, 0, 0};     // how turning counts for the motion
+    btVector3 armA{0, 0, 0}, armB{0, 0, 0};       // of a hard joint, from the mass centres to its anchors
     btVector3 pushA, spinA, pushB, spinB;         // what a unit of impulse changes
     float inverse = 0;                            // of the motion's resistance with the softness
     float target = 0;                             // change of the motion that this step wants
     float softness = 0;                           // of a unit of impulse; 0 is rigid
+    float repair = 0;                             // motion that puts right where a hard joint went wrong, without speed
     float least = 0, most = 0, impulse = 0;       // newton seconds
     int a = 0, b = 0, slot = 0;                   // bodies in the solver; the joint's memory of this motion
+    bool isScaled = false;                        // its bodies count as lighter or heavier
     Joint::State* joint = nullptr;
 };
 
@@ -41,6 +44,7 @@ struct Joint::State {
     float memory[slots] = {};    // impulses of the last step, for a good first guess
     uint32_t used = 0;           // which of them
     btVector3 force{0, 0, 0}, torque{0, 0, 0}; // on the own body
+    float arms[2] = {};          // from each body's mass centre to its anchor, metres
 
     struct Scales { // what all joints have
         float mass = 1, connectedMass = 1, breakForce = 0, breakTorque = 0;
@@ -50,6 +54,15 @@ struct Joint::State {
     ConfigurableSettings goodConfigurable;
     HingeSettings goodHinge;
     SpringSettings goodSpring;
+};
+
+// Rows without a limit to their force, of joints that hang together: they are solved exactly, all at once. Going through
+// them one by one, a chain would stretch and a held tool would lag.
+struct JointBlock {
+    std::vector<int> rows;
+    std::vector<double> lower; // of their resistance's factors, row by row
+    std::vector<int> first;    // of each row's numbers that are not zero
+    std::vector<double> change;
 };
 
 // The library's solver for contacts, with joints of our own in real units: a row of stiffness k and damper c becomes,
@@ -71,7 +84,17 @@ protected:
 private:
     friend struct RowBuilder;
     float solve(JointRow& row);
+    float missing(const JointRow& row) const; // of the motion that it wants
+    void apply(JointRow& row, float change);
+    void gatherBlocks();
+    bool factor(JointBlock& block) const;
+    template <class Missing> void solve(JointBlock& block, const Missing& missing);
+    void repair(float length); // errors of place: they shift the bodies and add nothing to their speed
     std::vector<JointRow> rows;
+    std::vector<JointBlock> blocks;
+    size_t blockCount = 0; // those in use; the others keep their memory
+    std::vector<int> groups, single;
+    std::vector<std::pair<btVector3, btVector3>> shifts; // of the solver's bodies, as velocities
 };
 
 }

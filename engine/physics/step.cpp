@@ -4,6 +4,7 @@
 #include <BulletCollision/CollisionDispatch/btManifoldResult.h>
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
 #include <LinearMath/btAabbUtil2.h>
+#include <LinearMath/btTransformUtil.h>
 
 #include <algorithm>
 #include <cmath>
@@ -49,6 +50,8 @@ void Physics::Inside::step(float length) {
         if (body->body.usesGravity()) rigid.applyCentralForce(bt(physics.gravity * body->body.mass()));
         rigid.setLinearVelocity(rigid.getLinearVelocity() * std::max(0.0f, 1 - body->body.damping() * length));
         rigid.setAngularVelocity(rigid.getAngularVelocity() * std::max(0.0f, 1 - body->body.angularDamping() * length));
+        body->limitTurning();
+        if (!body->joints.empty()) body->steady(length);
     }
 
     broadphase.calculateOverlappingPairs(&dispatcher);
@@ -111,7 +114,10 @@ bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) {
     if (!a.on || !b.on || (a.body && a.body == b.body)) return false;
     if (!(physics.layerTable[size_t(a.layer)] >> b.layer & 1)) return false;
     if (a.ignoresSome && b.ignoresSome && ignored.contains(key(a.id, b.id))) return false;
-    if (a.body && b.body)
+    if (!a.body || !b.body) return true;
+    // What is carried cannot push its carrier: it would drag itself up by its own hair.
+    if (!a.trigger && !b.trigger && (a.body->isCarriedBy(b.body) || b.body->isCarriedBy(a.body))) return false;
+    if (!a.body->joints.empty())
         for (Joint::State* joint : a.body->joints)
             if (!joint->joint.enableCollision && (joint->listedAt[0] == b.body || joint->listedAt[1] == b.body)) return false;
     return true;
@@ -223,9 +229,12 @@ void Physics::Inside::solve(float length) {
     if (active.empty()) return;
     btContactSolverInfo info;
     info.m_timeStep = length;
-    info.m_numIterations = 10;
+    // Few contacts get more rounds: a stack stands straight, and a heap costs what it should.
+    info.m_numIterations = std::clamp(6000 / std::max(int(manifolds.size()), 1), 10, 40);
     info.m_splitImpulse = true;
     info.m_splitImpulsePenetrationThreshold = BT_LARGE_FLOAT; // getting apart never becomes a bounce
+    info.m_splitImpulseTurnErp = 1;                           // a tilted crate comes upright as fast as it comes out
+    info.m_warmstartingFactor = 0.95f;
     info.m_restitutionVelocityThreshold = 0.2f;               // metres a second
     solver.solveGroup(active.data(), int(active.size()), manifolds.data(), int(manifolds.size()), nullptr, 0, info, nullptr, &dispatcher);
 }
@@ -237,13 +246,15 @@ void Physics::Inside::move(BodyState& body, float length) {
         body.start = body.target;
         return;
     }
-    btVector3 turning = rigid.getAngularVelocity();
-    if (btScalar speed = turning.length(); speed > body.body.maxAngularVelocity())
-        rigid.setAngularVelocity(turning * (body.body.maxAngularVelocity() / speed));
+    if (body.joints.empty()) body.limitTurning(); // else the joint's points would part
     btTransform next;
-    rigid.predictIntegratedTransform(length, next);
+    auto go = [&](float time) {
+        btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.shift, rigid.getAngularVelocity() + body.turningShift, time, next);
+    };
+    go(length);
     btVector3 way = next.getOrigin() - rigid.getWorldTransform().getOrigin();
-    if (float part = freePart(body, way); part < 1) rigid.predictIntegratedTransform(length * part, next);
+    if (float part = body.joints.empty() ? freePart(body, way) : 1; part < 1) go(length * part);
+    body.shift = body.turningShift = btVector3(0, 0, 0);
     Pose pose = of(next) * body.core.inverse();
     if (!isFinite(pose.position) || !isFinite(pose.rotation)) {
         logError("{0} would have left the world; it stays where it was", body.body.object().name());

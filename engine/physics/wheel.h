@@ -10,9 +10,8 @@ public:
     Vector3 center{0};
     float radius = 0.5f;             // metres
     float suspensionDistance = 0.3f; // metres from the highest to the lowest place
-    float suspensionSpring = 35000;  // newtons a metre
+    float suspensionSpring = 35000;  // newtons a metre, from the lowest place up
     float suspensionDamper = 4500;
-    float restPosition = 0.5f;       // where the spring is at ease: 0 highest, 1 lowest
     float sidewaysGrip = 1, forwardGrip = 1; // friction
     float motorTorque = 0, brakeTorque = 0;  // newton metres
     float steerAngle = 0;                    // degrees about the up axis

@@ -178,6 +178,14 @@ void JsonReader::readField(const Class& type, void* self, std::string_view name,
     const Field* field = type.field(name);
     if (!field) fail(type.name + " has no such field");
     if (void* at = field->at(self)) return read(*field->type, at, json);
+    if (field->type->kind == Type::Kind::Object) { // the value keeps an asset until its new owner does
+        Value value = json.is_null() ? Value() : reference(*field->type, json);
+        try {
+            return field->write(self, value);
+        } catch (const Error& error) {
+            fail(error.what());
+        }
+    }
     auto box = field->type->make();
     read(*field->type, box.get(), json);
     try {

@@ -56,7 +56,7 @@ public:
 
     virtual void onFocus(bool) {}
     virtual void onQuit() {}
-    virtual void onTreeChange() {} // it or a parent got another parent
+    virtual void onTreeChange() {} // it or a parent got another parent, or another place among its siblings
     virtual void onSizeChange() {} // its rectangle on a panel got another size
 
     // Its first part runs inside this call. It ends when this component or the one whose coroutine it is gets

@@ -149,6 +149,7 @@ private:
     void touch(bool written);
     void listAsMoved();
     void place(const Vector3& position, const Quaternion& rotation, bool written);
+    void tellTreeChange();
     void countWatched(int change);
     void forgetChild(SceneObject& child);
 

@@ -41,16 +41,16 @@ void Canvas::placeOnScreen() {
     Rectangle& rectangle = this->rectangle();
     Vector3 outer = object().parent() ? object().parent()->worldScale() : Vector3(1);
     float unit = scaleFactor;
+    Pose pose{{pixels.width / 2, pixels.height / 2, 0}, noRotation};
     if (Camera* camera = renderMode == CanvasMode::Camera ? worldCamera.get() : nullptr) {
         SceneObject& eye = camera->object();
         float height = camera->orthographic ? 2 * camera->orthographicSize
                                             : 2 * planeDistance * std::tan(camera->fieldOfView * toRadians / 2);
         unit *= height / std::max(pixels.height, 1.0f);
-        object().setPose(eye.position() + eye.forward() * planeDistance, eye.rotation());
-    } else {
-        object().setPose({pixels.width / 2, pixels.height / 2, 0}, noRotation);
+        pose = {eye.position() + eye.forward() * planeDistance, eye.rotation()};
     }
-    object().setLocalScale(Vector3(unit) / outer);
+    if (object().position() != pose.position || object().rotation() != pose.rotation) object().setPose(pose);
+    if (object().localScale() != Vector3(unit) / outer) object().setLocalScale(Vector3(unit) / outer);
     rectangle.driven = ~0u;
     if (rectangle.pivot() != Vector2(0.5f)) rectangle.setPivot(Vector2(0.5f));
     rectangle.setSizeDelta(Vector2(pixels.width, pixels.height) / scaleFactor);

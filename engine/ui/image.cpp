@@ -131,13 +131,7 @@ void Image::build(std::vector<UiMesh>& meshes) {
 // Where the four edges of a picture with a border lie along an axis, and at which uv.
 static void edges(float start, float length, float low, float high, float uvStart, float uvLength, float pixels, float units,
                   float (&at)[4], float (&uvs)[4]) {
-    float before = low * units, after = high * units;
-    if (before + after > length && before + after > 0) { // too small: the borders share what there is
-        float shrink = length / (before + after);
-        before *= shrink;
-        after *= shrink;
-    }
-    at[0] = start, at[1] = start + before, at[2] = start + length - after, at[3] = start + length;
+    at[0] = start, at[1] = start + low * units, at[2] = start + length - high * units, at[3] = start + length;
     float perPixel = pixels > 0 ? uvLength / pixels : 0;
     uvs[0] = uvStart, uvs[1] = uvStart + low * perPixel, uvs[2] = uvStart + uvLength - high * perPixel, uvs[3] = uvStart + uvLength;
 }
@@ -145,6 +139,9 @@ void Image::buildSliced(UiMesh& mesh, const Rect& place, const Rect& uv) {
     const Vector4& border = overrideSprite()->border;
     Vector2 pixels = overrideSprite()->size();
     float units = unitsPerPixel() / std::max(pixelsPerUnitMultiplier, 0.01f), x[4], y[4], u[4], v[4];
+    // In a small place the whole border shrinks, so that round corners stay round.
+    if (border.x + border.z > 0) units = std::min(units, place.width / (border.x + border.z));
+    if (border.y + border.w > 0) units = std::min(units, place.height / (border.y + border.w));
     edges(place.x, place.width, border.x, border.z, uv.x, uv.width, pixels.x, units, x, u);
     edges(place.y, place.height, border.y, border.w, uv.y, uv.height, pixels.y, units, y, v);
     for (int i = 0; i < 3; ++i)
@@ -256,7 +253,8 @@ DESCRIBE_ENUM(engine::Image::FillMethod, Horizontal, Vertical, Radial90, Radial1
 DESCRIBE(engine::Image, engine::Graphic) {
     property<&Self::sprite, &Self::setSprite>("sprite").isStored = true;
     property<&Self::overrideSprite, &Self::setOverrideSprite>("overrideSprite");
-    property<&Self::type, &Self::setType>("type").isStored = true;
+    property<&Self::type, &Self::setType>("type");
+    property<&Self::type, &Self::setType>("imageType").isStored = true; // in content "type" names the class
     property<&Self::fillAmount, &Self::setFillAmount>("fillAmount").isStored = true;
     property<&Self::fillMethod, &Self::setFillMethod>("fillMethod").isStored = true;
     property<&Self::fillOrigin, &Self::setFillOrigin>("fillOrigin").isStored = true;

@@ -56,6 +56,13 @@ private:
     RenderTexture& color;
 };
 
+Scenery::~Scenery() {
+    for (auto& feature : created) {
+        feature->dispose();
+        feature->isCreated = false;
+    }
+}
+
 void Scenery::runPasses(PassPoint from, PassPoint below, Pass& context) {
     for (size_t i = 0; i < passes.passes.size(); ++i) {
         Keep<RenderPass> pass = passes.passes[i];
@@ -252,7 +259,10 @@ void Scenery::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTe
         Keep<RenderFeature> feature = renderer.features[i];
         if (!feature || !feature->isActive) continue;
         guarded("a render feature", [&] {
-            if (!std::exchange(feature->isCreated, true)) feature->create();
+            if (!std::exchange(feature->isCreated, true)) {
+                created.push_back(feature);
+                feature->create();
+            }
             feature->addPasses(passes, camera);
         });
     }
@@ -275,7 +285,9 @@ void Scenery::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTe
         drawAll(opaqueCalls);
         for (const DrawCall& call : decalCalls) painter.draw(call);
     }
-    if (wants(camera.data.depthTexture, pipeline.depthTexture)) copyDepth(color);
+    bool hasOcclusion = pipeline.ambientOcclusion > 0 && camera.data.postProcessing && renderer.drawsScene && !camera.target;
+    if (hasOcclusion || (camera.textureMode & 1) || wants(camera.data.depthTexture, pipeline.depthTexture)) copyDepth(color);
+    if (hasOcclusion) darkenCorners(camera, pipeline, color);
     runPasses(PassPoint::AfterOpaque, PassPoint::AfterSky, context);
     if (isBase && camera.clearFlags == ClearFlags::Skybox) drawSky();
     if (wants(camera.data.opaqueTexture, pipeline.opaqueTexture)) {
@@ -304,6 +316,23 @@ void Scenery::copyDepth(RenderTexture& from) {
     glBlitFramebuffer(0, 0, depthWidth, depthHeight, 0, 0, depthWidth, depthHeight, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
     painter.setDepthTexture(depthCopy);
     painter.setTarget(&from);
+}
+
+void Scenery::darkenCorners(Camera& camera, PipelineAsset& pipeline, RenderTexture& color) {
+    static const Property projection("_SceneProjection"), found("_Occlusion"), amount("_Amount");
+    if (!occlusionMaterial) occlusionMaterial = Material::of("Occlusion");
+    Painter& painter = Painter::get();
+    int width = std::max(color.width() / 2, 1), height = std::max(color.height() / 2, 1);
+    RenderTexture& looked = scratch("Occlusion", width, height, 0, 1, PixelFormat::RGBAHalf);
+    RenderTexture& gathered = scratch("Gathered", width, height, 0, 1, PixelFormat::RGBAHalf);
+    occlusionMaterial->setMatrix(projection, camera.projectionMatrix());
+    occlusionMaterial->setFloat(amount, pipeline.ambientOcclusion);
+    painter.blit(nullptr, &looked, occlusionMaterial, 0);
+    occlusionMaterial->setTexture(found, &looked);
+    painter.blit(nullptr, &gathered, occlusionMaterial, 1);
+    occlusionMaterial->setTexture(found, &gathered);
+    painter.blit(nullptr, &color, occlusionMaterial, 2);
+    painter.setTarget(&color);
 }
 
 // --- from light to what a screen shows

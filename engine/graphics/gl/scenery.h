@@ -17,6 +17,7 @@ template <class T, class Less> void insertOrdered(std::vector<T>& list, const T&
 class Scenery {
 public:
     explicit Scenery(World& world) : world(world) {}
+    ~Scenery();
 
     void drawFrame(bool twoEyes); // all cameras by depth, then what lies over them
     void drawAlone(Camera& camera);
@@ -63,6 +64,7 @@ private:
     void placeShadowMap(Camera& camera, PipelineAsset& pipeline);
     void drawSky();
     void copyDepth(RenderTexture& from);
+    void darkenCorners(Camera& camera, PipelineAsset& pipeline, RenderTexture& color);
     void runPasses(PassPoint from, PassPoint below, class Pass& context);
 
     World& world;
@@ -91,7 +93,8 @@ private:
     int shadowSize = 0, shadowMapSize = 0, depthWidth = 0, depthHeight = 0;
     bool hasShadows = false;
     uint64_t turn = 0; // counts the views
-    Keep<Material> shadowMaterial, skyMaterial, finalMaterial, smoothMaterial, lineMaterial;
+    Keep<Material> shadowMaterial, skyMaterial, finalMaterial, smoothMaterial, lineMaterial, occlusionMaterial;
+    std::vector<Keep<RenderFeature>> created;
     Keep<Mesh> skyMesh, lineMesh;
 };
 

@@ -1,0 +1,139 @@
+#include "engine/physics/distance.h"
+#include "engine/physics/inside.h"
+
+#include <BulletCollision/CollisionDispatch/btBoxBoxDetector.h>
+#include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
+#include <BulletCollision/CollisionDispatch/btManifoldResult.h>
+#include <BulletCollision/CollisionShapes/btBoxShape.h>
+#include <BulletCollision/CollisionShapes/btCapsuleShape.h>
+#include <BulletCollision/CollisionShapes/btSphereShape.h>
+
+#include <algorithm>
+
+namespace engine {
+
+namespace {
+
+// Each step finds its own points of contact; only their impulses last, as the solver's first guess.
+class FreshContacts : public btCollisionAlgorithm {
+public:
+    FreshContacts(const btCollisionAlgorithmConstructionInfo& info, const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b)
+        : btCollisionAlgorithm(info), manifold(info.m_manifold), own(!info.m_manifold) {
+        if (own) manifold = m_dispatcher->getNewManifold(a->getCollisionObject(), b->getCollisionObject());
+    }
+    ~FreshContacts() override {
+        if (own) m_dispatcher->releaseManifold(manifold);
+    }
+    void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b, const btDispatcherInfo&, btManifoldResult* result) override {
+        result->setPersistentManifold(manifold);
+        if (!own) return find(*a, *b, *result); // one of many triangles
+        btManifoldPoint former[MANIFOLD_CACHE_SIZE];
+        int formerCount = manifold->getNumContacts();
+        for (int i = 0; i < formerCount; ++i) former[i] = manifold->getContactPoint(i);
+        manifold->clearManifold();
+        find(*a, *b, *result);
+        for (int i = 0; i < manifold->getNumContacts(); ++i) {
+            btManifoldPoint& point = manifold->getContactPoint(i);
+            btScalar least = 0.02f * 0.02f; // metres
+            for (int k = 0; k < formerCount; ++k)
+                if (btScalar far = point.m_localPointB.distance2(former[k].m_localPointB); far < least) {
+                    least = far;
+                    point.m_appliedImpulse = former[k].m_appliedImpulse;
+                }
+        }
+    }
+    btScalar calculateTimeOfImpact(btCollisionObject*, btCollisionObject*, const btDispatcherInfo&, btManifoldResult*) override { return 1; }
+    void getAllContactManifolds(btManifoldArray& all) override {
+        if (own) all.push_back(manifold);
+    }
+    template <class T> struct Create final : btCollisionAlgorithmCreateFunc {
+        btCollisionAlgorithm* CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info, const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b) override {
+            return new (info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(T))) T(info, a, b);
+        }
+    };
+
+protected:
+    virtual void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) = 0;
+    btPersistentManifold* manifold;
+
+private:
+    bool own;
+};
+
+// Boxes meet as if they were a little larger, so that the solver stops them before they sink into each other.
+class BoxContacts final : public FreshContacts {
+public:
+    using FreshContacts::FreshContacts;
+
+private:
+    struct Thinner final : btDiscreteCollisionDetectorInterface::Result {
+        void setShapeIdentifiersA(int, int) override {}
+        void setShapeIdentifiersB(int, int) override {}
+        void addContactPoint(const btVector3& normal, const btVector3& point, btScalar depth) override {
+            result->addContactPoint(normal, point - normal * extra, depth + 2 * extra);
+        }
+        btManifoldResult* result = nullptr;
+        btScalar extra = 0;
+    };
+    void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
+        auto speed = [](const btCollisionObjectWrapper& w) {
+            BodyState* body = stateOf(w.getCollisionObject()).body;
+            return body ? body->rigid.getLinearVelocity() : btVector3(0, 0, 0);
+        };
+        Thinner thinner;
+        thinner.result = &result;
+        btScalar reach = manifold->getContactBreakingThreshold();
+        thinner.extra = std::clamp((speed(a) - speed(b)).length() * 0.02f, btScalar(0.001f), reach) / 2;
+        btVector3 more(thinner.extra, thinner.extra, thinner.extra);
+        btBoxShape one(static_cast<const btBoxShape*>(a.getCollisionShape())->getHalfExtentsWithMargin() + more);
+        btBoxShape other(static_cast<const btBoxShape*>(b.getCollisionShape())->getHalfExtentsWithMargin() + more);
+        btDiscreteCollisionDetectorInterface::ClosestPointInput input;
+        input.m_maximumDistanceSquared = BT_LARGE_FLOAT;
+        input.m_transformA = a.getWorldTransform();
+        input.m_transformB = b.getWorldTransform();
+        btBoxBoxDetector(&one, &other).getClosestPoints(input, thinner, nullptr);
+    }
+};
+
+// Balls and capsules, and so fingers, with all else that is convex.
+class RoundContacts final : public FreshContacts {
+public:
+    using FreshContacts::FreshContacts;
+
+private:
+    void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
+        auto &shapeA = *static_cast<const btConvexShape*>(a.getCollisionShape()), &shapeB = *static_cast<const btConvexShape*>(b.getCollisionShape());
+        Gap gap = gapBetween(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform());
+        if (gap.distance > manifold->getContactBreakingThreshold()) return;
+        result.addContactPoint(gap.normal, gap.point, gap.distance);
+        if (shapeA.getShapeType() == CAPSULE_SHAPE_PROXYTYPE) addEnds(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform(), gap, false, result);
+        else if (shapeB.getShapeType() == CAPSULE_SHAPE_PROXYTYPE) addEnds(shapeB, b.getWorldTransform(), shapeA, a.getWorldTransform(), gap, true, result);
+    }
+    // A capsule that lies on something lies on both its ends.
+    static void addEnds(const btConvexShape& capsule, const btTransform& place, const btConvexShape& other, const btTransform& there, const Gap& nearest, bool swapped, btManifoldResult& result) {
+        auto& shape = static_cast<const btCapsuleShape&>(capsule);
+        btSphereShape end(shape.getRadius());
+        for (btScalar side : {-1, 1}) {
+            btVector3 middle(0, 0, 0);
+            middle[shape.getUpAxis()] = side * shape.getHalfHeight();
+            btTransform at(place.getBasis(), place * middle);
+            Gap gap = swapped ? gapBetween(other, there, end, at) : gapBetween(end, at, other, there);
+            if (gap.normal.dot(nearest.normal) > 0.9f) result.addContactPoint(gap.normal, gap.point, gap.distance);
+        }
+    }
+};
+
+}
+
+void findOwnContacts(btCollisionDispatcher& dispatcher) {
+    static FreshContacts::Create<BoxContacts> boxes;
+    dispatcher.registerCollisionCreateFunc(BOX_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE, &boxes);
+    static FreshContacts::Create<RoundContacts> create;
+    for (int round : {SPHERE_SHAPE_PROXYTYPE, CAPSULE_SHAPE_PROXYTYPE})
+        for (int other : {SPHERE_SHAPE_PROXYTYPE, CAPSULE_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE}) {
+            dispatcher.registerCollisionCreateFunc(round, other, &create);
+            dispatcher.registerCollisionCreateFunc(other, round, &create);
+        }
+}
+
+}
