@@ -1,5 +1,9 @@
 #include "game/interaction/input_bridge.h"
 
+#if __has_include("game/app/observer.h") // the scripts' event bus; its room is being built
+#include "game/app/observer.h"
+#endif
+
 #include <cmath>
 
 using namespace engine;
@@ -57,10 +61,10 @@ void InputBridge::OnInputFocusLost() {
 void InputBridge::OnInputFocusAcquired() {
     if (hiddenBody) hiddenBody->setActive(true);
     hiddenBody = nullptr;
+#if __has_include("game/app/observer.h")
     constexpr int64_t focusAcquired = 61001;
-    const Class* observer = Class::find("Observer");
-    const Value event(focusAcquired);
-    if (Component* present = observer ? world().first(*observer) : nullptr) callMember(*present, "Dispatch", {&event, 1});
+    Observer::Instance().Dispatch(focusAcquired);
+#endif
 }
 
 // --- questions
