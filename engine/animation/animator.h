@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/animation/controller.h"
-#include "engine/animation/human_bones.h"
+#include "engine/animation/ik.h"
 #include "engine/core/event.h"
 #include "engine/scene/component.h"
 
@@ -9,13 +9,11 @@
 
 namespace engine {
 
-class AnimatedTree;
-
 struct StateInfo {
     std::string name, fullName; // "Selected", "Base Layer.Selected"
     int hash = 0;               // of the full name
     float normalizedTime = 0;   // in lengths of the state; grows past 1, and falls below 0 when played backwards
-    float length = 0;           // seconds at the present speed
+    float length = 0;           // seconds, at speed 1
     float speed = 1;
     bool loops = false;
     bool isName(const std::string& state) const { return state == name || state == fullName; }
@@ -39,7 +37,7 @@ public:
 
     void advance(float seconds); // now, beside what the frame does
 
-    // --- parameters: by name, or by `idOf` the name. Setting one that is missing is logged and changes nothing.
+    // --- parameters: by name, or by `idOf` the name. One that is missing is logged, reads as 0 and changes nothing.
     static int idOf(const std::string& name);
     int parameterCount();
     bool hasParameter(const std::string& name, ParameterKind kind);
@@ -53,6 +51,7 @@ public:
     void setInteger(int id, int value);
     void setBool(int id, bool value);
     void setTrigger(int id);
+    void resetTrigger(int id);
     float getFloat(const std::string& name);
     int getInteger(const std::string& name);
     bool getBool(const std::string& name);
@@ -72,12 +71,16 @@ public:
     template <class T> T* behaviour() { return static_cast<T*>(behaviour(classOf<T>())); } // the first of its class
     StateBehaviour* behaviour(const Class& type);
 
+    void onCreate() override;
+    void onAnimate(bool inStep); // the frame's part
+
     // --- the human figure
     SceneObject* bone(HumanBone bone);
     const HumanBones& bones();
 
     // --- goals for head, hands and feet: set them in the IK pass; they hold until set again
     Event<int> onIk; // once a frame, the layer with it, after the clips and before the goals are reached
+    // Head and hands turn like devices: see `TargetAxes`.
     void setLookAtWeight(float weight) { lookAtWeight = weight; }
     void setLookAtPosition(const Vector3& point) { lookAtPosition = point; }
     void setGoalPosition(Limb limb, const Vector3& position) { goals[int(limb)].position = position; }
@@ -92,13 +95,16 @@ private:
         Quaternion rotation{1, 0, 0, 0};
         float positionWeight = 0, rotationWeight = 0;
     };
-    struct Machine; // what plays now
-    Machine& machine(); // made, or fitted to another controller, at first use
+    struct Machine;     // what plays now
+    Machine* machine(); // made, or fitted to another controller, at first use; none without a controller
+    AnimatorParameter* parameter(const std::string& name, std::initializer_list<ParameterKind> kinds);
+    AnimatorParameter* parameter(int id, std::initializer_list<ParameterKind> kinds);
+    void enter(const std::string& state, int layer, float seconds, bool inLengths, float normalizedTime);
     void reachGoals();
 
     std::unique_ptr<Machine> playing;
     HumanBones human;
-    bool humanKnown = false;
+    TargetAxes axes;
     float lookAtWeight = 0;
     Vector3 lookAtPosition{0};
     Goal goals[4];

@@ -34,12 +34,14 @@ public:
     float time() const; // seconds, of the clip that was started last
     void advance(float seconds);
 
+    void onCreate() override;
     void onStart() override;
+    void onAnimate(bool inStep);
 
 private:
     struct Playing {
         Keep<Clip> clip;
-        double time = 0;
+        double time = 0; // seconds
         float fade = 0, faded = 0; // seconds until it plays alone
     };
     std::map<std::string, Keep<Clip>> named;

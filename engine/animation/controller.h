@@ -43,6 +43,7 @@ public:
 struct BehaviourData {
     const Class* type = nullptr;
     Json fields;
+    Keep<StateBehaviour> make() const;
 };
 
 struct AnimatorState {

@@ -5,20 +5,27 @@
 
 namespace engine {
 
-// Bends a limb of two bones so that its end reaches the target, or points at one that is too far. It keeps bending the
-// way it does now, or towards `bend`, a direction.
+// Bends a limb of two bones so that its end reaches the target, or points at one that is too far. The joint keeps its
+// side; a straight limb bends towards `bend`, a direction.
 void reach(SceneObject& upper, SceneObject& lower, SceneObject& end, const Vector3& target, float weight = 1,
            const Vector3& bend = Vector3(0));
-// Turns a bone so that what faced along `facing` looks at the point.
-void turnTowards(SceneObject& bone, const Vector3& facing, const Vector3& point, float weight, float mostDegrees = 180);
+
+// How head, hands and feet are turned when their figure stands as it was modelled, so that a target can be turned like
+// the device that it follows: z to the front of the face, along the fingers and the foot; y up, out of the back of a
+// hand that hangs or is held out with its palm down.
+struct TargetAxes {
+    Quaternion head{1, 0, 0, 0}, hands[2]{{1, 0, 0, 0}, {1, 0, 0, 0}}, feet[2]{{1, 0, 0, 0}, {1, 0, 0, 0}}; // left, right
+    static TargetAxes of(const HumanBones& bones);
+};
 
 // A whole body that follows a headset and controllers. Each frame it starts from what the animation shows, or from the
-// pose it was made in. Absent targets leave their part of the body to the rest: feet stay on the ground, arms hang.
+// pose it was made in. Parts without a target stay as they are: feet on the ground, arms as the animation has them.
+// Targets are turned as `TargetAxes` says.
 class FullBodyIk : public Component {
 public:
     HumanBones bones; // found by name when the pelvis is missing
     Ref<SceneObject> headTarget, pelvisTarget, leftArmTarget, rightArmTarget, leftLegTarget, rightLegTarget;
-    float scale = 1; // of the body: how far the head may lean out before the body follows grows with it
+    float scale = 1;       // of the body: how far the head may lean out before the body follows grows with it
     bool movesRoot = true; // the root follows the head over the ground and turns with it
     Event<> onSolved; // after each solve, the pose final
 
@@ -35,10 +42,13 @@ private:
     void findBones();
     void followWithRoot();
     void placeTorso();
-    void placeLimbs(const std::array<Pose, 2>& feet);
+    void placeArm(int side, SceneObject* target);
+    void placeLeg(int side, SceneObject* target, const Pose& foot);
+    bool isReady() const { return !rest.empty() && bones.pelvis && bones.head; }
+
     std::vector<Rest> rest;
+    TargetAxes axes;
     Vector3 headAtRest{0}, pelvisAtRest{0}; // below the root
-    bool found = false;
 };
 
 }

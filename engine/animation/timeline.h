@@ -5,8 +5,11 @@
 #include "engine/scene/component.h"
 
 #include <map>
+#include <memory>
 
 namespace engine {
+
+class AnimatedTree;
 
 // One thing that happens on a time line: a clip on an object, an object that is shown, a call.
 struct TimelineItem {
@@ -27,15 +30,18 @@ public:
 
 class TimelinePlayer : public Component {
 public:
+    TimelinePlayer();
+    ~TimelinePlayer() override;
+
     Keep<Timeline> timeline;
     std::map<std::string, Ref<SceneObject>> bindings;
     bool playAutomatically = false;
     bool unscaled = false;
     float speed = 1;
-    Event<TimelinePlayer&> onStopped; // inside the call that stops it, or in the frame in which it ends
+    Event<TimelinePlayer*> onStopped; // inside the call that stops it, or in the frame in which it ends
 
     void play(); // from the present time, or from the start after its end
-    void pause() { playing = false; }
+    void pause() { playing = false; } // without a notice
     void stop(); // and back to the start
     void setTime(float seconds) { now = seconds; } // shows with the next frame, or with `evaluate`
     float time() const { return float(now); }
@@ -43,13 +49,19 @@ public:
     void advance(float seconds);
     bool isPlaying() const { return playing; }
 
+    void onCreate() override;
     void onStart() override;
     void onDisable() override { stop(); }
+    void onAnimate(bool inStep);
 
 private:
     SceneObject* find(const std::string& name) const;
+    void callFrom(double before, double after);
+    AnimatedTree& treeOf(SceneObject& object);
+
     double now = 0;
-    bool playing = false, started = false;
+    bool playing = false;
+    std::vector<std::pair<Ref<SceneObject>, std::unique_ptr<AnimatedTree>>> trees;
 };
 
 }

@@ -57,15 +57,24 @@ protected:
     friend class Sequence;
     friend class TweenRunner;
     Tween() = default;
-    virtual void begin() {}                                  // takes the start values
-    virtual void show(float from, float to, float offset, bool callbacks) = 0; // seconds of one loop; `offset` counts incremental loops
-    bool hasTarget() const { return !bound || target; }
-    void goTo(double position, bool callbacks); // seconds, the delay counted
+    virtual void begin() {} // takes the start values
+    // Fractions of one loop, eased; `offset` is how often the whole change was made before.
+    virtual void show(float before, float after, float offset, bool callbacks) = 0;
+    virtual bool isOrphan() const { return target.lifeOrNone() && !target; }
+    void goTo(double position, bool callbacks);
+
+    bool begun = false, ended = false;
+
+private:
+    float fraction(int loop, double at);
+    void showLoop(int loop, double from, double to, bool callbacks);
 
     double position = 0; // seconds since it was started, the delay counted
-    bool paused = false, begun = false, ended = false, completed = false, owned = false, bound = false, listed = false;
+    bool paused = false, completed = false, listed = false;
+    bool owned = false; // by a sequence, which moves it
+    float outer = 0;    // the offset that its sequence gives it
     int shownLoop = 0;
-    float shownAt = 0;
+    double shownAt = 0;
 };
 
 // What a tween does with numbers: read once at its start, written each time.
@@ -99,7 +108,6 @@ protected:
 class Sequence : public Tween {
 public:
     Sequence() { ease = Ease::Linear; }
-    ~Sequence() override;
 
     Sequence& append(Keep<Tween> tween); // after all that was added before
     Sequence& join(Keep<Tween> tween);   // together with the one that was added last
@@ -111,14 +119,15 @@ public:
     float loopLength() override { return length; }
 
 protected:
-    void begin() override;
     void show(float before, float after, float offset, bool callbacks) override;
+    bool isOrphan() const override;
 
 private:
     struct Part {
         float at = 0;
         Keep<Tween> tween;
         std::function<void()> call;
+        bool passed = false;
     };
     void add(float at, Keep<Tween> tween);
     std::vector<Part> parts; // by time
