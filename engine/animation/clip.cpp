@@ -37,7 +37,7 @@ Vector4 Channel::at(float time) const {
         for (size_t i = 0; i < width; ++i) result[int(i)] = from[i];
         return result;
     };
-    if (times.empty()) return Vector4(0);
+    if (times.empty() || width > 4 || values.size() < times.size() * stride) return Vector4(0); // a script left it half done
     size_t next = size_t(std::upper_bound(times.begin(), times.end(), time) - times.begin());
     if (next == 0) return value(0);
     if (next == times.size() || between == Between::Step) return value(next - 1);

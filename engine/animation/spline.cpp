@@ -24,7 +24,7 @@ void Spline::setKnot(int index, const SplineKnot& knot, Tangent main) {
 }
 
 void Spline::measure() const {
-    if (measured == knots && measuredClosed == closed) return;
+    if (!lengths.empty() && measured == knots && measuredClosed == closed) return;
     measured = knots;
     measuredClosed = closed;
     lengths.assign(1, 0);

@@ -44,7 +44,7 @@ private:
     struct Binding {
         const Field* field;
         std::string variable;
-        Value last;
+        Value seen, last; // of the variable, of the field
     };
     std::vector<Binding> bindings;
     Ref<GraphOwner> theOwner;
@@ -107,7 +107,7 @@ public:
 
     void onStart() override;
     void onFrame() override;
-    void onDisable() override { pause(); }
+    void onDisable() override;
     void onEnable() override;
     void onDestroy() override { stopGraph(false); }
 
