@@ -34,7 +34,14 @@ int AnimatedTree::partFor(const Channel& channel) {
         part.field = type->field(channel.field);
         if (!part.component || !part.field || !part.field->canWrite || !numberCount(part.field->type->kind)) return -1;
     } else if (part.kind == Channel::Kind::BlendShape) {
-        return -1;
+        // Whoever shows the mesh stands beside this room, so it is reached by its description.
+        const Class* type = Class::find("engine.SkinnedMeshRenderer");
+        Component* face = type ? part.object->get(*type) : nullptr;
+        Object* mesh = face ? readMember(*face, "sharedMesh").object() : nullptr;
+        Value shape(channel.field);
+        part.shape = mesh ? int(callMember(*mesh, "GetBlendShapeIndex", {&shape, 1}).whole()) : -1;
+        if (part.shape < 0) return -1;
+        part.component = face;
     }
     part.first = read(part);
     parts.push_back(std::move(part));
@@ -101,24 +108,37 @@ Vector4 AnimatedTree::read(const Part& part) const {
     case Channel::Kind::Position: return Vector4(part.object->localPosition(), 0);
     case Channel::Kind::Rotation: case Channel::Kind::Angles: return asVector(part.object->localRotation());
     case Channel::Kind::Scale: return Vector4(part.object->localScale(), 0);
-    case Channel::Kind::BlendShape: return Vector4(0);
+    case Channel::Kind::BlendShape: {
+        Value shape(part.shape);
+        return Vector4(float(callMember(*part.component, "GetBlendShapeWeight", {&shape, 1}).number()) / 100, 0, 0, 0);
+    }
     case Channel::Kind::Field: return toNumbers(part.field->read(part.component.get(), part.component));
     }
     return Vector4(0);
 }
-void AnimatedTree::write(Part& part) {
+void AnimatedTree::write(Part& part, std::vector<Component*>& changed) {
     switch (part.kind) {
     case Channel::Kind::Position: return part.object->setLocalPosition(Vector3(part.pose));
     case Channel::Kind::Rotation: case Channel::Kind::Angles: return part.object->setLocalRotation(asRotation(part.pose));
     case Channel::Kind::Scale: return part.object->setLocalScale(Vector3(part.pose));
-    case Channel::Kind::BlendShape: return;
+    case Channel::Kind::BlendShape: {
+        const Value weight[] = {part.shape, part.pose.x * 100};
+        if (part.component) callMember(*part.component, "SetBlendShapeWeight", weight);
+        return;
+    }
     case Channel::Kind::Field:
-        if (part.component) part.field->write(part.component.get(), fromNumbers(part.pose, part.field->type->kind));
+        if (!part.component || read(part) == part.pose) return;
+        part.field->write(part.component.get(), fromNumbers(part.pose, part.field->type->kind));
+        auto* component = dynamic_cast<Component*>(part.component.get());
+        if (component && std::find(changed.begin(), changed.end(), component) == changed.end()) changed.push_back(component);
     }
 }
 void AnimatedTree::write() {
+    std::vector<Component*> changed;
     for (Part& part : parts)
-        if (part.object && !guarded("an animated field", [&] { write(part); })) part.object = nullptr; // once is enough
+        if (part.object && !guarded("an animated field", [&] { write(part, changed); })) part.object = nullptr; // once is enough
+    for (Component* component : changed)
+        if (component->isAlive()) guarded("a change by an animation", [&] { component->onAnimated(); });
 }
 
 bool callOperation(SceneObject& receiver, const std::string& name, const Value& value) {

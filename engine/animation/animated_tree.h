@@ -37,7 +37,7 @@ private:
     int partFor(const Channel& channel);
     SceneObject* find(const std::string& path) const;
     Vector4 read(const Part& part) const;
-    void write(Part& part);
+    void write(Part& part, std::vector<Component*>& changed);
     const std::vector<char>& allowed(int layer, const std::vector<std::string>& mask);
 
     Ref<SceneObject> root;

@@ -45,8 +45,11 @@ struct Animator::Machine {
             for (auto& state : content.states)
                 for (auto& data : state.behaviours) layer.behaviours[&state].push_back(data.make());
         }
-        for (Layer& layer : layers)
-            if (!layer.content->states.empty()) start(layer, layer.content->start.empty() ? 0 : layer.content->find(layer.content->start), 0, 0);
+        for (Layer& layer : layers) begin(layer);
+    }
+    void begin(Layer& layer) {
+        if (layer.content->states.empty()) return;
+        start(layer, layer.content->start.empty() ? 0 : std::max(0, layer.content->find(layer.content->start)), 0, 0);
     }
 
     float value(const std::string& name) const {
@@ -221,8 +224,11 @@ Animator::Machine* Animator::machine() {
 
 void Animator::onAnimate(bool inStep) {
     if (inStep != (updateMode == UpdateMode::Physics)) return;
+    isHidden = cullingMode != CullingMode::AlwaysAnimate && !isSeen(object());
+    if (isHidden && cullingMode == CullingMode::CullCompletely) return;
     const Clock& clock = world().clock;
     advance(inStep ? clock.step : updateMode == UpdateMode::Unscaled ? clock.unscaledFrameTime : clock.frameTime);
+    isHidden = false; // who advances it by hand wants to see it
 }
 
 void Animator::advance(float seconds) {
@@ -238,9 +244,9 @@ void Animator::advance(float seconds) {
             else to->onExit(*this, info, layer);
         });
     if (!isAlive() || !(now = machine())) return; // a behaviour ended it
-    now->pose();
+    if (!isHidden) now->pose();
     now->callEvents(object());
-    if (!isAlive()) return;
+    if (!isAlive() || isHidden) return;
     onIk.raise(0);
     if (isAlive()) reachGoals();
 }
@@ -317,6 +323,10 @@ void Animator::enter(const std::string& state, int layer, float fade, bool inLen
         return playing->start(on, on.content->find(state), std::isfinite(fade) ? fade : 0, std::isfinite(time) ? time : 0);
     }
     logWarning("the animator of {0} has no state {1} on layer {2}", object().name(), state, layer);
+}
+void Animator::stop() {
+    if (Machine* now = machine())
+        for (auto& layer : now->layers) now->begin(layer);
 }
 void Animator::play(const std::string& state, int layer, float time) { enter(state, layer, 0, false, time); }
 void Animator::crossFade(const std::string& state, float fade, int layer, float time) { enter(state, layer, fade, true, time); }
@@ -424,6 +434,7 @@ DESCRIBE(engine::Animator, engine::Component) {
     method<&Self::setLayerWeight>("SetLayerWeight");
     method<&Self::hasState>("HasState").defaults(0);
     method<&Self::play>("Play").defaults(0, 0.0f);
+    method<&Self::stop>("StopPlayback");
     method<&Self::crossFade>("CrossFade").defaults(0, 0.0f);
     method<&Self::crossFadeSeconds>("CrossFadeInFixedTime").defaults(0, 0.0f);
     method<&Self::currentState>("GetCurrentState").defaults(0);

@@ -63,6 +63,7 @@ public:
     void setLayerWeight(int layer, float weight);
     bool hasState(const std::string& state, int layer = 0);
     void play(const std::string& state, int layer = 0, float normalizedTime = 0);
+    void stop(); // each layer is back at its first state
     void crossFade(const std::string& state, float normalizedDuration, int layer = 0, float normalizedTime = 0);
     void crossFadeSeconds(const std::string& state, float seconds, int layer = 0, float normalizedTime = 0);
     StateInfo currentState(int layer = 0); // the one that is left, during a transition
@@ -103,6 +104,7 @@ private:
     void reachGoals();
 
     std::unique_ptr<Machine> playing;
+    bool isHidden = false; // nobody sees it in this frame
     HumanBones human;
     TargetAxes axes;
     float lookAtWeight = 0;

@@ -7,6 +7,12 @@
 
 namespace engine {
 
+bool isSeen(SceneObject& object) {
+    const Class* renderer = Class::find("engine.Renderer"); // of the room beside this one
+    auto all = renderer ? object.allInChildren(*renderer) : std::vector<Component*>();
+    return all.empty() || std::any_of(all.begin(), all.end(), [](Component* c) { return readMember(*c, "isVisible").flag(); });
+}
+
 ClipPlayer::ClipPlayer() = default;
 ClipPlayer::~ClipPlayer() = default;
 void ClipPlayer::onCreate() { world().part<Players<ClipPlayer>>(); }
@@ -43,7 +49,8 @@ bool ClipPlayer::isPlaying(const std::string& name) const {
 float ClipPlayer::time() const { return playing.empty() ? 0 : float(playing.back().time); }
 
 void ClipPlayer::onAnimate(bool inStep) {
-    if (!inStep) advance(world().clock.frameTime);
+    if (inStep || (cullingMode == CullingMode::BasedOnRenderers && !isSeen(object()))) return;
+    advance(world().clock.frameTime);
 }
 void ClipPlayer::advance(float seconds) {
     if (playing.empty()) return;

@@ -4,6 +4,9 @@
 
 namespace engine {
 
+// Whether a camera saw something of the tree in the last frame; what has nothing to show counts as seen.
+bool isSeen(SceneObject& object);
+
 // Moves all players of a kind on, once a frame: `world.part<Players<Animator>>()` starts it.
 template <class T> class Players {
 public:

@@ -10,6 +10,8 @@ namespace {
 struct Bell : Component { // something that clips call and move
     std::string rung;
     float loudness = 0;
+    int changes = 0;
+    void onAnimated() override { ++changes; }
     void Ring(const std::string& how) { rung += how; }
     void Stop() { rung += "."; }
 };
@@ -193,6 +195,7 @@ TEST(Animator, ClipsCallTheirObjectAndMoveItsFields) {
     f.world.frames(26);
     EXPECT_EQ(bell.rung, "ding.");
     EXPECT_NEAR(bell.loudness, 0.52f, 1e-3);
+    EXPECT_EQ(bell.changes, 26);
     EXPECT_FALSE(f.hand.isActive());
     f.world.frames(27);
     EXPECT_EQ(bell.rung, "ding.ding");
