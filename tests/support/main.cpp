@@ -1,13 +1,9 @@
-#include "tests/support/random_calls.h"
+#include "tests/support/program.h"
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <cstring>
-
 int main(int count, char** words) {
-    if (count == 4 && std::strcmp(words[1], "--random-calls") == 0)
-        return makeRandomCalls(std::strtoull(words[2], nullptr, 10), std::atoi(words[3]));
+    if (int result = TestProgram::run(count, words); result >= 0) return result;
     testing::InitGoogleTest(&count, words);
     return RUN_ALL_TESTS();
 }
