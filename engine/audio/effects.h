@@ -32,7 +32,7 @@ private:
     std::mutex mutex;
     float factor = 1;
     std::unique_ptr<soundtouch::SoundTouch> shifter;
-    size_t owed = 0; // frames of silence that its start-up still takes
+    size_t silence = 0; // frames that its start-up still takes
 };
 
 // How loud each frequency is at present; it passes the samples on untouched. Hann window.
@@ -45,7 +45,6 @@ public:
 
 private:
     std::mutex mutex;
-    std::vector<float> window;
     std::vector<float> latest[2]; // rings of the last windowSize samples
     size_t next = 0;
     bool heard = false;

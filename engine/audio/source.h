@@ -11,29 +11,30 @@ class AudioListener : public Component {};
 class AudioSource : public Component {
 public:
     Keep<AudioClip> clip;
-    float volume = 1, pitch = 1; // pitch -0.1 to 3; at 0 or less it stands still
+    float volume = 1, pitch = 1; // pitch is the speed; at 0 or less it stands still
     bool loop = false, mute = false, playOnStart = false;
     float spatialBlend = 0; // 0 the same everywhere, 1 at its place
     float minDistance = 1, maxDistance = 500;
 
     void play(); // its clip, from its time on
+    void playOnce(AudioClip& clip, float volume = 1); // beside what plays
     void stop(); // and back to the beginning
     void pause();
     void resume();
-    bool isPlaying() const;
-    void playOnce(AudioClip& clip, float volume = 1); // beside what plays
+    bool isPlaying() const; // and not paused
     float time() const;
     void setTime(float seconds);
     void endAt(double audioClock); // see Audio::clock
+    float loudness() const; // of what plays at this moment, root mean square
 
     void onStart() override;
-    void onDisable() override { stop(); }
     void onBeforeRender() override;
+    void onDisable() override;
 
 private:
-    void shape(SoundChannel& channel) const;
+    void shape(SoundChannel& channel, float volume) const;
     Keep<SoundChannel> channel;
-    std::vector<Keep<SoundChannel>> others;
+    std::vector<std::pair<Keep<SoundChannel>, float>> others;
     float startTime = 0;
 };
 
@@ -46,8 +47,7 @@ public:
     void play(); // from the beginning
     void stop(StopMode mode = StopMode::AllowFadeOut);
     bool isPlaying() const;
-    void setEvent(std::string path); // and forgets the one before; what plays of that goes on to its end
-    SoundInstance* instance() const { return theInstance; }
+    SoundInstance* instance() const { return theInstance; } // of the last play
 
     void onStart() override;
     void onBeforeRender() override;
