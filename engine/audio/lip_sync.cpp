@@ -4,11 +4,14 @@
 
 namespace engine {
 
+// Drawing is no business of this room: it reaches the face by the names that scripts use.
 static void shapeFace(const Ref<Component>& face, const std::vector<FaceShape>& shapes, float amount) {
-    if (!face) return;
+    Object* mesh = face ? readMember(*face, "sharedMesh").object() : nullptr;
+    if (!mesh) return;
     for (auto& shape : shapes) {
-        const Value arguments[] = {shape.name, shape.weight * amount};
-        callMember(*face, "SetBlendShape", arguments);
+        const Value name[] = {shape.name};
+        const Value weight[] = {callMember(*mesh, "GetBlendShapeIndex", name), shape.weight * amount};
+        if (weight[0].whole() >= 0) callMember(*face, "SetBlendShapeWeight", weight);
     }
 }
 

@@ -4,17 +4,17 @@
 
 namespace engine {
 
-// A part of a face that moves by its name. Whoever draws the face has the operation "SetBlendShape" (name, weight).
+// A blend shape of the mesh that a face is drawn with.
 struct FaceShape {
     std::string name;
-    float weight = 1; // when it is all the way there
+    float weight = 100; // when it is all the way there
 };
 
 // Moves the mouth with the loudness of a voice.
 class LipSync : public Component {
 public:
-    Ref<Component> face;
-    std::vector<FaceShape> mouth{{"mouth_a", 1}};
+    Ref<Component> face; // its skinned mesh renderer
+    std::vector<FaceShape> mouth{{"mouth_a"}};
     float loudest = 1; // opens the mouth all the way
     float speed = 12;  // of its way a second
 
@@ -49,7 +49,7 @@ public:
     float eyeLimit = 30, headLimit = 50;      // degrees away from straight ahead
     float eyeSpeed = 400, headSpeed = 90;     // degrees a second
     Ref<Component> face;
-    std::vector<FaceShape> closedShapes{{"blink_left", 1}, {"blink_right", 1}};
+    std::vector<FaceShape> closedShapes{{"blink_left"}, {"blink_right"}};
     std::vector<BoneOverride> closedLids;      // for a face whose lids are bones
     float blinkEvery = 4, blinkLength = 0.2f; // seconds
 
