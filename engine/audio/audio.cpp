@@ -23,7 +23,9 @@ struct Renderer {
     explicit Renderer(SoundGroup& group) : group(group) {
         device = alcLoopbackOpenDeviceSOFT(nullptr);
         const ALCint form[] = {ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT, ALC_FORMAT_TYPE_SOFT, ALC_FLOAT_SOFT,
-                               ALC_FREQUENCY, Audio::rate, 0};
+                               ALC_FREQUENCY, Audio::rate,
+                               ALC_HRTF_SOFT, ALC_TRUE, // as ears hear it: most players wear headphones or a headset
+                               0};
         context = device ? alcCreateContext(device, form) : nullptr;
         if (!context) {
             if (device) alcCloseDevice(device);
