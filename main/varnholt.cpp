@@ -1,5 +1,6 @@
 #include "main/options.h"
 
+#include "engine/audio/audio.h"
 #include "engine/content/content.h"
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
@@ -26,6 +27,7 @@ static void play(const Options& options) {
     world.packagedFolder = options.content;
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
     content().addFolder(options.content);
+    if (options.window) world.part<Audio>().openDevice();
     content().load<Template>("scenes/boot")->load(world, "boot");
 
     constexpr float frameLength = 1 / 72.0f;

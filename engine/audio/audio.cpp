@@ -342,8 +342,7 @@ void Audio::apply() {
         if (still && state == AL_PLAYING) alSourcePause(source);
         // One that has just come to its end is not begun again by mistake.
         if (!still && state != AL_PLAYING && (state != AL_STOPPED || c.begun)) alSourcePlay(source);
-        if (c.end != SoundChannel::never)
-            ends.push_back({uint64_t(std::max(0.0, std::round(c.end * rate))), renderer.context, source});
+        if (c.end < 1e9) ends.push_back({uint64_t(std::round(std::max(c.end, 0.0) * rate)), renderer.context, source});
 
         if (std::exchange(c.begun, false) && records)
             heard.push_back({c.clip->name, clock(), volume, c.spatialBlend > 0, c.position});

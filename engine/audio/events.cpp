@@ -186,11 +186,12 @@ void SoundEvents::unloadBank(const std::string& name) {
     auto bank = banks.extract(name);
     if (!bank) return;
     for (auto& description : bank.mapped()) {
-        for (auto& instance : instances)
-            if (instance->theDescription == description) {
-                instance->stop(StopMode::Immediate);
-                instance->release();
-            }
+        std::erase_if(instances, [&](auto& instance) {
+            if (instance->theDescription != description) return false;
+            instance->stop(StopMode::Immediate);
+            instance->destroy();
+            return true;
+        });
         auto found = events.find(description->path);
         if (found != events.end() && found->second == description) events.erase(found);
     }

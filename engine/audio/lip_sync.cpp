@@ -25,7 +25,7 @@ void LipSync::onAfterFrame() {
     float goal = isFinite(loudness) && loudest > 0 ? clamp01(loudness / loudest) : 0;
     if (goal < 0.02f) goal = 0; // breath
     float next = moveTowards(theOpenness, goal, speed * frameTime);
-    if (next == theOpenness) return;
+    if (next == theOpenness || !isFinite(next)) return;
     theOpenness = next;
     shapeFace(face, mouth, theOpenness);
 }

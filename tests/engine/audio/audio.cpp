@@ -1,6 +1,8 @@
 #include "engine/audio/source.h"
 #include "tests/support/test_world.h"
 
+#include <thread>
+
 using namespace engine;
 using Side = Audio::Side;
 
@@ -132,6 +134,31 @@ TEST(Audio, GroupsTurnTheirSoundsDownTogetherAndAFilteredOneKeepsItsPitch) {
     world.run(0.4);
     EXPECT_NEAR(peak(*spectrum).pitch, 3000, 24);
     EXPECT_NEAR(channel->time() - before, 2.8, 0.02);
+}
+
+TEST(Audio, ASoundCardMixesWhileTheGameWorks) {
+    setenv("SDL_AUDIODRIVER", "dummy", 1); // a card that takes its time and plays to nobody
+    TestWorld world;
+    Audio& audio = world.part<Audio>();
+    ASSERT_TRUE(audio.openDevice());
+    auto clip = tone(0.1f);
+    auto group = make<SoundGroup>();
+    auto song = make<SoundChannel>(*tone(60), group.get());
+    audio.play(*song);
+    song->end = audio.clock() + 0.2;
+    auto shift = make<PitchShift>();
+    int frames = 0;
+    auto begun = std::chrono::steady_clock::now();
+    while (song->isPlaying() && std::chrono::steady_clock::now() - begun < std::chrono::seconds(5)) {
+        if (++frames % 4 == 0) group->effects.push_back(shift.get());
+        if (frames % 4 == 2) group->remove(*shift);
+        audio.playAt(*clip, {1, 0, float(frames % 5)});
+        world.frames(1);
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    EXPECT_FALSE(song->isPlaying());
+    EXPECT_GE(audio.clock(), 0.2);
+    unsetenv("SDL_AUDIODRIVER");
 }
 
 TEST(Audio, FilesThatLieAreRefused) {
