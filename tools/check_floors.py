@@ -4,7 +4,7 @@ import pathlib
 import re
 import sys
 
-ENGINE = ["core", "net", "reflect", "content", "scene",
+ENGINE = ["core", "net", "reflect", "database", "content", "scene",
           ("physics", "animation", "graphics", "audio", "input"), ("ragdoll", "graph", "ui"), "script", "platform"]
 GAME = [("app", "save", "render", "net", "ads", "dressup"), "interaction", "player", "mechanisms", "props", "patient",
         "sculpt", "ui"]

@@ -49,6 +49,8 @@ struct Reading { // a file in memory, as the decoder wants it
 }
 
 Keep<AudioClip> AudioClip::decode(const std::vector<uint8_t>& file, std::string name) {
+    std::string_view start(reinterpret_cast<const char*>(file.data()), std::min<size_t>(file.size(), 4));
+    if (start != "RIFF" && start != "OggS") throw Error("{0} is neither a WAV nor an Ogg file", name);
     Reading reading{file};
     SF_VIRTUAL_IO io{Reading::length, Reading::seek, Reading::read, Reading::write, Reading::tell};
     SF_INFO info{};

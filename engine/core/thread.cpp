@@ -23,15 +23,22 @@ void MainThread::post(std::function<void()> work) {
 }
 
 void MainThread::drain() {
+    // Chains of awaited things come through within a frame; one that never ends takes a turn in the next one.
+    constexpr int mostTurns = 16;
+    for (int turn = 0; turn < mostTurns && runTurn(); ++turn) {}
+}
+bool MainThread::runTurn() {
     std::vector<std::function<void()>> batch = std::move(running); // keeps its memory from frame to frame
     batch.clear();
     {
         std::lock_guard lock(mutex);
         batch.swap(waiting);
     }
+    bool any = !batch.empty();
     for (auto& work : batch) guarded("a call from another thread", work);
     batch.clear();
     running = std::move(batch);
+    return any;
 }
 
 void MainThread::drainWithin(std::chrono::milliseconds most) {

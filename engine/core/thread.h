@@ -15,12 +15,14 @@ namespace engine {
 class MainThread {
 public:
     void post(std::function<void()> work); // any thread
-    void drain();                          // main thread; what is posted meanwhile waits for the next drain
+    void drain();                          // main thread; what is posted meanwhile takes a later turn
     // Waits until something is posted or the time is over, then drains. For blocking waits on the main thread.
     void drainWithin(std::chrono::milliseconds most);
     bool isHere() const { return std::this_thread::get_id() == thread; }
 
 private:
+    bool runTurn();
+
     std::thread::id thread = std::this_thread::get_id();
     std::mutex mutex;
     std::condition_variable posted;

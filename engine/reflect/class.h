@@ -80,6 +80,8 @@ struct Field {
     Value (*get)(void* self) = nullptr;
     void (*set)(void* self, const Value& value) = nullptr;
     bool isProperty = false, isStatic = false, canWrite = true;
+    std::string column;                     // in a database, where it is not called by its name
+    bool isKey = false, isAutomatic = false; // a primary key; one that the database assigns
     bool isStored = true; // copies of an object take it over; properties only where they say so
 
     void* at(void* self) const { return isProperty ? nullptr : address ? address : static_cast<char*>(self) + offset; }
@@ -126,6 +128,7 @@ struct Class {
     const Type* recordType = nullptr;
     std::vector<std::unique_ptr<Field>> fields; // in declaration order, without the base's
     std::vector<std::unique_ptr<Method>> methods;
+    std::string table; // in a database, where it is not called by the short name
     std::unique_ptr<Method> constructor;
     std::vector<std::pair<std::string, Value>> constants;
     std::vector<const Class*> line; // this class and its bases, the root first

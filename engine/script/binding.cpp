@@ -446,14 +446,15 @@ static int construct(lua_State* L) {
     auto* box = boxAs<ClassBox>(L, 1, Box::Kind::Class);
     if (!box) throw Error("this is no class of the game");
     const Class& type = *box->type;
-    if (type.constructor) return invoke(L, *type.constructor, nullptr, nullptr, 2);
+    bool named = lua_gettop(L) == 2 && lua_istable(L, 2) && lua_rawlen(L, 2) == 0; // {field = value, …}
+    if (type.constructor && !named) return invoke(L, *type.constructor, nullptr, nullptr, 2);
     if (type.isComponent) throw Error("a {0} is made with object:AddComponent", type.name);
     if (lua_gettop(L) > 1 && !lua_istable(L, 2)) throw Error("{0} is made without arguments, or from a table", type.name);
     Value made;
     if (type.isRecord && type.makeRecord) made = placeOf(*type.recordType, type.makeRecord());
     else if (type.create && type.isA(classOf<Asset>())) made = Value(type.create());
     else throw Error("a {0} cannot be made by scripts", type.name);
-    if (lua_istable(L, 2)) { // {field = value, …}
+    if (lua_istable(L, 2)) {
         Value fields = Binding::get(L, 2);
         for (auto& [name, value] : fields.table()->pairs()) {
             const Field* field = type.field(name.text());

@@ -1,6 +1,5 @@
-#include "tests/support/random_calls.h"
-
 #include "engine/script/vm.h"
+#include "tests/support/program.h"
 #include "tests/support/test_world.h"
 
 #include <fcntl.h>
@@ -25,7 +24,11 @@ static std::vector<Value> pool(World& world, Vm& vm) {
     return values;
 }
 
-int makeRandomCalls(uint64_t seed, int rounds) {
+// Calls whatever is described with whatever a script might pass. It runs in a process of its own, since some operations
+// delete folders or quit the game.
+static int makeRandomCalls(const std::vector<std::string>& arguments) {
+    uint64_t seed = std::stoull(arguments.at(0));
+    int rounds = std::stoi(arguments.at(1));
     TestWorld world;
     theLog().setHandler(nullptr);
     Random random(seed);
@@ -81,11 +84,12 @@ int makeRandomCalls(uint64_t seed, int rounds) {
     ::_exit(0); // threads that some call started may still run
 }
 
+static TestProgram randomCalls("random-calls", makeRandomCalls);
+
 TEST(Scripts, NoCallWithWhateverArgumentsBringsTheGameDown) {
     auto folder = files::temporaryFolder("varnholt-calls");
     std::filesystem::permissions(folder, std::filesystem::perms::all);
-    pid_t child = ::fork();
-    if (!child) {
+    pid_t child = startProgram("random-calls", {"1", "12"}, nullptr, [&] {
         if (::chdir(folder.c_str())) ::_exit(9);
         ::setenv("HOME", folder.c_str(), 1);
         ::setenv("TMPDIR", folder.c_str(), 1);
@@ -96,9 +100,7 @@ TEST(Scripts, NoCallWithWhateverArgumentsBringsTheGameDown) {
             if (::setgid(65534) || ::setuid(65534)) ::_exit(9);
         }
         ::alarm(240);
-        ::execl("/proc/self/exe", "varnholt-tests", "--random-calls", "1", "12", nullptr);
-        ::_exit(9);
-    }
+    });
     int status = 0;
     ::waitpid(child, &status, 0);
     EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 0)

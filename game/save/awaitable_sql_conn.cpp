@@ -1,0 +1,56 @@
+#include "game/save/awaitable_sql_conn.h"
+
+#include "game/save/records.h"
+
+using namespace engine;
+
+Operation AwaitableSqlConn::describe(OperationType type, std::string query, std::vector<SqlValue> args) {
+    auto operation = std::make_shared<DatabaseOperation>();
+    operation->Type = type;
+    operation->Query = std::move(query);
+    operation->Parameters = std::move(args);
+    return operation;
+}
+Task<OperationAnswer> AwaitableSqlConn::issue(const Operation& operation) {
+    _databaseThread.EnqueueOperation(operation);
+    return operation->TaskCompletionSource.task();
+}
+Task<OperationAnswer> AwaitableSqlConn::issue(OperationType type, std::string query, std::vector<SqlValue> args) {
+    return issue(describe(type, std::move(query), std::move(args)));
+}
+Task<OperationAnswer> AwaitableSqlConn::issueRecord(OperationType type, const Class& recordClass, std::shared_ptr<void> record) {
+    Operation operation = describe(type, {}, {});
+    operation->Records.push_back({&recordClass, std::move(record)});
+    return issue(operation);
+}
+void AwaitableSqlConn::copyAutomaticKey(const Class& type, void* from, void* to) {
+    for (const Field* field : type.allFields())
+        if (field->isAutomatic) field->write(to, field->read(from, nullptr));
+}
+Task<int> AwaitableSqlConn::ExecuteAsync(std::string query, std::vector<SqlValue> args) {
+    auto answer = co_await issue(OperationType::Execute, std::move(query), std::move(args));
+    co_return answer.count;
+}
+
+static PerWorld<std::shared_ptr<AwaitableSqlConnMgr>> holder;
+
+AwaitableSqlConnMgr& AwaitableSqlConnMgr::instance() {
+    if (!*holder) {
+        holder = std::make_shared<AwaitableSqlConnMgr>();
+        World::current().onQuitting.add([] { instance().Dispose(); });
+    }
+    return **holder;
+}
+
+AwaitableSqlConn& AwaitableSqlConnMgr::GetAsyncSqlConn() {
+    if (!_asyncSqlConn) {
+        auto path = World::current().dataFolder / "game.db";
+        _asyncSqlConn = std::make_shared<AwaitableSqlConn>(path.string(), 6, fileSystem);
+        // Queued first, so that whatever comes finds its table.
+        dao::createTables(*_asyncSqlConn);
+    }
+    return *_asyncSqlConn;
+}
+void AwaitableSqlConnMgr::Dispose() {
+    if (_asyncSqlConn) _asyncSqlConn->Dispose();
+}

@@ -1,0 +1,99 @@
+#pragma once
+
+#include "engine/scene/world.h"
+#include "game/save/database_thread.h"
+
+enum class CreateTableResult { Created, Migrated };
+
+// What the game awaits of a database. Each call returns at once; its result or its error arrives on the main thread.
+// The work runs in the order of the calls, so a read sees the saves before it.
+class AwaitableSqlConn {
+public:
+    explicit AwaitableSqlConn(const std::string& databasePath, int openFlags = 6, const char* fileSystem = nullptr)
+        : _databaseThread(databasePath, openFlags, fileSystem) {
+        _databaseThread.Start();
+    }
+
+    engine::Task<int> ExecuteAsync(std::string query, std::vector<engine::SqlValue> args = {});
+    template <class T> engine::Task<T> ExecuteScalarAsync(std::string query, std::vector<engine::SqlValue> args = {}) {
+        auto answer = co_await issue(OperationType::ExecuteScalar, std::move(query), std::move(args));
+        if (auto* whole = std::get_if<int64_t>(&answer.value)) co_return engine::TypeOf<T>::from(engine::Value(*whole));
+        if (auto* number = std::get_if<double>(&answer.value)) co_return engine::TypeOf<T>::from(engine::Value(*number));
+        if (auto* text = std::get_if<std::string>(&answer.value)) co_return engine::TypeOf<T>::from(engine::Value(*text));
+        co_return T{};
+    }
+    template <class T> engine::Task<std::vector<T>> QueryAsync(std::string query, std::vector<engine::SqlValue> args = {}) {
+        Operation operation = describe(OperationType::Query, std::move(query), std::move(args));
+        operation->ResultType = &engine::classOf<T>();
+        operation->NewList = [] {
+            auto rows = std::make_shared<std::vector<T>>();
+            std::function<void*()> add = [rows]() -> void* { return &rows->emplace_back(); };
+            return std::pair<std::shared_ptr<void>, std::function<void*()>>(rows, add);
+        };
+        auto answer = co_await issue(operation);
+        co_return std::move(*static_cast<std::vector<T>*>(answer.records.get()));
+    }
+    // An automatic key stands in the record once the task is done.
+    template <class T> engine::Task<int> InsertAsync(std::shared_ptr<T> record) {
+        auto copy = std::make_shared<T>(*record);
+        auto answer = co_await issueRecord(OperationType::Insert, engine::classOf<T>(), copy);
+        copyAutomaticKey(engine::classOf<T>(), copy.get(), record.get());
+        co_return answer.count;
+    }
+    template <class T> engine::Task<int> InsertAllAsync(std::vector<T> records) {
+        Operation operation = describe(OperationType::InsertAll, {}, {});
+        for (T& one : records) operation->Records.push_back({&engine::classOf<T>(), std::make_shared<T>(std::move(one))});
+        auto answer = co_await issue(operation);
+        co_return answer.count;
+    }
+    template <class T> engine::Task<int> UpdateAsync(T record) {
+        auto answer = co_await issueRecord(OperationType::Update, engine::classOf<T>(), std::make_shared<T>(std::move(record)));
+        co_return answer.count;
+    }
+    template <class T> engine::Task<int> DeleteAsync(T record) {
+        auto answer = co_await issueRecord(OperationType::Delete, engine::classOf<T>(), std::make_shared<T>(std::move(record)));
+        co_return answer.count;
+    }
+    template <class T> engine::Task<CreateTableResult> CreateTableAsync() {
+        Operation operation = describe(OperationType::CreateTable, {}, {});
+        operation->TemplateParame1Type = &engine::classOf<T>();
+        auto answer = co_await issue(operation);
+        co_return CreateTableResult(answer.count);
+    }
+    // Several statements that nothing may come between, on the worker.
+    template <class T> engine::Task<T> WorkAsync(std::function<T(engine::Database&)> steps) {
+        Operation operation = describe(OperationType::Work, {}, {});
+        operation->Steps = [steps = std::move(steps)](engine::Database& database) -> std::shared_ptr<void> {
+            return std::make_shared<T>(steps(database));
+        };
+        auto answer = co_await issue(operation);
+        co_return std::move(*static_cast<T*>(answer.records.get()));
+    }
+
+    const std::string& DatabasePath() const { return _databaseThread.DatabasePath; }
+    bool IsOpen() const { return _databaseThread.IsOpen(); }
+    void Dispose() { _databaseThread.Dispose(); }
+
+private:
+    static void copyAutomaticKey(const engine::Class& type, void* from, void* to);
+    static Operation describe(OperationType type, std::string query, std::vector<engine::SqlValue> args);
+    engine::Task<OperationAnswer> issue(const Operation& operation);
+    engine::Task<OperationAnswer> issue(OperationType type, std::string query, std::vector<engine::SqlValue> args);
+    engine::Task<OperationAnswer> issueRecord(OperationType type, const engine::Class& recordClass, std::shared_ptr<void> record);
+
+    DatabaseThread _databaseThread;
+};
+
+// Holds the connection to the player's save file, which opens at first use and closes with the game, after all that
+// was saved before.
+class AwaitableSqlConnMgr {
+public:
+    static AwaitableSqlConnMgr& instance();
+    AwaitableSqlConn& GetAsyncSqlConn(); // throws when the file cannot be opened; the next use tries again
+    void Dispose();
+
+    static inline const char* fileSystem = nullptr; // another one than the system's, by SQLite's name for it
+
+private:
+    std::shared_ptr<AwaitableSqlConn> _asyncSqlConn;
+};

@@ -1,0 +1,256 @@
+#include "game/save/data_manager.h"
+
+#include "engine/reflect/awaitable.h"
+
+using namespace engine;
+using namespace dao;
+
+using Done = DataManager::Done;
+
+static AwaitableSqlConn& connection() { return AwaitableSqlConnMgr::instance().GetAsyncSqlConn(); }
+
+// One statement; a failure becomes a log line.
+static Done run(std::string errorPrefix, std::string infoLine, std::string statement, std::vector<SqlValue> values = {}) {
+    try {
+        auto task = connection().ExecuteAsync(std::move(statement), std::move(values));
+        co_await task;
+        if (!infoLine.empty()) logInfo("{0}", infoLine);
+    } catch (const std::exception& error) {
+        logError("{0}{1}", errorPrefix, error.what());
+    }
+}
+// The same for one record's values in column order.
+template <class T> static Done store(std::string errorPrefix, std::string statement, std::optional<T> record) {
+    if (!record) {
+        logError("{0}there is no record to store", errorPrefix);
+        return Done::finished();
+    }
+    std::vector<SqlValue> values;
+    for (const Field* field : classOf<T>().allFields()) values.push_back(field->read(&*record, nullptr).whole());
+    return run(std::move(errorPrefix), {}, std::move(statement), std::move(values));
+}
+
+template <class T> static Done read(std::string table, DataManager::Rows<T> action) {
+    std::vector<T> rows;
+    try {
+        auto task = connection().QueryAsync<T>("select * from " + table);
+        rows = co_await task;
+    } catch (const std::exception& error) {
+        logError("Reading {0}: {1}", table, error.what());
+        throw;
+    }
+    if (!action) throw Error("there is no callback for the rows of {0}", table);
+    action(std::move(rows));
+}
+
+Done DataManager::InitDatabase() {
+    try {
+        auto task = createTables(connection());
+        co_await task;
+    } catch (const std::exception& error) {
+        logError("InitDatabase error: {0}", error.what());
+    }
+}
+
+// --- the player
+
+static const std::string newPlayerLine = "[DataManager] 新玩家，创建默认玩家数据";
+
+namespace {
+struct FoundPlayer {
+    MainPlayer player;
+    bool isNew = false;
+};
+}
+
+Done DataManager::GetMainPlayerInfoAsync(std::function<void(MainPlayer)> d) {
+    // Looking and creating are one step: two early calls get the same player, and a failed look creates none.
+    std::function<FoundPlayer(Database&)> find = [](Database& database) {
+        FoundPlayer found;
+        database.together([&] {
+            auto rows = database.query<MainPlayer>("select * from main_player limit 1");
+            if (!rows.empty()) found.player = rows[0];
+            else found.isNew = database.insert(classOf<MainPlayer>(), &found.player) > 0;
+        });
+        return found;
+    };
+    FoundPlayer found;
+    for (int attempt = 1;; ++attempt) {
+        try {
+            auto task = connection().WorkAsync(find);
+            found = co_await task;
+            break;
+        } catch (const std::exception& error) {
+            if (attempt < 2) continue;
+            logError("获取玩家数据失败: {0}", error.what());
+            throw;
+        }
+    }
+    const MainPlayer& player = found.player;
+    if (found.isNew) logInfo("{0}", newPlayerLine);
+    logInfo("[DataManager] 获取玩家数据成功, ID: {0}, Coin: {1}, Reputation: {2}, LastLoginAt: {3:yyyy-MM-dd HH:mm:ss}, IsVip: {4}",
+            player.Id, player.Coin, player.Reputation, Word::time(player.LastLoginAt), player.IsVip);
+    if (!d) throw Error("there is no callback for the player");
+    d(player);
+}
+
+Task<MainPlayer> DataManager::CreateDefaultPlayerAsync() {
+    logInfo("{0}", newPlayerLine);
+    auto player = std::make_shared<MainPlayer>();
+    auto task = connection().InsertAsync(player);
+    co_await task;
+    co_return *player;
+}
+
+Done DataManager::SaveMainPlayerInfoAsync(std::optional<MainPlayer> playerInfo) {
+    return store("SaveMainPlayerInfoAsync error: ",
+                 "\r\ninsert into main_player (id, coin, reputation, last_login_at, finish_pos_hint, is_vip, donate_count, "
+                 "penalty_count, discord_reward, cabinet_tab_owned_1, cabinet_tab_owned_2) \r\nvalues (?, ?, ?, ?, ?, ?, ?, ?, "
+                 "?, ?, ?) \r\non CONFLICT(id) do update set \r\n    coin = excluded.coin , \r\n    reputation = "
+                 "excluded.reputation , \r\n    last_login_at = excluded.last_login_at ,\r\n    finish_pos_hint = "
+                 "excluded.finish_pos_hint,\r\n    is_vip = excluded.is_vip,\r\n\tdonate_count = excluded.donate_count,\r\n    "
+                 "penalty_count = excluded.penalty_count,\r\n    discord_reward = excluded.discord_reward,\r\n    "
+                 "cabinet_tab_owned_1 = excluded.cabinet_tab_owned_1,\r\n    cabinet_tab_owned_2 = "
+                 "excluded.cabinet_tab_owned_2;\r\n",
+                 playerInfo);
+}
+Done DataManager::ClearMainPlayerData() {
+    return run("ClearMainPlayerData: ", "MainPlayer table data cleared successfully", "DELETE FROM main_player");
+}
+Done DataManager::AddReputationData() {
+    return run("add reputation data: ", "add reputation data cleared successfully",
+               "update main_player set reputation = 2000, coin = 99999 where id > 0;");
+}
+
+// --- progress
+
+Done DataManager::GetTaskStatisticDataAsync(Rows<TaskStatistic> action) { return read("task_statistic", std::move(action)); }
+Done DataManager::GetSignEventDataAsync(Rows<SignEvent> action) { return read("sign_event", std::move(action)); }
+Done DataManager::GetUnlockItemDataAsync(Rows<UnlockItem> action) { return read("unlock_item", std::move(action)); }
+Done DataManager::GetGridDayLimitDataAsync(Rows<CabinetGridDayLimit> action) {
+    return read("cabinet_grid_day_limit", std::move(action));
+}
+Done DataManager::GetAchievementTypeAsync(Rows<AchievementType> action) { return read("achievement_type", std::move(action)); }
+Done DataManager::GetAchievementListAsync(Rows<AchievementList> action) { return read("achievement_list", std::move(action)); }
+Done DataManager::GetNpcAttachItemDataAsync(Rows<NpcAttachItem> action) { return read("npc_attach_item", std::move(action)); }
+
+Done DataManager::SaveTaskStatisticDataAsync(std::optional<TaskStatistic> taskStatistic) {
+    return store("SaveTaskStatisticDataAsync: ",
+                 "\r\ninsert into task_statistic (id, progress) \r\nvalues (?, ?) \r\non CONFLICT(id) do update set \r\n    "
+                 "progress = excluded.progress;\r\n",
+                 taskStatistic);
+}
+Done DataManager::SaveSignEventDataAsync(std::optional<SignEvent> signEvent) {
+    return store("SaveSignEventDataAsync: ",
+                 "\r\ninsert into sign_event (id, coin, is_penalty, npc_type, is_dead, wait_patient_count, finish) \r\nvalues (?, "
+                 "?, ?, ?, ?, ?, ?) \r\non CONFLICT(id) do update set \r\n    coin = excluded.coin,\r\n    is_penalty = "
+                 "excluded.is_penalty,\r\n    npc_type = excluded.npc_type,\r\n    is_dead = excluded.is_dead,\r\n    "
+                 "wait_patient_count = excluded.wait_patient_count,\r\n    finish = excluded.finish;\r\n",
+                 signEvent);
+}
+Done DataManager::SaveUnlockItemDataAsync(std::optional<UnlockItem> unlockItem) {
+    return store("SaveUnlockItemDataAsync: ",
+                 "\r\ninsert into unlock_item (item_id, unlock) \r\nvalues (?, ?) \r\non CONFLICT(item_id) do update set \r\n    "
+                 "unlock = excluded.unlock;\r\n",
+                 unlockItem);
+}
+Done DataManager::SaveGridDayLimitDataAsync(std::optional<CabinetGridDayLimit> dayLimit) {
+    return store("SaveGridDayLimitDataAsync: ",
+                 "\r\ninsert into cabinet_grid_day_limit (id, day_limit) \r\nvalues (?, ?) \r\non CONFLICT(id) do update set \r\n  "
+                 "  day_limit = excluded.day_limit;\r\n",
+                 dayLimit);
+}
+Done DataManager::SaveAchievementTypeAsync(std::optional<AchievementType> achievementType) {
+    return store("SaveAchievementTypeAsync: ",
+                 "\r\ninsert into achievement_type (id, value, create_at, update_at) \r\nvalues (?, ?, ?, ?) \r\non CONFLICT(id) "
+                 "do update set \r\n    value = excluded.value,\r\n    update_at = excluded.update_at;\r\n",
+                 achievementType);
+}
+
+Done DataManager::ClearSignEventData() {
+    return run("ClearSignEventData: ", "Sign event data cleared successfully", "DELETE FROM sign_event");
+}
+Done DataManager::ClearUnlockItemData() {
+    return run("ClearUnlockItemData: ", "Unlock item data cleared successfully", "DELETE FROM unlock_item");
+}
+Done DataManager::ClearNpcAttachData() {
+    return run("ClearNpcAttachData: ", "NpcAttachItem table data cleared successfully", "DELETE FROM npc_attach_item");
+}
+
+Done DataManager::InsertAchievementListAsync(std::optional<AchievementList> achievementList) {
+    try {
+        if (!achievementList) throw Error("there is no record to store");
+        auto task = connection().InsertAsync(std::make_shared<AchievementList>(*achievementList));
+        co_await task;
+    } catch (const std::exception& error) {
+        logError("SaveAchievementListAsync: {0}", error.what());
+    }
+}
+Done DataManager::CheckAchievementAsync(int id) {
+    return run("CheckAchievementAsync error: ", "CheckAchievementAsync successfully",
+               "update achievement_list set is_check = true where id = ?;", {int64_t(id)});
+}
+
+// --- attached items: a list that drops its oldest entry when it is full
+
+static const std::string dropOldest = "\r\n            DELETE FROM npc_attach_item \r\n            WHERE id = (\r\n                "
+                                      "SELECT MIN(id) \r\n                FROM npc_attach_item\r\n            );\r\n            ";
+
+Done DataManager::SaveNpcAttachItemDataAsync(std::optional<NpcAttachItem> npcAttachItem, int maxNum) {
+    try {
+        if (!npcAttachItem) throw Error("there is no record to store");
+        // One step, or quick successive calls would exceed the bound.
+        std::function<int(Database&)> append = [item = int64_t(npcAttachItem->ItemId), maxNum](Database& database) {
+            int added = 0;
+            database.together([&] {
+                auto count = std::get<int64_t>(database.scalar("SELECT COUNT(*) FROM npc_attach_item"));
+                if (count >= maxNum) database.execute(dropOldest);
+                added = database.execute("\r\n            insert into npc_attach_item (item_id) \r\n            values "
+                                         "(?);\r\n            ",
+                                         {item});
+            });
+            return added;
+        };
+        auto task = connection().WorkAsync(append);
+        co_await task;
+    } catch (const std::exception& error) {
+        logError("SaveNpcAttachItemDataAsync: {0}", error.what());
+    }
+}
+Done DataManager::RemoveNpcAttachItemDataAsync(int item_id) {
+    return run("RemoveNpcAttachItemDataAsync: ", {},
+               "\r\n            delete from npc_attach_item \r\n            where item_id = ? \r\n            and rowid = (\r\n      "
+               "          select rowid from npc_attach_item \r\n                where item_id = ? \r\n                limit 1\r\n   "
+               "         );\r\n            ",
+               {int64_t(item_id), int64_t(item_id)});
+}
+Done DataManager::RemoveEarliestItem() { return run("RemoveEarliestItem: ", {}, dropOldest); }
+
+DESCRIBE(DataManager, Component) {
+    method<&Self::InitDatabase>("InitDatabase");
+    method<&Self::GetMainPlayerInfoAsync>("GetMainPlayerInfoAsync");
+    method<&Self::SaveMainPlayerInfoAsync>("SaveMainPlayerInfoAsync");
+    method<&Self::CreateDefaultPlayerAsync>("CreateDefaultPlayerAsync");
+    method<&Self::ClearMainPlayerData>("ClearMainPlayerData");
+    method<&Self::AddReputationData>("AddReputationData");
+    method<&Self::GetTaskStatisticDataAsync>("GetTaskStatisticDataAsync");
+    method<&Self::GetSignEventDataAsync>("GetSignEventDataAsync");
+    method<&Self::GetUnlockItemDataAsync>("GetUnlockItemDataAsync");
+    method<&Self::GetGridDayLimitDataAsync>("GetGridDayLimitDataAsync");
+    method<&Self::GetAchievementTypeAsync>("GetAchievementTypeAsync");
+    method<&Self::GetAchievementListAsync>("GetAchievementListAsync");
+    method<&Self::GetNpcAttachItemDataAsync>("GetNpcAttachItemDataAsync");
+    method<&Self::SaveTaskStatisticDataAsync>("SaveTaskStatisticDataAsync");
+    method<&Self::SaveSignEventDataAsync>("SaveSignEventDataAsync");
+    method<&Self::SaveUnlockItemDataAsync>("SaveUnlockItemDataAsync");
+    method<&Self::SaveGridDayLimitDataAsync>("SaveGridDayLimitDataAsync");
+    method<&Self::SaveAchievementTypeAsync>("SaveAchievementTypeAsync");
+    method<&Self::ClearSignEventData>("ClearSignEventData");
+    method<&Self::ClearUnlockItemData>("ClearUnlockItemData");
+    method<&Self::ClearNpcAttachData>("ClearNpcAttachData");
+    method<&Self::InsertAchievementListAsync>("InsertAchievementListAsync");
+    method<&Self::CheckAchievementAsync>("CheckAchievementAsync");
+    method<&Self::SaveNpcAttachItemDataAsync>("SaveNpcAttachItemDataAsync");
+    method<&Self::RemoveNpcAttachItemDataAsync>("RemoveNpcAttachItemDataAsync");
+    method<&Self::RemoveEarliestItem>("RemoveEarliestItem");
+}

@@ -1,0 +1,206 @@
+#include "game/save/database_thread.h"
+
+using namespace engine;
+
+DESCRIBE_ENUM(OperationType, Execute, ExecuteScalar, Query, Insert, InsertOrReplace, InsertAll, Update, Delete, CreateTable, Work);
+DESCRIBE_ENUM(DatabaseThreadState, NotStarted, Starting, Running, Stopping, Stopped, Aborted, Error);
+
+static std::string nameOf(DatabaseThreadState state) { return enumerationOf(typeid(state))->nameOf(int64_t(state)); }
+
+static std::string newGuid() {
+    static std::atomic<uint64_t> last;
+    static const uint64_t session = std::chrono::steady_clock::now().time_since_epoch().count();
+    Random random(session ^ (++last * 0x9e3779b97f4a7c15ull));
+    return format("{0:x8}-{1:x4}-{2:x4}-{3:x4}-{4:x8}{5:x4}", random.bits(), random.bits() & 0xffff,
+                  0x4000 | (random.bits() & 0xfff), 0x8000 | (random.bits() & 0x3fff), random.bits(), random.bits() & 0xffff);
+}
+DatabaseOperation::DatabaseOperation() : Id(newGuid()) {}
+
+// A damaged file is put aside, never replaced in silence.
+static std::unique_ptr<Database> openSound(const std::string& path, int flags, const char* fileSystem) {
+    try {
+        auto database = std::make_unique<Database>(path, flags, fileSystem);
+        database->checkSoundness();
+        return database;
+    } catch (const DatabaseError& failure) {
+        if (!failure.isDamage()) throw;
+        std::string aside = path + ".damaged-" + timeText(unixTime(), "yyyyMMdd_HHmmss");
+        for (const char* part : {"", "-journal", "-wal"})
+            if (std::filesystem::exists(path + part)) std::filesystem::rename(path + part, aside + part);
+        logError("The saved progress is damaged ({0}). It is kept as {1}, and a new file begins.", failure.what(),
+                 std::filesystem::path(aside).filename().string());
+        return std::make_unique<Database>(path, flags, fileSystem);
+    }
+}
+
+DatabaseThread::DatabaseThread(const std::string& path, int openFlags, const char* fileSystem)
+    : DatabasePath(path), _connection(openSound(path, openFlags, fileSystem)) {}
+
+DatabaseThreadState DatabaseThread::State() const {
+    std::lock_guard lock(_stateLock);
+    return _state;
+}
+int DatabaseThread::PendingOperationsCount() const {
+    std::lock_guard lock(_stateLock);
+    return int(_operationQueue.size());
+}
+
+void DatabaseThread::SetState(DatabaseThreadState state) {
+    DatabaseThreadState old;
+    {
+        std::lock_guard lock(_stateLock);
+        old = std::exchange(_state, state);
+    }
+    StateChanged(*this, {old, state});
+}
+
+void DatabaseThread::Start() {
+    {
+        std::lock_guard lock(_stateLock);
+        if (_state != DatabaseThreadState::NotStarted) throw Error("Cannot start thread in state: {0}", nameOf(_state));
+        _state = DatabaseThreadState::Starting;
+        hasEnded = false;
+    }
+    StateChanged(*this, {DatabaseThreadState::NotStarted, DatabaseThreadState::Starting});
+    _workerThread = std::thread([this] {
+        nameThisThread("DatabaseWorkerThread");
+        ProcessOperations();
+        std::lock_guard lock(_stateLock);
+        hasEnded = true;
+        ended.notify_all();
+    });
+}
+
+std::exception_ptr DatabaseThread::notRunning(DatabaseThreadState state) {
+    return std::make_exception_ptr(Error("Database thread is not running (state: {0})", nameOf(state)));
+}
+
+void DatabaseThread::EnqueueOperation(const Operation& operation) {
+    DatabaseThreadState state;
+    {
+        std::lock_guard lock(_stateLock);
+        state = _state;
+        if (!stopAsked && (state == DatabaseThreadState::Running || state == DatabaseThreadState::Starting)) {
+            _operationQueue.push_back(operation);
+            _signal.notify_all();
+            return;
+        }
+    }
+    operation->TaskCompletionSource.fail(notRunning(state));
+}
+
+void DatabaseThread::Stop() {
+    {
+        std::lock_guard lock(_stateLock);
+        if (_state == DatabaseThreadState::Starting) stopAsked = true; // the worker sees it when it begins
+        if (_state != DatabaseThreadState::Running) return;
+        _state = DatabaseThreadState::Stopping;
+        stopAsked = true;
+    }
+    StateChanged(*this, {DatabaseThreadState::Running, DatabaseThreadState::Stopping});
+    _signal.notify_all();
+}
+void DatabaseThread::Abort() {
+    SetState(DatabaseThreadState::Aborted);
+    _signal.notify_all();
+}
+bool DatabaseThread::WaitForCompletion(int timeoutMs) {
+    std::unique_lock lock(_stateLock);
+    return ended.wait_for(lock, std::chrono::milliseconds(timeoutMs), [this] { return hasEnded; });
+}
+void DatabaseThread::Dispose() {
+    Stop();
+    if (!WaitForCompletion(5000)) { // never close it under the worker
+        logWarning("The database is still busy; the game waits until all is saved.");
+        while (!WaitForCompletion(1000)) {}
+    }
+    if (_workerThread.joinable()) _workerThread.join();
+    _connection.reset();
+}
+
+// --- the worker
+
+void DatabaseThread::report(std::exception_ptr failure, const Operation& operation) {
+    ExceptionOccurred(*this, {failure, operation});
+}
+
+void DatabaseThread::ProcessOperations() {
+    SetState(DatabaseThreadState::Running);
+    for (;;) {
+        Operation next;
+        {
+            std::unique_lock lock(_stateLock);
+            _signal.wait(lock, [this] { return !_operationQueue.empty() || stopAsked || _state == DatabaseThreadState::Aborted; });
+            if (_state == DatabaseThreadState::Aborted || _operationQueue.empty()) break;
+            next = std::move(_operationQueue.front());
+            _operationQueue.pop_front();
+        }
+        try {
+            ProcessOperation(next);
+        } catch (...) { // a listener of an event
+            std::string text = message(std::current_exception());
+            logError("Error in database thread: {0}", text);
+            guarded("reporting it", [&] { report(std::current_exception(), nullptr); });
+        }
+    }
+    std::deque<Operation> left;
+    DatabaseThreadState state;
+    {
+        std::lock_guard lock(_stateLock);
+        left.swap(_operationQueue);
+        state = _state;
+    }
+    for (auto& operation : left) operation->TaskCompletionSource.fail(notRunning(state));
+    if (state != DatabaseThreadState::Aborted) guarded("the database's last event", [&] { SetState(DatabaseThreadState::Stopped); });
+}
+
+void DatabaseThread::ProcessOperation(const Operation& operation) {
+    auto begun = std::chrono::steady_clock::now();
+    std::exception_ptr failure;
+    try {
+        OperationAnswer answer = ExecuteOperation(*operation);
+        operation->TaskCompletionSource.succeed(std::move(answer));
+    } catch (...) {
+        failure = std::current_exception();
+        operation->TaskCompletionSource.fail(failure);
+        report(failure, operation);
+    }
+    if (OperationCompleted)
+        OperationCompleted(*this, {operation, !failure, failure, std::chrono::steady_clock::now() - begun});
+}
+
+OperationAnswer DatabaseThread::ExecuteOperation(DatabaseOperation& o) {
+    Database& database = *_connection;
+    auto record = [&]() -> StoredRecord& {
+        if (o.Records.empty() || !o.Records[0].record) throw Error("there is no record to store");
+        return o.Records[0];
+    };
+    OperationAnswer answer;
+    switch (o.Type) {
+    case OperationType::Execute: answer.count = database.execute(o.Query, o.Parameters); break;
+    case OperationType::ExecuteScalar: answer.value = database.scalar(o.Query, o.Parameters); break;
+    case OperationType::Query: {
+        auto [records, add] = o.NewList();
+        database.query(*o.ResultType, o.Query, o.Parameters, add);
+        answer.records = records;
+        break;
+    }
+    case OperationType::Insert: answer.count = database.insert(*record().type, record().record.get()); break;
+    case OperationType::InsertOrReplace: answer.count = database.insert(*record().type, record().record.get(), true); break;
+    case OperationType::InsertAll:
+        database.together([&] {
+            for (auto& one : o.Records) answer.count += database.insert(*one.type, one.record.get());
+        });
+        break;
+    case OperationType::Update: answer.count = database.update(*record().type, record().record.get()); break;
+    case OperationType::Delete: answer.count = database.remove(*record().type, record().record.get()); break;
+    case OperationType::CreateTable:
+        if (o.TemplateParame1Type) answer.count = database.createTable(*o.TemplateParame1Type) ? 0 : 1;
+        else if (!o.Query.empty()) answer.count = database.execute(o.Query, o.Parameters);
+        else throw Error("CreateTable operation requires either a TemplateParame1Type or a query");
+        break;
+    case OperationType::Work: answer.records = o.Steps(database); break;
+    default: throw Error("Operation type {0} is not supported", int(o.Type));
+    }
+    return answer;
+}

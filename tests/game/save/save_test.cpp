@@ -1,0 +1,238 @@
+#include "engine/script/vm.h"
+#include "game/save/data_manager.h"
+#include "tests/support/program.h"
+#include "tests/support/test_world.h"
+
+#include <signal.h>
+#include <sqlite3.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+
+using namespace engine;
+using namespace dao;
+
+namespace {
+struct Save : testing::Test {
+    TestWorld world;
+    Vm vm;
+    // Runs a script and frames until its global `done` is set.
+    void play(const std::string& text) {
+        vm.run("done = nil");
+        try {
+            vm.run(text, "save");
+        } catch (const ScriptError& error) {
+            FAIL() << error.what() << "\n" << error.trace;
+        }
+        ASSERT_TRUE(pump([&] { return !vm.global("done").isNone(); })) << text;
+    }
+    template <class Condition> bool pump(Condition condition) {
+        for (int i = 0; i < 4000 && !condition(); ++i) {
+            world.frames(1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return condition();
+    }
+    std::string result() { return vm.global("done").text(); }
+};
+}
+
+TEST_F(Save, EarlyCallsGetOnePlayerWhoIsThereAfterARestart) {
+    auto folder = world.dataFolder;
+    play(R"(local seen = {}
+        local function got(player) seen[#seen + 1] = player.Id
+            if #seen == 2 then
+                player.Coin = 50 player.IsVip = true player.LastLoginAt = 1700000000000
+                DataManager.SaveMainPlayerInfoAsync(player)
+                done = seen[1] .. ' ' .. seen[2]
+            end
+        end
+        DataManager.GetMainPlayerInfoAsync(got) DataManager.GetMainPlayerInfoAsync(got))");
+    EXPECT_EQ(result(), "1 1");
+    EXPECT_EQ(world.logged("新玩家，创建默认玩家数据"), 1u);
+    AwaitableSqlConnMgr::instance().Dispose(); // what was asked for is written first
+    {
+        TestWorld next;
+        next.dataFolder = folder;
+        MainPlayer found;
+        auto task = DataManager::GetMainPlayerInfoAsync([&](auto player) { found = player; });
+        task.wait();
+        EXPECT_EQ(found.Coin, 50);
+        EXPECT_TRUE(found.IsVip);
+        EXPECT_EQ(found.LastLoginAt, 1700000000000);
+        next.dataFolder = files::temporaryFolder("varnholt-test");
+    }
+}
+
+TEST_F(Save, EveryTableKeepsWhatScriptsStore) {
+    struct {
+        const char *store, *read, *expected;
+    } cases[] = {
+        {"local r = dao.TaskStatistic() r.Id = 5 r.Progress = 1 DataManager.SaveTaskStatisticDataAsync(r) r.Progress = 3 DataManager.SaveTaskStatisticDataAsync(r)",
+         "DataManager.GetTaskStatisticDataAsync(function(l) done = #l .. ' ' .. l[1].Progress end)", "1 3"},
+        {"DataManager.SaveSignEventDataAsync(dao.SignEvent{Id = 2, Coin = 9, IsDead = true})",
+         "DataManager.GetSignEventDataAsync(function(l) done = l[1].Coin .. tostring(l[1].IsDead) end)", "9true"},
+        {"DataManager.SaveUnlockItemDataAsync(dao.UnlockItem{ItemId = 12, Unlock = true})",
+         "DataManager.GetUnlockItemDataAsync(function(l) done = tostring(l[1].Unlock) end)", "true"},
+        {"DataManager.SaveGridDayLimitDataAsync(dao.CabinetGridDayLimit{Id = 1, DayLimit = 4})",
+         "DataManager.GetGridDayLimitDataAsync(function(l) done = tostring(l[1].DayLimit) end)", "4"},
+        {"DataManager.SaveAchievementTypeAsync(dao.AchievementType{Id = 2, CreateAt = 100}) DataManager.SaveAchievementTypeAsync(dao.AchievementType{Id = 2, CreateAt = 200, Value = 9, UpdateAt = 300})",
+         "DataManager.GetAchievementTypeAsync(function(l) done = l[1].CreateAt .. ' ' .. l[1].Value .. ' ' .. l[1].UpdateAt end)", "100 9 300"},
+        {"local a = dao.AchievementList{Id = 4, TypeId = 1} DataManager.InsertAchievementListAsync(a) DataManager.InsertAchievementListAsync(a) DataManager.CheckAchievementAsync(4)",
+         "DataManager.GetAchievementListAsync(function(l) done = #l .. tostring(l[1].IsCheck) end)", "1true"},
+        {"for i = 1, 10 do DataManager.SaveNpcAttachItemDataAsync(dao.NpcAttachItem{ItemId = i}, 3) end DataManager.RemoveNpcAttachItemDataAsync(9)",
+         "DataManager.GetNpcAttachItemDataAsync(function(l) done = #l .. ' ' .. l[1].ItemId .. ' ' .. l[2].ItemId end)", "2 8 10"},
+        {"DataManager.ClearNpcAttachData() DataManager.SaveTaskStatisticDataAsync(nil)",
+         "DataManager.GetNpcAttachItemDataAsync(function(l) done = tostring(#l) end)", "0"},
+    };
+    for (auto& c : cases) {
+        play(std::string(c.store) + " " + c.read);
+        EXPECT_EQ(result(), c.expected) << c.store;
+    }
+    EXPECT_EQ(world.logged("SaveAchievementListAsync: UNIQUE constraint failed"), 1u);
+    EXPECT_EQ(world.logged("SaveTaskStatisticDataAsync: "), 1u);
+}
+
+TEST_F(Save, AnOlderFileGainsItsColumnsAndADamagedOneIsPutAside) {
+    {
+        Database old(world.dataFolder / "game.db");
+        old.execute("create table sign_event (id integer primary key not null, coin integer)");
+        old.execute("insert into sign_event values (1, 7)");
+    }
+    play("DataManager.GetSignEventDataAsync(function(l) done = l[1].Coin .. tostring(l[1].Finish) end)");
+    EXPECT_EQ(result(), "7false");
+    AwaitableSqlConnMgr::instance().Dispose();
+
+    auto folder = world.dataFolder;
+    std::fstream(folder / "game.db", std::ios::in | std::ios::out | std::ios::binary).write(std::string(3000, 'x').data(), 3000);
+    TestWorld next;
+    next.dataFolder = folder;
+    DataManager::GetSignEventDataAsync([](auto) {}).wait();
+    EXPECT_EQ(next.logged("The saved progress is damaged"), 1u);
+    EXPECT_EQ(std::count_if(std::filesystem::directory_iterator(folder), {},
+                            [](auto& entry) { return entry.path().string().find("game.db.damaged-") != std::string::npos; }), 1);
+    next.dataFolder = files::temporaryFolder("varnholt-test");
+}
+
+TEST_F(Save, AFileThatCannotBeOpenedIsTriedAgain) {
+    auto folder = std::exchange(world.dataFolder, world.dataFolder / "missing");
+    auto failed = DataManager::GetMainPlayerInfoAsync([](auto) {});
+    ASSERT_TRUE(pump([&] { return failed.isDone(); }));
+    EXPECT_TRUE(failed.hasFailed());
+    EXPECT_EQ(world.logged("获取玩家数据失败: unable to open database file"), 1u);
+    failed.failureText();
+    world.dataFolder = folder;
+    int id = 0;
+    DataManager::GetMainPlayerInfoAsync([&](auto player) { id = player.Id; }).wait();
+    EXPECT_EQ(id, 1);
+}
+
+TEST(DatabaseThread, FinishesWhatCameBeforeTheStopAndFailsTheRest) {
+    TestWorld world;
+    std::vector<std::string> states;
+    DatabaseThread thread((world.dataFolder / "x.db").string(), 6);
+    thread.StateChanged.add([&](DatabaseThread&, auto& change) {
+        states.push_back(enumerationOf(typeid(change.NewState))->nameOf(int64_t(change.NewState)));
+    });
+    auto execute = [&](std::string text) {
+        auto operation = std::make_shared<DatabaseOperation>();
+        operation->Query = std::move(text);
+        thread.EnqueueOperation(operation);
+        return operation->TaskCompletionSource.task();
+    };
+    EXPECT_THROW(execute("create table t (a)").wait(), Error); // not started yet
+    thread.Start();
+    EXPECT_THROW(thread.Start(), Error);
+    std::vector<Task<OperationAnswer>> tasks{execute("create table t (a)")};
+    for (int i = 0; i < 200; ++i) tasks.push_back(execute(i == 50 ? "no such thing" : "insert into t values (1)"));
+    thread.Stop();
+    auto late = execute("insert into t values (1)");
+    EXPECT_TRUE(thread.WaitForCompletion(20000));
+    for (size_t i = 0; i < tasks.size(); ++i) {
+        ASSERT_TRUE(tasks[i].isDone());
+        EXPECT_EQ(tasks[i].hasFailed(), i == 51) << i << tasks[i].failureText();
+    }
+    EXPECT_NE(late.failureText().find("Database thread is not running (state: "), std::string::npos);
+    EXPECT_EQ(states.back(), "Stopped");
+}
+
+// Saves one record after the other and says so once the awaitable is done, until it is killed.
+static TestProgram saveForever("save-forever", [](const std::vector<std::string>& arguments) {
+    TestWorld world;
+    world.dataFolder = arguments.at(0);
+    for (int i = std::stoi(arguments.at(1));; ++i) {
+        DataManager::SaveTaskStatisticDataAsync(TaskStatistic{i % 50, i}).wait();
+        (void)!::write(1, &i, sizeof i);
+    }
+    return 0;
+});
+
+TEST_F(Save, WhatWasSavedSurvivesBeingKilledAtAnyMoment) {
+    int last = 0;
+    Random random(7);
+    for (int kill = 0; kill < 25; ++kill) {
+        int output = 0;
+        pid_t child = startProgram("save-forever", {world.dataFolder.string(), std::to_string(last + 1)}, &output);
+        std::this_thread::sleep_for(std::chrono::milliseconds(random.range(5, 90)));
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        for (int saved; ::read(output, &saved, sizeof saved) == sizeof saved;) last = saved;
+        ::close(output);
+        Database file(world.dataFolder / "game.db");
+        file.checkSoundness();
+        file.createTable(classOf<TaskStatistic>());
+        auto rows = file.query<TaskStatistic>("select * from task_statistic where progress = ?", {int64_t(last)});
+        ASSERT_TRUE(last == 0 || rows.size() == 1) << last << " after " << kill << " kills";
+    }
+    EXPECT_GT(last, 20);
+}
+
+// A disk that is full whenever the test says so: the system's own files, but for their writes.
+namespace {
+struct FullDisk {
+    static inline bool isFull = false;
+    static inline sqlite3_vfs* real = nullptr;
+    static inline std::map<const sqlite3_io_methods*, sqlite3_io_methods> methods; // journals have others than databases
+    static inline int (*write)(sqlite3_file*, const void*, int, sqlite3_int64) = nullptr;
+
+    static const char* name() {
+        static sqlite3_vfs disk;
+        if (real) return disk.zName;
+        real = sqlite3_vfs_find(nullptr);
+        disk = *real;
+        disk.zName = "full-disk";
+        disk.xOpen = [](sqlite3_vfs*, const char* path, sqlite3_file* file, int flags, int* given) {
+            int result = real->xOpen(real, path, file, flags, given);
+            if (result != SQLITE_OK || !file->pMethods) return result;
+            write = file->pMethods->xWrite;
+            auto& own = methods.emplace(file->pMethods, *file->pMethods).first->second;
+            own.xWrite = [](sqlite3_file* f, const void* bytes, int count, sqlite3_int64 at) {
+                return isFull ? SQLITE_FULL : write(f, bytes, count, at);
+            };
+            file->pMethods = &own;
+            return result;
+        };
+        sqlite3_vfs_register(&disk, 0);
+        return disk.zName;
+    }
+};
+}
+
+TEST_F(Save, AFullDiskCostsTheNewestSaveOnlyAndSaysSo) {
+    AwaitableSqlConnMgr::fileSystem = FullDisk::name();
+    auto coins = [&](int coin) { return DataManager::SaveMainPlayerInfoAsync(MainPlayer{1, coin}); };
+    coins(10).wait();
+    FullDisk::isFull = true;
+    coins(20).wait();
+    EXPECT_EQ(world.logged("SaveMainPlayerInfoAsync error: database or disk is full"), 1u);
+    int read = 0;
+    DataManager::GetMainPlayerInfoAsync([&](auto player) { read = player.Coin; }).wait();
+    EXPECT_EQ(read, 10);
+    FullDisk::isFull = false;
+    coins(30).wait();
+    DataManager::GetMainPlayerInfoAsync([&](auto player) { read = player.Coin; }).wait();
+    EXPECT_EQ(read, 30);
+    AwaitableSqlConnMgr::instance().Dispose();
+    AwaitableSqlConnMgr::fileSystem = nullptr;
+}
