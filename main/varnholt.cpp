@@ -1,5 +1,6 @@
 #include "main/options.h"
 
+#include "engine/audio/audio.h"
 #include "engine/content/content.h"
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
@@ -50,6 +51,7 @@ static void play(const Options& options) {
     content().addFolder(options.content);
     world.setRanks(gameRanks());
     Seat seat(world, options);
+    if (options.window) world.part<Audio>().openDevice();
     content().load<Template>("scenes/boot")->load(world, "boot");
 
     constexpr float frameLength = 1 / 72.0f;
