@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <fstream>
 #include <list>
+#include <utility>
 
 namespace engine {
 
