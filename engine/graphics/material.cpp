@@ -79,6 +79,16 @@ Material& Material::standard() {
     return *grey;
 }
 
+Material& Material::sprite() {
+    static auto& tinted = *new Keep<Material>;
+    Shader* shader = Shader::find("Sprites/Default");
+    if (!tinted || (shader && tinted->shader() != shader)) {
+        tinted = make<Material>(shader ? shader : &Shader::placeholder());
+        tinted->name = "Sprites-Default";
+    }
+    return *tinted;
+}
+
 Keep<Material> Material::copy() const {
     auto made = make<Material>(theShader.get());
     made->copyFrom(*this);
@@ -164,7 +174,10 @@ static void readProperty(Material& material, const std::string& name, const Json
     if (json.is_object() && json.contains("asset")) {
         std::string address = json["asset"].get<std::string>();
         try {
-            return material.setTexture(name, content().load<Texture>(address));
+            auto texture = content().load<Texture>(address);
+            auto usual = material.shader()->defaults.getTexture(name);
+            if (usual && usual->isLinear()) texture->setLinear(true); // it holds data
+            return material.setTexture(name, texture);
         } catch (const std::exception& error) {
             logError("{0} wants a picture for {1}: {2}", file, name, error.what());
             return material.setTexture(name, &Texture::placeholder());

@@ -134,6 +134,7 @@ public:
     static Keep<Material> of(const std::string& shader); // by the shader's name; an unknown one shows the placeholder
     static Keep<Material> plain(const Color& color, float metallic = 0, float smoothness = 0.3f);
     static Material& standard(); // lit, light grey
+    static Material& sprite();   // of lines and particles: shows its vertices' colours
     Keep<Material> copy() const;
     void copyFrom(const Material& other);
 

@@ -2,11 +2,48 @@
 
 #include "engine/graphics/gl/scenery.h"
 
+#include <EGL/egl.h>
 #include <SDL.h>
 
 #include <chrono>
 
 namespace engine {
+
+// How long the GPU works on a frame; asked for a few frames later, so that nobody waits.
+class GpuTimer {
+public:
+    void begin() {
+        if (!isKnown) find();
+        if (!read) return;
+        GLuint& query = queries[frame % 4];
+        if (frame >= 4) {
+            GLuint done = 0;
+            glGetQueryObjectuiv(query, GL_QUERY_RESULT_AVAILABLE, &done);
+            uint64_t nanoseconds = 0;
+            if (done) read(query, GL_QUERY_RESULT, &nanoseconds), milliseconds = double(nanoseconds) / 1e6;
+        }
+        glBeginQuery(timeElapsed, query);
+    }
+    void end() {
+        if (read) glEndQuery(timeElapsed), ++frame;
+    }
+    bool works() const { return read; }
+    double milliseconds = 0;
+
+private:
+    static constexpr GLenum timeElapsed = 0x88BF;
+    void find() {
+        isKnown = true;
+        if (!gl::has("GL_EXT_disjoint_timer_query")) return;
+        read = reinterpret_cast<Read>(eglGetProcAddress("glGetQueryObjectui64vEXT"));
+        if (read) glGenQueries(4, queries);
+    }
+    using Read = void (*)(GLuint, GLenum, uint64_t*);
+    Read read = nullptr;
+    GLuint queries[4] = {};
+    uint64_t frame = 0;
+    bool isKnown = false;
+};
 
 struct Display::Inside {
     World& world;
@@ -15,7 +52,7 @@ struct Display::Inside {
     Keep<Material> shown;
     FrameTiming timing;
     DrawCounts counts;
-    gl::Name timer;
+    GpuTimer timer;
 
     int pictureWidth() const { return options.width * (options.twoEyes ? 2 : 1); }
 };
@@ -62,12 +99,16 @@ void Display::draw() {
     gl::sweep();
     gl::Painter::get().objects.restart();
     gl::Scenery& scenery = inside->world.part<gl::Scenery>();
+    inside->timer.begin();
     scenery.drawFrame(inside->options.twoEyes);
+    inside->timer.end();
     inside->counts = scenery.counts;
     auto stamp = std::chrono::steady_clock::now();
     inside->timing.cpuTime = std::chrono::duration<double, std::milli>(stamp - start).count();
     inside->timing.frameComplete = uint64_t(stamp.time_since_epoch().count());
     inside->timing.cpuFrequency = 1000000000;
+    inside->timing.gpuTime = inside->timer.milliseconds;
+    inside->timing.gpuFrequency = inside->timer.works() ? 1000000000 : 0;
 }
 
 void Display::present() {
