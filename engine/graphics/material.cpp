@@ -13,8 +13,12 @@ namespace engine {
 
 static bool before(const PropertyBlock::Entry& entry, Property property) { return entry.property.id < property.id; }
 
+uint32_t PropertyBlock::nextVersion() {
+    static std::atomic<uint32_t> last{1};
+    return ++last;
+}
 PropertyBlock::Entry& PropertyBlock::set(Property property, Kind kind) {
-    ++version;
+    version = nextVersion();
     auto at = std::lower_bound(entries.begin(), entries.end(), property, before);
     if (at == entries.end() || at->property != property) at = entries.insert(at, Entry{property});
     at->kind = kind;
@@ -100,7 +104,7 @@ void Material::copyFrom(const Material& other) {
     values = other.values;
     switches = other.switches, passesOff = other.passesOff;
     queue = other.queue, instancing = other.instancing;
-    ++values.version, ++version;
+    ++version;
 }
 void Material::setShader(Shader* shader) {
     theShader = shader ? shader : &Shader::placeholder();

@@ -55,12 +55,19 @@ struct Display::Inside {
     GpuTimer timer;
 
     int pictureWidth() const { return options.width * (options.twoEyes ? 2 : 1); }
+    Vector2 windowSize() const { // for one eye
+        int width = 0, height = 0;
+        SDL_GL_GetDrawableSize(options.window, &width, &height);
+        return {width / (options.twoEyes ? 2 : 1), height};
+    }
 };
 
 Display::Display(World& world, const Options& options) : inside(std::make_shared<Inside>(Inside{world, options})) {
     if (options.window) gl::openWindow(options.window, options.verticalSync);
     else gl::openOffscreen();
-    resize(options.width, options.height);
+    Vector2 size(options.width, options.height);
+    if (options.window) size = inside->windowSize();
+    resize(int(size.x), int(size.y));
     gl::Painter::get().begin(inside->screen);
     std::weak_ptr<Inside> alive = inside;
     world.at(Stage::Draw, [this, alive] {
@@ -73,14 +80,6 @@ Display::Display(World& world, const Options& options) : inside(std::make_shared
 Display::~Display() {
     gl::Painter::get().end();
     if (inside->options.window) gl::closeWindow();
-}
-
-void Display::prepareWindow() {
-    SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
-    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0); // the picture is drawn elsewhere and copied
 }
 
 void Display::resize(int width, int height) {
@@ -114,21 +113,19 @@ void Display::draw() {
 void Display::present() {
     SDL_Window* window = inside->options.window;
     if (!window) return;
-    int width = 0, height = 0;
-    SDL_GL_GetDrawableSize(window, &width, &height);
+    Vector2 size = inside->windowSize();
     gl::Painter& painter = gl::Painter::get();
     if (!inside->shown) inside->shown = Material::of("Window");
     // The window's own buffer stores what it is given: the shader encodes.
     painter.screen = nullptr;
     painter.setTarget(nullptr);
-    painter.setViewport({0, 0, float(width), float(height)});
+    painter.setViewport({0, 0, size.x * (inside->options.twoEyes ? 2.0f : 1.0f), size.y});
     painter.setView(Matrix(1), Matrix(1));
     painter.drawRect({-1, -1, 2, 2}, inside->screen, inside->shown, 0, {0, 0, 1, 1});
     painter.screen = inside->screen;
     inside->timing.presentCalled = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
     SDL_GL_SwapWindow(window);
-    if (width > 0 && height > 0 && (width != inside->pictureWidth() || height != inside->options.height))
-        resize(width / (inside->options.twoEyes ? 2 : 1), height);
+    if (size.x > 0 && size.y > 0 && size != screenSize()) resize(int(size.x), int(size.y)); // the player has pulled at its edge
 }
 
 Keep<Texture> Display::picture() {
