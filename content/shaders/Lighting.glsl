@@ -1,0 +1,121 @@
+// How surfaces answer light. Fill a Surface, and `shine` gives what the eye sees.
+struct Surface {
+    vec3 color;
+    float alpha;
+    vec3 normal;
+    float metallic, smoothness, occlusion;
+    vec3 emission;
+    float skin; // light that comes out of it again beside where it went in
+};
+uniform samplerCube _Reflections;
+
+float shadowAt(vec3 position, vec3 normal) { // 1: the main light reaches it
+    if (_ShadowRange.x <= 0.0 || (objectInfo.z & 1u) == 0u) return 1.0;
+    float slope = 1.0 - clamp(dot(normal, _MainLightDirection.xyz), 0.0, 1.0);
+    vec3 at = (_ShadowMatrix * vec4(position + normal * (0.004 + 0.02 * slope), 1.0)).xyz;
+    if (any(lessThan(at, vec3(0.0))) || any(greaterThan(at, vec3(1.0)))) return 1.0;
+    float lit = 0.0;
+    if (_ShadowRange.w > 0.5) {
+        float wide = _ShadowRange.y * 1.8;
+        for (int y = -1; y <= 1; ++y)
+            for (int x = -1; x <= 1; ++x) lit += texture(_ShadowMap, at + vec3(float(x), float(y), 0.0) * wide);
+        lit /= 9.0;
+    } else {
+        lit = texture(_ShadowMap, at);
+    }
+    vec2 edge = abs(at.xy * 2.0 - 1.0);
+    float fade = smoothstep(0.85, 1.0, max(edge.x, edge.y));
+    return mix(1.0, lit, _ShadowRange.x * (1.0 - fade));
+}
+
+// What comes from all sides, as a rough surface gathers it.
+vec3 ambientLight(vec3 normal) {
+    vec3 sides = mix(_HorizonColor.rgb, normal.y > 0.0 ? _SkyColor.rgb : _GroundColor.rgb, abs(normal.y));
+    return mix(sides, (_SkyColor.rgb + _HorizonColor.rgb + _GroundColor.rgb) / 3.0, 0.25);
+}
+// What a smooth one mirrors: a picture of the surroundings, or a room with lamps in its ceiling.
+vec3 mirrored(vec3 direction, float roughness) {
+    if (_HorizonColor.w > 0.5) return textureLod(_Reflections, direction, roughness * 7.0).rgb;
+    float blur = mix(0.12, 1.0, roughness);
+    vec3 room = mix(_HorizonColor.rgb * 0.75, direction.y > 0.0 ? _SkyColor.rgb : _GroundColor.rgb * 0.8, smoothstep(0.0, blur, abs(direction.y)));
+    vec2 ceiling = direction.xz / max(direction.y, 0.05) * 0.55;
+    vec2 lamp = abs(fract(ceiling + 0.5) - 0.5);
+    float soft = mix(0.03, 0.5, roughness);
+    float shape = (1.0 - smoothstep(0.16 - soft * 0.4, 0.16 + soft, lamp.x)) * (1.0 - smoothstep(0.28 - soft * 0.4, 0.28 + soft, lamp.y));
+    return room + _SkyColor.rgb * (shape * smoothstep(0.08, 0.5, direction.y) * mix(2.6, 0.3, roughness));
+}
+
+vec3 shine(Surface s) {
+    vec3 view = _CameraPosition.w > 0.5 ? -_CameraForward.xyz : normalize(_CameraPosition.xyz - worldPosition);
+    // Bends that are finer than a pixel count as roughness, so that highlights do not flicker.
+    vec3 dx = dFdx(s.normal), dy = dFdy(s.normal);
+    float bend = min(dot(dx, dx) + dot(dy, dy), 0.18);
+    float roughness = clamp(1.0 - s.smoothness, 0.05, 1.0);
+    roughness = sqrt(sqrt(clamp(pow(roughness, 4.0) + bend, 0.0, 1.0)));
+    float a = roughness * roughness, a2 = a * a;
+    vec3 facing = mix(vec3(0.04), s.color, s.metallic), diffuse = s.color * (1.0 - s.metallic);
+    float across = clamp(dot(s.normal, view), 0.001, 1.0);
+
+    vec4 r = roughness * vec4(-1.0, -0.0275, -0.572, 0.022) + vec4(1.0, 0.0425, 1.04, -0.04);
+    float grazing = min(r.x * r.x, exp2(-9.28 * across)) * r.x + r.y;
+    vec2 share = vec2(-1.04, 1.04) * grazing + r.zw;
+    vec3 ambient = ambientLight(s.normal);
+    ambient += ambient * vec3(0.12, 0.01, 0.0) * s.skin;
+    vec3 light = diffuse * ambient * s.occlusion + s.emission;
+    vec3 glossy = mirrored(reflect(-view, s.normal), roughness) * (facing * share.x + share.y) * (_SkyColor.w * s.occlusion);
+
+    int most = _LightCount.y;
+    uint left = objectInfo.x;
+    bool isMain = _MainLightColor.w > 0.5;
+    while (isMain || (left != 0u && most > 0)) {
+        vec3 to, strength;
+        if (isMain) {
+            to = _MainLightDirection.xyz;
+            strength = _MainLightColor.rgb * shadowAt(worldPosition, s.normal);
+            isMain = false;
+        } else {
+            int next = findLSB(left);
+            left &= left - 1u;
+            LightSource source = _Lights[next];
+            to = source.place.xyz;
+            strength = source.color.rgb;
+            if (source.place.w > 0.0) {
+                to -= worldPosition;
+                float square = max(dot(to, to), 0.0004), part = square * source.place.w;
+                if (part >= 1.0) continue;
+                to *= inversesqrt(square);
+                float end = 1.0 - part * part;
+                strength *= end * end / max(square, 0.01);
+                float cone = clamp((dot(-to, source.direction.xyz) - source.direction.w) * source.cone.x, 0.0, 1.0);
+                if (source.direction.w > -1.5) strength *= cone * cone;
+            }
+            if (strength.r + strength.g + strength.b < 0.001) continue;
+            --most;
+        }
+        float toward = dot(s.normal, to);
+        vec3 wrap = vec3(0.34, 0.13, 0.07) * s.skin;
+        vec3 reached = clamp((vec3(toward) + wrap) / (1.0 + wrap), 0.0, 1.0);
+        light += diffuse * reached * strength;
+        if (toward <= 0.0) continue;
+        vec3 middle = normalize(to + view);
+        float nh = clamp(dot(s.normal, middle), 0.0, 1.0), lh = clamp(dot(to, middle), 0.0, 1.0);
+        float d = nh * nh * (a2 - 1.0) + 1.0;
+        float peak = a2 / (d * d * max(0.1, lh * lh) * (a * 4.0 + 2.0));
+        glossy += facing * (min(peak, 60.0) * toward) * strength;
+    }
+    // Glass is clear, but what it mirrors is not.
+    float covered = clamp(s.alpha + dot(glossy, vec3(0.3333)) * (1.0 - s.alpha), 0.0, 1.0);
+    vec3 seen = light * s.alpha + glossy;
+    float fog = _FogRange.z * clamp((distance(worldPosition, _CameraPosition.xyz) - _FogRange.x) * _FogRange.y, 0.0, 1.0);
+    result = vec4(min(mix(seen, _FogColor.rgb * covered, fog), vec3(16.0)), covered);
+    return result.rgb;
+}
+
+vec3 bentNormal(vec3 normal, vec3 bump, vec2 at) { // a picture of normals needs no tangents
+    vec3 px = dFdx(worldPosition), py = dFdy(worldPosition);
+    vec2 ux = dFdx(at), uy = dFdy(at);
+    vec3 x = cross(py, normal), y = cross(normal, px);
+    vec3 t = x * ux.x + y * uy.x, b = x * ux.y + y * uy.y;
+    float size = inversesqrt(max(max(dot(t, t), dot(b, b)), 1e-20));
+    return normalize(mat3(t * size, b * size, normal) * bump);
+}

@@ -1,0 +1,69 @@
+// What most things are made of.
+@property _BaseColor color 1 1 1 1
+@property _BaseMap texture white optional
+@property _Metallic float 0
+@property _Smoothness float 0.5
+@property _MetallicRoughnessMap texture data optional   // green: rough, blue: metal
+@property _BumpMap texture normal optional
+@property _BumpScale float 1
+@property _OcclusionMap texture data optional
+@property _OcclusionStrength float 1
+@property _EmissionColor color 0 0 0 1
+@property _EmissionMap texture white optional
+@property _Skin float 0             // 1: living skin
+@property _Cutoff float 0.5
+@property _AlphaClip float 0        // 1: holes where alpha is below the cutoff
+@property _Surface float 0          // 1: see-through
+@property _Cull float 2
+@property _ReceiveShadows float 1
+@keyword _EMISSION
+@pass Forward
+@state _SrcBlend 1
+@fragment
+@include Lighting.glsl
+void main() {
+    vec2 at = uv * _BaseMap_ST.xy + _BaseMap_ST.zw;
+    vec4 color = _BaseColor * vertexColor;
+#ifdef HAS_BaseMap
+    color *= texture(_BaseMap, at, _BaseMap_Bias);
+#endif
+    if (_AlphaClip > 0.5) {
+        if (color.a < _Cutoff) discard;
+        color.a = 1.0;
+    }
+    Surface s;
+    s.color = color.rgb;
+    s.alpha = _Surface > 0.5 ? color.a : 1.0;
+    s.normal = normalize(worldNormal) * (gl_FrontFacing ? 1.0 : -1.0);
+    s.metallic = _Metallic;
+    s.smoothness = _Smoothness;
+    s.occlusion = 1.0;
+    s.emission = _EmissionColor.rgb;
+    s.skin = _Skin;
+#ifdef HAS_BumpMap
+    vec3 bump = texture(_BumpMap, at, _BumpMap_Bias).xyz * 2.0 - 1.0;
+    s.normal = bentNormal(s.normal, vec3(bump.xy * _BumpScale, bump.z), at);
+#endif
+#ifdef HAS_MetallicRoughnessMap
+    vec4 made = texture(_MetallicRoughnessMap, at, _MetallicRoughnessMap_Bias);
+    s.metallic *= made.b;
+    s.smoothness = 1.0 - (1.0 - _Smoothness) * made.g;
+#endif
+#ifdef HAS_OcclusionMap
+    s.occlusion = mix(1.0, texture(_OcclusionMap, at, _OcclusionMap_Bias).r, _OcclusionStrength);
+#endif
+#ifdef HAS_EmissionMap
+    s.emission *= texture(_EmissionMap, at, _EmissionMap_Bias).rgb;
+#endif
+    shine(s);
+}
+@pass Shadow
+@state _ColorMask 0
+@fragment
+void main() {
+    float alpha = _BaseColor.a;
+#ifdef HAS_BaseMap
+    alpha *= texture(_BaseMap, uv * _BaseMap_ST.xy + _BaseMap_ST.zw).a;
+#endif
+    if (alpha < _Cutoff) discard;
+}

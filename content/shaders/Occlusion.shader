@@ -1,0 +1,75 @@
+// How much of the surroundings each place sees: corners and the ground under things are darker. Drawn at half the size.
+@property _Radius float 0.35 // metres
+@property _Amount float 1
+@pass Forward
+@state _ZTest 8
+@state _ZWrite 0
+@state _Cull 0
+@fragment
+uniform mat4 _SceneProjection;
+vec3 seenAt(vec2 at) { // in the camera's space; places between pixels belong to one of them
+    ivec2 size = textureSize(_CameraDepthTexture, 0), pixel = clamp(ivec2(at * vec2(size)), ivec2(0), size - 1);
+    at = (vec2(pixel) + 0.5) / vec2(size);
+    float depth = texelFetch(_CameraDepthTexture, pixel, 0).r * 2.0 - 1.0;
+    float away = _CameraPosition.w > 0.5 ? (depth - _SceneProjection[3][2]) / _SceneProjection[2][2] : _SceneProjection[3][2] / (depth - _SceneProjection[2][2]);
+    vec2 side = (at * 2.0 - 1.0) / vec2(_SceneProjection[0][0], _SceneProjection[1][1]);
+    return vec3(_CameraPosition.w > 0.5 ? side : side * away, away);
+}
+void main() {
+    vec2 texel = 1.0 / vec2(textureSize(_CameraDepthTexture, 0));
+    vec2 own = uv + 0.5 * texel; // the middle of one of the four pixels that meet here
+    vec3 here = seenAt(own);
+    // The neighbour that lies on the same surface tells how it leans.
+    vec3 left = here - seenAt(own - vec2(texel.x, 0.0)), right = seenAt(own + vec2(texel.x, 0.0)) - here;
+    vec3 below = here - seenAt(own - vec2(0.0, texel.y)), above = seenAt(own + vec2(0.0, texel.y)) - here;
+    vec3 normal = normalize(cross(abs(below.z) < abs(above.z) ? below : above, abs(left.z) < abs(right.z) ? left : right));
+    float wide = min(_Radius * _SceneProjection[1][1] / here.z * 0.5, 0.15);
+    // Sixteen neighbours look in sixteen different ways; the next pass takes them together.
+    ivec2 cell = ivec2(gl_FragCoord.xy) & 3;
+    int mixed = cell.x ^ cell.y;
+    float turn = float((mixed & 1) * 8 + (cell.y & 1) * 4 + (mixed >> 1) * 2 + (cell.y >> 1)) / 16.0;
+    vec2 shape = vec2(_ScreenSize.y * _ScreenSize.z, 1.0);
+    float hidden = 0.0;
+    for (int i = 0; i < 8; ++i) {
+        float part = (float(i) + 0.2 + turn * 0.8) / 8.0, angle = (float(i) + turn) * 2.39996;
+        vec3 to = seenAt(own + vec2(cos(angle), sin(angle)) * shape * (wide * part)) - here;
+        float size = length(to) + 0.0001;
+        hidden += max(dot(to, normal) / size - 0.15, 0.0) * (1.0 - smoothstep(_Radius * 0.5, _Radius * 1.2, size));
+    }
+    float open = clamp(1.0 - hidden / 8.0 * 2.2 * _Amount, 0.0, 1.0);
+    result = vec4(open, here.z, 0.0, 1.0);
+}
+@pass Gather
+@state _ZTest 8
+@state _ZWrite 0
+@state _Cull 0
+@fragment
+uniform sampler2D _Occlusion;
+vec2 looked(ivec2 at) { return texelFetch(_Occlusion, clamp(at, ivec2(0), textureSize(_Occlusion, 0) - 1), 0).rg; }
+float slope(float before, float here, float after) { return abs(here - before) < abs(after - here) ? here - before : after - here; }
+void main() {
+    ivec2 at = ivec2(gl_FragCoord.xy), x1 = ivec2(1, 0), y1 = ivec2(0, 1);
+    float away = looked(at).g, sum = 0.0, weight = 0.0;
+    vec2 leans = vec2(slope(looked(at - x1).g, away, looked(at + x1).g), slope(looked(at - y1).g, away, looked(at + y1).g));
+    for (int y = -2; y < 2; ++y)
+        for (int x = -2; x < 2; ++x) {
+            vec2 near = looked(at + ivec2(x, y));
+            float off = abs(near.g - away - dot(leans, vec2(float(x), float(y))));
+            float same = clamp(1.5 - off / (0.015 * away), 0.001, 1.0);
+            sum += near.r * same, weight += same;
+        }
+    result = vec4(sum / weight, away, 0.0, 1.0);
+}
+@pass Apply
+@state _ZTest 8
+@state _ZWrite 0
+@state _Cull 0
+@state _SrcBlend 0
+@state _DstBlend 3
+@state _ColorMask 14
+@fragment
+uniform sampler2D _Occlusion;
+void main() {
+    float open = texture(_Occlusion, uv).r;
+    result = vec4(mix(vec3(open), vec3(1.0), vec3(0.12, 0.05, 0.03) * (1.0 - open)), 1.0);
+}

@@ -1,0 +1,1 @@
+@include URP/Effect/inVisible.shader

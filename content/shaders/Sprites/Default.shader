@@ -1,0 +1,13 @@
+// Pictures, lines and particles: tinted by their vertices, seen from both sides.
+@property _MainTex texture white
+@property _Color color 1 1 1 1
+@property _Surface float 1
+@property _Cull float 0
+@queue 3000
+@pass Forward
+@state _ZWrite 0
+@fragment
+void main() {
+    vec4 tint = vec4(pow(vertexColor.rgb, vec3(2.2)), vertexColor.a); // written as one sees it
+    result = tint * _Color * texture(_MainTex, uv * _MainTex_ST.xy + _MainTex_ST.zw, _MainTex_Bias);
+}

@@ -1,0 +1,34 @@
+// Panels: pictures, letters whose texture holds distances to their edge, and plain areas, in one mesh.
+@property _MainTex texture white
+@property _FontTex texture white
+@property _Color color 1 1 1 1
+@property _ClipRect vector -1000000 -1000000 1000000 1000000   // least x, y, most x, y on the canvas
+@property _ClipSoftness vector 0 0 0 0
+@property _Surface float 1
+@property _Cull float 0
+@queue 3000
+@pass Forward
+@state _ZWrite 0
+@vertex
+out vec2 onCanvas;
+void main() {
+    place(vertexPosition, vertexNormal, vertexTangent);
+    onCanvas = vertexPosition.xy;
+    vertexColor.rgb = pow(vertexTint.rgb, vec3(2.2));
+}
+@fragment
+in vec2 onCanvas;
+void main() {
+    vec4 color = vertexColor * _Color;
+    float kind = uv1.x; // 0 picture, 1 letter, 2 plain
+    vec4 picture = texture(_MainTex, uv, _MainTex_Bias);
+    float inside = texture(_FontTex, uv).r + uv1.y;
+    float edge = clamp(fwidth(inside) * 0.7, 0.002, 0.4);
+    if (kind < 0.5) color *= picture;
+    else if (kind < 1.5) color.a *= smoothstep(0.5 - edge, 0.5 + edge, inside);
+    vec2 within = min(onCanvas - _ClipRect.xy, _ClipRect.zw - onCanvas);
+    vec2 shown = clamp(within / max(_ClipSoftness.xy, vec2(1e-4)), 0.0, 1.0);
+    color.a *= shown.x * shown.y;
+    if (color.a <= 0.001) discard;
+    result = color;
+}

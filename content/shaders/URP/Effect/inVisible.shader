@@ -1,0 +1,7 @@
+// Shows nothing, and hides nothing behind it.
+@queue 3000
+@pass Forward
+@state _ColorMask 0
+@state _ZWrite 0
+@fragment
+void main() { discard; }

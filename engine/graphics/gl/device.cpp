@@ -1,0 +1,134 @@
+#include "engine/graphics/gl/device.h"
+
+#include "engine/core/error.h"
+
+#include <EGL/egl.h>
+#include <EGL/eglext.h>
+#include <SDL.h>
+
+#include <cstring>
+#include <mutex>
+#include <vector>
+
+namespace engine::gl {
+
+// Lives until the program ends: assets that are static may outlast everything else.
+struct State {
+    int current = 0, last = 0, offscreen = 0;
+    EGLDisplay display = EGL_NO_DISPLAY;
+    EGLContext eglContext = EGL_NO_CONTEXT;
+    EGLSurface surface = EGL_NO_SURFACE;
+    SDL_GLContext windowContext = nullptr;
+    std::string name, extensions;
+    std::mutex mutex;
+    std::vector<std::pair<Kind, GLuint>> ended;
+};
+static State& state() {
+    static auto& state = *new State;
+    return state;
+}
+
+int context() { return state().current; }
+const std::string& deviceName() { return state().name; }
+bool has(const char* extension) { return state().extensions.find(extension) != std::string::npos; }
+
+static void begin(int number) {
+    State& s = state();
+    if (s.current != number) {
+        std::lock_guard lock(s.mutex);
+        s.ended.clear(); // they belong to the former one
+    }
+    s.current = number;
+    auto text = [](GLenum what) {
+        auto* found = reinterpret_cast<const char*>(glGetString(what));
+        return std::string(found ? found : "");
+    };
+    s.name = text(GL_RENDERER);
+    s.extensions = text(GL_EXTENSIONS);
+    GLint major = 0, minor = 0;
+    glGetIntegerv(GL_MAJOR_VERSION, &major), glGetIntegerv(GL_MINOR_VERSION, &minor);
+    if (major * 10 + minor < 32) throw Error("{0} draws with OpenGL ES {1}.{2}; 3.2 is needed", s.name, major, minor);
+}
+
+void openOffscreen() {
+    State& s = state();
+    if (s.offscreen) {
+        eglMakeCurrent(s.display, s.surface, s.surface, s.eglContext);
+        return begin(s.offscreen);
+    }
+    auto fail = [](const char* what) { throw Error("nothing can be drawn: {0} failed with {1}", what, int(eglGetError())); };
+    const char* client = eglQueryString(EGL_NO_DISPLAY, EGL_EXTENSIONS);
+    bool surfaceless = client && std::strstr(client, "EGL_MESA_platform_surfaceless");
+    s.display = surfaceless ? eglGetPlatformDisplay(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr)
+                            : eglGetDisplay(EGL_DEFAULT_DISPLAY);
+    if (!eglInitialize(s.display, nullptr, nullptr)) fail("eglInitialize");
+    if (!eglBindAPI(EGL_OPENGL_ES_API)) fail("eglBindAPI");
+    const EGLint wanted[] = {EGL_SURFACE_TYPE, EGL_PBUFFER_BIT, EGL_RENDERABLE_TYPE, EGL_OPENGL_ES3_BIT, EGL_NONE};
+    EGLConfig config;
+    EGLint count = 0;
+    if (!eglChooseConfig(s.display, wanted, &config, 1, &count) || !count) fail("eglChooseConfig");
+    const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, 3, EGL_CONTEXT_MINOR_VERSION, 2, EGL_NONE};
+    s.eglContext = eglCreateContext(s.display, config, EGL_NO_CONTEXT, version);
+    if (s.eglContext == EGL_NO_CONTEXT) fail("eglCreateContext");
+    if (!surfaceless) {
+        const EGLint size[] = {EGL_WIDTH, 16, EGL_HEIGHT, 16, EGL_NONE};
+        s.surface = eglCreatePbufferSurface(s.display, config, size);
+    }
+    if (!eglMakeCurrent(s.display, s.surface, s.surface, s.eglContext)) fail("eglMakeCurrent");
+    s.offscreen = ++s.last;
+    begin(s.offscreen);
+}
+
+void openWindow(SDL_Window* window, bool verticalSync) {
+    State& s = state();
+    closeWindow();
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
+    s.windowContext = SDL_GL_CreateContext(window);
+    if (!s.windowContext) throw Error("the window can't be drawn into: {0}", SDL_GetError());
+    SDL_GL_SetSwapInterval(verticalSync ? 1 : 0);
+    begin(++s.last);
+}
+void closeWindow() {
+    State& s = state();
+    if (!s.windowContext) return;
+    SDL_GL_DeleteContext(std::exchange(s.windowContext, nullptr));
+    s.current = 0;
+}
+
+static void release(Kind kind, GLuint id) {
+    switch (kind) {
+    case Kind::Buffer: glDeleteBuffers(1, &id); break;
+    case Kind::Texture: glDeleteTextures(1, &id); break;
+    case Kind::VertexArray: glDeleteVertexArrays(1, &id); break;
+    case Kind::Framebuffer: glDeleteFramebuffers(1, &id); break;
+    case Kind::Renderbuffer: glDeleteRenderbuffers(1, &id); break;
+    case Kind::Program: glDeleteProgram(id); break;
+    }
+}
+void sweep() {
+    State& s = state();
+    std::lock_guard lock(s.mutex);
+    for (auto [kind, id] : s.ended) release(kind, id);
+    s.ended.clear();
+}
+
+Name::Name(Kind kind) : kind(kind), context(gl::context()) {
+    switch (kind) {
+    case Kind::Buffer: glGenBuffers(1, &id); break;
+    case Kind::Texture: glGenTextures(1, &id); break;
+    case Kind::VertexArray: glGenVertexArrays(1, &id); break;
+    case Kind::Framebuffer: glGenFramebuffers(1, &id); break;
+    case Kind::Renderbuffer: glGenRenderbuffers(1, &id); break;
+    case Kind::Program: id = glCreateProgram(); break;
+    }
+}
+Name::~Name() {
+    if (!id || context != state().current) return;
+    std::lock_guard lock(state().mutex);
+    state().ended.emplace_back(kind, id);
+}
+Name::operator GLuint() const { return context == state().current ? id : 0; }
+
+}

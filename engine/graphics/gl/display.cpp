@@ -1,0 +1,147 @@
+#include "engine/graphics/gl/display.h"
+
+#include "engine/graphics/gl/scenery.h"
+
+#include <EGL/egl.h>
+#include <SDL.h>
+
+#include <chrono>
+
+namespace engine {
+
+// How long the GPU works on a frame; asked for a few frames later, so that nobody waits.
+class GpuTimer {
+public:
+    void begin() {
+        if (!isKnown) find();
+        if (!read) return;
+        GLuint& query = queries[frame % 4];
+        if (frame >= 4) {
+            GLuint done = 0;
+            glGetQueryObjectuiv(query, GL_QUERY_RESULT_AVAILABLE, &done);
+            uint64_t nanoseconds = 0;
+            if (done) read(query, GL_QUERY_RESULT, &nanoseconds), milliseconds = double(nanoseconds) / 1e6;
+        }
+        glBeginQuery(timeElapsed, query);
+    }
+    void end() {
+        if (read) glEndQuery(timeElapsed), ++frame;
+    }
+    bool works() const { return read; }
+    double milliseconds = 0;
+
+private:
+    static constexpr GLenum timeElapsed = 0x88BF;
+    void find() {
+        isKnown = true;
+        if (!gl::has("GL_EXT_disjoint_timer_query")) return;
+        read = reinterpret_cast<Read>(eglGetProcAddress("glGetQueryObjectui64vEXT"));
+        if (read) glGenQueries(4, queries);
+    }
+    using Read = void (*)(GLuint, GLenum, uint64_t*);
+    Read read = nullptr;
+    GLuint queries[4] = {};
+    uint64_t frame = 0;
+    bool isKnown = false;
+};
+
+struct Display::Inside {
+    World& world;
+    Options options;
+    Keep<RenderTexture> screen;
+    Keep<Material> shown;
+    FrameTiming timing;
+    DrawCounts counts;
+    GpuTimer timer;
+
+    int pictureWidth() const { return options.width * (options.twoEyes ? 2 : 1); }
+    Vector2 windowSize() const { // for one eye
+        int width = 0, height = 0;
+        SDL_GL_GetDrawableSize(options.window, &width, &height);
+        return {width / (options.twoEyes ? 2 : 1), height};
+    }
+};
+
+Display::Display(World& world, const Options& options) : inside(std::make_shared<Inside>(Inside{world, options})) {
+    if (options.window) gl::openWindow(options.window, options.verticalSync);
+    else gl::openOffscreen();
+    Vector2 size(options.width, options.height);
+    if (options.window) size = inside->windowSize();
+    resize(int(size.x), int(size.y));
+    gl::Painter::get().begin(inside->screen);
+    std::weak_ptr<Inside> alive = inside;
+    world.at(Stage::Draw, [this, alive] {
+        if (!alive.expired()) draw();
+    });
+    world.at(Stage::End, [this, alive] {
+        if (!alive.expired()) present();
+    });
+}
+Display::~Display() {
+    gl::Painter::get().end();
+    if (inside->options.window) gl::closeWindow();
+}
+
+void Display::resize(int width, int height) {
+    inside->options.width = std::max(width, 1), inside->options.height = std::max(height, 1);
+    setScreenSize(inside->options.width, inside->options.height);
+    if (!inside->screen) {
+        inside->screen = make<RenderTexture>(inside->pictureWidth(), inside->options.height, 24);
+        inside->screen->name = "screen";
+    } else {
+        inside->screen->resize(inside->pictureWidth(), inside->options.height);
+    }
+}
+
+void Display::draw() {
+    auto start = std::chrono::steady_clock::now();
+    gl::sweep();
+    gl::Painter::get().objects.restart();
+    gl::Scenery& scenery = inside->world.part<gl::Scenery>();
+    inside->timer.begin();
+    scenery.drawFrame(inside->options.twoEyes);
+    inside->timer.end();
+    inside->counts = scenery.counts;
+    auto stamp = std::chrono::steady_clock::now();
+    inside->timing.cpuTime = std::chrono::duration<double, std::milli>(stamp - start).count();
+    inside->timing.frameComplete = uint64_t(stamp.time_since_epoch().count());
+    inside->timing.cpuFrequency = 1000000000;
+    inside->timing.gpuTime = inside->timer.milliseconds;
+    inside->timing.gpuFrequency = inside->timer.works() ? 1000000000 : 0;
+}
+
+void Display::present() {
+    SDL_Window* window = inside->options.window;
+    if (!window) return;
+    Vector2 size = inside->windowSize();
+    gl::Painter& painter = gl::Painter::get();
+    if (!inside->shown) inside->shown = Material::of("Window");
+    // The window's own buffer stores what it is given: the shader encodes.
+    painter.screen = nullptr;
+    painter.setTarget(nullptr);
+    painter.setViewport({0, 0, size.x * (inside->options.twoEyes ? 2.0f : 1.0f), size.y});
+    painter.setView(Matrix(1), Matrix(1));
+    painter.drawRect({-1, -1, 2, 2}, inside->screen, inside->shown, 0, {0, 0, 1, 1});
+    painter.screen = inside->screen;
+    inside->timing.presentCalled = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
+    SDL_GL_SwapWindow(window);
+    if (size.x > 0 && size.y > 0 && size != screenSize()) resize(int(size.x), int(size.y)); // the player has pulled at its edge
+}
+
+Keep<Texture> Display::picture() {
+    auto picture = make<Texture>(inside->screen->width(), inside->screen->height(), PixelFormat::RGBA8, false);
+    gl::Painter::get().read(nullptr, *picture);
+    return picture;
+}
+void Display::save(const std::filesystem::path& file) {
+    auto shot = picture();
+    Bytes& pixels = shot->writeData();
+    for (size_t i = 3; i < pixels.size(); i += 4) pixels[i] = 255;
+    files::write(file, shot->toPng());
+}
+
+const DrawCounts& Display::counts() const { return inside->counts; }
+const FrameTiming& Display::timing() const { return inside->timing; }
+std::string Display::device() const { return gl::deviceName(); }
+
+}

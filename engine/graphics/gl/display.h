@@ -1,0 +1,42 @@
+#pragma once
+
+#include "engine/graphics/pipeline.h"
+
+struct SDL_Window;
+
+namespace engine {
+
+// The player's screen. It draws the world at Stage::Draw, in every frame, until it ends.
+//
+//     Display display(world, {.width = 1280, .height = 720});           // off-screen
+//     Display display(world, {.window = window});                       // an SDL window made with SDL_WINDOW_OPENGL
+//     world.frame(1 / 60.f);
+//     display.save("clinic.png");
+class Display {
+public:
+    struct Options {
+        int width = 1280, height = 720; // of what one eye sees; a window has its own
+        SDL_Window* window = nullptr;
+        bool twoEyes = false; // side by side, as a headset wants them
+        bool verticalSync = true;
+    };
+    Display(World& world, const Options& options); // throws an Error where nothing can be drawn
+    ~Display();
+    Display(const Display&) = delete;
+
+    void resize(int width, int height);
+    void draw();    // what Stage::Draw does
+    void present(); // a window shows it; Stage::End does it
+    Keep<Texture> picture();
+    void save(const std::filesystem::path& file); // PNG
+
+    const DrawCounts& counts() const; // of the last frame
+    const FrameTiming& timing() const;
+    std::string device() const;       // "llvmpipe (LLVM 15, 256 bits)"
+
+private:
+    struct Inside;
+    std::shared_ptr<Inside> inside;
+};
+
+}

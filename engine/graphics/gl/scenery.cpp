@@ -1,0 +1,418 @@
+#include "engine/graphics/gl/scenery.h"
+
+#include "engine/core/log.h"
+#include "engine/graphics/volume.h"
+#include "engine/scene/world.h"
+
+#include <algorithm>
+
+namespace engine::gl {
+
+// --- what passes may do while a camera draws
+
+class Pass final : public PassContext {
+public:
+    Pass(Scenery& scenery, Camera& drawn, Eye seenBy, RenderTexture& color) : scenery(scenery), color(color) {
+        camera = &drawn, eye = seenBy, colorTarget = &color, drawing = &Painter::get();
+        view = Painter::get().view, projection = Painter::get().projection;
+    }
+
+    void drawRenderers(const Filter& filter) override {
+        Painter::get().setView(view, projection);
+        auto draw = [&](const std::vector<uint32_t>& order, bool backwards) {
+            for (size_t i = 0; i < order.size(); ++i) drawOne(scenery.items[order[backwards ? order.size() - 1 - i : i]], filter);
+        };
+        draw(scenery.opaque, filter.backToFront);
+        draw(scenery.transparent, false);
+    }
+    RenderTexture& temporary(const std::string& name, bool depth) override {
+        return scenery.scratch(name, color.width(), color.height(), depth ? 24 : 0, 1, color.format());
+    }
+    void copyColorTo(RenderTexture& target) override {
+        Painter::get().blit(&color, &target, nullptr, 0);
+        setTarget(nullptr);
+    }
+    void setTarget(RenderTexture* target) override {
+        Painter::get().setTarget(target ? target : &color);
+        Painter::get().setView(view, projection);
+    }
+
+private:
+    void drawOne(const Scenery::Item& item, const Filter& filter) {
+        if (item.queue < filter.queueFrom || item.queue > filter.queueTo || !(filter.layers >> item.layer & 1) ||
+            !(filter.renderingLayers & item.renderingLayers))
+            return;
+        Material* material = filter.material ? filter.material : item.material;
+        int pass = filter.materialPass;
+        if (!filter.material) {
+            pass = -1;
+            for (const std::string& name : filter.passes)
+                if (pass < 0 && material->shader()) pass = material->shader()->pass(name);
+            if (pass < 0) return;
+        }
+        Painter::get().draw({item.mesh, material, item.submesh, pass, item.block, item.slotBlock, item.object, 1, item.isMirrored});
+    }
+    Scenery& scenery;
+    RenderTexture& color;
+};
+
+Scenery::~Scenery() {
+    for (auto& feature : created) {
+        feature->dispose();
+        feature->isCreated = false;
+    }
+}
+
+void Scenery::runPasses(PassPoint from, PassPoint below, Pass& context) {
+    for (size_t i = 0; i < passes.passes.size(); ++i) {
+        Keep<RenderPass> pass = passes.passes[i];
+        if (!pass || pass->point < from || pass->point >= below) continue;
+        guarded("a render pass", [&] { pass->draw(context); });
+        context.setTarget(nullptr);
+    }
+}
+
+// --- the frame
+
+static bool isOverlay(const Camera& camera) { return camera.data.kind == CameraKind::Overlay; }
+
+void Scenery::drawFrame(bool twoEyes) {
+    counts = {};
+    Painter::get().counts = {};
+    begun.clear();
+    cameras.clear();
+    world.each<Camera>([&](Camera& camera) {
+        if (!camera.isActive() || (!camera.target && camera.display != 0)) return;
+        // What others show, a mirror or a screen, is drawn first.
+        insertOrdered(cameras, &camera, [](Camera* a, Camera* b) { return bool(a->target) != bool(b->target) ? bool(a->target) : a->depth < b->depth; });
+    });
+    for (size_t i = 0; i < cameras.size();) {
+        size_t end = i + 1;
+        while (end < cameras.size() && isOverlay(*cameras[end]) && cameras[end]->target == cameras[i]->target) ++end;
+        guarded("drawing a camera", [&] { draw(&cameras[i], end - i, twoEyes && !cameras[i]->target); });
+        i = end;
+    }
+    RenderTexture* screen = Painter::get().screen;
+    if (std::find(begun.begin(), begun.end(), screen) == begun.end()) {
+        Painter::get().setTarget(nullptr);
+        Painter::get().clear(true, true, {0, 0, 0, 1});
+    }
+    guarded("drawing the panels", [&] { drawScreenItems(twoEyes); });
+    std::erase_if(scratches, [&](auto& scratch) { return scratch.lastUsed + 200 < turn; });
+    const DrawCounts& drawn = Painter::get().counts;
+    counts.calls = drawn.calls - counts.shadowCalls, counts.triangles = drawn.triangles, counts.objects = drawn.objects;
+}
+
+void Scenery::drawAlone(Camera& camera) {
+    begun.clear();
+    Camera* one = &camera;
+    draw(&one, 1, false);
+}
+
+RenderTexture& Scenery::scratch(std::string_view name, int width, int height, int depthBits, int samples, PixelFormat format) {
+    for (Scratch& known : scratches) {
+        RenderTexture& texture = *known.texture;
+        if (known.name != name || texture.width() != width || texture.height() != height || texture.samples != samples ||
+            texture.format() != format || texture.depthBits != depthBits)
+            continue;
+        known.lastUsed = turn;
+        return texture;
+    }
+    auto texture = make<RenderTexture>(width, height, depthBits, format, format != PixelFormat::RGBA8);
+    texture->samples = samples;
+    texture->name = std::string(name);
+    scratches.push_back({std::string(name), texture, turn});
+    return *texture;
+}
+
+void Scenery::draw(Camera** cameras, size_t count, bool twoEyes) {
+    Camera& base = *cameras[0];
+    PipelineAsset& pipeline = Quality::current().pipeline();
+    Painter& painter = Painter::get();
+    if (!shadowMaterial) {
+        shadowMaterial = make<Material>(Shader::parse("@pass Shadow\n@state _ColorMask 0\n@state _OffsetFactor 1.5\n@state _OffsetUnits 4\n", "Shadow").get());
+        shadowMaterial->setFloat("_OffsetFactor", 1.5f), shadowMaterial->setFloat("_OffsetUnits", 4);
+        shadowMaterial->setFloat("_Cull", 0);
+    }
+
+    Rect pixels = base.pixelRect();
+    Vector2 scale = Vector2(pipeline.renderScale) * (base.dynamicResolution ? ScalableBuffers::factor() : Vector2(1));
+    int width = std::max(int(std::lround(pixels.width * scale.x)), 1), height = std::max(int(std::lround(pixels.height * scale.y)), 1);
+    int samples = !base.msaa ? 1 : Quality::current().antiAliasing > 0 ? Quality::current().antiAliasing : pipeline.msaaSamples;
+    PixelFormat format = base.hdr && pipeline.hdr ? PixelFormat::RGBAHalf : PixelFormat::RGBA8;
+    RenderTexture* to = base.target ? base.target.get() : painter.screen;
+    if (!to) return;
+    bool isFirst = std::find(begun.begin(), begun.end(), to) == begun.end();
+
+    static constexpr Eye both[] = {Eye::Left, Eye::Right}, one[] = {Eye::None};
+    const Eye* eyes = twoEyes ? both : one;
+    int eyeCount = twoEyes ? 2 : 1;
+    auto isFor = [&](const Camera& camera, Eye eye) { return eye == Eye::None || camera.eye == Eye::Both || camera.eye == Eye::None || camera.eye == eye; };
+    auto colorOf = [&](Eye eye) -> RenderTexture& { return scratch(eye == Eye::Right ? "Right" : "Left", width, height, 24, samples, format); };
+    for (size_t i = 0; i < count; ++i) {
+        look(*cameras[i], pipeline, twoEyes);
+        drawShadows();
+        for (int e = 0; e < eyeCount; ++e)
+            if (isFor(*cameras[i], eyes[e])) drawEye(*cameras[i], pipeline, eyes[e], colorOf(eyes[e]), i == 0, isFirst);
+    }
+    for (int e = 0; e < eyeCount; ++e) {
+        if (!isFor(base, eyes[e])) continue;
+        Rect place = pixels;
+        if (eyes[e] == Eye::Right) place.x += float(to->width()) / 2;
+        finish(base, colorOf(eyes[e]), to, place, isFirst && e == 0);
+    }
+    begun.push_back(to);
+}
+
+void Scenery::setFrameValues(Camera& camera, Eye eye) {
+    Painter& painter = Painter::get();
+    FrameValues& frame = painter.frame;
+    Surroundings& around = Surroundings::current();
+    auto light = [](const Color& color, float times, float w) {
+        Color linear = toLinear(color);
+        return Vector4(linear.r * times, linear.g * times, linear.b * times, w);
+    };
+    const Clock& clock = world.clock;
+    float side = eye == Eye::Left ? -1.0f : eye == Eye::Right ? 1.0f : 0.0f;
+    frame.cameraPosition = Vector4(camera.object().position() + camera.object().right() * (side * eyeDistance() / 2), camera.orthographic);
+    frame.cameraForward = Vector4(camera.object().forward(), 0);
+    frame.time = {float(clock.time), clock.frameTime, float(clock.unscaledTime), 0};
+    frame.sky = light(around.sky, around.ambientIntensity, around.reflectionIntensity);
+    frame.horizon = light(around.horizon, around.ambientIntensity, around.reflections ? 1.0f : 0.0f);
+    frame.ground = light(around.ground, around.ambientIntensity, 1);
+    frame.fogColor = light(around.fogColor, 1, 1);
+    frame.fogRange = {around.fogStart, 1 / std::max(around.fogEnd - around.fogStart, 0.001f), around.fog, 0};
+    frame.eyeSide = {side, 0, 0, 0};
+    frame.mainLightColor = Vector4(0);
+    if (mainLight) {
+        frame.mainLightDirection = Vector4(-mainLight->object().forward(), 0);
+        frame.mainLightColor = light(mainLight->color, mainLight->intensity, 1);
+    }
+    PipelineAsset& pipeline = Quality::current().pipeline();
+    frame.shadowRange = Vector4(0);
+    if (hasShadows) {
+        bool isSoft = pipeline.softShadows && mainLight->shadows == LightShadows::Soft;
+        frame.shadowMatrix = placement(Vector3(0.5f), noRotation, Vector3(0.5f)) * shadowProjection * shadowView;
+        frame.shadowRange = {mainLight->shadowStrength, 1 / float(shadowSize), pipeline.shadowDistance, isSoft};
+    }
+    frame.lights = int(lights.size()), frame.lightsPerPixel = pipeline.lightsPerPixel;
+    painter.changeFrame();
+
+    static const Property reflections("_Reflections");
+    if (Shader::globals().getTexture(reflections) != around.reflections.get()) Shader::globals().setTexture(reflections, around.reflections);
+}
+
+void Scenery::drawShadows() {
+    if (!hasShadows) return;
+    Painter& painter = Painter::get();
+    if (!shadowMap || shadowMapSize != shadowSize) {
+        shadowMap = Name(Kind::Texture), shadowFramebuffer = Name(Kind::Framebuffer);
+        shadowMapSize = shadowSize;
+        glActiveTexture(GL_TEXTURE0 + shadowUnit);
+        glBindTexture(GL_TEXTURE_2D, shadowMap);
+        glTexStorage2D(GL_TEXTURE_2D, 1, GL_DEPTH_COMPONENT24, shadowSize, shadowSize);
+        auto set = [](GLenum what, GLenum value) { glTexParameteri(GL_TEXTURE_2D, what, GLint(value)); };
+        set(GL_TEXTURE_MIN_FILTER, GL_LINEAR), set(GL_TEXTURE_MAG_FILTER, GL_LINEAR);
+        set(GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE), set(GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+        set(GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE), set(GL_TEXTURE_COMPARE_FUNC, GL_LEQUAL);
+        glBindFramebuffer(GL_FRAMEBUFFER, shadowFramebuffer);
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, shadowMap, 0);
+    }
+    glBindFramebuffer(GL_FRAMEBUFFER, shadowFramebuffer);
+    painter.setShadowMap(0); // nobody may read it now
+    painter.setViewport({0, 0, float(shadowSize), float(shadowSize)});
+    painter.clear(false, true, {});
+    painter.setView(shadowView, shadowProjection);
+    int before = painter.counts.calls;
+    for (const DrawCall& call : shadowCalls) painter.draw(call);
+    counts.shadowCalls += painter.counts.calls - before;
+    painter.setShadowMap(shadowMap);
+}
+
+void Scenery::drawSky() {
+    if (!skyMaterial) {
+        Shader* shader = Shader::find("Sky");
+        skyMaterial = make<Material>(shader ? shader : &Shader::placeholder());
+        skyMesh = Mesh::box(Vector3(2));
+    }
+    Painter& painter = Painter::get();
+    painter.drawMesh(*skyMesh, placement(Vector3(painter.frame.cameraPosition), noRotation, Vector3(1)), *skyMaterial, 0, 0, nullptr);
+}
+
+void Scenery::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTexture& color, bool isBase, bool isFirst) {
+    Painter& painter = Painter::get();
+    painter.setTarget(&color);
+    painter.setLights(lights);
+    setFrameValues(camera, eye);
+    painter.setView(camera.eyeViewMatrix(eye), camera.projectionMatrix());
+    bool keepsOthers = camera.clearFlags == ClearFlags::Depth || camera.clearFlags == ClearFlags::Nothing;
+    if (isBase) {
+        Color back = keepsOthers && !isFirst ? Color{0, 0, 0, 0} : camera.background;
+        painter.clear(true, true, color.isLinear() ? toLinear(back) : back);
+    } else if (camera.clearFlags != ClearFlags::Nothing) {
+        painter.clear(false, true, {});
+    }
+
+    CameraRenderer& renderer = pipeline.rendererFor(camera);
+    passes.passes.clear();
+    for (size_t i = 0; i < renderer.features.size(); ++i) {
+        Keep<RenderFeature> feature = renderer.features[i];
+        if (!feature || !feature->isActive) continue;
+        guarded("a render feature", [&] {
+            if (!std::exchange(feature->isCreated, true)) {
+                created.push_back(feature);
+                feature->create();
+            }
+            feature->addPasses(passes, camera);
+        });
+    }
+    Pass context(*this, camera, eye, color);
+    auto drawAll = [&](const std::vector<DrawCall>& calls) {
+        for (const DrawCall& call : calls) {
+            if (!renderer.override) {
+                painter.draw(call);
+                continue;
+            }
+            DrawCall other = call;
+            other.material = renderer.override, other.pass = 0;
+            painter.draw(other);
+        }
+    };
+    auto wants = [](CameraOption option, bool usual) { return option == CameraOption::FromPipeline ? usual : option == CameraOption::On; };
+
+    runPasses(PassPoint::BeforeAll, PassPoint::AfterOpaque, context);
+    if (renderer.drawsScene) {
+        drawAll(opaqueCalls);
+        for (const DrawCall& call : decalCalls) painter.draw(call);
+    }
+    bool hasOcclusion = pipeline.ambientOcclusion > 0 && camera.data.postProcessing && renderer.drawsScene && !camera.target;
+    if (hasOcclusion || (camera.textureMode & 1) || wants(camera.data.depthTexture, pipeline.depthTexture)) copyDepth(color);
+    if (hasOcclusion) darkenCorners(camera, pipeline, color);
+    runPasses(PassPoint::AfterOpaque, PassPoint::AfterSky, context);
+    if (isBase && camera.clearFlags == ClearFlags::Skybox) drawSky();
+    if (wants(camera.data.opaqueTexture, pipeline.opaqueTexture)) {
+        RenderTexture& copy = scratch("_CameraOpaqueTexture", color.width(), color.height(), 0, 1, color.format());
+        context.copyColorTo(copy);
+        Shader::globals().setTexture("_CameraOpaqueTexture", &copy);
+    }
+    runPasses(PassPoint::AfterSky, PassPoint::AfterTransparent, context);
+    if (renderer.drawsScene) drawAll(transparentCalls);
+    runPasses(PassPoint::AfterTransparent, PassPoint::AfterPostProcessing, context);
+}
+
+void Scenery::copyDepth(RenderTexture& from) {
+    Painter& painter = Painter::get();
+    if (!depthCopy || depthWidth != from.width() || depthHeight != from.height()) {
+        depthCopy = Name(Kind::Texture), depthFramebuffer = Name(Kind::Framebuffer);
+        depthWidth = from.width(), depthHeight = from.height();
+        painter.setDepthTexture(depthCopy);
+        glTexStorage2D(GL_TEXTURE_2D, 1, GL_DEPTH24_STENCIL8, depthWidth, depthHeight);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST), glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+        glBindFramebuffer(GL_FRAMEBUFFER, depthFramebuffer);
+        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, depthCopy, 0);
+    }
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, framebufferOf(from));
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, depthFramebuffer);
+    glBlitFramebuffer(0, 0, depthWidth, depthHeight, 0, 0, depthWidth, depthHeight, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
+    painter.setDepthTexture(depthCopy);
+    painter.setTarget(&from);
+}
+
+void Scenery::darkenCorners(Camera& camera, PipelineAsset& pipeline, RenderTexture& color) {
+    static const Property projection("_SceneProjection"), found("_Occlusion"), amount("_Amount");
+    if (!occlusionMaterial) occlusionMaterial = Material::of("Occlusion");
+    Painter& painter = Painter::get();
+    int width = std::max(color.width() / 2, 1), height = std::max(color.height() / 2, 1);
+    RenderTexture& looked = scratch("Occlusion", width, height, 0, 1, PixelFormat::RGBAHalf);
+    RenderTexture& gathered = scratch("Gathered", width, height, 0, 1, PixelFormat::RGBAHalf);
+    occlusionMaterial->setMatrix(projection, camera.projectionMatrix());
+    occlusionMaterial->setFloat(amount, pipeline.ambientOcclusion);
+    painter.blit(nullptr, &looked, occlusionMaterial, 0);
+    occlusionMaterial->setTexture(found, &looked);
+    painter.blit(nullptr, &gathered, occlusionMaterial, 1);
+    occlusionMaterial->setTexture(found, &gathered);
+    painter.blit(nullptr, &color, occlusionMaterial, 2);
+    painter.setTarget(&color);
+}
+
+// --- from light to what a screen shows
+
+void Scenery::adjustPicture(Camera& camera) {
+    Color filter{1, 1, 1, 1}, vignette{0, 0, 0, 1};
+    Vector4 grade(1, 1, 1, 0), corners(0, 0.2f, 0, 0); // saturation, contrast, exposure; intensity, smoothness
+    float exposure = Surroundings::current().exposure;
+    bool isOn = camera.data.postProcessing;
+    static thread_local std::vector<Volume*> volumes;
+    volumes.clear();
+    if (isOn)
+        world.each<Volume>([&](Volume& volume) {
+            if (volume.isActive() && volume.profile && volume.weight > 0)
+                insertOrdered(volumes, &volume, [](Volume* a, Volume* b) { return a->priority < b->priority; });
+        });
+    for (Volume* volume : volumes) {
+        if (auto* v = volume->profile->find<Vignette>(); v && v->active) {
+            corners = {lerp(corners.x, v->intensity, volume->weight), v->smoothness, 0, 0};
+            vignette = v->color;
+        }
+        if (auto* a = volume->profile->find<ColorAdjustments>(); a && a->active) {
+            exposure *= std::exp2(a->exposure * volume->weight);
+            grade.x = 1 + a->saturation / 100 * volume->weight, grade.y = 1 + a->contrast / 100 * volume->weight;
+            filter = lerp({1, 1, 1, 1}, a->filter, volume->weight);
+        }
+    }
+    grade.z = isOn ? exposure : 1, grade.w = isOn;
+    finalMaterial->setVector("_Grade", grade);
+    finalMaterial->setVector("_Vignette", corners);
+    finalMaterial->setColor("_VignetteColor", vignette);
+    finalMaterial->setColor("_Filter", filter);
+}
+
+void Scenery::finish(Camera& camera, RenderTexture& color, RenderTexture* to, const Rect& pixels, bool isFirst) {
+    Painter& painter = Painter::get();
+    if (!finalMaterial) {
+        finalMaterial = Material::of("Final");
+        smoothMaterial = Material::of("Smooth");
+    }
+    adjustPicture(camera);
+    bool covers = isFirst || camera.clearFlags == ClearFlags::Skybox || camera.clearFlags == ClearFlags::Color;
+    finalMaterial->setFloat("_DstBlend", covers ? 0 : 10);
+    Texture* shown = &color;
+    Material* last = finalMaterial;
+    if (camera.data.antiAliasing != AntiAliasing::None && covers) {
+        RenderTexture& graded = scratch("Graded", color.width(), color.height(), 0, 1, PixelFormat::RGBA8);
+        painter.blit(&color, &graded, finalMaterial, 0);
+        smoothMaterial->setFloat("_Strength", camera.data.antiAliasing == AntiAliasing::Smooth ? 1.0f : 0.75f);
+        shown = &graded, last = smoothMaterial;
+    }
+    painter.setTarget(to == painter.screen ? nullptr : to);
+    if (isFirst) painter.clear(true, true, {0, 0, 0, camera.target ? 0.0f : 1.0f});
+    painter.setViewport(pixels);
+    painter.setView(Matrix(1), Matrix(1));
+    painter.drawRect({-1, -1, 2, 2}, shown, last, 0, {0, 0, 1, 1});
+}
+
+// --- panels over everything
+
+void Scenery::drawScreenItems(bool twoEyes) {
+    auto* sources = world.findPart<DrawSources>();
+    Painter& painter = Painter::get();
+    if (!sources || !painter.screen) return;
+    others.items.clear();
+    Vector2 size = screenSize();
+    for (DrawSource* source : sources->list) source->drawScreen(others, size);
+    if (others.items.empty()) return;
+    Matrix pixels(1);
+    pixels[0][0] = 2 / size.x, pixels[3][0] = -1, pixels[1][1] = 2 / size.y, pixels[3][1] = -1;
+    pixels[2][2] = 0; // depth has no say
+    painter.setTarget(nullptr);
+    for (int eye = 0; eye < (twoEyes ? 2 : 1); ++eye) {
+        painter.setViewport({float(eye) * size.x, 0, size.x, size.y});
+        painter.setView(Matrix(1), pixels);
+        for (const DrawItem& item : others.items)
+            if (item.mesh)
+                painter.drawMesh(*item.mesh, item.matrix, item.material ? *item.material : Material::standard(), item.submesh, 0,
+                                 item.slotBlock ? item.slotBlock : item.block);
+    }
+}
+
+}

@@ -1,0 +1,101 @@
+#pragma once
+
+#include "engine/graphics/gl/painter.h"
+#include "engine/graphics/light.h"
+#include "engine/scene/world.h"
+
+#include <algorithm>
+
+namespace engine::gl {
+
+// Keeps a list in order without taking memory for it; equals stay as they came.
+template <class T, class Less> void insertOrdered(std::vector<T>& list, const T& item, Less less) {
+    list.insert(std::upper_bound(list.begin(), list.end(), item, less), item);
+}
+
+// Draws a world: decides what each camera sees, in which order, and runs the passes.
+class Scenery {
+public:
+    explicit Scenery(World& world) : world(world) {}
+    ~Scenery();
+
+    void drawFrame(bool twoEyes); // all cameras by depth, then what lies over them
+    void drawAlone(Camera& camera);
+    DrawCounts counts;
+
+private:
+    friend class Pass;
+    struct Item : DrawItem {
+        Bounds bounds;
+        uint64_t order = 0;
+        float away = 0;
+        uint32_t lights = 0;
+        int object = 0; // its number for the shaders
+        bool isSeen = true, isMirrored = false;
+    };
+    struct Scratch { // kept from frame to frame
+        std::string name;
+        Keep<RenderTexture> texture;
+        uint64_t lastUsed = 0;
+    };
+
+    // --- one camera
+    void draw(Camera** cameras, size_t count, bool twoEyes); // a base and its overlays
+    void look(Camera& camera, PipelineAsset& pipeline, bool twoEyes);
+    void drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTexture& color, bool isBase, bool isFirst);
+    void finish(Camera& camera, RenderTexture& color, RenderTexture* to, const Rect& pixels, bool isFirst);
+    void adjustPicture(Camera& camera);
+    RenderTexture& scratch(std::string_view name, int width, int height, int depthBits, int samples, PixelFormat format);
+
+    // --- what it sees
+    void chooseLevels(Camera& camera);
+    void gatherRenderers(Camera& camera, bool twoEyes);
+    void gatherOthers(Camera& camera);
+    void gatherDebugLines();
+    void add(const DrawItem& from, const Bounds& bounds, const Vector3& eye, bool isSeen, bool casts);
+    void drawScreenItems(bool twoEyes);
+    void gatherLights(Camera& camera);
+    void sortItems();
+    void makeCalls(std::vector<DrawCall>& calls, const std::vector<uint32_t>& order, bool forShadows);
+    void numberObjects();
+    void gatherDecals(Camera& camera);
+    void setFrameValues(Camera& camera, Eye eye);
+    void drawShadows();
+    void placeShadowMap(Camera& camera, PipelineAsset& pipeline);
+    void drawSky();
+    void copyDepth(RenderTexture& from);
+    void darkenCorners(Camera& camera, PipelineAsset& pipeline, RenderTexture& color);
+    void runPasses(PassPoint from, PassPoint below, class Pass& context);
+
+    World& world;
+    std::vector<Camera*> cameras;
+    std::vector<Item> items;
+    std::vector<uint32_t> opaque, transparent, casters; // indices of items, in drawing order
+    std::vector<DrawCall> opaqueCalls, transparentCalls, shadowCalls, decalCalls;
+    std::vector<ObjectValues> objects;
+    std::vector<LightValues> lights;
+    struct Reach {
+        Bounds bounds;
+        uint32_t layers, renderingLayers;
+        bool isEverywhere;
+    };
+    std::vector<Reach> reaches; // of the lights
+    Light* mainLight = nullptr;
+    Vector4 planes[6];
+    DrawList others;
+    PassList passes;
+    std::vector<Scratch> scratches;
+    std::vector<RenderTexture*> begun; // targets that a camera of this frame has drawn into
+    Matrix shadowView{1}, shadowProjection{1};
+    Bounds shadowBox; // in the light's view
+    Name shadowMap = Name::of(Kind::Texture), shadowFramebuffer = Name::of(Kind::Framebuffer);
+    Name depthCopy = Name::of(Kind::Texture), depthFramebuffer = Name::of(Kind::Framebuffer);
+    int shadowSize = 0, shadowMapSize = 0, depthWidth = 0, depthHeight = 0;
+    bool hasShadows = false;
+    uint64_t turn = 0; // counts the views
+    Keep<Material> shadowMaterial, skyMaterial, finalMaterial, smoothMaterial, lineMaterial, occlusionMaterial;
+    std::vector<Keep<RenderFeature>> created;
+    Keep<Mesh> skyMesh, lineMesh;
+};
+
+}

@@ -1,0 +1,302 @@
+#include "engine/graphics/gl/scenery.h"
+
+#include "engine/graphics/decal.h"
+#include "engine/graphics/line.h"
+#include "engine/graphics/lod_group.h"
+
+#include <algorithm>
+
+// What a camera sees, and in which order it is drawn.
+namespace engine::gl {
+
+static constexpr int lastOpaqueQueue = 2500;
+
+static void planesOf(const Matrix& m, Vector4 (&planes)[6]) {
+    auto row = [&](int i) { return Vector4(m[0][i], m[1][i], m[2][i], m[3][i]); };
+    for (int i = 0; i < 6; ++i) {
+        Vector4 plane = row(3) + (i % 2 ? -row(i / 2) : row(i / 2));
+        planes[i] = plane / std::max(glm::length(Vector3(plane)), 1e-9f);
+    }
+}
+static bool isInside(const Vector4 (&planes)[6], const Bounds& box, float margin) {
+    for (const Vector4& plane : planes)
+        if (glm::dot(Vector3(plane), box.center) + glm::dot(glm::abs(Vector3(plane)), box.extents) + plane.w + margin < 0) return false;
+    return true;
+}
+
+void Scenery::look(Camera& camera, PipelineAsset& pipeline, bool twoEyes) {
+    ++turn;
+    items.clear(), objects.clear();
+    planesOf(camera.projectionMatrix() * camera.viewMatrix(), planes);
+    gatherLights(camera);
+    hasShadows = mainLight && mainLight->shadows != LightShadows::None && pipeline.shadows && camera.data.shadows;
+    if (hasShadows) placeShadowMap(camera, pipeline);
+    chooseLevels(camera);
+    gatherRenderers(camera, twoEyes);
+    gatherOthers(camera);
+    sortItems();
+    makeCalls(shadowCalls, casters, true);
+    makeCalls(opaqueCalls, opaque, false);
+    makeCalls(transparentCalls, transparent, false);
+    gatherDecals(camera);
+    numberObjects();
+}
+
+void Scenery::chooseLevels(Camera& camera) {
+    world.each<LodGroup>([&](LodGroup& group) {
+        if (!group.isActive()) return;
+        int shown = group.levelFor(camera);
+        for (size_t level = 0; level < group.levels.size(); ++level)
+            for (const Ref<Renderer>& renderer : group.levels[level].renderers)
+                if (renderer) renderer->hiddenFrom = int(level) == shown ? 0 : turn;
+        if (shown < 0) return; // one that stands in two levels is shown with either
+        for (const Ref<Renderer>& renderer : group.levels[size_t(shown)].renderers)
+            if (renderer) renderer->hiddenFrom = 0;
+    });
+}
+
+void Scenery::gatherRenderers(Camera& camera, bool twoEyes) {
+    Vector3 eye = camera.object().position();
+    float margin = twoEyes ? eyeDistance() / 2 : 0;
+    world.each<Renderer>([&](Renderer& renderer) {
+        if (!renderer.isActive() || renderer.hiddenFrom == turn || !(renderer.object().layerBit() & camera.cullingMask)) return;
+        Bounds bounds = renderer.bounds();
+        bool isSeen = renderer.shadows != ShadowMode::ShadowsOnly && isInside(planes, bounds, margin);
+        bool casts = hasShadows && renderer.shadows != ShadowMode::Off && bounds.transformed(shadowView).intersects(shadowBox);
+        if (!isSeen && !casts) {
+            ++counts.culled;
+            return;
+        }
+        Mesh* mesh = renderer.shownMesh(&camera);
+        if (!mesh || mesh->vertices.empty()) return;
+        if (isSeen) renderer.lastSeen = std::max<uint64_t>(world.clock.frame, 1);
+        DrawItem item;
+        item.mesh = mesh;
+        item.matrix = renderer.shownMatrix();
+        item.block = renderer.blockOrNone(-1);
+        item.renderer = &renderer;
+        item.sortingOrder = renderer.sortingOrder;
+        item.layer = uint8_t(renderer.object().layer());
+        item.renderingLayers = renderer.renderingLayers;
+        item.receiveShadows = renderer.receiveShadows;
+        // More materials than submeshes draw the last one again: outlines and other shells.
+        int submeshes = mesh->submeshCount(), materials = int(renderer.sharedMaterials().size());
+        for (int slot = 0; slot < std::max(submeshes, materials); ++slot) {
+            item.submesh = std::min(slot, submeshes - 1);
+            item.material = renderer.sharedMaterial(slot);
+            item.slotBlock = renderer.blockOrNone(slot);
+            add(item, bounds, eye, isSeen, casts);
+        }
+    });
+}
+
+void Scenery::gatherOthers(Camera& camera) {
+    others.items.clear();
+    if (auto* sources = world.findPart<DrawSources>())
+        for (DrawSource* source : sources->list) source->draw(camera, others);
+    gatherDebugLines();
+    for (const DrawItem& item : others.items)
+        if (item.mesh && !item.mesh->vertices.empty() && (camera.cullingMask >> item.layer & 1)) {
+            Bounds bounds = item.mesh->bounds.transformed(item.matrix);
+            if (isInside(planes, bounds, eyeDistance())) add(item, bounds, camera.object().position(), true, item.castShadows && hasShadows);
+        }
+}
+
+void Scenery::gatherDebugLines() {
+    auto* debug = world.findPart<DebugLines>();
+    if (!debug || debug->lines.empty()) return;
+    if (debug->shown) {
+        if (!lineMesh) {
+            lineMesh = make<Mesh>();
+            lineMesh->isDynamic = true;
+            lineMaterial = make<Material>(&Shader::unlit());
+        }
+        auto& vertices = lineMesh->vertices.write();
+        auto& colors = lineMesh->colors.write();
+        vertices.clear(), colors.clear();
+        std::vector<uint32_t> indices;
+        for (const DebugLines::Line& line : debug->lines)
+            for (const Vector3& end : {line.from, line.to}) {
+                indices.push_back(uint32_t(vertices.size()));
+                vertices.push_back(end);
+                colors.push_back(toLinear(line.color));
+            }
+        lineMesh->setIndices(indices, Topology::Lines);
+        DrawItem item;
+        item.mesh = lineMesh, item.material = lineMaterial;
+        others.add(item);
+    }
+    std::erase_if(debug->lines, [&](auto& line) { return line.until <= world.clock.time; });
+}
+
+void Scenery::add(const DrawItem& from, const Bounds& bounds, const Vector3& eye, bool isSeen, bool casts) {
+    Item& item = items.emplace_back();
+    static_cast<DrawItem&>(item) = from;
+    if (!item.material) item.material = item.renderer ? &item.renderer->usualMaterial() : &Material::standard();
+    if (item.queue < 0) item.queue = item.material->renderQueue();
+    item.bounds = bounds;
+    item.isSeen = isSeen;
+    item.castShadows = casts && item.queue <= lastOpaqueQueue;
+    item.away = from.distance >= 0 ? from.distance : distance(from.isRuled ? Vector3(from.matrix[3]) : bounds.center, eye);
+    item.isMirrored = glm::determinant(glm::mat3(from.matrix)) < 0;
+    for (size_t i = 0; i < reaches.size(); ++i) {
+        const Reach& light = reaches[i];
+        if (!(light.layers >> item.layer & 1) || !(light.renderingLayers & item.renderingLayers)) continue;
+        if (light.isEverywhere || light.bounds.intersects(bounds)) item.lights |= 1u << i;
+    }
+}
+
+// --- lights
+
+static float brightness(const Light& light) {
+    Color color = toLinear(light.color);
+    return (0.2f * color.r + 0.7f * color.g + 0.1f * color.b) * light.intensity;
+}
+
+void Scenery::gatherLights(Camera& camera) {
+    struct Found {
+        Light* light;
+        float importance;
+    };
+    static thread_local std::vector<Found> found;
+    found.clear();
+    mainLight = nullptr;
+    auto ofMain = [](Light& light) { return brightness(light) + (light.shadows != LightShadows::None ? 1000.0f : 0); };
+    world.each<Light>([&](Light& light) {
+        if (!light.isActive() || light.intensity <= 0) return;
+        if (light.type == LightType::Directional && (!mainLight || ofMain(light) > ofMain(*mainLight))) mainLight = &light;
+    });
+    Vector3 eye = camera.object().position();
+    world.each<Light>([&](Light& light) {
+        if (!light.isActive() || light.intensity <= 0 || &light == mainLight) return;
+        Vector3 place = light.object().position();
+        bool isEverywhere = light.type == LightType::Directional;
+        if (!isEverywhere && !isInside(planes, {place, Vector3(light.range)}, 0)) return;
+        float away = isEverywhere ? 0 : std::max(distance(place, eye) - light.range, 0.0f);
+        found.push_back({&light, brightness(light) / (1 + away * away)});
+    });
+    std::sort(found.begin(), found.end(), [](auto& a, auto& b) { return a.importance > b.importance; });
+    found.resize(std::min<size_t>(found.size(), 32));
+
+    lights.clear(), reaches.clear();
+    for (auto& [light, importance] : found) {
+        Color color = toLinear(light->color);
+        Vector3 place = light->object().position(), direction = light->object().forward();
+        LightValues values;
+        bool isEverywhere = light->type == LightType::Directional;
+        values.place = isEverywhere ? Vector4(-direction, 0) : Vector4(place, 1 / std::max(light->range * light->range, 1e-6f));
+        values.color = Vector4(color.r, color.g, color.b, 0) * light->intensity;
+        values.direction = Vector4(direction, -2);
+        if (light->type == LightType::Spot) {
+            float outer = std::cos(light->spotAngle * toRadians / 2), inner = std::cos(std::min(light->innerSpotAngle, light->spotAngle) * toRadians / 2);
+            values.direction.w = outer;
+            values.cone.x = 1 / std::max(inner - outer, 0.001f);
+        }
+        lights.push_back(values);
+        reaches.push_back({{place, Vector3(light->range)}, light->cullingMask, light->renderingLayers, isEverywhere});
+    }
+}
+
+// A square around what lies ahead of the camera. It moves in whole texels, so that edges stand still.
+void Scenery::placeShadowMap(Camera& camera, PipelineAsset& pipeline) {
+    shadowSize = std::clamp(pipeline.shadowMapSize, 256, 4096);
+    float radius = std::max(pipeline.shadowDistance, 1.0f) * 0.6f;
+    Vector3 middle = camera.object().position() + camera.object().forward() * (radius * 0.6f);
+    Quaternion turned = inverse(mainLight->object().rotation());
+    Vector3 seen = turned * middle;
+    float texel = 2 * radius / float(shadowSize);
+    seen.x = std::round(seen.x / texel) * texel, seen.y = std::round(seen.y / texel) * texel;
+    constexpr float depth = 25; // metres towards the light and away from it
+    shadowView = placement(-seen, turned, Vector3(1));
+    shadowProjection = orthographic(radius, 1, -depth, depth);
+    shadowBox = {Vector3(0), {radius, radius, depth}};
+}
+
+// --- order
+
+void Scenery::sortItems() {
+    opaque.clear(), transparent.clear(), casters.clear();
+    for (uint32_t i = 0; i < items.size(); ++i) {
+        Item& item = items[i];
+        bool isOpaque = item.queue <= lastOpaqueQueue;
+        if (item.isSeen) (isOpaque ? opaque : transparent).push_back(i);
+        if (item.castShadows) casters.push_back(i);
+        // What looks the same stands together, so that it is drawn together.
+        uint64_t mesh = uint64_t(uintptr_t(item.mesh) >> 5) + uint64_t(item.submesh) * 7919;
+        item.order = uint64_t(std::clamp(item.queue, 0, 5000)) << 51 | (numberOf(*item.material) & 0xffffff) << 27 | (mesh & 0x7ffffff);
+    }
+    std::sort(opaque.begin(), opaque.end(), [&](uint32_t a, uint32_t b) { return items[a].order != items[b].order ? items[a].order < items[b].order : a < b; });
+    std::sort(casters.begin(), casters.end(), [&](uint32_t a, uint32_t b) {
+        uint64_t x = items[a].order & 0x7ffffff, y = items[b].order & 0x7ffffff;
+        return x != y ? x < y : a < b;
+    });
+    std::sort(transparent.begin(), transparent.end(), [&](uint32_t a, uint32_t b) {
+        const Item &x = items[a], &y = items[b];
+        if (x.queue != y.queue) return x.queue < y.queue;
+        if (x.sortingOrder != y.sortingOrder) return x.sortingOrder < y.sortingOrder;
+        return x.away != y.away ? x.away > y.away : a < b;
+    });
+}
+
+static bool castsItsOwnWay(const Material& material) { return material.getFloat("_AlphaClip") > 0.5f && material.shader() && material.shader()->pass("Shadow") >= 0; }
+
+void Scenery::makeCalls(std::vector<DrawCall>& calls, const std::vector<uint32_t>& order, bool forShadows) {
+    calls.clear();
+    for (uint32_t index : order) {
+        Item& item = items[index];
+        ObjectValues object = ObjectValues::of(item.matrix);
+        object.lights = item.lights;
+        object.layers = item.renderingLayers;
+        object.flags = item.receiveShadows;
+        int number = int(objects.size());
+        objects.push_back(object);
+        Material* material = item.material;
+        const PropertyBlock *block = item.block, *slotBlock = item.slotBlock;
+        int pass = 0;
+        if (forShadows && castsItsOwnWay(*material)) pass = material->shader()->pass("Shadow");
+        else if (forShadows) material = shadowMaterial, block = slotBlock = nullptr;
+        else item.object = number;
+        if (!calls.empty()) {
+            DrawCall& last = calls.back();
+            if (last.mesh == item.mesh && last.submesh == item.submesh && last.material == material && last.isMirrored == item.isMirrored &&
+                !block && !slotBlock && !last.block && !last.slotBlock && material->instancing) {
+                ++last.objects;
+                continue;
+            }
+        }
+        calls.push_back({item.mesh, material, item.submesh, pass, block, slotBlock, number, 1, item.isMirrored});
+    }
+}
+
+// Decals are drawn with the meshes they fall on, which keeps them on moving skin and off what has another layer.
+void Scenery::gatherDecals(Camera& camera) {
+    decalCalls.clear();
+    static thread_local std::vector<DecalProjector*> decals;
+    decals.clear();
+    world.each<DecalProjector>([&](DecalProjector& decal) {
+        if (decal.isActive() && decal.material && decal.fadeFactor > 0 && (camera.cullingMask & decal.object().layerBit()) &&
+            distance(decal.object().position(), camera.object().position()) <= decal.drawDistance)
+            insertOrdered(decals, &decal, [](DecalProjector* a, DecalProjector* b) { return a->material->renderQueue() < b->material->renderQueue(); });
+    });
+    for (DecalProjector* decal : decals) {
+        int pass = decal->material->shader() ? decal->material->shader()->pass("Decal") : -1;
+        if (pass < 0) continue;
+        Bounds box = Bounds{Vector3(0), Vector3(0.5f)}.transformed(decal->boxMatrix());
+        const PropertyBlock* values = nullptr;
+        for (uint32_t index : opaque) {
+            const Item& item = items[index];
+            if (!(item.renderingLayers & decal->renderingLayers) || !item.bounds.intersects(box)) continue;
+            if (!values) values = &decal->values();
+            decalCalls.push_back({item.mesh, decal->material, item.submesh, pass, values, nullptr, item.object, 1, item.isMirrored});
+        }
+    }
+}
+
+void Scenery::numberObjects() {
+    int first = Painter::get().objects.add(objects.data(), objects.size());
+    for (auto* calls : {&shadowCalls, &opaqueCalls, &transparentCalls, &decalCalls})
+        for (DrawCall& call : *calls) call.firstObject += first;
+    for (Item& item : items) item.object += first;
+}
+
+}

@@ -1,0 +1,90 @@
+#include "engine/graphics/light.h"
+
+#include "engine/graphics/camera.h"
+#include "engine/graphics/drawing.h"
+#include "engine/scene/world.h"
+
+namespace engine {
+
+static PerWorld<std::shared_ptr<Surroundings>> usual;
+Surroundings& Surroundings::current() {
+    if (auto* own = World::current().first<Surroundings>()) return *own;
+    if (!*usual) *usual = std::make_shared<Surroundings>();
+    return **usual;
+}
+
+void ReflectionProbe::onBeforeRender() {
+    if (std::exchange(isDone, true)) return;
+    if (auto picture = capture()) Surroundings::current().reflections = picture;
+}
+
+Keep<CubeMap> ReflectionProbe::capture() const {
+    Drawing& drawing = Drawing::current();
+    if (!drawing.works()) return nullptr;
+    SceneObject& eye = world().create("Reflections");
+    auto& camera = eye.add<Camera>();
+    camera.setEnabled(false); // only drawn here
+    camera.fieldOfView = 90, camera.nearClip = 0.05f;
+    camera.cullingMask = cullingMask;
+    camera.data.postProcessing = false;
+    camera.target = make<RenderTexture>(resolution, resolution, 24, PixelFormat::RGBAHalf, true);
+    auto cube = make<CubeMap>(resolution, PixelFormat::RGBAHalf);
+    Texture seen(resolution, resolution, PixelFormat::RGBAFloat, false, true), face(resolution, resolution, PixelFormat::RGBAFloat, false, true);
+    seen.setWrap(WrapMode::Clamp);
+    for (int i = 0; i < 6; ++i) {
+        Vector3 axis(0);
+        axis[i / 2] = i % 2 ? -1.0f : 1.0f;
+        Quaternion turned = lookRotation(axis, i / 2 == 1 ? forward : up);
+        eye.setPose(object().position(), turned);
+        camera.render();
+        drawing.read(camera.target, seen);
+        for (int y = 0; y < resolution; ++y)
+            for (int x = 0; x < resolution; ++x) {
+                // A cube's faces are pictures from outside, their first row on top.
+                float s = (float(x) + 0.5f) / float(resolution) * 2 - 1, t = (float(y) + 0.5f) / float(resolution) * 2 - 1;
+                const Vector3 directions[] = {{1, -t, -s}, {-1, -t, s}, {s, 1, t}, {s, -1, -t}, {s, -t, 1}, {-s, -t, -1}};
+                Vector3 local = inverse(turned) * directions[i];
+                face.setPixel(x, y, seen.sample({local.x / local.z * 0.5f + 0.5f, local.y / local.z * 0.5f + 0.5f}));
+            }
+        cube->setFace(i, face);
+    }
+    eye.destroy();
+    return cube;
+}
+}
+
+using namespace engine;
+DESCRIBE_ENUM(engine::LightType, Spot, Directional, Point);
+DESCRIBE_ENUM(engine::LightShadows, None, Hard, Soft);
+DESCRIBE(engine::Light, engine::Component) {
+    field<&Self::type>("type");
+    field<&Self::color>("color");
+    field<&Self::intensity>("intensity");
+    field<&Self::range>("range");
+    field<&Self::spotAngle>("spotAngle");
+    field<&Self::innerSpotAngle>("innerSpotAngle");
+    field<&Self::shadows>("shadows");
+    field<&Self::shadowStrength>("shadowStrength");
+    field<&Self::shadowBias>("shadowBias");
+    field<&Self::shadowNormalBias>("shadowNormalBias");
+    field<&Self::cullingMask>("cullingMask");
+    field<&Self::renderingLayers>("renderingLayerMask");
+}
+DESCRIBE(engine::Surroundings, engine::Component) {
+    field<&Self::sky>("sky");
+    field<&Self::horizon>("horizon");
+    field<&Self::ground>("ground");
+    field<&Self::ambientIntensity>("ambientIntensity");
+    field<&Self::reflectionIntensity>("reflectionIntensity");
+    field<&Self::reflections>("reflections");
+    field<&Self::fog>("fog");
+    field<&Self::fogColor>("fogColor");
+    field<&Self::fogStart>("fogStart");
+    field<&Self::fogEnd>("fogEnd");
+    field<&Self::exposure>("exposure");
+    property<&Self::current>("current");
+}
+DESCRIBE(engine::ReflectionProbe, engine::Component) {
+    field<&Self::resolution>("resolution");
+    field<&Self::cullingMask>("cullingMask");
+}

@@ -1,0 +1,130 @@
+#include "engine/graphics/line.h"
+
+#include "engine/graphics/camera.h"
+#include "engine/scene/world.h"
+
+namespace engine {
+
+// Each point becomes two edges of the ribbon; caps round its ends with further pairs.
+class Ribbon {
+public:
+    Ribbon(Mesh& mesh) : vertices(mesh.vertices.write()), normals(mesh.normals.write()), colors(mesh.colors.write()), uv(mesh.uv[0].write()) {
+        vertices.clear(), normals.clear(), colors.clear(), uv.clear();
+    }
+    void pair(const Vector3& middle, const Vector3& side, const Vector3& normal, const Color& color, float along) {
+        vertices.push_back(middle - side), vertices.push_back(middle + side);
+        normals.insert(normals.end(), 2, normal);
+        colors.insert(colors.end(), 2, color);
+        uv.push_back({along, 0}), uv.push_back({along, 1});
+    }
+    std::vector<Vector3>&vertices, &normals;
+    std::vector<Color>& colors;
+    std::vector<Vector2>& uv;
+};
+
+void LineRenderer::build(Mesh& into, const Vector3& eye) const {
+    static thread_local std::vector<Vector3> points;
+    static thread_local std::vector<float> lengths;
+    points.clear(), lengths.clear();
+    const Matrix& matrix = object().matrix();
+    auto add = [&](const Vector3& position) {
+        Vector3 point = useWorldSpace ? position : transformPoint(matrix, position);
+        if (!isFinite(point)) return;
+        if (!points.empty() && same(points.back(), point)) return;
+        lengths.push_back(points.empty() ? 0 : lengths.back() + distance(points.back(), point));
+        points.push_back(point);
+    };
+    for (const Vector3& position : positions) add(position);
+    if (loop && positions.size() > 2) add(positions[0]);
+
+    Ribbon ribbon(into);
+    if (points.size() >= 2) {
+        float whole = lengths.back();
+        auto facing = [&](const Vector3& at) { return alignment == LineAlignment::View ? normalized(eye - at) : -object().forward(); };
+        auto width = [&](float along) { return (widthCurve.keys.empty() ? lerp(startWidth, endWidth, along) : widthCurve.evaluate(along)) * widthMultiplier; };
+        auto color = [&](float along) { return gradient.keys.empty() ? lerp(startColor, endColor, along) : gradient.evaluate(along); };
+        auto cap = [&](size_t end, const Vector3& outwards, const Vector3& side, bool first) {
+            float along = first ? 0 : 1, half = width(along) / 2;
+            Vector3 normal = facing(points[end]);
+            for (int i = 1; i <= capVertices; ++i) {
+                float turn = float(first ? capVertices + 1 - i : i) / float(capVertices + 1) * pi / 2;
+                ribbon.pair(points[end] + outwards * (half * std::sin(turn)), side * (half * std::cos(turn)), normal, color(along), along);
+            }
+        };
+        Vector3 before = normalized(points[1] - points[0]);
+        for (size_t i = 0; i < points.size(); ++i) {
+            Vector3 after = i + 1 < points.size() ? normalized(points[i + 1] - points[i]) : before;
+            Vector3 direction = normalized(before + after);
+            if (isZero(direction)) direction = after;
+            Vector3 normal = facing(points[i]), side = normalized(cross(normal, direction));
+            float along = lengths[i] / whole;
+            // A bend keeps the ribbon's width, but a sharp one does not shoot out.
+            float bend = std::min(1 / std::max(dot(direction, after), 0.3f), 2.0f);
+            if (i == 0) cap(0, -after, side, true);
+            ribbon.pair(points[i], side * (width(along) / 2 * bend), normal, color(along), along);
+            if (i + 1 == points.size()) cap(i, after, side, false);
+            before = after;
+        }
+    }
+    // The indices change only with the number of points.
+    size_t quads = ribbon.vertices.size() / 2, wanted = quads ? (quads - 1) * 6 : 0;
+    if (into.indices().size() != wanted) {
+        std::vector<uint32_t> triangles;
+        for (uint32_t i = 0; i + 1 < quads; ++i) {
+            uint32_t a = i * 2;
+            triangles.insert(triangles.end(), {a, a + 1, a + 2, a + 1, a + 3, a + 2});
+        }
+        into.setTriangles(triangles);
+    }
+    into.recalculateBounds();
+}
+
+Mesh* LineRenderer::shownMesh(const Camera* seenBy) {
+    if (positions.size() < 2) return nullptr;
+    if (!shown) {
+        shown = make<Mesh>();
+        shown->isDynamic = true;
+    }
+    if (!seenBy) seenBy = Camera::main();
+    build(*shown, seenBy ? seenBy->object().position() : object().position() - forward);
+    return shown;
+}
+Bounds LineRenderer::bounds() {
+    if (positions.empty()) return {object().position(), Vector3(0)};
+    Bounds whole{positions[0], Vector3(0)};
+    for (const Vector3& position : positions) whole.include(position);
+    if (!useWorldSpace) whole = whole.transformed(object().matrix());
+    float widest = std::max(startWidth, endWidth);
+    for (const Keyframe& key : widthCurve.keys) widest = std::max(widest, key.value);
+    whole.extents += Vector3(widest * widthMultiplier);
+    return whole;
+}
+
+void debugLine(const Vector3& from, const Vector3& to, const Color& color, float seconds) {
+    World& world = World::current();
+    world.part<DebugLines>().lines.push_back({from, to, color, world.clock.time + seconds});
+}
+void debugRay(const Vector3& from, const Vector3& along, const Color& color, float seconds) { debugLine(from, from + along, color, seconds); }
+
+}
+
+using namespace engine;
+DESCRIBE_ENUM(engine::LineAlignment, View, LocalZ);
+DESCRIBE(engine::LineRenderer, engine::Renderer) {
+    field<&Self::positions>("positions");
+    field<&Self::useWorldSpace>("useWorldSpace");
+    field<&Self::loop>("loop");
+    field<&Self::startWidth>("startWidth");
+    field<&Self::endWidth>("endWidth");
+    field<&Self::widthMultiplier>("widthMultiplier");
+    field<&Self::widthCurve>("widthCurve");
+    field<&Self::startColor>("startColor");
+    field<&Self::endColor>("endColor");
+    field<&Self::gradient>("colorGradient");
+    field<&Self::alignment>("alignment");
+    field<&Self::capVertices>("numCapVertices");
+    property<&Self::positionCount, &Self::setPositionCount>("positionCount");
+    method<&Self::position>("GetPosition");
+    method<&Self::setPosition>("SetPosition");
+    method<&Self::setWidth>("SetWidth");
+}

@@ -1,0 +1,142 @@
+#pragma once
+
+#include "engine/graphics/texture.h"
+
+#include <array>
+
+namespace engine {
+
+// One list of a mesh. Reads like a vector; assigning it, or changing it in place through `write`, marks it for upload.
+template <class T> class MeshList {
+public:
+    MeshList() = default;
+    MeshList(std::vector<T> items) : items(std::move(items)) {}
+    MeshList(std::initializer_list<T> items) : items(items) {}
+    MeshList(const MeshList&) = default;
+    MeshList(MeshList&&) = default;
+    MeshList& operator=(const MeshList& other) { return *this = other.items; }
+    MeshList& operator=(std::vector<T> other) {
+        items = std::move(other);
+        ++version;
+        return *this;
+    }
+    MeshList& operator=(std::initializer_list<T> other) { return *this = std::vector<T>(other); }
+
+    const std::vector<T>& list() const { return items; }
+    operator const std::vector<T>&() const { return items; }
+    std::vector<T>& write() { return ++version, items; }
+    size_t size() const { return items.size(); }
+    bool empty() const { return items.empty(); }
+    const T& operator[](size_t index) const { return items[index]; }
+    auto begin() const { return items.begin(); }
+    auto end() const { return items.end(); }
+    const T* data() const { return items.data(); }
+    bool operator==(const std::vector<T>& other) const { return items == other; }
+
+    uint32_t version = 1;
+
+private:
+    std::vector<T> items;
+};
+
+enum class Topology { Triangles, Lines, Points };
+
+struct BoneWeight {
+    int bone = 0;
+    float weight = 0;
+    bool operator==(const BoneWeight&) const = default;
+};
+struct FourBones { // the heaviest four, their sum is 1
+    int bones[4] = {0, 0, 0, 0};
+    float weights[4] = {0, 0, 0, 0};
+};
+
+struct BlendShapeFrame {
+    float weight = 100; // where this frame counts in full
+    std::vector<Vector3> positions, normals, tangents; // what is added; normals and tangents may be empty
+};
+struct BlendShape {
+    std::string name;
+    std::vector<BlendShapeFrame> frames; // by weight
+};
+
+struct Submesh { // a range of the indices
+    uint32_t firstIndex = 0, indexCount = 0;
+    Topology topology = Topology::Triangles;
+    uint32_t firstVertex = 0, vertexCount = 0; // the vertices that it uses lie in this range
+};
+
+// Triangles that others show: positions and whatever else a vertex has. Lists that are absent are empty; they may be
+// set one after another in any order, and are only checked when they are used.
+class Mesh : public Asset {
+public:
+    MeshList<Vector3> vertices, normals;
+    MeshList<Vector4> tangents; // w: which way the third axis points
+    MeshList<Color> colors;
+    std::array<MeshList<Vector2>, 8> uv;
+
+    // Bones: how many each vertex hangs on, and all their weights in one list.
+    MeshList<uint8_t> bonesPerVertex;
+    MeshList<BoneWeight> boneWeights;
+    MeshList<Matrix> bindPoses; // mesh to bone
+    void setFourBones(const std::vector<FourBones>& weights);
+    std::vector<FourBones> fourBones() const;
+
+    std::vector<BlendShape> blendShapes;
+    void addBlendShapeFrame(const std::string& name, float weight, std::vector<Vector3> positions,
+                            std::vector<Vector3> normals = {}, std::vector<Vector3> tangents = {});
+    int blendShape(std::string_view name) const; // its index, or -1
+    int blendShapeCount() const { return int(blendShapes.size()); }
+    std::string blendShapeName(int index) const { return blendShapes.at(size_t(index)).name; }
+    void clearBlendShapes() { blendShapes.clear(); }
+
+    int vertexCount() const { return int(vertices.size()); }
+    int submeshCount() const { return int(submeshes.size()); }
+    void setSubmeshCount(int count);
+    const Submesh& submesh(int index) const { return submeshes.at(size_t(index)); }
+    std::vector<uint32_t> triangles(int submesh) const;
+    void setTriangles(const std::vector<uint32_t>& triangles, int submesh = 0) { setIndices(triangles, Topology::Triangles, submesh); }
+    void setIndices(const std::vector<uint32_t>& indices, Topology topology, int submesh = 0); // bounds follow, if there are vertices
+    const MeshList<uint32_t>& indices() const { return theIndices; } // of all submeshes, one after another
+    void takeIndices(const Mesh& from) { theIndices = from.theIndices, submeshes = from.submeshes; }
+    bool wideIndices = false; // stored with 32 bits; the GPU gets what the vertices need
+
+    Bounds bounds; // local; culling relies on it
+    void recalculateBounds();
+    void recalculateNormals(); // vertices that share a place but not an index keep their own
+    void recalculateTangents();
+    void markDynamic() { isDynamic = true; }
+    bool isDynamic = false; // changes often
+    bool isReadable = true;
+
+    Keep<Mesh> copy() const;
+    void clear();
+    // Says in words what is wrong with it (an index past the end, a channel of another length), or nothing.
+    std::string fault() const;
+
+    struct Part {
+        Keep<Mesh> mesh;
+        int submesh = -1; // -1: all
+        Matrix matrix{1};
+    };
+    // `merged`: one submesh; else one for each part. Without matrices the parts stay where they are, and their bones are
+    // appended part by part.
+    void combine(const std::vector<Part>& parts, bool merged = true, bool useMatrices = true);
+
+    static Keep<Mesh> box(const Vector3& size = Vector3(1));
+    static Keep<Mesh> sphere(float radius = 0.5f, int segments = 24);
+    static Keep<Mesh> capsule(float radius = 0.5f, float height = 2, int segments = 24); // along y
+    static Keep<Mesh> cylinder(float radius = 0.5f, float height = 2, int segments = 24);
+    static Keep<Mesh> plane(float size = 10); // faces up
+    static Keep<Mesh> quad();                 // 1 by 1, faces back, as seen from where cameras look
+    static Mesh& placeholder();
+
+    uint32_t version() const; // changes with any list
+    mutable std::unique_ptr<GpuSide> gpu;
+
+private:
+    MeshList<uint32_t> theIndices;
+    std::vector<Submesh> submeshes{1};
+};
+
+}

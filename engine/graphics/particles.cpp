@@ -1,0 +1,257 @@
+#include "engine/graphics/particles.h"
+
+#include "engine/graphics/camera.h"
+#include "engine/scene/world.h"
+
+namespace engine {
+
+static constexpr float particleStep = 1 / 50.0f; // seconds; fixed, so that a time always shows the same picture
+
+template <class Call> void ParticleEffect::below(bool withChildren, const Call& call) {
+    if (!withChildren) return call(*this);
+    for (ParticleEffect* effect : object().allInChildren<ParticleEffect>(true)) call(*effect);
+}
+
+void ParticleEffect::play(bool withChildren) {
+    below(withChildren, [](ParticleEffect& e) {
+        if (!e.paused && !e.playing) {
+            e.clock = e.due = 0;
+            if (e.particles.empty()) e.random.setSeed(e.seed);
+            if (e.prewarm && e.looping) e.advance(e.duration, true);
+        }
+        e.playing = e.emitting = true, e.paused = false;
+    });
+}
+void ParticleEffect::pause(bool withChildren) {
+    below(withChildren, [](ParticleEffect& e) {
+        if (e.playing) e.paused = true;
+    });
+}
+void ParticleEffect::stop(bool withChildren, bool clear) {
+    below(withChildren, [&](ParticleEffect& e) {
+        e.emitting = e.paused = false;
+        if (clear) e.particles.clear();
+    });
+}
+void ParticleEffect::clear(bool withChildren) {
+    below(withChildren, [](ParticleEffect& e) { e.particles.clear(); });
+}
+void ParticleEffect::emit(int count) {
+    while (count-- > 0) spawn(0);
+    if (!particles.empty()) playing = true;
+}
+void ParticleEffect::sendEvent(const std::string& name) {
+    if (name == "OnPlay") play();
+    else if (name == "OnStop") stop();
+    onEvent.raise(name);
+}
+bool ParticleEffect::isLive() const { return emitting || !particles.empty(); }
+
+// The same seed and the same steps lead to the same particles at a time, whatever was shown before.
+void ParticleEffect::simulate(float time, bool withChildren, bool restart) {
+    below(withChildren, [&](ParticleEffect& e) {
+        if (restart) {
+            e.particles.clear();
+            e.random.setSeed(e.seed);
+            e.clock = e.due = 0;
+        }
+        e.emitting = e.playing = e.paused = true;
+        e.advance(std::max(time, 0.0f), true);
+    });
+}
+
+void ParticleEffect::spawn(float age) {
+    if (int(particles.size()) >= mostParticles) return;
+    Vector3 position(0), direction = forward;
+    if (shape == ParticleShape::Sphere) {
+        direction = random.onSphere();
+        position = direction * shapeRadius * random.value();
+    } else if (shape == ParticleShape::Box) {
+        position = Vector3(random.range(-0.5f, 0.5f), random.range(-0.5f, 0.5f), random.range(-0.5f, 0.5f)) * shapeBox;
+    } else if (shape == ParticleShape::Cone) {
+        float around = random.range(0.0f, 2 * pi), out = std::sqrt(random.value());
+        Vector3 side(std::cos(around), std::sin(around), 0);
+        position = side * (shapeRadius * out);
+        float tilt = shapeAngle * toRadians * out;
+        direction = forward * std::cos(tilt) + side * std::sin(tilt);
+    }
+    Mesh* skin = surface ? surface->shownMesh() : nullptr;
+    if (skin && !skin->vertices.empty()) {
+        size_t vertex = size_t(random.range(0, int(skin->vertices.size())));
+        position = object().toLocal(skin->vertices[vertex]);
+        if (vertex < skin->normals.size()) direction = normalized(object().directionToLocal(skin->normals[vertex]));
+    }
+    Particle p{position, direction * random.range(speedMin, speedMax), 0, random.range(lifetimeMin, lifetimeMax),
+               random.range(sizeMin, sizeMax), spin ? random.range(0.0f, 360.0f) : 0.0f, startColor};
+    if (useWorldSpace) {
+        p.position = object().toWorld(p.position);
+        p.velocity = object().directionToWorld(p.velocity);
+    }
+    p.position += p.velocity * age;
+    p.age = age;
+    if (p.lifetime > 0) particles.push_back(p);
+}
+
+void ParticleEffect::advance(float seconds, bool quietly) {
+    Vector3 pull = Vector3(0, -9.81f * gravity, 0);
+    if (!useWorldSpace && gravity) pull = object().directionToLocal(pull);
+    for (; seconds > 1e-6f; seconds -= particleStep) {
+        float step = std::min(seconds, particleStep), before = clock;
+        clock += step;
+        for (Particle& p : particles) {
+            Vector3 from = p.position;
+            p.age += step;
+            p.velocity += pull * step;
+            p.position += p.velocity * step;
+            p.angle += spin * step;
+            if (!collides || !collide || quietly) continue;
+            auto world = [&](const Vector3& at) { return useWorldSpace ? at : object().toWorld(at); };
+            Vector3 hit, normal;
+            SceneObject* wall = collide(world(from), world(p.position), colliderForce, hit, normal);
+            if (!wall) continue;
+            p.age = p.lifetime;
+            onHit.raise(wall);
+        }
+        std::erase_if(particles, [](const Particle& p) { return p.age >= p.lifetime; });
+        if (!emitting) continue;
+        float end = std::max(duration, 0.001f);
+        if (looping || before < end) {
+            float from = looping ? std::fmod(before, end) : before, to = from + step;
+            for (const ParticleBurst& burst : bursts)
+                if ((burst.time >= from && burst.time < to) || (looping && burst.time + end >= from && burst.time + end < to))
+                    for (int i = 0; i < burst.count; ++i) spawn(0);
+            for (due += rate * step; due >= 1; due -= 1) spawn(random.value() * step);
+        } else {
+            emitting = false;
+        }
+    }
+}
+
+void ParticleEffect::onEnable() {
+    random.setSeed(seed);
+    if (playOnAwake) play(false);
+}
+void ParticleEffect::onFrame() {
+    if (!playing || paused) return;
+    advance(world().clock.frameTime * simulationSpeed, false);
+    if (isLive()) return;
+    playing = false;
+    onStopped.raise();
+    if (stopAction == ParticleStop::Destroy) object().destroy();
+    else if (stopAction == ParticleStop::Disable) object().setActive(false);
+}
+
+void ParticleEffect::build(Mesh& into, const Vector3& right, const Vector3& up) const {
+    auto &vertices = into.vertices.write(), &normals = into.normals.write();
+    auto& colors = into.colors.write();
+    auto& uv = into.uv[0].write();
+    vertices.clear(), normals.clear(), colors.clear(), uv.clear();
+    const Matrix& matrix = object().matrix();
+    Vector3 facing = cross(up, right);
+    for (const Particle& p : particles) {
+        float part = p.age / p.lifetime, half = p.size / 2 * (sizeOverLife.keys.empty() ? 1 : sizeOverLife.evaluate(part));
+        Color color = p.color;
+        if (!colorOverLife.keys.empty()) {
+            Color now = colorOverLife.evaluate(part);
+            color = {color.r * now.r, color.g * now.g, color.b * now.b, color.a * now.a};
+        }
+        Vector3 middle = useWorldSpace ? p.position : transformPoint(matrix, p.position);
+        float c = std::cos(p.angle * toRadians), s = std::sin(p.angle * toRadians);
+        Vector3 x = (right * c + up * s) * half, y = (up * c - right * s) * half;
+        vertices.insert(vertices.end(), {middle - x - y, middle + x - y, middle - x + y, middle + x + y});
+        normals.insert(normals.end(), 4, facing);
+        colors.insert(colors.end(), 4, color);
+        uv.insert(uv.end(), {{0, 0}, {1, 0}, {0, 1}, {1, 1}});
+    }
+    // Always room for the most particles there were: the list of triangles seldom changes.
+    size_t quads = into.indices().size() / 6;
+    if (quads != particles.size()) {
+        std::vector<uint32_t> triangles;
+        for (uint32_t a = 0; a < particles.size() * 4; a += 4) triangles.insert(triangles.end(), {a, a + 2, a + 1, a + 1, a + 2, a + 3});
+        into.setTriangles(triangles);
+    }
+    into.recalculateBounds();
+}
+Mesh* ParticleEffect::shownMesh(const Camera* seenBy) {
+    if (particles.empty()) return nullptr;
+    if (!shown) {
+        shown = make<Mesh>();
+        shown->isDynamic = true;
+    }
+    if (!seenBy) seenBy = Camera::main();
+    if (seenBy) build(*shown, seenBy->object().right(), seenBy->object().up());
+    else build(*shown, right, up);
+    return shown;
+}
+Bounds ParticleEffect::bounds() {
+    if (particles.empty()) return {object().position(), Vector3(0)};
+    Bounds whole{particles[0].position, Vector3(0)};
+    for (const Particle& p : particles) whole.include(p.position);
+    if (!useWorldSpace) whole = whole.transformed(object().matrix());
+    whole.extents += Vector3(sizeMax);
+    return whole;
+}
+
+}
+
+using namespace engine;
+static void setValue(ParticleEffect& e, const std::string& name, float value) { e.values[name] = value; }
+static void setSurface(ParticleEffect& e, const std::string&, SkinnedMeshRenderer* body) { e.surface = body; }
+static float getValue(ParticleEffect& e, const std::string& name) { return e.values.contains(name) ? e.values[name] : 0; }
+
+DESCRIBE_ENUM(engine::ParticleShape, Point, Sphere, Cone, Box);
+DESCRIBE_ENUM(engine::ParticleStop, None, Disable, Destroy, Callback);
+DESCRIBE(engine::ParticleBurst, engine::Record) {
+    field<&Self::time>("time");
+    field<&Self::count>("count");
+}
+DESCRIBE(engine::ParticleEffect, engine::Renderer) {
+    field<&Self::duration>("duration");
+    field<&Self::looping>("loop");
+    field<&Self::playOnAwake>("playOnAwake");
+    field<&Self::prewarm>("prewarm");
+    field<&Self::rate>("rate");
+    field<&Self::bursts>("bursts");
+    field<&Self::lifetimeMin>("lifetimeMin");
+    field<&Self::lifetimeMax>("lifetimeMax");
+    field<&Self::speedMin>("speedMin");
+    field<&Self::speedMax>("speedMax");
+    field<&Self::sizeMin>("sizeMin");
+    field<&Self::sizeMax>("sizeMax");
+    field<&Self::startColor>("startColor");
+    field<&Self::colorOverLife>("colorOverLifetime");
+    field<&Self::sizeOverLife>("sizeOverLifetime");
+    field<&Self::gravity>("gravityModifier");
+    field<&Self::spin>("spin");
+    field<&Self::shape>("shape");
+    field<&Self::shapeAngle>("shapeAngle");
+    field<&Self::shapeRadius>("shapeRadius");
+    field<&Self::shapeBox>("shapeBox");
+    field<&Self::useWorldSpace>("useWorldSpace");
+    field<&Self::mostParticles>("maxParticles");
+    field<&Self::seed>("randomSeed");
+    field<&Self::simulationSpeed>("simulationSpeed");
+    field<&Self::stopAction>("stopAction");
+    field<&Self::collides>("collision");
+    field<&Self::colliderForce>("colliderForce");
+    field<&Self::values>("values");
+    field<&Self::surface>("surface");
+    property<&Self::isPlaying>("isPlaying");
+    property<&Self::isPaused>("isPaused");
+    property<&Self::isLive>("isAlive");
+    property<&Self::particleCount>("particleCount");
+    property<&Self::time, &Self::setTime>("time");
+    event<&Self::onHit>("onHit");
+    event<&Self::onStopped>("onStopped");
+    event<&Self::onEvent>("onEvent");
+    method<&Self::play>("Play").defaults(true);
+    method<&Self::pause>("Pause").defaults(true);
+    method<&Self::stop>("Stop").defaults(true, false);
+    method<&Self::clear>("Clear").defaults(true);
+    method<&Self::emit>("Emit");
+    method<&Self::simulate>("Simulate").defaults(true, true);
+    method<&Self::sendEvent>("SendEvent");
+    extension<setSurface>("SetSkinnedMeshRenderer");
+    extension<setValue>("SetFloat");
+    extension<getValue>("GetFloat");
+}

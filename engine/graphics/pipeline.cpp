@@ -1,0 +1,101 @@
+#include "engine/graphics/pipeline.h"
+
+#include "engine/scene/world.h"
+
+namespace engine {
+
+CameraRenderer& PipelineAsset::renderer(int index) {
+    if (renderers.empty()) renderers.push_back(make<CameraRenderer>());
+    if (index < 0 || size_t(index) >= renderers.size()) index = std::clamp(defaultRenderer, 0, int(renderers.size()) - 1);
+    if (!renderers[size_t(index)]) renderers[size_t(index)] = make<CameraRenderer>();
+    return *renderers[size_t(index)];
+}
+
+static PerWorld<Keep<Quality>> quality;
+static Keep<Quality> usualLevels() {
+    auto made = make<Quality>();
+    auto add = [&](const char* name, float scale, int samples, int shadowMap) {
+        auto pipeline = make<PipelineAsset>();
+        pipeline->name = name;
+        pipeline->renderScale = scale, pipeline->msaaSamples = samples, pipeline->shadowMapSize = shadowMap;
+        pipeline->softShadows = samples > 1;
+        pipeline->ambientOcclusion = samples > 2;
+        made->levels.push_back({name, pipeline});
+    };
+    add("Low", 0.8f, 1, 1024);
+    add("Medium", 1, 2, 1024);
+    add("High", 1, 4, 2048);
+    made->defaultPipeline = made->levels.back().pipeline;
+    return made;
+}
+Quality& Quality::current() {
+    if (!*quality) *quality = usualLevels();
+    return **quality;
+}
+void Quality::setLevel(int index, bool) {
+    if (index < 0 || size_t(index) >= levels.size()) throw Error("there is no quality level {0}", index);
+    chosen = index;
+}
+PipelineAsset& Quality::pipeline() {
+    if (size_t(chosen) < levels.size() && levels[size_t(chosen)].pipeline) return *levels[size_t(chosen)].pipeline;
+    if (!defaultPipeline) defaultPipeline = make<PipelineAsset>();
+    return *defaultPipeline;
+}
+
+static PerWorld<Vector2> bufferScale{Vector2(1)};
+void ScalableBuffers::resize(float width, float height) { *bufferScale = {clamp(width, 0.5f, 1), clamp(height, 0.5f, 1)}; }
+Vector2 ScalableBuffers::factor() { return *bufferScale; }
+
+}
+
+using namespace engine;
+static std::vector<std::string> levelNames(Quality& q) {
+    std::vector<std::string> names;
+    for (auto& level : q.levels) names.push_back(level.name);
+    return names;
+}
+DESCRIBE(engine::RenderFeature, engine::Asset) { field<&Self::isActive>("isActive"); }
+DESCRIBE(engine::CameraRenderer, engine::Asset) {
+    field<&Self::features>("features");
+    field<&Self::drawsScene>("drawsScene");
+    field<&Self::override>("override");
+}
+DESCRIBE(engine::PipelineAsset, engine::Asset) {
+    field<&Self::renderScale>("renderScale");
+    field<&Self::msaaSamples>("msaaSampleCount");
+    field<&Self::hdr>("supportsHDR");
+    field<&Self::depthTexture>("supportsCameraDepthTexture");
+    field<&Self::opaqueTexture>("supportsCameraOpaqueTexture");
+    field<&Self::dynamicBatching>("supportsDynamicBatching");
+    field<&Self::batcher>("useBatcher");
+    field<&Self::shadows>("supportsMainLightShadows");
+    field<&Self::softShadows>("supportsSoftShadows");
+    field<&Self::shadowMapSize>("mainLightShadowmapResolution");
+    field<&Self::shadowDistance>("shadowDistance");
+    field<&Self::ambientOcclusion>("ambientOcclusion");
+    field<&Self::lightsPerPixel>("maxAdditionalLightsCount");
+    field<&Self::renderers>("renderers");
+    field<&Self::defaultRenderer>("defaultRenderer");
+}
+DESCRIBE(engine::QualityLevel, engine::Record) {
+    field<&Self::name>("name");
+    field<&Self::pipeline>("pipeline");
+}
+static void chooseLevel(Quality& q, int index) { q.setLevel(index); }
+DESCRIBE(engine::Quality, engine::Asset) {
+    field<&Self::levels>("levels");
+    field<&Self::defaultPipeline>("defaultPipeline");
+    field<&Self::antiAliasing>("antiAliasing");
+    field<&Self::targetFrameRate>("targetFrameRate");
+    field<&Self::debugPanel>("debugPanel");
+    property<&Self::level>("level");
+    property<&Self::pipeline>("pipeline");
+    property<&Self::current>("current");
+    extension<levelNames>("GetNames");
+    extension<chooseLevel>("SetLevel");
+    method<&Self::setLevel>("SetLevel");
+}
+DESCRIBE(engine::ScalableBuffers, engine::Record) {
+    method<&Self::resize>("ResizeBuffers");
+    property<&Self::factor>("factor");
+}

@@ -1,0 +1,215 @@
+#include "engine/graphics/renderer.h"
+#include "engine/scene/world.h"
+
+#include <algorithm>
+
+namespace engine {
+
+// Four numbers that the processor handles as one.
+using Four = float __attribute__((vector_size(16)));
+struct BoneColumns {
+    Four column[4];
+};
+static BoneColumns columnsOf(const Matrix& m) {
+    BoneColumns columns;
+    for (int i = 0; i < 4; ++i) columns.column[i] = Four{m[i].x, m[i].y, m[i].z, m[i].w};
+    return columns;
+}
+static Four times(Four a, float b) { return a * Four{b, b, b, b}; }
+
+void SkinnedMeshRenderer::setBlendShapeWeight(int index, float weight) {
+    if (index < 0 || (sharedMesh && index >= sharedMesh->blendShapeCount())) throw Error("{0} has no blend shape {1}", object().name(), index);
+    if (size_t(index) >= weights.size()) weights.resize(size_t(index) + 1);
+    if (weights[size_t(index)] == weight) return;
+    weights[size_t(index)] = weight;
+    shapesChanged = true;
+}
+
+// What `weight` adds: between two frames they mix, beyond the last one it goes on.
+static void addShape(const BlendShape& shape, float weight, std::vector<Vector3>& vertices, std::vector<Vector3>& normals) {
+    auto add = [&](const BlendShapeFrame& frame, float part) {
+        if (part == 0) return;
+        for (size_t i = 0; i < std::min(vertices.size(), frame.positions.size()); ++i) vertices[i] += frame.positions[i] * part;
+        for (size_t i = 0; i < std::min(normals.size(), frame.normals.size()); ++i) normals[i] += frame.normals[i] * part;
+    };
+    auto& frames = shape.frames;
+    if (frames.empty() || weight == 0) return;
+    size_t above = 0;
+    while (above + 1 < frames.size() && frames[above].weight < weight) ++above;
+    if (above == 0) return add(frames[0], frames[0].weight ? weight / frames[0].weight : 1);
+    float low = frames[above - 1].weight, part = (weight - low) / (frames[above].weight - low);
+    add(frames[above - 1], 1 - part);
+    add(frames[above], part);
+}
+
+void SkinnedMeshRenderer::applyShapes() {
+    uint32_t version = sharedMesh->version();
+    if (!shapesChanged && shapedVersion == version) return;
+    bool any = false;
+    for (size_t i = 0; i < std::min(weights.size(), sharedMesh->blendShapes.size()); ++i) any |= weights[i] != 0;
+    shapedVertices.clear(), shapedNormals.clear();
+    if (any) {
+        shapedVertices = sharedMesh->vertices, shapedNormals = sharedMesh->normals;
+        for (size_t i = 0; i < std::min(weights.size(), sharedMesh->blendShapes.size()); ++i)
+            addShape(sharedMesh->blendShapes[i], weights[i], shapedVertices, shapedNormals);
+    }
+    shapedVersion = version;
+    shapesChanged = false;
+    shownPose.clear();
+}
+
+void SkinnedMeshRenderer::takePose(std::vector<Matrix>& into, const Matrix& toTarget) {
+    const auto& bindPoses = sharedMesh->bindPoses;
+    Matrix own = toTarget * object().matrix();
+    into.resize(std::max<size_t>(bindPoses.size(), 1));
+    into[0] = own;
+    for (size_t i = 0; i < bindPoses.size(); ++i) {
+        SceneObject* bone = i < bones.size() ? bones[i].get() : nullptr;
+        into[i] = bone ? toTarget * bone->matrix() * bindPoses[i] : own;
+    }
+}
+
+void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) {
+    const Mesh& from = *sharedMesh;
+    const auto& vertices = shapedVertices.empty() ? from.vertices.list() : shapedVertices;
+    const auto& normals = shapedVertices.empty() ? from.normals.list() : shapedNormals;
+    size_t count = vertices.size();
+    bool hasNormals = normals.size() == count, hasTangents = from.tangents.size() == count;
+    bool hasBones = from.bonesPerVertex.size() == count && !from.bindPoses.empty();
+
+    static thread_local std::vector<BoneColumns> columns;
+    columns.resize(places.size());
+    for (size_t i = 0; i < places.size(); ++i) columns[i] = columnsOf(places[i]);
+
+    auto& toVertices = into.vertices.write();
+    auto& toNormals = into.normals.write();
+    auto& toTangents = into.tangents.write();
+    toVertices.resize(count), toNormals.resize(hasNormals ? count : 0), toTangents.resize(hasTangents ? count : 0);
+    Four least = {1e30f, 1e30f, 1e30f, 0}, most = -least;
+    const BoneWeight* weight = from.boneWeights.data();
+    const BoneWeight* end = weight + from.boneWeights.size();
+    for (size_t v = 0; v < count; ++v) {
+        BoneColumns m = columns[0];
+        if (hasBones && from.bonesPerVertex[v]) {
+            m = {};
+            for (int left = from.bonesPerVertex[v]; left && weight != end; --left, ++weight) {
+                if (size_t(weight->bone) >= columns.size()) continue;
+                for (int c = 0; c < 4; ++c) m.column[c] += times(columns[size_t(weight->bone)].column[c], weight->weight);
+            }
+        }
+        const Vector3& p = vertices[v];
+        Four place = times(m.column[0], p.x) + times(m.column[1], p.y) + times(m.column[2], p.z) + m.column[3];
+        toVertices[v] = {place[0], place[1], place[2]};
+        least = place < least ? place : least, most = place > most ? place : most;
+        auto turn = [&](const Vector3& d) {
+            Four turned = times(m.column[0], d.x) + times(m.column[1], d.y) + times(m.column[2], d.z);
+            return Vector3(turned[0], turned[1], turned[2]);
+        };
+        if (hasNormals) toNormals[v] = turn(normals[v]);
+        if (hasTangents) toTangents[v] = Vector4(turn(Vector3(from.tangents[v])), from.tangents[v].w);
+    }
+    into.bounds = count ? Bounds::between({least[0], least[1], least[2]}, {most[0], most[1], most[2]}) : Bounds{};
+}
+
+// What does not move with the bones, where it has changed since the last time.
+static void copyRest(const Mesh& from, Mesh& into, std::array<uint32_t, 10>& copied) {
+    auto changed = [&](size_t slot, uint32_t version) { return std::exchange(copied[slot], version) != version; };
+    if (changed(0, from.indices().version)) into.takeIndices(from);
+    if (changed(1, from.colors.version)) into.colors = from.colors;
+    for (size_t i = 0; i < from.uv.size(); ++i)
+        if (changed(i + 2, from.uv[i].version)) into.uv[i] = from.uv[i];
+}
+
+Mesh* SkinnedMeshRenderer::shownMesh(const Camera*) {
+    if (!sharedMesh) return nullptr;
+    if (std::string why = shownVersion == sharedMesh->version() ? "" : sharedMesh->fault(); !why.empty()) return sharedMesh;
+    if (!shown || shownOf != sharedMesh.get()) {
+        shown = make<Mesh>();
+        shown->name = sharedMesh->name;
+        shown->isDynamic = true;
+        shownOf = sharedMesh.get();
+        shownPose.clear();
+        shapedVersion = boundsVersion = 0;
+        copied = {};
+    }
+    applyShapes();
+    takePose(pose, Matrix(1));
+    uint32_t version = sharedMesh->version();
+    if (version == shownVersion && pose == shownPose) return shown;
+    if (version != shownVersion) copyRest(*sharedMesh, *shown, copied);
+    deform(*shown, pose);
+    shownPose = pose;
+    shownVersion = version;
+    return shown;
+}
+
+void SkinnedMeshRenderer::bake(Mesh& into, bool useScale) {
+    if (!sharedMesh) throw Error("{0} has no mesh to bake", object().name());
+    if (std::string why = sharedMesh->fault(); !why.empty()) throw Error("{0} can't be baked: {1}", sharedMesh->name, why);
+    applyShapes();
+    Matrix own = useScale ? object().matrix() : placement(object().position(), object().rotation(), Vector3(1));
+    std::vector<Matrix> places;
+    takePose(places, glm::inverse(own));
+    Keep<Mesh> source = sharedMesh; // `into` may be this very mesh
+    if (&into != source.get()) {
+        into.clear();
+        std::array<uint32_t, 10> none{};
+        copyRest(*source, into, none);
+        deform(into, places);
+    } else {
+        auto baked = make<Mesh>();
+        deform(*baked, places);
+        into.vertices = baked->vertices, into.normals = baked->normals, into.tangents = baked->tangents, into.bounds = baked->bounds;
+    }
+}
+
+// A box around all that hangs on a bone moves with it, so that what nobody sees need not be bent.
+void SkinnedMeshRenderer::measureBones() {
+    const Mesh& from = *sharedMesh;
+    uint32_t version = from.vertices.version + from.boneWeights.version + from.bindPoses.version;
+    if (boundsVersion == version) return;
+    boundsVersion = version;
+    boneBounds.assign(from.bindPoses.size(), {Vector3(0), Vector3(-1)});
+    const BoneWeight* weight = from.boneWeights.data();
+    const BoneWeight* end = weight + from.boneWeights.size();
+    for (size_t v = 0; v < std::min(from.vertices.size(), from.bonesPerVertex.size()); ++v)
+        for (int left = from.bonesPerVertex[v]; left && weight != end; --left, ++weight) {
+            if (size_t(weight->bone) >= boneBounds.size() || weight->weight <= 0) continue;
+            Bounds& box = boneBounds[size_t(weight->bone)];
+            Vector3 place = from.vertices[v];
+            if (box.extents.x < 0) box = {place, Vector3(0)};
+            else box.include(place);
+        }
+}
+
+Bounds SkinnedMeshRenderer::bounds() {
+    if (localBounds.extents != Vector3(0)) return localBounds.transformed((rootBone ? *rootBone : object()).matrix());
+    if (!sharedMesh) return {object().position(), Vector3(0)};
+    measureBones();
+    takePose(pose, Matrix(1));
+    Bounds whole{Vector3(0), Vector3(-1)};
+    for (size_t i = 0; i < boneBounds.size(); ++i) {
+        if (boneBounds[i].extents.x < 0) continue;
+        Bounds box = boneBounds[i].transformed(pose[i]);
+        if (whole.extents.x < 0) whole = box;
+        else whole.include(box);
+    }
+    return whole.extents.x < 0 ? sharedMesh->bounds.transformed(object().matrix()) : whole;
+}
+
+}
+
+using namespace engine;
+DESCRIBE(engine::SkinnedMeshRenderer, engine::Renderer) {
+    field<&Self::sharedMesh>("sharedMesh");
+    field<&Self::bones>("bones");
+    field<&Self::rootBone>("rootBone");
+    field<&Self::localBounds>("localBounds");
+    field<&Self::quality>("quality");
+    field<&Self::updateWhenOffscreen>("updateWhenOffscreen");
+    field<&Self::skinnedMotionVectors>("skinnedMotionVectors");
+    field<&Self::weights>("blendShapeWeights");
+    method<&Self::blendShapeWeight>("GetBlendShapeWeight");
+    method<&Self::setBlendShapeWeight>("SetBlendShapeWeight");
+    method<&Self::bake>("BakeMesh").defaults(false);
+}

@@ -1,0 +1,29 @@
+#include "engine/graphics/volume.h"
+
+namespace engine {
+VolumeEffect* VolumeProfile::find(const Class& type) const {
+    for (auto& effect : effects)
+        if (effect && &classOf(*effect) == &type) return effect;
+    return nullptr;
+}
+}
+
+using namespace engine;
+DESCRIBE(engine::VolumeEffect, engine::Asset) { field<&Self::active>("active"); }
+DESCRIBE(engine::Vignette, engine::VolumeEffect) {
+    field<&Self::color>("color");
+    field<&Self::intensity>("intensity");
+    field<&Self::smoothness>("smoothness");
+}
+DESCRIBE(engine::ColorAdjustments, engine::VolumeEffect) {
+    field<&Self::exposure>("postExposure");
+    field<&Self::saturation>("saturation");
+    field<&Self::contrast>("contrast");
+    field<&Self::filter>("colorFilter");
+}
+DESCRIBE(engine::VolumeProfile, engine::Asset) { field<&Self::effects>("components"); }
+DESCRIBE(engine::Volume, engine::Component) {
+    field<&Self::profile>("profile");
+    field<&Self::weight>("weight");
+    field<&Self::priority>("priority");
+}

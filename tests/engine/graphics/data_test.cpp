@@ -1,0 +1,252 @@
+#include "engine/graphics/camera.h"
+#include "engine/graphics/line.h"
+#include "engine/graphics/lod_group.h"
+#include "engine/graphics/particles.h"
+#include "engine/graphics/pipeline.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+
+// All of this works without a GPU.
+namespace {
+struct TwoTriangles : testing::Test {
+    Keep<Mesh> mesh = make<Mesh>();
+    void SetUp() override {
+        mesh->setSubmeshCount(2);
+        mesh->setTriangles({0, 1, 2}, 0); // ahead of the vertices they need
+        mesh->setTriangles({2, 1, 3}, 1);
+        mesh->vertices = {{0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {1, 1, 0}};
+        mesh->recalculateBounds();
+    }
+};
+bool near(const Vector3& a, const Vector3& b) { return distance(a, b) < 1e-4f; }
+}
+
+TEST_F(TwoTriangles, ListsMayComeInAnyOrderAndFaultsAreTold) {
+    EXPECT_EQ(mesh->fault(), "");
+    mesh->setTriangles({0, 1, 2, 0, 2, 3}, 0); // the second submesh moves up behind it
+    EXPECT_EQ(mesh->triangles(1), (std::vector<uint32_t>{2, 1, 3}));
+    EXPECT_EQ(mesh->indices().size(), 9u);
+    mesh->vertices.write().pop_back();
+    EXPECT_EQ(mesh->fault(), "a triangle uses vertex 3 of 3");
+    mesh->setSubmeshCount(0);
+    mesh->normals = {{0, 0, 1}};
+    EXPECT_EQ(mesh->fault(), "1 normals for 3 vertices");
+}
+
+TEST_F(TwoTriangles, NormalsPointToWhoSeesThem) {
+    mesh->recalculateNormals();
+    for (const Vector3& normal : mesh->normals) EXPECT_TRUE(near(normal, -forward));
+    for (auto& shape : {Mesh::box(), Mesh::sphere(), Mesh::capsule(), Mesh::cylinder()}) {
+        auto drawn = shape->copy();
+        drawn->recalculateNormals();
+        size_t outwards = 0, used = 0;
+        for (size_t i = 0; i < drawn->vertices.size(); ++i) {
+            used += !isZero(drawn->normals[i]);
+            outwards += dot(drawn->normals[i], shape->normals[i]) > 0.7f;
+        }
+        EXPECT_GE(outwards, used * 9 / 10) << shape->name;
+    }
+}
+
+TEST_F(TwoTriangles, CombiningKeepsFacesWhenAPartIsMirrored) {
+    auto both = make<Mesh>();
+    mesh->recalculateNormals();
+    both->combine({{mesh}, {mesh, 0, placement({5, 0, 0}, noRotation, {-1, 1, 1})}});
+    EXPECT_EQ(both->submeshCount(), 1);
+    EXPECT_EQ(both->vertexCount(), 7); // a single submesh brings only what it uses
+    EXPECT_TRUE(near(both->bounds.max(), {5, 1, 0}));
+    both->recalculateNormals();
+    for (const Vector3& normal : both->normals) EXPECT_TRUE(near(normal, -forward));
+}
+
+TEST_F(TwoTriangles, CombiningPartsAppendsTheirBones) {
+    mesh->bindPoses = {Matrix(1), Matrix(1)};
+    mesh->setFourBones({{{0}, {1}}, {{1}, {1}}, {{0, 1}, {0.5f, 0.5f}}, {{1}, {1}}});
+    auto both = make<Mesh>();
+    both->combine({{mesh, 1}, {mesh, 0}}, false, false);
+    EXPECT_EQ(both->submeshCount(), 2);
+    EXPECT_EQ(both->bindPoses.size(), 4u);
+    EXPECT_EQ(both->fault(), "");
+    EXPECT_EQ(both->fourBones()[3].bones[0], 2); // vertex 0 of the second part, whose bones begin at 2
+}
+
+TEST(Skin, FollowsAnyNumberOfBonesAndShapes) {
+    TestWorld world;
+    SceneObject& body = world.create("Body");
+    body.setPosition({0, 1, 0});
+    auto& skin = body.add<SkinnedMeshRenderer>();
+    auto mesh = make<Mesh>();
+    mesh->vertices = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+    mesh->setTriangles({0, 2, 1});
+    for (int i = 0; i < 6; ++i) {
+        SceneObject& bone = world.create("Bone", &body);
+        skin.bones.push_back(bone);
+        mesh->bindPoses.write().push_back(Matrix(1));
+        mesh->boneWeights.write().push_back({i, 1 / 6.0f}); // one vertex hangs on six bones
+    }
+    mesh->boneWeights.write().push_back({0, 1}), mesh->boneWeights.write().push_back({1, 1});
+    mesh->bonesPerVertex = {6, 1, 1};
+    mesh->addBlendShapeFrame("smile", 100, {{0, 0, 1}, {0, 0, 0}, {0, 0, 0}});
+    skin.sharedMesh = mesh;
+    skin.bones[5]->setLocalPosition({0, 0, 6});
+    skin.bones[1]->setLocalPosition({3, 0, 0});
+    skin.setBlendShapeWeight(0, 50);
+
+    Mesh baked;
+    skin.bake(baked);
+    EXPECT_TRUE(near(baked.vertices[0], {0.5f, 0, 1.5f})); // a sixth of each bone, and half a smile
+    EXPECT_TRUE(near(baked.vertices[1], {1, 0, 0}));
+    EXPECT_TRUE(near(baked.vertices[2], {3, 1, 0}));
+    EXPECT_TRUE(near(skin.shownMesh()->vertices[1], {1, 1, 0})); // what is drawn stands in the world
+    EXPECT_TRUE(skin.bounds().contains(skin.shownMesh()->vertices[2]));
+
+    mesh->vertices.write()[1] = {2, 0, 0}; // a stroke of the sculptor
+    EXPECT_TRUE(near(skin.shownMesh()->vertices[1], {2, 1, 0}));
+}
+
+TEST(Texture, PicturesReadAndWrite) {
+    Texture picture(3, 2);
+    picture.setPixels({{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, {0, 0, 0, 1}, {0, 0, 0, 0.2f}, {1, 1, 1, 1}});
+    auto again = Texture::decode(picture.toPng(), "again");
+    EXPECT_EQ(again->pixels(), picture.pixels());
+    EXPECT_EQ(again->pixel(0, 0), (Color{1, 0, 0, 1})); // the first row is the bottom one
+    again->filter = FilterMode::Point;
+    EXPECT_EQ(again->sample({1.1f, 0.9f}), (Color{0, 0, 0, 1}));
+    again->setWrap(WrapMode::Clamp);
+    EXPECT_EQ(again->sample({7, 0.9f}), (Color{1, 1, 1, 1}));
+    again->filter = FilterMode::Bilinear;
+    EXPECT_NEAR(again->sample({1 / 3.0f, 0.25f}).g, 0.5f, 0.01f);
+    EXPECT_THROW(picture.setPixels(2, 0, 2, 1, {{}, {}}), Error);
+}
+
+TEST(Texture, AtlasPacksWithoutOverlap) {
+    std::vector<Keep<Texture>> pictures;
+    for (int i = 0; i < 5; ++i) {
+        pictures.push_back(make<Texture>(20 + i * 10, 30));
+        pictures.back()->setPixels(std::vector<Color>(size_t(20 + i * 10) * 30, Color{float(i) / 5, 0, 0, 1}));
+    }
+    Texture atlas(1, 1);
+    auto regions = packAtlas(atlas, pictures, 10, 128);
+    for (size_t i = 0; i < 5; ++i)
+        for (float corner : {0.02f, 0.98f}) {
+            int x = int((regions[i].x + regions[i].width * corner) * float(atlas.width())), y = int((regions[i].y + regions[i].height * corner) * float(atlas.height()));
+            EXPECT_NEAR(atlas.pixel(x, y).r, float(i) / 5, 0.01f);
+        }
+    EXPECT_LE(atlas.width(), 128);
+}
+
+TEST(Material, SharedOnesAndOwnCopies) {
+    TestWorld world;
+    auto red = Material::of("Lit");
+    red->setColor("_BaseColor", {1, 0, 0, 1});
+    auto& first = world.create().add<MeshRenderer>();
+    auto& second = world.create().add<MeshRenderer>();
+    first.setSharedMaterial(red), second.setSharedMaterial(red);
+    first.material()->setColor("_BaseColor", {0, 1, 0, 1});
+    EXPECT_EQ(second.sharedMaterial()->getColor("_BaseColor"), (Color{1, 0, 0, 1}));
+    EXPECT_EQ(first.material(), first.sharedMaterial()); // no second copy
+    first.writeBlock(0).setFloat("_Smoothness", 1);
+    EXPECT_TRUE(first.block(-1).empty());
+    EXPECT_EQ(first.block(0).getFloat("_Smoothness"), 1);
+    red->setTextureOffset("_BaseMap", {0.5f, 0.25f});
+    EXPECT_EQ(red->getVector("_BaseMap_ST"), Vector4(1, 1, 0.5f, 0.25f));
+}
+
+TEST(MeshRenderer, ContentGivesItAMesh) {
+    TestWorld world;
+    auto mesh = Mesh::box();
+    content().put("meshes/box", mesh);
+    auto tray = Template::parse(R"({"name": "Tray", "components": [{"type": "engine.MeshRenderer", "sharedMesh": {"asset": "meshes/box"}, "sortingOrder": 3}]})", "tray");
+    auto& made = tray->instantiate<MeshRenderer>(world);
+    EXPECT_EQ(made.shownMesh(), mesh.get());
+    auto& copied = Template::of(made.object())->instantiate<MeshRenderer>(world);
+    EXPECT_EQ(copied.shownMesh(), mesh.get());
+    EXPECT_EQ(copied.object().all<MeshFilter>().size(), 1u);
+    EXPECT_EQ(copied.sortingOrder, 3);
+}
+
+TEST(Content, DamagedFilesAreNamedAndShowThePlaceholder) {
+    TestWorld world;
+    files::write(world.dataFolder / "torn.png", "no picture at all");
+    files::write(world.dataFolder / "broken.material", "{\"shader\": \"Lit\", \"properties\": {\"_BaseMap\": true}}");
+    files::write(world.dataFolder / "shaders/Broken.shader", "@pass Forward\n@wobble 3\n");
+    files::write(world.dataFolder / "wood.material", R"({"shader": "Lit", "renderQueue": 2100, "keywords": ["_DETAIL"],
+        "properties": {"_Smoothness": 0.25, "_BaseColor": [1, 0.5, 0, 1], "_BaseMap": {"asset": "torn"}}})");
+    content().addFolder(SOURCE_FOLDER "/content");
+    content().addFolder(world.dataFolder);
+
+    auto wood = content().load<Material>("wood");
+    EXPECT_EQ(wood->getFloat("_Smoothness"), 0.25f);
+    EXPECT_EQ(wood->renderQueue(), 2100);
+    EXPECT_TRUE(wood->isKeywordOn("_DETAIL"));
+    EXPECT_EQ(wood->getTexture("_BaseMap")->pixels(), Texture::placeholder().pixels());
+    EXPECT_EQ(world.logged("torn is no picture that can be read"), 1u);
+    EXPECT_EQ(content().load<Material>("broken")->shader(), &Shader::placeholder());
+    EXPECT_EQ(world.logged("The material broken is damaged: _BaseMap wants a number"), 1u);
+    EXPECT_FALSE(Shader::find("Broken")->fault.empty());
+    EXPECT_EQ(world.logged("The shader shaders/Broken is damaged: Broken, line 2: @wobble is not understood here"), 1u);
+}
+
+TEST(Camera, PointsAndRaysAgree) {
+    TestWorld world;
+    setScreenSize(800, 400);
+    SceneObject& object = world.create();
+    object.setPosition({1, 2, 3});
+    object.setEulerAngles({20, 130, 5});
+    auto& camera = object.add<Camera>();
+    camera.setEnabled(false); // it still answers
+    camera.viewport = {0.5f, 0, 0.5f, 1};
+    for (bool orthographic : {false, true}) {
+        camera.orthographic = orthographic;
+        EXPECT_TRUE(near(camera.worldToScreenPoint(object.toWorld({0, 0, 5})), {600, 200, 5}));
+        Vector3 screen(650, 320, 7), point = camera.screenToWorldPoint(screen);
+        EXPECT_TRUE(near(camera.worldToScreenPoint(point), screen));
+        Ray ray = camera.screenPointToRay(screen);
+        EXPECT_LT(length(cross(point - ray.origin, ray.direction)), 1e-3f);
+        EXPECT_GT(dot(point - ray.origin, ray.direction), 0);
+    }
+}
+
+TEST(LodGroup, ChoosesBySizeOnTheScreen) {
+    TestWorld world;
+    auto& camera = world.create().add<Camera>();
+    auto& group = world.create().add<LodGroup>();
+    group.setLevels({{0.5f, {}}, {0.1f, {}}});
+    const std::pair<float, int> cases[] = {{1, 0}, {5, 1}, {50, -1}};
+    for (auto [away, level] : cases) {
+        group.object().setPosition({0, 0, away});
+        EXPECT_EQ(group.levelFor(camera), level) << away;
+    }
+    group.force(0);
+    EXPECT_EQ(group.levelFor(camera), 0);
+}
+
+TEST(ParticleEffect, ATimeAlwaysShowsTheSamePicture) {
+    TestWorld world;
+    auto& drops = world.create().add<ParticleEffect>();
+    drops.gravity = 1, drops.rate = 40;
+    drops.simulate(1);
+    auto then = drops.living();
+    ASSERT_GT(then.size(), 20u);
+    drops.simulate(2.5f);
+    drops.simulate(1); // backwards
+    ASSERT_EQ(drops.living().size(), then.size());
+    for (size_t i = 0; i < then.size(); ++i) EXPECT_EQ(drops.living()[i].position, then[i].position);
+    drops.play();
+    drops.stop();
+    int stopped = 0;
+    drops.onStopped.add([&] { ++stopped; });
+    EXPECT_TRUE(world.runUntil([&] { return stopped == 1; }, 5)); // once the last drop is gone
+}
+
+TEST(Quality, ALevelNamesItsPipeline) {
+    TestWorld world;
+    Quality& quality = Quality::current();
+    quality.setLevel(0);
+    EXPECT_EQ(quality.pipeline().name, "Low");
+    quality.levels[0].pipeline = nullptr;
+    EXPECT_EQ(&quality.pipeline(), quality.defaultPipeline.get());
+    EXPECT_THROW(quality.setLevel(7), Error);
+    EXPECT_EQ(quality.level(), 0);
+}

@@ -1,0 +1,422 @@
+#include "engine/graphics/gl/display.h"
+
+#include "engine/graphics/decal.h"
+#include "engine/graphics/light.h"
+#include "engine/graphics/line.h"
+#include "engine/graphics/volume.h"
+#include "tests/support/allocations.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+
+// Each test draws a scene off-screen and looks at the picture.
+namespace {
+struct Studio : testing::Test {
+    static constexpr int width = 160, height = 120;
+    bool hasContent = (content().addFolder(SOURCE_FOLDER "/content"), true);
+    TestWorld world;
+    Display display{world, {.width = width, .height = height}};
+    SceneObject& eye = world.create("Camera");
+    Camera& camera = eye.add<Camera>();
+    Keep<Texture> picture;
+
+    Studio() {
+        eye.setTag("MainCamera");
+        eye.setPosition({0, 0, -3});
+        camera.clearFlags = ClearFlags::Color;
+        camera.background = {0, 0, 0, 1};
+    }
+    Light& sun(const Vector3& angles) {
+        SceneObject& object = world.create("Sun");
+        object.setEulerAngles(angles);
+        Light& light = object.add<Light>();
+        light.type = LightType::Directional, light.shadows = LightShadows::Soft;
+        return light;
+    }
+    MeshRenderer& put(Keep<Mesh> mesh, Keep<Material> material, const Vector3& at) {
+        SceneObject& object = world.create("Thing");
+        object.setPosition(at);
+        auto& renderer = object.add<MeshRenderer>();
+        renderer.setSharedMesh(mesh);
+        renderer.setSharedMaterial(material);
+        return renderer;
+    }
+    static Keep<Material> unlit(const Color& color) {
+        auto material = Material::of("Unlit");
+        material->setColor("_BaseColor", color);
+        material->setFloat("_Surface", color.a < 1);
+        return material;
+    }
+    void look() {
+        world.frames(1);
+        picture = display.picture();
+    }
+    Color seen(const Vector3& point) { // what the player sees there
+        Vector3 at = camera.worldToScreenPoint(point);
+        return picture->pixel(int(at.x), int(at.y));
+    }
+    static float bright(const Color& c) { return (c.r + c.g + c.b) / 3; }
+    static bool isRed(const Color& c) { return c.r > 0.6f && c.g < 0.3f && c.b < 0.3f; }
+    static bool isGreen(const Color& c) { return c.g > 0.6f && c.r < 0.3f && c.b < 0.3f; }
+    static bool isPlaceholder(const Color& c) { return c.r > 0.4f && c.b > 0.4f && c.g < c.r / 2; }
+};
+}
+
+TEST_F(Studio, NearThingsCoverFarOnesAndColoursComeOutAsWritten) {
+    put(Mesh::quad(), unlit({0.2f, 0.5f, 0.7f, 1}), {0, 0, 0});
+    put(Mesh::box(Vector3(0.3f)), unlit({1, 0, 0, 1}), {0, 0, 0.5f});   // behind
+    put(Mesh::box(Vector3(0.2f)), unlit({0, 1, 0, 1}), {0.3f, 0, -0.5f}); // in front
+    camera.data.postProcessing = false;
+    look();
+    EXPECT_NEAR(seen({0, 0, 0}).r, 0.2f, 0.01f);
+    EXPECT_NEAR(seen({0, 0, 0}).g, 0.5f, 0.01f);
+    EXPECT_NEAR(seen({0, 0, 0}).b, 0.7f, 0.01f);
+    EXPECT_TRUE(isGreen(seen({0.3f, 0, -0.6f})));
+    EXPECT_LT(bright(seen({0.9f, 0, 0})), 0.01f); // the background
+}
+
+TEST_F(Studio, TheLitSideIsBrightAndNothingIsBlack) {
+    sun({50, 90, 0}); // from the upper left
+    put(Mesh::sphere(0.5f), Material::plain({0.8f, 0.8f, 0.8f, 1}), {0, 0, 0});
+    look();
+    Color lit = seen({-0.3f, 0.2f, -0.35f}), dark = seen({0.3f, -0.2f, -0.35f});
+    EXPECT_GT(bright(lit), bright(dark) + 0.15f);
+    EXPECT_GT(bright(dark), 0.15f);
+}
+
+TEST_F(Studio, AThingStandsInItsShadow) {
+    sun({90, 0, 0});
+    eye.setPosition({0, 2, -3});
+    eye.lookAt({0, 0, 0});
+    put(Mesh::plane(6), Material::plain({0.8f, 0.8f, 0.8f, 1}), {0, -0.5f, 0});
+    MeshRenderer& lid = put(Mesh::box({1, 0.05f, 1}), Material::plain({0.8f, 0.8f, 0.8f, 1}), {0, 0.5f, 1});
+    look();
+    float below = bright(seen({0, -0.5f, 0.7f})), beside = bright(seen({1.2f, -0.5f, 0.7f}));
+    EXPECT_LT(below, beside * 0.85f);
+    EXPECT_GT(below, 0.2f);
+    lid.shadows = ShadowMode::Off;
+    look();
+    EXPECT_NEAR(bright(seen({0, -0.5f, 0.7f})), beside, 0.03f);
+}
+
+TEST_F(Studio, GlassTintsWhatLiesBehindWhateverTheOrder) {
+    put(Mesh::quad(), unlit({0, 1, 0, 0.5f}), {0, 0, -0.2f});
+    put(Mesh::quad(), unlit({1, 0, 0, 0.5f}), {0, 0, 0});
+    put(Mesh::quad(), unlit({0, 0, 1, 1}), {0, 0, 0.5f});
+    look();
+    Color mixed = seen({0, 0, -0.2f});
+    EXPECT_GT(mixed.g, mixed.r); // the nearer one counts for more
+    EXPECT_GT(mixed.r, 0.3f);
+    EXPECT_GT(mixed.b, 0.3f);
+}
+
+TEST_F(Studio, CamerasFollowMasksDepthViewportsAndTargets) {
+    MeshRenderer& red = put(Mesh::quad(), unlit({1, 0, 0, 1}), {0, 0, 0});
+    red.object().setLayer(5);
+    put(Mesh::quad(), unlit({0, 1, 0, 1}), {0, 0, 0.5f});
+    camera.cullingMask = ~(1u << 5);
+    SceneObject& second = world.create("Second");
+    second.setPosition(eye.position());
+    auto& corner = second.add<Camera>();
+    corner.depth = 1;
+    corner.viewport = {0.75f, 0.75f, 0.25f, 0.25f};
+    corner.clearFlags = ClearFlags::Color;
+    auto& mirror = world.create("Mirror").add<Camera>();
+    mirror.object().setPosition(eye.position());
+    mirror.target = make<RenderTexture>(32, 32);
+    look();
+    EXPECT_TRUE(isGreen(seen({0, 0, 0.5f})));
+    EXPECT_TRUE(isRed(picture->pixel(width * 7 / 8, height * 7 / 8)));
+    Texture mirrored(32, 32);
+    ASSERT_TRUE(Drawing::current().read(mirror.target, mirrored));
+    EXPECT_TRUE(isRed(mirrored.pixel(16, 16)));
+    corner.setEnabled(false);
+    mirror.target = nullptr, mirror.setEnabled(false);
+    camera.cullingMask = ~0u;
+    look();
+    EXPECT_TRUE(isRed(seen({0, 0, 0})));
+}
+
+TEST_F(Studio, LaterCamerasDrawOverEarlierOnes) {
+    put(Mesh::quad(), unlit({1, 0, 0, 1}), {-0.4f, 0, 0});
+    put(Mesh::box(Vector3(0.5f)), unlit({0, 1, 0, 1}), {-0.4f, 0, 3}).object().setLayer(7); // further away
+    camera.cullingMask = ~(1u << 7);
+    SceneObject& second = world.create("Second");
+    second.setPosition(eye.position());
+    auto& over = second.add<Camera>();
+    over.depth = 1, over.cullingMask = 1u << 7;
+    over.clearFlags = ClearFlags::Depth;
+    for (CameraKind kind : {CameraKind::Overlay, CameraKind::Base}) {
+        over.data.kind = kind;
+        look();
+        EXPECT_TRUE(isGreen(seen({-0.4f, 0, 3}))) << int(kind);
+        EXPECT_TRUE(isRed(seen({-0.8f, 0, 0}))) << int(kind);
+    }
+}
+
+TEST_F(Studio, LampsReachAsFarAsTheyShouldAndNoMoreThanAllowed) {
+    Surroundings& dark = world.create("Night").add<Surroundings>();
+    dark.ambientIntensity = 0;
+    put(Mesh::plane(6), Material::plain({0.8f, 0.8f, 0.8f, 1}, 0, 0), {0, 0, 0}).object().setEulerAngles({-90, 0, 0});
+    auto lamp = [&](const Vector3& at, const Color& color) -> Light& {
+        Light& light = world.create("Lamp").add<Light>();
+        light.object().setPosition(at);
+        light.range = 1, light.color = color, light.intensity = 0.1f;
+        return light;
+    };
+    Light& red = lamp({0, 0, -0.4f}, {1, 0, 0, 1});
+    Light& blue = lamp({0, 0, -0.4f}, {0, 0, 1, 1});
+    blue.intensity = 0.08f;
+    look();
+    EXPECT_GT(seen({0, 0, 0}).b, 0.3f);
+    EXPECT_GT(seen({0, 0, 0}).r, seen({0.7f, 0, 0}).r + 0.1f);
+    EXPECT_LT(bright(seen({1.1f, 0, 0})), 0.02f);
+    Quality::current().pipeline().lightsPerPixel = 1;
+    look();
+    EXPECT_GT(seen({0, 0, 0}).r, 0.3f);
+    EXPECT_LT(seen({0, 0, 0}).b, 0.2f); // the weaker one has to go
+    Quality::current().pipeline().lightsPerPixel = 4;
+    red.setEnabled(false);
+    blue.type = LightType::Spot, blue.spotAngle = 40;
+    look();
+    EXPECT_GT(seen({0, 0, 0}).b, 0.3f);
+    EXPECT_LT(seen({0.3f, 0, 0}).b, 0.05f); // outside its cone
+}
+
+TEST_F(Studio, PipelinesMayBeCheaperAndOfferWhatLiesBehind) {
+    auto lens = make<Material>(Shader::parse("@property _CameraOpaqueTexture texture black\n@queue 3000\n@pass Forward\n@fragment\n"
+                                             "void main() { result = texture(_CameraOpaqueTexture, gl_FragCoord.xy * _ScreenSize.zw).grba; }\n", "Lens").get());
+    put(Mesh::quad(), unlit({1, 0, 0, 1}), {0, 0, 1});
+    put(Mesh::quad(), lens, {0.5f, 0, 0});
+    PipelineAsset& pipeline = Quality::current().pipeline();
+    pipeline.opaqueTexture = true;
+    auto check = [&](const char* with) {
+        look();
+        EXPECT_TRUE(isRed(seen({-0.2f, 0, 1}))) << with;
+        EXPECT_TRUE(isGreen(seen({0.2f, 0, 0}))) << with; // through the lens
+    };
+    check("all");
+    pipeline.renderScale = 0.5f;
+    check("half the pixels");
+    pipeline.hdr = false;
+    check("eight bits");
+    camera.dynamicResolution = true;
+    ScalableBuffers::resize(0.6f, 0.6f);
+    check("buffers that shrink");
+    Quality::current().setLevel(0);
+    Quality::current().pipeline().opaqueTexture = true;
+    check("the lowest quality");
+}
+
+TEST_F(Studio, ShadowsAndLayersOfDecalsFallWhereTheyShould) {
+    sun({0, 0, 0});
+    MeshRenderer& marked = put(Mesh::box(Vector3(0.8f)), Material::plain({0.8f, 0.8f, 0.8f, 1}), {-0.5f, 0, 0});
+    put(Mesh::box(Vector3(0.8f)), Material::plain({0.8f, 0.8f, 0.8f, 1}), {0.5f, 0, 0});
+    marked.renderingLayers = 3;
+    auto& decal = world.create("Bruise").add<DecalProjector>();
+    decal.object().setPosition({0, 0, -1});
+    decal.size = {3, 0.4f, 2};
+    decal.pivot = {0, 0, 0.5f};
+    decal.renderingLayers = 2;
+    decal.material = Material::of("Decal");
+    decal.material->setColor("_BaseColor", {1, 0, 0, 1});
+    look();
+    Color on = seen({-0.5f, 0, -0.4f}), above = seen({-0.5f, 0.3f, -0.4f}), other = seen({0.5f, 0, -0.4f});
+    EXPECT_GT(on.r, on.g + 0.3f);
+    EXPECT_NEAR(above.r, above.g, 0.05f);
+    EXPECT_NEAR(other.r, other.g, 0.05f);
+}
+
+TEST_F(Studio, DamagedThingsAreSeenAndNamed) {
+    auto torn = Mesh::quad();
+    torn->name = "torn";
+    torn->setTriangles({0, 1, 9});
+    put(torn, unlit({0, 1, 0, 1}), {0, 0, 0});
+    auto bad = Shader::parse("@pass Forward\n@fragment\nvoid main() { result = wobble; }\n", "Bad");
+    put(Mesh::quad(), make<Material>(bad.get()), {1, 0, 0});
+    look();
+    EXPECT_TRUE(isGreen(seen({0, 0, -0.1f}))); // a box in its place
+    EXPECT_TRUE(isPlaceholder(picture->pixel(int(camera.worldToScreenPoint({1, 0, 0}).x), height / 2)));
+    look();
+    EXPECT_EQ(world.logged("The mesh torn is damaged: a triangle uses vertex 9 of 4"), 1u);
+    EXPECT_EQ(world.logged("the fragment code of the shader Bad (Forward) does not compile"), 1u);
+}
+
+TEST_F(Studio, BlocksOverrideMaterialsForOneRendererAndSlot) {
+    auto white = unlit({1, 1, 1, 1});
+    auto two = make<Mesh>();
+    auto quad = Mesh::quad();
+    two->combine({{quad, -1, placement({-0.5f, 0, 0}, noRotation, Vector3(0.8f))}, {quad, -1, placement({0.5f, 0, 0}, noRotation, Vector3(0.8f))}}, false);
+    MeshRenderer& renderer = put(two, white, {0, 0, 0});
+    renderer.setSharedMaterials({white, white});
+    renderer.writeBlock().setColor("_BaseColor", {1, 0, 0, 1});
+    renderer.writeBlock(1).setColor("_BaseColor", {0, 1, 0, 1});
+    look();
+    EXPECT_TRUE(isRed(seen({-0.5f, 0, 0})));
+    EXPECT_TRUE(isGreen(seen({0.5f, 0, 0})));
+    renderer.clearBlock(), renderer.clearBlock(1);
+    look();
+    EXPECT_GT(seen({0.5f, 0, 0}).r, 0.85f);
+}
+
+TEST_F(Studio, ImmediateDrawingFillsTargets) {
+    Drawing& drawing = Drawing::current();
+    auto target = make<RenderTexture>(64, 32, 0, PixelFormat::RGBAFloat, true);
+    drawing.setTarget(target);
+    drawing.clear(true, true, {0.25f, 0, -3, 1}); // floats keep what bytes can't
+    drawing.setPixelView(100, 100);
+    auto halves = make<Texture>(2, 2, PixelFormat::RGBA8, false, true);
+    halves->filter = FilterMode::Point;
+    halves->setPixels({{1, 0, 0, 1}, {1, 0, 0, 1}, {0, 1, 0, 1}, {0, 1, 0, 1}}); // red below, green above
+    drawing.drawRect({50, 0, 50, 50}, halves); // the upper right quarter, whatever the target's size
+    Texture read(1, 1, PixelFormat::RGBAFloat);
+    ASSERT_TRUE(drawing.read(target, read));
+    EXPECT_EQ(read.pixel(10, 28), (Color{0.25f, 0, -3, 1}));
+    EXPECT_EQ(read.pixel(40, 30), (Color{0, 1, 0, 1}));
+    EXPECT_EQ(read.pixel(40, 18), (Color{1, 0, 0, 1}));
+    EXPECT_EQ(read.pixel(40, 10), (Color{0.25f, 0, -3, 1}));
+
+    auto copy = make<RenderTexture>(64, 32, 0, PixelFormat::RGBA8, true);
+    auto inverted = make<Material>(Shader::parse("@property _MainTex texture white\n@pass Forward\n@state _ZTest 8\n@fragment\n"
+                                                 "void main() { result = vec4(1.0 - texture(_MainTex, uv).rgb, 1.0); }\n", "Inverted").get());
+    drawing.blit(target, copy, inverted);
+    ASSERT_TRUE(drawing.read(copy, read));
+    EXPECT_EQ(read.pixel(40, 30), (Color{1, 0, 1, 1}));
+}
+
+namespace {
+struct Tint : RenderPass { // copies what is there, and draws it back in other colours
+    void draw(PassContext& context) override {
+        ++calls;
+        RenderTexture& copy = context.temporary();
+        context.copyColorTo(copy);
+        context.drawing->blit(&copy, context.colorTarget, swapped);
+    }
+    Keep<Material> swapped = make<Material>(Shader::parse("@property _MainTex texture white\n@pass Forward\n@state _ZTest 8\n@state _ZWrite 0\n@fragment\n"
+                                                          "void main() { result = texture(_MainTex, uv).grba; }\n", "Swapped").get());
+    int calls = 0;
+};
+struct TintFeature : RenderFeature {
+    Keep<Tint> pass;
+    void create() override { pass = make<Tint>(); }
+    void addPasses(PassList& passes, Camera&) override { passes.add(*pass); }
+};
+}
+DESCRIBE(TintFeature, engine::RenderFeature) {}
+
+TEST_F(Studio, FeaturesPlugInBetweenOpaqueAndTransparent) {
+    auto feature = make<TintFeature>();
+    Quality::current().pipeline().renderer().features.push_back(feature);
+    put(Mesh::quad(), unlit({1, 0, 0, 1}), {-0.6f, 0, 0});
+    put(Mesh::quad(), unlit({1, 0, 0, 0.99f}), {0.6f, 0, 0});
+    look();
+    EXPECT_TRUE(isGreen(seen({-0.6f, 0, 0})));
+    EXPECT_TRUE(isRed(seen({0.6f, 0, 0}))); // drawn later
+    EXPECT_EQ(feature->pass->calls, 1);
+    feature->isActive = false;
+    look();
+    EXPECT_TRUE(isRed(seen({-0.6f, 0, 0})));
+}
+
+TEST_F(Studio, LinesKeepTheirWidthAndEffectsDarkenCorners) {
+    auto& line = world.create("Line").add<LineRenderer>();
+    line.positions = {{-1, 0, 0}, {1, 0, 0}};
+    line.setWidth(0.2f);
+    line.setColor({1, 0, 0, 1});
+    line.setSharedMaterial(Material::of("Sprites/Default"));
+    look();
+    EXPECT_TRUE(isRed(seen({0, 0.08f, 0})));
+    EXPECT_LT(seen({0, 0.14f, 0}).r, 0.1f);
+    camera.background = {0.7f, 0.7f, 0.7f, 1};
+    look();
+    float before = bright(picture->pixel(2, 2));
+    auto& volume = world.create("Volume").add<Volume>();
+    volume.profile = make<VolumeProfile>();
+    auto vignette = make<Vignette>();
+    vignette->intensity = 0.5f;
+    volume.profile->effects.push_back(vignette);
+    look();
+    EXPECT_LT(bright(picture->pixel(2, 2)), before * 0.7f);
+    EXPECT_NEAR(bright(picture->pixel(width / 2, height / 4)), before, 0.08f);
+}
+
+TEST_F(Studio, EdgesAreSmoothAndEachOptionChangesThePicture) {
+    MeshRenderer& leaning = put(Mesh::quad(), unlit({1, 1, 1, 1}), {0, 0, 0});
+    leaning.object().setEulerAngles({0, 0, 7});
+    auto between = [&] {
+        look();
+        int count = 0;
+        for (const Color& c : picture->pixels()) count += c.r > 0.1f && c.r < 0.85f;
+        return count;
+    };
+    int smooth = between();
+    camera.msaa = false;
+    int stairs = between();
+    EXPECT_GT(smooth, 60);
+    EXPECT_LT(stairs, 5);
+    camera.data.antiAliasing = AntiAliasing::Fast;
+    EXPECT_GT(between(), 30);
+}
+
+// A clinic as the issue of this room describes it: 100 objects, a skinned patient, 20 lights with few on each.
+namespace {
+struct Clinic : Studio {
+    SkinnedMeshRenderer* patient = nullptr;
+    Clinic() {
+        sun({60, 30, 0});
+        eye.setPosition({0, 1.6f, -4});
+        std::vector<Keep<Mesh>> shapes{Mesh::box(Vector3(0.3f)), Mesh::sphere(0.2f), Mesh::capsule(0.1f, 0.5f), Mesh::cylinder(0.1f, 0.4f)};
+        std::vector<Keep<Material>> materials;
+        for (int i = 0; i < 30; ++i) materials.push_back(Material::plain({float(i) / 30, 0.5f, 0.5f, 1}));
+        for (int i = 0; i < 100; ++i) put(shapes[size_t(i % 4)], materials[size_t(i % 30)], {float(i % 10) * 0.5f - 2.3f, 0.4f, float(i / 10) * 0.5f});
+        for (int i = 0; i < 20; ++i) {
+            auto& lamp = world.create("Lamp").add<Light>();
+            lamp.object().setPosition({float(i % 5) * 2 - 4, 2, float(i / 5) * 2});
+            lamp.range = 1.8f;
+        }
+        auto mesh = Mesh::sphere(0.5f, 140);
+        mesh->bindPoses = {Matrix(1)};
+        mesh->setFourBones(std::vector<FourBones>(mesh->vertices.size(), {{0}, {1}}));
+        patient = &world.create("Patient").add<SkinnedMeshRenderer>();
+        patient->sharedMesh = mesh;
+        patient->bones = {world.create("Bone")};
+        patient->bones[0]->setPosition({0, 1.5f, 0});
+        patient->setSharedMaterial(Material::plain({0.9f, 0.7f, 0.6f, 1}));
+    }
+};
+}
+
+TEST_F(Clinic, AFrameNeedsFewCallsAndNoMemory) {
+    world.frames(3);
+    size_t before = allocations();
+    for (int i = 0; i < 3; ++i) {
+        patient->bones[0]->setPosition({0, 1.5f + float(i) * 0.01f, 0});
+        display.draw();
+    }
+    EXPECT_EQ(allocations() - before, 0u);
+    EXPECT_LT(display.counts().calls, 150);
+    EXPECT_GT(display.counts().objects, 100);
+}
+
+TEST(Display, TwoEyesSeeFromTwoPlaces) {
+    content().addFolder(SOURCE_FOLDER "/content");
+    TestWorld world;
+    Display display(world, {.width = 200, .height = 100, .twoEyes = true});
+    auto& camera = world.create("Head").add<Camera>();
+    camera.clearFlags = ClearFlags::Color;
+    auto& ball = world.create("Ball").add<MeshRenderer>();
+    ball.object().setPosition({0, 0, 0.5f});
+    ball.setSharedMesh(Mesh::box(Vector3(0.05f)));
+    ball.setSharedMaterial(Material::of("Unlit"));
+    world.frames(1);
+    auto picture = display.picture();
+    ASSERT_EQ(picture->width(), 400);
+    auto middle = [&](int from) {
+        float sum = 0, count = 0;
+        for (int x = from; x < from + 200; ++x)
+            if (picture->pixel(x, 50).r > 0.7f) sum += float(x - from), ++count;
+        return sum / count;
+    };
+    EXPECT_GT(middle(0), middle(200) + 8); // a near thing lies further right for the left eye
+    EXPECT_NEAR(middle(0) + middle(200), 200, 4);
+}
