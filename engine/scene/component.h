@@ -56,6 +56,7 @@ public:
     virtual void onFocus(bool) {}
     virtual void onQuit() {}
     virtual void onTreeChange() {} // it or a parent got another parent
+    virtual void onAnimated() {}   // an animation changed fields of it
 
     // Its first part runs inside this call. It ends when this component or the one whose coroutine it is gets
     // destroyed, or this component's object is deactivated; disabling a component does not end it.
