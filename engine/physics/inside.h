@@ -95,6 +95,7 @@ struct BodyState {
     int depth = 0;          // bodies above it
     int island = 0;
     float quietFor = 0;     // seconds
+    float freePart = 1;     // of this step's way, until something is in it
     bool running = false, asleep = false, massChanged = true, moving = false;
     bool guided = false; // its last way was asked for
     Physics::Inside* physics = nullptr;
@@ -157,7 +158,7 @@ struct Physics::Inside {
     void takeBack();
     void solve(float length);
     void move(BodyState& body, float length);
-    float freePart(BodyState& body, const btVector3& way); // of a fast body's way
+    float freePart(BodyState& body, float length); // of a fast body's way
     void rest(float length);
     void breakJoints();
     bool collide(const ColliderState& a, const ColliderState& b);
@@ -207,6 +208,7 @@ struct Physics::Inside {
     std::vector<int> islands;
     std::vector<bool> restlessIslands;
     Contact contact; // the one that callbacks get
+    Vector3 gravity{0};     // the last that was made of numbers
     uint64_t stepCount = 1;
     int triggerCount = 0; // switched on
     bool bodiesSorted = true, stepping = false;

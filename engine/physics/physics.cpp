@@ -296,7 +296,7 @@ void Physics::Inside::backToSimulation() {
 void Physics::Inside::show() {
     takeTransforms();
     sortBodies();
-    float t = float(world.clock.blend);
+    float t = world.simulatesByItself ? float(world.clock.blend) : 1;
     for (BodyState* body : bodies) {
         bool below = body->depth > 0 && body->isDynamic();
         Pose pose = body->now;

@@ -29,6 +29,8 @@ void Physics::Inside::step(float length) {
         gone.clear();
     }
 
+    if (isFinite(physics.gravity)) gravity = physics.gravity;
+    else logError("gravity is made of numbers; it stays as it was"), physics.gravity = gravity;
     for (Joint::State* joint : joints) joint->takeSettings();
     for (BodyState* body : bodies) {
         if (body->massChanged) body->updateMass();
@@ -60,6 +62,7 @@ void Physics::Inside::step(float length) {
     handToBodies(length);
     solve(length);
     takeBack();
+    for (BodyState* body : bodies) body->freePart = body->isDynamic() && !body->asleep ? freePart(*body, length) : 1;
     for (BodyState* body : bodies) {
         if (body->isAwake()) move(*body, length);
         if (body->isDynamic()) body->rigid.clearForces();
@@ -126,9 +129,10 @@ bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) {
 
 static bool awake(const ColliderState& c, uint64_t step) { return c.body ? c.body->isAwake() : c.movedIn + 1 >= step; }
 
-// A box needs to know its sides once it meets a hull, so that they lie flat on each other. That takes long to work out.
-static void giveSides(ColliderState& box, const ColliderState& hull) {
-    if (box.kind != ColliderState::Kind::Box || hull.kind != ColliderState::Kind::Hull) return;
+// A box needs to know its sides once it meets a hull or triangles, so that they lie flat on each other. That takes long
+// to work out.
+static void giveSides(ColliderState& box, const ColliderState& other) {
+    if (box.kind != ColliderState::Kind::Box || (other.kind != ColliderState::Kind::Hull && other.kind != ColliderState::Kind::Mesh)) return;
     auto& shape = static_cast<btPolyhedralConvexShape&>(*box.shape);
     if (!shape.getConvexPolyhedron()) shape.initializePolyhedralFeatures();
 }
@@ -154,6 +158,7 @@ void Physics::Inside::findContacts() {
             pair.m_algorithm = dispatcher.findAlgorithm(&one, &other, nullptr, BT_CONTACT_POINT_ALGORITHMS);
         }
         btManifoldResult result(&one, &other);
+        result.m_closestPointDistanceThreshold = 0.02f; // metres; so far ahead it looks for triangles
         if (pair.m_algorithm) pair.m_algorithm->processCollision(&one, &other, dispatchInfo, &result);
     }
 }
@@ -260,12 +265,8 @@ void Physics::Inside::move(BodyState& body, float length) {
     }
     if (body.joints.empty()) body.limitTurning(); // else the joint's points would part
     btTransform next;
-    auto go = [&](float time) {
-        btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.shift, rigid.getAngularVelocity() + body.turningShift, time, next);
-    };
-    go(length);
-    btVector3 way = next.getOrigin() - rigid.getWorldTransform().getOrigin();
-    if (float part = body.joints.empty() ? freePart(body, way) : 1; part < 1) go(length * part);
+    btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.shift, rigid.getAngularVelocity() + body.turningShift,
+                                        length * body.freePart, next);
     body.shift = body.turningShift = btVector3(0, 0, 0);
     Pose pose = of(next) * body.core.inverse();
     if (!isFinite(pose.position) || !isFinite(pose.rotation)) {
@@ -279,34 +280,40 @@ void Physics::Inside::move(BodyState& body, float length) {
 }
 
 // A body that would fly through something thin stops at it; the next step sees them touch and lets it bounce.
-float Physics::Inside::freePart(BodyState& body, const btVector3& way) {
-    btScalar length = way.length();
+float Physics::Inside::freePart(BodyState& body, float length) {
+    struct Seek final : btBroadphaseAabbCallback {
+        Seek(Inside& physics, ColliderState& self, const btVector3& way, float length)
+            : physics(physics), self(self), core(self.innerRadius * 0.8f), from(self.object.getWorldTransform()), way(way), length(length) {}
+        bool process(const btBroadphaseProxy* proxy) override {
+            ColliderState& other = stateOf(proxy);
+            if (other.trigger || !physics.collide(self, other)) return true;
+            btVector3 normal, point, towards = way;
+            if (other.body && other.body->isAwake()) {
+                if (!self.body->joints.empty() && other.body->isDynamic()) return true; // joints and contacts settle that
+                towards -= other.body->rigid.getLinearVelocity() * length;
+            }
+            // What it lies deep in already is for the solver to undo.
+            if (float found = sweepMeets(core, from, towards, other, normal, point); found > 0.01f) part = std::min(part, found);
+            return true;
+        }
+        Inside& physics;
+        ColliderState& self;
+        btSphereShape core;
+        btTransform from;
+        btVector3 way;
+        float length, part = 1;
+    };
+    btVector3 way = (body.rigid.getLinearVelocity() + body.shift) * length;
+    btScalar far = way.length();
     float part = 1;
     for (ColliderState* c : body.colliders) {
-        if (c->trigger || !c->shape || length < c->innerRadius) continue;
-        btSphereShape core(c->innerRadius * 0.5f);
-        btTransform from = c->object.getWorldTransform();
-        btVector3 size(core.getRadius(), core.getRadius(), core.getRadius()), low = from.getOrigin(), high = low + way, end = high;
+        if (c->trigger || !c->shape || far < c->innerRadius) continue;
+        Seek seek(*this, *c, way, length);
+        btVector3 size(seek.core.getRadius(), seek.core.getRadius(), seek.core.getRadius()), low = seek.from.getOrigin(), high = low + way, end = high;
         high.setMax(low);
         low.setMin(end);
-        struct Seek : btBroadphaseAabbCallback {
-            bool process(const btBroadphaseProxy* proxy) override {
-                ColliderState& other = stateOf(proxy);
-                if (other.trigger || !physics.collide(self, other)) return true;
-                btVector3 normal, point;
-                part = std::min(part, sweepMeets(core, from, way, other, normal, point));
-                return true;
-            }
-            Seek(Inside& physics, ColliderState& self, btSphereShape& core, const btTransform& from, const btVector3& way, float& part)
-                : physics(physics), self(self), core(core), from(from), way(way), part(part) {}
-            Inside& physics;
-            ColliderState& self;
-            btSphereShape& core;
-            const btTransform& from;
-            const btVector3& way;
-            float& part;
-        } seek(*this, *c, core, from, way, part);
         broadphase.aabbTest(low - size, high + size, seek);
+        part = std::min(part, seek.part);
     }
     return part;
 }
