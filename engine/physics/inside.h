@@ -31,7 +31,7 @@ inline Quaternion of(const btQuaternion& q) { return {q.w(), q.x(), q.y(), q.z()
 inline Pose of(const btTransform& t) { return {of(t.getOrigin()), of(t.getRotation())}; }
 Pose blend(const Pose& from, const Pose& to, float t);
 
-constexpr float thinMargin = 0.0005f; // metres; hulls and triangles are so much thicker than drawn
+constexpr float thinMargin = 0.0005f; // metres; so much the library rounds the corners of boxes and hulls
 
 struct ColliderState {
     enum class Kind : uint8_t { None, Box, Sphere, Capsule, Hull, Mesh };
@@ -76,6 +76,7 @@ struct BodyState {
     void limitTurning();
     void steady(float length);
     void wake();
+    bool hasWrittenWay() const { return body.isKinematic() && !guided && !carrier; } // those below it have it too
     bool isCarriedBy(const BodyState* other) const; // while kinematic
     void follow(); // a kinematic body goes where the bodies above it took its object
 

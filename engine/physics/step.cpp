@@ -92,7 +92,9 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
     Pose from = body.start;
     // Too far for a motion: it was put there.
     if (!asked && (distance(from.position, to.position) > 0.5f || angle(from.rotation, to.rotation) > 90)) from = to;
-    bool moves = !(from.position == to.position && from.rotation == to.rotation);
+    // What a body carries moves on with it during this step, and so does what hangs on it.
+    BodyState* carrier = !asked && body.carrier && body.carrier->isAwake() && !body.carrier->hasWrittenWay() ? body.carrier : nullptr;
+    bool moves = carrier || !(from.position == to.position && from.rotation == to.rotation);
     if (!moves && !body.moving) {
         body.start = body.before = to;
         if (!(body.now.position == to.position && body.now.rotation == to.rotation)) body.place(to);
@@ -107,6 +109,11 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
         turning = bt(axis * (deltaAngle(0, degrees) * toRadians / length));
         body.rigid.setWorldTransform(bt(from * body.core));
         body.placeColliders(from, true);
+    }
+    if (carrier) {
+        const btRigidBody& under = carrier->rigid;
+        linear += under.getVelocityInLocalPoint(body.rigid.getWorldTransform().getOrigin() - under.getWorldTransform().getOrigin());
+        turning += under.getAngularVelocity();
     }
     body.rigid.setLinearVelocity(linear);
     body.rigid.setAngularVelocity(turning);
@@ -158,7 +165,6 @@ void Physics::Inside::findContacts() {
             pair.m_algorithm = dispatcher.findAlgorithm(&one, &other, nullptr, BT_CONTACT_POINT_ALGORITHMS);
         }
         btManifoldResult result(&one, &other);
-        result.m_closestPointDistanceThreshold = 0.02f; // metres; so far ahead it looks for triangles
         if (pair.m_algorithm) pair.m_algorithm->processCollision(&one, &other, dispatchInfo, &result);
     }
 }
