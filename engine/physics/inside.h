@@ -196,6 +196,7 @@ struct Physics::Inside {
     std::unordered_map<const SceneObject*, Placed> placed;
     std::vector<SceneObject*> moved;
     std::vector<BodyState*> bodies; // parents first
+    std::vector<BodyState*> stirring; // in this step
     std::vector<Joint::State*> joints;
     std::vector<std::unique_ptr<Touch>> touches;
     struct Handed {

@@ -31,7 +31,11 @@ void Physics::Inside::step(float length) {
 
     if (isFinite(physics.gravity)) gravity = physics.gravity;
     else logError("gravity is made of numbers; it stays as it was"), physics.gravity = gravity;
-    for (Joint::State* joint : joints) joint->takeSettings();
+    for (Joint::State* joint : joints) {
+        joint->takeSettings();
+        BodyState *a = joint->listedAt[0], *b = joint->listedAt[1];
+        if (a && b && a->isDynamic() && b->isDynamic() && a->asleep != b->asleep) a->wake(), b->wake(); // they rest together
+    }
     for (BodyState* body : bodies) {
         if (body->massChanged) body->updateMass();
         if (body->body.isKinematic()) {
@@ -60,15 +64,18 @@ void Physics::Inside::step(float length) {
     broadphase.calculateOverlappingPairs(&dispatcher);
     findContacts();
     handToBodies(length);
+    stirring.clear(); // the others sleep, and cost nothing from here on
+    for (BodyState* body : bodies)
+        if (!body->asleep || body->depth > 0 || body->body.isKinematic()) stirring.push_back(body);
     solve(length);
     takeBack();
-    for (BodyState* body : bodies) body->freePart = body->isDynamic() && !body->asleep ? freePart(*body, length) : 1;
-    for (BodyState* body : bodies) {
+    for (BodyState* body : stirring) body->freePart = body->isDynamic() && !body->asleep ? freePart(*body, length) : 1;
+    for (BodyState* body : stirring) {
         if (body->isAwake()) move(*body, length);
         if (body->isDynamic()) body->rigid.clearForces();
     }
     rest(length);
-    for (BodyState* body : bodies) { // transforms take the poses, parents first
+    for (BodyState* body : stirring) { // transforms take the poses, parents first
         body->isShown = false;
         if (body->isDynamic() ? !body->asleep || body->depth > 0 : body->guided) show(*body, body->now);
         else if (body->depth > 0 && !body->isDynamic()) body->follow();
@@ -244,7 +251,7 @@ void Physics::Inside::takeBack() {
 void Physics::Inside::solve(float length) {
     active.clear();
     int index = 0;
-    for (BodyState* body : bodies) {
+    for (BodyState* body : stirring) {
         body->rigid.setCompanionId(-1);
         body->rigid.setWorldArrayIndex(index++);
         if (body->isDynamic() && !body->asleep) active.push_back(&body->rigid);
@@ -327,17 +334,17 @@ float Physics::Inside::freePart(BodyState& body, float length) {
 // --- sleep
 
 void Physics::Inside::rest(float length) {
-    islands.resize(bodies.size());
+    islands.resize(stirring.size());
     std::iota(islands.begin(), islands.end(), 0);
-    for (size_t i = 0; i < bodies.size(); ++i) bodies[i]->island = int(i);
+    for (size_t i = 0; i < stirring.size(); ++i) stirring[i]->island = int(i);
     auto rootOf = [&](int i) {
         while (islands[size_t(i)] != i) i = islands[size_t(i)] = islands[size_t(islands[size_t(i)])];
         return i;
     };
     auto join = [&](BodyState* a, BodyState* b) {
-        if (a && b && a->isDynamic() && b->isDynamic()) islands[size_t(rootOf(a->island))] = rootOf(b->island);
+        if (a && b && a->isDynamic() && b->isDynamic() && !a->asleep && !b->asleep) islands[size_t(rootOf(a->island))] = rootOf(b->island);
     };
-    for (BodyState* body : bodies) body->rigid.setUserIndex(0);
+    for (BodyState* body : stirring) body->rigid.setUserIndex(0);
     for (Handed& one : handed) {
         join(one.a->body, one.b->body);
         for (ColliderState* c : {one.a, one.b})
@@ -356,13 +363,13 @@ void Physics::Inside::rest(float length) {
     };
     constexpr float patience = 0.5f; // seconds
     std::vector<bool>& restless = restlessIslands;
-    restless.assign(bodies.size(), false);
-    for (BodyState* body : bodies) {
+    restless.assign(stirring.size(), false);
+    for (BodyState* body : stirring) {
         if (!body->isDynamic() || body->asleep) continue;
         body->quietFor = quiet(*body) ? body->quietFor + length : 0;
         if (body->quietFor < patience) restless[size_t(rootOf(body->island))] = true;
     }
-    for (BodyState* body : bodies) {
+    for (BodyState* body : stirring) {
         if (!body->isDynamic() || body->asleep || restless[size_t(rootOf(body->island))]) continue;
         body->asleep = true;
         body->before = body->now;
