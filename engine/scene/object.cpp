@@ -23,6 +23,7 @@ void SceneObject::setTag(std::string tag) {
 void SceneObject::setLayer(int layer) {
     if (layer < 0 || layer > 31) throw Error("a layer is a number from 0 to 31, not {0}", layer);
     theLayer = layer;
+    if (watched) listAsMoved();
 }
 void SceneObject::setLayerOfTree(int layer) {
     visit([&](SceneObject& object) { object.setLayer(layer); });
@@ -262,10 +263,7 @@ void SceneObject::touch(bool written) {
     if (dirty && !(written && watchedBelow)) return;
     dirty = true;
     ++version;
-    if (written && watched && !listedAsMoved) {
-        listedAsMoved = true;
-        theWorld.moved.push_back(this);
-    }
+    if (written && watched) listAsMoved();
     for (SceneObject* c : theChildren) c->touch(written);
 }
 
@@ -335,10 +333,12 @@ void SceneObject::watchPlace(bool watch) {
     if (watched == watch) return;
     watched = watch;
     countWatched(watch ? 1 : -1);
-    if (watch && !listedAsMoved) {
-        listedAsMoved = true;
-        theWorld.moved.push_back(this);
-    }
+    if (watch) listAsMoved();
+}
+void SceneObject::listAsMoved() {
+    if (listedAsMoved) return;
+    listedAsMoved = true;
+    theWorld.moved.push_back(this);
 }
 
 }

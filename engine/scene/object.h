@@ -123,7 +123,7 @@ public:
     Vector3 vectorToLocal(const Vector3& vector) const { return transformDirection(inverseMatrix(), vector); }
     uint32_t placeVersion() const { return version; } // changes whenever its world place may have changed
 
-    // For the physics room: written places of watched objects are listed in `World::takeMoved`.
+    // For the physics room: written places and layers of watched objects are listed in `World::takeMoved`.
     void watchPlace(bool watch);
 
 private:
@@ -144,6 +144,7 @@ private:
     void updateActive();
     void wake(Component& component);
     void touch(bool written);
+    void listAsMoved();
     void place(const Vector3& position, const Quaternion& rotation, bool written);
     void countWatched(int change);
     void forgetChild(SceneObject& child);

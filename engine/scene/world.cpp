@@ -114,6 +114,7 @@ void World::frame(float passed) {
 
 void World::step() {
     clock.inStep = true;
+    runStage(Stage::StepBegin);
     steps.run<&Component::onStep>("a physics-step callback");
     runStage(Stage::StepStart);
     runStage(Stage::Simulate);

@@ -24,6 +24,7 @@ struct Clock {
 // The places in a frame where the upper rooms do their part, in this order. What a component does stands between.
 enum class Stage {
     Input,      // devices are read
+    StepBegin,  // objects stand where the simulation has their bodies; then come the step callbacks
     StepStart,  // bodies take the transforms that were written
     Simulate,   // one physics step, poses, contact reports
     StepsDone,  // bodies are shown between their last two steps
@@ -100,9 +101,10 @@ public:
     std::string activeScene;
     size_t objectCount() const { return count; }
 
-    // Watched objects whose place was written since the last call; some may have been destroyed meanwhile.
+    // Watched objects whose place or layer was written since the last call; some may have been destroyed meanwhile.
     void takeMoved(std::vector<SceneObject*>& into);
     bool hasMoved() const { return !moved.empty(); }
+    uint64_t componentsSoFar() const { return lastSerial; } // grows with each that is added
 
     // --- the end
     int addQuitQuery(std::function<bool()> query); // each may refuse; returns a number to take it off by

@@ -1,0 +1,340 @@
+#include "engine/physics/inside.h"
+
+#include <algorithm>
+#include <cmath>
+
+using namespace engine;
+
+DESCRIBE_ENUM(engine::CollisionMode, Discrete, Continuous, ContinuousDynamic, ContinuousSpeculative);
+DESCRIBE_ENUM(engine::Interpolation, None, Interpolate, Extrapolate);
+DESCRIBE_ENUM(engine::ForceMode, Force, Impulse, VelocityChange, Acceleration);
+DESCRIBE_ENUM(engine::Freeze, None, PositionX, PositionY, PositionZ, Position, RotationX, RotationY, RotationZ, Rotation, All);
+
+DESCRIBE(engine::Body, engine::Component) {
+    property<&Self::mass, &Self::setMass>("mass").isStored = true;
+    property<&Self::isKinematic, &Self::setKinematic>("isKinematic").isStored = true;
+    property<&Self::usesGravity, &Self::setUsesGravity>("usesGravity").isStored = true;
+    property<&Self::damping, &Self::setDamping>("damping").isStored = true;
+    property<&Self::angularDamping, &Self::setAngularDamping>("angularDamping").isStored = true;
+    property<&Self::maxAngularVelocity, &Self::setMaxAngularVelocity>("maxAngularVelocity").isStored = true;
+    property<&Self::constraints, &Self::setConstraints>("constraints").isStored = true;
+    property<&Self::collisionMode, &Self::setCollisionMode>("collisionMode").isStored = true;
+    property<&Self::interpolation, &Self::setInterpolation>("interpolation").isStored = true;
+    property<&Self::velocity, &Self::setVelocity>("velocity");
+    property<&Self::angularVelocity, &Self::setAngularVelocity>("angularVelocity");
+    property<&Self::centerOfMass, &Self::setCenterOfMass>("centerOfMass");
+    property<&Self::worldCenterOfMass>("worldCenterOfMass");
+    property<&Self::isSleeping>("isSleeping");
+    method<&Self::velocityAt>("VelocityAt");
+    method<&Self::resetCenterOfMass>("ResetCenterOfMass");
+    method<&Self::addForce>("AddForce").defaults(ForceMode::Force);
+    method<&Self::addRelativeForce>("AddRelativeForce").defaults(ForceMode::Force);
+    method<&Self::addForceAt>("AddForceAt").defaults(ForceMode::Force);
+    method<&Self::addTorque>("AddTorque").defaults(ForceMode::Force);
+    method<&Self::addRelativeTorque>("AddRelativeTorque").defaults(ForceMode::Force);
+    method<&Self::addExplosionForce>("AddExplosionForce").defaults(0.0f, ForceMode::Force);
+    method<&Self::moveTo>("MoveTo");
+    method<&Self::turnTo>("TurnTo");
+    method<&Self::wake>("Wake");
+    method<&Self::sleep>("Sleep");
+}
+
+namespace engine {
+
+static btRigidBody::btRigidBodyConstructionInfo withoutShape() { return {1, nullptr, nullptr, btVector3(1, 1, 1)}; }
+
+BodyState::BodyState(Body& body) : body(body), rigid(withoutShape()) { rigid.setUserPointer(this); }
+
+void BodyState::place(const Pose& pose) {
+    now = pose;
+    rigid.setWorldTransform(bt(pose * core));
+    rigid.updateInertiaTensor();
+    placeColliders(pose);
+}
+void BodyState::placeColliders(const Pose& pose, bool alsoFrom) {
+    if (!physics) return;
+    for (ColliderState* c : colliders) physics->place(*c, pose * c->local, alsoFrom);
+}
+bool BodyState::isCarriedBy(const BodyState* other) const {
+    if (!body.isKinematic()) return false;
+    for (const BodyState* above = carrier; above; above = above->carrier)
+        if (above == other) return true;
+    return false;
+}
+void BodyState::follow() {
+    Pose pose = body.object().pose();
+    if (pose.position == now.position && pose.rotation == now.rotation) return;
+    target = before = start = pose;
+    place(pose);
+}
+void BodyState::wake() {
+    quietFor = 0;
+    if (!std::exchange(asleep, false)) return;
+    for (Joint::State* joint : joints)
+        for (BodyState* other : joint->listedAt)
+            if (other) other->wake();
+}
+void BodyState::applyConstraints() {
+    auto free = [&](int bit) { return int(body.constraints()) & bit ? 0.0f : 1.0f; };
+    rigid.setAngularFactor(btVector3(free(16), free(32), free(64)));
+    rigid.setLinearFactor(btVector3(free(2), free(4), free(8))); // also of its inverse mass
+}
+// A short link under a heavy pull would swing faster than the steps can follow, and the chain would tear itself apart: it
+// turns as if it were heavier, just so much that it stays calm. Things that are not pulled so hard feel nothing of it.
+void BodyState::steady(float length) {
+    float stiffness = 0; // newton metres a radian
+    for (Joint::State* joint : joints)
+        stiffness += float(joint->force.length()) * joint->arms[joint->listedAt[0] == this ? 0 : 1];
+    btVector3 least = btVector3(1, 1, 1) * (stiffness * length * length / 2);
+    least.setMax(inertia);
+    rigid.setInvInertiaDiagLocal(btVector3(1 / least.x(), 1 / least.y(), 1 / least.z()));
+    rigid.updateInertiaTensor();
+}
+void BodyState::limitTurning() {
+    btVector3 turning = rigid.getAngularVelocity();
+    if (btScalar speed = turning.length(); speed > body.maxAngularVelocity())
+        rigid.setAngularVelocity(turning * (body.maxAngularVelocity() / speed));
+}
+
+// The mass spreads evenly over the colliders that are solid and switched on.
+void BodyState::updateMass() {
+    massChanged = false;
+    float mass = body.mass(), volume = 0;
+    Vector3 center{0};
+    for (ColliderState* c : colliders) {
+        if (c->trigger || !c->shape) continue;
+        float part = std::max(c->volume, 1e-12f);
+        volume += part;
+        center += part * (c->local.position + c->local.rotation * (c->offset + c->massCenter));
+    }
+    if (volume > 0) center /= volume;
+    glm::mat3 inertia(0); // about the mass centre
+    for (ColliderState* c : colliders) {
+        if (c->trigger || !c->shape) continue;
+        glm::mat3 turn = glm::mat3_cast(c->local.rotation);
+        Vector3 away = c->local.position + c->local.rotation * (c->offset + c->massCenter) - center;
+        float part = mass * std::max(c->volume, 1e-12f) / volume;
+        inertia += part * (turn * c->inertia * glm::transpose(turn) + glm::mat3(dot(away, away)) - glm::outerProduct(away, away));
+    }
+    if (volume == 0) inertia = glm::mat3(0.1f * mass); // as a ball of half a metre
+    btMatrix3x3 tensor(inertia[0][0], inertia[1][0], inertia[2][0], inertia[0][1], inertia[1][1], inertia[2][1],
+                       inertia[0][2], inertia[1][2], inertia[2][2]);
+    btMatrix3x3 axes = btMatrix3x3::getIdentity();
+    float aside = std::abs(inertia[0][1]) + std::abs(inertia[0][2]) + std::abs(inertia[1][2]);
+    if (aside > 1e-5f * (inertia[0][0] + inertia[1][1] + inertia[2][2])) tensor.diagonalize(axes, 1e-6f, 30);
+    btVector3 main(tensor[0][0], tensor[1][1], tensor[2][2]);
+    main.setMax(btVector3(1, 1, 1) * std::max(float(main[main.maxAxis()]) * 1e-3f, mass * 1e-8f));
+
+    if (body.ownCenter) center = body.center * body.object().worldScale();
+    btQuaternion turn;
+    axes.getRotation(turn);
+    Vector3 moved = now.rotation * (center - core.position);
+    core = {center, normalized(of(turn))};
+    rigid.setLinearVelocity(rigid.getLinearVelocity() + rigid.getAngularVelocity().cross(bt(moved)));
+    this->inertia = main;
+    bool kinematic = body.isKinematic();
+    rigid.setMassProps(kinematic ? 0 : mass, kinematic ? btVector3(0, 0, 0) : main);
+    rigid.setCollisionFlags(kinematic ? btCollisionObject::CF_KINEMATIC_OBJECT : 0);
+    rigid.setGravity({0, 0, 0});
+    applyConstraints();
+    rigid.setWorldTransform(bt(now * core));
+    rigid.updateInertiaTensor();
+}
+
+// --- the component
+
+Body::Body() : state(std::make_unique<BodyState>(*this)) {}
+Body::~Body() = default;
+
+void Body::onEnable() { world().part<Physics>().inside().add(*state); }
+void Body::onDisable() { state->physics->remove(*state); }
+void Body::onTreeChange() {
+    if (state->physics) state->physics->bodiesSorted = false;
+}
+
+static void check(bool fine, const char* what) {
+    if (!fine) throw Error("{0}", what);
+}
+
+void Body::setMass(float kilograms) {
+    check(isFinite(kilograms) && kilograms > 0, "a mass is a number of kilograms above 0");
+    if (kilograms == theMass) return;
+    theMass = kilograms;
+    state->massChanged = true;
+}
+void Body::setKinematic(bool value) {
+    if (kinematic == value) return;
+    kinematic = value;
+    state->massChanged = true;
+    state->rigid.setLinearVelocity({0, 0, 0});
+    state->rigid.setAngularVelocity({0, 0, 0});
+    state->rigid.clearForces();
+    state->moving = state->movesTo = state->turnsTo = false;
+    state->start = state->target = state->now;
+    state->wake();
+    if (!state->running) return;
+    state->updateMass();
+    auto colliders = state->colliders;
+    for (ColliderState* c : colliders) {
+        if (dynamic_cast<MeshCollider*>(&c->collider)) state->physics->reshape(*c); // a hull or not
+        state->physics->wakeAround(*c);
+    }
+}
+void Body::setUsesGravity(bool uses) {
+    if (gravity == uses) return;
+    gravity = uses;
+    state->wake();
+}
+void Body::setDamping(float value) {
+    check(isFinite(value) && value >= 0, "a damping is a number from 0 on");
+    linearDamping = value;
+}
+void Body::setAngularDamping(float value) {
+    check(isFinite(value) && value >= 0, "a damping is a number from 0 on");
+    theAngularDamping = value;
+}
+void Body::setMaxAngularVelocity(float most) {
+    check(most >= 0, "the greatest angular velocity is a number from 0 on");
+    mostAngular = most;
+}
+void Body::setConstraints(Freeze constraints) {
+    if (frozen == constraints) return;
+    frozen = constraints;
+    state->massChanged = true;
+    state->wake();
+    auto keep = [&](btVector3 v, int first) {
+        for (int i = 0; i < 3; ++i)
+            if (int(frozen) & first << i) v[i] = 0;
+        return v;
+    };
+    state->rigid.setLinearVelocity(keep(state->rigid.getLinearVelocity(), 2));
+    state->rigid.setAngularVelocity(keep(state->rigid.getAngularVelocity(), 16));
+}
+void Body::setCollisionMode(CollisionMode value) { mode = value; }
+void Body::setInterpolation(Interpolation value) { shown = value; }
+
+Vector3 Body::velocity() const { return of(state->rigid.getLinearVelocity()); }
+void Body::setVelocity(const Vector3& velocity) {
+    check(isFinite(velocity), "a velocity is made of numbers");
+    if (kinematic) return;
+    if (velocity != Vector3(0)) state->wake();
+    state->rigid.setLinearVelocity(bt(velocity) * state->rigid.getLinearFactor());
+}
+Vector3 Body::angularVelocity() const { return of(state->rigid.getAngularVelocity()); }
+void Body::setAngularVelocity(const Vector3& velocity) {
+    check(isFinite(velocity), "an angular velocity is made of numbers");
+    if (kinematic) return;
+    if (velocity != Vector3(0)) state->wake();
+    state->rigid.setAngularVelocity(bt(velocity) * state->rigid.getAngularFactor());
+}
+Vector3 Body::velocityAt(const Vector3& point) const {
+    return velocity() + cross(angularVelocity(), point - worldCenterOfMass());
+}
+
+static BodyState& measured(BodyState& state) {
+    if (state.physics) state.physics->takeTransforms();
+    if (state.massChanged) state.updateMass();
+    return state;
+}
+Vector3 Body::centerOfMass() const {
+    Vector3 scale = object().worldScale(), at = measured(*state).core.position;
+    for (int i = 0; i < 3; ++i)
+        if (std::abs(scale[i]) > 1e-9f) at[i] /= scale[i];
+    return at;
+}
+void Body::setCenterOfMass(const Vector3& point) {
+    check(isFinite(point), "a centre of mass is made of numbers");
+    center = point;
+    ownCenter = true;
+    state->massChanged = true;
+    state->wake();
+}
+void Body::resetCenterOfMass() {
+    ownCenter = false;
+    state->massChanged = true;
+    state->wake();
+}
+Vector3 Body::worldCenterOfMass() const {
+    BodyState& known = measured(*state);
+    return (known.now * known.core).position;
+}
+
+// --- pushes
+
+void Body::push(const Vector3& linear, const Vector3& turning, ForceMode mode) {
+    check(isFinite(linear) && isFinite(turning), "a force is made of numbers");
+    if (kinematic || !state->running) return;
+    if (linear == Vector3(0) && turning == Vector3(0)) return;
+    measured(*state);
+    state->wake();
+    btRigidBody& rigid = state->rigid;
+    float share = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration ? theMass : 1;
+    btVector3 force = bt(linear * share), torque = bt(turning);
+    if (share != 1 || mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration) {
+        // The turning part counts without its resistance too.
+        const btMatrix3x3& resistance = rigid.getInvInertiaTensorWorld();
+        if (std::abs(resistance.determinant()) > 0) torque = resistance.inverse() * torque;
+    }
+    if (mode == ForceMode::Force || mode == ForceMode::Acceleration) {
+        rigid.applyCentralForce(force);
+        rigid.applyTorque(torque);
+    } else {
+        rigid.applyCentralImpulse(force);
+        rigid.applyTorqueImpulse(torque);
+    }
+}
+void Body::addForce(const Vector3& force, ForceMode mode) { push(force, Vector3(0), mode); }
+void Body::addRelativeForce(const Vector3& force, ForceMode mode) { push(state->now.rotation * force, Vector3(0), mode); }
+void Body::addTorque(const Vector3& torque, ForceMode mode) { push(Vector3(0), torque, mode); }
+void Body::addRelativeTorque(const Vector3& torque, ForceMode mode) { push(Vector3(0), state->now.rotation * torque, mode); }
+void Body::addForceAt(const Vector3& force, const Vector3& point, ForceMode mode) {
+    check(isFinite(force) && isFinite(point), "a force and its point are made of numbers");
+    // As a push of so many newtons, whatever the mass is.
+    Vector3 real = mode == ForceMode::VelocityChange || mode == ForceMode::Acceleration ? force * theMass : force;
+    ForceMode plain = mode == ForceMode::VelocityChange ? ForceMode::Impulse : mode == ForceMode::Acceleration ? ForceMode::Force : mode;
+    push(real, cross(point - worldCenterOfMass(), real), plain);
+}
+void Body::addExplosionForce(float force, const Vector3& from, float radius, float upwards, ForceMode mode) {
+    check(isFinite(force) && isFinite(from) && isFinite(radius) && isFinite(upwards), "an explosion is made of numbers");
+    Vector3 nearest = worldCenterOfMass();
+    float best = engine::distance(nearest, from);
+    for (ColliderState* c : state->colliders) {
+        if (c->trigger) continue;
+        Vector3 point = closestPoint(*c, from);
+        if (float far = engine::distance(point, from); far < best) best = far, nearest = point;
+    }
+    if (radius > 0 && best > radius) return;
+    Vector3 way = nearest - (from - Vector3(0, upwards, 0));
+    if (isZero(way)) way = worldCenterOfMass() - (from - Vector3(0, upwards, 0));
+    if (isZero(way)) way = engine::up;
+    addForceAt(normalized(way) * force * (radius > 0 ? 1 - best / radius : 1.0f), nearest, mode);
+}
+
+// --- motion on request
+
+void Body::moveTo(const Vector3& position) {
+    check(isFinite(position), "a position is made of numbers");
+    state->target.position = position;
+    state->movesTo = true;
+}
+void Body::turnTo(const Quaternion& rotation) {
+    check(isFinite(rotation), "a rotation is made of numbers");
+    state->target.rotation = normalized(rotation);
+    state->turnsTo = true;
+}
+
+void Body::wake() { state->wake(); }
+void Body::sleep() {
+    if (kinematic) return;
+    state->asleep = true;
+    state->before = state->now;
+    state->rigid.setLinearVelocity({0, 0, 0});
+    state->rigid.setAngularVelocity({0, 0, 0});
+}
+bool Body::isSleeping() const { return !kinematic && state->asleep; }
+Pose Body::simulatedPose() const {
+    if (state->physics) state->physics->takeTransforms();
+    return state->now;
+}
+
+}

@@ -1,0 +1,180 @@
+#include "engine/physics/inside.h"
+
+#include <BulletCollision/CollisionShapes/btCapsuleShape.h>
+
+#include <algorithm>
+#include <cmath>
+
+using namespace engine;
+
+DESCRIBE(engine::CharacterCapsule, engine::Collider) {
+    property<&Self::center, &Self::setCenter>("center").isStored = true;
+    property<&Self::radius, &Self::setRadius>("radius").isStored = true;
+    property<&Self::height, &Self::setHeight>("height").isStored = true;
+    property<&Self::isGrounded>("isGrounded");
+    property<&Self::velocity>("velocity");
+    field<&Self::skinWidth>("skinWidth");
+    field<&Self::stepOffset>("stepOffset");
+    field<&Self::slopeLimit>("slopeLimit");
+    method<&Self::move>("Move");
+}
+
+namespace engine {
+
+static void checkFinite(bool fine) {
+    if (!fine) throw Error("a person's measures and motions are numbers");
+}
+void CharacterCapsule::setCenter(const Vector3& center) {
+    checkFinite(isFinite(center));
+    if (std::exchange(theCenter, center) != center) changeShape();
+}
+void CharacterCapsule::setRadius(float radius) {
+    checkFinite(isFinite(radius));
+    if (std::exchange(theRadius, radius) != radius) changeShape();
+}
+void CharacterCapsule::setHeight(float height) {
+    checkFinite(isFinite(height));
+    if (std::exchange(theHeight, height) != height) changeShape();
+}
+
+// One move of the capsule: it goes until something is in the way, and on along that.
+struct Walk {
+    Physics::Inside& physics;
+    ColliderState& self;
+    const btConvexShape& shape;
+    btTransform place;
+    float skin, stepOffset, tall; // metres
+    float steepest;               // the least upward part of a normal that one can stand on
+    int touched = 0;
+
+    struct Block {
+        float part = 1;
+        Vector3 normal{0}, point{0};
+        ColliderState* collider = nullptr;
+        explicit operator bool() const { return part < 1; }
+    };
+    Block look(const Vector3& way) {
+        Block block;
+        btVector3 low, high, lowEnd, highEnd, step = bt(way);
+        shape.getAabb(place, low, high);
+        lowEnd = low + step;
+        highEnd = high + step;
+        low.setMin(lowEnd);
+        high.setMax(highEnd);
+        struct Seek final : btBroadphaseAabbCallback {
+            Seek(Walk& walk, const btVector3& step, Block& block) : walk(walk), step(step), block(block) {}
+            bool process(const btBroadphaseProxy* proxy) override {
+                ColliderState& other = stateOf(proxy);
+                if (&other == &walk.self || other.trigger || !walk.physics.collide(walk.self, other)) return true;
+                btVector3 normal, point;
+                float part = sweepMeets(walk.shape, walk.place, step, other, normal, point);
+                if (part < block.part) block = {part, of(normal), of(point), &other};
+                return true;
+            }
+            Walk& walk;
+            const btVector3& step;
+            Block& block;
+        } seek(*this, step, block);
+        physics.broadphase.aabbTest(low, high, seek);
+        return block;
+    }
+    // Goes as far as it can, a skin's width off what is there.
+    Block go(const Vector3& way) {
+        float far = length(way);
+        if (far < 1e-7f) return {};
+        // Looks a little further, so that it never comes nearer than its skin.
+        Block block = look(way * ((far + skin) / far));
+        float free = block ? std::clamp(block.part * (far + skin) - skin, 0.0f, far) : far;
+        place.setOrigin(place.getOrigin() + bt(way * (free / far)));
+        block.part = block ? free / far : 1;
+        if (block.part >= 1) return {};
+        touched |= isWalkable(block) ? CharacterCapsule::Below : block.normal.y < -0.3f ? CharacterCapsule::Above : CharacterCapsule::Sides;
+        return block;
+    }
+    float feet() const { return float(place.getOrigin().y()) - tall / 2; }
+    // Gentle enough to stand on. On the edge of a step it is the step's top that counts.
+    bool isWalkable(const Block& block) const {
+        if (block.normal.y >= steepest) return true;
+        if (block.normal.y <= 0 || block.point.y > feet() + stepOffset + skin) return false;
+        Vector3 top, inwards = normalized(Vector3(-block.normal.x, 0, -block.normal.z));
+        float far = rayMeets(*block.collider, block.point + inwards * 0.005f + up * 0.05f, -up, 0.06f, top);
+        return far >= 0 && top.y >= steepest;
+    }
+
+    // Along the ground and the walls; what is too steep counts as a wall.
+    void slide(Vector3 way) {
+        Vector3 walls[4];
+        int count = 0;
+        for (int i = 0; i < 4 && length(way) > 1e-6f; ++i) {
+            Block block = go(way);
+            if (!block) return;
+            Vector3 normal = block.normal;
+            bool walkable = isWalkable(block);
+            if (normal.y > 0 && !walkable) normal = normalized(Vector3(normal.x, 0, normal.z));
+            way *= 1 - block.part;
+            if (walkable && way.y >= 0) way.y = -(normal.x * way.x + normal.z * way.z) / normal.y; // keeps its pace over the ground
+            else way = projectOnPlane(way, normal);
+            walls[count++] = normal;
+            for (int k = 0; k + 1 < count; ++k)
+                if (dot(way, walls[k]) < 0) { // a corner: only along both
+                    Vector3 edge = normalized(cross(walls[k], normal));
+                    way = edge * dot(way, edge);
+                }
+        }
+    }
+};
+
+int CharacterCapsule::move(const Vector3& motion) {
+    checkFinite(isFinite(motion));
+    Physics::Inside& physics = world().part<Physics>().inside();
+    physics.takeTransforms();
+    ColliderState& self = *state;
+    touched = 0;
+    Vector3 start = object().position();
+    if (!self.on || !self.shape) {
+        object().setPosition(start + motion);
+        return 0;
+    }
+    Walk walk{physics, self, self.convex(), self.object.getWorldTransform(), std::max(skinWidth, 0.0005f), std::max(stepOffset, 0.0f), 2 * self.outerRadius,
+              std::cos(std::clamp(slopeLimit, 0.0f, 89.0f) * toRadians) - 0.001f};
+    btVector3 first = walk.place.getOrigin();
+
+    Vector3 level(motion.x, 0, motion.z);
+    if (motion.y > 0) walk.slide({0, motion.y, 0});
+    if (!isZero(level)) {
+        btTransform before = walk.place;
+        int touchedBefore = walk.touched;
+        walk.slide(level);
+        btTransform plain = walk.place;
+        // In front of a step it tries from a step's height, and keeps that where it lands higher up and gets further.
+        if (walk.touched & Sides && stepOffset > 0) {
+            int touchedPlain = walk.touched;
+            auto advance = [&](const btTransform& place) { return (place.getOrigin() - before.getOrigin()).dot(bt(level)); };
+            walk.place = before;
+            walk.touched = touchedBefore;
+            walk.go({0, stepOffset, 0});
+            float risen = float(walk.place.getOrigin().y() - before.getOrigin().y());
+            walk.slide(level);
+            float highest = walk.feet() - risen + stepOffset + 0.002f;
+            Walk::Block ground = walk.go({0, -risen - walk.skin, 0});
+            if (!ground || ground.point.y > highest || !walk.isWalkable(ground) || advance(walk.place) <= advance(plain) + 1e-5f) {
+                walk.place = plain;
+                walk.touched = touchedPlain;
+            }
+        }
+    }
+    if (motion.y < 0) {
+        Walk::Block ground = walk.go({0, motion.y, 0});
+        if (ground && !walk.isWalkable(ground)) // too steep: it slips down
+            walk.slide(projectOnPlane(Vector3(0, motion.y * (1 - ground.part), 0), ground.normal));
+    }
+
+    Vector3 gone = of(walk.place.getOrigin() - first);
+    touched = walk.touched;
+    float length = world().clock.delta();
+    lastVelocity = length > 0 ? gone / length : Vector3(0);
+    object().setPosition(start + gone);
+    return touched;
+}
+
+}

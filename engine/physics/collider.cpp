@@ -1,0 +1,161 @@
+#include "engine/physics/inside.h"
+
+using namespace engine;
+
+DESCRIBE_ENUM(engine::PhysicsMaterial::Combine, Average, Minimum, Multiply, Maximum);
+DESCRIBE(engine::PhysicsMaterial, engine::Asset) {
+    field<&Self::friction>("friction");
+    field<&Self::staticFriction>("staticFriction");
+    field<&Self::bounciness>("bounciness");
+    field<&Self::frictionCombine>("frictionCombine");
+    field<&Self::bounceCombine>("bounceCombine");
+}
+
+static void ignore(Collider& own, Collider& other, bool ignore) { own.ignore(other, ignore); }
+
+DESCRIBE(engine::Collider, engine::Component) {
+    property<&Self::isTrigger, &Self::setTrigger>("isTrigger").isStored = true;
+    property<&Self::material, &Self::setMaterial>("material").isStored = true;
+    property<&Self::body>("body");
+    method<&Self::closestPoint>("ClosestPoint");
+    extension<ignore>("Ignore").defaults(true);
+    method<&Self::ignores>("Ignores");
+}
+DESCRIBE(engine::BoxCollider, engine::Collider) {
+    property<&Self::center, &Self::setCenter>("center").isStored = true;
+    property<&Self::size, &Self::setSize>("size").isStored = true;
+}
+DESCRIBE(engine::SphereCollider, engine::Collider) {
+    property<&Self::center, &Self::setCenter>("center").isStored = true;
+    property<&Self::radius, &Self::setRadius>("radius").isStored = true;
+}
+DESCRIBE(engine::CapsuleCollider, engine::Collider) {
+    property<&Self::center, &Self::setCenter>("center").isStored = true;
+    property<&Self::radius, &Self::setRadius>("radius").isStored = true;
+    property<&Self::height, &Self::setHeight>("height").isStored = true;
+    property<&Self::direction, &Self::setDirection>("direction").isStored = true;
+}
+DESCRIBE(engine::MeshCollider, engine::Collider) {
+    property<&Self::isConvex, &Self::setConvex>("convex").isStored = true;
+    property<&Self::mesh, &Self::setMesh>("mesh").isStored = true;
+}
+
+namespace engine {
+
+ColliderState::ColliderState(Collider& collider) : collider(collider) {
+    static uint32_t last = 0; // outlives worlds
+    id = ++last;
+    object.setUserPointer(this);
+}
+ColliderState::~ColliderState() = default;
+
+Collider::Collider() : state(std::make_unique<ColliderState>(*this)) {}
+Collider::~Collider() = default;
+
+void Collider::onCreate() { state->capsule = dynamic_cast<CharacterCapsule*>(this); }
+void Collider::onEnable() { world().part<Physics>().inside().add(*state); }
+void Collider::onDisable() { world().part<Physics>().inside().remove(*state, false); }
+void Collider::onDestroy() { world().part<Physics>().inside().remove(*state, true); }
+void Collider::onTreeChange() {
+    if (isActive()) world().part<Physics>().inside().attach(*state);
+}
+void Collider::changeShape() {
+    if (state->on) world().part<Physics>().inside().reshape(*state);
+}
+
+void Collider::setTrigger(bool value) {
+    if (trigger == value) return;
+    trigger = value;
+    if (!state->on) {
+        state->trigger = value;
+        return;
+    }
+    auto& physics = world().part<Physics>().inside();
+    physics.endTouches(*state);
+    physics.wakeAround(*state);
+    state->trigger = value;
+    physics.triggerCount += value ? 1 : -1;
+    if (dynamic_cast<MeshCollider*>(this)) physics.reshape(*state);
+    physics.remake(*state);
+    physics.wakeAround(*state);
+    if (state->body) state->body->massChanged = true;
+}
+void Collider::setMaterial(const Keep<PhysicsMaterial>& material) {
+    theMaterial = material;
+    PhysicsMaterial usual;
+    const PhysicsMaterial& m = material ? *material : usual;
+    auto sound = [](float value, float fallback) { return isFinite(value) && value >= 0 ? value : fallback; };
+    state->friction = sound(m.friction, usual.friction);
+    state->staticFriction = sound(m.staticFriction, usual.staticFriction);
+    state->bounciness = clamp01(sound(m.bounciness, 0));
+    state->frictionCombine = m.frictionCombine;
+    state->bounceCombine = m.bounceCombine;
+}
+
+Body* Collider::body() const {
+    if (state->on) return state->body ? &state->body->body : nullptr;
+    return object().inParents<Body>();
+}
+Bounds Collider::bounds() const {
+    if (!state->on || !state->shape) return {object().position(), Vector3(0)};
+    world().part<Physics>().takeTransforms();
+    btVector3 low, high;
+    state->shape->getAabb(state->object.getWorldTransform(), low, high);
+    return Bounds::between(of(low), of(high));
+}
+Vector3 Collider::closestPoint(const Vector3& point) const {
+    if (!isFinite(point)) throw Error("a point is made of numbers");
+    if (!state->on || !state->shape) return object().position();
+    world().part<Physics>().takeTransforms();
+    return engine::closestPoint(*state, point);
+}
+
+void Collider::ignore(Collider& other, bool ignore) {
+    if (&other == this) return;
+    auto& physics = world().part<Physics>().inside();
+    uint64_t pair = Physics::Inside::key(state->id, other.state->id);
+    if (ignore ? !physics.ignored.insert(pair).second : !physics.ignored.erase(pair)) return;
+    if (ignore) state->ignoresSome = other.state->ignoresSome = true;
+    for (Collider* c : {this, &other})
+        if (BodyState* body = c->state->body) body->wake();
+}
+bool Collider::ignores(const Collider& other) const {
+    return world().part<Physics>().inside().ignored.contains(Physics::Inside::key(state->id, other.state->id));
+}
+
+// --- the forms
+
+static void set(Vector3& value, const Vector3& wanted) {
+    if (!isFinite(wanted)) throw Error("a collider's measures are numbers");
+    value = wanted;
+}
+static void set(float& value, float wanted) {
+    if (!isFinite(wanted)) throw Error("a collider's measures are numbers");
+    value = wanted;
+}
+template <class T> static bool changes(T& value, const T& wanted) {
+    if (value == wanted) return false;
+    set(value, wanted);
+    return true;
+}
+
+void BoxCollider::setCenter(const Vector3& center) { if (changes(theCenter, center)) changeShape(); }
+void BoxCollider::setSize(const Vector3& size) { if (changes(theSize, size)) changeShape(); }
+void SphereCollider::setCenter(const Vector3& center) { if (changes(theCenter, center)) changeShape(); }
+void SphereCollider::setRadius(float radius) { if (changes(theRadius, radius)) changeShape(); }
+void CapsuleCollider::setCenter(const Vector3& center) { if (changes(theCenter, center)) changeShape(); }
+void CapsuleCollider::setRadius(float radius) { if (changes(theRadius, radius)) changeShape(); }
+void CapsuleCollider::setHeight(float height) { if (changes(theHeight, height)) changeShape(); }
+void CapsuleCollider::setDirection(int direction) {
+    if (direction < 0 || direction > 2) throw Error("a capsule lies along 0, 1 or 2, not {0}", direction);
+    if (std::exchange(axis, direction) != direction) changeShape();
+}
+void MeshCollider::setMesh(const Keep<Surface>& mesh) {
+    theMesh = mesh;
+    changeShape();
+}
+void MeshCollider::setConvex(bool value) {
+    if (std::exchange(convex, value) != value) changeShape();
+}
+
+}

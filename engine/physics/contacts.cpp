@@ -1,0 +1,152 @@
+#include "engine/physics/inside.h"
+
+#include <algorithm>
+
+namespace engine {
+
+static constexpr Callbacks heard[] = {Callbacks::Contact, Callbacks::ContactStay, Callbacks::Trigger, Callbacks::TriggerStay};
+
+// Which reports somebody on the collider's object, or on its body's, wants.
+uint32_t Physics::Inside::hearing(ColliderState& c) {
+    if (c.hearingAsOf == world.componentsSoFar()) return c.hearing;
+    c.hearingAsOf = world.componentsSoFar();
+    c.hearing = 0;
+    auto listen = [&](SceneObject& object) {
+        for (Component* component : object.components())
+            for (Callbacks callback : heard)
+                if (component->overrides(callback)) c.hearing |= uint32_t(callback);
+    };
+    listen(c.collider.object());
+    if (c.body && &c.body->body.object() != &c.collider.object()) listen(c.body->body.object());
+    return c.hearing;
+}
+
+Touch& Physics::Inside::touchOf(btBroadphasePair& pair) {
+    if (!pair.m_internalInfo1) {
+        auto touch = std::make_unique<Touch>();
+        touch->stateA = &stateOf(pair.m_pProxy0);
+        touch->stateB = &stateOf(pair.m_pProxy1);
+        touch->a = touch->stateA->collider;
+        touch->b = touch->stateB->collider;
+        touch->isTrigger = touch->stateA->trigger || touch->stateB->trigger;
+        pair.m_internalInfo1 = touch.get();
+        touches.push_back(std::move(touch));
+    }
+    return *static_cast<Touch*>(pair.m_internalInfo1);
+}
+
+void Physics::Inside::noteImpulses() {
+    for (Handed& one : handed) {
+        if (!one.touch) continue;
+        Touch& touch = *one.touch;
+        bool same = touch.stateA == one.a;
+        for (int p = 0; p < one.manifold->getNumContacts(); ++p) {
+            const btManifoldPoint& point = one.manifold->getContactPoint(p);
+            // Near is not touching, but a body that was stopped on its way in has touched.
+            if (point.getDistance() > 0.001f && point.m_appliedImpulse <= 0) continue;
+            Vector3 normal = of(point.m_normalWorldOnB) * (same ? 1.0f : -1.0f);
+            touch.impulse += normal * point.m_appliedImpulse;
+            touch.points.push_back({of(point.getPositionWorldOnB()), normal, point.getDistance(), point.m_appliedImpulse,
+                                    touch.a, touch.b});
+        }
+        touch.touches = !touch.points.empty();
+    }
+}
+
+bool Physics::Inside::overlap(const ColliderState& a, const ColliderState& b) const {
+    if (a.kind == ColliderState::Kind::None || b.kind == ColliderState::Kind::None) return false;
+    if (a.kind == ColliderState::Kind::Mesh) return b.kind != ColliderState::Kind::Mesh && overlap(b, a);
+    bool round = b.kind == ColliderState::Kind::Sphere && a.kind != ColliderState::Kind::Sphere;
+    const ColliderState &one = round ? b : a, &other = round ? a : b;
+    return engine::touches(one.convex(), one.object.getWorldTransform(), other);
+}
+
+void Physics::Inside::testTriggers() {
+    if (!triggerCount) return;
+    constexpr uint32_t triggers = uint32_t(Callbacks::Trigger) | uint32_t(Callbacks::TriggerStay);
+    auto& list = pairs.getOverlappingPairArray();
+    for (int i = 0; i < list.size(); ++i) {
+        ColliderState &a = stateOf(list[i].m_pProxy0), &b = stateOf(list[i].m_pProxy1);
+        if ((!a.trigger && !b.trigger) || !((hearing(a) | hearing(b)) & triggers)) continue;
+        bool isNew = !list[i].m_internalInfo1;
+        Touch& touch = touchOf(list[i]);
+        touch.seenIn = stepCount;
+        if (!collide(a, b)) touch.touches = false;
+        else if (isNew || !touch.touches || a.movedIn + 1 >= stepCount || b.movedIn + 1 >= stepCount) touch.touches = overlap(a, b);
+    }
+}
+
+void Physics::Inside::report() {
+    for (size_t i = 0; i < touches.size(); ++i) {
+        Touch& touch = *touches[i];
+        if (touch.apart) touch.touches = false;
+        else if (touch.seenIn != stepCount) {
+            // Both sleep, and lie as they lay; else their forms parted.
+            auto rests = [](const ColliderState& c) { return !c.body || !c.body->isAwake(); };
+            if (!touch.a || !touch.b || !rests(*touch.stateA) || !rests(*touch.stateB) || !collide(*touch.stateA, *touch.stateB))
+                touch.touches = false;
+        }
+        bool began = touch.touches && !touch.told, ended = !touch.touches && touch.told;
+        touch.told = touch.touches;
+        if (began) tell(touch, touch.isTrigger ? Callbacks::Trigger : Callbacks::Contact);
+        else if (ended) tell(touch, touch.isTrigger ? Callbacks::Trigger : Callbacks::Contact, true);
+        else if (touch.touches) tell(touch, touch.isTrigger ? Callbacks::TriggerStay : Callbacks::ContactStay);
+    }
+    std::erase_if(touches, [](auto& touch) { return touch->apart && !touch->told; });
+}
+
+// Both sides hear of it: the components on the collider's object, and those on its body's.
+void Physics::Inside::tell(Touch& touch, Callbacks what, bool end) {
+    if (world.isQuitting()) return;
+    for (bool first : {true, false}) {
+        Collider *own = first ? touch.a.get() : touch.b.get(), *other = first ? touch.b.get() : touch.a.get();
+        if (!own || !other) return;
+        if (!(hearing(first ? *touch.stateA : *touch.stateB) & uint32_t(what))) continue;
+        Contact contact;
+        if (!touch.isTrigger) {
+            contact.ownCollider = own;
+            contact.collider = other;
+            contact.body = other->body();
+            contact.object = contact.body ? contact.body->object() : other->object();
+            contact.impulse = first ? touch.impulse : -touch.impulse;
+            contact.relativeVelocity = first ? touch.relativeVelocity : -touch.relativeVelocity;
+            contact.points = touch.points;
+            if (!first)
+                for (ContactPoint& point : contact.points) {
+                    point.normal = -point.normal;
+                    std::swap(point.collider, point.otherCollider);
+                }
+        }
+        std::vector<Ref<Component>> listeners;
+        auto gather = [&](SceneObject& object) {
+            for (Component* c : object.components())
+                if (c->overrides(what)) listeners.push_back(c);
+        };
+        gather(own->object());
+        if (Body* body = own->body(); body && &body->object() != &own->object()) gather(body->object());
+        Ref<Collider> present = other; // a listener may end it
+        for (auto& listener : listeners) {
+            if (!listener || !present) continue;
+            guarded("a report of touching", [&] {
+                switch (what) {
+                case Callbacks::Contact: end ? listener->onContactEnd(contact) : listener->onContactBegin(contact); break;
+                case Callbacks::ContactStay: listener->onContactStay(contact); break;
+                case Callbacks::Trigger: end ? listener->onTriggerExit(*other) : listener->onTriggerEnter(*other); break;
+                default: listener->onTriggerStay(*other);
+                }
+            });
+        }
+    }
+}
+
+// A collider that is switched off or destroyed leaves at once, while all can still be asked who it was.
+void Physics::Inside::endTouches(ColliderState& c) {
+    for (size_t i = 0; i < touches.size(); ++i) {
+        Touch& touch = *touches[i];
+        if (touch.stateA != &c && touch.stateB != &c) continue;
+        touch.touches = false;
+        if (std::exchange(touch.told, false)) tell(touch, touch.isTrigger ? Callbacks::Trigger : Callbacks::Contact, true);
+    }
+}
+
+}

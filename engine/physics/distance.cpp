@@ -1,0 +1,215 @@
+#include "engine/physics/distance.h"
+
+#include <BulletCollision/CollisionShapes/btBoxShape.h>
+#include <BulletCollision/CollisionShapes/btCapsuleShape.h>
+#include <BulletCollision/CollisionShapes/btConvexHullShape.h>
+#include <BulletCollision/CollisionShapes/btConvexPolyhedron.h>
+#include <BulletCollision/CollisionShapes/btTriangleShape.h>
+
+#include <glm/geometric.hpp>
+#include <glm/vec3.hpp>
+
+#include <cmath>
+#include <initializer_list>
+#include <limits>
+#include <utility>
+
+namespace engine {
+
+namespace {
+
+using Point = glm::dvec3;
+Point of(const btVector3& v) { return {v.x(), v.y(), v.z()}; }
+btVector3 bt(const Point& p) { return {btScalar(p.x), btScalar(p.y), btScalar(p.z)}; }
+
+// What is left of a form without its roundness: a point, a stretch, or the polyhedron itself.
+struct Core {
+    Core(const btConvexShape& shape, const btTransform& place) : shape(shape), type(shape.getShapeType()), place(place) {
+        if (type != BOX_SHAPE_PROXYTYPE && type != TRIANGLE_SHAPE_PROXYTYPE) roundness = shape.getMargin();
+    }
+    btVector3 localSupport(const btVector3& way) const {
+        switch (type) {
+        case SPHERE_SHAPE_PROXYTYPE: return {0, 0, 0};
+        case CAPSULE_SHAPE_PROXYTYPE: {
+            auto& capsule = static_cast<const btCapsuleShape&>(shape);
+            btVector3 end(0, 0, 0);
+            end[capsule.getUpAxis()] = way[capsule.getUpAxis()] < 0 ? -capsule.getHalfHeight() : capsule.getHalfHeight();
+            return end;
+        }
+        case BOX_SHAPE_PROXYTYPE: {
+            btVector3 half = static_cast<const btBoxShape&>(shape).getHalfExtentsWithMargin();
+            return {way.x() < 0 ? -half.x() : half.x(), way.y() < 0 ? -half.y() : half.y(), way.z() < 0 ? -half.z() : half.z()};
+        }
+        case TRIANGLE_SHAPE_PROXYTYPE: return farthest(static_cast<const btTriangleShape&>(shape).m_vertices1, 3, way);
+        case CONVEX_HULL_SHAPE_PROXYTYPE: {
+            auto& hull = static_cast<const btConvexHullShape&>(shape);
+            return farthest(hull.getUnscaledPoints(), hull.getNumPoints(), way);
+        }
+        default: return shape.localGetSupportingVertexWithoutMargin(way);
+        }
+    }
+    static btVector3 farthest(const btVector3* points, int count, const btVector3& way) {
+        btScalar best;
+        return points[way.maxDot(points, count, best)];
+    }
+    Point support(const Point& way) const { return of(place * localSupport(bt(way) * place.getBasis())); }
+
+    const btConvexShape& shape;
+    int type;
+    btTransform place;
+    double roundness = 0;
+};
+
+// The part of a simplex of differences that is nearest to the origin.
+struct Simplex {
+    Point difference[4], onB[4];
+    double share[4] = {1, 0, 0, 0};
+    int count = 0;
+
+    Point nearest() const {
+        Point sum(0);
+        for (int i = 0; i < count; ++i) sum += share[i] * difference[i];
+        return sum;
+    }
+    Point nearestOnB() const {
+        Point sum(0);
+        for (int i = 0; i < count; ++i) sum += share[i] * onB[i];
+        return sum;
+    }
+    void keep(std::initializer_list<std::pair<int, double>> corners) {
+        Point d[4], b[4];
+        int n = 0;
+        for (auto [i, weight] : corners) {
+            d[n] = difference[i];
+            b[n] = onB[i];
+            share[n++] = weight;
+        }
+        for (int i = 0; i < n; ++i) difference[i] = d[i], onB[i] = b[i];
+        count = n;
+    }
+    void reduceLine(int a, int b) {
+        Point along = difference[b] - difference[a];
+        double size = glm::dot(along, along), t = size > 0 ? -glm::dot(difference[a], along) / size : 0;
+        if (t <= 0) keep({{a, 1}});
+        else if (t >= 1) keep({{b, 1}});
+        else keep({{a, 1 - t}, {b, t}});
+    }
+    void reduceTriangle(int i, int j, int k) {
+        Point a = difference[i], b = difference[j], c = difference[k], ab = b - a, ac = c - a;
+        double d1 = -glm::dot(ab, a), d2 = -glm::dot(ac, a), d3 = -glm::dot(ab, b), d4 = -glm::dot(ac, b), d5 = -glm::dot(ab, c), d6 = -glm::dot(ac, c);
+        if (d1 <= 0 && d2 <= 0) return keep({{i, 1}});
+        if (d3 >= 0 && d4 <= d3) return keep({{j, 1}});
+        double vc = d1 * d4 - d3 * d2;
+        if (vc <= 0 && d1 >= 0 && d3 <= 0) return reduceLine(i, j);
+        if (d6 >= 0 && d5 <= d6) return keep({{k, 1}});
+        double vb = d5 * d2 - d1 * d6;
+        if (vb <= 0 && d2 >= 0 && d6 <= 0) return reduceLine(i, k);
+        double va = d3 * d6 - d5 * d4;
+        if (va <= 0 && d4 - d3 >= 0 && d5 - d6 >= 0) return reduceLine(j, k);
+        double all = va + vb + vc;
+        if (all <= 0) return reduceLine(i, j);
+        keep({{i, va / all}, {j, vb / all}, {k, vc / all}});
+    }
+    // False when the origin lies within.
+    bool reduce() {
+        if (count == 2) reduceLine(0, 1);
+        else if (count == 3) reduceTriangle(0, 1, 2);
+        else if (count == 4) return reduceSolid();
+        return true;
+    }
+    bool reduceSolid() {
+        static constexpr int faces[4][4] = {{0, 1, 2, 3}, {0, 2, 3, 1}, {0, 3, 1, 2}, {1, 3, 2, 0}};
+        Simplex best;
+        double least = std::numeric_limits<double>::max();
+        for (auto& face : faces) {
+            const Point &a = difference[face[0]], &b = difference[face[1]], &c = difference[face[2]];
+            Point normal = glm::cross(b - a, c - a);
+            double inside = glm::dot(normal, difference[face[3]] - a), origin = -glm::dot(normal, a);
+            if (inside * origin > 0) continue; // the origin lies on the inner side
+            Simplex part = *this;
+            part.reduceTriangle(face[0], face[1], face[2]);
+            Point nearest = part.nearest();
+            if (double far = glm::dot(nearest, nearest); far < least) least = far, best = part;
+        }
+        if (least == std::numeric_limits<double>::max()) return false;
+        *this = best;
+        return true;
+    }
+};
+
+// The flat sides of a polyhedron, outwards, in the world's axes.
+template <class Call> void eachSide(const Core& core, const Call& call) {
+    const btMatrix3x3& basis = core.place.getBasis();
+    if (core.type == BOX_SHAPE_PROXYTYPE) {
+        for (int i = 0; i < 3; ++i) call(basis.getColumn(i)), call(-basis.getColumn(i));
+    } else if (core.type == TRIANGLE_SHAPE_PROXYTYPE) {
+        btVector3 normal;
+        static_cast<const btTriangleShape&>(core.shape).calcNormal(normal);
+        call(basis * normal);
+    } else if (core.type == CONVEX_HULL_SHAPE_PROXYTYPE) {
+        if (auto* polyhedron = static_cast<const btConvexHullShape&>(core.shape).getConvexPolyhedron())
+            for (int i = 0; i < polyhedron->m_faces.size(); ++i) {
+                const btScalar* plane = polyhedron->m_faces[i].m_plane;
+                call(basis * btVector3(plane[0], plane[1], plane[2]));
+            }
+    }
+}
+
+// The shortest way out along a side of either.
+Gap overlapBetween(const Core& a, const Core& b) {
+    Gap out{-std::numeric_limits<float>::max(), {0, 1, 0}, b.place.getOrigin()};
+    auto consider = [&](const btVector3& normal) { // a leaves b along it
+        Point n = of(normal), low = a.support(-n), high = b.support(n);
+        float distance = float(glm::dot(low - high, n) - a.roundness - b.roundness);
+        if (distance > out.distance) out = {distance, normal, bt(low - n * (a.roundness + double(distance)))};
+    };
+    eachSide(b, consider);
+    eachSide(a, [&](const btVector3& normal) { consider(-normal); });
+    if (out.distance == -std::numeric_limits<float>::max()) { // two round ones whose middles meet
+        btVector3 way = a.place.getOrigin() - b.place.getOrigin();
+        consider(way.length2() > 1e-12f ? way.normalized() : btVector3(0, 1, 0));
+    }
+    return out;
+}
+
+}
+
+Gap gapBetween(const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB, const btTransform& placeB) {
+    // Near the origin, where numbers are fine.
+    btVector3 middle = placeB.getOrigin();
+    Core a(shapeA, btTransform(placeA.getBasis(), placeA.getOrigin() - middle)), b(shapeB, btTransform(placeB.getBasis(), {0, 0, 0}));
+    Point way = of(a.place.getOrigin());
+    if (glm::dot(way, way) < 1e-14) way = {0, 1, 0};
+    Simplex simplex;
+    for (int i = 0; i < 40; ++i) {
+        Point onA = a.support(-way), onB = b.support(way), difference = onA - onB;
+        double far = glm::dot(way, way);
+        if (simplex.count) {
+            if (far < 1e-14 || far - glm::dot(way, difference) <= 1e-7 * far) break;
+            bool known = false;
+            for (int k = 0; k < simplex.count; ++k) known |= simplex.difference[k] == difference;
+            if (known) break;
+        }
+        simplex.difference[simplex.count] = difference;
+        simplex.onB[simplex.count] = onB;
+        simplex.share[simplex.count] = simplex.count ? 0 : 1;
+        ++simplex.count;
+        if (!simplex.reduce()) {
+            way = Point(0);
+            break;
+        }
+        way = simplex.nearest();
+    }
+    double far = glm::length(way);
+    Gap gap;
+    if (far < 1e-7) {
+        gap = overlapBetween(a, b);
+    } else {
+        Point normal = way / far;
+        gap = {float(far - a.roundness - b.roundness), bt(normal), bt(simplex.nearestOnB() + normal * b.roundness)};
+    }
+    gap.point += middle;
+    return gap;
+}
+
+}

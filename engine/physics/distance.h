@@ -1,0 +1,16 @@
+#pragma once
+
+#include <BulletCollision/CollisionShapes/btConvexShape.h>
+
+namespace engine {
+
+// How two forms lie to each other, exact to a thousandth of a millimetre whatever their size. The library's own tests
+// stop early on things of a centimetre, and fingers are that small.
+struct Gap {
+    float distance;   // below 0 when they overlap
+    btVector3 normal; // from the second one to the first one
+    btVector3 point;  // on the second one's surface
+};
+Gap gapBetween(const btConvexShape& a, const btTransform& placeA, const btConvexShape& b, const btTransform& placeB);
+
+}

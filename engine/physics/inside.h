@@ -1,0 +1,236 @@
+#pragma once
+
+#include "engine/physics/character.h"
+#include "engine/physics/joint.h"
+#include "engine/physics/mesh_form.h"
+#include "engine/physics/physics.h"
+#include "engine/physics/solver.h"
+
+#include <BulletCollision/BroadphaseCollision/btDbvtBroadphase.h>
+#include <BulletCollision/BroadphaseCollision/btCollisionAlgorithm.h>
+#include <BulletCollision/CollisionDispatch/btCollisionDispatcher.h>
+#include <BulletCollision/CollisionDispatch/btCollisionObject.h>
+#include <BulletCollision/CollisionDispatch/btDefaultCollisionConfiguration.h>
+#include <BulletCollision/CollisionShapes/btConvexShape.h>
+#include <BulletDynamics/Dynamics/btRigidBody.h>
+
+#include <unordered_map>
+#include <unordered_set>
+
+// The library's side of the physics room; nobody else includes this.
+//
+// Each collider is a collision object of its own, so pairs, triggers, layers and materials are those of single colliders.
+// Bodies are rigid bodies without a shape: before the solver runs, the contacts of their colliders are handed to them.
+namespace engine {
+
+inline btVector3 bt(const Vector3& v) { return {v.x, v.y, v.z}; }
+inline btQuaternion bt(const Quaternion& q) { return {q.x, q.y, q.z, q.w}; }
+inline btTransform bt(const Pose& p) { return btTransform(bt(p.rotation), bt(p.position)); }
+inline Vector3 of(const btVector3& v) { return {v.x(), v.y(), v.z()}; }
+inline Quaternion of(const btQuaternion& q) { return {q.w(), q.x(), q.y(), q.z()}; }
+inline Pose of(const btTransform& t) { return {of(t.getOrigin()), of(t.getRotation())}; }
+Pose blend(const Pose& from, const Pose& to, float t);
+
+constexpr float thinMargin = 0.0005f; // metres; so much the library rounds the corners of boxes and hulls
+
+struct ColliderState {
+    enum class Kind : uint8_t { None, Box, Sphere, Capsule, Hull, Mesh };
+
+    explicit ColliderState(Collider& collider);
+    ~ColliderState();
+    bool isStatic() const { return !body; }
+    btCollisionObject& solverObject(); // its body, or itself when it stands still
+    const btConvexShape& convex() const { return static_cast<const btConvexShape&>(*shape); }
+
+    Collider& collider;
+    uint32_t id;
+    btCollisionObject object; // where the simulation has it
+    std::unique_ptr<btCollisionShape> shape;
+    std::unique_ptr<MeshForm> mesh;    // of the kind Mesh
+    std::vector<btVector4> planes;     // of the kind Hull: normals and distances
+    Kind kind = Kind::None;
+    BodyState* body = nullptr;
+    Pose local;                        // towards its body
+    Vector3 scale{1}, offset{0};       // of its object; the form's middle, scaled
+    float volume = 0, innerRadius = 0, outerRadius = 0;
+    Vector3 massCenter{0};             // from the form's middle
+    glm::mat3 inertia{0};              // about the mass centre, for one kilogram
+
+    bool on = false, trigger = false, capsule = false, ignoresSome = false;
+    int layer = 0;
+    float friction = 0.6f, staticFriction = 0.6f, bounciness = 0;
+    PhysicsMaterial::Combine frictionCombine{}, bounceCombine{};
+    uint64_t movedIn = 0;              // the step
+    uint32_t hearing = 0;              // callbacks of the components that hear of it
+    uint64_t hearingAsOf = 0;
+};
+
+struct BodyState {
+    explicit BodyState(Body& body);
+    bool isDynamic() const { return running && !body.isKinematic(); }
+    bool isAwake() const { return running && (body.isKinematic() ? moving : !asleep); }
+    void place(const Pose& pose); // the rigid body and its colliders
+    void placeColliders(const Pose& pose, bool alsoFrom = false);
+    void updateMass();
+    void applyConstraints();
+    void limitTurning();
+    void steady(float length);
+    void wake();
+    bool hasWrittenWay() const { return body.isKinematic() && !guided && !carrier; } // those below it have it too
+    bool isCarriedBy(const BodyState* other) const; // while kinematic
+    void follow(); // a kinematic body goes where the bodies above it took its object
+
+    Body& body;
+    btRigidBody rigid;
+    btVector3 inertia{1, 1, 1}; // about the main axes
+    Pose core;           // centre of mass and main axes, in the object's unscaled space
+    Pose now, before;    // of the object, after the last two steps
+    Pose start, target;  // kinematic: at the last step's end, and where it has to be at the next one's
+    bool movesTo = false, turnsTo = false; // asked for by moveTo and turnTo
+    bool isShown = false;        // its object is shown elsewhere than `now`
+    Pose shown, shownLocal;
+    btVector3 shift{0, 0, 0}, turningShift{0, 0, 0}; // what joints put right in this step, as velocities
+    std::vector<ColliderState*> colliders;
+    std::vector<Joint::State*> joints;
+    BodyState* carrier = nullptr; // the nearest body above it
+    int depth = 0;          // bodies above it
+    int island = 0;
+    float quietFor = 0;     // seconds
+    float freePart = 1;     // of this step's way, until something is in it
+    bool running = false, asleep = false, massChanged = true, moving = false;
+    bool guided = false; // its last way was asked for
+    Physics::Inside* physics = nullptr;
+};
+
+// Two colliders that touch, while somebody wants to know.
+struct Touch {
+    Ref<Collider> a, b;
+    ColliderState *stateA, *stateB;
+    bool isTrigger = false, touches = false, told = false; // told: that it began
+    bool apart = false; // their boxes parted
+    uint64_t seenIn = 0;
+    Vector3 impulse{0}, relativeVelocity{0}; // as a feels and sees it
+    std::vector<ContactPoint> points; // for a
+};
+
+// Says when a pair that somebody listens to has parted.
+struct PairCache final : btHashedOverlappingPairCache {
+    void* removeOverlappingPair(btBroadphaseProxy* a, btBroadphaseProxy* b, btDispatcher* dispatcher) override;
+};
+struct PairFilter final : btOverlapFilterCallback {
+    bool needBroadphaseCollision(btBroadphaseProxy* a, btBroadphaseProxy* b) const override;
+};
+struct Dispatcher final : btCollisionDispatcher {
+    using btCollisionDispatcher::btCollisionDispatcher;
+    btPersistentManifold* getNewManifold(const btCollisionObject* a, const btCollisionObject* b) override;
+};
+
+struct Physics::Inside {
+    Inside(Physics& physics, World& world);
+    ~Inside();
+
+    // --- who takes part
+    void add(BodyState& body);
+    void remove(BodyState& body);
+    void add(ColliderState& collider);
+    void remove(ColliderState& collider, bool forGood);
+    void attach(ColliderState& collider); // to the nearest running body
+    void attachBelow(SceneObject& object);
+    void remake(ColliderState& collider); // in the broad phase, after it became another kind of thing
+    void reshape(ColliderState& collider);
+    void place(ColliderState& collider, const Pose& pose, bool alsoFrom = false);
+    void wakeAround(const ColliderState& collider);
+
+    // --- transforms
+    void takeTransforms();
+    void takeBody(SceneObject& object, BodyState& body);
+    void takeCollider(ColliderState& collider);
+    void backToSimulation(); // objects stand where their bodies are
+    void show();             // objects stand between the last two steps
+    void show(BodyState& body, const Pose& pose);
+    void sortBodies();
+
+    // --- one step
+    void step(float length);
+    void startKinematic(BodyState& body, float length);
+    void findContacts();
+    void testTriggers();
+    void handToBodies(float length); // contacts
+    void takeBack();
+    void solve(float length);
+    void move(BodyState& body, float length);
+    float freePart(BodyState& body, float length); // of a fast body's way
+    void rest(float length);
+    void breakJoints();
+    bool collide(const ColliderState& a, const ColliderState& b);
+    bool overlap(const ColliderState& a, const ColliderState& b) const;
+
+    // --- what touches
+    uint32_t hearing(ColliderState& collider);
+    Touch& touchOf(btBroadphasePair& pair);
+    void noteContact(btPersistentManifold& manifold, ColliderState& a, ColliderState& b);
+    void noteImpulses();
+    void report();
+    void tell(Touch& touch, Callbacks what, bool end = false);
+    void endTouches(ColliderState& collider);
+
+    // --- pairs that never collide
+    static uint64_t key(uint32_t a, uint32_t b) { return a < b ? uint64_t(a) << 32 | b : uint64_t(b) << 32 | a; }
+    std::unordered_set<uint64_t> ignored;
+    std::unordered_set<uint32_t> gone; // colliders that had such pairs
+
+    Physics& physics;
+    World& world;
+    btDefaultCollisionConfiguration configuration;
+    Dispatcher dispatcher{&configuration};
+    PairCache pairs;
+    PairFilter filter;
+    btDbvtBroadphase broadphase{&pairs};
+    JointSolver solver;
+    btDispatcherInfo dispatchInfo;
+
+    struct Placed {
+        BodyState* body = nullptr;
+        std::vector<ColliderState*> colliders;
+    };
+    std::unordered_map<const SceneObject*, Placed> placed;
+    std::vector<SceneObject*> moved;
+    std::vector<BodyState*> bodies; // parents first
+    std::vector<BodyState*> stirring; // in this step
+    std::vector<Joint::State*> joints;
+    std::vector<std::unique_ptr<Touch>> touches;
+    struct Handed {
+        btPersistentManifold* manifold;
+        ColliderState *a, *b;
+        Touch* touch;
+    };
+    std::vector<Handed> handed;
+    std::vector<btPersistentManifold*> manifolds;
+    std::vector<btCollisionObject*> active;
+    std::vector<int> islands;
+    std::vector<bool> restlessIslands;
+    Contact contact; // the one that callbacks get
+    Vector3 gravity{0};     // the last that was made of numbers
+    uint64_t stepCount = 1;
+    int triggerCount = 0; // switched on
+    bool bodiesSorted = true, stepping = false;
+};
+
+inline ColliderState& stateOf(const btBroadphaseProxy* proxy) {
+    return *static_cast<ColliderState*>(static_cast<btCollisionObject*>(proxy->m_clientObject)->getUserPointer());
+}
+inline ColliderState& stateOf(const btCollisionObject* object) { return *static_cast<ColliderState*>(object->getUserPointer()); }
+
+void findOwnContacts(btCollisionDispatcher& dispatcher); // by our own, exact tests
+
+// --- forms (shapes.cpp)
+void buildShape(ColliderState& collider);
+bool touches(const btConvexShape& shape, const btTransform& place, const ColliderState& collider, float within = 0);
+Vector3 closestPoint(const ColliderState& collider, const Vector3& point);
+// The way to the front face that a ray meets first, or below 0. `most` bounds it.
+float rayMeets(const ColliderState& collider, const Vector3& origin, const Vector3& direction, float most, Vector3& normal);
+// The share of the way at which a moving form touches first, or 2. None when it touches at the start.
+float sweepMeets(const btConvexShape& shape, const btTransform& from, const btVector3& way, const ColliderState& collider,
+                 btVector3& normal, btVector3& point);
+
+}

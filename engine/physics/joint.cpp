@@ -1,0 +1,304 @@
+#include "engine/physics/inside.h"
+
+#include <algorithm>
+#include <cmath>
+
+using namespace engine;
+
+DESCRIBE_ENUM(engine::JointMotion, Locked, Limited, Free);
+DESCRIBE_ENUM(engine::ConfigurableSettings::DriveMode, XYAndZ, Slerp);
+DESCRIBE(engine::JointDrive, engine::Record) {
+    field<&Self::spring>("spring");
+    field<&Self::damper>("damper");
+    field<&Self::maxForce>("maxForce");
+}
+DESCRIBE(engine::JointLimit, engine::Record) {
+    field<&Self::limit>("limit");
+    field<&Self::bounciness>("bounciness");
+    field<&Self::contactDistance>("contactDistance");
+}
+DESCRIBE(engine::JointSpring, engine::Record) {
+    field<&Self::spring>("spring");
+    field<&Self::damper>("damper");
+}
+DESCRIBE(engine::Joint, engine::Component) {
+    property<&Self::connectedBody, &Self::setConnectedBody>("connectedBody").isStored = true;
+    property<&Self::axis, &Self::setAxis>("axis").isStored = true;
+    property<&Self::anchor, &Self::setAnchor>("anchor").isStored = true;
+    property<&Self::connectedAnchor, &Self::setConnectedAnchor>("connectedAnchor").isStored = true;
+    property<&Self::hasAutomaticAnchor, &Self::setAutomaticAnchor>("automaticAnchor").isStored = true;
+    property<&Self::body>("body");
+    property<&Self::currentForce>("currentForce");
+    property<&Self::currentTorque>("currentTorque");
+    field<&Self::enableCollision>("enableCollision");
+    field<&Self::massScale>("massScale");
+    field<&Self::connectedMassScale>("connectedMassScale");
+    field<&Self::breakForce>("breakForce");
+    field<&Self::breakTorque>("breakTorque");
+    event<&Self::onBreak>("onBreak");
+    method<&Self::reset>("Reset");
+}
+DESCRIBE(engine::ConfigurableJoint, engine::Joint) {
+    property<&Self::secondaryAxis, &Self::setSecondaryAxis>("secondaryAxis").isStored = true;
+    field<&Self::xMotion>("xMotion");
+    field<&Self::yMotion>("yMotion");
+    field<&Self::zMotion>("zMotion");
+    field<&Self::angularXMotion>("angularXMotion");
+    field<&Self::angularYMotion>("angularYMotion");
+    field<&Self::angularZMotion>("angularZMotion");
+    field<&Self::linearLimit>("linearLimit");
+    field<&Self::linearLimitSpring>("linearLimitSpring");
+    field<&Self::angularXLimitSpring>("angularXLimitSpring");
+    field<&Self::angularYZLimitSpring>("angularYZLimitSpring");
+    field<&Self::lowAngularXLimit>("lowAngularXLimit");
+    field<&Self::highAngularXLimit>("highAngularXLimit");
+    field<&Self::angularYLimit>("angularYLimit");
+    field<&Self::angularZLimit>("angularZLimit");
+    field<&Self::xDrive>("xDrive");
+    field<&Self::yDrive>("yDrive");
+    field<&Self::zDrive>("zDrive");
+    field<&Self::rotationDriveMode>("rotationDriveMode");
+    field<&Self::angularXDrive>("angularXDrive");
+    field<&Self::angularYZDrive>("angularYZDrive");
+    field<&Self::slerpDrive>("slerpDrive");
+    field<&Self::targetPosition>("targetPosition");
+    field<&Self::targetVelocity>("targetVelocity");
+    field<&Self::targetRotation>("targetRotation");
+    field<&Self::targetAngularVelocity>("targetAngularVelocity");
+    method<&Self::setMotions>("SetMotions");
+    method<&Self::setLinearDrives>("SetLinearDrives");
+}
+DESCRIBE(engine::FixedJoint, engine::Joint) {}
+DESCRIBE(engine::HingeJoint, engine::Joint) {
+    property<&Self::angle>("angle");
+    property<&Self::velocity>("velocity");
+    field<&Self::useLimits>("useLimits");
+    field<&Self::minLimit>("minLimit");
+    field<&Self::maxLimit>("maxLimit");
+    field<&Self::bounciness>("bounciness");
+    field<&Self::useSpring>("useSpring");
+    field<&Self::spring>("spring");
+    field<&Self::damper>("damper");
+    field<&Self::targetAngle>("targetAngle");
+    field<&Self::useMotor>("useMotor");
+    field<&Self::motorVelocity>("motorVelocity");
+    field<&Self::motorForce>("motorForce");
+}
+DESCRIBE(engine::SpringJoint, engine::Joint) {
+    field<&Self::spring>("spring");
+    field<&Self::damper>("damper");
+    field<&Self::minDistance>("minDistance");
+    field<&Self::maxDistance>("maxDistance");
+}
+
+namespace engine {
+
+static BodyState* activeState(Body* body) {
+    if (!body || !body->isAlive()) return nullptr;
+    BodyState& state = body->inside();
+    return state.running ? &state : nullptr;
+}
+BodyState* Joint::State::own() const { return activeState(body); }
+BodyState* Joint::State::other() const { return activeState(joint.connected); }
+bool Joint::State::isLoose() const { return joint.connected.lifeOrNone() && !other(); }
+
+void Joint::State::list() {
+    unlist();
+    BodyState* bodies[] = {own(), other()};
+    for (int i = 0; i < 2; ++i) {
+        if (!bodies[i]) continue;
+        listedAt[i] = bodies[i];
+        bodies[i]->joints.push_back(this);
+        bodies[i]->wake();
+    }
+}
+void Joint::State::unlist() {
+    for (BodyState*& listed : listedAt) {
+        if (!listed) continue;
+        std::erase(listed->joints, this);
+        listed->wake();
+        listed = nullptr;
+    }
+}
+
+static Pose poseOf(BodyState* body) { return body ? body->now : Pose{}; }
+static Vector3 scaleOf(BodyState* body) { return body ? body->body.object().worldScale() : Vector3(1); }
+
+void Joint::State::begin() {
+    BodyState* from = own();
+    if (!from || isLoose()) return;
+    from->physics->takeTransforms();
+    Vector3 x = normalized(joint.theAxis), z = normalized(cross(x, joint.secondAxis()));
+    if (isZero(x)) x = right;
+    if (isZero(z)) z = normalized(cross(x, std::abs(x.y) < 0.9f ? up : forward));
+    frameOwn = normalized(glm::quat_cast(glm::mat3(x, cross(z, x), z)));
+    frameOther = normalized(inverse(poseOf(other()).rotation) * from->now.rotation * frameOwn);
+    used = 0;
+}
+void Joint::State::placeAnchor() {
+    BodyState* from = own();
+    if (!joint.automatic || !from || isLoose()) return;
+    from->physics->takeTransforms();
+    Vector3 point = (from->now * Pose{joint.theAnchor * scaleOf(from)}).position;
+    joint.theConnectedAnchor = (poseOf(other()).inverse() * Pose{point}).position;
+    Vector3 scale = scaleOf(other());
+    for (int i = 0; i < 3; ++i)
+        if (std::abs(scale[i]) > 1e-9f) joint.theConnectedAnchor[i] /= scale[i];
+}
+
+// --- settings that are no numbers
+
+static bool sound(float value, float least = 0) { return isFinite(value) && value >= least; }
+static bool sound(const JointDrive& d) { return sound(d.spring) && sound(d.damper) && d.maxForce >= 0; }
+static bool sound(const JointSpring& s) { return sound(s.spring) && sound(s.damper); }
+static bool sound(const JointLimit& l, float least = 0) { return sound(l.limit, least) && sound(l.bounciness); }
+static bool sound(const Joint::State::Scales& s) { return sound(s.mass) && sound(s.connectedMass) && s.breakForce >= 0 && s.breakTorque >= 0; }
+static bool sound(const ConfigurableSettings& c) {
+    for (const JointDrive& d : {c.xDrive, c.yDrive, c.zDrive, c.angularXDrive, c.angularYZDrive, c.slerpDrive})
+        if (!sound(d)) return false;
+    for (const JointSpring& s : {c.linearLimitSpring, c.angularXLimitSpring, c.angularYZLimitSpring})
+        if (!sound(s)) return false;
+    return sound(c.linearLimit) && sound(c.angularYLimit) && sound(c.angularZLimit) && sound(c.lowAngularXLimit, -360) &&
+           sound(c.highAngularXLimit, -360) && isFinite(c.targetPosition) && isFinite(c.targetVelocity) &&
+           isFinite(c.targetRotation) && isFinite(c.targetAngularVelocity);
+}
+static bool sound(const HingeSettings& h) {
+    return isFinite(h.minLimit) && isFinite(h.maxLimit) && sound(h.bounciness) && sound(h.spring) && sound(h.damper) &&
+           isFinite(h.targetAngle) && isFinite(h.motorVelocity) && sound(h.motorForce);
+}
+static bool sound(const SpringSettings& s) { return sound(s.spring) && sound(s.damper) && sound(s.minDistance) && sound(s.maxDistance); }
+
+template <class Settings> static bool take(Settings& present, Settings& good, const Joint& joint) {
+    if (present == good) return false;
+    if (sound(present)) {
+        good = present;
+        return true;
+    }
+    logError("a {0} of {1} was given what is no sound number; it keeps its old settings", classOf(joint).name, joint.object().name());
+    present = good;
+    return false;
+}
+
+void Joint::State::takeSettings() {
+    if (!listedAt[0] || (!listedAt[1] && joint.connected)) list(); // a body was switched on again
+    Scales scales{joint.massScale, joint.connectedMassScale, joint.breakForce, joint.breakTorque};
+    bool changed = take(scales, goodScales, joint);
+    joint.massScale = scales.mass;
+    joint.connectedMassScale = scales.connectedMass;
+    joint.breakForce = scales.breakForce;
+    joint.breakTorque = scales.breakTorque;
+    if (auto* configurable = dynamic_cast<ConfigurableJoint*>(&joint)) changed |= take<ConfigurableSettings>(*configurable, goodConfigurable, joint);
+    else if (auto* hinge = dynamic_cast<HingeJoint*>(&joint)) changed |= take<HingeSettings>(*hinge, goodHinge, joint);
+    else if (auto* spring = dynamic_cast<SpringJoint*>(&joint)) changed |= take<SpringSettings>(*spring, goodSpring, joint);
+    if (!changed) return;
+    for (BodyState* body : listedAt)
+        if (body) body->wake();
+}
+
+void Physics::Inside::breakJoints() {
+    for (size_t i = 0; i < joints.size(); ++i) {
+        Joint& joint = joints[i]->joint;
+        float force = length(joint.currentForce()), torque = length(joint.currentTorque());
+        if ((force <= joint.breakForce && torque <= joint.breakTorque) || joint.isEnding()) continue;
+        Ref<Joint> present = joint;
+        SceneObject::destroy(joint);
+        joint.onBreak.raise(force);
+        if (present) present->setEnabled(false), --i;
+    }
+}
+
+// --- the components
+
+Joint::Joint() : state(std::make_unique<State>(*this)) {}
+Joint::~Joint() = default;
+
+void Joint::onCreate() { state->body = object().getOrAdd<Body>(); }
+void Joint::onEnable() {
+    state->running = true;
+    world().part<Physics>().inside().joints.push_back(state.get());
+    state->list();
+    state->begin();
+    state->placeAnchor();
+}
+void Joint::onDisable() {
+    state->running = false;
+    state->unlist();
+    std::erase(world().part<Physics>().inside().joints, state.get());
+}
+
+Body* Joint::body() const { return state->body; }
+Vector3 Joint::secondAxis() const { return std::abs(theAxis.y) > 0.9f * length(theAxis) ? forward : up; }
+Vector3 Joint::currentForce() const { return of(state->force); }
+Vector3 Joint::currentTorque() const { return of(state->torque); }
+
+Quaternion Joint::inFrame(const Quaternion& turn) const {
+    return normalized(inverse(state->frameOther) * turn * state->frameOther);
+}
+void Joint::setConnectedBody(Body* body) {
+    if (connected == body && (body || !connected.lifeOrNone())) return;
+    connected = body;
+    reset();
+}
+void Joint::reset() {
+    if (!state->running) return;
+    state->list();
+    state->begin();
+    state->placeAnchor();
+}
+static void checkFinite(const Vector3& vector) {
+    if (!isFinite(vector)) throw Error("a joint's anchors and axes are made of numbers");
+}
+static void wake(const Joint::State& state) {
+    for (BodyState* body : state.listedAt)
+        if (body) body->wake();
+}
+void Joint::setAnchor(const Vector3& anchor) {
+    checkFinite(anchor);
+    if (anchor == theAnchor) return;
+    theAnchor = anchor;
+    if (state->running) state->placeAnchor();
+    engine::wake(*state);
+}
+void Joint::setConnectedAnchor(const Vector3& anchor) {
+    checkFinite(anchor);
+    if (anchor == theConnectedAnchor) return;
+    theConnectedAnchor = anchor;
+    engine::wake(*state);
+}
+void Joint::setAutomaticAnchor(bool value) {
+    automatic = value;
+    if (automatic && state->running) state->placeAnchor();
+}
+void Joint::setAxis(const Vector3& axis) {
+    checkFinite(axis);
+    theAxis = axis;
+    if (state->running) state->begin();
+}
+void ConfigurableJoint::setSecondaryAxis(const Vector3& axis) {
+    checkFinite(axis);
+    theSecondaryAxis = axis;
+    if (state->running) state->begin();
+}
+void ConfigurableJoint::setMotions(JointMotion linear, JointMotion angular) {
+    xMotion = yMotion = zMotion = linear;
+    angularXMotion = angularYMotion = angularZMotion = angular;
+}
+void ConfigurableJoint::setLinearDrives(float spring, float damper) {
+    for (JointDrive* drive : {&xDrive, &yDrive, &zDrive}) drive->spring = spring, drive->damper = damper;
+}
+
+float HingeJoint::angle() const {
+    BodyState* own = state->own();
+    if (!own || state->isLoose()) return 0;
+    Quaternion turn = inverse(poseOf(state->other()).rotation * state->frameOther) * own->now.rotation * state->frameOwn;
+    return deltaAngle(0, 2 * std::atan2(turn.x, turn.w) * toDegrees);
+}
+float HingeJoint::velocity() const {
+    BodyState *own = state->own(), *other = state->other();
+    if (!own) return 0;
+    Vector3 axis = own->now.rotation * (state->frameOwn * right), turning = own->body.angularVelocity();
+    if (other) turning -= other->body.angularVelocity();
+    return dot(axis, turning) * toDegrees;
+}
+
+}

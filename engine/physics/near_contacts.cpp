@@ -1,0 +1,202 @@
+#include "engine/physics/distance.h"
+#include "engine/physics/inside.h"
+
+#include <BulletCollision/CollisionDispatch/btBoxBoxDetector.h>
+#include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
+#include <BulletCollision/CollisionDispatch/btManifoldResult.h>
+#include <BulletCollision/CollisionShapes/btBoxShape.h>
+#include <BulletCollision/CollisionShapes/btCapsuleShape.h>
+#include <BulletCollision/CollisionShapes/btSphereShape.h>
+#include <BulletCollision/CollisionShapes/btTriangleShape.h>
+#include <BulletCollision/NarrowPhaseCollision/btPolyhedralContactClipping.h>
+
+#include <algorithm>
+
+namespace engine {
+
+namespace {
+
+// Each step finds its own points of contact; only their impulses last, as the solver's first guess.
+class FreshContacts : public btCollisionAlgorithm {
+public:
+    FreshContacts(const btCollisionAlgorithmConstructionInfo& info, const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b)
+        : btCollisionAlgorithm(info), manifold(info.m_manifold), own(!info.m_manifold) {
+        if (own) manifold = m_dispatcher->getNewManifold(a->getCollisionObject(), b->getCollisionObject());
+    }
+    ~FreshContacts() override {
+        if (own) m_dispatcher->releaseManifold(manifold);
+    }
+    void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b, const btDispatcherInfo&, btManifoldResult* result) override {
+        result->setPersistentManifold(manifold);
+        if (!own) return find(*a, *b, *result); // one of many triangles
+        struct {
+            btVector3 place;
+            btScalar impulse;
+        } former[MANIFOLD_CACHE_SIZE];
+        int formerCount = manifold->getNumContacts();
+        for (int i = 0; i < formerCount; ++i) former[i] = {manifold->getContactPoint(i).m_localPointB, manifold->getContactPoint(i).m_appliedImpulse};
+        manifold->clearManifold();
+        find(*a, *b, *result);
+        for (int i = 0; i < manifold->getNumContacts(); ++i) {
+            btManifoldPoint& point = manifold->getContactPoint(i);
+            btScalar least = 0.02f * 0.02f; // metres
+            for (int k = 0; k < formerCount; ++k)
+                if (btScalar far = point.m_localPointB.distance2(former[k].place); far < least) {
+                    least = far;
+                    point.m_appliedImpulse = former[k].impulse;
+                }
+        }
+    }
+    btScalar calculateTimeOfImpact(btCollisionObject*, btCollisionObject*, const btDispatcherInfo&, btManifoldResult*) override { return 1; }
+    void getAllContactManifolds(btManifoldArray& all) override {
+        if (own) all.push_back(manifold);
+    }
+    template <class T> struct Create final : btCollisionAlgorithmCreateFunc {
+        btCollisionAlgorithm* CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo& info, const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b) override {
+            return new (info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(T))) T(info, a, b);
+        }
+    };
+
+protected:
+    virtual void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) = 0;
+    btPersistentManifold* manifold;
+
+private:
+    bool own;
+};
+
+// Boxes meet as if they were a little larger, so that the solver stops them before they sink into each other.
+class BoxContacts final : public FreshContacts {
+public:
+    using FreshContacts::FreshContacts;
+
+private:
+    struct Thinner final : btDiscreteCollisionDetectorInterface::Result {
+        void setShapeIdentifiersA(int, int) override {}
+        void setShapeIdentifiersB(int, int) override {}
+        void addContactPoint(const btVector3& normal, const btVector3& point, btScalar depth) override {
+            result->addContactPoint(normal, point - normal * extra, depth + 2 * extra);
+        }
+        btManifoldResult* result = nullptr;
+        btScalar extra = 0;
+    };
+    void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
+        auto speed = [](const btCollisionObjectWrapper& w) {
+            BodyState* body = stateOf(w.getCollisionObject()).body;
+            return body ? body->rigid.getLinearVelocity() : btVector3(0, 0, 0);
+        };
+        Thinner thinner;
+        thinner.result = &result;
+        btScalar reach = manifold->getContactBreakingThreshold();
+        thinner.extra = std::clamp((speed(a) - speed(b)).length() * 0.02f, btScalar(0.001f), reach) / 2;
+        btVector3 more(thinner.extra, thinner.extra, thinner.extra);
+        btBoxShape one(static_cast<const btBoxShape*>(a.getCollisionShape())->getHalfExtentsWithMargin() + more);
+        btBoxShape other(static_cast<const btBoxShape*>(b.getCollisionShape())->getHalfExtentsWithMargin() + more);
+        btDiscreteCollisionDetectorInterface::ClosestPointInput input;
+        input.m_maximumDistanceSquared = BT_LARGE_FLOAT;
+        input.m_transformA = a.getWorldTransform();
+        input.m_transformB = b.getWorldTransform();
+        btBoxBoxDetector(&one, &other).getClosestPoints(input, thinner, nullptr);
+    }
+};
+
+// What rolls or slides over a ground of triangles would trip over the edge of the next one.
+static bool isEdge(const btConvexShape& shape, const btTransform& place, const Gap& gap) {
+    if (shape.getShapeType() != TRIANGLE_SHAPE_PROXYTYPE) return false;
+    btVector3 face;
+    static_cast<const btTriangleShape&>(shape).calcNormal(face);
+    return std::abs((place.getBasis() * face).dot(gap.normal)) < 0.999f;
+}
+static bool isFoundElsewhere(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, const Gap& gap) {
+    auto edge = [&](const btCollisionObjectWrapper& w) { return isEdge(*static_cast<const btConvexShape*>(w.getCollisionShape()), w.getWorldTransform(), gap); };
+    return gap.distance > 0 && (edge(a) || edge(b));
+}
+
+// Hulls with each other, with boxes and with triangles, and boxes with triangles: side on side.
+class FlatContacts final : public FreshContacts {
+public:
+    using FreshContacts::FreshContacts;
+
+private:
+    struct Closer final : btDiscreteCollisionDetectorInterface::Result {
+        void setShapeIdentifiersA(int, int) override {}
+        void setShapeIdentifiersB(int, int) override {}
+        void addContactPoint(const btVector3& normal, const btVector3& point, btScalar depth) override {
+            result->addContactPoint(normal, point, depth - margins);
+            any = true;
+        }
+        btManifoldResult* result = nullptr;
+        btScalar margins = 0;
+        bool any = false;
+    };
+    void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
+        auto &shapeA = *static_cast<const btPolyhedralConvexShape*>(a.getCollisionShape()), &shapeB = *static_cast<const btPolyhedralConvexShape*>(b.getCollisionShape());
+        const btTransform &placeA = a.getWorldTransform(), &placeB = b.getWorldTransform();
+        Gap gap = gapBetween(shapeA, placeA, shapeB, placeB);
+        btScalar reach = manifold->getContactBreakingThreshold();
+        if (gap.distance > reach || isFoundElsewhere(a, b, gap)) return;
+        Closer closer;
+        closer.result = &result;
+        for (auto* shape : {&shapeA, &shapeB})
+            if (shape->getShapeType() == CONVEX_HULL_SHAPE_PROXYTYPE) closer.margins += shape->getMargin();
+        const btConvexPolyhedron *sidesA = shapeA.getConvexPolyhedron(), *sidesB = shapeB.getConvexPolyhedron();
+        btScalar deepest = -1, highest = reach + closer.margins; // metres
+        if (sidesA && shapeB.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE) {
+            corners.resize(0);
+            for (int i = 0; i < 3; ++i) corners.push_back(placeB * static_cast<const btTriangleShape&>(shapeB).m_vertices1[i]);
+            btPolyhedralContactClipping::clipFaceAgainstHull(gap.normal, *sidesA, placeA, corners, spare, deepest, highest, closer);
+        } else if (sidesA && sidesB) {
+            btPolyhedralContactClipping::clipHullAgainstHull(gap.normal, *sidesA, *sidesB, placeA, placeB, deepest, highest, corners, spare, closer);
+        }
+        if (!closer.any) result.addContactPoint(gap.normal, gap.point, gap.distance); // edge on edge
+    }
+    static inline btVertexArray corners, spare; // kept for their memory
+};
+
+// Balls and capsules, and so fingers, with all else that is convex.
+class RoundContacts final : public FreshContacts {
+public:
+    using FreshContacts::FreshContacts;
+
+private:
+    void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
+        auto &shapeA = *static_cast<const btConvexShape*>(a.getCollisionShape()), &shapeB = *static_cast<const btConvexShape*>(b.getCollisionShape());
+        Gap gap = gapBetween(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform());
+        if (gap.distance > manifold->getContactBreakingThreshold() || isFoundElsewhere(a, b, gap)) return;
+        result.addContactPoint(gap.normal, gap.point, gap.distance);
+        if (shapeA.getShapeType() == CAPSULE_SHAPE_PROXYTYPE) addEnds(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform(), gap, false, result);
+        else if (shapeB.getShapeType() == CAPSULE_SHAPE_PROXYTYPE) addEnds(shapeB, b.getWorldTransform(), shapeA, a.getWorldTransform(), gap, true, result);
+    }
+    // A capsule that lies on something lies on both its ends.
+    static void addEnds(const btConvexShape& capsule, const btTransform& place, const btConvexShape& other, const btTransform& there, const Gap& nearest, bool swapped, btManifoldResult& result) {
+        auto& shape = static_cast<const btCapsuleShape&>(capsule);
+        btSphereShape end(shape.getRadius());
+        for (btScalar side : {-1, 1}) {
+            btVector3 middle(0, 0, 0);
+            middle[shape.getUpAxis()] = side * shape.getHalfHeight();
+            btTransform at(place.getBasis(), place * middle);
+            Gap gap = swapped ? gapBetween(other, there, end, at) : gapBetween(end, at, other, there);
+            if (gap.normal.dot(nearest.normal) > 0.9f) result.addContactPoint(gap.normal, gap.point, gap.distance);
+        }
+    }
+};
+
+}
+
+void findOwnContacts(btCollisionDispatcher& dispatcher) {
+    static FreshContacts::Create<BoxContacts> boxes;
+    dispatcher.registerCollisionCreateFunc(BOX_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE, &boxes);
+    static FreshContacts::Create<FlatContacts> flat;
+    for (auto [a, b] : {std::pair(CONVEX_HULL_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE), {CONVEX_HULL_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE},
+                        {BOX_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE}, {CONVEX_HULL_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE},
+                        {BOX_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE}})
+        dispatcher.registerCollisionCreateFunc(a, b, &flat);
+    static FreshContacts::Create<RoundContacts> create;
+    for (int round : {SPHERE_SHAPE_PROXYTYPE, CAPSULE_SHAPE_PROXYTYPE})
+        for (int other : {SPHERE_SHAPE_PROXYTYPE, CAPSULE_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE}) {
+            dispatcher.registerCollisionCreateFunc(round, other, &create);
+            dispatcher.registerCollisionCreateFunc(other, round, &create);
+        }
+}
+
+}

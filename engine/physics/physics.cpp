@@ -1,0 +1,340 @@
+#include "engine/physics/inside.h"
+
+#include <algorithm>
+
+namespace engine {
+
+Pose blend(const Pose& from, const Pose& to, float t) {
+    return {lerpUnclamped(from.position, to.position, t), slerpUnclamped(from.rotation, to.rotation, t)};
+}
+
+Physics::Physics(World& world) : world(world), the(std::make_unique<Inside>(*this, world)) {
+    layerTable.fill(~0u);
+    world.at(Stage::StepBegin, [this] { the->backToSimulation(); });
+    world.at(Stage::StepStart, [this] { the->takeTransforms(); });
+    world.at(Stage::Simulate, [this] { the->step(this->world.clock.step); });
+    world.at(Stage::StepsDone, [this] { the->show(); });
+}
+Physics::~Physics() = default;
+
+void Physics::ignoreLayers(int a, int b, bool ignore) {
+    if (a < 0 || a > 31 || b < 0 || b > 31) throw Error("layers have numbers from 0 to 31, not {0} and {1}", a, b);
+    auto set = [&](int one, int other) {
+        if (ignore) layerTable[size_t(one)] &= ~(1u << other);
+        else layerTable[size_t(one)] |= 1u << other;
+    };
+    set(a, b);
+    set(b, a);
+    for (BodyState* body : the->bodies) body->wake();
+}
+void Physics::takeTransforms() { the->takeTransforms(); }
+size_t Physics::bodyCount() const { return the->bodies.size(); }
+size_t Physics::awakeCount() const {
+    return size_t(std::count_if(the->bodies.begin(), the->bodies.end(), [](BodyState* b) { return b->isDynamic() && !b->asleep; }));
+}
+
+Physics::Inside::Inside(Physics& physics, World& world) : physics(physics), world(world) {
+    pairs.setOverlapFilterCallback(&filter);
+    dispatcher.setDispatcherFlags(0);
+    findOwnContacts(dispatcher);
+    solver.joints = &joints;
+}
+Physics::Inside::~Inside() = default;
+
+// --- who takes part
+
+void Physics::Inside::add(BodyState& body) {
+    SceneObject& object = body.body.object();
+    body.physics = this;
+    body.running = true;
+    body.massChanged = true;
+    body.asleep = body.isShown = body.movesTo = body.turnsTo = false;
+    body.now = body.before = body.start = body.target = object.pose();
+    bodies.push_back(&body);
+    bodiesSorted = false;
+    placed[&object].body = &body;
+    object.watchPlace(true);
+    body.applyConstraints();
+    body.place(body.now);
+    attachBelow(object);
+}
+void Physics::Inside::remove(BodyState& body) {
+    body.running = body.moving = false;
+    body.rigid.setLinearVelocity({0, 0, 0}); // switched on again it begins at rest
+    body.rigid.setAngularVelocity({0, 0, 0});
+    body.rigid.clearForces();
+    std::erase(bodies, &body);
+    if (auto found = placed.find(&body.body.object()); found != placed.end()) {
+        found->second.body = nullptr;
+        if (found->second.colliders.empty()) placed.erase(found);
+    }
+    for (BodyState* other : bodies) // those below count anew
+        if (other->depth > 0) bodiesSorted = false;
+    while (!body.joints.empty()) body.joints.back()->unlist();
+    auto former = body.colliders;
+    for (ColliderState* collider : former) wakeAround(*collider), attach(*collider);
+}
+void Physics::Inside::sortBodies() {
+    if (bodiesSorted) return;
+    for (BodyState* body : bodies) {
+        body->depth = 0;
+        body->carrier = nullptr;
+        for (SceneObject* o = body->body.object().parent(); o; o = o->parent())
+            if (auto found = placed.find(o); found != placed.end() && found->second.body)
+                if (++body->depth == 1) body->carrier = found->second.body;
+    }
+    std::stable_sort(bodies.begin(), bodies.end(), [](BodyState* a, BodyState* b) { return a->depth < b->depth; });
+    bodiesSorted = true;
+}
+
+void Physics::Inside::add(ColliderState& c) {
+    SceneObject& object = c.collider.object();
+    auto& list = placed[&object].colliders;
+    if (std::find(list.begin(), list.end(), &c) == list.end()) list.push_back(&c);
+    object.watchPlace(true);
+    c.on = true;
+    triggerCount += c.trigger;
+    c.layer = object.layer();
+    attach(c);
+    reshape(c);
+    wakeAround(c);
+}
+void Physics::Inside::remove(ColliderState& c, bool forGood) {
+    if (c.on) {
+        endTouches(c);
+        c.on = false;
+        triggerCount -= c.trigger;
+        wakeAround(c);
+        if (c.body) {
+            std::erase(c.body->colliders, &c);
+            c.body->massChanged = true;
+            c.body->wake();
+            c.body = nullptr;
+        }
+    }
+    if (!forGood) return;
+    if (auto* proxy = c.object.getBroadphaseHandle()) broadphase.destroyProxy(proxy, &dispatcher);
+    c.object.setBroadphaseHandle(nullptr);
+    if (auto found = placed.find(&c.collider.object()); found != placed.end()) {
+        std::erase(found->second.colliders, &c);
+        if (found->second.colliders.empty() && !found->second.body) placed.erase(found);
+    }
+    if (c.ignoresSome) gone.insert(c.id);
+}
+
+void Physics::Inside::attach(ColliderState& c) {
+    if (!c.on) return;
+    BodyState* nearest = nullptr;
+    for (SceneObject* o = &c.collider.object(); o && !nearest; o = o->parent())
+        if (auto found = placed.find(o); found != placed.end() && found->second.body && found->second.body->running)
+            nearest = found->second.body;
+    if (nearest == c.body) return;
+    if (c.body) {
+        std::erase(c.body->colliders, &c);
+        c.body->massChanged = true;
+        c.body->wake();
+    }
+    bool otherKind = !nearest != !c.body;
+    c.body = nearest;
+    c.hearingAsOf = 0;
+    if (nearest) {
+        nearest->colliders.push_back(&c);
+        nearest->massChanged = true;
+        nearest->wake();
+        c.local = nearest->body.object().pose().inverse() * c.collider.object().pose();
+    }
+    if (dynamic_cast<MeshCollider*>(&c.collider)) reshape(c);
+    else if (c.shape && otherKind) remake(c);
+}
+void Physics::Inside::attachBelow(SceneObject& object) {
+    object.visit([&](SceneObject& o) {
+        if (auto found = placed.find(&o); found != placed.end())
+            for (ColliderState* c : found->second.colliders) attach(*c);
+    });
+}
+
+void Physics::Inside::remake(ColliderState& c) {
+    if (auto* proxy = c.object.getBroadphaseHandle()) {
+        endTouches(c);
+        broadphase.destroyProxy(proxy, &dispatcher);
+        c.object.setBroadphaseHandle(nullptr);
+    }
+    if (!c.on || !c.shape) return;
+    place(c, c.body ? c.body->now * c.local : c.collider.object().pose());
+}
+void Physics::Inside::reshape(ColliderState& c) {
+    if (!c.on) return;
+    // The old form's algorithms go first: they know it.
+    if (auto* proxy = c.object.getBroadphaseHandle()) pairs.cleanProxyFromPairs(proxy, &dispatcher);
+    auto former = c.kind;
+    try {
+        buildShape(c);
+    } catch (...) {
+        c.shape.reset();
+        c.mesh.reset();
+        c.kind = ColliderState::Kind::None;
+        remake(c);
+        throw;
+    }
+    if (c.body) {
+        c.body->massChanged = true;
+        c.body->wake();
+    }
+    if (!c.shape || former == ColliderState::Kind::None || !c.object.getBroadphaseHandle()) remake(c);
+    else place(c, c.body ? c.body->now * c.local : c.collider.object().pose());
+}
+
+// How far apart two forms may be when the solver begins to look at them.
+static float reach(const ColliderState& c) { return std::clamp(c.innerRadius * 0.2f, 0.002f, 0.02f); }
+
+void Physics::Inside::place(ColliderState& c, const Pose& pose, bool alsoFrom) {
+    c.movedIn = stepCount;
+    if (!c.shape || !c.on) return;
+    Quaternion turn = c.capsule && !c.body ? noRotation : pose.rotation;
+    btTransform there(bt(turn), bt(pose.position + turn * c.offset));
+    c.object.setWorldTransform(there);
+    btVector3 low, high;
+    c.shape->getAabb(there, low, high);
+    btVector3 wider(1, 1, 1);
+    wider *= reach(c);
+    low -= wider;
+    high += wider;
+    if (btBroadphaseProxy* proxy = c.object.getBroadphaseHandle()) {
+        if (alsoFrom) low.setMin(proxy->m_aabbMin), high.setMax(proxy->m_aabbMax);
+        broadphase.setAabb(proxy, low, high, &dispatcher);
+    } else {
+        c.object.setBroadphaseHandle(broadphase.createProxy(low, high, c.shape->getShapeType(), &c.object, 1, -1, &dispatcher));
+    }
+}
+
+void Physics::Inside::wakeAround(const ColliderState& c) {
+    auto* proxy = c.object.getBroadphaseHandle();
+    if (!proxy || c.trigger) return;
+    struct : btBroadphaseAabbCallback {
+        bool process(const btBroadphaseProxy* other) override {
+            if (BodyState* body = stateOf(other).body) body->wake();
+            return true;
+        }
+    } waker;
+    broadphase.aabbTest(proxy->m_aabbMin, proxy->m_aabbMax, waker);
+}
+
+// --- transforms
+
+void Physics::Inside::takeTransforms() {
+    if (!world.hasMoved() || stepping) return;
+    sortBodies();
+    world.takeMoved(moved);
+    for (SceneObject* object : moved) // bodies first: colliders lean on them
+        if (auto found = placed.find(object); found != placed.end() && object->isAlive() && found->second.body)
+            takeBody(*object, *found->second.body);
+    for (SceneObject* object : moved)
+        if (auto found = placed.find(object); found != placed.end() && object->isAlive())
+            for (size_t i = 0; i < found->second.colliders.size(); ++i)
+                guarded("a moved collider", [&] { takeCollider(*found->second.colliders[i]); });
+}
+
+static bool equal(const Pose& a, const Pose& b) { return a.position == b.position && a.rotation == b.rotation; }
+
+void Physics::Inside::takeBody(SceneObject& object, BodyState& body) {
+    Pose written = object.pose(), pose = written, before = written;
+    if (body.isShown) {
+        // What was shown is not where the body is. A moved parent carries the body along; only what was written
+        // counts as it stands.
+        Pose carry = written * body.shown.inverse();
+        bool newPosition = object.localPosition() != body.shownLocal.position;
+        bool newRotation = object.localRotation() != body.shownLocal.rotation;
+        if (!newPosition) pose.position = (carry * body.now).position;
+        if (!newRotation) pose.rotation = normalized(carry.rotation * body.now.rotation);
+        before = newPosition || newRotation ? pose : carry * body.before;
+        body.shown = written;
+        body.shownLocal = {object.localPosition(), object.localRotation()};
+    }
+    if (equal(pose, body.now)) return;
+    if (body.body.isKinematic()) {
+        body.target = pose;
+        body.movesTo = body.turnsTo = false;
+    }
+    body.place(pose);
+    body.before = before;
+    if (body.asleep) body.wake();
+}
+
+void Physics::Inside::takeCollider(ColliderState& c) {
+    SceneObject& object = c.collider.object();
+    if (!c.on) return;
+    if (c.layer != object.layer()) {
+        c.layer = object.layer();
+        wakeAround(c);
+    }
+    if (!same(glm::abs(object.worldScale()), c.scale)) reshape(c);
+    if (!c.body) {
+        Pose pose = object.pose();
+        btTransform former = c.object.getWorldTransform();
+        wakeAround(c);
+        place(c, pose);
+        if (!(former == c.object.getWorldTransform())) wakeAround(c);
+        return;
+    }
+    if (&c.body->body.object() == &object) return;
+    Pose local = c.body->body.object().pose().inverse() * object.pose();
+    if (distance(local.position, c.local.position) < 2e-6f && std::abs(glm::dot(local.rotation, c.local.rotation)) > 0.9999999f)
+        return;
+    c.local = local;
+    c.body->massChanged = true;
+    c.body->wake();
+    place(c, c.body->now * local);
+}
+
+void Physics::Inside::show(BodyState& body, const Pose& pose) {
+    SceneObject& object = body.body.object();
+    object.showAt(pose.position, pose.rotation);
+}
+void Physics::Inside::backToSimulation() {
+    takeTransforms();
+    sortBodies();
+    for (BodyState* body : bodies) {
+        if (!body->isShown && !(body->depth > 0 && body->isDynamic())) continue;
+        body->isShown = false;
+        show(*body, body->now);
+    }
+}
+void Physics::Inside::show() {
+    takeTransforms();
+    sortBodies();
+    float t = world.simulatesByItself ? float(world.clock.blend) : 1;
+    for (BodyState* body : bodies) {
+        bool below = body->depth > 0 && body->isDynamic();
+        Pose pose = body->now;
+        if (!equal(body->before, body->now)) {
+            if (body->body.interpolation() == Interpolation::Interpolate) pose = blend(body->before, body->now, t);
+            else if (body->body.interpolation() == Interpolation::Extrapolate) pose = blend(body->before, body->now, 1 + t);
+        }
+        if (equal(pose, body->now) && !body->isShown && !below) continue;
+        body->isShown = !equal(pose, body->now);
+        show(*body, pose);
+        SceneObject& object = body->body.object();
+        body->shown = object.pose();
+        body->shownLocal = {object.localPosition(), object.localRotation()};
+    }
+}
+
+// --- in the library's words
+
+void* PairCache::removeOverlappingPair(btBroadphaseProxy* a, btBroadphaseProxy* b, btDispatcher* dispatcher) {
+    void* touch = btHashedOverlappingPairCache::removeOverlappingPair(a, b, dispatcher);
+    if (touch) static_cast<Touch*>(touch)->apart = true;
+    return touch;
+}
+bool PairFilter::needBroadphaseCollision(btBroadphaseProxy* one, btBroadphaseProxy* other) const {
+    const ColliderState &a = stateOf(one), &b = stateOf(other);
+    if (a.body || b.body) return a.body != b.body;
+    return (a.trigger || b.trigger) && &a.collider.object() != &b.collider.object();
+}
+btPersistentManifold* Dispatcher::getNewManifold(const btCollisionObject* a, const btCollisionObject* b) {
+    btPersistentManifold* manifold = btCollisionDispatcher::getNewManifold(a, b);
+    manifold->setContactBreakingThreshold(std::min(reach(stateOf(a)), reach(stateOf(b))));
+    return manifold;
+}
+
+}

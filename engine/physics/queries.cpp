@@ -1,0 +1,247 @@
+#include "engine/physics/inside.h"
+
+#include <BulletCollision/CollisionShapes/btBoxShape.h>
+#include <BulletCollision/CollisionShapes/btCapsuleShape.h>
+#include <BulletCollision/CollisionShapes/btSphereShape.h>
+#include <LinearMath/btAabbUtil2.h>
+
+#include <algorithm>
+
+using namespace engine;
+
+DESCRIBE_ENUM(engine::Triggers, Default, Ignore, Include);
+DESCRIBE(engine::Hit, engine::Record) {
+    field<&Self::collider>("collider");
+    field<&Self::point>("point");
+    field<&Self::normal>("normal");
+    field<&Self::distance>("distance");
+    property<&Self::object>("object");
+    property<&Self::body>("body");
+}
+DESCRIBE(engine::ContactPoint, engine::Record) {
+    field<&Self::position>("position");
+    field<&Self::normal>("normal");
+    field<&Self::separation>("separation");
+    field<&Self::impulse>("impulse");
+    field<&Self::collider>("collider");
+    field<&Self::otherCollider>("otherCollider");
+}
+DESCRIBE(engine::Contact, engine::Record) {
+    field<&Self::ownCollider>("ownCollider");
+    field<&Self::collider>("collider");
+    field<&Self::object>("object");
+    field<&Self::body>("body");
+    field<&Self::impulse>("impulse");
+    field<&Self::relativeVelocity>("relativeVelocity");
+    field<&Self::points>("points");
+}
+
+namespace engine {
+
+static constexpr float farthest = 1e5f; // metres; no ray needs more
+
+namespace {
+
+struct Wanted {
+    Wanted(const Physics& physics, uint32_t layers, Triggers triggers)
+        : layers(layers), solidOnly(triggers == Triggers::Ignore || (triggers == Triggers::Default && !physics.queriesHitTriggers)) {}
+    bool operator()(const ColliderState& c) const { return c.on && layers >> c.layer & 1 && !(c.trigger && solidOnly); }
+    uint32_t layers;
+    bool solidOnly;
+};
+
+template <class Call> struct EachOnRay final : btBroadphaseRayCallback {
+    EachOnRay(const btVector3& direction, float length, const Call& call) : call(call) {
+        for (int i = 0; i < 3; ++i) {
+            m_rayDirectionInverse[i] = direction[i] == 0 ? btScalar(BT_LARGE_FLOAT) : 1 / direction[i];
+            m_signs[i] = m_rayDirectionInverse[i] < 0;
+        }
+        m_lambda_max = length;
+    }
+    bool process(const btBroadphaseProxy* proxy) override { return call(stateOf(proxy)); }
+    const Call& call;
+};
+template <class Call> struct EachIn final : btBroadphaseAabbCallback {
+    explicit EachIn(const Call& call) : call(call) {}
+    bool process(const btBroadphaseProxy* proxy) override {
+        if (!done && TestAabbAgainstAabb2(low, high, proxy->m_aabbMin, proxy->m_aabbMax)) done = !call(stateOf(proxy));
+        return !done;
+    }
+    const Call& call;
+    btVector3 low, high;
+    bool done = false;
+};
+
+template <class Call> void eachOnRay(btDbvtBroadphase& broadphase, const Vector3& origin, const Vector3& direction, float length, const Call& call) {
+    EachOnRay<Call> each(bt(direction), length, call);
+    broadphase.rayTest(bt(origin), bt(origin + direction * length), each);
+}
+template <class Call> void eachIn(btDbvtBroadphase& broadphase, const btVector3& low, const btVector3& high, const Call& call) {
+    EachIn<Call> each(call);
+    each.low = low;
+    each.high = high;
+    broadphase.aabbTest(low, high, each);
+}
+
+bool isRay(const Vector3& origin, Vector3& direction, float& length) {
+    if (!isFinite(origin) || !isFinite(direction) || !(length > 0)) return false;
+    float size = engine::length(direction);
+    if (size < 1e-12f) return false;
+    direction /= size;
+    length = std::min(length, farthest);
+    return true;
+}
+
+Hit nearest(Physics::Inside& the, const Wanted& wanted, const Vector3& origin, Vector3 direction, float length) {
+    Hit hit;
+    if (!isRay(origin, direction, length)) return hit;
+    ColliderState* found = nullptr;
+    eachOnRay(the.broadphase, origin, direction, length, [&](ColliderState& c) {
+        if (!wanted(c)) return true;
+        Vector3 normal;
+        float distance = rayMeets(c, origin, direction, found ? hit.distance : length, normal);
+        if (distance >= 0 && (!found || distance < hit.distance)) {
+            found = &c;
+            hit.distance = distance;
+            hit.normal = normal;
+        }
+        return true;
+    });
+    if (!found) return hit;
+    hit.collider = found->collider;
+    hit.point = origin + direction * hit.distance;
+    return hit;
+}
+
+Hit sweep(Physics::Inside& the, const Wanted& wanted, const btConvexShape& shape, const btTransform& from, Vector3 direction, float length) {
+    Hit hit;
+    if (!isRay(of(from.getOrigin()), direction, length)) return hit;
+    btVector3 low, high;
+    shape.getAabb(from, low, high);
+    btVector3 way = bt(direction * std::min(length, 1000.0f)), lowEnd = low + way, highEnd = high + way;
+    low.setMin(lowEnd);
+    high.setMax(highEnd);
+    float best = 2;
+    eachIn(the.broadphase, low, high, [&](ColliderState& c) {
+        if (!wanted(c)) return true;
+        btVector3 normal, point;
+        float part = sweepMeets(shape, from, way, c, normal, point);
+        if (part >= best || part > 1) return true;
+        best = part;
+        hit.collider = c.collider;
+        hit.normal = of(normal);
+        hit.point = of(point);
+        hit.distance = part * float(way.length());
+        return true;
+    });
+    return hit;
+}
+
+// Until `call` says that it has enough.
+template <class Call> void overlaps(Physics::Inside& the, const Wanted& wanted, const btConvexShape& shape, const btTransform& place, const Call& call) {
+    btVector3 low, high;
+    shape.getAabb(place, low, high);
+    eachIn(the.broadphase, low, high, [&](ColliderState& c) { return !wanted(c) || !touches(shape, place, c) || call(c); });
+}
+size_t gather(Physics::Inside& the, const Wanted& wanted, const btConvexShape& shape, const btTransform& place, std::span<Ref<Collider>> found) {
+    size_t count = 0;
+    if (found.empty()) return 0;
+    overlaps(the, wanted, shape, place, [&](ColliderState& c) {
+        found[count++] = c.collider;
+        return count < found.size();
+    });
+    return count;
+}
+bool any(Physics::Inside& the, const Wanted& wanted, const btConvexShape& shape, const btTransform& place) {
+    bool found = false;
+    overlaps(the, wanted, shape, place, [&](ColliderState&) {
+        found = true;
+        return false;
+    });
+    return found;
+}
+
+struct Upright { // a capsule between the middles of its caps
+    Upright(const Vector3& a, const Vector3& b, float radius) : shape(std::max(radius, 0.0f), distance(a, b)) {
+        Vector3 way = b - a;
+        place = btTransform(bt(isZero(way) ? noRotation : fromTo(up, way)), bt((a + b) * 0.5f));
+    }
+    btCapsuleShape shape;
+    btTransform place;
+};
+
+bool isPlace(const Vector3& point, float size) { return isFinite(point) && isFinite(size) && size >= 0; }
+btTransform at(const Vector3& point) { return btTransform(btQuaternion::getIdentity(), bt(point)); }
+
+}
+
+Hit Physics::ray(const Vector3& origin, const Vector3& direction, float length, uint32_t layers, Triggers triggers) {
+    the->takeTransforms();
+    return nearest(*the, Wanted(*this, layers, triggers), origin, direction, length);
+}
+Hit Physics::line(const Vector3& from, const Vector3& to, uint32_t layers, Triggers triggers) {
+    return ray(from, to - from, distance(from, to), layers, triggers);
+}
+void Physics::rays(std::span<const RayQuery> queries, std::span<Hit> hits, uint32_t layers, Triggers triggers) {
+    the->takeTransforms();
+    Wanted wanted(*this, layers, triggers);
+    for (size_t i = 0; i < queries.size() && i < hits.size(); ++i)
+        hits[i] = nearest(*the, wanted, queries[i].origin, queries[i].direction, queries[i].length);
+}
+size_t Physics::rayAll(const Vector3& origin, const Vector3& direction, std::span<Hit> hits, float length, uint32_t layers, Triggers triggers) {
+    the->takeTransforms();
+    Vector3 way = direction;
+    if (!isRay(origin, way, length)) return 0;
+    Wanted wanted(*this, layers, triggers);
+    size_t count = 0;
+    eachOnRay(the->broadphase, origin, way, length, [&](ColliderState& c) {
+        if (count == hits.size() || !wanted(c)) return true;
+        Vector3 normal;
+        float distance = rayMeets(c, origin, way, length, normal);
+        if (distance >= 0) hits[count++] = {c.collider, origin + way * distance, normal, distance};
+        return true;
+    });
+    return count;
+}
+Hit Physics::sphereCast(const Vector3& origin, float radius, const Vector3& direction, float length, uint32_t layers, Triggers triggers) {
+    the->takeTransforms();
+    if (!isPlace(origin, radius)) return {};
+    return sweep(*the, Wanted(*this, layers, triggers), btSphereShape(radius), at(origin), direction, length);
+}
+Hit Physics::capsuleCast(const Vector3& a, const Vector3& b, float radius, const Vector3& direction, float length, uint32_t layers, Triggers triggers) {
+    the->takeTransforms();
+    if (!isPlace(a, radius) || !isFinite(b)) return {};
+    Upright capsule(a, b, radius);
+    return sweep(*the, Wanted(*this, layers, triggers), capsule.shape, capsule.place, direction, length);
+}
+
+size_t Physics::overlapSphere(const Vector3& center, float radius, std::span<Ref<Collider>> found, uint32_t layers, Triggers triggers) {
+    the->takeTransforms();
+    if (!isPlace(center, radius)) return 0;
+    return gather(*the, Wanted(*this, layers, triggers), btSphereShape(radius), at(center), found);
+}
+size_t Physics::overlapBox(const Vector3& center, const Vector3& halfSize, const Quaternion& rotation, std::span<Ref<Collider>> found, uint32_t layers, Triggers triggers) {
+    the->takeTransforms();
+    if (!isFinite(center) || !isFinite(halfSize) || !isFinite(rotation)) return 0;
+    btBoxShape box(bt(glm::max(glm::abs(halfSize), Vector3(1e-5f))));
+    box.setMargin(1e-6f);
+    return gather(*the, Wanted(*this, layers, triggers), box, btTransform(bt(normalized(rotation)), bt(center)), found);
+}
+size_t Physics::overlapCapsule(const Vector3& a, const Vector3& b, float radius, std::span<Ref<Collider>> found, uint32_t layers, Triggers triggers) {
+    the->takeTransforms();
+    if (!isPlace(a, radius) || !isFinite(b)) return 0;
+    Upright capsule(a, b, radius);
+    return gather(*the, Wanted(*this, layers, triggers), capsule.shape, capsule.place, found);
+}
+bool Physics::checkSphere(const Vector3& center, float radius, uint32_t layers, Triggers triggers) {
+    the->takeTransforms();
+    return isPlace(center, radius) && any(*the, Wanted(*this, layers, triggers), btSphereShape(radius), at(center));
+}
+bool Physics::checkCapsule(const Vector3& a, const Vector3& b, float radius, uint32_t layers, Triggers triggers) {
+    the->takeTransforms();
+    if (!isPlace(a, radius) || !isFinite(b)) return false;
+    Upright capsule(a, b, radius);
+    return any(*the, Wanted(*this, layers, triggers), capsule.shape, capsule.place);
+}
+
+}

@@ -1,0 +1,523 @@
+#include "engine/physics/distance.h"
+#include "engine/physics/inside.h"
+
+#include <BulletCollision/CollisionShapes/btBoxShape.h>
+#include <BulletCollision/CollisionShapes/btCapsuleShape.h>
+#include <BulletCollision/CollisionShapes/btConvexHullShape.h>
+#include <BulletCollision/CollisionShapes/btShapeHull.h>
+#include <BulletCollision/CollisionShapes/btSphereShape.h>
+#include <BulletCollision/CollisionShapes/btTriangleShape.h>
+#include <BulletCollision/NarrowPhaseCollision/btRaycastCallback.h>
+#include <LinearMath/btAabbUtil2.h>
+#include <LinearMath/btConvexHullComputer.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace engine {
+
+// --- building
+
+static constexpr float smallest = 0.0005f; // metres; a flat box is so thick
+
+static glm::mat3 boxInertia(const Vector3& size) {
+    Vector3 s = size * size / 12.0f;
+    return glm::mat3(s.y + s.z, 0, 0, 0, s.x + s.z, 0, 0, 0, s.x + s.y);
+}
+
+static void buildBox(ColliderState& c, const Vector3& size) {
+    Vector3 half = glm::max(glm::abs(size * c.scale) * 0.5f, Vector3(smallest));
+    auto box = std::make_unique<btBoxShape>(bt(half));
+    c.innerRadius = std::min({half.x, half.y, half.z});
+    c.outerRadius = length(half);
+    box->setMargin(std::min(thinMargin, c.innerRadius * 0.5f));
+    c.shape = std::move(box);
+    c.kind = ColliderState::Kind::Box;
+    c.volume = 8 * half.x * half.y * half.z;
+    c.inertia = boxInertia(half * 2.0f);
+}
+static void buildSphere(ColliderState& c, float radius) {
+    float r = std::max(smallest, std::abs(radius) * std::max({c.scale.x, c.scale.y, c.scale.z}));
+    c.shape = std::make_unique<btSphereShape>(r);
+    c.kind = ColliderState::Kind::Sphere;
+    c.innerRadius = c.outerRadius = r;
+    c.volume = 4 * pi / 3 * r * r * r;
+    c.inertia = glm::mat3(0.4f * r * r);
+}
+static void buildCapsule(ColliderState& c, float radius, float height, int axis) {
+    int one = (axis + 1) % 3, two = (axis + 2) % 3;
+    float r = std::max(smallest, std::abs(radius) * std::max(c.scale[one], c.scale[two]));
+    float straight = std::max(0.0f, std::abs(height) * c.scale[axis] - 2 * r);
+    if (axis == 0) c.shape = std::make_unique<btCapsuleShapeX>(r, straight);
+    else if (axis == 1) c.shape = std::make_unique<btCapsuleShape>(r, straight);
+    else c.shape = std::make_unique<btCapsuleShapeZ>(r, straight);
+    c.kind = ColliderState::Kind::Capsule;
+    c.innerRadius = r;
+    c.outerRadius = r + straight / 2;
+    float tube = pi * r * r * straight, caps = 4 * pi / 3 * r * r * r;
+    c.volume = tube + caps;
+    float along = (tube * 0.5f + caps * 0.4f) * r * r;
+    float across = tube * (r * r / 4 + straight * straight / 12) +
+                   caps * (0.4f * r * r + straight * straight / 4 + 3 * straight * r / 8);
+    c.inertia = glm::mat3(0);
+    c.inertia[axis][axis] = along / c.volume;
+    c.inertia[one][one] = c.inertia[two][two] = across / c.volume;
+}
+
+// Planes, volume, centre and inertia of the hull that the computer found.
+static void measureHull(ColliderState& c, const btConvexHullComputer& hull, const Vector3& middle) {
+    c.planes.clear();
+    c.volume = 0;
+    Vector3 center{0};
+    glm::mat3 spread(0);
+    for (int face = 0; face < hull.faces.size(); ++face) {
+        const auto* first = &hull.edges[hull.faces[face]];
+        const auto* edge = first->getNextEdgeOfFace();
+        Vector3 a = of(hull.vertices[first->getSourceVertex()]) - middle, normal{0};
+        for (; edge->getTargetVertex() != first->getSourceVertex(); edge = edge->getNextEdgeOfFace()) {
+            Vector3 b = of(hull.vertices[edge->getSourceVertex()]) - middle;
+            Vector3 d = of(hull.vertices[edge->getTargetVertex()]) - middle;
+            Vector3 across = cross(b - a, d - a);
+            float part = dot(a, across) / 6;
+            if (part < 0) part = -part, across = -across; // outwards, as the middle lies inside
+            normal += across;
+            Vector3 sum = a + b + d;
+            c.volume += part;
+            center += part / 4 * sum;
+            spread += part / 20 * (glm::outerProduct(a, a) + glm::outerProduct(b, b) + glm::outerProduct(d, d) +
+                                   glm::outerProduct(sum, sum));
+        }
+        if (float size = length(normal); size > 0) {
+            normal /= size;
+            c.planes.emplace_back(normal.x, normal.y, normal.z, dot(normal, a + middle));
+        }
+    }
+    if (c.volume < 1e-12f) return;
+    center /= c.volume;
+    spread = spread / c.volume - glm::outerProduct(center, center);
+    c.inertia = glm::mat3(spread[0][0] + spread[1][1] + spread[2][2]) - spread;
+    c.massCenter = center + middle;
+}
+
+static void buildHull(ColliderState& c, std::span<const Vector3> points) {
+    std::vector<Vector3> scaled(points.size());
+    for (size_t i = 0; i < points.size(); ++i) {
+        scaled[i] = points[i] * c.scale;
+        if (!isFinite(scaled[i])) throw Error("the mesh of {0} has a point that is no number", c.collider.object().name());
+    }
+    btConvexHullComputer hull;
+    hull.compute(&scaled[0].x, int(sizeof(Vector3)), int(scaled.size()), 0, 0);
+    if (hull.vertices.size() > 64) { // every corner costs in each test
+        btConvexHullShape all(&hull.vertices[0].x(), hull.vertices.size(), sizeof(btVector3));
+        btShapeHull fewer(&all);
+        if (fewer.buildHull(0)) hull.compute(&fewer.getVertexPointer()->x(), int(sizeof(btVector3)), fewer.numVertices(), 0, 0);
+    }
+    if (hull.vertices.size() == 0) return;
+    Vector3 middle{0}, low(1e30f), high(-1e30f);
+    for (int i = 0; i < hull.vertices.size(); ++i) {
+        Vector3 v = of(hull.vertices[i]);
+        middle += v / float(hull.vertices.size());
+        low = glm::min(low, v);
+        high = glm::max(high, v);
+    }
+    c.massCenter = middle;
+    c.inertia = boxInertia(high - low);
+    measureHull(c, hull, middle);
+    c.outerRadius = length(high - low) / 2;
+    c.innerRadius = c.outerRadius;
+    for (auto& plane : c.planes) c.innerRadius = std::min(c.innerRadius, plane.w() - plane.dot(bt(middle)));
+    c.innerRadius = std::max(c.innerRadius, smallest);
+    // The library adds a margin all around, so the hull gives way for it.
+    btAlignedObjectArray<btVector3> corners = hull.vertices;
+    float margin = float(hull.compute(&corners[0].x(), int(sizeof(btVector3)), corners.size(), thinMargin, 0.2f));
+    auto shape = std::make_unique<btConvexHullShape>(&hull.vertices[0].x(), hull.vertices.size(), int(sizeof(btVector3)));
+    shape->setMargin(std::max(margin, 1e-5f));
+    if (hull.faces.size() >= 4) shape->initializePolyhedralFeatures();
+    c.shape = std::move(shape);
+    c.kind = ColliderState::Kind::Hull;
+}
+
+static void buildTriangles(ColliderState& c, const Surface& surface) {
+    auto points = surface.points();
+    auto indices = surface.triangles();
+    bool again = c.mesh && c.mesh->points.size() == points.size() && c.mesh->indices.size() == indices.size() &&
+                 std::equal(indices.begin(), indices.end(), c.mesh->indices.begin(),
+                            [](uint32_t a, int b) { return int(a) == b; });
+    if (!again) c.mesh = std::make_unique<MeshForm>();
+    MeshForm& mesh = *c.mesh;
+    mesh.points.resize(points.size());
+    btVector3 low(1e30f, 1e30f, 1e30f), high = -low;
+    for (size_t i = 0; i < points.size(); ++i) {
+        if (!isFinite(points[i])) throw Error("the mesh of {0} has a point that is no number", c.collider.object().name());
+        mesh.points[i] = bt(points[i] * c.scale);
+        low.setMin(mesh.points[i]);
+        high.setMax(mesh.points[i]);
+    }
+    c.kind = ColliderState::Kind::Mesh;
+    c.outerRadius = c.innerRadius = float((high - low).length()) / 2;
+    if (again && c.shape) { // a deformed surface: the tree only widens
+        mesh.shape->refitTree(low, high);
+        return;
+    }
+    mesh.indices.assign(indices.begin(), indices.end());
+    btIndexedMesh part;
+    part.m_numTriangles = int(mesh.indices.size() / 3);
+    part.m_triangleIndexBase = reinterpret_cast<const unsigned char*>(mesh.indices.data());
+    part.m_triangleIndexStride = 3 * sizeof(int);
+    part.m_numVertices = int(mesh.points.size());
+    part.m_vertexBase = reinterpret_cast<const unsigned char*>(mesh.points.data());
+    part.m_vertexStride = sizeof(btVector3);
+    mesh.triangles.addIndexedMesh(part, PHY_INTEGER);
+    auto shape = std::make_unique<btBvhTriangleMeshShape>(&mesh.triangles, true);
+    shape->setMargin(0.02f); // metres; only how far ahead triangles are looked for
+    mesh.shape = shape.get();
+    c.shape = std::move(shape);
+}
+
+static void buildMesh(ColliderState& c, const MeshCollider& collider) {
+    const Surface* surface = collider.mesh();
+    if (!surface || surface->triangles().size() < 3) {
+        c.shape.reset();
+        c.mesh.reset();
+        return;
+    }
+    for (uint32_t index : surface->triangles())
+        if (index >= surface->points().size()) throw Error("the mesh of {0} names a point that it lacks", c.collider.object().name());
+    if (collider.isConvex() || c.trigger || (c.body && !c.body->body.isKinematic())) {
+        c.shape.reset();
+        c.mesh.reset();
+        buildHull(c, surface->points());
+    } else {
+        if (c.kind != ColliderState::Kind::Mesh) c.shape.reset();
+        buildTriangles(c, *surface);
+    }
+}
+
+void buildShape(ColliderState& c) {
+    Collider& collider = c.collider;
+    c.scale = glm::abs(collider.object().worldScale());
+    c.massCenter = c.offset = Vector3{0};
+    c.volume = 0;
+    if (std::max({c.scale.x, c.scale.y, c.scale.z}) < 1e-6f) { // shrunk to nothing: nobody touches it
+        c.shape.reset();
+        c.mesh.reset();
+    } else if (auto* box = dynamic_cast<BoxCollider*>(&collider)) {
+        c.offset = box->center() * collider.object().worldScale();
+        buildBox(c, box->size());
+    } else if (auto* sphere = dynamic_cast<SphereCollider*>(&collider)) {
+        c.offset = sphere->center() * collider.object().worldScale();
+        buildSphere(c, sphere->radius());
+    } else if (auto* capsule = dynamic_cast<CapsuleCollider*>(&collider)) {
+        c.offset = capsule->center() * collider.object().worldScale();
+        buildCapsule(c, capsule->radius(), capsule->height(), capsule->direction());
+    } else if (auto* person = dynamic_cast<CharacterCapsule*>(&collider)) {
+        c.offset = person->center() * collider.object().worldScale();
+        buildCapsule(c, person->radius(), person->height(), 1);
+    } else if (auto* mesh = dynamic_cast<MeshCollider*>(&collider)) {
+        buildMesh(c, *mesh);
+    }
+    if (!c.shape) c.kind = ColliderState::Kind::None;
+    c.object.setCollisionShape(c.shape.get());
+}
+
+// --- distances
+
+namespace {
+
+// Half the straight part of a capsule, along its axis.
+btVector3 capsuleHalf(const btConvexShape& shape) {
+    auto& capsule = static_cast<const btCapsuleShape&>(shape);
+    btVector3 half(0, 0, 0);
+    half[capsule.getUpAxis()] = capsule.getHalfHeight();
+    return half;
+}
+btVector3 nearestOnSegment(const btVector3& half, const btVector3& point) {
+    btScalar size = half.length2();
+    return size > 0 ? half * std::clamp(half.dot(point) / size, btScalar(-1), btScalar(1)) : half;
+}
+
+btVector3 nearestOnTriangle(const btVector3& p, const btVector3& a, const btVector3& b, const btVector3& c) {
+    btVector3 ab = b - a, ac = c - a, ap = p - a;
+    btScalar d1 = ab.dot(ap), d2 = ac.dot(ap);
+    if (d1 <= 0 && d2 <= 0) return a;
+    btVector3 bp = p - b;
+    btScalar d3 = ab.dot(bp), d4 = ac.dot(bp);
+    if (d3 >= 0 && d4 <= d3) return b;
+    btScalar vc = d1 * d4 - d3 * d2;
+    if (vc <= 0 && d1 >= 0 && d3 <= 0) return a + ab * (d1 / (d1 - d3));
+    btVector3 cp = p - c;
+    btScalar d5 = ab.dot(cp), d6 = ac.dot(cp);
+    if (d6 >= 0 && d5 <= d6) return c;
+    btScalar vb = d5 * d2 - d1 * d6;
+    if (vb <= 0 && d2 >= 0 && d6 <= 0) return a + ac * (d2 / (d2 - d6));
+    btScalar va = d3 * d6 - d5 * d4;
+    if (va <= 0 && d4 - d3 >= 0 && d5 - d6 >= 0) return b + (c - b) * ((d4 - d3) / ((d4 - d3) + (d5 - d6)));
+    btScalar all = va + vb + vc;
+    return all > 0 ? a + ab * (vb / all) + ac * (vc / all) : a;
+}
+
+// The nearest point of a collider in its own space, and how far outside its surface the given one is.
+btVector3 nearestPoint(const ColliderState& c, const btVector3& point, btScalar& distance) {
+    btVector3 nearest = point;
+    btScalar thickness = 0;
+    switch (c.kind) {
+    case ColliderState::Kind::Box: {
+        btVector3 half = static_cast<const btBoxShape&>(*c.shape).getHalfExtentsWithMargin();
+        nearest.setMin(half);
+        nearest.setMax(-half);
+        break;
+    }
+    case ColliderState::Kind::Sphere:
+        nearest.setZero();
+        thickness = c.shape->getMargin();
+        break;
+    case ColliderState::Kind::Capsule:
+        nearest = nearestOnSegment(capsuleHalf(c.convex()), point);
+        thickness = c.shape->getMargin();
+        break;
+    case ColliderState::Kind::Hull: {
+        btSphereShape dot(0);
+        Gap gap = gapBetween(dot, btTransform(btQuaternion::getIdentity(), point), c.convex(), btTransform::getIdentity());
+        distance = gap.distance;
+        return gap.distance > 0 ? gap.point : point;
+    }
+    case ColliderState::Kind::Mesh: {
+        btScalar best = BT_LARGE_FLOAT;
+        const MeshForm& mesh = *c.mesh;
+        for (size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
+            auto corner = [&](size_t k) -> const btVector3& { return mesh.points[size_t(mesh.indices[i + k])]; };
+            btVector3 on = nearestOnTriangle(point, corner(0), corner(1), corner(2));
+            if (btScalar far = on.distance2(point); far < best) best = far, nearest = on;
+        }
+        break;
+    }
+    case ColliderState::Kind::None: distance = BT_LARGE_FLOAT; return point;
+    }
+    btVector3 way = point - nearest;
+    btScalar far = way.length();
+    distance = far - thickness;
+    if (thickness > 0) nearest = distance > 0 ? nearest + way * (thickness / far) : point;
+    return nearest;
+}
+
+template <class Call> struct EachTriangle final : btTriangleCallback {
+    explicit EachTriangle(const Call& call) : call(call) {}
+    void processTriangle(btVector3* corners, int, int index) override { call(corners, index); }
+    const Call& call;
+};
+template <class Call> void eachTriangle(const ColliderState& c, const btVector3& low, const btVector3& high, const Call& call) {
+    EachTriangle<Call> each(call);
+    c.mesh->shape->processAllTriangles(&each, low, high);
+}
+
+}
+
+Vector3 closestPoint(const ColliderState& c, const Vector3& point) {
+    const btTransform& place = c.object.getWorldTransform();
+    btScalar distance;
+    return of(place * nearestPoint(c, place.invXform(bt(point)), distance));
+}
+
+bool touches(const btConvexShape& shape, const btTransform& place, const ColliderState& c, float within) {
+    const btTransform& there = c.object.getWorldTransform();
+    if (c.kind == ColliderState::Kind::None) return false;
+    if (c.kind == ColliderState::Kind::Mesh) {
+        btTransform local = there.inverse() * place;
+        btVector3 low, high;
+        shape.getAabb(local, low, high);
+        btVector3 wider(within, within, within);
+        bool found = false;
+        eachTriangle(c, low - wider, high + wider, [&](btVector3* corners, int) {
+            if (found) return;
+            btTriangleShape triangle(corners[0], corners[1], corners[2]);
+            triangle.setMargin(0);
+            found = gapBetween(shape, local, triangle, btTransform::getIdentity()).distance <= within;
+        });
+        return found;
+    }
+    if (shape.getShapeType() == SPHERE_SHAPE_PROXYTYPE && c.kind != ColliderState::Kind::Hull) {
+        btScalar distance;
+        nearestPoint(c, there.invXform(place.getOrigin()), distance);
+        return distance <= shape.getMargin() + within;
+    }
+    return gapBetween(shape, place, c.convex(), there).distance <= within;
+}
+
+// --- rays
+
+namespace {
+
+float rayToSphere(const btVector3& origin, const btVector3& direction, btScalar radius) {
+    btScalar b = origin.dot(direction), c = origin.length2() - radius * radius;
+    btScalar root = b * b - c;
+    return root < 0 || b > 0 ? -1 : float(-b - std::sqrt(root));
+}
+
+float rayToBox(const btVector3& half, const btVector3& origin, const btVector3& direction, btVector3& normal) {
+    btScalar in = -1, out = BT_LARGE_FLOAT;
+    for (int i = 0; i < 3; ++i) {
+        if (std::abs(direction[i]) < 1e-12f) {
+            if (std::abs(origin[i]) > half[i]) return -1;
+            continue;
+        }
+        btScalar side = direction[i] > 0 ? btScalar(-1) : btScalar(1);
+        btScalar enter = (side * half[i] - origin[i]) / direction[i], leave = (-side * half[i] - origin[i]) / direction[i];
+        if (enter > in) {
+            in = enter;
+            normal.setZero();
+            normal[i] = side;
+        }
+        out = std::min(out, leave);
+    }
+    return in >= 0 && in <= out ? float(in) : -1;
+}
+
+float rayToCapsule(const btConvexShape& shape, const btVector3& origin, const btVector3& direction, btVector3& normal) {
+    btVector3 half = capsuleHalf(shape);
+    btScalar radius = shape.getMargin(), best = -1;
+    if ((origin - nearestOnSegment(half, origin)).length2() < radius * radius) return -1;
+    auto consider = [&](btScalar way) {
+        if (way >= 0 && (best < 0 || way < best)) best = way;
+    };
+    if (btScalar size = half.length(); size > 0) {
+        btVector3 axis = half / size;
+        btVector3 o = origin - axis * axis.dot(origin), d = direction - axis * axis.dot(direction);
+        btScalar a = d.length2(), b = o.dot(d), c = o.length2() - radius * radius, root = b * b - a * c;
+        if (a > 1e-12f && root >= 0) {
+            btScalar way = (-b - std::sqrt(root)) / a;
+            if (std::abs(axis.dot(origin + direction * way)) <= size) consider(way);
+        }
+    }
+    consider(rayToSphere(origin - half, direction, radius));
+    consider(rayToSphere(origin + half, direction, radius));
+    if (best < 0) return -1;
+    btVector3 point = origin + direction * best;
+    normal = (point - nearestOnSegment(half, point)).normalized();
+    return float(best);
+}
+
+float rayToHull(const ColliderState& c, const btVector3& origin, const btVector3& direction, btVector3& normal) {
+    btScalar in = -1, out = BT_LARGE_FLOAT;
+    for (const btVector4& plane : c.planes) {
+        btScalar above = plane.dot(origin) - plane.w(), towards = -plane.dot(direction);
+        if (std::abs(towards) < 1e-12f) {
+            if (above > 0) return -1;
+        } else if (towards > 0) {
+            if (above / towards > in) in = above / towards, normal = plane;
+        } else {
+            out = std::min(out, above / towards);
+        }
+    }
+    return in >= 0 && in <= out ? float(in) : -1;
+}
+
+struct FrontFace final : btTriangleRaycastCallback {
+    FrontFace(const btVector3& from, const btVector3& to) : btTriangleRaycastCallback(from, to, kF_FilterBackfaces) {}
+    btScalar reportHit(const btVector3& normalThere, btScalar fraction, int, int) override {
+        normal = normalThere;
+        return fraction;
+    }
+    btVector3 normal{0, 0, 0};
+};
+
+float rayToMesh(const ColliderState& c, const btVector3& origin, const btVector3& direction, float most, btVector3& normal) {
+    // Only the part within the mesh's box: a ray may be endless.
+    btVector3 low = c.mesh->shape->getLocalAabbMin(), high = c.mesh->shape->getLocalAabbMax(), unused;
+    btVector3 middle = (low + high) / 2, half = (high - low) / 2 + btVector3(0.01f, 0.01f, 0.01f);
+    btVector3 o = origin - middle;
+    btScalar in = 0;
+    if (o.absolute().x() > half.x() || o.absolute().y() > half.y() || o.absolute().z() > half.z()) {
+        in = rayToBox(half, o, direction, unused);
+        if (in < 0) return -1;
+    }
+    btScalar length = std::min(btScalar(most) - in, 2 * half.length());
+    if (length <= 0) return -1;
+    FrontFace found(origin + direction * in, origin + direction * (in + length));
+    c.mesh->shape->performRaycast(&found, found.m_from, found.m_to);
+    if (found.m_hitFraction >= 1) return -1;
+    normal = found.normal;
+    return float(in + found.m_hitFraction * length);
+}
+
+}
+
+float rayMeets(const ColliderState& c, const Vector3& from, const Vector3& way, float most, Vector3& normal) {
+    const btTransform& place = c.object.getWorldTransform();
+    btVector3 origin = place.invXform(bt(from)), direction = bt(way) * place.getBasis(), there(0, 0, 0);
+    float distance = -1;
+    switch (c.kind) {
+    case ColliderState::Kind::Box:
+        distance = rayToBox(static_cast<const btBoxShape&>(*c.shape).getHalfExtentsWithMargin(), origin, direction, there);
+        break;
+    case ColliderState::Kind::Sphere:
+        if (origin.length2() >= c.innerRadius * c.innerRadius) distance = rayToSphere(origin, direction, c.innerRadius);
+        if (distance >= 0) there = (origin + direction * distance) / c.innerRadius;
+        break;
+    case ColliderState::Kind::Capsule: distance = rayToCapsule(c.convex(), origin, direction, there); break;
+    case ColliderState::Kind::Hull: distance = rayToHull(c, origin, direction, there); break;
+    case ColliderState::Kind::Mesh: distance = rayToMesh(c, origin, direction, most, there); break;
+    case ColliderState::Kind::None: break;
+    }
+    if (distance > most) return -1;
+    if (distance >= 0) normal = of(place.getBasis() * there);
+    return distance;
+}
+
+// --- sweeps
+
+// Goes forward by the gap that is left until there is none.
+static float advance(const btConvexShape& shape, const btTransform& from, const btVector3& way, const btConvexShape& other,
+                     const btTransform& there, btVector3& normal, btVector3& point, bool& startsInside) {
+    constexpr float near = 0.0002f;
+    btTransform place = from;
+    float part = 0;
+    for (int i = 0; i < 64; ++i) {
+        Gap gap = gapBetween(shape, place, other, there);
+        if (gap.distance <= near) {
+            startsInside = part == 0 && gap.distance <= 0;
+            if (part == 0 && (startsInside || way.dot(gap.normal) >= 0)) return 2;
+            if (gap.distance >= 0 || i == 0) normal = gap.normal, point = gap.point;
+            return part;
+        }
+        normal = gap.normal;
+        point = gap.point;
+        btScalar closing = -way.dot(gap.normal);
+        if (closing <= 0) return 2;
+        part += float((gap.distance - near / 2) / closing);
+        if (part > 1) return 2;
+        place.setOrigin(from.getOrigin() + way * part);
+    }
+    return part;
+}
+
+float sweepMeets(const btConvexShape& shape, const btTransform& from, const btVector3& way, const ColliderState& c,
+                 btVector3& normal, btVector3& point) {
+    const btTransform& there = c.object.getWorldTransform();
+    bool startsInside = false;
+    if (c.kind == ColliderState::Kind::None) return 2;
+    if (c.kind != ColliderState::Kind::Mesh) return advance(shape, from, way, c.convex(), there, normal, point, startsInside);
+
+    btTransform local = there.inverse() * from;
+    btVector3 localWay = way * there.getBasis(), low, high, lowEnd, highEnd;
+    shape.getAabb(local, low, high);
+    lowEnd = low + localWay;
+    highEnd = high + localWay;
+    low.setMin(lowEnd);
+    high.setMax(highEnd);
+    float best = 2;
+    eachTriangle(c, low, high, [&](btVector3* corners, int) {
+        btVector3 facing = (corners[1] - corners[0]).cross(corners[2] - corners[0]);
+        if (startsInside || facing.dot(localWay) >= 0) return;
+        btTriangleShape triangle(corners[0], corners[1], corners[2]);
+        triangle.setMargin(0);
+        btVector3 n, p;
+        float part = advance(shape, local, localWay, triangle, btTransform::getIdentity(), n, p, startsInside);
+        if (part < best) best = part, normal = n, point = p;
+    });
+    if (startsInside) return 2;
+    normal = there.getBasis() * normal;
+    point = there * point;
+    return best;
+}
+
+}

@@ -1,0 +1,470 @@
+#include "engine/physics/solver.h"
+
+#include "engine/physics/inside.h"
+
+#include <algorithm>
+#include <cfloat>
+#include <cmath>
+#include <numeric>
+#include <unordered_map>
+
+namespace engine {
+
+// Writes the rows of one joint for this step.
+struct RowBuilder {
+    JointSolver& solver;
+    Joint::State& joint;
+    float h;
+    int a, b;                     // solver bodies
+    btRigidBody *rigidA, *rigidB; // none: the world
+    btVector3 armA, armB;         // from the mass centres to the anchors
+    float scaleA, scaleB;
+    int slot = 0;
+
+    // What a hard joint puts right in a step: nearly all, but a thing that is far off comes home in a few steps.
+    float repair(float error, bool turning) const {
+        float most = turning ? 5.0f : 0.5f; // radians or metres a second
+        return std::clamp(-0.8f * error / h, -most, most);
+    }
+
+    JointRow* add(const btVector3& axis, bool turning) {
+        JointRow row;
+        row.joint = &joint;
+        row.a = a;
+        row.b = b;
+        row.slot = std::min(slot++, Joint::State::slots - 1);
+        row.turnA = turning ? axis : armA.cross(axis);
+        row.turnB = turning ? -axis : -armB.cross(axis);
+        if (!turning) row.along = axis;
+        float resistance = 0;
+        auto weigh = [&](btRigidBody* rigid, const btVector3& along, const btVector3& turn, float scale, btVector3& push, btVector3& spin) {
+            push = spin = btVector3(0, 0, 0);
+            if (!rigid || rigid->getInvMass() == 0) return;
+            push = along * rigid->getLinearFactor() * (rigid->getInvMass() * scale);
+            spin = rigid->getInvInertiaTensorWorld() * turn * rigid->getAngularFactor() * scale;
+            resistance += float(push.dot(along) + spin.dot(turn));
+        };
+        weigh(rigidA, row.along, row.turnA, scaleA, row.pushA, row.spinA);
+        weigh(rigidB, -row.along, row.turnB, scaleB, row.pushB, row.spinB);
+        if (resistance < 1e-9f) return nullptr;
+        row.inverse = resistance; // turned over in `finish`
+        row.least = -FLT_MAX;
+        row.most = FLT_MAX;
+        row.isScaled = scaleA != 1 || scaleB != 1;
+        solver.rows.push_back(row);
+        return &solver.rows.back();
+    }
+    // `aim` is the motion that the step should end with.
+    void finish(JointRow& row, float aim) {
+        float now = motion(row);
+        row.target = aim - now;
+        row.inverse = 1 / (row.inverse + row.softness);
+        // A joint mostly pulls as it did a step ago.
+        if (joint.used >> row.slot & 1) row.impulse = std::clamp(joint.memory[row.slot], row.least, row.most);
+    }
+    float motion(const JointRow& row) const {
+        const btSolverBody &one = solver.m_tmpSolverBodyPool[a], &other = solver.m_tmpSolverBodyPool[b];
+        btScalar sum = 0;
+        if (rigidA) sum += row.along.dot(one.m_linearVelocity + one.m_externalForceImpulse) + row.turnA.dot(one.m_angularVelocity + one.m_externalTorqueImpulse);
+        if (rigidB) sum += -row.along.dot(other.m_linearVelocity + other.m_externalForceImpulse) + row.turnB.dot(other.m_angularVelocity + other.m_externalTorqueImpulse);
+        return float(sum);
+    }
+
+    void hard(const btVector3& axis, bool turning, float error) {
+        if (JointRow* row = add(axis, turning)) {
+            row->repair = repair(error, turning);
+            if (!turning) row->armA = armA, row->armB = armB;
+            finish(*row, 0);
+        }
+    }
+    void soft(const btVector3& axis, bool turning, float error, const JointDrive& drive, float velocity = 0) {
+        float stiff = h * drive.spring + drive.damper;
+        if (!(stiff > 0) || !(drive.maxForce > 0)) {
+            ++slot;
+            return;
+        }
+        JointRow* row = add(axis, turning);
+        if (!row) return;
+        row->softness = 1 / (h * stiff);
+        row->most = std::min(drive.maxForce * h, FLT_MAX);
+        row->least = -row->most;
+        finish(*row, (drive.damper * velocity - drive.spring * error) / stiff);
+    }
+    // Keeps a value from passing a limit: above it, or, with `below`, under it.
+    void limit(const btVector3& axis, bool turning, float beyond, bool below, float bounce, const JointSpring& spring) {
+        int sign = below ? -1 : 1; // `beyond` is above 0 once the limit is passed
+        if (spring.spring > 0 && beyond <= 0) {
+            ++slot;
+            return;
+        }
+        JointRow* row = add(axis * btScalar(sign), turning);
+        if (!row) return;
+        row->most = 0;
+        float speed = motion(*row), aim = beyond > 0 ? 0 : -beyond / h;
+        if (beyond > 0 && !(spring.spring > 0)) row->repair = repair(beyond, turning);
+        if (spring.spring > 0) {
+            float stiff = h * spring.spring + spring.damper;
+            row->softness = 1 / (h * stiff);
+            aim = -spring.spring * beyond / stiff;
+        } else if (bounce > 0 && speed > 0.02f && beyond + speed * h > 0) {
+            aim = -bounce * speed;
+        }
+        finish(*row, aim);
+    }
+
+    // --- whole joints
+
+    void lockPoint(const btVector3& apart) {
+        for (int i = 0; i < 3; ++i) {
+            btVector3 axis(0, 0, 0);
+            axis[i] = 1;
+            hard(axis, false, float(apart[i]));
+        }
+    }
+    void build(ConfigurableJoint& c, const btVector3& apart, const btMatrix3x3& frame, const Quaternion& turn) {
+        const JointDrive* drives[] = {&c.xDrive, &c.yDrive, &c.zDrive};
+        const JointMotion motions[] = {c.xMotion, c.yMotion, c.zMotion};
+        auto locked = [](JointMotion motion, float limit) { return motion == JointMotion::Locked || (motion == JointMotion::Limited && limit <= 0); };
+        btVector3 limited(0, 0, 0);
+        int limitedCount = 0;
+        for (int i = 0; i < 3; ++i) {
+            btVector3 axis = frame.getColumn(i);
+            float error = float(axis.dot(apart));
+            if (locked(motions[i], c.linearLimit.limit)) {
+                slot = i;
+                hard(axis, false, error);
+                continue;
+            }
+            if (motions[i] == JointMotion::Limited) limited += axis * error, ++limitedCount;
+            slot = 3 + i;
+            soft(axis, false, error - c.targetPosition[i], *drives[i], c.targetVelocity[i]);
+        }
+        slot = 6;
+        if (limitedCount == 1) {
+            for (int i = 0; i < 3; ++i) {
+                if (motions[i] != JointMotion::Limited) continue;
+                btVector3 axis = frame.getColumn(i);
+                float error = float(axis.dot(apart));
+                limit(axis, false, error - c.linearLimit.limit, false, c.linearLimit.bounciness, c.linearLimitSpring);
+                limit(axis, false, -error - c.linearLimit.limit, true, c.linearLimit.bounciness, c.linearLimitSpring);
+            }
+        } else if (btScalar far = limited.length(); limitedCount && far > 1e-6f) {
+            limit(limited / far, false, float(far) - c.linearLimit.limit, false, c.linearLimit.bounciness, c.linearLimitSpring);
+        }
+
+        // The turn as a swing of the x axis after a twist about it.
+        float twist, swing[2];
+        swingAndTwist(turn, twist, swing);
+        const float errors[] = {twist, swing[0], swing[1]};
+        const JointMotion turns[] = {c.angularXMotion, c.angularYMotion, c.angularZMotion};
+        const float limits[] = {std::max(std::abs(c.lowAngularXLimit.limit), std::abs(c.highAngularXLimit.limit)), c.angularYLimit.limit, c.angularZLimit.limit};
+        int lockedTurns = 0;
+        for (int i = 0; i < 3; ++i) {
+            btVector3 axis = frame.getColumn(i);
+            if (locked(turns[i], limits[i])) {
+                slot = 8 + i;
+                hard(axis, true, errors[i]);
+                ++lockedTurns;
+            } else if (turns[i] == JointMotion::Limited) {
+                slot = i == 0 ? 11 : 11 + 2 * i;
+                const JointSpring& spring = i == 0 ? c.angularXLimitSpring : c.angularYZLimitSpring;
+                float high = (i == 0 ? c.highAngularXLimit.limit : limits[i]) * toRadians, low = (i == 0 ? c.lowAngularXLimit.limit : -limits[i]) * toRadians;
+                float bounce = i == 0 ? c.highAngularXLimit.bounciness : i == 1 ? c.angularYLimit.bounciness : c.angularZLimit.bounciness;
+                limit(axis, true, errors[i] - high, false, bounce, spring);
+                limit(axis, true, low - errors[i], true, bounce, spring);
+            }
+        }
+        if (lockedTurns == 3) return;
+        slot = 17;
+        if (c.rotationDriveMode == ConfigurableSettings::DriveMode::Slerp) {
+            Vector3 error = rotationVector(turn * inverse(normalized(c.targetRotation)));
+            for (int i = 0; i < 3; ++i) soft(frame.getColumn(i), true, error[i], c.slerpDrive, c.targetAngularVelocity[i]);
+        } else {
+            float wanted, wantedSwing[2];
+            swingAndTwist(normalized(c.targetRotation), wanted, wantedSwing);
+            const float targets[] = {wanted, wantedSwing[0], wantedSwing[1]};
+            for (int i = 0; i < 3; ++i)
+                soft(frame.getColumn(i), true, errors[i] - targets[i], i == 0 ? c.angularXDrive : c.angularYZDrive, c.targetAngularVelocity[i]);
+        }
+    }
+    void build(HingeJoint& hinge, const btVector3& apart, const btMatrix3x3& frame, const Quaternion& turn) {
+        lockPoint(apart);
+        float twist, swing[2];
+        swingAndTwist(turn, twist, swing);
+        hard(frame.getColumn(1), true, swing[0]);
+        hard(frame.getColumn(2), true, swing[1]);
+        btVector3 axis = frame.getColumn(0);
+        if (hinge.useLimits) {
+            slot = 5;
+            if (hinge.minLimit >= hinge.maxLimit) {
+                hard(axis, true, twist - hinge.minLimit * toRadians);
+            } else {
+                // The angle counts from the middle of the limits, so that they may lie beyond half a turn.
+                float middle = (hinge.minLimit + hinge.maxLimit) / 2;
+                float degrees = middle + deltaAngle(middle, twist * toDegrees);
+                limit(axis, true, (degrees - hinge.maxLimit) * toRadians, false, hinge.bounciness, {});
+                limit(axis, true, (hinge.minLimit - degrees) * toRadians, true, hinge.bounciness, {});
+            }
+        }
+        slot = 7;
+        if (hinge.useSpring) soft(axis, true, deltaAngle(hinge.targetAngle, twist * toDegrees) * toRadians, {hinge.spring, hinge.damper});
+        slot = 8;
+        if (hinge.useMotor && hinge.motorForce > 0)
+            if (JointRow* row = add(axis, true)) {
+                row->most = hinge.motorForce * h;
+                row->least = -row->most;
+                finish(*row, hinge.motorVelocity * toRadians);
+            }
+    }
+    void build(SpringJoint& spring, const btVector3& apart) {
+        float far = float(apart.length());
+        btVector3 axis = far > 1e-6f ? apart / far : btVector3(0, 1, 0);
+        float most = std::max(spring.maxDistance, spring.minDistance);
+        float error = far > most ? far - most : far < spring.minDistance ? far - spring.minDistance : 0;
+        if (error == 0 && most > spring.minDistance) return;
+        soft(axis, false, error, {spring.spring, spring.damper});
+    }
+
+    static Vector3 rotationVector(const Quaternion& turn) {
+        float degrees;
+        Vector3 axis;
+        toAngleAxis(turn, degrees, axis);
+        return axis * (deltaAngle(0, degrees) * toRadians);
+    }
+    static void swingAndTwist(const Quaternion& turn, float& twist, float* swing) {
+        twist = deltaAngle(0, 2 * std::atan2(turn.x, turn.w) * toDegrees) * toRadians;
+        Quaternion about(std::cos(twist / 2), std::sin(twist / 2), 0, 0);
+        Vector3 rest = rotationVector(turn * inverse(about));
+        swing[0] = rest.y;
+        swing[1] = rest.z;
+    }
+};
+
+btScalar JointSolver::solveGroupCacheFriendlySetup(btCollisionObject** bodies, int bodyCount, btPersistentManifold** manifolds,
+                                                   int manifoldCount, btTypedConstraint** constraints, int constraintCount,
+                                                   const btContactSolverInfo& info, btIDebugDraw* draw) {
+    btScalar result = btSequentialImpulseConstraintSolver::solveGroupCacheFriendlySetup(
+        bodies, bodyCount, manifolds, manifoldCount, constraints, constraintCount, info, draw);
+    rows.clear();
+    for (Joint::State* joint : *joints) {
+        BodyState *own = joint->own(), *other = joint->other();
+        auto moves = [](BodyState* body) { return body && body->isDynamic() && !body->asleep; };
+        if (!own || joint->isLoose() || (!moves(own) && !moves(other))) continue;
+
+        Joint& settings = joint->joint;
+        RowBuilder build{*this, *joint, float(info.m_timeStep)};
+        // A kinematic body is still where its way begins.
+        auto poseOf = [](BodyState& body) { return of(body.rigid.getWorldTransform()) * body.core.inverse(); };
+        Pose poseA = poseOf(*own), poseB = other ? poseOf(*other) : Pose{};
+        Vector3 anchorA = (poseA * Pose{settings.anchor() * own->body.object().worldScale()}).position;
+        Vector3 anchorB = other ? (poseB * Pose{settings.connectedAnchor() * other->body.object().worldScale()}).position : settings.connectedAnchor();
+        build.rigidA = &own->rigid;
+        build.rigidB = other ? &other->rigid : nullptr;
+        build.a = getOrInitSolverBody(own->rigid, info.m_timeStep);
+        build.b = getOrInitSolverBody(other ? other->rigid : btTypedConstraint::getFixedBody(), info.m_timeStep);
+        build.armA = bt(anchorA) - own->rigid.getWorldTransform().getOrigin();
+        build.armB = other ? bt(anchorB) - other->rigid.getWorldTransform().getOrigin() : btVector3(0, 0, 0);
+        joint->arms[0] = float(build.armA.length());
+        joint->arms[1] = float(build.armB.length());
+        build.scaleA = settings.massScale;
+        build.scaleB = settings.connectedMassScale;
+
+        Quaternion frameA = poseA.rotation * joint->frameOwn, frameB = poseB.rotation * joint->frameOther;
+        btVector3 apart = bt(anchorA - anchorB);
+        btMatrix3x3 frame(bt(frameB));
+        Quaternion turn = normalized(inverse(frameB) * frameA);
+        if (auto* configurable = dynamic_cast<ConfigurableJoint*>(&settings)) {
+            build.build(*configurable, apart, frame, turn);
+        } else if (auto* hinge = dynamic_cast<HingeJoint*>(&settings)) {
+            build.build(*hinge, apart, frame, turn);
+        } else if (auto* spring = dynamic_cast<SpringJoint*>(&settings)) {
+            build.build(*spring, apart);
+        } else {
+            build.lockPoint(apart);
+            Vector3 error = RowBuilder::rotationVector(turn);
+            for (int i = 0; i < 3; ++i) build.hard(frame.getColumn(i), true, error[i]);
+        }
+    }
+    for (JointRow& row : rows) apply(row, std::exchange(row.impulse, 0.0f));
+    gatherBlocks();
+    return result;
+}
+
+float JointSolver::missing(const JointRow& row) const {
+    const btSolverBody &a = m_tmpSolverBodyPool[row.a], &b = m_tmpSolverBodyPool[row.b];
+    btScalar motion = row.along.dot(a.m_deltaLinearVelocity - b.m_deltaLinearVelocity) + row.turnA.dot(a.m_deltaAngularVelocity) + row.turnB.dot(b.m_deltaAngularVelocity);
+    return float(row.target - motion - row.softness * row.impulse);
+}
+void JointSolver::apply(JointRow& row, float change) {
+    btSolverBody &a = m_tmpSolverBodyPool[row.a], &b = m_tmpSolverBodyPool[row.b];
+    row.impulse += change;
+    a.m_deltaLinearVelocity += row.pushA * change;
+    a.m_deltaAngularVelocity += row.spinA * change;
+    b.m_deltaLinearVelocity += row.pushB * change;
+    b.m_deltaAngularVelocity += row.spinB * change;
+}
+float JointSolver::solve(JointRow& row) {
+    float change = std::clamp(row.impulse + missing(row) * row.inverse, row.least, row.most) - row.impulse;
+    apply(row, change);
+    return change;
+}
+
+// --- what is solved at once
+
+void JointSolver::gatherBlocks() {
+    constexpr size_t most = 160; // rows; beyond it the exact way costs more than it gives
+    blockCount = 0;
+    single.clear();
+    groups.resize(size_t(m_tmpSolverBodyPool.size()));
+    std::iota(groups.begin(), groups.end(), 0);
+    auto rootOf = [&](int i) {
+        while (groups[size_t(i)] != i) i = groups[size_t(i)] = groups[size_t(groups[size_t(i)])];
+        return i;
+    };
+    auto isExact = [](const JointRow& row) { return row.least == -FLT_MAX && row.most == FLT_MAX && !row.isScaled; };
+    auto moves = [&](int body) { return m_tmpSolverBodyPool[body].m_invMass.length2() > 0; };
+    for (const JointRow& row : rows)
+        if (isExact(row) && moves(row.a) && moves(row.b)) groups[size_t(rootOf(row.a))] = rootOf(row.b);
+    std::unordered_map<int, size_t> found;
+    for (size_t i = 0; i < rows.size(); ++i) {
+        if (!isExact(rows[i])) {
+            single.push_back(int(i));
+            continue;
+        }
+        auto [place, isNew] = found.emplace(rootOf(moves(rows[i].a) ? rows[i].a : rows[i].b), blockCount);
+        if (isNew) {
+            if (blocks.size() == blockCount) blocks.emplace_back();
+            blocks[blockCount++].rows.clear();
+        }
+        blocks[place->second].rows.push_back(int(i));
+    }
+    for (size_t i = 0; i < blockCount;) {
+        if (blocks[i].rows.size() <= most && factor(blocks[i])) {
+            ++i;
+            continue;
+        }
+        single.insert(single.end(), blocks[i].rows.begin(), blocks[i].rows.end());
+        std::swap(blocks[i], blocks[--blockCount]);
+    }
+}
+
+// How much of each row's motion a unit of impulse on each other row makes, in its Cholesky factors.
+bool JointSolver::factor(JointBlock& block) const {
+    size_t count = block.rows.size();
+    block.lower.assign(count * count, 0);
+    block.first.resize(count);
+    block.change.resize(count);
+    for (size_t i = 0; i < count; ++i) {
+        const JointRow& row = rows[size_t(block.rows[i])];
+        double* line = &block.lower[i * count];
+        block.first[i] = int(i);
+        for (size_t k = 0; k <= i; ++k) {
+            const JointRow& other = rows[size_t(block.rows[k])];
+            double sum = 0;
+            auto share = [&](int body, int otherBody, const btVector3& along, const btVector3& turn, const btVector3& push, const btVector3& spin) {
+                if (body == otherBody) sum += double(along.dot(push)) + double(turn.dot(spin));
+            };
+            share(row.a, other.a, row.along, row.turnA, other.pushA, other.spinA);
+            share(row.a, other.b, row.along, row.turnA, other.pushB, other.spinB);
+            share(row.b, other.a, -row.along, row.turnB, other.pushA, other.spinA);
+            share(row.b, other.b, -row.along, row.turnB, other.pushB, other.spinB);
+            if (k == i) sum += row.softness + 1e-6 * sum; // two joints may want the same
+            line[k] = sum;
+            if (sum != 0) block.first[i] = std::min(block.first[i], int(k));
+        }
+        for (size_t k = size_t(block.first[i]); k <= i; ++k) {
+            const double* above = &block.lower[k * count];
+            double sum = line[k];
+            for (size_t j = size_t(std::max(block.first[i], block.first[k])); j < k; ++j) sum -= line[j] * above[j];
+            if (k < i) line[k] = sum / above[k];
+            else if (sum > 0) line[k] = std::sqrt(sum);
+            else return false;
+        }
+    }
+    return true;
+}
+template <class Missing> void JointSolver::solve(JointBlock& block, const Missing& missing) {
+    size_t count = block.rows.size();
+    double* x = block.change.data();
+    for (size_t i = 0; i < count; ++i) {
+        const double* line = &block.lower[i * count];
+        double sum = missing(rows[size_t(block.rows[i])]);
+        for (size_t k = size_t(block.first[i]); k < i; ++k) sum -= line[k] * x[k];
+        x[i] = sum / line[i];
+    }
+    for (size_t i = count; i-- > 0;) {
+        const double* line = &block.lower[i * count];
+        x[i] /= line[i];
+        for (size_t k = size_t(block.first[i]); k < i; ++k) x[k] -= line[k] * x[i];
+    }
+}
+
+void JointSolver::repair(float length) {
+    shifts.assign(size_t(m_tmpSolverBodyPool.size()), {btVector3(0, 0, 0), btVector3(0, 0, 0)});
+    // An anchor that swings goes along a curve, and the step along its tangent.
+    auto curve = [&](int body, const btVector3& arm) {
+        btVector3 turning = m_tmpSolverBodyPool[body].m_angularVelocity + m_tmpSolverBodyPool[body].m_deltaAngularVelocity;
+        return turning.cross(turning.cross(arm)) * (length / 2);
+    };
+    for (JointRow& row : rows)
+        if (!row.armA.isZero() || !row.armB.isZero()) row.repair -= float(row.along.dot(curve(row.a, row.armA) - curve(row.b, row.armB)));
+    auto missing = [&](const JointRow& row) {
+        auto &a = shifts[size_t(row.a)], &b = shifts[size_t(row.b)];
+        return row.repair - float(row.along.dot(a.first - b.first) + row.turnA.dot(a.second) + row.turnB.dot(b.second));
+    };
+    auto shift = [&](const JointRow& row, float change) {
+        auto &a = shifts[size_t(row.a)], &b = shifts[size_t(row.b)];
+        a.first += row.pushA * change;
+        a.second += row.spinA * change;
+        b.first += row.pushB * change;
+        b.second += row.spinB * change;
+    };
+    for (int round = 0; round < 4; ++round) {
+        for (int i : single) {
+            const JointRow& row = rows[size_t(i)];
+            if (row.repair != 0) shift(row, missing(row) * row.inverse);
+        }
+        for (size_t i = 0; i < blockCount; ++i) {
+            solve(blocks[i], missing);
+            for (size_t k = 0; k < blocks[i].rows.size(); ++k) shift(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
+        }
+        if (single.empty()) break;
+    }
+    for (size_t i = 0; i < shifts.size(); ++i)
+        if (btRigidBody* rigid = m_tmpSolverBodyPool[int(i)].m_originalBody; rigid && rigid->getUserPointer()) {
+            auto& body = *static_cast<BodyState*>(rigid->getUserPointer());
+            body.shift = shifts[i].first;
+            body.turningShift = shifts[i].second;
+        }
+}
+
+btScalar JointSolver::solveSingleIteration(int iteration, btCollisionObject** bodies, int bodyCount, btPersistentManifold** manifolds,
+                                           int manifoldCount, btTypedConstraint** constraints, int constraintCount,
+                                           const btContactSolverInfo& info, btIDebugDraw* draw) {
+    for (int row : single) solve(rows[size_t(row)]);
+    for (size_t i = 0; i < blockCount; ++i) {
+        solve(blocks[i], [this](const JointRow& row) { return missing(row); });
+        for (size_t k = 0; k < blocks[i].rows.size(); ++k) apply(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
+    }
+    btScalar rest = btSequentialImpulseConstraintSolver::solveSingleIteration(iteration, bodies, bodyCount, manifolds, manifoldCount,
+                                                                              constraints, constraintCount, info, draw);
+    return rows.empty() ? rest : std::max(rest, btScalar(FLT_MIN)); // at 0 the library would stop early
+}
+
+btScalar JointSolver::solveGroupCacheFriendlyFinish(btCollisionObject** bodies, int bodyCount, const btContactSolverInfo& info) {
+    if (!rows.empty()) repair(float(info.m_timeStep));
+    for (Joint::State* joint : *joints) {
+        joint->used = 0;
+        joint->force = joint->torque = btVector3(0, 0, 0);
+    }
+    for (JointRow& row : rows) {
+        Joint::State& joint = *row.joint;
+        joint.memory[row.slot] = row.impulse;
+        joint.used |= 1u << row.slot;
+        joint.force += row.along * (row.impulse / info.m_timeStep);
+        if (row.along.isZero()) joint.torque += row.turnA * (row.impulse / info.m_timeStep);
+    }
+    return btSequentialImpulseConstraintSolver::solveGroupCacheFriendlyFinish(bodies, bodyCount, info);
+}
+
+}

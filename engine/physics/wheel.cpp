@@ -1,0 +1,75 @@
+#include "engine/physics/wheel.h"
+
+#include "engine/physics/physics.h"
+
+#include <algorithm>
+#include <cmath>
+
+using namespace engine;
+
+DESCRIBE(engine::WheelCollider, engine::Component) {
+    field<&Self::center>("center");
+    field<&Self::radius>("radius");
+    field<&Self::suspensionDistance>("suspensionDistance");
+    field<&Self::suspensionSpring>("suspensionSpring");
+    field<&Self::suspensionDamper>("suspensionDamper");
+    field<&Self::sidewaysGrip>("sidewaysGrip");
+    field<&Self::forwardGrip>("forwardGrip");
+    field<&Self::motorTorque>("motorTorque");
+    field<&Self::brakeTorque>("brakeTorque");
+    field<&Self::steerAngle>("steerAngle");
+    field<&Self::mass>("mass");
+    property<&Self::isGrounded>("isGrounded");
+    property<&Self::rpm>("rpm");
+}
+
+namespace engine {
+
+Pose WheelCollider::pose(float extension) const {
+    Vector3 at = object().toWorld(center) - object().up() * extension;
+    return {at, object().rotation() * angleAxis(steerAngle, up) * angleAxis(turned * toDegrees, right)};
+}
+Pose WheelCollider::worldPose() const { return pose(placed ? extension : suspensionDistance / 2); }
+
+void WheelCollider::onStep() {
+    Body* body = object().inParents<Body>();
+    float step = world().clock.delta();
+    if (!body || body->isKinematic() || !(step > 0) || !(radius > 0) || !(mass > 0)) return;
+    Vector3 top = object().toWorld(center), down = -object().up();
+    // The nearest ground that is not the vehicle itself.
+    Hit hits[16], ground;
+    size_t count = world().part<Physics>().rayAll(top, down, hits, suspensionDistance + radius, defaultLayers, Triggers::Ignore);
+    for (size_t i = 0; i < count; ++i)
+        if (hits[i].body() != body && (!ground || hits[i].distance < ground.distance)) ground = hits[i];
+
+    grounded = bool(ground);
+    placed = true;
+    extension = grounded ? std::clamp(ground.distance - radius, 0.0f, suspensionDistance) : suspensionDistance;
+
+    float inertia = mass * radius * radius / 2, push = 0;
+    if (grounded) {
+        Vector3 onto = ground.normal, ahead = normalized(projectOnPlane(object().rotation() * (angleAxis(steerAngle, up) * forward), onto));
+        Vector3 aside = cross(onto, ahead), speed = body->velocityAt(ground.point);
+        if (ground.body()) speed -= ground.body()->velocityAt(ground.point);
+        // At ease it carries nothing; below that it holds the vehicle up. Stiff springs are softened as far as the step
+        // length asks for it.
+        float pressed = suspensionDistance - extension - dot(speed, object().up()) * step;
+        float stiff = (suspensionSpring * step + suspensionDamper) * step / std::max(body->mass() / 4, 0.001f);
+        float load = std::max(0.0f, (suspensionSpring * pressed - suspensionDamper * dot(speed, object().up())) / (1 + stiff));
+        // The tyre grips as hard as it takes to stop sliding within the step, up to what its load allows.
+        // It pulls low at the vehicle, which rocks more easily than it slides: a third of the mass is there to be stopped.
+        float share = 0.3f * load / std::max(engine::length(world().part<Physics>().gravity), 0.1f);
+        float slip = spin * radius - dot(speed, ahead);
+        bool held = spin == 0 && brakeTorque > 0; // a braked wheel does not give way
+        float stop = slip / (step * (1 / std::max(share, 0.001f) + (held ? 0 : radius * radius / inertia)));
+        push = std::clamp(stop, -forwardGrip * load, forwardGrip * load);
+        float side = std::clamp(-dot(speed, aside) * share / step, -sidewaysGrip * load, sidewaysGrip * load);
+        body->addForceAt(onto * load + ahead * push + aside * side, ground.point);
+    }
+    spin += (motorTorque - push * radius) / inertia * step;
+    float brake = brakeTorque / inertia * step;
+    spin = std::abs(spin) <= brake ? 0 : spin - std::copysign(brake, spin);
+    turned = std::remainder(turned + spin * step, 2 * pi);
+}
+
+}

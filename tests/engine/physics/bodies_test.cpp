@@ -1,0 +1,257 @@
+#include "tests/engine/physics/scenes.h"
+
+using namespace engine;
+
+TEST(Bodies, FallAndComeToRestOnTheFloorExactly) {
+    PhysicsWorld world;
+    world.floor();
+    SceneObject& crate = world.box({0.4f, 0.4f, 0.4f}, {0, 1, 0}, 5);
+    SceneObject& ball = world.ball(0.1f, {1, 1, 0}, 0.3f);
+    SceneObject& pill = world.at({2, 0.5f, 0});
+    auto& capsule = pill.add<CapsuleCollider>();
+    capsule.setRadius(0.01f);
+    capsule.setHeight(0.05f);
+    capsule.setDirection(0);
+    world.weigh(pill, 0.01f);
+    world.run(3);
+    EXPECT_NEAR(crate.position().y, 0.2f, 5e-4f);
+    EXPECT_NEAR(ball.position().y, 0.1f, 5e-4f);
+    EXPECT_NEAR(pill.position().y, 0.01f, 5e-4f);
+    EXPECT_TRUE(bodyOf(crate).isSleeping());
+    EXPECT_TRUE(bodyOf(pill).isSleeping());
+    EXPECT_LT(angle(crate.up(), up), 0.1f);
+}
+
+TEST(Bodies, AStackSleepsAndWakesWhenItsGroundGoes) {
+    PhysicsWorld world;
+    world.floor();
+    SceneObject& table = world.box({1, 0.5f, 1}, {0, 0.25f, 0}, 0, "Table");
+    std::vector<SceneObject*> stack;
+    for (int i = 0; i < 6; ++i) stack.push_back(&world.box({0.2f, 0.2f, 0.2f}, {0, 0.6f + 0.2f * float(i), 0}));
+    world.run(4);
+    EXPECT_EQ(world.physics.awakeCount(), 0u);
+    EXPECT_NEAR(stack.back()->position().y, 1.6f, 3e-3f);
+    table.destroy();
+    world.run(4);
+    EXPECT_NEAR(stack.front()->position().y, 0.1f, 2e-3f);
+}
+
+TEST(Bodies, AThrownBallNeitherTunnelsNorSticks) {
+    for (float speed : {3.0f, 15.0f, 60.0f}) {
+        SCOPED_TRACE(speed);
+        PhysicsWorld world;
+        SceneObject& wall = world.box({4, 4, 0.02f}, {0, 0, 2}, 0, "Wall");
+        auto rubber = make<PhysicsMaterial>();
+        rubber->bounciness = 0.8f;
+        rubber->bounceCombine = PhysicsMaterial::Combine::Maximum;
+        SceneObject& ball = world.ball(0.03f, {0, 0, 0}, 0.1f);
+        ball.get<SphereCollider>()->setMaterial(rubber);
+        bodyOf(ball).setUsesGravity(false);
+        bodyOf(ball).setVelocity({0, 0, speed});
+        float nearest = 0;
+        for (int i = 0; i < 100; ++i) {
+            world.frames(1);
+            nearest = std::max(nearest, bodyOf(ball).simulatedPose().position.z);
+        }
+        EXPECT_LT(nearest, wall.position().z);
+        EXPECT_NEAR(bodyOf(ball).velocity().z, -0.8f * speed, 0.05f * speed);
+    }
+}
+
+TEST(Bodies, AWrittenPlaceCountsBeforeTheNextQuery) {
+    PhysicsWorld world;
+    SceneObject& cart = world.at({0, 0, 0}, "Cart");
+    SceneObject& crate = world.box({1, 1, 1}, {0, 0, 5}, 1, "Crate");
+    bodyOf(crate).setUsesGravity(false);
+    crate.setParent(&cart);
+    SceneObject& shelf = world.box({1, 1, 1}, {0, 0, 9}, 0, "Shelf");
+    world.frames(3);
+    auto seen = [&](float x) { return world.physics.ray({x, 0, 0}, forward).object(); };
+    EXPECT_EQ(seen(0), &crate);
+    crate.setPosition({3, 0, 5});
+    EXPECT_EQ(seen(3), &crate);
+    EXPECT_EQ(seen(0), &shelf);
+    cart.setPosition({2, 0, 0}); // a moved parent carries the bodies under it
+    EXPECT_EQ(seen(5), &crate);
+    shelf.setPosition({0, 5, 9});
+    EXPECT_EQ(seen(0), nullptr);
+    world.frames(3);
+    EXPECT_NEAR(crate.position().x, 5, 1e-4f);
+    cart.setActive(false);
+    EXPECT_EQ(seen(5), nullptr);
+}
+
+// Fifty steps and seventy-two frames a second: what flies evenly is shown evenly, and a parent that moves each frame
+// takes none of its speed.
+TEST(Bodies, AreShownBetweenTheirSteps) {
+    for (bool onCart : {false, true}) {
+        SCOPED_TRACE(onCart);
+        PhysicsWorld world;
+        SceneObject& cart = world.at({0, 0, 0}, "Cart");
+        SceneObject& ball = world.ball(0.05f, {0, 1, 0});
+        if (onCart) ball.setParent(&cart);
+        bodyOf(ball).setUsesGravity(false);
+        bodyOf(ball).setVelocity({2, 0, 0});
+        bodyOf(ball).setDamping(0);
+        world.run(0.2, 1 / 72.0f);
+        float last = ball.position().x, least = 1, most = 0;
+        for (int i = 0; i < 72; ++i) {
+            cart.setPosition({0, 0, 0.01f * float(i)});
+            world.frames(1, 1 / 72.0f);
+            float now = ball.position().x;
+            least = std::min(least, now - last);
+            most = std::max(most, now - last);
+            last = now;
+        }
+        EXPECT_NEAR(least, 2 / 72.0f, 1e-3f);
+        EXPECT_NEAR(most, 2 / 72.0f, 1e-3f);
+        EXPECT_NEAR(bodyOf(ball).velocity().x, 2, 1e-3f);
+        EXPECT_NEAR(ball.position().z, onCart ? 0.71f : 0, 1e-3f);
+    }
+}
+
+TEST(Bodies, AKinematicBodyPushesAndIsCarriedByADynamicOne) {
+    PhysicsWorld world;
+    world.floor();
+    SceneObject& crate = world.box({0.2f, 0.2f, 0.2f}, {0, 0.1f, 0}, 1, "Crate");
+    SceneObject& plate = world.box({0.2f, 0.2f, 0.02f}, {0, 0.15f, -0.3f}, 1, "Plate");
+    bodyOf(plate).setKinematic(true);
+    for (int i = 0; i < 50; ++i) {
+        bodyOf(plate).moveTo({0, 0.15f, -0.3f + 0.01f * float(i + 1)});
+        world.frames(1);
+    }
+    EXPECT_NEAR(crate.position().z, 0.2f + 0.11f, 0.02f);
+
+    plate.destroyNow();
+    EXPECT_LT(angle(crate.up(), up), 2);
+    SceneObject& label = world.box({0.02f, 0.02f, 0.02f}, {0, 0, 0}, 0.1f, "Label");
+    bodyOf(label).setKinematic(true);
+    label.setParent(&crate, false);
+    label.setLocalPosition({0, 0.12f, 0});
+    bodyOf(crate).addForce({0, 3, 0}, ForceMode::VelocityChange);
+    world.run(0.2);
+    EXPECT_NEAR(distance(label.localPosition(), {0, 0.12f, 0}), 0, 1e-4f);
+    Vector3 top = bodyOf(label).simulatedPose().position + Vector3(0, 0.5f, 0);
+    EXPECT_EQ(world.physics.ray(top, -up, 1).object()->name(), "Label");
+}
+
+TEST(Bodies, CompoundsKeepTheirMassRightWhilePartsComeAndGo) {
+    PhysicsWorld world;
+    SceneObject& tool = world.at({0, 1, 0}, "Tool");
+    Body& body = tool.add<Body>();
+    body.setUsesGravity(false);
+    body.setMass(2);
+    auto part = [&](float x) -> SceneObject& {
+        SceneObject& object = world.at({x, 1, 0}, "Part", &tool);
+        object.setPosition({x, 1, 0});
+        object.add<BoxCollider>().setSize({0.1f, 0.1f, 0.1f});
+        return object;
+    };
+    SceneObject &left = part(-0.2f), &right = part(0.2f);
+    EXPECT_NEAR(body.centerOfMass().x, 0, 1e-6f);
+    right.setActive(false);
+    EXPECT_NEAR(body.centerOfMass().x, -0.2f, 1e-6f);
+    right.setActive(true);
+    right.get<BoxCollider>()->setTrigger(true); // weighs nothing
+    EXPECT_NEAR(body.centerOfMass().x, -0.2f, 1e-6f);
+    right.get<BoxCollider>()->setTrigger(false);
+    for (int i = 0; i < 50; ++i) { // moves and switches each frame
+        right.setLocalPosition({0.2f + 0.1f * float(i % 2), 0, 0});
+        left.get<BoxCollider>()->setEnabled(i % 3);
+        world.frames(1);
+    }
+    left.get<BoxCollider>()->setEnabled(true);
+    right.setLocalPosition({0.2f, 0, 0});
+    EXPECT_NEAR(body.centerOfMass().x, 0, 1e-6f);
+    EXPECT_NEAR(distance(tool.position(), {0, 1, 0}), 0, 1e-5f);
+    // A rod's ends: 1 kg each at 0.2 m, and their own size.
+    body.addTorque({0, 0.1f, 0}, ForceMode::Impulse);
+    EXPECT_NEAR(body.angularVelocity().y, 0.1f / (2 * 0.04f + 2 * 0.01f / 6), 1e-2f);
+}
+
+TEST(Bodies, WhatIsNoNumberLeavesTheWorldSound) {
+    PhysicsWorld world;
+    world.floor();
+    SceneObject& crate = world.box({0.2f, 0.2f, 0.2f}, {0, 0.1f, 0}, 2);
+    Body& body = bodyOf(crate);
+    auto& joint = crate.add<ConfigurableJoint>();
+    float none = std::numeric_limits<float>::quiet_NaN(), endless = std::numeric_limits<float>::infinity();
+    EXPECT_THROW(body.setMass(0), Error);
+    EXPECT_THROW(body.setMass(none), Error);
+    EXPECT_THROW(body.setVelocity({none, 0, 0}), Error);
+    EXPECT_THROW(body.addForce({endless, 0, 0}), Error);
+    EXPECT_THROW(crate.setPosition({none, 0, 0}), Error);
+    EXPECT_THROW(crate.get<BoxCollider>()->setSize({none, 1, 1}), Error);
+    EXPECT_EQ(body.mass(), 2);
+    joint.slerpDrive.spring = 5;
+    world.frames(1);
+    world.physics.gravity.x = none;
+    joint.slerpDrive.spring = none;
+    crate.setLocalScale({0, 0, 0});
+    world.frames(5);
+    EXPECT_EQ(joint.slerpDrive.spring, 5);
+    EXPECT_EQ(world.logged("no sound number"), 1u);
+    crate.setLocalScale({1, 1, 1});
+    crate.setPosition({0, 0.1f, 0});
+    body.setVelocity(Vector3(0));
+    world.run(1);
+    EXPECT_NEAR(crate.position().y, 0.1f, 1e-3f);
+}
+
+TEST(Bodies, ExplosionsAndForcesActInRealUnits) {
+    PhysicsWorld world;
+    world.physics.gravity = Vector3(0);
+    SceneObject& near = world.box({0.1f, 0.1f, 0.1f}, {1, 0, 0}, 2);
+    SceneObject& far = world.box({0.1f, 0.1f, 0.1f}, {5, 0, 0}, 2);
+    for (SceneObject* o : {&near, &far}) bodyOf(*o).addExplosionForce(10, Vector3(0), 2, 0, ForceMode::Impulse);
+    EXPECT_NEAR(bodyOf(near).velocity().x, 5 * (1 - 0.95f / 2), 1e-3f);
+    EXPECT_EQ(bodyOf(far).velocity().x, 0);
+    bodyOf(far).addForce({0, 4, 0});
+    world.frames(1);
+    EXPECT_NEAR(bodyOf(far).velocity().y, 4 / 2.0f * 0.02f, 1e-5f);
+    bodyOf(far).setConstraints(Freeze::PositionY);
+    EXPECT_EQ(bodyOf(far).velocity().y, 0);
+    bodyOf(far).addForce({0, 100, 0});
+    world.frames(5);
+    EXPECT_NEAR(bodyOf(far).simulatedPose().position.y, 0.0008f, 1e-4f);
+}
+
+TEST(Bodies, StepOnlyWhenAskedWhileTheWorldDoesNotSimulateByItself) {
+    PhysicsWorld world;
+    SceneObject& ball = world.ball(0.1f, {0, 10, 0});
+    world.frames(5, 0.013f); // stands between two steps
+    world.simulatesByItself = false;
+    world.simulate(0.003f);
+    float height = bodyOf(ball).simulatedPose().position.y;
+    world.frames(5);
+    EXPECT_EQ(bodyOf(ball).simulatedPose().position.y, height);
+    EXPECT_EQ(ball.position().y, height);
+    world.simulate(0.003f);
+    EXPECT_NEAR(height - ball.position().y, -bodyOf(ball).velocity().y * 0.003f, 1e-5f);
+}
+
+TEST(Bodies, LieAndRollOnGroundMadeOfTriangles) {
+    PhysicsWorld world;
+    std::vector<Vector3> points;
+    std::vector<uint32_t> triangles;
+    for (uint32_t z = 0; z < 11; ++z)
+        for (uint32_t x = 0; x < 11; ++x) {
+            points.push_back({float(x) - 5, 0, float(z) - 5});
+            uint32_t i = z * 11 + x;
+            if (x < 10 && z < 10) triangles.insert(triangles.end(), {i, i + 11, i + 1, i + 1, i + 11, i + 12});
+        }
+    world.at({0, 0, 0}, "Ground").add<MeshCollider>().setMesh(make<PointSurface>(points, triangles));
+    SceneObject& die = world.box({0.03f, 0.03f, 0.03f}, {0.02f, 0.1f, 0.01f}, 0.02f);
+    SceneObject& ball = world.ball(0.05f, {-3, 0.05f, 0.3f}, 0.2f);
+    bodyOf(ball).setVelocity({3, 0, 0});
+    float highest = 0;
+    for (int i = 0; i < 75; ++i) {
+        world.frames(1);
+        highest = std::max(highest, ball.position().y);
+    }
+    EXPECT_LT(highest, 0.053f); // no edge trips it
+    EXPECT_GT(ball.position().x, -1);
+    world.run(1);
+    EXPECT_NEAR(die.position().y, 0.015f, 1.2e-3f);
+    EXPECT_TRUE(bodyOf(die).isSleeping());
+}

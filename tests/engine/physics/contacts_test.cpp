@@ -1,0 +1,140 @@
+#include "tests/engine/physics/scenes.h"
+
+using namespace engine;
+
+namespace {
+struct Ear : Component { // writes down what touches it
+    std::vector<std::string> heard;
+    std::vector<Contact> contacts;
+    int stays = 0;
+    void note(const char* what, Collider* other) { heard.push_back(std::string(what) + " " + (other ? other->object().name() : "none")); }
+    void onContactBegin(const Contact& c) override {
+        note("touches", c.collider);
+        contacts.push_back(c);
+    }
+    void onContactStay(const Contact&) override { ++stays; }
+    void onContactEnd(const Contact& c) override { note("parts from", c.collider); }
+    void onTriggerEnter(Collider& c) override { note("enters", &c); }
+    void onTriggerStay(Collider&) override { ++stays; }
+    void onTriggerExit(Collider& c) override { note("leaves", &c); }
+    std::vector<std::string> taken() { return std::exchange(heard, {}); }
+};
+using Lines = std::vector<std::string>;
+}
+DESCRIBE(Ear, Component) {}
+
+TEST(Contacts, TellImpulseAndSpeedFromBefore) {
+    PhysicsWorld world;
+    SceneObject& floor = world.floor();
+    SceneObject& crate = world.box({0.2f, 0.2f, 0.2f}, {0, 0.2f, 0}, 2, "Crate");
+    Ear &above = crate.add<Ear>(), &below = floor.add<Ear>();
+    above.setEnabled(false); // hears all the same
+    bodyOf(crate).setVelocity({0, -3, 0});
+    world.frames(3);
+    ASSERT_EQ(above.taken(), Lines{"touches Floor"});
+    ASSERT_EQ(below.taken(), Lines{"touches Crate"});
+    const Contact &contact = above.contacts[0], &other = below.contacts[0];
+    EXPECT_NEAR(contact.relativeVelocity.y, 3.2f, 0.3f); // the floor comes nearer
+    EXPECT_NEAR(other.relativeVelocity.y, -contact.relativeVelocity.y, 1e-5f);
+    EXPECT_NEAR(contact.impulse.y, 2 * 3.2f, 1.5f);
+    EXPECT_EQ(contact.body, nullptr);
+    EXPECT_EQ(other.object, &crate);
+    EXPECT_EQ(contact.points.size(), 4u);
+    for (const ContactPoint& point : contact.points) EXPECT_NEAR(point.normal.y, 1, 1e-4f);
+    world.run(3);
+    int stays = above.stays;
+    EXPECT_GT(stays, 100); // each step, also while it sleeps
+    crate.setPosition({0, 2, 0});
+    world.frames(1);
+    EXPECT_EQ(above.taken(), Lines{"parts from Floor"});
+    EXPECT_EQ(below.taken(), Lines{"parts from Crate"});
+}
+
+TEST(Contacts, TriggersSeeAllAndReportLeaving) {
+    PhysicsWorld world;
+    SceneObject& zone = world.box({1, 1, 1}, {0, 0, 0}, 0, "Zone");
+    zone.get<BoxCollider>()->setTrigger(true);
+    Ear& ear = zone.add<Ear>();
+    SceneObject& shelf = world.box({0.2f, 0.2f, 0.2f}, {0.4f, 0, 0}, 0, "Shelf");
+    SceneObject& hand = world.ball(0.05f, {3, 0, 0}, 1, "Hand");
+    bodyOf(hand).setKinematic(true);
+    hand.get<SphereCollider>()->setTrigger(true);
+    SceneObject& ball = world.ball(0.05f, {-3, 0, 0}, 1, "Ball");
+    bodyOf(ball).setUsesGravity(false);
+    world.frames(1);
+    EXPECT_EQ(ear.taken(), Lines{"enters Shelf"});
+    hand.setPosition({0, 0, 0});
+    ball.setPosition({0, 0.3f, 0});
+    world.frames(1);
+    auto heard = ear.taken();
+    std::sort(heard.begin(), heard.end());
+    EXPECT_EQ(heard, (Lines{"enters Ball", "enters Hand"}));
+    hand.get<SphereCollider>()->setEnabled(false); // at once
+    EXPECT_EQ(ear.taken(), Lines{"leaves Hand"});
+    hand.get<SphereCollider>()->setEnabled(true);
+    world.frames(1);
+    EXPECT_EQ(ear.taken(), Lines{"enters Hand"});
+    ball.destroyNow();
+    shelf.setActive(false);
+    EXPECT_EQ(ear.taken(), (Lines{"leaves Ball", "leaves Shelf"}));
+    hand.setPosition({0, 3, 0});
+    world.frames(1);
+    EXPECT_EQ(ear.taken(), Lines{"leaves Hand"});
+}
+
+TEST(Contacts, IgnoredPairsStayIgnoredWhateverIsSwitched) {
+    PhysicsWorld world;
+    world.floor();
+    SceneObject& table = world.box({1, 0.1f, 1}, {0, 1, 0}, 0, "Table");
+    SceneObject& tool = world.at({0, 1.2f, 0}, "Tool");
+    tool.add<Body>();
+    auto &head = tool.add<BoxCollider>(), &grip = tool.add<BoxCollider>();
+    head.setSize({0.1f, 0.1f, 0.1f});
+    grip.setSize({0.1f, 0.1f, 0.1f});
+    grip.setCenter({0.1f, 0, 0});
+    Collider& top = *table.get<BoxCollider>();
+    head.ignore(top);
+    head.ignore(top); // twice set, once cleared
+    world.run(0.5);
+    EXPECT_GT(tool.position().y, 1); // the grip still lies on the table
+    top.ignore(grip);
+    table.setActive(false);
+    table.setActive(true);
+    grip.setEnabled(false);
+    grip.setEnabled(true);
+    world.run(1.5);
+    EXPECT_NEAR(tool.position().y, 0.05f, 2e-3f);
+    head.ignore(top, false);
+    EXPECT_FALSE(head.ignores(top));
+    EXPECT_TRUE(grip.ignores(top));
+    tool.setPosition({0, 1.3f, 0});
+    tool.setRotation(noRotation);
+    bodyOf(tool).setVelocity(Vector3(0));
+    world.run(0.5);
+    EXPECT_GT(tool.position().y, 1);
+}
+
+TEST(Contacts, LayersAndMaterialsCountForEachCollider) {
+    PhysicsWorld world;
+    SceneObject& slope = world.box({20, 1, 20}, {0, 0, 0}, 0, "Slope");
+    slope.setEulerAngles({20, 0, 0});
+    auto ice = make<PhysicsMaterial>(), felt = make<PhysicsMaterial>();
+    ice->friction = ice->staticFriction = 0;
+    felt->friction = felt->staticFriction = 1;
+    for (auto& material : {ice, felt}) material->frictionCombine = PhysicsMaterial::Combine::Minimum;
+    slope.get<BoxCollider>()->setMaterial(felt);
+    auto put = [&](float x, const Keep<PhysicsMaterial>& material) -> SceneObject& {
+        SceneObject& crate = world.box({0.2f, 0.2f, 0.2f}, Vector3(x, 0, 0) + slope.up() * 0.6f, 1);
+        crate.setRotation(slope.rotation());
+        crate.get<BoxCollider>()->setMaterial(material);
+        return crate;
+    };
+    SceneObject &slides = put(0, ice), &stays = put(1, felt), &falls = put(2, felt);
+    Vector3 start = stays.position();
+    falls.setLayer(7);
+    world.physics.ignoreLayers(0, 7);
+    world.run(1);
+    EXPECT_NEAR(distance(slides.position(), start - Vector3(1, 0, 0)), 0.5f * 9.81f * std::sin(20 * toRadians), 0.1f);
+    EXPECT_LT(distance(stays.position(), start), 2e-3f);
+    EXPECT_LT(falls.position().y, -4);
+}

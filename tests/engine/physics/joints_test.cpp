@@ -1,0 +1,220 @@
+#include "tests/engine/physics/scenes.h"
+
+using namespace engine;
+
+namespace {
+constexpr JointMotion Locked = JointMotion::Locked, Limited = JointMotion::Limited, Free = JointMotion::Free;
+
+// What a player presses: it travels 4 mm along y and springs back.
+struct Button {
+    explicit Button(PhysicsWorld& world) : cap(world.box({0.02f, 0.01f, 0.02f}, {0, 1, 0}, 0.1f, "Button")), joint(cap.add<ConfigurableJoint>()) {
+        bodyOf(cap).setUsesGravity(false);
+        joint.setMotions(Locked, Locked);
+        joint.yMotion = Limited;
+        joint.linearLimit = {0.004f, 0.1f, 0};
+        joint.yDrive = {40, 8, 100};
+    }
+    float travel() const { return 1 - bodyOf(cap).simulatedPose().position.y; }
+    SceneObject& cap;
+    ConfigurableJoint& joint;
+};
+}
+
+TEST(Joints, AButtonTravelsFourMillimetresAndComesBack) {
+    PhysicsWorld world;
+    Button button(world);
+    world.run(0.5);
+    EXPECT_NEAR(button.travel(), 0, 1e-5);
+
+    SceneObject& finger = world.ball(0.008f, {0, 1.02f, 0}, 1, "Finger");
+    Body& body = bodyOf(finger);
+    body.setKinematic(true);
+    float deepest = 0, aside = 0;
+    auto follow = [&](float from, float to, int steps) {
+        for (int i = 1; i <= steps; ++i) {
+            body.moveTo({0, lerp(from, to, float(i) / float(steps)), 0});
+            world.frames(1);
+            deepest = std::max(deepest, button.travel());
+            Vector3 at = bodyOf(button.cap).simulatedPose().position;
+            aside = std::max(aside, length(Vector3(at.x, 0, at.z)));
+        }
+    };
+    follow(1.02f, 1.013f, 10); // touches
+    EXPECT_NEAR(button.travel(), 0, 2e-4);
+    follow(1.013f, 1.011f, 10); // half way
+    EXPECT_NEAR(button.travel(), 0.002f, 3e-4);
+    follow(1.011f, 1.009f, 10);
+    world.run(0.3);
+    EXPECT_NEAR(button.travel(), 0.004f, 3e-4);
+    EXPECT_LT(deepest, 0.0045f);
+    EXPECT_LT(aside, 2e-4f);
+    follow(1.009f, 1.02f, 5);
+    world.run(1);
+    EXPECT_NEAR(button.travel(), 0, 2e-4);
+}
+
+TEST(Joints, AHandHoldsLightAndHeavyThingsSoftAndRigid) {
+    for (float mass : {0.1f, 10.0f}) {
+        SCOPED_TRACE(mass);
+        PhysicsWorld world;
+        SceneObject& hand = world.weigh(world.at({0, 1, 0}, "Hand"), 1);
+        bodyOf(hand).setKinematic(true);
+        SceneObject& item = world.box({0.1f, 0.1f, 0.1f}, {0, 1, 0}, mass, "Item");
+        auto& joint = hand.add<ConfigurableJoint>();
+        joint.rotationDriveMode = ConfigurableSettings::DriveMode::Slerp;
+        joint.setConnectedBody(&bodyOf(item));
+        auto soft = [&] {
+            joint.setMotions(Free, Free);
+            joint.setLinearDrives(3000, 5);
+            joint.slerpDrive = {500, 5};
+        };
+        auto rigid = [&] {
+            joint.setMotions(Limited, Limited);
+            joint.setLinearDrives(3000, 10);
+            joint.slerpDrive = {500, 10};
+        };
+        soft();
+        world.run(4);
+        Body& body = bodyOf(item);
+        EXPECT_NEAR(1 - body.simulatedPose().position.y, mass * 9.81f / 3000, mass * 2e-4f + 1e-5f);
+        EXPECT_LT(length(body.velocity()), 1e-3f);
+
+        // 5 cm off, then rigid: it comes home without overshooting.
+        body.moveTo({0.05f, 1, 0});
+        world.frames(1);
+        item.setPosition({0.05f, 1, 0});
+        body.setVelocity(Vector3(0));
+        rigid();
+        float fastest = 0, beyond = 0;
+        for (int i = 0; i < 50; ++i) {
+            world.frames(1);
+            fastest = std::max(fastest, length(body.velocity()));
+            beyond = std::max(beyond, -body.simulatedPose().position.x);
+        }
+        EXPECT_LT(fastest, 1.0f);
+        EXPECT_LT(beyond, 1e-3f);
+        EXPECT_NEAR(distance(body.simulatedPose().position, {0, 1, 0}), 0, 2e-4f);
+
+        // It goes where the hand goes, without lagging behind.
+        for (int i = 1; i <= 25; ++i) {
+            hand.setPosition({0.02f * float(i), 1, 0});
+            world.frames(1);
+        }
+        EXPECT_NEAR(body.simulatedPose().position.x, 0.5f, 2e-3f);
+
+        soft();
+        world.run(4);
+        EXPECT_NEAR(1 - body.simulatedPose().position.y, mass * 9.81f / 3000, mass * 2e-4f + 1e-5f);
+    }
+}
+
+TEST(Joints, AChainOfTwelveHangsStill) {
+    PhysicsWorld world;
+    std::vector<SceneObject*> links;
+    for (int i = 0; i < 12; ++i) {
+        SceneObject& link = world.box({0.02f, 0.05f, 0.02f}, {0, 2 - 0.05f * float(i), 0}, 0.1f, "Link");
+        auto& joint = link.add<ConfigurableJoint>();
+        joint.setMotions(Locked, Free);
+        joint.setAnchor({0, 0.025f, 0});
+        if (i) joint.setConnectedBody(links.back()->get<Body>());
+        links.push_back(&link);
+    }
+    world.run(3);
+    for (int i = 0; i < 12; ++i) {
+        Body& body = bodyOf(*links[size_t(i)]);
+        EXPECT_NEAR(distance(body.simulatedPose().position, {0, 2 - 0.05f * float(i), 0}), 0, 5e-4f) << i;
+        EXPECT_LT(length(body.velocity()), 1e-3f) << i;
+    }
+    bodyOf(*links.back()).addForce({0.3f, 0, 0}, ForceMode::Impulse); // swings, and hangs again
+    world.run(1);
+    float stretch = 0;
+    for (int i = 1; i < 12; ++i)
+        stretch = std::max(stretch, std::abs(distance(links[size_t(i)]->toWorld({0, 0.025f, 0}), links[size_t(i - 1)]->toWorld({0, -0.025f, 0}))));
+    EXPECT_LT(stretch, 0.005f);
+}
+
+TEST(Joints, ADoorSwingsWithinItsLimitsAndSpringsBack) {
+    PhysicsWorld world;
+    SceneObject& door = world.box({0.9f, 2, 0.04f}, {0.45f, 1, 0}, 20, "Door");
+    auto& hinge = door.add<HingeJoint>();
+    hinge.setAnchor({-0.45f, 0, 0});
+    hinge.setAxis(up);
+    hinge.useLimits = true;
+    hinge.minLimit = -10;
+    hinge.maxLimit = 90;
+    bodyOf(door).addForceAt({0, 0, -60}, {0.9f, 1, 0}, ForceMode::Impulse); // turns it to the right
+    float most = 0;
+    for (int i = 0; i < 100; ++i) {
+        world.frames(1);
+        most = std::max(most, hinge.angle());
+        EXPECT_NEAR(distance(door.toWorld({-0.45f, 0, 0}), {0, 1, 0}), 0, 0.01f);
+    }
+    EXPECT_NEAR(most, 90, 1.5f);
+    hinge.useSpring = true;
+    hinge.spring = 40;
+    hinge.damper = 20;
+    world.run(6);
+    EXPECT_NEAR(hinge.angle(), 0, 0.5f);
+    EXPECT_NEAR(door.position().y, 1, 1e-3f);
+}
+
+TEST(Joints, ASpringHangsItsLoadAtRealLength) {
+    PhysicsWorld world;
+    SceneObject& load = world.box({0.1f, 0.1f, 0.1f}, {0, 1, 0}, 2);
+    auto& spring = load.add<SpringJoint>();
+    spring.spring = 1500;
+    spring.damper = 40;
+    world.run(4);
+    EXPECT_NEAR(1 - load.position().y, 2 * 9.81f / 1500, 1e-4f);
+    spring.spring = 0; // switched off and on while it hangs
+    world.run(0.1);
+    spring.spring = 1500;
+    world.run(4);
+    EXPECT_NEAR(1 - load.position().y, 2 * 9.81f / 1500, 1e-4f);
+}
+
+TEST(Joints, KnowTheirAnchorAtOnceAndLetGoWithTheirBody) {
+    PhysicsWorld world;
+    SceneObject& needle = world.box({0.01f, 0.2f, 0.01f}, {1, 2, 3}, 0.1f, "Needle");
+    SceneObject& helper = world.weigh(world.at({1, 2.1f, 3}, "Helper"), 1);
+    auto& joint = helper.add<ConfigurableJoint>();
+    joint.setConnectedBody(&bodyOf(needle));
+    EXPECT_NEAR(distance(joint.connectedAnchor(), {0, 0.1f, 0}), 0, 1e-6f);
+    joint.setMotions(Locked, Locked);
+    joint.setAutomaticAnchor(false);
+    joint.setConnectedAnchor({0, 0.05f, 0});
+    joint.connectedMassScale = 0.0001f; // the needle is not dragged by what it holds
+    bodyOf(needle).setUsesGravity(false);
+    bodyOf(helper).setUsesGravity(false);
+    world.run(1);
+    EXPECT_NEAR(distance(helper.position(), {1, 2.05f, 3}), 0, 2e-3f);
+    EXPECT_NEAR(distance(needle.position(), {1, 2, 3}), 0, 1e-3f);
+    needle.destroyNow();
+    bodyOf(helper).setVelocity({1, 0, 0});
+    world.run(0.5);
+    EXPECT_NEAR(helper.position().x, 1.48f, 0.03f); // held by nothing
+}
+
+// Tracked at 72 frames a second, simulated at 50 steps: the tool stays in the hand that is seen.
+TEST(Joints, WhatAHandHoldsIsShownInTheHand) {
+    PhysicsWorld world;
+    SceneObject& hand = world.ball(0.05f, {0, 1, 0}, 1, "Hand");
+    bodyOf(hand).setUsesGravity(false);
+    SceneObject& grabber = world.weigh(world.at({0, 1, 0}, "Grabber", &hand), 1);
+    grabber.setPosition({0, 1, 0});
+    bodyOf(grabber).setKinematic(true);
+    SceneObject& tool = world.box({0.05f, 0.05f, 0.3f}, {0.1f, 1, 0.1f}, 2, "Tool");
+    tool.get<Collider>()->ignore(*hand.get<Collider>());
+    auto& joint = grabber.add<ConfigurableJoint>();
+    joint.setConnectedBody(&bodyOf(tool));
+    joint.setMotions(Limited, Limited);
+    world.frames(5);
+    float off = 0;
+    for (int i = 0; i < 144; ++i) {
+        float t = float(i) / 72;
+        bodyOf(hand).setVelocity({std::sin(t * 4), 0, 1});
+        world.frames(1, 1 / 72.0f);
+        off = std::max(off, distance(tool.position() - hand.position(), {0.1f, 0, 0.1f}));
+    }
+    EXPECT_LT(off, 3e-3f);
+}

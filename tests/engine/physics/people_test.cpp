@@ -1,0 +1,145 @@
+#include "engine/physics/trigger_box.h"
+#include "engine/physics/wheel.h"
+#include "tests/engine/physics/scenes.h"
+
+using namespace engine;
+
+namespace {
+CharacterCapsule& person(PhysicsWorld& world, Vector3 feet) {
+    auto& capsule = world.at(feet, "Player").add<CharacterCapsule>();
+    capsule.setRadius(0.2f);
+    capsule.setHeight(1.6f);
+    capsule.setCenter({0, 0.8f, 0});
+    return capsule;
+}
+void walk(PhysicsWorld& world, CharacterCapsule& capsule, Vector3 speed, double seconds) {
+    for (int i = int(seconds * 50); i > 0; --i) {
+        capsule.move(speed * 0.02f);
+        capsule.move({0, -0.05f, 0}); // gravity
+        world.frames(1);
+    }
+}
+}
+
+TEST(People, ClimbLowStepsAndGentleSlopesOnly) {
+    struct Case {
+        const char* what;
+        Vector3 size, position;
+        float slope, height; // degrees; where the feet end
+    };
+    for (auto& c : std::vector<Case>{{"a step of 0.1 m", {4, 0.1f, 4}, {0, 0.05f, 2.5f}, 0, 0.1f},
+                                     {"a step of 0.12 m", {4, 0.12f, 4}, {0, 0.06f, 2.5f}, 0, 0},
+                                     {"a wall", {4, 4, 1}, {0, 2, 1}, 0, 0},
+                                     {"a slope of 40 degrees", {4, 0.2f, 8}, {0, 0, 0.3f}, -40, 1.2f},
+                                     {"a slope of 50 degrees", {4, 0.2f, 8}, {0, 0, 0.3f}, -50, 0}}) {
+        SCOPED_TRACE(c.what);
+        PhysicsWorld world;
+        world.floor();
+        world.box(c.size, c.position, 0).setEulerAngles({c.slope, 0, 0});
+        CharacterCapsule& capsule = person(world, {0, 0.01f, -0.5f});
+        walk(world, capsule, {0.3f, 0, 1}, 2.5);
+        EXPECT_TRUE(capsule.isGrounded());
+        if (c.height == 0) EXPECT_LT(capsule.object().position().y, 0.08f);
+        else EXPECT_GT(capsule.object().position().y, c.height - 0.005f);
+        EXPECT_NEAR(capsule.object().position().x, 0.75f, 0.08f); // slides along what it cannot climb
+    }
+}
+
+TEST(People, AreSeenByTriggersAndStandInTheWay) {
+    PhysicsWorld world;
+    world.floor();
+    CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
+    SceneObject& ball = world.ball(0.1f, {0, 1, -2}, 0.5f);
+    bodyOf(ball).setUsesGravity(false);
+    bodyOf(ball).setVelocity({0, 0, 5});
+    world.run(1);
+    EXPECT_LT(ball.position().z, -0.29f);
+    capsule.object().setPosition({5, 0.01f, 0}); // a respawn counts at once
+    EXPECT_EQ(world.physics.ray({5, 1, -3}, forward).object(), &capsule.object());
+    EXPECT_FALSE(world.physics.ray({5, 1, 0}, -up, 0.5f)); // a ground ray starts inside the player
+    EXPECT_EQ(capsule.move({0, 0, 0.5f}), 0);
+    EXPECT_NEAR(capsule.object().position().z, 0.5f, 1e-4f);
+}
+
+namespace {
+struct Latch : TriggerCondition {
+    bool holds = false;
+    int resets = 0;
+    bool ExecuteAction() override { return holds; }
+    void ResetComponent() override { ++resets; }
+};
+struct Greeting : TriggerResponse {
+    static inline std::vector<std::string> said;
+    std::string word;
+    bool ExecuteAction(SceneObject* visitor) override {
+        said.push_back(word + " " + visitor->name());
+        return true;
+    }
+};
+}
+DESCRIBE(Latch, TriggerCondition) {}
+DESCRIBE(Greeting, TriggerResponse) { field<&Greeting::word>("word"); }
+
+TEST(TriggerBoxes, AnswerInOrderWhileSomebodyIsInsideAndAllConditionsHold) {
+    PhysicsWorld world;
+    world.floor();
+    SceneObject& seat = world.box({1, 1, 1}, {0, 0.5f, 0}, 0, "Seat");
+    seat.get<BoxCollider>()->setTrigger(true);
+    Latch &one = seat.add<Latch>(), &other = seat.add<Latch>();
+    seat.add<Greeting>().word = "hello";
+    seat.add<Greeting>().word = "sit";
+    seat.add<TriggerBox>();
+    auto said = [] { return std::exchange(Greeting::said, {}); };
+    using Lines = std::vector<std::string>;
+    said();
+    one.holds = other.holds = true;
+    world.frames(3);
+    EXPECT_EQ(said(), Lines{}); // the floor is no visitor
+    other.holds = false;
+    CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
+    world.frames(3);
+    EXPECT_EQ(said(), Lines{});
+    other.holds = true;
+    world.frames(2);
+    EXPECT_EQ(said(), (Lines{"hello Player", "sit Player", "hello Player", "sit Player"}));
+    EXPECT_EQ(one.resets, 2);
+    capsule.object().setPosition({3, 0, 0});
+    world.frames(2);
+    EXPECT_LE(said().size(), 2u);
+    world.frames(2);
+    EXPECT_EQ(said(), Lines{});
+}
+
+TEST(Wheels, CarryDriveAndBrakeACart) {
+    PhysicsWorld world;
+    world.box({200, 1, 200}, {0, -0.5f, 0}, 0, "Road");
+    SceneObject& cart = world.box({0.8f, 0.2f, 1.4f}, {0, 0.6f, 0}, 100, "Cart");
+    std::vector<WheelCollider*> wheels;
+    for (int i = 0; i < 4; ++i) {
+        auto& wheel = world.create("Wheel", &cart).add<WheelCollider>();
+        wheel.center = {i & 1 ? 0.4f : -0.4f, 0, i & 2 ? 0.6f : -0.6f};
+        wheel.radius = 0.2f;
+        wheel.suspensionDistance = 0.2f;
+        wheel.suspensionSpring = 5000;
+        wheel.suspensionDamper = 500;
+        wheel.mass = 5;
+        wheels.push_back(&wheel);
+    }
+    world.run(3);
+    EXPECT_LT(length(bodyOf(cart).velocity()), 0.02f);
+    EXPECT_GT(cart.position().y, 0.25f);
+    for (auto* wheel : wheels) {
+        EXPECT_TRUE(wheel->isGrounded());
+        EXPECT_NEAR(wheel->worldPose().position.y, 0.2f, 0.01f);
+        wheel->motorTorque = 5;
+    }
+    world.run(2);
+    EXPECT_NEAR(bodyOf(cart).velocity().z, 2 * 4 * 5 / 0.2f / 100, 0.5f);
+    EXPECT_NEAR(wheels[0]->rpm(), bodyOf(cart).velocity().z / 0.2f * 60 / (2 * pi), 12);
+    wheels[2]->steerAngle = wheels[3]->steerAngle = 15;
+    world.run(0.5);
+    EXPECT_GT(bodyOf(cart).angularVelocity().y, 0.1f); // to the right
+    for (auto* wheel : wheels) wheel->motorTorque = 0, wheel->brakeTorque = 200;
+    world.run(3);
+    EXPECT_LT(length(bodyOf(cart).velocity()), 0.05f);
+}

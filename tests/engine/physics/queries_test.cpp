@@ -1,0 +1,117 @@
+#include "tests/engine/physics/scenes.h"
+#include "tests/support/allocations.h"
+
+using namespace engine;
+
+static Keep<PointSurface> cube(float size) {
+    std::vector<Vector3> points;
+    for (int i = 0; i < 8; ++i) points.push_back(Vector3(i & 1, i >> 1 & 1, i >> 2) * size - Vector3(size / 2));
+    return make<PointSurface>(points, std::vector<uint32_t>{0, 2, 1, 1, 2, 3, 4, 5, 6, 5, 7, 6, 0, 1, 4, 1, 5, 4,
+                                                            2, 6, 3, 3, 6, 7, 0, 4, 2, 2, 4, 6, 1, 3, 5, 3, 7, 5});
+}
+
+// Every form, seen by a ray, a ball and a capsule from outside, and not from inside.
+TEST(Queries, SeeEachFormFromOutsideOnly) {
+    for (std::string form : {"box", "sphere", "capsule", "hull", "mesh"}) {
+        SCOPED_TRACE(form);
+        PhysicsWorld world;
+        SceneObject& object = world.at({1, 2, 3}, form);
+        object.setLocalScale({0.5f, 0.5f, 0.5f});
+        if (form == "box") object.add<BoxCollider>().setSize({0.4f, 0.4f, 0.4f});
+        if (form == "sphere") object.add<SphereCollider>().setRadius(0.2f);
+        if (form == "capsule") {
+            auto& capsule = object.add<CapsuleCollider>();
+            capsule.setRadius(0.2f);
+            capsule.setHeight(1);
+        }
+        if (form == "hull" || form == "mesh") {
+            auto& mesh = object.add<MeshCollider>();
+            mesh.setConvex(form == "hull");
+            mesh.setMesh(cube(0.4f));
+        }
+        Physics& physics = world.physics;
+        Hit hit = physics.ray({1, 2, 0}, forward * 7.0f);
+        ASSERT_TRUE(hit);
+        EXPECT_EQ(hit.object(), &object);
+        EXPECT_NEAR(hit.distance, 2.9f, 1e-4f);
+        EXPECT_NEAR(distance(hit.normal, -forward), 0, 1e-4f);
+        EXPECT_FALSE(physics.ray({1, 2, 0}, forward, 2.8f));
+        EXPECT_FALSE(physics.ray({1, 2, 3.02f}, forward)); // from inside
+        EXPECT_FALSE(physics.ray({1, 2.7f, 0}, forward));
+        Hit swept = physics.sphereCast({1, 2, 0}, 0.05f, forward);
+        ASSERT_TRUE(swept);
+        EXPECT_NEAR(swept.distance, 2.85f, 5e-4f);
+        EXPECT_NEAR(swept.point.z, 2.9f, 2e-3f);
+        swept = physics.capsuleCast({1, 1.95f, 0}, {1, 2.05f, 0}, 0.05f, forward, 10);
+        EXPECT_NEAR(swept.distance, 2.85f, 5e-4f);
+        EXPECT_NEAR(swept.normal.z, -1, 1e-2f);
+        EXPECT_TRUE(physics.checkSphere({1, 2, 2.88f}, 0.021f));
+        EXPECT_FALSE(physics.checkSphere({1, 2, 2.88f}, 0.019f));
+        EXPECT_NEAR(distance(object.get<Collider>()->closestPoint({1, 2, 0}), {1, 2, 2.9f}), 0, 1e-3f);
+    }
+}
+
+TEST(Queries, KeepToLayersTriggersAndTheCallersBuffer) {
+    PhysicsWorld world;
+    for (int i = 0; i < 5; ++i) world.box({1, 1, 0.1f}, {0, 0, float(i + 1)}, 0, std::to_string(i));
+    world.find("0")->setLayer(2);
+    world.find("1")->get<BoxCollider>()->setTrigger(true);
+    world.find("2")->setLayer(9);
+    auto first = [&](uint32_t layers, Triggers triggers) { return world.physics.ray(Vector3(0), forward, unlimited, layers, triggers).object()->name(); };
+    EXPECT_EQ(first(allLayers, Triggers::Default), "0");
+    EXPECT_EQ(first(defaultLayers, Triggers::Default), "1");
+    EXPECT_EQ(first(defaultLayers, Triggers::Ignore), "2");
+    EXPECT_EQ(first(defaultLayers & ~(1u << 9), Triggers::Ignore), "3");
+    world.physics.queriesHitTriggers = false;
+    EXPECT_EQ(first(defaultLayers, Triggers::Default), "2");
+    Hit hits[10];
+    EXPECT_EQ(world.physics.rayAll(Vector3(0), forward, hits, unlimited, allLayers, Triggers::Include), 5u);
+    EXPECT_EQ(world.physics.rayAll(Vector3(0), forward, std::span(hits, 2)), 2u);
+    Ref<Collider> found[3];
+    EXPECT_EQ(world.physics.overlapSphere({0, 0, 3.5f}, 0.6f, found), 2u);
+    EXPECT_EQ(world.physics.overlapBox({0, 0, 4}, {0.1f, 0.1f, 2}, noRotation, found), 3u);
+    RayQuery queries[] = {{Vector3(0), forward, 0}, {Vector3(0), forward}, {{5, 0, 0}, forward}, {Vector3(0), Vector3(0)}};
+    world.physics.rays(queries, hits);
+    EXPECT_FALSE(hits[0] || hits[2] || hits[3]);
+    EXPECT_EQ(hits[1].object()->name(), "2");
+}
+
+TEST(Queries, DoNotAllocate) {
+    PhysicsWorld world;
+    for (int i = 0; i < 200; ++i) world.ball(0.1f, {float(i % 20), 0, float(i / 20)}, i % 2 ? 1 : 0);
+    auto& mesh = world.at({0, 0, 20}).add<MeshCollider>();
+    mesh.setMesh(cube(3));
+    Ref<Collider> found[8];
+    Hit hits[8];
+    auto all = [&] {
+        for (int i = 0; i < 50; ++i) {
+            Vector3 from(0.4f * float(i), 0, -1);
+            world.physics.ray(from, forward);
+            world.physics.rayAll(from, forward, hits);
+            world.physics.sphereCast(from, 0.1f, forward, 30);
+            world.physics.overlapSphere(from + forward * 2.0f, 1, found);
+            world.physics.checkSphere(from, 0.02f);
+        }
+    };
+    all();
+    size_t before = allocations();
+    all();
+    EXPECT_EQ(allocations(), before);
+}
+
+TEST(Queries, AMeshOnAFallingBodyIsItsHull) {
+    PhysicsWorld world;
+    world.floor();
+    SceneObject& object = world.at({0, 0.5f, 0});
+    auto& mesh = object.add<MeshCollider>();
+    mesh.setMesh(cube(0.04f));
+    world.weigh(object, 0.1f);
+    world.run(2);
+    EXPECT_NEAR(object.position().y, 0.02f, 1.2e-3f);
+    EXPECT_TRUE(bodyOf(object).isSleeping());
+    auto taller = cube(0.04f);
+    for (Vector3& point : taller->corners) point.y *= 2;
+    mesh.setMesh(taller);
+    world.run(2);
+    EXPECT_NEAR(object.position().y, 0.04f, 1.2e-3f);
+}
