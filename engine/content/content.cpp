@@ -53,7 +53,7 @@ Content::Place Content::findExactly(const std::string& address) {
     }
     for (auto& catalog : theCatalogs)
         for (auto& location : catalog->find(address))
-            if (location->key == address && !location->bundle) return {location->address, {}, location};
+            if (location->key == address && !location->bundle) return {address, {}, location};
     return {};
 }
 
@@ -76,7 +76,7 @@ bool Content::has(const std::string& address) { return own.contains(address) || 
 
 Bytes Content::read(const Place& place) {
     if (!place.location) return files::readBytes(place.file);
-    return open(*place.location->dependencies.front())->read(place.name);
+    return open(*place.location->dependencies.front())->read(place.location->address);
 }
 Bytes Content::bytes(const std::string& address) {
     Place place = find(address);
@@ -126,11 +126,12 @@ static Keep<Asset> plainAsset(const AssetFile& file, const Class& type) {
 }
 
 Keep<Asset> Content::read(const Place& place, const std::string& address, const std::string& part, const Class& type) {
-    AssetFile file{address, read(place), part};
-    if (&type == &classOf<TextAsset>() || &type == &classOf<ByteAsset>()) return plainAsset(file, type);
+    bool isJson = place.name.ends_with(".json"), isPlain = &type == &classOf<TextAsset>() || &type == &classOf<ByteAsset>();
+    AssetFile file{address, isJson || isPlain ? read(place) : Bytes(), part};
+    if (isPlain) return plainAsset(file, type);
     Json json;
     const Class* named = nullptr; // by the file itself: it says more than its ending
-    if (place.name.ends_with(".json")) {
+    if (isJson) {
         json = parseJson(file.text(), address);
         if (auto found = json.is_object() ? json.find("type") : json.end(); found != json.end() && found->is_string())
             named = Class::find(found->get<std::string>());
@@ -144,6 +145,7 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
     }
     bool exact = best && (&best->type() == &wanted || wanted.isA(best->type()));
     if (!json.is_null() && !exact && part.empty() && wanted.create) return SettingsReader().make(file, json, wanted);
+    if (!isJson && !(best && best->knowsParts)) file.bytes = read(place);
     if (best) return best->read(file);
     if (&type == &classOf<Asset>() && part.empty()) return plainAsset(file, isText(file.text()) ? classOf<TextAsset>() : classOf<ByteAsset>());
     throw Error("{0} cannot be read as a {1}", address, type.name);
@@ -169,7 +171,7 @@ Keep<Asset> Content::load(const std::string& address, const Class& type) {
     };
     beingRead.push_back(key);
     Mark mark{beingRead};
-    Keep<Asset> asset = read(place, address, part, type);
+    Keep<Asset> asset = read(place, part.empty() ? address : place.name, part, type);
     if (!asset || !classOf(*asset).isA(type)) throw Error("{0} holds no {1}", address, type.name);
     if (asset->name.empty()) asset->name = part.empty() ? std::filesystem::path(place.name).stem().string() : part;
     loaded[key] = asset;

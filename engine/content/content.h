@@ -123,6 +123,7 @@ struct AssetFile {
 };
 struct AssetReader {
     using Read = std::function<Keep<Asset>(const AssetFile& file)>;
+    // Who knows parts gets no bytes: it takes the part from an asset that holds the whole file.
     AssetReader(const Class& (*type)(), std::vector<std::string> endings, Read read, bool knowsParts = false);
 };
 

@@ -11,12 +11,12 @@
 
 namespace engine {
 
-ZipReader::ZipReader(const std::filesystem::path& file, std::string password) : password(std::move(password)) {
+ZipReader::ZipReader(const std::filesystem::path& file) {
     archive = unzOpen64(file.c_str());
     if (!archive) throw Error("{0} is no zip archive, or is damaged", file.string());
 }
 ZipReader::ZipReader(ZipReader&& other) noexcept
-    : archive(std::exchange(other.archive, nullptr)), password(std::move(other.password)), present(std::move(other.present)),
+    : archive(std::exchange(other.archive, nullptr)), present(std::move(other.present)),
       begun(other.begun), open(std::exchange(other.open, false)), taken(other.taken) {}
 ZipReader::~ZipReader() {
     if (open) unzCloseCurrentFile(archive);
@@ -41,7 +41,7 @@ bool ZipReader::next() {
     present = {std::move(name), info.uncompressed_size, info.compressed_size};
     taken = 0;
     if (present.isFolder()) return true;
-    if (unzOpenCurrentFilePassword(archive, password.empty() ? nullptr : password.c_str()) != UNZ_OK)
+    if (unzOpenCurrentFile(archive) != UNZ_OK)
         throw Error("{0} cannot be read from its archive", present.name);
     open = true;
     return true;
@@ -50,7 +50,7 @@ bool ZipReader::next() {
 size_t ZipReader::read(uint8_t* to, size_t most) {
     if (!open) return 0;
     int got = unzReadCurrentFile(archive, to, unsigned(std::min<size_t>(most, 1u << 30)));
-    if (got < 0) throw Error("{0} is damaged in its archive, or the password is wrong", present.name);
+    if (got < 0) throw Error("{0} is damaged in its archive", present.name);
     taken += uint64_t(got);
     if (taken > present.size) throw Error("{0} is larger than its archive says", present.name);
     if (got == 0) {

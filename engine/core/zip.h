@@ -16,7 +16,7 @@ struct ZipEntry {
 // Goes through an archive entry by entry, in pieces, so that a caller can spread the work.
 class ZipReader {
 public:
-    explicit ZipReader(const std::filesystem::path& file, std::string password = {}); // throws for what is no archive
+    explicit ZipReader(const std::filesystem::path& file); // throws for what is no archive; reads no enciphered ones
     ~ZipReader();
     ZipReader(ZipReader&&) noexcept;
 
@@ -29,7 +29,6 @@ public:
 private:
     void closeEntry();
     void* archive = nullptr;
-    std::string password;
     ZipEntry present;
     bool begun = false, open = false;
     uint64_t taken = 0;
