@@ -5,7 +5,7 @@ import re
 import sys
 
 ENGINE = ["core", "net", "reflect", "database", "content", "scene",
-          ("physics", "animation", "graphics", "audio", "input"), ("ragdoll", "graph", "ui"), "script", "platform"]
+          ("physics", "animation", "graphics", "audio", "input"), ("ragdoll", "graph", "ui", "models"), "script", "platform"]
 GAME = [("app", "save", "render", "net", "ads", "dressup"), "interaction", "player", "mechanisms", "props", "patient",
         "sculpt", "ui"]
 

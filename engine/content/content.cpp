@@ -1,6 +1,10 @@
 #include "engine/content/content.h"
 
 #include "engine/core/log.h"
+#include "engine/reflect/describe.h"
+#include "engine/reflect/json.h"
+
+#include <algorithm>
 
 namespace engine {
 
@@ -8,13 +12,14 @@ struct Reader {
     const Class& (*type)();
     std::vector<std::string> endings;
     AssetReader::Read read;
+    bool knowsParts;
 };
 static std::vector<Reader>& readers() {
     static std::vector<Reader> list;
     return list;
 }
-AssetReader::AssetReader(const Class& (*type)(), std::vector<std::string> endings, Read read) {
-    readers().push_back({type, std::move(endings), std::move(read)});
+AssetReader::AssetReader(const Class& (*type)(), std::vector<std::string> endings, Read read, bool knowsParts) {
+    readers().push_back({type, std::move(endings), std::move(read), knowsParts});
 }
 
 Content& content() {
@@ -22,53 +27,197 @@ Content& content() {
     return content;
 }
 
-void Content::addFolder(std::filesystem::path folder) { folders.push_back(std::move(folder)); }
+void Content::addFolder(std::filesystem::path folder) {
+    auto text = files::tryReadText(folder / "catalog.json");
+    if (!text) return folders.push_back(std::move(folder));
+    auto catalog = Catalog::parse(std::move(*text), folder.filename().string());
+    packed[catalog->id] = std::move(folder);
+    theCatalogs.push_back(std::move(catalog));
+}
 void Content::put(const std::string& address, Keep<Asset> asset) {
     asset->name = asset->name.empty() ? address : asset->name;
     own[address] = std::move(asset);
 }
+void Content::clear() { *this = Content(); }
 
-std::filesystem::path Content::find(const std::string& address) const {
+// --- finding
+
+static bool fits(const Reader& reader, const Class& type) { return reader.type().isA(type) || type.isA(reader.type()); }
+
+Content::Place Content::findExactly(const std::string& address) {
     std::string name = replaceAll(address, ":/", "/"); // "bank:/items/common" lies in bank/items
     for (auto& folder : folders) {
         auto path = files::inside(folder, name);
         if (!path) throw Error("{0} leads out of the content folder", address);
-        if (std::filesystem::is_regular_file(*path)) return *path;
-        for (auto& reader : readers())
-            for (auto& ending : reader.endings)
-                if (auto whole = path->string() + ending; std::filesystem::is_regular_file(whole)) return whole;
+        std::error_code none;
+        if (std::filesystem::is_regular_file(*path, none)) return {address, *path, {}};
     }
+    for (auto& catalog : theCatalogs)
+        for (auto& location : catalog->find(address))
+            if (location->key == address && !location->bundle) return {address, {}, location};
     return {};
 }
-bool Content::has(const std::string& address) const { return own.contains(address) || !find(address).empty(); }
+
+Content::Place Content::find(const std::string& address, const Class* type) {
+    if (auto place = findExactly(address)) return place;
+    for (bool fitting : {true, false}) { // of "pen.png" and "pen.json", the one that can be read as what is wanted
+        if (fitting && !type) continue;
+        for (auto& reader : readers()) {
+            if (fitting && !fits(reader, *type)) continue;
+            for (auto& ending : reader.endings)
+                if (auto place = findExactly(address + ending)) return place;
+        }
+    }
+    for (auto ending : {".txt", ".lua", ".bytes", ".json"})
+        if (auto place = findExactly(address + ending)) return place;
+    return {};
+}
+
+bool Content::has(const std::string& address) { return own.contains(address) || find(address.substr(0, address.find('#'))); }
+
+Bytes Content::read(const Place& place) {
+    if (!place.location) return files::readBytes(place.file);
+    return open(*place.location->dependencies.front())->read(place.location->address);
+}
 Bytes Content::bytes(const std::string& address) {
-    auto path = find(address);
-    if (path.empty()) throw Error("there is no content at {0}", address);
-    return files::readBytes(path);
+    Place place = find(address);
+    if (!place) throw Error("there is no content at {0}", address);
+    return read(place);
+}
+
+// --- reading
+
+// A settings asset names its class, and its fields are filled from the rest.
+class SettingsReader : public JsonReader {
+public:
+    Keep<Asset> make(const AssetFile& from, const Json& json, const Class& wanted) {
+        file = from.address;
+        if (!json.is_object()) fail("wants a \"type\" and fields");
+        const Class* type = &wanted;
+        if (auto named = json.find("type"); named != json.end()) {
+            type = named->is_string() ? Class::find(named->get<std::string>()) : nullptr;
+            if (!type) fail("there is no class " + named->dump());
+        }
+        if (!type->isA(classOf<Asset>()) || !type->create) fail(type->name + " is no settings asset");
+        if (!type->isA(wanted)) fail("this is a " + type->name + ", not a " + wanted.name);
+        Keep<Asset> asset(static_cast<Asset*>(type->create()));
+        readFields(*type, asset.get(), json, {"type", "comment"});
+        if (auto* stored = dynamic_cast<StoredAsset*>(asset.get())) stored->afterLoad();
+        return asset;
+    }
+
+protected:
+    Value reference(const Type& type, const Json& json) override {
+        std::string address = json.is_string() ? json.get<std::string>() : json.is_object() ? json.value("asset", std::string()) : "";
+        const Class* wanted = type.objectClass ? type.objectClass() : nullptr;
+        if (address.empty() || (wanted && !wanted->isA(classOf<Asset>()))) fail("wants {\"asset\": \"address\"}");
+        return Value(content().load(address, wanted ? *wanted : classOf<Asset>()));
+    }
+};
+
+static Keep<Asset> plainAsset(const AssetFile& file, const Class& type) {
+    if (&type == &classOf<ByteAsset>()) {
+        auto made = make<ByteAsset>();
+        made->bytes = file.bytes;
+        return made;
+    }
+    auto made = make<TextAsset>();
+    made->text = file.text();
+    return made;
+}
+
+Keep<Asset> Content::read(const Place& place, const std::string& address, const std::string& part, const Class& type) {
+    bool isJson = place.name.ends_with(".json"), isPlain = &type == &classOf<TextAsset>() || &type == &classOf<ByteAsset>();
+    AssetFile file{address, isJson || isPlain ? read(place) : Bytes(), part};
+    if (isPlain) return plainAsset(file, type);
+    Json json;
+    const Class* named = nullptr; // by the file itself: it says more than its ending
+    if (isJson) {
+        json = parseJson(file.text(), address);
+        if (auto found = json.is_object() ? json.find("type") : json.end(); found != json.end() && found->is_string())
+            named = Class::find(found->get<std::string>());
+    }
+    const Class& wanted = named && named->isA(type) ? *named : type;
+    const Reader* best = nullptr;
+    for (auto& reader : readers()) {
+        bool reads = std::any_of(reader.endings.begin(), reader.endings.end(), [&](auto& ending) { return place.name.ends_with(ending); });
+        if (!reads || !fits(reader, wanted) || (!part.empty() && !reader.knowsParts)) continue;
+        if (!best || &reader.type() == &wanted) best = &reader;
+    }
+    bool exact = best && (&best->type() == &wanted || wanted.isA(best->type()));
+    if (!json.is_null() && !exact && part.empty() && wanted.create) return SettingsReader().make(file, json, wanted);
+    if (!isJson && !(best && best->knowsParts)) file.bytes = read(place);
+    if (best) return best->read(file);
+    if (&type == &classOf<Asset>() && part.empty()) return plainAsset(file, isText(file.text()) ? classOf<TextAsset>() : classOf<ByteAsset>());
+    throw Error("{0} cannot be read as a {1}", address, type.name);
 }
 
 Keep<Asset> Content::load(const std::string& address, const Class& type) {
     auto made = own.find(address);
-    Asset* known = made != own.end() ? made->second.get() : loaded[address + "|" + type.name].get();
+    std::string key = address + "|" + type.name;
+    Asset* known = made != own.end() ? made->second.get() : nullptr;
+    if (auto found = loaded.find(key); !known && found != loaded.end()) known = found->second;
     if (known) {
         if (!classOf(*known).isA(type)) throw Error("{0} is a {1}, not a {2}", address, classOf(*known).name, type.name);
         return known;
     }
-    auto path = find(address);
-    if (path.empty()) throw Error("there is no content at {0}", address);
-    std::string name = path.filename().string();
-    for (auto& reader : readers()) {
-        if (!reader.type().isA(type) && !type.isA(reader.type())) continue;
-        for (auto& ending : reader.endings) {
-            if (!name.ends_with(ending)) continue;
-            Keep<Asset> asset = reader.read({address, files::readBytes(path)});
-            if (!asset || !classOf(*asset).isA(type)) throw Error("{0} holds no {1}", address, type.name);
-            if (asset->name.empty()) asset->name = path.stem().string();
-            loaded[address + "|" + type.name] = asset;
-            return asset;
+    size_t hash = address.find('#');
+    std::string part = hash == std::string::npos ? "" : address.substr(hash + 1);
+    Place place = find(address.substr(0, hash), &type);
+    if (!place) throw Error("there is no content at {0}", address);
+    if (std::find(beingRead.begin(), beingRead.end(), key) != beingRead.end()) throw Error("{0} refers to itself", address);
+    struct Mark {
+        std::vector<std::string>& list;
+        ~Mark() { list.pop_back(); }
+    };
+    beingRead.push_back(key);
+    Mark mark{beingRead};
+    Keep<Asset> asset = read(place, part.empty() ? address : place.name, part, type);
+    if (!asset || !classOf(*asset).isA(type)) throw Error("{0} holds no {1}", address, type.name);
+    if (asset->name.empty()) asset->name = part.empty() ? std::filesystem::path(place.name).stem().string() : part;
+    loaded[key] = asset;
+    return asset;
+}
+
+Keep<Asset> Content::resource(const std::string& path, const Class& type) {
+    std::string address = "resources/" + path;
+    if (!own.contains(address) && !find(address, &type)) return nullptr;
+    return load(address, type);
+}
+
+std::vector<std::string> Content::namesBelow(const std::string& folder) const {
+    std::vector<std::string> names;
+    for (auto& root : folders)
+        if (auto path = files::inside(root, folder))
+            for (auto& file : files::list(*path)) names.push_back(file.lexically_relative(root).generic_string());
+    for (auto& catalog : theCatalogs)
+        for (auto& key : catalog->keys)
+            if (key.starts_with(folder + "/")) names.push_back(key);
+    std::sort(names.begin(), names.end());
+    names.erase(std::unique(names.begin(), names.end()), names.end());
+    return names;
+}
+std::vector<Keep<Asset>> Content::resources(const std::string& folder, const Class& type) {
+    std::vector<Keep<Asset>> found;
+    for (auto& name : namesBelow("resources/" + folder)) {
+        Place place = findExactly(name);
+        const Class* named = nullptr;
+        if (name.ends_with(".json")) {
+            Json json = parseJson(textOf(read(place)), name);
+            if (auto type = json.is_object() ? json.find("type") : json.end(); type != json.end() && type->is_string())
+                named = Class::find(type->get<std::string>());
+        } else {
+            for (auto& reader : readers())
+                for (auto& ending : reader.endings)
+                    if (name.ends_with(ending) && reader.type().isA(type)) named = &reader.type();
         }
+        if (named && named->isA(type)) found.push_back(load(name, type));
     }
-    throw Error("{0} cannot be read as a {1}", address, type.name);
+    return found;
 }
 
 }
+
+DESCRIBE(engine::TextAsset, engine::Asset) { field<&Self::text>("text"); }
+DESCRIBE(engine::ByteAsset, engine::Asset) { field<&Self::bytes>("bytes"); }
+DESCRIBE(engine::StoredAsset, engine::Asset) {}

@@ -1,31 +1,115 @@
 #pragma once
 
-#include "engine/core/files.h"
+#include "engine/content/catalog.h"
+#include "engine/content/loading.h"
+#include "engine/net/http.h"
 #include "engine/reflect/class.h"
 
 #include <functional>
 
 namespace engine {
 
-// What the game is fed: everything has an address, "props/oximeter" or "models/clinic.glb".
+class TextAsset : public Asset {
+public:
+    std::string text;
+};
+class ByteAsset : public Asset {
+public:
+    Bytes bytes;
+};
+
+// Settings that have something to put right once their fields are filled from content.
+class StoredAsset : public Asset {
+public:
+    virtual void afterLoad() {}
+};
+
+// Keeps downloaded bundles and catalogs between runs. The game puts its own in place; without one all is downloaded anew.
+// Called on the main thread.
+class ContentStore {
+public:
+    virtual ~ContentStore() = default;
+    virtual void start() {} // before catalogs are looked for
+    virtual bool has(const std::string& /*address*/, const BundleOptions&) { return false; }
+    virtual std::filesystem::path place(const std::string& address) = 0; // of one that it has
+    virtual void save(const std::string& address, const BundleOptions&, const Bytes& asDownloaded) = 0;
+    // A newer catalog was loaded; `path` is where the next start looks for it, with its hash in ".hash" beside it.
+    virtual void keepCatalog(const std::filesystem::path& path, const Catalog& catalog);
+};
+
+// What the game is fed: everything has an address, "props/oximeter" or "models/clinic.glb". A part of a file follows
+// a "#": "models/clinic.glb#Couch".
 class Content {
 public:
-    // Blocks until it is there; what is loaded stays the same object while somebody keeps it.
+    // Blocks until it is there, download included; what is loaded stays the same object while somebody keeps it.
     Keep<Asset> load(const std::string& address, const Class& type);
     template <class T> Keep<T> load(const std::string& address) { return Keep<T>(static_cast<T*>(load(address, classOf<T>()).get())); }
     Bytes bytes(const std::string& address);
-    bool has(const std::string& address) const;
+    bool has(const std::string& address);
 
-    // A folder whose files are found by their path in it, with or without their ending.
+    // The same without waiting. All of several keys or labels: each asset once, in the catalogs' order.
+    Keep<Loading> begin(const std::string& address, const Class& type);
+    template <class T> Keep<Loading> begin(const std::string& address) { return begin(address, classOf<T>()); }
+    Keep<Loading> beginAll(const std::vector<std::string>& keys, const Class& type);
+
+    // What comes with the program lies under "resources/"; without an ending: "Materials/OutlineMask".
+    Keep<Asset> resource(const std::string& path, const Class& type); // none when there is none
+    template <class T> Keep<T> resource(const std::string& path) { return Keep<T>(static_cast<T*>(resource(path, classOf<T>()).get())); }
+    std::vector<Keep<Asset>> resources(const std::string& folder, const Class& type); // all that can be read as one
+
+    // A folder whose files are found by their path in it, with or without their ending. One that holds a "catalog.json"
+    // is a packed one, and its catalog says what there is.
     void addFolder(std::filesystem::path folder);
-    // Made at run time, or by a test.
-    void put(const std::string& address, Keep<Asset> asset);
+    void put(const std::string& address, Keep<Asset> asset); // made at run time, or by a test
+    void clear(); // forgets all folders, catalogs and settings
+
+    // --- what comes over the network
+    std::function<std::string(const Location&)> transform; // the address to fetch, for bundles and catalogs
+    std::shared_ptr<ContentStore> store;
+    std::filesystem::path catalogFolder; // where downloaded catalogs are kept; empty: nowhere
+    // Starts the store, then takes the newest catalogs that can be had. Without a network those of the last run serve.
+    Task<void> start();
+    Task<std::vector<std::string>> findUpdates();           // ids of catalogs that are newer elsewhere
+    Task<void> update(std::vector<std::string> catalogIds); // all or nothing
+    const std::vector<std::shared_ptr<Catalog>>& catalogs() const { return theCatalogs; }
+    std::vector<Keep<Location>> locations(const std::vector<std::string>& keys) const;
+    std::vector<Keep<Location>> missing(const std::vector<std::string>& keys); // remote bundles that they need
+    uint64_t downloadSize(const std::vector<std::string>& keys);
+    Keep<Loading> download(const std::vector<std::string>& keys); // into the store
 
 private:
-    std::filesystem::path find(const std::string& address) const;
+    struct Place { // a file, or an entry of a bundle
+        std::string name;
+        std::filesystem::path file;
+        Keep<Location> location;
+        explicit operator bool() const { return !name.empty(); }
+    };
+    Place find(const std::string& address, const Class* type = nullptr);
+    Place findExactly(const std::string& address);
+    Bytes read(const Place& place);
+    Keep<Asset> read(const Place& place, const std::string& address, const std::string& part, const Class& type);
+    std::vector<std::string> namesBelow(const std::string& folder) const;
+
+    std::string resolved(const Location& location) const { return transform ? transform(location) : location.address; }
+    std::shared_ptr<Bundle> open(Location& location);
+    std::shared_ptr<Bundle> openStored(Location& location);
+    HttpCall ask(const Location& location);
+    bool take(Location& location, const HttpResponse& response, int& attempts);
+    Task<void> fetch(Keep<Location> location);
+    Task<void> load(Keep<Loading> loading, std::vector<std::string> keys);
+    Task<void> fetchAll(Keep<Loading> loading, std::vector<Keep<Location>> bundles);
+    Task<std::string> fetchCatalog(std::string remote, std::string ending);
+    Task<std::shared_ptr<Catalog>> newer(std::shared_ptr<Catalog> present);
+    void replace(const std::shared_ptr<Catalog>& newer);
+
     std::vector<std::filesystem::path> folders;
     std::map<std::string, Ref<Asset>> loaded;
     std::map<std::string, Keep<Asset>> own;
+    std::vector<std::string> beingRead;
+    std::vector<std::shared_ptr<Catalog>> theCatalogs;
+    std::map<std::string, std::filesystem::path> packed; // where the local bundles of a catalog lie
+    std::map<std::string, std::shared_ptr<Bundle>> opened; // by hash
+    std::map<std::string, HttpCall> arriving;              // by hash
 };
 Content& content();
 
@@ -34,11 +118,13 @@ Content& content();
 struct AssetFile {
     std::string address;
     Bytes bytes;
+    std::string part; // what follows "#"
     std::string_view text() const { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
 };
 struct AssetReader {
     using Read = std::function<Keep<Asset>(const AssetFile& file)>;
-    AssetReader(const Class& (*type)(), std::vector<std::string> endings, Read read);
+    // Who knows parts gets no bytes: it takes the part from an asset that holds the whole file.
+    AssetReader(const Class& (*type)(), std::vector<std::string> endings, Read read, bool knowsParts = false);
 };
 
 }

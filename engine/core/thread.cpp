@@ -28,16 +28,17 @@ void MainThread::drain() {
     for (int turn = 0; turn < mostTurns && runTurn(); ++turn) {}
 }
 bool MainThread::runTurn() {
-    std::vector<std::function<void()>> batch = std::move(running); // keeps its memory from frame to frame
-    batch.clear();
-    {
+    if (next == running.size()) { // else work that waits for something drains the rest of its own turn
+        running.clear(); // keeps its memory from frame to frame
+        next = 0;
         std::lock_guard lock(mutex);
-        batch.swap(waiting);
+        running.swap(waiting);
     }
-    bool any = !batch.empty();
-    for (auto& work : batch) guarded("a call from another thread", work);
-    batch.clear();
-    running = std::move(batch);
+    bool any = next < running.size();
+    while (next < running.size()) {
+        auto work = std::move(running[next++]);
+        guarded("a call from another thread", work);
+    }
     return any;
 }
 

@@ -27,6 +27,7 @@ private:
     std::mutex mutex;
     std::condition_variable posted;
     std::vector<std::function<void()>> waiting, running;
+    size_t next = 0; // of those that run
 };
 MainThread& mainThread();
 

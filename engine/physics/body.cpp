@@ -64,7 +64,7 @@ bool BodyState::isCarriedBy(const BodyState* other) const {
 void BodyState::follow() {
     Pose pose = body.object().pose();
     if (pose.position == now.position && pose.rotation == now.rotation) return;
-    target = before = pose;
+    target = before = start = pose;
     place(pose);
 }
 void BodyState::wake() {

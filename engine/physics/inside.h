@@ -31,7 +31,7 @@ inline Quaternion of(const btQuaternion& q) { return {q.w(), q.x(), q.y(), q.z()
 inline Pose of(const btTransform& t) { return {of(t.getOrigin()), of(t.getRotation())}; }
 Pose blend(const Pose& from, const Pose& to, float t);
 
-constexpr float thinMargin = 0.0005f; // metres; hulls and triangles are so much thicker than drawn
+constexpr float thinMargin = 0.0005f; // metres; so much the library rounds the corners of boxes and hulls
 
 struct ColliderState {
     enum class Kind : uint8_t { None, Box, Sphere, Capsule, Hull, Mesh };
@@ -76,6 +76,7 @@ struct BodyState {
     void limitTurning();
     void steady(float length);
     void wake();
+    bool hasWrittenWay() const { return body.isKinematic() && !guided && !carrier; } // those below it have it too
     bool isCarriedBy(const BodyState* other) const; // while kinematic
     void follow(); // a kinematic body goes where the bodies above it took its object
 
@@ -95,6 +96,7 @@ struct BodyState {
     int depth = 0;          // bodies above it
     int island = 0;
     float quietFor = 0;     // seconds
+    float freePart = 1;     // of this step's way, until something is in it
     bool running = false, asleep = false, massChanged = true, moving = false;
     bool guided = false; // its last way was asked for
     Physics::Inside* physics = nullptr;
@@ -157,7 +159,7 @@ struct Physics::Inside {
     void takeBack();
     void solve(float length);
     void move(BodyState& body, float length);
-    float freePart(BodyState& body, const btVector3& way); // of a fast body's way
+    float freePart(BodyState& body, float length); // of a fast body's way
     void rest(float length);
     void breakJoints();
     bool collide(const ColliderState& a, const ColliderState& b);
@@ -194,6 +196,7 @@ struct Physics::Inside {
     std::unordered_map<const SceneObject*, Placed> placed;
     std::vector<SceneObject*> moved;
     std::vector<BodyState*> bodies; // parents first
+    std::vector<BodyState*> stirring; // in this step
     std::vector<Joint::State*> joints;
     std::vector<std::unique_ptr<Touch>> touches;
     struct Handed {
@@ -207,6 +210,7 @@ struct Physics::Inside {
     std::vector<int> islands;
     std::vector<bool> restlessIslands;
     Contact contact; // the one that callbacks get
+    Vector3 gravity{0};     // the last that was made of numbers
     uint64_t stepCount = 1;
     int triggerCount = 0; // switched on
     bool bodiesSorted = true, stepping = false;

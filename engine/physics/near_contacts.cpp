@@ -7,6 +7,8 @@
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
 #include <BulletCollision/CollisionShapes/btCapsuleShape.h>
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
+#include <BulletCollision/CollisionShapes/btTriangleShape.h>
+#include <BulletCollision/NarrowPhaseCollision/btPolyhedralContactClipping.h>
 
 #include <algorithm>
 
@@ -98,6 +100,59 @@ private:
     }
 };
 
+// What rolls or slides over a ground of triangles would trip over the edge of the next one.
+static bool isEdge(const btConvexShape& shape, const btTransform& place, const Gap& gap) {
+    if (shape.getShapeType() != TRIANGLE_SHAPE_PROXYTYPE) return false;
+    btVector3 face;
+    static_cast<const btTriangleShape&>(shape).calcNormal(face);
+    return std::abs((place.getBasis() * face).dot(gap.normal)) < 0.999f;
+}
+static bool isFoundElsewhere(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, const Gap& gap) {
+    auto edge = [&](const btCollisionObjectWrapper& w) { return isEdge(*static_cast<const btConvexShape*>(w.getCollisionShape()), w.getWorldTransform(), gap); };
+    return gap.distance > 0 && (edge(a) || edge(b));
+}
+
+// Hulls with each other, with boxes and with triangles, and boxes with triangles: side on side.
+class FlatContacts final : public FreshContacts {
+public:
+    using FreshContacts::FreshContacts;
+
+private:
+    struct Closer final : btDiscreteCollisionDetectorInterface::Result {
+        void setShapeIdentifiersA(int, int) override {}
+        void setShapeIdentifiersB(int, int) override {}
+        void addContactPoint(const btVector3& normal, const btVector3& point, btScalar depth) override {
+            result->addContactPoint(normal, point, depth - margins);
+            any = true;
+        }
+        btManifoldResult* result = nullptr;
+        btScalar margins = 0;
+        bool any = false;
+    };
+    void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
+        auto &shapeA = *static_cast<const btPolyhedralConvexShape*>(a.getCollisionShape()), &shapeB = *static_cast<const btPolyhedralConvexShape*>(b.getCollisionShape());
+        const btTransform &placeA = a.getWorldTransform(), &placeB = b.getWorldTransform();
+        Gap gap = gapBetween(shapeA, placeA, shapeB, placeB);
+        btScalar reach = manifold->getContactBreakingThreshold();
+        if (gap.distance > reach || isFoundElsewhere(a, b, gap)) return;
+        Closer closer;
+        closer.result = &result;
+        for (auto* shape : {&shapeA, &shapeB})
+            if (shape->getShapeType() == CONVEX_HULL_SHAPE_PROXYTYPE) closer.margins += shape->getMargin();
+        const btConvexPolyhedron *sidesA = shapeA.getConvexPolyhedron(), *sidesB = shapeB.getConvexPolyhedron();
+        btScalar deepest = -1, highest = reach + closer.margins; // metres
+        if (sidesA && shapeB.getShapeType() == TRIANGLE_SHAPE_PROXYTYPE) {
+            corners.resize(0);
+            for (int i = 0; i < 3; ++i) corners.push_back(placeB * static_cast<const btTriangleShape&>(shapeB).m_vertices1[i]);
+            btPolyhedralContactClipping::clipFaceAgainstHull(gap.normal, *sidesA, placeA, corners, spare, deepest, highest, closer);
+        } else if (sidesA && sidesB) {
+            btPolyhedralContactClipping::clipHullAgainstHull(gap.normal, *sidesA, *sidesB, placeA, placeB, deepest, highest, corners, spare, closer);
+        }
+        if (!closer.any) result.addContactPoint(gap.normal, gap.point, gap.distance); // edge on edge
+    }
+    static inline btVertexArray corners, spare; // kept for their memory
+};
+
 // Balls and capsules, and so fingers, with all else that is convex.
 class RoundContacts final : public FreshContacts {
 public:
@@ -107,7 +162,7 @@ private:
     void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
         auto &shapeA = *static_cast<const btConvexShape*>(a.getCollisionShape()), &shapeB = *static_cast<const btConvexShape*>(b.getCollisionShape());
         Gap gap = gapBetween(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform());
-        if (gap.distance > manifold->getContactBreakingThreshold()) return;
+        if (gap.distance > manifold->getContactBreakingThreshold() || isFoundElsewhere(a, b, gap)) return;
         result.addContactPoint(gap.normal, gap.point, gap.distance);
         if (shapeA.getShapeType() == CAPSULE_SHAPE_PROXYTYPE) addEnds(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform(), gap, false, result);
         else if (shapeB.getShapeType() == CAPSULE_SHAPE_PROXYTYPE) addEnds(shapeB, b.getWorldTransform(), shapeA, a.getWorldTransform(), gap, true, result);
@@ -131,6 +186,11 @@ private:
 void findOwnContacts(btCollisionDispatcher& dispatcher) {
     static FreshContacts::Create<BoxContacts> boxes;
     dispatcher.registerCollisionCreateFunc(BOX_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE, &boxes);
+    static FreshContacts::Create<FlatContacts> flat;
+    for (auto [a, b] : {std::pair(CONVEX_HULL_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE), {CONVEX_HULL_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE},
+                        {BOX_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE}, {CONVEX_HULL_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE},
+                        {BOX_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE}})
+        dispatcher.registerCollisionCreateFunc(a, b, &flat);
     static FreshContacts::Create<RoundContacts> create;
     for (int round : {SPHERE_SHAPE_PROXYTYPE, CAPSULE_SHAPE_PROXYTYPE})
         for (int other : {SPHERE_SHAPE_PROXYTYPE, CAPSULE_SHAPE_PROXYTYPE, BOX_SHAPE_PROXYTYPE, CONVEX_HULL_SHAPE_PROXYTYPE, TRIANGLE_SHAPE_PROXYTYPE}) {

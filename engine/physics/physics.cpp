@@ -59,9 +59,15 @@ void Physics::Inside::add(BodyState& body) {
     attachBelow(object);
 }
 void Physics::Inside::remove(BodyState& body) {
-    body.running = false;
+    body.running = body.moving = false;
+    body.rigid.setLinearVelocity({0, 0, 0}); // switched on again it begins at rest
+    body.rigid.setAngularVelocity({0, 0, 0});
+    body.rigid.clearForces();
     std::erase(bodies, &body);
-    placed[&body.body.object()].body = nullptr;
+    if (auto found = placed.find(&body.body.object()); found != placed.end()) {
+        found->second.body = nullptr;
+        if (found->second.colliders.empty()) placed.erase(found);
+    }
     for (BodyState* other : bodies) // those below count anew
         if (other->depth > 0) bodiesSorted = false;
     while (!body.joints.empty()) body.joints.back()->unlist();
@@ -296,7 +302,7 @@ void Physics::Inside::backToSimulation() {
 void Physics::Inside::show() {
     takeTransforms();
     sortBodies();
-    float t = float(world.clock.blend);
+    float t = world.simulatesByItself ? float(world.clock.blend) : 1;
     for (BodyState* body : bodies) {
         bool below = body->depth > 0 && body->isDynamic();
         Pose pose = body->now;

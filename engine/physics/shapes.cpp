@@ -169,7 +169,7 @@ static void buildTriangles(ColliderState& c, const Surface& surface) {
     part.m_vertexStride = sizeof(btVector3);
     mesh.triangles.addIndexedMesh(part, PHY_INTEGER);
     auto shape = std::make_unique<btBvhTriangleMeshShape>(&mesh.triangles, true);
-    shape->setMargin(thinMargin);
+    shape->setMargin(0.02f); // metres; only how far ahead triangles are looked for
     mesh.shape = shape.get();
     c.shape = std::move(shape);
 }

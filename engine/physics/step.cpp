@@ -29,7 +29,13 @@ void Physics::Inside::step(float length) {
         gone.clear();
     }
 
-    for (Joint::State* joint : joints) joint->takeSettings();
+    if (isFinite(physics.gravity)) gravity = physics.gravity;
+    else logError("gravity is made of numbers; it stays as it was"), physics.gravity = gravity;
+    for (Joint::State* joint : joints) {
+        joint->takeSettings();
+        BodyState *a = joint->listedAt[0], *b = joint->listedAt[1];
+        if (a && b && a->isDynamic() && b->isDynamic() && a->asleep != b->asleep) a->wake(), b->wake(); // they rest together
+    }
     for (BodyState* body : bodies) {
         if (body->massChanged) body->updateMass();
         if (body->body.isKinematic()) {
@@ -58,14 +64,18 @@ void Physics::Inside::step(float length) {
     broadphase.calculateOverlappingPairs(&dispatcher);
     findContacts();
     handToBodies(length);
+    stirring.clear(); // the others sleep, and cost nothing from here on
+    for (BodyState* body : bodies)
+        if (!body->asleep || body->depth > 0 || body->body.isKinematic()) stirring.push_back(body);
     solve(length);
     takeBack();
-    for (BodyState* body : bodies) {
+    for (BodyState* body : stirring) body->freePart = body->isDynamic() && !body->asleep ? freePart(*body, length) : 1;
+    for (BodyState* body : stirring) {
         if (body->isAwake()) move(*body, length);
         if (body->isDynamic()) body->rigid.clearForces();
     }
     rest(length);
-    for (BodyState* body : bodies) { // transforms take the poses, parents first
+    for (BodyState* body : stirring) { // transforms take the poses, parents first
         body->isShown = false;
         if (body->isDynamic() ? !body->asleep || body->depth > 0 : body->guided) show(*body, body->now);
         else if (body->depth > 0 && !body->isDynamic()) body->follow();
@@ -89,7 +99,9 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
     Pose from = body.start;
     // Too far for a motion: it was put there.
     if (!asked && (distance(from.position, to.position) > 0.5f || angle(from.rotation, to.rotation) > 90)) from = to;
-    bool moves = !(from.position == to.position && from.rotation == to.rotation);
+    // What a body carries moves on with it during this step, and so does what hangs on it.
+    BodyState* carrier = !asked && body.carrier && body.carrier->isAwake() && !body.carrier->hasWrittenWay() ? body.carrier : nullptr;
+    bool moves = carrier || !(from.position == to.position && from.rotation == to.rotation);
     if (!moves && !body.moving) {
         body.start = body.before = to;
         if (!(body.now.position == to.position && body.now.rotation == to.rotation)) body.place(to);
@@ -104,6 +116,11 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
         turning = bt(axis * (deltaAngle(0, degrees) * toRadians / length));
         body.rigid.setWorldTransform(bt(from * body.core));
         body.placeColliders(from, true);
+    }
+    if (carrier) {
+        const btRigidBody& under = carrier->rigid;
+        linear += under.getVelocityInLocalPoint(body.rigid.getWorldTransform().getOrigin() - under.getWorldTransform().getOrigin());
+        turning += under.getAngularVelocity();
     }
     body.rigid.setLinearVelocity(linear);
     body.rigid.setAngularVelocity(turning);
@@ -126,9 +143,10 @@ bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) {
 
 static bool awake(const ColliderState& c, uint64_t step) { return c.body ? c.body->isAwake() : c.movedIn + 1 >= step; }
 
-// A box needs to know its sides once it meets a hull, so that they lie flat on each other. That takes long to work out.
-static void giveSides(ColliderState& box, const ColliderState& hull) {
-    if (box.kind != ColliderState::Kind::Box || hull.kind != ColliderState::Kind::Hull) return;
+// A box needs to know its sides once it meets a hull or triangles, so that they lie flat on each other. That takes long
+// to work out.
+static void giveSides(ColliderState& box, const ColliderState& other) {
+    if (box.kind != ColliderState::Kind::Box || (other.kind != ColliderState::Kind::Hull && other.kind != ColliderState::Kind::Mesh)) return;
     auto& shape = static_cast<btPolyhedralConvexShape&>(*box.shape);
     if (!shape.getConvexPolyhedron()) shape.initializePolyhedralFeatures();
 }
@@ -233,7 +251,7 @@ void Physics::Inside::takeBack() {
 void Physics::Inside::solve(float length) {
     active.clear();
     int index = 0;
-    for (BodyState* body : bodies) {
+    for (BodyState* body : stirring) {
         body->rigid.setCompanionId(-1);
         body->rigid.setWorldArrayIndex(index++);
         if (body->isDynamic() && !body->asleep) active.push_back(&body->rigid);
@@ -260,12 +278,8 @@ void Physics::Inside::move(BodyState& body, float length) {
     }
     if (body.joints.empty()) body.limitTurning(); // else the joint's points would part
     btTransform next;
-    auto go = [&](float time) {
-        btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.shift, rigid.getAngularVelocity() + body.turningShift, time, next);
-    };
-    go(length);
-    btVector3 way = next.getOrigin() - rigid.getWorldTransform().getOrigin();
-    if (float part = body.joints.empty() ? freePart(body, way) : 1; part < 1) go(length * part);
+    btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.shift, rigid.getAngularVelocity() + body.turningShift,
+                                        length * body.freePart, next);
     body.shift = body.turningShift = btVector3(0, 0, 0);
     Pose pose = of(next) * body.core.inverse();
     if (!isFinite(pose.position) || !isFinite(pose.rotation)) {
@@ -279,34 +293,40 @@ void Physics::Inside::move(BodyState& body, float length) {
 }
 
 // A body that would fly through something thin stops at it; the next step sees them touch and lets it bounce.
-float Physics::Inside::freePart(BodyState& body, const btVector3& way) {
-    btScalar length = way.length();
+float Physics::Inside::freePart(BodyState& body, float length) {
+    struct Seek final : btBroadphaseAabbCallback {
+        Seek(Inside& physics, ColliderState& self, const btVector3& way, float length)
+            : physics(physics), self(self), core(self.innerRadius * 0.8f), from(self.object.getWorldTransform()), way(way), length(length) {}
+        bool process(const btBroadphaseProxy* proxy) override {
+            ColliderState& other = stateOf(proxy);
+            if (other.trigger || !physics.collide(self, other)) return true;
+            btVector3 normal, point, towards = way;
+            if (other.body && other.body->isAwake()) {
+                if (!self.body->joints.empty() && other.body->isDynamic()) return true; // joints and contacts settle that
+                towards -= other.body->rigid.getLinearVelocity() * length;
+            }
+            // What it lies deep in already is for the solver to undo.
+            if (float found = sweepMeets(core, from, towards, other, normal, point); found > 0.01f) part = std::min(part, found);
+            return true;
+        }
+        Inside& physics;
+        ColliderState& self;
+        btSphereShape core;
+        btTransform from;
+        btVector3 way;
+        float length, part = 1;
+    };
+    btVector3 way = (body.rigid.getLinearVelocity() + body.shift) * length;
+    btScalar far = way.length();
     float part = 1;
     for (ColliderState* c : body.colliders) {
-        if (c->trigger || !c->shape || length < c->innerRadius) continue;
-        btSphereShape core(c->innerRadius * 0.5f);
-        btTransform from = c->object.getWorldTransform();
-        btVector3 size(core.getRadius(), core.getRadius(), core.getRadius()), low = from.getOrigin(), high = low + way, end = high;
+        if (c->trigger || !c->shape || far < c->innerRadius) continue;
+        Seek seek(*this, *c, way, length);
+        btVector3 size(seek.core.getRadius(), seek.core.getRadius(), seek.core.getRadius()), low = seek.from.getOrigin(), high = low + way, end = high;
         high.setMax(low);
         low.setMin(end);
-        struct Seek : btBroadphaseAabbCallback {
-            bool process(const btBroadphaseProxy* proxy) override {
-                ColliderState& other = stateOf(proxy);
-                if (other.trigger || !physics.collide(self, other)) return true;
-                btVector3 normal, point;
-                part = std::min(part, sweepMeets(core, from, way, other, normal, point));
-                return true;
-            }
-            Seek(Inside& physics, ColliderState& self, btSphereShape& core, const btTransform& from, const btVector3& way, float& part)
-                : physics(physics), self(self), core(core), from(from), way(way), part(part) {}
-            Inside& physics;
-            ColliderState& self;
-            btSphereShape& core;
-            const btTransform& from;
-            const btVector3& way;
-            float& part;
-        } seek(*this, *c, core, from, way, part);
         broadphase.aabbTest(low - size, high + size, seek);
+        part = std::min(part, seek.part);
     }
     return part;
 }
@@ -314,17 +334,17 @@ float Physics::Inside::freePart(BodyState& body, const btVector3& way) {
 // --- sleep
 
 void Physics::Inside::rest(float length) {
-    islands.resize(bodies.size());
+    islands.resize(stirring.size());
     std::iota(islands.begin(), islands.end(), 0);
-    for (size_t i = 0; i < bodies.size(); ++i) bodies[i]->island = int(i);
+    for (size_t i = 0; i < stirring.size(); ++i) stirring[i]->island = int(i);
     auto rootOf = [&](int i) {
         while (islands[size_t(i)] != i) i = islands[size_t(i)] = islands[size_t(islands[size_t(i)])];
         return i;
     };
     auto join = [&](BodyState* a, BodyState* b) {
-        if (a && b && a->isDynamic() && b->isDynamic()) islands[size_t(rootOf(a->island))] = rootOf(b->island);
+        if (a && b && a->isDynamic() && b->isDynamic() && !a->asleep && !b->asleep) islands[size_t(rootOf(a->island))] = rootOf(b->island);
     };
-    for (BodyState* body : bodies) body->rigid.setUserIndex(0);
+    for (BodyState* body : stirring) body->rigid.setUserIndex(0);
     for (Handed& one : handed) {
         join(one.a->body, one.b->body);
         for (ColliderState* c : {one.a, one.b})
@@ -343,13 +363,13 @@ void Physics::Inside::rest(float length) {
     };
     constexpr float patience = 0.5f; // seconds
     std::vector<bool>& restless = restlessIslands;
-    restless.assign(bodies.size(), false);
-    for (BodyState* body : bodies) {
+    restless.assign(stirring.size(), false);
+    for (BodyState* body : stirring) {
         if (!body->isDynamic() || body->asleep) continue;
         body->quietFor = quiet(*body) ? body->quietFor + length : 0;
         if (body->quietFor < patience) restless[size_t(rootOf(body->island))] = true;
     }
-    for (BodyState* body : bodies) {
+    for (BodyState* body : stirring) {
         if (!body->isDynamic() || body->asleep || restless[size_t(rootOf(body->island))]) continue;
         body->asleep = true;
         body->before = body->now;

@@ -31,7 +31,7 @@ size_t WiredCall::invoke(const Value* arguments, size_t count, Value* results, s
 
 class TemplateReader : public JsonReader {
 public:
-    explicit TemplateReader(World& world) : world(world) {}
+    TemplateReader(World& world, Template& source) : world(world), source(source) {}
 
     SceneObject& build(const Json& json, SceneObject* parent, const std::string& fallbackName) {
         if (!json.is_object()) fail("wants an object with its name and components");
@@ -111,9 +111,9 @@ private:
     }
 
     SceneObject& buildNested(const Json& json, SceneObject* parent) {
-        Keep<Template> inner = content().load<Template>(json["template"].get<std::string>());
+        Keep<Template> inner(static_cast<Template*>(asset(json["template"].get<std::string>(), classOf<Template>())));
         if (++depth > 50) fail("templates that contain each other");
-        TemplateReader reader(world);
+        TemplateReader reader(world, *inner);
         reader.file = inner->name;
         reader.depth = depth;
         SceneObject& object = reader.build(inner->json, parent, inner->name);
@@ -160,6 +160,12 @@ private:
         waitingFields.push_back({&component, &json, place});
     }
 
+    Asset* asset(const std::string& address, const Class& type) {
+        Keep<Asset>& known = source.uses[address + "|" + type.name];
+        if (!known) known = content().load(address, type);
+        return known;
+    }
+
     // "../Tray" from the object whose component is read; "/Boot/UIRoot" anywhere in the world.
     SceneObject* follow(const std::string& path) {
         if (path.starts_with('/')) return world.find(path.substr(1));
@@ -178,7 +184,7 @@ private:
         if (json.contains("asset")) {
             std::string address = json["asset"].get<std::string>();
             const Class* kind = json.contains("type") ? Class::find(json["type"].get<std::string>()) : wanted;
-            return Value(content().load(address, kind ? *kind : classOf<Asset>()));
+            return Value(asset(address, kind ? *kind : classOf<Asset>()));
         }
         std::string path = json.is_string() ? json.get<std::string>() : json.value("ref", std::string());
         if (path.empty()) fail("wants {\"ref\": \"path\"} or {\"asset\": \"address\"}");
@@ -240,6 +246,7 @@ private:
         std::string place;
     };
     World& world;
+    Template& source;
     SceneObject* here = nullptr;
     std::vector<Waiting> waitingFields;
     int depth = 0;
@@ -325,8 +332,12 @@ private:
 };
 
 Keep<Template> Template::parse(std::string_view text, std::string name) {
+    Json json = parseJson(text, name);
+    return of(std::move(json), std::move(name));
+}
+Keep<Template> Template::of(Json json, std::string name) {
     auto made = make<Template>();
-    made->json = parseJson(text, name);
+    made->json = std::move(json);
     made->name = std::move(name);
     made->isScene = made->json.is_object() && made->json.contains("roots");
     if (made->json.is_object() && made->json.contains("name")) made->name = made->json["name"].get<std::string>();
@@ -353,7 +364,7 @@ void World::finishBuilding(SceneObject& root) {
 
 SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose* pose) {
     SceneObject* made = nullptr;
-    TemplateReader reader(world);
+    TemplateReader reader(world, *this);
     try {
         if (!original && json.is_null()) throw Error("{0} is gone, and with it what it was made from", name);
         if (isScene) throw Error("{0} is a scene, not a template", name);
@@ -381,7 +392,7 @@ std::vector<Ref<SceneObject>> Template::load(World& world, const std::string& sc
     if (!isScene) throw Error("{0} is no scene: it has no \"roots\"", name);
     std::string former = std::exchange(world.activeScene, sceneName);
     std::vector<Ref<SceneObject>> made;
-    TemplateReader reader(world);
+    TemplateReader reader(world, *this);
     try {
         reader.file = name;
         JsonReader::Step all(reader, "roots");

@@ -15,6 +15,7 @@ class Template : public Asset {
 public:
     static Keep<Template> parse(std::string_view json, std::string name);
     static Keep<Template> of(SceneObject& original);
+    static Keep<Template> of(Json json, std::string name);
 
     // Named template + "(Clone)". With a pose it stands there in the world; else its own placement is local.
     SceneObject& instantiate(World& world, SceneObject* parent = nullptr, const Pose* pose = nullptr);
@@ -31,6 +32,7 @@ private:
     Json json;
     Ref<SceneObject> original;
     bool isScene = false;
+    std::map<std::string, Keep<Asset>> uses; // what its instances are made of stays loaded
 };
 
 // A call that content wired to an event: `call` of a component (or of the object itself) with a fixed value or with

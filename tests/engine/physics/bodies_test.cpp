@@ -185,6 +185,7 @@ TEST(Bodies, WhatIsNoNumberLeavesTheWorldSound) {
     EXPECT_EQ(body.mass(), 2);
     joint.slerpDrive.spring = 5;
     world.frames(1);
+    world.physics.gravity.x = none;
     joint.slerpDrive.spring = none;
     crate.setLocalScale({0, 0, 0});
     world.frames(5);
@@ -213,4 +214,44 @@ TEST(Bodies, ExplosionsAndForcesActInRealUnits) {
     bodyOf(far).addForce({0, 100, 0});
     world.frames(5);
     EXPECT_NEAR(bodyOf(far).simulatedPose().position.y, 0.0008f, 1e-4f);
+}
+
+TEST(Bodies, StepOnlyWhenAskedWhileTheWorldDoesNotSimulateByItself) {
+    PhysicsWorld world;
+    SceneObject& ball = world.ball(0.1f, {0, 10, 0});
+    world.frames(5, 0.013f); // stands between two steps
+    world.simulatesByItself = false;
+    world.simulate(0.003f);
+    float height = bodyOf(ball).simulatedPose().position.y;
+    world.frames(5);
+    EXPECT_EQ(bodyOf(ball).simulatedPose().position.y, height);
+    EXPECT_EQ(ball.position().y, height);
+    world.simulate(0.003f);
+    EXPECT_NEAR(height - ball.position().y, -bodyOf(ball).velocity().y * 0.003f, 1e-5f);
+}
+
+TEST(Bodies, LieAndRollOnGroundMadeOfTriangles) {
+    PhysicsWorld world;
+    std::vector<Vector3> points;
+    std::vector<uint32_t> triangles;
+    for (uint32_t z = 0; z < 11; ++z)
+        for (uint32_t x = 0; x < 11; ++x) {
+            points.push_back({float(x) - 5, 0, float(z) - 5});
+            uint32_t i = z * 11 + x;
+            if (x < 10 && z < 10) triangles.insert(triangles.end(), {i, i + 11, i + 1, i + 1, i + 11, i + 12});
+        }
+    world.at({0, 0, 0}, "Ground").add<MeshCollider>().setMesh(make<PointSurface>(points, triangles));
+    SceneObject& die = world.box({0.03f, 0.03f, 0.03f}, {0.02f, 0.1f, 0.01f}, 0.02f);
+    SceneObject& ball = world.ball(0.05f, {-3, 0.05f, 0.3f}, 0.2f);
+    bodyOf(ball).setVelocity({3, 0, 0});
+    float highest = 0;
+    for (int i = 0; i < 75; ++i) {
+        world.frames(1);
+        highest = std::max(highest, ball.position().y);
+    }
+    EXPECT_LT(highest, 0.053f); // no edge trips it
+    EXPECT_GT(ball.position().x, -1);
+    world.run(1);
+    EXPECT_NEAR(die.position().y, 0.015f, 1.2e-3f);
+    EXPECT_TRUE(bodyOf(die).isSleeping());
 }

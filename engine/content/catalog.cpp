@@ -1,0 +1,115 @@
+#include "engine/content/catalog.h"
+
+#include "engine/core/files.h"
+#include "engine/reflect/describe.h"
+#include "engine/reflect/json.h"
+
+#include <algorithm>
+
+namespace engine {
+
+struct CatalogBundle : BundleOptions {
+    std::string key, address;
+};
+struct CatalogAsset {
+    std::string key, name, type;
+    std::vector<int> bundles;
+    std::vector<std::string> labels;
+};
+struct CatalogFile {
+    std::string remote;
+    std::vector<CatalogBundle> bundles;
+    std::vector<CatalogAsset> assets;
+};
+
+}
+
+DESCRIBE(engine::CatalogBundle, engine::Record) {
+    field<&Self::key>("key");
+    field<&Self::address>("address");
+    field<&Self::hash>("hash");
+    field<&Self::crc>("crc");
+    field<&Self::size>("size");
+    field<&Self::isEncrypted>("encrypted");
+    field<&Self::retryCount>("retryCount");
+    field<&Self::redirectLimit>("redirectLimit");
+    field<&Self::timeout>("timeout");
+}
+DESCRIBE(engine::CatalogAsset, engine::Record) {
+    field<&Self::key>("key");
+    field<&Self::name>("name");
+    field<&Self::type>("type");
+    field<&Self::bundles>("bundles");
+    field<&Self::labels>("labels");
+}
+DESCRIBE(engine::CatalogFile, engine::Record) {
+    field<&Self::remote>("remote");
+    field<&Self::bundles>("bundles");
+    field<&Self::assets>("assets");
+}
+DESCRIBE(engine::Location, engine::Object) {
+    field<&Self::address>("address");
+    field<&Self::key>("key");
+    field<&Self::type>("type");
+}
+
+namespace engine {
+
+void Catalog::add(const std::string& key, const Keep<Location>& location) {
+    auto& list = locations[key];
+    if (list.empty()) keys.push_back(key);
+    list.push_back(location);
+}
+
+const std::vector<Keep<Location>>& Catalog::find(const std::string& key) const {
+    static const std::vector<Keep<Location>> nothing;
+    auto found = locations.find(key);
+    return found == locations.end() ? nothing : found->second;
+}
+
+static void check(const CatalogBundle& bundle, const std::string& id) {
+    bool hasHash = bundle.hash.size() == 32 && std::all_of(bundle.hash.begin(), bundle.hash.end(), [](char c) { return std::isxdigit(uint8_t(c)); });
+    if (!hasHash) throw Error("{0}: the bundle {1} wants a hash of 32 digits", id, bundle.key);
+    std::filesystem::path nowhere = "/nowhere"; // only the names count here
+    if (!files::inside(nowhere, bundle.key) || (!Location::isRemote(bundle.address) && !files::inside(nowhere, bundle.address)))
+        throw Error("{0}: the bundle {1} leads out of the content folder", id, bundle.key);
+}
+
+std::shared_ptr<Catalog> Catalog::parse(std::string text, std::string id) {
+    auto catalog = std::make_shared<Catalog>();
+    JsonReader reader;
+    reader.file = id;
+    CatalogFile file;
+    reader.read(typeOf<CatalogFile>(), &file, parseJson(text, id));
+
+    std::vector<Keep<Location>> bundles;
+    for (auto& bundle : file.bundles) {
+        check(bundle, id);
+        auto location = make<Location>();
+        location->address = bundle.address;
+        location->key = bundle.key;
+        location->bundle = bundle;
+        bundles.push_back(location);
+    }
+    for (auto& asset : file.assets) {
+        auto location = make<Location>();
+        location->address = asset.name.empty() ? asset.key : asset.name;
+        location->key = asset.key;
+        location->type = asset.type;
+        if (asset.bundles.empty()) throw Error("{0}: {1} lies in no bundle", id, asset.key);
+        for (int index : asset.bundles) {
+            if (index < 0 || size_t(index) >= bundles.size()) throw Error("{0}: {1} wants bundle {2} of {3}", id, asset.key, index, bundles.size());
+            location->dependencies.push_back(bundles[size_t(index)]);
+        }
+        catalog->add(asset.key, location);
+        for (auto& label : asset.labels) catalog->add(label, location);
+    }
+    for (auto& bundle : bundles) catalog->add(bundle->key, bundle);
+    catalog->remote = file.remote;
+    catalog->hash = bundleHash(viewOf(text));
+    catalog->id = std::move(id);
+    catalog->text = std::move(text);
+    return catalog;
+}
+
+}

@@ -1,0 +1,57 @@
+#include "engine/content/loading.h"
+
+#include "engine/core/log.h"
+#include "engine/reflect/describe.h"
+
+namespace engine {
+
+void Loading::finish() {
+    if (isDone() || released || working) return;
+    Keep<Loading> self(this); // a listener may release the last one
+    working = true;
+    try {
+        work();
+        status = LoadStatus::Succeeded;
+    } catch (const std::exception& error) {
+        failure = error.what();
+        results.clear();
+        status = LoadStatus::Failed;
+    }
+    working = false;
+    work = nullptr;
+    source.succeed();
+    onDone.raise(this);
+}
+
+float Loading::progress() const { return isDone() ? 1 : measure ? measure() : 0; }
+
+Loading& Loading::wait() {
+    if (working) throw Error("{0} waits for itself", address);
+    finish();
+    return *this;
+}
+
+void Loading::release() {
+    released = true;
+    results.clear();
+    work = nullptr;
+    measure = nullptr;
+    source.succeed();
+}
+
+}
+
+DESCRIBE_ENUM(engine::LoadStatus, None, Succeeded, Failed);
+DESCRIBE(engine::Loading, engine::Object) {
+    field<&Self::address>("address");
+    field<&Self::status>("status");
+    property<&Self::result>("result");
+    field<&Self::results>("results");
+    field<&Self::failure>("failure");
+    event<&Self::onDone>("onDone");
+    property<&Self::isDone>("isDone");
+    property<&Self::isValid>("isValid");
+    property<&Self::progress>("progress");
+    method<&Self::wait>("wait");
+    method<&Self::release>("release");
+}

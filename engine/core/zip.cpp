@@ -1,0 +1,105 @@
+#include "engine/core/zip.h"
+
+#include "engine/core/error.h"
+
+#include <minizip/unzip.h>
+#include <minizip/zip.h>
+#include <zlib.h>
+
+#include <ctime>
+#include <utility>
+
+namespace engine {
+
+ZipReader::ZipReader(const std::filesystem::path& file) {
+    archive = unzOpen64(file.c_str());
+    if (!archive) throw Error("{0} is no zip archive, or is damaged", file.string());
+}
+ZipReader::ZipReader(ZipReader&& other) noexcept
+    : archive(std::exchange(other.archive, nullptr)), present(std::move(other.present)),
+      begun(other.begun), open(std::exchange(other.open, false)), taken(other.taken) {}
+ZipReader::~ZipReader() {
+    if (open) unzCloseCurrentFile(archive);
+    if (archive) unzClose(archive);
+}
+
+void ZipReader::closeEntry() {
+    if (!std::exchange(open, false)) return;
+    if (unzCloseCurrentFile(archive) == UNZ_CRCERROR) throw Error("{0} is damaged in its archive", present.name);
+}
+
+bool ZipReader::next() {
+    if (std::exchange(open, false)) unzCloseCurrentFile(archive); // it may be left unread
+    int result = begun ? unzGoToNextFile(archive) : unzGoToFirstFile(archive);
+    begun = true;
+    if (result == UNZ_END_OF_LIST_OF_FILE) return false;
+    unz_file_info64 info;
+    if (result != UNZ_OK || unzGetCurrentFileInfo64(archive, &info, nullptr, 0, nullptr, 0, nullptr, 0) != UNZ_OK)
+        throw Error("the archive is damaged after {0}", present.name.empty() ? "its beginning" : present.name);
+    std::string name(info.size_filename, '\0');
+    unzGetCurrentFileInfo64(archive, nullptr, name.data(), name.size(), nullptr, 0, nullptr, 0);
+    present = {std::move(name), info.uncompressed_size, info.compressed_size};
+    taken = 0;
+    if (present.isFolder()) return true;
+    if (unzOpenCurrentFile(archive) != UNZ_OK)
+        throw Error("{0} cannot be read from its archive", present.name);
+    open = true;
+    return true;
+}
+
+size_t ZipReader::read(uint8_t* to, size_t most) {
+    if (!open) return 0;
+    int got = unzReadCurrentFile(archive, to, unsigned(std::min<size_t>(most, 1u << 30)));
+    if (got < 0) throw Error("{0} is damaged in its archive", present.name);
+    taken += uint64_t(got);
+    if (taken > present.size) throw Error("{0} is larger than its archive says", present.name);
+    if (got == 0) {
+        if (taken < present.size) throw Error("{0} is cut short in its archive", present.name);
+        closeEntry();
+    }
+    return size_t(got);
+}
+
+std::optional<std::filesystem::path> ZipReader::placeIn(const std::filesystem::path& folder) const {
+    return files::inside(folder, present.name);
+}
+
+ZipWriter::ZipWriter(std::filesystem::path where, std::string password) : file(std::move(where)), password(std::move(password)) {
+    archive = zipOpen64(file.c_str(), APPEND_STATUS_CREATE);
+    if (!archive) throw Error("cannot write {0}", file.string());
+}
+ZipWriter::~ZipWriter() {
+    if (!archive) return;
+    zipClose(archive, nullptr);
+    std::error_code none;
+    std::filesystem::remove(file, none);
+}
+
+void ZipWriter::addFolder(const std::string& name) { add(name.ends_with('/') ? name : name + '/', {}); }
+
+void ZipWriter::add(const std::string& name, const Bytes& content) {
+    constexpr unsigned long madeOnUnix = 3 << 8 | 20, utf8Names = 1 << 11;
+    std::time_t now = std::time(nullptr);
+    std::tm local{};
+    localtime_r(&now, &local);
+    zip_fileinfo info{};
+    info.tmz_date = {uInt(local.tm_sec), uInt(local.tm_min), uInt(local.tm_hour), uInt(local.tm_mday), uInt(local.tm_mon), uInt(local.tm_year + 1900)};
+    bool isSecret = !password.empty() && !name.ends_with('/');
+    int result = zipOpenNewFileInZip4_64(archive, name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 6, 0, -MAX_WBITS,
+                                         DEF_MEM_LEVEL, Z_DEFAULT_STRATEGY, isSecret ? password.c_str() : nullptr,
+                                         isSecret ? ::crc32_z(0, content.data(), content.size()) : 0, madeOnUnix, utf8Names,
+                                         content.size() >= 0xffffffff);
+    for (size_t at = 0; result == ZIP_OK && at < content.size(); at += 1u << 30)
+        result = zipWriteInFileInZip(archive, content.data() + at, unsigned(std::min<size_t>(content.size() - at, 1u << 30)));
+    if (result == ZIP_OK) result = zipCloseFileInZip(archive);
+    if (result != ZIP_OK) throw Error("cannot write {0} into {1}", name, file.string());
+}
+
+void ZipWriter::finish() {
+    if (zipClose(std::exchange(archive, nullptr), nullptr) == ZIP_OK) return;
+    std::error_code none;
+    std::filesystem::remove(file, none);
+    throw Error("cannot finish {0}", file.string());
+}
+
+}

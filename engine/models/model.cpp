@@ -1,0 +1,498 @@
+#include "engine/models/model.h"
+
+#include "engine/reflect/describe.h"
+
+#include <algorithm>
+#include <deque>
+
+namespace engine {
+
+// glTF is right-handed: x is mirrored.
+static Vector3 mirrored(const float* v) { return {-v[0], v[1], v[2]}; }
+static Quaternion turned(const float* q) { return {q[3], q[0], -q[1], -q[2]}; }
+
+size_t Model::find(const char* kind, const std::string& part) const {
+    if (part.empty()) return 0;
+    if (double number; part[0] == ':' && parseNumber(part.substr(1), number) && number >= 0 && number < double(file.count(kind))) return size_t(number);
+    for (size_t i = 0; i < file.count(kind); ++i)
+        if (file.item(kind, i).value("name", std::string()) == part) return i;
+    file.fail(format("there is no {0} among its {1}", part, kind));
+}
+
+// --- meshes
+
+static std::vector<Vector3> points(const Gltf& file, size_t accessor) {
+    auto numbers = file.floats(accessor, 3);
+    std::vector<Vector3> list(numbers.size() / 3);
+    for (size_t i = 0; i < list.size(); ++i) list[i] = mirrored(&numbers[i * 3]);
+    return list;
+}
+
+namespace {
+struct MeshParts {
+    std::vector<Vector3> vertices, normals;
+    std::vector<Vector4> tangents;
+    std::vector<Color> colors;
+    std::array<std::vector<Vector2>, 8> uv;
+    std::vector<FourBones> bones;
+    struct Shape {
+        std::vector<Vector3> positions, normals;
+    };
+    std::vector<Shape> shapes;
+    std::vector<std::pair<Topology, std::vector<uint32_t>>> submeshes;
+
+    // Lists of different lengths are cut or filled, as one primitive may have what another one lacks.
+    template <class T> void append(std::vector<T>& list, std::vector<T> more, size_t first, size_t count) {
+        if (more.empty()) {
+            if (!list.empty()) list.resize(first + count);
+            return;
+        }
+        list.resize(first);
+        more.resize(count);
+        list.insert(list.end(), more.begin(), more.end());
+    }
+    void read(const Gltf& file, const Json& primitive);
+    void readTargets(const Gltf& file, const Json& primitive, size_t first, size_t count);
+};
+}
+
+static std::vector<uint32_t> listed(std::vector<uint32_t> from, int mode) { // strips and fans as single triangles
+    if (mode == 4) {
+        from.resize(from.size() / 3 * 3);
+    } else {
+        std::vector<uint32_t> all;
+        for (size_t i = 2; i < from.size(); ++i) {
+            size_t odd = i & 1;
+            if (mode == 5) all.insert(all.end(), {from[i - 2 + odd], from[i - 1 - odd], from[i]});
+            else all.insert(all.end(), {from[0], from[i - 1], from[i]});
+        }
+        from = std::move(all);
+    }
+    for (size_t i = 0; i < from.size(); i += 3) std::swap(from[i + 1], from[i + 2]);
+    return from;
+}
+
+void MeshParts::read(const Gltf& file, const Json& primitive) {
+    const Json& attributes = primitive.at("attributes");
+    auto accessor = [&](const std::string& name) { return Gltf::index(attributes, name.c_str()); };
+    if (!accessor("POSITION")) file.fail("a mesh has no places");
+    size_t first = vertices.size();
+    auto places = points(file, *accessor("POSITION"));
+    size_t count = places.size();
+    vertices.insert(vertices.end(), places.begin(), places.end());
+    append(normals, accessor("NORMAL") ? points(file, *accessor("NORMAL")) : std::vector<Vector3>(), first, count);
+
+    std::vector<Vector4> along;
+    if (auto from = accessor("TANGENT")) {
+        auto numbers = file.floats(*from, 4);
+        for (size_t i = 0; i < numbers.size(); i += 4) along.emplace_back(mirrored(&numbers[i]), -numbers[i + 3]);
+    }
+    append(tangents, std::move(along), first, count);
+    for (size_t set = 0; set < uv.size(); ++set) {
+        std::vector<Vector2> list;
+        if (auto from = accessor("TEXCOORD_" + std::to_string(set))) {
+            auto numbers = file.floats(*from, 2);
+            for (size_t i = 0; i < numbers.size(); i += 2) list.emplace_back(numbers[i], 1 - numbers[i + 1]);
+        }
+        append(uv[set], std::move(list), first, count);
+    }
+    if (auto from = accessor("COLOR_0")) {
+        size_t width = file.item("accessors", *from).value("type", std::string()) == "VEC3" ? 3 : 4;
+        auto numbers = file.floats(*from, width);
+        std::vector<Color> list;
+        for (size_t i = 0; i < numbers.size(); i += width)
+            list.push_back({numbers[i], numbers[i + 1], numbers[i + 2], width == 4 ? numbers[i + 3] : 1});
+        if (colors.empty()) colors.assign(first, Color{1, 1, 1, 1});
+        append(colors, std::move(list), first, count);
+    } else if (!colors.empty()) {
+        colors.resize(first + count, Color{1, 1, 1, 1});
+    }
+    std::vector<FourBones> hang;
+    if (accessor("JOINTS_0") && accessor("WEIGHTS_0")) {
+        auto joints = file.wholes(*accessor("JOINTS_0"), 4);
+        auto weights = file.floats(*accessor("WEIGHTS_0"), 4);
+        if (joints.size() != weights.size()) file.fail("a mesh has more joints than weights, or fewer");
+        hang.resize(joints.size() / 4);
+        for (size_t i = 0; i < joints.size(); ++i) {
+            if (joints[i] > 65535) file.fail("a mesh hangs on a joint that is not there");
+            hang[i / 4].bones[i % 4] = int(joints[i]);
+            hang[i / 4].weights[i % 4] = weights[i];
+        }
+    }
+    append(bones, std::move(hang), first, count);
+    readTargets(file, primitive, first, count);
+
+    std::vector<uint32_t> indices;
+    if (auto from = Gltf::index(primitive, "indices")) indices = file.wholes(*from, 1);
+    else for (size_t i = 0; i < count; ++i) indices.push_back(uint32_t(i));
+    for (uint32_t& index : indices) {
+        if (index >= count) file.fail(format("a mesh wants vertex {0} of {1}", index, count));
+        index += uint32_t(first);
+    }
+    int mode = primitive.value("mode", 4);
+    if (mode == 0) submeshes.emplace_back(Topology::Points, std::move(indices));
+    else if (mode == 1) submeshes.emplace_back(Topology::Lines, std::move(indices));
+    else if (mode >= 4 && mode <= 6) submeshes.emplace_back(Topology::Triangles, listed(std::move(indices), mode));
+    else file.fail(format("it draws in mode {0}, which nobody can", mode));
+}
+
+void MeshParts::readTargets(const Gltf& file, const Json& primitive, size_t first, size_t count) {
+    auto targets = primitive.find("targets");
+    if (targets != primitive.end() && targets->size() > shapes.size()) shapes.resize(targets->size());
+    for (size_t i = 0; i < shapes.size(); ++i) {
+        std::vector<Vector3> positions, normals;
+        if (targets != primitive.end() && i < targets->size()) {
+            if (auto from = Gltf::index((*targets)[i], "POSITION")) positions = points(file, *from);
+            if (auto from = Gltf::index((*targets)[i], "NORMAL")) normals = points(file, *from);
+        }
+        append(shapes[i].positions, std::move(positions), first, count);
+        append(shapes[i].normals, std::move(normals), first, count);
+    }
+}
+
+Keep<Mesh> Model::mesh(const std::string& part) const {
+    size_t number = find("meshes", part);
+    const Json& from = file.item("meshes", number);
+    MeshParts parts;
+    for (const Json& primitive : from.at("primitives")) parts.read(file, primitive);
+    auto mesh = make<Mesh>();
+    mesh->name = from.value("name", std::string());
+    size_t count = parts.vertices.size();
+    mesh->vertices = std::move(parts.vertices);
+    mesh->colors = std::move(parts.colors);
+    for (size_t i = 0; i < parts.uv.size(); ++i) mesh->uv[i] = std::move(parts.uv[i]);
+    mesh->setSubmeshCount(int(parts.submeshes.size()));
+    for (size_t i = 0; i < parts.submeshes.size(); ++i)
+        mesh->setIndices(parts.submeshes[i].second, parts.submeshes[i].first, int(i));
+    if (parts.normals.empty()) mesh->recalculateNormals();
+    else mesh->normals = std::move(parts.normals);
+    if (!parts.tangents.empty()) mesh->tangents = std::move(parts.tangents);
+
+    for (size_t i = 0; i < file.count("nodes"); ++i) { // the bones are those of the skin that it is shown with
+        const Json& node = file.item("nodes", i);
+        if (parts.bones.empty() || Gltf::index(node, "mesh") != number || !node.contains("skin")) continue;
+        const Json& skin = file.item("skins", *Gltf::index(node, "skin"));
+        size_t joints = skin.at("joints").size();
+        std::vector<Matrix> poses(joints, Matrix(1));
+        if (auto matrices = Gltf::index(skin, "inverseBindMatrices")) {
+            auto numbers = file.floats(*matrices, 16);
+            if (numbers.size() < joints * 16) file.fail("a skin lacks bind poses");
+            for (size_t joint = 0; joint < joints; ++joint)
+                for (int k = 0; k < 16; ++k) {
+                    bool flips = (k / 4 == 0) != (k % 4 == 0);
+                    poses[joint][k / 4][k % 4] = flips ? -numbers[joint * 16 + size_t(k)] : numbers[joint * 16 + size_t(k)];
+                }
+        }
+        for (auto& bones : parts.bones)
+            for (int bone : bones.bones)
+                if (size_t(bone) >= joints) file.fail("a mesh hangs on a joint that is not there");
+        mesh->setFourBones(parts.bones);
+        mesh->bindPoses = std::move(poses);
+        break;
+    }
+    const Json names = from.contains("extras") && from["extras"].is_object() ? from["extras"].value("targetNames", Json::array()) : Json::array();
+    for (size_t i = 0; i < parts.shapes.size(); ++i) {
+        std::string name = i < names.size() && names[i].is_string() ? names[i].get<std::string>() : "shape" + std::to_string(i);
+        auto& shape = parts.shapes[i];
+        shape.positions.resize(count);
+        mesh->addBlendShapeFrame(name, 100, std::move(shape.positions), std::move(shape.normals));
+    }
+    mesh->recalculateBounds();
+    return mesh;
+}
+
+// --- materials and textures
+
+static std::string place(const Gltf& file, size_t index) { return file.name + "#:" + std::to_string(index); }
+
+Keep<Texture> Model::texture(const std::string& part) const {
+    size_t number = find("images", part);
+    return Texture::decode(file.picture(number), file.item("images", number).value("name", std::string()));
+}
+
+Keep<Material> Model::material(const std::string& part) const {
+    const Json& from = file.item("materials", find("materials", part));
+    auto material = Material::of("Lit");
+    material->name = from.value("name", std::string());
+    const Json surface = from.value("pbrMetallicRoughness", Json::object());
+    auto color = [&](const Json& at, const char* name, std::vector<float> usual) {
+        auto numbers = at.value(name, usual);
+        numbers.resize(4, 1);
+        return toGamma({numbers[0], numbers[1], numbers[2], numbers[3]});
+    };
+    auto picture = [&](const Json& at, const char* name, const char* property, bool isData) {
+        auto info = at.find(name);
+        if (info == at.end()) return;
+        auto source = Gltf::index(file.item("textures", Gltf::index(*info, "index").value_or(0)), "source");
+        if (!source) return;
+        auto texture = content().load<Texture>(place(file, *source));
+        if (isData) texture->setLinear(true);
+        material->setTexture(property, texture);
+    };
+    material->setColor("_BaseColor", color(surface, "baseColorFactor", {1, 1, 1, 1}));
+    material->setFloat("_Metallic", surface.value("metallicFactor", 1.0f));
+    material->setFloat("_Smoothness", 1 - surface.value("roughnessFactor", 1.0f));
+    material->setColor("_EmissionColor", color(from, "emissiveFactor", {0, 0, 0}));
+    picture(surface, "baseColorTexture", "_BaseMap", false);
+    picture(surface, "metallicRoughnessTexture", "_MetallicRoughnessMap", true);
+    picture(from, "normalTexture", "_BumpMap", true);
+    picture(from, "occlusionTexture", "_OcclusionMap", true);
+    picture(from, "emissiveTexture", "_EmissionMap", false);
+    if (from.contains("normalTexture")) material->setFloat("_BumpScale", from["normalTexture"].value("scale", 1.0f));
+    if (from.value("doubleSided", false)) material->setFloat("_Cull", 0);
+    std::string alpha = from.value("alphaMode", std::string("OPAQUE"));
+    if (alpha == "MASK") {
+        material->setFloat("_AlphaClip", 1);
+        material->setFloat("_Cutoff", from.value("alphaCutoff", 0.5f));
+    } else if (alpha == "BLEND") {
+        material->setFloat("_Surface", 1);
+    }
+    return material;
+}
+
+// --- the tree
+
+struct Model::Tree {
+    const Gltf& file;
+    std::vector<size_t> parents;
+    std::vector<std::string> names;
+    static constexpr size_t none = size_t(-1);
+
+    explicit Tree(const Gltf& file) : file(file), parents(file.count("nodes"), none) {
+        for (size_t i = 0; i < parents.size(); ++i)
+            for (size_t child : children(i)) {
+                if (child >= parents.size() || parents[child] != none) file.fail("its nodes are no tree");
+                parents[child] = i;
+            }
+        for (size_t i = 0; i < parents.size(); ++i) {
+            size_t steps = 0;
+            for (size_t at = i; at != none; at = parents[at])
+                if (++steps > 200) file.fail("its nodes are nested too deep");
+            std::string name = replaceAll(file.item("nodes", i).value("name", std::string()), "/", "_");
+            names.push_back(name.empty() || name == "." || name == ".." ? "node" + std::to_string(i) : name);
+        }
+    }
+    std::vector<size_t> children(size_t node) const { return file.item("nodes", node).value("children", std::vector<size_t>()); }
+    std::vector<size_t> roots() const {
+        size_t scene = Gltf::index(file.json, "scene").value_or(0);
+        if (file.count("scenes")) return file.item("scenes", scene).value("nodes", std::vector<size_t>());
+        std::vector<size_t> list;
+        for (size_t i = 0; i < parents.size(); ++i)
+            if (parents[i] == none) list.push_back(i);
+        return list;
+    }
+    // The way that content writes from one object to another: "../Spine/Head".
+    std::string path(size_t from, size_t to) const {
+        std::vector<size_t> above;
+        for (size_t at = from; at != none; at = parents[at]) above.push_back(at);
+        std::string down;
+        size_t at = to;
+        for (; at != none; at = parents[at]) {
+            if (std::find(above.begin(), above.end(), at) != above.end()) break;
+            down = names[at] + (down.empty() ? "" : "/") + down;
+        }
+        std::string up;
+        size_t steps = size_t(std::find(above.begin(), above.end(), at) - above.begin());
+        for (size_t i = 0; i < steps; ++i) up += i ? "/.." : "..";
+        if (up.empty()) return down.empty() ? "." : down;
+        return down.empty() ? up : up + "/" + down;
+    }
+
+    Json build(size_t node) const;
+    void addPlace(const Json& from, Json& to) const;
+    Json renderer(size_t node, size_t mesh) const;
+    Json collider(size_t mesh) const;
+    Json levels(size_t node) const;
+};
+
+void Model::Tree::addPlace(const Json& from, Json& to) const {
+    std::vector<float> position = from.value("translation", std::vector<float>{0, 0, 0});
+    std::vector<float> rotation = from.value("rotation", std::vector<float>{0, 0, 0, 1});
+    std::vector<float> scale = from.value("scale", std::vector<float>{1, 1, 1});
+    if (auto m = from.value("matrix", std::vector<float>()); m.size() == 16) {
+        glm::mat3 turn(m[0], m[1], m[2], m[4], m[5], m[6], m[8], m[9], m[10]);
+        position = {m[12], m[13], m[14]};
+        for (int i = 0; i < 3; ++i) {
+            scale[size_t(i)] = glm::length(turn[i]) * (i == 0 && glm::determinant(turn) < 0 ? -1.0f : 1.0f);
+            if (scale[size_t(i)] != 0) turn[i] /= scale[size_t(i)];
+        }
+        Quaternion q = glm::quat_cast(turn);
+        rotation = {q.x, q.y, q.z, q.w};
+    }
+    if (position.size() != 3 || rotation.size() != 4 || scale.size() != 3) file.fail("a node's place wants 3, 4 and 3 numbers");
+    Vector3 at = mirrored(position.data());
+    Quaternion turn = turned(rotation.data());
+    to["position"] = {at.x, at.y, at.z};
+    to["rotation"] = {turn.x, turn.y, turn.z, turn.w};
+    if (scale != std::vector<float>{1, 1, 1}) to["scale"] = scale;
+}
+
+Json Model::Tree::renderer(size_t node, size_t mesh) const {
+    const Json& from = file.item("nodes", node);
+    Json materials = Json::array();
+    for (const Json& primitive : file.item("meshes", mesh).at("primitives")) {
+        auto material = Gltf::index(primitive, "material");
+        materials.push_back(material ? Json{{"asset", place(file, *material)}} : Json());
+    }
+    Json made = {{"type", "engine.MeshRenderer"}, {"sharedMaterials", materials}};
+    bool hasShapes = file.item("meshes", mesh).at("primitives").at(0).contains("targets");
+    if (!from.contains("skin") && !hasShapes) return made;
+    made["type"] = "engine.SkinnedMeshRenderer";
+    made["sharedMesh"] = {{"asset", place(file, mesh)}};
+    if (auto skin = Gltf::index(from, "skin")) {
+        Json bones = Json::array();
+        for (size_t joint : file.item("skins", *skin).at("joints").get<std::vector<size_t>>()) {
+            if (joint >= parents.size()) file.fail("a skin has a joint that is not there");
+            bones.push_back({{"ref", path(node, joint)}});
+        }
+        if (!bones.empty()) made["rootBone"] = bones[0];
+        made["bones"] = std::move(bones);
+    }
+    return made;
+}
+
+// Boxes, as our modelling scripts make them: the mesh lies in the node's own axes.
+Json Model::Tree::collider(size_t mesh) const {
+    Bounds bounds;
+    bool isFirst = true;
+    for (const Json& primitive : file.item("meshes", mesh).at("primitives"))
+        for (const Vector3& point : points(file, Gltf::index(primitive.at("attributes"), "POSITION").value_or(0))) {
+            if (std::exchange(isFirst, false)) bounds = {point, Vector3(0)};
+            bounds.include(point);
+        }
+    Vector3 center = bounds.center, size = bounds.extents * 2.0f;
+    return {{"type", "engine.BoxCollider"}, {"center", {center.x, center.y, center.z}}, {"size", {size.x, size.y, size.z}}};
+}
+
+Json Model::Tree::levels(size_t node) const {
+    Json list = Json::array();
+    for (int level = 1;; ++level) {
+        auto found = std::find(names.begin(), names.end(), names[node] + "_LOD" + std::to_string(level));
+        if (found == names.end()) break;
+        if (list.empty()) list.push_back({{"renderers", {{{"ref", "."}}}}});
+        list.push_back({{"renderers", {{{"ref", path(node, size_t(found - names.begin()))}}}}});
+    }
+    float height = 0.5f; // of the screen, and half of it for each further level; the last one stays
+    for (size_t i = 0; i + 1 < list.size(); ++i, height /= 2) list[i]["screenRelativeTransitionHeight"] = height;
+    return list;
+}
+
+Json Model::Tree::build(size_t node) const {
+    const Json& from = file.item("nodes", node);
+    Json made = {{"name", names[node]}};
+    addPlace(from, made);
+    Json components = Json::array();
+    if (auto mesh = Gltf::index(from, "mesh")) {
+        bool isCollider = names[node].ends_with("_collider");
+        if (isCollider && Class::find("engine.BoxCollider")) components.push_back(collider(*mesh));
+        if (!isCollider) {
+            Json shown = renderer(node, *mesh);
+            if (!shown.contains("sharedMesh")) components.push_back({{"type", "engine.MeshFilter"}, {"sharedMesh", {{"asset", place(file, *mesh)}}}});
+            components.push_back(std::move(shown));
+            if (Json list = levels(node); !list.empty()) components.push_back({{"type", "engine.LodGroup"}, {"levels", std::move(list)}});
+        }
+    }
+    if (!components.empty()) made["components"] = std::move(components);
+    for (size_t child : children(node)) made["children"].push_back(build(child));
+    return made;
+}
+
+Keep<Template> Model::tree(const std::string& part) const {
+    Tree tree(file);
+    std::vector<size_t> roots = part.empty() ? tree.roots() : std::vector{find("nodes", part)};
+    for (size_t root : roots)
+        if (root >= tree.parents.size()) file.fail("its scene wants a node that is not there");
+    std::string stem = std::filesystem::path(file.name).stem().string();
+    if (roots.size() == 1) return Template::of(tree.build(roots[0]), stem);
+    Json all = {{"name", stem}, {"children", Json::array()}};
+    for (size_t root : roots) all["children"].push_back(tree.build(root));
+    return Template::of(std::move(all), stem);
+}
+
+// --- clips
+
+Keep<Clip> Model::clip(const std::string& part) const {
+    const Json& from = file.item("animations", find("animations", part));
+    Tree tree(file);
+    std::vector<size_t> roots = tree.roots();
+    auto clip = make<Clip>();
+    clip->name = from.value("name", std::string());
+    for (const Json& channel : from.at("channels")) {
+        const Json& target = channel.at("target");
+        auto node = Gltf::index(target, "node");
+        if (!node) continue;
+        if (*node >= tree.parents.size()) file.fail("a clip moves a node that is not there");
+        const Json& samplers = from.at("samplers");
+        const Json& sampler = samplers.at(Gltf::index(channel, "sampler").value_or(0));
+        Channel made;
+        bool ownRoot = roots.size() == 1; // it is the template's own object
+        if (!ownRoot) made.path = tree.names[*node];
+        else if (*node != roots[0]) made.path = tree.path(roots[0], *node);
+        if (!ownRoot)
+            for (size_t at = tree.parents[*node]; at != Tree::none; at = tree.parents[at]) made.path = tree.names[at] + "/" + made.path;
+        std::string between = sampler.value("interpolation", std::string("LINEAR"));
+        made.between = between == "STEP" ? Channel::Between::Step : between == "CUBICSPLINE" ? Channel::Between::Smooth : Channel::Between::Linear;
+        made.times = file.floats(Gltf::index(sampler, "input").value_or(0), 1);
+        size_t output = Gltf::index(sampler, "output").value_or(0);
+        std::string kind = target.value("path", std::string());
+        if (!made.times.empty()) clip->length = std::max(clip->length, made.times.back());
+
+        if (kind == "weights") {
+            auto all = file.floats(output, 1);
+            auto mesh = Gltf::index(file.item("nodes", *node), "mesh");
+            if (!mesh || made.times.empty()) continue;
+            const Json& shown = file.item("meshes", *mesh);
+            const Json names = shown.contains("extras") && shown["extras"].is_object() ? shown["extras"].value("targetNames", Json::array()) : Json::array();
+            size_t keys = made.times.size() * (made.between == Channel::Between::Smooth ? 3 : 1), shapes = all.size() / keys;
+            for (size_t shape = 0; shape < shapes; ++shape) {
+                Channel one = made;
+                one.kind = Channel::Kind::BlendShape;
+                one.field = shape < names.size() && names[shape].is_string() ? names[shape].get<std::string>() : "shape" + std::to_string(shape);
+                for (size_t key = 0; key < keys; ++key) one.values.push_back(all[key * shapes + shape]);
+                clip->channels.push_back(std::move(one));
+            }
+            continue;
+        }
+        made.kind = kind == "rotation" ? Channel::Kind::Rotation : kind == "scale" ? Channel::Kind::Scale : Channel::Kind::Position;
+        size_t width = made.kind == Channel::Kind::Rotation ? 4 : 3;
+        made.values = file.floats(output, width);
+        for (size_t i = 0; i < made.values.size(); i += width) {
+            if (made.kind == Channel::Kind::Position) made.values[i] = -made.values[i];
+            if (made.kind == Channel::Kind::Rotation) made.values[i + 1] = -made.values[i + 1], made.values[i + 2] = -made.values[i + 2];
+        }
+        clip->channels.push_back(std::move(made));
+    }
+    clip->check();
+    return clip;
+}
+
+// --- how content reads them
+
+// The last few stay open, as their parts are asked for one after another.
+static Keep<Model> whole(const std::string& address) {
+    static auto& recent = *new std::deque<Keep<Model>>;
+    auto model = content().load<Model>(address);
+    if (std::find(recent.begin(), recent.end(), model) == recent.end()) recent.push_back(model);
+    if (recent.size() > 4) recent.pop_front();
+    return model;
+}
+template <auto part> static Keep<Asset> take(const AssetFile& file) {
+    try {
+        return ((*whole(file.address)).*part)(file.part);
+    } catch (const Json::exception& error) {
+        std::string why = error.what();
+        throw Error("{0}: {1}", file.address, why.substr(why.find("] ") == std::string::npos ? 0 : why.find("] ") + 2));
+    }
+}
+
+static const std::vector<std::string> endings{".glb", ".gltf"};
+static AssetReader readsTrees(classOf<Template>, endings, take<&Model::tree>, true);
+static AssetReader readsMeshes(classOf<Mesh>, endings, take<&Model::mesh>, true);
+static AssetReader readsMaterials(classOf<Material>, endings, take<&Model::material>, true);
+static AssetReader readsTextures(classOf<Texture>, endings, take<&Model::texture>, true);
+static AssetReader readsClips(classOf<Clip>, endings, take<&Model::clip>, true);
+static AssetReader readsModels(classOf<Model>, endings, [](const AssetFile& file) -> Keep<Asset> { return make<Model>(file.bytes, file.address); });
+
+}
+
+DESCRIBE(engine::Model, engine::Asset) {}

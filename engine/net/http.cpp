@@ -1,0 +1,361 @@
+#include "engine/net/http.h"
+
+#include <curl/curl.h>
+
+#include <algorithm>
+#include <fstream>
+#include <list>
+#include <utility>
+
+namespace engine {
+
+namespace fs = std::filesystem;
+
+struct HttpCall::Transfer {
+    HttpRequest request;
+    HttpResponse response;
+    Task<HttpResponse>::Source source;
+    std::atomic<uint64_t> received{0}, expected{0};
+    std::atomic<bool> cancelled{false};
+
+    CURL* curl = nullptr;
+    curl_slist* headers = nullptr;
+    char why[CURL_ERROR_SIZE] = "";
+    std::string statusLine, ownFailure;
+    std::ofstream file;
+    uint64_t kept = 0; // bytes of an earlier attempt
+    bool bodyBegan = false;
+
+    std::mutex mutex;
+    std::condition_variable changed;
+    bool done = false;
+
+    ~Transfer() { drop(); }
+    void drop() {
+        if (curl) curl_easy_cleanup(curl);
+        curl_slist_free_all(headers);
+        curl = nullptr;
+        headers = nullptr;
+    }
+
+    fs::path part() const { return request.file.string() + ".part"; }
+    fs::path mark() const { return request.file.string() + ".mark"; } // which state of the server's file the part is of
+
+    void prepare(CURLSH* shared);
+    void prepareResume();
+    bool beginBody();
+    void finish(CURLcode code);
+    void answer();
+
+    static size_t onHeader(char* data, size_t, size_t size, void* self) {
+        static_cast<Transfer*>(self)->takeHeader({data, size});
+        return size;
+    }
+    void takeHeader(std::string_view line) {
+        std::string text = trimmed(line);
+        if (text.starts_with("HTTP/")) { // of a redirect, or of the answer itself
+            response.headers.clear();
+            statusLine = text;
+        } else if (size_t colon = text.find(':'); colon != std::string::npos) {
+            response.headers.emplace_back(text.substr(0, colon), trimmed(std::string_view(text).substr(colon + 1)));
+        }
+    }
+    static size_t onBody(char* data, size_t, size_t size, void* self) {
+        return static_cast<Transfer*>(self)->takeBody({data, size}) ? size : CURL_WRITEFUNC_ERROR;
+    }
+    bool takeBody(std::string_view data) {
+        if (!bodyBegan && !beginBody()) return false;
+        received += data.size();
+        if (received > request.mostBytes) {
+            ownFailure = format("the answer is larger than {0} bytes", request.mostBytes);
+            return false;
+        }
+        if (!file.is_open()) {
+            response.body.insert(response.body.end(), data.begin(), data.end());
+        } else if (!file.write(data.data(), std::streamsize(data.size()))) {
+            ownFailure = "cannot write " + part().string();
+            return false;
+        }
+        return true;
+    }
+    static int onProgress(void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+        return static_cast<Transfer*>(self)->cancelled;
+    }
+};
+
+std::string nameOf(HttpResult result) {
+    static constexpr const char* names[] = {"InProgress", "Success", "ConnectionError", "ProtocolError", "DataProcessingError"};
+    return names[int(result)];
+}
+
+std::string HttpResponse::header(std::string_view name) const {
+    for (auto& [key, value] : headers)
+        if (lowered(key) == lowered(name)) return value;
+    return {};
+}
+
+void HttpCall::Transfer::prepare(CURLSH* shared) {
+    curl = curl_easy_init();
+    auto set = [this](CURLoption option, auto value) { curl_easy_setopt(curl, option, value); };
+    set(CURLOPT_PRIVATE, this);
+    set(CURLOPT_ERRORBUFFER, why);
+    set(CURLOPT_SHARE, shared);
+    set(CURLOPT_COOKIEFILE, ""); // keeps cookies in memory
+    set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_URL, request.url.c_str());
+    set(CURLOPT_PROTOCOLS_STR, "http,https");
+    set(CURLOPT_REDIR_PROTOCOLS_STR, lowered(request.url).starts_with("https") ? "https" : "http,https");
+    set(CURLOPT_FOLLOWLOCATION, long(request.mostRedirects != 0));
+    set(CURLOPT_MAXREDIRS, long(request.mostRedirects));
+    set(CURLOPT_CONNECTTIMEOUT, 30L);
+    set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+    set(CURLOPT_LOW_SPEED_TIME, 60L);
+    if (request.timeout > 0) set(CURLOPT_TIMEOUT_MS, std::max(1L, long(request.timeout * 1000)));
+    if (!request.authority.empty()) set(CURLOPT_CAINFO, request.authority.c_str());
+
+    for (auto& [name, value] : request.headers) headers = curl_slist_append(headers, (name + ": " + value).c_str());
+    headers = curl_slist_append(headers, "Expect:");
+    if (request.method == "POST" || !request.body.empty()) {
+        set(CURLOPT_POST, 1L);
+        set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
+        set(CURLOPT_POSTFIELDS, reinterpret_cast<const char*>(request.body.data()));
+    }
+    if (request.method == "HEAD") set(CURLOPT_NOBODY, 1L);
+    else if (request.method != "GET" && request.method != "POST") set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
+    if (!request.file.empty()) prepareResume();
+    set(CURLOPT_HTTPHEADER, headers);
+
+    set(CURLOPT_HEADERFUNCTION, onHeader);
+    set(CURLOPT_HEADERDATA, this);
+    set(CURLOPT_WRITEFUNCTION, onBody);
+    set(CURLOPT_WRITEDATA, this);
+    set(CURLOPT_XFERINFOFUNCTION, onProgress);
+    set(CURLOPT_XFERINFODATA, this);
+    set(CURLOPT_NOPROGRESS, 0L);
+}
+
+void HttpCall::Transfer::prepareResume() {
+    std::error_code none;
+    auto known = files::tryReadText(mark());
+    kept = request.resume && known ? fs::file_size(part(), none) : 0;
+    if (none) kept = 0;
+    if (kept == 0) return;
+    headers = curl_slist_append(headers, format("Range: bytes={0}-", kept).c_str());
+    headers = curl_slist_append(headers, ("If-Range: " + *known).c_str()); // all of it again when the server's file changed
+}
+
+bool HttpCall::Transfer::beginBody() {
+    bodyBegan = true;
+    long status = 0;
+    curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
+    curl_off_t length = -1;
+    curl_easy_getinfo(curl, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
+    bool goesOn = status == 206 && kept && response.header("Content-Range").starts_with(format("bytes {0}-", kept));
+    if (status == 206 && kept && !goesOn) {
+        ownFailure = "the server sent another part than was asked for";
+        return false;
+    }
+    if (goesOn) received = kept;
+    if (length > 0) expected = received + uint64_t(length);
+    if (expected > request.mostBytes) {
+        ownFailure = format("the answer is larger than {0} bytes", request.mostBytes);
+        return false;
+    }
+    if (request.file.empty() || status < 200 || status >= 300) return true;
+
+    if (request.file.has_parent_path()) fs::create_directories(request.file.parent_path());
+    file.open(part(), std::ios::binary | (goesOn ? std::ios::app : std::ios::trunc));
+    if (!file) {
+        ownFailure = "cannot write " + part().string();
+        return false;
+    }
+    std::string tag = response.header("ETag");
+    if (tag.empty() || tag.starts_with("W/")) tag = response.header("Last-Modified");
+    std::error_code none;
+    if (tag.empty()) fs::remove(mark(), none);
+    else files::write(mark(), tag);
+    return true;
+}
+
+void HttpCall::Transfer::finish(CURLcode code) {
+    long status = 0;
+    curl_easy_getinfo(curl, CURLINFO_RESPONSE_CODE, &status);
+    response.status = int(status);
+    if (code == CURLE_OK && !bodyBegan && status >= 200 && status < 300 && !beginBody()) code = CURLE_WRITE_ERROR; // an empty file
+    std::error_code failure;
+    if (status == 416) fs::remove(part(), failure), fs::remove(mark(), failure); // what we kept fits no longer
+    bool hadFile = file.is_open();
+    if (hadFile) {
+        file.close();
+        if (!file && ownFailure.empty()) ownFailure = "cannot write " + part().string();
+    }
+
+    if (cancelled) {
+        response.result = HttpResult::ConnectionError;
+        response.error = "cancelled";
+    } else if (!ownFailure.empty()) {
+        response.result = HttpResult::DataProcessingError;
+        response.error = ownFailure;
+    } else if (code != CURLE_OK) {
+        response.result = HttpResult::ConnectionError;
+        response.error = *why ? why : curl_easy_strerror(code);
+    } else if (status >= 300) {
+        response.result = HttpResult::ProtocolError;
+        response.error = statusLine;
+    } else {
+        response.result = HttpResult::Success;
+        if (hadFile) fs::rename(part(), request.file, failure);
+        if (hadFile && failure) {
+            response.result = HttpResult::DataProcessingError;
+            response.error = format("cannot write {0}: {1}", request.file.string(), failure.message());
+        }
+        if (hadFile) fs::remove(mark(), failure);
+    }
+    answer();
+}
+
+void HttpCall::Transfer::answer() {
+    drop();
+    {
+        std::lock_guard lock(mutex);
+        done = true;
+    }
+    changed.notify_all();
+    source.succeed(response);
+}
+
+// One thread moves all transfers.
+class HttpThread {
+public:
+    HttpThread() {
+        curl_global_init(CURL_GLOBAL_DEFAULT);
+        multi = curl_multi_init();
+        shared = curl_share_init();
+        curl_share_setopt(shared, CURLSHOPT_SHARE, CURL_LOCK_DATA_COOKIE); // only this thread uses it: no locks
+        thread = std::jthread([this](std::stop_token stop) { run(stop); });
+    }
+    ~HttpThread() {
+        thread.request_stop();
+        wake();
+        thread.join();
+        curl_multi_cleanup(multi);
+        curl_share_cleanup(shared);
+    }
+    void add(std::shared_ptr<HttpCall::Transfer> transfer) {
+        std::lock_guard lock(mutex);
+        fresh.push_back(std::move(transfer));
+        wake();
+    }
+    void clearCookies() {
+        std::lock_guard lock(mutex);
+        forgetCookies = true;
+        wake();
+    }
+    void wake() { curl_multi_wakeup(multi); }
+
+private:
+    void run(std::stop_token stop) {
+        nameThisThread("http");
+        while (!stop.stop_requested()) {
+            takeOrders();
+            int left = 0;
+            curl_multi_perform(multi, &left);
+            while (CURLMsg* message = curl_multi_info_read(multi, &left))
+                if (message->msg == CURLMSG_DONE) end(message->easy_handle, message->data.result);
+            for (auto& transfer : std::vector(running.begin(), running.end()))
+                if (transfer->cancelled) end(transfer->curl, CURLE_ABORTED_BY_CALLBACK);
+            curl_multi_poll(multi, nullptr, 0, 1000, nullptr);
+        }
+        for (auto& transfer : std::vector(running.begin(), running.end())) {
+            transfer->cancelled = true;
+            end(transfer->curl, CURLE_ABORTED_BY_CALLBACK);
+        }
+    }
+    void takeOrders() {
+        std::vector<std::shared_ptr<HttpCall::Transfer>> added;
+        bool forget;
+        {
+            std::lock_guard lock(mutex);
+            added.swap(fresh);
+            forget = std::exchange(forgetCookies, false);
+        }
+        if (forget) {
+            CURL* any = curl_easy_init();
+            curl_easy_setopt(any, CURLOPT_SHARE, shared);
+            curl_easy_setopt(any, CURLOPT_COOKIELIST, "ALL");
+            curl_easy_cleanup(any);
+        }
+        for (auto& transfer : added) {
+            transfer->prepare(shared);
+            curl_multi_add_handle(multi, transfer->curl);
+            running.push_back(transfer);
+        }
+    }
+    void end(CURL* curl, CURLcode code) {
+        auto found = std::find_if(running.begin(), running.end(), [&](auto& transfer) { return transfer->curl == curl; });
+        if (found == running.end()) return;
+        auto transfer = *found;
+        running.erase(found);
+        curl_multi_remove_handle(multi, curl);
+        try {
+            transfer->finish(code);
+        } catch (const std::exception& error) { // a folder that cannot be made
+            transfer->response.result = HttpResult::DataProcessingError;
+            transfer->response.error = error.what();
+            transfer->answer();
+        }
+    }
+
+    CURLM* multi;
+    CURLSH* shared;
+    std::mutex mutex;
+    std::vector<std::shared_ptr<HttpCall::Transfer>> fresh;
+    bool forgetCookies = false;
+    std::list<std::shared_ptr<HttpCall::Transfer>> running;
+    std::jthread thread;
+};
+static HttpThread& httpThread() {
+    static HttpThread thread;
+    return thread;
+}
+
+Task<HttpResponse> HttpCall::task() const { return transfer->source.task(); }
+const HttpResponse& HttpCall::wait() const {
+    std::unique_lock lock(transfer->mutex);
+    transfer->changed.wait(lock, [this] { return transfer->done; });
+    return transfer->response;
+}
+float HttpCall::progress() const {
+    uint64_t all = transfer->expected;
+    return all ? std::min(1.0f, float(double(transfer->received) / double(all))) : isDone() ? 1.0f : 0.0f;
+}
+uint64_t HttpCall::received() const { return transfer->received; }
+void HttpCall::cancel() const {
+    transfer->cancelled = true;
+    httpThread().wake();
+}
+
+HttpCall http::send(HttpRequest request) {
+    auto& thread = httpThread();
+    CURLU* parts = curl_url();
+    CURLUcode fault = curl_url_set(parts, CURLUPART_URL, request.url.c_str(), 0);
+    char* scheme = nullptr;
+    if (!fault) curl_url_get(parts, CURLUPART_SCHEME, &scheme, 0);
+    bool known = scheme && std::string_view(scheme).starts_with("http");
+    curl_free(scheme);
+    curl_url_cleanup(parts);
+    if (!known) throw Error("this is no address to ask: {0}", fault ? curl_url_strerror(fault) : "it wants http or https");
+    auto transfer = std::make_shared<HttpCall::Transfer>();
+    transfer->request = std::move(request);
+    thread.add(transfer);
+    return HttpCall(transfer);
+}
+void http::clearCookies() { httpThread().clearCookies(); }
+std::string http::escaped(std::string_view text) {
+    char* made = curl_easy_escape(nullptr, text.data(), int(text.size()));
+    std::string result = made ? made : "";
+    curl_free(made);
+    return result;
+}
+
+}

@@ -1,0 +1,165 @@
+#include "engine/net/socket.h"
+
+#include "engine/core/error.h"
+
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <cstring>
+#include <memory>
+#include <utility>
+
+namespace engine {
+
+using Clock = std::chrono::steady_clock;
+
+Socket::Socket(Socket&& other) noexcept : number(std::exchange(other.number, -1)) {}
+Socket& Socket::operator=(Socket&& other) noexcept {
+    if (this != &other) {
+        close();
+        number = std::exchange(other.number, -1);
+    }
+    return *this;
+}
+void Socket::close() {
+    if (number >= 0) ::close(std::exchange(number, -1));
+}
+void Socket::shutDown() const {
+    if (number >= 0) ::shutdown(number, SHUT_RDWR);
+}
+
+int Socket::port() const {
+    sockaddr_storage address{};
+    socklen_t size = sizeof address;
+    if (::getsockname(number, reinterpret_cast<sockaddr*>(&address), &size) != 0) return 0;
+    return ntohs(address.ss_family == AF_INET6 ? reinterpret_cast<sockaddr_in6&>(address).sin6_port
+                                               : reinterpret_cast<sockaddr_in&>(address).sin_port);
+}
+
+static bool waitFor(int number, short what, float seconds) {
+    auto end = Clock::now() + std::chrono::duration<float>(seconds);
+    for (;;) {
+        auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
+        pollfd wanted{number, what, 0};
+        int ready = ::poll(&wanted, 1, int(std::max<int64_t>(0, left)));
+        if (ready >= 0 || errno != EINTR) return ready > 0;
+    }
+}
+bool Socket::waitToReceive(float seconds) const { return waitFor(number, POLLIN, seconds); }
+bool Socket::waitToSend(float seconds) const { return waitFor(number, POLLOUT, seconds); }
+
+Socket::Received Socket::receive(std::span<uint8_t> into) const {
+    for (;;) {
+        ssize_t got = ::recv(number, into.data(), into.size(), 0);
+        int kind = SOCK_STREAM;
+        if (got > 0) return {State::Got, size_t(got), {}};
+        if (got == 0) {
+            socklen_t size = sizeof kind;
+            ::getsockopt(number, SOL_SOCKET, SO_TYPE, &kind, &size);
+            return {kind == SOCK_DGRAM ? State::Got : State::Ended, 0, {}}; // a datagram may be empty
+        }
+        if (errno == EINTR) continue;
+        if (errno == EAGAIN || errno == EWOULDBLOCK) return {State::Nothing, 0, {}};
+        return {State::Ended, 0, std::strerror(errno)};
+    }
+}
+
+using Addresses = std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)>;
+static Addresses resolve(const std::string& host, int port, int kind, int flags = 0) {
+    if (port < 0 || port > 65535) throw Error("there is no port {0}", port);
+    addrinfo wanted{};
+    wanted.ai_socktype = kind;
+    wanted.ai_flags = flags | AI_NUMERICSERV;
+    addrinfo* found = nullptr;
+    int fault = ::getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wanted, &found);
+    if (fault) throw Error("{0} cannot be found: {1}", host, ::gai_strerror(fault));
+    return {found, ::freeaddrinfo};
+}
+static int open(const addrinfo& at) { return ::socket(at.ai_family, at.ai_socktype | SOCK_NONBLOCK | SOCK_CLOEXEC, at.ai_protocol); }
+
+static int bindTo(const std::string& host, int port, int kind) {
+    Addresses at = resolve(host, port, kind, AI_PASSIVE);
+    int number = open(*at), on = 1;
+    if (kind == SOCK_STREAM) ::setsockopt(number, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    if (::bind(number, at->ai_addr, at->ai_addrlen) == 0 && (kind != SOCK_STREAM || ::listen(number, 16) == 0)) return number;
+    std::string why = std::strerror(errno);
+    if (number >= 0) ::close(number);
+    throw Error("port {0} cannot be listened to: {1}", port, why);
+}
+
+static void hurry(int number) { // small messages go out at once
+    int on = 1;
+    ::setsockopt(number, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+}
+
+TcpSocket TcpSocket::connect(const std::string& host, int port, float seconds) {
+    auto end = Clock::now() + std::chrono::duration<float>(seconds);
+    Addresses all = resolve(host, port, SOCK_STREAM);
+    int why = ETIMEDOUT;
+    for (addrinfo* at = all.get(); at; at = at->ai_next) {
+        TcpSocket socket(open(*at));
+        if (!socket.isOpen()) continue;
+        if (::connect(socket.number, at->ai_addr, at->ai_addrlen) != 0) {
+            why = errno;
+            if (why != EINPROGRESS) continue;
+            why = ETIMEDOUT;
+            if (!socket.waitToSend(std::chrono::duration<float>(end - Clock::now()).count())) continue;
+            socklen_t size = sizeof why;
+            ::getsockopt(socket.number, SOL_SOCKET, SO_ERROR, &why, &size);
+            if (why) continue;
+        }
+        hurry(socket.number);
+        return socket;
+    }
+    throw Error("no connection to {0}, port {1}: {2}", host, port, std::strerror(why));
+}
+
+size_t TcpSocket::sendSome(ByteView bytes) const {
+    for (;;) {
+        ssize_t sent = ::send(number, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        if (sent >= 0) return size_t(sent);
+        if (errno == EINTR) continue;
+        if (errno == EAGAIN || errno == EWOULDBLOCK) return 0;
+        throw Error("the connection has ended: {0}", std::strerror(errno));
+    }
+}
+void TcpSocket::send(ByteView bytes, float seconds) const {
+    auto end = Clock::now() + std::chrono::duration<float>(seconds);
+    while (!bytes.empty()) {
+        size_t sent = sendSome(bytes);
+        bytes = bytes.subspan(sent);
+        if (!sent && !waitToSend(std::chrono::duration<float>(end - Clock::now()).count()))
+            throw Error("the other side takes nothing for {0} s", seconds);
+    }
+}
+
+TcpListener::TcpListener(int port, const std::string& host) : Socket(bindTo(host, port, SOCK_STREAM)) {}
+std::optional<TcpSocket> TcpListener::accept() const {
+    int accepted = ::accept4(number, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+    if (accepted < 0) return std::nullopt;
+    hurry(accepted);
+    return std::optional<TcpSocket>(std::in_place, accepted);
+}
+
+UdpSocket::UdpSocket(int port, const std::string& host) : Socket(bindTo(host, port, SOCK_DGRAM)) {}
+UdpSocket UdpSocket::connect(const std::string& host, int port) {
+    Addresses at = resolve(host, port, SOCK_DGRAM);
+    UdpSocket socket{Socket(open(*at))};
+    if (::connect(socket.number, at->ai_addr, at->ai_addrlen) != 0) throw Error("no way to {0}: {1}", host, std::strerror(errno));
+    return socket;
+}
+bool UdpSocket::send(ByteView datagram) const {
+    return ::send(number, datagram.data(), datagram.size(), MSG_NOSIGNAL) == ssize_t(datagram.size());
+}
+bool UdpSocket::sendTo(const std::string& host, int port, ByteView datagram) const {
+    Addresses at = resolve(host, port, SOCK_DGRAM);
+    return ::sendto(number, datagram.data(), datagram.size(), MSG_NOSIGNAL, at->ai_addr, at->ai_addrlen) == ssize_t(datagram.size());
+}
+
+}

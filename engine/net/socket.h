@@ -1,0 +1,66 @@
+#pragma once
+
+#include "engine/core/cipher.h"
+
+#include <optional>
+#include <string>
+
+namespace engine {
+
+// A socket of the system that nobody blocks on: calls answer at once, or after the time they are given. One thread may
+// wait in it while another one shuts it down.
+class Socket {
+public:
+    Socket() = default;
+    explicit Socket(int number) : number(number) {}
+    Socket(Socket&& other) noexcept;
+    Socket& operator=(Socket&& other) noexcept;
+    ~Socket() { close(); }
+
+    bool isOpen() const { return number >= 0; }
+    int port() const; // its own
+    bool waitToReceive(float seconds) const;
+    bool waitToSend(float seconds) const;
+    void shutDown() const; // whoever waits in it goes on and finds it ended
+    void close();
+
+    enum class State { Got, Nothing, Ended };
+    struct Received {
+        State state;
+        size_t count = 0;
+        std::string why; // when it ended by a failure
+    };
+    Received receive(std::span<uint8_t> into) const;
+
+protected:
+    int number = -1;
+};
+
+class TcpSocket : public Socket {
+public:
+    using Socket::Socket;
+    // Blocks for so long at most; throws an Error that says why there is no connection.
+    static TcpSocket connect(const std::string& host, int port, float seconds = 10);
+    size_t sendSome(ByteView bytes) const;             // what the system takes now
+    void send(ByteView bytes, float seconds = 10) const; // all of it; throws when it takes longer or ends
+};
+
+class TcpListener : public Socket {
+public:
+    explicit TcpListener(int port, const std::string& host = "0.0.0.0"); // port 0: a free one
+    std::optional<TcpSocket> accept() const; // none when nobody waits
+};
+
+// Datagrams: each `receive` gives one, cut to the space that it is given.
+class UdpSocket : public Socket {
+public:
+    explicit UdpSocket(int port = 0, const std::string& host = "0.0.0.0");
+    static UdpSocket connect(const std::string& host, int port); // sends to, and hears, only this one
+    bool send(ByteView datagram) const;                          // false when the system has no room now
+    bool sendTo(const std::string& host, int port, ByteView datagram) const;
+
+private:
+    explicit UdpSocket(Socket&& socket) : Socket(std::move(socket)) {}
+};
+
+}

@@ -1,0 +1,44 @@
+#include "engine/physics/physics.h"
+
+#include <algorithm>
+
+// What scripts ask of the space around them: engine.Space.Ray(origin, direction) and the like.
+namespace engine {
+
+struct Space {
+    static Hit Ray(const Vector3& origin, const Vector3& direction, float length, uint32_t layers, Triggers triggers) {
+        return physics().ray(origin, direction, length, layers, triggers);
+    }
+    static std::vector<Hit> RayAll(const Vector3& origin, const Vector3& direction, float length, uint32_t layers, Triggers triggers) {
+        std::vector<Hit> hits(64);
+        hits.resize(physics().rayAll(origin, direction, hits, length, layers, triggers));
+        std::sort(hits.begin(), hits.end(), [](const Hit& a, const Hit& b) { return a.distance < b.distance; });
+        return hits;
+    }
+    static Hit SphereCast(const Vector3& origin, float radius, const Vector3& direction, float length, uint32_t layers, Triggers triggers) {
+        return physics().sphereCast(origin, radius, direction, length, layers, triggers);
+    }
+    static std::vector<Ref<Collider>> OverlapSphere(const Vector3& center, float radius, uint32_t layers, Triggers triggers) {
+        std::vector<Ref<Collider>> found(256);
+        found.resize(physics().overlapSphere(center, radius, found, layers, triggers));
+        return found;
+    }
+    static void IgnoreLayers(int a, int b, bool ignore) { physics().ignoreLayers(a, b, ignore); }
+    static Vector3 gravity() { return physics().gravity; }
+    static void setGravity(const Vector3& gravity) {
+        if (!isFinite(gravity)) throw Error("gravity is made of numbers");
+        physics().gravity = gravity;
+    }
+};
+
+}
+
+using namespace engine;
+DESCRIBE(engine::Space, engine::Record) {
+    method<&Self::Ray>("Ray").defaults(unlimited, defaultLayers, Triggers::Default);
+    method<&Self::RayAll>("RayAll").defaults(unlimited, defaultLayers, Triggers::Default);
+    method<&Self::SphereCast>("SphereCast").defaults(unlimited, defaultLayers, Triggers::Default);
+    method<&Self::OverlapSphere>("OverlapSphere").defaults(allLayers, Triggers::Default);
+    method<&Self::IgnoreLayers>("IgnoreLayers").defaults(true);
+    property<&Self::gravity, &Self::setGravity>("gravity");
+}

@@ -1,0 +1,182 @@
+#include "engine/content/content.h"
+#include "engine/core/log.h"
+#include "engine/core/settings.h"
+#include "engine/reflect/json.h"
+
+#include <lua.hpp>
+
+#include <cstdio>
+#include <cstring>
+#include <map>
+
+// Makes a content root from a folder like content/: one bundle for each folder in it, and a catalog.
+//
+//     ROOT/catalog.json            what comes with the program
+//     ROOT/ab/*.bundle             the same files serve a remote content root, with
+//     ROOT/ab/catalog_VERSION.json and its .hash
+//     ROOT/ab/AssetCacheInfo.json  which bundles are packaged
+//     ROOT/version.bytes, deployment.json and other single files as they are
+using namespace engine;
+namespace fs = std::filesystem;
+
+static constexpr const char* help = "varnholt-pack SOURCE ROOT [--remote URL] [--version VERSION]\n";
+
+struct Options {
+    fs::path source, root;
+    std::string remote, version = "1";
+};
+
+static Options readOptions(int count, char** words) {
+    Options options;
+    std::vector<std::string> places;
+    for (int i = 1; i < count; ++i) {
+        std::string word = words[i];
+        if (!word.starts_with("--")) places.push_back(word);
+        else if (i + 1 < count && word == "--remote") options.remote = words[++i];
+        else if (i + 1 < count && word == "--version") options.version = words[++i];
+        else throw Error("{0} means nothing here\n{1}", word, help);
+    }
+    if (places.size() != 2) throw Error("wants a source folder and a root\n{0}", help);
+    options.source = places[0], options.root = places[1];
+    if (!fs::is_directory(options.source)) throw Error("there is no folder {0}", places[0]);
+    return options;
+}
+
+// --- what authors get wrong
+
+static void checkReferences(const Json& json, const std::string& place, const std::string& file) {
+    if (json.is_object()) {
+        for (const char* name : {"asset", "template"}) {
+            auto found = json.find(name);
+            if (found != json.end() && found->is_string() && !content().has(found->get<std::string>()))
+                throw Error("{0}, {1}/{2}: there is no content at {3}", file, place, name, found->get<std::string>());
+        }
+    }
+    if (!json.is_structured()) return;
+    for (auto& [name, value] : json.items()) checkReferences(value, place.empty() ? name : place + "/" + name, file);
+}
+static void checkScript(const std::string& text, const std::string& file) {
+    std::unique_ptr<lua_State, decltype(&lua_close)> state(luaL_newstate(), lua_close);
+    if (luaL_loadbufferx(state.get(), text.data(), text.size(), ("@" + file).c_str(), "t") != LUA_OK)
+        throw Error("{0}", lua_tostring(state.get(), -1)); // names the file and the line
+}
+static void check(const fs::path& path, const std::string& name) {
+    if (name.ends_with(".json") || name.ends_with(".material")) checkReferences(parseJson(files::readText(path), name), "", name);
+    if (name.ends_with(".lua")) checkScript(files::readText(path), name);
+}
+
+// --- bundles
+
+struct Group {
+    std::vector<fs::path> files;
+    std::string stamp; // changes with any file
+};
+
+static std::string keyOf(const std::string& name) { // a script is asked for by its module's path
+    bool isScript = name.starts_with("scripts/") && name.ends_with(".lua");
+    return isScript ? name.substr(8, name.size() - 12) : name;
+}
+
+static std::map<std::string, Group> look(const Options& options) {
+    std::map<std::string, Group> groups;
+    for (auto& path : files::list(options.source)) {
+        auto relative = path.lexically_relative(options.source);
+        if (std::next(relative.begin()) == relative.end()) continue;
+        Group& group = groups[relative.begin()->string()];
+        group.files.push_back(path);
+        group.stamp += relative.generic_string() + format("|{0}|{1}|", fs::file_size(path), fs::last_write_time(path).time_since_epoch().count());
+    }
+    for (auto& [name, group] : groups) {
+        if (name == "scripts") group.stamp += deployment().text("scriptKey");
+        group.stamp = hexText(sha256(viewOf(group.stamp)));
+    }
+    return groups;
+}
+
+static Json makeBundle(const std::string& name, const Group& group, const Options& options) {
+    std::vector<std::pair<std::string, Bytes>> entries;
+    for (auto& path : group.files) {
+        std::string own = path.lexically_relative(options.source).generic_string(), key = keyOf(own);
+        if (key == own) {
+            entries.emplace_back(key, files::readBytes(path));
+        } else {
+            std::string text = encipherScript(files::readText(path));
+            entries.emplace_back(key, Bytes(text.begin(), text.end()));
+        }
+    }
+    Bytes bundle = Bundle::pack(entries);
+    files::write(options.root / "ab" / (name + ".bundle"), bundle);
+    return {{"key", name + ".bundle"}, {"address", "ab/" + name + ".bundle"}, {"hash", bundleHash(bundle)}, {"crc", crc32(bundle)}, {"size", bundle.size()}};
+}
+
+static void writeIfOther(const fs::path& path, const std::string& text) {
+    if (files::tryReadText(path) != text) files::write(path, text);
+}
+
+static void pack(const Options& options) {
+    deployment().load(options.source / "deployment.json");
+    content().addFolder(options.source);
+    fs::path memory = options.root / ".packed.json";
+    Json before = Json::object(), now = Json::object();
+    if (auto text = files::tryReadText(memory)) guarded("what was packed before", [&] { before = parseJson(*text, ".packed.json"); });
+
+    auto groups = look(options);
+    auto isPacked = [&](const std::string& name, const Group& group) {
+        auto known = before.find(name);
+        return known != before.end() && known->value("stamp", std::string()) == group.stamp && fs::exists(options.root / "ab" / (name + ".bundle"));
+    };
+    bool isSame = before.size() == groups.size();
+    for (auto& [name, group] : groups) isSame &= isPacked(name, group);
+    if (!isSame) // what one file refers to may have gone with another one
+        for (auto& [name, group] : groups)
+            for (auto& path : group.files) check(path, path.lexically_relative(options.source).generic_string());
+
+    Json catalog = {{"bundles", Json::array()}, {"assets", Json::array()}}, keys = Json::array(), hashes = Json::array();
+    for (auto& [name, group] : groups) {
+        Json bundle;
+        if (isPacked(name, group)) {
+            bundle = before[name]["bundle"];
+        } else {
+            bundle = makeBundle(name, group, options);
+            std::printf("%s: %zu files\n", name.c_str(), group.files.size());
+        }
+        now[name] = {{"stamp", group.stamp}, {"bundle", bundle}};
+        size_t index = catalog["bundles"].size();
+        for (auto& path : group.files) {
+            std::string own = path.lexically_relative(options.source).generic_string(), key = keyOf(own);
+            Json asset = {{"key", key}, {"bundles", {index}}};
+            if (key != own) asset["labels"] = {"luascripts"};
+            catalog["assets"].push_back(std::move(asset));
+        }
+        keys.push_back(bundle["key"]);
+        hashes.push_back(bundle["hash"]);
+        catalog["bundles"].push_back(std::move(bundle));
+    }
+    for (auto& [name, old] : before.items())
+        if (!groups.contains(name)) fs::remove(options.root / "ab" / (name + ".bundle"));
+
+    std::string remoteCatalog = options.remote + "/catalog_" + options.version;
+    if (!options.remote.empty()) catalog["remote"] = remoteCatalog;
+    writeIfOther(options.root / "catalog.json", catalog.dump());
+    writeIfOther(options.root / "ab/AssetCacheInfo.json", Json{{"keys", keys}, {"values", hashes}}.dump(4));
+    if (!options.remote.empty()) {
+        for (auto& bundle : catalog["bundles"]) bundle["address"] = options.remote + "/" + bundle["key"].get<std::string>();
+        std::string text = catalog.dump();
+        writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".json"), text);
+        writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".hash"), bundleHash(viewOf(text)));
+    }
+    for (auto& path : files::list(options.source, {}, false)) writeIfOther(options.root / path.filename(), files::readText(path));
+    if (!fs::exists(options.root / "version.bytes"))
+        files::write(options.root / "version.bytes", Json{{"appversion", "1.0"}, {"resversion", options.version}}.dump());
+    files::write(memory, now.dump());
+}
+
+int main(int count, char** words) {
+    try {
+        pack(readOptions(count, words));
+        return 0;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "varnholt-pack: %s\n", error.what());
+        return 1;
+    }
+}

@@ -1,0 +1,188 @@
+#include "engine/core/settings.h"
+#include "engine/reflect/describe.h"
+#include "tests/support/test_world.h"
+
+#include <httplib.h>
+
+#include <cstdlib>
+
+using namespace engine;
+
+namespace {
+class GripSettings : public StoredAsset {
+public:
+    float force = 1;
+    std::vector<int> fingers;
+    Keep<TextAsset> note;
+    Keep<GripSettings> next;
+    void afterLoad() override { force *= 2; }
+};
+
+// As the game keeps them: plain files, and which hash each has.
+class Shelf : public ContentStore {
+public:
+    explicit Shelf(std::filesystem::path folder) : folder(std::move(folder)) {}
+    bool has(const std::string& address, const BundleOptions& options) override { return hashes[address] == options.hash; }
+    std::filesystem::path place(const std::string& address) override { return folder / std::filesystem::path(address).filename(); }
+    void save(const std::string& address, const BundleOptions& options, const Bytes& bytes) override {
+        files::write(place(address), bytes);
+        hashes[address] = options.hash;
+    }
+    std::filesystem::path folder;
+    std::map<std::string, std::string> hashes;
+};
+
+struct ContentTest : testing::Test {
+    TestWorld world;
+    std::filesystem::path folder = files::temporaryFolder("content"), source = folder / "source", root = folder / "root";
+    ContentTest() { content().clear(); }
+    ~ContentTest() override {
+        content().clear();
+        std::filesystem::remove_all(folder);
+    }
+    // What the packer says, and whether it was content with the folder.
+    std::pair<bool, std::string> pack(const std::string& more = "") {
+        std::string output = (folder / "said").string();
+        int result = std::system((BUILD_FOLDER "/varnholt-pack " + source.string() + " " + root.string() + " " + more + " > " + output + " 2>&1").c_str());
+        return {result == 0, files::readText(output)};
+    }
+    void writeSmallGame() {
+        files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef"})"));
+        files::write(source / "scripts/app/main.lua", std::string_view("return '你好'"));
+        files::write(source / "notes/pen.txt", std::string_view("a pen"));
+        files::write(source / "props/pen.json", std::string_view(R"({"name": "Pen", "children": [{"name": "Tip"}]})"));
+    }
+};
+}
+DESCRIBE(GripSettings, StoredAsset) {
+    field<&Self::force>("force");
+    field<&Self::fingers>("fingers");
+    field<&Self::note>("note");
+    field<&Self::next>("next");
+}
+
+TEST_F(ContentTest, SettingsReferToOtherAssets) {
+    files::write(source / "resources/grips/firm.json", std::string_view(R"({"type": "GripSettings", "force": 3, "fingers": [1, 2], "note": {"asset": "note"}})"));
+    files::write(source / "note.txt", std::string_view("hold tight"));
+    files::write(source / "round.json", std::string_view(R"({"type": "GripSettings", "next": {"asset": "round"}})"));
+    files::write(source / "wrong.json", std::string_view(R"({"type": "GripSettings", "fingers": [1, "x"]})"));
+    content().addFolder(source);
+    auto firm = content().resource<GripSettings>("grips/firm");
+    EXPECT_EQ(firm->force, 6);
+    EXPECT_EQ(firm->name, "firm");
+    EXPECT_EQ(firm->note->text, "hold tight");
+    EXPECT_EQ(content().load<Asset>("resources/grips/firm.json")->name, "firm"); // the file says what it is
+    EXPECT_EQ(content().resources("grips", classOf<GripSettings>()).size(), 1u);
+    EXPECT_FALSE(content().resource<GripSettings>("grips/none"));
+    for (auto [address, why] : {std::pair{"round", "refers to itself"}, {"wrong", "fingers/1"}, {"../said", "leads out"}, {"gone", "no content"}}) {
+        try {
+            content().load<GripSettings>(address);
+            ADD_FAILURE() << address;
+        } catch (const Error& error) {
+            EXPECT_NE(std::string(error.what()).find(why), std::string::npos) << error.what();
+        }
+    }
+}
+
+TEST_F(ContentTest, PackedContentReadsLikeItsFolder) {
+    writeSmallGame();
+    auto [packed, said] = pack();
+    ASSERT_TRUE(packed) << said;
+    deployment().load(root / "deployment.json");
+    content().addFolder(root);
+    EXPECT_EQ(content().load<Template>("props/pen")->instantiate(world).children().size(), 1u);
+    EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
+    auto scripts = content().beginAll({"luascripts"}, classOf<TextAsset>());
+    EXPECT_FALSE(scripts->isDone());
+    ASSERT_TRUE(world.runUntil([&] { return scripts->isDone(); }));
+    ASSERT_EQ(scripts->results.size(), 1u) << scripts->failure;
+    EXPECT_EQ(content().locations({"luascripts"})[0]->key, "app/main");
+    EXPECT_EQ(textOf(decipherScript(static_cast<TextAsset*>(scripts->result())->text)), "return '你好'");
+
+    EXPECT_EQ(pack().second, ""); // nothing changed
+    files::write(source / "notes/pen.txt", std::string_view("a red pen"));
+    EXPECT_EQ(pack().second, "notes: 1 files\n");
+}
+
+TEST_F(ContentTest, AuthorsLearnWhereTheFaultIs) {
+    for (auto [name, text, place] : {std::tuple{"scripts/a.lua", "x = 1\ny = = 2", "scripts/a.lua:2"}, {"props/a.json", "{\n\"name\": \n}", "props/a.json, line 3"},
+                                     {"props/b.json", R"({"children": [{"template": "props/gone"}]})", "props/b.json, children/0/template: there is no content at props/gone"}}) {
+        std::filesystem::remove_all(source);
+        writeSmallGame();
+        files::write(source / name, std::string_view(text));
+        auto [packed, said] = pack();
+        EXPECT_FALSE(packed);
+        EXPECT_NE(said.find(place), std::string::npos) << said;
+    }
+}
+
+TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
+    writeSmallGame();
+    httplib::Server server;
+    server.set_keep_alive_timeout(1);
+    int port = server.bind_to_any_port("127.0.0.1"), asked = 0;
+    server.Get("/cdn/(.*)", [&](auto& request, auto& response) {
+        auto text = files::tryReadText(root / "ab" / std::string(request.matches[1]));
+        asked += std::string(request.matches[1]).ends_with(".bundle");
+        if (text) response.set_content(*text, "application/octet-stream");
+        else response.status = 404;
+    });
+    std::thread thread([&] { server.listen_after_bind(); });
+    std::string remote = "--remote http://127.0.0.1:" + std::to_string(port) + "/cdn --version 7";
+    ASSERT_TRUE(pack(remote).first);
+    // The program was shipped with the remote catalog and no bundles.
+    auto shipped = folder / "shipped";
+    files::write(shipped / "catalog.json", files::readText(root / "ab/catalog_7.json"));
+    content().addFolder(shipped);
+    content().catalogFolder = folder / "catalogs";
+    content().store = std::make_shared<Shelf>(folder / "shelf");
+    content().start().wait();
+
+    EXPECT_GT(content().downloadSize({"notes/pen.txt", "notes.bundle"}), 0u);
+    auto download = content().download({"notes/pen.txt"});
+    ASSERT_TRUE(world.runUntil([&] { std::this_thread::sleep_for(std::chrono::milliseconds(1)); return download->isDone(); }, 100));
+    EXPECT_EQ(download->status, LoadStatus::Succeeded) << download->failure;
+    EXPECT_EQ(content().downloadSize({"notes/pen.txt"}), 0u);
+    EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
+    EXPECT_EQ(asked, 1);
+    EXPECT_EQ(content().begin<Template>("props/pen")->wait().status, LoadStatus::Succeeded); // blocks, without any frame
+
+    EXPECT_TRUE(content().findUpdates().wait().empty());
+    files::write(source / "notes/pen.txt", std::string_view("a blue pen"));
+    ASSERT_TRUE(pack(remote).first);
+    auto updates = content().findUpdates().wait();
+    ASSERT_EQ(updates.size(), 1u);
+    content().update(updates).wait();
+    EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a blue pen");
+
+    files::write(source / "notes/pen.txt", std::string_view("a bad pen"));
+    ASSERT_TRUE(pack(remote).first);
+    files::append(root / "ab/notes.bundle", "x");
+    content().update(updates).wait();
+    auto bad = content().begin<TextAsset>("notes/pen");
+    bad->wait();
+    EXPECT_EQ(bad->status, LoadStatus::Failed);
+    EXPECT_NE(bad->failure.find("Unable to load asset bundle from : "), std::string::npos) << bad->failure;
+    files::write(root / "ab/catalog_7.json", std::string_view("{}")); // half an upload: the present catalog stays
+    files::write(root / "ab/catalog_7.hash", std::string_view("0123"));
+    EXPECT_THROW(content().update(updates).wait(), Error);
+    EXPECT_EQ(content().load<Template>("props/pen")->name, "Pen");
+    server.stop();
+    thread.join();
+}
+
+TEST(Bundle, DamagedOnesAreRefused) {
+    Bytes good = Bundle::pack({{"a", Bytes(100, 'a')}, {"b", {}}});
+    EXPECT_EQ(Bundle::open(good, {}, "good")->read("a").size(), 100u);
+    EXPECT_THROW(Bundle::open(good, {.hash = std::string(32, '0')}, "other"), Error);
+    for (size_t size = 0; size < good.size(); ++size) EXPECT_THROW(Bundle::open(Bytes(good.begin(), good.begin() + ptrdiff_t(size)), {}, "cut"), Error);
+    chance().setSeed(1);
+    for (int i = 0; i < 20000; ++i) { // whatever it says, nothing is read past its end
+        Bytes bad = good;
+        for (int k = 0; k < 3; ++k) bad[size_t(chance().range(0, 50))] = uint8_t(chance().range(0, 256));
+        try {
+            auto bundle = Bundle::open(bad, {}, "bad");
+            for (auto& name : bundle->names()) bundle->read(name);
+        } catch (const Error&) {}
+    }
+}

@@ -1,0 +1,182 @@
+#include "engine/core/zip.h"
+#include "engine/net/http.h"
+#include "engine/net/socket.h"
+
+#include <gtest/gtest.h>
+#include <httplib.h>
+
+using namespace engine;
+
+namespace {
+// A server on this machine, for as long as a test.
+struct Server : httplib::Server {
+    int port = (set_keep_alive_timeout(1), bind_to_any_port("127.0.0.1"));
+    std::thread thread{[this] { listen_after_bind(); }};
+    ~Server() {
+        stop();
+        thread.join();
+    }
+    std::string at(const std::string& path) const { return "http://127.0.0.1:" + std::to_string(port) + path; }
+};
+}
+
+static std::string hexOf(const Bytes& bytes) { return hexText(bytes); }
+
+TEST(Cipher, PublishedExamples) {
+    Bytes key;
+    for (uint8_t i = 0; i < 32; ++i) key.push_back(i);
+    Bytes plain;
+    for (int i = 0; i < 16; ++i) plain.push_back(uint8_t(i * 0x11));
+    EXPECT_EQ(hexOf(encipher(Cipher::Aes256Ecb, plain, key)).substr(0, 32), "8ea2b7ca516745bfeafc49904b496089");
+    EXPECT_EQ(hexOf(md5(viewOf("abc"))), "900150983cd24fb0d6963f7d28e17f72");
+    EXPECT_EQ(hexOf(sha256(viewOf("abc"))).substr(0, 16), "ba7816bf8f01cfea");
+    EXPECT_EQ(crc32(viewOf("123456789")), 0xcbf43926u);
+    EXPECT_EQ(crc16(viewOf("123456789")), 0x31c3);
+    Bytes text{'P', 'l', 'a', 'i', 'n', 't', 'e', 'x', 't'};
+    rc4(text, viewOf("Key"));
+    EXPECT_EQ(hexOf(text), "bbf316e8d940af0ad3");
+    EXPECT_EQ(base64(viewOf("any carnal pleas")), "YW55IGNhcm5hbCBwbGVhcw==");
+    EXPECT_THROW(fromBase64("YW5="+std::string("Y===")), Error);
+}
+
+TEST(Cipher, ReadsWhatItWroteAndRefusesTheRest) {
+    std::string key32(32, 'k'), key16(16, 'k'), start(16, 's');
+    for (Cipher cipher : {Cipher::Aes256Ecb, Cipher::Aes128Cbc, Cipher::Aes128Cfb}) {
+        ByteView key = viewOf(cipher == Cipher::Aes256Ecb ? key32 : key16), from = cipher == Cipher::Aes256Ecb ? ByteView() : viewOf(start);
+        for (size_t size : {0, 1, 15, 16, 17, 1000}) {
+            Bytes plain(size, 'x'), secret = encipher(cipher, plain, key, from);
+            EXPECT_EQ(secret.size(), size / 16 * 16 + 16);
+            EXPECT_EQ(decipher(cipher, secret, key, from), plain);
+        }
+        EXPECT_THROW(decipher(cipher, Bytes(17), key, from), Error);
+        EXPECT_THROW(decipher(cipher, {}, key, from), Error);
+        EXPECT_THROW(encipher(cipher, Bytes(1), viewOf("short"), from), Error);
+    }
+}
+
+TEST(Zip, GoesThroughEntriesAndKeepsThemInTheFolder) {
+    auto folder = files::temporaryFolder("zip");
+    Bytes letters(100000, 'a');
+    for (std::string password : {"open", ""}) {
+        ZipWriter writer(folder / (password + "a.zip"), password);
+        writer.addFolder("图");
+        writer.add("图/long.txt", letters);
+        writer.add("../out.txt", {'x'});
+        writer.finish();
+    }
+    ZipReader reader(folder / "a.zip");
+    ASSERT_TRUE(reader.next());
+    EXPECT_EQ(reader.entry().name, "图/");
+    ASSERT_TRUE(reader.next());
+    Bytes got, piece(4096);
+    while (size_t count = reader.read(piece.data(), piece.size())) got.insert(got.end(), piece.begin(), piece.begin() + ptrdiff_t(count));
+    EXPECT_EQ(got, letters);
+    EXPECT_TRUE(reader.placeIn(folder));
+    ASSERT_TRUE(reader.next());
+    EXPECT_FALSE(reader.placeIn(folder));
+    EXPECT_FALSE(reader.next());
+    // Another program opens the one with a password, and only with it.
+    std::string look = "python3 -c 'import sys, zipfile; z = zipfile.ZipFile(sys.argv[1]); assert z.read(\"图/long.txt\", pwd=sys.argv[2].encode()) == b\"a\" * 100000' ";
+    EXPECT_EQ(std::system((look + (folder / "opena.zip").string() + " open").c_str()), 0);
+    EXPECT_NE(std::system((look + (folder / "opena.zip").string() + " shut 2> /dev/null").c_str()), 0);
+
+    Bytes damaged = files::readBytes(folder / "a.zip");
+    damaged.resize(damaged.size() / 2);
+    files::write(folder / "half.zip", damaged);
+    EXPECT_THROW(ZipReader(folder / "half.zip"), Error);
+    std::filesystem::remove_all(folder);
+}
+
+TEST(Http, AnswersAndFailuresInWords) {
+    Server server;
+    server.Post("/echo", [](auto& request, auto& response) { response.set_content(request.body + request.get_header_value("X-Hand"), "text/plain"); });
+    server.Get("/round", [](auto&, auto& response) { response.set_redirect("/round"); });
+    server.Get("/slow", [](auto&, auto&) { std::this_thread::sleep_for(std::chrono::milliseconds(600)); });
+    server.Get("/big", [](auto&, auto& response) { response.set_content(std::string(5000, 'b'), "text/plain"); });
+
+    auto echo = http::send({.url = server.at("/echo"), .method = "POST", .headers = {{"X-Hand", "left"}}, .body = {'h', 'i'}}).wait();
+    EXPECT_TRUE(echo.isGood());
+    EXPECT_EQ(echo.text(), "hileft");
+    struct Case { HttpRequest request; HttpResult result; };
+    for (auto& [request, result] : {Case{{.url = server.at("/nothing")}, HttpResult::ProtocolError},
+                                    Case{{.url = server.at("/round"), .mostRedirects = 3}, HttpResult::ConnectionError},
+                                    Case{{.url = server.at("/slow"), .timeout = 0.1f}, HttpResult::ConnectionError},
+                                    Case{{.url = server.at("/big"), .mostBytes = 4000}, HttpResult::DataProcessingError},
+                                    Case{{.url = "http://127.0.0.1:1/"}, HttpResult::ConnectionError}}) {
+        auto response = http::send(request).wait();
+        EXPECT_EQ(response.result, result) << request.url;
+        EXPECT_FALSE(response.error.empty());
+    }
+    for (const char* url : {"", "no address", "file:///etc/passwd", "ftp://a/b"}) EXPECT_THROW(http::send({.url = url}), Error) << url;
+    auto cancelled = http::send({.url = server.at("/slow")});
+    cancelled.cancel();
+    EXPECT_EQ(cancelled.wait().error, "cancelled");
+}
+
+TEST(Http, GoesOnWhereADownloadBrokeOff) {
+    Server server;
+    std::string content, tag = "\"one\"";
+    for (int i = 0; i < 50000; ++i) content += std::to_string(i);
+    std::vector<std::string> ranges;
+    bool breaks = true;
+    server.Get("/file", [&](auto& request, auto& response) {
+        ranges.push_back(request.get_header_value("Range"));
+        response.set_header("ETag", tag);
+        if (breaks) {
+            response.set_content_provider(content.size(), "text/plain", [&](size_t offset, size_t, httplib::DataSink& sink) {
+                if (offset >= 100000) return false;
+                sink.write(content.data() + offset, 50000);
+                return true;
+            });
+        } else {
+            bool isSame = request.get_header_value("If-Range") == tag;
+            if (!isSame) const_cast<httplib::Request&>(request).ranges.clear();
+            response.set_content(content, "text/plain");
+        }
+    });
+    auto folder = files::temporaryFolder("http");
+    HttpRequest request{.url = server.at("/file"), .file = folder / "file", .resume = true};
+    EXPECT_FALSE(http::send(request).wait().isGood());
+    EXPECT_FALSE(std::filesystem::exists(request.file)); // never half a file
+    breaks = false;
+    EXPECT_TRUE(http::send(request).wait().isGood());
+    EXPECT_EQ(files::readText(request.file), content);
+    EXPECT_EQ(ranges.back(), "bytes=100000-");
+
+    breaks = true; // and when the server has another one by then, nothing is mixed
+    http::send(request).wait();
+    breaks = false;
+    tag = "\"two\"";
+    std::reverse(content.begin(), content.end());
+    EXPECT_TRUE(http::send(request).wait().isGood());
+    EXPECT_EQ(files::readText(request.file), content);
+    std::filesystem::remove_all(folder);
+}
+
+TEST(Socket, TalksWithoutBlocking) {
+    TcpListener listener(0, "127.0.0.1");
+    EXPECT_FALSE(listener.accept());
+    TcpSocket client = TcpSocket::connect("127.0.0.1", listener.port());
+    ASSERT_TRUE(listener.waitToReceive(2));
+    auto server = listener.accept();
+    ASSERT_TRUE(server);
+    uint8_t buffer[16];
+    EXPECT_EQ(server->receive(buffer).state, Socket::State::Nothing);
+    client.send(viewOf("hello"));
+    ASSERT_TRUE(server->waitToReceive(2));
+    auto got = server->receive(buffer);
+    EXPECT_EQ(textOf({buffer, got.count}), "hello");
+    std::thread waiting([&] { EXPECT_TRUE(server->waitToReceive(10)); });
+    client.shutDown();
+    waiting.join();
+    EXPECT_EQ(server->receive(buffer).state, Socket::State::Ended);
+    int port = listener.port();
+    listener.close();
+    EXPECT_THROW(TcpSocket::connect("127.0.0.1", port, 1), Error);
+
+    UdpSocket hears(0, "127.0.0.1");
+    UdpSocket speaks = UdpSocket::connect("127.0.0.1", hears.port());
+    EXPECT_TRUE(speaks.send(viewOf("dot")));
+    ASSERT_TRUE(hears.waitToReceive(2));
+    EXPECT_EQ(hears.receive(buffer).count, 3u);
+}
