@@ -64,6 +64,7 @@ std::string replaceAll(std::string text, std::string_view what, std::string_view
 std::string trimmed(std::string_view text);
 std::string lowered(std::string_view text); // ASCII letters
 bool parseNumber(std::string_view text, double& value);
+bool parseColor(std::string_view text, Color& color); // "#F80", "#FF8800", with alpha "#FF880080", or "orange"
 
 // UTF-8, counted in code points. What is not UTF-8 reads as U+FFFD.
 std::vector<char32_t> codePoints(std::string_view text);

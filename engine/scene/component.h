@@ -16,6 +16,7 @@ class RunningRoutine;
 enum class Callbacks : uint32_t {
     Step = 1, Frame = 2, AfterFrame = 4, BeforeRender = 8, Gui = 16, Contact = 32, Trigger = 64, TriggerStay = 128,
     Start = 256, ContactStay = 512, Quit = 1024, Focus = 2048, Tree = 4096,
+    Size = 8192,
 };
 
 // What an object can do. Override the callbacks that you need, publicly; describe the class with DESCRIBE.
@@ -55,7 +56,8 @@ public:
 
     virtual void onFocus(bool) {}
     virtual void onQuit() {}
-    virtual void onTreeChange() {} // it or a parent got another parent
+    virtual void onTreeChange() {} // it or a parent got another parent, or another place among its siblings
+    virtual void onSizeChange() {} // its rectangle on a panel got another size
     virtual void onAnimated() {}   // an animation changed fields of it
 
     // Its first part runs inside this call. It ends when this component or the one whose coroutine it is gets
@@ -79,7 +81,8 @@ public:
                bit(ENGINE_OVERRIDES(onTriggerEnter) || ENGINE_OVERRIDES(onTriggerExit), Callbacks::Trigger) |
                bit(ENGINE_OVERRIDES(onTriggerStay), Callbacks::TriggerStay) |
                bit(ENGINE_OVERRIDES(onQuit), Callbacks::Quit) | bit(ENGINE_OVERRIDES(onFocus), Callbacks::Focus) |
-               bit(ENGINE_OVERRIDES(onTreeChange), Callbacks::Tree);
+               bit(ENGINE_OVERRIDES(onTreeChange), Callbacks::Tree) |
+               bit(ENGINE_OVERRIDES(onSizeChange), Callbacks::Size);
 #undef ENGINE_OVERRIDES
     }
     bool overrides(Callbacks callback) const { return callbacks & uint32_t(callback); }

@@ -65,6 +65,20 @@ std::string SceneObject::path() const { return theParent ? theParent->path() + "
 
 void SceneObject::forgetChild(SceneObject& child) { std::erase(theChildren, &child); }
 
+void SceneObject::tellTreeChange() {
+    visit([](SceneObject& object) {
+        for (size_t i = 0; i < object.theComponents.size(); ++i) {
+            Component& c = *object.theComponents[i];
+            if (c.overrides(Callbacks::Tree) && c.created) guarded("a change of the tree", [&] { c.onTreeChange(); });
+        }
+    });
+}
+void SceneObject::tellSizeChange() {
+    for (size_t i = 0; i < theComponents.size(); ++i) {
+        Component& c = *theComponents[i];
+        if (c.overrides(Callbacks::Size) && c.created) guarded("a change of size", [&] { c.onSizeChange(); });
+    }
+}
 void SceneObject::setParent(SceneObject* parent, bool keepWorldPose) {
     if (parent == theParent) return;
     if (parent && parent->isBelow(*this)) throw Error("{0} cannot hang below itself", theName);
@@ -91,12 +105,7 @@ void SceneObject::setParent(SceneObject* parent, bool keepWorldPose) {
     dirty = false; // so that everything below hears of it
     touch(true);
     updateActive();
-    visit([](SceneObject& object) {
-        for (size_t i = 0; i < object.theComponents.size(); ++i) {
-            Component& c = *object.theComponents[i];
-            if (c.overrides(Callbacks::Tree) && c.created) guarded("a change of the tree", [&] { c.onTreeChange(); });
-        }
-    });
+    tellTreeChange();
 }
 
 int SceneObject::siblingIndex() const {
@@ -104,9 +113,11 @@ int SceneObject::siblingIndex() const {
     return int(std::find(siblings.begin(), siblings.end(), this) - siblings.begin());
 }
 void SceneObject::setSiblingIndex(int index) {
+    if (index == siblingIndex()) return;
     auto& siblings = theParent ? theParent->theChildren : theWorld.theRoots;
     std::erase(siblings, this);
     siblings.insert(siblings.begin() + std::clamp(index, 0, int(siblings.size())), this);
+    tellTreeChange();
 }
 
 void SceneObject::setActive(bool active) {

@@ -52,6 +52,7 @@ public:
     void destroyAfter(float seconds); // of game time
     void destroyNow();
     bool isEnding() const;
+    bool isBuilding() const { return building; } // content or a copy is still being read into it
 
     // --- components
     template <class T> T& add() { return static_cast<T&>(add(classOf<T>())); }
@@ -123,6 +124,8 @@ public:
     Vector3 vectorToLocal(const Vector3& vector) const { return transformDirection(inverseMatrix(), vector); }
     uint32_t placeVersion() const { return version; } // changes whenever its world place may have changed
 
+    void tellSizeChange(); // to its components
+
     // For the physics room: written places and layers of watched objects are listed in `World::takeMoved`.
     void watchPlace(bool watch);
 
@@ -146,6 +149,7 @@ private:
     void touch(bool written);
     void listAsMoved();
     void place(const Vector3& position, const Quaternion& rotation, bool written);
+    void tellTreeChange();
     void countWatched(int change);
     void forgetChild(SceneObject& child);
 

@@ -1,0 +1,232 @@
+#include "engine/input/recording.h"
+
+#include "engine/core/files.h"
+#include "engine/reflect/json.h"
+
+#include <algorithm>
+
+namespace engine {
+
+// A value that moves evenly from mark to mark; none where the thing is away.
+template <class T> struct Track {
+    std::vector<std::pair<double, std::optional<T>>> marks;
+
+    std::optional<T> at(double time) const {
+        auto after = std::upper_bound(marks.begin(), marks.end(), time, [](double t, auto& mark) { return t < mark.first; });
+        if (after == marks.begin()) return {};
+        auto& [from, value] = *std::prev(after);
+        if (!value || after == marks.end() || !after->second) return value;
+        float t = float((time - from) / (after->first - from));
+        if constexpr (std::is_same_v<T, Quaternion>) return slerp(*value, *after->second, t);
+        else return lerp(*value, *after->second, t);
+    }
+};
+
+static constexpr struct {
+    const char* name;
+    uint32_t traits;
+} recordable[] = {{"headset", InputDevice::Head},
+                  {"leftController", InputDevice::LeftHand},
+                  {"rightController", InputDevice::RightHand},
+                  {"gamepad", InputDevice::GameController}};
+static constexpr size_t kinds = std::size(recordable);
+
+struct Recording {
+    struct Controls { // of one device from a mark on
+        size_t kind;
+        bool isThere;
+        std::vector<std::pair<Control, Vector2>> values;
+    };
+    struct Mark {
+        double at = 0;
+        std::vector<Controls> devices;
+        std::optional<std::vector<Key>> keys;
+        std::optional<std::vector<MouseButton>> buttons;
+        std::optional<Vector2> scroll;
+        std::optional<std::vector<int>> fingers;
+    };
+    std::vector<Mark> marks;
+    Track<Vector3> positions[kinds];
+    Track<Quaternion> rotations[kinds];
+    Track<Vector2> mouse;
+    std::map<int, Track<Vector2>> touches;
+
+    void play(Input& input, double now);
+
+private:
+    void apply(const Mark& mark, Input& input);
+    size_t next = 0;
+    Ref<InputDevice> devices[kinds];
+    std::vector<Key> heldKeys;
+    std::vector<MouseButton> heldButtons;
+    std::vector<int> fingersDown;
+};
+
+// --- reading
+
+class RecordingReader : public JsonReader {
+public:
+    Recording read(const Json& json) {
+        if (!json.is_object() || !json.contains("marks") || !json["marks"].is_array()) fail("wants {\"marks\": [...]}");
+        Step all(*this, "marks");
+        for (size_t i = 0; i < json["marks"].size(); ++i) {
+            Step one(*this, i);
+            readMark(json["marks"][i]);
+        }
+        return std::move(recording);
+    }
+
+private:
+    template <class T> T get(const Json& json) {
+        T value{};
+        JsonReader::read(typeOf<T>(), &value, json);
+        return value;
+    }
+    template <class T> std::vector<T> names(const Json& json) {
+        if (!json.is_array()) fail("wants a list of names");
+        std::vector<T> list;
+        for (auto& name : json) {
+            auto value = name.is_string() ? valueNamed(typeid(T), name.get<std::string>()) : std::nullopt;
+            if (!value) fail("there is no " + name.dump());
+            list.push_back(T(*value));
+        }
+        return list;
+    }
+
+    void readMark(const Json& json) {
+        if (!json.is_object() || !json.contains("at")) fail("wants \"at\", the second");
+        Recording::Mark mark;
+        for (auto& [name, value] : json.items()) {
+            Step step(*this, name);
+            if (name == "at") mark.at = get<double>(value);
+        }
+        if (!(mark.at >= 0) || (!recording.marks.empty() && mark.at < recording.marks.back().at))
+            fail("at " + std::to_string(mark.at) + " lies before the mark ahead of it");
+        for (auto& [name, value] : json.items()) {
+            Step step(*this, name);
+            if (name == "keys") mark.keys = names<Key>(value);
+            else if (name == "mouse") readMouse(mark, value);
+            else if (name == "touches") readTouches(mark, value);
+            else if (name != "at" && name != "comment") readDevice(mark, name, value);
+        }
+        recording.marks.push_back(std::move(mark));
+    }
+
+    void readMouse(Recording::Mark& mark, const Json& json) {
+        if (!json.is_object()) fail("wants position, buttons or scroll");
+        for (auto& [name, value] : json.items()) {
+            Step step(*this, name);
+            if (name == "position") recording.mouse.marks.emplace_back(mark.at, get<Vector2>(value));
+            else if (name == "buttons") mark.buttons = names<MouseButton>(value);
+            else if (name == "scroll") mark.scroll = Vector2(0, get<float>(value));
+            else fail("a mouse has no such thing");
+        }
+    }
+
+    void readTouches(Recording::Mark& mark, const Json& json) {
+        if (!json.is_object()) fail("wants fingers with their places, {\"0\": [x, y]}");
+        mark.fingers.emplace();
+        for (auto& [name, value] : json.items()) {
+            Step step(*this, name);
+            if (name.size() != 1 || name[0] < '0' || name[0] > '9') fail("fingers go from 0 to 9");
+            mark.fingers->push_back(name[0] - '0');
+            recording.touches[name[0] - '0'].marks.emplace_back(mark.at, get<Vector2>(value));
+        }
+        for (auto& [finger, track] : recording.touches)
+            if (!json.contains(std::to_string(finger))) track.marks.emplace_back(mark.at, std::nullopt);
+    }
+
+    void readDevice(Recording::Mark& mark, const std::string& device, const Json& json) {
+        size_t kind = 0;
+        while (kind < kinds && device != recordable[kind].name) ++kind;
+        if (kind == kinds) fail("there is no such device");
+        Recording::Controls controls{kind, !json.is_null(), {}};
+        if (json.is_null()) {
+            recording.positions[kind].marks.emplace_back(mark.at, std::nullopt);
+            recording.rotations[kind].marks.emplace_back(mark.at, std::nullopt);
+        } else if (!json.is_object()) {
+            fail("wants what the device reports, or null when it is gone");
+        }
+        for (auto& [name, value] : json.items()) {
+            Step step(*this, name);
+            if (name == "position") {
+                recording.positions[kind].marks.emplace_back(mark.at, get<Vector3>(value));
+            } else if (name == "rotation") {
+                recording.rotations[kind].marks.emplace_back(mark.at, get<Quaternion>(value));
+            } else {
+                auto control = controlNamed(name);
+                if (!control) fail("no device has such a control");
+                Vector2 reading = value.is_array()     ? get<Vector2>(value)
+                                  : value.is_boolean() ? Vector2(value.get<bool>() ? 1 : 0, 0)
+                                                       : Vector2(get<float>(value), 0);
+                controls.values.emplace_back(*control, reading);
+            }
+        }
+        mark.devices.push_back(std::move(controls));
+    }
+
+    Recording recording;
+};
+
+// --- playing
+
+// Tells of what went up and what went down between two lists.
+template <class T, class Report> static void change(std::vector<T>& held, const std::vector<T>& now, const Report& report) {
+    auto has = [](const std::vector<T>& list, T entry) { return std::find(list.begin(), list.end(), entry) != list.end(); };
+    for (T entry : held)
+        if (!has(now, entry)) report(entry, false);
+    for (T entry : now)
+        if (!has(held, entry)) report(entry, true);
+    held = now;
+}
+
+void Recording::apply(const Mark& mark, Input& input) {
+    for (const Controls& controls : mark.devices) {
+        Ref<InputDevice>& device = devices[controls.kind];
+        if (!controls.isThere) {
+            if (device) input.disconnect(*device);
+            continue;
+        }
+        if (!device) device = input.connect(recordable[controls.kind].traits, std::string("Recorded ") + recordable[controls.kind].name);
+        for (auto& [control, value] : controls.values) device->set(control, value);
+    }
+    if (mark.keys) change(heldKeys, *mark.keys, [&](Key key, bool isDown) { input.report(key, isDown); });
+    if (auto position = mouse.at(mark.at)) input.moveMouse(*position); // clicks come where the mouse was
+    if (mark.buttons) change(heldButtons, *mark.buttons, [&](MouseButton b, bool isDown) { input.report(b, isDown); });
+    if (mark.scroll) input.turnWheel(*mark.scroll);
+    if (mark.fingers)
+        change(fingersDown, *mark.fingers, [&](int finger, bool isDown) {
+            auto& track = touches[finger];
+            // It is lifted where it last was.
+            auto position = track.at(isDown ? mark.at : std::nextafter(mark.at, 0.0));
+            input.report(int64_t(finger), isDown ? TouchPhase::Began : TouchPhase::Ended, position.value_or(Vector2(0)));
+        });
+}
+
+void Recording::play(Input& input, double now) {
+    while (next < marks.size() && marks[next].at <= now) apply(marks[next++], input);
+    for (size_t kind = 0; kind < kinds; ++kind) {
+        auto position = positions[kind].at(now);
+        auto rotation = rotations[kind].at(now);
+        if (devices[kind] && (position || rotation))
+            devices[kind]->set(Pose{position.value_or(Vector3(0)), rotation.value_or(noRotation)});
+    }
+    if (auto position = mouse.at(now)) input.moveMouse(*position);
+    for (int finger : fingersDown)
+        if (auto position = touches[finger].at(now)) input.report(int64_t(finger), TouchPhase::Moved, *position);
+}
+
+void playDevices(World& world, std::string_view json, const std::string& name) {
+    RecordingReader reader;
+    reader.file = name;
+    auto recording = std::make_shared<Recording>(reader.read(parseJson(json, name)));
+    Input& input = world.part<Input>();
+    // Its clock goes on in a paused game, and waits like the game when a frame takes too long.
+    world.at(Stage::Input, [&world, &input, recording, time = 0.0]() mutable {
+        time += std::min(world.clock.unscaledFrameTime, world.mostFrameTime);
+        recording->play(input, time + 1e-6);
+    }, -1);
+}
+void playDevices(World& world, const std::filesystem::path& file) { playDevices(world, files::readText(file), file.filename().string()); }
+
+}

@@ -1,0 +1,185 @@
+#include "engine/input/sdl_devices.h"
+
+#include <SDL.h>
+
+namespace engine {
+
+static Key keyOf(SDL_Keycode code) {
+    if (code > 0 && code < 128) return Key(code); // the number of its character, with SDL as here
+    if (code >= SDLK_F1 && code <= SDLK_F12) return Key(int(Key::F1) + code - SDLK_F1);
+    switch (code) {
+    case SDLK_UP: return Key::UpArrow;
+    case SDLK_DOWN: return Key::DownArrow;
+    case SDLK_RIGHT: return Key::RightArrow;
+    case SDLK_LEFT: return Key::LeftArrow;
+    case SDLK_INSERT: return Key::Insert;
+    case SDLK_HOME: return Key::Home;
+    case SDLK_END: return Key::End;
+    case SDLK_PAGEUP: return Key::PageUp;
+    case SDLK_PAGEDOWN: return Key::PageDown;
+    case SDLK_RSHIFT: return Key::RightShift;
+    case SDLK_LSHIFT: return Key::LeftShift;
+    case SDLK_RCTRL: return Key::RightCtrl;
+    case SDLK_LCTRL: return Key::LeftCtrl;
+    case SDLK_RALT: return Key::RightAlt;
+    case SDLK_LALT: return Key::LeftAlt;
+    case SDLK_KP_ENTER: return Key::Enter;
+    default: return Key::None;
+    }
+}
+
+static MouseButton buttonOf(uint8_t button) {
+    switch (button) {
+    case SDL_BUTTON_LEFT: return MouseButton::Left;
+    case SDL_BUTTON_RIGHT: return MouseButton::Right;
+    case SDL_BUTTON_MIDDLE: return MouseButton::Middle;
+    case SDL_BUTTON_X1: return MouseButton::Back;
+    case SDL_BUTTON_X2: return MouseButton::Forward;
+    default: return MouseButton::Count;
+    }
+}
+
+static Control controlOf(SDL_GameControllerButton button) {
+    switch (button) {
+    case SDL_CONTROLLER_BUTTON_A: return Control::ButtonSouth;
+    case SDL_CONTROLLER_BUTTON_B: return Control::ButtonEast;
+    case SDL_CONTROLLER_BUTTON_X: return Control::ButtonWest;
+    case SDL_CONTROLLER_BUTTON_Y: return Control::ButtonNorth;
+    case SDL_CONTROLLER_BUTTON_BACK: return Control::Select;
+    case SDL_CONTROLLER_BUTTON_START: return Control::Start;
+    case SDL_CONTROLLER_BUTTON_LEFTSTICK: return Control::LeftStickPress;
+    case SDL_CONTROLLER_BUTTON_RIGHTSTICK: return Control::RightStickPress;
+    case SDL_CONTROLLER_BUTTON_LEFTSHOULDER: return Control::LeftShoulder;
+    case SDL_CONTROLLER_BUTTON_RIGHTSHOULDER: return Control::RightShoulder;
+    default: return Control::Count;
+    }
+}
+
+// Sticks never come back to their very middle.
+static Vector2 withoutDrift(Vector2 stick) {
+    constexpr float drift = 0.12f;
+    float deflection = length(stick);
+    if (deflection <= drift) return Vector2(0);
+    return stick / deflection * std::min((deflection - drift) / (1 - drift), 1.0f);
+}
+
+struct SdlDevices::State {
+    explicit State(Input& input) : input(input) {
+        SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0"); // a finger is no mouse, and the mouse is a finger only on request
+        SDL_SetHint(SDL_HINT_MOUSE_TOUCH_EVENTS, "0");
+        if (SDL_InitSubSystem(SDL_INIT_EVENTS | SDL_INIT_GAMECONTROLLER) != 0)
+            throw Error("keyboard, mouse and game controllers cannot be read: {0}", SDL_GetError());
+        input.hasTouchscreen = SDL_GetNumTouchDevices() > 0;
+    }
+    ~State() {
+        for (auto& [id, pad] : pads) {
+            SDL_GameControllerClose(pad.handle);
+            if (pad.device) input.disconnect(*pad.device);
+        }
+        SDL_QuitSubSystem(SDL_INIT_EVENTS | SDL_INIT_GAMECONTROLLER);
+    }
+
+    void read() {
+        SDL_PumpEvents();
+        SDL_Event event; // the window reads its own kinds
+        while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_KEYDOWN, SDL_MULTIGESTURE) > 0) hear(event);
+    }
+
+private:
+    struct Pad {
+        SDL_GameController* handle = nullptr;
+        Ref<InputDevice> device;
+    };
+
+    // From the window's units, downwards, to pixels, upwards.
+    static Vector2 pixels(uint32_t window, float x, float y, bool isFraction = false) {
+        SDL_Window* target = window ? SDL_GetWindowFromID(window) : SDL_GetMouseFocus();
+        int width = 1, height = 1, wide = 1, high = 1;
+        if (target) {
+            SDL_GetWindowSize(target, &width, &height);
+            SDL_GetWindowSizeInPixels(target, &wide, &high);
+        }
+        if (isFraction) return {x * float(wide), (1 - y) * float(high)};
+        return {x * float(wide) / float(width), (float(height) - y) * float(high) / float(height)};
+    }
+
+    void hear(const SDL_Event& event) {
+        switch (event.type) {
+        case SDL_KEYDOWN: case SDL_KEYUP:
+            if (!event.key.repeat) input.report(keyOf(event.key.keysym.sym), event.type == SDL_KEYDOWN);
+            return;
+        case SDL_TEXTINPUT: input.type(event.text.text); return;
+        case SDL_MOUSEMOTION:
+            input.moveMouse(pixels(event.motion.windowID, float(event.motion.x), float(event.motion.y)),
+                            Vector2(event.motion.xrel, -event.motion.yrel));
+            return;
+        case SDL_MOUSEBUTTONDOWN: case SDL_MOUSEBUTTONUP:
+            input.report(buttonOf(event.button.button), event.type == SDL_MOUSEBUTTONDOWN);
+            return;
+        case SDL_MOUSEWHEEL: input.turnWheel({event.wheel.preciseX, event.wheel.preciseY}); return;
+        case SDL_FINGERDOWN: touch(event.tfinger, TouchPhase::Began); return;
+        case SDL_FINGERMOTION: touch(event.tfinger, TouchPhase::Moved); return;
+        case SDL_FINGERUP: touch(event.tfinger, TouchPhase::Ended); return;
+        case SDL_CONTROLLERDEVICEADDED: plug(event.cdevice.which); return;
+        case SDL_CONTROLLERDEVICEREMOVED: unplug(event.cdevice.which); return;
+        case SDL_CONTROLLERBUTTONDOWN: case SDL_CONTROLLERBUTTONUP: press(event.cbutton); return;
+        case SDL_CONTROLLERAXISMOTION: tilt(event.caxis.which); return;
+        default: return;
+        }
+    }
+
+    void touch(const SDL_TouchFingerEvent& finger, TouchPhase phase) {
+        input.hasTouchscreen = true;
+        input.report(finger.fingerId, phase, pixels(finger.windowID, finger.x, finger.y, true), finger.pressure);
+    }
+
+    void plug(int index) {
+        SDL_GameController* handle = SDL_GameControllerOpen(index);
+        if (!handle) return logWarning("a game controller cannot be read: {0}", SDL_GetError());
+        Pad& pad = pads[SDL_JoystickInstanceID(SDL_GameControllerGetJoystick(handle))];
+        if (pad.handle) return SDL_GameControllerClose(handle); // it was known already
+        const char* name = SDL_GameControllerName(handle);
+        pad = {handle, input.connect(InputDevice::GameController, name ? name : "Game controller")};
+    }
+    void unplug(SDL_JoystickID id) {
+        auto found = pads.find(id);
+        if (found == pads.end()) return;
+        SDL_GameControllerClose(found->second.handle);
+        if (found->second.device) input.disconnect(*found->second.device);
+        pads.erase(found);
+    }
+    void press(const SDL_ControllerButtonEvent& event) {
+        auto found = pads.find(event.which);
+        if (found == pads.end() || !found->second.device) return;
+        auto button = SDL_GameControllerButton(event.button);
+        if (button >= SDL_CONTROLLER_BUTTON_DPAD_UP && button <= SDL_CONTROLLER_BUTTON_DPAD_RIGHT) {
+            auto held = [&](SDL_GameControllerButton b) { return float(SDL_GameControllerGetButton(found->second.handle, b)); };
+            found->second.device->set(Control::Dpad, Vector2(held(SDL_CONTROLLER_BUTTON_DPAD_RIGHT) - held(SDL_CONTROLLER_BUTTON_DPAD_LEFT),
+                                                             held(SDL_CONTROLLER_BUTTON_DPAD_UP) - held(SDL_CONTROLLER_BUTTON_DPAD_DOWN)));
+        } else if (Control control = controlOf(button); control != Control::Count) {
+            found->second.device->set(control, event.state == SDL_PRESSED ? 1.0f : 0.0f);
+        }
+    }
+    void tilt(SDL_JoystickID id) {
+        auto found = pads.find(id);
+        if (found == pads.end() || !found->second.device) return;
+        auto axis = [&](SDL_GameControllerAxis a) { return float(SDL_GameControllerGetAxis(found->second.handle, a)) / 32767; };
+        InputDevice& device = *found->second.device;
+        device.set(Control::LeftStick, withoutDrift({axis(SDL_CONTROLLER_AXIS_LEFTX), -axis(SDL_CONTROLLER_AXIS_LEFTY)}));
+        device.set(Control::RightStick, withoutDrift({axis(SDL_CONTROLLER_AXIS_RIGHTX), -axis(SDL_CONTROLLER_AXIS_RIGHTY)}));
+        device.set(Control::LeftTrigger, axis(SDL_CONTROLLER_AXIS_TRIGGERLEFT));
+        device.set(Control::RightTrigger, axis(SDL_CONTROLLER_AXIS_TRIGGERRIGHT));
+    }
+
+    Input& input;
+    std::map<SDL_JoystickID, Pad> pads;
+};
+
+SdlDevices::SdlDevices(World& world) : state(std::make_shared<State>(world.part<Input>())) {
+    world.at(Stage::Input, [state = std::weak_ptr(state)] {
+        if (auto alive = state.lock()) alive->read();
+    }, -2);
+}
+SdlDevices::~SdlDevices() = default;
+
+}

@@ -1,0 +1,82 @@
+#include "engine/platform/window.h"
+
+#include "engine/input/input.h"
+#include "engine/platform/platform.h"
+
+#include <SDL.h>
+
+namespace engine {
+
+struct Window::State {
+    SDL_Window* window = nullptr;
+    bool cursorShown = true, cursorLocked = false, maySleep = true;
+
+    ~State() {
+        if (window) SDL_DestroyWindow(window);
+        SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    }
+    void read(World& world) {
+        SDL_PumpEvents();
+        SDL_Event event; // devices read their own kinds
+        while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_QUIT, SDL_SYSWMEVENT) > 0) {
+            if (event.type == SDL_QUIT) world.quit();
+            if (event.type != SDL_WINDOWEVENT) continue;
+            if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) world.setFocus(true);
+            if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) {
+                world.part<Input>().releaseAll();
+                world.setFocus(false);
+            }
+        }
+    }
+    void obey(const Input& input, const Platform& platform) {
+        if (std::exchange(cursorShown, input.showsCursor) != input.showsCursor) SDL_ShowCursor(input.showsCursor ? SDL_ENABLE : SDL_DISABLE);
+        if (std::exchange(cursorLocked, input.locksCursor) != input.locksCursor)
+            SDL_SetRelativeMouseMode(input.locksCursor ? SDL_TRUE : SDL_FALSE);
+        if (std::exchange(maySleep, platform.screenMaySleep) != platform.screenMaySleep)
+            platform.screenMaySleep ? SDL_EnableScreenSaver() : SDL_DisableScreenSaver();
+    }
+};
+
+bool Window::isPossible() {
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return false;
+    std::string driver = SDL_GetCurrentVideoDriver();
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    return driver != "dummy" && driver != "offscreen";
+}
+
+Window::Window(World& world, const std::string& title, int width, int height) {
+    auto failed = [](const char* what) { return Error("{0}: {1}", what, SDL_GetError()); };
+    SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
+    SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, "1");
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) throw failed("there is no display to open a window on");
+    state = std::make_shared<State>();
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
+    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
+    state->window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
+                                     SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
+    if (!state->window) throw failed("the window cannot be opened");
+
+    Input& input = world.part<Input>();
+    Platform& platform = world.part<Platform>();
+    SDL_DisplayMode mode{};
+    if (SDL_GetCurrentDisplayMode(SDL_GetWindowDisplayIndex(state->window), &mode) == 0 && mode.refresh_rate > 0)
+        platform.refreshRate = float(mode.refresh_rate);
+    world.at(Stage::Input, [&world, state = std::weak_ptr(state)] {
+        if (auto open = state.lock()) open->read(world);
+    }, -3);
+    world.at(Stage::End, [&input, &platform, state = std::weak_ptr(state)] {
+        if (auto open = state.lock()) open->obey(input, platform);
+    });
+}
+Window::~Window() = default;
+
+Vector2 Window::size() const {
+    int width = 0, height = 0;
+    SDL_GetWindowSizeInPixels(state->window, &width, &height);
+    return {width, height};
+}
+SDL_Window* Window::handle() const { return state->window; }
+
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "engine/scene/world.h"
+
+struct SDL_Window;
+
+namespace engine {
+
+// The game's window; a Display draws into it. It tells the world when it gets or loses the focus and when the player closes
+// it, and follows what `Input` wants of the cursor and `Platform` of the screen's sleep.
+class Window {
+public:
+    Window(World& world, const std::string& title, int width = 1280, int height = 720);
+    ~Window();
+    Window(const Window&) = delete;
+    static bool isPossible(); // there is a display to open it on
+
+    Vector2 size() const; // in pixels
+    SDL_Window* handle() const;
+
+private:
+    struct State;
+    std::shared_ptr<State> state;
+};
+
+}

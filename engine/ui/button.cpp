@@ -1,0 +1,24 @@
+#include "engine/ui/button.h"
+
+namespace engine {
+
+void Button::Press() {
+    if (isActive() && IsInteractable()) onClick.raise();
+}
+void Button::OnPointerClick(PointerEvent& data) {
+    if (data.button == PointerButton::Left) Press();
+}
+// By a key: it looks pressed for a moment.
+void Button::OnSubmit(UiEvent&) {
+    if (!isActive() || !IsInteractable()) return;
+    show(State::Pressed, false);
+    callAfter(colors.fadeDuration, [this] { refreshState(true); });
+    Press();
+}
+
+}
+
+DESCRIBE(engine::Button, engine::Selectable) {
+    event<&Self::onClick>("onClick");
+    method<&Self::Press>("Press");
+}

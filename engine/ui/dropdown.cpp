@@ -1,0 +1,155 @@
+#include "engine/ui/dropdown.h"
+
+#include "engine/scene/template.h"
+#include "engine/ui/button.h"
+#include "engine/ui/toggle.h"
+
+#include <algorithm>
+
+namespace engine {
+
+void Dropdown::set(int now, bool tell) {
+    now = std::clamp(now, options.empty() ? 0 : -1, std::max(0, int(options.size()) - 1)); // -1: nothing chosen
+    if (!tells()) now = std::max(now, 0); // content may give the value ahead of the options
+    if (chosen == now) return;
+    chosen = now;
+    RefreshShownValue();
+    if (tell && tells()) onValueChanged.raise(chosen);
+}
+void Dropdown::RefreshShownValue() {
+    const Option none, &option = chosen >= 0 && size_t(chosen) < options.size() ? options[size_t(chosen)] : none;
+    if (captionText) captionText->setText(option.text);
+    if (!captionImage) return;
+    captionImage->setSprite(option.image);
+    captionImage->setEnabled(bool(option.image));
+}
+void Dropdown::AddOptions(const std::vector<std::string>& texts) {
+    for (auto& text : texts) options.push_back({text, {}});
+    RefreshShownValue();
+}
+void Dropdown::ClearOptions() {
+    options.clear();
+    chosen = 0;
+    RefreshShownValue();
+}
+
+// --- the list
+
+// The same place below a copy as another object has below the original.
+static SceneObject* twin(SceneObject& original, SceneObject& copy, SceneObject* inner) {
+    std::vector<int> way;
+    for (; inner && inner != &original; inner = inner->parent()) way.push_back(inner->siblingIndex());
+    SceneObject* at = inner ? &copy : nullptr;
+    for (; at && !way.empty(); way.pop_back()) at = at->childAt(way.back());
+    return at;
+}
+
+void Dropdown::Show() {
+    Canvas* canvas = Canvas::above(object());
+    auto* line = listTemplate ? listTemplate->object().inChildren<Toggle>(true) : nullptr;
+    if (list || !isActive() || !IsInteractable() || !canvas || !line) return;
+    SceneObject& original = listTemplate->object();
+    SceneObject& shown = Template::of(original)->instantiate(world(), original.parent());
+    shown.setName("Dropdown List");
+    list = shown;
+    SceneObject& first = *twin(original, shown, &line->object());
+    shown.setActive(true);
+    auto& own = shown.getOrAdd<Canvas>(); // in front of everything else on the panel
+    own.overrideSorting = true;
+    own.sortingOrder = canvas->root().sortingOrder + 2;
+    shown.getOrAdd<GraphicRaycaster>();
+
+    auto& content = first.parent()->getOrAdd<Rectangle>();
+    float height = first.getOrAdd<Rectangle>().size().y, margin = std::max(0.0f, content.size().y - height);
+    for (int i = 0; i < int(options.size()); ++i) addLine(line->object(), first, i, margin / 2 + height * float(i));
+    first.setActive(false);
+    float wanted = height * float(options.size()) + margin;
+    content.setSize(1, wanted);
+    auto& frame = shown.getOrAdd<Rectangle>();
+    frame.setSize(1, std::min(frame.size().y, wanted));
+    auto& panel = canvas->root().rectangle();
+    if (panel.object().toLocal(frame.worldCorners()[0]).y < panel.rect().y) frame.flipAlong(1, false, false); // no room below
+    addBlocker(canvas->root());
+}
+
+void Dropdown::addLine(SceneObject& original, SceneObject& first, int index, float top) {
+    const Option& option = options[size_t(index)];
+    SceneObject& line = Template::of(first)->instantiate(world(), first.parent());
+    line.setName(format("Item {0}: {1}", index, option.text));
+    auto& place = line.getOrAdd<Rectangle>();
+    place.setInset(1, true, top, place.size().y);
+    if (SceneObject* text = itemText ? twin(original, line, &itemText->object()) : nullptr) text->get<Label>()->setText(option.text);
+    if (SceneObject* picture = itemImage ? twin(original, line, &itemImage->object()) : nullptr) {
+        picture->get<Image>()->setSprite(option.image);
+        picture->get<Image>()->setEnabled(bool(option.image));
+    }
+    auto* toggle = line.get<Toggle>();
+    toggle->SetIsOnWithoutNotify(index == chosen);
+    toggle->onValueChanged.add(*this, [this, index](bool) { // also the line that was chosen already
+        setValue(index);
+        Hide();
+    });
+    if (index == chosen) toggle->Select();
+}
+
+// Whoever clicks beside the list closes it.
+void Dropdown::addBlocker(Canvas& canvas) {
+    SceneObject& cover = world().create("Blocker", &canvas.object());
+    blocker = cover;
+    cover.setLayer(object().layer());
+    cover.add<Rectangle>().fillParent();
+    auto& own = cover.add<Canvas>();
+    own.overrideSorting = true;
+    own.sortingOrder = canvas.sortingOrder + 1;
+    cover.add<GraphicRaycaster>();
+    cover.add<Image>().setColor({0, 0, 0, 0});
+    auto& button = cover.add<Button>();
+    button.transition = Transition::None;
+    button.onClick.add(*this, &Dropdown::Hide);
+}
+void Dropdown::Hide() {
+    if (list) list->destroy();
+    if (blocker) blocker->destroy();
+    list = blocker = nullptr;
+    if (isActive()) Select();
+}
+
+void Dropdown::OnPointerClick(PointerEvent& data) {
+    if (mayBePressed(data)) Show();
+}
+void Dropdown::onCreate() {
+    Selectable::onCreate();
+    if (listTemplate) listTemplate->object().setActive(false);
+}
+void Dropdown::onEnable() {
+    Selectable::onEnable();
+    RefreshShownValue();
+}
+void Dropdown::onDisable() {
+    Hide();
+    Selectable::onDisable();
+}
+
+}
+
+DESCRIBE(engine::Dropdown::Option, engine::Record) {
+    field<&engine::Dropdown::Option::text>("text");
+    field<&engine::Dropdown::Option::image>("image");
+}
+DESCRIBE(engine::Dropdown, engine::Selectable) {
+    event<&Self::onValueChanged>("onValueChanged");
+    field<&Self::options>("options");
+    field<&Self::listTemplate>("template");
+    field<&Self::captionText>("captionText");
+    field<&Self::itemText>("itemText");
+    field<&Self::captionImage>("captionImage");
+    field<&Self::itemImage>("itemImage");
+    property<&Self::value, &Self::setValue>("value").isStored = true;
+    property<&Self::IsExpanded>("isExpanded");
+    method<&Self::SetValueWithoutNotify>("SetValueWithoutNotify");
+    method<&Self::RefreshShownValue>("RefreshShownValue");
+    method<&Self::AddOptions>("AddOptions");
+    method<&Self::ClearOptions>("ClearOptions");
+    method<&Self::Show>("Show");
+    method<&Self::Hide>("Hide");
+}

@@ -1,0 +1,404 @@
+#include "engine/ui/event_system.h"
+
+#include "engine/graphics/camera.h"
+#include "engine/input/input.h"
+#include "engine/ui/panels.h"
+
+#include <algorithm>
+
+namespace engine {
+
+SceneObject* UiEvent::selectedObject() const {
+    EventSystem* system = *EventSystem::current;
+    return system ? system->currentSelectedGameObject() : nullptr;
+}
+static Camera* cameraOf(const PointerHit& hit) { return hit.module ? hit.module->eventCamera() : nullptr; }
+Camera* PointerEvent::enterEventCamera() const { return cameraOf(pointerCurrentRaycast); }
+Camera* PointerEvent::pressEventCamera() const { return cameraOf(pointerPressRaycast); }
+
+// --- what lies under a pointer
+
+Camera* GraphicRaycaster::eventCamera() {
+    auto* canvas = object().get<Canvas>();
+    return canvas ? canvas->eventCamera() : nullptr;
+}
+int GraphicRaycaster::sortOrder() const {
+    auto* canvas = object().get<Canvas>();
+    return canvas && canvas->mode() == CanvasMode::Overlay ? 1 : 0;
+}
+
+void GraphicRaycaster::raycast(PointerEvent& data, std::vector<PointerHit>& hits) {
+    auto* canvas = object().get<Canvas>();
+    CanvasDrawing* drawing = canvas && canvas->isActive() ? world().part<Panels>().drawingOf(object()) : nullptr;
+    if (!drawing || !drawing->root) return;
+    Camera* camera = canvas->eventCamera();
+    if (!camera && canvas->mode() == CanvasMode::World) return; // nobody looks at it
+
+    // Most graphics lie flat on their canvas: one point on its plane rules out nearly all of them.
+    auto& plane = drawing->root->object().getOrAdd<Rectangle>();
+    auto onPlane = pointOn(plane, data.position, camera);
+    Ray ray = camera ? camera->screenPointToRay({data.position, 0}) : Ray{{data.position, 0}, forward};
+    for (size_t i = drawing->items.size(); i-- > 0;) {
+        const CanvasDrawing::Item& item = drawing->items[i];
+        Graphic* graphic = item.graphic;
+        if (!graphic || !graphic->raycastTarget || !item.takesRays || !graphic->isActive()) continue;
+        if (item.isFlat && graphic->raycastPadding == Vector4(0) && !(onPlane && item.bounds.contains(*onPlane))) continue;
+        if (ignoreReversedGraphics && dot(graphic->object().forward(), ray.direction) <= 0) continue;
+        if (!graphic->isHit(data.position, camera) || graphic->canvas() != canvas) continue;
+        auto point = worldPointOn(graphic->rectangle(), data.position, camera);
+        if (!point) continue;
+        PointerHit hit;
+        hit.gameObject = graphic->object();
+        hit.module = this;
+        hit.distance = camera ? distance(ray.origin, *point) : 0;
+        hit.depth = int(i);
+        hit.sortingOrder = drawing->sortingOrder();
+        hit.worldPosition = *point;
+        hit.worldNormal = -graphic->object().forward();
+        hit.screenPosition = data.position;
+        hits.push_back(hit);
+    }
+}
+
+void EventSystem::RaycastAll(PointerEvent& data, std::vector<PointerHit>& hits) {
+    hits.clear();
+    world().each<Raycaster>([&](Raycaster& caster) {
+        if (caster.isActive()) caster.raycast(data, hits);
+    });
+    std::stable_sort(hits.begin(), hits.end(), [](const PointerHit& a, const PointerHit& b) {
+        if (a.module != b.module) {
+            if (int x = a.module->sortOrder(), y = b.module->sortOrder(); x != y) return x > y;
+        }
+        if (a.sortingOrder != b.sortingOrder) return a.sortingOrder > b.sortingOrder;
+        if (a.module == b.module && a.depth != b.depth) return a.depth > b.depth;
+        return a.distance < b.distance;
+    });
+}
+
+// --- the event system
+
+EventSystem& EventSystem::require() {
+    if (EventSystem* present = *current) return *present;
+    SceneObject& object = World::current().create("EventSystem");
+    object.add<ScreenInput>();
+    return object.add<EventSystem>();
+}
+void EventSystem::onEnable() {
+    if (!*current) current = this;
+}
+void EventSystem::onDisable() {
+    if (*current != this) return;
+    current = nullptr;
+    world().each<EventSystem>([&](EventSystem& other) {
+        if (&other != this && other.isActive() && !*current) current = other;
+    });
+}
+void EventSystem::onStart() {
+    if (firstSelectedGameObject) SetSelectedGameObject(firstSelectedGameObject);
+}
+void EventSystem::onFrame() {
+    if (*current != this) return;
+    auto components = object().components(); // a module may add or end some
+    std::vector<Ref<Component>> modules(components.begin(), components.end());
+    for (auto& c : modules)
+        if (auto* module = dynamic_cast<InputModule*>(c.get()); module && module->isActive())
+            guarded("the pointers of a " + classOf(*module).name, [&] { module->Process(); });
+}
+
+void EventSystem::SetSelectedGameObject(SceneObject* object) {
+    if (isSelecting || selected == object) return;
+    isSelecting = true;
+    Keep<UiEvent> event = make<UiEvent>();
+    send<DeselectHandler>(selected, *event);
+    selected = object;
+    send<SelectHandler>(selected, *event);
+    isSelecting = false;
+}
+bool EventSystem::IsPointerOverGameObject(int pointerId) const {
+    for (Component* c : object().components()) {
+        auto* module = dynamic_cast<InputModule*>(c);
+        PointerEvent* event = module ? module->pointer(pointerId) : nullptr;
+        if (event && event->pointerEnter) return true;
+    }
+    return false;
+}
+
+// --- entering and leaving
+
+const PointerHit* InputModule::firstHit(const std::vector<PointerHit>& hits) {
+    for (const PointerHit& hit : hits)
+        if (hit.gameObject) return &hit;
+    return nullptr;
+}
+
+void InputModule::handlePointerExitAndEnter(PointerEvent& data, SceneObject* now) {
+    if (now && data.pointerEnter == now) {
+        if (data.IsPointerMoving())
+            for (size_t i = 0; i < data.hovered.size(); ++i) send<PointerMoveHandler>(data.hovered[i], data);
+        return;
+    }
+    // Those that it has left hear of it first, from the innermost outwards; then those that it has come to.
+    auto before = std::move(data.hovered);
+    data.hovered.clear();
+    data.pointerEnter = now;
+    for (auto& object : before)
+        if (object && !(now && now->isBelow(*object))) send<PointerExitHandler>(object, data);
+    for (SceneObject* o = now; o; o = o->parent()) data.hovered.push_back(o);
+    auto entered = data.hovered;
+    for (auto& object : entered)
+        if (object && std::find(before.begin(), before.end(), object) == before.end()) send<PointerEnterHandler>(object, data);
+}
+
+// --- the screen's pointers
+
+static void readDevices(World& world, std::vector<ScreenPointer>& pointers) {
+    Input& input = world.part<Input>();
+    const auto& touches = input.allTouches();
+    if (input.hasMouse && !(input.mouseTouches && !touches.empty())) {
+        ScreenPointer mouse;
+        mouse.position = input.mousePosition;
+        mouse.scroll = input.scroll;
+        static constexpr std::pair<MouseButton, PointerButton> buttons[] = {
+            {MouseButton::Left, PointerButton::Left}, {MouseButton::Right, PointerButton::Right}, {MouseButton::Middle, PointerButton::Middle}};
+        for (auto [from, to] : buttons) {
+            mouse.pressed |= uint32_t(input.mouse.wentDown(from)) << int(to);
+            mouse.released |= uint32_t(input.mouse.wentUp(from)) << int(to);
+        }
+        pointers.push_back(mouse);
+    }
+    for (const Touch& touch : touches) {
+        ScreenPointer finger;
+        finger.id = touch.finger;
+        finger.position = touch.position;
+        finger.pressed = touch.phase == TouchPhase::Began;
+        finger.released = finger.isGone = touch.isOver();
+        finger.isCanceled = touch.phase == TouchPhase::Canceled;
+        pointers.push_back(finger);
+    }
+}
+
+PointerEvent* ScreenInput::pointer(int id) const {
+    auto found = events.find(id);
+    return found == events.end() ? nullptr : found->second.get();
+}
+PointerEvent& ScreenInput::eventOf(int id) {
+    auto& event = events[id];
+    if (!event) {
+        event = make<PointerEvent>();
+        event->pointerId = id;
+    }
+    return *event;
+}
+
+void ScreenInput::Process() {
+    pointers.clear();
+    if (readPointers) readPointers(pointers);
+    else readDevices(world(), pointers);
+    for (const ScreenPointer& pointer : pointers) {
+        process(pointer, PointerButton::Left);
+        if (pointer.id >= 0) continue;
+        for (PointerButton button : {PointerButton::Right, PointerButton::Middle}) process(pointer, button);
+    }
+    processKeys();
+}
+
+static constexpr float unitsPerNotch = 20; // a full tilt of a thumbstick scrolls as much in a frame
+
+// The mouse has a record for each of its buttons, a finger has one.
+void ScreenInput::process(const ScreenPointer& pointer, PointerButton button) {
+    PointerEvent& data = eventOf(pointer.id - int(button));
+    Keep<PointerEvent> held(&data); // a listener may switch this module off
+    bool isFirst = data.position == Vector2(0) && !data.pointerEnter;
+    data.button = button;
+    data.delta = isFirst ? Vector2(0) : pointer.position - data.position;
+    data.position = pointer.position;
+    data.used = false;
+    if (button == PointerButton::Left) {
+        if (EventSystem* system = *EventSystem::current) system->RaycastAll(data, hits);
+        const PointerHit* hit = firstHit(hits);
+        data.pointerCurrentRaycast = hit ? *hit : PointerHit{};
+        handlePointerExitAndEnter(data, data.pointerCurrentRaycast.gameObject);
+        data.scrollDelta = pointer.scroll * unitsPerNotch;
+        if (pointer.scroll != Vector2(0)) sendUpwards<ScrollHandler>(data.pointerCurrentRaycast.gameObject, data);
+    } else {
+        data.pointerCurrentRaycast = eventOf(pointer.id).pointerCurrentRaycast;
+    }
+    uint32_t bit = 1u << int(button);
+    if (pointer.pressed & bit) press(data);
+    if (data.IsPointerMoving()) drag(data);
+    if (pointer.released & bit) release(data, pointer.isCanceled);
+    if (pointer.isGone) {
+        handlePointerExitAndEnter(data, nullptr);
+        data.position = Vector2(0);
+    }
+}
+
+void ScreenInput::press(PointerEvent& data) {
+    SceneObject* over = data.pointerCurrentRaycast.gameObject;
+    data.eligibleForClick = true;
+    data.dragging = false;
+    data.useDragThreshold = true;
+    data.pressPosition = data.position;
+    data.delta = Vector2(0);
+    data.pointerPressRaycast = data.pointerCurrentRaycast;
+
+    if (EventSystem* system = *EventSystem::current; system && handlerAbove<SelectHandler>(over) != system->currentSelectedGameObject())
+        system->SetSelectedGameObject(nullptr);
+
+    Ref<SceneObject> clicks = handlerAbove<PointerClickHandler>(over), drags = handlerAbove<DragHandler>(over);
+    Ref<SceneObject> pressed = handlerAbove<PointerDownHandler>(over);
+    if (!pressed) pressed = clicks;
+    double now = world().clock.unscaledTime;
+    data.clickCount = pressed && pressed == data.lastPress && now - data.clickTime < 0.3 ? data.clickCount + 1 : 1;
+    data.clickTime = now;
+    data.rawPointerPress = over;
+    data.pointerPress = data.lastPress = pressed;
+    data.pointerClick = clicks;
+    data.pointerDrag = drags;
+    send<PointerDownHandler>(pressed, data);
+    send<PotentialDragHandler>(data.pointerDrag, data);
+}
+
+void ScreenInput::drag(PointerEvent& data) {
+    if (!data.pointerDrag) return;
+    if (!data.dragging) {
+        EventSystem* system = *EventSystem::current;
+        float least = data.useDragThreshold && system ? float(system->pixelDragThreshold) : 0;
+        if (distance(data.pressPosition, data.position) < least) return;
+        data.dragging = true;
+        send<BeginDragHandler>(data.pointerDrag, data);
+    }
+    // Who drags a list along by one of its rows does not press that row.
+    if (data.pointerPress != data.pointerDrag && data.pointerPress) {
+        send<PointerUpHandler>(data.pointerPress, data);
+        data.eligibleForClick = false;
+        data.pointerPress = data.rawPointerPress = nullptr;
+    }
+    send<DragHandler>(data.pointerDrag, data);
+}
+
+void ScreenInput::release(PointerEvent& data, bool canceled) {
+    SceneObject* over = data.pointerCurrentRaycast.gameObject;
+    Ref<SceneObject> clicked = canceled ? nullptr : handlerAbove<PointerClickHandler>(over);
+    send<PointerUpHandler>(data.pointerPress, data);
+    if (clicked && data.eligibleForClick && data.pointerClick == clicked) send<PointerClickHandler>(clicked, data);
+    if (data.dragging && !canceled) sendUpwards<DropHandler>(data.pointerCurrentRaycast.gameObject, data);
+    data.eligibleForClick = false;
+    data.pointerPress = data.rawPointerPress = data.pointerClick = nullptr;
+    if (std::exchange(data.dragging, false)) send<EndDragHandler>(data.pointerDrag, data);
+    data.pointerDrag = nullptr;
+}
+
+// Whatever was held is let go of.
+void ScreenInput::onDisable() {
+    auto all = std::move(events);
+    events.clear();
+    for (auto& [id, event] : all) {
+        release(*event, true);
+        handlePointerExitAndEnter(*event, nullptr);
+    }
+}
+
+// --- keys: those of text go to the selected object, which may use them up; arrows move on to its neighbours
+
+void ScreenInput::processKeys() {
+    Ref<EventSystem> system = *EventSystem::current;
+    if (!system || !system->currentSelectedGameObject()) return;
+    Keep<UiEvent> event = make<UiEvent>();
+    send<UpdateSelectedHandler>(system->currentSelectedGameObject(), *event);
+    if (event->used || !system || !system->sendNavigationEvents) return;
+
+    const auto& keys = world().part<Input>().keys;
+    if (keys.wentDown(Key::Enter) || keys.wentDown(Key::Space)) send<SubmitHandler>(system->currentSelectedGameObject(), *event);
+    if (system && keys.wentDown(Key::Escape)) send<CancelHandler>(system->currentSelectedGameObject(), *event);
+
+    static constexpr std::pair<Key, MoveDirection> arrows[] = {{Key::LeftArrow, MoveDirection::Left}, {Key::UpArrow, MoveDirection::Up},
+                                                               {Key::RightArrow, MoveDirection::Right}, {Key::DownArrow, MoveDirection::Down}};
+    static constexpr Vector2 vectors[] = {{-1, 0}, {0, 1}, {1, 0}, {0, -1}};
+    MoveDirection held = MoveDirection::None;
+    for (auto [key, direction] : arrows)
+        if (keys.isHeld(key) || keys.wentDown(key)) held = direction;
+    double now = world().clock.unscaledTime;
+    bool isFresh = held != heldKey;
+    heldKey = held;
+    if (held == MoveDirection::None || (!isFresh && now < nextMove) || !system) return;
+    nextMove = now + (isFresh ? repeatDelay : 1 / std::max(movesPerSecond, 0.1f));
+    Keep<MoveEvent> move = make<MoveEvent>();
+    move->moveDir = held;
+    move->moveVector = vectors[int(held)];
+    send<MoveHandler>(system->currentSelectedGameObject(), *move);
+}
+
+}
+
+DESCRIBE(engine::PointerHit, engine::Record) {
+    using Self = engine::PointerHit;
+    field<&Self::gameObject>("gameObject");
+    field<&Self::module>("module");
+    field<&Self::distance>("distance");
+    field<&Self::depth>("depth");
+    field<&Self::sortingOrder>("sortingOrder");
+    field<&Self::worldPosition>("worldPosition");
+    field<&Self::worldNormal>("worldNormal");
+    field<&Self::screenPosition>("screenPosition");
+    property<&Self::isValid>("isValid");
+}
+DESCRIBE(engine::UiEvent, engine::Object) {
+    field<&Self::used>("used");
+    property<&Self::selectedObject>("selectedObject");
+    method<&Self::Use>("Use");
+}
+DESCRIBE_ENUM(engine::PointerButton, Left, Right, Middle);
+DESCRIBE(engine::PointerEvent, engine::UiEvent) {
+    field<&Self::pointerId>("pointerId");
+    field<&Self::button>("button");
+    field<&Self::position>("position");
+    field<&Self::delta>("delta");
+    field<&Self::pressPosition>("pressPosition");
+    field<&Self::scrollDelta>("scrollDelta");
+    field<&Self::pointerCurrentRaycast>("pointerCurrentRaycast");
+    field<&Self::pointerPressRaycast>("pointerPressRaycast");
+    field<&Self::pointerEnter>("pointerEnter");
+    field<&Self::pointerPress>("pointerPress");
+    field<&Self::rawPointerPress>("rawPointerPress");
+    field<&Self::pointerClick>("pointerClick");
+    field<&Self::pointerDrag>("pointerDrag");
+    field<&Self::hovered>("hovered");
+    field<&Self::eligibleForClick>("eligibleForClick");
+    field<&Self::dragging>("dragging");
+    field<&Self::useDragThreshold>("useDragThreshold");
+    field<&Self::clickCount>("clickCount");
+    field<&Self::clickTime>("clickTime");
+    field<&Self::displayIndex>("displayIndex");
+    property<&Self::enterEventCamera>("enterEventCamera");
+    property<&Self::pressEventCamera>("pressEventCamera");
+    method<&Self::IsPointerMoving>("IsPointerMoving");
+}
+DESCRIBE_ENUM(engine::MoveDirection, Left, Up, Right, Down, None);
+DESCRIBE(engine::MoveEvent, engine::UiEvent) {
+    field<&Self::moveVector>("moveVector");
+    field<&Self::moveDir>("moveDir");
+}
+DESCRIBE(engine::Raycaster, engine::Component) {
+    property<&Self::eventCamera>("eventCamera");
+}
+DESCRIBE(engine::GraphicRaycaster, engine::Raycaster) {
+    field<&Self::ignoreReversedGraphics>("ignoreReversedGraphics");
+}
+DESCRIBE(engine::InputModule, engine::Component) {
+    method<&Self::Process>("Process");
+}
+static engine::EventSystem* currentSystem() { return *engine::EventSystem::current; }
+DESCRIBE(engine::EventSystem, engine::Component) {
+    property<&currentSystem>("current");
+    field<&Self::pixelDragThreshold>("pixelDragThreshold");
+    field<&Self::sendNavigationEvents>("sendNavigationEvents");
+    field<&Self::firstSelectedGameObject>("firstSelectedGameObject");
+    property<&Self::currentSelectedGameObject>("currentSelectedGameObject");
+    method<&Self::SetSelectedGameObject>("SetSelectedGameObject");
+    method<&Self::IsPointerOverGameObject>("IsPointerOverGameObject").defaults(-1);
+}
+DESCRIBE(engine::ScreenInput, engine::InputModule) {
+    field<&Self::repeatDelay>("repeatDelay");
+    field<&Self::movesPerSecond>("movesPerSecond");
+}

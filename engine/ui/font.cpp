@@ -1,0 +1,192 @@
+#include "engine/ui/font.h"
+
+#include "engine/content/content.h"
+#include "engine/graphics/texture.h"
+#include "engine/ui/label.h"
+
+#include <cstdlib>
+
+#include <ft2build.h>
+#include FT_FREETYPE_H
+#include FT_MODULE_H
+
+namespace engine {
+
+namespace {
+FT_Library library() {
+    static FT_Library made = [] {
+        FT_Library library;
+        if (FT_Init_FreeType(&library)) throw Error("the font library does not start");
+        FT_Int spread = Font::spread;
+        FT_Property_Set(library, "bsdf", "spread", &spread);
+        return library;
+    }();
+    return made;
+}
+}
+
+struct Font::Face {
+    explicit Face(Bytes bytes, const std::string& name) : file(std::move(bytes)) {
+        if (FT_New_Memory_Face(library(), file.data(), FT_Long(file.size()), 0, &face)) throw Error("{0} is no font", name);
+        if (!FT_IS_SCALABLE(face)) {
+            FT_Done_Face(face);
+            throw Error("{0} has letters of one size only", name);
+        }
+        FT_Set_Pixel_Sizes(face, 0, letterSize);
+        units = 1.0f / float(face->units_per_EM);
+    }
+    ~Face() { FT_Done_Face(face); }
+
+    // A free place of this size, row by row; on a new page when the last one is full.
+    void makeRoom(int width, int height) {
+        if (x + width > pageSize) x = 0, y += row, row = 0;
+        if (pages.empty() || y + height > pageSize) {
+            pages.push_back(make<Texture>(pageSize, pageSize, PixelFormat::R8, true, true));
+            pages.back()->name = "letters";
+            pages.back()->setWrap(WrapMode::Clamp);
+            pages.back()->filter = FilterMode::Trilinear;
+            x = y = row = 0;
+        }
+        row = std::max(row, height);
+    }
+    Glyph draw(char32_t letter) {
+        Glyph glyph;
+        FT_UInt index = FT_Get_Char_Index(face, letter);
+        if (!index || FT_Load_Glyph(face, index, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP)) return glyph;
+        FT_GlyphSlot slot = face->glyph;
+        glyph.isKnown = true;
+        glyph.advance = float(slot->linearHoriAdvance) / 65536 / letterSize;
+        if (!slot->outline.n_points) return glyph;
+        if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL) || !slot->bitmap.width || FT_Render_Glyph(slot, FT_RENDER_MODE_SDF)) return glyph;
+        const FT_Bitmap& bitmap = slot->bitmap;
+        int width = int(bitmap.width), height = int(bitmap.rows);
+        if (width >= pageSize || height >= pageSize) return glyph;
+        makeRoom(width + 1, height + 1);
+        glyph.page = int(pages.size()) - 1;
+        Bytes& pixels = pages.back()->writeData();
+        for (int i = 0; i < height; ++i) // the bitmap's first row is its upper one
+            std::copy_n(bitmap.buffer + i * bitmap.pitch, width, pixels.begin() + (y + height - 1 - i) * pageSize + x);
+        constexpr float size = letterSize, side = pageSize;
+        glyph.place = {float(slot->bitmap_left) / size, float(slot->bitmap_top - height) / size, float(width) / size, float(height) / size};
+        glyph.uv = {float(x) / side, float(y) / side, float(width) / side, float(height) / side};
+        x += width + 1;
+        return glyph;
+    }
+
+    Bytes file;
+    FT_Face face = nullptr;
+    float units = 0; // of the font's own measure
+    std::unordered_map<char32_t, Glyph> glyphs;
+    std::vector<Keep<Texture>> pages;
+    int x = 0, y = 0, row = 0;
+};
+
+Font::Font() = default;
+Font::~Font() = default;
+
+Keep<Font> Font::read(Bytes file, std::string name) {
+    auto font = make<Font>();
+    font->face = std::make_unique<Face>(std::move(file), name);
+    font->name = std::move(name);
+    return font;
+}
+
+// --- the system's fonts
+
+static std::filesystem::path findFont(std::initializer_list<std::string_view> names) {
+    const char* set = std::getenv("XDG_DATA_DIRS");
+    for (auto& folder : split(set && *set ? std::string(set) + ":/usr/share" : "/usr/local/share:/usr/share", ':')) {
+        std::error_code none;
+        std::filesystem::path fonts = std::filesystem::path(folder) / "fonts";
+        if (!std::filesystem::is_directory(fonts, none)) continue;
+        auto files = files::list(fonts);
+        for (auto name : names)
+            for (auto& file : files)
+                if (file.filename() == name) return file;
+    }
+    return {};
+}
+static Keep<Font>& chosenFont() {
+    static Keep<Font> font;
+    return font;
+}
+Keep<Font> Font::standard() {
+    if (chosenFont()) return chosenFont();
+    static Keep<Font> own = [] {
+        Keep<Font> first;
+        for (auto names : {std::initializer_list<std::string_view>{"wqy-microhei.ttc", "NotoSansCJK-Regular.ttc", "DroidSansFallbackFull.ttf"},
+                           {"DejaVuSans.ttf"}}) {
+            std::filesystem::path file = findFont(names);
+            if (file.empty()) continue;
+            auto font = Font::read(files::readBytes(file), file.stem().string());
+            if (first) first->fallbackFontAssetTable.push_back(font);
+            else first = font;
+        }
+        if (!first) {
+            theLog().write(LogLevel::Error, "no font package is installed: labels stay empty");
+            first = make<Font>();
+        }
+        return first;
+    }();
+    return own;
+}
+void Font::setStandard(Keep<Font> font) { chosenFont() = std::move(font); }
+
+static AssetReader readsFonts(classOf<Font>, {".ttf", ".otf", ".ttc"}, [](const AssetFile& file) -> Keep<Asset> {
+    return Font::read(file.bytes, file.address);
+});
+
+// --- letters
+
+bool Font::has(char32_t letter) const { return face && FT_Get_Char_Index(face->face, letter); }
+
+const Font::Glyph& Font::glyph(char32_t letter, Font*& from) {
+    static const Glyph none;
+    auto own = [&](Font& font) -> const Glyph* {
+        if (!font.face) return nullptr;
+        auto [found, fresh] = font.face->glyphs.try_emplace(letter);
+        if (fresh) found->second = font.face->draw(letter);
+        if (!found->second.isKnown) return nullptr;
+        from = &font;
+        return &found->second;
+    };
+    if (auto* glyph = own(*this)) return *glyph;
+    for (auto& font : fallbackFontAssetTable)
+        if (auto* glyph = font && font != this ? own(*font) : nullptr) return *glyph;
+    Keep<Font> last = standard();
+    if (last != this) return last->glyph(letter, from);
+    return letter == U'\u25A1' ? none : glyph(U'\u25A1', from); // an empty box for what nobody has
+}
+float Font::kerning(char32_t left, char32_t right) {
+    if (!face || !FT_HAS_KERNING(face->face)) return 0;
+    FT_Vector by{};
+    FT_Get_Kerning(face->face, FT_Get_Char_Index(face->face, left), FT_Get_Char_Index(face->face, right), FT_KERNING_UNSCALED, &by);
+    return float(by.x) * face->units;
+}
+float Font::ascent() const { return face ? float(face->face->ascender) * face->units : 0.8f; }
+float Font::descent() const { return face ? float(face->face->descender) * face->units : -0.2f; }
+float Font::lineHeight() const { return face ? float(face->face->height) * face->units : 1.2f; }
+
+Texture* Font::page(int number) const {
+    return face && number >= 0 && size_t(number) < face->pages.size() ? face->pages[size_t(number)].get() : nullptr;
+}
+int Font::pageCount() const { return face ? int(face->pages.size()) : 0; }
+
+void Font::clear() {
+    if (!face) return;
+    face->glyphs.clear();
+    if (face->pages.size() > 1) face->pages.resize(1);
+    for (auto& page : face->pages) std::fill(page->writeData().begin(), page->writeData().end(), 0);
+    face->x = face->y = face->row = 0;
+    if (World::exists()) World::current().each<Label>([](Label& label) { label.ForceMeshUpdate(); });
+}
+
+}
+
+DESCRIBE(engine::Font, engine::Asset) {
+    field<&Self::fallbackFontAssetTable>("fallbackFontAssetTable");
+    method<&Self::has>("HasCharacter");
+    method<&Self::clear>("ClearFontAssetData");
+    method<&Self::standard>("Standard");
+    method<&Self::setStandard>("SetStandard");
+}

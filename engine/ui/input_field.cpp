@@ -1,0 +1,391 @@
+#include "engine/ui/input_field.h"
+
+#include "engine/ui/panels.h"
+
+#include <algorithm>
+
+namespace engine {
+
+// The bar where the next letter goes, and the colour under what is selected.
+class Caret : public Graphic {
+public:
+    Ref<InputField> field;
+    void build(std::vector<UiMesh>& meshes) override;
+    void onFrame() override {
+        bool on = field && field->focused && isLit();
+        if (std::exchange(wasLit, on) != on) redraw();
+    }
+
+private:
+    bool isLit() const {
+        float rate = field->caretBlinkRate;
+        return rate <= 0 || repeat(float(world().clock.unscaledTime - field->blinkStart) * rate, 1) < 0.5f;
+    }
+    bool wasLit = false;
+};
+
+void Caret::build(std::vector<UiMesh>& meshes) {
+    Label* label = field ? field->textComponent.get() : nullptr;
+    if (!label || !field->focused) return;
+    UiMesh& mesh = meshes.emplace_back();
+    const auto& all = label->characters();
+    auto place = [&](int index) -> Rect { // of a caret there, without width
+        if (all.empty() || index >= int(all.size())) {
+            const Label::Line& last = label->lines().back();
+            return {last.right, last.bottom, 0, last.top - last.bottom};
+        }
+        const Label::Character& c = all[size_t(index)];
+        return {c.left, c.bottom, 0, c.top - c.bottom};
+    };
+    int from = std::min(field->caret, field->anchor), to = std::min(std::max(field->caret, field->anchor), int(all.size()));
+    for (int i = from; i < to;) {
+        int end = i + 1;
+        while (end < to && all[size_t(end)].line == all[size_t(i)].line) ++end;
+        const Label::Character &first = all[size_t(i)], &last = all[size_t(end - 1)];
+        mesh.addQuad({first.left, first.bottom, last.right - first.left, first.top - first.bottom}, {0, 0, 1, 1}, field->selectionColor);
+        i = end;
+    }
+    Rect bar = place(field->caret);
+    bar.width = field->caretWidth;
+    if (isLit()) mesh.addQuad(bar, {0, 0, 1, 1}, field->caretColor);
+}
+
+// --- its text
+
+InputField::Letters InputField::letters() const {
+    auto points = codePoints(theText);
+    return {points.begin(), points.end()};
+}
+void InputField::set(std::string text, bool tell) {
+    if (text == theText) return;
+    auto points = codePoints(text);
+    Letters taken;
+    for (char32_t letter : points) {
+        if (characterLimit > 0 && int(taken.size()) >= characterLimit) break;
+        if (char32_t valid = validated(taken, taken.size(), letter)) taken += valid;
+    }
+    take(taken, tell);
+}
+void InputField::take(const Letters& text, bool tell) {
+    std::string now = fromCodePoints(text.data(), text.size());
+    caret = std::clamp(caret, 0, int(text.size()));
+    anchor = std::clamp(anchor, 0, int(text.size()));
+    bool isNew = now != theText;
+    theText = std::move(now);
+    refresh();
+    if (isNew && tell && tells()) onValueChanged.raise(theText);
+}
+
+char32_t InputField::validated(const Letters& text, size_t at, char32_t letter) const {
+    if (letter == '\r') return 0;
+    if ((letter == '\n' || letter == '\t') && lineType == LineType::SingleLine) return 0;
+    if (letter < ' ' && letter != '\n' && letter != '\t') return 0;
+    if (!onValidateInput.empty()) return char32_t(std::max(0, onValidateInput(fromCodePoints(text.data(), text.size()), int(at), int(letter))));
+    bool isDigit = letter >= '0' && letter <= '9';
+    bool isLetter = (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z');
+    auto has = [&](char32_t c) { return text.find(c) != text.npos; };
+    switch (contentType) {
+    case ContentType::Pin: return isDigit ? letter : 0;
+    case ContentType::IntegerNumber:
+    case ContentType::DecimalNumber:
+        if (at == 0 && !text.empty() && text[0] == '-') return 0; // nothing stands before the sign
+        if (letter == '-') return at == 0 ? letter : 0;
+        if (letter == '.') return contentType == ContentType::DecimalNumber && !has('.') ? letter : 0;
+        return isDigit ? letter : 0;
+    case ContentType::Alphanumeric: return isDigit || isLetter ? letter : 0;
+    case ContentType::Name:
+        if (letter == ' ' || letter == '\'') return at > 0 && text[at - 1] != ' ' && text[at - 1] != '\'' ? letter : 0;
+        if (isDigit || (letter < 128 && !isLetter && letter != '-')) return 0;
+        return letter >= 'a' && letter <= 'z' && (at == 0 || text[at - 1] == ' ') ? letter - 'a' + 'A' : letter;
+    case ContentType::EmailAddress:
+        if (letter == '@') return has('@') ? 0 : letter;
+        if (letter == '.') return at > 0 && text[at - 1] != '.' ? letter : 0;
+        return isDigit || isLetter || std::u32string_view(U"!#$%&'*+-/=?^_`{|}~").find(letter) != std::u32string_view::npos ? letter : 0;
+    default: return letter;
+    }
+}
+
+void InputField::Insert(const std::string& typed) {
+    if (readOnly) return;
+    Letters text = letters();
+    int from = std::min(caret, anchor), to = std::max(caret, anchor);
+    text.erase(size_t(from), size_t(to - from));
+    for (char32_t letter : codePoints(typed)) {
+        if (characterLimit > 0 && int(text.size()) >= characterLimit) break;
+        if (char32_t valid = validated(text, size_t(from), letter)) text.insert(size_t(from++), 1, valid);
+    }
+    caret = anchor = from;
+    take(text, true);
+}
+void InputField::erase(int from, int to) {
+    if (readOnly) return;
+    Letters text = letters();
+    from = std::clamp(from, 0, int(text.size()));
+    to = std::clamp(to, from, int(text.size()));
+    text.erase(size_t(from), size_t(to - from));
+    caret = anchor = from;
+    take(text, true);
+}
+void InputField::Backspace() {
+    if (caret == anchor) erase(caret - 1, caret);
+    else erase(std::min(caret, anchor), std::max(caret, anchor));
+}
+void InputField::DeleteForward() {
+    if (caret == anchor) erase(caret, caret + 1);
+    else Backspace();
+}
+
+// --- caret and selection
+
+void InputField::moveCaret(int to, bool select) {
+    caret = std::clamp(to, 0, int(textLength(theText)));
+    if (!select) anchor = caret;
+    blinkStart = world().clock.unscaledTime;
+    keepCaretInView();
+}
+void InputField::setCaretPosition(int position) { moveCaret(position, false); }
+void InputField::setSelectionFocusPosition(int position) { moveCaret(position, true); }
+void InputField::setSelectionAnchorPosition(int position) {
+    anchor = std::clamp(position, 0, int(textLength(theText)));
+    keepCaretInView();
+}
+std::string InputField::selectedText() const {
+    return textPart(theText, size_t(std::min(caret, anchor)), size_t(std::abs(caret - anchor)));
+}
+void InputField::SelectAll() {
+    anchor = 0;
+    moveCaret(int(textLength(theText)), true);
+}
+void InputField::MoveTextEnd(bool select) { moveCaret(int(textLength(theText)), select); }
+void InputField::MoveTextStart(bool select) { moveCaret(0, select); }
+
+// --- what is shown
+
+void InputField::ForceLabelUpdate() {
+    refresh();
+    if (textComponent) textComponent->ForceMeshUpdate();
+}
+void InputField::refresh() {
+    std::string shown = theText;
+    if (contentType == ContentType::Password || contentType == ContentType::Pin) {
+        shown.clear();
+        for (size_t i = textLength(theText); i > 0; --i) shown += passwordCharacter;
+    }
+    if (textComponent) textComponent->setText(std::move(shown));
+    if (placeholder) placeholder->setEnabled(theText.empty());
+    keepCaretInView();
+}
+// One line longer than its field slides along under the caret.
+void InputField::keepCaretInView() {
+    if (caretGraphic) static_cast<Caret&>(*caretGraphic).redraw();
+    if (!textComponent || lineType != LineType::SingleLine) return;
+    Rectangle& place = textComponent->rectangle();
+    Rectangle* window = place.parent();
+    if (!window) return;
+    const auto& all = textComponent->characters();
+    const Label::Line& line = textComponent->lines()[0];
+    float inText = caret < int(all.size()) ? all[size_t(caret)].left : line.right;
+    float shift = place.anchoredPosition().x - restingPlace.x;
+    float left = place.rect().x, right = left + place.size().x;
+    if (!focused || line.right - line.left <= place.size().x) shift = 0;
+    else if (inText + shift > right - caretWidth) shift = right - caretWidth - inText;
+    else if (inText + shift < left) shift = left - inText;
+    if (place.anchoredPosition().x != restingPlace.x + shift) place.setAnchoredPosition({restingPlace.x + shift, place.anchoredPosition().y});
+    if (!caretGraphic) return;
+    auto& bar = static_cast<Caret&>(*caretGraphic).rectangle();
+    bar.setAnchors(place.anchorMin(), place.anchorMax());
+    bar.setPivot(place.pivot());
+    bar.setSizeDelta(place.sizeDelta());
+    bar.setAnchoredPosition(place.anchoredPosition());
+}
+
+// --- focus
+
+void InputField::ActivateInputField() {
+    if (!isActive() || !IsInteractable()) return;
+    if (selectedObjectIsOther()) Select();
+    if (focused) return;
+    focused = true;
+    originalText = theText;
+    blinkStart = world().clock.unscaledTime;
+    if (!caretGraphic && textComponent && textComponent->object().parent()) {
+        SceneObject& text = textComponent->object();
+        auto& made = world().create("Caret", text.parent()).add<Caret>();
+        made.object().setLayer(text.layer());
+        made.object().setSiblingIndex(text.siblingIndex()); // behind the letters
+        made.raycastTarget = false;
+        made.field = this;
+        caretGraphic = made;
+    }
+    if (onFocusSelectAll) SelectAll();
+    refresh();
+    onSelect.raise(theText);
+}
+void InputField::DeactivateInputField() {
+    if (!focused) return;
+    focused = false;
+    anchor = caret;
+    refresh();
+    onEndEdit.raise(theText);
+    onDeselect.raise(theText);
+}
+bool InputField::selectedObjectIsOther() const {
+    EventSystem* system = *EventSystem::current;
+    return system && system->currentSelectedGameObject() != &object();
+}
+void InputField::OnSelect(UiEvent& data) {
+    Selectable::OnSelect(data);
+    ActivateInputField();
+}
+void InputField::OnDeselect(UiEvent& data) {
+    DeactivateInputField();
+    Selectable::OnDeselect(data);
+}
+void InputField::OnSubmit(UiEvent&) { ActivateInputField(); }
+void InputField::onEnable() {
+    Selectable::onEnable();
+    if (textComponent) {
+        textComponent->setRichText(false); // what is typed is shown as it is
+        if (lineType == LineType::SingleLine) textComponent->setWraps(false);
+        restingPlace = textComponent->rectangle().anchoredPosition();
+        if (theText.empty() && !textComponent->text().empty()) theText = textComponent->text();
+    }
+    refresh();
+}
+void InputField::onDisable() {
+    DeactivateInputField();
+    Selectable::onDisable();
+}
+
+// --- pointers
+
+int InputField::placeUnder(PointerEvent& data) const {
+    auto point = textComponent ? pointOn(textComponent->rectangle(), data.position, data.pressEventCamera()) : std::nullopt;
+    return point ? textComponent->caretAt(*point) : caret;
+}
+void InputField::OnPointerDown(PointerEvent& data) {
+    if (!mayBePressed(data)) return;
+    bool hadFocus = focused;
+    Selectable::OnPointerDown(data);
+    ActivateInputField();
+    if (hadFocus || !onFocusSelectAll) moveCaret(placeUnder(data), false);
+}
+void InputField::OnPointerClick(PointerEvent& data) {
+    if (!mayBePressed(data)) return;
+    ActivateInputField();
+    if (data.clickCount == 2) SelectAll();
+}
+void InputField::OnBeginDrag(PointerEvent& data) {
+    if (mayBePressed(data)) moveCaret(placeUnder(data), false);
+}
+void InputField::OnDrag(PointerEvent& data) {
+    if (mayBePressed(data)) moveCaret(placeUnder(data), true);
+}
+
+// --- keys
+
+bool InputField::isStruck(Key key) {
+    const auto& keys = world().part<Input>().keys;
+    double now = world().clock.unscaledTime;
+    if (keys.wentDown(key)) return nextRepeat = now + 0.4, true;
+    if (!keys.isHeld(key) || now < nextRepeat) return false;
+    nextRepeat = now + 0.04;
+    return true;
+}
+static std::string& clipboard() {
+    static std::string text;
+    return text;
+}
+
+void InputField::moveByKey(Key key, bool select) {
+    bool hasSelection = caret != anchor && !select;
+    if (key == Key::Home) return MoveTextStart(select);
+    if (key == Key::End) return MoveTextEnd(select);
+    if (key == Key::LeftArrow) return moveCaret(hasSelection ? std::min(caret, anchor) : caret - 1, select);
+    if (key == Key::RightArrow) return moveCaret(hasSelection ? std::max(caret, anchor) : caret + 1, select);
+    if (!textComponent || lineType == LineType::SingleLine) return moveCaret(key == Key::UpArrow ? 0 : int(textLength(theText)), select);
+    const auto& all = textComponent->characters();
+    const auto& lines = textComponent->lines();
+    int line = caret < int(all.size()) ? all[size_t(caret)].line : int(lines.size()) - 1;
+    float x = caret < int(all.size()) ? all[size_t(caret)].left : lines.back().right;
+    int next = line + (key == Key::UpArrow ? -1 : 1);
+    if (next < 0 || next >= int(lines.size())) return;
+    moveCaret(textComponent->caretAt({x, (lines[size_t(next)].top + lines[size_t(next)].bottom) / 2}), select);
+}
+
+void InputField::OnUpdateSelected(UiEvent& data) {
+    if (!focused) return;
+    data.Use(); // arrows and Enter belong to the text
+    Input& input = world().part<Input>();
+    const auto& keys = input.keys;
+    bool shift = keys.isHeld(Key::LeftShift) || keys.isHeld(Key::RightShift);
+    if (keys.isHeld(Key::LeftCtrl) || keys.isHeld(Key::RightCtrl)) {
+        if (keys.wentDown(Key::A)) SelectAll();
+        if ((keys.wentDown(Key::C) || keys.wentDown(Key::X)) && caret != anchor && contentType != ContentType::Password) {
+            clipboard() = selectedText();
+            if (keys.wentDown(Key::X)) Backspace();
+        }
+        if (keys.wentDown(Key::V)) Insert(clipboard());
+        return;
+    }
+    if (!input.typedText.empty()) Insert(input.typedText);
+    if (isStruck(Key::Backspace)) Backspace();
+    if (isStruck(Key::Delete)) DeleteForward();
+    for (Key key : {Key::LeftArrow, Key::RightArrow, Key::UpArrow, Key::DownArrow, Key::Home, Key::End})
+        if (isStruck(key)) moveByKey(key, shift);
+    if (keys.wentDown(Key::Escape)) {
+        if (restoreOriginalTextOnEscape) setText(originalText);
+        DeactivateInputField();
+    } else if (keys.wentDown(Key::Enter)) {
+        if (lineType == LineType::MultiLineNewline) return Insert("\n");
+        onSubmit.raise(theText);
+        DeactivateInputField();
+    }
+}
+
+}
+
+using engine::InputField;
+DESCRIBE(engine::Caret, engine::Graphic) {}
+DESCRIBE_ENUM(engine::InputField::ContentType, Standard, Autocorrected, IntegerNumber, DecimalNumber, Alphanumeric, Name,
+              EmailAddress, Password, Pin, Custom);
+DESCRIBE_ENUM(engine::InputField::LineType, SingleLine, MultiLineSubmit, MultiLineNewline);
+DESCRIBE(engine::InputField, engine::Selectable) {
+    event<&Self::onValueChanged>("onValueChanged");
+    event<&Self::onEndEdit>("onEndEdit");
+    event<&Self::onSubmit>("onSubmit");
+    event<&Self::onSelect>("onSelect");
+    event<&Self::onDeselect>("onDeselect");
+    event<&Self::onValidateInput>("onValidateInput");
+    field<&Self::textComponent>("textComponent");
+    field<&Self::placeholder>("placeholder");
+    field<&Self::characterLimit>("characterLimit");
+    field<&Self::contentType>("contentType");
+    field<&Self::lineType>("lineType");
+    field<&Self::readOnly>("readOnly");
+    field<&Self::onFocusSelectAll>("onFocusSelectAll");
+    field<&Self::restoreOriginalTextOnEscape>("restoreOriginalTextOnEscape");
+    field<&Self::caretColor>("caretColor");
+    field<&Self::selectionColor>("selectionColor");
+    field<&Self::caretBlinkRate>("caretBlinkRate");
+    field<&Self::caretWidth>("caretWidth");
+    field<&Self::passwordCharacter>("passwordCharacter");
+    property<&Self::text, &Self::setText>("text").isStored = true;
+    property<&Self::isFocused>("isFocused");
+    property<&Self::caretPosition, &Self::setCaretPosition>("caretPosition");
+    property<&Self::selectionAnchorPosition, &Self::setSelectionAnchorPosition>("selectionAnchorPosition");
+    property<&Self::selectionFocusPosition, &Self::setSelectionFocusPosition>("selectionFocusPosition");
+    property<&Self::selectedText>("selectedText");
+    method<&Self::SetTextWithoutNotify>("SetTextWithoutNotify");
+    method<&Self::AcceptsInput>("AcceptsInput");
+    method<&Self::ActivateInputField>("ActivateInputField");
+    method<&Self::DeactivateInputField>("DeactivateInputField");
+    method<&Self::SelectAll>("SelectAll");
+    method<&Self::MoveTextEnd>("MoveTextEnd");
+    method<&Self::MoveTextStart>("MoveTextStart");
+    method<&Self::Insert>("Insert");
+    method<&Self::Backspace>("Backspace");
+    method<&Self::DeleteForward>("Delete");
+    method<&Self::ForceLabelUpdate>("ForceLabelUpdate");
+}
+DESCRIBE(engine::PlainInputField, engine::InputField) {}

@@ -1,0 +1,328 @@
+#include "engine/ui/layout.h"
+
+#include "engine/ui/panels.h"
+
+#include <algorithm>
+
+namespace engine {
+
+LayoutSize layoutSize(const SceneObject& object, int axis) {
+    LayoutSize best;
+    int priorities[3] = {INT32_MIN, INT32_MIN, INT32_MIN};
+    for (Component* c : object.components()) {
+        auto* source = dynamic_cast<LayoutSource*>(c);
+        if (!source || !c->isActive()) continue;
+        LayoutSize wish = source->layoutSize(axis);
+        int priority = source->layoutPriority(), part = 0;
+        for (float LayoutSize::*value : {&LayoutSize::min, &LayoutSize::preferred, &LayoutSize::flexible}) {
+            int& known = priorities[part++];
+            if (wish.*value < 0 || priority < known) continue;
+            best.*value = priority == known ? std::max(best.*value, wish.*value) : wish.*value;
+            known = priority;
+        }
+    }
+    best.min = std::max(best.min, 0.0f);
+    best.preferred = std::max(best.preferred, best.min);
+    best.flexible = std::max(best.flexible, 0.0f);
+    return best;
+}
+
+template <class T> static T* activeOn(const SceneObject& object) {
+    T* found = object.get<T>();
+    return found && found->isActive() ? found : nullptr;
+}
+
+void relayout(SceneObject& object) {
+    Panels& panels = object.world().part<Panels>();
+    if (panels.layingOut && object.isBelow(*panels.layingOut)) return; // its own doing
+    SceneObject* top = &object;
+    while (top->parent() && activeOn<LayoutGroup>(*top->parent())) top = top->parent();
+    for (auto& waiting : panels.waiting)
+        if (waiting == top) return;
+    panels.waiting.push_back(top);
+}
+
+// --- the four passes
+
+static void measure(SceneObject& object, int axis) {
+    if (!object.isActive()) return;
+    for (size_t i = 0; i < object.children().size(); ++i) measure(*object.children()[i], axis);
+    if (auto* group = activeOn<LayoutGroup>(object)) {
+        if (axis == 0) group->collectChildren();
+        group->measure(axis);
+    }
+}
+static void arrange(SceneObject& object, int axis) {
+    if (!object.isActive()) return;
+    if (auto* fitter = activeOn<SizeFitter>(object)) fitter->fit(axis);
+    if (auto* fitter = activeOn<AspectFitter>(object); fitter && axis == 1) fitter->fit();
+    if (auto* group = activeOn<LayoutGroup>(object)) group->arrange(axis);
+    for (size_t i = 0; i < object.children().size(); ++i) arrange(*object.children()[i], axis);
+}
+void relayoutNow(SceneObject& object) {
+    Panels& panels = object.world().part<Panels>();
+    SceneObject* outer = std::exchange(panels.layingOut, &object);
+    guarded("the layout of a panel", [&] {
+        for (int axis : {0, 1}) {
+            measure(object, axis);
+            arrange(object, axis);
+        }
+    });
+    panels.layingOut = outer;
+}
+
+// --- elements
+
+LayoutSize LayoutElement::layoutSize(int axis) {
+    return axis == 0 ? LayoutSize{minWidth, preferredWidth, flexibleWidth} : LayoutSize{minHeight, preferredHeight, flexibleHeight};
+}
+void LayoutElement::onEnable() { relayout(object()); }
+void LayoutElement::onDisable() { relayout(object()); }
+
+// --- groups
+
+void LayoutGroup::collectChildren() {
+    list.clear();
+    for (SceneObject* child : object().children()) {
+        auto* rectangle = child->get<Rectangle>();
+        if (!rectangle || !child->isActive() || child->isEnding()) continue;
+        auto* element = activeOn<LayoutElement>(*child);
+        if (!element || !element->ignoreLayout) list.push_back(rectangle);
+    }
+}
+void LayoutGroup::place(Rectangle& child, int axis, float position, float size) {
+    child.driven |= Rectangle::Anchors | Rectangle::Position | (axis == 0 ? Rectangle::Width : Rectangle::Height);
+    child.setInset(axis, axis == 1, position, size);
+}
+void LayoutGroup::place(Rectangle& child, int axis, float position) {
+    child.driven |= Rectangle::Anchors | Rectangle::Position;
+    child.setInset(axis, axis == 1, position, child.size()[axis]);
+}
+static float alignmentOn(Alignment alignment, int axis) {
+    Vector2 f = fractions(alignment);
+    return axis == 0 ? f.x : 1 - f.y;
+}
+float LayoutGroup::freeStart(int axis, float used) const {
+    float free = object().getOrAdd<Rectangle>().size()[axis] - padding.along(axis) - used;
+    return padding.before(axis) + free * alignmentOn(childAlignment, axis);
+}
+void LayoutGroup::onEnable() {
+    object().getOrAdd<Rectangle>();
+    relayout(object());
+}
+void LayoutGroup::onDisable() { relayout(object()); }
+void LayoutGroup::onSizeChange() {
+    if (isActive()) relayout(object());
+}
+void LayoutGroup::onTreeChange() {
+    if (isActive()) relayout(object());
+}
+
+LineLayout::Wish LineLayout::wishOf(Rectangle& child, int axis) const {
+    Wish wish{};
+    if (axis == 0 ? childControlWidth : childControlHeight) {
+        LayoutSize wants = engine::layoutSize(child.object(), axis);
+        wish = {wants.min, wants.preferred, wants.flexible};
+    } else {
+        wish.min = wish.preferred = child.size()[axis];
+    }
+    if (axis == 0 ? childForceExpandWidth : childForceExpandHeight) wish.flexible = std::max(wish.flexible, 1.0f);
+    if (axis == 0 ? childScaleWidth : childScaleHeight) {
+        float scale = child.object().localScale()[axis];
+        wish = {wish.min * scale, wish.preferred * scale, wish.flexible * scale};
+    }
+    return wish;
+}
+
+void LineLayout::measure(int axis) {
+    Wish sum{};
+    for (Rectangle* child : list) {
+        Wish wish = wishOf(*child, axis);
+        if (axis == along) {
+            sum = {sum.min + wish.min + spacing, sum.preferred + wish.preferred + spacing, sum.flexible + wish.flexible};
+        } else {
+            sum = {std::max(sum.min, wish.min), std::max(sum.preferred, wish.preferred), std::max(sum.flexible, wish.flexible)};
+        }
+    }
+    if (axis == along && !list.empty()) sum.min -= spacing, sum.preferred -= spacing;
+    float edges = padding.along(axis);
+    wants[axis] = {sum.min + edges, std::max(sum.min, sum.preferred) + edges, sum.flexible};
+}
+
+void LineLayout::arrange(int axis) {
+    bool sets = axis == 0 ? childControlWidth : childControlHeight;
+    float room = object().getOrAdd<Rectangle>().size()[axis] - padding.along(axis);
+    float alignment = alignmentOn(childAlignment, axis);
+    auto put = [&](Rectangle& child, float position, float size) {
+        float scale = (axis == 0 ? childScaleWidth : childScaleHeight) ? child.object().localScale()[axis] : 1;
+        if (sets) {
+            place(child, axis, position, scale ? size / scale : size);
+        } else {
+            place(child, axis, position + (size - child.size()[axis] * scale) * alignment);
+        }
+    };
+    if (axis != along) {
+        for (Rectangle* child : list) {
+            Wish wish = wishOf(*child, axis);
+            float size = clamp(room, wish.min, wish.flexible > 0 ? std::max(room, wish.min) : wish.preferred);
+            put(*child, freeStart(axis, size), size);
+        }
+        return;
+    }
+    float edges = padding.along(axis), position = padding.before(axis);
+    float least = wants[axis].min - edges, preferred = wants[axis].preferred - edges, flexible = wants[axis].flexible;
+    float share = 0, free = room - preferred;
+    if (free > 0 && flexible > 0) share = free / flexible;
+    else if (free > 0) position = freeStart(axis, preferred);
+    float grown = preferred > least ? clamp01((room - least) / (preferred - least)) : 0;
+    for (size_t i = 0; i < list.size(); ++i) {
+        Rectangle& child = *list[reverseArrangement ? list.size() - 1 - i : i];
+        Wish wish = wishOf(child, axis);
+        float size = lerp(wish.min, wish.preferred, grown) + wish.flexible * share;
+        put(child, position, size);
+        position += size + spacing;
+    }
+}
+
+void GridLayout::measure(int axis) {
+    int count = int(list.size()), least, preferred;
+    if (constraint == Constraint::Flexible) {
+        least = 1;
+        preferred = int(std::ceil(std::sqrt(float(count))));
+        if (axis == 1) { // as many rows as the width leaves
+            float width = object().getOrAdd<Rectangle>().size().x - padding.along(0) + spacing.x + 0.001f;
+            int columns = std::max(1, int(width / std::max(cellSize.x + spacing.x, 0.001f)));
+            least = preferred = (count + columns - 1) / columns;
+        }
+    } else {
+        int fixed = std::max(1, constraintCount);
+        bool isFixed = (constraint == Constraint::FixedColumnCount) == (axis == 0);
+        least = preferred = isFixed ? fixed : (count + fixed - 1) / fixed;
+    }
+    auto length = [&](int cells) { return padding.along(axis) + std::max(0.0f, float(cells) * (cellSize[axis] + spacing[axis]) - spacing[axis]); };
+    wants[axis] = {length(least), length(preferred), -1};
+}
+
+void GridLayout::arrange(int axis) {
+    if (axis == 0) { // sizes first, as the rows depend on the final width
+        for (Rectangle* child : list) child->setSize(cellSize);
+        return;
+    }
+    Vector2 room = object().getOrAdd<Rectangle>().size();
+    int count = int(list.size()), fixed = std::max(1, constraintCount), cells[2];
+    for (int i : {0, 1}) {
+        float step = cellSize[i] + spacing[i];
+        cells[i] = step > 0 ? std::max(1, int((room[i] - padding.along(i) + spacing[i] + 0.001f) / step)) : INT32_MAX;
+    }
+    if (constraint == Constraint::FixedColumnCount) cells[0] = fixed, cells[1] = (count + fixed - 1) / fixed;
+    if (constraint == Constraint::FixedRowCount) cells[1] = fixed, cells[0] = (count + fixed - 1) / fixed;
+    int along = startAxis == Axis::Horizontal ? 0 : 1, across = 1 - along;
+    int inLine = std::max(1, cells[along]);
+    int used[2];
+    used[along] = std::clamp(count, 1, inLine);
+    used[across] = std::max(1, constraint == Constraint::Flexible ? (count + inLine - 1) / inLine : std::min(cells[across], count));
+    float start[2];
+    for (int i : {0, 1}) start[i] = freeStart(i, float(used[i]) * (cellSize[i] + spacing[i]) - spacing[i]);
+    for (int i = 0; i < count; ++i) {
+        int cell[2];
+        cell[along] = i % inLine;
+        cell[across] = i / inLine;
+        if (int(startCorner) % 2) cell[0] = used[0] - 1 - cell[0];
+        if (int(startCorner) / 2) cell[1] = used[1] - 1 - cell[1];
+        for (int a : {0, 1}) place(*list[size_t(i)], a, start[a] + float(cell[a]) * (cellSize[a] + spacing[a]), cellSize[a]);
+    }
+}
+
+// --- fitters
+
+void SizeFitter::fit(int axis) {
+    Fit wanted = axis == 0 ? horizontalFit : verticalFit;
+    if (wanted == Fit::Unconstrained) return;
+    LayoutSize size = engine::layoutSize(object(), axis);
+    auto& rectangle = object().getOrAdd<Rectangle>();
+    rectangle.driven |= axis == 0 ? Rectangle::Width : Rectangle::Height;
+    rectangle.setSize(axis, wanted == Fit::MinSize ? size.min : size.preferred);
+}
+void SizeFitter::onEnable() { relayout(object()); }
+void SizeFitter::onDisable() { relayout(object()); }
+void SizeFitter::onSizeChange() {
+    if (isActive()) relayout(object());
+}
+
+void AspectFitter::fit() {
+    auto& rectangle = object().getOrAdd<Rectangle>();
+    if (aspectMode == Mode::None || aspectRatio <= 0) return;
+    if (aspectMode == Mode::WidthControlsHeight) return rectangle.setSize(1, rectangle.size().x / aspectRatio);
+    if (aspectMode == Mode::HeightControlsWidth) return rectangle.setSize(0, rectangle.size().y * aspectRatio);
+    Rectangle* parent = rectangle.parent();
+    if (!parent) return;
+    Vector2 room = parent->size();
+    bool byHeight = (room.y * aspectRatio < room.x) == (aspectMode == Mode::FitInParent);
+    rectangle.fillParent();
+    if (byHeight) rectangle.setSize(0, room.y * aspectRatio);
+    else rectangle.setSize(1, room.x / aspectRatio);
+}
+void AspectFitter::onEnable() { relayout(object()); }
+void AspectFitter::onSizeChange() {
+    if (isActive()) relayout(object());
+}
+
+}
+
+DESCRIBE(engine::LayoutElement, engine::Component) {
+    field<&Self::ignoreLayout>("ignoreLayout");
+    field<&Self::minWidth>("minWidth");
+    field<&Self::minHeight>("minHeight");
+    field<&Self::preferredWidth>("preferredWidth");
+    field<&Self::preferredHeight>("preferredHeight");
+    field<&Self::flexibleWidth>("flexibleWidth");
+    field<&Self::flexibleHeight>("flexibleHeight");
+    field<&Self::priority>("layoutPriority");
+}
+DESCRIBE(engine::Padding, engine::Record) {
+    field<&Padding::left>("left");
+    field<&Padding::right>("right");
+    field<&Padding::top>("top");
+    field<&Padding::bottom>("bottom");
+}
+static void rebuild(engine::LayoutGroup& group) { engine::relayoutNow(group.object()); }
+static void rebuildFitted(engine::SizeFitter& fitter) { engine::relayoutNow(fitter.object()); }
+DESCRIBE(engine::LayoutGroup, engine::Component) {
+    field<&Self::padding>("padding");
+    field<&Self::childAlignment>("childAlignment");
+    extension<rebuild>("RebuildNow");
+}
+DESCRIBE(engine::LineLayout, engine::LayoutGroup) {
+    field<&Self::spacing>("spacing");
+    field<&Self::childControlWidth>("childControlWidth");
+    field<&Self::childControlHeight>("childControlHeight");
+    field<&Self::childForceExpandWidth>("childForceExpandWidth");
+    field<&Self::childForceExpandHeight>("childForceExpandHeight");
+    field<&Self::childScaleWidth>("childScaleWidth");
+    field<&Self::childScaleHeight>("childScaleHeight");
+    field<&Self::reverseArrangement>("reverseArrangement");
+}
+DESCRIBE(engine::HorizontalLayout, engine::LineLayout) {}
+DESCRIBE(engine::VerticalLayout, engine::LineLayout) {}
+DESCRIBE_ENUM(engine::GridLayout::Corner, UpperLeft, UpperRight, LowerLeft, LowerRight);
+DESCRIBE_ENUM(engine::GridLayout::Axis, Horizontal, Vertical);
+DESCRIBE_ENUM(engine::GridLayout::Constraint, Flexible, FixedColumnCount, FixedRowCount);
+DESCRIBE(engine::GridLayout, engine::LayoutGroup) {
+    field<&Self::cellSize>("cellSize");
+    field<&Self::spacing>("spacing");
+    field<&Self::startCorner>("startCorner");
+    field<&Self::startAxis>("startAxis");
+    field<&Self::constraint>("constraint");
+    field<&Self::constraintCount>("constraintCount");
+}
+DESCRIBE_ENUM(engine::SizeFitter::Fit, Unconstrained, MinSize, PreferredSize);
+DESCRIBE(engine::SizeFitter, engine::Component) {
+    field<&Self::horizontalFit>("horizontalFit");
+    field<&Self::verticalFit>("verticalFit");
+    extension<rebuildFitted>("RebuildNow");
+}
+DESCRIBE_ENUM(engine::AspectFitter::Mode, None, WidthControlsHeight, HeightControlsWidth, FitInParent, EnvelopeParent);
+DESCRIBE(engine::AspectFitter, engine::Component) {
+    field<&Self::aspectMode>("aspectMode");
+    field<&Self::aspectRatio>("aspectRatio");
+}

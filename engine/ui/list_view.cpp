@@ -1,0 +1,133 @@
+#include "engine/ui/list_view.h"
+
+#include "engine/scene/template.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace engine {
+
+ScrollView& ListView::view() const {
+    ScrollView* found = scroll ? scroll.get() : object().get<ScrollView>();
+    if (!found || !found->content) throw Error("the list {0} has no scroll view with a content", object().name());
+    return *found;
+}
+
+void ListView::onCreate() {
+    for (auto& row : templates)
+        if (row) row->setActive(false);
+}
+void ListView::Init(int number, Provider rowProvider) {
+    provider = std::move(rowProvider);
+    SetCount(number);
+}
+void ListView::SetCount(int number, bool toStart) {
+    count = std::max(0, number);
+    if (rowHeight <= 0 && !templates.empty() && templates[0])
+        if (auto* rectangle = templates[0]->get<Rectangle>()) rowHeight = rectangle->size().y;
+    Rectangle& content = *view().content;
+    content.setSize(1, padding.top + padding.bottom + std::max(0.0f, step() * float(count) - spacing));
+    if (toStart) {
+        view().StopMovement();
+        view().setVerticalNormalizedPosition(1);
+    }
+    Refresh();
+}
+
+void ListView::Refresh() {
+    for (Shown& row : rows) putAway(row);
+    rows.clear();
+    showWhatIsSeen();
+}
+void ListView::RefreshRow(int index) {
+    auto found = std::find_if(rows.begin(), rows.end(), [&](Shown& row) { return row.index == index; });
+    if (found == rows.end()) return;
+    putAway(*found);
+    rows.erase(found);
+    show(index);
+}
+void ListView::ScrollTo(int index) {
+    float hidden = view().content->size().y - (view().viewport ? *view().viewport : view().object().getOrAdd<Rectangle>()).size().y;
+    view().StopMovement();
+    if (hidden > 0) view().setVerticalNormalizedPosition(1 - clamp01((padding.top + step() * float(index)) / hidden));
+    showWhatIsSeen();
+}
+
+SceneObject* ListView::NewItem(const std::string& templateName) {
+    lastKind = templateName;
+    auto& waiting = idle[templateName];
+    while (!waiting.empty()) {
+        Ref<SceneObject> row = waiting.back();
+        waiting.pop_back();
+        if (!row) continue;
+        row->setActive(true);
+        return row;
+    }
+    for (auto& original : templates) {
+        if (!original || original->name() != templateName) continue;
+        SceneObject& row = Template::of(*original)->instantiate(world(), &view().content->object());
+        row.setActive(true);
+        return &row;
+    }
+    throw Error("the list {0} has no row template {1}", object().name(), templateName);
+}
+SceneObject* ListView::Row(int index) const {
+    for (const Shown& row : rows)
+        if (row.index == index) return row.object;
+    return nullptr;
+}
+
+void ListView::putAway(Shown& row) {
+    if (!row.object) return;
+    row.object->setActive(false);
+    idle[row.kind].push_back(row.object);
+}
+void ListView::show(int index) {
+    Shown row;
+    row.index = index;
+    guarded("a row of the list " + object().name(), [&] { row.object = provider(this, index); });
+    row.kind = lastKind;
+    if (row.object)
+        row.object->getOrAdd<Rectangle>().setInset(1, true, padding.top + step() * float(index), rowHeight);
+    rows.push_back(std::move(row)); // one without an object is not asked for again until it has left the view
+}
+void ListView::showWhatIsSeen() {
+    if (step() <= 0 || provider.empty()) return;
+    ScrollView& scrolled = view();
+    Rectangle& seen = scrolled.viewport ? *scrolled.viewport : scrolled.object().getOrAdd<Rectangle>();
+    Rectangle& content = *scrolled.content;
+    // How far the view's edges lie below the content's upper one.
+    Rect r = seen.rect(), all = content.rect();
+    Matrix toContent = content.object().inverseMatrix() * seen.object().matrix();
+    float top = all.y + all.height - transformPoint(toContent, {0, r.y + r.height, 0}).y;
+    float bottom = all.y + all.height - transformPoint(toContent, {0, r.y, 0}).y;
+    int first = std::clamp(int(std::floor((top - padding.top) / step())), 0, count);
+    int end = std::clamp(int(std::ceil((bottom - padding.top) / step())), first, count);
+    std::erase_if(rows, [&](Shown& row) {
+        if (row.index >= first && row.index < end) return false;
+        putAway(row);
+        return true;
+    });
+    for (int i = first; i < end; ++i)
+        if (std::none_of(rows.begin(), rows.end(), [&](const Shown& row) { return row.index == i; })) show(i);
+}
+void ListView::onAfterFrame() {
+    if (count > 0) showWhatIsSeen();
+}
+
+}
+
+DESCRIBE(engine::ListView, engine::Component) {
+    field<&Self::scroll>("scroll");
+    field<&Self::templates>("templates");
+    field<&Self::padding>("padding");
+    field<&Self::spacing>("spacing");
+    property<&Self::Count>("count");
+    method<&Self::Init>("Init");
+    method<&Self::SetCount>("SetCount").defaults(true);
+    method<&Self::Refresh>("Refresh");
+    method<&Self::RefreshRow>("RefreshRow");
+    method<&Self::ScrollTo>("ScrollTo");
+    method<&Self::NewItem>("NewItem");
+    method<&Self::Row>("GetRow");
+}

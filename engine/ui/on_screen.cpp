@@ -1,0 +1,69 @@
+#include "engine/ui/on_screen.h"
+
+#include "engine/graphics/camera.h"
+#include "engine/input/input.h"
+#include "engine/ui/image.h"
+
+namespace engine {
+
+OnScreen::OnScreen(World& world) : world(world) {
+    world.at(Stage::Layout, [this] { layOut(); }, -100);
+}
+
+void OnScreen::box(const Rect& rect, std::string text) {
+    show({rect, std::move(text), {1, 1, 1, 1}, {0, 0, 0, 0.5f}, 12, Alignment::UpperCenter});
+}
+bool OnScreen::button(const Rect& rect, std::string text) {
+    show({rect, std::move(text), {1, 1, 1, 1}, {0.2f, 0.2f, 0.2f, 0.8f}, 12, Alignment::MiddleCenter});
+    return isClicked(rect);
+}
+
+bool OnScreen::isClicked(const Rect& rect) const {
+    const Input& input = world.part<Input>();
+    auto isInside = [&](Vector2 point) { return rect.contains({point.x, screenSize().y - point.y}); };
+    if (input.mouse.wentUp(MouseButton::Left) && isInside(input.mousePosition)) return true;
+    for (const Touch& touch : input.touches())
+        if (touch.phase == TouchPhase::Ended && isInside(touch.position) && !input.mouseTouches) return true;
+    return false;
+}
+
+// What was said in the last frame, on a canvas of its own above all others.
+void OnScreen::layOut() {
+    shown = std::exchange(coming, {});
+    if (!canvas && shown.empty()) return;
+    if (!canvas) {
+        canvas = world.create("OnScreen");
+        canvas->survivesScenes = true;
+        Canvas& top = canvas->add<Canvas>();
+        top.renderMode = CanvasMode::Overlay;
+        top.sortingOrder = 30000;
+    }
+    for (size_t i = 0; i < std::max(shown.size(), canvas->children().size()); ++i) {
+        SceneObject* place = canvas->childAt(int(i));
+        if (i >= shown.size()) {
+            place->setActive(false);
+            continue;
+        }
+        if (!place) {
+            place = &world.create("Item", canvas);
+            place->add<Image>().raycastTarget = false;
+            world.create("Text", place).add<Label>().raycastTarget = false;
+        }
+        const Item& item = shown[i];
+        place->setActive(true);
+        Rectangle& rectangle = place->getOrAdd<Rectangle>();
+        rectangle.setAnchors({0, 1}, {0, 1});
+        rectangle.setPivot({0, 1});
+        rectangle.setSizeDelta({item.rect.width, item.rect.height});
+        rectangle.setAnchoredPosition({item.rect.x, -item.rect.y});
+        place->get<Image>()->setColor(item.background);
+        Label& label = *place->childAt(0)->get<Label>();
+        label.rectangle().fillParent();
+        label.setFontSize(item.size);
+        label.setAlignment(item.alignment);
+        label.setColor(item.color);
+        label.setText(item.text);
+    }
+}
+
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "engine/ui/label.h"
+
+namespace engine {
+
+// Boxes, labels and buttons for developers, said anew in each `onGui`: world.part<OnScreen>(). Rectangles are in pixels
+// from the upper left corner of the screen, downwards.
+class OnScreen {
+public:
+    explicit OnScreen(World& world);
+
+    struct Item {
+        Rect rect;
+        std::string text; // may have tags
+        Color color{1, 1, 1, 1}, background{0, 0, 0, 0};
+        float size = 12;
+        Alignment alignment = Alignment::MiddleLeft;
+    };
+    void show(Item item) { coming.push_back(std::move(item)); }
+    void label(const Rect& rect, std::string text) { show({rect, std::move(text)}); }
+    void box(const Rect& rect, std::string text = {});
+    void square(const Rect& rect, const Color& color) { show({rect, {}, {}, color}); }
+    bool button(const Rect& rect, std::string text); // true in the frame in which it is clicked or tapped
+
+    const std::vector<Item>& items() const { return shown; } // of the last frame
+
+private:
+    void layOut();
+    bool isClicked(const Rect& rect) const;
+    World& world;
+    std::vector<Item> coming, shown;
+    Ref<SceneObject> canvas;
+};
+
+}

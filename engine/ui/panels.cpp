@@ -1,0 +1,295 @@
+#include "engine/ui/panels.h"
+
+#include "engine/ui/layout.h"
+#include "engine/ui/selectable.h"
+
+#include <algorithm>
+
+namespace engine {
+
+Panels::Panels(World& world) : world(world) {
+    world.at(Stage::Layout, [this] { layOut(); });
+    world.at(Stage::Draw, [this] { prepare(); }, -100); // ahead of the drawing itself
+    world.part<DrawSources>().add(*this);
+}
+Panels::~Panels() = default; // the younger parts of a world go first: the sources are still there, but nobody draws
+
+void Panels::layOut() {
+    world.each<Canvas>([](Canvas& canvas) {
+        if (canvas.isActive()) canvas.placeOnScreen();
+    });
+    // What is laid out may change the size of others, which then have their turn too.
+    for (int round = 0; round < 8 && !waiting.empty(); ++round) {
+        auto now = std::move(waiting);
+        waiting.clear();
+        for (auto& object : now)
+            if (object && object->isActive()) relayoutNow(*object);
+    }
+}
+
+// --- which drawing shows what
+
+static Component* drawingRoot(const SceneObject& object) {
+    Canvas* canvas = Canvas::above(object);
+    if (!canvas) return object.get<Graphic>();
+    while (!canvas->drawsItself()) canvas = Canvas::above(*canvas->object().parent());
+    return canvas;
+}
+CanvasDrawing* Panels::drawingOf(const SceneObject& object) {
+    Component* root = drawingRoot(object);
+    if (!root) return nullptr;
+    for (auto& drawing : drawings)
+        if (drawing->root == root) return drawing;
+    return nullptr;
+}
+CanvasDrawing& Panels::drawingWithRoot(Component& root) {
+    for (auto& drawing : drawings)
+        if (drawing->root == &root) return *drawing;
+    return *drawings.emplace_back(make<CanvasDrawing>(root));
+}
+void Panels::changed(const SceneObject& object) {
+    if (Component* root = drawingRoot(object)) object.world().part<Panels>().drawingWithRoot(*root).isChanged = true;
+}
+
+void Panels::tellGroups() {
+    std::vector<CanvasGroup*> changed;
+    world.each<CanvasGroup>([&](CanvasGroup& group) {
+        bool now = group.interactable || !group.isActive();
+        if (std::exchange(group.toldInteractable, now) != now) changed.push_back(&group);
+    });
+    for (CanvasGroup* group : changed)
+        for (auto* control : group->object().allInChildren<Selectable>()) control->refreshState();
+}
+
+void Panels::prepare() {
+    tellGroups();
+    float passed = world.clock.unscaledFrameTime;
+    std::erase_if(fading, [&](Ref<Graphic>& graphic) { return !graphic || !graphic->glide(passed); });
+    world.each<Canvas>([&](Canvas& canvas) {
+        if (canvas.isActive() && canvas.drawsItself()) drawingWithRoot(canvas);
+    });
+    std::erase_if(drawings, [](auto& drawing) { return !drawing->root || drawingRoot(drawing->root->object()) != drawing->root; });
+    for (auto& drawing : drawings) drawing->update();
+}
+
+void Panels::draw(Camera&, DrawList& list) {
+    for (auto& drawing : drawings)
+        if (!drawing->isOverlay()) drawing->draw(list);
+}
+void Panels::drawScreen(DrawList& list, Vector2) {
+    std::vector<CanvasDrawing*> overlays;
+    for (auto& drawing : drawings)
+        if (drawing->isOverlay()) overlays.push_back(drawing);
+    std::stable_sort(overlays.begin(), overlays.end(), [](auto* a, auto* b) { return a->sortingOrder() < b->sortingOrder(); });
+    for (CanvasDrawing* drawing : overlays) drawing->draw(list);
+}
+
+// --- gathering what a canvas shows
+
+bool CanvasDrawing::isOverlay() const {
+    Canvas* canvas = this->canvas();
+    if (!canvas) return false;
+    Canvas& top = canvas->root();
+    return top.renderMode == CanvasMode::Overlay || (top.renderMode == CanvasMode::Camera && !top.worldCamera);
+}
+int CanvasDrawing::sortingOrder() const {
+    Canvas* canvas = this->canvas();
+    return canvas ? canvas->sortingOrder : 0;
+}
+
+CanvasDrawing::Watched CanvasDrawing::watch(Component& c) {
+    if (auto* group = dynamic_cast<CanvasGroup*>(&c))
+        return {c, {group->alpha, group->blocksRaycasts, group->ignoreParentGroups, 0}, Vector4(0)};
+    auto& mask = static_cast<RectMask&>(c);
+    return {c, mask.padding, {mask.softness, 0, 0}};
+}
+
+bool CanvasDrawing::isStale() const {
+    if (isChanged) return true;
+    for (const Item& item : items)
+        if (!item.graphic || item.graphic->object().placeVersion() != item.place) return true;
+    for (const Watched& w : watched) {
+        if (!w.component) return true;
+        Watched now = watch(*w.component);
+        if (now.values != w.values || now.more != w.more) return true;
+    }
+    return false;
+}
+
+void CanvasDrawing::update() {
+    if (!root || !isStale()) return;
+    std::vector<Item> former;
+    former.swap(items);
+    auto formerClips = std::move(clips);
+    clips.clear();
+    watched.clear();
+    if (root->isActive()) {
+        if (canvas()) {
+            collect(root->object(), {});
+        } else {
+            add(static_cast<Graphic&>(*root), {});
+        }
+    }
+    // A canvas that moves as a whole keeps its mesh.
+    bool same = !isChanged && formerClips == clips &&
+                std::equal(items.begin(), items.end(), former.begin(), former.end(), [](auto& a, auto& b) { return a.looksLike(b); });
+    isChanged = false;
+    if (!same) buildMesh();
+}
+
+void CanvasDrawing::add(Graphic& graphic, const Inherited& from) {
+    Item item;
+    item.graphic = graphic;
+    item.matrix = from.matrix;
+    item.alpha = from.alpha;
+    item.takesRays = from.takesRays;
+    item.clip = graphic.maskable ? from.clip : -1;
+    (void)graphic.object().matrix(); // its place version only counts on from a place that somebody has read
+    item.place = graphic.object().placeVersion();
+    const Matrix& m = item.matrix;
+    item.isFlat = m[0][2] == 0 && m[1][2] == 0 && m[3][2] == 0;
+    Rect r = graphic.rectangle().rect();
+    Bounds bounds = Bounds::between({r.x, r.y, 0}, {r.x + r.width, r.y + r.height, 0}).transformed(m);
+    item.bounds = {bounds.min().x, bounds.min().y, 2 * bounds.extents.x, 2 * bounds.extents.y};
+    items.push_back(item);
+}
+
+void CanvasDrawing::collect(SceneObject& object, Inherited from) {
+    if (!object.isActive()) return;
+    Graphic* graphic = nullptr;
+    RectMask* mask = nullptr;
+    Mask* shape = nullptr;
+    for (Component* c : object.components()) {
+        if (!c->isActive()) {
+            if (auto* canvas = dynamic_cast<Canvas*>(c); canvas && c != root) return;
+            continue;
+        }
+        if (auto* g = dynamic_cast<Graphic*>(c)) graphic = g;
+        else if (auto* canvas = dynamic_cast<Canvas*>(c); canvas && c != root && canvas->drawsItself()) return;
+        else if (auto* group = dynamic_cast<CanvasGroup*>(c)) {
+            from.alpha = (group->ignoreParentGroups ? 1 : from.alpha) * group->alpha;
+            from.takesRays = (group->ignoreParentGroups || from.takesRays) && group->blocksRaycasts;
+            watched.push_back(watch(*c));
+        } else if (auto* m = dynamic_cast<RectMask*>(c)) {
+            mask = m;
+            watched.push_back(watch(*c));
+        } else if (auto* s = dynamic_cast<Mask*>(c)) shape = s;
+    }
+    if (graphic && !(shape && !shape->showMaskGraphic)) add(*graphic, from);
+    if (auto* rectangle = mask || shape ? object.get<Rectangle>() : nullptr)
+        from.clip = clipFor(*rectangle, from.matrix, mask ? mask->padding : Vector4(0), mask ? mask->softness : Vector2(0), from.clip);
+    Inherited below = from;
+    for (size_t i = 0; i < object.children().size(); ++i) {
+        SceneObject& child = *object.children()[i];
+        below.matrix = from.matrix * placement(child.localPosition(), child.localRotation(), child.localScale());
+        collect(child, below);
+    }
+}
+
+int CanvasDrawing::clipFor(const Rectangle& rectangle, const Matrix& matrix, Vector4 padding, Vector2 softness, int outer) {
+    Rect r = rectangle.rect();
+    Vector3 a = transformPoint(matrix, {r.x + padding.x, r.y + padding.y, 0});
+    Vector3 b = transformPoint(matrix, {r.x + r.width - padding.z, r.y + r.height - padding.w, 0});
+    Vector2 low = glm::min(Vector2(a), Vector2(b)), high = glm::max(Vector2(a), Vector2(b));
+    if (outer >= 0) {
+        const Clip& around = clips[size_t(outer)];
+        low = glm::max(low, Vector2(around.rect.x, around.rect.y));
+        high = glm::min(high, Vector2(around.rect.x + around.rect.width, around.rect.y + around.rect.height));
+        softness = glm::max(softness, around.softness);
+    }
+    high = glm::max(high, low);
+    clips.push_back({{low.x, low.y, high.x - low.x, high.y - low.y}, softness});
+    return int(clips.size()) - 1;
+}
+
+// --- its mesh
+
+static const Property pictureProperty("_MainTex"), fontProperty("_FontTex"), clipProperty("_ClipRect"), softnessProperty("_ClipSoftness");
+
+static Material& standardMaterial() {
+    static Keep<Material> material = Material::of("UI");
+    return *material;
+}
+
+void CanvasDrawing::buildMesh() {
+    struct Open { // what the present batch is drawn with
+        Material* material = nullptr;
+        Texture *picture = nullptr, *font = nullptr;
+        int clip = -1;
+    } open;
+    std::vector<Vector3> positions;
+    std::vector<Color> colors;
+    std::vector<Vector2> uv, kinds;
+    std::vector<std::vector<uint32_t>> triangles;
+    batches.clear();
+
+    auto close = [&] {
+        if (batches.empty()) return;
+        PropertyBlock& block = batches.back().block;
+        block.setTexture(pictureProperty, open.picture ? open.picture : &Texture::white());
+        block.setTexture(fontProperty, open.font ? open.font : &Texture::white());
+        Clip clip = open.clip >= 0 ? clips[size_t(open.clip)] : Clip{{-1e6f, -1e6f, 2e6f, 2e6f}};
+        block.setVector(clipProperty, {clip.rect.x, clip.rect.y, clip.rect.x + clip.rect.width, clip.rect.y + clip.rect.height});
+        block.setVector(softnessProperty, {clip.softness, 0, 0});
+    };
+    for (Item& item : items) {
+        Graphic& graphic = *item.graphic;
+        Material* material = graphic.material() ? graphic.material() : &standardMaterial();
+        for (const UiMesh& part : graphic.meshes()) {
+            if (part.indices.empty()) continue;
+            Texture* texture = part.texture;
+            bool fits = !batches.empty() && open.material == material && open.clip == item.clip &&
+                        (!texture || !(part.isText ? open.font : open.picture) || (part.isText ? open.font : open.picture) == texture);
+            if (!fits) {
+                close();
+                open = {material, nullptr, nullptr, item.clip};
+                batches.push_back({material, {}});
+                triangles.emplace_back();
+            }
+            if (texture) (part.isText ? open.font : open.picture) = texture;
+            float kind = !texture ? 2.0f : part.isText ? 1.0f : 0.0f;
+            auto first = uint32_t(positions.size());
+            const Color& tint = graphic.tint;
+            for (const UiVertex& v : part.vertices) {
+                positions.push_back(transformPoint(item.matrix, v.position));
+                colors.push_back({v.color.r * tint.r, v.color.g * tint.g, v.color.b * tint.b, v.color.a * tint.a * item.alpha});
+                uv.push_back(v.uv);
+                kinds.push_back({kind, v.weight});
+            }
+            for (uint32_t i : part.indices) triangles.back().push_back(first + i);
+        }
+    }
+    close();
+
+    if (!mesh) {
+        mesh = make<Mesh>();
+        mesh->markDynamic();
+    }
+    mesh->clear();
+    mesh->vertices = std::move(positions);
+    mesh->colors = std::move(colors);
+    mesh->uv[0] = std::move(uv);
+    mesh->uv[1] = std::move(kinds);
+    mesh->setSubmeshCount(int(triangles.size()));
+    for (size_t i = 0; i < triangles.size(); ++i) mesh->setTriangles(triangles[i], int(i));
+    mesh->recalculateBounds();
+}
+
+void CanvasDrawing::draw(DrawList& list) const {
+    if (!root || !root->isActive() || !mesh) return;
+    for (size_t i = 0; i < batches.size(); ++i) {
+        DrawItem item;
+        item.mesh = mesh;
+        item.submesh = int(i);
+        item.material = batches[i].material;
+        item.slotBlock = &batches[i].block;
+        item.matrix = root->object().matrix();
+        item.sortingOrder = sortingOrder();
+        item.layer = uint8_t(root->object().layer());
+        item.receiveShadows = false;
+        item.isRuled = true;
+        list.add(item);
+    }
+}
+
+}

@@ -1,0 +1,97 @@
+#pragma once
+
+#include "engine/graphics/pipeline.h"
+#include "engine/ui/graphic.h"
+
+namespace engine {
+
+// How a canvas is drawn, or a graphic that stands in the world alone: one mesh, with a submesh for each change of texture,
+// clip or material. A frame in which nothing has changed only looks at version numbers.
+class CanvasDrawing : public Counted {
+public:
+    explicit CanvasDrawing(Component& root) : root(root) {}
+
+    struct Clip {
+        Rect rect; // in the canvas's space
+        Vector2 softness{0};
+        bool operator==(const Clip&) const = default;
+    };
+    struct Item {
+        Ref<Graphic> graphic;
+        Matrix matrix{1}; // into the canvas's space
+        float alpha = 1;
+        bool takesRays = true;
+        int clip = -1; // in `clips`
+        uint32_t place = 0;
+        Rect bounds;        // on the canvas's plane, where it lies flat
+        bool isFlat = false;
+        bool looksLike(const Item& other) const {
+            return graphic == other.graphic && matrix == other.matrix && alpha == other.alpha && clip == other.clip;
+        }
+    };
+    struct Batch {
+        Keep<Material> material;
+        PropertyBlock block;
+    };
+
+    const Ref<Component> root; // the canvas or the graphic
+    Canvas* canvas() const { return dynamic_cast<Canvas*>(root.get()); }
+    bool isOverlay() const;
+    int sortingOrder() const;
+    void update();
+    void draw(DrawList& list) const;
+
+    bool isChanged = true;
+    std::vector<Item> items; // in drawing order
+    std::vector<Clip> clips;
+    std::vector<Batch> batches;
+    Keep<Mesh> mesh;
+
+private:
+    struct Inherited {
+        Matrix matrix{1};
+        float alpha = 1;
+        bool takesRays = true;
+        int clip = -1;
+    };
+    bool isStale() const;
+    void add(Graphic& graphic, const Inherited& from);
+    void collect(SceneObject& object, Inherited from);
+    int clipFor(const Rectangle& rectangle, const Matrix& matrix, Vector4 padding, Vector2 softness, int outer);
+    void buildMesh();
+
+    // Groups and masks have plain fields: what they were when the items were gathered.
+    struct Watched {
+        Ref<Component> component;
+        Vector4 values, more;
+    };
+    static Watched watch(Component& component);
+    std::vector<Watched> watched;
+};
+
+// What the toolkit keeps for a world.
+class Panels : public DrawSource {
+public:
+    explicit Panels(World& world);
+    ~Panels() override;
+
+    void layOut();
+    void prepare(); // the meshes of all canvases, where something has changed
+    void draw(Camera& camera, DrawList& list) override;
+    void drawScreen(DrawList& list, Vector2 size) override;
+
+    CanvasDrawing* drawingOf(const SceneObject& object); // that of the canvas above it; none without one
+    CanvasDrawing& drawingWithRoot(Component& root);
+    static void changed(const SceneObject& object); // something that is drawn there
+
+    World& world;
+    std::vector<Keep<CanvasDrawing>> drawings;
+    std::vector<Ref<SceneObject>> waiting; // for their layout
+    SceneObject* layingOut = nullptr;
+    std::vector<Ref<Graphic>> fading;
+
+private:
+    void tellGroups(); // buttons below a group that has changed its mind
+};
+
+}

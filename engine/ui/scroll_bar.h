@@ -1,0 +1,39 @@
+#pragma once
+
+#include "engine/ui/slider.h"
+
+namespace engine {
+
+class ScrollBar : public Selectable, public PotentialDragHandler, public DragHandler {
+public:
+    Event<float> onValueChanged;
+    int numberOfSteps = 0; // 0 and 1: none
+
+    float value() const;
+    void setValue(float value) { set(value, true); }
+    void SetValueWithoutNotify(float value) { set(value, false); }
+    float size() const { return theSize; } // of the handle, 0 to 1
+    void setSize(float size);
+    SliderDirection direction() const { return theDirection; }
+    void setDirection(SliderDirection direction);
+    Rectangle* handleRect() const { return handle; }
+    void setHandleRect(Rectangle* rectangle);
+
+    void OnPointerDown(PointerEvent& data) override;
+    void OnInitializePotentialDrag(PointerEvent& data) override { data.useDragThreshold = false; }
+    void OnDrag(PointerEvent& data) override;
+    void OnMove(MoveEvent& data) override;
+    void onEnable() override;
+
+private:
+    DESCRIBED;
+    void set(float value, bool tell);
+    Routine turnPages(Ref<PointerEvent> pointer);
+    void refresh();
+    float theValue = 0, theSize = 0.2f;
+    SliderDirection theDirection = SliderDirection::LeftToRight;
+    Ref<Rectangle> handle;
+    float grabbed = 0; // how far from its near end the handle is held
+};
+
+}

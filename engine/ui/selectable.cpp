@@ -1,0 +1,209 @@
+#include "engine/ui/selectable.h"
+
+#include "engine/ui/panels.h"
+
+#include <cmath>
+
+namespace engine {
+
+void Selectable::setInteractable(bool interactable) {
+    if (mayInteract == interactable) return;
+    mayInteract = interactable;
+    EventSystem* system = *EventSystem::current;
+    if (!interactable && system && system->currentSelectedGameObject() == &object()) system->SetSelectedGameObject(nullptr);
+    refreshState();
+}
+bool Selectable::IsInteractable() const { return mayInteract && CanvasGroup::at(object()).interactable; }
+
+Selectable::State Selectable::state() const {
+    if (!IsInteractable()) return State::Disabled;
+    if (isPointerDown) return State::Pressed;
+    if (isSelected) return State::Selected;
+    return isPointerInside ? State::Highlighted : State::Normal;
+}
+void Selectable::refreshState(bool atOnce) {
+    if (!isActive()) return;
+    State now = state();
+    if (shown == now && !atOnce) return;
+    shown = now;
+    show(now, atOnce);
+}
+
+Graphic* Selectable::target() const { return targetGraphic ? targetGraphic.get() : object().get<Graphic>(); }
+
+void Selectable::show(State state, bool atOnce) {
+    Graphic* graphic = target();
+    if (transition == Transition::ColorTint && graphic) {
+        const Color* tints[] = {&colors.normalColor, &colors.highlightedColor, &colors.pressedColor, &colors.selectedColor, &colors.disabledColor};
+        Color tint = *tints[int(state)];
+        float m = colors.colorMultiplier;
+        graphic->fadeTo({tint.r * m, tint.g * m, tint.b * m, tint.a * m}, atOnce ? 0 : colors.fadeDuration);
+    }
+    if (auto* image = dynamic_cast<Image*>(graphic); transition == Transition::SpriteSwap && image) {
+        const Keep<Sprite> sprites[] = {nullptr, spriteState.highlightedSprite, spriteState.pressedSprite, spriteState.selectedSprite,
+                                        spriteState.disabledSprite};
+        image->setOverrideSprite(sprites[int(state)]);
+    }
+    static const Class* animators = Class::find("engine.Animator");
+    Component* animator = transition == Transition::Animation && animators ? object().get(*animators) : nullptr;
+    if (!animator) return;
+    const std::string* triggers[] = {&animationTriggers.normalTrigger, &animationTriggers.highlightedTrigger, &animationTriggers.pressedTrigger,
+                                     &animationTriggers.selectedTrigger, &animationTriggers.disabledTrigger};
+    for (const std::string* trigger : triggers)
+        if (!trigger->empty()) callMember(*animator, trigger == triggers[int(state)] ? "SetTrigger" : "ResetTrigger", std::array{Value(*trigger)});
+}
+
+// --- pointers and selection
+
+bool Selectable::mayBePressed(const PointerEvent& data) const {
+    return data.button == PointerButton::Left && isActive() && IsInteractable();
+}
+void Selectable::OnPointerEnter(PointerEvent&) {
+    isPointerInside = true;
+    refreshState();
+}
+void Selectable::OnPointerExit(PointerEvent&) {
+    isPointerInside = false;
+    refreshState();
+}
+void Selectable::OnPointerDown(PointerEvent& data) {
+    if (data.button != PointerButton::Left) return;
+    if (IsInteractable() && navigation.mode != Navigation::Mode::None) Select();
+    isPointerDown = true;
+    refreshState();
+}
+void Selectable::OnPointerUp(PointerEvent& data) {
+    if (data.button != PointerButton::Left) return;
+    isPointerDown = false;
+    refreshState();
+}
+void Selectable::OnSelect(UiEvent&) {
+    isSelected = true;
+    refreshState();
+}
+void Selectable::OnDeselect(UiEvent&) {
+    isSelected = false;
+    refreshState();
+}
+void Selectable::Select() {
+    if (EventSystem* system = *EventSystem::current) system->SetSelectedGameObject(&object());
+}
+
+void Selectable::onCreate() { object().getOrAdd<Rectangle>(); }
+void Selectable::onEnable() {
+    EventSystem* system = *EventSystem::current;
+    isSelected = system && system->currentSelectedGameObject() == &object();
+    isPointerDown = false;
+    refreshState(true);
+}
+void Selectable::onDisable() {
+    isPointerInside = isPointerDown = isSelected = false;
+    EventSystem* system = *EventSystem::current;
+    if (system && system->currentSelectedGameObject() == &object()) system->SetSelectedGameObject(nullptr);
+    shown.reset();
+    if (object().isEnding()) return;
+    if (Graphic* graphic = target(); graphic && transition == Transition::ColorTint) graphic->fadeTo({1, 1, 1, 1}, 0);
+    if (auto* image = dynamic_cast<Image*>(target()); image && transition == Transition::SpriteSwap) image->setOverrideSprite(nullptr);
+}
+void Selectable::onTreeChange() { refreshState(); }
+
+// --- moving on by keys
+
+void Selectable::OnMove(MoveEvent& data) {
+    Selectable* next = nullptr;
+    switch (data.moveDir) {
+    case MoveDirection::Left: next = FindSelectableOnLeft(); break;
+    case MoveDirection::Right: next = FindSelectableOnRight(); break;
+    case MoveDirection::Up: next = FindSelectableOnUp(); break;
+    case MoveDirection::Down: next = FindSelectableOnDown(); break;
+    case MoveDirection::None: return;
+    }
+    if (next && next->isActive()) next->Select();
+}
+
+Selectable* Selectable::neighbour(MoveDirection direction) {
+    bool upright = direction == MoveDirection::Up || direction == MoveDirection::Down;
+    if (navigation.mode == Navigation::Mode::Explicit) {
+        const Ref<Selectable>* chosen[] = {&navigation.selectOnLeft, &navigation.selectOnUp, &navigation.selectOnRight, &navigation.selectOnDown};
+        return *chosen[int(direction)];
+    }
+    bool searches = navigation.mode == Navigation::Mode::Automatic ||
+                    navigation.mode == (upright ? Navigation::Mode::Vertical : Navigation::Mode::Horizontal);
+    if (!searches) return nullptr;
+    static constexpr Vector3 directions[] = {{-1, 0, 0}, {0, 1, 0}, {1, 0, 0}, {0, -1, 0}};
+    return FindSelectable(object().directionToWorld(directions[int(direction)]));
+}
+
+Selectable* Selectable::FindSelectable(Vector3 direction) const {
+    direction = normalized(direction);
+    auto centerOf = [](const SceneObject& o) {
+        auto* rectangle = o.get<Rectangle>();
+        Rect r = rectangle ? rectangle->rect() : Rect{};
+        return o.toWorld({r.x + r.width / 2, r.y + r.height / 2, 0});
+    };
+    // From the middle of the edge on that side.
+    Vector3 local = object().directionToLocal(direction);
+    Rect r = object().getOrAdd<Rectangle>().rect();
+    float longest = std::max({std::abs(local.x), std::abs(local.y), 1e-6f});
+    Vector3 start = object().toWorld({r.x + r.width / 2 * (1 + local.x / longest), r.y + r.height / 2 * (1 + local.y / longest), 0});
+    Selectable* best = nullptr;
+    float bestScore = 0;
+    world().each<Selectable>([&](Selectable& other) {
+        if (&other == this || !other.isActive() || other.navigation.mode == Navigation::Mode::None || !other.IsInteractable()) return;
+        Vector3 way = centerOf(other.object()) - start;
+        float towards = dot(direction, way);
+        if (towards <= 0) return;
+        float score = towards / std::max(lengthSquared(way), 1e-12f); // near and straight ahead
+        if (score > bestScore) best = &other, bestScore = score;
+    });
+    return best;
+}
+
+}
+
+using engine::Selectable;
+DESCRIBE_ENUM(engine::Selectable::Transition, None, ColorTint, SpriteSwap, Animation);
+DESCRIBE_ENUM(engine::Selectable::State, Normal, Highlighted, Pressed, Selected, Disabled);
+DESCRIBE_ENUM(engine::Selectable::Navigation::Mode, None, Horizontal, Vertical, Automatic, Explicit);
+DESCRIBE(engine::Selectable::Colors, engine::Record) {
+    field<&Self::normalColor>("normalColor");
+    field<&Self::highlightedColor>("highlightedColor");
+    field<&Self::pressedColor>("pressedColor");
+    field<&Self::selectedColor>("selectedColor");
+    field<&Self::disabledColor>("disabledColor");
+    field<&Self::colorMultiplier>("colorMultiplier");
+    field<&Self::fadeDuration>("fadeDuration");
+}
+DESCRIBE(engine::Selectable::Sprites, engine::Record) {
+    field<&Self::highlightedSprite>("highlightedSprite");
+    field<&Self::pressedSprite>("pressedSprite");
+    field<&Self::selectedSprite>("selectedSprite");
+    field<&Self::disabledSprite>("disabledSprite");
+}
+DESCRIBE(engine::Selectable::Triggers, engine::Record) {
+    field<&Self::normalTrigger>("normalTrigger");
+    field<&Self::highlightedTrigger>("highlightedTrigger");
+    field<&Self::pressedTrigger>("pressedTrigger");
+    field<&Self::selectedTrigger>("selectedTrigger");
+    field<&Self::disabledTrigger>("disabledTrigger");
+}
+DESCRIBE(engine::Selectable::Navigation, engine::Record) {
+    field<&Self::mode>("mode");
+    field<&Self::selectOnUp>("selectOnUp");
+    field<&Self::selectOnDown>("selectOnDown");
+    field<&Self::selectOnLeft>("selectOnLeft");
+    field<&Self::selectOnRight>("selectOnRight");
+}
+DESCRIBE(engine::Selectable, engine::Component) {
+    field<&Self::transition>("transition");
+    field<&Self::colors>("colors");
+    field<&Self::spriteState>("spriteState");
+    field<&Self::animationTriggers>("animationTriggers");
+    field<&Self::navigation>("navigation");
+    field<&Self::targetGraphic>("targetGraphic");
+    property<&Self::interactable, &Self::setInteractable>("interactable").isStored = true;
+    property<&Self::state>("currentSelectionState");
+    method<&Self::IsInteractable>("IsInteractable");
+    method<&Self::Select>("Select");
+    method<&Self::FindSelectable>("FindSelectable");
+}

@@ -1,0 +1,85 @@
+#pragma once
+
+#include "engine/ui/event_system.h"
+#include "engine/ui/image.h"
+
+namespace engine {
+
+// The base of all that is pressed, dragged or chosen.
+class Selectable : public Component,
+                   public PointerEnterHandler,
+                   public PointerExitHandler,
+                   public PointerDownHandler,
+                   public PointerUpHandler,
+                   public SelectHandler,
+                   public DeselectHandler,
+                   public MoveHandler {
+public:
+    enum class Transition { None, ColorTint, SpriteSwap, Animation };
+    enum class State { Normal, Highlighted, Pressed, Selected, Disabled };
+    struct Colors {
+        Color normalColor{1, 1, 1, 1}, highlightedColor{0.96f, 0.96f, 0.96f, 1}, pressedColor{0.78f, 0.78f, 0.78f, 1},
+            selectedColor{0.96f, 0.96f, 0.96f, 1}, disabledColor{0.78f, 0.78f, 0.78f, 0.5f};
+        float colorMultiplier = 1, fadeDuration = 0.1f;
+        bool operator==(const Colors&) const = default;
+    };
+    struct Sprites {
+        Keep<Sprite> highlightedSprite, pressedSprite, selectedSprite, disabledSprite;
+    };
+    struct Triggers {
+        std::string normalTrigger = "Normal", highlightedTrigger = "Highlighted", pressedTrigger = "Pressed",
+                    selectedTrigger = "Selected", disabledTrigger = "Disabled";
+    };
+    struct Navigation {
+        enum class Mode { None, Horizontal, Vertical, Automatic, Explicit };
+        Mode mode = Mode::Automatic;
+        Ref<Selectable> selectOnUp, selectOnDown, selectOnLeft, selectOnRight;
+    };
+
+    Transition transition = Transition::ColorTint;
+    Colors colors;
+    Sprites spriteState;
+    Triggers animationTriggers;
+    Navigation navigation;
+    Ref<Graphic> targetGraphic; // none: the one on its own object
+
+    bool interactable() const { return mayInteract; }
+    void setInteractable(bool interactable);
+    bool IsInteractable() const; // groups above have their say
+    State state() const;
+    void Select();
+
+    Selectable* FindSelectable(Vector3 direction) const; // the nearest one that way, in the world
+    virtual Selectable* FindSelectableOnLeft() { return neighbour(MoveDirection::Left); }
+    virtual Selectable* FindSelectableOnRight() { return neighbour(MoveDirection::Right); }
+    virtual Selectable* FindSelectableOnUp() { return neighbour(MoveDirection::Up); }
+    virtual Selectable* FindSelectableOnDown() { return neighbour(MoveDirection::Down); }
+
+    void OnPointerEnter(PointerEvent& data) override;
+    void OnPointerExit(PointerEvent& data) override;
+    void OnPointerDown(PointerEvent& data) override;
+    void OnPointerUp(PointerEvent& data) override;
+    void OnSelect(UiEvent& data) override;
+    void OnDeselect(UiEvent& data) override;
+    void OnMove(MoveEvent& data) override;
+
+    void onCreate() override;
+    void onEnable() override;
+    void onDisable() override;
+    void onTreeChange() override;
+    void refreshState(bool atOnce = false); // where a group above it has changed
+
+protected:
+    DESCRIBED;
+    virtual void show(State state, bool atOnce);
+    bool mayBePressed(const PointerEvent& data) const; // by this button, now
+    bool tells() const { return !object().isBuilding(); } // values that content sets are no changes
+    Graphic* target() const;
+    Selectable* neighbour(MoveDirection direction);
+    bool mayInteract = true, isPointerInside = false, isPointerDown = false, isSelected = false;
+
+private:
+    std::optional<State> shown;
+};
+
+}

@@ -1,0 +1,199 @@
+#include "engine/ui/slider.h"
+
+#include <cmath>
+
+namespace engine {
+
+Rectangle* containerOf(const Ref<Rectangle>& part) { return part ? part->parent() : nullptr; }
+
+std::optional<float> placeAlong(const Rectangle& area, int axis, PointerEvent& data, float grabbed) {
+    auto point = pointOn(area, data.position, data.pressEventCamera());
+    float length = area.size()[axis];
+    if (!point || length <= 0) return {};
+    return clamp01(((*point)[axis] - grabbed) / length + area.pivot()[axis]);
+}
+
+// Hangs a part between two places of its container, 0 to 1.
+static void span(Rectangle& part, int axis, float from, float to) {
+    Vector2 min{0}, max{1};
+    min[axis] = from;
+    max[axis] = to;
+    part.driven |= Rectangle::Anchors;
+    part.setAnchors(min, max);
+}
+
+// --- one value
+
+float Slider::value() const { return isWhole ? float(roundEven(theValue)) : theValue; }
+float Slider::normalizedValue() const { return nearlyEqual(least, most) ? 0 : inverseLerp(least, most, value()); }
+void Slider::setNormalizedValue(float value) { setValue(lerp(least, most, value)); }
+
+void Slider::set(float input, bool tell) {
+    if (!std::isfinite(input)) return;
+    float now = std::max(std::min(input, most), least);
+    if (isWhole) now = float(roundEven(now));
+    if (theValue == now) return;
+    theValue = now;
+    refresh();
+    if (tell && tells()) onValueChanged.raise(now);
+}
+void Slider::setMinValue(float value) {
+    least = value;
+    set(theValue, true);
+    refresh();
+}
+void Slider::setMaxValue(float value) {
+    most = value;
+    set(theValue, true);
+    refresh();
+}
+void Slider::setWholeNumbers(bool whole) {
+    isWhole = whole;
+    set(theValue, true);
+    refresh();
+}
+void Slider::setDirection(SliderDirection direction) {
+    theDirection = direction;
+    refresh();
+}
+void Slider::setFillRect(Rectangle* rectangle) {
+    fill = rectangle;
+    refresh();
+}
+void Slider::setHandleRect(Rectangle* rectangle) {
+    handle = rectangle;
+    refresh();
+}
+
+void Slider::refresh() {
+    int axis = axisOf(theDirection);
+    float part = normalizedValue(), place = isReversed(theDirection) ? 1 - part : part;
+    if (fill && &fill->object() != &object()) {
+        auto* image = fill->object().get<Image>();
+        if (image && image->type() == Image::Type::Filled) image->setFillAmount(part);
+        else if (isReversed(theDirection)) span(*fill, axis, place, 1);
+        else span(*fill, axis, 0, place);
+    }
+    if (handle && &handle->object() != &object()) span(*handle, axis, place, place);
+}
+void Slider::onEnable() {
+    Selectable::onEnable();
+    set(theValue, false);
+    refresh();
+}
+
+void Slider::OnPointerDown(PointerEvent& data) {
+    if (!mayBePressed(data)) return;
+    Selectable::OnPointerDown(data);
+    grabbed = Vector2(0);
+    if (containerOf(handle) && isOver(*handle, data.position, data.enterEventCamera()))
+        grabbed = pointOn(*handle, data.position, data.pressEventCamera()).value_or(Vector2(0));
+    else follow(data);
+}
+void Slider::OnDrag(PointerEvent& data) {
+    if (mayBePressed(data)) follow(data);
+}
+void Slider::follow(PointerEvent& data) {
+    Rectangle* area = containerOf(handle) ? containerOf(handle) : containerOf(fill);
+    int axis = axisOf(theDirection);
+    auto place = area ? placeAlong(*area, axis, data, grabbed[axis]) : std::nullopt;
+    if (place) setNormalizedValue(isReversed(theDirection) ? 1 - *place : *place);
+}
+
+void Slider::OnMove(MoveEvent& data) {
+    bool upright = data.moveDir == MoveDirection::Up || data.moveDir == MoveDirection::Down;
+    if (!isActive() || !IsInteractable() || data.moveDir == MoveDirection::None || upright != (axisOf(theDirection) == 1))
+        return Selectable::OnMove(data);
+    bool forwards = data.moveDir == MoveDirection::Right || data.moveDir == MoveDirection::Up;
+    Selectable* next = upright ? (forwards ? FindSelectableOnUp() : FindSelectableOnDown())
+                               : (forwards ? FindSelectableOnRight() : FindSelectableOnLeft());
+    if (next) return Selectable::OnMove(data);
+    setValue(value() + (forwards != isReversed(theDirection) ? stepSize() : -stepSize()));
+}
+
+// --- two values
+
+void RangeSlider::set(int which, float input, bool tell) {
+    if (!std::isfinite(input)) return;
+    float now = std::max(std::min(input, most), least);
+    if (wholeNumbers) now = float(roundEven(now));
+    now = which == 0 ? std::min(now, high) : std::max(now, low); // they never pass each other
+    float& value = which == 0 ? low : high;
+    if (value == now) return;
+    value = now;
+    refresh();
+    if (tell && tells()) onValueChanged.raise(low, high, which);
+}
+void RangeSlider::SetValuesWithoutNotify(float from, float to) {
+    low = std::max(std::min(from, most), least);
+    high = std::max(std::min(to, most), low);
+    refresh();
+}
+void RangeSlider::setMinValue(float value) {
+    least = value;
+    set(1, high, true);
+    set(0, low, true);
+    refresh();
+}
+void RangeSlider::setMaxValue(float value) {
+    most = value;
+    set(0, low, true);
+    set(1, high, true);
+    refresh();
+}
+void RangeSlider::refresh() {
+    float from = nearlyEqual(least, most) ? 0 : inverseLerp(least, most, low), to = nearlyEqual(least, most) ? 0 : inverseLerp(least, most, high);
+    if (fillRect) span(*fillRect, 0, from, to);
+    if (lowHandleRect) span(*lowHandleRect, 0, from, from);
+    if (highHandleRect) span(*highHandleRect, 0, to, to);
+}
+void RangeSlider::onEnable() {
+    Selectable::onEnable();
+    refresh();
+}
+std::optional<float> RangeSlider::valueAt(PointerEvent& data) const {
+    Rectangle* area = containerOf(lowHandleRect) ? containerOf(lowHandleRect) : containerOf(fillRect);
+    auto place = area ? placeAlong(*area, 0, data) : std::nullopt;
+    if (place) return lerp(least, most, *place);
+    return {};
+}
+void RangeSlider::OnPointerDown(PointerEvent& data) {
+    if (!mayBePressed(data)) return;
+    Selectable::OnPointerDown(data);
+    auto value = valueAt(data);
+    if (!value) return;
+    float toLow = std::abs(*value - low), toHigh = std::abs(*value - high);
+    held = toLow == toHigh ? *value > high : toHigh < toLow; // the nearer handle
+    set(held, *value, true);
+}
+void RangeSlider::OnDrag(PointerEvent& data) {
+    if (auto value = mayBePressed(data) ? valueAt(data) : std::nullopt) set(held, *value, true);
+}
+
+}
+
+DESCRIBE_ENUM(engine::SliderDirection, LeftToRight, RightToLeft, BottomToTop, TopToBottom);
+DESCRIBE(engine::Slider, engine::Selectable) {
+    event<&Self::onValueChanged>("onValueChanged");
+    property<&Self::fillRect, &Self::setFillRect>("fillRect").isStored = true;
+    property<&Self::handleRect, &Self::setHandleRect>("handleRect").isStored = true;
+    property<&Self::direction, &Self::setDirection>("direction").isStored = true;
+    property<&Self::minValue, &Self::setMinValue>("minValue").isStored = true;
+    property<&Self::maxValue, &Self::setMaxValue>("maxValue").isStored = true;
+    property<&Self::wholeNumbers, &Self::setWholeNumbers>("wholeNumbers").isStored = true;
+    property<&Self::value, &Self::setValue>("value").isStored = true;
+    property<&Self::normalizedValue, &Self::setNormalizedValue>("normalizedValue");
+    method<&Self::SetValueWithoutNotify>("SetValueWithoutNotify");
+}
+DESCRIBE(engine::RangeSlider, engine::Selectable) {
+    event<&Self::onValueChanged>("onValueChanged");
+    field<&Self::fillRect>("fillRect");
+    field<&Self::lowHandleRect>("lowHandleRect");
+    field<&Self::highHandleRect>("highHandleRect");
+    field<&Self::wholeNumbers>("wholeNumbers");
+    property<&Self::minValue, &Self::setMinValue>("minValue").isStored = true;
+    property<&Self::maxValue, &Self::setMaxValue>("maxValue").isStored = true;
+    property<&Self::highValue, &Self::setHighValue>("highValue").isStored = true;
+    property<&Self::lowValue, &Self::setLowValue>("lowValue").isStored = true;
+    method<&Self::SetValuesWithoutNotify>("SetValuesWithoutNotify");
+}

@@ -1,0 +1,285 @@
+#include "engine/input/action.h"
+#include "engine/input/recording.h"
+#include "engine/input/sdl_devices.h"
+#include "tests/support/test_world.h"
+
+#include <SDL.h>
+
+using namespace engine;
+
+struct InputTest : testing::Test {
+    TestWorld world;
+    Input& input = world.part<Input>();
+};
+
+TEST_F(InputTest, KeysCountFromTheNextFrameAndAQuickTapIsNotLost) {
+    input.report(Key::W, true);
+    EXPECT_FALSE(input.keys.isHeld(Key::W));
+    world.frames(1);
+    EXPECT_TRUE(input.keys.isHeld(Key::W) && input.keys.wentDown(Key::W));
+    input.report(Key::Space, true);
+    input.report(Key::Space, false);
+    world.frames(1);
+    EXPECT_TRUE(input.keys.isHeld(Key::W) && !input.keys.wentDown(Key::W));
+    EXPECT_TRUE(input.keys.wentDown(Key::Space) && input.keys.wentUp(Key::Space) && !input.keys.isHeld(Key::Space));
+    input.releaseAll(); // the window lost the focus
+    world.frames(1);
+    EXPECT_TRUE(input.keys.wentUp(Key::W) && !input.keys.any());
+}
+
+// What a listener sees of the fingers in a frame: "0B(10,20) 1M(5,5)"
+static std::string shown(const Input& input) {
+    std::string text;
+    for (const Touch& t : input.touches())
+        text += format("{0}{1}({2},{3}) ", t.finger, std::string(1, "-BMECS"[int(t.phase)]), int(t.position.x), int(t.position.y));
+    if (!text.empty()) text.pop_back();
+    return text;
+}
+
+TEST_F(InputTest, FingersKeepTheirNumberAndPlaceAndEachStartHasItsEnd) {
+    input.report(100, TouchPhase::Began, {10, 20});
+    world.frames(1);
+    EXPECT_EQ(shown(input), ""); // nobody asked for touches yet
+    input.readsTouches = true;
+    EXPECT_EQ(shown(input), "0B(10,20)");
+    input.report(200, TouchPhase::Began, {50, 50});
+    input.report(100, TouchPhase::Moved, {14, 23});
+    world.frames(1);
+    EXPECT_EQ(shown(input), "0M(14,23) 1B(50,50)");
+    EXPECT_EQ(input.touches()[0].delta, Vector2(4, 3));
+    EXPECT_EQ(input.touches()[0].startPosition, Vector2(10, 20));
+    // The first one leaves, and a third comes and goes within the frame.
+    input.report(100, TouchPhase::Ended, {15, 23});
+    input.report(300, TouchPhase::Began, {1, 1});
+    input.report(300, TouchPhase::Ended, {2, 1});
+    world.frames(1);
+    EXPECT_EQ(shown(input), "0E(15,23) 1S(50,50) 2B(1,1)");
+    input.report(400, TouchPhase::Began, {7, 7});
+    world.frames(1);
+    EXPECT_EQ(shown(input), "1S(50,50) 2E(2,1) 3B(7,7)");
+    input.releaseAll();
+    world.frames(1);
+    EXPECT_EQ(shown(input), "1C(50,50) 3C(7,7)");
+    world.frames(1);
+    for (int finger = 0; finger < 12; ++finger) input.report(finger, TouchPhase::Began, {0, 0});
+    world.frames(1);
+    EXPECT_EQ(input.touches().size(), 10u);
+}
+
+TEST_F(InputTest, TheMouseStandsInForAFingerOnRequest) {
+    input.readsTouches = true;
+    input.moveMouse({30, 40});
+    input.report(MouseButton::Left, true);
+    world.frames(1);
+    EXPECT_EQ(shown(input), "");
+    input.report(MouseButton::Left, false);
+    input.mouseTouches = true;
+    input.report(MouseButton::Left, true);
+    world.frames(1);
+    input.moveMouse({33, 40});
+    world.frames(1);
+    EXPECT_EQ(shown(input), "0M(33,40)");
+    input.report(MouseButton::Left, false);
+    world.frames(1);
+    EXPECT_EQ(shown(input), "0E(33,40)");
+}
+
+TEST_F(InputTest, EveryPathReadsItsOwnControlOfItsOwnHand) {
+    struct {
+        const char* control;
+        Control sets;
+    } paths[] = {{"{grip}", Control::Grip}, {"{trigger}", Control::Trigger}, {"triggerTouched", Control::TriggerTouched},
+                 {"{primary2DAxis}", Control::Primary2DAxis}, {"{primary2DAxisClick}", Control::Primary2DAxisClick},
+                 {"thumbstickTouched", Control::ThumbstickTouched}, {"{secondary2DAxis}", Control::Secondary2DAxis},
+                 {"{secondary2DAxisClick}", Control::Secondary2DAxisClick}, {"{primaryButton}", Control::PrimaryButton},
+                 {"{secondaryButton}", Control::SecondaryButton}, {"{menu}", Control::Menu}};
+    InputDevice& left = input.connect(InputDevice::LeftHand, "left");
+    InputDevice& right = input.connect(InputDevice::RightHand, "right");
+    std::vector<Keep<InputAction>> actions;
+    for (std::string hand : {"LeftHand", "RightHand"})
+        for (auto& path : paths) {
+            actions.push_back(make<InputAction>(path.control, "<XRController>{" + hand + "}/" + path.control, true));
+            actions.back()->enable();
+        }
+    for (size_t i = 0; i < actions.size(); ++i) {
+        InputDevice& device = i < std::size(paths) ? left : right;
+        Control control = paths[i % std::size(paths)].sets;
+        device.set(control, Vector2(0.25f, -0.5f));
+        world.frames(1);
+        for (size_t other = 0; other < actions.size(); ++other)
+            EXPECT_EQ(actions[other]->value2D(), i == other ? Vector2(0.25f, -0.5f) : Vector2(0)) << i << " " << other;
+        device.set(control, 0.0f);
+    }
+    EXPECT_EQ(world.logged("names nothing"), 0u);
+}
+
+TEST_F(InputTest, ActionsTellWhenTheyArePerformed) {
+    auto jump = make<InputAction>("jump", "<Keyboard>/space", false);
+    auto walk = make<InputAction>();
+    walk->bindings = {{"", "<Keyboard>/w", "<Keyboard>/s", "<Keyboard>/a", "<Keyboard>/d"}, {"<Gamepad>/leftStick"}};
+    std::vector<std::string> heard;
+    jump->performed.add([&](InputAction*) { heard.push_back("jump"); });
+    walk->performed.add([&](InputAction* action) { heard.push_back(format("walk {0}", action->value2D())); });
+    auto press = [&](Key key, bool isDown) {
+        heard.clear();
+        input.report(key, isDown);
+        world.frames(1);
+        return heard;
+    };
+    using List = std::vector<std::string>;
+    EXPECT_EQ(press(Key::Space, true), List()); // not enabled yet
+    jump->enable();
+    walk->enable();
+    EXPECT_EQ(press(Key::W, true), List{"walk (0.00, 1.00)"}); // the space bar was held before: no jump
+    press(Key::Space, false);
+    EXPECT_EQ(press(Key::Space, true), List{"jump"});
+    EXPECT_TRUE(jump->wasPerformed() && jump->isPressed());
+    EXPECT_EQ(press(Key::D, true), List{"walk (0.71, 0.71)"}); // no faster than straight on
+    EXPECT_FALSE(jump->wasPerformed());
+    press(Key::W, false);
+    EXPECT_EQ(press(Key::D, false), List()); // back to rest is no performance
+    input.connect(InputDevice::GameController, "pad").set(Control::LeftStick, Vector2(0, -1));
+    world.frames(1);
+    EXPECT_EQ(walk->value2D(), Vector2(0, -1));
+    walk->disable();
+    EXPECT_EQ(walk->value2D(), Vector2(0));
+
+    auto lost = make<InputAction>("lost", "<Keyboard>/wheel", true);
+    lost->enable();
+    world.frames(3);
+    EXPECT_EQ(lost->value(), 0);
+    EXPECT_EQ(world.logged("<Keyboard>/wheel"), 1u);
+}
+
+TEST_F(InputTest, TheGamesOwnKeysDoWhatTheySay) {
+    content().addFolder(SOURCE_FOLDER "/content");
+    auto desktop = content().load<InputActionSet>("input/desktop");
+    desktop->enable();
+    InputAction* jump = desktop->find("body/jump");
+    ASSERT_TRUE(jump);
+    EXPECT_EQ(jump, content().load<InputAction>("input/jump")); // who refers to it alone has the same one
+    for (auto& [key, action, way] : {std::tuple(Key::Space, "jump", Vector2(1, 0)), {Key::S, "move", Vector2(0, -1)},
+                                     {Key::RightArrow, "turn", Vector2(1, 0)}, {Key::Q, "leftGrip", Vector2(1, 0)}}) {
+        input.report(key, true);
+        world.frames(1);
+        EXPECT_EQ(desktop->find(action)->value2D(), way) << action;
+        input.report(key, false);
+    }
+    for (auto& map : desktop->maps)
+        for (auto& action : map.actions) EXPECT_FALSE(action->bindings.empty()) << action->name;
+    EXPECT_EQ(world.logged("names nothing"), 0u);
+}
+
+TEST_F(InputTest, AHeadsetIsWornWhenItSaysSoAndTheEmulatedOneOnlyWithoutAny) {
+    EXPECT_TRUE(input.isHeadsetWorn());
+    input.emulatesHeadset = false; // a standalone headset that is still starting
+    EXPECT_FALSE(input.isHeadsetWorn());
+    Ref<InputDevice> headset = input.connect(InputDevice::Head, "headset");
+    headset->set(Pose{{0, 1.7f, 0}});
+    world.frames(1);
+    EXPECT_TRUE(input.isHeadsetWorn()); // it has no sensor for it, but is tracked
+    headset->set(Control::UserPresence, 0.0f);
+    world.frames(1);
+    EXPECT_FALSE(input.isHeadsetWorn());
+    input.disconnect(*headset);
+    EXPECT_FALSE(headset);
+}
+
+// --- recordings
+
+TEST_F(InputTest, ARecordingHoldsValuesAndMovesPosesEvenly) {
+    playDevices(world, R"({"marks": [
+        {"at": 0, "rightController": {"position": [0, 1, 0], "rotation": [0, 0, 0], "grip": 0.25}},
+        {"at": 1, "rightController": {"position": [1, 1, 0], "rotation": [0, 90, 0]}, "keys": ["w", "LeftShift"]},
+        {"at": 1.001, "rightController": {"primaryButton": true}, "touches": {"3": [100, 100]}},
+        {"at": 1.002, "rightController": {"primaryButton": false}, "keys": ["w"]},
+        {"at": 1.5, "touches": {"3": [200, 100]}},
+        {"at": 2, "touches": {}, "rightController": null}]})", "visit.json");
+    input.readsTouches = true;
+    world.run(0.5);
+    Ref<InputDevice> hand = input.device(InputDevice::RightHand);
+    ASSERT_TRUE(hand);
+    EXPECT_NEAR(hand->position()->x, 0.5, 1e-3);
+    EXPECT_NEAR(eulerAngles(*hand->rotation()).y, 45, 0.1);
+    EXPECT_EQ(hand->value(Control::Grip), 0.25f);
+    world.clock.scale = 0; // a paused game still hears its player
+    bool wasPressed = false, sprinted = false;
+    world.runUntil([&] {
+        wasPressed |= hand->isOn(Control::PrimaryButton);
+        sprinted |= input.keys.wentDown(Key::LeftShift);
+        return !input.touches().empty();
+    });
+    world.frames(2);
+    wasPressed |= hand->isOn(Control::PrimaryButton);
+    EXPECT_TRUE(wasPressed && sprinted); // both are shorter than a frame
+    EXPECT_TRUE(input.keys.isHeld(Key::W) && !input.keys.isHeld(Key::LeftShift));
+    EXPECT_NEAR(hand->position()->x, 1, 1e-6);
+    world.run(0.21);
+    EXPECT_NEAR(input.touches()[0].position.x, 150, 6);
+    world.run(1);
+    EXPECT_TRUE(input.touches().empty());
+    EXPECT_FALSE(hand);
+}
+
+TEST_F(InputTest, WhatIsWrongInARecordingIsNamedWithItsPlace) {
+    struct {
+        const char *json, *says;
+    } cases[] = {
+        {R"({"marks": [{"at": 0}, {"at": 1, "leftController": {"grip": "much"}}]})", "marks/1/leftController/grip"},
+        {R"({"marks": [{"at": 0, "leftController": {"handle": 1}}]})", "marks/0/leftController/handle"},
+        {R"({"marks": [{"at": 0, "keys": ["w", "shfit"]}]})", "marks/0/keys: there is no \"shfit\""},
+        {R"({"marks": [{"at": 0, "touches": {"11": [0, 0]}}]})", "marks/0/touches/11"},
+        {R"({"marks": [{"at": 2}, {"at": 1}]})", "marks/1"},
+        {R"({"marks": [{"at": 0, "knee": {}}]})", "marks/0/knee: there is no such device"},
+        {"{\"marks\": [\n{\"at\": 0}\n{\"at\": 1}]}", "line 3"},
+        {"[]", "marks"},
+    };
+    for (auto& c : cases) try {
+            playDevices(world, c.json, "visit.json");
+            ADD_FAILURE() << c.json;
+        } catch (const Error& error) {
+            EXPECT_NE(std::string(error.what()).find(c.says), std::string::npos) << error.what();
+            EXPECT_TRUE(std::string(error.what()).starts_with("visit.json")) << error.what();
+        }
+}
+
+// --- the window's devices
+
+TEST_F(InputTest, TheWindowsEventsArriveAndAGameControllerCanBeUnplugged) {
+    SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
+    int pad = -1;
+    {
+        SdlDevices devices(world);
+        world.frames(1);
+        SDL_Event event{};
+        event.type = SDL_KEYDOWN;
+        event.key.keysym.sym = SDLK_LEFT;
+        SDL_PushEvent(&event);
+        event = {};
+        event.type = SDL_MOUSEMOTION;
+        event.motion.xrel = 5;
+        event.motion.yrel = 7; // downwards
+        SDL_PushEvent(&event);
+        pad = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GAMECONTROLLER, SDL_CONTROLLER_AXIS_MAX, SDL_CONTROLLER_BUTTON_MAX, 0);
+        ASSERT_GE(pad, 0) << SDL_GetError();
+        world.frames(2);
+        EXPECT_TRUE(input.keys.isHeld(Key::LeftArrow));
+
+        InputDevice* device = input.device(InputDevice::GameController);
+        ASSERT_TRUE(device);
+        Ref<InputDevice> known = device;
+        SDL_Joystick* stick = SDL_JoystickFromInstanceID(SDL_JoystickGetDeviceInstanceID(pad));
+        ASSERT_TRUE(stick);
+        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_LEFTY, -32767); // pushed away
+        SDL_JoystickSetVirtualAxis(stick, SDL_CONTROLLER_AXIS_RIGHTX, 2000);  // does not quite come back
+        SDL_JoystickSetVirtualButton(stick, SDL_CONTROLLER_BUTTON_A, 1);
+        world.frames(2);
+        EXPECT_NEAR(device->axis(Control::LeftStick).y, 1, 1e-3);
+        EXPECT_EQ(device->axis(Control::RightStick), Vector2(0));
+        EXPECT_TRUE(device->isOn(Control::ButtonSouth));
+        SDL_JoystickDetachVirtual(pad);
+        world.frames(2);
+        EXPECT_FALSE(known);
+    }
+    world.frames(1); // nobody reads any more
+}

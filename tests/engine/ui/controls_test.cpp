@@ -1,0 +1,347 @@
+#include "tests/engine/ui/panel_world.h"
+
+using namespace engine;
+
+struct ControlsTest : testing::Test {
+    PanelWorld world;
+    int heard = 0;
+
+    Slider& slider(Vector2 at = {200, 300}) { // 200 long, with a handle of 20
+        auto& made = world.addControl<Slider>("slider", at, {200, 20});
+        auto& fill = world.add<Image>("fill", {0, 0}, {0, 0}, &made.object());
+        auto& handle = world.add<Image>("handle", {0, 0}, {20, 0}, &made.object());
+        made.setFillRect(&fill.rectangle());
+        made.setHandleRect(&handle.rectangle());
+        made.onValueChanged.add([this](float) { ++heard; });
+        world.frames(1);
+        return made;
+    }
+};
+
+TEST_F(ControlsTest, AButtonIsPressedOnce) {
+    auto& button = world.addControl<Button>("button", {100, 100}, {80, 30});
+    button.onClick.add([this] { ++heard; });
+    world.click({100, 100});
+    EXPECT_EQ(heard, 1);
+    world.strike(Key::Enter); // it is selected now
+    EXPECT_EQ(heard, 2);
+    button.setInteractable(false);
+    world.click({100, 100});
+    button.Press();
+    EXPECT_EQ(heard, 2);
+    EXPECT_EQ(button.state(), Selectable::State::Disabled);
+    button.setInteractable(true);
+    auto& group = world.canvas.object().add<CanvasGroup>();
+    group.interactable = false; // the whole panel sleeps
+    world.click({100, 100});
+    EXPECT_EQ(heard, 2);
+    world.run(0.2);
+    EXPECT_NEAR(button.object().get<Image>()->shownTint().a, 0.5f, 1e-3f);
+}
+
+TEST_F(ControlsTest, ATintGlidesWhileTheGameStandsStill) {
+    auto& button = world.addControl<Button>("button", {100, 100}, {80, 30});
+    world.frames(1);
+    world.clock.scale = 0;
+    world.moveMouse({100, 100});
+    world.pressMouse();
+    world.frames(1);
+    float half = button.object().get<Image>()->shownTint().r;
+    EXPECT_TRUE(half < 1 && half > 0.79f) << half;
+    world.run(0.2);
+    EXPECT_NEAR(button.object().get<Image>()->shownTint().r, 0.78f, 1e-3f);
+}
+
+TEST_F(ControlsTest, OneOfAGroupIsOn) {
+    auto& group = world.canvas.object().add<ToggleGroup>();
+    auto& left = world.addControl<Toggle>("left", {100, 100}, {30, 30});
+    auto& right = world.addControl<Toggle>("right", {200, 100}, {30, 30});
+    std::string changes;
+    for (Toggle* toggle : {&left, &right}) {
+        toggle->setGroup(&group);
+        toggle->onValueChanged.add([&, toggle](bool on) { changes += toggle->object().name() + (on ? "+" : "-"); });
+    }
+    world.frames(1);
+    world.click({100, 100});
+    world.click({200, 100});
+    world.click({200, 100}); // stays on
+    EXPECT_EQ(changes, "left+left-right+");
+    EXPECT_TRUE(right.isOn());
+    group.allowSwitchOff = true;
+    right.SetIsOnWithoutNotify(false);
+    EXPECT_FALSE(group.AnyTogglesOn());
+    EXPECT_EQ(changes, "left+left-right+");
+}
+
+TEST_F(ControlsTest, ASliderFollowsItsPointer) {
+    auto& s = slider();
+    s.setMaxValue(10);
+    world.moveMouse({250, 300}); // beside the handle: it jumps there
+    world.pressMouse();
+    EXPECT_NEAR(s.value(), 7.5f, 1e-3f);
+    world.moveMouse({120, 500}); // the drag goes on far outside
+    EXPECT_NEAR(s.value(), 1, 1e-3f);
+    world.pressMouse(false);
+    world.moveMouse({127, 300}); // on the handle's right half: it does not jump
+    world.pressMouse();
+    EXPECT_NEAR(s.value(), 1, 1e-3f);
+    world.moveMouse({147, 300});
+    EXPECT_NEAR(s.value(), 2, 1e-3f);
+    world.pressMouse(false);
+
+    s.setValue(2);
+    heard = 0;
+    s.setValue(2);
+    s.SetValueWithoutNotify(5);
+    EXPECT_EQ(heard, 0);
+    s.setWholeNumbers(true);
+    s.setValue(2.5f);
+    EXPECT_EQ(s.value(), 2);
+    s.setMinValue(4); // out of the range now
+    EXPECT_EQ(s.value(), 4);
+    EXPECT_EQ(heard, 2);
+    world.strike(Key::RightArrow);
+    EXPECT_EQ(s.value(), 5);
+    s.setDirection(SliderDirection::RightToLeft);
+    world.strike(Key::RightArrow);
+    EXPECT_EQ(s.value(), 4);
+    EXPECT_EQ(s.handleRect()->anchorMin().x, 1);
+}
+
+TEST_F(ControlsTest, AHandDragsByMovingItsCameraAlone) {
+    auto& eye = world.create("Caster").add<Camera>();
+    auto& board = world.create("Board").add<Canvas>();
+    board.worldCamera = eye;
+    board.object().setLocalScale(Vector3(0.01f));
+    board.object().setPosition({0, 0, 2});
+    auto& s = slider();
+    s.object().setParent(&board.object(), false);
+    s.object().get<Rectangle>()->setAnchors({0.5f, 0.5f}, {0.5f, 0.5f});
+    s.object().get<Rectangle>()->setAnchoredPosition({0, 0});
+    board.object().add<GraphicRaycaster>();
+    world.frames(1);
+    Keep<PointerEvent> hand = make<PointerEvent>(); // its place on the screen never changes
+    hand->position = {400, 300};
+    std::vector<PointerHit> hits;
+    EventSystem::require().RaycastAll(*hand, hits);
+    ASSERT_FALSE(hits.empty());
+    hand->pointerPressRaycast = hand->pointerCurrentRaycast = hits[0];
+    send<PointerDownHandler>(&s.object(), *hand);
+    EXPECT_NEAR(s.value(), 0.5f, 1e-3f);
+    eye.object().setPosition({0.5f, 0, 0});
+    send<DragHandler>(&s.object(), *hand);
+    EXPECT_NEAR(s.value(), 0.75f, 1e-3f);
+}
+
+struct ListTest : ControlsTest {
+    ScrollView& view = world.addControl<ScrollView>("view", {400, 300}, {200, 100});
+    Rectangle& content = world.create("content", &view.object()).add<Rectangle>();
+    ListTest() {
+        view.object().add<RectMask>();
+        content.setAnchors({0, 1}, {1, 1});
+        content.setPivot({0.5f, 1});
+        content.setSizeDelta({0, 1000});
+        content.setAnchoredPosition({0, 0});
+        view.content = content;
+        view.horizontal = false;
+        world.frames(1);
+    }
+};
+
+TEST_F(ListTest, ScrollsAndSwingsBack) {
+    auto& row = world.addControl<Button>("row", {0, 0}, {200, 1000}, &content.object());
+    row.onClick.add([this] { ++heard; });
+    int moved = 0;
+    view.onValueChanged.add([&](Vector2) { ++moved; });
+    world.frames(1);
+    EXPECT_EQ(view.verticalNormalizedPosition(), 1);
+    world.moveMouse({400, 300});
+    world.pressMouse();
+    for (int i = 1; i <= 5; ++i) world.moveMouse({400, 300 + 9.0f * float(i)});
+    EXPECT_NEAR(content.anchoredPosition().y, 27, 1) << "from where the drag began";
+    world.pressMouse(false);
+    EXPECT_EQ(heard, 0) << "who scrolls does not press";
+    float before = content.anchoredPosition().y;
+    world.run(0.5);
+    EXPECT_GT(content.anchoredPosition().y, before + 20) << "it rolls on";
+    EXPECT_GT(moved, 5);
+    world.run(5);
+    int rest = moved;
+    world.run(1);
+    EXPECT_EQ(moved, rest) << "and comes to rest";
+
+    view.setVerticalNormalizedPosition(1);
+    world.moveMouse({400, 340});
+    world.pressMouse();
+    world.moveMouse({400, 320});
+    world.moveMouse({400, 260});
+    EXPECT_LT(content.anchoredPosition().y, -10);
+    EXPECT_GT(content.anchoredPosition().y, -60) << "past the edge it follows less and less";
+    world.pressMouse(false);
+    world.run(2);
+    EXPECT_NEAR(content.anchoredPosition().y, 0, 0.01f);
+    world.input.turnWheel({0, -1});
+    world.frames(1);
+    EXPECT_GT(content.anchoredPosition().y, 5);
+}
+
+TEST_F(ListTest, AndItsBarAgree) {
+    auto& bar = world.addControl<ScrollBar>("bar", {520, 300}, {20, 100});
+    auto& handle = world.add<Image>("handle", {0, 0}, {0, 0}, &bar.object());
+    bar.setDirection(SliderDirection::BottomToTop);
+    bar.setHandleRect(&handle.rectangle());
+    view.verticalScrollbar = bar;
+    content.setSizeDelta({0, 200});
+    world.frames(2);
+    EXPECT_NEAR(bar.size(), 0.5f, 1e-3f);
+    EXPECT_NEAR(bar.value(), 1, 1e-3f);
+    world.moveMouse({520, 325}); // the middle of its handle
+    world.pressMouse();
+    world.moveMouse({520, 300});
+    world.moveMouse({520, 275});
+    EXPECT_NEAR(view.verticalNormalizedPosition(), 0, 0.02f);
+    EXPECT_NEAR(content.anchoredPosition().y, 100, 2);
+}
+
+TEST_F(ListTest, ALongListHasFewRows) {
+    auto& original = world.add<Label>("Item", {0, 0}, {0, 25}, &content.object());
+    original.rectangle().setAnchors({0, 1}, {1, 1});
+    auto& list = view.object().add<ListView>();
+    list.templates.push_back(original.object());
+    original.object().setActive(false);
+    int asked = 0;
+    list.Init(100000, [&](ListView* owner, int index) -> SceneObject* {
+        ++asked;
+        if (index == 2) return nullptr; // left out
+        SceneObject* row = owner->NewItem("Item");
+        row->get<Label>()->setText(std::to_string(index));
+        return row;
+    });
+    world.frames(2);
+    EXPECT_EQ(asked, 4);
+    EXPECT_EQ(list.Row(2), nullptr);
+    ASSERT_TRUE(list.Row(1));
+    EXPECT_NEAR(list.Row(1)->get<Rectangle>()->offsetMax().y, -25, 1e-3f);
+    list.ScrollTo(50000);
+    world.frames(1);
+    ASSERT_TRUE(list.Row(50000));
+    EXPECT_EQ(list.Row(50000)->get<Label>()->text(), "50000");
+    EXPECT_LE(content.object().childCount(), 7);
+    list.SetCount(1);
+    world.frames(1);
+    ASSERT_TRUE(list.Row(0));
+    EXPECT_EQ(list.Row(1), nullptr);
+    EXPECT_NEAR(list.Row(0)->get<Rectangle>()->worldCorners()[1].y, 350, 0.1f);
+}
+
+TEST_F(ControlsTest, ADropdownUnfoldsAndCloses) {
+    auto& dropdown = world.addControl<Dropdown>("ward", {300, 400}, {100, 20});
+    auto& frame = world.add<Image>("Template", {0, -60}, {100, 100}, &dropdown.object());
+    auto& line = world.addControl<Toggle>("Line", {0, 0}, {100, 20}, &frame.object());
+    dropdown.itemText = world.add<Label>("Text", {0, 0}, {100, 20}, &line.object());
+    dropdown.captionText = world.add<Label>("Caption", {0, 0}, {100, 20}, &dropdown.object());
+    dropdown.listTemplate = frame.rectangle();
+    frame.object().setActive(false);
+    dropdown.AddOptions({"Surgery", "Dentist", "眼科"});
+    dropdown.onValueChanged.add([this](int) { ++heard; });
+    world.frames(1);
+    world.click({300, 400});
+    world.frames(1);
+    ASSERT_TRUE(dropdown.IsExpanded());
+    SceneObject* third = world.find("Item 2: 眼科");
+    ASSERT_TRUE(third);
+    EXPECT_EQ(third->child("Text")->get<Label>()->text(), "眼科");
+    Vector3 at = third->position();
+    world.click({at.x, at.y});
+    world.frames(1);
+    EXPECT_EQ(dropdown.value(), 2);
+    EXPECT_EQ(heard, 1);
+    EXPECT_FALSE(dropdown.IsExpanded());
+    EXPECT_EQ(dropdown.captionText->text(), "眼科");
+    world.click({300, 400});
+    world.frames(1);
+    world.click({700, 100}); // beside it
+    world.frames(1);
+    EXPECT_FALSE(dropdown.IsExpanded());
+    EXPECT_EQ(dropdown.value(), 2);
+    EXPECT_EQ(world.find("Blocker"), nullptr);
+}
+
+struct InputFieldTest : ControlsTest {
+    InputField& field = world.addControl<InputField>("name", {300, 300}, {200, 30});
+    InputFieldTest() {
+        auto& text = world.add<Label>("Text", {0, 0}, {200, 30}, &field.object());
+        text.setFontSize(20);
+        field.textComponent = text;
+        field.placeholder = world.add<Label>("Placeholder", {0, 0}, {200, 30}, &field.object());
+        field.object().setActive(false);
+        field.object().setActive(true);
+        world.frames(1);
+    }
+};
+
+TEST_F(InputFieldTest, TakesWhatIsTyped) {
+    world.type("nobody listens");
+    EXPECT_EQ(field.text(), "");
+    EXPECT_TRUE(field.placeholder->isEnabled());
+    world.click({300, 300});
+    EXPECT_TRUE(field.isFocused());
+    world.type("Änne 安");
+    EXPECT_EQ(field.text(), "Änne 安");
+    EXPECT_FALSE(field.placeholder->isEnabled());
+    world.strike(Key::Backspace);
+    world.strike(Key::Home);
+    world.strike(Key::Delete);
+    world.type("A");
+    EXPECT_EQ(field.text(), "Anne ");
+    EXPECT_EQ(field.caretPosition(), 1);
+    field.SelectAll();
+    EXPECT_EQ(field.selectedText(), "Anne ");
+    world.type("Li");
+    EXPECT_EQ(field.text(), "Li");
+    std::string submitted;
+    field.onSubmit.add([&](std::string text) { submitted = text; });
+    world.strike(Key::Enter);
+    EXPECT_EQ(submitted, "Li");
+    EXPECT_FALSE(field.isFocused());
+}
+
+TEST_F(InputFieldTest, RefusesWhatDoesNotFit) {
+    struct {
+        InputField::ContentType type;
+        int limit;
+        const char *typed, *taken;
+    } cases[] = {
+        {InputField::ContentType::IntegerNumber, 0, "-1.2a-3", "-123"},
+        {InputField::ContentType::DecimalNumber, 0, "1.2.3", "1.23"},
+        {InputField::ContentType::Alphanumeric, 4, "a_b c9d", "abc9"},
+        {InputField::ContentType::EmailAddress, 0, "a..b@c@d e", "a.b@cde"},
+        {InputField::ContentType::Name, 0, "li  wang7", "Li Wang"},
+        {InputField::ContentType::Pin, 3, "12345", "123"},
+        {InputField::ContentType::Standard, 2, "安安安", "安安"},
+    };
+    for (auto& c : cases) {
+        field.contentType = c.type;
+        field.characterLimit = c.limit;
+        field.setText("");
+        field.Insert(c.typed);
+        EXPECT_EQ(field.text(), c.taken);
+        field.setText("");
+        field.setText(c.typed);
+        EXPECT_EQ(field.text(), c.taken) << "set by a script";
+    }
+    field.contentType = InputField::ContentType::Password;
+    field.characterLimit = 0;
+    field.setText("安8");
+    EXPECT_EQ(field.textComponent->text(), "**");
+}
+
+TEST_F(InputFieldTest, ItsCaretStaysInView) {
+    world.click({300, 300});
+    world.type("a line that is far too long for such a small field");
+    auto caretX = [&] { return field.textComponent->object().toWorld({field.textComponent->lines()[0].right, 0, 0}).x; };
+    EXPECT_LE(caretX(), 400.1f);
+    EXPECT_GT(caretX(), 380);
+    world.strike(Key::Home);
+    EXPECT_NEAR(field.textComponent->object().toWorld({field.textComponent->characters()[0].left, 0, 0}).x, 200, 0.1f);
+}

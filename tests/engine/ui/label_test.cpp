@@ -1,0 +1,151 @@
+#include "tests/engine/ui/panel_world.h"
+
+using namespace engine;
+
+struct LabelTest : testing::Test {
+    PanelWorld world;
+    Label& label = world.add<Label>("text", {400, 300}, {200, 100});
+    std::string lines() { // as they are broken, with a bar between them
+        std::string all;
+        for (auto& line : label.lines()) {
+            if (!all.empty()) all += '|';
+            for (size_t i = line.first; i < line.first + line.count; ++i)
+                if (auto& c = label.characters()[i]; c.letter != '\n' && (c.isVisible || c.letter == ' ')) all += fromCodePoints(&c.letter, 1);
+        }
+        return all;
+    }
+};
+
+TEST_F(LabelTest, BreaksLinesWhereAReaderExpectsIt) {
+    label.setFontSize(20);
+    struct {
+        float width;
+        const char *text, *lines;
+    } cases[] = {
+        {200, "Blood pressure", "Blood pressure"},
+        {100, "Blood pressure", "Blood |pressure"},
+        {100, "two\nlines", "two|lines"},
+        {85, "血氧仪正在测量", "血氧仪正|在测量"},
+        {85, "请把手指，放好", "请把手|指，放好"}, // a comma never begins a line
+        {60, "Oxygenation", "Oxyge|nation"},       // too long for any line
+        {100, "<nobr>AB CD EF</nobr> GH", "AB CD EF |GH"},
+        {200, "", ""},
+    };
+    for (auto& c : cases) {
+        label.rectangle().setSizeDelta({c.width, 100});
+        label.setText(c.text);
+        EXPECT_EQ(lines(), c.lines) << c.text;
+    }
+}
+
+TEST_F(LabelTest, TagsChangeLettersAndUnknownOnesAreText) {
+    struct {
+        const char *text, *shown;
+    } cases[] = {
+        {"<color=red>a</color>b", "ab"}, {"<b>a</b><i>b</i>", "ab"}, {"a < b > c", "a < b > c"}, {"<color=nothing>a", "<color=nothing>a"},
+        {"<noparse><b></noparse>", "<b>"}, {"a<br>b", "a|b"}, {"<heart>", "<heart>"}, {"</b>a", "a"}, {"<#00FF00>a", "a"}, {"<size=", "<size="},
+    };
+    for (auto& c : cases) {
+        label.setFontSize(12);
+        label.setText(c.text);
+        EXPECT_EQ(lines(), c.shown) << c.text;
+    }
+    label.setRichText(false);
+    label.setText("<b>a</b>");
+    EXPECT_EQ(lines(), "<b>a</b>");
+    label.setRichText(true);
+
+    label.setFontSize(10);
+    label.setText("a<color=#FF000080>a<size=20>a</size><link=\"cure\">cure</link></color>a");
+    const auto& mesh = label.meshes()[0];
+    auto color = [&](int letter) { return mesh.vertices[size_t(label.characters()[size_t(letter)].vertexIndex)].color; };
+    auto width = [&](int letter) { return label.characters()[size_t(letter)].right - label.characters()[size_t(letter)].left; };
+    EXPECT_EQ(color(0), (Color{1, 1, 1, 1}));
+    EXPECT_EQ(color(1).g, 0);
+    EXPECT_NEAR(color(1).a, 0.5f, 0.01f);
+    EXPECT_NEAR(width(2), 2 * width(1), 0.01f);
+    EXPECT_EQ(color(7), (Color{1, 1, 1, 1}));
+    const auto& c = label.characters()[4];
+    ASSERT_TRUE(label.linkAt({(c.left + c.right) / 2, c.baseline}));
+    EXPECT_EQ(label.linkAt({(c.left + c.right) / 2, c.baseline})->id, "cure");
+    EXPECT_EQ(label.links()[0].text, "cure");
+}
+
+TEST_F(LabelTest, KeepsToItsRectangle) {
+    label.setFontSize(20);
+    label.setText("The patient is sleeping soundly in the second bed of the ward");
+    label.setOverflow(Label::Overflow::Ellipsis);
+    label.rectangle().setSizeDelta({120, 50}); // two lines
+    Rect r = label.rectangle().rect();
+    size_t drawn = 0;
+    for (auto& mesh : label.meshes())
+        for (auto& v : mesh.vertices) {
+            ++drawn;
+            EXPECT_GT(v.position.x, r.x - 4); // a letter's soft edge reaches out a little
+            EXPECT_LT(v.position.x, r.x + r.width + 4);
+            EXPECT_GT(v.position.y, r.y - 4);
+        }
+    size_t letters = 0;
+    for (auto& c : label.characters()) letters += c.isVisible;
+    EXPECT_EQ(drawn, (letters + 1) * 4) << "the dots";
+    EXPECT_LT(letters, 30u);
+
+    label.setOverflow(Label::Overflow::Overflow);
+    label.setMaxSize(60);
+    label.setMinSize(2);
+    label.setAutoSize(true);
+    const auto& lines = label.lines();
+    EXPECT_GE(lines.back().bottom, r.y - 0.01f);
+    float least = 1e9f;
+    for (auto& line : lines) least = std::min(least, line.bottom);
+    EXPECT_GT(lines.size(), 2u);
+    EXPECT_LT(least - r.y, 12) << "and fills it";
+}
+
+TEST_F(LabelTest, StandsWhereItIsAligned) {
+    label.setFontSize(20);
+    label.setText("88");
+    Rect r = label.rectangle().rect();
+    for (int i = 0; i < 9; ++i) {
+        label.setAlignment(Alignment(i));
+        const auto& line = label.lines()[0];
+        Vector2 f = fractions(Alignment(i));
+        EXPECT_NEAR(line.left - r.x, (r.width - (line.right - line.left)) * f.x, 0.01f) << i;
+        EXPECT_NEAR(line.bottom - r.y, (r.height - (line.top - line.bottom)) * f.y, 0.01f) << i;
+    }
+    label.setRightToLeft(true);
+    EXPECT_GT(label.characters()[0].left, label.characters()[1].left);
+}
+
+TEST_F(LabelTest, SingleLettersJump) {
+    label.setText("Hi !");
+    world.frames(1);
+    auto height = [&](int i) { return label.meshes()[0].vertices[size_t(label.characters()[size_t(i)].vertexIndex)].position.y; };
+    float before = height(1);
+    label.moveCharacter(1, {0, 40, 0});
+    label.moveCharacter(1, {0, 30, 0});
+    label.moveCharacter(2, {0, 30, 0}); // a space has nothing to move
+    EXPECT_NEAR(height(1), before + 30, 1e-3f);
+    label.ForceMeshUpdate();
+    EXPECT_NEAR(height(1), before, 1e-3f);
+}
+
+TEST_F(LabelTest, LatinAndChineseComeFromTheInstalledFonts) {
+    Keep<Font> font = Font::standard();
+    for (char32_t letter : U"Aß血氧仪●○…") {
+        if (!letter) break;
+        Font* from = nullptr;
+        auto& glyph = font->glyph(letter, from);
+        ASSERT_TRUE(glyph.isKnown && from) << uint32_t(letter);
+        // Its middle is a shape: some of it inside, some outside.
+        Texture& page = *from->page(glyph.page);
+        int inside = 0, outside = 0;
+        auto side = float(Font::pageSize);
+        for (int y = int(glyph.uv.y * side); y < int((glyph.uv.y + glyph.uv.height) * side); ++y)
+            for (int x = int(glyph.uv.x * side); x < int((glyph.uv.x + glyph.uv.width) * side); ++x)
+                (page.data()[size_t(y * Font::pageSize + x)] > 128 ? inside : outside)++;
+        EXPECT_GT(inside, 20) << uint32_t(letter);
+        EXPECT_GT(outside, 20) << uint32_t(letter);
+    }
+    EXPECT_THROW(Font::read(Bytes{1, 2, 3}, "broken.ttf"), Error);
+}

@@ -1,0 +1,87 @@
+#include "tests/engine/ui/panel_world.h"
+
+using namespace engine;
+
+struct LayoutTest : testing::Test {
+    PanelWorld world;
+    template <class Group> Group& group(Vector2 size) { return world.add<Group>("group", {400, 300}, size); }
+    // Where the children lie, from the group's upper left corner: "x y width height".
+    std::string places(LayoutGroup& group) {
+        world.frames(1);
+        std::string all;
+        Rect r = group.object().get<Rectangle>()->rect();
+        for (SceneObject* child : group.object().children()) {
+            Rect c = child->get<Rectangle>()->rect();
+            Vector3 at = child->localPosition();
+            all += format("{0:F0} {1:F0} {2:F0} {3:F0}, ", at.x + c.x - r.x, r.y + r.height - (at.y + c.y + c.height), c.width, c.height);
+        }
+        return all;
+    }
+    LayoutElement& addTo(LayoutGroup& group, float width, float height, float flexible = -1) {
+        auto& element = world.add<LayoutElement>("child", {0, 0}, {10, 10}, &group.object());
+        element.preferredWidth = width;
+        element.preferredHeight = height;
+        element.flexibleWidth = flexible;
+        return element;
+    }
+};
+
+TEST_F(LayoutTest, ARowSharesItsWidth) {
+    auto& row = group<HorizontalLayout>({200, 50});
+    row.padding = {10, 10, 5, 5};
+    row.spacing = 10;
+    row.childForceExpandWidth = row.childForceExpandHeight = false;
+    addTo(row, 40, 20);
+    auto& second = addTo(row, 60, 30);
+    EXPECT_EQ(places(row), "10 5 40 20, 60 5 60 30, ");
+    row.childAlignment = Alignment::LowerRight;
+    relayout(row.object());
+    EXPECT_EQ(places(row), "80 25 40 20, 130 15 60 30, ");
+    second.flexibleWidth = 1; // takes what is left
+    relayout(row.object());
+    EXPECT_EQ(places(row), "10 25 40 20, 60 15 130 30, ");
+    row.childForceExpandHeight = true;
+    row.object().get<Rectangle>()->setSizeDelta({100, 50}); // too narrow: all shrink alike towards their least
+    EXPECT_EQ(places(row), "10 5 28 40, 48 5 42 40, ");
+    row.object().child("child")->setActive(false);
+    EXPECT_EQ(places(row).substr(places(row).find(", ") + 2), "10 5 80 40, ");
+}
+
+TEST_F(LayoutTest, GroupsInsideGroupsAndFittersAgreeInOneFrame) {
+    auto& column = group<VerticalLayout>({100, 10});
+    column.childForceExpandHeight = false;
+    column.object().add<SizeFitter>().verticalFit = SizeFitter::Fit::PreferredSize;
+    addTo(column, 10, 20);
+    auto& inner = world.add<VerticalLayout>("inner", {0, 0}, {10, 10}, &column.object());
+    inner.spacing = 2;
+    addTo(inner, 10, 30);
+    addTo(inner, 10, 40);
+    auto& label = world.add<Label>("text", {0, 0}, {10, 10}, &column.object());
+    label.setFontSize(20);
+    label.setText("a text that needs several lines");
+    world.frames(1);
+    float text = label.preferredHeight();
+    EXPECT_GT(label.lineCount(), 2);
+    EXPECT_NEAR(column.object().get<Rectangle>()->size().y, 20 + 72 + text, 0.1f);
+    EXPECT_EQ(label.rectangle().size(), Vector2(100, text));
+    label.setText("short");
+    world.frames(1);
+    EXPECT_NEAR(column.object().get<Rectangle>()->size().y, 92 + label.preferredHeight(), 0.1f);
+    EXPECT_LT(label.preferredHeight(), text / 2);
+}
+
+TEST_F(LayoutTest, AGridFillsRowByRowFromAnyCorner) {
+    auto& grid = group<GridLayout>({100, 100});
+    grid.cellSize = {30, 20};
+    grid.spacing = {5, 5};
+    for (int i = 0; i < 4; ++i) addTo(grid, 1, 1);
+    EXPECT_EQ(places(grid), "0 0 30 20, 35 0 30 20, 70 0 30 20, 0 25 30 20, ");
+    grid.startCorner = GridLayout::Corner::LowerRight;
+    relayout(grid.object());
+    EXPECT_EQ(places(grid), "70 25 30 20, 35 25 30 20, 0 25 30 20, 70 0 30 20, ");
+    grid.startCorner = GridLayout::Corner::UpperLeft;
+    grid.startAxis = GridLayout::Axis::Vertical;
+    grid.constraint = GridLayout::Constraint::FixedColumnCount;
+    relayout(grid.object());
+    EXPECT_EQ(places(grid), "0 0 30 20, 0 25 30 20, 35 0 30 20, 35 25 30 20, ");
+}

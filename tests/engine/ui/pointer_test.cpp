@@ -1,0 +1,171 @@
+#include "tests/engine/ui/panel_world.h"
+
+using namespace engine;
+
+namespace {
+std::string heard; // what happened to whom, in order
+}
+
+// Writes down every pointer event that reaches it.
+class Witness : public Component, public PointerEnterHandler, public PointerExitHandler, public PointerDownHandler, public PointerUpHandler,
+                public PointerClickHandler, public BeginDragHandler, public DragHandler, public EndDragHandler, public DropHandler {
+public:
+    void note(const char* what) { heard += object().name() + "." + what + " "; }
+    void OnPointerEnter(PointerEvent&) override { note("enter"); }
+    void OnPointerExit(PointerEvent&) override { note("exit"); }
+    void OnPointerDown(PointerEvent&) override { note("down"); }
+    void OnPointerUp(PointerEvent&) override { note("up"); }
+    void OnPointerClick(PointerEvent&) override { note("click"); }
+    void OnBeginDrag(PointerEvent&) override { note("begin"); }
+    void OnDrag(PointerEvent&) override { note("drag"); }
+    void OnEndDrag(PointerEvent&) override { note("end"); }
+    void OnDrop(PointerEvent&) override { note("drop"); }
+};
+DESCRIBE(Witness, Component) {}
+
+struct PointerTest : testing::Test {
+    PanelWorld world;
+    Witness& a = world.addControl<Witness>("a", {100, 100}, {100, 100});
+    Witness& b = world.addControl<Witness>("b", {300, 100}, {100, 100});
+    PointerTest() {
+        world.moveMouse({700, 500});
+        heard.clear();
+    }
+    std::string take() { return std::exchange(heard, ""); }
+};
+
+TEST_F(PointerTest, MouseAndFingerSendTheSameEventsInTheSameOrder) {
+    struct Step {
+        enum { Move, Down, Up } what;
+        Vector2 at;
+    };
+    struct {
+        const char* what;
+        std::vector<Step> steps;
+        std::string expected;
+    } cases[] = {
+        {"a click", {{Step::Down, {100, 100}}, {Step::Up, {100, 100}}}, "a.enter a.down a.up a.click "},
+        {"a trembling click", {{Step::Down, {100, 100}}, {Step::Move, {105, 100}}, {Step::Up, {105, 100}}}, "a.enter a.down a.up a.click "},
+        {"a drag on the spot", {{Step::Down, {100, 100}}, {Step::Move, {120, 100}}, {Step::Move, {121, 100}}, {Step::Up, {121, 100}}},
+         "a.enter a.down a.begin a.drag a.drag a.up a.click a.drop a.end "},
+        {"from a to b", {{Step::Down, {100, 100}}, {Step::Move, {300, 100}}, {Step::Up, {300, 100}}},
+         "a.enter a.down a.exit b.enter a.begin a.drag a.up b.drop a.end "},
+        {"let go beside everything", {{Step::Down, {100, 100}}, {Step::Move, {500, 400}}, {Step::Up, {500, 400}}},
+         "a.enter a.down a.exit a.begin a.drag a.up a.end "},
+    };
+    for (auto& c : cases) {
+        for (auto& step : c.steps) {
+            world.input.moveMouse(step.at);
+            if (step.what != Step::Move) world.input.report(MouseButton::Left, step.what == Step::Down);
+            world.frames(1);
+        }
+        EXPECT_EQ(take(), c.expected) << c.what << ", mouse";
+        world.moveMouse({700, 500});
+        take();
+        for (auto& step : c.steps)
+            world.touch(5, step.what == Step::Move ? TouchPhase::Moved : step.what == Step::Down ? TouchPhase::Began : TouchPhase::Ended, step.at);
+        world.frames(2);
+        std::string got = take();
+        if (got.ends_with("a.exit ")) got.resize(got.size() - 7); // a finger that is lifted leaves
+        if (got.ends_with("b.exit ")) got.resize(got.size() - 7);
+        EXPECT_EQ(got, c.expected) << c.what << ", finger";
+    }
+}
+
+TEST_F(PointerTest, TwoFingersAndTheMouseWorkSideBySide) {
+    world.touch(1, TouchPhase::Began, {100, 100});
+    world.touch(2, TouchPhase::Began, {300, 100});
+    world.touch(1, TouchPhase::Ended, {100, 100});
+    world.touch(2, TouchPhase::Canceled, {300, 100}); // a call came in: nobody meant to click
+    world.frames(2);
+    EXPECT_EQ(take(), "a.enter a.down b.enter b.down a.up a.click a.exit b.up b.exit ");
+    EXPECT_FALSE(EventSystem::require().IsPointerOverGameObject(-1));
+    world.moveMouse({100, 100});
+    EXPECT_TRUE(EventSystem::require().IsPointerOverGameObject(-1));
+}
+
+TEST_F(PointerTest, WhatEndsInTheMiddleOfAPressGetsNothingMore) {
+    world.moveMouse({100, 100});
+    world.pressMouse();
+    take();
+    a.object().setActive(false);
+    world.pressMouse(false);
+    EXPECT_EQ(take(), "");
+    world.moveMouse({300, 100});
+    world.pressMouse();
+    take();
+    b.object().destroyNow();
+    world.moveMouse({400, 400});
+    world.pressMouse(false);
+    EXPECT_EQ(take(), "");
+    EXPECT_EQ(world.logged("pointer event"), 0u);
+}
+
+TEST_F(PointerTest, TheOneInFrontTakesIt) {
+    auto& lid = world.add<Image>("lid", {100, 100}, {50, 50}); // handles nothing, but lies in the way
+    world.frames(1);
+    world.click({100, 100});
+    EXPECT_EQ(take(), "");
+    lid.raycastTarget = false;
+    world.click({100, 100});
+    EXPECT_NE(take().find("a.click"), std::string::npos);
+    lid.raycastTarget = true;
+    lid.object().setSiblingIndex(0);
+    world.moveMouse({700, 500});
+    take();
+    world.click({100, 100});
+    EXPECT_NE(take().find("a.click"), std::string::npos) << "it went behind";
+    a.object().add<CanvasGroup>().blocksRaycasts = false;
+    world.moveMouse({700, 500});
+    take();
+    world.click({100, 100});
+    EXPECT_EQ(take(), "");
+}
+
+// Rays pass through the left half.
+class HalfHole : public Component, public RaycastFilter {
+public:
+    bool IsRaycastLocationValid(Vector2 screen, Camera* camera) override {
+        return pointOn(*object().get<Rectangle>(), screen, camera)->x > 0;
+    }
+};
+DESCRIBE(HalfHole, Component) {}
+
+TEST_F(PointerTest, MasksAndHolesLetRaysPass) {
+    a.object().add<HalfHole>();
+    world.moveMouse({80, 100});
+    EXPECT_EQ(take(), "");
+    world.moveMouse({120, 100});
+    EXPECT_EQ(take(), "a.enter ");
+    auto& window = world.add<RectMask>("window", {400, 400}, {100, 100});
+    world.addControl<Witness>("row", {0, 0}, {100, 300}, &window.object());
+    world.frames(1);
+    world.moveMouse({400, 440});
+    EXPECT_EQ(take(), "a.exit row.enter ");
+    world.moveMouse({400, 460});
+    EXPECT_EQ(take(), "row.exit ");
+}
+
+TEST_F(PointerTest, APanelInTheWorldIsSeenThroughItsCamera) {
+    auto& eye = world.create("Eye").add<Camera>();
+    auto& board = world.create("Board").add<Canvas>();
+    board.worldCamera = eye;
+    board.object().add<GraphicRaycaster>();
+    board.rectangle().setSizeDelta({100, 100});
+    board.object().setLocalScale(Vector3(0.01f)); // a metre
+    board.object().setPose({0, 0, 2}, euler(0, 30, 0));
+    auto& sign = world.create("sign", &board.object());
+    sign.add<Rectangle>().setAnchoredPosition({40, 0});
+    sign.get<Rectangle>()->setSizeDelta({20, 20});
+    sign.add<Image>();
+    sign.add<Witness>();
+    world.frames(1);
+    Vector2 at = screenPoint(sign.position(), &eye);
+    world.moveMouse(at);
+    EXPECT_EQ(take(), "sign.enter ");
+    auto& hit = world.find("EventSystem")->get<ScreenInput>()->pointer(-1)->pointerCurrentRaycast;
+    EXPECT_LT(distance(hit.worldPosition, sign.position()), 0.01f);
+    board.object().setRotation(euler(0, 180, 0)); // from behind nobody can press it
+    world.moveMouse(screenPoint(sign.position(), &eye));
+    EXPECT_EQ(take(), "sign.exit ");
+}

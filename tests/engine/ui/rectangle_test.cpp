@@ -1,0 +1,90 @@
+#include "tests/engine/ui/panel_world.h"
+
+using namespace engine;
+
+class HearsSize : public Component {
+public:
+    int heard = 0;
+    void onSizeChange() override { ++heard; }
+};
+DESCRIBE(HearsSize, Component) {}
+
+struct RectangleTest : testing::Test {
+    TestWorld world;
+    Rectangle& board = world.create("Board").add<Rectangle>();
+    Rectangle& note = world.create("Note", &board.object()).add<Rectangle>();
+    RectangleTest() { board.setSizeDelta({200, 100}); }
+    void expectPlace(Vector2 low, Vector2 high, const char* what) {
+        auto corners = note.worldCorners();
+        EXPECT_LT(distance(Vector2(corners[0]), low), 1e-3f) << what << ": " << corners[0].x << ", " << corners[0].y;
+        EXPECT_LT(distance(Vector2(corners[2]), high), 1e-3f) << what << ": " << corners[2].x << ", " << corners[2].y;
+    }
+};
+
+TEST_F(RectangleTest, HangsOnItsAnchors) {
+    struct {
+        const char* what;
+        Vector2 anchorMin, anchorMax, pivot, size, position, low, high, lowInWider, highInWider; // the board grows to 400
+    } cases[] = {
+        {"in the middle", {.5f, .5f}, {.5f, .5f}, {.5f, .5f}, {20, 10}, {0, 0}, {-10, -5}, {10, 5}, {-10, -5}, {10, 5}},
+        {"upper right corner", {1, 1}, {1, 1}, {1, 1}, {20, 10}, {-5, -5}, {75, 35}, {95, 45}, {175, 35}, {195, 45}},
+        {"fills all but a border", {0, 0}, {1, 1}, {.5f, .5f}, {-20, -10}, {0, 0}, {-90, -45}, {90, 45}, {-190, -45}, {190, 45}},
+        {"a bar along the top", {0, 1}, {1, 1}, {0, 1}, {0, 10}, {0, 0}, {-100, 40}, {100, 50}, {-200, 40}, {200, 50}},
+    };
+    for (auto& c : cases) {
+        board.setSizeDelta({200, 100});
+        note.setAnchors(c.anchorMin, c.anchorMax);
+        note.setPivot(c.pivot);
+        note.setSizeDelta(c.size);
+        note.setAnchoredPosition(c.position);
+        expectPlace(c.low, c.high, c.what);
+        board.setSizeDelta({400, 100});
+        expectPlace(c.lowInWider, c.highInWider, c.what);
+        EXPECT_EQ(note.anchoredPosition(), c.position) << c.what;
+    }
+}
+
+TEST_F(RectangleTest, FollowsWhoMovesItsObject) {
+    note.setAnchors({0, 0}, {0, 0});
+    note.setAnchoredPosition({10, 10});
+    note.object().setLocalPosition({0, 0, 3});
+    EXPECT_EQ(note.anchoredPosition(), Vector2(100, 50));
+    EXPECT_EQ(note.anchoredPosition3D().z, 3);
+    board.setSizeDelta({400, 100}); // it keeps its distance from the corner
+    EXPECT_EQ(note.anchoredPosition(), Vector2(100, 50));
+    EXPECT_EQ(note.object().localPosition(), Vector3(-100, 0, 3));
+    note.setInset(1, true, 5, 20);
+    EXPECT_EQ(note.offsetMax().y, -5);
+
+    auto& other = world.create("Other").add<Rectangle>();
+    other.object().setPosition({1000, 0, 0});
+    note.object().setParent(&other.object()); // and its place in the world when it changes hands
+    EXPECT_LT(std::abs(note.object().position().x + 100), 1e-3f);
+}
+
+TEST_F(RectangleTest, TellsOfARealChangeOfSizeOnly) {
+    auto& hears = note.object().add<HearsSize>();
+    note.fillParent();
+    int before = hears.heard;
+    board.object().setPosition({5, 5, 5});
+    board.setSizeDelta({200, 100});
+    EXPECT_EQ(hears.heard, before);
+    board.setSizeDelta({300, 100});
+    EXPECT_EQ(hears.heard, before + 1);
+    EXPECT_EQ(note.size(), Vector2(300, 100));
+}
+
+TEST_F(RectangleTest, ContentAndCopiesKeepTheirPlaces) {
+    auto made = Template::parse(R"({"name": "Menu", "position": [7, 8, 9], "components": [{"type": "engine.Rectangle", "sizeDelta": [100, 60]}],
+        "children": [{"name": "Close", "components": [{"type": "engine.Rectangle", "anchorMin": [1, 1], "anchorMax": [1, 1],
+                      "anchoredPosition": [-10, -10], "sizeDelta": [20, 20]}]},
+                     {"name": "Placed", "position": [3, 4, 0], "components": [{"type": "engine.Rectangle", "anchorMin": [0, 0], "anchorMax": [0, 0]}]}]})", "menu");
+    SceneObject& menu = made->instantiate(world);
+    SceneObject& copy = Template::of(menu)->instantiate(world);
+    for (SceneObject* one : {&menu, &copy}) {
+        EXPECT_EQ(one->localPosition(), Vector3(7, 8, 9));
+        EXPECT_EQ(one->child("Close")->localPosition(), Vector3(40, 20, 0));
+        EXPECT_EQ(one->child("Placed")->localPosition(), Vector3(3, 4, 0));
+        EXPECT_EQ(one->child("Placed")->get<Rectangle>()->anchoredPosition(), Vector2(53, 34));
+    }
+}
