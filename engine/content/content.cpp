@@ -44,10 +44,10 @@ void Content::clear() { *this = Content(); }
 
 static bool fits(const Reader& reader, const Class& type) { return reader.type().isA(type) || type.isA(reader.type()); }
 
-Content::Place Content::findExactly(const std::string& address) {
-    std::string name = replaceAll(address, ":/", "/"); // "bank:/items/common" lies in bank/items
+Content::Place Content::findExactly(const std::string& given) {
+    std::string address = replaceAll(given, ":/", "/"); // "bank:/items/common" lies in bank/items
     for (auto& folder : folders) {
-        auto path = files::inside(folder, name);
+        auto path = files::inside(folder, address);
         if (!path) throw Error("{0} leads out of the content folder", address);
         std::error_code none;
         if (std::filesystem::is_regular_file(*path, none)) return {address, *path, {}};

@@ -1,5 +1,6 @@
 #include "engine/core/zip.h"
 
+#include "engine/core/cipher.h"
 #include "engine/core/error.h"
 
 #include <minizip/unzip.h>
@@ -77,21 +78,67 @@ ZipWriter::~ZipWriter() {
 
 void ZipWriter::addFolder(const std::string& name) { add(name.ends_with('/') ? name : name + '/', {}); }
 
+// The format's own password protection. The library's comes out unreadable to others.
+class ZipSecret {
+public:
+    explicit ZipSecret(const std::string& password) {
+        for (char c : password) turn(uint8_t(c));
+    }
+    uint8_t encipher(uint8_t plain) {
+        uint32_t t = (keys[2] & 0xffff) | 2;
+        uint8_t secret = uint8_t(plain ^ uint8_t(t * (t ^ 1) >> 8));
+        turn(plain);
+        return secret;
+    }
+
+private:
+    static uint32_t crc(uint32_t before, uint8_t byte) { return uint32_t(get_crc_table()[(before ^ byte) & 0xff]) ^ before >> 8; }
+    void turn(uint8_t byte) {
+        keys[0] = crc(keys[0], byte);
+        keys[1] = (keys[1] + (keys[0] & 0xff)) * 134775813 + 1;
+        keys[2] = crc(keys[2], uint8_t(keys[1] >> 24));
+    }
+    uint32_t keys[3] = {0x12345678, 0x23456789, 0x34567890};
+};
+
+static Bytes deflated(const Bytes& content) {
+    z_stream stream{};
+    if (deflateInit2(&stream, 6, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY) != Z_OK) throw Error("cannot compress");
+    Bytes packed(deflateBound(&stream, content.size()));
+    stream.next_in = const_cast<Bytef*>(content.data());
+    stream.avail_in = uInt(content.size());
+    stream.next_out = packed.data();
+    stream.avail_out = uInt(packed.size());
+    int result = deflate(&stream, Z_FINISH);
+    packed.resize(stream.total_out);
+    deflateEnd(&stream);
+    if (result != Z_STREAM_END) throw Error("cannot compress");
+    return packed;
+}
+
 void ZipWriter::add(const std::string& name, const Bytes& content) {
-    constexpr unsigned long madeOnUnix = 3 << 8 | 20, utf8Names = 1 << 11;
+    if (content.size() > 0xf0000000) throw Error("{0} is too large for an archive", name);
+    constexpr unsigned long madeOnUnix = 3 << 8 | 20, utf8Names = 1 << 11, enciphered = 1;
     std::time_t now = std::time(nullptr);
     std::tm local{};
     localtime_r(&now, &local);
     zip_fileinfo info{};
     info.tmz_date = {uInt(local.tm_sec), uInt(local.tm_min), uInt(local.tm_hour), uInt(local.tm_mday), uInt(local.tm_mon), uInt(local.tm_year + 1900)};
     bool isSecret = !password.empty() && !name.ends_with('/');
-    int result = zipOpenNewFileInZip4_64(archive, name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 6, 0, -MAX_WBITS,
-                                         DEF_MEM_LEVEL, Z_DEFAULT_STRATEGY, isSecret ? password.c_str() : nullptr,
-                                         isSecret ? ::crc32_z(0, content.data(), content.size()) : 0, madeOnUnix, utf8Names,
-                                         content.size() >= 0xffffffff);
-    for (size_t at = 0; result == ZIP_OK && at < content.size(); at += 1u << 30)
-        result = zipWriteInFileInZip(archive, content.data() + at, unsigned(std::min<size_t>(content.size() - at, 1u << 30)));
-    if (result == ZIP_OK) result = zipCloseFileInZip(archive);
+    uint32_t crc = crc32(content);
+    Bytes packed = deflated(content);
+    if (isSecret) {
+        Bytes head = randomBytes(12);
+        head.back() = uint8_t(crc >> 24); // how a reader knows the right password
+        packed.insert(packed.begin(), head.begin(), head.end());
+        ZipSecret secret(password);
+        for (uint8_t& byte : packed) byte = secret.encipher(byte);
+    }
+    int result = zipOpenNewFileInZip4_64(archive, name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 6, 1, -MAX_WBITS,
+                                         DEF_MEM_LEVEL, Z_DEFAULT_STRATEGY, nullptr, 0, madeOnUnix,
+                                         isSecret ? utf8Names | enciphered : utf8Names, 0);
+    if (result == ZIP_OK) result = zipWriteInFileInZip(archive, packed.data(), unsigned(packed.size()));
+    if (result == ZIP_OK) result = zipCloseFileInZipRaw64(archive, content.size(), crc);
     if (result != ZIP_OK) throw Error("cannot write {0} into {1}", name, file.string());
 }
 
