@@ -132,9 +132,9 @@ bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) {
     if (!a.on || !b.on || (a.body && a.body == b.body)) return false;
     if (!(physics.layerTable[size_t(a.layer)] >> b.layer & 1)) return false;
     if (a.ignoresSome && b.ignoresSome && ignored.contains(key(a.id, b.id))) return false;
-    if (!a.body || !b.body) return true;
+    if (!a.body || !b.body || a.trigger || b.trigger) return true;
     // What is carried cannot push its carrier: it would drag itself up by its own hair.
-    if ((a.body->depth || b.body->depth) && !a.trigger && !b.trigger && (a.body->isCarriedBy(b.body) || b.body->isCarriedBy(a.body))) return false;
+    if ((a.body->depth || b.body->depth) && (a.body->isCarriedBy(b.body) || b.body->isCarriedBy(a.body))) return false;
     if (!a.body->joints.empty())
         for (Joint::State* joint : a.body->joints)
             if (!joint->joint.enableCollision && (joint->listedAt[0] == b.body || joint->listedAt[1] == b.body)) return false;
