@@ -96,9 +96,9 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
     if (!asked && body.depth > 0) to = body.body.object().pose(); // carried by a body above it
     body.movesTo = body.turnsTo = false;
     body.target = to;
-    Pose from = body.start;
+    Pose from = body.earlier = body.start;
     // Too far for a motion: it was put there.
-    if (!asked && (distance(from.position, to.position) > 0.5f || angle(from.rotation, to.rotation) > 90)) from = to;
+    if (!asked && (distance(from.position, to.position) > 0.5f || angle(from.rotation, to.rotation) > 90)) from = body.earlier = to;
     // What a body carries moves on with it during this step, and so does what hangs on it.
     BodyState* carrier = !asked && body.carrier && body.carrier->isAwake() && !body.carrier->hasWrittenWay() ? body.carrier : nullptr;
     bool moves = carrier || !(from.position == to.position && from.rotation == to.rotation);

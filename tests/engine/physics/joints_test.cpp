@@ -195,28 +195,34 @@ TEST(Joints, KnowTheirAnchorAtOnceAndLetGoWithTheirBody) {
     EXPECT_NEAR(helper.position().x, 1.48f, 0.03f); // held by nothing
 }
 
-// Tracked at 72 frames a second, simulated at 50 steps: the tool stays in the hand that is seen.
+// Tracked at 72 frames a second, simulated at 50 steps: the tool stays in the hand that is seen, whether that is the
+// tracked one or a body that follows it.
 TEST(Joints, WhatAHandHoldsIsShownInTheHand) {
-    PhysicsWorld world;
-    SceneObject& hand = world.ball(0.05f, {0, 1, 0}, 1, "Hand");
-    bodyOf(hand).setUsesGravity(false);
-    SceneObject& grabber = world.weigh(world.at({0, 1, 0}, "Grabber", &hand), 1);
-    grabber.setPosition({0, 1, 0});
-    bodyOf(grabber).setKinematic(true);
-    SceneObject& tool = world.box({0.05f, 0.05f, 0.3f}, {0.1f, 1, 0.1f}, 2, "Tool");
-    tool.get<Collider>()->ignore(*hand.get<Collider>());
-    auto& joint = grabber.add<ConfigurableJoint>();
-    joint.setConnectedBody(&bodyOf(tool));
-    joint.setMotions(Limited, Limited);
-    world.frames(5);
-    float off = 0;
-    for (int i = 0; i < 144; ++i) {
-        float t = float(i) / 72;
-        bodyOf(hand).setVelocity({std::sin(t * 4), 0, 1});
-        world.frames(1, 1 / 72.0f);
-        off = std::max(off, distance(tool.position() - hand.position(), {0.1f, 0, 0.1f}));
+    for (bool isPhysical : {false, true}) {
+        SCOPED_TRACE(isPhysical);
+        PhysicsWorld world;
+        SceneObject& hand = world.ball(0.05f, {0, 1, 0}, 1, "Hand");
+        bodyOf(hand).setUsesGravity(false);
+        bodyOf(hand).setKinematic(!isPhysical);
+        SceneObject& grabber = world.weigh(world.at({0, 1, 0}, "Grabber", &hand), 1);
+        grabber.setPosition({0, 1, 0});
+        bodyOf(grabber).setKinematic(true);
+        SceneObject& tool = world.box({0.05f, 0.05f, 0.3f}, {0.1f, 1, 0.1f}, 2, "Tool");
+        tool.get<Collider>()->ignore(*hand.get<Collider>());
+        auto& joint = grabber.add<ConfigurableJoint>();
+        joint.setConnectedBody(&bodyOf(tool));
+        joint.setMotions(Limited, Limited);
+        world.frames(5);
+        float off = 0;
+        for (int i = 0; i < 144; ++i) {
+            float t = float(i) / 72;
+            if (isPhysical) bodyOf(hand).setVelocity({std::sin(t * 4), 0, 1});
+            else hand.setPosition({0.25f - 0.25f * std::cos(t * 4), 1, t});
+            world.frames(1, 1 / 72.0f);
+            off = std::max(off, distance(tool.position() - hand.position(), {0.1f, 0, 0.1f}));
+        }
+        EXPECT_LT(off, 3e-3f);
     }
-    EXPECT_LT(off, 3e-3f);
 }
 
 namespace {
