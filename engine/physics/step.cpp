@@ -155,12 +155,14 @@ void Physics::Inside::findContacts() {
     auto& list = pairs.getOverlappingPairArray();
     for (int i = 0; i < list.size(); ++i) {
         btBroadphasePair& pair = list[i];
+        // The broad phase keeps pairs that are some centimetres apart.
+        bool near = TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin, pair.m_pProxy1->m_aabbMax);
+        if (!near && !pair.m_algorithm) continue;
         ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
         if (a.trigger || b.trigger) continue;
         bool dynamic = (a.body && a.body->isDynamic()) || (b.body && b.body->isDynamic());
         if (dynamic && !awake(a, stepCount) && !awake(b, stepCount)) continue;
-        if (!dynamic || !collide(a, b) ||
-            !TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin, pair.m_pProxy1->m_aabbMax)) {
+        if (!near || !dynamic || !collide(a, b)) {
             if (pair.m_algorithm) pairs.cleanOverlappingPair(pair, &dispatcher);
             continue;
         }
