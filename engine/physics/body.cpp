@@ -150,6 +150,12 @@ void Body::onEnable() { world().part<Physics>().inside().add(*state); }
 void Body::onDisable() { state->physics->remove(*state); }
 void Body::onTreeChange() {
     if (state->physics) state->physics->bodiesSorted = false;
+    // Under another parent, but seen where it was: nobody has moved it.
+    Pose pose = object().pose();
+    if (state->isShown && distance(pose.position, state->shown.position) < 1e-4f && angle(pose.rotation, state->shown.rotation) < 0.1f) {
+        state->shown = pose;
+        state->shownLocal = {object().localPosition(), object().localRotation()};
+    }
 }
 
 static void check(bool fine, const char* what) {

@@ -7,6 +7,7 @@ namespace engine {
 class Physics;
 struct BodyState;
 
+// Kept for whoever asks: no fast body flies through a thin one, in any of them.
 enum class CollisionMode { Discrete, Continuous, ContinuousDynamic, ContinuousSpeculative };
 enum class Interpolation { None, Interpolate, Extrapolate };
 enum class ForceMode {

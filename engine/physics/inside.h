@@ -76,7 +76,8 @@ struct BodyState {
     void limitTurning();
     void steady(float length);
     void wake();
-    bool hasWrittenWay() const { return body.isKinematic() && !guided && !carrier; } // those below it have it too
+    // It stands where somebody writes it, as a tracked hand does, or hangs below such a one.
+    bool hasWrittenWay() const { return running && body.isKinematic() && !guided && (!carrier || carrier->hasWrittenWay()); }
     bool isCarriedBy(const BodyState* other) const; // while kinematic
     void follow(); // a kinematic body goes where the bodies above it took its object
 
@@ -85,7 +86,7 @@ struct BodyState {
     btVector3 inertia{1, 1, 1}; // about the main axes
     Pose core;           // centre of mass and main axes, in the object's unscaled space
     Pose now, before;    // of the object, after the last two steps
-    Pose start, target;  // kinematic: at the last step's end, and where it has to be at the next one's
+    Pose earlier, start, target; // kinematic: at the last two steps' ends, and where it has to be at the next one's
     bool movesTo = false, turnsTo = false; // asked for by moveTo and turnTo
     bool isShown = false;        // its object is shown elsewhere than `now`
     Pose shown, shownLocal;
@@ -148,6 +149,8 @@ struct Physics::Inside {
     void backToSimulation(); // objects stand where their bodies are
     void show();             // objects stand between the last two steps
     void show(BodyState& body, const Pose& pose);
+    void showAside(BodyState& body, const Pose& pose); // elsewhere than the simulation has it
+    void showHeld();
     void sortBodies();
 
     // --- one step

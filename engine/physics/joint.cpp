@@ -102,6 +102,13 @@ BodyState* Joint::State::own() const { return activeState(body); }
 BodyState* Joint::State::other() const { return activeState(joint.connected); }
 bool Joint::State::isLoose() const { return joint.connected.lifeOrNone() && !other(); }
 
+bool Joint::State::isRigid() const {
+    auto* c = dynamic_cast<ConfigurableJoint*>(&joint);
+    if (!c) return dynamic_cast<FixedJoint*>(&joint);
+    auto locked = [&](JointMotion motion) { return motion == JointMotion::Locked || (motion == JointMotion::Limited && c->linearLimit.limit <= 0); };
+    return locked(c->xMotion) && locked(c->yMotion) && locked(c->zMotion);
+}
+
 void Joint::State::list() {
     unlist();
     BodyState* bodies[] = {own(), other()};

@@ -14,6 +14,7 @@ Physics::Physics(World& world) : world(world), the(std::make_unique<Inside>(*thi
     world.at(Stage::StepStart, [this] { the->takeTransforms(); });
     world.at(Stage::Simulate, [this] { the->step(this->world.clock.step); });
     world.at(Stage::StepsDone, [this] { the->show(); });
+    world.at(Stage::AfterFrame, [this] { the->takeTransforms(), the->showHeld(); }, -1000); // hands have moved meanwhile
 }
 Physics::~Physics() = default;
 
@@ -49,7 +50,7 @@ void Physics::Inside::add(BodyState& body) {
     body.running = true;
     body.massChanged = true;
     body.asleep = body.isShown = body.movesTo = body.turnsTo = false;
-    body.now = body.before = body.start = body.target = object.pose();
+    body.now = body.before = body.earlier = body.start = body.target = object.pose();
     bodies.push_back(&body);
     bodiesSorted = false;
     placed[&object].body = &body;
@@ -311,11 +312,28 @@ void Physics::Inside::show() {
             else if (body->body.interpolation() == Interpolation::Extrapolate) pose = blend(body->before, body->now, 1 + t);
         }
         if (equal(pose, body->now) && !body->isShown && !below) continue;
-        body->isShown = !equal(pose, body->now);
-        show(*body, pose);
-        SceneObject& object = body->body.object();
-        body->shown = object.pose();
-        body->shownLocal = {object.localPosition(), object.localRotation()};
+        showAside(*body, pose);
+    }
+    showHeld();
+}
+void Physics::Inside::showAside(BodyState& body, const Pose& pose) {
+    SceneObject& object = body.body.object();
+    show(body, pose);
+    body.isShown = !equal(pose, body.now);
+    body.shown = object.pose();
+    body.shownLocal = {object.localPosition(), object.localRotation()};
+}
+// A tracked hand is shown where it is written in each frame, and what it holds fast is shown in it: the simulation says
+// only how it lies in the hand.
+void Physics::Inside::showHeld() {
+    float t = world.simulatesByItself ? float(world.clock.blend) : 1;
+    for (Joint::State* joint : joints) {
+        BodyState *hand = joint->own(), *item = joint->other();
+        if (!hand || !item || !joint->isRigid()) continue;
+        if (hand->isDynamic()) std::swap(hand, item);
+        if (!hand->hasWrittenWay() || !item->isDynamic() || item->asleep) continue;
+        Pose now = hand->start.inverse() * item->now, before = hand->earlier.inverse() * item->before;
+        showAside(*item, hand->body.object().pose() * (equal(item->before, item->now) ? now : blend(before, now, t)));
     }
 }
 

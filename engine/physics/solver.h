@@ -28,6 +28,7 @@ struct Joint::State {
     explicit State(Joint& joint) : joint(joint) {}
     BodyState* own() const;
     BodyState* other() const;   // none for the world, and while there is no such body
+    bool isRigid() const;       // its anchors cannot part
     bool isLoose() const;       // its other body is gone or switched off
     void list();                // with its bodies
     void unlist();

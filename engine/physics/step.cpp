@@ -96,9 +96,9 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
     if (!asked && body.depth > 0) to = body.body.object().pose(); // carried by a body above it
     body.movesTo = body.turnsTo = false;
     body.target = to;
-    Pose from = body.start;
+    Pose from = body.earlier = body.start;
     // Too far for a motion: it was put there.
-    if (!asked && (distance(from.position, to.position) > 0.5f || angle(from.rotation, to.rotation) > 90)) from = to;
+    if (!asked && (distance(from.position, to.position) > 0.5f || angle(from.rotation, to.rotation) > 90)) from = body.earlier = to;
     // What a body carries moves on with it during this step, and so does what hangs on it.
     BodyState* carrier = !asked && body.carrier && body.carrier->isAwake() && !body.carrier->hasWrittenWay() ? body.carrier : nullptr;
     bool moves = carrier || !(from.position == to.position && from.rotation == to.rotation);
@@ -132,9 +132,9 @@ bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) {
     if (!a.on || !b.on || (a.body && a.body == b.body)) return false;
     if (!(physics.layerTable[size_t(a.layer)] >> b.layer & 1)) return false;
     if (a.ignoresSome && b.ignoresSome && ignored.contains(key(a.id, b.id))) return false;
-    if (!a.body || !b.body) return true;
+    if (!a.body || !b.body || a.trigger || b.trigger) return true;
     // What is carried cannot push its carrier: it would drag itself up by its own hair.
-    if ((a.body->depth || b.body->depth) && !a.trigger && !b.trigger && (a.body->isCarriedBy(b.body) || b.body->isCarriedBy(a.body))) return false;
+    if ((a.body->depth || b.body->depth) && (a.body->isCarriedBy(b.body) || b.body->isCarriedBy(a.body))) return false;
     if (!a.body->joints.empty())
         for (Joint::State* joint : a.body->joints)
             if (!joint->joint.enableCollision && (joint->listedAt[0] == b.body || joint->listedAt[1] == b.body)) return false;
@@ -155,12 +155,14 @@ void Physics::Inside::findContacts() {
     auto& list = pairs.getOverlappingPairArray();
     for (int i = 0; i < list.size(); ++i) {
         btBroadphasePair& pair = list[i];
+        // The broad phase keeps pairs that are some centimetres apart.
+        bool near = TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin, pair.m_pProxy1->m_aabbMax);
+        if (!near && !pair.m_algorithm) continue;
         ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
         if (a.trigger || b.trigger) continue;
         bool dynamic = (a.body && a.body->isDynamic()) || (b.body && b.body->isDynamic());
         if (dynamic && !awake(a, stepCount) && !awake(b, stepCount)) continue;
-        if (!dynamic || !collide(a, b) ||
-            !TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin, pair.m_pProxy1->m_aabbMax)) {
+        if (!near || !dynamic || !collide(a, b)) {
             if (pair.m_algorithm) pairs.cleanOverlappingPair(pair, &dispatcher);
             continue;
         }

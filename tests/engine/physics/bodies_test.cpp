@@ -110,6 +110,20 @@ TEST(Bodies, AreShownBetweenTheirSteps) {
     }
 }
 
+TEST(Bodies, FlyOnWhileTheyChangeHands) {
+    PhysicsWorld world;
+    SceneObject *carts[] = {&world.at({0, 0, 0}, "One"), &world.at({3, 1, 2}, "Other")};
+    SceneObject& ball = world.ball(0.05f, {0, 1, 0});
+    bodyOf(ball).setUsesGravity(false);
+    bodyOf(ball).setVelocity({2, 0, 0});
+    for (int i = 0; i < 72; ++i) {
+        ball.setParent(carts[i % 2]);
+        world.frames(1, 1 / 72.0f);
+    }
+    EXPECT_NEAR(bodyOf(ball).simulatedPose().position.x, 2, 0.05f);
+    EXPECT_NEAR(bodyOf(ball).simulatedPose().position.y, 1, 1e-3f);
+}
+
 TEST(Bodies, AKinematicBodyPushesAndIsCarriedByADynamicOne) {
     PhysicsWorld world;
     world.floor();

@@ -74,6 +74,13 @@ TEST(Contacts, TriggersSeeAllAndReportLeaving) {
     hand.get<SphereCollider>()->setEnabled(true);
     world.frames(1);
     EXPECT_EQ(ear.taken(), Lines{"enters Hand"});
+    auto& grip = hand.add<FixedJoint>(); // a hand still notices what it holds
+    grip.setConnectedBody(&bodyOf(ball));
+    Ear& palm = hand.add<Ear>();
+    ball.setPosition({0, 0.02f, 0});
+    world.frames(1);
+    EXPECT_TRUE(std::ranges::count(palm.heard, "enters Ball"));
+    SceneObject::destroyNow(grip);
     ball.destroyNow();
     shelf.setActive(false);
     EXPECT_EQ(ear.taken(), (Lines{"leaves Ball", "leaves Shelf"}));

@@ -195,26 +195,70 @@ TEST(Joints, KnowTheirAnchorAtOnceAndLetGoWithTheirBody) {
     EXPECT_NEAR(helper.position().x, 1.48f, 0.03f); // held by nothing
 }
 
-// Tracked at 72 frames a second, simulated at 50 steps: the tool stays in the hand that is seen.
+// Tracked at 72 frames a second, simulated at 50 steps: the tool stays in the hand that is seen, whether that is the
+// tracked one or a body that follows it.
 TEST(Joints, WhatAHandHoldsIsShownInTheHand) {
-    PhysicsWorld world;
-    SceneObject& hand = world.ball(0.05f, {0, 1, 0}, 1, "Hand");
-    bodyOf(hand).setUsesGravity(false);
-    SceneObject& grabber = world.weigh(world.at({0, 1, 0}, "Grabber", &hand), 1);
-    grabber.setPosition({0, 1, 0});
-    bodyOf(grabber).setKinematic(true);
-    SceneObject& tool = world.box({0.05f, 0.05f, 0.3f}, {0.1f, 1, 0.1f}, 2, "Tool");
-    tool.get<Collider>()->ignore(*hand.get<Collider>());
-    auto& joint = grabber.add<ConfigurableJoint>();
-    joint.setConnectedBody(&bodyOf(tool));
-    joint.setMotions(Limited, Limited);
-    world.frames(5);
-    float off = 0;
-    for (int i = 0; i < 144; ++i) {
-        float t = float(i) / 72;
-        bodyOf(hand).setVelocity({std::sin(t * 4), 0, 1});
-        world.frames(1, 1 / 72.0f);
-        off = std::max(off, distance(tool.position() - hand.position(), {0.1f, 0, 0.1f}));
+    for (bool isPhysical : {false, true}) {
+        SCOPED_TRACE(isPhysical);
+        PhysicsWorld world;
+        SceneObject& hand = world.ball(0.05f, {0, 1, 0}, 1, "Hand");
+        bodyOf(hand).setUsesGravity(false);
+        bodyOf(hand).setKinematic(!isPhysical);
+        SceneObject& grabber = world.weigh(world.at({0, 1, 0}, "Grabber", &hand), 1);
+        grabber.setPosition({0, 1, 0});
+        bodyOf(grabber).setKinematic(true);
+        SceneObject& tool = world.box({0.05f, 0.05f, 0.3f}, {0.1f, 1, 0.1f}, 2, "Tool");
+        tool.get<Collider>()->ignore(*hand.get<Collider>());
+        auto& joint = grabber.add<ConfigurableJoint>();
+        joint.setConnectedBody(&bodyOf(tool));
+        joint.setMotions(Limited, Limited);
+        world.frames(5);
+        float off = 0;
+        for (int i = 0; i < 144; ++i) {
+            float t = float(i) / 72;
+            if (isPhysical) bodyOf(hand).setVelocity({std::sin(t * 4), 0, 1});
+            else hand.setPosition({0.25f - 0.25f * std::cos(t * 4), 1, t});
+            world.frames(1, 1 / 72.0f);
+            off = std::max(off, distance(tool.position() - hand.position(), {0.1f, 0, 0.1f}));
+        }
+        EXPECT_LT(off, 3e-3f);
     }
-    EXPECT_LT(off, 3e-3f);
+}
+
+namespace {
+struct Feeler : Component {
+    double last = -1; // when it touched something
+    void onContactStay(const Contact&) override { last = world().clock.time; }
+};
+}
+DESCRIBE(Feeler, Component) {}
+
+// As the grabber does it: soft while the item touches something, rigid a tenth of a second later.
+TEST(Joints, AHeldThingStopsAtAWallAndComesBackToTheHand) {
+    for (float mass : {0.1f, 5.0f}) {
+        SCOPED_TRACE(mass);
+        PhysicsWorld world;
+        world.box({2, 2, 0.1f}, {0, 1, 0.55f}, 0, "Wall");
+        SceneObject& hand = world.weigh(world.at({0, 1, 0}, "Hand"), 1);
+        bodyOf(hand).setKinematic(true);
+        SceneObject& item = world.box({0.1f, 0.1f, 0.2f}, {0, 1, 0}, mass, "Item");
+        Feeler& feeler = item.add<Feeler>();
+        auto& joint = hand.add<ConfigurableJoint>();
+        joint.rotationDriveMode = ConfigurableSettings::DriveMode::Slerp;
+        joint.setConnectedBody(&bodyOf(item));
+        float deepest = 0, fastest = 0;
+        for (int i = 0; i < 300; ++i) {
+            hand.setPosition({0, 1, 0.7f * std::sin(float(i) * pi / 200)}); // into the wall, and back
+            bool soft = feeler.last >= 0 && world.clock.time - feeler.last < 0.1;
+            joint.setMotions(soft ? Free : Limited, soft ? Free : Limited);
+            joint.setLinearDrives(3000, soft ? 5 : 10);
+            joint.slerpDrive = {500, soft ? 5.0f : 10.0f};
+            world.frames(1);
+            deepest = std::max(deepest, bodyOf(item).simulatedPose().position.z + 0.1f - 0.5f);
+            fastest = std::max(fastest, length(bodyOf(item).velocity()));
+        }
+        EXPECT_LT(deepest, 0.01f);
+        EXPECT_LT(fastest, 6);
+        EXPECT_LT(distance(bodyOf(item).simulatedPose().position, hand.position()), 0.015f);
+    }
 }
