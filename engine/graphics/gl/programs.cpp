@@ -39,6 +39,8 @@ struct LightSource {
     vec4 cone;      // x: one over the soft part; y: the layers it lights
 };
 layout(std140, binding = 1) uniform Lights { LightSource _Lights[32]; };
+// Colours that somebody wrote as one sees them, as light.
+vec3 asLight(vec3 seen) { return mix(seen / 12.92, pow((seen + 0.055) / 1.055, vec3(2.4)), step(0.04045, seen)); }
 )";
 
 static const char* vertexText = R"(
