@@ -28,7 +28,7 @@ layout(std140, binding = 0) uniform Frame {
     vec4 _FogRange;           // start, one over the length, on
     vec4 _MainLightDirection; // towards the light
     vec4 _MainLightColor;
-    vec4 _ShadowRange;        // strength, texel of the map, end in metres, soft edges
+    vec4 _ShadowRange;        // strength, texel of the map, the same in metres, soft edges
     vec4 _EyeSide;            // -1 left, 1 right
     ivec4 _LightCount;        // lights, most on a pixel
 };
