@@ -206,16 +206,22 @@ int CanvasDrawing::clipFor(const Rectangle& rectangle, const Matrix& matrix, Vec
 
 static const Property pictureProperty("_MainTex"), fontProperty("_FontTex"), clipProperty("_ClipRect"), softnessProperty("_ClipSoftness");
 
-static Material& standardMaterial() {
-    static Keep<Material> material = Material::of("UI");
-    return *material;
+Material& Panels::material() {
+    if (!common) common = Material::of("UI");
+    return *common;
+}
+Material& Graphic::ownMaterial() {
+    if (!theMaterial) setMaterial(world().part<Panels>().material().copy());
+    return *theMaterial;
 }
 
 void CanvasDrawing::buildMesh() {
+    Material& common = root->world().part<Panels>().material();
     struct Open { // what the present batch is drawn with
         Material* material = nullptr;
         Texture *picture = nullptr, *font = nullptr;
         int clip = -1;
+        bool isOwn = false;
     } open;
     std::vector<Vector3> positions;
     std::vector<Color> colors;
@@ -229,21 +235,28 @@ void CanvasDrawing::buildMesh() {
         block.setTexture(pictureProperty, open.picture ? open.picture : &Texture::white());
         block.setTexture(fontProperty, open.font ? open.font : &Texture::white());
         Clip clip = open.clip >= 0 ? clips[size_t(open.clip)] : Clip{{-1e6f, -1e6f, 2e6f, 2e6f}};
+        if (open.isOwn && open.clip >= 0) {
+            Bounds there = Bounds::between({clip.rect.x, clip.rect.y, 0}, {clip.rect.x + clip.rect.width, clip.rect.y + clip.rect.height, 0})
+                               .transformed(glm::inverse(batches.back().matrix));
+            clip.rect = {there.min().x, there.min().y, 2 * there.extents.x, 2 * there.extents.y};
+        }
         block.setVector(clipProperty, {clip.rect.x, clip.rect.y, clip.rect.x + clip.rect.width, clip.rect.y + clip.rect.height});
         block.setVector(softnessProperty, {clip.softness, 0, 0});
     };
     for (Item& item : items) {
         Graphic& graphic = *item.graphic;
-        Material* material = graphic.material() ? graphic.material() : &standardMaterial();
+        bool isOwn = graphic.material();
+        Material* material = isOwn ? graphic.material() : &common;
+        Matrix matrix = isOwn ? Matrix(1) : item.matrix;
         for (const UiMesh& part : graphic.meshes()) {
             if (part.indices.empty()) continue;
             Texture* texture = part.texture;
-            bool fits = !batches.empty() && open.material == material && open.clip == item.clip &&
+            bool fits = !batches.empty() && !isOwn && open.material == material && open.clip == item.clip &&
                         (!texture || !(part.isText ? open.font : open.picture) || (part.isText ? open.font : open.picture) == texture);
             if (!fits) {
                 close();
-                open = {material, nullptr, nullptr, item.clip};
-                batches.push_back({material, {}});
+                open = {material, nullptr, nullptr, item.clip, isOwn};
+                batches.push_back({material, {}, isOwn ? item.matrix : Matrix(1)});
                 triangles.emplace_back();
             }
             if (texture) (part.isText ? open.font : open.picture) = texture;
@@ -251,7 +264,7 @@ void CanvasDrawing::buildMesh() {
             auto first = uint32_t(positions.size());
             const Color& tint = graphic.tint;
             for (const UiVertex& v : part.vertices) {
-                positions.push_back(transformPoint(item.matrix, v.position));
+                positions.push_back(transformPoint(matrix, v.position));
                 colors.push_back({v.color.r * tint.r, v.color.g * tint.g, v.color.b * tint.b, v.color.a * tint.a * item.alpha});
                 uv.push_back(v.uv);
                 kinds.push_back({kind, v.weight});
@@ -283,7 +296,7 @@ void CanvasDrawing::draw(DrawList& list) const {
         item.submesh = int(i);
         item.material = batches[i].material;
         item.slotBlock = &batches[i].block;
-        item.matrix = root->object().matrix();
+        item.matrix = root->object().matrix() * batches[i].matrix;
         item.sortingOrder = sortingOrder();
         item.layer = uint8_t(root->object().layer());
         item.receiveShadows = false;
