@@ -1,5 +1,6 @@
 #include "engine/ui/panels.h"
 
+#include "engine/graphics/camera.h"
 #include "engine/ui/layout.h"
 #include "engine/ui/selectable.h"
 
@@ -72,16 +73,21 @@ void Panels::prepare() {
     for (auto& drawing : drawings) drawing->update();
 }
 
-void Panels::draw(Camera&, DrawList& list) {
-    for (auto& drawing : drawings)
-        if (!drawing->isOverlay()) drawing->draw(list);
+void Panels::draw(Camera& camera, DrawList& list) {
+    SceneObject& eye = camera.object();
+    for (auto& drawing : drawings) {
+        if (drawing->isOverlay() || !drawing->root) continue;
+        // How far ahead it stands, the same for all its parts, so that a small sign lies in front of the wide board behind it.
+        Vector3 middle = drawing->mesh ? drawing->root->object().toWorld(drawing->mesh->bounds.center) : Vector3(0);
+        drawing->draw(list, std::max(0.0f, dot(middle - eye.position(), eye.forward())));
+    }
 }
 void Panels::drawScreen(DrawList& list, Vector2) {
     std::vector<CanvasDrawing*> overlays;
     for (auto& drawing : drawings)
         if (drawing->isOverlay()) overlays.push_back(drawing);
     std::stable_sort(overlays.begin(), overlays.end(), [](auto* a, auto* b) { return a->sortingOrder() < b->sortingOrder(); });
-    for (CanvasDrawing* drawing : overlays) drawing->draw(list);
+    for (CanvasDrawing* drawing : overlays) drawing->draw(list, 0);
 }
 
 // --- gathering what a canvas shows
@@ -288,7 +294,7 @@ void CanvasDrawing::buildMesh() {
     mesh->recalculateBounds();
 }
 
-void CanvasDrawing::draw(DrawList& list) const {
+void CanvasDrawing::draw(DrawList& list, float distance) const {
     if (!root || !root->isActive() || !mesh) return;
     for (size_t i = 0; i < batches.size(); ++i) {
         DrawItem item;
@@ -299,6 +305,7 @@ void CanvasDrawing::draw(DrawList& list) const {
         item.matrix = root->object().matrix() * batches[i].matrix;
         item.sortingOrder = sortingOrder();
         item.layer = uint8_t(root->object().layer());
+        item.distance = distance;
         item.receiveShadows = false;
         item.isRuled = true;
         list.add(item);

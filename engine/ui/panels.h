@@ -40,7 +40,7 @@ public:
     bool isOverlay() const;
     int sortingOrder() const;
     void update();
-    void draw(DrawList& list) const;
+    void draw(DrawList& list, float distance) const; // from the camera
 
     bool isChanged = true;
     std::vector<Item> items; // in drawing order
