@@ -20,7 +20,9 @@ struct Clinic {
     SkinnedMeshRenderer* patient;
     Keep<PipelineAsset> pipeline = &Quality::current().pipeline();
 
-    explicit Clinic(int width) : display((content().addFolder("content"), world), {.width = width, .height = width * 9 / 16}) {
+    explicit Clinic(int width, bool twoEyes = false)
+        : display((content().addFolder("content"), world), {.width = width, .height = width * 9 / 16, .twoEyes = twoEyes}) {
+        pipeline->ambientOcclusion = 0; // the bare loop has no such pass
         SceneObject& eye = world.create("Camera");
         eye.setPosition({0, 1.6f, -4});
         camera = &eye.add<Camera>();
@@ -187,6 +189,16 @@ static void clinic_ours(benchmark::State& state) {
 }
 BENCHMARK(clinic_bare)->Arg(64)->Arg(640)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(clinic_ours)->Arg(64)->Arg(640)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+static void clinic_oursForTwoEyes(benchmark::State& state) {
+    Clinic clinic(int(state.range(0)), true);
+    for (auto _ : state) {
+        clinic.display.draw();
+        glFinish();
+    }
+    state.counters["calls an eye"] = clinic.display.counts().calls / 2.0;
+}
+BENCHMARK(clinic_oursForTwoEyes)->Arg(64)->Arg(640)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 static void skin_10000Vertices(benchmark::State& state) {
     Clinic clinic(64);

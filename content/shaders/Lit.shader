@@ -3,10 +3,10 @@
 @property _BaseMap texture white optional
 @property _Metallic float 0
 @property _Smoothness float 0.5
-@property _MetallicRoughnessMap texture white optional   // green: rough, blue: metal
+@property _MetallicRoughnessMap texture data optional   // green: rough, blue: metal
 @property _BumpMap texture normal optional
 @property _BumpScale float 1
-@property _OcclusionMap texture white optional
+@property _OcclusionMap texture data optional
 @property _OcclusionStrength float 1
 @property _EmissionColor color 0 0 0 1
 @property _EmissionMap texture white optional

@@ -66,6 +66,7 @@ void main() {
 @state _Cull 0
 @state _SrcBlend 0
 @state _DstBlend 3
+@state _ColorMask 14
 @fragment
 uniform sampler2D _Occlusion;
 void main() {

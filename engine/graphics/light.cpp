@@ -5,12 +5,13 @@
 #include "engine/scene/world.h"
 
 namespace engine {
-static PerWorld<Keep<Surroundings>> surroundings;
+
+static PerWorld<std::shared_ptr<Surroundings>> usual;
 Surroundings& Surroundings::current() {
-    if (!*surroundings) *surroundings = make<Surroundings>();
-    return **surroundings;
+    if (auto* own = World::current().first<Surroundings>()) return *own;
+    if (!*usual) *usual = std::make_shared<Surroundings>();
+    return **usual;
 }
-void Surroundings::use(Surroundings& now) { *surroundings = &now; }
 
 void ReflectionProbe::onBeforeRender() {
     if (std::exchange(isDone, true)) return;
@@ -69,7 +70,7 @@ DESCRIBE(engine::Light, engine::Component) {
     field<&Self::cullingMask>("cullingMask");
     field<&Self::renderingLayers>("renderingLayerMask");
 }
-DESCRIBE(engine::Surroundings, engine::Asset) {
+DESCRIBE(engine::Surroundings, engine::Component) {
     field<&Self::sky>("sky");
     field<&Self::horizon>("horizon");
     field<&Self::ground>("ground");
@@ -82,7 +83,6 @@ DESCRIBE(engine::Surroundings, engine::Asset) {
     field<&Self::fogEnd>("fogEnd");
     field<&Self::exposure>("exposure");
     property<&Self::current>("current");
-    method<&Self::use>("Use");
 }
 DESCRIBE(engine::ReflectionProbe, engine::Component) {
     field<&Self::resolution>("resolution");

@@ -22,8 +22,8 @@ public:
     uint32_t renderingLayers = ~0u;
 };
 
-// The light that comes from everywhere, and what lies behind all things. One for each world.
-class Surroundings : public Asset {
+// The light that comes from everywhere, and what lies behind all things. The first active one of a world counts.
+class Surroundings : public Component {
 public:
     Color sky{0.76f, 0.79f, 0.82f, 1}, horizon{0.72f, 0.71f, 0.69f, 1}, ground{0.62f, 0.59f, 0.55f, 1}; // a light room
     float ambientIntensity = 1, reflectionIntensity = 1;
@@ -33,8 +33,7 @@ public:
     float fogStart = 10, fogEnd = 100;
     float exposure = 1;
 
-    static Surroundings& current();
-    static void use(Surroundings& now);
+    static Surroundings& current(); // where a world has none: a light room
 };
 
 // Takes a picture of what stands around it before the world is first drawn, for smooth things to mirror.

@@ -30,6 +30,7 @@ public:
     Mesh* shownMesh(const Camera* = nullptr) override;
     Matrix shownMatrix() override { return Matrix(1); }
     Bounds bounds() override;
+    Material& usualMaterial() const override { return Material::sprite(); }
 
 private:
     Keep<Mesh> shown;

@@ -13,8 +13,12 @@ namespace engine {
 
 static bool before(const PropertyBlock::Entry& entry, Property property) { return entry.property.id < property.id; }
 
+uint32_t PropertyBlock::nextVersion() {
+    static std::atomic<uint32_t> last{1};
+    return ++last;
+}
 PropertyBlock::Entry& PropertyBlock::set(Property property, Kind kind) {
-    ++version;
+    version = nextVersion();
     auto at = std::lower_bound(entries.begin(), entries.end(), property, before);
     if (at == entries.end() || at->property != property) at = entries.insert(at, Entry{property});
     at->kind = kind;
@@ -79,6 +83,16 @@ Material& Material::standard() {
     return *grey;
 }
 
+Material& Material::sprite() {
+    static auto& tinted = *new Keep<Material>;
+    Shader* shader = Shader::find("Sprites/Default");
+    if (!tinted || (shader && tinted->shader() != shader)) {
+        tinted = make<Material>(shader ? shader : &Shader::placeholder());
+        tinted->name = "Sprites-Default";
+    }
+    return *tinted;
+}
+
 Keep<Material> Material::copy() const {
     auto made = make<Material>(theShader.get());
     made->copyFrom(*this);
@@ -90,7 +104,7 @@ void Material::copyFrom(const Material& other) {
     values = other.values;
     switches = other.switches, passesOff = other.passesOff;
     queue = other.queue, instancing = other.instancing;
-    ++values.version, ++version;
+    ++version;
 }
 void Material::setShader(Shader* shader) {
     theShader = shader ? shader : &Shader::placeholder();
@@ -164,7 +178,10 @@ static void readProperty(Material& material, const std::string& name, const Json
     if (json.is_object() && json.contains("asset")) {
         std::string address = json["asset"].get<std::string>();
         try {
-            return material.setTexture(name, content().load<Texture>(address));
+            auto texture = content().load<Texture>(address);
+            auto usual = material.shader()->defaults.getTexture(name);
+            if (usual && usual->isLinear()) texture->setLinear(true); // it holds data
+            return material.setTexture(name, texture);
         } catch (const std::exception& error) {
             logError("{0} wants a picture for {1}: {2}", file, name, error.what());
             return material.setTexture(name, &Texture::placeholder());

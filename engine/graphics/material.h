@@ -73,12 +73,13 @@ public:
 
     bool has(Property property) const { return find(property); }
     const Entry* find(Property property) const;
-    void clear() { entries.clear(), ++version; }
+    void clear() { entries.clear(), version = nextVersion(); }
     bool empty() const { return entries.empty(); }
     const std::vector<Entry>& all() const { return entries; }
-    uint32_t version = 1;
+    uint32_t version = 1; // equal ones hold the same, also in copies
 
 private:
+    static uint32_t nextVersion();
     Entry& set(Property property, Kind kind);
     std::vector<Entry> entries; // by id
 };
@@ -134,6 +135,7 @@ public:
     static Keep<Material> of(const std::string& shader); // by the shader's name; an unknown one shows the placeholder
     static Keep<Material> plain(const Color& color, float metallic = 0, float smoothness = 0.3f);
     static Material& standard(); // lit, light grey
+    static Material& sprite();   // of lines and particles: shows its vertices' colours
     Keep<Material> copy() const;
     void copyFrom(const Material& other);
 

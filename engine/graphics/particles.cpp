@@ -75,6 +75,12 @@ void ParticleEffect::spawn(float age) {
         float tilt = shapeAngle * toRadians * out;
         direction = forward * std::cos(tilt) + side * std::sin(tilt);
     }
+    Mesh* skin = surface ? surface->shownMesh() : nullptr;
+    if (skin && !skin->vertices.empty()) {
+        size_t vertex = size_t(random.range(0, int(skin->vertices.size())));
+        position = object().toLocal(skin->vertices[vertex]);
+        if (vertex < skin->normals.size()) direction = normalized(object().directionToLocal(skin->normals[vertex]));
+    }
     Particle p{position, direction * random.range(speedMin, speedMax), 0, random.range(lifetimeMin, lifetimeMax),
                random.range(sizeMin, sizeMax), spin ? random.range(0.0f, 360.0f) : 0.0f, startColor};
     if (useWorldSpace) {
@@ -190,6 +196,7 @@ Bounds ParticleEffect::bounds() {
 
 using namespace engine;
 static void setValue(ParticleEffect& e, const std::string& name, float value) { e.values[name] = value; }
+static void setSurface(ParticleEffect& e, const std::string&, SkinnedMeshRenderer* body) { e.surface = body; }
 static float getValue(ParticleEffect& e, const std::string& name) { return e.values.contains(name) ? e.values[name] : 0; }
 
 DESCRIBE_ENUM(engine::ParticleShape, Point, Sphere, Cone, Box);
@@ -228,6 +235,7 @@ DESCRIBE(engine::ParticleEffect, engine::Renderer) {
     field<&Self::collides>("collision");
     field<&Self::colliderForce>("colliderForce");
     field<&Self::values>("values");
+    field<&Self::surface>("surface");
     property<&Self::isPlaying>("isPlaying");
     property<&Self::isPaused>("isPaused");
     property<&Self::isLive>("isAlive");
@@ -243,6 +251,7 @@ DESCRIBE(engine::ParticleEffect, engine::Renderer) {
     method<&Self::emit>("Emit");
     method<&Self::simulate>("Simulate").defaults(true, true);
     method<&Self::sendEvent>("SendEvent");
+    extension<setSurface>("SetSkinnedMeshRenderer");
     extension<setValue>("SetFloat");
     extension<getValue>("GetFloat");
 }

@@ -39,6 +39,7 @@ public:
     bool collides = false;        // with colliders: `collide` is asked
     float colliderForce = 0;      // how hard particles push what they hit
     std::map<std::string, float> values; // named numbers for whoever reads them
+    Ref<SkinnedMeshRenderer> surface;    // they start on its skin instead of in the shape
 
     void play(bool withChildren = true);
     void pause(bool withChildren = true);
@@ -70,6 +71,7 @@ public:
     Mesh* shownMesh(const Camera* = nullptr) override;
     Matrix shownMatrix() override { return Matrix(1); }
     Bounds bounds() override;
+    Material& usualMaterial() const override { return Material::sprite(); }
 
     void onEnable() override;
     void onFrame() override;

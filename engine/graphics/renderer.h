@@ -53,6 +53,7 @@ public:
     virtual Mesh* shownMesh(const Camera* /*seenBy*/ = nullptr) { return nullptr; } // none: nothing to draw
     virtual Matrix shownMatrix() { return object().matrix(); }
     virtual Bounds bounds(); // in the world
+    virtual Material& usualMaterial() const { return Material::standard(); } // where a slot has none
     bool isVisible() const; // a camera saw it in the last frame
     uint64_t lastSeen = 0;   // a frame
     uint64_t hiddenFrom = 0; // the view that shows another level of detail

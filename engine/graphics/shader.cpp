@@ -134,10 +134,10 @@ private:
         static auto& plain = *new std::map<std::string, Keep<Texture>>{
             {"white", &Texture::white()}, {"optional", &Texture::white()}, {"black", Texture::plain({0, 0, 0, 1}, "black")},
             {"clear", Texture::plain({0, 0, 0, 0}, "clear")}, {"grey", Texture::plain({0.5f, 0.5f, 0.5f, 1}, "grey")},
-            {"normal", Texture::plain({0.5f, 0.5f, 1, 1}, "normal")}};
+            {"normal", Texture::plain({0.5f, 0.5f, 1, 1}, "normal")}, {"data", Texture::plain({1, 1, 1, 1}, "data")}};
         auto found = plain.find(which);
         if (found == plain.end()) fail(format("there is no plain texture \"{0}\"", which));
-        if (which == "normal") found->second->setLinear(true);
+        if (which == "normal" || which == "data") found->second->setLinear(true);
         return *found->second;
     }
     Shader::Pass& pass() {

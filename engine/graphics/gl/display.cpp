@@ -2,11 +2,48 @@
 
 #include "engine/graphics/gl/scenery.h"
 
+#include <EGL/egl.h>
 #include <SDL.h>
 
 #include <chrono>
 
 namespace engine {
+
+// How long the GPU works on a frame; asked for a few frames later, so that nobody waits.
+class GpuTimer {
+public:
+    void begin() {
+        if (!isKnown) find();
+        if (!read) return;
+        GLuint& query = queries[frame % 4];
+        if (frame >= 4) {
+            GLuint done = 0;
+            glGetQueryObjectuiv(query, GL_QUERY_RESULT_AVAILABLE, &done);
+            uint64_t nanoseconds = 0;
+            if (done) read(query, GL_QUERY_RESULT, &nanoseconds), milliseconds = double(nanoseconds) / 1e6;
+        }
+        glBeginQuery(timeElapsed, query);
+    }
+    void end() {
+        if (read) glEndQuery(timeElapsed), ++frame;
+    }
+    bool works() const { return read; }
+    double milliseconds = 0;
+
+private:
+    static constexpr GLenum timeElapsed = 0x88BF;
+    void find() {
+        isKnown = true;
+        if (!gl::has("GL_EXT_disjoint_timer_query")) return;
+        read = reinterpret_cast<Read>(eglGetProcAddress("glGetQueryObjectui64vEXT"));
+        if (read) glGenQueries(4, queries);
+    }
+    using Read = void (*)(GLuint, GLenum, uint64_t*);
+    Read read = nullptr;
+    GLuint queries[4] = {};
+    uint64_t frame = 0;
+    bool isKnown = false;
+};
 
 struct Display::Inside {
     World& world;
@@ -15,15 +52,22 @@ struct Display::Inside {
     Keep<Material> shown;
     FrameTiming timing;
     DrawCounts counts;
-    gl::Name timer;
+    GpuTimer timer;
 
     int pictureWidth() const { return options.width * (options.twoEyes ? 2 : 1); }
+    Vector2 windowSize() const { // for one eye
+        int width = 0, height = 0;
+        SDL_GL_GetDrawableSize(options.window, &width, &height);
+        return {width / (options.twoEyes ? 2 : 1), height};
+    }
 };
 
 Display::Display(World& world, const Options& options) : inside(std::make_shared<Inside>(Inside{world, options})) {
     if (options.window) gl::openWindow(options.window, options.verticalSync);
     else gl::openOffscreen();
-    resize(options.width, options.height);
+    Vector2 size(options.width, options.height);
+    if (options.window) size = inside->windowSize();
+    resize(int(size.x), int(size.y));
     gl::Painter::get().begin(inside->screen);
     std::weak_ptr<Inside> alive = inside;
     world.at(Stage::Draw, [this, alive] {
@@ -36,14 +80,6 @@ Display::Display(World& world, const Options& options) : inside(std::make_shared
 Display::~Display() {
     gl::Painter::get().end();
     if (inside->options.window) gl::closeWindow();
-}
-
-void Display::prepareWindow() {
-    SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
-    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0); // the picture is drawn elsewhere and copied
 }
 
 void Display::resize(int width, int height) {
@@ -62,32 +98,34 @@ void Display::draw() {
     gl::sweep();
     gl::Painter::get().objects.restart();
     gl::Scenery& scenery = inside->world.part<gl::Scenery>();
+    inside->timer.begin();
     scenery.drawFrame(inside->options.twoEyes);
+    inside->timer.end();
     inside->counts = scenery.counts;
     auto stamp = std::chrono::steady_clock::now();
     inside->timing.cpuTime = std::chrono::duration<double, std::milli>(stamp - start).count();
     inside->timing.frameComplete = uint64_t(stamp.time_since_epoch().count());
     inside->timing.cpuFrequency = 1000000000;
+    inside->timing.gpuTime = inside->timer.milliseconds;
+    inside->timing.gpuFrequency = inside->timer.works() ? 1000000000 : 0;
 }
 
 void Display::present() {
     SDL_Window* window = inside->options.window;
     if (!window) return;
-    int width = 0, height = 0;
-    SDL_GL_GetDrawableSize(window, &width, &height);
+    Vector2 size = inside->windowSize();
     gl::Painter& painter = gl::Painter::get();
     if (!inside->shown) inside->shown = Material::of("Window");
     // The window's own buffer stores what it is given: the shader encodes.
     painter.screen = nullptr;
     painter.setTarget(nullptr);
-    painter.setViewport({0, 0, float(width), float(height)});
+    painter.setViewport({0, 0, size.x * (inside->options.twoEyes ? 2.0f : 1.0f), size.y});
     painter.setView(Matrix(1), Matrix(1));
     painter.drawRect({-1, -1, 2, 2}, inside->screen, inside->shown, 0, {0, 0, 1, 1});
     painter.screen = inside->screen;
     inside->timing.presentCalled = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
     SDL_GL_SwapWindow(window);
-    if (width > 0 && height > 0 && (width != inside->pictureWidth() || height != inside->options.height))
-        resize(width / (inside->options.twoEyes ? 2 : 1), height);
+    if (size.x > 0 && size.y > 0 && size != screenSize()) resize(int(size.x), int(size.y)); // the player has pulled at its edge
 }
 
 Keep<Texture> Display::picture() {

@@ -15,14 +15,13 @@ namespace engine {
 class Display {
 public:
     struct Options {
-        int width = 1280, height = 720; // of what one eye sees
+        int width = 1280, height = 720; // of what one eye sees; a window has its own
         SDL_Window* window = nullptr;
         bool twoEyes = false; // side by side, as a headset wants them
         bool verticalSync = true;
     };
     Display(World& world, const Options& options); // throws an Error where nothing can be drawn
     ~Display();
-    static void prepareWindow(); // ahead of SDL_CreateWindow
     Display(const Display&) = delete;
 
     void resize(int width, int height);

@@ -106,9 +106,8 @@ static const PropertyBlock::Entry* find(Property property, const DrawCall& call)
     for (const PropertyBlock* from : {call.slotBlock, call.block, static_cast<const PropertyBlock*>(&call.material->values)})
         if (from)
             if (auto found = from->find(property)) return found;
-    if (Shader* shader = call.material->shader())
-        if (auto found = shader->defaults.find(property)) return found;
-    return Shader::globals().find(property);
+    if (auto found = Shader::globals().find(property)) return found;
+    return call.material->shader() ? call.material->shader()->defaults.find(property) : nullptr;
 }
 
 void Painter::giveTexture(const Uniform& uniform, const Texture* texture) {

@@ -132,7 +132,7 @@ void Scenery::gatherDebugLines() {
 void Scenery::add(const DrawItem& from, const Bounds& bounds, const Vector3& eye, bool isSeen, bool casts) {
     Item& item = items.emplace_back();
     static_cast<DrawItem&>(item) = from;
-    if (!item.material) item.material = &Material::standard();
+    if (!item.material) item.material = item.renderer ? &item.renderer->usualMaterial() : &Material::standard();
     if (item.queue < 0) item.queue = item.material->renderQueue();
     item.bounds = bounds;
     item.isSeen = isSeen;

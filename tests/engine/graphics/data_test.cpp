@@ -153,6 +153,19 @@ TEST(Material, SharedOnesAndOwnCopies) {
     EXPECT_EQ(red->getVector("_BaseMap_ST"), Vector4(1, 1, 0.5f, 0.25f));
 }
 
+TEST(MeshRenderer, ContentGivesItAMesh) {
+    TestWorld world;
+    auto mesh = Mesh::box();
+    content().put("meshes/box", mesh);
+    auto tray = Template::parse(R"({"name": "Tray", "components": [{"type": "engine.MeshRenderer", "sharedMesh": {"asset": "meshes/box"}, "sortingOrder": 3}]})", "tray");
+    auto& made = tray->instantiate<MeshRenderer>(world);
+    EXPECT_EQ(made.shownMesh(), mesh.get());
+    auto& copied = Template::of(made.object())->instantiate<MeshRenderer>(world);
+    EXPECT_EQ(copied.shownMesh(), mesh.get());
+    EXPECT_EQ(copied.object().all<MeshFilter>().size(), 1u);
+    EXPECT_EQ(copied.sortingOrder, 3);
+}
+
 TEST(Content, DamagedFilesAreNamedAndShowThePlaceholder) {
     TestWorld world;
     files::write(world.dataFolder / "torn.png", "no picture at all");

@@ -137,6 +137,77 @@ TEST_F(Studio, CamerasFollowMasksDepthViewportsAndTargets) {
     EXPECT_TRUE(isRed(seen({0, 0, 0})));
 }
 
+TEST_F(Studio, LaterCamerasDrawOverEarlierOnes) {
+    put(Mesh::quad(), unlit({1, 0, 0, 1}), {-0.4f, 0, 0});
+    put(Mesh::box(Vector3(0.5f)), unlit({0, 1, 0, 1}), {-0.4f, 0, 3}).object().setLayer(7); // further away
+    camera.cullingMask = ~(1u << 7);
+    SceneObject& second = world.create("Second");
+    second.setPosition(eye.position());
+    auto& over = second.add<Camera>();
+    over.depth = 1, over.cullingMask = 1u << 7;
+    over.clearFlags = ClearFlags::Depth;
+    for (CameraKind kind : {CameraKind::Overlay, CameraKind::Base}) {
+        over.data.kind = kind;
+        look();
+        EXPECT_TRUE(isGreen(seen({-0.4f, 0, 3}))) << int(kind);
+        EXPECT_TRUE(isRed(seen({-0.8f, 0, 0}))) << int(kind);
+    }
+}
+
+TEST_F(Studio, LampsReachAsFarAsTheyShouldAndNoMoreThanAllowed) {
+    Surroundings& dark = world.create("Night").add<Surroundings>();
+    dark.ambientIntensity = 0;
+    put(Mesh::plane(6), Material::plain({0.8f, 0.8f, 0.8f, 1}, 0, 0), {0, 0, 0}).object().setEulerAngles({-90, 0, 0});
+    auto lamp = [&](const Vector3& at, const Color& color) -> Light& {
+        Light& light = world.create("Lamp").add<Light>();
+        light.object().setPosition(at);
+        light.range = 1, light.color = color, light.intensity = 0.1f;
+        return light;
+    };
+    Light& red = lamp({0, 0, -0.4f}, {1, 0, 0, 1});
+    Light& blue = lamp({0, 0, -0.4f}, {0, 0, 1, 1});
+    blue.intensity = 0.08f;
+    look();
+    EXPECT_GT(seen({0, 0, 0}).b, 0.3f);
+    EXPECT_GT(seen({0, 0, 0}).r, seen({0.7f, 0, 0}).r + 0.1f);
+    EXPECT_LT(bright(seen({1.1f, 0, 0})), 0.02f);
+    Quality::current().pipeline().lightsPerPixel = 1;
+    look();
+    EXPECT_GT(seen({0, 0, 0}).r, 0.3f);
+    EXPECT_LT(seen({0, 0, 0}).b, 0.2f); // the weaker one has to go
+    Quality::current().pipeline().lightsPerPixel = 4;
+    red.setEnabled(false);
+    blue.type = LightType::Spot, blue.spotAngle = 40;
+    look();
+    EXPECT_GT(seen({0, 0, 0}).b, 0.3f);
+    EXPECT_LT(seen({0.3f, 0, 0}).b, 0.05f); // outside its cone
+}
+
+TEST_F(Studio, PipelinesMayBeCheaperAndOfferWhatLiesBehind) {
+    auto lens = make<Material>(Shader::parse("@property _CameraOpaqueTexture texture black\n@queue 3000\n@pass Forward\n@fragment\n"
+                                             "void main() { result = texture(_CameraOpaqueTexture, gl_FragCoord.xy * _ScreenSize.zw).grba; }\n", "Lens").get());
+    put(Mesh::quad(), unlit({1, 0, 0, 1}), {0, 0, 1});
+    put(Mesh::quad(), lens, {0.5f, 0, 0});
+    PipelineAsset& pipeline = Quality::current().pipeline();
+    pipeline.opaqueTexture = true;
+    auto check = [&](const char* with) {
+        look();
+        EXPECT_TRUE(isRed(seen({-0.2f, 0, 1}))) << with;
+        EXPECT_TRUE(isGreen(seen({0.2f, 0, 0}))) << with; // through the lens
+    };
+    check("all");
+    pipeline.renderScale = 0.5f;
+    check("half the pixels");
+    pipeline.hdr = false;
+    check("eight bits");
+    camera.dynamicResolution = true;
+    ScalableBuffers::resize(0.6f, 0.6f);
+    check("buffers that shrink");
+    Quality::current().setLevel(0);
+    Quality::current().pipeline().opaqueTexture = true;
+    check("the lowest quality");
+}
+
 TEST_F(Studio, ShadowsAndLayersOfDecalsFallWhereTheyShould) {
     sun({0, 0, 0});
     MeshRenderer& marked = put(Mesh::box(Vector3(0.8f)), Material::plain({0.8f, 0.8f, 0.8f, 1}), {-0.5f, 0, 0});
