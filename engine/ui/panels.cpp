@@ -160,26 +160,34 @@ void CanvasDrawing::add(Graphic& graphic, const Inherited& from) {
     items.push_back(item);
 }
 
+// A part of a canvas that moves is gathered anew in every frame: classes are quicker to compare than to cast.
+template <class T> static T* as(Component& component, const Class& type) {
+    return type.isA(classOf<T>()) ? static_cast<T*>(&component) : nullptr;
+}
+
 void CanvasDrawing::collect(SceneObject& object, Inherited from) {
     if (!object.isActive()) return;
     Graphic* graphic = nullptr;
     RectMask* mask = nullptr;
     Mask* shape = nullptr;
     for (Component* c : object.components()) {
-        if (!c->isActive()) {
-            if (auto* canvas = dynamic_cast<Canvas*>(c); canvas && c != root) return;
+        const Class& type = classOf(*c);
+        if (auto* canvas = as<Canvas>(*c, type)) {
+            if (c != root && (!c->isActive() || canvas->drawsItself())) return;
+        } else if (!c->isActive()) {
             continue;
-        }
-        if (auto* g = dynamic_cast<Graphic*>(c)) graphic = g;
-        else if (auto* canvas = dynamic_cast<Canvas*>(c); canvas && c != root && canvas->drawsItself()) return;
-        else if (auto* group = dynamic_cast<CanvasGroup*>(c)) {
+        } else if (auto* g = as<Graphic>(*c, type)) {
+            graphic = g;
+        } else if (auto* group = as<CanvasGroup>(*c, type)) {
             from.alpha = (group->ignoreParentGroups ? 1 : from.alpha) * group->alpha;
             from.takesRays = (group->ignoreParentGroups || from.takesRays) && group->blocksRaycasts;
             watched.push_back(watch(*c));
-        } else if (auto* m = dynamic_cast<RectMask*>(c)) {
+        } else if (auto* m = as<RectMask>(*c, type)) {
             mask = m;
             watched.push_back(watch(*c));
-        } else if (auto* s = dynamic_cast<Mask*>(c)) shape = s;
+        } else if (auto* s = as<Mask>(*c, type)) {
+            shape = s;
+        }
     }
     if (graphic && !(shape && !shape->showMaskGraphic)) add(*graphic, from);
     if (auto* rectangle = mask || shape ? object.get<Rectangle>() : nullptr)
