@@ -10,7 +10,7 @@ Camera* PhysicsRaycaster::eventCamera() {
 }
 
 void PhysicsRaycaster::raycast(PointerEvent& data, std::vector<PointerHit>& hits) {
-    Camera* camera = eventCamera();
+    Camera* camera = data.cameraFor(eventCamera());
     if (!camera) return;
     Ray ray = camera->screenPointToRay({data.position, 0});
     std::array<Hit, 32> found;

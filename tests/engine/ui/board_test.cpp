@@ -97,7 +97,7 @@ TEST_F(BoardTest, EveryControlObeysMouseFingerAndHand) {
     for (auto* row : part<ScrollView>("List").content->object().allInChildren<Button>()) row->onClick.add([&] { ++rows; });
     auto& slider = part<Slider>("Slider");
     auto& list = part<ScrollView>("List");
-    for (const char* device : {"mouse", "finger", "hand"}) {
+    for (const char* device : {"mouse", "finger", "hand", "mouse after a hand"}) {
         std::unique_ptr<Pointing> pointer;
         if (*device == 'm') pointer = std::make_unique<ByMouse>(world, eye);
         else if (*device == 'f') pointer = std::make_unique<ByFinger>(world, eye);
