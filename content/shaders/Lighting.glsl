@@ -11,8 +11,10 @@ uniform samplerCube _Reflections;
 
 float shadowAt(vec3 position, vec3 normal) { // 1: the main light reaches it
     if (_ShadowRange.x <= 0.0 || (objectInfo.z & 1u) == 0u) return 1.0;
-    float slope = 1.0 - clamp(dot(normal, _MainLightDirection.xyz), 0.0, 1.0);
-    vec3 at = (_ShadowMatrix * vec4(position + normal * (0.004 + 0.02 * slope), 1.0)).xyz;
+    // The wider the soft edge, the further it reaches into a surface that leans away from the light.
+    float facing = clamp(dot(normal, _MainLightDirection.xyz), 0.0, 1.0);
+    float lifted = _ShadowRange.z * (0.4 + 2.8 * sqrt(1.0 - facing * facing));
+    vec3 at = (_ShadowMatrix * vec4(position + normal * lifted, 1.0)).xyz;
     if (any(lessThan(at, vec3(0.0))) || any(greaterThan(at, vec3(1.0)))) return 1.0;
     float lit = 0.0;
     if (_ShadowRange.w > 0.5) {

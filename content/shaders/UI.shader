@@ -18,7 +18,7 @@ out vec2 onCanvas;
 void main() {
     place(vertexPosition, vertexNormal, vertexTangent);
     onCanvas = vertexPosition.xy;
-    vertexColor.rgb = pow(vertexTint.rgb, vec3(2.2));
+    vertexColor.rgb = asLight(vertexTint.rgb);
 }
 @fragment
 in vec2 onCanvas;

@@ -24,7 +24,7 @@ static Keep<Quality> usualLevels() {
     };
     add("Low", 0.8f, 1, 1024);
     add("Medium", 1, 2, 1024);
-    add("High", 1, 4, 2048);
+    add("High", 1, 4, 1536);
     made->defaultPipeline = made->levels.back().pipeline;
     return made;
 }

@@ -107,7 +107,7 @@ public:
     bool depthTexture = false, opaqueTexture = false; // "_CameraDepthTexture", "_CameraOpaqueTexture"
     bool dynamicBatching = false, batcher = true;
     bool shadows = true, softShadows = true;
-    int shadowMapSize = 2048;
+    int shadowMapSize = 1536; // finer ones have sharper edges
     float shadowDistance = 12; // metres
     float ambientOcclusion = 0; // how dark corners get; costs a pass over the screen
     int lightsPerPixel = 4;    // besides the main one

@@ -93,7 +93,7 @@ public:
     void bake(Mesh& into, bool useScale = false);
 
     Mesh* shownMesh(const Camera* = nullptr) override; // in world space, computed once for all cameras and shadows
-    Matrix shownMatrix() override { return Matrix(1); }
+    Matrix shownMatrix() override { return isFaulty ? object().matrix() : Matrix(1); }
     Bounds bounds() override;
 
 private:
@@ -108,7 +108,7 @@ private:
     std::vector<Vector3> shapedVertices, shapedNormals; // with blend shapes, where any counts
     std::vector<Bounds> boneBounds;                     // of what hangs on each bone, in its own space
     uint32_t shapedVersion = 0, shownVersion = 0, boundsVersion = 0;
-    bool shapesChanged = true;
+    bool shapesChanged = true, isFaulty = false;
     Ref<Mesh> shownOf;
     std::array<uint32_t, 10> copied{}; // versions of the lists that `shown` has copies of
 };

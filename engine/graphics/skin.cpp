@@ -122,7 +122,8 @@ static void copyRest(const Mesh& from, Mesh& into, std::array<uint32_t, 10>& cop
 
 Mesh* SkinnedMeshRenderer::shownMesh(const Camera*) {
     if (!sharedMesh) return nullptr;
-    if (std::string why = shownVersion == sharedMesh->version() ? "" : sharedMesh->fault(); !why.empty()) return sharedMesh;
+    if (shownOf != sharedMesh.get() || shownVersion != sharedMesh->version()) isFaulty = !sharedMesh->fault().empty();
+    if (isFaulty) return sharedMesh; // whoever draws it says why
     if (!shown || shownOf != sharedMesh.get()) {
         shown = make<Mesh>();
         shown->name = sharedMesh->name;

@@ -12,6 +12,10 @@ void* operator new(size_t size) {
     throw std::bad_alloc();
 }
 void* operator new[](size_t size) { return operator new(size); }
+void* operator new(size_t size, const std::nothrow_t&) noexcept { // stable sorting asks this way
+    ++count;
+    return std::malloc(size ? size : 1);
+}
 void* operator new(size_t size, std::align_val_t alignment) {
     ++count;
     size_t step = size_t(alignment);

@@ -8,6 +8,6 @@
 @state _ZWrite 0
 @fragment
 void main() {
-    vec4 tint = vec4(pow(vertexColor.rgb, vec3(2.2)), vertexColor.a); // written as one sees it
+    vec4 tint = vec4(asLight(vertexColor.rgb), vertexColor.a); // written as one sees it
     result = tint * _Color * texture(_MainTex, uv * _MainTex_ST.xy + _MainTex_ST.zw, _MainTex_Bias);
 }

@@ -78,7 +78,7 @@ Display::Display(World& world, const Options& options) : inside(std::make_shared
     });
 }
 Display::~Display() {
-    gl::Painter::get().end();
+    if (gl::Painter::get().screen == inside->screen.get()) gl::Painter::get().end();
     if (inside->options.window) gl::closeWindow();
 }
 
@@ -96,6 +96,7 @@ void Display::resize(int width, int height) {
 void Display::draw() {
     auto start = std::chrono::steady_clock::now();
     gl::sweep();
+    if (gl::Painter::get().screen != inside->screen.get()) gl::Painter::get().begin(inside->screen); // another display had its turn
     gl::Painter::get().objects.restart();
     gl::Scenery& scenery = inside->world.part<gl::Scenery>();
     inside->timer.begin();

@@ -28,7 +28,7 @@ layout(std140, binding = 0) uniform Frame {
     vec4 _FogRange;           // start, one over the length, on
     vec4 _MainLightDirection; // towards the light
     vec4 _MainLightColor;
-    vec4 _ShadowRange;        // strength, texel of the map, end in metres, soft edges
+    vec4 _ShadowRange;        // strength, texel of the map, the same in metres, soft edges
     vec4 _EyeSide;            // -1 left, 1 right
     ivec4 _LightCount;        // lights, most on a pixel
 };
@@ -39,6 +39,8 @@ struct LightSource {
     vec4 cone;      // x: one over the soft part; y: the layers it lights
 };
 layout(std140, binding = 1) uniform Lights { LightSource _Lights[32]; };
+// Colours that somebody wrote as one sees them, as light.
+vec3 asLight(vec3 seen) { return mix(seen / 12.92, pow((seen + 0.055) / 1.055, vec3(2.4)), step(0.04045, seen)); }
 )";
 
 static const char* vertexText = R"(

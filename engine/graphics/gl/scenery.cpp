@@ -193,7 +193,7 @@ void Scenery::setFrameValues(Camera& camera, Eye eye) {
     if (hasShadows) {
         bool isSoft = pipeline.softShadows && mainLight->shadows == LightShadows::Soft;
         frame.shadowMatrix = placement(Vector3(0.5f), noRotation, Vector3(0.5f)) * shadowProjection * shadowView;
-        frame.shadowRange = {mainLight->shadowStrength, 1 / float(shadowSize), pipeline.shadowDistance, isSoft};
+        frame.shadowRange = {mainLight->shadowStrength, 1 / float(shadowSize), 2 * shadowBox.extents.x / float(shadowSize), isSoft};
     }
     frame.lights = int(lights.size()), frame.lightsPerPixel = pipeline.lightsPerPixel;
     painter.changeFrame();
