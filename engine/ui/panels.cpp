@@ -13,7 +13,9 @@ Panels::Panels(World& world) : world(world) {
     world.at(Stage::Draw, [this] { prepare(); }, -100); // ahead of the drawing itself
     world.part<DrawSources>().add(*this);
 }
-Panels::~Panels() = default; // the younger parts of a world go first: the sources are still there, but nobody draws
+Panels::~Panels() {
+    if (auto* sources = world.findPart<DrawSources>()) sources->remove(*this);
+}
 
 void Panels::layOut() {
     world.each<Canvas>([](Canvas& canvas) {
