@@ -1,9 +1,16 @@
 #include "main/options.h"
 
+#include "engine/audio/audio.h"
 #include "engine/content/content.h"
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
+#include "engine/graphics/gl/display.h"
+#include "engine/input/recording.h"
+#include "engine/input/sdl_devices.h"
+#include "engine/platform/platform.h"
+#include "engine/platform/window.h"
 #include "engine/scene/template.h"
+#include "game/ranks.h"
 
 #include <csignal>
 #include <cstdio>
@@ -19,6 +26,22 @@ static std::filesystem::path usualDataFolder() {
     return "varnholt-data";
 }
 
+// Where the player sits: a window where there is a display, with its keyboard, mouse, touches and game controllers, or a
+// recording in place of those.
+struct Seat {
+    Seat(World& world, const Options& options) {
+        world.part<Platform>().useThisMachine();
+        if (!options.devices.empty()) playDevices(world, options.devices);
+        if (!options.window || !Window::isPossible()) return;
+        window = std::make_unique<Window>(world, "Varnholt");
+        display = std::make_unique<Display>(world, Display::Options{.window = window->handle()});
+        if (options.devices.empty()) devices = std::make_unique<SdlDevices>(world);
+    }
+    std::unique_ptr<Window> window;
+    std::unique_ptr<Display> display;
+    std::unique_ptr<SdlDevices> devices;
+};
+
 static void play(const Options& options) {
     World world;
     world.dataFolder = options.data.empty() ? usualDataFolder() : options.data;
@@ -26,6 +49,9 @@ static void play(const Options& options) {
     world.packagedFolder = options.content;
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
     content().addFolder(options.content);
+    world.setRanks(gameRanks());
+    Seat seat(world, options);
+    if (options.window) world.part<Audio>().openDevice();
     content().load<Template>("scenes/boot")->load(world, "boot");
 
     constexpr float frameLength = 1 / 72.0f;

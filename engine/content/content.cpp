@@ -29,8 +29,9 @@ void Content::put(const std::string& address, Keep<Asset> asset) {
 }
 
 std::filesystem::path Content::find(const std::string& address) const {
+    std::string name = replaceAll(address, ":/", "/"); // "bank:/items/common" lies in bank/items
     for (auto& folder : folders) {
-        auto path = files::inside(folder, address);
+        auto path = files::inside(folder, name);
         if (!path) throw Error("{0} leads out of the content folder", address);
         if (std::filesystem::is_regular_file(*path)) return *path;
         for (auto& reader : readers())

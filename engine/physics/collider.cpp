@@ -74,6 +74,7 @@ void Collider::setTrigger(bool value) {
     physics.endTouches(*state);
     physics.wakeAround(*state);
     state->trigger = value;
+    physics.triggerCount += value ? 1 : -1;
     if (dynamic_cast<MeshCollider*>(this)) physics.reshape(*state);
     physics.remake(*state);
     physics.wakeAround(*state);

@@ -62,6 +62,7 @@ bool Physics::Inside::overlap(const ColliderState& a, const ColliderState& b) co
 }
 
 void Physics::Inside::testTriggers() {
+    if (!triggerCount) return;
     constexpr uint32_t triggers = uint32_t(Callbacks::Trigger) | uint32_t(Callbacks::TriggerStay);
     auto& list = pairs.getOverlappingPairArray();
     for (int i = 0; i < list.size(); ++i) {

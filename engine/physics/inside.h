@@ -208,7 +208,7 @@ struct Physics::Inside {
     std::vector<bool> restlessIslands;
     Contact contact; // the one that callbacks get
     uint64_t stepCount = 1;
-    uint32_t lastId = 0;
+    int triggerCount = 0; // switched on
     bool bodiesSorted = true, stepping = false;
 };
 

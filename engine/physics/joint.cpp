@@ -231,6 +231,9 @@ Vector3 Joint::secondAxis() const { return std::abs(theAxis.y) > 0.9f * length(t
 Vector3 Joint::currentForce() const { return of(state->force); }
 Vector3 Joint::currentTorque() const { return of(state->torque); }
 
+Quaternion Joint::inFrame(const Quaternion& turn) const {
+    return normalized(inverse(state->frameOther) * turn * state->frameOther);
+}
 void Joint::setConnectedBody(Body* body) {
     if (connected == body && (body || !connected.lifeOrNone())) return;
     connected = body;

@@ -45,6 +45,8 @@ public:
     void setAutomaticAnchor(bool automatic);
     const Vector3& axis() const { return theAxis; } // in the own object's space
     void setAxis(const Vector3& axis);
+    // A turn of the own body, given in the connected one's space, as `targetRotation` wants it: in the joint's axes.
+    Quaternion inFrame(const Quaternion& turn) const;
     void reset(); // as if it began now: after its bodies were placed anew
 
     bool enableCollision = false;                // between the two bodies

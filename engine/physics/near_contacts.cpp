@@ -27,18 +27,21 @@ public:
     void processCollision(const btCollisionObjectWrapper* a, const btCollisionObjectWrapper* b, const btDispatcherInfo&, btManifoldResult* result) override {
         result->setPersistentManifold(manifold);
         if (!own) return find(*a, *b, *result); // one of many triangles
-        btManifoldPoint former[MANIFOLD_CACHE_SIZE];
+        struct {
+            btVector3 place;
+            btScalar impulse;
+        } former[MANIFOLD_CACHE_SIZE];
         int formerCount = manifold->getNumContacts();
-        for (int i = 0; i < formerCount; ++i) former[i] = manifold->getContactPoint(i);
+        for (int i = 0; i < formerCount; ++i) former[i] = {manifold->getContactPoint(i).m_localPointB, manifold->getContactPoint(i).m_appliedImpulse};
         manifold->clearManifold();
         find(*a, *b, *result);
         for (int i = 0; i < manifold->getNumContacts(); ++i) {
             btManifoldPoint& point = manifold->getContactPoint(i);
             btScalar least = 0.02f * 0.02f; // metres
             for (int k = 0; k < formerCount; ++k)
-                if (btScalar far = point.m_localPointB.distance2(former[k].m_localPointB); far < least) {
+                if (btScalar far = point.m_localPointB.distance2(former[k].place); far < least) {
                     least = far;
-                    point.m_appliedImpulse = former[k].m_appliedImpulse;
+                    point.m_appliedImpulse = former[k].impulse;
                 }
         }
     }

@@ -87,6 +87,7 @@ void Physics::Inside::add(ColliderState& c) {
     if (std::find(list.begin(), list.end(), &c) == list.end()) list.push_back(&c);
     object.watchPlace(true);
     c.on = true;
+    triggerCount += c.trigger;
     c.layer = object.layer();
     attach(c);
     reshape(c);
@@ -96,6 +97,7 @@ void Physics::Inside::remove(ColliderState& c, bool forGood) {
     if (c.on) {
         endTouches(c);
         c.on = false;
+        triggerCount -= c.trigger;
         wakeAround(c);
         if (c.body) {
             std::erase(c.body->colliders, &c);

@@ -31,7 +31,6 @@ static void buildBox(ColliderState& c, const Vector3& size) {
     c.innerRadius = std::min({half.x, half.y, half.z});
     c.outerRadius = length(half);
     box->setMargin(std::min(thinMargin, c.innerRadius * 0.5f));
-    box->initializePolyhedralFeatures(); // flat contacts with hulls
     c.shape = std::move(box);
     c.kind = ColliderState::Kind::Box;
     c.volume = 8 * half.x * half.y * half.z;

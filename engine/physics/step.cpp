@@ -2,6 +2,7 @@
 
 #include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
 #include <BulletCollision/CollisionDispatch/btManifoldResult.h>
+#include <BulletCollision/CollisionShapes/btPolyhedralConvexShape.h>
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
 #include <LinearMath/btAabbUtil2.h>
 #include <LinearMath/btTransformUtil.h>
@@ -116,7 +117,7 @@ bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) {
     if (a.ignoresSome && b.ignoresSome && ignored.contains(key(a.id, b.id))) return false;
     if (!a.body || !b.body) return true;
     // What is carried cannot push its carrier: it would drag itself up by its own hair.
-    if (!a.trigger && !b.trigger && (a.body->isCarriedBy(b.body) || b.body->isCarriedBy(a.body))) return false;
+    if ((a.body->depth || b.body->depth) && !a.trigger && !b.trigger && (a.body->isCarriedBy(b.body) || b.body->isCarriedBy(a.body))) return false;
     if (!a.body->joints.empty())
         for (Joint::State* joint : a.body->joints)
             if (!joint->joint.enableCollision && (joint->listedAt[0] == b.body || joint->listedAt[1] == b.body)) return false;
@@ -124,6 +125,13 @@ bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) {
 }
 
 static bool awake(const ColliderState& c, uint64_t step) { return c.body ? c.body->isAwake() : c.movedIn + 1 >= step; }
+
+// A box needs to know its sides once it meets a hull, so that they lie flat on each other. That takes long to work out.
+static void giveSides(ColliderState& box, const ColliderState& hull) {
+    if (box.kind != ColliderState::Kind::Box || hull.kind != ColliderState::Kind::Hull) return;
+    auto& shape = static_cast<btPolyhedralConvexShape&>(*box.shape);
+    if (!shape.getConvexPolyhedron()) shape.initializePolyhedralFeatures();
+}
 
 void Physics::Inside::findContacts() {
     auto& list = pairs.getOverlappingPairArray();
@@ -140,7 +148,11 @@ void Physics::Inside::findContacts() {
         }
         btCollisionObjectWrapper one(nullptr, a.shape.get(), &a.object, a.object.getWorldTransform(), -1, -1);
         btCollisionObjectWrapper other(nullptr, b.shape.get(), &b.object, b.object.getWorldTransform(), -1, -1);
-        if (!pair.m_algorithm) pair.m_algorithm = dispatcher.findAlgorithm(&one, &other, nullptr, BT_CONTACT_POINT_ALGORITHMS);
+        if (!pair.m_algorithm) {
+            giveSides(a, b);
+            giveSides(b, a);
+            pair.m_algorithm = dispatcher.findAlgorithm(&one, &other, nullptr, BT_CONTACT_POINT_ALGORITHMS);
+        }
         btManifoldResult result(&one, &other);
         if (pair.m_algorithm) pair.m_algorithm->processCollision(&one, &other, dispatchInfo, &result);
     }
@@ -230,7 +242,7 @@ void Physics::Inside::solve(float length) {
     btContactSolverInfo info;
     info.m_timeStep = length;
     // Few contacts get more rounds: a stack stands straight, and a heap costs what it should.
-    info.m_numIterations = std::clamp(6000 / std::max(int(manifolds.size()), 1), 10, 40);
+    info.m_numIterations = std::clamp(4000 / std::max(int(manifolds.size()), 1), 10, 40);
     info.m_splitImpulse = true;
     info.m_splitImpulsePenetrationThreshold = BT_LARGE_FLOAT; // getting apart never becomes a bounce
     info.m_splitImpulseTurnErp = 1;                           // a tilted crate comes upright as fast as it comes out

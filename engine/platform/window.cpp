@@ -9,11 +9,9 @@ namespace engine {
 
 struct Window::State {
     SDL_Window* window = nullptr;
-    SDL_GLContext context = nullptr;
     bool cursorShown = true, cursorLocked = false, maySleep = true;
 
     ~State() {
-        if (context) SDL_GL_DeleteContext(context);
         if (window) SDL_DestroyWindow(window);
         SDL_QuitSubSystem(SDL_INIT_VIDEO);
     }
@@ -59,9 +57,6 @@ Window::Window(World& world, const std::string& title, int width, int height) {
     state->window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
                                      SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
     if (!state->window) throw failed("the window cannot be opened");
-    state->context = SDL_GL_CreateContext(state->window);
-    if (!state->context) throw failed("this machine cannot draw with OpenGL ES 3.2");
-    SDL_GL_SetSwapInterval(1);
 
     Input& input = world.part<Input>();
     Platform& platform = world.part<Platform>();
@@ -82,7 +77,6 @@ Vector2 Window::size() const {
     SDL_GetWindowSizeInPixels(state->window, &width, &height);
     return {width, height};
 }
-void Window::makeCurrent() { SDL_GL_MakeCurrent(state->window, state->context); }
-void Window::present() { SDL_GL_SwapWindow(state->window); }
+SDL_Window* Window::handle() const { return state->window; }
 
 }

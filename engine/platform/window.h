@@ -2,10 +2,12 @@
 
 #include "engine/scene/world.h"
 
+struct SDL_Window;
+
 namespace engine {
 
-// The game's window with an OpenGL ES 3.2 context (through EGL, as off-screen drawing has it). It tells the world when it gets or loses the focus and when the
-// player closes it, and follows what `Input` wants of the cursor and `Platform` of the screen's sleep.
+// The game's window; a Display draws into it. It tells the world when it gets or loses the focus and when the player closes
+// it, and follows what `Input` wants of the cursor and `Platform` of the screen's sleep.
 class Window {
 public:
     Window(World& world, const std::string& title, int width = 1280, int height = 720);
@@ -14,8 +16,7 @@ public:
     static bool isPossible(); // there is a display to open it on
 
     Vector2 size() const; // in pixels
-    void makeCurrent();   // the context, for this thread
-    void present();       // shows what was drawn, and waits for the screen
+    SDL_Window* handle() const;
 
 private:
     struct State;

@@ -77,6 +77,7 @@ struct Field {
     const Type* type = nullptr;
     ptrdiff_t offset = 0;          // from the object, where it has no accessors
     void* address = nullptr;       // of a static one
+    void* (*locate)() = nullptr;   // of a static one that each world has anew
     Value (*get)(void* self) = nullptr;
     void (*set)(void* self, const Value& value) = nullptr;
     bool isProperty = false, isStatic = false, canWrite = true;
@@ -84,7 +85,10 @@ struct Field {
     bool isKey = false, isAutomatic = false; // a primary key; one that the database assigns
     bool isStored = true; // copies of an object take it over; properties only where they say so
 
-    void* at(void* self) const { return isProperty ? nullptr : address ? address : static_cast<char*>(self) + offset; }
+    void* at(void* self) const {
+        if (isStatic) return locate ? locate() : address;
+        return isProperty ? nullptr : static_cast<char*>(self) + offset;
+    }
     // `owner` is who the place that this gives belongs to.
     Value read(void* self, Object* owner) const;
     void write(void* self, const Value& value) const;

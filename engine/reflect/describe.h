@@ -14,6 +14,10 @@ namespace engine {
 
 struct Record {}; // the base of plain values: DESCRIBE(OximeterData, Record)
 
+template <class T> class PerWorld;
+template <class T> inline constexpr bool isPerWorld = false;
+template <class T> inline constexpr bool isPerWorld<PerWorld<T>> = true;
+
 template <class T> struct Description;
 #define DESCRIBED template <class> friend struct ::engine::Description
 
@@ -58,6 +62,11 @@ protected:
             Value T::*own = const_cast<Value T::*>(static_cast<const Value T::*>(member));
             field.offset = std::bit_cast<ptrdiff_t>(own);
             field.canWrite = !std::is_const_v<std::remove_reference_t<decltype(std::declval<T&>().*member)>>;
+            return field;
+        } else if constexpr (isPerWorld<std::remove_cvref_t<decltype(*member)>>) {
+            Field& field = addField(name, typeOf<decltype(member->get())>());
+            field.locate = []() -> void* { return &member->get(); };
+            field.isStatic = true;
             return field;
         } else { // a static one
             using Value = std::remove_cvref_t<decltype(*member)>;

@@ -31,6 +31,8 @@ Json parseJson(std::string_view text, std::string_view file, int mostDepth) {
         std::string why = error.what();
         if (size_t colon = why.rfind(": "); colon != std::string::npos) why = why.substr(colon + 2);
         throw Error("{0}, line {1}: {2}", file, lines, why);
+    } catch (const Json::exception&) { // the parser does not say where
+        throw Error("{0}: there is a number that is too large", file);
     }
 }
 
@@ -92,6 +94,13 @@ static Value vectorValue(JsonReader& reader, Type::Kind kind, const Json& json) 
     }
 }
 
+// A shared record may stand with all its fields where it is first used, in place of a reference to it.
+static const Class* classToMake(const Type& type, const Json& json) {
+    if (!json.is_object() || json.contains("ref") || json.contains("asset")) return nullptr;
+    const Class* wanted = json.contains("type") ? Class::find(json["type"].get<std::string>()) : type.objectClass();
+    return wanted && wanted->create && !wanted->isComponent ? wanted : nullptr;
+}
+
 void JsonReader::read(const Type& type, void* at, const Json& json) {
     if (special(type, at, json)) return;
     try {
@@ -117,7 +126,14 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
         case Type::Kind::Any:
             return type.write(at, json.is_structured() ? reference(type, json) : plainValue(json));
         case Type::Kind::Class: return type.write(at, plainValue(json));
-        case Type::Kind::Object: return type.write(at, json.is_null() ? Value() : reference(type, json));
+        case Type::Kind::Object:
+            if (json.is_null()) return type.write(at, Value());
+            if (const Class* shared = classToMake(type, json)) {
+                Value made(shared->create());
+                readFields(*shared, made.object(), json, {"type"});
+                return type.write(at, made);
+            }
+            return type.write(at, reference(type, json));
         case Type::Kind::Function: case Type::Kind::Table: fail("only scripts can fill this");
         case Type::Kind::List: {
             if (!json.is_array()) fail("wants a list");

@@ -261,13 +261,15 @@ template <class K, class V> struct TypeOf<std::map<K, V>> : TypeOfMap<std::map<K
 template <class K, class V, class H, class E>
 struct TypeOf<std::unordered_map<K, V, H, E>> : TypeOfMap<std::unordered_map<K, V, H, E>, K, V> {};
 
+template <class T> Value toValue(T&& value, Object* owner = nullptr);
+
 template <class T> struct TypeOf<std::optional<T>> {
     static std::optional<T> from(const Value& v) { return v.isNone() ? std::nullopt : std::optional<T>(TypeOf<T>::from(v)); }
     static const Type& type() {
         static const Type type{Type::Kind::Any, sizeof(std::optional<T>), &typeid(std::optional<T>),
                                [](void* at) {
                                    auto& value = *static_cast<std::optional<T>*>(at);
-                                   return value ? typeOf<T>().read(&*value) : Value();
+                                   return value ? toValue(T(*value)) : Value();
                                },
                                [](void* at, const Value& v) { *static_cast<std::optional<T>*>(at) = from(v); },
                                [](const Value& v) { return v.isNone() ? 1 : typeOf<T>().fits(v); }, makeOne<std::optional<T>>};
@@ -277,7 +279,7 @@ template <class T> struct TypeOf<std::optional<T>> {
 
 // --- calls in both directions
 
-template <class T> Value toValue(T&& value, Object* owner = nullptr) {
+template <class T> Value toValue(T&& value, Object* owner) {
     using Plain = std::remove_cvref_t<T>;
     if constexpr (std::is_same_v<Plain, Value>) {
         return std::forward<T>(value);

@@ -58,6 +58,7 @@ public:
     virtual void onQuit() {}
     virtual void onTreeChange() {} // it or a parent got another parent, or another place among its siblings
     virtual void onSizeChange() {} // its rectangle on a panel got another size
+    virtual void onAnimated() {}   // an animation changed fields of it
 
     // Its first part runs inside this call. It ends when this component or the one whose coroutine it is gets
     // destroyed, or this component's object is deactivated; disabling a component does not end it.

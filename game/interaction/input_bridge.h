@@ -16,7 +16,8 @@ struct ControllerHandGestureCondition {
 // On a desktop or a phone the headset emulator then writes what keys, mouse and fingers stand for.
 class InputBridge : public engine::Component {
 public:
-    static InputBridge& Instance(); // never none: makes one until the rig brings its own
+    // Never none: it makes one that serves until the rig brings its own, so ask anew rather than keep what it gave.
+    static InputBridge& Instance();
 
     static inline engine::PerWorld<engine::Event<>> OnInputsUpdated; // after each update
     static inline engine::PerWorld<engine::Event<>> OnControllerFound;
@@ -117,7 +118,7 @@ public:
     // Vibration: every request is accepted, and none reaches a controller.
     void VibrateController(float frequency, float amplitude, float duration, ControllerHand hand);
     void VibrateControllerPriority(float frequency, float amplitude, float duration, ControllerHand hand, int priority);
-    bool IsControllerVibrating(ControllerHand hand) const;
+    virtual bool IsControllerVibrating(ControllerHand) const { return false; }
     engine::Event<float, float, float, ControllerHand> onVibrationAsked; // frequency, amplitude, duration, hand
 
     void onCreate() override;
@@ -135,14 +136,12 @@ protected:
 
 private:
     DESCRIBED;
-    engine::Routine Vibrate(float frequency, float amplitude, float duration, ControllerHand hand);
+    void clearEdges();
 
     float downThreshold = 0.2f;
     SDKProvider loadedSDK = SDKProvider::Unknown;
     bool isTouchFamilyDevice = false, isStandaloneTouchHeadset = false, isHTCDevice = false, isPicoDevice = false;
     bool isValveIndexController = false;
-    std::map<ControllerHand, bool> vibrating;
-    std::map<ControllerHand, int> vibrationPriority;
     engine::Ref<engine::SceneObject> hiddenBody;
     bool isStandIn = false, wasHandTracking = false;
 };

@@ -151,20 +151,23 @@ TEST_F(InputTest, ActionsTellWhenTheyArePerformed) {
     EXPECT_EQ(world.logged("<Keyboard>/wheel"), 1u);
 }
 
-TEST_F(InputTest, ActionSetsComeFromFiles) {
-    auto folder = world.dataFolder / "content";
-    std::filesystem::create_directories(folder / "input");
-    files::write(folder / "input/jump.action.json", R"({"value": false, "bindings": [{"path": "<Keyboard>/space"}]})");
-    files::write(folder / "input/desktop.actions.json", R"({"maps": [{"name": "body", "actions": ["input/jump"]}]})");
-    Content files;
-    content().addFolder(folder);
-    auto set = content().load<InputActionSet>("input/desktop");
-    set->enable();
-    input.report(Key::Space, true);
-    world.frames(1);
-    ASSERT_TRUE(set->find("body/jump"));
-    EXPECT_TRUE(set->find("jump")->wasPerformed());
-    EXPECT_EQ(set->find("jump"), content().load<InputAction>("input/jump")); // who refers to it alone has the same one
+TEST_F(InputTest, TheGamesOwnKeysDoWhatTheySay) {
+    content().addFolder(SOURCE_FOLDER "/content");
+    auto desktop = content().load<InputActionSet>("input/desktop");
+    desktop->enable();
+    InputAction* jump = desktop->find("body/jump");
+    ASSERT_TRUE(jump);
+    EXPECT_EQ(jump, content().load<InputAction>("input/jump")); // who refers to it alone has the same one
+    for (auto& [key, action, way] : {std::tuple(Key::Space, "jump", Vector2(1, 0)), {Key::S, "move", Vector2(0, -1)},
+                                     {Key::RightArrow, "turn", Vector2(1, 0)}, {Key::Q, "leftGrip", Vector2(1, 0)}}) {
+        input.report(key, true);
+        world.frames(1);
+        EXPECT_EQ(desktop->find(action)->value2D(), way) << action;
+        input.report(key, false);
+    }
+    for (auto& map : desktop->maps)
+        for (auto& action : map.actions) EXPECT_FALSE(action->bindings.empty()) << action->name;
+    EXPECT_EQ(world.logged("names nothing"), 0u);
 }
 
 TEST_F(InputTest, AHeadsetIsWornWhenItSaysSoAndTheEmulatedOneOnlyWithoutAny) {

@@ -52,15 +52,13 @@ TEST(Platform, KnowsThisMachine) {
 }
 
 // Needs a display: `xvfb-run` gives one where there is none.
-TEST(Platform, TheWindowShowsWhatIsDrawnAndFollowsTheGame) {
+TEST(Platform, TheWindowFollowsTheGame) {
     if (!Window::isPossible()) GTEST_SKIP() << "there is no display";
     TestWorld world;
     Window window(world, "varnholt", 320, 200);
-    window.makeCurrent();
     EXPECT_EQ(window.size(), Vector2(320, 200));
     world.part<Input>().locksCursor = true;
     world.part<Platform>().screenMaySleep = false;
     world.frames(2);
-    window.present();
     EXPECT_FALSE(world.isOver());
 }

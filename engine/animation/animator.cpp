@@ -1,0 +1,450 @@
+#include "engine/animation/animator.h"
+
+#include "engine/animation/animated_tree.h"
+#include "engine/animation/players.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+namespace engine {
+
+int Animator::idOf(const std::string& name) {
+    uint32_t hash = 2166136261u;
+    for (char c : name) hash = (hash ^ uint8_t(c)) * 16777619u;
+    return int(hash);
+}
+
+// What plays now: on each layer one state, and below it those that it replaces little by little.
+struct Animator::Machine {
+    struct Playing {
+        const AnimatorState* state;
+        double time = 0, before = 0; // in lengths of the state; `before` of the last frame
+        float fade = 0, faded = 0;   // seconds until it plays alone
+        bool entered = false;
+        std::vector<Keep<StateBehaviour>>* behaviours = nullptr;
+    };
+    struct Layer {
+        const AnimatorLayer* content;
+        float weight = 1;
+        std::vector<Playing> playing; // the newest last
+        std::map<const AnimatorState*, std::vector<Keep<StateBehaviour>>> behaviours;
+    };
+    enum class Moment { Enter, Update, Exit };
+    struct Note {
+        Keep<StateBehaviour> to;
+        Moment moment;
+        StateInfo info;
+        int layer;
+    };
+
+    Machine(SceneObject& object, const Keep<AnimatorController>& controller)
+        : controller(controller), parameters(controller->machine().parameters), tree(object) {
+        for (auto& content : controller->machine().layers) {
+            Layer& layer = layers.emplace_back(Layer{&content, content.weight, {}, {}});
+            for (auto& state : content.states)
+                for (auto& data : state.behaviours) layer.behaviours[&state].push_back(data.make());
+        }
+        for (Layer& layer : layers) begin(layer);
+    }
+    void begin(Layer& layer) {
+        if (layer.content->states.empty()) return;
+        start(layer, layer.content->start.empty() ? 0 : std::max(0, layer.content->find(layer.content->start)), 0, 0);
+    }
+
+    float value(const std::string& name) const {
+        for (auto& p : parameters)
+            if (p.name == name) return p.value;
+        return 0;
+    }
+    struct Part {
+        Clip* clip;
+        float weight;
+    };
+    // One clip, or the two neighbours of the parameter's value.
+    std::vector<Part> partsOf(const AnimatorState& state) const {
+        auto play = [&](const Keep<Clip>& clip) { return controller->clipFor(clip); };
+        auto& blend = state.blend;
+        if (blend.empty()) return {{play(state.clip), 1}};
+        float by = value(state.blendBy);
+        auto next = std::upper_bound(blend.begin(), blend.end(), by, [](float at, auto& part) { return at < part.at; });
+        if (next == blend.begin()) return {{play(next->clip), 1}};
+        if (next == blend.end()) return {{play(blend.back().clip), 1}};
+        float share = (by - next[-1].at) / (next->at - next[-1].at);
+        return {{play(next[-1].clip), 1 - share}, {play(next->clip), share}};
+    }
+    float lengthOf(const AnimatorState& state) const {
+        float length = 0;
+        for (auto [clip, weight] : partsOf(state)) length += clip ? clip->length * weight : 0;
+        return length > 0 ? length : 1;
+    }
+    float speedOf(const AnimatorState& state) const {
+        return state.speed * (state.speedParameter.empty() ? 1 : value(state.speedParameter));
+    }
+    StateInfo info(const Layer& layer, const Playing& playing) const {
+        StateInfo info;
+        info.name = playing.state->name;
+        info.fullName = layer.content->name + "." + info.name;
+        info.hash = idOf(info.fullName);
+        info.normalizedTime = float(playing.time);
+        info.length = lengthOf(*playing.state);
+        info.speed = speedOf(*playing.state);
+        for (auto [clip, weight] : partsOf(*playing.state)) info.loops |= clip && clip->loops;
+        return info;
+    }
+
+    void note(const Layer& layer, const Playing& playing, Moment moment) {
+        if (!playing.behaviours) return;
+        for (auto& behaviour : *playing.behaviours) notes.push_back({behaviour, moment, info(layer, playing), int(&layer - layers.data())});
+    }
+    void leaveBelow(Layer& layer, size_t count) {
+        for (size_t i = 0; i < count; ++i)
+            if (layer.playing[i].entered) note(layer, layer.playing[i], Moment::Exit);
+        layer.playing.erase(layer.playing.begin(), layer.playing.begin() + ptrdiff_t(count));
+    }
+    void enterNew(Layer& layer) {
+        for (Playing& playing : layer.playing)
+            if (!std::exchange(playing.entered, true)) note(layer, playing, Moment::Enter);
+    }
+    void start(Layer& layer, int state, float fadeSeconds, double time) {
+        const AnimatorState* next = &layer.content->states[size_t(state)];
+        auto behaviours = layer.behaviours.find(next);
+        layer.playing.push_back({next, time, time, fadeSeconds, 0, false, behaviours == layer.behaviours.end() ? nullptr : &behaviours->second});
+        constexpr size_t most = 8; // one that is faded anew each frame must not gather all its pasts
+        if (fadeSeconds <= 0) leaveBelow(layer, layer.playing.size() - 1);
+        else if (layer.playing.size() > most) leaveBelow(layer, 1);
+    }
+
+    bool holds(const AnimatorCondition& condition) const {
+        float now = value(condition.parameter);
+        switch (condition.is) {
+        case Is::True: return now != 0;
+        case Is::False: return now == 0;
+        case Is::Greater: return now > condition.value;
+        case Is::Less: return now < condition.value;
+        case Is::Equals: return now == condition.value;
+        case Is::NotEqual: return now != condition.value;
+        }
+        return false;
+    }
+    bool mayGo(const AnimatorTransition& transition, const Playing& from, bool loops) const {
+        if (transition.exitTime >= 0) {
+            double exit = transition.exitTime;
+            bool passed = loops && exit > 0 && exit <= 1 ? std::floor(from.time - exit) > std::floor(from.before - exit) : from.time >= exit;
+            if (!passed) return false;
+        } else if (transition.conditions.empty()) {
+            return false; // nothing would ever hold it back
+        }
+        return std::all_of(transition.conditions.begin(), transition.conditions.end(), [&](auto& c) { return holds(c); });
+    }
+    void transit(Layer& layer) {
+        if (layer.playing.size() != 1) return;
+        Playing& from = layer.playing.back();
+        bool loops = info(layer, from).loops;
+        for (auto* list : {&layer.content->fromAny, &from.state->transitions})
+            for (auto& transition : *list) {
+                int to = layer.content->find(transition.to);
+                bool toItself = list == &layer.content->fromAny && &layer.content->states[size_t(to)] == from.state;
+                if (toItself || !mayGo(transition, from, loops)) continue;
+                for (auto& condition : transition.conditions)
+                    for (auto& p : parameters)
+                        if (p.kind == ParameterKind::Trigger && p.name == condition.parameter) p.value = 0;
+                return start(layer, to, transition.duration, transition.offset);
+            }
+    }
+    void step(Layer& layer, float seconds) {
+        enterNew(layer);
+        for (size_t i = 0; i < layer.playing.size(); ++i) {
+            Playing& playing = layer.playing[i];
+            playing.before = playing.time;
+            playing.time += double(seconds) * speedOf(*playing.state) / lengthOf(*playing.state);
+            playing.faded += std::abs(seconds);
+            note(layer, playing, Moment::Update);
+        }
+        for (size_t i = layer.playing.size(); i-- > 1;)
+            if (layer.playing[i].faded >= layer.playing[i].fade) {
+                leaveBelow(layer, i);
+                break;
+            }
+        transit(layer);
+        enterNew(layer);
+    }
+
+    void pose() {
+        for (size_t i = 0; i < layers.size(); ++i) {
+            Layer& layer = layers[i];
+            float left = 1;
+            for (size_t k = layer.playing.size(); k-- > 0;) {
+                Playing& playing = layer.playing[k];
+                float share = k == 0 ? left : left * clamp01(playing.faded / playing.fade);
+                left -= share;
+                for (auto [clip, weight] : partsOf(*playing.state))
+                    if (clip) tree.add(*clip, clip->wrapped(playing.time * clip->length), share * weight);
+            }
+            tree.finishLayer(int(i), layer.weight, layer.content->mask);
+        }
+        tree.write();
+    }
+    void callEvents(SceneObject& object) {
+        struct Due {
+            Keep<Clip> clip;
+            double before, after;
+        };
+        std::vector<Due> due; // they may change what plays
+        for (Layer& layer : layers)
+            for (Playing& playing : layer.playing)
+                for (auto [clip, weight] : partsOf(*playing.state))
+                    if (clip && weight > 0 && !clip->events.empty()) due.push_back({clip, playing.before * clip->length, playing.time * clip->length});
+        for (auto& [clip, before, after] : due) engine::callEvents(*clip, before, after, object);
+    }
+
+    Keep<AnimatorController> controller;
+    std::vector<AnimatorParameter> parameters;
+    std::vector<Layer> layers;
+    std::vector<Note> notes;
+    std::set<std::string> complaints;
+    AnimatedTree tree;
+};
+
+Animator::Animator() = default;
+Animator::~Animator() = default;
+void Animator::onCreate() { world().part<Players<Animator>>(); }
+
+Animator::Machine* Animator::machine() {
+    if (!controller) {
+        playing.reset();
+    } else if (!playing || &playing->controller->machine() != &controller->machine()) {
+        bones(); // before anything moves
+        playing = std::make_unique<Machine>(object(), controller);
+    } else {
+        playing->controller = controller;
+    }
+    return playing.get();
+}
+
+void Animator::onAnimate(bool inStep) {
+    if (inStep != (updateMode == UpdateMode::Physics)) return;
+    isHidden = cullingMode != CullingMode::AlwaysAnimate && !isSeen(object());
+    if (isHidden && cullingMode == CullingMode::CullCompletely) return;
+    const Clock& clock = world().clock;
+    advance(inStep ? clock.step : updateMode == UpdateMode::Unscaled ? clock.unscaledFrameTime : clock.frameTime);
+    isHidden = false; // who advances it by hand wants to see it
+}
+
+void Animator::advance(float seconds) {
+    Machine* now = machine();
+    if (!now) return;
+    seconds *= speed;
+    if (!std::isfinite(seconds)) throw Error("{0}: an animator cannot advance by {1} s", object().name(), seconds);
+    for (auto& layer : now->layers) now->step(layer, seconds);
+    for (auto& [to, moment, info, layer] : std::exchange(now->notes, {}))
+        guarded("a state's behaviour", [&] {
+            if (moment == Machine::Moment::Enter) to->onEnter(*this, info, layer);
+            else if (moment == Machine::Moment::Update) to->onUpdate(*this, info, layer);
+            else to->onExit(*this, info, layer);
+        });
+    if (!isAlive() || !(now = machine())) return; // a behaviour ended it
+    if (!isHidden) now->pose();
+    now->callEvents(object());
+    if (!isAlive() || isHidden) return;
+    onIk.raise(0);
+    if (isAlive()) reachGoals();
+}
+
+// --- parameters
+
+static bool isOneOf(ParameterKind kind, std::initializer_list<ParameterKind> kinds) {
+    return std::find(kinds.begin(), kinds.end(), kind) != kinds.end();
+}
+AnimatorParameter* Animator::parameter(const std::string& name, std::initializer_list<ParameterKind> kinds) {
+    Machine* now = machine();
+    if (!now) return nullptr;
+    for (auto& p : now->parameters)
+        if (p.name == name && isOneOf(p.kind, kinds)) return &p;
+    if (now->complaints.insert(name).second) logWarning("the animator of {0} has no such parameter: {1}", object().name(), name);
+    return nullptr;
+}
+AnimatorParameter* Animator::parameter(int id, std::initializer_list<ParameterKind> kinds) {
+    if (Machine* now = machine())
+        for (auto& p : now->parameters)
+            if (idOf(p.name) == id) return parameter(p.name, kinds);
+    return parameter(format("with the id {0}", id), kinds);
+}
+const std::vector<AnimatorParameter>& Animator::parameters() {
+    static const std::vector<AnimatorParameter> none;
+    Machine* now = machine();
+    return now ? now->parameters : none;
+}
+int Animator::parameterCount() { return int(parameters().size()); }
+bool Animator::hasParameter(const std::string& name, ParameterKind kind) {
+    auto& list = parameters();
+    return std::any_of(list.begin(), list.end(), [&](auto& p) { return p.name == name && p.kind == kind; });
+}
+
+using enum ParameterKind;
+static void put(AnimatorParameter* parameter, float value) {
+    if (parameter && std::isfinite(value)) parameter->value = value;
+}
+void Animator::setFloat(const std::string& name, float value) { put(parameter(name, {Float}), value); }
+void Animator::setInteger(const std::string& name, int value) { put(parameter(name, {Int}), float(value)); }
+void Animator::setBool(const std::string& name, bool value) { put(parameter(name, {Bool}), value); }
+void Animator::setTrigger(const std::string& name) { put(parameter(name, {Trigger, Bool}), 1); }
+void Animator::resetTrigger(const std::string& name) { put(parameter(name, {Trigger, Bool}), 0); }
+void Animator::setFloat(int id, float value) { put(parameter(id, {Float}), value); }
+void Animator::setInteger(int id, int value) { put(parameter(id, {Int}), float(value)); }
+void Animator::setBool(int id, bool value) { put(parameter(id, {Bool}), value); }
+void Animator::setTrigger(int id) { put(parameter(id, {Trigger, Bool}), 1); }
+void Animator::resetTrigger(int id) { put(parameter(id, {Trigger, Bool}), 0); }
+static float valueOf(const AnimatorParameter* parameter) { return parameter ? parameter->value : 0; }
+float Animator::getFloat(const std::string& name) { return valueOf(parameter(name, {Float})); }
+int Animator::getInteger(const std::string& name) { return int(valueOf(parameter(name, {Int}))); }
+bool Animator::getBool(const std::string& name) { return valueOf(parameter(name, {Bool, Trigger})) != 0; }
+
+// --- layers and states
+
+int Animator::layerCount() { return machine() ? int(playing->layers.size()) : 0; }
+int Animator::layerIndex(const std::string& name) {
+    for (int i = 0; i < layerCount(); ++i)
+        if (playing->layers[size_t(i)].content->name == name) return i;
+    return -1;
+}
+float Animator::layerWeight(int layer) { return layer >= 0 && layer < layerCount() ? playing->layers[size_t(layer)].weight : 0; }
+void Animator::setLayerWeight(int layer, float weight) {
+    if (layer >= 0 && layer < layerCount() && std::isfinite(weight)) playing->layers[size_t(layer)].weight = clamp01(weight);
+}
+bool Animator::hasState(const std::string& state, int layer) {
+    return layer >= 0 && layer < layerCount() && playing->layers[size_t(layer)].content->find(state) >= 0;
+}
+void Animator::enter(const std::string& state, int layer, float fade, bool inLengths, float time) {
+    for (int i = std::max(layer, 0); i < (layer < 0 ? layerCount() : layer + 1); ++i) { // -1: wherever it is
+        if (!hasState(state, i)) continue;
+        auto& on = playing->layers[size_t(i)];
+        if (inLengths) fade *= playing->lengthOf(*on.playing.back().state);
+        return playing->start(on, on.content->find(state), std::isfinite(fade) ? fade : 0, std::isfinite(time) ? time : 0);
+    }
+    logWarning("the animator of {0} has no state {1} on layer {2}", object().name(), state, layer);
+}
+void Animator::stop() {
+    if (Machine* now = machine())
+        for (auto& layer : now->layers) now->begin(layer);
+}
+void Animator::play(const std::string& state, int layer, float time) { enter(state, layer, 0, false, time); }
+void Animator::crossFade(const std::string& state, float fade, int layer, float time) { enter(state, layer, fade, true, time); }
+void Animator::crossFadeSeconds(const std::string& state, float seconds, int layer, float time) { enter(state, layer, seconds, false, time); }
+
+StateInfo Animator::currentState(int layer) {
+    if (layer < 0 || layer >= layerCount() || playing->layers[size_t(layer)].playing.empty()) return {};
+    auto& on = playing->layers[size_t(layer)];
+    return playing->info(on, on.playing[on.playing.size() > 1 ? on.playing.size() - 2 : 0]);
+}
+StateInfo Animator::nextState(int layer) {
+    return isInTransition(layer) ? playing->info(playing->layers[size_t(layer)], playing->layers[size_t(layer)].playing.back()) : StateInfo();
+}
+bool Animator::isInTransition(int layer) {
+    return layer >= 0 && layer < layerCount() && playing->layers[size_t(layer)].playing.size() > 1;
+}
+StateBehaviour* Animator::behaviour(const Class& type) {
+    if (Machine* now = machine())
+        for (auto& layer : now->layers)
+            for (auto& state : layer.content->states)
+                for (auto& behaviour : layer.behaviours[&state])
+                    if (classOf(*behaviour).isA(type)) return behaviour;
+    return nullptr;
+}
+
+// --- the human figure
+
+const HumanBones& Animator::bones() {
+    if (!human.pelvis) {
+        human = HumanBones::detect(object());
+        axes = TargetAxes::of(human);
+    }
+    return human;
+}
+SceneObject* Animator::bone(HumanBone bone) { return bones()[bone]; }
+
+void Animator::setGoalWeights(Limb limb, float position, float rotation) {
+    setGoalPositionWeight(limb, position);
+    setGoalRotationWeight(limb, rotation);
+}
+void Animator::reachGoals() {
+    using enum HumanBone;
+    static constexpr HumanBone limbs[4][3] = {{LeftThigh, LeftCalf, LeftFoot}, {RightThigh, RightCalf, RightFoot},
+                                              {LeftUpperArm, LeftForearm, LeftHand}, {RightUpperArm, RightForearm, RightHand}};
+    for (int i = 0; i < 4; ++i) {
+        const Goal& goal = goals[i];
+        if (goal.positionWeight <= 0 && goal.rotationWeight <= 0) continue;
+        SceneObject *upper = bone(limbs[i][0]), *lower = bone(limbs[i][1]), *end = bone(limbs[i][2]);
+        if (!upper || !lower || !end) continue;
+        Quaternion turned = end->rotation();
+        Vector3 bend = object().rotation() * (i < 2 ? forward : Vector3(0, -1, -0.5f)); // knees ahead, elbows down
+        reach(*upper, *lower, *end, goal.position, clamp01(goal.positionWeight), bend);
+        Quaternion wanted = goal.rotation * (i < 2 ? axes.feet[i] : axes.hands[i - 2]);
+        end->setRotation(slerp(turned, wanted, goal.rotationWeight));
+    }
+    SceneObject* head = lookAtWeight > 0 ? bone(Head) : nullptr;
+    if (!head || isZero(lookAtPosition - head->position())) return;
+    constexpr float most = 80; // degrees, as far as a neck turns
+    Quaternion full = fromTo(object().forward(), lookAtPosition - head->position());
+    head->setRotation(slerp(noRotation, rotateTowards(noRotation, full, most), lookAtWeight) * head->rotation());
+}
+
+}
+
+using engine::Args;
+DESCRIBE_ENUM(engine::Limb, LeftFoot, RightFoot, LeftHand, RightHand);
+DESCRIBE_ENUM(engine::Animator::UpdateMode, Normal, Physics, Unscaled);
+DESCRIBE_ENUM(engine::Animator::CullingMode, AlwaysAnimate, CullUpdateTransforms, CullCompletely);
+DESCRIBE(engine::StateInfo, engine::Record) {
+    field<&Self::name>("name");
+    field<&Self::fullName>("fullName");
+    field<&Self::hash>("hash");
+    field<&Self::normalizedTime>("normalizedTime");
+    field<&Self::length>("length");
+    field<&Self::speed>("speed");
+    field<&Self::loops>("loops");
+    method<&Self::isName>("IsName");
+}
+DESCRIBE(engine::Animator, engine::Component) {
+    field<&Self::controller>("controller");
+    field<&Self::speed>("speed");
+    field<&Self::updateMode>("updateMode");
+    field<&Self::cullingMode>("cullingMode");
+    event<&Self::onIk>("OnIk");
+    property<&Self::layerCount>("layerCount");
+    property<&Self::parameterCount>("parameterCount");
+    method<&Self::advance>("Update");
+    method<&Self::idOf>("StringToHash");
+    method<&Self::hasParameter>("HasParameter");
+    method<Args<const std::string&, float>::of(&Self::setFloat)>("SetFloat");
+    method<Args<const std::string&, int>::of(&Self::setInteger)>("SetInteger");
+    method<Args<const std::string&, bool>::of(&Self::setBool)>("SetBool");
+    method<Args<const std::string&>::of(&Self::setTrigger)>("SetTrigger");
+    method<Args<const std::string&>::of(&Self::resetTrigger)>("ResetTrigger");
+    method<Args<int, float>::of(&Self::setFloat)>("SetFloat");
+    method<Args<int, int>::of(&Self::setInteger)>("SetInteger");
+    method<Args<int, bool>::of(&Self::setBool)>("SetBool");
+    method<Args<int>::of(&Self::setTrigger)>("SetTrigger");
+    method<Args<int>::of(&Self::resetTrigger)>("ResetTrigger");
+    method<&Self::getFloat>("GetFloat");
+    method<&Self::getInteger>("GetInteger");
+    method<&Self::getBool>("GetBool");
+    method<&Self::layerIndex>("GetLayerIndex");
+    method<&Self::layerWeight>("GetLayerWeight");
+    method<&Self::setLayerWeight>("SetLayerWeight");
+    method<&Self::hasState>("HasState").defaults(0);
+    method<&Self::play>("Play").defaults(0, 0.0f);
+    method<&Self::stop>("StopPlayback");
+    method<&Self::crossFade>("CrossFade").defaults(0, 0.0f);
+    method<&Self::crossFadeSeconds>("CrossFadeInFixedTime").defaults(0, 0.0f);
+    method<&Self::currentState>("GetCurrentState").defaults(0);
+    method<&Self::nextState>("GetNextState").defaults(0);
+    method<&Self::isInTransition>("IsInTransition").defaults(0);
+    method<&Self::bone>("GetBone");
+    method<&Self::setLookAtWeight>("SetLookAtWeight");
+    method<&Self::setLookAtPosition>("SetLookAtPosition");
+    method<&Self::setGoalPosition>("SetIKPosition");
+    method<&Self::setGoalRotation>("SetIKRotation");
+    method<&Self::setGoalPositionWeight>("SetIKPositionWeight");
+    method<&Self::setGoalRotationWeight>("SetIKRotationWeight");
+}

@@ -1,0 +1,115 @@
+#pragma once
+
+#include "engine/animation/controller.h"
+#include "engine/animation/ik.h"
+#include "engine/core/event.h"
+#include "engine/scene/component.h"
+
+#include <memory>
+
+namespace engine {
+
+struct StateInfo {
+    std::string name, fullName; // "Selected", "Base Layer.Selected"
+    int hash = 0;               // of the full name
+    float normalizedTime = 0;   // in lengths of the state; grows past 1, and falls below 0 when played backwards
+    float length = 0;           // seconds, at speed 1
+    float speed = 1;
+    bool loops = false;
+    bool isName(const std::string& state) const { return state == name || state == fullName; }
+};
+
+enum class Limb { LeftFoot, RightFoot, LeftHand, RightHand };
+
+// Plays a state machine on the tree below its object.
+class Animator : public Component {
+public:
+    enum class UpdateMode { Normal, Physics, Unscaled };
+    enum class CullingMode { AlwaysAnimate, CullUpdateTransforms, CullCompletely };
+
+    Animator();
+    ~Animator() override;
+
+    Keep<AnimatorController> controller; // another one of the same machine goes on where the former was
+    float speed = 1;
+    UpdateMode updateMode = UpdateMode::Normal;
+    CullingMode cullingMode = CullingMode::AlwaysAnimate;
+
+    void advance(float seconds); // now, beside what the frame does
+
+    // --- parameters: by name, or by `idOf` the name. One that is missing is logged, reads as 0 and changes nothing.
+    static int idOf(const std::string& name);
+    int parameterCount();
+    bool hasParameter(const std::string& name, ParameterKind kind);
+    const std::vector<AnimatorParameter>& parameters();
+    void setFloat(const std::string& name, float value);
+    void setInteger(const std::string& name, int value);
+    void setBool(const std::string& name, bool value);
+    void setTrigger(const std::string& name);
+    void resetTrigger(const std::string& name);
+    void setFloat(int id, float value);
+    void setInteger(int id, int value);
+    void setBool(int id, bool value);
+    void setTrigger(int id);
+    void resetTrigger(int id);
+    float getFloat(const std::string& name);
+    int getInteger(const std::string& name);
+    bool getBool(const std::string& name);
+
+    // --- layers and states
+    int layerCount();
+    int layerIndex(const std::string& name); // -1
+    float layerWeight(int layer);
+    void setLayerWeight(int layer, float weight);
+    bool hasState(const std::string& state, int layer = 0);
+    void play(const std::string& state, int layer = 0, float normalizedTime = 0);
+    void stop(); // each layer is back at its first state
+    void crossFade(const std::string& state, float normalizedDuration, int layer = 0, float normalizedTime = 0);
+    void crossFadeSeconds(const std::string& state, float seconds, int layer = 0, float normalizedTime = 0);
+    StateInfo currentState(int layer = 0); // the one that is left, during a transition
+    StateInfo nextState(int layer = 0);    // without a name when there is no transition
+    bool isInTransition(int layer = 0);
+    template <class T> T* behaviour() { return static_cast<T*>(behaviour(classOf<T>())); } // the first of its class
+    StateBehaviour* behaviour(const Class& type);
+
+    void onCreate() override;
+    void onAnimate(bool inStep); // the frame's part
+
+    // --- the human figure
+    SceneObject* bone(HumanBone bone);
+    const HumanBones& bones();
+
+    // --- goals for head, hands and feet: set them in the IK pass; they hold until set again
+    Event<int> onIk; // once a frame, the layer with it, after the clips and before the goals are reached
+    // Head and hands turn like devices: see `TargetAxes`.
+    void setLookAtWeight(float weight) { lookAtWeight = weight; }
+    void setLookAtPosition(const Vector3& point) { lookAtPosition = point; }
+    void setGoalPosition(Limb limb, const Vector3& position) { goals[int(limb)].position = position; }
+    void setGoalRotation(Limb limb, const Quaternion& rotation) { goals[int(limb)].rotation = rotation; }
+    void setGoalWeights(Limb limb, float position, float rotation);
+    void setGoalPositionWeight(Limb limb, float weight) { goals[int(limb)].positionWeight = weight; }
+    void setGoalRotationWeight(Limb limb, float weight) { goals[int(limb)].rotationWeight = weight; }
+
+private:
+    struct Goal {
+        Vector3 position{0};
+        Quaternion rotation{1, 0, 0, 0};
+        float positionWeight = 0, rotationWeight = 0;
+    };
+    struct Machine;     // what plays now
+    Machine* machine(); // made, or fitted to another controller, at first use; none without a controller
+    AnimatorParameter* parameter(const std::string& name, std::initializer_list<ParameterKind> kinds);
+    AnimatorParameter* parameter(int id, std::initializer_list<ParameterKind> kinds);
+    void enter(const std::string& state, int layer, float seconds, bool inLengths, float normalizedTime);
+    void reachGoals();
+
+    std::unique_ptr<Machine> playing;
+    bool isHidden = false; // nobody sees it in this frame
+    HumanBones human;
+    TargetAxes axes;
+    float lookAtWeight = 0;
+    Vector3 lookAtPosition{0};
+    Goal goals[4];
+};
+
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+namespace engine {
+
+// Stored in content by number.
+enum class Ease {
+    Default, // quadratic out
+    Linear,
+    InSine, OutSine, InOutSine,
+    InQuad, OutQuad, InOutQuad,
+    InCubic, OutCubic, InOutCubic,
+    InQuart, OutQuart, InOutQuart,
+    InQuint, OutQuint, InOutQuint,
+    InExpo, OutExpo, InOutExpo,
+    InCirc, OutCirc, InOutCirc,
+    InElastic, OutElastic, InOutElastic,
+    InBack, OutBack, InOutBack,
+    InBounce, OutBounce, InOutBounce,
+};
+
+float eased(Ease ease, float t); // 0 at 0, 1 at 1
+
+}

@@ -1,0 +1,157 @@
+#include "engine/animation/ik.h"
+
+#include "engine/animation/animator.h"
+#include "engine/scene/world.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace engine {
+
+static void turn(SceneObject& bone, const Quaternion& by) { bone.setRotation(by * bone.rotation()); }
+
+void reach(SceneObject& upper, SceneObject& lower, SceneObject& end, const Vector3& wanted, float weight, const Vector3& bend) {
+    Vector3 a = upper.position(), b = lower.position(), c = end.position();
+    float ab = distance(a, b), bc = distance(b, c);
+    Vector3 target = lerp(c, wanted, weight), way = target - a;
+    if (weight <= 0 || ab < 1e-5f || bc < 1e-5f || isZero(way)) return;
+    float far = clamp(length(way), std::abs(ab - bc) + 1e-4f * ab, (ab + bc) * 0.9999f);
+    way = normalized(way);
+
+    // Turn the whole limb to the target, then move the joint out of the line by what is too long.
+    turn(upper, fromTo(c - a, way));
+    Vector3 side = projectOnPlane(lower.position() - a, way);
+    if (length(side) < 0.01f * ab) side = projectOnPlane(isZero(bend) ? end.forward() : bend, way);
+    if (isZero(side)) side = projectOnPlane(std::abs(way.y) < 0.9f ? up : right, way);
+    float along = (ab * ab + far * far - bc * bc) / (2 * far);
+    Vector3 joint = a + way * along + normalized(side) * std::sqrt(std::max(0.0f, ab * ab - along * along));
+    turn(upper, fromTo(lower.position() - a, joint - a));
+    turn(lower, fromTo(end.position() - lower.position(), a + way * far - lower.position()));
+}
+
+TargetAxes TargetAxes::of(const HumanBones& bones) {
+    using enum HumanBone;
+    TargetAxes axes;
+    if (!bones.root) return axes;
+    Quaternion figure = bones.root->rotation();
+    if (bones.head) axes.head = inverse(figure) * bones.head->rotation();
+    for (int side = 0; side < 2; ++side) {
+        SceneObject *forearm = bones[side ? RightForearm : LeftForearm], *hand = bones[side ? RightHand : LeftHand];
+        if (forearm && hand) axes.hands[side] = inverse(lookRotation(hand->position() - forearm->position(), figure * up)) * hand->rotation();
+        if (SceneObject* foot = bones[side ? RightFoot : LeftFoot]) axes.feet[side] = inverse(figure) * foot->rotation();
+    }
+    return axes;
+}
+
+void FullBodyIk::onCreate() { findBones(); }
+void FullBodyIk::findBones() {
+    if (!bones.pelvis) bones = HumanBones::detect(object());
+    if (!bones.root) bones.root = object();
+    if (!bones.pelvis || !bones.head) return;
+    rest.clear();
+    for (int i = int(HumanBone::Pelvis); i < int(HumanBone::Count); ++i) // fingers and faces belong to others
+        if (SceneObject* bone = bones[HumanBone(i)]) rest.push_back({bone, {bone->localPosition(), bone->localRotation()}});
+    axes = TargetAxes::of(bones);
+    headAtRest = bones.root->toLocal(bones.head->position());
+    pelvisAtRest = bones.root->toLocal(bones.pelvis->position());
+}
+
+void FullBodyIk::solve() {
+    if (!isReady()) findBones(); // the body may have been dressed after this was made
+    if (!isReady()) return;
+    Animator* animator = object().inChildren<Animator>();
+    if (!animator || !animator->isActive() || !animator->controller)
+        for (auto& [bone, pose] : rest)
+            if (bone) bone->setLocalPose(pose.position, pose.rotation);
+
+    if (headTarget && movesRoot) followWithRoot();
+    Pose feet[2];
+    SceneObject* foot[2] = {bones.leftFoot, bones.rightFoot};
+    for (int side = 0; side < 2; ++side)
+        if (foot[side]) feet[side] = foot[side]->pose();
+    if (headTarget || pelvisTarget) placeTorso();
+    placeLeg(0, leftLegTarget, feet[0]);
+    placeLeg(1, rightLegTarget, feet[1]);
+    placeArm(0, leftArmTarget);
+    placeArm(1, rightArmTarget);
+    onSolved.raise();
+}
+
+// The body steps after its head once that leans out too far, and turns when the head looks past the shoulder.
+void FullBodyIk::followWithRoot() {
+    constexpr float mostLean = 0.2f, mostTurn = 40; // metres, degrees
+    SceneObject& root = *bones.root;
+    Vector3 ahead = projectOnPlane(headTarget->forward(), up);
+    if (length(ahead) > 0.3f) { // a head that looks straight up or down says nothing
+        float off = signedAngle(projectOnPlane(root.forward(), up), ahead, up);
+        float excess = std::abs(off) - mostTurn;
+        if (excess > 0) root.setRotation(angleAxis(off > 0 ? excess : -excess, up) * root.rotation());
+    }
+    Vector3 lean = projectOnPlane(headTarget->position() - root.toWorld(headAtRest), up);
+    float excess = length(lean) - mostLean * scale;
+    if (excess > 0) root.setPosition(root.position() + normalized(lean) * excess);
+}
+
+void FullBodyIk::placeTorso() {
+    SceneObject &root = *bones.root, &pelvis = *bones.pelvis, &head = *bones.head;
+    if (pelvisTarget) {
+        pelvis.setPosition(pelvisTarget->position());
+        pelvis.setRotation(pelvisTarget->rotation() * inverse(root.rotation()) * pelvis.rotation());
+    }
+    if (!headTarget) return;
+    Vector3 goal = headTarget->position();
+    if (!pelvisTarget) {
+        // Hips stay over the feet as far as the back lets them: it leans, and the knees take the height.
+        Vector3 hips = root.toWorld(pelvisAtRest);
+        float back = distance(head.position(), pelvis.position());
+        Vector3 lean = clampLength(projectOnPlane(goal - root.toWorld(headAtRest), up), back * 0.9f);
+        Vector3 upright = root.toWorld(headAtRest) - hips;
+        Vector3 level = projectOnPlane(upright, up) + lean;
+        float height = std::sqrt(std::max(back * back - dot(level, level), 0.04f * back * back));
+        pelvis.setPosition(goal - level - up * height);
+    }
+    // The spine bends evenly until the head is where it should be.
+    SceneObject* chain[] = {bones.neck, bones.chest, bones.spine, pelvisTarget ? nullptr : &pelvis};
+    for (int round = 0; round < 12 && distance(head.position(), goal) > 1e-4f; ++round)
+        for (SceneObject* bone : chain) {
+            if (!bone || bone == &head) continue;
+            Vector3 at = bone->position();
+            turn(*bone, slerp(noRotation, fromTo(head.position() - at, goal - at), 0.5f));
+        }
+    if (!pelvisTarget) pelvis.setPosition(pelvis.position() + goal - head.position());
+    head.setRotation(headTarget->rotation() * axes.head);
+}
+
+void FullBodyIk::placeArm(int side, SceneObject* target) {
+    using enum HumanBone;
+    SceneObject *upper = bones[side ? RightUpperArm : LeftUpperArm], *lower = bones[side ? RightForearm : LeftForearm];
+    SceneObject* hand = bones[side ? RightHand : LeftHand];
+    if (!target || !upper || !lower || !hand) return;
+    Quaternion body = bones.root->rotation();
+    reach(*upper, *lower, *hand, target->position(), 1, body * Vector3(side ? 0.3f : -0.3f, -1, -0.5f)); // elbows down
+    hand->setRotation(target->rotation() * axes.hands[side]);
+}
+void FullBodyIk::placeLeg(int side, SceneObject* target, const Pose& stood) {
+    using enum HumanBone;
+    SceneObject *upper = bones[side ? RightThigh : LeftThigh], *lower = bones[side ? RightCalf : LeftCalf];
+    SceneObject* foot = bones[side ? RightFoot : LeftFoot];
+    if (!upper || !lower || !foot) return;
+    reach(*upper, *lower, *foot, target ? target->position() : stood.position, 1, bones.root->forward()); // knees ahead
+    foot->setRotation(target ? target->rotation() * axes.feet[side] : stood.rotation);
+}
+
+}
+
+DESCRIBE(engine::FullBodyIk, engine::Component) {
+    field<&Self::bones>("references");
+    field<&Self::headTarget>("headTarget");
+    field<&Self::pelvisTarget>("pelvisTarget");
+    field<&Self::leftArmTarget>("leftArmTarget");
+    field<&Self::rightArmTarget>("rightArmTarget");
+    field<&Self::leftLegTarget>("leftLegTarget");
+    field<&Self::rightLegTarget>("rightLegTarget");
+    field<&Self::scale>("scale");
+    field<&Self::movesRoot>("movesRoot");
+    event<&Self::onSolved>("OnPostUpdate");
+    method<&Self::solve>("Solve");
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "engine/content/content.h"
+#include "engine/reflect/describe.h"
+#include "engine/reflect/json.h"
+
+namespace engine {
+
+// Reads what animations are made of from JSON; other assets stand in it by their addresses.
+class AnimationReader : public JsonReader {
+public:
+    explicit AnimationReader(const std::string& name) { file = name; }
+    void readAsset(Asset& into, std::string_view text) {
+        Json json = parseJson(text, file);
+        if (!json.is_object()) fail("wants names with values");
+        readFields(classOf(into), &into, json);
+    }
+
+protected:
+    Value reference(const Type& type, const Json& json) override {
+        std::string address = json.is_string() ? json.get<std::string>() : json.is_object() ? json.value("asset", std::string()) : "";
+        if (address.empty()) fail("wants {\"asset\": \"address\"}");
+        return Value(content().load(address, type.objectClass ? *type.objectClass() : classOf<Asset>()));
+    }
+};
+
+}

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "engine/scene/component.h"
+
+#include <map>
+
+namespace engine {
+
+// How a knot's two tangents depend on each other.
+enum class TangentMode { Smooth, Linear, Mirrored, Continuous, Broken };
+enum class Tangent { In, Out };
+
+struct SplineKnot { // all in the space of the spline
+    Vector3 position{0}, tangentIn{0}, tangentOut{0};
+    Quaternion rotation{1, 0, 0, 0};
+    TangentMode mode = TangentMode::Broken;
+    bool operator==(const SplineKnot&) const = default;
+};
+
+struct SplineDataPoint {
+    float at = 0; // 0 to 1 along the spline
+    Vector4 value{0};
+};
+struct SplineData {
+    Vector4 defaultValue{0};
+    std::vector<SplineDataPoint> points;
+};
+
+class Spline {
+public:
+    std::vector<SplineKnot> knots;
+    bool closed = false;
+    std::map<std::string, SplineData> data; // by name
+
+    int count() const { return int(knots.size()); }
+    // `main` is the tangent that the other one follows, where the knot's mode ties them.
+    void setKnot(int index, const SplineKnot& knot, Tangent main = Tangent::Out);
+
+    float length() const;
+    Vector3 position(float t) const; // t from 0 to 1, even along the length
+    Vector3 direction(float t) const;
+    const SplineData* find(const std::string& name) const;
+    Vector4 dataAt(const std::string& name, float t) const;
+
+private:
+    struct Place {
+        int curve;
+        float t;
+    };
+    int curves() const { return closed ? count() : count() - 1; }
+    void measure() const;
+    Place placeAt(float t) const;
+    mutable std::vector<SplineKnot> measured;
+    mutable std::vector<float> lengths; // up to each of the samples, 32 a curve
+    mutable bool measuredClosed = false;
+};
+
+// A path in the world.
+class SplineContainer : public Component {
+public:
+    Spline spline;
+
+    float length() const; // in the world
+    Vector3 position(float t) const;
+    Vector3 direction(float t) const;
+};
+
+}

@@ -1,0 +1,135 @@
+#include "engine/animation/timeline.h"
+
+#include "engine/animation/animated_tree.h"
+#include "engine/animation/players.h"
+#include "engine/animation/reader.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace engine {
+
+static float lengthOf(const TimelineItem& item) { return item.length > 0 ? item.length : item.clip ? item.clip->length : 0; }
+
+float Timeline::end() const {
+    float last = length;
+    if (length <= 0)
+        for (auto& item : items) last = std::max(last, item.start + lengthOf(item));
+    return last;
+}
+
+TimelinePlayer::TimelinePlayer() = default;
+TimelinePlayer::~TimelinePlayer() = default;
+void TimelinePlayer::onCreate() { world().part<Players<TimelinePlayer>>(); }
+void TimelinePlayer::onStart() {
+    if (playAutomatically) play();
+}
+
+SceneObject* TimelinePlayer::find(const std::string& name) const {
+    if (auto bound = bindings.find(name); bound != bindings.end()) return bound->second;
+    return name.empty() ? &object() : object().child(name);
+}
+AnimatedTree& TimelinePlayer::treeOf(SceneObject& object) {
+    for (auto& [root, tree] : trees)
+        if (root == &object) return *tree;
+    return *trees.emplace_back(&object, std::make_unique<AnimatedTree>(object)).second;
+}
+
+void TimelinePlayer::play() {
+    if (!timeline) return;
+    if (now >= timeline->end()) now = 0;
+    playing = true;
+}
+void TimelinePlayer::stop() {
+    now = 0;
+    if (std::exchange(playing, false)) onStopped.raise(this);
+}
+
+void TimelinePlayer::evaluate() {
+    if (!timeline) return;
+    std::vector<std::pair<SceneObject*, bool>> shown;
+    std::vector<AnimatedTree*> moved;
+    for (auto& item : timeline->items) {
+        SceneObject* target = find(item.object);
+        if (!target) continue;
+        bool lasts = now >= item.start && (lengthOf(item) <= 0 || now < item.start + lengthOf(item));
+        if (item.shows) {
+            auto known = std::find_if(shown.begin(), shown.end(), [&](auto& entry) { return entry.first == target; });
+            if (known == shown.end()) shown.emplace_back(target, lasts);
+            else known->second |= lasts;
+        }
+        if (!item.clip || now < item.start) continue;
+        // What is over holds its last pose until a later item takes the object.
+        AnimatedTree& tree = treeOf(*target);
+        tree.add(*item.clip, item.clip->wrapped(std::min(now - item.start, double(lengthOf(item)))), 1);
+        tree.finishLayer(std::find(moved.begin(), moved.end(), &tree) == moved.end() ? 0 : 1);
+        moved.push_back(&tree);
+    }
+    for (AnimatedTree* tree : moved) tree->write();
+    for (auto& [target, visible] : shown) target->setActive(visible);
+}
+
+void TimelinePlayer::callFrom(double before, double after) {
+    auto kept = timeline; // a call may put another one in its place
+    for (size_t i = 0; i < kept->items.size(); ++i) {
+        const TimelineItem item = kept->items[i];
+        if (item.start < before || item.start >= after || item.call.empty()) continue;
+        if (SceneObject* target = find(item.object)) callOperation(*target, item.call, item.value);
+    }
+}
+
+void TimelinePlayer::onAnimate(bool inStep) {
+    if (!inStep) advance(unscaled ? world().clock.unscaledFrameTime : world().clock.frameTime);
+}
+void TimelinePlayer::advance(float seconds) {
+    if (!playing || !timeline) return;
+    Keep<Timeline> played = timeline;
+    double before = now, end = played->end();
+    now += double(seconds) * speed;
+    bool over = now >= end;
+    if (over) now = played->loops && end > 0 ? std::fmod(now, end) : end;
+    evaluate();
+    callFrom(before, over ? end + 1e-6 : now);
+    if (over && played->loops && playing && timeline == played) callFrom(0, now);
+    if (over && !played->loops && playing && timeline == played) {
+        playing = false;
+        onStopped.raise(this);
+    }
+}
+
+static AssetReader readsTimelines(classOf<Timeline>, {".json"}, [](const AssetFile& file) -> Keep<Asset> {
+    auto timeline = make<Timeline>();
+    AnimationReader(file.address).readAsset(*timeline, file.text());
+    return timeline;
+});
+
+}
+
+DESCRIBE(engine::TimelineItem, engine::Record) {
+    field<&Self::start>("start");
+    field<&Self::length>("length");
+    field<&Self::object>("object");
+    field<&Self::clip>("clip");
+    field<&Self::call>("call");
+    field<&Self::value>("value");
+    field<&Self::shows>("shows");
+}
+DESCRIBE(engine::Timeline, engine::Asset) {
+    field<&Self::length>("length");
+    field<&Self::loops>("loops");
+    field<&Self::items>("items");
+}
+DESCRIBE(engine::TimelinePlayer, engine::Component) {
+    field<&Self::timeline>("playableAsset");
+    field<&Self::bindings>("bindings");
+    field<&Self::playAutomatically>("playAutomatically");
+    field<&Self::unscaled>("unscaled");
+    field<&Self::speed>("speed");
+    event<&Self::onStopped>("OnStopped");
+    property<&Self::time, &Self::setTime>("time");
+    method<&Self::play>("Play");
+    method<&Self::pause>("Pause");
+    method<&Self::stop>("Stop");
+    method<&Self::evaluate>("Evaluate");
+    method<&Self::isPlaying>("IsPlaying");
+}

@@ -1,0 +1,424 @@
+#define AL_ALEXT_PROTOTYPES
+#include "engine/audio/audio.h"
+
+#include "engine/audio/source.h"
+
+#include <AL/al.h>
+#include <AL/alc.h>
+#include <AL/alext.h>
+#include <SDL2/SDL.h>
+
+#include <cmath>
+
+namespace engine {
+
+// The library keeps a current context a thread; ours is current only while we talk to it.
+struct Talking {
+    explicit Talking(ALCcontext* to) { alcSetThreadContext(to); }
+    ~Talking() { alcSetThreadContext(nullptr); }
+};
+
+// What is filtered together is rendered together: the master group has a renderer, and each group with effects.
+struct Renderer {
+    explicit Renderer(SoundGroup& group) : group(group) {
+        device = alcLoopbackOpenDeviceSOFT(nullptr);
+        const ALCint form[] = {ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT, ALC_FORMAT_TYPE_SOFT, ALC_FLOAT_SOFT,
+                               ALC_FREQUENCY, Audio::rate,
+                               ALC_HRTF_SOFT, ALC_TRUE, // as ears hear it: most players wear headphones or a headset
+                               0};
+        context = device ? alcCreateContext(device, form) : nullptr;
+        if (!context) {
+            if (device) alcCloseDevice(device);
+            throw Error("the sound library cannot render");
+        }
+        Talking talking(context);
+        alDistanceModel(AL_NONE); // how distance fades is ours
+    }
+    ~Renderer() {
+        {
+            Talking talking(context);
+            for (auto& [clip, buffer] : buffers) alDeleteBuffers(1, &buffer);
+        }
+        alcDestroyContext(context);
+        alcCloseDevice(device);
+    }
+
+    ALuint bufferOf(const Keep<AudioClip>& clip) {
+        auto [found, isNew] = buffers.try_emplace(Ref<AudioClip>(clip.get()), 0);
+        if (isNew) {
+            alGenBuffers(1, &found->second);
+            alBufferData(found->second, clip->channels == 1 ? AL_FORMAT_MONO_FLOAT32 : AL_FORMAT_STEREO_FLOAT32,
+                         clip->samples.data(), ALsizei(clip->samples.size() * sizeof(float)), clip->rate);
+        }
+        return found->second;
+    }
+    void forgetUnused() { // no voice has one whose clip is gone
+        Talking talking(context);
+        std::erase_if(buffers, [](auto& entry) {
+            if (entry.first) return false;
+            alDeleteBuffers(1, &entry.second);
+            return true;
+        });
+    }
+
+    Ref<SoundGroup> group;
+    Renderer* into = nullptr;
+    std::vector<Keep<SoundEffect>> effects;
+    std::vector<float> samples;
+    ALCdevice* device = nullptr;
+    ALCcontext* context = nullptr;
+    std::unordered_map<Ref<AudioClip>, ALuint, SameObject<AudioClip>, SameObject<AudioClip>> buffers;
+};
+
+struct SoundChannel::Voice {
+    Voice(Renderer& renderer, const Keep<AudioClip>& clip) : renderer(renderer) {
+        Talking talking(renderer.context);
+        alGetError();
+        alGenSources(1, &source);
+        if (alGetError() != AL_NO_ERROR) {
+            source = 0; // more sounds at once than the library mixes: this one stays silent
+            return;
+        }
+        alSourcei(source, AL_BUFFER, ALint(renderer.bufferOf(clip)));
+        alSourcef(source, AL_ROLLOFF_FACTOR, 0);
+        alSourcef(source, AL_MAX_GAIN, 16);
+    }
+    ~Voice() {
+        if (!source) return;
+        Talking talking(renderer.context);
+        alDeleteSources(1, &source);
+    }
+    Renderer& renderer;
+    ALuint source = 0;
+};
+
+struct Audio::Mixer {
+    // The sound card's thread mixes while the game works: this guards all that `mix` reads.
+    std::mutex mutex;
+    std::vector<std::unique_ptr<Renderer>> renderers; // the master's first
+    struct End {
+        uint64_t at; // in samples since the start
+        ALCcontext* context;
+        ALuint source;
+    };
+    std::vector<End> ends;
+    uint64_t mixed = 0;
+    SDL_AudioDeviceID card = 0;
+
+    void mix(float* into, size_t frames) {
+        std::lock_guard lock(mutex);
+        for (stopEnded(); frames; stopEnded()) {
+            size_t now = frames;
+            for (const End& end : ends) now = std::min<size_t>(now, end.at - mixed);
+            render(*renderers.front(), now);
+            std::copy_n(renderers.front()->samples.data(), now * 2, into);
+            into += now * 2;
+            frames -= now;
+            mixed += now;
+        }
+    }
+    void stopEnded() {
+        std::erase_if(ends, [&](const End& end) {
+            if (end.at > mixed) return false;
+            Talking talking(end.context);
+            alSourceStop(end.source);
+            return true;
+        });
+    }
+    void render(Renderer& renderer, size_t frames) {
+        renderer.samples.resize(frames * 2);
+        alcRenderSamplesSOFT(renderer.device, renderer.samples.data(), ALCsizei(frames));
+        for (auto& below : renderers) {
+            if (below->into != &renderer) continue;
+            render(*below, frames);
+            for (size_t i = 0; i < frames * 2; ++i) renderer.samples[i] += below->samples[i];
+        }
+        for (auto& effect : renderer.effects) effect->process(renderer.samples.data(), frames);
+    }
+
+    Renderer& rendererOf(const SoundGroup* group) {
+        for (; group; group = group->parent) {
+            if (group->effects.empty()) continue;
+            for (auto& r : renderers)
+                if (r->group == group) return *r;
+        }
+        return *renderers.front();
+    }
+    // A renderer for each group with effects; those without are dropped once no voice uses them.
+    void follow(const std::vector<Keep<SoundChannel>>& channels) {
+        for (auto& channel : channels)
+            for (SoundGroup* g = channel->group; g; g = g->parent)
+                if (!g->effects.empty() && std::none_of(renderers.begin(), renderers.end(), [&](auto& r) { return r->group == g; })) {
+                    auto made = std::make_unique<Renderer>(*g);
+                    std::lock_guard lock(mutex);
+                    renderers.push_back(std::move(made));
+                }
+        std::lock_guard lock(mutex);
+        for (auto& r : renderers) {
+            r->effects = r->group ? r->group->effects : std::vector<Keep<SoundEffect>>();
+            r->into = r == renderers.front() ? nullptr : &rendererOf(r->group ? r->group->parent.get() : nullptr);
+        }
+    }
+    void dropUnused() {
+        std::vector<std::unique_ptr<Renderer>> gone;
+        std::lock_guard lock(mutex);
+        for (size_t i = 1; i < renderers.size();) {
+            if (!renderers[i]->effects.empty()) {
+                ++i;
+                continue;
+            }
+            for (auto& r : renderers)
+                if (r->into == renderers[i].get()) r->into = renderers[i]->into;
+            gone.push_back(std::move(renderers[i]));
+            renderers.erase(renderers.begin() + ptrdiff_t(i));
+        }
+    }
+};
+
+// --- groups and channels
+
+void SoundGroup::remove(const SoundEffect& effect) {
+    std::erase_if(effects, [&](auto& e) { return e == &effect; });
+}
+
+SoundChannel::SoundChannel(AudioClip& clip, SoundGroup* group) : clip(&clip), group(group) {}
+SoundChannel::~SoundChannel() = default;
+
+void SoundChannel::setTime(double seconds) {
+    theTime = std::clamp(std::isfinite(seconds) ? seconds : 0, 0.0, double(clip->length()));
+    moved = true;
+}
+
+// --- the mix
+
+Audio::Audio(World& world) : world(world), mixer(std::make_unique<Mixer>()) {
+    theMaster->name = "Master";
+    mixer->renderers.push_back(std::make_unique<Renderer>(*theMaster));
+    world.at(Stage::Sound, [this] { update(); });
+}
+
+Audio::~Audio() {
+    if (mixer->card) {
+        SDL_CloseAudioDevice(mixer->card);
+        SDL_QuitSubSystem(SDL_INIT_AUDIO);
+    }
+    for (auto& channel : channels) { // somebody may still hold it
+        channel->voice.reset();
+        channel->playing = channel->listed = false;
+    }
+}
+
+bool Audio::openDevice() {
+    if (mixer->card) return true;
+    SDL_AudioSpec wanted{};
+    wanted.freq = rate;
+    wanted.format = AUDIO_F32SYS;
+    wanted.channels = 2;
+    wanted.samples = 512;
+    wanted.userdata = mixer.get();
+    wanted.callback = [](void* mixer, Uint8* bytes, int length) {
+        float* samples = reinterpret_cast<float*>(bytes);
+        size_t count = size_t(length) / sizeof(float);
+        static_cast<Mixer*>(mixer)->mix(samples, count / 2);
+        for (size_t i = 0; i < count; ++i) samples[i] = std::clamp(samples[i], -1.0f, 1.0f);
+    };
+    if (SDL_InitSubSystem(SDL_INIT_AUDIO) == 0) {
+        mixer->card = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
+        if (!mixer->card) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+    }
+    if (!mixer->card) {
+        logWarning("There is no sound: {0}", SDL_GetError());
+        return false;
+    }
+    SDL_PauseAudioDevice(mixer->card, 0);
+    return true;
+}
+
+double Audio::clock() const {
+    std::lock_guard lock(mixer->mutex);
+    return double(mixer->mixed) / rate;
+}
+
+void Audio::play(SoundChannel& channel) {
+    if (!channel.playing && channel.theTime >= channel.clip->length()) channel.setTime(0);
+    channel.playing = channel.begun = true;
+    if (std::exchange(channel.listed, true)) return;
+    channels.push_back(&channel);
+}
+
+Keep<SoundChannel> Audio::playAt(AudioClip& clip, const Vector3& position, float volume, float spatialBlend) {
+    auto channel = make<SoundChannel>(clip);
+    channel->position = position;
+    channel->volume = volume;
+    channel->spatialBlend = spatialBlend;
+    play(*channel);
+    return channel;
+}
+
+static AudioListener* youngestListener(World& world) {
+    AudioListener* found = nullptr;
+    world.each<AudioListener>([&](AudioListener& listener) {
+        if (listener.isActive()) found = &listener;
+    });
+    return found;
+}
+Vector3 Audio::listenerPosition() const {
+    AudioListener* listener = youngestListener(world);
+    return listener ? listener->object().position() : Vector3(0);
+}
+
+// The library is right-handed.
+static void set(ALuint source, ALenum what, const Vector3& v) { alSource3f(source, what, v.x, v.y, -v.z); }
+
+static float nearness(const SoundChannel& c, float distance) {
+    if (distance <= c.minDistance) return 1;
+    if (distance >= c.maxDistance) return 0;
+    float least = c.minDistance / c.maxDistance; // brought down to silence at the far end
+    return (c.minDistance / distance - least) / (1 - least);
+}
+
+void Audio::apply() {
+    AudioListener* ears = youngestListener(world);
+    Pose pose = ears ? ears->object().pose() : Pose();
+    mixer->follow(channels);
+    {
+        std::lock_guard lock(mixer->mutex);
+        mixer->ends.clear(); // they name sources that may go now
+    }
+
+    for (auto& r : mixer->renderers) {
+        Talking talking(r->context);
+        Vector3 ahead = pose.rotation * forward, above = pose.rotation * up;
+        const float axes[] = {ahead.x, ahead.y, -ahead.z, above.x, above.y, -above.z};
+        alListener3f(AL_POSITION, pose.position.x, pose.position.y, -pose.position.z);
+        alListenerfv(AL_ORIENTATION, axes);
+    }
+
+    std::vector<Mixer::End> ends;
+    for (auto& kept : channels) {
+        SoundChannel& c = *kept;
+        if (!c.playing) {
+            c.voice.reset();
+            continue;
+        }
+        float volume = c.volume, pitch = c.pitch;
+        auto through = [&](const SoundGroup& g) {
+            volume *= g.mute ? 0 : g.volume * g.trim;
+            pitch *= g.pitch;
+        };
+        for (const SoundGroup* g = c.group; g; g = g->parent)
+            if (g != theMaster) through(*g);
+        through(*theMaster);
+        float distance = engine::distance(c.position, pose.position);
+        volume *= lerp(1, nearness(c, distance), c.spatialBlend);
+
+        Renderer& renderer = mixer->rendererOf(c.group ? c.group.get() : theMaster.get());
+        if (!c.voice || &c.voice->renderer != &renderer) {
+            c.moved |= c.voice != nullptr; // it goes on where the other one was
+            c.voice = std::make_unique<SoundChannel::Voice>(renderer, c.clip);
+            c.moved |= c.theTime > 0;
+        }
+        ALuint source = c.voice->source;
+        Talking talking(renderer.context);
+        alSourcef(source, AL_GAIN, isFinite(volume) ? std::clamp(volume, 0.0f, 16.0f) : 0);
+        alSourcef(source, AL_PITCH, std::clamp(pitch, 0.001f, 100.0f));
+        alSourcei(source, AL_LOOPING, c.loop);
+        bool placed = c.spatialBlend > 0 && isFinite(c.position) && isFinite(c.velocity);
+        alSourcei(source, AL_SOURCE_RELATIVE, !placed);
+        alSourcei(source, AL_SOURCE_SPATIALIZE_SOFT, placed ? AL_TRUE : AL_AUTO_SOFT);
+        set(source, AL_POSITION, placed ? c.position : Vector3(0));
+        set(source, AL_VELOCITY, placed ? c.velocity : Vector3(0));
+        set(source, AL_DIRECTION, c.coneDirection);
+        // Half placed: a source that is so large that it reaches around the head.
+        alSourcef(source, AL_SOURCE_RADIUS, placed ? distance * (1 / std::max(c.spatialBlend, 0.01f) - 1) * 2 : 0);
+
+        if (std::exchange(c.moved, false)) {
+            double last = std::max(0.0, double(c.clip->frames()) - 1);
+            alSourcef(source, AL_SAMPLE_OFFSET, float(std::min(c.theTime * c.clip->rate, last)));
+        }
+        ALint state = 0;
+        alGetSourcei(source, AL_SOURCE_STATE, &state);
+        bool still = c.paused || !(pitch > 0);
+        if (still && state == AL_PLAYING) alSourcePause(source);
+        // One that has just come to its end is not begun again by mistake.
+        if (!still && state != AL_PLAYING && (state != AL_STOPPED || c.begun)) alSourcePlay(source);
+        if (c.end < 1e9) ends.push_back({uint64_t(std::round(std::max(c.end, 0.0) * rate)), renderer.context, source});
+
+        if (std::exchange(c.begun, false) && records)
+            heard.push_back({c.clip->name, clock(), volume, c.spatialBlend > 0, c.position});
+    }
+    std::lock_guard lock(mixer->mutex);
+    mixer->ends = std::move(ends);
+}
+
+void Audio::readBack() {
+    for (auto& kept : channels) {
+        SoundChannel& c = *kept;
+        if (!c.voice || !c.playing) continue;
+        Talking talking(c.voice->renderer.context);
+        ALint state = AL_STOPPED;
+        ALfloat offset = 0;
+        alGetSourcei(c.voice->source, AL_SOURCE_STATE, &state);
+        alGetSourcef(c.voice->source, AL_SAMPLE_OFFSET, &offset);
+        if (state == AL_STOPPED && !c.begun) {
+            c.playing = false;
+            c.theTime = c.clip->length();
+        } else if (!c.moved && (state == AL_PLAYING || state == AL_PAUSED)) {
+            c.theTime = double(offset) / c.clip->rate;
+        }
+    }
+}
+
+void Audio::update() {
+    if (mixer->card) readBack();
+    apply();
+    if (!mixer->card) {
+        owed += world.clock.unscaledFrameTime * double(rate);
+        size_t frames = size_t(owed + 1e-3);
+        owed -= double(frames);
+        std::vector<float> samples(frames * 2);
+        mixer->mix(samples.data(), frames);
+        if (records) recording.insert(recording.end(), samples.begin(), samples.end());
+        readBack();
+    }
+    std::erase_if(channels, [](auto& c) {
+        if (c->playing) return false;
+        c->voice.reset();
+        c->listed = false;
+        return true;
+    });
+    mixer->dropUnused();
+    for (auto& r : mixer->renderers) r->forgetUnused();
+}
+
+float Audio::loudness(double from, double to, Side side) const {
+    size_t first = std::min(recording.size() / 2, size_t(std::max(0.0, from) * rate));
+    size_t below = std::min(recording.size() / 2, size_t(std::max(0.0, to) * rate));
+    double sum = 0;
+    for (size_t i = first; i < below; ++i) {
+        double left = recording[i * 2], right = recording[i * 2 + 1];
+        sum += side == Side::Left ? left * left : side == Side::Right ? right * right : (left * left + right * right) / 2;
+    }
+    return below > first ? float(std::sqrt(sum / double(below - first))) : 0;
+}
+
+}
+
+static float clipTime(engine::SoundChannel& c) { return float(c.time()); }
+static void setClipTime(engine::SoundChannel& c, float seconds) { c.setTime(seconds); }
+
+DESCRIBE(engine::SoundGroup, engine::Object) {
+    field<&Self::name>("name");
+    field<&Self::volume>("volume");
+    field<&Self::pitch>("pitch");
+    field<&Self::mute>("mute");
+}
+DESCRIBE(engine::SoundChannel, engine::Object) {
+    field<&Self::volume>("volume");
+    field<&Self::pitch>("pitch");
+    field<&Self::paused>("paused");
+    field<&Self::loop>("loop");
+    property<&Self::isPlaying>("isPlaying");
+    extension<clipTime>("GetTime");
+    extension<setClipTime>("SetTime");
+}

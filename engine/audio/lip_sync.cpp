@@ -1,0 +1,149 @@
+#include "engine/audio/lip_sync.h"
+
+#include "engine/audio/source.h"
+
+namespace engine {
+
+// Drawing is no business of this room: it reaches the face by the names that scripts use.
+static void shapeFace(const Ref<Component>& face, const std::vector<FaceShape>& shapes, float amount) {
+    Object* mesh = face ? readMember(*face, "sharedMesh").object() : nullptr;
+    if (!mesh) return;
+    for (auto& shape : shapes) {
+        const Value name[] = {shape.name};
+        const Value weight[] = {callMember(*mesh, "GetBlendShapeIndex", name), shape.weight * amount};
+        if (weight[0].whole() >= 0) callMember(*face, "SetBlendShapeWeight", weight);
+    }
+}
+
+// --- the mouth
+
+void LipSync::onAfterFrame() {
+    float frameTime = world().clock.frameTime;
+    AudioSource* own = analysis ? nullptr : object().get<AudioSource>();
+    // Speech seldom passes a fifth of full scale.
+    float loudness = analysis ? analysis() : own ? own->loudness() * 5 : 0;
+    float goal = isFinite(loudness) && loudest > 0 ? clamp01(loudness / loudest) : 0;
+    if (goal < 0.02f) goal = 0; // breath
+    float next = moveTowards(theOpenness, goal, speed * frameTime);
+    if (next == theOpenness || !isFinite(next)) return;
+    theOpenness = next;
+    shapeFace(face, mouth, theOpenness);
+}
+void LipSync::onDisable() {
+    if (theOpenness > 0) shapeFace(face, mouth, theOpenness = 0);
+}
+
+// --- the eyes
+
+static BoneOverride poseOf(SceneObject& bone) { return {bone, bone.localPosition(), bone.localRotation(), bone.localScale()}; }
+static void put(SceneObject& bone, const BoneOverride& pose) {
+    bone.setLocalPose(pose.position, pose.rotation);
+    bone.setLocalScale(pose.scale);
+}
+
+SceneObject& EyeModule::take(SceneObject& bone) {
+    if (std::none_of(turned.begin(), turned.end(), [&](auto& t) { return t.bone == &bone; }))
+        turned.push_back({bone, poseOf(bone), {}});
+    return bone;
+}
+// What an animation has moved since stays; the rest goes back to where it was without this module.
+void EyeModule::giveBack() {
+    for (auto& t : turned) {
+        if (!t.bone) continue;
+        BoneOverride now = poseOf(*t.bone);
+        if (same(now.position, t.after.position) && same(now.rotation, t.after.rotation) && same(now.scale, t.after.scale))
+            put(*t.bone, t.before);
+    }
+    turned.clear();
+}
+
+void EyeModule::onStart() {
+    untilBlink = blinkEvery;
+    Vector3 ahead = leftEye ? leftEye->forward() : rightEye ? rightEye->forward() : object().forward();
+    if (head) headAhead = head->directionToLocal(ahead);
+}
+
+void EyeModule::turn(SceneObject* bone, const Vector3& ahead, Quaternion& kept, bool follows, float limit, float most) {
+    if (!bone) return;
+    Quaternion goal = noRotation;
+    if (follows && lookTarget) {
+        Vector3 there = bone->directionToLocal(lookTarget->position() - bone->position());
+        if (!isZero(there)) goal = rotateTowards(noRotation, fromTo(ahead, there), limit);
+    }
+    kept = rotateTowards(kept, goal, most);
+    if (same(kept, noRotation)) return;
+    take(*bone).setLocalRotation(normalized(bone->localRotation() * kept));
+}
+
+void EyeModule::blink(float seconds) {
+    untilBlink -= seconds;
+    if (!blinks) untilBlink = std::max(untilBlink, 0.0f);
+    else if (untilBlink < -blinkLength) untilBlink = blinkEvery * chance().range(0.5f, 1.5f);
+    // Shut in the middle of the blink, open at both ends.
+    float now = untilBlink < 0 ? clamp01(1 - std::abs(-untilBlink / blinkLength * 2 - 1)) : 0;
+    if (now != closed) shapeFace(face, closedShapes, closed = now);
+    if (closed <= 0) return;
+    for (auto& lid : closedLids) {
+        if (!lid.bone) continue;
+        SceneObject& bone = take(*lid.bone);
+        bone.setLocalPose(lerp(bone.localPosition(), lid.position, closed), slerp(bone.localRotation(), lid.rotation, closed));
+    }
+}
+
+void EyeModule::onAfterFrame() {
+    float seconds = world().clock.frameTime;
+    giveBack();
+    turn(head, headAhead, headTurn, headFollows, headLimit, headSpeed * seconds);
+    turn(leftEye, forward, leftTurn, eyesFollow, eyeLimit, eyeSpeed * seconds);
+    turn(rightEye, forward, rightTurn, eyesFollow, eyeLimit, eyeSpeed * seconds);
+    blink(seconds);
+    for (auto& fixed : boneOverrides)
+        if (fixed.bone) put(take(*fixed.bone), fixed);
+    for (auto& t : turned) t.after = poseOf(*t.bone);
+}
+void EyeModule::onDisable() {
+    giveBack();
+    headTurn = leftTurn = rightTurn = noRotation;
+    if (closed > 0) shapeFace(face, closedShapes, closed = 0);
+}
+
+}
+
+DESCRIBE(engine::FaceShape, engine::Record) {
+    field<&Self::name>("name");
+    field<&Self::weight>("weight");
+}
+DESCRIBE(engine::BoneOverride, engine::Record) {
+    field<&Self::bone>("bone");
+    field<&Self::position>("position");
+    field<&Self::rotation>("rotation");
+    field<&Self::scale>("scale");
+}
+DESCRIBE(engine::LipSync, engine::Component) {
+    field<&Self::face>("face");
+    field<&Self::mouth>("mouth");
+    field<&Self::loudest>("loudest");
+    field<&Self::speed>("speed");
+    field<&Self::analysis>("analysis");
+    property<&Self::openness>("openness");
+}
+DESCRIBE(engine::EyeModule, engine::Component) {
+    field<&Self::lookTarget>("lookTarget");
+    field<&Self::headFollows>("headFollows");
+    field<&Self::eyesFollow>("eyesFollow");
+    field<&Self::blinks>("blinks");
+    field<&Self::boneOverrides>("boneOverrides");
+    field<&Self::head>("head");
+    field<&Self::leftEye>("leftEye");
+    field<&Self::rightEye>("rightEye");
+    field<&Self::eyeLimit>("eyeLimit");
+    field<&Self::headLimit>("headLimit");
+    field<&Self::eyeSpeed>("eyeSpeed");
+    field<&Self::headSpeed>("headSpeed");
+    field<&Self::face>("face");
+    field<&Self::closedShapes>("closedShapes");
+    field<&Self::closedLids>("closedLids");
+    field<&Self::blinkEvery>("blinkEvery");
+    field<&Self::blinkLength>("blinkLength");
+    method<&Self::enableAll>("EnableAll");
+}

@@ -1,0 +1,76 @@
+#pragma once
+
+#include "engine/audio/audio.h"
+
+namespace engine {
+
+// A blend shape of the mesh that a face is drawn with.
+struct FaceShape {
+    std::string name;
+    float weight = 100; // when it is all the way there
+};
+
+// Moves the mouth with the loudness of a voice.
+class LipSync : public Component {
+public:
+    Ref<Component> face; // its skinned mesh renderer
+    std::vector<FaceShape> mouth{{"mouth_a"}};
+    float loudest = 1; // opens the mouth all the way
+    float speed = 12;  // of its way a second
+
+    Callback<float()> analysis; // how loud the voice is; without one, the audio source of this object is heard
+
+    float openness() const { return theOpenness; } // 0 to 1
+
+    void onAfterFrame() override;
+    void onDisable() override;
+
+private:
+    float theOpenness = 0;
+};
+
+// Holds a bone at a pose below its parent.
+struct BoneOverride {
+    Ref<SceneObject> bone;
+    Vector3 position{0};
+    Quaternion rotation{1, 0, 0, 0};
+    Vector3 scale{1};
+};
+
+// The eyes of the same figure. They turn to what they look at, then the head follows; lids blink.
+class EyeModule : public Component {
+public:
+    Ref<SceneObject> lookTarget;
+    bool headFollows = true, eyesFollow = true, blinks = true;
+    void enableAll(bool enabled) { headFollows = eyesFollow = blinks = enabled; }
+    std::vector<BoneOverride> boneOverrides; // stronger than all that moves these bones else
+
+    Ref<SceneObject> head, leftEye, rightEye; // an eye looks along its forward axis
+    float eyeLimit = 30, headLimit = 50;      // degrees away from straight ahead
+    float eyeSpeed = 400, headSpeed = 90;     // degrees a second
+    Ref<Component> face;
+    std::vector<FaceShape> closedShapes{{"blink_left"}, {"blink_right"}};
+    std::vector<BoneOverride> closedLids;      // for a face whose lids are bones
+    float blinkEvery = 4, blinkLength = 0.2f; // seconds
+
+    void onStart() override;
+    void onAfterFrame() override;
+    void onDisable() override;
+
+private:
+    struct Turned { // a bone that this module moved
+        Ref<SceneObject> bone;
+        BoneOverride before, after;
+    };
+    SceneObject& take(SceneObject& bone);
+    void giveBack();
+    void turn(SceneObject* bone, const Vector3& ahead, Quaternion& kept, bool follows, float limit, float most);
+    void blink(float seconds);
+
+    std::vector<Turned> turned;
+    Vector3 headAhead{0, 0, 1}; // where the face points, below the head
+    Quaternion headTurn{1, 0, 0, 0}, leftTurn{1, 0, 0, 0}, rightTurn{1, 0, 0, 0};
+    float untilBlink = 0, closed = 0;
+};
+
+}

@@ -1,0 +1,138 @@
+#include "engine/audio/source.h"
+
+namespace engine {
+
+// --- clips
+
+void AudioSource::shape(SoundChannel& c, float factor) const {
+    c.volume = mute ? 0 : volume * factor;
+    c.pitch = pitch;
+    c.spatialBlend = clamp01(spatialBlend);
+    c.position = object().position();
+    c.minDistance = minDistance;
+    c.maxDistance = maxDistance;
+}
+
+void AudioSource::play() {
+    if (!clip || !isActive()) return;
+    if (channel) channel->stop();
+    channel = make<SoundChannel>(*clip);
+    channel->loop = loop;
+    channel->setTime(std::exchange(startTime, 0));
+    shape(*channel, 1);
+    world().part<Audio>().play(*channel);
+}
+void AudioSource::playOnce(AudioClip& once, float factor) {
+    if (!isActive()) return;
+    std::erase_if(others, [](auto& other) { return !other.first->isPlaying(); });
+    auto& [other, louder] = others.emplace_back(make<SoundChannel>(once), factor);
+    shape(*other, louder);
+    world().part<Audio>().play(*other);
+}
+void AudioSource::stop() {
+    if (channel) channel->stop();
+    for (auto& [other, louder] : others) other->stop();
+    channel = nullptr;
+    others.clear();
+    startTime = 0;
+}
+void AudioSource::pause() {
+    if (channel) channel->paused = true;
+}
+void AudioSource::resume() {
+    if (channel) channel->paused = false;
+}
+bool AudioSource::isPlaying() const {
+    if (channel && channel->isPlaying()) return !channel->paused;
+    return std::any_of(others.begin(), others.end(), [](auto& other) { return other.first->isPlaying(); });
+}
+float AudioSource::time() const { return channel && channel->isPlaying() ? float(channel->time()) : startTime; }
+void AudioSource::setTime(float seconds) {
+    if (channel && channel->isPlaying()) channel->setTime(seconds);
+    else startTime = seconds;
+}
+void AudioSource::endAt(double audioClock) {
+    if (channel) channel->end = audioClock;
+}
+
+float AudioSource::loudness() const {
+    if (!isPlaying() || !channel || !channel->isPlaying()) return 0;
+    const AudioClip& c = *channel->clip;
+    size_t first = size_t(channel->time() * c.rate) * size_t(c.channels);
+    size_t below = std::min(c.samples.size(), first + size_t(c.rate / 50 * c.channels));
+    double sum = 0;
+    for (size_t i = first; i < below; ++i) sum += double(c.samples[i]) * c.samples[i];
+    return below > first ? float(std::sqrt(sum / double(below - first))) * channel->volume : 0;
+}
+
+void AudioSource::onStart() {
+    if (playOnStart) play();
+}
+void AudioSource::onBeforeRender() {
+    if (channel) {
+        shape(*channel, 1);
+        channel->loop = loop;
+    }
+    for (auto& [other, factor] : others) shape(*other, factor);
+}
+void AudioSource::onDisable() { stop(); }
+
+// --- events
+
+void SoundEmitter::play() {
+    if (event.empty()) return;
+    if (!theInstance || theInstance->description().path != event) {
+        onDestroy(); // what played until now
+        theInstance = world().part<SoundEvents>().create(event);
+    }
+    theInstance->place = SoundPlace::of(object());
+    theInstance->setTimelinePosition(0);
+    theInstance->start();
+}
+void SoundEmitter::stop(StopMode mode) {
+    if (theInstance) theInstance->stop(mode);
+}
+bool SoundEmitter::isPlaying() const { return theInstance && theInstance->state() != PlaybackState::Stopped; }
+
+void SoundEmitter::onStart() {
+    if (playOnStart) play();
+}
+void SoundEmitter::onBeforeRender() {
+    if (theInstance) theInstance->place = SoundPlace::of(object());
+}
+void SoundEmitter::onDestroy() {
+    if (!theInstance) return;
+    theInstance->stop();
+    theInstance->release();
+    theInstance = nullptr;
+}
+
+}
+
+DESCRIBE(engine::AudioListener, engine::Component) {}
+DESCRIBE(engine::AudioSource, engine::Component) {
+    field<&Self::clip>("clip");
+    field<&Self::volume>("volume");
+    field<&Self::pitch>("pitch");
+    field<&Self::loop>("loop");
+    field<&Self::mute>("mute");
+    field<&Self::playOnStart>("playOnStart");
+    field<&Self::spatialBlend>("spatialBlend");
+    field<&Self::minDistance>("minDistance");
+    field<&Self::maxDistance>("maxDistance");
+    property<&Self::isPlaying>("isPlaying");
+    property<&Self::time, &Self::setTime>("time");
+    method<&Self::play>("Play");
+    method<&Self::playOnce>("PlayOnce").defaults(1);
+    method<&Self::stop>("Stop");
+    method<&Self::pause>("Pause");
+    method<&Self::resume>("Resume");
+    method<&Self::endAt>("EndAt");
+}
+DESCRIBE(engine::SoundEmitter, engine::Component) {
+    field<&Self::event>("event");
+    field<&Self::playOnStart>("playOnStart");
+    property<&Self::isPlaying>("isPlaying");
+    method<&Self::play>("Play");
+    method<&Self::stop>("Stop").defaults(int(engine::StopMode::AllowFadeOut));
+}

@@ -1,0 +1,121 @@
+#pragma once
+
+#include "engine/physics/physics.h"
+#include "engine/physics/joint.h"
+#include "engine/scene/world.h"
+
+namespace engine {
+
+class RagdollController;
+
+// One part of a body: a physical bone that wants to be where the animated one is. All may be written while it runs.
+class Muscle : public Counted {
+public:
+    std::string name;
+    Ref<SceneObject> transform;     // the physical bone
+    Ref<Body> body;
+    Ref<ConfigurableJoint> joint;   // to the part above it; the first one has none
+    Ref<SceneObject> target;        // the animated bone, which is shown where the physical one is
+    Ref<SceneObject> customTarget;  // pins it there instead: the hand that holds it
+    int index = 0, parent = -1;     // in the controller's muscles
+    bool isInitialised = false;
+
+    // properties
+    float maxPinWeight = 1;     // 0 to 1: how firmly it keeps its place
+    float muscleWeight = 1;     // of the controller's spring, towards the animated turn
+    float muscleDamper = 1;     // of the controller's damper
+    float maxForce = std::numeric_limits<float>::infinity(); // newton metres
+    bool angularPinning = false; // it keeps its turn in the world too
+
+    // state
+    float pinWeightMultiplier = 1; // falls with a hit, and recovers
+    float impulseMultiplier = 1;   // of the impulses that hits give it
+    Vector3 accumulatedForce{0};   // newtons that somebody wants to act on it in the next step
+
+    // Where the animation has it, whatever is shown.
+    const Pose& animatedPose() const { return animated; }
+    Vector3 animatedPosition() const { return animated.position; }
+    Quaternion animatedRotation() const { return animated.rotation; }
+
+private:
+    friend class RagdollController;
+    Pose animated, before;             // in this frame, and where the last step aimed
+    Pose shown, own;                   // local ones of the animated bone: as shown, and its own
+    Pose offset;                       // of the physical bone towards the animated one
+    Quaternion restTurn{1, 0, 0, 0};   // towards the part above it, when the joint began
+    bool isShown = false;
+};
+
+struct MuscleHit {
+    int muscleIndex = 0;
+    float unPin = 0;      // how much of its hold the muscle loses
+    Vector3 force{0};     // newton seconds
+    Vector3 position{0};
+};
+
+// What a body does about a hit: it gives way around the place, and finds its hold again.
+class RagdollBehaviour : public Component {
+public:
+    Ref<RagdollController> controller; // none: the one at or above it
+    float spread = 0.5f;               // of a muscle's loss that its neighbours share
+    virtual void MuscleHit(const engine::MuscleHit& hit, bool noUnPin);
+    void onCreate() override;
+    void onStep() override;
+};
+
+// Drives a skeleton of bodies towards an animated one. It is pinned to it, so it needs no balance of its own.
+class RagdollController : public Component {
+public:
+    enum class State { Alive, Dead, Frozen };    // moves; hangs limp; stays as it is
+    enum class Mode { Active, Kinematic, Disabled }; // physical; follows exactly and pushes; only animated
+
+    Ref<SceneObject> targetRoot; // the animated character
+    std::vector<Keep<Muscle>> muscles;  // parents first; empty: one for each body below, aimed at the bone of its name
+    std::vector<Ref<RagdollBehaviour>> behaviours;
+    float muscleSpring = 100, muscleDamper = 5; // newton metres a radian, and the same a second
+    float pinWeight = 1;                // of all muscles
+    float recoverTime = 1;              // seconds from no hold to a full one
+
+    State state = State::Alive; // may be written at any time
+    Mode mode() const { return theMode; }
+    void setMode(Mode mode);
+    bool isInitialised() const { return initialised; }
+    bool isSwitchingMode() const { return switchingMode; }         // until the next step
+    bool isSwitchingToAlive() const { return switchingToAlive; }   // until it found its hold again
+    void resurrect();
+    void teleport(const Vector3& position, const Quaternion& rotation); // the character and its bodies, at rest
+    Muscle* find(std::string_view name) const;
+
+    Event<> onInitialised;
+    Event<> onBeforeBones; // each frame, once the animation is done and before the shown bones take the bodies' places
+
+    void onStart() override;
+    void onStep() override;
+    void onAfterFrame() override;
+    void onDisable() override;
+
+private:
+    DESCRIBED;
+    void initialise();
+    void readTargets();
+    void takeBack(); // the shown bones, for the next animation
+    void placeBodies();
+    void drive(Muscle& muscle, float step);
+
+    Mode theMode = Mode::Active;
+    State lastState = State::Alive;
+    bool initialised = false, switchingMode = false, switchingToAlive = false, watchesAnimation = false;
+};
+
+// Sits on a muscle's body or below it: tells the controller what strikes it. Others derive their own from it.
+class MuscleRelay : public Component {
+public:
+    Ref<RagdollController> controller;
+    int muscleIndex = 0;
+    float collisionUnPinScale = 1;
+    float hitThreshold = 1; // newton seconds that a body shrugs off
+    Muscle* muscle() const;
+    void onContactBegin(const Contact& contact) override;
+};
+
+}

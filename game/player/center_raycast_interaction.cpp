@@ -1,0 +1,97 @@
+#include "game/player/center_raycast_interaction.h"
+
+#include "game/interaction/screen_centre.h"
+
+using namespace engine;
+
+namespace Palmvane::Interaction {
+
+void CenterRaycastInteraction::onCreate() {
+    Instance = Ref<CenterRaycastInteraction>(this);
+    originalAssistantLayerMask = assistantLayerMask;
+}
+void CenterRaycastInteraction::onDestroy() {
+    if (*Instance != this) return;
+    Instance = Ref<CenterRaycastInteraction>();
+    Hestan::ScreenCentre::lastHitObject = Ref<SceneObject>();
+}
+
+void CenterRaycastInteraction::onFrame() {
+    if (!mainCamera) mainCamera = Camera::main();
+    if (!mainCamera || OnCheckRaycast.empty()) return;
+    Vector3 aim = referenceRectTransform ? mainCamera->worldToScreenPoint(referenceRectTransform->object().position())
+                                         : Vector3(screenSize() * 0.5f, 0);
+    Ray ray = mainCamera->screenPointToRay({aim.x, aim.y, 0});
+    lastRayDirection = ray.direction;
+
+    if (cast(ray, interactLayerMask)) OnCheckRaycast.raise(raycastHits);
+    else lastHasHit = false;
+    if (lastHasHit && debugLogHitInfo && LastHit.collider) {
+        SceneObject& hit = LastHit.collider->object();
+        logInfo("CenterRaycastInteraction Hit:{0}, parent:{1}", hit.name(), hit.parent() ? hit.parent()->name() : "");
+    }
+    if (!lastHasHit) aimAt(nullptr);
+    else if (LastHit.collider) aimAt(&LastHit.collider->object());
+
+    AssistantHitObject.clear();
+    for (size_t i = 0, n = cast(ray, assistantLayerMask); i < n; ++i)
+        if (SceneObject* hit = raycastHits[i].object()) AssistantHitObject[Ref<SceneObject>(hit)] = raycastHits[i].point;
+    RagdollHitObject.clear();
+    for (size_t i = 0, n = cast(ray, ragdollLayerMask); i < n; ++i)
+        if (SceneObject* hit = raycastHits[i].object()) RagdollHitObject.push_back(hit);
+}
+
+size_t CenterRaycastInteraction::cast(const Ray& ray, uint32_t layers) {
+    raycastHits.resize(10);
+    size_t count = layers ? physics().rayAll(ray.origin, ray.direction, raycastHits, maxDistance, layers) : 0;
+    std::fill(raycastHits.begin() + ptrdiff_t(count), raycastHits.end(), Hit()); // nothing of an earlier cast
+    return count;
+}
+
+void CenterRaycastInteraction::aimAt(Object* object) {
+    if (lastHitObject == object) return;
+    const Hit hit = LastHit;
+    if (Ref<SceneObject> former = std::exchange(lastHitObject, Ref<SceneObject>(object))) OnCenterMiss.raise(former);
+    Hestan::ScreenCentre::lastHitObject = lastHitObject;
+    if (lastHitObject) OnCenterHit.raise(lastHitObject, hit);
+}
+
+std::vector<Ref<SceneObject>> CenterRaycastInteraction::GetAssistantHitObjects() const {
+    std::vector<Ref<SceneObject>> objects;
+    for (auto& [object, point] : AssistantHitObject) objects.push_back(object);
+    return objects;
+}
+std::optional<Vector3> CenterRaycastInteraction::GetAssistantHitPoint(Object* object) const {
+    auto found = AssistantHitObject.find(Ref<SceneObject>(object));
+    return found == AssistantHitObject.end() ? std::nullopt : std::optional(found->second);
+}
+
+}
+
+DESCRIBE(Palmvane::Interaction::CenterRaycastInteraction, engine::Component) {
+    readOnly<&Self::Instance>("Instance");
+    field<&Self::raycastHits>("raycastHits");
+    field<&Self::interactLayerMask>("interactLayerMask");
+    field<&Self::assistantLayerMask>("assistantLayerMask");
+    field<&Self::ragdollLayerMask>("ragdollLayerMask");
+    field<&Self::lastRayDirection>("lastRayDirection");
+    field<&Self::maxDistance>("maxDistance");
+    field<&Self::debugDrawRay>("debugDrawRay");
+    field<&Self::debugLogHitInfo>("debugLogHitInfo");
+    field<&Self::debugUseBtn>("debugUseBtn");
+    field<&Self::debugStopUseBtn>("debugStopUseBtn");
+    event<&Self::OnCenterHit>("OnCenterHit");
+    event<&Self::OnCenterMiss>("OnCenterMiss");
+    event<&Self::OnCheckRaycast>("OnCheckRaycast");
+    field<&Self::LastHit>("LastHit");
+    field<&Self::lastHasHit>("lastHasHit");
+    field<&Self::AssistantHitObject>("AssistantHitObject");
+    field<&Self::RagdollHitObject>("RagdollHitObject");
+    field<&Self::referenceRectTransform>("referenceRectTransform");
+    property<&Self::LastHitObject>("LastHitObject");
+    method<&Self::SetAssistantLayerMask>("SetAssistantLayerMask");
+    method<&Self::AddAssistantLayers>("AddAssistantLayers");
+    method<&Self::ResetAssistantLayerMask>("ResetAssistantLayerMask");
+    method<&Self::GetAssistantHitObjects>("GetAssistantHitObjects");
+    method<&Self::GetAssistantHitPoint>("GetAssistantHitPoint");
+}

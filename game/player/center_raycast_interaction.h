@@ -1,0 +1,51 @@
+#pragma once
+
+#include "engine/graphics/camera.h"
+#include "engine/physics/physics.h"
+#include "engine/ui/rectangle.h"
+
+namespace Palmvane::Interaction {
+
+// Stands in for the pointing hand of a phone player: a ray through the middle of the screen. The scripts choose which of
+// its hits counts, and until one of them listens nothing is cast.
+class CenterRaycastInteraction : public engine::Component {
+public:
+    using Object = engine::SceneObject;
+    static inline engine::PerWorld<engine::Ref<CenterRaycastInteraction>> Instance;
+
+    std::vector<engine::Hit> raycastHits = std::vector<engine::Hit>(10); // shared by all casts; the rest is empty
+    uint32_t interactLayerMask = 0, assistantLayerMask = 0, ragdollLayerMask = 0;
+    engine::Vector3 lastRayDirection{0};
+    float maxDistance = 20; // metres
+    bool debugDrawRay = true, debugLogHitInfo = false, debugUseBtn = false, debugStopUseBtn = false;
+    engine::Event<Object*, const engine::Hit&> OnCenterHit;
+    engine::Event<Object*> OnCenterMiss;
+    engine::Event<std::vector<engine::Hit>&> OnCheckRaycast; // who listens writes the next two
+    engine::Hit LastHit;
+    bool lastHasHit = false;
+    std::unordered_map<engine::Ref<Object>, engine::Vector3, engine::SameObject<Object>, engine::SameObject<Object>> AssistantHitObject;
+    std::vector<engine::Ref<Object>> RagdollHitObject;
+    engine::Ref<engine::Rectangle> referenceRectTransform; // the ray goes through it instead
+
+    Object* LastHitObject() const { return lastHitObject; }
+    void SetAssistantLayerMask(int layer) { assistantLayerMask |= 1u << (layer & 31); }
+    void AddAssistantLayers(uint32_t layerMask) { assistantLayerMask |= layerMask; }
+    void ResetAssistantLayerMask() { assistantLayerMask = originalAssistantLayerMask; }
+    std::vector<engine::Ref<Object>> GetAssistantHitObjects() const;
+    std::optional<engine::Vector3> GetAssistantHitPoint(Object* object) const;
+
+    void onCreate() override;
+    void onFrame() override;
+    void onDestroy() override;
+
+private:
+    DESCRIBED;
+    size_t cast(const engine::Ray& ray, uint32_t layers);
+    void aimAt(Object* object);
+
+    engine::Ref<engine::Camera> mainCamera;
+    engine::Ref<Object> lastHitObject;
+    uint32_t originalAssistantLayerMask = 0;
+};
+
+}

@@ -1,0 +1,45 @@
+#include "game/player/gesture_interaction.h"
+
+using namespace engine;
+
+void GestureInteractionMono::Start() { HOTFIX(void, Start); }
+
+void GestureInteractionMono::InitCallBack(OnTouch enter, OnTouch exit) {
+    HOTFIX(void, InitCallBack, enter, exit);
+    if (!playerInfo || !playerInfo->master) return;
+    setEnabled(true);
+    entered = std::move(enter);
+    left = std::move(exit);
+}
+void GestureInteractionMono::ReleaseCallBack() {
+    HOTFIX(void, ReleaseCallBack);
+    entered = left = {};
+    setEnabled(false);
+}
+
+void GestureInteractionMono::OnTriggerEnter(Collider& other) {
+    HOTFIX(void, OnTriggerEnter, other);
+    tell(entered, other);
+}
+void GestureInteractionMono::OnTriggerExit(Collider& other) {
+    HOTFIX(void, OnTriggerExit, other);
+    tell(left, other);
+}
+
+void GestureInteractionMono::tell(const OnTouch& listener, Collider& other) {
+    if (other.object().layer() != Layers::number("Interaction")) return;
+    PlayerInfo* player = other.object().inParents<PlayerInfo>();
+    if (!player || (playerInfo && player->playerId == playerInfo->playerId)) return;
+    if (auto* zone = other.object().get<GestureInteractionMono>()) listener(int(zone->gestureInteractionType), player);
+}
+
+DESCRIBE_ENUM(GestureInteractionType, RightHandPlam, LeftHandPlam, RightHandBack, LeftHandBack);
+DESCRIBE(GestureInteractionMono, engine::Component) {
+    field<&Self::gestureInteractionType>("gestureInteractionType");
+    field<&Self::playerInfo>("playerInfo");
+    method<&Self::Start>("Start");
+    method<&Self::InitCallBack>("InitCallBack");
+    method<&Self::ReleaseCallBack>("ReleaseCallBack");
+    method<&Self::OnTriggerEnter>("OnTriggerEnter");
+    method<&Self::OnTriggerExit>("OnTriggerExit");
+}

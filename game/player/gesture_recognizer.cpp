@@ -1,0 +1,110 @@
+#include "game/player/gesture_recognizer.h"
+
+#include <cmath>
+
+using namespace engine;
+
+namespace Palmvane {
+
+void GestureRecognizer::onCreate() {
+    if (*Instance && *Instance != this) return object().destroy();
+    Instance = Ref<GestureRecognizer>(this);
+}
+void GestureRecognizer::ConfigureDoubleTapSettings(float timeWindow, float distanceThreshold) {
+    doubleTapTimeWindow = timeWindow;
+    doubleTapDistanceThreshold = distanceThreshold;
+}
+
+void GestureRecognizer::onFrame() {
+    if (*Instance != this) return; // a second one that is about to end
+    auto touches = world().part<Input>().touches();
+    if (touches.size() == 2) return followTwo(touches[0], touches[1]);
+    if (touches.size() > 2) {
+        if (debugGestures) logInfo("Multi-touch detected: {0} fingers", touches.size());
+        return;
+    }
+    isTwoFingerGesture = false;
+    if (touches.empty()) isSwipeCandidate = false;
+    else followOne(touches[0]);
+}
+
+void GestureRecognizer::followOne(const Touch& touch) {
+    if (touch.phase == TouchPhase::Began) {
+        swipeStartPosition = touch.position;
+        swipeStartTime = now();
+        isSwipeCandidate = true;
+        checkDoubleTap(touch.position);
+    } else if (touch.phase == TouchPhase::Ended) {
+        // A stroke starts slowly, so only its whole length and time tell.
+        Vector2 stroke = touch.position - swipeStartPosition;
+        bool isSwipe = isSwipeCandidate && length(stroke) >= swipeThreshold && now() - swipeStartTime < 1;
+        isSwipeCandidate = false;
+        if (!isSwipe) return;
+        OnSwipeGesture->raise(normalized(stroke));
+        if (debugGestures) logInfo("Swipe detected: {0}, Distance: {1}", normalized(stroke), length(stroke));
+    }
+}
+
+void GestureRecognizer::checkDoubleTap(Vector2 position) {
+    bool isSecond = waitingForSecondTap && now() - lastTapTime <= doubleTapTimeWindow &&
+                    distance(position, lastTapPosition) <= doubleTapDistanceThreshold;
+    waitingForSecondTap = !isSecond;
+    lastTapTime = now();
+    lastTapPosition = position;
+    if (!isSecond) return;
+    OnDoubleTap->raise(position);
+    if (debugGestures) logInfo("Double tap detected at {0}", position);
+}
+
+void GestureRecognizer::followTwo(const Touch& first, const Touch& second) {
+    isSwipeCandidate = false;
+    Vector2 a = first.position, b = second.position, center = (a + b) * 0.5f;
+    float apart = distance(a, b), angle = std::atan2(b.y - a.y, b.x - a.x) * toDegrees;
+    float spread = (apart - lastTwoFingerDistance) * pinchSensitivity;
+    float turn = deltaAngle(lastTwoFingerAngle, angle) * rotationSensitivity;
+    Vector2 way = center - lastTwoFingerCenter;
+    bool canPinch = apart > 0 && lastTwoFingerDistance > 0, isFirst = !std::exchange(isTwoFingerGesture, true);
+    lastTwoFingerCenter = center;
+    lastTwoFingerDistance = apart;
+    lastTwoFingerAngle = angle;
+    if (isFirst) return;
+
+    if (canPinch && std::abs(spread) > 1) {
+        OnPinchGesture->raise(spread);
+        if (debugGestures) logInfo("Pinch gesture: {0}", spread);
+    }
+    if (std::abs(turn) > 2) {
+        OnRotationGesture->raise(turn);
+        if (debugGestures) logInfo("Rotation gesture: {0}", turn);
+    }
+    if (length(way) > 5) {
+        OnTwoFingerPan->raise(center, way);
+        if (debugGestures) logInfo("Two finger pan: {0}", way);
+    }
+}
+
+}
+
+DESCRIBE(Palmvane::GestureRecognizer, engine::Component) {
+    readOnly<&Self::Instance>("Instance");
+    event<&Self::OnPinchGesture>("OnPinchGesture");
+    event<&Self::OnRotationGesture>("OnRotationGesture");
+    event<&Self::OnSwipeGesture>("OnSwipeGesture");
+    event<&Self::OnDoubleTap>("OnDoubleTap");
+    event<&Self::OnTwoFingerPan>("OnTwoFingerPan");
+    field<&Self::pinchSensitivity>("pinchSensitivity");
+    field<&Self::rotationSensitivity>("rotationSensitivity");
+    field<&Self::swipeThreshold>("swipeThreshold");
+    field<&Self::doubleTapTimeWindow>("doubleTapTimeWindow");
+    field<&Self::doubleTapDistanceThreshold>("doubleTapDistanceThreshold");
+    field<&Self::debugGestures>("debugGestures");
+    method<&Self::ConfigurePinchSensitivity>("ConfigurePinchSensitivity");
+    method<&Self::ConfigureRotationSensitivity>("ConfigureRotationSensitivity");
+    method<&Self::ConfigureSwipeThreshold>("ConfigureSwipeThreshold");
+    method<&Self::ConfigureDoubleTapSettings>("ConfigureDoubleTapSettings");
+    method<&Self::SetDebugMode>("SetDebugMode");
+    method<&Self::GetPinchSensitivity>("GetPinchSensitivity");
+    method<&Self::GetRotationSensitivity>("GetRotationSensitivity");
+    method<&Self::GetSwipeThreshold>("GetSwipeThreshold");
+    method<&Self::IsDebugEnabled>("IsDebugEnabled");
+}

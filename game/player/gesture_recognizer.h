@@ -1,0 +1,55 @@
+#pragma once
+
+#include "engine/input/input.h"
+
+namespace Palmvane {
+
+// Pinches, turns and pans of two fingers, swipes and double taps of one, straight from the screen.
+class GestureRecognizer : public engine::Component {
+public:
+    static inline engine::PerWorld<engine::Ref<GestureRecognizer>> Instance;
+    static inline engine::PerWorld<engine::Event<float>> OnPinchGesture;    // pixels that the fingers moved apart
+    static inline engine::PerWorld<engine::Event<float>> OnRotationGesture; // degrees, counter-clockwise
+    static inline engine::PerWorld<engine::Event<engine::Vector2>> OnSwipeGesture; // its direction
+    static inline engine::PerWorld<engine::Event<engine::Vector2>> OnDoubleTap;
+    static inline engine::PerWorld<engine::Event<engine::Vector2, engine::Vector2>> OnTwoFingerPan; // the middle, its way
+
+    void ConfigurePinchSensitivity(float sensitivity) { pinchSensitivity = sensitivity; }
+    void ConfigureRotationSensitivity(float sensitivity) { rotationSensitivity = sensitivity; }
+    void ConfigureSwipeThreshold(float threshold) { swipeThreshold = threshold; }
+    void ConfigureDoubleTapSettings(float timeWindow, float distanceThreshold);
+    void SetDebugMode(bool enabled) { debugGestures = enabled; }
+    float GetPinchSensitivity() const { return pinchSensitivity; }
+    float GetRotationSensitivity() const { return rotationSensitivity; }
+    float GetSwipeThreshold() const { return swipeThreshold; }
+    bool IsDebugEnabled() const { return debugGestures; }
+    void CancelDoubleTapWait() { waitingForSecondTap = false; }
+
+    void onCreate() override;
+    void onFrame() override;
+
+private:
+    DESCRIBED;
+    void followOne(const engine::Touch& touch);
+    void followTwo(const engine::Touch& first, const engine::Touch& second);
+    void checkDoubleTap(engine::Vector2 position);
+    double now() const { return world().clock.time; }
+
+    float pinchSensitivity = 1, rotationSensitivity = 1;
+    float swipeThreshold = 100;            // pixels
+    float doubleTapTimeWindow = 0.3f;      // seconds
+    float doubleTapDistanceThreshold = 50; // pixels
+    bool debugGestures = false;
+
+    engine::Vector2 lastTwoFingerCenter{0};
+    float lastTwoFingerDistance = 0, lastTwoFingerAngle = 0;
+    bool isTwoFingerGesture = false;
+    double lastTapTime = 0;
+    engine::Vector2 lastTapPosition{0};
+    bool waitingForSecondTap = false;
+    engine::Vector2 swipeStartPosition{0};
+    double swipeStartTime = 0;
+    bool isSwipeCandidate = false;
+};
+
+}

@@ -1,0 +1,116 @@
+#include "game/player/input_system_configurator.h"
+
+#include "game/player/gesture_recognizer.h"
+#include "game/player/mobile_input_manager.h"
+
+using namespace engine;
+
+namespace Palmvane {
+
+void InputSystemConfigurator::onCreate() {
+    if (*Instance && *Instance != this) return object().destroy();
+    Instance = Ref<InputSystemConfigurator>(this);
+    if (dontDestroyOnLoad) object().root().survivesScenes = true;
+}
+void InputSystemConfigurator::onStart() {
+    if (autoConfigureOnStart) ApplyConfiguration();
+}
+
+void InputSystemConfigurator::ApplyConfiguration() {
+    try {
+        Input& input = world().part<Input>();
+        if (enableEnhancedTouch) input.readsTouches = true; // others may want them too, so nothing is switched off here
+        if (enableTouchSimulate) input.mouseTouches = true;
+        tuneManager();
+        tuneRecognizer();
+        OnConfigurationApplied->raiseUnguarded();
+        logInfo("[InputSystemConfigurator] Configuration applied successfully");
+    } catch (const std::exception& failure) {
+        std::string text = std::string("Failed to apply input configuration: ") + failure.what();
+        OnConfigurationError->raise(text);
+        logError("[InputSystemConfigurator] {0}", text);
+    }
+}
+
+void InputSystemConfigurator::tuneManager() {
+    MobileInputManager* manager = *MobileInputManager::Instance;
+    if (!manager) {
+        logWarning("[InputSystemConfigurator] MobileInputManager instance not found. Please ensure it is added to the scene.");
+        return;
+    }
+    manager->SetTouchVisualization(enableTouchVisualization);
+    manager->SetDebugMode(enableDebugMode);
+    manager->SetDragThreshold(20 / touchSensitivity); // a sensitivity of 0 ends at the largest value
+    manager->SetTapTimeout(0.3f / touchSensitivity);
+    manager->SetTouchHistory(enableTouchHistory, touchHistorySize);
+    if (enableDebugMode) logInfo("[InputSystemConfigurator] Applied touch sensitivity: {0}", touchSensitivity);
+}
+void InputSystemConfigurator::tuneRecognizer() {
+    GestureRecognizer* recognizer = *GestureRecognizer::Instance;
+    if (!recognizer) return;
+    recognizer->ConfigurePinchSensitivity(gestureSensitivity);
+    recognizer->ConfigureRotationSensitivity(gestureSensitivity);
+    recognizer->SetDebugMode(enableTouchVisualization);
+}
+
+void InputSystemConfigurator::SetTouchSensitivity(float sensitivity) {
+    touchSensitivity = clamp(sensitivity, 0.1f, 5);
+    tuneManager();
+}
+void InputSystemConfigurator::SetGestureSensitivity(float sensitivity) {
+    gestureSensitivity = clamp(sensitivity, 0.1f, 5);
+    tuneRecognizer();
+}
+void InputSystemConfigurator::SetTouchVisualization(bool enabled) {
+    enableTouchVisualization = enabled;
+    tuneManager();
+}
+void InputSystemConfigurator::SetDebugMode(bool enabled) {
+    enableDebugMode = enabled;
+    tuneManager();
+}
+void InputSystemConfigurator::SetTouchHistorySize(int size) {
+    touchHistorySize = std::clamp(size, 5, 100);
+    tuneManager();
+}
+
+void InputSystemConfigurator::applyPreset(bool history, float touch, float gesture, int touches, const char* message) {
+    enableTouchHistory = history;
+    touchSensitivity = touch;
+    gestureSensitivity = gesture;
+    maxTouchCount = touches;
+    ApplyConfiguration();
+    logInfo(message);
+}
+void InputSystemConfigurator::ApplyLowLatencyPreset() {
+    applyPreset(false, 1.5f, 1.2f, 5, "[InputSystemConfigurator] Low latency preset applied");
+}
+void InputSystemConfigurator::ApplyHighPrecisionPreset() {
+    touchHistorySize = 50;
+    applyPreset(true, 0.8f, 0.9f, 10, "[InputSystemConfigurator] High precision preset applied");
+}
+void InputSystemConfigurator::ApplyBalancedPreset() {
+    touchHistorySize = 30;
+    applyPreset(true, 1, 1, 8, "[InputSystemConfigurator] Balanced preset applied");
+}
+void InputSystemConfigurator::ResetToDefaults() {
+    touchHistorySize = 30;
+    enableTouchVisualization = false;
+    applyPreset(true, 1, 1, 10, "[InputSystemConfigurator] Configuration reset to defaults");
+}
+
+}
+
+DESCRIBE(Palmvane::InputSystemConfigurator, engine::Component) {
+    field<&Self::autoConfigureOnStart>("autoConfigureOnStart");
+    field<&Self::enableEnhancedTouch>("enableEnhancedTouch");
+    field<&Self::enableTouchSimulate>("enableTouchSimulate");
+    field<&Self::dontDestroyOnLoad>("dontDestroyOnLoad");
+    field<&Self::touchSensitivity>("touchSensitivity");
+    field<&Self::gestureSensitivity>("gestureSensitivity");
+    field<&Self::enableTouchVisualization>("enableTouchVisualization");
+    field<&Self::maxTouchCount>("maxTouchCount");
+    field<&Self::enableTouchHistory>("enableTouchHistory");
+    field<&Self::touchHistorySize>("touchHistorySize");
+    field<&Self::enableDebugMode>("enableDebugMode");
+}

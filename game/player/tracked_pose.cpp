@@ -1,0 +1,120 @@
+#include "game/player/tracked_pose.h"
+
+#include "game/interaction/input_bridge.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void TrackedPose::onCreate() {
+    initialLocalPosition = currentLocalPosition = object().localPosition();
+    initialLocalRotation = currentLocalRotation = object().localRotation();
+}
+void TrackedPose::onFrame() {
+    RefreshDeviceStatus();
+    UpdateDevice();
+}
+void TrackedPose::apply(const Vector3& position, const Quaternion& rotation) {
+    currentLocalPosition = position;
+    currentLocalRotation = rotation;
+    object().setLocalPose(position, rotation);
+}
+
+// --- straight from the devices
+
+InputDevice* XRTrackedPoseDriver::GetHMD() const { return find(InputDevice::Head); }
+InputDevice* XRTrackedPoseDriver::GetLeftController() const { return find(InputDevice::LeftHand); }
+InputDevice* XRTrackedPoseDriver::GetRightController() const { return find(InputDevice::RightHand); }
+InputDevice* XRTrackedPoseDriver::controller(ControllerHandedness handSide) const {
+    return handSide == ControllerHandedness::Left    ? GetLeftController()
+           : handSide == ControllerHandedness::Right ? GetRightController()
+                                                     : nullptr;
+}
+
+void XRTrackedPoseDriver::RefreshDeviceStatus() {
+    if (device) return;
+    device = Device == TrackableXRDevice::HMD              ? GetHMD()
+             : Device == TrackableXRDevice::LeftController ? GetLeftController()
+                                                           : GetRightController();
+}
+void XRTrackedPoseDriver::UpdateDevice() {
+    if (!device) return;
+    if (Device == TrackableXRDevice::HMD) return apply(GetHMDLocalPosition(), GetHMDLocalRotation());
+    auto side = Device == TrackableXRDevice::LeftController ? ControllerHandedness::Left : ControllerHandedness::Right;
+    apply(GetControllerLocalPosition(side), GetControllerLocalRotation(side));
+}
+
+// A head that is lost for a moment stays where it was seen last.
+Vector3 XRTrackedPoseDriver::GetHMDLocalPosition() const {
+    InputDevice* headset = GetHMD();
+    return headset ? headset->position().value_or(currentLocalPosition) : currentLocalPosition;
+}
+Quaternion XRTrackedPoseDriver::GetHMDLocalRotation() const {
+    InputDevice* headset = GetHMD();
+    return headset ? headset->rotation().value_or(currentLocalRotation) : currentLocalRotation;
+}
+Vector3 XRTrackedPoseDriver::GetControllerLocalPosition(ControllerHandedness handSide) const {
+    InputDevice* held = controller(handSide);
+    return held ? held->position().value_or(Vector3(0)) : Vector3(0);
+}
+Quaternion XRTrackedPoseDriver::GetControllerLocalRotation(ControllerHandedness handSide) const {
+    InputDevice* held = controller(handSide);
+    return held ? held->rotation().value_or(noRotation) : noRotation;
+}
+
+// --- through the input singleton
+
+void TrackedDevice::UpdateDevice() {
+    if (!device) return;
+    const InputBridge& input = InputBridge::Instance();
+    auto hand = Device == TrackableDevice::LeftController ? ControllerHand::Left : ControllerHand::Right;
+    bool isHead = Device == TrackableDevice::HMD;
+    currentLocalPosition = isHead ? input.GetHMDLocalPosition() : input.GetControllerLocalPosition(hand);
+    object().setLocalPosition(currentLocalPosition);
+    UpdateDeviceRotation(isHead ? input.GetHMDLocalRotation() : input.GetControllerLocalRotation(hand));
+}
+void TrackedDevice::UpdateDeviceRotation(const Quaternion& rotation) {
+    Vector3 present = object().localEulerAngles(), change = eulerAngles(rotation) - present;
+    if (isZero(change)) return;
+    currentLocalRotation = euler(present + ApplyDeadZones(change, RotationDeadzoneX, RotationDeadzoneY, RotationDeadzoneZ));
+    object().setLocalRotation(currentLocalRotation);
+}
+Vector3 TrackedDevice::ApplyDeadZones(Vector3 euler, float deadZoneX, float deadZoneY, float deadZoneZ) {
+    if (std::abs(euler.x) < deadZoneX) euler.x = 0;
+    if (std::abs(euler.y) < deadZoneY) euler.y = 0;
+    if (std::abs(euler.z) < deadZoneZ) euler.z = 0;
+    return euler;
+}
+
+// --- models
+
+void ControllerModelSelector::onEnable() { InputBridge::OnControllerFound->add(*this, &ControllerModelSelector::UpdateControllerModel); }
+void ControllerModelSelector::onDisable() { InputBridge::OnControllerFound->remove(*this, &ControllerModelSelector::UpdateControllerModel); }
+
+void ControllerModelSelector::UpdateControllerModel() {
+    std::string name = InputBridge::Instance().GetControllerName();
+    for (char& c : name) c = char(std::tolower(static_cast<unsigned char>(c)));
+    constexpr std::pair<const char*, int> models[] = {{"quest 2", 0}, {"quest", 1}, {"rift", 2}};
+    for (auto& [part, child] : models)
+        if (name.find(part) != std::string::npos) return EnableChildController(child);
+}
+void ControllerModelSelector::EnableChildController(int childIndex) {
+    if (SceneObject* former = object().childAt(shown)) former->setActive(false);
+    if (SceneObject* model = object().childAt(childIndex)) model->setActive(true);
+    shown = childIndex;
+}
+
+}
+
+DESCRIBE_ENUM(Hestan::TrackableXRDevice, HMD, LeftController, RightController);
+DESCRIBE_ENUM(Hestan::TrackableDevice, HMD, LeftController, RightController);
+DESCRIBE_ENUM(Hestan::ControllerHandedness, Left, Right, None);
+DESCRIBE(Hestan::TrackedPose, engine::Component) {}
+DESCRIBE(Hestan::XRTrackedPoseDriver, Hestan::TrackedPose) { field<&Self::Device>("Device"); }
+DESCRIBE(Hestan::TrackedDevice, Hestan::TrackedPose) {
+    field<&Self::Device>("Device");
+    field<&Self::RotationDeadzoneX>("RotationDeadzoneX");
+    field<&Self::RotationDeadzoneY>("RotationDeadzoneY");
+    field<&Self::RotationDeadzoneZ>("RotationDeadzoneZ");
+}
+DESCRIBE(Hestan::ControllerModelSelector, engine::Component) {}

@@ -1,0 +1,78 @@
+#pragma once
+
+#include "engine/input/input.h"
+#include "game/interaction/controller_bindings.h"
+
+namespace Hestan {
+
+enum class TrackableXRDevice { HMD, LeftController, RightController };
+enum class TrackableDevice { HMD, LeftController, RightController };
+enum class ControllerHandedness { Left, Right, None };
+
+// Puts its object where a device is, within its parent: each frame, each physics step and once more before drawing.
+// While the device is away, the object stays where it was.
+class TrackedPose : public engine::Component {
+public:
+    engine::Vector3 initialLocalPosition{0}, currentLocalPosition{0};
+    engine::Quaternion initialLocalRotation{1, 0, 0, 0}, currentLocalRotation{1, 0, 0, 0};
+
+    virtual void RefreshDeviceStatus() {}
+    virtual void UpdateDevice() = 0;
+    virtual void OnBeforeRender() { UpdateDevice(); }
+
+    void onCreate() override;
+    void onFrame() override;
+    void onStep() override { UpdateDevice(); }
+    void onBeforeRender() override { OnBeforeRender(); }
+
+protected:
+    void apply(const engine::Vector3& position, const engine::Quaternion& rotation);
+    engine::Ref<engine::InputDevice> device;
+};
+
+// Reads the devices themselves.
+class XRTrackedPoseDriver : public TrackedPose {
+public:
+    TrackableXRDevice Device = TrackableXRDevice::HMD;
+
+    void RefreshDeviceStatus() override;
+    void UpdateDevice() override;
+    engine::InputDevice* GetHMD() const;
+    engine::InputDevice* GetLeftController() const;
+    engine::InputDevice* GetRightController() const;
+    engine::Vector3 GetHMDLocalPosition() const;
+    engine::Quaternion GetHMDLocalRotation() const;
+    engine::Vector3 GetControllerLocalPosition(ControllerHandedness handSide) const;
+    engine::Quaternion GetControllerLocalRotation(ControllerHandedness handSide) const;
+
+private:
+    engine::InputDevice* find(uint32_t traits) const { return world().part<engine::Input>().device(traits); }
+    engine::InputDevice* controller(ControllerHandedness handSide) const;
+};
+
+// Follows what the input singleton says of a device, without the trembling of its rotation. It waits for a vendor's source
+// that hands it a device.
+class TrackedDevice : public TrackedPose {
+public:
+    TrackableDevice Device = TrackableDevice::HMD;
+    float RotationDeadzoneX = 0.1f, RotationDeadzoneY = 0.1f, RotationDeadzoneZ = 0.1f; // degrees
+
+    void follow(engine::InputDevice* tracked) { device = tracked; }
+    void UpdateDevice() override;
+    void UpdateDeviceRotation(const engine::Quaternion& rotation);
+    static engine::Vector3 ApplyDeadZones(engine::Vector3 euler, float deadZoneX, float deadZoneY, float deadZoneZ);
+};
+
+// Shows the child that looks like the controller in the player's hand.
+class ControllerModelSelector : public engine::Component {
+public:
+    void UpdateControllerModel();
+    void EnableChildController(int childIndex);
+    void onEnable() override;
+    void onDisable() override;
+
+private:
+    int shown = 0;
+};
+
+}

@@ -1,0 +1,191 @@
+#include "game/player/virtual_joystick.h"
+
+#include "engine/graphics/camera.h"
+#include "engine/input/input.h"
+
+using namespace engine;
+
+namespace Palmvane::UI {
+
+void VirtualJoystick::onCreate() {
+    if (!background) background = object().get<Rectangle>();
+    if (!handle && background && !background->object().children().empty())
+        handle = background->object().children().front()->get<Rectangle>();
+    group = object().getOrAdd<CanvasGroup>();
+    canvas = Canvas::above(object());
+    if (handle) restPosition = handle->anchoredPosition();
+    if (length(restPosition) < 10) restPosition = Vector2(0); // it was meant to lie in the middle
+    targetPosition = restPosition;
+    validate();
+}
+
+void VirtualJoystick::validate() {
+    const std::string& name = object().name();
+    if (!background) return logError("[{0}] Background RectTransform is not assigned!", name);
+    if (!handle) return logError("[{0}] Handle RectTransform is not assigned!", name);
+    if (movementRange <= 0) {
+        logWarning("[{0}] Movement range should be greater than 0!", name);
+        movementRange = 80;
+    }
+    if (!canvas) return logWarning("[{0}] No parent Canvas found! VirtualJoystick should be placed under a Canvas.", name);
+    static constexpr const char* modes[] = {"ScreenSpaceOverlay", "ScreenSpaceCamera", "WorldSpace"};
+    const char* mode = modes[int(canvas->mode())];
+    logInfo("[{0}] Canvas render mode: {1}", name, mode);
+    if (canvas->mode() != CanvasMode::Overlay && !camera())
+        logWarning("[{0}] Canvas is in {1} mode but no camera is assigned. This may cause input issues.", name, mode);
+}
+
+void VirtualJoystick::onStart() {
+    targetAlpha = hideWhenIdle ? 0 : 1;
+    group->alpha = targetAlpha;
+}
+void VirtualJoystick::onDisable() {
+    if (isDragging) ResetJoystick(); // nobody would tell of the release
+}
+
+void VirtualJoystick::onFrame() {
+    float time = world().clock.frameTime;
+    if (group) {
+        float way = targetAlpha - group->alpha;
+        group->alpha = std::abs(way) > 0.01f ? group->alpha + way * clamp01(fadeSpeed * time) : targetAlpha;
+    }
+    if (handle && distance(handle->anchoredPosition(), targetPosition) > 0.1f)
+        handle->setAnchoredPosition(lerp(handle->anchoredPosition(), targetPosition, returnSpeed * time));
+
+    bool isOld = world().clock.time - pointerLockTime > pointerTimeoutDuration;
+    if (enableMultiTouchProtection && isPointerLocked && isOld && isPointerGone()) {
+        logWarning("[{0}] Pointer {1} timeout, forcing release.", object().name(), controllingPointerId);
+        ResetJoystick();
+        OnJoystickReleased();
+    }
+}
+
+bool VirtualJoystick::isPointerGone() const {
+    const Input& input = world().part<Input>();
+    if (controllingPointerId < 0) return !input.mouse.isHeld(MouseButton::Left);
+    auto& touches = input.allTouches();
+    return std::none_of(touches.begin(), touches.end(), [&](const Touch& t) { return t.finger == controllingPointerId && !t.isOver(); });
+}
+
+// --- the finger
+
+bool VirtualJoystick::obeys(const PointerEvent& event) const {
+    return isDragging && (!enableMultiTouchProtection || (isPointerLocked && event.pointerId == controllingPointerId));
+}
+
+void VirtualJoystick::OnPointerDown(PointerEvent& event) {
+    if (enableMultiTouchProtection && isPointerLocked && event.pointerId != controllingPointerId) return;
+    if (!isInTriggerArea(event.position)) return;
+    isPointerLocked = true;
+    controllingPointerId = event.pointerId;
+    pointerLockTime = world().clock.time;
+    if (!useFixedPosition) SetJoystickPosition(event.position);
+    Show();
+    isDragging = true;
+    followFinger(event.position);
+    OnJoystickPressed();
+}
+void VirtualJoystick::OnDrag(PointerEvent& event) {
+    if (obeys(event)) followFinger(event.position);
+}
+void VirtualJoystick::OnPointerUp(PointerEvent& event) {
+    if (!obeys(event)) return;
+    ResetJoystick();
+    OnJoystickReleased();
+}
+
+Camera* VirtualJoystick::camera() const {
+    return canvas && canvas->mode() != CanvasMode::Overlay ? canvas->root().worldCamera.get() : nullptr;
+}
+
+void VirtualJoystick::followFinger(Vector2 screenPosition) {
+    if (!background || !handle) return;
+    auto point = pointOn(*background, screenPosition, camera());
+    if (!point) return;
+    Rect rect = background->rect();
+    Vector2 offset = *point - Vector2(rect.x + rect.width / 2, rect.y + rect.height / 2);
+    if (float far = length(offset); far > movementRange) offset *= movementRange / far;
+    targetPosition = offset;
+    handle->setAnchoredPosition(offset);
+    value = offset / movementRange;
+    OnValueChanged(value);
+}
+
+void VirtualJoystick::unlock() {
+    isPointerLocked = false;
+    controllingPointerId = -1;
+    pointerLockTime = 0;
+}
+void VirtualJoystick::ResetJoystick() {
+    isDragging = false;
+    unlock();
+    value = Vector2(0);
+    targetPosition = background ? Vector2(0) : restPosition;
+    OnValueChanged(value);
+    if (hideWhenIdle) Hide();
+}
+void VirtualJoystick::ForceReleasePointer() { ResetJoystick(); }
+
+// --- where it is and whether it shows
+
+void VirtualJoystick::Show() {
+    targetAlpha = 1;
+    OnJoystickShown();
+}
+void VirtualJoystick::Hide() {
+    targetAlpha = 0;
+    OnJoystickHidden();
+}
+
+void VirtualJoystick::SetJoystickPosition(Vector2 screenPosition) {
+    if (useFixedPosition || !background || !canvas || !triggerAreaRect) return;
+    if (auto point = pointOn(*triggerAreaRect, screenPosition, camera())) background->object().setLocalPosition(Vector3(*point, 0));
+}
+void VirtualJoystick::SetTriggerArea(Rectangle* rect) {
+    triggerAreaRect = rect;
+    useCustomTriggerArea = rect;
+}
+Rectangle* VirtualJoystick::GetTriggerArea() const { return triggerAreaRect ? triggerAreaRect.get() : object().get<Rectangle>(); }
+
+bool VirtualJoystick::isInTriggerArea(Vector2 screenPosition) const {
+    Rectangle* area = useCustomTriggerArea ? GetTriggerArea() : nullptr;
+    if (!area) return true;
+    auto point = pointOn(*area, screenPosition, camera());
+    return point && area->rect().contains(*point);
+}
+
+}
+
+DESCRIBE(Palmvane::UI::VirtualJoystick, engine::Component) {
+    field<&Self::handle>("handle");
+    field<&Self::background>("background");
+    field<&Self::movementRange>("movementRange");
+    field<&Self::hideWhenIdle>("hideWhenIdle");
+    field<&Self::useFixedPosition>("useFixedPosition");
+    field<&Self::useCustomTriggerArea>("useCustomTriggerArea");
+    field<&Self::triggerAreaRect>("triggerAreaRect");
+    field<&Self::enableMultiTouchProtection>("enableMultiTouchProtection");
+    field<&Self::pointerTimeoutDuration>("pointerTimeoutDuration");
+    field<&Self::fadeSpeed>("fadeSpeed");
+    field<&Self::returnSpeed>("returnSpeed");
+    event<&Self::OnValueChanged>("OnValueChanged");
+    event<&Self::OnJoystickPressed>("OnJoystickPressed");
+    event<&Self::OnJoystickReleased>("OnJoystickReleased");
+    event<&Self::OnJoystickShown>("OnJoystickShown");
+    event<&Self::OnJoystickHidden>("OnJoystickHidden");
+    property<&Self::Value>("Value");
+    property<&Self::IsDragging>("IsDragging");
+    property<&Self::IsVisible>("IsVisible");
+    property<&Self::ControllingPointerId>("ControllingPointerId");
+    property<&Self::IsPointerLocked>("IsPointerLocked");
+    method<&Self::OnPointerDown>("OnPointerDown");
+    method<&Self::OnPointerUp>("OnPointerUp");
+    method<&Self::OnDrag>("OnDrag");
+    method<&Self::Show>("Show");
+    method<&Self::Hide>("Hide");
+    method<&Self::ResetJoystick>("ResetJoystick");
+    method<&Self::SetJoystickPosition>("SetJoystickPosition");
+    method<&Self::SetTriggerArea>("SetTriggerArea");
+    method<&Self::GetTriggerArea>("GetTriggerArea");
+    method<&Self::ForceReleasePointer>("ForceReleasePointer");
+}

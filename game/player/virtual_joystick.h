@@ -1,0 +1,69 @@
+#pragma once
+
+#include "engine/ui/canvas.h"
+#include "engine/ui/pointer.h"
+
+namespace Palmvane::UI {
+
+// The stick on the screen with which a phone player walks. One finger owns it from its press to its release.
+class VirtualJoystick : public engine::Component,
+                        public engine::PointerDownHandler,
+                        public engine::PointerUpHandler,
+                        public engine::DragHandler {
+public:
+    engine::Ref<engine::Rectangle> handle;     // the knob; else the background's first child
+    engine::Ref<engine::Rectangle> background; // else this object's own
+    float movementRange = 80;                  // units of the canvas, from the middle
+    bool hideWhenIdle = false;
+    bool useFixedPosition = true;      // else it comes to where the finger is
+    bool useCustomTriggerArea = false; // only presses in `triggerAreaRect` count
+    engine::Ref<engine::Rectangle> triggerAreaRect;
+    bool enableMultiTouchProtection = true;
+    float pointerTimeoutDuration = 5; // seconds after which a press whose finger is gone counts as over
+    float fadeSpeed = 5, returnSpeed = 10; // shares of the way in a second
+
+    engine::Callback<void(engine::Vector2)> OnValueChanged;
+    engine::Callback<void()> OnJoystickPressed, OnJoystickReleased, OnJoystickShown, OnJoystickHidden;
+
+    engine::Vector2 Value() const { return value; } // length 0 to 1
+    bool IsDragging() const { return isDragging; }
+    bool IsVisible() const { return group && group->alpha > 0.01f; }
+    int ControllingPointerId() const { return controllingPointerId; } // -1: none
+    bool IsPointerLocked() const { return isPointerLocked; }
+
+    void OnPointerDown(engine::PointerEvent& event) override;
+    void OnPointerUp(engine::PointerEvent& event) override;
+    void OnDrag(engine::PointerEvent& event) override;
+    void Show();
+    void Hide();
+    void ResetJoystick();
+    void ForceReleasePointer();
+    void SetJoystickPosition(engine::Vector2 screenPosition);
+    void SetTriggerArea(engine::Rectangle* rect);
+    engine::Rectangle* GetTriggerArea() const;
+
+    void onCreate() override;
+    void onStart() override;
+    void onFrame() override;
+    void onDisable() override;
+
+private:
+    DESCRIBED;
+    void validate();
+    bool isInTriggerArea(engine::Vector2 screenPosition) const;
+    bool obeys(const engine::PointerEvent& event) const;
+    void followFinger(engine::Vector2 screenPosition);
+    void unlock();
+    bool isPointerGone() const;
+    engine::Camera* camera() const;
+
+    engine::Ref<engine::CanvasGroup> group;
+    engine::Ref<engine::Canvas> canvas;
+    engine::Vector2 value{0}, restPosition{0}, targetPosition{0}; // of the knob, from the background's middle
+    float targetAlpha = 1;
+    bool isDragging = false, isPointerLocked = false;
+    int controllingPointerId = -1;
+    double pointerLockTime = 0;
+};
+
+}

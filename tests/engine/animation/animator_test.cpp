@@ -1,0 +1,296 @@
+#include "engine/animation/animator.h"
+#include "engine/animation/clip_player.h"
+#include "engine/animation/timeline.h"
+#include "engine/script/vm.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+
+namespace {
+struct Bell : Component { // something that clips call and move
+    std::string rung;
+    float loudness = 0;
+    int changes = 0;
+    void onAnimated() override { ++changes; }
+    void Ring(const std::string& how) { rung += how; }
+    void Stop() { rung += "."; }
+};
+struct Diarist : StateBehaviour {
+    static inline std::string lines;
+    std::string id;
+    void onEnter(Animator&, const StateInfo&, int) override { lines += id + "+"; }
+    void onExit(Animator& animator, const StateInfo& state, int layer) override {
+        EXPECT_TRUE(state.isName(id));
+        EXPECT_EQ(layer, 0);
+        animator.setInteger("left", animator.getInteger("left") + 1);
+        lines += id + "-";
+    }
+};
+
+// Moves `path` from 0 to `far` along x in one second.
+Keep<Clip> moves(const std::string& name, float far, const std::string& path = "Arm", bool loops = true) {
+    auto clip = make<Clip>();
+    clip->name = name;
+    clip->length = 1;
+    clip->loops = loops;
+    clip->channels = {{.path = path, .times = {0, 1}, .values = {0, 0, 0, far, 0, 0}}};
+    content().put("clips/" + name, clip);
+    return clip;
+}
+
+struct Figure {
+    TestWorld world;
+    SceneObject& body = world.create("Body");
+    SceneObject &arm = world.create("Arm", &body), &hand = world.create("Hand", &arm);
+    Animator& animator = body.add<Animator>();
+    float armAt() const { return arm.localPosition().x; }
+};
+
+const char* walker = R"({
+    "parameters": [{"name": "walks", "kind": "Bool"}, {"name": "wave", "kind": "Trigger"}, {"name": "left", "kind": "Int"},
+                   {"name": "pace", "value": 1}],
+    "layers": [{"start": "Idle", "states": [
+        {"name": "Idle", "clip": {"asset": "clips/idle"}, "behaviours": [{"type": "Diarist", "id": "Idle"}],
+         "transitions": [{"to": "Walk", "conditions": [{"parameter": "walks"}], "duration": 0.2}]},
+        {"name": "Walk", "clip": {"asset": "clips/walk"}, "speedParameter": "pace", "behaviours": [{"type": "Diarist", "id": "Walk"}],
+         "transitions": [{"to": "Idle", "conditions": [{"parameter": "walks", "is": "False"}], "exitTime": 0.5, "duration": 0}]},
+        {"name": "Wave", "clip": {"asset": "clips/wave"}, "transitions": [{"to": "Idle", "exitTime": 1, "duration": 0}]}],
+      "fromAny": [{"to": "Wave", "conditions": [{"parameter": "wave"}], "duration": 0}]}]})";
+}
+DESCRIBE(Bell, Component) {
+    field<&Bell::loudness>("loudness");
+    method<&Bell::Ring>("Ring");
+    method<&Bell::Stop>("Stop");
+}
+DESCRIBE(Diarist, StateBehaviour) { field<&Diarist::id>("id"); }
+
+TEST(Animator, WalksThroughItsStates) {
+    Figure f;
+    moves("idle", 0), moves("walk", 10), moves("wave", -1, "Arm", false);
+    f.animator.controller = AnimatorController::parse(walker, "walker");
+    Diarist::lines.clear();
+    f.world.frames(5);
+    EXPECT_TRUE(f.animator.currentState().isName("Base Layer.Idle"));
+    f.animator.setBool("walks", true);
+    f.world.frames(1); // the cross-fade begins
+    EXPECT_TRUE(f.animator.isInTransition());
+    EXPECT_EQ(f.animator.nextState().name, "Walk");
+    f.world.frames(5);
+    EXPECT_NEAR(f.armAt(), 0.5f * 1, 1e-3); // half of the walk's 0.1 s
+    f.world.frames(6);
+    EXPECT_EQ(f.animator.currentState().name, "Walk");
+    EXPECT_EQ(Diarist::lines, "Idle+Walk+Idle-");
+    EXPECT_EQ(f.animator.getInteger("left"), 1);
+
+    f.animator.setBool("walks", false); // it leaves only in the middle of a stride
+    f.world.frames(8);
+    EXPECT_EQ(f.animator.currentState().name, "Walk");
+    f.world.runUntil([&] { return f.animator.currentState().name == "Idle"; }, 0.3);
+    EXPECT_EQ(f.animator.currentState().name, "Idle");
+
+    f.animator.setTrigger("wave"); // counts once
+    f.world.frames(1);
+    EXPECT_EQ(f.animator.currentState().name, "Wave");
+    f.world.run(1.2);
+    EXPECT_EQ(f.animator.currentState().name, "Idle");
+}
+
+TEST(Animator, PlaysForthAndBackByItsSpeedParameter) {
+    Figure f;
+    moves("idle", 0), moves("walk", 10), moves("wave", 1);
+    f.animator.controller = AnimatorController::parse(walker, "walker");
+    f.animator.play("Walk", 0, 0.5f);
+    f.animator.setFloat("pace", 0);
+    f.world.frames(3);
+    EXPECT_FLOAT_EQ(f.animator.currentState().normalizedTime, 0.5f);
+    EXPECT_NEAR(f.armAt(), 5, 1e-3);
+    f.animator.setFloat("pace", -2);
+    f.world.frames(5);
+    EXPECT_NEAR(f.animator.currentState().normalizedTime, 0.3f, 1e-4);
+    f.world.frames(10);
+    EXPECT_LT(f.animator.currentState().normalizedTime, 0); // so that others can tell that it ran past its start
+    f.animator.setFloat("pace", 2);
+    f.animator.play("Walk", 0, 0.9f);
+    f.world.frames(10);
+    EXPECT_GT(f.animator.currentState().normalizedTime, 1);
+}
+
+TEST(Animator, StandsStillUntilItIsAdvancedByHand) {
+    Figure f;
+    moves("idle", 0), moves("walk", 10), moves("wave", 1);
+    f.animator.controller = AnimatorController::parse(walker, "walker");
+    f.animator.play("Walk");
+    f.animator.speed = 0;
+    f.world.frames(10);
+    EXPECT_NEAR(f.armAt(), 0, 1e-4);
+    f.animator.speed = 1;
+    f.animator.advance(0.3f);
+    f.animator.speed = 0;
+    f.animator.advance(0);
+    EXPECT_NEAR(f.armAt(), 3, 1e-3);
+    f.animator.speed = 1;
+    f.animator.updateMode = Animator::UpdateMode::Unscaled;
+    f.world.clock.scale = 0;
+    f.world.frames(5);
+    EXPECT_NEAR(f.armAt(), 4, 1e-3);
+    f.animator.setEnabled(false); // now the bones belong to others
+    f.arm.setLocalPosition({7, 0, 0});
+    f.world.frames(2);
+    EXPECT_EQ(f.armAt(), 7);
+}
+
+TEST(Animator, LayersCoverWhatTheirMaskAllows) {
+    Figure f;
+    moves("open", 0, "Arm"), moves("fist", 4, "Arm", false);
+    auto point = moves("point", 2, "Arm/Hand", false);
+    point->channels.push_back({.path = "Arm", .times = {0}, .values = {9, 9, 9}});
+    f.animator.controller = AnimatorController::parse(R"({
+        "parameters": [{"name": "Flex"}],
+        "layers": [{"states": [{"name": "Grip", "blendBy": "Flex", "blend": [
+                        {"clip": {"asset": "clips/open"}, "at": 0}, {"clip": {"asset": "clips/fist"}, "at": 1}]}]},
+                   {"name": "Point", "weight": 0, "mask": ["Hand"], "states": [{"name": "Point", "clip": {"asset": "clips/point"}}]}]})", "hand");
+    f.animator.setFloat("Flex", 0.5f);
+    f.animator.setLayerWeight(1, 0.25f);
+    f.animator.setLayerWeight(0, 0); // the base layer is always there
+    f.world.run(1.1);
+    EXPECT_NEAR(f.armAt(), 2, 1e-3);
+    EXPECT_NEAR(f.hand.localPosition().x, 0.5f, 1e-3);
+    EXPECT_EQ(f.animator.layerIndex("Point"), 1);
+    EXPECT_EQ(f.animator.layerWeight(7), 0);
+}
+
+TEST(Animator, OtherClipsTakeTheirPlaceWithoutAHitch) {
+    Figure f;
+    auto idle = moves("idle", 0);
+    moves("walk", 10), moves("wave", 1);
+    auto dance = moves("dance", -10);
+    f.animator.controller = AnimatorController::parse(walker, "walker");
+    f.animator.setBool("walks", true);
+    f.animator.play("Walk");
+    f.world.frames(25);
+    auto other = make<OverrideController>(*f.animator.controller);
+    other->set("walk", dance);
+    f.animator.controller = other;
+    f.world.frames(5);
+    EXPECT_NEAR(f.armAt(), -6, 0.01); // the state went on from where it was
+    // One over another keeps what that one replaced, and both know the first clips by their names.
+    auto third = make<OverrideController>(*f.animator.controller);
+    third->set("idle", dance);
+    ASSERT_EQ(third->pairs().size(), 3u);
+    EXPECT_EQ(third->pairs()[0].base, idle);
+    EXPECT_EQ(third->pairs()[1].base->name, "walk");
+    EXPECT_EQ(third->pairs()[1].replacement, dance);
+    EXPECT_FALSE(third->pairs()[2].replacement);
+}
+
+TEST(Animator, ClipsCallTheirObjectAndMoveItsFields) {
+    Figure f;
+    Bell& bell = f.body.add<Bell>();
+    auto clip = moves("idle", 0);
+    clip->events = {{0, "Ring", "ding"}, {0.5f, "Stop", {}}, {0.7f, "Sneeze", {}}};
+    clip->channels.push_back({.kind = Channel::Kind::Field, .component = "Bell", .field = "loudness", .times = {0, 1}, .values = {0, 1}});
+    clip->channels.push_back({.path = "Arm/Hand", .kind = Channel::Kind::Field, .field = "active", .between = Channel::Between::Step, .times = {0, 0.5f}, .values = {1, 0}});
+    moves("walk", 1), moves("wave", 1);
+    f.animator.controller = AnimatorController::parse(walker, "walker");
+    f.world.frames(26);
+    EXPECT_EQ(bell.rung, "ding.");
+    EXPECT_NEAR(bell.loudness, 0.52f, 1e-3);
+    EXPECT_EQ(bell.changes, 26);
+    EXPECT_FALSE(f.hand.isActive());
+    f.world.frames(27);
+    EXPECT_EQ(bell.rung, "ding.ding");
+    EXPECT_TRUE(f.hand.isActive());
+    EXPECT_EQ(f.world.logged("Sneeze"), 1u);
+}
+
+TEST(Animator, ContentFaultsNameTheirPlace) {
+    moves("idle", 0);
+    struct {
+        const char *json, *says;
+    } cases[] = {
+        {R"({"layers": [{"states": [{"name": "A", "transitions": [{"to": "B"}]}]}]})", "there is no state B"},
+        {R"({"layers": [{"states": [{"name": "A", "speedParameter": "pace"}]}]})", "there is no parameter pace"},
+        {R"({"layers": [{"states": [{"name": "A", "behaviours": [{"type": "Bell"}]}]}]})", "layers/0/states/0/behaviours/0: there is no state behaviour Bell"},
+        {R"({"layers": [{"states": [{"name": "A", "behaviours": [{"type": "Diarist", "ink": 1}]}]}]})", "Diarist has no such field"},
+        {R"({"layers": [{"states": [{"name": "A", "clip": {"asset": "clips/lost"}}]}]})", "clips/lost"},
+        {R"({"layers": [{"states": []}]})", "a layer wants one"},
+    };
+    for (auto& c : cases) {
+        try {
+            AnimatorController::parse(c.json, "test");
+            ADD_FAILURE() << c.json;
+        } catch (const Error& error) {
+            EXPECT_NE(std::string(error.what()).find(c.says), std::string::npos) << error.what();
+        }
+    }
+}
+
+TEST(Animator, ScriptsDriveIt) {
+    Figure f;
+    moves("idle", 0), moves("walk", 10), moves("wave", 1);
+    f.animator.controller = AnimatorController::parse(walker, "walker");
+    Vm vm;
+    vm.setGlobal("body", Value(f.body));
+    vm.run(R"(
+        animator = body:GetComponent("engine.Animator")
+        animator:SetBool("walks", true)
+        animator:SetBool("flies", true)
+        animator:SetInteger(engine.Animator.StringToHash("left"), 4)
+        animator:Play("Wave")
+    )");
+    EXPECT_TRUE(f.animator.getBool("walks"));
+    EXPECT_EQ(f.animator.getInteger("left"), 4);
+    EXPECT_EQ(vm.run("return animator:GetCurrentState().name"), Value("Wave"));
+    EXPECT_EQ(f.world.logged("flies"), 1u);
+}
+
+TEST(ClipPlayer, FadesFromOneClipToTheNext) {
+    Figure f;
+    f.animator.setEnabled(false);
+    ClipPlayer& player = f.body.add<ClipPlayer>();
+    player.clip = moves("sway", 1);
+    player.clips = {moves("sit", 10, "Arm", false)};
+    f.world.frames(10);
+    EXPECT_NEAR(f.armAt(), 0.2f, 1e-3);
+    EXPECT_TRUE(player.crossFade("sit", 0.2f));
+    f.world.frames(5);
+    EXPECT_NEAR(f.armAt(), 0.5f * 1 + 0.5f * 0.3f, 1e-3);
+    f.world.frames(10);
+    EXPECT_NEAR(f.armAt(), 3, 1e-3);
+    EXPECT_FALSE(player.isPlaying("sway"));
+    f.world.run(1);
+    EXPECT_FALSE(player.isPlaying());
+    EXPECT_NEAR(f.armAt(), 10, 1e-3); // it stays in the last pose
+    EXPECT_FALSE(player.play("fly"));
+}
+
+TEST(Timeline, ShowsItsItemsAndSaysWhenItStops) {
+    Figure f;
+    SceneObject& glass = f.world.create("Glass", &f.body);
+    Bell& bell = glass.add<Bell>();
+    auto breaks = make<Timeline>();
+    breaks->items = {{.start = 0, .length = 0.5f, .object = "Glass", .shows = true},
+                     {.start = 0.2f, .clip = moves("sway", 1, "Arm", false)},
+                     {.start = 0.4f, .object = "Glass", .call = "Ring", .value = "crash"}};
+    TimelinePlayer& player = f.body.add<TimelinePlayer>();
+    player.timeline = breaks;
+    int stops = 0;
+    player.onStopped.add([&](TimelinePlayer*) { ++stops; });
+    player.play();
+    f.world.frames(21);
+    EXPECT_EQ(bell.rung, "crash");
+    EXPECT_TRUE(glass.isActive());
+    EXPECT_NEAR(f.armAt(), 0.22f, 1e-3);
+    f.world.frames(10);
+    EXPECT_FALSE(glass.isActive());
+    player.setTime(0);
+    player.evaluate(); // whole again, without a sound
+    EXPECT_TRUE(glass.isActive());
+    EXPECT_EQ(bell.rung, "crash");
+    f.world.run(1.3);
+    EXPECT_EQ(stops, 1);
+    EXPECT_FALSE(player.isPlaying());
+    player.play();
+    player.stop();
+    EXPECT_EQ(stops, 2);
+}

@@ -1,0 +1,242 @@
+#include "engine/audio/source.h"
+#include "tests/support/test_world.h"
+
+#include <thread>
+
+using namespace engine;
+using Side = Audio::Side;
+
+static Keep<AudioClip> tone(float seconds, float pitch = 440, float volume = 0.5f) {
+    std::vector<float> samples(size_t(std::lround(seconds * Audio::rate)));
+    for (size_t i = 0; i < samples.size(); ++i) samples[i] = volume * std::sin(2 * pi * pitch * float(i) / Audio::rate);
+    return AudioClip::make("tone", std::move(samples), 1, Audio::rate);
+}
+// Seconds in which something is to be heard.
+static double heardFor(const Audio& audio, double from = 0) {
+    double length = 0, piece = 0.001;
+    for (double at = from; at < double(audio.recording.size()) / 2 / Audio::rate; at += piece)
+        if (audio.loudness(at, at + piece) > 0.005f) length += piece;
+    return length;
+}
+struct Peak {
+    float pitch, height;
+};
+static Peak peak(Spectrum& spectrum) {
+    auto left = spectrum.read().at(0);
+    auto highest = std::max_element(left.begin(), left.end());
+    return {float(highest - left.begin()) * Audio::rate / float(left.size() * 2), *highest};
+}
+
+TEST(Audio, ASoundIsHeardFromItsSideAndFadesWithDistance) {
+    TestWorld world;
+    SceneObject& player = world.create("Player");
+    player.add<AudioListener>();
+    player.setPose({10, 0, 10}, euler(0, 90, 0)); // looks along x, so that -z is to the right
+    Audio& audio = world.part<Audio>();
+    audio.record();
+    auto clip = tone(0.4f);
+    struct Case {
+        Vector3 place;
+        float blend;
+    } cases[] = {{{10, 0, 9}, 1}, {{10, 0, 11}, 1}, {{10, 0, 6}, 1}, {{10, 0, -11}, 1}, {{10, 0, -11}, 0}};
+    float left[5], right[5];
+    for (int i = 0; i < 5; ++i) {
+        audio.playAt(*clip, cases[i].place, 1, cases[i].blend);
+        world.run(0.5);
+        left[i] = audio.loudness(i * 0.5, i * 0.5 + 0.4, Side::Left);
+        right[i] = audio.loudness(i * 0.5, i * 0.5 + 0.4, Side::Right);
+        EXPECT_EQ(audio.loudness(i * 0.5 + 0.41, i * 0.5 + 0.5), 0); // over
+    }
+    EXPECT_GT(right[0], left[0] * 1.5f);
+    EXPECT_GT(left[1], right[1] * 1.5f);
+    EXPECT_LT(right[2], right[0] * 0.3f); // four metres instead of one
+    EXPECT_GT(right[2], right[0] * 0.1f);
+    EXPECT_EQ(right[3] + left[3], 0);     // out of reach
+    EXPECT_GT(left[4], 0.1f);             // the same one, but not placed
+    EXPECT_NEAR(left[4], right[4], 1e-4f);
+    ASSERT_EQ(audio.heard.size(), 5u);
+    EXPECT_EQ(audio.heard[2].position, Vector3(10, 0, 6));
+}
+
+TEST(Audio, AChannelPausesSeeksLoopsAndEndsOnTheClock) {
+    TestWorld world;
+    Audio& audio = world.part<Audio>();
+    audio.record();
+    auto clip = tone(1);
+    auto channel = make<SoundChannel>(*clip);
+    audio.play(*channel);
+    world.run(0.2);
+    EXPECT_NEAR(channel->time(), 0.2, 0.001);
+    channel->paused = true;
+    world.run(0.5);
+    EXPECT_TRUE(channel->isPlaying());
+    EXPECT_NEAR(channel->time(), 0.2, 0.001);
+    channel->paused = false;
+    channel->setTime(0.9);
+    world.run(0.2);
+    EXPECT_FALSE(channel->isPlaying());
+    EXPECT_EQ(audio.playingCount(), 0u);
+    EXPECT_NEAR(heardFor(audio), 0.3, 0.005);
+
+    double start = audio.clock(); // once more, round and round, until a moment that lies within a frame
+    channel->loop = true;
+    channel->end = start + 1.507;
+    audio.play(*channel);
+    world.run(1.4);
+    EXPECT_NEAR(channel->time(), 0.4, 0.001);
+    world.run(0.3);
+    EXPECT_FALSE(channel->isPlaying());
+    EXPECT_NEAR(heardFor(audio, start), 1.507, 0.003);
+}
+
+TEST(Audio, GroupsTurnTheirSoundsDownTogetherAndAFilteredOneKeepsItsPitch) {
+    TestWorld world;
+    Audio& audio = world.part<Audio>();
+    audio.record();
+    auto spectrum = make<Spectrum>();
+    audio.master().effects.push_back(spectrum.get());
+    EXPECT_TRUE(spectrum->read().empty());
+    auto clip = tone(20, 1500);
+    auto music = make<SoundGroup>(), band = make<SoundGroup>();
+    band->parent = music;
+    auto channel = make<SoundChannel>(*clip, band.get());
+    audio.play(*channel);
+    world.run(0.4);
+    float full = audio.loudness(0.2, 0.4);
+    EXPECT_NEAR(peak(*spectrum).pitch, 1500, 24);
+    EXPECT_NEAR(peak(*spectrum).height, full * std::sqrt(2), 0.03);
+
+    music->volume = 0.5f;
+    band->volume = 0.5f;
+    world.run(0.4);
+    EXPECT_NEAR(audio.loudness(0.6, 0.8), full / 4, 0.002);
+    music->mute = true;
+    world.run(0.4);
+    EXPECT_EQ(audio.loudness(1, 1.2), 0);
+    music->mute = false;
+    music->volume = band->volume = 1;
+
+    // Twice the speed sounds an octave higher; the shift takes that back, without a hole once it has begun.
+    music->pitch = 2;
+    world.run(0.4);
+    EXPECT_NEAR(peak(*spectrum).pitch, 3000, 24);
+    auto shift = make<PitchShift>();
+    shift->setPitch(0.5f);
+    music->effects.push_back(shift.get());
+    double before = channel->time();
+    world.run(1);
+    EXPECT_NEAR(channel->time() - before, 2, 0.01);
+    EXPECT_NEAR(peak(*spectrum).pitch, 1500, 48);
+    double now = audio.clock();
+    for (double at = now - 0.6; at < now - 0.005; at += 0.01) ASSERT_GT(audio.loudness(at, at + 0.01), full / 3) << at;
+
+    music->remove(*shift);
+    world.run(0.4);
+    EXPECT_NEAR(peak(*spectrum).pitch, 3000, 24);
+    EXPECT_NEAR(channel->time() - before, 2.8, 0.02);
+}
+
+TEST(Audio, ASoundCardMixesWhileTheGameWorks) {
+    setenv("SDL_AUDIODRIVER", "dummy", 1); // a card that takes its time and plays to nobody
+    TestWorld world;
+    Audio& audio = world.part<Audio>();
+    ASSERT_TRUE(audio.openDevice());
+    auto clip = tone(0.1f);
+    auto group = make<SoundGroup>();
+    auto song = make<SoundChannel>(*tone(60), group.get());
+    audio.play(*song);
+    song->end = audio.clock() + 0.2;
+    auto shift = make<PitchShift>();
+    int frames = 0;
+    auto begun = std::chrono::steady_clock::now();
+    while (song->isPlaying() && std::chrono::steady_clock::now() - begun < std::chrono::seconds(5)) {
+        if (++frames % 4 == 0) group->effects.push_back(shift.get());
+        if (frames % 4 == 2) group->remove(*shift);
+        audio.playAt(*clip, {1, 0, float(frames % 5)});
+        world.frames(1);
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    EXPECT_FALSE(song->isPlaying());
+    EXPECT_GE(audio.clock(), 0.2);
+    unsetenv("SDL_AUDIODRIVER");
+}
+
+TEST(Audio, FilesThatLieAreRefused) {
+    Bytes good = files::readBytes(std::filesystem::path(SOURCE_FOLDER) / "content/sounds/coin.ogg");
+    auto clip = AudioClip::decode(good, "coin");
+    EXPECT_NEAR(clip->length(), 0.67f, 0.01f);
+    auto text = [](std::string_view s) { return Bytes(s.begin(), s.end()); };
+    auto wav = [&](uint16_t channels, uint32_t rate, uint32_t claimed) {
+        Bytes b = text("RIFF????WAVEfmt ");
+        auto add = [&](auto value) {
+            const uint8_t* p = reinterpret_cast<const uint8_t*>(&value);
+            b.insert(b.end(), p, p + sizeof value);
+        };
+        add(uint32_t(16)), add(uint16_t(1)), add(channels), add(rate), add(rate * channels * 2), add(uint16_t(channels * 2)), add(uint16_t(16));
+        for (char c : std::string("data")) b.push_back(uint8_t(c));
+        add(claimed);
+        for (int i = 0; i < 100; ++i) add(int16_t(i * 100));
+        return b;
+    };
+    EXPECT_EQ(AudioClip::decode(wav(1, 44100, 200), "good")->frames(), 100u);
+    EXPECT_LE(AudioClip::decode(wav(1, 44100, 1u << 30), "a gigabyte, it says")->frames(), 100u);
+    struct Case {
+        const char* name;
+        Bytes bytes;
+    } cases[] = {{"empty", {}}, {"text", text("a coin falls")}, {"header only", Bytes(good.begin(), good.begin() + 60)},
+                 {"six channels", wav(6, 44100, 200)}, {"no rate", wav(1, 0, 200)}, {"no samples", wav(1, 44100, 0)}};
+    for (auto& c : cases) EXPECT_THROW(AudioClip::decode(c.bytes, c.name), Error) << c.name;
+    for (size_t i = 0; i < good.size(); i += 97) { // any damage gives a sound or an error
+        Bytes damaged = good;
+        damaged[i] ^= 0x5a;
+        try {
+            AudioClip::decode(damaged, "damaged");
+        } catch (const Error&) {
+        }
+    }
+}
+
+TEST(AudioSource, FollowsItsObjectAndStopsWithIt) {
+    TestWorld world;
+    world.create("Ears").add<AudioListener>();
+    Audio& audio = world.part<Audio>();
+    audio.record();
+    SceneObject& radio = world.create("Radio");
+    radio.setPosition({1, 0, 0});
+    auto& source = radio.add<AudioSource>();
+    source.clip = tone(5);
+    source.spatialBlend = 1;
+    source.playOnStart = source.loop = true;
+    world.run(0.2);
+    EXPECT_TRUE(source.isPlaying());
+    EXPECT_NEAR(source.loudness(), 0.35f, 0.03f);
+    radio.setPosition({-1, 0, 0});
+    source.playOnce(*tone(0.1f, 880), 0.5f);
+    world.run(0.2);
+    EXPECT_GT(audio.loudness(0, 0.2, Side::Right), 1.5f * audio.loudness(0, 0.2, Side::Left));
+    EXPECT_GT(audio.loudness(0.25, 0.4, Side::Left), 1.5f * audio.loudness(0.25, 0.4, Side::Right));
+    source.pitch = 0; // the game stands still
+    float at = source.time();
+    world.run(0.2);
+    EXPECT_NEAR(source.time(), at, 0.001f);
+    source.pitch = 1;
+
+    // One part of the clip, as a bow plays its draw.
+    source.stop();
+    source.setTime(2);
+    source.loop = false;
+    source.play();
+    source.endAt(audio.clock() + 0.1);
+    world.run(0.06);
+    EXPECT_NEAR(source.time(), 2.06f, 0.001f);
+    world.run(0.1);
+    EXPECT_FALSE(source.isPlaying());
+
+    source.play();
+    world.run(0.1);
+    radio.setActive(false);
+    world.run(0.1);
+    EXPECT_EQ(audio.playingCount(), 0u);
+    source.play();
+    EXPECT_FALSE(source.isPlaying());
+}

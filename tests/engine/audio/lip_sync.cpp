@@ -1,0 +1,101 @@
+#include "engine/audio/lip_sync.h"
+#include "engine/audio/source.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+
+namespace {
+struct FaceMesh : Asset {
+    int index(const std::string& name) { return name == "mouth_a" ? 0 : name == "blink_left" ? 1 : -1; }
+};
+struct Face : Component { // stands in for what draws it
+    Keep<FaceMesh> mesh = make<FaceMesh>();
+    float mouth = 0, lid = 0;
+    void set(int shape, float weight) { (shape == 0 ? mouth : lid) = weight; }
+};
+}
+DESCRIBE(FaceMesh, Asset) { method<&FaceMesh::index>("GetBlendShapeIndex"); }
+DESCRIBE(Face, Component) {
+    field<&Face::mesh>("sharedMesh");
+    method<&Face::set>("SetBlendShapeWeight");
+}
+
+TEST(LipSync, TheMouthOpensWithTheVoiceAndClosesInSilence) {
+    TestWorld world;
+    SceneObject& patient = world.create("Patient");
+    auto& face = patient.add<Face>();
+    auto& lips = patient.add<LipSync>();
+    lips.face = face;
+    lips.mouth = {{"mouth_a", 80}, {"mouth_none"}};
+    float loudness = 0.5f;
+    lips.analysis = [&] { return loudness; };
+    world.run(0.5);
+    EXPECT_NEAR(face.mouth, 40, 0.01f);
+    loudness = 7;
+    world.run(0.5);
+    EXPECT_NEAR(face.mouth, 80, 0.01f);
+    loudness = 0;
+    world.run(0.5);
+    EXPECT_EQ(face.mouth, 0);
+
+    lips.analysis = nullptr; // its own again: the source on this object
+    auto& voice = patient.add<AudioSource>();
+    voice.clip = AudioClip::make("voice", std::vector<float>(24000, 0.2f), 1, 48000);
+    voice.play();
+    world.run(0.3);
+    EXPECT_GT(face.mouth, 50);
+    world.run(0.6);
+    EXPECT_EQ(face.mouth, 0);
+}
+
+TEST(EyeModule, LooksWithinItsLimitsBlinksAndGivesBonesBack) {
+    TestWorld world;
+    SceneObject& patient = world.create("Patient");
+    SceneObject& head = world.create("Head", &patient);
+    head.setLocalRotation(euler(0, 0, 90)); // its axes are not those of the face
+    SceneObject& eye = world.create("Eye", &head);
+    eye.setRotation(noRotation);
+    SceneObject& lid = world.create("Lid", &head);
+    SceneObject& target = world.create("Target");
+    auto& face = patient.add<Face>();
+    auto& eyes = patient.add<EyeModule>();
+    eyes.head = head;
+    eyes.leftEye = eye;
+    eyes.face = face;
+    eyes.closedLids = {{lid, {0, 0, 0}, euler(40, 0, 0)}};
+    eyes.lookTarget = target;
+    auto looksAt = [&] { return angle(eye.forward(), target.position() - eye.position()); };
+
+    target.setPosition({1, 0.2f, 1}); // 45 degrees to the side: first the eyes, then the head too
+    world.run(0.1);
+    EXPECT_NEAR(angle(eye.forward(), forward), 39, 3); // 30 by itself, 9 by the head
+    world.run(2);
+    EXPECT_LT(looksAt(), 1);
+    float faceTurn = angle(head.rotation() * inverse(euler(0, 0, 90)), noRotation);
+    EXPECT_NEAR(faceTurn, 45, 3);
+
+    target.setPosition({1, 0, -4}); // behind: as far as neck and eyes go
+    world.run(3);
+    EXPECT_NEAR(angle(eye.forward(), forward), eyes.headLimit + eyes.eyeLimit, 2);
+
+    bool shut = false, open = false;
+    eyes.blinkEvery = 1;
+    for (int i = 0; i < 500; ++i) {
+        world.frames(1);
+        shut |= face.lid > 80 && angle(lid.localRotation(), noRotation) > 30;
+        open |= shut && face.lid == 0 && angle(lid.localRotation(), noRotation) < 0.1f;
+    }
+    EXPECT_TRUE(shut);
+    EXPECT_TRUE(open);
+
+    eyes.boneOverrides = {{lid, {0, 0.01f, 0}, euler(10, 0, 0), Vector3(1)}};
+    for (int i = 0; i < 200; ++i) {
+        world.frames(1);
+        ASSERT_NEAR(angle(lid.localRotation(), euler(10, 0, 0)), 0, 0.1f);
+    }
+    eyes.boneOverrides.clear();
+    eyes.enableAll(false);
+    world.run(3);
+    EXPECT_LT(angle(eye.forward(), forward), 0.5f);
+    EXPECT_LT(length(lid.localPosition()), 1e-6f);
+}

@@ -1,0 +1,121 @@
+#include "engine/graphics/camera.h"
+#include "engine/physics/physics.h"
+#include "engine/ui/on_screen.h"
+#include "game/interaction/controller_offset_helper.h"
+#include "game/interaction/input_bridge.h"
+#include "game/player/gesture_interaction.h"
+#include "game/player/tracked_pose.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+using namespace Hestan;
+
+// A player with a palm that others may touch.
+struct Palm {
+    Palm(World& world, int id, bool isLocal, const Vector3& at, int layer) : body(world.create("Player")), palm(world.create("Palm", &body)) {
+        auto& info = body.add<PlayerInfo>();
+        info.SetPlayerid(id);
+        info.master = isLocal;
+        palm.setPosition(at);
+        palm.setLayer(layer);
+        palm.add<Body>().setKinematic(true);
+        auto& zone = palm.add<SphereCollider>();
+        zone.setRadius(0.1f);
+        zone.setTrigger(true);
+        gesture = palm.add<GestureInteractionMono>();
+        gesture->playerInfo = info;
+    }
+    SceneObject &body, &palm;
+    Ref<GestureInteractionMono> gesture;
+};
+
+TEST(Hands, APalmThatTouchesAnotherPlayersTellsWhoseItIs) {
+    TestWorld world;
+    Layers::setName(9, "Interaction");
+    Palm mine(world, 1, true, {0, 1, 0}, 9), myOther(world, 1, true, {0, 1, 0.05f}, 9);
+    Palm friends(world, 2, false, {0, 1, 2}, 9), stranger(world, 3, false, {0, 1, 0.05f}, 0);
+    friends.gesture->gestureInteractionType = GestureInteractionType::LeftHandBack;
+    std::string heard;
+    auto hear = [&](const char* what) { return [&heard, what](int type, PlayerInfo* who) { heard += format("{0} {1} of {2};", what, type, who->playerId); }; };
+    mine.gesture->InitCallBack(hear("touch"), hear("leave"));
+    friends.gesture->InitCallBack(hear("never"), hear("never"));
+    world.run(0.2);
+    EXPECT_EQ(heard, ""); // neither one's own hand nor something on another layer
+    friends.palm.setPosition({0, 1, 0.1f});
+    world.run(0.1);
+    friends.palm.setPosition({0, 1, 2});
+    world.run(0.1);
+    EXPECT_EQ(heard, "touch 4 of 2;leave 4 of 2;");
+    mine.gesture->ReleaseCallBack();
+    EXPECT_FALSE(mine.gesture->isEnabled());
+    Layers::setName(9, "");
+}
+
+// A rig whose controllers tell their name.
+class NamedController : public InputBridge {
+public:
+    static inline std::string controller;
+    std::string GetControllerName() const override { return controller; }
+};
+DESCRIBE(NamedController, Hestan::InputBridge) {}
+
+TEST(Hands, TheHandAndItsModelFollowTheControllersName) {
+    struct {
+        const char* name;
+        Vector3 leftOffset;
+        float pitch;
+        int model;
+    } cases[] = {
+        {"Index Controller OpenXR, left", {0.002f, -0.02f, 0.04f}, 60, -1},
+        {"Some Quest Controller OpenXR", {0.002f, -0.02f, 0.04f}, 60, 1},
+        {"OpenVR Controller(quest 2)", {0.0075f, -0.005f, -0.0525f}, 40, 0},
+        {"A rift in time", Vector3(0), 0, 2},
+    };
+    for (auto& c : cases) {
+        TestWorld world;
+        NamedController::controller = "";
+        auto& bridge = world.create("Rig").add<NamedController>();
+        SceneObject& hand = world.create("Hand");
+        hand.add<ControllerOffsetHelper>().ControllerHand = ControllerHand::Left;
+        SceneObject& models = world.create("Models");
+        for (int i = 0; i < 3; ++i) world.create("Model", &models).setActive(false);
+        models.add<ControllerModelSelector>();
+        world.frames(3);
+        EXPECT_EQ(hand.localPosition(), Vector3(0));
+        NamedController::controller = c.name;
+        bridge.setDeviceProperties();
+        world.frames(2);
+        EXPECT_LT(distance(hand.localPosition(), c.leftOffset), 1e-6f) << c.name;
+        EXPECT_NEAR(hand.localEulerAngles().x, c.pitch, 1e-3) << c.name;
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(models.childAt(i)->isActive(), i == c.model) << c.name;
+    }
+}
+
+TEST(Hands, ADeveloperOpensThePanelOfTheTrackedHands) {
+    TestWorld world;
+    setScreenSize(800, 600);
+    auto& hands = world.create("Hands").add<HandVisualizer>();
+    hands.HandGestureSet = make<HandPoseSet>();
+    hands.HandGestureSet->leftHandGestures = {make<StaticHandGesture>()};
+    hands.setHand(true, true, {{0, 1, 0}});
+    OnScreen& screen = world.part<OnScreen>();
+    auto row = [&](float y) -> std::string {
+        for (auto& item : screen.items())
+            if (item.rect.x == 200 && item.rect.y == y) return item.text;
+        return {};
+    };
+    world.frames(2);
+    EXPECT_EQ(row(0), "Toggle Debug");
+    EXPECT_EQ(screen.items().size(), 1u);
+    Input& input = world.part<Input>();
+    input.moveMouse({400, 590}); // its button
+    input.report(MouseButton::Left, true);
+    world.frames(1);
+    input.report(MouseButton::Left, false);
+    world.frames(2);
+    EXPECT_EQ(row(20), "Left Hand Tracking: True");
+    EXPECT_EQ(row(40), "Right Hand Tracking: False");
+    EXPECT_EQ(row(80), "Left Hand Position: (0.00, 1.00, 0.00)");
+    EXPECT_EQ(row(100), "Left Hand Pose:");
+    EXPECT_EQ(row(120), "    : False");
+}

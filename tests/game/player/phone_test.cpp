@@ -1,0 +1,143 @@
+#include "game/player/center_raycast_interaction.h"
+#include "game/player/virtual_joystick.h"
+
+#include "engine/input/input.h"
+#include "engine/script/vm.h"
+#include "engine/ui/event_system.h"
+#include "engine/ui/image.h"
+#include "game/interaction/screen_centre.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+using Palmvane::Interaction::CenterRaycastInteraction;
+using Palmvane::UI::VirtualJoystick;
+
+// A stick of 200 pixels whose middle lies at (150, 150) on a phone's screen.
+struct JoystickTest : testing::Test {
+    JoystickTest() {
+        setScreenSize(800, 600);
+        input.readsTouches = true;
+        EventSystem::require();
+        screen.add<Canvas>().renderMode = CanvasMode::Overlay;
+        screen.add<GraphicRaycaster>();
+        auto& place = base.getOrAdd<engine::Rectangle>();
+        place.setAnchors({0, 0}, {0, 0});
+        place.setPivot({0, 0}); // whatever the pivot, the middle is the middle
+        place.setSizeDelta({200, 200});
+        place.setAnchoredPosition({50, 50});
+        base.add<Image>();
+        world.create("Knob", &base).add<Image>().raycastTarget = false;
+        stick = base.add<VirtualJoystick>();
+        stick->OnJoystickReleased.add([this] { ++releases; });
+        world.frames(2);
+    }
+    void touch(int finger, TouchPhase phase, Vector2 at) {
+        input.report(finger, phase, at);
+        world.frames(2);
+    }
+    TestWorld world;
+    Input& input = world.part<Input>();
+    SceneObject& screen = world.create("Canvas");
+    SceneObject& base = world.create("Joystick", &screen);
+    Ref<VirtualJoystick> stick;
+    int releases = 0;
+};
+
+TEST_F(JoystickTest, OneFingerWalksForAsLongAsItIsHeld) {
+    touch(1, TouchPhase::Began, {150, 150});
+    EXPECT_TRUE(stick->IsDragging());
+    EXPECT_LT(length(stick->Value()), 0.01f);
+    touch(1, TouchPhase::Moved, {190, 150});
+    EXPECT_NEAR(stick->Value().x, 0.5f, 1e-3);
+    touch(1, TouchPhase::Moved, {150, 450}); // far beyond its edge
+    EXPECT_NEAR(stick->Value().y, 1, 1e-3);
+    EXPECT_NEAR(stick->handle->anchoredPosition().y, 80, 1e-2);
+    touch(2, TouchPhase::Began, {100, 150});
+    touch(2, TouchPhase::Moved, {80, 150});
+    touch(2, TouchPhase::Ended, {80, 150});
+    world.run(10);
+    EXPECT_TRUE(stick->IsDragging());
+    EXPECT_NEAR(stick->Value().y, 1, 1e-3);
+    touch(1, TouchPhase::Ended, {150, 450});
+    EXPECT_FALSE(stick->IsDragging());
+    EXPECT_EQ(stick->Value(), Vector2(0));
+    EXPECT_EQ(releases, 1);
+    world.run(1);
+    EXPECT_NEAR(stick->handle->anchoredPosition().y, 0, 0.2f);
+}
+
+TEST_F(JoystickTest, NobodyWalksOnOnceTheFingerOrTheStickIsGone) {
+    auto press = make<PointerEvent>(); // a press whose release never comes
+    press->pointerId = 7;
+    press->position = {200, 150};
+    stick->OnPointerDown(*press);
+    world.run(4.9);
+    EXPECT_TRUE(stick->IsDragging());
+    world.run(0.3);
+    EXPECT_FALSE(stick->IsDragging());
+    EXPECT_EQ(releases, 1);
+    EXPECT_EQ(world.logged("Pointer 7 timeout, forcing release."), 1u);
+    stick->OnPointerDown(*press);
+    EXPECT_GT(stick->Value().x, 0.5f);
+    base.setActive(false);
+    EXPECT_EQ(stick->Value(), Vector2(0));
+}
+
+struct CenterRaycastTest : testing::Test {
+    CenterRaycastTest() {
+        setScreenSize(800, 600);
+        eye.setTag("MainCamera");
+        eye.add<Camera>();
+        auto& ball = far.add<SphereCollider>();
+        ball.setRadius(0.2f);
+        near.add<SphereCollider>().setRadius(0.2f);
+        far.setPosition({0, 0, 5});
+        near.setPosition({0, 0, 3});
+        far.setLayer(8);
+        near.setLayer(8);
+        center.interactLayerMask = center.ragdollLayerMask = 1u << 8;
+        center.OnCenterHit.add([this](SceneObject* o, const Hit&) { heard += "+" + o->name(); });
+        center.OnCenterMiss.add([this](SceneObject* o) { heard += "-" + o->name(); });
+    }
+    TestWorld world;
+    SceneObject& eye = world.create("Eye");
+    SceneObject& far = world.create("far");
+    SceneObject& near = world.create("near");
+    CenterRaycastInteraction& center = world.create("Center").add<CenterRaycastInteraction>();
+    std::string heard;
+};
+
+TEST_F(CenterRaycastTest, AScriptPicksWhatAPhonePlayerAimsAt) {
+    Vm vm;
+    world.frames(2);
+    EXPECT_FALSE(center.LastHitObject()); // nobody asked
+    vm.run(R"(
+        wanted = "far"
+        local center = Palmvane.Interaction.CenterRaycastInteraction.Instance
+        center.OnCheckRaycast:add(function(hits)
+            for _, hit in ipairs(hits) do
+                if hit.collider and hit.collider.object.name == wanted then
+                    center.LastHit = hit
+                    center.lastHasHit = true
+                end
+            end
+        end)
+    )", "test");
+    world.frames(1);
+    EXPECT_EQ(center.LastHitObject(), &far);
+    EXPECT_EQ(*Hestan::ScreenCentre::lastHitObject, &far); // what hands take from afar
+    EXPECT_EQ(center.RagdollHitObject.size(), 2u);
+    vm.run("wanted = 'near'", "test");
+    world.frames(2);
+    EXPECT_EQ(heard, "+far-far+near");
+    center.SetAssistantLayerMask(8);
+    world.frames(1);
+    EXPECT_NEAR(center.GetAssistantHitPoint(&near)->z, 2.8f, 1e-3);
+    near.setPosition({5, 0, 3});
+    far.setPosition({5, 0, 5});
+    world.frames(1);
+    EXPECT_FALSE(center.GetAssistantHitPoint(&near));
+    EXPECT_FALSE(center.LastHitObject());
+    EXPECT_EQ(heard, "+far-far+near-near");
+    for (auto& hit : center.raycastHits) EXPECT_FALSE(hit); // nothing stale for the scripts to pick
+}

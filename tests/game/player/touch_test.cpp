@@ -1,0 +1,199 @@
+#include "game/player/gesture_recognizer.h"
+#include "game/player/input_system_configurator.h"
+#include "game/player/mobile_input_manager.h"
+#include "engine/graphics/camera.h"
+#include "engine/ui/canvas.h"
+#include "engine/ui/event_system.h"
+#include "engine/ui/image.h"
+#include "game/ranks.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+using namespace Palmvane;
+
+// A phone whose owner's fingers the test moves; it writes down what the listeners hear.
+struct TouchTest : testing::Test {
+    TouchTest() {
+        world.setRanks(gameRanks());
+        input.readsTouches = true;
+        using M = MobileInputManager;
+        auto at = [](Vector2 p) { return format("({0},{1})", int(p.x), int(p.y)); };
+        M::OnTouchBegan->add([this](const TouchInfo& t) { hear("began", t.fingerId); });
+        M::OnTouchEnded->add([this](const TouchInfo& t) { hear("ended", t.fingerId); });
+        M::OnUITouch->add([this](Vector2) { hear("ui"); });
+        M::OnWorldTouch->add([this](Vector2) { hear("world"); });
+        M::OnSingleTap->add([this](Vector2) { hear("tap"); });
+        M::OnLongPressStart->add([this](Vector2) { hear("press"); });
+        M::OnLongPressEnd->add([this](Vector2) { hear("pressEnd"); });
+        M::OnDragStart->add([this, at](Vector2 from, Vector2 to) { hear("dragStart", at(from) + at(to)); });
+        M::OnDrag->add([this](Vector2, Vector2 delta) { dragged += delta, ++drags; });
+        M::OnDragEnd->add([this](Vector2) { hear("dragEnd"); });
+        M::OnPinchStart->add([this](float, Vector2) { hear("pinchStart"); });
+        M::OnPinch->add([this](float scale, Vector2) { pinch = scale; });
+        M::OnPinchEnd->add([this] { hear("pinchEnd"); });
+    }
+    template <class... Words> void hear(const Words&... words) { ((heard += format("{0}", words) + " "), ...); }
+    std::string take() {
+        if (!heard.empty()) heard.pop_back();
+        return std::exchange(heard, {});
+    }
+    void down(int finger, Vector2 at) { input.report(finger, TouchPhase::Began, places[finger] = at); }
+    void move(int finger, Vector2 by) { input.report(finger, TouchPhase::Moved, places[finger] += by); }
+    void lift(int finger) { input.report(finger, TouchPhase::Ended, places[finger]); }
+
+    TestWorld world;
+    Input& input = world.part<Input>();
+    MobileInputManager& manager = world.create("Touch").add<MobileInputManager>();
+    std::map<int, Vector2> places;
+    std::string heard;
+    Vector2 dragged{0};
+    int drags = 0;
+    float pinch = 0;
+};
+
+TEST_F(TouchTest, EachStartHasItsEnd) {
+    struct {
+        const char* what;
+        std::function<void()> play;
+        std::string expected;
+    } cases[] = {
+        {"tap", [&] { down(0, {100, 100}), world.run(0.2), lift(0); }, "began 0 world tap ended 0"},
+        {"too slow for a tap", [&] { down(0, {100, 100}), world.run(0.4), lift(0); }, "began 0 world ended 0"},
+        {"held still", [&] { down(0, {100, 100}), world.run(0.6), lift(0); }, "began 0 world press pressEnd ended 0"},
+        {"drag", [&] { down(0, {100, 100}), world.frames(1), move(0, {11, 0}), world.frames(1), move(0, {5, 5}), world.frames(1), lift(0); },
+         "began 0 world dragStart (100,100)(111,100) dragEnd ended 0"},
+        {"held, then dragged", [&] { down(0, {100, 100}), world.run(0.6), move(0, {0, 20}), world.frames(1), lift(0); },
+         "began 0 world press dragStart (100,100)(100,120) dragEnd ended 0"},
+        {"two fingers at once", [&] { down(0, {100, 100}), down(1, {130, 100}), world.frames(1), lift(1), lift(0); },
+         "began 0 world began 1 world tap ended 0 tap ended 1"},
+        {"pinch", [&] { down(0, {100, 100}), down(1, {160, 100}), world.frames(1), move(1, {60, 0}), world.frames(1), lift(0), lift(1), world.frames(1); },
+         "began 0 world began 1 world pinchStart dragStart (160,100)(220,100) tap ended 0 dragEnd ended 1 pinchEnd"},
+    };
+    for (auto& c : cases) {
+        c.play();
+        world.frames(2);
+        EXPECT_EQ(take(), c.expected) << c.what;
+        EXPECT_EQ(manager.GetActiveTouchCount(), 0) << c.what;
+    }
+    EXPECT_FLOAT_EQ(pinch, 2);
+}
+
+TEST_F(TouchTest, ThinnedOutDragsLoseNothingOfTheWay) {
+    down(0, {100, 100});
+    down(1, {500, 100});
+    world.frame(0.004f);
+    for (int i = 0; i < 60; ++i) { // 250 frames a second, two fingers
+        move(0, {3, 0});
+        move(1, {0, 2});
+        world.frame(0.004f);
+    }
+    EXPECT_LE(drags, 2 * 22);
+    EXPECT_GE(drags, 2 * 18);
+    EXPECT_NEAR(dragged.x, 180 - 9, 7); // without what came before the start, and since the last event
+    EXPECT_NEAR(dragged.y, 120 - 10, 5);
+    world.clock.scale = 0; // a paused game hears its fingers too
+    drags = 0;
+    for (int i = 0; i < 10; ++i) move(0, {3, 0}), world.frames(1);
+    EXPECT_EQ(drags, 10);
+}
+
+TEST_F(TouchTest, FingersOverPanelsAreKeptApart) {
+    setScreenSize(800, 600);
+    EventSystem::require();
+    SceneObject& screen = world.create("Canvas");
+    screen.add<Canvas>().renderMode = CanvasMode::Overlay;
+    screen.add<GraphicRaycaster>();
+    SceneObject& panel = world.create("Panel", &screen);
+    auto& place = panel.getOrAdd<engine::Rectangle>(); // the left half of the screen
+    place.setAnchors({0, 0}, {0.5f, 1});
+    place.setSizeDelta({0, 0});
+    panel.add<Image>();
+    world.frames(1);
+    ASSERT_TRUE(MobileInputManager::IsPointerOverUI({200, 300}));
+    ASSERT_FALSE(MobileInputManager::IsPointerOverUI({600, 300}));
+    EXPECT_EQ(MobileInputManager::GetUIElementsUnderPointer({200, 300}).front(), &panel);
+
+    down(0, {200, 300});
+    world.frames(1);
+    EXPECT_EQ(take(), "began 0 ui");
+    EXPECT_TRUE(MobileInputManager::IsFingerOverUI(0));
+    lift(0);
+    world.frames(2);
+    take();
+    manager.SetIgnoreUITouches(true);
+    down(0, {200, 300});
+    down(1, {600, 300});
+    world.frames(1);
+    move(1, {0, 50});
+    world.frames(1);
+    move(1, {-400, 0}); // a drag that ends over the panel ends all the same
+    world.frames(1);
+    lift(0);
+    lift(1);
+    world.frames(2);
+    EXPECT_EQ(take(), "began 1 world pinchStart dragStart (600,300)(600,350) dragEnd ended 1 pinchEnd");
+}
+
+TEST_F(TouchTest, StrokesAndTurnsAreRecognised) {
+    world.create("Gestures").add<GestureRecognizer>();
+    using G = GestureRecognizer;
+    G::OnSwipeGesture->add([&](Vector2 way) { hear("swipe", format("{0:0.0}", way.x)); });
+    G::OnDoubleTap->add([&](Vector2) { hear("double"); });
+    G::OnRotationGesture->add([&](float degrees) { hear("turn", int(std::lround(degrees))); });
+    G::OnPinchGesture->add([&](float pixels) { hear("apart", int(pixels)); });
+    manager.setEnabled(false);
+    auto stroke = [&](int frames, Vector2 step) {
+        down(0, {400, 300});
+        for (int i = 0; i < frames; ++i) world.frames(1), move(0, step);
+        world.frames(1);
+        lift(0);
+        world.run(0.4);
+        return take();
+    };
+    EXPECT_EQ(stroke(12, {10, 0}), "swipe 1.0"); // it starts slowly, as strokes do
+    EXPECT_EQ(stroke(60, {2, 0}), "");           // too slow
+    EXPECT_EQ(stroke(9, {10, 0}), "");           // too short
+    auto tap = [&](Vector2 at) { down(0, at), world.frames(1), lift(0), world.run(0.1); };
+    tap({100, 100});
+    tap({300, 100}); // elsewhere: no double tap, but the first of the next one
+    tap({310, 100});
+    EXPECT_EQ(take(), "double");
+    world.run(1);
+
+    float angle = 170 * toRadians;
+    down(0, {400, 300});
+    down(1, Vector2(400, 300) + 100.0f * Vector2(std::cos(angle), std::sin(angle)));
+    world.frames(2);
+    EXPECT_EQ(take(), "");
+    input.report(1, TouchPhase::Moved, Vector2(400, 300) + 103.5f * Vector2(std::cos(angle), -std::sin(angle)));
+    world.frames(1);
+    EXPECT_EQ(take(), "apart 3 turn 20");
+}
+
+TEST_F(TouchTest, TheConfiguratorSwitchesFingersOnAndTunesThem) {
+    input.readsTouches = false;
+    down(0, {0, 0});
+    world.frames(1);
+    EXPECT_EQ(take(), "");
+    lift(0);
+    auto& configurator = world.create("Configurator").add<InputSystemConfigurator>();
+    world.frames(1);
+    auto dragsAfter = [&](float pixels) {
+        down(0, {100, 100});
+        world.frames(1);
+        move(0, {pixels, 0});
+        world.frames(1);
+        lift(0);
+        world.frames(2);
+        return take().find("dragStart") != std::string::npos;
+    };
+    EXPECT_FALSE(dragsAfter(20));
+    EXPECT_TRUE(dragsAfter(21));
+    configurator.SetTouchSensitivity(2);
+    EXPECT_FALSE(dragsAfter(10));
+    EXPECT_TRUE(dragsAfter(11));
+    EXPECT_FALSE(manager.GetTouchHistory(0).empty());
+    configurator.ApplyLowLatencyPreset();
+    EXPECT_TRUE(manager.GetTouchHistory().empty());
+    EXPECT_EQ(world.logged("Low latency preset applied"), 1u);
+}

@@ -1,0 +1,153 @@
+#include "game/player/vr_emulator.h"
+
+#include "game/interaction/input_bridge.h"
+#include "game/player/mobile_input_manager.h"
+#include "game/player/tracked_pose.h"
+#include "game/ranks.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+using namespace Hestan;
+
+// What the emulator wants of the player's body.
+class EmulatedBody : public Component {
+public:
+    float ElevateCameraHeight = 1.8f;
+    bool ElevateCameraIfNoHMDPresent = false;
+};
+DESCRIBE(EmulatedBody, engine::Component) {
+    field<&Self::ElevateCameraHeight>("ElevateCameraHeight");
+    field<&Self::ElevateCameraIfNoHMDPresent>("ElevateCameraIfNoHMDPresent");
+}
+
+struct VREmulatorTest : testing::Test {
+    VREmulatorTest() {
+        world.setRanks(gameRanks());
+        input.readsTouches = true;
+        bridge.InputSource = XRInputSource::ActionInput;
+        world.create("RightControllerAnchor", &space);
+        world.create("LeftControllerAnchor", &space);
+        eye.add<XRTrackedPoseDriver>();
+        emulator = static_cast<VREmulator*>(&rig.add(classOf<VREmulator>(), [&](Component& made) {
+            auto& emulator = static_cast<VREmulator&>(made);
+            emulator.player = body;
+            emulator.EditorOnly = false;
+            emulator.RightGripAction = make<InputAction>("grip", "<Mouse>/leftButton", true);
+            emulator.LockCameraAction = make<InputAction>("look", "<Mouse>/rightButton", true);
+            emulator.PlayerUpAction = make<InputAction>("up", "<Keyboard>/e", true);
+            for (auto& action : {emulator.RightGripAction, emulator.LockCameraAction, emulator.PlayerUpAction}) action->enable();
+        }));
+    }
+    float yaw() { return deltaAngle(0, rig.localEulerAngles().y); }
+    float pitch() { return deltaAngle(0, space.localEulerAngles().x); }
+
+    TestWorld world;
+    Input& input = world.part<Input>();
+    SceneObject& rig = world.create("PlayerController");
+    InputBridge& bridge = rig.add<InputBridge>();
+    EmulatedBody& body = rig.add<EmulatedBody>();
+    SceneObject& cameraRig = world.create("CameraRig", &rig);
+    SceneObject& space = world.create("TrackingSpace", &cameraRig);
+    SceneObject& eye = world.create("CenterEyeAnchor", &space);
+    Ref<VREmulator> emulator;
+};
+
+TEST_F(VREmulatorTest, AKeyGripsOnceAndLetsGoOnce) {
+    std::string heard;
+    auto play = [&](int frames) {
+        heard.clear();
+        for (int i = 0; i < frames; ++i) {
+            world.frames(1);
+            heard += bridge.RightGripDown ? 'D' : bridge.RightGripUp ? 'U' : bridge.RightGrip > 0 ? '-' : '.';
+        }
+        return heard;
+    };
+    input.report(MouseButton::Left, true);
+    EXPECT_EQ(play(3), "D--");
+    input.report(MouseButton::Left, false);
+    EXPECT_EQ(play(2), "U.");
+    // A controller that is really there is left alone.
+    InputDevice& hand = input.connect(InputDevice::RightHand, "right");
+    hand.set(Pose{{0, 1, 0}});
+    hand.set(Control::Grip, 0.5f);
+    EXPECT_EQ(play(2), "D-");
+    EXPECT_FLOAT_EQ(bridge.RightGrip, 0.5f);
+}
+
+TEST_F(VREmulatorTest, TheMouseLooksAroundFromTheHeightOfTheEyes) {
+    world.frames(1);
+    EXPECT_NEAR(eye.position().y, 1.8f, 1e-4);
+    input.moveMouse({0, 0}, {50, 50});
+    world.frames(1);
+    EXPECT_EQ(yaw(), 0); // only while it is held
+    input.report(MouseButton::Right, true);
+    input.moveMouse({0, 0}, {100, 50});
+    world.frames(1);
+    EXPECT_NEAR(yaw(), 10, 1e-3);
+    EXPECT_GT(eye.forward().y, 0.05f); // away from the player is up
+    EXPECT_TRUE(input.locksCursor && !input.showsCursor);
+    input.moveMouse({0, 0}, {0, 5000});
+    world.frames(1);
+    EXPECT_NEAR(pitch(), -90, 0.1f);
+    input.report(MouseButton::Right, false);
+    input.report(Key::E, true);
+    world.run(5);
+    EXPECT_NEAR(eye.position().y, 5, 1e-3); // the highest that it goes
+    EXPECT_FALSE(input.locksCursor);
+
+    InputDevice& headset = input.connect(InputDevice::Head, "headset");
+    headset.set(Pose{{0, 1.6f, 0}});
+    world.frames(2);
+    EXPECT_NEAR(eye.position().y, 1.6f, 1e-4); // the real head, and no tilted world
+    EXPECT_NEAR(eye.up().y, 1, 1e-4);
+    EXPECT_FALSE(body.ElevateCameraIfNoHMDPresent);
+}
+
+TEST_F(VREmulatorTest, AFingerThatIsDraggedOverTheWorldTurnsThePlayer) {
+    auto& fingers = world.create("Touch").add<Palmvane::MobileInputManager>();
+    fingers.SetDragThreshold(1);
+    world.run(0.2); // until it listens
+    input.report(1, TouchPhase::Began, {400, 300});
+    world.frames(1);
+    input.report(1, TouchPhase::Moved, {440, 300});
+    world.frames(1);
+    EXPECT_NEAR(yaw(), 3.5f, 0.01f);
+    float before = yaw();
+    input.report(1, TouchPhase::Moved, {540, 300});
+    world.frames(1);
+    EXPECT_NEAR(yaw() - before, 3.75f, 0.01f); // as fast as it gets
+    // A second finger, on the joystick for instance, does not turn anything.
+    input.report(2, TouchPhase::Began, {100, 100});
+    world.run(1);
+    before = yaw();
+    input.report(2, TouchPhase::Moved, {200, 100});
+    world.frames(3);
+    EXPECT_NEAR(yaw(), before, 0.01f);
+    input.report(1, TouchPhase::Ended, {540, 300});
+    world.run(1);
+    EXPECT_TRUE(input.showsCursor);
+}
+
+TEST(TrackedPose, TheHeadFollowsItsHeadsetInTheSameFrameAndStaysWhenItIsUnplugged) {
+    TestWorld world;
+    world.setRanks(gameRanks());
+    Input& input = world.part<Input>();
+    SceneObject& head = world.create("Head");
+    head.setLocalPosition({0, 1, 0});
+    head.add<XRTrackedPoseDriver>();
+    world.frames(1);
+    EXPECT_EQ(head.localPosition(), Vector3(0, 1, 0)); // none yet
+    InputDevice& headset = input.connect(InputDevice::Head, "headset");
+    headset.set(Pose{{0.5f, 1.7f, 0}, euler(0, 30, 0)});
+    world.frames(1);
+    EXPECT_EQ(head.localPosition(), Vector3(0.5f, 1.7f, 0));
+    EXPECT_NEAR(head.localEulerAngles().y, 30, 1e-3);
+    headset.losePose();
+    world.frames(1);
+    input.disconnect(headset);
+    world.frames(1);
+    EXPECT_EQ(head.localPosition(), Vector3(0.5f, 1.7f, 0));
+    input.connect(InputDevice::Head, "another").set(Pose{{0, 1.5f, 0}});
+    world.frames(2);
+    EXPECT_EQ(head.localPosition(), Vector3(0, 1.5f, 0));
+}

@@ -1,0 +1,188 @@
+#!/usr/bin/env python3
+"""Makes the clinic's sounds. Run it with the folder to write to: tools/sounds/make.py content/sounds
+
+Nothing but python3 and sox (with its Ogg format). The same script gives the same samples.
+"""
+import math
+import random
+import subprocess
+import sys
+from array import array
+from pathlib import Path
+
+RATE = 32000
+
+
+def seconds(length):
+    return [i / RATE for i in range(round(length * RATE))]
+
+
+def tone(length, pitch, *, attack=0.004, fall=None, partials=(1,), bend=0.0):
+    """A struck or blown note: `partials` are the loudness of each harmonic, `fall` its half life, `bend` octaves up."""
+    out, phase = [], 0.0
+    for t in seconds(length):
+        phase += pitch * 2 ** (bend * t / length) / RATE
+        shape = min(1, t / attack) * min(1, (length - t) / 0.01) * (0.5 ** (t / fall) if fall else 1)
+        out.append(shape * sum(a * math.sin(2 * math.pi * phase * (n + 1)) for n, a in enumerate(partials)))
+    return out
+
+
+def noise(length, seed):
+    chance = random.Random(seed)
+    return [chance.uniform(-1, 1) for _ in seconds(length)]
+
+
+def ring(sound, pitch, width):
+    """Lets through what lies around a pitch: a bottle, a mouth, a wall."""
+    r = math.exp(-math.pi * width / RATE)
+    a, b = 2 * r * math.cos(2 * math.pi * pitch / RATE), -r * r
+    gain = (1 - r) * math.sqrt(1 - 2 * r * math.cos(4 * math.pi * pitch / RATE) + r * r)
+    out, one, two = [], 0.0, 0.0
+    for s in sound:
+        one, two = gain * s + a * one + b * two, one
+        out.append(one)
+    return out
+
+
+def shaped(sound, shape):
+    return [s * shape(i / RATE) for i, s in enumerate(sound)]
+
+
+def fading(half_life, attack=0.001):
+    return lambda t: min(1, t / attack) * 0.5 ** (t / half_life)
+
+
+def swell(length):
+    return lambda t: math.sin(math.pi * min(1, t / length)) ** 0.7
+
+
+def mix(*parts):
+    """Each part is (when, how loud, sound)."""
+    out = [0.0] * max(round(at * RATE) + len(sound) for at, _, sound in parts)
+    for at, volume, sound in parts:
+        start = round(at * RATE)
+        for i, s in enumerate(sound):
+            out[start + i] += volume * s
+    return out
+
+
+def endless(sound, overlap=0.25):
+    """Its end flows into its beginning."""
+    n = round(overlap * RATE)
+    body, tail = sound[:-n], sound[-n:]
+    for i in range(n):
+        k = i / n
+        body[i] = body[i] * math.sqrt(k) + tail[i] * math.sqrt(1 - k)
+    return body
+
+
+BELL = (1, 0.35, 0.12, 0.05)
+BEEP = (1, 0, 0.18)
+
+
+def beeps(pitch, count):
+    return mix(*((i * 0.13, 1, tone(0.085, pitch, partials=BEEP)) for i in range(count)))
+
+
+def jingle(pitches, step=0.11):
+    return mix(*((i * step, 1, tone(0.5, p, fall=0.09, partials=BELL)) for i, p in enumerate(pitches)))
+
+
+def knock(seed, pitch):
+    hit = noise(0.25, seed)
+    return mix((0, 1, shaped(ring(hit, pitch, 60), fading(0.02))), (0, 0.35, shaped(ring(hit, pitch * 2.7, 200), fading(0.008))))
+
+
+def pop():
+    return mix((0, 1, tone(0.09, 260, fall=0.03, bend=1.6)), (0, 0.5, shaped(ring(noise(0.06, 5), 1800, 900), fading(0.006))))
+
+
+def shards():
+    chance, parts = random.Random(8), [(0, 1.2, shaped(noise(0.12, 9), fading(0.015)))]
+    for _ in range(22):
+        parts.append((chance.uniform(0, 0.35), chance.uniform(0.1, 0.5), tone(0.2, chance.uniform(2200, 7000), fall=0.025, attack=0.0005)))
+    return mix(*parts)
+
+
+def spray(low, seed):
+    hiss = noise(2.25, seed)
+    return endless(mix((0, 1, ring(hiss, low, low)), (0, 0.4, ring(hiss, low * 2.3, low))))
+
+
+def breath(seed):
+    air = noise(1.9, seed)
+    return mix((0, 1, shaped(ring(air[:27000], 900, 700), swell(0.85))), (1.0, 0.7, shaped(ring(air[27000:], 600, 500), swell(0.9))), (2.2, 0, [0.0]))
+
+
+def heart():
+    thump = lambda pitch: tone(0.14, pitch, fall=0.035, attack=0.01, bend=-0.6)  # noqa: E731
+    return mix((0, 1, thump(62)), (0.28, 0.7, thump(78)), (0.83, 0, [0.0]))
+
+
+def hum():
+    """Air and mains of an empty room; whole periods, so that it goes round."""
+    air = endless(ring(noise(4.25, 3), 160, 220))
+    return mix((0, 1, air), (0, 0.05, [math.sin(2 * math.pi * 50 * t) + 0.5 * math.sin(2 * math.pi * 100 * t) for t in seconds(4)]))
+
+
+def scratches():
+    chance, parts = random.Random(6), []
+    for i in range(5):
+        length = chance.uniform(0.07, 0.13)
+        parts.append((i * 0.15, 1, shaped(ring(noise(length, i), 3200, 1500), swell(length))))
+    return mix(*parts)
+
+
+def voice():
+    """A few syllables that mean nothing: vocal cords, and two rings for the mouth."""
+    vowels = {"a": (750, 1200), "e": (450, 1900), "o": (450, 850), "m": (250, 900)}
+    parts, at = [], 0.0
+    for vowel, length, pitch in (("m", 0.12, 115), ("a", 0.24, 135), ("e", 0.16, 128), ("o", 0.2, 140), ("a", 0.3, 112)):
+        cords = tone(length, pitch, attack=0.03, partials=[1 / (n + 1) for n in range(18)], bend=-0.12)
+        first, second = vowels[vowel]
+        parts += [(at, 1, ring(cords, first, 90)), (at, 0.6, ring(cords, second, 130))]
+        at += length + 0.035
+    return mix(*parts)
+
+
+SOUNDS = {  # how loud its highest peak is, and the sound
+    "beep_1": (0.35, lambda: beeps(880, 1)),
+    "beep_2": (0.4, lambda: beeps(1175, 2)),
+    "beep_3": (0.45, lambda: beeps(1568, 3)),
+    "start": (0.5, lambda: jingle((523, 659, 784, 1047))),
+    "stop": (0.45, lambda: jingle((784, 587, 392), 0.13)),
+    "pop": (0.7, pop),
+    "knock_1": (0.6, lambda: knock(1, 210)),
+    "knock_2": (0.6, lambda: knock(2, 185)),
+    "knock_3": (0.6, lambda: knock(3, 240)),
+    "click": (0.5, lambda: mix((0, 1, knock(4, 1500)), (0.035, 0.5, knock(5, 2100)))),
+    "latch": (0.6, lambda: mix((0, 1, knock(6, 420)), (0.07, 0.8, knock(7, 380)))),
+    "coin": (0.45, lambda: mix((0, 1, tone(0.12, 1976, fall=0.06, partials=BELL)), (0.07, 1, tone(0.6, 2637, fall=0.12, partials=BELL)))),
+    "shards": (0.7, shards),
+    "spray": (0.35, lambda: spray(2600, 11)),
+    "water": (0.35, lambda: spray(900, 12)),
+    "flame": (0.45, lambda: spray(240, 13)),
+    "squeeze": (0.4, lambda: shaped(ring(noise(0.35, 14), 1300, 900), swell(0.35))),
+    "suck": (0.35, lambda: shaped(ring(noise(0.45, 15), 2200, 800), swell(0.45))),
+    "breath": (0.5, lambda: breath(16)),
+    "heart": (0.8, heart),
+    "pen": (0.25, scratches),
+    "hum": (0.12, hum),
+    "voice": (0.6, voice),
+}
+
+
+def main(folder):
+    folder.mkdir(parents=True, exist_ok=True)
+    for name, (peak, make) in SOUNDS.items():
+        sound = make()
+        most = max(abs(s) for s in sound)
+        samples = array("h", (round(s / most * peak * 32767) for s in sound))
+        if sys.byteorder == "big":
+            samples.byteswap()
+        subprocess.run(["sox", "-R", "-t", "raw", "-r", str(RATE), "-e", "signed", "-b", "16", "-c", "1", "-L", "-",
+                        "-C", "4", "--comment", "", str(folder / f"{name}.ogg")], input=samples.tobytes(), check=True)
+
+
+if __name__ == "__main__":
+    main(Path(sys.argv[1]))
