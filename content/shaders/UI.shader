@@ -4,6 +4,10 @@
 @property _Color color 1 1 1 1
 @property _ClipRect vector -1000000 -1000000 1000000 1000000   // least x, y, most x, y on the canvas
 @property _ClipSoftness vector 0 0 0 0
+@property _HoleRect vector 0 0 0 0 // with UI_CLIP_HOLE: least x, y, most x, y in the graphic's own space
+@property _HoleRadius float 0
+@property _HoleSoftness float 0
+@keyword UI_CLIP_HOLE
 @property _Surface float 1
 @property _Cull float 0
 @queue 3000
@@ -29,6 +33,13 @@ void main() {
     vec2 within = min(onCanvas - _ClipRect.xy, _ClipRect.zw - onCanvas);
     vec2 shown = clamp(within / max(_ClipSoftness.xy, vec2(1e-4)), 0.0, 1.0);
     color.a *= shown.x * shown.y;
+#ifdef UI_CLIP_HOLE
+    vec2 halfHole = max((_HoleRect.zw - _HoleRect.xy) * 0.5, vec2(0.0));
+    float radius = min(_HoleRadius, min(halfHole.x, halfHole.y));
+    vec2 beyond = abs(onCanvas - (_HoleRect.xy + _HoleRect.zw) * 0.5) - halfHole + radius;
+    float away = length(max(beyond, vec2(0.0))) + min(max(beyond.x, beyond.y), 0.0) - radius;
+    color.a *= smoothstep(0.0, max(_HoleSoftness, 0.001), away);
+#endif
     if (color.a <= 0.001) discard;
     result = color;
 }

@@ -13,8 +13,9 @@ SceneObject* UiEvent::selectedObject() const {
     return system ? system->currentSelectedGameObject() : nullptr;
 }
 static Camera* cameraOf(const PointerHit& hit) { return hit.module ? hit.module->eventCamera() : nullptr; }
-Camera* PointerEvent::enterEventCamera() const { return cameraOf(pointerCurrentRaycast); }
-Camera* PointerEvent::pressEventCamera() const { return cameraOf(pointerPressRaycast); }
+Camera* PointerEvent::cameraFor(Camera* own) const { return isOnScreen && own && !own->isEnabled() ? Camera::main() : own; }
+Camera* PointerEvent::enterEventCamera() const { return cameraFor(cameraOf(pointerCurrentRaycast)); }
+Camera* PointerEvent::pressEventCamera() const { return cameraFor(cameraOf(pointerPressRaycast)); }
 
 // --- what lies under a pointer
 
@@ -31,7 +32,7 @@ void GraphicRaycaster::raycast(PointerEvent& data, std::vector<PointerHit>& hits
     auto* canvas = object().get<Canvas>();
     CanvasDrawing* drawing = canvas && canvas->isActive() ? world().part<Panels>().drawingOf(object()) : nullptr;
     if (!drawing || !drawing->root) return;
-    Camera* camera = canvas->eventCamera();
+    Camera* camera = data.cameraFor(canvas->eventCamera());
     if (!camera && canvas->mode() == CanvasMode::World) return; // nobody looks at it
 
     // Most graphics lie flat on their canvas: one point on its plane rules out nearly all of them.
@@ -186,6 +187,7 @@ PointerEvent& ScreenInput::eventOf(int id) {
     if (!event) {
         event = make<PointerEvent>();
         event->pointerId = id;
+        event->isOnScreen = true;
     }
     return *event;
 }
@@ -395,6 +397,7 @@ DESCRIBE(engine::EventSystem, engine::Component) {
     field<&Self::sendNavigationEvents>("sendNavigationEvents");
     field<&Self::firstSelectedGameObject>("firstSelectedGameObject");
     property<&Self::currentSelectedGameObject>("currentSelectedGameObject");
+    method<&Self::RaycastAll>("RaycastAll"); // gives the list
     method<&Self::SetSelectedGameObject>("SetSelectedGameObject");
     method<&Self::IsPointerOverGameObject>("IsPointerOverGameObject").defaults(-1);
 }

@@ -41,10 +41,9 @@ struct Font::Face {
     void makeRoom(int width, int height) {
         if (x + width > pageSize) x = 0, y += row, row = 0;
         if (pages.empty() || y + height > pageSize) {
-            pages.push_back(make<Texture>(pageSize, pageSize, PixelFormat::R8, true, true));
+            pages.push_back(make<Texture>(pageSize, pageSize, PixelFormat::R8, false, true)); // smaller copies would lose thin stems
             pages.back()->name = "letters";
             pages.back()->setWrap(WrapMode::Clamp);
-            pages.back()->filter = FilterMode::Trilinear;
             x = y = row = 0;
         }
         row = std::max(row, height);

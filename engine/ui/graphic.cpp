@@ -136,6 +136,7 @@ void Mask::onDisable() { Panels::changed(object()); }
 DESCRIBE(engine::Graphic, engine::Component) {
     property<&Self::color, &Self::setColor>("color").isStored = true;
     property<&Self::material, &Self::setMaterial>("material").isStored = true;
+    method<&Self::ownMaterial>("GetOwnMaterial");
     field<&Self::raycastTarget>("raycastTarget");
     field<&Self::raycastPadding>("raycastPadding");
     field<&Self::maskable>("maskable");

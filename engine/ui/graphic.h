@@ -38,6 +38,7 @@ public:
     void setColor(const Color& color);
     Material* material() const { return theMaterial; }
     void setMaterial(Material* material); // none: the canvas's own
+    Material& ownMaterial();              // a copy of the canvas's, made on first access
     bool raycastTarget = true;
     Vector4 raycastPadding{0}; // left, bottom, right, top
     bool maskable = true;

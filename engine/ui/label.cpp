@@ -478,3 +478,4 @@ DESCRIBE(engine::Label, engine::Graphic) {
     method<&Self::characterAt>("CharacterAt");
 }
 DESCRIBE(engine::PlainLabel, engine::Label) {}
+DESCRIBE(engine::BoardLabel, engine::Label) {}

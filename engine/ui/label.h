@@ -107,4 +107,7 @@ class PlainLabel : public Label {
     float shownSize() override;
 };
 
+// As boards of the second kind have it.
+class BoardLabel : public Label {};
+
 }

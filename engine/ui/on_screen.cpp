@@ -27,6 +27,36 @@ bool OnScreen::isClicked(const Rect& rect) const {
     return false;
 }
 
+OnScreen::Column::Column(OnScreen& screen, const Rect& area, bool hasBox) : screen(screen), area(area) {
+    if (hasBox) screen.box(area);
+    this->area = {area.x + 4, area.y + 4, area.width - 8, area.height - 8};
+}
+Rect OnScreen::Column::take(float height) {
+    Rect line{area.x, area.y, area.width, height};
+    space(height + 2);
+    return line;
+}
+void OnScreen::Column::label(std::string text, float size, Alignment alignment, const Color& color) {
+    Keep<Font> font = Font::standard();
+    float width = 0;
+    int lines = 1;
+    for (char32_t letter : codePoints(text)) {
+        Font* from = nullptr;
+        width += font->glyph(letter, from).advance * size;
+        if (letter == '\n' || width > area.width) ++lines, width = 0;
+    }
+    screen.show({take(float(lines) * size * font->lineHeight()), std::move(text), color, {0, 0, 0, 0}, size, alignment});
+}
+bool OnScreen::Column::button(std::string text, float height) { return screen.button(take(height), std::move(text)); }
+int OnScreen::Column::toolbar(int chosen, const std::vector<std::string>& texts) {
+    Rect line = take(24);
+    float width = line.width / float(std::max<size_t>(texts.size(), 1));
+    for (size_t i = 0; i < texts.size(); ++i)
+        if (screen.button({line.x + width * float(i), line.y, width - 2, line.height}, int(i) == chosen ? "<b>" + texts[i] + "</b>" : texts[i]))
+            chosen = int(i);
+    return chosen;
+}
+
 // What was said in the last frame, on a canvas of its own above all others.
 void OnScreen::layOut() {
     shown = std::exchange(coming, {});

@@ -23,6 +23,21 @@ public:
     void square(const Rect& rect, const Color& color) { show({rect, {}, {}, color}); }
     bool button(const Rect& rect, std::string text); // true in the frame in which it is clicked or tapped
 
+    // Lines below each other in a box; long texts take as many as they need.
+    class Column {
+    public:
+        Column(OnScreen& screen, const Rect& area, bool hasBox = true);
+        void label(std::string text, float size = 12, Alignment alignment = Alignment::MiddleLeft, const Color& color = {1, 1, 1, 1});
+        bool button(std::string text, float height = 24);
+        int toolbar(int chosen, const std::vector<std::string>& texts); // the one that was clicked, or still the chosen one
+        void space(float pixels) { area.y += pixels, area.height -= pixels; }
+
+    private:
+        Rect take(float height);
+        OnScreen& screen;
+        Rect area; // what is left of it
+    };
+
     const std::vector<Item>& items() const { return shown; } // of the last frame
 
 private:

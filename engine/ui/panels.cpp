@@ -1,5 +1,6 @@
 #include "engine/ui/panels.h"
 
+#include "engine/graphics/camera.h"
 #include "engine/ui/layout.h"
 #include "engine/ui/selectable.h"
 
@@ -12,7 +13,9 @@ Panels::Panels(World& world) : world(world) {
     world.at(Stage::Draw, [this] { prepare(); }, -100); // ahead of the drawing itself
     world.part<DrawSources>().add(*this);
 }
-Panels::~Panels() = default; // the younger parts of a world go first: the sources are still there, but nobody draws
+Panels::~Panels() {
+    if (auto* sources = world.findPart<DrawSources>()) sources->remove(*this);
+}
 
 void Panels::layOut() {
     world.each<Canvas>([](Canvas& canvas) {
@@ -72,16 +75,21 @@ void Panels::prepare() {
     for (auto& drawing : drawings) drawing->update();
 }
 
-void Panels::draw(Camera&, DrawList& list) {
-    for (auto& drawing : drawings)
-        if (!drawing->isOverlay()) drawing->draw(list);
+void Panels::draw(Camera& camera, DrawList& list) {
+    SceneObject& eye = camera.object();
+    for (auto& drawing : drawings) {
+        if (drawing->isOverlay() || !drawing->root) continue;
+        // How far ahead it stands, the same for all its parts, so that a small sign lies in front of the wide board behind it.
+        Vector3 middle = drawing->mesh ? drawing->root->object().toWorld(drawing->mesh->bounds.center) : Vector3(0);
+        drawing->draw(list, std::max(0.0f, dot(middle - eye.position(), eye.forward())));
+    }
 }
 void Panels::drawScreen(DrawList& list, Vector2) {
     std::vector<CanvasDrawing*> overlays;
     for (auto& drawing : drawings)
         if (drawing->isOverlay()) overlays.push_back(drawing);
     std::stable_sort(overlays.begin(), overlays.end(), [](auto* a, auto* b) { return a->sortingOrder() < b->sortingOrder(); });
-    for (CanvasDrawing* drawing : overlays) drawing->draw(list);
+    for (CanvasDrawing* drawing : overlays) drawing->draw(list, 0);
 }
 
 // --- gathering what a canvas shows
@@ -154,26 +162,34 @@ void CanvasDrawing::add(Graphic& graphic, const Inherited& from) {
     items.push_back(item);
 }
 
+// A part of a canvas that moves is gathered anew in every frame: classes are quicker to compare than to cast.
+template <class T> static T* as(Component& component, const Class& type) {
+    return type.isA(classOf<T>()) ? static_cast<T*>(&component) : nullptr;
+}
+
 void CanvasDrawing::collect(SceneObject& object, Inherited from) {
     if (!object.isActive()) return;
     Graphic* graphic = nullptr;
     RectMask* mask = nullptr;
     Mask* shape = nullptr;
     for (Component* c : object.components()) {
-        if (!c->isActive()) {
-            if (auto* canvas = dynamic_cast<Canvas*>(c); canvas && c != root) return;
+        const Class& type = classOf(*c);
+        if (auto* canvas = as<Canvas>(*c, type)) {
+            if (c != root && (!c->isActive() || canvas->drawsItself())) return;
+        } else if (!c->isActive()) {
             continue;
-        }
-        if (auto* g = dynamic_cast<Graphic*>(c)) graphic = g;
-        else if (auto* canvas = dynamic_cast<Canvas*>(c); canvas && c != root && canvas->drawsItself()) return;
-        else if (auto* group = dynamic_cast<CanvasGroup*>(c)) {
+        } else if (auto* g = as<Graphic>(*c, type)) {
+            graphic = g;
+        } else if (auto* group = as<CanvasGroup>(*c, type)) {
             from.alpha = (group->ignoreParentGroups ? 1 : from.alpha) * group->alpha;
             from.takesRays = (group->ignoreParentGroups || from.takesRays) && group->blocksRaycasts;
             watched.push_back(watch(*c));
-        } else if (auto* m = dynamic_cast<RectMask*>(c)) {
+        } else if (auto* m = as<RectMask>(*c, type)) {
             mask = m;
             watched.push_back(watch(*c));
-        } else if (auto* s = dynamic_cast<Mask*>(c)) shape = s;
+        } else if (auto* s = as<Mask>(*c, type)) {
+            shape = s;
+        }
     }
     if (graphic && !(shape && !shape->showMaskGraphic)) add(*graphic, from);
     if (auto* rectangle = mask || shape ? object.get<Rectangle>() : nullptr)
@@ -206,16 +222,22 @@ int CanvasDrawing::clipFor(const Rectangle& rectangle, const Matrix& matrix, Vec
 
 static const Property pictureProperty("_MainTex"), fontProperty("_FontTex"), clipProperty("_ClipRect"), softnessProperty("_ClipSoftness");
 
-static Material& standardMaterial() {
-    static Keep<Material> material = Material::of("UI");
-    return *material;
+Material& Panels::material() {
+    if (!common) common = Material::of("UI");
+    return *common;
+}
+Material& Graphic::ownMaterial() {
+    if (!theMaterial) setMaterial(world().part<Panels>().material().copy());
+    return *theMaterial;
 }
 
 void CanvasDrawing::buildMesh() {
+    Material& common = root->world().part<Panels>().material();
     struct Open { // what the present batch is drawn with
         Material* material = nullptr;
         Texture *picture = nullptr, *font = nullptr;
         int clip = -1;
+        bool isOwn = false;
     } open;
     std::vector<Vector3> positions;
     std::vector<Color> colors;
@@ -229,21 +251,28 @@ void CanvasDrawing::buildMesh() {
         block.setTexture(pictureProperty, open.picture ? open.picture : &Texture::white());
         block.setTexture(fontProperty, open.font ? open.font : &Texture::white());
         Clip clip = open.clip >= 0 ? clips[size_t(open.clip)] : Clip{{-1e6f, -1e6f, 2e6f, 2e6f}};
+        if (open.isOwn && open.clip >= 0) {
+            Bounds there = Bounds::between({clip.rect.x, clip.rect.y, 0}, {clip.rect.x + clip.rect.width, clip.rect.y + clip.rect.height, 0})
+                               .transformed(glm::inverse(batches.back().matrix));
+            clip.rect = {there.min().x, there.min().y, 2 * there.extents.x, 2 * there.extents.y};
+        }
         block.setVector(clipProperty, {clip.rect.x, clip.rect.y, clip.rect.x + clip.rect.width, clip.rect.y + clip.rect.height});
         block.setVector(softnessProperty, {clip.softness, 0, 0});
     };
     for (Item& item : items) {
         Graphic& graphic = *item.graphic;
-        Material* material = graphic.material() ? graphic.material() : &standardMaterial();
+        bool isOwn = graphic.material();
+        Material* material = isOwn ? graphic.material() : &common;
+        Matrix matrix = isOwn ? Matrix(1) : item.matrix;
         for (const UiMesh& part : graphic.meshes()) {
             if (part.indices.empty()) continue;
             Texture* texture = part.texture;
-            bool fits = !batches.empty() && open.material == material && open.clip == item.clip &&
+            bool fits = !batches.empty() && !isOwn && open.material == material && open.clip == item.clip &&
                         (!texture || !(part.isText ? open.font : open.picture) || (part.isText ? open.font : open.picture) == texture);
             if (!fits) {
                 close();
-                open = {material, nullptr, nullptr, item.clip};
-                batches.push_back({material, {}});
+                open = {material, nullptr, nullptr, item.clip, isOwn};
+                batches.push_back({material, {}, isOwn ? item.matrix : Matrix(1)});
                 triangles.emplace_back();
             }
             if (texture) (part.isText ? open.font : open.picture) = texture;
@@ -251,7 +280,7 @@ void CanvasDrawing::buildMesh() {
             auto first = uint32_t(positions.size());
             const Color& tint = graphic.tint;
             for (const UiVertex& v : part.vertices) {
-                positions.push_back(transformPoint(item.matrix, v.position));
+                positions.push_back(transformPoint(matrix, v.position));
                 colors.push_back({v.color.r * tint.r, v.color.g * tint.g, v.color.b * tint.b, v.color.a * tint.a * item.alpha});
                 uv.push_back(v.uv);
                 kinds.push_back({kind, v.weight});
@@ -275,7 +304,7 @@ void CanvasDrawing::buildMesh() {
     mesh->recalculateBounds();
 }
 
-void CanvasDrawing::draw(DrawList& list) const {
+void CanvasDrawing::draw(DrawList& list, float distance) const {
     if (!root || !root->isActive() || !mesh) return;
     for (size_t i = 0; i < batches.size(); ++i) {
         DrawItem item;
@@ -283,9 +312,10 @@ void CanvasDrawing::draw(DrawList& list) const {
         item.submesh = int(i);
         item.material = batches[i].material;
         item.slotBlock = &batches[i].block;
-        item.matrix = root->object().matrix();
+        item.matrix = root->object().matrix() * batches[i].matrix;
         item.sortingOrder = sortingOrder();
         item.layer = uint8_t(root->object().layer());
+        item.distance = distance;
         item.receiveShadows = false;
         item.isRuled = true;
         list.add(item);

@@ -32,6 +32,7 @@ public:
     struct Batch {
         Keep<Material> material;
         PropertyBlock block;
+        Matrix matrix{1}; // a graphic with a material of its own is drawn in its own space: its shader may count on that
     };
 
     const Ref<Component> root; // the canvas or the graphic
@@ -39,7 +40,7 @@ public:
     bool isOverlay() const;
     int sortingOrder() const;
     void update();
-    void draw(DrawList& list) const;
+    void draw(DrawList& list, float distance) const; // from the camera
 
     bool isChanged = true;
     std::vector<Item> items; // in drawing order
@@ -89,9 +90,11 @@ public:
     std::vector<Ref<SceneObject>> waiting; // for their layout
     SceneObject* layingOut = nullptr;
     std::vector<Ref<Graphic>> fading;
+    Material& material(); // of all graphics that have none of their own
 
 private:
     void tellGroups(); // buttons below a group that has changed its mind
+    Keep<Material> common;
 };
 
 }

@@ -39,7 +39,9 @@ public:
     int clickCount = 0;
     double clickTime = 0; // unscaled
     int displayIndex = 0;
+    bool isOnScreen = false; // a mouse or a finger: it sees panels as the player does, whatever a hand's camera looks at
 
+    Camera* cameraFor(Camera* canvasCamera) const;
     Camera* enterEventCamera() const;
     Camera* pressEventCamera() const;
     bool IsPointerMoving() const { return delta != Vector2(0); }

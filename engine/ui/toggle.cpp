@@ -84,3 +84,4 @@ DESCRIBE(engine::Toggle, engine::Selectable) {
     property<&Self::isOn, &Self::setIsOn>("isOn").isStored = true;
     method<&Self::SetIsOnWithoutNotify>("SetIsOnWithoutNotify");
 }
+DESCRIBE(engine::BoardToggle, engine::Toggle) {}

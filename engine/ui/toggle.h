@@ -46,4 +46,7 @@ private:
     Ref<ToggleGroup> theGroup;
 };
 
+// As boards of the second kind have it.
+class BoardToggle : public Toggle {};
+
 }

@@ -1,3 +1,5 @@
+#include "engine/physics/collider.h"
+#include "engine/ui/on_screen.h"
 #include "tests/engine/ui/panel_world.h"
 
 using namespace engine;
@@ -168,4 +170,49 @@ TEST_F(PointerTest, APanelInTheWorldIsSeenThroughItsCamera) {
     board.object().setRotation(euler(0, 180, 0)); // from behind nobody can press it
     world.moveMouse(screenPoint(sign.position(), &eye));
     EXPECT_EQ(take(), "sign.exit ");
+}
+
+TEST_F(PointerTest, CollidersTakeItWhereNoPanelDoes) {
+    auto& eye = world.create("Eye").add<Camera>();
+    eye.object().add<PhysicsRaycaster>();
+    auto& box = world.create("box");
+    box.setPosition({0, 0, 3});
+    box.add<BoxCollider>();
+    box.add<Witness>();
+    world.frames(2);
+    world.click({400, 300});
+    EXPECT_EQ(take(), "box.enter box.down box.up box.click ");
+    a.object().get<Rectangle>()->setAnchoredPosition({400, 300});
+    world.frames(2);
+    take();
+    world.click({400, 300});
+    EXPECT_EQ(take(), "a.down a.up a.click ");
+}
+
+// A panel for developers is said anew in each frame.
+class Developer : public Component {
+public:
+    int reloads = 0, page = 0;
+    void onGui() override {
+        OnScreen::Column column(world().part<OnScreen>(), {0, 0, 200, 200});
+        column.label("a text that is much too long for a single line of this column", 20);
+        reloads += column.button("Reload");
+        page = column.toolbar(page, {"One", "Two"});
+    }
+};
+DESCRIBE(Developer, Component) {}
+
+TEST_F(PointerTest, DevelopersHaveButtonsToo) {
+    auto& developer = world.create("Developer").add<Developer>();
+    world.frames(2);
+    auto find = [&](std::string_view text) -> Vector2 {
+        for (auto& item : world.part<OnScreen>().items())
+            if (item.text.find(text) != std::string::npos) return {item.rect.x + item.rect.width / 2, 600 - item.rect.y - item.rect.height / 2};
+        return {-1, -1};
+    };
+    EXPECT_LT(find("Reload").y, 600 - 3 * 20) << "below a text of several lines";
+    world.click(find("Reload"));
+    world.click(find("Two"));
+    EXPECT_EQ(developer.reloads, 1);
+    EXPECT_EQ(developer.page, 1);
 }

@@ -1,0 +1,53 @@
+#include "engine/ui/controls.h"
+#include "engine/ui/panels.h"
+
+#include <benchmark/benchmark.h>
+
+using namespace engine;
+
+// A board with so many buttons and labels, which nobody touches; 0 is the frame itself.
+static void stillPanel(benchmark::State& state) {
+    World world;
+    auto& canvas = world.create("Board").add<Canvas>();
+    for (int i = 0; i < state.range(0) / 2; ++i) {
+        SceneObject& button = world.create("Button", &canvas.object());
+        button.add<Image>();
+        button.add<Button>();
+        world.create("Text", &button).add<Label>().setText("Measure " + std::to_string(i));
+    }
+    for (int i = 0; i < 20; ++i) world.frame(0.02f);
+    for (auto _ : state) {
+        if (state.range(1)) canvas.object().setPosition({0, 0, float(state.iterations() % 100)}); // it follows the player
+        world.frame(0.011f);
+    }
+}
+BENCHMARK(stillPanel)->ArgNames({"elements", "moves"})->Args({0, 0})->Args({500, 0})->Args({500, 1})->Unit(benchmark::kMicrosecond);
+
+// One row further in every frame.
+static void scrollList(benchmark::State& state) {
+    World world;
+    auto& canvas = world.create("Board").add<Canvas>();
+    auto& view = world.create("View", &canvas.object()).add<ScrollView>();
+    view.object().get<Rectangle>()->setSizeDelta({200, 300});
+    auto& content = world.create("Content", &view.object()).add<Rectangle>();
+    content.setPivot({0.5f, 1});
+    view.content = content;
+    SceneObject& row = world.create("Item", &content.object());
+    row.add<Rectangle>().setSizeDelta({200, 30});
+    row.add<Label>();
+    auto& list = view.object().add<ListView>();
+    list.templates.push_back(row);
+    row.setActive(false);
+    list.Init(int(state.range(0)), [](ListView* owner, int index) -> SceneObject* {
+        SceneObject* made = owner->NewItem("Item");
+        made->get<Label>()->setText(std::to_string(index % 10));
+        return made;
+    });
+    world.frame(0.011f);
+    int at = 0;
+    for (auto _ : state) {
+        list.ScrollTo(at++ % 90);
+        world.frame(0.011f);
+    }
+}
+BENCHMARK(scrollList)->ArgName("rows")->Arg(100)->Arg(100000)->Unit(benchmark::kMicrosecond);
