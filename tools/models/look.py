@@ -1,18 +1,50 @@
 """Pictures of exported models, to check them by eye: blender -b -P look.py -- FOLDER model[:azimuth[:height]] ...
 
 Each model is drawn from the given side in degrees (0: from the front), the camera `height` degrees up.
-`model@x,y,z,size` frames that place (in Blender's axes) instead of the whole model.
+`model@x,y,z,size` frames that place (in Blender's axes) instead of the whole model; a third number
+after the angles is the focal length in mm (60; 16 to 20 inside a room). `model+pose` bends its joints as POSES
+says, `model+shape=1` sets a blend shape.
 """
 
 import math
 import os
+import re
 import sys
 
 import bpy
+import numpy
 from mathutils import Vector
+
+numpy.bool = bool  # Blender 3.4's importer still asks for the old name
 
 sys.path.insert(0, os.path.dirname(os.path.abspath(__file__)))
 from shapes import MODELS, empty_scene, material, Solid  # noqa: E402
+
+
+# Bones whose name matches, and their turns in degrees about x, y, z; z bends a joint.
+POSES = {
+    "fist": ((r"Finger[1-4]\d?$", (0, 0, 72)), (r"Finger0$", (0, 0, 18)), (r"Finger0\d$", (0, 0, 42))),
+    "pinch": ((r"Finger1$", (0, 0, 38)), (r"Finger1\d$", (0, 0, 36)), (r"Finger0$", (0, 0, 22)), (r"Finger0\d$", (0, 0, 18))),
+    "spread": ((r"Finger1\d?$", (0, 0, -8)),),
+    "sit": ((r"Thigh$", (0, 0, 88)), (r"Calf$", (0, 0, 88)), (r"Spine$", (0, 0, 8)), (r"UpperArm$", (0, 0, 25)), (r"Forearm$", (0, 0, 60))),
+    "up": ((r"L UpperArm$", (0, -110, 0)), (r"R UpperArm$", (0, 110, 0)), (r"L Finger[1-4]\d?$", (0, 0, 72)), (r"Head$", (0, 0, -10))),
+    "down": ((r"L UpperArm$", (0, 38, 0)), (r"R UpperArm$", (0, -38, 0))),
+    "bow": ((r"Spine1?$", (0, 0, 35)), (r"Neck$", (0, 0, 20)), (r"Forearm$", (0, 0, 110)), (r"L Thigh$", (0, 0, 50))),
+    "jaw": ((r"xiaba02$", (0, 0, 18)),),
+}
+
+
+def pose(wish):
+    name, _, value = wish.partition("=")
+    for thing in bpy.data.objects:
+        if thing.type == "MESH" and thing.data.shape_keys and name in thing.data.shape_keys.key_blocks:
+            thing.data.shape_keys.key_blocks[name].value = float(value or 1)
+        if thing.type == "ARMATURE":
+            for pattern, turns in POSES.get(name, ()):
+                for bone in thing.pose.bones:
+                    if re.search(pattern, bone.name):
+                        bone.rotation_mode = "XYZ"
+                        bone.rotation_euler = [math.radians(a) for a in turns]
 
 
 def bounds(things):
@@ -24,7 +56,10 @@ def bounds(things):
 
 def load(name):
     empty_scene()
-    bpy.ops.import_scene.gltf(filepath=os.path.join(MODELS, name + ".glb"))
+    name, *poses = name.split("+")
+    bpy.ops.import_scene.gltf(filepath=os.path.join(MODELS, name + ".glb"), bone_heuristic="BLENDER")
+    for wish in poses:
+        pose(wish)
     shown = []
     for thing in list(bpy.data.objects):
         if thing.type != "MESH":
@@ -50,6 +85,14 @@ def light(size, centre, low):
         bpy.context.scene.collection.objects.link(thing)
         thing.location = centre + Vector(direction).normalized() * size * 2
         thing.rotation_euler = (centre - thing.location).to_track_quat("-Z", "Y").to_euler()
+
+
+def hang(place):
+    lamp = bpy.data.lights.new("panel", "AREA")
+    lamp.shape, lamp.size, lamp.size_y, lamp.energy = "RECTANGLE", 1.2, 0.6, 22
+    thing = bpy.data.objects.new("panel", lamp)
+    bpy.context.scene.collection.objects.link(thing)
+    thing.location = place - Vector((0, 0, 0.06))
 
 
 def shoot(path, centre, size, azimuth, height, pixels=(560, 560), samples=20, lens=60):
@@ -88,10 +131,14 @@ if __name__ == "__main__":
         if loaded != name:
             shown = load(name)
             low, high = bounds(shown)
+            lamps = [t for t in shown if t.name.startswith("ceiling_light")]
             light((high - low).length, (low + high) / 2, low)
+            for lamp in lamps:
+                hang(lamp.matrix_world.translation)
             loaded = name
-        centre, size = (low + high) / 2, (high - low).length * 0.85
+        centre, size = (low + high) / 2, (high - low).length * 0.95
         if place:
             x, y, z, size = map(float, place.split(","))
             centre = Vector((x, y, z))
-        shoot(os.path.join(folder, f"{name}_{number}.png"), centre, size, azimuth, height)
+        lens = float(angles[2]) if len(angles) > 2 else 60
+        shoot(os.path.join(folder, f"{name}_{number}.png"), centre, size, azimuth, height, lens=lens)

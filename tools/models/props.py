@@ -41,35 +41,36 @@ def oximeter():
     """The finger lies along the game's z, its tip ahead, its nail up, the origin in its last bone."""
     finger, half, top = 0.0088, 0.0175, 0.0175
 
-    def shell(sign, length):
-        outline = [(-half, 0.0007)] if sign > 0 else []
+    def shell(open_end):
         outline = []
         for x, z, start in ((half - 0.008, top - 0.008, 0), (-(half - 0.008), top - 0.008, 90)):
             for i in range(7):
                 a = math.radians(start + 15 * i)
                 outline.append((x + 0.008 * math.cos(a), z + 0.008 * math.sin(a)))
         outline.append((-half, 0.0007))
-        for i in range(13):
-            a = math.radians(176 - 172 * i / 12)
-            outline.append((finger * math.cos(a), finger * math.sin(a)))
+        if open_end:
+            for i in range(13):
+                a = math.radians(176 - 172 * i / 12)
+                outline.append((finger * math.cos(a), finger * math.sin(a)))
         outline.append((half, 0.0007))
         return outline
 
     def half_clip(solid, up):
         stand = turn(x=90) if up else turn(x=90, y=180)  # the outline's y becomes up (or down), its thickness runs to -y
-        solid.slab(shell(1, 0), 0.047, white_plastic(), (0, 0.024, 0), stand, bevel=0.0012)
-        return stand
+        solid.slab(shell(True), 0.046, white_plastic(), (0, 0.024, 0), stand, bevel=0.0012)
+        solid.slab(shell(False), 0.014, mint_plastic(), (0, -0.0215, 0), stand, bevel=0.0022, segments=3)
 
     upper = Solid("oximeter")
-    half_clip(upper, True)
+    upper.slot(white_plastic())
     # The display is the second material: its face fills the picture once.
     display = material("oximeter_display", "#0b1016", 0.12)
+    upper.slot(display)
+    half_clip(upper, True)
     upper.panel(0.0235, 0.0315, display, (0, 0.0035, top + 0.00125))
     upper.slab(rounded(0.0265, 0.0345, 0.004), 0.0016, black_plastic(), (0, 0.0035, top - 0.0005), bevel=0.0005)
-    upper.box((0.034, 0.013, 0.0165), white_plastic(), (0, -0.0290, 0.0092), bevel=0.004, segments=3)
-    upper.cylinder(0.0042, 0.0018, blue_plastic(), (0, -0.0215, top - 0.0006), bevel=0.0006, segments=24)
+    upper.cylinder(0.0026, 0.0016, blue_plastic(), (0, -0.0180, top - 0.0006), bevel=0.0006, segments=20)
     for i in range(3):
-        upper.box((0.022, 0.0012, 0.0012), grey_plastic(), (0, -0.0285 - 0.0022 * i, top - 0.0002), bevel=0.0005)
+        upper.box((0.022, 0.0012, 0.0014), white_plastic(), (0, -0.0265 - 0.0022 * i, top - 0.0002), bevel=0.0005)
     pad = [(finger * 1.005 * math.cos(a), finger * 1.005 * math.sin(a)) for a in (math.radians(12 + 156 * i / 12) for i in range(13))]
     pad += [(x * 0.93, z * 0.93) for x, z in reversed(pad)]
     upper.slab(list(reversed(pad)), 0.040, rubber(), (0, 0.021, 0), turn(x=90), bevel=0)
@@ -78,7 +79,6 @@ def oximeter():
     hinge = (0, -0.031, 0)
     lower = Solid("oximeter_lower")
     half_clip(lower, False)
-    lower.box((0.034, 0.013, 0.0165), white_plastic(), (0, -0.0290, -0.0092), bevel=0.004, segments=3)
     lower.slab(list(reversed(pad)), 0.040, rubber(), (0, 0.021, 0), turn(x=90, y=180), bevel=0)
     lower.mesh.transform(Matrix.Translation(Vector(hinge) * -1))
     lower.cylinder(0.0026, 0.0352, grey_plastic(), (-0.0176, 0, 0), turn(y=90), bevel=0.0006, segments=16)
@@ -100,23 +100,30 @@ def tray():
 
 def kidney_dish():
     def bean(grow, z):
-        points = []
-        for i in range(48):
-            a = 2 * math.pi * i / 48
-            x, y = 0.115 * math.cos(a), 0.058 * math.sin(a)
-            y += 0.034 * (1 - (x / 0.115) ** 2) - 0.017  # bends the oval into a bean
-            nx, ny = math.cos(a) / 0.115, math.sin(a) / 0.058
-            n = math.hypot(nx, ny)
-            points.append((x + grow * nx / n, y + grow * ny / n, z))
-        return points
+        """All points within a width of an arc."""
+        bend, width = 0.078, 0.046 + grow
+        corners = []
+        for i in range(20):
+            a = math.radians(32 + 116 * i / 19)
+            corners.append(((bend + width) * math.cos(a), (bend + width) * math.sin(a)))
+        for i in range(1, 10):
+            a = math.radians(148 + 18 * i)
+            corners.append((bend * math.cos(math.radians(148)) + width * math.cos(a), bend * math.sin(math.radians(148)) + width * math.sin(a)))
+        for i in range(20):
+            a = math.radians(148 - 116 * i / 19)
+            corners.append(((bend - width) * math.cos(a), (bend - width) * math.sin(a)))
+        for i in range(1, 10):
+            a = math.radians(212 + 18 * i)
+            corners.append((bend * math.cos(math.radians(32)) + width * math.cos(a), bend * math.sin(math.radians(32)) + width * math.sin(a)))
+        return [(x, y - 0.062, z) for x, y in corners]
 
     s = Solid("kidney_dish")
     s.loft([bean(-0.014, 0), bean(-0.0105, 0.001), bean(-0.008, 0.004), bean(-0.002, 0.034), bean(0.001, 0.0385), bean(0.005, 0.0395),
             bean(0.0055, 0.0405), bean(0.005, 0.0413), bean(0, 0.0410), bean(-0.0035, 0.036), bean(-0.0095, 0.0055), bean(-0.014, 0.002)], steel())
     body = s.done()
     collider(body, (0.21, 0.10, 0.004), (0, 0.002, 0.002))
-    for i, (size, at, angle) in enumerate((((0.16, 0.005, 0.04), (0, 0.070, 0.02), 0), ((0.12, 0.005, 0.04), (0, -0.040, 0.02), 0),
-                                           ((0.005, 0.10, 0.04), (0.108, 0.005, 0.02), 0), ((0.005, 0.10, 0.04), (-0.108, 0.005, 0.02), 0))):
+    for i, (size, at, angle) in enumerate((((0.150, 0.006, 0.040), (0, 0.061, 0.020), 0), ((0.006, 0.070, 0.040), (0.098, 0.012, 0.020), 38),
+                                           ((0.006, 0.070, 0.040), (-0.098, 0.012, 0.020), -38), ((0.090, 0.006, 0.040), (0, -0.030, 0.020), 0))):
         collider(body, size, at, turn(z=angle), number=f"_rim{i + 1}")
 
 
@@ -137,16 +144,15 @@ def thermometer():
     s.lathe([(0.0105, 0), (0.0150, 0.001), (0.0155, 0.004), (0.0155, 0.010)], black_plastic(), (0, -0.062, 0.035), turn(x=-90) @ turn(x=180), segments=28)
     s.lathe([(0.0155, 0), (0.0158, 0.006), (0.0140, 0.0075), (0.0100, 0.0075), (0.0085, 0.003), (0, 0.003)], black_plastic(), (0, -0.0655, 0.035), turn(x=90), segments=28)
     s.ball(0.008, glass(), (0, -0.068, 0.035), (1, 0.35, 1))
-    face = turn(x=62)  # the display leans back towards the eyes of the holder
-    s.box((0.036, 0.030, 0.006), black_plastic(), (0, 0.0475, 0.047), turn(x=-62), bevel=0.003)
-    back = turn(z=180) @ turn(x=62)
-    s.panel(0.030, 0.022, material("thermometer_display", "#8fd0c4", 0.2, glow=0.5), (0, 0.0503, 0.0485), back)
+    s.box((0.036, 0.030, 0.012), black_plastic(), (0, 0.0449, 0.0456), turn(x=-62), bevel=0.003)
+    back = turn(z=180) @ turn(x=62)  # the display leans towards the eyes of the holder
+    s.panel(0.030, 0.022, material("thermometer_display", "#8fd0c4", 0.2, glow=0.5), (0, 0.0504, 0.0486), back)
     body = s.done()
     trigger = Solid("thermometer_trigger")
     trigger.box((0.012, 0.009, 0.026), blue_plastic(), (0, -0.002, -0.012), turn(x=-8), bevel=0.003, segments=3)
     trigger.done(body, (0, -0.011, 0.012))
     node("thermometer_tip", body, (0, -0.0735, 0.035))
-    node("thermometer_screen", body, (0, 0.0507, 0.0487), turn(z=180) @ turn(x=62) @ UP)
+    node("thermometer_screen", body, (0, 0.0507, 0.0488), turn(z=180) @ turn(x=62) @ UP)
     collider(body, (0.044, 0.118, 0.046), (0, -0.010, 0.034))
     collider(body, (0.034, 0.042, 0.095), (0, 0.026, -0.040), turn(x=-14), number="_grip")
 
@@ -228,7 +234,7 @@ def blood_pressure_monitor():
         r = 0.0232 if long else 0.0243
         s.box((0.0010 if long else 0.0005, 0.0052 if long else 0.0030, 0.0003), red if i > 23 else ink,
               (r * math.cos(math.radians(angle + 90)), r * math.sin(math.radians(angle + 90)), 0.0664), turn(z=angle), bevel=0)
-    s.tube(curve([(0.024, 0.012, 0.056), (0.045, 0.040, 0.058), (0.060, 0.062, 0.030), (0.055, 0.085, -0.005), (0.040, 0.100, -0.020)], 8), 0.0035, rubber(), 12)
+    s.tube(curve([(0.024, 0.012, 0.056), (0.045, 0.040, 0.058), (0.064, 0.066, 0.030), (0.068, 0.092, -0.012), (0.050, 0.105, -0.030), (0.026, 0.105, -0.032)], 8), 0.0035, rubber(), 12)
     body = s.done()
     pointer = Solid("pointer")  # in its own frame the dial looks along -y of Blender, the game's +z
     pointer.slab([(-0.0012, -0.0060), (0.0012, -0.0060), (0.0003, 0.0215), (-0.0003, 0.0215)], 0.0006, red, (0, 0, 0), turn(x=90), bevel=0)
@@ -236,9 +242,9 @@ def blood_pressure_monitor():
     pointer.mesh.transform(turn(y=-150))
     pointer.done(body, (0, 0, 0.0670), UP)
     bulb = Solid("Dummy004")
-    bulb.lathe([(0, -0.042), (0.006, -0.041), (0.0085, -0.037), (0.016, -0.028), (0.0225, -0.012), (0.0235, 0.004), (0.0190, 0.020), (0.0100, 0.030), (0.0065, 0.034), (0.0060, 0.040), (0, 0.041)], rubber(), (0, 0, 0), segments=32)
+    bulb.lathe(swell([(0, -0.042), (0.0085, -0.039), (0.0165, -0.028), (0.0225, -0.012), (0.0230, 0.004), (0.0185, 0.020), (0.0100, 0.030), (0.0062, 0.036)], 3), rubber(), segments=28)
     bulb.cylinder(0.0068, 0.010, steel(), (0, 0, 0.034), segments=24)
-    bulb.done(body, (0.000, 0.122, -0.034), turn(z=-62) @ turn(y=0) @ turn(x=0) @ turn(y=78))
+    bulb.done(body, (-0.018, 0.105, -0.032), turn(y=90))
     collider(body, (0.112, 0.100, 0.020), (0, 0, -0.046))
     collider(body, (0.064, 0.064, 0.022), (0, 0, 0.060), number="_dial")
     collider(body, (0.012, 0.100, 0.080), (0.051, 0, 0), number="_left")
@@ -321,8 +327,8 @@ def bandage_roll():
     gauze = material("gauze", "#f6efe0", 0.95)
     def spiral(z):
         line = []
-        for i in range(121):
-            a = 2 * math.pi * i / 24
+        for i in range(161):
+            a = 2 * math.pi * i / 32
             r = 0.0105 + 0.0030 * a / (2 * math.pi)
             line.append((r * math.cos(a), r * math.sin(a), z))
         return line
@@ -346,12 +352,11 @@ def bottle():
              (0.0100, 0.0880), (0.0118, 0.0830), (0.0180, 0.0785), (0.0250, 0.0700), (0.0260, 0.0640), (0.0260, 0.0050), (0.0240, 0.0030), (0, 0.0042)], glass(), segments=40)
     s.lathe([(0.0278, 0.018), (0.0279, 0.0185), (0.0279, 0.0545), (0.0278, 0.055)], paper(), segments=40)
     s.lathe([(0.02805, 0.0420), (0.02805, 0.0500)], mint_plastic(), segments=40)
-    cross = red_plastic()
-    s.box((0.014, 0.0006, 0.0045), cross, (0, -0.0281, 0.030), bevel=0)
-    s.box((0.0045, 0.0006, 0.014), cross, (0, -0.0281, 0.030), bevel=0)
+    drop = [(0.0045 * math.cos(a), 0.0045 * math.sin(a)) for a in (math.radians(t) for t in range(-205, 26, 15))] + [(0, 0.0105)]
+    s.slab(drop, 0.0010, blue_plastic(), (0, -0.0274, 0.0285), turn(x=90), bevel=0.0002, segments=1)
     body = s.done()
     liquid = Solid("bottle_liquid")
-    liquid.lathe([(0, 0), (0.0236, 0), (0.0256, 0.0022), (0.0256, 0.0560), (0, 0.0560)], material("medicine", "#66c7e8", 0.1, alpha=0.7), segments=36)
+    liquid.lathe([(0, 0), (0.0236, 0), (0.0256, 0.0022), (0.0256, 0.0560), (0, 0.0560)], material("medicine", "#66c7e8", 0.1, alpha=0.7), segments=40)
     liquid.done(body, (0, 0, 0.0042))
     cap = Solid("bottle_cap")
     cap.lathe([(0.0128, 0), (0.0140, 0.0005), (0.0142, 0.0115), (0.0130, 0.0130), (0, 0.0132)], white_plastic(), segments=32)
@@ -371,11 +376,19 @@ def glove_box():
     oval = [(0.058 * math.cos(a), 0.024 * math.sin(a)) for a in (2 * math.pi * i / 36 for i in range(36))]
     s.slab(oval, 0.0006, material("card_inside", "#6f7f8a", 0.9), (0, 0, 0.0748), bevel=0)
     chance = random.Random(4)
-    glove = material("nitrile", "#6fa8dc", 0.55)
-    for i in range(4):  # a glove peeps out
-        x = -0.026 + 0.017 * i
-        s.tube(curve([(x, 0.004, 0.072), (x + chance.uniform(-0.006, 0.006), chance.uniform(-0.012, 0.012), 0.092), (x + chance.uniform(-0.014, 0.014), chance.uniform(-0.026, 0.026), 0.100 + 0.004 * (i % 2))], 5),
-               [0.011 - 0.0002 * k for k in range(11)], glove, 10)
+    folds = [chance.uniform(-1, 1) for _ in range(5)]
+
+    def crumple(z, width, depth, ruffle, x=0.0, y=0.0):
+        ring = []
+        for i in range(40):
+            a = 2 * math.pi * i / 40
+            r = 1 + ruffle * sum(f * math.sin((k + 3) * a + 9 * f + 60 * z) for k, f in enumerate(folds)) / 2
+            ring.append((x + width * r * math.cos(a), y + depth * r * math.sin(a), z + 0.006 * ruffle * math.sin(5 * a)))
+        return ring
+
+    # The next glove peeps out of the slot.
+    s.loft([crumple(0.070, 0.040, 0.012, 0.10), crumple(0.080, 0.034, 0.010, 0.16), crumple(0.090, 0.030, 0.010, 0.26, 0.002, 0.002), crumple(0.100, 0.030, 0.012, 0.40, 0.004, 0.004),
+            crumple(0.107, 0.024, 0.010, 0.5, 0.006, 0.006), crumple(0.109, 0.010, 0.004, 0.5, 0.007, 0.007)], material("nitrile", "#6fa8dc", 0.55))
     for i in range(3):
         s.box((0.012, 0.0008, 0.038), material("card_blue"), (-0.070 + 0.02 * i, -0.0603, 0.050), turn(y=0), bevel=0)
     body = s.done()
@@ -405,10 +418,10 @@ def water_gun():
             s.box((0.002, 0.006, 0.026), red, (side * 0.0188, -0.030 - 0.012 * i, 0.050), turn(x=20), bevel=0.0009)
     body = s.done()
     tank = Solid("water_gun_tank")
-    tank.lathe([(0.0130, 0), (0.0150, 0.004), (0.0240, 0.014), (0.0265, 0.024), (0.0250, 0.040), (0.0170, 0.051), (0, 0.054)], clear_plastic(), segments=36, squash=(0.9, 1.45, 1))
+    tank.lathe(swell([(0.0130, 0), (0.0150, 0.004), (0.0240, 0.014), (0.0265, 0.026), (0.0240, 0.041), (0.0150, 0.051), (0, 0.054)], 3), clear_plastic(), segments=36, squash=(0.9, 1.45, 1))
     tank.done(body, (0, -0.006, 0.084))
     water = Solid("water_gun_water")
-    water.lathe([(0, 0), (0.0120, 0.001), (0.0142, 0.004), (0.0230, 0.0135), (0.0254, 0.0230), (0.0246, 0.0330), (0, 0.0330)], material("water", "#58b7ef", 0.05, alpha=0.6), segments=36, squash=(0.9, 1.45, 1))
+    water.lathe([(0, 0)] + swell([(0.0120, 0.0005), (0.0140, 0.003), (0.0230, 0.0130), (0.0255, 0.0245), (0.0246, 0.0330)], 3) + [(0, 0.0330)], material("water", "#58b7ef", 0.05, alpha=0.6), segments=36, squash=(0.9, 1.45, 1))
     water.done(body, (0, -0.006, 0.0855))
     trigger = Solid("water_gun_trigger")
     trigger.box((0.010, 0.008, 0.026), blue, (0, 0, -0.012), turn(x=-10), bevel=0.003, segments=3)
@@ -457,6 +470,7 @@ def plush_toy():
         s.ball(0.0190, fur, (side * 0.038, 0.002, 0.172), (1, 0.55, 1), segments=22)
         s.ball(0.0125, light, (side * 0.038, -0.0055, 0.171), (1, 0.45, 1), segments=18)
         s.tube(curve([(side * 0.040, 0, 0.088), (side * 0.064, -0.014, 0.070), (side * 0.070, -0.032, 0.050)], 5), [0.0165, 0.017, 0.0175, 0.018, 0.0185, 0.019, 0.019, 0.0185, 0.017, 0.0145, 0.009], fur, 18)
+        s.ball(0.0180, fur, (side * 0.040, 0, 0.088), segments=20)
         s.ball(0.0165, fur, (side * 0.071, -0.036, 0.046), segments=20)
         s.tube(curve([(side * 0.026, -0.010, 0.024), (side * 0.040, -0.050, 0.022), (side * 0.046, -0.080, 0.022)], 5), [0.021] * 11, fur, 18)
         s.ball(0.0235, fur, (side * 0.047, -0.084, 0.0250), (0.95, 0.72, 1.08), segments=22)

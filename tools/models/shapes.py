@@ -332,6 +332,11 @@ def curve(points, steps=8, closed=False):
     return line if closed else line + [p[-1]]
 
 
+def swell(profile, steps=4):
+    """The profile of a lathe, made round where its points only hint at it."""
+    return [(max(p.x, 0), p.y) for p in curve([(r, z, 0) for r, z in profile], steps)]
+
+
 # ---------------------------------------------------------------- the scene
 
 def put(thing, parent=None, at=(0, 0, 0), rotation=None):
