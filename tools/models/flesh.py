@@ -172,27 +172,27 @@ def settle(field, points, rounds=2, most=0.002):
 
 def thin(vertices, triangles, target, importance=None):
     """Fewer triangles, most of them where the shape bends; `importance` 0..1 a vertex keeps more there."""
+    scale = 100.0  # the modifier's tolerances are made for larger things
     mesh = bpy.data.meshes.new("thin")
-    mesh.from_pydata(vertices.tolist(), [], triangles.tolist())
+    mesh.from_pydata((vertices * scale).tolist(), [], triangles.tolist())
     thing = bpy.data.objects.new("thin", mesh)
     bpy.context.scene.collection.objects.link(thing)
     fewer = thing.modifiers.new("fewer", "DECIMATE")
     fewer.ratio = target / len(triangles)
     if importance is not None:
-        group = thing.vertex_groups.new(name="keep")
+        group = thing.vertex_groups.new(name="may go")
         levels = np.round(np.clip(importance, 0, 1) * 10).astype(int)
         for level in range(11):
-            group.add(np.flatnonzero(levels == level).tolist(), 1 - level / 10, "REPLACE")
-        fewer.vertex_group = "keep"
-        fewer.vertex_group_factor = 1.0
+            group.add(np.flatnonzero(levels == level).tolist(), 1 - level * 0.095, "REPLACE")
+        fewer.vertex_group = "may go"
+        fewer.vertex_group_factor = 3e-4
     result = thing.evaluated_get(bpy.context.evaluated_depsgraph_get()).to_mesh()
     points = np.empty(len(result.vertices) * 3)
     result.vertices.foreach_get("co", points)
-    faces = [tuple(p.vertices) for p in result.polygons]
+    faces = np.array([tuple(p.vertices) for p in result.polygons if len(p.vertices) == 3])
     bpy.data.objects.remove(thing)
     bpy.data.meshes.remove(mesh)
-    faces = np.array([f for f in faces if len(f) == 3])
-    return points.reshape(-1, 3), faces
+    return points.reshape(-1, 3) / scale, faces
 
 
 def flesh(field, lattice, target, importance=None):
@@ -204,13 +204,37 @@ def flesh(field, lattice, target, importance=None):
     return vertices, triangles, slope(field, vertices)
 
 
-def only(vertices, triangles, normals, keep):
-    """The part whose vertices are kept."""
-    triangles = triangles[keep[triangles].all(1)]
+def garment(outer, ends, fine, target, lining=0.035, thick=0.0035):
+    """Cloth as a skin of `outer`, open where `ends` is above zero, turned in at its openings."""
+    solid = lambda p: np.maximum(outer(p), ends(p))  # noqa: E731
+    points, triangles = thin(*fine, target)
+    points = settle(solid, points)
+    middle = points[triangles].mean(1)
+    triangles = triangles[np.abs(evaluate(outer, middle)) <= np.abs(evaluate(ends, middle))]
     used = np.unique(triangles)
-    number = np.full(len(vertices), -1)
+    number = np.full(len(points), -1)
     number[used] = np.arange(len(used))
-    return vertices[used], number[triangles], normals[used]
+    points, triangles = points[used], number[triangles]
+
+    # Border edges have one triangle; their points belong on both surfaces.
+    edges = np.concatenate([triangles[:, [0, 1]], triangles[:, [1, 2]], triangles[:, [2, 0]]])
+    keys = np.sort(edges, 1) @ (len(points), 1)
+    _, first, count = np.unique(keys, return_index=True, return_counts=True)
+    border = edges[first[count == 1]]
+    rim = np.unique(border)
+    for _ in range(6):
+        points[rim] = settle(ends, settle(outer, points[rim], 1, 0.004), 1, 0.004)
+    normals = slope(outer, points, 0.0015)
+
+    near = evaluate(ends, points) > -lining
+    inner = triangles[near[triangles].any(1)]
+    used = np.unique(np.concatenate([inner.ravel(), rim]))
+    number = np.full(len(points), -1)
+    number[used] = np.arange(len(used)) + len(points)
+    a, b = border[:, 0], border[:, 1]
+    band = np.concatenate([np.stack([b, a, number[a]], 1), np.stack([b, number[a], number[b]], 1)])
+    return (np.concatenate([points, points[used] - normals[used] * thick]), np.concatenate([triangles, number[inner][:, ::-1], band]),
+            np.concatenate([normals, -normals[used]]))
 
 
 def thing_of(name, vertices, triangles, normals, uvs, materials, slots=None):
