@@ -17,7 +17,7 @@ CANAL = vec(0.0740, 0.0075, 1.5920)  # mouth of the left ear canal
 NOSTRIL = vec(0.0066, -0.1010, 1.5545)
 
 # Lids, as angles at the eye's middle: where they rest and where they meet.
-UPPER, LOWER, SHUT, CORNER = 29.0, -20.0, -12.0, 50.0
+UPPER, LOWER, SHUT, CORNER = 25.0, -19.5, -12.0, 50.0
 
 
 def mouth_line(x):
@@ -68,8 +68,8 @@ def ear(p):
     return shape, blend(bowl, canal, 0.004)
 
 
-def head(p):
-    """`p` must lie on the figure's left: the head is the same on both sides."""
+def head(p, openings=True):
+    """`p` must lie on the figure's left: the head is the same on both sides. Without openings: as if eyes, mouth, nostrils and ears were filled."""
     d = ellipsoid(p, vec(0, 0.014, 1.6390), (0.0775, 0.0950, 0.0860))
     d = blend(d, ellipsoid(p, vec(0, -0.0180, 1.5850), (0.0655, 0.0700, 0.0900)), 0.030)
     d = blend(d, ellipsoid(p, vec(0, -0.0260, 1.5340), (0.0465, 0.0560, 0.0480)), 0.030)
@@ -82,7 +82,8 @@ def head(p):
     # Eyelids lie on the eyeball; what shows of the eye is cut out of them.
     q = p - EYE
     d = blend(d, np.linalg.norm(q, axis=1) - EYE_RADIUS - LID, 0.0050)
-    d = carve(d, eye_opening(q), 0.0014)
+    if openings:
+        d = carve(d, eye_opening(q), 0.0014)
 
     nose = limb(p, vec(0, -0.0810, 1.6100), vec(0, -0.1020, 1.5710), 0.0068, 0.0088)
     nose = blend(nose, sphere(p, vec(0, -0.1045, 1.5670), 0.0108), 0.008)
@@ -100,12 +101,12 @@ def head(p):
     d = blend(d, np.minimum(upper, lower) + 0.004 * (1 - r) + np.maximum(x - 0.0268, 0), 0.0050)
     slit = np.maximum(np.maximum(np.abs(p[:, 2] - line) - 0.0007, x - MOUTH_HALF + 0.001), np.abs(p[:, 1] + 0.080) - 0.028)
     hollow = blend(slit, ellipsoid(p, vec(0, -0.0560, 1.5320), (0.0235, 0.0290, 0.0125)), 0.002)
-    d = carve(d, hollow, 0.0022)
-
-    d = carve(d, limb(p, NOSTRIL + vec(0.0004, -0.0010, -0.0060), NOSTRIL + vec(-0.0010, 0.0180, 0.0110), 0.0037, 0.0030), 0.0022)
+    if openings:
+        d = carve(d, hollow, 0.0022)
+        d = carve(d, limb(p, NOSTRIL + vec(0.0004, -0.0010, -0.0060), NOSTRIL + vec(-0.0010, 0.0180, 0.0110), 0.0037, 0.0030), 0.0022)
     shape, hole = ear(p)
     d = blend(d, shape, 0.006)
-    return carve(d, hole, 0.003)
+    return carve(d, hole, 0.003) if openings else d
 
 
 # ---------------------------------------------------------------- movement

@@ -3,7 +3,7 @@
 Each model is drawn from the given side in degrees (0: from the front), the camera `height` degrees up.
 `model@x,y,z,size` frames that place (in Blender's axes) instead of the whole model; a third number
 after the angles is the focal length in mm (60; 16 to 20 inside a room). `model+pose` bends its joints as POSES
-says, `model+shape=1` sets a blend shape.
+says, `model+shape=1` sets a blend shape, `model+LOD1` shows a plainer copy.
 """
 
 import math
@@ -61,10 +61,11 @@ def load(name):
     for wish in poses:
         pose(wish)
     shown = []
+    level = next((w for w in poses if w.startswith("LOD")), None)
     for thing in list(bpy.data.objects):
         if thing.type != "MESH":
             continue
-        hidden = thing.name.endswith("_collider") or "LOD1" in thing.name or "LOD2" in thing.name or "Icosphere" in thing.name
+        hidden = thing.name.endswith("_collider") or "Icosphere" in thing.name or (level not in thing.name if level else "_LOD" in thing.name)
         thing.hide_render = hidden
         if not hidden:
             shown.append(thing)

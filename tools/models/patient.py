@@ -190,7 +190,7 @@ def shirt(p):
     angle = np.arctan2(p[:, 0], -p[:, 1])
     folds = 0.0026 * np.sin(angle * 7 + 3 * np.sin(p[:, 2] * 9)) * ramp(1.15 - p[:, 2], 0, 0.22)
     folds += 0.0013 * np.sin(p[:, 2] * 70 + 5 * p[:, 0] + 3 * np.sin(angle * 3)) * ramp(1.30 - p[:, 2], 0, 0.1)
-    return d - loose - folds
+    return blend(d - loose - folds, shorts(p) - 0.0065 + 0.05 * ramp(p[:, 2], 0.97, 1.04), 0.020)  # over the shorts
 
 
 def shirt_ends(p):
@@ -229,13 +229,11 @@ def hair(p):
     grooves = 0.0017 * sweep * top + 0.0011 * back * (1 - top)
     shell = skull - thick - grooves
     y = p[:, 1]
-    line = np.interp(y, [-0.120, -0.082, -0.060, -0.040, -0.026, -0.016, -0.004, 0.008, 0.030, 0.044, 0.060, 0.110],
-                     [1.690, 1.686, 1.668, 1.650, 1.612, 1.588, 1.590, 1.632, 1.634, 1.600, 1.556, 1.545])
-    edge = (line - p[:, 2]) * 0.75
-    d = np.maximum(shell, edge)
-    d = blend(d + 0.0030, np.maximum(shell + 0.003, edge + 0.003), 0.004) - 0.0030  # a rounded edge
+    line = np.interp(y, [-0.120, -0.086, -0.066, -0.048, -0.034, -0.022, -0.008, 0.006, 0.020, 0.034, 0.046, 0.062, 0.110],
+                     [1.688, 1.684, 1.672, 1.654, 1.628, 1.606, 1.604, 1.626, 1.634, 1.626, 1.598, 1.560, 1.548])
+    d = carve(shell, (p[:, 2] - line) * 0.75, 0.014)
     # The fringe: thick locks swept to the figure's right.
-    for start, mid, end, radius in (((0.030, -0.072, 1.708), (-0.004, -0.100, 1.700), (-0.044, -0.090, 1.672), 0.0125),
+    for start, mid, end, radius in (((0.030, -0.070, 1.704), (0.000, -0.096, 1.695), (-0.046, -0.086, 1.672), 0.0135),
                                     ((0.034, -0.060, 1.716), (0.000, -0.090, 1.714), (-0.052, -0.076, 1.688), 0.0135),
                                     ((0.034, -0.070, 1.706), (0.046, -0.078, 1.694), (0.060, -0.062, 1.668), 0.0105),
                                     ((0.028, -0.050, 1.722), (-0.020, -0.074, 1.722), (-0.064, -0.048, 1.690), 0.0130)):
@@ -252,19 +250,28 @@ def hair(p):
 
 SIZE = 1024
 # Regions of the picture: left, bottom, right, top.
-PLACES = {"head": (0.005, 0.505, 0.640, 0.995), "trunk": (0.660, 0.505, 0.990, 0.995),
+PLACES = {"head": (0.005, 0.505, 0.600, 0.995), "inside": (0.605, 0.505, 0.650, 0.995), "trunk": (0.660, 0.505, 0.990, 0.995),
           "arm L": (0.005, 0.005, 0.170, 0.485), "arm R": (0.190, 0.005, 0.355, 0.485), "leg L": (0.375, 0.005, 0.555, 0.485), "leg R": (0.575, 0.005, 0.755, 0.485),
           "hand L": (0.775, 0.255, 0.995, 0.485), "hand R": (0.775, 0.005, 0.995, 0.235)}
 
 
+def inside_head(p):
+    """In the mouth, a nostril, an ear or behind a lid."""
+    result = np.zeros(len(p), bool)
+    test = (p[:, 2] > 1.50) & (p[:, 2] < 1.64)
+    result[test] = evaluate(lambda q: face.head(q, False), mirrored(p[test])) < -0.0024
+    return result
+
+
 def region(p):
-    """0 head, 1 trunk, 2 arm, 3 leg, 4 hand; by the middle of a triangle."""
+    """0 head, 1 trunk, 2 arm, 3 leg, 4 hand, 5 inside the head; by the middle of a triangle."""
     q = mirrored(p)
     on_arm = (q - SHOULDER) @ vec(0.640, 0.020, -0.768) > 0.022
     hand_ = palm_frame(q)[:, 1] < -0.004
     result = np.where(p[:, 2] > 1.478, 0, 1)
     result = np.where((q[:, 0] > 0.14) & on_arm & (p[:, 2] > 0.75), np.where(hand_, 4, 2), result)
-    return np.where((p[:, 2] < 0.86) & (q[:, 0] < 0.30), 3, result)
+    result = np.where((p[:, 2] < 0.86) & (q[:, 0] < 0.30), 3, result)
+    return np.where((result == 0) & inside_head(p), 5, result)
 
 
 def around(p, axis_x, axis_y, front=-1):
@@ -292,16 +299,17 @@ def skin_uv(points, triangles, normals):
     fingers = np.stack([(h[:, 0] + 0.085) / 0.150 * 0.48, (-h[:, 1] + 0.002) / 0.195], 1)
     fingers[:, 0] += 0.51 * np.repeat((normals[triangles].mean(1) * np.where(left, 1, -1)[:, None] ** vec(1, 0, 0)) @ HAND[:, 2] > 0, 3)
 
-    for k, (name, flat) in enumerate((("head", head), ("trunk", chest), ("arm", sleeve), ("leg", shin), ("hand", fingers))):
+    cave = np.stack([0.5 + corners[:, 0] / 0.19, (height - 1.500) / 0.140], 1)
+    for k, (name, flat) in enumerate((("head", head), ("trunk", chest), ("arm", sleeve), ("leg", shin), ("hand", fingers), ("inside", cave))):
         flat = flat.reshape(-1, 3, 2).copy()
-        if k != 4:  # a triangle over the seam goes on past the edge
+        if k < 4:  # a triangle over the seam goes on past the edge
             wide = 2 if k == 0 else 1
             first = flat[:, :1, 0]
             flat[:, :, 0] -= np.round((flat[:, :, 0] - first) / wide) * wide
         if k == 0:  # the face gets more room than the back of the head
             u = np.clip(flat[:, :, 0], -1.15, 1.15)
             flat[:, :, 0] = 0.5 + 0.5 * (1.75 * u - 0.75 * u * np.abs(u)) / 1.03
-        elif k != 4:
+        elif k < 4:
             flat[:, :, 0] = 0.06 + 0.88 * flat[:, :, 0]
         for letter, here in (("L", left), ("R", ~left)):
             box = PLACES.get(name) or PLACES[f"{name} {letter}"]
@@ -333,8 +341,7 @@ def skin_colour(p):
     rise = p[:, 2] - face.mouth_line(x)
     lip = (1 - ramp(rise / np.maximum(r, 0.02), 0.0058, 0.0078)) * (1 - ramp(-rise / np.maximum(r, 0.02), 0.0070, 0.0094)) * (x < 0.0262) * (p[:, 1] < -0.070)
     tint(0.55 * lip, (0.84, 0.43, 0.40))
-    inside = (p[:, 1] > -0.0825 + 15 * x * x) & (p[:, 1] < -0.02) & (np.abs(p[:, 2] - 1.532) < 0.0135) & (x < 0.0245)
-    tint(0.95 * inside, (0.42, 0.13, 0.13))
+    tint(0.95 * (inside_head(p) & (p[:, 1] < -0.015) & (np.abs(p[:, 2] - 1.532) < 0.0150) & (x < 0.0260)), (0.42, 0.13, 0.13))
     # Lids: a dark line of lashes along the upper one, a faint one below
     e = q - face.EYE
     up, side, middle = face.lids(e)
@@ -346,7 +353,7 @@ def skin_colour(p):
     # Brows
     bx = (x - 0.0135) / 0.0400
     arch = 1.6285 + 0.0085 * np.sin(np.clip(bx, 0, 1) * 2.3) - 0.0030 * bx
-    thick = 0.0043 * np.clip(1.10 - bx, 0.15, 1) * ramp(bx, -0.06, 0.08)
+    thick = 0.0052 * np.clip(1.10 - bx, 0.15, 1) * ramp(bx, -0.06, 0.08)
     brow = (1 - ramp(np.abs(p[:, 2] - arch), thick * 0.70, thick * 1.15 + 1e-5)) * (bx > -0.06) * (bx < 1.02) * (p[:, 1] < -0.035)
     tint(0.88 * brow, (0.29, 0.18, 0.12))
     # Nails
@@ -521,7 +528,7 @@ def main(quick=False):
             "hair": (*surface(hair, steps((-0.11, 0.0022 * f), 0.11), steps((-0.135, 0.0022 * f), 0.135), steps((1.53, 0.0022 * f), 1.76)), hair, None)}
     friends = [(f"Bip001 {s} UpperArm", "Bip001 Spine1") for s in "LR"] + [(f"Bip001 {s} Thigh", "Bip001 Spine") for s in "LR"]
 
-    levels = ({"skin": 17000, "shirt": 3600, "shorts": 2000, "hair": 3600}, {"skin": 4200, "shirt": 900, "shorts": 500, "hair": 700}, {"skin": 1100, "shirt": 300, "shorts": 180, "hair": 180})
+    levels = ({"skin": 17000, "shirt": 3600, "shorts": 2000, "hair": 4600}, {"skin": 4200, "shirt": 900, "shorts": 500, "hair": 700}, {"skin": 1100, "shirt": 300, "shorts": 180, "hair": 180})
     givers = None
     for level, counts in enumerate(levels):
         made = {}
