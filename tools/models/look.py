@@ -3,7 +3,8 @@
 Each model is drawn from the given side in degrees (0: from the front), the camera `height` degrees up.
 `model@x,y,z,size` frames that place (in Blender's axes) instead of the whole model; a third number
 after the angles is the focal length in mm (60; 16 to 20 inside a room). `model+pose` bends its joints as POSES
-says, `model+shape=1` sets a blend shape, `model+LOD1` shows a plainer copy.
+says, `model+shape=1` sets a blend shape, `model+LOD1` shows a plainer copy,
+`model+clip=0.25` the clip after a quarter of its time.
 """
 
 import math
@@ -27,8 +28,8 @@ POSES = {
     "pinch": ((r"Finger1$", (0, 0, 38)), (r"Finger1\d$", (0, 0, 36)), (r"Finger0$", (0, 0, 22)), (r"Finger0\d$", (0, 0, 18))),
     "spread": ((r"Finger1\d?$", (0, 0, -8)),),
     "sit": ((r"Thigh$", (0, 0, 88)), (r"Calf$", (0, 0, 88)), (r"Spine$", (0, 0, 8)), (r"UpperArm$", (0, 0, 25)), (r"Forearm$", (0, 0, 60))),
-    "up": ((r"L UpperArm$", (0, -110, 0)), (r"R UpperArm$", (0, 110, 0)), (r"L Finger[1-4]\d?$", (0, 0, 72)), (r"Head$", (0, 0, -10))),
-    "down": ((r"L UpperArm$", (0, 38, 0)), (r"R UpperArm$", (0, -38, 0))),
+    "up": ((r"L UpperArm$", (0, 110, 0)), (r"R UpperArm$", (0, -110, 0)), (r"L Finger[1-4]\d?$", (0, 0, 72)), (r"Head$", (0, 0, -10))),
+    "down": ((r"L UpperArm$", (0, -36, 0)), (r"R UpperArm$", (0, 36, 0))),
     "bow": ((r"Spine1?$", (0, 0, 35)), (r"Neck$", (0, 0, 20)), (r"Forearm$", (0, 0, 110)), (r"L Thigh$", (0, 0, 50))),
     "jaw": ((r"xiaba02$", (0, 0, 18)),),
 }
@@ -40,6 +41,13 @@ def pose(wish):
         if thing.type == "MESH" and thing.data.shape_keys and name in thing.data.shape_keys.key_blocks:
             thing.data.shape_keys.key_blocks[name].value = float(value or 1)
         if thing.type == "ARMATURE":
+            clip = next((a for a in bpy.data.actions if a.name.split("_")[0] == name), None)
+            if clip:
+                for track in thing.animation_data.nla_tracks:
+                    track.mute = True
+                thing.animation_data.action = clip
+                first, last = clip.frame_range
+                bpy.context.scene.frame_set(int(first + (last - first) * float(value or 0)))
             for pattern, turns in POSES.get(name, ()):
                 for bone in thing.pose.bones:
                     if re.search(pattern, bone.name):

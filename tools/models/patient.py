@@ -10,6 +10,7 @@ from flesh import *  # noqa: E402,F403
 from shapes import *  # noqa: E402,F403
 import face  # noqa: E402
 import hand  # noqa: E402
+from moves import RATE, add_clips  # noqa: E402
 
 FLIP = vec(-1, 1, 1)
 
@@ -88,7 +89,7 @@ def trunk(p):
     d = blend(d, ellipsoid(p, vec(0, 0.002, 1.080), (0.132, 0.098, 0.150)), 0.06)
     d = blend(d, ellipsoid(p, vec(0, 0.014, 1.250), (0.154, 0.108, 0.165)), 0.06)
     d = blend(d, limb(p, vec(0, 0.020, 1.368), SHOULDER + vec(-0.022, 0.002, -0.004), 0.058, 0.046), 0.05)
-    d = blend(d, ellipsoid(p, vec(0.066, -0.058, 1.290), (0.070, 0.042, 0.052)), 0.045)
+    d = blend(d, ellipsoid(p, vec(0.066, -0.058, 1.290), (0.070, 0.034, 0.048)), 0.050)
     d = blend(d, ellipsoid(p, vec(0.068, 0.062, 0.905), (0.078, 0.066, 0.080)), 0.05)
     return blend(d, limb(p, vec(0.020, 0.030, 1.450), vec(0.118, 0.020, 1.392), 0.026, 0.032), 0.045)
 
@@ -400,7 +401,7 @@ def eye_picture():
     y, x = (np.mgrid[0:size, 0:size] + 0.5) / size * 2 - 1
     r, a = np.hypot(x, y), np.arctan2(y, x)
     image = np.ones((size, size, 3)) * vec(0.975, 0.965, 0.955)
-    iris = 0.520
+    iris = 0.450
 
     def tint(share, rgb):
         image[:] = image * (1 - share[..., None]) + np.asarray(rgb) * share[..., None]
@@ -410,8 +411,8 @@ def eye_picture():
     tint(1 - ramp(r, iris - 0.025, iris + 0.02), (0.13, 0.22, 0.26))
     tint(1 - ramp(r, iris - 0.10, iris - 0.04), (0.24, 0.46, 0.54))
     tint((1 - ramp(r, iris - 0.20, iris - 0.05)) * rays * 0.7, (0.48, 0.72, 0.74))
-    tint(1 - ramp(r, 0.215, 0.240), (0.02, 0.02, 0.03))
-    tint(0.95 * (1 - ramp(np.hypot(x + 0.17, y - 0.20), 0.060, 0.085)), (1, 1, 1))
+    tint(1 - ramp(r, 0.180, 0.205), (0.02, 0.02, 0.03))
+    tint(0.95 * (1 - ramp(np.hypot(x + 0.15, y - 0.17), 0.050, 0.075)), (1, 1, 1))
     return picture("eye", image)
 
 
@@ -420,7 +421,10 @@ def cloth_uv(points, triangles, normals):
     p = points[triangles]
     turn_ = np.arctan2(p[..., 0], -p[..., 1])
     turn_ -= np.round((turn_ - turn_[:, :1]) / (2 * np.pi)) * 2 * np.pi
-    return np.stack([turn_ * 0.13 / 0.12 * 1.0, p[..., 2] / 0.12], -1)
+    uv = np.stack([turn_ * 0.13, p[..., 2]], -1)
+    flat = np.abs(normals[triangles].mean(1)[:, 2]) > 0.72  # the shoulders
+    uv[flat] = p[flat][..., :2]
+    return uv / 0.12
 
 
 def cloth_picture():
@@ -432,6 +436,40 @@ def cloth_picture():
         share = (1 - ramp(r, 0.055, 0.075))[..., None]
         image = image * (1 - share) + vec(0.93, 0.98, 0.98) * share
     return picture("gown_dots", image)
+
+
+# ---------------------------------------------------------------- places for tools
+
+def places():
+    """Name, bone, place, and the game's y and z axes there."""
+    out, ahead_ = vec(0, 0, 1), vec(0, -1, 0)
+    yield "kouqiang_virtual", "Bip001 Head", vec(0, -0.0900, 1.5330), out, ahead_  # z out of the mouth
+    yield "tofa_virtual", "Bip001 Head", vec(0, 0.014, 1.6390), out, ahead_
+    yield "hat_virtual", "Bip001 Head", vec(0, 0.010, 1.7250), out, ahead_
+    points, _, palms = hand.finger("index")
+    for letter, mirror in (("l", vec(1, 1, 1)), ("r", FLIP)):
+        bone = f"Bip001 {letter.upper()} "
+        tip = (points[3] - points[1]) / np.linalg.norm(points[3] - points[1])
+        yield f"pinch_{letter}_virtual", bone + "Finger12", hand_place(points[3] - tip * 0.0125) * mirror, HAND @ -palms[2] * mirror, HAND @ tip * mirror
+        yield f"bpmonitor_node_{letter}", bone + "Forearm", (ELBOW + 0.095 * _ahead) * mirror, _back * mirror, _ahead * mirror
+        # What goes into the head goes along y.
+        into = vec(-0.0014, 0.0190, 0.0170)
+        yield f"nostril_{letter}", "Bip001 Head", (face.NOSTRIL + vec(0.0004, -0.0010, -0.0060)) * mirror, into / np.linalg.norm(into) * mirror, ahead_
+        yield f"ear_canal_{letter}", "Bip001 Head", (face.CANAL + vec(0.004, 0, 0)) * mirror, vec(-1, 0, 0) * mirror, ahead_
+
+
+def mark_places(armature):
+    for name, bone, place, up, ahead_ in places():
+        up = up / np.linalg.norm(up)
+        ahead_ = ahead_ - up * (up @ ahead_)
+        ahead_ = ahead_ / np.linalg.norm(ahead_)
+        spot = node(name)
+        spot.parent, spot.parent_type, spot.parent_bone = armature, "BONE", bone
+        m = Matrix.Identity(4)  # an unturned node has the game's y along z, and its z along -y
+        for row in range(3):
+            m[row][0], m[row][1], m[row][2], m[row][3] = np.cross(-ahead_, up)[row], -ahead_[row], up[row], place[row]
+        bpy.context.view_layer.update()
+        spot.matrix_world = m
 
 
 # ---------------------------------------------------------------- putting it together
@@ -508,6 +546,7 @@ def main(quick=False):
     root = node("b_00001_1")
     armature = skeleton("Bip001", skeleton_bones, eye_frames())
     armature.parent = root
+    mark_places(armature)
     f = 2.0 if quick else 1.0
 
     skin_paint, hair_paint = None, material("hair", "#4a2f20", 0.55)
@@ -583,7 +622,9 @@ def main(quick=False):
             v2, t2, n2, u2, slots, w2 = joined([(v, t, n, uv, 0, skin_weights), *parts.values(), *eyes])
             dress(thing_of(f"body_LOD{level}", v2, t2, n2, u2, [skin_paint, cloth, trim, hair_paint, eye_paint], slots), armature, w2, all_names)
         print("level", level, {k: len(m[0]) for k, m in made.items()})
-    export("patient")
+    add_clips(armature)
+    bpy.context.scene.render.fps = RATE
+    export("patient", export_animations=True, export_nla_strips=True, export_force_sampling=False, export_frame_range=False, export_def_bones=False)
 
 
 if __name__ == "__main__":

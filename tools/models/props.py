@@ -16,6 +16,7 @@ from shapes import *  # noqa: E402,F403
 
 DOWN = turn(x=90)  # a node turned so looks along the game's -y
 UP = turn(x=-90)  # and so along +y
+READ = turn(z=180) @ DOWN  # for labels on a panel: x to the reader's right, y up, z into the panel
 
 
 def ring(outline, z):
@@ -82,10 +83,10 @@ def oximeter():
     lower.slab(list(reversed(pad)), 0.040, rubber(), (0, 0.021, 0), turn(x=90, y=180), bevel=0)
     lower.mesh.transform(Matrix.Translation(Vector(hinge) * -1))
     lower.cylinder(0.0026, 0.0352, grey_plastic(), (-0.0176, 0, 0), turn(y=90), bevel=0.0006, segments=16)
-    lower.done(body, hinge)
-    node("oximeter_screen", body, (0, 0.0035, top + 0.0015), UP)
+    lower = lower.done(body, hinge)
+    node("oximeter_screen", body, (0, 0.0035, top + 0.0015), READ)
     collider(body, (0.035, 0.060, 0.0165), (0, -0.006, 0.0095))
-    collider(body, (0.035, 0.060, 0.0165), (0, -0.006, -0.0095), number="_lower")
+    collider(lower, (0.035, 0.060, 0.0165), (0, 0.025, -0.0095))
 
 
 def tray():
@@ -152,7 +153,7 @@ def thermometer():
     trigger.box((0.012, 0.009, 0.026), blue_plastic(), (0, -0.002, -0.012), turn(x=-8), bevel=0.003, segments=3)
     trigger.done(body, (0, -0.011, 0.012))
     node("thermometer_tip", body, (0, -0.0735, 0.035))
-    node("thermometer_screen", body, (0, 0.0507, 0.0488), turn(z=180) @ turn(x=62) @ UP)
+    node("thermometer_screen", body, (0, 0.0507, 0.0488), back @ READ)
     collider(body, (0.044, 0.118, 0.046), (0, -0.010, 0.034))
     collider(body, (0.034, 0.042, 0.095), (0, 0.026, -0.040), turn(x=-14), number="_grip")
 
