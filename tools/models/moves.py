@@ -10,7 +10,7 @@ from mathutils import Euler, Vector
 
 RATE = 30  # frames a second
 
-HANG = {"UpperArm": (6, -33, 0), "Forearm": (14, 0, 0), "Finger1": (10,), "Finger2": (12,), "Finger3": (14,), "Finger4": (16,),
+HANG = {"Clavicle": (0, -5, 0), "UpperArm": (6, -33, 0), "Forearm": (14, 0, 0), "Finger1": (10,), "Finger2": (12,), "Finger3": (14,), "Finger4": (16,),
         "Finger11": (14,), "Finger21": (16,), "Finger31": (18,), "Finger41": (20,)}
 
 
@@ -42,7 +42,7 @@ def sit(t):
     """On a seat 0.48 m high, hands on the thighs. 4 s, loops."""
     breath = wave(2 * t)
     return {**HANG, "Spine": (4 + 0.6 * breath,), "Spine1": (3 - 1.4 * breath,), "Neck": (-3,), "Head": (1.2 * wave(t, 0.2), 1.5 * wave(t), 3 * wave(t, 0.1)),
-            "Thigh": (80, 4, 0), "Calf": (80,), "Foot": (0,), "UpperArm": (27, -26, 0), "Forearm": (52, 0, 0)}
+            "Thigh": (80, 4, 0), "Calf": (80,), "Foot": (0,), "UpperArm": (17, -28, 0), "Forearm": (34, 0, 0)}
 
 
 def fall(t):

@@ -205,7 +205,7 @@ def shirt_ends(p):
 
 def shorts(p):
     q = mirrored(p)
-    d = blend(np.maximum(trunk(q), p[:, 2] - 1.06), limb(q, HIP + vec(0.004, 0, 0.02), KNEE + vec(0.004, 0, 0), 0.0860, 0.0620), 0.035)
+    d = blend(np.maximum(trunk(q), p[:, 2] - 1.06), limb(q, HIP + vec(0.004, 0, 0.02), KNEE + vec(0.008, 0, 0), 0.0840, 0.0620), 0.025)
     angle = np.arctan2(q[:, 0] - 0.09, -q[:, 1])
     folds = 0.0022 * np.sin(angle * 5 + 4 * p[:, 2]) * ramp(0.88 - p[:, 2], 0, 0.2)
     return d - 0.0070 - 0.016 * ramp(0.90 - p[:, 2], 0, 0.28) - folds
@@ -489,6 +489,21 @@ def face_shares(points, weights, names):
     return weights, names
 
 
+def cloth_weights(points, givers, weights):
+    """Cloth follows the skin beneath; between the legs it hangs on both."""
+    x = np.maximum(np.abs(points[:, 0]), 0.012)
+    left = ramp(points[:, 0], -0.030, 0.030)[:, None]
+    sides = [borrow(np.stack([s * x, points[:, 1], points[:, 2]], 1), givers, weights) for s in (1, -1)]
+    return sides[0] * left + sides[1] * (1 - left)
+
+
+def tucked(points, normals):
+    """Skin well under the clothes lies a little deeper, so that it stays there when the figure bends."""
+    depth = np.maximum(ramp(-shirt_ends(points), 0.012, 0.045), ramp(-shorts_ends(points), 0.012, 0.045) * (points[:, 2] < 0.98))
+    depth *= (np.abs(points[:, 0]) < 0.30) & (points[:, 2] < 1.46)
+    return points - normals * 0.006 * depth[:, None]
+
+
 def ball(middle, radius, rows, columns):
     """An eyeball: vertices, triangles, normals, and a picture laid on from the front."""
     points, triangles = [vec(0, -1, 0)], []
@@ -550,8 +565,8 @@ def main(quick=False):
     f = 2.0 if quick else 1.0
 
     skin_paint, hair_paint = None, material("hair", "#4a2f20", 0.55)
-    cloth = material("gown_cloth", "#ffffff", 0.9, picture=cloth_picture())
-    trim = material("shorts_cloth", "#4f8fa3", 0.9)
+    cloth = material("gown_cloth", "#ffffff", 0.9, picture=cloth_picture(), both_sides=True)
+    trim = material("shorts_cloth", "#4f8fa3", 0.9, both_sides=True)
     eye_paint = material("eye", "#ffffff", 0.08, picture=eye_picture())
     enamel, tongue = material("teeth", "#f6f1e6", 0.3), material("tongue", "#c8605c", 0.45)
     names = [b.name for b in skeleton_bones if b.skin]
@@ -580,6 +595,7 @@ def main(quick=False):
             n2 = slope(field, v2, 0.0006 if level == 0 else 0.002)
             made[name] = (v2, t2, n2)
         v, t, n = made["skin"]
+        v = tucked(v, n)
         uv = skin_uv(v, t, n)
         weights, _ = weigh(v, t, skeleton_bones, friends, (8, 3, 1)[level])
         if level == 0:
@@ -589,10 +605,11 @@ def main(quick=False):
             weights = borrow(v, *givers, 1)
         skin_weights, all_names = face_shares(v, weights, names)
         spread = lambda w: np.concatenate([w, np.zeros((len(w), len(all_names) - w.shape[1]))], 1)  # noqa: E731
+        drape = lambda name: smooth(cloth_weights(made[name][0], *givers), made[name][1], (5, 2, 1)[level])  # noqa: E731
         head_only = np.zeros((1, len(all_names)))
         head_only[0, all_names.index("Bip001 Head")] = 1
-        parts = {"shirt": (*made["shirt"], cloth_uv(*made["shirt"]), 1, spread(borrow(made["shirt"][0], *givers))),
-                 "shorts": (*made["shorts"], cloth_uv(*made["shorts"]), 2, spread(borrow(made["shorts"][0], *givers))),
+        parts = {"shirt": (*made["shirt"], cloth_uv(*made["shirt"]), 1, spread(drape("shirt"))),
+                 "shorts": (*made["shorts"], cloth_uv(*made["shorts"]), 2, spread(drape("shorts"))),
                  "hair": (*made["hair"], cloth_uv(*made["hair"]), 3, np.repeat(head_only, len(made["hair"][0]), 0))}
         if level == 0:
             thing = thing_of("body", v, t, n, uv, [skin_paint])
