@@ -67,8 +67,10 @@ def line(x, y, points, thick):
 
 
 def heart(x, y, cx, cy, size):
-    u, v = (x - cx) / size, (y - cy) / size + 0.15
-    return ((u * u + v * v - 0.36) ** 3 - u * u * v**3 * 2.2) * size * 2
+    """A square on its corner with a disc on each upper side."""
+    u, v = ((x - cx) + (y - cy)) / math.sqrt(2), ((y - cy) - (x - cx)) / math.sqrt(2)
+    half = size / 2
+    return np.minimum.reduce([bar(u, v, 0, 0, size, size, size * 0.06), disc(u, v, half, 0, half), disc(u, v, 0, half, half)])
 
 
 def noise(width, height, cells, chance):
@@ -124,7 +126,7 @@ def poster_heart():
     image = canvas(256, 360, "#fdf4ec")
     x, y = grid(image)
     paint(image, bar(x, y, 0.5, 0.70, 0.92, 1.33, 0.04), "#ffe3dc")
-    paint(image, heart(x, y, 0.5, 0.80, 0.42), "#ef6a63", 0.01)
+    paint(image, heart(x, y, 0.5, 0.79, 0.36), "#ef6a63")
     for side in (-1, 1):
         paint(image, disc(x, y, 0.5 + side * 0.09, 0.84, 0.026, 0.034), "#3a2730")
         paint(image, disc(x, y, 0.5 + side * 0.165, 0.775, 0.035, 0.022), "#f79a90")
@@ -212,7 +214,7 @@ def wall(name, length, openings=()):
         piece(max(low, BAND), high, wall_paint())
         piece(low, min(high, BAND), wall_band())
         if low == 0:
-            s.box((b - a, 0.014, 0.10), lacquer(), ((a + b) / 2, -0.007, 0.05), bevel=0.003)
+            s.box((b - a, 0.014, 0.08), pale_wood(), ((a + b) / 2, -0.007, 0.04), bevel=0.003)
         if low < BAND <= high:
             s.box((b - a, 0.020, 0.045), pale_wood(), ((a + b) / 2, -0.010, BAND), bevel=0.004)
 
@@ -276,7 +278,7 @@ def room():
     for number, (x, z) in enumerate(((-1.7, -1.35), (1.7, -1.35), (-1.7, 1.35), (1.7, 1.35)), 1):
         lamp = Solid(f"ceiling_light_{number}")
         lamp.slab(rounded(1.24, 0.64, 0.02, 3), 0.035, lacquer(), (0, 0, -0.035), bevel=0.005)
-        lamp.panel(1.16, 0.56, material("light_panel", "#fffaf0", 0.6, glow=3.0), (0, 0, -0.0355), turn(x=180))
+        lamp.panel(1.16, 0.56, material("light_panel", "#fffaf0", 0.6, glow=1.0), (0, 0, -0.0355), turn(x=180))
         thing = lamp.done(root)
         stand(thing, x, z, 0, HEIGHT)
     return root
@@ -335,7 +337,7 @@ def treatment_couch(root):
 def stool(root):
     s = Solid("stool")
     s.lathe([(0, 0.405), (0.150, 0.405), (0.165, 0.410), (0.172, 0.425), (0.174, 0.445), (0.168, 0.466), (0.150, 0.476), (0.08, 0.479), (0, 0.480)], cushion(), segments=40)
-    s.lathe([(0.172, 0.4240), (0.1765, 0.4275), (0.172, 0.431)], material("mint_piping", "#3f8f7b", 0.5), segments=40)
+    s.lathe([(0.172, 0.4240), (0.1765, 0.4275), (0.172, 0.431)], cushion(), segments=40)
     s.lathe([(0.022, 0.12), (0.022, 0.26), (0.014, 0.262), (0.014, 0.400), (0.060, 0.402), (0.060, 0.408)], steel(), segments=24)
     s.lathe([(0, 0.075), (0.034, 0.075), (0.036, 0.120), (0.022, 0.130)], steel(), segments=24)
     for i in range(5):
@@ -370,8 +372,8 @@ def desk(root):
     computer = Solid("computer")
     computer.box((0.56, 0.022, 0.335), black_plastic(), (0, 0, 0.315), turn(x=-6), bevel=0.007, segments=3)
     computer.panel(0.535, 0.305, material("computer_screen", "#6fb7d8", 0.2, glow=0.6), (0, -0.0118, 0.3185), turn(x=84))
-    computer.box((0.05, 0.018, 0.22), grey_plastic(), (0, 0.022, 0.12), bevel=0.006)
-    computer.slab(rounded(0.24, 0.17, 0.03), 0.010, grey_plastic(), (0, 0.01, 0), bevel=0.003)
+    computer.box((0.05, 0.018, 0.22), black_plastic(), (0, 0.022, 0.12), bevel=0.006)
+    computer.slab(rounded(0.24, 0.17, 0.03), 0.010, black_plastic(), (0, 0.01, 0), bevel=0.003)
     screen = computer.done(thing, (-0.12, 0.12, 0.740))
     collider(screen, (0.56, 0.04, 0.34), (0, 0, 0.315))
 
@@ -379,7 +381,7 @@ def desk(root):
     keys.box((0.40, 0.135, 0.013), lacquer(), (0, 0, 0.0085), turn(x=3), bevel=0.004)
     for row in range(4):
         for column in range(12):
-            keys.box((0.0265, 0.0245, 0.006), grey_plastic() if column else mint_plastic(), (-0.168 + 0.0305 * column, -0.043 + 0.0285 * row, 0.0165 + 0.0015 * row), turn(x=3), bevel=0.002, segments=1)
+            keys.box((0.0265, 0.0245, 0.006), grey_plastic(), (-0.168 + 0.0305 * column, -0.043 + 0.0285 * row, 0.0165 + 0.0015 * row), turn(x=3), bevel=0.002, segments=1)
     collider(keys.done(thing, (-0.14, -0.17, 0.740)), (0.40, 0.135, 0.024), (0, 0, 0.012))
 
     lamp = Solid("desk_lamp")
@@ -392,7 +394,7 @@ def desk(root):
 
     cup = Solid("pen_cup")
     cup.lathe([(0, 0), (0.034, 0), (0.036, 0.002), (0.038, 0.095), (0.036, 0.096), (0.034, 0.006), (0, 0.006)], yellow_plastic(), segments=32)
-    for x, y, lean, paint_ in ((0.010, 0.008, 9, blue_plastic), (-0.014, 0.004, -10, red_plastic), (0.002, -0.014, 3, black_plastic)):
+    for x, y, lean, paint_ in ((0.010, 0.008, 9, blue_plastic), (-0.014, 0.004, -10, blue_plastic), (0.002, -0.014, 3, yellow_plastic)):
         cup.tube([(x * 0.5, y * 0.5, 0.010), (x * 1.6, y * 1.6, 0.150)], 0.0042, paint_(), 10)
     collider(cup.done(thing, (0.35, 0.18, 0.740)), (0.07, 0.07, 0.096), (0, 0, 0.048))
     return thing
@@ -408,7 +410,7 @@ def wall_cabinet(root):
     s.box((w, 0.012, h), lacquer(), (0, -0.006, 0), bevel=0)
     s.box((w - 2 * t, d - 0.03, 0.014), lacquer(), (0, -d / 2 + 0.01, 0.0), bevel=0.002)
     chance = random.Random(2)
-    stock = [mint_plastic, blue_plastic, white_plastic, yellow_plastic, red_plastic]
+    stock = [mint_plastic, blue_plastic, lacquer, yellow_plastic]
     for shelf in (-h / 2 + t, 0.007):
         x = -w / 2 + 0.08
         while x < w / 2 - 0.07:
@@ -473,7 +475,6 @@ def wall_panel(root):
     s = Solid("wall_panel")
     s.slab(rounded(1.32, 0.795, 0.05, 8), 0.040, lacquer(), (0, 0, 0), turn(x=90), bevel=0.010, segments=4)
     s.slab(rounded(1.235, 0.710, 0.025, 6), 0.003, black_plastic(), (0, -0.0395, 0), turn(x=90), bevel=0.001)
-    s.cylinder(0.008, 0.004, mint_plastic(), (0.56, -0.039, -0.3765), turn(x=90), bevel=0.001, segments=20)
     thing = s.done(root)
     screen = Solid("wall_panel_screen")
     screen.panel(1.20, 0.675, material("wall_panel_screen", "#123244", 0.25, glow=0.6), (0, 0, 0), turn(x=90))
@@ -593,7 +594,7 @@ def waste_bin(root):
     s = Solid("waste_bin")
     s.lathe([(0, 0), (0.120, 0), (0.126, 0.006), (0.140, 0.360), (0.140, 0.366)], lacquer(), segments=40)
     s.lathe([(0.144, 0.360), (0.146, 0.366), (0.140, 0.385), (0.090, 0.402), (0, 0.408)], mint_plastic(), segments=40)
-    s.box((0.070, 0.050, 0.012), rubber(), (0, -0.140, 0.022), bevel=0.004)
+    s.box((0.070, 0.050, 0.012), mint_plastic(), (0, -0.140, 0.022), bevel=0.004)
     thing = s.done(root)
     collider(thing, (0.23, 0.23, 0.40), (0, 0, 0.20))
     return thing

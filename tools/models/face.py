@@ -62,7 +62,7 @@ def ear(p):
     inner = np.maximum(inner, -(u + 0.0005))
     shape = blend(blend(plate, rim, 0.004), inner, 0.003)
     shape = blend(shape, sphere(q, vec(-0.003, -0.0245, 0.0005), 0.0070), 0.006)
-    shape = blend(shape, sphere(p, CANAL + vec(0.0050, -0.0060, -0.0010), 0.0042), 0.004)  # the flap before the canal
+    shape = blend(shape, sphere(p, CANAL + vec(0.0035, -0.0062, -0.0010), 0.0040), 0.006)  # the flap before the canal
     bowl = ellipsoid(q, vec(-0.0055, -0.0040, 0.0050), (0.0065, 0.0100, 0.0055))
     canal = limb(p, CANAL + vec(0.010, 0.001, 0), CANAL + vec(-0.026, -0.003, 0.001), 0.0044, 0.0036)
     return shape, blend(bowl, canal, 0.004)

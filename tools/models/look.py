@@ -35,6 +35,15 @@ POSES = {
 }
 
 
+def rest():
+    """The importer starts the first clip; without a wish the figure stands as it was modelled."""
+    for thing in bpy.data.objects:
+        if thing.type == "ARMATURE" and thing.animation_data:
+            thing.animation_data_clear()
+            for bone in thing.pose.bones:
+                bone.matrix_basis.identity()
+
+
 def pose(wish):
     name, _, value = wish.partition("=")
     for thing in bpy.data.objects:
@@ -47,7 +56,10 @@ def pose(wish):
                     track.mute = True
                 thing.animation_data.action = clip
                 first, last = clip.frame_range
-                bpy.context.scene.frame_set(int(first + (last - first) * float(value or 0)))
+                frame = int(first + (last - first) * float(value or 0))
+                bpy.context.scene.frame_set(frame + 1)  # setting the frame it already has would change nothing
+                bpy.context.scene.frame_set(frame)
+                continue
             for pattern, turns in POSES.get(name, ()):
                 for bone in thing.pose.bones:
                     if re.search(pattern, bone.name):
@@ -66,6 +78,8 @@ def load(name):
     empty_scene()
     name, *poses = name.split("+")
     bpy.ops.import_scene.gltf(filepath=os.path.join(MODELS, name + ".glb"), bone_heuristic="BLENDER")
+    if not any(wish.split("=")[0] in {a.name.split("_")[0] for a in bpy.data.actions} for wish in poses):
+        rest()
     for wish in poses:
         pose(wish)
     shown = []

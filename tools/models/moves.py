@@ -84,6 +84,7 @@ def strike(armature, angles):
 
 def add_clips(armature):
     armature.animation_data_create()
+    actions = []
     for name, (pose, seconds, steps) in CLIPS.items():
         action = bpy.data.actions.new(name)
         armature.animation_data.action = action
@@ -99,9 +100,11 @@ def add_clips(armature):
         for line in action.fcurves:
             for key in line.keyframe_points:
                 key.interpolation = "LINEAR"
-        track = armature.animation_data.nla_tracks.new()
-        track.name = name
-        track.strips.new(name, 0, action)
         armature.animation_data.action = None
+        actions.append(action)
+    for action in actions:  # only now: a track would play into the poses of the next clip
+        track = armature.animation_data.nla_tracks.new()
+        track.name = action.name
+        track.strips.new(action.name, 0, action)
     for bone in armature.pose.bones:
         bone.location, bone.rotation_quaternion = (0, 0, 0), (1, 0, 0, 0)

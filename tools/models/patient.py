@@ -138,7 +138,7 @@ def left_half(p):
     part((z < 1.06) & (x < 0.26), leg, 0.045)
     part((z < 0.20) & (x < 0.26), foot, 0.025)
     reach = np.linalg.norm(p - hand_place((0, -0.085, 0)), axis=1)
-    part(reach < 0.17, lambda q: hand.hand(palm_frame(q)) * HAND_SIZE, 0.018)
+    part(reach < 0.17, lambda q: hand.hand(palm_frame(q), nails=False) * HAND_SIZE, 0.018)
     return d
 
 
@@ -198,7 +198,8 @@ def shirt_ends(p):
     """Hem, sleeves, and a round neck with a V at the front."""
     x = np.abs(p[:, 0])
     sleeve = np.minimum(down_arm(p) - 0.150, x - 0.205)
-    neck = 0.0800 - np.linalg.norm((p - vec(0, -0.006, 1.470)) / vec(1.0, 1.10, 1.0), axis=1)
+    lift = np.outer(0.55 * np.clip(p[:, 1], 0, 0.1), vec(0, 0, 1))  # higher at the nape
+    neck = 0.0870 - np.linalg.norm((p - lift - vec(0, 0.002, 1.474)) / vec(1.0, 1.10, 1.0), axis=1)
     notch = np.minimum((p[:, 2] - 1.325) * 0.50 - x * 0.87, -0.02 - p[:, 1])
     return np.maximum.reduce([0.895 - p[:, 2], sleeve, neck, notch])
 
@@ -417,14 +418,11 @@ def eye_picture():
 
 
 def cloth_uv(points, triangles, normals):
-    """Cloth patterns go around the figure; one picture covers 12 cm."""
+    """Patterns are laid on from the side that each triangle faces; one picture covers 12 cm."""
     p = points[triangles]
-    turn_ = np.arctan2(p[..., 0], -p[..., 1])
-    turn_ -= np.round((turn_ - turn_[:, :1]) / (2 * np.pi)) * 2 * np.pi
-    uv = np.stack([turn_ * 0.13, p[..., 2]], -1)
-    flat = np.abs(normals[triangles].mean(1)[:, 2]) > 0.72  # the shoulders
-    uv[flat] = p[flat][..., :2]
-    return uv / 0.12
+    facing = np.abs(normals[triangles].mean(1)).argmax(1)
+    axes = np.array([(1, 2), (0, 2), (0, 1)])[facing]
+    return np.take_along_axis(p, np.repeat(axes[:, None], 3, 1), 2) / 0.12
 
 
 def cloth_picture():
