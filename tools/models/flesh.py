@@ -170,6 +170,9 @@ def settle(field, points, rounds=2, most=0.002):
     return points
 
 
+CARE = 3.0  # what importance weighs against roundness; long triangles cost more, too
+
+
 def thin(vertices, triangles, target, importance=None):
     """Fewer triangles, most of them where the shape bends; `importance` 0..1 a vertex keeps more there."""
     scale = 100.0  # the modifier's tolerances are made for larger things
@@ -185,7 +188,7 @@ def thin(vertices, triangles, target, importance=None):
         for level in range(11):
             group.add(np.flatnonzero(levels == level).tolist(), 1 - level * 0.095, "REPLACE")
         fewer.vertex_group = "may go"
-        fewer.vertex_group_factor = 3e-4
+        fewer.vertex_group_factor = CARE
     result = thing.evaluated_get(bpy.context.evaluated_depsgraph_get()).to_mesh()
     points = np.empty(len(result.vertices) * 3)
     result.vertices.foreach_get("co", points)

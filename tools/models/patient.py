@@ -168,7 +168,7 @@ def importance(p):
     mouth = 1 - ramp(np.linalg.norm((p - face.MOUTH) * vec(0.8, 0.6, 1), axis=1), 0.012, 0.030)
     front = 0.55 * ramp(-p[:, 1], 0.02, 0.06) * ramp(p[:, 2], 1.46, 1.49) * (1 - ramp(p[:, 2], 1.64, 1.67))
     hands = 0.30 * ramp(q[:, 0], 0.44, 0.47)
-    return np.maximum.reduce([eyes, mouth, front, hands])
+    return np.maximum.reduce([eyes, mouth, front, hands, np.full(len(p), 0.1)])  # some everywhere: bruises need points
 
 
 # ---------------------------------------------------------------- clothes and hair
@@ -499,7 +499,7 @@ def tucked(points, normals):
     """Skin well under the clothes lies a little deeper, so that it stays there when the figure bends."""
     depth = np.maximum(ramp(-shirt_ends(points), 0.012, 0.045), ramp(-shorts_ends(points), 0.012, 0.045) * (points[:, 2] < 0.98))
     depth *= (np.abs(points[:, 0]) < 0.30) & (points[:, 2] < 1.46)
-    return points - normals * 0.006 * depth[:, None]
+    return points - normals * 0.011 * depth[:, None]
 
 
 def ball(middle, radius, rows, columns):
