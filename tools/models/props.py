@@ -203,7 +203,7 @@ def syringe():
     liquid.mesh.transform(Matrix.Translation((0, 0, 0.0392)))
     liquid.done(body, (0, 0, -0.0392))
     plunger = Solid("syringe_plunger")
-    plunger.lathe([(0, -0.0012), (0.0079, 0.0012), (0.0079, 0.0030), (0.0072, 0.0036), (0.0072, 0.0052), (0.0079, 0.0058), (0.0079, 0.0076), (0, 0.0076)], rubber(), segments=32)
+    plunger.lathe([(0, -0.0012), (0.0077, 0.0012), (0.0077, 0.0030), (0.0070, 0.0036), (0.0070, 0.0052), (0.0077, 0.0058), (0.0077, 0.0076), (0, 0.0076)], rubber(), segments=32)
     for angle in (0, 90):
         plunger.box((0.0130, 0.0014, 0.0790), white_plastic(), (0, 0, 0.0465), turn(z=angle + 45), bevel=0.0004, segments=1)
     plunger.cylinder(0.0112, 0.0026, white_plastic(), (0, 0, 0.0855), bevel=0.0009)
@@ -253,14 +253,15 @@ def blood_pressure_monitor():
 
 
 def tweezers():
-    """Tips at the game's -y; each arm turns about its z at the upper end: the left one by a negative angle to open."""
+    """Tips at the game's -y; each arm turns about its z at the upper end. At rest they stand open at -3.5 and
+    3.5 degrees; the tips meet at -1.2 (left) and 0.6 (right)."""
     s = Solid("tweezers")
     s.box((0.0085, 0.0090, 0.0160), steel(), (0, 0, -0.004), bevel=0.0016, segments=3)
     body = s.done()
-    for name, side in (("left", 1), ("right", -1)):  # the game's left is +x in Blender
+    for name, side, inward in (("left", 1, 0.0030), ("right", -1, 0.0017)):  # the game's left is +x in Blender
         arm = Solid(f"tweezers_{name}")
         sections = ((0.000, 0.0022, 0.0088, 0.0011), (-0.020, 0.0026, 0.0094, 0.0011), (-0.060, 0.0036, 0.0098, 0.0012),
-                    (-0.090, 0.0032, 0.0078, 0.0012), (-0.112, 0.0016, 0.0034, 0.0011), (-0.124, 0.0006, 0.0018, 0.0008))
+                    (-0.090, 0.0032, 0.0078, 0.0012), (-0.112, 0.0012 - inward * 0.6, 0.0034, 0.0011), (-0.124, -inward, 0.0018, 0.0008))
         arm.loft([[(side * (bow + x), y, z) for x, y in rounded(2 * thick, wide, thick * 0.9, 3)][:: side] for z, bow, wide, thick in reversed(sections)], steel())
         for i in range(6):
             arm.box((0.0010, 0.0070, 0.0013), dark_steel(), (side * 0.0049, 0, -0.048 - 0.0034 * i), bevel=0.0004, segments=1)

@@ -279,6 +279,7 @@ class Solid:
         self.mesh.faces.layers.int.remove(self.fixed_uv)
         self.mesh.to_mesh(mesh)
         self.mesh.free()
+        mesh = in_order(mesh)
         for m in self.materials:
             mesh.materials.append(m)
         mesh.use_auto_smooth = True
@@ -301,6 +302,30 @@ class Solid:
             for loop in face.loops:
                 x, y, z = loop.vert.co / uv_size
                 loop[uv].uv = ((y, z), (x, z), (x, y))[axis]
+
+
+def in_order(mesh):
+    """The same mesh with its points and faces sorted: Blender's bevels number them anew each time, and an
+    unchanged script should make an unchanged file."""
+    points = [tuple(v.co) for v in mesh.vertices]
+    order = sorted(range(len(points)), key=lambda i: points[i])
+    number = {old: new for new, old in enumerate(order)}
+    uv = mesh.uv_layers["UVMap"].data
+    faces = []
+    for face in mesh.polygons:
+        corners = [(number[mesh.loops[i].vertex_index], tuple(uv[i].uv)) for i in face.loop_indices]
+        first = corners.index(min(corners))
+        faces.append((corners[first:] + corners[:first], face.material_index))
+    faces.sort()
+    result = bpy.data.meshes.new(mesh.name)
+    result.from_pydata([points[i] for i in order], [], [[c[0] for c in corners] for corners, _ in faces])
+    result.uv_layers.new(name="UVMap").data.foreach_set("uv", [x for corners, _ in faces for c in corners for x in c[1]])
+    result.polygons.foreach_set("material_index", [slot for _, slot in faces])
+    result.polygons.foreach_set("use_smooth", [True] * len(faces))
+    name = mesh.name
+    bpy.data.meshes.remove(mesh)
+    result.name = name
+    return result
 
 
 def soften(shape, radius, segments=2):
