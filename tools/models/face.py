@@ -5,7 +5,7 @@ Points are in the figure's frame: metres, z up, looking along -y, the figure's l
 
 import numpy as np
 
-from flesh import blend, carve, chain, ellipsoid, limb, ramp, sphere, vec
+from flesh import blend, carve, ellipsoid, limb, ramp, sphere, vec
 
 EYE = vec(0.0330, -0.0645, 1.6035)  # middle of the left eyeball
 EYE_RADIUS = 0.0182
@@ -143,8 +143,8 @@ def jaw_share(points):
 
 
 def near(points, middle, size):
-    """A soft spot around a place, on both sides of the face."""
-    q = (points * vec(1, 1, 1) - middle) / size
+    """A soft spot around a place."""
+    q = (points - middle) / size
     return np.exp(-(q * q).sum(1))
 
 

@@ -55,7 +55,7 @@ def bones(prefix, place=lambda p: p, turn=lambda d: d, parent=None):
     return result
 
 
-def fingers(p, grow=0.0):
+def fingers(p):
     """Each finger by itself, so that neighbours never grow together."""
     result = []
     for name in FINGERS:
@@ -65,7 +65,7 @@ def fingers(p, grow=0.0):
             d = blend(d, sphere(p, points[i] - palms[i] * radii[i] * 0.12, radii[i] * 0.94), 0.005)
         pad = (points[2] + 2 * points[3]) / 3 + palms[2] * radii[3] * 0.16
         d = blend(d, sphere(p, pad, radii[3] * 1.0), 0.005)
-        result.append(d - grow)
+        result.append(d)
     return result
 
 
@@ -88,16 +88,12 @@ def palm(p):
     return d
 
 
-def hand(p, nails=True):
+def hand(p):
     body = palm(p)
     result = None
     for name, d in zip(FINGERS, fingers(p)):
         d = blend(body, d, 0.014 if name == "thumb" else 0.0075)
         result = d if result is None else np.minimum(result, d)
-    if nails:
-        for spot, out, ahead, half in nail_spots():
-            across = np.cross(out, ahead)
-            result = np.minimum(result, ellipsoid(p, spot - out * 0.0016, (half, half * 1.25, 0.0021), (across, ahead, out)))
     return result
 
 

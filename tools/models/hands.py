@@ -10,7 +10,7 @@ import hand  # noqa: E402
 
 
 def glove(p):
-    d = blend(hand.hand(p, nails=False), hand.wrist(p, vec(0.002, 0.078, -0.001), 0.0285), 0.016)
+    d = blend(hand.hand(p), hand.wrist(p, vec(0.002, 0.078, -0.001), 0.0285), 0.016)
     # The cuff: a little wider than the wrist, with a rolled rim.
     around = np.hypot((p[:, 0] - 0.001) / 1.12, (p[:, 2] + 0.001) / 0.90)
     rim = np.hypot(around - 0.0265, p[:, 1] - 0.054) - 0.0019

@@ -138,7 +138,7 @@ def left_half(p):
     part((z < 1.06) & (x < 0.26), leg, 0.045)
     part((z < 0.20) & (x < 0.26), foot, 0.025)
     reach = np.linalg.norm(p - hand_place((0, -0.085, 0)), axis=1)
-    part(reach < 0.17, lambda q: hand.hand(palm_frame(q), nails=False) * HAND_SIZE, 0.018)
+    part(reach < 0.17, lambda q: hand.hand(palm_frame(q)) * HAND_SIZE, 0.018)
     return d
 
 
@@ -146,14 +146,12 @@ def body(p):
     return left_half(np.abs(p) * vec(1, 0, 0) + p * vec(0, 1, 1))
 
 
-def lattice(fine):
-    """`fine` 1: all detail; larger: coarser."""
-    f = fine
-    arm_x = (0.105, 0.0060 * f), (0.420, 0.0022 * f)
-    xs = steps((0, 0.0014 * f), *arm_x, 0.660)
+def lattice():
+    """Fine where the figure has face, fingers and toes; finest between the lips."""
+    xs = steps((0, 0.0014), (0.105, 0.0060), (0.420, 0.0022), 0.660)
     xs = np.concatenate([-xs[:0:-1], xs])
-    ys = steps((-0.200, 0.0025 * f), (-0.118, 0.0014 * f), (-0.045, 0.0022 * f), (0.060, 0.005 * f), 0.160)
-    zs = steps((-0.004, 0.0025 * f), (0.060, 0.007 * f), (0.800, 0.0024 * f), (1.030, 0.006 * f), (1.460, 0.0020 * f), (1.524, 0.0006 * max(1, f * 0.8)), (1.544, 0.0014 * f), (1.635, 0.004 * f), 1.735)
+    ys = steps((-0.200, 0.0025), (-0.118, 0.0014), (-0.045, 0.0022), (0.060, 0.005), 0.160)
+    zs = steps((-0.004, 0.0025), (0.060, 0.007), (0.800, 0.0024), (1.030, 0.006), (1.460, 0.0020), (1.524, 0.0006), (1.544, 0.0014), (1.635, 0.004), 1.735)
     return xs, ys, zs
 
 
@@ -295,7 +293,7 @@ def skin_uv(points, triangles, normals):
     along = (WRIST - SHOULDER) / np.linalg.norm(WRIST - SHOULDER)
     r = q - SHOULDER
     side = vec(-along[2], 0, along[0])
-    sleeve = np.stack([0.5 + np.arctan2(r @ side, -r[:, 1] + 0.5 * 0.0) / (2 * np.pi), (r @ along) / 0.53], 1)
+    sleeve = np.stack([0.5 + np.arctan2(r @ side, -r[:, 1]) / (2 * np.pi), (r @ along) / 0.53], 1)
     shin = np.stack([around(q, 0.094, 0.005), height / 0.88], 1)
     h = palm_frame(q)
     fingers = np.stack([(h[:, 0] + 0.085) / 0.150 * 0.48, (-h[:, 1] + 0.002) / 0.195], 1)
@@ -553,14 +551,13 @@ def joined(parts):
     return [np.concatenate(x) for x in (points, triangles, normals, uvs, slots, weights)]
 
 
-def main(quick=False):
+def main():
     empty_scene()
     skeleton_bones = bones()
     root = node("b_00001_1")
     armature = skeleton("Bip001", skeleton_bones, eye_frames())
     armature.parent = root
     mark_places(armature)
-    f = 2.0 if quick else 1.0
 
     skin_paint, hair_paint = None, material("hair", "#4a2f20", 0.55)
     cloth = material("gown_cloth", "#ffffff", 0.9, picture=cloth_picture(), both_sides=True)
@@ -570,14 +567,14 @@ def main(quick=False):
     names = [b.name for b in skeleton_bones if b.skin]
 
     # Skin
-    vertices, triangles = surface(body, *lattice(f))
+    vertices, triangles = surface(body, *lattice())
     print("fine skin", len(vertices))
     vertices = settle(body, vertices, 1)
-    cloth_steps = steps((-0.36, 0.0045 * f), 0.36), steps((-0.19, 0.0045 * f), 0.19)
+    cloth_steps = steps((-0.36, 0.0045), 0.36), steps((-0.19, 0.0045), 0.19)
     fine = {"skin": (vertices, triangles, body, importance),
-            "shirt": (*surface(lambda p: np.maximum(shirt(p), shirt_ends(p)), *cloth_steps, steps((0.885, 0.0045 * f), 1.47)), shirt, shirt_ends),
-            "shorts": (*surface(lambda p: np.maximum(shorts(p), shorts_ends(p)), *cloth_steps, steps((0.585, 0.0045 * f), 1.015)), shorts, shorts_ends),
-            "hair": (*surface(hair, steps((-0.11, 0.0022 * f), 0.11), steps((-0.135, 0.0022 * f), 0.135), steps((1.53, 0.0022 * f), 1.76)), hair, None)}
+            "shirt": (*surface(lambda p: np.maximum(shirt(p), shirt_ends(p)), *cloth_steps, steps((0.885, 0.0045), 1.47)), shirt, shirt_ends),
+            "shorts": (*surface(lambda p: np.maximum(shorts(p), shorts_ends(p)), *cloth_steps, steps((0.585, 0.0045), 1.015)), shorts, shorts_ends),
+            "hair": (*surface(hair, steps((-0.11, 0.0022), 0.11), steps((-0.135, 0.0022), 0.135), steps((1.53, 0.0022), 1.76)), hair, None)}
     friends = [(f"Bip001 {s} UpperArm", "Bip001 Spine1") for s in "LR"] + [(f"Bip001 {s} Thigh", "Bip001 Spine") for s in "LR"]
 
     levels = ({"skin": 17000, "shirt": 3600, "shorts": 2000, "hair": 4600}, {"skin": 4200, "shirt": 900, "shorts": 500, "hair": 700}, {"skin": 1100, "shirt": 300, "shorts": 180, "hair": 180})
@@ -643,4 +640,4 @@ def main(quick=False):
 
 
 if __name__ == "__main__":
-    main("quick" in sys.argv)
+    main()

@@ -231,7 +231,6 @@ def blood_pressure_monitor():
     for i in range(31):
         angle = 150 - 10 * i
         long = i % 5 == 0
-        a = math.radians(angle - 90 + 180)
         r = 0.0232 if long else 0.0243
         s.box((0.0010 if long else 0.0005, 0.0052 if long else 0.0030, 0.0003), red if i > 23 else ink,
               (r * math.cos(math.radians(angle + 90)), r * math.sin(math.radians(angle + 90)), 0.0664), turn(z=angle), bevel=0)
@@ -301,7 +300,7 @@ def reflex_hammer():
     s.lathe([(0, -0.100), (0.0050, -0.0995), (0.0072, -0.096), (0.0076, -0.060), (0.0064, -0.020), (0.0056, 0.002), (0.0040, 0.006), (0.0034, 0.010), (0.0034, 0.098), (0, 0.098)], steel(), segments=24)
     s.lathe([(0.0072, -0.088), (0.0084, -0.085), (0.0084, -0.030), (0.0070, -0.024)], rubber(), segments=24)
     head = [(0.0225, 0.0035), (0.0190, 0.0160), (0.0080, 0.0260), (-0.0080, 0.0260), (-0.0190, 0.0160), (-0.0225, 0.0035), (-0.0190, -0.0060), (0.0190, -0.0060)]
-    s.slab([(x, y) for x, y in head], 0.016, material("orange_rubber", "#e8732c", 0.75), (-0.008, 0, 0.096), turn(z=90) @ turn(x=90), bevel=0.0035, segments=3)
+    s.slab(head, 0.016, material("orange_rubber", "#e8732c", 0.75), (-0.008, 0, 0.096), turn(z=90) @ turn(x=90), bevel=0.0035, segments=3)
     s.box((0.0176, 0.0080, 0.0130), steel(), (0, 0, 0.0975), bevel=0.002)
     body = s.done()
     collider(body, (0.016, 0.016, 0.195), (0, 0, -0.004))
@@ -392,7 +391,7 @@ def glove_box():
     s.loft([crumple(0.070, 0.040, 0.012, 0.10), crumple(0.080, 0.034, 0.010, 0.16), crumple(0.090, 0.030, 0.010, 0.26, 0.002, 0.002), crumple(0.100, 0.030, 0.012, 0.40, 0.004, 0.004),
             crumple(0.107, 0.024, 0.010, 0.5, 0.006, 0.006), crumple(0.109, 0.010, 0.004, 0.5, 0.007, 0.007)], material("nitrile", "#6fa8dc", 0.55))
     for i in range(3):
-        s.box((0.012, 0.0008, 0.038), material("card_blue"), (-0.070 + 0.02 * i, -0.0603, 0.050), turn(y=0), bevel=0)
+        s.box((0.012, 0.0008, 0.038), material("card_blue"), (-0.070 + 0.02 * i, -0.0603, 0.050), bevel=0)
     body = s.done()
     collider(body, (0.230, 0.120, 0.075), (0, 0, 0.0375))
 
