@@ -1,0 +1,643 @@
+"""The patient: a friendly grown-up in clinic clothes, 1.72 m tall, with face, fingers and two plainer copies for afar."""
+
+import os
+import sys
+
+import numpy as np
+
+sys.path.insert(0, os.path.dirname(os.path.abspath(__file__)))
+from flesh import *  # noqa: E402,F403
+from shapes import *  # noqa: E402,F403
+import face  # noqa: E402
+import hand  # noqa: E402
+from moves import RATE, add_clips  # noqa: E402
+
+FLIP = vec(-1, 1, 1)
+
+# ---------------------------------------------------------------- joints (left side)
+
+SHOULDER = vec(0.1680, 0.0140, 1.3800)
+ELBOW = SHOULDER + 0.262 * vec(0.640, 0.020, -0.768)
+WRIST = ELBOW + 0.238 * vec(0.618, -0.130, -0.775)
+HIP, KNEE, ANKLE, BALL = vec(0.0880, 0.0060, 0.9000), vec(0.0960, -0.0040, 0.4900), vec(0.0990, 0.0200, 0.0880), vec(0.1060, -0.1080, 0.0220)
+
+_ahead = (WRIST - ELBOW) / np.linalg.norm(WRIST - ELBOW)
+_back = vec(0.775, -0.03, 0.62)
+_back -= _ahead * (_back @ _ahead)
+_back /= np.linalg.norm(_back)
+HAND = np.stack([np.cross(-_ahead, _back), -_ahead, _back], 1)  # from the hand's own frame into the figure's
+HAND_SIZE = 0.96
+
+
+def hand_place(p):
+    return WRIST + HAND @ (np.asarray(p) * HAND_SIZE)
+
+
+def bones():
+    front, back = vec(0, -1, 0), vec(0, 1, 0)
+    spine = [
+        Bone("Bip001 Pelvis", None, (0, 0.010, 0.945), (0, 0.010, 1.040), front, 0.120, 0.035),
+        Bone("Bip001 Spine", "Bip001 Pelvis", (0, 0.010, 1.050), (0, 0.012, 1.175), front, 0.115, 0.035),
+        Bone("Bip001 Spine1", "Bip001 Spine", (0, 0.012, 1.185), (0, 0.018, 1.385), front, 0.115, 0.035),
+        Bone("Bip001 Neck", "Bip001 Spine1", (0, 0.020, 1.420), (0, 0.012, 1.500), front, 0.050, 0.015),
+        Bone("Bip001 Head", "Bip001 Neck", (0, 0.010, 1.515), (0, 0.005, 1.660), front, 0.070, 0.015),
+        Bone("xiaba02", "Bip001 Head", face.JAW, (0, -0.085, 1.500), (0, 0, -1), skin=False),
+    ]
+    sides = []
+    for letter, mirror in (("L", vec(1, 1, 1)), ("R", FLIP)):
+        name = f"Bip001 {letter} "
+        def bone(part, parent, head, tail, bend, *rest, **more):
+            sides.append(Bone(name + part, parent if parent.startswith("Bip001") else name + parent, head * mirror, tail * mirror, bend * mirror, *rest, **more))
+        bone("Clavicle", "Bip001 Spine1", vec(0.022, 0.006, 1.385), SHOULDER - vec(0.02, 0, 0), vec(0, -1, 0), 0.045, 0.03)
+        bone("UpperArm", "Clavicle", SHOULDER, ELBOW, vec(0, -1, 0), 0.042, 0.020)
+        bone("Forearm", "UpperArm", ELBOW, WRIST, vec(0, -1, 0), 0.034, 0.014)
+        sides.extend(hand.bones(f"Bip001 {letter}", lambda p: hand_place(p) * mirror, lambda d: (HAND @ d) * mirror, name + "Forearm"))
+        bone("Thigh", "Bip001 Pelvis", HIP, KNEE, vec(0, -1, 0), 0.070, 0.035)
+        bone("Calf", "Thigh", KNEE, ANKLE, vec(0, 1, 0), 0.046, 0.018)
+        bone("Foot", "Calf", ANKLE, BALL, vec(0, 0, 1), 0.034, 0.014)
+        bone("Toe0", "Foot", BALL, BALL + vec(0, -0.050, 0), vec(0, 0, 1), 0.022, 0.010)
+    eyes = []
+    for letter, mirror in (("l", vec(1, 1, 1)), ("r", FLIP)):
+        eyes.append(Bone(f"yanqiu_{letter}_root", "Bip001 Head", face.EYE * mirror, (0, 0, 0), front, skin=False))
+        eyes.append(Bone(f"yanpi_{letter}_root", "Bip001 Head", face.EYE * mirror, (0, 0, 0), front, skin=False))
+        eyes.append(Bone(f"yanpi_{letter}_up", f"yanpi_{letter}_root", face.EYE * mirror, (0, 0, 0), front, skin=False))
+        eyes.append(Bone(f"yanpi_{letter}_low", f"yanpi_{letter}_root", face.EYE * mirror, (0, 0, 0), front, skin=False))
+    return spine + sides + eyes
+
+
+def upright(place, tilt=0.0):
+    """Axes that the game sees as its own: x right, y up, z ahead; tilted by degrees about x."""
+    a = np.radians(tilt)
+    m = np.eye(4)
+    m[:3, 1], m[:3, 2], m[:3, 3] = vec(0, np.sin(a), np.cos(a)), vec(0, -np.cos(a), np.sin(a)), place
+    return m
+
+
+def eye_frames():
+    """Eyeballs look along their z. Lids turn about the eye's middle and are shut when their turn is none."""
+    frames = {}
+    for letter, mirror in (("l", vec(1, 1, 1)), ("r", FLIP)):
+        for part, tilt in (("yanqiu_{}_root", 0), ("yanpi_{}_root", 0), ("yanpi_{}_up", face.UPPER - face.SHUT), ("yanpi_{}_low", face.LOWER - face.SHUT)):
+            frames[part.format(letter)] = upright(face.EYE * mirror, tilt)
+    return frames
+
+
+# ---------------------------------------------------------------- body
+
+def trunk(p):
+    d = ellipsoid(p, vec(0, 0.012, 0.945), (0.152, 0.106, 0.115))
+    d = blend(d, ellipsoid(p, vec(0, 0.002, 1.080), (0.132, 0.098, 0.150)), 0.06)
+    d = blend(d, ellipsoid(p, vec(0, 0.014, 1.250), (0.154, 0.108, 0.165)), 0.06)
+    d = blend(d, limb(p, vec(0, 0.020, 1.368), SHOULDER + vec(-0.022, 0.002, -0.004), 0.058, 0.046), 0.05)
+    d = blend(d, ellipsoid(p, vec(0.066, -0.058, 1.290), (0.070, 0.034, 0.048)), 0.050)
+    d = blend(d, ellipsoid(p, vec(0.068, 0.062, 0.905), (0.078, 0.066, 0.080)), 0.05)
+    return blend(d, limb(p, vec(0.020, 0.030, 1.450), vec(0.118, 0.020, 1.392), 0.026, 0.032), 0.045)
+
+
+def arm(p):
+    d = limb(p, SHOULDER, ELBOW, 0.0490, 0.0385)
+    d = blend(d, sphere(p, SHOULDER + vec(0.004, 0, -0.012), 0.0560), 0.03)
+    fore = limb(p, ELBOW, WRIST, 0.0380, 0.0250)
+    fore = blend(fore, ellipsoid(p, ELBOW + 0.070 * _ahead, (0.0405, 0.038, 0.062), (np.cross(_ahead, _back), _back, _ahead)), 0.03)
+    return blend(d, fore, 0.02)
+
+
+def leg(p):
+    d = limb(p, HIP, KNEE, 0.0830, 0.0530)
+    d = blend(d, limb(p, KNEE, ANKLE, 0.0490, 0.0310), 0.03)
+    return blend(d, ellipsoid(p, KNEE + vec(0.001, 0.024, -0.115), (0.049, 0.045, 0.110)), 0.04)
+
+
+def foot(p):
+    d = sphere(p, ANKLE + vec(0, 0.022, -0.052), 0.0345)
+    d = blend(d, limb(p, ANKLE + vec(0, -0.006, -0.022), BALL + vec(0, 0, 0.006), 0.0350, 0.0260), 0.03)
+    d = blend(d, ellipsoid(p, BALL + vec(0.002, 0.012, 0.002), (0.0425, 0.040, 0.0210)), 0.025)
+    for i, (x, reach, r) in enumerate(((-0.0270, 0.058, 0.0135), (-0.0075, 0.057, 0.0098), (0.0095, 0.050, 0.0092), (0.0245, 0.041, 0.0086), (0.0375, 0.029, 0.0080))):
+        root = BALL + vec(x * 0.92, -0.016 + 0.20 * max(x, 0), -0.004)
+        d = blend(d, limb(p, root, BALL + vec(x, -reach, r - 0.0215), r, r), 0.0035)
+    return np.maximum(d, 0.0015 - p[:, 2])
+
+
+def palm_frame(p):
+    return (p - WRIST) @ HAND / HAND_SIZE
+
+
+def left_half(p):
+    """Evaluates only what is close to each point; far parts cannot matter there."""
+    d = np.full(len(p), 1.0)
+
+    def part(test, shape, k):
+        if test.any():
+            d[test] = blend(d[test], shape(p[test]), k)
+
+    x, z = p[:, 0], p[:, 2]
+    part((z > 0.70) & (z < 1.56) & (x < 0.32), trunk, 0.001)
+    part((z > 1.36) & (x < 0.16), lambda q: limb(q, vec(0, 0.024, 1.400), vec(0, 0.014, 1.530), 0.0530, 0.0480), 0.045)
+    part((z > 1.44) & (x < 0.16), face.head, 0.030)
+    part((x > 0.06) & (z > 0.90), arm, 0.040)
+    part((z < 1.06) & (x < 0.26), leg, 0.045)
+    part((z < 0.20) & (x < 0.26), foot, 0.025)
+    reach = np.linalg.norm(p - hand_place((0, -0.085, 0)), axis=1)
+    part(reach < 0.17, lambda q: hand.hand(palm_frame(q)) * HAND_SIZE, 0.018)
+    return d
+
+
+def body(p):
+    return left_half(np.abs(p) * vec(1, 0, 0) + p * vec(0, 1, 1))
+
+
+def lattice():
+    """Fine where the figure has face, fingers and toes; finest between the lips."""
+    xs = steps((0, 0.0014), (0.105, 0.0060), (0.420, 0.0022), 0.660)
+    xs = np.concatenate([-xs[:0:-1], xs])
+    ys = steps((-0.200, 0.0025), (-0.118, 0.0014), (-0.045, 0.0022), (0.060, 0.005), 0.160)
+    zs = steps((-0.004, 0.0025), (0.060, 0.007), (0.800, 0.0024), (1.030, 0.006), (1.460, 0.0020), (1.524, 0.0006), (1.544, 0.0014), (1.635, 0.004), 1.735)
+    return xs, ys, zs
+
+
+def mirrored(p):
+    return np.stack([np.abs(p[:, 0]), p[:, 1], p[:, 2]], 1)
+
+
+def importance(p):
+    """Where small triangles are worth most: eyes, mouth, then the rest of the face, hands, ears."""
+    q = mirrored(p)
+    eyes = 1 - ramp(np.linalg.norm(q - face.EYE - vec(0, -0.012, 0), axis=1), 0.014, 0.030)
+    mouth = 1 - ramp(np.linalg.norm((p - face.MOUTH) * vec(0.8, 0.6, 1), axis=1), 0.012, 0.030)
+    front = 0.55 * ramp(-p[:, 1], 0.02, 0.06) * ramp(p[:, 2], 1.46, 1.49) * (1 - ramp(p[:, 2], 1.64, 1.67))
+    hands = 0.30 * ramp(q[:, 0], 0.44, 0.47)
+    return np.maximum.reduce([eyes, mouth, front, hands, np.full(len(p), 0.1)])  # some everywhere: bruises need points
+
+
+# ---------------------------------------------------------------- clothes and hair
+
+def cloth_body(p):
+    """What the shirt lies on: trunk and upper arms, their hollows bridged."""
+    q = mirrored(p)
+    return blend(trunk(q), limb(q, SHOULDER, ELBOW, 0.0500, 0.0440), 0.060)
+
+
+def down_arm(p):
+    q = mirrored(p)
+    along = (ELBOW - SHOULDER) / np.linalg.norm(ELBOW - SHOULDER)
+    return (q - SHOULDER) @ along
+
+
+def shirt(p):
+    d = cloth_body(p)
+    loose = 0.0100 + 0.014 * ramp(1.22 - p[:, 2], 0, 0.28) * (np.abs(p[:, 0]) < 0.25) + 0.009 * ramp(down_arm(p), 0.05, 0.16)
+    angle = np.arctan2(p[:, 0], -p[:, 1])
+    folds = 0.0026 * np.sin(angle * 7 + 3 * np.sin(p[:, 2] * 9)) * ramp(1.15 - p[:, 2], 0, 0.22)
+    folds += 0.0013 * np.sin(p[:, 2] * 70 + 5 * p[:, 0] + 3 * np.sin(angle * 3)) * ramp(1.30 - p[:, 2], 0, 0.1)
+    return blend(d - loose - folds, shorts(p) - 0.0065 + 0.05 * ramp(p[:, 2], 0.97, 1.04), 0.020)  # over the shorts
+
+
+def shirt_ends(p):
+    """Hem, sleeves, and a round neck with a V at the front."""
+    x = np.abs(p[:, 0])
+    sleeve = np.minimum(down_arm(p) - 0.150, x - 0.205)
+    lift = np.outer(0.55 * np.clip(p[:, 1], 0, 0.1), vec(0, 0, 1))  # higher at the nape
+    neck = 0.0870 - np.linalg.norm((p - lift - vec(0, 0.002, 1.474)) / vec(1.0, 1.10, 1.0), axis=1)
+    notch = np.minimum((p[:, 2] - 1.325) * 0.50 - x * 0.87, -0.02 - p[:, 1])
+    return np.maximum.reduce([0.895 - p[:, 2], sleeve, neck, notch])
+
+
+def shorts(p):
+    q = mirrored(p)
+    d = blend(np.maximum(trunk(q), p[:, 2] - 1.06), limb(q, HIP + vec(0.004, 0, 0.02), KNEE + vec(0.008, 0, 0), 0.0840, 0.0620), 0.025)
+    angle = np.arctan2(q[:, 0] - 0.09, -q[:, 1])
+    folds = 0.0022 * np.sin(angle * 5 + 4 * p[:, 2]) * ramp(0.88 - p[:, 2], 0, 0.2)
+    return d - 0.0070 - 0.016 * ramp(0.90 - p[:, 2], 0, 0.28) - folds
+
+
+def shorts_ends(p):
+    return np.maximum(0.600 - p[:, 2], p[:, 2] - 0.985)
+
+
+def hair(p):
+    q = mirrored(p)
+    skull = ellipsoid(q, vec(0, 0.014, 1.6390), (0.0775, 0.0950, 0.0860))
+    skull = blend(skull, ellipsoid(q, vec(0, 0.010, 1.600), (0.070, 0.080, 0.075)), 0.03)
+    # Locks run from the parting on the figure's left over the head.
+    parting = vec(0.032, -0.050, 1.725)
+    r = p - parting
+    turn_ = np.arctan2(r[:, 1] + 0.02, r[:, 0])
+    sweep = np.sin(turn_ * 17 + 2.2 * np.sin(turn_ * 5) + np.linalg.norm(r, axis=1) * 18)
+    back = np.sin(np.arctan2(p[:, 0], p[:, 1]) * 21 + 1.5 * np.sin(p[:, 2] * 60))
+    top = ramp(p[:, 2], 1.655, 1.690)
+    thick = 0.0065 + 0.0085 * ramp(p[:, 2], 1.61, 1.70) + 0.0075 * ramp(-p[:, 1], 0.02, 0.07) * top
+    grooves = 0.0017 * sweep * top + 0.0011 * back * (1 - top)
+    shell = skull - thick - grooves
+    y = p[:, 1]
+    line = np.interp(y, [-0.120, -0.086, -0.066, -0.048, -0.034, -0.022, -0.008, 0.006, 0.020, 0.034, 0.046, 0.062, 0.110],
+                     [1.688, 1.684, 1.672, 1.654, 1.628, 1.606, 1.604, 1.626, 1.634, 1.626, 1.598, 1.560, 1.548])
+    d = carve(shell, (p[:, 2] - line) * 0.75, 0.014)
+    # The fringe: thick locks swept to the figure's right.
+    for start, mid, end, radius in (((0.030, -0.070, 1.704), (0.000, -0.096, 1.695), (-0.046, -0.086, 1.672), 0.0135),
+                                    ((0.034, -0.060, 1.716), (0.000, -0.090, 1.714), (-0.052, -0.076, 1.688), 0.0135),
+                                    ((0.034, -0.070, 1.706), (0.046, -0.078, 1.694), (0.060, -0.062, 1.668), 0.0105),
+                                    ((0.028, -0.050, 1.722), (-0.020, -0.074, 1.722), (-0.064, -0.048, 1.690), 0.0130)):
+        path = [np.array(c) for c in curve([start, mid, end], 4)]
+        lock = np.full(len(p), 1.0)
+        for i in range(len(path) - 1):
+            t0, t1 = i / (len(path) - 1), (i + 1) / (len(path) - 1)
+            lock = np.minimum(lock, limb(p, path[i], path[i + 1], radius * (1 - 0.75 * t0**2), radius * (1 - 0.75 * t1**2)))
+        d = blend(d, lock, 0.005)
+    return d
+
+
+# ---------------------------------------------------------------- the skin's picture
+
+SIZE = 1024
+# Regions of the picture: left, bottom, right, top.
+PLACES = {"head": (0.005, 0.505, 0.600, 0.995), "inside": (0.605, 0.505, 0.650, 0.995), "trunk": (0.660, 0.505, 0.990, 0.995),
+          "arm L": (0.005, 0.005, 0.170, 0.485), "arm R": (0.190, 0.005, 0.355, 0.485), "leg L": (0.375, 0.005, 0.555, 0.485), "leg R": (0.575, 0.005, 0.755, 0.485),
+          "hand L": (0.775, 0.255, 0.995, 0.485), "hand R": (0.775, 0.005, 0.995, 0.235)}
+
+
+def inside_head(p):
+    """In the mouth, a nostril, an ear or behind a lid."""
+    result = np.zeros(len(p), bool)
+    test = (p[:, 2] > 1.50) & (p[:, 2] < 1.64)
+    result[test] = evaluate(lambda q: face.head(q, False), mirrored(p[test])) < -0.0024
+    return result
+
+
+def region(p):
+    """0 head, 1 trunk, 2 arm, 3 leg, 4 hand, 5 inside the head; by the middle of a triangle."""
+    q = mirrored(p)
+    on_arm = (q - SHOULDER) @ vec(0.640, 0.020, -0.768) > 0.022
+    hand_ = palm_frame(q)[:, 1] < -0.004
+    result = np.where(p[:, 2] > 1.478, 0, 1)
+    result = np.where((q[:, 0] > 0.14) & on_arm & (p[:, 2] > 0.75), np.where(hand_, 4, 2), result)
+    result = np.where((p[:, 2] < 0.86) & (q[:, 0] < 0.30), 3, result)
+    return np.where((result == 0) & inside_head(p), 5, result)
+
+
+def around(p, axis_x, axis_y, front=-1):
+    """0..1 around an upright axis, 0.5 at the front, the seam at the back."""
+    return 0.5 + np.arctan2(p[:, 0] - axis_x, front * (p[:, 1] - axis_y)) / (2 * np.pi)
+
+
+def skin_uv(points, triangles, normals):
+    middle = points[triangles].mean(1)
+    kind, left = region(middle), middle[:, 0] > 0
+    uv = np.zeros((len(triangles), 3, 2))
+    corners = points[triangles].reshape(-1, 3)
+    q = mirrored(corners)
+    height = corners[:, 2]
+
+    turn_ = around(corners, 0, 0.0) * 2 - 1
+    head = np.stack([turn_, (height - 1.470) / 0.262], 1)
+    chest = np.stack([around(corners, 0, 0.01), (height - 0.83) / 0.66], 1)
+    along = (WRIST - SHOULDER) / np.linalg.norm(WRIST - SHOULDER)
+    r = q - SHOULDER
+    side = vec(-along[2], 0, along[0])
+    sleeve = np.stack([0.5 + np.arctan2(r @ side, -r[:, 1]) / (2 * np.pi), (r @ along) / 0.53], 1)
+    shin = np.stack([around(q, 0.094, 0.005), height / 0.88], 1)
+    h = palm_frame(q)
+    fingers = np.stack([(h[:, 0] + 0.085) / 0.150 * 0.48, (-h[:, 1] + 0.002) / 0.195], 1)
+    fingers[:, 0] += 0.51 * np.repeat((normals[triangles].mean(1) * np.where(left, 1, -1)[:, None] ** vec(1, 0, 0)) @ HAND[:, 2] > 0, 3)
+
+    cave = np.stack([0.5 + corners[:, 0] / 0.19, (height - 1.500) / 0.140], 1)
+    for k, (name, flat) in enumerate((("head", head), ("trunk", chest), ("arm", sleeve), ("leg", shin), ("hand", fingers), ("inside", cave))):
+        flat = flat.reshape(-1, 3, 2).copy()
+        if k < 4:  # a triangle over the seam goes on past the edge
+            wide = 2 if k == 0 else 1
+            first = flat[:, :1, 0]
+            flat[:, :, 0] -= np.round((flat[:, :, 0] - first) / wide) * wide
+        if k == 0:  # the face gets more room than the back of the head
+            u = np.clip(flat[:, :, 0], -1.15, 1.15)
+            flat[:, :, 0] = 0.5 + 0.5 * (1.75 * u - 0.75 * u * np.abs(u)) / 1.03
+        elif k < 4:
+            flat[:, :, 0] = 0.06 + 0.88 * flat[:, :, 0]
+        for letter, here in (("L", left), ("R", ~left)):
+            box = PLACES.get(name) or PLACES[f"{name} {letter}"]
+            mine = (kind == k) & here
+            uv[mine] = np.array(box[:2]) + np.clip(flat[mine], 0, 1) * (np.array(box[2:]) - box[:2])
+    return uv
+
+
+def skin_colour(p):
+    """What shows at each place, as a screen would show it."""
+    q = mirrored(p)
+    colour = np.ones((len(p), 3)) * vec(0.925, 0.730, 0.610)
+
+    def tint(share, rgb):
+        colour[:] = colour * (1 - share[:, None]) + vec(*rgb) * share[:, None]
+
+    def spot(middle, size):
+        return np.exp(-(((q - middle) / size) ** 2).sum(1))
+
+    is_head = p[:, 2] > 1.46
+    tint(0.42 * spot(vec(0.043, -0.068, 1.5680), vec(0.018, 0.03, 0.014)), (0.93, 0.50, 0.43))
+    tint(0.30 * spot(vec(0, -0.113, 1.5660), vec(0.014, 0.012, 0.011)), (0.92, 0.50, 0.42))
+    tint(0.35 * ramp(q[:, 0], 0.080, 0.090) * (is_head & (q[:, 0] < 0.12)), (0.90, 0.48, 0.42))
+    for joint, size in ((ELBOW + vec(0, 0.03, 0), 0.03), (KNEE + vec(0, -0.05, 0), 0.035), (ANKLE + vec(0, 0.05, -0.05), 0.03)):
+        tint(0.22 * spot(joint, vec(size, size, size)), (0.88, 0.50, 0.42))
+    # Lips
+    x = q[:, 0]
+    r = np.clip(1 - (x / 0.0262) ** 2, 0, 1) ** 0.6
+    rise = p[:, 2] - face.mouth_line(x)
+    lip = (1 - ramp(rise / np.maximum(r, 0.02), 0.0058, 0.0078)) * (1 - ramp(-rise / np.maximum(r, 0.02), 0.0070, 0.0094)) * (x < 0.0262) * (p[:, 1] < -0.070)
+    tint(0.55 * lip, (0.84, 0.43, 0.40))
+    tint(0.95 * (inside_head(p) & (p[:, 1] < -0.015) & (np.abs(p[:, 2] - 1.532) < 0.0150) & (x < 0.0260)), (0.42, 0.13, 0.13))
+    # Lids: a dark line of lashes along the upper one, a faint one below
+    e = q - face.EYE
+    up, side, middle = face.lids(e)
+    close = (np.linalg.norm(e, axis=1) < face.EYE_RADIUS + 0.0045) & (e[:, 1] < 0) & (np.abs(side) < face.CORNER + 3)
+    over = up - face.UPPER * middle**0.8
+    tint(0.90 * close * (1 - ramp(over, 3.5, 7.5)) * (over > -12) * (up > 0), (0.20, 0.12, 0.10))
+    under = face.LOWER * middle**0.8 - up
+    tint(0.40 * close * (1 - ramp(under, 2, 6)) * (under > -10) * (up < 0), (0.55, 0.30, 0.26))
+    # Brows
+    bx = (x - 0.0135) / 0.0400
+    arch = 1.6285 + 0.0085 * np.sin(np.clip(bx, 0, 1) * 2.3) - 0.0030 * bx
+    thick = 0.0052 * np.clip(1.10 - bx, 0.15, 1) * ramp(bx, -0.06, 0.08)
+    brow = (1 - ramp(np.abs(p[:, 2] - arch), thick * 0.70, thick * 1.15 + 1e-5)) * (bx > -0.06) * (bx < 1.02) * (p[:, 1] < -0.035)
+    tint(0.88 * brow, (0.29, 0.18, 0.12))
+    # Nails
+    h = palm_frame(q)
+    for spot_, out, ahead, half in hand.nail_spots():
+        d = h - spot_
+        across = np.cross(out, ahead)
+        egg = np.hypot(d @ across / half, d @ ahead / (half * 1.25))
+        tint(0.65 * (1 - ramp(egg, 0.85, 1.0)) * (np.abs(d @ out) < 0.0035), (0.97, 0.78, 0.73))
+    return colour
+
+
+def paint_skin(points, triangles, uvs):
+    """Fills the picture triangle by triangle with the colour of the place that each pixel shows."""
+    place = np.zeros((SIZE, SIZE, 3))
+    known = np.zeros((SIZE, SIZE), bool)
+    for (a, b, c), corners in zip(points[triangles], uvs * SIZE - 0.5):
+        low, high = np.floor(corners.min(0)).astype(int) - 1, np.ceil(corners.max(0)).astype(int) + 2
+        low, high = np.maximum(low, 0), np.minimum(high, SIZE)
+        if (high <= low).any():
+            continue
+        (x0, y0), (x1, y1), (x2, y2) = corners
+        area = (x1 - x0) * (y2 - y0) - (x2 - x0) * (y1 - y0)
+        if abs(area) < 1e-9:
+            continue
+        ys, xs = np.mgrid[low[1] : high[1], low[0] : high[0]]
+        v = ((xs - x0) * (y2 - y0) - (x2 - x0) * (ys - y0)) / area
+        w = ((x1 - x0) * (ys - y0) - (xs - x0) * (y1 - y0)) / area
+        rim = 1.2 / max(np.sqrt(abs(area)), 1e-3)
+        hit = (v >= -rim) & (w >= -rim) & (v + w <= 1 + rim)
+        firm = (v >= 0) & (w >= 0) & (v + w <= 1)
+        take = firm | (hit & ~known[ys, xs])
+        spot = a + v[..., None] * (b - a) + w[..., None] * (c - a)
+        place[ys[take], xs[take]] = spot[take]
+        known[ys[firm], xs[firm]] = True
+    seen = np.abs(place).sum(2) > 0
+    image = np.ones((SIZE, SIZE, 3)) * vec(0.925, 0.730, 0.610)
+    image[seen] = skin_colour(place[seen])
+    return picture("skin", image, jpeg=True)
+
+
+def eye_picture():
+    size = 256
+    y, x = (np.mgrid[0:size, 0:size] + 0.5) / size * 2 - 1
+    r, a = np.hypot(x, y), np.arctan2(y, x)
+    image = np.ones((size, size, 3)) * vec(0.975, 0.965, 0.955)
+    iris = 0.450
+
+    def tint(share, rgb):
+        image[:] = image * (1 - share[..., None]) + np.asarray(rgb) * share[..., None]
+
+    tint(0.5 * ramp(r, 0.75, 1.0), (0.93, 0.72, 0.68))
+    rays = 0.5 + 0.25 * np.sin(a * 23 + 2 * np.sin(a * 7)) + 0.25 * np.sin(a * 41)
+    tint(1 - ramp(r, iris - 0.025, iris + 0.02), (0.13, 0.22, 0.26))
+    tint(1 - ramp(r, iris - 0.10, iris - 0.04), (0.24, 0.46, 0.54))
+    tint((1 - ramp(r, iris - 0.20, iris - 0.05)) * rays * 0.7, (0.48, 0.72, 0.74))
+    tint(1 - ramp(r, 0.180, 0.205), (0.02, 0.02, 0.03))
+    tint(0.95 * (1 - ramp(np.hypot(x + 0.15, y - 0.17), 0.050, 0.075)), (1, 1, 1))
+    return picture("eye", image)
+
+
+def cloth_uv(points, triangles, normals):
+    """Patterns are laid on from the side that each triangle faces; one picture covers 12 cm."""
+    p = points[triangles]
+    facing = np.abs(normals[triangles].mean(1)).argmax(1)
+    axes = np.array([(1, 2), (0, 2), (0, 1)])[facing]
+    return np.take_along_axis(p, np.repeat(axes[:, None], 3, 1), 2) / 0.12
+
+
+def cloth_picture():
+    size = 128
+    y, x = (np.mgrid[0:size, 0:size] + 0.5) / size
+    image = np.ones((size, size, 3)) * vec(0.62, 0.82, 0.84)
+    for cx, cy in ((0.25, 0.25), (0.75, 0.75)):
+        r = np.hypot(x - cx, y - cy)
+        share = (1 - ramp(r, 0.055, 0.075))[..., None]
+        image = image * (1 - share) + vec(0.93, 0.98, 0.98) * share
+    return picture("gown_dots", image)
+
+
+# ---------------------------------------------------------------- places for tools
+
+def places():
+    """Name, bone, place, and the game's y and z axes there."""
+    out, ahead_ = vec(0, 0, 1), vec(0, -1, 0)
+    yield "kouqiang_virtual", "Bip001 Head", vec(0, -0.0900, 1.5330), out, ahead_  # z out of the mouth
+    yield "tofa_virtual", "Bip001 Head", vec(0, 0.014, 1.6390), out, ahead_
+    yield "hat_virtual", "Bip001 Head", vec(0, 0.010, 1.7250), out, ahead_
+    points, _, palms = hand.finger("index")
+    for letter, mirror in (("l", vec(1, 1, 1)), ("r", FLIP)):
+        bone = f"Bip001 {letter.upper()} "
+        tip = (points[3] - points[1]) / np.linalg.norm(points[3] - points[1])
+        yield f"pinch_{letter}_virtual", bone + "Finger12", hand_place(points[3] - tip * 0.0125) * mirror, HAND @ -palms[2] * mirror, HAND @ tip * mirror
+        yield f"bpmonitor_node_{letter}", bone + "Forearm", (ELBOW + 0.095 * _ahead) * mirror, _back * mirror, _ahead * mirror
+        # What goes into the head goes along y.
+        into = vec(-0.0014, 0.0190, 0.0170)
+        yield f"nostril_{letter}", "Bip001 Head", (face.NOSTRIL + vec(0.0004, -0.0010, -0.0060)) * mirror, into / np.linalg.norm(into) * mirror, ahead_
+        yield f"ear_canal_{letter}", "Bip001 Head", (face.CANAL + vec(0.004, 0, 0)) * mirror, vec(-1, 0, 0) * mirror, ahead_
+
+
+def mark_places(armature):
+    for name, bone, place, up, ahead_ in places():
+        up = up / np.linalg.norm(up)
+        ahead_ = ahead_ - up * (up @ ahead_)
+        ahead_ = ahead_ / np.linalg.norm(ahead_)
+        spot = node(name)
+        spot.parent, spot.parent_type, spot.parent_bone = armature, "BONE", bone
+        m = Matrix.Identity(4)  # an unturned node has the game's y along z, and its z along -y
+        for row in range(3):
+            m[row][0], m[row][1], m[row][2], m[row][3] = np.cross(-ahead_, up)[row], -ahead_[row], up[row], place[row]
+        bpy.context.view_layer.update()
+        spot.matrix_world = m
+
+
+# ---------------------------------------------------------------- putting it together
+
+def face_shares(points, weights, names):
+    """Hands the head's share over to jaw and lids where they move the skin."""
+    names = names + ["xiaba02", "yanpi_l_up", "yanpi_l_low", "yanpi_r_up", "yanpi_r_low"]
+    head = weights[:, names.index("Bip001 Head")].copy()
+    neck = weights[:, names.index("Bip001 Neck")].copy()
+    jaw = face.jaw_share(points) * (points[:, 2] > 1.44) * (np.abs(points[:, 0]) < 0.09)
+    shares = [jaw, *face.lid_shares(points, True), *face.lid_shares(points, False)]
+    moved = np.clip(np.stack(shares, 1), 0, 1)
+    moved /= np.maximum(moved.sum(1, keepdims=True), 1)
+    weights = np.concatenate([weights, moved * head[:, None]], 1)
+    weights[:, names.index("Bip001 Head")] = head * (1 - moved.sum(1))
+    weights[:, names.index("Bip001 Neck")] = neck
+    return weights, names
+
+
+def cloth_weights(points, givers, weights):
+    """Cloth follows the skin beneath; between the legs it hangs on both."""
+    x = np.maximum(np.abs(points[:, 0]), 0.012)
+    left = ramp(points[:, 0], -0.030, 0.030)[:, None]
+    sides = [borrow(np.stack([s * x, points[:, 1], points[:, 2]], 1), givers, weights) for s in (1, -1)]
+    return sides[0] * left + sides[1] * (1 - left)
+
+
+def tucked(points, normals):
+    """Skin well under the clothes lies a little deeper, so that it stays there when the figure bends."""
+    depth = np.maximum(ramp(-shirt_ends(points), 0.012, 0.045), ramp(-shorts_ends(points), 0.012, 0.045) * (points[:, 2] < 0.98))
+    depth *= (np.abs(points[:, 0]) < 0.30) & (points[:, 2] < 1.46)
+    return points - normals * 0.011 * depth[:, None]
+
+
+def ball(middle, radius, rows, columns):
+    """An eyeball: vertices, triangles, normals, and a picture laid on from the front."""
+    points, triangles = [vec(0, -1, 0)], []
+    for i in range(1, rows):
+        a = np.pi * i / rows
+        for k in range(columns):
+            b = 2 * np.pi * k / columns
+            points.append(vec(np.sin(a) * np.cos(b), -np.cos(a), np.sin(a) * np.sin(b)))
+    points.append(vec(0, 1, 0))
+    for k in range(columns):
+        j = (k + 1) % columns
+        triangles.append((0, 1 + k, 1 + j))
+        for i in range(rows - 2):
+            a, b, c, d = (1 + i * columns + k, 1 + i * columns + j, 1 + (i + 1) * columns + j, 1 + (i + 1) * columns + k)
+            triangles += [(a, d, c), (a, c, b)]
+        triangles.append((len(points) - 1, 1 + (rows - 2) * columns + j, 1 + (rows - 2) * columns + k))
+    normals, triangles = np.array(points), np.array(triangles)
+    outward = np.cross(normals[triangles[:, 1]] - normals[triangles[:, 0]], normals[triangles[:, 2]] - normals[triangles[:, 0]])
+    inward = (outward * normals[triangles].mean(1)).sum(1) < 0
+    triangles[inward] = triangles[inward][:, ::-1]
+    reach = np.arccos(np.clip(-normals[:, 1], -1, 1)) / (np.pi / 2)
+    aim = np.arctan2(normals[:, 2], normals[:, 0])
+    uv = 0.5 + 0.5 * np.stack([np.cos(aim), np.sin(aim)], 1) * np.minimum(reach, 1)[:, None]
+    bulge = 1 + 0.035 * (1 - ramp(reach, 0.30, 0.55))[:, None]
+    return middle + normals * radius * bulge, triangles, normals, uv[triangles]
+
+
+def teeth():
+    """Two rows of teeth and a tongue: shape, picture coordinates, bone and material of each part."""
+    parts = []
+    for z, r, bone in ((1.5368, 0.0034, "Bip001 Head"), (1.5272, 0.0030, "xiaba02")):
+        arc = [vec(0.0190 * np.sin(a), -0.0620 - 0.0225 * np.cos(a), z) for a in np.linspace(-1.45, 1.45, 15)]
+        parts.append((lambda p, arc=arc, r=r, z=z: np.minimum.reduce([limb(p, arc[i], arc[i + 1], 0.0017, 0.0017, (vec(0, 0, 1), r / 0.0017)) for i in range(14)]), (0.024, 0.0012), z, bone, 0, 420))
+    parts.append((lambda p: ellipsoid(p, vec(0, -0.0600, 1.5240), (0.0150, 0.0210, 0.0048)), (0.024, 0.0016), 1.524, "xiaba02", 1, 260))
+    return parts
+
+
+def joined(parts):
+    """Parts of (vertices, triangles, normals, uvs, slot, weights) as one."""
+    points, triangles, normals, uvs, slots, weights, start = [], [], [], [], [], [], 0
+    for v, t, n, u, slot, w in parts:
+        points.append(v)
+        triangles.append(t + start)
+        normals.append(n)
+        uvs.append(u)
+        slots.append(np.full(len(t), slot))
+        weights.append(w)
+        start += len(v)
+    return [np.concatenate(x) for x in (points, triangles, normals, uvs, slots, weights)]
+
+
+def main():
+    empty_scene()
+    skeleton_bones = bones()
+    root = node("b_00001_1")
+    armature = skeleton("Bip001", skeleton_bones, eye_frames())
+    armature.parent = root
+    mark_places(armature)
+
+    skin_paint, hair_paint = None, material("hair", "#4a2f20", 0.55)
+    cloth = material("gown_cloth", "#ffffff", 0.9, picture=cloth_picture(), both_sides=True)
+    trim = material("shorts_cloth", "#4f8fa3", 0.9, both_sides=True)
+    eye_paint = material("eye", "#ffffff", 0.08, picture=eye_picture())
+    enamel, tongue = material("teeth", "#f6f1e6", 0.3), material("tongue", "#c8605c", 0.45)
+    names = [b.name for b in skeleton_bones if b.skin]
+
+    # Skin
+    vertices, triangles = surface(body, *lattice())
+    print("fine skin", len(vertices))
+    vertices = settle(body, vertices, 1)
+    cloth_steps = steps((-0.36, 0.0045), 0.36), steps((-0.19, 0.0045), 0.19)
+    fine = {"skin": (vertices, triangles, body, importance),
+            "shirt": (*surface(lambda p: np.maximum(shirt(p), shirt_ends(p)), *cloth_steps, steps((0.885, 0.0045), 1.47)), shirt, shirt_ends),
+            "shorts": (*surface(lambda p: np.maximum(shorts(p), shorts_ends(p)), *cloth_steps, steps((0.585, 0.0045), 1.015)), shorts, shorts_ends),
+            "hair": (*surface(hair, steps((-0.11, 0.0022), 0.11), steps((-0.135, 0.0022), 0.135), steps((1.53, 0.0022), 1.76)), hair, None)}
+    friends = [(f"Bip001 {s} UpperArm", "Bip001 Spine1") for s in "LR"] + [(f"Bip001 {s} Thigh", "Bip001 Spine") for s in "LR"]
+
+    levels = ({"skin": 17000, "shirt": 3600, "shorts": 2000, "hair": 4600}, {"skin": 4200, "shirt": 900, "shorts": 500, "hair": 700}, {"skin": 1100, "shirt": 300, "shorts": 180, "hair": 180})
+    givers = None
+    for level, counts in enumerate(levels):
+        made = {}
+        for name, (v, t, field, care) in fine.items():
+            if name in ("shirt", "shorts"):
+                made[name] = garment(field, care, (v, t), counts[name], (0.03, 0.015, 0.0)[level])
+                continue
+            v2, t2 = thin(v, t, counts[name], care(v) if care else None)
+            v2 = settle(field, v2, 2, 0.002 if level == 0 else 0.001)
+            n2 = slope(field, v2, 0.0006 if level == 0 else 0.002)
+            made[name] = (v2, t2, n2)
+        v, t, n = made["skin"]
+        v = tucked(v, n)
+        uv = skin_uv(v, t, n)
+        weights, _ = weigh(v, t, skeleton_bones, friends, (8, 3, 1)[level])
+        if level == 0:
+            givers = v, weights
+            skin_paint = material("skin", "#ffffff", 0.5, picture=paint_skin(v, t, uv))
+        else:
+            weights = borrow(v, *givers, 1)
+        skin_weights, all_names = face_shares(v, weights, names)
+        spread = lambda w: np.concatenate([w, np.zeros((len(w), len(all_names) - w.shape[1]))], 1)  # noqa: E731
+        drape = lambda name: smooth(cloth_weights(made[name][0], *givers), made[name][1], (5, 2, 1)[level])  # noqa: E731
+        head_only = np.zeros((1, len(all_names)))
+        head_only[0, all_names.index("Bip001 Head")] = 1
+        parts = {"shirt": (*made["shirt"], cloth_uv(*made["shirt"]), 1, spread(drape("shirt"))),
+                 "shorts": (*made["shorts"], cloth_uv(*made["shorts"]), 2, spread(drape("shorts"))),
+                 "hair": (*made["hair"], cloth_uv(*made["hair"]), 3, np.repeat(head_only, len(made["hair"][0]), 0))}
+        if level == 0:
+            thing = thing_of("body", v, t, n, uv, [skin_paint])
+            dress(thing, armature, skin_weights, all_names)
+            thing.shape_key_add(name="Basis")
+            for name, moves in face.expressions(v).items():
+                moves[np.abs(moves).max(1) < 1e-5] = 0
+                thing.shape_key_add(name=name).data.foreach_set("co", (v + moves).ravel())
+            v2, t2, n2, u2, slots, w2 = joined([parts["shirt"], parts["shorts"]])
+            dress(thing_of("clothes", v2, t2, n2, u2, [cloth, trim], slots - 1), armature, w2, all_names)
+            v2, t2, n2, u2, _, w2 = parts["hair"]
+            dress(thing_of("hair", v2, t2, n2, u2, [hair_paint]), armature, w2, all_names)
+            for letter, mirror in (("l", vec(1, 1, 1)), ("r", FLIP)):
+                v2, t2, n2, u2 = ball(face.EYE * mirror, face.EYE_RADIUS, 14, 24)
+                dress(thing_of(f"{letter}_eye", v2, t2, n2, u2, [eye_paint]), armature, np.ones((len(v2), 1)), [f"yanqiu_{letter}_root"])
+            rows = []
+            for field, (reach, step), z, bone, slot, count in teeth():
+                v2, t2, n2 = flesh(field, (steps((-reach, step), reach), steps((-0.092, step), -0.036), steps((z - 0.008, step), z + 0.008)), count)
+                rows.append((v2, t2, n2, np.zeros((len(t2), 3, 2)) + 0.5, slot, np.eye(2)[[int(bone == "xiaba02")] * len(v2)]))
+            v2, t2, n2, u2, slots, w2 = joined(rows)
+            dress(thing_of("mouth", v2, t2, n2, u2, [enamel, tongue], slots), armature, w2, ["Bip001 Head", "xiaba02"])
+        else:
+            eyes = []
+            for letter, mirror in (("l", vec(1, 1, 1)), ("r", FLIP)):
+                v2, t2, n2, u2 = ball(face.EYE * mirror, face.EYE_RADIUS, 8 - 2 * level, 14 - 4 * level)
+                eyes.append((v2, t2, n2, u2, 4, np.repeat(head_only, len(v2), 0)))
+            v2, t2, n2, u2, slots, w2 = joined([(v, t, n, uv, 0, skin_weights), *parts.values(), *eyes])
+            dress(thing_of(f"body_LOD{level}", v2, t2, n2, u2, [skin_paint, cloth, trim, hair_paint, eye_paint], slots), armature, w2, all_names)
+        print("level", level, {k: len(m[0]) for k, m in made.items()})
+    add_clips(armature)
+    bpy.context.scene.render.fps = RATE
+    export("patient", export_animations=True, export_nla_strips=True, export_force_sampling=False, export_frame_range=False, export_def_bones=False)
+
+
+if __name__ == "__main__":
+    main()
