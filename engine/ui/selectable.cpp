@@ -1,5 +1,6 @@
 #include "engine/ui/selectable.h"
 
+#include "engine/animation/animator.h"
 #include "engine/ui/panels.h"
 
 #include <cmath>
@@ -44,13 +45,13 @@ void Selectable::show(State state, bool atOnce) {
                                         spriteState.disabledSprite};
         image->setOverrideSprite(sprites[int(state)]);
     }
-    static const Class* animators = Class::find("engine.Animator");
-    Component* animator = transition == Transition::Animation && animators ? object().get(*animators) : nullptr;
-    if (!animator) return;
+    auto* animator = transition == Transition::Animation ? object().get<Animator>() : nullptr;
+    if (!animator || !animator->controller) return;
     const std::string* triggers[] = {&animationTriggers.normalTrigger, &animationTriggers.highlightedTrigger, &animationTriggers.pressedTrigger,
                                      &animationTriggers.selectedTrigger, &animationTriggers.disabledTrigger};
     for (const std::string* trigger : triggers)
-        if (!trigger->empty()) callMember(*animator, trigger == triggers[int(state)] ? "SetTrigger" : "ResetTrigger", std::array{Value(*trigger)});
+        if (!trigger->empty()) animator->resetTrigger(*trigger);
+    if (!triggers[int(state)]->empty()) animator->setTrigger(*triggers[int(state)]);
 }
 
 // --- pointers and selection
