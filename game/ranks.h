@@ -16,7 +16,35 @@ inline const std::vector<std::pair<std::string, int>>& gameRanks() {
         {"Palmvane.MobileInputManager", -890},
         {"Palmvane.GestureRecognizer", -880},
         {"Hestan.VREmulator", -870},
-        // rig: -800; reach: -700; grabbers: -600; items: -500; snap zones: -400; hands: -300; poses: -200
+        {"Hestan.VRUISystem", -860},
+        // rig
+        {"Hestan.HestanPlayerController", -800},
+        {"Hestan.LocomotionManager", -795},
+        {"Hestan.SmoothLocomotion", -790},
+        {"Hestan.PlayerRotation", -780},
+        // reach
+        {"Hestan.VelocityTracker", -710},
+        {"Hestan.GrabbablesInTrigger", -700},
+        // grabbers, items, snap zones
+        {"Hestan.Grabber", -600},
+        {"SpringController", -550},
+        {"RigidGrab", -540},
+        {"Hestan.Grabbable", -500},
+        {"Hestan.SnapZone", -400},
+        // hands; then poses, each on top of the former: the last writer of a bone wins
+        {"Hestan.HandPhysics", -300},
+        {"Hestan.HandController", -200},
+        {"Hestan.HandPoser", -190},
+        {"Hestan.HandPoseBlender", -180},
+        {"Hestan.AutoPoser", -170},
+        // after the frame: the player's body, the ragdoll's bones, what is pinned to them, and who looks at them
+        {"Hestan.PlayerGravity", 100},
+        {"Hestan.PlayerClimbing", 110},
+        {"Hestan.PlayerTeleport", 120},
+        {"Hestan.HestanIKPlayerScale", 150},
+        {"engine.RagdollController", 200},
+        {"FixJoint", 300},
+        {"engine.FullBodyIk", 400},
     };
     return ranks;
 }

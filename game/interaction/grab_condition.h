@@ -1,0 +1,40 @@
+#pragma once
+
+#include "engine/physics/contact.h"
+#include "engine/scene/world.h"
+
+namespace Hestan {
+class Grabbable;
+}
+
+// A veto: a grabbable is taken only while all its conditions agree.
+class GrabbableCondition : public engine::Component {
+public:
+    engine::Ref<Hestan::Grabbable> grabbable;
+    bool canBeGrabbed = true;
+
+    virtual bool IsGrabbable() { return canBeGrabbed; }
+    void onStart() override;
+};
+
+// A limb of the patient is taken only by a hand that touches it.
+class LimbGrabbableCondition : public GrabbableCondition {
+public:
+    bool CouldBeingHeldByHand = true;
+    float grabOffset = 0; // metres that the hand's model stands off the skin
+    engine::Vector3 LeftHitPointNormal{0}, LeftHitPointPosition{0}, RightHitPointNormal{0}, RightHitPointPosition{0};
+    bool canRightGrabbed = false, canLeftGrabbed = false;
+
+    float GrabOffset() { return grabOffset; }
+    bool CanThisHandGrabbed(bool isRight) { return isRight ? canRightGrabbed : canLeftGrabbed; }
+    engine::Vector3 GetHitPointNormal(bool isRight) { return isRight ? RightHitPointNormal : LeftHitPointNormal; }
+    engine::Vector3 GetHitPointPosition(bool isRight) { return isRight ? RightHitPointPosition : LeftHitPointPosition; }
+    void EnableGrabbedForce(bool couldBeGrabbed) { canBeGrabbed = couldBeGrabbed; }
+
+    void onStart() override;
+    void onContactBegin(const engine::Contact& contact) override;
+    void onContactEnd(const engine::Contact& contact) override;
+
+private:
+    void note(const engine::Contact& contact, bool touches);
+};

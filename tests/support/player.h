@@ -1,0 +1,82 @@
+#pragma once
+
+#include "engine/physics/collider.h"
+#include "game/interaction/grabbable.h"
+#include "game/interaction/grabber.h"
+#include "game/interaction/hand_physics.h"
+#include "game/ranks.h"
+#include "tests/support/test_world.h"
+
+// A world with the game's order of things, and hands that a test moves and squeezes.
+class PlayWorld : public TestWorld {
+public:
+    PlayWorld() {
+        setRanks(gameRanks());
+        input = Hestan::InputBridge::Instance();
+        engine::Layers::setName(10, "Ragdoll");
+    }
+    engine::Ref<Hestan::InputBridge> input;
+
+    engine::SceneObject& box(std::string name, engine::Vector3 position, engine::Vector3 size, float mass = 0) {
+        engine::SceneObject& object = create(std::move(name));
+        object.setPosition(position);
+        object.add<engine::BoxCollider>().setSize(size);
+        if (mass > 0) object.add<engine::Body>().setMass(mass);
+        return object;
+    }
+    Hestan::Grabbable& item(std::string name, engine::Vector3 position, engine::Vector3 size = engine::Vector3(0.1f), float mass = 0.5f) {
+        return box(std::move(name), position, size, mass).add<Hestan::Grabbable>();
+    }
+};
+
+// A hand as the rig has it: a grabber with its trigger; with `physical`, below a body that follows `target`.
+struct TestHand {
+    TestHand(PlayWorld& world, Hestan::ControllerHand side, engine::Vector3 position, bool physical = false)
+        : world(world), right(side == Hestan::ControllerHand::Right), target(world.create(right ? "RightAnchor" : "LeftAnchor")) {
+        target.setPosition(position);
+        engine::SceneObject* parent = &target;
+        if (physical) {
+            engine::SceneObject& body = world.create(right ? "rightphysichand" : "leftphysichand", &target);
+            body.add<engine::Body>().setUsesGravity(false);
+            body.get<engine::Body>()->setMass(1);
+            body.add<engine::SphereCollider>().setRadius(0.04f);
+            hand = static_cast<Hestan::HandPhysics&>(
+                body.add(engine::classOf<Hestan::HandPhysics>(), [&](engine::Component& c) {
+                    static_cast<Hestan::HandPhysics&>(c).controllerHand = side;
+                }));
+            parent = &body;
+        }
+        engine::SceneObject& object = world.create("Grabber", parent);
+        auto& reach = object.add<engine::SphereCollider>();
+        reach.setTrigger(true);
+        reach.setRadius(0.1f);
+        object.add<Hestan::GrabbablesInTrigger>();
+        grabber = object.add<Hestan::Grabber>();
+        grabber->HandSide = side;
+        if (hand) hand->ThisGrabber = grabber;
+    }
+    void squeeze(float grip) { (right ? world.input->RightGrip : world.input->LeftGrip) = grip; }
+    void grab() {
+        squeeze(1);
+        world.runUntil([this] { return grabber->HoldingItem(); }, 0.5);
+    }
+    void release() {
+        squeeze(0);
+        world.frames(2);
+    }
+    // At a steady pace, frame by frame.
+    void moveTo(engine::Vector3 place, double duration, float frame = 1 / 72.0f) {
+        engine::Vector3 from = target.position();
+        int count = std::max(1, int(duration / frame));
+        for (int i = 1; i <= count; ++i) {
+            target.setPosition(engine::lerp(from, place, float(i) / float(count)));
+            world.frame(frame);
+        }
+    }
+
+    PlayWorld& world;
+    bool right;
+    engine::SceneObject& target;
+    engine::Ref<Hestan::Grabber> grabber;
+    engine::Ref<Hestan::HandPhysics> hand;
+};
