@@ -185,8 +185,10 @@ Keep<Asset> Content::resource(const std::string& path, const Class& type) {
     return load(address, type);
 }
 
-std::vector<std::string> Content::namesBelow(const std::string& folder) const {
+std::vector<std::string> Content::list(const std::string& folder) const {
     std::vector<std::string> names;
+    for (auto& [address, asset] : own)
+        if (address.starts_with(folder + "/")) names.push_back(address);
     for (auto& root : folders)
         if (auto path = files::inside(root, folder))
             for (auto& file : files::list(*path)) names.push_back(file.lexically_relative(root).generic_string());
@@ -199,7 +201,7 @@ std::vector<std::string> Content::namesBelow(const std::string& folder) const {
 }
 std::vector<Keep<Asset>> Content::resources(const std::string& folder, const Class& type) {
     std::vector<Keep<Asset>> found;
-    for (auto& name : namesBelow("resources/" + folder)) {
+    for (auto& name : list("resources/" + folder)) {
         Place place = findExactly(name);
         const Class* named = nullptr;
         if (name.ends_with(".json")) {

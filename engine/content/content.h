@@ -46,6 +46,7 @@ public:
     template <class T> Keep<T> load(const std::string& address) { return Keep<T>(static_cast<T*>(load(address, classOf<T>()).get())); }
     Bytes bytes(const std::string& address);
     bool has(const std::string& address);
+    std::vector<std::string> list(const std::string& folder) const; // addresses below it, sorted
 
     // The same without waiting. All of several keys or labels: each asset once, in the catalogs' order.
     Keep<Loading> begin(const std::string& address, const Class& type);
@@ -88,7 +89,6 @@ private:
     Place findExactly(const std::string& address);
     Bytes read(const Place& place);
     Keep<Asset> read(const Place& place, const std::string& address, const std::string& part, const Class& type);
-    std::vector<std::string> namesBelow(const std::string& folder) const;
 
     std::string resolved(const Location& location) const { return transform ? transform(location) : location.address; }
     std::shared_ptr<Bundle> open(Location& location);
