@@ -53,7 +53,7 @@ struct Player {
     bool isAtRest() const { return away() == 0 && same(right.localRotation(), euler(0, 30, 0)) && left.localPosition() == leftRest; }
 };
 constexpr auto Right = HandSide::Right, Left = HandSide::Left;
-using Type = FirstPersonAnimationType;
+using Kind = FirstPersonAnimationType;
 }
 DESCRIBE(PosedHand, Component) { method<&PosedHand::SetHandPoseOverride>("SetHandPoseOverride"); }
 
@@ -109,8 +109,8 @@ TEST(HandAnimation, ValuesFollowTheirRecords) {
 
 TEST(HandAnimation, HandsTakeTurnsAndWorkSideBySide) {
     Player p;
-    p.add("Punch", Type::Punch);
-    p.add("Stab", Type::Stab, Left);
+    p.add("Punch", Kind::Punch);
+    p.add("Stab", Kind::Stab, Left);
     std::string ends;
     for (const char* name : {"1", "2"}) p.hands.PlayAnimation("Punch", 1, 0.4f, [&ends, name] { ends += name; });
     p.hands.PlayAnimation("Stab", 1, 0.4f, [&] { ends += "s"; });
@@ -137,15 +137,15 @@ TEST(HandAnimation, TheHandAlwaysComesBack) {
         [](Player& p) { p.hands.ResetToInitialState(); },
         [](Player& p) { p.hands.OnHitCollider(Right); },
         [](Player& p) { p.hands.PausePlay(Right), p.world.frames(30), p.hands.ResumePlay(Right); },
-        [](Player& p) { p.hands.StopCurrentAnimation(p.hands.GetExecutor(Type::Punch, Right)); },
+        [](Player& p) { p.hands.StopCurrentAnimation(p.hands.GetExecutor(Kind::Punch, Right)); },
     };
     for (float when : {0.1f, 0.2f, 0.35f, 0.55f, 0.65f, 0.9f}) { // played to 0.3 s, waits to 0.6 s, returns to 0.8 s
         for (size_t deed = 0; deed < std::size(deeds); ++deed) {
             Player p;
-            auto& fist = p.add("Fist", Type::Punch);
+            auto& fist = p.add("Fist", Kind::Punch);
             fist.HandPoseOverride = make<Hestan::HandPose>();
             fist.CanInterrupt = fist.StopOnHit = true;
-            auto& turn = p.add("Turn", Type::Swing);
+            auto& turn = p.add("Turn", Kind::Swing);
             turn.CanInterrupt = true;
             turn.RotationAnimation.Enabled = turn.PositionAnimation.Enabled = true;
             turn.RotationAnimation.EndValue = {0, 90, 0};
@@ -164,19 +164,19 @@ TEST(HandAnimation, TheHandAlwaysComesBack) {
 
 TEST(HandAnimation, StrikesGoWhereTheyAim) {
     struct {
-        Type type;
+        Kind type;
         float t;
         bool aims;
         Vector3 offset; // in the player's own axes
-    } cases[] = {{Type::Punch, 0.5f, false, {0, 0, 0.5f}},
-                 {Type::Punch, 0.5f, true, {0, 0.4f, 0}},
-                 {Type::Punch, 0.25f, true, {0, 0.2828f, 0}},
-                 {Type::Stab, 0.3f, false, {0, 0, 0.6f}},
-                 {Type::Stab, 0.45f, true, {0, 0.4f, 0}},  // held: 0.1 s of 0.5 s
-                 {Type::Stab, 0.75f, true, {0, 0.2f, 0}},
-                 {Type::Stab, 1, false, {0, 0, 0}},
-                 {Type::Hammer, 0.4f, false, {0, 0.2427f, 0.12f}},
-                 {Type::Hammer, 0.7f, true, {0, 0.4f, 0}}};
+    } cases[] = {{Kind::Punch, 0.5f, false, {0, 0, 0.5f}},
+                 {Kind::Punch, 0.5f, true, {0, 0.4f, 0}},
+                 {Kind::Punch, 0.25f, true, {0, 0.2828f, 0}},
+                 {Kind::Stab, 0.3f, false, {0, 0, 0.6f}},
+                 {Kind::Stab, 0.45f, true, {0, 0.4f, 0}},  // held: 0.1 s of 0.5 s
+                 {Kind::Stab, 0.75f, true, {0, 0.2f, 0}},
+                 {Kind::Stab, 1, false, {0, 0, 0}},
+                 {Kind::Hammer, 0.4f, false, {0, 0.2427f, 0.12f}},
+                 {Kind::Hammer, 0.7f, true, {0, 0.4f, 0}}};
     for (auto& c : cases) {
         Player p;
         p.add("Strike", c.type);
@@ -192,14 +192,14 @@ TEST(HandAnimation, StrikesGoWhereTheyAim) {
 
 TEST(HandAnimation, AStabMayStayOutUntilItIsWithdrawn) {
     Player p;
-    auto& stab = p.add<FirstPersonStabAnimationConfig>("Stab", Type::Stab);
+    auto& stab = p.add<FirstPersonStabAnimationConfig>("Stab", Kind::Stab);
     stab.Settings.HoldTime = 1;
     stab.RestoreToInitialPositionOnComplete = false;
     p.hands.PlayAnimation("Stab");
     p.world.run(2);
     EXPECT_NEAR(p.away(), 0.6f, 1e-3);
     EXPECT_EQ(p.hands.CurrentState(Right), FirstPersonAnimationState::Idle);
-    p.add("Punch", Type::Punch);
+    p.add("Punch", Kind::Punch);
     p.hands.RestoreToInitial("Stab");
     p.world.run(0.1);
     EXPECT_NEAR(p.away(), 0.3f, 0.1);
@@ -211,7 +211,7 @@ TEST(HandAnimation, AStabMayStayOutUntilItIsWithdrawn) {
 TEST(HandAnimation, WithoutALengthItIsOverAtOnce) {
     for (float length : {0.0f, -2.0f}) {
         Player p;
-        p.add("Blink", Type::Swing).DefaultDuration = length;
+        p.add("Blink", Kind::Swing).DefaultDuration = length;
         int ends = 0;
         for (int i = 0; i < 2; ++i) p.hands.PlayAnimation("Blink", 1, -1, [&] { ++ends; });
         p.world.run(1);
@@ -227,7 +227,7 @@ TEST(HandAnimation, PunchesPushWhatTheyMeet) {
     ball.add<SphereCollider>().setRadius(0.1f);
     Body& body = ball.add<Body>();
     body.setUsesGravity(false);
-    auto& punch = p.add<FirstPersonPunchAnimationConfig>("Punch", Type::Punch);
+    auto& punch = p.add<FirstPersonPunchAnimationConfig>("Punch", Kind::Punch);
     punch.Settings.EnableCollisionDetection = true;
     p.hands.PlayAnimation("Punch");
     p.world.frames(3);
@@ -244,7 +244,7 @@ TEST(HandAnimation, TheAimStopsAtAWall) {
     SceneObject& wall = p.world.create("Wall");
     wall.setPose(p.body.toWorld({0, 1, 0.55f}), p.body.rotation());
     wall.add<BoxCollider>().setSize({4, 4, 0.1f});
-    auto& punch = p.add("Punch", Type::Punch);
+    auto& punch = p.add("Punch", Kind::Punch);
     punch.UseRaycast = punch.ShowRaycastDebug = true;
     p.hands.PlayAnimation("Punch", 1, 0.4f);
     p.world.run(0.2);
@@ -254,13 +254,13 @@ TEST(HandAnimation, TheAimStopsAtAWall) {
 
 TEST(HandAnimation, AHitEndsOnlyThePartThatItMeets) {
     Player p;
-    auto& punch = p.add("Punch", Type::Punch);
+    auto& punch = p.add("Punch", Kind::Punch);
     punch.StopOnHit = true;
-    auto& stab = p.add("Stab", Type::Stab);
+    auto& stab = p.add("Stab", Kind::Stab);
     int punches = 0, stabs = 0, ends = 0;
     punch.OnAnimationStart.add([&] { ++punches; });
     stab.OnAnimationStart.add([&] { ++stabs; });
-    auto& both = p.add<FirstPersonCompositeAnimationConfig>("Both", Type::Composite);
+    auto& both = p.add<FirstPersonCompositeAnimationConfig>("Both", Kind::Composite);
     both.CreateSequence({&punch, &stab, &both}); // it cannot play itself
     EXPECT_FLOAT_EQ(both.SubAnimations[1].EndTime, 2 / 3.0f);
     p.hands.PlayAnimation("Both", 1, 1.5f, [&] { ++ends; });
@@ -281,7 +281,7 @@ TEST(HandAnimation, AHitEndsOnlyThePartThatItMeets) {
 
 TEST(HandAnimation, ClipsMoveOnlyWhatTheyHold) {
     Player p;
-    auto& wave = p.add<FirstPersonAnimationClipAnimationConfig>("Wave", Type::AnimationClip);
+    auto& wave = p.add<FirstPersonAnimationClipAnimationConfig>("Wave", Kind::AnimationClip);
     auto clip = make<Clip>();
     clip->length = 0.4f;
     clip->channels = {{.kind = Channel::Kind::Angles, .times = {0, 0.4f}, .values = {0, 0, 0, 0, 80, 0}}};
@@ -312,7 +312,9 @@ TEST(CameraShake, StaysNearAndEndsWhereItBegan) {
     for (int i = 0; i < 19; ++i) {
         world.frames(1);
         furthest = std::max(furthest, distance(camera.localPosition(), {0, 1.6f, 0}));
-        if (i == 9) EXPECT_NEAR(shake.GetCurrentIntensity(), 1, 1e-3);
+        if (i == 9) {
+            EXPECT_NEAR(shake.GetCurrentIntensity(), 1, 1e-3);
+        }
     }
     EXPECT_GT(furthest, 0.02f);
     EXPECT_LE(furthest, 0.1001f);
