@@ -278,7 +278,7 @@ void Grabbable::restoreBody() {
 void Grabbable::throwFrom(Grabber& by) {
     if (attachToGrabbable || !rigid || !AddControllerVelocityOnDrop || GrabPhysics == Hestan::GrabPhysics::None || !object().isActive())
         return;
-    Body* hand = by.rb;
+    Body* hand = by.rb && !by.rb->isKinematic() ? by.rb.get() : nullptr; // else it moves as the tracker has measured already
     Release(by.GetGrabberAveragedVelocity() + (hand ? hand->velocity() : Vector3(0)),
             by.GetGrabberAveragedAngularVelocity() + (hand ? hand->angularVelocity() : Vector3(0)));
 }

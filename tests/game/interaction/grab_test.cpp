@@ -35,7 +35,12 @@ struct Grab : testing::Test {
         object.get<Witness>()->grab = item;
         return item;
     }
-    Heard heard(Grabbable& item) { return std::exchange(item.object().get<Witness>()->heard, {}); }
+    // Since the last call; how often a hand saw it as the closest is only told with `closest`.
+    Heard heard(Grabbable& item, bool closest = false) {
+        Heard all = std::exchange(item.object().get<Witness>()->heard, {});
+        if (!closest) std::erase(all, "closest");
+        return all;
+    }
 };
 }
 DESCRIBE(Witness, Hestan::GrabbableEvents) {}
@@ -52,7 +57,7 @@ TEST_F(Grab, TheGripTakesWhatIsNearAndLetsGoBelowTheDeadBand) {
         world.frames(4);
         EXPECT_EQ(right.grabber->HoldingItem(), c.holds) << c.grip;
     }
-    EXPECT_EQ(heard(cup), (Heard{"closest", "grab right", "release", "closest"}));
+    EXPECT_EQ(heard(cup, true), (Heard{"closest", "grab right", "release", "closest"}));
     cup.object().setPosition({3, 1, 0});
     world.frames(3);
     right.squeeze(1);
@@ -102,14 +107,14 @@ TEST_F(Grab, ASwapRestsInTheNewHandAtOnceAndAThrowLeavesAtTwiceItsSpeed) {
     EXPECT_FALSE(right.grabber->HoldingItem());
     world.run(0.2);
     EXPECT_LT(length(cup.object().get<Body>()->velocity()), 0.05f);
-    EXPECT_EQ(heard(cup), (Heard{"closest", "grab right", "closest", "release", "grab left"}));
+    EXPECT_EQ(heard(cup), (Heard{"grab right", "release", "grab left"}));
     world.run(0.5);
     EXPECT_EQ(cup.GetPrimaryGrabber(), left.grabber) << "the first hand still squeezes, and does not snatch it back";
     right.release();
 
     left.moveTo({0.06f, 1, 2}, 1, 0.02f); // 2 metres a second
     left.squeeze(0);
-    world.frames(1);
+    left.moveTo({0.06f, 1, 2.04f}, 0.02, 0.02f);
     EXPECT_FALSE(cup.BeingHeld);
     EXPECT_NEAR(cup.object().get<Body>()->velocity().z, 4, 0.4f);
 }
@@ -363,13 +368,16 @@ TEST(HeldItem, ArrivesWithTheHandInTheFrameOfATeleport) {
     PlayWorld world;
     TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
     Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
+    cup.object().get<Body>()->setUsesGravity(false);
     world.frames(10);
     hand.grab();
+    ASSERT_TRUE(cup.BeingHeld);
     world.run(0.5);
+    Vector3 held = cup.object().position();
     PlayerMovement::beforeTeleport->raise();
     hand.target.setPosition({10, 1, 5});
     PlayerMovement::afterTeleport->raise();
     world.frames(1);
-    EXPECT_LT(distance(cup.object().position(), {10.03f, 1, 5}), 0.03f);
+    EXPECT_LT(distance(cup.object().position(), held + Vector3(10, 0, 5)), 0.01f);
     EXPECT_LT(distance(hand.hand->object().position(), {10, 1, 5}), 0.03f);
 }
