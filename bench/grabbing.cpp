@@ -1,0 +1,100 @@
+#include "engine/physics/collider.h"
+#include "game/interaction/grabbable.h"
+#include "game/interaction/grabber.h"
+#include "game/ranks.h"
+
+#include <benchmark/benchmark.h>
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+struct Room : World {
+    Room() {
+        setRanks(gameRanks());
+        physics().gravity = Vector3(0);
+        theLog().enabled = false;
+    }
+    SceneObject& crate(Vector3 place) {
+        SceneObject& crate = create("Crate");
+        crate.setPosition(place);
+        crate.add<BoxCollider>().setSize(Vector3(0.02f));
+        crate.add<Body>();
+        return crate;
+    }
+    Grabber& hand(Vector3 place, float reach) {
+        SceneObject& hand = create("Hand");
+        hand.setPosition(place);
+        auto& trigger = hand.add<SphereCollider>();
+        trigger.setTrigger(true);
+        trigger.setRadius(reach);
+        hand.add<GrabbablesInTrigger>();
+        auto& grabber = hand.add<Grabber>();
+        grabber.HandSide = ControllerHand::Right;
+        return grabber;
+    }
+    void frames(int count) {
+        while (count-- > 0) frame(0.02f);
+    }
+};
+}
+
+// Two hands among things that lie still: 25 in reach of each, the others all over the room.
+static void grab_search(benchmark::State& state) {
+    Room room;
+    room.hand({0, 1, 0}, 0.2f);
+    room.hand({3, 1, 0}, 0.2f);
+    for (int i = 0; i < state.range(0); ++i) {
+        bool near = i < 50;
+        Vector3 place = near ? Vector3(i % 2 * 3 + i / 2 % 5 * 0.05f - 0.1f, 1 + i / 10 * 0.04f - 0.1f, 0)
+                             : Vector3(i % 30 * 0.3f - 4, 2 + i / 30 % 5 * 0.3f, 2 + i / 150 * 0.3f);
+        room.crate(place).add<Grabbable>();
+    }
+    room.frames(100);
+    for (auto _ : state) room.frame(0.02f);
+}
+BENCHMARK(grab_search)->Arg(50)->Arg(1000)->Unit(benchmark::kMicrosecond);
+
+// A hundred things that follow a hundred hands. Bare, the same bodies hang on the same joints, or are given their velocity
+// in each step, without the items' own part.
+static void hold(benchmark::State& state, GrabPhysics kind, bool bare) {
+    Room room;
+    std::vector<Body*> bodies;
+    std::vector<SceneObject*> hands;
+    InputBridge::Instance().RightGrip = 1;
+    for (int i = 0; i < 100; ++i) {
+        Vector3 place(i % 10 * 0.5f, 1 + i / 10 * 0.5f, 0);
+        SceneObject& crate = room.crate(place);
+        Grabbable& item = crate.add<Grabbable>();
+        item.GrabPhysics = kind;
+        Grabber& hand = room.hand(place, 0.1f);
+        room.frame(0.02f);
+        hand.GrabGrabbable(&item, false, nullptr);
+        hands.push_back(&hand.object());
+        bodies.push_back(crate.get<Body>());
+    }
+    room.frames(20);
+    if (bare) {
+        for (Body* body : bodies) body->object().get<Grabbable>()->setEnabled(false);
+        room.at(Stage::StepBegin, [&] {
+            for (Body* body : bodies)
+                if (kind == GrabPhysics::Velocity) body->setVelocity({0, 0, 0.05f});
+        });
+    }
+    float way = 0;
+    for (auto _ : state) {
+        way += 0.001f;
+        for (SceneObject* hand : hands) {
+            Vector3 place = hand->position();
+            hand->setPosition({place.x, place.y, way});
+        }
+        room.frame(0.02f);
+    }
+    bool allHold = true;
+    for (SceneObject* hand : hands) allHold &= hand->get<Grabber>()->HoldingItem();
+    if (!allHold) state.SkipWithError("a hand lost its thing");
+}
+static void hold_by_velocity(benchmark::State& state) { hold(state, GrabPhysics::Velocity, state.range(0) == 0); }
+static void hold_by_joint(benchmark::State& state) { hold(state, GrabPhysics::PhysicsJoint, state.range(0) == 0); }
+BENCHMARK(hold_by_velocity)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond); // 0: bare
+BENCHMARK(hold_by_joint)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
