@@ -1,6 +1,6 @@
 #include "game/app/event_dispatcher.h"
 
-#include <charconv>
+#include <cmath>
 
 using namespace engine;
 
@@ -13,17 +13,20 @@ Value GameEventArg::GetArg(int index) const {
     return index >= 0 && size_t(index) < mArgList.size() ? mArgList[size_t(index)] : Value();
 }
 
-template <class Number> static Number parsed(const Value& value, const char* wanted) {
+static double numberOf(const Value& value, double least, double most) {
+    double number = 0;
     if (value.isNone()) return 0;
-    std::string text = trimmed(TypeOf<std::string>::from(value));
-    Number number{};
-    auto [end, failure] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (failure != std::errc() || end != text.data() + text.size()) wants(wanted, value);
+    if (!parseNumber(TypeOf<std::string>::from(value), number) || number < least || number > most) wants("a number", value);
     return number;
 }
-int GameEventArg::GetArgInt(int index) const { return parsed<int>(GetArg(index), "a whole number"); }
-uint32_t GameEventArg::GetArgUint(int index) const { return parsed<uint32_t>(GetArg(index), "a whole number from 0 on"); }
-float GameEventArg::GetArgFloat(int index) const { return parsed<float>(GetArg(index), "a number"); }
+static int64_t wholeOf(const Value& value, double least, double most) {
+    double number = numberOf(value, least, most);
+    if (number != std::floor(number)) wants("a whole number", value);
+    return int64_t(number);
+}
+int GameEventArg::GetArgInt(int index) const { return int(wholeOf(GetArg(index), INT32_MIN, INT32_MAX)); }
+uint32_t GameEventArg::GetArgUint(int index) const { return uint32_t(wholeOf(GetArg(index), 0, UINT32_MAX)); }
+float GameEventArg::GetArgFloat(int index) const { return float(numberOf(GetArg(index), -HUGE_VAL, HUGE_VAL)); }
 bool GameEventArg::GetArgBool(int index) const {
     Value value = GetArg(index);
     if (value.isNone() || value.kind() == Value::Kind::Flag) return value.flag();
