@@ -21,7 +21,6 @@ Routine BootLoader::Boot() {
     try {
         co_await InitAddressable();
     } catch (const std::exception& error) {
-        logException("the search for content");
         failure = error.what();
     }
     if (!failure.empty()) {
