@@ -64,7 +64,8 @@ static void play(const Options& options) {
             std::this_thread::sleep_for(std::chrono::duration<double>(frameLength - (now - last)));
             now = world.realTime();
         }
-        world.frame(options.fast ? frameLength : float(now - last));
+        bool standsStill = !world.isFocused && !world.runsInBackground;
+        world.frame(standsStill ? 0 : options.fast ? frameLength : float(now - last));
         last = now;
         pictures.takeDue();
         if (options.seconds > 0 && world.clock.time >= options.seconds && !std::exchange(isTimeUp, true)) asked = 1;

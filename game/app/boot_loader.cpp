@@ -41,6 +41,7 @@ Routine BootLoader::InitAddressable() {
         remoteurl += "/" + resversion + "/";
     }
     ContentLocationExt::SetCustomAddress(remoteurl, resversion);
+    content().catalogFolder = world().dataFolder / "catalogs";
     try {
         co_await content().start();
     } catch (const std::exception&) {

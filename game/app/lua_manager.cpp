@@ -17,7 +17,10 @@ static void logFailure(const std::exception& failure) {
     Logger::LogError("Lua exception : {0}\n {1}", failure.what(), error ? error->trace : std::string());
 }
 
-int64_t LuaManager::GetCurrentTimestamp() { return int64_t(unixTime()); }
+int64_t LuaManager::GetCurrentTimestamp() {
+    HOTFIX_STATIC(LuaManager, int64_t, GetCurrentTimestamp);
+    return unixTime();
+}
 bool LuaManager::IsDebugMode() {
     HOTFIX_STATIC(LuaManager, bool, IsDebugMode);
     GameLaunch* launch = *GameLaunch::Instance;
@@ -55,6 +58,7 @@ TextAsset* LuaManager::GetLuaScript(const std::string& path) {
 }
 
 std::optional<std::string> LuaManager::CustomLoader(std::string& path) {
+    HOTFIX_STATIC(LuaManager, std::string, CustomLoader, path);
     path = replaceAll(path, ".", "/");
     if (IsDebugMode()) {
         auto folder = World::current().dataFolder / "Lua";
@@ -124,6 +128,7 @@ Keep<Function> LuaManager::GetLuaFunction(Table* table, const std::string& name)
     }
 }
 void LuaManager::CallLuaFunction(Table* table, const std::string& name, const Rest& args) {
+    HOTFIX(void, CallLuaFunction, table, name, static_cast<const std::vector<Value>&>(args));
     if (!table) return Logger::LogError("table is invalid.");
     try {
         Keep<Function> function(table->get(name).function());
@@ -160,7 +165,11 @@ void LuaManager::StartApp() {
 }
 void LuaManager::OnTimerTick() {
     HOTFIX(void, OnTimerTick);
-    if (AppTimerTick) AppTimerTick->call(App, 0.1f);
+    tell(AppTimerTick, 0.1f);
+}
+// By value: the script may end its own machine meanwhile.
+void LuaManager::tell(Keep<Function> function, float passed) {
+    if (App && function) function->call(App, passed);
 }
 
 void LuaManager::onFrame() {
@@ -173,14 +182,12 @@ void LuaManager::onFrame() {
             luaEnv->collect();
         }
     }
-    if (App && AppUpdate) guarded("the app's update", [&] { AppUpdate->call(App, world().clock.frameTime); });
+    guarded("the app's update", [&] { tell(AppUpdate, world().clock.frameTime); });
 #if __has_include("game/app/lua_debugger.h")
     if (ldb) ldb->Tick();
 #endif
 }
-void LuaManager::onAfterFrame() {
-    if (App && AppLateUpdate) AppLateUpdate->call(App, world().clock.frameTime);
-}
+void LuaManager::onAfterFrame() { tell(AppLateUpdate, world().clock.frameTime); }
 
 void LuaManager::StartGame() {
     HOTFIX(void, StartGame);

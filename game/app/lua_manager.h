@@ -55,6 +55,7 @@ public:
     void onAfterFrame() override;
 
 private:
+    void tell(engine::Keep<engine::Function> function, float passed);
     void closeMachine();
     std::vector<std::unique_ptr<engine::Vm>> ending; // their scripts asked for the end, and have yet to return
 #if __has_include("game/app/lua_debugger.h")

@@ -14,8 +14,7 @@ StartMessage& StartMessage::show(World& world, std::string text, std::string but
     return message;
 }
 
-static bool isConfirmed(const Input& input) {
-    if (input.keys.wentDown(Key::Enter)) return true;
+static bool isButtonHeld(const Input& input) {
     for (auto& device : input.devices())
         if (device->isOn(Control::PrimaryButton) || device->isOn(Control::ButtonSouth)) return true;
     return false;
@@ -27,7 +26,10 @@ void StartMessage::onGui() {
     Rect area{(size.x - box.x) / 2, (size.y - box.y) / 2, box.x, box.y};
     screen.square(area, {0.06f, 0.1f, 0.12f, 0.95f});
     screen.show({{area.x + 20, area.y + 16, area.width - 40, 110}, text, {1, 1, 1, 1}, {0, 0, 0, 0}, 22, Alignment::MiddleCenter});
-    if (screen.button({area.x + area.width / 2 - 110, area.y + 140, 220, 40}, button) || isConfirmed(world().part<Input>())) press();
+    const Input& input = world().part<Input>();
+    bool wasHeld = std::exchange(isHeld, isButtonHeld(input)); // one that is held as it appears was meant for something else
+    bool isClicked = screen.button({area.x + area.width / 2 - 110, area.y + 140, 220, 40}, button);
+    if (isClicked || input.keys.wentDown(Key::Enter) || (isHeld && !wasHeld)) press();
 }
 
 void StartMessage::press() {

@@ -12,4 +12,7 @@ public:
     static StartMessage& show(engine::World& world, std::string text, std::string button, std::function<void()> onPressed);
     void press();
     void onGui() override;
+
+private:
+    bool isHeld = true;
 };
