@@ -193,6 +193,11 @@ Vector3 VRUISystem::aimPoint() const {
     return originTransform ? originTransform->position() + originTransform->forward() * 10.0f : lastPos;
 }
 
+static bool takesLongPresses(const Ref<SceneObject>& object) {
+    const Class* type = Class::find("LongPointerPress");
+    return object && type && object->get(*type);
+}
+
 void VRUISystem::PressDown() {
     HOTFIX(void, PressDown);
     eventData->pointerPressRaycast = eventData->pointerCurrentRaycast;
@@ -220,6 +225,7 @@ void VRUISystem::Press() {
     SetPressingObject(handlerAbove<PointerClickHandler>(over), false);
     canDrag = canDrag || distance(aimPoint(), lastPos) >= 0.15f;
     if (!canDrag || (_lastDragObject && !isEverySlider(*_lastDragObject))) return;
+    if (takesLongPresses(_lastPressObject)) over = _lastPressObject; // a quick hand has left a small handle before the drag begins
     SetDraggingObject(handlerAbove<DragHandler>(over), false);
     send<BeginDragHandler>(eventData->pointerDrag, *eventData);
 }
@@ -240,11 +246,6 @@ void VRUISystem::ClearAll() {
     HOTFIX(void, ClearAll);
     SetPressingObject(nullptr, true);
     SetDraggingObject(nullptr, true);
-}
-
-static bool takesLongPresses(const Ref<SceneObject>& object) {
-    const Class* type = Class::find("LongPointerPress");
-    return object && type && object->get(*type);
 }
 
 void VRUISystem::SetPressingObject(SceneObject* target, bool isRelease) {
