@@ -15,6 +15,8 @@ void UIPointer::onCreate() {
     }
     if (!lineRenderer) lineRenderer = object().get<LineRenderer>();
     uiSystem = VRUISystem::Instance();
+    for (auto [eventId, isOpen] : {std::pair(23001, false), std::pair(23002, true), std::pair(23003, false), std::pair(23004, true), std::pair(23005, false)})
+        guidance.on(*this, eventId, [this, isOpen = isOpen] { navisopen = isOpen; });
 }
 void UIPointer::onEnable() { updateUITransforms(); }
 void UIPointer::updateUITransforms() {
@@ -24,7 +26,10 @@ void UIPointer::updateUITransforms() {
     uiSystem->UpdateControllerHand(ControllerSide);
 }
 
-void UIPointer::onFrame() { UpdatePointer(); }
+void UIPointer::onFrame() {
+    guidance.listen();
+    UpdatePointer();
+}
 
 void UIPointer::UpdatePointer() {
     PointerEvent* data = uiSystem ? uiSystem->EventData() : nullptr;

@@ -2,6 +2,7 @@
 
 #include "engine/graphics/line.h"
 #include "engine/scene/template.h"
+#include "game/app/script_events.h"
 #include "game/player/pointer_events.h"
 #include "game/player/vr_ui_system.h"
 
@@ -28,6 +29,7 @@ public:
     void onCreate() override;
     void onEnable() override;
     void onFrame() override;
+    void onDestroy() override { guidance.stop(); }
 
 private:
     void updateUITransforms();
@@ -36,6 +38,7 @@ private:
 
     engine::Ref<VRUISystem> uiSystem;
     engine::Ref<PointerEvents> selectedPointerEvents;
+    ScriptEvents guidance; // 23001 closed, 23002 shown, 23003 hidden; 23004 and 23005: its robot comes and goes
 };
 
 }

@@ -135,9 +135,9 @@ void VRUISystem::DoProcess() {
     eventData->pointerCurrentRaycast = hit ? *hit : PointerHit();
     hits.clear();
 
-    SceneObject* over = eventData->pointerCurrentRaycast.gameObject;
-    enterUi = over && (over->layer() == 5 || over->layer() == 10);
+    const Ref<SceneObject>& over = eventData->pointerCurrentRaycast.gameObject;
     handlePointerExitAndEnter(*eventData, over);
+    enterUi = over && (over->layer() == 5 || over->layer() == 10);
     send<DragHandler>(eventData->pointerDrag, *eventData);
     if (RightThumbstickScroll) scroll();
 

@@ -3,6 +3,9 @@
 #include "game/player/ui_button_collider.h"
 #include "game/player/ui_pointer.h"
 #include "tests/support/player.h"
+#if __has_include("game/app/observer.h") // the scripts' event bus; its room is being built
+#include "tests/support/script_bus.h"
+#endif
 
 using namespace engine;
 using namespace Hestan;
@@ -192,6 +195,54 @@ TEST_F(HandPointerTest, AButtonClicksOnceAListScrollsAndTheOtherTriggerTakesTheP
     EXPECT_FALSE(left.isActive() || right.isActive());
 }
 
+TEST_F(HandPointerTest, WorksEveryControlOfABoard) {
+    content().addFolder(SOURCE_FOLDER "/content");
+    canvas.object().setActive(false);
+    SceneObject& board = content().load<Template>("ui/sample_board")->instantiate(world);
+    board.setPosition({0, 1.5f, 1});
+    board.add<VRCanvas>();
+    world.frames(2);
+    auto placeOf = [&](const char* path, float x = 0.5f, float y = 0.5f) {
+        Rect r = board.child(path)->get<Rectangle>()->rect();
+        return board.child(path)->toWorld({r.x + r.width * x, r.y + r.height * y, 0});
+    };
+    auto aimAt = [&](Vector3 place) { right.lookAt(place), world.frames(1); };
+    auto drag = [&](Vector3 from, Vector3 to) {
+        aimAt(from);
+        pull(true);
+        for (int i = 1; i <= 20; ++i) aimAt(lerp(from, to, float(i) / 20));
+        pull(false);
+    };
+    auto tap = [&](const char* path) { drag(placeOf(path), placeOf(path)); };
+    int measured = 0, rows = 0;
+    board.child("Button")->get<Button>()->onClick.add([&] { ++measured; });
+    for (auto* row : board.child("List")->allInChildren<Button>()) row->onClick.add([&] { ++rows; });
+
+    tap("Button");
+    EXPECT_EQ(measured, 1);
+    tap("Wards/Dentist");
+    EXPECT_TRUE(board.child("Wards/Dentist")->get<Toggle>()->isOn());
+    drag(placeOf("Slider/Area/Handle"), placeOf("Slider/Area", 0.75f, 0.9f));
+    EXPECT_NEAR(board.child("Slider")->get<Slider>()->value(), 75, 1);
+    auto& range = *board.child("Range")->get<RangeSlider>();
+    auto part = [&](float value) { return inverseLerp(range.minValue(), range.maxValue(), value); };
+    drag(placeOf("Range/Area/High"), placeOf("Range/Area", 0.95f));
+    drag(placeOf("Range/Area/Low"), placeOf("Range/Area", 0.1f));
+    EXPECT_NEAR(part(range.lowValue()), 0.1f, 0.03f);
+    EXPECT_NEAR(part(range.highValue()), 0.95f, 0.03f);
+    tap("List/View/Content/Row 1");
+    EXPECT_EQ(rows, 1);
+    drag(placeOf("List/View", 0.5f, 0.2f), placeOf("List/View", 0.5f, 0.7f));
+    EXPECT_GT(board.child("List/View/Content")->get<Rectangle>()->anchoredPosition().y, 100);
+    EXPECT_EQ(rows, 1) << "who scrolls does not press";
+    drag(placeOf("List/Bar/Handle"), placeOf("List/Bar", 0.5f, 0));
+    EXPECT_LT(board.child("List")->get<ScrollView>()->verticalNormalizedPosition(), 0.05f);
+    tap("Name");
+    EXPECT_TRUE(board.child("Name")->get<InputField>()->isFocused());
+    tap("Ward");
+    EXPECT_TRUE(board.child("Ward")->get<Dropdown>()->IsExpanded());
+}
+
 TEST_F(HandPointerTest, TheLineEndsWhereItPoints) {
     element("button", {50, 30}, {60, 60});
     auto& pointer = *right.get<UIPointer>();
@@ -219,6 +270,22 @@ TEST_F(HandPointerTest, TheLineEndsWhereItPoints) {
     EXPECT_TRUE(pointer.lineRenderer->isEnabled());
     EXPECT_FLOAT_EQ(pointer.lineRenderer->positions[1].z, 0.4f);
 }
+
+#if __has_include("game/app/observer.h")
+TEST_F(HandPointerTest, AStubOfTheLineStaysWhileTheScriptsGuideThePlayer) {
+    Vm vm;
+    ScriptBus bus(vm);
+    aim({-100, -80}, 3);
+    EXPECT_EQ(bus.listeners(), 5) << "once, and only for the hand that points";
+    for (auto [eventId, isOpen] : {std::pair(23002, true), std::pair(23003, false), std::pair(23004, true), std::pair(23005, false), std::pair(23002, true), std::pair(23001, false)}) {
+        bus.raise(eventId);
+        world.frames(1);
+        EXPECT_EQ(right.get<UIPointer>()->lineRenderer->isEnabled(), isOpen) << eventId;
+    }
+    right.destroyNow();
+    EXPECT_EQ(bus.listeners(), 0);
+}
+#endif
 
 TEST_F(HandPointerTest, CollidersListenThroughARelay) {
     ui->object().destroyNow();
