@@ -149,6 +149,7 @@ public:
     std::vector<DrawSource*> list;
 };
 
+// Of the frame drawn last: world.part<FrameTiming>().
 struct FrameTiming {
     double cpuTime = 0, gpuTime = 0; // milliseconds; 0 where it can't be measured
     uint64_t frameComplete = 0, presentCalled = 0; // time stamps

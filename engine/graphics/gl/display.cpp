@@ -50,7 +50,7 @@ struct Display::Inside {
     Options options;
     Keep<RenderTexture> screen;
     Keep<Material> shown;
-    FrameTiming timing;
+    FrameTiming& timing = world.part<FrameTiming>();
     DrawCounts counts;
     GpuTimer timer;
 
@@ -105,7 +105,7 @@ void Display::draw() {
     inside->counts = scenery.counts;
     auto stamp = std::chrono::steady_clock::now();
     inside->timing.cpuTime = std::chrono::duration<double, std::milli>(stamp - start).count();
-    inside->timing.frameComplete = uint64_t(stamp.time_since_epoch().count());
+    inside->timing.presentCalled = inside->timing.frameComplete = uint64_t(stamp.time_since_epoch().count());
     inside->timing.cpuFrequency = 1000000000;
     inside->timing.gpuTime = inside->timer.milliseconds;
     inside->timing.gpuFrequency = inside->timer.works() ? 1000000000 : 0;
@@ -126,6 +126,7 @@ void Display::present() {
     painter.screen = inside->screen;
     inside->timing.presentCalled = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
     SDL_GL_SwapWindow(window);
+    inside->timing.frameComplete = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
     if (size.x > 0 && size.y > 0 && size != screenSize()) resize(int(size.x), int(size.y)); // the player has pulled at its edge
 }
 

@@ -1,0 +1,157 @@
+#include "game/render/dynamic_resolution.h"
+
+#include "engine/core/log.h"
+#include "engine/graphics/pipeline.h"
+
+#include <numeric>
+
+using namespace engine;
+
+static void resizeBuffers(float factor) {
+    float scale = DynamicResolution::MinScaleFactor +
+                  (DynamicResolution::MaxScaleFactor - DynamicResolution::MinScaleFactor) * clamp01(factor);
+    ScalableBuffers::resize(scale, scale);
+}
+
+void DynamicResolution::SetNewScale(float scale) { resizeBuffers(scale); }
+void DynamicResolution::Enable() {
+    if (shared->PlatformSupported) shared->SystemEnabled = true;
+}
+void DynamicResolution::Disable() {
+    shared->SystemEnabled = false;
+    if (shared->PlatformSupported) ResetScale();
+}
+void DynamicResolution::ResetScale() {
+    shared->CurrentScaleFactor = 1;
+    resizeBuffers(1);
+}
+void DynamicResolution::SetTargetFramerate(double target) {
+    shared->DesiredFrameRate = target;
+    shared->DesiredFrameTime = 1000 / target;
+    ResetScale();
+}
+
+void DynamicResolution::onStart() {
+    auto& timing = world().part<FrameTiming>();
+    if (timing.cpuFrequency == 0 || timing.gpuFrequency == 0) shared->SystemEnabled = shared->PlatformSupported = false;
+    shared->CanUpdate = true;
+    resizeBuffers(shared->CurrentScaleFactor);
+}
+void DynamicResolution::takeStatistics() {
+    if (FrameCount == 0) {
+        FrameCount = 1;
+        return;
+    }
+    auto& timing = world().part<FrameTiming>();
+    if (timing.frameComplete < timing.presentCalled) return;
+    if (GPUFrameTime != 0) GPUTimeDelta = timing.gpuTime - GPUFrameTime;
+    GPUFrameTime = timing.gpuTime;
+    CPUFrameTime = timing.cpuTime;
+}
+void DynamicResolution::onFrame() {
+    if (!shared->SystemEnabled || !shared->CanUpdate) return;
+    takeStatistics();
+    const double budget = shared->DesiredFrameTime, headroom = budget - GPUFrameTime;
+    float& factor = shared->CurrentScaleFactor;
+    if (headroom < 0) {
+        ScaleRaiseCounter = 0;
+        factor += float(headroom / budget);
+    } else if (GPUTimeDelta > headroom) { // the next frame would be late
+        ScaleRaiseCounter = 0;
+        factor -= float(GPUTimeDelta / budget);
+    } else {
+        if (GPUTimeDelta < 0) ScaleRaiseCounter += ScaleRaiseCounterBigIncrement;
+        else if (headroom > HeadroomThreshold * budget && GPUTimeDelta < DeltaThreshold * budget)
+            ScaleRaiseCounter += ScaleRaiseCounterSmallIncrement;
+        if (ScaleRaiseCounter < ScaleRaiseCounterLimit) return;
+        ScaleRaiseCounter = 0;
+        float t = clamp01((float(headroom / budget) - ScaleHeadroomClampMin) / (ScaleHeadroomClampMax - ScaleHeadroomClampMin));
+        factor += ScaleIncreaseBasis * lerp(ScaleIncreaseSmallFactor, ScaleIncreaseBigFactor, t);
+    }
+    factor = clamp01(factor);
+    resizeBuffers(factor);
+}
+void DynamicResolution::onDestroy() {
+    if (shared->SystemEnabled) ResetScale();
+}
+
+// --- by the frame rate
+
+void AdaptiveFFRManager::onStart() {
+    if (Instance() && Instance() != this) {
+        object().destroy();
+        return;
+    }
+    theInstance = Ref<AdaptiveFFRManager>(this);
+    frameRateHistory.assign(size_t(std::max(frameRateSamples, 1)), 0);
+    currentResolutionScale = maxResolutionScale;
+    if (enableDynamicResolution) SetResolutionScale(maxResolutionScale);
+    if (enableAdaptiveFoveation) monitoringCoroutine = start(monitor());
+    SetPefreshRate(int(appPerfRate));
+}
+void AdaptiveFFRManager::onDestroy() {
+    if (Instance() == this) theInstance = Ref<AdaptiveFFRManager>();
+}
+void AdaptiveFFRManager::onFrame() {
+    float duration = world().clock.unscaledFrameTime;
+    if (!enableAdaptiveFoveation || frameRateHistory.empty() || duration <= 0) return;
+    frameRateHistory[frameRateIndex] = 1 / duration;
+    frameRateIndex = (frameRateIndex + 1) % frameRateHistory.size(); // the scripts may have changed the wanted size
+}
+Routine AdaptiveFFRManager::monitor() {
+    for (;;) {
+        co_await seconds(frameRateCheckInterval);
+        float average = std::accumulate(frameRateHistory.begin(), frameRateHistory.end(), 0.0f) / float(frameRateHistory.size());
+        if (!enableDynamicResolution) continue;
+        float scale = currentResolutionScale;
+        if (average < lowFrameRateThreshold) scale = std::max(minResolutionScale, scale - resolutionAdjustAmount);
+        else if (average > highFrameRateThreshold) scale = std::min(maxResolutionScale, scale + resolutionAdjustAmount);
+        if (scale != currentResolutionScale) SetResolutionScale(scale);
+    }
+}
+
+void AdaptiveFFRManager::SetResolutionScale(float scale) {
+    currentResolutionScale = clamp(scale, minResolutionScale, maxResolutionScale);
+    Quality::current().pipeline().renderScale = currentResolutionScale;
+}
+void AdaptiveFFRManager::ManualSetResolutionScale(float scale) {
+    if (scale < minResolutionScale || scale > maxResolutionScale)
+        logWarning("Resolution scale {0} is out of bounds. Clamping to [{1}, {2}]", scale, minResolutionScale, maxResolutionScale);
+    SetResolutionScale(scale);
+}
+void AdaptiveFFRManager::SetPefreshRate(int rate) { Quality::current().targetFrameRate = rate; }
+void AdaptiveFFRManager::EnableAdaptiveFoveation(bool enable) {
+    enableAdaptiveFoveation = enable;
+    if (enable && !monitoringCoroutine) monitoringCoroutine = start(monitor());
+    if (enable || !monitoringCoroutine) return;
+    monitoringCoroutine->stop();
+    monitoringCoroutine = {};
+}
+void AdaptiveFFRManager::EnableDynamicResolution(bool enable) {
+    enableDynamicResolution = enable;
+    if (!enable) SetResolutionScale(maxResolutionScale);
+}
+
+DESCRIBE(DynamicResolution, Component) {}
+DESCRIBE(AdaptiveFFRManager, Component) {
+    field<&Self::appPerfRate>("appPerfRate");
+    field<&Self::targetFrameRate>("targetFrameRate");
+    field<&Self::frameRateCheckInterval>("frameRateCheckInterval");
+    field<&Self::frameRateSamples>("frameRateSamples");
+    field<&Self::enableAdaptiveFoveation>("enableAdaptiveFoveation");
+    field<&Self::performanceThresholdLow>("performanceThresholdLow");
+    field<&Self::performanceThresholdHigh>("performanceThresholdHigh");
+    field<&Self::enableDynamicResolution>("enableDynamicResolution");
+    field<&Self::maxResolutionScale>("maxResolutionScale");
+    field<&Self::minResolutionScale>("minResolutionScale");
+    field<&Self::resolutionAdjustAmount>("resolutionAdjustAmount");
+    field<&Self::lowFrameRateThreshold>("lowFrameRateThreshold");
+    field<&Self::highFrameRateThreshold>("highFrameRateThreshold");
+    property<&Self::Instance>("Instance");
+    method<&Self::SetResolutionScale>("SetResolutionScale");
+    method<&Self::ManualSetResolutionScale>("ManualSetResolutionScale");
+    method<&Self::SetPefreshRate>("SetPefreshRate");
+    method<&Self::EnableAdaptiveFoveation>("EnableAdaptiveFoveation");
+    method<&Self::EnableDynamicResolution>("EnableDynamicResolution");
+    method<&Self::GetCurrentResolutionScale>("GetCurrentResolutionScale");
+}

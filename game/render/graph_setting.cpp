@@ -1,0 +1,180 @@
+#include "game/render/graph_setting.h"
+
+#include "engine/core/settings.h"
+#include "engine/graphics/material.h"
+#include "engine/platform/platform.h"
+#include "game/app/logger.h"
+
+using namespace engine;
+
+namespace Varnholt::Framework {
+
+static PipelineAsset& active() { return Quality::current().pipeline(); }
+static PipelineAsset* usual() { return Quality::current().defaultPipeline; }
+static CameraOption option(bool on) { return on ? CameraOption::On : CameraOption::Off; }
+
+void GraphSetting::Init() {
+    HOTFIX(void, Init);
+    MonoSingleton::Init();
+    EnableDepthTexture(_enableDepth);
+    EnableOpaqueTexture(_enableOpaque);
+    EnableDynamicBatching(_enableDynamicBatching);
+    EnableScriptableRenderPipelineBatching(_enableScriptableRenderPipelineBatching);
+    initState = InitState::Inited;
+}
+void GraphSetting::Startup() {
+    HOTFIX(void, Startup);
+    initState = InitState::Inited;
+    Log& log = theLog();
+    log.enabled = !_closeLog;
+    if (!_closeLog) log.filter = LogLevel::Error;
+    log.traces[int(LogLevel::Info)] = log.traces[int(LogLevel::Warning)] = false;
+    log.traces[int(LogLevel::Error)] = log.traces[int(LogLevel::Exception)] = !_closeLog;
+    Quality::current().debugPanel = false;
+    world().part<Platform>().screenMaySleep = false;
+    ApplyResolutionScale(0.7f);
+}
+void GraphSetting::Dispose() {
+    HOTFIX(void, Dispose);
+    MonoSingleton::Dispose();
+    world().part<Platform>().screenMaySleep = true;
+}
+
+Camera* GraphSetting::CameraData() {
+    HOTFIX(Camera*, get_CameraData);
+    if (!mainCamera) mainCamera = Camera::main();
+    return mainCamera;
+}
+
+bool GraphSetting::EnableDepthTexture() {
+    HOTFIX(bool, get_EnableDepthTexture);
+    return _enableDepth;
+}
+void GraphSetting::EnableDepthTexture(bool on) {
+    HOTFIX(void, set_EnableDepthTexture, on);
+    _enableDepth = on;
+    if (Camera* camera = CameraData()) camera->data.depthTexture = option(on);
+}
+bool GraphSetting::EnableOpaqueTexture() {
+    HOTFIX(bool, get_EnableOpaqueTexture);
+    return _enableOpaque;
+}
+void GraphSetting::EnableOpaqueTexture(bool on) {
+    HOTFIX(void, set_EnableOpaqueTexture, on);
+    _enableOpaque = on;
+    if (Camera* camera = CameraData()) camera->data.opaqueTexture = option(on);
+    if (usual()) usual()->opaqueTexture = on;
+}
+bool GraphSetting::EnableScriptableRenderPipelineBatching() {
+    HOTFIX(bool, get_EnableScriptableRenderPipelineBatching);
+    return _enableScriptableRenderPipelineBatching;
+}
+void GraphSetting::EnableScriptableRenderPipelineBatching(bool on) {
+    HOTFIX(void, set_EnableScriptableRenderPipelineBatching, on);
+    _enableScriptableRenderPipelineBatching = on;
+    for (auto& level : Quality::current().levels) // one switch for all
+        if (level.pipeline) level.pipeline->batcher = on;
+    if (usual()) usual()->batcher = on;
+}
+bool GraphSetting::EnableDynamicBatching() {
+    HOTFIX(bool, get_EnableDynamicBatching);
+    return _enableDynamicBatching;
+}
+void GraphSetting::EnableDynamicBatching(bool on) {
+    HOTFIX(void, set_EnableDynamicBatching, on);
+    _enableDynamicBatching = on;
+    if (usual()) usual()->dynamicBatching = on;
+}
+int GraphSetting::qualityLevel() {
+    HOTFIX(int, get_qualityLevel);
+    return Quality::current().level();
+}
+
+void GraphSetting::ApplyResolutionScale(float scale) {
+    HOTFIX(void, ApplyResolutionScale, scale);
+    active().renderScale = scale;
+    Logger::Log("Pipeline renderScale 已设置为: {0}", scale);
+}
+int GraphSetting::GetQualityLevel() {
+    HOTFIX(int, GetQualityLevel);
+    return int(world().settings->whole(qualityLevelKey, -1));
+}
+int GraphSetting::SaveQualityLevel(int level) {
+    HOTFIX(int, SaveQualityLevel, level);
+    world().settings->set(qualityLevelKey, int64_t(level));
+    return level;
+}
+void GraphSetting::SetQualityLevel(int level) {
+    HOTFIX(void, SetQualityLevel, level);
+    Logger::Log("===graphic SetQualityLevel: {0}", level);
+    Quality::current().setLevel(level < 2 ? 1 : 2, false);
+    SaveQualityLevel(level);
+    SynchroAA();
+}
+void GraphSetting::SynchroAA() {
+    HOTFIX(void, SynchroAA);
+    Quality::current().antiAliasing = active().msaaSamples;
+}
+void GraphSetting::SetMsaaSampleCount(int count) {
+    HOTFIX(void, SetMsaaSampleCount, count);
+    active().msaaSamples = count;
+    Logger::Log("[GraphSetting] MSAA Sample Count set to {0}", count);
+}
+void GraphSetting::SetShaderLODLevel(int level) {
+    HOTFIX(void, SetShaderLODLevel, level);
+    Shader::mostLevelOfDetail = level;
+}
+void GraphSetting::SetDynamicResolution(float scale) {
+    HOTFIX(void, SetDynamicResolution, scale);
+    if (dynamicResolution) dynamicResolution->SetNewScale(scale);
+}
+std::string GraphSetting::GetDeviceModel() {
+    HOTFIX(std::string, GetDeviceModel);
+    return world().part<Platform>().deviceModel;
+}
+std::string GraphSetting::GetDeviceName() {
+    HOTFIX(std::string, GetDeviceName);
+    return world().part<Platform>().deviceName;
+}
+std::string GraphSetting::GetDeviceType() {
+    HOTFIX(std::string, GetDeviceType);
+    const char* names[] = {"Unknown", "Handheld", "Console", "Desktop"};
+    return names[int(world().part<Platform>().kind)];
+}
+
+}
+
+using namespace Varnholt::Framework;
+DESCRIBE(Varnholt::Framework::GraphSetting, Varnholt::Framework::ServiceBase) {
+    field<&Self::_enableDepth>("_enableDepth");
+    field<&Self::_enableOpaque>("_enableOpaque");
+    field<&Self::_closeLog>("_closeLog");
+    field<&Self::hignRenderPipelineAsset>("hignRenderPipelineAsset");
+    field<&Self::midRenderPipelineAsset>("midRenderPipelineAsset");
+    field<&Self::lowRenderPipelineAsset>("lowRenderPipelineAsset");
+    field<&Self::dynamicResolution>("dynamicResolution");
+    field<&Self::qualityLevelKey>("qualityLevelKey");
+    property<&Self::Instance>("Instance");
+    property<&Self::CameraData>("CameraData");
+    property<&Self::IsInitialized>("IsInitialized");
+    property<static_cast<bool (Self::*)()>(&Self::EnableDepthTexture), static_cast<void (Self::*)(bool)>(&Self::EnableDepthTexture)>(
+        "EnableDepthTexture");
+    property<static_cast<bool (Self::*)()>(&Self::EnableOpaqueTexture), static_cast<void (Self::*)(bool)>(&Self::EnableOpaqueTexture)>(
+        "EnableOpaqueTexture");
+    property<static_cast<bool (Self::*)()>(&Self::EnableScriptableRenderPipelineBatching),
+             static_cast<void (Self::*)(bool)>(&Self::EnableScriptableRenderPipelineBatching)>("EnableScriptableRenderPipelineBatching");
+    property<static_cast<bool (Self::*)()>(&Self::EnableDynamicBatching), static_cast<void (Self::*)(bool)>(&Self::EnableDynamicBatching)>(
+        "EnableDynamicBatching");
+    property<&Self::qualityLevel>("qualityLevel");
+    method<&Self::Startup>("Startup");
+    method<&Self::GetQualityLevel>("GetQualityLevel");
+    method<&Self::SaveQualityLevel>("SaveQualityLevel");
+    method<&Self::SetQualityLevel>("SetQualityLevel");
+    method<&Self::SynchroAA>("SynchroAA");
+    method<&Self::SetMsaaSampleCount>("SetMsaaSampleCount");
+    method<&Self::SetShaderLODLevel>("SetShaderLODLevel");
+    method<&Self::SetDynamicResolution>("SetDynamicResolution");
+    method<&Self::GetDeviceModel>("GetDeviceModel");
+    method<&Self::GetDeviceName>("GetDeviceName");
+    method<&Self::GetDeviceType>("GetDeviceType");
+}

@@ -1,0 +1,75 @@
+#include "game/render/graph_setting.h"
+
+#include "engine/core/settings.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+using namespace Varnholt::Framework;
+
+TEST(GraphSetting, AQualityLevelBringsItsOwnPipeline) {
+    TestWorld world;
+    SceneObject& eye = world.create("Camera");
+    eye.setTag("MainCamera");
+    Camera& camera = eye.add<Camera>();
+    Keep<PipelineAsset> old(&Quality::current().pipeline());
+    GraphSetting& settings = GraphSetting::Instance();
+    settings.Startup();
+    EXPECT_FLOAT_EQ(old->renderScale, 0.7f);
+    EXPECT_EQ(settings.GetQualityLevel(), -1);
+
+    auto fine = make<PipelineAsset>();
+    fine->msaaSamples = 8;
+    Quality::current().levels[2].pipeline = fine;
+    struct {
+        int given, index;
+    } cases[] = {{-1, 1}, {1, 1}, {7, 2}};
+    for (auto& c : cases) {
+        settings.SetQualityLevel(c.given);
+        EXPECT_EQ(settings.qualityLevel(), c.index) << c.given;
+        EXPECT_EQ(settings.GetQualityLevel(), c.given);
+    }
+    EXPECT_EQ(Quality::current().antiAliasing, 8);
+    settings.EnableDepthTexture(true);
+    EXPECT_EQ(camera.data.depthTexture, CameraOption::On);
+}
+
+TEST(DynamicResolution, FollowsWhatTheFramesCost) {
+    TestWorld world;
+    FrameTiming& timing = world.part<FrameTiming>();
+    timing.cpuFrequency = timing.gpuFrequency = 1;
+    timing.gpuTime = 10;
+    auto& scaler = world.create("Scaler").add<DynamicResolution>();
+    world.frames(1);
+    EXPECT_FLOAT_EQ(ScalableBuffers::factor().x, 0.9f);
+    scaler.SetNewScale(0.4f);
+    EXPECT_FLOAT_EQ(ScalableBuffers::factor().y, 0.7f);
+
+    DynamicResolution::Enable();
+    world.frames(1);   // the first one takes no sample
+    world.frames(118); // of 120 that count
+    EXPECT_FLOAT_EQ(DynamicResolution::shared->CurrentScaleFactor, 0.8f);
+    world.frames(2);
+    float raised = DynamicResolution::shared->CurrentScaleFactor;
+    EXPECT_NEAR(raised, 0.8f + 0.035f * (0.25f + 0.75f * 0.75f), 1e-5f);
+    EXPECT_FLOAT_EQ(ScalableBuffers::factor().x, 0.5f + 0.5f * raised);
+    timing.gpuTime = 20;
+    world.frames(1);
+    EXPECT_NEAR(DynamicResolution::shared->CurrentScaleFactor, raised - 0.2f, 1e-4f);
+}
+
+TEST(AdaptiveFFRManager, StepsTheRenderScaleWithTheFrameRate) {
+    for (auto [rate, expected] : {std::pair(60.0f, 0.8f), {64.0f, 0.9f}, {71.0f, 0.9f}, {80.0f, 1.0f}}) {
+        TestWorld world;
+        auto& manager = world.create("Manager").add<AdaptiveFFRManager>();
+        manager.frameRateSamples = 32;
+        world.create("Second").add<AdaptiveFFRManager>();
+        world.frames(1, 1 / rate);
+        EXPECT_EQ(AdaptiveFFRManager::Instance(), &manager);
+        EXPECT_FALSE(world.find("Second"));
+        manager.SetResolutionScale(0.9f);
+        manager.frameRateSamples = 1000; // has no effect any more
+        world.run(1.02, 1 / rate);
+        EXPECT_FLOAT_EQ(Quality::current().pipeline().renderScale, expected) << rate;
+        EXPECT_EQ(Quality::current().targetFrameRate, 72);
+    }
+}
