@@ -9,7 +9,7 @@ using namespace engine;
 void UIMove::onStart() {
     DragHandle::onStart();
     if (!UIRoot) UIRoot = world().find("Boot/UIRoot");
-    const Class* states = Class::find("ObjectStateManager");
+    const Class* states = Class::find("Varnholt.ObjectStateManager.ObjectStateManager");
     if (UIRoot && states && !objectStateManager) objectStateManager = UIRoot->get(*states);
 }
 void UIMove::onEnable() { settle(); }

@@ -195,6 +195,32 @@ TEST_F(HandPointerTest, AButtonClicksOnceAListScrollsAndTheOtherTriggerTakesTheP
     EXPECT_FALSE(left.isActive() || right.isActive());
 }
 
+TEST_F(HandPointerTest, TrackedHandsPressNothingWhileTheirGesturesHaveAMeaning) {
+    int clicks = 0;
+    element("button", {0, 0}, {60, 60}).add<Button>().onClick.add([&] { ++clicks; });
+    aim({0, 0});
+    auto click = [&] {
+        pull(true);
+        pull(false);
+        return std::exchange(clicks, 0);
+    };
+    EXPECT_EQ(click(), 1);
+    world.input->handVisualizer = world.create("Hands").add<HandVisualizer>();
+    world.input->handVisualizer->setHand(false, true);
+    EXPECT_EQ(click(), 1);
+    ui->handTrackingCondition.leftHandGesture = {"Fist"};
+    EXPECT_EQ(click(), 0);
+    world.input->handVisualizer->setHand(false, false);
+    EXPECT_EQ(click(), 1);
+
+    SceneObject& own = world.create("UIRootCamera");
+    own.add<Canvas>();
+    own.add<VRCanvas>();
+    world.frames(1);
+    EXPECT_EQ(own.get<Canvas>()->worldCamera, nullptr) << "looks through its own camera";
+    EXPECT_EQ(canvas.worldCamera, ui->CameraCaster());
+}
+
 TEST_F(HandPointerTest, WorksEveryControlOfABoard) {
     content().addFolder(SOURCE_FOLDER "/content");
     canvas.object().setActive(false);
