@@ -61,7 +61,7 @@ void ScrollBar::OnPointerDown(PointerEvent& data) {
     if (containerOf(handle) && !takeHandle(data)) start(turnPages(data));
 }
 void ScrollBar::OnBeginDrag(PointerEvent& data) {
-    if (mayBePressed(data) && !isPointerDown && containerOf(handle)) takeHandle(data); // by a hand's pointer, which presses only what it can click
+    if (mayBePressed(data) && !isPointerDown && containerOf(handle)) takeHandle(data); // a hand's pointer presses only what it can click
 }
 bool ScrollBar::takeHandle(PointerEvent& data) { // false: beside it
     int axis = axisOf(theDirection);

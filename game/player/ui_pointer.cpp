@@ -15,8 +15,8 @@ void UIPointer::onCreate() {
     }
     if (!lineRenderer) lineRenderer = object().get<LineRenderer>();
     uiSystem = VRUISystem::Instance();
-    for (auto [eventId, isOpen] : {std::pair(23001, false), std::pair(23002, true), std::pair(23003, false), std::pair(23004, true), std::pair(23005, false)})
-        guidance.on(*this, eventId, [this, isOpen = isOpen] { navisopen = isOpen; });
+    for (int opens : {23002, 23004}) guidance.on(*this, opens, [this] { navisopen = true; });
+    for (int closes : {23001, 23003, 23005}) guidance.on(*this, closes, [this] { navisopen = false; });
 }
 void UIPointer::onEnable() { updateUITransforms(); }
 void UIPointer::updateUITransforms() {

@@ -3,8 +3,6 @@
 #include "engine/content/content.h"
 #include "game/app/logger.h"
 
-#include <numeric>
-
 using namespace engine;
 using Varnholt::Logger;
 
@@ -28,8 +26,9 @@ void IllnessItem::SetData(const std::string& illName, Sprite* illIcon, int coin,
 }
 
 void ClincInfoManager::onCreate() {
-    _illStateIconDict = {{IllnessState::Init, illStateInit}, {IllnessState::New, illStateNew}, {IllnessState::Cure, illStateCure}, {IllnessState::Best, illStateBest}};
-    _illItemBackDict = {{IllnessState::Init, illItemBackSick}, {IllnessState::New, illItemBackSick}, {IllnessState::Cure, illItemBackCure}, {IllnessState::Best, illItemBackBest}};
+    using enum IllnessState;
+    _illStateIconDict = {{Init, illStateInit}, {New, illStateNew}, {Cure, illStateCure}, {Best, illStateBest}};
+    _illItemBackDict = {{Init, illItemBackSick}, {New, illItemBackSick}, {Cure, illItemBackCure}, {Best, illItemBackBest}};
     if (infoRect) _originRectHeight = _maxRectHeight = infoRect->size().y;
     if (itemRect) _maxRectHeight += 2 * itemRect->size().y * itemRect->object().localScale().y;
     if (illnessListView) illnessListView->Init(0, [this](ListView*, int index) { return row(index); });
@@ -114,7 +113,8 @@ SceneObject* ClincInfoManager::row(int index) {
 
 void ClincInfoManager::showTotals() {
     auto write = [this](const Ref<Label>& label, auto part) {
-        int sum = std::accumulate(_patientIllness.begin(), _patientIllness.end(), 0, [&](int so, auto& info) { return so + int(part(info)); });
+        int sum = 0;
+        for (auto& info : _patientIllness) sum += part(info);
         if (label) label->setText(std::to_string(sum));
     };
     write(untreatedText, [](const IllnessInfo& info) { return info.isUntreated(); });

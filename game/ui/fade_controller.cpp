@@ -31,7 +31,8 @@ void FadeController::UpdateCanvasPosition() {
     if (!vrCamera) vrCamera = Camera::main(); // the former one went with its scene
     if (!vrCamera) return;
     SceneObject& eye = vrCamera->object();
-    object().setPose(eye.position() + eye.forward() * canvasDistance, followHeadRotation ? eye.rotation() : euler(0, eye.eulerAngles().y, 0));
+    object().setPose(eye.position() + eye.forward() * canvasDistance,
+                     followHeadRotation ? eye.rotation() : euler(0, eye.eulerAngles().y, 0));
 }
 
 void FadeController::SetAlpha(float alpha) {

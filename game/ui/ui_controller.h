@@ -59,4 +59,6 @@ public:
 };
 
 // `direction` without its vertical part, of length 1; zero where nothing is left.
-inline engine::Vector3 flattened(const engine::Vector3& direction) { return engine::normalized(engine::Vector3(direction.x, 0, direction.z)); }
+inline engine::Vector3 flattened(const engine::Vector3& direction) {
+    return engine::normalized(engine::Vector3(direction.x, 0, direction.z));
+}

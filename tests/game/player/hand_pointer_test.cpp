@@ -303,10 +303,10 @@ TEST_F(HandPointerTest, AStubOfTheLineStaysWhileTheScriptsGuideThePlayer) {
     ScriptBus bus(vm);
     aim({-100, -80}, 3);
     EXPECT_EQ(bus.listeners(), 5) << "once, and only for the hand that points";
-    for (auto [eventId, isOpen] : {std::pair(23002, true), std::pair(23003, false), std::pair(23004, true), std::pair(23005, false), std::pair(23002, true), std::pair(23001, false)}) {
+    for (int eventId : {23002, 23003, 23004, 23005, 23002, 23001}) {
         bus.raise(eventId);
         world.frames(1);
-        EXPECT_EQ(right.get<UIPointer>()->lineRenderer->isEnabled(), isOpen) << eventId;
+        EXPECT_EQ(right.get<UIPointer>()->lineRenderer->isEnabled(), eventId % 2 == 0) << eventId;
     }
     right.destroyNow();
     EXPECT_EQ(bus.listeners(), 0);

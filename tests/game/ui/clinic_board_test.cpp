@@ -98,7 +98,8 @@ TEST_F(ClinicBoardTest, HearsOfAchievementsForAsLongAsItStands) {
     world.frames(2);
     EXPECT_EQ(bus.listeners(), 3);
     Ref<SceneObject> tag = board.child("NewAchievement");
-    for (auto [eventId, shows] : {std::pair(94005, true), std::pair(94007, false), std::pair(94005, false), std::pair(94008, false), std::pair(94005, true)}) {
+    using Heard = std::pair<int, bool>;
+    for (auto [eventId, shows] : {Heard(94005, true), Heard(94007, false), Heard(94005, false), Heard(94008, false), Heard(94005, true)}) {
         bus.raise(eventId);
         EXPECT_EQ(tag->isActive(), shows) << eventId;
     }
