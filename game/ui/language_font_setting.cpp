@@ -25,12 +25,14 @@ void LanguageFontSetting::SetFont(Font* font, const std::string& fontpath) {
     else loading->onDone.add(take);
 }
 
+static void eachRichLabel(World& world, const std::function<void(Label&)>& call) {
+    for (Label* label : world.all<Label>())
+        if (!dynamic_cast<PlainLabel*>(label)) call(*label);
+}
 void LanguageFontSetting::SetRichText() {
-    for (Label* label : world().all<Label>()) label->setFont(bold);
+    eachRichLabel(world(), [this](Label& label) { label.setFont(bold); });
 }
-void LanguageFontSetting::RefrashRichText() {
-    for (Label* label : world().all<Label>()) label->ForceMeshUpdate();
-}
+void LanguageFontSetting::RefrashRichText() { eachRichLabel(world(), [](Label& label) { label.ForceMeshUpdate(); }); }
 
 DESCRIBE(LanguageFontSetting, Varnholt::Framework::ServiceBase) {
     property<&Self::Instance>("Instance");
