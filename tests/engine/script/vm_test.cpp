@@ -209,6 +209,8 @@ TEST_F(ScriptTest, AClosedMachineLeavesNothingThatLives) {
     check("tool.LuaObject = {name = 'oximeter', read = function(self, n) return self.name .. n end} tool.OnRead:add(print) return true");
     EXPECT_EQ(tool.LuaObject->call("read", 5).text(), "oximeter5");
     EXPECT_TRUE(tool.LuaObject->call("missing").isNone());
+    vm.setGlobal("double", toValue(std::function<int(int)>([](int n) { return 2 * n; })));
+    check("return double(4) == 8 and not pcall(tool, 1)");
     Vm other;
     EXPECT_THROW(other.setGlobal("t", Value(tool.LuaObject)), Error);
     vm.close();
