@@ -1,9 +1,6 @@
 #include "game/app/script_events.h"
 
-#if __has_include("game/app/observer.h") // the scripts' event bus; its room is being built
 #include "game/app/observer.h"
-#define HAS_OBSERVER
-#endif
 
 using namespace engine;
 
@@ -12,7 +9,6 @@ void ScriptEvents::on(Component& owner, int64_t eventId, std::function<void()> h
                              if (alive) heard();
                          }, {}});
 }
-#ifdef HAS_OBSERVER
 void ScriptEvents::listen() {
     if (!Observer::Exists() || !Observer::Instance().IsValid() || Observer::Instance().luaObserver == table) return;
     table = Observer::Instance().luaObserver;
@@ -23,7 +19,3 @@ void ScriptEvents::stop() {
         for (Listener& listener : listeners) Observer::Instance().RemoveListener(listener.handle);
     table = nullptr;
 }
-#else
-void ScriptEvents::listen() {}
-void ScriptEvents::stop() {}
-#endif

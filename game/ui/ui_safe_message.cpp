@@ -1,9 +1,6 @@
 #include "game/ui/ui_safe_message.h"
 
-#if __has_include("game/app/game_launch.h") // the launcher; its room is being built
 #include "game/app/game_launch.h"
-#define HAS_LAUNCHER
-#endif
 #include "game/interaction/input_bridge.h"
 
 using namespace engine;
@@ -29,9 +26,7 @@ Routine UISafeMessage::FadeOutCanvasGroup() {
         co_await nextFrame();
     }
     if (cg) cg->alpha = 0;
-#ifdef HAS_LAUNCHER
     if (auto& launcher = *Varnholt::GameLaunch::Instance) launcher->BeginEnterGame();
-#endif
 }
 
 DESCRIBE(UISafeMessage, Component) {

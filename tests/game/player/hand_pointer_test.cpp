@@ -3,9 +3,7 @@
 #include "game/player/ui_button_collider.h"
 #include "game/player/ui_pointer.h"
 #include "tests/support/player.h"
-#if __has_include("game/app/observer.h") // the scripts' event bus; its room is being built
 #include "tests/support/script_bus.h"
-#endif
 
 using namespace engine;
 using namespace Hestan;
@@ -297,7 +295,6 @@ TEST_F(HandPointerTest, TheLineEndsWhereItPoints) {
     EXPECT_FLOAT_EQ(pointer.lineRenderer->positions[1].z, 0.4f);
 }
 
-#if __has_include("game/app/observer.h")
 TEST_F(HandPointerTest, AStubOfTheLineStaysWhileTheScriptsGuideThePlayer) {
     Vm vm;
     ScriptBus bus(vm);
@@ -311,7 +308,6 @@ TEST_F(HandPointerTest, AStubOfTheLineStaysWhileTheScriptsGuideThePlayer) {
     right.destroyNow();
     EXPECT_EQ(bus.listeners(), 0);
 }
-#endif
 
 TEST_F(HandPointerTest, CollidersListenThroughARelay) {
     ui->object().destroyNow();

@@ -3,9 +3,7 @@
 #include "game/ui/clinc_info_manager.h"
 #include "game/ui/ui_controller.h"
 #include "tests/support/player.h"
-#if __has_include("game/app/observer.h") // the scripts' event bus; its room is being built
 #include "tests/support/script_bus.h"
-#endif
 
 using namespace engine;
 
@@ -92,7 +90,6 @@ TEST_F(ClinicBoardTest, TheNeedleAndTheFold) {
     EXPECT_FLOAT_EQ(board.child("Info")->get<Rectangle>()->size().y, height);
 }
 
-#if __has_include("game/app/observer.h")
 TEST_F(ClinicBoardTest, HearsOfAchievementsForAsLongAsItStands) {
     ScriptBus bus(vm); // the scripts are there later than the board
     world.frames(2);
@@ -108,7 +105,6 @@ TEST_F(ClinicBoardTest, HearsOfAchievementsForAsLongAsItStands) {
     EXPECT_EQ(bus.listeners(), 0);
     bus.raise(94005);
 }
-#endif
 
 // All that content has for it: the event system, the root of the panels, a pointer in each hand.
 TEST_F(ClinicBoardTest, AHandUnfoldsItAndMovesIt) {

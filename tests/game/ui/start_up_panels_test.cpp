@@ -1,15 +1,13 @@
 #include "engine/graphics/gl/display.h"
 #include "engine/script/vm.h"
 #include "engine/ui/controls.h"
+#include "game/app/game_launch.h"
 #include "game/ui/fade_controller.h"
 #include "game/ui/language_font_setting.h"
 #include "game/ui/multi_lang_manager.h"
 #include "game/ui/ui_safe_message.h"
 #include "game/ui/ui_waiting.h"
 #include "tests/support/player.h"
-#if __has_include("game/app/game_launch.h") // the launcher; its room is being built
-#include "game/app/game_launch.h"
-#endif
 
 using namespace engine;
 
@@ -19,7 +17,6 @@ struct StartUpPanelsTest : testing::Test {
     SceneObject& place(const char* address) { return content().load<Template>(address)->instantiate(world); }
 };
 
-#if __has_include("game/app/game_launch.h")
 TEST_F(StartUpPanelsTest, TheNoticeEntersTheGameOnce) {
     auto& launcher = world.create("Boot").add<Varnholt::GameLaunch>();
     launcher.setEnabled(false); // it starts nothing here
@@ -50,7 +47,6 @@ TEST_F(StartUpPanelsTest, TheNoticeEntersTheGameOnce) {
         notice.destroyNow();
     }
 }
-#endif
 
 TEST_F(StartUpPanelsTest, TheWaitingCircleTurnsThroughAPause) {
     auto& waiting = *place("ui/waiting").get<UIWaiting>();
