@@ -40,6 +40,7 @@ void FadeController::SetAlpha(float alpha) {
     Color color = fadeImage->color();
     color.a = alpha;
     fadeImage->setColor(color);
+    fadeImage->setEnabled(alpha > 0); // a clear one would still be drawn over the whole view
 }
 
 void FadeController::StartFade(bool fadeOut, std::function<void()> onComplete) {
