@@ -152,17 +152,6 @@ static int endObject(lua_State* L) {
     box->life->forget();
     return 0;
 }
-// A function of the game's own, which a component handed to a script.
-static int callObject(lua_State* L) {
-    auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
-    Keep<Function> function(box ? dynamic_cast<Function*>(box->alive()) : nullptr);
-    if (!function) throw Error("this cannot be called");
-    Arguments arguments(L, 2);
-    Value result;
-    function->invoke(arguments.values(), size_t(arguments.count), &result, 1);
-    Binding::push(L, result);
-    return 1;
-}
 static int nameObject(lua_State* L) {
     auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
     if (!box) return lua_pushliteral(L, "?"), 1;
@@ -192,7 +181,6 @@ void Binding::pushObjectMetatable(lua_State* L, const Class& type) {
     lua_setfield(L, -2, "__index");
     setFunction(L, "__newindex", guard<writeObject>);
     setFunction(L, "__gc", guard<endObject>);
-    setFunction(L, "__call", guard<callObject>);
     setFunction(L, "__tostring", guard<nameObject>);
     lockMetatable(L);
     lua_pushvalue(L, -1);

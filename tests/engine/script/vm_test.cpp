@@ -188,6 +188,12 @@ TEST_F(ScriptTest, ListenersComeAndGo) {
     EXPECT_EQ(world.logged("no finger"), 1u);
 }
 
+TEST_F(ScriptTest, FunctionsOfTheGameAreFunctions) {
+    vm.setGlobal("add", toValue(std::function<int(int, int)>([](int a, int b) { return a + b; })));
+    check("local heard = add return type(add) == 'function' and heard == add and add(2, 3) == 5");
+    check("local done, why = pcall(add, 'two', 3) return not done and why:find('whole number') ~= nil");
+}
+
 TEST_F(ScriptTest, AScriptMayReplaceAnOperation) {
     EXPECT_EQ(tool.StartGame(1), 2);
     check("hotfix(Hestan.Oximeter, 'StartGame', function(self, a) return self.steps * a end) return true");
