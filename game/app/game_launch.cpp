@@ -5,6 +5,7 @@
 #include "engine/platform/platform.h"
 #include "engine/reflect/json.h"
 #include "engine/ui/rectangle.h"
+#include "game/app/debug/debug_console.h"
 #include "game/app/lua_manager.h"
 #include "game/app/observer.h"
 #include "game/app/start_message.h"
@@ -51,6 +52,7 @@ void GameLaunch::onStart() {
 void GameLaunch::InitGameLauncher() {
     HOTFIX(void, InitGameLauncher);
     if (std::exchange(isFilled, true)) return;
+    if (enableDebugConsole) DebugConsole::Instance().Init();
     world().runsInBackground = true;
     Instance = Ref<GameLaunch>(this);
     for (const char* name : {"LoggerHelper", "MultiLangManager", "HotUpdateLua", "LuaManager", "AudioManager", "DebugConsoleManager",

@@ -145,9 +145,7 @@ void LuaManager::StartApp() {
     HOTFIX(void, StartApp);
     if (!isStartApp) return;
     if (luaEnv) {
-#if __has_include("game/app/lua_debugger.h")
         if (IsDebugMode()) ldb = std::make_unique<Framework::LuaDebugger>(*luaEnv);
-#endif
         LoadScript("gameplay.app");
     }
     Observer::Instance().OnInit();
@@ -173,7 +171,7 @@ void LuaManager::tell(Keep<Function> function, float passed) {
 }
 
 void LuaManager::onFrame() {
-    std::erase_if(ending, [](auto& machine) { return !machine->isRunning(); });
+    std::erase_if(ending, [](auto& machine) { return !machine.first->isRunning(); });
     if (luaEnv) {
         luaEnv->tick();
         constexpr size_t megabyte = 1024 * 1024;
@@ -183,9 +181,7 @@ void LuaManager::onFrame() {
         }
     }
     guarded("the app's update", [&] { tell(AppUpdate, world().clock.frameTime); });
-#if __has_include("game/app/lua_debugger.h")
     if (ldb) ldb->Tick();
-#endif
 }
 void LuaManager::onAfterFrame() { tell(AppLateUpdate, world().clock.frameTime); }
 
@@ -215,14 +211,12 @@ void LuaManager::Dispose() {
 }
 
 void LuaManager::closeMachine() {
-#if __has_include("game/app/lua_debugger.h")
     if (ldb) ldb->CloseConnect();
-    ldb = nullptr;
-#endif
     clearHotfixes();
     if (!luaEnv) return; // "dispose" has ended it already
-    auto machine = std::move(luaEnv);
-    if (machine->isRunning()) ending.push_back(std::move(machine));
+    if (luaEnv->isRunning()) ending.emplace_back(std::move(luaEnv), std::move(ldb));
+    ldb = nullptr;
+    luaEnv = nullptr;
 }
 
 void LuaManager::Restart() {

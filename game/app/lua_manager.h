@@ -2,11 +2,7 @@
 
 #include "engine/content/content.h"
 #include "engine/script/vm.h"
-#include "game/app/mono_singleton.h"
-
-#if __has_include("game/app/lua_debugger.h") // it is being built
 #include "game/app/lua_debugger.h"
-#endif
 
 namespace Varnholt {
 
@@ -57,10 +53,10 @@ public:
 private:
     void tell(engine::Keep<engine::Function> function, float passed);
     void closeMachine();
-    std::vector<std::unique_ptr<engine::Vm>> ending; // their scripts asked for the end, and have yet to return
-#if __has_include("game/app/lua_debugger.h")
-    std::unique_ptr<Framework::LuaDebugger> ldb;
-#endif
+
+    std::unique_ptr<Framework::LuaDebugger> ldb; // in debug mode
+    // A script asked for their end, and has yet to return.
+    std::vector<std::pair<std::unique_ptr<engine::Vm>, std::unique_ptr<Framework::LuaDebugger>>> ending;
 };
 
 }
