@@ -196,13 +196,16 @@ TEST(LuaDebugger, TheSampleAppStopsForADeveloper) {
     host.Startup();
     host.StartApp();
     ASSERT_TRUE(*LuaDebugger::Instance);
+    std::string app = files::readText(source / "content/scripts/gameplay/app.lua");
+    app.resize(app.find("self.timers:update(passed)"));
+    std::string place = "app:" + std::to_string(1 + std::count(app.begin(), app.end(), '\n'));
     std::atomic<bool> done = false;
     std::string failure, value;
     int port = (*LuaDebugger::Instance)->port();
     auto client = inBackground(done, failure, [&] {
         Developer developer(port);
-        developer.ask("b gameplay.app:34");
-        developer.hearUntil("break at gameplay/app:34");
+        developer.ask("b gameplay." + place);
+        developer.hearUntil("break at gameplay/" + place);
         value = developer.ask("p passed == engine.Time.frameTime, #self.parts");
         developer.ask("s");
         developer.hearUntil("break at base/timers:");
