@@ -1,3 +1,4 @@
+#include "engine/input/input.h"
 #include "engine/script/vm.h"
 #include "engine/ui/controls.h"
 #include "game/ui/clinc_info_manager.h"
@@ -152,4 +153,33 @@ TEST_F(ClinicBoardTest, AHandUnfoldsItAndMovesIt) {
     world.frames(6);
     EXPECT_NEAR(handle.position().x, 0.55f, 0.15f);
     EXPECT_LT(angle(panels.forward(), panels.position() - head.position()), 1) << "it still faces the player";
+}
+
+// On a desktop the headset is emulated: F is the right trigger, and the mouse clicks by itself.
+TEST_F(ClinicBoardTest, ADesktopsPlayerClicksOnceByKeyOrMouse) {
+    setScreenSize(800, 600);
+    Input& devices = world.part<Input>();
+    devices.hasMouse = true;
+    content().load<Template>("ui/event_system")->instantiate(world);
+    SceneObject& player = content().load<Template>("player/rig")->instantiate(world);
+    world.box("Floor", {0, -0.5f, 0}, {20, 1, 20});
+    world.run(0.5);
+    SceneObject* hand = player.descendant("RightPointer");
+    ASSERT_TRUE(hand);
+    SceneObject& fold = *board.child("Info/Arrow/Fold");
+    board.setRotation(hand->rotation());
+    board.setPosition(board.position() + hand->position() + hand->forward() - fold.position());
+    int clicks = 0;
+    fold.get<Button>()->onClick.add([&] { ++clicks; });
+    for (bool down : {true, false}) {
+        devices.report(Key::F, down);
+        world.frames(3);
+    }
+    EXPECT_EQ(clicks, 1);
+    devices.moveMouse(screenPoint(fold.position(), Camera::main()));
+    for (bool down : {true, false}) {
+        devices.report(MouseButton::Left, down);
+        world.frames(3);
+    }
+    EXPECT_EQ(clicks, 2);
 }
