@@ -1,6 +1,7 @@
 #include "engine/input/input.h"
 #include "engine/script/vm.h"
 #include "engine/ui/controls.h"
+#include "game/app/states/object_state_manager.h"
 #include "game/ui/clinc_info_manager.h"
 #include "game/ui/ui_controller.h"
 #include "tests/support/player.h"
@@ -149,7 +150,10 @@ TEST_F(ClinicBoardTest, AHandUnfoldsItAndMovesIt) {
     aim(start, 0);
     for (int i = 0; i <= 30; ++i) aim(start + Vector3(0.02f, 0, 0) * float(i), 1);
     aim(start + Vector3(0.6f, 0, 0), 1);
+    auto& states = *controller.object().get<Varnholt::ObjectStateManager::ObjectStateManager>();
+    EXPECT_EQ(states.currentState, "OnDrag");
     aim(start + Vector3(0.6f, 0, 0), 0);
+    EXPECT_EQ(states.currentState, "Normal");
     world.frames(6);
     EXPECT_NEAR(handle.position().x, 0.55f, 0.15f);
     EXPECT_LT(angle(panels.forward(), panels.position() - head.position()), 1) << "it still faces the player";
