@@ -15,7 +15,7 @@ void RigidGrab::onStart() {
     muscle = body->muscleOf(object());
     body->OnHitEvent.add(*this, &RigidGrab::OnHitEvent);
 }
-void RigidGrab::OnHitEvent(float, Vector3, bool isDead, bool) { canBePulledOff |= isDead; }
+void RigidGrab::OnHitEvent(Vector3, Vector3, bool isDead, bool) { canBePulledOff |= isDead; }
 
 void RigidGrab::onFrame() {
     bool held = grabbable && grabbable->BeingHeld;
