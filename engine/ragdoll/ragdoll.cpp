@@ -112,6 +112,9 @@ void RagdollController::initialise() {
 
 // --- each step
 
+// A share that a step of 20 ms makes good, for a step of another length.
+static float inStep(float share, float step) { return 1 - std::pow(1 - share, step / 0.02f); }
+
 static float hold(const Muscle& muscle) { return clamp01(muscle.maxPinWeight) * clamp01(muscle.pinWeightMultiplier); }
 
 void RagdollController::onStep() {
@@ -151,12 +154,12 @@ void RagdollController::drive(Muscle& muscle, float step) {
     }
     Body& body = *muscle.body;
     if (muscle.accumulatedForce != Vector3(0)) body.addForce(std::exchange(muscle.accumulatedForce, Vector3(0)));
-    float weight = alive ? hold(muscle) * clamp01(pinWeight) : 0;
+    float weight = alive ? inStep(hold(muscle) * clamp01(pinWeight), step) : 0;
     if (weight <= 0) return;
 
     Pose aim = muscle.customTarget ? muscle.customTarget->pose() : muscle.animated * muscle.offset, now = body.simulatedPose();
     Pose former = muscle.customTarget ? aim : muscle.before * muscle.offset;
-    constexpr float haste = 0.35f; // of the way that a step makes good
+    float haste = inStep(0.35f, step); // of the way
     Vector3 wanted = (aim.position - former.position) / step + clampLength((aim.position - now.position) * (haste / step), 5);
     Vector3 change = wanted - body.velocityAt(now.position);
     if (body.usesGravity()) change -= world().part<Physics>().gravity * step;
