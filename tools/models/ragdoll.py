@@ -12,20 +12,20 @@ CONTENT = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "..", "
 # the model's rest: bend, stretch, twist to either side, lean to either side.
 LIMBS = [
     # name, above it, kg, limits, how firmly it keeps its place while a hand holds another limb
-    ("Pelvis", None, 12, None, 0.3),
-    ("Spine1", "Pelvis", 18, (70, 35, 35, 30), 0.15),
-    ("Head", "Spine1", 5, (50, 50, 70, 40), 0.1),
-    ("L UpperArm", "Spine1", 2.2, (150, 60, 90, 100), 0.1),
-    ("L Forearm", "L UpperArm", 1.4, (150, 10, 90, 10), 0.1),
-    ("L Hand", "L Forearm", 0.6, (80, 80, 30, 40), 0.1),
-    ("R UpperArm", "Spine1", 2.2, (150, 60, 90, 100), 0.1),
-    ("R Forearm", "R UpperArm", 1.4, (150, 10, 90, 10), 0.1),
-    ("R Hand", "R Forearm", 0.6, (80, 80, 30, 40), 0.1),
-    ("L Thigh", "Pelvis", 7, (120, 35, 45, 50), 0.3),
-    ("L Calf", "L Thigh", 3.2, (145, 5, 15, 10), 0.4),
+    ("Pelvis", None, 12, None, 0.15),
+    ("Spine1", "Pelvis", 18, (70, 35, 35, 30), 0.06),
+    ("Head", "Spine1", 5, (50, 50, 70, 40), 0.06),
+    ("L UpperArm", "Spine1", 2.2, (150, 60, 90, 100), 0.04),
+    ("L Forearm", "L UpperArm", 1.4, (150, 10, 90, 10), 0.04),
+    ("L Hand", "L Forearm", 0.6, (80, 80, 30, 40), 0.04),
+    ("R UpperArm", "Spine1", 2.2, (150, 60, 90, 100), 0.04),
+    ("R Forearm", "R UpperArm", 1.4, (150, 10, 90, 10), 0.04),
+    ("R Hand", "R Forearm", 0.6, (80, 80, 30, 40), 0.04),
+    ("L Thigh", "Pelvis", 7, (120, 35, 45, 50), 0.15),
+    ("L Calf", "L Thigh", 3.2, (145, 5, 15, 10), 0.3),
     ("L Foot", "L Calf", 1.1, (45, 45, 20, 25), 0.8),
-    ("R Thigh", "Pelvis", 7, (120, 35, 45, 50), 0.3),
-    ("R Calf", "R Thigh", 3.2, (145, 5, 15, 10), 0.4),
+    ("R Thigh", "Pelvis", 7, (120, 35, 45, 50), 0.15),
+    ("R Calf", "R Thigh", 3.2, (145, 5, 15, 10), 0.3),
     ("R Foot", "R Calf", 1.1, (45, 45, 20, 25), 0.8),
 ]
 

@@ -41,3 +41,21 @@ struct PatientScene {
         return most;
     }
 };
+
+// A physical hand with the point that a limb is pinned to.
+struct CaringHand : TestHand {
+    engine::SceneObject& point = world.create("RigidGrabPoint", &grabber->object());
+
+    CaringHand(PlayWorld& world, Hestan::ControllerHand side, engine::Vector3 at) : TestHand(world, side, at, true) {
+        hand->object().setTag("Hand");
+        point.add<SpringController>().controlPointC = target;
+        grabber->RigidGrabPoint = point;
+    }
+    // Reaches for a limb until it touches it, then takes it.
+    bool take(engine::SceneObject& limb) {
+        moveTo(limb.toWorld({-0.08f, 0, 0}), 1);
+        world.frames(5);
+        grab();
+        return grabber->HeldGrabbable && &grabber->HeldGrabbable->object() == &limb;
+    }
+};
