@@ -174,7 +174,9 @@ TEST_F(Save, WhatWasSavedSurvivesBeingKilledAtAnyMoment) {
     for (int kill = 0; kill < 25; ++kill) {
         int output = 0;
         pid_t child = startProgram("save-forever", {world.dataFolder.string(), std::to_string(last + 1)}, &output);
-        std::this_thread::sleep_for(std::chrono::milliseconds(random.range(5, 90)));
+        // Some at their start, the others once they save.
+        if (kill % 5 != 0 && ::read(output, &last, sizeof last) != sizeof last) FAIL() << "the program ended by itself";
+        std::this_thread::sleep_for(std::chrono::milliseconds(random.range(1, 60)));
         ::kill(child, SIGKILL);
         ::waitpid(child, nullptr, 0);
         for (int saved; ::read(output, &saved, sizeof saved) == sizeof saved;) last = saved;
