@@ -14,11 +14,10 @@ void RagdollMuscleHelper::onStart() {
     body->onBeforeBones.add(*this, &RagdollMuscleHelper::showTargets);
     auto limbs = body->object().allInChildren<RigidGrab>(true);
     rigidGrabs.assign(limbs.begin(), limbs.end());
-    start(prepare());
+    if (body->isInitialised()) prepare();
+    else body->onInitialised.add(*this, &RagdollMuscleHelper::prepare);
 }
-Routine RagdollMuscleHelper::prepare() {
-    while (body && !body->isInitialised()) co_await nextFrame();
-    if (!body) co_return;
+void RagdollMuscleHelper::prepare() {
     for (auto& muscle : body->muscles) masses.push_back(muscle->body ? muscle->body->mass() : 0);
     InitMuscleProps();
     InitOriginMuscleProps();

@@ -78,7 +78,7 @@ public:
 private:
     Muscle* at(int index) const;
     Muscle* find(const std::string& name) const { return body ? body->find(name) : nullptr; }
-    engine::Routine prepare();
+    void prepare();
     void setHandOpen(const Muscle& muscle, bool open);
     void showTargets();
 

@@ -116,11 +116,17 @@ def main():
     hands = {side + "hand": {"ref": "../RagdollRoot/Bip001 Pelvis/Bip001 Spine1/Bip001 {0} UpperArm/Bip001 {0} Forearm/Bip001 {0} Hand".format(side)}
              for side in "LR"}
     grabbed = [{"name": "Bip001 " + name, "deathThreshold": 10, "muscleWeight": hold} for name, _, _, _, hold in LIMBS]
+    with open(os.path.join(CONTENT, "patient", "blackboard.json")) as file:
+        variables = json.load(file)["variables"]
     patient = {
         "name": "b_00001_1_container",
         "children": [
             {"template": "models/patient.glb", "name": "b_00001_1", "components": [
                 {"type": "engine.Animator", "controller": {"asset": "patient/moves.json"}},
+                {"type": "engine.Blackboard", "variables": variables},
+                {"type": "engine.GraphOwner", "graph": {"asset": "patient/behaviour.json"}, "startsByItself": False},
+                {"type": "ExtensionsBehaviourTree"},
+                {"type": "NpcUpdateHelper"},
                 {"type": "RagdollMuscleHelper", **hands, "muscleProps": grabbed}]},
             {"name": "RagdollRoot", "layer": "Ragdoll", "components": [
                 {"type": "PatientRagdoll", "targetRoot": {"ref": "../b_00001_1"}},
