@@ -428,7 +428,11 @@ void JointSolver::repair(float length) {
     // An anchor that swings goes along a curve, and the step along its tangent.
     auto curve = [&](int body, const btVector3& arm) {
         btVector3 turning = m_tmpSolverBodyPool[body].m_angularVelocity + m_tmpSolverBodyPool[body].m_deltaAngularVelocity;
-        return turning.cross(turning.cross(arm)) * (length / 2);
+        btScalar speed = turning.length();
+        if (speed * length < 0.1f) return turning.cross(turning.cross(arm)) * (length / 2);
+        constexpr float mostAngle = pi / 4; // that the library turns a body by in one step
+        btVector3 swung = arm.rotate(turning / speed, std::min(float(speed) * length, mostAngle));
+        return (swung - arm) / length - turning.cross(arm);
     };
     for (JointRow& row : rows)
         if (!row.armA.isZero() || !row.armB.isZero()) row.repair -= float(row.along.dot(curve(row.a, row.armA) - curve(row.b, row.armB)));

@@ -11,7 +11,11 @@ struct PatientScene {
     RagdollMuscleHelper& helper = *patient.inChildren<RagdollMuscleHelper>();
     PatientRagdoll& body = *patient.inChildren<PatientRagdoll>();
 
-    explicit PatientScene(engine::Vector3 at = {0, 0, 0}) : patient(place(world, at)) { body.hit_time = -1000; }
+    explicit PatientScene(engine::Vector3 at = {0, 0, 0}) : patient(place(world, at)) {
+        body.hit_time = -1000;
+        for (auto* joint : body.object().allInChildren<engine::ConfigurableJoint>())
+            rest[&joint->object()] = joint->object().localRotation();
+    }
     static engine::SceneObject& place(engine::World& world, engine::Vector3 at) {
         engine::content().addFolder(SOURCE_FOLDER "/content");
         engine::Pose pose{at};
@@ -35,11 +39,31 @@ struct PatientScene {
         }
         return most;
     }
+    // How far a joint is twisted past its limits, degrees.
+    float worstTwist(bool say = false) const {
+        float most = -1000;
+        for (auto& m : body.muscles) {
+            if (!m->joint) continue;
+            engine::Quaternion above = body.muscles[size_t(m->parent)]->body->simulatedPose().rotation;
+            engine::Quaternion turn = m->joint->inFrame(inverse(above) * m->body->simulatedPose().rotation * inverse(rest.at(m->transform.get())));
+            float twist = engine::deltaAngle(0, 2 * std::atan2(turn.x, turn.w) * engine::toDegrees), degrees;
+            engine::Vector3 axis;
+            engine::toAngleAxis(turn * inverse(engine::angleAxis(twist, engine::right)), degrees, axis);
+            axis *= engine::deltaAngle(0, degrees);
+            const engine::ConfigurableJoint& j = *m->joint;
+            float past = std::max({j.lowAngularXLimit.limit - twist, twist - j.highAngularXLimit.limit,
+                                   std::abs(axis.y) - j.angularYLimit.limit, std::abs(axis.z) - j.angularZLimit.limit});
+            if (say) std::printf("  %-20s bend %.0f twist %.0f lean %.0f\n", m->name.c_str(), double(twist), double(axis.y), double(axis.z));
+            most = std::max(most, past);
+        }
+        return most;
+    }
     float fastest() const {
         float most = 0;
         for (auto& m : body.muscles) most = std::max(most, engine::length(m->body->velocity()));
         return most;
     }
+    std::map<engine::SceneObject*, engine::Quaternion> rest;
 };
 
 // A physical hand with the point that a limb is pinned to.
