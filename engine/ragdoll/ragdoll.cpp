@@ -106,8 +106,20 @@ void RagdollController::initialise() {
         muscle.joint->setConnectedBody(above.body);
         muscle.joint->xMotion = muscle.joint->yMotion = muscle.joint->zMotion = JointMotion::Locked;
         muscle.joint->rotationDriveMode = ConfigurableSettings::DriveMode::Slerp;
-        muscle.restTurn = inverse(above.transform->rotation()) * muscle.transform->rotation();
+        muscle.rest = above.transform->pose().inverse() * muscle.transform->pose();
     }
+}
+
+// Joints that are switched on again take the present turn for their rest, whatever lies or sits there now.
+void RagdollController::rejoin() {
+    std::vector<Pose> present;
+    for (auto& muscle : muscles) present.push_back(muscle->transform->pose());
+    for (auto& muscle : muscles) {
+        if (!muscle->joint) continue;
+        muscle->transform->setPose(muscles[size_t(muscle->parent)]->transform->pose() * muscle->rest);
+        muscle->joint->reset();
+    }
+    for (size_t i = 0; i < muscles.size(); ++i) muscles[i]->transform->setPose(present[i]);
 }
 
 // --- each step
@@ -119,6 +131,7 @@ static float hold(const Muscle& muscle) { return clamp01(muscle.maxPinWeight) * 
 
 void RagdollController::onStep() {
     float step = world().clock.step;
+    if (std::exchange(rejoins, false)) rejoin();
     if (theMode == Mode::Disabled) return;
     bool still = theMode == Mode::Kinematic || state == State::Frozen;
     for (auto& muscle : muscles) {
@@ -148,7 +161,7 @@ void RagdollController::drive(Muscle& muscle, float step) {
         const Muscle& above = *muscles[size_t(muscle.parent)];
         Quaternion turn = inverse((above.animated * above.offset).rotation) * (muscle.animated * muscle.offset).rotation;
         // The joint counts from the turn that it began with, in its own axes.
-        muscle.joint->targetRotation = muscle.joint->inFrame(turn * inverse(muscle.restTurn));
+        muscle.joint->targetRotation = muscle.joint->inFrame(turn * inverse(muscle.rest.rotation));
         float weight = alive ? std::max(muscle.muscleWeight, 0.0f) : 0;
         muscle.joint->slerpDrive = {muscleSpring * weight, muscleDamper * std::max(muscle.muscleDamper, 0.0f), muscle.maxForce};
     }
