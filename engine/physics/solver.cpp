@@ -472,14 +472,22 @@ void JointSolver::repair(float length) {
 btScalar JointSolver::solveSingleIteration(int iteration, btCollisionObject** bodies, int bodyCount, btPersistentManifold** manifolds,
                                            int manifoldCount, btTypedConstraint** constraints, int constraintCount,
                                            const btContactSolverInfo& info, btIDebugDraw* draw) {
-    for (int row : single) solve(rows[size_t(row)]);
+    float most = 0; // motion that was still wrong
+    for (int i : single) {
+        JointRow& row = rows[size_t(i)];
+        most = std::max(most, std::abs(solve(row)) / row.inverse);
+    }
     for (size_t i = 0; i < blockCount; ++i) {
-        solve(blocks[i], [this](const JointRow& row) { return missing(row); });
+        solve(blocks[i], [&](const JointRow& row) {
+            float wrong = missing(row);
+            most = std::max(most, std::abs(wrong));
+            return wrong;
+        });
         for (size_t k = 0; k < blocks[i].rows.size(); ++k) apply(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
     }
     btScalar rest = btSequentialImpulseConstraintSolver::solveSingleIteration(iteration, bodies, bodyCount, manifolds, manifoldCount,
                                                                               constraints, constraintCount, info, draw);
-    return rows.empty() ? rest : std::max(rest, btScalar(FLT_MIN)); // at 0 the library would stop early
+    return std::max(rest, btScalar(most * most));
 }
 
 btScalar JointSolver::solveGroupCacheFriendlyFinish(btCollisionObject** bodies, int bodyCount, const btContactSolverInfo& info) {
