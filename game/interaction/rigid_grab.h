@@ -38,6 +38,7 @@ public:
 
     void onStart() override;
     void onFrame() override;
+    void onDisable() override;
 
 private:
     DESCRIBED;
