@@ -167,7 +167,8 @@ void RagdollController::drive(Muscle& muscle, float step) {
     }
     Body& body = *muscle.body;
     if (muscle.accumulatedForce != Vector3(0)) body.addForce(std::exchange(muscle.accumulatedForce, Vector3(0)));
-    float weight = alive ? inStep(hold(muscle) * clamp01(pinWeight), step) : 0;
+    // Whoever holds a limb holds it dead or alive.
+    float weight = muscle.customTarget ? inStep(hold(muscle), step) : alive ? inStep(hold(muscle) * clamp01(pinWeight), step) : 0;
     if (weight <= 0) return;
 
     Pose aim = muscle.customTarget ? muscle.customTarget->pose() : muscle.animated * muscle.offset, now = body.simulatedPose();

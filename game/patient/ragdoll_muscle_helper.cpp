@@ -203,7 +203,12 @@ void RagdollMuscleHelper::hit(int index, float unPin, const Vector3& force, cons
         if (behaviour) behaviour->MuscleHit({index, unPin, force, point}, false);
 }
 
-// The bones are shown where the body is, so where the animation wants a limb stands in an object of its own.
+// The bones are shown where the body is, so where the animation wants a limb stands in an object of its own. A limp body
+// wants it where it lies, or lay when a hand took it.
+void RagdollMuscleHelper::placeTarget(SceneObject& target, const Muscle& muscle) {
+    if (body->state == RagdollController::State::Alive) target.setPose(muscle.animatedPose());
+    else if (!muscle.customTarget) target.setPose(muscle.transform->pose());
+}
 SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
     Muscle* muscle = at(index);
     if (!muscle) return nullptr;
@@ -211,13 +216,13 @@ SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
     auto& target = targets[size_t(index)];
     if (!target) {
         target = world().create(muscle->name + " Target", object().parent());
-        target->setPose(muscle->animatedPose());
+        placeTarget(*target, *muscle);
     }
     return target;
 }
 void RagdollMuscleHelper::showTargets() {
     for (size_t i = 0; i < targets.size(); ++i)
-        if (targets[i]) targets[i]->setPose(body->muscles[i]->animatedPose());
+        if (targets[i]) placeTarget(*targets[i], *body->muscles[i]);
     BeforeUpdate.raise();
 }
 

@@ -80,6 +80,7 @@ private:
     Muscle* find(const std::string& name) const { return body ? body->find(name) : nullptr; }
     void prepare();
     void setHandOpen(const Muscle& muscle, bool open);
+    void placeTarget(engine::SceneObject& target, const Muscle& muscle);
     void showTargets();
 
     engine::Ref<PatientRagdoll> body;
