@@ -67,10 +67,11 @@ int AutoPoser::openFinger(int finger) {
     if (bones.empty() || now.size() != bones.size()) return 0;
     float most = 0, reach = FingerTipRadius * 2;
     for (size_t i = 0; i < bones.size(); ++i) {
-        if (i < open.size()) now[i].LocalRotation = jointFor(open[i], *bones[i]).LocalRotation;
+        if (i < open.size()) now[i].LocalRotation = poseFor(*bones[i], open[i]).rotation;
         if (i) reach += distance(bones[i]->position(), bones[i - 1]->position());
         if (i >= last.size()) continue;
-        last[i] = jointFor(last[i], *bones[i]);
+        Pose end = poseFor(*bones[i], last[i]);
+        last[i] = {now[i].TransformName, end.position, end.rotation};
         most = std::max(most, angle(now[i].LocalRotation, last[i].LocalRotation));
     }
     if (touches(bones[0]->position(), reach)) return int(std::ceil(most)) + 1;

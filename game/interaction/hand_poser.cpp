@@ -16,12 +16,12 @@ static bool isOtherSide(const std::string& a, const std::string& b) {
     if (x == a.end() || !((*x == 'L' && *y == 'R') || (*x == 'R' && *y == 'L'))) return false;
     return std::equal(x + 1, a.end(), y + 1);
 }
-FingerJoint jointFor(const FingerJoint& joint, const SceneObject& bone) {
-    if (!isOtherSide(joint.TransformName, bone.name())) return joint;
-    // On both sides fingers run along -x and bend about z, so the two skeletons are mirrored in z.
+Pose poseFor(const SceneObject& bone, const FingerJoint& joint) {
     const Vector3& p = joint.LocalPosition;
     const Quaternion& q = joint.LocalRotation;
-    return {joint.TransformName, {p.x, p.y, -p.z}, Quaternion(q.w, -q.x, -q.y, q.z)};
+    if (!isOtherSide(joint.TransformName, bone.name())) return {p, q};
+    // On both sides fingers run along -x and bend about z, so the two skeletons are mirrored in z.
+    return {{p.x, p.y, -p.z}, Quaternion(q.w, -q.x, -q.y, q.z)};
 }
 
 void HandPoser::OnPoseChanged() {
@@ -76,13 +76,14 @@ void HandPoser::UpdateJoints(const Joints& joints, const Bones& bones, float amo
 void HandPoser::UpdateJoint(const FingerJoint& joint, SceneObject* bone, bool doLerp, bool updatePosition, bool updateRotation) {
     UpdateJoint(joint, bone, doLerp ? world().clock.frameTime * AnimationSpeed : 1, updatePosition, updateRotation);
 }
-void HandPoser::UpdateJoint(const FingerJoint& recorded, SceneObject* bone, float amount, bool updatePosition, bool) {
+void HandPoser::UpdateJoint(const FingerJoint& joint, SceneObject* bone, float amount, bool updatePosition, bool) {
     if (IsUseHandPose || !bone) return;
     bool moves = amount == 1 ? UpdateJointPositions : updatePosition;
     if (!moves && !UpdateJointRotations) return;
-    FingerJoint joint = jointFor(recorded, *bone);
-    bone->setLocalPose(moves ? lerp(bone->localPosition(), joint.LocalPosition, amount) : bone->localPosition(),
-                       UpdateJointRotations ? lerp(bone->localRotation(), joint.LocalRotation, amount) : bone->localRotation());
+    // The wrist hangs on the model itself, which has the same axes on both sides.
+    Pose to = bone == WristJoint ? Pose{joint.LocalPosition, joint.LocalRotation} : poseFor(*bone, joint);
+    bone->setLocalPose(moves ? lerp(bone->localPosition(), to.position, amount) : bone->localPosition(),
+                       UpdateJointRotations ? lerp(bone->localRotation(), to.rotation, amount) : bone->localRotation());
 }
 
 FingerJoint HandPoser::GetJointFromTransform(SceneObject* bone) {

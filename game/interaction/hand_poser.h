@@ -75,7 +75,7 @@ private:
     float editorAnimationTime = 0, maxEditorAnimationTime = 2; // seconds
 };
 
-// A joint as this bone takes it: one that was recorded from the other hand is mirrored.
-FingerJoint jointFor(const FingerJoint& joint, const engine::SceneObject& bone);
+// How a bone takes a finger's joint: one that was recorded from the other hand is mirrored.
+engine::Pose poseFor(const engine::SceneObject& bone, const FingerJoint& joint);
 
 }
