@@ -17,6 +17,8 @@ end
 function app:enter(scene)
     print("entering " .. scene)
     engine.Instantiate(scene)
+    local ground = engine.Find("Boot/Ground")
+    if ground then ground:Destroy() end
     self:tell("enter", scene)
 end
 

@@ -25,7 +25,7 @@ struct BootTest : testing::Test {
     BootTest() {
         content().clear();
         world.packagedFolder = folder / "shipped";
-        server.set_keep_alive_timeout(1);
+        server.set_keep_alive_max_count(1);
         server.Get("/game/7/(.*)", [this](auto& request, auto& response) {
             std::string name = request.matches[1];
             auto text = files::tryReadText(root / "ab" / name);

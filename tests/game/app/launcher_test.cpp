@@ -116,9 +116,8 @@ TEST_F(LauncherTest, ServicesStartInOrderAndALateOneHoldsTheAppBack) {
     auto& queue = launcher->monosingletons;
     SlowService::Instance().takes = 15;
     queue.insert(queue.begin() + 2, Ref<Framework::ServiceBase>(SlowService::Instance()));
-    std::vector<std::string> names;
-    for (auto& service : queue) names.emplace_back(classOf(*service).shortName());
-    EXPECT_EQ(names.front(), "LoggerHelper");
+    std::vector<std::string> names = {"LoggerHelper", "MultiLangManager", "SlowService", "HotUpdateLua", "LuaManager", "AudioManager",
+                                      "DebugConsoleManager", "GraphSetting"};
     EXPECT_GT(whenLogged("the app starts"), 15);
     EXPECT_EQ(world.logged("SlowService is still not ready after 10 s"), 1u);
     std::vector<std::string> started;
@@ -139,11 +138,11 @@ TEST_F(LauncherTest, OneQuitRequestEndsTheGameInOrder) {
     launcher->OnExitGame();
     EXPECT_FALSE(world.isOver());
     EXPECT_EQ(world.logged("the app ends"), 1u);
+    std::vector<std::string> order = {"LuaManager", "AudioManager", "GraphSetting", "MultiLangManager", "DebugConsoleManager", "LoggerHelper"};
+    for (auto& name : order) name = "Disposing " + name;
     auto ended = linesWith(" instance.");
-    std::erase_if(ended, [](auto& name) { return name == "Disposing Observer"; });
-    ASSERT_GE(ended.size(), 3u);
-    EXPECT_EQ(ended.front(), "Disposing LuaManager");
-    EXPECT_LT(std::find(ended.begin(), ended.end(), "Disposing GraphSetting"), std::find(ended.begin(), ended.end(), "Disposing LoggerHelper"));
+    ended.resize(order.size()); // the advertisements follow
+    EXPECT_EQ(ended, order);
     world.run(0.05);
     EXPECT_FALSE(world.isOver());
     world.run(0.1);
@@ -177,6 +176,7 @@ TEST_F(LauncherTest, WithoutAnAppThePlayerCanQuit) {
 
 TEST_F(LauncherTest, DeviceReportSaysWhichContentIsPlayed) {
     httplib::Server server;
+    server.set_keep_alive_max_count(1);
     std::string body, type;
     server.Post("/clistatisticj", [&](auto& request, auto& response) {
         body = request.body, type = request.get_header_value("Content-Type");
