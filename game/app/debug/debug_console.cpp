@@ -176,5 +176,7 @@ SceneObject& DebugConsole::EnableWorldSpace() {
     board.setLocalPose(Vector3(0), noRotation);
     board.setLocalScale(Vector3(1 / 3000.0f));
     board.get<Rectangle>()->fillParent();
+    const Class* forHands = Class::find("Hestan.VRCanvas");
+    if (forHands && !board.get(*forHands)) board.add(*forHands); // they point at it
     return panel();
 }

@@ -1,8 +1,9 @@
 #include "game/app/debug/gm_custom_options.h"
 
+#include "engine/content/content.h"
 #include "engine/graphics/pipeline.h"
 #include "engine/scene/template.h"
-#include "engine/content/content.h"
+#include "game/app/lua_manager.h"
 
 #include <malloc.h>
 
@@ -102,6 +103,7 @@ void GMCustomOptions::addGameOptions() {
     }));
     action("打印调试信息", 100, [this] { reportState(); });
     action("强制垃圾回收", 101, [] {
+        if (Vm* scripts = Varnholt::LuaManager::LuaEnv()) scripts->collect();
         malloc_trim(0); // what was freed goes back to the system
         logInfo("已执行垃圾回收");
     });
