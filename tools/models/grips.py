@@ -286,7 +286,7 @@ PEN = ((0.03, 0.028, 0.038), (0.030, 0.034, 0.060), (0.040, 0.004, 0.060), WRAP,
 def grips():
     round_it = (WRAP,) * 4
     yield "thermometer", (0, 0.038, 0.030), UPRIGHT, INWARD, ((0.02, 0.04, 0.0), *round_it)
-    yield "water_gun", (0, 0.026, 0.018), UPRIGHT, INWARD, ((0.02, 0.03, 0.0), *round_it)
+    yield "water_gun", (0, 0.013, 0.018), UPRIGHT, INWARD, ((0.02, 0.03, 0.0), *round_it)
     yield "otoscope", (0, 0.045, 0.012), ASLANT, INWARD, ((0.02, 0.04, 0.0), *round_it)
     yield "reflex_hammer", (0, 0.045, 0.010), ASLANT, INWARD, ((0.02, 0.03, 0.005), *round_it)
     yield "syringe", (0, -0.034, 0.012), ASLANT, INWARD, ((0.0, 0.10, 0.012), *round_it)
