@@ -37,7 +37,7 @@ void ParticleEffect::clear(bool withChildren) {
     below(withChildren, [](ParticleEffect& e) { e.particles.clear(); });
 }
 void ParticleEffect::emit(int count) {
-    while (count-- > 0) spawn(0);
+    for (count = std::min(count, most()); count > 0; --count) spawn(0);
     if (!particles.empty()) playing = true;
 }
 void ParticleEffect::sendEvent(const std::string& name) {
@@ -61,7 +61,7 @@ void ParticleEffect::simulate(float time, bool withChildren, bool restart) {
 }
 
 void ParticleEffect::spawn(float age) {
-    if (int(particles.size()) >= mostParticles) return;
+    if (int(particles.size()) >= most()) return;
     Vector3 position(0), direction = forward;
     if (shape == ParticleShape::Sphere) {
         direction = random.onSphere();
@@ -92,7 +92,11 @@ void ParticleEffect::spawn(float age) {
     if (p.lifetime > 0) particles.push_back(p);
 }
 
+// Content and scripts may ask for anything; a frame must end all the same.
+int ParticleEffect::most() const { return std::min(mostParticles, 100000); }
+
 void ParticleEffect::advance(float seconds, bool quietly) {
+    seconds = std::min(seconds, 600.0f);
     Vector3 pull = Vector3(0, -9.81f * gravity, 0);
     if (!useWorldSpace && gravity) pull = object().directionToLocal(pull);
     for (; seconds > 1e-6f; seconds -= particleStep) {
@@ -119,8 +123,8 @@ void ParticleEffect::advance(float seconds, bool quietly) {
             float from = looping ? std::fmod(before, end) : before, to = from + step;
             for (const ParticleBurst& burst : bursts)
                 if ((burst.time >= from && burst.time < to) || (looping && burst.time + end >= from && burst.time + end < to))
-                    for (int i = 0; i < burst.count; ++i) spawn(0);
-            for (due += rate * step; due >= 1; due -= 1) spawn(random.value() * step);
+                    for (int i = std::min(burst.count, most()); i > 0; --i) spawn(0);
+            for (due = std::min(due + rate * step, float(most())); due >= 1; due -= 1) spawn(random.value() * step);
         } else {
             emitting = false;
         }

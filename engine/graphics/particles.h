@@ -77,6 +77,7 @@ public:
     void onFrame() override;
 
 private:
+    int most() const;
     void advance(float seconds, bool quietly);
     void spawn(float age);
     template <class Call> void below(bool withChildren, const Call& call);

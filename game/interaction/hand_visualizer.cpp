@@ -128,3 +128,11 @@ DESCRIBE(Hestan::HandVisualizer, engine::Component) {
     property<&Self::rightHandRotation>("rightHandRotation");
     method<&Self::UpdateRenderingVisibility>("UpdateRenderingVisibility");
 }
+DESCRIBE_ENUM(Hestan::HandProcessor::ProcessorExampleMode, None, Smoothing, Invert);
+DESCRIBE(Hestan::HandProcessor, engine::Component) {
+    field<&Self::processorExampleMode>("processorExampleMode");
+    field<&Self::leftHandSmoothingFactor>("leftHandSmoothingFactor");
+    field<&Self::rightHandSmoothingFactor>("rightHandSmoothingFactor");
+    property<&Self::callbackOrder>("callbackOrder");
+}
+DESCRIBE(Hestan::HandTrackingSkeleton, engine::Component) {}

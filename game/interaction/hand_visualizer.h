@@ -74,4 +74,14 @@ private:
     engine::Quaternion _leftHandRotation{1, 0, 0, 0}, _rightHandRotation{1, 0, 0, 0};
 };
 
+// How tracked hands are to be smoothed. Content sets it; nothing reads it yet.
+class HandProcessor : public engine::Component {
+public:
+    enum class ProcessorExampleMode { None, Smoothing, Invert };
+    ProcessorExampleMode processorExampleMode = ProcessorExampleMode::Smoothing;
+    float leftHandSmoothingFactor = 16, rightHandSmoothingFactor = 16;
+    int callbackOrder() const { return 0; }
+};
+class HandTrackingSkeleton : public engine::Component {}; // marks one
+
 }

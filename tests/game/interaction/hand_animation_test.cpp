@@ -277,6 +277,7 @@ TEST(HandAnimation, AHitEndsOnlyThePartThatItMeets) {
     EXPECT_EQ(ends, 1);
     EXPECT_EQ(p.world.logged("Starting Restore"), 1u);
     EXPECT_TRUE(p.isAtRest());
+    both.SubAnimations.clear(); // it keeps itself alive
 }
 
 TEST(HandAnimation, ClipsMoveOnlyWhatTheyHold) {

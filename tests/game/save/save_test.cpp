@@ -160,6 +160,7 @@ TEST(DatabaseThread, FinishesWhatCameBeforeTheStopAndFailsTheRest) {
 // Saves one record after the other and says so once the awaitable is done, until it is killed.
 static TestProgram saveForever("save-forever", [](const std::vector<std::string>& arguments) {
     TestWorld world;
+    std::filesystem::remove(world.dataFolder); // nobody else will, once this is killed
     world.dataFolder = arguments.at(0);
     for (int i = std::stoi(arguments.at(1));; ++i) {
         DataManager::SaveTaskStatisticDataAsync(TaskStatistic{i % 50, i}).wait();
@@ -174,7 +175,9 @@ TEST_F(Save, WhatWasSavedSurvivesBeingKilledAtAnyMoment) {
     for (int kill = 0; kill < 25; ++kill) {
         int output = 0;
         pid_t child = startProgram("save-forever", {world.dataFolder.string(), std::to_string(last + 1)}, &output);
-        std::this_thread::sleep_for(std::chrono::milliseconds(random.range(5, 90)));
+        // Some at their start, the others once they save.
+        if (kill % 5 != 0 && ::read(output, &last, sizeof last) != sizeof last) FAIL() << "the program ended by itself";
+        std::this_thread::sleep_for(std::chrono::milliseconds(random.range(1, 60)));
         ::kill(child, SIGKILL);
         ::waitpid(child, nullptr, 0);
         for (int saved; ::read(output, &saved, sizeof saved) == sizeof saved;) last = saved;
