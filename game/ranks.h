@@ -16,7 +16,6 @@ inline const std::vector<std::pair<std::string, int>>& gameRanks() {
         {"Palmvane.MobileInputManager", -890},
         {"Palmvane.GestureRecognizer", -880},
         {"Hestan.VREmulator", -870},
-        {"Hestan.VRUISystem", -860},
         // rig
         {"Hestan.HestanPlayerController", -800},
         {"Hestan.LocomotionManager", -795},
@@ -37,6 +36,9 @@ inline const std::vector<std::pair<std::string, int>>& gameRanks() {
         {"Hestan.HandPoser", -190},
         {"Hestan.HandPoseBlender", -180},
         {"Hestan.AutoPoser", -170},
+        // pointers from where the hands are now, then the lines that show them
+        {"engine.EventSystem", -100},
+        {"Hestan.UIPointer", -90},
         // after the frame: the player's body, the ragdoll's bones, what is pinned to them, and who looks at them
         {"Hestan.PlayerGravity", 100},
         {"Hestan.PlayerClimbing", 110},

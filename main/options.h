@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <string>
+#include <vector>
 
 // What the program was asked to do on its command line.
 struct Options {
@@ -10,6 +11,8 @@ struct Options {
     bool fast = false;   // does not wait for the clock
     double seconds = 0;  // of game time until an orderly quit; 0: until the player quits
     double every = 0;    // a picture each so many seconds
+    std::vector<double> moments; // of game time, in seconds: a picture at each
+    int width = 1280, height = 720; // of pictures without a window
 
     static Options read(int count, char** words); // throws an Error that says what is wrong
     static std::string help();

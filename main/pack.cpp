@@ -167,7 +167,7 @@ static void pack(const Options& options) {
     }
     for (auto& path : files::list(options.source, {}, false)) writeIfOther(options.root / path.filename(), files::readText(path));
     if (!fs::exists(options.root / "version.bytes"))
-        files::write(options.root / "version.bytes", Json{{"appversion", "1.0"}, {"resversion", options.version}}.dump());
+        files::write(options.root / "version.bytes", Json{{"appversion", "1.0.0"}, {"resversion", options.version}}.dump());
     files::write(memory, now.dump());
 }
 

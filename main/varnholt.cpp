@@ -1,10 +1,9 @@
-#include "main/options.h"
+#include "main/pictures.h"
 
 #include "engine/audio/audio.h"
 #include "engine/content/content.h"
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
-#include "engine/graphics/gl/display.h"
 #include "engine/input/recording.h"
 #include "engine/input/sdl_devices.h"
 #include "engine/platform/platform.h"
@@ -48,28 +47,34 @@ static void play(const Options& options) {
     std::filesystem::create_directories(world.dataFolder);
     world.packagedFolder = options.content;
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
+    deployment().load(options.content / "deployment.json");
     content().addFolder(options.content);
     world.setRanks(gameRanks());
     Seat seat(world, options);
+    Pictures pictures(world, options, seat.display.get());
     if (options.window) world.part<Audio>().openDevice();
     content().load<Template>("scenes/boot")->load(world, "boot");
 
     constexpr float frameLength = 1 / 72.0f;
     double last = world.realTime();
+    bool isTimeUp = false;
     while (!world.isOver()) {
         double now = world.realTime();
         if (!options.fast && now - last < frameLength) {
             std::this_thread::sleep_for(std::chrono::duration<double>(frameLength - (now - last)));
             now = world.realTime();
         }
-        world.frame(options.fast ? frameLength : float(now - last));
+        bool standsStill = !world.isFocused && !world.runsInBackground;
+        world.frame(standsStill ? 0 : options.fast ? frameLength : float(now - last));
         last = now;
-        bool done = options.seconds > 0 && world.clock.time >= options.seconds;
-        if (asked || done) {
-            asked = 0;
-            world.quit(); // the game may refuse once, to put its things in order
-        }
+        pictures.takeDue();
+        if (options.seconds > 0 && world.clock.time >= options.seconds && !std::exchange(isTimeUp, true)) asked = 1;
+        if (!asked) continue;
+        asked = 0;
+        pictures.takeLast(); // while everything is still there
+        world.quit();        // the game may refuse once, to put its things in order
     }
+    pictures.takeLast();
 }
 
 int main(int count, char** words) {

@@ -52,6 +52,7 @@ Pose Pose::inverse() const {
 // --- numbers
 
 bool nearlyEqual(float a, float b) {
+    if (a == b) return true; // some libraries make the processor take the smallest floats for 0
     float tolerance = std::max(1e-6f * std::max(std::abs(a), std::abs(b)), std::numeric_limits<float>::denorm_min() * 8);
     return std::abs(a - b) < tolerance;
 }

@@ -57,7 +57,7 @@ using namespace engine;
 DESCRIBE_ENUM(engine::LightType, Spot, Directional, Point);
 DESCRIBE_ENUM(engine::LightShadows, None, Hard, Soft);
 DESCRIBE(engine::Light, engine::Component) {
-    field<&Self::type>("type");
+    field<&Self::type>("lightType"); // a component's "type" is its class
     field<&Self::color>("color");
     field<&Self::intensity>("intensity");
     field<&Self::range>("range");

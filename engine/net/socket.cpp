@@ -42,6 +42,17 @@ int Socket::port() const {
                                                : reinterpret_cast<sockaddr_in&>(address).sin_port);
 }
 
+std::string Socket::peer() const {
+    sockaddr_storage address{};
+    socklen_t size = sizeof address;
+    char host[NI_MAXHOST], service[NI_MAXSERV];
+    if (::getpeername(number, reinterpret_cast<sockaddr*>(&address), &size) != 0 ||
+        ::getnameinfo(reinterpret_cast<sockaddr*>(&address), size, host, sizeof host, service, sizeof service,
+                      NI_NUMERICHOST | NI_NUMERICSERV) != 0)
+        return {};
+    return std::string(host) + ":" + service;
+}
+
 static bool waitFor(int number, short what, float seconds) {
     auto end = Clock::now() + std::chrono::duration<float>(seconds);
     for (;;) {

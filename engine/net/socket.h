@@ -19,6 +19,7 @@ public:
 
     bool isOpen() const { return number >= 0; }
     int port() const; // its own
+    std::string peer() const; // who is at the other end, "127.0.0.1:10240"
     bool waitToReceive(float seconds) const;
     bool waitToSend(float seconds) const;
     void shutDown() const; // whoever waits in it goes on and finds it ended

@@ -94,7 +94,8 @@ void Collider::setMaterial(const Keep<PhysicsMaterial>& material) {
 
 Body* Collider::body() const {
     if (state->on) return state->body ? &state->body->body : nullptr;
-    return object().inParents<Body>();
+    // Who stands on something that moves does not become a part of it.
+    return state->capsule ? object().get<Body>() : object().inParents<Body>();
 }
 Bounds Collider::bounds() const {
     if (!state->on || !state->shape) return {object().position(), Vector3(0)};

@@ -126,7 +126,8 @@ void Physics::Inside::remove(ColliderState& c, bool forGood) {
 void Physics::Inside::attach(ColliderState& c) {
     if (!c.on) return;
     BodyState* nearest = nullptr;
-    for (SceneObject* o = &c.collider.object(); o && !nearest; o = o->parent())
+    // Who stands on something that moves does not become a part of it.
+    for (SceneObject* o = &c.collider.object(); o && !nearest; o = c.capsule ? nullptr : o->parent())
         if (auto found = placed.find(o); found != placed.end() && found->second.body && found->second.body->running)
             nearest = found->second.body;
     if (nearest == c.body) return;

@@ -279,22 +279,34 @@ public:
     }
     void copyFields() {
         for (auto& [from, to] : copies) {
-            if (!classOf(*from).isComponent) continue;
-            Object* source = const_cast<Object*>(from);
-            for (const Field* field : classOf(*from).allFields()) {
-                if (field->isStatic || !field->isStored || !field->canWrite) continue;
-                if (field->isProperty) field->write(to, led(field->read(source, source)));
-                else copyAt(*field->type, field->at(source), field->at(to));
-            }
+            if (classOf(*from).isComponent) copyFields(const_cast<Object*>(from), to);
         }
     }
 
 private:
-    Value led(const Value& value) const {
-        auto found = value.kind() == Value::Kind::Object ? copies.find(value.object()) : copies.end();
-        return found == copies.end() ? value : Value(found->second);
+    void copyFields(Object* from, Object* to) {
+        for (const Field* field : classOf(*from).allFields()) {
+            if (field->isStatic || !field->isStored || !field->canWrite) continue;
+            if (field->isProperty) field->write(to, led(field->read(from, from)));
+            else copyAt(*field->type, field->at(from), field->at(to));
+        }
     }
-    void copyAt(const Type& type, void* from, void* to) const {
+    Value led(const Value& value) {
+        Object* object = value.kind() == Value::Kind::Object ? value.object() : nullptr;
+        if (!object) return value;
+        if (auto found = copies.find(object); found != copies.end()) return Value(found->second);
+        // Records that stand in the fields belong to the tree as much as its components do.
+        const Class& type = classOf(*object);
+        bool isRecord = dynamic_cast<Counted*>(object) && !dynamic_cast<Asset*>(object);
+        if (!isRecord || !type.create || *type.info != typeid(*object)) return value;
+        auto [twin, isNew] = records.try_emplace(object);
+        if (!isNew) return twin->second;
+        Value made(type.create());
+        twin->second = made;
+        copyFields(object, made.object());
+        return made;
+    }
+    void copyAt(const Type& type, void* from, void* to) {
         switch (type.kind) {
         case Type::Kind::Object: case Type::Kind::Any: return type.write(to, led(type.read(from)));
         case Type::Kind::Record:
@@ -314,7 +326,7 @@ private:
             else type.write(to, type.read(from));
         }
     }
-    void copyListeners(const Type& type, void* from, void* to) const {
+    void copyListeners(const Type& type, void* from, void* to) {
         for (Keep<Function>& function : type.event->stored(from)) {
             auto* wired = dynamic_cast<WiredCall*>(function.get());
             if (!wired) continue;
@@ -329,6 +341,7 @@ private:
 
     World& world;
     std::unordered_map<const Object*, Object*> copies;
+    std::unordered_map<const Object*, Value> records;
 };
 
 Keep<Template> Template::parse(std::string_view text, std::string name) {

@@ -151,6 +151,18 @@ public:
 
 static const char identityKey = 0, objectsKey = 0;
 
+// The closure of a C++ function has it as its upvalue.
+static int callNative(lua_State* L) {
+    Value function = Binding::get(L, lua_upvalueindex(1));
+    if (!function.function()) throw Error("this function of the game is gone");
+    std::vector<Value> arguments;
+    for (int i = 1, count = lua_gettop(L); i <= count; ++i) arguments.push_back(Binding::get(L, i));
+    Value results[6];
+    size_t count = function.function()->invoke(arguments.data(), arguments.size(), results, std::size(results));
+    for (size_t i = 0; i < std::min(count, std::size(results)); ++i) Binding::push(L, results[i]);
+    return int(std::min(count, std::size(results)));
+}
+
 void Binding::push(lua_State* L, const Value& value) {
     switch (value.kind()) {
     case Value::Kind::None: return lua_pushnil(L);
@@ -192,6 +204,7 @@ void Binding::push(lua_State* L, const Value& value) {
     if (kept) box->life->keepers.fetch_add(1, std::memory_order_relaxed);
     pushObjectMetatable(L, type);
     lua_setmetatable(L, -2);
+    if (value.kind() == Value::Kind::Function) lua_pushcclosure(L, guard<callNative>, 1); // a function like any other
     lua_pushvalue(L, -1);
     lua_rawsetp(L, -3, object->life());
     lua_remove(L, -2);

@@ -26,6 +26,7 @@ public:
     Vm(const Vm&) = delete;
     void close();
     bool isOpen() const { return state; }
+    bool isRunning() const { return running; } // a script waits for what it called: this is no time to close
 
     // Runs a text; its first results come back. Failures are ScriptErrors.
     Value run(std::string_view text, const std::string& chunkName = "chunk");

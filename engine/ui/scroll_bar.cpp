@@ -58,12 +58,18 @@ Routine ScrollBar::turnPages(Ref<PointerEvent> pointer) {
 void ScrollBar::OnPointerDown(PointerEvent& data) {
     if (!mayBePressed(data)) return;
     Selectable::OnPointerDown(data);
-    if (!containerOf(handle)) return;
+    if (containerOf(handle) && !takeHandle(data)) start(turnPages(data));
+}
+void ScrollBar::OnBeginDrag(PointerEvent& data) {
+    if (mayBePressed(data) && !isPointerDown && containerOf(handle)) takeHandle(data); // a hand's pointer presses only what it can click
+}
+bool ScrollBar::takeHandle(PointerEvent& data) { // false: beside it
     int axis = axisOf(theDirection);
     grabbed = handle->size()[axis] / 2;
     auto point = pointOn(*handle, data.position, data.pressEventCamera());
-    if (point && handle->rect().contains(*point)) grabbed = (*point)[axis] + handle->size()[axis] * handle->pivot()[axis];
-    else start(turnPages(data));
+    if (!point || !handle->rect().contains(*point)) return false;
+    grabbed = (*point)[axis] + handle->size()[axis] * handle->pivot()[axis];
+    return true;
 }
 void ScrollBar::OnDrag(PointerEvent& data) {
     Rectangle* area = mayBePressed(data) ? containerOf(handle) : nullptr;

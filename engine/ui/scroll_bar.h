@@ -4,7 +4,7 @@
 
 namespace engine {
 
-class ScrollBar : public Selectable, public PotentialDragHandler, public DragHandler {
+class ScrollBar : public Selectable, public PotentialDragHandler, public BeginDragHandler, public DragHandler {
 public:
     Event<float> onValueChanged;
     int numberOfSteps = 0; // 0 and 1: none
@@ -21,12 +21,14 @@ public:
 
     void OnPointerDown(PointerEvent& data) override;
     void OnInitializePotentialDrag(PointerEvent& data) override { data.useDragThreshold = false; }
+    void OnBeginDrag(PointerEvent& data) override;
     void OnDrag(PointerEvent& data) override;
     void OnMove(MoveEvent& data) override;
     void onEnable() override;
 
 private:
     DESCRIBED;
+    bool takeHandle(PointerEvent& data);
     void set(float value, bool tell);
     Routine turnPages(Ref<PointerEvent> pointer);
     void refresh();

@@ -160,6 +160,12 @@ std::optional<float> RangeSlider::valueAt(PointerEvent& data) const {
 void RangeSlider::OnPointerDown(PointerEvent& data) {
     if (!mayBePressed(data)) return;
     Selectable::OnPointerDown(data);
+    takeNearest(data);
+}
+void RangeSlider::OnBeginDrag(PointerEvent& data) {
+    if (mayBePressed(data) && !isPointerDown) takeNearest(data); // a hand's pointer presses only what it can click
+}
+void RangeSlider::takeNearest(PointerEvent& data) {
     auto value = valueAt(data);
     if (!value) return;
     float toLow = std::abs(*value - low), toHigh = std::abs(*value - high);

@@ -61,7 +61,7 @@ private:
 };
 
 // Two handles on one line, from left to right. Its event gives the low value, the high one and which of them moved, 0 or 1.
-class RangeSlider : public Selectable, public PotentialDragHandler, public DragHandler {
+class RangeSlider : public Selectable, public PotentialDragHandler, public BeginDragHandler, public DragHandler {
 public:
     Event<float, float, int> onValueChanged;
 
@@ -79,11 +79,13 @@ public:
 
     void OnPointerDown(PointerEvent& data) override;
     void OnInitializePotentialDrag(PointerEvent& data) override { data.useDragThreshold = false; }
+    void OnBeginDrag(PointerEvent& data) override;
     void OnDrag(PointerEvent& data) override;
     void onEnable() override;
 
 private:
     DESCRIBED;
+    void takeNearest(PointerEvent& data);
     void set(int which, float value, bool tell);
     void refresh();
     std::optional<float> valueAt(PointerEvent& data) const;

@@ -17,6 +17,8 @@ public:
 class ServiceBase : public engine::Component {
 public:
     InitState initState = InitState::None; // each service sets its own
+    std::string startupFailure; // why `Startup` did not get it ready
+    bool isRequired = false;    // there is no game without it: the player may try again. Others are left out
 
     virtual void Init() {}
     virtual void Dispose(); // may come several times
@@ -55,8 +57,7 @@ public:
     }
     void DestroySelf() {
         Dispose();
-        mInstance = engine::Ref<T>();
-        object().destroy();
+        object().destroyNow(); // the next `Instance` makes a fresh one
     }
 };
 

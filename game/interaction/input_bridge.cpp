@@ -1,8 +1,6 @@
 #include "game/interaction/input_bridge.h"
 
-#if __has_include("game/app/observer.h") // the scripts' event bus; its room is being built
 #include "game/app/observer.h"
-#endif
 
 #include <cmath>
 
@@ -61,10 +59,8 @@ void InputBridge::OnInputFocusLost() {
 void InputBridge::OnInputFocusAcquired() {
     if (hiddenBody) hiddenBody->setActive(true);
     hiddenBody = nullptr;
-#if __has_include("game/app/observer.h")
     constexpr int64_t focusAcquired = 61001;
     Observer::Instance().Dispatch(focusAcquired);
-#endif
 }
 
 // --- questions

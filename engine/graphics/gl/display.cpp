@@ -71,7 +71,7 @@ Display::Display(World& world, const Options& options) : inside(std::make_shared
     gl::Painter::get().begin(inside->screen);
     std::weak_ptr<Inside> alive = inside;
     world.at(Stage::Draw, [this, alive] {
-        if (!alive.expired()) draw();
+        if (!alive.expired() && inside->options.everyFrame) draw();
     });
     world.at(Stage::End, [this, alive] {
         if (!alive.expired()) present();

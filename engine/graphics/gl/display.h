@@ -19,6 +19,7 @@ public:
         SDL_Window* window = nullptr;
         bool twoEyes = false; // side by side, as a headset wants them
         bool verticalSync = true;
+        bool everyFrame = true; // else only when `draw` is called: for a few pictures of a long game
     };
     Display(World& world, const Options& options); // throws an Error where nothing can be drawn
     ~Display();

@@ -188,6 +188,12 @@ TEST_F(ScriptTest, ListenersComeAndGo) {
     EXPECT_EQ(world.logged("no finger"), 1u);
 }
 
+TEST_F(ScriptTest, FunctionsOfTheGameAreFunctions) {
+    vm.setGlobal("add", toValue(std::function<int(int, int)>([](int a, int b) { return a + b; })));
+    check("local heard = add return type(add) == 'function' and heard == add and add(2, 3) == 5");
+    check("local done, why = pcall(add, 'two', 3) return not done and why:find('whole number') ~= nil");
+}
+
 TEST_F(ScriptTest, AScriptMayReplaceAnOperation) {
     EXPECT_EQ(tool.StartGame(1), 2);
     check("hotfix(Hestan.Oximeter, 'StartGame', function(self, a) return self.steps * a end) return true");
@@ -203,6 +209,8 @@ TEST_F(ScriptTest, AClosedMachineLeavesNothingThatLives) {
     check("tool.LuaObject = {name = 'oximeter', read = function(self, n) return self.name .. n end} tool.OnRead:add(print) return true");
     EXPECT_EQ(tool.LuaObject->call("read", 5).text(), "oximeter5");
     EXPECT_TRUE(tool.LuaObject->call("missing").isNone());
+    vm.setGlobal("double", toValue(std::function<int(int)>([](int n) { return 2 * n; })));
+    check("return double(4) == 8 and not pcall(tool, 1)");
     Vm other;
     EXPECT_THROW(other.setGlobal("t", Value(tool.LuaObject)), Error);
     vm.close();

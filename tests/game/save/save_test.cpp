@@ -160,6 +160,7 @@ TEST(DatabaseThread, FinishesWhatCameBeforeTheStopAndFailsTheRest) {
 // Saves one record after the other and says so once the awaitable is done, until it is killed.
 static TestProgram saveForever("save-forever", [](const std::vector<std::string>& arguments) {
     TestWorld world;
+    std::filesystem::remove(world.dataFolder); // nobody else will, once this is killed
     world.dataFolder = arguments.at(0);
     for (int i = std::stoi(arguments.at(1));; ++i) {
         DataManager::SaveTaskStatisticDataAsync(TaskStatistic{i % 50, i}).wait();

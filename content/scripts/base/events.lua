@@ -1,0 +1,47 @@
+-- Numbered events, between scripts and with the game's components (as "app.observer").
+local events = {}
+events.__index = events
+
+function events.new()
+    return setmetatable({ listeners = {}, last = 0 }, events)
+end
+
+-- The handle takes the listener off again.
+function events:add_listener(id, listener)
+    self.last = self.last + 1
+    local list = self.listeners[id] or {}
+    list[#list + 1] = { handle = self.last, call = listener }
+    self.listeners[id] = list
+    return self.last
+end
+
+function events:remove_listener(handle)
+    for _, list in pairs(self.listeners) do
+        for i, listener in ipairs(list) do
+            if listener.handle == handle then
+                listener.gone = true
+                table.remove(list, i)
+                return
+            end
+        end
+    end
+end
+
+-- One that fails does not keep the others from hearing it.
+function events:dispatch(id, ...)
+    local list = self.listeners[id]
+    if not list then return end
+    for _, listener in ipairs({ table.unpack(list) }) do
+        if not listener.gone then
+            local done, why = xpcall(listener.call, debug.traceback, ...)
+            if not done then Varnholt.Logger.LogError("event " .. id .. ": " .. why) end
+        end
+    end
+end
+
+-- What components raise.
+function events:cs_dispatch(id, values)
+    self:dispatch(id, table.unpack(values))
+end
+
+return events

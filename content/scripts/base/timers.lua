@@ -1,0 +1,46 @@
+-- Calls that come later, in seconds of game time.
+local timers = {}
+timers.__index = timers
+
+function timers.new()
+    return setmetatable({ time = 0, waiting = {} }, timers)
+end
+
+-- Both return a handle for `cancel`.
+function timers:after(seconds, call)
+    local timer = { due = self.time + seconds, call = call }
+    self.waiting[#self.waiting + 1] = timer
+    return timer
+end
+function timers:every(seconds, call)
+    local timer = self:after(seconds, call)
+    timer.every = math.max(seconds, 0.01)
+    return timer
+end
+
+function timers:cancel(timer)
+    if timer then timer.gone = true end
+end
+
+function timers:update(passed)
+    self.time = self.time + passed
+    local due, later = {}, {}
+    for _, timer in ipairs(self.waiting) do
+        local list = timer.due <= self.time and due or later
+        if not timer.gone then list[#list + 1] = timer end
+    end
+    self.waiting = later
+    table.sort(due, function(a, b) return a.due < b.due end)
+    for _, timer in ipairs(due) do
+        if not timer.gone then
+            if timer.every then
+                timer.due = math.max(timer.due + timer.every, self.time)
+                self.waiting[#self.waiting + 1] = timer
+            end
+            local done, why = xpcall(timer.call, debug.traceback)
+            if not done then Varnholt.Logger.LogError("a timer: " .. why) end
+        end
+    end
+end
+
+return timers

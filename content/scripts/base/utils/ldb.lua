@@ -1,0 +1,189 @@
+-- The debugger's side of the scripts: breakpoints, steps, and what a stopped function knows. The game loads it while
+-- debug mode is on, and calls the functions of ldbhost.ldb for the developer's program.
+-- Functions that the game itself runs as coroutines are not stopped; those of coroutine.create and wrap are.
+
+local host = Varnholt.Framework.LuaDebugger
+
+local ldb = {}
+ldbhost = { ldb = ldb }
+
+local points = {}                               -- by number: {file = "gameplay/app", line = 10}
+local lastNumber = 0
+local fileAt = {}                               -- by line: the files that have points there, so that other lines cost little
+local step                                      -- "in", or the thread and depth to come back to
+local threads = setmetatable({}, { __mode = "k" })
+local stopped                                   -- values, names and trace of the function that stands still
+
+local function module(source) return (source:gsub("^[@=]", ""):gsub("%.lua$", ""):gsub("%.", "/")) end
+local function isIn(source, file) return source == file or source:sub(-#file - 1) == "/" .. file end
+
+local function depth()
+    local level = 3
+    while debug.getinfo(level, "l") do level = level + 1 end
+    return level
+end
+
+local function whatIsKnownAt(level)
+    local values, names = {}, {}
+    local function note(name, value)
+        if name:sub(1, 1) ~= "(" then names[name], values[name] = true, value end
+    end
+    local running = debug.getinfo(level, "f").func
+    for i = 1, 255 do
+        local name, value = debug.getupvalue(running, i)
+        if not name then break end
+        if name ~= "_ENV" then note(name, value) end
+    end
+    for i = 1, 255 do
+        local name, value = debug.getlocal(level, i)
+        if not name then break end
+        note(name, value)
+    end
+    return { values = values, names = names }
+end
+
+local function isHeard()
+    local debugger = host.Instance
+    return debugger and engine.IsAlive(debugger) and debugger:IsConnected()
+end
+
+-- The frame stands still here, so the developer is served from here, until the next "go on" or until nobody is there.
+local function stop(source, line)
+    step = nil
+    if not isHeard() then return end
+    stopped = whatIsKnownAt(4)
+    stopped.trace = debug.traceback("", 3)
+    stopped.place = { thread = coroutine.running(), depth = depth() }
+    host.OnBreak(source, line, host.MD5(source) or "")
+    while stopped and isHeard() do
+        host.Instance:Tick()
+        if stopped and isHeard() then host.Instance:Wait(0.05) end
+    end
+    stopped = nil
+end
+
+local function isSteppedTo()
+    if step == "in" then return true end
+    if coroutine.status(step.thread) == "dead" then return true end
+    return step.thread == coroutine.running() and depth() <= step.depth
+end
+local function onLine(_, line)
+    local files = fileAt[line]
+    if not files and not step then return end
+    local source = module(debug.getinfo(2, "S").source)
+    local isPoint = false
+    for _, file in ipairs(files or {}) do isPoint = isPoint or isIn(source, file) end
+    if isPoint or (step and isSteppedTo()) then stop(source, line) end
+end
+
+local function watchLines()
+    fileAt = {}
+    for _, point in pairs(points) do
+        fileAt[point.line] = fileAt[point.line] or {}
+        table.insert(fileAt[point.line], point.file)
+    end
+    for thread in pairs(threads) do
+        if step or next(points) then debug.sethook(thread, onLine, "l") else debug.sethook(thread) end
+    end
+end
+
+local create = coroutine.create
+function coroutine.create(f)
+    local thread = create(f)
+    threads[thread] = true
+    if step or next(points) then debug.sethook(thread, onLine, "l") end
+    return thread
+end
+function coroutine.wrap(f)
+    local thread = coroutine.create(f)
+    local function pass(isFine, ...)
+        if isFine then return ... end
+        error((...), 0)
+    end
+    return function(...) return pass(coroutine.resume(thread, ...)) end
+end
+threads[coroutine.running()] = true
+
+-- --- what the developer asks for
+
+local function text(value, isInside)
+    if type(value) == "string" then return string.format("%q", value) end
+    if type(value) ~= "table" or isInside then return tostring(value) end
+    local parts = {}
+    for key, entry in pairs(value) do
+        if #parts == 100 then
+            table.insert(parts, "…")
+            break
+        end
+        table.insert(parts, tostring(key) .. " = " .. text(entry, true))
+    end
+    return "{" .. table.concat(parts, ", ") .. "}"
+end
+
+local function scope()
+    if not stopped then return _G end
+    local here = stopped
+    return setmetatable({}, {
+        __index = function(_, name)
+            if here.names[name] then return here.values[name] end
+            return _G[name]
+        end,
+        __newindex = function(_, name, value)
+            if here.names[name] then error(name .. " can only be read", 0) end
+            _G[name] = value
+        end,
+    })
+end
+
+function ldb.printExpr(expression)
+    local run, why = load("return " .. expression, "=expression", "t", scope())
+    if not run then run, why = load(expression, "=expression", "t", scope()) end
+    if not run then return "False", "syntax", why end
+    local results = table.pack(pcall(run))
+    if not results[1] then return "False", "error", tostring(results[2]) end
+    local shown = {}
+    for i = 2, results.n do shown[i - 1] = text(results[i]) end
+    return "True", "value", table.concat(shown, ", ")
+end
+
+function ldb.addBreakPoint(file, line)
+    lastNumber = lastNumber + 1
+    points[lastNumber] = { file = module(file), line = line }
+    watchLines()
+    return lastNumber
+end
+function ldb.delBreakPoint(number)
+    points[number] = nil
+    watchLines()
+end
+function ldb.clearBreakPoint()
+    points = {}
+    watchLines()
+end
+function ldb.showBreakPointList()
+    local list = {}
+    for number = 1, lastNumber do
+        local point = points[number]
+        if point then table.insert(list, string.format("#%d %s.lua:%d", number, point.file, point.line)) end
+    end
+    host.Output(table.concat(list, "\n"))
+end
+
+function ldb.watch()
+    local list = {}
+    for name in pairs(stopped and stopped.names or {}) do table.insert(list, name .. " = " .. text(stopped.values[name])) end
+    table.sort(list)
+    host.Output(table.concat(list, "\n"))
+end
+function ldb.bt() host.Output(stopped and stopped.trace or "nothing is stopped") end
+
+local function goOn(how)
+    step = how
+    stopped = nil
+    watchLines()
+end
+ldb["continue"] = function() goOn(nil) end
+function ldb.stepIn() goOn("in") end
+function ldb.stepOver() goOn(stopped and stopped.place or "in") end
+
+return ldb

@@ -1,0 +1,344 @@
+#include "game/app/game_launch.h"
+
+#include "engine/graphics/camera.h"
+#include "engine/net/http.h"
+#include "engine/platform/platform.h"
+#include "engine/reflect/json.h"
+#include "engine/ui/rectangle.h"
+#include "game/app/debug/debug_console.h"
+#include "game/app/lua_manager.h"
+#include "game/app/observer.h"
+#include "game/app/start_message.h"
+#include "game/app/url_setting.h"
+#include "game/app/version_extends.h"
+
+using namespace engine;
+
+namespace Varnholt {
+
+using Framework::IInitializable;
+using Framework::ServiceBase;
+
+// The live instance of a class that lives on a floor above, or none.
+static Object* instanceOf(std::string_view name) {
+    const Class* type = Class::find(name);
+    const Field* instance = type ? type->field("Instance") : nullptr;
+    return instance ? instance->read(nullptr, nullptr).object() : nullptr;
+}
+static ServiceBase* serviceNamed(std::string_view name) {
+    auto* service = dynamic_cast<ServiceBase*>(instanceOf(name));
+    if (!service) Logger::LogError("there is no service {0}", name);
+    return service;
+}
+static Component* componentAt(World& world, const char* path, std::string_view className) {
+    const Class* type = Class::find(className);
+    SceneObject* object = world.find(path);
+    return object && type ? object->get(*type) : nullptr;
+}
+
+void GameLaunch::onCreate() {
+    if (logUrl.empty()) logUrl = URLSetting::address("statisticsHost", "http://{0}:8030/clistatisticj");
+}
+void GameLaunch::onEnable() {
+    quitQuery = world().addQuitQuery([this] { return HandleApplicationQuit(); });
+}
+void GameLaunch::onDisable() { world().removeQuitQuery(quitQuery); }
+// The boot loader starts it too: whoever comes first counts.
+void GameLaunch::onStart() {
+    InitGameLauncher();
+    StartGame();
+}
+
+void GameLaunch::InitGameLauncher() {
+    HOTFIX(void, InitGameLauncher);
+    if (std::exchange(isFilled, true)) return;
+    if (enableDebugConsole) DebugConsole::Instance().Init();
+    world().runsInBackground = true;
+    Instance = Ref<GameLaunch>(this);
+    for (const char* name : {"LoggerHelper", "MultiLangManager", "HotUpdateLua", "LuaManager", "AudioManager", "DebugConsoleManager",
+                             "GraphSetting"})
+        if (ServiceBase* service = serviceNamed(name)) monosingletons.push_back(*service);
+    gameStartTime = 0;
+}
+
+void GameLaunch::StartGame() {
+    HOTFIX(void, StartGame);
+    if (std::exchange(isStarted, true)) return;
+    if (Camera* camera = Camera::main()) camera->cullingMask = 1 << 5; // logo and notice; the app opens the rest
+    start(ShowLogo());
+    start(EnterGame());
+    world().clock.step = 0.02f;
+}
+
+// --- the queue of services
+
+Routine GameLaunch::EnterGame() {
+    size_t total = monosingletons.size();
+    bool hasUpdate = false;
+    for (size_t finished = 0; finished < total && !monosingletons.empty();) {
+        Ref<ServiceBase> service = monosingletons.front();
+        monosingletons.erase(monosingletons.begin());
+        bool isUpdater = service && classOf(*service).shortName() == "Updater";
+        co_await startService(service);
+        ++finished;
+        Object* overlay = hasUpdate || isUpdater ? instanceOf("UpdateTip") : nullptr;
+        if (overlay && hasUpdate) callMember(*overlay, "SetProgress", std::vector<Value>{float(finished) / float(total), 0.15f});
+        if (overlay && isUpdater) callMember(*overlay, "StartIniting");
+        hasUpdate |= isUpdater;
+        co_await seconds(0.1);
+    }
+    co_await until([this] { return startApp; });
+    enterApp();
+}
+
+Routine GameLaunch::startService(Ref<ServiceBase> service) {
+    constexpr double patience = 10, mostForOptional = 30; // real seconds
+    auto* contract = dynamic_cast<IInitializable*>(service.get());
+    if (!contract) co_return;
+    std::string name(classOf(*service).shortName());
+    double begun = world().realTime(), warned = begun;
+    auto tryIt = [service, contract] {
+        service->startupFailure.clear();
+        try {
+            contract->Startup();
+        } catch (const std::exception& failure) {
+            logException("the start of a service");
+            service->startupFailure = failure.what();
+        }
+    };
+    tryIt();
+    while (service && !contract->IsInitialized()) {
+        double now = world().realTime();
+        if (now - warned >= patience) {
+            warned = now;
+            Logger::LogError("{0} is still not ready after {1:F0} s", name, now - begun);
+            if (!service->isRequired && now - begun >= mostForOptional) service->startupFailure = "it took too long";
+        }
+        if (!service->startupFailure.empty()) {
+            Logger::LogError("{0} could not start: {1}", name, service->startupFailure);
+            if (!service->isRequired) co_return; // the game goes on without it
+            triesAgain = false;
+            StartMessage::show(world(), "The game could not load what it needs.\n游戏所需内容加载失败。", "Try again 重试",
+                               [launcher = Ref<GameLaunch>(this)] {
+                                   if (launcher) launcher->triesAgain = true;
+                               });
+            co_await until([this] { return triesAgain; });
+            if (service) tryIt();
+        }
+        co_await nextFrame();
+    }
+    Logger::Log("{0} started in {1:F1} ms", name, (world().realTime() - begun) * 1000);
+}
+
+void GameLaunch::enterApp() {
+    try {
+        LuaManager::Instance().StartApp();
+    } catch (const std::exception&) {
+        logException("the start of the app");
+        StartMessage::show(world(), "The game's rules could not start.\n游戏规则启动失败。", "Quit 退出", [] { World::current().quit(); });
+        return;
+    }
+    if (_uiSafeMessage) _uiSafeMessage->destroy();
+    hasEnterGame = true;
+}
+
+// --- what the player sees meanwhile
+
+static bool isHeadsetActive() {
+    Object* input = instanceOf("InputBridge");
+    return input && readMember(*input, "HMDActive").flag();
+}
+
+Routine GameLaunch::ShowLogo() {
+    co_await nextFrame();
+    if (haveHMD) co_await until(isHeadsetActive);
+    if (Component* rig = componentAt(world(), "Boot/MaleContrller/PlayerController", "HestanPlayerController")) {
+        rig->object().setLocalPosition(Vector3(0));
+        callMember(*rig, "OnSetCameraRigPos");
+    }
+    co_await seconds(0.5);
+    if (startLogo && startLogoParent) {
+        if (Component* panel = componentAt(world(), "Boot/UIRoot", "UIController")) callMember(*panel, "ForceFrontCenter");
+        _startLogo = startLogo->instantiate(world(), startLogoParent);
+        _startLogo->setLocalPose(startLogoPos, noRotation);
+        _startLogo->setLocalScale(Vector3(1));
+    }
+    co_await seconds(startGameAnimTime);
+    if (_startLogo) _startLogo->destroy();
+    if (uiSafeMessage) _uiSafeMessage = uiSafeMessage->instantiate(world(), startLogoParent); // it calls `BeginEnterGame`
+    else BeginEnterGame();
+}
+
+void GameLaunch::BeginEnterGame() {
+    HOTFIX(void, BeginEnterGame);
+    start(enterSoon());
+}
+Routine GameLaunch::enterSoon() {
+    co_await seconds(1);
+    startApp = true;
+}
+
+void GameLaunch::OnApplicationFocus(bool focus) {
+    HOTFIX(void, OnApplicationFocus, focus);
+    if (hasEnterGame) Observer::Instance().Dispatch(45002, {focus});
+}
+
+SceneObject& GameLaunch::InstantiateObject(Template& source) {
+    double begun = world().realTime();
+    SceneObject& made = source.instantiate(world());
+    Logger::Log("Instantiate use {0}ms", int64_t((world().realTime() - begun) * 1000));
+    made.setParent(world().find("UIRoot/RootOffset/LuanchLayer"), false);
+    if (auto* rectangle = made.get<Rectangle>()) {
+        rectangle->setOffsetMin({0, 0});
+        rectangle->setOffsetMax({0, 0});
+    }
+    made.setLocalScale(Vector3(1));
+    made.setLocalPosition(Vector3(0));
+    return made;
+}
+
+// --- the end
+
+bool GameLaunch::HandleApplicationQuit() {
+    HOTFIX(bool, HandleApplicationQuit);
+    if (isQuitting) return true;
+    isQuitting = true;
+    start(quitSoon()); // whatever fails while the services end
+    BeforeApplicationQuit();
+    return false;
+}
+Routine GameLaunch::quitSoon() {
+    co_await realSeconds(0.1); // game time may stand still
+    world().quit();
+}
+void GameLaunch::BeforeApplicationQuit() {
+    HOTFIX(void, BeforeApplicationQuit);
+    Logger::Log("Game is quitting, do cleanup here!");
+    for (const char* name : {"LuaManager", "AudioManager", "GraphSetting", "MultiLangManager", "DebugConsoleManager", "LoggerHelper",
+                             "AdsManager2"})
+        guarded(std::string("the end of ") + name, [&] {
+            if (ServiceBase* service = serviceNamed(name)) service->Dispose();
+        });
+}
+void GameLaunch::OnExitGame() {
+    HOTFIX(void, OnExitGame);
+    world().quit();
+}
+void GameLaunch::OnQuitGameUI() {
+    HOTFIX(void, OnQuitGameUI);
+    if (!_uiQuitMessage && uiQuitMessage) _uiQuitMessage = uiQuitMessage->instantiate(world(), quitParent);
+}
+
+// --- the device's report
+
+static std::string deviceReport(const Platform& platform, const std::string& ip) {
+    Json device, report;
+    device["deviceName"] = platform.deviceName;
+    device["platform"] = "PCVR";
+    device["ip"] = ip;
+    device["system_lan"] = platform.language;
+    device["device_id"] = platform.deviceId;
+    device["client_version"] = Json::parse(VersionExtends::GetVersionInfo()).dump();
+    report["protoId"] = 20018;
+    report["buf"] = device.dump();
+    return report.dump();
+}
+static Task<void> send(std::string url, std::string text) {
+    HttpRequest request{.url = url, .method = "POST", .headers = {{"Content-Type", "application/json"}}, .body = Bytes(text.begin(), text.end())};
+    HttpResponse response = co_await http::send(std::move(request)).task();
+    if (response.isGood()) Logger::Log("Request finished Successfully! " + response.text());
+    else Logger::LogError("Request finished failure! " + response.text());
+}
+void GameLaunch::SendDeviceInfo() {
+    HOTFIX(void, SendDeviceInfo);
+    send(logUrl, deviceReport(world().part<Platform>(), externalIpAffress));
+}
+
+// --- flags, and steps for the scripts to fill
+
+void GameLaunch::OnSetLoggerEnableState(bool on) {
+    HOTFIX(void, OnSetLoggerEnableState, on);
+    Logger::isEnabled = on;
+}
+bool GameLaunch::OnGetLoggerEnableState() {
+    HOTFIX(bool, OnGetLoggerEnableState);
+    return *Logger::isEnabled;
+}
+bool GameLaunch::OnGetRecordEnableState() {
+    HOTFIX(bool, OnGetRecordEnableState);
+    return IsRecordEnabled;
+}
+bool GameLaunch::OnGetNewGuideState() {
+    HOTFIX(bool, OnGetNewGuideState);
+    return IsNewGuide;
+}
+void GameLaunch::OnSeNewGuideState(bool on) {
+    HOTFIX(void, OnSeNewGuideState, on);
+    IsNewGuide = on;
+}
+bool GameLaunch::OnGetIsHttps() {
+    HOTFIX(bool, OnGetIsHttps);
+    return isHttps;
+}
+void GameLaunch::RecordStartupLog(int stepType) { HOTFIX(void, RecordStartupLog, stepType); }
+
+static Routine nothing() { co_return; }
+Routine GameLaunch::InitAppVersion() {
+    HOTFIX(Routine, InitAppVersion);
+    return nothing();
+}
+Routine GameLaunch::InitChannel() {
+    HOTFIX(Routine, InitChannel);
+    return nothing();
+}
+Routine GameLaunch::InitNoticeTipPrefab() {
+    HOTFIX(Routine, InitNoticeTipPrefab);
+    return nothing();
+}
+Routine GameLaunch::InitLaunchPrefab() {
+    HOTFIX(Routine, InitLaunchPrefab);
+    return nothing();
+}
+
+}
+
+using namespace Varnholt;
+DESCRIBE(Varnholt::GameLaunch, Component) {
+    readOnly<&Self::Instance>("Instance");
+    field<&Self::frameTextContents>("frameTextContents");
+    field<&Self::haveHMD>("haveHMD");
+    property<&Self::OnGetLoggerEnableState, &Self::OnSetLoggerEnableState>("IsLoggerEnable").isStored = true;
+    field<&Self::IsRecordEnabled>("IsRecordEnabled");
+    field<&Self::enableDebugConsole>("enableDebugConsole");
+    field<&Self::IsNewGuide>("IsNewGuide");
+    field<&Self::UseNewLogin>("UseNewLogin");
+    field<&Self::DefaultServerIndex>("DefaultServerIndex");
+    field<&Self::cacheDebugTimeStampsKey>("cacheDebugTimeStampsKey");
+    field<&Self::deubgTimeStamps>("deubgTimeStamps");
+    field<&Self::monosingletons>("monosingletons");
+    field<&Self::startLogo>("startLogo");
+    field<&Self::uiSafeMessage>("uiSafeMessage");
+    field<&Self::uiQuitMessage>("uiQuitMessage");
+    field<&Self::startLogoParent>("startLogoParent");
+    field<&Self::quitParent>("quitParent");
+    field<&Self::startGameAnimTime>("startGameAnimTime");
+    field<&Self::gameStartTime>("gameStartTime");
+    field<&Self::startLogoPos>("startLogoPos");
+    field<&Self::InitScene>("InitScene");
+    field<&Self::isHttps>("isHttps");
+    field<&Self::logUrl>("logUrl");
+    field<&Self::loadFromAssetBundle>("loadFromAssetBundle");
+    field<&Self::startApp>("startApp");
+    method<&Self::InitGameLauncher>("InitGameLauncher");
+    method<&Self::StartGame>("StartGame");
+    method<&Self::BeginEnterGame>("BeginEnterGame");
+    method<&Self::RecordStartupLog>("RecordStartupLog");
+    method<&Self::OnExitGame>("OnExitGame");
+    method<&Self::OnQuitGameUI>("OnQuitGameUI");
+    method<&Self::OnSetLoggerEnableState>("OnSetLoggerEnableState");
+    method<&Self::OnGetLoggerEnableState>("OnGetLoggerEnableState");
+    method<&Self::OnGetRecordEnableState>("OnGetRecordEnableState");
+    method<&Self::OnGetNewGuideState>("OnGetNewGuideState");
+    method<&Self::OnSeNewGuideState>("OnSeNewGuideState");
+    method<&Self::OnGetIsHttps>("OnGetIsHttps");
+}

@@ -1,0 +1,45 @@
+#include "game/app/start_message.h"
+
+#include "engine/graphics/camera.h"
+#include "engine/input/input.h"
+#include "engine/ui/on_screen.h"
+
+using namespace engine;
+
+StartMessage& StartMessage::show(World& world, std::string text, std::string button, std::function<void()> onPressed) {
+    StartMessage& message = world.create("StartMessage").add<StartMessage>();
+    message.text = std::move(text);
+    message.button = std::move(button);
+    message.onPressed = std::move(onPressed);
+    return message;
+}
+
+static bool isButtonHeld(const Input& input) {
+    for (auto& device : input.devices())
+        if (device->isOn(Control::PrimaryButton) || device->isOn(Control::ButtonSouth)) return true;
+    return false;
+}
+
+void StartMessage::onGui() {
+    OnScreen& screen = world().part<OnScreen>();
+    Vector2 size = screenSize(), box(std::min(size.x - 20, 560.0f), 200);
+    Rect area{(size.x - box.x) / 2, (size.y - box.y) / 2, box.x, box.y};
+    screen.square(area, {0.06f, 0.1f, 0.12f, 0.95f});
+    screen.show({{area.x + 20, area.y + 16, area.width - 40, 110}, text, {1, 1, 1, 1}, {0, 0, 0, 0}, 22, Alignment::MiddleCenter});
+    const Input& input = world().part<Input>();
+    bool wasHeld = std::exchange(isHeld, isButtonHeld(input)); // one that is held as it appears was meant for something else
+    bool isClicked = screen.button({area.x + area.width / 2 - 110, area.y + 140, 220, 40}, button);
+    if (isClicked || input.keys.wentDown(Key::Enter) || (isHeld && !wasHeld)) press();
+}
+
+void StartMessage::press() {
+    auto call = std::exchange(onPressed, {});
+    object().destroy();
+    if (call) call();
+}
+
+DESCRIBE(StartMessage, Component) {
+    field<&Self::text>("text");
+    field<&Self::button>("button");
+    method<&Self::press>("press");
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "engine/scene/world.h"
+
+// What the player reads when the game cannot start, with the one way on. It needs nothing but the engine: content may be
+// what is missing. Mouse, finger, Enter and the controllers' first buttons press its button.
+class StartMessage : public engine::Component {
+public:
+    std::string text, button;
+    std::function<void()> onPressed; // it has gone by then
+
+    static StartMessage& show(engine::World& world, std::string text, std::string button, std::function<void()> onPressed);
+    void press();
+    void onGui() override;
+
+private:
+    bool isHeld = true;
+};

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "engine/scene/world.h"
+
+// The version file: which application this is, and which content it plays.
+struct VersionExtends {
+    static inline engine::PerWorld<std::string> versionInfo; // the last text read
+
+    // The persistent copy; the packaged one where there is none, it cannot be read, or the application itself is newer.
+    static std::string GetVersionInfo();
+    static void SaveVersionInfo(const std::string& appversion, const std::string& resversion, bool isSaveToLocal);
+    static std::string member(const std::string& info, const std::string& name); // empty when it is missing
+};

@@ -1,0 +1,83 @@
+#include "game/player/locomotion_manager.h"
+
+#include "game/interaction/input_bridge.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+static const char* const storedName = "LocomotionSelection";
+
+void LocomotionManager::onStart() {
+    player = object().inChildren<HestanPlayerController>();
+    teleport = object().inChildren<PlayerTeleport>(true);
+    LocomotionType type = DefaultLocomotion;
+    if (LoadLocomotionFromPrefs && world().settings->has(storedName))
+        type = world().settings->whole(storedName) == 0 ? LocomotionType::Teleport : LocomotionType::SmoothLocomotion;
+    ChangeLocomotion(type, false);
+}
+void LocomotionManager::onEnable() {
+    if (LocomotionToggleAction) {
+        LocomotionToggleAction->enable();
+        LocomotionToggleAction->performed.add(*this, &LocomotionManager::OnLocomotionToggle);
+    }
+    if (!locomotionToggleInput.empty()) InputBridge::OnInputsUpdated->add(*this, &LocomotionManager::CheckControllerToggleInput);
+}
+void LocomotionManager::onDisable() {
+    if (LocomotionToggleAction) {
+        LocomotionToggleAction->disable();
+        LocomotionToggleAction->performed.remove(*this, &LocomotionManager::OnLocomotionToggle);
+    }
+    InputBridge::OnInputsUpdated->remove(*this, &LocomotionManager::CheckControllerToggleInput);
+}
+
+void LocomotionManager::CheckControllerToggleInput() {
+    const char* names[] = {"Teleport", "SmoothLocomotion", "None"};
+    for (ControllerBinding binding : locomotionToggleInput) {
+        if (!InputBridge::Instance().GetControllerBindingValue(binding)) continue;
+        logInfo(">>>>>>>>>>>>>>>>>>>>>>>>>LocomotionToggle  {0}", names[int(selectedLocomotion)]);
+        LocomotionToggle();
+    }
+}
+void LocomotionManager::OnLocomotionToggle(InputAction*) { LocomotionToggle(); }
+void LocomotionManager::LocomotionToggle() { ChangeLocomotion(other(), LoadLocomotionFromPrefs); }
+void LocomotionManager::ToggleLocomotionType() {
+    ChangeLocomotionType(other());
+    UpdateTeleportStatus(); // else the player could not move at all
+}
+
+void LocomotionManager::ChangeLocomotion(LocomotionType type, bool save) {
+    ChangeLocomotionType(type);
+    if (save) world().settings->set(storedName, int64_t(type == LocomotionType::Teleport ? 0 : 1));
+    UpdateTeleportStatus();
+}
+void LocomotionManager::ChangeLocomotionType(LocomotionType type) {
+    selectedLocomotion = type;
+    if (!smoothLocomotion) smoothLocomotion = object().inChildren<Hestan::SmoothLocomotion>(true);
+    if (!teleport) teleport = object().inChildren<PlayerTeleport>(true);
+    if (teleport) type == LocomotionType::Teleport ? teleport->EnableTeleportation() : teleport->DisableTeleportation();
+    if (smoothLocomotion) smoothLocomotion->setEnabled(type == LocomotionType::SmoothLocomotion);
+}
+void LocomotionManager::UpdateTeleportStatus() {
+    if (teleport) teleport->setEnabled(selectedLocomotion == LocomotionType::Teleport);
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE_ENUM(Hestan::LocomotionType, Teleport, SmoothLocomotion, None);
+DESCRIBE(Hestan::LocomotionManager, Component) {
+    field<&Self::DefaultLocomotion>("DefaultLocomotion");
+    field<&Self::selectedLocomotion>("selectedLocomotion");
+    field<&Self::LoadLocomotionFromPrefs>("LoadLocomotionFromPrefs");
+    field<&Self::locomotionToggleInput>("locomotionToggleInput");
+    field<&Self::LocomotionToggleAction>("LocomotionToggleAction");
+    property<&Self::SelectedLocomotion>("SelectedLocomotion");
+    method<&Self::CheckControllerToggleInput>("CheckControllerToggleInput");
+    method<&Self::OnLocomotionToggle>("OnLocomotionToggle");
+    method<&Self::LocomotionToggle>("LocomotionToggle");
+    method<&Self::UpdateTeleportStatus>("UpdateTeleportStatus");
+    method<&Self::ChangeLocomotion>("ChangeLocomotion");
+    method<&Self::ChangeLocomotionType>("ChangeLocomotionType");
+    method<&Self::ToggleLocomotionType>("ToggleLocomotionType");
+}

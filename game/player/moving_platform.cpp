@@ -1,0 +1,55 @@
+#include "game/player/moving_platform.h"
+
+using namespace engine;
+
+void MoveToWaypoint::onStart() {
+    rigid = object().getOrAdd<Body>();
+    rigid->setKinematic(true);
+    previousPosition = object().position();
+}
+void MoveToWaypoint::resetDelayStatus() {
+    reachedDelay = false;
+    delayedTime = 0;
+}
+void MoveToWaypoint::onFrame() {
+    if (!reachedDelay) {
+        delayedTime += world().clock.frameTime;
+        reachedDelay = StartDelay <= delayedTime;
+    }
+    if (MoveInUpdate && !MoveInFixedUpdate) movePlatform(world().clock.frameTime);
+    PositionDifference = object().position() - previousPosition;
+    previousPosition = object().position();
+}
+void MoveToWaypoint::onStep() {
+    if (MoveInFixedUpdate) movePlatform(world().clock.step);
+}
+void MoveToWaypoint::movePlatform(float duration) {
+    if (!IsActive || ReachedDestination || !reachedDelay || !Destination || !rigid) return;
+    Vector3 goal = Destination->object().position(), here = rigid->simulatedPose().position;
+    rigid->moveTo(moveTowards(here, goal, MovementSpeed * duration));
+    if (distance(here, goal) >= 0.02f) return;
+    resetDelayStatus();
+    ReachedDestination = !Destination->Destination;
+    if (!ReachedDestination) Destination = Destination->Destination;
+}
+
+void MovingPlatform::onStart() { previous = object().pose(); }
+void MovingPlatform::onFrame() {
+    Pose present = object().pose();
+    PositionDelta = present.position - previous.position;
+    RotationDelta = present.rotation * inverse(previous.rotation);
+    previous = present;
+}
+
+DESCRIBE_ENUM(MovingPlatformMethod, ParentToPlatform, PositionDifference);
+DESCRIBE(Waypoint, Component) { field<&Self::Destination>("Destination"); }
+DESCRIBE(MoveToWaypoint, Component) {
+    field<&Self::IsActive>("IsActive");
+    field<&Self::Destination>("Destination");
+    field<&Self::MovementSpeed>("MovementSpeed");
+    field<&Self::ReachedDestination>("ReachedDestination");
+    field<&Self::StartDelay>("StartDelay");
+    field<&Self::MoveInUpdate>("MoveInUpdate");
+    field<&Self::MoveInFixedUpdate>("MoveInFixedUpdate");
+}
+DESCRIBE(MovingPlatform, Component) { field<&Self::MovementMethod>("MovementMethod"); }

@@ -1,0 +1,331 @@
+#include "game/player/player_controller.h"
+
+#include "engine/graphics/camera.h"
+#include "engine/input/input.h"
+#include "game/interaction/input_bridge.h"
+#include "game/player/player_gravity.h"
+#include "game/player/player_teleport.h"
+#include "game/player/smooth_locomotion.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+static constexpr float abyss = std::numeric_limits<float>::max();
+
+Hit groundBelow(const SceneObject& from, uint32_t layers, float& way) {
+    constexpr float lift = 0.2f;
+    Hit ground = physics().ray(from.position() + from.up() * lift, -from.up(), 20 + lift, layers, Triggers::Ignore);
+    way = ground.distance - lift;
+    return ground;
+}
+
+// --- who plays
+
+void HestanPlayerController::onCreate() {
+    PlayerID = (*PlayerCount)++;
+    (*PlayerControllers)[PlayerID] = *this;
+}
+void HestanPlayerController::onDestroy() { PlayerControllers->erase(PlayerID); }
+HestanPlayerController* HestanPlayerController::GetPlayerController(int playerId) {
+    HOTFIX_STATIC(HestanPlayerController, HestanPlayerController*, GetPlayerController, playerId);
+    auto found = PlayerControllers->find(playerId);
+    return found == PlayerControllers->end() ? nullptr : found->second.get();
+}
+HestanPlayerController* HestanPlayerController::player() {
+    if (HestanPlayerController* first = GetPlayerController(0)) return first;
+    return PlayerControllers->empty() ? nullptr : PlayerControllers->rbegin()->second.get();
+}
+
+void HestanPlayerController::onStart() {
+    ElevateCameraIfNoHMDPresent = false;
+    characterController = object().inChildren<CharacterCapsule>();
+    playerRigid = object().get<Body>();
+    playerCapsule = object().get<CapsuleCollider>();
+    smoothLocomotion = object().inChildren<SmoothLocomotion>(true);
+    teleport = object().inChildren<PlayerTeleport>(true);
+    mainCamera = world().findByTag("MainCamera");
+    _initialPosition = (body() ? body() : &object())->position();
+    playerClimbing = object().inChildren<ClimbingBody>();
+}
+
+SceneObject* HestanPlayerController::body() const {
+    return characterController ? &characterController->object() : playerRigid ? &playerRigid->object() : nullptr;
+}
+
+// --- each frame
+
+void HestanPlayerController::onFrame() {
+    if (!mainCamera)
+        if (Camera* camera = Camera::main()) mainCamera = camera->object();
+    UpdateCameraHeight();
+    isClimbing = isGripping();
+    if (isClimbing != wasClimbing) {
+        OnClimbingChange();
+        wasClimbing = isClimbing;
+    }
+    if (ResizeCharacterHeightWithCamera) UpdateCharacterHeight();
+    if (isGripping()) {
+        if (characterController) characterController->setHeight(playerClimbing->ClimbingCapsuleHeight);
+        if (playerRigid && playerCapsule) playerCapsule->setHeight(playerClimbing->ClimbingCapsuleHeight);
+    }
+    CheckCharacterCollisionMove();
+    if (RotateCharacterWithCamera) RotateTrackingSpaceToCamera();
+    CheckPlayerElevationRespawn();
+    UpdateDistanceFromGround(); // before the locomotion asks whether it stands
+}
+
+void HestanPlayerController::onAfterFrame() {
+    if (!EnableResetPlayerHeight) return;
+    bool isAsked = InputBridge::Instance().GetControllerBindingValue(ScalePlayerInput) ||
+                   world().part<Input>().keys.wentDown(Key::Enter);
+    if (isAsked) UpdatePlayerHeight(true);
+}
+
+void HestanPlayerController::UpdateCameraHeight() {
+    HOTFIX(void, UpdateCameraHeight);
+    if (ElevateCameraIfNoHMDPresent && InputBridge::Instance().GetHMDName().empty()) CameraHeight = ElevateCameraHeight;
+    else if (CenterEyeAnchor) CameraHeight = CenterEyeAnchor->localPosition().y;
+}
+
+void HestanPlayerController::UpdateCharacterHeight() {
+    HOTFIX(void, UpdateCharacterHeight);
+    float lower = InputBridge::Instance().HMDActive ? MinimumCapsuleHeight : std::max(MinimumCapsuleHeight, 1.0f);
+    auto limited = [&](float height) { return std::max(std::min(height, MaximumCapsuleHeight), lower); };
+    if (characterController) {
+        characterController->setHeight(limited(CharacterControllerYOffset + CameraHeight - characterController->skinWidth));
+        if (isGripping() && playerCapsule) playerCapsule->setHeight(playerClimbing->ClimbingCapsuleHeight);
+        characterController->setCenter({0, std::max(CameraHeight, lower) * 0.5f, 0}); // its feet stay on the ground
+    } else if (playerRigid && playerCapsule) {
+        float height = limited(CameraHeight + CharacterControllerYOffset);
+        playerCapsule->setHeight(height);
+        playerCapsule->setCenter({0, height * 0.5f + 2 * SphereColliderRadius, 0});
+    }
+}
+
+void HestanPlayerController::CheckCharacterCollisionMove() {
+    HOTFIX(void, CheckCharacterCollisionMove);
+    if (!MoveCharacterWithCamera || !CameraRig || !CenterEyeAnchor) return;
+    Vector3 rig = CameraRig->position(), eye = CenterEyeAnchor->position(), here = object().position();
+    cameraDelta = {eye.x - here.x, 0, eye.z - here.z};
+    if (length(cameraDelta) <= 0) return;
+    if (playerScaleUpdate) return CameraRig->setPosition({rig.x - cameraDelta.x, rig.y, rig.z - cameraDelta.z});
+    if (smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::CharacterController) {
+        smoothLocomotion->keptStill = CameraRig; // back in its place before hands hear of the move
+        smoothLocomotion->MoveCharacter(cameraDelta);
+        smoothLocomotion->keptStill = nullptr;
+    } else if (smoothLocomotion) {
+        CheckRigidbodyCapsuleMove({eye.x, here.y, eye.z});
+    } else if (characterController) {
+        characterController->move(cameraDelta);
+    }
+    CameraRig->setPosition(rig);
+}
+
+void HestanPlayerController::CheckRigidbodyCapsuleMove(const Vector3& movePosition) {
+    HOTFIX(void, CheckRigidbodyCapsuleMove, movePosition);
+    moveTest = movePosition;
+    float reach = playerCapsule ? playerCapsule->height() * 0.5f : 0;
+    Hit wall = physics().sphereCast(movePosition, 0.2f, object().up(), reach, GroundedLayers, Triggers::Ignore);
+    if (!wall) return object().setPosition(movePosition);
+    hit = wall;
+    logInfo("{0}", wall.object()->name());
+}
+
+void HestanPlayerController::RotateTrackingSpaceToCamera() {
+    HOTFIX(void, RotateTrackingSpaceToCamera);
+    SceneObject* turned = body();
+    if (!turned || !TrackingSpace || !CenterEyeAnchor) return;
+    Pose view = TrackingSpace->pose();
+    turned->setEulerAngles({0, CenterEyeAnchor->eulerAngles().y, 0});
+    TrackingSpace->setPose(view);
+}
+
+void HestanPlayerController::CheckPlayerElevationRespawn() {
+    HOTFIX(void, CheckPlayerElevationRespawn);
+    if (MinElevation == 0 && MaxElevation == 0) return;
+    bool isLost = false;
+    for (SceneObject* lost : {characterController ? &characterController->object() : nullptr, playerRigid ? &playerRigid->object() : nullptr})
+        if (lost && (lost->position().y < MinElevation || lost->position().y > MaxElevation)) {
+            lost->setPosition(_initialPosition);
+            isLost = true;
+        }
+    if (auto* gravity = isLost ? object().inChildren<PlayerGravity>() : nullptr) gravity->StopFalling();
+}
+
+// --- questions
+
+void HestanPlayerController::UpdateDistanceFromGround() {
+    HOTFIX(void, UpdateDistanceFromGround);
+    SceneObject& from = playerRigid && playerCapsule ? playerCapsule->object() : object();
+    float way = 0;
+    groundHit = groundBelow(from, GroundedLayers, way);
+    if (!groundHit) {
+        DistanceFromGround = abyss;
+        return;
+    }
+    way += playerRigid && playerCapsule ? playerCapsule->center().y - playerCapsule->height() * 0.5f : -0.0875f;
+    way = float(roundEven(way, 3)) - DistanceFromGroundOffset;
+    DistanceFromGround = std::abs(way) < 0.001f ? 0 : way;
+}
+bool HestanPlayerController::IsGrounded() {
+    HOTFIX(bool, IsGrounded);
+    return (characterController && characterController->isGrounded()) || DistanceFromGround <= 0.007f;
+}
+float HestanPlayerController::GetPlayerHeight() {
+    HOTFIX(float, GetPlayerHeight);
+    InputBridge& input = InputBridge::Instance();
+    return input.HMDActive ? input.GetHMDLocalPosition().y : ElevateCameraHeight;
+}
+float HestanPlayerController::GetPlayerHandLength() {
+    HOTFIX(float, GetPlayerHandLength);
+    InputBridge& input = InputBridge::Instance();
+    return distance(input.GetControllerLocalPosition(ControllerHand::Left), input.GetControllerLocalPosition(ControllerHand::Right));
+}
+
+// --- height and scale
+
+void HestanPlayerController::UpdatePlayerHeight(bool isAsked) {
+    HOTFIX(void, UpdatePlayerHeight, isAsked);
+    playerHeight = GetPlayerHeight();
+    if (playerHeight <= 0.01f) playerHeight = CameraHeight > 0.01f ? CameraHeight : ElevateCameraHeight; // the headset does not say
+    auto* shown = object().inChildren<ScaledBody>(true);
+    if (allowPlayerHeightAdjust) {
+        playerScaleUpdate = true;
+        camRigScaleValue = (shown ? shown->scaleMlp : 1) * modelCurrentHeight / playerHeight;
+    } else if (shown) {
+        shown->ScaleRoot();
+    }
+}
+
+void HestanPlayerController::UpdateCameraRigScale() {
+    HOTFIX(void, UpdateCameraRigScale);
+    if (!CameraRig) return;
+    if (!allowPlayerHeightAdjust) return CameraRig->setLocalScale(Vector3(1));
+    std::vector<float>& last = rigScaleSmoothList;
+    if (int(last.size()) > camRigScaleSmoothGroupSize) last.erase(last.begin());
+    last.push_back(camRigScaleValue);
+    float mean = 0;
+    for (float scale : last) mean += scale;
+    mean /= float(last.size());
+    if (CameraRig->localScale().x == mean) playerScaleUpdate = false;
+    CameraRig->setLocalScale(Vector3(mean));
+    if (!TrackingSpace || InputBridge::Instance().GetHMDName().empty()) return;
+    Vector3 place = TrackingSpace->localPosition();
+    TrackingSpace->setLocalPosition({place.x, 0, place.z});
+}
+
+void HestanPlayerController::UpdateCameraRigPosition() {
+    HOTFIX(void, UpdateCameraRigPosition);
+    if (!CameraRig) return;
+    float y = CharacterControllerYOffset;
+    if (characterController) y += characterController->center().y - characterController->height() * 0.5f;
+    else if (playerRigid && playerCapsule) y += playerCapsule->center().y - playerCapsule->height() * 0.5f;
+    if (isGripping()) y -= playerClimbing->ClimbingCapsuleHeight - playerClimbing->ClimbingCapsuleCenter;
+    Vector3 place = CameraRig->localPosition();
+    CameraRig->setLocalPosition({place.x, y, place.z});
+}
+
+void HestanPlayerController::OnSetCameraRigPos() {
+    HOTFIX(void, OnSetCameraRigPos);
+    start(placeCameraRig());
+}
+Routine HestanPlayerController::placeCameraRig() {
+    for (float wait = 5; wait > 0 && !InputBridge::Instance().HMDActive; co_await frameEnd()) wait -= world().clock.frameTime;
+    OnSetCameraRigPosRecenter();
+    if (CameraRig) CameraRig->setLocalEulerAngles({rotationVertical, rotationHorizontal, CameraRig->localEulerAngles().z});
+}
+void HestanPlayerController::OnSetCameraRigPosRecenter() {
+    HOTFIX(void, OnSetCameraRigPosRecenter);
+    if (!CenterEyeAnchor || !CameraRig) return;
+    float missing = playerHeight - (CenterEyeAnchor->position().y - object().position().y);
+    CameraRig->move({0, missing, 0}, true);
+}
+
+void HestanPlayerController::SetPlayerBornPosition(const Vector3& position, const Quaternion& rotation) {
+    HOTFIX(void, SetPlayerBornPosition, position, rotation);
+    bornPosition = position;
+    bornRotation = rotation;
+}
+void HestanPlayerController::SetAllowUIInput(bool allow) {
+    HOTFIX(void, SetAllowUIInput, allow);
+    const Class* type = Class::find("Hestan.VRUISystem");
+    if (Component* module = type ? world().first(*type) : nullptr) writeMember(*module, "allowInput", Value(allow));
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE_ENUM(Hestan::PlayerControllerType, CharacterController, Rigidbody);
+DESCRIBE(Hestan::ClimbingBody, Component) {
+    field<&Self::ClimbingCapsuleHeight>("ClimbingCapsuleHeight");
+    field<&Self::ClimbingCapsuleCenter>("ClimbingCapsuleCenter");
+}
+DESCRIBE(Hestan::ScaledBody, Component) {
+    field<&Self::scaleMlp>("scaleMlp");
+    method<&Self::ScaleRoot>("ScaleRoot");
+}
+DESCRIBE(Hestan::HestanPlayerController, Component) {
+    field<&Self::ScalePlayerInput>("ScalePlayerInput");
+    field<&Self::armSpanToHeight>("armSpanToHeight");
+    field<&Self::playerHeight>("playerHeight");
+    field<&Self::modelStandHeight>("modelStandHeight");
+    field<&Self::modelCurrentHeight>("modelCurrentHeight");
+    field<&Self::rotationHorizontal>("rotationHorizontal");
+    field<&Self::rotationVertical>("rotationVertical");
+    field<&Self::allowPlayerHeightAdjust>("allowPlayerHeightAdjust");
+    field<&Self::MoveCharacterWithCamera>("MoveCharacterWithCamera");
+    field<&Self::RotateCharacterWithCamera>("RotateCharacterWithCamera");
+    field<&Self::ResizeCharacterHeightWithCamera>("ResizeCharacterHeightWithCamera");
+    field<&Self::TrackingSpace>("TrackingSpace");
+    field<&Self::CameraRig>("CameraRig");
+    field<&Self::CenterEyeAnchor>("CenterEyeAnchor");
+    field<&Self::GroundedLayers>("GroundedLayers");
+    field<&Self::DistanceFromGround>("DistanceFromGround");
+    field<&Self::DistanceFromGroundOffset>("DistanceFromGroundOffset");
+    field<&Self::MinimumCapsuleHeight>("MinimumCapsuleHeight");
+    field<&Self::MaximumCapsuleHeight>("MaximumCapsuleHeight");
+    field<&Self::LastTeleportTime>("LastTeleportTime");
+    field<&Self::CharacterControllerYOffset>("CharacterControllerYOffset");
+    field<&Self::CameraHeight>("CameraHeight");
+    field<&Self::leftHandPhysics>("leftHandPhysics");
+    field<&Self::rightHandPhysics>("rightHandPhysics");
+    field<&Self::ElevateCameraIfNoHMDPresent>("ElevateCameraIfNoHMDPresent");
+    field<&Self::EnableResetPlayerHeight>("EnableResetPlayerHeight");
+    field<&Self::ElevateCameraHeight>("ElevateCameraHeight");
+    field<&Self::MinElevation>("MinElevation");
+    field<&Self::MaxElevation>("MaxElevation");
+    field<&Self::LastPlayerMoveTime>("LastPlayerMoveTime");
+    field<&Self::bornPosition>("bornPosition");
+    field<&Self::bornRotation>("bornRotation");
+    field<&Self::groundHit>("groundHit");
+    field<&Self::Destination>("Destination");
+    field<&Self::rigScaleSmoothList>("rigScaleSmoothList");
+    field<&Self::camRigScaleSmoothGroupSize>("camRigScaleSmoothGroupSize");
+    field<&Self::camRigScaleValue>("camRigScaleValue");
+    field<&Self::playerScaleUpdate>("playerScaleUpdate");
+    field<&Self::PlayerID>("PlayerID");
+    field<&Self::PlayerCount>("PlayerCount");
+    field<&Self::PlayerControllers>("PlayerControllers");
+    field<&Self::SphereColliderRadius>("SphereColliderRadius");
+    field<&Self::cameraDelta>("cameraDelta");
+    method<&Self::GetPlayerController>("GetPlayerController");
+    method<&Self::OnSetCameraRigPos>("OnSetCameraRigPos");
+    method<&Self::OnSetCameraRigPosRecenter>("OnSetCameraRigPosRecenter");
+    method<&Self::GetPlayerHeight>("GetPlayerHeight");
+    method<&Self::GetPlayerHandLength>("GetPlayerHandLength");
+    method<&Self::UpdatePlayerHeight>("UpdatePlayerHeight");
+    method<&Self::UpdateCameraRigScale>("UpdateCameraRigScale");
+    method<&Self::UpdateDistanceFromGround>("UpdateDistanceFromGround");
+    method<&Self::UpdateCameraRigPosition>("UpdateCameraRigPosition");
+    method<&Self::UpdateCharacterHeight>("UpdateCharacterHeight");
+    method<&Self::UpdateCameraHeight>("UpdateCameraHeight");
+    method<&Self::CheckCharacterCollisionMove>("CheckCharacterCollisionMove");
+    method<&Self::RotateTrackingSpaceToCamera>("RotateTrackingSpaceToCamera");
+    method<&Self::CheckPlayerElevationRespawn>("CheckPlayerElevationRespawn");
+    method<&Self::OnClimbingChange>("OnClimbingChange");
+    method<&Self::CheckRigidbodyCapsuleMove>("CheckRigidbodyCapsuleMove");
+    method<&Self::IsGrounded>("IsGrounded");
+    method<&Self::SetPlayerBornPosition>("SetPlayerBornPosition");
+    method<&Self::SetAllowUIInput>("SetAllowUIInput");
+}

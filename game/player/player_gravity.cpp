@@ -1,0 +1,121 @@
+#include "game/player/player_gravity.h"
+
+#include "game/player/smooth_locomotion.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void CharacterConstraint::onStart() { character = object().get<CharacterCapsule>(); }
+void CharacterConstraint::CheckCharacterCollisionMove() {
+    HestanPlayerController* rig = HestanPlayerController::player();
+    if (!rig || !rig->CameraRig || !rig->CenterEyeAnchor || !character) return;
+    Vector3 place = rig->CameraRig->position(), eye = rig->CenterEyeAnchor->position(), here = object().position();
+    Vector3 way(eye.x - here.x, 0, eye.z - here.z);
+    if (length(way) <= 0) return;
+    character->move(way);
+    rig->CameraRig->setPosition(place);
+}
+
+void CharacterYOffset::onAfterFrame() {
+    SceneObject* parent = object().parent();
+    Vector3 place = object().localPosition();
+    object().setLocalPosition({place.x, -1 - (parent ? parent->localPosition().y : 0), place.z});
+}
+
+// --- falling
+
+void PlayerGravity::onCreate() {
+    if (isZero(Gravity)) Gravity = physics().gravity;
+}
+void PlayerGravity::onStart() {
+    characterController = object().get<CharacterCapsule>();
+    smoothLocomotion = object().inChildren<SmoothLocomotion>(true);
+    playerRigidbody = object().get<Body>();
+    _initialGravityModifier = Gravity;
+}
+void PlayerGravity::ToggleGravity(bool gravityOn) {
+    GravityEnabled = gravityOn;
+    Gravity = gravityOn ? _initialGravityModifier : Vector3(0);
+    StopFalling();
+}
+void PlayerGravity::onAfterFrame() {
+    if (!GravityEnabled || !characterController || !characterController->isEnabled()) return;
+    float duration = world().clock.frameTime;
+    _movementY += Gravity.y * duration;
+    Vector3 motion(0, _movementY * duration, 0);
+    if (smoothLocomotion) smoothLocomotion->MoveCharacter(motion);
+    else characterController->move(motion);
+    if (characterController->isGrounded()) StopFalling();
+}
+void PlayerGravity::onStep() {
+    if (playerRigidbody && GravityEnabled) playerRigidbody->addForce(Gravity * playerRigidbody->mass());
+}
+
+// --- riding along
+
+SceneObject& PlayerMovingPlatformSupport::body() { return characterController ? characterController->object() : object(); }
+
+void PlayerMovingPlatformSupport::onStart() {
+    smoothLocomotion = object().inChildren<SmoothLocomotion>(true);
+    characterController = object().inChildren<CharacterCapsule>();
+    _initialCharacterParent = body().parent();
+}
+void PlayerMovingPlatformSupport::UpdateDistanceFromGround() {
+    float way = 0;
+    groundHit = groundBelow(body(), GroundedLayers, way);
+    DistanceFromGround = 9999;
+    if (!groundHit) return;
+    if (characterController)
+        way += characterController->center().y - (characterController->height() * 0.5f + characterController->skinWidth);
+    DistanceFromGround = float(roundEven(way, 3));
+}
+void PlayerMovingPlatformSupport::UpdateCurrentPlatform() {
+    SceneObject* ground = groundHit.object();
+    if (ground == _lastHitObject) return;
+    _lastHitObject = ground;
+    CurrentPlatform = ground ? ground->get<MovingPlatform>() : nullptr;
+}
+
+// Whether there is a platform below.
+bool PlayerMovingPlatformSupport::ride() {
+    if (!CurrentPlatform) return false;
+    if (CurrentPlatform->MovementMethod == MovingPlatformMethod::PositionDifference) {
+        const Vector3& way = CurrentPlatform->PositionDelta;
+        if (isZero(way)) return true;
+        if (!smoothLocomotion && characterController) characterController->move(way);
+        else if (smoothLocomotion && smoothLocomotion->ControllerType != PlayerControllerType::Rigidbody) smoothLocomotion->MoveCharacter(way);
+        return true;
+    }
+    bool isRigid = smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::Rigidbody;
+    if (characterController || isRigid) {
+        body().setParent(groundHit.object());
+        requiresReparent = true;
+    }
+    return true;
+}
+void PlayerMovingPlatformSupport::CheckMovingPlatform() {
+    if (groundHit && DistanceFromGround < 0.01f) {
+        UpdateCurrentPlatform();
+        if (ride()) {
+            wasOnPlatform = true;
+            return;
+        }
+    } else {
+        CurrentPlatform = nullptr;
+        _lastHitObject = nullptr;
+    }
+    if (wasOnPlatform && requiresReparent) body().setParent(_initialCharacterParent);
+    wasOnPlatform = false;
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::CharacterConstraint, Component) {}
+DESCRIBE(Hestan::CharacterYOffset, Component) {}
+DESCRIBE(Hestan::PlayerGravity, Component) {
+    field<&Self::GravityEnabled>("GravityEnabled");
+    field<&Self::Gravity>("Gravity");
+}
+DESCRIBE(Hestan::PlayerMovingPlatformSupport, Component) { field<&Self::GroundedLayers>("GroundedLayers"); }

@@ -1,0 +1,72 @@
+#include "game/player/player_rotation.h"
+
+#include "game/interaction/player_movement.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void PlayerRotation::onFrame() {
+    if (uirobotmanager && uirobotmanager->isActive() && distance(uirobotmanager->position(), object().position()) >= dirpos)
+        uirobotmanager->setActive(false);
+    if (!AllowInput) return;
+    float xAxis = GetAxisInput();
+    if (RotationType == RotationMechanic::Smooth) DoSmoothRotation(xAxis);
+    else DoSnapRotation(xAxis);
+    previousXInput = xAxis;
+}
+
+float PlayerRotation::GetAxisInput() {
+    float winner = 0;
+    auto compete = [&](float value) {
+        if (std::abs(value) > std::abs(winner)) winner = value;
+    };
+    for (InputAxis axis : inputAxis) compete(InputBridge::Instance().GetInputAxisValue(axis).x);
+    if (RotateAction) compete(RotateAction->value2D().x);
+    return winner;
+}
+void PlayerRotation::turn() {
+    Vector3 angles = object().eulerAngles();
+    object().setEulerAngles({angles.x, angles.y + rotationAmount, angles.z});
+}
+void PlayerRotation::DoSnapRotation(float xInput) {
+    rotationAmount = 0;
+    if (xInput >= SnapInputAmount && previousXInput < SnapInputAmount) rotationAmount = SnapRotationAmount;
+    else if (xInput <= -SnapInputAmount && previousXInput > -SnapInputAmount) rotationAmount = -SnapRotationAmount;
+    if (rotationAmount == 0) return;
+    PlayerMovement::beforeTurn->raise();
+    turn();
+    recentSnapTurnTime = world().clock.time;
+    PlayerMovement::afterTurn->raise();
+}
+bool PlayerRotation::RecentlySnapTurned() { return world().clock.time - recentSnapTurnTime <= 0.1; }
+void PlayerRotation::DoSmoothRotation(float xInput) {
+    rotationAmount = std::abs(xInput) >= SmoothTurnMinInput ? SmoothTurnSpeed * xInput * world().clock.frameTime : 0;
+    (std::abs(rotationAmount) > 0.01f ? beforeRotateAction : afterRotateAction).raise();
+    if (rotationAmount != 0) turn();
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE_ENUM(Hestan::RotationMechanic, Snap, Smooth);
+DESCRIBE(Hestan::PlayerRotation, Component) {
+    field<&Self::AllowInput>("AllowInput");
+    field<&Self::inputAxis>("inputAxis");
+    field<&Self::RotateAction>("RotateAction");
+    field<&Self::RotationType>("RotationType");
+    field<&Self::SnapRotationAmount>("SnapRotationAmount");
+    field<&Self::SnapInputAmount>("SnapInputAmount");
+    field<&Self::SmoothTurnSpeed>("SmoothTurnSpeed");
+    field<&Self::SmoothTurnMinInput>("SmoothTurnMinInput");
+    field<&Self::uirobotmanager>("uirobotmanager");
+    field<&Self::dirpos>("dirpos");
+    event<&Self::beforeRotateAction>("beforeRotateAction");
+    event<&Self::afterRotateAction>("afterRotateAction");
+    event<&PlayerMovement::beforeTurn>("OnBeforeRotate");
+    event<&PlayerMovement::afterTurn>("OnAfterRotate");
+    method<&Self::GetAxisInput>("GetAxisInput");
+    method<&Self::DoSnapRotation>("DoSnapRotation");
+    method<&Self::RecentlySnapTurned>("RecentlySnapTurned");
+    method<&Self::DoSmoothRotation>("DoSmoothRotation");
+}

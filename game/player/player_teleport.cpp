@@ -1,0 +1,361 @@
+#include "game/player/player_teleport.h"
+
+#include "game/interaction/grabbable.h"
+#include "game/interaction/input_bridge.h"
+#include "game/interaction/player_movement.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void TeleportPlayerOnEnter::onTriggerEnter(Collider& other) {
+    if (!TeleportDestination || !other.object().get<CharacterCapsule>()) return;
+    if (auto* teleport = other.object().inParents<PlayerTeleport>()) teleport->TeleportPlayerToTransform(*TeleportDestination);
+}
+
+// --- set-up
+
+void PlayerTeleport::setupVariables() {
+    if (std::exchange(setVariables, true)) return;
+    playerController = object().get<HestanPlayerController>();
+    playerRigid = object().get<Body>();
+    controller = object().inChildren<CharacterCapsule>();
+    playerGravity = object().inChildren<PlayerGravity>();
+    cameraRig = playerController ? playerController->CameraRig : nullptr;
+    fader = cameraRig ? cameraRig->inChildren<ScreenFader>(true) : nullptr;
+    if (TeleportLine) {
+        TeleportLine->object().setParent(nullptr);
+        TeleportLine->object().setPose(Vector3(0), noRotation);
+        _initialLineWidth = TeleportLine->startWidth;
+    }
+    if (CollisionLayers == 0) {
+        logInfo("Teleport layer not set. Setting Default.");
+        CollisionLayers = 1;
+    }
+    if (ControlType == TeleportControls::ThumbstickRotate && InputBridge::Instance().IsHTCDevice()) {
+        logInfo("HTC Device detected, switching Teleport Mode to Thumbstick Down");
+        ControlType = TeleportControls::ThumbstickDown;
+    }
+}
+void PlayerTeleport::onStart() {
+    setupVariables();
+    if (vRUISystem) return;
+    const Class* type = Class::find("Hestan.VRUISystem");
+    SceneObject* manager = world().find("Boot/EventSystemManager");
+    if (type && manager) vRUISystem = manager->get(*type);
+}
+void PlayerTeleport::onEnable() {
+    if (auto* foot = object().get<SphereCollider>(); foot && FrictionMaterial) foot->setMaterial(FrictionMaterial);
+}
+
+SceneObject* PlayerTeleport::teleportTransform() const {
+    return HandSide == ControllerHand::Left ? TeleportBeginTransform : TeleportBeginTransformAlt;
+}
+Vector2 PlayerTeleport::handedThumbstickAxis() const {
+    InputBridge& input = InputBridge::Instance();
+    return HandSide == ControllerHand::Left ? input.LeftThumbstickAxis : input.RightThumbstickAxis;
+}
+void PlayerTeleport::EnableTeleportation() {
+    HOTFIX(void, EnableTeleportation);
+    teleportationEnabled = true;
+}
+void PlayerTeleport::DisableTeleportation() {
+    HOTFIX(void, DisableTeleportation);
+    aimingTeleport = validTeleport = teleportationEnabled = false;
+    hideTeleport();
+}
+
+// --- the stick
+
+bool PlayerTeleport::isScrolling() const {
+    if (!vRUISystem) return false;
+    return readMember(*vRUISystem, "isEnterScrollView").flag() &&
+           TypeOf<ControllerHand>::from(readMember(*vRUISystem, "SelectedHand")) == ControllerHand::Left;
+}
+// Out at three quarters, and held until it is nearly back.
+bool PlayerTeleport::holdsStick(const Vector2& axis) {
+    float most = std::max(std::abs(axis.x), std::abs(axis.y));
+    if (most >= 0.75f) _reachThumbThreshold = true;
+    return _reachThumbThreshold && most > 0.25f;
+}
+bool PlayerTeleport::KeyDownForTeleport() {
+    HOTFIX(bool, KeyDownForTeleport);
+    if (!teleportationEnabled || isScrolling()) return false;
+    if (InitiateTeleportAction && holdsStick(InitiateTeleportAction->value2D())) return true;
+    InputBridge& input = InputBridge::Instance();
+    switch (ControlType) {
+    case TeleportControls::BButton: return input.BButton;
+    case TeleportControls::ThumbstickDown: return HandSide == ControllerHand::Left ? input.LeftThumbstick : input.RightThumbstick;
+    case TeleportControls::ThumbstickRotate: return holdsStick(handedThumbstickAxis());
+    default: return false;
+    }
+}
+bool PlayerTeleport::KeyUpFromTeleport() {
+    HOTFIX(bool, KeyUpFromTeleport);
+    InputBridge& input = InputBridge::Instance();
+    switch (ControlType) {
+    case TeleportControls::BButton: return !input.BButton;
+    case TeleportControls::ThumbstickDown: return HandSide == ControllerHand::Left ? !input.LeftThumbstick : !input.RightThumbstick;
+    case TeleportControls::ThumbstickRotate: {
+        Vector2 axis = handedThumbstickAxis();
+        if (std::max(std::abs(axis.x), std::abs(axis.y)) > 0.25f) return false;
+        _reachThumbThreshold = false;
+        return true;
+    }
+    default: return true;
+    }
+}
+
+void PlayerTeleport::onAfterFrame() {
+    if (!UpdateMovement) return;
+    aimingTeleport = KeyDownForTeleport();
+    if (aimingTeleport) DoCheckTeleport();
+    else if (KeyUpFromTeleport()) TryOrHideTeleport();
+    if (aimingTeleport) calculateParabola();
+    if (!isScrolling()) return;
+    validTeleport = false;
+    hideTeleport();
+}
+
+// --- the arc
+
+void PlayerTeleport::DoCheckTeleport() {
+    HOTFIX(void, DoCheckTeleport);
+    if (TeleportLine) {
+        TeleportLine->setEnabled(true);
+        Color color = validTeleport || _invalidFrames <= 2 ? ValidTeleport : InvalidTeleport;
+        color.a = 1;
+        TeleportLine->startColor = color;
+        color.a = 0;
+        TeleportLine->endColor = color;
+        TeleportLine->startWidth = _initialLineWidth;
+    }
+    if (playerController) playerController->LastTeleportTime = float(world().clock.time);
+    updateTeleport();
+}
+void PlayerTeleport::updateTeleport() {
+    HOTFIX(void, updateTeleport);
+    if (validTeleport) rotateMarker();
+    if (TeleportMarker) TeleportMarker->setActive(validTeleport);
+}
+void PlayerTeleport::TryOrHideTeleport() {
+    HOTFIX(void, TryOrHideTeleport);
+    if (validTeleport) tryTeleport();
+    else hideTeleport();
+}
+void PlayerTeleport::hideTeleport() {
+    HOTFIX(void, hideTeleport);
+    if (TeleportLine) TeleportLine->setEnabled(false);
+    if (TeleportMarker && TeleportMarker->isActiveSelf()) TeleportMarker->setActive(false);
+}
+
+void PlayerTeleport::calculateParabola() {
+    HOTFIX(void, calculateParabola);
+    validTeleport = false;
+    _hitObject = nullptr;
+    SceneObject* start = teleportTransform();
+    if (!start || !TeleportMarker || SegmentCount < 2) return;
+    segments.resize(size_t(SegmentCount));
+    segments[0] = start->position();
+    const Clock& clock = world().clock;
+    Vector3 speed = start->forward() * (SimulationVelocity * clock.step);
+    Hestan::TeleportDestination* spot = nullptr;
+    float slope = 0;
+    int count = 0;
+    while (count + 1 < SegmentCount) {
+        const Vector3 from = segments[size_t(count++)];
+        float pace = length(speed), duration = pace > 0 ? SegmentScale / pace : 0;
+        speed += physics().gravity * duration;
+        Vector3& next = segments[size_t(count)];
+        next = from + speed * duration;
+        Hit hit = physics().ray(from, speed, SegmentScale, CollisionLayers);
+        if (!hit) continue;
+        _hitObject = hit.collider;
+        next = from + normalized(speed) * hit.distance;
+        slope = angle(object().up(), hit.normal);
+        TeleportMarker->setPose(next, fromTo(up, hit.normal));
+        spot = hit.collider->object().get<Hestan::TeleportDestination>();
+        if (spot) TeleportMarker->setPose(spot->object().pose());
+        break;
+    }
+    validTeleport = _hitObject && (spot || (slope <= MaxSlope && mayLandOn(*_hitObject)));
+    if (TeleportLine) TeleportLine->positions.assign(segments.begin(), segments.begin() + count);
+    _invalidFrames = validTeleport ? 0 : _invalidFrames + 1;
+}
+bool PlayerTeleport::mayLandOn(Collider& ground) {
+    return !ground.object().get<Grabbable>() && !ground.object().get<InvalidTeleportArea>() && teleportClear();
+}
+bool PlayerTeleport::teleportClear() {
+    HOTFIX(bool, teleportClear);
+    if (!controller) controller = object().inChildren<CharacterCapsule>();
+    if (controller && TeleportDestination && TeleportMarker) {
+        if (physics().checkSphere(TeleportDestination->position(), controller->radius(), CollisionLayers, Triggers::Ignore)) return false;
+        if (physics().ray(TeleportMarker->position(), TeleportMarker->up(), controller->height(), CollisionLayers, Triggers::Ignore)) return false;
+    }
+    return _hitObject && (ValidLayers & _hitObject->object().layerBit());
+}
+
+void PlayerTeleport::rotateMarker() {
+    HOTFIX(void, rotateMarker);
+    if (DirectionIndicator && DirectionIndicator->isActiveSelf() != AllowTeleportRotation) DirectionIndicator->setActive(AllowTeleportRotation);
+    if (!AllowTeleportRotation || !TeleportMarker) return;
+    Vector2 axis = handedThumbstickAxis();
+    SceneObject& body = controller ? controller->object() : object();
+    Vector3 wanted = body.directionToWorld({axis.x, 0, axis.y});
+    float turn = signedAngle(TeleportMarker->forward(), projectOnPlane(wanted, TeleportMarker->up()), TeleportMarker->up());
+    TeleportMarker->turn({0, turn, 0});
+    if (ForceStraightArrow) TeleportMarker->setRotation(object().rotation());
+}
+
+// --- the move
+
+void PlayerTeleport::setFades(bool covered) {
+    if (!FadeScreenOnTeleport || !fader) return;
+    if (!covered) return fader->DoFadeOut();
+    if (fader->FadeInSpeed != TeleportFadeSpeed) usualFadeSpeed = fader->FadeInSpeed; // others cover the view at their own pace
+    fader->FadeInSpeed = TeleportFadeSpeed;
+    fader->DoFadeIn();
+}
+void PlayerTeleport::BeforeTeleportFade() {
+    HOTFIX(void, BeforeTeleportFade);
+    OnBeforeTeleportFade->raise();
+    setFades(true);
+}
+void PlayerTeleport::BeforeTeleport() {
+    HOTFIX(void, BeforeTeleport);
+    setFades(true);
+    PlayerMovement::beforeTeleport->raise();
+}
+void PlayerTeleport::BeforeTeleportNoAuto() {
+    HOTFIX(void, BeforeTeleportNoAuto);
+    PlayerMovement::beforeTeleport->raise();
+}
+void PlayerTeleport::tellArrival() {
+    PlayerMovement::afterTeleport->raise();
+    if (auto spot = std::exchange(DestinationObject, nullptr)) spot->OnPlayerTeleported.raise();
+}
+void PlayerTeleport::AfterTeleport() {
+    HOTFIX(void, AfterTeleport);
+    setFades(false);
+    tellArrival();
+}
+void PlayerTeleport::AfterTeleportNoAuto() {
+    HOTFIX(void, AfterTeleportNoAuto);
+    tellArrival();
+}
+
+void PlayerTeleport::tryTeleport() {
+    HOTFIX(void, tryTeleport);
+    if (validTeleport && TeleportDestination && TeleportMarker) {
+        BeforeTeleportFade();
+        Vector3 target = TeleportDestination->position();
+        Quaternion facing = TeleportMarker->rotation();
+        bool turns = AllowTeleportRotation;
+        DestinationObject = _hitObject ? _hitObject->object().get<Hestan::TeleportDestination>() : nullptr;
+        if (DestinationObject && DestinationObject->DestinationTransform) {
+            target = DestinationObject->DestinationTransform->position();
+            if (DestinationObject->ForcePlayerRotation) {
+                facing = DestinationObject->DestinationTransform->rotation();
+                turns = true;
+            }
+        }
+        start(doTeleport(target + Vector3(0, TeleportYOffset - 1, 0), facing, turns, true));
+    }
+    aimingTeleport = validTeleport = false;
+    hideTeleport();
+}
+void PlayerTeleport::TeleportPlayer(const Vector3& destination, const Quaternion& rotation) {
+    HOTFIX(void, TeleportPlayer, destination, rotation);
+    DestinationObject = nullptr;
+    start(doTeleport(destination, rotation, true, true));
+}
+void PlayerTeleport::TeleportPlayerNoAuto(const Vector3& destination, const Quaternion& rotation) {
+    HOTFIX(void, TeleportPlayerNoAuto, destination, rotation);
+    DestinationObject = nullptr;
+    start(doTeleport(destination, rotation, true, false));
+}
+void PlayerTeleport::TeleportPlayerToTransform(SceneObject& destination) {
+    HOTFIX(void, TeleportPlayerToTransform, destination);
+    TeleportPlayer(destination.position(), destination.rotation());
+}
+
+Routine PlayerTeleport::doTeleport(Vector3 position, Quaternion rotation, bool turns, bool automatic) {
+    setupVariables();
+    if (TeleportDelay > 0) co_await seconds(TeleportDelay);
+    if (playerGravity) {
+        playerGravity->setEnabled(false);
+        playerGravity->StopFalling();
+    }
+    automatic ? BeforeTeleport() : BeforeTeleportNoAuto();
+    if (controller) controller->setEnabled(false);
+    SceneObject& body = controller ? controller->object() : object();
+    body.setPosition(position);
+    if (turns) body.setEulerAngles({0, eulerAngles(rotation).y, 0});
+    if (playerRigid) playerRigid->setVelocity(Vector3(0));
+    if (playerController) playerController->LastTeleportTime = float(world().clock.time);
+    automatic ? AfterTeleport() : AfterTeleportNoAuto();
+    co_await frameEnd();
+    if (fader && automatic && FadeScreenOnTeleport) fader->FadeInSpeed = usualFadeSpeed;
+    if (controller) controller->setEnabled(true);
+    if (playerGravity) playerGravity->setEnabled(true);
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE_ENUM(Hestan::TeleportControls, ThumbstickRotate, ThumbstickDown, BButton, None);
+DESCRIBE(Hestan::TeleportDestination, Component) {
+    field<&Self::DestinationTransform>("DestinationTransform");
+    field<&Self::ForcePlayerRotation>("ForcePlayerRotation");
+    event<&Self::OnPlayerTeleported>("OnPlayerTeleported");
+}
+DESCRIBE(Hestan::InvalidTeleportArea, Component) {}
+DESCRIBE(Hestan::TeleportPlayerOnEnter, Component) { field<&Self::TeleportDestination>("TeleportDestination"); }
+DESCRIBE(Hestan::PlayerTeleport, Component) {
+    field<&Self::TeleportLine>("TeleportLine");
+    field<&Self::ValidTeleport>("ValidTeleport");
+    field<&Self::InvalidTeleport>("InvalidTeleport");
+    field<&Self::HandSide>("HandSide");
+    field<&Self::TeleportBeginTransform>("TeleportBeginTransform");
+    field<&Self::TeleportBeginTransformAlt>("TeleportBeginTransformAlt");
+    field<&Self::TeleportDestination>("TeleportDestination");
+    field<&Self::DestinationObject>("DestinationObject");
+    field<&Self::TeleportMarker>("TeleportMarker");
+    field<&Self::DirectionIndicator>("DirectionIndicator");
+    field<&Self::MaxRange>("MaxRange");
+    field<&Self::SegmentCount>("SegmentCount");
+    field<&Self::SimulationVelocity>("SimulationVelocity");
+    field<&Self::SegmentScale>("SegmentScale");
+    field<&Self::CollisionLayers>("CollisionLayers");
+    field<&Self::ValidLayers>("ValidLayers");
+    field<&Self::ControlType>("ControlType");
+    field<&Self::InitiateTeleportAction>("InitiateTeleportAction");
+    field<&Self::AllowTeleportRotation>("AllowTeleportRotation");
+    field<&Self::ForceStraightArrow>("ForceStraightArrow");
+    field<&Self::UpdateMovement>("UpdateMovement");
+    field<&Self::MaxSlope>("MaxSlope");
+    field<&Self::TeleportYOffset>("TeleportYOffset");
+    field<&Self::FadeScreenOnTeleport>("FadeScreenOnTeleport");
+    field<&Self::TeleportFadeSpeed>("TeleportFadeSpeed");
+    field<&Self::TeleportDelay>("TeleportDelay");
+    field<&Self::FrictionMaterial>("FrictionMaterial");
+    field<&Self::vRUISystem>("vRUISystem");
+    property<&Self::AimingTeleport>("AimingTeleport");
+    event<&Self::OnBeforeTeleportFade>("OnBeforeTeleportFade");
+    event<&PlayerMovement::beforeTeleport>("OnBeforeTeleport");
+    event<&PlayerMovement::afterTeleport>("OnAfterTeleport");
+    method<&Self::DoCheckTeleport>("DoCheckTeleport");
+    method<&Self::TryOrHideTeleport>("TryOrHideTeleport");
+    method<&Self::EnableTeleportation>("EnableTeleportation");
+    method<&Self::DisableTeleportation>("DisableTeleportation");
+    method<&Self::BeforeTeleportFade>("BeforeTeleportFade");
+    method<&Self::BeforeTeleport>("BeforeTeleport");
+    method<&Self::BeforeTeleportNoAuto>("BeforeTeleportNoAuto");
+    method<&Self::AfterTeleport>("AfterTeleport");
+    method<&Self::AfterTeleportNoAuto>("AfterTeleportNoAuto");
+    method<&Self::TeleportPlayer>("TeleportPlayer");
+    method<&Self::TeleportPlayerNoAuto>("TeleportPlayerNoAuto");
+    method<&Self::TeleportPlayerToTransform>("TeleportPlayerToTransform");
+    method<&Self::KeyDownForTeleport>("KeyDownForTeleport");
+    method<&Self::KeyUpFromTeleport>("KeyUpFromTeleport");
+}

@@ -1,0 +1,44 @@
+#include "game/player/pointer_events.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void PointerEvents::OnPointerClick(PointerEvent& data) {
+    double now = world().clock.time;
+    if (now - coldTime < 0.5) return;
+    coldTime = float(now);
+    if (!DistanceExceeded(&data)) OnPointerClickEvent.raise(&data);
+}
+void PointerEvents::OnPointerEnter(PointerEvent& data) {
+    if (!DistanceExceeded(&data)) OnPointerEnterEvent.raise(&data);
+}
+void PointerEvents::OnPointerDown(PointerEvent& data) {
+    if (!DistanceExceeded(&data)) OnPointerDownEvent.raise(&data);
+}
+bool PointerEvents::DistanceExceeded(PointerEvent* data) { return data && data->pointerCurrentRaycast.distance > MaxDistance; }
+
+void PointerEvents::ClearAllListeners() {
+    for (auto* event : {&OnPointerClickEvent, &OnPointerEnterEvent, &OnPointerExitEvent, &OnPointerDownEvent, &OnPointerUpEvent})
+        event->removeAll();
+}
+
+}
+
+DESCRIBE(Hestan::PointerEvents, Component) {
+    field<&Self::MaxDistance>("MaxDistance");
+    field<&Self::Enabled>("Enabled");
+    event<&Self::OnPointerClickEvent>("OnPointerClickEvent");
+    event<&Self::OnPointerEnterEvent>("OnPointerEnterEvent");
+    event<&Self::OnPointerExitEvent>("OnPointerExitEvent");
+    event<&Self::OnPointerDownEvent>("OnPointerDownEvent");
+    event<&Self::OnPointerUpEvent>("OnPointerUpEvent");
+    field<&Self::coldTime>("coldTime");
+    method<&Self::OnPointerClick>("OnPointerClick");
+    method<&Self::OnPointerEnter>("OnPointerEnter");
+    method<&Self::OnPointerExit>("OnPointerExit");
+    method<&Self::OnPointerDown>("OnPointerDown");
+    method<&Self::OnPointerUp>("OnPointerUp");
+    method<&Self::DistanceExceeded>("DistanceExceeded");
+    method<&Self::ClearAllListeners>("ClearAllListeners");
+}

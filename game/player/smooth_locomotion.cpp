@@ -1,0 +1,310 @@
+#include "game/player/smooth_locomotion.h"
+
+#include "game/interaction/input_bridge.h"
+#include "game/interaction/player_movement.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+static bool isAny(const std::vector<ControllerBinding>& bindings) {
+    InputBridge& input = InputBridge::Instance();
+    return std::any_of(bindings.begin(), bindings.end(), [&](ControllerBinding b) { return input.GetControllerBindingValue(b); });
+}
+static bool isNothing(const Vector2& v) { return dot(Vector3(v, 0), Vector3(v, 0)) < 1e-10f; }
+
+void SmoothLocomotion::Update() {
+    HOTFIX(void, Update);
+    CheckControllerReferences();
+    UpdateInputs();
+    if (UpdateMovement) MoveCharacter();
+}
+void SmoothLocomotion::FixedUpdate() {
+    HOTFIX(void, FixedUpdate);
+    if (!UpdateMovement || ControllerType != PlayerControllerType::Rigidbody) return;
+    MoveRigidCharacter();
+    GroundContacts = 0;
+}
+void SmoothLocomotion::onDisable() {
+    movementX = movementY = movementZ = 0;
+    PlayerMovement::isMovedByStick = false;
+}
+
+// --- the body
+
+void SmoothLocomotion::CheckControllerReferences() {
+    HOTFIX(void, CheckControllerReferences);
+    if (!playerController) playerController = object().inParents<HestanPlayerController>();
+    if (!VirtualJoystick && AutoFindVirtualJoystick) FindVirtualJoystick();
+    if (playerInitialized) return;
+    if (ControllerType == PlayerControllerType::CharacterController) {
+        if (!characterController) SetupCharacterController();
+        playerInitialized = true;
+    } else if (!playerRigid) {
+        playerRigid = object().get<Body>();
+        playerSphere = object().get<SphereCollider>();
+        if (!playerRigid) SetupRigidbodyPlayer();
+        playerInitialized = true;
+    }
+}
+void SmoothLocomotion::SetupCharacterController() {
+    HOTFIX(void, SetupCharacterController);
+    playerRigid = object().get<Body>();
+    if (auto* rig = object().get<HestanPlayerController>()) rig->DistanceFromGroundOffset = 0;
+    characterController = object().get<CharacterCapsule>();
+    if (!characterController) {
+        characterController = object().add<CharacterCapsule>();
+        characterController->skinWidth = 0.001f;
+        characterController->setCenter({0, -0.25f, 0});
+        characterController->setRadius(0.1f);
+        characterController->setHeight(1.5f);
+    }
+    playerInitialized = true;
+}
+void SmoothLocomotion::SetupRigidbodyPlayer() {
+    HOTFIX(void, SetupRigidbodyPlayer);
+    if (auto* capsule = object().get<CharacterCapsule>()) SceneObject::destroyNow(*capsule);
+    playerRigid = object().add<Body>();
+    playerRigid->setMass(50);
+    playerRigid->setDamping(1);
+    playerRigid->setAngularDamping(0.05f);
+    playerRigid->setConstraints(Freeze::Rotation);
+    if (auto* rig = object().get<HestanPlayerController>()) rig->DistanceFromGroundOffset = -0.087f;
+    auto& capsule = object().add<CapsuleCollider>();
+    capsule.setRadius(0.1f);
+    capsule.setCenter({0, 0.785f, 0});
+    capsule.setHeight(1.25f);
+    playerSphere = object().add<SphereCollider>();
+    playerSphere->setCenter({0, 0.079f, 0});
+    playerSphere->setRadius(0.08f);
+    playerInitialized = true;
+}
+
+// --- input
+
+Vector2 SmoothLocomotion::GetMovementAxis() {
+    HOTFIX(Vector2, GetMovementAxis);
+    Vector2 winner(0);
+    auto compete = [&](const Vector2& value) {
+        if (isNothing(winner) || (!isNothing(value) && length(value) > length(winner))) winner = value;
+    };
+    for (InputAxis axis : inputAxis) compete(InputBridge::Instance().GetInputAxisValue(axis));
+    if (mayRead(MoveAction)) compete(MoveAction->value2D());
+    if (Vector2 stick = GetVirtualJoystickInput(); !isNothing(stick)) compete(stick);
+    return winner;
+}
+Vector2 SmoothLocomotion::GetVirtualJoystickInput() {
+    HOTFIX(Vector2, GetVirtualJoystickInput);
+    if (!VirtualJoystick && AutoFindVirtualJoystick) FindVirtualJoystick();
+    return VirtualJoystick && VirtualJoystick->IsDragging() ? VirtualJoystick->Value() : Vector2(0);
+}
+void SmoothLocomotion::FindVirtualJoystick() {
+    HOTFIX(void, FindVirtualJoystick);
+    using Joystick = Palmvane::UI::VirtualJoystick;
+    SceneObject* tagged = VirtualJoystickTag.empty() ? nullptr : world().findByTag(VirtualJoystickTag);
+    if (Joystick* found = tagged ? tagged->get<Joystick>() : nullptr) {
+        VirtualJoystick = found;
+        return;
+    }
+    auto found = world().all<Joystick>();
+    if (found.empty()) return;
+    VirtualJoystick = found[0];
+    if (found.size() > 1)
+        logWarning("[SmoothLocomotion] Multiple Virtual Joysticks found in scene. Using the first one: {0}. Consider using tags to specify "
+                   "which joystick to use.",
+                   found[0]->object().name());
+}
+void SmoothLocomotion::SetVirtualJoystick(Palmvane::UI::VirtualJoystick* joystick) {
+    HOTFIX(void, SetVirtualJoystick, joystick);
+    VirtualJoystick = joystick;
+}
+void SmoothLocomotion::ClearVirtualJoystick() {
+    HOTFIX(void, ClearVirtualJoystick);
+    VirtualJoystick = nullptr;
+}
+
+void SmoothLocomotion::UpdateInputs() {
+    HOTFIX(void, UpdateInputs);
+    movementX = movementY = movementZ = 0;
+    PlayerMovement::isMovedByStick = false;
+    if (!AllowInput) return;
+    Vector2 axis = GetMovementAxis();
+    (length(axis) > 0.01f ? beforeMoveAction : afterMoveAction).raise();
+    float share = IsGrounded() ? 1 : AirControl ? AirControlSpeed : 0;
+    if (CheckJump()) {
+        if (ControllerType == PlayerControllerType::Rigidbody) DoRigidBodyJump();
+        else movementY += JumpForce;
+    }
+    float speed = share * (WhetherSwitchToRun() ? RunSpeed : WalkSpeed);
+    movementX = axis.x * speed;
+    movementZ = axis.y * speed;
+    PlayerMovement::isMovedByStick = !IfInputMovement();
+}
+bool SmoothLocomotion::WhetherSwitchToRun() {
+    HOTFIX(bool, WhetherSwitchToRun);
+    return isAny(switchRunBindings) || (mayRead(SwitchRunAction) && SwitchRunAction->isPressed());
+}
+bool SmoothLocomotion::CheckJump() {
+    HOTFIX(bool, CheckJump);
+    return UpdateJump && IsGrounded() && (isAny(JumpInput) || (JumpAction && JumpAction->value() > 0));
+}
+bool SmoothLocomotion::CheckSprint() {
+    HOTFIX(bool, CheckSprint);
+    return isAny(SprintInput) || (SprintAction && SprintAction->value() == 1);
+}
+bool SmoothLocomotion::IsGrounded() {
+    HOTFIX(bool, IsGrounded);
+    return (playerController && playerController->IsGrounded()) || GroundContacts > 0;
+}
+
+// --- as a capsule
+
+Vector3 SmoothLocomotion::movement() {
+    SceneObject& frame = ForwardDirection ? *ForwardDirection : object();
+    return frame.directionToWorld({movementX, movementY, movementZ});
+}
+void SmoothLocomotion::MoveCharacter() {
+    HOTFIX(void, MoveCharacter);
+    Vector3 way = movement();
+    // For a moment after a jump the ground is still near: it must not end the jump.
+    if (playerController && playerController->IsGrounded() && !hasJustJumped(0.2)) {
+        _verticalSpeed = 0;
+        if (CheckJump()) {
+            _verticalSpeed = JumpForce;
+            lastJumpTime = world().clock.time;
+        }
+    }
+    if (playerController) playerController->LastPlayerMoveTime = float(world().clock.time);
+    Vector3 speed(way.x, _verticalSpeed, way.z);
+    if (!isZero(speed)) MoveCharacter(speed * world().clock.frameTime);
+}
+void SmoothLocomotion::MoveCharacter(Vector3 motion) {
+    HOTFIX(void, MoveCharacter, motion);
+    if (isZero(motion)) return;
+    Magnitude = float(roundEven(length(motion), 3));
+    CheckControllerReferences();
+    bool isTold = Magnitude > 0;
+    if (isTold) PlayerMovement::beforeMove->raise();
+    if (ControllerType == PlayerControllerType::CharacterController && characterController && characterController->isEnabled()) {
+        Vector3 here = object().position(), kept = keptStill ? keptStill->position() : here;
+        if (BoxBound && BoxBound->isAssigned() && !BoxBound->IsInside(here + motion)) motion = BoxBound->GetClosesPoint(here + motion) - here;
+        characterController->move(motion);
+        if (keptStill) keptStill->setPosition(kept);
+    }
+    if (isTold) PlayerMovement::afterMove->raise();
+}
+
+// --- as a rigid body
+
+void SmoothLocomotion::DoRigidBodyJump() {
+    HOTFIX(void, DoRigidBodyJump);
+    if (!playerRigid || hasJustJumped(0.2)) return;
+    playerRigid->addForce({0, JumpForce, 0}, ForceMode::VelocityChange);
+    lastJumpTime = world().clock.time;
+}
+void SmoothLocomotion::MoveRigidCharacter() {
+    HOTFIX(void, MoveRigidCharacter);
+    if (!playerRigid) return;
+    Body& body = *playerRigid;
+    Vector3 way = movement(), speed = body.velocity();
+    const float most = MovementForce * world().clock.step; // of a change, metres a second
+    Vector3 missing(way.x - speed.x, 0, way.z - speed.z);
+    bool isMoving = length(way) > 0.001f;
+    if (!IsGrounded()) {
+        body.setDamping(AirDrag);
+        if (isMoving && AirControl && !hasJustJumped(0.1))
+            body.addForce(clampLength(missing, most * AirControlSpeed * 0.01f), ForceMode::VelocityChange);
+    } else if (!hasJustJumped(0.1)) {
+        if (playerSphere) playerSphere->setMaterial(isMoving ? MovementMaterial : FrictionMaterial);
+        body.setDamping(isMoving ? MovementDrag : StaticDrag);
+        if (isMoving) body.addForce(clampLength(missing, most), ForceMode::VelocityChange);
+    }
+    speed = body.velocity();
+    Vector3 level = clampLength({speed.x, 0, speed.z}, MaxHorizontalVelocity);
+    Vector3 limited(level.x, clamp(speed.y, -MaxVerticalVelocity, MaxVerticalVelocity), level.z);
+    if (!same(limited, speed)) body.setVelocity(limited);
+}
+void SmoothLocomotion::onContactStay(const Contact& contact) {
+    if (ControllerType != PlayerControllerType::Rigidbody) return;
+    for (auto& point : contact.points) {
+        SurfaceAngle = angle(point.normal, object().up());
+        SurfaceHeight = std::abs(point.position.y - object().position().y);
+        if (SurfaceHeight < 0.0001f) SurfaceHeight = 0;
+        if (SurfaceHeight <= StepHeight || SurfaceAngle <= MaxSlopeAngle) ++GroundContacts;
+    }
+}
+
+}
+
+using namespace Hestan;
+using Motion = engine::Vector3;
+DESCRIBE(Hestan::PlayerBound, Component) {}
+DESCRIBE(Hestan::SmoothLocomotion, Component) {
+    field<&Self::ControllerType>("ControllerType");
+    field<&Self::WalkSpeed>("WalkSpeed");
+    field<&Self::RunSpeed>("RunSpeed");
+    field<&Self::MovementForce>("MovementForce");
+    field<&Self::MaxHorizontalVelocity>("MaxHorizontalVelocity");
+    field<&Self::MaxVerticalVelocity>("MaxVerticalVelocity");
+    field<&Self::StepHeight>("StepHeight");
+    field<&Self::MaxSlopeAngle>("MaxSlopeAngle");
+    field<&Self::MovementMaterial>("MovementMaterial");
+    field<&Self::FrictionMaterial>("FrictionMaterial");
+    field<&Self::MovementDrag>("MovementDrag");
+    field<&Self::StaticDrag>("StaticDrag");
+    field<&Self::AirDrag>("AirDrag");
+    field<&Self::ForwardDirection>("ForwardDirection");
+    field<&Self::AllowInput>("AllowInput");
+    field<&Self::UpdateMovement>("UpdateMovement");
+    field<&Self::UpdateJump>("UpdateJump");
+    field<&Self::inputAxis>("inputAxis");
+    field<&Self::switchRunBindings>("switchRunBindings");
+    field<&Self::MoveAction>("MoveAction");
+    field<&Self::SwitchRunAction>("SwitchRunAction");
+    field<&Self::RequireAppFocus>("RequireAppFocus");
+    field<&Self::SprintSpeed>("SprintSpeed");
+    field<&Self::SprintInput>("SprintInput");
+    field<&Self::SprintAction>("SprintAction");
+    field<&Self::VirtualJoystick>("VirtualJoystick");
+    field<&Self::AutoFindVirtualJoystick>("AutoFindVirtualJoystick");
+    field<&Self::VirtualJoystickTag>("VirtualJoystickTag");
+    field<&Self::StrafeSpeed>("StrafeSpeed");
+    field<&Self::StrafeSprintSpeed>("StrafeSprintSpeed");
+    field<&Self::JumpForce>("JumpForce");
+    field<&Self::JumpInput>("JumpInput");
+    field<&Self::JumpAction>("JumpAction");
+    field<&Self::AirControl>("AirControl");
+    field<&Self::AirControlSpeed>("AirControlSpeed");
+    field<&Self::BoxBound>("BoxBound");
+    event<&Self::beforeMoveAction>("beforeMoveAction");
+    event<&Self::afterMoveAction>("afterMoveAction");
+    field<&Self::Magnitude>("Magnitude");
+    field<&Self::GroundContacts>("GroundContacts");
+    field<&Self::SurfaceAngle>("SurfaceAngle");
+    field<&Self::SurfaceHeight>("SurfaceHeight");
+    event<&PlayerMovement::beforeMove>("OnBeforeMove");
+    event<&PlayerMovement::afterMove>("OnAfterMove");
+    method<&Self::Update>("Update");
+    method<&Self::FixedUpdate>("FixedUpdate");
+    method<&Self::CheckControllerReferences>("CheckControllerReferences");
+    method<&Self::UpdateInputs>("UpdateInputs");
+    method<&Self::DoRigidBodyJump>("DoRigidBodyJump");
+    method<&Self::GetMovementAxis>("GetMovementAxis");
+    method<&Self::GetVirtualJoystickInput>("GetVirtualJoystickInput");
+    method<&Self::FindVirtualJoystick>("FindVirtualJoystick");
+    method<&Self::SetVirtualJoystick>("SetVirtualJoystick");
+    method<&Self::ClearVirtualJoystick>("ClearVirtualJoystick");
+    method<&Self::WhetherSwitchToRun>("WhetherSwitchToRun");
+    method<static_cast<void (Self::*)()>(&Self::MoveCharacter)>("MoveCharacter");
+    method<static_cast<void (Self::*)(Motion)>(&Self::MoveCharacter)>("MoveCharacter");
+    method<static_cast<void (Self::*)(const Motion&)>(&Self::MoveRigidCharacter)>("MoveRigidCharacter");
+    method<static_cast<void (Self::*)()>(&Self::MoveRigidCharacter)>("MoveRigidCharacter");
+    method<&Self::CheckJump>("CheckJump");
+    method<&Self::CheckSprint>("CheckSprint");
+    method<&Self::IsGrounded>("IsGrounded");
+    method<&Self::SetupCharacterController>("SetupCharacterController");
+    method<&Self::SetupRigidbodyPlayer>("SetupRigidbodyPlayer");
+    method<&Self::EnableMovement>("EnableMovement");
+    method<&Self::DisableMovement>("DisableMovement");
+    method<&Self::IfInputMovement>("IfInputMovement");
+}

@@ -1,0 +1,100 @@
+#pragma once
+
+#include "engine/input/action.h"
+#include "game/player/player_controller.h"
+#include "game/player/virtual_joystick.h"
+
+namespace Hestan {
+
+// An area that the player cannot leave.
+class PlayerBound : public engine::Component {
+public:
+    virtual bool isAssigned() const = 0;
+    virtual bool IsInside(const engine::Vector3& worldPoint) = 0;
+    virtual engine::Vector3 GetClosesPoint(const engine::Vector3& worldPoint) = 0;
+};
+
+// Walks, runs and jumps. All that moves a capsule player, gravity and the head included, passes `MoveCharacter`.
+class SmoothLocomotion : public engine::Component {
+public:
+    using Bindings = std::vector<ControllerBinding>;
+    using Action = engine::Keep<engine::InputAction>;
+
+    PlayerControllerType ControllerType = PlayerControllerType::CharacterController;
+    float WalkSpeed = 1.25f, RunSpeed = 2.4f; // metres a second
+    // As a rigid body:
+    float MovementForce = 500, MaxHorizontalVelocity = 5, MaxVerticalVelocity = 10;
+    float StepHeight = 0.1f, MaxSlopeAngle = 45; // what counts as ground
+    engine::Keep<engine::PhysicsMaterial> MovementMaterial, FrictionMaterial;
+    float MovementDrag = 1, StaticDrag = 5, AirDrag = 1;
+
+    engine::Ref<engine::SceneObject> ForwardDirection; // the stick's frame; none: this object
+    bool AllowInput = true, UpdateMovement = true, UpdateJump = true;
+    std::vector<InputAxis> inputAxis{InputAxis::LeftThumbStickAxis};
+    Bindings switchRunBindings{ControllerBinding::LeftThumbstick};
+    Action MoveAction, SwitchRunAction;
+    bool RequireAppFocus = true;
+    float SprintSpeed = 1.5f;
+    Bindings SprintInput{ControllerBinding::None};
+    Action SprintAction;
+    engine::Ref<Palmvane::UI::VirtualJoystick> VirtualJoystick;
+    bool AutoFindVirtualJoystick = true;
+    std::string VirtualJoystickTag = "VirtualJoystick";
+    float StrafeSpeed = 1, StrafeSprintSpeed = 1.25f;
+    float JumpForce = 3; // metres a second
+    Bindings JumpInput{ControllerBinding::None};
+    Action JumpAction;
+    bool AirControl = true;
+    float AirControlSpeed = 1;
+    engine::Ref<PlayerBound> BoxBound;
+    engine::Event<> beforeMoveAction, afterMoveAction; // while the stick is out, and while it is not
+    float Magnitude = 0;                               // metres, of the last move
+    int GroundContacts = 0;
+    float SurfaceAngle = 0, SurfaceHeight = 0;
+
+    engine::Ref<HestanPlayerController> playerController;
+    engine::Ref<engine::CharacterCapsule> characterController;
+    engine::Ref<engine::Body> playerRigid;
+    engine::Ref<engine::SphereCollider> playerSphere;
+    engine::Ref<engine::SceneObject> keptStill; // stays where it is during a move of what carries it
+
+    virtual void Update();
+    virtual void FixedUpdate();
+    virtual void CheckControllerReferences();
+    virtual void UpdateInputs();
+    virtual void DoRigidBodyJump();
+    virtual engine::Vector2 GetMovementAxis();
+    virtual engine::Vector2 GetVirtualJoystickInput();
+    virtual void FindVirtualJoystick();
+    virtual void SetVirtualJoystick(Palmvane::UI::VirtualJoystick* joystick);
+    virtual void ClearVirtualJoystick();
+    virtual bool WhetherSwitchToRun();
+    virtual void MoveCharacter();
+    virtual void MoveRigidCharacter(const engine::Vector3&) {}
+    virtual void MoveRigidCharacter();
+    virtual void MoveCharacter(engine::Vector3 motion); // metres
+    virtual bool CheckJump();
+    virtual bool CheckSprint();
+    virtual bool IsGrounded();
+    virtual void SetupCharacterController();
+    virtual void SetupRigidbodyPlayer();
+    virtual void EnableMovement() { UpdateMovement = true; }
+    virtual void DisableMovement() { UpdateMovement = false; }
+    bool IfInputMovement() const { return movementX == 0 && movementY == 0 && movementZ == 0; }
+
+    void onFrame() override { Update(); }
+    void onStep() override { FixedUpdate(); }
+    void onDisable() override;
+    void onContactStay(const engine::Contact& contact) override;
+
+private:
+    DESCRIBED;
+    bool mayRead(const Action& action) const { return action && (!RequireAppFocus || world().isFocused); }
+    engine::Vector3 movement();
+    bool hasJustJumped(double within) const { return world().clock.time < lastJumpTime + within; }
+    float movementX = 0, movementY = 0, movementZ = 0, _verticalSpeed = 0;
+    bool playerInitialized = false;
+    double lastJumpTime = -1;
+};
+
+}

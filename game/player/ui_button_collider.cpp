@@ -1,0 +1,85 @@
+#include "game/player/ui_button_collider.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+namespace Hestan {
+
+void UIButtonCollider::onCreate() {
+    uiButton = object().inParents<Button>();
+    boxCollider = object().get<BoxCollider>();
+    if (boxCollider) colliderInitialCenterZ = boxCollider->center().z;
+}
+
+void UIButtonCollider::onTriggerEnter(Collider& collider) {
+    if (!collider.object().get<UITrigger>() || std::find(fingers.begin(), fingers.end(), &collider) != fingers.end()) return;
+    fingers.push_back(collider);
+}
+void UIButtonCollider::onTriggerExit(Collider& collider) {
+    std::erase_if(fingers, [&](auto& finger) { return finger == &collider; });
+}
+void UIButtonCollider::onDisable() {
+    if (!object().isActive()) fingers.clear(); // whoever is inside enters anew
+}
+// A finger that is hidden or ends inside the key does not go on pressing it.
+int UIButtonCollider::itemsInTrigger() {
+    std::erase_if(fingers, [](auto& finger) { return !finger || !finger->isActive(); });
+    return int(fingers.size());
+}
+
+void UIButtonCollider::onFrame() {
+    if (itemsInTrigger() > 0) {
+        moveKey(PressedInZValue);
+        press();
+        return;
+    }
+    moveKey(0);
+    clickCount = 0;
+    readyForDownEvent = true;
+}
+
+void UIButtonCollider::press() {
+    double now = world().clock.time;
+    float delay = clickCount == 1 ? InitialHoldDownDelay : HoldDownDelay;
+    if (CanBeHeldDown && !readyForDownEvent) readyForDownEvent = now - lastPressTime >= double(delay);
+    if (!readyForDownEvent) return;
+    readyForDownEvent = false;
+    ++clickCount;
+    lastPressTime = now;
+    if (uiButton) uiButton->onClick.raise();
+}
+
+// The volume stays where it is in the world while the key sinks in.
+void UIButtonCollider::moveKey(float to) {
+    if (!AnimateKey) return;
+    float part = world().clock.frameTime * PressInSpeed;
+    if (SceneObject* key = object().parent()) {
+        Vector3 place = key->localPosition();
+        key->setLocalPosition({place.x, place.y, lerp(place.z, to, part)});
+    }
+    if (!boxCollider) return;
+    Vector3 center = boxCollider->center();
+    boxCollider->setCenter({center.x, center.y, lerp(center.z, colliderInitialCenterZ - to, part)});
+}
+
+void UICanvasGroup::ActivateCanvas(int CanvasIndex) {
+    for (size_t i = 0; i < CanvasObjects.size(); ++i)
+        if (CanvasObjects[i]) CanvasObjects[i]->setActive(int(i) == CanvasIndex);
+}
+
+}
+
+DESCRIBE(Hestan::UITrigger, Component) {}
+DESCRIBE(Hestan::UIButtonCollider, Component) {
+    field<&Self::CanBeHeldDown>("CanBeHeldDown");
+    field<&Self::InitialHoldDownDelay>("InitialHoldDownDelay");
+    field<&Self::HoldDownDelay>("HoldDownDelay");
+    field<&Self::AnimateKey>("AnimateKey");
+    field<&Self::PressedInZValue>("PressedInZValue");
+    field<&Self::PressInSpeed>("PressInSpeed");
+}
+DESCRIBE(Hestan::UICanvasGroup, Component) {
+    field<&Self::CanvasObjects>("CanvasObjects");
+    method<&Self::ActivateCanvas>("ActivateCanvas");
+}

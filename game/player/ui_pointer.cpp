@@ -1,0 +1,93 @@
+#include "game/player/ui_pointer.h"
+
+#include "engine/ui/event_system.h"
+
+#include <typeinfo>
+
+using namespace engine;
+
+namespace Hestan {
+
+void UIPointer::onCreate() {
+    if (cursor) {
+        _cursor = cursor->instantiate(world());
+        _cursor->setParent(&object());
+    }
+    if (!lineRenderer) lineRenderer = object().get<LineRenderer>();
+    uiSystem = VRUISystem::Instance();
+    for (int opens : {23002, 23004}) guidance.on(*this, opens, [this] { navisopen = true; });
+    for (int closes : {23001, 23003, 23005}) guidance.on(*this, closes, [this] { navisopen = false; });
+}
+void UIPointer::onEnable() { updateUITransforms(); }
+void UIPointer::updateUITransforms() {
+    if (!uiSystem) uiSystem = VRUISystem::Instance();
+    if (AutoUpdateUITransforms && ControllerSide == ControllerHand::Left) uiSystem->LeftPointerTransform = object();
+    if (AutoUpdateUITransforms && ControllerSide == ControllerHand::Right) uiSystem->RightPointerTransform = object();
+    uiSystem->UpdateControllerHand(ControllerSide);
+}
+
+void UIPointer::onFrame() {
+    guidance.listen();
+    UpdatePointer();
+}
+
+void UIPointer::UpdatePointer() {
+    PointerEvent* data = uiSystem ? uiSystem->EventData() : nullptr;
+    if (!data || !data->pointerCurrentRaycast.gameObject || !uiSystem->allowInput()) return HidePointer();
+    const PointerHit& hit = data->pointerCurrentRaycast;
+    bool isVisible = isShownOn(hit);
+    if (_cursor) {
+        if (!takesPointer(hit)) return HidePointer();
+        _cursor->setPose(hit.worldPosition, fromTo(forward, hit.worldNormal));
+        _cursor->setActive(isVisible);
+    }
+    if (!lineRenderer) return;
+    lineRenderer->useWorldSpace = true;
+    lineRenderer->positions = {object().position(), hit.worldPosition};
+    lineRenderer->setEnabled(isVisible);
+}
+
+bool UIPointer::isShownOn(const PointerHit& hit) const {
+    bool isMasked = hit.gameObject->layerBit() & uiSystem->RayCastMaskLayer;
+    return hit.distance > 0 && (!isMasked || uiSystem->ShowRaycastWhenHitMaskLayer);
+}
+
+// Panels do; other things only where they listen to pointers, and within their distance.
+bool UIPointer::takesPointer(const PointerHit& hit) {
+    selectedPointerEvents = hit.gameObject->get<PointerEvents>();
+    if (selectedPointerEvents) return hit.distance <= selectedPointerEvents->MaxDistance;
+    const Raycaster* caster = hit.module.get();
+    return caster && typeid(*caster) == typeid(GraphicRaycaster);
+}
+
+void UIPointer::HidePointer() {
+    if (_cursor) _cursor->setActive(false);
+    if (!lineRenderer) return;
+    bool hidesAll = HidePointerIfNoObjectsFound && !navisopen;
+    lineRenderer->setEnabled(!hidesAll);
+    if (hidesAll) return;
+    lineRenderer->useWorldSpace = false;
+    lineRenderer->positions = {Vector3(0), Vector3(0, 0, FixedPointerLength * LineDistanceModifier)};
+}
+
+float UIPointer::GetCastDistance() const {
+    Camera* caster = uiSystem ? uiSystem->CameraCaster() : nullptr;
+    return _cursor && caster ? distance(caster->object().position(), _cursor->position()) : 0;
+}
+void UIPointer::SetLineRenderColor(const Color& color) {
+    if (lineRenderer) lineRenderer->startColor = color;
+}
+
+}
+
+DESCRIBE(Hestan::UIPointer, Component) {
+    field<&Self::ControllerSide>("ControllerSide");
+    field<&Self::AutoUpdateUITransforms>("AutoUpdateUITransforms");
+    field<&Self::cursor>("cursor");
+    field<&Self::_cursor>("_cursor");
+    field<&Self::HidePointerIfNoObjectsFound>("HidePointerIfNoObjectsFound");
+    field<&Self::FixedPointerLength>("FixedPointerLength");
+    field<&Self::LineDistanceModifier>("LineDistanceModifier");
+    field<&Self::lineRenderer>("lineRenderer");
+    field<&Self::navisopen>("navisopen");
+}

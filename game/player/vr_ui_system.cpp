@@ -1,0 +1,318 @@
+#include "game/player/vr_ui_system.h"
+
+#include "engine/ui/canvas.h"
+#include "engine/ui/scroll_view.h"
+#include "game/interaction/input_bridge.h"
+#include "game/player/ui_pointer.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+VRUISystem& VRUISystem::Instance() {
+    Ref<VRUISystem>& instance = *_instance;
+    if (!instance) instance = World::current().first<VRUISystem>();
+    if (!instance) instance = EventSystem::require().object().add<VRUISystem>();
+    return *instance;
+}
+
+void VRUISystem::onCreate() {
+    if (*_instance && *_instance != this) return object().destroyAfter(0.1f); // the panels stay with the first one
+    _instance = Ref<VRUISystem>(this);
+    InitEventSystem();
+}
+void VRUISystem::onStart() {
+    if (cameraCaster) AssignCameraToAllCanvases(cameraCaster);
+}
+
+void VRUISystem::InitEventSystem() {
+    HOTFIX(void, InitEventSystem);
+    UpdateControllerHand(SelectedHand);
+    AssignCameraToAllCanvases(cameraCaster);
+    eventData = make<PointerEvent>();
+    aim();
+}
+
+void VRUISystem::init() {
+    if (cameraCaster) return;
+    SceneObject& object = world().create("CameraCaster");
+    Camera& camera = object.add<Camera>();
+    camera.setEnabled(false); // it draws nothing: only its view counts
+    camera.fieldOfView = 5;
+    camera.nearClip = 0.01f;
+    camera.clearFlags = ClearFlags::Nothing;
+    cameraCaster = camera;
+    if (AddPhysicsRaycaster) object.add<PhysicsRaycaster>().eventMask = PhysicsRaycasterEventMask | RayCastMaskLayer;
+    if (eventData) AssignCameraToAllCanvases(cameraCaster); // the former one went with its hand
+}
+
+// --- panels
+
+void VRUISystem::AddCanvas(Canvas* canvas) {
+    HOTFIX(void, AddCanvas, canvas);
+    AddCanvasToCamera(canvas, cameraCaster);
+}
+void VRUISystem::AddCanvasToCamera(Canvas* canvas, Camera* camera) {
+    HOTFIX(void, AddCanvasToCamera, canvas, camera);
+    if (canvas && camera && canvas->object().name() != "UIRootCamera") canvas->worldCamera = *camera;
+}
+void VRUISystem::AssignCameraToAllCanvases(Camera* camera) {
+    HOTFIX(void, AssignCameraToAllCanvases, camera);
+    for (Canvas* canvas : world().all<Canvas>()) AddCanvasToCamera(canvas, camera);
+}
+void VRCanvas::onStart() { VRUISystem::Instance().AddCanvas(object().get<Canvas>()); }
+
+// --- hands
+
+void VRUISystem::UpdateControllerHand(ControllerHand hand) {
+    HOTFIX(void, UpdateControllerHand, hand);
+    init();
+    if (!LeftPointerTransform || !RightPointerTransform || hand == ControllerHand::None) return;
+    bool isRight = hand == ControllerHand::Right;
+    Ref<Transform> chosen = isRight ? RightPointerTransform : LeftPointerTransform;
+    Ref<Transform> other = isRight ? LeftPointerTransform : RightPointerTransform;
+    SceneObject& caster = cameraCaster->object();
+    if (caster.parent() != chosen) caster.setParent(chosen, false);
+    caster.setLocalPose(Vector3(0), noRotation);
+    chosen->setActive(true);
+    if (other != chosen) other->setActive(false);
+    originTransform = chosen;
+}
+
+void VRUISystem::setAllowInput(bool allow) {
+    _allowInput = allow;
+    if (allow) return UpdateControllerHand(SelectedHand);
+    for (auto& hand : {LeftPointerTransform, RightPointerTransform})
+        if (hand) hand->setActive(false);
+}
+void VRUISystem::SetGrabed(bool isHolding) {
+    HOTFIX(void, SetGrabed, isHolding);
+    grabed = isHolding;
+}
+void VRUISystem::SetGraphicLevel(int level) {
+    HOTFIX(void, SetGraphicLevel, level);
+    graphicLevel = level;
+}
+
+UIPointer* VRUISystem::pointerOf(const Ref<Transform>& hand) const { return hand ? hand->get<UIPointer>() : nullptr; }
+
+Vector3 VRUISystem::GetCasterDirection() {
+    HOTFIX(Vector3, GetCasterDirection);
+    return cameraCaster ? cameraCaster->object().forward() : forward;
+}
+float VRUISystem::GetCasterDistance() {
+    HOTFIX(float, GetCasterDistance);
+    UIPointer* pointer = pointerOf(SelectedHand == ControllerHand::Left ? LeftPointerTransform : RightPointerTransform);
+    return pointer ? pointer->GetCastDistance() : 2;
+}
+void VRUISystem::SetUIPointerColor(const Color& color) {
+    HOTFIX(void, SetUIPointerColor, color);
+    for (auto& hand : {LeftPointerTransform, RightPointerTransform})
+        if (UIPointer* pointer = pointerOf(hand)) pointer->SetLineRenderColor(color);
+}
+void VRUISystem::HandTrackingProcess() { HOTFIX(void, HandTrackingProcess); }
+
+bool VRUISystem::isEnterScrollView() {
+    HOTFIX(bool, isEnterScrollView);
+    if (!ReleasingObject) return false;
+    scrollView = ReleasingObject->inParents<ScrollView>();
+    return bool(scrollView);
+}
+
+// --- each frame
+
+void VRUISystem::Process() {
+    HOTFIX(void, Process);
+    if (_allowInput) DoProcess();
+}
+
+void VRUISystem::DoProcess() {
+    HOTFIX(void, DoProcess);
+    if (!eventData || !CameraCasterReady()) return;
+    aim();
+    if (EventSystem* system = *EventSystem::current) system->RaycastAll(*eventData, hits);
+    const PointerHit* hit = firstHit(hits);
+    eventData->pointerCurrentRaycast = hit ? *hit : PointerHit();
+    hits.clear();
+
+    const Ref<SceneObject>& over = eventData->pointerCurrentRaycast.gameObject;
+    handlePointerExitAndEnter(*eventData, over);
+    enterUi = over && (over->layer() == 5 || over->layer() == 10);
+    send<DragHandler>(eventData->pointerDrag, *eventData);
+    if (RightThumbstickScroll) scroll();
+
+    inputDown = IsInputDown = InputReady();
+    if (!grabed) chooseHand();
+    if (!inputDown) Release();
+    else if (_lastInputDown) Press();
+    else PressDown();
+    _lastInputDown = inputDown;
+}
+
+void VRUISystem::aim() {
+    if (!cameraCaster) return;
+    Rect pixels = cameraCaster->pixelRect();
+    eventData->position = {float(int(pixels.width) / 2), float(int(pixels.height) / 2)};
+}
+
+void VRUISystem::scroll() {
+    InputBridge& input = InputBridge::Instance();
+    if (SelectedHand == ControllerHand::Left) eventData->scrollDelta = input.LeftThumbstickAxis;
+    if (SelectedHand == ControllerHand::Right) eventData->scrollDelta = input.RightThumbstickAxis;
+    if (nearlyEqual(dot(Vector3(eventData->scrollDelta, 0), Vector3(eventData->scrollDelta, 0)), 0)) return;
+    eventData->scrollDelta *= 20.0f;
+    sendUpwards<ScrollHandler>(eventData->pointerCurrentRaycast.gameObject, *eventData);
+}
+
+void VRUISystem::chooseHand() {
+    InputBridge& input = InputBridge::Instance();
+    if (input.GetControllerBindingValue(ControllerBinding::LeftTrigger)) SelectedHand = ControllerHand::Left;
+    else if (input.GetControllerBindingValue(ControllerBinding::RightTrigger)) SelectedHand = ControllerHand::Right;
+    UpdateControllerHand(SelectedHand);
+}
+
+bool VRUISystem::CameraCasterReady() {
+    HOTFIX(bool, CameraCasterReady);
+    return cameraCaster && cameraCaster->object().isActive();
+}
+bool VRUISystem::InputReady() {
+    HOTFIX(bool, InputReady);
+    InputBridge& input = InputBridge::Instance();
+    bool namesGestures = !handTrackingCondition.leftHandGesture.empty() || !handTrackingCondition.rightHandGesture.empty();
+    if (namesGestures && (input.IsLeftHandTracking() || input.IsRightHandTracking())) return false;
+    if (!CameraCasterReady()) return false;
+    if (UIInputAction && UIInputAction->value() == 1) return true;
+    for (ControllerBinding binding : ControllerInput)
+        if (input.GetControllerBindingValue(binding)) return true;
+    return false;
+}
+
+// --- press, drag, release
+
+Vector3 VRUISystem::aimPoint() const {
+    return originTransform ? originTransform->position() + originTransform->forward() * 10.0f : lastPos;
+}
+
+static bool takesLongPresses(const Ref<SceneObject>& object) {
+    const Class* type = Class::find("LongPointerPress");
+    return object && type && object->get(*type);
+}
+
+void VRUISystem::PressDown() {
+    HOTFIX(void, PressDown);
+    eventData->pointerPressRaycast = eventData->pointerCurrentRaycast;
+    _initialPressObject = handlerAbove<PointerClickHandler>(eventData->pointerPressRaycast.gameObject);
+    SetPressingObject(_initialPressObject, false);
+    heldDown = eventData->pointerPress;
+    send<PointerDownHandler>(eventData->pointerPress, *eventData);
+    canDrag = false;
+    lastPos = aimPoint();
+}
+
+// What may go on changing its drag target while it is dragged. No single control is all of these.
+static bool isEverySlider(SceneObject& object) {
+    for (const char* name : {"engine.ScrollView", "ZerArurSlider", "engine.RangeSlider", "Hestan.Slider"}) {
+        const Class* type = Class::find(name);
+        if (!type || !object.get(*type)) return false;
+    }
+    return true;
+}
+
+void VRUISystem::Press() {
+    HOTFIX(void, Press);
+    eventData->pointerPressRaycast = eventData->pointerCurrentRaycast;
+    SceneObject* over = eventData->pointerPressRaycast.gameObject;
+    SetPressingObject(handlerAbove<PointerClickHandler>(over), false);
+    canDrag = canDrag || distance(aimPoint(), lastPos) >= 0.15f;
+    if (!canDrag || (_lastDragObject && !isEverySlider(*_lastDragObject))) return;
+    if (takesLongPresses(_lastPressObject)) over = _lastPressObject; // a quick hand has left a small handle before the drag begins
+    SetDraggingObject(handlerAbove<DragHandler>(over), false);
+    send<BeginDragHandler>(eventData->pointerDrag, *eventData);
+}
+
+void VRUISystem::Release() {
+    HOTFIX(void, Release);
+    SetReleasingObject(handlerAbove<PointerClickHandler>(eventData->pointerCurrentRaycast.gameObject));
+    // Who drags a list along by its rows does not press the row that the ray ends on.
+    bool dragsAnother = eventData->pointerDrag && eventData->pointerDrag != eventData->pointerPress;
+    if (eventData->pointerPress == ReleasingObject && !dragsAnother) send<PointerClickHandler>(eventData->pointerPress, *eventData);
+    send<PointerUpHandler>(eventData->pointerPress, *eventData);
+    if (heldDown != eventData->pointerPress) send<PointerUpHandler>(heldDown, *eventData);
+    heldDown = nullptr;
+    send<EndDragHandler>(eventData->pointerDrag, *eventData);
+    ClearAll();
+}
+void VRUISystem::ClearAll() {
+    HOTFIX(void, ClearAll);
+    SetPressingObject(nullptr, true);
+    SetDraggingObject(nullptr, true);
+}
+
+void VRUISystem::SetPressingObject(SceneObject* target, bool isRelease) {
+    HOTFIX(void, SetPressingObject, target, isRelease);
+    if (_lastPressObject == target || (!isRelease && takesLongPresses(_lastPressObject))) return;
+    // One that the ray has left would stay drawn as pressed; one that is dragged along hears of its end at the release.
+    if (!isRelease && heldDown && heldDown != target && heldDown != eventData->pointerDrag)
+        send<PointerUpHandler>(std::exchange(heldDown, nullptr), *eventData);
+    eventData->pointerPress = _lastPressObject = PressingObject = target;
+}
+void VRUISystem::SetDraggingObject(SceneObject* target, bool isRelease) {
+    HOTFIX(void, SetDraggingObject, target, isRelease);
+    if (_lastDragObject == target || (!isRelease && takesLongPresses(_lastDragObject))) return;
+    if (!isRelease && eventData->pointerDrag != target) send<EndDragHandler>(eventData->pointerDrag, *eventData);
+    eventData->pointerDrag = target;
+    _lastDragObject = std::exchange(DraggingObject, Ref<SceneObject>(target));
+}
+void VRUISystem::SetReleasingObject(SceneObject* target) {
+    HOTFIX(void, SetReleasingObject, target);
+    ReleasingObject = target;
+}
+
+}
+
+DESCRIBE(Hestan::VRUISystem, engine::InputModule) {
+    property<&Self::Instance>("Instance");
+    field<&Self::SelectedHand>("SelectedHand");
+    field<&Self::LeftPointerTransform>("LeftPointerTransform");
+    field<&Self::RightPointerTransform>("RightPointerTransform");
+    field<&Self::ControllerInput>("ControllerInput");
+    field<&Self::UIInputAction>("UIInputAction");
+    field<&Self::handTrackingCondition>("handTrackingCondition");
+    field<&Self::AddPhysicsRaycaster>("AddPhysicsRaycaster");
+    field<&Self::PhysicsRaycasterEventMask>("PhysicsRaycasterEventMask");
+    field<&Self::RayCastMaskLayer>("RayCastMaskLayer");
+    field<&Self::ShowRaycastWhenHitMaskLayer>("ShowRaycastWhenHitMaskLayer");
+    field<&Self::RightThumbstickScroll>("RightThumbstickScroll");
+    field<&Self::IsInputDown>("IsInputDown");
+    field<&Self::PressingObject>("PressingObject");
+    field<&Self::DraggingObject>("DraggingObject");
+    field<&Self::ReleasingObject>("ReleasingObject");
+    field<&Self::enterUi>("enterUi");
+    property<&Self::EventData>("EventData");
+    property<&Self::CameraCaster>("CameraCaster");
+    property<&Self::allowInput, &Self::setAllowInput>("allowInput");
+    method<&Self::SetGrabed>("SetGrabed");
+    method<&Self::SetGraphicLevel>("SetGraphicLevel");
+    method<&Self::InitEventSystem>("InitEventSystem");
+    method<&Self::Process>("Process");
+    method<&Self::DoProcess>("DoProcess");
+    method<&Self::HandTrackingProcess>("HandTrackingProcess");
+    method<&Self::isEnterScrollView>("isEnterScrollView");
+    method<&Self::InputReady>("InputReady");
+    method<&Self::CameraCasterReady>("CameraCasterReady");
+    method<&Self::PressDown>("PressDown");
+    method<&Self::Press>("Press");
+    method<&Self::Release>("Release");
+    method<&Self::ClearAll>("ClearAll");
+    method<&Self::SetPressingObject>("SetPressingObject");
+    method<&Self::SetDraggingObject>("SetDraggingObject");
+    method<&Self::SetReleasingObject>("SetReleasingObject");
+    method<&Self::AssignCameraToAllCanvases>("AssignCameraToAllCanvases");
+    method<&Self::AddCanvas>("AddCanvas");
+    method<&Self::AddCanvasToCamera>("AddCanvasToCamera");
+    method<&Self::UpdateControllerHand>("UpdateControllerHand");
+    method<&Self::SetUIPointerColor>("SetUIPointerColor");
+    method<&Self::GetCasterDirection>("GetCasterDirection");
+    method<&Self::GetCasterDistance>("GetCasterDistance");
+}
+DESCRIBE(Hestan::VRCanvas, Component) {}

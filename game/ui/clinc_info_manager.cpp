@@ -1,0 +1,174 @@
+#include "game/ui/clinc_info_manager.h"
+
+#include "engine/content/content.h"
+#include "game/app/logger.h"
+
+using namespace engine;
+using Varnholt::Logger;
+
+void IllnessItem::SetData(const std::string& illName, Sprite* illIcon, int coin, int reputation, bool bestCure, Sprite* stateIcon,
+                          Sprite* background) {
+    auto write = [](const Ref<Label>& label, const std::string& text) {
+        if (label) label->setText(text);
+    };
+    auto show = [](const Ref<Image>& image, Sprite* sprite) {
+        if (!image) return;
+        image->setSprite(sprite);
+        image->setEnabled(sprite); // without a picture it would be a plain square
+    };
+    write(NameText, illName);
+    write(CoinText, std::to_string(coin));
+    write(ReputationText, std::to_string(reputation));
+    if (BestCureTipText) BestCureTipText->setEnabled(bestCure);
+    show(IllIcon, illIcon);
+    show(StateIcon, stateIcon);
+    show(Background, background);
+}
+
+void ClincInfoManager::onCreate() {
+    using enum IllnessState;
+    _illStateIconDict = {{Init, illStateInit}, {New, illStateNew}, {Cure, illStateCure}, {Best, illStateBest}};
+    _illItemBackDict = {{Init, illItemBackSick}, {New, illItemBackSick}, {Cure, illItemBackCure}, {Best, illItemBackBest}};
+    if (infoRect) _originRectHeight = _maxRectHeight = infoRect->size().y;
+    if (itemRect) _maxRectHeight += 2 * itemRect->size().y * itemRect->object().localScale().y;
+    if (illnessListView) illnessListView->Init(0, [this](ListView*, int index) { return row(index); });
+
+    events.on(*this, 94005, [this] { // a new achievement
+        if (achievementNewTag && !_viewAchievement) achievementNewTag->setActive(true);
+    });
+    events.on(*this, 94007, [this] { // its page is opened
+        _viewAchievement = true;
+        if (achievementNewTag) achievementNewTag->setActive(false);
+    });
+    events.on(*this, 94008, [this] { _viewAchievement = false; });
+    events.listen();
+}
+
+// --- the catalogue of illnesses
+
+void ClincInfoManager::AddIllness(int illId, const std::string& illName, const std::string& icon) {
+    if (!IllnessNameDict.emplace(illId, illName).second) return;
+    if (icon.empty()) return Logger::LogError("illness {0} icon is empty", illId);
+    Keep<Loading> loading = content().begin<Sprite>(icon);
+    auto take = [this, illId, icon](Loading* done) {
+        if (done->status != LoadStatus::Succeeded) return Logger::LogError("Asset 加载失败: " + icon);
+        IllnessIconDict[illId] = Keep<Sprite>(static_cast<Sprite*>(done->result()));
+        if (_patientIllnessIds.contains(illId) && illnessListView) illnessListView->Refresh();
+    };
+    if (loading->isDone()) take(loading);
+    else loading->onDone.add(*this, take);
+}
+std::string ClincInfoManager::GetIllnessName(int id) const {
+    auto found = IllnessNameDict.find(id);
+    return found == IllnessNameDict.end() ? "" : found->second;
+}
+Sprite* ClincInfoManager::GetIllnessIcon(int id) const {
+    auto found = IllnessIconDict.find(id);
+    return found == IllnessIconDict.end() ? nullptr : found->second.get();
+}
+
+// --- what the patient has
+
+bool ClincInfoManager::forget(int id) {
+    auto found = _patientIllnessIds.find(id);
+    if (found == _patientIllnessIds.end()) return false;
+    _patientIllness.erase(found->second);
+    _patientIllnessIds.erase(found);
+    return true;
+}
+void ClincInfoManager::UpdateIllness(int id, int state, int coin, int reputation) {
+    forget(id);
+    IllnessInfo info{id, IllnessState(state), coin, reputation};
+    _patientIllness.insert(info);
+    _patientIllnessIds[id] = info;
+    if (illnessListView) illnessListView->SetCount(int(_patientIllness.size()));
+    showTotals();
+}
+void ClincInfoManager::RemoveIllness(int id) {
+    if (!forget(id)) return;
+    if (illnessListView) illnessListView->Refresh();
+    showTotals();
+}
+void ClincInfoManager::ClearIllnessList() {
+    _patientIllness.clear();
+    _patientIllnessIds.clear();
+    if (illnessListView) illnessListView->Refresh();
+    pointAt(-90);
+    showTotals();
+}
+
+SceneObject* ClincInfoManager::row(int index) {
+    if (index < 0 || size_t(index) >= _patientIllness.size()) return nullptr;
+    SceneObject* object = illnessListView->NewItem("Item");
+    auto* item = object->get<IllnessItem>();
+    if (!item) {
+        object->destroy();
+        return nullptr;
+    }
+    const IllnessInfo& info = *std::next(_patientIllness.begin(), index);
+    item->SetData(GetIllnessName(info.Id), GetIllnessIcon(info.Id), info.Coin, info.Reputation, info.State == IllnessState::Best,
+                  _illStateIconDict[info.State], _illItemBackDict[info.State]);
+    return object;
+}
+
+void ClincInfoManager::showTotals() {
+    auto write = [this](const Ref<Label>& label, auto part) {
+        int sum = 0;
+        for (auto& info : _patientIllness) sum += part(info);
+        if (label) label->setText(std::to_string(sum));
+    };
+    write(untreatedText, [](const IllnessInfo& info) { return info.isUntreated(); });
+    write(totalCoinText, [](const IllnessInfo& info) { return info.Coin; });
+    write(totalReputationText, [](const IllnessInfo& info) { return info.Reputation; });
+}
+
+// --- the gauge and the fold
+
+void ClincInfoManager::UpdateDeath(float value) { pointAt(value / 0.9f * 180 - 90); }
+void ClincInfoManager::pointAt(float degrees) {
+    if (deathPointer) deathPointer->object().setLocalEulerAngles({0, 180, degrees});
+}
+void ClincInfoManager::OnUnfoldButtonClick() {
+    _isFold = !_isFold;
+    if (unfoldButtonRect && unfoldButtonRect->object().parent())
+        unfoldButtonRect->object().parent()->setLocalEulerAngles({0, 0, _isFold ? 0.0f : 180.0f});
+    if (infoRect) infoRect->setSize(1, _isFold ? _originRectHeight : _maxRectHeight);
+}
+
+DESCRIBE_ENUM(IllnessState, Init, New, Cure, Best);
+DESCRIBE(IllnessItem, Component) {
+    field<&Self::Background>("Background");
+    field<&Self::IllIcon>("IllIcon");
+    field<&Self::StateIcon>("StateIcon");
+    field<&Self::NameText>("NameText");
+    field<&Self::BestCureTipText>("BestCureTipText");
+    field<&Self::CoinText>("CoinText");
+    field<&Self::ReputationText>("ReputationText");
+    method<&Self::SetData>("SetData");
+}
+DESCRIBE(ClincInfoManager, Component) {
+    field<&Self::infoRect>("infoRect");
+    field<&Self::unfoldButtonRect>("unfoldButtonRect");
+    field<&Self::itemRect>("itemRect");
+    field<&Self::illnessListView>("illnessListView");
+    field<&Self::untreatedText>("untreatedText");
+    field<&Self::totalCoinText>("totalCoinText");
+    field<&Self::totalReputationText>("totalReputationText");
+    field<&Self::deathPointer>("deathPointer");
+    field<&Self::illStateInit>("illStateInit");
+    field<&Self::illStateNew>("illStateNew");
+    field<&Self::illStateCure>("illStateCure");
+    field<&Self::illStateBest>("illStateBest");
+    field<&Self::illItemBackSick>("illItemBackSick");
+    field<&Self::illItemBackCure>("illItemBackCure");
+    field<&Self::illItemBackBest>("illItemBackBest");
+    field<&Self::achievementNewTag>("achievementNewTag");
+    method<&Self::AddIllness>("AddIllness");
+    method<&Self::UpdateIllness>("UpdateIllness");
+    method<&Self::RemoveIllness>("RemoveIllness");
+    method<&Self::ClearIllnessList>("ClearIllnessList");
+    method<&Self::UpdateDeath>("UpdateDeath");
+    method<&Self::GetIllnessName>("GetIllnessName");
+    method<&Self::GetIllnessIcon>("GetIllnessIcon");
+    method<&Self::OnUnfoldButtonClick>("OnUnfoldButtonClick");
+}

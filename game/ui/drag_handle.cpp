@@ -1,0 +1,45 @@
+#include "game/ui/drag_handle.h"
+
+#include <cmath>
+
+using namespace engine;
+
+float pitchOf(const Vector3& direction) { return std::atan2(direction.y, length(Vector2(direction.x, direction.z))) * toDegrees; }
+
+void DragHandle::onStart() {
+    if (showbg && !childImage) childImage = showbg->get<Image>();
+    if (!eventsystem) eventsystem = Hestan::VRUISystem::Instance();
+    if (!mainCamera) mainCamera = Camera::main();
+}
+Vector3 DragHandle::eye() {
+    if (!mainCamera) mainCamera = Camera::main();
+    return mainCamera ? mainCamera->object().position() : Vector3(0);
+}
+
+void DragHandle::fade(float from, float to) {
+    if (fading) fading->stop();
+    fading = start(fadeImage(from, to));
+}
+Routine DragHandle::fadeImage(float from, float to) {
+    auto show = [this](float alpha) {
+        if (!childImage) return;
+        Color color = childImage->color();
+        color.a = alpha;
+        childImage->setColor(color);
+    };
+    for (float elapsed = 0; elapsed < duration; elapsed += world().clock.frameTime) {
+        show(lerp(from, to, elapsed / duration));
+        co_await nextFrame();
+    }
+    show(to);
+}
+
+DESCRIBE(DragHandle, Component) {
+    field<&Self::showbg>("showbg");
+    field<&Self::childImage>("childImage");
+    field<&Self::duration>("duration");
+    field<&Self::eventsystem>("eventsystem");
+    field<&Self::mainCamera>("mainCamera");
+    field<&Self::uprotate>("uprotate");
+    field<&Self::downrotate>("downrotate");
+}

@@ -1,0 +1,85 @@
+#include "game/ui/fade_controller.h"
+
+#include "engine/content/content.h"
+#include "engine/scene/template.h"
+
+#include <set>
+
+using namespace engine;
+
+void FadeController::onCreate() {
+    if (!fadeImage) fadeImage = object().inChildren<Image>(true);
+    if (!canvas) canvas = object().get<Canvas>();
+    vrCamera = Camera::main();
+    InitializeCanvas();
+    SetAlpha(0);
+}
+void FadeController::onFrame() {
+    if (followHeadRotation) UpdateCanvasPosition();
+}
+
+void FadeController::InitializeCanvas() {
+    if (canvas) {
+        canvas->renderMode = CanvasMode::World;
+        canvas->worldCamera = vrCamera;
+        canvas->rectangle().setSizeDelta({3000, 3000});
+        canvas->sortingOrder = 32767; // over all others
+    }
+    UpdateCanvasPosition();
+}
+void FadeController::UpdateCanvasPosition() {
+    if (!vrCamera) vrCamera = Camera::main(); // the former one went with its scene
+    if (!vrCamera) return;
+    SceneObject& eye = vrCamera->object();
+    object().setPose(eye.position() + eye.forward() * canvasDistance,
+                     followHeadRotation ? eye.rotation() : euler(0, eye.eulerAngles().y, 0));
+}
+
+void FadeController::SetAlpha(float alpha) {
+    if (!fadeImage) return;
+    Color color = fadeImage->color();
+    color.a = alpha;
+    fadeImage->setColor(color);
+    fadeImage->setEnabled(alpha > 0); // a clear one would still be drawn over the whole view
+}
+
+void FadeController::StartFade(bool fadeOut, std::function<void()> onComplete) {
+    if (currentFadeRoutine) currentFadeRoutine->stop();
+    currentFadeRoutine = start(fade(fadeOut, std::move(onComplete)));
+}
+Routine FadeController::fade(bool fadeOut, std::function<void()> onComplete) {
+    float from = fadeOut ? 0 : 1, to = 1 - from;
+    for (float timer = 0; timer <= fadeDuration;) {
+        timer += world().clock.frameTime;
+        SetAlpha(fadeDuration > 0 ? lerp(from, to, timer / fadeDuration) : to);
+        co_await nextFrame();
+    }
+    SetAlpha(to);
+    if (onComplete) onComplete();
+    if (fadeOut) co_return;
+    for (float timer = 0; timer <= fadIngDuration; timer += world().clock.frameTime) co_await nextFrame();
+}
+
+void FadeController::TransitionToScene(const std::string& sceneName) {
+    StartFade(true, [this, sceneName] {
+        guarded("the scene " + sceneName, [&] {
+            Keep<Template> scene = content().load<Template>("scenes/" + sceneName);
+            std::set<std::string> former;
+            for (SceneObject* root : world().roots()) former.insert(root->sceneName);
+            for (auto& name : former) world().removeScene(name);
+            scene->load(world(), sceneName);
+        });
+        if (isAlive()) StartFade(false);
+    });
+}
+
+DESCRIBE(FadeController, Component) {
+    field<&Self::fadeDuration>("fadeDuration");
+    field<&Self::fadIngDuration>("fadIngDuration");
+    field<&Self::canvasDistance>("canvasDistance");
+    field<&Self::followHeadRotation>("followHeadRotation");
+    field<&Self::fadeImage>("fadeImage");
+    field<&Self::canvas>("canvas");
+    method<&Self::StartFade>("StartFade").defaults(nullptr);
+    method<&Self::TransitionToScene>("TransitionToScene");
+}

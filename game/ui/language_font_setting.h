@@ -1,0 +1,20 @@
+#pragma once
+
+#include "engine/ui/font.h"
+#include "game/app/mono_singleton.h"
+
+// The two fonts of all panels, and what stands in for letters that they lack.
+class LanguageFontSetting : public Varnholt::Framework::MonoSingleton<LanguageFontSetting>, public Varnholt::Framework::IInitializable {
+public:
+    engine::Keep<engine::Font> regular, bold;
+    std::string regularFont, blodFont; // addresses of their stand-ins
+
+    bool IsInitialized() override { return initState == Varnholt::Framework::InitState::Inited; }
+    void Startup() override { initState = Varnholt::Framework::InitState::Inited; }
+    void InitFontAsset(const std::string& regularFont, const std::string& boldFont);
+    void SetFont() { InitFontAsset(regularFont, blodFont); }
+    void SetFont(engine::Font* font, const std::string& fontpath);
+    void SetRichText(); // all labels become bold
+    void RefrashRichText();
+    engine::Font* GetFont(bool isbold) const { return isbold ? bold : regular; }
+};

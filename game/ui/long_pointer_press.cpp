@@ -1,0 +1,3 @@
+#include "game/ui/long_pointer_press.h"
+
+DESCRIBE(LongPointerPress, engine::Component) {}

@@ -1,0 +1,130 @@
+#include "game/ui/ui_controller.h"
+
+#include "game/interaction/player_movement.h"
+#include "game/ui/ui_move.h"
+
+using namespace engine;
+
+void UIController::onStart() {
+    Hestan::PlayerMovement::afterTeleport->add(*this, &UIController::OnAfterMove);
+    if (followTarget) _lastHeadForward = flattened(followTarget->forward());
+}
+
+Vector3 UIController::heading() const {
+    Vector3 now = flattened(followTarget->forward());
+    if (now == Vector3(0)) now = _lastHeadForward;
+    if (now == Vector3(0)) now = flattened(object().forward());
+    return now == Vector3(0) ? forward : now;
+}
+
+void UIController::OnAfterMove() {
+    if (!followTarget) return;
+    Vector3 head = followTarget->position();
+    switch (uiControllerType) {
+    case UIControllerType::None: break;
+    case UIControllerType::Follow:
+        if (curFloowTarget) object().setPosition(curFloowTarget->position() + curFloowTarget->localRotation() * offset);
+        else object().setPosition(head + object().forward() * defautDistance);
+        break;
+    case UIControllerType::HUD:
+        object().setPosition(head + followTarget->forward() * defautDistance);
+        object().setForward(followTarget->forward());
+        break;
+    case UIControllerType::FrontCenter: frontCenter(); break;
+    }
+}
+
+// A small turn of the head leaves the panels alone, but a player who has gone elsewhere finds them there.
+void UIController::frontCenter() {
+    Vector3 ahead = heading();
+    Vector3 place = _isTransitioning ? _transitionTarget.position : object().position();
+    bool isLeftBehind = distance(place, followTarget->position()) > 2 * defautDistance;
+    bool isTurned = angle(ahead, _lastHeadForward) > recenterAngleThreshold || _lastHeadForward == Vector3(0);
+    if (isLeftBehind || (isTurned && !_isTransitioning)) glideTo(ahead);
+}
+void UIController::glideTo(const Vector3& flatForward) {
+    _transitonForward = flatForward;
+    _transitionStart = object().pose();
+    _transitionTarget = {followTarget->position() + flatForward * defautDistance, lookRotation(flatForward)};
+    _transitionStartTime = world().clock.time;
+    _isTransitioning = true;
+}
+
+void UIController::Update() {
+    if (!_isTransitioning) return;
+    float elapsed = float(world().clock.time - _transitionStartTime);
+    float t = transitionDuration > 0 ? clamp01(elapsed / transitionDuration) : 1;
+    float s = smoothStep(0, 1, t);
+    object().setPose(lerp(_transitionStart.position, _transitionTarget.position, s),
+                     slerp(_transitionStart.rotation, _transitionTarget.rotation, s));
+    if (t < 1) return;
+    _isTransitioning = false;
+    _lastHeadForward = _transitonForward;
+}
+
+void UIController::ForceFrontCenter() {
+    if (!followTarget) return;
+    _isTransitioning = false;
+    _lastHeadForward = heading();
+    object().setPose(followTarget->position() + _lastHeadForward * defautDistance, lookRotation(_lastHeadForward));
+}
+
+void UIController::SetCurDir() {
+    if (!followTarget) return;
+    if (isFloow && curFloowTarget) object().setLocalRotation(curFloowTarget->localRotation());
+    else object().setForward(heading());
+    for (UIMove* handle : object().allInChildren<UIMove>()) handle->SetCurDir();
+}
+void UIController::SetFollowTargetForward() {
+    if (!followTarget) return;
+    object().setPosition(followTarget->position() + followTarget->forward() * defautDistance);
+    object().setForward(heading());
+}
+
+void UIController::SetFloowFlag(bool fFlag) {
+    isFloow = fFlag;
+    uiControllerType = fFlag ? UIControllerType::Follow : UIControllerType::None;
+}
+void UIController::SetFrontCenterFlag(bool fFlag) { uiControllerType = fFlag ? UIControllerType::FrontCenter : UIControllerType::None; }
+void UIController::SetHUDFlag(bool fFlag) { uiControllerType = fFlag ? UIControllerType::HUD : UIControllerType::None; }
+
+void UILookCamer::onStart() { mainCamera = Camera::main(); }
+void UILookCamer::onFrame() {
+    if (!mainCamera) return;
+    Vector3 away = object().position() - mainCamera->object().position();
+    away.y = 0;
+    if (lengthSquared(away) > 0.001f) object().setForward(away);
+}
+
+void UIMovement::onFrame() {
+    if (!m_Camera) return;
+    Vector3 place = object().position(), eye = m_Camera->position();
+    if (!isZero(place - eye)) object().setForward(place - eye);
+    Vector3 target = eye + flattened(m_Camera->forward()) * 2.0f;
+    object().setPosition(lerp(place, {target.x, place.y, target.z}, world().clock.frameTime * 10));
+}
+
+DESCRIBE_ENUM(UIController::UIControllerType, None, Follow, HUD, FrontCenter);
+DESCRIBE(UIController, Component) {
+    field<&Self::followTarget>("followTarget");
+    field<&Self::offset>("offset");
+    field<&Self::curFloowTarget>("curFloowTarget");
+    field<&Self::isFloow>("isFloow");
+    field<&Self::uiControllerType>("uiControllerType");
+    field<&Self::SmoothGroupSize>("SmoothGroupSize");
+    field<&Self::defautDistance>("defautDistance");
+    field<&Self::recenterAngleThreshold>("recenterAngleThreshold");
+    field<&Self::transitionDuration>("transitionDuration");
+    method<&Self::Update>("Update");
+    method<&Self::OnAfterMove>("OnAfterMove");
+    method<&Self::ForceFrontCenter>("ForceFrontCenter");
+    method<&Self::SetCurDir>("SetCurDir");
+    method<&Self::SetFollowTargetForward>("SetFollowTargetForward");
+    method<&Self::SetFloowFlag>("SetFloowFlag");
+    method<&Self::SetFrontCenterFlag>("SetFrontCenterFlag");
+    method<&Self::SetHUDFlag>("SetHUDFlag");
+    method<&Self::SetUIControllerType>("SetUIControllerType");
+    method<&Self::SetFloowTransform>("SetFloowTransform");
+}
+DESCRIBE(UILookCamer, Component) { field<&Self::mainCamera>("mainCamera"); }
+DESCRIBE(UIMovement, Component) { field<&Self::m_Camera>("m_Camera"); }

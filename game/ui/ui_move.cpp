@@ -1,0 +1,137 @@
+#include "game/ui/ui_move.h"
+
+#include "game/ui/ui_controller.h"
+
+#include <numeric>
+
+using namespace engine;
+
+void UIMove::onStart() {
+    DragHandle::onStart();
+    if (!UIRoot) UIRoot = world().find("Boot/UIRoot");
+    const Class* states = Class::find("Varnholt.ObjectStateManager.ObjectStateManager");
+    if (UIRoot && states && !objectStateManager) objectStateManager = UIRoot->get(*states);
+}
+void UIMove::onEnable() { settle(); }
+void UIMove::onDisable() { // it would not hear that it is let go of
+    if (isdrag) enterState("Normal");
+    isdrag = isenter = isdown = false;
+}
+
+SceneObject* UIMove::panel() {
+    if (!UIRoot) UIRoot = world().find("Boot/UIRoot");
+    if (!DragRoot && UIRoot) DragRoot = UIRoot->child("RootOffset");
+    return DragRoot;
+}
+SceneObject* UIMove::head() {
+    auto* controller = UIRoot ? UIRoot->get<UIController>() : nullptr;
+    return controller ? controller->followTarget.get() : nullptr;
+}
+void UIMove::enterState(const char* state) {
+    const Value name(state);
+    if (objectStateManager) callMember(*objectStateManager, "EnterState", {&name, 1});
+}
+
+// --- the pointer
+
+void UIMove::OnPointerEnter(PointerEvent&) {
+    if (!showbg) return;
+    if (!isenter) fade(idle, hovered);
+    isenter = true;
+}
+void UIMove::OnPointerExit(PointerEvent&) {
+    if (!showbg) return;
+    isenter = false;
+    if (!isdrag) fade(hovered, idle);
+}
+void UIMove::OnPointerDown(PointerEvent&) {
+    Camera* caster = eventsystem ? eventsystem->CameraCaster() : nullptr;
+    if (!showbg || !caster) return;
+    isdown = true;
+    fade(hovered, held);
+    dragObject = caster->object().child("DragObject");
+    if (!dragObject) dragObject = world().create("DragObject", &caster->object());
+    dragObject->setPose(object().pose());
+    DragCasterDistance = eventsystem->GetCasterDistance();
+}
+void UIMove::OnBeginDrag(PointerEvent&) {
+    if (!showbg) return;
+    isdrag = true;
+    enterState("OnDrag");
+}
+void UIMove::OnPointerUp(PointerEvent&) {
+    if (!showbg) return;
+    isdown = isdrag = false;
+    fade(held, hovered);
+}
+void UIMove::OnEndDrag(PointerEvent&) {
+    if (!showbg) return;
+    isdrag = false;
+    fade(held, eventsystem && eventsystem->PressingObject == &object() ? hovered : idle);
+    enterState("Normal");
+}
+
+// --- the panel
+
+void UIMove::onBeforeRender() {
+    Camera* caster = eventsystem ? eventsystem->CameraCaster() : nullptr;
+    if (!isdrag || !isdown || !showbg || !dragObject || !caster) return;
+    // The point keeps its direction from the eyes; how far the ray reaches says how far it is.
+    Vector3 from = eye(), ahead = normalized(dragObject->position() - from);
+    Vector3 aimedAt = caster->object().position() + caster->object().forward() * DragCasterDistance;
+    dragObject->setPosition(from + project(aimedAt - from, ahead));
+    dragObject->setForward(ahead);
+    float pitch = pitchOf(ahead);
+    if (flattened(ahead) == Vector3(0) || pitch > float(uprotate) || pitch < float(downrotate) || !panel() || !UIRoot) return;
+
+    Vector3 target = dragObject->position() - object().position() + DragRoot->position();
+    if (SceneObject* head = this->head()) target = head->position() + clampLength(target - head->position(), maxDistance);
+    if (!movesPanel) takePanel();
+    dragSmoothPosition = UIRoot->toLocal(target);
+}
+
+void UIMove::takePanel() {
+    world().each<UIMove>([&](UIMove& other) {
+        if (other.DragRoot == DragRoot) other.movesPanel = &other == this;
+    });
+    settle();
+}
+// The panel stays where it is now.
+void UIMove::settle() {
+    dragSmoothPositionList.clear();
+    if (DragRoot) dragSmoothPosition = DragRoot->localPosition();
+}
+
+void UIMove::onFrame() {
+    if (!movesPanel || !DragRoot || !UIRoot) return;
+    auto& places = dragSmoothPositionList;
+    if (int(places.size()) > smoothGroupSize) places.erase(places.begin());
+    places.push_back(dragSmoothPosition);
+    DragRoot->setLocalPosition(std::accumulate(places.begin(), places.end(), Vector3(0)) / float(places.size()));
+    if (SceneObject* head = this->head()) DragRoot->setForward(DragRoot->position() - head->position());
+}
+
+void UIMove::SetCurDir() { start(recenter()); }
+Routine UIMove::recenter() {
+    co_await nextFrame();
+    SceneObject* moved = panel();
+    SceneObject* from = head();
+    if (!moved || !from) co_return;
+    Vector3 away = moved->position() - from->position();
+    Vector3 ahead = normalized(flattened(from->forward()) * length(Vector2(away.x, away.z)) + Vector3(0, away.y, 0));
+    moved->setForward(ahead);
+    moved->setPosition(from->position() + ahead * defaultDistance);
+    world().each<UIMove>([&](UIMove& other) {
+        if (other.DragRoot == DragRoot) other.settle();
+    });
+}
+
+DESCRIBE(UIMove, DragHandle) {
+    field<&Self::DragRoot>("DragRoot");
+    field<&Self::UIRoot>("UIRoot");
+    field<&Self::smoothGroupSize>("smoothGroupSize");
+    field<&Self::defaultDistance>("defaultDistance");
+    field<&Self::maxDistance>("maxDistance");
+    field<&Self::objectStateManager>("objectStateManager");
+    method<&Self::SetCurDir>("SetCurDir");
+}

@@ -1,0 +1,35 @@
+#include "game/ui/ui_safe_message.h"
+
+#include "game/app/game_launch.h"
+#include "game/interaction/input_bridge.h"
+
+using namespace engine;
+
+void UISafeMessage::onFrame() {
+    if (Hestan::InputBridge::Instance().AButtonDown) LoginIn();
+}
+Routine UISafeMessage::confirmByItself() {
+    co_await seconds(3);
+    LoginIn();
+}
+void UISafeMessage::LoginIn() {
+    if (loging) return;
+    loging = true;
+    start(FadeOutCanvasGroup());
+}
+
+Routine UISafeMessage::FadeOutCanvasGroup() {
+    float from = cg ? cg->alpha : 0;
+    for (float elapsed = 0; elapsed < 1;) {
+        elapsed += world().clock.frameTime;
+        if (cg) cg->alpha = from * (1 - smoothStep(0, 1, elapsed));
+        co_await nextFrame();
+    }
+    if (cg) cg->alpha = 0;
+    if (auto& launcher = *Varnholt::GameLaunch::Instance) launcher->BeginEnterGame();
+}
+
+DESCRIBE(UISafeMessage, Component) {
+    field<&Self::loging>("loging");
+    field<&Self::cg>("cg");
+}

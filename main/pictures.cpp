@@ -1,0 +1,37 @@
+#include "main/pictures.h"
+
+#include "engine/scene/world.h"
+
+#include <algorithm>
+#include <cstdio>
+
+using namespace engine;
+
+Pictures::Pictures(World& world, const Options& options, Display* window)
+    : world(world), options(options), display(window), moments(options.moments), next(options.every) {
+    std::sort(moments.rbegin(), moments.rend());
+    if (options.picture.empty() || display) return;
+    // Drawing without a graphics card takes far longer than playing: only what is saved is drawn.
+    offScreen = std::make_unique<Display>(world, Display::Options{.width = options.width, .height = options.height, .everyFrame = false});
+    display = offScreen.get();
+}
+
+void Pictures::take(const std::filesystem::path& file) {
+    if (options.picture.empty()) return;
+    display->draw();
+    display->save(file);
+}
+
+void Pictures::takeDue() {
+    double now = world.clock.time + 1e-6;
+    bool isDue = false;
+    for (; !moments.empty() && now >= moments.back(); isDue = true) moments.pop_back();
+    for (; next > 0 && now >= next; isDue = true) next += options.every;
+    if (!isDue) return;
+    char time[32];
+    std::snprintf(time, sizeof time, "_%05.1f", now);
+    take(options.picture.parent_path() / (options.picture.stem().string() + time + options.picture.extension().string()));
+}
+void Pictures::takeLast() {
+    if (!std::exchange(isDone, true)) take(options.picture);
+}

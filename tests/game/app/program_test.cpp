@@ -1,0 +1,64 @@
+#include "tests/support/test_world.h"
+
+using namespace engine;
+
+namespace {
+
+struct ProgramTest : testing::Test {
+    std::filesystem::path folder = files::temporaryFolder("program");
+    ~ProgramTest() override { std::filesystem::remove_all(folder); }
+    static int run(const std::string& command) {
+        int status = std::system((command + " > /dev/null 2>&1").c_str());
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    }
+    int pack(const std::filesystem::path& source) {
+        return run(BUILD_FOLDER "/varnholt-pack " + source.string() + " " + (folder / "root").string());
+    }
+    int play(const std::string& more) {
+        return run(BUILD_FOLDER "/varnholt --no-window --fast --content " + (folder / "root").string() + " --data " + (folder / "data").string() + " " + more);
+    }
+    std::string sessionLog() {
+        auto logs = files::list(folder / "data", ".txt");
+        return logs.size() == 1 ? files::readText(logs[0]) : "";
+    }
+};
+
+}
+
+// As a script author does: write an app of three files, pack it, play it, read the session's log.
+TEST_F(ProgramTest, PlaysAnAppOfThreeFiles) {
+    auto source = folder / "source";
+    auto write = [&](const char* name, std::string_view text) { files::write(source / name, text); };
+    write("deployment.json", R"({"scriptKey": "0123456789abcdef0123456789abcdef"})");
+    write("scenes/boot.json", R"({"roots": [{"name": "Loader", "components": [{"type": "BootLoader", "bootPrefabAddress": "settings/boot"}]}]})");
+    write("settings/boot.json", R"({"name": "Start", "components": [{"type": "Varnholt.GameLaunch", "IsLoggerEnable": true, "startGameAnimTime": 0.1}]})");
+    write("scripts/hotfix/hotfixmain.lua", "HotfixMain = { start = function() print('hot fixes on') end, stop = function() end }");
+    write("scripts/gameplay/words.lua", "return { hello = '你好，诊所' }");
+    write("scripts/gameplay/app.lua", R"(local words = require "gameplay.words"
+        app = {}
+        function app:init_app() print(words.hello) end
+        function app:on_timer_tick(passed) self.ticks = (self.ticks or 0) + 1 end
+        function app:dispose() print("ticks: " .. (self.ticks > 5 and "many" or "few")) end)");
+    ASSERT_EQ(pack(source), 0);
+    ASSERT_EQ(play("--seconds 5"), 0);
+    std::string log = sessionLog();
+    size_t fixes = log.find("hot fixes on\n"), hello = log.find("你好，诊所\n"), end = log.find("ticks: many\n");
+    EXPECT_LT(fixes, hello) << log;
+    EXPECT_LT(hello, end) << log;
+    EXPECT_NE(end, std::string::npos) << log;
+}
+
+TEST_F(ProgramTest, TheGameItselfReachesItsScene) {
+    ASSERT_EQ(pack(SOURCE_FOLDER "/content"), 0);
+    ASSERT_EQ(play("--seconds 14 --size 320x180 --at 1 --picture " + (folder / "visit.png").string()), 0);
+    std::string log = sessionLog();
+    EXPECT_NE(log.find("entering "), std::string::npos) << log;
+    EXPECT_EQ(log.find("could not start"), std::string::npos) << log;
+    EXPECT_GT(std::filesystem::file_size(folder / "visit_001.0.png"), 500u);
+    EXPECT_GT(std::filesystem::file_size(folder / "visit.png"), 20000u); // a room, no blank wall
+}
+
+TEST_F(ProgramTest, SaysWhyItCannotStart) {
+    EXPECT_EQ(play("--seconds 1"), 1); // there is no content
+    EXPECT_EQ(play("--sceonds 1"), 1);
+}

@@ -1,0 +1,392 @@
+#include "engine/script/vm.h"
+#include "engine/ui/controls.h"
+#include "game/player/ui_button_collider.h"
+#include "game/player/ui_pointer.h"
+#include "tests/support/player.h"
+#include "tests/support/script_bus.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+std::string heard;
+
+// Writes down what reaches it.
+struct Hears : Component {
+    void note(const char* what) { heard += object().name() + " " + what + "\n"; }
+};
+struct HearsPresses : Hears, PointerDownHandler, PointerUpHandler, PointerClickHandler {
+    void OnPointerDown(PointerEvent&) override { note("down"); }
+    void OnPointerUp(PointerEvent&) override { note("up"); }
+    void OnPointerClick(PointerEvent&) override { note("click"); }
+};
+struct HearsDrags : Hears, BeginDragHandler, DragHandler, EndDragHandler {
+    void OnBeginDrag(PointerEvent&) override { note("begin"); }
+    void OnDrag(PointerEvent&) override { note("drag"); }
+    void OnEndDrag(PointerEvent&) override { note("end"); }
+};
+}
+DESCRIBE(HearsPresses, Component) {}
+DESCRIBE(HearsDrags, Component) {}
+
+// A panel two metres ahead of two hands with pointers; a unit of it is a centimetre.
+struct HandPointerTest : testing::Test {
+    PlayWorld world;
+    Ref<VRUISystem> ui = VRUISystem::Instance();
+    Canvas& canvas = world.create("Panel").add<Canvas>();
+    SceneObject& left = world.create("LeftPointer");
+    SceneObject& right = world.create("RightPointer");
+
+    HandPointerTest() {
+        heard.clear();
+        canvas.object().setPosition({0, 1.5f, 2});
+        canvas.object().setLocalScale(Vector3(0.01f));
+        canvas.rectangle().setSizeDelta({300, 200});
+        canvas.object().add<GraphicRaycaster>();
+        canvas.object().add<VRCanvas>();
+        left.setPosition({-0.3f, 1.5f, 0});
+        right.setPosition({0.3f, 1.5f, 0});
+        for (SceneObject* hand : {&left, &right}) {
+            hand->add<LineRenderer>();
+            hand->add(classOf<UIPointer>(), [&](Component& c) {
+                static_cast<UIPointer&>(c).ControllerSide = hand == &right ? ControllerHand::Right : ControllerHand::Left;
+                static_cast<UIPointer&>(c).cursor = Template::of(world.create("UICursor"));
+            });
+        }
+        world.frames(2);
+    }
+    SceneObject& element(const std::string& name, Vector2 place, Vector2 size, SceneObject* parent = nullptr) {
+        SceneObject& object = world.create(name, parent ? parent : &canvas.object());
+        object.setLocalPose(Vector3(0), noRotation);
+        object.setLocalScale(Vector3(1));
+        auto& rectangle = object.add<Rectangle>();
+        rectangle.setSizeDelta(size);
+        rectangle.setAnchoredPosition(place);
+        object.add<Image>();
+        return object;
+    }
+    void aim(Vector2 at, int frames = 1) {
+        for (SceneObject* hand : {&left, &right}) hand->lookAt(canvas.object().toWorld({at, 0}));
+        world.frames(frames);
+    }
+    void pull(bool held, int frames = 1) {
+        world.input->RightTrigger = held ? 1 : 0;
+        world.frames(frames);
+    }
+    std::string since() { return std::exchange(heard, ""); }
+};
+
+TEST_F(HandPointerTest, PressesAndDragsComeInTheirOrder) {
+    SceneObject& button = element("button", {0, 0}, {40, 40});
+    button.add<HearsPresses>();
+    SceneObject& list = element("list", {-100, 0}, {80, 180});
+    list.add<HearsDrags>();
+    element("row", {0, 0}, {80, 40}, &list).add<HearsPresses>();
+    SceneObject& knob = element("knob", {100, 0}, {60, 180});
+    knob.add<HearsPresses>();
+    knob.add<HearsDrags>();
+
+    aim({0, 0});
+    pull(true, 3);
+    pull(false, 2);
+    EXPECT_EQ(since(), "button down\nbutton click\nbutton up\n");
+
+    aim({0, 0});
+    pull(true);
+    aim({0, 1}); // a centimetre is no drag
+    pull(false);
+    EXPECT_EQ(since(), "button down\nbutton click\nbutton up\n");
+
+    aim({100, 0});
+    pull(true);
+    aim({100, 20});
+    aim({100, 40});
+    aim({100, 60});
+    pull(false);
+    EXPECT_EQ(since(), "knob down\nknob begin\nknob drag\nknob begin\nknob drag\nknob drag\nknob click\nknob up\nknob end\n");
+
+    aim({-100, 0});
+    pull(true);
+    aim({-100, 10});
+    aim({-100, 12});
+    pull(false, 3);
+    EXPECT_EQ(since(), "row down\nlist begin\nlist drag\nlist begin\nlist drag\nrow up\nlist end\n") << "who scrolls does not press";
+}
+
+TEST_F(HandPointerTest, APressFollowsTheRay) {
+    SceneObject& first = element("first", {-60, 0}, {60, 60});
+    SceneObject& second = element("second", {60, 0}, {60, 60});
+    first.add<Button>();
+    first.add<HearsPresses>();
+    second.add<HearsPresses>();
+    aim({-60, 0});
+    pull(true);
+    EXPECT_EQ(first.get<Button>()->state(), Selectable::State::Pressed);
+    aim({60, 0});
+    EXPECT_NE(first.get<Button>()->state(), Selectable::State::Pressed);
+    pull(false);
+    EXPECT_EQ(since(), "first down\nfirst up\nsecond click\nsecond up\n");
+
+    // One that ends under the finger, and a hand that ends with its ray.
+    aim({60, 0});
+    pull(true);
+    second.destroyNow();
+    pull(false);
+    EXPECT_EQ(since(), "second down\n");
+    right.destroyNow();
+    world.frames(2);
+    SceneObject& other = world.create("RightPointer");
+    other.setPosition({0.3f, 1.5f, 0});
+    other.add<UIPointer>();
+    other.lookAt(first.position());
+    world.frames(2);
+    pull(true);
+    pull(false);
+    EXPECT_EQ(since(), "first down\nfirst click\nfirst up\n");
+}
+
+TEST_F(HandPointerTest, AButtonClicksOnceAListScrollsAndTheOtherTriggerTakesThePointer) {
+    int clicks = 0;
+    auto& button = element("button", {80, 0}, {60, 60}).add<Button>();
+    button.onClick.add([&] { ++clicks; });
+    SceneObject& view = element("view", {-60, 0}, {120, 160});
+    auto& content = element("content", {0, 0}, {120, 800}, &view);
+    auto& scroll = view.add<ScrollView>();
+    scroll.content = content.get<Rectangle>();
+    scroll.horizontal = scroll.inertia = false;
+    scroll.setVerticalNormalizedPosition(1);
+
+    aim({80, 0});
+    pull(true, 10);
+    pull(false, 3);
+    EXPECT_EQ(clicks, 1);
+
+    float top = content.get<Rectangle>()->anchoredPosition().y;
+    aim({-60, -60});
+    pull(true);
+    for (float y = -50; y < 61; y += 10) aim({-60, y});
+    pull(false);
+    EXPECT_NEAR(content.get<Rectangle>()->anchoredPosition().y - top, 100, 15) << "it follows the ray";
+    EXPECT_TRUE(ui->isEnterScrollView() == false) << "rows that nobody can click are no goal of the pointer";
+    top = content.get<Rectangle>()->anchoredPosition().y;
+    world.input->RightThumbstickAxis = {0, -1};
+    world.frames(2);
+    world.input->RightThumbstickAxis = {0, 0};
+    EXPECT_NEAR(content.get<Rectangle>()->anchoredPosition().y - top, 40, 1);
+
+    EXPECT_TRUE(right.isActive());
+    EXPECT_FALSE(left.isActive());
+    world.input->LeftTrigger = 1;
+    world.frames(2);
+    world.input->LeftTrigger = 0;
+    world.frames(1);
+    EXPECT_TRUE(left.isActive());
+    EXPECT_FALSE(right.isActive());
+    EXPECT_EQ(ui->CameraCaster()->object().parent(), &left);
+    ui->SetGrabed(true);
+    aim({80, 0});
+    pull(true, 2);
+    pull(false);
+    EXPECT_EQ(ui->SelectedHand, ControllerHand::Left) << "a hand that holds something does not take it";
+    EXPECT_EQ(clicks, 2) << "yet any trigger presses";
+    ui->setAllowInput(false);
+    EXPECT_FALSE(left.isActive() || right.isActive());
+}
+
+TEST_F(HandPointerTest, TrackedHandsPressNothingWhileTheirGesturesHaveAMeaning) {
+    int clicks = 0;
+    element("button", {0, 0}, {60, 60}).add<Button>().onClick.add([&] { ++clicks; });
+    aim({0, 0});
+    auto click = [&] {
+        pull(true);
+        pull(false);
+        return std::exchange(clicks, 0);
+    };
+    EXPECT_EQ(click(), 1);
+    world.input->handVisualizer = world.create("Hands").add<HandVisualizer>();
+    world.input->handVisualizer->setHand(false, true);
+    EXPECT_EQ(click(), 1);
+    ui->handTrackingCondition.leftHandGesture = {"Fist"};
+    EXPECT_EQ(click(), 0);
+    world.input->handVisualizer->setHand(false, false);
+    EXPECT_EQ(click(), 1);
+
+    SceneObject& own = world.create("UIRootCamera");
+    own.add<Canvas>();
+    own.add<VRCanvas>();
+    world.frames(1);
+    EXPECT_EQ(own.get<Canvas>()->worldCamera, nullptr) << "looks through its own camera";
+    EXPECT_EQ(canvas.worldCamera, ui->CameraCaster());
+}
+
+TEST_F(HandPointerTest, WorksEveryControlOfABoard) {
+    content().addFolder(SOURCE_FOLDER "/content");
+    canvas.object().setActive(false);
+    SceneObject& board = content().load<Template>("ui/sample_board")->instantiate(world);
+    board.setPosition({0, 1.5f, 1});
+    board.add<VRCanvas>();
+    world.frames(2);
+    auto placeOf = [&](const char* path, float x = 0.5f, float y = 0.5f) {
+        Rect r = board.child(path)->get<Rectangle>()->rect();
+        return board.child(path)->toWorld({r.x + r.width * x, r.y + r.height * y, 0});
+    };
+    auto aimAt = [&](Vector3 place) { right.lookAt(place), world.frames(1); };
+    auto drag = [&](Vector3 from, Vector3 to) {
+        aimAt(from);
+        pull(true);
+        for (int i = 1; i <= 20; ++i) aimAt(lerp(from, to, float(i) / 20));
+        pull(false);
+    };
+    auto tap = [&](const char* path) { drag(placeOf(path), placeOf(path)); };
+    int measured = 0, rows = 0;
+    board.child("Button")->get<Button>()->onClick.add([&] { ++measured; });
+    for (auto* row : board.child("List")->allInChildren<Button>()) row->onClick.add([&] { ++rows; });
+
+    tap("Button");
+    EXPECT_EQ(measured, 1);
+    tap("Wards/Dentist");
+    EXPECT_TRUE(board.child("Wards/Dentist")->get<Toggle>()->isOn());
+    drag(placeOf("Slider/Area/Handle"), placeOf("Slider/Area", 0.75f, 0.9f));
+    EXPECT_NEAR(board.child("Slider")->get<Slider>()->value(), 75, 1);
+    auto& range = *board.child("Range")->get<RangeSlider>();
+    auto part = [&](float value) { return inverseLerp(range.minValue(), range.maxValue(), value); };
+    drag(placeOf("Range/Area/High"), placeOf("Range/Area", 0.95f));
+    drag(placeOf("Range/Area/Low"), placeOf("Range/Area", 0.1f));
+    EXPECT_NEAR(part(range.lowValue()), 0.1f, 0.03f);
+    EXPECT_NEAR(part(range.highValue()), 0.95f, 0.03f);
+    tap("List/View/Content/Row 1");
+    EXPECT_EQ(rows, 1);
+    drag(placeOf("List/View", 0.5f, 0.2f), placeOf("List/View", 0.5f, 0.7f));
+    EXPECT_GT(board.child("List/View/Content")->get<Rectangle>()->anchoredPosition().y, 100);
+    EXPECT_EQ(rows, 1) << "who scrolls does not press";
+    drag(placeOf("List/Bar/Handle"), placeOf("List/Bar", 0.5f, 0));
+    EXPECT_LT(board.child("List")->get<ScrollView>()->verticalNormalizedPosition(), 0.05f);
+    tap("Name");
+    EXPECT_TRUE(board.child("Name")->get<InputField>()->isFocused());
+    tap("Ward");
+    EXPECT_TRUE(board.child("Ward")->get<Dropdown>()->IsExpanded());
+}
+
+TEST_F(HandPointerTest, TheLineEndsWhereItPoints) {
+    element("button", {50, 30}, {60, 60});
+    auto& pointer = *right.get<UIPointer>();
+    aim({50, 30}, 2);
+    EXPECT_LT(distance(pointer._cursor->position(), canvas.object().toWorld({50, 30, 0})), 0.001f);
+    EXPECT_EQ(pointer._cursor->name(), "UICursor(Clone)");
+    EXPECT_GT(dot(pointer._cursor->forward(), Vector3(0, 0, -1)), 0.99f) << "flat on the panel";
+    EXPECT_TRUE(pointer.lineRenderer->isEnabled());
+    EXPECT_LT(distance(pointer.lineRenderer->positions[1], pointer._cursor->position()), 0.001f);
+    EXPECT_NEAR(ui->GetCasterDistance(), distance(right.position(), pointer._cursor->position()), 0.001f);
+
+    // The layer that hides it, by its bit.
+    uint32_t bit = canvas.object().layerBit();
+    for (auto [mask, shows, isSeen] : {std::tuple(bit, false, false), std::tuple(bit, true, true), std::tuple(~bit, false, true)}) {
+        ui->RayCastMaskLayer = mask;
+        ui->ShowRaycastWhenHitMaskLayer = shows;
+        world.frames(1);
+        EXPECT_EQ(pointer.lineRenderer->isEnabled(), isSeen) << mask << shows;
+    }
+
+    aim({-100, -80}, 2);
+    EXPECT_FALSE(pointer.lineRenderer->isEnabled() || pointer._cursor->isActive()) << "nothing there";
+    pointer.navisopen = true;
+    world.frames(1);
+    EXPECT_TRUE(pointer.lineRenderer->isEnabled());
+    EXPECT_FLOAT_EQ(pointer.lineRenderer->positions[1].z, 0.4f);
+}
+
+TEST_F(HandPointerTest, AStubOfTheLineStaysWhileTheScriptsGuideThePlayer) {
+    Vm vm;
+    ScriptBus bus(vm);
+    aim({-100, -80}, 3);
+    EXPECT_EQ(bus.listeners(), 5) << "once, and only for the hand that points";
+    for (int eventId : {23002, 23003, 23004, 23005, 23002, 23001}) {
+        bus.raise(eventId);
+        world.frames(1);
+        EXPECT_EQ(right.get<UIPointer>()->lineRenderer->isEnabled(), eventId % 2 == 0) << eventId;
+    }
+    right.destroyNow();
+    EXPECT_EQ(bus.listeners(), 0);
+}
+
+TEST_F(HandPointerTest, CollidersListenThroughARelay) {
+    ui->object().destroyNow();
+    ui = EventSystem::require().object().add(classOf<VRUISystem>(), [&](Component& c) {
+        static_cast<VRUISystem&>(c).AddPhysicsRaycaster = true;
+        static_cast<VRUISystem&>(c).PhysicsRaycasterEventMask = ~0u;
+        static_cast<VRUISystem&>(c).LeftPointerTransform = left;
+        static_cast<VRUISystem&>(c).RightPointerTransform = right;
+    }).object().get<VRUISystem>();
+    SceneObject& bell = world.box("Bell", {0, 1.5f, 1}, Vector3(0.2f));
+    auto& events = bell.add<PointerEvents>();
+    Vm vm;
+    vm.setGlobal("bell", Value(events));
+    vm.run("rung = 0; bell.OnPointerClickEvent:add(function(data) rung = rung + data.pointerCurrentRaycast.distance end)");
+    world.run(1.1);
+    right.lookAt(bell.position());
+    auto ring = [&] { pull(true), pull(false); };
+    ring();
+    double first = vm.global("rung").number();
+    EXPECT_NEAR(first, 0.94, 0.03);
+    ring();
+    EXPECT_EQ(vm.global("rung").number(), first) << "within half a second";
+    world.run(0.5);
+    events.MaxDistance = 0.5f;
+    ring();
+    EXPECT_EQ(vm.global("rung").number(), first) << "too far";
+    events.MaxDistance = 100;
+    ring();
+    EXPECT_EQ(vm.global("rung").number(), first) << "a click from too far counts for the pause";
+    world.run(0.5);
+    ring();
+    EXPECT_NEAR(vm.global("rung").number(), first * 2, 0.001);
+}
+
+TEST(FingerKey, ClicksAndRepeatsWhileAFingerRestsInIt) {
+    PlayWorld world;
+    SceneObject& buttonObject = world.create("Button");
+    auto& button = buttonObject.add<Button>();
+    SceneObject& key = world.create("Key", &buttonObject);
+    SceneObject& volume = world.create("Volume", &key);
+    auto& box = volume.add<BoxCollider>();
+    box.setSize({0.02f, 0.02f, 0.02f});
+    box.setTrigger(true);
+    volume.add<UIButtonCollider>();
+    std::vector<double> clicks;
+    double start = 0;
+    button.onClick.add([&] { clicks.push_back(world.clock.time - start); });
+    auto finger = [&](const char* name) -> SceneObject& {
+        SceneObject& made = world.create(name);
+        made.setPosition({0, 0, -1});
+        made.add<SphereCollider>().setRadius(0.005f);
+        made.add<Body>().setKinematic(true);
+        made.add<UITrigger>();
+        return made;
+    };
+    SceneObject& index = finger("Index");
+    SceneObject& thumb = finger("Thumb");
+    world.frames(2, 0.01f);
+    index.setPosition(Vector3(0));
+    ASSERT_TRUE(world.runUntil([&] { return !clicks.empty(); }, 1, 0.01f));
+    start = world.clock.time;
+    clicks = {0};
+    thumb.setPosition(Vector3(0));
+    world.run(0.75, 0.01f);
+    ASSERT_EQ(clicks.size(), 4u);
+    const double due[] = {0, 0.5, 0.6, 0.7};
+    for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(clicks[i], due[i], 0.035);
+    EXPECT_NEAR(key.localPosition().z, 0.01f, 0.001f);
+
+    index.setPosition({0, 0, -1});
+    world.run(0.3, 0.01f);
+    EXPECT_GT(clicks.size(), 5u) << "the thumb is still there";
+    thumb.setActive(false); // hidden inside the key
+    world.run(0.5, 0.01f);
+    size_t count = clicks.size();
+    world.run(0.5, 0.01f);
+    EXPECT_EQ(clicks.size(), count);
+    EXPECT_NEAR(key.localPosition().z, 0, 0.001f);
+    index.setPosition(Vector3(0));
+    world.run(0.2, 0.01f);
+    EXPECT_EQ(clicks.size(), count + 1) << "it clicks anew";
+}

@@ -1,0 +1,202 @@
+#include "engine/scene/template.h"
+#include "game/interaction/input_bridge.h"
+#include "game/interaction/player_movement.h"
+#include "game/player/locomotion_manager.h"
+#include "game/player/player_rotation.h"
+#include "game/sculpt/box_bound.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+// A player on a floor, whose sticks the test holds.
+struct Rig : testing::Test {
+    Rig() {
+        content().addFolder(SOURCE_FOLDER "/content");
+        world.box("Floor", {0, -0.5f, 0}, {40, 1, 40});
+        body = content().load<Template>("player/rig")->instantiate(world);
+        world.part<Input>().hasKeyboard = false;
+        world.run(0.5, frame);
+        InputBridge::OnInputsUpdated->add([this] {
+            InputBridge::Instance().LeftThumbstickAxis = left;
+            InputBridge::Instance().RightThumbstickAxis = right;
+            InputBridge::Instance().LeftThumbstick = click;
+        });
+    }
+    ~Rig() override { content().clear(); }
+    void walk(Vector2 stick, double duration) {
+        left = stick;
+        world.run(duration, frame);
+        left = Vector2(0);
+    }
+    template <class T> T& part() { return *body->inChildren<T>(true); }
+    Vector3 place() { return body->position(); }
+
+    PlayWorld world;
+    Ref<SceneObject> body;
+    Vector2 left{0}, right{0};
+    bool click = false;
+    float frame = 1 / 72.0f;
+};
+}
+
+TEST_F(Rig, WalksAsFastAsItSaysAndStopsAtWalls) {
+    for (float length : {1 / 30.0f, 1 / 72.0f, 1 / 120.0f}) {
+        frame = length;
+        click = false;
+        body->setPosition({0, 0, 0});
+        walk({0, 1}, 1);
+        EXPECT_NEAR(place().z, 1.25f, 0.05f);
+        click = true;
+        walk({0, 1}, 1);
+        EXPECT_NEAR(place().z, 1.25f + 2.4f, 0.1f);
+        click = false;
+        SceneObject& wall = world.box("Wall", {0, 1, 6}, {20, 2, 0.1f});
+        float last = place().z;
+        left = {0.3f, 1};
+        for (int i = 0; i < 4 / length; ++i) {
+            world.frame(length);
+            ASSERT_LT(place().z - last, 1.25f * length + 0.001f);
+            ASSERT_LT(place().z, 5.95f - 0.16f + 0.001f);
+            ASSERT_NEAR(place().y, 0, 0.03f) << "neither sinks nor climbs";
+            last = place().z;
+        }
+        left = Vector2(0);
+        EXPECT_NEAR(last, 5.79f, 0.01f) << "it slides along, close to the wall";
+        wall.destroyNow();
+    }
+}
+
+TEST_F(Rig, ClimbsAStepJumpsAndFalls) {
+    world.box("Step", {0, 0.04f, 2}, {2, 0.08f, 2});
+    walk({0, 1}, 1.5);
+    EXPECT_NEAR(place().y, 0.08f, 0.03f);
+    float top = 0;
+    part<SmoothLocomotion>().JumpInput = {ControllerBinding::AButton};
+    int asked = 0;
+    InputBridge::OnInputsUpdated->add([&] { InputBridge::Instance().AButton = asked++ == 0; });
+    for (int i = 0; i < 100; ++i) {
+        world.frame(frame);
+        top = std::max(top, place().y - 0.08f);
+    }
+    EXPECT_NEAR(top, 3 * 3 / (2 * 9.81f), 0.08f);
+    EXPECT_NEAR(place().y, 0.08f, 0.03f);
+    walk({0, 1}, 2);
+    EXPECT_NEAR(place().y, 0, 0.03f);
+}
+
+TEST_F(Rig, TheBodyComesUnderTheHeadWhileTheViewStays) {
+    SceneObject& eye = *body->descendant("CenterEyeAnchor");
+    eye.setLocalPosition(eye.localPosition() + Vector3(0.3f, 0, 0));
+    Vector3 seen = eye.position();
+    world.frames(2, frame);
+    EXPECT_NEAR(place().x, 0.3f, 0.002f);
+    EXPECT_LT(distance(eye.position(), seen), 0.002f);
+    world.box("Wall", {0.8f, 1, 0}, {0.1f, 2, 4});
+    eye.setLocalPosition(eye.localPosition() + Vector3(0.8f, 0, 0));
+    world.frames(3, frame);
+    EXPECT_NEAR(place().x, 0.75f - 0.16f, 0.01f);
+}
+
+TEST_F(Rig, RidesOnAPlatform) {
+    for (auto method : {MovingPlatformMethod::PositionDifference, MovingPlatformMethod::ParentToPlatform}) {
+        body->setParent(nullptr);
+        body->setPosition({0, 1.2f, 0});
+        SceneObject& platform = world.box("Platform", {0, 0.5f, 0}, {2, 0.2f, 2}, 1);
+        platform.add<MovingPlatform>().MovementMethod = method;
+        auto& mover = platform.add<MoveToWaypoint>();
+        SceneObject& goal = world.create("Goal");
+        goal.setPosition({0, 0.5f, 3});
+        mover.Destination = goal.add<Waypoint>();
+        mover.StartDelay = 1;
+        world.run(0.9, frame);
+        EXPECT_NEAR(place().y, 0.6f, 0.03f) << int(method);
+        world.run(4, frame);
+        EXPECT_NEAR(place().z, 3, 0.1f) << int(method);
+        walk({1, 0}, 1.5);
+        world.run(0.5, frame);
+        EXPECT_NEAR(place().y, 0, 0.03f) << "it walks off and falls to the floor";
+        EXPECT_FALSE(body->parent());
+        platform.destroyNow();
+        goal.destroyNow();
+    }
+}
+
+TEST_F(Rig, TurnsOnceForEachPushOfTheStick) {
+    float start = body->eulerAngles().y;
+    for (int push = 1; push <= 2; ++push) {
+        right = {0.8f, 0};
+        world.frames(5, frame);
+        EXPECT_NEAR(deltaAngle(start, body->eulerAngles().y), 45 * push, 0.1f);
+        right = {0, 0};
+        world.frames(2, frame);
+    }
+    part<PlayerRotation>().RotationType = RotationMechanic::Smooth;
+    start = body->eulerAngles().y;
+    right = {-1, 0};
+    world.run(1, frame);
+    EXPECT_NEAR(deltaAngle(start, body->eulerAngles().y), -40, 1);
+}
+
+TEST_F(Rig, TeleportsWhereThePlayerMayLand) {
+    part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, true);
+    EXPECT_FALSE(part<SmoothLocomotion>().isEnabled());
+    PlayerTeleport& teleport = part<PlayerTeleport>();
+    SceneObject& aim = *teleport.TeleportBeginTransform;
+    std::string heard;
+    PlayerTeleport::OnBeforeTeleportFade->add([&] { heard += "fade "; });
+    PlayerMovement::beforeTeleport->add([&] { heard += "before "; });
+    PlayerMovement::afterTeleport->add([&] { heard += "after "; });
+
+    SceneObject& target = world.box("Target", {0, 0.1f, 2}, {1, 0.2f, 1});
+    auto aimAndGo = [&] {
+        heard.clear();
+        body->setPosition({0, 0, 0});
+        body->setEulerAngles({0, 0, 0});
+        world.frames(3, frame);
+        aim.setPose({0, 1.4f, 0.3f}, euler(35, 0, 0));
+        left = {0, 1};
+        world.frames(6, frame);
+        left = {0, 0};
+        world.run(0.5, frame);
+        return length(Vector3(place().x, 0, place().z)) > 0.5f;
+    };
+    EXPECT_TRUE(aimAndGo());
+    EXPECT_EQ(heard, "fade before after ");
+    EXPECT_NEAR(place().z, 2, 0.45f);
+    EXPECT_NEAR(place().y, 0.2f, 0.03f);
+
+    target.add<InvalidTeleportArea>();
+    EXPECT_FALSE(aimAndGo());
+    EXPECT_EQ(heard, "");
+    SceneObject::destroyNow(*target.get<InvalidTeleportArea>());
+    target.setEulerAngles({-61, 0, 0});
+    EXPECT_FALSE(aimAndGo());
+    target.setEulerAngles({0, 0, 0});
+    SceneObject& spot = world.create("Spot");
+    spot.setPose({5, 1, 5}, euler(0, 90, 0));
+    auto& destination = target.add<TeleportDestination>();
+    destination.DestinationTransform = spot;
+    destination.ForcePlayerRotation = true;
+    int arrivals = 0;
+    destination.OnPlayerTeleported.add([&] { ++arrivals; });
+    EXPECT_TRUE(aimAndGo());
+    EXPECT_LT(distance(place(), {5, 0, 5}), 0.05f);
+    EXPECT_NEAR(body->eulerAngles().y, 90, 0.5f);
+    teleport.TeleportPlayer({1, 0, 1}, noRotation);
+    world.run(0.5, frame);
+    EXPECT_EQ(arrivals, 1) << "another place is not that spot";
+    EXPECT_EQ(world.settings->whole("LocomotionSelection", -1), 0);
+}
+
+TEST_F(Rig, NeverLeavesItsBounds) {
+    SceneObject& area = world.create("Area");
+    auto& bound = area.add<Plastrel_MonoBoxBound>();
+    part<SmoothLocomotion>().BoxBound = bound;
+    walk({0, 1}, 1);
+    EXPECT_NEAR(place().z, 1.25f, 0.05f) << "an unassigned bound is none";
+    bound.BoxBound.size = {4, 4, 4};
+    walk({0.5f, 1}, 3);
+    EXPECT_NEAR(place().z, 2, 0.01f);
+}

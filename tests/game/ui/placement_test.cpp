@@ -1,0 +1,234 @@
+#include "engine/ui/canvas.h"
+#include "game/interaction/player_movement.h"
+#include "game/player/pointer_events.h"
+#include "game/ui/long_pointer_press.h"
+#include "game/ui/ui_controller.h"
+#include "game/ui/ui_key_board_move.h"
+#include "game/ui/ui_move.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+using namespace Hestan;
+using Mode = UIController::UIControllerType;
+
+// Two players' heads high, with the panels' root somewhere in the room.
+struct PlacementTest : testing::Test {
+    PlayWorld world;
+    SceneObject& head = world.create("Head");
+    SceneObject& boot = world.create("Boot");
+    SceneObject& root = world.create("UIRoot", &boot);
+    SceneObject& offset = world.create("RootOffset", &root);
+    UIController& controller = root.add<UIController>();
+
+    PlacementTest() {
+        head.add<Camera>();
+        head.setTag("MainCamera");
+        head.setPosition({0, 1.6f, 0});
+        controller.followTarget = head;
+        controller.uiControllerType = Mode::FrontCenter;
+        world.frames(1);
+        controller.ForceFrontCenter();
+    }
+    void teleport(Vector3 to, Vector3 turn) {
+        head.setPose(to, euler(turn));
+        PlayerMovement::afterTeleport->raise();
+    }
+    void expectAhead(float heading, const char* when) {
+        Vector3 ahead = euler(0, heading, 0) * forward;
+        EXPECT_LT(distance(root.position(), head.position() + ahead * 1.5f), 0.01f) << when;
+        EXPECT_LT(angle(root.forward(), ahead), 0.5f) << when;
+    }
+};
+
+TEST_F(PlacementTest, PanelsGlideBackBeforeAPlayerWhoHasTurned) {
+    teleport({0, 1.6f, 0}, {0, 25, 0});
+    world.run(1.1);
+    expectAhead(0, "a small turn");
+    teleport({0, 1.6f, 0.2f}, {20, 31, 0});
+    world.run(0.5);
+    EXPECT_NEAR(angle(root.forward(), forward), 15.5f, 1) << "half way";
+    world.run(0.6);
+    expectAhead(31, "after a second");
+
+    teleport({0, 1.6f, 0.2f}, {0, 90, 0});
+    world.run(0.5);
+    head.setEulerAngles({0, 180, 0});
+    controller.ForceFrontCenter();
+    world.run(1);
+    expectAhead(180, "at once, and a running glide does not undo it");
+
+    teleport({8, 1.6f, 3}, {0, 170, 0});
+    world.run(0.4);
+    teleport({-8, 1.6f, 3}, {0, 165, 0});
+    world.run(1.1);
+    expectAhead(165, "a player who has gone elsewhere, twice");
+}
+
+TEST_F(PlacementTest, ALookStraightUpKeepsTheHeading) {
+    head.setEulerAngles({0, 40, 0});
+    controller.ForceFrontCenter();
+    teleport(head.position(), {-90, 0, 0});
+    controller.ForceFrontCenter();
+    expectAhead(40, "forced while the player looks up");
+    teleport(head.position(), {0, 80, 0});
+    controller.transitionDuration = 0;
+    world.frames(2);
+    expectAhead(80, "without a glide");
+
+    auto& late = world.create("Late").add<UIController>();
+    late.SetFrontCenterFlag(true);
+    world.frames(1);
+    late.followTarget = head;
+    late.OnAfterMove();
+    world.run(1.1);
+    EXPECT_LT(distance(late.object().position(), root.position()), 0.01f) << "a head that comes later";
+}
+
+TEST_F(PlacementTest, OtherModes) {
+    head.setEulerAngles({-30, 90, 0});
+    controller.SetHUDFlag(true);
+    controller.OnAfterMove();
+    EXPECT_LT(angle(root.forward(), head.forward()), 0.5f) << "tilts with the head";
+    SceneObject& belt = world.create("Belt");
+    belt.setPose({3, 1, 0}, euler(0, 90, 0));
+    controller.offset = {0, 0, 1};
+    controller.SetFloowTransform(&belt);
+    controller.SetFloowFlag(true);
+    controller.OnAfterMove();
+    EXPECT_LT(distance(root.position(), {4, 1, 0}), 0.001f);
+    controller.SetHUDFlag(false);
+    EXPECT_EQ(controller.uiControllerType, Mode::None);
+
+    head.setPose({0, 1.6f, 0}, noRotation);
+    SceneObject& sign = world.create("Sign");
+    sign.setPosition({3, 2.5f, 3});
+    sign.add<UILookCamer>();
+    SceneObject& trailer = world.create("Trailer");
+    trailer.setPosition({6, 1, 2});
+    trailer.add<UIMovement>().m_Camera = head;
+    world.frames(2, 1 / 60.0f);
+    EXPECT_LT(angle(sign.forward(), Vector3(1, 0, 1)), 0.1f) << "upright, its face to the player";
+    EXPECT_NEAR(trailer.position().x, 6 * 25 / 36.0f, 0.02f) << "a sixth of the way each frame";
+    EXPECT_FLOAT_EQ(trailer.position().y, 1);
+}
+
+// --- by a handle, with a hand's pointer
+
+struct HandleTest : PlacementTest {
+    Canvas& canvas = world.create("Board", &offset).add<Canvas>();
+    SceneObject& hand = world.create("RightPointer");
+    Image* glow = nullptr;
+
+    HandleTest() {
+        VRUISystem& ui = VRUISystem::Instance();
+        ui.LeftPointerTransform = world.create("LeftPointer");
+        ui.RightPointerTransform = hand;
+        canvas.object().setLocalPose(Vector3(0), noRotation);
+        canvas.object().setLocalScale(Vector3(0.001f));
+        canvas.object().add<GraphicRaycaster>();
+        canvas.worldCamera = *ui.CameraCaster();
+        hand.setPosition({0.2f, 1.4f, 0});
+    }
+    template <class T> T& handle(const char* name, Vector2 place) {
+        SceneObject& object = world.create(name, &canvas.object());
+        object.setLocalScale(Vector3(1));
+        object.add<Rectangle>().setSizeDelta({200, 40});
+        object.setLocalPose(Vector3(place, 0), noRotation);
+        glow = &object.add<Image>();
+        object.add<PointerEvents>();
+        object.add<LongPointerPress>();
+        return static_cast<T&>(object.add(classOf<T>(), [&](Component& c) { static_cast<T&>(c).showbg = object; }));
+    }
+    void aimAt(Vector3 place, int frames = 1) {
+        hand.lookAt(place);
+        world.frames(frames);
+    }
+    void pull(bool held) {
+        world.input->RightTrigger = held ? 1 : 0;
+        world.frames(1);
+    }
+    // So many degrees above the horizon, seen from the head.
+    void dragTo(float pitch, float heading = 0) {
+        Vector3 from = hand.forward(), to = head.position() + euler(-pitch, heading, 0) * forward * 2.0f - hand.position();
+        for (int i = 1; i <= 40; ++i) aimAt(hand.position() + slerp(from, normalized(to), float(i) / 30));
+    }
+    float pitch() { return pitchOf(offset.position() - head.position()); }
+};
+
+TEST_F(HandleTest, DragsThePanelAroundThePlayerWithinTheBand) {
+    auto& bar = handle<UIMove>("Bar", {0, 0});
+    auto& other = handle<UIMove>("Other", {0, -200});
+    offset.setLocalPosition({0.3f, 0, 0});
+    world.frames(5);
+    EXPECT_LT(distance(offset.localPosition(), {0.3f, 0, 0}), 0.001f) << "it stays where its author put it";
+
+    aimAt(bar.object().position(), 2);
+    pull(true);
+    dragTo(20, 10);
+    EXPECT_NEAR(pitch(), 20, 3);
+    float inBand = pitch();
+    dragTo(28, 10);
+    EXPECT_GT(pitch(), inBand);
+    dragTo(60, 10);
+    EXPECT_LT(pitch(), 31) << "stops at the band";
+    dragTo(5, 20);
+    EXPECT_NEAR(pitch(), 5, 3) << "and follows again";
+    EXPECT_LT(angle(offset.forward(), offset.position() - head.position()), 1) << "faces the player";
+    for (int i = 0; i < 50; ++i) {
+        hand.setPosition(hand.position() + hand.forward() * 0.1f); // pushes it away
+        world.frames(1);
+        EXPECT_LT(distance(offset.position(), head.position()), 4.01f);
+    }
+    EXPECT_GT(distance(offset.position(), head.position()), 3);
+    pull(false);
+    world.frames(10);
+
+    head.setEulerAngles({0, 90, 0});
+    controller.SetCurDir();
+    for (int i = 0; i < 3; ++i) {
+        world.run(0.2);
+        Vector3 away = offset.position() - head.position();
+        EXPECT_NEAR(length(away), 1, 0.01f);
+        EXPECT_LT(angle(flattened(away), Vector3(1, 0, 0)), 1);
+    }
+    (void)other;
+}
+
+TEST_F(HandleTest, LightsUpUnderThePointer) {
+    auto& bar = handle<UIMove>("Bar", {0, 0});
+    glow->setColor({1, 1, 1, 0});
+    aimAt(bar.object().position());
+    world.run(0.3);
+    EXPECT_FLOAT_EQ(glow->color().a, 0.5f);
+    pull(true);
+    world.run(0.3);
+    EXPECT_FLOAT_EQ(glow->color().a, 1);
+    pull(false);
+    aimAt({5, 5, 5});
+    world.run(0.3);
+    EXPECT_FLOAT_EQ(glow->color().a, 0);
+}
+
+TEST_F(HandleTest, TheKeyboardMovesWithTheRay) {
+    auto& keys = handle<UIKeyBoardMove>("Keys", {0, 0});
+    SceneObject& dot = world.create("UICursor(Clone)", &hand);
+    auto follow = [&](Vector3 to) {
+        hand.lookAt(to);
+        dot.setPosition(hand.position() + hand.forward() * 1.5f);
+        world.frames(1);
+    };
+    follow(keys.object().position());
+    pull(true);
+    for (float x = 0; x < 0.61f; x += 0.05f) follow({x, 1.6f, 1.5f});
+    EXPECT_NEAR(keys.object().position().x, 0.6f, 0.1f);
+    EXPECT_LT(angle(keys.object().forward(), keys.object().position() - head.position()), 3);
+    for (int i = 0; i < 60; ++i) follow({0.6f, 1.6f + 0.05f * float(i), 1.5f});
+    float highest = pitchOf(keys.object().position() - head.position());
+    EXPECT_LT(highest, 33);
+    for (int i = 0; i < 30; ++i) follow({0.6f, 1.8f, 1.5f});
+    EXPECT_LT(pitchOf(keys.object().position() - head.position()), 30);
+    pull(false);
+    follow({-5, 1, 1});
+    world.run(0.6);
+    EXPECT_FLOAT_EQ(glow->color().a, 0) << "the light goes out";
+}

@@ -1,0 +1,173 @@
+#include "engine/graphics/gl/display.h"
+#include "engine/script/vm.h"
+#include "engine/ui/controls.h"
+#include "game/app/game_launch.h"
+#include "game/ui/fade_controller.h"
+#include "game/ui/language_font_setting.h"
+#include "game/ui/multi_lang_manager.h"
+#include "game/ui/ui_safe_message.h"
+#include "game/ui/ui_waiting.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+
+struct StartUpPanelsTest : testing::Test {
+    bool hasContent = (content().addFolder(SOURCE_FOLDER "/content"), true);
+    PlayWorld world;
+    SceneObject& place(const char* address) { return content().load<Template>(address)->instantiate(world); }
+};
+
+TEST_F(StartUpPanelsTest, TheNoticeEntersTheGameOnce) {
+    auto& launcher = world.create("Boot").add<Varnholt::GameLaunch>();
+    launcher.setEnabled(false); // it starts nothing here
+    Varnholt::GameLaunch::Instance = Ref<Varnholt::GameLaunch>(launcher);
+    Vm vm;
+    vm.run("entered = 0 hotfix(Varnholt.GameLaunch, 'BeginEnterGame', function() entered = entered + 1 end)");
+    auto entered = [&] { return vm.global("entered").whole(); };
+    for (bool confirms : {false, true}) {
+        vm.setGlobal("entered", 0);
+        SceneObject& notice = place("ui/notice");
+        auto& group = *notice.get<CanvasGroup>();
+        world.run(confirms ? 1.0 : 2.9);
+        EXPECT_EQ(group.alpha, 1);
+        if (confirms) world.input->AButtonDown = true;
+        world.run(0.2);
+        world.input->AButtonDown = false;
+        world.run(0.4);
+        EXPECT_NEAR(group.alpha, 0.5f, 0.2f);
+        world.input->AButtonDown = true;
+        world.frames(1);
+        world.input->AButtonDown = false;
+        EXPECT_EQ(entered(), 0);
+        world.run(0.6);
+        EXPECT_EQ(group.alpha, 0);
+        EXPECT_EQ(entered(), 1);
+        world.run(4);
+        EXPECT_EQ(entered(), 1) << "confirmed by " << (confirms ? "a button" : "nobody");
+        notice.destroyNow();
+    }
+}
+
+TEST_F(StartUpPanelsTest, TheWaitingCircleTurnsThroughAPause) {
+    auto& waiting = *place("ui/waiting").get<UIWaiting>();
+    SceneObject& root = *waiting.object().child("Root");
+    SceneObject& circle = *root.child("Circle");
+    EXPECT_FALSE(root.isActive());
+    world.clock.scale = 0;
+    waiting.StartRotate();
+    world.run(0.6);
+    waiting.StartRotate();
+    world.frames(1);
+    world.run(0.25);
+    EXPECT_NEAR(deltaAngle(0, circle.localEulerAngles().z), -90, 15) << "clockwise, from the start";
+    world.run(1);
+    EXPECT_NEAR(deltaAngle(0, circle.localEulerAngles().z), -90, 15);
+
+    SceneObject& second = place("ui/waiting");
+    Ref<SceneObject> gone = second;
+    world.frames(1);
+    EXPECT_FALSE(gone);
+    EXPECT_EQ(*UIWaiting::Instance, &waiting);
+    waiting.StopRotate();
+    EXPECT_FALSE(root.isActive());
+    EXPECT_LT(angle(circle.localRotation(), noRotation), 0.01f);
+}
+
+TEST_F(StartUpPanelsTest, TheViewGoesDarkForAChangeOfScene) {
+    Display display(world, {.width = 160, .height = 120});
+    content().put("scenes/Ward", Template::parse(R"({"roots": [{"name": "WardCamera", "tag": "MainCamera", "position": [0, 1, 50],
+        "components": [{"type": "engine.Camera", "clearFlags": "Color", "backgroundColor": [0, 1, 0, 1]}]}]})", "Ward"));
+    content().load<Template>("scenes/Ward")->load(world, "Hall");
+    world.find("WardCamera")->setName("HallCamera");
+    SceneObject& boot = world.create("Boot");
+    boot.survivesScenes = true;
+    auto& fade = *place("ui/fade").get<FadeController>();
+    fade.object().setParent(&boot);
+    SceneObject& hand = world.create("Hand"); // nearer than the darkness
+    hand.setPosition({0, 1, 50.5f});
+    hand.add<MeshRenderer>().setSharedMesh(Mesh::box(Vector3(0.2f)));
+    hand.get<MeshRenderer>()->setSharedMaterial(Material::of("Unlit"));
+    auto greenest = [&] {
+        Keep<Texture> picture = display.picture();
+        float most = 0;
+        for (int x = 0; x < 160; x += 9)
+            for (int y = 0; y < 120; y += 7) most = std::max({most, picture->pixel(x, y).g, picture->pixel(x, y).r});
+        return most;
+    };
+    world.frames(2);
+    EXPECT_GT(greenest(), 0.8f);
+
+    int replaced = 0, done = 0;
+    fade.StartFade(true, [&] { ++replaced; });
+    world.run(0.5);
+    fade.StartFade(false, [&] { ++done; });
+    world.run(3.2);
+    EXPECT_EQ(replaced, 0) << "a fade that another one took the place of";
+    EXPECT_EQ(done, 1);
+    EXPECT_GT(greenest(), 0.8f);
+
+    fade.TransitionToScene("Ward");
+    float darkest = 1;
+    for (int i = 0; i < 100 && world.find("HallCamera"); ++i) {
+        darkest = greenest();
+        world.frames(1);
+    }
+    EXPECT_LT(darkest, 0.05f) << "all dark when the scene changes";
+    ASSERT_TRUE(world.find("WardCamera"));
+    world.find("WardCamera")->setPosition({0, 1, 80});
+    world.run(0.2);
+    EXPECT_LT(distance(fade.object().position(), {0, 1, 81}), 0.01f) << "before the new scene's camera";
+    world.run(1.5);
+    EXPECT_GT(greenest(), 0.8f);
+
+    fade.followHeadRotation = false;
+    world.find("WardCamera")->setPosition({0, 5, 80});
+    world.frames(2);
+    EXPECT_LT(distance(fade.object().position(), {0, 1, 81}), 0.01f);
+}
+
+static void putTable(const char* name, const char* text) {
+    auto table = make<TextAsset>();
+    table->text = text;
+    content().put(std::string("resources/multilang/") + name, table);
+}
+
+TEST_F(StartUpPanelsTest, StringTables) {
+    auto& texts = MultiLangManager::Instance();
+    EXPECT_FALSE(texts.IsInitialized());
+    texts.Startup();
+    EXPECT_TRUE(texts.IsInitialized());
+    EXPECT_EQ(texts.GetMultiLangValue("press_a", 0), "press_a");
+    texts.LoadMultiLang();
+    EXPECT_EQ(texts.GetMultiLangValue("press_a", 0), "按 A 键继续");
+    texts.multiLangDatas.clear();
+    putTable("simplechinese", "[\r\n  {\n\t\"id\": \"greet\", \"type\": \"menu\",\n\t\"value\": \"你 好\\u0020医生\"\n  },\n  {\"id\": \"bye\"}\n]");
+    putTable("twice", R"([{"id": "a", "value": "1"}, {"id": "a", "value": "2"}])");
+    texts.multiLangJsonFileNames = {"simplechinese", "twice", "simplechinese"};
+    EXPECT_ANY_THROW(texts.LoadMultiLang());
+    EXPECT_EQ(texts.multiLangDatas.size(), 1u) << "what came before the faulty one stays";
+    EXPECT_EQ(texts.GetMultiLangValue("greet", 0), "你好 医生");
+    EXPECT_EQ(texts.GetMultiLangValue("bye", 0), "");
+    for (auto [id, table] : {std::pair("greet", -1), std::pair("greet", 7), std::pair("nobody", 0)})
+        EXPECT_EQ(texts.GetMultiLangValue(id, table), id);
+}
+
+TEST_F(StartUpPanelsTest, FontsGetStandIns) {
+    auto& fonts = LanguageFontSetting::Instance();
+    fonts.regular = make<Font>();
+    fonts.bold = make<Font>();
+    auto other = make<Font>(), further = make<Font>();
+    other->fallbackFontAssetTable = {further};
+    content().put("fonts/other", other);
+    content().put("fonts/none", make<TextAsset>());
+    fonts.regularFont = "fonts/other";
+    fonts.blodFont = "fonts/none";
+    fonts.SetFont();
+    world.frames(2);
+    ASSERT_EQ(fonts.regular->fallbackFontAssetTable.size(), 2u);
+    EXPECT_EQ(fonts.regular->fallbackFontAssetTable[1], further);
+    EXPECT_TRUE(fonts.bold->fallbackFontAssetTable.empty());
+    auto& label = world.create("Label").add<Label>();
+    fonts.SetRichText();
+    EXPECT_EQ(label.font(), fonts.GetFont(true));
+}
