@@ -78,7 +78,7 @@ class Model:
         start = view.get("byteOffset", 0) + accessor.get("byteOffset", 0)
         return np.frombuffer(self.bytes, kind, accessor["count"] * width, start).reshape(-1, width)
 
-    def surface(self, step=0.0015):
+    def surface(self, step=0.002):
         """Points all over it, about `step` apart."""
         found = []
 
@@ -96,7 +96,8 @@ class Model:
 
         for root in self.json["scenes"][0]["nodes"]:
             visit(root, np.zeros(3), np.array([1.0, 0, 0, 0]))
-        return np.concatenate(found)
+        found = np.concatenate(found)
+        return found[np.unique(np.round(found / step), axis=0, return_index=True)[1]]  # one in each spot
 
 
 def spread(corners, step):
@@ -154,7 +155,7 @@ def close(finger, points, start, end, aim):
     bends, free = start.copy(), [True] * 3
     near = points[np.linalg.norm(points - points_of(finger, bent(finger, start, aim))[0], axis=1) < 0.14]
     for _ in range(400):
-        if not len(near) or not any(free):
+        if not len(near) or not any(free) or (start == end).all():
             break
         joints = points_of(finger, bent(finger, bends, aim))
         for i in range(3):
@@ -265,14 +266,21 @@ def to_palm(points, way):
     raise SystemExit("it never meets the palm")
 
 
-def held_like_a_pen(from_tip, roll=0.0):
-    """Between the tips of thumb and index finger, above the web; its tip, at -y, looks ahead and down."""
-    tip_way = TIPS - np.array([-0.022, 0.052, 0.0])
-    rotation = times(between((0, -1, 0), tip_way), about((0, 1, 0), roll))
-    return TIPS - turn(rotation, from_tip), rotation
+TIPS = np.array([0.036, 0.020, 0.046])  # where thumb and index finger meet
+AHEAD = TIPS - np.array([-0.022, 0.052, 0.0])  # from the web between them
+AHEAD /= np.linalg.norm(AHEAD)
 
 
-TIPS = np.array([0.036, 0.020, 0.046])
+def between_tips(place, ahead, pressed, off=0.0):
+    """Held at `place` with the tool's axis `ahead` out of the hand; the two fingers press along its axis `pressed`."""
+    rotation = between(ahead, AHEAD)
+    side = turn(rotation, pressed)
+    wanted = np.array([0, 0, 1.0]) - AHEAD * AHEAD[2]
+    angle = np.degrees(np.arctan2(np.cross(side, wanted) @ AHEAD, side @ wanted))
+    rotation = times(about(AHEAD, angle), rotation)
+    return TIPS + AHEAD * off - turn(rotation, place), rotation
+
+
 UPRIGHT = np.array([1.0, 0, 0, 0])
 INWARD = np.array([-1.0, 0, 0])
 WRAP = ((-8, -10, -5), (75, 100, 70))  # bends to start and to end with
@@ -280,21 +288,53 @@ ASLANT = about((1, 0, 0), 12)  # as the knuckles stand
 
 # Where the tool stands in the hand, which way it is pushed into the palm, and what each finger does: wrap itself around,
 # or lay its pad on the point of the tool that is nearest to the given one.
-PEN = ((0.03, 0.028, 0.038), (0.030, 0.034, 0.060), (0.040, 0.004, 0.060), WRAP, WRAP)
 
 
 def grips():
     round_it = (WRAP,) * 4
     yield "thermometer", (0, 0.038, 0.030), UPRIGHT, INWARD, ((0.02, 0.04, 0.0), *round_it)
-    yield "water_gun", (0, 0.013, 0.018), UPRIGHT, INWARD, ((0.02, 0.03, 0.0), *round_it)
+    yield "water_gun", (0, 0.021, 0.018), UPRIGHT, INWARD, ((0.02, 0.03, 0.0), (-0.015, 0.034, 0.047), WRAP, WRAP, WRAP)
     yield "otoscope", (0, 0.045, 0.012), ASLANT, INWARD, ((0.02, 0.04, 0.0), *round_it)
     yield "reflex_hammer", (0, 0.045, 0.010), ASLANT, INWARD, ((0.02, 0.03, 0.005), *round_it)
-    yield "syringe", (0, -0.034, 0.012), ASLANT, INWARD, ((0.0, 0.10, 0.012), *round_it)
+    yield "syringe", (0, 0.004, 0.016), about((1, 0, 0), -28), INWARD, ((-0.01, 0.10, -0.03), *round_it)
     yield "bottle", (0.01, -0.045, 0.022), UPRIGHT, INWARD, ((0.03, 0.03, 0.0), *round_it)
     yield "bandage_roll", (0.01, 0, 0.020), UPRIGHT, INWARD, ((0.03, 0.03, 0.0), *round_it)
     yield "rubber_ball", (0.02, 0.005, 0.022), UPRIGHT, INWARD, ((0.04, 0.04, 0.0), *round_it)
-    for name, at in (("pen", (0, -0.038, 0)), ("swab", (0, -0.03, 0)), ("tweezers", (0, -0.07, 0))):
-        yield name, *held_like_a_pen(at), None, PEN
+    yield "plush_toy", (0.05, -0.08, 0.040), UPRIGHT, INWARD, ((0.05, 0.04, -0.01), *round_it)
+    curled = ((60, 75, 45),) * 2
+    yield "tray", (0.150, 0.044, 0.030), UPRIGHT, None, ((0.0, 0.09, 0.012), *(curled,) * 4)  # its rim lies on the index finger
+    pads = (0.03, 0.028, 0.020), (0.030, 0.030, 0.075)
+    pen = *pads, (0.040, 0.000, 0.065), WRAP, WRAP
+    for name, at in (("pen", -0.038), ("swab", -0.03), ("tweezers", -0.055)):
+        yield name, *between_tips((0, at, 0), (0, -1, 0), (1, 0, 0)), None, pen
+    yield "oximeter", *between_tips((0, 0, 0.020), (0, 0, -1), (0, 1, 0), -0.012), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
+    yield "stethoscope", *between_tips((0.04, 0.011, 0.072), (0, -1, 0), (-1, 0, 0), -0.014), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
+
+
+# What the second grip of a tool does to its form: the trigger takes the hand from one to the other.
+def pressed_syringe(points):
+    plunger = (points[:, 1] > 0.0425) | ((np.abs(points[:, 0]) < 0.006) & (points[:, 1] > 0.006) & (np.abs(points[:, 2]) < 0.006))
+    return points - plunger[:, None] * np.array([0, 0.040, 0])
+
+
+SECOND = {"syringe": ("syringe_pressed", pressed_syringe), "tweezers": ("tweezers_closed", lambda points: points * np.array([0.55, 1, 1]))}
+
+
+MIDDLE = {"stethoscope": 0.04}  # x at which the other hand's grip is mirrored
+
+
+def fitted(shape, fingers):
+    result = [None] * 5
+    obstacles = shape
+    for finger in (1, 2, 3, 4, 0):  # the thumb finds its place last
+        wish = fingers[finger]
+        if isinstance(wish[0], tuple):
+            result[finger] = (tuple(close(finger, shape, *wish, OPEN[finger][1])), OPEN[finger][1])
+        else:
+            target = shape[np.linalg.norm(shape - wish, axis=1).argmin()]
+            result[finger] = reach(finger, target, obstacles, ((8, 15, 20), (-25, 0)) if finger == 0 else ((35, 40, 20), OPEN[finger][1]))
+        obstacles = np.concatenate([obstacles, flesh(finger, bent(finger, *result[finger]))])
+    return result
 
 
 def grip(name, at, rotation, push, fingers):
@@ -303,25 +343,20 @@ def grip(name, at, rotation, push, fingers):
     if push is not None:
         way = to_palm(shape, push)
         shape, at = shape + way, at + way
-    result = [None] * 5
-    obstacles = shape
-    for finger in (1, 2, 3, 4, 0): # the thumb finds its place last
-        wish = fingers[finger]
-        if isinstance(wish[0], tuple):
-            result[finger] = (tuple(close(finger, shape, *wish, OPEN[finger][1])), OPEN[finger][1])
-        else:
-            target = shape[np.linalg.norm(shape - wish, axis=1).argmin()]
-            result[finger] = reach(finger, target, obstacles, ((8, 15, 20), (-25, 0)) if finger == 0 else ((35, 40, 20), OPEN[finger][1]))
-        obstacles = np.concatenate([obstacles, flesh(finger, bent(finger, *result[finger]))])
+    result = fitted(shape, fingers)
     save_pose(name, result)
+    if name in SECOND:
+        second, change = SECOND[name]
+        save_pose(second, fitted(turn(rotation, change(turn(back(rotation), shape - at))) + at, fingers))
     joints = [points_of(f, bent(f, *result[f])) for f in range(5)]
     deepest = [max(depth(shape, j[i], j[i + 1], RADII[f][i], RADII[f][i + 1]) for i in range(3)) * 1000 for f, j in enumerate(joints)]
     print(f"{name}: the tool lies", ", ".join(f"{d:.1f}" for d in deepest), "mm in thumb to little finger")
     point_at, point_turn = -turn(back(rotation), at), back(rotation)
+    middle = np.array([MIDDLE.get(name, 0), 0, 0])
     for side in ("left", "right"):
         x, (w, *v) = (1, point_turn) if side == "left" else (-1, point_turn * np.array([1, 1, -1, -1]))
         write(f"{CONTENT}/player/hands/grips/{name}_{side}.json", {
-            "name": f"{side.capitalize()}Grip", "position": rounded(point_at * np.array([x, 1, 1])), "rotation": rounded((*v, w), 5),
+            "name": f"{side.capitalize()}Grip", "position": rounded((point_at - middle) * np.array([x, 1, 1]) + middle), "rotation": rounded((*v, w), 5),
             "components": [{"type": "Hestan.GrabPoint", "SelectedHandPose": {"asset": f"player/poses/{name}"}, f"{'Right' if x > 0 else 'Left'}HandIsValid": False}]})
 
 
