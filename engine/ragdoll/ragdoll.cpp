@@ -88,6 +88,8 @@ void RagdollController::onStart() {
 }
 
 void RagdollController::initialise() {
+    root = object().pose();
+    if (targetRoot) model = targetRoot->pose();
     for (size_t i = 0; i < muscles.size(); ++i) {
         Muscle& muscle = *muscles[i];
         muscle.index = int(i);
@@ -131,6 +133,7 @@ static float hold(const Muscle& muscle) { return clamp01(muscle.maxPinWeight) * 
 
 void RagdollController::onStep() {
     float step = world().clock.step;
+    followRoot();
     if (std::exchange(rejoins, false)) rejoin();
     if (theMode == Mode::Disabled) return;
     bool still = theMode == Mode::Kinematic || state == State::Frozen;
@@ -188,12 +191,37 @@ void RagdollController::drive(Muscle& muscle, float step) {
 
 // --- each frame
 
+// A moved root carries the bodies with it, so what they aim at moves along.
+void RagdollController::followRoot() {
+    Pose now = object().pose();
+    if (now.position == root.position && now.rotation == root.rotation) return;
+    Pose way = now * std::exchange(root, now).inverse();
+    model = way * model;
+    for (auto& muscle : muscles) {
+        muscle->animated = way * muscle->animated;
+        muscle->before = way * muscle->before;
+    }
+}
+// The character was put elsewhere: its body goes along, instead of flying after it.
+void RagdollController::carryBodies(const Pose& way) {
+    for (auto& muscle : muscles) muscle->before = way * muscle->before;
+    std::vector<Pose> poses;
+    for (auto& muscle : muscles) poses.push_back(way * muscle->transform->pose());
+    for (size_t i = 0; i < muscles.size(); ++i) muscles[i]->transform->setPose(poses[i]);
+}
 void RagdollController::readTargets() {
+    if (targetRoot) {
+        Pose now = targetRoot->pose(), former = std::exchange(model, now);
+        constexpr float mostWay = 1, mostTurn = 45; // metres and degrees that somebody walks and turns in a frame
+        bool jumped = distance(now.position, former.position) > mostWay || angle(now.rotation, former.rotation) > mostTurn;
+        if (jumped && state == State::Alive) carryBodies(now * former.inverse());
+    }
     for (auto& muscle : muscles)
         if (muscle->target) muscle->animated = muscle->target->pose();
 }
 
 void RagdollController::onAfterFrame() {
+    followRoot();
     readTargets();
     onBeforeBones.raise();
     if (theMode == Mode::Disabled || !initialised) return;

@@ -99,11 +99,14 @@ private:
     DESCRIBED;
     void initialise();
     void rejoin();
+    void followRoot();
+    void carryBodies(const Pose& way);
     void readTargets();
     void takeBack(); // the shown bones, for the next animation
     void placeBodies();
     void drive(Muscle& muscle, float step);
 
+    Pose root, model; // where this object and the character stood last
     Mode theMode = Mode::Active;
     State lastState = State::Alive;
     bool initialised = false, switchingMode = false, switchingToAlive = false, watchesAnimation = false, rejoins = false;

@@ -32,6 +32,7 @@ void SpringController::onStart() {
     if (SceneObject* target = limbTarget()) OriginTarget = target->position();
     else if (attachedPoint) OriginTarget = attachedPoint->position();
     if (!oldParent) oldParent = object().parent();
+    if (!controlPointC) controlPointC = oldParent;
 }
 void SpringController::SetEnableControl(bool enable) {
     controls = enable;

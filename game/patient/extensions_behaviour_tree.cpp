@@ -3,6 +3,7 @@
 #include "engine/animation/spline.h"
 #include "engine/core/text.h"
 #include "game/app/logger.h"
+#include "game/app/observer.h"
 
 #include <cmath>
 
@@ -200,14 +201,7 @@ void ExtensionsBehaviourTree::OnPropLeaveBody(PropType prop) {
 
 // --- to everyone
 
-// The bus is a service that a scene without scripts does not have.
-static void dispatch(int64_t eventId, const std::vector<Value>& values) {
-    const Class* bus = Class::find("Observer");
-    Component* observer = bus ? World::current().first(*bus) : nullptr;
-    const Value arguments[] = {eventId, toValue(values)};
-    if (observer) callMember(*observer, "Dispatch", arguments);
-}
-void ExtensionsBehaviourTree::SendCallbackEvent(int eventID) { dispatch(eventID, {}); }
+void ExtensionsBehaviourTree::SendCallbackEvent(int eventID) { Observer::Instance().Dispatch(eventID); }
 
 void ExtensionsBehaviourTree::OnNpcPunch() {
     Keep<Table> table = luaObject;
@@ -219,7 +213,7 @@ void ExtensionsBehaviourTree::OnNpcPunch() {
             Value self(table);
             count = std::min(function->invoke(&self, 1, results, std::size(results)), std::size(results));
         });
-    dispatch(3005, {results, results + count});
+    Observer::Instance().Dispatch(3005, {results, results + count});
 }
 
 DESCRIBE(ExtensionsBehaviourTree, ScriptedEntity) {

@@ -2,7 +2,8 @@
 
 #include "engine/content/content.h"
 #include "engine/animation/animator.h"
-#include "engine/script/vm.h"
+#include "game/app/lua_manager.h"
+#include "game/app/observer.h"
 #include "game/patient/dynamic_behaviour_tree_loader.h"
 #include "tests/support/test_world.h"
 
@@ -120,6 +121,22 @@ TEST(BehaviourBridge, AsksTheScriptsToo) {
     }
     EXPECT_EQ(s.told("b:OnDestroy()"), "on_destroy()");
     EXPECT_FALSE(s.bridge.GetLuaObject());
+}
+
+TEST(BehaviourBridge, TellsEveryoneOfAPunch) {
+    TestWorld world;
+    auto& scripts = Varnholt::LuaManager::Instance();
+    scripts.luaEnv = std::make_unique<Vm>();
+    Vm& vm = *scripts.luaEnv;
+    auto& bridge = world.create("b_00001_1").add<ExtensionsBehaviourTree>();
+    vm.setGlobal("b", Value(bridge));
+    vm.run(R"(heard = ''
+        app = {observer = {cs_dispatch = function(self, id, values) heard = heard .. id .. ':' .. table.concat(values, ',') .. ' ' end}}
+        b.LuaObject = {on_get_npc_tran = function() return 3, 'x', 5 end})");
+    Observer::Instance().OnInit();
+    vm.run("b:OnNpcPunch() b.LuaObject = {} b:OnNpcPunch() b:SendCallbackEvent(1006) b.LuaObject = nil b:OnNpcPunch()");
+    EXPECT_EQ(vm.global("heard"), Value("3005:3,x,5 3005: 1006: "));
+    EXPECT_EQ(world.logged("luaObject is null"), 1u);
 }
 
 TEST(BehaviourBridge, VariablesKeepTheirKind) {

@@ -133,6 +133,37 @@ TEST_F(Limbs, TearsLooseOnlyOnceABlowHasKilled) {
     EXPECT_EQ(scene.helper.hasCustomTarget, 0);
 }
 
+TEST_F(Limbs, GoFromHandToHandWithoutAJolt) {
+    ASSERT_TRUE(right.take(*leftHand.transform));
+    right.target.move({-0.2f, 0.2f, 0.3f}, true);
+    world.run(2);
+    Vector3 place = right.point.position();
+    counter.hits.clear();
+    grab(leftHand).OnReleaseEvent(true);
+    grab(leftHand).OnGrabEvent(&left.point, true);
+    EXPECT_LT(distance(left.point.position(), place), 1e-3f);
+    EXPECT_EQ(leftHand.customTarget, &left.point);
+    EXPECT_EQ(right.point.parent(), &right.grabber->object());
+    EXPECT_EQ(scene.helper.hasCustomTarget, 1);
+    EXPECT_TRUE(counter.hits.empty());
+}
+
+TEST_F(Limbs, FollowAnItemThatIsPinnedToThem) {
+    Grabbable& cuff = world.item("Cuff", leftHand.transform->toWorld({-0.1f, 0.1f, 0}), Vector3(0.05f));
+    cuff.AttachToGrabbable(leftHand.transform->get<Grabbable>(), ControllerHand::None, 5, true, leftHand.transform, PunctureType::Npc);
+    right.moveTo(cuff.object().position(), 0.5);
+    right.grab();
+    ASSERT_EQ(right.grabber->HeldGrabbable, &cuff);
+    EXPECT_EQ(leftHand.customTarget, &right.point);
+    Vector3 before = leftHand.transform->position();
+    right.target.move({-0.2f, 0.3f, 0.2f}, true);
+    world.run(2);
+    EXPECT_GT(distance(leftHand.transform->position(), before), 0.2f);
+    right.release();
+    EXPECT_FALSE(leftHand.customTarget);
+    EXPECT_EQ(scene.helper.hasCustomTarget, 0);
+}
+
 // What vanishes with a hand on it gives the hand its point back, and the other way round.
 TEST_F(Limbs, NothingStaysBehindWhenOneOfThemGoes) {
     ASSERT_TRUE(right.take(*leftHand.transform));

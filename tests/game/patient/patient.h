@@ -72,8 +72,7 @@ struct CaringHand : TestHand {
 
     CaringHand(PlayWorld& world, Hestan::ControllerHand side, engine::Vector3 at) : TestHand(world, side, at, true) {
         hand->object().setTag("Hand");
-        point.add<SpringController>().controlPointC = target;
-        grabber->RigidGrabPoint = point;
+        point.add<SpringController>();
     }
     // Reaches for a limb until it touches it, then takes it.
     bool take(engine::SceneObject& limb) {

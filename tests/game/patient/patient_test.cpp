@@ -87,6 +87,29 @@ TEST_P(PatientAt, CanBePulledByBothHandsAndLetGo) {
     expectStanding(scene, "let go");
 }
 
+TEST(Patient, StaysInOnePieceWhereverItIsPut) {
+    PatientScene scene;
+    scene.world.run(1);
+    SceneObject& model = *scene.patient.childAt(0);
+    auto check = [&](const char* when) {
+        for (int i = 0; i < 20; ++i) {
+            scene.world.frames(1);
+            EXPECT_LT(scene.worst(), 0.05f) << when;
+            EXPECT_LT(scene.fastest(), 1.5f) << when;
+        }
+    };
+    scene.patient.setPose({-3, 0, 2}, euler(0, 180, 0));
+    check("all of it");
+    model.setPose({2, 0, 1}, euler(0, 90, 0));
+    check("the model alone");
+    for (int i = 0; i < 50; ++i) {
+        scene.patient.move({0.01f, 0, 0}, true);
+        model.move({0, 0, 0.01f}, true);
+        scene.world.frames(1);
+        EXPECT_LT(scene.worst(), 0.03f);
+    }
+}
+
 TEST(Patient, KeepsItsJointsWhileItIsSwitchedOff) {
     PatientScene scene;
     scene.patient.inChildren<Animator>()->setBool("sits", true);
