@@ -181,6 +181,9 @@ void RagdollController::drive(Muscle& muscle, float step) {
     Vector3 change = wanted - body.velocityAt(now.position);
     if (body.usesGravity()) change -= world().part<Physics>().gravity * step;
     body.addForce(change * weight, ForceMode::VelocityChange);
+    if (!alive) // a limp body does not come along by itself: the pull reaches further than the limb
+        for (auto [above, share] = std::pair(muscle.parent, weight / 2); above >= 0; above = muscles[size_t(above)]->parent, share /= 2)
+            muscles[size_t(above)]->body->addForce(change * share, ForceMode::VelocityChange);
     if (!muscle.angularPinning) return;
     float degrees;
     Vector3 axis;

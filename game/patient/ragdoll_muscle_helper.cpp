@@ -10,7 +10,9 @@ void RagdollMuscleHelper::onStart() {
     body->muscleSpring = muscleSpring;
     body->muscleDamper = muscleDamper;
     body->recoverTime = recoverDelta;
-    body->OnHitEvent.add(*this, [this](Vector3 force, Vector3 point, bool isDead, bool isHit) { OnHitEvent.raise(force, point, isDead, isHit); });
+    // It stays when a script puts its own function there.
+    auto relay = [this](Vector3 force, Vector3 point, bool isDead, bool isHit) { OnHitEvent.raise(force, point, isDead, isHit); };
+    body->OnHitEvent.insert(life(), relay, {uintptr_t(this)}, true);
     body->onBeforeBones.add(*this, &RagdollMuscleHelper::showTargets);
     auto limbs = body->object().allInChildren<RigidGrab>(true);
     rigidGrabs.assign(limbs.begin(), limbs.end());
@@ -226,6 +228,20 @@ void RagdollMuscleHelper::showTargets() {
     BeforeUpdate.raise();
 }
 
+// Scripts hand over settings that are bound to their muscles where they stand.
+template <class T> static T& inPlace(const Value& value, T& copy) {
+    if (Place* place = value.place(); place && *place->type.info == typeid(T)) return *static_cast<T*>(place->at());
+    return copy = TypeOf<T>::from(value);
+}
+static void applyAll(RagdollMuscleHelper& helper, const Value& settings) {
+    std::vector<MuscleCollisionSetting> copy;
+    helper.ApplyMuscleProps(inPlace(settings, copy));
+}
+static Muscle* applyOne(RagdollMuscleHelper& helper, const Value& setting) {
+    MuscleCollisionSetting copy;
+    return helper.ApplyMuscleProp(inPlace(setting, copy));
+}
+
 DESCRIBE(OnGrabMuscleProp, Record) {
     field<&Self::name>("name");
     field<&Self::muscleWeight>("muscleWeight");
@@ -266,8 +282,8 @@ DESCRIBE(RagdollMuscleHelper, LimbBody) {
     event<&Self::OnPulledOff>("OnPulledOff");
     method<&Self::InitMuscleProps>("InitMuscleProps");
     method<&Self::InitOriginMuscleProps>("InitOriginMuscleProps");
-    method<&Self::ApplyMuscleProps>("ApplyMuscleProps");
-    method<&Self::ApplyMuscleProp>("ApplyMuscleProp");
+    extension<applyAll>("ApplyMuscleProps");
+    extension<applyOne>("ApplyMuscleProp");
     method<&Self::SetCustomTarget>("SetCustomTarget");
     method<Args<Muscle*, SceneObject*>::of(&Self::OnGrabbedEvent)>("OnGrabbedEvent");
     method<Args<Muscle*>::of(&Self::OnReleaseEvent)>("OnReleaseEvent");

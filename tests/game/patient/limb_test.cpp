@@ -1,5 +1,6 @@
 #include "tests/game/patient/patient.h"
 
+#include "engine/script/vm.h"
 #include "game/patient/game_data_controller.h"
 #include "game/patient/npc_update_helper.h"
 
@@ -162,6 +163,27 @@ TEST_F(Limbs, FollowAnItemThatIsPinnedToThem) {
     right.release();
     EXPECT_FALSE(leftHand.customTarget);
     EXPECT_EQ(scene.helper.hasCustomTarget, 0);
+}
+
+TEST_F(Limbs, AreTunedByTheScripts) {
+    Vm vm;
+    vm.setGlobal("helper", Value(scene.helper));
+    vm.setGlobal("body", Value(scene.body));
+    vm.run(R"(
+        local spine = helper.muscleProps[2]
+        spine.muscleWeight = 0.5
+        helper:ApplyMuscleProp(spine)
+        assert(spine.muscle.maxPinWeight == 0.5)
+        helper:ApplyMuscleProps(helper.originMuscleProps)
+        assert(spine.muscle.maxPinWeight == 1)
+        helper:RegisterPulledOffEvent(function(limb, item) lost = item.name end)
+        body.OnHitEvent = function(force, point, isDead) killed = isDead end)");
+    grab(leftHand).EquipGrabbable(&world.item("Ring", {3, 1, 0}).object());
+    scene.helper.OnDisPulledOff(&grab(leftHand), grab(leftHand).PopEquipGrabbable(), nullptr);
+    scene.body.OnHit({0, 0, 1}, {0, 1, 0}, true, true);
+    EXPECT_EQ(vm.global("lost"), Value("Ring"));
+    EXPECT_EQ(vm.global("killed"), Value(true));
+    EXPECT_TRUE(grab(leftHand).canBePulledOff); // the limbs hear of it all the same
 }
 
 // What vanishes with a hand on it gives the hand its point back, and the other way round.

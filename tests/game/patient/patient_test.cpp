@@ -87,6 +87,26 @@ TEST_P(PatientAt, CanBePulledByBothHandsAndLetGo) {
     expectStanding(scene, "let go");
 }
 
+TEST_P(PatientAt, IsDraggedByTheFootWhenLimp) {
+    CaringHand right(scene.world, Hestan::ControllerHand::Right, {-0.8f, 1, 0.5f});
+    scene.world.run(1);
+    scene.body.state = RagdollController::State::Dead;
+    scene.world.run(3);
+    SceneObject &foot = *scene.muscle("L Foot").transform, &pelvis = *scene.muscle("Pelvis").transform;
+    right.target.setPosition(foot.position() + Vector3(0, 0.5f, 0));
+    scene.world.run(0.5);
+    ASSERT_TRUE(right.take(foot));
+    Vector3 lay = pelvis.position();
+    right.moveTo(right.target.position() + Vector3(0, 0.4f, 0), 1);
+    right.moveTo(right.target.position() + Vector3(0.6f, 0, 0.8f), 2);
+    scene.world.run(1);
+    EXPECT_GT(distance(pelvis.position(), lay), 0.5f);
+    expectWhole(scene, "dragged");
+    right.release();
+    scene.world.run(3);
+    EXPECT_LT(scene.fastest(), 0.1f);
+}
+
 TEST(Patient, StaysInOnePieceWhereverItIsPut) {
     PatientScene scene;
     scene.world.run(1);
