@@ -381,3 +381,27 @@ TEST(HeldItem, ArrivesWithTheHandInTheFrameOfATeleport) {
     EXPECT_LT(distance(cup.object().position(), held + Vector3(10, 0, 5)), 0.01f);
     EXPECT_LT(distance(hand.hand->object().position(), {10, 1, 5}), 0.03f);
 }
+
+TEST(HeldItem, IsNotWalkedThroughAWallAndNorIsTheHand) {
+    for (bool holds : {false, true}) {
+        PlayWorld world;
+        TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+        Grabbable& cup = world.item("Cup", {0, 1, 0.06f}, Vector3(0.04f));
+        cup.object().get<Body>()->setUsesGravity(false);
+        world.box("Wall", {0, 1, 1}, {2, 2, 0.2f}); // its face at 0.9
+        world.frames(10, 1 / 72.0f);
+        if (holds) hand.grab();
+        else cup.object().destroyNow();
+        world.run(0.3, 1 / 72.0f);
+        SceneObject& first = holds ? cup.object() : hand.hand->object(); // a hand that holds something is not solid itself
+        float farthest = 0;
+        for (int i = 0; i < 40; ++i) { // 3 metres a second, until the controller is 0.77 metres inside
+            PlayerMovement::beforeMove->raise();
+            hand.target.move({0, 0, 3 / 72.0f}, true);
+            PlayerMovement::afterMove->raise();
+            world.frame(1 / 72.0f);
+            farthest = std::max(farthest, first.position().z);
+        }
+        EXPECT_LT(farthest, 0.9f) << holds;
+    }
+}
