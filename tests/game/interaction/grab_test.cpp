@@ -319,6 +319,38 @@ TEST_F(Grab, AScriptReachesTheVocabularyOfTheGame) {
     )").flag());
 }
 
+TEST_F(Grab, AZoneKeepsWhatContentPutIntoIt) {
+    SceneObject& stand = world.create("Stand");
+    stand.setPosition({0.3f, 1, 0});
+    auto& reach = stand.add<SphereCollider>();
+    reach.setTrigger(true);
+    reach.setRadius(0.2f);
+    stand.add<GrabbablesInTrigger>();
+    Grabbable& cup = thing({0.3f, 1.05f, 0});
+    cup.object().get<Body>()->setUsesGravity(true);
+    cup.object().setParent(&stand);
+    cup.BreakDistance = 0.1f;
+    auto& lid = cup.object().add<SphereCollider>(); // comes with a later state of the cup
+    lid.setEnabled(false);
+    auto& zone = static_cast<SnapZone&>(stand.add(classOf<SnapZone>(), [&](Component& c) { static_cast<SnapZone&>(c).HeldItem = cup; }));
+    world.run(0.5);
+    EXPECT_EQ(zone.HeldItem, &cup);
+    EXPECT_NEAR(cup.object().position().y, 1, 1e-4f);
+
+    right.target.setPosition({0.28f, 1, 0});
+    world.frames(2);
+    zone.GrabEquipped(right.grabber);
+    right.squeeze(0.7f);
+    EXPECT_FALSE(lid.isEnabled());
+    right.moveTo({0.7f, 1, 0}, 0.3);
+    right.moveTo({0.43f, 1, 0}, 0.3); // in the zone, though farther from its middle than a hand may pull the cup
+    world.run(0.3);
+    ASSERT_TRUE(cup.BeingHeld);
+    right.release();
+    world.run(0.2);
+    EXPECT_EQ(zone.HeldItem, &cup);
+}
+
 // --- what players complain of
 
 TEST(HeldItem, StaysInPlaceWhileThePlayerWalks) {
