@@ -299,6 +299,7 @@ protected:
     void arrive(const engine::Vector3& position);
 
     // grabbable_attach.cpp
+    void beginTeleport(), endTeleport();
     void alignFixPoint(Grabbable& target);
     void ignoreAttached(Grabbable& target, bool ignore);
 
@@ -330,7 +331,7 @@ protected:
     float flickStartVelocity = 1.5f, FlickSpeed = 0.5f, lastFlickTime = 0; // seconds of flight
     bool _isDragStatus = false, _bHasFixJoint = false, originRemoteGrab = false, detaching = false;
     RopeLinkType _linkType = RopeLinkType::None;
-    bool _lockPos = false, _lockRot = false, grabbableIsLocked = false;
+    bool _lockPos = false, _lockRot = false, grabbableIsLocked = false, isTeleporting = false;
     int lockRequests = 0;
     engine::Ref<Transform> _priorParent;
     engine::Vector3 _priorLocalOffsetPosition{0};

@@ -68,8 +68,10 @@ void HandPhysics::onEnable() {
         ThisGrabber->onAfterGrabEvent.add(*this, &HandPhysics::OnAfterGrabEvent);
         ThisGrabber->onReleaseEvent.add(*this, &HandPhysics::OnReleaseEvent);
     }
-    for (auto* event : {&*PlayerMovement::beforeTeleport, &*PlayerMovement::beforeTurn}) event->add(*this, &HandPhysics::LockLocalPosition);
-    for (auto* event : {&*PlayerMovement::afterTeleport, &*PlayerMovement::afterTurn}) event->add(*this, &HandPhysics::UnlockLocalPosition);
+    PlayerMovement::beforeTeleport->add(*this, &HandPhysics::beginTeleport);
+    PlayerMovement::afterTeleport->add(*this, &HandPhysics::endTeleport);
+    PlayerMovement::beforeTurn->add(*this, &HandPhysics::LockLocalPosition);
+    PlayerMovement::afterTurn->add(*this, &HandPhysics::UnlockLocalPosition);
     PlayerMovement::beforeMove->add(*this, &HandPhysics::LockOffset);
     PlayerMovement::afterMove->add(*this, &HandPhysics::UnlockOffset);
 }
@@ -80,10 +82,10 @@ void HandPhysics::onDisable() {
         ThisGrabber->setEnabled(false);
     }
     if (DisableGrabber) DisableGrabber->setEnabled(true);
-    for (auto* event : {&*PlayerMovement::beforeTeleport, &*PlayerMovement::beforeTurn})
-        event->remove(*this, &HandPhysics::LockLocalPosition);
-    for (auto* event : {&*PlayerMovement::afterTeleport, &*PlayerMovement::afterTurn})
-        event->remove(*this, &HandPhysics::UnlockLocalPosition);
+    PlayerMovement::beforeTeleport->remove(*this, &HandPhysics::beginTeleport);
+    PlayerMovement::afterTeleport->remove(*this, &HandPhysics::endTeleport);
+    PlayerMovement::beforeTurn->remove(*this, &HandPhysics::LockLocalPosition);
+    PlayerMovement::afterTurn->remove(*this, &HandPhysics::UnlockLocalPosition);
     PlayerMovement::beforeMove->remove(*this, &HandPhysics::LockOffset);
     PlayerMovement::afterMove->remove(*this, &HandPhysics::UnlockOffset);
 }
@@ -232,13 +234,22 @@ void HandPhysics::predict(float ratio) {
 
 // --- while the player is moved
 
+// The view fades for a while, and the player may turn meanwhile: the hand is carried along until the arrival.
+void HandPhysics::beginTeleport() {
+    LockLocalPosition();
+    isTeleporting = true;
+}
+void HandPhysics::endTeleport() {
+    isTeleporting = false;
+    UnlockLocalPosition();
+}
 void HandPhysics::LockLocalPosition() {
-    if (isParked || !AttachTo) return;
+    if (isParked || isTeleporting || !AttachTo) return;
     _priorParent = object().parent();
     object().setParent(AttachTo);
 }
 void HandPhysics::UnlockLocalPosition() {
-    if (!isParked) object().setParent(_priorParent);
+    if (!isParked && !isTeleporting) object().setParent(_priorParent);
 }
 void HandPhysics::LockOffset() {
     if (AttachTo) _priorLocalOffsetPosition = AttachTo->toLocal(object().position());

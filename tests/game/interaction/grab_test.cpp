@@ -414,6 +414,36 @@ TEST(HeldItem, ArrivesWithTheHandInTheFrameOfATeleport) {
     EXPECT_LT(distance(hand.hand->object().position(), {10, 1, 5}), 0.03f);
 }
 
+// A teleport fades the view for a while; the player may turn meanwhile.
+TEST(HeldItem, IsFreeAgainWhenThePlayerTurnedInTheMiddleOfATeleport) {
+    PlayWorld world;
+    TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+    Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
+    cup.object().get<Body>()->setUsesGravity(false);
+    world.frames(10);
+    hand.grab();
+    world.run(0.3);
+    PlayerMovement::beforeTeleport->raise();
+    world.frames(3);
+    PlayerMovement::beforeTurn->raise();
+    hand.target.setRotation(euler(0, 30, 0));
+    PlayerMovement::afterTurn->raise();
+    world.frames(3);
+    hand.target.setPose({0, 1, 5}, noRotation);
+    PlayerMovement::afterTeleport->raise();
+    world.run(0.3);
+    EXPECT_FALSE(cup.object().parent());
+    world.box("Wall", {0, 1, 5.5f}, {2, 2, 0.2f});
+    hand.moveTo({0, 1, 5.7f}, 0.5);
+    world.run(0.5);
+    EXPECT_LT(cup.object().position().z, 5.4f);
+    hand.moveTo({1, 1, 5}, 0.5);
+    hand.release();
+    hand.moveTo({1, 1, 5.7f}, 0.5);
+    world.run(0.5);
+    EXPECT_LT(hand.hand->object().position().z, 5.4f);
+}
+
 TEST(HeldItem, IsNotWalkedThroughAWallAndNorIsTheHand) {
     for (bool holds : {false, true}) {
         PlayWorld world;
