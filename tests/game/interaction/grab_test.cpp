@@ -319,6 +319,60 @@ TEST_F(Grab, AScriptReachesTheVocabularyOfTheGame) {
     )").flag());
 }
 
+TEST_F(Grab, NothingIsLostWhenAHandOrAnItemVanishes) {
+    SceneObject& model = world.create("HandModel", &left.grabber->object());
+    left.grabber->HandsGraphics = model;
+    left.target.setPosition({0.06f, 1, 0});
+    for (int how = 0; how < 4; ++how) {
+        Grabbable& glass = thing();
+        glass.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
+        glass.TwoHandedDropBehavior = TwoHandedDropMechanic::None;
+        int released = 0;
+        glass.OnReleaseEvent.add([&] { ++released; });
+        world.frames(3);
+        if (how & 1) right.grab(); // the left hand is the second one
+        left.grab();
+        ASSERT_EQ(model.parent(), &glass.object()) << how;
+        how & 2 ? glass.object().destroyNow() : glass.object().destroy();
+        world.frames(2);
+        ASSERT_TRUE(model.isAlive()) << how;
+        EXPECT_EQ(model.parent(), &left.grabber->object()) << how;
+        EXPECT_EQ(released, 1) << how;
+        left.release();
+        right.release();
+    }
+    Grabbable& cup = world.item("Mug", {0.03f, 1, 0}, Vector3(0.06f));
+    right.grab();
+    ASSERT_TRUE(cup.BeingHeld);
+    right.target.destroyNow();
+    world.run(0.6);
+    EXPECT_FALSE(cup.BeingHeld);
+    EXPECT_LT(cup.object().position().y, 0.1f) << "hangs in the air";
+}
+
+TEST_F(Grab, WhoTakesItWhileItIsLetGoHoldsItAsUsual) {
+    Grabbable& cup = thing();
+    cup.SecondaryGrabBehavior = OtherGrabBehavior::SwapHands;
+    auto& handle = world.create("Handle", &cup.object()).add<GrabPoint>();
+    handle.handPoseType = HandPoseType::AnimatorID;
+    cup.GrabPoints = {handle.object()};
+    left.target.setPosition({0.1f, 1, 0});
+    world.frames(3);
+    right.grab();
+    auto key = cup.OnReleaseEvent.add([&] { left.grabber->GrabGrabbable(&cup, false, nullptr); });
+    right.release();
+    EXPECT_EQ(cup.GetPrimaryGrabber(), left.grabber);
+    EXPECT_EQ(cup.handPoseType, HandPoseType::AnimatorID);
+    cup.OnReleaseEvent.removeKey(key);
+
+    left.grabber->HeldGrabbable = nullptr; // as a script may do
+    right.grab();
+    EXPECT_EQ(cup.GetPrimaryGrabber(), right.grabber);
+    right.moveTo({0, 1.3f, 0}, 0.3);
+    world.run(0.2);
+    EXPECT_NEAR(cup.object().position().y, 1.3f, 0.02f);
+}
+
 TEST_F(Grab, AZoneKeepsWhatContentPutIntoIt) {
     SceneObject& stand = world.create("Stand");
     stand.setPosition({0.3f, 1, 0});
