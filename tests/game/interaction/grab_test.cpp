@@ -65,6 +65,16 @@ TEST_F(Grab, TheGripTakesWhatIsNearAndLetsGoBelowTheDeadBand) {
     cup.object().setPosition({0.02f, 1, 0});
     world.frames(6);
     EXPECT_FALSE(right.grabber->HoldingItem()) << "a stale grip takes nothing";
+
+    auto key = make<InputAction>("grab", "<Keyboard>/space", true);
+    key->enable();
+    right.grabber->GrabAction = key;
+    right.release();
+    for (bool isDown : {true, false}) {
+        world.part<Input>().report(Key::Space, isDown);
+        world.frames(4);
+        for (int i = 0; i < 3; ++i, world.frames(1)) EXPECT_EQ(right.grabber->HoldingItem(), isDown) << "an action holds as the grip does";
+    }
 }
 
 TEST_F(Grab, EachKindOfHoldBringsTheItemAlongAndStopsAtAWall) {
@@ -185,12 +195,15 @@ TEST_F(Grab, ListenersMayDoAnything) {
 TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
     Grabbable& cup = thing({0, 1, 2});
     cup.RemoteGrabbable = true;
-    world.frames(2);
-    right.squeeze(1);
-    right.grabber->RemoteGrabGrabbable(&cup);
-    EXPECT_TRUE(world.runUntil([&] { return cup.BeingHeld; }, 2));
-    right.release();
-    cup.object().setPosition({0, 1, 2});
+    for (auto way : {RemoteGrabMovement::Velocity, RemoteGrabMovement::Linear}) {
+        cup.RemoteGrabMechanic = way;
+        world.frames(2);
+        right.squeeze(1);
+        right.grabber->RemoteGrabGrabbable(&cup);
+        EXPECT_TRUE(world.runUntil([&] { return cup.BeingHeld; }, 4)) << int(way);
+        right.release();
+        cup.object().setPosition({0, 1, 2});
+    }
     world.frames(2);
     right.squeeze(1);
     right.grabber->RemoteGrabGrabbable(&cup);
