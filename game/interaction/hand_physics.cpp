@@ -53,6 +53,7 @@ void HandPhysics::onStart() {
     lastPosition = object().position();
     start(ignorePlayer());
     // The rig keeps one hand for each side.
+    if (controllerHand == ControllerHand::None) return;
     const Class* rigType = Class::find("Hestan.HestanPlayerController");
     if (Component* rig = rigType ? world().first(*rigType) : nullptr)
         writeMember(*rig, controllerHand == ControllerHand::Right ? "rightHandPhysics" : "leftHandPhysics", this);
@@ -67,6 +68,7 @@ void HandPhysics::onEnable() {
         ThisGrabber->setEnabled(true);
         ThisGrabber->onAfterGrabEvent.add(*this, &HandPhysics::OnAfterGrabEvent);
         ThisGrabber->onReleaseEvent.add(*this, &HandPhysics::OnReleaseEvent);
+        if (HoldingObject()) OnAfterGrabEvent(ThisGrabber->HeldGrabbable);
     }
     PlayerMovement::beforeTeleport->add(*this, &HandPhysics::beginTeleport);
     PlayerMovement::afterTeleport->add(*this, &HandPhysics::endTeleport);
@@ -76,6 +78,7 @@ void HandPhysics::onEnable() {
     PlayerMovement::afterMove->add(*this, &HandPhysics::UnlockOffset);
 }
 void HandPhysics::onDisable() {
+    dropCopies(); // others may take over what it holds
     if (ThisGrabber) {
         ThisGrabber->onAfterGrabEvent.remove(*this, &HandPhysics::OnAfterGrabEvent);
         ThisGrabber->onReleaseEvent.remove(*this, &HandPhysics::OnReleaseEvent);

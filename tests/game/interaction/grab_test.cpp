@@ -534,3 +534,31 @@ TEST(HeldItem, IsNotWalkedThroughAWallAndNorIsTheHand) {
         EXPECT_LT(farthest, 0.9f) << holds;
     }
 }
+
+// A controller that drops out hides its hand; whatever happens to the item meanwhile, it stays solid.
+TEST(HeldItem, IsSolidAgainWhenTheHandDroppedOut) {
+    for (bool dropsFirst : {false, true}) {
+        PlayWorld world;
+        world.box("Floor", {0, -0.5f, 0}, {20, 1, 20});
+        TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+        Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
+        cup.ParentHandModel = false; // so the hand wears copies of its colliders
+        hand.grab();
+        world.run(0.3);
+        Collider& own = *cup.object().get<Collider>();
+        ASSERT_FALSE(own.isEnabled());
+        if (dropsFirst) hand.release();
+        hand.target.setActive(false);
+        world.frames(2);
+        if (!dropsFirst) cup.DropItem(hand.grabber);
+        world.run(1);
+        EXPECT_TRUE(own.isEnabled()) << dropsFirst;
+        EXPECT_NEAR(cup.object().position().y, 0.03f, 0.01f) << dropsFirst;
+        hand.squeeze(0);
+        hand.target.setActive(true);
+        world.run(0.3);
+        Collider& palm = *hand.hand->object().get<SphereCollider>();
+        EXPECT_TRUE(palm.isEnabled() && !palm.ignores(own)) << dropsFirst;
+        EXPECT_FALSE(world.find("Cup_RuntimeCopy"));
+    }
+}
