@@ -282,6 +282,47 @@ TEST_F(Grab, AZoneTakesWhatIsDroppedInItAndGivesItBack) {
     EXPECT_EQ(std::count(all.begin(), all.end(), "snap out"), 1);
 }
 
+TEST_F(Grab, AHandTakesAnItemStraightOutOfItsZone) {
+    // Either the item can be taken there, or the zone can, and passes the hand its item.
+    for (bool throughZone : {false, true}) {
+        SceneObject& stand = world.create("Stand");
+        stand.setPosition({0.3f, 1, 0});
+        auto& reach = stand.add<SphereCollider>();
+        reach.setTrigger(true);
+        reach.setRadius(0.1f);
+        stand.add<GrabbablesInTrigger>();
+        SnapZone& zone = stand.add<SnapZone>();
+        zone.CanDropItem = false;
+        if (throughZone) {
+            stand.add<GrabbableRelayEvents>().onGrab.add([&](Grabber* by) { zone.GrabEquipped(by); });
+            stand.add<Grabbable>().GrabPhysics = GrabPhysics::None;
+        }
+        Grabbable& cup = thing({1, 1, 0});
+        cup.object().add<PropItem>().SnapZoneItemGrabbable = !throughZone;
+        auto& handle = cup.object().add<SphereCollider>();
+        handle.setTrigger(true);
+        handle.setRadius(0.05f);
+        world.frames(3);
+        zone.GrabGrabbable(&cup, true);
+        world.run(0.2);
+        right.moveTo({0.3f, 1.05f, 0}, 0.3);
+        right.grab();
+        world.frames(3);
+        right.moveTo({0, 1.3f, 0.5f}, 0.4);
+        world.run(0.2);
+        EXPECT_EQ(right.grabber->HeldGrabbable, &cup) << throughZone;
+        EXPECT_LT(distance(cup.object().position(), right.target.position()), 0.1f) << throughZone;
+        EXPECT_FALSE(zone.HeldItem) << throughZone;
+        EXPECT_LT(distance(stand.position(), {0.3f, 1, 0}), 1e-4f) << throughZone;
+        right.release();
+        world.run(0.2);
+        EXPECT_EQ(zone.HeldItem, &cup) << throughZone << ": it belongs there";
+        EXPECT_LT(distance(cup.object().position(), stand.position()), 1e-4f) << throughZone;
+        stand.destroyNow();
+        world.frames(2);
+    }
+}
+
 TEST_F(Grab, AnAttachedItemIsPinnedToABoneThatMoves) {
     SceneObject& bone = world.create("Bip001 L Hand");
     bone.setPosition({1, 1, 0});
