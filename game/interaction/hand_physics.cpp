@@ -63,6 +63,7 @@ void HandPhysics::onStart() {
 }
 
 void HandPhysics::onEnable() {
+    if (std::exchange(isTeleporting, false)) isParked = true; // it was away at the arrival; the next frame frees it
     if (DisableGrabber) DisableGrabber->setEnabled(false);
     if (ThisGrabber) {
         ThisGrabber->setEnabled(true);

@@ -547,6 +547,11 @@ TEST(HeldItem, IsFreeAgainWhenThePlayerTurnedInTheMiddleOfATeleport) {
     EXPECT_LT(cup.object().position().z, 5.4f);
     hand.moveTo({1, 1, 5}, 0.5);
     hand.release();
+    PlayerMovement::beforeTeleport->raise();
+    hand.target.setActive(false); // the controller drops out, and is back after the arrival
+    world.frames(3);
+    PlayerMovement::afterTeleport->raise();
+    hand.target.setActive(true);
     hand.moveTo({1, 1, 5.7f}, 0.5);
     world.run(0.5);
     EXPECT_LT(hand.hand->object().position().z, 5.4f);
