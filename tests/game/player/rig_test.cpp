@@ -1,4 +1,8 @@
+#include "engine/graphics/camera.h"
+#include "engine/platform/platform.h"
 #include "engine/scene/template.h"
+#include "engine/script/vm.h"
+#include "engine/ui/event_system.h"
 #include "game/interaction/input_bridge.h"
 #include "game/interaction/player_movement.h"
 #include "game/player/locomotion_manager.h"
@@ -322,4 +326,39 @@ TEST_F(Rig, NeverLeavesItsBounds) {
     bound.BoxBound.size = {4, 4, 4};
     walk({0.5f, 1}, 3);
     EXPECT_NEAR(place().z, 2, 0.01f);
+}
+
+TEST_F(Rig, OnAPhoneFingersWalkLookAndGrip) {
+    setScreenSize(1280, 720);
+    Input& input = world.part<Input>();
+    input.readsTouches = true;
+    EventSystem::require();
+    world.part<Platform>().kind = DeviceKind::Handheld;
+    Vm vm;
+    vm.loader = [](std::string& name) {
+        return files::tryReadText(SOURCE_FOLDER "/content/scripts/" + replaceAll(name, ".", "/") + ".lua");
+    };
+    vm.run("local phone = require('gameplay.phone') phone:enter() phone:enter()");
+    world.frames(3, frame);
+    input.report(1, TouchPhase::Began, {180, 170});
+    world.frames(2, frame);
+    input.report(1, TouchPhase::Moved, {180, 300});
+    world.run(1, frame);
+    EXPECT_NEAR(place().z, 1.25f, 0.1f);
+    input.report(2, TouchPhase::Began, {640, 500}); // the other thumb, meanwhile
+    world.frames(2, frame);
+    for (int i = 0; i < 20; ++i) {
+        input.report(2, TouchPhase::Moved, {640 + i * 10, 500});
+        world.frames(1, frame);
+    }
+    input.report(2, TouchPhase::Ended, {830, 500});
+    EXPECT_GT(deltaAngle(0, body->eulerAngles().y), 10);
+    input.report(1, TouchPhase::Ended, {180, 300});
+    world.frames(2, frame);
+    input.report(3, TouchPhase::Began, {1130, 150});
+    world.frames(2, frame);
+    input.report(3, TouchPhase::Ended, {1130, 150});
+    world.frames(3, frame);
+    EXPECT_EQ(InputBridge::Instance().RightGrip, 1);
+    EXPECT_EQ(InputBridge::Instance().LeftGrip, 0);
 }

@@ -1,0 +1,29 @@
+-- On a phone, fingers do what controllers do elsewhere: a joystick walks, two buttons open and close the hands, and a
+-- finger anywhere else looks about.
+local phone = {}
+
+local function is_phone()
+    return Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld"
+end
+
+function phone:enter()
+    if self.controls or not is_phone() then return end
+    self.controls = engine.Instantiate("player/phone")
+    local held = { Left = false, Right = false }
+    for side in pairs(held) do
+        local button = self.controls:Find("Controls/" .. side .. "Hand"):GetComponent("engine.Toggle")
+        button.onValueChanged:add(function(closed) held[side] = closed end)
+    end
+    local before = { Left = false, Right = false }
+    Hestan.InputBridge.OnInputsUpdated:add(function()
+        local input = Hestan.InputBridge.Instance
+        for side, closed in pairs(held) do
+            input[side .. "Grip"] = closed and 1 or 0
+            input[side .. "GripDown"] = closed and not before[side]
+            input[side .. "GripUp"] = before[side] and not closed
+            before[side] = closed
+        end
+    end)
+end
+
+return phone
