@@ -140,20 +140,20 @@ TEST_F(Rig, CrouchesBelowATableAndBumpsItsHeadWhenItJumps) {
 TEST_F(Rig, HandsAndWhatTheyHoldComeAlong) {
     wearHeadset(1.7f);
     world.part<Input>().connect(InputDevice::LeftHand, "left").set(Pose{{-0.2f, 1.2f, 0.4f}});
-    TestHand hand(world, ControllerHand::Left, {0, 0, 0}, true);
-    hand.target.setParent(body->descendant("LeftControllerAnchor"));
-    hand.target.setLocalPose(Vector3(0), noRotation);
     world.run(0.5, frame);
-    Grabbable& item = world.item("Item", hand.target.toWorld({0, 0, 0.05f}));
+    HandPhysics& hand = *part<HestanPlayerController>().leftHandPhysics;
+    Grabber& grabber = *hand.ThisGrabber;
+    SceneObject& target = *body->descendant("LeftControllerAnchor");
+    Grabbable& item = world.item("Item", target.toWorld({0, 0, 0.05f}), Vector3(0.04f));
     InputBridge::OnInputsUpdated->add([] { InputBridge::Instance().LeftGrip = 1; });
-    ASSERT_TRUE(world.runUntil([&] { return hand.grabber->HoldingItem(); }, 0.5));
+    ASSERT_TRUE(world.runUntil([&] { return grabber.HoldingItem(); }, 0.5));
     world.run(0.5, frame);
-    Vector3 held = hand.target.toLocal(item.object().position());
+    Vector3 held = target.toLocal(item.object().position());
     auto stays = [&](const char* during, double seconds) {
         for (double t = 0; t < seconds; t += frame) {
             world.frame(frame);
-            ASSERT_LT(distance(hand.hand->object().position(), hand.target.position()), 0.003f) << during << ' ' << 1 / frame;
-            ASSERT_LT(distance(hand.target.toLocal(item.object().position()), held), 0.01f) << during << ' ' << 1 / frame;
+            ASSERT_LT(distance(hand.object().position(), target.position()), 0.003f) << during << ' ' << 1 / frame;
+            ASSERT_LT(distance(target.toLocal(item.object().position()), held), 0.01f) << during << ' ' << 1 / frame;
         }
     };
     for (float length : {1 / 20.0f, 1 / 60.0f, 1 / 72.0f}) {
@@ -173,7 +173,7 @@ TEST_F(Rig, HandsAndWhatTheyHoldComeAlong) {
         part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
         stays("a teleport", 0.5);
     }
-    EXPECT_TRUE(hand.grabber->HoldingItem());
+    EXPECT_TRUE(grabber.HoldingItem());
 
     // Aimed past the item in the hand, facing where the stick points.
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
@@ -270,6 +270,7 @@ TEST_F(Rig, TeleportsWhereThePlayerMayLand) {
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, true);
     EXPECT_FALSE(part<SmoothLocomotion>().isEnabled());
     PlayerTeleport& teleport = part<PlayerTeleport>();
+    teleport.SimulationVelocity = 500; // nearly straight
     SceneObject& aim = *teleport.TeleportBeginTransform;
     std::string heard;
     PlayerTeleport::OnBeforeTeleportFade->add([&] { heard += "fade "; });
