@@ -45,6 +45,13 @@ void PlayerTeleport::onStart() {
 void PlayerTeleport::onEnable() {
     if (auto* foot = object().get<SphereCollider>(); foot && FrictionMaterial) foot->setMaterial(FrictionMaterial);
 }
+void PlayerTeleport::onDisable() {
+    aimingTeleport = validTeleport = false;
+    hideTeleport();
+}
+void PlayerTeleport::onDestroy() {
+    if (setVariables && TeleportLine) TeleportLine->object().destroy(); // it has left the rig
+}
 
 SceneObject* PlayerTeleport::teleportTransform() const {
     return HandSide == ControllerHand::Left ? TeleportBeginTransform : TeleportBeginTransformAlt;

@@ -85,6 +85,8 @@ public:
 
     void onStart() override;
     void onEnable() override;
+    void onDisable() override;
+    void onDestroy() override;
     void onAfterFrame() override;
 
 private:

@@ -117,8 +117,19 @@ TEST_F(Rig, KeepsToASlopeInsteadOfHoppingDown) {
 }
 
 TEST_F(Rig, CrouchesBelowATableAndBumpsItsHeadWhenItJumps) {
+    SceneObject& table = world.box("Table", {0, 1.05f, 0}, {2, 0.1f, 2});
+    float& height = part<HestanPlayerController>().ElevateCameraHeight;
+    height = 0.8f;
+    world.part<Input>().hasKeyboard = true;
+    world.part<Input>().report(Key::PageUp, true);
+    world.run(1, frame);
+    EXPECT_LT(height, 1) << "keys do not lift the eyes through it";
+    table.setPosition({0, 1.05f, 2});
+    world.run(1, frame);
+    EXPECT_GT(height, 1.5f);
+    world.part<Input>().report(Key::PageUp, false);
+
     wearHeadset(0.8f);
-    SceneObject& table = world.box("Table", {0, 1.05f, 2}, {2, 0.1f, 2});
     walk({0, 1}, 1.6);
     EXPECT_NEAR(place().z, 2, 0.1f);
     Vector3 below = place();
