@@ -8,9 +8,7 @@ using namespace engine;
 
 void UIMove::onStart() {
     DragHandle::onStart();
-    if (!UIRoot) UIRoot = world().find("Boot/UIRoot");
-    const Class* states = Class::find("Varnholt.ObjectStateManager.ObjectStateManager");
-    if (UIRoot && states && !objectStateManager) objectStateManager = UIRoot->get(*states);
+    panel();
 }
 void UIMove::onEnable() { settle(); }
 void UIMove::onDisable() { // it would not hear that it is let go of
@@ -28,8 +26,8 @@ SceneObject* UIMove::head() {
     return controller ? controller->followTarget.get() : nullptr;
 }
 void UIMove::enterState(const char* state) {
-    const Value name(state);
-    if (objectStateManager) callMember(*objectStateManager, "EnterState", {&name, 1});
+    if (!objectStateManager && panel() && UIRoot) objectStateManager = UIRoot->get<Varnholt::ObjectStateManager::ObjectStateManager>();
+    if (objectStateManager) objectStateManager->EnterState(state);
 }
 
 // --- the pointer

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "game/app/states/object_state_manager.h"
 #include "game/ui/drag_handle.h"
 
 // The handle of the main panel: drags it around the player's head, within the band and within reach.
@@ -12,7 +13,7 @@ public:
     int smoothGroupSize = 5;   // the panel glides to the mean of its last places
     float defaultDistance = 1; // metres from the head after a recentring
     float maxDistance = 4;
-    engine::Ref<engine::Component> objectStateManager;
+    engine::Ref<Varnholt::ObjectStateManager::ObjectStateManager> objectStateManager; // "OnDrag" and "Normal"
 
     void SetCurDir(); // recentres the panel in the next frame
 

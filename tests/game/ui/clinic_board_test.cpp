@@ -1,5 +1,7 @@
+#include "engine/input/input.h"
 #include "engine/script/vm.h"
 #include "engine/ui/controls.h"
+#include "game/app/states/object_state_manager.h"
 #include "game/ui/clinc_info_manager.h"
 #include "game/ui/ui_controller.h"
 #include "tests/support/player.h"
@@ -148,8 +150,40 @@ TEST_F(ClinicBoardTest, AHandUnfoldsItAndMovesIt) {
     aim(start, 0);
     for (int i = 0; i <= 30; ++i) aim(start + Vector3(0.02f, 0, 0) * float(i), 1);
     aim(start + Vector3(0.6f, 0, 0), 1);
+    auto& states = *controller.object().get<Varnholt::ObjectStateManager::ObjectStateManager>();
+    EXPECT_EQ(states.currentState, "OnDrag");
     aim(start + Vector3(0.6f, 0, 0), 0);
+    EXPECT_EQ(states.currentState, "Normal");
     world.frames(6);
     EXPECT_NEAR(handle.position().x, 0.55f, 0.15f);
     EXPECT_LT(angle(panels.forward(), panels.position() - head.position()), 1) << "it still faces the player";
+}
+
+// On a desktop the headset is emulated: F is the right trigger, and the mouse clicks by itself.
+TEST_F(ClinicBoardTest, ADesktopsPlayerClicksOnceByKeyOrMouse) {
+    setScreenSize(800, 600);
+    Input& devices = world.part<Input>();
+    devices.hasMouse = true;
+    content().load<Template>("ui/event_system")->instantiate(world);
+    SceneObject& player = content().load<Template>("player/rig")->instantiate(world);
+    world.box("Floor", {0, -0.5f, 0}, {20, 1, 20});
+    world.run(0.5);
+    SceneObject* hand = player.descendant("RightPointer");
+    ASSERT_TRUE(hand);
+    SceneObject& fold = *board.child("Info/Arrow/Fold");
+    board.setRotation(hand->rotation());
+    board.setPosition(board.position() + hand->position() + hand->forward() - fold.position());
+    int clicks = 0;
+    fold.get<Button>()->onClick.add([&] { ++clicks; });
+    for (bool down : {true, false}) {
+        devices.report(Key::F, down);
+        world.frames(3);
+    }
+    EXPECT_EQ(clicks, 1);
+    devices.moveMouse(screenPoint(fold.position(), Camera::main()));
+    for (bool down : {true, false}) {
+        devices.report(MouseButton::Left, down);
+        world.frames(3);
+    }
+    EXPECT_EQ(clicks, 2);
 }
