@@ -315,6 +315,7 @@ void Grabbable::Update() {
         if (attachToGrabbable && rigid && !rigid->isKinematic()) rigid->setKinematic(true);
         return;
     }
+    std::erase_if(heldByGrabbers, [](auto& hand) { return !hand; }); // it was destroyed
     if (heldByGrabbers.empty()) return DropItem(nullptr, true, true, false);
     float now = float(world().clock.time);
     auto gone = std::find_if(collisions.begin(), collisions.end(), [](auto& c) { return !c || !c->isActive(); });

@@ -42,6 +42,7 @@ void Grabber::onStart() {
     }
     if (!handPhysics) handPhysics = object().inParents<HandPhysics>();
     _springController = object().inChildren<SpringController>();
+    if (!RigidGrabPoint && _springController) RigidGrabPoint = _springController->object();
     if (EquipGrabbableOnStart) GrabGrabbable(EquipGrabbableOnStart, false, nullptr);
 }
 SpringController* Grabber::GetSpringController() {

@@ -13,7 +13,6 @@ public:
     PlayWorld() {
         setRanks(gameRanks());
         input = Hestan::InputBridge::Instance();
-        engine::Layers::setName(10, "Ragdoll");
     }
     engine::Ref<Hestan::InputBridge> input;
 

@@ -17,7 +17,6 @@ namespace {
 // A player on a floor, whose sticks the test holds.
 struct Rig : testing::Test {
     Rig() {
-        content().addFolder(SOURCE_FOLDER "/content");
         world.box("Floor", {0, -0.5f, 0}, {40, 1, 40});
         body = content().load<Template>("player/rig")->instantiate(world);
         world.part<Input>().hasKeyboard = false;
@@ -28,7 +27,6 @@ struct Rig : testing::Test {
             InputBridge::Instance().LeftThumbstick = click;
         });
     }
-    ~Rig() override { content().clear(); }
     void walk(Vector2 stick, double duration) {
         left = stick;
         world.run(duration, frame);
