@@ -100,7 +100,7 @@ TEST_F(Fingers, EachSourceHasItsTurn) {
         world.run(0.8);
         EXPECT_LT(hand.awayFrom(pose), 2) << when;
     };
-    shows("open", "nothing held");
+    shows("relaxed", "nothing held");
     world.input->RightGrip = 1;
     shows("pen", "pen in hand");
     ASSERT_EQ(hand.grabber.HeldGrabbable, &pen);
@@ -109,7 +109,7 @@ TEST_F(Fingers, EachSourceHasItsTurn) {
     hand.controller.SetHandPoseOverride(nullptr);
     shows("pen", "animation over");
     world.input->RightGrip = 0;
-    shows("open", "dropped");
+    shows("relaxed", "dropped");
 
     // A tool with two grips follows the trigger; an animation's pose is stronger than that too.
     pen.HaveSecondHandPose = true;
@@ -126,7 +126,7 @@ TEST_F(Fingers, EachSourceHasItsTurn) {
     shows("fist", "animation over");
     pen.object().destroyNow();
     world.input->RightGrip = world.input->RightTrigger = 0;
-    shows("open", "it broke");
+    shows("relaxed", "it broke");
 }
 
 TEST_F(Fingers, AToolLiesInTheHandAsItWasFitted) {
