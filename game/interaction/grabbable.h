@@ -297,7 +297,7 @@ protected:
 
     // grabbable_remote.cpp
     void remoteTarget(engine::Vector3& position, engine::Quaternion& rotation);
-    void arrive(const engine::Vector3& position);
+    void land(), arrive();
 
     // grabbable_attach.cpp
     void beginTeleport(), endTeleport();

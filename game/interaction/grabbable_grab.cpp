@@ -56,6 +56,7 @@ static void addOnce(std::vector<Ref<Grabber>>& list, Grabber& grabber) {
 }
 
 void Grabbable::takeFirst(Grabber& by, GrabPoint* specifiedPoint, bool handSwitched) {
+    if (remoteGrabbing && flyingTo == &by) land(); // caught before it arrived
     ResetGrabbing();
     if (!BeingHeldByProp || IsPimple)
         primaryGrabOffset = specifiedPoint ? &specifiedPoint->object() : GetClosestGrabPoint(&by);

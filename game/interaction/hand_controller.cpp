@@ -316,7 +316,7 @@ void HandCollision::onFrame() {
     GripAmount = HandControl ? HandControl->GripAmount : 0;
     MakingFist = GripAmount > 0.9f && (double(PointAmount) < 0.1 || PointAmount > 1);
     bool pointing = PointAmount > 0.9f && GripAmount > 0.9f;
-    bool justDropped = HandGrabber && world().clock.time - HandGrabber->LastDropTime < 0.5;
+    bool justDropped = HandGrabber && HandGrabber->LastDropTime > 0 && world().clock.time - HandGrabber->LastDropTime < 0.5;
     bool isSolid = EnableCollisionOnAllPoses || (holding && EnableCollisionDuringGrab) || (pointing && EnableCollisionOnPoint) ||
                    (MakingFist && EnableCollisionOnFist);
     if ((holding && !EnableCollisionDuringGrab) || justDropped) isSolid = false;

@@ -12,7 +12,9 @@ using namespace engine;
 using namespace Hestan;
 
 namespace {
-bool hasContent = (content().addFolder(SOURCE_FOLDER "/content"), true);
+struct Fingers : testing::Test {
+    bool hasContent = (content().addFolder(SOURCE_FOLDER "/content"), true);
+};
 
 // One of the player's hands as the game has it, on an anchor that a test moves.
 struct Hand {
@@ -41,7 +43,7 @@ struct Hand {
 Keep<HandPose> poseNamed(const std::string& name) { return content().load<HandPose>("player/poses/" + name); }
 }
 
-TEST(HandPose, APoseOfOneHandFitsTheOthers) {
+TEST_F(Fingers, APoseOfOneHandFitsTheOthers) {
     PlayWorld world;
     Hand left(world, "left", {0, 1, 0}), other(world, "left", {0, 1, 1}), right(world, "right", {0, 1, 2});
     for (Hand* hand : {&left, &other, &right}) hand->object.visit([](SceneObject& o) {
@@ -61,7 +63,7 @@ TEST(HandPose, APoseOfOneHandFitsTheOthers) {
     }
 }
 
-TEST(HandPose, FingersCloseAroundWhatTheyTouch) {
+TEST_F(Fingers, FingersCloseAroundWhatTheyTouch) {
     PlayWorld world;
     Hand hand(world, "left", {0, 1, 0});
     hand.controller.IdlePoseType = HandPoserType::AutoPoser;
@@ -87,7 +89,7 @@ TEST(HandPose, FingersCloseAroundWhatTheyTouch) {
     }
 }
 
-TEST(HandPose, EachSourceHasItsTurn) {
+TEST_F(Fingers, EachSourceHasItsTurn) {
     PlayWorld world;
     physics().gravity = Vector3(0);
     Hand hand(world, "right", {0, 1, 0});
@@ -98,7 +100,7 @@ TEST(HandPose, EachSourceHasItsTurn) {
         world.run(0.8);
         EXPECT_LT(hand.awayFrom(pose), 2) << when;
     };
-    shows("open", "nothing held");
+    shows("relaxed", "nothing held");
     world.input->RightGrip = 1;
     shows("pen", "pen in hand");
     ASSERT_EQ(hand.grabber.HeldGrabbable, &pen);
@@ -107,7 +109,7 @@ TEST(HandPose, EachSourceHasItsTurn) {
     hand.controller.SetHandPoseOverride(nullptr);
     shows("pen", "animation over");
     world.input->RightGrip = 0;
-    shows("open", "dropped");
+    shows("relaxed", "dropped");
 
     // A tool with two grips follows the trigger; an animation's pose is stronger than that too.
     pen.HaveSecondHandPose = true;
@@ -124,10 +126,10 @@ TEST(HandPose, EachSourceHasItsTurn) {
     shows("fist", "animation over");
     pen.object().destroyNow();
     world.input->RightGrip = world.input->RightTrigger = 0;
-    shows("open", "it broke");
+    shows("relaxed", "it broke");
 }
 
-TEST(HandPose, AToolLiesInTheHandAsItWasFitted) {
+TEST_F(Fingers, AToolLiesInTheHandAsItWasFitted) {
     for (const char* side : {"left", "right"}) {
         PlayWorld world;
         physics().gravity = Vector3(0);
@@ -152,7 +154,39 @@ TEST(HandPose, AToolLiesInTheHandAsItWasFitted) {
     }
 }
 
-TEST(HandPose, TrackedFingersShowOnTheModel) {
+TEST_F(Fingers, AHandStopsAtAWallInAnyShape) {
+    for (float grip : {0.0f, 1.0f}) {
+        PlayWorld world;
+        Hand hand(world, "right", {0, 1, 0});
+        world.box("Wall", {0, 1, 0.6f}, {2, 2, 0.4f}); // its face at 0.4
+        world.input->RightGrip = grip;
+        auto reachesTo = [&] {
+            float most = -9;
+            for (auto* bones : {&hand.poser.IndexJoints, &hand.poser.MiddleJoints, &hand.poser.ThumbJoints})
+                for (auto& bone : *bones) most = std::max(most, bone->position().z);
+            return most;
+        };
+        auto moveTo = [&](float z, double time) {
+            float from = hand.anchor.position().z;
+            for (int frame = 0, count = int(time * 72); frame < count; ++frame) {
+                hand.anchor.setPosition({0, 1, lerp(from, z, float(frame + 1) / float(count))});
+                world.frame(1 / 72.0f);
+            }
+        };
+        moveTo(0.2f, 0.3);
+        world.run(0.3);
+        float free = reachesTo() - hand.anchor.position().z;
+        moveTo(0.7f, 0.5);
+        world.run(1);
+        EXPECT_LT(reachesTo(), 0.42f) << grip;
+        moveTo(0, 0.5);
+        world.run(0.5);
+        EXPECT_NEAR(reachesTo(), free, 0.01f) << grip;
+        EXPECT_LT(distance(hand.object.position(), hand.anchor.position()), 0.01f) << grip;
+    }
+}
+
+TEST_F(Fingers, TrackedFingersShowOnTheModel) {
     TestWorld world;
     SceneObject& rig = world.create("Rig");
     auto& visualizer = rig.add<HandVisualizer>();
@@ -270,7 +304,7 @@ TEST(InteractionFinger, TellsTheScriptWhichBubbleItTouched) {
     EXPECT_TRUE(vm.run("return #touched == 1 and touched[1] == 'Bubble'").flag());
 }
 
-TEST(SampleHand, PosesOnceAndReadsItsController) {
+TEST_F(Fingers, OfASampleHandPoseOnceAndFollowItsController) {
     for (auto& [read, said] : {std::pair{0.0125f, 0.012f}, {0.0135f, 0.014f}}) EXPECT_EQ(SampleHandController::correctValue(read), said);
     TestWorld world;
     InputDevice& controller = world.part<Input>().connect(InputDevice::RightHand, "controller");
@@ -294,4 +328,35 @@ TEST(SampleHand, PosesOnceAndReadsItsController) {
     hand.SetCurrentlyHeldObject(&item.object());
     world.frames(1);
     EXPECT_EQ(poser.CurrentPose, item.EquipHandPose);
+}
+
+TEST_F(Fingers, HoldAThingThatPushesOthersAndIsWholeAgainAfterwards) {
+    for (bool fromAfar : {false, true}) {
+        PlayWorld world;
+        physics().gravity = Vector3(0);
+        Hand hand(world, "right", {0, 1, 0});
+        Grabbable& held = world.item("Held", {-0.03f, 1, fromAfar ? 1 : 0.05f}, Vector3(0.06f));
+        held.ParentHandModel = false;
+        Collider& own = *held.object().get<Collider>();
+        SceneObject& ball = world.box("Ball", {-0.4f, 1, 0.05f}, Vector3(0.1f), 0.2f);
+        world.frames(3);
+        world.input->RightGrip = 1;
+        if (fromAfar) hand.grabber.RemoteGrabGrabbable(&held);
+        ASSERT_TRUE(world.runUntil([&] { return hand.grabber.HoldingItem(); }, 3)) << fromAfar;
+        world.run(0.2);
+        EXPECT_LT(distance(held.object().position(), hand.grabber.object().position()), 0.08f) << fromAfar;
+        EXPECT_FALSE(own.isEnabled());
+        EXPECT_TRUE(world.find("Held_RuntimeCopy"));
+        for (int frame = 0; frame < 60; ++frame) {
+            hand.anchor.setPosition({-0.01f * float(frame), 1, 0});
+            world.frame(1 / 72.0f);
+        }
+        EXPECT_LT(ball.position().x, -0.5f) << fromAfar;
+        world.input->RightGrip = 0;
+        world.run(0.7);
+        EXPECT_TRUE(own.isEnabled());
+        EXPECT_FALSE(world.find("Held_RuntimeCopy"));
+        for (auto& finger : hand.object.get<HandPhysics>()->handColliders)
+            EXPECT_TRUE(finger->isEnabled() && !own.ignores(*finger)) << fromAfar << finger->object().name();
+    }
 }
