@@ -68,6 +68,11 @@ namespace engine {
 
 // --- the beginning
 
+// The character may be animated before this starts, but the bodies fit its bones at rest.
+void RagdollController::onCreate() {
+    if (targetRoot) targetRoot->visit([&](SceneObject& bone) { atRest.emplace_back(bone, Pose{bone.localPosition(), bone.localRotation()}); });
+}
+
 void RagdollController::onStart() {
     if (muscles.empty())
         for (Body* body : object().allInChildren<Body>()) {
@@ -84,7 +89,18 @@ void RagdollController::onStart() {
         Ref<RagdollController> self = this;
         world().at(Stage::Tweens, [self] { if (self) self->takeBack(); }, -1000);
     }
+    auto swapPoses = [this] {
+        for (auto& [bone, pose] : atRest) {
+            if (!bone || bone == targetRoot) continue;
+            Pose present{bone->localPosition(), bone->localRotation()};
+            bone->setLocalPose(pose.position, pose.rotation);
+            pose = present;
+        }
+    };
+    swapPoses();
     initialise();
+    swapPoses();
+    atRest.clear();
 }
 
 void RagdollController::initialise() {
