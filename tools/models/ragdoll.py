@@ -111,6 +111,15 @@ def limb(name, places):
     return made
 
 
+def finger(name):
+    """Takes the oximeter."""
+    return {"at": name, "components": [
+        {"type": "engine.SphereCollider", "isTrigger": True, "radius": 0.05},
+        {"type": "Hestan.GrabbablesInTrigger"},
+        {"type": "Hestan.SnapZone", "OnlyAllowNames": ["oximeter", "oximeter(Clone)"], "MinSnapZoneDistance": 0.06},
+        {"type": "OximeterDetectPoint"}]}
+
+
 def main():
     places = bones()
     hands = {side + "hand": {"ref": "../RagdollRoot/Bip001 Pelvis/Bip001 Spine1/Bip001 {0} UpperArm/Bip001 {0} Forearm/Bip001 {0} Hand".format(side)}
@@ -127,7 +136,8 @@ def main():
                 {"type": "engine.GraphOwner", "graph": {"asset": "patient/behaviour.json"}, "startsByItself": False},
                 {"type": "ExtensionsBehaviourTree"},
                 {"type": "NpcUpdateHelper"},
-                {"type": "RagdollMuscleHelper", **hands, "muscleProps": grabbed}]},
+                {"type": "RagdollMuscleHelper", **hands, "muscleProps": grabbed}],
+             "children": [finger(f"pinch_{side}_virtual") for side in "lr"]},
             {"name": "RagdollRoot", "layer": "Ragdoll", "components": [
                 {"type": "PatientRagdoll", "targetRoot": {"ref": "../b_00001_1"}},
                 {"type": "engine.RagdollBehaviour"}],

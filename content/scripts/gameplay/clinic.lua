@@ -19,14 +19,22 @@ function clinic:enter(scene)
     self:fill_board()
 end
 
+-- The patient sits down on the stool, and the player stands before it.
 function clinic:call_patient()
+    local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/patient")
-    self.patient.position = engine.Vector3(0, 0, 1.3)
+    self.patient.position = stool.position
     self.patient.eulerAngles = engine.Vector3(0, 180, 0)
+    GameUtility.IgnoreCollision(self.patient, stool, true)
+    GameDataController.Instance:SetNpc(self.patient)
     local bridge = self.patient:GetComponentInChildren("ExtensionsBehaviourTree")
     bridge.IsPatient = true
     bridge:SetLuaObject(self)
-    GameDataController.Instance:SetNpc(self.patient)
+    bridge:EnableNpcMoveToDoctor(true)
+    bridge:StartBehaviourTree()
+
+    local start = engine.Find("PlayerStart")
+    engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(start.position, start.rotation)
 
     self.hands = {}
     for _, limb in ipairs(self.patient:GetComponentsInChildren("Hestan.Grabbable")) do
@@ -59,6 +67,14 @@ end
 function clinic:danger()
     return math.max(0, math.min(0.9, (CALM - self.oxygen) / 20))
 end
+
+-- --- what the patient's behaviour tells
+
+function clinic:on_movement_complete_callback()
+    self.patient:GetComponentInChildren("ExtensionsBehaviourTree"):SetBlackboardVariable("is_treatment", true)
+end
+function clinic:notify_treatment_start() end
+function clinic:notify_treatment_complete() end
 
 -- --- how the patient feels
 

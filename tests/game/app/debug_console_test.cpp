@@ -1,7 +1,7 @@
 #include "engine/graphics/gl/display.h"
 #include "engine/graphics/pipeline.h"
 #include "engine/ui/label.h"
-#include "game/app/debug/debug_components.h"
+#include "game/interaction/debug_components.h"
 #include "game/app/debug/gm_custom_options.h"
 #include "game/app/debug/show_fps.h"
 #include "tests/engine/ui/panel_world.h"

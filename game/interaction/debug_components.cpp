@@ -1,4 +1,4 @@
-#include "game/app/debug/debug_components.h"
+#include "game/interaction/debug_components.h"
 
 #include "engine/graphics/line.h"
 #include "game/interaction/input_bridge.h"
