@@ -149,6 +149,10 @@ static float hold(const Muscle& muscle) { return clamp01(muscle.maxPinWeight) * 
 
 void RagdollController::onStep() {
     float step = world().clock.step;
+    // A script may have taken some away.
+    std::erase_if(muscles, [](auto& muscle) { return !muscle || !muscle->transform; });
+    for (auto& muscle : muscles)
+        if (muscle->parent >= int(muscles.size())) muscle->parent = -1;
     followRoot();
     if (std::exchange(rejoins, false)) rejoin();
     if (theMode == Mode::Disabled) return;

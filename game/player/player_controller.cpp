@@ -6,6 +6,7 @@
 #include "game/player/player_gravity.h"
 #include "game/player/player_teleport.h"
 #include "game/player/smooth_locomotion.h"
+#include "game/player/vr_ui_system.h"
 
 using namespace engine;
 
@@ -174,8 +175,7 @@ bool HestanPlayerController::IsGrounded() {
 }
 float HestanPlayerController::GetPlayerHeight() {
     HOTFIX(float, GetPlayerHeight);
-    InputBridge& input = InputBridge::Instance();
-    return input.HMDActive ? input.GetHMDLocalPosition().y : ElevateCameraHeight;
+    return InputBridge::Instance().HMDActive ? CameraHeight : ElevateCameraHeight;
 }
 float HestanPlayerController::GetPlayerHandLength() {
     HOTFIX(float, GetPlayerHandLength);
@@ -187,8 +187,9 @@ float HestanPlayerController::GetPlayerHandLength() {
 
 void HestanPlayerController::UpdatePlayerHeight(bool isAsked) {
     HOTFIX(void, UpdatePlayerHeight, isAsked);
-    playerHeight = GetPlayerHeight();
-    if (playerHeight <= 0.01f) playerHeight = CameraHeight > 0.01f ? CameraHeight : ElevateCameraHeight; // the headset does not say
+    float height = GetPlayerHeight();
+    if (!isFinite(height) || height <= 0) return; // a headset on the floor measures nobody
+    playerHeight = height;
     auto* shown = object().inChildren<ScaledBody>(true);
     if (allowPlayerHeightAdjust) {
         playerScaleUpdate = true;
@@ -249,8 +250,7 @@ void HestanPlayerController::SetPlayerBornPosition(const Vector3& position, cons
 }
 void HestanPlayerController::SetAllowUIInput(bool allow) {
     HOTFIX(void, SetAllowUIInput, allow);
-    const Class* type = Class::find("Hestan.VRUISystem");
-    if (Component* module = type ? world().first(*type) : nullptr) writeMember(*module, "allowInput", Value(allow));
+    if (auto* pointer = world().first<VRUISystem>()) pointer->setAllowInput(allow);
 }
 
 }

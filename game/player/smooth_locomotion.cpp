@@ -188,7 +188,7 @@ void SmoothLocomotion::MoveCharacter(Vector3 motion) {
     if (ControllerType == PlayerControllerType::CharacterController && characterController && characterController->isEnabled()) {
         Vector3 here = object().position(), kept = keptStill ? keptStill->position() : here;
         if (BoxBound && BoxBound->isAssigned() && !BoxBound->IsInside(here + motion)) motion = BoxBound->GetClosesPoint(here + motion) - here;
-        characterController->move(motion);
+        if (characterController->move(motion) & CharacterCapsule::Above) _verticalSpeed = 0; // a ceiling ends the jump
         if (keptStill) keptStill->setPosition(kept);
     }
     if (isTold) PlayerMovement::afterMove->raise();

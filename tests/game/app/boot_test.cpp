@@ -107,6 +107,7 @@ TEST_F(BootTest, ContentComesOverPlainHttpOnlyFromTheDeploymentsHost) {
     boot();
     ASSERT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
     EXPECT_GT(world.logged("content may not come from http://" + host), 0u);
+    EXPECT_THROW(ContentLocationExt::SetCustomAddress("HTTP://" + host + "/game/", "7"), Error);
     EXPECT_TRUE(asked.empty());
 }
 

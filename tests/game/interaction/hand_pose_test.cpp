@@ -100,7 +100,7 @@ TEST_F(Fingers, EachSourceHasItsTurn) {
         world.run(0.8);
         EXPECT_LT(hand.awayFrom(pose), 2) << when;
     };
-    shows("open", "nothing held");
+    shows("relaxed", "nothing held");
     world.input->RightGrip = 1;
     shows("pen", "pen in hand");
     ASSERT_EQ(hand.grabber.HeldGrabbable, &pen);
@@ -109,7 +109,7 @@ TEST_F(Fingers, EachSourceHasItsTurn) {
     hand.controller.SetHandPoseOverride(nullptr);
     shows("pen", "animation over");
     world.input->RightGrip = 0;
-    shows("open", "dropped");
+    shows("relaxed", "dropped");
 
     // A tool with two grips follows the trigger; an animation's pose is stronger than that too.
     pen.HaveSecondHandPose = true;
@@ -126,7 +126,7 @@ TEST_F(Fingers, EachSourceHasItsTurn) {
     shows("fist", "animation over");
     pen.object().destroyNow();
     world.input->RightGrip = world.input->RightTrigger = 0;
-    shows("open", "it broke");
+    shows("relaxed", "it broke");
 }
 
 TEST_F(Fingers, AToolLiesInTheHandAsItWasFitted) {
@@ -358,5 +358,24 @@ TEST_F(Fingers, HoldAThingThatPushesOthersAndIsWholeAgainAfterwards) {
         EXPECT_FALSE(world.find("Held_RuntimeCopy"));
         for (auto& finger : hand.object.get<HandPhysics>()->handColliders)
             EXPECT_TRUE(finger->isEnabled() && !own.ignores(*finger)) << fromAfar << finger->object().name();
+    }
+}
+
+TEST_F(Fingers, RestWhenTwoHandsPressOnEachOther) {
+    PlayWorld world;
+    Hand left(world, "left", {-0.3f, 1, 0}), right(world, "right", {0.3f, 1, 0});
+    world.run(0.1);
+    for (int frame = 0; frame <= 40; ++frame) { // palm to palm, and 8 cm further
+        float x = lerp(0.3f, -0.04f, float(frame) / 40);
+        left.anchor.setPosition({-x, 1, 0});
+        right.anchor.setPosition({x, 1, 0});
+        world.frame(1 / 72.0f);
+    }
+    world.run(3); // they roll off each other and settle
+    Vector3 leftRests = left.object.position(), rightRests = right.object.position();
+    for (int frame = 0; frame < 50; ++frame) {
+        world.frame(1 / 72.0f);
+        ASSERT_LT(distance(left.object.position(), leftRests), 0.001f);
+        ASSERT_LT(distance(right.object.position(), rightRests), 0.001f);
     }
 }
