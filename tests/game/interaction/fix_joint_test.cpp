@@ -60,6 +60,25 @@ TEST(FixJoint, SlidesToItsLimitOneWayAndComesOutTheOther) {
     }
 }
 
+TEST(FixJoint, BeginsAnewWhereTheItemIsPinnedNext) {
+    PlayWorld world;
+    SceneObject& bone = world.create("Bone");
+    bone.add<Grabbable>();
+    Grabbable& needle = world.item("Needle", {0, 1, 0}, Vector3(0.02f));
+    auto pin = [&]() -> FixJoint& {
+        return *needle.AttachToGrabbable(&bone, ControllerHand::None, 0, true, nullptr, PunctureType::Npc);
+    };
+    FixJoint& joint = pin();
+    joint.SetContraint(true, true, false);
+    joint.localPullOffset = {0, 0, 0.015f}; // a hand pushed it in
+    world.frames(2);
+    needle.DetachFromGrabbable(true);
+    needle.object().setPosition({0, 1, 1});
+    pin();
+    world.frames(2);
+    EXPECT_LT(distance(needle.object().position(), {0, 1, 1}), 1e-4f);
+}
+
 TEST(PropItem, TellsItsScriptFirst) {
     PlayWorld world;
     Vm vm;

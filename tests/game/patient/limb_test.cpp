@@ -7,6 +7,8 @@
 using namespace engine;
 using Hestan::ControllerHand;
 using Hestan::Grabbable;
+using Hestan::OtherGrabBehavior;
+using Hestan::TwoHandedDropMechanic;
 
 namespace {
 // Writes down the blows that reach the body, but for mere touches.
@@ -147,6 +149,24 @@ TEST_F(Limbs, GoFromHandToHandWithoutAJolt) {
     EXPECT_EQ(right.point.parent(), &right.grabber->object());
     EXPECT_EQ(scene.helper.hasCustomTarget, 1);
     EXPECT_TRUE(counter.hits.empty());
+}
+
+TEST_F(Limbs, StayWithTheHandThatKeepsThem) {
+    ASSERT_TRUE(right.take(*leftHand.transform));
+    Grabbable& item = *leftHand.transform->get<Grabbable>();
+    item.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
+    item.TwoHandedDropBehavior = TwoHandedDropMechanic::None;
+    left.moveTo(leftHand.transform->position() + Vector3(0, 0.1f, 0.1f), 0.5);
+    left.squeeze(0.7f);
+    left.grabber->GrabGrabbable(&item, false, nullptr);
+    ASSERT_EQ(leftHand.customTarget, &right.point);
+    counter.hits.clear();
+    right.release();
+    EXPECT_EQ(leftHand.customTarget, &left.point);
+    EXPECT_EQ(right.point.parent(), &right.grabber->object());
+    EXPECT_TRUE(counter.hits.empty());
+    left.release();
+    EXPECT_FALSE(leftHand.customTarget);
 }
 
 TEST_F(Limbs, FollowAnItemThatIsPinnedToThem) {
