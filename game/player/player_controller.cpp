@@ -204,7 +204,7 @@ void HestanPlayerController::UpdateCameraRigScale() {
     if (!CameraRig) return;
     if (!allowPlayerHeightAdjust) return CameraRig->setLocalScale(Vector3(1));
     std::vector<float>& last = rigScaleSmoothList;
-    if (int(last.size()) > camRigScaleSmoothGroupSize) last.erase(last.begin());
+    if (!last.empty() && int(last.size()) > camRigScaleSmoothGroupSize) last.erase(last.begin());
     last.push_back(camRigScaleValue);
     float mean = 0;
     for (float scale : last) mean += scale;
