@@ -68,6 +68,11 @@ namespace engine {
 
 // --- the beginning
 
+// The character may be animated before this starts, but the bodies fit its bones at rest.
+void RagdollController::onCreate() {
+    if (targetRoot) targetRoot->visit([&](SceneObject& bone) { atRest.emplace_back(bone, Pose{bone.localPosition(), bone.localRotation()}); });
+}
+
 void RagdollController::onStart() {
     if (muscles.empty())
         for (Body* body : object().allInChildren<Body>()) {
@@ -84,7 +89,18 @@ void RagdollController::onStart() {
         Ref<RagdollController> self = this;
         world().at(Stage::Tweens, [self] { if (self) self->takeBack(); }, -1000);
     }
+    auto swapPoses = [this] {
+        for (auto& [bone, pose] : atRest) {
+            if (!bone || bone == targetRoot) continue;
+            Pose present{bone->localPosition(), bone->localRotation()};
+            bone->setLocalPose(pose.position, pose.rotation);
+            pose = present;
+        }
+    };
+    swapPoses();
     initialise();
+    swapPoses();
+    atRest.clear();
 }
 
 void RagdollController::initialise() {
@@ -133,6 +149,10 @@ static float hold(const Muscle& muscle) { return clamp01(muscle.maxPinWeight) * 
 
 void RagdollController::onStep() {
     float step = world().clock.step;
+    // A script may have taken some away.
+    std::erase_if(muscles, [](auto& muscle) { return !muscle || !muscle->transform; });
+    for (auto& muscle : muscles)
+        if (muscle->parent >= int(muscles.size())) muscle->parent = -1;
     followRoot();
     if (std::exchange(rejoins, false)) rejoin();
     if (theMode == Mode::Disabled) return;

@@ -89,6 +89,7 @@ public:
     Event<> onInitialised;
     Event<> onBeforeBones; // each frame, once the animation is done and before the shown bones take the bodies' places
 
+    void onCreate() override;
     void onStart() override;
     void onStep() override;
     void onAfterFrame() override;
@@ -98,6 +99,7 @@ public:
 private:
     DESCRIBED;
     void initialise();
+    std::vector<std::pair<Ref<SceneObject>, Pose>> atRest; // the animated bones as they were made
     void rejoin();
     void followRoot();
     void carryBodies(const Pose& way);

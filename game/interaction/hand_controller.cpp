@@ -329,7 +329,6 @@ void HandCollision::onFrame() {
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::HandPoserType, HandPoser, Animator, AutoPoser, None);
 DESCRIBE(Hestan::HandController, Component) {
-    constructor<>();
     field<&Self::HandAnchor>("HandAnchor");
     field<&Self::ResetHandAnchorPosition>("ResetHandAnchorPosition");
     field<&Self::HandAnimator>("HandAnimator");

@@ -4,6 +4,8 @@
 
 using namespace engine;
 
+[[maybe_unused]] static const bool named = (Layers::setName(CollisionSound::soundingLayer, "Surface"), true);
+
 static void play(const char* sound) {
     AudioManager::Instance().LoadBank("bank:/items/common", [sound] {
         AudioManager::Instance().Play(sound, nullptr, AudioManager::PlayMode::Single);

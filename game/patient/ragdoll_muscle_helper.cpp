@@ -224,7 +224,7 @@ SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
 }
 void RagdollMuscleHelper::showTargets() {
     for (size_t i = 0; i < targets.size(); ++i)
-        if (targets[i]) placeTarget(*targets[i], *body->muscles[i]);
+        if (Muscle* muscle = at(int(i)); muscle && targets[i]) placeTarget(*targets[i], *muscle);
     BeforeUpdate.raise();
 }
 

@@ -120,7 +120,8 @@ void HestanPlayerController::CheckCharacterCollisionMove() {
     } else if (characterController) {
         characterController->move(cameraDelta);
     }
-    CameraRig->setPosition(rig);
+    float rise = object().position().y - here.y; // a step that the body climbed lifts the view for good
+    CameraRig->setPosition({rig.x, rig.y + rise, rig.z});
 }
 
 void HestanPlayerController::CheckRigidbodyCapsuleMove(const Vector3& movePosition) {
@@ -204,7 +205,7 @@ void HestanPlayerController::UpdateCameraRigScale() {
     if (!CameraRig) return;
     if (!allowPlayerHeightAdjust) return CameraRig->setLocalScale(Vector3(1));
     std::vector<float>& last = rigScaleSmoothList;
-    if (int(last.size()) > camRigScaleSmoothGroupSize) last.erase(last.begin());
+    if (!last.empty() && int(last.size()) > camRigScaleSmoothGroupSize) last.erase(last.begin());
     last.push_back(camRigScaleValue);
     float mean = 0;
     for (float scale : last) mean += scale;

@@ -1,9 +1,10 @@
 -- The clinic: one patient who is short of breath. A hand to hold calms; a blow frightens. The oximeter shows it.
 local clinic = {}
 
-local REST, CALM = 88, 98         -- blood oxygen in percent, alone and with a hand to hold
-local BREATHLESS = 1              -- the illness on the board
-local FEE, CURE = 20, 100         -- coins: for the first reading, and once it is low no more
+local REST, CALM, FRIGHT = 88, 98, 75 -- blood oxygen in percent: alone, with a hand to hold, and at the worst after blows
+local PEOPLE = 8     -- their layer: what shines in the room does not mirror them
+local BREATHLESS = 1 -- the illness on the board
+local FEE, CURE = 20, 100 -- coins: for the first reading, and once it is low no more
 
 local function risk_of(oxygen)
     if oxygen >= 95 then return "low" end
@@ -13,7 +14,7 @@ end
 
 function clinic:enter(scene)
     if scene ~= "scenes/clinic" then return end
-    self.oxygen, self.shown, self.paid, self.cured = REST, nil, false, false
+    self.oxygen, self.paid, self.cured = REST, false, false
     self:call_patient()
     self:prepare_oximeter()
     self:fill_board()
@@ -25,11 +26,15 @@ function clinic:call_patient()
     self.patient = engine.Instantiate("patient/patient")
     self.patient.position = stool.position
     self.patient.eulerAngles = engine.Vector3(0, 180, 0)
+    self.patient:Find("b_00001_1"):SetLayerOfTree(PEOPLE)
     GameUtility.IgnoreCollision(self.patient, stool, true)
     GameDataController.Instance:SetNpc(self.patient)
     local bridge = self.patient:GetComponentInChildren("ExtensionsBehaviourTree")
     bridge.IsPatient = true
     bridge:SetLuaObject(self)
+    self.patient:GetComponentInChildren("PatientRagdoll").OnHitEvent:add(function(force, point, is_dead, counts)
+        if counts then self.oxygen = math.max(FRIGHT, self.oxygen - 8) end
+    end)
     bridge:EnableNpcMoveToDoctor(true)
     bridge:StartBehaviourTree()
 

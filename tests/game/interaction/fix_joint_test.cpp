@@ -51,6 +51,12 @@ TEST(FixJoint, SlidesToItsLimitOneWayAndComesOutTheOther) {
         EXPECT_EQ(broke, c.depth > 0 ? 100 : 0) << int(c.type);
         EXPECT_EQ(vm.global("ended"), Value(c.depth > 0 ? 1 : 0)) << int(c.type);
         EXPECT_EQ(bool(joint.targetPosition), c.depth == 0) << int(c.type);
+
+        needle.DetachFromGrabbable(true);
+        needle.object().setPosition({0, 1, 0});
+        needle.AttachToGrabbable(bone.get<Grabbable>(), ControllerHand::None, 0, true, nullptr, c.type);
+        world.frames(2);
+        EXPECT_LT(distance(needle.object().position(), {0, 1, 0}), 1e-5f) << "jumps when it is stuck in again, " << int(c.type);
     }
 }
 

@@ -360,3 +360,22 @@ TEST_F(Fingers, HoldAThingThatPushesOthersAndIsWholeAgainAfterwards) {
             EXPECT_TRUE(finger->isEnabled() && !own.ignores(*finger)) << fromAfar << finger->object().name();
     }
 }
+
+TEST_F(Fingers, RestWhenTwoHandsPressOnEachOther) {
+    PlayWorld world;
+    Hand left(world, "left", {-0.3f, 1, 0}), right(world, "right", {0.3f, 1, 0});
+    world.run(0.1);
+    for (int frame = 0; frame <= 40; ++frame) { // palm to palm, and 8 cm further
+        float x = lerp(0.3f, -0.04f, float(frame) / 40);
+        left.anchor.setPosition({-x, 1, 0});
+        right.anchor.setPosition({x, 1, 0});
+        world.frame(1 / 72.0f);
+    }
+    world.run(3); // they roll off each other and settle
+    Vector3 leftRests = left.object.position(), rightRests = right.object.position();
+    for (int frame = 0; frame < 50; ++frame) {
+        world.frame(1 / 72.0f);
+        ASSERT_LT(distance(left.object.position(), leftRests), 0.001f);
+        ASSERT_LT(distance(right.object.position(), rightRests), 0.001f);
+    }
+}
