@@ -1,5 +1,8 @@
--- Without a headset the middle of the screen is what the player points at: a thing there comes to the hand that grips.
+-- Without a headset the middle of the screen is what the player points at. A thing there comes to the hand that grips,
+-- and an oximeter that is let go over a finger of the patient goes onto it.
 local aim = {}
+
+local NEAR = 5 -- degrees beside a finger that still mean it
 
 -- The nearest of these hits that is a thing which nobody holds.
 local function pick(hits)
@@ -14,17 +17,40 @@ local function pick(hits)
 end
 
 function aim:enter()
-    if self.mark or not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then return end
+    if not self.mark and engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then self:begin() end
+end
+
+function aim:begin()
     self.mark = engine.Instantiate("ui/aim")
-    local ring = self.mark:Find("Ring")
-    local centre = self.mark:GetComponent("Palmvane.Interaction.CenterRaycastInteraction")
-    centre.OnCheckRaycast:add(function(hits)
+    self.ring = self.mark:Find("Ring")
+    self.centre = self.mark:GetComponent("Palmvane.Interaction.CenterRaycastInteraction")
+    self.centre.OnCheckRaycast:add(function(hits)
         local hit = pick(hits)
-        centre.lastHasHit = hit ~= nil
-        if hit then centre.LastHit = hit end
+        self.centre.lastHasHit = hit ~= nil
+        if hit then self.centre.LastHit = hit end
     end)
-    centre.OnCenterHit:add(function() ring:SetActive(true) end)
-    centre.OnCenterMiss:add(function() ring:SetActive(false) end)
+end
+
+-- The patient's finger that the player looks at, if any.
+function aim:finger()
+    local eye, nearest, least = engine.Camera.main.object.position, nil, NEAR
+    for _, point in ipairs(engine.FindComponents(OximeterDetectPoint)) do
+        local way = point.object.position - eye
+        local off = engine.Vector3.Angle(way, self.centre.lastRayDirection)
+        if off < least and way.length < self.centre.maxDistance then nearest, least = point.object, off end
+    end
+    return nearest and nearest:GetComponent("Hestan.SnapZone")
+end
+
+function aim:update()
+    if not self.mark then return end
+    local oximeter = engine.FindComponent(OximeterController)
+    local thing = oximeter and oximeter.object:GetComponent("Hestan.Grabbable")
+    local held = thing ~= nil and thing.BeingHeld and not oximeter.IsAttachFinger
+    local finger = (held or self.held) and self:finger()
+    if self.held and not held and finger and not oximeter.IsAttachFinger then oximeter:OnPutOnPhone(finger) end
+    self.held = held
+    self.ring:SetActive(self.centre.LastHitObject ~= nil or (held and finger ~= nil))
 end
 
 return aim
