@@ -2,19 +2,8 @@
 -- and an oximeter that is let go over a finger of the patient goes onto it.
 local aim = {}
 
-local NEAR = 5 -- degrees beside a finger that still mean it
-
--- The nearest of these hits that is a thing which nobody holds.
-local function pick(hits)
-    local nearest
-    for _, hit in ipairs(hits) do
-        local thing = hit.collider and hit.collider.object:GetComponentInParent("Hestan.Grabbable")
-        if thing and not thing.BeingHeld and thing.object:GetComponent("PropItem") and (not nearest or hit.distance < nearest.distance) then
-            nearest = hit
-        end
-    end
-    return nearest
-end
+local REACH = 2 -- metres from the eyes
+local NEAR = 5  -- degrees beside a thing that still mean it
 
 function aim:enter()
     if not self.mark and engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then self:begin() end
@@ -25,30 +14,37 @@ function aim:begin()
     self.ring = self.mark:Find("Ring")
     self.centre = self.mark:GetComponent("Palmvane.Interaction.CenterRaycastInteraction")
     self.centre.OnCheckRaycast:add(function(hits)
-        local hit = pick(hits)
-        self.centre.lastHasHit = hit ~= nil
-        if hit then self.centre.LastHit = hit end
+        local thing = self:nearest(PropItem, function(item)
+            local grabbable = item.object:GetComponent("Hestan.Grabbable")
+            return grabbable and grabbable.enabled and not grabbable.BeingHeld
+        end)
+        self.centre.lastHasHit = thing ~= nil
+        if not thing then return end
+        local hit = hits[1]
+        hit.collider = thing:GetComponentInChildren("engine.Collider")
+        self.centre.LastHit = hit
     end)
 end
 
--- The patient's finger that the player looks at, if any.
-function aim:finger()
-    local eye, nearest, least = engine.Camera.main.object.position, nil, NEAR
-    for _, point in ipairs(engine.FindComponents(OximeterDetectPoint)) do
-        local way = point.object.position - eye
+-- The object with such a component that the player looks at, if any.
+function aim:nearest(kind, suits)
+    local eye, found, least = engine.Camera.main.object.position, nil, NEAR
+    for _, one in ipairs(engine.FindComponents(kind)) do
+        local way = one.object.position - eye
         local off = engine.Vector3.Angle(way, self.centre.lastRayDirection)
-        if off < least and way.length < self.centre.maxDistance then nearest, least = point.object, off end
+        if off < least and way.length < REACH and (not suits or suits(one)) then found, least = one.object, off end
     end
-    return nearest and nearest:GetComponent("Hestan.SnapZone")
+    return found
 end
 
 function aim:update()
     if not self.mark then return end
     local oximeter = engine.FindComponent(OximeterController)
-    local thing = oximeter and oximeter.object:GetComponent("Hestan.Grabbable")
-    local held = thing ~= nil and thing.BeingHeld and not oximeter.IsAttachFinger
-    local finger = (held or self.held) and self:finger()
-    if self.held and not held and finger and not oximeter.IsAttachFinger then oximeter:OnPutOnPhone(finger) end
+    local held = oximeter and not oximeter.IsAttachFinger and oximeter.object:GetComponent("Hestan.Grabbable").BeingHeld
+    local finger = (held or self.held) and self:nearest(OximeterDetectPoint)
+    if self.held and not held and finger and not oximeter.IsAttachFinger then
+        oximeter:OnPutOnPhone(finger:GetComponent("Hestan.SnapZone"))
+    end
     self.held = held
     self.ring:SetActive(self.centre.LastHitObject ~= nil or (held and finger ~= nil))
 end
