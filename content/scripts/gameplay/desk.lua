@@ -1,7 +1,7 @@
 -- At a desk, with mouse and keyboard: the keys are shown until the player has read them, and whenever H is pressed.
 local desk = {}
 
-local READING = 25 -- seconds
+local READING = 15 -- seconds
 
 local function is_desk()
     return Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Desktop"
