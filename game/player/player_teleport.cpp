@@ -1,6 +1,7 @@
 #include "game/player/player_teleport.h"
 
 #include "game/interaction/grabbable.h"
+#include "game/interaction/hand_physics.h"
 #include "game/interaction/input_bridge.h"
 #include "game/interaction/player_movement.h"
 
@@ -152,8 +153,9 @@ void PlayerTeleport::hideTeleport() {
     if (TeleportMarker && TeleportMarker->isActiveSelf()) TeleportMarker->setActive(false);
 }
 
-// What the player holds does not stand in the arc's way.
+// The player's fingers and what they hold do not stand in the arc's way.
 static bool isInHand(const Collider& collider) {
+    if (collider.object().inParents<HandPhysics>()) return true;
     auto* item = collider.object().inParents<Grabbable>();
     return item && item->BeingHeld;
 }

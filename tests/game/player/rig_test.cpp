@@ -194,6 +194,15 @@ TEST_F(Rig, HandsAndWhatTheyHoldComeAlong) {
     EXPECT_NEAR(body->eulerAngles().y, 90, 1);
 }
 
+TEST_F(Rig, TeleportsPastItsOwnFingers) {
+    part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
+    body->descendant("TrackingSpace")->setLocalEulerAngles({35, 0, 0}); // the hands point where the player looks
+    world.run(0.5, frame);
+    walk({0, 1}, 0.2);
+    world.run(0.5, frame);
+    EXPECT_GT(place().z, 1);
+}
+
 TEST_F(Rig, TheBodyComesUnderTheHeadWhileTheViewStays) {
     SceneObject& eye = *body->descendant("CenterEyeAnchor");
     eye.setLocalPosition(eye.localPosition() + Vector3(0.3f, 0, 0));
