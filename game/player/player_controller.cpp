@@ -83,6 +83,7 @@ void HestanPlayerController::onAfterFrame() {
     if (isAsked) UpdatePlayerHeight(true);
 }
 
+void HestanPlayerController::OnClimbingChange() { HOTFIX(void, OnClimbingChange); }
 void HestanPlayerController::UpdateCameraHeight() {
     HOTFIX(void, UpdateCameraHeight);
     if (ElevateCameraIfNoHMDPresent && InputBridge::Instance().GetHMDName().empty()) CameraHeight = ElevateCameraHeight;

@@ -53,12 +53,18 @@ void PlayerTeleport::onDestroy() {
     if (setVariables && TeleportLine) TeleportLine->object().destroy(); // it has left the rig
 }
 
-SceneObject* PlayerTeleport::teleportTransform() const {
+SceneObject* PlayerTeleport::teleportTransform() {
+    HOTFIX(SceneObject*, get_teleportTransform);
     return HandSide == ControllerHand::Left ? TeleportBeginTransform : TeleportBeginTransformAlt;
 }
-Vector2 PlayerTeleport::handedThumbstickAxis() const {
+Vector2 PlayerTeleport::handedThumbstickAxis() {
+    HOTFIX(Vector2, get_handedThumbstickAxis);
     InputBridge& input = InputBridge::Instance();
     return HandSide == ControllerHand::Left ? input.LeftThumbstickAxis : input.RightThumbstickAxis;
+}
+bool PlayerTeleport::AimingTeleport() {
+    HOTFIX(bool, get_AimingTeleport);
+    return aimingTeleport;
 }
 void PlayerTeleport::EnableTeleportation() {
     HOTFIX(void, EnableTeleportation);
@@ -302,7 +308,11 @@ struct PlayerTeleport::Grounding {
     Ref<PlayerGravity> gravity;
 };
 
-Routine PlayerTeleport::doTeleport(Vector3 position, Quaternion rotation, bool turns, bool automatic) {
+Routine PlayerTeleport::doTeleport(const Vector3& position, const Quaternion& rotation, bool turns, bool automatic) {
+    HOTFIX(Routine, doTeleport, position, rotation, turns, automatic);
+    return moveRig(position, rotation, turns, automatic);
+}
+Routine PlayerTeleport::moveRig(Vector3 position, Quaternion rotation, bool turns, bool automatic) {
     setupVariables();
     if (TeleportDelay > 0) co_await seconds(TeleportDelay);
     Grounding grounding(*this);

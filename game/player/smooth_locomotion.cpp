@@ -157,6 +157,19 @@ bool SmoothLocomotion::IsGrounded() {
     return (playerController && playerController->IsGrounded()) || GroundContacts > 0;
 }
 
+bool SmoothLocomotion::IfInputMovement() {
+    HOTFIX(bool, IfInputMovement);
+    return movementX == 0 && movementY == 0 && movementZ == 0;
+}
+void SmoothLocomotion::EnableMovement() {
+    HOTFIX(void, EnableMovement);
+    UpdateMovement = true;
+}
+void SmoothLocomotion::DisableMovement() {
+    HOTFIX(void, DisableMovement);
+    UpdateMovement = false;
+}
+
 // --- as a capsule
 
 Vector3 SmoothLocomotion::movement() {
@@ -202,6 +215,7 @@ void SmoothLocomotion::DoRigidBodyJump() {
     playerRigid->addForce({0, JumpForce, 0}, ForceMode::VelocityChange);
     lastJumpTime = world().clock.time;
 }
+void SmoothLocomotion::MoveRigidCharacter(const Vector3& motion) { HOTFIX(void, MoveRigidCharacter, motion); }
 void SmoothLocomotion::MoveRigidCharacter() {
     HOTFIX(void, MoveRigidCharacter);
     if (!playerRigid) return;

@@ -327,6 +327,21 @@ TEST_F(Rig, TeleportsWhereThePlayerMayLand) {
     EXPECT_EQ(world.settings->whole("LocomotionSelection", -1), 0);
 }
 
+TEST_F(Rig, ScriptsReplaceWhatMovesThePlayer) {
+    Vm vm;
+    vm.run(R"(calls = ""
+        hotfix(Hestan.HestanPlayerController, "OnClimbingChange", function() calls = calls .. "climbing " end)
+        hotfix(Hestan.SmoothLocomotion, "DisableMovement", function() calls = calls .. "walk " end)
+        hotfix(Hestan.PlayerTeleport, "doTeleport", function(_, place) return function() calls = calls .. place.x end end))");
+    part<HestanPlayerController>().OnClimbingChange();
+    part<SmoothLocomotion>().DisableMovement();
+    part<PlayerTeleport>().TeleportPlayer({3, 0, 0}, noRotation);
+    world.run(0.5, frame);
+    EXPECT_EQ(vm.global("calls").text(), "climbing walk 3.0");
+    EXPECT_TRUE(part<SmoothLocomotion>().UpdateMovement);
+    EXPECT_NEAR(place().x, 0, 0.01f);
+}
+
 TEST_F(Rig, NeverLeavesItsBounds) {
     SceneObject& area = world.create("Area");
     auto& bound = area.add<Plastrel_MonoBoxBound>();
