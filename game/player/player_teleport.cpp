@@ -107,9 +107,7 @@ bool PlayerTeleport::KeyUpFromTeleport() {
     case TeleportControls::ThumbstickDown: return HandSide == ControllerHand::Left ? !input.LeftThumbstick : !input.RightThumbstick;
     case TeleportControls::ThumbstickRotate: {
         Vector2 axis = handedThumbstickAxis();
-        if (std::max(std::abs(axis.x), std::abs(axis.y)) > 0.25f) return false;
-        _reachThumbThreshold = false;
-        return true;
+        return std::max(std::abs(axis.x), std::abs(axis.y)) <= 0.25f;
     }
     default: return true;
     }
@@ -118,8 +116,12 @@ bool PlayerTeleport::KeyUpFromTeleport() {
 void PlayerTeleport::onAfterFrame() {
     if (!UpdateMovement) return;
     aimingTeleport = KeyDownForTeleport();
-    if (aimingTeleport) DoCheckTeleport();
-    else if (KeyUpFromTeleport()) TryOrHideTeleport();
+    if (aimingTeleport) {
+        DoCheckTeleport();
+    } else if (KeyUpFromTeleport()) {
+        _reachThumbThreshold = false;
+        TryOrHideTeleport();
+    }
     if (aimingTeleport) calculateParabola();
     if (!isScrolling()) return;
     validTeleport = false;
@@ -172,7 +174,8 @@ void PlayerTeleport::calculateParabola() {
     segments.resize(size_t(SegmentCount));
     segments[0] = start->position();
     const Clock& clock = world().clock;
-    Vector3 speed = start->forward() * (SimulationVelocity * clock.step);
+    bool isSlowed = clock.scale > 0 && clock.scale < 0.95f; // the step has shrunk with the time, the player's throw has not
+    Vector3 speed = start->forward() * (SimulationVelocity * (isSlowed ? clock.step / clock.scale : clock.step));
     Hestan::TeleportDestination* spot = nullptr;
     float slope = 0;
     int count = 0;
@@ -227,7 +230,7 @@ void PlayerTeleport::rotateMarker() {
 void PlayerTeleport::setFades(bool covered) {
     if (!FadeScreenOnTeleport || !fader) return;
     if (!covered) return fader->DoFadeOut();
-    if (fader->FadeInSpeed != TeleportFadeSpeed) usualFadeSpeed = fader->FadeInSpeed; // others cover the view at their own pace
+    if (!usualFadeSpeed) usualFadeSpeed = fader->FadeInSpeed; // others cover the view at their own pace
     fader->FadeInSpeed = TeleportFadeSpeed;
     fader->DoFadeIn();
 }
@@ -324,7 +327,7 @@ Routine PlayerTeleport::moveRig(Vector3 position, Quaternion rotation, bool turn
     if (playerController) playerController->LastTeleportTime = float(world().clock.time);
     automatic ? AfterTeleport() : AfterTeleportNoAuto();
     co_await frameEnd();
-    if (fader && automatic && FadeScreenOnTeleport) fader->FadeInSpeed = usualFadeSpeed;
+    if (fader && usualFadeSpeed) fader->FadeInSpeed = *std::exchange(usualFadeSpeed, {});
 }
 
 }

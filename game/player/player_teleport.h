@@ -110,7 +110,8 @@ private:
     bool aimingTeleport = false, validTeleport = false, teleportationEnabled = true;
     bool _reachThumbThreshold = false, setVariables = false;
     int _invalidFrames = 0;
-    float _initialLineWidth = 0.02f, usualFadeSpeed = 1;
+    float _initialLineWidth = 0.02f;
+    std::optional<float> usualFadeSpeed; // of the fader, while a teleport has set its own
     engine::Ref<engine::Collider> _hitObject;
     std::vector<engine::Vector3> segments;
 };

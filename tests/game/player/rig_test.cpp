@@ -327,6 +327,49 @@ TEST_F(Rig, TeleportsWhereThePlayerMayLand) {
     EXPECT_EQ(world.settings->whole("LocomotionSelection", -1), 0);
 }
 
+TEST_F(Rig, ThrowsTheArcAsFarInSlowTime) {
+    wearHeadset(1.7f); // without one the stick walks too
+    part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
+    PlayerTeleport& teleport = part<PlayerTeleport>();
+    teleport.TeleportBeginTransform->setPose({0, 1.4f, 0.3f}, euler(10, 0, 0));
+    left = {0, 1};
+    world.frames(6, frame);
+    Vector3 usual = teleport.TeleportMarker->position();
+    EXPECT_GT(usual.z, 2);
+    world.clock.scale = 0.5f; // as a thing that slows time sets both
+    world.clock.step *= 0.5f;
+    world.frames(6, frame);
+    EXPECT_LT(distance(teleport.TeleportMarker->position(), usual), 0.02f);
+}
+
+TEST_F(Rig, AnActionAimsAnewOnlyFromThreeQuarters) {
+    part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
+    PlayerTeleport& teleport = part<PlayerTeleport>();
+    teleport.ControlType = TeleportControls::None;
+    teleport.InitiateTeleportAction = make<InputAction>("aim", "<XRController>{LeftHand}/{primary2DAxis}", true);
+    teleport.InitiateTeleportAction->enable();
+    InputDevice& stick = world.part<Input>().connect(InputDevice::LeftHand, "left");
+    for (auto [out, aims] : {std::pair(0.74f, false), {0.75f, true}, {0.3f, true}, {0.2f, false}, {0.3f, false}}) {
+        stick.set(Control::Primary2DAxis, Vector2(0, out));
+        world.frames(2, frame);
+        EXPECT_EQ(teleport.AimingTeleport(), aims) << out;
+    }
+}
+
+TEST_F(Rig, ADoorSendsThePlayerElsewhere) {
+    SceneObject& door = world.box("Door", {0, 1, 1}, {1, 2, 0.2f});
+    door.get<BoxCollider>()->setTrigger(true);
+    SceneObject& goal = world.create("Goal");
+    goal.setPose({5, 0, 5}, euler(0, 90, 0));
+    door.add<TeleportPlayerOnEnter>().TeleportDestination = goal;
+    part<ScreenFader>().FadeInSpeed = 10;
+    walk({0, 1}, 0.9);
+    world.run(0.5, frame);
+    EXPECT_LT(length(Vector3(place().x - 5, 0, place().z - 5)), 0.3f);
+    EXPECT_NEAR(body->eulerAngles().y, 90, 0.5f);
+    EXPECT_EQ(part<ScreenFader>().FadeInSpeed, 10) << "scenes are covered as fast as before";
+}
+
 TEST_F(Rig, ScriptsReplaceWhatMovesThePlayer) {
     Vm vm;
     vm.run(R"(calls = ""
