@@ -69,7 +69,11 @@ void SmoothLocomotion::SetupRigidbodyPlayer() {
     playerRigid->setDamping(1);
     playerRigid->setAngularDamping(0.05f);
     playerRigid->setConstraints(Freeze::Rotation);
-    if (auto* rig = object().get<HestanPlayerController>()) rig->DistanceFromGroundOffset = -0.087f;
+    playerRigid->setInterpolation(Interpolation::None); // the head moves it from where it is shown: it must be there
+    if (auto* rig = object().get<HestanPlayerController>()) {
+        rig->DistanceFromGroundOffset = -0.087f;
+        rig->playerRigid = playerRigid; // it has looked for one before, in vain
+    }
     auto& capsule = object().add<CapsuleCollider>();
     capsule.setRadius(0.1f);
     capsule.setCenter({0, 0.785f, 0});

@@ -1,5 +1,6 @@
 #include "engine/graphics/camera.h"
 #include "engine/platform/platform.h"
+#include "engine/reflect/json.h"
 #include "engine/scene/template.h"
 #include "engine/script/vm.h"
 #include "engine/ui/event_system.h"
@@ -383,6 +384,56 @@ TEST_F(Rig, ScriptsReplaceWhatMovesThePlayer) {
     EXPECT_EQ(vm.global("calls").text(), "climbing walk 3.0");
     EXPECT_TRUE(part<SmoothLocomotion>().UpdateMovement);
     EXPECT_NEAR(place().x, 0, 0.01f);
+}
+
+TEST_F(Rig, WalksAndJumpsAsARigidBodyToo) {
+    Json tree = Json::parse(files::readText(SOURCE_FOLDER "/content/player/rig.json"));
+    Json parts = Json::array();
+    for (Json& part : tree["components"]) {
+        if (part["type"] == "engine.CharacterCapsule") continue;
+        if (part["type"] == "Hestan.SmoothLocomotion") part["ControllerType"] = "Rigidbody";
+        parts.push_back(part);
+    }
+    tree["components"] = parts;
+    for (float length : {1 / 30.0f, 1 / 72.0f}) {
+        frame = length;
+        body->destroyNow();
+        body = Template::parse(tree.dump(), "rigid")->instantiate(world);
+        world.run(0.5, frame);
+        EXPECT_NEAR(place().y, 0, 0.01f);
+        walk({0, 1}, 1);
+        EXPECT_NEAR(place().z, 1.1f, 0.15f);
+        click = true;
+        walk({0, 1}, 1);
+        click = false;
+        EXPECT_NEAR(place().z, 1.1f + 2.3f, 0.2f);
+        float top = 0;
+        part<SmoothLocomotion>().JumpInput = {ControllerBinding::AButton};
+        int asked = 0;
+        InputBridge::OnInputsUpdated->add([&] { InputBridge::Instance().AButton = asked++ < 3; });
+        for (float t = 0; t < 1.5f; t += length) {
+            world.frame(length);
+            top = std::max(top, place().y);
+        }
+        EXPECT_NEAR(top, 0.4f, 0.1f) << "once, however long the button is held";
+
+        InputDevice& headset = world.part<Input>().connect(InputDevice::Head, "headset");
+        headset.set(Pose{{0, 1.7f, 0}, euler(0, 90, 0)});
+        world.run(0.5, frame);
+        Vector3 start = place();
+        walk({0, 1}, 1);
+        EXPECT_NEAR(place().x - start.x, 1.1f, 0.15f) << "to where the head looks";
+        world.run(0.5, frame);
+        start = place();
+        SceneObject& wall = world.box("Wall", start + Vector3(0.5f, 1, 0), {0.1f, 2, 4});
+        headset.set(Pose{{0.9f, 1.7f, 0}, euler(0, 90, 0)});
+        for (int i = 0; i < 30; ++i) {
+            world.frame(length);
+            ASSERT_LT(place().x - start.x, 0.36f) << "the head may look into a wall, the body stays before it";
+        }
+        wall.destroyNow();
+        world.part<Input>().disconnect(headset);
+    }
 }
 
 TEST_F(Rig, NeverLeavesItsBounds) {
