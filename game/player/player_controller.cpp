@@ -121,7 +121,8 @@ void HestanPlayerController::CheckCharacterCollisionMove() {
     } else if (characterController) {
         characterController->move(cameraDelta);
     }
-    CameraRig->setPosition(rig);
+    float rise = object().position().y - here.y; // a step that the body climbed lifts the view for good
+    CameraRig->setPosition({rig.x, rig.y + rise, rig.z});
 }
 
 void HestanPlayerController::CheckRigidbodyCapsuleMove(const Vector3& movePosition) {

@@ -323,6 +323,22 @@ TEST_F(Grab, AHandTakesAnItemStraightOutOfItsZone) {
     }
 }
 
+TEST_F(Grab, ARopeHoldsItsEndBackAndLetsItComeHome) {
+    Grabbable &cup = thing(), &plug = world.item("Plug", {1, 1, 0}, Vector3(0.05f));
+    plug.object().get<Body>()->setKinematic(true);
+    plug.TurnToForceMovePoint();
+    cup.LinkToRope(plug.object().get<Body>(), 2);
+    cup.TurnToRopeMainPoint();
+    world.frames(3);
+    right.grab();
+    right.moveTo({0, 1, 4}, 1);
+    world.run(0.3);
+    EXPECT_NEAR(distance(cup.object().position(), plug.object().position()), 1.8f, 0.06f) << "nine tenths of the rope";
+    right.moveTo({0, 1, 0.5f}, 1);
+    world.run(0.3);
+    EXPECT_LT(distance(cup.object().position(), right.target.position()), 0.05f);
+}
+
 TEST_F(Grab, AnAttachedItemIsPinnedToABoneThatMoves) {
     SceneObject& bone = world.create("Bip001 L Hand");
     bone.setPosition({1, 1, 0});

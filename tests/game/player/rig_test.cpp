@@ -208,6 +208,22 @@ TEST_F(Rig, TheBodyComesUnderTheHeadWhileTheViewStays) {
     EXPECT_NEAR(place().x, 0.75f - 0.16f, 0.01f);
 }
 
+TEST_F(Rig, ADoorstepInThePlayersRoomLeavesItsHeight) {
+    world.box("Step", {0, 0.05f, 1}, {2, 0.1f, 0.5f});
+    wearHeadset(1.6f);
+    InputDevice& headset = *world.part<Input>().device(InputDevice::Head);
+    SceneObject& eye = part<Camera>().object();
+    float height = eye.position().y;
+    for (int i = 0; i <= 150; ++i) {
+        headset.set(Pose{{0, 1.6f, float(i) * 0.013f}});
+        world.frame(frame);
+        if (i != 75) continue;
+        EXPECT_NEAR(eye.position().y, height + 0.1f, 0.03f);
+    }
+    world.run(0.5, frame);
+    EXPECT_NEAR(eye.position().y, height, 0.01f);
+}
+
 TEST_F(Rig, RidesOnAPlatform) {
     for (auto method : {MovingPlatformMethod::PositionDifference, MovingPlatformMethod::ParentToPlatform}) {
         body->setParent(nullptr);
