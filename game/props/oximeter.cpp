@@ -173,7 +173,7 @@ void OximeterController::PlayFillBarAnimation() {
 // --- the reading
 
 void OximeterController::onFrame() {
-    if (_state != OximeterState::Running) return;
+    if (_state != OximeterState::Running || world().isQuitting()) return; // the scripts have gone by then
     _updateDataTimer += world().clock.frameTime;
     if (_updateDataTimer >= 1) {
         _updateDataTimer = 0;

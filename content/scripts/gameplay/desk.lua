@@ -15,6 +15,7 @@ function desk:enter()
     self.reading = app.timers:after(READING, function() self.keys:SetActive(false) end)
     -- A controller's stick either walks or teleports. Here each has its own keys, and the emulator walks by itself.
     engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(Hestan.LocomotionType.Teleport, false)
+    engine.Load("input/locomotion", engine.InputAction):Disable() -- so there is nothing to choose
 end
 
 function desk:update()
