@@ -45,7 +45,7 @@ void AssetbundleUpdater::TestHotfix() {
     Logger::Log("AssetbundleUpdater.TestHotfix: the compiled one");
 }
 
-Routine AssetbundleUpdater::timed(std::string step, Routine routine) {
+Routine AssetbundleUpdater::timed(const char* step, Routine routine) {
     double begun = world().realTime();
     co_await std::move(routine);
     Logger::Log("{0} use {1}ms", step, int64_t((world().realTime() - begun) * 1000));
@@ -84,7 +84,8 @@ Routine AssetbundleUpdater::GetUrlListAndCheckUpdate(bool isInternalVersion) {
     return compareVersions(isInternalVersion);
 }
 Routine AssetbundleUpdater::compareVersions(bool isInternalVersion) {
-    co_await (isInternalVersion ? InternalGetUrlList() : OutnetGetUrlList());
+    if (isInternalVersion) co_await InternalGetUrlList();
+    else co_await OutnetGetUrlList();
     if (isInternalVersion && ChannelManager::instance().IsGooglePlay()) {
         needDownloadGame = false;
         Logger::LogError("No support for local server download game for GooglePlay now !!!");

@@ -50,7 +50,7 @@ public:
 
 private:
     DESCRIBED;
-    Routine timed(std::string step, Routine routine); // logs how long it took
+    Routine timed(const char* step, Routine routine); // logs how long it took
     Routine checkAll();
     Routine askChannel();
     Routine compareVersions(bool isInternalVersion);
