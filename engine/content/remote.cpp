@@ -194,7 +194,8 @@ Task<void> Content::fetchAll(Keep<Loading> loading, std::vector<Keep<Location>> 
             Task<void> next = underWay[i];
             co_await next;
             if (loading->isDone() || !loading->isValid()) co_return;
-            opened.erase(bundles[i]->bundle->hash); // it was only to be stored
+            if (auto gone = opened.extract(bundles[i]->bundle->hash)) // it was only to be stored
+                runInPool([bundle = std::move(gone.mapped())] {});    // giving back much memory takes a while
             if (!isHere(*bundles[i])) throw Error("{0} could not be stored on this device", bundles[i]->key);
         }
     } catch (const std::exception& error) {
@@ -249,9 +250,10 @@ Task<std::string> Content::fetchCatalog(std::string remote, std::string ending) 
     request.timeout = 30;
     request.mostBytes = 64 << 20;
     request.headers = {{"Cache-Control", "no-cache"}};
+    std::string url = request.url;
     HttpCall call = http::send(std::move(request));
     auto response = co_await call.task();
-    if (!response.isGood()) throw Error("{0} cannot be read: {1}", location.address, response.error);
+    if (!response.isGood()) throw Error("{0} cannot be read: {1}", url, response.error);
     co_return response.text();
 }
 

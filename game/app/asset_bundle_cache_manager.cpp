@@ -25,6 +25,7 @@ fs::path AssetBundleCacheManager::StreamingAssetCacheInfoPath() { return World::
 // --- the records
 
 void AssetBundleCacheManager::InitManager() {
+    writer.finish();
     LoadFromJson(CacheInfoPath());
     LoadFromJsonInStreamingAssetsPath(StreamingAssetCacheInfoPath());
     Logger::Log("AssetBundleCacheManager initialized");
@@ -48,6 +49,10 @@ static void read(const fs::path& path, AssetBundleCacheManager::CacheInfo& into)
 void AssetBundleCacheManager::LoadFromJson(const Path& path) { read(path, cacheInfo); }
 void AssetBundleCacheManager::LoadFromJsonInStreamingAssetsPath(const Path& path) { read(path, stramAssetCacheInfo); }
 
+void AssetBundleCacheManager::SaveToJson(const Path& path) {
+    writer.finish();
+    SaveToJson(path, cacheInfo);
+}
 void AssetBundleCacheManager::SaveToJson(const Path& path, const CacheInfo& map) {
     Json keys = Json::array(), values = Json::array();
     for (auto& [name, hash] : map) {
@@ -98,10 +103,13 @@ void AssetBundleCacheManager::SaveAssetBundle(const std::string& url, const std:
 }
 void AssetBundleCacheManager::UpdateCacheInfo(const std::string& url, const std::string& hash) {
     cacheInfo[nameIn(url)] = hash;
-    SaveToJson(CacheInfoPath());
+    writer.post([path = CacheInfoPath(), map = cacheInfo](std::stop_token) {
+        guarded("writing the bundles' record", [&] { SaveToJson(path, map); });
+    });
 }
 
 void AssetBundleCacheManager::clear() {
+    writer.finish();
     cacheInfo.clear();
     fs::remove_all(folder());
     fs::create_directories(folder());

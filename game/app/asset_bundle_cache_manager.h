@@ -17,6 +17,7 @@ public:
         std::string catalogExt, remoteHashValue, catalogValue;
     };
 
+    ~AssetBundleCacheManager() override { writer.finish(); }
     static std::shared_ptr<AssetBundleCacheManager> Instance();
     std::string RemoteUrl; // the content root, with "/" at its end
     CacheInfo cacheInfo, stramAssetCacheInfo; // the persistent record, and the packaged one
@@ -32,7 +33,7 @@ public:
     Path GetCachePath(const std::string& url, const std::string& hash) const; // empty when neither folder has it
     void SaveAssetBundle(const std::string& url, const std::string& hash, const Path& arrived);
     void UpdateCacheInfo(const std::string& url, const std::string& hash);
-    void SaveToJson(const Path& path) const { SaveToJson(path, cacheInfo); }
+    void SaveToJson(const Path& path);
     static void SaveToJson(const Path& path, const CacheInfo& map);
     void clear(); // files and record
 
@@ -55,4 +56,5 @@ public:
 private:
     std::optional<Path> below(const Path& folder, const std::string& url) const; // none for what lies outside the root
     void takeNewFiles();
+    engine::Worker writer{"bundle record"}; // the disk may take a while when much has arrived
 };

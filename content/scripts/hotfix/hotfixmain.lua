@@ -7,7 +7,10 @@ HotfixMain = {}
 local function update()
     local updater, package = Updater.Instance, UncomporessResource.Instance
     package:Startup()
-    while not package.IsInitialized do coroutine.yield() end
+    while not package.IsInitialized do
+        if app then return UpdateTip.Instance:EndIniting() end -- no network: what is here is played
+        coroutine.yield()
+    end
     updater:Startup()
     while not updater.IsInitialized do
         updater:CheckNetworkStatus()
@@ -17,7 +20,7 @@ end
 
 function HotfixMain.start()
     local updater = Updater.Instance
-    if not updater.VersionURL:find("^https?://") then return end
+    if UpdateTip.Instance or not updater.VersionURL:find("^https?://") then return end
     engine.Instantiate("ui/update", engine.Find("Boot/UIRoot/RootOffset"))
     updater:StartRoutine(coroutine.create(update))
 end
