@@ -1,4 +1,7 @@
+#include "engine/content/content.h"
 #include "engine/physics/collider.h"
+#include "engine/scene/template.h"
+#include "game/interaction/auto_poser.h"
 #include "game/interaction/grabbable.h"
 #include "game/interaction/grabber.h"
 #include "game/ranks.h"
@@ -54,6 +57,24 @@ static void grab_search(benchmark::State& state) {
     for (auto _ : state) room.frame(0.02f);
 }
 BENCHMARK(grab_search)->Arg(50)->Arg(1000)->Unit(benchmark::kMicrosecond);
+
+// One search of the auto poser: with nothing near, and around a pipe.
+static void close_fingers(benchmark::State& state) {
+    Room room;
+    content().addFolder(BENCH_CONTENT);
+    SceneObject& hand = content().load<Template>("player/hands/left")->instantiate(room, &room.create("Anchor"));
+    if (state.range(0)) {
+        SceneObject& pipe = room.create("Pipe");
+        pipe.setPosition({0.006f, 0, 0.022f});
+        auto& form = pipe.add<CapsuleCollider>();
+        form.setRadius(0.022f);
+        form.setHeight(0.4f);
+    }
+    room.frames(5);
+    auto& fingers = *hand.inChildren<AutoPoser>();
+    for (auto _ : state) benchmark::DoNotOptimize(fingers.GetAutoPose());
+}
+BENCHMARK(close_fingers)->Arg(0)->Arg(1)->Unit(benchmark::kMicrosecond);
 
 // A hundred things that follow a hundred hands. Bare, the same bodies hang on the same joints, or are given their velocity
 // in each step, without the items' own part.

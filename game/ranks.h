@@ -16,7 +16,10 @@ inline const std::vector<std::pair<std::string, int>>& gameRanks() {
         {"Palmvane.MobileInputManager", -890},
         {"Palmvane.GestureRecognizer", -880},
         {"Hestan.VREmulator", -870},
-        // rig
+        // rig, after what it rides on
+        {"MoveToWaypoint", -820},
+        {"MovingPlatform", -815},
+        {"Hestan.PlayerMovingPlatformSupport", -810},
         {"Hestan.HestanPlayerController", -800},
         {"Hestan.LocomotionManager", -795},
         {"Hestan.SmoothLocomotion", -790},

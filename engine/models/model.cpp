@@ -411,6 +411,18 @@ Keep<Template> Model::tree(const std::string& part) const {
 
 // --- clips
 
+// glTF does not say what goes round, but modellers end such a clip as it began.
+static bool endsAsItBegan(const Clip& clip) {
+    bool moves = false;
+    for (const Channel& channel : clip.channels) {
+        Vector4 first = channel.at(0), last = channel.at(clip.length);
+        if (channel.kind == Channel::Kind::Rotation && glm::dot(first, last) < 0) last = -last;
+        if (glm::distance(first, last) > 1e-3f) return false;
+        moves |= channel.times.size() > 1;
+    }
+    return moves;
+}
+
 Keep<Clip> Model::clip(const std::string& part) const {
     const Json& from = file.item("animations", find("animations", part));
     Tree tree(file);
@@ -463,6 +475,7 @@ Keep<Clip> Model::clip(const std::string& part) const {
         clip->channels.push_back(std::move(made));
     }
     clip->check();
+    clip->loops = endsAsItBegan(*clip);
     return clip;
 }
 

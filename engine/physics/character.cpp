@@ -124,6 +124,24 @@ struct Walk {
     }
 };
 
+// What rises below a person may have come a little into the feet, and cannot be met any more: looks from above.
+// Yields gently, as a lift is drawn up to a step behind its body.
+static bool standsIn(Walk& walk, float stepOffset) {
+    constexpr float drawnBehind = 0.025f; // metres
+    btTransform start = walk.place;
+    int touched = walk.touched;
+    walk.go({0, stepOffset, 0});
+    walk.touched = touched;
+    float risen = float(walk.place.getOrigin().y() - start.getOrigin().y());
+    Walk::Block ground = walk.go({0, -risen, 0});
+    float sunk = float(walk.place.getOrigin().y() - start.getOrigin().y());
+    bool stands = ground && sunk > 0.0005f && walk.isWalkable(ground);
+    walk.place = start;
+    if (!stands) walk.touched = touched;
+    else walk.place.getOrigin() += bt(up * (sunk > drawnBehind ? sunk - drawnBehind * 0.9f : sunk * 0.1f));
+    return stands;
+}
+
 int CharacterCapsule::move(const Vector3& motion) {
     checkFinite(isFinite(motion));
     Physics::Inside& physics = world().part<Physics>().inside();
@@ -164,8 +182,12 @@ int CharacterCapsule::move(const Vector3& motion) {
         }
     }
     if (motion.y < 0) {
+        btTransform before = walk.place;
         Walk::Block ground = walk.go({0, motion.y, 0});
-        if (ground && !walk.isWalkable(ground)) // too steep: it slips down
+        if (!ground && stepOffset > 0) {
+            std::swap(before, walk.place);
+            if (!standsIn(walk, stepOffset)) walk.place = before;
+        } else if (ground && !walk.isWalkable(ground)) // too steep: it slips down
             walk.slide(projectOnPlane(Vector3(0, motion.y * (1 - ground.part), 0), ground.normal));
     }
 

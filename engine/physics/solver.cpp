@@ -23,7 +23,7 @@ struct RowBuilder {
 
     // What a hard joint puts right in a step: nearly all, but a thing that is far off comes home in a few steps.
     float repair(float error, bool turning) const {
-        float most = turning ? 5.0f : 0.5f; // radians or metres a second
+        float most = turning ? 5.0f : 2.0f; // radians or metres a second
         return std::clamp(-0.8f * error / h, -most, most);
     }
 
@@ -170,8 +170,11 @@ struct RowBuilder {
                 const JointSpring& spring = i == 0 ? c.angularXLimitSpring : c.angularYZLimitSpring;
                 float high = (i == 0 ? c.highAngularXLimit.limit : limits[i]) * toRadians, low = (i == 0 ? c.lowAngularXLimit.limit : -limits[i]) * toRadians;
                 float bounce = i == 0 ? c.highAngularXLimit.bounciness : i == 1 ? c.angularYLimit.bounciness : c.angularZLimit.bounciness;
-                limit(axis, true, errors[i] - high, false, bounce, spring);
-                limit(axis, true, low - errors[i], true, bounce, spring);
+                float reach = 2 * mostTurning * h; // further off it cannot be passed in this step
+                if (errors[i] < high - reach && errors[i] > low + reach) continue;
+                btVector3 grows = frame * growthOf(turn, i);
+                limit(grows, true, errors[i] - high, false, bounce, spring);
+                limit(grows, true, low - errors[i], true, bounce, spring);
             }
         }
         if (lockedTurns == 3) return;
@@ -186,6 +189,27 @@ struct RowBuilder {
             for (int i = 0; i < 3; ++i)
                 soft(frame.getColumn(i), true, errors[i] - targets[i], i == 0 ? c.angularXDrive : c.angularYZDrive, c.targetAngularVelocity[i]);
         }
+    }
+    static constexpr float mostTurning = 25; // radians a second, as bodies have it at first
+
+    // Which turning motion lets the twist or a swing grow, in the joint's axes. Near the rest it is the axis itself.
+    static btVector3 growthOf(const Quaternion& turn, int angle) {
+        auto measure = [angle](const Quaternion& of) {
+            float twist, swing[2];
+            swingAndTwist(of, twist, swing);
+            return angle == 0 ? twist : swing[angle - 1];
+        };
+        constexpr float little = 0.01f;
+        float now = measure(turn);
+        btVector3 growth;
+        for (int i = 0; i < 3; ++i) {
+            Vector3 axis(0);
+            axis[i] = little / 2;
+            float change = measure(normalized(Quaternion(1, axis.x, axis.y, axis.z) * turn)) - now;
+            growth[i] = std::remainder(change, 2 * pi) / little;
+        }
+        btScalar size = growth.length(); // half a turn away from the rest it has no bounds
+        return size > 2 ? growth * (2 / size) : size > 0.1f ? growth : btVector3(angle == 0, angle == 1, angle == 2);
     }
     void build(HingeJoint& hinge, const btVector3& apart, const btMatrix3x3& frame, const Quaternion& turn) {
         lockPoint(apart);
@@ -404,13 +428,20 @@ void JointSolver::repair(float length) {
     // An anchor that swings goes along a curve, and the step along its tangent.
     auto curve = [&](int body, const btVector3& arm) {
         btVector3 turning = m_tmpSolverBodyPool[body].m_angularVelocity + m_tmpSolverBodyPool[body].m_deltaAngularVelocity;
-        return turning.cross(turning.cross(arm)) * (length / 2);
+        btScalar speed = turning.length();
+        if (speed * length < 0.1f) return turning.cross(turning.cross(arm)) * (length / 2);
+        constexpr float mostAngle = pi / 4; // that the library turns a body by in one step
+        btVector3 swung = arm.rotate(turning / speed, std::min(float(speed) * length, mostAngle));
+        return (swung - arm) / length - turning.cross(arm);
     };
     for (JointRow& row : rows)
         if (!row.armA.isZero() || !row.armB.isZero()) row.repair -= float(row.along.dot(curve(row.a, row.armA) - curve(row.b, row.armB)));
+    // What is pushed out of another body takes along all that hangs on it.
     auto missing = [&](const JointRow& row) {
         auto &a = shifts[size_t(row.a)], &b = shifts[size_t(row.b)];
-        return row.repair - float(row.along.dot(a.first - b.first) + row.turnA.dot(a.second) + row.turnB.dot(b.second));
+        const btSolverBody &bodyA = m_tmpSolverBodyPool[row.a], &bodyB = m_tmpSolverBodyPool[row.b];
+        return row.repair - float(row.along.dot(a.first + bodyA.m_pushVelocity - b.first - bodyB.m_pushVelocity) +
+                                  row.turnA.dot(a.second + bodyA.m_turnVelocity) + row.turnB.dot(b.second + bodyB.m_turnVelocity));
     };
     auto shift = [&](const JointRow& row, float change) {
         auto &a = shifts[size_t(row.a)], &b = shifts[size_t(row.b)];
@@ -441,14 +472,22 @@ void JointSolver::repair(float length) {
 btScalar JointSolver::solveSingleIteration(int iteration, btCollisionObject** bodies, int bodyCount, btPersistentManifold** manifolds,
                                            int manifoldCount, btTypedConstraint** constraints, int constraintCount,
                                            const btContactSolverInfo& info, btIDebugDraw* draw) {
-    for (int row : single) solve(rows[size_t(row)]);
+    float most = 0; // motion that was still wrong
+    for (int i : single) {
+        JointRow& row = rows[size_t(i)];
+        most = std::max(most, std::abs(solve(row)) / row.inverse);
+    }
     for (size_t i = 0; i < blockCount; ++i) {
-        solve(blocks[i], [this](const JointRow& row) { return missing(row); });
+        solve(blocks[i], [&](const JointRow& row) {
+            float wrong = missing(row);
+            most = std::max(most, std::abs(wrong));
+            return wrong;
+        });
         for (size_t k = 0; k < blocks[i].rows.size(); ++k) apply(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
     }
     btScalar rest = btSequentialImpulseConstraintSolver::solveSingleIteration(iteration, bodies, bodyCount, manifolds, manifoldCount,
                                                                               constraints, constraintCount, info, draw);
-    return rows.empty() ? rest : std::max(rest, btScalar(FLT_MIN)); // at 0 the library would stop early
+    return std::max(rest, btScalar(most * most));
 }
 
 btScalar JointSolver::solveGroupCacheFriendlyFinish(btCollisionObject** bodies, int bodyCount, const btContactSolverInfo& info) {

@@ -263,6 +263,7 @@ void Physics::Inside::solve(float length) {
     info.m_timeStep = length;
     // Few contacts get more rounds: a stack stands straight, and a heap costs what it should.
     info.m_numIterations = std::clamp(4000 / std::max(int(manifolds.size()), 1), 10, 40);
+    info.m_leastSquaresResidualThreshold = 1e-8f; // a tenth of a millimetre a second is right enough
     info.m_splitImpulse = true;
     info.m_splitImpulsePenetrationThreshold = BT_LARGE_FLOAT; // getting apart never becomes a bounce
     info.m_splitImpulseTurnErp = 1;                           // a tilted crate comes upright as fast as it comes out

@@ -68,6 +68,11 @@ namespace engine {
 
 // --- the beginning
 
+// The character may be animated before this starts, but the bodies fit its bones at rest.
+void RagdollController::onCreate() {
+    if (targetRoot) targetRoot->visit([&](SceneObject& bone) { atRest.emplace_back(bone, Pose{bone.localPosition(), bone.localRotation()}); });
+}
+
 void RagdollController::onStart() {
     if (muscles.empty())
         for (Body* body : object().allInChildren<Body>()) {
@@ -84,10 +89,23 @@ void RagdollController::onStart() {
         Ref<RagdollController> self = this;
         world().at(Stage::Tweens, [self] { if (self) self->takeBack(); }, -1000);
     }
+    auto swapPoses = [this] {
+        for (auto& [bone, pose] : atRest) {
+            if (!bone || bone == targetRoot) continue;
+            Pose present{bone->localPosition(), bone->localRotation()};
+            bone->setLocalPose(pose.position, pose.rotation);
+            pose = present;
+        }
+    };
+    swapPoses();
     initialise();
+    swapPoses();
+    atRest.clear();
 }
 
 void RagdollController::initialise() {
+    root = object().pose();
+    if (targetRoot) model = targetRoot->pose();
     for (size_t i = 0; i < muscles.size(); ++i) {
         Muscle& muscle = *muscles[i];
         muscle.index = int(i);
@@ -106,16 +124,37 @@ void RagdollController::initialise() {
         muscle.joint->setConnectedBody(above.body);
         muscle.joint->xMotion = muscle.joint->yMotion = muscle.joint->zMotion = JointMotion::Locked;
         muscle.joint->rotationDriveMode = ConfigurableSettings::DriveMode::Slerp;
-        muscle.restTurn = inverse(above.transform->rotation()) * muscle.transform->rotation();
+        muscle.rest = above.transform->pose().inverse() * muscle.transform->pose();
     }
 }
 
+// Joints that are switched on again take the present turn for their rest, whatever lies or sits there now.
+void RagdollController::rejoin() {
+    std::vector<Pose> present;
+    for (auto& muscle : muscles) present.push_back(muscle->transform->pose());
+    for (auto& muscle : muscles) {
+        if (!muscle->joint) continue;
+        muscle->transform->setPose(muscles[size_t(muscle->parent)]->transform->pose() * muscle->rest);
+        muscle->joint->reset();
+    }
+    for (size_t i = 0; i < muscles.size(); ++i) muscles[i]->transform->setPose(present[i]);
+}
+
 // --- each step
+
+// A share that a step of 20 ms makes good, for a step of another length.
+static float inStep(float share, float step) { return 1 - std::pow(1 - share, step / 0.02f); }
 
 static float hold(const Muscle& muscle) { return clamp01(muscle.maxPinWeight) * clamp01(muscle.pinWeightMultiplier); }
 
 void RagdollController::onStep() {
     float step = world().clock.step;
+    // A script may have taken some away.
+    std::erase_if(muscles, [](auto& muscle) { return !muscle || !muscle->transform; });
+    for (auto& muscle : muscles)
+        if (muscle->parent >= int(muscles.size())) muscle->parent = -1;
+    followRoot();
+    if (std::exchange(rejoins, false)) rejoin();
     if (theMode == Mode::Disabled) return;
     bool still = theMode == Mode::Kinematic || state == State::Frozen;
     for (auto& muscle : muscles) {
@@ -145,22 +184,26 @@ void RagdollController::drive(Muscle& muscle, float step) {
         const Muscle& above = *muscles[size_t(muscle.parent)];
         Quaternion turn = inverse((above.animated * above.offset).rotation) * (muscle.animated * muscle.offset).rotation;
         // The joint counts from the turn that it began with, in its own axes.
-        muscle.joint->targetRotation = muscle.joint->inFrame(turn * inverse(muscle.restTurn));
+        muscle.joint->targetRotation = muscle.joint->inFrame(turn * inverse(muscle.rest.rotation));
         float weight = alive ? std::max(muscle.muscleWeight, 0.0f) : 0;
         muscle.joint->slerpDrive = {muscleSpring * weight, muscleDamper * std::max(muscle.muscleDamper, 0.0f), muscle.maxForce};
     }
     Body& body = *muscle.body;
     if (muscle.accumulatedForce != Vector3(0)) body.addForce(std::exchange(muscle.accumulatedForce, Vector3(0)));
-    float weight = alive ? hold(muscle) * clamp01(pinWeight) : 0;
+    // Whoever holds a limb holds it dead or alive.
+    float weight = muscle.customTarget ? inStep(hold(muscle), step) : alive ? inStep(hold(muscle) * clamp01(pinWeight), step) : 0;
     if (weight <= 0) return;
 
     Pose aim = muscle.customTarget ? muscle.customTarget->pose() : muscle.animated * muscle.offset, now = body.simulatedPose();
     Pose former = muscle.customTarget ? aim : muscle.before * muscle.offset;
-    constexpr float haste = 0.35f; // of the way that a step makes good
+    float haste = inStep(0.35f, step); // of the way
     Vector3 wanted = (aim.position - former.position) / step + clampLength((aim.position - now.position) * (haste / step), 5);
     Vector3 change = wanted - body.velocityAt(now.position);
     if (body.usesGravity()) change -= world().part<Physics>().gravity * step;
     body.addForce(change * weight, ForceMode::VelocityChange);
+    if (!alive) // a limp body does not come along by itself: the pull reaches further than the limb
+        for (auto [above, share] = std::pair(muscle.parent, weight / 2); above >= 0; above = muscles[size_t(above)]->parent, share /= 2)
+            muscles[size_t(above)]->body->addForce(change * share, ForceMode::VelocityChange);
     if (!muscle.angularPinning) return;
     float degrees;
     Vector3 axis;
@@ -171,12 +214,37 @@ void RagdollController::drive(Muscle& muscle, float step) {
 
 // --- each frame
 
+// A moved root carries the bodies with it, so what they aim at moves along.
+void RagdollController::followRoot() {
+    Pose now = object().pose();
+    if (now.position == root.position && now.rotation == root.rotation) return;
+    Pose way = now * std::exchange(root, now).inverse();
+    model = way * model;
+    for (auto& muscle : muscles) {
+        muscle->animated = way * muscle->animated;
+        muscle->before = way * muscle->before;
+    }
+}
+// The character was put elsewhere: its body goes along, instead of flying after it.
+void RagdollController::carryBodies(const Pose& way) {
+    for (auto& muscle : muscles) muscle->before = way * muscle->before;
+    std::vector<Pose> poses;
+    for (auto& muscle : muscles) poses.push_back(way * muscle->transform->pose());
+    for (size_t i = 0; i < muscles.size(); ++i) muscles[i]->transform->setPose(poses[i]);
+}
 void RagdollController::readTargets() {
+    if (targetRoot) {
+        Pose now = targetRoot->pose(), former = std::exchange(model, now);
+        constexpr float mostWay = 1, mostTurn = 45; // metres and degrees that somebody walks and turns in a frame
+        bool jumped = distance(now.position, former.position) > mostWay || angle(now.rotation, former.rotation) > mostTurn;
+        if (jumped && state == State::Alive) carryBodies(now * former.inverse());
+    }
     for (auto& muscle : muscles)
         if (muscle->target) muscle->animated = muscle->target->pose();
 }
 
 void RagdollController::onAfterFrame() {
+    followRoot();
     readTargets();
     onBeforeBones.raise();
     if (theMode == Mode::Disabled || !initialised) return;

@@ -42,7 +42,7 @@ private:
     Pose animated, before;             // in this frame, and where the last step aimed
     Pose shown, own;                   // local ones of the animated bone: as shown, and its own
     Pose offset;                       // of the physical bone towards the animated one
-    Quaternion restTurn{1, 0, 0, 0};   // towards the part above it, when the joint began
+    Pose rest;                         // towards the part above it, when the joint began
     bool isShown = false;
 };
 
@@ -89,22 +89,29 @@ public:
     Event<> onInitialised;
     Event<> onBeforeBones; // each frame, once the animation is done and before the shown bones take the bodies' places
 
+    void onCreate() override;
     void onStart() override;
     void onStep() override;
     void onAfterFrame() override;
+    void onEnable() override { rejoins = !muscles.empty(); }
     void onDisable() override;
 
 private:
     DESCRIBED;
     void initialise();
+    std::vector<std::pair<Ref<SceneObject>, Pose>> atRest; // the animated bones as they were made
+    void rejoin();
+    void followRoot();
+    void carryBodies(const Pose& way);
     void readTargets();
     void takeBack(); // the shown bones, for the next animation
     void placeBodies();
     void drive(Muscle& muscle, float step);
 
+    Pose root, model; // where this object and the character stood last
     Mode theMode = Mode::Active;
     State lastState = State::Alive;
-    bool initialised = false, switchingMode = false, switchingToAlive = false, watchesAnimation = false;
+    bool initialised = false, switchingMode = false, switchingToAlive = false, watchesAnimation = false, rejoins = false;
 };
 
 // Sits on a muscle's body or below it: tells the controller what strikes it. Others derive their own from it.

@@ -110,19 +110,9 @@ private:
         }
     }
 
-    SceneObject& buildNested(const Json& json, SceneObject* parent) {
-        Keep<Template> inner(static_cast<Template*>(asset(json["template"].get<std::string>(), classOf<Template>())));
-        if (++depth > 50) fail("templates that contain each other");
-        TemplateReader reader(world, *inner);
-        reader.file = inner->name;
-        reader.depth = depth;
-        SceneObject& object = reader.build(inner->json, parent, inner->name);
-        if (!top) top = object;
-        --depth;
-        if (json.contains("name")) object.setName(json["name"].get<std::string>());
-        readPlace(json, object);
-        reader.fillFields();
-        // Further components, and other values for those it has.
+    // Further components and children, and other values for those it has. {"at": "Bip001 L Hand", …} is no new child but
+    // the one of that name, however deep.
+    void extend(SceneObject& object, const Json& json) {
         if (auto list = json.find("components"); list != json.end()) {
             Step all(*this, "components");
             for (size_t i = 0; i < list->size(); ++i) {
@@ -137,9 +127,32 @@ private:
             Step all(*this, "children");
             for (size_t i = 0; i < list->size(); ++i) {
                 Step one(*this, i);
-                build((*list)[i], &object, "Object");
+                const Json& entry = (*list)[i];
+                if (!entry.is_object() || !entry.contains("at")) {
+                    build(entry, &object, "Object");
+                    continue;
+                }
+                SceneObject* present = object.descendant(entry["at"].get<std::string>());
+                if (!present) fail(object.name() + " has nothing named " + entry["at"].dump());
+                readPlace(entry, *present);
+                extend(*present, entry);
             }
         }
+    }
+
+    SceneObject& buildNested(const Json& json, SceneObject* parent) {
+        Keep<Template> inner(static_cast<Template*>(asset(json["template"].get<std::string>(), classOf<Template>())));
+        if (++depth > 50) fail("templates that contain each other");
+        TemplateReader reader(world, *inner);
+        reader.file = inner->name;
+        reader.depth = depth;
+        SceneObject& object = reader.build(inner->json, parent, inner->name);
+        if (!top) top = object;
+        --depth;
+        if (json.contains("name")) object.setName(json["name"].get<std::string>());
+        readPlace(json, object);
+        reader.fillFields();
+        extend(object, json);
         return object;
     }
 

@@ -28,9 +28,12 @@ void ChannelManager::Init(const std::string& channelName) {
     channel = CreateChannel(channelName);
     AndroidSDKListener::Instance().Startup();
 }
-std::shared_ptr<BaseChannel> ChannelManager::CreateChannel(const std::string& channelName) {
-    TypeOf<ChannelType>::from(channelName); // throws for a name that is none
-    return std::make_shared<TestChannel>();
+Keep<BaseChannel> ChannelManager::CreateChannel(const std::string& channelName) {
+    HOTFIX(Keep<BaseChannel>, CreateChannel, channelName);
+    double number = 0;
+    bool isNumber = parseNumber(channelName, number);
+    TypeOf<ChannelType>::from(isNumber ? Value(number) : Value(channelName)); // throws for a name that is none
+    return make<TestChannel>();
 }
 bool ChannelManager::IsInternalVersion() {
     HOTFIX(bool, IsInternalVersion);
@@ -144,9 +147,17 @@ void AndroidSDKListener::LogoutCallback(const std::string& msg) {
 }
 
 using namespace GameChannel;
-static void createChannel(ChannelManager& manager, const std::string& name) { manager.channel = manager.CreateChannel(name); }
 DESCRIBE_ENUM(GameChannel::ChannelType, Test);
+DESCRIBE(GameChannel::BaseChannel, Object) {
+    method<&Self::GetCompanyName>("GetCompanyName");
+    method<&Self::GetBundleID>("GetBundleID");
+    method<&Self::GetProductName>("GetProductName");
+    method<&Self::IsInternalChannel>("IsInternalChannel");
+    method<&Self::IsGooglePlay>("IsGooglePlay");
+}
+DESCRIBE(GameChannel::TestChannel, BaseChannel) {}
 DESCRIBE(GameChannel::ChannelManager, Object) {
+    constructor<>();
     property<&Self::instance>("instance");
     method<&Self::Release>("Release");
     field<&Self::noticeVersion>("noticeVersion");
@@ -155,7 +166,7 @@ DESCRIBE(GameChannel::ChannelManager, Object) {
     field<&Self::svnVersion>("svnVersion");
     readOnly<&Self::channelName>("channelName");
     method<Args<const std::string&>::of(&Self::Init)>("Init");
-    extension<createChannel>("CreateChannel");
+    method<&Self::CreateChannel>("CreateChannel");
     method<&Self::IsInternalVersion>("IsInternalVersion");
     method<&Self::GetProductName>("GetProductName");
     method<&Self::IsGooglePlay>("IsGooglePlay");

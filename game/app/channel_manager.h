@@ -10,9 +10,8 @@ namespace GameChannel {
 enum class ChannelType { Test };
 
 // Those that ask the device for something answer whether it could be asked.
-class BaseChannel {
+class BaseChannel : public engine::Counted {
 public:
-    virtual ~BaseChannel() = default;
     virtual bool Init() = 0;
     virtual void DataTrackInit() {}
     virtual std::string GetCompanyName();
@@ -44,14 +43,14 @@ public:
     using Done = engine::Callback<void()>;
     using Progress = engine::Callback<void(int)>;
 
-    std::shared_ptr<BaseChannel> channel;
+    engine::Keep<BaseChannel> channel;
     Done onInitCompleted, onActionSucceed, onActionFailed;
     Progress onActionProgressValueChange;
     std::string channelName, noticeVersion, resVersion, appVersion, svnVersion;
 
     using Singleton::Init;
     void Init(const std::string& channelName);
-    std::shared_ptr<BaseChannel> CreateChannel(const std::string& channelName);
+    engine::Keep<BaseChannel> CreateChannel(const std::string& channelName);
     bool IsInternalVersion();
     bool IsGooglePlay();
     std::string GetProductName();

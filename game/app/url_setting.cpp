@@ -15,7 +15,7 @@ std::string URLSetting::address(const std::string& hostKey, std::string_view pat
 
 bool URLSetting::isSafeForContent(std::string_view url) {
     constexpr std::string_view plain = "http://";
-    if (!url.starts_with(plain)) return true;
+    if (lowered(url.substr(0, plain.size())) != plain) return true;
     url.remove_prefix(plain.size());
     std::string host = deployment().text("plainHttpHost");
     return !host.empty() && url.substr(0, url.find_first_of("/?#")) == host;

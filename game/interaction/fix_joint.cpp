@@ -51,6 +51,7 @@ void FixJoint::dropAnchors() {
 void FixJoint::SetTarget(SceneObject* tp, bool resetTp, SceneObject* tr, bool resetTr, SceneObject* offset) {
     targetPosition = tp;
     targetRotation = tr;
+    if (resetTp || !tp) localPullOffset = Vector3(0); // the way that it slid in the former place
     makeAnchors();
     if (tp) _targetPosition->setPose(tp->pose());
     if (tr) _targetRotation->setPose(tr->pose());

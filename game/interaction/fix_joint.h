@@ -67,7 +67,8 @@ public:
     void OnPunctureGrab(Hestan::Grabber* by, Hestan::Grabbable* heldGrabbable);
     void OnPunctureRelease();
     void BreakJoint();
-    void AddBreakEvent(std::function<void()> e) { OnBreakEvent.add(std::move(e)); }
+    engine::ListenerKey AddBreakEvent(std::function<void()> e) { return OnBreakEvent.add(std::move(e)); }
+    void RemoveBreakEvent(const engine::ListenerKey& e) { OnBreakEvent.removeKey(e); }
     void StartAutoPull() { isAutoPulling = autoPullEnabled = true; }
     void StopAutoPull() { isAutoPulling = autoPullEnabled = false; }
     void ToggleAutoPull() { isAutoPulling = autoPullEnabled = !isAutoPulling; }

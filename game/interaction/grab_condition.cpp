@@ -23,7 +23,7 @@ void LimbGrabbableCondition::note(const Contact& contact, bool touches) {
     if (contact.object->name().find("right") != std::string::npos)
         RightHitPointNormal = normal, RightHitPointPosition = point, canRightGrabbed = touches;
     else LeftHitPointNormal = normal, LeftHitPointPosition = point, canLeftGrabbed = touches;
-    canBeGrabbed = touches;
+    canBeGrabbed = canRightGrabbed || canLeftGrabbed; // the other hand may still be there
 }
 
 DESCRIBE(GrabbableCondition, Component) {

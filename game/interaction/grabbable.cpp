@@ -45,7 +45,12 @@ void Grabbable::onCreate() {
 }
 
 void Grabbable::onDestroy() {
-    if (BeingHeld && !quitting) DropItem(false, false, false);
+    if (BeingHeld && !quitting) {
+        // Each hand goes by itself, the first one last, so that none of them keeps it.
+        for (auto& holder : std::vector<Ref<Grabber>>(heldByGrabbers))
+            if (holder && holder != GetPrimaryGrabber()) DropItem(holder, false, false, false);
+        DropItem(false, false, false);
+    }
     UnsubscribeFromMoveEvents();
     if (attachToGrabbable) std::erase(attachToGrabbable->attachedGrabbables, this);
 }
@@ -65,7 +70,10 @@ Vector3 Grabbable::GrabPositionOffset() const { return primaryGrabOffset ? prima
 Vector3 Grabbable::GrabRotationOffset() const { return primaryGrabOffset ? primaryGrabOffset->localEulerAngles() : Vector3(0); }
 
 SceneObject& Grabbable::grabTransform() {
-    if (!_grabTransform) _grabTransform = world().create(format("{0}'s Grab Transform", object().name()), &object());
+    if (!_grabTransform) {
+        _grabTransform = world().create(format("{0}'s Grab Transform", object().name()), &object());
+        isOwnCarrier = true;
+    }
     return *_grabTransform;
 }
 SceneObject& Grabbable::grabTransformSecondary() {

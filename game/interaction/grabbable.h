@@ -135,7 +135,7 @@ public:
     engine::Vector3 GrabPositionOffset() const;
     engine::Vector3 GrabRotationOffset() const;
     Transform& grabTransform(); // where the item should be, carried by the hand
-    void setGrabTransform(Transform* carrier) { _grabTransform = carrier; }
+    void setGrabTransform(Transform* carrier) { _grabTransform = carrier, isOwnCarrier = false; }
     Transform& grabTransformSecondary();
     bool LockPos() const { return _lockPos && enableLockPos; }
     bool LockRot() const { return _lockRot && enableLockRot; }
@@ -269,9 +269,10 @@ protected:
     void setupGrab(Grabber& by);
     void placeHandModel(Grabber& by);
     void releasePrimary(Grabber& by, bool resetVelocity, bool resetParent, bool switchHand);
-    bool passOn(Grabber& from, bool handSwitch);
+    bool passOn();
     void dropSecondHand();
-    void keepWithOtherHand();
+    void keepWithOtherHand(Grabber& former);
+    void leaveHand();
     void restoreBody();
     void throwFrom(Grabber& by);
     void removeGrabber(Grabber* grabber);
@@ -296,9 +297,10 @@ protected:
 
     // grabbable_remote.cpp
     void remoteTarget(engine::Vector3& position, engine::Quaternion& rotation);
-    void arrive(const engine::Vector3& position);
+    void land(), arrive();
 
     // grabbable_attach.cpp
+    void beginTeleport(), endTeleport();
     void alignFixPoint(Grabbable& target);
     void ignoreAttached(Grabbable& target, bool ignore);
 
@@ -320,7 +322,8 @@ protected:
     engine::Vector3 previousPosition{0}, originalScale{1};
     float lastItemTeleportTime = -1;
     float _lastCollisionSeconds = -1, _lastNoCollisionSeconds = 0, _requestSpringTime = -1;
-    bool didParentHands = false;
+    bool didParentHands = false, isOwnCarrier = true;
+    int holds = 0; // how often it was taken; a caller sees by it that a listener took it anew
     engine::Keep<HandPose> initialHandPose;
     HandPoseId initialHandPoseId{};
     HandPoseType initialHandPoseType{};
@@ -330,7 +333,7 @@ protected:
     float flickStartVelocity = 1.5f, FlickSpeed = 0.5f, lastFlickTime = 0; // seconds of flight
     bool _isDragStatus = false, _bHasFixJoint = false, originRemoteGrab = false, detaching = false;
     RopeLinkType _linkType = RopeLinkType::None;
-    bool _lockPos = false, _lockRot = false, grabbableIsLocked = false;
+    bool _lockPos = false, _lockRot = false, grabbableIsLocked = false, isTeleporting = false;
     int lockRequests = 0;
     engine::Ref<Transform> _priorParent;
     engine::Vector3 _priorLocalOffsetPosition{0};

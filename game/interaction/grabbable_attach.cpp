@@ -139,10 +139,10 @@ void Grabbable::SubscribeToMoveEvents() {
     auto subscribe = [this](Event<>& event, void (Grabbable::*handler)()) {
         moveSubscriptions.emplace_back(&event, event.Listeners<void()>::add(*this, std::function<void()>([this, handler] { (this->*handler)(); })));
     };
-    for (auto* event : {&*PlayerMovement::beforeTeleport, &*PlayerMovement::beforeTurn})
-        subscribe(*event, &Grabbable::LockGrabbableWithRotation);
-    for (auto* event : {&*PlayerMovement::afterTeleport, &*PlayerMovement::afterTurn, &*PlayerMovement::afterMove})
-        subscribe(*event, &Grabbable::UnlockGrabbable);
+    subscribe(*PlayerMovement::beforeTeleport, &Grabbable::beginTeleport);
+    subscribe(*PlayerMovement::afterTeleport, &Grabbable::endTeleport);
+    subscribe(*PlayerMovement::beforeTurn, &Grabbable::LockGrabbableWithRotation);
+    for (auto* event : {&*PlayerMovement::afterTurn, &*PlayerMovement::afterMove}) subscribe(*event, &Grabbable::UnlockGrabbable);
     bool withRotation = GrabPhysics == Hestan::GrabPhysics::Kinematic && ParentToHands;
     if (GrabPhysics == Hestan::GrabPhysics::FixedJoint) return; // the joint carries it
     subscribe(*PlayerMovement::beforeMove, withRotation ? &Grabbable::LockGrabbableWithRotation
@@ -152,16 +152,28 @@ void Grabbable::UnsubscribeFromMoveEvents() {
     // Exactly those that were added: the settings may have changed meanwhile.
     for (auto& [event, key] : std::exchange(moveSubscriptions, {})) event->removeKey(key);
     lockRequests = 0;
+    grabbableIsLocked = isTeleporting = false;
+}
+
+// The view fades for a while, and the player may walk and turn meanwhile: the item stays locked until the arrival.
+void Grabbable::beginTeleport() {
+    LockGrabbableWithRotation();
+    isTeleporting = true;
+}
+void Grabbable::endTeleport() {
+    isTeleporting = false;
+    UnlockGrabbable();
 }
 
 void Grabbable::LockGrabbable(bool lockPosition, bool lockRotation, bool overridePriorLock) {
-    if (!BeingHeld || !_priorPrimaryGrabber || (grabbableIsLocked && !overridePriorLock)) return;
+    if (!BeingHeld || !_priorPrimaryGrabber || isTeleporting || (grabbableIsLocked && !overridePriorLock)) return;
     SceneObject& hand = _priorPrimaryGrabber->object();
+    bool isCarried = lockRequests > 0 || (grabbableIsLocked && _lockPos && _lockRot);
     _lockPos = lockPosition;
     _lockRot = lockRotation;
     if (lockPosition) _priorLocalOffsetPosition = hand.toLocal(object().position());
     if (lockPosition && lockRotation) {
-        _priorParent = object().parent();
+        if (!isCarried) _priorParent = object().parent();
         object().setParent(&_priorPrimaryGrabber->GrabbableParent());
     } else if (lockRotation) {
         _priorLocalOffsetRotation = fromTo(object().forward(), hand.forward());
@@ -169,18 +181,18 @@ void Grabbable::LockGrabbable(bool lockPosition, bool lockRotation, bool overrid
     grabbableIsLocked = true;
 }
 void Grabbable::UnlockGrabbable() {
-    if (!BeingHeld || !grabbableIsLocked || !_priorPrimaryGrabber) return;
+    if (!BeingHeld || !grabbableIsLocked || !_priorPrimaryGrabber || isTeleporting) return;
     SceneObject& hand = _priorPrimaryGrabber->object();
     Vector3 place = hand.toWorld(_priorLocalOffsetPosition);
     float off = distance(object().position(), place);
     if (LockPos() && LockRot()) {
         if (off > 0.001f) object().setPosition(place);
-        object().setParent(_priorParent);
     } else if (LockPos()) {
         // A walk carries it along, but not into what stands in the way.
         if (off > 0.0005f) object().setPosition(sweptPlace(object(), rigid, place));
         if (LockRot()) object().setRotation(hand.rotation() * _priorLocalOffsetRotation);
     }
+    if (_lockPos && _lockRot) object().setParent(_priorParent); // whatever `enableLockPos` and `enableLockRot` say by now
     grabbableIsLocked = false;
 }
 void Grabbable::RequestLockGrabbable() {

@@ -28,12 +28,16 @@ void Grabbable::GrabItem(Grabber& grabbedBy, bool forceEnable, GrabPoint* specif
         if (!self || !by || !isHolding(grabbedBy)) return;
     }
     OldParent = object().parent();
-    bool wasHeld = BeingHeld && !heldByGrabbers.empty();
+    bool wasHeld = GetPrimaryGrabber();
     BeingHeld = true;
-    BeingHeldByProp = grabbedBy.IsProp && !IsSnapZoneProxy;
+    if (grabbedBy.IsProp && !IsSnapZoneProxy) BeingHeldByProp = true;
     LastGrabTime = float(world().clock.time);
-    if (!wasHeld) takeFirst(grabbedBy, specifiedPoint, handSwitched);
-    else if (dual) takeSecond(grabbedBy);
+    if (!wasHeld) {
+        ++holds;
+        takeFirst(grabbedBy, specifiedPoint, handSwitched);
+    } else if (dual) {
+        takeSecond(grabbedBy);
+    }
     if (!self || !by || !isHolding(grabbedBy)) return;
     if (HideHandGraphics) grabbedBy.HideHandGraphics();
     journeyLength = distance(grabPosition(), grabbedBy.object().position());
@@ -52,6 +56,7 @@ static void addOnce(std::vector<Ref<Grabber>>& list, Grabber& grabber) {
 }
 
 void Grabbable::takeFirst(Grabber& by, GrabPoint* specifiedPoint, bool handSwitched) {
+    if (remoteGrabbing && flyingTo == &by) land(); // caught before it arrived
     ResetGrabbing();
     if (!BeingHeldByProp || IsPimple)
         primaryGrabOffset = specifiedPoint ? &specifiedPoint->object() : GetClosestGrabPoint(&by);
@@ -145,10 +150,15 @@ void Grabbable::DropItem(bool resetVelocity, bool resetParent, bool switchHand) 
 }
 
 void Grabbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParent, bool switchHand) {
-    if (!droppedBy) { // nobody holds it: only its own state is put in order
-        std::erase_if(heldByGrabbers, [this](auto& g) { return !g || !isHolding(*g); });
-        if (heldByGrabbers.empty()) BeingHeld = BeingHeldByProp = false;
-        return;
+    if (!droppedBy) { // nobody holds it, or the hand is gone: only its own state is put in order
+        removeGrabber(nullptr);
+        if (!heldByGrabbers.empty() || !std::exchange(BeingHeld, false)) return;
+        BeingHeldByProp = false;
+        if (resetParent) object().setParent(originalParent);
+        leaveHand();
+        primaryGrabOffset = nullptr;
+        takePose(nullptr);
+        return restoreBody();
     }
     if (object().layer() == Layers::number("Ragdoll"))
         if (auto* limb = object().get<LimbGrabbableCondition>())
@@ -169,14 +179,8 @@ void Grabbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParen
     OldParent = nullptr;
 }
 
-void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent, bool switchHand) {
-    Ref<Grabbable> self(this);
-    Ref<Grabber> hand(by);
-    bool withTwo = BeingHeldWithTwoHands();
-    bool otherHolds = heldByGrabbers.size() > 1;
-    if (withTwo && otherHolds && TwoHandedDropBehavior == TwoHandedDropMechanic::None) return keepWithOtherHand();
-
-    if (resetParent) object().setParent(originalParent);
+// Whatever ties it to the hand that carries it.
+void Grabbable::leaveHand() {
     if (connectedJoint) {
         connectedJoint->setAutomaticAnchor(false);
         connectedJoint->setAnchor(Vector3(0));
@@ -185,19 +189,31 @@ void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent
         connectedJoint = nullptr;
     }
     if (fixedJoint) SceneObject::destroyNow(*fixedJoint);
-    by.DidDrop();
-    if (!self) return;
     UnsubscribeFromMoveEvents();
-    primaryGrabOffset = nullptr;
     clearLookAtTransform();
-    removeGrabber(hand);
     didParentHands = false;
-    if (_grabTransform) std::exchange(_grabTransform, nullptr)->destroy();
+    if (auto carrier = std::exchange(_grabTransform, nullptr); carrier && isOwnCarrier) carrier->destroy();
+}
+
+void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent, bool switchHand) {
+    Ref<Grabbable> self(this);
+    Ref<Grabber> hand(by);
+    bool withTwo = BeingHeldWithTwoHands();
+    removeGrabber(&by);
+    bool otherHolds = !heldByGrabbers.empty();
+    if (otherHolds && (!withTwo || TwoHandedDropBehavior == TwoHandedDropMechanic::None)) return keepWithOtherHand(by);
+
+    if (resetParent) object().setParent(originalParent);
+    leaveHand();
+    int hold = holds;
+    by.DidDrop();
+    if (!self || holds != hold) return; // a listener gave it to a hand again
+    primaryGrabOffset = nullptr;
 
     bool passedOn = withTwo && otherHolds && TwoHandedDropBehavior == TwoHandedDropMechanic::Transfer;
     if (withTwo && TwoHandedDropBehavior == TwoHandedDropMechanic::Drop) dropSecondHand();
     if (!self) return;
-    if (passedOn && passOn(*hand, switchHand)) return;
+    if (passedOn && passOn()) return;
     if (!self) return;
 
     BeingHeld = BeingHeldByProp = false;
@@ -207,9 +223,9 @@ void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent
     if (!self) return;
     OnReleaseEvent.raise();
     if (self) OnGrabReleaseEvent.raise(hand.get());
-    if (!self) return;
+    if (!self || !heldByGrabbers.empty()) return; // again
     takePose(nullptr);
-    if (resetVelocity && hand && heldByGrabbers.empty()) throwFrom(*hand);
+    if (resetVelocity && hand) throwFrom(*hand);
     auto letGo = [](SceneObject& of, bool switched) {
         if (auto* limb = of.get<RigidGrab>()) {
             limb->targetTransform = nullptr;
@@ -226,7 +242,7 @@ void Grabbable::removeGrabber(Grabber* grabber) {
 }
 
 // The other hand takes it over: listeners hear of a release and then of a grab.
-bool Grabbable::passOn(Grabber&, bool) {
+bool Grabbable::passOn() {
     Ref<Grabbable> self(this);
     Ref<Grabber> next = heldByGrabbers.empty() ? nullptr : heldByGrabbers.front();
     if (!next) return false;
@@ -244,23 +260,22 @@ void Grabbable::dropSecondHand() {
 }
 
 // The first hand goes, the second becomes the one that carries it. Nobody hears of a release, as there is none.
-void Grabbable::keepWithOtherHand() {
-    Ref<Grabber> former = GetPrimaryGrabber();
-    if (connectedJoint) connectedJoint->setConnectedBody(nullptr), connectedJoint->setEnabled(false), connectedJoint = nullptr;
-    if (fixedJoint) SceneObject::destroyNow(*fixedJoint);
-    UnsubscribeFromMoveEvents();
-    if (_grabTransform) std::exchange(_grabTransform, nullptr)->destroy();
-    clearLookAtTransform();
-    former->DidDrop();
-    removeGrabber(former);
-    Ref<Grabber> next = heldByGrabbers.empty() ? nullptr : heldByGrabbers.front();
-    if (!next) return;
+void Grabbable::keepWithOtherHand(Grabber& former) {
+    Ref<Grabber> next = heldByGrabbers.front();
+    leaveHand();
     primaryGrabOffset = std::exchange(secondaryGrabOffset, nullptr);
-    didParentHands = false;
+    BeingHeldByProp = next->IsProp && !IsSnapZoneProxy;
     carryBy(*next);
     setupGrab(*next);
     checkParentHands(next);
     SubscribeToMoveEvents();
+    if (auto* limb = object().get<RigidGrab>()) {
+        limb->OnReleaseEvent(true);
+        limb->OnGrabEvent(next->RigidGrabPoint, true);
+    }
+    if (auto* limb = attachToGrabbable ? attachToGrabbable->object().get<RigidGrab>() : nullptr) limb->OnReleaseEvent(true);
+    SubscribeRigidGrabEvents(next);
+    former.DidDrop();
 }
 
 void Grabbable::restoreBody() {
@@ -314,6 +329,7 @@ void Grabbable::Update() {
         if (attachToGrabbable && rigid && !rigid->isKinematic()) rigid->setKinematic(true);
         return;
     }
+    removeGrabber(nullptr); // hands that were destroyed, or emptied by a script
     if (heldByGrabbers.empty()) return DropItem(nullptr, true, true, false);
     float now = float(world().clock.time);
     auto gone = std::find_if(collisions.begin(), collisions.end(), [](auto& c) { return !c || !c->isActive(); });
@@ -329,8 +345,9 @@ void Grabbable::Update() {
         if (!holder || !isHolding(*holder)) continue;
         if (loseTooFar(*holder)) break;
         callEvents(*holder);
-        if (!self) return;
+        if (!self) break;
     }
+    if (!self) return;
     Grabber* first = GetPrimaryGrabber();
     if (ParentHandModel && !didParentHands) checkParentHands(first);
     if (ParentHandModel && didParentHands && GrabMechanic == GrabType::Snap && first && first->HandsGraphics)

@@ -109,6 +109,7 @@ void Grabbable::setupConfigJointGrab(Grabber& grabbedBy, GrabType grabType) {
     makeSpeculative();
 }
 void Grabbable::setupFixedJointGrab(Grabber& grabbedBy, GrabType grabType) {
+    if (!rigid) return; // the joint would hold the hand to the world
     FixedJoint& joint = grabbedBy.object().add<FixedJoint>();
     fixedJoint = joint;
     joint.setAutomaticAnchor(grabType == GrabType::Precise);

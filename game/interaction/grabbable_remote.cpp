@@ -29,9 +29,15 @@ void Grabbable::remoteTarget(Vector3& position, Quaternion& rotation) {
     rotation = grabTransform().rotation();
     if (point) rotation = rotation * inverse(point->localRotation());
 }
-void Grabbable::arrive(const Vector3& position) {
-    moveTo(position);
-    turnTo(grabTransform().rotation());
+// At once, as the hand holds it where it is when it is taken.
+void Grabbable::land() {
+    Vector3 target;
+    Quaternion turn;
+    remoteTarget(target, turn);
+    object().setPose(target, grabTransform().rotation());
+}
+void Grabbable::arrive() {
+    land();
     stopBody();
     Ref<Grabber> hand = flyingTo;
     hand->GrabGrabbable(this, true, nullptr);
@@ -45,7 +51,7 @@ void Grabbable::CheckRemoteGrabLinear() {
     remoteTarget(target, turn);
     Vector3 position = object().position();
     float way = distance(position, target), pace = world().clock.step * GrabSpeed;
-    if (way <= 0.15f) return arrive(target);
+    if (way <= 0.15f) return arrive();
     bool isNear = way < 0.3f;
     moveTo(isNear ? moveTowards(position, target, pace * 2) : lerp(position, target, pace));
     turnTo(slerp(object().rotation(), turn, isNear ? pace * 2 : pace));
@@ -58,7 +64,7 @@ void Grabbable::CheckRemoteGrabVelocity() {
     Quaternion turn;
     remoteTarget(target, turn);
     Vector3 way = target - object().position();
-    if (length(way) <= 0.0025f) return arrive(target);
+    if (length(way) <= 0.0025f) return arrive();
     float step = world().clock.step;
     rigid->setVelocity(moveTowards(rigid->velocity(), way * (MoveVelocityForce * step), 1));
     rigid->turnTo(slerp(object().rotation(), GetGrabbersAveragedRotation(), step * GrabSpeed));

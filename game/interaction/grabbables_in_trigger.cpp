@@ -32,9 +32,10 @@ void GrabbablesInTrigger::prune() {
     std::erase_if(NearbyGrabbables, [&](auto& entry) {
         auto& [col, grab] = entry;
         if (!isThere(col, grab)) return true;
-        if (grab->BreakDistance <= 0 && !checksDistance) return false;
+        bool canBreak = _grabber && grab->BreakDistance > 0; // a snap zone does not pull at things
+        if (!canBreak && !checksDistance) return false;
         float way = distanceTo(*grab);
-        return (grab->BreakDistance > 0 && way > grab->BreakDistance) || (checksDistance && way > 2 * nearbyGrabbableDistance);
+        return (canBreak && way > grab->BreakDistance) || (checksDistance && way > 2 * nearbyGrabbableDistance);
     });
 }
 

@@ -42,6 +42,7 @@ void Grabber::onStart() {
     }
     if (!handPhysics) handPhysics = object().inParents<HandPhysics>();
     _springController = object().inChildren<SpringController>();
+    if (!RigidGrabPoint && _springController) RigidGrabPoint = _springController->object();
     if (EquipGrabbableOnStart) GrabGrabbable(EquipGrabbableOnStart, false, nullptr);
 }
 SpringController* Grabber::GetSpringController() {
@@ -71,7 +72,7 @@ void Grabber::updateFreshGrabStatus() {
     }
     if (grip > GripAmount) currentGrabTime += world().clock.frameTime;
     if (currentGrabTime > GrabCheckSeconds) FreshGrip = false;
-    if (getGrabInput(GrabButton::GripOrTrigger) <= ReleaseGripAmount) mustLetGo = false;
+    if (squeeze(GrabButton::GripOrTrigger) <= ReleaseGripAmount) mustLetGo = false;
 }
 static constexpr const char* inheritWarning =
     "Inherit found on both Grabber and Grabbable. Consider updating the Grabber's DefaultHoldType";
@@ -124,13 +125,14 @@ bool Grabber::GetInputDownForGrabbable(Grabbable* item) {
     if (type == HoldType::Toggle) return getToggleInput(button);
     if (button == GrabButton::Grip && !FreshGrip) return false;
     if (mustLetGo) return false;
-    return getGrabInput(button) >= GripAmount || (GrabAction && GrabAction->value() >= GripAmount);
+    return squeeze(button) >= GripAmount;
 }
+float Grabber::squeeze(GrabButton button) { return std::max(getGrabInput(button), GrabAction ? GrabAction->value() : 0); }
 bool Grabber::inputCheckRelease() {
     Grabbable* item = flyingGrabbable ? flyingGrabbable : HeldGrabbable;
     if (!item) return false;
     GrabButton button = GetGrabButton(item);
-    return getHoldType(item) == HoldType::Toggle ? getToggleInput(button) : getGrabInput(button) <= ReleaseGripAmount;
+    return getHoldType(item) == HoldType::Toggle ? getToggleInput(button) : squeeze(button) <= ReleaseGripAmount;
 }
 
 Grabbable* Grabber::getClosestOrRemote() const {
@@ -260,7 +262,7 @@ void Grabber::OnRestPositon() { toOrigin(); }
 void Grabber::DidDrop() {
     Ref<Grabber> self(this);
     Ref<Grabbable> item = std::exchange(HeldGrabbable, nullptr);
-    if (item && getGrabInput(GetGrabButton(item)) > ReleaseGripAmount) mustLetGo = true;
+    if (item && squeeze(GetGrabButton(item)) > ReleaseGripAmount) mustLetGo = true;
     object().setLocalEulerAngles(Vector3(0));
     LastDropTime = float(world().clock.time);
     resetFlyingGrabbable();
@@ -336,7 +338,7 @@ void Grabber::RefreshSpingController(Grabbable*, FixJoint* fixJoint) {
     GrabItemRefreshSpingController(pin);
 }
 void Grabber::GrabItemRefreshSpingController(FixJoint* fixJoint) {
-    fixedJointController = object().child(fixedJointControllerName);
+    if (SceneObject* kept = object().child(fixedJointControllerName)) fixedJointController = kept;
     if (!fixedJointController) {
         fixedJointController = world().create(fixedJointControllerName);
         fixedJointController->isHidden = true;

@@ -95,6 +95,7 @@ protected:
     void resetFlyingGrabbable();
     void checkGrabbableEvents();
     void toOrigin();
+    float squeeze(GrabButton button); // of the controller or of `GrabAction`
     bool startRemoteGrab(Grabbable& item);
     bool mayTake(const Grabbable& item) const;
 

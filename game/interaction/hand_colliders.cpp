@@ -67,9 +67,17 @@ void HandPhysics::OnReleasedObject(Grabbable*) {
     heldGrabbable = nullptr;
 }
 Routine HandPhysics::restoreLater(Ref<Grabbable> item) {
+    struct Restore { // even when the hand is switched off meanwhile
+        Restore(HandPhysics& hand, Ref<Grabbable> item) : hand(hand), item(item) {}
+        ~Restore() {
+            Grabber* grabber = hand ? hand->ThisGrabber.get() : nullptr;
+            if (!hand || !item || (grabber && (grabber->HeldGrabbable == item || grabber->flyingGrabbable == item))) return;
+            hand->IgnoreGrabbableCollisions(item, false);
+        }
+        Ref<HandPhysics> hand;
+        Ref<Grabbable> item;
+    } restore(*this, item);
     co_await seconds(0.1);
-    bool holdsAgain = ThisGrabber && (ThisGrabber->HeldGrabbable == item || ThisGrabber->flyingGrabbable == item);
-    if (item && !holdsAgain) IgnoreGrabbableCollisions(item, false);
 }
 
 // What flies to this hand flies into it.
@@ -93,7 +101,10 @@ void HandPhysics::OnAfterGrabEvent(Grabbable* item) {
 void HandPhysics::OnReleaseEvent(Grabbable*) { dropCopies(); }
 
 void HandPhysics::dropCopies() {
-    if (grabbableColRoot) std::exchange(grabbableColRoot, nullptr)->destroyNow();
+    if (auto root = std::exchange(grabbableColRoot, nullptr)) {
+        root->setActive(false);
+        root->destroy();
+    }
     for (auto& original : std::exchange(switchedOff, {}))
         if (original) original->setEnabled(true);
 }

@@ -53,6 +53,7 @@ void HandPhysics::onStart() {
     lastPosition = object().position();
     start(ignorePlayer());
     // The rig keeps one hand for each side.
+    if (controllerHand == ControllerHand::None) return;
     const Class* rigType = Class::find("Hestan.HestanPlayerController");
     if (Component* rig = rigType ? world().first(*rigType) : nullptr)
         writeMember(*rig, controllerHand == ControllerHand::Right ? "rightHandPhysics" : "leftHandPhysics", this);
@@ -62,28 +63,33 @@ void HandPhysics::onStart() {
 }
 
 void HandPhysics::onEnable() {
+    if (std::exchange(isTeleporting, false)) isParked = true; // it was away at the arrival; the next frame frees it
     if (DisableGrabber) DisableGrabber->setEnabled(false);
     if (ThisGrabber) {
         ThisGrabber->setEnabled(true);
         ThisGrabber->onAfterGrabEvent.add(*this, &HandPhysics::OnAfterGrabEvent);
         ThisGrabber->onReleaseEvent.add(*this, &HandPhysics::OnReleaseEvent);
+        if (HoldingObject()) OnAfterGrabEvent(ThisGrabber->HeldGrabbable);
     }
-    for (auto* event : {&*PlayerMovement::beforeTeleport, &*PlayerMovement::beforeTurn}) event->add(*this, &HandPhysics::LockLocalPosition);
-    for (auto* event : {&*PlayerMovement::afterTeleport, &*PlayerMovement::afterTurn}) event->add(*this, &HandPhysics::UnlockLocalPosition);
+    PlayerMovement::beforeTeleport->add(*this, &HandPhysics::beginTeleport);
+    PlayerMovement::afterTeleport->add(*this, &HandPhysics::endTeleport);
+    PlayerMovement::beforeTurn->add(*this, &HandPhysics::LockLocalPosition);
+    PlayerMovement::afterTurn->add(*this, &HandPhysics::UnlockLocalPosition);
     PlayerMovement::beforeMove->add(*this, &HandPhysics::LockOffset);
     PlayerMovement::afterMove->add(*this, &HandPhysics::UnlockOffset);
 }
 void HandPhysics::onDisable() {
+    dropCopies(); // others may take over what it holds
     if (ThisGrabber) {
         ThisGrabber->onAfterGrabEvent.remove(*this, &HandPhysics::OnAfterGrabEvent);
         ThisGrabber->onReleaseEvent.remove(*this, &HandPhysics::OnReleaseEvent);
         ThisGrabber->setEnabled(false);
     }
     if (DisableGrabber) DisableGrabber->setEnabled(true);
-    for (auto* event : {&*PlayerMovement::beforeTeleport, &*PlayerMovement::beforeTurn})
-        event->remove(*this, &HandPhysics::LockLocalPosition);
-    for (auto* event : {&*PlayerMovement::afterTeleport, &*PlayerMovement::afterTurn})
-        event->remove(*this, &HandPhysics::UnlockLocalPosition);
+    PlayerMovement::beforeTeleport->remove(*this, &HandPhysics::beginTeleport);
+    PlayerMovement::afterTeleport->remove(*this, &HandPhysics::endTeleport);
+    PlayerMovement::beforeTurn->remove(*this, &HandPhysics::LockLocalPosition);
+    PlayerMovement::afterTurn->remove(*this, &HandPhysics::UnlockLocalPosition);
     PlayerMovement::beforeMove->remove(*this, &HandPhysics::LockOffset);
     PlayerMovement::afterMove->remove(*this, &HandPhysics::UnlockOffset);
 }
@@ -232,13 +238,22 @@ void HandPhysics::predict(float ratio) {
 
 // --- while the player is moved
 
+// The view fades for a while, and the player may turn meanwhile: the hand is carried along until the arrival.
+void HandPhysics::beginTeleport() {
+    LockLocalPosition();
+    isTeleporting = true;
+}
+void HandPhysics::endTeleport() {
+    isTeleporting = false;
+    UnlockLocalPosition();
+}
 void HandPhysics::LockLocalPosition() {
-    if (isParked || !AttachTo) return;
+    if (isParked || isTeleporting || !AttachTo) return;
     _priorParent = object().parent();
     object().setParent(AttachTo);
 }
 void HandPhysics::UnlockLocalPosition() {
-    if (!isParked) object().setParent(_priorParent);
+    if (!isParked && !isTeleporting) object().setParent(_priorParent);
 }
 void HandPhysics::LockOffset() {
     if (AttachTo) _priorLocalOffsetPosition = AttachTo->toLocal(object().position());

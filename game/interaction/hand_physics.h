@@ -83,6 +83,7 @@ private:
     void followByVelocity();
     void followByForce();
     void placeModel();
+    void beginTeleport(), endTeleport();
     void watchHeldItem();
     void watchFlyingItem();
     void predict(float ratio);
@@ -101,7 +102,7 @@ private:
     engine::Ref<Transform> grabbableColRoot, _priorParent;
     float hitPause = 0;
     double lastFixedTime = -1;
-    bool _lockTransform = false, isParked = false;
+    bool _lockTransform = false, isParked = false, isTeleporting = false;
     engine::Pose locked;
     engine::Vector3 _priorLocalOffsetPosition{0};
     std::vector<engine::Ref<engine::Collider>> switchedOff; // the held item's own, while copies stand for them

@@ -4,6 +4,7 @@ using namespace engine;
 using namespace Hestan;
 
 DESCRIBE_ENUM(Hestan::HandPoseId, Default, Generic, PingPongBall, Controller, Rock, PistolGrip);
+DESCRIBE(Hestan::HandPoseDefinitions, Component) {}
 DESCRIBE(Hestan::FingerJoint, Record) {
     constructor<>();
     field<&Self::TransformName>("TransformName");
@@ -21,6 +22,7 @@ DESCRIBE(Hestan::HandPoseDefinition, Record) {
     field<&Self::OtherJoints>("OtherJoints");
 }
 DESCRIBE(Hestan::HandPose, Asset) {
+    constructor<>();
     field<&Self::PoseName>("PoseName");
     field<&Self::Joints>("Joints");
 }

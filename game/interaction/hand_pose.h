@@ -6,6 +6,9 @@ namespace Hestan {
 
 enum class HandPoseId { Default = 0, Generic = 1, PingPongBall = 2, Controller = 3, Rock = 4, PistolGrip = 50 };
 
+// A marker without fields or behaviour, which stored objects carry.
+class HandPoseDefinitions : public engine::Component {};
+
 struct FingerJoint {
     std::string TransformName; // of the bone that it was recorded from
     engine::Vector3 LocalPosition{0};

@@ -24,7 +24,7 @@ public:
     virtual bool hasPinnedMuscles() = 0;
     virtual void OnDisPulledOff(engine::SceneObject& limb, engine::SceneObject& item, Hestan::Grabber* grabber) = 0;
 
-    engine::Event<float, engine::Vector3, bool, bool> OnHitEvent; // force, point, whether it killed, whether it counts
+    engine::Event<engine::Vector3, engine::Vector3, bool, bool> OnHitEvent; // force, point, whether it killed, whether it counts
 
     engine::Event<> BeforeUpdate; // ahead of its own after-frame work, with this frame's animation in the bones
 

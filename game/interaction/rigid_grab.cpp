@@ -15,7 +15,7 @@ void RigidGrab::onStart() {
     muscle = body->muscleOf(object());
     body->OnHitEvent.add(*this, &RigidGrab::OnHitEvent);
 }
-void RigidGrab::OnHitEvent(float, Vector3, bool isDead, bool) { canBePulledOff |= isDead; }
+void RigidGrab::OnHitEvent(Vector3, Vector3, bool isDead, bool) { canBePulledOff |= isDead; }
 
 void RigidGrab::onFrame() {
     bool held = grabbable && grabbable->BeingHeld;
@@ -82,11 +82,18 @@ void RigidGrab::OnReleaseEvent(bool switchHand) {
     if (springController) {
         springController->ReleaseControl();
         springController->muscle = LimbBody::noMuscle;
+        bool handIsGone = springController->oldParent.lifeOrNone() && !springController->oldParent;
         grabPoint->setParent(springController->oldParent);
         springController->ResetSpring();
+        if (handIsGone) grabPoint->destroy();
     }
     springController = nullptr;
     if (!switchHand) letGo(unPin, forceVector()); // else the other hand takes over
+}
+void RigidGrab::onDisable() {
+    if (world().isQuitting()) return;
+    targetTransform = nullptr;
+    OnReleaseEvent(false);
 }
 void RigidGrab::DoHit(float unPinValue, const Vector3& forceDir) { letGo(unPinValue, forceDir); }
 

@@ -38,10 +38,11 @@ public:
 
     void onStart() override;
     void onFrame() override;
+    void onDisable() override;
 
 private:
     DESCRIBED;
-    void OnHitEvent(float hitForce, engine::Vector3 hitPoint, bool isDead, bool isHit);
+    void OnHitEvent(engine::Vector3 hitForce, engine::Vector3 hitPoint, bool isDead, bool isHit);
     void loseEquipment(Hestan::Grabber* holder);
     void letGo(float unPinValue, const engine::Vector3& force);
 

@@ -45,6 +45,10 @@ void SnapZone::onStart() {
     _scaleTo = ScaleItem;
     Ref<Grabbable> first = StartingItem ? StartingItem : std::exchange(HeldItem, nullptr);
     if (!first) return;
+    if (first->object().parent() == &object()) { // content built it in
+        first->object().setParent(nullptr);
+        first->UpdateOriginalParent(nullptr);
+    }
     first->object().setPosition(object().position());
     GrabGrabbable(first, true);
 }
@@ -142,6 +146,7 @@ void SnapZone::GrabGrabbable(Grabbable* given, bool sendevent) {
     if (!item || !self) return;
     HeldItem = item;
     _lastHeldItem = nullptr;
+    disabledColliders.clear();
     heldItemRigid = item->object().get<Body>();
     heldItemWasKinematic = heldItemRigid && heldItemRigid->isKinematic();
     if (heldItemRigid) heldItemRigid->setKinematic(true);
@@ -223,12 +228,12 @@ void SnapZone::disableGrabbable(Grabbable& item) {
 }
 void SnapZone::disableCollider(Grabbable& item) {
     if (!DisableColliders) return;
-    disabledColliders.clear();
-    for (Collider* collider : item.object().allInChildren<Collider>())
-        if (!collider->isTrigger()) {
+    for (Collider* collider : item.object().allInChildren<Collider>()) {
+        if (collider->isTrigger() || !collider->isEnabled()) continue; // what is off by itself stays off afterwards
+        collider->setEnabled(false);
+        if (std::find(disabledColliders.begin(), disabledColliders.end(), collider) == disabledColliders.end())
             disabledColliders.push_back(collider);
-            collider->setEnabled(false);
-        }
+    }
 }
 
 // --- taken out on request

@@ -1,5 +1,6 @@
 #include "game/interaction/spring_controller.h"
 
+#include <algorithm>
 #include <cmath>
 
 using namespace engine;
@@ -31,6 +32,7 @@ void SpringController::onStart() {
     if (SceneObject* target = limbTarget()) OriginTarget = target->position();
     else if (attachedPoint) OriginTarget = attachedPoint->position();
     if (!oldParent) oldParent = object().parent();
+    if (!controlPointC) controlPointC = oldParent;
 }
 void SpringController::SetEnableControl(bool enable) {
     controls = enable;
@@ -64,17 +66,23 @@ void SpringController::onFrame() {
     SceneObject* target = limbTarget();
     SceneObject* anchor = target ? target : attachedPoint.get();
     if (autoUpdateAnchor && anchor) OriginTarget = anchor->position();
-    Vector3 position = object().position();
-    springForce = (OriginTarget - position) * springStiffness;
+    springForce = (OriginTarget - object().position()) * springStiffness;
     if (!controls) {
         if (anchor) object().setPose(anchor->pose());
         return;
     }
     float way = length(handWay);
     if (freeDistance > 0 && way > freeDistance) handWay = normalized(handWay) * (way - freeDistance);
-    curForce = springForce + handWay * controlStiffness - velocity * damping;
-    velocity += curForce * time;
-    object().setPosition(position + velocity * time);
+    // A stiff spring would throw the point ever further in a long frame, so it gets several short ones.
+    int rounds = std::clamp(int(std::ceil(time * std::max(std::sqrt(springStiffness), damping))), 1, 50);
+    Vector3 position = object().position();
+    for (int i = 0; i < rounds; ++i) {
+        springForce = (OriginTarget - position) * springStiffness;
+        curForce = springForce + handWay * controlStiffness - velocity * damping;
+        velocity += curForce * (time / float(rounds));
+        position += velocity * (time / float(rounds));
+    }
+    object().setPosition(position);
     controlForce = curForce - springForce;
     forceManual = length(controlForce);
     turnTowardsHand(time);

@@ -1,5 +1,7 @@
 #include "game/player/moving_platform.h"
 
+#include "game/player/player_gravity.h"
+
 using namespace engine;
 
 void MoveToWaypoint::onStart() {
@@ -39,6 +41,9 @@ void MovingPlatform::onFrame() {
     PositionDelta = present.position - previous.position;
     RotationDelta = present.rotation * inverse(previous.rotation);
     previous = present;
+}
+void MovingPlatform::onDestroy() {
+    if (auto* rider = object().inChildren<Hestan::PlayerMovingPlatformSupport>()) rider->StepOff(); // else the player ends with it
 }
 
 DESCRIBE_ENUM(MovingPlatformMethod, ParentToPlatform, PositionDifference);

@@ -44,6 +44,7 @@ public:
 
     void onStart() override;
     void onFrame() override;
+    void onDestroy() override;
 
 private:
     engine::Pose previous;

@@ -6,6 +6,7 @@
 #include "game/player/player_gravity.h"
 #include "game/player/player_teleport.h"
 #include "game/player/smooth_locomotion.h"
+#include "game/player/vr_ui_system.h"
 
 using namespace engine;
 
@@ -119,7 +120,8 @@ void HestanPlayerController::CheckCharacterCollisionMove() {
     } else if (characterController) {
         characterController->move(cameraDelta);
     }
-    CameraRig->setPosition(rig);
+    float rise = object().position().y - here.y; // a step that the body climbed lifts the view for good
+    CameraRig->setPosition({rig.x, rig.y + rise, rig.z});
 }
 
 void HestanPlayerController::CheckRigidbodyCapsuleMove(const Vector3& movePosition) {
@@ -174,8 +176,7 @@ bool HestanPlayerController::IsGrounded() {
 }
 float HestanPlayerController::GetPlayerHeight() {
     HOTFIX(float, GetPlayerHeight);
-    InputBridge& input = InputBridge::Instance();
-    return input.HMDActive ? input.GetHMDLocalPosition().y : ElevateCameraHeight;
+    return InputBridge::Instance().HMDActive ? CameraHeight : ElevateCameraHeight;
 }
 float HestanPlayerController::GetPlayerHandLength() {
     HOTFIX(float, GetPlayerHandLength);
@@ -187,8 +188,9 @@ float HestanPlayerController::GetPlayerHandLength() {
 
 void HestanPlayerController::UpdatePlayerHeight(bool isAsked) {
     HOTFIX(void, UpdatePlayerHeight, isAsked);
-    playerHeight = GetPlayerHeight();
-    if (playerHeight <= 0.01f) playerHeight = CameraHeight > 0.01f ? CameraHeight : ElevateCameraHeight; // the headset does not say
+    float height = GetPlayerHeight();
+    if (!isFinite(height) || height <= 0) return; // a headset on the floor measures nobody
+    playerHeight = height;
     auto* shown = object().inChildren<ScaledBody>(true);
     if (allowPlayerHeightAdjust) {
         playerScaleUpdate = true;
@@ -203,7 +205,7 @@ void HestanPlayerController::UpdateCameraRigScale() {
     if (!CameraRig) return;
     if (!allowPlayerHeightAdjust) return CameraRig->setLocalScale(Vector3(1));
     std::vector<float>& last = rigScaleSmoothList;
-    if (int(last.size()) > camRigScaleSmoothGroupSize) last.erase(last.begin());
+    if (!last.empty() && int(last.size()) > camRigScaleSmoothGroupSize) last.erase(last.begin());
     last.push_back(camRigScaleValue);
     float mean = 0;
     for (float scale : last) mean += scale;
@@ -249,8 +251,7 @@ void HestanPlayerController::SetPlayerBornPosition(const Vector3& position, cons
 }
 void HestanPlayerController::SetAllowUIInput(bool allow) {
     HOTFIX(void, SetAllowUIInput, allow);
-    const Class* type = Class::find("Hestan.VRUISystem");
-    if (Component* module = type ? world().first(*type) : nullptr) writeMember(*module, "allowInput", Value(allow));
+    if (auto* pointer = world().first<VRUISystem>()) pointer->setAllowInput(allow);
 }
 
 }

@@ -43,10 +43,17 @@ void PlayerGravity::onAfterFrame() {
     if (!GravityEnabled || !characterController || !characterController->isEnabled()) return;
     float duration = world().clock.frameTime;
     _movementY += Gravity.y * duration;
-    Vector3 motion(0, _movementY * duration, 0);
+    Vector3 motion(0, std::min(_movementY * duration, -dropOfTheGround()), 0);
     if (smoothLocomotion) smoothLocomotion->MoveCharacter(motion);
     else characterController->move(motion);
-    if (characterController->isGrounded()) StopFalling();
+    isStanding = characterController->isGrounded();
+    if (isStanding) StopFalling();
+}
+// Who walks down a slope keeps to it, instead of hopping from one small fall to the next.
+float PlayerGravity::dropOfTheGround() {
+    Vector3 here = object().position(), way = here - std::exchange(lastPlace, here);
+    if (!isStanding || Gravity.y >= 0 || (smoothLocomotion && smoothLocomotion->IsJumping())) return 0;
+    return std::min(length(Vector3(way.x, 0, way.z)), characterController->stepOffset);
 }
 void PlayerGravity::onStep() {
     if (playerRigidbody && GravityEnabled) playerRigidbody->addForce(Gravity * playerRigidbody->mass());
@@ -95,7 +102,8 @@ bool PlayerMovingPlatformSupport::ride() {
     return true;
 }
 void PlayerMovingPlatformSupport::CheckMovingPlatform() {
-    if (groundHit && DistanceFromGround < 0.01f) {
+    // A platform that sinks is up to a few physics steps ahead of its rider.
+    if (groundHit && DistanceFromGround < (wasOnPlatform ? 0.06f : 0.01f)) {
         UpdateCurrentPlatform();
         if (ride()) {
             wasOnPlatform = true;
@@ -105,8 +113,10 @@ void PlayerMovingPlatformSupport::CheckMovingPlatform() {
         CurrentPlatform = nullptr;
         _lastHitObject = nullptr;
     }
-    if (wasOnPlatform && requiresReparent) body().setParent(_initialCharacterParent);
-    wasOnPlatform = false;
+    StepOff();
+}
+void PlayerMovingPlatformSupport::StepOff() {
+    if (std::exchange(wasOnPlatform, false) && requiresReparent) body().setParent(_initialCharacterParent);
 }
 
 }

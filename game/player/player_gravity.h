@@ -40,7 +40,10 @@ private:
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<engine::Body> playerRigidbody;
+    float dropOfTheGround(); // metres in this frame
     float _movementY = 0; // metres a second
+    bool isStanding = false;
+    engine::Vector3 lastPlace{0};
     engine::Vector3 _initialGravityModifier{0};
 };
 
@@ -54,6 +57,7 @@ public:
     virtual void CheckMovingPlatform();
     virtual void UpdateCurrentPlatform();
     virtual void UpdateDistanceFromGround();
+    void StepOff();
 
     void onStart() override;
     void onFrame() override { CheckMovingPlatform(); }

@@ -26,18 +26,18 @@ float PlayerRotation::GetAxisInput() {
     return winner;
 }
 void PlayerRotation::turn() {
+    PlayerMovement::beforeTurn->raise(); // hands and what they hold turn along
     Vector3 angles = object().eulerAngles();
     object().setEulerAngles({angles.x, angles.y + rotationAmount, angles.z});
+    PlayerMovement::afterTurn->raise();
 }
 void PlayerRotation::DoSnapRotation(float xInput) {
     rotationAmount = 0;
     if (xInput >= SnapInputAmount && previousXInput < SnapInputAmount) rotationAmount = SnapRotationAmount;
     else if (xInput <= -SnapInputAmount && previousXInput > -SnapInputAmount) rotationAmount = -SnapRotationAmount;
     if (rotationAmount == 0) return;
-    PlayerMovement::beforeTurn->raise();
-    turn();
     recentSnapTurnTime = world().clock.time;
-    PlayerMovement::afterTurn->raise();
+    turn();
 }
 bool PlayerRotation::RecentlySnapTurned() { return world().clock.time - recentSnapTurnTime <= 0.1; }
 void PlayerRotation::DoSmoothRotation(float xInput) {

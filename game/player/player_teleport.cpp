@@ -40,12 +40,17 @@ void PlayerTeleport::setupVariables() {
 void PlayerTeleport::onStart() {
     setupVariables();
     if (vRUISystem) return;
-    const Class* type = Class::find("Hestan.VRUISystem");
-    SceneObject* manager = world().find("Boot/EventSystemManager");
-    if (type && manager) vRUISystem = manager->get(*type);
+    if (SceneObject* manager = world().find("Boot/EventSystemManager")) vRUISystem = manager->get<VRUISystem>();
 }
 void PlayerTeleport::onEnable() {
     if (auto* foot = object().get<SphereCollider>(); foot && FrictionMaterial) foot->setMaterial(FrictionMaterial);
+}
+void PlayerTeleport::onDisable() {
+    aimingTeleport = validTeleport = false;
+    hideTeleport();
+}
+void PlayerTeleport::onDestroy() {
+    if (setVariables && TeleportLine) TeleportLine->object().destroy(); // it has left the rig
 }
 
 SceneObject* PlayerTeleport::teleportTransform() const {
@@ -68,9 +73,7 @@ void PlayerTeleport::DisableTeleportation() {
 // --- the stick
 
 bool PlayerTeleport::isScrolling() const {
-    if (!vRUISystem) return false;
-    return readMember(*vRUISystem, "isEnterScrollView").flag() &&
-           TypeOf<ControllerHand>::from(readMember(*vRUISystem, "SelectedHand")) == ControllerHand::Left;
+    return vRUISystem && vRUISystem->SelectedHand == ControllerHand::Left && vRUISystem->isEnterScrollView();
 }
 // Out at three quarters, and held until it is nearly back.
 bool PlayerTeleport::holdsStick(const Vector2& axis) {
@@ -149,6 +152,11 @@ void PlayerTeleport::hideTeleport() {
     if (TeleportMarker && TeleportMarker->isActiveSelf()) TeleportMarker->setActive(false);
 }
 
+// What the player holds does not stand in the arc's way.
+static bool isInHand(const Collider& collider) {
+    auto* item = collider.object().inParents<Grabbable>();
+    return item && item->BeingHeld;
+}
 void PlayerTeleport::calculateParabola() {
     HOTFIX(void, calculateParabola);
     validTeleport = false;
@@ -169,11 +177,11 @@ void PlayerTeleport::calculateParabola() {
         Vector3& next = segments[size_t(count)];
         next = from + speed * duration;
         Hit hit = physics().ray(from, speed, SegmentScale, CollisionLayers);
-        if (!hit) continue;
+        if (!hit || isInHand(*hit.collider)) continue;
         _hitObject = hit.collider;
         next = from + normalized(speed) * hit.distance;
         slope = angle(object().up(), hit.normal);
-        TeleportMarker->setPose(next, fromTo(up, hit.normal));
+        TeleportMarker->setPose(next, fromTo(TeleportMarker->up(), hit.normal) * TeleportMarker->rotation()); // keeps its facing
         spot = hit.collider->object().get<Hestan::TeleportDestination>();
         if (spot) TeleportMarker->setPose(spot->object().pose());
         break;
@@ -200,6 +208,7 @@ void PlayerTeleport::rotateMarker() {
     if (DirectionIndicator && DirectionIndicator->isActiveSelf() != AllowTeleportRotation) DirectionIndicator->setActive(AllowTeleportRotation);
     if (!AllowTeleportRotation || !TeleportMarker) return;
     Vector2 axis = handedThumbstickAxis();
+    if (axis == Vector2(0)) axis = {0, 1}; // aimed with a key: straight on
     SceneObject& body = controller ? controller->object() : object();
     Vector3 wanted = body.directionToWorld({axis.x, 0, axis.y});
     float turn = signedAngle(TeleportMarker->forward(), projectOnPlane(wanted, TeleportMarker->up()), TeleportMarker->up());
@@ -279,15 +288,25 @@ void PlayerTeleport::TeleportPlayerToTransform(SceneObject& destination) {
     TeleportPlayer(destination.position(), destination.rotation());
 }
 
+// While the rig is moved neither capsule nor gravity act, however the move ends.
+struct PlayerTeleport::Grounding {
+    explicit Grounding(PlayerTeleport& teleport) : capsule(teleport.controller), gravity(teleport.playerGravity) { set(false); }
+    Grounding(const Grounding&) = delete;
+    ~Grounding() { set(true); }
+    void set(bool acts) {
+        if (gravity) gravity->StopFalling();
+        if (gravity) gravity->setEnabled(acts);
+        if (capsule) capsule->setEnabled(acts);
+    }
+    Ref<CharacterCapsule> capsule;
+    Ref<PlayerGravity> gravity;
+};
+
 Routine PlayerTeleport::doTeleport(Vector3 position, Quaternion rotation, bool turns, bool automatic) {
     setupVariables();
     if (TeleportDelay > 0) co_await seconds(TeleportDelay);
-    if (playerGravity) {
-        playerGravity->setEnabled(false);
-        playerGravity->StopFalling();
-    }
+    Grounding grounding(*this);
     automatic ? BeforeTeleport() : BeforeTeleportNoAuto();
-    if (controller) controller->setEnabled(false);
     SceneObject& body = controller ? controller->object() : object();
     body.setPosition(position);
     if (turns) body.setEulerAngles({0, eulerAngles(rotation).y, 0});
@@ -296,8 +315,6 @@ Routine PlayerTeleport::doTeleport(Vector3 position, Quaternion rotation, bool t
     automatic ? AfterTeleport() : AfterTeleportNoAuto();
     co_await frameEnd();
     if (fader && automatic && FadeScreenOnTeleport) fader->FadeInSpeed = usualFadeSpeed;
-    if (controller) controller->setEnabled(true);
-    if (playerGravity) playerGravity->setEnabled(true);
 }
 
 }

@@ -5,6 +5,7 @@
 #include "game/player/player_controller.h"
 #include "game/player/player_gravity.h"
 #include "game/player/screen_fader.h"
+#include "game/player/vr_ui_system.h"
 
 namespace Hestan {
 
@@ -53,7 +54,7 @@ public:
     bool FadeScreenOnTeleport = true;
     float TeleportFadeSpeed = 10, TeleportDelay = 0.2f;
     engine::Keep<engine::PhysicsMaterial> FrictionMaterial;
-    engine::Ref<engine::Component> vRUISystem;
+    engine::Ref<VRUISystem> vRUISystem;
 
     static inline engine::PerWorld<engine::Event<>> OnBeforeTeleportFade;
 
@@ -84,10 +85,13 @@ public:
 
     void onStart() override;
     void onEnable() override;
+    void onDisable() override;
+    void onDestroy() override;
     void onAfterFrame() override;
 
 private:
     DESCRIBED;
+    struct Grounding;
     void setupVariables();
     bool isScrolling() const; // the left hand points at a list that its stick moves
     bool holdsStick(const engine::Vector2& axis);

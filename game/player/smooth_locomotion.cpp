@@ -188,8 +188,8 @@ void SmoothLocomotion::MoveCharacter(Vector3 motion) {
     if (ControllerType == PlayerControllerType::CharacterController && characterController && characterController->isEnabled()) {
         Vector3 here = object().position(), kept = keptStill ? keptStill->position() : here;
         if (BoxBound && BoxBound->isAssigned() && !BoxBound->IsInside(here + motion)) motion = BoxBound->GetClosesPoint(here + motion) - here;
-        characterController->move(motion);
-        if (keptStill) keptStill->setPosition(kept);
+        if (characterController->move(motion) & CharacterCapsule::Above) _verticalSpeed = 0; // a ceiling ends the jump
+        if (keptStill) keptStill->setPosition({kept.x, kept.y + object().position().y - here.y, kept.z}); // up a step too
     }
     if (isTold) PlayerMovement::afterMove->raise();
 }

@@ -80,6 +80,7 @@ public:
     virtual void SetupRigidbodyPlayer();
     virtual void EnableMovement() { UpdateMovement = true; }
     virtual void DisableMovement() { UpdateMovement = false; }
+    bool IsJumping() const { return _verticalSpeed > 0; }
     bool IfInputMovement() const { return movementX == 0 && movementY == 0 && movementZ == 0; }
 
     void onFrame() override { Update(); }

@@ -11,19 +11,10 @@ namespace Hestan {
 
 // --- the rig, by the names of its parts
 
-static Component* below(Component& player, const char* type) {
-    const Class* found = Class::find(type);
-    return found ? player.object().inChildren(*found, true) : nullptr;
-}
-static Component* findPlayer(const World& world) {
-    const Class* type = Class::find("Hestan.HestanPlayerController");
-    return type ? world.first(*type) : nullptr;
-}
 static SceneObject* findCameraRig(SceneObject& above) {
     SceneObject* rig = above.descendant("CameraRig");
     return rig ? rig : above.descendant("HeadsetCameraRig");
 }
-static float heightOf(Component& player) { return float(readMember(player, "ElevateCameraHeight").number()); }
 static void place(SceneObject* object, const Vector3& position) {
     if (object) object->setLocalPose(position, noRotation);
 }
@@ -38,16 +29,16 @@ void VREmulator::onCreate() {
 }
 
 void VREmulator::findRig() {
-    if (!player) player = findPlayer(world());
+    if (!player) player = world().first<HestanPlayerController>();
     if (!player) return;
-    originalHeight = heightOf(*player);
-    if (!smoothLocomotion) smoothLocomotion = below(*player, "Hestan.SmoothLocomotion");
-    if (!playerTeleport) playerTeleport = below(*player, "Hestan.PlayerTeleport");
-    if (playerTeleport) priorStraightSetting = readMember(*playerTeleport, "ForceStraightArrow").flag();
+    originalHeight = player->ElevateCameraHeight;
+    if (!smoothLocomotion) smoothLocomotion = player->object().inChildren<SmoothLocomotion>(true);
+    if (!playerTeleport) playerTeleport = player->object().inChildren<PlayerTeleport>(true);
+    if (playerTeleport) priorStraightSetting = playerTeleport->ForceStraightArrow;
     if (!smoothLocomotion)
         return logInfo("No Smooth Locomotion component found. Will not be able to use SmoothLocomotion without calling it manually.");
-    if (!smoothLocomotion->isActive()) callMember(*smoothLocomotion, "CheckControllerReferences");
-    if (readMember(*smoothLocomotion, "MoveAction").isNone())
+    if (!smoothLocomotion->isActive()) smoothLocomotion->CheckControllerReferences();
+    if (!smoothLocomotion->MoveAction)
         logInfo("Smooth Locomotion Move Action has not been assigned. Make sure to assign this in the inspector if you want to be able to "
                 "move around using the VR Emulator.");
 }
@@ -89,7 +80,7 @@ bool VREmulator::isTracked(uint32_t traits) const {
 void VREmulator::onFrame() {
     if (!EmulatorEnabled || !HasRequiredFocus()) return;
     controlHead();
-    if (!EditorOnly) controlPlayer();
+    if (!EditorOnly && !isTracked(InputDevice::Head)) controlPlayer();
     if (EnableMobileInput && EnableMobileSmoothing) smoothDrag();
     placeHead();
     if (!isTracked(InputDevice::LeftHand) && !isTracked(InputDevice::RightHand)) UpdateControllerPositions();
@@ -110,30 +101,31 @@ void VREmulator::controlPlayer() {
     auto isHeld = [](const Action& action) { return action && action->value() == 1; };
     if (player && AllowUpDownControls) {
         float up = isHeld(PlayerUpAction) ? 1.0f : isHeld(PlayerDownAction) ? -1.0f : 0.0f; // m/s
-        if (up != 0)
-            writeMember(*player, "ElevateCameraHeight",
-                        Value(clamp(heightOf(*player) + up * world().clock.frameTime, MinPlayerHeight, MaxPlayerHeight)));
+        float& height = player->ElevateCameraHeight;
+        bool isUnderCeiling = up > 0 && trackingSpace && physics().ray(trackingSpace->position(), engine::up, 0.15f, player->GroundedLayers, Triggers::Ignore);
+        if (up != 0 && !isUnderCeiling) height = clamp(height + up * world().clock.frameTime, MinPlayerHeight, MaxPlayerHeight);
     }
-    if (ForceStraightTeleportRotation && playerTeleport) writeMember(*playerTeleport, "ForceStraightArrow", true);
+    if (ForceStraightTeleportRotation && playerTeleport) playerTeleport->ForceStraightArrow = true;
     if (!smoothLocomotion || smoothLocomotion->isEnabled()) return;
-    callMember(*smoothLocomotion, "CheckControllerReferences");
-    callMember(*smoothLocomotion, "UpdateInputs");
-    bool isCapsule = readMember(*smoothLocomotion, "ControllerType").whole() == 0;
-    callMember(*smoothLocomotion, isCapsule ? "MoveCharacter" : "MoveRigidCharacter");
+    smoothLocomotion->CheckControllerReferences();
+    smoothLocomotion->UpdateInputs();
+    if (smoothLocomotion->ControllerType == PlayerControllerType::CharacterController) smoothLocomotion->MoveCharacter();
+    else smoothLocomotion->MoveRigidCharacter();
 }
 
 // The emulated head is the origin of the tracking space, so that pitch turns the view about the eyes.
 void VREmulator::placeHead() {
     bool isEmulated = !isTracked(InputDevice::Head);
-    if (player) writeMember(*player, "ElevateCameraIfNoHMDPresent", isEmulated);
+    if (player) player->ElevateCameraIfNoHMDPresent = isEmulated;
     if (!trackingSpace) return;
     if (isEmulated && player) {
         Vector3 eyes = trackingSpace->position();
-        eyes.y = player->object().position().y + heightOf(*player);
+        eyes.y = player->object().position().y + player->ElevateCameraHeight;
         trackingSpace->setPosition(eyes);
     } else if (isHeadEmulated) {
         place(trackingSpace, trackingSpaceRest);
         mouseRotationY = 0;
+        if (playerTeleport) playerTeleport->ForceStraightArrow = priorStraightSetting;
     }
     isHeadEmulated = isEmulated && player;
 }
@@ -188,8 +180,8 @@ void VREmulator::ResetHands() {
 void VREmulator::ResetAll() {
     ResetHands();
     if (cameraRig) cameraRig->setLocalRotation(noRotation);
-    if (player) writeMember(*player, "ElevateCameraHeight", originalHeight);
-    if (playerTeleport && ForceStraightTeleportRotation) writeMember(*playerTeleport, "ForceStraightArrow", priorStraightSetting);
+    if (player) player->ElevateCameraHeight = originalHeight;
+    if (playerTeleport && ForceStraightTeleportRotation) playerTeleport->ForceStraightArrow = priorStraightSetting;
 }
 
 // --- fingers
@@ -245,10 +237,10 @@ void RPCEmulator::onStart() {
     cameraRig = findCameraRig(object());
     leftController = object().descendant("LeftControllerAnchor");
     rightController = object().descendant("RightControllerAnchor");
-    player = findPlayer(world());
+    player = world().first<HestanPlayerController>();
     if (!player) return;
-    startingHeight = heightOf(*player);
-    smoothLocomotion = below(*player, "Hestan.SmoothLocomotion");
+    startingHeight = player->ElevateCameraHeight;
+    smoothLocomotion = player->object().inChildren<SmoothLocomotion>(true);
 }
 void RPCEmulator::onFrame() {
     if (!std::exchange(didFirstActivate, true)) UpdateControllerPositions();
@@ -264,9 +256,8 @@ void RPCEmulator::CheckUpdateDeviceTransform(TrackableDevice device, const Vecto
 void RPCEmulator::CheckUpdateTransofrm(const Vector3& position, const Quaternion& rotation) {
     if (!smoothLocomotion) return;
     smoothLocomotion->object().setRotation(rotation);
-    callMember(*smoothLocomotion, "CheckControllerReferences");
-    const Value way(position - smoothLocomotion->object().position());
-    callMember(*smoothLocomotion, "MoveCharacter", {&way, 1});
+    smoothLocomotion->CheckControllerReferences();
+    smoothLocomotion->MoveCharacter(position - smoothLocomotion->object().position());
 }
 void RPCEmulator::UpdateControllerHeight(const Vector3& position) {
     if (SceneObject* first = object().childAt(0)) first->setLocalPosition(position);
@@ -281,7 +272,7 @@ void RPCEmulator::ResetHands() {
 }
 void RPCEmulator::ResetAll() {
     ResetHands();
-    if (player) writeMember(*player, "ElevateCameraHeight", startingHeight);
+    if (player) player->ElevateCameraHeight = startingHeight;
     didFirstActivate = false;
 }
 

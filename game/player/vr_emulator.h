@@ -2,10 +2,10 @@
 
 #include "engine/input/action.h"
 #include "engine/input/input.h"
+#include "game/player/player_teleport.h"
+#include "game/player/smooth_locomotion.h"
 
 namespace Hestan {
-
-class InputBridge;
 
 // The game without a headset: on a desktop the mouse looks around and keys grip, on a phone a finger that is dragged over
 // the world turns the player. It sits above the camera rig and finds that rig's parts by their names. Head and hands that
@@ -35,7 +35,9 @@ public:
     float InputDecayRate = 0.6f; // for each frame without a drag
     bool HMDIsActive = false;    // no emulated grips and triggers at all
     engine::Vector3 LeftControllerPosition{-0.2f, -0.2f, 0.5f}, RightControllerPosition{0.2f, -0.2f, 0.5f};
-    engine::Ref<engine::Component> player, smoothLocomotion, playerTeleport; // found in the scene when they are not set
+    engine::Ref<HestanPlayerController> player; // found in the scene when it is not set
+    engine::Ref<SmoothLocomotion> smoothLocomotion;
+    engine::Ref<PlayerTeleport> playerTeleport;
 
     float MouseRotationX() const { return 0; }
     float MouseRotationY() const { return mouseRotationY; } // pitch, positive looks down
@@ -110,7 +112,8 @@ public:
 
 private:
     engine::Ref<engine::SceneObject> cameraRig, leftController, rightController;
-    engine::Ref<engine::Component> player, smoothLocomotion;
+    engine::Ref<HestanPlayerController> player;
+    engine::Ref<SmoothLocomotion> smoothLocomotion;
     float startingHeight = 1.8f;
     bool didFirstActivate = false;
 };

@@ -103,7 +103,7 @@ void UIMove::settle() {
 void UIMove::onFrame() {
     if (!movesPanel || !DragRoot || !UIRoot) return;
     auto& places = dragSmoothPositionList;
-    if (int(places.size()) > smoothGroupSize) places.erase(places.begin());
+    if (!places.empty() && int(places.size()) > smoothGroupSize) places.erase(places.begin());
     places.push_back(dragSmoothPosition);
     DragRoot->setLocalPosition(std::accumulate(places.begin(), places.end(), Vector3(0)) / float(places.size()));
     if (SceneObject* head = this->head()) DragRoot->setForward(DragRoot->position() - head->position());

@@ -13,7 +13,6 @@ public:
     PlayWorld() {
         setRanks(gameRanks());
         input = Hestan::InputBridge::Instance();
-        engine::Layers::setName(10, "Ragdoll");
     }
     engine::Ref<Hestan::InputBridge> input;
 
@@ -40,10 +39,6 @@ struct TestHand {
             body.add<engine::Body>().setUsesGravity(false);
             body.get<engine::Body>()->setMass(1);
             body.add<engine::SphereCollider>().setRadius(0.04f);
-            hand = static_cast<Hestan::HandPhysics&>(
-                body.add(engine::classOf<Hestan::HandPhysics>(), [&](engine::Component& c) {
-                    static_cast<Hestan::HandPhysics&>(c).controllerHand = side;
-                }));
             parent = &body;
         }
         engine::SceneObject& object = world.create("Grabber", parent);
@@ -53,7 +48,12 @@ struct TestHand {
         object.add<Hestan::GrabbablesInTrigger>();
         grabber = object.add<Hestan::Grabber>();
         grabber->HandSide = side;
-        if (hand) hand->ThisGrabber = grabber;
+        if (!physical) return;
+        parent->add(engine::classOf<Hestan::HandPhysics>(), [&](engine::Component& added) {
+            hand = static_cast<Hestan::HandPhysics&>(added);
+            hand->controllerHand = side;
+            hand->ThisGrabber = grabber;
+        });
     }
     void squeeze(float grip) { (right ? world.input->RightGrip : world.input->LeftGrip) = grip; }
     void grab() {

@@ -14,6 +14,8 @@ public:
     TestWorld() {
         realTime = [this] { return clock.unscaledTime; };
         dataFolder = engine::files::temporaryFolder("varnholt-test");
+        engine::content().clear(); // whatever the test before has left there
+        engine::content().addFolder(SOURCE_FOLDER "/content");
         engine::chance().setSeed(1);
         formerHandler = engine::theLog().handler();
         engine::theLog().setHandler(nullptr);

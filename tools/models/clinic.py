@@ -561,7 +561,7 @@ def poster(root, name, width, height, image):
 def clock(root):
     s = Solid("clock")
     s.lathe([(0, 0), (0.150, 0), (0.160, 0.006), (0.162, 0.030), (0.156, 0.036), (0.150, 0.034), (0.148, 0.024)], mint_plastic(), (0, 0, 0), turn(x=90), segments=48)
-    s.panel(0.300, 0.300, material("clock_face", "#ffffff", 0.5, picture=clock_face()), (0, -0.0225, 0), turn(x=90))
+    s.panel(0.300, 0.300, material("clock_face", "#ffffff", 0.5, picture=clock_face()), (0, -0.0225, 0), turn(x=90), is_round=True)
     thing = s.done(root)
     for name, length, wide, angle, y in (("clock_hour", 0.070, 0.010, -54, -0.025), ("clock_minute", 0.105, 0.007, 72, -0.028)):
         hand = Solid(name)

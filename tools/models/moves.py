@@ -42,7 +42,8 @@ def sit(t):
     """On a seat 0.48 m high, hands on the thighs. 4 s, loops."""
     breath = wave(2 * t)
     return {**HANG, "Spine": (4 + 0.6 * breath,), "Spine1": (3 - 1.4 * breath,), "Neck": (-3,), "Head": (1.2 * wave(t, 0.2), 1.5 * wave(t), 3 * wave(t, 0.1)),
-            "Thigh": (80, 4, 0), "Calf": (80,), "Foot": (0,), "UpperArm": (17, -28, 0), "Forearm": (34, 0, 0)}
+            "Thigh": (80, 4, 0), "Calf": (80,), "Foot": (0,), "UpperArm": (22, -24, 0), "Forearm": (62, 0, 45), "Hand": (-8, 0, 35),
+            "Finger1": (8,), "Finger11": (8,), "Finger2": (10,), "Finger21": (10,), "Finger3": (10,), "Finger31": (10,), "Finger4": (10,), "Finger41": (10,)}
 
 
 def fall(t):

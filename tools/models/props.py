@@ -64,7 +64,7 @@ def oximeter():
     upper = Solid("oximeter")
     upper.slot(white_plastic())
     # The display is the second material: its face fills the picture once.
-    display = material("oximeter_display", "#0b1016", 0.12)
+    display = material("oximeter_display", "#ffffff", 0.12)
     upper.slot(display)
     half_clip(upper, True)
     upper.panel(0.0235, 0.0315, display, (0, 0.0035, top + 0.00125))

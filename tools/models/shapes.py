@@ -261,11 +261,13 @@ class Solid:
             shape.faces.new(verts[-1])
         return self.add(shape, material, at, rotation, fixed_uv=True)
 
-    def panel(self, width, height, material, at=(0, 0, 0), rotation=None):
-        """A flat rectangle facing +z whose picture fills it once: u along x, v along y."""
+    def panel(self, width, height, material, at=(0, 0, 0), rotation=None, is_round=False):
+        """A flat rectangle (or the oval in it) facing +z whose picture fills it once: u along x, v along y."""
         shape = bmesh.new()
         uv = shape.loops.layers.uv.new("UVMap")
         corners = ((0, 0), (1, 0), (1, 1), (0, 1))
+        if is_round:
+            corners = [(0.5 + 0.5 * math.cos(a * math.pi / 24), 0.5 + 0.5 * math.sin(a * math.pi / 24)) for a in range(48)]
         face = shape.faces.new([shape.verts.new(((u - 0.5) * width, (v - 0.5) * height, 0)) for u, v in corners])
         for loop, corner in zip(face.loops, corners):
             loop[uv].uv = corner

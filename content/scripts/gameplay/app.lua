@@ -13,10 +13,12 @@ function app:init_app()
     self:enter(rules.scene)
 end
 
--- Goes to another scene; each part hears of it once it stands.
+-- Leaves the present scene for another one; each part hears of it once that stands.
 function app:enter(scene)
     print("entering " .. scene)
-    engine.Instantiate(scene)
+    local former = self.scene or engine.Find("Boot/Ground")
+    self.scene = engine.Instantiate(scene)
+    if former then former:Destroy() end
     self:tell("enter", scene)
 end
 

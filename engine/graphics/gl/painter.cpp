@@ -117,7 +117,7 @@ void Painter::giveTexture(const Uniform& uniform, const Texture* texture) {
         if (wantsCube) return void(glBindTexture(GL_TEXTURE_CUBE_MAP, 0));
         texture = &Texture::white();
     }
-    if (texture == present) texture = &Texture::white(); // it can't be read while it is drawn into
+    if (texture == present.get()) texture = &Texture::white(); // it can't be read while it is drawn into
     readyTexture(*texture);
 }
 
@@ -288,7 +288,7 @@ void Painter::blit(Texture* from, RenderTexture* to, Material* look, int pass) {
 }
 
 void Painter::setTarget(RenderTexture* to) {
-    present = to ? to : screen;
+    present = Ref<RenderTexture>(to ? to : screen);
     if (!present) {
         glBindFramebuffer(GL_FRAMEBUFFER, 0);
         return;

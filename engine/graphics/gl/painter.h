@@ -66,7 +66,7 @@ public:
 
     bool works() const override { return true; }
     void setTarget(RenderTexture* target) override;
-    RenderTexture* target() const override { return present == screen ? nullptr : present; }
+    RenderTexture* target() const override { return present == screen ? nullptr : present.get(); }
     void setViewport(const Rect& pixels) override;
     void clear(bool color, bool depth, const Color& with) override;
     void setView(const Matrix& view, const Matrix& projection) override;
@@ -90,7 +90,7 @@ private:
 
     Name frameBuffer = Name::of(Kind::Buffer), lightBuffer = Name::of(Kind::Buffer);
     ObjectBuffer ownObjects; // of immediate drawing
-    RenderTexture* present = nullptr;
+    Ref<RenderTexture> present; // whoever owned it may be gone by the next frame
     RenderState state;
     bool isStateKnown = false, isFrameOld = true, isMirrored = false;
     const Program* program = nullptr;

@@ -86,14 +86,15 @@ SceneObject& DebugConsole::panel() {
     root.survivesScenes = true;
     root.setLayer(5);
     root.add<Rectangle>().setSize(Vector2(1024, 475));
-    root.add<Canvas>().renderMode = CanvasMode::Overlay;
-    root.get<Canvas>()->sortingOrder = 1000;
-    root.add<GraphicRaycaster>();
-    paint(part(root, "Background"), {0.1f, 0.1f, 0.12f, 0.95f});
-    addButton(part(root, "Options", {0, 0.9f}, {0.3f, 1}), "Options", [this] { ShowPanel(true); });
-    addButton(part(root, "Log", {0.31f, 0.9f}, {0.6f, 1}), "Log", [this] { ShowPanel(); });
-    addButton(part(root, "Close", {0.85f, 0.9f}, {1, 1}), "Close", [this] { HidePanel(); });
-    SceneObject& view = part(root, "View", {0, 0}, {1, 0.88f});
+    SceneObject& board = part(root, "Board", Vector2(0.5f), Vector2(0.5f)); // of the screen's size
+    board.add<Canvas>().renderMode = CanvasMode::Overlay;
+    board.get<Canvas>()->sortingOrder = 1000;
+    board.add<GraphicRaycaster>();
+    paint(part(board, "Background"), {0.1f, 0.1f, 0.12f, 0.95f});
+    addButton(part(board, "Options", {0, 0.9f}, {0.3f, 1}), "Options", [this] { ShowPanel(true); });
+    addButton(part(board, "Log", {0.31f, 0.9f}, {0.6f, 1}), "Log", [this] { ShowPanel(); });
+    addButton(part(board, "Close", {0.85f, 0.9f}, {1, 1}), "Close", [this] { HidePanel(); });
+    SceneObject& view = part(board, "View", {0, 0}, {1, 0.88f});
     paint(view, {0, 0, 0, 0.01f}); // takes the pointer that scrolls
     view.add<RectMask>();
     auto& scroll = view.add<ScrollView>();
@@ -120,7 +121,9 @@ void DebugConsole::addRow(SceneObject& list, const Keep<DebugOption>& option) {
     if (option->kind == DebugOption::Kind::Bool) {
         auto& toggle = control.add<Toggle>();
         toggle.graphic = paint(part(control, "Tick", {0.2f, 0.2f}, {0.8f, 0.8f}), {0.4f, 0.9f, 0.5f, 1});
-        toggle.setIsOn(option->get().flag());
+        toggle.SetIsOnWithoutNotify(option->get().flag());
+        toggle.setEnabled(false);
+        toggle.setEnabled(true); // shows the tick that it has now
         toggle.onValueChanged.add([option](bool on) { option->set(on); });
         return;
     }
@@ -139,7 +142,7 @@ void DebugConsole::addRow(SceneObject& list, const Keep<DebugOption>& option) {
 }
 
 void DebugConsole::fill() {
-    SceneObject& list = *panel().child("View")->child("List");
+    SceneObject& list = *panel().child("Board/View/List");
     for (SceneObject* old : std::vector(list.children())) old->destroy();
     if (!showsOptions) {
         std::string text;
@@ -166,8 +169,14 @@ void DebugConsole::ShowPanel(bool optionsTab) {
 void DebugConsole::HidePanel() {
     if (thePanel) thePanel->setActive(false);
 }
+// At a scale of 3 a thousand of its units are a metre.
 SceneObject& DebugConsole::EnableWorldSpace() {
-    panel().get<Canvas>()->renderMode = CanvasMode::World;
-    panel().setLocalScale(Vector3(0.001f));
+    SceneObject& board = *panel().child("Board");
+    board.get<Canvas>()->renderMode = CanvasMode::World;
+    board.setLocalPose(Vector3(0), noRotation);
+    board.setLocalScale(Vector3(1 / 3000.0f));
+    board.get<Rectangle>()->fillParent();
+    const Class* forHands = Class::find("Hestan.VRCanvas");
+    if (forHands && !board.get(*forHands)) board.add(*forHands); // they point at it
     return panel();
 }

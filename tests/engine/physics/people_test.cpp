@@ -45,6 +45,20 @@ TEST(People, ClimbLowStepsAndGentleSlopesOnly) {
     }
 }
 
+TEST(People, AreLiftedByWhatRisesBelowThem) {
+    PhysicsWorld world;
+    SceneObject& lift = world.box({2, 0.2f, 2}, {0, -0.1f, 0}, 1);
+    bodyOf(lift).setKinematic(true);
+    CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
+    for (int i = 0; i < 100; ++i) {
+        bodyOf(lift).moveTo({0, -0.1f + float(i) * 0.02f, 0});
+        capsule.move({0, -0.01f, 0});
+        world.frames(1);
+    }
+    EXPECT_TRUE(capsule.isGrounded());
+    EXPECT_NEAR(capsule.object().position().y, lift.position().y + 0.1f, 0.05f);
+}
+
 TEST(People, AreSeenByTriggersAndStandInTheWay) {
     PhysicsWorld world;
     world.floor();

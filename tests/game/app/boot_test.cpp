@@ -2,6 +2,7 @@
 #include "game/app/boot_loader.h"
 #include "game/app/content_location_ext.h"
 #include "game/app/game_launch.h"
+#include "game/app/lua_manager.h"
 #include "game/app/start_message.h"
 #include "game/app/version_extends.h"
 #include "tests/support/test_world.h"
@@ -25,7 +26,7 @@ struct BootTest : testing::Test {
     BootTest() {
         content().clear();
         world.packagedFolder = folder / "shipped";
-        server.set_keep_alive_timeout(1);
+        server.set_keep_alive_max_count(1);
         server.Get("/game/7/(.*)", [this](auto& request, auto& response) {
             std::string name = request.matches[1];
             auto text = files::tryReadText(root / "ab" / name);
@@ -36,6 +37,7 @@ struct BootTest : testing::Test {
         });
         thread = std::thread([this] { server.listen_after_bind(); });
         files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef"})"));
+        deployment().load(source / "deployment.json");
         files::write(source / "settings/boot.json", std::string_view(R"({"name": "Start", "components": [{"type": "Varnholt.GameLaunch"}]})"));
         files::write(source / "scripts/a.lua", std::string_view("return 1"));
         std::string command = BUILD_FOLDER "/varnholt-pack " + source.string() + " " + root.string() + " --version 7 --remote http://elsewhere.invalid/x > /dev/null";
@@ -86,10 +88,26 @@ TEST_F(BootTest, FetchesTheVersionsCatalogAndStartsTheLauncher) {
     for (auto& name : names) EXPECT_TRUE(name.starts_with("catalog_7.") || name.ends_with(".bundle")) << name;
 }
 
+TEST_F(BootTest, ScriptsThatDidNotArriveAreFetchedOnceMore) {
+    deployment().set("plainHttpHost", host);
+    Varnholt::Logger::isEnabled = true;
+    auto bundle = root / "ab/scripts.bundle", away = folder / "scripts.bundle";
+    std::filesystem::rename(bundle, away);
+    boot();
+    ASSERT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
+    EXPECT_EQ(world.logged("HotUpdateLua could not start: "), 1u);
+    std::filesystem::rename(away, bundle);
+    world.first<StartMessage>()->press();
+    ASSERT_TRUE(wait([&] { return world.logged("LuaManager started") > 0; }));
+    std::string module = "a";
+    EXPECT_EQ(Varnholt::LuaManager::CustomLoader(module), "return 1");
+}
+
 TEST_F(BootTest, ContentComesOverPlainHttpOnlyFromTheDeploymentsHost) {
     boot();
     ASSERT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
     EXPECT_GT(world.logged("content may not come from http://" + host), 0u);
+    EXPECT_THROW(ContentLocationExt::SetCustomAddress("HTTP://" + host + "/game/", "7"), Error);
     EXPECT_TRUE(asked.empty());
 }
 

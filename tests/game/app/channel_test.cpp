@@ -23,6 +23,8 @@ TEST(Channel, ANewVersionIsFetchedThenInstalled) {
         local channel = GameChannel.ChannelManager.instance
         assert(channel:IsInternalVersion() and not channel:IsGooglePlay())
         assert(not pcall(channel.Init, channel, "Nowhere"))
+        channel:Init("0")
+        assert(channel:CreateChannel("Test"):IsInternalChannel())
         channel:Init("Test")
         channel:InitSDK(tell("ready"))
         function fetch()

@@ -7,6 +7,8 @@
 #include "game/app/start_message.h"
 #include "tests/support/test_world.h"
 
+#include <httplib.h>
+
 using namespace engine;
 using namespace Varnholt;
 
@@ -54,7 +56,8 @@ struct LauncherTest : testing::Test {
         deployment().set("scriptKey", "test-key-of-the-sample-content-1");
         Logger::isEnabled = true;
         script("hotfix/hotfixmain", "HotfixMain = { start = function() end, stop = function() end }");
-        script("gameplay/app", "app = { init_app = function() print('the app starts') end, dispose = function() print('the app ends') end }");
+        script("gameplay/app", "app = { init_app = function() print('the app starts') end, dispose = function() print('the app ends') end,"
+                               " observer = { cs_dispatch = function(_, id, values) print('event', id, values[1]) end } }");
         SceneObject& eye = world.create("MainCamera");
         eye.setTag("MainCamera");
         eye.add<Camera>();
@@ -89,6 +92,8 @@ TEST_F(LauncherTest, AppStartsElevenSecondsAfterTheHeadsetIsOn) {
     world.run(5);
     EXPECT_FALSE(world.find("Logo(Clone)"));
     EXPECT_EQ(Camera::main()->cullingMask, 32u);
+    world.setFocus(false); // nobody to tell yet
+    world.setFocus(true);
     input.emulatesHeadset = true;
     double worn = world.clock.time;
     world.run(0.6);
@@ -100,6 +105,9 @@ TEST_F(LauncherTest, AppStartsElevenSecondsAfterTheHeadsetIsOn) {
     world.frames(2);
     EXPECT_TRUE(launcher->hasEnterGame);
     EXPECT_FALSE(world.find("Notice(Clone)"));
+    world.setFocus(false);
+    EXPECT_EQ(world.logged("event\t"), 1u);
+    EXPECT_EQ(world.logged("event\t45002\tfalse"), 1u);
 }
 
 TEST_F(LauncherTest, ServicesStartInOrderAndALateOneHoldsTheAppBack) {
@@ -108,9 +116,8 @@ TEST_F(LauncherTest, ServicesStartInOrderAndALateOneHoldsTheAppBack) {
     auto& queue = launcher->monosingletons;
     SlowService::Instance().takes = 15;
     queue.insert(queue.begin() + 2, Ref<Framework::ServiceBase>(SlowService::Instance()));
-    std::vector<std::string> names;
-    for (auto& service : queue) names.emplace_back(classOf(*service).shortName());
-    EXPECT_EQ(names.front(), "LoggerHelper");
+    std::vector<std::string> names = {"LoggerHelper", "MultiLangManager", "SlowService", "HotUpdateLua", "LuaManager", "AudioManager",
+                                      "DebugConsoleManager", "GraphSetting"};
     EXPECT_GT(whenLogged("the app starts"), 15);
     EXPECT_EQ(world.logged("SlowService is still not ready after 10 s"), 1u);
     std::vector<std::string> started;
@@ -121,16 +128,21 @@ TEST_F(LauncherTest, ServicesStartInOrderAndALateOneHoldsTheAppBack) {
 TEST_F(LauncherTest, OneQuitRequestEndsTheGameInOrder) {
     whenLogged("the app starts");
     world.frames(2);
-    world.clock.scale = 0; // a quit panel stops the game
+    launcher->uiQuitMessage = Template::parse(R"({"name": "Quit"})", "quit");
+    launcher->OnQuitGameUI();
+    size_t objects = world.objectCount();
+    launcher->OnQuitGameUI();
+    EXPECT_EQ(world.objectCount(), objects);
+    world.clock.scale = 0; // as its panel does
     world.lines.clear();
     launcher->OnExitGame();
     EXPECT_FALSE(world.isOver());
     EXPECT_EQ(world.logged("the app ends"), 1u);
+    std::vector<std::string> order = {"LuaManager", "AudioManager", "GraphSetting", "MultiLangManager", "DebugConsoleManager", "LoggerHelper"};
+    for (auto& name : order) name = "Disposing " + name;
     auto ended = linesWith(" instance.");
-    std::erase_if(ended, [](auto& name) { return name == "Disposing Observer"; });
-    ASSERT_GE(ended.size(), 3u);
-    EXPECT_EQ(ended.front(), "Disposing LuaManager");
-    EXPECT_LT(std::find(ended.begin(), ended.end(), "Disposing GraphSetting"), std::find(ended.begin(), ended.end(), "Disposing LoggerHelper"));
+    ended.resize(order.size()); // the advertisements follow
+    EXPECT_EQ(ended, order);
     world.run(0.05);
     EXPECT_FALSE(world.isOver());
     world.run(0.1);
@@ -160,4 +172,27 @@ TEST_F(LauncherTest, WithoutAnAppThePlayerCanQuit) {
     input.report(Key::Enter, true);
     world.run(0.3);
     EXPECT_TRUE(world.isOver());
+}
+
+TEST_F(LauncherTest, DeviceReportSaysWhichContentIsPlayed) {
+    httplib::Server server;
+    server.set_keep_alive_max_count(1);
+    std::string body, type;
+    server.Post("/clistatisticj", [&](auto& request, auto& response) {
+        body = request.body, type = request.get_header_value("Content-Type");
+        response.set_content("thanks", "text/plain");
+    });
+    launcher->logUrl = "http://127.0.0.1:" + std::to_string(server.bind_to_any_port("127.0.0.1")) + "/clistatisticj";
+    std::thread thread([&] { server.listen_after_bind(); });
+    files::write(world.dataFolder / "version.bytes", std::string_view("{ \"appversion\": \"1.0.0\", \"resversion\": \"7\" }"));
+    launcher->SendDeviceInfo();
+    for (int i = 0; i < 5000 && !world.logged("Request finished Successfully! thanks"); ++i) {
+        world.frame(0);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    server.stop();
+    thread.join();
+    EXPECT_EQ(type, "application/json");
+    EXPECT_EQ(body, R"({"protoId":20018,"buf":"{\"deviceName\":\"scripted\",\"platform\":\"PCVR\",\"ip\":\"\",\"system_lan\":\"English\",)"
+                    R"(\"device_id\":\"00000000-scripted\",\"client_version\":\"{\\\"appversion\\\":\\\"1.0.0\\\",\\\"resversion\\\":\\\"7\\\"}\"}"})");
 }

@@ -1,5 +1,7 @@
-#include "game/app/logger.h"
+#include "engine/graphics/camera.h"
+#include "game/app/game_launch.h"
 #include "game/app/lua_debugger.h"
+#include "game/app/lua_manager.h"
 #include "tests/support/test_world.h"
 
 using namespace engine;
@@ -173,4 +175,52 @@ TEST(LuaDebugger, NoClientCanHurtTheGame) {
     closed->CloseConnect();
     EXPECT_THROW(Developer late(port), Error);
     closed->Tick();
+}
+
+// As it is played: the host opens the debugger in debug mode, serves it each frame, and closes it ahead of the scripts.
+TEST(LuaDebugger, TheSampleAppStopsForADeveloper) {
+    TestWorld world;
+    std::filesystem::path source = SOURCE_FOLDER;
+    content().addFolder(source / "content");
+    std::filesystem::copy(source / "content/scripts", world.dataFolder / "Lua", std::filesystem::copy_options::recursive);
+    deployment().set("scriptDebuggerPort", "0");
+    world.settings->set("HarrowVinelyDebugTimeStamps", unixTime() - 60);
+    SceneObject& eye = world.create("MainCamera");
+    eye.setTag("MainCamera");
+    eye.add<Camera>();
+    auto& launch = world.create("Launch").add<Varnholt::GameLaunch>();
+    Varnholt::GameLaunch::Instance = Ref<Varnholt::GameLaunch>(launch);
+    launch.setEnabled(false);
+
+    auto& host = Varnholt::LuaManager::Instance();
+    host.Startup();
+    host.StartApp();
+    ASSERT_TRUE(*LuaDebugger::Instance);
+    std::string app = files::readText(source / "content/scripts/gameplay/app.lua");
+    app.resize(app.find("self.timers:update(passed)"));
+    std::string place = "app:" + std::to_string(1 + std::count(app.begin(), app.end(), '\n'));
+    std::atomic<bool> done = false;
+    std::string failure, value;
+    int port = (*LuaDebugger::Instance)->port();
+    auto client = inBackground(done, failure, [&] {
+        Developer developer(port);
+        developer.ask("b gameplay." + place);
+        developer.hearUntil("break at gameplay/" + place);
+        value = developer.ask("p passed == engine.Time.frameTime, #self.parts");
+        developer.ask("s");
+        developer.hearUntil("break at base/timers:");
+        developer.send("quit");
+    });
+    for (int i = 0; i < 2000 && !done; ++i) {
+        world.frames(1);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    client.join();
+    EXPECT_EQ(failure, "");
+    EXPECT_TRUE(value.starts_with("print true, ")) << value;
+    host.Dispose();
+    EXPECT_FALSE(*LuaDebugger::Instance);
+    EXPECT_THROW(Developer late(port), Error);
+    deployment().set("scriptDebuggerPort", "10240");
+    content().clear();
 }

@@ -73,6 +73,7 @@ TEST(SessionLog, HoldsWhatTheFlagLetsThrough) {
 TEST(SessionLog, CollectedErrorsAreReportedTogetherOnce) {
     TestWorld world;
     httplib::Server server;
+    server.set_keep_alive_max_count(1);
     std::vector<std::string> bodies;
     std::mutex mutex;
     server.Post("/errors", [&](auto& request, auto&) {

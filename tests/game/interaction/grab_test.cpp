@@ -65,6 +65,16 @@ TEST_F(Grab, TheGripTakesWhatIsNearAndLetsGoBelowTheDeadBand) {
     cup.object().setPosition({0.02f, 1, 0});
     world.frames(6);
     EXPECT_FALSE(right.grabber->HoldingItem()) << "a stale grip takes nothing";
+
+    auto key = make<InputAction>("grab", "<Keyboard>/space", true);
+    key->enable();
+    right.grabber->GrabAction = key;
+    right.release();
+    for (bool isDown : {true, false}) {
+        world.part<Input>().report(Key::Space, isDown);
+        world.frames(4);
+        for (int i = 0; i < 3; ++i, world.frames(1)) EXPECT_EQ(right.grabber->HoldingItem(), isDown) << "an action holds as the grip does";
+    }
 }
 
 TEST_F(Grab, EachKindOfHoldBringsTheItemAlongAndStopsAtAWall) {
@@ -185,12 +195,15 @@ TEST_F(Grab, ListenersMayDoAnything) {
 TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
     Grabbable& cup = thing({0, 1, 2});
     cup.RemoteGrabbable = true;
-    world.frames(2);
-    right.squeeze(1);
-    right.grabber->RemoteGrabGrabbable(&cup);
-    EXPECT_TRUE(world.runUntil([&] { return cup.BeingHeld; }, 2));
-    right.release();
-    cup.object().setPosition({0, 1, 2});
+    for (auto way : {RemoteGrabMovement::Velocity, RemoteGrabMovement::Linear}) {
+        cup.RemoteGrabMechanic = way;
+        world.frames(2);
+        right.squeeze(1);
+        right.grabber->RemoteGrabGrabbable(&cup);
+        EXPECT_TRUE(world.runUntil([&] { return cup.BeingHeld; }, 4)) << int(way);
+        right.release();
+        cup.object().setPosition({0, 1, 2});
+    }
     world.frames(2);
     right.squeeze(1);
     right.grabber->RemoteGrabGrabbable(&cup);
@@ -269,6 +282,63 @@ TEST_F(Grab, AZoneTakesWhatIsDroppedInItAndGivesItBack) {
     EXPECT_EQ(std::count(all.begin(), all.end(), "snap out"), 1);
 }
 
+TEST_F(Grab, AHandTakesAnItemStraightOutOfItsZone) {
+    // Either the item can be taken there, or the zone can, and passes the hand its item.
+    for (bool throughZone : {false, true}) {
+        SceneObject& stand = world.create("Stand");
+        stand.setPosition({0.3f, 1, 0});
+        auto& reach = stand.add<SphereCollider>();
+        reach.setTrigger(true);
+        reach.setRadius(0.1f);
+        stand.add<GrabbablesInTrigger>();
+        SnapZone& zone = stand.add<SnapZone>();
+        zone.CanDropItem = false;
+        if (throughZone) {
+            stand.add<GrabbableRelayEvents>().onGrab.add([&](Grabber* by) { zone.GrabEquipped(by); });
+            stand.add<Grabbable>().GrabPhysics = GrabPhysics::None;
+        }
+        Grabbable& cup = thing({1, 1, 0});
+        cup.object().add<PropItem>().SnapZoneItemGrabbable = !throughZone;
+        auto& handle = cup.object().add<SphereCollider>();
+        handle.setTrigger(true);
+        handle.setRadius(0.05f);
+        world.frames(3);
+        zone.GrabGrabbable(&cup, true);
+        world.run(0.2);
+        right.moveTo({0.3f, 1.05f, 0}, 0.3);
+        right.grab();
+        world.frames(3);
+        right.moveTo({0, 1.3f, 0.5f}, 0.4);
+        world.run(0.2);
+        EXPECT_EQ(right.grabber->HeldGrabbable, &cup) << throughZone;
+        EXPECT_LT(distance(cup.object().position(), right.target.position()), 0.1f) << throughZone;
+        EXPECT_FALSE(zone.HeldItem) << throughZone;
+        EXPECT_LT(distance(stand.position(), {0.3f, 1, 0}), 1e-4f) << throughZone;
+        right.release();
+        world.run(0.2);
+        EXPECT_EQ(zone.HeldItem, &cup) << throughZone << ": it belongs there";
+        EXPECT_LT(distance(cup.object().position(), stand.position()), 1e-4f) << throughZone;
+        stand.destroyNow();
+        world.frames(2);
+    }
+}
+
+TEST_F(Grab, ARopeHoldsItsEndBackAndLetsItComeHome) {
+    Grabbable &cup = thing(), &plug = world.item("Plug", {1, 1, 0}, Vector3(0.05f));
+    plug.object().get<Body>()->setKinematic(true);
+    plug.TurnToForceMovePoint();
+    cup.LinkToRope(plug.object().get<Body>(), 2);
+    cup.TurnToRopeMainPoint();
+    world.frames(3);
+    right.grab();
+    right.moveTo({0, 1, 4}, 1);
+    world.run(0.3);
+    EXPECT_NEAR(distance(cup.object().position(), plug.object().position()), 1.8f, 0.06f) << "nine tenths of the rope";
+    right.moveTo({0, 1, 0.5f}, 1);
+    world.run(0.3);
+    EXPECT_LT(distance(cup.object().position(), right.target.position()), 0.05f);
+}
+
 TEST_F(Grab, AnAttachedItemIsPinnedToABoneThatMoves) {
     SceneObject& bone = world.create("Bip001 L Hand");
     bone.setPosition({1, 1, 0});
@@ -317,6 +387,92 @@ TEST_F(Grab, AScriptReachesTheVocabularyOfTheGame) {
         joint = hand:PushIntoGrabbable(cup)
         return grabs == 3 and releases == 2 and joint == nil and not cup.BAttachToGrabbable
     )").flag());
+}
+
+TEST_F(Grab, NothingIsLostWhenAHandOrAnItemVanishes) {
+    SceneObject& model = world.create("HandModel", &left.grabber->object());
+    left.grabber->HandsGraphics = model;
+    left.target.setPosition({0.06f, 1, 0});
+    for (int how = 0; how < 4; ++how) {
+        Grabbable& glass = thing();
+        glass.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
+        glass.TwoHandedDropBehavior = TwoHandedDropMechanic::None;
+        int released = 0;
+        glass.OnReleaseEvent.add([&] { ++released; });
+        world.frames(3);
+        if (how & 1) right.grab(); // the left hand is the second one
+        left.grab();
+        ASSERT_EQ(model.parent(), &glass.object()) << how;
+        how & 2 ? glass.object().destroyNow() : glass.object().destroy();
+        world.frames(2);
+        ASSERT_TRUE(model.isAlive()) << how;
+        EXPECT_EQ(model.parent(), &left.grabber->object()) << how;
+        EXPECT_EQ(released, 1) << how;
+        left.release();
+        right.release();
+    }
+    Grabbable& cup = world.item("Mug", {0.03f, 1, 0}, Vector3(0.06f));
+    right.grab();
+    ASSERT_TRUE(cup.BeingHeld);
+    right.target.destroyNow();
+    world.run(0.6);
+    EXPECT_FALSE(cup.BeingHeld);
+    EXPECT_LT(cup.object().position().y, 0.1f) << "hangs in the air";
+}
+
+TEST_F(Grab, WhoTakesItWhileItIsLetGoHoldsItAsUsual) {
+    Grabbable& cup = thing();
+    cup.SecondaryGrabBehavior = OtherGrabBehavior::SwapHands;
+    auto& handle = world.create("Handle", &cup.object()).add<GrabPoint>();
+    handle.handPoseType = HandPoseType::AnimatorID;
+    cup.GrabPoints = {handle.object()};
+    left.target.setPosition({0.1f, 1, 0});
+    world.frames(3);
+    right.grab();
+    auto key = cup.OnReleaseEvent.add([&] { left.grabber->GrabGrabbable(&cup, false, nullptr); });
+    right.release();
+    EXPECT_EQ(cup.GetPrimaryGrabber(), left.grabber);
+    EXPECT_EQ(cup.handPoseType, HandPoseType::AnimatorID);
+    cup.OnReleaseEvent.removeKey(key);
+
+    left.grabber->HeldGrabbable = nullptr; // as a script may do
+    right.grab();
+    EXPECT_EQ(cup.GetPrimaryGrabber(), right.grabber);
+    right.moveTo({0, 1.3f, 0}, 0.3);
+    world.run(0.2);
+    EXPECT_NEAR(cup.object().position().y, 1.3f, 0.02f);
+}
+
+TEST_F(Grab, AZoneKeepsWhatContentPutIntoIt) {
+    SceneObject& stand = world.create("Stand");
+    stand.setPosition({0.3f, 1, 0});
+    auto& reach = stand.add<SphereCollider>();
+    reach.setTrigger(true);
+    reach.setRadius(0.2f);
+    stand.add<GrabbablesInTrigger>();
+    Grabbable& cup = thing({0.3f, 1.05f, 0});
+    cup.object().get<Body>()->setUsesGravity(true);
+    cup.object().setParent(&stand);
+    cup.BreakDistance = 0.1f;
+    auto& lid = cup.object().add<SphereCollider>(); // comes with a later state of the cup
+    lid.setEnabled(false);
+    auto& zone = static_cast<SnapZone&>(stand.add(classOf<SnapZone>(), [&](Component& c) { static_cast<SnapZone&>(c).HeldItem = cup; }));
+    world.run(0.5);
+    EXPECT_EQ(zone.HeldItem, &cup);
+    EXPECT_NEAR(cup.object().position().y, 1, 1e-4f);
+
+    right.target.setPosition({0.28f, 1, 0});
+    world.frames(2);
+    zone.GrabEquipped(right.grabber);
+    right.squeeze(0.7f);
+    EXPECT_FALSE(lid.isEnabled());
+    right.moveTo({0.7f, 1, 0}, 0.3);
+    right.moveTo({0.43f, 1, 0}, 0.3); // in the zone, though farther from its middle than a hand may pull the cup
+    world.run(0.3);
+    ASSERT_TRUE(cup.BeingHeld);
+    right.release();
+    world.run(0.2);
+    EXPECT_EQ(zone.HeldItem, &cup);
 }
 
 // --- what players complain of
@@ -380,4 +536,91 @@ TEST(HeldItem, ArrivesWithTheHandInTheFrameOfATeleport) {
     world.frames(1);
     EXPECT_LT(distance(cup.object().position(), held + Vector3(10, 0, 5)), 0.01f);
     EXPECT_LT(distance(hand.hand->object().position(), {10, 1, 5}), 0.03f);
+}
+
+// A teleport fades the view for a while; the player may turn meanwhile.
+TEST(HeldItem, IsFreeAgainWhenThePlayerTurnedInTheMiddleOfATeleport) {
+    PlayWorld world;
+    TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+    Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
+    cup.object().get<Body>()->setUsesGravity(false);
+    world.frames(10);
+    hand.grab();
+    world.run(0.3);
+    PlayerMovement::beforeTeleport->raise();
+    world.frames(3);
+    PlayerMovement::beforeTurn->raise();
+    hand.target.setRotation(euler(0, 30, 0));
+    PlayerMovement::afterTurn->raise();
+    world.frames(3);
+    hand.target.setPose({0, 1, 5}, noRotation);
+    PlayerMovement::afterTeleport->raise();
+    world.run(0.3);
+    EXPECT_FALSE(cup.object().parent());
+    world.box("Wall", {0, 1, 5.5f}, {2, 2, 0.2f});
+    hand.moveTo({0, 1, 5.7f}, 0.5);
+    world.run(0.5);
+    EXPECT_LT(cup.object().position().z, 5.4f);
+    hand.moveTo({1, 1, 5}, 0.5);
+    hand.release();
+    PlayerMovement::beforeTeleport->raise();
+    hand.target.setActive(false); // the controller drops out, and is back after the arrival
+    world.frames(3);
+    PlayerMovement::afterTeleport->raise();
+    hand.target.setActive(true);
+    hand.moveTo({1, 1, 5.7f}, 0.5);
+    world.run(0.5);
+    EXPECT_LT(hand.hand->object().position().z, 5.4f);
+}
+
+TEST(HeldItem, IsNotWalkedThroughAWallAndNorIsTheHand) {
+    for (bool holds : {false, true}) {
+        PlayWorld world;
+        TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+        Grabbable& cup = world.item("Cup", {0, 1, 0.06f}, Vector3(0.04f));
+        cup.object().get<Body>()->setUsesGravity(false);
+        world.box("Wall", {0, 1, 1}, {2, 2, 0.2f}); // its face at 0.9
+        world.frames(10, 1 / 72.0f);
+        if (holds) hand.grab();
+        else cup.object().destroyNow();
+        world.run(0.3, 1 / 72.0f);
+        SceneObject& first = holds ? cup.object() : hand.hand->object(); // a hand that holds something is not solid itself
+        float farthest = 0;
+        for (int i = 0; i < 40; ++i) { // 3 metres a second, until the controller is 0.77 metres inside
+            PlayerMovement::beforeMove->raise();
+            hand.target.move({0, 0, 3 / 72.0f}, true);
+            PlayerMovement::afterMove->raise();
+            world.frame(1 / 72.0f);
+            farthest = std::max(farthest, first.position().z);
+        }
+        EXPECT_LT(farthest, 0.9f) << holds;
+    }
+}
+
+// A controller that drops out hides its hand; whatever happens to the item meanwhile, it stays solid.
+TEST(HeldItem, IsSolidAgainWhenTheHandDroppedOut) {
+    for (bool dropsFirst : {false, true}) {
+        PlayWorld world;
+        world.box("Floor", {0, -0.5f, 0}, {20, 1, 20});
+        TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+        Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
+        cup.ParentHandModel = false; // so the hand wears copies of its colliders
+        hand.grab();
+        world.run(0.3);
+        Collider& own = *cup.object().get<Collider>();
+        ASSERT_FALSE(own.isEnabled());
+        if (dropsFirst) hand.release();
+        hand.target.setActive(false);
+        world.frames(2);
+        if (!dropsFirst) cup.DropItem(hand.grabber);
+        world.run(1);
+        EXPECT_TRUE(own.isEnabled()) << dropsFirst;
+        EXPECT_NEAR(cup.object().position().y, 0.03f, 0.01f) << dropsFirst;
+        hand.squeeze(0);
+        hand.target.setActive(true);
+        world.run(0.3);
+        Collider& palm = *hand.hand->object().get<SphereCollider>();
+        EXPECT_TRUE(palm.isEnabled() && !palm.ignores(own)) << dropsFirst;
+        EXPECT_FALSE(world.find("Cup_RuntimeCopy"));
+    }
 }

@@ -17,7 +17,6 @@ namespace {
 // A player on a floor, whose sticks the test holds.
 struct Rig : testing::Test {
     Rig() {
-        content().addFolder(SOURCE_FOLDER "/content");
         world.box("Floor", {0, -0.5f, 0}, {40, 1, 40});
         body = content().load<Template>("player/rig")->instantiate(world);
         world.part<Input>().hasKeyboard = false;
@@ -28,11 +27,16 @@ struct Rig : testing::Test {
             InputBridge::Instance().LeftThumbstick = click;
         });
     }
-    ~Rig() override { content().clear(); }
     void walk(Vector2 stick, double duration) {
         left = stick;
         world.run(duration, frame);
         left = Vector2(0);
+    }
+    void wearHeadset(float height) {
+        Input& input = world.part<Input>();
+        InputDevice* headset = input.device(InputDevice::Head);
+        (headset ? *headset : input.connect(InputDevice::Head, "headset")).set(Pose{{0, height, 0}});
+        world.run(0.3, frame);
     }
     template <class T> T& part() { return *body->inChildren<T>(true); }
     Vector3 place() { return body->position(); }
@@ -90,6 +94,106 @@ TEST_F(Rig, ClimbsAStepJumpsAndFalls) {
     EXPECT_NEAR(place().y, 0, 0.03f);
 }
 
+TEST_F(Rig, KeepsToASlopeInsteadOfHoppingDown) {
+    SceneObject& ramp = world.box("Ramp", {0, 0, 5}, {4, 0.2f, 8});
+    ramp.setEulerAngles({20, 0, 0});
+    for (float length : {1 / 20.0f, 1 / 60.0f, 1 / 72.0f}) {
+        frame = length;
+        body->setPosition(ramp.toWorld({0, 0.1f, -3}));
+        world.run(0.5, frame);
+        left = {0, 1};
+        for (float t = 0; t < 2; t += length) {
+            world.frame(length);
+            ASSERT_TRUE(part<CharacterCapsule>().isGrounded()) << length << " after " << t;
+        }
+        left = Vector2(0);
+        Vector3 stands = place();
+        EXPECT_NEAR(ramp.toLocal(stands).y, 0.1f, 0.01f);
+        world.run(1, frame);
+        EXPECT_LT(distance(place(), stands), 0.001f);
+    }
+}
+
+TEST_F(Rig, CrouchesBelowATableAndBumpsItsHeadWhenItJumps) {
+    SceneObject& table = world.box("Table", {0, 1.05f, 0}, {2, 0.1f, 2});
+    float& height = part<HestanPlayerController>().ElevateCameraHeight;
+    height = 0.8f;
+    world.part<Input>().hasKeyboard = true;
+    world.part<Input>().report(Key::PageUp, true);
+    world.run(1, frame);
+    EXPECT_LT(height, 1) << "keys do not lift the eyes through it";
+    table.setPosition({0, 1.05f, 2});
+    world.run(1, frame);
+    EXPECT_GT(height, 1.5f);
+    world.part<Input>().report(Key::PageUp, false);
+
+    wearHeadset(0.8f);
+    walk({0, 1}, 1.6);
+    EXPECT_NEAR(place().z, 2, 0.1f);
+    Vector3 below = place();
+    wearHeadset(1.7f); // the real head goes through, but the body is thrown nowhere
+    EXPECT_LT(distance(place(), below), 0.001f);
+    walk({0, 1}, 1.6);
+    EXPECT_NEAR(place().z, 4, 0.1f);
+    walk({0, 1}, 0.5);
+    walk({0, -1}, 3);
+    EXPECT_GT(place().z, 3.1f) << "upright it does not fit below";
+    table.setPosition({0, 2.03f, 4});
+    part<SmoothLocomotion>().JumpInput = {ControllerBinding::AButton};
+    int frames = 0;
+    InputBridge::OnInputsUpdated->add([&] { InputBridge::Instance().AButton = frames++ == 0; });
+    ASSERT_TRUE(world.runUntil([&] { return place().y > 0.08f; }, 0.2, frame));
+    EXPECT_TRUE(world.runUntil([&] { return place().y < 0; }, 0.35, frame)) << "the ceiling ends the jump";
+}
+
+TEST_F(Rig, HandsAndWhatTheyHoldComeAlong) {
+    wearHeadset(1.7f);
+    world.part<Input>().connect(InputDevice::LeftHand, "left").set(Pose{{-0.2f, 1.2f, 0.4f}});
+    world.run(0.5, frame);
+    HandPhysics& hand = *part<HestanPlayerController>().leftHandPhysics;
+    Grabber& grabber = *hand.ThisGrabber;
+    SceneObject& target = *body->descendant("LeftControllerAnchor");
+    Grabbable& item = world.item("Item", target.toWorld({0, 0, 0.05f}), Vector3(0.04f));
+    InputBridge::OnInputsUpdated->add([] { InputBridge::Instance().LeftGrip = 1; });
+    ASSERT_TRUE(world.runUntil([&] { return grabber.HoldingItem(); }, 0.5));
+    world.run(0.5, frame);
+    Vector3 held = target.toLocal(item.object().position());
+    auto stays = [&](const char* during, double seconds) {
+        for (double t = 0; t < seconds; t += frame) {
+            world.frame(frame);
+            ASSERT_LT(distance(hand.object().position(), target.position()), 0.003f) << during << ' ' << 1 / frame;
+            ASSERT_LT(distance(target.toLocal(item.object().position()), held), 0.01f) << during << ' ' << 1 / frame;
+        }
+    };
+    for (float length : {1 / 20.0f, 1 / 60.0f, 1 / 72.0f}) {
+        frame = length;
+        left = {0, 1};
+        stays("a walk", 0.5);
+        left = {0, 0};
+        right = {1, 0};
+        part<PlayerRotation>().RotationType = RotationMechanic::Snap;
+        stays("a snap turn", 0.2);
+        part<PlayerRotation>().RotationType = RotationMechanic::Smooth;
+        stays("a steady turn", 0.5);
+        right = {0, 0};
+        part<PlayerTeleport>().TeleportPlayer({3, 0, 3}, euler(0, 90, 0));
+        stays("a teleport", 0.5);
+        EXPECT_NEAR(place().x, 3, 0.01f);
+        part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
+        stays("a teleport", 0.5);
+    }
+    EXPECT_TRUE(grabber.HoldingItem());
+
+    // Aimed past the item in the hand, facing where the stick points.
+    part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
+    item.object().get<BoxCollider>()->setSize(Vector3(0.3f));
+    part<PlayerTeleport>().TeleportBeginTransform->setLocalPose({0, 0, -0.3f}, euler(35, 0, 0));
+    walk({1, 0}, 0.2);
+    world.run(0.5, frame);
+    EXPECT_GT(place().z, 0.5f);
+    EXPECT_NEAR(body->eulerAngles().y, 90, 1);
+}
+
 TEST_F(Rig, TheBodyComesUnderTheHeadWhileTheViewStays) {
     SceneObject& eye = *body->descendant("CenterEyeAnchor");
     eye.setLocalPosition(eye.localPosition() + Vector3(0.3f, 0, 0));
@@ -101,6 +205,22 @@ TEST_F(Rig, TheBodyComesUnderTheHeadWhileTheViewStays) {
     eye.setLocalPosition(eye.localPosition() + Vector3(0.8f, 0, 0));
     world.frames(3, frame);
     EXPECT_NEAR(place().x, 0.75f - 0.16f, 0.01f);
+}
+
+TEST_F(Rig, ADoorstepInThePlayersRoomLeavesItsHeight) {
+    world.box("Step", {0, 0.05f, 1}, {2, 0.1f, 0.5f});
+    wearHeadset(1.6f);
+    InputDevice& headset = *world.part<Input>().device(InputDevice::Head);
+    SceneObject& eye = part<Camera>().object();
+    float height = eye.position().y;
+    for (int i = 0; i <= 150; ++i) {
+        headset.set(Pose{{0, 1.6f, float(i) * 0.013f}});
+        world.frame(frame);
+        if (i != 75) continue;
+        EXPECT_NEAR(eye.position().y, height + 0.1f, 0.03f);
+    }
+    world.run(0.5, frame);
+    EXPECT_NEAR(eye.position().y, height, 0.01f);
 }
 
 TEST_F(Rig, RidesOnAPlatform) {
@@ -127,6 +247,34 @@ TEST_F(Rig, RidesOnAPlatform) {
     }
 }
 
+TEST_F(Rig, StaysOnALiftAndOutlivesIt) {
+    for (auto method : {MovingPlatformMethod::PositionDifference, MovingPlatformMethod::ParentToPlatform})
+        for (float length : {1 / 20.0f, 1 / 60.0f, 1 / 72.0f}) {
+            frame = length;
+            body->setPosition({0, 0.62f, 0});
+            SceneObject& lift = world.box("Lift", {0, 0.5f, 0}, {2, 0.2f, 2}, 1);
+            lift.add<MovingPlatform>().MovementMethod = method;
+            auto& mover = lift.add<MoveToWaypoint>();
+            SceneObject &top = world.create("Top"), &ground = world.create("Ground");
+            top.setPosition({1, 2.5f, 0});
+            ground.setPosition({0, 0.5f, 0});
+            mover.Destination = top.add<Waypoint>();
+            top.get<Waypoint>()->Destination = ground.add<Waypoint>();
+            mover.StartDelay = 0.5f;
+            float highest = 0;
+            for (double t = 0; t < 6; t += length) {
+                world.frame(length);
+                highest = std::max(highest, place().y);
+                ASSERT_LT(distance(place(), lift.position() + Vector3(0, 0.1f, 0)), 0.05f) << int(method) << ' ' << 1 / length << " after " << t;
+            }
+            EXPECT_GT(highest, 2.5f);
+            lift.destroyNow();
+            ASSERT_TRUE(body);
+            world.run(0.7, frame);
+            EXPECT_NEAR(place().y, 0, 0.03f);
+        }
+}
+
 TEST_F(Rig, TurnsOnceForEachPushOfTheStick) {
     float start = body->eulerAngles().y;
     for (int push = 1; push <= 2; ++push) {
@@ -147,6 +295,7 @@ TEST_F(Rig, TeleportsWhereThePlayerMayLand) {
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, true);
     EXPECT_FALSE(part<SmoothLocomotion>().isEnabled());
     PlayerTeleport& teleport = part<PlayerTeleport>();
+    teleport.SimulationVelocity = 500; // nearly straight
     SceneObject& aim = *teleport.TeleportBeginTransform;
     std::string heard;
     PlayerTeleport::OnBeforeTeleportFade->add([&] { heard += "fade "; });

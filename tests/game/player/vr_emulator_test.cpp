@@ -9,17 +9,6 @@
 using namespace engine;
 using namespace Hestan;
 
-// What the emulator wants of the player's body.
-class EmulatedBody : public Component {
-public:
-    float ElevateCameraHeight = 1.8f;
-    bool ElevateCameraIfNoHMDPresent = false;
-};
-DESCRIBE(EmulatedBody, engine::Component) {
-    field<&Self::ElevateCameraHeight>("ElevateCameraHeight");
-    field<&Self::ElevateCameraIfNoHMDPresent>("ElevateCameraIfNoHMDPresent");
-}
-
 struct VREmulatorTest : testing::Test {
     VREmulatorTest() {
         world.setRanks(gameRanks());
@@ -45,7 +34,7 @@ struct VREmulatorTest : testing::Test {
     Input& input = world.part<Input>();
     SceneObject& rig = world.create("PlayerController");
     InputBridge& bridge = rig.add<InputBridge>();
-    EmulatedBody& body = rig.add<EmulatedBody>();
+    HestanPlayerController& body = rig.add<HestanPlayerController>();
     SceneObject& cameraRig = world.create("CameraRig", &rig);
     SceneObject& space = world.create("TrackingSpace", &cameraRig);
     SceneObject& eye = world.create("CenterEyeAnchor", &space);

@@ -1,0 +1,146 @@
+-- The clinic: one patient who is short of breath. A hand to hold calms; a blow frightens. The oximeter shows it.
+local clinic = {}
+
+local REST, CALM, FRIGHT = 88, 98, 75 -- blood oxygen in percent: alone, with a hand to hold, and at the worst after blows
+local PEOPLE = 8     -- their layer: what shines in the room does not mirror them
+local BREATHLESS = 1 -- the illness on the board
+local FEE, CURE = 20, 100 -- coins: for the first reading, and once it is low no more
+
+local function risk_of(oxygen)
+    if oxygen >= 95 then return "low" end
+    if oxygen >= 90 then return "mid" end
+    return "high"
+end
+
+function clinic:enter(scene)
+    if scene ~= "scenes/clinic" then return end
+    self.oxygen, self.paid, self.cured = REST, false, false
+    self:call_patient()
+    self:prepare_oximeter()
+    self:fill_board()
+end
+
+-- The patient sits down on the stool, and the player stands before it.
+function clinic:call_patient()
+    local stool = engine.Find("stool")
+    self.patient = engine.Instantiate("patient/patient")
+    self.patient.position = stool.position
+    self.patient.eulerAngles = engine.Vector3(0, 180, 0)
+    self.patient:Find("b_00001_1"):SetLayerOfTree(PEOPLE)
+    GameUtility.IgnoreCollision(self.patient, stool, true)
+    GameDataController.Instance:SetNpc(self.patient)
+    local bridge = self.patient:GetComponentInChildren("ExtensionsBehaviourTree")
+    bridge.IsPatient = true
+    bridge:SetLuaObject(self)
+    self.patient:GetComponentInChildren("PatientRagdoll").OnHitEvent:add(function(force, point, is_dead, counts)
+        if counts then self.oxygen = math.max(FRIGHT, self.oxygen - 8) end
+    end)
+    bridge:EnableNpcMoveToDoctor(true)
+    bridge:StartBehaviourTree()
+
+    local start = engine.Find("PlayerStart")
+    engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(start.position, start.rotation)
+
+    self.hands = {}
+    for _, limb in ipairs(self.patient:GetComponentsInChildren("Hestan.Grabbable")) do
+        if limb.object.name:find("Hand") then self.hands[#self.hands + 1] = limb end
+    end
+end
+
+-- --- the oximeter asks these, always with its own table first
+
+function clinic:prepare_oximeter()
+    local tool = { clinic = self }
+    local oximeter = engine.FindComponent(OximeterController)
+    oximeter.LuaObject = tool
+    oximeter.LuaCheckIsAttachable = function() return engine.IsAlive(self.patient) end
+    oximeter.LuaGetOximeterData = function(_, last) return self:read_oxygen(last) end
+    oximeter.LuaOnPutOn = function() self:show_oxygen(nil) end
+end
+
+function clinic:read_oxygen(last)
+    local value = math.floor(self.oxygen + 0.5)
+    local is_changed = value ~= math.floor(last.BloodOxygenValue + 0.5)
+    self:show_oxygen(value)
+    self:pay(value)
+    return {
+        blood_oxygen_value = value, is_changed = is_changed, death_risk = risk_of(value),
+        death_rate = self:danger(), is_vampire = false,
+    }
+end
+
+function clinic:danger()
+    return math.max(0, math.min(0.9, (CALM - self.oxygen) / 20))
+end
+
+-- --- what the patient's behaviour tells
+
+function clinic:on_movement_complete_callback()
+    self.patient:GetComponentInChildren("ExtensionsBehaviourTree"):SetBlackboardVariable("is_treatment", true)
+end
+function clinic:notify_treatment_start() end
+function clinic:notify_treatment_complete() end
+
+-- --- how the patient feels
+
+function clinic:is_held()
+    for _, hand in ipairs(self.hands) do
+        if hand.BeingHeld then return true end
+    end
+    return false
+end
+
+function clinic:on_timer_tick(passed)
+    if not self.patient then return end
+    local goal = (self.cured or self:is_held()) and CALM or REST
+    local step = (goal > self.oxygen and 2.5 or 0.5) * passed
+    self.oxygen = self.oxygen + math.max(-step, math.min(step, goal - self.oxygen))
+end
+
+-- --- the board on the wall, and what the player earns
+
+function clinic:fill_board()
+    local board = engine.Find("Board")
+    self.board = board:GetComponent("ClincInfoManager")
+    self.oxygen_label = board:Find("Oxygen/Value"):GetComponent("engine.Label")
+    self.coin_label = board:Find("Coins/Text"):GetComponent("engine.Label")
+    self.board:AddIllness(BREATHLESS, "血氧过低", "ui/illness_breath.sprite")
+    self.board:UpdateIllness(BREATHLESS, IllnessState.New, CURE, 5)
+    DataManager.GetMainPlayerInfoAsync(function(player)
+        self.player = player
+        self:show_coins()
+    end)
+end
+
+function clinic:show_oxygen(value)
+    self.oxygen_label.text = value and value .. " %" or "-- %"
+    self.board:UpdateDeath(self:danger())
+end
+
+function clinic:show_coins()
+    self.coin_label.text = tostring(self.player.Coin)
+end
+
+function clinic:pay(value)
+    if not self.player then return end
+    if not self.paid then
+        self.paid = true
+        self:earn(FEE, 0)
+    end
+    if not self.cured and risk_of(value) == "low" then
+        self.cured = true
+        self.board:UpdateIllness(BREATHLESS, IllnessState.Cure, CURE, 5)
+        self:earn(CURE, 5)
+    end
+end
+
+function clinic:earn(coins, reputation)
+    self.player.Coin = self.player.Coin + coins
+    self.player.Reputation = self.player.Reputation + reputation
+    DataManager.SaveMainPlayerInfoAsync(self.player)
+    AudioManager.Instance:Play("event:/ui/common/coin", nil, AudioManager.PlayMode.Single)
+    self:show_coins()
+    print("earned " .. coins .. " coins, now " .. self.player.Coin)
+end
+
+return clinic

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "engine/physics/joint.h"
+
+// A chain of small weights that hangs from its object and may be let out and pulled in.
+class Rope : public engine::Component {
+public:
+    std::vector<engine::Vector3> path{engine::Vector3(0), engine::Vector3(0, -1, 0)}; // in the object's space
+    bool isLoop = false;
+    float linkLength = 0.1f, linkRadius = 0.01f; // metres
+    float linkMass = 0.05f;                      // kilograms
+
+    bool canResize = false;
+    int minLinks = 1, maxLinks = 100;
+    float resizeSpeed = 0;              // metres a second; below 0 it is pulled in
+    float acceleration = 1, damping = 1; // how soon it reaches that speed; 1 / s
+
+    std::vector<engine::Ref<engine::Body>> links; // from the object on
+    void generate();
+    float length() const; // between its ends, when it is taut
+
+    void onCreate() override { generate(); }
+    void onStep() override;
+    void onDestroy() override;
+
+private:
+    engine::Body& addLink(const engine::Vector3& place);
+    void tie(engine::Body& link, engine::Body* to, float distance);
+    void tieFirst();
+    engine::Vector3 pointAt(float distance) const;
+    float pathLength() const;
+    float letOut = 0; // metres between the object and the first link
+    float speed = 0;
+};

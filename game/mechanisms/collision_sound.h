@@ -1,0 +1,21 @@
+#pragma once
+
+#include "engine/physics/contact.h"
+#include "game/interaction/grabbable.h"
+
+// A prop that knocks where it lands, or where a hand bumps it against something.
+class CollisionSound : public engine::Component {
+public:
+    static constexpr int soundingLayer = 17; // of floors, walls and furniture
+
+    float startTime = 0;
+    engine::Ref<engine::Collider> col;
+    engine::Ref<Hestan::Grabbable> grab;
+    bool RecentlyPlayedSound = false;
+    float LastRelativeVelocity = 0; // metres a second, of the last contact that was heard
+
+    void PlayBreakVoice();
+
+    void onStart() override;
+    void onContactBegin(const engine::Contact& contact) override;
+};

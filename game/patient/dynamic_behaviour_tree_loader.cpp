@@ -1,0 +1,30 @@
+#include "game/patient/dynamic_behaviour_tree_loader.h"
+
+#include "engine/content/content.h"
+
+using namespace engine;
+
+Routine DynamicBehaviourTreeLoader::load() {
+    Keep<Loading> tree = content().begin<BehaviourGraph>(behaviourTreeAssetPath);
+    Keep<Loading> variables = content().begin<BlackboardAsset>(blackboardAssetPath);
+    while (!tree->isDone() || !variables->isDone()) co_await nextFrame();
+    if (tree->status == LoadStatus::Failed) logError("Failed to load Behaviour Tree.");
+    if (variables->status == LoadStatus::Failed) logError("Failed to load Blackboard.");
+    if (!tree->result() || !variables->result()) co_return;
+
+    Blackboard& board = object().getOrAdd<Blackboard>();
+    board.fill(static_cast<BlackboardAsset&>(*variables->result()));
+    GraphOwner& owner = object().getOrAdd<GraphOwner>();
+    owner.graph = static_cast<BehaviourGraph*>(tree->result());
+    owner.blackboard = board;
+    owner.repeats = true;
+    OnBehaviourTreeLoaded.raise();
+}
+
+DESCRIBE(DynamicBehaviourTreeLoader, Component) {
+    constructor<>();
+    field<&Self::behaviourTreeAssetPath>("behaviourTreeAssetPath");
+    field<&Self::blackboardAssetPath>("blackboardAssetPath");
+    event<&Self::OnBehaviourTreeLoaded>("OnBehaviourTreeLoaded");
+    method<&Self::LoadBehaviourTree>("LoadBehaviourTree");
+}

@@ -1,0 +1,124 @@
+#include "game/patient/patient_ragdoll.h"
+
+#include "engine/physics/collider.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+[[maybe_unused]] static const int ragdollLayer = (Layers::setName(27, "Ragdoll"), 27); // props know the patient by it
+
+bool PatientRagdoll::bHitCD() { return world().realTime() - hit_time < 30; }
+
+void PatientRagdoll::OnHit(const Vector3& hitForce, const Vector3& hitPoint, bool isDead, bool isHit) {
+    OnHitEvent.raise(hitForce, hitPoint, isDead, isHit);
+}
+
+// How many joints lie between two muscles.
+static int apart(const RagdollController& body, int a, int b) {
+    int steps = 0;
+    for (; a != b; ++steps) (a > b ? a : b) = body.muscles[size_t(std::max(a, b))]->parent; // parents come first
+    return steps;
+}
+
+void PatientRagdoll::onStart() {
+    auto parts = object().allInChildren<MuscleCollisionBroadcaster>();
+    if (muscles.empty())
+        for (auto* part : parts) {
+            auto muscle = make<Muscle>();
+            muscle->name = part->object().name();
+            muscle->transform = part->object();
+            muscle->target = targetRoot ? targetRoot->descendant(muscle->name) : nullptr;
+            muscles.push_back(muscle);
+        }
+    RagdollController::onStart();
+    for (auto& muscle : muscles)
+        for (auto* part : muscle->transform->all<MuscleCollisionBroadcaster>()) {
+            part->controller = this;
+            part->muscleIndex = muscle->index;
+        }
+    // Neighbours overlap at their joints.
+    for (auto& one : muscles)
+        for (auto& other : muscles)
+            if (one->index < other->index && apart(*this, one->index, other->index) <= 2)
+                for (Collider* a : one->transform->all<Collider>())
+                    for (Collider* b : other->transform->all<Collider>()) a->ignore(*b);
+}
+
+// --- blows
+
+float MuscleCollisionBroadcaster::RandomForce() {
+    int r = chance().range(1, 101);
+    return r <= 10 ? 10 : r <= 60 ? 30 : r <= 75 ? 50 : r <= 90 ? 70 : 100;
+}
+
+void MuscleCollisionBroadcaster::tell(const Vector3& force, const Vector3& position, bool isDead, bool isHit) {
+    if (auto* body = ragdoll()) body->OnHit(force, position, isDead, isHit);
+    OnHitCallback.raise(force, position, isDead, isHit);
+}
+
+void MuscleCollisionBroadcaster::Hit(float unPin, Vector3 force, Vector3 position, bool noUnPin, bool isHit, bool forcedHit) {
+    PatientRagdoll* body = ragdoll();
+    Muscle* struck = muscle();
+    if (!isEnabled() || !body || !struck || body->mode() != RagdollController::Mode::Active) return;
+    if (body->isSwitchingToAlive() || body->isSwitchingMode() || body->bHitCD()) return;
+
+    // Whatever strikes, the push is the same.
+    Vector3 push = force * forceScale;
+    if (length(push) != 30) push = (object().up() + object().right()) * -48.0f;
+    if (forcedHit) push = force;
+    if (!isHit) return tell(push, position, false, false);
+
+    bool canDie = body->state == RagdollController::State::Alive;
+    if (deathThreshold > 0 && decides(push, forcedHit) && canDie) {
+        _cumulativeForce = 0;
+        _cumulativeTimes = 0;
+        body->OnHit(push, position, true, true);
+        body->state = RagdollController::State::Dead;
+        if (struck->body) {
+            struck->body->setKinematic(false);
+            struck->body->addForceAt(push, position, ForceMode::VelocityChange);
+        }
+        OnHitCallback.raise(push, position, true, true);
+        return;
+    }
+    if (struck->pinWeightMultiplier > 0.5f)
+        for (auto& behaviour : std::vector(body->behaviours))
+            if (behaviour) behaviour->MuscleHit({muscleIndex, unPin * unPinScale, push, position}, noUnPin);
+    tell(push, position, false, true);
+}
+
+// Counts the blow, unless it is the last one that the patient takes.
+bool MuscleCollisionBroadcaster::decides(const Vector3& force, bool forcedHit) {
+    _cumulativeMulti = RandomForce();
+    if (debugCumulative)
+        logError("{0} Hit, force:{1}, deathThreshold:{2}_cumulativeTimes:{3}, _cumulativeForce:{4}, _cumulativeMulti:{5}",
+                 object().name(), length(force), deathThreshold, _cumulativeTimes, _cumulativeForce, _cumulativeMulti);
+    if (forcedHit || _cumulativeForce + _cumulativeMulti >= CumulativeRandomMax || _cumulativeTimes >= maxCumulativeTimes) return true;
+    _cumulativeForce += _cumulativeMulti;
+    ++_cumulativeTimes;
+    if (debugCumulative) logError("{0} Hit ------, force:{1}, _cumulativeForce:{2}", object().name(), length(force), _cumulativeForce);
+    return false;
+}
+
+DESCRIBE(PatientRagdoll, RagdollController) {
+    field<&Self::hit_time>("hit_time");
+    event<&Self::OnHitEvent>("OnHitEvent");
+    method<&Self::bHitCD>("bHitCD");
+    method<&Self::OnHit>("OnHit");
+}
+DESCRIBE(MuscleCollisionBroadcaster, MuscleRelay) {
+    field<&Self::deathThreshold>("deathThreshold");
+    field<&Self::forceScale>("forceScale");
+    field<&Self::unPinScale>("unPinScale");
+    field<&Self::lockPinWeight>("lockPinWeight");
+    field<&Self::otherBroadcaster>("otherBroadcaster");
+    field<&Self::connectDistance>("connectDistance");
+    event<&Self::OnHitCallback>("OnHitCallback");
+    field<&Self::_cumulativeForce>("_cumulativeForce");
+    field<&Self::_cumulativeTimes>("_cumulativeTimes");
+    field<&Self::_cumulativeMulti>("_cumulativeMulti");
+    field<&Self::debugCumulative>("debugCumulative");
+    method<&Self::Hit>("Hit").defaults(false, true, false);
+    method<&Self::RandomForce>("RandomForce");
+}

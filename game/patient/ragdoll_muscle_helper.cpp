@@ -1,0 +1,295 @@
+#include "game/patient/ragdoll_muscle_helper.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+void RagdollMuscleHelper::onStart() {
+    if (SceneObject* patient = object().parent()) body = patient->inChildren<PatientRagdoll>(true);
+    if (!body) return logError("{0} has no ragdoll beside it.", object().name());
+    body->muscleSpring = muscleSpring;
+    body->muscleDamper = muscleDamper;
+    body->recoverTime = recoverDelta;
+    // It stays when a script puts its own function there.
+    auto relay = [this](Vector3 force, Vector3 point, bool isDead, bool isHit) { OnHitEvent.raise(force, point, isDead, isHit); };
+    body->OnHitEvent.insert(life(), relay, {uintptr_t(this)}, true);
+    body->onBeforeBones.add(*this, &RagdollMuscleHelper::showTargets);
+    auto limbs = body->object().allInChildren<RigidGrab>(true);
+    rigidGrabs.assign(limbs.begin(), limbs.end());
+    if (body->isInitialised()) prepare();
+    else body->onInitialised.add(*this, &RagdollMuscleHelper::prepare);
+}
+void RagdollMuscleHelper::prepare() {
+    for (auto& muscle : body->muscles) masses.push_back(muscle->body ? muscle->body->mass() : 0);
+    InitMuscleProps();
+    InitOriginMuscleProps();
+}
+
+// --- settings
+
+static MuscleCollisionBroadcaster* broadcaster(const Muscle& muscle) {
+    return muscle.transform ? muscle.transform->get<MuscleCollisionBroadcaster>() : nullptr;
+}
+static void give(const MuscleCollisionSetting& setting, Muscle& muscle) {
+    if (auto* relay = broadcaster(muscle)) {
+        relay->deathThreshold = setting.deathThreshold;
+        relay->forceScale = setting.forceScale;
+        relay->unPinScale = setting.unPinScale;
+    }
+    muscle.muscleDamper = setting.muscleDamper;
+    muscle.maxForce = setting.maxForce;
+    muscle.angularPinning = setting.angularPinning;
+}
+
+void RagdollMuscleHelper::InitOriginMuscleProps() {
+    originMuscleProps.clear();
+    if (!body) return;
+    for (auto& muscle : body->muscles) {
+        MuscleCollisionSetting& now = originMuscleProps.emplace_back();
+        now.name = muscle->name;
+        if (auto* relay = broadcaster(*muscle)) {
+            now.deathThreshold = relay->deathThreshold;
+            now.forceScale = relay->forceScale;
+            now.unPinScale = relay->unPinScale;
+        }
+        now.collisonUnpinScale = 0;
+        now.muscleWeight = muscle->maxPinWeight; // which is what it is given back as
+        now.muscleDamper = muscle->muscleDamper;
+        now.maxForce = muscle->maxForce;
+        now.angularPinning = muscle->angularPinning;
+        now.customTarget = muscle->customTarget;
+        now.muscle = muscle;
+    }
+}
+
+void RagdollMuscleHelper::InitMuscleProps() {
+    for (auto& setting : muscleProps) {
+        for (auto& other : setting.onGrabMuscleProps) {
+            other.muscle = find(other.name);
+            if (!other.muscle) logWarning("{0} has no muscle {1}.", object().name(), other.name);
+        }
+        setting.muscle = find(setting.name);
+        if (!setting.muscle) {
+            logWarning("{0} has no muscle {1}.", object().name(), setting.name);
+            continue;
+        }
+        if (auto* relay = broadcaster(*setting.muscle)) {
+            relay->deathThreshold = setting.deathThreshold;
+            relay->forceScale = setting.forceScale;
+            relay->unPinScale = setting.unPinScale;
+            relay->collisionUnPinScale = setting.collisonUnpinScale;
+        }
+        setting.muscle->impulseMultiplier = 0.2f;
+    }
+}
+
+void RagdollMuscleHelper::ApplyMuscleProps(std::vector<MuscleCollisionSetting>& settings) {
+    if (settings.empty() || !body) return;
+    for (auto& muscle : body->muscles) {
+        if (muscle->body && size_t(muscle->index) < masses.size()) muscle->body->setMass(masses[size_t(muscle->index)] * massScale);
+        auto setting = std::find_if(settings.begin(), settings.end(), [&](auto& s) { return s.name == muscle->name; });
+        if (setting == settings.end()) continue;
+        give(*setting, *muscle);
+        if (muscle->customTarget) muscle->maxPinWeight = 1;
+        else if (hasCustomTarget < 1) muscle->maxPinWeight = setting->muscleWeight;
+        else muscle->maxPinWeight = std::min(muscle->maxPinWeight, setting->muscleWeight);
+        setting->muscle = muscle;
+    }
+}
+
+Muscle* RagdollMuscleHelper::ApplyMuscleProp(MuscleCollisionSetting& setting) {
+    if (setting.muscle) {
+        give(setting, *setting.muscle);
+        setting.muscle->maxPinWeight = setting.muscleWeight;
+    }
+    for (auto& other : setting.onGrabMuscleProps)
+        if (other.muscle) other.muscle->maxPinWeight = other.muscleWeight;
+    return setting.muscle;
+}
+
+// --- a hand takes a limb, and lets it go
+
+void RagdollMuscleHelper::SetCustomTarget(Muscle* muscle, SceneObject* target) {
+    if (!muscle) return;
+    if (!target) {
+        muscle->customTarget = nullptr; // first, so that it too gets back the hold that it had
+        return ApplyMuscleProps(originMuscleProps);
+    }
+    ApplyMuscleProps(muscleProps);
+    muscle->customTarget = target;
+    muscle->maxPinWeight = 1;
+    for (auto& setting : muscleProps) {
+        if (setting.muscle != muscle) continue;
+        for (auto& other : setting.onGrabMuscleProps)
+            if (other.muscle && !other.muscle->customTarget) other.muscle->maxPinWeight = other.muscleWeight;
+        return;
+    }
+}
+
+void RagdollMuscleHelper::setHandOpen(const Muscle& muscle, bool open) {
+    const std::string& name = muscle.transform->name();
+    SceneObject* hand = name == "Bip001 L Hand" ? Lhand.get() : name == "Bip001 R Hand" ? Rhand.get() : nullptr;
+    if (!hand) return;
+    for (auto* capsule : hand->allInChildren<CapsuleCollider>()) capsule->setTrigger(open);
+}
+
+void RagdollMuscleHelper::OnGrabbedEvent(Muscle* muscle, SceneObject* grabberPoint) {
+    if (!muscle || !body) return;
+    setHandOpen(*muscle, true);
+    if (!muscle->customTarget) {
+        ++hasCustomTarget;
+        muscleStack.push_back(muscle);
+    }
+    SetCustomTarget(muscle, grabberPoint);
+    for (auto& other : body->muscles) other->pinWeightMultiplier = muscle->maxPinWeight;
+    OnDragGrabEvent.raise(muscle->transform->name());
+}
+
+void RagdollMuscleHelper::OnReleaseEvent(Muscle* muscle) {
+    if (!muscle || !body) return;
+    setHandOpen(*muscle, false);
+    for (auto& other : body->muscles)
+        other->pinWeightMultiplier = std::min(other->pinWeightMultiplier, other->maxPinWeight / 5 * 4);
+    if (std::erase(muscleStack, muscle)) --hasCustomTarget;
+    SetCustomTarget(muscle, nullptr);
+    if (hasCustomTarget > 0 && !muscleStack.empty()) {
+        Ref<Muscle> last = muscleStack.back();
+        SetCustomTarget(last, last->customTarget);
+    }
+    OnDragReleaseEvent.raise(muscle->transform->name());
+}
+
+void RagdollMuscleHelper::ReleaseAllGrab() {
+    for (auto& limb : rigidGrabs)
+        if (limb && limb->onGrab) limb->canBePulledOff = true;
+}
+bool RagdollMuscleHelper::IsRigidBeGrab() {
+    return std::any_of(rigidGrabs.begin(), rigidGrabs.end(), [](auto& limb) { return limb && limb->onGrab; });
+}
+
+using PulledOff = Event<SceneObject*, SceneObject*, Hestan::Grabber*>;
+void RagdollMuscleHelper::RegisterPulledOffEvent(const Keep<Function>& callback) {
+    typeOf<PulledOff>().event->add(&OnPulledOff, nullptr, callback, false);
+}
+void RagdollMuscleHelper::UnregisterPulledOffEvent(const Keep<Function>& callback) {
+    typeOf<PulledOff>().event->remove(&OnPulledOff, callback);
+}
+void RagdollMuscleHelper::OnDisPulledOff(RigidGrab* limb, SceneObject* equipment, Hestan::Grabber* grabber) {
+    OnPulledOff.raise(limb ? &limb->object() : nullptr, equipment, grabber);
+}
+
+// --- what the limbs ask
+
+Muscle* RagdollMuscleHelper::at(int index) const {
+    return body && index >= 0 && size_t(index) < body->muscles.size() ? body->muscles[size_t(index)].get() : nullptr;
+}
+int RagdollMuscleHelper::muscleOf(const SceneObject& limb) {
+    auto* relay = limb.get<MuscleCollisionBroadcaster>();
+    return relay ? relay->muscleIndex : noMuscle;
+}
+SceneObject* RagdollMuscleHelper::joint(int index) {
+    Muscle* muscle = at(index);
+    return muscle ? muscle->transform.get() : nullptr;
+}
+SceneObject* RagdollMuscleHelper::customTarget(int index) {
+    Muscle* muscle = at(index);
+    return muscle ? muscle->customTarget.get() : nullptr;
+}
+Vector3 RagdollMuscleHelper::force(int index) {
+    Muscle* muscle = at(index);
+    return muscle ? muscle->accumulatedForce : Vector3(0);
+}
+void RagdollMuscleHelper::hit(int index, float unPin, const Vector3& force, const Vector3& point) {
+    if (!body) return;
+    for (auto& behaviour : std::vector(body->behaviours))
+        if (behaviour) behaviour->MuscleHit({index, unPin, force, point}, false);
+}
+
+// The bones are shown where the body is, so where the animation wants a limb stands in an object of its own. A limp body
+// wants it where it lies, or lay when a hand took it.
+void RagdollMuscleHelper::placeTarget(SceneObject& target, const Muscle& muscle) {
+    if (body->state == RagdollController::State::Alive) target.setPose(muscle.animatedPose());
+    else if (!muscle.customTarget) target.setPose(muscle.transform->pose());
+}
+SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
+    Muscle* muscle = at(index);
+    if (!muscle) return nullptr;
+    if (targets.size() <= size_t(index)) targets.resize(size_t(index) + 1);
+    auto& target = targets[size_t(index)];
+    if (!target) {
+        target = world().create(muscle->name + " Target", object().parent());
+        placeTarget(*target, *muscle);
+    }
+    return target;
+}
+void RagdollMuscleHelper::showTargets() {
+    for (size_t i = 0; i < targets.size(); ++i)
+        if (Muscle* muscle = at(int(i)); muscle && targets[i]) placeTarget(*targets[i], *muscle);
+    BeforeUpdate.raise();
+}
+
+// Scripts hand over settings that are bound to their muscles where they stand.
+template <class T> static T& inPlace(const Value& value, T& copy) {
+    if (Place* place = value.place(); place && *place->type.info == typeid(T)) return *static_cast<T*>(place->at());
+    return copy = TypeOf<T>::from(value);
+}
+static void applyAll(RagdollMuscleHelper& helper, const Value& settings) {
+    std::vector<MuscleCollisionSetting> copy;
+    helper.ApplyMuscleProps(inPlace(settings, copy));
+}
+static Muscle* applyOne(RagdollMuscleHelper& helper, const Value& setting) {
+    MuscleCollisionSetting copy;
+    return helper.ApplyMuscleProp(inPlace(setting, copy));
+}
+
+DESCRIBE(OnGrabMuscleProp, Record) {
+    field<&Self::name>("name");
+    field<&Self::muscleWeight>("muscleWeight");
+    field<&Self::muscle>("muscle");
+}
+DESCRIBE(MuscleCollisionSetting, Record) {
+    constructor<float>();
+    field<&Self::name>("name");
+    field<&Self::deathThreshold>("deathThreshold");
+    field<&Self::forceScale>("forceScale");
+    field<&Self::unPinScale>("unPinScale");
+    field<&Self::collisonUnpinScale>("collisonUnpinScale");
+    field<&Self::muscleWeight>("muscleWeight");
+    field<&Self::muscleDamper>("muscleDamper");
+    field<&Self::maxForce>("maxForce");
+    field<&Self::angularPinning>("angularPinning");
+    field<&Self::customTarget>("customTarget");
+    field<&Self::onGrabMuscleProps>("onGrabMuscleProps");
+    field<&Self::muscle>("muscle");
+}
+DESCRIBE(RagdollMuscleHelper, LimbBody) {
+    field<&Self::characterLayers>("characterLayers");
+    field<&Self::ragdollLayers>("ragdollLayers");
+    field<&Self::muscleSpring>("muscleSpring");
+    field<&Self::muscleDamper>("muscleDamper");
+    field<&Self::recoverDelta>("recoverDelta");
+    field<&Self::massScale>("massScale");
+    field<&Self::grabTime>("grabTime");
+    field<&Self::Lhand>("Lhand");
+    field<&Self::Rhand>("Rhand");
+    field<&Self::muscleProps>("muscleProps");
+    field<&Self::originMuscleProps>("originMuscleProps");
+    field<&Self::rigidGrabs>("rigidGrabs");
+    field<&Self::hasCustomTarget>("hasCustomTarget");
+    field<&Self::muscleStack>("muscleStack");
+    event<&Self::OnDragGrabEvent>("OnDragGrabEvent");
+    event<&Self::OnDragReleaseEvent>("OnDragReleaseEvent");
+    event<&Self::OnPulledOff>("OnPulledOff");
+    method<&Self::InitMuscleProps>("InitMuscleProps");
+    method<&Self::InitOriginMuscleProps>("InitOriginMuscleProps");
+    extension<applyAll>("ApplyMuscleProps");
+    extension<applyOne>("ApplyMuscleProp");
+    method<&Self::SetCustomTarget>("SetCustomTarget");
+    method<Args<Muscle*, SceneObject*>::of(&Self::OnGrabbedEvent)>("OnGrabbedEvent");
+    method<Args<Muscle*>::of(&Self::OnReleaseEvent)>("OnReleaseEvent");
+    method<&Self::RegisterPulledOffEvent>("RegisterPulledOffEvent");
+    method<&Self::UnregisterPulledOffEvent>("UnregisterPulledOffEvent");
+    method<Args<RigidGrab*, SceneObject*, Hestan::Grabber*>::of(&Self::OnDisPulledOff)>("OnDisPulledOff");
+    method<&Self::ReleaseAllGrab>("ReleaseAllGrab");
+    method<&Self::IsRigidBeGrab>("IsRigidBeGrab");
+}

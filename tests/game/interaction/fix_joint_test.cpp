@@ -1,0 +1,103 @@
+#include "engine/script/vm.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+using namespace Hestan;
+
+// A hand pulls an item that sticks in a bone along its one free axis, to and fro.
+TEST(FixJoint, SlidesToItsLimitOneWayAndComesOutTheOther) {
+    struct {
+        PunctureType type;
+        float in;    // way of the hand that pushes it in
+        float depth; // where it stops; 0: nowhere
+    } cases[] = {{PunctureType::TinyItem, 1, 0.02f}, {PunctureType::Npc, 1, 0.02f}, {PunctureType::Item, -1, 0.03f},
+                 {PunctureType::Swab, -1, 0.02f},    {PunctureType::None, 1, 0}};
+    for (auto& c : cases) {
+        PlayWorld world;
+        Vm vm;
+        SceneObject& bone = world.create("Bone");
+        Grabbable& needle = world.item("Needle", {0, 1, 0}, Vector3(0.02f));
+        PropItem& prop = needle.object().add<PropItem>();
+        vm.setGlobal("prop", Value(prop));
+        vm.run("ended = 0 prop.luaObject = {} prop.luaPullOutEnd = function(t) assert(t == prop.luaObject) ended = ended + 1 end");
+        TestHand hand(world, ControllerHand::Right, {0, 1, 0});
+        FixJoint& joint = *needle.AttachToGrabbable(&bone.add<Grabbable>(), ControllerHand::None, 0, true, nullptr, c.type);
+        joint.springController = world.create("Spring");
+        joint.SetMaxPushPullDepth(0.02f, -0.03f);
+        joint.SetContraint(true, true, false);
+        joint.bDistanceBreak = true;
+        int broke = 0;
+        auto key = joint.AddBreakEvent([&] { ++broke; });
+        joint.AddBreakEvent([&] { broke += 100; });
+        joint.RemoveBreakEvent(key);
+        world.frames(2);
+        joint.OnPunctureGrab(hand.grabber, nullptr);
+
+        hand.target.setPosition({0, 1, c.in});
+        for (int i = 0; i < 100; ++i) {
+            bone.setPose({i * 0.01f, 0, 0}, euler(0, float(i), 0)); // it may move meanwhile
+            Vector3 slide = joint.localPullOffset;
+            world.frames(1);
+            EXPECT_LT(distance(needle.object().position(), bone.toWorld(Vector3(0, 1, 0) + slide)), 1e-5f) << "lags behind the bone";
+        }
+        bone.setPose({0, 0, 0}, noRotation);
+        world.frames(50);
+        EXPECT_EQ(broke, 0) << int(c.type);
+        float depth = joint.localPullOffset.z * c.in;
+        EXPECT_TRUE(c.depth > 0 ? std::abs(depth - c.depth) < 1e-5f : depth > 0.05f) << int(c.type) << ": " << depth;
+
+        hand.target.setPosition({0, 1, -c.in});
+        world.frames(300);
+        EXPECT_EQ(broke, c.depth > 0 ? 100 : 0) << int(c.type);
+        EXPECT_EQ(vm.global("ended"), Value(c.depth > 0 ? 1 : 0)) << int(c.type);
+        EXPECT_EQ(bool(joint.targetPosition), c.depth == 0) << int(c.type);
+
+        needle.DetachFromGrabbable(true);
+        needle.object().setPosition({0, 1, 0});
+        needle.AttachToGrabbable(bone.get<Grabbable>(), ControllerHand::None, 0, true, nullptr, c.type);
+        world.frames(2);
+        EXPECT_LT(distance(needle.object().position(), {0, 1, 0}), 1e-5f) << "jumps when it is stuck in again, " << int(c.type);
+    }
+}
+
+TEST(FixJoint, BeginsAnewWhereTheItemIsPinnedNext) {
+    PlayWorld world;
+    SceneObject& bone = world.create("Bone");
+    bone.add<Grabbable>();
+    Grabbable& needle = world.item("Needle", {0, 1, 0}, Vector3(0.02f));
+    auto pin = [&]() -> FixJoint& {
+        return *needle.AttachToGrabbable(&bone, ControllerHand::None, 0, true, nullptr, PunctureType::Npc);
+    };
+    FixJoint& joint = pin();
+    joint.SetContraint(true, true, false);
+    joint.localPullOffset = {0, 0, 0.015f}; // a hand pushed it in
+    world.frames(2);
+    needle.DetachFromGrabbable(true);
+    needle.object().setPosition({0, 1, 1});
+    pin();
+    world.frames(2);
+    EXPECT_LT(distance(needle.object().position(), {0, 1, 1}), 1e-4f);
+}
+
+TEST(PropItem, TellsItsScriptFirst) {
+    PlayWorld world;
+    Vm vm;
+    PropItem& prop = world.create("Cloth").add<PropItem>();
+    SceneObject& needle = world.create("Needle");
+    vm.setGlobal("prop", Value(prop));
+    vm.setGlobal("needle", Value(needle));
+    prop.OnFixJoint2Grabbable(&needle); // nobody listens
+    vm.run(R"(heard = ''
+        prop.luaObject = {name = 'cloth '}
+        prop.luaOnFixJoint2Grabbable = function(t, tool) heard = heard .. t.name .. tool.name end
+        prop.luaOnExtrusionHandle = function(t, tool, change) heard = heard .. ' ' .. change end
+        prop.propType = PropType.Defibrillator
+        assert(prop:GetInteractionType() == 100010 and PropType.Oximeter == 10073 and PropType.None == 0)
+        prop:SetId(7) assert(prop:GetId() == 7))");
+    std::string order;
+    prop.OnFixJoint2GrabbableAction.add([&](SceneObject* tool) { order = vm.global("heard").text() + " then " + tool->name(); });
+    prop.OnFixJoint2Grabbable(&needle);
+    EXPECT_EQ(order, "cloth Needle then Needle");
+    prop.RunExtrusionHandle(&needle, 1);
+    EXPECT_EQ(vm.global("heard").text(), "cloth Needle 1.0");
+}

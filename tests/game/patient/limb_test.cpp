@@ -1,0 +1,325 @@
+#include "tests/game/patient/patient.h"
+
+#include "engine/script/vm.h"
+#include "game/patient/game_data_controller.h"
+#include "game/patient/npc_update_helper.h"
+
+using namespace engine;
+using Hestan::ControllerHand;
+using Hestan::Grabbable;
+using Hestan::OtherGrabBehavior;
+using Hestan::TwoHandedDropMechanic;
+
+namespace {
+// Writes down the blows that reach the body, but for mere touches.
+struct HitCounter : RagdollBehaviour {
+    std::vector<engine::MuscleHit> hits;
+    void MuscleHit(const engine::MuscleHit& hit, bool) override {
+        if (hit.unPin >= 1) hits.push_back(hit);
+    }
+};
+
+struct Ring : NearRing {
+    int updates = 0;
+    void DoUpdate(float, float) override { ++updates; }
+};
+
+struct Limbs : testing::Test {
+    PatientScene scene;
+    PlayWorld& world = scene.world;
+    CaringHand right{world, ControllerHand::Right, {-0.8f, 1, 0.5f}}, left{world, ControllerHand::Left, {0.8f, 1, 0.5f}};
+    HitCounter& counter = scene.body.object().add<HitCounter>();
+    Muscle &leftHand = limb("L Hand"), &rightHand = limb("R Hand");
+    Limbs() { world.run(0.5); }
+    Muscle& limb(const std::string& name) {
+        world.frames(2);
+        return scene.muscle(name);
+    }
+    RigidGrab& grab(Muscle& muscle) { return *muscle.transform->get<RigidGrab>(); }
+    float mass() const {
+        float sum = 0;
+        for (auto& muscle : scene.body.muscles) sum += muscle->body->mass();
+        return sum;
+    }
+};
+}
+DESCRIBE(HitCounter, RagdollBehaviour) {}
+DESCRIBE(Ring, Component) {}
+
+TEST_F(Limbs, TheBodyRemembersWhichLimbsAreHeld) {
+    scene.helper.massScale = 2;
+    float weight = mass(), spine = scene.muscle("Spine1").maxPinWeight;
+    auto isOpen = [](Muscle& hand) { return hand.transform->get<CapsuleCollider>()->isTrigger(); };
+    auto state = [&](std::vector<Muscle*> held, float firmness, const char* when) {
+        EXPECT_EQ(scene.helper.hasCustomTarget, int(held.size())) << when;
+        EXPECT_TRUE(std::ranges::equal(scene.helper.muscleStack, held, {}, [](auto& m) { return m.get(); })) << when;
+        for (Muscle* muscle : {&leftHand, &rightHand}) {
+            bool isHeld = std::ranges::count(held, muscle);
+            EXPECT_EQ(isOpen(*muscle), isHeld) << when;
+            EXPECT_EQ(bool(muscle->customTarget), isHeld) << when;
+            EXPECT_EQ(muscle->maxPinWeight, isHeld || held.empty() ? 1 : 0.04f) << when;
+        }
+        EXPECT_NEAR(scene.muscle("Spine1").maxPinWeight, firmness, 1e-5f) << when;
+        EXPECT_NEAR(mass(), 2 * weight, 0.01f) << when;
+    };
+    SceneObject &a = world.create("A"), &b = world.create("B");
+    a.setPose(leftHand.transform->pose());
+    b.setPose(rightHand.transform->pose());
+    std::string told;
+    scene.helper.OnDragGrabEvent.add([&](std::string name) { told += "+" + name; });
+    scene.helper.OnDragReleaseEvent.add([&](std::string name) { told += "-" + name; });
+    scene.helper.OnGrabbedEvent(&leftHand, &a);
+    state({&leftHand}, 0.06f, "one");
+    scene.helper.OnGrabbedEvent(&rightHand, &b);
+    state({&leftHand, &rightHand}, 0.06f, "both");
+    scene.helper.OnReleaseEvent(&rightHand);
+    state({&leftHand}, 0.06f, "one again");
+    EXPECT_LE(scene.muscle("Spine1").pinWeightMultiplier, 0.8f);
+    scene.helper.OnReleaseEvent(&leftHand);
+    state({}, spine, "none");
+    EXPECT_EQ(told, "+Bip001 L Hand+Bip001 R Hand-Bip001 R Hand-Bip001 L Hand");
+}
+
+TEST_F(Limbs, OnlyAHandThatTouchesALimbTakesIt) {
+    right.target.setPosition(leftHand.transform->position() + Vector3(-0.15f, 0, 0.1f)); // within reach, without a touch
+    world.run(0.5);
+    right.grab();
+    EXPECT_FALSE(right.grabber->HoldingItem());
+    right.release();
+    EXPECT_TRUE(right.take(*leftHand.transform));
+    EXPECT_TRUE(grab(leftHand).onGrab);
+    EXPECT_EQ(grab(leftHand).heldGrabber, right.grabber);
+}
+
+TEST_F(Limbs, LosesWhatItWearsPieceByPieceWhenPulled) {
+    RigidGrab& hand = grab(leftHand);
+    std::vector<SceneObject*> lost;
+    scene.helper.OnPulledOff.add([&](SceneObject* limb, SceneObject* item, Hestan::Grabber* by) {
+        EXPECT_EQ(limb, &hand.object());
+        EXPECT_EQ(by, right.grabber);
+        lost.push_back(item);
+    });
+    std::vector<SceneObject*> rings;
+    for (int priority : {1, 5, 3}) {
+        Grabbable& ring = world.item("Ring", {3, 1, float(priority)}, Vector3(0.02f));
+        ring.grabPriority = priority;
+        hand.EquipGrabbable(&ring.object());
+        rings.push_back(&ring.object());
+    }
+    hand.EquipGrabbable(rings[0]);
+    EXPECT_EQ(world.logged("Grabbable object is already equipped."), 1u);
+    ASSERT_TRUE(right.take(*leftHand.transform));
+    counter.hits.clear();
+    EXPECT_TRUE(lost.empty());
+    right.target.move({-0.6f, 0.5f, 0.6f}, true);
+    for (int i = 0; i < 60 && lost.empty(); ++i) world.frames(1);
+    for (size_t count = 1; count <= 3; ++count, world.frames(1)) EXPECT_EQ(lost.size(), count);
+    EXPECT_EQ(lost, (std::vector{rings[1], rings[2], rings[0]}));
+    EXPECT_TRUE(hand.IsEquipGrabbablesEmpty());
+    EXPECT_TRUE(counter.hits.empty());
+    right.release();
+    ASSERT_EQ(counter.hits.size(), 1u);
+    EXPECT_EQ(counter.hits[0].muscleIndex, leftHand.index);
+    EXPECT_EQ(counter.hits[0].unPin, 10);
+    EXPECT_EQ(right.point.parent(), &right.grabber->object()); // the hand has its point back
+}
+
+TEST_F(Limbs, TearsLooseOnlyOnceABlowHasKilled) {
+    ASSERT_TRUE(right.take(*leftHand.transform));
+    right.target.move({-0.8f, 0.6f, 0.6f}, true);
+    world.run(2);
+    EXPECT_TRUE(right.grabber->HoldingItem());
+    scene.body.OnHit({0, 0, 1}, {0, 1, 0}, true, true);
+    world.frames(3);
+    EXPECT_FALSE(right.grabber->HoldingItem());
+    EXPECT_FALSE(grab(leftHand).canBePulledOff);
+    EXPECT_EQ(scene.helper.hasCustomTarget, 0);
+}
+
+TEST_F(Limbs, GoFromHandToHandWithoutAJolt) {
+    ASSERT_TRUE(right.take(*leftHand.transform));
+    right.target.move({-0.2f, 0.2f, 0.3f}, true);
+    world.run(2);
+    Vector3 place = right.point.position();
+    counter.hits.clear();
+    grab(leftHand).OnReleaseEvent(true);
+    grab(leftHand).OnGrabEvent(&left.point, true);
+    EXPECT_LT(distance(left.point.position(), place), 1e-3f);
+    EXPECT_EQ(leftHand.customTarget, &left.point);
+    EXPECT_EQ(right.point.parent(), &right.grabber->object());
+    EXPECT_EQ(scene.helper.hasCustomTarget, 1);
+    EXPECT_TRUE(counter.hits.empty());
+}
+
+TEST_F(Limbs, StayWithTheHandThatKeepsThem) {
+    ASSERT_TRUE(right.take(*leftHand.transform));
+    Grabbable& item = *leftHand.transform->get<Grabbable>();
+    item.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
+    item.TwoHandedDropBehavior = TwoHandedDropMechanic::None;
+    left.moveTo(leftHand.transform->position() + Vector3(0, 0.1f, 0.1f), 0.5);
+    left.squeeze(0.7f);
+    left.grabber->GrabGrabbable(&item, false, nullptr);
+    ASSERT_EQ(leftHand.customTarget, &right.point);
+    counter.hits.clear();
+    right.release();
+    EXPECT_EQ(leftHand.customTarget, &left.point);
+    EXPECT_EQ(right.point.parent(), &right.grabber->object());
+    EXPECT_TRUE(counter.hits.empty());
+    left.release();
+    EXPECT_FALSE(leftHand.customTarget);
+}
+
+TEST_F(Limbs, FollowAnItemThatIsPinnedToThem) {
+    Grabbable& cuff = world.item("Cuff", leftHand.transform->toWorld({-0.1f, 0.1f, 0}), Vector3(0.05f));
+    cuff.AttachToGrabbable(leftHand.transform->get<Grabbable>(), ControllerHand::None, 5, true, leftHand.transform, PunctureType::Npc);
+    right.moveTo(cuff.object().position(), 0.5);
+    right.grab();
+    ASSERT_EQ(right.grabber->HeldGrabbable, &cuff);
+    EXPECT_EQ(leftHand.customTarget, &right.point);
+    Vector3 before = leftHand.transform->position();
+    right.target.move({-0.2f, 0.3f, 0.2f}, true);
+    world.run(2);
+    EXPECT_GT(distance(leftHand.transform->position(), before), 0.2f);
+    right.release();
+    EXPECT_FALSE(leftHand.customTarget);
+    EXPECT_EQ(scene.helper.hasCustomTarget, 0);
+}
+
+TEST_F(Limbs, AreTunedByTheScripts) {
+    Vm vm;
+    vm.setGlobal("helper", Value(scene.helper));
+    vm.setGlobal("body", Value(scene.body));
+    vm.run(R"(
+        local spine = helper.muscleProps[2]
+        spine.muscleWeight = 0.5
+        helper:ApplyMuscleProp(spine)
+        assert(spine.muscle.maxPinWeight == 0.5)
+        helper:ApplyMuscleProps(helper.originMuscleProps)
+        assert(spine.muscle.maxPinWeight == 1)
+        helper:RegisterPulledOffEvent(function(limb, item) lost = item.name end)
+        body.OnHitEvent = function(force, point, isDead) killed = isDead end)");
+    grab(leftHand).EquipGrabbable(&world.item("Ring", {3, 1, 0}).object());
+    scene.helper.OnDisPulledOff(&grab(leftHand), grab(leftHand).PopEquipGrabbable(), nullptr);
+    scene.body.OnHit({0, 0, 1}, {0, 1, 0}, true, true);
+    EXPECT_EQ(vm.global("lost"), Value("Ring"));
+    EXPECT_EQ(vm.global("killed"), Value(true));
+    EXPECT_TRUE(grab(leftHand).canBePulledOff); // the limbs hear of it all the same
+}
+
+// What vanishes with a hand on it gives the hand its point back, and the other way round.
+TEST_F(Limbs, NothingStaysBehindWhenOneOfThemGoes) {
+    ASSERT_TRUE(right.take(*leftHand.transform));
+    ASSERT_TRUE(left.take(*rightHand.transform));
+    left.hand->object().destroyNow();
+    world.frames(3);
+    EXPECT_EQ(scene.helper.hasCustomTarget, 1);
+    scene.patient.destroyNow();
+    world.frames(2);
+    EXPECT_EQ(right.point.parent(), &right.grabber->object());
+    EXPECT_FALSE(right.grabber->HoldingItem());
+}
+
+TEST(GrabPointSpring, FollowsTheHandFurtherThanItWent) {
+    for (float frame : {1 / 72.0f, 1 / 20.0f})
+        for (float stiffness : {10.0f, 1000.0f}) {
+            TestWorld world;
+            SceneObject &hand = world.create("Hand"), &anchor = world.create("Anchor"), &point = world.create("Point");
+            anchor.setPosition({0, 1, 0});
+            point.setPosition({0, 1, 0});
+            auto& spring = point.add<SpringController>();
+            spring.controlPointC = hand;
+            spring.attachedPoint = anchor;
+            spring.springStiffness = stiffness;
+            spring.controlStiffness = stiffness * 1.5f;
+            spring.damping = 2 * std::sqrt(stiffness / 10);
+            spring.TakeControl();
+            hand.setPose({0.2f, 0.1f, 0}, euler(0, 90, 0));
+            world.run(5, frame);
+            EXPECT_LT(distance(point.position(), Vector3(0.3f, 1.15f, 0)), 0.005f) << frame << ", " << stiffness;
+            EXPECT_LT(angle(point.rotation(), euler(0, 90, 0)), 0.1f);
+            EXPECT_TRUE(spring.IsConnected());
+            spring.ReleaseControl();
+            spring.ResetSpring();
+            hand.setPosition({5, 0, 0});
+            world.run(1, frame);
+            EXPECT_NEAR(point.position().x, 0.3f, 0.005f);
+            EXPECT_EQ(spring.springStiffness, 10);
+        }
+}
+
+// --- blows
+
+TEST_F(Limbs, TheFifthBlowKillsAtTheLatest) {
+    auto& relay = *leftHand.transform->get<MuscleCollisionBroadcaster>();
+    int deaths = 0, blows = 0;
+    scene.body.OnHitEvent.add([&](Vector3, Vector3, bool isDead, bool isHit) { deaths += isDead, blows += isHit; });
+    auto strike = [&] { relay.Hit(1, {0, 0, 50}, leftHand.transform->position()); };
+    counter.hits.clear();
+
+    scene.body.hit_time = world.realTime();
+    strike();
+    EXPECT_EQ(blows, 0);
+    scene.body.hit_time = -30;
+    relay.Hit(1, {0, 0, 50}, leftHand.transform->position(), false, false);
+    EXPECT_EQ(relay._cumulativeTimes, 0);
+
+    int most = 0;
+    for (int life = 0; life < 30; ++life) {
+        blows = deaths = 0;
+        while (scene.body.state == RagdollController::State::Alive && blows < 10) strike();
+        EXPECT_EQ(deaths, 1);
+        most = std::max(most, blows);
+        strike(); // a dead one feels it, and dies no further
+        EXPECT_EQ(deaths, 1);
+        relay._cumulativeForce = 0, relay._cumulativeTimes = 0;
+        scene.body.state = RagdollController::State::Alive;
+    }
+    EXPECT_GT(most, 2);
+    EXPECT_LE(most, 5);
+    for (auto& hit : counter.hits) EXPECT_NEAR(length(hit.force), 67.9f, 0.1f); // whatever struck
+    relay.deathThreshold = 0;
+    for (int i = 0; i < 20; ++i) strike();
+    EXPECT_EQ(scene.body.state, RagdollController::State::Alive);
+}
+
+// --- the present patient
+
+TEST(PresentPatient, PropsPassThroughItsHeadWhileTheyAreHeld) {
+    PatientScene scene;
+    scene.world.frames(1);
+    auto& data = GameDataController::Instance();
+    Collider& head = *scene.muscle("Head").transform->get<Collider>();
+    auto colliderOf = [&](const char* name) -> Collider& { return *scene.world.item(name, {3, 1, 0}).object().get<Collider>(); };
+    Collider &spoon = colliderOf("Spoon"), &fork = colliderOf("Fork"), &cup = colliderOf("Cup");
+    data.IgnoreHeadCollisionQueue({spoon, fork, spoon, cup});
+    data.IgnoreHeadCollision({fork}, false); // put away before there was a patient
+    cup.object().destroyNow();
+    scene.world.frames(2);
+    EXPECT_FALSE(spoon.ignores(head));
+    data.SetNpc(scene.patient.childAt(0));
+    scene.world.frames(1);
+    EXPECT_TRUE(spoon.ignores(head));
+    EXPECT_FALSE(fork.ignores(head));
+    data.IgnoreHeadCollision({spoon}, false);
+    scene.world.frames(2);
+    EXPECT_FALSE(spoon.ignores(head));
+    EXPECT_EQ(data.GetNpc(), scene.patient.childAt(0));
+    data.Reset();
+    EXPECT_FALSE(data.GetNpc());
+}
+
+TEST(PresentPatient, UpdatesItsZonesAndMarksOnceAFrame) {
+    PatientScene scene;
+    scene.world.frames(1);
+    auto& updater = *scene.patient.inChildren<NpcUpdateHelper>();
+    auto& zone = scene.muscle("Head").transform->add<Hestan::SnapZone>();
+    auto& ring = scene.world.create("Ring").add<Ring>();
+    updater.RegisterNearRingHelper(&ring);
+    updater.RegisterNearRingHelper(&ring);
+    scene.world.frames(3);
+    EXPECT_EQ(ring.updates, 3);
+    EXPECT_EQ(zone.UpdateHelper, &updater);
+    updater.isEnabled = false;
+    scene.world.frames(3);
+    EXPECT_EQ(ring.updates, 3);
+}

@@ -1,0 +1,84 @@
+#pragma once
+
+#include "game/patient/ragdoll_muscle_helper.h"
+#include "tests/support/player.h"
+
+// The patient as the clinic has it, on a floor.
+struct PatientScene {
+    PlayWorld world;
+    engine::SceneObject& floor = world.box("Ground", {0, -0.5f, 0}, {20, 1, 20});
+    engine::SceneObject& patient;
+    RagdollMuscleHelper& helper = *patient.inChildren<RagdollMuscleHelper>();
+    PatientRagdoll& body = *patient.inChildren<PatientRagdoll>();
+
+    explicit PatientScene(engine::Vector3 at = {0, 0, 0}) : patient(place(world, at)) {
+        body.hit_time = -1000;
+        for (auto* joint : body.object().allInChildren<engine::ConfigurableJoint>())
+            rest[&joint->object()] = joint->object().localRotation();
+    }
+    static engine::SceneObject& place(engine::World& world, engine::Vector3 at) {
+        engine::content().addFolder(SOURCE_FOLDER "/content");
+        engine::Pose pose{at};
+        return engine::content().load<engine::Template>("patient/patient.json")->instantiate(world, nullptr, &pose);
+    }
+    engine::Muscle& muscle(const std::string& name) { return *body.find("Bip001 " + name); }
+
+    // How far the body is from where the animation wants it, metres.
+    float worst() const {
+        float most = 0;
+        for (auto& m : body.muscles) most = std::max(most, engine::distance(m->body->simulatedPose().position, m->animatedPosition()));
+        return most;
+    }
+    // The widest gap between two parts that a joint holds together.
+    float widestGap() const {
+        float most = 0;
+        for (auto& m : body.muscles) {
+            if (!m->joint) continue;
+            engine::Pose above = body.muscles[size_t(m->parent)]->body->simulatedPose();
+            most = std::max(most, engine::distance((above * engine::Pose{m->joint->connectedAnchor()}).position, m->body->simulatedPose().position));
+        }
+        return most;
+    }
+    // How far a joint is twisted past its limits, degrees.
+    float worstTwist(bool say = false) const {
+        float most = -1000;
+        for (auto& m : body.muscles) {
+            if (!m->joint) continue;
+            engine::Quaternion above = body.muscles[size_t(m->parent)]->body->simulatedPose().rotation;
+            engine::Quaternion turn = m->joint->inFrame(inverse(above) * m->body->simulatedPose().rotation * inverse(rest.at(m->transform.get())));
+            float twist = engine::deltaAngle(0, 2 * std::atan2(turn.x, turn.w) * engine::toDegrees), degrees;
+            engine::Vector3 axis;
+            engine::toAngleAxis(turn * inverse(engine::angleAxis(twist, engine::right)), degrees, axis);
+            axis *= engine::deltaAngle(0, degrees);
+            const engine::ConfigurableJoint& j = *m->joint;
+            float past = std::max({j.lowAngularXLimit.limit - twist, twist - j.highAngularXLimit.limit,
+                                   std::abs(axis.y) - j.angularYLimit.limit, std::abs(axis.z) - j.angularZLimit.limit});
+            if (say) std::printf("  %-20s bend %.0f twist %.0f lean %.0f\n", m->name.c_str(), double(twist), double(axis.y), double(axis.z));
+            most = std::max(most, past);
+        }
+        return most;
+    }
+    float fastest() const {
+        float most = 0;
+        for (auto& m : body.muscles) most = std::max(most, engine::length(m->body->velocity()));
+        return most;
+    }
+    std::map<engine::SceneObject*, engine::Quaternion> rest;
+};
+
+// A physical hand with the point that a limb is pinned to.
+struct CaringHand : TestHand {
+    engine::SceneObject& point = world.create("RigidGrabPoint", &grabber->object());
+
+    CaringHand(PlayWorld& world, Hestan::ControllerHand side, engine::Vector3 at) : TestHand(world, side, at, true) {
+        hand->object().setTag("Hand");
+        point.add<SpringController>();
+    }
+    // Reaches for a limb until it touches it, then takes it.
+    bool take(engine::SceneObject& limb) {
+        moveTo(limb.toWorld({-0.08f, 0, 0}), 1);
+        world.frames(5);
+        grab();
+        return grabber->HeldGrabbable && &grabber->HeldGrabbable->object() == &limb;
+    }
+};

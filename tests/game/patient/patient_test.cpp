@@ -1,0 +1,143 @@
+#include "tests/game/patient/patient.h"
+
+#include "engine/animation/animator.h"
+
+using namespace engine;
+
+// What no scene may ever show, at any step rate.
+static void expectWhole(PatientScene& scene, const char* when, float gap = 0.01f) {
+    EXPECT_LT(scene.widestGap(), gap) << when;
+    EXPECT_LT(scene.worstTwist(), 3) << when;
+}
+static void expectStanding(PatientScene& scene, const char* when) {
+    EXPECT_LT(scene.worst(), 0.02f) << when;
+    EXPECT_LT(scene.fastest(), 0.15f) << when; // it breathes
+    expectWhole(scene, when);
+}
+
+struct PatientAt : testing::TestWithParam<float> { // seconds a physics step
+    void SetUp() override { scene.world.clock.step = GetParam(); }
+    PatientScene scene;
+};
+INSTANTIATE_TEST_SUITE_P(Steps, PatientAt, testing::Values(1 / 50.0f, 1 / 72.0f));
+
+TEST_P(PatientAt, StandsForTenMinutes) {
+    scene.world.run(1);
+    for (int second = 0; second < 600; ++second) {
+        scene.world.run(1, 0.1f);
+        expectStanding(scene, "standing");
+        if (HasFailure()) break;
+    }
+}
+
+TEST_P(PatientAt, GivesWayToAThrownCrateAndStandsAgain) {
+    scene.world.run(1);
+    SceneObject& crate = scene.world.box("Crate", {0, 1.3f, 1}, Vector3(0.4f), 8);
+    crate.get<Body>()->setVelocity({0, 1, -9});
+    float most = 0;
+    for (int i = 0; i < 100; ++i) {
+        scene.world.frames(1);
+        most = std::max(most, scene.worst());
+        expectWhole(scene, "struck");
+    }
+    EXPECT_GT(most, 0.2f);
+    scene.world.run(2);
+    expectStanding(scene, "afterwards");
+}
+
+TEST_P(PatientAt, FallsThreeMetresAndLiesStill) {
+    scene.patient.setPosition({0, 3, 0});
+    scene.world.frames(2);
+    scene.body.state = RagdollController::State::Dead;
+    for (int i = 0; i < 250; ++i) {
+        scene.world.frames(1);
+        EXPECT_LT(scene.widestGap(), 0.15f); // at the blow itself
+    }
+    scene.world.run(4);
+    expectWhole(scene, "lying");
+    EXPECT_LT(scene.fastest(), 0.1f);
+    for (auto& muscle : scene.body.muscles) EXPECT_GT(muscle->body->worldCenterOfMass().y, 0) << muscle->name;
+    scene.body.state = RagdollController::State::Alive;
+    scene.world.run(4);
+}
+
+TEST_P(PatientAt, CanBePulledByBothHandsAndLetGo) {
+    CaringHand right(scene.world, Hestan::ControllerHand::Right, {-0.8f, 1, 0.5f}), left(scene.world, Hestan::ControllerHand::Left, {0.8f, 1, 0.5f});
+    scene.world.run(1);
+    ASSERT_TRUE(right.take(*scene.muscle("L Hand").transform));
+    ASSERT_TRUE(left.take(*scene.muscle("R Hand").transform));
+    EXPECT_EQ(scene.helper.hasCustomTarget, 2);
+    for (Vector3 way : {Vector3(0.2f, 0.2f, 0.3f), Vector3(0.5f, 0.3f, 0.2f), Vector3(-0.6f, -0.8f, 0), Vector3(0.3f, 1.2f, -0.4f)}) {
+        Vector3 mirrored(-way.x, way.y, way.z);
+        for (int i = 0; i < 30; ++i) {
+            left.target.move(way / 30.0f, true);
+            right.target.move(mirrored / 30.0f, true);
+            scene.world.frames(1);
+            expectWhole(scene, "pulled", 0.05f);
+        }
+        scene.world.run(4);
+        expectWhole(scene, "held");
+        EXPECT_LT(scene.fastest(), 0.25f);
+    }
+    right.release();
+    scene.world.run(1);
+    left.release();
+    EXPECT_EQ(scene.helper.hasCustomTarget, 0);
+    scene.world.run(3);
+    expectStanding(scene, "let go");
+}
+
+TEST_P(PatientAt, IsDraggedByTheFootWhenLimp) {
+    CaringHand right(scene.world, Hestan::ControllerHand::Right, {-0.8f, 1, 0.5f});
+    scene.world.run(1);
+    scene.body.state = RagdollController::State::Dead;
+    scene.world.run(3);
+    SceneObject &foot = *scene.muscle("L Foot").transform, &pelvis = *scene.muscle("Pelvis").transform;
+    right.target.setPosition(foot.position() + Vector3(0, 0.5f, 0));
+    scene.world.run(0.5);
+    ASSERT_TRUE(right.take(foot));
+    Vector3 lay = pelvis.position();
+    right.moveTo(right.target.position() + Vector3(0, 0.4f, 0), 1);
+    right.moveTo(right.target.position() + Vector3(0.6f, 0, 0.8f), 2);
+    scene.world.run(1);
+    EXPECT_GT(distance(pelvis.position(), lay), 0.5f);
+    expectWhole(scene, "dragged");
+    right.release();
+    scene.world.run(3);
+    EXPECT_LT(scene.fastest(), 0.1f);
+}
+
+TEST(Patient, StaysInOnePieceWhereverItIsPut) {
+    PatientScene scene;
+    scene.world.run(1);
+    SceneObject& model = *scene.patient.childAt(0);
+    auto check = [&](const char* when) {
+        for (int i = 0; i < 20; ++i) {
+            scene.world.frames(1);
+            EXPECT_LT(scene.worst(), 0.05f) << when;
+            EXPECT_LT(scene.fastest(), 1.5f) << when;
+        }
+    };
+    scene.patient.setPose({-3, 0, 2}, euler(0, 180, 0));
+    check("all of it");
+    model.setPose({2, 0, 1}, euler(0, 90, 0));
+    check("the model alone");
+    for (int i = 0; i < 50; ++i) {
+        scene.patient.move({0.01f, 0, 0}, true);
+        model.move({0, 0, 0.01f}, true);
+        scene.world.frames(1);
+        EXPECT_LT(scene.worst(), 0.03f);
+    }
+}
+
+TEST(Patient, KeepsItsJointsWhileItIsSwitchedOff) {
+    PatientScene scene;
+    scene.patient.inChildren<Animator>()->setBool("sits", true);
+    scene.world.run(3);
+    scene.patient.setActive(false);
+    scene.world.run(1);
+    scene.patient.setActive(true);
+    scene.patient.inChildren<Animator>()->setBool("sits", false);
+    scene.world.run(3);
+    expectStanding(scene, "switched on again");
+}

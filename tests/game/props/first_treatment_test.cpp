@@ -1,0 +1,88 @@
+#include "engine/audio/audio.h"
+#include "engine/core/settings.h"
+#include "engine/input/recording.h"
+#include "game/props/oximeter.h"
+#include "game/ranks.h"
+#include "game/save/data_manager.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+using State = OximeterController::OximeterState;
+
+// The visit that ./play shows, with an eye on what the player would notice.
+TEST(FirstTreatment, AVisitToTheClinic) {
+    std::filesystem::path folder = files::temporaryFolder("visit"), root = folder / "content";
+    ASSERT_EQ(std::system((BUILD_FOLDER "/varnholt-pack " SOURCE_FOLDER "/content " + root.string() + " > /dev/null").c_str()), 0);
+    std::string coins;
+    {
+        TestWorld world;
+        world.dataFolder = folder / "data";
+        std::filesystem::create_directories(world.dataFolder);
+        world.packagedFolder = root;
+        deployment().load(root / "deployment.json");
+        content().clear();
+        content().addFolder(root);
+        world.setRanks(gameRanks());
+        Audio& audio = world.part<Audio>();
+        audio.record();
+        playDevices(world, SOURCE_FOLDER "/main/visit.json");
+        content().load<Template>("scenes/boot")->load(world, "boot");
+        auto frame = [&] { world.frame(1 / 72.0f); };
+        auto playUntil = [&](auto condition, double most) {
+            for (double end = world.clock.time + most; !condition(); frame())
+                if (world.clock.time > end) return false;
+            return true;
+        };
+
+        ASSERT_TRUE(playUntil([&] { return world.find("oximeter") != nullptr; }, 15)) << "the clinic never opened";
+        SceneObject &tool = *world.find("oximeter"), &ball = *world.find("rubber_ball");
+        auto& oximeter = *tool.get<OximeterController>();
+        Label &value = *tool.descendant("Value")->get<Label>(), &onWall = *world.find("Board/Oxygen/Value")->get<Label>();
+        ASSERT_TRUE(playUntil([&] { return oximeter.IsAttachFinger(); }, 15)) << "it never came onto the finger";
+        SceneObject& finger = *tool.parent();
+        EXPECT_EQ(finger.name(), "pinch_l_virtual");
+
+        std::vector<std::string> readings;
+        float farthest = 0, moved = 0;
+        Vector3 first = finger.position();
+        while (oximeter.IsAttachFinger() && world.clock.time < 60) {
+            frame();
+            if (!oximeter.IsAttachFinger()) break;
+            farthest = std::max(farthest, distance(tool.position(), finger.position()));
+            moved = std::max(moved, distance(first, finger.position()));
+            if (oximeter.State() != State::Running || value.text().empty()) continue;
+            if (readings.empty() || readings.back() != value.text()) readings.push_back(value.text());
+            int oxygen = std::stoi(value.text());
+            Color expected = oxygen >= 95 ? Color{0, 1, 0, 1} : oxygen >= 90 ? Color{1, 235 / 255.0f, 4 / 255.0f, 1} : Color{1, 0, 0, 1};
+            EXPECT_EQ(value.color(), expected) << oxygen;
+            EXPECT_EQ(onWall.text(), value.text() + " %");
+        }
+        EXPECT_LT(farthest, 0.001f) << "it slips on the finger";
+        EXPECT_GT(moved, 0.005f) << "the finger never moved";
+        ASSERT_GE(readings.size(), 3u);
+        EXPECT_EQ(readings.front(), "88");
+        EXPECT_GE(std::stoi(readings.back()), 95) << "a hand to hold did not calm";
+        auto beeps = std::count_if(audio.heard.begin(), audio.heard.end(), [](auto& h) { return h.clip.starts_with("beep_"); });
+        EXPECT_EQ(size_t(beeps), readings.size()) << "one beep for each new reading";
+
+        double off = world.clock.time;
+        EXPECT_TRUE(playUntil([&] { return oximeter.State() == State::Shutdown; }, 3.1)) << "still lit";
+        EXPECT_GT(world.clock.time - off, 2.9);
+        EXPECT_FALSE(value.object().isActive() || tool.descendant("Cell1")->isActive());
+        Vector3 lay = ball.position();
+        EXPECT_TRUE(playUntil([&] { return distance(ball.position(), lay) > 1.5f; }, 15)) << "the ball was never thrown";
+
+        coins = world.find("Board/Coins/Text")->get<Label>()->text();
+        EXPECT_EQ(coins, "120");
+        world.quit();
+        EXPECT_TRUE(playUntil([&] { return world.isOver(); }, 5));
+        world.dataFolder.clear(); // it stays for the restart
+    }
+    TestWorld next;
+    next.dataFolder = folder / "data";
+    int saved = 0;
+    DataManager::GetMainPlayerInfoAsync([&](dao::MainPlayer player) { saved = player.Coin; }).wait();
+    EXPECT_EQ(std::to_string(saved), coins);
+    AwaitableSqlConnMgr::instance().Dispose();
+    next.dataFolder = folder;
+}

@@ -1,0 +1,161 @@
+#!/usr/bin/env python3
+"""Writes content/patient/patient.json: the patient's body, fitted to the bones of content/models/patient.glb.
+
+Run it after the figure or the table below has changed. Needs nothing but Python."""
+import json
+import os
+import struct
+
+CONTENT = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "..", "content")
+
+# A joint bends about its bone's z (a negative turn bends), twists about its x and leans aside about its y. Degrees from
+# the model's rest: bend, stretch, twist to either side, lean to either side.
+LIMBS = [
+    # name, above it, kg, limits, how firmly it keeps its place while a hand holds another limb
+    ("Pelvis", None, 12, None, 0.15),
+    ("Spine1", "Pelvis", 18, (70, 35, 35, 30), 0.06),
+    ("Head", "Spine1", 5, (50, 50, 70, 40), 0.06),
+    ("L UpperArm", "Spine1", 2.2, (150, 60, 90, 100), 0.04),
+    ("L Forearm", "L UpperArm", 1.4, (150, 10, 90, 10), 0.04),
+    ("L Hand", "L Forearm", 0.6, (80, 80, 30, 40), 0.04),
+    ("R UpperArm", "Spine1", 2.2, (150, 60, 90, 100), 0.04),
+    ("R Forearm", "R UpperArm", 1.4, (150, 10, 90, 10), 0.04),
+    ("R Hand", "R Forearm", 0.6, (80, 80, 30, 40), 0.04),
+    ("L Thigh", "Pelvis", 7, (120, 35, 45, 50), 0.15),
+    ("L Calf", "L Thigh", 3.2, (145, 5, 15, 10), 0.3),
+    ("L Foot", "L Calf", 1.1, (45, 45, 20, 25), 0.8),
+    ("R Thigh", "Pelvis", 7, (120, 35, 45, 50), 0.15),
+    ("R Calf", "R Thigh", 3.2, (145, 5, 15, 10), 0.3),
+    ("R Foot", "R Calf", 1.1, (45, 45, 20, 25), 0.8),
+]
+
+
+def capsule(radius, height, center, along=0):
+    return {"type": "engine.CapsuleCollider", "radius": radius, "height": height, "center": center, "direction": along}
+
+
+# In the bone's own axes: -x runs along it.
+FLESH = {
+    "Pelvis": [capsule(0.115, 0.33, [-0.02, 0, 0], 2)],
+    "Spine1": [{"type": "engine.BoxCollider", "size": [0.3, 0.19, 0.29], "center": [-0.07, 0.005, 0]}],
+    "Head": [capsule(0.095, 0.235, [-0.11, 0.005, 0])],
+    "UpperArm": [capsule(0.048, 0.31, [-0.13, 0, 0])],
+    "Forearm": [capsule(0.036, 0.27, [-0.12, 0, 0])],
+    "Hand": [capsule(0.032, 0.17, [-0.09, 0.012, 0.005])],
+    "Thigh": [capsule(0.075, 0.44, [-0.21, 0, 0])],
+    "Calf": [capsule(0.052, 0.43, [-0.2, 0, 0])],
+    "Foot": [capsule(0.03, 0.2, [-0.085, 0.018, 0]), {"type": "engine.SphereCollider", "radius": 0.032, "center": [-0.002, -0.056, 0]}],
+}
+
+
+def turn(q, v):
+    x, y, z, w = q
+    t = [2 * (y * v[2] - z * v[1]), 2 * (z * v[0] - x * v[2]), 2 * (x * v[1] - y * v[0])]
+    return [v[0] + w * t[0] + y * t[2] - z * t[1], v[1] + w * t[1] + z * t[0] - x * t[2], v[2] + w * t[2] + x * t[1] - y * t[0]]
+
+
+def times(a, b):
+    ax, ay, az, aw = a
+    bx, by, bz, bw = b
+    return [aw * bx + ax * bw + ay * bz - az * by, aw * by - ax * bz + ay * bw + az * bx,
+            aw * bz + ax * by - ay * bx + az * bw, aw * bw - ax * bx - ay * by - az * bz]
+
+
+def bones():
+    """Where each node stands in the figure, in the game's axes."""
+    with open(os.path.join(CONTENT, "models", "patient.glb"), "rb") as file:
+        data = file.read()
+    model = json.loads(data[20:20 + struct.unpack("<I", data[12:16])[0]])
+    places = {}
+
+    def walk(index, position, rotation):
+        node = model["nodes"][index]
+        x, y, z = node.get("translation", [0, 0, 0])
+        qx, qy, qz, qw = node.get("rotation", [0, 0, 0, 1])
+        position = [a + b for a, b in zip(position, turn(rotation, [-x, y, z]))]
+        rotation = times(rotation, [qx, -qy, -qz, qw])
+        places[node["name"]] = position, rotation
+        for child in node.get("children", []):
+            walk(child, position, rotation)
+
+    for root in model["scenes"][0]["nodes"]:
+        walk(root, [0, 0, 0], [0, 0, 0, 1])
+    return places
+
+
+def place(of, above):
+    position, rotation = of
+    away = [-above[1][0], -above[1][1], -above[1][2], above[1][3]]
+    return {"position": [round(v, 6) for v in turn(away, [a - b for a, b in zip(position, above[0])])],
+            "rotation": [round(v, 7) for v in times(away, rotation)]}
+
+
+def limb(name, places):
+    _, above, mass, limits, _ = next(one for one in LIMBS if one[0] == name)
+    made = {"template": "patient/limb.json", "name": "Bip001 " + name}
+    made.update(place(places["Bip001 " + name], places["Bip001 " + above] if above else ([0, 0, 0], [0, 0, 0, 1])))
+    made["components"] = [{"type": "engine.Body", "mass": mass}, *FLESH[name.split()[-1]]]
+    if limits:
+        bend, stretch, twist, lean = limits
+        made["components"].append({
+            "type": "engine.ConfigurableJoint", "axis": [0, 0, 1], "secondaryAxis": [1, 0, 0],
+            "angularXMotion": "Limited", "angularYMotion": "Limited", "angularZMotion": "Limited",
+            "lowAngularXLimit": {"limit": -bend}, "highAngularXLimit": {"limit": stretch},
+            "angularYLimit": {"limit": twist}, "angularZLimit": {"limit": lean}})
+    children = [limb(one[0], places) for one in LIMBS if one[1] == name]
+    if name == "Head":
+        children.append({"name": "xiaba02", "layer": "Ragdoll", **place(places["xiaba02"], places["Bip001 Head"]),
+                         "components": [{"type": "Hestan.Grabbable", "bGrabbable": False, "GrabPhysics": "None"}]})
+    if children:
+        made["children"] = children
+    return made
+
+
+def finger(name):
+    """Takes the oximeter."""
+    return {"at": name, "components": [
+        {"type": "engine.SphereCollider", "isTrigger": True, "radius": 0.05},
+        {"type": "Hestan.GrabbablesInTrigger"},
+        {"type": "Hestan.SnapZone", "OnlyAllowNames": ["oximeter", "oximeter(Clone)"], "MinSnapZoneDistance": 0.06},
+        {"type": "OximeterDetectPoint"}]}
+
+
+def main():
+    places = bones()
+    hands = {side + "hand": {"ref": "../RagdollRoot/Bip001 Pelvis/Bip001 Spine1/Bip001 {0} UpperArm/Bip001 {0} Forearm/Bip001 {0} Hand".format(side)}
+             for side in "LR"}
+    grabbed = [{"name": "Bip001 " + name, "deathThreshold": 10, "muscleWeight": hold} for name, _, _, _, hold in LIMBS]
+    with open(os.path.join(CONTENT, "patient", "blackboard.json")) as file:
+        variables = json.load(file)["variables"]
+    patient = {
+        "name": "b_00001_1_container",
+        "children": [
+            {"template": "models/patient.glb", "name": "b_00001_1", "components": [
+                {"type": "engine.Animator", "controller": {"asset": "patient/moves.json"}},
+                {"type": "engine.Blackboard", "variables": variables},
+                {"type": "engine.GraphOwner", "graph": {"asset": "patient/behaviour.json"}, "startsByItself": False},
+                {"type": "ExtensionsBehaviourTree"},
+                {"type": "NpcUpdateHelper"},
+                {"type": "RagdollMuscleHelper", **hands, "muscleProps": grabbed}],
+             "children": [finger(f"pinch_{side}_virtual") for side in "lr"]},
+            {"name": "RagdollRoot", "layer": "Ragdoll", "components": [
+                {"type": "PatientRagdoll", "targetRoot": {"ref": "../b_00001_1"}},
+                {"type": "engine.RagdollBehaviour"}],
+             "children": [limb("Pelvis", places)]}]}
+    with open(os.path.join(CONTENT, "patient", "patient.json"), "w") as file:
+        file.write(pretty(patient) + "\n")
+
+
+def pretty(value, indent=0, width=118):
+    """JSON as people like to read it: what fits a line stands in one."""
+    line = json.dumps(value)
+    if indent + len(line) <= width or not isinstance(value, (dict, list)):
+        return line
+    inner = " " * (indent + 2)
+    parts = [json.dumps(k) + ": " + pretty(v, indent + 2) for k, v in value.items()] if isinstance(value, dict) else \
+            [pretty(v, indent + 2) for v in value]
+    ends = "{}" if isinstance(value, dict) else "[]"
+    return ends[0] + "\n" + ",\n".join(inner + part for part in parts) + "\n" + " " * indent + ends[1]
+
+
+main()
