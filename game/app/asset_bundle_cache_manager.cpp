@@ -201,3 +201,15 @@ void AssetBundleCacheManager::CleanCacheByContentKeys(const std::vector<std::str
     }
     SaveToJson(CacheInfoPath());
 }
+
+std::vector<std::string> AssetBundleCacheManager::GetDiffCatalogKeys(const std::string& id, std::vector<std::string> keys) const {
+    auto known = diffCatalogKeys.find(id);
+    if (known == diffCatalogKeys.end()) return {};
+    std::erase_if(keys, [&](auto& key) { return std::find(known->second.begin(), known->second.end(), key) != known->second.end(); });
+    return keys;
+}
+void AssetBundleCacheManager::CleanCacheInfoByFileName() {
+    LoadFromJson(StreamingAssetCacheInfoPath());
+    for (auto& file : files::list(StreamingAssetCacheInfoPath().parent_path(), ".bundle")) cacheInfo.erase(file.filename().string());
+    SaveToJson(CacheInfoPath());
+}

@@ -22,6 +22,7 @@ public:
     std::string RemoteUrl; // the content root, with "/" at its end
     CacheInfo cacheInfo, stramAssetCacheInfo; // the persistent record, and the packaged one
     std::vector<CatalogInfo> catalogInfos;
+    std::map<std::string, std::vector<std::string>> diffCatalogKeys; // by catalog
     static Path folder(); // persistent
     static Path CacheInfoPath() { return folder() / "AssetCacheInfo.json"; }
     static Path StreamingAssetCacheInfoPath();
@@ -43,6 +44,9 @@ public:
     // Keys of these catalogs that need remote bundles which are not here.
     std::vector<std::string> GetUpdateCatalogKeys(const std::vector<std::string>& catalogIds) const;
     void CleanCacheByContentKeys(const std::vector<std::string>& keys); // deletes bundles that no key names
+    void AddDiffCatalogKeys(const std::string& id, std::vector<std::string> keys) { diffCatalogKeys.emplace(id, std::move(keys)); }
+    std::vector<std::string> GetDiffCatalogKeys(const std::string& id, std::vector<std::string> keys) const; // those that were not added
+    void CleanCacheInfoByFileName(); // the packaged record, but for bundles that lie beside it, becomes the persistent one
 
     // --- for the content service
     void start() override { InitManager(); }

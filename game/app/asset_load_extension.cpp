@@ -88,7 +88,7 @@ Routine AssetLoadExtension::FadeThenLoadScene(std::string address, int mode, Act
     if (!*sf && faders) sf = Ref<Component>(World::current().first(*faders));
     if (*UseSceenFader) {
         tellFader("DoFadeIn");
-        if (*sf && *ScreenFadeTime > 0) co_await seconds(*ScreenFadeTime);
+        if (*ScreenFadeTime > 0) co_await seconds(*ScreenFadeTime);
     } else {
         tellFader("SetSceneAlpha", {1, false});
     }

@@ -83,4 +83,12 @@ TEST_F(AssetLoad, ScriptsLoadAndReleaseAssets) {
     EXPECT_TRUE(vm.global("arrived").flag());
     EXPECT_TRUE(world.find("Bed"));
     EXPECT_FALSE(world.find("Scenes"));
+
+    world.create("Runner").add<DontDestroyObject>();
+    vm.run(R"(
+        local change = AssetLoadExtension.FadeThenLoadScene("scenes/Ward", 1, function() again = true end, true)
+        engine.Find("Runner"):GetComponent("DontDestroyObject"):StartRoutine(change)
+    )");
+    world.frames(3);
+    EXPECT_TRUE(vm.global("again").flag());
 }

@@ -90,6 +90,13 @@ TEST_F(Requests, ScriptsTalkToServers) {
     deployment().set("ownAddressUrl", "");
     EXPECT_EQ(vm.run("return http:GetExtranetIp()").text(), "");
     EXPECT_EQ(vm.run("return http:GetSystemLanguage()").text(), "English");
+    deployment().set("ownAddressUrl2", host + "/address");
+    world.create("Runner").add<SimpleHttp>();
+    vm.run(R"(heard = nil
+        engine.Find("Runner"):GetComponent("SimpleHttp"):StartRoutine(http:GetLocalIPAddress(function(text) heard = text end)))");
+    ASSERT_TRUE(wait([&] { return bool(vm.global("heard")); }));
+    EXPECT_EQ(vm.global("heard").text(), "203.0.113.7\r\n");
+    deployment().set("ownAddressUrl2", "");
 }
 
 TEST(DataUtils, SplitsQueries) {
@@ -113,7 +120,7 @@ TEST_F(Requests, TheStartUpServiceNamesServersAndVersions) {
         bool IsInternalChannel() override { return false; }
     };
     auto& channel = GameChannel::ChannelManager::instance();
-    channel.channel = std::make_shared<Outer>();
+    channel.channel = make<Outer>();
     channel.channelName = "Test";
     channel.appVersion = "1.9.9";
     Varnholt::URLSetting::SERVER_LIST_URL = std::string("https://former");
