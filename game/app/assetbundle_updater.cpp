@@ -76,7 +76,8 @@ Routine AssetbundleUpdater::InitSDK() {
 Routine AssetbundleUpdater::askChannel() {
     auto isDone = std::make_shared<bool>(false);
     ChannelManager::instance().InitSDK([isDone] { *isDone = true; });
-    co_await until([isDone] { return *isDone; });
+    std::function<bool()> hasAnswered = [isDone] { return *isDone; };
+    co_await until(hasAnswered);
 }
 
 Routine AssetbundleUpdater::GetUrlListAndCheckUpdate(bool isInternalVersion) {
@@ -117,7 +118,8 @@ Routine AssetbundleUpdater::askForServers() {
             answer->failure = !www->error.empty() ? www->error : www->body.empty() ? "bytes length 0" : "";
             answer->text = DataUtils::BytesToString(www->body);
         }, 10);
-        co_await until([answer] { return answer->isHere; });
+        std::function<bool()> isHere = [answer] { return answer->isHere; };
+        co_await until(isHere);
         try {
             if (answer->failure.empty()) takeServers(answer->text);
         } catch (const std::exception&) {
