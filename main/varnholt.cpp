@@ -55,11 +55,13 @@ static void play(const Options& options) {
     if (options.window) world.part<Audio>().openDevice();
     content().load<Template>("scenes/boot")->load(world, "boot");
 
-    constexpr float frameLength = 1 / 72.0f;
+    constexpr float usualLength = 1 / 72.0f;
     double last = world.realTime();
     bool isTimeUp = false;
     while (!world.isOver()) {
         double now = world.realTime();
+        int rate = Quality::current().targetFrameRate;
+        float frameLength = rate > 0 && !options.fast ? 1 / float(rate) : usualLength;
         if (!options.fast && now - last < frameLength) {
             std::this_thread::sleep_for(std::chrono::duration<double>(frameLength - (now - last)));
             now = world.realTime();

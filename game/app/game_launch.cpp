@@ -218,7 +218,7 @@ void GameLaunch::BeforeApplicationQuit() {
     for (const char* name : {"LuaManager", "AudioManager", "GraphSetting", "MultiLangManager", "DebugConsoleManager", "LoggerHelper",
                              "AdsManager2"})
         guarded(std::string("the end of ") + name, [&] {
-            if (ServiceBase* service = serviceNamed(name)) service->Dispose();
+            if (auto* service = dynamic_cast<ServiceBase*>(instanceOf(name))) service->Dispose(); // a build may do without it
         });
 }
 void GameLaunch::OnExitGame() {

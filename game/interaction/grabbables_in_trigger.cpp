@@ -59,6 +59,8 @@ void GrabbablesInTrigger::findClosest() {
 void GrabbablesInTrigger::findClosestRemote() {
     SceneObject* hit = *ScreenCentre::lastHitObject;
     _closestRemoteGrabbable = hit ? hit->get<Grabbable>() : nullptr;
+    if (hit && !_closestRemoteGrabbable) // a part of an item
+        if (auto* child = hit->get<GrabbableChild>()) _closestRemoteGrabbable = child->ParentGrabbable;
 }
 
 Grabbable* GrabbablesInTrigger::GetClosestGrabbable(Map& grabbables, bool remoteOnly, bool) {

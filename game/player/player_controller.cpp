@@ -83,6 +83,7 @@ void HestanPlayerController::onAfterFrame() {
     if (isAsked) UpdatePlayerHeight(true);
 }
 
+void HestanPlayerController::OnClimbingChange() { HOTFIX(void, OnClimbingChange); }
 void HestanPlayerController::UpdateCameraHeight() {
     HOTFIX(void, UpdateCameraHeight);
     if (ElevateCameraIfNoHMDPresent && InputBridge::Instance().GetHMDName().empty()) CameraHeight = ElevateCameraHeight;
@@ -127,8 +128,12 @@ void HestanPlayerController::CheckCharacterCollisionMove() {
 void HestanPlayerController::CheckRigidbodyCapsuleMove(const Vector3& movePosition) {
     HOTFIX(void, CheckRigidbodyCapsuleMove, movePosition);
     moveTest = movePosition;
-    float reach = playerCapsule ? playerCapsule->height() * 0.5f : 0;
+    auto* capsule = object().get<CapsuleCollider>();
+    float reach = capsule ? capsule->height() * 0.5f : 0;
+    Vector3 here = object().position(), way = movePosition - here;
     Hit wall = physics().sphereCast(movePosition, 0.2f, object().up(), reach, GroundedLayers, Triggers::Ignore);
+    if (!wall && !isZero(way)) // the one above does not see what it begins in
+        wall = physics().sphereCast(here + object().up() * reach, 0.09f, way, length(way), GroundedLayers, Triggers::Ignore);
     if (!wall) return object().setPosition(movePosition);
     hit = wall;
     logInfo("{0}", wall.object()->name());

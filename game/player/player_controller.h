@@ -93,7 +93,7 @@ public:
     virtual void CheckCharacterCollisionMove();
     virtual void CheckRigidbodyCapsuleMove(const engine::Vector3& movePosition);
     virtual bool IsGrounded();
-    virtual void OnClimbingChange() {}
+    virtual void OnClimbingChange(); // for scripts to fill
 
     void onCreate() override;
     void onStart() override;

@@ -1,6 +1,7 @@
 #include "game/player/player_teleport.h"
 
 #include "game/interaction/grabbable.h"
+#include "game/interaction/hand_physics.h"
 #include "game/interaction/input_bridge.h"
 #include "game/interaction/player_movement.h"
 
@@ -53,12 +54,18 @@ void PlayerTeleport::onDestroy() {
     if (setVariables && TeleportLine) TeleportLine->object().destroy(); // it has left the rig
 }
 
-SceneObject* PlayerTeleport::teleportTransform() const {
+SceneObject* PlayerTeleport::teleportTransform() {
+    HOTFIX(SceneObject*, get_teleportTransform);
     return HandSide == ControllerHand::Left ? TeleportBeginTransform : TeleportBeginTransformAlt;
 }
-Vector2 PlayerTeleport::handedThumbstickAxis() const {
+Vector2 PlayerTeleport::handedThumbstickAxis() {
+    HOTFIX(Vector2, get_handedThumbstickAxis);
     InputBridge& input = InputBridge::Instance();
     return HandSide == ControllerHand::Left ? input.LeftThumbstickAxis : input.RightThumbstickAxis;
+}
+bool PlayerTeleport::AimingTeleport() {
+    HOTFIX(bool, get_AimingTeleport);
+    return aimingTeleport;
 }
 void PlayerTeleport::EnableTeleportation() {
     HOTFIX(void, EnableTeleportation);
@@ -101,9 +108,7 @@ bool PlayerTeleport::KeyUpFromTeleport() {
     case TeleportControls::ThumbstickDown: return HandSide == ControllerHand::Left ? !input.LeftThumbstick : !input.RightThumbstick;
     case TeleportControls::ThumbstickRotate: {
         Vector2 axis = handedThumbstickAxis();
-        if (std::max(std::abs(axis.x), std::abs(axis.y)) > 0.25f) return false;
-        _reachThumbThreshold = false;
-        return true;
+        return std::max(std::abs(axis.x), std::abs(axis.y)) <= 0.25f;
     }
     default: return true;
     }
@@ -112,8 +117,12 @@ bool PlayerTeleport::KeyUpFromTeleport() {
 void PlayerTeleport::onAfterFrame() {
     if (!UpdateMovement) return;
     aimingTeleport = KeyDownForTeleport();
-    if (aimingTeleport) DoCheckTeleport();
-    else if (KeyUpFromTeleport()) TryOrHideTeleport();
+    if (aimingTeleport) {
+        DoCheckTeleport();
+    } else if (KeyUpFromTeleport()) {
+        _reachThumbThreshold = false;
+        TryOrHideTeleport();
+    }
     if (aimingTeleport) calculateParabola();
     if (!isScrolling()) return;
     validTeleport = false;
@@ -152,8 +161,9 @@ void PlayerTeleport::hideTeleport() {
     if (TeleportMarker && TeleportMarker->isActiveSelf()) TeleportMarker->setActive(false);
 }
 
-// What the player holds does not stand in the arc's way.
+// The player's fingers and what they hold do not stand in the arc's way.
 static bool isInHand(const Collider& collider) {
+    if (collider.object().inParents<HandPhysics>()) return true;
     auto* item = collider.object().inParents<Grabbable>();
     return item && item->BeingHeld;
 }
@@ -166,7 +176,8 @@ void PlayerTeleport::calculateParabola() {
     segments.resize(size_t(SegmentCount));
     segments[0] = start->position();
     const Clock& clock = world().clock;
-    Vector3 speed = start->forward() * (SimulationVelocity * clock.step);
+    bool isSlowed = clock.scale > 0 && clock.scale < 0.95f; // the step has shrunk with the time, the player's throw has not
+    Vector3 speed = start->forward() * (SimulationVelocity * (isSlowed ? clock.step / clock.scale : clock.step));
     Hestan::TeleportDestination* spot = nullptr;
     float slope = 0;
     int count = 0;
@@ -221,7 +232,7 @@ void PlayerTeleport::rotateMarker() {
 void PlayerTeleport::setFades(bool covered) {
     if (!FadeScreenOnTeleport || !fader) return;
     if (!covered) return fader->DoFadeOut();
-    if (fader->FadeInSpeed != TeleportFadeSpeed) usualFadeSpeed = fader->FadeInSpeed; // others cover the view at their own pace
+    if (!usualFadeSpeed) usualFadeSpeed = fader->FadeInSpeed; // others cover the view at their own pace
     fader->FadeInSpeed = TeleportFadeSpeed;
     fader->DoFadeIn();
 }
@@ -302,7 +313,11 @@ struct PlayerTeleport::Grounding {
     Ref<PlayerGravity> gravity;
 };
 
-Routine PlayerTeleport::doTeleport(Vector3 position, Quaternion rotation, bool turns, bool automatic) {
+Routine PlayerTeleport::doTeleport(const Vector3& position, const Quaternion& rotation, bool turns, bool automatic) {
+    HOTFIX(Routine, doTeleport, position, rotation, turns, automatic);
+    return moveRig(position, rotation, turns, automatic);
+}
+Routine PlayerTeleport::moveRig(Vector3 position, Quaternion rotation, bool turns, bool automatic) {
     setupVariables();
     if (TeleportDelay > 0) co_await seconds(TeleportDelay);
     Grounding grounding(*this);
@@ -314,7 +329,7 @@ Routine PlayerTeleport::doTeleport(Vector3 position, Quaternion rotation, bool t
     if (playerController) playerController->LastTeleportTime = float(world().clock.time);
     automatic ? AfterTeleport() : AfterTeleportNoAuto();
     co_await frameEnd();
-    if (fader && automatic && FadeScreenOnTeleport) fader->FadeInSpeed = usualFadeSpeed;
+    if (fader && usualFadeSpeed) fader->FadeInSpeed = *std::exchange(usualFadeSpeed, {});
 }
 
 }

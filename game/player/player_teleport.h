@@ -58,9 +58,9 @@ public:
 
     static inline engine::PerWorld<engine::Event<>> OnBeforeTeleportFade;
 
-    Transform* teleportTransform() const;
-    engine::Vector2 handedThumbstickAxis() const;
-    bool AimingTeleport() const { return aimingTeleport; }
+    Transform* teleportTransform();
+    engine::Vector2 handedThumbstickAxis();
+    bool AimingTeleport();
     void EnableTeleportation();
     void DisableTeleportation();
     void TeleportPlayer(const engine::Vector3& destination, const engine::Quaternion& rotation);
@@ -98,7 +98,8 @@ private:
     bool mayLandOn(engine::Collider& ground);
     void setFades(bool covered);
     void tellArrival();
-    engine::Routine doTeleport(engine::Vector3 position, engine::Quaternion rotation, bool turns, bool automatic);
+    engine::Routine doTeleport(const engine::Vector3& position, const engine::Quaternion& rotation, bool turns, bool automatic);
+    engine::Routine moveRig(engine::Vector3 position, engine::Quaternion rotation, bool turns, bool automatic);
 
     engine::Ref<engine::CharacterCapsule> controller;
     engine::Ref<HestanPlayerController> playerController;
@@ -109,7 +110,8 @@ private:
     bool aimingTeleport = false, validTeleport = false, teleportationEnabled = true;
     bool _reachThumbThreshold = false, setVariables = false;
     int _invalidFrames = 0;
-    float _initialLineWidth = 0.02f, usualFadeSpeed = 1;
+    float _initialLineWidth = 0.02f;
+    std::optional<float> usualFadeSpeed; // of the fader, while a teleport has set its own
     engine::Ref<engine::Collider> _hitObject;
     std::vector<engine::Vector3> segments;
 };

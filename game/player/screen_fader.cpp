@@ -65,7 +65,8 @@ Routine ScreenFader::fade(float from, float to) {
     updateImageAlpha(to);
     fadeRoutine = nullptr;
     if (to < 0.98f) co_return;
-    if (auto tell = std::exchange(luaOnFadeInCmp, nullptr)) tell->call();
+    if (auto tell = std::exchange(luaOnFadeInCmp, nullptr)) // whatever it does, the view must not stay covered
+        guarded("a listener of the covered view", [&] { tell->call(); });
     if (std::exchange(bAutoFadeToWhite, false)) start(uncover(0));
 }
 Routine ScreenFader::uncover(float wait) {

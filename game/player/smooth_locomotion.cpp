@@ -69,7 +69,11 @@ void SmoothLocomotion::SetupRigidbodyPlayer() {
     playerRigid->setDamping(1);
     playerRigid->setAngularDamping(0.05f);
     playerRigid->setConstraints(Freeze::Rotation);
-    if (auto* rig = object().get<HestanPlayerController>()) rig->DistanceFromGroundOffset = -0.087f;
+    playerRigid->setInterpolation(Interpolation::None); // the head moves it from where it is shown: it must be there
+    if (auto* rig = object().get<HestanPlayerController>()) {
+        rig->DistanceFromGroundOffset = -0.087f;
+        rig->playerRigid = playerRigid; // it has looked for one before, in vain
+    }
     auto& capsule = object().add<CapsuleCollider>();
     capsule.setRadius(0.1f);
     capsule.setCenter({0, 0.785f, 0});
@@ -157,6 +161,19 @@ bool SmoothLocomotion::IsGrounded() {
     return (playerController && playerController->IsGrounded()) || GroundContacts > 0;
 }
 
+bool SmoothLocomotion::IfInputMovement() {
+    HOTFIX(bool, IfInputMovement);
+    return movementX == 0 && movementY == 0 && movementZ == 0;
+}
+void SmoothLocomotion::EnableMovement() {
+    HOTFIX(void, EnableMovement);
+    UpdateMovement = true;
+}
+void SmoothLocomotion::DisableMovement() {
+    HOTFIX(void, DisableMovement);
+    UpdateMovement = false;
+}
+
 // --- as a capsule
 
 Vector3 SmoothLocomotion::movement() {
@@ -202,6 +219,7 @@ void SmoothLocomotion::DoRigidBodyJump() {
     playerRigid->addForce({0, JumpForce, 0}, ForceMode::VelocityChange);
     lastJumpTime = world().clock.time;
 }
+void SmoothLocomotion::MoveRigidCharacter(const Vector3& motion) { HOTFIX(void, MoveRigidCharacter, motion); }
 void SmoothLocomotion::MoveRigidCharacter() {
     HOTFIX(void, MoveRigidCharacter);
     if (!playerRigid) return;

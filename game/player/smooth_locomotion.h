@@ -70,7 +70,7 @@ public:
     virtual void ClearVirtualJoystick();
     virtual bool WhetherSwitchToRun();
     virtual void MoveCharacter();
-    virtual void MoveRigidCharacter(const engine::Vector3&) {}
+    virtual void MoveRigidCharacter(const engine::Vector3& motion); // for scripts to fill
     virtual void MoveRigidCharacter();
     virtual void MoveCharacter(engine::Vector3 motion); // metres
     virtual bool CheckJump();
@@ -78,10 +78,10 @@ public:
     virtual bool IsGrounded();
     virtual void SetupCharacterController();
     virtual void SetupRigidbodyPlayer();
-    virtual void EnableMovement() { UpdateMovement = true; }
-    virtual void DisableMovement() { UpdateMovement = false; }
+    virtual void EnableMovement();
+    virtual void DisableMovement();
     bool IsJumping() const { return _verticalSpeed > 0; }
-    bool IfInputMovement() const { return movementX == 0 && movementY == 0 && movementZ == 0; }
+    bool IfInputMovement(); // true while there is none
 
     void onFrame() override { Update(); }
     void onStep() override { FixedUpdate(); }

@@ -61,12 +61,23 @@ void VREmulator::onDisable() {
     if (EmulatorActionSet) EmulatorActionSet->disable();
     if (world().isQuitting()) return;
     ResetAll();
+    letGo();
     if (listening) listening->stop();
     InputBridge::OnInputsUpdated->remove(*this, &VREmulator::UpdateInputs);
     MobileInputManager::OnDragStart->remove(*this, &VREmulator::OnMobileDragStart);
     MobileInputManager::OnDrag->remove(*this, &VREmulator::OnMobileDrag);
     MobileInputManager::OnDragEnd->remove(*this, &VREmulator::OnMobileDragEnd);
     MobileInputManager::OnWorldTouch->remove(*this, &VREmulator::OnMobileWorldTouch);
+}
+
+// Of the view: nobody will hear when the finger or the key comes up.
+void VREmulator::letGo() {
+    dragFinger = -1;
+    hasDragged = false;
+    speed = targetDelta = Vector2(0);
+    Input& input = world().part<Input>();
+    input.showsCursor = true;
+    input.locksCursor = false;
 }
 
 bool VREmulator::HasRequiredFocus() const { return !EditorOnly || !RequireGameFocus || world().isFocused; }

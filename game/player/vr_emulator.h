@@ -76,6 +76,7 @@ private:
     void controlPlayer();
     void placeHead();
     void smoothDrag();
+    void letGo();
     void look(float dx, float dy, float sensitivityX, float sensitivityY);
     engine::Routine listenToFingers();
     int fingerAt(engine::Vector2 position) const;

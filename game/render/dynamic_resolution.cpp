@@ -86,7 +86,7 @@ void AdaptiveFFRManager::onStart() {
     frameRateHistory.assign(size_t(std::max(frameRateSamples, 1)), 0);
     currentResolutionScale = maxResolutionScale;
     if (enableDynamicResolution) SetResolutionScale(maxResolutionScale);
-    if (enableAdaptiveFoveation) monitoringCoroutine = start(monitor());
+    if (enableAdaptiveFoveation) EnableAdaptiveFoveation(true); // a script may have done so already
     SetPefreshRate(int(appPerfRate));
 }
 void AdaptiveFFRManager::onDestroy() {
@@ -122,7 +122,7 @@ void AdaptiveFFRManager::ManualSetResolutionScale(float scale) {
 void AdaptiveFFRManager::SetPefreshRate(int rate) { Quality::current().targetFrameRate = rate; }
 void AdaptiveFFRManager::EnableAdaptiveFoveation(bool enable) {
     enableAdaptiveFoveation = enable;
-    if (enable && !monitoringCoroutine) monitoringCoroutine = start(monitor());
+    if (enable && (!monitoringCoroutine || !monitoringCoroutine->isRunning())) monitoringCoroutine = start(monitor());
     if (enable || !monitoringCoroutine) return;
     monitoringCoroutine->stop();
     monitoringCoroutine = {};

@@ -34,6 +34,10 @@ void GraphSetting::Startup() {
     world().part<Platform>().screenMaySleep = false;
     ApplyResolutionScale(0.7f);
 }
+bool GraphSetting::IsInitialized() {
+    HOTFIX(bool, get_IsInitialized);
+    return initState == InitState::Inited;
+}
 void GraphSetting::Dispose() {
     HOTFIX(void, Dispose);
     MonoSingleton::Dispose();

@@ -18,7 +18,7 @@ public:
     void Init() override;
     void Startup() override;
     void Dispose() override;
-    bool IsInitialized() override { return initState == InitState::Inited; }
+    bool IsInitialized() override;
 
     engine::Camera* CameraData(); // the main camera, whose `data` the pipeline reads
     bool EnableDepthTexture();

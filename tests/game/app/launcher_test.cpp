@@ -143,6 +143,7 @@ TEST_F(LauncherTest, OneQuitRequestEndsTheGameInOrder) {
     auto ended = linesWith(" instance.");
     ended.resize(order.size()); // the advertisements follow
     EXPECT_EQ(ended, order);
+    EXPECT_EQ(world.logged("there is no service"), 0u) << "one that this build does not have";
     world.run(0.05);
     EXPECT_FALSE(world.isOver());
     world.run(0.1);

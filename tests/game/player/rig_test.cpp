@@ -1,5 +1,6 @@
 #include "engine/graphics/camera.h"
 #include "engine/platform/platform.h"
+#include "engine/reflect/json.h"
 #include "engine/scene/template.h"
 #include "engine/script/vm.h"
 #include "engine/ui/event_system.h"
@@ -194,6 +195,15 @@ TEST_F(Rig, HandsAndWhatTheyHoldComeAlong) {
     EXPECT_NEAR(body->eulerAngles().y, 90, 1);
 }
 
+TEST_F(Rig, TeleportsPastItsOwnFingers) {
+    part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
+    body->descendant("TrackingSpace")->setLocalEulerAngles({35, 0, 0}); // the hands point where the player looks
+    world.run(0.5, frame);
+    walk({0, 1}, 0.2);
+    world.run(0.5, frame);
+    EXPECT_GT(place().z, 1);
+}
+
 TEST_F(Rig, TheBodyComesUnderTheHeadWhileTheViewStays) {
     SceneObject& eye = *body->descendant("CenterEyeAnchor");
     eye.setLocalPosition(eye.localPosition() + Vector3(0.3f, 0, 0));
@@ -341,6 +351,114 @@ TEST_F(Rig, TeleportsWhereThePlayerMayLand) {
     world.run(0.5, frame);
     EXPECT_EQ(arrivals, 1) << "another place is not that spot";
     EXPECT_EQ(world.settings->whole("LocomotionSelection", -1), 0);
+}
+
+TEST_F(Rig, ThrowsTheArcAsFarInSlowTime) {
+    wearHeadset(1.7f); // without one the stick walks too
+    part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
+    PlayerTeleport& teleport = part<PlayerTeleport>();
+    teleport.TeleportBeginTransform->setPose({0, 1.4f, 0.3f}, euler(10, 0, 0));
+    left = {0, 1};
+    world.frames(6, frame);
+    Vector3 usual = teleport.TeleportMarker->position();
+    EXPECT_GT(usual.z, 2);
+    world.clock.scale = 0.5f; // as a thing that slows time sets both
+    world.clock.step *= 0.5f;
+    world.frames(6, frame);
+    EXPECT_LT(distance(teleport.TeleportMarker->position(), usual), 0.02f);
+}
+
+TEST_F(Rig, AnActionAimsAnewOnlyFromThreeQuarters) {
+    part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
+    PlayerTeleport& teleport = part<PlayerTeleport>();
+    teleport.ControlType = TeleportControls::None;
+    teleport.InitiateTeleportAction = make<InputAction>("aim", "<XRController>{LeftHand}/{primary2DAxis}", true);
+    teleport.InitiateTeleportAction->enable();
+    InputDevice& stick = world.part<Input>().connect(InputDevice::LeftHand, "left");
+    for (auto [out, aims] : {std::pair(0.74f, false), {0.75f, true}, {0.3f, true}, {0.2f, false}, {0.3f, false}}) {
+        stick.set(Control::Primary2DAxis, Vector2(0, out));
+        world.frames(2, frame);
+        EXPECT_EQ(teleport.AimingTeleport(), aims) << out;
+    }
+}
+
+TEST_F(Rig, ADoorSendsThePlayerElsewhere) {
+    SceneObject& door = world.box("Door", {0, 1, 1}, {1, 2, 0.2f});
+    door.get<BoxCollider>()->setTrigger(true);
+    SceneObject& goal = world.create("Goal");
+    goal.setPose({5, 0, 5}, euler(0, 90, 0));
+    door.add<TeleportPlayerOnEnter>().TeleportDestination = goal;
+    part<ScreenFader>().FadeInSpeed = 10;
+    walk({0, 1}, 0.9);
+    world.run(0.5, frame);
+    EXPECT_LT(length(Vector3(place().x - 5, 0, place().z - 5)), 0.3f);
+    EXPECT_NEAR(body->eulerAngles().y, 90, 0.5f);
+    EXPECT_EQ(part<ScreenFader>().FadeInSpeed, 10) << "scenes are covered as fast as before";
+}
+
+TEST_F(Rig, ScriptsReplaceWhatMovesThePlayer) {
+    Vm vm;
+    vm.run(R"(calls = ""
+        hotfix(Hestan.HestanPlayerController, "OnClimbingChange", function() calls = calls .. "climbing " end)
+        hotfix(Hestan.SmoothLocomotion, "DisableMovement", function() calls = calls .. "walk " end)
+        hotfix(Hestan.PlayerTeleport, "doTeleport", function(_, place) return function() calls = calls .. place.x end end))");
+    part<HestanPlayerController>().OnClimbingChange();
+    part<SmoothLocomotion>().DisableMovement();
+    part<PlayerTeleport>().TeleportPlayer({3, 0, 0}, noRotation);
+    world.run(0.5, frame);
+    EXPECT_EQ(vm.global("calls").text(), "climbing walk 3.0");
+    EXPECT_TRUE(part<SmoothLocomotion>().UpdateMovement);
+    EXPECT_NEAR(place().x, 0, 0.01f);
+}
+
+TEST_F(Rig, WalksAndJumpsAsARigidBodyToo) {
+    Json tree = Json::parse(files::readText(SOURCE_FOLDER "/content/player/rig.json"));
+    Json parts = Json::array();
+    for (Json& part : tree["components"]) {
+        if (part["type"] == "engine.CharacterCapsule") continue;
+        if (part["type"] == "Hestan.SmoothLocomotion") part["ControllerType"] = "Rigidbody";
+        parts.push_back(part);
+    }
+    tree["components"] = parts;
+    for (float length : {1 / 30.0f, 1 / 72.0f}) {
+        frame = length;
+        body->destroyNow();
+        body = Template::parse(tree.dump(), "rigid")->instantiate(world);
+        world.run(0.5, frame);
+        EXPECT_NEAR(place().y, 0, 0.01f);
+        walk({0, 1}, 1);
+        EXPECT_NEAR(place().z, 1.1f, 0.15f);
+        click = true;
+        walk({0, 1}, 1);
+        click = false;
+        EXPECT_NEAR(place().z, 1.1f + 2.3f, 0.2f);
+        float top = 0;
+        part<SmoothLocomotion>().JumpInput = {ControllerBinding::AButton};
+        int asked = 0;
+        InputBridge::OnInputsUpdated->add([&] { InputBridge::Instance().AButton = asked++ < 3; });
+        for (float t = 0; t < 1.5f; t += length) {
+            world.frame(length);
+            top = std::max(top, place().y);
+        }
+        EXPECT_NEAR(top, 0.4f, 0.1f) << "once, however long the button is held";
+
+        InputDevice& headset = world.part<Input>().connect(InputDevice::Head, "headset");
+        headset.set(Pose{{0, 1.7f, 0}, euler(0, 90, 0)});
+        world.run(0.5, frame);
+        Vector3 start = place();
+        walk({0, 1}, 1);
+        EXPECT_NEAR(place().x - start.x, 1.1f, 0.15f) << "to where the head looks";
+        world.run(0.5, frame);
+        start = place();
+        SceneObject& wall = world.box("Wall", start + Vector3(0.5f, 1, 0), {0.1f, 2, 4});
+        headset.set(Pose{{0.9f, 1.7f, 0}, euler(0, 90, 0)});
+        for (int i = 0; i < 30; ++i) {
+            world.frame(length);
+            ASSERT_LT(place().x - start.x, 0.36f) << "the head may look into a wall, the body stays before it";
+        }
+        wall.destroyNow();
+        world.part<Input>().disconnect(headset);
+    }
 }
 
 TEST_F(Rig, NeverLeavesItsBounds) {

@@ -115,6 +115,24 @@ TEST_F(VREmulatorTest, AFingerThatIsDraggedOverTheWorldTurnsThePlayer) {
     input.report(1, TouchPhase::Ended, {540, 300});
     world.run(1);
     EXPECT_TRUE(input.showsCursor);
+
+    // Switched off in the middle of a drag, it hears the next one all the same.
+    input.report(1, TouchPhase::Began, {400, 300});
+    world.frames(1);
+    input.report(1, TouchPhase::Moved, {440, 300});
+    world.frames(1);
+    emulator->setEnabled(false);
+    EXPECT_TRUE(input.showsCursor);
+    input.report(1, TouchPhase::Ended, {440, 300});
+    world.run(0.2);
+    emulator->setEnabled(true);
+    world.run(0.2);
+    before = yaw();
+    input.report(3, TouchPhase::Began, {400, 300});
+    world.frames(1);
+    input.report(3, TouchPhase::Moved, {440, 300});
+    world.frames(1);
+    EXPECT_NEAR(yaw() - before, 3.5f, 0.01f);
 }
 
 TEST(TrackedPose, TheHeadFollowsItsHeadsetInTheSameFrameAndStaysWhenItIsUnplugged) {

@@ -1,44 +1,26 @@
 #include "engine/audio/audio.h"
-#include "engine/core/settings.h"
-#include "engine/input/recording.h"
 #include "game/props/oximeter.h"
-#include "game/ranks.h"
 #include "game/save/data_manager.h"
-#include "tests/support/test_world.h"
+#include "tests/support/visit.h"
 
 using namespace engine;
 using State = OximeterController::OximeterState;
 
 // The visit that ./play shows, with an eye on what the player would notice.
 TEST(FirstTreatment, AVisitToTheClinic) {
-    std::filesystem::path folder = files::temporaryFolder("visit"), root = folder / "content";
-    ASSERT_EQ(std::system((BUILD_FOLDER "/varnholt-pack " SOURCE_FOLDER "/content " + root.string() + " > /dev/null").c_str()), 0);
+    std::filesystem::path folder;
     std::string coins;
     {
-        TestWorld world;
-        world.dataFolder = folder / "data";
-        std::filesystem::create_directories(world.dataFolder);
-        world.packagedFolder = root;
-        deployment().load(root / "deployment.json");
-        content().clear();
-        content().addFolder(root);
-        world.setRanks(gameRanks());
+        Visit visit("visit.json");
+        TestWorld& world = visit.world;
         Audio& audio = world.part<Audio>();
         audio.record();
-        playDevices(world, SOURCE_FOLDER "/main/visit.json");
-        content().load<Template>("scenes/boot")->load(world, "boot");
-        auto frame = [&] { world.frame(1 / 72.0f); };
-        auto playUntil = [&](auto condition, double most) {
-            for (double end = world.clock.time + most; !condition(); frame())
-                if (world.clock.time > end) return false;
-            return true;
-        };
 
-        ASSERT_TRUE(playUntil([&] { return world.find("oximeter") != nullptr; }, 15)) << "the clinic never opened";
+        ASSERT_TRUE(visit.playUntil([&] { return world.find("oximeter") != nullptr; }, 15)) << "the clinic never opened";
         SceneObject &tool = *world.find("oximeter"), &ball = *world.find("rubber_ball");
         auto& oximeter = *tool.get<OximeterController>();
         Label &value = *tool.descendant("Value")->get<Label>(), &onWall = *world.find("Board/Oxygen/Value")->get<Label>();
-        ASSERT_TRUE(playUntil([&] { return oximeter.IsAttachFinger(); }, 15)) << "it never came onto the finger";
+        ASSERT_TRUE(visit.playUntil([&] { return oximeter.IsAttachFinger(); }, 15)) << "it never came onto the finger";
         SceneObject& finger = *tool.parent();
         EXPECT_EQ(finger.name(), "pinch_l_virtual");
 
@@ -46,7 +28,7 @@ TEST(FirstTreatment, AVisitToTheClinic) {
         float farthest = 0, moved = 0;
         Vector3 first = finger.position();
         while (oximeter.IsAttachFinger() && world.clock.time < 60) {
-            frame();
+            visit.frame();
             if (!oximeter.IsAttachFinger()) break;
             farthest = std::max(farthest, distance(tool.position(), finger.position()));
             moved = std::max(moved, distance(first, finger.position()));
@@ -66,23 +48,23 @@ TEST(FirstTreatment, AVisitToTheClinic) {
         EXPECT_EQ(size_t(beeps), readings.size()) << "one beep for each new reading";
 
         double off = world.clock.time;
-        EXPECT_TRUE(playUntil([&] { return oximeter.State() == State::Shutdown; }, 3.1)) << "still lit";
+        EXPECT_TRUE(visit.playUntil([&] { return oximeter.State() == State::Shutdown; }, 3.1)) << "still lit";
         EXPECT_GT(world.clock.time - off, 2.9);
         EXPECT_FALSE(value.object().isActive() || tool.descendant("Cell1")->isActive());
         Vector3 lay = ball.position();
-        EXPECT_TRUE(playUntil([&] { return distance(ball.position(), lay) > 1.5f; }, 15)) << "the ball was never thrown";
+        EXPECT_TRUE(visit.playUntil([&] { return distance(ball.position(), lay) > 1.5f; }, 15)) << "the ball was never thrown";
 
         coins = world.find("Board/Coins/Text")->get<Label>()->text();
         EXPECT_EQ(coins, "120");
         world.quit();
-        EXPECT_TRUE(playUntil([&] { return world.isOver(); }, 5));
-        world.dataFolder.clear(); // it stays for the restart
+        EXPECT_TRUE(visit.playUntil([&] { return world.isOver(); }, 5));
+        folder = std::exchange(world.dataFolder, {}); // it stays for the restart
     }
     TestWorld next;
-    next.dataFolder = folder / "data";
+    std::filesystem::path own = std::exchange(next.dataFolder, folder);
     int saved = 0;
     DataManager::GetMainPlayerInfoAsync([&](dao::MainPlayer player) { saved = player.Coin; }).wait();
     EXPECT_EQ(std::to_string(saved), coins);
     AwaitableSqlConnMgr::instance().Dispose();
-    next.dataFolder = folder;
+    std::filesystem::remove_all(own);
 }

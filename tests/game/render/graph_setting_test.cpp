@@ -58,10 +58,12 @@ TEST(DynamicResolution, FollowsWhatTheFramesCost) {
 }
 
 TEST(AdaptiveFFRManager, StepsTheRenderScaleWithTheFrameRate) {
-    for (auto [rate, expected] : {std::pair(60.0f, 0.8f), {64.0f, 0.9f}, {71.0f, 0.9f}, {80.0f, 1.0f}}) {
+    for (auto [rate, expected] : {std::pair(60.0f, 0.85f), {64.0f, 0.9f}, {71.0f, 0.9f}, {80.0f, 0.95f}}) {
         TestWorld world;
         auto& manager = world.create("Manager").add<AdaptiveFFRManager>();
         manager.frameRateSamples = 32;
+        manager.resolutionAdjustAmount = 0.05f;
+        manager.EnableAdaptiveFoveation(true); // before it has started: still one step a second
         world.create("Second").add<AdaptiveFFRManager>();
         world.frames(1, 1 / rate);
         EXPECT_EQ(AdaptiveFFRManager::Instance(), &manager);

@@ -1,0 +1,52 @@
+-- Without a headset the middle of the screen is what the player points at. A thing there comes to the hand that grips,
+-- and an oximeter that is let go over a finger of the patient goes onto it.
+local aim = {}
+
+local REACH = 2 -- metres from the eyes
+local NEAR = 5  -- degrees beside a thing that still mean it
+
+function aim:enter()
+    if not self.mark and engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then self:begin() end
+end
+
+function aim:begin()
+    self.mark = engine.Instantiate("ui/aim")
+    self.ring = self.mark:Find("Ring")
+    self.centre = self.mark:GetComponent("Palmvane.Interaction.CenterRaycastInteraction")
+    self.centre.OnCheckRaycast:add(function(hits)
+        local thing = self:nearest(PropItem, function(item)
+            local grabbable = item.object:GetComponent("Hestan.Grabbable")
+            return grabbable and grabbable.enabled and not grabbable.BeingHeld
+        end)
+        self.centre.lastHasHit = thing ~= nil
+        if not thing then return end
+        local hit = hits[1]
+        hit.collider = thing:GetComponentInChildren("engine.Collider")
+        self.centre.LastHit = hit
+    end)
+end
+
+-- The object with such a component that the player looks at, if any.
+function aim:nearest(kind, suits)
+    local eye, found, least = engine.Camera.main.object.position, nil, NEAR
+    for _, one in ipairs(engine.FindComponents(kind)) do
+        local way = one.object.position - eye
+        local off = engine.Vector3.Angle(way, self.centre.lastRayDirection)
+        if off < least and way.length < REACH and (not suits or suits(one)) then found, least = one.object, off end
+    end
+    return found
+end
+
+function aim:update()
+    if not self.mark then return end
+    local oximeter = engine.FindComponent(OximeterController)
+    local held = oximeter and not oximeter.IsAttachFinger and oximeter.object:GetComponent("Hestan.Grabbable").BeingHeld
+    local finger = (held or self.held) and self:nearest(OximeterDetectPoint)
+    if self.held and not held and finger and not oximeter.IsAttachFinger then
+        oximeter:OnPutOnPhone(finger:GetComponent("Hestan.SnapZone"))
+    end
+    self.held = held
+    self.ring:SetActive(self.centre.LastHitObject ~= nil or (held and finger ~= nil))
+end
+
+return aim

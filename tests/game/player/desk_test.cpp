@@ -1,0 +1,38 @@
+#include "game/interaction/grabber.h"
+#include "game/player/player_controller.h"
+#include "game/props/oximeter.h"
+#include "tests/support/visit.h"
+
+using namespace engine;
+
+// The first treatment without a headset: main/desk.json holds what mouse and keyboard do.
+TEST(Desk, TheWholeTreatmentWithMouseAndKeyboard) {
+    Visit visit("desk.json");
+    TestWorld& world = visit.world;
+    ASSERT_TRUE(visit.playUntil([&] { return world.find("oximeter") != nullptr; }, 15)) << "the clinic never opened";
+    visit.frame();
+    SceneObject* keys = world.find("Keys(Clone)");
+    ASSERT_TRUE(keys && keys->isActive()) << "nobody shows the keys";
+    Ref<SceneObject> panel(keys);
+
+    SceneObject& ball = *world.find("rubber_ball");
+    auto& oximeter = *world.find("oximeter")->get<OximeterController>();
+    auto isHeld = [](SceneObject& item) { return item.get<Hestan::Grabbable>()->BeingHeld; };
+    Vector3 lay = ball.position();
+    EXPECT_TRUE(visit.playUntil([&] { return isHeld(ball); }, 5)) << "the ball did not come to the hand";
+    EXPECT_TRUE(visit.playUntil([&] { return !isHeld(ball) && distance(ball.position(), lay) > 1.5f; }, 3)) << "the ball was not thrown";
+    EXPECT_TRUE(visit.playUntil([&] { return isHeld(oximeter.object()); }, 3)) << "the oximeter did not come to the hand";
+    EXPECT_TRUE(visit.playUntil([&] { return oximeter.IsAttachFinger(); }, 3)) << "it never came onto the finger";
+    Label& coins = *world.find("Board/Coins/Text")->get<Label>();
+    EXPECT_TRUE(visit.playUntil([&] { return coins.text() == "120"; }, 12)) << "a hand to hold did not calm";
+    EXPECT_TRUE(visit.playUntil([&] { return !panel->isActive(); }, 6)) << "the keys stay for ever";
+
+    SceneObject& player = world.first<Hestan::HestanPlayerController>()->object();
+    EXPECT_TRUE(visit.playUntil([&] {
+        Vector3 before = player.position();
+        visit.frame();
+        return distance(player.position(), before) > 1;
+    }, 15)) << "no teleport";
+    world.quit();
+    EXPECT_TRUE(visit.playUntil([&] { return world.isOver(); }, 5));
+}

@@ -1,0 +1,79 @@
+#include "game/player/screen_fader.h"
+
+#include "engine/graphics/camera.h"
+#include "engine/script/vm.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+struct FaderTest : testing::Test {
+    TestWorld world;
+    Vm vm;
+    SceneObject& eye = world.create("Eye");
+    Camera& camera = eye.add<Camera>();
+    ScreenFader& fader = eye.add<ScreenFader>();
+    float level() {
+        SceneObject* quad = eye.child("ScreenFader");
+        return quad->isActiveSelf() ? quad->get<CanvasGroup>()->alpha : 0;
+    }
+    int calls() { return int(vm.global("calls").whole()); }
+    void listen(const char* more = "") {
+        fader.luaOnFadeInCmp = vm.run(format("calls = calls or 0 return function() calls = calls + 1 {0} end", more)).function();
+    }
+};
+}
+
+TEST_F(FaderTest, CoversAndTellsTheScriptOnce) {
+    listen();
+    fader.DoFadeIn();
+    world.run(0.5);
+    EXPECT_NEAR(level(), 0.5f, 0.05f);
+    EXPECT_EQ(calls(), 0);
+    world.run(0.6);
+    EXPECT_EQ(level(), 1);
+    EXPECT_EQ(calls(), 1);
+    fader.DoFadeIn();
+    world.run(0.2);
+    EXPECT_EQ(calls(), 1);
+    fader.DoFadeOut();
+    world.run(0.6);
+    EXPECT_EQ(level(), 0);
+
+    listen();
+    fader.SetFadeLevel(0.5f);
+    world.run(0.7);
+    EXPECT_FLOAT_EQ(level(), 0.5f);
+    fader.DoFadeIn();
+    world.run(0.2);
+    fader.SetSceneAlpha(0.3f, true);
+    world.run(1);
+    EXPECT_FLOAT_EQ(level(), 0.3f);
+    EXPECT_EQ(calls(), 1) << "neither of them covered the view";
+    fader.SetFadeLevel(0.99f);
+    world.run(1);
+    EXPECT_EQ(level(), 1);
+    EXPECT_EQ(calls(), 2);
+}
+
+TEST_F(FaderTest, AFaultyListenerLeavesNobodyInTheDark) {
+    listen("error('no such scene')");
+    fader.bAutoFadeToWhite = true;
+    fader.DoFadeIn();
+    world.run(1.1);
+    EXPECT_EQ(calls(), 1);
+    EXPECT_EQ(world.logged("no such scene"), 1u);
+    world.run(0.6);
+    EXPECT_EQ(level(), 0);
+    EXPECT_FALSE(fader.bAutoFadeToWhite);
+}
+
+TEST_F(FaderTest, ANewSceneAppearsOutOfTheDark) {
+    world.onSceneLoaded.raise(world.create("Scene"));
+    EXPECT_EQ(level(), 1);
+    world.run(0.9);
+    EXPECT_EQ(level(), 1);
+    world.run(0.75);
+    EXPECT_EQ(level(), 0);
+}
