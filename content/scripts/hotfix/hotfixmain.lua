@@ -6,6 +6,7 @@ HotfixMain = {}
 -- where to ask.
 local function update()
     local updater, package = Updater.Instance, UncomporessResource.Instance
+    coroutine.yield() -- the panel listens from its first frame on
     package:Startup()
     while not package.IsInitialized do
         if app then return UpdateTip.Instance:EndIniting() end -- no network: what is here is played
