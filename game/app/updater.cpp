@@ -67,6 +67,7 @@ void Updater::checkFailed(const std::string& what, const std::string& why) {
 }
 
 void Updater::checkCatalogs() {
+    knowsKeys = false;
     if (check) check->stop();
     check = start(CheckForCatalogUpdates());
 }
@@ -98,6 +99,7 @@ Routine Updater::CheckForCatalogUpdates() {
     }
     if (failure.empty()) {
         former = wanted;
+        knowsKeys = true;
         start(GetDownloadSize());
     } else {
         former.use();
@@ -136,6 +138,7 @@ void Updater::endDownload() {
     download = nullptr;
 }
 void Updater::StartDownLoad() {
+    if (!knowsKeys) return checkCatalogs(); // without keys a download would end at once, and count as the new version
     endDownload();
     IDownLoad = start(DownLoad());
 }
@@ -191,6 +194,7 @@ void Updater::CheckNetworkStatus() {
     Reachability now = reachability();
     if (now == LastNet) return;
     LastNet = now;
+    if (IsInitialized()) return; // the game is played; nothing is on its way
     if (now == Reachability::None) HandleNoNetwork();
     else HandleNetworkAvailable();
 }

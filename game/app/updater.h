@@ -61,6 +61,7 @@ private:
         void use() const;
     };
     Root former, wanted; // what the present catalogs name lies under the former one until newer catalogs are here
+    bool knowsKeys = false; // a check went through: `_updateKeys` is what this version needs
     engine::RoutineHandle check;
     engine::Keep<engine::Loading> download;
 };
