@@ -6,6 +6,7 @@
 #include "engine/reflect/class.h"
 
 #include <functional>
+#include <set>
 
 namespace engine {
 
@@ -31,8 +32,11 @@ public:
     virtual ~ContentStore() = default;
     virtual void start() {} // before catalogs are looked for
     virtual bool has(const std::string& /*address*/, const BundleOptions&) { return false; }
-    virtual std::filesystem::path place(const std::string& address) = 0; // of one that it has
-    virtual void save(const std::string& address, const BundleOptions&, const Bytes& asDownloaded) = 0;
+    virtual std::filesystem::path place(const std::string& address, const BundleOptions&) = 0; // of one that it has
+    virtual void drop(const std::string& /*address*/, const BundleOptions&) {}                 // one that cannot be read
+    // Where a download goes; one that breaks off goes on there later, also after a restart.
+    virtual std::filesystem::path arrival(const std::string& address, const BundleOptions&) = 0;
+    virtual void keep(const std::string& address, const BundleOptions&) = 0; // what arrived there is sound
     // A newer catalog was loaded; `path` is where the next start looks for it, with its hash in ".hash" beside it.
     virtual void keepCatalog(const std::filesystem::path& path, const Catalog& catalog);
 };
@@ -91,11 +95,22 @@ private:
     Keep<Asset> read(const Place& place, const std::string& address, const std::string& part, const Class& type);
 
     std::string resolved(const Location& location) const { return transform ? transform(location) : location.address; }
+    // A bundle on its way into memory.
+    struct Arrival {
+        std::filesystem::path file; // where it lies or goes to; empty: it is not stored
+        HttpCall call;              // none when it is here already
+        struct Result {
+            std::shared_ptr<Bundle> bundle;
+            std::string failure;
+        };
+        Result open(const BundleOptions& options, const std::string& key) const; // any thread; waits for the call
+    };
     std::shared_ptr<Bundle> open(Location& location);
-    std::shared_ptr<Bundle> openStored(Location& location);
-    HttpCall ask(const Location& location);
-    bool take(Location& location, const HttpResponse& response, int& attempts);
-    Task<void> fetch(Keep<Location> location);
+    Arrival bring(const Location& location);
+    void settle(const Location& location, const Arrival& arrival, const Arrival::Result& result, int& attempts);
+    Task<void> fetch(Keep<Location> location, Keep<Loading> loading);
+    std::vector<Keep<Location>> bundlesOf(const std::vector<std::string>& keys) const;
+    bool isHere(const Location& bundle) const;
     Task<void> load(Keep<Loading> loading, std::vector<std::string> keys);
     Task<void> fetchAll(Keep<Loading> loading, std::vector<Keep<Location>> bundles);
     Task<std::string> fetchCatalog(std::string remote, std::string ending);
@@ -110,6 +125,7 @@ private:
     std::map<std::string, std::filesystem::path> packed; // where the local bundles of a catalog lie
     std::map<std::string, std::shared_ptr<Bundle>> opened; // by hash
     std::map<std::string, HttpCall> arriving;              // by hash
+    std::set<std::string> unstored;                        // hashes of those that could not be written
 };
 Content& content();
 

@@ -18,7 +18,7 @@ void Loading::finish() {
         status = LoadStatus::Failed;
     }
     working = false;
-    work = nullptr;
+    work = cancel = nullptr;
     source.succeed();
     onDone.raise(this);
 }
@@ -33,6 +33,7 @@ Loading& Loading::wait() {
 
 void Loading::release() {
     released = true;
+    if (auto call = std::exchange(cancel, nullptr)) call();
     results.clear();
     work = nullptr;
     measure = nullptr;

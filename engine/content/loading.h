@@ -32,6 +32,7 @@ private:
     void finish(); // does at once what is left to do
     std::function<void()> work;
     std::function<float()> measure;
+    std::function<void()> cancel;
     Task<void>::Source source;
     bool released = false, working = false;
 };

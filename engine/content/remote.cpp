@@ -8,73 +8,97 @@ namespace engine {
 
 // --- bundles
 
-std::shared_ptr<Bundle> Content::openStored(Location& location) {
+// One that lies on this device, or a download.
+Content::Arrival Content::bring(const Location& location) {
     auto& options = *location.bundle;
-    auto& bundle = opened[options.hash];
-    if (bundle) return bundle;
     std::string address = resolved(location);
     if (!Location::isRemote(address)) {
         for (auto& catalog : theCatalogs) {
             bool isOurs = false;
             for (auto& own : catalog->find(location.key)) isOurs |= own.get() == &location;
-            auto path = isOurs ? files::inside(packed[catalog->id], address) : std::nullopt;
-            if (path) return bundle = Bundle::open(*path, options);
+            if (auto path = isOurs ? files::inside(packed[catalog->id], address) : std::nullopt) return {*path, {}};
         }
         throw Error("there is no bundle at {0}", address);
     }
-    if (!store || !store->has(address, options)) return nullptr;
+    if (store && store->has(address, options)) return {store->place(address, options), {}};
+
+    HttpRequest request;
+    request.url = address;
+    request.timeout = float(options.timeout);
+    request.mostRedirects = options.redirectLimit;
+    if (options.size) request.mostBytes = options.size;
+    if (store && !unstored.contains(options.hash)) request.file = store->arrival(address, options);
+    request.resume = true;
+    std::filesystem::path file = request.file;
+    HttpCall& call = arriving[options.hash];
+    if (!call) call = http::send(std::move(request));
+    return {file, call};
+}
+
+Content::Arrival::Result Content::Arrival::open(const BundleOptions& options, const std::string& key) const {
     try {
-        return bundle = Bundle::open(store->place(address), options);
-    } catch (const std::exception& error) { // damaged on this device: a new one will do
-        logWarning("{0}; it is downloaded again", error.what());
-        return nullptr;
+        if (call && !call.wait().isGood()) return {nullptr, call.wait().error};
+        return {file.empty() ? Bundle::open(call.wait().body, options, key) : Bundle::open(file, options), ""};
+    } catch (const std::exception& error) {
+        return {nullptr, error.what()};
     }
 }
 
-HttpCall Content::ask(const Location& location) {
-    HttpCall& call = arriving[location.bundle->hash];
-    if (call) return call;
-    HttpRequest request;
-    request.url = resolved(location);
-    request.timeout = float(location.bundle->timeout);
-    request.mostRedirects = location.bundle->redirectLimit;
-    if (location.bundle->size) request.mostBytes = location.bundle->size;
-    return call = http::send(std::move(request));
-}
-
-// Whether the bundle is here now; else the next attempt may follow.
-bool Content::take(Location& location, const HttpResponse& response, int& attempts) {
+// Afterwards the bundle is open, or the next attempt may follow.
+void Content::settle(const Location& location, const Arrival& arrival, const Arrival::Result& result, int& attempts) {
     auto& options = *location.bundle;
-    arriving.erase(options.hash);
-    if (opened[options.hash]) return true; // somebody else took it
+    if (opened[options.hash]) return; // somebody else was faster
     std::string address = resolved(location);
-    std::string why = response.error;
-    if (response.isGood()) {
-        try {
-            opened[options.hash] = Bundle::open(response.body, options, location.key);
-            if (store) store->save(address, options, response.body);
-            return true;
-        } catch (const std::exception& error) {
-            why = error.what();
-        }
+    if (!arrival.call) {
+        if (result.bundle) opened[options.hash] = result.bundle;
+        else if (!Location::isRemote(address)) throw Error("{0}", result.failure);
+        else logWarning("{0}; it is downloaded again", result.failure), store->drop(address, options);
+        return;
+    }
+    arriving.erase(options.hash);
+    if (result.bundle) {
+        opened[options.hash] = result.bundle;
+        if (!arrival.file.empty()) guarded("storing a bundle", [&] { store->keep(address, options); });
+        return;
+    }
+    std::error_code none;
+    std::filesystem::remove(arrival.file, none);
+    const HttpResponse& response = arrival.call.wait();
+    if (response.result == HttpResult::DataProcessingError && !arrival.file.empty() && unstored.insert(options.hash).second) {
+        logWarning("{0}; it is not stored", response.error); // a full disk: the game can be played all the same
+        return;
     }
     bool mayHelp = response.isGood() || response.result == HttpResult::ConnectionError || response.status >= 500;
-    if (mayHelp && ++attempts <= options.retryCount) return false;
-    throw Error("Unable to load asset bundle from : {0} ({1})", address, why);
+    if (!mayHelp || ++attempts > options.retryCount)
+        throw Error("Unable to load asset bundle from : {0} ({1})", address, result.failure);
 }
 
 std::shared_ptr<Bundle> Content::open(Location& location) {
-    if (auto bundle = openStored(location)) return bundle;
-    for (int attempts = 0; !take(location, HttpResponse(ask(location).wait()), attempts);) {}
-    return opened[location.bundle->hash];
+    auto& options = *location.bundle;
+    for (int attempts = 0; !opened[options.hash];) {
+        Arrival arrival = bring(location);
+        settle(location, arrival, arrival.open(options, location.key), attempts);
+    }
+    return opened[options.hash];
 }
-Task<void> Content::fetch(Keep<Location> location) {
-    if (openStored(*location)) co_return;
-    int attempts = 0;
-    for (bool done = false; !done;) {
-        HttpCall call = ask(*location);
-        auto response = co_await call.task();
-        done = take(*location, response, attempts);
+Task<void> Content::fetch(Keep<Location> location, Keep<Loading> loading) {
+    constexpr uint64_t small = 1 << 20; // is opened sooner than handed to a worker
+    BundleOptions options = *location->bundle;
+    std::string key = location->key;
+    for (int attempts = 0; loading->isValid() && !opened[options.hash];) {
+        Arrival arrival = bring(*location);
+        if (arrival.call) {
+            Task<HttpResponse> answer = arrival.call.task();
+            co_await answer;
+        }
+        Arrival::Result result;
+        if (options.size && options.size < small) {
+            result = arrival.open(options, key);
+        } else {
+            Task<Arrival::Result> opening = inPool([arrival, options, key] { return arrival.open(options, key); });
+            result = co_await opening;
+        }
+        if (loading->isValid()) settle(*location, arrival, result, attempts);
     }
 }
 
@@ -84,8 +108,9 @@ Task<void> Content::load(Keep<Loading> loading, std::vector<std::string> keys) {
     Task<void> turn = Task<void>::finished();
     co_await turn; // never done inside the call that began it
     try {
-        for (auto& bundle : missing(keys)) {
-            Task<void> arrival = fetch(bundle);
+        auto bundles = bundlesOf(keys);
+        for (auto& bundle : bundles) {
+            Task<void> arrival = fetch(bundle, loading);
             co_await arrival;
             if (loading->isDone() || !loading->isValid()) co_return;
         }
@@ -130,18 +155,25 @@ std::vector<Keep<Location>> Content::locations(const std::vector<std::string>& k
     return found;
 }
 
-std::vector<Keep<Location>> Content::missing(const std::vector<std::string>& keys) {
+std::vector<Keep<Location>> Content::bundlesOf(const std::vector<std::string>& keys) const {
     std::vector<Keep<Location>> found;
     std::set<std::string> seen;
-    auto look = [&](const Keep<Location>& bundle) {
-        std::string address = resolved(*bundle);
-        bool isHere = !Location::isRemote(address) || (store && store->has(address, *bundle->bundle));
-        if (!isHere && seen.insert(bundle->key).second) found.push_back(bundle);
+    auto add = [&](const Keep<Location>& bundle) {
+        if (seen.insert(bundle->key).second) found.push_back(bundle);
     };
     for (auto& location : locations(keys)) {
-        if (location->bundle) look(location);
-        for (auto& bundle : location->dependencies) look(bundle);
+        if (location->bundle) add(location);
+        for (auto& bundle : location->dependencies) add(bundle);
     }
+    return found;
+}
+bool Content::isHere(const Location& bundle) const {
+    std::string address = resolved(bundle);
+    return !Location::isRemote(address) || (store && store->has(address, *bundle.bundle));
+}
+std::vector<Keep<Location>> Content::missing(const std::vector<std::string>& keys) {
+    auto found = bundlesOf(keys);
+    std::erase_if(found, [this](auto& bundle) { return isHere(*bundle); });
     return found;
 }
 uint64_t Content::downloadSize(const std::vector<std::string>& keys) {
@@ -151,26 +183,35 @@ uint64_t Content::downloadSize(const std::vector<std::string>& keys) {
 }
 
 Task<void> Content::fetchAll(Keep<Loading> loading, std::vector<Keep<Location>> bundles) {
+    constexpr size_t atOnce = 3; // the next ones arrive while the last is checked
     Task<void> turn = Task<void>::finished();
     co_await turn;
+    std::string why;
     try {
-        for (auto& bundle : bundles) {
-            Task<void> arrival = fetch(bundle);
-            co_await arrival;
-            opened.erase(bundle->bundle->hash); // it was only to be stored
+        std::vector<Task<void>> underWay;
+        for (size_t i = 0; i < bundles.size(); ++i) {
+            while (underWay.size() < std::min(i + atOnce, bundles.size())) underWay.push_back(fetch(bundles[underWay.size()], loading));
+            Task<void> next = underWay[i];
+            co_await next;
             if (loading->isDone() || !loading->isValid()) co_return;
+            if (auto gone = opened.extract(bundles[i]->bundle->hash)) // it was only to be stored
+                runInPool([bundle = std::move(gone.mapped())] {});    // giving back much memory takes a while
+            if (!isHere(*bundles[i])) throw Error("{0} could not be stored on this device", bundles[i]->key);
         }
-        loading->work = [] {};
     } catch (const std::exception& error) {
-        std::string why = error.what();
-        loading->work = [why] { throw Error("{0}", why); };
+        why = error.what();
     }
+    loading->work = [why] {
+        if (!why.empty()) throw Error("{0}", why);
+    };
     loading->finish();
 }
 
 Keep<Loading> Content::download(const std::vector<std::string>& keys) {
     auto loading = make<Loading>(keys.empty() ? "" : keys.front());
     auto bundles = missing(keys);
+    unstored.clear(); // there may be room by now
+    for (auto& bundle : bundles) opened.erase(bundle->bundle->hash);
     loading->work = [this, bundles] {
         for (auto& bundle : bundles) open(*bundle);
     };
@@ -181,9 +222,13 @@ Keep<Loading> Content::download(const std::vector<std::string>& keys) {
             all += size;
             auto call = arriving.find(bundle->bundle->hash);
             if (call != arriving.end()) here += std::min(size, double(call->second.received()));
-            else if (store && store->has(resolved(*bundle), *bundle->bundle)) here += size;
+            else if (isHere(*bundle)) here += size;
         }
         return all > 0 ? float(here / all) : 0;
+    };
+    loading->cancel = [this, bundles] {
+        for (auto& bundle : bundles)
+            if (auto call = arriving.extract(bundle->bundle->hash)) call.mapped().cancel();
     };
     fetchAll(loading, bundles);
     return loading;
@@ -205,9 +250,10 @@ Task<std::string> Content::fetchCatalog(std::string remote, std::string ending) 
     request.timeout = 30;
     request.mostBytes = 64 << 20;
     request.headers = {{"Cache-Control", "no-cache"}};
+    std::string url = request.url;
     HttpCall call = http::send(std::move(request));
     auto response = co_await call.task();
-    if (!response.isGood()) throw Error("{0} cannot be read: {1}", location.address, response.error);
+    if (!response.isGood()) throw Error("{0} cannot be read: {1}", url, response.error);
     co_return response.text();
 }
 

@@ -2,6 +2,10 @@
 
 #include "engine/core/error.h"
 
+#include <arpa/inet.h>
+#include <ifaddrs.h>
+#include <net/if.h>
+#include <net/if_arp.h>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -12,6 +16,7 @@
 #include <cerrno>
 #include <chrono>
 #include <cstring>
+#include <fstream>
 #include <memory>
 #include <utility>
 
@@ -171,6 +176,23 @@ bool UdpSocket::send(ByteView datagram) const {
 bool UdpSocket::sendTo(const std::string& host, int port, ByteView datagram) const {
     Addresses at = resolve(host, port, SOCK_DGRAM);
     return ::sendto(number, datagram.data(), datagram.size(), MSG_NOSIGNAL, at->ai_addr, at->ai_addrlen) == ssize_t(datagram.size());
+}
+
+std::string localAddress() {
+    ifaddrs* first = nullptr;
+    if (::getifaddrs(&first) != 0) return "";
+    std::string found;
+    for (ifaddrs* each = first; each && found.empty(); each = each->ifa_next) {
+        if (!each->ifa_addr || each->ifa_addr->sa_family != AF_INET || !(each->ifa_flags & IFF_UP)) continue;
+        int kind = 0;
+        std::ifstream("/sys/class/net/" + std::string(each->ifa_name) + "/type") >> kind;
+        if (kind != ARPHRD_ETHER) continue; // a mobile one, or the way to this device itself
+        char text[INET_ADDRSTRLEN] = "";
+        inet_ntop(AF_INET, &reinterpret_cast<sockaddr_in*>(each->ifa_addr)->sin_addr, text, sizeof text);
+        found = text;
+    }
+    ::freeifaddrs(first);
+    return found;
 }
 
 }

@@ -64,4 +64,7 @@ private:
     explicit UdpSocket(Socket&& socket) : Socket(std::move(socket)) {}
 };
 
+// The first IPv4 address of a network card, with or without a cable, that is up; empty when there is none.
+std::string localAddress();
+
 }

@@ -94,10 +94,31 @@ static Routine followScript(Keep<Function> script) {
         }
     }
 }
-Routine Routine::ofScript(Keep<Function> script) { return followScript(script->coroutine()); }
+
+// One of ours that a script was given, to hand it to `StartRoutine`.
+class GivenRoutine : public Function {
+public:
+    explicit GivenRoutine(Routine routine) : routine(std::move(routine)) {}
+    size_t invoke(const Value*, size_t, Value*, size_t) override { throw Error("this is a routine: StartRoutine starts it"); }
+    Routine take() {
+        if (!routine) throw Error("this routine was started before");
+        Routine taken = std::move(*routine);
+        routine.reset();
+        return taken;
+    }
+
+private:
+    std::optional<Routine> routine;
+};
+
+Routine Routine::ofScript(Keep<Function> script) {
+    if (auto* given = dynamic_cast<GivenRoutine*>(script.get())) return given->take();
+    return followScript(script->coroutine());
+}
 
 const Type& TypeOf<Routine>::type() {
-    static const Type type{Type::Kind::Function, sizeof(Routine), &typeid(Routine), nullptr, nullptr,
+    static const Type type{Type::Kind::Function, sizeof(Routine), &typeid(Routine),
+                           [](void* at) { return Value(make<GivenRoutine>(std::move(*static_cast<Routine*>(at)))); }, nullptr,
                            [](const Value& v) { return v.function() ? 2 : 0; }, nullptr};
     return type;
 }

@@ -414,8 +414,10 @@ SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose
     return *made;
 }
 
-std::vector<Ref<SceneObject>> Template::load(World& world, const std::string& sceneName) {
+std::vector<Ref<SceneObject>> Template::load(World& world, const std::string& sceneName, bool inPlaceOfOthers) {
     if (!isScene) throw Error("{0} is no scene: it has no \"roots\"", name);
+    std::vector<Ref<SceneObject>> others;
+    if (inPlaceOfOthers) others.assign(world.roots().begin(), world.roots().end());
     std::string former = std::exchange(world.activeScene, sceneName);
     std::vector<Ref<SceneObject>> made;
     TemplateReader reader(world, *this);
@@ -435,6 +437,8 @@ std::vector<Ref<SceneObject>> Template::load(World& world, const std::string& sc
         world.activeScene = former;
         throw;
     }
+    for (auto& root : others)
+        if (root && !root->survivesScenes) root->destroyNow();
     for (auto& root : made)
         if (root) world.finishBuilding(*root);
     for (auto& root : made)

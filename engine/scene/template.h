@@ -24,8 +24,9 @@ public:
         if (!found) throw Error("{0} has no {1}", name, classOf<T>().name);
         return *found;
     }
-    // The roots of a scene keep their names.
-    std::vector<Ref<SceneObject>> load(World& world, const std::string& sceneName);
+    // The roots of a scene keep their names. In place of others it ends all objects that do not survive scenes, once it
+    // is sure that this one can be made.
+    std::vector<Ref<SceneObject>> load(World& world, const std::string& sceneName, bool inPlaceOfOthers = false);
 
 private:
     friend class TemplateReader;

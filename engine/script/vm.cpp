@@ -245,7 +245,13 @@ Value Binding::get(lua_State* L, int index) {
         return Value(std::string(text, length));
     }
     case LUA_TTABLE: return heldValue<LuaTable>(vmOf(L), vmOf(L).held, L, index);
-    case LUA_TFUNCTION: return heldValue<LuaFunction>(vmOf(L), vmOf(L).held, L, index);
+    case LUA_TFUNCTION:
+        if (lua_tocfunction(L, index) == guard<callNative> && lua_getupvalue(L, index, 1)) { // one of ours comes back
+            Value native = get(L, -1);
+            lua_pop(L, 1);
+            return native;
+        }
+        return heldValue<LuaFunction>(vmOf(L), vmOf(L).held, L, index);
     case LUA_TTHREAD: return heldValue<LuaCoroutine>(vmOf(L), vmOf(L).held, L, index);
     case LUA_TUSERDATA: {
         Box* found = box(L, index);

@@ -1,5 +1,6 @@
 #include "game/app/content_location_ext.h"
 
+#include "game/app/asset_bundle_cache_manager.h"
 #include "game/app/logger.h"
 #include "game/app/url_setting.h"
 
@@ -11,6 +12,9 @@ void ContentLocationExt::SetCustomAddress(const std::string& customRemoteUrl, co
     CustomRemoteUrl = customRemoteUrl;
     CachedBundleVersion = cacheBundleVersion;
     content().transform = InternalIdTransformFunc;
+    auto cache = AssetBundleCacheManager::Instance();
+    cache->RemoteUrl = customRemoteUrl;
+    content().store = cache;
 }
 
 std::string ContentLocationExt::InternalIdTransformFunc(const Location& location) {

@@ -87,6 +87,7 @@ Routine GameLaunch::EnterGame() {
         hasUpdate |= isUpdater;
         co_await seconds(0.1);
     }
+    if (Object* overlay = hasUpdate ? instanceOf("UpdateTip") : nullptr) callMember(*overlay, "EndIniting");
     co_await until([this] { return startApp; });
     enterApp();
 }

@@ -3,8 +3,6 @@
 #include "engine/content/content.h"
 #include "engine/scene/template.h"
 
-#include <set>
-
 using namespace engine;
 
 void FadeController::onCreate() {
@@ -63,11 +61,7 @@ Routine FadeController::fade(bool fadeOut, std::function<void()> onComplete) {
 void FadeController::TransitionToScene(const std::string& sceneName) {
     StartFade(true, [this, sceneName] {
         guarded("the scene " + sceneName, [&] {
-            Keep<Template> scene = content().load<Template>("scenes/" + sceneName);
-            std::set<std::string> former;
-            for (SceneObject* root : world().roots()) former.insert(root->sceneName);
-            for (auto& name : former) world().removeScene(name);
-            scene->load(world(), sceneName);
+            content().load<Template>("scenes/" + sceneName)->load(world(), sceneName, true);
         });
         if (isAlive()) StartFade(false);
     });

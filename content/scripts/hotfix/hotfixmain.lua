@@ -2,5 +2,27 @@
 --     hotfix(Varnholt.GameLaunch, "RecordStartupLog", function(launcher, step) print("step", step) end)
 HotfixMain = {}
 
-function HotfixMain.start() end
+-- Newer content arrives while the game is played, and counts from the next start. The deployment's "versionUrl" says
+-- where to ask.
+local function update()
+    local updater, package = Updater.Instance, UncomporessResource.Instance
+    coroutine.yield() -- the panel listens from its first frame on
+    package:Startup()
+    while not package.IsInitialized do
+        if app then return UpdateTip.Instance:EndIniting() end -- no network: what is here is played
+        coroutine.yield()
+    end
+    updater:Startup()
+    while not updater.IsInitialized do
+        updater:CheckNetworkStatus()
+        coroutine.yield()
+    end
+end
+
+function HotfixMain.start()
+    local updater = Updater.Instance
+    if UpdateTip.Instance or not updater.VersionURL:find("^https?://") then return end
+    engine.Instantiate("ui/update", engine.Find("Boot/UIRoot/RootOffset"))
+    updater:StartRoutine(coroutine.create(update))
+end
 function HotfixMain.stop() end

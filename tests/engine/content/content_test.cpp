@@ -23,9 +23,10 @@ class Shelf : public ContentStore {
 public:
     explicit Shelf(std::filesystem::path folder) : folder(std::move(folder)) {}
     bool has(const std::string& address, const BundleOptions& options) override { return hashes[address] == options.hash; }
-    std::filesystem::path place(const std::string& address) override { return folder / std::filesystem::path(address).filename(); }
-    void save(const std::string& address, const BundleOptions& options, const Bytes& bytes) override {
-        files::write(place(address), bytes);
+    std::filesystem::path place(const std::string& address, const BundleOptions&) override { return folder / std::filesystem::path(address).filename(); }
+    std::filesystem::path arrival(const std::string&, const BundleOptions& options) override { return folder / options.hash; }
+    void keep(const std::string& address, const BundleOptions& options) override {
+        std::filesystem::rename(arrival(address, options), place(address, options));
         hashes[address] = options.hash;
     }
     std::filesystem::path folder;

@@ -434,8 +434,7 @@ TEST_F(Rig, WalksAndJumpsAsARigidBodyToo) {
         EXPECT_NEAR(place().z, 1.1f + 2.3f, 0.2f);
         float top = 0;
         part<SmoothLocomotion>().JumpInput = {ControllerBinding::AButton};
-        int asked = 0;
-        InputBridge::OnInputsUpdated->add([&] { InputBridge::Instance().AButton = asked++ < 3; });
+        InputBridge::OnInputsUpdated->add([asked = 0]() mutable { InputBridge::Instance().AButton = asked++ < 3; });
         for (float t = 0; t < 1.5f; t += length) {
             world.frame(length);
             top = std::max(top, place().y);
