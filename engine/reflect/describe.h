@@ -159,66 +159,48 @@ private:
         else return &typeOf<P>();
     }
 
+    // What is said of a function beside how it is called; one for all of the same signature.
+    template <class R, class... P> [[gnu::noinline]] static std::unique_ptr<Method> shape(void (*invoke)(Call&), bool isStatic = false) {
+        auto made = std::make_unique<Method>();
+        made->parameters = inputs<P...>();
+        made->takesRest = (std::is_same_v<std::remove_cvref_t<P>, Rest> || ...);
+        made->hasResult = !std::is_void_v<R>;
+        made->isStatic = isStatic;
+        made->invoke = invoke;
+        return made;
+    }
+    template <class R, class... P, class Target, size_t... I>
+    static void forward(Call& call, const Target& target, std::index_sequence<I...>) {
+        [&](Passed<P>... passed) {
+            if constexpr (std::is_void_v<R>) target(passed.get()...);
+            else call.give(toValue<R>(target(passed.get()...), call.owner));
+            (passed.finish(call), ...);
+        }(Passed<P>(call.arguments + inputsBefore<P...>(I))...);
+    }
+
     template <auto function, class F> struct Described;
     template <auto function, class R, class C, class... P> struct Described<function, R (C::*)(P...)> {
-        static std::unique_ptr<Method> make() {
-            auto made = std::make_unique<Method>();
-            made->parameters = inputs<P...>();
-            made->takesRest = (std::is_same_v<std::remove_cvref_t<P>, Rest> || ...);
-            made->hasResult = !std::is_void_v<R>;
-            made->invoke = [](Call& call) { spread(call, std::index_sequence_for<P...>()); };
-            return made;
-        }
-        template <size_t... I> static void spread(Call& call, std::index_sequence<I...>) {
-            run(call, Passed<P>(call.arguments + inputsBefore<P...>(I))...);
-        }
-        static void run(Call& call, Passed<P>... passed) {
+        static void invoke(Call& call) {
             T* self = static_cast<T*>(call.self);
-            if constexpr (std::is_void_v<R>) (self->*function)(passed.get()...);
-            else call.give(toValue<R>((self->*function)(passed.get()...), call.owner));
-            (passed.finish(call), ...);
+            forward<R, P...>(call, [=](auto&&... given) -> R { return (self->*function)(std::forward<decltype(given)>(given)...); },
+                             std::index_sequence_for<P...>());
         }
+        static std::unique_ptr<Method> make() { return shape<R, P...>(invoke); }
     };
     template <auto function, class R, class C, class... P>
     struct Described<function, R (C::*)(P...) const> : Described<function, R (C::*)(P...)> {};
     template <auto function, class R, class... P> struct Described<function, R (*)(P...)> {
-        static std::unique_ptr<Method> make() {
-            auto made = std::make_unique<Method>();
-            made->parameters = inputs<P...>();
-            made->takesRest = (std::is_same_v<std::remove_cvref_t<P>, Rest> || ...);
-            made->hasResult = !std::is_void_v<R>;
-            made->isStatic = true;
-            made->invoke = [](Call& call) { spread(call, std::index_sequence_for<P...>()); };
-            return made;
-        }
-        template <size_t... I> static void spread(Call& call, std::index_sequence<I...>) {
-            run(call, Passed<P>(call.arguments + inputsBefore<P...>(I))...);
-        }
-        static void run(Call& call, Passed<P>... passed) {
-            if constexpr (std::is_void_v<R>) function(passed.get()...);
-            else call.give(toValue<R>(function(passed.get()...)));
-            (passed.finish(call), ...);
-        }
+        static void invoke(Call& call) { forward<R, P...>(call, function, std::index_sequence_for<P...>()); }
+        static std::unique_ptr<Method> make() { return shape<R, P...>(invoke, true); }
     };
     template <auto function, class F> struct Extension;
     template <auto function, class R, class Self, class... P> struct Extension<function, R (*)(Self&, P...)> {
-        static std::unique_ptr<Method> make() {
-            auto made = std::make_unique<Method>();
-            made->parameters = inputs<P...>();
-            made->takesRest = (std::is_same_v<std::remove_cvref_t<P>, Rest> || ...);
-            made->hasResult = !std::is_void_v<R>;
-            made->invoke = [](Call& call) { spread(call, std::index_sequence_for<P...>()); };
-            return made;
-        }
-        template <size_t... I> static void spread(Call& call, std::index_sequence<I...>) {
-            run(call, Passed<P>(call.arguments + inputsBefore<P...>(I))...);
-        }
-        static void run(Call& call, Passed<P>... passed) {
+        static void invoke(Call& call) {
             T& self = *static_cast<T*>(call.self);
-            if constexpr (std::is_void_v<R>) function(self, passed.get()...);
-            else call.give(toValue<R>(function(self, passed.get()...), call.owner));
-            (passed.finish(call), ...);
+            forward<R, P...>(call, [&](auto&&... given) -> R { return function(self, std::forward<decltype(given)>(given)...); },
+                             std::index_sequence_for<P...>());
         }
+        static std::unique_ptr<Method> make() { return shape<R, P...>(invoke); }
     };
 };
 
