@@ -1,11 +1,11 @@
 #include "game/app/game_launch.h"
 
 #include "engine/graphics/camera.h"
-#include "engine/net/http.h"
 #include "engine/platform/platform.h"
 #include "engine/reflect/json.h"
 #include "engine/ui/rectangle.h"
 #include "game/app/debug/debug_console.h"
+#include "game/app/http_client_wrapper.h"
 #include "game/app/lua_manager.h"
 #include "game/app/observer.h"
 #include "game/app/start_message.h"
@@ -244,15 +244,12 @@ static std::string deviceReport(const Platform& platform, const std::string& ip)
     report["buf"] = device.dump();
     return report.dump();
 }
-static Task<void> send(std::string url, std::string text) {
-    HttpRequest request{.url = url, .method = "POST", .headers = {{"Content-Type", "application/json"}}, .body = Bytes(text.begin(), text.end())};
-    HttpResponse response = co_await http::send(std::move(request)).task();
-    if (response.isGood()) Logger::Log("Request finished Successfully! " + response.text());
-    else Logger::LogError("Request finished failure! " + response.text());
-}
 void GameLaunch::SendDeviceInfo() {
     HOTFIX(void, SendDeviceInfo);
-    send(logUrl, deviceReport(world().part<Platform>(), externalIpAffress));
+    HttpClientWrapper::Instance().PostRequest(logUrl, deviceReport(world().part<Platform>(), externalIpAffress), [](WebRequest*, WebResponse* response) {
+        if (response->isSuccess()) Logger::Log("Request finished Successfully! " + response->text());
+        else Logger::LogError("Request finished failure! " + response->text());
+    });
 }
 
 // --- flags, and steps for the scripts to fill
