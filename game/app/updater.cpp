@@ -1,5 +1,6 @@
 #include "game/app/updater.h"
 
+#include "engine/reflect/names.h"
 #include "game/app/asset_bundle_cache_manager.h"
 #include "game/app/content_location_ext.h"
 #include "game/app/game_launch.h"
@@ -209,7 +210,7 @@ void Updater::HandleNetworkAvailable() {
     Logger::Log("流量 OR  WIFI");
 }
 void Updater::TryAgin() {
-    Logger::Log(enumerationOf(typeid(HotState))->nameOf(int64_t(m_HotState)));
+    Logger::Log(nameOf(m_HotState));
     if (IsInitialized()) return; // it was done before
     switch (m_HotState) {
     case HotState::None: break;

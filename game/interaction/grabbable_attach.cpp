@@ -1,4 +1,5 @@
 // Attached to another thing, dragged there, tied to a rope; and kept in the hand while the player is moved.
+#include "game/app/game_utility.h"
 #include "game/interaction/grabbable.h"
 #include "game/interaction/grabber.h"
 #include "game/interaction/player_movement.h"
@@ -9,7 +10,7 @@ using namespace engine;
 
 namespace Hestan {
 
-void Grabbable::ignoreAttached(Grabbable& target, bool ignore) { ignoreCollisions(object(), target.object(), ignore); }
+void Grabbable::ignoreAttached(Grabbable& target, bool ignore) { GameUtility::IgnoreCollision(object(), target.object(), ignore); }
 
 FixJoint* Grabbable::AttachToGrabbable(SceneObject* go, ControllerHand handSide, float distance, bool IsFixed,
                                        SceneObject* targetTransform, PunctureType punctureType) {

@@ -1,5 +1,6 @@
 #include "game/interaction/input_bridge.h"
 
+#include "engine/reflect/names.h"
 #include "game/app/observer.h"
 
 #include <cmath>
@@ -130,7 +131,7 @@ void InputBridge::GetKeyboardInput(Key keyCode, bool& keyDown, bool& keyUp) cons
     bool isLetter = keyCode >= Key::A && keyCode <= Key::Z;
     keyDown = isLetter && input.keys.wentDown(keyCode);
     keyUp = isLetter && input.keys.wentUp(keyCode);
-    if (!isLetter) logWarning("GetKeyboardInput: KeyCode not recognized: {0}", enumerationOf(typeid(Key))->nameOf(int64_t(keyCode)));
+    if (!isLetter) logWarning("GetKeyboardInput: KeyCode not recognized: {0}", nameOf(keyCode));
 }
 
 bool InputBridge::IsLeftHandTracking() const { return handVisualizer && handVisualizer->leftHandTracked(); }

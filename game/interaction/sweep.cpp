@@ -34,11 +34,4 @@ Vector3 sweptPlace(const SceneObject& object, const Body* body, const Vector3& t
     return start + way * (free / distance);
 }
 
-void ignoreCollisions(SceneObject& a, SceneObject& b, bool ignore, bool triggersToo) {
-    auto others = b.allInChildren<Collider>(true);
-    for (Collider* one : a.allInChildren<Collider>(true))
-        for (Collider* other : others)
-            if (triggersToo || (!one->isTrigger() && !other->isTrigger())) one->ignore(*other, ignore);
-}
-
 }

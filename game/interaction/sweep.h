@@ -7,7 +7,4 @@ namespace Hestan {
 // Where an object comes to when it moves to `target` in one go: it stops at the first solid thing on its way.
 engine::Vector3 sweptPlace(const engine::SceneObject& object, const engine::Body* body, const engine::Vector3& target);
 
-// Every collider of one tree against every one of the other, until restored. Triggers only when asked.
-void ignoreCollisions(engine::SceneObject& a, engine::SceneObject& b, bool ignore, bool triggersToo = false);
-
 }

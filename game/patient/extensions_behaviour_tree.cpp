@@ -2,6 +2,7 @@
 
 #include "engine/animation/spline.h"
 #include "engine/core/text.h"
+#include "engine/reflect/names.h"
 #include "game/app/logger.h"
 #include "game/app/observer.h"
 
@@ -110,7 +111,7 @@ void ExtensionsBehaviourTree::SendTriggerEvent(Text eventName, const Value& even
     if (owner) owner->sendEvent(eventName, eventValue, owner);
 }
 void ExtensionsBehaviourTree::OnNodeStatusChanged(Text nodeName, GraphStatus status) {
-    Logger::Log("Node {0} status: {1}", nodeName, enumerationOf(typeid(status))->nameOf(int64_t(status)));
+    Logger::Log("Node {0} status: {1}", nodeName, nameOf(status));
 }
 void ExtensionsBehaviourTree::OnBlackboardVariableChanged(Text variableName, const Value& newValue) {
     Logger::Log("Variable {0} changed to {1}", variableName, words(newValue));

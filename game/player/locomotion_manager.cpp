@@ -1,5 +1,6 @@
 #include "game/player/locomotion_manager.h"
 
+#include "engine/reflect/names.h"
 #include "game/interaction/input_bridge.h"
 
 using namespace engine;
@@ -32,10 +33,9 @@ void LocomotionManager::onDisable() {
 }
 
 void LocomotionManager::CheckControllerToggleInput() {
-    const char* names[] = {"Teleport", "SmoothLocomotion", "None"};
     for (ControllerBinding binding : locomotionToggleInput) {
         if (!InputBridge::Instance().GetControllerBindingValue(binding)) continue;
-        logInfo(">>>>>>>>>>>>>>>>>>>>>>>>>LocomotionToggle  {0}", names[int(selectedLocomotion)]);
+        logInfo(">>>>>>>>>>>>>>>>>>>>>>>>>LocomotionToggle  {0}", nameOf(selectedLocomotion));
         LocomotionToggle();
     }
 }

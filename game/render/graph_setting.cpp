@@ -3,6 +3,7 @@
 #include "engine/core/settings.h"
 #include "engine/graphics/material.h"
 #include "engine/platform/platform.h"
+#include "engine/reflect/names.h"
 #include "game/app/logger.h"
 
 using namespace engine;
@@ -142,8 +143,7 @@ std::string GraphSetting::GetDeviceName() {
 }
 std::string GraphSetting::GetDeviceType() {
     HOTFIX(std::string, GetDeviceType);
-    const char* names[] = {"Unknown", "Handheld", "Console", "Desktop"};
-    return names[int(world().part<Platform>().kind)];
+    return nameOf(world().part<Platform>().kind);
 }
 
 }

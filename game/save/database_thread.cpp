@@ -1,11 +1,11 @@
 #include "game/save/database_thread.h"
 
+#include "engine/reflect/names.h"
+
 using namespace engine;
 
 DESCRIBE_ENUM(OperationType, Execute, ExecuteScalar, Query, Insert, InsertOrReplace, InsertAll, Update, Delete, CreateTable, Work);
 DESCRIBE_ENUM(DatabaseThreadState, NotStarted, Starting, Running, Stopping, Stopped, Aborted, Error);
-
-static std::string nameOf(DatabaseThreadState state) { return enumerationOf(typeid(state))->nameOf(int64_t(state)); }
 
 static std::string newGuid() {
     static std::atomic<uint64_t> last;

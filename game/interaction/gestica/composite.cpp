@@ -1,5 +1,6 @@
 #include "game/interaction/gestica/composite.h"
 
+#include "engine/reflect/names.h"
 #include "game/interaction/gestica/controller.h"
 
 #include <algorithm>
@@ -20,7 +21,7 @@ CompositeAnimationExecutor::SubExecutor CompositeAnimationExecutor::executorFor(
     Type type = item.AnimationConfig->AnimationType;
     IFirstPersonAnimationExecutor* found = m_Controller->GetExecutor(type, HandSideValue);
     if (!found || found == this || type == Type::Composite) { // one inside itself would never end
-        logWarning("[CompositeAnimationExecutor] 未找到类型 {0} 的执行器", enumerationOf(typeid(type))->nameOf(int64_t(type)));
+        logWarning("[CompositeAnimationExecutor] 未找到类型 {0} 的执行器", nameOf(type));
         return nullptr;
     }
     return found;
@@ -121,7 +122,7 @@ bool CompositeAnimationExecutor::StopSubAnimation(Type type, bool forceComplete)
         m_Active.erase(m_Active.begin() + ptrdiff_t(i));
         m_Stopped.push_back(entry.index);
         stopItem(entry, forceComplete);
-        logInfo("[CompositeAnimationExecutor] 停止子动画: {0}, 强制完成: {1}", enumerationOf(typeid(type))->nameOf(int64_t(type)), forceComplete);
+        logInfo("[CompositeAnimationExecutor] 停止子动画: {0}, 强制完成: {1}", nameOf(type), forceComplete);
         any = true;
     }
     return any;

@@ -2,6 +2,7 @@
 
 #include "engine/animation/reader.h"
 #include "engine/core/log.h"
+#include "engine/reflect/names.h"
 
 #include <algorithm>
 
@@ -39,7 +40,7 @@ Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::CreateConfig(FirstP
     else if (type == Composite) made = make<FirstPersonCompositeAnimationConfig>();
     else made = make<FirstPersonAnimationConfig>();
     made->AnimationType = type;
-    made->Name = enumerationOf(typeid(type))->nameOf(int64_t(type)) + std::to_string(++last);
+    made->Name = nameOf(type) + std::to_string(++last);
     return made;
 }
 Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::LoadConfig(const std::string& path) {

@@ -1,5 +1,6 @@
 #include "game/interaction/gestica/controller.h"
 
+#include "engine/reflect/names.h"
 #include "game/interaction/gestica/composite.h"
 #include "game/interaction/gestica/config_manager.h"
 #include "game/interaction/gestica/strikes.h"
@@ -9,7 +10,6 @@ using namespace engine;
 
 namespace Gestica {
 
-static std::string nameOf(FirstPersonAnimationType type) { return enumerationOf(typeid(type))->nameOf(int64_t(type)); }
 static bool isHand(HandSide side) { return side == HandSide::Left || side == HandSide::Right; }
 
 void FirstPersonAnimationController::onCreate() {
