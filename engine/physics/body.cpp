@@ -85,7 +85,7 @@ void BodyState::steady(float length) {
     float stiffness = 0; // newton metres a radian
     for (Joint::State* joint : joints)
         stiffness += float(joint->force.length()) * joint->arms[joint->listedAt[0] == this ? 0 : 1];
-    btVector3 least = btVector3(1, 1, 1) * (stiffness * length * length / 2);
+    btVector3 least = btVector3(1, 1, 1) * (stiffness * length * length * 8);
     least.setMax(inertia);
     rigid.setInvInertiaDiagLocal(btVector3(1 / least.x(), 1 / least.y(), 1 / least.z()));
     rigid.updateInertiaTensor();

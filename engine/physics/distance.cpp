@@ -158,13 +158,13 @@ template <class Call> void eachSide(const Core& core, const Call& call) {
 // The shortest way out along a side of either.
 Gap overlapBetween(const Core& a, const Core& b) {
     Gap out{-std::numeric_limits<float>::max(), {0, 1, 0}, b.place.getOrigin()};
-    auto consider = [&](const btVector3& normal) { // a leaves b along it
+    auto consider = [&](const btVector3& normal, bool sideOfA = false) { // a leaves b along it
         Point n = of(normal), low = a.support(-n), high = b.support(n);
         float distance = float(glm::dot(low - high, n) - a.roundness - b.roundness);
-        if (distance > out.distance) out = {distance, normal, bt(low - n * (a.roundness + double(distance)))};
+        if (distance > out.distance) out = {distance, normal, sideOfA ? bt(high + n * b.roundness) : bt(low - n * (a.roundness + double(distance)))};
     };
     eachSide(b, consider);
-    eachSide(a, [&](const btVector3& normal) { consider(-normal); });
+    eachSide(a, [&](const btVector3& normal) { consider(-normal, true); });
     if (out.distance == -std::numeric_limits<float>::max()) { // two round ones whose middles meet
         btVector3 way = a.place.getOrigin() - b.place.getOrigin();
         consider(way.length2() > 1e-12f ? way.normalized() : btVector3(0, 1, 0));

@@ -309,7 +309,8 @@ float Physics::Inside::freePart(BodyState& body, float length) {
                 towards -= other.body->rigid.getLinearVelocity() * length;
             }
             // What it lies deep in already is for the solver to undo.
-            if (float found = sweepMeets(core, from, towards, other, normal, point); found > 0.01f) part = std::min(part, found);
+            if (float found = sweepMeets(core, from, towards, other, normal, point); found >= (self.body->joints.empty() ? 0 : 0.01f))
+                part = std::min(part, found);
             return true;
         }
         Inside& physics;

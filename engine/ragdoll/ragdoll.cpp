@@ -100,7 +100,6 @@ void RagdollController::onStart() {
     swapPoses();
     initialise();
     swapPoses();
-    atRest.clear();
 }
 
 void RagdollController::initialise() {
@@ -246,6 +245,8 @@ void RagdollController::readTargets() {
 void RagdollController::onAfterFrame() {
     followRoot();
     readTargets();
+    if (!atRest.empty()) placeBodies(); // the first animated pose is where it begins
+    atRest.clear();
     onBeforeBones.raise();
     if (theMode == Mode::Disabled || !initialised) return;
     for (auto& muscle : muscles) {
@@ -328,9 +329,11 @@ void RagdollBehaviour::MuscleHit(const engine::MuscleHit& hit, bool noUnPin) {
     if (struck.body) struck.body->addForceAt(hit.force * struck.impulseMultiplier, hit.position, ForceMode::Impulse);
 }
 void RagdollBehaviour::onStep() {
-    if (!controller || controller->state != RagdollController::State::Alive) return;
+    if (!controller) return;
+    bool alive = controller->state == RagdollController::State::Alive;
     float gain = world().clock.step / std::max(controller->recoverTime, 0.01f);
-    for (auto& muscle : controller->muscles) muscle->pinWeightMultiplier = std::min(1.0f, muscle->pinWeightMultiplier + gain);
+    for (auto& muscle : controller->muscles)
+        if (alive || muscle->customTarget) muscle->pinWeightMultiplier = std::min(1.0f, muscle->pinWeightMultiplier + gain);
 }
 
 Muscle* MuscleRelay::muscle() const {

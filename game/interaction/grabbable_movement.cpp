@@ -250,8 +250,9 @@ void Grabbable::rotateWithVelocity() {
         return turnTo(slerp(present, target, step * SecondHandLookSpeed));
     toAngleAxis(target * inverse(present), angle, axis);
     if (angle > 180) angle -= 360;
-    if (angle == 0) return;
-    angularTarget = axis * (angle * MoveAngularVelocityForce * step);
+    if (angle == 0) return rigid->setAngularVelocity(Vector3(0));
+    float pace = std::min(MoveAngularVelocityForce * step, toRadians / step); // never past it within one step, or it shakes for ever
+    angularTarget = axis * (angle * pace);
     angularMovement = moveTowards(rigid->angularVelocity(), angularTarget, MoveAngularVelocityForce);
     if (length(angularMovement) > 0.05f) rigid->setAngularVelocity(angularMovement);
     if (std::abs(angle) < 1) {

@@ -178,6 +178,7 @@ void HandPhysics::followByVelocity() {
     if (degrees != 0)
         rigid->setAngularVelocity(moveTowards(rigid->angularVelocity(), axis * (degrees * smoothRotationSpeed * step), 60));
     lastFixedTime = world().clock.time;
+    aimAtStep = AttachTo->position();
 }
 void HandPhysics::followByForce() {
     float step = world().clock.step;
@@ -199,24 +200,25 @@ void HandPhysics::onAfterFrame() {
     if (!isReady() || isParked) return;
     if (_lockTransform) return object().showAt(locked.position, locked.rotation);
     float ratio = lastFixedTime < 0 ? 0 : float(world().clock.blend);
-    if (ratio > 0.001f && ratio < 1.5f && !*PlayerMovement::isMovedByStick) predict(ratio);
+    if (lastFixedTime >= 0 && ratio < 1.5f && !*PlayerMovement::isMovedByStick) predict(ratio);
 }
 
 void HandPhysics::predict(float ratio) {
     Pose body = rigid->simulatedPose();
-    if (!collisions.empty()) return object().showAt(body.position, body.rotation);
+    if (!collisions.empty()) return;
     float step = world().clock.step, time = step * ratio;
     Vector3 target = AttachTo->position(), speed = rigid->velocity(), way = target - body.position;
     float off = length(way);
 
     Vector3 acceleration{0};
-    if (off >= 0.001f) acceleration = (clampLength(way * (step * 1200), smoothPositionSpeed) - speed) / step;
+    Vector3 wayAtStep = aimAtStep - body.position;
+    if (off >= 0.001f) acceleration = (clampLength(wayAtStep * (step * 1200), smoothPositionSpeed) - speed) / step;
     Vector3 byPhysics = body.position + speed * time + acceleration * (0.5f * time * time);
 
     Vector3 byTarget = body.position;
     if (off >= 0.001f) {
         float reach = off / smoothPositionSpeed;
-        byTarget += reach <= time ? way * clamp01(reach / time) : way / off * (smoothPositionSpeed * time);
+        byTarget += reach <= step ? way : way / off * (smoothPositionSpeed * step);
     }
     float closeness = off / 0.1f > 1 ? 0.5f : 1 - 0.5f * off / 0.1f;
     float pace = clamp01(length(speed) / smoothPositionSpeed);
@@ -227,7 +229,7 @@ void HandPhysics::predict(float ratio) {
     float spin = length(turning);
     Quaternion rotation;
     if (spin > 0.001f) {
-        Quaternion predicted = normalized(body.rotation * angleAxis(time * spin * toDegrees, turning));
+        Quaternion predicted = normalized(angleAxis(time * spin * toDegrees, turning) * body.rotation);
         float byTurn = std::min(spin / 5, 1.0f) * (1 - 0.5f * clamp01(angle(body.rotation, AttachTo->rotation()) / 45));
         rotation = slerp(AttachTo->rotation(), predicted, byTurn);
     } else {

@@ -96,7 +96,7 @@ private:
     engine::Routine ignorePlayer();
     engine::Routine restoreLater(engine::Ref<Grabbable> item);
 
-    engine::Vector3 lastPosition{0};
+    engine::Vector3 lastPosition{0}, aimAtStep{0};
     engine::Pose handOffset; // of the model, local
     engine::Ref<Grabbable> _wasHoldingGrabbable, remoteIgnoredGrabbable;
     engine::Ref<Transform> grabbableColRoot, _priorParent;

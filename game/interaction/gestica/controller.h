@@ -60,6 +60,7 @@ public:
     void onCreate() override;
     void onStart() override;
     void onFrame() override;
+    void onDisable() override { StopAllAnimations(); }
 
     // --- for the executors
     Transform* HandOf(HandSide side) const { return side == HandSide::Left ? LeftHand : RightHand; }
