@@ -26,10 +26,16 @@ void main() {
     vec4 color = vertexColor * _Color;
     float kind = uv1.x; // 0 picture, 1 letter, 2 plain
     vec4 picture = texture(_MainTex, uv, _MainTex_Bias);
-    float inside = texture(_FontTex, uv).r + uv1.y;
-    float edge = clamp(fwidth(inside) * 0.7, 0.002, 0.4);
+    // Small letters have strokes thinner than a pixel: four places in each pixel are asked.
+    vec2 x = dFdx(uv), y = dFdy(uv);
+    float texels = max(length(x), length(y)) * float(textureSize(_FontTex, 0).x), edge = clamp(texels * 0.03, 0.01, 0.3);
+    float inside = 0.0;
+    for (int i = 0; i < 4; ++i) {
+        vec2 off = vec2(float(i) - 1.5, float((i * 2 + 1) % 5) - 1.5) * 0.25;
+        inside += 0.25 * smoothstep(0.5 - edge, 0.5 + edge, texture(_FontTex, uv + x * off.x + y * off.y).r + uv1.y);
+    }
     if (kind < 0.5) color *= picture;
-    else if (kind < 1.5) color.a *= smoothstep(0.5 - edge, 0.5 + edge, inside);
+    else if (kind < 1.5) color.a *= inside;
     vec2 within = min(onCanvas - _ClipRect.xy, _ClipRect.zw - onCanvas);
     vec2 shown = clamp(within / max(_ClipSoftness.xy, vec2(1e-4)), 0.0, 1.0);
     color.a *= shown.x * shown.y;

@@ -471,15 +471,15 @@ def sink(root):
 
 
 def wall_panel(root):
-    """The frame of the clinic's panel; `wall_panel_screen` is a mesh of its own, 1.20 x 0.675 m, whose picture fills it once."""
+    """The frame of the clinic's panel; `wall_panel_screen` is a mesh of its own, 1.06 x 0.675 m, whose picture fills it once."""
     s = Solid("wall_panel")
-    s.slab(rounded(1.32, 0.795, 0.05, 8), 0.040, lacquer(), (0, 0, 0), turn(x=90), bevel=0.010, segments=4)
-    s.slab(rounded(1.235, 0.710, 0.025, 6), 0.003, black_plastic(), (0, -0.0395, 0), turn(x=90), bevel=0.001)
+    s.slab(rounded(1.18, 0.795, 0.05, 8), 0.040, lacquer(), (0, 0, 0), turn(x=90), bevel=0.010, segments=4)
+    s.slab(rounded(1.095, 0.710, 0.025, 6), 0.003, black_plastic(), (0, -0.0395, 0), turn(x=90), bevel=0.001)
     thing = s.done(root)
     screen = Solid("wall_panel_screen")
-    screen.panel(1.20, 0.675, material("wall_panel_screen", "#123244", 0.25, glow=0.6), (0, 0, 0), turn(x=90))
+    screen.panel(1.06, 0.675, material("wall_panel_screen", "#123244", 0.25, glow=0.6), (0, 0, 0), turn(x=90))
     screen.done(thing, (0, -0.0435, 0))
-    collider(thing, (1.32, 0.045, 0.795), (0, -0.022, 0))
+    collider(thing, (1.18, 0.045, 0.795), (0, -0.022, 0))
     return thing
 
 
@@ -574,7 +574,7 @@ def trolley(root):
     """An instrument trolley; its upper shelf is 0.84 m high and fits the tray."""
     s = Solid("trolley")
     for z in (0.26, 0.82):
-        s.slab(rounded(0.62, 0.42, 0.02), 0.014, steel(), (0, 0, z), bevel=0.003)
+        s.slab(rounded(0.62, 0.42, 0.02), 0.014, lacquer(), (0, 0, z), bevel=0.003)
         s.tube([(x, y, z + 0.045) for x, y in rounded(0.62, 0.42, 0.03, 4)], 0.005, steel(), 8, closed=True)
     for x in (-0.305, 0.305):
         for y in (-0.205, 0.205):
@@ -616,8 +616,8 @@ if __name__ == "__main__":
     stand(plant(clinic, "plant_tall", 1.15, 17, 1), -3.05, 2.55)
     stand(plant(clinic, "plant_small", 0.36, 13, 2), -3.42, 1.55, 0, 1.062)
     stand(poster(clinic, "eye_chart", 0.48, 0.69, eye_chart()), -2.25, far, 180, 1.70)
-    stand(poster(clinic, "poster_heart", 0.42, 0.59, poster_heart()), right, 1.30, -90, 1.75)
-    stand(poster(clinic, "poster_tooth", 0.42, 0.59, poster_tooth()), right, 1.95, -90, 1.75)
+    stand(poster(clinic, "poster_heart", 0.42, 0.59, poster_heart()), 1.45, far, 180, 1.75)
+    stand(poster(clinic, "poster_tooth", 0.42, 0.59, poster_tooth()), 2.10, far, 180, 1.75)
     stand(clock(clinic), 0.55, far, 180, 2.35)
     stand(waste_bin(clinic), right - 0.22, -1.10)
     export("clinic")

@@ -7,9 +7,9 @@ import numpy as np
 
 from flesh import blend, carve, ellipsoid, limb, ramp, sphere, vec
 
-EYE = vec(0.0330, -0.0645, 1.6035)  # middle of the left eyeball
-EYE_RADIUS = 0.0182
-LID = 0.0022
+EYE = vec(0.0340, -0.0600, 1.6020)  # middle of the left eyeball
+EYE_RADIUS = 0.0220
+LID = 0.0020
 MOUTH = vec(0, -0.0930, 1.5335)
 MOUTH_HALF = 0.0235
 JAW = vec(0, 0.0080, 1.5680)  # the axis on which the jaw turns, across the head
@@ -17,12 +17,12 @@ CANAL = vec(0.0740, 0.0075, 1.5920)  # mouth of the left ear canal
 NOSTRIL = vec(0.0066, -0.1010, 1.5545)
 
 # Lids, as angles at the eye's middle: where they rest and where they meet.
-UPPER, LOWER, SHUT, CORNER = 25.0, -19.5, -12.0, 50.0
+UPPER, LOWER, SHUT, CORNER = 32.0, -25.0, -14.0, 50.0
 
 
 def mouth_line(x):
     """Height of the line between the lips: a faint smile."""
-    return MOUTH[2] + 5.0 * x * x
+    return MOUTH[2] + 8.0 * x * x
 
 
 # ---------------------------------------------------------------- shape
@@ -45,7 +45,7 @@ def eye_opening(q):
 def ear(p):
     """The left ear. Returns its shape and what is hollow in it."""
     middle = vec(0.0810, 0.0205, 1.5955)
-    out = vec(0.90, -0.42, 0.02)
+    out = vec(0.96, -0.26, 0.02)
     out /= np.linalg.norm(out)
     up = vec(0.03, 0.16, 1.0)
     up -= out * (up @ out)
@@ -76,8 +76,8 @@ def head(p, openings=True):
     d = blend(d, sphere(p, vec(0.0395, 0.0000, 1.5420), 0.0180), 0.030)
     d = blend(d, ellipsoid(p, vec(0, -0.0755, 1.5045), (0.0190, 0.0175, 0.0160)), 0.024)  # chin
     d = blend(d, sphere(p, vec(0.0385, -0.0560, 1.5680), 0.0250), 0.022)  # cheek
-    d = blend(d, limb(p, vec(0.006, -0.0835, 1.6290), vec(0.046, -0.0640, 1.6310), 0.0075, 0.0075), 0.022)  # brow
-    d = carve(d, ellipsoid(p, EYE + vec(-0.0005, -0.0300, -0.0010), (0.0215, 0.0150, 0.0150)), 0.018)
+    d = blend(d, limb(p, vec(0.006, -0.0835, 1.6290), vec(0.046, -0.0640, 1.6330), 0.0050, 0.0050), 0.026)  # brow
+    d = carve(d, ellipsoid(p, EYE + vec(-0.0005, -0.0300, -0.0010), (0.0215, 0.0130, 0.0150)), 0.020)
 
     # Eyelids lie on the eyeball; what shows of the eye is cut out of them.
     q = p - EYE
@@ -85,9 +85,9 @@ def head(p, openings=True):
     if openings:
         d = carve(d, eye_opening(q), 0.0014)
 
-    nose = limb(p, vec(0, -0.0810, 1.6100), vec(0, -0.1020, 1.5710), 0.0068, 0.0088)
-    nose = blend(nose, sphere(p, vec(0, -0.1045, 1.5670), 0.0108), 0.008)
-    nose = blend(nose, ellipsoid(p, vec(0.0112, -0.0945, 1.5625), (0.0068, 0.0088, 0.0068)), 0.007)
+    nose = limb(p, vec(0, -0.0810, 1.6080), vec(0, -0.0990, 1.5720), 0.0058, 0.0072)
+    nose = blend(nose, sphere(p, vec(0, -0.1020, 1.5680), 0.0092), 0.008)
+    nose = blend(nose, ellipsoid(p, vec(0.0098, -0.0935, 1.5630), (0.0058, 0.0080, 0.0058)), 0.007)
     d = blend(d, nose, 0.012)
 
     # Lips follow the bend of the teeth.
@@ -103,7 +103,7 @@ def head(p, openings=True):
     hollow = blend(slit, ellipsoid(p, vec(0, -0.0560, 1.5320), (0.0235, 0.0290, 0.0125)), 0.002)
     if openings:
         d = carve(d, hollow, 0.0022)
-        d = carve(d, limb(p, NOSTRIL + vec(0.0004, -0.0010, -0.0060), NOSTRIL + vec(-0.0010, 0.0180, 0.0110), 0.0037, 0.0030), 0.0022)
+        d = carve(d, limb(p, NOSTRIL + vec(0.0004, -0.0010, -0.0060), NOSTRIL + vec(-0.0010, 0.0180, 0.0110), 0.0031, 0.0028), 0.0022)
     shape, hole = ear(p)
     d = blend(d, shape, 0.006)
     return carve(d, hole, 0.003) if openings else d
@@ -172,7 +172,7 @@ def expressions(points):
     inner = near(mirrored, vec(0.0100, -0.0880, 1.6280), vec(0.0130, 0.03, 0.0130))
     pout = move(-0.0085, -0.0035, 0, corner) + move(0, -0.0050, 0, lips)
     wide = move(0.0050, 0.0025, 0, corner)
-    smile = move(0.0060, 0.0035, 0.0070, corner) + move(0.0015, -0.0025, 0.0045, cheek)
+    smile = move(0.0080, 0.0040, 0.0105, corner) + move(0.0015, -0.0025, 0.0060, cheek)
     squint = (blink(True, 0.28) + blink(False, 0.28))
     return {
         "jaw_open": jaw(17),

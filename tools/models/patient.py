@@ -342,6 +342,8 @@ def skin_colour(p):
     lip = (1 - ramp(rise / np.maximum(r, 0.02), 0.0058, 0.0078)) * (1 - ramp(-rise / np.maximum(r, 0.02), 0.0070, 0.0094)) * (x < 0.0262) * (p[:, 1] < -0.070)
     tint(0.55 * lip, (0.84, 0.43, 0.40))
     tint(0.95 * (inside_head(p) & (p[:, 1] < -0.015) & (np.abs(p[:, 2] - 1.532) < 0.0150) & (x < 0.0260)), (0.42, 0.13, 0.13))
+    nostril = limb(q, face.NOSTRIL + vec(0.0004, -0.0010, -0.0060), face.NOSTRIL + vec(-0.0010, 0.0180, 0.0110), 0.0, 0.0)
+    tint(0.85 * (1 - ramp(nostril, 0.0032, 0.0046)) * (p[:, 2] > 1.5540), (0.50, 0.24, 0.21))
     # Lids: a dark line of lashes along the upper one, a faint one below
     e = q - face.EYE
     up, side, middle = face.lids(e)
@@ -352,8 +354,8 @@ def skin_colour(p):
     tint(0.40 * close * (1 - ramp(under, 2, 6)) * (under > -10) * (up < 0), (0.55, 0.30, 0.26))
     # Brows
     bx = (x - 0.0135) / 0.0400
-    arch = 1.6285 + 0.0085 * np.sin(np.clip(bx, 0, 1) * 2.3) - 0.0030 * bx
-    thick = 0.0052 * np.clip(1.10 - bx, 0.15, 1) * ramp(bx, -0.06, 0.08)
+    arch = 1.6365 + 0.0090 * np.sin(np.clip(bx, 0, 1) * 2.3) - 0.0040 * bx
+    thick = 0.0064 * np.clip(1.10 - bx, 0.15, 1) * ramp(bx, -0.06, 0.08)
     brow = (1 - ramp(np.abs(p[:, 2] - arch), thick * 0.70, thick * 1.15 + 1e-5)) * (bx > -0.06) * (bx < 1.02) * (p[:, 1] < -0.035)
     tint(0.88 * brow, (0.29, 0.18, 0.12))
     # Nails
@@ -400,7 +402,7 @@ def eye_picture():
     y, x = (np.mgrid[0:size, 0:size] + 0.5) / size * 2 - 1
     r, a = np.hypot(x, y), np.arctan2(y, x)
     image = np.ones((size, size, 3)) * vec(0.975, 0.965, 0.955)
-    iris = 0.450
+    iris = 0.430
 
     def tint(share, rgb):
         image[:] = image * (1 - share[..., None]) + np.asarray(rgb) * share[..., None]
@@ -410,15 +412,15 @@ def eye_picture():
     tint(1 - ramp(r, iris - 0.025, iris + 0.02), (0.13, 0.22, 0.26))
     tint(1 - ramp(r, iris - 0.10, iris - 0.04), (0.24, 0.46, 0.54))
     tint((1 - ramp(r, iris - 0.20, iris - 0.05)) * rays * 0.7, (0.48, 0.72, 0.74))
-    tint(1 - ramp(r, 0.180, 0.205), (0.02, 0.02, 0.03))
-    tint(0.95 * (1 - ramp(np.hypot(x + 0.15, y - 0.17), 0.050, 0.075)), (1, 1, 1))
+    tint(1 - ramp(r, 0.215, 0.240), (0.02, 0.02, 0.03))
+    tint(0.95 * (1 - ramp(np.hypot(x + 0.13, y - 0.16), 0.070, 0.095)), (1, 1, 1))
     return picture("eye", image)
 
 
 def cloth_uv(points, triangles, normals):
     """Patterns are laid on from the side that each triangle faces; one picture covers 12 cm."""
     p = points[triangles]
-    facing = np.abs(normals[triangles].mean(1)).argmax(1)
+    facing = (np.abs(normals[triangles].mean(1)) * (1, 1.6, 0.6)).argmax(1)  # mostly from the front: dots stay whole
     axes = np.array([(1, 2), (0, 2), (0, 1)])[facing]
     return np.take_along_axis(p, np.repeat(axes[:, None], 3, 1), 2) / 0.12
 
@@ -493,11 +495,16 @@ def cloth_weights(points, givers, weights):
     return sides[0] * left + sides[1] * (1 - left)
 
 
-def tucked(points, normals):
-    """Skin well under the clothes lies a little deeper, so that it stays there when the figure bends."""
+def covered(points):
+    """How well clothes hide the skin, 0..1."""
     depth = np.maximum(ramp(-shirt_ends(points), 0.012, 0.045), ramp(-shorts_ends(points), 0.012, 0.045) * (points[:, 2] < 0.98))
-    depth *= (np.abs(points[:, 0]) < 0.30) & (points[:, 2] < 1.46)
-    return points - normals * 0.011 * depth[:, None]
+    return depth * (np.abs(points[:, 0]) < 0.30) * (points[:, 2] < 1.46)
+
+
+def unseen(points):
+    """Skin that nobody sees, not even up a sleeve or a trouser leg; left out, it never shows through the clothes."""
+    deep = np.where(points[:, 2] < 1.0, points[:, 2] > 0.87, shirt_ends(points) < -0.06)
+    return deep & (np.abs(points[:, 0]) < 0.30) & (points[:, 2] < 1.46)
 
 
 def ball(middle, radius, rows, columns):
@@ -590,12 +597,13 @@ def main():
             n2 = slope(field, v2, 0.0006 if level == 0 else 0.002)
             made[name] = (v2, t2, n2)
         v, t, n = made["skin"]
-        v = tucked(v, n)
+        t = t[~unseen(v)[t].all(1)]
+        v = v - n * 0.011 * covered(v)[:, None]
         uv = skin_uv(v, t, n)
         weights, _ = weigh(v, t, skeleton_bones, friends, (8, 3, 1)[level])
         if level == 0:
             givers = v, weights
-            skin_paint = material("skin", "#ffffff", 0.5, picture=paint_skin(v, t, uv))
+            skin_paint = material("skin", "#ffffff", 0.62, picture=paint_skin(v, t, uv))
         else:
             weights = borrow(v, *givers, 1)
         skin_weights, all_names = face_shares(v, weights, names)

@@ -122,9 +122,18 @@ def finger(name):
 
 def main():
     places = bones()
+    head = "Bip001/Bip001 Pelvis/Bip001 Spine/Bip001 Spine1/Bip001 Neck/Bip001 Head"
+    gaze = {"head": {"ref": head}, "leftEye": {"ref": head + "/yanqiu_l_root"}, "rightEye": {"ref": head + "/yanqiu_r_root"},
+            "face": {"ref": "Bip001/body", "type": "engine.SkinnedMeshRenderer"}, "eyeLimit": 25, "headLimit": 25}
     hands = {side + "hand": {"ref": "../RagdollRoot/Bip001 Pelvis/Bip001 Spine1/Bip001 {0} UpperArm/Bip001 {0} Forearm/Bip001 {0} Hand".format(side)}
              for side in "LR"}
     grabbed = [{"name": "Bip001 " + name, "deathThreshold": 10, "muscleWeight": hold} for name, _, _, _, hold in LIMBS]
+    # The finest figure is in six parts, each plainer one in one. Only the finest has a face that moves.
+    fine = [{"ref": "../" + part} for part in ("body", "clothes", "hair", "l_eye", "r_eye", "mouth")]
+    levels = {"type": "engine.LodGroup", "size": 1.7, "localReferencePoint": [0, 0.9, 0], "levels": [
+        {"screenRelativeTransitionHeight": 0.3, "renderers": fine},
+        {"screenRelativeTransitionHeight": 0.12, "renderers": [{"ref": "../body_LOD1"}]},
+        {"screenRelativeTransitionHeight": 0, "renderers": [{"ref": "../body_LOD2"}]}]}
     with open(os.path.join(CONTENT, "patient", "blackboard.json")) as file:
         variables = json.load(file)["variables"]
     patient = {
@@ -136,8 +145,9 @@ def main():
                 {"type": "engine.GraphOwner", "graph": {"asset": "patient/behaviour.json"}, "startsByItself": False},
                 {"type": "ExtensionsBehaviourTree"},
                 {"type": "NpcUpdateHelper"},
+                {"type": "engine.EyeModule", **gaze},
                 {"type": "RagdollMuscleHelper", **hands, "muscleProps": grabbed}],
-             "children": [finger(f"pinch_{side}_virtual") for side in "lr"]},
+             "children": [finger(f"pinch_{side}_virtual") for side in "lr"] + [{"at": "body", "components": [levels]}]},
             {"name": "RagdollRoot", "layer": "Ragdoll", "components": [
                 {"type": "PatientRagdoll", "targetRoot": {"ref": "../b_00001_1"}},
                 {"type": "engine.RagdollBehaviour"}],

@@ -115,13 +115,13 @@ def breath(seed):
 
 
 def heart():
-    thump = lambda pitch: tone(0.14, pitch, fall=0.035, attack=0.01, bend=-0.6)  # noqa: E731
+    thump = lambda pitch: tone(0.14, pitch, partials=(1, 0.8, 0.6, 0.4, 0.2), fall=0.035, attack=0.01, bend=-0.6)  # noqa: E731
     return mix((0, 1, thump(62)), (0.28, 0.7, thump(78)), (0.83, 0, [0.0]))
 
 
 def hum():
     """Air and mains of an empty room; whole periods, so that it goes round."""
-    air = endless(ring(noise(4.25, 3), 160, 220))
+    air = endless(ring(noise(4.25, 3), 320, 300))
     return mix((0, 1, air), (0, 0.05, [math.sin(2 * math.pi * 50 * t) + 0.5 * math.sin(2 * math.pi * 100 * t) for t in seconds(4)]))
 
 
@@ -146,9 +146,9 @@ def voice():
 
 
 SOUNDS = {  # how loud its highest peak is, and the sound
-    "beep_1": (0.35, lambda: beeps(880, 1)),
-    "beep_2": (0.4, lambda: beeps(1175, 2)),
-    "beep_3": (0.45, lambda: beeps(1568, 3)),
+    "beep_1": (0.16, lambda: beeps(880, 1)),
+    "beep_2": (0.18, lambda: beeps(1175, 2)),
+    "beep_3": (0.2, lambda: beeps(1568, 3)),
     "start": (0.5, lambda: jingle((523, 659, 784, 1047))),
     "stop": (0.45, lambda: jingle((784, 587, 392), 0.13)),
     "pop": (0.7, pop),
@@ -167,7 +167,7 @@ SOUNDS = {  # how loud its highest peak is, and the sound
     "breath": (0.5, lambda: breath(16)),
     "heart": (0.8, heart),
     "pen": (0.25, scratches),
-    "hum": (0.12, hum),
+    "hum": (0.2, hum),
     "voice": (0.6, voice),
 }
 

@@ -18,6 +18,7 @@ function clinic:enter(scene)
     self:call_patient()
     self:prepare_oximeter()
     self:fill_board()
+    AudioManager.Instance:Play("event:/gameplay/room", nil, AudioManager.PlayMode.Single)
 end
 
 -- The patient sits down on the stool, and the player stands before it.
@@ -40,6 +41,9 @@ function clinic:call_patient()
 
     local start = engine.Find("PlayerStart")
     engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(start.position, start.rotation)
+
+    self.eyes = self.patient:GetComponentInChildren("engine.EyeModule")
+    self.eyes.lookTarget = engine.Camera.main.object
 
     self.hands = {}
     for _, limb in ipairs(self.patient:GetComponentsInChildren("Hestan.Grabbable")) do
@@ -95,6 +99,15 @@ function clinic:on_timer_tick(passed)
     local goal = (self.cured or self:is_held()) and CALM or REST
     local step = (goal > self.oxygen and 2.5 or 0.5) * passed
     self.oxygen = self.oxygen + math.max(-step, math.min(step, goal - self.oxygen))
+    self:show_mood()
+end
+
+-- Short of breath: worried, lips parted. Well: smiles.
+function clinic:show_mood()
+    local face, ill = self.eyes.face, math.max(0, math.min(1, (CALM - self.oxygen) / (CALM - REST)))
+    for shape, weight in pairs({ brows_up = 60 * ill, pain = 45 * ill, smile = 100 * (1 - ill), mouth_e = 30 * (1 - ill) }) do
+        face:SetBlendShapeWeight(face.sharedMesh:GetBlendShapeIndex(shape), weight)
+    end
 end
 
 -- --- the board on the wall, and what the player earns
@@ -104,7 +117,7 @@ function clinic:fill_board()
     self.board = board:GetComponent("ClincInfoManager")
     self.oxygen_label = board:Find("Oxygen/Value"):GetComponent("engine.Label")
     self.coin_label = board:Find("Coins/Text"):GetComponent("engine.Label")
-    self.board:AddIllness(BREATHLESS, "血氧过低", "ui/illness_breath.sprite")
+    self.board:AddIllness(BREATHLESS, "Low oxygen 血氧过低", "ui/illness_breath.sprite")
     self.board:UpdateIllness(BREATHLESS, IllnessState.New, CURE, 5)
     DataManager.GetMainPlayerInfoAsync(function(player)
         self.player = player
