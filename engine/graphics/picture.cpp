@@ -18,10 +18,37 @@
 #include "engine/core/log.h"
 #include "engine/reflect/describe.h"
 
+#include <numeric>
+
 namespace engine {
+
+// The library writes past its tables where a JPEG has one of more than 256 codes.
+static bool hasSoundTables(const Bytes& file) {
+    if (file.empty() || file[0] != 0xff) return true; // no JPEG
+    for (size_t at = 0; at + 4 <= file.size();) {
+        uint8_t mark = file[at + 1];
+        if (file[at] != 0xff || mark == 0 || mark == 0xff || (mark >= 0xd0 && mark <= 0xd9)) {
+            ++at;
+            continue;
+        }
+        size_t end = at + 2 + (size_t(file[at + 2]) << 8 | file[at + 3]);
+        for (size_t table = at + 4; mark == 0xc4 && table < end && table < file.size();) {
+            auto from = file.begin() + ptrdiff_t(table); // it may be cut short
+            int codes = std::accumulate(from + 1, from + ptrdiff_t(std::min<size_t>(17, file.size() - table)), 0);
+            if (codes > 256) return false;
+            table += 17 + size_t(codes);
+        }
+        at = end;
+    }
+    return true;
+}
 
 Keep<Texture> Texture::decode(const Bytes& file, const std::string& name, bool linear) {
     int width = 0, height = 0, parts = 0;
+    constexpr int64_t most = 8192 * 8192; // pixels; a small file may claim any number
+    if (!hasSoundTables(file)) throw Error("{0} is a damaged picture", name);
+    if (stbi_info_from_memory(file.data(), int(file.size()), &width, &height, &parts) && int64_t(width) * height > most)
+        throw Error("{0} is too large a picture: {1} by {2}", name, width, height);
     stbi_set_flip_vertically_on_load_thread(1);
     std::unique_ptr<uint8_t, void (*)(void*)> pixels(
         stbi_load_from_memory(file.data(), int(file.size()), &width, &height, &parts, 4), stbi_image_free);

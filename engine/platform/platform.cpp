@@ -77,7 +77,8 @@ void Platform::openLink(const std::string& link) {
     // Scripts and servers give links: none may start a program or show a file of this machine.
     std::string scheme = link.substr(0, std::min(link.find("://"), link.size()));
     for (char& c : scheme) c = char(std::tolower(static_cast<unsigned char>(c)));
-    if (scheme.empty() || scheme.size() == link.size() || scheme == "file") throw Error("{0} is no link to open", link);
+    bool isKnown = scheme == "https" || scheme == "http" || scheme == "market" || scheme == "itms-apps";
+    if (!isKnown) throw Error("{0} is no link to open", link);
     openedLinks.push_back(link);
     if (opener) opener(link);
 }

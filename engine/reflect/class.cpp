@@ -209,9 +209,20 @@ Value Field::read(void* self, Object* owner) const {
     if (!type->inPlace()) return type->read(where);
     return Value(Keep<Place>(new Place(*type, where, isStatic ? nullptr : owner)));
 }
+// Operations look things up by a value's number. Flags may come several together.
+static void checkValue(const Type& type, const Value& value) {
+    const Enumeration* names = type.kind == Type::Kind::Enumeration && value.isNumber() ? enumerationOf(*type.info) : nullptr;
+    if (!names) return;
+    int64_t least = 0, most = 0, all = 0;
+    for (auto& [name, number] : names->values) least = std::min(least, number), most = std::max(most, number), all |= number;
+    bool areFlags = int64_t(names->values.size()) <= most; // numbers are left out between them
+    wholeWithin(value, least, areFlags ? std::max(most, all) : most);
+}
+
 void Field::write(void* self, const Value& value) const {
     if (!canWrite) throw Error("{0} can only be read", name);
     try {
+        checkValue(*type, value);
         if (set) set(self, value);
         else if (isProperty) throw Error("it can only be read");
         else type->write(at(self), value);
@@ -255,6 +266,7 @@ void Method::call(Call& call) const {
         }
     }
     size_t wanted = chosen->parameters.size();
+    for (size_t i = 0; i < std::min(wanted, call.count); ++i) checkValue(*chosen->parameters[i], call.arguments[i]);
     if (call.count >= wanted && !chosen->takesRest) return chosen->invoke(call);
     if (call.count < chosen->least())
         throw Error("{0} wants {1} arguments, got {2}", name, chosen->least(), call.count);

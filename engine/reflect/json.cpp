@@ -15,6 +15,11 @@ Json parseJson(std::string_view text, std::string_view file, int mostDepth) {
         if (inText) {
             if (c == '\\') ++i;
             else if (c == '"') inText = false;
+        } else if (c == '/') { // a comment
+            size_t end = text.substr(i, 2) == "/*" ? text.find("*/", i + 2) : text.find('\n', i);
+            if (end == text.npos) break;
+            line += int(std::count(text.begin() + ptrdiff_t(i), text.begin() + ptrdiff_t(end), '\n'));
+            i = text[end] == '*' ? end + 1 : end - 1;
         } else if (c == '"') {
             inText = true;
         } else if (c == '[' || c == '{') {

@@ -396,8 +396,9 @@ SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose
         if (isScene) throw Error("{0} is a scene, not a template", name);
         if (original) {
             Copier copier(world);
-            made = &copier.copy(*original, parent);
+            made = &copier.copy(*original, nullptr);
             copier.copyFields();
+            if (parent) made->setParent(parent, false); // last: it may hang below what is copied
         } else {
             reader.file = name;
             made = &reader.build(json, parent, name);

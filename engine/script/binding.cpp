@@ -12,6 +12,14 @@ static std::string keyText(lua_State* L, int index) {
     return lua_type(L, index) == LUA_TSTRING ? lua_tostring(L, index) : Binding::get(L, index).describe();
 }
 
+// A script's table may answer through its metamethods, and those may move or end what is written to: it is asked first.
+static Value settled(const Type& type, Value value) {
+    if (!value.table() || !type.make || !type.write) return value;
+    auto box = type.make();
+    type.write(box.get(), value);
+    return type.inPlace() ? placeOf(type, box) : type.read(box.get());
+}
+
 // The arguments of one call, without a list on the heap.
 struct Arguments {
     static constexpr int most = 24;
@@ -32,8 +40,13 @@ static int pushResults(lua_State* L, Call& call) {
     return int(call.resultCount);
 }
 
-static int invoke(lua_State* L, const Method& method, void* self, Object* owner, int firstArgument) {
+static int invoke(lua_State* L, const Method& method, void* self, Object* owner, int firstArgument, Place* place = nullptr) {
     Arguments arguments(L, firstArgument);
+    if (place) {
+        for (int i = 0; !method.overload && i < arguments.count && size_t(i) < method.parameters.size(); ++i)
+            arguments.values()[i] = settled(*method.parameters[size_t(i)], arguments.values()[i]);
+        self = place->at();
+    }
     Call call;
     call.self = self;
     call.owner = owner;
@@ -64,7 +77,7 @@ static int callMethod(lua_State* L) {
         auto* box = boxAs<PlaceBox>(L, 1, Box::Kind::Place);
         if (!box || box->place->type.objectClass == nullptr || !box->place->type.objectClass()->isA(type))
             throw Error("{0} wants a {1} before the colon", method.name, type.name);
-        return invoke(L, method, box->place->at(), nullptr, 2);
+        return invoke(L, method, nullptr, nullptr, 2, box->place.get());
     }
     auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
     if (!box || !box->type->isA(type))
@@ -140,7 +153,7 @@ static int writeObject(lua_State* L) {
     if (!field) throw Error("a {0} has no field {1}", box->type->name, keyText(L, 2));
     Object* self = box->alive();
     if (!self) throw Error("{0}: this {1} is destroyed", field->name, box->type->name);
-    field->write(self, Binding::get(L, 3));
+    field->write(self, settled(*field->type, Binding::get(L, 3)));
     return 0;
 }
 
@@ -212,8 +225,9 @@ static int callEvent(lua_State* L, int first) {
 static int placeAdd(lua_State* L) {
     PlaceBox& box = placeAt(L, 1);
     const Type& type = box.place->type;
-    void* at = box.place->at();
     Value value = Binding::get(L, 2);
+    if (type.list) value = settled(type.list->element(), value);
+    void* at = box.place->at();
     if (type.list) {
         type.list->insert(at, type.list->length(at), value);
     } else if (type.event) {
@@ -249,8 +263,9 @@ static int placeInsert(lua_State* L) {
     PlaceBox& box = placeAt(L, 1);
     const Type& type = box.place->type;
     if (!type.list) throw Error("only lists take insertions");
+    Value value = settled(type.list->element(), Binding::get(L, 3));
     void* at = box.place->at();
-    type.list->insert(at, listIndex(type, at, Binding::get(L, 2), 1), Binding::get(L, 3));
+    type.list->insert(at, listIndex(type, at, Binding::get(L, 2), 1), value);
     return 0;
 }
 static int placeClear(lua_State* L) {
@@ -313,11 +328,15 @@ static int indexPlace(lua_State* L) {
 static int writePlace(lua_State* L) {
     PlaceBox& box = placeAt(L, 1);
     const Type& type = box.place->type;
-    void* at = box.place->at();
     Value value = Binding::get(L, 3);
+    const Field* field = nullptr;
     if (type.kind == Type::Kind::Record) {
-        const Field* field = type.objectClass()->field(keyText(L, 2));
+        field = type.objectClass()->field(keyText(L, 2));
         if (!field) throw Error("a {0} has no field {1}", type.objectClass()->name, keyText(L, 2));
+    }
+    if (field || type.list || type.map) value = settled(field ? *field->type : type.list ? type.list->element() : type.map->element(), value);
+    void* at = box.place->at();
+    if (field) {
         field->write(at, value);
     } else if (type.list) {
         size_t index = listIndex(type, at, Binding::get(L, 2), 1), length = type.list->length(at);
@@ -589,6 +608,17 @@ static int loadText(lua_State* L) { // without bytecode, which could do anything
     return 1;
 }
 
+// What our own functions keep to themselves, raw pointers among it, is not for scripts.
+static int ofScriptsOnly(lua_State* L) { // upvalue: the library's function
+    lua_State* thread = lua_isthread(L, 1) ? lua_tothread(L, 1) : L;
+    int first = thread == L && !lua_isthread(L, 1) ? 1 : 2;
+    lua_Debug info;
+    bool isOurs = lua_iscfunction(L, first);
+    if (lua_isnumber(L, first) && lua_getstack(thread, int(lua_tointeger(L, first)), &info) && lua_getinfo(thread, "S", &info))
+        isOurs |= *info.what == 'C';
+    return isOurs ? 0 : lua_tocfunction(L, lua_upvalueindex(1))(L);
+}
+
 static void keepOnly(lua_State* L, const char* library, std::initializer_list<std::string_view> names) {
     lua_getglobal(L, library);
     std::vector<std::string> gone;
@@ -613,6 +643,13 @@ void Binding::open(Vm&, lua_State* L) {
     // Scripts arrive from outside: they read clocks and their own stack, not files, processes or the machine's innards.
     keepOnly(L, LUA_OSLIBNAME, {"clock", "date", "difftime", "time"});
     keepOnly(L, LUA_DBLIBNAME, {"traceback", "getinfo", "getlocal", "getupvalue", "sethook", "gethook"});
+    lua_getglobal(L, LUA_DBLIBNAME);
+    for (const char* name : {"getlocal", "getupvalue"}) {
+        lua_getfield(L, -1, name);
+        lua_pushcclosure(L, ofScriptsOnly, 1);
+        lua_setfield(L, -2, name);
+    }
+    lua_pop(L, 1);
     keepOnly(L, LUA_LOADLIBNAME, {"loaded", "preload", "searchers", "config", "path"});
     for (const char* name : {"dofile", "loadfile"}) {
         lua_pushnil(L);

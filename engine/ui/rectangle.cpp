@@ -98,7 +98,11 @@ void Rectangle::setOffsetMax(Vector2 offset) {
     setAnchoredPosition(low + delta * thePivot);
 }
 
+static void checkAxis(int axis) {
+    if (axis != 0 && axis != 1) throw Error("there is no axis {0}: 0 is across, 1 upright", axis);
+}
 void Rectangle::setSize(int axis, float size) {
+    checkAxis(axis);
     Vector2 now = delta;
     now[axis] += size - this->size()[axis];
     setSizeDelta(now);
@@ -110,6 +114,7 @@ void Rectangle::fillParent() {
     setAnchoredPosition(Vector2(0));
 }
 void Rectangle::setInset(int axis, bool atEnd, float inset, float size) {
+    checkAxis(axis);
     Vector2 position = anchoredPosition();
     anchorLow[axis] = anchorHigh[axis] = atEnd ? 1 : 0;
     delta[axis] = size;

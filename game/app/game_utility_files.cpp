@@ -12,6 +12,18 @@ namespace fs = std::filesystem;
 using MaybeText = std::optional<std::string>;
 using MaybeTexts = std::optional<std::vector<std::string>>;
 
+// Scripts arrive from outside: they reach the game's own folders only. Other names count from the data folder.
+static std::string own(const std::string& path, bool onlyReads = false) {
+    if (path.empty()) return path;
+    World& world = World::current();
+    fs::path whole = fs::weakly_canonical(fs::absolute(world.dataFolder) / path);
+    for (auto& folder : {world.dataFolder, onlyReads ? world.packagedFolder : world.dataFolder}) {
+        fs::path below = folder.empty() ? fs::path() : whole.lexically_relative(fs::weakly_canonical(fs::absolute(folder)));
+        if (!below.empty() && *below.begin() != "..") return (fs::absolute(world.dataFolder) / path).string();
+    }
+    throw Error("{0} lies outside the game's folders", path);
+}
+
 // `{0}` of the message is the path, the last word why it went wrong.
 template <class Work, class... Paths> static auto safely(std::string_view failure, const Work& work, const Paths&... paths) {
     try {
@@ -34,15 +46,16 @@ static bool isFile(const std::string& path) {
 static bool writeFile(std::string_view failure, const std::string& path, std::string_view content) {
     if (path.empty()) return false;
     return safely(failure, [&] {
-        files::write(path, content);
+        files::write(own(path), content);
         return true;
     }, path);
 }
 static MaybeText readFile(std::string_view failure, const std::string& path) {
     if (path.empty() || !isFile(path)) return {};
     return safely(failure, [&] {
-        clearAttributes(path);
-        return MaybeText(files::readText(path));
+        std::string file = own(path, true);
+        clearAttributes(file);
+        return MaybeText(files::readText(file));
     }, path);
 }
 static MaybeText withoutMark(MaybeText text) {
@@ -85,8 +98,8 @@ bool GameUtility::SafeClearDir(const std::string& folderPath) {
     HOTFIX_HERE(bool, SafeClearDir, folderPath);
     if (folderPath.empty()) return true;
     return safely("SafeClearDir failed! path = {0} with err = {1}", [&] {
-        if (fs::exists(folderPath)) DeleteDirectory(folderPath);
-        fs::create_directories(folderPath);
+        if (fs::exists(own(folderPath))) DeleteDirectory(folderPath);
+        fs::create_directories(own(folderPath));
         return true;
     }, folderPath);
 }
@@ -100,7 +113,7 @@ bool GameUtility::SafeDeleteDir(const std::string& folderPath) {
 bool GameUtility::SafeDeleteFile(const std::string& filePath) {
     HOTFIX_HERE(bool, SafeDeleteFile, filePath);
     return safely("SafeDeleteFile failed! path = {0} with err: {1}", [&] {
-        if (isFile(filePath)) fs::remove(filePath);
+        if (isFile(own(filePath))) fs::remove(own(filePath));
         return true;
     }, filePath);
 }
@@ -109,6 +122,7 @@ bool GameUtility::SafeRenameFile(const std::string& sourceFileName, const std::s
     if (sourceFileName.empty()) return false;
     return safely("SafeRenameFile failed! path = {0} with err: {1}", [&] {
         if (!isFile(sourceFileName)) return true;
+        own(sourceFileName), own(destFileName);
         clearAttributes(sourceFileName);
         std::error_code failure;
         fs::rename(sourceFileName, destFileName, failure); // replaces what is there
@@ -122,14 +136,14 @@ bool GameUtility::SafeCopyFile(const std::string& fromFile, const std::string& t
     HOTFIX_HERE(bool, SafeCopyFile, fromFile, toFile);
     if (fromFile.empty() || !isFile(fromFile)) return false;
     return safely("SafeCopyFile failed! formFile = {0}, toFile = {1}, with err = {2}", [&] {
-        files::write(toFile, files::readText(fromFile));
+        files::write(own(toFile), files::readText(own(fromFile, true)));
         return true;
     }, fromFile, toFile);
 }
 
 void GameUtility::DeleteDirectory(const std::string& dirPath) {
     HOTFIX_HERE(void, DeleteDirectory, dirPath);
-    for (auto& entry : fs::directory_iterator(dirPath))
+    for (auto& entry : fs::directory_iterator(own(dirPath)))
         if (entry.is_directory() && !entry.is_symlink()) DeleteDirectory(entry.path().string());
         else fs::remove(entry.path());
     fs::remove(dirPath);
@@ -140,12 +154,12 @@ void GameUtility::CheckFileAndCreateDirWhenNeeded(const std::string& filePath) {
 }
 void GameUtility::CheckDirAndCreateWhenNeeded(const std::string& folderPath) {
     HOTFIX_HERE(void, CheckDirAndCreateWhenNeeded, folderPath);
-    if (!folderPath.empty()) fs::create_directories(folderPath);
+    if (!folderPath.empty()) fs::create_directories(own(folderPath));
 }
 
 template <class Condition> static std::vector<std::string> below(const std::string& folder, const Condition& wanted) {
     std::vector<std::string> found;
-    for (auto& entry : fs::recursive_directory_iterator(folder))
+    for (auto& entry : fs::recursive_directory_iterator(own(folder, true)))
         if (wanted(entry)) found.push_back(entry.path().string());
     std::sort(found.begin(), found.end());
     return found;
@@ -204,5 +218,5 @@ MaybeText GameUtility::GetMD5Hash(const std::string& input) {
 MaybeText GameUtility::GetFileMD5Hash(const std::string& filename) {
     HOTFIX_HERE(MaybeText, GetFileMD5Hash, filename);
     if (!isFile(filename)) return {};
-    return hexText(md5(files::readBytes(filename)));
+    return hexText(md5(files::readBytes(own(filename, true))));
 }

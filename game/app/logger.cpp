@@ -201,7 +201,7 @@ DESCRIBE(Varnholt::Logger, Record) {
 DESCRIBE(Varnholt::LoggerHelper, Varnholt::Framework::ServiceBase) {
     property<&Self::Instance>("Instance");
     property<&Self::IsInitialized>("IsInitialized");
-    field<&Self::logFileName>("logFileName");
+    readOnly<&Self::logFileName>("logFileName");
     method<&Self::Startup>("Startup");
     method<&Self::WriteFile>("WriteFile");
     method<&Self::LogToMainThread>("LogToMainThread");
