@@ -118,6 +118,7 @@ vec3 bentNormal(vec3 normal, vec3 bump, vec2 at) { // a picture of normals needs
     vec2 ux = dFdx(at), uy = dFdy(at);
     vec3 x = cross(py, normal), y = cross(normal, px);
     vec3 t = x * ux.x + y * uy.x, b = x * ux.y + y * uy.y;
-    float size = inversesqrt(max(max(dot(t, t), dot(b, b)), 1e-20));
+    // Which way the screen's axes turn about the normal depends on the hand of the world and on what is drawn into.
+    float size = sign(dot(cross(px, py), normal)) * inversesqrt(max(max(dot(t, t), dot(b, b)), 1e-20));
     return normalize(mat3(t * size, b * size, normal) * bump);
 }

@@ -34,7 +34,7 @@ void main() {
     Surface s;
     s.color = color.rgb;
     s.alpha = _Surface > 0.5 ? color.a : 1.0;
-    s.normal = normalize(worldNormal) * (gl_FrontFacing ? 1.0 : -1.0);
+    s.normal = normalize(worldNormal);
     s.metallic = _Metallic;
     s.smoothness = _Smoothness;
     s.occlusion = 1.0;
@@ -44,6 +44,7 @@ void main() {
     vec3 bump = texture(_BumpMap, at, _BumpMap_Bias).xyz * 2.0 - 1.0;
     s.normal = bentNormal(s.normal, vec3(bump.xy * _BumpScale, bump.z), at);
 #endif
+    if (!gl_FrontFacing) s.normal = -s.normal;
 #ifdef HAS_MetallicRoughnessMap
     vec4 made = texture(_MetallicRoughnessMap, at, _MetallicRoughnessMap_Bias);
     s.metallic *= made.b;

@@ -164,7 +164,8 @@ void callEvents(const Clip& clip, double before, double after, SceneObject& rece
     for (double loop = std::max(first, last - 100); loop <= last; ++loop) {
         for (const ClipEvent& event : std::vector<ClipEvent>(clip.events)) {
             double at = loop * clip.length + event.time;
-            if (at < before || at >= after || !alive) continue;
+            bool isLast = clip.length > 0 && event.time >= clip.length; // heard in the round that ends, not in the next one
+            if (!alive || (isLast ? at <= before || at > after : at < before || at >= after)) continue;
             if (!callOperation(receiver, event.call, event.value))
                 logWarning("{0} has no component with {1}, which the clip {2} calls", receiver.name(), event.call, clip.name);
         }

@@ -160,6 +160,8 @@ struct Animator::Machine {
             playing.time += double(seconds) * speedOf(*playing.state) / lengthOf(*playing.state);
             playing.faded += std::abs(seconds);
             note(layer, playing, Moment::Update);
+            for (auto [clip, weight] : partsOf(*playing.state))
+                if (clip && weight > 0 && !clip->events.empty()) due.push_back({clip, playing.before * clip->length, playing.time * clip->length});
         }
         for (size_t i = layer.playing.size(); i-- > 1;)
             if (layer.playing[i].faded >= layer.playing[i].fade) {
@@ -185,19 +187,15 @@ struct Animator::Machine {
         }
         tree.write();
     }
-    void callEvents(SceneObject& object) {
-        struct Due {
-            Keep<Clip> clip;
-            double before, after;
-        };
-        std::vector<Due> due; // they may change what plays
-        for (Layer& layer : layers)
-            for (Playing& playing : layer.playing)
-                for (auto [clip, weight] : partsOf(*playing.state))
-                    if (clip && weight > 0 && !clip->events.empty()) due.push_back({clip, playing.before * clip->length, playing.time * clip->length});
-        for (auto& [clip, before, after] : due) engine::callEvents(*clip, before, after, object);
+    void callEvents(SceneObject& object) { // they may change what plays
+        for (auto& [clip, before, after] : std::exchange(due, {})) engine::callEvents(*clip, before, after, object);
     }
 
+    struct Due {
+        Keep<Clip> clip;
+        double before, after;
+    };
+    std::vector<Due> due; // also of states that are left within the same step
     Keep<AnimatorController> controller;
     std::vector<AnimatorParameter> parameters;
     std::vector<Layer> layers;

@@ -44,8 +44,9 @@ Vector4 Channel::at(float time) const {
     float seconds = times[next] - times[next - 1], t = (time - times[next - 1]) / seconds;
     if (between == Between::Smooth) return smooth(key(next - 1), key(next), width, t, seconds);
     Vector4 a = value(next - 1), b = value(next);
-    if (kind == Kind::Rotation && glm::dot(a, b) < 0) b = -b; // the short way
-    return a + (b - a) * t;
+    if (kind != Kind::Rotation) return a + (b - a) * t;
+    Quaternion q = slerp(Quaternion(a.w, a.x, a.y, a.z), Quaternion(b.w, b.x, b.y, b.z), t); // the short way, evenly
+    return {q.x, q.y, q.z, q.w};
 }
 
 float Clip::wrapped(double time) const {

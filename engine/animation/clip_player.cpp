@@ -37,14 +37,17 @@ bool ClipPlayer::crossFade(const std::string& name, float seconds) {
         return false;
     }
     if (seconds <= 0) playing.clear();
-    std::erase_if(playing, [&](auto& one) { return one.clip == next; });
+    if (playing.size() >= 8) playing.erase(playing.begin());
     playing.push_back({next, 0, playing.empty() ? 0 : seconds, 0});
     return true;
 }
 void ClipPlayer::stop() { playing.clear(); }
+bool ClipPlayer::isOver(const Playing& one) const {
+    return !one.clip || (!one.clip->loops && (speed < 0 ? one.time <= 0 : one.time >= one.clip->length));
+}
 bool ClipPlayer::isPlaying(const std::string& name) const {
     const Clip* wanted = name.empty() ? nullptr : find(name);
-    return std::any_of(playing.begin(), playing.end(), [&](auto& one) { return name.empty() || one.clip == wanted; });
+    return std::any_of(playing.begin(), playing.end(), [&](auto& one) { return !isOver(one) && (name.empty() || one.clip == wanted); });
 }
 float ClipPlayer::time() const { return playing.empty() ? 0 : float(playing.back().time); }
 
@@ -76,9 +79,7 @@ void ClipPlayer::advance(float seconds) {
     tree->finishLayer();
     tree->write();
     while (playing.size() > 1 && playing.back().faded >= playing.back().fade) playing.erase(playing.begin());
-    std::erase_if(playing, [&](auto& one) { // the last pose stays
-        return !one.clip || (!one.clip->loops && (speed < 0 ? one.time <= 0 : one.time >= one.clip->length));
-    });
+    if (playing.size() == 1 && isOver(playing[0])) playing.clear(); // the last pose stays; until then it is what others fade from
     for (auto& [clip, before, after] : due) callEvents(*clip, before, after, object());
 }
 

@@ -44,6 +44,7 @@ private:
         double time = 0; // seconds
         float fade = 0, faded = 0; // seconds until it plays alone
     };
+    bool isOver(const Playing& one) const;
     std::map<std::string, Keep<Clip>> named;
     std::vector<Playing> playing; // the newest last
     std::unique_ptr<AnimatedTree> tree;

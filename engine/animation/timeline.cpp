@@ -37,7 +37,7 @@ AnimatedTree& TimelinePlayer::treeOf(SceneObject& object) {
 
 void TimelinePlayer::play() {
     if (!timeline) return;
-    if (now >= timeline->end()) now = 0;
+    if (std::exchange(isOver, false) || now >= timeline->end()) now = 0; // the next one may be longer
     playing = true;
 }
 void TimelinePlayer::stop() {
@@ -93,6 +93,7 @@ void TimelinePlayer::advance(float seconds) {
     if (over && played->loops && playing && timeline == played) callFrom(0, now);
     if (over && !played->loops && playing && timeline == played) {
         playing = false;
+        isOver = true;
         onStopped.raise(this);
     }
 }

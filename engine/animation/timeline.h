@@ -43,7 +43,7 @@ public:
     void play(); // from the present time, or from the start after its end
     void pause() { playing = false; } // without a notice
     void stop(); // and back to the start
-    void setTime(float seconds) { now = seconds; } // shows with the next frame, or with `evaluate`
+    void setTime(float seconds) { now = seconds, isOver = false; } // shows with the next frame, or with `evaluate`
     float time() const { return float(now); }
     void evaluate(); // shows the present time at once, without calls
     void advance(float seconds);
@@ -60,7 +60,7 @@ private:
     AnimatedTree& treeOf(SceneObject& object);
 
     double now = 0;
-    bool playing = false;
+    bool playing = false, isOver = false; // it ran to its end
     std::vector<std::pair<Ref<SceneObject>, std::unique_ptr<AnimatedTree>>> trees;
 };
 

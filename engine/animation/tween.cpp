@@ -79,9 +79,10 @@ void Tween::complete(bool withCallbacks) {
     if (ended || isOrphan()) return;
     if (loops < 0) loops = shownLoop + 1;
     goTo(delay + double(duration()), withCallbacks);
-    ended = true;
+    if (completed) ended = true;
 }
 void Tween::restart() {
+    ++restarts;
     if (begun) goTo(0, false);
     position = 0;
     ended = paused = false;
@@ -100,13 +101,15 @@ void Tween::showLoop(int loop, double from, double to, bool callbacks) {
 }
 
 void Tween::goTo(double to, bool callbacks) {
+    int mine = restarts;
+    auto isOff = [&] { return ended || restarts != mine; };
     position = to;
     if (!begun) {
         if (to < delay) return;
         begun = true;
         begin();
         if (callbacks) onStart.raise();
-        if (ended) return;
+        if (isOff()) return;
     }
     double length = loopLength(), at = std::max(0.0, to - delay);
     bool isOver = loops >= 0 && at >= length * std::max(loops, 1) - 1e-6;
@@ -125,6 +128,7 @@ void Tween::goTo(double to, bool callbacks) {
     }
     while (shownLoop < loop && !ended) {
         showLoop(shownLoop, shownAt, length, callbacks);
+        if (isOff()) return;
         ++shownLoop;
         if (loopKind != LoopKind::BackAndForth) showLoop(shownLoop, length, 0, false);
         shownAt = 0;
@@ -137,11 +141,12 @@ void Tween::goTo(double to, bool callbacks) {
     }
     if (ended) return;
     showLoop(loop, shownAt, at, callbacks);
+    if (restarts != mine) return;
     shownAt = at;
     bool was = std::exchange(completed, isOver);
     if (!callbacks || was) return;
     onUpdate.raise();
-    if (isOver && !ended) onComplete.raise();
+    if (isOver && !isOff()) onComplete.raise();
 }
 
 // --- numbers
@@ -210,8 +215,8 @@ bool Sequence::isOrphan() const {
 
 void Sequence::show(float before, float after, float offset, bool callbacks) {
     float now = clamp01(after) * length;
-    auto visit = [&](Part& part) {
-        if (ended) return;
+    auto visit = [&, mine = restarts](Part& part) {
+        if (ended || restarts != mine) return;
         if (part.call) {
             bool passed = now >= part.at && (after > 0 || before <= after);
             if (std::exchange(part.passed, passed) != passed && callbacks) guarded("a sequence's call", part.call);

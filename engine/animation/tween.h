@@ -64,6 +64,7 @@ protected:
     void goTo(double position, bool callbacks);
 
     bool begun = false, ended = false;
+    int restarts = 0; // whoever was moving it then has nothing more to do
 
 private:
     float fraction(int loop, double at);

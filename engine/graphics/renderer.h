@@ -52,6 +52,7 @@ public:
 
     virtual Mesh* shownMesh(const Camera* /*seenBy*/ = nullptr) { return nullptr; } // none: nothing to draw
     virtual Matrix shownMatrix() { return object().matrix(); }
+    virtual bool isMirrored() { return glm::determinant(glm::mat3(shownMatrix())) < 0; } // its triangles turn the other way
     virtual Bounds bounds(); // in the world
     virtual Material& usualMaterial() const { return Material::standard(); } // where a slot has none
     bool isVisible() const; // a camera saw it in the last frame
@@ -94,6 +95,7 @@ public:
 
     Mesh* shownMesh(const Camera* = nullptr) override; // in world space, computed once for all cameras and shadows
     Matrix shownMatrix() override { return isFaulty ? object().matrix() : Matrix(1); }
+    bool isMirrored() override { return !pose.empty() && glm::determinant(glm::mat3(pose[0])) < 0; }
     Bounds bounds() override;
 
 private:

@@ -85,6 +85,11 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
     auto& toNormals = into.normals.write();
     auto& toTangents = into.tangents.write();
     toVertices.resize(count), toNormals.resize(hasNormals ? count : 0), toTangents.resize(hasTangents ? count : 0);
+    // Where something is squashed, normals lean the other way than what lies below them.
+    bool isEven = std::all_of(places.begin(), places.end(), [](const Matrix& m) {
+        float x = glm::length(Vector3(m[0])), y = glm::length(Vector3(m[1])), z = glm::length(Vector3(m[2]));
+        return std::abs(x - y) < 1e-3f * x && std::abs(x - z) < 1e-3f * x;
+    });
     Four least = {1e30f, 1e30f, 1e30f, 0}, most = -least;
     const BoneWeight* weight = from.boneWeights.data();
     const BoneWeight* end = weight + from.boneWeights.size();
@@ -105,7 +110,13 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
             Four turned = times(m.column[0], d.x) + times(m.column[1], d.y) + times(m.column[2], d.z);
             return Vector3(turned[0], turned[1], turned[2]);
         };
-        if (hasNormals) toNormals[v] = turn(normals[v]);
+        if (hasNormals && isEven) {
+            toNormals[v] = turn(normals[v]);
+        } else if (hasNormals) {
+            auto column = [&](int c) { return Vector3(m.column[c][0], m.column[c][1], m.column[c][2]); };
+            Vector3 x = column(0), y = column(1), z = column(2), n = normals[v], yz = cross(y, z);
+            toNormals[v] = normalized(yz * n.x + cross(z, x) * n.y + cross(x, y) * n.z) * (dot(x, yz) < 0 ? -1.0f : 1.0f);
+        }
         if (hasTangents) toTangents[v] = Vector4(turn(Vector3(from.tangents[v])), from.tangents[v].w);
     }
     into.bounds = count ? Bounds::between({least[0], least[1], least[2]}, {most[0], most[1], most[2]}) : Bounds{};

@@ -29,6 +29,9 @@ Gltf::Gltf(const Bytes& file, std::string fileName) : name(std::move(fileName)) 
     }
     json = parseJson(textOf(text), name);
     if (!json.is_object()) fail("is no model");
+    for (const Json& wanted : list("extensionsRequired"))
+        if (wanted != "KHR_mesh_quantization" && wanted != "KHR_texture_transform" && !(wanted.is_string() && wanted.get<std::string>().starts_with("KHR_materials_")))
+            fail(format("needs {0}, which nobody here can read", wanted.dump()));
     for (size_t i = 0; i < count("buffers"); ++i)
         buffers.push_back(i == 0 && !list("buffers")[0].contains("uri") ? std::move(binary) : load(list("buffers")[i]));
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <set>
 
 namespace engine {
 
@@ -109,14 +110,24 @@ void MeshParts::read(const Gltf& file, const Json& primitive) {
     }
     std::vector<FourBones> hang;
     if (accessor("JOINTS_0") && accessor("WEIGHTS_0")) {
-        auto joints = file.wholes(*accessor("JOINTS_0"), 4);
-        auto weights = file.floats(*accessor("WEIGHTS_0"), 4);
-        if (joints.size() != weights.size()) file.fail("a mesh has more joints than weights, or fewer");
-        hang.resize(joints.size() / 4);
-        for (size_t i = 0; i < joints.size(); ++i) {
-            if (joints[i] > 65535) file.fail("a mesh hangs on a joint that is not there");
-            hang[i / 4].bones[i % 4] = int(joints[i]);
-            hang[i / 4].weights[i % 4] = weights[i];
+        std::vector<std::vector<BoneWeight>> all(count);
+        for (int set = 0; accessor("JOINTS_" + std::to_string(set)) && accessor("WEIGHTS_" + std::to_string(set)); ++set) {
+            auto joints = file.wholes(*accessor("JOINTS_" + std::to_string(set)), 4);
+            auto weights = file.floats(*accessor("WEIGHTS_" + std::to_string(set)), 4);
+            if (joints.size() != weights.size()) file.fail("a mesh has more joints than weights, or fewer");
+            for (size_t i = 0; i < std::min(joints.size(), count * 4); ++i) {
+                if (joints[i] > 65535) file.fail("a mesh hangs on a joint that is not there");
+                if (weights[i] > 0) all[i / 4].push_back({int(joints[i]), weights[i]});
+            }
+        }
+        hang.resize(count);
+        for (size_t i = 0; i < count; ++i) { // the heaviest four
+            auto& list = all[i];
+            std::stable_sort(list.begin(), list.end(), [](auto& a, auto& b) { return a.weight > b.weight; });
+            list.resize(std::min<size_t>(list.size(), 4));
+            float sum = 0;
+            for (auto& one : list) sum += one.weight;
+            for (size_t k = 0; k < list.size(); ++k) hang[i].bones[k] = list[k].bone, hang[i].weights[k] = list[k].weight / sum;
         }
     }
     append(bones, std::move(hang), first, count);
@@ -164,8 +175,14 @@ Keep<Mesh> Model::mesh(const std::string& part) const {
     mesh->setSubmeshCount(int(parts.submeshes.size()));
     for (size_t i = 0; i < parts.submeshes.size(); ++i)
         mesh->setIndices(parts.submeshes[i].second, parts.submeshes[i].first, int(i));
-    if (parts.normals.empty()) mesh->recalculateNormals();
-    else mesh->normals = std::move(parts.normals);
+    if (std::find(parts.normals.begin(), parts.normals.end(), Vector3(0)) != parts.normals.end() || parts.normals.empty()) {
+        mesh->recalculateNormals(); // for those that came without
+        auto& made = mesh->normals.write();
+        for (size_t i = 0; i < parts.normals.size(); ++i)
+            if (parts.normals[i] != Vector3(0)) made[i] = parts.normals[i];
+    } else {
+        mesh->normals = std::move(parts.normals);
+    }
     if (!parts.tangents.empty()) mesh->tangents = std::move(parts.tangents);
 
     for (size_t i = 0; i < file.count("nodes"); ++i) { // the bones are those of the skin that it is shown with
@@ -210,9 +227,21 @@ Keep<Texture> Model::texture(const std::string& part) const {
     return Texture::decode(file.picture(number), file.item("images", number).value("name", std::string()));
 }
 
+// Some files draw one picture both as a colour and as plain numbers.
+static bool isColour(const Gltf& file, size_t image) {
+    auto shows = [&](const Json& at, const char* name) {
+        auto info = at.find(name);
+        return info != at.end() && Gltf::index(file.item("textures", Gltf::index(*info, "index").value_or(0)), "source") == image;
+    };
+    for (const Json& material : file.list("materials"))
+        if (shows(material, "emissiveTexture") || shows(material.value("pbrMetallicRoughness", Json::object()), "baseColorTexture")) return true;
+    return false;
+}
+
 Keep<Material> Model::material(const std::string& part) const {
     const Json& from = file.item("materials", find("materials", part));
-    auto material = Material::of("Lit");
+    const Json extensions = from.value("extensions", Json::object());
+    auto material = Material::of(extensions.contains("KHR_materials_unlit") ? "Unlit" : "Lit");
     material->name = from.value("name", std::string());
     const Json surface = from.value("pbrMetallicRoughness", Json::object());
     auto color = [&](const Json& at, const char* name, std::vector<float> usual) {
@@ -223,21 +252,43 @@ Keep<Material> Model::material(const std::string& part) const {
     auto picture = [&](const Json& at, const char* name, const char* property, bool isData) {
         auto info = at.find(name);
         if (info == at.end()) return;
-        auto source = Gltf::index(file.item("textures", Gltf::index(*info, "index").value_or(0)), "source");
+        const Json& entry = file.item("textures", Gltf::index(*info, "index").value_or(0));
+        auto source = Gltf::index(entry, "source");
         if (!source) return;
         auto texture = content().load<Texture>(place(file, *source));
+        if (isData && isColour(file, *source)) texture = texture->copy();
         if (isData) texture->setLinear(true);
+        if (auto sampler = Gltf::index(entry, "sampler")) {
+            const Json& how = file.item("samplers", *sampler);
+            auto wrap = [&](const char* axis) {
+                int kind = how.value(axis, 10497);
+                return kind == 33071 ? WrapMode::Clamp : kind == 33648 ? WrapMode::Mirror : WrapMode::Repeat;
+            };
+            texture->wrapU = wrap("wrapS"), texture->wrapV = wrap("wrapT");
+            if (how.value("magFilter", 9729) == 9728) texture->filter = FilterMode::Point;
+        }
+        if (info->value("texCoord", 0) != 0) logWarning("{0}: the {1} of {2} lies on a second uv, which is not drawn", file.name, name, material->name);
+        const Json more = info->value("extensions", Json::object()).value("KHR_texture_transform", Json());
+        if (more.is_object()) {
+            auto scale = more.value("scale", std::vector<float>{1, 1}), offset = more.value("offset", std::vector<float>{0, 0});
+            if (scale.size() == 2 && offset.size() == 2)
+                material->setVector("_BaseMap_ST", {scale[0], scale[1], offset[0], 1 - scale[1] - offset[1]}); // one for all its pictures
+        }
         material->setTexture(property, texture);
     };
     material->setColor("_BaseColor", color(surface, "baseColorFactor", {1, 1, 1, 1}));
     material->setFloat("_Metallic", surface.value("metallicFactor", 1.0f));
     material->setFloat("_Smoothness", 1 - surface.value("roughnessFactor", 1.0f));
-    material->setColor("_EmissionColor", color(from, "emissiveFactor", {0, 0, 0}));
+    float strength = extensions.value("KHR_materials_emissive_strength", Json::object()).value("emissiveStrength", 1.0f);
+    auto glow = from.value("emissiveFactor", std::vector<float>{0, 0, 0});
+    for (float& part : glow) part *= strength;
+    material->setColor("_EmissionColor", color({{"glow", glow}}, "glow", {0, 0, 0}));
     picture(surface, "baseColorTexture", "_BaseMap", false);
     picture(surface, "metallicRoughnessTexture", "_MetallicRoughnessMap", true);
     picture(from, "normalTexture", "_BumpMap", true);
     picture(from, "occlusionTexture", "_OcclusionMap", true);
     picture(from, "emissiveTexture", "_EmissionMap", false);
+    if (from.contains("occlusionTexture")) material->setFloat("_OcclusionStrength", from["occlusionTexture"].value("strength", 1.0f));
     if (from.contains("normalTexture")) material->setFloat("_BumpScale", from["normalTexture"].value("scale", 1.0f));
     if (from.value("doubleSided", false)) material->setFloat("_Cull", 0);
     std::string alpha = from.value("alphaMode", std::string("OPAQUE"));
@@ -271,6 +322,9 @@ struct Model::Tree {
             std::string name = replaceAll(file.item("nodes", i).value("name", std::string()), "/", "_");
             names.push_back(name.empty() || name == "." || name == ".." ? "node" + std::to_string(i) : name);
         }
+        std::set<std::pair<size_t, std::string>> taken; // clips and skins find their nodes by these names
+        for (size_t i = 0; i < parents.size(); ++i)
+            for (std::string first = names[i]; !taken.emplace(parents[i], names[i]).second;) names[i] = first + "_" + std::to_string(i);
     }
     std::vector<size_t> children(size_t node) const { return file.item("nodes", node).value("children", std::vector<size_t>()); }
     std::vector<size_t> roots() const {
@@ -339,6 +393,9 @@ Json Model::Tree::renderer(size_t node, size_t mesh) const {
     if (!from.contains("skin") && !hasShapes) return made;
     made["type"] = "engine.SkinnedMeshRenderer";
     made["sharedMesh"] = {{"asset", place(file, mesh)}};
+    auto weights = from.value("weights", file.item("meshes", mesh).value("weights", std::vector<float>()));
+    for (float& weight : weights) weight *= 100;
+    if (!weights.empty()) made["blendShapeWeights"] = weights;
     if (auto skin = Gltf::index(from, "skin")) {
         Json bones = Json::array();
         for (size_t joint : file.item("skins", *skin).at("joints").get<std::vector<size_t>>()) {
@@ -475,7 +532,7 @@ Keep<Clip> Model::clip(const std::string& part) const {
         clip->channels.push_back(std::move(made));
     }
     clip->check();
-    clip->loops = endsAsItBegan(*clip);
+    clip->loops = from.value("extras", Json::object()).value("loops", endsAsItBegan(*clip)); // a press ends as it began, and is over
     return clip;
 }
 

@@ -138,7 +138,7 @@ void Scenery::add(const DrawItem& from, const Bounds& bounds, const Vector3& eye
     item.isSeen = isSeen;
     item.castShadows = casts && item.queue <= lastOpaqueQueue;
     item.away = from.distance >= 0 ? from.distance : distance(from.isRuled ? Vector3(from.matrix[3]) : bounds.center, eye);
-    item.isMirrored = glm::determinant(glm::mat3(from.matrix)) < 0;
+    item.isMirrored = from.renderer ? from.renderer->isMirrored() : glm::determinant(glm::mat3(from.matrix)) < 0;
     for (size_t i = 0; i < reaches.size(); ++i) {
         const Reach& light = reaches[i];
         if (!(light.layers >> item.layer & 1) || !(light.renderingLayers & item.renderingLayers)) continue;
