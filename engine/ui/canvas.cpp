@@ -113,8 +113,12 @@ CanvasGroup::Effect CanvasGroup::at(const SceneObject& object) {
     }
     return effect;
 }
-void CanvasGroup::onEnable() { Panels::changed(object()); }
-void CanvasGroup::onDisable() { Panels::changed(object()); }
+static void groupChanged(SceneObject& object) {
+    Panels::changed(object);
+    for (Canvas* canvas : object.allInChildren<Canvas>()) Panels::changed(canvas->object());
+}
+void CanvasGroup::onEnable() { groupChanged(object()); }
+void CanvasGroup::onDisable() { groupChanged(object()); }
 
 // --- screen points
 

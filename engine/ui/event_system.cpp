@@ -266,6 +266,8 @@ void ScreenInput::drag(PointerEvent& data) {
     if (!data.dragging) {
         EventSystem* system = *EventSystem::current;
         float least = data.useDragThreshold && system ? float(system->pixelDragThreshold) : 0;
+        if (least > 0 && data.pointerId >= 0) // a finger wobbles by a millimetre, which is more pixels on a finer screen
+            least = std::max(least, 0.02f * std::min(screenSize().x, screenSize().y));
         if (distance(data.pressPosition, data.position) < least) return;
         data.dragging = true;
         send<BeginDragHandler>(data.pointerDrag, data);
@@ -312,7 +314,7 @@ void ScreenInput::processKeys() {
 
     const auto& keys = world().part<Input>().keys;
     if (keys.wentDown(Key::Enter) || keys.wentDown(Key::Space)) send<SubmitHandler>(system->currentSelectedGameObject(), *event);
-    if (system && keys.wentDown(Key::Escape)) send<CancelHandler>(system->currentSelectedGameObject(), *event);
+    if (system && keys.wentDown(Key::Escape)) sendUpwards<CancelHandler>(system->currentSelectedGameObject(), *event); // a dropdown's line has none of its own
 
     static constexpr std::pair<Key, MoveDirection> arrows[] = {{Key::LeftArrow, MoveDirection::Left}, {Key::UpArrow, MoveDirection::Up},
                                                                {Key::RightArrow, MoveDirection::Right}, {Key::DownArrow, MoveDirection::Down}};

@@ -175,22 +175,30 @@ void InputField::refresh() {
     if (placeholder) placeholder->setEnabled(theText.empty());
     keepCaretInView();
 }
-// One line longer than its field slides along under the caret.
+// A text larger than its field slides along under the caret: one line sideways, several upwards.
 void InputField::keepCaretInView() {
     if (caretGraphic) static_cast<Caret&>(*caretGraphic).redraw();
-    if (!textComponent || lineType != LineType::SingleLine) return;
+    if (!textComponent) return;
     Rectangle& place = textComponent->rectangle();
-    Rectangle* window = place.parent();
-    if (!window) return;
+    if (!place.parent()) return;
     const auto& all = textComponent->characters();
-    const Label::Line& line = textComponent->lines()[0];
-    float inText = caret < int(all.size()) ? all[size_t(caret)].left : line.right;
-    float shift = place.anchoredPosition().x - restingPlace.x;
-    float left = place.rect().x, right = left + place.size().x;
-    if (!focused || line.right - line.left <= place.size().x) shift = 0;
-    else if (inText + shift > right - caretWidth) shift = right - caretWidth - inText;
-    else if (inText + shift < left) shift = left - inText;
-    if (place.anchoredPosition().x != restingPlace.x + shift) place.setAnchoredPosition({restingPlace.x + shift, place.anchoredPosition().y});
+    const auto& lines = textComponent->lines();
+    Rect room = place.rect();
+    Vector2 shift = place.anchoredPosition() - restingPlace;
+    auto follow = [](float& shift, float from, float to, float low, float high) {
+        if (from + shift < low) shift = low - from;
+        if (to + shift > high) shift = high - to;
+    };
+    if (lineType == LineType::SingleLine) {
+        float inText = caret < int(all.size()) ? all[size_t(caret)].left : lines[0].right;
+        if (!focused || lines[0].right - lines[0].left <= room.width) shift.x = 0;
+        else follow(shift.x, inText, inText + caretWidth, room.x, room.x + room.width);
+    } else {
+        const Label::Line& line = caret < int(all.size()) ? lines[size_t(all[size_t(caret)].line)] : lines.back();
+        if (!focused || lines[0].top - lines.back().bottom <= room.height) shift.y = 0;
+        else follow(shift.y, line.bottom, line.top, room.y, room.y + room.height);
+    }
+    if (place.anchoredPosition() != restingPlace + shift) place.setAnchoredPosition(restingPlace + shift);
     if (!caretGraphic) return;
     auto& bar = static_cast<Caret&>(*caretGraphic).rectangle();
     bar.setAnchors(place.anchorMin(), place.anchorMax());

@@ -158,7 +158,7 @@ struct Label::Layout {
     size_t lineOfDots = 0;
     Vector2 size{0};            // of all lines
     float fontSize = 0;
-    bool fits = true;
+    bool fits = true, keepsWords = true;
 };
 
 // --- settings
@@ -258,6 +258,7 @@ Label::Layout Label::laidOut(Vector2 room, float size) {
         x += l.advance();
         if (wrapping && room.x > 0 && x > room.x + 1e-3f && !isSpace(l.letter) && i > first) {
             size_t next = breakAt > first ? breakAt : i;
+            result.keepsWords &= breakAt > first;
             endLine(next, next, breakAt > first ? widthAtBreak : width);
             i = next - 1;
             x = width = 0, breakAt = 0;
@@ -276,13 +277,14 @@ const Label::Layout& Label::layout() {
     Rect r = rectangle().rect();
     Vector2 room{r.width, r.height};
     Layout made = laidOut(room, fitsSize ? most : shownSize());
-    if (fitsSize && !made.fits) {
+    if (fitsSize && !(made.fits && made.keepsWords)) {
         float low = least, high = most;
         made = laidOut(room, low);
+        bool keepsWords = made.keepsWords; // a smaller size is better than a broken word
         while (high - low > std::max(0.01f * most, 1e-4f)) {
             float middle = (low + high) / 2;
             Layout tried = laidOut(room, middle);
-            if (tried.fits) low = middle, made = std::move(tried);
+            if (tried.fits && (tried.keepsWords || !keepsWords)) low = middle, made = std::move(tried);
             else high = middle;
         }
     }

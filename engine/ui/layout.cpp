@@ -71,15 +71,47 @@ void relayoutNow(SceneObject& object) {
     panels.layingOut = outer;
 }
 
+void relayoutChanged(World& world) {
+    auto look = [](auto& component) {
+        if (component.isActive() && component.haveChanged()) relayout(component.object());
+    };
+    world.each<LayoutElement>(look);
+    world.each<LayoutGroup>(look);
+    world.each<SizeFitter>(look);
+    world.each<AspectFitter>(look);
+}
+
 // --- elements
 
 LayoutSize LayoutElement::layoutSize(int axis) {
     return axis == 0 ? LayoutSize{minWidth, preferredWidth, flexibleWidth} : LayoutSize{minHeight, preferredHeight, flexibleHeight};
 }
+LayoutElement::Settings LayoutElement::settings() const {
+    return {float(ignoreLayout), minWidth, minHeight, preferredWidth, preferredHeight, flexibleWidth, flexibleHeight, float(priority)};
+}
 void LayoutElement::onEnable() { relayout(object()); }
 void LayoutElement::onDisable() { relayout(object()); }
 
 // --- groups
+
+LayoutGroup::Settings LayoutGroup::settings() const {
+    return {padding.left, padding.right, padding.top, padding.bottom, float(childAlignment)};
+}
+LineLayout::Settings LineLayout::settings() const {
+    Settings all = LayoutGroup::settings();
+    all[5] = spacing;
+    int i = 6;
+    for (bool way : {childControlWidth, childControlHeight, childForceExpandWidth, childForceExpandHeight, childScaleWidth, childScaleHeight, reverseArrangement})
+        all[size_t(i++)] = way;
+    return all;
+}
+GridLayout::Settings GridLayout::settings() const {
+    Settings all = LayoutGroup::settings();
+    int i = 5;
+    for (float value : {cellSize.x, cellSize.y, spacing.x, spacing.y, float(startCorner), float(startAxis), float(constraint), float(constraintCount)})
+        all[size_t(i++)] = value;
+    return all;
+}
 
 void LayoutGroup::collectChildren() {
     list.clear();

@@ -20,9 +20,27 @@ protected:
 LayoutSize layoutSize(const SceneObject& object, int axis); // never below 0
 void relayout(SceneObject& object);    // at this frame's layout stage
 void relayoutNow(SceneObject& object); // it and all below it, at once
+void relayoutChanged(World& world);    // where a setting has changed
+
+// Plain fields shape a layout, and whoever writes one need not say so: they are compared once a frame.
+class LayoutSettings {
+public:
+    bool haveChanged() {
+        auto now = settings();
+        return std::exchange(told, now) != now;
+    }
+
+protected:
+    using Settings = std::array<float, 13>;
+    virtual Settings settings() const = 0;
+    ~LayoutSettings() = default;
+
+private:
+    Settings told{};
+};
 
 // Says what its object wants, whatever stands on it.
-class LayoutElement : public Component, public LayoutSource {
+class LayoutElement : public Component, public LayoutSource, public LayoutSettings {
 public:
     bool ignoreLayout = false;
     float minWidth = -1, minHeight = -1, preferredWidth = -1, preferredHeight = -1, flexibleWidth = -1, flexibleHeight = -1;
@@ -32,6 +50,9 @@ public:
     int layoutPriority() override { return priority; }
     void onEnable() override;
     void onDisable() override;
+
+private:
+    Settings settings() const override;
 };
 
 struct Padding {
@@ -41,7 +62,7 @@ struct Padding {
 };
 
 // Places its children. Four passes: measure across, arrange across, measure upright, arrange upright.
-class LayoutGroup : public Component, public LayoutSource {
+class LayoutGroup : public Component, public LayoutSource, public LayoutSettings {
 public:
     Padding padding;
     Alignment childAlignment = Alignment::UpperLeft;
@@ -62,6 +83,7 @@ public:
     void onTreeChange() override;
 
 protected:
+    Settings settings() const override;
     float freeStart(int axis, float used) const; // where the first child begins, by the alignment
     LayoutSize wants[2];
     std::vector<Rectangle*> list;
@@ -85,6 +107,7 @@ private:
         float min, preferred, flexible;
     };
     Wish wishOf(Rectangle& child, int axis) const;
+    Settings settings() const override;
     int along;
 };
 class HorizontalLayout : public LineLayout {
@@ -109,10 +132,13 @@ public:
 
     void measure(int axis) override;
     void arrange(int axis) override;
+
+private:
+    Settings settings() const override;
 };
 
 // Gives its own rectangle the size that its content wants.
-class SizeFitter : public Component {
+class SizeFitter : public Component, public LayoutSettings {
 public:
     enum class Fit { Unconstrained, MinSize, PreferredSize };
     Fit horizontalFit = Fit::Unconstrained, verticalFit = Fit::Unconstrained;
@@ -120,9 +146,12 @@ public:
     void onEnable() override;
     void onDisable() override;
     void onSizeChange() override;
+
+private:
+    Settings settings() const override { return {float(horizontalFit), float(verticalFit)}; }
 };
 
-class AspectFitter : public Component {
+class AspectFitter : public Component, public LayoutSettings {
 public:
     enum class Mode { None, WidthControlsHeight, HeightControlsWidth, FitInParent, EnvelopeParent };
     Mode aspectMode = Mode::None;
@@ -130,6 +159,9 @@ public:
     void fit();
     void onEnable() override;
     void onSizeChange() override;
+
+private:
+    Settings settings() const override { return {float(aspectMode), aspectRatio}; }
 };
 
 }

@@ -21,6 +21,7 @@ void Panels::layOut() {
     world.each<Canvas>([](Canvas& canvas) {
         if (canvas.isActive()) canvas.placeOnScreen();
     });
+    relayoutChanged(world);
     // What is laid out may change the size of others, which then have their turn too.
     for (int round = 0; round < 8 && !waiting.empty(); ++round) {
         auto now = std::move(waiting);
@@ -133,7 +134,7 @@ void CanvasDrawing::update() {
     watched.clear();
     if (root->isActive()) {
         if (canvas()) {
-            collect(root->object(), {});
+            collect(root->object(), fromGroupsAbove());
         } else {
             add(static_cast<Graphic&>(*root), {});
         }
@@ -143,6 +144,20 @@ void CanvasDrawing::update() {
                 std::equal(items.begin(), items.end(), former.begin(), former.end(), [](auto& a, auto& b) { return a.looksLike(b); });
     isChanged = false;
     if (!same) buildMesh();
+}
+
+// A canvas that draws itself fades and falls silent with the panel that it belongs to.
+CanvasDrawing::Inherited CanvasDrawing::fromGroupsAbove() {
+    Inherited from;
+    for (SceneObject* o = root->object().parent(); o; o = o->parent()) {
+        auto* group = o->get<CanvasGroup>();
+        if (!group || !group->isActive()) continue;
+        from.alpha *= group->alpha;
+        from.takesRays &= group->blocksRaycasts;
+        watched.push_back(watch(*group));
+        if (group->ignoreParentGroups) break;
+    }
+    return from;
 }
 
 void CanvasDrawing::add(Graphic& graphic, const Inherited& from) {
@@ -191,7 +206,11 @@ void CanvasDrawing::collect(SceneObject& object, Inherited from) {
             shape = s;
         }
     }
-    if (graphic && !(shape && !shape->showMaskGraphic)) add(*graphic, from);
+    if (graphic) {
+        Inherited own = from;
+        if (shape && !shape->showMaskGraphic) own.alpha = 0; // it still takes the pointer
+        add(*graphic, own);
+    }
     if (auto* rectangle = mask || shape ? object.get<Rectangle>() : nullptr)
         from.clip = clipFor(*rectangle, from.matrix, mask ? mask->padding : Vector4(0), mask ? mask->softness : Vector2(0), from.clip);
     Inherited below = from;

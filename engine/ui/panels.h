@@ -56,6 +56,7 @@ private:
         int clip = -1;
     };
     bool isStale() const;
+    Inherited fromGroupsAbove();
     void add(Graphic& graphic, const Inherited& from);
     void collect(SceneObject& object, Inherited from);
     int clipFor(const Rectangle& rectangle, const Matrix& matrix, Vector4 padding, Vector2 softness, int outer);

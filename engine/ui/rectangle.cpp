@@ -1,5 +1,7 @@
 #include "engine/ui/rectangle.h"
 
+#include "engine/ui/layout.h"
+
 namespace engine {
 
 Vector2 fractions(Alignment alignment) { return {float(int(alignment) % 3) / 2, 1 - float(int(alignment) / 3) / 2}; }
@@ -27,6 +29,13 @@ Vector2 Rectangle::anchorPoint() const {
 
 // --- what it was told, and where its object stands
 
+// A row that comes, goes or grows moves its neighbours, whether it shows something itself or not.
+void Rectangle::tellGroup(SceneObject* above) {
+    auto* places = above ? above->get<LayoutGroup>() : nullptr;
+    if (above == object().parent()) group = places ? above : nullptr;
+    if (places && places->isActive()) relayout(*above);
+}
+
 void Rectangle::refresh() {
     if (!isPlaced && placeOfObject() != Vector2(0)) authored = placeOfObject();
     else if (authored) *authored += placeOfObject() - placedAt;
@@ -42,7 +51,10 @@ void Rectangle::refresh() {
     isTold = true;
     toldSize = now;
     toldPivot = thePivot;
-    if (resized) object().tellSizeChange();
+    if (resized) {
+        object().tellSizeChange();
+        tellGroup(object().parent());
+    }
     for (size_t i = 0; i < object().children().size(); ++i)
         if (auto* below = object().children()[i]->get<Rectangle>()) below->refresh();
 }
@@ -50,7 +62,11 @@ void Rectangle::onCreate() {
     refresh();
     authored.reset();
 }
+void Rectangle::onEnable() { tellGroup(object().parent()); }
+void Rectangle::onDisable() { tellGroup(object().parent()); }
 void Rectangle::onTreeChange() {
+    if (group && group != object().parent()) tellGroup(group); // which closes the gap
+    tellGroup(object().parent());
     if (isPlaced && placeOfObject() != placedAt) { // it kept its place in the world
         anchored = placeOfObject() - anchorPoint();
         placedAt = placeOfObject();

@@ -53,10 +53,13 @@ public:
     uint32_t driven = 0;
 
     void onCreate() override;
+    void onEnable() override;
+    void onDisable() override;
     void onTreeChange() override;
     void refresh(); // reads the parent's size anew; seldom needed
 
 private:
+    void tellGroup(SceneObject* above);
     Vector2 anchorPoint() const; // what `anchoredPosition` counts from, in the parent's space
     Vector2 placeOfObject() const { return Vector2(object().localPosition()); }
 
@@ -64,6 +67,7 @@ private:
     std::optional<Vector2> authored; // the object's place in content, which counts until a position is set here
     Vector2 placedAt{0}, toldSize{0}, toldPivot{0};
     bool isPlaced = false, isTold = false;
+    Ref<SceneObject> group; // that placed it last
 };
 
 // A point of the screen on the plane of a rectangle, in the rectangle's own space. Without a camera the screen's pixels

@@ -71,15 +71,18 @@ void ScrollView::OnInitializePotentialDrag(PointerEvent& data) {
     if (data.button == PointerButton::Left) velocity = Vector2(0);
 }
 void ScrollView::OnBeginDrag(PointerEvent& data) {
-    auto point = data.button == PointerButton::Left && content ? pointOn(view(), data.position, data.pressEventCamera()) : std::nullopt;
+    auto point = data.button == PointerButton::Left && content && !isDragging ? pointOn(view(), data.position, data.pressEventCamera()) : std::nullopt;
     if (!point) return;
     startPointer = *point;
-    startContent = content->anchoredPosition();
+    startContent = putAt = content->anchoredPosition();
+    heldBy = data.pointerId;
     isDragging = true;
 }
 void ScrollView::OnDrag(PointerEvent& data) {
-    auto point = isDragging && content ? pointOn(view(), data.position, data.pressEventCamera()) : std::nullopt;
+    auto point = isDragging && data.pointerId == heldBy && content ? pointOn(view(), data.position, data.pressEventCamera()) : std::nullopt;
     if (!point) return;
+    Vector2 before = content->anchoredPosition();
+    startContent += before - putAt; // a script has scrolled it meanwhile
     Vector2 place = startContent + *point - startPointer;
     Vector2 back = excess(place - content->anchoredPosition());
     place += back;
@@ -89,9 +92,11 @@ void ScrollView::OnDrag(PointerEvent& data) {
             if (back[i] != 0) place[i] -= std::copysign((1 - 1 / (stretched * 0.55f / room + 1)) * room, back[i]);
         }
     moveTo(place);
+    putAt = content->anchoredPosition();
+    dragged += putAt - before;
 }
 void ScrollView::OnEndDrag(PointerEvent& data) {
-    if (data.button == PointerButton::Left) isDragging = false;
+    if (data.pointerId == heldBy) isDragging = false;
 }
 void ScrollView::OnScroll(PointerEvent& data) {
     if (!content || !isActive()) return;
@@ -127,7 +132,7 @@ void ScrollView::onAfterFrame() {
     }
     place = content->anchoredPosition();
     if (passed > 0 && isDragging && inertia) {
-        Vector2 now = (place - formerPlace) / passed;
+        Vector2 now = std::exchange(dragged, Vector2(0)) / passed;
         velocity += (now - velocity) * clamp01(passed * 10);
     }
     Rect all = contentBounds(), seen = view().rect();

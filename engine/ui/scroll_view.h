@@ -58,7 +58,8 @@ private:
     void turnVerticalBar(float value) { setNormalized(1, value); }
 
     bool isDragging = false;
-    Vector2 startPointer{0}, startContent{0}, formerPlace{0}, told{0};
+    int heldBy = 0; // a pointer's id
+    Vector2 startPointer{0}, startContent{0}, putAt{0}, dragged{0}, formerPlace{0}, told{0};
     Rect formerContent, formerView;
     Ref<ScrollBar> heard[2];
 };

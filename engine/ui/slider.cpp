@@ -30,7 +30,7 @@ void Slider::setNormalizedValue(float value) { setValue(lerp(least, most, value)
 
 void Slider::set(float input, bool tell) {
     if (!std::isfinite(input)) return;
-    float now = std::max(std::min(input, most), least);
+    float now = tells() ? std::max(std::min(input, most), least) : input; // content may give it ahead of its ends
     if (isWhole) now = float(roundEven(now));
     if (theValue == now) return;
     theValue = now;
@@ -115,6 +115,10 @@ void Slider::OnMove(MoveEvent& data) {
 
 void RangeSlider::set(int which, float input, bool tell) {
     if (!std::isfinite(input)) return;
+    if (!tells()) { // content may give them ahead of their ends
+        (which == 0 ? low : high) = input;
+        return;
+    }
     float now = std::max(std::min(input, most), least);
     if (wholeNumbers) now = float(roundEven(now));
     now = which == 0 ? std::min(now, high) : std::max(now, low); // they never pass each other
@@ -149,7 +153,7 @@ void RangeSlider::refresh() {
 }
 void RangeSlider::onEnable() {
     Selectable::onEnable();
-    refresh();
+    SetValuesWithoutNotify(low, high);
 }
 std::optional<float> RangeSlider::valueAt(PointerEvent& data) const {
     Rectangle* area = containerOf(lowHandleRect) ? containerOf(lowHandleRect) : containerOf(fillRect);

@@ -1,3 +1,4 @@
+#include "engine/ui/panels.h"
 #include "tests/engine/ui/panel_world.h"
 
 using namespace engine;
@@ -37,6 +38,23 @@ TEST_F(ControlsTest, AButtonIsPressedOnce) {
     EXPECT_EQ(heard, 2);
     world.run(0.2);
     EXPECT_NEAR(button.object().get<Image>()->shownTint().a, 0.5f, 1e-3f);
+}
+
+TEST_F(ControlsTest, WhatStandsInFrontOfAPanelFadesWithIt) {
+    auto& page = world.addControl<CanvasGroup>("page", {300, 300}, {200, 200});
+    auto& front = world.add<Canvas>("front", {0, 0}, {50, 50}, &page.object());
+    front.overrideSorting = true;
+    front.object().add<GraphicRaycaster>();
+    int clicks = 0;
+    auto& button = world.addControl<Button>("button", {0, 0}, {50, 50}, &front.object());
+    button.onClick.add([&] { ++clicks; });
+    world.frames(1);
+    page.alpha = 0.25f;
+    page.blocksRaycasts = false;
+    world.frames(1);
+    EXPECT_EQ(world.part<Panels>().drawingOf(button.object())->items[0].alpha, 0.25f);
+    world.click({300, 300});
+    EXPECT_EQ(clicks, 0);
 }
 
 TEST_F(ControlsTest, ATintGlidesWhileTheGameStandsStill) {
@@ -344,4 +362,15 @@ TEST_F(InputFieldTest, ItsCaretStaysInView) {
     EXPECT_GT(caretX(), 380);
     world.strike(Key::Home);
     EXPECT_NEAR(field.textComponent->object().toWorld({field.textComponent->characters()[0].left, 0, 0}).x, 200, 0.1f);
+
+    field.object().setActive(false);
+    field.lineType = InputField::LineType::MultiLineNewline;
+    field.textComponent->setWraps(true);
+    field.object().setActive(true);
+    world.click({300, 300});
+    field.MoveTextEnd(false);
+    world.type(" and more");
+    auto& text = *field.textComponent;
+    EXPECT_GT(text.lineCount(), 2);
+    EXPECT_NEAR(text.object().toWorld({0, text.lines().back().bottom, 0}).y, 285, 0.1f);
 }

@@ -100,6 +100,9 @@ TEST_F(LabelTest, KeepsToItsRectangle) {
     for (auto& line : lines) least = std::min(least, line.bottom);
     EXPECT_GT(lines.size(), 2u);
     EXPECT_LT(least - r.y, 12) << "and fills it";
+    label.rectangle().setSizeDelta({120, 100});
+    label.setText("Anaesthesia");
+    EXPECT_EQ(label.lineCount(), 1) << "rather small than broken";
 }
 
 TEST_F(LabelTest, StandsWhereItIsAligned) {

@@ -85,3 +85,29 @@ TEST_F(LayoutTest, AGridFillsRowByRowFromAnyCorner) {
     relayout(grid.object());
     EXPECT_EQ(places(grid), "0 0 30 20, 0 25 30 20, 35 0 30 20, 35 25 30 20, ");
 }
+
+TEST_F(LayoutTest, AColumnFollowsWhateverChanges) {
+    auto& column = group<VerticalLayout>({100, 200});
+    column.childControlHeight = column.childForceExpandHeight = false;
+    auto row = [&](float height) -> SceneObject& { // shows nothing itself, and counts as much as a picture
+        SceneObject& object = world.create("row", &column.object());
+        object.add<Rectangle>().setSizeDelta({10, height});
+        return object;
+    };
+    SceneObject &first = row(20), &second = row(30);
+    EXPECT_EQ(places(column), "0 0 100 20, 0 20 100 30, ");
+    column.spacing = 5;
+    EXPECT_EQ(places(column), "0 0 100 20, 0 25 100 30, ");
+    first.get<Rectangle>()->setSize(1, 40);
+    EXPECT_EQ(places(column), "0 0 100 40, 0 45 100 30, ");
+    second.setSiblingIndex(0);
+    EXPECT_EQ(places(column), "0 0 100 30, 0 35 100 40, ");
+    second.setParent(&world.canvas.object());
+    EXPECT_EQ(places(column), "0 0 100 40, ");
+    column.childControlHeight = true;
+    auto& element = first.add<LayoutElement>();
+    element.preferredHeight = 60;
+    EXPECT_EQ(places(column), "0 0 100 60, ");
+    element.preferredHeight = 70; // a tween does it so
+    EXPECT_EQ(places(column), "0 0 100 70, ");
+}
