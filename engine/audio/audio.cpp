@@ -76,7 +76,7 @@ struct SoundChannel::Voice {
         alGetError();
         alGenSources(1, &source);
         if (alGetError() != AL_NO_ERROR) {
-            source = 0; // more sounds at once than the library mixes: this one stays silent
+            source = 0;
             return;
         }
         alSourcei(source, AL_BUFFER, ALint(renderer.bufferOf(clip)));
@@ -102,13 +102,24 @@ struct Audio::Mixer {
         ALuint source;
     };
     std::vector<End> ends;
+    // The library stops a source from one sample to the next, which clicks, but eases a change of volume. So voices that
+    // stop or pause are turned down and stay for another few milliseconds.
+    std::vector<std::unique_ptr<SoundChannel::Voice>> leaving;
+    bool isEasing = false;
+    void leave(std::unique_ptr<SoundChannel::Voice> voice) {
+        if (!voice) return;
+        Talking talking(voice->renderer.context);
+        alSourcef(voice->source, AL_GAIN, 0);
+        leaving.push_back(std::move(voice));
+    }
     uint64_t mixed = 0;
     SDL_AudioDeviceID card = 0;
 
     void mix(float* into, size_t frames) {
         std::lock_guard lock(mutex);
         for (stopEnded(); frames; stopEnded()) {
-            size_t now = frames;
+            constexpr size_t easing = rate * 3 / 1000;
+            size_t now = std::exchange(isEasing, false) ? std::min(frames, easing) : frames;
             for (const End& end : ends) now = std::min<size_t>(now, end.at - mixed);
             render(*renderers.front(), now);
             std::copy_n(renderers.front()->samples.data(), now * 2, into);
@@ -160,6 +171,7 @@ struct Audio::Mixer {
         }
     }
     void dropUnused() {
+        std::erase_if(leaving, [](auto& voice) { return voice->renderer.effects.empty() && voice->renderer.into; });
         std::vector<std::unique_ptr<Renderer>> gone;
         std::lock_guard lock(mutex);
         for (size_t i = 1; i < renderers.size();) {
@@ -227,10 +239,11 @@ bool Audio::openDevice() {
         if (!mixer->card) SDL_QuitSubSystem(SDL_INIT_AUDIO);
     }
     if (!mixer->card) {
-        logWarning("There is no sound: {0}", SDL_GetError());
+        if (!wantsCard) logWarning("There is no sound: {0}", SDL_GetError()); // else it is tried again and again
         return false;
     }
     SDL_PauseAudioDevice(mixer->card, 0);
+    wantsCard = true;
     return true;
 }
 
@@ -284,6 +297,7 @@ void Audio::apply() {
     {
         std::lock_guard lock(mixer->mutex);
         mixer->ends.clear(); // they name sources that may go now
+        if (!mixer->isEasing) mixer->leaving.clear();
     }
 
     for (auto& r : mixer->renderers) {
@@ -298,7 +312,7 @@ void Audio::apply() {
     for (auto& kept : channels) {
         SoundChannel& c = *kept;
         if (!c.playing) {
-            c.voice.reset();
+            mixer->leave(std::move(c.voice));
             continue;
         }
         float volume = c.volume, pitch = c.pitch;
@@ -312,6 +326,12 @@ void Audio::apply() {
         float distance = engine::distance(c.position, pose.position);
         volume *= lerp(1, nearness(c, distance), c.spatialBlend);
 
+        bool still = c.paused || !(pitch > 0);
+        if (still && !c.begun) { // it goes on from here
+            mixer->leave(std::move(c.voice));
+            if (clock() >= c.end) c.playing = false;
+            continue;
+        }
         Renderer& renderer = mixer->rendererOf(c.group ? c.group.get() : theMaster.get());
         if (!c.voice || &c.voice->renderer != &renderer) {
             c.moved |= c.voice != nullptr; // it goes on where the other one was
@@ -319,6 +339,11 @@ void Audio::apply() {
             c.moved |= c.theTime > 0;
         }
         ALuint source = c.voice->source;
+        if (!source) { // more sounds at once than the library mixes: what goes round waits for its turn
+            c.voice.reset();
+            c.playing = c.loop;
+            continue;
+        }
         Talking talking(renderer.context);
         alSourcef(source, AL_GAIN, isFinite(volume) ? std::clamp(volume, 0.0f, 16.0f) : 0);
         alSourcef(source, AL_PITCH, std::clamp(pitch, 0.001f, 100.0f));
@@ -338,8 +363,6 @@ void Audio::apply() {
         }
         ALint state = 0;
         alGetSourcei(source, AL_SOURCE_STATE, &state);
-        bool still = c.paused || !(pitch > 0);
-        if (still && state == AL_PLAYING) alSourcePause(source);
         // One that has just come to its end is not begun again by mistake.
         if (!still && state != AL_PLAYING && (state != AL_STOPPED || c.begun)) alSourcePlay(source);
         if (c.end < 1e9) ends.push_back({uint64_t(std::round(std::max(c.end, 0.0) * rate)), renderer.context, source});
@@ -349,6 +372,7 @@ void Audio::apply() {
     }
     std::lock_guard lock(mixer->mutex);
     mixer->ends = std::move(ends);
+    mixer->isEasing = !mixer->leaving.empty();
 }
 
 void Audio::readBack() {
@@ -369,7 +393,24 @@ void Audio::readBack() {
     }
 }
 
+// The card may be unplugged, and another one may come. A game that stands still while another window has the focus is silent.
+void Audio::followCard() {
+    if (!wantsCard) return;
+    double now = world.realTime();
+    if (mixer->card && SDL_GetAudioDeviceStatus(mixer->card) == SDL_AUDIO_STOPPED) {
+        SDL_CloseAudioDevice(std::exchange(mixer->card, 0));
+        SDL_QuitSubSystem(SDL_INIT_AUDIO);
+        nextTry = now;
+    }
+    if (!mixer->card && now >= nextTry) {
+        openDevice();
+        nextTry = now + 2;
+    }
+    if (mixer->card) SDL_PauseAudioDevice(mixer->card, !world.isFocused && !world.runsInBackground);
+}
+
 void Audio::update() {
+    followCard();
     if (mixer->card) readBack();
     apply();
     if (!mixer->card) {

@@ -89,6 +89,7 @@ public:
 private:
     struct Mixer;
     void update();
+    void followCard();
     void apply();
     void readBack();
     World& world;
@@ -96,7 +97,8 @@ private:
     std::vector<Keep<SoundChannel>> channels;
     std::unique_ptr<Mixer> mixer;
     double owed = 0; // samples that the frames so far have left over
-    bool records = false;
+    double nextTry = 0; // to open the card again
+    bool records = false, wantsCard = false;
 };
 
 }

@@ -101,8 +101,8 @@ void Physics::Inside::add(ColliderState& c) {
     wakeAround(c);
 }
 void Physics::Inside::remove(ColliderState& c, bool forGood) {
+    if (c.on) endTouches(c); // who hears of it may switch it off as well
     if (c.on) {
-        endTouches(c);
         c.on = false;
         triggerCount -= c.trigger;
         wakeAround(c);
@@ -156,8 +156,8 @@ void Physics::Inside::attachBelow(SceneObject& object) {
 }
 
 void Physics::Inside::remake(ColliderState& c) {
+    if (c.object.getBroadphaseHandle()) endTouches(c); // who hears of it may end it
     if (auto* proxy = c.object.getBroadphaseHandle()) {
-        endTouches(c);
         broadphase.destroyProxy(proxy, &dispatcher);
         c.object.setBroadphaseHandle(nullptr);
     }

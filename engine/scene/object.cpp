@@ -144,7 +144,7 @@ void SceneObject::updateActive() {
         if (now) {
             wake(*c);
         } else {
-            theWorld.stopRoutinesOf(*c);
+            if (c->hasRoutines) c->stopRoutines(); // its coroutines that another one runs go on
             theWorld.sleep(*c);
         }
     }

@@ -33,6 +33,7 @@ bool RunningRoutine::isDue(Wait phase) const {
 void RunningRoutine::goOn() {
     if (done || stepping || !body) return;
     RoutineHandle alive(this);
+    if (!runner || !owner || !runner->object().isActive()) return stop(); // the one it waited for ended with its object
     stepping = true;
     body.resume();
     stepping = false;

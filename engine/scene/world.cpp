@@ -234,10 +234,11 @@ void World::endFrame() {
 void World::bury(Component& c) {
     if (c.dead) return;
     c.dead = c.ending = true; // a second request finds it gone
+    std::erase(c.owner->theComponents, &c); // now: what hears of its end may destroy its object at once
     stopRoutinesOf(c);
     sleep(c);
     if (c.created) guarded("the end of a " + classOf(c).name, [&] { c.onDestroy(); });
-    std::erase(c.owner->theComponents, &c);
+    stopRoutinesOf(c); // those that its end began
     for (const Class* type : classOf(c).line) touchedClasses.push_back(type);
     c.die();
     deadComponents.push_back(&c);
@@ -253,8 +254,10 @@ void World::bury(SceneObject& object) {
         if (!c->dead) stopRoutinesOf(*c), sleep(*c);
     for (Component* c : components)
         if (!c->dead) bury(*c);
-    while (!object.theComponents.empty()) bury(*object.theComponents.back()); // added meanwhile
-    while (!object.theChildren.empty()) bury(*object.theChildren.back());
+    while (!object.theComponents.empty() || !object.theChildren.empty()) { // a child's end may add to its parent
+        if (!object.theComponents.empty()) bury(*object.theComponents.back());
+        else bury(*object.theChildren.back());
+    }
     if (!object.isAlive()) return; // ended by one of its own callbacks
     object.watchPlace(false);
     if (object.theParent) object.theParent->forgetChild(object);

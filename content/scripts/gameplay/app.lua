@@ -18,7 +18,7 @@ function app:enter(scene)
     print("entering " .. scene)
     local former = self.scene or engine.Find("Boot/Ground")
     self.scene = engine.Instantiate(scene)
-    if former then former:Destroy() end
+    if former then GameUtility.Destroy(former) end -- at once, or the parts would find its things
     self:tell("enter", scene)
 end
 

@@ -24,6 +24,7 @@ end
 -- The patient sits down on the stool, and the player stands before it.
 function clinic:call_patient()
     local stool = engine.Find("stool")
+    if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
     self.patient = engine.Instantiate("patient/patient")
     self.patient.position = stool.position
     self.patient.eulerAngles = engine.Vector3(0, 180, 0)
