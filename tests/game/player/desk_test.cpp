@@ -5,9 +5,9 @@
 
 using namespace engine;
 
-// The first treatment without a headset: main/desk.json holds what mouse and keyboard do.
+// The first treatment without a headset: visits/desk.json holds what mouse and keyboard do.
 TEST(Desk, TheWholeTreatmentWithMouseAndKeyboard) {
-    Visit visit("desk.json");
+    PlayedVisit visit("desk");
     TestWorld& world = visit.world;
     ASSERT_TRUE(visit.playUntil([&] { return world.find("oximeter") != nullptr; }, 15)) << "the clinic never opened";
     visit.frame();
