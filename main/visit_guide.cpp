@@ -46,14 +46,25 @@ public:
             if (onScreen.z <= 0) return {};
             return Vector2(onScreen);
         }
-        // The mouse turns the view: so far that the thing comes to its middle.
-        Vector3 from = eulerAngles(camera->object().rotation());
-        Vector3 turn = eulerAngles(lookRotation(point - camera->object().position())) - from;
+        // The mouse turns the view: so far that the thing comes to its middle, or in line with what hangs on the view.
+        SceneObject* with = place.with.empty() ? nullptr : find(world, place.with);
+        if (!with && !place.with.empty()) return {};
+        const SceneObject& eye = camera->object();
+        Vector3 turn = viewTo(point - eye.position(), with ? eye.toLocal(with->position()) : forward) - eye.eulerAngles();
         return now + Vector2(std::remainder(turn.y, 360.0f) / emulator->CameraLookSensitivityX,
                              -std::remainder(turn.x, 360.0f) / emulator->CameraLookSensitivityY);
     }
 
 private:
+    // Pitch and yaw of a level head, in degrees, that bring a point of its own, such as a hand, into this direction.
+    static Vector3 viewTo(const Vector3& direction, const Vector3& own) {
+        float rise = std::asin(clamp(normalized(direction).y * length(own) / std::hypot(own.y, own.z), -1, 1));
+        float pitch = std::atan2(own.y, own.z) - rise;
+        float ahead = own.y * std::sin(pitch) + own.z * std::cos(pitch);
+        float yaw = std::atan2(direction.x, direction.z) - std::atan2(own.x, ahead);
+        return Vector3(pitch, yaw, 0) * (180 / pi);
+    }
+
     static Pose eyes(SceneObject& thing, const NamedPlace& place, const Pose& now) {
         Vector3 point = thing.position() + place.offset;
         Vector3 from = place.from ? point + *place.from : now.position;
@@ -73,14 +84,16 @@ private:
         world.each<Hestan::Grabber>([&](Hestan::Grabber& g) {
             if (g.HandSide == side && !g.IsProp) grabber = &g;
         });
+        Vector3 there = thing.position() + place.offset;
         if (place.with.empty()) {
             auto* item = thing.inParents<Hestan::Grabbable>();
             if (item && grabber && grabber->HeldGrabbable == item) return now; // it has arrived with it
             SceneObject* point = grip(item, side);
-            Quaternion rotation = place.rotation.value_or(point ? point->rotation() : now.rotation);
-            return Pose{(point ? point->position() : thing.position()) + place.offset, rotation};
+            if (!point) return Pose{there, place.rotation.value_or(now.rotation)};
+            Pose held = item->object().pose().inverse() * point->pose();
+            Quaternion turned = place.rotation ? *place.rotation * inverse(held.rotation) : item->object().rotation();
+            return Pose{item->object().position() + place.offset, turned} * held;
         }
-        Vector3 there = thing.position() + place.offset;
         if (place.with == "finger") {
             SceneObject* body = grabber ? grabber->object().parent() : nullptr;
             SceneObject* tip = body ? body->descendant(isLeft ? "Bip001 L Finger1Nub" : "Bip001 R Finger1Nub") : nullptr;

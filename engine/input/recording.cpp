@@ -140,11 +140,11 @@ private:
         if (!json.is_object()) fail("wants position, buttons or scroll");
         if (json.contains("at")) {
             size_t position = recording.mouse.add(mark.at, Vector2(0));
-            recording.mouseAims.list.push_back({mark.at, readPlace(json, {"at", "offset"}), position, {}});
+            recording.mouseAims.list.push_back({mark.at, readPlace(json, {"at", "with", "offset"}), position, {}});
         }
         for (auto& [name, value] : json.items()) {
             Step step(*this, name);
-            if (json.contains("at") && (name == "at" || name == "offset")) continue;
+            if (json.contains("at") && (name == "at" || name == "with" || name == "offset")) continue;
             if (name == "position") recording.mouse.add(mark.at, get<Vector2>(value));
             else if (name == "buttons") mark.buttons = names<MouseButton>(value);
             else if (name == "scroll") mark.scroll = Vector2(0, get<float>(value));
@@ -180,6 +180,15 @@ private:
         return place;
     }
 
+    // A hand that only presses or lets go does so before it moves on.
+    void stay(double at, size_t kind) {
+        auto isPlaced = [](auto& track) { return !track.marks.empty() && track.marks.back().second; };
+        Recording::Aim here{at, {}, {}, {}};
+        if (isPlaced(recording.positions[kind])) here.position = recording.positions[kind].add(at, Vector3(0));
+        if (isPlaced(recording.rotations[kind])) here.rotation = recording.rotations[kind].add(at, noRotation);
+        recording.poseAims[kind].list.push_back(std::move(here));
+    }
+
     void readDevice(Recording::Mark& mark, const std::string& device, const Json& json) {
         size_t kind = 0;
         while (kind < kinds && device != recordable[kind].name) ++kind;
@@ -198,6 +207,8 @@ private:
             Recording::Aim aim{mark.at, readPlace(json, ofPlace), {}, recording.rotations[kind].add(mark.at, noRotation)};
             if (!isHead || aim.place.from) aim.position = recording.positions[kind].add(mark.at, Vector3(0));
             recording.poseAims[kind].list.push_back(std::move(aim));
+        } else if (json.is_object() && !json.contains("position") && !json.contains("rotation")) {
+            stay(mark.at, kind);
         }
         for (auto& [name, value] : json.items()) {
             if (std::find(ofPlace.begin(), ofPlace.end(), name) != ofPlace.end()) continue;
@@ -270,7 +281,9 @@ template <class Resolve> void Recording::follow(Aims& aims, double now, const Re
 void Recording::aim(double now) {
     for (size_t kind = 0; kind < kinds; ++kind)
         follow(poseAims[kind], now, [&](const Aim& aim) {
-            auto found = guide ? guide->pose(recordable[kind].traits, aim.place, shown[kind]) : std::nullopt;
+            std::optional<Pose> found;
+            if (aim.place.at.empty()) found = shown[kind]; // it stays
+            else if (guide) found = guide->pose(recordable[kind].traits, aim.place, shown[kind]);
             Pose pose = found.value_or(shown[kind]);
             if (aim.position) positions[kind].marks[*aim.position].second = pose.position;
             if (aim.rotation) rotations[kind].marks[*aim.rotation].second = pose.rotation;

@@ -10,7 +10,7 @@ namespace engine {
 // {"at": "tray/oximeter", "offset": [0, 0.1, 0]}. Offsets are metres, and all axes are the room's.
 struct NamedPlace {
     std::string at;   // the thing that a hand goes to, and that head and mouse turn to
-    std::string with; // of hands: what comes there, held or a part of the hand; the hand itself by default
+    std::string with; // what comes there, by default the hand itself and the middle of the view
     Vector3 offset{0};
     std::optional<Vector3> from;        // of heads: where the eyes come to, seen from the thing
     std::optional<Quaternion> rotation; // of hands: how that which comes there is turned
@@ -34,8 +34,9 @@ public:
 //         {"at": 2, "keys": [], "touches": {"0": [400, 300]}, "mouse": {"position": [10, 20], "buttons": ["left"]}},
 //         {"at": 3, "rightController": null, "touches": {}}]}
 //
-// Values hold until a later mark changes them; poses, mouse and touches move smoothly from mark to mark. What is wrong in
-// the file is an Error that names the place. Calling the result ends it, and lets go of all that it held.
+// Values hold until a later mark changes them; poses, mouse and touches move smoothly from mark to mark. A device whose mark
+// names no place stays where it is until then. What is wrong in the file is an Error that names the place. Calling the
+// result ends it, and lets go of all that it held.
 using EndPlaying = std::function<void()>;
 EndPlaying playDevices(World& world, const std::filesystem::path& file, std::shared_ptr<Guide> guide = {});
 EndPlaying playDevices(World& world, std::string_view json, const std::string& name, std::shared_ptr<Guide> guide = {});
