@@ -112,6 +112,7 @@ static bool play(Options options) {
 int main(int count, char** words) {
     std::signal(SIGINT, [](int) { asked = 1; });
     std::signal(SIGTERM, [](int) { asked = 1; });
+    std::setvbuf(stdout, nullptr, _IOLBF, 0); // in order with what goes wrong, also in a file
     try {
         return play(Options::read(count, words)) ? 0 : 2;
     } catch (const std::exception& error) {

@@ -31,7 +31,10 @@ std::vector<std::string> all() {
 }
 
 // Every file of visits/, by the real program: what must have happened stands in the file.
-TEST_P(Visits, GoAsTheirFilesSay) { EXPECT_EQ(play(SOURCE_FOLDER "/visits/" + GetParam() + ".json"), 0) << said(); }
+TEST_P(Visits, GoAsTheirFilesSay) {
+    EXPECT_EQ(play(SOURCE_FOLDER "/visits/" + GetParam() + ".json"), 0) << said();
+    for (const char* complaint : {"error: ", "exception: "}) EXPECT_EQ(said().find(complaint), std::string::npos) << said();
+}
 INSTANTIATE_TEST_SUITE_P(All, Visits, testing::ValuesIn(all()), [](auto& test) { return test.param; });
 
 using VisitFiles = Visits;

@@ -281,9 +281,15 @@ template <class Resolve> void Recording::follow(Aims& aims, double now, const Re
 void Recording::aim(double now) {
     for (size_t kind = 0; kind < kinds; ++kind)
         follow(poseAims[kind], now, [&](const Aim& aim) {
-            std::optional<Pose> found;
-            if (aim.place.at.empty()) found = shown[kind]; // it stays
-            else if (guide) found = guide->pose(recordable[kind].traits, aim.place, shown[kind]);
+            auto stay = [](auto& track, auto mark) {
+                if (mark) track.marks[*mark].second = track.marks[*mark - 1].second;
+            };
+            if (aim.place.at.empty()) {
+                stay(positions[kind], aim.position);
+                stay(rotations[kind], aim.rotation);
+                return true;
+            }
+            auto found = guide ? guide->pose(recordable[kind].traits, aim.place, shown[kind]) : std::nullopt;
             Pose pose = found.value_or(shown[kind]);
             if (aim.position) positions[kind].marks[*aim.position].second = pose.position;
             if (aim.rotation) rotations[kind].marks[*aim.rotation].second = pose.rotation;

@@ -45,7 +45,8 @@ function aim:update()
         oximeter:OnPutOnPhone(finger:GetComponent("Hestan.SnapZone"))
     end
     self.held = held
-    self.ring:SetActive(self.centre.LastHitObject ~= nil or (held and finger ~= nil))
+    local is_over_finger = held and finger
+    self.ring:SetActive(self.centre.LastHitObject ~= nil or not not is_over_finger)
 end
 
 return aim
