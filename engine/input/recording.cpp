@@ -323,6 +323,9 @@ void Recording::play(Input& input, double now) {
         devices[kind]->set(shown[kind]);
     }
     if (auto position = mouse.at(now)) input.moveMouse(pointer = *position);
+    // A window that lost the focus has let go of them.
+    for (Key key : heldKeys) input.report(key, true);
+    for (MouseButton button : heldButtons) input.report(button, true);
     for (int finger : fingersDown)
         if (auto position = touches[finger].at(now)) input.report(int64_t(finger), TouchPhase::Moved, *position);
 }
