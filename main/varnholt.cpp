@@ -87,7 +87,9 @@ static bool play(Options options) {
             now = world.realTime();
         }
         bool standsStill = !world.isFocused && !world.runsInBackground;
-        world.frame(standsStill ? 0 : options.fast ? frameLength : float(now - last));
+        float passed = standsStill ? 0 : options.fast ? frameLength : float(now - last);
+        if (seat.recording) passed = std::min(passed, world.mostFrameTime); // on a slow machine it plays slowly, and misses nothing
+        world.frame(passed);
         last = now;
         pictures.takeDue();
         if (watch && seat.recording) try {
@@ -102,11 +104,14 @@ static bool play(Options options) {
         if (options.seconds > 0 && world.clock.unscaledTime >= options.seconds && !std::exchange(isTimeUp, true)) asked = 1;
         if (!asked) continue;
         asked = 0;
+        watch.reset();
         pictures.takeLast(); // while everything is still there
         world.quit();        // the game may refuse once, to put its things in order
     }
     pictures.takeLast();
-    return isAsExpected;
+    if (!watch || seat.window) return isAsExpected;
+    std::fprintf(stderr, "%.1f s: the game has ended by itself\n", world.clock.unscaledTime);
+    return false;
 }
 
 int main(int count, char** words) {

@@ -79,7 +79,7 @@ void VisitWatch::look(const std::function<void(const std::string&)>& tell) {
         auto& e = visit.expect[next];
         if (e.isLasting()) continue;
         if (!holds(e)) {
-            if (now > e.by) fail(e);
+            if (now >= e.by) fail(e);
             return;
         }
         tell(format("{0:F1} s: {1}", now, e.that));
