@@ -1,9 +1,9 @@
 #include "engine/content/content.h"
 #include "engine/physics/collider.h"
 #include "engine/scene/template.h"
-#include "game/interaction/auto_poser.h"
-#include "game/interaction/grabbable.h"
-#include "game/interaction/grabber.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
+#include "game/hands/auto_poser.h"
 #include "game/ranks.h"
 
 #include <benchmark/benchmark.h>

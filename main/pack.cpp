@@ -21,10 +21,12 @@ namespace fs = std::filesystem;
 
 static constexpr const char* help = "varnholt-pack SOURCE ROOT [--remote URL] [--version VERSION]\n";
 
+namespace {
 struct Options {
     fs::path source, root;
     std::string remote, version = "1";
 };
+}
 
 static Options readOptions(int count, char** words) {
     Options options;

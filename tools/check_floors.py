@@ -1,37 +1,102 @@
 #!/usr/bin/env python3
-"""Each room may use only those below it. Prints every include that looks up, and fails if there is one."""
+"""Each room may use only those below it, rooms of one floor know each other one way at most, and a name is defined once.
+Prints every line that breaks this, and fails if there is one."""
 import pathlib
 import re
 import sys
 
 ENGINE = ["core", "net", "reflect", "database", "content", "scene",
-          ("physics", "animation", "graphics", "audio", "input"), ("ragdoll", "graph", "ui", "models"), "script", "platform"]
-GAME = [("app", "save", "render", "net", "ads", "dressup"), "interaction", "player", "mechanisms", "props", "patient",
-        "sculpt", "ui"]
+          "physics animation graphics audio input", "ragdoll graph ui models", "script", "platform"]
+GAME = ["base", "render save sound states net ads", "scripts", "debug arrival", "controls", "grab", "hands gestica dressup",
+        "player", "mechanisms", "props", "patient", "sculpt", "app", "ui"]
+ROOT = pathlib.Path(__file__).parent.parent
 
 
-def floors(rooms):
-    return {room: floor for floor, names in enumerate(rooms) for room in ([names] if isinstance(names, str) else names)}
+def includes(house):
+    """Every include of one room in another: where it stands, the room, what it uses."""
+    for path in sorted(ROOT.glob(f"{house}/*/**/*.[hc]*")):
+        for number, line in enumerate(path.read_text().splitlines(), 1):
+            if found := re.match(r'#include "(engine|game)/(\w+)/', line):
+                yield f"{path.relative_to(ROOT)}:{number}", path.relative_to(ROOT).parts[1], *found.groups()
+
+
+def looks_up(house, rooms):
+    floors = {room: floor for floor, names in enumerate(rooms) for room in names.split()}
+    beside = {}  # room -> rooms of its own floor that it uses, and where
+    for place, own, other_house, other in includes(house):
+        if own not in floors:
+            yield f"{place}: {house}/{own} stands on no floor: name one in {pathlib.Path(__file__).name}"
+        elif other_house != house:
+            if house == "engine":
+                yield f"{place}: {own} must not use game/{other}"
+        elif floors.get(other, 99) > floors[own]:
+            yield f"{place}: {own} must not use {house}/{other}"
+        elif other != own and floors[other] == floors[own]:
+            beside.setdefault(own, {}).setdefault(other, place)
+    for start in beside:
+        way, reached = [start], set()
+        while way:
+            for other, place in beside.get(way.pop(), {}).items():
+                if other == start:
+                    yield f"{place}: {start} and {other} use each other in a circle"
+                elif other not in reached:
+                    reached.add(other)
+                    way.append(other)
+
+
+TOKEN = re.compile(r"""
+    //[^\n]* | /\*.*?\*/ | R"(?P<end>[^(\s]*)\(.*?\)(?P=end)" | "(?:\\.|[^"\\\n])*" | (?<![0-9a-fA-F])'(?:\\.|[^'\\\n])+' |
+    ^[ ]*\#(?:\\\n|[^\n])* | (?P<word>[A-Za-z_]\w*(?:::\w+)*) | (?P<mark>[{};()<>:=]) | \n
+    """, re.X | re.S | re.M)
+
+
+def types(text):
+    """The full name and line of each class and enumeration that other files could meet."""
+    scopes, head, line = [], [], 1
+    for token in TOKEN.finditer(text):
+        word = token["word"] or token["mark"]
+        if word == "{":
+            words = head
+            if "namespace" in words:
+                scopes.append(words[-1] if words[-1] != "namespace" else None)
+            elif (kind := next((k for k in ("enum", "class", "struct", "union") if k in words), None)) and "(" not in words \
+                    and "=" not in words and (name := defined(words, kind)):
+                if None not in scopes and "template" not in words:
+                    yield "::".join([*scopes, name]), line
+                scopes.append(name)
+            else:
+                scopes.append(None)  # a body: what is in it stays there
+            head = []
+        elif word == "}":
+            if scopes:
+                scopes.pop()
+            head = []
+        elif word == ";":
+            head = []
+        elif word:
+            head.append(word)
+        line += token[0].count("\n")
+
+
+def defined(words, kind):
+    names = words[len(words) - words[::-1].index(kind):] if kind != "enum" else words[words.index("enum") + 1:]
+    names = [w for w in names if w not in ("class", "struct", "final")]
+    return names[0] if names and re.match(r"\w", names[0]) and "<" not in names[1:2] else None
+
+
+def defined_twice():
+    first = {}
+    for path in sorted(p for house in ("engine", "game", "main") for p in ROOT.glob(f"{house}/**/*.[hc]*")):
+        for name, line in types(path.read_text()):
+            place = f"{path.relative_to(ROOT)}:{line}"
+            if name in first:
+                yield f"{place}: {name} is defined in {first[name]} too: what one file keeps to itself stands in an unnamed namespace"
+            first.setdefault(name, place)
 
 
 def main():
-    root = pathlib.Path(__file__).parent.parent
-    houses = {"engine": floors(ENGINE), "game": floors(GAME)}
-    wrong = []
-    for house, rooms in houses.items():
-        for path in sorted(root.glob(f"{house}/**/*.[hc]*")):
-            own = path.relative_to(root).parts[1]
-            for number, line in enumerate(path.read_text().splitlines(), 1):
-                include = re.match(r'#include "(engine|game)/(\w+)/', line)
-                if not include:
-                    continue
-                other_house, other = include.groups()
-                up = house == "engine" and other_house == "game"
-                if house == other_house and other != own:
-                    up = rooms.get(other, 99) > rooms.get(own, -1)
-                if up:
-                    wrong.append(f"{path.relative_to(root)}:{number}: {own} must not use {other_house}/{other}")
-    print("\n".join(wrong))
+    wrong = [*looks_up("engine", ENGINE), *looks_up("game", GAME), *defined_twice()]
+    print("\n".join(wrong), end="\n" if wrong else "")
     return 1 if wrong else 0
 
 

@@ -12,6 +12,8 @@
 
 namespace engine {
 
+namespace {
+
 // The library keeps a current context a thread; ours is current only while we talk to it.
 struct Talking {
     explicit Talking(ALCcontext* to) { alcSetThreadContext(to); }
@@ -69,6 +71,8 @@ struct Renderer {
     ALCcontext* context = nullptr;
     std::unordered_map<Ref<AudioClip>, ALuint, SameObject<AudioClip>, SameObject<AudioClip>> buffers;
 };
+
+}
 
 struct SoundChannel::Voice {
     Voice(Renderer& renderer, const Keep<AudioClip>& clip) : renderer(renderer) {

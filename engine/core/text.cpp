@@ -17,7 +17,7 @@ Word Word::time(int64_t unixSeconds) {
 
 int64_t unixTime() {
     using namespace std::chrono;
-    return duration_cast<seconds>(system_clock::now().time_since_epoch()).count();
+    return duration_cast<std::chrono::seconds>(system_clock::now().time_since_epoch()).count();
 }
 
 std::string timeText(int64_t unixSeconds, std::string_view pattern) {

@@ -22,7 +22,7 @@
 
 namespace engine {
 
-using Clock = std::chrono::steady_clock;
+using Steady = std::chrono::steady_clock;
 
 Socket::Socket(Socket&& other) noexcept : number(std::exchange(other.number, -1)) {}
 Socket& Socket::operator=(Socket&& other) noexcept {
@@ -59,9 +59,9 @@ std::string Socket::peer() const {
 }
 
 static bool waitFor(int number, short what, float seconds) {
-    auto end = Clock::now() + std::chrono::duration<float>(seconds);
+    auto end = Steady::now() + std::chrono::duration<float>(seconds);
     for (;;) {
-        auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
+        auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Steady::now()).count();
         pollfd wanted{number, what, 0};
         int ready = ::poll(&wanted, 1, int(std::max<int64_t>(0, left)));
         if (ready >= 0 || errno != EINTR) return ready > 0;
@@ -115,7 +115,7 @@ static void hurry(int number) { // small messages go out at once
 }
 
 TcpSocket TcpSocket::connect(const std::string& host, int port, float seconds) {
-    auto end = Clock::now() + std::chrono::duration<float>(seconds);
+    auto end = Steady::now() + std::chrono::duration<float>(seconds);
     Addresses all = resolve(host, port, SOCK_STREAM);
     int why = ETIMEDOUT;
     for (addrinfo* at = all.get(); at; at = at->ai_next) {
@@ -125,7 +125,7 @@ TcpSocket TcpSocket::connect(const std::string& host, int port, float seconds) {
             why = errno;
             if (why != EINPROGRESS) continue;
             why = ETIMEDOUT;
-            if (!socket.waitToSend(std::chrono::duration<float>(end - Clock::now()).count())) continue;
+            if (!socket.waitToSend(std::chrono::duration<float>(end - Steady::now()).count())) continue;
             socklen_t size = sizeof why;
             ::getsockopt(socket.number, SOL_SOCKET, SO_ERROR, &why, &size);
             if (why) continue;
@@ -146,11 +146,11 @@ size_t TcpSocket::sendSome(ByteView bytes) const {
     }
 }
 void TcpSocket::send(ByteView bytes, float seconds) const {
-    auto end = Clock::now() + std::chrono::duration<float>(seconds);
+    auto end = Steady::now() + std::chrono::duration<float>(seconds);
     while (!bytes.empty()) {
         size_t sent = sendSome(bytes);
         bytes = bytes.subspan(sent);
-        if (!sent && !waitToSend(std::chrono::duration<float>(end - Clock::now()).count()))
+        if (!sent && !waitToSend(std::chrono::duration<float>(end - Steady::now()).count()))
             throw Error("the other side takes nothing for {0} s", seconds);
     }
 }

@@ -21,9 +21,9 @@ uint32_t Physics::Inside::hearing(ColliderState& c) {
     return c.hearing;
 }
 
-Touch& Physics::Inside::touchOf(btBroadphasePair& pair) {
+TouchingPair& Physics::Inside::touchOf(btBroadphasePair& pair) {
     if (!pair.m_internalInfo1) {
-        auto touch = std::make_unique<Touch>();
+        auto touch = std::make_unique<TouchingPair>();
         touch->stateA = &stateOf(pair.m_pProxy0);
         touch->stateB = &stateOf(pair.m_pProxy1);
         touch->a = touch->stateA->collider;
@@ -32,13 +32,13 @@ Touch& Physics::Inside::touchOf(btBroadphasePair& pair) {
         pair.m_internalInfo1 = touch.get();
         touches.push_back(std::move(touch));
     }
-    return *static_cast<Touch*>(pair.m_internalInfo1);
+    return *static_cast<TouchingPair*>(pair.m_internalInfo1);
 }
 
 void Physics::Inside::noteImpulses() {
     for (Handed& one : handed) {
         if (!one.touch) continue;
-        Touch& touch = *one.touch;
+        TouchingPair& touch = *one.touch;
         bool same = touch.stateA == one.a;
         for (int p = 0; p < one.manifold->getNumContacts(); ++p) {
             const btManifoldPoint& point = one.manifold->getContactPoint(p);
@@ -69,7 +69,7 @@ void Physics::Inside::testTriggers() {
         ColliderState &a = stateOf(list[i].m_pProxy0), &b = stateOf(list[i].m_pProxy1);
         if ((!a.trigger && !b.trigger) || !((hearing(a) | hearing(b)) & triggers)) continue;
         bool isNew = !list[i].m_internalInfo1;
-        Touch& touch = touchOf(list[i]);
+        TouchingPair& touch = touchOf(list[i]);
         touch.seenIn = stepCount;
         if (!collide(a, b)) touch.touches = false;
         else if (isNew || !touch.touches || a.movedIn + 1 >= stepCount || b.movedIn + 1 >= stepCount) touch.touches = overlap(a, b);
@@ -78,7 +78,7 @@ void Physics::Inside::testTriggers() {
 
 void Physics::Inside::report() {
     for (size_t i = 0; i < touches.size(); ++i) {
-        Touch& touch = *touches[i];
+        TouchingPair& touch = *touches[i];
         if (touch.apart) touch.touches = false;
         else if (touch.seenIn != stepCount) {
             // Both sleep, and lie as they lay; else their forms parted.
@@ -96,7 +96,7 @@ void Physics::Inside::report() {
 }
 
 // Both sides hear of it: the components on the collider's object, and those on its body's.
-void Physics::Inside::tell(Touch& touch, Callbacks what, bool end) {
+void Physics::Inside::tell(TouchingPair& touch, Callbacks what, bool end) {
     if (world.isQuitting()) return;
     for (bool first : {true, false}) {
         Collider *own = first ? touch.a.get() : touch.b.get(), *other = first ? touch.b.get() : touch.a.get();
@@ -142,7 +142,7 @@ void Physics::Inside::tell(Touch& touch, Callbacks what, bool end) {
 // A collider that is switched off or destroyed leaves at once, while all can still be asked who it was.
 void Physics::Inside::endTouches(ColliderState& c) {
     for (size_t i = 0; i < touches.size(); ++i) {
-        Touch& touch = *touches[i];
+        TouchingPair& touch = *touches[i];
         if (touch.stateA != &c && touch.stateB != &c) continue;
         touch.touches = false;
         if (std::exchange(touch.told, false)) tell(touch, touch.isTrigger ? Callbacks::Trigger : Callbacks::Contact, true);

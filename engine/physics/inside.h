@@ -104,7 +104,7 @@ struct BodyState {
 };
 
 // Two colliders that touch, while somebody wants to know.
-struct Touch {
+struct TouchingPair {
     Ref<Collider> a, b;
     ColliderState *stateA, *stateB;
     bool isTrigger = false, touches = false, told = false; // told: that it began
@@ -170,11 +170,11 @@ struct Physics::Inside {
 
     // --- what touches
     uint32_t hearing(ColliderState& collider);
-    Touch& touchOf(btBroadphasePair& pair);
+    TouchingPair& touchOf(btBroadphasePair& pair);
     void noteContact(btPersistentManifold& manifold, ColliderState& a, ColliderState& b);
     void noteImpulses();
     void report();
-    void tell(Touch& touch, Callbacks what, bool end = false);
+    void tell(TouchingPair& touch, Callbacks what, bool end = false);
     void endTouches(ColliderState& collider);
 
     // --- pairs that never collide
@@ -201,11 +201,11 @@ struct Physics::Inside {
     std::vector<BodyState*> bodies; // parents first
     std::vector<BodyState*> stirring; // in this step
     std::vector<Joint::State*> joints;
-    std::vector<std::unique_ptr<Touch>> touches;
+    std::vector<std::unique_ptr<TouchingPair>> touches;
     struct Handed {
         btPersistentManifold* manifold;
         ColliderState *a, *b;
-        Touch* touch;
+        TouchingPair* touch;
     };
     std::vector<Handed> handed;
     std::vector<btPersistentManifold*> manifolds;

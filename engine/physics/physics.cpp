@@ -342,7 +342,7 @@ void Physics::Inside::showHeld() {
 
 void* PairCache::removeOverlappingPair(btBroadphaseProxy* a, btBroadphaseProxy* b, btDispatcher* dispatcher) {
     void* touch = btHashedOverlappingPairCache::removeOverlappingPair(a, b, dispatcher);
-    if (touch) static_cast<Touch*>(touch)->apart = true;
+    if (touch) static_cast<TouchingPair*>(touch)->apart = true;
     return touch;
 }
 bool PairFilter::needBroadphaseCollision(btBroadphaseProxy* one, btBroadphaseProxy* other) const {

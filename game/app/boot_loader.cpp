@@ -2,12 +2,12 @@
 
 #include "engine/content/content.h"
 #include "engine/scene/template.h"
-#include "game/app/content_location_ext.h"
 #include "game/app/game_launch.h"
-#include "game/app/logger.h"
 #include "game/app/start_message.h"
-#include "game/app/url_setting.h"
-#include "game/app/version_extends.h"
+#include "game/arrival/content_location_ext.h"
+#include "game/base/logger.h"
+#include "game/base/url_setting.h"
+#include "game/base/version_extends.h"
 
 using namespace engine;
 using namespace Varnholt;

@@ -4,13 +4,13 @@
 #include "engine/platform/platform.h"
 #include "engine/reflect/json.h"
 #include "engine/ui/rectangle.h"
-#include "game/app/debug/debug_console.h"
-#include "game/app/http_client_wrapper.h"
-#include "game/app/lua_manager.h"
-#include "game/app/observer.h"
 #include "game/app/start_message.h"
-#include "game/app/url_setting.h"
-#include "game/app/version_extends.h"
+#include "game/arrival/http_client_wrapper.h"
+#include "game/base/url_setting.h"
+#include "game/base/version_extends.h"
+#include "game/debug/debug_console.h"
+#include "game/scripts/lua_manager.h"
+#include "game/scripts/observer.h"
 
 using namespace engine;
 
@@ -55,6 +55,7 @@ void GameLaunch::InitGameLauncher() {
     if (enableDebugConsole) DebugConsole::Instance().Init();
     world().runsInBackground = true;
     Instance = Ref<GameLaunch>(this);
+    running = Ref<Launcher>(this);
     for (const char* name : {"LoggerHelper", "MultiLangManager", "HotUpdateLua", "LuaManager", "AudioManager", "DebugConsoleManager",
                              "GraphSetting"})
         if (ServiceBase* service = serviceNamed(name)) monosingletons.push_back(*service);

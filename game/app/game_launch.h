@@ -2,14 +2,15 @@
 
 #include "engine/content/content.h"
 #include "engine/scene/template.h"
-#include "game/app/logger.h"
-#include "game/app/mono_singleton.h"
+#include "game/base/launcher.h"
+#include "game/base/logger.h"
+#include "game/base/mono_singleton.h"
 
 namespace Varnholt {
 
 // The launcher of the boot object: starts the services one after the other, shows logo and notice, enters the app, and
 // ends the game in order.
-class GameLaunch : public engine::Component {
+class GameLaunch : public Launcher {
 public:
     static inline engine::PerWorld<engine::Ref<GameLaunch>> Instance;
     static inline engine::PerWorld<std::map<std::string, engine::Keep<engine::TextAsset>>> frameTextContents; // for scripts
@@ -20,7 +21,6 @@ public:
     bool IsNewGuide = false;
     bool UseNewLogin = true;
     int DefaultServerIndex = -1;
-    std::string cacheDebugTimeStampsKey = "HarrowVinelyDebugTimeStamps";
     int deubgTimeStamps = 2147483647;
     std::vector<engine::Ref<Framework::ServiceBase>> monosingletons; // the queue; scripts may add to it
     engine::Keep<engine::Template> startLogo, uiSafeMessage, uiQuitMessage;
@@ -46,10 +46,10 @@ public:
     void BeginEnterGame();
     void OnApplicationFocus(bool focus);
     bool HandleApplicationQuit(); // whether the application may quit now
-    void OnExitGame();
+    void OnExitGame() override;
     void OnQuitGameUI();
     void SendDeviceInfo();
-    void RecordStartupLog(int stepType); // does nothing; the scripts' hot-fix layer may
+    void RecordStartupLog(int stepType) override; // does nothing; the scripts' hot-fix layer may
     engine::SceneObject& InstantiateObject(engine::Template& source);
     engine::Routine InitAppVersion(); // these four end at once
     engine::Routine InitChannel();

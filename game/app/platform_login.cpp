@@ -1,7 +1,7 @@
 #include "game/app/platform_login.h"
 
 #include "engine/platform/platform.h"
-#include "game/app/logger.h"
+#include "game/base/logger.h"
 #include "game/save/data_manager.h"
 
 using namespace engine;

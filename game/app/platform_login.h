@@ -1,6 +1,6 @@
 #pragma once
 
-#include "game/app/mono_singleton.h"
+#include "game/base/mono_singleton.h"
 
 // What the headset's platform says of the player. Scripts fill it in; token and proof are never logged.
 class HeadsetPlatformAuth : public Varnholt::Framework::MonoSingleton<HeadsetPlatformAuth> {

@@ -1,6 +1,6 @@
 #include "game/mechanisms/collision_sound.h"
 
-#include "game/app/audio_manager.h"
+#include "game/sound/audio_manager.h"
 
 using namespace engine;
 

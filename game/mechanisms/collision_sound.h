@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/physics/contact.h"
-#include "game/interaction/grabbable.h"
+#include "game/grab/grabbable.h"
 
 // A prop that knocks where it lands, or where a hand bumps it against something.
 class CollisionSound : public engine::Component {

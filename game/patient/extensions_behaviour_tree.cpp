@@ -3,8 +3,8 @@
 #include "engine/animation/spline.h"
 #include "engine/core/text.h"
 #include "engine/reflect/names.h"
-#include "game/app/logger.h"
-#include "game/app/observer.h"
+#include "game/base/logger.h"
+#include "game/scripts/observer.h"
 
 #include <cmath>
 

@@ -2,8 +2,8 @@
 
 #include "engine/graph/graph.h"
 #include "engine/physics/collider.h"
-#include "game/interaction/prop_item.h"
-#include "game/interaction/scripted_entity.h"
+#include "game/grab/prop_item.h"
+#include "game/grab/scripted_entity.h"
 
 #include <concepts>
 

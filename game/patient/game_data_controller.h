@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/physics/collider.h"
-#include "game/app/mono_singleton.h"
+#include "game/base/mono_singleton.h"
 
 // Knows the patient that is treated now, and keeps props from bumping into its head.
 class GameDataController : public Varnholt::Framework::MonoSingleton<GameDataController> {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "game/interaction/near_ring.h"
-#include "game/interaction/snap_zone.h"
+#include "game/grab/near_ring.h"
+#include "game/grab/snap_zone.h"
 
 // Runs the frame's work of all snap zones and marks on the patient.
 class NpcUpdateHelper : public Hestan::SnapZoneUpdater, public NearRingUpdater {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "game/interaction/grabbable.h"
-#include "game/interaction/rigid_grab.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/rigid_grab.h"
 #include "game/patient/patient_ragdoll.h"
 
 // Another muscle's hold while a limb is grabbed.

@@ -1,6 +1,6 @@
 #include "game/player/center_raycast_interaction.h"
 
-#include "game/interaction/screen_centre.h"
+#include "game/controls/screen_centre.h"
 
 using namespace engine;
 

@@ -1,7 +1,7 @@
 #include "game/player/locomotion_manager.h"
 
 #include "engine/reflect/names.h"
-#include "game/interaction/input_bridge.h"
+#include "game/controls/input_bridge.h"
 
 using namespace engine;
 

@@ -2,7 +2,7 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/input/input.h"
-#include "game/interaction/input_bridge.h"
+#include "game/controls/input_bridge.h"
 #include "game/player/player_gravity.h"
 #include "game/player/player_teleport.h"
 #include "game/player/smooth_locomotion.h"

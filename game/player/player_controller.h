@@ -2,7 +2,7 @@
 
 #include "engine/physics/character.h"
 #include "engine/physics/physics.h"
-#include "game/interaction/hand_physics.h"
+#include "game/hands/hand_physics.h"
 
 namespace Hestan {
 

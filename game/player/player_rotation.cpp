@@ -1,6 +1,6 @@
 #include "game/player/player_rotation.h"
 
-#include "game/interaction/player_movement.h"
+#include "game/controls/player_movement.h"
 
 using namespace engine;
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/input/action.h"
-#include "game/interaction/input_bridge.h"
+#include "game/controls/input_bridge.h"
 
 namespace Hestan {
 

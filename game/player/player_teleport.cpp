@@ -1,9 +1,9 @@
 #include "game/player/player_teleport.h"
 
-#include "game/interaction/grabbable.h"
-#include "game/interaction/hand_physics.h"
-#include "game/interaction/input_bridge.h"
-#include "game/interaction/player_movement.h"
+#include "game/controls/input_bridge.h"
+#include "game/controls/player_movement.h"
+#include "game/grab/grabbable.h"
+#include "game/hands/hand_physics.h"
 
 using namespace engine;
 

@@ -1,7 +1,7 @@
 #include "game/player/smooth_locomotion.h"
 
-#include "game/interaction/input_bridge.h"
-#include "game/interaction/player_movement.h"
+#include "game/controls/input_bridge.h"
+#include "game/controls/player_movement.h"
 
 using namespace engine;
 

@@ -1,6 +1,6 @@
 #include "game/player/tracked_pose.h"
 
-#include "game/interaction/input_bridge.h"
+#include "game/controls/input_bridge.h"
 
 using namespace engine;
 
@@ -107,8 +107,6 @@ void ControllerModelSelector::EnableChildController(int childIndex) {
 }
 
 DESCRIBE_ENUM(Hestan::TrackableXRDevice, HMD, LeftController, RightController);
-DESCRIBE_ENUM(Hestan::TrackableDevice, HMD, LeftController, RightController);
-DESCRIBE_ENUM(Hestan::ControllerHandedness, Left, Right, None);
 DESCRIBE(Hestan::TrackedPose, engine::Component) {}
 DESCRIBE(Hestan::XRTrackedPoseDriver, Hestan::TrackedPose) { field<&Self::Device>("Device"); }
 DESCRIBE(Hestan::TrackedDevice, Hestan::TrackedPose) {

@@ -1,13 +1,11 @@
 #pragma once
 
 #include "engine/input/input.h"
-#include "game/interaction/controller_bindings.h"
+#include "game/controls/controller_bindings.h"
 
 namespace Hestan {
 
 enum class TrackableXRDevice { HMD, LeftController, RightController };
-enum class TrackableDevice { HMD, LeftController, RightController };
-enum class ControllerHandedness { Left, Right, None };
 
 // Puts its object where a device is, within its parent: each frame, each physics step and once more before drawing.
 // While the device is away, the object stays where it was.

@@ -2,9 +2,9 @@
 
 #include "engine/graphics/line.h"
 #include "engine/scene/template.h"
-#include "game/app/script_events.h"
 #include "game/player/pointer_events.h"
 #include "game/player/vr_ui_system.h"
+#include "game/scripts/script_events.h"
 
 namespace Hestan {
 

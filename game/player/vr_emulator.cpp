@@ -1,7 +1,7 @@
 #include "game/player/vr_emulator.h"
 
-#include "game/interaction/input_bridge.h"
-#include "game/interaction/player_movement.h"
+#include "game/controls/input_bridge.h"
+#include "game/controls/player_movement.h"
 #include "game/player/mobile_input_manager.h"
 #include "game/player/tracked_pose.h"
 

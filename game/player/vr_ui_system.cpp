@@ -2,7 +2,7 @@
 
 #include "engine/ui/canvas.h"
 #include "engine/ui/scroll_view.h"
-#include "game/interaction/input_bridge.h"
+#include "game/controls/input_bridge.h"
 #include "game/player/ui_pointer.h"
 
 using namespace engine;

@@ -3,8 +3,8 @@
 #include "engine/graphics/camera.h"
 #include "engine/input/action.h"
 #include "engine/ui/event_system.h"
-#include "game/interaction/controller_bindings.h"
-#include "game/interaction/hand_visualizer.h"
+#include "game/controls/controller_bindings.h"
+#include "game/controls/hand_visualizer.h"
 
 namespace engine {
 class Canvas;

@@ -1,9 +1,9 @@
 #include "game/props/oximeter.h"
 
 #include "engine/content/content.h"
-#include "game/app/audio_manager.h"
-#include "game/app/game_utility.h"
-#include "game/interaction/grabber.h"
+#include "game/grab/grabber.h"
+#include "game/scripts/game_utility.h"
+#include "game/sound/audio_manager.h"
 
 #include <cmath>
 

@@ -5,8 +5,8 @@
 #include "engine/ui/canvas.h"
 #include "engine/ui/image.h"
 #include "engine/ui/label.h"
-#include "game/interaction/grabbable.h"
-#include "game/interaction/snap_zone.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/snap_zone.h"
 
 // A reading, as scripts get the last one.
 struct OximeterData {

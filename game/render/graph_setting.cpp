@@ -4,7 +4,7 @@
 #include "engine/graphics/material.h"
 #include "engine/platform/platform.h"
 #include "engine/reflect/names.h"
-#include "game/app/logger.h"
+#include "game/base/logger.h"
 
 using namespace engine;
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/graphics/pipeline.h"
-#include "game/app/mono_singleton.h"
+#include "game/base/mono_singleton.h"
 #include "game/render/dynamic_resolution.h"
 
 namespace Varnholt::Framework {

@@ -1,7 +1,7 @@
 #include "game/ui/clinc_info_manager.h"
 
 #include "engine/content/content.h"
-#include "game/app/logger.h"
+#include "game/base/logger.h"
 
 using namespace engine;
 using Varnholt::Logger;

@@ -3,7 +3,7 @@
 #include "engine/ui/image.h"
 #include "engine/ui/label.h"
 #include "engine/ui/list_view.h"
-#include "game/app/script_events.h"
+#include "game/scripts/script_events.h"
 
 #include <set>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/ui/font.h"
-#include "game/app/mono_singleton.h"
+#include "game/base/mono_singleton.h"
 
 // The two fonts of all panels, and what stands in for letters that they lack.
 class LanguageFontSetting : public Varnholt::Framework::MonoSingleton<LanguageFontSetting>, public Varnholt::Framework::IInitializable {

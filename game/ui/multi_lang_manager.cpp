@@ -2,7 +2,7 @@
 
 #include "engine/content/content.h"
 #include "engine/reflect/json.h"
-#include "game/app/logger.h"
+#include "game/base/logger.h"
 
 using namespace engine;
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "game/app/mono_singleton.h"
+#include "game/base/mono_singleton.h"
 
 struct MultiLangItem {
     std::string id, type, value;

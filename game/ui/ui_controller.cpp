@@ -1,6 +1,6 @@
 #include "game/ui/ui_controller.h"
 
-#include "game/interaction/player_movement.h"
+#include "game/controls/player_movement.h"
 #include "game/ui/ui_move.h"
 
 using namespace engine;

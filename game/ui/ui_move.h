@@ -1,6 +1,6 @@
 #pragma once
 
-#include "game/app/states/object_state_manager.h"
+#include "game/states/object_state_manager.h"
 #include "game/ui/drag_handle.h"
 
 // The handle of the main panel: drags it around the player's head, within the band and within reach.

@@ -1,7 +1,7 @@
 #include "game/ui/ui_safe_message.h"
 
 #include "game/app/game_launch.h"
-#include "game/interaction/input_bridge.h"
+#include "game/controls/input_bridge.h"
 
 using namespace engine;
 

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "engine/physics/collider.h"
-#include "game/interaction/grabbable.h"
-#include "game/interaction/grabber.h"
-#include "game/interaction/hand_physics.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
+#include "game/hands/hand_physics.h"
 #include "game/ranks.h"
 #include "tests/support/test_world.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/script/vm.h"
-#include "game/app/observer.h"
+#include "game/scripts/observer.h"
 
 // The event table as the scripts' app has it.
 class ScriptBus {

@@ -1,10 +1,10 @@
 #include "engine/content/content.h"
 #include "game/app/boot_loader.h"
-#include "game/app/content_location_ext.h"
 #include "game/app/game_launch.h"
-#include "game/app/lua_manager.h"
 #include "game/app/start_message.h"
-#include "game/app/version_extends.h"
+#include "game/arrival/content_location_ext.h"
+#include "game/base/version_extends.h"
+#include "game/scripts/lua_manager.h"
 #include "tests/support/test_world.h"
 
 #include <httplib.h>

@@ -1,10 +1,10 @@
 #include "engine/content/content.h"
 #include "engine/graphics/camera.h"
 #include "engine/input/input.h"
-#include "game/app/encryption_helper.h"
 #include "game/app/game_launch.h"
-#include "game/app/lua_manager.h"
 #include "game/app/start_message.h"
+#include "game/scripts/encryption_helper.h"
+#include "game/scripts/lua_manager.h"
 #include "tests/support/test_world.h"
 
 #include <httplib.h>

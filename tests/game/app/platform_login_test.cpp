@@ -1,7 +1,7 @@
 #include "engine/script/vm.h"
 #include "game/app/app_store_review_manager.h"
-#include "game/app/logger.h"
 #include "game/app/platform_login.h"
+#include "game/base/logger.h"
 #include "game/save/data_manager.h"
 #include "tests/support/test_world.h"
 

@@ -1,10 +1,10 @@
 #include "game/patient/extensions_behaviour_tree.h"
 
-#include "engine/content/content.h"
 #include "engine/animation/animator.h"
-#include "game/app/lua_manager.h"
-#include "game/app/observer.h"
+#include "engine/content/content.h"
 #include "game/patient/dynamic_behaviour_tree_loader.h"
+#include "game/scripts/lua_manager.h"
+#include "game/scripts/observer.h"
 #include "tests/support/test_world.h"
 
 using namespace engine;

@@ -1,4 +1,4 @@
-#include "game/interaction/grabber.h"
+#include "game/grab/grabber.h"
 #include "game/player/player_controller.h"
 #include "game/props/oximeter.h"
 #include "tests/support/visit.h"

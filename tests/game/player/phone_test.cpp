@@ -5,7 +5,7 @@
 #include "engine/script/vm.h"
 #include "engine/ui/event_system.h"
 #include "engine/ui/image.h"
-#include "game/interaction/screen_centre.h"
+#include "game/controls/screen_centre.h"
 #include "tests/support/test_world.h"
 
 using namespace engine;

@@ -1,6 +1,6 @@
 #include "game/player/vr_emulator.h"
 
-#include "game/interaction/input_bridge.h"
+#include "game/controls/input_bridge.h"
 #include "game/player/mobile_input_manager.h"
 #include "game/player/tracked_pose.h"
 #include "game/ranks.h"

@@ -1,7 +1,7 @@
 #include "engine/audio/audio.h"
 #include "engine/script/vm.h"
-#include "game/app/audio_manager.h"
 #include "game/props/oximeter.h"
+#include "game/sound/audio_manager.h"
 #include "tests/support/player.h"
 
 using namespace engine;

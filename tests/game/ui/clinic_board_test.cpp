@@ -1,7 +1,7 @@
 #include "engine/input/input.h"
 #include "engine/script/vm.h"
 #include "engine/ui/controls.h"
-#include "game/app/states/object_state_manager.h"
+#include "game/states/object_state_manager.h"
 #include "game/ui/clinc_info_manager.h"
 #include "game/ui/ui_controller.h"
 #include "tests/support/player.h"

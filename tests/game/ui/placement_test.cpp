@@ -1,5 +1,5 @@
 #include "engine/ui/canvas.h"
-#include "game/interaction/player_movement.h"
+#include "game/controls/player_movement.h"
 #include "game/player/pointer_events.h"
 #include "game/ui/long_pointer_press.h"
 #include "game/ui/ui_controller.h"

@@ -1,0 +1,215 @@
+#include "game/arrival/asset_bundle_cache_manager.h"
+
+#include "engine/reflect/json.h"
+#include "game/base/logger.h"
+#include "game/base/url_setting.h"
+
+using namespace engine;
+using Varnholt::Logger;
+namespace fs = std::filesystem;
+
+static PerWorld<std::shared_ptr<AssetBundleCacheManager>> instance;
+static std::error_code none;
+
+std::shared_ptr<AssetBundleCacheManager> AssetBundleCacheManager::Instance() {
+    if (!*instance) {
+        instance = std::make_shared<AssetBundleCacheManager>();
+        (*instance)->RemoteUrl = Varnholt::URLSetting::address("contentHost", "https://{0}/cdn/");
+    }
+    return *instance;
+}
+
+fs::path AssetBundleCacheManager::folder() { return World::current().dataFolder / "ab"; }
+fs::path AssetBundleCacheManager::StreamingAssetCacheInfoPath() { return World::current().packagedFolder / "ab/AssetCacheInfo.json"; }
+
+// --- the records
+
+void AssetBundleCacheManager::InitManager() {
+    writer.finish();
+    LoadFromJson(CacheInfoPath());
+    LoadFromJsonInStreamingAssetsPath(StreamingAssetCacheInfoPath());
+    Logger::Log("AssetBundleCacheManager initialized");
+}
+
+// Two lists side by side, as other tools read them.
+static void read(const fs::path& path, AssetBundleCacheManager::CacheInfo& into) {
+    if (!fs::exists(path, none)) return;
+    into.clear(); // an unreadable record counts as empty: its bundles are downloaded again
+    try {
+        AssetBundleCacheManager::CacheInfo map;
+        Json json = parseJson(files::readText(path), path.string());
+        auto keys = json.at("keys").get<std::vector<std::string>>(), values = json.at("values").get<std::vector<std::string>>();
+        for (size_t i = 0; i < std::min(keys.size(), values.size()); ++i)
+            if (!map.emplace(keys[i], values[i]).second) throw Error("it names {0} twice", keys[i]);
+        into = std::move(map);
+    } catch (const std::exception& failure) {
+        Logger::LogError("The record {0} cannot be read: {1}", path.string(), failure.what());
+    }
+}
+void AssetBundleCacheManager::LoadFromJson(const Path& path) { read(path, cacheInfo); }
+void AssetBundleCacheManager::LoadFromJsonInStreamingAssetsPath(const Path& path) { read(path, stramAssetCacheInfo); }
+
+void AssetBundleCacheManager::SaveToJson(const Path& path) {
+    writer.finish();
+    SaveToJson(path, cacheInfo);
+}
+void AssetBundleCacheManager::SaveToJson(const Path& path, const CacheInfo& map) {
+    Json keys = Json::array(), values = Json::array();
+    for (auto& [name, hash] : map) {
+        keys.push_back(name);
+        values.push_back(hash);
+    }
+    files::write(path, Json{{"keys", keys}, {"values", values}}.dump(4));
+}
+
+// --- the files
+
+static std::string nameIn(const std::string& url) { return url.substr(url.find_last_of('/') + 1); }
+static fs::path newer(const fs::path& file, const std::string& hash) { return file.string() + "." + hash; }
+
+std::optional<fs::path> AssetBundleCacheManager::below(const Path& folder, const std::string& url) const {
+    if (!url.starts_with(RemoteUrl)) return {};
+    std::string name = url.substr(RemoteUrl.size());
+    if (RemoteUrl.empty()) name.erase(0, name.find("://") + 3); // every address is taken as it stands
+    if (name.starts_with('/') || name.starts_with('\\')) name.erase(0, 1);
+    return files::inside(folder, name);
+}
+
+fs::path AssetBundleCacheManager::GetCachePath(const std::string& url, const std::string& hash) const {
+    auto names = [&](const CacheInfo& record) {
+        auto found = record.find(nameIn(url));
+        return found != record.end() && found->second == hash;
+    };
+    if (auto own = below(folder(), url)) {
+        if (fs::exists(newer(*own, hash), none)) return newer(*own, hash);
+        if (names(cacheInfo) && fs::exists(*own, none)) return *own;
+    }
+    auto packaged = below(World::current().packagedFolder / "ab", url);
+    return packaged && names(stramAssetCacheInfo) && fs::exists(*packaged, none) ? *packaged : fs::path();
+}
+
+void AssetBundleCacheManager::SaveAssetBundle(const std::string& url, const std::string& hash, const Path& arrived) {
+    auto own = below(folder(), url);
+    if (!own) throw Error("{0} does not lie below the content root", url);
+    fs::create_directories(own->parent_path());
+    auto present = cacheInfo.find(nameIn(url));
+    if (present == cacheInfo.end() || present->second == hash || !fs::exists(*own, none)) {
+        fs::rename(arrived, *own);
+        return UpdateCacheInfo(url, hash);
+    }
+    for (auto& file : files::list(own->parent_path(), {}, false)) // of an update that never ended
+        if (file.string().starts_with(own->string() + ".")) fs::remove(file, none);
+    fs::rename(arrived, newer(*own, hash));
+}
+void AssetBundleCacheManager::UpdateCacheInfo(const std::string& url, const std::string& hash) {
+    cacheInfo[nameIn(url)] = hash;
+    writer.post([path = CacheInfoPath(), map = cacheInfo](std::stop_token) {
+        guarded("writing the bundles' record", [&] { SaveToJson(path, map); });
+    });
+}
+
+void AssetBundleCacheManager::clear() {
+    writer.finish();
+    cacheInfo.clear();
+    fs::remove_all(folder());
+    fs::create_directories(folder());
+}
+
+void AssetBundleCacheManager::drop(const std::string& address, const BundleOptions& options) {
+    Path file = GetCachePath(address, options.hash);
+    auto own = below(folder(), address);
+    if (own && file == *own) {
+        cacheInfo.erase(nameIn(address));
+        SaveToJson(CacheInfoPath());
+    } else if (own && file != newer(*own, options.hash)) {
+        stramAssetCacheInfo.erase(nameIn(address)); // until the next start
+        return;
+    }
+    fs::remove(file, none);
+}
+static fs::path arrivals() { return AssetBundleCacheManager::folder() / "arriving"; }
+fs::path AssetBundleCacheManager::arrival(const std::string& address, const BundleOptions& options) {
+    return below(folder(), address) ? arrivals() / options.hash : fs::path();
+}
+void AssetBundleCacheManager::keep(const std::string& address, const BundleOptions& options) {
+    SaveAssetBundle(address, options.hash, arrivals() / options.hash);
+}
+
+// --- catalogs
+
+void AssetBundleCacheManager::AddCatalogInfo(const Path& localCachePath, const std::string& catalogExt, const std::string& remoteHashValue,
+                                             const std::string& catalogValue) {
+    catalogInfos.push_back({localCachePath, catalogExt, remoteHashValue, catalogValue});
+}
+void AssetBundleCacheManager::SaveCataLogInfoToLocal(bool clear) {
+    for (auto& catalog : catalogInfos) {
+        files::write(catalog.localCachePath, catalog.catalogValue);
+        files::write(replaceAll(catalog.localCachePath.string(), catalog.catalogExt, ".hash"), catalog.remoteHashValue);
+    }
+    takeNewFiles();
+    if (clear) catalogInfos.clear();
+}
+
+// The catalogs that count from now on are on disk: what they name takes the former files' places.
+void AssetBundleCacheManager::takeNewFiles() {
+    std::set<std::string> wanted;
+    for (auto& catalog : content().catalogs())
+        for (auto& key : catalog->keys)
+            for (auto& location : catalog->find(key))
+                if (location->bundle) wanted.insert(location->bundle->hash);
+    std::vector<std::pair<Path, Path>> moves;
+    for (auto& file : files::list(folder())) {
+        std::string hash = file.extension().string().substr(file.has_extension());
+        Path own = Path(file).replace_extension();
+        if (file.parent_path() == arrivals()) {
+            if (!wanted.contains(file.stem().string())) fs::remove(file, none); // given up half way
+        } else if (own.extension() == ".bundle") {
+            if (wanted.contains(hash)) moves.emplace_back(file, own), cacheInfo[own.filename().string()] = hash;
+            else fs::remove(file, none);
+        }
+    }
+    if (moves.empty()) return;
+    SaveToJson(CacheInfoPath()); // first: a new file is found in both places
+    for (auto& [from, to] : moves) fs::rename(from, to);
+}
+
+std::vector<std::string> AssetBundleCacheManager::GetUpdateCatalogKeys(const std::vector<std::string>& catalogIds) const {
+    std::vector<std::string> result;
+    for (auto& id : catalogIds)
+        for (auto& catalog : content().catalogs()) {
+            if (catalog->id != id) continue;
+            std::set<Location*> missing;
+            for (auto& bundle : content().missing(catalog->keys)) missing.insert(bundle.get());
+            for (auto& key : catalog->keys)
+                for (auto& location : catalog->find(key)) {
+                    bool isMissing = missing.contains(location.get());
+                    for (auto& bundle : location->dependencies) isMissing |= missing.contains(bundle.get());
+                    if (isMissing) result.push_back(key);
+                }
+        }
+    return result;
+}
+
+void AssetBundleCacheManager::CleanCacheByContentKeys(const std::vector<std::string>& keys) {
+    if (!fs::exists(folder(), none)) return;
+    for (auto& file : files::list(folder(), ".bundle")) {
+        std::string name = file.filename().string();
+        if (std::any_of(keys.begin(), keys.end(), [&](auto& key) { return key.find(name) != std::string::npos; })) continue;
+        Logger::Log("CleanCacheByContentKeys: {0}", name);
+        fs::remove(file, none);
+        cacheInfo.erase(name);
+    }
+    SaveToJson(CacheInfoPath());
+}
+
+std::vector<std::string> AssetBundleCacheManager::GetDiffCatalogKeys(const std::string& id, std::vector<std::string> keys) const {
+    auto known = diffCatalogKeys.find(id);
+    if (known == diffCatalogKeys.end()) return {};
+    std::erase_if(keys, [&](auto& key) { return std::find(known->second.begin(), known->second.end(), key) != known->second.end(); });
+    return keys;
+}
+void AssetBundleCacheManager::CleanCacheInfoByFileName() {
+    LoadFromJson(StreamingAssetCacheInfoPath());
+    for (auto& file : files::list(StreamingAssetCacheInfoPath().parent_path(), ".bundle")) cacheInfo.erase(file.filename().string());
+    SaveToJson(CacheInfoPath());
+}

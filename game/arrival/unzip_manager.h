@@ -1,0 +1,35 @@
+#pragma once
+
+#include "engine/core/zip.h"
+#include "game/base/mono_singleton.h"
+
+// Unpacks the package of bundles that came with the application, beside the game; and writes archives.
+class UnzipManager : public Varnholt::Framework::MonoSingleton<UnzipManager>, public Varnholt::Framework::IInitializable {
+public:
+    using Path = std::filesystem::path;
+    class ZipCallback {
+    public:
+        virtual ~ZipCallback() = default;
+        virtual bool OnPreZip(const engine::ZipEntry&) { return true; } // false leaves the entry out
+        virtual void OnPostZip(const engine::ZipEntry&) {}
+        virtual void OnFinished(bool /*result*/) {}
+    };
+
+    Path zipPath, saveRoadDir;
+    float progress = 0;
+    engine::Callback<void()> onUnzipStart, onUnzipProgress, onUnzipFinish; // for scripts; nothing raises them
+
+    void Startup() override;
+    bool IsInitialized() override { return initState == Varnholt::Framework::InitState::Inited; }
+    void UnllZip(const std::string& id) { CoUnZip(id, zipPath, saveRoadDir); }
+    void CoUnZip(const std::string& id, const Path& zipPath, const Path& saveRoadDir);
+
+    // Folders with all that is in them. An archive that could not get all of it is deleted.
+    static bool Zip(const std::vector<std::string>& fileOrDirectoryArray, const std::string& outputPathName, const std::string& password = {},
+                    ZipCallback* zipCallback = nullptr);
+    static bool ZipDirectory(const Path& path, const std::string& parentRelPath, engine::ZipWriter& zipOutputStream, ZipCallback* zipCallback);
+    static bool ZipFile(const Path& filePathName, const std::string& parentRelPath, engine::ZipWriter& zipOutputStream, ZipCallback* zipCallback);
+
+private:
+    std::unique_ptr<engine::Worker> worker;
+};

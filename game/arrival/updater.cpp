@@ -1,0 +1,252 @@
+#include "game/arrival/updater.h"
+
+#include "engine/reflect/names.h"
+#include "game/arrival/asset_bundle_cache_manager.h"
+#include "game/arrival/content_location_ext.h"
+#include "game/arrival/uncomporess_resource.h"
+#include "game/base/launcher.h"
+#include "game/base/logger.h"
+#include "game/base/version_extends.h"
+
+using namespace engine;
+using Varnholt::Logger;
+
+void recordStartupStep(int step) {
+    if (auto& launcher = *Varnholt::Launcher::running) launcher->RecordStartupLog(step);
+}
+static std::string sinceStart() { return numberText(World::current().realTime(), 3); }
+static void append(std::vector<std::string>& keys) {
+    for (auto& catalog : content().catalogs()) keys.insert(keys.end(), catalog->keys.begin(), catalog->keys.end());
+}
+
+void Updater::Init() {
+    isNeedUpdate = false;
+    VersionURL = deployment().text("versionUrl", VersionURL);
+    LastNet = reachability();
+}
+void Updater::Dispose() {
+    endDownload();
+    ServiceBase::Dispose();
+}
+Reachability Updater::reachability() const { return world().part<Platform>().reachability(); }
+
+void Updater::Root::use() const { ContentLocationExt::SetCustomAddress(url, version); }
+
+void Updater::SetAddress() {
+    recordStartupStep(13);
+    _versionInfo = UncomporessResource::Instance().GetVersionInfo();
+    auto& [appversion, resversion, remoteurl] = _versionInfo;
+    Logger::Log("version info :" + appversion + " " + resversion + " " + remoteurl);
+    std::string root = remoteurl, local;
+    while (root.ends_with('/')) root.pop_back();
+    try {
+        if (root.empty() || resversion.empty()) throw Error("no version is known");
+        if (wanted.url.empty()) former = {*ContentLocationExt::CustomRemoteUrl, *ContentLocationExt::CachedBundleVersion};
+        wanted = {root + "/" + resversion + "/", resversion};
+        wanted.use();
+        local = VersionExtends::member(VersionExtends::GetVersionInfo(), "resversion");
+    } catch (const std::exception& failure) {
+        Logger::LogError("Check for updates failed: " + std::string(failure.what()));
+        return FirstAddressError.raise(failure.what());
+    }
+    std::error_code none;
+    bool isUsed = std::filesystem::exists(world().packagedFolder / "ab", none) || std::filesystem::exists(world().dataFolder / "version.bytes", none);
+    if (local == resversion && isUsed) {
+        EnterGame();
+    } else {
+        Logger::LogError(local != resversion ? "需要更新" : "Android需要更新");
+        isNeedUpdate = true;
+        checkCatalogs();
+    }
+    Logger::Log("初始化结束：" + sinceStart());
+}
+
+// --- catalogs
+
+void Updater::checkFailed(const std::string& what, const std::string& why) {
+    Logger::LogError(what + ": " + why);
+    VerionCheckError.raise(what + ": " + why + ", check network or contact customer support.");
+}
+
+void Updater::checkCatalogs() {
+    knowsKeys = false;
+    if (check) check->stop();
+    check = start(CheckForCatalogUpdates());
+}
+Routine Updater::CheckForCatalogUpdates() {
+    const char* failing = "Check for updates failed";
+    std::string failure;
+    try {
+        Logger::LogError("开始检查更新：" + sinceStart());
+        wanted.use();
+        Task<std::vector<std::string>> looking = content().findUpdates();
+        std::vector<std::string> newer = co_await looking;
+        Logger::LogError("检查更新结束：" + sinceStart());
+        if (newer.empty()) {
+            Logger::Log("No updates found");
+            append(_updateKeys);
+        } else {
+            Logger::Log("Updates detected：" + sinceStart());
+            m_HotState = HotState::Json;
+            failing = "Update failed";
+            Logger::LogError("开始获取更新内容：" + sinceStart());
+            Task<void> updating = content().update(newer);
+            co_await updating;
+            Logger::LogError("获取更新内容结束：" + sinceStart());
+            _updateKeys = AssetBundleCacheManager::Instance()->GetUpdateCatalogKeys(newer);
+            CheckNeedRestart();
+        }
+    } catch (const std::exception& error) {
+        failure = error.what();
+    }
+    if (failure.empty()) {
+        former = wanted;
+        knowsKeys = true;
+        start(GetDownloadSize());
+    } else {
+        former.use();
+        checkFailed(failing, failure);
+    }
+}
+void Updater::CheckNeedRestart() {
+    for (auto& key : _updateKeys) isNeedRestart |= key.find("Res/settings/boot") != std::string::npos;
+}
+
+// --- bundles
+
+Routine Updater::GetDownloadSize() {
+    Logger::Log("获取下载大小");
+    uint64_t size = 0;
+    try {
+        size = content().downloadSize(_updateKeys);
+    } catch (const std::exception& failure) {
+        checkFailed("Check for updates failed", failure.what());
+        co_return;
+    }
+    Logger::Log("热更资源总大小:" + std::to_string(size));
+    if (size > 0) {
+        ResourceSize.raise(float(size) / 1048576);
+        StartDownLoad();
+    } else {
+        Logger::Log("没有检测到更新 - 无需下载");
+        EnterGame();
+    }
+}
+
+void Updater::endDownload() {
+    if (IDownLoad) IDownLoad->stop();
+    IDownLoad = nullptr;
+    if (download) download->release();
+    download = nullptr;
+}
+void Updater::StartDownLoad() {
+    if (!knowsKeys) return checkCatalogs(); // without keys a download would end at once, and count as the new version
+    endDownload();
+    IDownLoad = start(DownLoad());
+}
+void Updater::StopDownLoad() {
+    m_HotState = HotState::StopDownload;
+    endDownload();
+}
+
+Routine Updater::DownLoad() {
+    m_HotState = HotState::Download;
+    if (reachability() == Reachability::None) {
+        DisconnectNet.raise();
+        co_return;
+    }
+    download = content().download(_updateKeys);
+    while (!download->isDone()) {
+        DowonloadPercent.raise(download->progress());
+        co_await nextFrame();
+    }
+    co_await nextFrame();
+    std::string failure = download->failure;
+    download->release();
+    download = nullptr;
+    try {
+        if (failure.empty()) EnterGame();
+    } catch (const std::exception& error) { // a full disk
+        failure = error.what();
+    }
+    if (failure.empty()) co_return;
+    Logger::LogError("资源下载失败: " + failure);
+    UpdateError.raise("Download failed: " + failure + ", check network or contact customer support.");
+}
+
+void Updater::EnterGame() {
+    Logger::Log("游戏加载完成！");
+    recordStartupStep(14);
+    DownloadComplete.raise();
+    VersionExtends::SaveVersionInfo(_versionInfo.appversion, _versionInfo.resversion, false);
+    if (isNeedUpdate) {
+        AssetBundleCacheManager::Instance()->SaveCataLogInfoToLocal(true);
+        ClearCache();
+    }
+    initState = Varnholt::Framework::InitState::Inited;
+}
+void Updater::ClearCache() {
+    append(_totalkeys);
+    if (!_totalkeys.empty()) AssetBundleCacheManager::Instance()->CleanCacheByContentKeys(_totalkeys);
+}
+
+// --- the network comes and goes
+
+void Updater::CheckNetworkStatus() {
+    Reachability now = reachability();
+    if (now == LastNet) return;
+    LastNet = now;
+    if (IsInitialized()) return; // the game is played; nothing is on its way
+    if (now == Reachability::None) HandleNoNetwork();
+    else HandleNetworkAvailable();
+}
+void Updater::HandleNoNetwork() {
+    if (m_HotState == HotState::Download) StopDownLoad();
+    DisconnectNet.raise();
+    Logger::LogError("网络链接未打开");
+}
+void Updater::HandleNetworkAvailable() {
+    ReconnectNet.raise();
+    TryAgin();
+    Logger::Log("流量 OR  WIFI");
+}
+void Updater::TryAgin() {
+    Logger::Log(nameOf(m_HotState));
+    if (IsInitialized()) return; // it was done before
+    switch (m_HotState) {
+    case HotState::None: break;
+    case HotState::Version: return SetAddress();
+    case HotState::Hash:
+    case HotState::Json: return checkCatalogs();
+    case HotState::Download:
+    case HotState::StopDownload: return StartDownLoad();
+    }
+}
+
+DESCRIBE_ENUM(HotState, None, Version, Hash, Json, Download, StopDownload);
+DESCRIBE(VersionInfo, Record) {
+    field<&Self::appversion>("appversion");
+    field<&Self::resversion>("resversion");
+    field<&Self::remoteurl>("remoteurl");
+}
+DESCRIBE(Updater, Varnholt::Framework::ServiceBase) {
+    property<&Self::Instance>("Instance");
+    property<&Self::IsInitialized>("IsInitialized");
+    property<&Self::GetHotState>("HotState");
+    field<&Self::VersionURL>("VersionURL");
+    event<&Self::FirstAddressError>("FirstAddressError");
+    event<&Self::VerionCheckError>("VerionCheckError");
+    event<&Self::VerionUpdateError>("VerionUpdateError");
+    event<&Self::UpdateError>("UpdateError");
+    event<&Self::ResourceSize>("ResourceSize");
+    event<&Self::DowonloadPercent>("DowonloadPercent");
+    event<&Self::DownloadComplete>("DownloadComplete");
+    event<&Self::DisconnectNet>("DisconnectNet");
+    event<&Self::ReconnectNet>("ReconnectNet");
+    field<&Self::isNeedRestart>("isNeedRestart");
+    method<&Self::Startup>("Startup");
+    method<&Self::SetAddress>("SetAddress");
+    method<&Self::StartDownLoad>("StartDownLoad");
+    method<&Self::StopDownLoad>("StopDownLoad");
+    method<&Self::CheckNetworkStatus>("CheckNetworkStatus");
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "engine/scene/world.h"
+
+namespace Varnholt {
+
+// What the services ask of the launcher that started them.
+class Launcher : public engine::Component {
+public:
+    static inline engine::PerWorld<engine::Ref<Launcher>> running;
+
+    std::string cacheDebugTimeStampsKey = "HarrowVinelyDebugTimeStamps"; // the stored setting that turns debug mode on for a day
+    virtual void RecordStartupLog(int stepType) = 0;
+    virtual void OnExitGame() = 0;
+};
+
+}

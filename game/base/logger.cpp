@@ -1,0 +1,210 @@
+#include "game/base/logger.h"
+
+#include "engine/net/http.h"
+#include "game/base/url_setting.h"
+
+#include <malloc.h>
+
+using namespace engine;
+
+namespace Varnholt {
+
+static void write(LogLevel level, const std::string& text, std::string trace = {}) {
+    theLog().write(level, text, std::move(trace));
+}
+
+void Logger::Log(const std::string& message) {
+    if (flag()) write(LogLevel::Info, message);
+}
+void Logger::logTimed(const std::string& text) { Log(timeText(unixTime()) + " -- " + text); }
+void Logger::logColored(const std::string& text) { write(LogLevel::Info, "<color=#00f5fc>" + text + "</color>"); }
+void Logger::Info(const std::string& message) { write(LogLevel::Warning, "<color=#00f5fc>" + message + "</color>"); }
+void Logger::Warning(const std::string& message) { write(LogLevel::Warning, message); }
+void Logger::LogError(const std::string& message) { write(LogLevel::Error, message, callStack()); }
+void Logger::Assert(bool condition, const std::string& message) {
+    if (!condition) LogError("Assert failed! Message:\n" + message);
+}
+void Logger::LogStackTrace(const std::string& message) { LogError(message + "\n" + callStack()); }
+
+// Workers may come before the helper exists or after it is gone; then the engine's log takes the line itself.
+static void queue(int type, const std::string& message) {
+    if (LoggerHelper* helper = LoggerHelper::reachable()) helper->LogToMainThread(type, message);
+    else write(type == 1 ? LogLevel::Error : LogLevel::Info, message);
+}
+void Logger::LogToMainThread(const std::string& message) { queue(0, message); }
+void Logger::LogErrorToMainThread(const std::string& message) { queue(1, message); }
+
+std::string Logger::useMemory() { return std::to_string(mallinfo2().uordblks / 1048576) + " mb"; }
+
+// --- error reports
+
+void Logger::AddError(const std::string& text) {
+    if (!text.empty()) reports->m_errorList.push_back(text);
+}
+void Logger::CheckReportError() {
+    int& counter = reports->counter;
+    ++counter;
+    if (counter % 5 != 0 || !reports->m_canTakeError) return;
+    DealWithReportError();
+    if (counter > 1000) counter = 0;
+}
+void Logger::DealWithReportError() {
+    // Without an address the texts wait; only a request that is under way counts as one.
+    if (reports->m_errorList.empty() || URLSetting::REPORT_ERROR_URL->empty()) return;
+    reports->counter = 0;
+    std::string text;
+    for (auto& error : std::exchange(reports->m_errorList, {})) text += error + " | \n";
+    SendToHttpSvr(text);
+}
+
+static Task<void> upload(std::string text) {
+    try {
+        HttpRequest request{.url = *URLSetting::REPORT_ERROR_URL, .method = "POST", .body = Bytes(text.begin(), text.end()), .timeout = 60};
+        co_await http::send(std::move(request)).task();
+    } catch (const Error&) { // no address at all
+    }
+    if (World::exists()) Logger::reports->m_canTakeError = true; // whatever came of it
+}
+void Logger::SendToHttpSvr(std::string text) {
+    if (text.empty()) return;
+    reports->m_canTakeError = false;
+    upload(std::move(text));
+}
+
+// --- the service
+
+static std::atomic<LoggerHelper*> living;
+LoggerHelper* LoggerHelper::reachable() { return living; }
+
+void LoggerHelper::Init() {
+    living = this;
+    backList.reserve(100);
+    frontList.reserve(100);
+    logFileName = (world().dataFolder / ("log_" + timeText(unixTime(), "yyyyMMdd_HHmmss") + ".txt")).string();
+    tap = theLog().tap([this](const LogLine& line) { LogHandler(line.text, line.trace, int(line.level)); });
+    callEvery(1, 1, [this] { CheckReport(); }, "CheckReport");
+}
+void LoggerHelper::Startup() {
+    HOTFIX(void, Startup);
+    initState = Framework::InitState::Inited;
+}
+void LoggerHelper::onDestroy() { // not at `Dispose`, which repeats
+    if (tap) theLog().untap(tap);
+    if (living == this) living = nullptr;
+}
+void LoggerHelper::Dispose() {
+    HOTFIX(void, Dispose);
+    {
+        std::lock_guard guard(lock);
+        backList.clear();
+    }
+    frontList.clear();
+    ServiceBase::Dispose();
+}
+
+void LoggerHelper::LogToMainThread(int type, const std::string& msg) {
+    std::lock_guard guard(lock);
+    backList.push_back({type, msg});
+}
+void LoggerHelper::onFrame() {
+    {
+        std::lock_guard guard(lock);
+        if (backList.empty()) return;
+        backList.swap(frontList); // workers wait for one swap at most
+    }
+    for (auto& line : frontList) {
+        if (line.type == 1) Logger::LogError(line.msg);
+        else if (line.type == 0) Logger::Log("{0}", line.msg);
+    }
+    frontList.clear();
+}
+void LoggerHelper::LogHandler(const std::string& condition, const std::string&, int type) {
+    HOTFIX(void, LogHandler, condition, std::string(), type);
+    if (type != int(LogLevel::Info) || Logger::flag()) WriteFile(condition);
+}
+void LoggerHelper::WriteFile(const std::string& text) {
+    HOTFIX(void, WriteFile, text);
+    try {
+        files::append(logFileName, text + "\n");
+    } catch (const Error&) { // a full disk costs the line, nothing else
+    }
+}
+void LoggerHelper::CheckReport() {
+    HOTFIX(void, CheckReport);
+    Logger::CheckReportError();
+}
+
+LoggerFileHandler::LoggerFileHandler(const std::string& filePath)
+    : writer(filePath), defaultLogHandler(theLog().handler()) {}
+void LoggerFileHandler::write(const LogLine& line) {
+    if (defaultLogHandler) defaultLogHandler->write(line);
+    files::append(writer, line.text + "\n");
+}
+
+// --- what scripts call: a format with arguments, or a text as it stands
+
+static std::string filled(const std::string& pattern, const Rest& rest) {
+    std::vector<std::string> texts;
+    for (const Value& value : rest)
+        texts.push_back(value.kind() == Value::Kind::Text      ? value.text()
+                        : value.kind() == Value::Kind::Flag ? (value.flag() ? "True" : "False")
+                        : value.isNumber()                  ? TypeOf<std::string>::from(value)
+                                                            : value.describe());
+    std::vector<Word> words(texts.begin(), texts.end());
+    for (size_t i = 0; i < rest.size(); ++i) {
+        if (rest[i].kind() == Value::Kind::Whole) words[i] = Word(rest[i].whole());
+        else if (rest[i].kind() == Value::Kind::Number) words[i] = Word(rest[i].number());
+    }
+    return formatWords(pattern, words.data(), words.size());
+}
+static void scriptLog(const std::string& pattern, const Rest& rest) {
+    rest.empty() ? Logger::Log(pattern) : Logger::Log("{0}", filled(pattern, rest));
+}
+static void info(const std::string& pattern, const Rest& rest) {
+    rest.empty() ? Logger::Info(pattern) : Logger::Info("{0}", filled(pattern, rest));
+}
+static void warning(const std::string& pattern, const Rest& rest) { Logger::Warning(filled(pattern, rest)); }
+static void scriptLogError(const std::string& pattern, const Rest& rest) { Logger::LogError(filled(pattern, rest)); }
+static void assertThat(bool condition, const std::string& pattern, const Rest& rest) {
+    Logger::Assert(condition, filled(pattern, rest));
+}
+static void logToMainThread(const std::string& pattern, const Rest& rest) { Logger::LogToMainThread(filled(pattern, rest)); }
+static void logErrorToMainThread(const std::string& pattern, const Rest& rest) {
+    Logger::LogErrorToMainThread(filled(pattern, rest));
+}
+
+}
+
+using namespace Varnholt;
+DESCRIBE(Varnholt::Logger, Record) {
+    method<&scriptLog>("Log");
+    method<&info>("Info");
+    method<&warning>("Warning");
+    method<&scriptLogError>("LogError");
+    method<&assertThat>("Assert");
+    method<&logToMainThread>("LogToMainThread");
+    method<&logErrorToMainThread>("LogErrorToMainThread");
+    method<&Self::LogStackTrace>("LogStackTrace");
+    method<&Self::AddError>("AddError");
+    method<&Self::CheckReportError>("CheckReportError");
+    method<&Self::Watch>("Watch");
+    property<&Self::useTime>("useTime");
+    property<&Self::useMemory>("useMemory");
+    field<&Self::clientVerstion>("clientVerstion");
+    field<&Self::loginUid>("loginUid");
+    field<&Self::localIP>("localIP");
+    field<&Self::platName>("platName");
+    field<&Self::sceneName>("sceneName");
+    field<&Self::DEBUG_BUILD_VER>("DEBUG_BUILD_VER");
+    field<&Self::platChannel>("platChannel");
+}
+DESCRIBE(Varnholt::LoggerHelper, Varnholt::Framework::ServiceBase) {
+    property<&Self::Instance>("Instance");
+    property<&Self::IsInitialized>("IsInitialized");
+    readOnly<&Self::logFileName>("logFileName");
+    method<&Self::Startup>("Startup");
+    method<&Self::WriteFile>("WriteFile");
+    method<&Self::LogToMainThread>("LogToMainThread");
+    method<&Self::LogHandler>("LogHandler");
+    method<&Self::CheckReport>("CheckReport");
+}

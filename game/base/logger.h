@@ -1,0 +1,109 @@
+#pragma once
+
+#include "game/base/mono_singleton.h"
+
+#include <mutex>
+
+namespace Varnholt {
+
+struct ErrorReports {
+    std::vector<std::string> m_errorList; // for the next report
+    bool m_canTakeError = true;           // none is on its way
+    int counter = 0;                      // checks since the last report
+};
+
+// What compiled code and scripts log with: it formats, adds the time and heeds the launcher's logger flag.
+class Logger {
+public:
+    static inline engine::PerWorld<bool> isEnabled; // the flag: off until the launcher says otherwise
+    static bool flag() { return engine::World::exists() && *isEnabled; }
+
+    static void Log(const std::string& message);
+    static void Info(const std::string& message); // a warning, so that it always shows
+    static void Warning(const std::string& message);
+    static void LogError(const std::string& message);
+    static void Assert(bool condition, const std::string& message);
+    static void LogStackTrace(const std::string& message);
+    static void LogToMainThread(const std::string& message); // any thread
+    static void LogErrorToMainThread(const std::string& message);
+
+    template <class... Words>
+        requires(sizeof...(Words) > 0)
+    static void Log(std::string_view format, const Words&... words) {
+        logTimed(engine::format(format, words...));
+    }
+    template <class... Words>
+        requires(sizeof...(Words) > 0)
+    static void Info(std::string_view format, const Words&... words) {
+        logColored(engine::format(format, words...));
+    }
+    template <class... Words>
+        requires(sizeof...(Words) > 0)
+    static void Warning(std::string_view format, const Words&... words) {
+        Warning(engine::format(format, words...));
+    }
+    template <class... Words>
+        requires(sizeof...(Words) > 0)
+    static void LogError(std::string_view format, const Words&... words) {
+        LogError(engine::format(format, words...));
+    }
+
+    static void AddError(const std::string& text); // collected for the next report
+    static void CheckReportError();                // once a second
+    static void Watch() {}
+    static int useTime() { return 0; }
+    static std::string useMemory();
+
+    static inline std::string clientVerstion, loginUid, localIP, platName, sceneName = "Launch", DEBUG_BUILD_VER = "1.0",
+                                                                           platChannel = "outnet";
+
+    static inline engine::PerWorld<ErrorReports> reports;
+
+private:
+    static void logTimed(const std::string& text);
+    static void logColored(const std::string& text);
+    static void DealWithReportError();
+    static void SendToHttpSvr(std::string text);
+};
+
+// The first start-up service: writes the session's log file, replays what other threads logged, reports errors.
+class LoggerHelper : public Framework::MonoSingleton<LoggerHelper>, public Framework::IInitializable {
+public:
+    struct log_info {
+        int type = 0; // 0 info, 1 error
+        std::string msg;
+    };
+    std::string logFileName = "log.txt";
+
+    static LoggerHelper* reachable(); // for workers: none before it exists
+
+    void Init() override;
+    void Startup() override;
+    bool IsInitialized() override { return initState == Framework::InitState::Inited; }
+    void Dispose() override;
+    void onFrame() override;
+    void onDestroy() override;
+
+    void LogToMainThread(int type, const std::string& msg); // any thread
+    void LogHandler(const std::string& condition, const std::string& stackTrace, int type);
+    void WriteFile(const std::string& text);
+    void CheckReport();
+
+private:
+    std::vector<log_info> backList, frontList;
+    std::mutex lock;
+    int tap = 0;
+};
+
+// Mirrors lines into a file of its own and passes them on.
+class LoggerFileHandler : public engine::LogHandler {
+public:
+    explicit LoggerFileHandler(const std::string& filePath);
+    void write(const engine::LogLine& line) override;
+
+private:
+    std::string writer;
+    std::shared_ptr<engine::LogHandler> defaultLogHandler;
+};
+
+}

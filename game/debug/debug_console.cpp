@@ -1,0 +1,182 @@
+#include "game/debug/debug_console.h"
+
+#include "engine/ui/button.h"
+#include "engine/ui/image.h"
+#include "engine/ui/input_field.h"
+#include "engine/ui/label.h"
+#include "engine/ui/scroll_view.h"
+#include "engine/ui/toggle.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+static constexpr size_t mostLines = 60;
+static constexpr float rowHeight = 36;
+
+DebugConsole::~DebugConsole() {
+    if (tap) theLog().untap(tap);
+}
+void DebugConsole::Init() {
+    if (tap) return;
+    tap = theLog().tap([this](const LogLine& line) {
+        lines.push_back(textPart(line.text, 0, 300));
+        if (lines.size() > mostLines) lines.erase(lines.begin());
+    });
+}
+
+void DebugConsole::AddOptionContainer(DebugOptionContainer& container) {
+    containers.push_back(&container);
+    if (thePanel && thePanel->isActive()) fill();
+}
+void DebugConsole::RemoveOptionContainer(DebugOptionContainer& container) {
+    std::erase(containers, &container);
+    if (thePanel && thePanel->isActive()) fill();
+}
+
+std::vector<Keep<DebugOption>> DebugConsole::options() const {
+    std::vector<Keep<DebugOption>> all;
+    for (auto& container : containers) all.insert(all.end(), container->options.begin(), container->options.end());
+    std::stable_sort(all.begin(), all.end(), [](auto& a, auto& b) {
+        return std::tie(a->category, a->sortPriority) < std::tie(b->category, b->sortPriority);
+    });
+    return all;
+}
+DebugOption* DebugConsole::find(std::string_view label) const {
+    for (auto& option : options())
+        if (option->label == label) return option;
+    return nullptr;
+}
+
+// --- the panel
+
+static SceneObject& part(SceneObject& parent, const char* name, Vector2 anchorMin = Vector2(0), Vector2 anchorMax = Vector2(1)) {
+    SceneObject& made = parent.world().create(name, &parent);
+    made.setLayer(parent.layer());
+    made.setLocalPose(Vector3(0), noRotation);
+    auto& place = made.add<Rectangle>();
+    place.setAnchors(anchorMin, anchorMax);
+    place.setOffsetMin(Vector2(0));
+    place.setOffsetMax(Vector2(0));
+    return made;
+}
+static Label& write(SceneObject& object, const std::string& text) {
+    auto& label = object.add<Label>();
+    label.setRichText(false); // lines of the log are shown as they are
+    label.setFontSize(20);
+    label.setAlignment(Alignment::MiddleLeft);
+    label.raycastTarget = false;
+    label.setText(text);
+    return label;
+}
+static Image& paint(SceneObject& object, const Color& color) {
+    auto& image = object.add<Image>();
+    image.setColor(color);
+    return image;
+}
+static void addButton(SceneObject& object, const std::string& text, std::function<void()> press) {
+    paint(object, {0.25f, 0.4f, 0.6f, 1});
+    object.add<Button>().onClick.add(std::move(press));
+    write(part(object, "Text"), " " + text);
+}
+
+SceneObject& DebugConsole::panel() {
+    if (thePanel) return *thePanel;
+    SceneObject& root = world.create("DebugConsolePanel");
+    root.survivesScenes = true;
+    root.setLayer(5);
+    root.add<Rectangle>().setSize(Vector2(1024, 475));
+    SceneObject& board = part(root, "Board", Vector2(0.5f), Vector2(0.5f)); // of the screen's size
+    board.add<Canvas>().renderMode = CanvasMode::Overlay;
+    board.get<Canvas>()->sortingOrder = 1000;
+    board.add<GraphicRaycaster>();
+    paint(part(board, "Background"), {0.1f, 0.1f, 0.12f, 0.95f});
+    addButton(part(board, "Options", {0, 0.9f}, {0.3f, 1}), "Options", [this] { ShowPanel(true); });
+    addButton(part(board, "Log", {0.31f, 0.9f}, {0.6f, 1}), "Log", [this] { ShowPanel(); });
+    addButton(part(board, "Close", {0.85f, 0.9f}, {1, 1}), "Close", [this] { HidePanel(); });
+    SceneObject& view = part(board, "View", {0, 0}, {1, 0.88f});
+    paint(view, {0, 0, 0, 0.01f}); // takes the pointer that scrolls
+    view.add<RectMask>();
+    auto& scroll = view.add<ScrollView>();
+    scroll.horizontal = false;
+    scroll.scrollSensitivity = rowHeight;
+    SceneObject& list = part(view, "List", {0, 1}, {1, 1});
+    list.get<Rectangle>()->setPivot({0.5f, 1});
+    auto& column = list.add<VerticalLayout>();
+    column.childForceExpandHeight = false;
+    column.spacing = 4;
+    list.add<SizeFitter>().verticalFit = SizeFitter::Fit::PreferredSize;
+    scroll.content = list.get<Rectangle>();
+    thePanel = root;
+    return root;
+}
+
+void DebugConsole::addRow(SceneObject& list, const Keep<DebugOption>& option) {
+    SceneObject& row = part(list, option->label.c_str());
+    row.add<LayoutElement>().preferredHeight = rowHeight;
+    if (option->kind == DebugOption::Kind::Action) return addButton(row, option->label, option->run);
+    write(part(row, "Text", {0, 0}, {0.6f, 1}), " " + option->label);
+    SceneObject& control = part(row, "Value", {0.6f, 0}, {option->kind == DebugOption::Kind::Bool ? 0.65f : 1, 1});
+    paint(control, {0.3f, 0.3f, 0.35f, 1});
+    if (option->kind == DebugOption::Kind::Bool) {
+        auto& toggle = control.add<Toggle>();
+        toggle.graphic = paint(part(control, "Tick", {0.2f, 0.2f}, {0.8f, 0.8f}), {0.4f, 0.9f, 0.5f, 1});
+        toggle.SetIsOnWithoutNotify(option->get().flag());
+        toggle.setEnabled(false);
+        toggle.setEnabled(true); // shows the tick that it has now
+        toggle.onValueChanged.add([option](bool on) { option->set(on); });
+        return;
+    }
+    auto& field = control.add<InputField>();
+    field.textComponent = write(part(control, "Text"), "");
+    if (option->kind == DebugOption::Kind::Int) field.contentType = InputField::ContentType::IntegerNumber;
+    if (option->kind == DebugOption::Kind::Float) field.contentType = InputField::ContentType::DecimalNumber;
+    auto show = [option, &field] { field.SetTextWithoutNotify(TypeOf<std::string>::from(option->get())); };
+    show();
+    field.onEndEdit.add([option, show](std::string text) {
+        double number = 0;
+        if (option->kind == DebugOption::Kind::String) option->set(text);
+        else if (parseNumber(text, number)) option->set(number);
+        show(); // what became of it
+    });
+}
+
+void DebugConsole::fill() {
+    SceneObject& list = *panel().child("Board/View/List");
+    for (SceneObject* old : std::vector(list.children())) old->destroy();
+    if (!showsOptions) {
+        std::string text;
+        for (auto& line : lines) text += line + "\n";
+        write(part(list, "Lines"), text).setAlignment(Alignment::UpperLeft);
+        return;
+    }
+    std::string category;
+    for (auto& option : options()) {
+        if (option->category != category) {
+            SceneObject& title = part(list, "Category");
+            title.add<LayoutElement>().preferredHeight = rowHeight;
+            write(title, category = option->category).setColor({1, 0.8f, 0.4f, 1});
+        }
+        addRow(list, option);
+    }
+}
+
+void DebugConsole::ShowPanel(bool optionsTab) {
+    showsOptions = optionsTab;
+    panel().setActive(true);
+    fill();
+}
+void DebugConsole::HidePanel() {
+    if (thePanel) thePanel->setActive(false);
+}
+// At a scale of 3 a thousand of its units are a metre.
+SceneObject& DebugConsole::EnableWorldSpace() {
+    SceneObject& board = *panel().child("Board");
+    board.get<Canvas>()->renderMode = CanvasMode::World;
+    board.setLocalPose(Vector3(0), noRotation);
+    board.setLocalScale(Vector3(1 / 3000.0f));
+    board.get<Rectangle>()->fillParent();
+    const Class* forHands = Class::find("Hestan.VRCanvas");
+    if (forHands && !board.get(*forHands)) board.add(*forHands); // they point at it
+    return panel();
+}

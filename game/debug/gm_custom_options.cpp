@@ -1,0 +1,137 @@
+#include "game/debug/gm_custom_options.h"
+
+#include "engine/content/content.h"
+#include "engine/graphics/pipeline.h"
+#include "engine/scene/template.h"
+#include "game/scripts/lua_manager.h"
+
+#include <malloc.h>
+
+using namespace engine;
+using Manager = DebugConsoleManager;
+
+Routine GMCustomOptions::begin() {
+    co_await nextFrame();
+    if (!DebugConsole::Instance().IsInitialized()) {
+        logWarning("调试控制台未初始化，尝试手动初始化");
+        DebugConsole::Instance().Init();
+        co_await seconds(0.1);
+    }
+    logInfo("开始初始化GMCustomOptions");
+    try {
+        addOptions();
+    } catch (const std::exception& failure) {
+        logError("初始化GMCustomOptions失败: {0}", failure.what());
+    }
+}
+
+void GMCustomOptions::addOptions() {
+    bool isManaged = Manager::Instance().IsInitialized();
+    logInfo("{0}", isManaged ? "通过DebugConsoleManager创建动态选项容器" : "直接创建动态选项容器");
+    _container = isManaged ? Manager::Instance().CreateContainer() : make<DebugOptionContainer>();
+    addAdOptions();
+    logInfo("广告选项已初始化");
+    addGameOptions();
+    if (!isManaged) DebugConsole::Instance().AddOptionContainer(*_container);
+    logInfo("{0}", isManaged ? "选项已通过DebugConsoleManager注册" : "选项已注册到调试控制台");
+}
+void GMCustomOptions::onDestroy() {
+    if (!_container) return;
+    DebugConsole::Instance().RemoveOptionContainer(*_container);
+    logInfo("动态选项容器已从调试控制台移除");
+}
+void GMCustomOptions::TestDebugConsole() {
+    if (!DebugConsole::Instance().IsInitialized()) return logError("调试控制台实例不存在");
+    logInfo("调试控制台实例存在");
+    DebugConsole::Instance().ShowPanel();
+}
+
+// The older ad layer stands in scenes that have ads; elsewhere there is nobody to ask.
+static void askAds(const char* operation, size_t callbacks) {
+    const Class* type = Class::find("AdsPlugin.AdsManager");
+    const Field* instance = type ? type->field("Instance") : nullptr;
+    Value ads = instance ? instance->read(nullptr, nullptr) : Value();
+    if (ads.isNone()) return logWarning("this scene has no ads: {0}", operation);
+    callMember(*ads.object(), operation, std::vector<Value>(callbacks));
+}
+void GMCustomOptions::addAdOptions() {
+    struct Request {
+        const char *label, *operation;
+        size_t callbacks; // all left out
+    };
+    int priority = 0;
+    for (Request r : {Request{"加载Banner广告", "LoadBanner", 0}, {"展示Banner广告", "ShowBanner", 0}, {"加载插屏广告", "LoadInterstitial", 0},
+                      {"展示插屏广告", "ShowInterstitial", 3}, {"加载激励广告", "LoadRewardedVideo", 0}, {"展示激励广告", "ShowRewardedVideo", 4}})
+        _container->AddOption(*Manager::CreateOptionFromMethod(r.label, "广告工具", ++priority, [r] { askAds(r.operation, r.callbacks); }));
+}
+
+static void reloadScene() {
+    World& world = World::current();
+    std::string name = world.activeScene;
+    Keep<Template> scene = content().load<Template>("scenes/" + name);
+    world.removeScene(name);
+    scene->load(world, name);
+}
+void GMCustomOptions::addGameOptions() {
+    const char* category = "GM工具";
+    auto action = [&](const char* label, int priority, std::function<void()> run) {
+        _container->AddOption(*Manager::CreateOptionFromMethod(label, category, priority, std::move(run)));
+    };
+    auto flag = [&](const char* label, int priority, bool GMCustomOptions::*own) {
+        _container->AddOption(*Manager::CreateOptionBool(label, category, priority, [this, own] { return this->*own; }, [=, this](bool on) {
+            this->*own = on;
+            logInfo("{0}: {1}", label, on);
+        }));
+    };
+    Clock& clock = world().clock;
+
+    action("重载场景", 1, reloadScene);
+    logInfo("添加重载场景选项");
+    action("清除本地设置", 2, [this] {
+        world().settings->removeAll();
+        world().settings->save();
+        logInfo("本地设置已清除");
+    });
+    flag("测试模式", 3, &GMCustomOptions::_testMode);
+    _container->AddOption(*Manager::CreateOptionFloat("游戏速度", category, 4, [&clock] { return clock.scale; },
+                                                      [&clock](float speed) { clock.scale = clamp(speed, 0.1f, 3); }));
+    flag("显示FPS", 5, &GMCustomOptions::_showFPS);
+    flag("无敌模式", 6, &GMCustomOptions::_godMode);
+    _container->AddOption(*Manager::CreateOptionInt("金币数量", category, 7, [this] { return _coinCount; }, [this](int count) {
+        _coinCount = std::clamp(count, 0, 999999);
+        logInfo("金币数量设置为: {0}", _coinCount);
+    }));
+    action("打印调试信息", 100, [this] { reportState(); });
+    action("强制垃圾回收", 101, [] {
+        if (Vm* scripts = Varnholt::LuaManager::LuaEnv()) scripts->collect();
+        malloc_trim(0); // what was freed goes back to the system
+        logInfo("已执行垃圾回收");
+    });
+    _container->AddOption(*Manager::CreateOptionFloat("渲染分辨率缩放", category, 8, [this] { return _resolutionScale; },
+                                                      [this](float scale) { setResolutionScale(scale); }));
+}
+
+void GMCustomOptions::setResolutionScale(float scale) {
+    _resolutionScale = clamp(scale, 0.1f, 1.5f);
+    Quality::current().pipeline().renderScale = _resolutionScale;
+    logError("渲染管线缩放设置为: {0}", _resolutionScale);
+    Vector2 screen = screenSize();
+    auto scaled = [&](float side) { return int(roundEven(double(side * _resolutionScale))); };
+    logError("渲染分辨率缩放设置为: {0:F2}x (渲染尺寸: {1}x{2}, 显示尺寸: {3}x{4})", _resolutionScale, scaled(screen.x), scaled(screen.y),
+             int(screen.x), int(screen.y));
+}
+
+void GMCustomOptions::reportState() {
+    float passed = world().clock.unscaledFrameTime; // also while the game is paused
+    logInfo("=== 调试信息 ===");
+    logInfo("当前场景: {0}", world().activeScene);
+    logInfo("FPS: {0:F1}", passed > 0 ? 1 / passed : 0);
+    logInfo("内存使用: {0} MB", (mallinfo2().uordblks + mallinfo2().hblkhd) / 1048576);
+    logInfo("游戏速度: {0}", world().clock.scale);
+    logInfo("测试模式: {0}", _testMode);
+    logInfo("无敌模式: {0}", _godMode);
+    logInfo("金币数量: {0}", _coinCount);
+    logInfo("================");
+}
+
+DESCRIBE(GMCustomOptions, Component) { method<&Self::TestDebugConsole>("TestDebugConsole"); }

@@ -1,0 +1,124 @@
+#pragma once
+
+#include "engine/animation/animator.h"
+#include "engine/graphics/camera.h"
+#include "engine/graphics/line.h"
+#include "engine/physics/physics.h"
+#include "game/debug/rope.h"
+#include "game/states/component_state.h"
+
+// What developers put into scenes to try physics, ropes and object states with mouse and keys. Nothing else needs them.
+
+// Shoots boxes at what the mouse points at.
+class FPSControllerShoot : public engine::Component {
+public:
+    float velocity = 1000; // the push, in newtons
+    void onFrame() override;
+};
+
+// Throws balls along the mouse's ray.
+class RaycastShooter : public engine::Component {
+public:
+    engine::Keep<engine::Template> ballPrefab;
+    float shootForce = 10, ballSize = 0.5f, maxRayDistance = 100;
+    bool showDebugRay = true;
+    engine::Color debugRayColor{1, 0, 0, 1};
+    float debugRayDuration = 1; // seconds
+    void onFrame() override;
+
+private:
+    void shoot(const engine::Vector3& direction);
+};
+
+class KinematicRigidController : public engine::Component {
+public:
+    engine::Vector3 _velocity{0}; // metres a second
+    float speed = 0;              // 0 stands still, whatever the velocity
+    const engine::Vector3& velocity() const { return _velocity; }
+    void SetVelocity(float speed, const engine::Vector3& dir);
+    void onFrame() override;
+};
+
+// Pulls bodies about with the mouse, as on a rubber band.
+class RagdollMouseDrag : public engine::Component {
+public:
+    float forceMultiplier = 500, maxForce = 1000, damping = 5, springStrength = 50;
+    float maxDragDistance = 3; // metres
+    int dragLayer = 27;
+    engine::Ref<engine::Camera> mainCamera;
+    engine::Ref<engine::Body> selectedRigidbody;
+    engine::Vector3 offset{0}, targetPosition{0};
+    float selectionDistance = 0;
+    bool isDragging = false;
+    float dragForce = 0; // the last one, to look at
+    engine::Ref<engine::LineRenderer> dragLine;
+
+    void onStart() override;
+    void onFrame() override;
+    void onStep() override;
+
+private:
+    engine::Ray mouseRay() const;
+    void select();
+    void release();
+};
+
+// Lets a rope out and in with the arrow keys.
+class RopeController : public engine::Component {
+public:
+    int minJointCount = 3;
+    float maxSpeed = 5, acceleration = 1, dampening = 1;
+    engine::Ref<Rope> rope;
+    void onCreate() override;
+    void onFrame() override;
+};
+
+// Two buttons that switch the state of its object.
+class MainUI : public engine::Component {
+public:
+    engine::Ref<Varnholt::ObjectStateManager::ObjectStateManager> objectStateManager;
+    void OnButtonAClick();
+    void OnButtonBClick();
+    void onStart() override;
+};
+
+class CollisionTest : public engine::Component {
+public:
+    void onContactBegin(const engine::Contact& contact) override;
+};
+
+// --- these only hold things
+
+class PressableButtonReference : public engine::Component {
+public:
+    engine::Ref<engine::Component> button;
+};
+struct StageGroup {
+    std::string name;
+    std::vector<engine::Ref<engine::Object>> objectReferences;
+};
+class GameObjectStageManager : public engine::Component {
+public:
+    std::vector<engine::Ref<engine::Object>> objects;
+    std::vector<StageGroup> stageGroups;
+};
+class EmptyTestComponent : public engine::Component {};
+class ToggleAdapter : public engine::Component {};
+
+namespace Varnholt::ObjectStateManager {
+
+// Fields of many kinds, for states to write; it lists them at its start.
+class FieldListTest : public engine::Component {
+public:
+    int testInt = 0;
+    float testFloat = 0;
+    std::string testString;
+    engine::Color testColor{1, 1, 1, 1};
+    engine::Ref<engine::Animator> testAnimator;
+    engine::Keep<engine::Texture> testTexture;
+    Color32 testColor32;
+    engine::Quaternion testQuaternion{1, 0, 0, 0};
+    void onStart() override;
+};
+
+}

@@ -1,0 +1,94 @@
+#pragma once
+
+#include "engine/graphics/camera.h"
+#include "game/gestica/executor.h"
+
+#include <deque>
+
+namespace Gestica {
+
+// Plays hand animations by the names of their configs: one at a time on each hand, the others wait for their turn.
+class FirstPersonAnimationController : public engine::Component {
+public:
+    using Transform = engine::SceneObject;
+    using Executor = engine::Keep<IFirstPersonAnimationExecutor>;
+    using Type = FirstPersonAnimationType;
+
+    float GlobalAnimationIntensity = 1;
+    bool EnableProceduralAnimation = true; // else all stand still
+    engine::Ref<Transform> RightHand, LeftHand; // what the physical hands follow
+    engine::Ref<Transform> ArmsRoot, Target;
+    engine::Keep<Hestan::HandPose> LeftWidePose, RightWidePose;
+    bool visualizeDebug = false;
+    engine::Ref<engine::Component> RightHandController, LeftHandController;
+    engine::Ref<engine::Camera> FirstPersonCamera;
+
+    void PlayAnimation(const std::string& animationName, float intensity = 1, float duration = -1,
+                       std::function<void()> onComplete = nullptr, float restoreDelay = 0);
+    float GetAnimationDuration(const std::string& animationName) const;
+    FirstPersonAnimationConfig* GetAnimationConfigByName(const std::string& animationName) const;
+    void ExecuteAnimation(Request request);
+    virtual void ExecuteAnimation(Type type, Request request, HandSide handSide);
+    void RestoreToInitial(const std::string& animationName); // withdraws a stab that stayed out
+    void SetRestoreDelaySingleUse(float delay, HandSide handSide);
+    void PausePlay(HandSide handSide);
+    void ResumePlay(HandSide handSide);
+
+    void StopAllAnimations();
+    bool StopCurrentAnimation(IFirstPersonAnimationExecutor* executor, bool forceComplete = false);
+    bool StopCurrentSubAnimation(class CompositeAnimationExecutor* executor, bool forceComplete = false);
+    bool StopSingleAnimation(IFirstPersonAnimationExecutor* executor, bool forceComplete = false);
+    void OnHitCollider(HandSide handSide);
+
+    Type GetCurrentAnimationType(HandSide handSide) const;
+    float GetCurrentAnimationProgress(HandSide handSide) const;
+    bool IsAnyAnimationPlaying(HandSide handSide) const;
+    bool IsCompositeAnimationPlaying(HandSide handSide) const;
+    FirstPersonAnimationState CurrentState(HandSide handSide) const { return of(handSide).state; }
+    FirstPersonAnimationConfig* CurrentConfig(HandSide handSide) const { return of(handSide).config; }
+
+    void ResetToInitialState();
+    void PreviewAnimationAtProgress(const std::string& animationName, float progress, float intensity = 1);
+    void StopPreview() { ResetToInitialState(); }
+
+    IFirstPersonAnimationExecutor* GetExecutor(Type type, HandSide handSide) const;
+    void AddCustomExecutor(Type type, Executor executor);
+    bool HasExecutor(Type type, HandSide handSide) const { return GetExecutor(type, handSide); }
+    bool RemoveExecutor(Type type, HandSide handSide);
+    virtual Executor CreateExecutorByType(Type type, HandSide handSide);
+
+    void onCreate() override;
+    void onStart() override;
+    void onFrame() override;
+    void onDisable() override { StopAllAnimations(); }
+
+    // --- for the executors
+    Transform* HandOf(HandSide side) const { return side == HandSide::Left ? LeftHand : RightHand; }
+    engine::Component* HandControllerOf(HandSide side) const { return side == HandSide::Left ? LeftHandController : RightHandController; }
+    // Where a hand stands when no animation displaces it. All executors return it there.
+    void RememberRest(HandSide side, bool anew);
+    const LocalPose& RestOf(HandSide side) const { return of(side).rest; }
+    const LocalPose& RestOfArms() const { return armsAtRest; }
+    void PutToRest(HandSide side);
+
+private:
+    DESCRIBED;
+    struct Hand {
+        FirstPersonAnimationState state = FirstPersonAnimationState::Idle;
+        std::map<Type, Executor> executors;
+        std::deque<Request> queue;
+        Executor current, before;
+        engine::Keep<FirstPersonAnimationConfig> config;
+        LocalPose atStart, rest;
+        engine::Ref<Transform> resting; // whose rest pose is known
+        bool displaced = false;
+    };
+    Hand& of(HandSide side) { return hands[side != HandSide::Left]; }
+    const Hand& of(HandSide side) const { return hands[side != HandSide::Left]; }
+    void updateCurrent(Hand& hand);
+
+    Hand hands[2];
+    LocalPose armsAtStart, armsAtRest;
+};
+
+}

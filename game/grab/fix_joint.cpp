@@ -1,0 +1,301 @@
+#include "game/grab/fix_joint.h"
+
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
+
+#include <cmath>
+
+using namespace engine;
+
+void FixJoint::onStart() {
+    pullPushDistance = 0;
+    RefreshConstraint();
+    fixJointCfgOverride = object().get<FixJointCfgOverride>();
+    auto* own = fixJointCfgOverride.get();
+    oldLockPositionX = own ? own->lockPositionX : lockPositionX;
+    oldLockPositionY = own ? own->lockPositionY : lockPositionY;
+    oldLockPositionZ = own ? own->lockPositionZ : lockPositionZ;
+    entity();
+}
+ScriptedEntity* FixJoint::entity() {
+    if (!_enc) _enc = object().get<ScriptedEntity>();
+    return _enc;
+}
+void FixJoint::onDisable() { targetPosition = targetRotation = nullptr; }
+void FixJoint::onDestroy() {
+    dropAnchors();
+    if (_registerToRagdoll) _registerToRagdoll->BeforeUpdate.remove(*this, &FixJoint::StepJoint);
+}
+void FixJoint::RegisterRagdollUpdateEvent(LimbBody* ragdoll) {
+    if (stepAfterFrame || _registerToRagdoll || !ragdoll) return;
+    _registerToRagdoll = ragdoll;
+    ragdoll->BeforeUpdate.add(*this, &FixJoint::StepJoint);
+}
+
+// --- what it hangs on
+
+void FixJoint::makeAnchors() {
+    auto make = [this](Ref<SceneObject>& anchor, const char* name) {
+        if (anchor) return;
+        anchor = world().create(name);
+        anchor->isHidden = true;
+    };
+    make(_targetPosition, "FixedJointTargetPosition");
+    make(_targetRotation, "FixedJointTargetRotation");
+}
+void FixJoint::dropAnchors() {
+    for (auto* anchor : {&_targetPosition, &_targetRotation})
+        if (*anchor) std::exchange(*anchor, nullptr)->destroy();
+}
+
+void FixJoint::SetTarget(SceneObject* tp, bool resetTp, SceneObject* tr, bool resetTr, SceneObject* offset) {
+    targetPosition = tp;
+    targetRotation = tr;
+    if (resetTp || !tp) localPullOffset = Vector3(0); // the way that it slid in the former place
+    makeAnchors();
+    if (tp) _targetPosition->setPose(tp->pose());
+    if (tr) _targetRotation->setPose(tr->pose());
+    if (!offset) return SetReference(resetTp, resetTr);
+    referencePosition = _targetPosition->toLocal(offset->position());
+    referenceRotation = inverse(_targetRotation->rotation()) * offset->rotation();
+}
+void FixJoint::SetReference(bool resetPosition, bool resetRotation) {
+    if (resetPosition && targetPosition) referencePosition = _targetPosition->toLocal(object().position());
+    if (resetRotation && targetRotation)
+        referenceRotation = inverse(_targetRotation->rotation()) * object().rotation();
+}
+void FixJoint::ForceUpdateTransform() {
+    if (!targetPosition || !targetRotation) return;
+    object().setPose(_targetPosition->toWorld(referencePosition), _targetRotation->rotation() * referenceRotation);
+}
+
+// --- which way it slides
+
+void FixJoint::RefreshConstraint() {
+    int freeAxes = !lockPositionX + !lockPositionY + !lockPositionZ;
+    moveForward = freeAxes == 1 ? Vector3(!lockPositionX, !lockPositionY, !lockPositionZ) * (bMoveForward ? 1.0f : -1.0f)
+                                : Vector3(0);
+}
+void FixJoint::SetContraint(bool x, bool y, bool z) {
+    auto* own = fixJointCfgOverride.get();
+    lockPositionX = own ? own->lockPositionX : x;
+    lockPositionY = own ? own->lockPositionY : y;
+    lockPositionZ = own ? own->lockPositionZ : z;
+    RefreshConstraint();
+}
+void FixJoint::ResetContraint() {
+    lockPositionX = oldLockPositionX;
+    lockPositionY = oldLockPositionY;
+    lockPositionZ = oldLockPositionZ;
+    RefreshConstraint();
+}
+void FixJoint::SetMaxPushPullDepth(float push, float pull) {
+    auto* own = fixJointCfgOverride.get();
+    maxPositionOffset = own && own->bUseDepth ? Vector2(own->puncturePushDepth, own->puncturePullDepth) : Vector2(push, pull);
+}
+void FixJoint::SetBMoveForward(bool forward) { bMoveForward = fixJointCfgOverride ? fixJointCfgOverride->bMoveForward : forward; }
+void FixJoint::SetSingleDirection(bool single) {
+    bSingleDirection = fixJointCfgOverride ? fixJointCfgOverride->bSingleDirection : single;
+}
+Vector3 FixJoint::withoutLocked(Vector3 v) const {
+    return {lockPositionX ? 0 : v.x, lockPositionY ? 0 : v.y, lockPositionZ ? 0 : v.z};
+}
+
+// --- each frame
+
+void FixJoint::StepJoint() {
+    if (!targetPosition || !targetRotation || !isFinite(targetPosition->position()) || !isFinite(targetRotation->rotation())) return;
+    makeAnchors();
+    _targetPosition->setPose(targetPosition->pose());
+    _targetRotation->setPose(targetRotation->pose());
+    Quaternion rotation = normalized(_targetRotation->rotation() * referenceRotation);
+    object().setPose(_targetPosition->toWorld(referencePosition) + rotation * (localPullOffset + referencePositionSelfOffset), rotation);
+
+    Vector3 step{0};
+    if (IsFixed()) {
+        if (!transFixJoint) return;
+        transFixJoint->ApplySpring(step, grabber);
+        transFixJoint->transSpring = step;
+        transFixJoint->bUseTransSpringValue = false;
+        return;
+    }
+    ApplySpring(step, grabber);
+    ApplyAutoPull(step);
+    if (!bUseTransSpringValue) {
+        step += transSpring;
+        bUseTransSpringValue = true;
+    }
+    if (length(step) > 0) slide(step);
+}
+
+void FixJoint::ApplySpring(Vector3& step, Hestan::Grabber* by) {
+    if (!springController || !by) return;
+    Vector3 way = by->object().position() - springController->position();
+    if (length(way) <= 0.0001f) return;
+    float time = world().clock.frameTime;
+    velocity = (object().directionToLocal(way) * springStiffness - velocity * damper) * time;
+    step = withoutLocked(step + velocity * time);
+    if (!bSingleDirection) return;
+    float along = dot(moveForward, step);
+    bool positive = bMoveForward ? along > 0 : along < 0, negative = bMoveForward ? along < 0 : along > 0;
+    bool inward = punctureType == PunctureType::TinyItem || punctureType == PunctureType::Npc;
+    if ((inward && positive) || (punctureType == PunctureType::Item && negative)) step = Vector3(0);
+}
+void FixJoint::ApplyAutoPull(Vector3& step) {
+    if (!isAutoPulling || !autoPullEnabled || IsFixed()) return;
+    step += withoutLocked(GetAutoPullDirection() * (autoPullSpeed * world().clock.frameTime));
+}
+
+void FixJoint::limitTo(float most) {
+    float size = length(localPullOffset);
+    if (size > most) localPullOffset *= most / size;
+}
+void FixJoint::slide(const Vector3& step) {
+    localPullOffset += step;
+    float way = PushDistance(), most = maxPositionOffset.x, least = maxPositionOffset.y;
+    bool outward = punctureType == PunctureType::Item || punctureType == PunctureType::Swab;
+    bool allowed = outward ? way < 0 : way >= 0;
+    if (!allowed) {
+        bool past = outward ? way > most : way < least;
+        if (bDistanceBreak && past && punctureType != PunctureType::None) BreakJoint();
+        return;
+    }
+    Ref<FixJoint> self(this);
+    onTinyItemPullPush(length(localPullOffset));
+    if (!self || punctureType == PunctureType::None) return;
+    limitTo(punctureType == PunctureType::Item ? std::abs(least) : most);
+}
+
+// --- a hand takes it, and lets go
+
+void FixJoint::setPunctured(bool punctured) {
+    _isPunctured = punctured;
+    (punctured ? LastPuncturedTime : LastPuncturedDropTime) = float(world().clock.time);
+}
+void FixJoint::OnPunctureGrab(Hestan::Grabber* by, Hestan::Grabbable* held) {
+    if (!by) return;
+    grabber = by;
+    if (springController) {
+        springController->setParent(nullptr);
+        springController->setPose(by->object().pose());
+    }
+    setPunctured(true);
+    velocity = Vector3(0);
+    if (!held || held->object().name() != "earwax_2(Clone)") return;
+    if (auto* bridge = held->object().get<ScriptedEntity>()) bridge->tell("pull_out_start");
+}
+void FixJoint::OnPunctureRelease() {
+    pullPushDistance = 0;
+    ResetContraint();
+    grabber = nullptr;
+    setPunctured(false);
+    if (auto* bridge = entity()) bridge->tell("pull_out_end");
+}
+
+void FixJoint::tellPullOutEnd() {
+    Ref<FixJoint> self(this);
+    if (auto* bridge = entity()) bridge->tell("pull_out_end");
+    if (!self) return;
+    if (auto* prop = object().get<PropItem>(); prop && prop->luaPullOutEnd) prop->luaPullOutEnd->call(prop->luaObject);
+}
+void FixJoint::BreakJoint() {
+    dropAnchors();
+    transFixJoint = nullptr;
+    targetPosition = targetRotation = nullptr;
+    bCanBreak = false;
+    localPullOffset = Vector3(0);
+    if (isAutoPulling && autoPullEnabled) start(addPullOffForce(GetAutoPullDirection()));
+    isAutoPulling = autoPullEnabled = false;
+    Ref<FixJoint> self(this);
+    OnBreakEvent.raise();
+    if (self) tellPullOutEnd();
+}
+Routine FixJoint::DelayedBreakCallback() {
+    co_await nextFrame();
+    try {
+        OnBreakEvent.raiseUnguarded();
+        tellPullOutEnd();
+    } catch (const std::exception& error) {
+        logError("[FixJoint-一体机] 回调执行异常: {0}", error.what());
+    }
+}
+Routine FixJoint::addPullOffForce(Vector3 direction) {
+    co_await nextFrame();
+    if (Body* body = object().get<Body>()) {
+        body->setUsesGravity(true);
+        body->setKinematic(false);
+        body->addForce(normalized(object().rotation() * direction) * autoPullForceMul, ForceMode::Impulse);
+    }
+    object().setParent(nullptr);
+}
+
+DESCRIBE(FixJointCfgOverride, Component) {
+    field<&Self::lockPositionX>("lockPositionX");
+    field<&Self::lockPositionY>("lockPositionY");
+    field<&Self::lockPositionZ>("lockPositionZ");
+    field<&Self::bMoveForward>("bMoveForward");
+    field<&Self::bSingleDirection>("bSingleDirection");
+    field<&Self::bUseDepth>("bUseDepth");
+    field<&Self::puncturePushDepth>("puncturePushDepth");
+    field<&Self::puncturePullDepth>("puncturePullDepth");
+    field<&Self::fixjointOffSet>("fixjointOffSet");
+}
+DESCRIBE(FixJoint, Component) {
+    field<&Self::targetPosition>("targetPosition");
+    field<&Self::referencePosition>("referencePosition");
+    field<&Self::targetRotation>("targetRotation");
+    field<&Self::referenceRotation>("referenceRotation");
+    field<&Self::springController>("springController");
+    field<&Self::springStiffness>("springStiffness");
+    field<&Self::damper>("damper");
+    field<&Self::velocity>("velocity");
+    field<&Self::moveForward>("moveForward");
+    field<&Self::bDistanceBreak>("bDistanceBreak");
+    field<&Self::positionResponseFactor>("positionResponseFactor");
+    field<&Self::maxPositionOffset>("maxPositionOffset");
+    field<&Self::bMoveForward>("bMoveForward");
+    field<&Self::punctureType>("punctureType");
+    field<&Self::pullPushDistance>("pullPushDistance");
+    field<&Self::LastPuncturedTime>("LastPuncturedTime");
+    field<&Self::LastPuncturedDropTime>("LastPuncturedDropTime");
+    field<&Self::transFixJoint>("transFixJoint");
+    field<&Self::referencePositionSelfOffset>("referencePositionSelfOffset");
+    field<&Self::bSingleDirection>("bSingleDirection");
+    event<&Self::OnBreakEvent>("OnBreakEvent");
+    field<&Self::lockPositionX>("lockPositionX");
+    field<&Self::lockPositionY>("lockPositionY");
+    field<&Self::lockPositionZ>("lockPositionZ");
+    field<&Self::localPullOffset>("localPullOffset");
+    event<&Self::onTinyItemPullPush>("onTinyItemPullPush");
+    field<&Self::bCanBreak>("bCanBreak");
+    field<&Self::nextFrameForceFollow>("nextFrameForceFollow");
+    field<&Self::puncture>("puncture");
+    field<&Self::stepAfterFrame>("stepAfterFrame");
+    field<&Self::grabber>("grabber");
+    field<&Self::autoPullSpeed>("autoPullSpeed");
+    field<&Self::autoPullEnabled>("autoPullEnabled");
+    field<&Self::autoPullForceMul>("autoPullForceMul");
+    field<&Self::isAutoPulling>("isAutoPulling");
+    property<&Self::isPunctured, &Self::setPunctured>("isPunctured");
+    property<&Self::PushDistance>("PushDistance");
+    method<&Self::SetTarget>("SetTarget").defaults(nullptr);
+    method<&Self::SetReference>("SetReference");
+    method<&Self::SetMaxPushPullDepth>("SetMaxPushPullDepth");
+    method<&Self::SetBMoveForward>("SetBMoveForward");
+    method<&Self::SetSingleDirection>("SetSingleDirection");
+    method<&Self::SetContraint>("SetContraint");
+    method<&Self::ResetContraint>("ResetContraint");
+    method<&Self::RefreshConstraint>("RefreshConstraint");
+    method<&Self::OnPunctureGrab>("OnPunctureGrab").defaults(nullptr);
+    method<&Self::OnPunctureRelease>("OnPunctureRelease");
+    method<&Self::BreakJoint>("BreakJoint");
+    method<&Self::StartAutoPull>("StartAutoPull");
+    method<&Self::StopAutoPull>("StopAutoPull");
+    method<&Self::ToggleAutoPull>("ToggleAutoPull");
+    method<&Self::GetAutoPullDirection>("GetAutoPullDirection");
+    method<&Self::IsFixed>("IsFixed");
+    method<&Self::ForceUpdateTransform>("ForceUpdateTransform");
+    method<&Self::MoveForce>("MoveForce");
+    method<&Self::ResetPositionOffset>("ResetPositionOffset");
+    method<&Self::SetSpringController>("SetSpringController");
+}

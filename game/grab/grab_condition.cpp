@@ -1,0 +1,48 @@
+#include "game/grab/grab_condition.h"
+
+#include "game/grab/grabbable.h"
+
+using namespace engine;
+
+void GrabbableCondition::onStart() { grabbable = object().get<Hestan::Grabbable>(); }
+
+void LimbGrabbableCondition::onStart() {
+    GrabbableCondition::onStart();
+    canBeGrabbed = false;
+}
+void LimbGrabbableCondition::onContactBegin(const Contact& contact) {
+    if (contact.points.empty()) return;
+    note(contact, true);
+}
+void LimbGrabbableCondition::onContactEnd(const Contact& contact) { note(contact, false); }
+
+void LimbGrabbableCondition::note(const Contact& contact, bool touches) {
+    if (!CouldBeingHeldByHand || !contact.object || contact.object->tag() != "Hand") return;
+    Vector3 normal{0}, point{0};
+    if (touches) normal = contact.points[0].normal, point = contact.points[0].position;
+    if (contact.object->name().find("right") != std::string::npos)
+        RightHitPointNormal = normal, RightHitPointPosition = point, canRightGrabbed = touches;
+    else LeftHitPointNormal = normal, LeftHitPointPosition = point, canLeftGrabbed = touches;
+    canBeGrabbed = canRightGrabbed || canLeftGrabbed; // the other hand may still be there
+}
+
+DESCRIBE(GrabbableCondition, Component) {
+    field<&Self::grabbable>("grabbable");
+    field<&Self::canBeGrabbed>("canBeGrabbed");
+    method<&Self::IsGrabbable>("IsGrabbable");
+}
+DESCRIBE(LimbGrabbableCondition, GrabbableCondition) {
+    field<&Self::CouldBeingHeldByHand>("CouldBeingHeldByHand");
+    field<&Self::grabOffset>("grabOffset");
+    field<&Self::LeftHitPointNormal>("LeftHitPointNormal");
+    field<&Self::LeftHitPointPosition>("LeftHitPointPosition");
+    field<&Self::RightHitPointNormal>("RightHitPointNormal");
+    field<&Self::RightHitPointPosition>("RightHitPointPosition");
+    field<&Self::canRightGrabbed>("canRightGrabbed");
+    field<&Self::canLeftGrabbed>("canLeftGrabbed");
+    property<&Self::GrabOffset>("GrabOffset");
+    method<&Self::CanThisHandGrabbed>("CanThisHandGrabbed");
+    method<&Self::GetHitPointNormal>("GetHitPointNormal");
+    method<&Self::GetHitPointPosition>("GetHitPointPosition");
+    method<&Self::EnableGrabbedForce>("EnableGrabbedForce");
+}

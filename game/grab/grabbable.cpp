@@ -1,0 +1,417 @@
+#include "game/grab/grabbable.h"
+
+#include "engine/physics/character.h"
+#include "game/grab/grabber.h"
+#include "game/grab/rigid_grab.h"
+#include "game/grab/snap_zone.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void Grabbable::onCreate() {
+    col = object().get<Collider>();
+    rigid = object().get<Body>();
+    input = InputBridge::Instance();
+    initialScale = object().localScale();
+    for (auto* listener : object().all<GrabbableEvents>()) events.push_back(listener);
+    for (auto* condition : object().all<GrabbableCondition>()) grabConditions.push_back(condition);
+    originMechanic = GrabMechanic;
+    originGrabPhisic = GrabPhysics;
+    originUpdateGrabbable = updateGrabbable;
+    originParentToHands = ParentToHands;
+    originParentHandModel = ParentHandModel;
+    originSnapHandModel = SnapHandModel;
+    originRemoteGrab = RemoteGrabbable;
+    SceneObject* parent = object().parent();
+    if (!rigid && parent) rigid = parent->get<Body>();
+    if (rigid) {
+        initialCollisionMode = rigid->collisionMode();
+        initialInterpolationMode = rigid->interpolation();
+        wasKinematic = rigid->isKinematic();
+        usedGravity = rigid->usesGravity();
+        rigid->setMaxAngularVelocity(25);
+    }
+    originalParent = parent;
+    originalScale = parent ? object().worldScale() : object().localScale();
+    initialHandPoseId = CustomHandPose;
+    initialHandPose = SelectedHandPose;
+    initialHandPoseType = handPoseType;
+    if (MakeChildCollidersGrabbable)
+        for (Collider* child : object().allInChildren<Collider>())
+            if (!child->object().get<Grabbable>() && !child->object().get<GrabbableChild>())
+                child->object().add<GrabbableChild>().ParentGrabbable = this;
+    IsSnapZoneProxy = object().get<SnapZone>();
+}
+
+void Grabbable::onDestroy() {
+    if (BeingHeld && !quitting) {
+        // Each hand goes by itself, the first one last, so that none of them keeps it.
+        for (auto& holder : std::vector<Ref<Grabber>>(heldByGrabbers))
+            if (holder && holder != GetPrimaryGrabber()) DropItem(holder, false, false, false);
+        DropItem(false, false, false);
+    }
+    UnsubscribeFromMoveEvents();
+    if (attachToGrabbable) std::erase(attachToGrabbable->attachedGrabbables, this);
+}
+
+// --- questions
+
+bool Grabbable::canBeMoved() const { return rigid && !object().get<Joint>() && !attachToGrabbable; }
+bool Grabbable::BeingHeldWithTwoHands() const {
+    return (heldByGrabbers.size() > 1 && SecondaryGrabBehavior == OtherGrabBehavior::DualGrab) ||
+           (BeingHeld && SecondaryGrabbable && SecondaryGrabbable->BeingHeld);
+}
+bool Grabbable::RecentlyCollided() const {
+    return !collisions.empty() || (_lastCollisionSeconds >= 0 && world().clock.time - _lastCollisionSeconds <= 0.1);
+}
+Vector3 Grabbable::grabPosition() const { return primaryGrabOffset ? primaryGrabOffset->position() : object().position(); }
+Vector3 Grabbable::GrabPositionOffset() const { return primaryGrabOffset ? primaryGrabOffset->localPosition() : Vector3(0); }
+Vector3 Grabbable::GrabRotationOffset() const { return primaryGrabOffset ? primaryGrabOffset->localEulerAngles() : Vector3(0); }
+
+SceneObject& Grabbable::grabTransform() {
+    if (!_grabTransform) {
+        _grabTransform = world().create(format("{0}'s Grab Transform", object().name()), &object());
+        isOwnCarrier = true;
+    }
+    return *_grabTransform;
+}
+SceneObject& Grabbable::grabTransformSecondary() {
+    if (!_grabTransformSecondary) {
+        _grabTransformSecondary = world().create("Grab Transform Secondary", &object());
+        _grabTransformSecondary->isHidden = true;
+    }
+    return *_grabTransformSecondary;
+}
+
+ControllerHand Grabbable::GetControllerHand(Grabber* g) const { return g ? g->HandSide : ControllerHand::None; }
+
+bool Grabbable::CanThisHandGrabbed(bool isRight) {
+    auto* limb = object().layer() == Layers::number("Ragdoll") ? object().get<LimbGrabbableCondition>() : nullptr;
+    return !limb || limb->CanThisHandGrabbed(isRight);
+}
+void Grabbable::IgnoreCollisions(SceneObject* other, bool ignore) {
+    if (!other) return;
+    auto others = other->allInChildren<Collider>();
+    for (Collider* own : object().allInChildren<Collider>())
+        for (Collider* one : others) own->ignore(*one, ignore);
+}
+Component* Grabbable::GetHestanPlayerController() {
+    if (_player) return _player;
+    const Class* type = Class::find("Hestan.HestanPlayerController");
+    if (!type) return nullptr;
+    SceneObject* tagged = world().findByTag("Player");
+    _player = tagged ? tagged->inChildren(*type) : nullptr;
+    if (!_player) _player = world().first(*type);
+    return _player;
+}
+
+bool Grabbable::IsGrabbable(bool isRemoteGrab) {
+    if (!isActive() || (isRemoteGrab && BeingHeld)) return false;
+    if (BeingHeld && (SecondaryGrabBehavior == OtherGrabBehavior::None ||
+                      (SecondaryGrabBehavior == OtherGrabBehavior::DualGrab && SecondaryGrabbable)))
+        return false;
+    if (OtherGrabbableMustBeGrabbed && !OtherGrabbableMustBeGrabbed->BeingHeld) return false;
+    for (auto& condition : grabConditions)
+        if (condition && !condition->IsGrabbable()) return false;
+    return true;
+}
+
+bool Grabbable::isHolding(const Grabber& grabber) const { return grabber.HeldGrabbable == this; }
+
+Grabber* Grabbable::GetPrimaryGrabber() const {
+    for (auto& grabber : heldByGrabbers)
+        if (grabber && isHolding(*grabber)) return grabber;
+    return nullptr;
+}
+Grabber* Grabbable::GetClosestGrabber() const {
+    Grabber* closest = nullptr;
+    float nearest = 9999;
+    for (auto& grabber : validGrabbers) {
+        if (!grabber) continue;
+        float way = distance(grabPosition(), grabber->object().position());
+        if (way < nearest) nearest = way, closest = grabber;
+    }
+    return closest;
+}
+void Grabbable::AddValidGrabber(Grabber* grabber) {
+    if (grabber && std::find(validGrabbers.begin(), validGrabbers.end(), grabber) == validGrabbers.end())
+        validGrabbers.push_back(grabber);
+}
+void Grabbable::RemoveValidGrabber(Grabber* grabber) { std::erase(validGrabbers, grabber); }
+
+// --- settings that change while it is dragged
+
+GrabSettings Grabbable::settings() const {
+    return {updateGrabbable, GrabPhysics, GrabMechanic, ParentToHands, ParentHandModel, SnapHandModel};
+}
+void Grabbable::apply(const GrabSettings& s) {
+    updateGrabbable = s.updateGrabbable;
+    GrabPhysics = s.GrabPhysics;
+    GrabMechanic = s.GrabMechanic;
+    ParentToHands = s.ParentToHands;
+    ParentHandModel = s.ParentHandModel;
+    SnapHandModel = s.SnapHandModel;
+}
+void Grabbable::SwitchToDrag() {
+    if (std::exchange(_isDragStatus, true)) return;
+    apply({dragUpdateGrabbable, dragGrabPhysic, dragMechanic, dragParentToHands, dragParentHandModel, dragSnapHandModel});
+    originRemoteGrab = std::exchange(RemoteGrabbable, false);
+}
+void Grabbable::SwitchToOrigin() {
+    _isDragStatus = false;
+    apply({originUpdateGrabbable, originGrabPhisic, originMechanic, originParentToHands, originParentHandModel, originSnapHandModel});
+    RemoteGrabbable = originRemoteGrab;
+}
+
+// --- grab points
+
+std::vector<Ref<GrabPoint>> Grabbable::GetGrabPoints(ControllerHand handSide) const {
+    std::vector<Ref<GrabPoint>> points;
+    for (auto& place : GrabPoints)
+        if (GrabPoint* point = place ? place->get<GrabPoint>() : nullptr; point && point->isFor(handSide)) points.push_back(point);
+    return points;
+}
+SceneObject* Grabbable::GetClosestGrabPoint(Grabber* grabber) {
+    if (!grabber) return nullptr;
+    SceneObject* chosen = nullptr;
+    float nearest = 9999, leastAngle = 360;
+    for (auto& place : GrabPoints) {
+        GrabPoint* point = place ? place->get<GrabPoint>() : nullptr;
+        if (!point || !point->isFor(grabber->HandSide)) continue;
+        float way = distance(place->position(), grabber->object().position());
+        float turn = engine::angle(grabber->object().rotation(), place->rotation());
+        if (way > nearest || turn > point->MaxDegreeDifferenceAllowed) continue;
+        if (turn > leastAngle && point->MaxDegreeDifferenceAllowed != 360) continue;
+        nearest = way, leastAngle = turn, chosen = place;
+    }
+    return chosen;
+}
+void Grabbable::autoAttach(Grabber* grabbedBy) {
+    ResetGrabbing();
+    primaryGrabOffset = GetClosestGrabPoint(grabbedBy);
+    takePose(primaryGrabOffset ? primaryGrabOffset->get<GrabPoint>() : nullptr);
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::LimitSwapHand, Component) {
+    field<&Self::swapDistance>("swapDistance");
+    field<&Self::lastNotPassedTime>("lastNotPassedTime");
+}
+DESCRIBE(Hestan::Grabbable, Component) {
+    // Settings
+    field<&Self::GrabButton>("GrabButton");
+    field<&Self::Grabtype>("Grabtype");
+    field<&Self::GrabMechanic>("GrabMechanic");
+    field<&Self::GrabPhysics>("GrabPhysics");
+    field<&Self::GrabSpeed>("GrabSpeed");
+    field<&Self::snapToPreciseTransitionTime>("snapToPreciseTransitionTime");
+    field<&Self::updateGrabbable>("updateGrabbable");
+    field<&Self::bGrabbable>("bGrabbable");
+    field<&Self::CanBeDropped>("CanBeDropped");
+    field<&Self::CanBeSnappedToSnapZone>("CanBeSnappedToSnapZone");
+    field<&Self::ExcludeGrabberLayer>("ExcludeGrabberLayer");
+    field<&Self::OtherGrabbableMustBeGrabbed>("OtherGrabbableMustBeGrabbed");
+    field<&Self::EnableTeleportGrab>("EnableTeleportGrab");
+    field<&Self::ParentToHands>("ParentToHands");
+    field<&Self::ParentHandModel>("ParentHandModel");
+    field<&Self::SnapHandModel>("SnapHandModel");
+    field<&Self::HideHandGraphics>("HideHandGraphics");
+    field<&Self::snapHandDistance>("snapHandDistance");
+    field<&Self::InstantMovement>("InstantMovement");
+    field<&Self::MakeChildCollidersGrabbable>("MakeChildCollidersGrabbable");
+    field<&Self::ForceDisableKinematicOnDrop>("ForceDisableKinematicOnDrop");
+    field<&Self::RestoreOldParent>("RestoreOldParent");
+    field<&Self::BreakDistance>("BreakDistance");
+    field<&Self::CollisionSpring>("CollisionSpring");
+    field<&Self::CollisionSlerp>("CollisionSlerp");
+    field<&Self::CollisionLinearMotionX>("CollisionLinearMotionX");
+    field<&Self::CollisionLinearMotionY>("CollisionLinearMotionY");
+    field<&Self::CollisionLinearMotionZ>("CollisionLinearMotionZ");
+    field<&Self::CollisionAngularMotionX>("CollisionAngularMotionX");
+    field<&Self::CollisionAngularMotionY>("CollisionAngularMotionY");
+    field<&Self::CollisionAngularMotionZ>("CollisionAngularMotionZ");
+    field<&Self::ApplyCorrectiveForce>("ApplyCorrectiveForce");
+    field<&Self::MoveVelocityForce>("MoveVelocityForce");
+    field<&Self::MoveAngularVelocityForce>("MoveAngularVelocityForce");
+    field<&Self::SecondaryGrabBehavior>("SecondaryGrabBehavior");
+    field<&Self::TwoHandedPosition>("TwoHandedPosition");
+    field<&Self::TwoHandedPostionLerpAmount>("TwoHandedPostionLerpAmount");
+    field<&Self::TwoHandedRotation>("TwoHandedRotation");
+    field<&Self::TwoHandedRotationLerpAmount>("TwoHandedRotationLerpAmount");
+    field<&Self::TwoHandedDropBehavior>("TwoHandedDropBehavior");
+    field<&Self::TwoHandedLookVector>("TwoHandedLookVector");
+    field<&Self::SecondHandLookSpeed>("SecondHandLookSpeed");
+    field<&Self::SecondaryGrabbable>("SecondaryGrabbable");
+    field<&Self::SecondaryLookOffset>("SecondaryLookOffset");
+    field<&Self::SecondaryLookAtTransform>("SecondaryLookAtTransform");
+    field<&Self::limitSwapHand>("limitSwapHand");
+    field<&Self::RemoteGrabbable>("RemoteGrabbable");
+    field<&Self::RemoteGrabMechanic>("RemoteGrabMechanic");
+    field<&Self::RemoteGrabDistance>("RemoteGrabDistance");
+    field<&Self::CheckRaycastHit>("CheckRaycastHit");
+    field<&Self::FlickForce>("FlickForce");
+    field<&Self::ThrowForceMultiplier>("ThrowForceMultiplier");
+    field<&Self::ThrowForceMultiplierAngular>("ThrowForceMultiplierAngular");
+    field<&Self::AddControllerVelocityOnDrop>("AddControllerVelocityOnDrop");
+    field<&Self::handPoseType>("handPoseType");
+    field<&Self::SelectedHandPose>("SelectedHandPose");
+    field<&Self::CustomHandPose>("CustomHandPose");
+    field<&Self::HaveSecondHandPose>("HaveSecondHandPose");
+    field<&Self::SecondRightHandPose>("SecondRightHandPose");
+    field<&Self::SecondLeftHandPose>("SecondLeftHandPose");
+    field<&Self::GrabPoints>("GrabPoints");
+    field<&Self::maxMoveDistancePerFrame>("maxMoveDistancePerFrame");
+    field<&Self::RopeMaxLength>("RopeMaxLength");
+    field<&Self::RopeHaywireRate>("RopeHaywireRate");
+    field<&Self::RopeHaywireLength>("RopeHaywireLength");
+    field<&Self::LastDistanceBetweenTwoPoint>("LastDistanceBetweenTwoPoint");
+    field<&Self::OtherRopePointGrabbable>("OtherRopePointGrabbable");
+    field<&Self::CanPulledOff>("CanPulledOff");
+    field<&Self::pullOffDis>("pullOffDis");
+    field<&Self::pullOffForce>("pullOffForce");
+    field<&Self::pullOffVelocity>("pullOffVelocity");
+    field<&Self::couldBePunctured>("couldBePunctured");
+    field<&Self::LeftTweezerGrabFixJointOffSet>("LeftTweezerGrabFixJointOffSet");
+    field<&Self::RightTweezerGrabFixJointOffSet>("RightTweezerGrabFixJointOffSet");
+    field<&Self::beJointFixPointOffset>("beJointFixPointOffset");
+    field<&Self::forbidSubscribeRigidGrab>("forbidSubscribeRigidGrab");
+    field<&Self::dragMechanic>("dragMechanic");
+    field<&Self::dragUpdateGrabbable>("dragUpdateGrabbable");
+    field<&Self::dragGrabPhysic>("dragGrabPhysic");
+    field<&Self::dragParentToHands>("dragParentToHands");
+    field<&Self::dragParentHandModel>("dragParentHandModel");
+    field<&Self::dragSnapHandModel>("dragSnapHandModel");
+    field<&Self::enableLockPos>("enableLockPos");
+    field<&Self::enableLockRot>("enableLockRot");
+    field<&Self::IsPimple>("IsPimple");
+    field<&Self::disableGrabTrans>("disableGrabTrans");
+    field<&Self::LuaTypeName>("LuaTypeName");
+    field<&Self::grabPriority>("grabPriority");
+    field<&Self::AutoAttach>("AutoAttach");
+    field<&Self::autoCombineColliders>("autoCombineColliders");
+    field<&Self::LocalOffsetTransform>("LocalOffsetTransform");
+    field<&Self::UseCustomInspector>("UseCustomInspector");
+    property<&Self::LinkType, &Self::setLinkType>("LinkType").isStored = true;
+
+    // What it does at present; copies begin anew.
+    for (Field* present : {&field<&Self::ActiveGrabPoint>("ActiveGrabPoint"), &field<&Self::attachToGrabbable>("attachToGrabbable"),
+                           &field<&Self::attachedGrabbables>("attachedGrabbables"), &field<&Self::originMechanic>("originMechanic"),
+                           &field<&Self::originGrabPhisic>("originGrabPhisic"),
+                           &field<&Self::originUpdateGrabbable>("originUpdateGrabbable"),
+                           &field<&Self::originParentToHands>("originParentToHands"),
+                           &field<&Self::originParentHandModel>("originParentHandModel"),
+                           &field<&Self::originSnapHandModel>("originSnapHandModel"),
+                           &field<&Self::BeingHeldByProp>("BeingHeldByProp"), &field<&Self::IsSnapZoneProxy>("IsSnapZoneProxy"),
+                           &field<&Self::PropRefTransform>("PropRefTransform"),
+                           &field<&Self::forceEnableGrabTrans>("forceEnableGrabTrans"), &field<&Self::OldParent>("OldParent"),
+                           &field<&Self::initialScale>("initialScale"), &field<&Self::BeingHeld>("BeingHeld"),
+                           &field<&Self::LastGrabTime>("LastGrabTime"), &field<&Self::LastDropTime>("LastDropTime"),
+                           &field<&Self::collisions>("collisions")})
+        present->isStored = false;
+    event<&Self::OnGrabBeforeEvent>("OnGrabBeforeEvent");
+    event<&Self::OnGrabEvent>("OnGrabEvent");
+    event<&Self::OnGrabFinalEvent>("OnGrabFinalEvent");
+    event<&Self::OnReleaseEvent>("OnReleaseEvent");
+    event<&Self::OnGrabReleaseEvent>("OnGrabReleaseEvent");
+    event<&Self::OnPullOffEvent>("OnPullOffEvent");
+    event<&Self::OnEquipEvent>("OnEquipEvent");
+
+    property<&Self::RemoteGrabbing, &Self::setRemoteGrabbing>("RemoteGrabbing");
+    property<&Self::grabTransform, &Self::setGrabTransform>("grabTransform");
+    property<&Self::grabTransformSecondary>("grabTransformSecondary");
+    property<&Self::BAttachToGrabbable>("BAttachToGrabbable");
+    property<&Self::BeingHeldWithTwoHands>("BeingHeldWithTwoHands");
+    property<&Self::CanBeMoved>("CanBeMoved");
+    property<&Self::DidParentHands>("DidParentHands");
+    property<&Self::FlyingToGrabber>("FlyingToGrabber");
+    property<&Self::GrabPositionOffset>("GrabPositionOffset");
+    property<&Self::GrabRotationOffset>("GrabRotationOffset");
+    property<&Self::HeldByGrabbers>("HeldByGrabbers");
+    property<&Self::IsBeingDragged>("IsBeingDragged");
+    property<&Self::LockPos>("LockPos");
+    property<&Self::LockRot>("LockRot");
+    property<&Self::OriginalScale>("OriginalScale");
+    property<&Self::RecentlyCollided>("RecentlyCollided");
+    property<&Self::bHasFixJoint>("bHasFixJoint");
+    property<&Self::grabPosition>("grabPosition");
+    property<&Self::lastCollisionSeconds>("lastCollisionSeconds");
+    property<&Self::lastNoCollisionSeconds>("lastNoCollisionSeconds");
+    property<&Self::requestSpringTime>("requestSpringTime");
+    property<&Self::GetHestanPlayerController>("player");
+
+    method<&Self::AddValidGrabber>("AddValidGrabber");
+    method<Args<Grabbable*, ControllerHand, float, bool, SceneObject*, PunctureType>::of(&Self::AttachToGrabbable)>("AttachToGrabbable");
+    method<Args<SceneObject*, ControllerHand, float, bool, SceneObject*, PunctureType>::of(&Self::AttachToGrabbable)>("AttachToGrabbable");
+    method<&Self::CanThisHandGrabbed>("CanThisHandGrabbed");
+    method<&Self::CheckCanbePulledOff>("CheckCanbePulledOff");
+    method<&Self::CheckRemoteGrabFlick>("CheckRemoteGrabFlick");
+    method<&Self::CheckRemoteGrabLinear>("CheckRemoteGrabLinear");
+    method<&Self::CheckRemoteGrabVelocity>("CheckRemoteGrabVelocity");
+    method<&Self::DetachFromGrabbable>("DetachFromGrabbable");
+    method<Args<Grabber*, bool, bool, bool>::of(&Self::DropItem)>("DropItem");
+    method<Args<Grabber*>::of(&Self::DropItem)>("DropItem");
+    method<Args<bool, bool, bool>::of(&Self::DropItem)>("DropItem");
+    method<&Self::GetHestanPlayerController>("GetHestanPlayerController");
+    method<&Self::GetClosestGrabPoint>("GetClosestGrabPoint");
+    method<&Self::GetClosestGrabber>("GetClosestGrabber");
+    method<&Self::GetControllerHand>("GetControllerHand");
+    method<&Self::GetGrabPoint>("GetGrabPoint");
+    method<&Self::GetGrabPoints>("GetGrabPoints");
+    method<&Self::GetGrabberQuaternion>("GetGrabberQuaternion");
+    method<&Self::GetGrabberVector3>("GetGrabberVector3");
+    method<&Self::GetGrabberWithGrabPointOffset>("GetGrabberWithGrabPointOffset");
+    method<&Self::GetGrabberWithOffsetWorldRotation>("GetGrabberWithOffsetWorldRotation");
+    method<&Self::GetGrabbersAveragedPosition>("GetGrabbersAveragedPosition");
+    method<&Self::GetGrabbersAveragedRotation>("GetGrabbersAveragedRotation");
+    method<&Self::GetPrimaryGrabber>("GetPrimaryGrabber");
+    method<&Self::GetPropRefPoint>("GetPropRefPoint");
+    method<&Self::GetVelocityToHitTargetByTime>("GetVelocityToHitTargetByTime");
+    method<&Self::GrabItem>("GrabItem").defaults(false, nullptr);
+    method<&Self::GrabRemoteItem>("GrabRemoteItem");
+    method<&Self::IgnoreCollisions>("IgnoreCollisions");
+    method<&Self::InitiateFlick>("InitiateFlick");
+    method<&Self::IsGrabbable>("IsGrabbable").defaults(false);
+    method<Args<Collider*>::of(&Self::IsValidCollision)>("IsValidCollision");
+    method<&Self::LinkToRope>("LinkToRope");
+    method<Args<>::of(&Self::LockGrabbable)>("LockGrabbable");
+    method<Args<bool, bool, bool>::of(&Self::LockGrabbable)>("LockGrabbable");
+    method<&Self::LockGrabbableWithRotation>("LockGrabbableWithRotation");
+    method<&Self::MoveWithRope>("MoveWithRope");
+    method<&Self::MoveWithProp>("MoveWithProp");
+    method<&Self::OnEquip>("OnEquip");
+    method<&Self::ReGrab>("ReGrab");
+    method<&Self::Release>("Release");
+    method<&Self::RemoveValidGrabber>("RemoveValidGrabber");
+    method<&Self::RequestLockGrabbable>("RequestLockGrabbable");
+    method<&Self::RequestSpringTime>("RequestSpringTime");
+    method<&Self::RequestUnlockGrabbable>("RequestUnlockGrabbable");
+    method<&Self::ResetGrabbing>("ResetGrabbing");
+    method<&Self::ResetLockResets>("ResetLockResets");
+    method<&Self::ResetParent>("ResetParent");
+    method<&Self::ResetScale>("ResetScale");
+    method<&Self::SubscribeRigidGrabEvents>("SubscribeRigidGrabEvents");
+    method<&Self::SubscribeToMoveEvents>("SubscribeToMoveEvents");
+    method<&Self::SwitchToDrag>("SwitchToDrag");
+    method<&Self::SwitchToOrigin>("SwitchToOrigin");
+    method<&Self::TurnToForceMovePoint>("TurnToForceMovePoint");
+    method<&Self::TurnToRopeMainPoint>("TurnToRopeMainPoint");
+    method<&Self::TurnToRopeNormalPoint>("TurnToRopeNormalPoint");
+    method<&Self::UnlockGrabbable>("UnlockGrabbable");
+    method<&Self::UnsubscribeFromMoveEvents>("UnsubscribeFromMoveEvents");
+    method<&Self::UnsubscribeRigidGrabEvents>("UnsubscribeRigidGrabEvents");
+    method<&Self::UpdateFixedJoints>("UpdateFixedJoints");
+    method<&Self::UpdateKinematicPhysics>("UpdateKinematicPhysics");
+    method<Args<SceneObject*>::of(&Self::UpdateOriginalParent)>("UpdateOriginalParent");
+    method<Args<>::of(&Self::UpdateOriginalParent)>("UpdateOriginalParent");
+    method<&Self::UpdatePhysicsJoints>("UpdatePhysicsJoints");
+    method<&Self::UpdateRemoteGrab>("UpdateRemoteGrab");
+    method<&Self::UpdateVelocityPhysics>("UpdateVelocityPhysics");
+    method<&Self::autoAttach>("autoAttach");
+    method<&Self::checkParentHands>("checkParentHands");
+    method<&Self::parentHandGraphics>("parentHandGraphics");
+    method<&Self::Update>("Update");
+    method<&Self::FixedUpdate>("FixedUpdate");
+}

@@ -1,0 +1,417 @@
+// How a grabbable is taken, shared, passed on and let go.
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
+#include "game/grab/rigid_grab.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void Grabbable::GrabItem(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedPoint) {
+    if (!isHolding(grabbedBy)) { // scripts may call it directly
+        if (grabbedBy.HeldGrabbable) return;
+        grabbedBy.HeldGrabbable = this;
+    }
+    Ref<Grabbable> self(this);
+    Ref<Grabber> by(grabbedBy);
+    OnGrabBeforeEvent.raise(&grabbedBy);
+    if (!self || !by || !isHolding(grabbedBy)) return; // a listener had other plans
+    if (attachToGrabbable) SwitchToDrag();
+    forceEnableGrabTrans = forceEnable;
+
+    bool dual = SecondaryGrabBehavior == OtherGrabBehavior::DualGrab;
+    bool handSwitched = BeingHeld && !dual && GetPrimaryGrabber() && GetPrimaryGrabber() != &grabbedBy;
+    if (handSwitched) {
+        bool lets = !forceEnable && disableGrabTrans;
+        Grabber* former = GetPrimaryGrabber();
+        DropItem(former, lets, true, !lets);
+        if (!self || !by || !isHolding(grabbedBy)) return;
+    }
+    OldParent = object().parent();
+    bool wasHeld = GetPrimaryGrabber();
+    BeingHeld = true;
+    if (grabbedBy.IsProp && !IsSnapZoneProxy) BeingHeldByProp = true;
+    LastGrabTime = float(world().clock.time);
+    if (!wasHeld) {
+        ++holds;
+        takeFirst(grabbedBy, specifiedPoint, handSwitched);
+    } else if (dual) {
+        takeSecond(grabbedBy);
+    }
+    if (!self || !by || !isHolding(grabbedBy)) return;
+    if (HideHandGraphics) grabbedBy.HideHandGraphics();
+    journeyLength = distance(grabPosition(), grabbedBy.object().position());
+    validGrabbers.clear();
+}
+
+void Grabbable::takePose(GrabPoint* point) {
+    ActiveGrabPoint = point;
+    CustomHandPose = point ? point->HandPose : initialHandPoseId;
+    SelectedHandPose = point ? point->SelectedHandPose : initialHandPose;
+    handPoseType = point ? point->handPoseType : initialHandPoseType;
+}
+
+static void addOnce(std::vector<Ref<Grabber>>& list, Grabber& grabber) {
+    if (std::find(list.begin(), list.end(), &grabber) == list.end()) list.push_back(grabber);
+}
+
+void Grabbable::takeFirst(Grabber& by, GrabPoint* specifiedPoint, bool handSwitched) {
+    if (remoteGrabbing && flyingTo == &by) land(); // caught before it arrived
+    ResetGrabbing();
+    if (!BeingHeldByProp || IsPimple)
+        primaryGrabOffset = specifiedPoint ? &specifiedPoint->object() : GetClosestGrabPoint(&by);
+    else object().setParent(&by.GrabbableParent());
+    secondaryGrabOffset = nullptr;
+    takePose(primaryGrabOffset ? primaryGrabOffset->get<GrabPoint>() : nullptr);
+    addOnce(heldByGrabbers, by);
+    carryBy(by);
+    // An arrow that stuck somewhere comes loose.
+    if (const Class* projectile = Class::find("Hestan.Projectile"); projectile && object().get(*projectile))
+        if (auto* stuck = object().get<FixedJoint>()) SceneObject::destroy(*stuck);
+    setupGrab(by);
+    stopBody();
+
+    Ref<Grabbable> self(this);
+    Ref<Grabber> alive(by);
+    tellListeners(events, [&](GrabbableEvents& listener) { listener.OnGrab(alive); });
+    if (!self) return;
+    OnGrabEvent.raise(alive.get());
+    if (!self || !alive || !isHolding(by)) return;
+    checkParentHands(&by);
+    placeHandModel(by);
+    SubscribeRigidGrabEvents(&by);
+    SubscribeToMoveEvents();
+    if (auto* limb = object().get<RigidGrab>()) limb->OnGrabEvent(by.RigidGrabPoint, handSwitched);
+}
+
+// The carrier is where the item should be; it hangs on the hand from now on.
+void Grabbable::carryBy(Grabber& by) {
+    SceneObject& carrier = grabTransform();
+    carrier.setParent(&by.GrabbableParent());
+    by.object().setLocalRotation(inverse(euler(GrabRotationOffset())));
+    if (GrabMechanic == GrabType::Precise) {
+        carrier.setPose(object().pose());
+    } else {
+        carrier.setLocalPose(-GrabPositionOffset() * object().localScale(), noRotation);
+        if (GrabMechanic == GrabType::SnapThenPrecise)
+            snapEndTime = float(world().clock.time) + snapToPreciseTransitionTime;
+    }
+}
+void Grabbable::setupGrab(Grabber& by) {
+    switch (GrabPhysics) {
+    case Hestan::GrabPhysics::PhysicsJoint: return setupConfigJointGrab(by, GrabMechanic);
+    case Hestan::GrabPhysics::Kinematic: return setupKinematicGrab(by, GrabMechanic);
+    case Hestan::GrabPhysics::FixedJoint: return setupFixedJointGrab(by, GrabMechanic);
+    case Hestan::GrabPhysics::Velocity: return setupVelocityGrab(by, GrabMechanic);
+    case Hestan::GrabPhysics::None: return;
+    }
+}
+void Grabbable::stopBody() {
+    if (!rigid) return;
+    bool kinematic = rigid->isKinematic();
+    if (kinematic) return; // a kinematic body has no velocity of its own
+    rigid->setVelocity(Vector3(0));
+    rigid->setAngularVelocity(Vector3(0));
+}
+
+void Grabbable::placeHandModel(Grabber& by) {
+    if (GrabMechanic != GrabType::Precise || !SnapHandModel || !by.HandsGraphics) return;
+    SceneObject& hand = *by.HandsGraphics;
+    if (primaryGrabOffset) {
+        hand.setParent(primaryGrabOffset);
+        hand.setLocalPose(by.handsGraphicsGrabberOffset, euler(by.handsGraphicsGrabberOffsetRotation));
+        return;
+    }
+    auto* limb = object().layer() == Layers::number("Ragdoll") ? object().get<LimbGrabbableCondition>() : nullptr;
+    if (!limb) return;
+    bool isRight = by.HandSide == ControllerHand::Right;
+    Vector3 point = limb->GetHitPointPosition(isRight), normal = limb->GetHitPointNormal(isRight);
+    if (isZero(point) || isZero(normal)) return;
+    hand.setPosition(point + normalized(normal) * limb->grabOffset + (hand.position() - by.object().position()));
+}
+
+void Grabbable::takeSecond(Grabber& by) {
+    secondaryGrabOffset = GetClosestGrabPoint(&by);
+    addOnce(heldByGrabbers, by);
+    SceneObject& carrier = grabTransformSecondary();
+    carrier.setParent(&by.object());
+    if (GrabMechanic == GrabType::Precise) carrier.setPose(object().pose());
+    else if (GrabMechanic == GrabType::Snap) carrier.setLocalPose(GrabPositionOffset(), noRotation);
+    checkParentHands(&by);
+    if (GrabMechanic != GrabType::Precise || !SnapHandModel || !secondaryGrabOffset || !by.HandsGraphics) return;
+    by.HandsGraphics->setParent(secondaryGrabOffset);
+    by.HandsGraphics->setLocalPose(by.handsGraphicsGrabberOffset, euler(by.handsGraphicsGrabberOffsetRotation));
+}
+
+// --- letting go
+
+void Grabbable::DropItem(bool resetVelocity, bool resetParent, bool switchHand) {
+    DropItem(GetPrimaryGrabber(), resetVelocity, resetParent, switchHand);
+}
+
+void Grabbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParent, bool switchHand) {
+    if (!droppedBy) { // nobody holds it, or the hand is gone: only its own state is put in order
+        removeGrabber(nullptr);
+        if (!heldByGrabbers.empty() || !std::exchange(BeingHeld, false)) return;
+        BeingHeldByProp = false;
+        if (resetParent) object().setParent(originalParent);
+        leaveHand();
+        primaryGrabOffset = nullptr;
+        takePose(nullptr);
+        return restoreBody();
+    }
+    if (object().layer() == Layers::number("Ragdoll"))
+        if (auto* limb = object().get<LimbGrabbableCondition>())
+            (droppedBy->HandSide == ControllerHand::Right ? limb->canRightGrabbed : limb->canLeftGrabbed) = false;
+
+    Ref<Grabbable> self(this);
+    if (droppedBy == GetPrimaryGrabber()) {
+        releasePrimary(*droppedBy, resetVelocity, resetParent, switchHand);
+    } else if (heldByGrabbers.size() > 1) {
+        removeGrabber(droppedBy);
+        secondaryGrabOffset = nullptr;
+        if (isHolding(*droppedBy)) droppedBy->DidDrop();
+    }
+    if (!self) return;
+    BeingHeld = !heldByGrabbers.empty();
+    if (BeingHeld) return;
+    if (RestoreOldParent) object().setParent(OldParent);
+    OldParent = nullptr;
+}
+
+// Whatever ties it to the hand that carries it.
+void Grabbable::leaveHand() {
+    if (connectedJoint) {
+        connectedJoint->setAutomaticAnchor(false);
+        connectedJoint->setAnchor(Vector3(0));
+        connectedJoint->setConnectedBody(nullptr);
+        connectedJoint->setEnabled(false); // without a body it would hold the hand to the world
+        connectedJoint = nullptr;
+    }
+    if (fixedJoint) SceneObject::destroyNow(*fixedJoint);
+    UnsubscribeFromMoveEvents();
+    clearLookAtTransform();
+    didParentHands = false;
+    if (auto carrier = std::exchange(_grabTransform, nullptr); carrier && isOwnCarrier) carrier->destroy();
+}
+
+void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent, bool switchHand) {
+    Ref<Grabbable> self(this);
+    Ref<Grabber> hand(by);
+    bool withTwo = BeingHeldWithTwoHands();
+    removeGrabber(&by);
+    bool otherHolds = !heldByGrabbers.empty();
+    if (otherHolds && (!withTwo || TwoHandedDropBehavior == TwoHandedDropMechanic::None)) return keepWithOtherHand(by);
+
+    if (resetParent) object().setParent(originalParent);
+    leaveHand();
+    int hold = holds;
+    by.DidDrop();
+    if (!self || holds != hold) return; // a listener gave it to a hand again
+    primaryGrabOffset = nullptr;
+
+    bool passedOn = withTwo && otherHolds && TwoHandedDropBehavior == TwoHandedDropMechanic::Transfer;
+    if (withTwo && TwoHandedDropBehavior == TwoHandedDropMechanic::Drop) dropSecondHand();
+    if (!self) return;
+    if (passedOn && passOn()) return;
+    if (!self) return;
+
+    BeingHeld = BeingHeldByProp = false;
+    LastDropTime = float(world().clock.time);
+    restoreBody();
+    tellListeners(events, [](GrabbableEvents& listener) { listener.OnRelease(); });
+    if (!self) return;
+    OnReleaseEvent.raise();
+    if (self) OnGrabReleaseEvent.raise(hand.get());
+    if (!self || !heldByGrabbers.empty()) return; // again
+    takePose(nullptr);
+    if (resetVelocity && hand) throwFrom(*hand);
+    auto letGo = [](SceneObject& of, bool switched) {
+        if (auto* limb = of.get<RigidGrab>()) {
+            limb->targetTransform = nullptr;
+            limb->OnReleaseEvent(switched);
+        }
+    };
+    letGo(object(), switchHand);
+    if (attachToGrabbable) letGo(attachToGrabbable->object(), false);
+}
+
+void Grabbable::removeGrabber(Grabber* grabber) {
+    std::erase(heldByGrabbers, grabber);
+    std::erase_if(heldByGrabbers, [this](auto& g) { return !g || !isHolding(*g); });
+}
+
+// The other hand takes it over: listeners hear of a release and then of a grab.
+bool Grabbable::passOn() {
+    Ref<Grabbable> self(this);
+    Ref<Grabber> next = heldByGrabbers.empty() ? nullptr : heldByGrabbers.front();
+    if (!next) return false;
+    bool keepsModel = ParentHandModel && GrabMechanic == GrabType::Precise && next->HandsGraphics;
+    Pose model = keepsModel ? object().pose().inverse() * next->HandsGraphics->pose() : Pose{};
+    DropItem(next);
+    if (!self || !next) return true;
+    next->GrabGrabbable(this, false, nullptr);
+    if (self && next && keepsModel && next->HandsGraphics) next->HandsGraphics->setPose(object().pose() * model);
+    return true;
+}
+void Grabbable::dropSecondHand() {
+    if (SecondaryGrabbable && SecondaryGrabbable->BeingHeld) SecondaryGrabbable->DropItem(false, false, false);
+    else if (!heldByGrabbers.empty()) DropItem(Ref<Grabber>(heldByGrabbers.front()));
+}
+
+// The first hand goes, the second becomes the one that carries it. Nobody hears of a release, as there is none.
+void Grabbable::keepWithOtherHand(Grabber& former) {
+    Ref<Grabber> next = heldByGrabbers.front();
+    leaveHand();
+    primaryGrabOffset = std::exchange(secondaryGrabOffset, nullptr);
+    BeingHeldByProp = next->IsProp && !IsSnapZoneProxy;
+    carryBy(*next);
+    setupGrab(*next);
+    checkParentHands(next);
+    SubscribeToMoveEvents();
+    if (auto* limb = object().get<RigidGrab>()) {
+        limb->OnReleaseEvent(true);
+        limb->OnGrabEvent(next->RigidGrabPoint, true);
+    }
+    if (auto* limb = attachToGrabbable ? attachToGrabbable->object().get<RigidGrab>() : nullptr) limb->OnReleaseEvent(true);
+    SubscribeRigidGrabEvents(next);
+    former.DidDrop();
+}
+
+void Grabbable::restoreBody() {
+    if (!rigid || attachToGrabbable) return;
+    if (GrabPhysics != Hestan::GrabPhysics::None) {
+        rigid->setKinematic(wasKinematic);
+        rigid->setUsesGravity(usedGravity);
+        rigid->setInterpolation(initialInterpolationMode);
+        rigid->setCollisionMode(initialCollisionMode);
+    }
+    if (!ForceDisableKinematicOnDrop) return;
+    rigid->setKinematic(false);
+    if (rigid->constraints() == Freeze::All) rigid->setConstraints(Freeze::None);
+}
+void Grabbable::throwFrom(Grabber& by) {
+    if (attachToGrabbable || !rigid || !AddControllerVelocityOnDrop || GrabPhysics == Hestan::GrabPhysics::None || !object().isActive())
+        return;
+    Body* hand = by.rb && !by.rb->isKinematic() ? by.rb.get() : nullptr; // else it moves as the tracker has measured already
+    Release(by.GetGrabberAveragedVelocity() + (hand ? hand->velocity() : Vector3(0)),
+            by.GetGrabberAveragedAngularVelocity() + (hand ? hand->angularVelocity() : Vector3(0)));
+}
+void Grabbable::Release(Vector3 velocity, Vector3 angularVelocity) {
+    velocity *= ThrowForceMultiplier;
+    angularVelocity *= ThrowForceMultiplierAngular;
+    if (!rigid || rigid->isKinematic() || !isFinite(velocity) || !isFinite(angularVelocity)) return;
+    rigid->setVelocity(velocity);
+    rigid->setAngularVelocity(angularVelocity);
+}
+void Grabbable::ResetGrabbing() {
+    if (rigid) {
+        rigid->setKinematic(wasKinematic);
+        if (remoteGrabbing) rigid->setUsesGravity(usedGravity); // else it would float for ever
+    }
+    flyingTo = nullptr;
+    remoteGrabbing = false;
+    collisions.clear();
+}
+
+void Grabbable::ReGrab() {
+    Ref<Grabber> by = GetPrimaryGrabber();
+    if (!by) return;
+    Ref<Grabbable> self(this);
+    DropItem(by);
+    if (self && by) by->GrabGrabbable(this, false, nullptr);
+}
+
+// --- each frame
+
+void Grabbable::Update() {
+    if (!BeingHeld) {
+        if (attachToGrabbable && rigid && !rigid->isKinematic()) rigid->setKinematic(true);
+        return;
+    }
+    removeGrabber(nullptr); // hands that were destroyed, or emptied by a script
+    if (heldByGrabbers.empty()) return DropItem(nullptr, true, true, false);
+    float now = float(world().clock.time);
+    auto gone = std::find_if(collisions.begin(), collisions.end(), [](auto& c) { return !c || !c->isActive(); });
+    if (gone != collisions.end()) collisions.erase(gone);
+    _priorPrimaryGrabber = GetPrimaryGrabber();
+    if (collisions.empty()) _lastNoCollisionSeconds += world().clock.frameTime;
+    else _lastNoCollisionSeconds = 0, _lastCollisionSeconds = now;
+    if (distance(object().position(), previousPosition) > 0.1f) lastItemTeleportTime = now;
+
+    Ref<Grabbable> self(this);
+    auto holders = heldByGrabbers;
+    for (auto& holder : holders) {
+        if (!holder || !isHolding(*holder)) continue;
+        if (loseTooFar(*holder)) break;
+        callEvents(*holder);
+        if (!self) break;
+    }
+    if (!self) return;
+    Grabber* first = GetPrimaryGrabber();
+    if (ParentHandModel && !didParentHands) checkParentHands(first);
+    if (ParentHandModel && didParentHands && GrabMechanic == GrabType::Snap && first && first->HandsGraphics)
+        first->HandsGraphics->setLocalPose(first->handsGraphicsGrabberOffset, noRotation);
+    if (TwoHandedRotation == TwoHandedRotationType::LookAtSecondary && GrabPhysics == Hestan::GrabPhysics::PhysicsJoint)
+        checkSecondaryLook();
+    previousPosition = object().position();
+    if (CheckCanbePulledOff() && self)
+        for (auto& holder : std::vector<Ref<Grabber>>(heldByGrabbers))
+            if (holder) holder->PullDownGrabbable();
+}
+
+bool Grabbable::loseTooFar(Grabber& grabber) {
+    bool recentlyTeleported = lastItemTeleportTime >= 0 && world().clock.time - lastItemTeleportTime < 0.2;
+    bool tooFar = !recentlyTeleported && BreakDistance > 0 &&
+                  distance(grabPosition(), grabber.object().position()) > BreakDistance;
+    bool otherGone = OtherGrabbableMustBeGrabbed && !OtherGrabbableMustBeGrabbed->BeingHeld && object().get<ConfigurableJoint>();
+    if (!tooFar && !otherGone) return false;
+    if (tooFar) logInfo("Break Distance Exceeded. Dropping item.");
+    DropItem(&grabber, true, true, false);
+    return true;
+}
+
+void Grabbable::callEvents(Grabber& grabber) {
+    if (events.empty() || grabber.HandSide == ControllerHand::None) return;
+    if (!input) input = InputBridge::Instance();
+    const InputBridge& in = *input;
+    bool right = grabber.HandSide == ControllerHand::Right;
+    float grip = right ? in.RightGrip : in.LeftGrip, trigger = right ? in.RightTrigger : in.LeftTrigger;
+    using Hook = void (GrabbableEvents::*)();
+    const std::pair<bool, Hook> hooks[] = {
+        {right ? in.RightTriggerUp : in.LeftTriggerUp, &GrabbableEvents::OnTriggerUp},
+        {right ? in.RightTriggerDown : in.LeftTriggerDown, &GrabbableEvents::OnTriggerDown},
+        {right ? in.AButton : in.XButton, &GrabbableEvents::OnButton1},
+        {right ? in.AButtonDown : in.XButtonDown, &GrabbableEvents::OnButton1Down},
+        {right ? in.AButtonUp : in.XButtonUp, &GrabbableEvents::OnButton1Up},
+        {right ? in.BButton : in.YButton, &GrabbableEvents::OnButton2},
+        {right ? in.BButtonDown : in.YButtonDown, &GrabbableEvents::OnButton2Down},
+        {right ? in.BButtonUp : in.YButtonUp, &GrabbableEvents::OnButton2Up},
+    };
+    Ref<Grabber> by(grabber);
+    tellListeners(events, [&](GrabbableEvents& listener) {
+        Ref<GrabbableEvents> alive(listener);
+        listener.inputGrabber = by;
+        listener.OnGrip(grip);
+        if (alive) alive->OnTrigger(trigger);
+        for (auto& [isSet, hook] : hooks)
+            if (isSet && alive) (alive.get()->*hook)();
+    });
+}
+
+// --- the hand's model
+
+void Grabbable::parentHandGraphics(Grabber* g) {
+    if (!g || !g->HandsGraphics) return;
+    g->HandsGraphics->setParent(primaryGrabOffset ? primaryGrabOffset.get() : &object());
+    didParentHands = true;
+}
+void Grabbable::checkParentHands(Grabber* g) {
+    if (!ParentHandModel || !g) return;
+    if (GrabMechanic == GrabType::Precise) return parentHandGraphics(g);
+    if (canBeMoved() && distance(object().position(), grabTransform().position()) >= snapHandDistance) return;
+    parentHandGraphics(g);
+    if (g->HandsGraphics) g->HandsGraphics->setLocalPose(g->handsGraphicsGrabberOffset, noRotation);
+}
+
+}

@@ -1,0 +1,327 @@
+// How a held item follows the hand, or two hands, in each physics step.
+#include "engine/physics/character.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
+
+#include <cmath>
+
+using namespace engine;
+
+namespace Hestan {
+
+void Grabbable::moveTo(const Vector3& position) {
+    if (rigid) rigid->moveTo(position);
+    else object().setPosition(position);
+}
+void Grabbable::turnTo(const Quaternion& rotation) {
+    if (rigid) rigid->turnTo(rotation);
+    else object().setRotation(rotation);
+}
+
+void Grabbable::FixedUpdate() {
+    if (remoteGrabbing) UpdateRemoteGrab();
+    if (!BeingHeld) return;
+    if (_linkType != RopeLinkType::None) return MoveWithRope();
+    if (!updateGrabbable) return;
+    collisions.clear(); // the contacts of this step fill it again
+    if (BeingHeldByProp || (disableGrabTrans && !forceEnableGrabTrans)) return;
+    switch (GrabPhysics) {
+    case Hestan::GrabPhysics::PhysicsJoint: return UpdatePhysicsJoints();
+    case Hestan::GrabPhysics::Kinematic: return UpdateKinematicPhysics();
+    case Hestan::GrabPhysics::FixedJoint: return UpdateFixedJoints();
+    case Hestan::GrabPhysics::Velocity: return UpdateVelocityPhysics();
+    case Hestan::GrabPhysics::None: return;
+    }
+}
+
+// --- where the hands want it
+
+Vector3 Grabbable::GetGrabberWithGrabPointOffset(Grabber* grabber, SceneObject* grabPoint) const {
+    if (!grabber) return Vector3(0);
+    Vector3 hand = grabber->object().position();
+    return grabPoint ? hand + (object().position() - grabPoint->position()) : hand;
+}
+Quaternion Grabbable::GetGrabberWithOffsetWorldRotation(Grabber* grabber) const {
+    return grabber ? grabber->object().rotation() : noRotation;
+}
+Vector3 Grabbable::GetGrabberVector3(Grabber* grabber, bool isSecondary) {
+    if (GrabMechanic == GrabType::Snap)
+        return GetGrabberWithGrabPointOffset(grabber, isSecondary ? secondaryGrabOffset : primaryGrabOffset);
+    return (isSecondary ? grabTransformSecondary() : grabTransform()).position();
+}
+Quaternion Grabbable::GetGrabberQuaternion(Grabber* grabber, bool isSecondary) {
+    if (GrabMechanic == GrabType::Snap) return GetGrabberWithOffsetWorldRotation(grabber);
+    return (isSecondary ? grabTransformSecondary() : grabTransform()).rotation();
+}
+Grabber* Grabbable::otherHand() const { return heldByGrabbers.size() > 1 ? heldByGrabbers[1].get() : nullptr; }
+
+Vector3 Grabbable::GetGrabbersAveragedPosition() {
+    Vector3 first = GetGrabberVector3(GetPrimaryGrabber(), false), second;
+    if (SecondaryGrabBehavior != OtherGrabBehavior::DualGrab || TwoHandedPosition != TwoHandedPositionType::Lerp) return first;
+    if (SecondaryGrabbable && SecondaryGrabbable->BeingHeld)
+        second = SecondaryGrabbable->GetGrabberVector3(SecondaryGrabbable->GetPrimaryGrabber(), false);
+    else if (otherHand()) second = GetGrabberVector3(otherHand(), true);
+    else return first;
+    return lerp(first, second, TwoHandedPostionLerpAmount);
+}
+
+Quaternion Grabbable::lookAtSecond() {
+    Grabber* hand = GetPrimaryGrabber();
+    Vector3 way = GetGrabberVector3(SecondaryGrabbable->GetPrimaryGrabber(), false) - GetGrabberVector3(hand, false);
+    if (!hand || isZero(way)) return GetGrabberQuaternion(hand, false);
+    if (TwoHandedLookVector == TwoHandedLookDirection::Horizontal)
+        return lookRotation(way, -hand->object().up()) * angleAxis(180, up) * angleAxis(180, forward);
+    return lookRotation(way, -hand->object().right()) * angleAxis(90, right) * angleAxis(180, forward) * angleAxis(-90, up);
+}
+Quaternion Grabbable::GetGrabbersAveragedRotation() {
+    Quaternion first = GetGrabberQuaternion(GetPrimaryGrabber(), false), second;
+    bool dual = SecondaryGrabBehavior == OtherGrabBehavior::DualGrab;
+    bool otherHeld = SecondaryGrabbable && SecondaryGrabbable->BeingHeld;
+    if (dual && TwoHandedRotation == TwoHandedRotationType::LookAtSecondary) return otherHeld ? lookAtSecond() : first;
+    bool combines = TwoHandedRotation == TwoHandedRotationType::Slerp || (dual && TwoHandedRotation == TwoHandedRotationType::Lerp);
+    if (!combines) return first;
+    if (otherHeld) second = SecondaryGrabbable->GetGrabberQuaternion(SecondaryGrabbable->GetPrimaryGrabber(), false);
+    else if (otherHand()) second = GetGrabberQuaternion(otherHand(), true);
+    else return first;
+    return TwoHandedRotation == TwoHandedRotationType::Slerp ? slerp(first, second, TwoHandedRotationLerpAmount)
+                                                             : lerp(first, second, TwoHandedRotationLerpAmount);
+}
+
+// --- what each kind of hold sets up
+
+void Grabbable::makeSpeculative() {
+    if (rigid && rigid->collisionMode() == CollisionMode::Discrete) rigid->setCollisionMode(CollisionMode::ContinuousSpeculative);
+}
+void Grabbable::setupConfigJointGrab(Grabber& grabbedBy, GrabType grabType) {
+    connectedJoint = grabbedBy.joint;
+    if (!connectedJoint || !rigid) return;
+    connectedJoint->setEnabled(true);
+    if (grabType == GrabType::Precise) {
+        connectedJoint->setAutomaticAnchor(true);
+        connectedJoint->setConnectedBody(rigid);
+    } else {
+        object().setRotation(grabTransform().rotation());
+        connectedJoint->setAutomaticAnchor(false);
+        connectedJoint->setConnectedBody(rigid);
+        connectedJoint->setAnchor(Vector3(0));
+        connectedJoint->setConnectedAnchor(GrabPositionOffset());
+    }
+    makeSpeculative();
+}
+void Grabbable::setupFixedJointGrab(Grabber& grabbedBy, GrabType grabType) {
+    if (!rigid) return; // the joint would hold the hand to the world
+    FixedJoint& joint = grabbedBy.object().add<FixedJoint>();
+    fixedJoint = joint;
+    joint.setAutomaticAnchor(grabType == GrabType::Precise);
+    joint.setConnectedBody(rigid);
+    if (grabType != GrabType::Precise) {
+        joint.setAnchor(Vector3(0));
+        joint.setConnectedAnchor(GrabPositionOffset());
+    }
+    makeSpeculative();
+}
+void Grabbable::setupKinematicGrab(Grabber& grabbedBy, GrabType) {
+    if (ParentToHands) object().setParent(&grabbedBy.GrabbableParent());
+    if (!rigid) return;
+    rigid->setCollisionMode(CollisionMode::ContinuousSpeculative);
+    rigid->setKinematic(true);
+}
+void Grabbable::setupVelocityGrab(Grabber&, GrabType) {
+    if (!rigid) return;
+    rigid->setUsesGravity(false);
+    makeSpeculative();
+}
+
+// --- each step
+
+void Grabbable::setCollisionModeWhileHeld() {
+    rigid->setCollisionMode(rigid->isKinematic() ? CollisionMode::Discrete : CollisionMode::ContinuousDynamic);
+}
+
+void Grabbable::UpdatePhysicsJoints() {
+    if (!connectedJoint || !rigid) return;
+    ConfigurableJoint& joint = *connectedJoint;
+    setCollisionModeWhileHeld();
+    if (GrabMechanic == GrabType::Snap) {
+        joint.setAnchor(Vector3(0));
+        joint.setConnectedAnchor(GrabPositionOffset());
+    }
+    bool isFree = (collisions.empty() && _lastNoCollisionSeconds >= 0.1f) || BeingHeldWithTwoHands();
+    joint.rotationDriveMode = ConfigurableSettings::DriveMode::Slerp;
+    auto slerpDrive = [&](float spring, float damper) { joint.slerpDrive.spring = spring, joint.slerpDrive.damper = damper; };
+    if (!isFree || world().clock.time < _requestSpringTime) { // gives way to what it touches
+        joint.xMotion = CollisionLinearMotionX;
+        joint.yMotion = CollisionLinearMotionY;
+        joint.zMotion = CollisionLinearMotionZ;
+        joint.angularXMotion = CollisionAngularMotionX;
+        joint.angularYMotion = CollisionAngularMotionY;
+        joint.angularZMotion = CollisionAngularMotionZ;
+        joint.setLinearDrives(CollisionSpring, 5);
+        slerpDrive(CollisionSlerp, 5);
+    } else { // as good as fixed
+        joint.setMotions(JointMotion::Limited, JointMotion::Limited);
+        joint.setLinearDrives(CollisionSpring, 10);
+        slerpDrive(CollisionSlerp, 10);
+        if (ApplyCorrectiveForce) moveWithVelocity();
+    }
+    if (!BeingHeldWithTwoHands() || !SecondaryLookAtTransform) return;
+    joint.angularXMotion = JointMotion::Free;
+    joint.angularYMotion = joint.angularZMotion = JointMotion::Limited;
+    slerpDrive(1000, 2);
+    if (TwoHandedRotation == TwoHandedRotationType::LookAtSecondary) checkSecondaryLook();
+}
+
+void Grabbable::UpdateFixedJoints() {
+    if (!rigid) return;
+    setCollisionModeWhileHeld();
+    if (ApplyCorrectiveForce) moveWithVelocity();
+}
+
+// How far a snapped item has come to the hand, 0 to 1.
+float Grabbable::snapProgress() const {
+    return journeyLength > 0 ? clamp01(float(world().clock.time - LastGrabTime) * GrabSpeed / journeyLength) : 1;
+}
+
+void Grabbable::UpdateKinematicPhysics() {
+    SceneObject& carrier = grabTransform();
+    Grabber* hand = GetPrimaryGrabber();
+    float step = world().clock.step;
+    auto follow = [&] {
+        moveTo(carrier.position());
+        turnTo(carrier.rotation());
+    };
+    if (GrabMechanic == GrabType::Precise) return follow();
+    if (GrabMechanic == GrabType::SnapThenPrecise) {
+        float duration = snapToPreciseTransitionTime;
+        float t = duration > 0 ? clamp01((float(world().clock.time) - snapEndTime + duration) / duration) : 1;
+        if (t >= 0.99999f || !hand) return follow();
+        object().setPose(lerp(hand->object().toWorld(-GrabPositionOffset()), carrier.position(), t),
+                         slerp(hand->object().rotation() * euler(GrabRotationOffset()), carrier.rotation(), t));
+        return;
+    }
+    Vector3 target = GetGrabbersAveragedPosition();
+    if (!hand) {
+        moveTo(target);
+        object().setLocalRotation(carrier.localRotation());
+    } else if (ParentToHands) {
+        object().setLocalPose(lerp(object().localPosition(), carrier.localPosition(), snapProgress()),
+                              lerp(object().localRotation(), carrier.localRotation(), 10 * step));
+    } else {
+        moveTo(lerp(object().position(), target, snapProgress()));
+        turnTo(lerp(object().rotation(), carrier.rotation(), 20 * step));
+    }
+}
+
+void Grabbable::UpdateVelocityPhysics() {
+    if (connectedJoint) {
+        connectedJoint->setMotions(JointMotion::Free, JointMotion::Free);
+        connectedJoint->setLinearDrives(0, 0.5f);
+        connectedJoint->slerpDrive.spring = 5;
+        connectedJoint->slerpDrive.damper = 0.5f;
+    }
+    if (rigid) {
+        setCollisionModeWhileHeld();
+        moveWithVelocity();
+        rotateWithVelocity();
+    }
+    if (!ParentToHands) return;
+    Grabber* hand = GetPrimaryGrabber();
+    if (!collisions.empty() || _lastNoCollisionSeconds < 0.2f) object().setParent(nullptr);
+    else if (hand) object().setParent(&hand->GrabbableParent());
+}
+
+void Grabbable::moveWithVelocity() {
+    if (!rigid || rigid->isKinematic()) return;
+    Vector3 target = GetGrabbersAveragedPosition(), way = target - object().position();
+    float step = world().clock.step;
+    if (length(way) > 0.002f) {
+        rigid->setVelocity(moveTowards(rigid->velocity(), way * (MoveVelocityForce * step), 1));
+    } else {
+        rigid->moveTo(target);
+        rigid->setVelocity(Vector3(0));
+    }
+}
+
+void Grabbable::rotateWithVelocity() {
+    if (!rigid || rigid->isKinematic()) return;
+    float step = world().clock.step;
+    Quaternion target = GetGrabbersAveragedRotation(), present = object().rotation();
+    if (InstantMovement && collisions.empty() && _lastNoCollisionSeconds >= 0.5f)
+        return turnTo(slerp(present, target, step * SecondHandLookSpeed));
+    toAngleAxis(target * inverse(present), angle, axis);
+    if (angle > 180) angle -= 360;
+    if (angle == 0) return rigid->setAngularVelocity(Vector3(0));
+    float pace = std::min(MoveAngularVelocityForce * step, toRadians / step); // never past it within one step, or it shakes for ever
+    angularTarget = axis * (angle * pace);
+    angularMovement = moveTowards(rigid->angularVelocity(), angularTarget, MoveAngularVelocityForce);
+    if (length(angularMovement) > 0.05f) rigid->setAngularVelocity(angularMovement);
+    if (std::abs(angle) < 1) {
+        turnTo(target);
+        rigid->setAngularVelocity(Vector3(0));
+    }
+}
+
+void Grabbable::RequestSpringTime(float seconds) {
+    _requestSpringTime = std::max(_requestSpringTime, float(world().clock.time) + seconds);
+}
+
+// --- a hand that looks at the second one
+
+void Grabbable::makeLookAtTarget() {
+    Grabber* second = SecondaryGrabbable->GetPrimaryGrabber();
+    if (!second) return;
+    SceneObject& target = world().create("LookAtTransformTemp");
+    SecondaryLookAtTransform = target;
+    bool precise = SecondaryGrabbable->GrabMechanic == GrabType::Precise;
+    target.setPosition(precise ? second->object().position() : SecondaryGrabbable->object().position());
+    if (Grabber* hand = GetPrimaryGrabber()) {
+        target.setParent(&hand->object());
+        target.setLocalPose({0, 0, target.localPosition().z}, noRotation);
+        target.setParent(&second->object());
+    }
+}
+void Grabbable::checkSecondaryLook() {
+    if (BeingHeldWithTwoHands() && SecondaryGrabbable && !SecondaryLookAtTransform) makeLookAtTarget();
+    if (SecondaryGrabbable && !SecondaryGrabbable->BeingHeld) clearLookAtTransform();
+    Grabber* grabber = GetPrimaryGrabber();
+    if (!grabber) return;
+    SceneObject& hand = grabber->object();
+    float time = world().clock.delta();
+    if (!SecondaryLookAtTransform)
+        return hand.setLocalRotation(slerp(hand.localRotation(), inverse(euler(GrabRotationOffset())), time * 20));
+    float roll = hand.localEulerAngles().z;
+    Vector3 way = SecondaryLookAtTransform->position() - hand.position();
+    if (isZero(way)) return;
+    hand.setRotation(slerp(hand.rotation(), lookRotation(way), time * SecondHandLookSpeed));
+    Vector3 angles = hand.localEulerAngles();
+    hand.setLocalEulerAngles({angles.x, angles.y, roll});
+}
+void Grabbable::clearLookAtTransform() {
+    if (SecondaryLookAtTransform && SecondaryLookAtTransform->name() == "LookAtTransformTemp") SecondaryLookAtTransform->destroy();
+    SecondaryLookAtTransform = nullptr;
+}
+
+// --- what it touches
+
+bool Grabbable::IsValidCollision(Collider* collider) const {
+    if (!collider) return false;
+    for (const char* part : {"Projectile", "Bullet", "Clip", "Joint"})
+        if (collider->object().name().find(part) != std::string::npos) return false;
+    return !collider->object().get<CharacterCapsule>();
+}
+void Grabbable::noteCollision(Collider* collider) {
+    if (IsValidCollision(collider) && std::find(collisions.begin(), collisions.end(), collider) == collisions.end())
+        collisions.push_back(collider);
+}
+void Grabbable::onContactBegin(const Contact& contact) {
+    if (BeingHeld) noteCollision(contact.collider);
+}
+void Grabbable::onContactStay(const Contact& contact) {
+    if (!BeingHeld) return;
+    for (auto& point : contact.points) noteCollision(point.otherCollider);
+}
+void Grabbable::onContactEnd(const Contact& contact) {
+    if (BeingHeld) std::erase(collisions, contact.collider);
+}
+
+}

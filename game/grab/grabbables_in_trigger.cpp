@@ -1,0 +1,182 @@
+#include "game/grab/grabbables_in_trigger.h"
+
+#include "game/controls/screen_centre.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
+#include "game/grab/prop_item.h"
+#include "game/grab/snap_zone.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void GrabbablesInTrigger::onStart() { _grabber = object().get<Grabber>(); }
+
+bool GrabbablesInTrigger::isThere(const Ref<Collider>& col, const Ref<Grabbable>& grab) const {
+    return col && grab && col->isEnabled() && grab->isActive();
+}
+float GrabbablesInTrigger::distanceTo(const Grabbable& grab) const { return distance(object().position(), grab.object().position()); }
+
+void GrabbablesInTrigger::onFrame() {
+    if (_frameCounter++ % 2 == 0) return; // every second frame is soon enough
+    if (!_grabber && NearbyGrabbables.empty()) return;
+    prune();
+    findClosest();
+    findClosestRemote();
+    if (DebugGrabbables) showDebugLists();
+}
+
+// What is gone, switched off, torn away or out of reach leaves; it comes back by entering the trigger again.
+void GrabbablesInTrigger::prune() {
+    bool checksDistance = _frameCounter % 60 == 0;
+    std::erase_if(NearbyGrabbables, [&](auto& entry) {
+        auto& [col, grab] = entry;
+        if (!isThere(col, grab)) return true;
+        bool canBreak = _grabber && grab->BreakDistance > 0; // a snap zone does not pull at things
+        if (!canBreak && !checksDistance) return false;
+        float way = distanceTo(*grab);
+        return (canBreak && way > grab->BreakDistance) || (checksDistance && way > 2 * nearbyGrabbableDistance);
+    });
+}
+
+bool GrabbablesInTrigger::isCandidate(Grabbable& grab) {
+    if (grab.ExcludeGrabberLayer & object().layerBit() || !grab.IsGrabbable(false)) return false;
+    auto* zone = grab.IsSnapZoneProxy ? grab.object().get<SnapZone>() : nullptr;
+    return !zone || zone->HeldItem; // an empty zone is nothing to take
+}
+
+void GrabbablesInTrigger::findClosest() {
+    ClosestGrabbable = nullptr;
+    if (!_grabber || _grabber->HoldingItem()) return;
+    float nearest = 2 * nearbyGrabbableDistance;
+    for (auto& [col, grab] : NearbyGrabbables) {
+        float way = distanceTo(*grab);
+        if (way > nearest || (way == nearest && ClosestGrabbable) || !isCandidate(*grab)) continue;
+        nearest = way;
+        ClosestGrabbable = grab;
+    }
+}
+void GrabbablesInTrigger::findClosestRemote() {
+    SceneObject* hit = *ScreenCentre::lastHitObject;
+    _closestRemoteGrabbable = hit ? hit->get<Grabbable>() : nullptr;
+    if (hit && !_closestRemoteGrabbable) // a part of an item
+        if (auto* child = hit->get<GrabbableChild>()) _closestRemoteGrabbable = child->ParentGrabbable;
+}
+
+Grabbable* GrabbablesInTrigger::GetClosestGrabbable(Map& grabbables, bool remoteOnly, bool) {
+    Grabbable* closest = nullptr;
+    float nearest = 2 * nearbyGrabbableDistance;
+    std::vector<Ref<Collider>> gone;
+    for (auto& [col, grab] : grabbables) {
+        if (!isThere(col, grab) || !grab->IsGrabbable(remoteOnly) || distanceTo(*grab) > 2 * nearbyGrabbableDistance) {
+            gone.push_back(col);
+        } else if (float way = distanceTo(*grab); way < nearest || !closest) {
+            nearest = way;
+            closest = grab;
+        }
+    }
+    for (auto& col : gone)
+        for (Map* map : {&grabbables, &NearbyGrabbables, &ValidRemoteGrabbables}) map->erase(col);
+    return closest;
+}
+
+bool GrabbablesInTrigger::isValidGrabbable(Collider* col, Grabbable* grab) {
+    return isThere(col, grab) && distanceTo(*grab) <= 2 * nearbyGrabbableDistance && isCandidate(*grab) &&
+           !(ClosestGrabbable == grab && grab->BreakDistance > 0 && distanceTo(*grab) > grab->BreakDistance);
+}
+const GrabbablesInTrigger::Map& GrabbablesInTrigger::SanitizeGrabbables(const Map& grabs) {
+    _filtered.clear();
+    for (auto& [col, grab] : grabs)
+        if (isThere(col, grab) && !(grab->ExcludeGrabberLayer & object().layerBit()) &&
+            (grab->BreakDistance <= 0 || distanceTo(*grab) <= grab->BreakDistance))
+            _filtered.emplace(col, grab);
+    return _filtered;
+}
+const GrabbablesInTrigger::Map& GrabbablesInTrigger::GetValidGrabbables(const Map& grabs) {
+    _valids.clear();
+    for (auto& [col, grab] : grabs)
+        if (isValidGrabbable(col, grab)) _valids.emplace(col, grab);
+    return _valids;
+}
+
+// --- who comes and goes
+
+void GrabbablesInTrigger::AddNearbyGrabbable(Collider* col, Grabbable* grabObject) {
+    if (col && grabObject && grabObject->isEnabled()) NearbyGrabbables.emplace(col, grabObject);
+}
+void GrabbablesInTrigger::RemoveNearbyGrabbable(Collider* col, Grabbable* grabObject) {
+    if (grabObject) NearbyGrabbables.erase(Ref<Collider>(col));
+}
+void GrabbablesInTrigger::RemoveNearbyGrabbable(Grabbable* grabObject) {
+    for (auto entry = NearbyGrabbables.begin(); entry != NearbyGrabbables.end(); ++entry)
+        if (entry->second == grabObject) return void(NearbyGrabbables.erase(entry));
+}
+void GrabbablesInTrigger::AddValidRemoteGrabbable(Collider* col, Grabbable* grabObject) {
+    if (col && grabObject && grabObject->RemoteGrabbable && !grabObject->BeingHeld) ValidRemoteGrabbables.emplace(col, grabObject);
+}
+void GrabbablesInTrigger::RemoveValidRemoteGrabbable(Collider* col, Grabbable* grabObject) {
+    if (grabObject) ValidRemoteGrabbables.erase(Ref<Collider>(col));
+}
+
+void GrabbablesInTrigger::onTriggerEnter(Collider& collider) {
+    SceneObject& touched = collider.object();
+    if (RejectNonePropItem) {
+        auto* prop = touched.get<PropItem>();
+        if (!prop) return;
+        if (prop->propType == PropType::Pimple || prop->propType == PropType::Beripimple)
+            if (auto* limb = touched.get<LimbGrabbableCondition>()) limb->canBeGrabbed = true;
+    }
+    if (auto* grabbable = touched.get<Grabbable>()) return AddNearbyGrabbable(&collider, grabbable);
+    if (auto* child = touched.get<GrabbableChild>(); child && child->ParentGrabbable)
+        return AddNearbyGrabbable(&collider, child->ParentGrabbable);
+    auto* reference = touched.get<GrabbableReference>();
+    if (!reference || !reference->targetGrabbable) return;
+    AddNearbyGrabbable(&collider, reference->targetGrabbable);
+    auto& joined = reference->JoinGrabbablesInTrigger;
+    if (std::find(joined.begin(), joined.end(), this) == joined.end()) joined.push_back(this);
+}
+void GrabbablesInTrigger::onTriggerExit(Collider& collider) {
+    NearbyGrabbables.erase(Ref<Collider>(collider));
+    if (auto* reference = collider.object().get<GrabbableReference>()) std::erase(reference->JoinGrabbablesInTrigger, this);
+}
+
+void GrabbablesInTrigger::showDebugLists() {
+    auto list = [](auto& objects, const Map& map) {
+        objects.clear();
+        for (auto& [col, grab] : map)
+            if (grab) objects.push_back(grab->object());
+    };
+    list(debugNearbyGrabbables, NearbyGrabbables);
+    list(debugValidGrabbables, GetValidGrabbables(NearbyGrabbables));
+    list(debugValidRemoteGrabbables, ValidRemoteGrabbables);
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::GrabbablesInTrigger, Component) {
+    field<&Self::RejectNonePropItem>("RejectNonePropItem");
+    field<&Self::nearbyGrabbableDistance>("nearbyGrabbableDistance");
+    field<&Self::NearbyGrabbables>("NearbyGrabbables").isStored = false;
+    field<&Self::ValidGrabbables>("ValidGrabbables").isStored = false;
+    field<&Self::ValidRemoteGrabbables>("ValidRemoteGrabbables").isStored = false;
+    field<&Self::ClosestGrabbable>("ClosestGrabbable").isStored = false;
+    field<&Self::FireGrabbableEvents>("FireGrabbableEvents");
+    field<&Self::RaycastRemoteGrabbables>("RaycastRemoteGrabbables");
+    field<&Self::RemoteGrabbablesMustBeVisible>("RemoteGrabbablesMustBeVisible");
+    field<&Self::RemoteCollisionLayers>("RemoteCollisionLayers");
+    field<&Self::DebugGrabbables>("DebugGrabbables");
+    field<&Self::debugNearbyGrabbables>("debugNearbyGrabbables").isStored = false;
+    field<&Self::debugValidGrabbables>("debugValidGrabbables").isStored = false;
+    field<&Self::debugValidRemoteGrabbables>("debugValidRemoteGrabbables").isStored = false;
+    field<&Self::remoteGrabber>("remoteGrabber");
+    property<&Self::ClosestRemoteGrabbable, &Self::setClosestRemoteGrabbable>("ClosestRemoteGrabbable");
+    method<&Self::GetClosestGrabbable>("GetClosestGrabbable").defaults(false, false);
+    method<&Self::GetValidGrabbables>("GetValidGrabbables");
+    method<&Self::SanitizeGrabbables>("SanitizeGrabbables");
+    method<&Self::AddNearbyGrabbable>("AddNearbyGrabbable");
+    method<Args<Collider*, Grabbable*>::of(&Self::RemoveNearbyGrabbable)>("RemoveNearbyGrabbable");
+    method<Args<Grabbable*>::of(&Self::RemoveNearbyGrabbable)>("RemoveNearbyGrabbable");
+    method<&Self::AddValidRemoteGrabbable>("AddValidRemoteGrabbable");
+    method<&Self::RemoveValidRemoteGrabbable>("RemoveValidRemoteGrabbable");
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "engine/physics/collider.h"
+#include "game/grab/grabbable_events.h"
+
+namespace Hestan {
+
+// What a hand or a snap zone has in reach. Of the things in its trigger it names the nearest one that can be taken.
+class GrabbablesInTrigger : public engine::Component {
+public:
+    using Map = std::unordered_map<engine::Ref<engine::Collider>, engine::Ref<Grabbable>, engine::SameObject<engine::Collider>,
+                                   engine::SameObject<engine::Collider>>;
+
+    bool RejectNonePropItem = false;
+    float nearbyGrabbableDistance = 0.5f; // metres; in reach up to twice as far
+    Map NearbyGrabbables, ValidGrabbables, ValidRemoteGrabbables;
+    engine::Ref<Grabbable> ClosestGrabbable;
+    bool FireGrabbableEvents = true, RaycastRemoteGrabbables = false, RemoteGrabbablesMustBeVisible = false;
+    uint32_t RemoteCollisionLayers = 1;
+    bool DebugGrabbables = false;
+    std::vector<engine::Ref<engine::SceneObject>> debugNearbyGrabbables, debugValidGrabbables, debugValidRemoteGrabbables;
+    engine::Ref<engine::Component> remoteGrabber;
+
+    Grabbable* ClosestRemoteGrabbable() const { return _closestRemoteGrabbable; }
+    void setClosestRemoteGrabbable(Grabbable* item) { _closestRemoteGrabbable = item; }
+
+    virtual Grabbable* GetClosestGrabbable(Map& grabbables, bool remoteOnly, bool raycastCheck);
+    virtual bool isValidGrabbable(engine::Collider* col, Grabbable* grab);
+    virtual const Map& SanitizeGrabbables(const Map& grabs);
+    const Map& GetValidGrabbables(const Map& grabs);
+    virtual void AddNearbyGrabbable(engine::Collider* col, Grabbable* grabObject);
+    virtual void RemoveNearbyGrabbable(engine::Collider* col, Grabbable* grabObject);
+    virtual void RemoveNearbyGrabbable(Grabbable* grabObject);
+    virtual void AddValidRemoteGrabbable(engine::Collider* col, Grabbable* grabObject);
+    virtual void RemoveValidRemoteGrabbable(engine::Collider* col, Grabbable* grabObject);
+
+    void onStart() override;
+    void onFrame() override;
+    void onTriggerEnter(engine::Collider& collider) override;
+    void onTriggerExit(engine::Collider& collider) override;
+
+private:
+    DESCRIBED;
+    bool isThere(const engine::Ref<engine::Collider>& col, const engine::Ref<Grabbable>& grab) const;
+    bool isCandidate(Grabbable& grab);
+    float distanceTo(const Grabbable& grab) const;
+    void prune();
+    void findClosest();
+    void findClosestRemote();
+    void showDebugLists();
+
+    engine::Ref<Grabbable> _closestRemoteGrabbable;
+    engine::Ref<Grabber> _grabber;
+    Map _filtered, _valids;
+    int _frameCounter = 0;
+};
+
+}

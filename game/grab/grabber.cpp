@@ -1,0 +1,418 @@
+#include "game/grab/grabber.h"
+
+#include "engine/physics/body.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/hand_body.h"
+#include "game/grab/snap_zone.h"
+#include "game/grab/spring_controller.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void Grabber::onStart() {
+    origin = {object().localPosition(), object().localRotation()};
+    rb = object().get<Body>();
+    if (!rb) { // a hand is not pushed by what it holds
+        rb = object().add<Body>();
+        rb->setKinematic(true);
+    }
+    grabsInTrigger = object().get<GrabbablesInTrigger>();
+    joint = object().get<ConfigurableJoint>();
+    if (!joint) {
+        joint = static_cast<ConfigurableJoint&>(
+            object().add(classOf<ConfigurableJoint>(), [](Component& added) { added.setEnabled(false); }));
+        joint->rotationDriveMode = ConfigurableSettings::DriveMode::Slerp;
+    }
+    input = InputBridge::Instance();
+    if (HandsGraphics) {
+        handsGraphicsParent = HandsGraphics->parent();
+        handsGraphicsPose = {HandsGraphics->localPosition(), HandsGraphics->localRotation()};
+        handsGraphicsScale = HandsGraphics->localScale();
+        handsGraphicsGrabberOffset = object().toLocal(HandsGraphics->position());
+        handsGraphicsGrabberOffsetRotation = object().localEulerAngles();
+    }
+    if (rb->isKinematic()) rb->setCollisionMode(CollisionMode::ContinuousSpeculative);
+    if (!velocityTracker) {
+        velocityTracker = object().get<VelocityTracker>();
+        if (!velocityTracker) {
+            velocityTracker = object().add<VelocityTracker>();
+            velocityTracker->controllerHand = HandSide;
+        }
+    }
+    if (!handPhysics) handPhysics = object().inParents<HandBody>();
+    _springController = object().inChildren<SpringController>();
+    if (!RigidGrabPoint && _springController) RigidGrabPoint = _springController->object();
+    if (EquipGrabbableOnStart) GrabGrabbable(EquipGrabbableOnStart, false, nullptr);
+}
+SpringController* Grabber::GetSpringController() {
+    if (!_springController) _springController = object().inParents<SpringController>();
+    return _springController;
+}
+
+void Grabber::onFrame() {
+    if (flyingGrabbable) {
+        flyingTime += world().clock.frameTime;
+        if (flyingTime > 5) resetFlyingGrabbable();
+    }
+    updateFreshGrabStatus();
+    checkGrabbableEvents();
+    if ((!HoldingItem() && InputCheckGrab()) || ForceGrab) TryGrab();
+    else if (((HoldingItem() || RemoteGrabbingItem()) && inputCheckRelease() && CanDropRelease && !isAutoAttach) || ForceRelease)
+        TryRelease();
+}
+
+// --- input
+
+void Grabber::updateFreshGrabStatus() {
+    float grip = getGrabInput(GrabButton::Grip);
+    if (grip <= ReleaseGripAmount) {
+        currentGrabTime = 0;
+        FreshGrip = true;
+    }
+    if (grip > GripAmount) currentGrabTime += world().clock.frameTime;
+    if (currentGrabTime > GrabCheckSeconds) FreshGrip = false;
+    if (squeeze(GrabButton::GripOrTrigger) <= ReleaseGripAmount) mustLetGo = false;
+}
+static constexpr const char* inheritWarning =
+    "Inherit found on both Grabber and Grabbable. Consider updating the Grabber's DefaultHoldType";
+
+HoldType Grabber::getHoldType(Grabbable* item) {
+    HoldType type = item ? item->Grabtype : HoldType::Inherit;
+    if (type == HoldType::Inherit) type = DefaultHoldType;
+    if (type != HoldType::Inherit) return type;
+    logWarning(inheritWarning);
+    return HoldType::HoldDown;
+}
+GrabButton Grabber::GetGrabButton(Grabbable* item) {
+    GrabButton button = item ? item->GrabButton : GrabButton::Inherit;
+    if (button == GrabButton::Inherit) button = DefaultGrabButton;
+    if (button != GrabButton::Inherit) return button;
+    logWarning(inheritWarning);
+    return GrabButton::Grip;
+}
+float Grabber::getGrabInput(GrabButton button) {
+    if (!input) input = InputBridge::Instance();
+    if (HandSide == ControllerHand::None) return 0;
+    bool right = HandSide == ControllerHand::Right;
+    float grip = right ? input->RightGrip : input->LeftGrip, trigger = right ? input->RightTrigger : input->LeftTrigger;
+    switch (button) {
+    case GrabButton::Grip: return grip;
+    case GrabButton::Trigger: return trigger;
+    case GrabButton::GripOrTrigger: return std::max(grip, trigger);
+    default: return 0;
+    }
+}
+bool Grabber::getToggleInput(GrabButton button) {
+    if (!input) input = InputBridge::Instance();
+    if (HandSide == ControllerHand::None) return false;
+    bool right = HandSide == ControllerHand::Right;
+    bool grip = right ? input->RightGripDown : input->LeftGripDown, trigger = right ? input->RightTriggerDown : input->LeftTriggerDown;
+    switch (button) {
+    case GrabButton::Grip: return grip;
+    case GrabButton::Trigger: return trigger;
+    case GrabButton::GripOrTrigger: return grip || trigger;
+    default: return false;
+    }
+}
+
+bool Grabber::GetInputDownForGrabbable(Grabbable* item) {
+    if (!item) return false;
+    HoldType type = getHoldType(item);
+    GrabButton button = GetGrabButton(item);
+    if (ForceGrab) return true;
+    if (!item->bGrabbable) return false;
+    if (type == HoldType::Toggle) return getToggleInput(button);
+    if (button == GrabButton::Grip && !FreshGrip) return false;
+    if (mustLetGo) return false;
+    return squeeze(button) >= GripAmount;
+}
+float Grabber::squeeze(GrabButton button) { return std::max(getGrabInput(button), GrabAction ? GrabAction->value() : 0); }
+bool Grabber::inputCheckRelease() {
+    Grabbable* item = flyingGrabbable ? flyingGrabbable : HeldGrabbable;
+    if (!item) return false;
+    GrabButton button = GetGrabButton(item);
+    return getHoldType(item) == HoldType::Toggle ? getToggleInput(button) : squeeze(button) <= ReleaseGripAmount;
+}
+
+Grabbable* Grabber::getClosestOrRemote() const {
+    if (!grabsInTrigger) return nullptr;
+    return grabsInTrigger->ClosestGrabbable ? grabsInTrigger->ClosestGrabbable.get() : grabsInTrigger->ClosestRemoteGrabbable();
+}
+bool Grabber::InputCheckGrab() {
+    Grabbable* item = getClosestOrRemote();
+    bool wants = GetInputDownForGrabbable(item);
+    if (!item || !item->BeingHeld || item->SecondaryGrabBehavior != OtherGrabBehavior::SwapHands || !item->limitSwapHand ||
+        item->limitSwapHand->swapDistance <= 0)
+        return wants;
+    LimitSwapHand& limit = *item->limitSwapHand;
+    float now = float(world().clock.time), elapsed = now - limit.lastNotPassedTime;
+    if (distance(item->object().position(), object().position()) <= limit.swapDistance) return wants && elapsed >= GrabCheckSeconds;
+    if (elapsed >= 0.5f * GrabCheckSeconds) limit.lastNotPassedTime = now;
+    return false;
+}
+
+// --- candidates hear of it
+
+void Grabber::checkGrabbableEvents() {
+    if (!grabsInTrigger) return;
+    auto change = [this](Ref<Grabbable>& previous, Grabbable* present, auto noLonger, auto becomes) {
+        Ref<Grabbable> next(present);
+        if (previous == next) return;
+        if (Ref<Grabbable> former = previous) {
+            tellListeners(former->object().all<GrabbableEvents>(), noLonger);
+            if (former) former->RemoveValidGrabber(this);
+        }
+        if (next && !HoldingItem()) {
+            tellListeners(next->object().all<GrabbableEvents>(), becomes);
+            if (next) next->AddValidGrabber(this);
+        }
+        previous = next;
+    };
+    change(previousClosest, grabsInTrigger->ClosestGrabbable,
+           [this](GrabbableEvents& l) {
+               Ref<GrabbableEvents> alive(l);
+               l.OnNoLongerClosestGrabbable(HandSide);
+               if (alive) alive->OnNoLongerClosestGrabbable(this);
+           },
+           [this](GrabbableEvents& l) {
+               Ref<GrabbableEvents> alive(l);
+               l.OnBecomesClosestGrabbable(HandSide);
+               if (alive) alive->OnBecomesClosestGrabbable(this);
+           });
+    if (grabsInTrigger->ClosestGrabbable && !HoldingItem()) grabsInTrigger->ClosestGrabbable->AddValidGrabber(this);
+    change(previousClosestRemote, grabsInTrigger->ClosestRemoteGrabbable(),
+           [this](GrabbableEvents& l) {
+               Ref<GrabbableEvents> alive(l);
+               l.OnNoLongerClosestRemoteGrabbable(HandSide);
+               if (alive) alive->OnNoLongerClosestRemoteGrabbable(this);
+           },
+           [this](GrabbableEvents& l) {
+               Ref<GrabbableEvents> alive(l);
+               l.OnBecomesClosestRemoteGrabbable(HandSide);
+               if (alive) alive->OnBecomesClosestRemoteGrabbable(this);
+           });
+}
+
+// --- taking
+
+bool Grabber::mayTake(const Grabbable& item) const {
+    return !_onlyGrabSpecificItems || item.object().tag() == _specificItemTag;
+}
+bool Grabber::TryGrab() {
+    if (HoldingItem() || !grabsInTrigger) return false;
+    if (Grabbable* candidate = grabsInTrigger->ClosestGrabbable) {
+        if (!candidate->CanThisHandGrabbed(HandSide == ControllerHand::Right)) return false;
+        GrabGrabbable(candidate, false, nullptr);
+        return HeldGrabbable == candidate;
+    }
+    Grabbable* remote = grabsInTrigger->ClosestRemoteGrabbable();
+    return remote && !flyingGrabbable && mayTake(*remote) && startRemoteGrab(*remote);
+}
+void Grabber::RemoteGrabGrabbable(Grabbable* item) {
+    if (item && !flyingGrabbable) startRemoteGrab(*item);
+}
+bool Grabber::startRemoteGrab(Grabbable& item) {
+    if (!item.IsGrabbable(true)) return false;
+    flyingGrabbable = item;
+    flyingTime = 0;
+    if (item.EnableTeleportGrab) TeleportGrab(&item, nullptr);
+    else item.GrabRemoteItem(*this);
+    return true;
+}
+void Grabber::resetFlyingGrabbable() {
+    if (Ref<Grabbable> flying = std::exchange(flyingGrabbable, nullptr); flying && !flying->BeingHeld) flying->ResetGrabbing();
+    flyingTime = 0;
+}
+
+void Grabber::GrabGrabbable(Grabbable* given, bool forceEnableGrabTrans, GrabPoint* specifiedPoint) {
+    Ref<Grabbable> item(given);
+    Ref<Grabber> self(this);
+    Ref<GrabPoint> point(specifiedPoint);
+    if (!item || !mayTake(*item) || !item->isEnabled() || (flyingGrabbable && flyingGrabbable != item)) return;
+    if (HeldGrabbable == item) return;
+    flyingGrabbable = nullptr;
+    flyingTime = 0;
+    if (HeldGrabbable) TryRelease();
+    if (!self || !item || HeldGrabbable) return; // what may not be dropped stays, and a hand holds one thing
+    HeldGrabbable = item;
+    FreshGrip = false;
+    onGrabEvent.raise(item.get());
+    if (!self || !item || HeldGrabbable != item) return;
+    if (auto points = item->GetGrabPoints(HandSide); !points.empty() && points[0]->IsDynamic && HandsGraphics)
+        points[0]->object().setPose(HandsGraphics->position(), object().rotation());
+    item->GrabItem(*this, forceEnableGrabTrans, point);
+    if (!self) return;
+    if (!item || (HeldGrabbable == item && !item->BeingHeld)) HeldGrabbable = nullptr; // it changed its mind, or is gone
+    if (!item || HeldGrabbable != item) return;
+    onAfterGrabEvent.raise(item.get());
+    if (item && self) item->OnGrabFinalEvent.raise(this);
+}
+void Grabber::TeleportGrab(Grabbable* grabbable, GrabPoint* specifiedPoint) {
+    if (!grabbable || !grabbable->IsGrabbable(false)) return;
+    object().setPose(grabbable->object().pose());
+    GrabGrabbable(grabbable, false, specifiedPoint);
+}
+
+// --- letting go
+
+void Grabber::toOrigin() { object().setLocalPose(origin.position, origin.rotation); }
+void Grabber::OnRestPositon() { toOrigin(); }
+
+void Grabber::DidDrop() {
+    Ref<Grabber> self(this);
+    Ref<Grabbable> item = std::exchange(HeldGrabbable, nullptr);
+    if (item && squeeze(GetGrabButton(item)) > ReleaseGripAmount) mustLetGo = true;
+    object().setLocalEulerAngles(Vector3(0));
+    LastDropTime = float(world().clock.time);
+    resetFlyingGrabbable();
+    ResetHandGraphics();
+    if (item) onReleaseEvent.raise(item.get());
+}
+void Grabber::TryRelease() {
+    if (isSnapToParent) return;
+    Ref<Grabber> self(this);
+    if (HeldGrabbable && HeldGrabbable->CanBeDropped) HeldGrabbable->DropItem(this);
+    if (!self) return;
+    toOrigin();
+    resetFlyingGrabbable();
+}
+void Grabber::HideHandGraphics() {
+    if (HandsGraphics) HandsGraphics->setActive(false);
+}
+void Grabber::ResetHandGraphics() {
+    if (!HandsGraphics) return;
+    HandsGraphics->setActive(true);
+    HandsGraphics->setParent(handsGraphicsParent);
+    HandsGraphics->setLocalPose(handsGraphicsPose.position, handsGraphicsPose.rotation);
+    HandsGraphics->setLocalScale(handsGraphicsScale);
+}
+Vector3 Grabber::GetGrabberAveragedVelocity() { return velocityTracker ? velocityTracker->GetWeightedVelocity() : Vector3(0); }
+Vector3 Grabber::GetGrabberAveragedAngularVelocity() {
+    return velocityTracker ? velocityTracker->GetWeightedAngularVelocity() : Vector3(0);
+}
+Vector3 Grabber::GetPhysicalVelocity() {
+    Body* body = handPhysics && handPhysics->rigid ? handPhysics->rigid : rb;
+    return body ? body->velocity() : Vector3(0);
+}
+
+void Grabber::SetGrabSpecificItem(const std::string& itemTag) {
+    _specificItemTag = itemTag;
+    _onlyGrabSpecificItems = true;
+    if (HeldGrabbable && HeldGrabbable->object().tag() != itemTag) TryRelease();
+    logInfo("{0} Only Grab Item With Tag: {1}!!!", object().name(), itemTag);
+}
+void Grabber::AllowGrabAll() {
+    _onlyGrabSpecificItems = false;
+    logInfo("{0} Allow Grab All !!!", object().name());
+}
+
+// --- an item that is pinned into another thing
+
+void Grabber::PullDownGrabbable() {
+    Ref<Grabbable> item = HeldGrabbable;
+    if (!item) return;
+    if (auto* scale = item->object().get<SnapZoneScale>()) item->object().setLocalScale(scale->originscale);
+    item->DropItem(this);
+    if (!item) return;
+    item->SwitchToOrigin();
+    GrabGrabbable(item, false, nullptr);
+    if (!fixedJointController) return;
+    fixedJointController->setParent(&object());
+    fixedJointController->setLocalPose(Vector3(0), noRotation);
+}
+void Grabber::PushIntoGrabbable(Grabbable* intoGrabbable, FixJoint*& fixJoint) {
+    fixJoint = nullptr;
+    if (!HeldGrabbable) return;
+    fixJoint = HeldGrabbable->AttachToGrabbable(intoGrabbable, HandSide, 1, true, nullptr, PunctureType::Npc);
+    if (fixJoint) RefreshSpingController(intoGrabbable, fixJoint);
+}
+void Grabber::RefreshSpingController(Grabbable*, FixJoint* fixJoint) {
+    Ref<Grabbable> item = HeldGrabbable;
+    Ref<FixJoint> pin(fixJoint);
+    if (!item) return;
+    item->DropItem(this);
+    if (!item) return;
+    item->SwitchToDrag();
+    GrabGrabbable(item, false, nullptr);
+    GrabItemRefreshSpingController(pin);
+}
+void Grabber::GrabItemRefreshSpingController(FixJoint* fixJoint) {
+    if (SceneObject* kept = object().child(fixedJointControllerName)) fixedJointController = kept;
+    if (!fixedJointController) {
+        fixedJointController = world().create(fixedJointControllerName);
+        fixedJointController->isHidden = true;
+    }
+    fixedJointController->setParent(nullptr);
+    fixedJointController->setPose(object().pose());
+    if (fixJoint) fixJoint->springController = fixedJointController;
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::HandBody, Component) {}
+DESCRIBE(Hestan::Grabber, Component) {
+    constexpr auto held = [](Field& field) { field.isStored = false; };
+    field<&Self::_onlyGrabSpecificItems>("_onlyGrabSpecificItems");
+    field<&Self::_specificItemTag>("_specificItemTag");
+    field<&Self::IsProp>("IsProp");
+    field<&Self::HandSide>("HandSide");
+    field<&Self::DefaultHoldType>("DefaultHoldType");
+    field<&Self::DefaultGrabButton>("DefaultGrabButton");
+    field<&Self::GrabAction>("GrabAction");
+    field<&Self::GripAmount>("GripAmount");
+    field<&Self::ReleaseGripAmount>("ReleaseGripAmount");
+    field<&Self::GrabCheckSeconds>("GrabCheckSeconds");
+    field<&Self::EquipGrabbableOnStart>("EquipGrabbableOnStart");
+    field<&Self::HandsGraphics>("HandsGraphics");
+    field<&Self::_grabbableParent>("_grabbableParent");
+    held(field<&Self::HeldGrabbable>("HeldGrabbable"));
+    field<&Self::ForceGrab>("ForceGrab");
+    field<&Self::ForceRelease>("ForceRelease");
+    field<&Self::CanDropRelease>("CanDropRelease");
+    held(field<&Self::LastDropTime>("LastDropTime"));
+    field<&Self::isSnapToParent>("isSnapToParent");
+    field<&Self::snapToParentSpeed>("snapToParentSpeed");
+    field<&Self::isAutoAttach>("isAutoAttach");
+    held(field<&Self::PreviousPosition>("PreviousPosition"));
+    held(field<&Self::DummyTransform>("DummyTransform"));
+    field<&Self::RigidGrabPoint>("RigidGrabPoint");
+    held(field<&Self::FreshGrip>("FreshGrip"));
+    event<&Self::onGrabEvent>("onGrabEvent");
+    event<&Self::onAfterGrabEvent>("onAfterGrabEvent");
+    event<&Self::onReleaseEvent>("onReleaseEvent");
+    field<&Self::velocityTracker>("velocityTracker");
+    field<&Self::handPhysics>("handPhysics");
+    property<&Self::GrabbableParent>("GrabbableParent");
+    property<&Self::HoldingItem>("HoldingItem");
+    property<&Self::RemoteGrabbingItem>("RemoteGrabbingItem");
+    property<&Self::GrabsInTrigger>("GrabsInTrigger");
+    property<&Self::RemoteGrabbingGrabbable>("RemoteGrabbingGrabbable");
+    readOnly<&Self::handsGraphicsGrabberOffset>("handsGraphicsGrabberOffset");
+    readOnly<&Self::handsGraphicsGrabberOffsetRotation>("handsGraphicsGrabberOffsetRotation");
+    property<&Self::GetSpringController>("SpringController");
+    method<&Self::SetGrabSpecificItem>("SetGrabSpecificItem");
+    method<&Self::AllowGrabAll>("AllowGrabAll");
+    method<&Self::TeleportGrab>("TeleportGrab").defaults(nullptr);
+    method<&Self::OnRestPositon>("OnRestPositon");
+    method<&Self::InputCheckGrab>("InputCheckGrab");
+    method<&Self::GetInputDownForGrabbable>("GetInputDownForGrabbable");
+    method<&Self::GetGrabButton>("GetGrabButton");
+    method<&Self::GetGrabInput>("GetGrabInput");
+    method<&Self::TryGrab>("TryGrab");
+    method<&Self::RemoteGrabGrabbable>("RemoteGrabGrabbable");
+    method<&Self::IsFakeHand>("IsFakeHand");
+    method<&Self::GrabGrabbable>("GrabGrabbable").defaults(false, nullptr);
+    method<&Self::DidDrop>("DidDrop");
+    method<&Self::HideHandGraphics>("HideHandGraphics");
+    method<&Self::ResetHandGraphics>("ResetHandGraphics");
+    method<&Self::TryRelease>("TryRelease");
+    method<&Self::GetGrabberAveragedVelocity>("GetGrabberAveragedVelocity");
+    method<&Self::GetGrabberAveragedAngularVelocity>("GetGrabberAveragedAngularVelocity");
+    method<&Self::GetPhysicalVelocity>("GetPhysicalVelocity");
+    method<&Self::PullDownGrabbable>("PullDownGrabbable");
+    method<&Self::PushIntoGrabbable>("PushIntoGrabbable");
+    method<&Self::RefreshSpingController>("RefreshSpingController");
+    method<&Self::GrabItemRefreshSpingController>("GrabItemRefreshSpingController");
+}

@@ -1,0 +1,5 @@
+#include "game/grab/scripted_entity.h"
+
+using namespace engine;
+
+DESCRIBE(ScriptedEntity, Component) {}

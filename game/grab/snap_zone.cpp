@@ -1,0 +1,327 @@
+#include "game/grab/snap_zone.h"
+
+#include "engine/audio/audio.h"
+#include "engine/scene/template.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/grabbables_in_trigger.h"
+#include "game/grab/grabber.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+// --- what items bring along
+
+Pose SnapZoneOffset::offsetFor(const std::string& zone) const {
+    for (auto& own : SnapZoneOffsets)
+        if (own.SnapZoneName == zone) return {own.PositionOffset, euler(own.RotationOffset)};
+    return {LocalPositionOffset, euler(LocalRotationOffset)};
+}
+void SnapZoneOffset::Replace() {
+    if (SceneObject* parent = object().parent()) {
+        Pose place = offsetFor(parent->name());
+        object().setLocalPose(place.position, place.rotation);
+    }
+}
+void SnapZoneOffset::AddOffset() {
+    if (SceneObject* parent = object().parent())
+        SnapZoneOffsets.push_back({parent->name(), object().localPosition(), object().localEulerAngles()});
+}
+void SnapZoneScale::onStart() {
+    if (auto* relay = object().get<GrabbableRelayEvents>()) relay->onPullOff.add(*this, &SnapZoneScale::OnGrabbablePullOff);
+}
+
+// --- the zone
+
+SceneObject& SnapZone::SnapRefTransform() {
+    if (!_snapRefTransform) _snapRefTransform = world().create("SnapRopePointRef", &object());
+    return *_snapRefTransform;
+}
+
+void SnapZone::onStart() {
+    UpdateHelper = object().root().inChildren<SnapZoneUpdater>(true);
+    if (UpdateHelper) UpdateHelper->RegisterSnapZone(this);
+    gZone = object().get<GrabbablesInTrigger>();
+    _scaleTo = ScaleItem;
+    Ref<Grabbable> first = StartingItem ? StartingItem : std::exchange(HeldItem, nullptr);
+    if (!first) return;
+    if (first->object().parent() == &object()) { // content built it in
+        first->object().setParent(nullptr);
+        first->UpdateOriginalParent(nullptr);
+    }
+    first->object().setPosition(object().position());
+    GrabGrabbable(first, true);
+}
+void SnapZone::onDestroy() {
+    if (UpdateHelper) UpdateHelper->UnregisterSnapZone(this);
+}
+void SnapZone::onFrame() {
+    if (!UpdateHelper) DoUpdate(world().clock.frameTime, world().clock.unscaledFrameTime);
+}
+
+void SnapZone::DoUpdate(float, float) {
+    float now = float(world().clock.time);
+    if (lastUpdateTime == 0 || now - lastUpdateTime > UpdateInterval) {
+        _cachedClosestGrabbable = getClosestGrabbable();
+        lastUpdateTime = now;
+    }
+    ClosestGrabbable = _cachedClosestGrabbable;
+    // Once for each drop: an item that was refused is not asked again until a hand dropped it anew.
+    bool isNew = ClosestGrabbable && (lastAutoSnapped != ClosestGrabbable || lastAutoSnappedDrop != ClosestGrabbable->LastDropTime);
+    if (!HeldItem && isNew && !ClosestGrabbable->BeingHeld && wasJustDropped(*ClosestGrabbable) &&
+        distance(ClosestGrabbable->object().position(), object().position()) < MinSnapZoneDistance) {
+        lastAutoSnapped = ClosestGrabbable;
+        lastAutoSnappedDrop = ClosestGrabbable->LastDropTime;
+        GrabGrabbable(ClosestGrabbable, true);
+    }
+    if (HeldItem) updateHeld();
+    if (!CanDropItem && trackedItem && !HeldItem && !trackedItem->BeingHeld) GrabGrabbable(trackedItem, true);
+}
+
+void SnapZone::updateHeld() {
+    if (_lastHeldItem != HeldItem) {
+        _cachedPropItem = HeldItem->object().get<PropItem>();
+        _lastHeldItem = HeldItem;
+    }
+    Grabbable& item = *HeldItem;
+    if (_cachedPropItem && _cachedPropItem->EnableDistanceRelease) {
+        if (distance(item.object().position(), object().position()) > _cachedPropItem->ReleaseDistance) ReleaseAll();
+        return;
+    }
+    bool isRope = item.LinkType() != RopeLinkType::None;
+    if (item.BeingHeld || (!isRope && item.object().parent() != &object())) return handOver();
+    bool colliderIsBack = !disabledColliders.empty() && disabledColliders[0] && disabledColliders[0]->isEnabled();
+    if ((DisableGrabbable && item.isEnabled()) || colliderIsBack) {
+        disableGrabbable(item);
+        disableCollider(item);
+    }
+}
+
+// A hand took it: it holds it as usual from here on.
+void SnapZone::handOver() {
+    Ref<Grabbable> item = ReleaseAll();
+    Ref<Grabber> hand = item ? item->GetPrimaryGrabber() : nullptr;
+    if (!hand) return;
+    item->DropItem(hand);
+    if (item && hand) hand->GrabGrabbable(item, false, nullptr);
+}
+
+bool SnapZone::wasJustDropped(const Grabbable& item) const { return world().clock.time - item.LastDropTime < MaxDropTime && item.LastDropTime > 0; }
+
+bool SnapZone::accepts(Grabbable& item) const {
+    const std::string& name = item.object().name();
+    if (item.OtherGrabbableMustBeGrabbed || !item.CanBeSnappedToSnapZone || item.object().get<SnapZone>()) return false;
+    if (!OnlyAllowNames.empty() && std::find(OnlyAllowNames.begin(), OnlyAllowNames.end(), name) == OnlyAllowNames.end()) return false;
+    for (auto& part : ExcludeTransformNames)
+        if (name.find(part) != std::string::npos) return false;
+    return item.BeingHeld || wasJustDropped(item);
+}
+Grabbable* SnapZone::getClosestGrabbable() {
+    if (!gZone) return nullptr;
+    Grabbable* closest = nullptr;
+    float nearest = 99980000; // square metres
+    for (auto& [collider, item] : gZone->NearbyGrabbables) {
+        if (!item) continue;
+        float way = lengthSquared(item->object().position() - object().position());
+        if (way >= nearest || !accepts(*item)) continue;
+        nearest = way;
+        closest = item;
+    }
+    return closest;
+}
+
+void SnapZone::GrabGrabbable(Grabbable* given, bool sendevent) {
+    Ref<Grabbable> item(given);
+    Ref<SnapZone> self(this);
+    if (!item) return;
+    if (SceneObject* parent = item->object().parent(); parent && parent->get<SnapZone>()) return;
+    if (CheckCanSnap && !CheckCanSnap(item)) return;
+    if (!item || !self) return;
+    float now = float(world().clock.time);
+    if (auto* rest = item->object().get<SnapZoneCoolDown>()) {
+        if (now - rest->LastSnapTime < rest->CoolDownTime) return;
+        rest->LastSnapTime = now;
+    }
+    if (HeldItem) ReleaseAll();
+    if (!item || !self) return;
+    HeldItem = item;
+    _lastHeldItem = nullptr;
+    disabledColliders.clear();
+    heldItemRigid = item->object().get<Body>();
+    heldItemWasKinematic = heldItemRigid && heldItemRigid->isKinematic();
+    if (heldItemRigid) heldItemRigid->setKinematic(true);
+    auto* scale = item->object().get<SnapZoneScale>();
+    _scaleTo = scale ? scale->Scale : ScaleItem;
+    place(*item);
+    disableGrabbable(*item);
+    disableCollider(*item);
+    LastSnapTime = now;
+    if (sendevent) {
+        OnSnapEvent.raise(item.get());
+        if (self) playSound(SoundOnSnap);
+    } else {
+        SnappedEvent.raise();
+        if (self) OnSnapEvent.raise(item.get());
+    }
+    if (!item || !self) return;
+    tellListeners(item->object().all<GrabbableEvents>(), [&](GrabbableEvents& listener) {
+        Ref<GrabbableEvents> alive(listener);
+        listener.OnSnapZoneEnter();
+        if (alive) alive->OnSnapZoneGetIn(self);
+    });
+}
+
+void SnapZone::place(Grabbable& item) {
+    auto& offset = item.object().getOrAdd<SnapZoneOffset>();
+    Pose where = offset.offsetFor(object().name());
+    bool isRope = item.LinkType() != RopeLinkType::None;
+    if (!isRope) item.object().setParent(&object());
+    SceneObject& placed = isRope ? SnapRefTransform() : item.object();
+    placed.setLocalPose(where.position, where.rotation);
+    placed.setLocalScale(Vector3(_scaleTo));
+    if (!isRope) return;
+    item.TurnToForceMovePoint(); // it is drawn along the way
+    journeyLength = distance(placed.position(), item.object().position());
+}
+
+void SnapZone::onStep() {
+    if (!HeldItem || HeldItem->LinkType() != RopeLinkType::ForceMove || !heldItemRigid) return;
+    SceneObject &end = SnapRefTransform(), &item = HeldItem->object();
+    float t = journeyLength > 0 ? clamp01(float(world().clock.time - LastSnapTime) * snapSpeed / journeyLength) : 1;
+    heldItemRigid->moveTo(lerp(item.position(), end.position(), t));
+    heldItemRigid->turnTo(slerp(item.rotation(), end.rotation(), world().clock.step * 20));
+}
+
+Grabbable* SnapZone::ReleaseAll() {
+    Ref<Grabbable> item = HeldItem;
+    Ref<SnapZone> self(this);
+    if (!item) {
+        HeldItem = nullptr;
+        return nullptr;
+    }
+    if (!CanDropItem) trackedItem = item;
+    if (DisableColliders)
+        for (auto& collider : disabledColliders)
+            if (collider) collider->setEnabled(true);
+    disabledColliders.clear();
+    HeldItem = nullptr;
+    if (!item->BeingHeld) {
+        if (heldItemRigid) heldItemRigid->setKinematic(heldItemWasKinematic);
+        item->setEnabled(true);
+        item->object().setParent(nullptr);
+    }
+    playSound(SoundOnUnsnap);
+    if (gZone) gZone->RemoveNearbyGrabbable(item);
+    OnDetachEvent.raise(item.get());
+    if (item)
+        tellListeners(item->object().all<GrabbableEvents>(), [&](GrabbableEvents& listener) {
+            Ref<GrabbableEvents> alive(listener);
+            listener.OnSnapZoneExit();
+            if (alive) alive->OnSnapZoneGetOut(self);
+        });
+    return item;
+}
+
+void SnapZone::disableGrabbable(Grabbable& item) {
+    auto* prop = item.object().get<PropItem>();
+    if (DisableGrabbable && (!prop || !prop->SnapZoneItemGrabbable)) item.setEnabled(false);
+}
+void SnapZone::disableCollider(Grabbable& item) {
+    if (!DisableColliders) return;
+    for (Collider* collider : item.object().allInChildren<Collider>()) {
+        if (collider->isTrigger() || !collider->isEnabled()) continue; // what is off by itself stays off afterwards
+        collider->setEnabled(false);
+        if (std::find(disabledColliders.begin(), disabledColliders.end(), collider) == disabledColliders.end())
+            disabledColliders.push_back(collider);
+    }
+}
+
+// --- taken out on request
+
+bool SnapZone::CanBeRemoved() {
+    if (!CanRemoveItem) return false;
+    return !HeldItem || HeldItem->Grabtype != HoldType::Toggle || world().clock.time - LastSnapTime >= 0.1;
+}
+void SnapZone::duplicate(Grabbable& item) {
+    Pose place{object().position(), noRotation};
+    SceneObject& copy = Template::of(item.object())->instantiate(world(), nullptr, &place);
+    GrabGrabbable(copy.get<Grabbable>(), true);
+}
+void SnapZone::GrabEquipped(Grabber* grabber) {
+    if (!grabber || !HeldItem || !CanBeRemoved()) return;
+    Ref<Grabber> hand(grabber);
+    Ref<Grabbable> item = ReleaseAll();
+    if (!item || !hand) return;
+    if (distance(item->object().position(), hand->object().position()) > 0.2f) item->object().setPosition(hand->object().position());
+    if (DuplicateItemOnGrab) duplicate(*item);
+    if (hand) hand->GrabGrabbable(item, false, nullptr);
+}
+void SnapZone::GrabEquippedByPunch() {
+    if (!HeldItem || !CanBeRemoved()) return;
+    Ref<Grabbable> item = ReleaseAll();
+    if (item && DuplicateItemOnGrab) duplicate(*item);
+}
+void SnapZone::playSound(const Keep<AudioClip>& clip) {
+    if (clip && world().clock.time > 0.1) world().part<Audio>().playAt(*clip, object().position(), 0.75f); // start items snap silently
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::SnapZoneUpdater, Component) {}
+DESCRIBE(Hestan::SnapZoneOffsetData, Record) {
+    constructor<>();
+    field<&Self::SnapZoneName>("SnapZoneName");
+    field<&Self::PositionOffset>("PositionOffset");
+    field<&Self::RotationOffset>("RotationOffset");
+}
+DESCRIBE(Hestan::SnapZoneOffset, Component) {
+    field<&Self::LocalPositionOffset>("LocalPositionOffset");
+    field<&Self::LocalRotationOffset>("LocalRotationOffset");
+    field<&Self::SnapZoneOffsets>("SnapZoneOffsets");
+    method<&Self::Replace>("Replace");
+    method<&Self::AddOffset>("AddOffset");
+}
+DESCRIBE(Hestan::SnapZoneScale, Component) {
+    field<&Self::Scale>("Scale");
+    field<&Self::originscale>("originscale").isStored = false;
+    method<&Self::OnSnapZoneExit>("OnSnapZoneExit");
+    method<&Self::OnGrabbablePullOff>("OnGrabbablePullOff");
+}
+DESCRIBE(Hestan::SnapZoneCoolDown, Component) {
+    field<&Self::CoolDownTime>("CoolDownTime");
+    field<&Self::LastSnapTime>("LastSnapTime").isStored = false;
+}
+DESCRIBE(Hestan::SnapZone, Component) {
+    field<&Self::HeldItem>("HeldItem");
+    field<&Self::StartingItem>("StartingItem");
+    field<&Self::CanDropItem>("CanDropItem");
+    field<&Self::CanSwapItem>("CanSwapItem");
+    field<&Self::CanRemoveItem>("CanRemoveItem");
+    field<&Self::ScaleItem>("ScaleItem");
+    field<&Self::DisableColliders>("DisableColliders");
+    field<&Self::DisableGrabbable>("DisableGrabbable");
+    field<&Self::DuplicateItemOnGrab>("DuplicateItemOnGrab");
+    field<&Self::MaxDropTime>("MaxDropTime");
+    field<&Self::MinSnapZoneDistance>("MinSnapZoneDistance");
+    field<&Self::LastSnapTime>("LastSnapTime").isStored = false;
+    field<&Self::OnlyAllowNames>("OnlyAllowNames");
+    field<&Self::ExcludeTransformNames>("ExcludeTransformNames");
+    event<&Self::CheckCanSnap>("CheckCanSnap");
+    field<&Self::SoundOnSnap>("SoundOnSnap");
+    field<&Self::SoundOnUnsnap>("SoundOnUnsnap");
+    event<&Self::OnSnapEvent>("OnSnapEvent");
+    event<&Self::SnappedEvent>("SnappedEvent");
+    event<&Self::OnDetachEvent>("OnDetachEvent");
+    field<&Self::UpdateHelper>("UpdateHelper");
+    field<&Self::UpdateInterval>("UpdateInterval");
+    field<&Self::ClosestGrabbable>("ClosestGrabbable").isStored = false;
+    field<&Self::snapSpeed>("snapSpeed");
+    property<&Self::SnapRefTransform>("SnapRefTransform");
+    method<&Self::DoUpdate>("DoUpdate");
+    method<&Self::GrabGrabbable>("GrabGrabbable").defaults(true);
+    method<&Self::GrabEquippedByPunch>("GrabEquippedByPunch");
+    method<&Self::GrabEquipped>("GrabEquipped");
+    method<&Self::CanBeRemoved>("CanBeRemoved");
+    method<&Self::ReleaseAll>("ReleaseAll");
+}

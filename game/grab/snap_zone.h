@@ -1,0 +1,112 @@
+#pragma once
+
+#include "engine/audio/clip.h"
+#include "engine/physics/body.h"
+#include "game/grab/grabbable_events.h"
+#include "game/grab/prop_item.h"
+
+namespace Hestan {
+
+class GrabbablesInTrigger;
+
+// Updates the patient's snap zones in one go.
+class SnapZoneUpdater : public engine::Component {
+public:
+    virtual void RegisterSnapZone(SnapZone* zone) = 0;
+    virtual void UnregisterSnapZone(SnapZone* zone) = 0;
+};
+
+struct SnapZoneOffsetData {
+    std::string SnapZoneName; // of the zone's object
+    engine::Vector3 PositionOffset{0}, RotationOffset{0};
+};
+
+// On an item: how it lies in a zone, with exceptions for some of them.
+class SnapZoneOffset : public engine::Component {
+public:
+    engine::Vector3 LocalPositionOffset{0}, LocalRotationOffset{0};
+    std::vector<SnapZoneOffsetData> SnapZoneOffsets;
+    void Replace();   // for the present parent
+    void AddOffset(); // keeps the present pose for it
+    engine::Pose offsetFor(const std::string& zone) const;
+};
+
+// On an item: its size in a zone, and its own.
+class SnapZoneScale : public engine::Component {
+public:
+    float Scale = 1;
+    engine::Vector3 originscale{1};
+    void OnSnapZoneExit() { object().setLocalScale(originscale); }
+    void OnGrabbablePullOff(Grabbable*) { OnSnapZoneExit(); }
+    void onCreate() override { originscale = object().localScale(); }
+    void onStart() override;
+};
+
+class SnapZoneCoolDown : public engine::Component {
+public:
+    float CoolDownTime = 2; // seconds between two snaps
+    float LastSnapTime = -1000;
+};
+
+// A socket that holds one item: a stand, a place on a tool, a finger.
+class SnapZone : public engine::Component {
+public:
+    engine::Ref<Grabbable> HeldItem, StartingItem;
+    bool CanDropItem = true; // false: it takes an item back as soon as no hand holds it
+    bool CanSwapItem = true, CanRemoveItem = true;
+    float ScaleItem = 1, _scaleTo = 1;
+    bool DisableColliders = true;
+    std::vector<engine::Ref<engine::Collider>> disabledColliders;
+    bool DisableGrabbable = true, DuplicateItemOnGrab = false;
+    float MaxDropTime = 0.1f; // seconds in which a dropped item can still snap
+    float MinSnapZoneDistance = 3.4028235e38f;
+    float LastSnapTime = 0;
+    std::vector<std::string> OnlyAllowNames, ExcludeTransformNames;
+    engine::Callback<bool(Grabbable*)> CheckCanSnap; // a veto
+    engine::Keep<engine::AudioClip> SoundOnSnap, SoundOnUnsnap;
+    GrabbableEvent OnSnapEvent;
+    engine::Event<> SnappedEvent;
+    GrabbableEvent OnDetachEvent;
+    engine::Ref<SnapZoneUpdater> UpdateHelper;
+    float UpdateInterval = 0.1f;
+    engine::Ref<Grabbable> ClosestGrabbable;
+    float snapSpeed = 2; // metres a second of a rope's end
+
+    engine::SceneObject& SnapRefTransform();
+    void DoUpdate(float deltaTime, float unscaledDeltaTime);
+    virtual void GrabGrabbable(Grabbable* grab, bool sendevent);
+    virtual void GrabEquipped(Grabber* grabber);
+    void GrabEquippedByPunch();
+    virtual bool CanBeRemoved();
+    virtual Grabbable* ReleaseAll(); // the item that it lets go
+
+    void onStart() override;
+    void onFrame() override;
+    void onStep() override;
+    void onDestroy() override;
+
+private:
+    DESCRIBED;
+    Grabbable* getClosestGrabbable();
+    bool accepts(Grabbable& item) const;
+    bool wasJustDropped(const Grabbable& item) const;
+    void place(Grabbable& item);
+    void disableGrabbable(Grabbable& item);
+    void disableCollider(Grabbable& item);
+    void updateHeld();
+    void handOver();
+    void duplicate(Grabbable& item);
+    void playSound(const engine::Keep<engine::AudioClip>& clip);
+
+    float lastUpdateTime = 0;
+    engine::Ref<Grabbable> _cachedClosestGrabbable, _lastHeldItem, trackedItem, lastAutoSnapped;
+    float lastAutoSnappedDrop = -1;
+    engine::Ref<PropItem> _cachedPropItem;
+    engine::Ref<GrabbablesInTrigger> gZone;
+    engine::Ref<engine::Body> heldItemRigid;
+    bool heldItemWasKinematic = false;
+    float journeyLength = 0;
+    engine::Ref<engine::SceneObject> _snapRefTransform;
+};
+
+}

@@ -1,0 +1,81 @@
+#include "game/grab/velocity_tracker.h"
+
+#include "game/controls/input_bridge.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void VelocityTracker::History::add(const Vector3& sample, double now, float window, int count) {
+    latest = sample;
+    ring[next] = sample;
+    filled = std::max(filled, next + 1);
+    next = (next + 1) % std::clamp(count, 1, 3);
+    samples.emplace_back(sample, now);
+    std::erase_if(samples, [&](auto& s) { return now - s.second > window + 1e-6; });
+    Vector3 sum{0};
+    float weights = 0;
+    for (auto& [value, time] : samples) {
+        float weight = std::max(0.0f, 1 - float(now - time) / window);
+        sum += value * weight;
+        weights += weight;
+    }
+    weighted = weights > 0 ? sum / weights : Vector3(0);
+}
+Vector3 VelocityTracker::History::mean() const {
+    Vector3 sum{0};
+    for (int i = 0; i < filled; ++i) sum += ring[i];
+    return filled ? sum / float(filled) : sum;
+}
+
+void VelocityTracker::onStart() {
+    playSpace = world().find("TrackingSpace");
+    last = object().pose(); // so that the first frame measures no jump
+}
+void VelocityTracker::onFrame() {
+    if (world().clock.frameTime <= 0) return; // the game stands still
+    current = object().pose();
+    UpdateVelocities();
+    last = current;
+}
+void VelocityTracker::UpdateVelocities() {
+    UpdateVelocity();
+    UpdateAngularVelocity();
+}
+void VelocityTracker::UpdateVelocity() {
+    const Clock& clock = world().clock;
+    linear.add((current.position - last.position) / clock.frameTime, clock.time, timeWindow, AverageVelocityCount);
+}
+void VelocityTracker::UpdateAngularVelocity() {
+    const Clock& clock = world().clock;
+    float degrees;
+    Vector3 axis;
+    toAngleAxis(current.rotation * inverse(last.rotation), degrees, axis);
+    if (degrees > 180) degrees -= 360; // the shorter way
+    turning.add(axis * (degrees * toRadians / clock.frameTime), clock.time, timeWindow, AverageVelocityCount);
+}
+Vector3 VelocityTracker::GetVelocity() {
+    if (trackingType == VelocityTrackingType::Device) {
+        Vector3 device = InputBridge::Instance().GetControllerVelocity(controllerHand);
+        if (!isZero(device)) return playSpace ? playSpace->rotation() * device : device;
+    }
+    return linear.latest;
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE_ENUM(Hestan::VelocityTrackingType, Device, PerFrame);
+DESCRIBE(Hestan::VelocityTracker, Component) {
+    field<&Self::trackingType>("trackingType");
+    field<&Self::controllerHand>("controllerHand");
+    field<&Self::AverageVelocityCount>("AverageVelocityCount");
+    field<&Self::timeWindow>("timeWindow");
+    method<&Self::GetVelocity>("GetVelocity");
+    method<&Self::GetAveragedVelocity>("GetAveragedVelocity");
+    method<&Self::GetWeightedVelocity>("GetWeightedVelocity");
+    method<&Self::GetAngularVelocity>("GetAngularVelocity");
+    method<&Self::GetSpeedValue>("GetSpeedValue");
+    method<&Self::GetAveragedAngularVelocity>("GetAveragedAngularVelocity");
+    method<&Self::GetWeightedAngularVelocity>("GetWeightedAngularVelocity");
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "game/controls/controller_bindings.h"
+
+#include "engine/scene/world.h"
+
+namespace Hestan {
+
+enum class VelocityTrackingType { Device, PerFrame };
+
+// Measures each frame how fast its object moves and turns, and remembers it for a moment: a hand throws with that.
+class VelocityTracker : public engine::Component {
+public:
+    VelocityTrackingType trackingType = VelocityTrackingType::Device;
+    ControllerHand controllerHand = ControllerHand::None;
+    int AverageVelocityCount = 3; // 1 to 3
+
+    virtual void UpdateVelocities();
+    virtual void UpdateVelocity();
+    virtual void UpdateAngularVelocity();
+    virtual engine::Vector3 GetVelocity();
+    virtual engine::Vector3 GetAveragedVelocity() { return linear.mean(); }
+    virtual engine::Vector3 GetWeightedVelocity() { return linear.weighted; }
+    virtual engine::Vector3 GetAngularVelocity() { return turning.latest; } // radians a second
+    virtual float GetSpeedValue() { return engine::length(linear.latest); }
+    virtual engine::Vector3 GetAveragedAngularVelocity() { return turning.mean(); }
+    virtual engine::Vector3 GetWeightedAngularVelocity() { return turning.weighted; }
+
+    void onStart() override;
+    void onFrame() override;
+
+private:
+    DESCRIBED;
+    // The latest samples, and those of a short while, where the newest weigh most.
+    struct History {
+        engine::Vector3 latest{0}, weighted{0}, ring[3]{};
+        int next = 0, filled = 0;
+        std::vector<std::pair<engine::Vector3, double>> samples; // with the time of each
+        void add(const engine::Vector3& sample, double now, float window, int count);
+        engine::Vector3 mean() const;
+    };
+    History linear, turning;
+    float timeWindow = 0.2f; // seconds
+    engine::Pose last, current;
+    engine::Ref<engine::SceneObject> playSpace;
+};
+
+}

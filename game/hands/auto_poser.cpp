@@ -1,0 +1,140 @@
+#include "game/hands/auto_poser.h"
+
+#include "engine/physics/character.h"
+#include "engine/physics/physics.h"
+#include "game/grab/grab_point.h"
+#include "game/hands/hand_physics.h"
+
+#include <algorithm>
+#include <cmath>
+
+using namespace engine;
+
+namespace Hestan {
+
+static constexpr HandPoser::Bones HandPoser::*bonesOf[] = {&HandPoser::ThumbJoints, &HandPoser::IndexJoints, &HandPoser::MiddleJoints,
+                                                           &HandPoser::RingJoints, &HandPoser::PinkyJoints};
+static constexpr HandPoser::Joints HandPoseDefinition::*jointsOf[] = {
+    &HandPoseDefinition::ThumbJoints, &HandPoseDefinition::IndexJoints, &HandPoseDefinition::MiddleJoints,
+    &HandPoseDefinition::RingJoints, &HandPoseDefinition::PinkyJoints};
+
+void AutoPoser::onStart() {
+    if (!InspectedPose) InspectedPose = object().get<HandPoser>();
+    auto* hand = object().inParents<HandPhysics>();
+    for (Collider* own : (hand ? hand->object() : object()).allInChildren<Collider>(true)) ownColliders.push_back(own);
+}
+void AutoPoser::onFrame() {
+    if (!UpdateContinuously) return;
+    if (CollisionDetected() || !IdleHandPose || !InspectedPose) return UpdateAutoPose(true);
+    collisionPose = GetAutoPose();
+    InspectedPose->UpdateHandPose(IdleHandPose, true);
+}
+void AutoPoser::UpdateAutoPose(bool lerp) {
+    collisionPose = GetAutoPose();
+    if (!collisionPose) return;
+    InspectedPose->UpdateHandPose(*collisionPose, lerp);
+    InspectedPose->AfterDoPsseUpdate.raise(InspectedPose);
+}
+void AutoPoser::UpdateAutoPoseOnce() {
+    UpdateContinuously = true;
+    stopBurst();
+    callAfter(0.2f, [this] { UpdateContinuously = false; }, "UpdateAutoPoseOnce");
+}
+
+// --- the search: on plain joints, as moving real bones would move the hand's colliders hundreds of times a frame
+
+std::optional<HandPoseDefinition> AutoPoser::GetAutoPose() {
+    if (!InspectedPose || !OpenHandPose || !ClosedHandPose) return std::nullopt;
+    tempPose = InspectedPose->GetHandPoseDefinition();
+    closed = ClosedHandPose->Joints;
+    int stepsLeft[5];
+    for (int finger = 0; finger < 5; ++finger) stepsLeft[finger] = openFinger(finger);
+    bool* hits[] = {&_thumbHit, &_indexHit, &_middleHit, &_ringHit, &_pinkyHit};
+    for (bool* hit : hits) *hit = false;
+    for (_count = 0; _count < 300 && std::any_of(stepsLeft, stepsLeft + 5, [](int left) { return left > 0; }); ++_count)
+        for (int finger = 0; finger < 5; ++finger) {
+            if (stepsLeft[finger]-- <= 0) continue;
+            *hits[finger] = closeFinger(*InspectedPose, finger);
+            if (*hits[finger]) stepsLeft[finger] = 0;
+        }
+    return tempPose;
+}
+// Returns in how many steps it is closed, and tested there.
+int AutoPoser::openFinger(int finger) {
+    const HandPoser::Bones& bones = *InspectedPose.*bonesOf[finger];
+    const Joints& open = OpenHandPose->Joints.*jointsOf[finger];
+    Joints &now = *tempPose.*jointsOf[finger], &last = closed.*jointsOf[finger];
+    if (bones.empty() || now.size() != bones.size()) return 0;
+    float most = 0, reach = FingerTipRadius * 2;
+    for (size_t i = 0; i < bones.size(); ++i) {
+        if (i < open.size()) now[i].LocalRotation = poseFor(*bones[i], open[i]).rotation;
+        if (i) reach += distance(bones[i]->position(), bones[i - 1]->position());
+        if (i >= last.size()) continue;
+        Pose end = poseFor(*bones[i], last[i]);
+        last[i] = {now[i].TransformName, end.position, end.rotation};
+        most = std::max(most, angle(now[i].LocalRotation, last[i].LocalRotation));
+    }
+    if (touches(bones[0]->position(), reach)) return int(std::ceil(most)) + 1;
+    for (size_t i = 0; i < std::min(now.size(), last.size()); ++i) now[i] = last[i]; // nothing that it could meet
+    return 0;
+}
+
+// Where the tip is with the joints of the search.
+AutoPoser::Tip AutoPoser::tipOf(const HandPoser& poser, int finger) const {
+    const HandPoser::Bones& bones = poser.*bonesOf[finger];
+    const Joints& joints = *tempPose.*jointsOf[finger];
+    Matrix place = bones[0]->parent() ? bones[0]->parent()->matrix() : Matrix(1);
+    Vector3 before{0}, tip{0};
+    for (size_t i = 0; i < bones.size(); ++i) {
+        place = place * placement(joints[i].LocalPosition, joints[i].LocalRotation, bones[i]->localScale());
+        before = std::exchange(tip, Vector3(place[3]));
+    }
+    FingerTipCollider* markers[] = {ThumbCollider, IndexFingerCollider, MiddleFingerCollider, RingFingerCollider, PinkyFingerCollider};
+    if (auto* marker = markers[finger]) return {transformPoint(place, bones.back()->toLocal(marker->object().position())), marker->Radius};
+    if (bones.size() > 1) tip += normalized(before - tip) * FingerTipRadius;
+    return {tip, FingerTipRadius};
+}
+bool AutoPoser::closeFinger(HandPoser& poser, int finger) {
+    Tip tip = tipOf(poser, finger);
+    return LoopThroughJoints(*tempPose.*jointsOf[finger], closed.*jointsOf[finger], tip.position, tip.radius);
+}
+bool AutoPoser::LoopThroughJoints(Joints& from, const Joints& to, const Vector3& tipPosition, float tipRadius) {
+    for (size_t i = 0; i < std::min(from.size(), to.size()); ++i) {
+        from[i].LocalPosition = moveTowards(from[i].LocalPosition, to[i].LocalPosition, 1);
+        from[i].LocalRotation = rotateTowards(from[i].LocalRotation, to[i].LocalRotation, 1);
+    }
+    return !from.empty() && from.size() <= to.size() && touches(tipPosition, tipRadius);
+}
+bool AutoPoser::touches(const Vector3& center, float radius) {
+    Ref<Collider> found[64];
+    size_t count = physics().overlapSphere(center, radius, found, CollisionLayerMask, Triggers::Ignore);
+    return std::any_of(found, found + count, [this](auto& collider) { return IsValidCollision(collider); });
+}
+// The hand's own form and the player's body are in no finger's way; copies of what the hand holds are.
+bool AutoPoser::IsValidCollision(Collider* collider) {
+    return collider && !collider->isTrigger() && !dynamic_cast<CharacterCapsule*>(collider) &&
+           std::find(ownColliders.begin(), ownColliders.end(), collider) == ownColliders.end();
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE_ENUM(Hestan::GizmoDisplayType, Wire, Solid, None);
+DESCRIBE(Hestan::FingerTipCollider, Component) { field<&Self::Radius>("Radius"); }
+DESCRIBE(Hestan::AutoPoser, Component) {
+    field<&Self::OpenHandPose>("OpenHandPose");
+    field<&Self::ClosedHandPose>("ClosedHandPose");
+    field<&Self::FingerTipRadius>("FingerTipRadius");
+    field<&Self::ThumbCollider>("ThumbCollider");
+    field<&Self::IndexFingerCollider>("IndexFingerCollider");
+    field<&Self::MiddleFingerCollider>("MiddleFingerCollider");
+    field<&Self::RingFingerCollider>("RingFingerCollider");
+    field<&Self::PinkyFingerCollider>("PinkyFingerCollider");
+    field<&Self::UpdateContinuously>("UpdateContinuously");
+    field<&Self::IdleHandPose>("IdleHandPose");
+    field<&Self::CollisionLayerMask>("CollisionLayerMask");
+    field<&Self::ShowGizmos>("ShowGizmos");
+    field<&Self::GizmoType>("GizmoType");
+    field<&Self::GizmoColor>("GizmoColor");
+    field<&Self::InspectedPose>("InspectedPose");
+}

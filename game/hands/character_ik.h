@@ -1,0 +1,61 @@
+#pragma once
+
+#include "engine/animation/animator.h"
+#include "game/controls/controller_bindings.h"
+
+// Bodies that move with the player's head and hands.
+namespace Hestan {
+
+// A simple body: its animator reaches for the controllers, and parts that would be in the player's view are hidden.
+class CharacterIK : public engine::Component {
+public:
+    using Transform = engine::SceneObject;
+    engine::Ref<Transform> FollowLeftController, FollowRightController, FollowLeftFoot, FollowRightFoot, FollowHead;
+    float FootYPosition = 0;
+    bool IKActive = true, IKFeetActive = true;
+    bool HideHead = true, HideLeftArm = false, HideRightArm = false, HideLeftHand = false, HideRightHand = false, HideLegs = false;
+    engine::Ref<Transform> HipsJoint;
+    engine::Vector3 hideBoneScale{0.0001f};
+    void onStart() override;
+    void onFrame() override;
+
+private:
+    void reachTargets(int layer);
+    engine::Ref<Transform> headBone, leftShoulderJoint, rightShoulderJoint, leftHandJoint, rightHandJoint;
+    engine::Ref<engine::Animator> animator;
+};
+
+// A second body that faces the camera and does what the player does.
+class IKDummy : public engine::Component {
+public:
+    using Transform = engine::SceneObject;
+    engine::Ref<Transform> ThisEyeBone, PlayerTransform, HeadFollow, RightHandFollow, LeftHandFollow;
+    engine::Vector3 LeftHandsOffset{0}, RightHandsOffset{0};
+    Transform* SetParentAndLocalPosRot(const std::string& transformName, Transform* parentToSet);
+    void onStart() override;
+    void onAfterFrame() override;
+
+private:
+    struct Hand {
+        engine::Ref<Transform> dummy, onPlayer;
+        engine::Vector3 localPos{0};
+        engine::Quaternion localRot{1, 0, 0, 0};
+        void follow(Transform* anchor);
+    };
+    void reachTargets(int layer);
+    void reachWith(engine::Limb limb, const Hand& hand, const engine::Vector3& offset);
+    Hand leftHand, rightHand;
+    engine::Ref<Transform> headBone, lookatDummy, cam;
+    engine::Ref<engine::Animator> animator;
+};
+
+// Makes a whole body as tall as the player, on a button or the Enter key.
+class HestanIKPlayerScale : public engine::Component {
+public:
+    engine::Ref<engine::FullBodyIk> ik;
+    float scaleMlp = 1;
+    ControllerBinding ScalePlayerInput = ControllerBinding::AButtonDown;
+    void onAfterFrame() override;
+};
+
+}

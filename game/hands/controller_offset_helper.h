@@ -1,0 +1,34 @@
+#pragma once
+
+#include "engine/scene/world.h"
+#include "game/controls/controller_bindings.h"
+
+namespace Hestan {
+
+// How a controller of this name lies in the hand.
+struct ControllerOffset {
+    std::string ControllerName;
+    engine::Vector3 LeftControllerPositionOffset{0}, RightControllerPositionOffset{0}; // metres
+    engine::Vector3 LeftControllerRotationOffset{0}, RightControlleRotationOffset{0};  // degrees
+};
+
+// Shifts a hand to where the model of its controller wants it, once the controller has told its name.
+class ControllerOffsetHelper : public engine::Component {
+public:
+    Hestan::ControllerHand ControllerHand = Hestan::ControllerHand::Right;
+    engine::Vector3 OffsetPosition{0}, OffsetRotation{0};
+    std::vector<ControllerOffset> ControllerOffsets;
+
+    virtual void OnControllerFound();
+    virtual std::optional<ControllerOffset> GetControllerOffset(const std::string& controllerName);
+    virtual void DefineControllerOffsets();
+    virtual ControllerOffset GetOpenXROffset();
+    void onStart() override;
+
+private:
+    DESCRIBED;
+    engine::Routine waitForController();
+    std::string controllerModelName;
+};
+
+}

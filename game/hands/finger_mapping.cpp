@@ -1,0 +1,97 @@
+#include "game/hands/finger_mapping.h"
+
+#include "game/grab/grabbable.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+namespace Hestan {
+
+void FingerMapping::onStart() {
+    if (!ik) ik = object().inParents<FullBodyIk>();
+    if (ik) ik->onSolved.add(*this, &FingerMapping::AfterBodyIK);
+}
+void FingerMapping::AfterBodyIK() {
+    if (weight <= 0) return;
+    for (const Finger& finger : fingers) {
+        if (mode == Mode::FromToRotation) pointBones(finger);
+        else turnBones(finger);
+    }
+}
+// Each bone points at the other skeleton's next joint.
+void FingerMapping::pointBones(const Finger& finger) const {
+    auto& bones = finger.avatarBones;
+    for (size_t i = 0; i + 1 < std::min(bones.size(), finger.targetBones.size()); ++i) {
+        if (!bones[i] || !bones[i + 1] || !finger.targetBones[i + 1]) continue;
+        Vector3 from = bones[i]->position();
+        Quaternion turn = fromTo(bones[i + 1]->position() - from, finger.targetBones[i + 1]->position() - from);
+        bones[i]->setRotation(slerp(noRotation, turn, weight) * bones[i]->rotation());
+    }
+}
+void FingerMapping::turnBones(const Finger& finger) const {
+    bool sameAxes = same(finger.avatarForwardAxis, finger.targetForwardAxis) && same(finger.avatarUpAxis, finger.targetUpAxis);
+    Quaternion change = sameAxes ? noRotation
+                                 : lookRotation(finger.targetForwardAxis, finger.targetUpAxis) *
+                                       inverse(lookRotation(finger.avatarForwardAxis, finger.avatarUpAxis));
+    for (size_t i = 0; i < std::min(finger.avatarBones.size(), finger.targetBones.size()); ++i)
+        if (finger.avatarBones[i] && finger.targetBones[i])
+            finger.avatarBones[i]->setRotation(slerp(finger.avatarBones[i]->rotation(), finger.targetBones[i]->rotation() * change, weight));
+}
+
+void BoneMapping::onFrame() {
+    if (Weight <= 0) return;
+    for (const BoneObject& finger : Fingers)
+        for (size_t i = 0; i + 1 < finger.destinationBones.size() && i < finger.targetBones.size(); ++i) // not the tip
+            if (finger.destinationBones[i] && finger.targetBones[i])
+                finger.destinationBones[i]->setRotation(
+                    slerp(finger.destinationBones[i]->rotation(), finger.targetBones[i]->rotation(), Weight));
+}
+
+void IKHandTargetMover::onFrame() {
+    Grabbable* item = grabber ? grabber->HeldGrabbable.get() : nullptr;
+    auto putBelow = [this](SceneObject* parent, const Vector3& position, const Vector3& angles) {
+        object().setParent(parent);
+        object().setLocalPose(position, euler(angles));
+    };
+    if (!item) return HandTarget ? putBelow(HandTarget, Vector3(0), Vector3(0)) : void();
+    SceneObject* point = item->GetGrabPoint();
+    if (!point && item->ActiveGrabPoint) point = &item->ActiveGrabPoint->object();
+    if (item->GrabMechanic == GrabType::Snap && point) putBelow(point, positionOffset, rotationOffset);
+    else if (grabber->HandsGraphics) object().setParent(grabber->HandsGraphics);
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE_ENUM(Hestan::FingerMapping::Mode, FromToRotation, MatchRotation);
+DESCRIBE(Hestan::FingerMapping::Finger, Record) {
+    field<&Self::avatarBones>("avatarBones");
+    field<&Self::targetBones>("targetBones");
+    field<&Self::avatarForwardAxis>("avatarForwardAxis");
+    field<&Self::avatarUpAxis>("avatarUpAxis");
+    field<&Self::targetForwardAxis>("targetForwardAxis");
+    field<&Self::targetUpAxis>("targetUpAxis");
+}
+DESCRIBE(Hestan::FingerMapping, Component) {
+    field<&Self::ik>("ik");
+    field<&Self::weight>("weight");
+    field<&Self::mode>("mode");
+    field<&Self::fingers>("fingers");
+    field<&Self::ShowGizmos>("ShowGizmos");
+}
+DESCRIBE(Hestan::BoneMapping::BoneObject, Record) {
+    field<&Self::targetBones>("targetBones");
+    field<&Self::destinationBones>("destinationBones");
+}
+DESCRIBE(Hestan::BoneMapping, Component) {
+    field<&Self::Weight>("Weight");
+    field<&Self::Fingers>("Fingers");
+    field<&Self::ShowGizmos>("ShowGizmos");
+}
+DESCRIBE(Hestan::IKHandTargetMover, Component) {
+    field<&Self::grabber>("grabber");
+    field<&Self::HandTarget>("HandTarget");
+    field<&Self::rotationOffset>("rotationOffset");
+    field<&Self::positionOffset>("positionOffset");
+}

@@ -1,0 +1,171 @@
+// The hand's own colliders, and copies of those of the thing that it holds: with them the thing stops at walls and pushes
+// others as the hand does.
+#include "engine/physics/character.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
+#include "game/hands/hand_physics.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+Routine HandPhysics::ignorePlayer() {
+    co_await nextFrame();
+    SceneObject* player = world().findByTag("Player");
+    auto* capsule = player ? player->inChildren<CharacterCapsule>() : nullptr;
+    if (!capsule || !capsule->isActive()) co_return;
+    for (auto& own : handColliders)
+        if (own) own->ignore(*capsule);
+}
+
+static std::vector<Ref<Collider>> collidersOf(SceneObject& object) {
+    auto found = object.allInChildren<Collider>();
+    return {found.begin(), found.end()};
+}
+void HandPhysics::IgnoreArrayCollisions(std::vector<Ref<Collider>> colliders, bool ignorePhysics) {
+    for (auto& other : colliders)
+        for (auto& own : handColliders)
+            if (own && other) own->ignore(*other, ignorePhysics);
+}
+void HandPhysics::IgnoreGameObjectCollisions(SceneObject* go, bool ignorePhysics) {
+    if (go) IgnoreArrayCollisions(collidersOf(*go), ignorePhysics);
+}
+void HandPhysics::IgnoreGrabbableCollisions(Grabbable* grab, bool ignorePhysics) {
+    if (grab) IgnoreGameObjectCollisions(&grab->object(), ignorePhysics);
+}
+void HandPhysics::DisableHandColliders() {
+    for (auto& own : handColliders)
+        if (own) own->setEnabled(false);
+}
+void HandPhysics::EnableHandColliders() {
+    for (auto& own : handColliders)
+        if (own) own->setEnabled(true);
+}
+
+// --- holding, and letting go
+
+void HandPhysics::watchHeldItem() {
+    Ref<Grabbable> held = ThisGrabber ? ThisGrabber->HeldGrabbable : nullptr;
+    if (held && held != _wasHoldingGrabbable) OnGrabbedObject(held);
+    else if (!held && _wasHoldingGrabbable.lifeOrNone()) OnReleasedObject(_wasHoldingGrabbable);
+    if (held && grabbableColRoot) grabbableColRoot->setPose(held->object().pose());
+    _wasHoldingGrabbable = held;
+}
+void HandPhysics::OnGrabbedObject(Grabbable* item) {
+    if (_wasHoldingGrabbable) OnReleasedObject(_wasHoldingGrabbable);
+    heldGrabbable = item;
+    if (DisableHandCollidersOnGrab) DisableHandColliders();
+    else IgnoreGrabbableCollisions(item, true);
+}
+void HandPhysics::OnReleasedObject(Grabbable*) {
+    if (DisableHandCollidersOnGrab) EnableHandColliders();
+    // Not at once, or the hand would knock away what it drops.
+    if (heldGrabbable) {
+        IgnoreGrabbableCollisions(heldGrabbable, true);
+        start(restoreLater(heldGrabbable));
+    }
+    heldGrabbable = nullptr;
+}
+Routine HandPhysics::restoreLater(Ref<Grabbable> item) {
+    struct Restore { // even when the hand is switched off meanwhile
+        Restore(HandPhysics& hand, Ref<Grabbable> item) : hand(hand), item(item) {}
+        ~Restore() {
+            Grabber* grabber = hand ? hand->ThisGrabber.get() : nullptr;
+            if (!hand || !item || (grabber && (grabber->HeldGrabbable == item || grabber->flyingGrabbable == item))) return;
+            hand->IgnoreGrabbableCollisions(item, false);
+        }
+        Ref<HandPhysics> hand;
+        Ref<Grabbable> item;
+    } restore(*this, item);
+    co_await seconds(0.1);
+}
+
+// What flies to this hand flies into it.
+void HandPhysics::watchFlyingItem() {
+    if (!ThisGrabber) return;
+    Ref<Grabbable> flying = ThisGrabber->flyingGrabbable;
+    if (remoteIgnoredGrabbable && remoteIgnoredGrabbable != flying) {
+        if (ThisGrabber->HeldGrabbable != remoteIgnoredGrabbable) IgnoreGrabbableCollisions(remoteIgnoredGrabbable, false);
+        remoteIgnoredGrabbable = nullptr;
+    }
+    if (!flying || flying == remoteIgnoredGrabbable) return;
+    remoteIgnoredGrabbable = flying;
+    IgnoreGrabbableCollisions(flying, true);
+}
+
+// --- copies
+
+void HandPhysics::OnAfterGrabEvent(Grabbable* item) {
+    if (item && !item->IsSnapZoneProxy && !item->ParentHandModel && item->autoCombineColliders) CombineGrabbableColliders(item);
+}
+void HandPhysics::OnReleaseEvent(Grabbable*) { dropCopies(); }
+
+void HandPhysics::dropCopies() {
+    if (auto root = std::exchange(grabbableColRoot, nullptr)) {
+        root->setActive(false);
+        root->destroy();
+    }
+    for (auto& original : std::exchange(switchedOff, {}))
+        if (original) original->setEnabled(true);
+}
+void HandPhysics::CombineGrabbableColliders(Grabbable* item) {
+    if (!item) return logWarning("未指定源对象。");
+    dropCopies(); // those of an earlier call
+    grabbableColRoot = world().create(grabbableColRootName, &object());
+    grabbableColRoot->setPose(item->object().pose());
+    CopyColliders(item, grabbableColRoot);
+}
+void HandPhysics::CopyColliders(Grabbable* source, SceneObject* root) {
+    if (!source || !root) return logWarning("未指定源对象。");
+    SceneObject* player = world().findByTag("Player");
+    auto* capsule = player ? player->inChildren<CharacterCapsule>() : nullptr;
+    for (Collider* original : source->object().allInChildren<Collider>()) {
+        SceneObject& on = original->object();
+        Body* own = on.get<Body>();
+        if (!original->isEnabled() || original->isTrigger() || on.get<MergeCollisionIgnore>() || (own && !own->isKinematic() && &on != &source->object()))
+            continue;
+        copyCollider(*original, *source, *root);
+        original->setEnabled(false);
+        switchedOff.push_back(original);
+    }
+    if (capsule)
+        for (Collider* copy : root->allInChildren<Collider>()) copy->ignore(*capsule);
+}
+bool HandPhysics::copyCollider(Collider& original, Grabbable& item, SceneObject& root) {
+    SceneObject& from = original.object();
+    SceneObject& copy = world().create(from.name() + "_RuntimeCopy", &root);
+    copy.setPose(from.pose());
+    copy.setLocalScale(from.worldScale());
+    copy.setLayer(from.layer());
+    copy.setTag(from.tag());
+    copy.add<GrabbableReference>().targetGrabbable = item;
+    Collider* made = nullptr;
+    if (auto* box = dynamic_cast<BoxCollider*>(&original)) {
+        auto& twin = copy.add<BoxCollider>();
+        twin.setCenter(box->center());
+        twin.setSize(box->size());
+        made = &twin;
+    } else if (auto* sphere = dynamic_cast<SphereCollider*>(&original)) {
+        auto& twin = copy.add<SphereCollider>();
+        twin.setCenter(sphere->center());
+        twin.setRadius(sphere->radius());
+        made = &twin;
+    } else if (auto* capsule = dynamic_cast<CapsuleCollider*>(&original)) {
+        auto& twin = copy.add<CapsuleCollider>();
+        twin.setCenter(capsule->center());
+        twin.setRadius(capsule->radius());
+        twin.setHeight(capsule->height());
+        twin.setDirection(capsule->direction());
+        made = &twin;
+    } else if (auto* mesh = dynamic_cast<MeshCollider*>(&original)) {
+        auto& twin = copy.add<MeshCollider>();
+        twin.setConvex(mesh->isConvex());
+        twin.setMesh(mesh->mesh());
+        made = &twin;
+    }
+    if (!made) return copy.destroyNow(), false;
+    made->setMaterial(original.material());
+    return true;
+}
+
+}

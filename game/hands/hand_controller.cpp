@@ -1,0 +1,395 @@
+#include "game/hands/hand_controller.h"
+
+#include "engine/content/content.h"
+#include "game/grab/grabbable.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+// What was found before serves as long as it is active.
+template <class T> static bool isUsable(const Ref<T>& component) { return component && component->isActive(); }
+
+void HandController::onStart() {
+    rigid = object().get<Body>();
+    offset = object().get<ControllerOffsetHelper>();
+    offsetTransform = world().create("OffsetHelper", &object());
+    if (HandAnchor) {
+        object().setParent(HandAnchor);
+        offsetTransform->setParent(HandAnchor);
+        if (ResetHandAnchorPosition) object().setLocalPose(offsetPosition(), euler(offsetRotation()));
+    }
+    if (!grabber) grabber = object().inChildren<Grabber>();
+    if (grabber) {
+        grabber->onAfterGrabEvent.add(*this, &HandController::OnGrabberGrabbed);
+        grabber->onReleaseEvent.add(*this, &HandController::OnGrabberReleased);
+    }
+    if (!grabPoseBlender) grabPoseBlender = object().inChildren<GrabHandPoseBlender>();
+    SetHandAnimator();
+}
+void HandController::Update() {
+    CheckForGrabChange();
+    UpdateFromInputs();
+    if (HandPoseOverride) UpdateHandPoser();
+    else if (!HoldingObject()) UpdateIdleState();
+    else if (!isUsingGrabBlend) UpdateHeldObjectState();
+}
+
+void HandController::UpdateFromInputs() {
+    if (!isUsable(grabber)) {
+        grabber = object().inChildren<Grabber>();
+        GripAmount = PointAmount = ThumbAmount = 0;
+        return;
+    }
+    InputBridge& input = InputBridge::Instance();
+    if (grabber->HandSide != ControllerHand::None) {
+        _indexIsNear = isRight() ? input.RightTriggerNear : input.LeftTriggerNear;
+        _thumbIsNear = isRight() ? input.RightThumbNear : input.LeftThumbNear;
+        _triggerValue = isRight() ? input.RightTrigger : input.LeftTrigger;
+        _gripValue = isRight() ? input.RightGrip : input.LeftGrip;
+    }
+    GripAmount = _gripValue;
+    ThumbAmount = _thumbIsNear ? 0 : 1;
+    PointAmount = (1 - _triggerValue) * (input.InputSource == XRInputSource::SteamVR ? 0.25f : 0.5f);
+    bool isLifted = input.SupportsIndexTouch ? !_indexIsNear && PointAmount != 0 : _triggerValue == 0;
+    if (isLifted) PointAmount = 1;
+}
+
+// --- taking and letting go
+
+void HandController::CheckForGrabChange() {
+    if (!grabber) return;
+    if (grabber->RemoteGrabbingItem()) DisablePoseBlender();
+    Grabbable* item = held();
+    if (!item && PreviousHeldObject.lifeOrNone()) return OnGrabDrop(); // it may have been destroyed
+    if (item && PreviousHeldObject != &item->object()) return OnGrabChange(&item->object());
+    if (HandPoseOverride) isUsingGrabBlend = false; // starts anew after it
+    else if (CheckGrabPoseBlending())
+        UpdateGrabBlending(_updateGrabBlendingOnlyCustom ? _updateGrabBlendingCustomTriggerValue : triggerOfHand());
+}
+void HandController::OnGrabChange(SceneObject* newlyHeldObject) {
+    if (Grabbable* item = held(); item && !HandPoseOverride) {
+        switch (item->handPoseType) {
+        case HandPoseType::AnimatorID: EnableHandAnimator(); break;
+        case HandPoseType::HandPose:
+            if (!item->SelectedHandPose) break;
+            EnableHandPoser();
+            DisablePoseBlender();
+            if (handPoser) handPoser->CurrentPose = item->SelectedHandPose;
+            break;
+        case HandPoseType::AutoPoseOnce: EnableAutoPoser(false); break;
+        case HandPoseType::AutoPoseContinuous: EnableAutoPoser(true); break;
+        case HandPoseType::None: break;
+        }
+    }
+    PreviousHeldObject = newlyHeldObject;
+}
+void HandController::OnGrabDrop() {
+    triggerdown = false;
+    if (std::exchange(isUsingGrabBlend, false) && grabPoseBlender) grabPoseBlender->ResetBlending();
+    switch (IdlePoseType) {
+    case HandPoserType::HandPoser:
+        DisableAutoPoser();
+        if (handPoser) handPoser->CurrentPose = nullptr;
+        break;
+    case HandPoserType::Animator:
+        DisablePoseBlender();
+        EnableHandAnimator();
+        DisableAutoPoser();
+        break;
+    case HandPoserType::AutoPoser: EnableAutoPoser(true); break;
+    case HandPoserType::None: break;
+    }
+    PreviousHeldObject = nullptr;
+}
+void HandController::OnGrabberGrabbed(Grabbable* item) {
+    if (!item) return;
+    if (!item->SelectedHandPose) {
+        if (item->handPoseType != HandPoseType::HandPose) return;
+        item->SelectedHandPose = GetDefaultClosedPose();
+    }
+    UpdateCurrentHandPose();
+}
+void HandController::OnGrabberReleased(Grabbable*) { OnGrabDrop(); }
+
+void HandController::UpdateHeldObjectState() {
+    if (IsAnimatorGrabbable()) UpdateAnimimationStates();
+    else if (IsHandPoserGrabbable()) UpdateHandPoser();
+}
+void HandController::UpdateIdleState() {
+    switch (IdlePoseType) {
+    case HandPoserType::HandPoser: return UpdateHandPoserIdleState();
+    case HandPoserType::Animator: return UpdateAnimimationStates();
+    case HandPoserType::AutoPoser: return EnableAutoPoser(true);
+    case HandPoserType::None: return;
+    }
+}
+bool HandController::IsAnimatorGrabbable() const { return HandAnimator && held() && held()->handPoseType == HandPoseType::AnimatorID; }
+bool HandController::IsHandPoserGrabbable() const { return handPoser && held() && held()->handPoseType == HandPoseType::HandPose; }
+bool HandController::IsAutoPoserGrabbable() const {
+    return autoPoser && held() &&
+           (held()->handPoseType == HandPoseType::AutoPoseOnce || held()->handPoseType == HandPoseType::AutoPoseContinuous);
+}
+
+// --- a pose from outside
+
+void HandController::SetHandPoseOverride(HandPose* handPose) {
+    HandPoseOverride = handPose;
+    if (handPose) return UpdateHandPoser();
+    if (HoldingObject()) {
+        PreviousHeldObject = nullptr; // the next frame sets up the item's own source again
+        return;
+    }
+    OnGrabDrop();
+    UpdateIdleState();
+}
+
+// --- tools with a second grip
+
+float HandController::triggerOfHand() const {
+    InputBridge& input = InputBridge::Instance();
+    return isRight() ? input.RightTrigger : input.LeftTrigger;
+}
+HandPose* HandController::secondPoseOf(const Grabbable& item) const { return isRight() ? item.SecondRightHandPose : item.SecondLeftHandPose; }
+void HandController::SetGrabBlending(float triggerValue) {
+    _updateGrabBlendingCustomTriggerValue = triggerValue;
+    _updateGrabBlendingOnlyCustom = true;
+}
+bool HandController::CheckGrabPoseBlending() const { return held() && held()->HaveSecondHandPose; }
+void HandController::UpdateGrabBlending(float value) {
+    if (!isUsingGrabBlend) InitializeGrabBlending();
+    if (!grabPoseBlender) return;
+    grabPoseBlender->IndexValue = lerp(grabPoseBlender->IndexValue, value, frameShare(HandAnimationSpeed));
+    grabPoseBlender->UpdatePoseFromInputs();
+}
+void HandController::InitializeGrabBlending() {
+    if (!grabPoseBlender) grabPoseBlender = object().inChildren<GrabHandPoseBlender>();
+    if (!grabPoseBlender || !held()) return;
+    grabPoseBlender->Pose1 = held()->SelectedHandPose;
+    grabPoseBlender->Pose2 = secondPoseOf(*held());
+    DisableHandAnimator();
+    DisableAutoPoser();
+    DisablePoseBlender();
+    if (handPoser) handPoser->CurrentPose = nullptr;
+    isUsingGrabBlend = true;
+}
+void HandController::OnGrabTriggerChange(SceneObject*) {
+    if (!handPoser || !held() || grabber->HandSide == ControllerHand::None) return;
+    bool isDown = triggerOfHand() == 1;
+    if (isDown == triggerdown) return;
+    triggerdown = isDown;
+    handPoser->CurrentPose = isDown ? secondPoseOf(*held()) : held()->SelectedHandPose.get();
+}
+
+// --- the empty hand
+
+void HandController::UpdateHandPoserIdleState() {
+    DisableHandAnimator();
+    if (!SetupPoseBlender()) return;
+    if (!grabber || !grabber->RemoteGrabbingItem()) poseBlender->UpdatePose = true;
+    if (DoneUpdatePoseBlender) return;
+    if (UseIndexFingerTracking && InputBridge::Instance().IsValveIndexController()) return UpdateIndexFingerBlending();
+    float share = frameShare(handPoser->AnimationSpeed);
+    poseBlender->ThumbValue = lerp(poseBlender->ThumbValue, _thumbIsNear ? 1.0f : 0.0f, share);
+    float index = _indexIsNear ? std::max(_triggerValue, 0.1f) : _triggerValue;
+    poseBlender->IndexValue = lerp(poseBlender->IndexValue, index, share);
+    poseBlender->GripValue = _gripValue;
+}
+HandPoser* HandController::findPoser() {
+    if (!isUsable(handPoser)) handPoser = object().inChildren<HandPoser>();
+    return handPoser;
+}
+bool HandController::SetupPoseBlender() {
+    if (!findPoser()) return false;
+    if (!isUsable(poseBlender)) poseBlender = handPoser->object().inChildren<HandPoseBlender>();
+    if (poseBlender) return true;
+    poseBlender = handPoser->object().add<HandPoseBlender>();
+    poseBlender->UpdatePose = false;
+    poseBlender->Pose1 = GetDefaultOpenPose();
+    poseBlender->Pose2 = GetDefaultClosedPose();
+    return true;
+}
+Keep<HandPose> HandController::GetDefaultOpenPose() {
+    return DefualtOpenHandPose ? DefualtOpenHandPose : content().resource<HandPose>("Open");
+}
+Keep<HandPose> HandController::GetDefaultClosedPose() {
+    return DefualtClosedHandPose ? DefualtClosedHandPose : content().resource<HandPose>("Closed");
+}
+
+// --- a fixed pose
+
+void HandController::UpdateHandPoser() {
+    if (!DoUpdateHandPoser) return;
+    findPoser();
+    if (HandPoseOverride) { // nobody else writes the bones
+        DisableHandAnimator();
+        DisableAutoPoser();
+    } else if (!IsHandPoserGrabbable()) {
+        return;
+    }
+    DisablePoseBlender();
+    if (HandPoseOverride || !handPoser->CurrentPose || handPoser->CurrentPose != held()->SelectedHandPose) UpdateCurrentHandPose();
+}
+void HandController::UpdateCurrentHandPose() {
+    if (!handPoser) return;
+    if (HandPoseOverride) handPoser->CurrentPose = HandPoseOverride;
+    else if (held() && !triggerdown) handPoser->CurrentPose = held()->SelectedHandPose;
+    handPoser->OnPoseChanged();
+}
+
+// --- the hand's animator: "Flex" closes it, "Pose" chooses a grip, layer 1 lifts the thumb and layer 2 the index finger
+
+void HandController::SetHandAnimator() {
+    if (!HandAnimator || !HandAnimator->object().isActive()) HandAnimator = object().inChildren<Animator>();
+}
+void HandController::UpdateAnimimationStates() {
+    if (!DoUpdateAnimationStates) return;
+    if (IsAnimatorGrabbable() && !HandAnimator->isActive()) EnableHandAnimator();
+    if (!isUsable(HandAnimator) || !HandAnimator->controller) return;
+    float share = frameShare(HandAnimationSpeed);
+    _prevGrip = lerp(_prevGrip, GripAmount, share);
+    _prevThumb = lerp(_prevThumb, ThumbAmount, share);
+    _prevPoint = lerp(_prevPoint, PointAmount, share);
+    HandAnimator->setFloat("Flex", _prevGrip);
+    HandAnimator->setLayerWeight(1, _prevThumb);
+    HandAnimator->setLayerWeight(2, _prevPoint);
+    if (Grabbable* item = held()) {
+        for (int layer : {0, 1, 2}) HandAnimator->setLayerWeight(layer, 0);
+        PoseId = int(item->CustomHandPose);
+        if (GrabPoint* point = item->ActiveGrabPoint) {
+            HandAnimator->setLayerWeight(0, 1);
+            HandAnimator->setFloat("Flex", 1);
+            setAnimatorBlend(point->IndexBlendMin, point->IndexBlendMax, PointAmount, 2);
+            setAnimatorBlend(point->ThumbBlendMin, point->ThumbBlendMax, ThumbAmount, 1);
+        } else if (grabber->HoldingItem()) {
+            PointAmount = ThumbAmount = 0;
+            GripAmount = 1;
+        }
+    }
+    HandAnimator->setInteger("Pose", held() ? PoseId : 0);
+}
+void HandController::setAnimatorBlend(float, float max, float input, int layer) { HandAnimator->setLayerWeight(layer, max * input); }
+
+// --- switches
+
+void HandController::EnableHandPoser() {
+    if (handPoser) DisableHandAnimator();
+}
+void HandController::EnableAutoPoser(bool continuous) {
+    if (!autoPoser || !autoPoser->object().isActive()) autoPoser = (handPoser ? handPoser->object() : object()).inChildren<AutoPoser>();
+    if (autoPoser) {
+        autoPoser->stopBurst();
+        autoPoser->UpdateContinuously = continuous;
+        if (!continuous) autoPoser->UpdateAutoPoseOnce();
+        if (handPoser) handPoser->CurrentPose = nullptr;
+    }
+    DisableHandAnimator();
+    DisablePoseBlender();
+}
+void HandController::DisableAutoPoser() {
+    if (!autoPoser) return;
+    autoPoser->stopBurst();
+    autoPoser->UpdateContinuously = false;
+}
+void HandController::DisablePoseBlender() {
+    if (poseBlender) poseBlender->UpdatePose = false;
+}
+void HandController::EnableHandAnimator() {
+    if (HandAnimator && !HandAnimator->isEnabled()) HandAnimator->setEnabled(true);
+    if (handPoser) handPoser->CurrentPose = nullptr;
+}
+void HandController::DisableHandAnimator() {
+    if (HandAnimator && HandAnimator->isEnabled()) HandAnimator->setEnabled(false);
+}
+
+// --- what is solid
+
+void HandCollision::onStart() {
+    handColliders.clear();
+    for (Collider* collider : object().allInChildren<Collider>(true))
+        if (!collider->isTrigger()) handColliders.push_back(collider);
+}
+void HandCollision::onFrame() {
+    if (!EnableHandCollision) return;
+    bool holding = HandGrabber && HandGrabber->HoldingItem();
+    PointAmount = HandControl ? HandControl->PointAmount : 0;
+    GripAmount = HandControl ? HandControl->GripAmount : 0;
+    MakingFist = GripAmount > 0.9f && (double(PointAmount) < 0.1 || PointAmount > 1);
+    bool pointing = PointAmount > 0.9f && GripAmount > 0.9f;
+    bool justDropped = HandGrabber && HandGrabber->LastDropTime > 0 && world().clock.time - HandGrabber->LastDropTime < 0.5;
+    bool isSolid = EnableCollisionOnAllPoses || (holding && EnableCollisionDuringGrab) || (pointing && EnableCollisionOnPoint) ||
+                   (MakingFist && EnableCollisionOnFist);
+    if ((holding && !EnableCollisionDuringGrab) || justDropped) isSolid = false;
+    for (auto& collider : handColliders)
+        if (collider) collider->setEnabled(isSolid);
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE_ENUM(Hestan::HandPoserType, HandPoser, Animator, AutoPoser, None);
+DESCRIBE(Hestan::HandController, Component) {
+    field<&Self::HandAnchor>("HandAnchor");
+    field<&Self::ResetHandAnchorPosition>("ResetHandAnchorPosition");
+    field<&Self::HandAnimator>("HandAnimator");
+    field<&Self::handPoser>("handPoser");
+    field<&Self::autoPoser>("autoPoser");
+    field<&Self::poseBlender>("poseBlender");
+    field<&Self::grabPoseBlender>("grabPoseBlender");
+    field<&Self::IdlePoseType>("IdlePoseType");
+    field<&Self::UseIndexFingerTracking>("UseIndexFingerTracking");
+    field<&Self::DoneUpdatePoseBlender>("DoneUpdatePoseBlender");
+    field<&Self::HandAnimationSpeed>("HandAnimationSpeed");
+    field<&Self::grabber>("grabber");
+    field<&Self::HandPoseOverride>("HandPoseOverride");
+    field<&Self::DefualtOpenHandPose>("DefualtOpenHandPose");
+    field<&Self::DefualtClosedHandPose>("DefualtClosedHandPose");
+    field<&Self::GripAmount>("GripAmount").isStored = false;
+    field<&Self::PointAmount>("PointAmount").isStored = false;
+    field<&Self::ThumbAmount>("ThumbAmount").isStored = false;
+    field<&Self::PoseId>("PoseId").isStored = false;
+    field<&Self::PreviousHeldObject>("PreviousHeldObject").isStored = false;
+    field<&Self::DoUpdateAnimationStates>("DoUpdateAnimationStates");
+    field<&Self::DoUpdateHandPoser>("DoUpdateHandPoser");
+    method<&Self::Update>("Update");
+    method<&Self::SetHandPoseOverride>("SetHandPoseOverride");
+    method<&Self::SetGrabBlending>("SetGrabBlending");
+    method<&Self::EndCustomGrabBlending>("EndCustomGrabBlending");
+    method<&Self::UpdateHeldObjectState>("UpdateHeldObjectState");
+    method<&Self::UpdateIdleState>("UpdateIdleState");
+    method<&Self::HoldingObject>("HoldingObject");
+    method<&Self::CheckForGrabChange>("CheckForGrabChange");
+    method<&Self::OnGrabTriggerChange>("OnGrabTriggerChange");
+    method<&Self::OnGrabChange>("OnGrabChange");
+    method<&Self::OnGrabDrop>("OnGrabDrop");
+    method<&Self::SetHandAnimator>("SetHandAnimator");
+    method<&Self::UpdateFromInputs>("UpdateFromInputs");
+    method<&Self::UpdateAnimimationStates>("UpdateAnimimationStates");
+    method<&Self::IsAnimatorGrabbable>("IsAnimatorGrabbable");
+    method<&Self::UpdateHandPoser>("UpdateHandPoser");
+    method<&Self::IsHandPoserGrabbable>("IsHandPoserGrabbable");
+    method<&Self::UpdateHandPoserIdleState>("UpdateHandPoserIdleState");
+    method<&Self::UpdateIndexFingerBlending>("UpdateIndexFingerBlending");
+    method<&Self::SetupPoseBlender>("SetupPoseBlender");
+    method<&Self::GetDefaultOpenPose>("GetDefaultOpenPose");
+    method<&Self::GetDefaultClosedPose>("GetDefaultClosedPose");
+    method<&Self::EnableHandPoser>("EnableHandPoser");
+    method<&Self::EnableAutoPoser>("EnableAutoPoser");
+    method<&Self::DisablePoseBlender>("DisablePoseBlender");
+    method<&Self::DisableAutoPoser>("DisableAutoPoser");
+    method<&Self::IsAutoPoserGrabbable>("IsAutoPoserGrabbable");
+    method<&Self::EnableHandAnimator>("EnableHandAnimator");
+    method<&Self::DisableHandAnimator>("DisableHandAnimator");
+    method<&Self::OnGrabberGrabbed>("OnGrabberGrabbed");
+    method<&Self::UpdateCurrentHandPose>("UpdateCurrentHandPose");
+    method<&Self::OnGrabberReleased>("OnGrabberReleased");
+}
+DESCRIBE(Hestan::HandCollision, Component) {
+    field<&Self::HandControl>("HandControl");
+    field<&Self::HandGrabber>("HandGrabber");
+    field<&Self::EnableHandCollision>("EnableHandCollision");
+    field<&Self::EnableCollisionOnPoint>("EnableCollisionOnPoint");
+    field<&Self::EnableCollisionOnFist>("EnableCollisionOnFist");
+    field<&Self::EnableCollisionOnAllPoses>("EnableCollisionOnAllPoses");
+    field<&Self::EnableCollisionDuringGrab>("EnableCollisionDuringGrab");
+}

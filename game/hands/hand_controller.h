@@ -1,0 +1,121 @@
+#pragma once
+
+#include "engine/animation/animator.h"
+#include "game/controls/input_bridge.h"
+#include "game/grab/grabber.h"
+#include "game/hands/auto_poser.h"
+#include "game/hands/controller_offset_helper.h"
+#include "game/hands/hand_pose_blender.h"
+
+namespace Hestan {
+
+// What shapes an empty hand.
+enum class HandPoserType { HandPoser, Animator, AutoPoser, None };
+
+// Reads the controller's sensors and decides what shapes the hand. From strongest to weakest: a pose set from outside, the
+// second grip of a tool, the pose of the held item, the idle source.
+class HandController : public engine::Component {
+public:
+    using Transform = engine::SceneObject;
+
+    engine::Ref<Transform> HandAnchor; // the tracked controller
+    bool ResetHandAnchorPosition = true;
+    engine::Ref<engine::Animator> HandAnimator;
+    engine::Ref<HandPoser> handPoser;
+    engine::Ref<AutoPoser> autoPoser;
+    engine::Ref<HandPoseBlender> poseBlender;
+    engine::Ref<GrabHandPoseBlender> grabPoseBlender;
+    HandPoserType IdlePoseType = HandPoserType::HandPoser;
+    bool UseIndexFingerTracking = true, DoneUpdatePoseBlender = false;
+    bool triggerdown = false;
+    float HandAnimationSpeed = 20;
+    engine::Ref<Grabber> grabber;
+    engine::Keep<HandPose> HandPoseOverride;
+    engine::Keep<HandPose> DefualtOpenHandPose, DefualtClosedHandPose;
+    float GripAmount = 0, PointAmount = 0, ThumbAmount = 0; // 0 to 1; the thumb counts when it is lifted
+    int PoseId = 0;                                         // of the hand's animator
+    engine::Ref<Transform> PreviousHeldObject;
+    bool DoUpdateAnimationStates = true, DoUpdateHandPoser = true;
+
+    engine::Vector3 offsetPosition() const { return offset ? offset->OffsetPosition : engine::Vector3(0); }
+    engine::Vector3 offsetRotation() const { return offset ? offset->OffsetRotation : engine::Vector3(0); }
+
+    // --- from outside
+    void SetHandPoseOverride(HandPose* handPose); // none: back to what else there is
+    void SetGrabBlending(float triggerValue);     // in place of the trigger, until `EndCustomGrabBlending`
+    void EndCustomGrabBlending() { _updateGrabBlendingOnlyCustom = false; }
+    virtual void OnGrabTriggerChange(Transform* newlyHeldObject);
+
+    // --- what is held
+    virtual bool HoldingObject() const { return grabber && grabber->HeldGrabbable; }
+    virtual void CheckForGrabChange();
+    virtual void OnGrabChange(Transform* newlyHeldObject);
+    virtual void OnGrabDrop();
+    virtual void OnGrabberGrabbed(Grabbable* grabbable);
+    virtual void OnGrabberReleased(Grabbable* grabbable);
+    virtual void UpdateHeldObjectState();
+    virtual void UpdateIdleState();
+    virtual void UpdateFromInputs();
+
+    // --- the sources
+    virtual void SetHandAnimator();
+    virtual void UpdateAnimimationStates();
+    virtual void UpdateHandPoser();
+    virtual void UpdateHandPoserIdleState();
+    virtual void UpdateIndexFingerBlending() {}
+    virtual void UpdateCurrentHandPose();
+    virtual bool SetupPoseBlender();
+    virtual engine::Keep<HandPose> GetDefaultOpenPose();
+    virtual engine::Keep<HandPose> GetDefaultClosedPose();
+    virtual bool IsAnimatorGrabbable() const;
+    virtual bool IsHandPoserGrabbable() const;
+    virtual bool IsAutoPoserGrabbable() const;
+    virtual void EnableHandPoser();
+    virtual void EnableAutoPoser(bool continuous);
+    virtual void DisablePoseBlender();
+    virtual void DisableAutoPoser();
+    virtual void EnableHandAnimator();
+    virtual void DisableHandAnimator();
+    bool CheckGrabPoseBlending() const;
+    void UpdateGrabBlending(float value);
+    void InitializeGrabBlending();
+    void setAnimatorBlend(float min, float max, float input, int layer);
+
+    virtual void Update();
+    void onStart() override;
+    void onFrame() override { Update(); }
+
+private:
+    DESCRIBED;
+    bool isRight() const { return grabber && grabber->HandSide == ControllerHand::Right; }
+    float triggerOfHand() const;
+    Grabbable* held() const { return grabber ? grabber->HeldGrabbable.get() : nullptr; }
+    HandPose* secondPoseOf(const Grabbable& item) const;
+    float frameShare(float speed) const { return engine::clamp01(world().clock.frameTime * speed); }
+    HandPoser* findPoser();
+
+    float _prevGrip = 0, _prevPoint = 0, _prevThumb = 0; // as the animator has them
+    bool _thumbIsNear = false, _indexIsNear = false;
+    float _triggerValue = 0, _gripValue = 0;
+    bool isUsingGrabBlend = false, _updateGrabBlendingOnlyCustom = false;
+    float _updateGrabBlendingCustomTriggerValue = 0;
+    engine::Ref<ControllerOffsetHelper> offset;
+    engine::Ref<engine::Body> rigid;
+    engine::Ref<Transform> offsetTransform;
+};
+
+// Makes the hand solid only in shapes that are meant to push: a fist, a pointing finger.
+class HandCollision : public engine::Component {
+public:
+    engine::Ref<HandController> HandControl;
+    engine::Ref<Grabber> HandGrabber;
+    bool EnableHandCollision = true, EnableCollisionOnPoint = true, EnableCollisionOnFist = true;
+    bool EnableCollisionOnAllPoses = false, EnableCollisionDuringGrab = false;
+    float PointAmount = 0, GripAmount = 0;
+    bool MakingFist = false;
+    std::vector<engine::Ref<engine::Collider>> handColliders;
+    void onStart() override;
+    void onFrame() override;
+};
+
+}

@@ -1,0 +1,348 @@
+#include "game/hands/hand_physics.h"
+
+#include "engine/physics/character.h"
+#include "game/controls/player_movement.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
+#include "game/grab/sweep.h"
+
+#include <cmath>
+
+using namespace engine;
+
+namespace Hestan {
+
+void HandRepresentationHelper::onFrame() {
+    if (HandToToggle && OtherHandTransform)
+        HandToToggle->setActive(distance(HandToToggle->position(), OtherHandTransform->position()) >= DistanceToShow);
+}
+
+bool HandPhysics::HoldingObject() const { return ThisGrabber && ThisGrabber->HoldingItem(); }
+
+void HandPhysics::onStart() {
+    rigid = object().get<Body>();
+    configJoint = object().get<ConfigurableJoint>();
+    logInfo("Hand Physics Initialized: {0}, localPosition: {1}, localEulerAngles: {2}", object().name(), object().localPosition(),
+            object().localEulerAngles());
+    if (!AttachTo) AttachTo = world().create("AttachToTransform");
+    AttachTo->setParent(object().parent());
+    AttachTo->setLocalPose(Vector3(0), noRotation);
+    if (!AttachTo->get<Body>()) {
+        Body& anchor = AttachTo->add<Body>();
+        anchor.setKinematic(true);
+        anchor.setUsesGravity(false);
+        anchor.setConstraints(Freeze::All);
+    }
+    if (updateType == UpdateType::JOINT && configJoint) {
+        configJoint->setConnectedBody(AttachTo->get<Body>());
+        configJoint->setMotions(JointMotion::Locked, JointMotion::Free);
+        configJoint->rotationDriveMode = ConfigurableSettings::DriveMode::Slerp;
+        configJoint->slerpDrive = {1000, 50, 1000};
+    } else if (configJoint) {
+        SceneObject::destroy(*configJoint);
+    }
+    if (HandModel) handOffset = {HandModel->localPosition(), HandModel->localRotation()};
+    handColliders.clear();
+    for (Collider* collider : object().allInChildren<Collider>())
+        if (collider->isEnabled() && !collider->isTrigger()) {
+            handColliders.push_back(collider);
+            if (ColliderMaterial) collider->setMaterial(ColliderMaterial);
+        }
+    _priorParent = object().parent();
+    object().setParent(nullptr); // from here on only physics moves it
+    lastPosition = object().position();
+    start(ignorePlayer());
+    // The rig keeps one hand for each side.
+    if (controllerHand == ControllerHand::None) return;
+    const Class* rigType = Class::find("Hestan.HestanPlayerController");
+    if (Component* rig = rigType ? world().first(*rigType) : nullptr)
+        writeMember(*rig, controllerHand == ControllerHand::Right ? "rightHandPhysics" : "leftHandPhysics", this);
+    const Class* uiType = handPointer ? Class::find("Hestan.VRUISystem") : nullptr;
+    if (Component* ui = uiType ? world().first(*uiType) : nullptr)
+        writeMember(*ui, controllerHand == ControllerHand::Right ? "RightPointerTransform" : "LeftPointerTransform", handPointer);
+}
+
+void HandPhysics::onEnable() {
+    if (std::exchange(isTeleporting, false)) isParked = true; // it was away at the arrival; the next frame frees it
+    if (DisableGrabber) DisableGrabber->setEnabled(false);
+    if (ThisGrabber) {
+        ThisGrabber->setEnabled(true);
+        ThisGrabber->onAfterGrabEvent.add(*this, &HandPhysics::OnAfterGrabEvent);
+        ThisGrabber->onReleaseEvent.add(*this, &HandPhysics::OnReleaseEvent);
+        if (HoldingObject()) OnAfterGrabEvent(ThisGrabber->HeldGrabbable);
+    }
+    PlayerMovement::beforeTeleport->add(*this, &HandPhysics::beginTeleport);
+    PlayerMovement::afterTeleport->add(*this, &HandPhysics::endTeleport);
+    PlayerMovement::beforeTurn->add(*this, &HandPhysics::LockLocalPosition);
+    PlayerMovement::afterTurn->add(*this, &HandPhysics::UnlockLocalPosition);
+    PlayerMovement::beforeMove->add(*this, &HandPhysics::LockOffset);
+    PlayerMovement::afterMove->add(*this, &HandPhysics::UnlockOffset);
+}
+void HandPhysics::onDisable() {
+    dropCopies(); // others may take over what it holds
+    if (ThisGrabber) {
+        ThisGrabber->onAfterGrabEvent.remove(*this, &HandPhysics::OnAfterGrabEvent);
+        ThisGrabber->onReleaseEvent.remove(*this, &HandPhysics::OnReleaseEvent);
+        ThisGrabber->setEnabled(false);
+    }
+    if (DisableGrabber) DisableGrabber->setEnabled(true);
+    PlayerMovement::beforeTeleport->remove(*this, &HandPhysics::beginTeleport);
+    PlayerMovement::afterTeleport->remove(*this, &HandPhysics::endTeleport);
+    PlayerMovement::beforeTurn->remove(*this, &HandPhysics::LockLocalPosition);
+    PlayerMovement::afterTurn->remove(*this, &HandPhysics::UnlockLocalPosition);
+    PlayerMovement::beforeMove->remove(*this, &HandPhysics::LockOffset);
+    PlayerMovement::afterMove->remove(*this, &HandPhysics::UnlockOffset);
+}
+
+// --- each frame
+
+void HandPhysics::onFrame() {
+    if (!isReady()) return;
+    hitPause = std::max(0.0f, hitPause - world().clock.frameTime);
+    placeModel();
+    watchFlyingItem();
+    if (SnapBackDistance > 0 && distance(object().position(), AttachTo->position()) > SnapBackDistance)
+        object().setPosition(AttachTo->position());
+    if (!AttachTo->isActive()) { // the controller is out of sight
+        if (!std::exchange(isParked, true)) object().setParent(AttachTo);
+        return object().setLocalPose(Vector3(0), noRotation);
+    }
+    if (std::exchange(isParked, false)) object().setParent(nullptr);
+    watchHeldItem();
+    rigidVelocity = length(rigid->velocity());
+    angularVelocity = length(rigid->angularVelocity());
+    Vector3 position = object().position();
+    if (world().clock.frameTime > 0) velocity = distance(position, lastPosition) / world().clock.frameTime;
+    lastPosition = position;
+}
+void HandPhysics::placeModel() {
+    if (!HandModelOffset || !ThisGrabber) return;
+    GrabbablesInTrigger* reach = ThisGrabber->GrabsInTrigger();
+    bool sticks = reach && reach->ClosestGrabbable && reach->ClosestGrabbable->AutoAttach;
+    if (HoldingObject() || sticks) {
+        if (!ThisGrabber->HandsGraphics) return;
+        HandModelOffset->setParent(ThisGrabber->HandsGraphics);
+        HandModelOffset->setLocalPose(handOffset.position, handOffset.rotation);
+    } else if (HandModel) {
+        HandModelOffset->setParent(HandModel);
+        HandModelOffset->setLocalPose(Vector3(0), noRotation);
+        HandModelOffset->setLocalScale(Vector3(1));
+    }
+}
+
+// --- each physics step
+
+void HandPhysics::onStep() {
+    if (!isReady() || isParked) return;
+    switch (updateType) {
+    case UpdateType::JOINT:
+        if (configJoint) {
+            configJoint->targetPosition = AttachTo->position();
+            configJoint->targetRotation = AttachTo->rotation();
+        }
+        break;
+    case UpdateType::RIGID: followByVelocity(); break;
+    case UpdateType::FORCE: followByForce(); break;
+    }
+    collisions.clear(); // the contacts of this step fill it again
+}
+
+bool HandPhysics::touchesSpecial() const {
+    Grabbable* held = ThisGrabber ? ThisGrabber->HeldGrabbable.get() : nullptr;
+    bool ice = held && held->object().name() == "ice_broken(Clone)";
+    for (auto& collider : collisions) {
+        if (!collider) continue;
+        const std::string& name = collider->object().name();
+        if (name == "poop_eaten(Clone)" || (ice && name == "Bip001 Head")) return true;
+    }
+    return false;
+}
+
+void HandPhysics::followByVelocity() {
+    float step = world().clock.step;
+    Vector3 way = AttachTo->position() - object().position();
+    float off = length(way);
+    if (off > 1) {
+        rigid->moveTo(AttachTo->position());
+    } else {
+        Vector3 approach = way * (step * 1200);
+        if (touchesSpecial()) approach *= 0.1f;
+        else if (!collisions.empty()) approach = way * (clamp(maxMoveThreshold / std::max(off, 1e-6f), 0.1f, 1) * step * 1500);
+        Vector3 wanted = clampLength(approach, smoothPositionSpeed);
+        rigid->setVelocity(moveTowards(rigid->velocity(), wanted, 5));
+    }
+    float degrees;
+    Vector3 axis;
+    toAngleAxis(AttachTo->rotation() * inverse(object().rotation()), degrees, axis);
+    if (degrees > 180) degrees -= 360;
+    if (degrees != 0)
+        rigid->setAngularVelocity(moveTowards(rigid->angularVelocity(), axis * (degrees * smoothRotationSpeed * step), 60));
+    lastFixedTime = world().clock.time;
+    aimAtStep = AttachTo->position();
+}
+void HandPhysics::followByForce() {
+    float step = world().clock.step;
+    Pose body = rigid->simulatedPose();
+    rigid->addForce(clampLength(AttachTo->position() - body.position, maxDistance) * (forceMultiplier * step));
+    float degrees;
+    Vector3 axis;
+    toAngleAxis(AttachTo->rotation() * inverse(body.rotation), degrees, axis);
+    rigid->addTorque(axis * (degrees * torqueMultiplier * step));
+}
+
+// --- what is seen: ahead of the last physics step, as the display is faster than that
+
+void HandPhysics::LockTransform() {
+    _lockTransform = true;
+    locked = object().pose();
+}
+void HandPhysics::onAfterFrame() {
+    if (!isReady() || isParked) return;
+    if (_lockTransform) return object().showAt(locked.position, locked.rotation);
+    float ratio = lastFixedTime < 0 ? 0 : float(world().clock.blend);
+    if (lastFixedTime >= 0 && ratio < 1.5f && !*PlayerMovement::isMovedByStick) predict(ratio);
+}
+
+void HandPhysics::predict(float ratio) {
+    Pose body = rigid->simulatedPose();
+    if (!collisions.empty()) return;
+    float step = world().clock.step, time = step * ratio;
+    Vector3 target = AttachTo->position(), speed = rigid->velocity(), way = target - body.position;
+    float off = length(way);
+
+    Vector3 acceleration{0};
+    Vector3 wayAtStep = aimAtStep - body.position;
+    if (off >= 0.001f) acceleration = (clampLength(wayAtStep * (step * 1200), smoothPositionSpeed) - speed) / step;
+    Vector3 byPhysics = body.position + speed * time + acceleration * (0.5f * time * time);
+
+    Vector3 byTarget = body.position;
+    if (off >= 0.001f) {
+        float reach = off / smoothPositionSpeed;
+        byTarget += reach <= step ? way : way / off * (smoothPositionSpeed * step);
+    }
+    float closeness = off / 0.1f > 1 ? 0.5f : 1 - 0.5f * off / 0.1f;
+    float pace = clamp01(length(speed) / smoothPositionSpeed);
+    float align = clamp01((dot(normalized(speed), normalized(way)) + 1) * 0.5f);
+    float weight = clamp01(closeness * (pace + std::min(length(acceleration) / 10, 1.0f) + align) / 3);
+
+    Vector3 turning = rigid->angularVelocity();
+    float spin = length(turning);
+    Quaternion rotation;
+    if (spin > 0.001f) {
+        Quaternion predicted = normalized(angleAxis(time * spin * toDegrees, turning) * body.rotation);
+        float byTurn = std::min(spin / 5, 1.0f) * (1 - 0.5f * clamp01(angle(body.rotation, AttachTo->rotation()) / 45));
+        rotation = slerp(AttachTo->rotation(), predicted, byTurn);
+    } else {
+        rotation = slerp(body.rotation, AttachTo->rotation(), ratio);
+    }
+    object().showAt(byTarget + (byPhysics - byTarget) * weight, rotation);
+}
+
+// --- while the player is moved
+
+// The view fades for a while, and the player may turn meanwhile: the hand is carried along until the arrival.
+void HandPhysics::beginTeleport() {
+    LockLocalPosition();
+    isTeleporting = true;
+}
+void HandPhysics::endTeleport() {
+    isTeleporting = false;
+    UnlockLocalPosition();
+}
+void HandPhysics::LockLocalPosition() {
+    if (isParked || isTeleporting || !AttachTo) return;
+    _priorParent = object().parent();
+    object().setParent(AttachTo);
+}
+void HandPhysics::UnlockLocalPosition() {
+    if (!isParked && !isTeleporting) object().setParent(_priorParent);
+}
+void HandPhysics::LockOffset() {
+    if (AttachTo) _priorLocalOffsetPosition = AttachTo->toLocal(object().position());
+}
+void HandPhysics::UnlockOffset() {
+    if (!AttachTo || isParked) return;
+    Vector3 place = AttachTo->toWorld(_priorLocalOffsetPosition);
+    // Carried along with the player, but not into a wall.
+    if (distance(object().position(), place) > 0.0005f) object().setPosition(sweptPlace(object(), rigid, place));
+}
+
+// --- what it touches
+
+bool HandPhysics::isValid(Collider* collider) const {
+    if (!collider) return false;
+    SceneObject* parent = collider->object().parent();
+    SceneObject* above = parent ? parent->parent() : nullptr;
+    Grabbable* held = ThisGrabber ? ThisGrabber->HeldGrabbable.get() : nullptr;
+    return !above || !held || above->name() != held->object().name();
+}
+void HandPhysics::onContactBegin(const Contact&) {
+    if (!animationController || hitPause > 0) return;
+    Value isRight(controllerHand != ControllerHand::Left);
+    callMember(*animationController, "OnHitCollider", {&isRight, 1});
+    hitPause = animationControllerForceCompleteCooldown;
+}
+void HandPhysics::onContactStay(const Contact& contact) {
+    for (auto& point : contact.points)
+        if (isValid(point.otherCollider) && std::find(collisions.begin(), collisions.end(), point.otherCollider) == collisions.end())
+            collisions.push_back(point.otherCollider);
+}
+void HandPhysics::onContactEnd(const Contact& contact) {
+    if (isValid(contact.collider)) std::erase(collisions, contact.collider);
+}
+void HandPhysics::HideHandModel() {
+    if (HandMeshRenderer) HandMeshRenderer->setEnabled(false);
+}
+void HandPhysics::ShowHandModel() {
+    if (HandMeshRenderer) HandMeshRenderer->setEnabled(true);
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE_ENUM(Hestan::HandPhysics::UpdateType, JOINT, RIGID, FORCE);
+DESCRIBE(Hestan::MergeCollisionIgnore, Component) {}
+DESCRIBE(Hestan::HandRepresentationHelper, Component) {
+    field<&Self::HandToToggle>("HandToToggle");
+    field<&Self::OtherHandTransform>("OtherHandTransform");
+    field<&Self::DistanceToShow>("DistanceToShow");
+}
+DESCRIBE(Hestan::HandPhysics, Hestan::HandBody) {
+    field<&Self::controllerHand>("controllerHand");
+    field<&Self::handPointer>("handPointer");
+    field<&Self::AttachTo>("AttachTo");
+    field<&Self::DisableHandCollidersOnGrab>("DisableHandCollidersOnGrab");
+    field<&Self::SnapBackDistance>("SnapBackDistance");
+    field<&Self::ThisGrabber>("ThisGrabber");
+    field<&Self::DisableGrabber>("DisableGrabber");
+    field<&Self::ColliderMaterial>("ColliderMaterial");
+    field<&Self::HandCollision>("HandCollision");
+    field<&Self::HandModel>("HandModel");
+    field<&Self::HandModelOffset>("HandModelOffset");
+    field<&Self::HandMeshRenderer>("HandMeshRenderer");
+    field<&Self::updateType>("updateType");
+    field<&Self::smoothPositionSpeed>("smoothPositionSpeed");
+    field<&Self::smoothRotationSpeed>("smoothRotationSpeed");
+    field<&Self::maxMoveThreshold>("maxMoveThreshold");
+    field<&Self::forceMultiplier>("forceMultiplier");
+    field<&Self::torqueMultiplier>("torqueMultiplier");
+    field<&Self::maxDistance>("maxDistance");
+    field<&Self::grabbableColRootName>("grabbableColRootName");
+    field<&Self::animationController>("animationController");
+    field<&Self::animationControllerForceCompleteCooldown>("animationControllerForceCompleteCooldown");
+    readOnly<&Self::rigidVelocity>("rigidVelocity").isStored = false;
+    readOnly<&Self::velocity>("velocity").isStored = false;
+    readOnly<&Self::angularVelocity>("angularVelocity").isStored = false;
+    property<&Self::HoldingObject>("HoldingObject");
+    property<&Self::GrabbableColRoot>("GrabbableColRoot");
+    method<&Self::LockTransform>("LockTransform");
+    method<&Self::UnlockTransform>("UnlockTransform");
+    method<&Self::IgnoreGrabbableCollisions>("IgnoreGrabbableCollisions");
+    method<&Self::IgnoreGameObjectCollisions>("IgnoreGameObjectCollisions");
+    method<&Self::IgnoreArrayCollisions>("IgnoreArrayCollisions");
+    method<&Self::DisableHandColliders>("DisableHandColliders");
+    method<&Self::EnableHandColliders>("EnableHandColliders");
+    method<&Self::CombineGrabbableColliders>("CombineGrabbableColliders");
+    method<&Self::HideHandModel>("HideHandModel");
+    method<&Self::ShowHandModel>("ShowHandModel");
+}

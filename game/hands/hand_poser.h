@@ -1,0 +1,80 @@
+#pragma once
+
+#include "engine/core/event.h"
+#include "game/controls/controller_bindings.h"
+#include "game/grab/hand_pose.h"
+
+namespace Hestan {
+
+// Knows which bones of a hand model belong to which finger, and moves them to poses.
+class HandPoser : public engine::Component {
+public:
+    using Transform = engine::SceneObject;
+    using Bones = std::vector<engine::Ref<Transform>>; // from the root of a finger to its tip
+    using Joints = std::vector<FingerJoint>;
+
+    bool ShowGizmos = true;
+    TrackableDevice TrackingDevice = TrackableDevice::RightController;
+    std::string ResourcePath = "content/poses/", PoseName = "Default";
+    engine::Keep<HandPose> CurrentPose; // what it moves to
+    float AnimationSpeed = 15;          // of the way that is left, a second
+    bool UpdateJointRotations = true;
+    bool UpdateJointPositions = false, UpdateWristPosition = true; // the second one while it moves gradually
+    bool IsUseHandPose = false;                                    // then it writes no bone at all
+    engine::Ref<Transform> WristJoint;
+    Bones ThumbJoints, IndexJoints, MiddleJoints, RingJoints, PinkyJoints, OtherJoints;
+    engine::Event<HandPoser*> AfterDoPsseUpdate; // after each step of the pose blender
+    bool ContinuousUpdate = false;               // else it moves for a while after each change
+
+    HandPoseDefinition HandPoseJoints() { return GetHandPoseDefinition(); }
+    void OnPoseChanged();
+
+    // At once, or one frame's step of the way.
+    virtual void UpdateHandPose(HandPose* pose, bool lerp);
+    virtual void UpdateHandPose(const HandPoseDefinition& pose, bool lerp);
+    virtual void UpdateJoint(const FingerJoint& joint, Transform* bone, bool doLerp, bool updatePosition, bool updateRotation);
+    virtual void UpdateJoint(const FingerJoint& joint, Transform* bone, float lerpAmount, bool updatePosition, bool updateRotation);
+    virtual void UpdateJoints(const Joints& joints, const Bones& bones, bool doLerp);
+    virtual void UpdateJoints(const Joints& joints, const Bones& bones, float lerpAmount);
+
+    virtual HandPoseDefinition GetHandPoseDefinition(); // as the bones are now
+    virtual Joints GetJointsFromTransforms(const Bones& bones);
+    virtual FingerJoint GetJointFromTransform(Transform* bone);
+    FingerJoint GetWristJoint() { return GetJointFromTransform(WristJoint); }
+    Joints GetThumbJoints() { return GetJointsFromTransforms(ThumbJoints); }
+    Joints GetIndexJoints() { return GetJointsFromTransforms(IndexJoints); }
+    Joints GetMiddleJoints() { return GetJointsFromTransforms(MiddleJoints); }
+    Joints GetRingJoints() { return GetJointsFromTransforms(RingJoints); }
+    Joints GetPinkyJoints() { return GetJointsFromTransforms(PinkyJoints); }
+    Joints GetOtherJoints() { return GetJointsFromTransforms(OtherJoints); }
+
+    int GetTotalJointsCount() const;
+    static Transform* GetTip(const Bones& bones) { return bones.empty() ? nullptr : bones.back().get(); }
+    Transform* GetThumbTip() const { return GetTip(ThumbJoints); }
+    Transform* GetIndexTip() const { return GetTip(IndexJoints); }
+    Transform* GetMiddleTip() const { return GetTip(MiddleJoints); }
+    Transform* GetRingTip() const { return GetTip(RingJoints); }
+    Transform* GetPinkyTip() const { return GetTip(PinkyJoints); }
+    // The middle of a ball of that radius that ends where the finger does.
+    static engine::Vector3 GetFingerTipPositionWithOffset(const Bones& bones, float tipRadius);
+
+    virtual void CreateUniquePose(const std::string& poseName);
+    virtual void SavePoseAsAsset(const std::string& poseName);
+    virtual HandPose* GetHandPoseAsset() { return nullptr; }
+    virtual void DoPoseUpdate();
+    virtual void ResetEditorHandles();
+
+    void CheckForPoseChange();
+    void onFrame() override;
+
+private:
+    DESCRIBED;
+    engine::Keep<HandPose> previousPose;
+    bool doSingleAnimation = true;
+    float editorAnimationTime = 0, maxEditorAnimationTime = 2; // seconds
+};
+
+// How a bone takes a finger's joint: one that was recorded from the other hand is mirrored.
+engine::Pose poseFor(const engine::SceneObject& bone, const FingerJoint& joint);
+
+}

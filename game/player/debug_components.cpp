@@ -1,0 +1,83 @@
+#include "game/player/debug_components.h"
+
+#include "engine/graphics/line.h"
+#include "game/controls/input_bridge.h"
+
+using namespace engine;
+using Hestan::ControllerHand;
+using Hestan::InputBridge;
+
+void DebugPanelInfo::onFrame() {
+    auto show = [](Label* label, const Vector3& place) {
+        if (label) label->setText(format("({0:F2}, {1:F2}, {2:F2})", place.x, place.y, place.z));
+    };
+    InputBridge& input = InputBridge::Instance();
+    show(headPosition, input.GetHMDLocalPosition());
+    show(leftHandPosition, input.GetControllerLocalPosition(ControllerHand::Left));
+    show(rightHandPosition, input.GetControllerLocalPosition(ControllerHand::Right));
+}
+
+void CheckDebugBuild::onEnable() {
+    if (Material* material = checkRenderer ? checkRenderer->sharedMaterial() : nullptr) material->setColor("_BaseColor", {1, 0, 0, 1});
+}
+
+bool MirrorManager::isAsked(Hestan::ControllerBinding button, Key key) {
+    bool isHeld = button != Hestan::ControllerBinding::None && InputBridge::Instance().GetControllerBindingValue(button);
+    return isHeld || world().part<Input>().keys.wentDown(key);
+}
+void MirrorManager::show(bool old, bool fresh) {
+    if (oldMirror) oldMirror->setActive(old);
+    if (newMirror) newMirror->setActive(fresh);
+}
+void MirrorManager::onFrame() {
+    if (isAsked(ButtonInput0, keycode0)) show(true, false);
+    if (isAsked(ButtonInput1, keycode1)) show(false, true);
+    if (isAsked(ButtonInput2, keycode2)) show(false, false);
+}
+
+void RopeDebugger::onFrame() {
+    for (size_t i = 0; i < ropeJoints.size(); ++i) {
+        ConfigurableJoint* joint = ropeJoints[i];
+        if (!joint) continue;
+        joint->angularXDrive.damper = angularDamper;
+        joint->angularYZDrive = joint->angularXDrive;
+        joint->linearLimitSpring = {verticalSpring, verticalDamper};
+        if (Body* body = joint->body()) {
+            body->setAngularDamping(angularDrag);
+            body->setMass(mass + 0.02f * float(i));
+        }
+    }
+}
+
+void ShowForwardDir::onFrame() { debugRay(object().position(), object().forward() * 2.0f, {0, 0, 1, 1}); }
+
+DESCRIBE(DebugPanelInfo, Component) {
+    field<&Self::headPosition>("headPosition");
+    field<&Self::headRotation>("headRotation");
+    field<&Self::leftHandPosition>("leftHandPosition");
+    field<&Self::leftHandRotation>("leftHandRotation");
+    field<&Self::rightHandPosition>("rightHandPosition");
+    field<&Self::rightHandRotation>("rightHandRotation");
+    field<&Self::root>("root");
+}
+DESCRIBE(CheckDebugBuild, Component) { field<&Self::checkRenderer>("checkRenderer"); }
+DESCRIBE(MirrorManager, Component) {
+    field<&Self::oldMirror>("oldMirror");
+    field<&Self::newMirror>("newMirror");
+    field<&Self::keycode0>("keycode0");
+    field<&Self::keycode1>("keycode1");
+    field<&Self::keycode2>("keycode2");
+    field<&Self::ButtonInput0>("ButtonInput0");
+    field<&Self::ButtonInput1>("ButtonInput1");
+    field<&Self::ButtonInput2>("ButtonInput2");
+}
+DESCRIBE(RopeDebugger, Component) {
+    field<&Self::ropeJoints>("ropeJoints");
+    field<&Self::angularDamper>("angularDamper");
+    field<&Self::angularDrag>("angularDrag");
+    field<&Self::verticalSpring>("verticalSpring");
+    field<&Self::verticalDamper>("verticalDamper");
+    field<&Self::mass>("mass");
+}
+DESCRIBE(ShowForwardDir, Component) {}
+DESCRIBE(SceneDebug, Component) {}

@@ -1,0 +1,178 @@
+#include "game/scripts/asset_load_extension.h"
+
+#include "engine/animation/clip.h"
+#include "engine/animation/controller.h"
+#include "engine/graph/blackboard.h"
+#include "engine/graph/graph.h"
+#include "engine/graphics/material.h"
+#include "engine/scene/template.h"
+#include "engine/ui/font.h"
+#include "engine/ui/image.h"
+#include "game/base/logger.h"
+#include "game/scripts/lua_manager.h"
+
+using namespace engine;
+using Varnholt::Logger;
+
+// --- assets
+
+using Handle = AssetLoadExtension::Handle;
+
+// Of a class that lives on a floor above; the file names it too.
+static Handle beginNamed(const std::string& address, std::string_view name) {
+    const Class* type = Class::find(name);
+    return content().begin(address, type ? *type : classOf<Asset>());
+}
+Handle AssetLoadExtension::LoadAOCAssetAsync(const std::string& address) { return content().begin<OverrideController>(address); }
+Handle AssetLoadExtension::LoadAssetAsync(const std::string& address) { return content().begin<Asset>(address); }
+Handle AssetLoadExtension::LoadAnimationClipAsync(const std::string& address) { return content().begin<Clip>(address); }
+Handle AssetLoadExtension::LoadSpriteAsync(const std::string& address) { return content().begin<Sprite>(address); }
+Handle AssetLoadExtension::LoadSpriteAtlasAsync(const std::string& address) { return content().begin<SpriteAtlas>(address); }
+Handle AssetLoadExtension::LoadTexture2DAsync(const std::string& address) { return content().begin<Texture>(address); }
+Handle AssetLoadExtension::LoadGameObjectAsync(const std::string& address) { return content().begin<Template>(address); }
+Handle AssetLoadExtension::LoadMaterialAsync(const std::string& address) { return content().begin<Material>(address); }
+Handle AssetLoadExtension::LoadDressSlotDataAssetAsync(const std::string& address) { return beginNamed(address, "DressSlotDataAsset"); }
+Handle AssetLoadExtension::LoadHandPoseDataAssetAsync(const std::string& address) { return beginNamed(address, "Hestan.HandPose"); }
+Handle AssetLoadExtension::LoadOverlayDataAssetAsync(const std::string& address) { return beginNamed(address, "OverlayDataAsset"); }
+Handle AssetLoadExtension::LoadBakeVerticesAsync(const std::string& address) { return beginNamed(address, "Plastrel_BakeVertices"); }
+Handle AssetLoadExtension::LoadPlastrelTextureDataAsync(const std::string& address) { return beginNamed(address, "Plastrel_TextureData"); }
+Handle AssetLoadExtension::LoadBehaviourTreeAsync(const std::string& address) { return content().begin<BehaviourGraph>(address); }
+Handle AssetLoadExtension::LoadBlackboardAsync(const std::string& address) { return content().begin<BlackboardAsset>(address); }
+Handle AssetLoadExtension::LoadAnimatorControllerAsync(const std::string& address) { return content().begin<AnimatorController>(address); }
+Handle AssetLoadExtension::LoadRichFontAssetAsync(const std::string& address) { return content().begin<Font>(address); }
+
+Handle AssetLoadExtension::LoadAsset(const std::string& address, Loaded callback) {
+    Handle handle = LoadAssetAsync(address);
+    handle->onDone.add([callback](Loading* done) { callback(done->result()); });
+    return handle;
+}
+Keep<Asset> AssetLoadExtension::LoadByResource(const std::string& path) { return content().resource<Font>(path); }
+void AssetLoadExtension::Release(Ref<Loading> handle) {
+    if (handle && handle->isValid()) handle->release();
+}
+
+// --- scenes
+
+std::string AssetLoadExtension::enter(Loading& scene, const std::string& name, int mode) {
+    if (scene.status != LoadStatus::Succeeded) return scene.failure;
+    try {
+        static_cast<Template&>(*scene.result()).load(World::current(), name, mode == 0);
+        return {};
+    } catch (const std::exception& failure) {
+        return failure.what();
+    }
+}
+static std::string sceneNameIn(const std::string& address) { return std::filesystem::path(address).stem().string(); }
+
+bool AssetLoadExtension::LoadSceneSync(const std::string& address, int mode) {
+    Handle handle = LoadGameObjectAsync(address);
+    handle->wait();
+    std::string failure = enter(*handle, sceneNameIn(address), mode);
+    Logger::Log("[AssetLoad] handle state:{0}", failure.empty() ? "Succeeded" : "Failed");
+    if (failure.empty()) return true;
+    Logger::LogError("Failed to load asset: " + failure);
+    handle->release();
+    return false;
+}
+
+void AssetLoadExtension::LoadSceneAsync(const std::string& address, int mode, Action action, bool throughAB) {
+    Varnholt::LuaManager::Instance().start(FadeThenLoadScene(address, mode, std::move(action), throughAB)); // outlives the scene
+}
+
+static void tellFader(const char* operation, std::initializer_list<Value> arguments = {}) {
+    if (auto& fader = *AssetLoadExtension::sf) callMember(*fader, operation, std::vector<Value>(arguments));
+}
+
+Routine AssetLoadExtension::FadeThenLoadScene(std::string address, int mode, Action action, bool throughAB) {
+    const Class* faders = Class::find("Hestan.ScreenFader");
+    if (!*sf && faders) sf = Ref<Component>(World::current().first(*faders));
+    if (*UseSceenFader) {
+        tellFader("DoFadeIn");
+        if (*ScreenFadeTime > 0) co_await seconds(*ScreenFadeTime);
+    } else {
+        tellFader("SetSceneAlpha", {1, false});
+    }
+    std::string name = sceneNameIn(address), mark = throughAB ? "[AssetLoad][AB] LoadSceneAsync " : "[AssetLoad] LoadSceneAsync ";
+    std::string shown = throughAB ? address : name;
+    Handle handle = LoadGameObjectAsync(throughAB ? address : "scenes/" + name);
+    Logger::Log(mark + shown + " start， Time:" + timeText(unixTime()));
+    handle->onDone.add([=](Loading* done) {
+        std::string failure = enter(*done, name, throughAB ? mode : 0);
+        if (failure.empty()) {
+            Logger::Log(mark + shown + " completed， Time:" + timeText(unixTime()));
+            action();
+        } else {
+            Logger::LogError("[AssetLoad] LoadSceneAsync " + shown + " failed");
+            Logger::LogError(failure);
+            tellFader("DoFadeOut"); // the player stays where he is, and sees it
+        }
+    });
+}
+
+void SceneLoader::LoadScene(const std::string& sceneName, int loadSceneMode, Action onLoaded) {
+    HOTFIX(void, LoadScene, sceneName, loadSceneMode, onLoaded);
+    start(LoadSceneAsync(sceneName, loadSceneMode, std::move(onLoaded)));
+}
+Routine SceneLoader::LoadSceneAsync(const std::string& sceneName, int loadSceneMode, Action onLoaded) {
+    HOTFIX(Routine, LoadSceneAsync, sceneName, loadSceneMode, onLoaded);
+    return load(sceneName, loadSceneMode, std::move(onLoaded));
+}
+Routine SceneLoader::load(std::string sceneName, int loadSceneMode, Action onLoaded) {
+    Handle handle = AssetLoadExtension::LoadGameObjectAsync("scenes/" + sceneName);
+    co_await handle->task();
+    std::string failure = AssetLoadExtension::enter(*handle, sceneName, loadSceneMode); // may end this component's object
+    if (failure.empty()) onLoaded();
+    else Logger::LogError("The scene " + sceneName + " could not be loaded: " + failure);
+}
+
+// --- components that act at creation
+
+void AssetObjectLoader::onCreate() {
+    if (addressableObjectName.empty()) return Logger::LogError("Asset Object Name is empty");
+    Handle handle = AssetLoadExtension::LoadGameObjectAsync(addressableObjectName);
+    if (handle->wait().status != LoadStatus::Succeeded) return Logger::LogError(handle->failure);
+    SceneObject& made = static_cast<Template&>(*handle->result()).instantiate(world());
+    if (!instantiateName.empty()) made.setName(instantiateName);
+}
+
+void DontDestroyObject::onCreate() {
+    if (object().inParents<DontDestroyObject>() == this) object().survivesScenes = true;
+}
+
+DESCRIBE(AssetLoadExtension, Record) {
+    field<&Self::UseSceenFader>("UseSceenFader");
+    field<&Self::sf>("sf");
+    field<&Self::ScreenFadeTime>("ScreenFadeTime");
+    method<&Self::LoadAOCAssetAsync>("LoadAOCAssetAsync");
+    method<&Self::LoadAssetAsync>("LoadAssetAsync");
+    method<&Self::LoadAnimationClipAsync>("LoadAnimationClipAsync");
+    method<&Self::LoadSpriteAsync>("LoadSpriteAsync");
+    method<&Self::LoadSpriteAtlasAsync>("LoadSpriteAtlasAsync");
+    method<&Self::LoadTexture2DAsync>("LoadTexture2DAsync");
+    method<&Self::LoadGameObjectAsync>("LoadGameObjectAsync");
+    method<&Self::LoadMaterialAsync>("LoadMaterialAsync");
+    method<&Self::LoadDressSlotDataAssetAsync>("LoadDressSlotDataAssetAsync");
+    method<&Self::LoadHandPoseDataAssetAsync>("LoadHandPoseDataAssetAsync");
+    method<&Self::LoadOverlayDataAssetAsync>("LoadOverlayDataAssetAsync");
+    method<&Self::LoadBakeVerticesAsync>("LoadBakeVerticesAsync");
+    method<&Self::LoadPlastrelTextureDataAsync>("LoadPlastrelTextureDataAsync");
+    method<&Self::LoadBehaviourTreeAsync>("LoadBehaviourTreeAsync");
+    method<&Self::LoadBlackboardAsync>("LoadBlackboardAsync");
+    method<&Self::LoadAnimatorControllerAsync>("LoadAnimatorControllerAsync");
+    method<&Self::LoadRichFontAssetAsync>("LoadRichFontAssetAsync");
+    method<&Self::LoadAsset>("LoadAsset").defaults(nullptr);
+    method<&Self::LoadByResource>("LoadByResource");
+    method<&Self::Release>("Release");
+    method<&Self::LoadSceneSync>("LoadSceneSync");
+    method<&Self::LoadSceneAsync>("LoadSceneAsync");
+    method<&Self::FadeThenLoadScene>("FadeThenLoadScene");
+}
+DESCRIBE(AssetObjectLoader, Component) {
+    field<&Self::addressableObjectName>("addressableObjectName");
+    field<&Self::instantiateName>("instantiateName");
+}
+DESCRIBE(DontDestroyObject, Component) {}
+DESCRIBE(SceneLoader, Component) {
+    readOnly<&Self::Instance>("Instance");
+    method<&Self::LoadScene>("LoadScene");
+}

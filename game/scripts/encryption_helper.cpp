@@ -1,0 +1,16 @@
+#include "game/scripts/encryption_helper.h"
+
+#include "engine/content/bundle.h"
+#include "engine/reflect/describe.h"
+
+using namespace engine;
+
+std::string EncryptionHelper::Encrypt(const std::string& text) { return encipherScript(text); }
+Bytes EncryptionHelper::Decrypt(const std::string& text) { return decipherScript(text); }
+std::string EncryptionHelper::DecryptToString(const std::string& text) { return std::string(textOf(Decrypt(text))); }
+
+DESCRIBE(EncryptionHelper, Record) {
+    method<&Self::Encrypt>("Encrypt");
+    method<&Self::DecryptToString>("Decrypt"); // bytes are a text for a script
+    method<&Self::DecryptToString>("DecryptToString");
+}

@@ -1,0 +1,222 @@
+#include "engine/core/cipher.h"
+#include "game/base/logger.h"
+#include "game/scripts/game_utility.h"
+
+#include <fnmatch.h>
+
+using namespace engine;
+using Varnholt::Logger;
+namespace fs = std::filesystem;
+
+#define HOTFIX_HERE(Result, operation, ...) HOTFIX_STATIC(GameUtility, Result, operation, __VA_ARGS__)
+using MaybeText = std::optional<std::string>;
+using MaybeTexts = std::optional<std::vector<std::string>>;
+
+// Scripts arrive from outside: they reach the game's own folders only. Other names count from the data folder.
+static std::string own(const std::string& path, bool onlyReads = false) {
+    if (path.empty()) return path;
+    World& world = World::current();
+    fs::path whole = fs::weakly_canonical(fs::absolute(world.dataFolder) / path);
+    for (auto& folder : {world.dataFolder, onlyReads ? world.packagedFolder : world.dataFolder}) {
+        fs::path below = folder.empty() ? fs::path() : whole.lexically_relative(fs::weakly_canonical(fs::absolute(folder)));
+        if (!below.empty() && *below.begin() != "..") return (fs::absolute(world.dataFolder) / path).string();
+    }
+    throw Error("{0} lies outside the game's folders", path);
+}
+
+// `{0}` of the message is the path, the last word why it went wrong.
+template <class Work, class... Paths> static auto safely(std::string_view failure, const Work& work, const Paths&... paths) {
+    try {
+        return work();
+    } catch (const std::exception& error) {
+        Logger::LogError(failure, paths..., error.what());
+        return decltype(work())();
+    }
+}
+// Files that came from elsewhere may be read-only, or not even readable.
+static void clearAttributes(const fs::path& file) {
+    std::error_code notOurs;
+    fs::permissions(file, fs::perms::owner_read | fs::perms::owner_write, fs::perm_options::add, notOurs);
+}
+static bool isFile(const std::string& path) {
+    std::error_code none;
+    return fs::exists(path, none) && !fs::is_directory(path, none);
+}
+
+static bool writeFile(std::string_view failure, const std::string& path, std::string_view content) {
+    if (path.empty()) return false;
+    return safely(failure, [&] {
+        files::write(own(path), content);
+        return true;
+    }, path);
+}
+static MaybeText readFile(std::string_view failure, const std::string& path) {
+    if (path.empty() || !isFile(path)) return {};
+    return safely(failure, [&] {
+        std::string file = own(path, true);
+        clearAttributes(file);
+        return MaybeText(files::readText(file));
+    }, path);
+}
+static MaybeText withoutMark(MaybeText text) {
+    if (text && text->starts_with("\xEF\xBB\xBF")) text->erase(0, 3);
+    return text;
+}
+
+bool GameUtility::SafeWriteAllBytes(const std::string& outFile, const std::string& outBytes) {
+    HOTFIX_HERE(bool, SafeWriteAllBytes, outFile, outBytes);
+    return writeFile("SafeWriteAllBytes failed! path = {0} with err = {1}", outFile, outBytes);
+}
+bool GameUtility::SafeWriteAllLines(const std::string& outFile, const Texts& outLines) {
+    HOTFIX_HERE(bool, SafeWriteAllLines, outFile, outLines);
+    std::string text;
+    for (auto& line : outLines) text += line + "\n";
+    return writeFile("SafeWriteAllLines failed! path = {0} with err = {1}", outFile, text);
+}
+bool GameUtility::SafeWriteAllText(const std::string& outFile, const std::string& text) {
+    HOTFIX_HERE(bool, SafeWriteAllText, outFile, text);
+    return writeFile("SafeWriteAllText failed! path = {0} with err = {1}", outFile, text);
+}
+MaybeText GameUtility::SafeReadAllBytes(const std::string& inFile) {
+    HOTFIX_HERE(MaybeText, SafeReadAllBytes, inFile);
+    return readFile("SafeReadAllBytes failed! path = {0} with err = {1}", inFile);
+}
+MaybeTexts GameUtility::SafeReadAllLines(const std::string& inFile) {
+    HOTFIX_HERE(MaybeTexts, SafeReadAllLines, inFile);
+    MaybeText text = withoutMark(readFile("SafeReadAllLines failed! path = {0} with err = {1}", inFile));
+    if (!text) return {};
+    auto lines = split(replaceAll(replaceAll(*text, "\r\n", "\n"), "\r", "\n"), '\n');
+    if (!lines.empty() && lines.back().empty()) lines.pop_back(); // what follows the last line's end
+    return lines;
+}
+MaybeText GameUtility::SafeReadAllText(const std::string& inFile) {
+    HOTFIX_HERE(MaybeText, SafeReadAllText, inFile);
+    return withoutMark(readFile("SafeReadAllText failed! path = {0} with err = {1}", inFile));
+}
+
+bool GameUtility::SafeClearDir(const std::string& folderPath) {
+    HOTFIX_HERE(bool, SafeClearDir, folderPath);
+    if (folderPath.empty()) return true;
+    return safely("SafeClearDir failed! path = {0} with err = {1}", [&] {
+        if (fs::exists(own(folderPath))) DeleteDirectory(folderPath);
+        fs::create_directories(own(folderPath));
+        return true;
+    }, folderPath);
+}
+bool GameUtility::SafeDeleteDir(const std::string& folderPath) {
+    HOTFIX_HERE(bool, SafeDeleteDir, folderPath);
+    return safely("SafeDeleteDir failed! path = {0} with err: {1}", [&] {
+        if (fs::exists(folderPath)) DeleteDirectory(folderPath);
+        return true;
+    }, folderPath);
+}
+bool GameUtility::SafeDeleteFile(const std::string& filePath) {
+    HOTFIX_HERE(bool, SafeDeleteFile, filePath);
+    return safely("SafeDeleteFile failed! path = {0} with err: {1}", [&] {
+        if (isFile(own(filePath))) fs::remove(own(filePath));
+        return true;
+    }, filePath);
+}
+bool GameUtility::SafeRenameFile(const std::string& sourceFileName, const std::string& destFileName) {
+    HOTFIX_HERE(bool, SafeRenameFile, sourceFileName, destFileName);
+    if (sourceFileName.empty()) return false;
+    return safely("SafeRenameFile failed! path = {0} with err: {1}", [&] {
+        if (!isFile(sourceFileName)) return true;
+        own(sourceFileName), own(destFileName);
+        clearAttributes(sourceFileName);
+        std::error_code failure;
+        fs::rename(sourceFileName, destFileName, failure); // replaces what is there
+        if (!failure) return true;
+        if (failure != std::errc::cross_device_link) throw fs::filesystem_error("rename", sourceFileName, destFileName, failure);
+        files::write(destFileName, files::readBytes(sourceFileName));
+        return fs::remove(sourceFileName);
+    }, sourceFileName);
+}
+bool GameUtility::SafeCopyFile(const std::string& fromFile, const std::string& toFile) {
+    HOTFIX_HERE(bool, SafeCopyFile, fromFile, toFile);
+    if (fromFile.empty() || !isFile(fromFile)) return false;
+    return safely("SafeCopyFile failed! formFile = {0}, toFile = {1}, with err = {2}", [&] {
+        files::write(own(toFile), files::readText(own(fromFile, true)));
+        return true;
+    }, fromFile, toFile);
+}
+
+void GameUtility::DeleteDirectory(const std::string& dirPath) {
+    HOTFIX_HERE(void, DeleteDirectory, dirPath);
+    for (auto& entry : fs::directory_iterator(own(dirPath)))
+        if (entry.is_directory() && !entry.is_symlink()) DeleteDirectory(entry.path().string());
+        else fs::remove(entry.path());
+    fs::remove(dirPath);
+}
+void GameUtility::CheckFileAndCreateDirWhenNeeded(const std::string& filePath) {
+    HOTFIX_HERE(void, CheckFileAndCreateDirWhenNeeded, filePath);
+    CheckDirAndCreateWhenNeeded(fs::path(filePath).parent_path().string());
+}
+void GameUtility::CheckDirAndCreateWhenNeeded(const std::string& folderPath) {
+    HOTFIX_HERE(void, CheckDirAndCreateWhenNeeded, folderPath);
+    if (!folderPath.empty()) fs::create_directories(own(folderPath));
+}
+
+template <class Condition> static std::vector<std::string> below(const std::string& folder, const Condition& wanted) {
+    std::vector<std::string> found;
+    for (auto& entry : fs::recursive_directory_iterator(own(folder, true)))
+        if (wanted(entry)) found.push_back(entry.path().string());
+    std::sort(found.begin(), found.end());
+    return found;
+}
+MaybeTexts GameUtility::GetSpecifyFilesInFolder(const std::string& path, const MaybeTexts& extensions, bool exclude) {
+    HOTFIX_HERE(MaybeTexts, GetSpecifyFilesInFolder, path, extensions, exclude);
+    if (path.empty()) return {};
+    return below(path, [&](const fs::directory_entry& entry) {
+        if (entry.is_directory()) return false;
+        if (!extensions) return true;
+        bool isListed = std::find(extensions->begin(), extensions->end(), GetFileExtension(entry.path().string())) != extensions->end();
+        return isListed != exclude;
+    });
+}
+MaybeTexts GameUtility::GetSpecifyFilesInFolder(const std::string& path, const std::string& pattern) {
+    HOTFIX_HERE(MaybeTexts, GetSpecifyFilesInFolder, path, pattern);
+    if (path.empty()) return {};
+    bool isAll = pattern == "*.*"; // files without an ending too
+    return below(path, [&](const fs::directory_entry& entry) {
+        return !entry.is_directory() && (isAll || fnmatch(pattern.c_str(), entry.path().filename().c_str(), 0) == 0);
+    });
+}
+MaybeTexts GameUtility::GetAllFilesInFolder(const std::string& path) {
+    HOTFIX_HERE(MaybeTexts, GetAllFilesInFolder, path);
+    return GetSpecifyFilesInFolder(path);
+}
+std::vector<std::string> GameUtility::GetAllDirsInFolder(const std::string& path) {
+    HOTFIX_HERE(std::vector<std::string>, GetAllDirsInFolder, path);
+    return below(path, [](const fs::directory_entry& entry) { return entry.is_directory(); });
+}
+
+std::string GameUtility::GetFileExtension(const std::string& path) {
+    HOTFIX_HERE(std::string, GetFileExtension, path);
+    size_t dot = path.find_last_of("./\\");
+    return dot == path.npos || path[dot] != '.' || dot + 1 == path.size() ? "" : lowered(path.substr(dot));
+}
+std::string GameUtility::FormatToEnginePath(const std::string& path) {
+    HOTFIX_HERE(std::string, FormatToEnginePath, path);
+    return replaceAll(path, "\\", "/");
+}
+std::string GameUtility::FormatToSysFilePath(const std::string& path) {
+    HOTFIX_HERE(std::string, FormatToSysFilePath, path);
+    return replaceAll(path, "/", "\\");
+}
+MaybeText GameUtility::FullPathToAssetPath(const std::string& full_path) {
+    HOTFIX_HERE(MaybeText, FullPathToAssetPath, full_path);
+    std::string path = FormatToEnginePath(full_path), folder = World::current().packagedFolder.generic_string();
+    if (folder.empty() || !path.starts_with(folder)) return {};
+    return "Assets" + replaceAll(path, folder, "");
+}
+MaybeText GameUtility::GetMD5Hash(const std::string& input) {
+    HOTFIX_HERE(MaybeText, GetMD5Hash, input);
+    if (input.empty()) return {};
+    return hexText(md5(viewOf(input)));
+}
+MaybeText GameUtility::GetFileMD5Hash(const std::string& filename) {
+    HOTFIX_HERE(MaybeText, GetFileMD5Hash, filename);
+    if (!isFile(filename)) return {};
+    return hexText(md5(files::readBytes(own(filename, true))));
+}

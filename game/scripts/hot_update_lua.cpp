@@ -1,0 +1,49 @@
+#include "game/scripts/hot_update_lua.h"
+
+#include "game/base/logger.h"
+
+using namespace engine;
+
+namespace Varnholt {
+
+std::shared_ptr<LuaManager::Texts>& HotUpdateLua::frameTextContents() {
+    static PerWorld<std::shared_ptr<LuaManager::Texts>> texts;
+    if (!*texts) texts = std::make_shared<LuaManager::Texts>();
+    return *texts;
+}
+
+Routine HotUpdateLua::preload() {
+    try {
+        co_await UpdateLua("luascripts");
+        initState = Framework::InitState::Inited;
+    } catch (const std::exception& failure) {
+        logException("the preload of the scripts");
+        startupFailure = failure.what();
+    }
+}
+
+Routine HotUpdateLua::UpdateLua(std::string label) {
+    auto locations = content().locations({label});
+    std::vector<std::string> names;
+    for (auto& location : locations)
+        if (std::find(names.begin(), names.end(), location->key) == names.end()) names.push_back(location->key);
+    if (names.empty()) co_return;
+    Keep<Loading> loading = content().beginAll(names, classOf<TextAsset>());
+    co_await loading->task();
+    // One that is missing fails them all, so that no text ever stands under another one's name.
+    if (loading->status != LoadStatus::Succeeded) throw Error("{0}", loading->failure);
+    if (locations.size() != loading->results.size()) Logger::LogError("检查是否有重复key值的lua资源");
+    for (size_t i = 0; i < std::min(names.size(), loading->results.size()); ++i)
+        GetKeyValuePairs().emplace(names[i], Keep<TextAsset>(static_cast<TextAsset*>(loading->results[i].get())));
+}
+
+}
+
+using namespace Varnholt;
+DESCRIBE(Varnholt::HotUpdateLua, Varnholt::Framework::ServiceBase) {
+    property<&Self::Instance>("Instance");
+    property<&Self::IsInitialized>("IsInitialized");
+    field<&Self::_updateKeys>("_updateKeys");
+    field<&Self::DownloadComplete>("DownloadComplete");
+    method<&Self::Startup>("Startup");
+}

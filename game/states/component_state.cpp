@@ -1,0 +1,140 @@
+#include "game/states/component_state.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+namespace Varnholt::ObjectStateManager {
+
+FieldKind kindOf(const Type& type) {
+    static const std::pair<const std::type_info&, FieldKind> kinds[] = {
+        {typeid(int), FieldKind::Int},
+        {typeid(float), FieldKind::Float},
+        {typeid(std::string), FieldKind::String},
+        {typeid(bool), FieldKind::Bool},
+        {typeid(Vector3), FieldKind::Vector3},
+        {typeid(Quaternion), FieldKind::Quaternion},
+        {typeid(Color), FieldKind::Color},
+        {typeid(Color32), FieldKind::Color32},
+        {typeid(SceneObject), FieldKind::GameObject},
+        {typeid(Material), FieldKind::Material},
+        {typeid(Mesh), FieldKind::Mesh},
+        {typeid(Texture), FieldKind::Texture},
+        {typeid(AudioClip), FieldKind::AudioClip},
+        {typeid(Sprite), FieldKind::Sprite},
+        {typeid(Asset), FieldKind::ScriptableObject},
+        {typeid(Animator), FieldKind::Animator},
+        {typeid(Component), FieldKind::MonoBehaviour},
+        {typeid(Clip), FieldKind::AnimationClip},
+    };
+    for (auto& [info, kind] : kinds)
+        if (info == *type.info) return kind;
+    return FieldKind::Other;
+}
+
+// Hands over the value of the property's kind; none has a value where the kind has none.
+template <class Property, class Call> static void withValue(Property& p, const Call& call) {
+    switch (p.propertyType) {
+    case FieldKind::Int: return call(p.intValue);
+    case FieldKind::Float: return call(p.floatValue);
+    case FieldKind::String: return call(p.stringValue);
+    case FieldKind::Bool: return call(p.boolValue);
+    case FieldKind::Vector3: return call(p.vector3Value);
+    case FieldKind::Quaternion: return call(p.quaternionValue);
+    case FieldKind::Color: return call(p.colorValue);
+    case FieldKind::Color32: return call(p.color32Value);
+    case FieldKind::GameObject: return call(p.gameObjectValue);
+    case FieldKind::Transform: return call(p.transformValue);
+    case FieldKind::Material: return call(p.materialValue);
+    case FieldKind::Mesh: return call(p.meshValue);
+    case FieldKind::Texture: return call(p.textureValue);
+    case FieldKind::Texture2D: return call(p.texture2dValue);
+    case FieldKind::AudioClip: return call(p.audioClipValue);
+    case FieldKind::Sprite: return call(p.spriteValue);
+    case FieldKind::ScriptableObject: return call(p.scriptableObjectValue);
+    case FieldKind::Animator: return call(p.animatorValue);
+    case FieldKind::MonoBehaviour: return call(p.monoBehavorValue);
+    case FieldKind::AnimationClip: return call(p.animationClipValue);
+    case FieldKind::None: case FieldKind::Other: return;
+    }
+}
+
+MonoBehaviourProperty::MonoBehaviourProperty(std::string name, FieldKind type, const Value& value)
+    : propertyName(std::move(name)), propertyType(type) {
+    withValue(*this, [&]<class T>(T& own) { own = TypeOf<T>::from(value); });
+}
+void MonoBehaviourProperty::SetValue(Component& component) const {
+    const Field* field = classOf(component).field(propertyName);
+    if (field && !field->isStatic) withValue(*this, [&](const auto& own) { field->write(&component, toValue(own)); });
+}
+
+void MonoBehaviorState::EnterState() {
+    if (!monoBehaviour) return;
+    monoBehaviour->setEnabled(enable);
+    if (!enable) return;
+    for (auto& property : properties) property.SetValue(*monoBehaviour);
+}
+
+void MonoBehaviorState::FreshProperties() {
+    if (!monoBehaviour || monoBehaviour != oldMonoBehaviour) {
+        oldMonoBehaviour = monoBehaviour;
+        properties.clear();
+    }
+    GetMonoBehaviourProperties();
+}
+void MonoBehaviorState::GetMonoBehaviourProperties() {
+    if (!monoBehaviour) return;
+    std::set<std::string> seen;
+    for (const Field* field : classOf(*monoBehaviour).allFields()) {
+        if (field->isStatic || !field->isStored || !field->canWrite) continue;
+        seen.insert(field->name);
+        if (std::any_of(properties.begin(), properties.end(), [&](auto& p) { return p.propertyName == field->name; })) continue;
+        properties.push_back({field->name, kindOf(*field->type), field->read(monoBehaviour, monoBehaviour)});
+    }
+    std::erase_if(properties, [&](auto& p) { return !seen.contains(p.propertyName) || !p.IsValid(); });
+}
+
+}
+
+using namespace Varnholt::ObjectStateManager;
+DESCRIBE(Varnholt::ObjectStateManager::Color32, Record) {
+    field<&Self::r>("r");
+    field<&Self::g>("g");
+    field<&Self::b>("b");
+    field<&Self::a>("a");
+}
+DESCRIBE_ENUM(Varnholt::ObjectStateManager::FieldKind, None, Int, Float, String, Bool, Vector3, Quaternion, Color, Color32,
+              GameObject, Transform, Material, Mesh, Texture, Texture2D, AudioClip, Sprite, ScriptableObject, Animator,
+              MonoBehaviour, AnimationClip, Other);
+DESCRIBE(Varnholt::ObjectStateManager::MonoBehaviourProperty, Record) {
+    field<&Self::propertyName>("propertyName");
+    field<&Self::propertyType>("propertyType");
+    field<&Self::intValue>("intValue");
+    field<&Self::floatValue>("floatValue");
+    field<&Self::stringValue>("stringValue");
+    field<&Self::boolValue>("boolValue");
+    field<&Self::vector3Value>("vector3Value");
+    field<&Self::quaternionValue>("quaternionValue");
+    field<&Self::colorValue>("colorValue");
+    field<&Self::color32Value>("color32Value");
+    field<&Self::gameObjectValue>("gameObjectValue");
+    field<&Self::transformValue>("transformValue");
+    field<&Self::materialValue>("materialValue");
+    field<&Self::meshValue>("meshValue");
+    field<&Self::textureValue>("textureValue");
+    field<&Self::texture2dValue>("texture2dValue");
+    field<&Self::audioClipValue>("audioClipValue");
+    field<&Self::spriteValue>("spriteValue");
+    field<&Self::scriptableObjectValue>("scriptableObjectValue");
+    field<&Self::animatorValue>("animatorValue");
+    field<&Self::monoBehavorValue>("monoBehavorValue");
+    field<&Self::animationClipValue>("animationClipValue");
+}
+DESCRIBE(Varnholt::ObjectStateManager::MonoBehaviorState, BaseObjectState) {
+    field<&Self::monoBehaviour>("monoBehaviour");
+    field<&Self::oldMonoBehaviour>("oldMonoBehaviour");
+    field<&Self::enable>("enable");
+    field<&Self::isShow>("isShow");
+    field<&Self::properties>("properties");
+    method<&Self::FreshProperties>("FreshProperties");
+}

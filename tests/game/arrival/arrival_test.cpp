@@ -1,0 +1,416 @@
+#include "engine/core/settings.h"
+#include "engine/core/zip.h"
+#include "engine/platform/platform.h"
+#include "game/arrival/asset_bundle_cache_manager.h"
+#include "game/arrival/content_location_ext.h"
+#include "game/arrival/uncomporess_resource.h"
+#include "game/arrival/unzip_manager.h"
+#include "game/arrival/update_tip.h"
+#include "game/base/version_extends.h"
+#include "tests/support/program.h"
+#include "tests/support/test_world.h"
+
+#include <httplib.h>
+
+#include <csignal>
+#include <optional>
+#include <sys/resource.h>
+#include <sys/wait.h>
+
+using namespace engine;
+namespace fs = std::filesystem;
+
+namespace {
+
+// One run of the program: its folders outlive it.
+struct Session {
+    TestWorld world;
+    fs::path temporary = world.dataFolder;
+    Session(const fs::path& folder, const std::string& host) {
+        world.dataFolder = folder / "data";
+        world.packagedFolder = folder / "shipped";
+        fs::create_directories(world.dataFolder);
+        deployment().set("plainHttpHost", host);
+        deployment().set("bundleKey", "0123456789abcdef");
+        deployment().set("bundleStart", "fedcba9876543210");
+        content().clear();
+        content().addFolder(world.packagedFolder);
+        std::string version = VersionExtends::member(VersionExtends::GetVersionInfo(), "resversion");
+        ContentLocationExt::SetCustomAddress("http://" + host + "/game/" + version + "/", version);
+        content().catalogFolder = world.dataFolder / "catalogs";
+        content().start().wait();
+    }
+    ~Session() {
+        content().clear();
+        world.dataFolder = temporary;
+    }
+    template <class Condition> bool wait(Condition condition) { // for the network, in real time
+        for (int i = 0; i < 8000 && !condition(); ++i) {
+            world.frame(0.001f);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return condition();
+    }
+    Updater& update(const std::string& host, const std::string& version) {
+        UncomporessResource::Instance().versionInfo = {"1.0.0", version, "http://" + host + "/game"};
+        Updater::Instance().SetAddress();
+        return Updater::Instance();
+    }
+    std::string read(const std::string& address) {
+        auto loading = content().begin<TextAsset>(address);
+        loading->wait();
+        return loading->status == LoadStatus::Succeeded ? static_cast<TextAsset*>(loading->result())->text : "failed: " + loading->failure;
+    }
+};
+
+std::string noise(int seed) { // does not compress, and is no bundle of a few bytes
+    std::mt19937 random{unsigned(seed)};
+    std::string text(3000000, ' ');
+    for (char& c : text) c = char('a' + random() % 26);
+    return text;
+}
+
+// A server with versions 1 and 2 of a small game; players have installed version 1, without its bundles.
+struct Arrival : testing::Test {
+    fs::path folder = files::temporaryFolder("arrival");
+    httplib::Server server;
+    int port = server.bind_to_any_port("127.0.0.1");
+    std::string host = "127.0.0.1:" + std::to_string(port);
+    std::atomic<bool> isOnline = true;
+    std::atomic<int64_t> breaksAfter = -1; // bytes of one answer
+    std::atomic<int64_t> sent = 0;         // of bundles
+    std::thread thread;
+
+    Arrival() {
+        server.set_keep_alive_timeout(1);
+        server.Get("/game/(\\d)/(.*)", [this](auto& request, auto& response) {
+            std::string name = request.matches[2];
+            auto text = files::tryReadText(folder / ("root" + std::string(request.matches[1])) / "ab" / name);
+            if (!isOnline || !text) return void(response.status = isOnline ? 404 : 503);
+            response.set_header("ETag", "\"" + bundleHash(viewOf(*text)) + "\"");
+            bool isBundle = name.ends_with(".bundle");
+            auto file = std::make_shared<std::string>(*text);
+            auto left = std::make_shared<int64_t>(isBundle && breaksAfter >= 0 ? breaksAfter.load() : INT64_MAX);
+            response.set_content_provider(file->size(), "application/octet-stream", [=, this](size_t offset, size_t length, httplib::DataSink& sink) {
+                size_t part = size_t(std::min({int64_t(length), int64_t(65536), *left}));
+                *left -= int64_t(part);
+                if (isBundle) sent += int64_t(part);
+                return part > 0 && sink.write(file->data() + offset, part);
+            });
+        });
+        thread = std::thread([this] { server.listen_after_bind(); });
+        files::write(folder / "source/deployment.json", std::string_view("{}"));
+        files::write(folder / "source/notes/same.txt", std::string_view("the same"));
+        pack(1, "old");
+        pack(2, "new");
+        files::write(folder / "shipped/catalog.json", files::readText(folder / "root1/ab/catalog_1.json"));
+        files::write(folder / "shipped/version.bytes", std::string_view(R"({"appversion":"1.0.0","resversion":"1"})"));
+    }
+    ~Arrival() override {
+        server.stop();
+        thread.join();
+        deployment().set("plainHttpHost", "");
+        fs::remove_all(folder);
+    }
+    void pack(int version, const std::string& rules) {
+        std::string number = std::to_string(version), source = (folder / "source").string();
+        files::write(folder / "source/rules/first.txt", std::string_view(rules));
+        files::write(folder / "source/rules/long.txt", noise(version));
+        std::error_code none;
+        if (version == 1) files::write(folder / "source/gone/a.txt", std::string_view("of version 1"));
+        else fs::remove_all(folder / "source/gone", none);
+        std::string command = BUILD_FOLDER "/varnholt-pack " + source + " " + (folder / ("root" + number)).string() + " --version " + number +
+                              " --remote http://" + host + "/game/" + number + " > /dev/null";
+        ASSERT_EQ(std::system(command.c_str()), 0);
+    }
+    std::string recorded() { return VersionExtends::member(files::tryReadText(folder / "data/version.bytes").value_or("{}"), "resversion"); }
+    std::vector<std::string> stored() {
+        std::vector<std::string> names;
+        for (auto& file : files::list(folder / "data/ab")) names.push_back(file.filename().string());
+        return names;
+    }
+};
+
+// What a player's program does with an update that somebody else ends.
+TestProgram updates("updates", [](const std::vector<std::string>& words) {
+    Session session(words[0], words[1]);
+    session.update(words[1], "2");
+    session.wait([] { return Updater::Instance().IsInitialized(); });
+    return 0;
+});
+
+}
+
+TEST_F(Arrival, AnUpdateSurvivesBrokenNetworksAndKilledPrograms) {
+    {
+        Session session(folder, host);
+        EXPECT_EQ(session.read("rules/first"), "old");
+        EXPECT_EQ(session.read("gone/a"), "of version 1");
+        EXPECT_EQ(session.read("notes/same"), "the same");
+    }
+    // The network dies in the middle of each answer.
+    breaksAfter = 300000;
+    sent = 0;
+    {
+        Session session(folder, host);
+        std::string why;
+        float size = 0;
+        Updater::Instance().UpdateError.add([&](std::string text) { why = text; });
+        Updater::Instance().ResourceSize.add([&](float megabytes) { size = megabytes; });
+        session.update(host, "2");
+        EXPECT_TRUE(session.wait([&] { return !why.empty(); }));
+        EXPECT_NE(why.find("Download failed: "), std::string::npos) << why;
+        EXPECT_NEAR(size, 3000000 / 1048576.0, 0.01); // what is the same needs no download
+        EXPECT_FALSE(Updater::Instance().IsInitialized());
+    }
+    // The program is killed while the rest arrives.
+    breaksAfter = 400000;
+    pid_t program = startProgram("updates", {folder.string(), host});
+    for (int i = 0; i < 5000 && sent < 1500000; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    ::kill(program, SIGKILL);
+    ::waitpid(program, nullptr, 0);
+    EXPECT_EQ(recorded(), "");
+    // Without a network the former version is played.
+    isOnline = false;
+    {
+        Session session(folder, host);
+        EXPECT_EQ(session.read("rules/first"), "old");
+        EXPECT_EQ(session.read("gone/a"), "of version 1");
+    }
+    isOnline = true;
+    breaksAfter = -1;
+    {
+        Session session(folder, host);
+        Updater& updater = session.update(host, "2");
+        ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
+        EXPECT_EQ(session.read("rules/first"), "new");
+    }
+    EXPECT_LT(sent, 3000000 + 600000); // nothing of it was sent twice, but for what was on its way
+    EXPECT_EQ(recorded(), "2");
+    EXPECT_EQ(stored(), (std::vector<std::string>{"AssetCacheInfo.json", "notes.bundle", "rules.bundle"}));
+    isOnline = false;
+    Session session(folder, host);
+    EXPECT_EQ(session.read("rules/first"), "new");
+    EXPECT_EQ(session.read("notes/same"), "the same");
+}
+
+TEST_F(Arrival, TheNetworkComesBackAndTheUpdateGoesOn) {
+    Session session(folder, host);
+    Reachability network = Reachability::Local;
+    session.world.part<Platform>().reachability = [&] { return network; };
+    breaksAfter = 100000;
+    Updater& updater = session.update(host, "2");
+    ASSERT_TRUE(session.wait([&] { return sent > 0; }));
+    network = Reachability::None;
+    updater.CheckNetworkStatus();
+    EXPECT_EQ(updater.GetHotState(), HotState::StopDownload);
+    session.world.frames(100);
+    breaksAfter = -1;
+    network = Reachability::Carrier;
+    updater.CheckNetworkStatus();
+    EXPECT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
+    EXPECT_EQ(session.read("rules/first"), "new");
+}
+
+TEST_F(Arrival, AFailedCatalogCheckIsRepeatedByTheButton) {
+    Session session(folder, host);
+    SceneObject& board = session.world.create("UpdateTip");
+    SceneObject& panel = session.world.create("Panel", &board);
+    auto make = [&](const char* name) -> SceneObject& { return session.world.create(name, &panel); };
+    auto& tip = board.add<UpdateTip>();
+    tip.tipobj = panel;
+    tip.tipText = make("Text").add<Label>();
+    tip.slider = make("Slider").add<Slider>();
+    tip.retryBtn = make("Retry").add<Button>();
+    tip.cancleBtn = make("Cancel").add<Button>();
+    tip.EndIniting();
+    session.world.frames(2);
+    // An upload that is only half done: the hash is new, the catalog is not.
+    auto catalog = files::readText(folder / "root2/ab/catalog_2.json");
+    files::write(folder / "root2/ab/catalog_2.json", std::string_view(catalog).substr(0, catalog.size() / 2));
+    Updater& updater = session.update(host, "2");
+    ASSERT_TRUE(session.wait([&] { return panel.isActive(); }));
+    EXPECT_EQ(tip.tipText->text(), "Download failed. Would you like to try again?");
+    EXPECT_EQ(session.read("rules/first"), "old"); // the present catalogs stay whole
+    tip.retryBtn->Press();
+    EXPECT_FALSE(tip.retryBtn->object().isActive());
+    ASSERT_TRUE(session.wait([&] { return tip.retryBtn->object().isActive(); }));
+    EXPECT_FALSE(updater.IsInitialized());
+    files::write(folder / "root2/ab/catalog_2.json", catalog);
+    tip.retryBtn->Press();
+    ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
+    EXPECT_FALSE(panel.isActive());
+    EXPECT_EQ(session.read("rules/first"), "new");
+
+    tip.SetSize(12.5f);
+    tip.SetPercent(0.5f);
+    EXPECT_EQ(tip.tipText->text(), "Downloading...\n 6.25MB/12.50MB");
+    EXPECT_EQ(tip.slider->value(), 0.5f);
+}
+
+// --- the cache
+
+TEST_F(Arrival, AnEncipheredBundleIsStoredAsItCameAndRepairedWhenDamaged) {
+    std::string secret = "the patient's secret";
+    deployment().set("bundleKey", "0123456789abcdef");
+    deployment().set("bundleStart", "fedcba9876543210");
+    Bytes plain = Bundle::pack({{"secret.txt", Bytes(secret.begin(), secret.end())}}), file = encipherBundle(plain);
+    files::write(folder / "root1/ab/deep/secret.bundle", file);
+    std::string url = "http://" + host + "/game/1/deep/secret.bundle";
+    files::write(folder / "shipped/catalog.json",
+                 format(R"({{"bundles": [{{"key": "deep/secret.bundle", "address": "{0}", "hash": "{1}", "size": {2}, "encrypted": true, "crc": {3}}],
+                          "assets": [{{"key": "secret.txt", "bundles": [0]}]})", url, bundleHash(file), file.size(), crc32(plain)));
+    auto play = [&](bool online) {
+        isOnline = online;
+        sent = 0;
+        Session session(folder, host);
+        return session.read("secret");
+    };
+    EXPECT_EQ(play(true), secret);
+    EXPECT_EQ(play(false), secret);
+    fs::path stored = folder / "data/ab/deep/secret.bundle";
+    EXPECT_EQ(files::readBytes(stored), file);
+    for (auto& any : files::list(folder / "data")) EXPECT_EQ(files::readText(any).find(secret), std::string::npos) << any;
+
+    fs::resize_file(stored, 20);
+    EXPECT_EQ(play(true), secret);
+    EXPECT_EQ(sent, int64_t(file.size()));
+    EXPECT_EQ(play(false), secret);
+    files::write(folder / "data/ab/AssetCacheInfo.json", std::string_view(R"({"keys": ["secret.bundle", "secr)")); // half written
+    EXPECT_EQ(play(true), secret);
+
+    files::write(folder / "root1/ab/deep/secret.bundle", std::string_view("<html>Welcome to our hotel</html>"));
+    fs::remove_all(folder / "data");
+    EXPECT_NE(play(true).find("Unable to load asset bundle from : " + url), std::string::npos);
+    EXPECT_FALSE(fs::exists(stored));
+}
+
+TEST_F(Arrival, AFullDiskStopsAnUpdateButNotTheGame) {
+    Session session(folder, host);
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit former;
+    ::getrlimit(RLIMIT_FSIZE, &former);
+    rlimit small{1000000, former.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_EQ(session.read("rules/first"), "old");
+    std::string why;
+    Updater::Instance().UpdateError.add([&](std::string text) { why = text; });
+    Updater& updater = session.update(host, "2");
+    EXPECT_TRUE(session.wait([&] { return !why.empty(); }));
+    ::setrlimit(RLIMIT_FSIZE, &former);
+    EXPECT_NE(why.find("rules.bundle could not be stored on this device"), std::string::npos) << why;
+    EXPECT_EQ(recorded(), "");
+    updater.StartDownLoad(); // the player has made room
+    EXPECT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
+    EXPECT_EQ(recorded(), "2");
+}
+
+TEST_F(Arrival, NothingIsStoredOutsideTheCache) {
+    Session session(folder, host);
+    auto cache = AssetBundleCacheManager::Instance();
+    std::string root = cache->RemoteUrl;
+    BundleOptions options{.hash = std::string(32, 'a')};
+    for (auto& url : {root + "../version.bytes", root + "a/../../../x.bundle", std::string("http://elsewhere/x.bundle")}) {
+        EXPECT_TRUE(cache->arrival(url, options).empty()) << url;
+        EXPECT_THROW(cache->SaveAssetBundle(url, options.hash, folder / "x"), Error) << url;
+    }
+    files::write(folder / "x", std::string_view("x"));
+    cache->SaveAssetBundle(root + "/props/x.bundle", options.hash, folder / "x");
+    EXPECT_TRUE(fs::exists(folder / "data/ab/props/x.bundle"));
+    cache->CleanCacheByContentKeys({"props/y.bundle"});
+    EXPECT_FALSE(fs::exists(folder / "data/ab/props/x.bundle"));
+    EXPECT_TRUE(cache->cacheInfo.empty());
+}
+
+// --- the first run
+
+TEST_F(Arrival, TheVersionRecordDecidesWhatIsCleared) {
+    std::string answer = "<html>Welcome to our hotel</html>";
+    server.Get("/version", [&](auto&, auto& response) { response.set_content(answer, "text/html"); });
+    Session session(folder, host);
+    auto& package = UncomporessResource::Instance();
+    Updater::Instance().VersionURL = "http://" + host + "/version";
+    VersionExtends::SaveVersionInfo("1.0.0", "1", false);
+    EXPECT_EQ(session.read("rules/first"), "old");
+    std::string why;
+    package.FirstAddressError.add([&](std::string text) { why = text; });
+    auto check = [&] {
+        why.clear();
+        package.initState = Varnholt::Framework::InitState::None;
+        package.Startup();
+        EXPECT_TRUE(session.wait([&] { return !why.empty() || package.IsInitialized(); }));
+        return fs::exists(folder / "data/ab/rules.bundle");
+    };
+    for (std::string text : {"<html>Welcome to our hotel</html>", R"({"resversion": "2", "remoteurl": "x"})"}) {
+        answer = text;
+        EXPECT_TRUE(check());
+        EXPECT_NE(why.find("(code:DataProcessingError)"), std::string::npos) << why;
+    }
+    answer = R"({"appversion": "1.0.0", "resversion": "2", "remoteurl": "https://cdn.example/"})";
+    EXPECT_TRUE(check());
+    EXPECT_EQ(package.GetVersionInfo().resversion, "2");
+    answer = R"({"appversion": "1.1.0", "resversion": "2", "remoteurl": "https://cdn.example/"})";
+    EXPECT_FALSE(check());
+    EXPECT_TRUE(fs::is_empty(folder / "data/ab"));
+    EXPECT_EQ(session.read("rules/first"), "old"); // from the network again
+}
+
+TEST_F(Arrival, TheFirstPackageBringsBundlesAndItsRecord) {
+    fs::path made = folder / "RemoteRes.zip";
+    {
+        ZipWriter zip(made);
+        for (auto name : {"rules.bundle", "notes.bundle", "AssetCacheInfo.json"}) zip.add(name, files::readBytes(folder / "root1/ab" / name));
+        zip.add("../escaped.txt", Bytes(10, 'x'));
+        zip.finish();
+    }
+    Bytes archive = files::readBytes(made);
+    server.Get("/package", [&](auto&, auto& response) { response.set_content(std::string(archive.begin(), archive.end()), "application/zip"); });
+    Session session(folder, host);
+    auto& package = UncomporessResource::Instance();
+    package._url = "http://" + host + "/package";
+    float progress = 0;
+    std::string why;
+    package.onUncompressProgress.add([&](float share) { progress = share; });
+    package.onDownloadFail.add([&](std::string text) { why = text; });
+    package.beginDownload();
+    ASSERT_TRUE(session.wait([&] { return package.IsInitialized(); }));
+    EXPECT_GT(progress, 1); // unpacked bytes over the archive's size
+    EXPECT_FALSE(fs::exists(folder / "data/escaped.txt"));
+    EXPECT_FALSE(fs::exists(folder / "data/RemoteRes.zip"));
+    isOnline = false;
+    EXPECT_EQ(session.read("rules/first"), "old");
+
+    archive.resize(archive.size() / 2);
+    package.beginDownload();
+    EXPECT_TRUE(session.wait([&] { return !why.empty(); }));
+}
+
+TEST(Unzip, PackedFoldersComeBackAndFailuresLeaveNoArchive) {
+    TestWorld world;
+    struct Picky : UnzipManager::ZipCallback {
+        std::optional<bool> finished;
+        bool OnPreZip(const ZipEntry& entry) override { return !entry.name.ends_with(".tmp"); }
+        void OnFinished(bool result) override { finished = result; }
+    } picky;
+    fs::path source = world.dataFolder / "bundles", shipped = world.dataFolder / "shipped";
+    files::write(source / "a.bundle", std::string_view("first"));
+    files::write(source / "deep/b.bundle", std::string_view("second"));
+    files::write(source / "deep/c.tmp", std::string_view("third"));
+    EXPECT_FALSE(UnzipManager::Zip({source.string(), "/no/such/file"}, (shipped / "x.zip").string(), "", &picky));
+    EXPECT_EQ(picky.finished, false);
+    EXPECT_FALSE(fs::exists(shipped / "x.zip"));
+    fs::create_directories(shipped);
+    EXPECT_TRUE(UnzipManager::Zip({source.string()}, (shipped / "RemoteRes.zip").string(), "", &picky));
+
+    world.packagedFolder = shipped;
+    auto& unzip = UnzipManager::Instance();
+    unzip.Startup();
+    for (int i = 0; i < 3000 && !unzip.IsInitialized(); ++i) {
+        world.frame(0.001f);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_TRUE(unzip.IsInitialized());
+    EXPECT_EQ(files::readText(world.dataFolder / "ab/bundles/deep/b.bundle"), "second");
+    EXPECT_FALSE(fs::exists(world.dataFolder / "ab/bundles/deep/c.tmp"));
+    EXPECT_FALSE(fs::exists(shipped / "RemoteRes.zip"));
+}

@@ -1,0 +1,110 @@
+#include "engine/net/http.h"
+#include "game/base/build_utils.h"
+#include "game/base/logger.h"
+#include "game/base/url_setting.h"
+#include "tests/support/test_world.h"
+
+#include <httplib.h>
+
+using namespace engine;
+using namespace Varnholt;
+
+class Bell : public Framework::MonoSingleton<Bell> {
+public:
+    int begun = 0;
+    void Init() override { ++begun; }
+};
+DESCRIBE(Bell, Varnholt::Framework::ServiceBase) {}
+
+TEST(Services, OneLivesBelowBootUntilItDestroysItself) {
+    TestWorld world;
+    Ref<Bell> first = Bell::Instance();
+    EXPECT_EQ(first->object().path(), "Boot/Bell");
+    EXPECT_EQ(first->begun, 1);
+    SceneObject& second = world.create("Second");
+    Ref<Bell> duplicate = second.add<Bell>();
+    EXPECT_EQ(duplicate->begun, 0);
+    world.frames(1);
+    EXPECT_FALSE(duplicate);
+    EXPECT_EQ(&Bell::Instance(), first.get());
+
+    first->DestroySelf();
+    Bell& next = Bell::Instance();
+    EXPECT_NE(&next, first.get());
+    EXPECT_EQ(next.begun, 1);
+    world.frames(1);
+    EXPECT_EQ(&Bell::Instance(), &next);
+}
+
+TEST(Services, OneThatASceneBringsStaysWhereItIs) {
+    TestWorld world;
+    Bell& placed = world.create("Tower").add<Bell>();
+    EXPECT_EQ(&Bell::Instance(), &placed);
+    EXPECT_EQ(placed.object().path(), "Tower");
+    EXPECT_FALSE(world.find("Boot"));
+}
+
+TEST(SessionLog, HoldsWhatTheFlagLetsThrough) {
+    TestWorld world;
+    LoggerHelper& helper = LoggerHelper::Instance();
+    Logger::Log("unseen {0}", 1);
+    Logger::isEnabled = true;
+    Logger::Log("{as it stands}");
+    Logger::Log("{0} drops", 5);
+    Logger::isEnabled = false;
+    logInfo("the engine's own, unseen");
+    logWarning("the engine warns");
+    std::thread([] {
+        Logger::LogErrorToMainThread("a worker failed: {0}");
+        Logger::LogToMainThread("a worker, unseen");
+    }).join();
+    world.frames(2);
+    std::vector<std::string> lines = split(files::readText(helper.logFileName), '\n');
+    ASSERT_EQ(lines.size(), 5u);
+    EXPECT_EQ(lines[0], "{as it stands}");
+    EXPECT_TRUE(lines[1].ends_with(" -- 5 drops")) << lines[1];
+    EXPECT_EQ(lines[2], "the engine warns");
+    EXPECT_EQ(lines[3], "a worker failed: {0}");
+    helper.DestroySelf();
+    logWarning("nobody writes this");
+    EXPECT_EQ(split(files::readText(helper.logFileName), '\n').size(), 5u);
+}
+
+TEST(SessionLog, CollectedErrorsAreReportedTogetherOnce) {
+    TestWorld world;
+    httplib::Server server;
+    server.set_keep_alive_max_count(1);
+    std::vector<std::string> bodies;
+    std::mutex mutex;
+    server.Post("/errors", [&](auto& request, auto&) {
+        std::lock_guard lock(mutex);
+        bodies.push_back(request.body);
+    });
+    int port = server.bind_to_any_port("127.0.0.1");
+    std::thread thread([&] { server.listen_after_bind(); });
+    LoggerHelper::Instance();
+    Logger::AddError("first");
+    Logger::AddError("second");
+    world.run(6);
+    URLSetting::REPORT_ERROR_URL = "http://127.0.0.1:" + std::to_string(port) + "/errors"; // they have waited for it
+    for (int i = 0; i < 300 && Logger::reports->m_errorList.size() + bodies.size() != 1; ++i) {
+        world.run(0.1);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    for (int i = 0; i < 2000 && !Logger::reports->m_canTakeError; ++i) {
+        world.frame(0);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    world.run(12);
+    server.stop();
+    thread.join();
+    EXPECT_EQ(bodies, std::vector<std::string>{"first | \nsecond | \n"});
+}
+
+TEST(Versions, AreComparedNumberByNumber) {
+    TestWorld world;
+    for (auto [source, target, isNewer] : {std::tuple{"1.2.3", "1.2.4", true}, {"1.2.3", "1.3.0", true}, {"1.2.3", "1.2.3.9", false},
+                                           {"1.10.0", "1.9.9", false}, {"1.2", "1.2.5", false}, {"1.2.x", "1.3.0", false}})
+        EXPECT_EQ(BuildUtils::CheckIsNewVersion(source, target), isNewer) << source << " " << target;
+    EXPECT_EQ(world.logged("parse version error. clientversion: 1.2.x serverversion: 1.3.0"), 1u);
+}

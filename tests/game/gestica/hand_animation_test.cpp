@@ -1,0 +1,339 @@
+#include "game/gestica/camera_shake.h"
+#include "game/gestica/composite.h"
+#include "game/gestica/config_manager.h"
+#include "game/gestica/controller.h"
+#include "game/gestica/curves.h"
+#include "game/gestica/restore_preset.h"
+#include "game/gestica/strikes.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+using namespace Gestica;
+
+namespace {
+struct PosedHand : Component { // what shows the hand; here it only remembers its pose
+    Keep<Hestan::HandPose> pose;
+    void SetHandPoseOverride(Hestan::HandPose* given) { pose = given; }
+};
+
+// Both hands on a player who looks along -x, so that nothing works by the world's axes alone.
+struct Player {
+    TestWorld world;
+    SceneObject& body = world.create("Player");
+    SceneObject &right = world.create("RightHand", &body), &left = world.create("LeftHand", &body);
+    FirstPersonAnimationConfigManager& configs = world.create("Configs").add<FirstPersonAnimationConfigManager>();
+    FirstPersonAnimationController& hands = body.add<FirstPersonAnimationController>();
+    PosedHand &posed = right.add<PosedHand>();
+    static constexpr Vector3 rightRest{0.3f, 1, 0.2f}, leftRest{-0.3f, 1, 0.2f};
+
+    Player() {
+        body.setPose({2, 0, 1}, euler(0, -90, 0));
+        right.setLocalPose(rightRest, euler(0, 30, 0));
+        left.setLocalPose(leftRest, noRotation);
+        hands.RightHand = right;
+        hands.LeftHand = left;
+        hands.RightHandController = posed;
+        world.frames(1);
+    }
+    template <class Config = FirstPersonAnimationConfig>
+    Config& add(const std::string& name, FirstPersonAnimationType type, HandSide side = HandSide::Right) {
+        auto config = FirstPersonAnimationConfig::CreateConfig(type);
+        config->Hand = side;
+        config->AnimationCurve = Curve::linear(0, 0, 1, 1);
+        configs.SetConfigByName(name, config);
+        return dynamic_cast<Config&>(*config);
+    }
+    SceneObject& target(Vector3 place) {
+        SceneObject& made = world.create("Target");
+        made.setPosition(body.toWorld(place));
+        hands.Target = made;
+        return made;
+    }
+    float away() const { return distance(right.localPosition(), rightRest); }
+    bool isAtRest() const { return away() == 0 && same(right.localRotation(), euler(0, 30, 0)) && left.localPosition() == leftRest; }
+};
+constexpr auto Right = HandSide::Right, Left = HandSide::Left;
+using Kind = FirstPersonAnimationType;
+}
+DESCRIBE(PosedHand, Component) { method<&PosedHand::SetHandPoseOverride>("SetHandPoseOverride"); }
+
+TEST(HandAnimation, ConfigsLoadByTheirClassAndThePackagedOneCounts) {
+    TestWorld world;
+    files::write(world.dataFolder / "Gestica/Configs/Jab.json", R"({"type": "Gestica.FirstPersonPunchAnimationConfig",
+        "AnimationType": "Punch", "Hand": "Left", "Settings": {"MaxPunchDistance": 0.8}})");
+    files::write(world.dataFolder / "Gestica/Configs/Broken.json", R"({"Hands": 2})");
+    content().addFolder(world.dataFolder);
+    auto own = make<FirstPersonAnimationConfig>(), other = make<FirstPersonAnimationConfig>();
+    own->name = "Jab";
+    other->name = "Other";
+    SceneObject& object = world.create("Configs");
+    object.add(classOf<FirstPersonAnimationConfigManager>(), [&](Component& made) {
+        static_cast<FirstPersonAnimationConfigManager&>(made).defaultConfigs = {own, other, nullptr};
+    });
+    auto& configs = *object.get<FirstPersonAnimationConfigManager>();
+    auto* jab = dynamic_cast<FirstPersonPunchAnimationConfig*>(configs.GetConfigByName("Jab"));
+    ASSERT_TRUE(jab);
+    EXPECT_EQ(jab->Hand, Left);
+    EXPECT_EQ(jab->Settings.MaxPunchDistance, 0.8f);
+    EXPECT_EQ(jab->Settings.PunchDirection, Vector3(0, 0, 0.3f));
+    EXPECT_EQ(jab->RaycastLayerMask, -1);
+    EXPECT_TRUE(jab->RestoreToInitialPositionOnComplete);
+    EXPECT_EQ(configs.GetConfigByName("Other"), other);
+    EXPECT_EQ(world.logged("Hands"), 1u);
+    EXPECT_EQ(world.logged("已加载 3 个默认配置。"), 1u);
+
+    auto variant = configs.CreateConfigVariant("Jab", "Fast");
+    EXPECT_EQ(configs.GetConfigByName("Jab_Fast"), variant);
+    EXPECT_EQ(variant->Hand, Left);
+    EXPECT_EQ(dynamic_cast<FirstPersonPunchAnimationConfig&>(*variant).Settings.MaxPunchDistance, 0.8f);
+
+    world.create("Second").add<FirstPersonAnimationConfigManager>();
+    world.frames(2);
+    EXPECT_FALSE(world.find("Second"));
+    EXPECT_EQ(FirstPersonAnimationConfigManager::Instance.get(), &configs);
+}
+
+TEST(HandAnimation, ValuesFollowTheirRecords) {
+    Vector3AnimationData record;
+    record.EndValue = {0, 0, 0.5f};
+    EXPECT_EQ(record.GetComponentValues(0.5f, {0, 0, 1e-6f}), Vector3(0, 0, 0.25f));
+    EXPECT_EQ(record.GetComponentValues(0.5f, {0, 2, 0}), Vector3(0, 1, 0));
+    record.Curve = Curve::linear(0, 0, 1, 2);
+    EXPECT_EQ(record.GetComponentValues(1, {}).z, 0.5f);
+    EXPECT_EQ(record.GetCurveValues(1), Vector3(2));
+    record.SeparateComponents = true;
+    record.XComponent.Enabled = true;
+    record.YComponent.StartValue = 7;
+    EXPECT_EQ(record.GetComponentValues(1, {}), Vector3(1, 0, 0));
+}
+
+TEST(HandAnimation, HandsTakeTurnsAndWorkSideBySide) {
+    Player p;
+    p.add("Punch", Kind::Punch);
+    p.add("Stab", Kind::Stab, Left);
+    std::string ends;
+    for (const char* name : {"1", "2"}) p.hands.PlayAnimation("Punch", 1, 0.4f, [&ends, name] { ends += name; });
+    p.hands.PlayAnimation("Stab", 1, 0.4f, [&] { ends += "s"; });
+    p.world.run(0.2);
+    EXPECT_NEAR(p.away(), 0.5f, 0.01);
+    EXPECT_NEAR(distance(p.left.localPosition(), p.leftRest), 0.6f, 0.01);
+    p.world.run(0.3);
+    EXPECT_EQ(ends.size(), 2u);
+    EXPECT_EQ(p.hands.CurrentState(Right), FirstPersonAnimationState::Playing); // it still returns
+    p.world.run(0.4);
+    EXPECT_EQ(p.hands.CurrentState(Left), FirstPersonAnimationState::Idle);
+    EXPECT_GT(p.away(), 0.3f);
+    p.world.run(1);
+    EXPECT_EQ(ends.back(), '2');
+    EXPECT_TRUE(p.isAtRest());
+}
+
+// Whatever happens, and whenever, the hand is back in the end and shows no forced pose.
+TEST(HandAnimation, TheHandAlwaysComesBack) {
+    std::function<void(Player&)> deeds[] = {
+        [](Player& p) { p.hands.StopAllAnimations(); },
+        [](Player& p) { p.hands.PlayAnimation("Fist"); },
+        [](Player& p) { p.hands.PlayAnimation("Turn"); },
+        [](Player& p) { p.hands.ResetToInitialState(); },
+        [](Player& p) { p.hands.OnHitCollider(Right); },
+        [](Player& p) { p.hands.PausePlay(Right), p.world.frames(30), p.hands.ResumePlay(Right); },
+        [](Player& p) { p.hands.StopCurrentAnimation(p.hands.GetExecutor(Kind::Punch, Right)); },
+    };
+    for (float when : {0.1f, 0.2f, 0.35f, 0.55f, 0.65f, 0.9f}) { // played to 0.3 s, waits to 0.6 s, returns to 0.8 s
+        for (size_t deed = 0; deed < std::size(deeds); ++deed) {
+            Player p;
+            auto& fist = p.add("Fist", Kind::Punch);
+            fist.HandPoseOverride = make<Hestan::HandPose>();
+            fist.CanInterrupt = fist.StopOnHit = true;
+            auto& turn = p.add("Turn", Kind::Swing);
+            turn.CanInterrupt = true;
+            turn.RotationAnimation.Enabled = turn.PositionAnimation.Enabled = true;
+            turn.RotationAnimation.EndValue = {0, 90, 0};
+            turn.PositionAnimation.EndValue = {0, 0.2f, 0};
+            p.hands.PlayAnimation("Fist", 1, 0.3f, nullptr, 0.3f);
+            EXPECT_TRUE(p.posed.pose);
+            p.world.run(double(when));
+            deeds[deed](p);
+            p.world.run(3);
+            EXPECT_TRUE(p.isAtRest()) << "deed " << deed << " at " << when << ": " << p.away();
+            EXPECT_FALSE(p.posed.pose) << "deed " << deed << " at " << when;
+            EXPECT_EQ(p.hands.CurrentState(Right), FirstPersonAnimationState::Idle);
+        }
+    }
+}
+
+TEST(HandAnimation, StrikesGoWhereTheyAim) {
+    struct {
+        Kind type;
+        float t;
+        bool aims;
+        Vector3 offset; // in the player's own axes
+    } cases[] = {{Kind::Punch, 0.5f, false, {0, 0, 0.5f}},
+                 {Kind::Punch, 0.5f, true, {0, 0.4f, 0}},
+                 {Kind::Punch, 0.25f, true, {0, 0.2828f, 0}},
+                 {Kind::Stab, 0.3f, false, {0, 0, 0.6f}},
+                 {Kind::Stab, 0.45f, true, {0, 0.4f, 0}},  // held: 0.1 s of 0.5 s
+                 {Kind::Stab, 0.75f, true, {0, 0.2f, 0}},
+                 {Kind::Stab, 1, false, {0, 0, 0}},
+                 {Kind::Hammer, 0.4f, false, {0, 0.2427f, 0.12f}},
+                 {Kind::Hammer, 0.7f, true, {0, 0.4f, 0}}};
+    for (auto& c : cases) {
+        Player p;
+        p.add("Strike", c.type);
+        if (c.aims) p.target(Player::rightRest + Vector3(0, 0.4f, 0));
+        p.hands.PreviewAnimationAtProgress("Strike", 0); // without a clock, the aim is the default one
+        p.hands.ResetToInitialState();
+        p.hands.PlayAnimation("Strike", 1, 0.5f);
+        dynamic_cast<FirstPersonAnimationExecutorBase&>(*p.hands.GetExecutor(c.type, Right)).SetProgress(c.t);
+        EXPECT_NEAR(distance(p.right.localPosition(), Player::rightRest + c.offset), 0, 2e-3)
+            << int(c.type) << " at " << c.t << ": " << p.right.localPosition().y - 1 << " " << p.right.localPosition().z - 0.2f;
+    }
+}
+
+TEST(HandAnimation, AStabMayStayOutUntilItIsWithdrawn) {
+    Player p;
+    auto& stab = p.add<FirstPersonStabAnimationConfig>("Stab", Kind::Stab);
+    stab.Settings.HoldTime = 1;
+    stab.RestoreToInitialPositionOnComplete = false;
+    p.hands.PlayAnimation("Stab");
+    p.world.run(2);
+    EXPECT_NEAR(p.away(), 0.6f, 1e-3);
+    EXPECT_EQ(p.hands.CurrentState(Right), FirstPersonAnimationState::Idle);
+    p.add("Punch", Kind::Punch);
+    p.hands.RestoreToInitial("Stab");
+    p.world.run(0.1);
+    EXPECT_NEAR(p.away(), 0.3f, 0.1);
+    p.hands.PlayAnimation("Punch"); // in the middle of the way back: it counts from where the hand belongs
+    p.world.run(2);
+    EXPECT_TRUE(p.isAtRest());
+}
+
+TEST(HandAnimation, WithoutALengthItIsOverAtOnce) {
+    for (float length : {0.0f, -2.0f}) {
+        Player p;
+        p.add("Blink", Kind::Swing).DefaultDuration = length;
+        int ends = 0;
+        for (int i = 0; i < 2; ++i) p.hands.PlayAnimation("Blink", 1, -1, [&] { ++ends; });
+        p.world.run(1);
+        EXPECT_EQ(ends, 2);
+        EXPECT_TRUE(p.isAtRest());
+    }
+}
+
+TEST(HandAnimation, PunchesPushWhatTheyMeet) {
+    Player p;
+    SceneObject& ball = p.world.create("Ball");
+    ball.setPosition(p.right.toWorld({0, 0, 0.4f}));
+    ball.add<SphereCollider>().setRadius(0.1f);
+    Body& body = ball.add<Body>();
+    body.setUsesGravity(false);
+    auto& punch = p.add<FirstPersonPunchAnimationConfig>("Punch", Kind::Punch);
+    punch.Settings.EnableCollisionDetection = true;
+    p.hands.PlayAnimation("Punch");
+    p.world.frames(3);
+    EXPECT_GT(dot(body.velocity(), p.right.forward()), 1);
+    EXPECT_GE(p.world.logged("出拳击中: Ball at"), 1u);
+}
+
+TEST(HandAnimation, TheAimStopsAtAWall) {
+    Player p;
+    Camera& camera = p.world.create("Eyes").add<Camera>();
+    camera.object().setPose(p.body.toWorld({0, 1, 0}), p.body.rotation());
+    p.hands.FirstPersonCamera = camera;
+    p.target({0, 1, 3});
+    SceneObject& wall = p.world.create("Wall");
+    wall.setPose(p.body.toWorld({0, 1, 0.55f}), p.body.rotation());
+    wall.add<BoxCollider>().setSize({4, 4, 0.1f});
+    auto& punch = p.add("Punch", Kind::Punch);
+    punch.UseRaycast = punch.ShowRaycastDebug = true;
+    p.hands.PlayAnimation("Punch", 1, 0.4f);
+    p.world.run(0.2);
+    EXPECT_NEAR(p.away(), std::sqrt(0.3f * 0.3f + 0.3f * 0.3f), 0.01);
+    EXPECT_EQ(p.world.logged("检测到障碍物 'Wall' 在距离 0.50m"), 1u);
+}
+
+TEST(HandAnimation, AHitEndsOnlyThePartThatItMeets) {
+    Player p;
+    auto& punch = p.add("Punch", Kind::Punch);
+    punch.StopOnHit = true;
+    auto& stab = p.add("Stab", Kind::Stab);
+    int punches = 0, stabs = 0, ends = 0;
+    punch.OnAnimationStart.add([&] { ++punches; });
+    stab.OnAnimationStart.add([&] { ++stabs; });
+    auto& both = p.add<FirstPersonCompositeAnimationConfig>("Both", Kind::Composite);
+    both.CreateSequence({&punch, &stab, &both}); // it cannot play itself
+    EXPECT_FLOAT_EQ(both.SubAnimations[1].EndTime, 2 / 3.0f);
+    p.hands.PlayAnimation("Both", 1, 1.5f, [&] { ++ends; });
+    p.world.run(0.2);
+    EXPECT_GT(p.away(), 0.3f);
+    p.hands.OnHitCollider(Right);
+    EXPECT_TRUE(p.hands.IsCompositeAnimationPlaying(Right));
+    p.world.run(0.2);
+    EXPECT_EQ(punches, 1); // and not once more before its time is over
+    p.world.run(0.3);
+    EXPECT_EQ(stabs, 1);
+    EXPECT_GT(p.away(), 0.5f);
+    p.world.run(1.5);
+    EXPECT_EQ(ends, 1);
+    EXPECT_EQ(p.world.logged("Starting Restore"), 1u);
+    EXPECT_TRUE(p.isAtRest());
+    both.SubAnimations.clear(); // it keeps itself alive
+}
+
+TEST(HandAnimation, ClipsMoveOnlyWhatTheyHold) {
+    Player p;
+    auto& wave = p.add<FirstPersonAnimationClipAnimationConfig>("Wave", Kind::AnimationClip);
+    auto clip = make<Clip>();
+    clip->length = 0.4f;
+    clip->channels = {{.kind = Channel::Kind::Angles, .times = {0, 0.4f}, .values = {0, 0, 0, 0, 80, 0}}};
+    wave.Settings.AnimationClip = clip;
+    int over = 0;
+    wave.Settings.OnClipComplete.add([&] { ++over; });
+    for (int round = 0; round < 2; ++round) {
+        p.hands.PlayAnimation("Wave", 1, 0.6f);
+        for (int i = 0; i < 15; ++i) {
+            p.world.frames(1);
+            EXPECT_LT(p.away(), 1e-5f);
+        }
+        EXPECT_NEAR(angle(p.right.localRotation(), euler(0, 30, 0)), 60, 5);
+        p.world.run(1.5);
+    }
+    EXPECT_EQ(over, 2);
+    EXPECT_TRUE(p.isAtRest());
+}
+
+TEST(CameraShake, StaysNearAndEndsWhereItBegan) {
+    TestWorld world;
+    SceneObject& camera = world.create("Camera");
+    camera.setLocalPosition({0, 1.6f, 0});
+    auto& shake = camera.add<CameraShakeSystem>();
+    world.frames(1);
+    shake.StartShake(2, 0.4f, 0);
+    float furthest = 0;
+    for (int i = 0; i < 19; ++i) {
+        world.frames(1);
+        furthest = std::max(furthest, distance(camera.localPosition(), {0, 1.6f, 0}));
+        if (i == 9) {
+            EXPECT_NEAR(shake.GetCurrentIntensity(), 1, 1e-3);
+        }
+    }
+    EXPECT_GT(furthest, 0.02f);
+    EXPECT_LE(furthest, 0.1001f);
+    world.frames(2);
+    EXPECT_EQ(camera.localPosition(), Vector3(0, 1.6f, 0));
+}
+
+TEST(AnimationMaths, TurnsAndBends) {
+    TestWorld world;
+    world.frames(1);
+    EXPECT_FLOAT_EQ(AnimationUtils::ElasticOut(0.2f), 1.25f);
+    EXPECT_NEAR(distance(AnimationUtils::ArcLerp({1, 0, 0}, {0, 1, 0}, {0, 0, 0}, 0.5f), {0.7071f, 0.7071f, 0}), 0, 1e-4);
+    Quaternion now = euler(80, 20, 0), goal = euler(0, 130, 45);
+    Vector3 speed(0);
+    for (int i = 0; i < 100; ++i) now = AnimationMath::SmoothDampRotation(now, goal, speed, 0.1f);
+    EXPECT_LT(angle(now, goal), 1);
+    FirstPersonAnimationConfig config;
+    Core::PositionRestorePreset::CreateBounce()->ApplyTo(&config);
+    EXPECT_FLOAT_EQ(config.RestoreCurve.evaluate(0.6f), 1.2f);
+    EXPECT_FLOAT_EQ(config.RestoreDuration, 0.6f);
+}

@@ -1,0 +1,626 @@
+#include "engine/script/vm.h"
+#include "game/controls/player_movement.h"
+#include "game/grab/snap_zone.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+// Writes down what an item's listeners hear.
+struct Witness : GrabbableEvents {
+    std::vector<std::string> heard;
+    void OnGrab(Grabber* by) override {
+        GrabbableEvents::OnGrab(by);
+        heard.push_back(by->HandSide == ControllerHand::Right ? "grab right" : "grab left");
+    }
+    void OnRelease() override { heard.push_back("release"); }
+    void OnTriggerDown() override { heard.push_back("trigger"); }
+    void OnSnapZoneEnter() override { heard.push_back("snap in"); }
+    void OnSnapZoneExit() override { heard.push_back("snap out"); }
+    using GrabbableEvents::OnBecomesClosestGrabbable;
+    void OnBecomesClosestGrabbable(ControllerHand) override { heard.push_back("closest"); }
+};
+using Heard = std::vector<std::string>;
+
+struct Grab : testing::Test {
+    PlayWorld world;
+    TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {-1, 1, 0}};
+    Grab() { world.box("Floor", {0, -0.5f, 0}, {20, 1, 20}); }
+    Grabbable& thing(Vector3 position = {0.03f, 1, 0}, float mass = 0.5f) {
+        SceneObject& object = world.box("Cup", position, Vector3(0.06f), mass);
+        object.get<Body>()->setUsesGravity(false);
+        object.add<Witness>();
+        Grabbable& item = object.add<Grabbable>();
+        object.get<Witness>()->grab = item;
+        return item;
+    }
+    // Since the last call; how often a hand saw it as the closest is only told with `closest`.
+    Heard heard(Grabbable& item, bool closest = false) {
+        Heard all = std::exchange(item.object().get<Witness>()->heard, {});
+        if (!closest) std::erase(all, "closest");
+        return all;
+    }
+};
+}
+DESCRIBE(Witness, Hestan::GrabbableEvents) {}
+
+TEST_F(Grab, TheGripTakesWhatIsNearAndLetsGoBelowTheDeadBand) {
+    Grabbable& cup = thing();
+    world.frames(5);
+    struct {
+        float grip;
+        bool holds;
+    } cases[] = {{0.7f, false}, {0.95f, true}, {0.7f, true}, {0.45f, false}, {0.7f, false}};
+    for (auto& c : cases) {
+        right.squeeze(c.grip);
+        world.frames(4);
+        EXPECT_EQ(right.grabber->HoldingItem(), c.holds) << c.grip;
+    }
+    EXPECT_EQ(heard(cup, true), (Heard{"closest", "grab right", "release", "closest"}));
+    cup.object().setPosition({3, 1, 0});
+    world.frames(3);
+    right.squeeze(1);
+    world.run(0.7);
+    cup.object().setPosition({0.02f, 1, 0});
+    world.frames(6);
+    EXPECT_FALSE(right.grabber->HoldingItem()) << "a stale grip takes nothing";
+
+    auto key = make<InputAction>("grab", "<Keyboard>/space", true);
+    key->enable();
+    right.grabber->GrabAction = key;
+    right.release();
+    for (bool isDown : {true, false}) {
+        world.part<Input>().report(Key::Space, isDown);
+        world.frames(4);
+        for (int i = 0; i < 3; ++i, world.frames(1)) EXPECT_EQ(right.grabber->HoldingItem(), isDown) << "an action holds as the grip does";
+    }
+}
+
+TEST_F(Grab, EachKindOfHoldBringsTheItemAlongAndStopsAtAWall) {
+    for (GrabPhysics kind : {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint, GrabPhysics::Kinematic}) {
+        right.target.setPosition({0, 1, 0});
+        world.frames(2);
+        Grabbable& cup = thing();
+        cup.GrabPhysics = kind;
+        world.frames(5);
+        right.grab();
+        ASSERT_TRUE(cup.BeingHeld) << int(kind);
+        right.moveTo({0, 1, 0.5f}, 0.5);
+        world.run(0.3, 1 / 72.0f);
+        EXPECT_LT(distance(cup.object().position(), {0.03f, 1, 0.5f}), 0.01f) << int(kind);
+        if (kind == GrabPhysics::Velocity || kind == GrabPhysics::PhysicsJoint) {
+            SceneObject& wall = world.box("Wall", {0, 1, 0.75f}, {2, 2, 0.1f});
+            right.moveTo({0, 1, 1}, 0.5);
+            world.run(0.3, 1 / 72.0f);
+            EXPECT_LT(cup.object().position().z, 0.7f) << "pushed through a wall, " << int(kind);
+            wall.destroy();
+            world.run(1, 1 / 72.0f);
+            EXPECT_LT(distance(cup.object().position(), {0.03f, 1, 1}), 0.01f) << int(kind);
+        }
+        right.release();
+        EXPECT_FALSE(cup.BeingHeld);
+        cup.object().destroyNow();
+        world.frames(2);
+    }
+}
+
+TEST_F(Grab, ASwapRestsInTheNewHandAtOnceAndAThrowLeavesAtTwiceItsSpeed) {
+    Grabbable& cup = thing();
+    cup.SecondaryGrabBehavior = OtherGrabBehavior::SwapHands;
+    world.frames(5);
+    right.grab();
+    left.target.setPosition({0.06f, 1, 0});
+    world.frames(6);
+    left.grab();
+    EXPECT_EQ(cup.GetPrimaryGrabber(), left.grabber);
+    EXPECT_FALSE(right.grabber->HoldingItem());
+    world.run(0.2);
+    EXPECT_LT(length(cup.object().get<Body>()->velocity()), 0.05f);
+    EXPECT_EQ(heard(cup), (Heard{"grab right", "release", "grab left"}));
+    world.run(0.5);
+    EXPECT_EQ(cup.GetPrimaryGrabber(), left.grabber) << "the first hand still squeezes, and does not snatch it back";
+    right.release();
+
+    left.moveTo({0.06f, 1, 2}, 1, 0.02f); // 2 metres a second
+    left.squeeze(0);
+    left.moveTo({0.06f, 1, 2.04f}, 0.02, 0.02f);
+    EXPECT_FALSE(cup.BeingHeld);
+    EXPECT_NEAR(cup.object().get<Body>()->velocity().z, 4, 0.4f);
+}
+
+TEST_F(Grab, TwoHandsShareAndPassOn) {
+    for (auto behaviour : {TwoHandedDropMechanic::Transfer, TwoHandedDropMechanic::None, TwoHandedDropMechanic::Drop}) {
+        Grabbable& cup = thing();
+        left.target.setPosition({0.06f, 1, 0});
+        cup.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
+        cup.TwoHandedDropBehavior = behaviour;
+        world.frames(5);
+        right.grab();
+        left.grab();
+        ASSERT_TRUE(cup.BeingHeldWithTwoHands());
+        heard(cup);
+        right.release();
+        bool keeps = behaviour != TwoHandedDropMechanic::Drop;
+        EXPECT_EQ(cup.BeingHeld, keeps) << int(behaviour);
+        EXPECT_EQ(left.grabber->HoldingItem(), keeps) << int(behaviour);
+        if (keeps) {
+            left.moveTo({0.06f, 1, 0.4f}, 0.4);
+            world.run(0.3);
+            EXPECT_NEAR(cup.object().position().z, 0.4f, 0.02f) << int(behaviour);
+        }
+        left.release();
+        Heard expected = behaviour == TwoHandedDropMechanic::Transfer ? Heard{"release", "grab left", "release"}
+                         : behaviour == TwoHandedDropMechanic::None   ? Heard{"release"}
+                                                                      : Heard{"release", "release"};
+        EXPECT_EQ(heard(cup), expected) << int(behaviour);
+        cup.object().destroyNow();
+        left.target.setPosition({-1, 1, 0});
+        world.frames(2);
+    }
+}
+
+TEST_F(Grab, ListenersMayDoAnything) {
+    for (int what = 0; what < 5; ++what) {
+        Grabbable& cup = thing();
+        Ref<Grabbable> alive(cup);
+        auto act = [&, what](Grabber* by) {
+            if (what == 0) cup.DropItem(by);
+            else if (what == 1) cup.object().destroyNow();
+            else if (what == 2) cup.ReGrab();
+            else if (what == 3) left.grabber->GrabGrabbable(&cup, false, nullptr);
+            else by->TryRelease();
+        };
+        int calls = 0;
+        cup.OnGrabEvent.add([&](Grabber* by) {
+            if (!calls++) act(by);
+        });
+        world.frames(5);
+        right.squeeze(1);
+        world.frames(4);
+        right.squeeze(0.7f);
+        world.frames(2);
+        int hands = right.grabber->HoldingItem() + left.grabber->HoldingItem();
+        EXPECT_EQ(hands, alive && alive->BeingHeld ? 1 : 0) << what;
+        right.release();
+        left.release();
+        EXPECT_FALSE(right.grabber->HoldingItem() || left.grabber->HoldingItem()) << what;
+        EXPECT_FALSE(alive && alive->BeingHeld) << what;
+        if (alive) alive->object().destroyNow();
+        world.frames(2);
+    }
+    EXPECT_TRUE(world.lines.empty() || world.logged("exception") == 0);
+}
+
+TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
+    Grabbable& cup = thing({0, 1, 2});
+    cup.RemoteGrabbable = true;
+    for (auto way : {RemoteGrabMovement::Velocity, RemoteGrabMovement::Linear}) {
+        cup.RemoteGrabMechanic = way;
+        world.frames(2);
+        right.squeeze(1);
+        right.grabber->RemoteGrabGrabbable(&cup);
+        EXPECT_TRUE(world.runUntil([&] { return cup.BeingHeld; }, 4)) << int(way);
+        right.release();
+        cup.object().setPosition({0, 1, 2});
+    }
+    world.frames(2);
+    right.squeeze(1);
+    right.grabber->RemoteGrabGrabbable(&cup);
+    world.frames(2);
+    right.release();
+    EXPECT_FALSE(cup.RemoteGrabbing());
+    EXPECT_FALSE(cup.object().get<Body>()->isKinematic());
+    EXPECT_NEAR(cup.GetVelocityToHitTargetByTime({0, 0, 0}, {0, 0, 2}, {0, -9.81f, 0}, 1).y, 4.905f, 1e-3f);
+}
+
+TEST_F(Grab, GrabPointsAreChosenByDistanceAndAngle) {
+    Grabbable& cup = thing();
+    struct {
+        float distance, angle, allowed;
+        bool rightHand;
+    } points[] = {{0.1f, 0, 360, true}, {0.05f, 80, 45, true}, {0.05f, 30, 45, false}, {0.08f, 10, 45, true}, {0.02f, 100, 360, true}};
+    std::vector<SceneObject*> made;
+    for (auto& p : points) {
+        SceneObject& place = world.create("Point", &cup.object());
+        place.setPose(right.grabber->object().position() + Vector3(0, p.distance, 0), euler(0, p.angle, 0));
+        auto& point = place.add<GrabPoint>();
+        point.MaxDegreeDifferenceAllowed = p.allowed;
+        point.RightHandIsValid = p.rightHand;
+        made.push_back(&place);
+    }
+    auto chosen = [&](size_t count) {
+        cup.GrabPoints.assign(made.begin(), made.begin() + ptrdiff_t(count));
+        SceneObject* point = cup.GetClosestGrabPoint(right.grabber);
+        return point ? std::find(made.begin(), made.end(), point) - made.begin() : -1;
+    };
+    const ptrdiff_t expected[] = {-1, 0, 0, 0, 0, 4};
+    for (size_t count = 0; count <= 5; ++count) EXPECT_EQ(chosen(count), expected[count]) << count;
+}
+
+TEST_F(Grab, AZoneTakesWhatIsDroppedInItAndGivesItBack) {
+    SceneObject& stand = world.create("Stand");
+    stand.setPosition({0.3f, 1, 0});
+    auto& reach = stand.add<SphereCollider>();
+    reach.setTrigger(true);
+    reach.setRadius(0.15f);
+    stand.add<GrabbablesInTrigger>();
+    SnapZone& zone = stand.add<SnapZone>();
+    Grabbable& cup = thing();
+    cup.object().add<PropItem>().SnapZoneItemGrabbable = true;
+    auto& offset = cup.object().add<SnapZoneOffset>();
+    offset.SnapZoneOffsets = {{"Stand", {0, 0.02f, 0}, {0, 90, 0}}};
+    int refusals = 0;
+    bool accepts = false;
+    zone.CheckCanSnap = [&](Grabbable*) {
+        ++refusals;
+        return accepts;
+    };
+    world.frames(5);
+    for (accepts = false;; accepts = true) {
+        right.grab();
+        right.moveTo({0.27f, 1, 0}, 0.3);
+        world.run(0.15);
+        right.release();
+        world.run(0.3);
+        EXPECT_EQ(zone.HeldItem == &cup, accepts);
+        if (accepts) break;
+        EXPECT_EQ(refusals, 1) << "asked once for each drop";
+    }
+    EXPECT_LT(distance(cup.object().position(), {0.3f, 1.02f, 0}), 1e-4f);
+    EXPECT_FALSE(cup.object().get<BoxCollider>()->isEnabled());
+
+    zone.GrabEquipped(right.grabber);
+    right.squeeze(0.7f);
+    EXPECT_TRUE(cup.BeingHeld);
+    right.moveTo({0, 1.2f, 0.5f}, 0.5);
+    world.run(0.2);
+    EXPECT_FALSE(zone.HeldItem);
+    EXPECT_LT(distance(cup.object().position(), right.target.position()), 0.15f);
+    Heard all = heard(cup);
+    EXPECT_EQ(std::count(all.begin(), all.end(), "snap in"), 1);
+    EXPECT_EQ(std::count(all.begin(), all.end(), "snap out"), 1);
+}
+
+TEST_F(Grab, AHandTakesAnItemStraightOutOfItsZone) {
+    // Either the item can be taken there, or the zone can, and passes the hand its item.
+    for (bool throughZone : {false, true}) {
+        SceneObject& stand = world.create("Stand");
+        stand.setPosition({0.3f, 1, 0});
+        auto& reach = stand.add<SphereCollider>();
+        reach.setTrigger(true);
+        reach.setRadius(0.1f);
+        stand.add<GrabbablesInTrigger>();
+        SnapZone& zone = stand.add<SnapZone>();
+        zone.CanDropItem = false;
+        if (throughZone) {
+            stand.add<GrabbableRelayEvents>().onGrab.add([&](Grabber* by) { zone.GrabEquipped(by); });
+            stand.add<Grabbable>().GrabPhysics = GrabPhysics::None;
+        }
+        Grabbable& cup = thing({1, 1, 0});
+        cup.object().add<PropItem>().SnapZoneItemGrabbable = !throughZone;
+        auto& handle = cup.object().add<SphereCollider>();
+        handle.setTrigger(true);
+        handle.setRadius(0.05f);
+        world.frames(3);
+        zone.GrabGrabbable(&cup, true);
+        world.run(0.2);
+        right.moveTo({0.3f, 1.05f, 0}, 0.3);
+        right.grab();
+        world.frames(3);
+        right.moveTo({0, 1.3f, 0.5f}, 0.4);
+        world.run(0.2);
+        EXPECT_EQ(right.grabber->HeldGrabbable, &cup) << throughZone;
+        EXPECT_LT(distance(cup.object().position(), right.target.position()), 0.1f) << throughZone;
+        EXPECT_FALSE(zone.HeldItem) << throughZone;
+        EXPECT_LT(distance(stand.position(), {0.3f, 1, 0}), 1e-4f) << throughZone;
+        right.release();
+        world.run(0.2);
+        EXPECT_EQ(zone.HeldItem, &cup) << throughZone << ": it belongs there";
+        EXPECT_LT(distance(cup.object().position(), stand.position()), 1e-4f) << throughZone;
+        stand.destroyNow();
+        world.frames(2);
+    }
+}
+
+TEST_F(Grab, ARopeHoldsItsEndBackAndLetsItComeHome) {
+    Grabbable &cup = thing(), &plug = world.item("Plug", {1, 1, 0}, Vector3(0.05f));
+    plug.object().get<Body>()->setKinematic(true);
+    plug.TurnToForceMovePoint();
+    cup.LinkToRope(plug.object().get<Body>(), 2);
+    cup.TurnToRopeMainPoint();
+    world.frames(3);
+    right.grab();
+    right.moveTo({0, 1, 4}, 1);
+    world.run(0.3);
+    EXPECT_NEAR(distance(cup.object().position(), plug.object().position()), 1.8f, 0.06f) << "nine tenths of the rope";
+    right.moveTo({0, 1, 0.5f}, 1);
+    world.run(0.3);
+    EXPECT_LT(distance(cup.object().position(), right.target.position()), 0.05f);
+}
+
+TEST_F(Grab, AnAttachedItemIsPinnedToABoneThatMoves) {
+    SceneObject& bone = world.create("Bip001 L Hand");
+    bone.setPosition({1, 1, 0});
+    bone.add<Grabbable>();
+    Grabbable& clip = thing({1.02f, 1, 0});
+    world.frames(3);
+    FixJoint* joint = clip.AttachToGrabbable(bone.get<Grabbable>(), ControllerHand::Right, 1, true, nullptr, PunctureType::Npc);
+    ASSERT_TRUE(joint);
+    for (int i = 0; i < 60; ++i) {
+        bone.setPose({1 + i * 0.01f, 1, 0}, euler(0, float(i), 0));
+        world.frames(1);
+        EXPECT_LT(distance(clip.object().position(), bone.toWorld({0.02f, 0, 0})), 1e-4f);
+    }
+    int broke = 0, pulled = 0;
+    joint->OnBreakEvent.add([&] {
+        ++broke;
+        clip.DetachFromGrabbable(true); // as the tools do
+    });
+    clip.OnPullOffEvent.add([&](Grabbable*) { ++pulled; });
+    clip.DetachFromGrabbable(true);
+    EXPECT_EQ(broke, 1);
+    EXPECT_EQ(pulled, 1);
+    EXPECT_FALSE(clip.attachToGrabbable);
+    EXPECT_TRUE(bone.get<Grabbable>()->attachedGrabbables.empty());
+}
+
+TEST_F(Grab, AScriptReachesTheVocabularyOfTheGame) {
+    Grabbable& cup = thing();
+    Vm vm;
+    vm.setGlobal("cup", Value(cup));
+    vm.setGlobal("hand", Value(right.grabber));
+    world.frames(5);
+    EXPECT_TRUE(vm.run(R"(
+        local grabs, releases = 0, 0
+        cup.OnGrabEvent:add(function(by) grabs = grabs + 1 assert(by == hand) end)
+        cup.OnReleaseEvent:add(function() releases = releases + 1 end)
+        cup.OnGrabFinalEvent = function() end
+        hand:GrabGrabbable(cup)
+        assert(cup.BeingHeld and #cup.HeldByGrabbers == 1 and cup:GetPrimaryGrabber() == hand)
+        assert(cup.GrabPhysics == Hestan.GrabPhysics.Velocity and Hestan.GrabPhysics.Velocity == 4)
+        cup:DropItem(hand)
+        hand:GrabGrabbable(cup, false)
+        cup:DropItem(true, true, false)
+        local joint
+        hand:GrabGrabbable(cup)
+        joint = hand:PushIntoGrabbable(cup)
+        return grabs == 3 and releases == 2 and joint == nil and not cup.BAttachToGrabbable
+    )").flag());
+}
+
+TEST_F(Grab, NothingIsLostWhenAHandOrAnItemVanishes) {
+    SceneObject& model = world.create("HandModel", &left.grabber->object());
+    left.grabber->HandsGraphics = model;
+    left.target.setPosition({0.06f, 1, 0});
+    for (int how = 0; how < 4; ++how) {
+        Grabbable& glass = thing();
+        glass.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
+        glass.TwoHandedDropBehavior = TwoHandedDropMechanic::None;
+        int released = 0;
+        glass.OnReleaseEvent.add([&] { ++released; });
+        world.frames(3);
+        if (how & 1) right.grab(); // the left hand is the second one
+        left.grab();
+        ASSERT_EQ(model.parent(), &glass.object()) << how;
+        how & 2 ? glass.object().destroyNow() : glass.object().destroy();
+        world.frames(2);
+        ASSERT_TRUE(model.isAlive()) << how;
+        EXPECT_EQ(model.parent(), &left.grabber->object()) << how;
+        EXPECT_EQ(released, 1) << how;
+        left.release();
+        right.release();
+    }
+    Grabbable& cup = world.item("Mug", {0.03f, 1, 0}, Vector3(0.06f));
+    right.grab();
+    ASSERT_TRUE(cup.BeingHeld);
+    right.target.destroyNow();
+    world.run(0.6);
+    EXPECT_FALSE(cup.BeingHeld);
+    EXPECT_LT(cup.object().position().y, 0.1f) << "hangs in the air";
+}
+
+TEST_F(Grab, WhoTakesItWhileItIsLetGoHoldsItAsUsual) {
+    Grabbable& cup = thing();
+    cup.SecondaryGrabBehavior = OtherGrabBehavior::SwapHands;
+    auto& handle = world.create("Handle", &cup.object()).add<GrabPoint>();
+    handle.handPoseType = HandPoseType::AnimatorID;
+    cup.GrabPoints = {handle.object()};
+    left.target.setPosition({0.1f, 1, 0});
+    world.frames(3);
+    right.grab();
+    auto key = cup.OnReleaseEvent.add([&] { left.grabber->GrabGrabbable(&cup, false, nullptr); });
+    right.release();
+    EXPECT_EQ(cup.GetPrimaryGrabber(), left.grabber);
+    EXPECT_EQ(cup.handPoseType, HandPoseType::AnimatorID);
+    cup.OnReleaseEvent.removeKey(key);
+
+    left.grabber->HeldGrabbable = nullptr; // as a script may do
+    right.grab();
+    EXPECT_EQ(cup.GetPrimaryGrabber(), right.grabber);
+    right.moveTo({0, 1.3f, 0}, 0.3);
+    world.run(0.2);
+    EXPECT_NEAR(cup.object().position().y, 1.3f, 0.02f);
+}
+
+TEST_F(Grab, AZoneKeepsWhatContentPutIntoIt) {
+    SceneObject& stand = world.create("Stand");
+    stand.setPosition({0.3f, 1, 0});
+    auto& reach = stand.add<SphereCollider>();
+    reach.setTrigger(true);
+    reach.setRadius(0.2f);
+    stand.add<GrabbablesInTrigger>();
+    Grabbable& cup = thing({0.3f, 1.05f, 0});
+    cup.object().get<Body>()->setUsesGravity(true);
+    cup.object().setParent(&stand);
+    cup.BreakDistance = 0.1f;
+    auto& lid = cup.object().add<SphereCollider>(); // comes with a later state of the cup
+    lid.setEnabled(false);
+    auto& zone = static_cast<SnapZone&>(stand.add(classOf<SnapZone>(), [&](Component& c) { static_cast<SnapZone&>(c).HeldItem = cup; }));
+    world.run(0.5);
+    EXPECT_EQ(zone.HeldItem, &cup);
+    EXPECT_NEAR(cup.object().position().y, 1, 1e-4f);
+
+    right.target.setPosition({0.28f, 1, 0});
+    world.frames(2);
+    zone.GrabEquipped(right.grabber);
+    right.squeeze(0.7f);
+    EXPECT_FALSE(lid.isEnabled());
+    right.moveTo({0.7f, 1, 0}, 0.3);
+    right.moveTo({0.43f, 1, 0}, 0.3); // in the zone, though farther from its middle than a hand may pull the cup
+    world.run(0.3);
+    ASSERT_TRUE(cup.BeingHeld);
+    right.release();
+    world.run(0.2);
+    EXPECT_EQ(zone.HeldItem, &cup);
+}
+
+// --- what players complain of
+
+TEST(HeldItem, StaysInPlaceWhileThePlayerWalks) {
+    PlayWorld world;
+    TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+    Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
+    cup.object().get<Body>()->setUsesGravity(false);
+    world.frames(10, 1 / 72.0f);
+    hand.grab();
+    world.run(0.5, 1 / 72.0f);
+    Vector3 place = hand.hand->object().toLocal(cup.object().position());
+    float worst = 0;
+    for (int i = 0; i < 216; ++i) { // three seconds at three metres a second
+        PlayerMovement::beforeMove->raise();
+        hand.target.move({0, 0, 3 / 72.0f}, true);
+        PlayerMovement::afterMove->raise();
+        world.frame(1 / 72.0f);
+        if (i > 30) worst = std::max(worst, distance(hand.hand->object().toLocal(cup.object().position()), place));
+    }
+    EXPECT_LT(worst, 0.002f);
+}
+
+TEST(HeldItem, DoesNotGoWildWhenItIsPressedAgainstATable) {
+    PlayWorld world;
+    world.box("Table", {0, 0.5f, 0}, {2, 1, 2});
+    TestHand hand(world, ControllerHand::Right, {0, 1.4f, 0}, true);
+    SceneObject& box = world.box("Crate", {0.1f, 1.4f, 0}, {0.4f, 0.1f, 0.1f}, 8);
+    SceneObject& leg = world.create("Leg", &box);
+    leg.setLocalPosition({0.15f, -0.1f, 0});
+    leg.add<BoxCollider>().setSize({0.1f, 0.2f, 0.1f});
+    Grabbable& crate = box.add<Grabbable>();
+    world.frames(5, 1 / 72.0f);
+    hand.grabber->GrabGrabbable(&crate, false, nullptr);
+    hand.squeeze(0.7f);
+    hand.moveTo({0, 0.9f, 0}, 0.5);
+    world.run(1, 1 / 72.0f);
+    float fastest = 0;
+    for (int i = 0; i < 720; ++i) {
+        world.frame(1 / 72.0f);
+        fastest = std::max(fastest, length(box.get<Body>()->velocity()));
+    }
+    EXPECT_TRUE(crate.BeingHeld);
+    EXPECT_LT(fastest, 0.2f);
+}
+
+TEST(HeldItem, ArrivesWithTheHandInTheFrameOfATeleport) {
+    PlayWorld world;
+    TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+    Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
+    cup.object().get<Body>()->setUsesGravity(false);
+    world.frames(10);
+    hand.grab();
+    ASSERT_TRUE(cup.BeingHeld);
+    world.run(0.5);
+    Vector3 held = cup.object().position();
+    PlayerMovement::beforeTeleport->raise();
+    hand.target.setPosition({10, 1, 5});
+    PlayerMovement::afterTeleport->raise();
+    world.frames(1);
+    EXPECT_LT(distance(cup.object().position(), held + Vector3(10, 0, 5)), 0.01f);
+    EXPECT_LT(distance(hand.hand->object().position(), {10, 1, 5}), 0.03f);
+}
+
+// A teleport fades the view for a while; the player may turn meanwhile.
+TEST(HeldItem, IsFreeAgainWhenThePlayerTurnedInTheMiddleOfATeleport) {
+    PlayWorld world;
+    TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+    Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
+    cup.object().get<Body>()->setUsesGravity(false);
+    world.frames(10);
+    hand.grab();
+    world.run(0.3);
+    PlayerMovement::beforeTeleport->raise();
+    world.frames(3);
+    PlayerMovement::beforeTurn->raise();
+    hand.target.setRotation(euler(0, 30, 0));
+    PlayerMovement::afterTurn->raise();
+    world.frames(3);
+    hand.target.setPose({0, 1, 5}, noRotation);
+    PlayerMovement::afterTeleport->raise();
+    world.run(0.3);
+    EXPECT_FALSE(cup.object().parent());
+    world.box("Wall", {0, 1, 5.5f}, {2, 2, 0.2f});
+    hand.moveTo({0, 1, 5.7f}, 0.5);
+    world.run(0.5);
+    EXPECT_LT(cup.object().position().z, 5.4f);
+    hand.moveTo({1, 1, 5}, 0.5);
+    hand.release();
+    PlayerMovement::beforeTeleport->raise();
+    hand.target.setActive(false); // the controller drops out, and is back after the arrival
+    world.frames(3);
+    PlayerMovement::afterTeleport->raise();
+    hand.target.setActive(true);
+    hand.moveTo({1, 1, 5.7f}, 0.5);
+    world.run(0.5);
+    EXPECT_LT(hand.hand->object().position().z, 5.4f);
+}
+
+TEST(HeldItem, IsNotWalkedThroughAWallAndNorIsTheHand) {
+    for (bool holds : {false, true}) {
+        PlayWorld world;
+        TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+        Grabbable& cup = world.item("Cup", {0, 1, 0.06f}, Vector3(0.04f));
+        cup.object().get<Body>()->setUsesGravity(false);
+        world.box("Wall", {0, 1, 1}, {2, 2, 0.2f}); // its face at 0.9
+        world.frames(10, 1 / 72.0f);
+        if (holds) hand.grab();
+        else cup.object().destroyNow();
+        world.run(0.3, 1 / 72.0f);
+        SceneObject& first = holds ? cup.object() : hand.hand->object(); // a hand that holds something is not solid itself
+        float farthest = 0;
+        for (int i = 0; i < 40; ++i) { // 3 metres a second, until the controller is 0.77 metres inside
+            PlayerMovement::beforeMove->raise();
+            hand.target.move({0, 0, 3 / 72.0f}, true);
+            PlayerMovement::afterMove->raise();
+            world.frame(1 / 72.0f);
+            farthest = std::max(farthest, first.position().z);
+        }
+        EXPECT_LT(farthest, 0.9f) << holds;
+    }
+}
+
+// A controller that drops out hides its hand; whatever happens to the item meanwhile, it stays solid.
+TEST(HeldItem, IsSolidAgainWhenTheHandDroppedOut) {
+    for (bool dropsFirst : {false, true}) {
+        PlayWorld world;
+        world.box("Floor", {0, -0.5f, 0}, {20, 1, 20});
+        TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+        Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
+        cup.ParentHandModel = false; // so the hand wears copies of its colliders
+        hand.grab();
+        world.run(0.3);
+        Collider& own = *cup.object().get<Collider>();
+        ASSERT_FALSE(own.isEnabled());
+        if (dropsFirst) hand.release();
+        hand.target.setActive(false);
+        world.frames(2);
+        if (!dropsFirst) cup.DropItem(hand.grabber);
+        world.run(1);
+        EXPECT_TRUE(own.isEnabled()) << dropsFirst;
+        EXPECT_NEAR(cup.object().position().y, 0.03f, 0.01f) << dropsFirst;
+        hand.squeeze(0);
+        hand.target.setActive(true);
+        world.run(0.3);
+        Collider& palm = *hand.hand->object().get<SphereCollider>();
+        EXPECT_TRUE(palm.isEnabled() && !palm.ignores(own)) << dropsFirst;
+        EXPECT_FALSE(world.find("Cup_RuntimeCopy"));
+    }
+}

@@ -1,0 +1,381 @@
+#include "engine/script/vm.h"
+#include "game/gestica/config_manager.h"
+#include "game/gestica/test_panels.h"
+#include "game/hands/hand_controller.h"
+#include "game/hands/hand_model_selector.h"
+#include "game/hands/hand_tracking_poser.h"
+#include "game/hands/interaction_finger.h"
+#include "game/hands/sample_hand_controller.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+struct Fingers : testing::Test {
+    bool hasContent = (content().addFolder(SOURCE_FOLDER "/content"), true);
+};
+
+// One of the player's hands as the game has it, on an anchor that a test moves.
+struct Hand {
+    Hand(PlayWorld& world, const char* side, Vector3 place)
+        : anchor(world.create(format("{0}Anchor", side))), object((anchor.setPosition(place), content().load<Template>(format("player/hands/{0}", side))->instantiate(world, &anchor))),
+          controller(*object.get<HandController>()), grabber(*object.inChildren<Grabber>()), poser(*object.inChildren<HandPoser>()),
+          autoPoser(*object.inChildren<AutoPoser>()) {}
+
+    // How far the fingers are from a pose, in degrees of the joint that is farthest.
+    float awayFrom(const std::string& pose) const {
+        auto joints = content().load<HandPose>("player/poses/" + pose)->Joints;
+        float most = 0;
+        std::pair<const HandPoser::Joints&, const HandPoser::Bones&> fingers[] = {
+            {joints.ThumbJoints, poser.ThumbJoints}, {joints.IndexJoints, poser.IndexJoints}, {joints.PinkyJoints, poser.PinkyJoints}};
+        for (auto& [recorded, bones] : fingers)
+            for (size_t i = 0; i < bones.size(); ++i)
+                most = std::max(most, angle(poseFor(*bones[i], recorded[i]).rotation, bones[i]->localRotation()));
+        return most;
+    }
+    SceneObject &anchor, &object;
+    HandController& controller;
+    Grabber& grabber;
+    HandPoser& poser;
+    AutoPoser& autoPoser;
+};
+Keep<HandPose> poseNamed(const std::string& name) { return content().load<HandPose>("player/poses/" + name); }
+}
+
+TEST_F(Fingers, APoseOfOneHandFitsTheOthers) {
+    PlayWorld world;
+    Hand left(world, "left", {0, 1, 0}), other(world, "left", {0, 1, 1}), right(world, "right", {0, 1, 2});
+    for (Hand* hand : {&left, &other, &right}) hand->object.visit([](SceneObject& o) {
+        for (Component* c : o.components()) c->setEnabled(false);
+    });
+    left.poser.UpdateHandPose(poseNamed("pinch"), false);
+    Vector3 atRest = other.poser.IndexJoints[1]->localPosition();
+    HandPoseDefinition captured = left.poser.GetHandPoseDefinition();
+    captured.IndexJoints[1].LocalPosition = {9, 9, 9}; // of a longer finger
+    other.poser.UpdateHandPose(captured, false);
+    right.poser.UpdateHandPose(captured, false);
+    EXPECT_EQ(other.poser.IndexJoints[1]->localPosition(), atRest);
+    for (size_t i = 0; i < 4; ++i) {
+        EXPECT_TRUE(same(other.poser.ThumbJoints[i]->localRotation(), left.poser.ThumbJoints[i]->localRotation()));
+        Vector3 tip = left.object.toLocal(left.poser.ThumbJoints[i]->position()), twin = right.object.toLocal(right.poser.ThumbJoints[i]->position());
+        EXPECT_LT(distance(twin, tip * Vector3(-1, 1, 1)), 0.0005f) << "joint " << i; // the mirror image
+    }
+}
+
+TEST_F(Fingers, FingersCloseAroundWhatTheyTouch) {
+    PlayWorld world;
+    Hand hand(world, "left", {0, 1, 0});
+    hand.controller.IdlePoseType = HandPoserType::AutoPoser;
+    hand.autoPoser.IdleHandPose = poseNamed("relaxed");
+    hand.object.get<HandPhysics>()->setEnabled(false);
+    hand.object.get<Body>()->setKinematic(true);
+    Vector3 knuckle = hand.poser.IndexJoints[1]->localPosition();
+    world.run(0.6);
+    EXPECT_FALSE(hand.autoPoser.CollisionDetected());
+    EXPECT_LT(hand.awayFrom("relaxed"), 1);
+    EXPECT_EQ(hand.poser.IndexJoints[1]->localPosition(), knuckle);
+
+    SceneObject& pipe = world.create("Pipe");
+    pipe.setPosition(hand.object.toWorld({0.006f, 0, 0.022f}));
+    auto& form = pipe.add<CapsuleCollider>();
+    form.setRadius(0.022f);
+    form.setHeight(0.4f);
+    world.run(0.6);
+    EXPECT_TRUE(hand.autoPoser.CollisionDetected());
+    for (auto* bones : {&hand.poser.IndexJoints, &hand.poser.MiddleJoints, &hand.poser.RingJoints, &hand.poser.PinkyJoints}) {
+        Vector3 tip = HandPoser::GetFingerTipPositionWithOffset(*bones, hand.autoPoser.FingerTipRadius) - pipe.position();
+        EXPECT_NEAR(length(Vector2(tip.x, tip.z)), 0.022f + hand.autoPoser.FingerTipRadius, 0.003f) << bones->back()->name();
+    }
+}
+
+TEST_F(Fingers, EachSourceHasItsTurn) {
+    PlayWorld world;
+    physics().gravity = Vector3(0);
+    Hand hand(world, "right", {0, 1, 0});
+    auto& pen = static_cast<Grabbable&>(world.box("Pen", {0, 1, 0}, Vector3(0.02f), 0.1f).add(classOf<Grabbable>(), [](Component& made) {
+        static_cast<Grabbable&>(made).SelectedHandPose = poseNamed("pen");
+    }));
+    auto shows = [&](const char* pose, const char* when) {
+        world.run(0.8);
+        EXPECT_LT(hand.awayFrom(pose), 2) << when;
+    };
+    shows("relaxed", "nothing held");
+    world.input->RightGrip = 1;
+    shows("pen", "pen in hand");
+    ASSERT_EQ(hand.grabber.HeldGrabbable, &pen);
+    hand.controller.SetHandPoseOverride(poseNamed("point"));
+    shows("point", "an animation plays");
+    hand.controller.SetHandPoseOverride(nullptr);
+    shows("pen", "animation over");
+    world.input->RightGrip = 0;
+    shows("relaxed", "dropped");
+
+    // A tool with two grips follows the trigger; an animation's pose is stronger than that too.
+    pen.HaveSecondHandPose = true;
+    pen.SecondRightHandPose = poseNamed("fist");
+    pen.object().setPosition(hand.grabber.object().position());
+    pen.object().get<Body>()->setVelocity(Vector3(0));
+    world.input->RightGrip = 1;
+    shows("pen", "trigger free");
+    world.input->RightTrigger = 1;
+    shows("fist", "trigger pressed");
+    hand.controller.SetHandPoseOverride(poseNamed("point"));
+    shows("point", "an animation plays");
+    hand.controller.SetHandPoseOverride(nullptr);
+    shows("fist", "animation over");
+    pen.object().destroyNow();
+    world.input->RightGrip = world.input->RightTrigger = 0;
+    shows("relaxed", "it broke");
+}
+
+TEST_F(Fingers, AToolLiesInTheHandAsItWasFitted) {
+    for (const char* side : {"left", "right"}) {
+        PlayWorld world;
+        physics().gravity = Vector3(0);
+        Hand hand(world, side, {0, 1, 0});
+        Ref<SceneObject> tool = Template::parse(R"({"template": "models/thermometer.glb", "components": [
+            {"type": "engine.Body", "mass": 0.2},
+            {"type": "Hestan.Grabbable", "GrabMechanic": "Snap", "MakeChildCollidersGrabbable": true, "GrabPoints": [{"ref": "LeftGrip"}, {"ref": "RightGrip"}]}],
+            "children": [{"template": "player/hands/grips/thermometer_left"}, {"template": "player/hands/grips/thermometer_right"}]})", "Thermometer")
+            ->instantiate(world);
+        bool isLeft = hand.grabber.HandSide == ControllerHand::Left;
+        tool->setPosition({isLeft ? 0.07f : -0.07f, 1.04f, 0.04f}); // before the palm
+        world.frames(5);
+        (isLeft ? world.input->LeftGrip : world.input->RightGrip) = 1;
+        world.run(1);
+        ASSERT_TRUE(hand.grabber.HoldingItem()) << side;
+        EXPECT_LT(hand.awayFrom("thermometer"), 2) << side;
+        EXPECT_GT(dot(tool->forward(), hand.anchor.forward()), 0.99f) << side; // aimed where the player points
+        // The skin lies on the grip: the palm behind it, the middle finger's tip on its other side.
+        Vector3 palm = tool->toLocal(hand.poser.MiddleJoints[0]->position()), tip = tool->toLocal(hand.poser.MiddleJoints[3]->position());
+        EXPECT_LT(palm.x * tip.x, 0) << side;
+        EXPECT_NEAR(std::abs(tip.x), 0.025f, 0.008f) << side;
+    }
+}
+
+TEST_F(Fingers, AHandStopsAtAWallInAnyShape) {
+    for (float grip : {0.0f, 1.0f}) {
+        PlayWorld world;
+        Hand hand(world, "right", {0, 1, 0});
+        world.box("Wall", {0, 1, 0.6f}, {2, 2, 0.4f}); // its face at 0.4
+        world.input->RightGrip = grip;
+        auto reachesTo = [&] {
+            float most = -9;
+            for (auto* bones : {&hand.poser.IndexJoints, &hand.poser.MiddleJoints, &hand.poser.ThumbJoints})
+                for (auto& bone : *bones) most = std::max(most, bone->position().z);
+            return most;
+        };
+        auto moveTo = [&](float z, double time) {
+            float from = hand.anchor.position().z;
+            for (int frame = 0, count = int(time * 72); frame < count; ++frame) {
+                hand.anchor.setPosition({0, 1, lerp(from, z, float(frame + 1) / float(count))});
+                world.frame(1 / 72.0f);
+            }
+        };
+        moveTo(0.2f, 0.3);
+        world.run(0.3);
+        float free = reachesTo() - hand.anchor.position().z;
+        moveTo(0.7f, 0.5);
+        world.run(1);
+        EXPECT_LT(reachesTo(), 0.42f) << grip;
+        moveTo(0, 0.5);
+        world.run(0.5);
+        EXPECT_NEAR(reachesTo(), free, 0.01f) << grip;
+        EXPECT_LT(distance(hand.object.position(), hand.anchor.position()), 0.01f) << grip;
+    }
+}
+
+TEST_F(Fingers, TrackedFingersShowOnTheModel) {
+    TestWorld world;
+    SceneObject& rig = world.create("Rig");
+    auto& visualizer = rig.add<HandVisualizer>();
+    SceneObject &model = world.create("Hand", &rig), &bone = world.create("Bone", &model), &tracked = world.create("IndexProximal");
+    auto& poser = model.add<HandPoser>();
+    poser.IndexJoints = {bone};
+    auto& blender = model.add<HandPoseBlender>();
+    auto& tracking = static_cast<HandTrackingPoser&>(model.add(classOf<HandTrackingPoser>(), [](Component& c) {
+        static_cast<HandTrackingPoser&>(c).trackableDevice = TrackableDevice::LeftController;
+    }));
+    EXPECT_EQ(visualizer.leftHand, &tracking);
+    visualizer.UpdateRenderingVisibility(visualizer.leftHand, true);
+    EXPECT_FALSE(blender.isEnabled());
+    visualizer.UpdateRenderingVisibility(visualizer.leftHand, false);
+    EXPECT_TRUE(blender.isEnabled());
+    tracking.indexJoints = {tracked};
+    tracking.enableDebug = true;
+    tracked.setRotation(euler(20, 70, 40));
+    world.frames(1);
+    EXPECT_LT(distance(bone.rotation() * -right, tracked.forward()), 1e-5f); // along the finger
+    EXPECT_LT(distance(bone.rotation() * -up, tracked.up()), 1e-5f);         // out of its back
+    tracking.xMapping = HandTrackingPoser::AxisMapping::InverseX;
+    EXPECT_LT(angle(tracking.RemapRotation(euler(10, 20, 30)), euler(-10, 20, 30)), 0.01f);
+}
+
+TEST(HandModels, TheChosenPairIsRememberedAndWrapsRound) {
+    TestWorld world;
+    auto rig = [&] {
+        SceneObject& root = world.create("Rig");
+        auto holder = [&](const char* name) {
+            SceneObject& hand = world.create(name, &root);
+            hand.add<HandController>();
+            SceneObject& models = world.create("Models", &hand);
+            for (auto model : {"PhysicalHands", "AnimatedHands", "IKHands"}) world.create(model, &models).add<Animator>();
+            return Ref<SceneObject>(models);
+        };
+        auto& selector = root.add<HandModelSelector>();
+        selector.LoadHandSelectionFromPrefs = true;
+        selector.LeftHandGFXHolder = holder("Left");
+        selector.RightHandGFXHolder = holder("Right");
+        return Ref<HandModelSelector>(selector);
+    };
+    auto shown = [](const Ref<HandModelSelector>& selector) {
+        std::string names;
+        for (SceneObject* model : selector->LeftHandGFXHolder->children())
+            if (model->isActive()) names += model->name();
+        return names;
+    };
+    auto first = rig();
+    for (SceneObject* holder : {first->LeftHandGFXHolder.get(), first->RightHandGFXHolder.get()})
+        for (SceneObject* model : holder->children()) model->setActive(false);
+    world.frames(1);
+    EXPECT_EQ(shown(first), "AnimatedHands");
+    auto* hand = first->LeftHandGFXHolder->parent()->get<HandController>();
+    EXPECT_EQ(&hand->HandAnimator->object(), first->LeftHandGFXHolder->childAt(1));
+    InputBridge& input = InputBridge::Instance();
+    for (const char* next : {"IKHands", "PhysicalHands"}) {
+        input.RightThumbstickDown = true;
+        first->onFrame();
+        EXPECT_EQ(shown(first), next);
+    }
+    EXPECT_FALSE(hand->HandAnimator);
+    EXPECT_EQ(world.settings->whole("HandSelection", -1), 0);
+    first->object().destroyNow();
+    input.RightThumbstickDown = false;
+    world.settings->set("HandSelection", int64_t(2));
+    auto second = rig();
+    for (SceneObject* model : second->LeftHandGFXHolder->children()) model->setActive(false);
+    world.frames(1);
+    EXPECT_EQ(shown(second), "IKHands");
+}
+
+namespace {
+struct BrokenHammer : Gestica::FirstPersonAnimationController {
+    void ExecuteAnimation(Type type, Gestica::Request request, Gestica::HandSide side) override {
+        if (type == Type::Hammer) throw Error("no hammer");
+        FirstPersonAnimationController::ExecuteAnimation(type, request, side);
+    }
+};
+}
+DESCRIBE(BrokenHammer, Gestica::FirstPersonAnimationController) {}
+
+TEST(HandAnimation, TheValidationRunTellsTheTruth) {
+    for (bool isBroken : {false, true}) {
+        TestWorld world;
+        auto& configs = world.create("Configs").add<Gestica::FirstPersonAnimationConfigManager>();
+        for (auto& [name, type] : {std::pair{"Punch_Default", Gestica::FirstPersonAnimationType::Punch},
+                                   {"Stab_Default", Gestica::FirstPersonAnimationType::Stab},
+                                   {"Hammer_Default", Gestica::FirstPersonAnimationType::Hammer}})
+            configs.SetConfigByName(name, Gestica::FirstPersonAnimationConfig::CreateConfig(type));
+        SceneObject& object = world.create("Test");
+        if (isBroken) object.add<BrokenHammer>();
+        auto& test = object.add<Gestica::Tests::FinalValidationTest>();
+        world.run(15);
+        EXPECT_FALSE(test.allTestsPassed);
+        world.run(2);
+        EXPECT_EQ(test.allTestsPassed, !isBroken);
+        EXPECT_EQ(world.logged("所有测试完成！插件功能正常。"), isBroken ? 0u : 1u);
+    }
+}
+
+TEST(InteractionFinger, TellsTheScriptWhichBubbleItTouched) {
+    TestWorld world;
+    Vm vm;
+    SceneObject& bubble = world.create("Bubble");
+    auto& finger = world.create("Bip001 R Finger12").add<InteractionFinger>();
+    EXPECT_TRUE(finger.IsRightHand);
+    EXPECT_FALSE(world.create("Bip001 L Finger12").add<InteractionFinger>().IsRightHand);
+    finger.RunLuaOnHitSleepyBubble(&bubble);
+    vm.setGlobal("finger", Value(&finger));
+    vm.run("touched = {} finger.luaObject = touched finger.luaOnHitSleepyBubble = function(self, bubble) self[#self + 1] = bubble.name end");
+    finger.RunLuaOnHitSleepyBubble(&bubble);
+    vm.run("finger.luaOnHitSleepyBubble = nil");
+    finger.RunLuaOnHitSleepyBubble(&bubble);
+    EXPECT_TRUE(vm.run("return #touched == 1 and touched[1] == 'Bubble'").flag());
+}
+
+TEST_F(Fingers, OfASampleHandPoseOnceAndFollowItsController) {
+    for (auto& [read, said] : {std::pair{0.0125f, 0.012f}, {0.0135f, 0.014f}}) EXPECT_EQ(SampleHandController::correctValue(read), said);
+    TestWorld world;
+    InputDevice& controller = world.part<Input>().connect(InputDevice::RightHand, "controller");
+    SceneObject& object = world.create("Hand");
+    auto& poser = object.add<HandPoser>();
+    auto& autoPoser = object.add<AutoPoser>();
+    auto& hand = object.add<SampleHandController>();
+    auto& item = world.create("Item").add<PoseableObject>();
+    item.poseType = PoseType::AutoPoseContinuous;
+    controller.set(Control::Grip, 0.7f);
+    world.frames(2);
+    EXPECT_EQ(hand.poseBlender->GripValue, 0.7f);
+    hand.SetCurrentlyHeldObject(&item.object());
+    world.run(0.1);
+    EXPECT_TRUE(autoPoser.UpdateContinuously);
+    world.run(0.1);
+    EXPECT_FALSE(autoPoser.UpdateContinuously);
+    hand.ClearCurrentlyHeldObject();
+    item.poseType = PoseType::HandPose;
+    item.EquipHandPose = poseNamed("fist");
+    hand.SetCurrentlyHeldObject(&item.object());
+    world.frames(1);
+    EXPECT_EQ(poser.CurrentPose, item.EquipHandPose);
+}
+
+TEST_F(Fingers, HoldAThingThatPushesOthersAndIsWholeAgainAfterwards) {
+    for (bool fromAfar : {false, true}) {
+        PlayWorld world;
+        physics().gravity = Vector3(0);
+        Hand hand(world, "right", {0, 1, 0});
+        Grabbable& held = world.item("Held", {-0.03f, 1, fromAfar ? 1 : 0.05f}, Vector3(0.06f));
+        held.ParentHandModel = false;
+        Collider& own = *held.object().get<Collider>();
+        SceneObject& ball = world.box("Ball", {-0.4f, 1, 0.05f}, Vector3(0.1f), 0.2f);
+        world.frames(3);
+        world.input->RightGrip = 1;
+        if (fromAfar) hand.grabber.RemoteGrabGrabbable(&held);
+        ASSERT_TRUE(world.runUntil([&] { return hand.grabber.HoldingItem(); }, 3)) << fromAfar;
+        world.run(0.2);
+        EXPECT_LT(distance(held.object().position(), hand.grabber.object().position()), 0.08f) << fromAfar;
+        EXPECT_FALSE(own.isEnabled());
+        EXPECT_TRUE(world.find("Held_RuntimeCopy"));
+        for (int frame = 0; frame < 60; ++frame) {
+            hand.anchor.setPosition({-0.01f * float(frame), 1, 0});
+            world.frame(1 / 72.0f);
+        }
+        EXPECT_LT(ball.position().x, -0.5f) << fromAfar;
+        world.input->RightGrip = 0;
+        world.run(0.7);
+        EXPECT_TRUE(own.isEnabled());
+        EXPECT_FALSE(world.find("Held_RuntimeCopy"));
+        for (auto& finger : hand.object.get<HandPhysics>()->handColliders)
+            EXPECT_TRUE(finger->isEnabled() && !own.ignores(*finger)) << fromAfar << finger->object().name();
+    }
+}
+
+TEST_F(Fingers, RestWhenTwoHandsPressOnEachOther) {
+    PlayWorld world;
+    Hand left(world, "left", {-0.3f, 1, 0}), right(world, "right", {0.3f, 1, 0});
+    world.run(0.1);
+    for (int frame = 0; frame <= 40; ++frame) { // palm to palm, and 8 cm further
+        float x = lerp(0.3f, -0.04f, float(frame) / 40);
+        left.anchor.setPosition({-x, 1, 0});
+        right.anchor.setPosition({x, 1, 0});
+        world.frame(1 / 72.0f);
+    }
+    world.run(3); // they roll off each other and settle
+    Vector3 leftRests = left.object.position(), rightRests = right.object.position();
+    for (int frame = 0; frame < 50; ++frame) {
+        world.frame(1 / 72.0f);
+        ASSERT_LT(distance(left.object.position(), leftRests), 0.001f);
+        ASSERT_LT(distance(right.object.position(), rightRests), 0.001f);
+    }
+}

@@ -1,0 +1,94 @@
+#include "engine/graphics/camera.h"
+#include "engine/script/vm.h"
+#include "game/player/screen_fader.h"
+#include "game/scripts/asset_load_extension.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+
+namespace {
+
+struct AssetLoad : testing::Test {
+    TestWorld world;
+    AssetLoad() {
+        content().clear();
+        auto put = [](const char* address, const char* json) { content().put(address, Template::parse(json, address)); };
+        put("scenes/Ward", R"({"roots": [{"name": "Bed"}]})");
+        put("props/pen", R"({"name": "Pen"})");
+    }
+    ~AssetLoad() override { content().clear(); }
+};
+
+}
+
+TEST_F(AssetLoad, AChangeOfSceneCoversTheViewAndTellsOnce) {
+    world.create("Camera").add<Camera>();
+    auto& head = world.create("Head");
+    head.survivesScenes = true;
+    auto& fader = head.add<Hestan::ScreenFader>();
+    world.run(3);
+    auto cover = [&] { return world.first<CanvasGroup>() ? world.first<CanvasGroup>()->alpha : 0; };
+    ASSERT_EQ(cover(), 0);
+    world.create("OldRoom");
+    int told = 0;
+    auto go = [&](const char* address, int mode, bool throughAB) { AssetLoadExtension::LoadSceneAsync(address, mode, [&] { ++told; }, throughAB); };
+
+    go("scenes/Gone", 0, true);
+    EXPECT_EQ(cover(), 1);
+    world.run(2);
+    EXPECT_EQ(told, 0);
+    EXPECT_EQ(world.logged("[AssetLoad] LoadSceneAsync scenes/Gone failed"), 1u);
+    EXPECT_EQ(cover(), 0);
+    EXPECT_TRUE(world.find("OldRoom"));
+
+    go("scenes/Ward", 1, true);
+    world.run(1);
+    EXPECT_EQ(told, 1);
+    EXPECT_TRUE(world.find("OldRoom") && world.find("Bed"));
+
+    AssetLoadExtension::UseSceenFader = true;
+    go("some/folder/Ward.scene", 1, false); // by its name, and always in place of the others
+    EXPECT_TRUE(world.find("OldRoom"));
+    world.run(1);
+    EXPECT_EQ(told, 2);
+    EXPECT_FALSE(world.find("OldRoom"));
+    EXPECT_TRUE(world.find("Bed"));
+    EXPECT_TRUE(fader.isAlive());
+    EXPECT_FALSE(AssetLoadExtension::LoadSceneSync("scenes/Gone", 0));
+    EXPECT_TRUE(world.find("Bed"));
+}
+
+TEST_F(AssetLoad, ScriptsLoadAndReleaseAssets) {
+    Vm vm;
+    vm.run(R"(
+        handle = AssetLoadExtension.LoadAsset("props/pen", function(asset) pen = asset.name end)
+        AssetLoadExtension.LoadAsset("props/gone", function(asset) gone = asset == nil end)
+    )");
+    world.frames(3);
+    EXPECT_EQ(vm.global("pen").text(), "Pen");
+    EXPECT_TRUE(vm.global("gone").flag());
+    vm.run("AssetLoadExtension.Release(handle) AssetLoadExtension.Release(handle) AssetLoadExtension.Release(nil)");
+
+    world.create("Loader").add(classOf<AssetObjectLoader>(), [](Component& made) {
+        static_cast<AssetObjectLoader&>(made).addressableObjectName = "props/pen";
+        static_cast<AssetObjectLoader&>(made).instantiateName = "Thermometer";
+    });
+    EXPECT_TRUE(world.find("Thermometer"));
+    world.create("Loader").add<AssetObjectLoader>();
+    EXPECT_EQ(world.logged("Asset Object Name is empty"), 1u);
+
+    world.create("Scenes").add<SceneLoader>();
+    vm.run("SceneLoader.Instance:LoadScene('Ward', 0, function() arrived = true end)");
+    world.frames(3);
+    EXPECT_TRUE(vm.global("arrived").flag());
+    EXPECT_TRUE(world.find("Bed"));
+    EXPECT_FALSE(world.find("Scenes"));
+
+    world.create("Runner").add<DontDestroyObject>();
+    vm.run(R"(
+        local change = AssetLoadExtension.FadeThenLoadScene("scenes/Ward", 1, function() again = true end, true)
+        engine.Find("Runner"):GetComponent("DontDestroyObject"):StartRoutine(change)
+    )");
+    world.frames(3);
+    EXPECT_TRUE(vm.global("again").flag());
+}

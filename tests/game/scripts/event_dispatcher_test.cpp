@@ -1,0 +1,45 @@
+#include "game/scripts/event_dispatcher.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+
+TEST(EventDispatcher, ARaiseKeepsToTheListenersThatItBeganWith) {
+    TestWorld world;
+    EventDispatcher& events = EventDispatcher::Instance();
+    std::string heard;
+    EventListener b([&](GameEventArg& argument) { heard += "b" + argument.GetArg<std::string>(1); });
+    EventListener a = EventListener([](GameEventArg&) {});
+    a = EventListener([&](GameEventArg&) {
+        heard += "a";
+        events.UnRegister(7, a);
+        events.Register(7, b);
+    });
+    events.Dispatch(7);
+    events.GetEvent(7).SetArg(1, "!");
+    for (auto& listener : {a, b, a}) events.Register(7, listener);
+    events.Dispatch(7);
+    EXPECT_EQ(heard, "ab!a");
+    heard.clear();
+    events.UnRegister(7, a);
+    events.Dispatch(7); // both copies of a went during the first raise
+    EXPECT_EQ(heard, "b!b!b!");
+}
+
+TEST(EventDispatcher, ArgumentsReadAsWhatTheyLookLike) {
+    GameEventArg argument;
+    argument.SetArg(3, 5);
+    EXPECT_EQ(argument.mArgList.size(), 4u);
+    for (Value five : {Value(5), Value(5.0f), Value("5")}) {
+        argument.SetArg(0, five);
+        EXPECT_EQ(argument.GetArgInt(0), 5);
+        EXPECT_EQ(argument.GetArgUint(0), 5u);
+        EXPECT_EQ(argument.GetArgFloat(0), 5);
+    }
+    argument.SetArg(1, "TRUE");
+    EXPECT_TRUE(argument.GetArgBool(1));
+    EXPECT_THROW(argument.GetArgInt(1), Error);
+    EXPECT_EQ(argument.GetArgInt(2), 0); // was never set
+    EXPECT_EQ(argument.GetArgInt(7), 0);
+    EXPECT_FALSE(argument.GetArgBool(7));
+    EXPECT_THROW(argument.SetArg(-1, 5), Error);
+}

@@ -1,0 +1,169 @@
+#include "engine/graphics/material.h"
+#include "engine/script/vm.h"
+#include "game/scripts/game_utility.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+
+TEST(GameUtility, AToolThatWasPutOnALimbNoLongerPushesIt) {
+    TestWorld world;
+    SceneObject &limb = world.create("Limb"), &finger = world.create("Finger", &limb), &tool = world.create("Oximeter");
+    finger.add<BoxCollider>();
+    limb.add<BoxCollider>().setTrigger(true);
+    auto fall = [&] {
+        tool.setPosition({0, 1.5f, 0});
+        tool.get<Body>()->setVelocity(Vector3(0));
+        world.run(1);
+        return tool.position().y;
+    };
+    tool.add<Body>();
+    tool.add<BoxCollider>();
+    EXPECT_NEAR(fall(), 1, 0.02f);
+    GameUtility::IgnoreCollision(tool, limb, true);
+    EXPECT_LT(fall(), -1);
+    EXPECT_FALSE(tool.get<Collider>()->ignores(*limb.get<Collider>())); // triggers still notice it
+    finger.setActive(false); // found all the same
+    GameUtility::IgnoreCollision(tool, limb, false);
+    finger.setActive(true);
+    EXPECT_NEAR(fall(), 1, 0.02f);
+
+    GameUtility::IgnoreCollision2(tool, limb, true, false); // one trigger is no reason to leave a pair out here
+    EXPECT_TRUE(tool.get<Collider>()->ignores(*limb.get<Collider>()));
+    EXPECT_NEAR(fall(), 1, 0.02f);
+}
+
+TEST(GameUtility, PhysicsPausedTwiceGoesOnAfterOneResume) {
+    TestWorld world;
+    SceneObject& ball = world.create("Ball");
+    ball.add<Body>();
+    ball.add<SphereCollider>();
+    GameUtility::PausePhysics(true);
+    GameUtility::PausePhysics(true);
+    world.run(1);
+    EXPECT_GT(ball.position().y, -0.001f);
+    GameUtility::PausePhysics(false);
+    world.run(1);
+    EXPECT_LT(ball.position().y, -4);
+}
+
+TEST(GameUtility, FilesAreKeptReadAndRemovedWithoutAFailure) {
+    TestWorld world;
+    std::string folder = world.dataFolder.string() + "/saved", file = folder + "/deep/Note.LUA", other = folder + "/other.txt";
+    EXPECT_TRUE(GameUtility::SafeWriteAllText(file, "\xEF\xBB\xBFone\r\ntwo\n"));
+    std::filesystem::permissions(file, std::filesystem::perms::none);
+    EXPECT_EQ(GameUtility::SafeReadAllText(file), "one\r\ntwo\n");
+    EXPECT_EQ(GameUtility::SafeReadAllLines(file), std::vector<std::string>({"one", "two"}));
+    EXPECT_EQ(GameUtility::GetFileMD5Hash(file), GameUtility::GetMD5Hash("\xEF\xBB\xBFone\r\ntwo\n"));
+    EXPECT_EQ(GameUtility::GetMD5Hash("abc"), "900150983cd24fb0d6963f7d28e17f72");
+    EXPECT_EQ(GameUtility::GetMD5Hash(""), std::nullopt);
+    EXPECT_EQ(GameUtility::SafeReadAllText(folder + "/none"), std::nullopt);
+
+    EXPECT_TRUE(GameUtility::SafeWriteAllLines(other, {"a", "b"}));
+    EXPECT_EQ(GameUtility::GetSpecifyFilesInFolder(folder, std::vector<std::string>{".lua"}), std::vector<std::string>({file}));
+    EXPECT_EQ(GameUtility::GetSpecifyFilesInFolder(folder, std::vector<std::string>{".LUA"}, true)->size(), 2u);
+    EXPECT_EQ(GameUtility::GetSpecifyFilesInFolder(folder, "*.txt"), std::vector<std::string>({other}));
+    EXPECT_TRUE(GameUtility::SafeRenameFile(folder + "/none", other));
+    EXPECT_EQ(GameUtility::SafeReadAllText(other), "a\nb\n");
+    EXPECT_TRUE(GameUtility::SafeCopyFile(other, folder + "/new/copy.txt"));
+    EXPECT_TRUE(GameUtility::SafeRenameFile(file, other));
+    EXPECT_TRUE(GameUtility::SafeReadAllText(other)->starts_with("one"));
+    EXPECT_FALSE(GameUtility::SafeCopyFile(file, other));
+    EXPECT_TRUE(world.lines.empty());
+
+    EXPECT_FALSE(GameUtility::SafeWriteAllText(other + "/below a file", "x"));
+    EXPECT_EQ(world.logged("SafeWriteAllText failed! path = " + other + "/below a file with err = "), 1u);
+
+    std::filesystem::create_directory_symlink(folder, folder + "/new/back"); // only the link goes, not what it leads to
+    EXPECT_TRUE(GameUtility::SafeDeleteDir(folder + "/new"));
+    EXPECT_TRUE(std::filesystem::exists(other));
+    EXPECT_TRUE(GameUtility::SafeClearDir(folder));
+    EXPECT_TRUE(std::filesystem::is_empty(folder));
+    EXPECT_TRUE(GameUtility::SafeDeleteDir(folder + "/none"));
+}
+
+TEST(GameUtility, ScriptsFindPlaceAndReplace) {
+    TestWorld world;
+    Vm vm;
+    vm.run(R"(
+        local U = GameUtility
+        local patient = engine.Create("Patient")
+        local arm = engine.Create("Arm", patient)
+        local deep = engine.Create("Hand", arm)
+        local hand = engine.Create("Hand", patient)
+        assert(U.RecursiveSearchChildren(patient, "Hand") == hand)
+        assert(U.RecursiveSearchChildren(patient, "Arm/Hand") == deep)
+        assert(U.RecursiveSearchChildren(patient, "Patient") == nil)
+        assert(U.RecursiveSearchChildren(nil, "Hand") == nil)
+        assert(U.FindGameObjectInParents(deep, "Patient") == patient and U.GetTopmostParent(deep) == patient)
+
+        local layers = U.RecordLayers(patient)
+        U.SetGameObjectLayer(patient, 9)
+        assert(deep.layer == 9)
+        U.RestoreLayers(layers)
+        assert(deep.layer == 0)
+
+        U.SetPosition(patient, U.CreateVector3(0, 1, 0))
+        U.SetEulerAngles(patient, U.CreateVector3(0, 90, 0))
+        U.SetPosition(deep, U.CreateVector3(2, 1, 0))
+        assert(U.DistanceBetweenPoints(U.GetLocalPosition(deep, patient), engine.Vector3(0, 0, 2)) < 0.001)
+        assert(math.abs(U.GetLocalEulerAngles(arm, deep).y) < 0.01)
+
+        deep:AddComponent("engine.SphereCollider")
+        local hit, point, object = U.Raycast(engine.Vector3(0, 1, 0), engine.Vector3(5, 1, 0), -1)
+        assert(hit and object == deep and math.abs(point.x - 1.5) < 0.01)
+        local again, info = U.RayCastUtil(engine.Vector3(0, 1, 0), engine.Vector3(1, 0, 0), 5, -1)
+        assert(again and math.abs(info.distance - 1.5) < 0.01)
+        U.RemoveComponentImmediateIfExists(deep, "engine.SphereCollider")
+        hit, point, object = U.Raycast(engine.Vector3(0, 1, 0), engine.Vector3(5, 1, 0), -1)
+        assert(not hit and object == nil and point == engine.Vector3(0, 0, 0))
+
+        hotfix(GameUtility, "Raycast", function(from, to, mask) return true, to, patient end)
+        hotfix(GameUtility, "GetMD5Hash", function(text) return "of " .. text end)
+        U.Destroy(hand)
+        assert(U.IsNull(hand) and not U.IsNull(deep))
+        assert(#U.GetAllDirsInFolder(".") >= 0)
+    )");
+    EXPECT_EQ(world.logged("RecursiveSearchChildren: parent is null"), 1u);
+    Vector3 point;
+    Ref<SceneObject> object;
+    EXPECT_TRUE(GameUtility::Raycast({0, 0, 0}, {0, 0, 7}, 1, point, object));
+    EXPECT_EQ(point, Vector3(0, 0, 7));
+    EXPECT_EQ(object->name(), "Patient");
+    EXPECT_EQ(GameUtility::GetMD5Hash("x"), "of x");
+    vm.close();
+    EXPECT_NE(GameUtility::GetMD5Hash("x"), "of x");
+    clearHotfixes();
+}
+
+TEST(GameUtility, LooksAreComparedCopiedAndHidden) {
+    TestWorld world;
+    auto near = [](const char* a, const char* b) {
+        return GameUtility::IsColorApproximatelyEqual(GameUtility::HexToColor(a), GameUtility::HexToColor(b));
+    };
+    EXPECT_TRUE(near("#FF8800", "FF880011"));
+    EXPECT_FALSE(near("#FF8800", "FF8801"));
+    EXPECT_EQ(GameUtility::HexToColor("FF880080").a, 128 / 255.f);
+    EXPECT_TRUE(GameUtility::IsVectorsApproximatelyEqual({0, 0, 0}, {0, 0.0009f, 0}));
+    EXPECT_FALSE(GameUtility::IsVectorsApproximatelyEqual({0, 0, 0}, {0, 0.0011f, 0}));
+
+    content().addFolder(std::filesystem::path(SOURCE_FOLDER) / "content");
+    SceneObject &patient = world.create("Patient"), &head = world.create("Head", &patient);
+    auto& renderer = head.add<MeshRenderer>();
+    Keep<Material> skin = Material::plain({1, 1, 1, 1}), hair = Material::plain({0, 0, 0, 1});
+    skin->setKeyword("_SKIN", true);
+    renderer.setSharedMaterials({skin, hair});
+    auto copies = GameUtility::CloneMaterials(renderer);
+    ASSERT_TRUE(copies && copies->size() == 2);
+    EXPECT_NE((*copies)[0], skin);
+    EXPECT_TRUE((*copies)[0]->isKeywordOn("_SKIN"));
+    GameUtility::MakeShaderInvisible(patient, "_SKIN");
+    EXPECT_EQ(renderer.sharedMaterial(0)->shader()->name, "Pipeline/Effect/inVisible");
+    EXPECT_EQ(renderer.sharedMaterial(1)->shader(), hair->shader());
+
+    auto& path = patient.add<SplineContainer>();
+    path.spline.knots = {SplineKnot{}, SplineKnot{.position = {0, 0, 1}, .tangentOut = {0, 1, 0}}};
+    GameUtility::ModifyKnotPosition(path, 1, {3, 0, 1});
+    GameUtility::ModifyKnotPosition(path, 2, {9, 9, 9});
+    EXPECT_EQ(path.spline.knots[1].position, Vector3(3, 0, 1));
+    EXPECT_EQ(path.spline.knots[1].tangentOut, Vector3(0, 1, 0));
+}

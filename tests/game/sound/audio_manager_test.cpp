@@ -1,0 +1,234 @@
+#include "engine/script/vm.h"
+#include "game/sound/audio_bank_loader.h"
+#include "game/sound/audio_manager.h"
+#include "game/sound/lip_sync_audio_bridge.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+using PlayMode = AudioManager::PlayMode;
+
+namespace {
+struct Clinic : TestWorld {
+    Audio& audio = part<Audio>();
+    Keep<AudioClip> song = AudioClip::make("song", std::vector<float>(8000, 0.5f), 1, 8000); // a second
+    Clinic() {
+        content().addFolder(std::filesystem::path(SOURCE_FOLDER) / "content");
+        create("Ears").add<AudioListener>();
+        audio.record();
+    }
+    AudioManager& ready(std::vector<std::string> banks = {"bank:/clinic"}) {
+        AudioManager& manager = AudioManager::Instance();
+        manager.bankAddressablePaths = std::move(banks);
+        manager.Startup();
+        EXPECT_TRUE(runUntil([&] { return manager.IsInitialized(); }));
+        return manager;
+    }
+    float now() { return audio.loudness(audio.clock() - 0.02, audio.clock()); }
+    bool plays(const std::string& name) { return AudioManager::Instance().GetPlayingTime(name) >= 0; }
+};
+const std::string beep = "event:/gameplay/thermometer_one", jingle = "event:/gameplay/tip", room = "event:/gameplay/room";
+}
+
+TEST(AudioManager, SoundsEndOrBeginAgainAsTheyWereStarted) {
+    Clinic world;
+    AudioManager& early = AudioManager::Instance();
+    early.Play(beep);
+    EXPECT_FALSE(world.plays(beep)); // the banks are not there yet
+    AudioManager& manager = world.ready({"bank:/missing", "bank:/clinic"});
+    EXPECT_EQ(world.logged("Load bank: bank:/missing Failed"), 1u);
+    EXPECT_TRUE(manager.isBankLoaded("bank:/clinic"));
+    EXPECT_FALSE(manager.isBankLoaded("bank:/missing"));
+
+    SceneObject& tool = world.create("Oximeter");
+    tool.setPosition({0, 0, 2});
+    manager.Play(beep, &tool, PlayMode::Single);
+    manager.Play(jingle); // a script that names no mode gets a loop
+    manager.PlayAudioClip(world.song, "once", nullptr, PlayMode::Single);
+    manager.PlayAudioClip(world.song, "on and on", nullptr, PlayMode::Loop);
+    world.run(0.06);
+    manager.Play(beep, &tool, PlayMode::Single); // again from its beginning, not twice
+    EXPECT_EQ(manager.GetPlayingTime(beep), 0);
+    world.run(0.06);
+    EXPECT_EQ(world.audio.playingCount(), 4u);
+    world.run(0.1);
+    EXPECT_FALSE(world.plays(beep));
+    world.run(2);
+    EXPECT_TRUE(world.plays(jingle));
+    EXPECT_FALSE(world.plays("once"));
+    EXPECT_TRUE(world.plays("on and on"));
+    EXPECT_EQ(world.audio.playingCount(), 2u);
+    auto begun = [&](const std::string& clip) {
+        return std::count_if(world.audio.heard.begin(), world.audio.heard.end(), [&](auto& h) { return h.clip == clip; });
+    };
+    EXPECT_EQ(begun("beep_1"), 2);
+    EXPECT_GE(begun("start"), 3);
+    for (auto& heard : world.audio.heard)
+        EXPECT_EQ(heard.position, Vector3(0, 0, heard.clip == "beep_1" ? 2 : 0));
+
+    manager.Dispose();
+    manager.Dispose();
+    world.run(0.1);
+    EXPECT_EQ(world.audio.playingCount(), 0u);
+    manager.Play(beep);
+    EXPECT_FALSE(world.plays(beep));
+}
+
+TEST(AudioManager, TheMusicBusReachesClipsToo) {
+    Clinic world;
+    AudioManager& manager = world.ready();
+    manager.PlayAudioClip(world.song, "song");
+    world.run(0.1);
+    float full = world.now();
+    EXPECT_GT(full, 0.1f);
+    for (auto turn : {&AudioManager::SetVolumeByBus, &AudioManager::SetVolumeByVCA}) {
+        std::string path = turn == &AudioManager::SetVolumeByBus ? "bus:/Music" : "vca:/Music";
+        (manager.*turn)(path, 0.5f);
+        world.run(0.1);
+        EXPECT_NEAR(world.now(), full / 2, 0.002f) << path; // once, not twice
+        (manager.*turn)(path, 1);
+    }
+    manager.SetVolumeByBus("bus:/Effects", 0);
+    manager.SetMuteByBus("bus:/Music", 1);
+    world.run(0.1);
+    EXPECT_EQ(world.now(), 0);
+    manager.SetMuteByBus("bus:/Music", 0);
+    world.run(0.1);
+    EXPECT_NEAR(world.now(), full, 0.002f);
+    EXPECT_THROW(manager.SetVolumeByBus("bus:/Nowhere", 1), Error);
+}
+
+TEST(AudioManager, ASpeedCanBeSetBack) {
+    Clinic world;
+    AudioManager& manager = world.ready();
+    for (const std::string& name : {std::string("song"), room}) {
+        SCOPED_TRACE(name);
+        if (name == room) manager.Play(room);
+        else manager.PlayAudioClip(world.song, name);
+        manager.SetPitch(name, 2);
+        manager.SetPitch(name, 0.5f);
+        world.run(0.3); // an event has its group only once it plays
+        auto entry = manager.GetEventInstanceCache(name);
+        SoundGroup& group = entry.isProgrammerSound ? *entry.soundInfo.group : *entry.instance->group();
+        EXPECT_EQ(group.effects.size(), 1u);
+        manager.SetTimelinePosition(name, 100);
+        world.run(0.2);
+        EXPECT_NEAR(manager.GetPlayingTime(name), 200, 3);
+        manager.SetPitch(name, 1);
+        world.run(0.2);
+        EXPECT_NEAR(manager.GetPlayingTime(name), 400, 3);
+        EXPECT_TRUE(group.effects.empty());
+    }
+    manager.Stop(room);
+    manager.Play(room);
+    manager.SetPitch(room, 2); // waits for the group, and goes with the sound that it was meant for
+    manager.Stop(room);
+    manager.Play(room);
+    world.run(0.4);
+    EXPECT_EQ(manager.GetEventInstanceCache(room).instance->group()->pitch, 1);
+}
+
+TEST(AudioManager, BanksCallBackOnceAllLoadsHaveEnded) {
+    Clinic world;
+    AudioManager& manager = world.ready();
+    int calls = 0;
+    auto count = [&] { ++calls; };
+    manager.LoadBank("bank:/clinic", count);
+    EXPECT_EQ(calls, 1);
+    manager.LoadBanksync("bank:/clinic", count);
+    EXPECT_EQ(calls, 2);
+    EXPECT_EQ(world.logged("加载过了返回"), 1u);
+    manager.LoadBank("bank:/items/common", count);
+    EXPECT_EQ(calls, 2);
+    world.frames(2);
+    EXPECT_EQ(calls, 3);
+    manager.LoadBank("bank:/missing", count);
+    manager.LoadAllBank({}, count);
+    world.frames(2);
+    EXPECT_EQ(calls, 3);
+    manager.LoadAllBank({"bank:/voice/npc/1", "bank:/missing", "bank:/clinic"}, count);
+    world.frames(2);
+    EXPECT_EQ(calls, 4);
+    EXPECT_TRUE(manager.isBankLoaded("bank:/voice/npc/1"));
+    manager.LoadTimingMapAndBack("bank:/clinic", "", [&](Keep<Asset> map) { calls += map ? 100 : 1; });
+    EXPECT_EQ(calls, 5);
+    EXPECT_NEAR(manager.GetMusicLength(jingle), 0.83f, 0.001f);
+}
+
+TEST(AudioManager, ScriptsPlayByPath) {
+    Clinic world;
+    world.ready();
+    Vm vm;
+    vm.run(R"(
+        local audio = AudioManager.Instance
+        audio:Play("event:/gameplay/water_spray", nil, AudioManager.PlayMode.Single)
+        audio:Set3DAttributes("event:/gameplay/water_spray", engine.Vector3(0, 0, 3))
+        audio:SetMuteByBus("bus:/UI", true)
+        audio:SetMuteByBus("bus:/UI", 0)
+        audio:Play("event:/ui/common/click")
+        assert(audio:GetPlayingTime("event:/ui/common/click") == 0)
+        assert(audio:GetPlayingTime("event:/ui/common/none") == -1)
+        audio:Stop("event:/ui/common/click")
+        loaded = 0
+        audio:LoadBank("bank:/items/common", function() loaded = loaded + 1 end)
+    )");
+    world.frames(2);
+    EXPECT_EQ(vm.run("return loaded").whole(), 1);
+    ASSERT_EQ(world.audio.heard.size(), 1u);
+    EXPECT_EQ(world.audio.heard[0].position, Vector3(0, 0, 3));
+}
+
+TEST(AudioBankLoader, ABankGoesWithTheLastOneThatNeedsIt) {
+    Clinic world;
+    AudioManager& manager = world.ready({});
+    auto place = [&](const char* name) -> SceneObject& {
+        SceneObject& bottle = world.create(name);
+        auto& emitter = bottle.add<SoundEmitter>();
+        emitter.event = "event:/items/water_bottel/break";
+        bottle.add(classOf<AudioBankLoader>(), [&](Component& c) {
+            auto& loader = static_cast<AudioBankLoader&>(c);
+            loader.Banks = {"bank:/items/common"};
+            loader.playOnAwake = true;
+            loader.eventEmitter = emitter;
+        });
+        return bottle;
+    };
+    SceneObject &first = place("First"), &second = place("Second");
+    world.frames(3);
+    EXPECT_EQ(world.audio.playingCount(), 2u);
+    first.destroyNow();
+    world.frames(2);
+    EXPECT_TRUE(manager.isBankLoaded("bank:/items/common"));
+    manager.Play("event:/items/water_bottel/drop");
+    EXPECT_TRUE(second.get<SoundEmitter>()->isPlaying());
+    second.destroyNow();
+    world.frames(3);
+    EXPECT_FALSE(manager.isBankLoaded("bank:/items/common"));
+    EXPECT_FALSE(world.plays("event:/items/water_bottel/drop"));
+    EXPECT_EQ(world.audio.playingCount(), 0u);
+    place("Third").destroyNow(); // before its bank has come
+    world.frames(3);
+    EXPECT_FALSE(world.part<SoundEvents>().hasBank("bank:/items/common"));
+}
+
+TEST(LipSyncAudioBridge, TheMouthFollowsWhatTheVoiceSays) {
+    Clinic world;
+    world.ready({});
+    SceneObject& patient = world.create("Patient");
+    auto& lips = patient.add<LipSync>();
+    auto& bridge = patient.add<LipSyncAudioBridge>();
+    bridge.PlayAudio();
+    float widest = 0;
+    for (int i = 0; i < 50; ++i) {
+        world.frames(1);
+        widest = std::max(widest, lips.openness());
+    }
+    EXPECT_GT(widest, 0.5f);
+    EXPECT_GT(bridge.SpectrumNum, 0);
+    bridge.PlayAudio();
+    EXPECT_EQ(world.audio.master().effects.size(), 1u);
+    world.run(2);
+    EXPECT_EQ(lips.openness(), 0);
+    SceneObject::destroyNow(bridge);
+    EXPECT_TRUE(world.audio.master().effects.empty());
+    EXPECT_FALSE(lips.analysis);
+}
