@@ -20,8 +20,8 @@ function app:enter(scene)
     local former = self.scene or engine.Find("Boot/Ground")
     self.scene = engine.Instantiate(scene)
     if former then GameUtility.Destroy(former) end -- at once, or the parts would find its things
-    local start = engine.Find("PlayerStart")
-    if start then engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(start.position, start.rotation) end
+    local start, player = engine.Find("PlayerStart"), engine.FindComponent(Hestan.PlayerTeleport)
+    if start and player then player:TeleportPlayerNoAuto(start.position, start.rotation) end
     self:load_room(scene:match("[^/]+$"))
     self:tell("enter", scene)
 end
