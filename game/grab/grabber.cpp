@@ -213,7 +213,8 @@ void Grabber::RemoteGrabGrabbable(Grabbable* item) {
     if (item && !flyingGrabbable) startRemoteGrab(*item);
 }
 bool Grabber::startRemoteGrab(Grabbable& item) {
-    if (!item.IsGrabbable(true)) return false;
+    bool keepsWhatItHas = HeldGrabbable && (isSnapToParent || !HeldGrabbable->CanBeDropped);
+    if (keepsWhatItHas || !item.IsGrabbable(true)) return false;
     flyingGrabbable = item;
     flyingTime = 0;
     if (item.EnableTeleportGrab) TeleportGrab(&item, nullptr);
@@ -234,7 +235,11 @@ void Grabber::GrabGrabbable(Grabbable* given, bool forceEnableGrabTrans, GrabPoi
     flyingGrabbable = nullptr;
     flyingTime = 0;
     if (HeldGrabbable) TryRelease();
-    if (!self || !item || HeldGrabbable) return; // what may not be dropped stays, and a hand holds one thing
+    if (!self || !item) return;
+    if (HeldGrabbable) { // what may not be dropped stays, and a hand holds one thing
+        if (item->FlyingToGrabber() == this) item->ResetGrabbing();
+        return;
+    }
     HeldGrabbable = item;
     FreshGrip = false;
     onGrabEvent.raise(item.get());

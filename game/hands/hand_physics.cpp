@@ -119,10 +119,15 @@ void HandPhysics::placeModel() {
     if (!HandModelOffset || !ThisGrabber) return;
     GrabbablesInTrigger* reach = ThisGrabber->GrabsInTrigger();
     bool sticks = reach && reach->ClosestGrabbable && reach->ClosestGrabbable->AutoAttach;
-    if (HoldingObject() || sticks) {
-        if (!ThisGrabber->HandsGraphics) return;
-        HandModelOffset->setParent(ThisGrabber->HandsGraphics);
-        HandModelOffset->setLocalPose(handOffset.position, handOffset.rotation);
+    SceneObject* grip = HoldingObject() || sticks ? ThisGrabber->HandsGraphics.get() : nullptr;
+    if ((HoldingObject() || sticks) && !grip) return;
+    // A thing that a script hides or shrinks does not take the hand along.
+    Vector3 scale = grip ? glm::abs(grip->worldScale()) : Vector3(1);
+    bool isGone = grip && ((grip->isActiveSelf() && !grip->isActive()) || std::min({scale.x, scale.y, scale.z}) < 0.01f);
+    if (grip && !isGone) {
+        HandModelOffset->setParent(grip);
+        HandModelOffset->setLocalPose(handOffset.position / scale, handOffset.rotation);
+        HandModelOffset->setLocalScale(Vector3(1) / glm::abs(inverse(handOffset.rotation) * scale));
     } else if (HandModel) {
         HandModelOffset->setParent(HandModel);
         HandModelOffset->setLocalPose(Vector3(0), noRotation);
@@ -198,9 +203,11 @@ void HandPhysics::LockTransform() {
 }
 void HandPhysics::onAfterFrame() {
     if (!isReady() || isParked) return;
+    if (HandModelOffset && !HandModelOffset->isActive()) placeModel(); // its thing was hidden in this very frame
     if (_lockTransform) return object().showAt(locked.position, locked.rotation);
     float ratio = lastFixedTime < 0 ? 0 : float(world().clock.blend);
     if (lastFixedTime >= 0 && ratio < 1.5f && !*PlayerMovement::isMovedByStick) predict(ratio);
+    if (HoldingObject()) ThisGrabber->HeldGrabbable->showInHand();
 }
 
 void HandPhysics::predict(float ratio) {
