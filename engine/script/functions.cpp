@@ -1,4 +1,5 @@
 #include "engine/content/content.h"
+#include "engine/reflect/reference.h"
 #include "engine/scene/template.h"
 
 // engine.Find, engine.Create and the like, and the clocks under engine.Time.
@@ -27,6 +28,7 @@ struct Functions {
         else if (auto* asset = dynamic_cast<Counted*>(what)) asset->destroy();
     }
     static bool IsAlive(Value what) { return !what.isNone(); }
+    static std::string Describe(const std::string& name) { return describe(name); } // a class or an enumeration; "": all classes
     static std::string ClassName(Object* what) { return what ? classOf(*what).name : ""; }
 };
 
@@ -64,6 +66,7 @@ DESCRIBE(engine::Functions, engine::Record) {
     method<&Self::Destroy>("Destroy").defaults(0.0f);
     method<&Self::IsAlive>("IsAlive");
     method<&Self::ClassName>("ClassName");
+    method<&Self::Describe>("Describe").defaults("");
 }
 DESCRIBE(engine::Time, engine::Record) {
     property<&Self::time>("time");
