@@ -361,12 +361,12 @@ std::string nearestNames(std::string_view wanted, const std::vector<std::string>
     for (auto& name : names) {
         int letters = int(std::max(wanted.size(), name.size())), far = distance(wanted, name);
         bool isPart = wanted.size() > 3 && lowered(name).find(lowered(wanted)) != std::string::npos;
-        if (isPart || far <= letters * 2 / 3) near.emplace_back(isPart ? std::min(far, 3) : far, name);
+        if (isPart || far <= letters * 2 / 3) near.emplace_back(isPart ? std::min(far, 4) : far, name);
     }
     std::sort(near.begin(), near.end());
     std::string text;
     for (size_t i = 0; i < std::min<size_t>(near.size(), 3); ++i) {
-        if (near[i].first > near[0].first + 4) break;
+        if (near[i].first > near[0].first * 3 / 2) break; // much farther than the best
         text += (i ? " or " : "") + std::string(near[i].second);
     }
     return text;

@@ -103,6 +103,8 @@ const Type& TypeOf<Rest>::type() {
 const Class* TypeOf<const Class*>::from(const Value& v) {
     if (v.isNone()) return nullptr;
     const Class* found = v.kind() == Value::Kind::Text ? Class::find(v.text()) : v.type();
+    std::string near = found || v.text().empty() ? "" : nearestNames(v.text(), Class::allNames());
+    if (!near.empty()) throw Error("there is no class {0}, but {1}", v.text(), near);
     if (!found) wants("a class", v);
     return found;
 }

@@ -324,10 +324,10 @@ TEST_F(ScriptTest, TheGamesOwnFunctionsKeepTheirSecrets) {
             if secrets(f, 1) then return false end
         end
         tool:Each(function() inside = debug.getlocal(2, 1) end) -- the frame of Each itself
-        local thread = coroutine.create(function() tool:Each(coroutine.yield) end)
+        local thread = coroutine.create(function() local own = 1 coroutine.yield() end)
         coroutine.resume(thread)
         local own = 5
-        return inside == nil and debug.getlocal(thread, 0, 1) == nil and debug.getlocal(1, 3) ~= nil
+        return inside == nil and debug.getlocal(thread, 0, 1) == nil and debug.getlocal(thread, 1, 1) == 'own' and debug.getlocal(1, 3) ~= nil
             and debug.getupvalue(function() return own end, 1) == 'own')");
     check("return io == nil and os.execute == nil and os.remove == nil and dofile == nil and loadfile == nil and string.dump == nil and package.loadlib == nil and debug.getregistry == nil and debug.setmetatable == nil");
 }
