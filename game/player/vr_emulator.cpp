@@ -3,6 +3,7 @@
 #include "game/controls/input_bridge.h"
 #include "game/controls/player_movement.h"
 #include "game/player/mobile_input_manager.h"
+#include "game/player/tracked_pose.h"
 
 using namespace engine;
 using Palmvane::MobileInputManager;
@@ -17,6 +18,12 @@ static SceneObject* findCameraRig(SceneObject& above) {
 }
 static void place(SceneObject* object, const Vector3& position) {
     if (object) object->setLocalPose(position, noRotation);
+}
+
+// A device that vanished has left its anchor where it was seen last, and the emulated one starts from the anchor's own place.
+static void bringBack(SceneObject* part) {
+    if (auto* anchor = part ? part->inParents<TrackedPose>() : nullptr)
+        anchor->object().setLocalPose(anchor->initialLocalPosition, anchor->initialLocalRotation);
 }
 
 void VREmulator::onCreate() {
@@ -94,7 +101,7 @@ void VREmulator::onFrame() {
     if (!EditorOnly && !isTracked(InputDevice::Head)) controlPlayer();
     if (EnableMobileInput && EnableMobileSmoothing) smoothDrag();
     placeHead();
-    if (!isTracked(InputDevice::LeftHand) && !isTracked(InputDevice::RightHand)) UpdateControllerPositions();
+    placeHands();
 }
 
 void VREmulator::controlHead() {
@@ -130,6 +137,7 @@ void VREmulator::placeHead() {
     if (player) player->ElevateCameraIfNoHMDPresent = isEmulated;
     if (!trackingSpace) return;
     if (isEmulated && player) {
+        if (!isHeadEmulated) bringBack(player->CenterEyeAnchor);
         Vector3 eyes = trackingSpace->position();
         eyes.y = player->object().position().y + player->ElevateCameraHeight;
         trackingSpace->setPosition(eyes);
@@ -139,6 +147,15 @@ void VREmulator::placeHead() {
         if (playerTeleport) playerTeleport->ForceStraightArrow = priorStraightSetting;
     }
     isHeadEmulated = isEmulated && player;
+}
+
+void VREmulator::placeHands() {
+    bool areEmulated = !isTracked(InputDevice::LeftHand) && !isTracked(InputDevice::RightHand);
+    if (areEmulated && !areHandsEmulated)
+        for (SceneObject* hand : {leftController.get(), rightController.get()}) bringBack(hand);
+    if (areEmulated) UpdateControllerPositions();
+    else if (areHandsEmulated) ResetHands();
+    areHandsEmulated = areEmulated;
 }
 
 void VREmulator::look(float dx, float dy, float sensitivityX, float sensitivityY) {

@@ -75,6 +75,7 @@ private:
     void controlHead();
     void controlPlayer();
     void placeHead();
+    void placeHands();
     void smoothDrag();
     void letGo();
     void look(float dx, float dy, float sensitivityX, float sensitivityY);

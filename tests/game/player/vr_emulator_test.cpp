@@ -92,6 +92,27 @@ TEST_F(VREmulatorTest, TheMouseLooksAroundFromTheHeightOfTheEyes) {
     EXPECT_FALSE(body.ElevateCameraIfNoHMDPresent);
 }
 
+TEST_F(VREmulatorTest, WhoTakesTheHeadsetOffStandsAtADesk) {
+    body.CenterEyeAnchor = eye;
+    SceneObject &hand = *space.child("RightControllerAnchor"), &anchor = world.create("RightHandAnchor", &space);
+    anchor.add<XRTrackedPoseDriver>().Device = TrackableXRDevice::RightController;
+    hand.setParent(&anchor, false);
+    world.frames(2);
+    Vector3 emulatedEye = eye.position(), emulatedHand = hand.position();
+    for (int round = 0; round < 2; ++round) {
+        InputDevice &headset = input.connect(InputDevice::Head, "headset"), &controller = input.connect(InputDevice::RightHand, "right");
+        headset.set(Pose{{0.5f, 1.5f, 0}});
+        controller.set(Pose{{0.3f, 1, 0.4f}});
+        world.frames(3);
+        EXPECT_LT(distance(hand.position(), space.toWorld({0.3f, 1, 0.4f})), 1e-4f) << "beside the real hand";
+        input.disconnect(headset);
+        input.disconnect(controller);
+        world.frames(3);
+        EXPECT_LT(distance(eye.position(), emulatedEye), 1e-3f) << eye.position().y << " m above the floor";
+        EXPECT_LT(distance(hand.position(), emulatedHand), 1e-3f);
+    }
+}
+
 TEST_F(VREmulatorTest, AFingerThatIsDraggedOverTheWorldTurnsThePlayer) {
     auto& fingers = world.create("Touch").add<Palmvane::MobileInputManager>();
     fingers.SetDragThreshold(1);
