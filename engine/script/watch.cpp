@@ -18,10 +18,11 @@ struct Watch {
     static constexpr int interruption = SIGURG; // ignored by whoever knows nothing of it
     static constexpr std::chrono::milliseconds tick{100};
 
-    std::atomic<Running*> innermost{nullptr};
-    std::atomic<unsigned> calls{0}; // odd while one runs
-    std::atomic<unsigned> late{0};  // the one that is to end
-    std::atomic<float> longest{0};
+    static inline std::atomic<Running*> innermost{nullptr};
+    static inline std::atomic<unsigned> calls{0}; // odd while one runs
+    static inline std::atomic<unsigned> late{0};  // the one that is to end
+    static inline std::atomic<float> longest{0};
+
     pthread_t scripts = pthread_self();
     std::mutex mutex;
     std::condition_variable_any ending;
@@ -34,17 +35,17 @@ struct Watch {
         sigaction(interruption, &action, nullptr);
         clock = std::jthread([this](std::stop_token stop) { lookOut(stop); });
     }
-    bool isLate() const { return late.load(memory_order_relaxed) == calls.load(memory_order_relaxed); }
+    static bool isLate() { return late.load(memory_order_relaxed) == calls.load(memory_order_relaxed); }
 
     void lookOut(std::stop_token stop) {
-        unsigned call = 0, operations = 0;
+        unsigned call = 0, operation = 0;
         float passed = 0;
         std::unique_lock lock(mutex);
         while (!ending.wait_for(lock, stop, tick, [&] { return stop.stop_requested(); }) && !stop.stop_requested()) {
-            unsigned now = calls.load(memory_order_relaxed), done = InGame::count.load(memory_order_relaxed);
-            bool isSame = now == call, waits = InGame::isHere.load(memory_order_relaxed) && done == operations;
-            call = now, operations = done;
-            if (now % 2 == 0 || !isSame) passed = 0;
+            unsigned nowCall = calls.load(memory_order_relaxed), nowOperation = InGame::operation.load(memory_order_relaxed);
+            bool isSame = nowCall == call, waits = nowOperation && nowOperation == operation;
+            call = nowCall, operation = nowOperation;
+            if (call % 2 == 0 || !isSame) passed = 0;
             else if (!waits) passed += std::chrono::duration<float>(tick).count();
             float most = longest.load(memory_order_relaxed);
             if (most <= 0 || passed < most) continue;
@@ -52,48 +53,37 @@ struct Watch {
             pthread_kill(scripts, interruption);
         }
     }
-    static void interrupt(int);
-    static void stop(lua_State* L, lua_Debug*);
+
+    static void interrupt(int) {
+        if (!isLate()) return; // it has just returned
+        for (Running* one = innermost; one; one = one->outer) lua_sethook(one->thread, stop, LUA_MASKCOUNT, 1);
+    }
+    static void stop(lua_State* L, lua_Debug*) {
+        if (!isLate()) return lua_sethook(L, nullptr, 0, 0); // left over from a call that has ended
+        luaL_where(L, 0);
+        lua_pushfstring(L, "this call took longer than %f seconds and was ended", lua_Number(longest));
+        lua_concat(L, 2);
+        lua_error(L);
+    }
 };
 
-static Watch& watch() {
-    static Watch watch;
-    return watch;
-}
-static std::atomic<Watch*> known{nullptr}; // for the interruption, which must not make one
-
-void Watch::interrupt(int) {
-    Watch* here = known;
-    if (!here || !here->isLate()) return; // it has just returned
-    for (Running* one = here->innermost; one; one = one->outer) lua_sethook(one->thread, stop, LUA_MASKCOUNT, 1);
-}
-void Watch::stop(lua_State* L, lua_Debug*) {
-    if (!watch().isLate()) return lua_sethook(L, nullptr, 0, 0); // left over from a call that has ended
-    luaL_where(L, 0);
-    lua_pushfstring(L, "this call took longer than %f seconds and was ended", lua_Number(watch().longest));
-    lua_concat(L, 2);
-    lua_error(L);
-}
-
 Running::Running(lua_State* thread) : Running(thread, 0) {}
-Running::Running(lua_State* thread, float longest) : thread(thread), wasInGame(InGame::isHere.load(memory_order_relaxed)) {
-    Watch& here = watch();
-    outer = here.innermost.load(memory_order_relaxed);
+Running::Running(lua_State* thread, float longest)
+    : thread(thread), outer(Watch::innermost.load(memory_order_relaxed)), operation(InGame::operation.load(memory_order_relaxed)) {
     if (!outer) {
-        known.store(&here, memory_order_relaxed);
-        here.longest.store(longest, memory_order_relaxed);
-        here.calls.store(here.calls.load(memory_order_relaxed) + 1, memory_order_relaxed);
+        static Watch watch;
+        Watch::longest.store(longest, memory_order_relaxed);
+        Watch::calls.store(Watch::calls.load(memory_order_relaxed) + 1, memory_order_relaxed);
     }
-    InGame::isHere.store(false, memory_order_relaxed);
-    std::atomic_signal_fence(std::memory_order_seq_cst);
-    here.innermost.store(this, memory_order_relaxed);
+    InGame::operation.store(0, memory_order_relaxed);
+    std::atomic_signal_fence(std::memory_order_seq_cst); // the interruption finds this one whole or not at all
+    Watch::innermost.store(this, memory_order_relaxed);
 }
 Running::~Running() {
-    Watch& here = watch();
-    here.innermost.store(outer, memory_order_relaxed);
+    Watch::innermost.store(outer, memory_order_relaxed);
     std::atomic_signal_fence(std::memory_order_seq_cst);
-    InGame::isHere.store(wasInGame, memory_order_relaxed);
-    if (!outer) here.calls.store(here.calls.load(memory_order_relaxed) + 1, memory_order_relaxed);
+    InGame::operation.store(operation, memory_order_relaxed);
+    if (!outer) Watch::calls.store(Watch::calls.load(memory_order_relaxed) + 1, memory_order_relaxed);
 }
 
 }

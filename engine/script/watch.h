@@ -22,25 +22,25 @@ private:
     friend struct Watch;
     lua_State* thread;
     Running* outer;
-    bool wasInGame;
+    unsigned operation; // of the game, that called the script
 };
 
 // While a script waits for an operation of the game.
 class InGame {
 public:
-    InGame() : was(isHere.load(std::memory_order_relaxed)) {
-        isHere.store(true, std::memory_order_relaxed);
-        count.store(count.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+    InGame() : outer(operation.load(std::memory_order_relaxed)) {
+        if (!++last) ++last; // 0 stands for none
+        operation.store(last, std::memory_order_relaxed);
     }
-    ~InGame() { isHere.store(was, std::memory_order_relaxed); }
+    ~InGame() { operation.store(outer, std::memory_order_relaxed); }
     InGame(const InGame&) = delete;
 
 private:
     friend struct Watch;
     friend class Running;
-    static inline std::atomic<bool> isHere{false};
-    static inline std::atomic<unsigned> count{0};
-    bool was;
+    static inline std::atomic<unsigned> operation{0}; // the one that runs now, a new number each time
+    static inline unsigned last = 0;
+    unsigned outer;
 };
 
 }
