@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -12,6 +13,7 @@ struct Options {
     double seconds = 0;  // until an orderly quit, slowed and paused time included; 0: until the player quits
     double every = 0;    // a picture each so many seconds
     std::vector<double> moments; // a picture at each of these seconds
+    std::optional<std::string> describe; // a class to tell of in place of playing; empty: all
     int width = 1280, height = 720; // of pictures without a window
 
     static Options read(int count, char** words); // throws an Error that says what is wrong

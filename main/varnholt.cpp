@@ -8,6 +8,7 @@
 #include "engine/input/sdl_devices.h"
 #include "engine/platform/platform.h"
 #include "engine/platform/window.h"
+#include "engine/reflect/reference.h"
 #include "engine/scene/template.h"
 #include "game/ranks.h"
 
@@ -15,9 +16,18 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include <sys/stat.h>
+
 using namespace engine;
 
 static volatile std::sig_atomic_t asked = 0; // by the terminal or the system to end
+
+static void askToEnd(int) {
+    static volatile std::sig_atomic_t before = 0;
+    if (before) std::_Exit(130); // whoever asks twice has no patience left for a game in order
+    before = 1;
+    asked = 1;
+}
 
 static std::filesystem::path usualDataFolder() {
     if (const char* given = std::getenv("XDG_DATA_HOME")) return std::filesystem::path(given) / "varnholt";
@@ -56,9 +66,11 @@ struct Seat {
 static bool play(Options options) {
     std::optional<Visit> visit;
     if (!options.visit.empty()) visit = Visit::read(options.visit);
+    ::umask(077); // what the game writes is the player's alone
     World world;
     world.dataFolder = options.data.empty() ? usualDataFolder() : options.data;
     std::filesystem::create_directories(world.dataFolder);
+    if (options.data.empty()) std::filesystem::permissions(world.dataFolder, std::filesystem::perms::owner_all);
     world.packagedFolder = options.content;
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
     deployment().load(options.content / "deployment.json");
@@ -115,11 +127,14 @@ static bool play(Options options) {
 }
 
 int main(int count, char** words) {
-    std::signal(SIGINT, [](int) { asked = 1; });
-    std::signal(SIGTERM, [](int) { asked = 1; });
+    std::signal(SIGINT, askToEnd);
+    std::signal(SIGTERM, askToEnd);
     std::setvbuf(stdout, nullptr, _IOLBF, 0); // in order with what goes wrong, also in a file
     try {
-        return play(Options::read(count, words)) ? 0 : 2;
+        Options options = Options::read(count, words);
+        if (!options.describe) return play(options) ? 0 : 2;
+        std::fputs(describe(*options.describe).c_str(), stdout);
+        return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "varnholt: %s\n", error.what());
         return 1;

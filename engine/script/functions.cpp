@@ -1,4 +1,5 @@
 #include "engine/content/content.h"
+#include "engine/reflect/reference.h"
 #include "engine/scene/template.h"
 #include "engine/scene/wanted_scene.h"
 
@@ -33,6 +34,7 @@ struct Functions {
         return address.empty() ? Value() : Value(address);
     }
     static bool IsAlive(Value what) { return !what.isNone(); }
+    static std::string Describe(const std::string& name) { return describe(name); } // a class or an enumeration; "": all classes
     static std::string ClassName(Object* what) { return what ? classOf(*what).name : ""; }
 };
 
@@ -72,6 +74,7 @@ DESCRIBE(engine::Functions, engine::Record) {
     method<&Self::WantedScene>("WantedScene");
     method<&Self::IsAlive>("IsAlive");
     method<&Self::ClassName>("ClassName");
+    method<&Self::Describe>("Describe").defaults("");
 }
 DESCRIBE(engine::Time, engine::Record) {
     property<&Self::time>("time");

@@ -49,4 +49,8 @@ function aim:update()
     self.ring:SetActive(self.centre.LastHitObject ~= nil or not not is_over_finger)
 end
 
+function aim:dispose()
+    if engine.IsAlive(self.mark) then GameUtility.Destroy(self.mark) end
+end
+
 return aim

@@ -5,10 +5,16 @@ local rules = require "gameplay.rules"
 
 app = { observer = events.new(), timers = timers.new(), parts = {} }
 
+local function rules_of(name)
+    local module = require(name)
+    if type(module) == "table" then return module end
+    error("the module " .. name .. " returns no table of functions: does its last line say \"return\"?", 0)
+end
+
 function app:init_app()
     engine.Camera.main.cullingMask = 0xFFFFFFFF -- the launcher shows nothing but logo and notice
     for _, name in ipairs(rules.parts) do
-        self.parts[#self.parts + 1] = require(name)
+        self.parts[#self.parts + 1] = rules_of(name)
     end
     self:enter(engine.WantedScene() or rules.scene)
 end
@@ -30,7 +36,7 @@ end
 function app:load_room(name)
     if not engine.HasContent("rooms/" .. name) then return end
     self.room_module = "rooms." .. name
-    local done, room = xpcall(require, debug.traceback, self.room_module)
+    local done, room = xpcall(rules_of, debug.traceback, self.room_module)
     if done then self.room = room else Varnholt.Logger.LogError(room) end
 end
 function app:leave_room()
@@ -61,6 +67,9 @@ end
 function app:on_timer_tick(passed)
     self:tell("on_timer_tick", passed)
 end
+-- The game ends, or the scripts begin anew: then nothing of theirs may stand there twice.
 function app:dispose()
     self:tell("dispose")
+    self:leave_room()
+    if engine.IsAlive(self.scene) then GameUtility.Destroy(self.scene) end
 end

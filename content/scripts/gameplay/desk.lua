@@ -27,4 +27,8 @@ function desk:update()
     self.keys:SetActive(not self.keys.active)
 end
 
+function desk:dispose()
+    if engine.IsAlive(self.keys) then GameUtility.Destroy(self.keys) end
+end
+
 return desk
