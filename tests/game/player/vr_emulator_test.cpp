@@ -93,23 +93,28 @@ TEST_F(VREmulatorTest, TheMouseLooksAroundFromTheHeightOfTheEyes) {
 }
 
 TEST_F(VREmulatorTest, WhoTakesTheHeadsetOffStandsAtADesk) {
-    body.CenterEyeAnchor = eye;
     SceneObject &hand = *space.child("RightControllerAnchor"), &anchor = world.create("RightHandAnchor", &space);
     anchor.add<XRTrackedPoseDriver>().Device = TrackableXRDevice::RightController;
     hand.setParent(&anchor, false);
     world.frames(2);
-    Vector3 emulatedEye = eye.position(), emulatedHand = hand.position();
+    float height = eye.position().y;
+    Vector3 before = hand.position() - eye.position();
     for (int round = 0; round < 2; ++round) {
         InputDevice &headset = input.connect(InputDevice::Head, "headset"), &controller = input.connect(InputDevice::RightHand, "right");
         headset.set(Pose{{0.5f, 1.5f, 0}});
         controller.set(Pose{{0.3f, 1, 0.4f}});
         world.frames(3);
         EXPECT_LT(distance(hand.position(), space.toWorld({0.3f, 1, 0.4f})), 1e-4f) << "beside the real hand";
+        Vector3 seen = eye.position();
         input.disconnect(headset);
         input.disconnect(controller);
         world.frames(3);
-        EXPECT_LT(distance(eye.position(), emulatedEye), 1e-3f) << eye.position().y << " m above the floor";
-        EXPECT_LT(distance(hand.position(), emulatedHand), 1e-3f);
+        EXPECT_LT(distance(eye.position(), seen), 1e-4f) << "it may come back";
+        input.report(Key::H, true); // the first key says that it does not
+        world.frames(2);
+        input.report(Key::H, false);
+        EXPECT_LT(distance(eye.position(), {seen.x, height, seen.z}), 1e-3f) << eye.position().y << " m above the floor";
+        EXPECT_LT(distance(hand.position() - eye.position(), before), 1e-3f);
     }
 }
 
