@@ -6,6 +6,7 @@ template <class Condition> static void replaceWhere(SceneObject& object, const C
     Keep<Material>& invisible = *SwitchMaterialInvisible::inVisibleMaterial;
     if (!invisible) invisible = Material::of(SwitchMaterialInvisible::invisibleShaderPath);
     for (Renderer* renderer : object.allInChildren<Renderer>()) {
+        if (renderer->shownWith) continue; // an outline has no materials of its own
         auto materials = renderer->materials();
         for (auto& material : materials)
             if (material && isChosen(*material)) material = invisible->copy();

@@ -59,7 +59,8 @@ struct MaterialSide : GpuSide {
 
 // The program and the state for a pass; a damaged shader gives the placeholder's. `block` may bring textures that the
 // material lacks.
-const MaterialSide::Pass& readyMaterial(const Material& material, int pass, const PropertyBlock* block = nullptr, const PropertyBlock* slotBlock = nullptr);
+const MaterialSide::Pass& readyMaterial(const Material& material, int pass, const PropertyBlock* block = nullptr, const PropertyBlock* slotBlock = nullptr,
+                                        bool hasOwnColors = false);
 uint64_t numberOf(const Material& material); // the same for the same look
 
 constexpr int shadowUnit = 13, depthUnit = 14, objectsUnit = 15; // of textures that every shader sees
