@@ -11,7 +11,9 @@ namespace Varnholt::Framework {
 
 Camera* GraphSetting::GetMainCamera() {
     HOTFIX(Camera*, GetMainCamera);
-    return Camera::main();
+    if (Camera* camera = Camera::main()) return camera;
+    SceneObject* tagged = world().findByTag("MainCamera"); // it may be switched off just now
+    return tagged ? tagged->get<Camera>() : nullptr;
 }
 Camera* GraphSetting::mainCameraOrError() {
     Camera* camera = GetMainCamera();

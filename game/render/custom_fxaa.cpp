@@ -10,7 +10,6 @@ public:
         readsColor = true;
     }
     void draw(PassContext& context) override {
-        if (!material || *CustomFXAA::s_FXAATime == CustomFXAA::FXAATime::None) return;
         RenderTexture& copy = context.temporary("_TempRT");
         if (*CustomFXAA::s_FXAATime == CustomFXAA::FXAATime::Once) context.copyColorTo(copy);
         else context.drawing->blit(context.colorTarget, &copy, material);
@@ -26,7 +25,7 @@ void CustomFXAA::create() {
 }
 void CustomFXAA::addPasses(PassList& passes, Camera& camera) {
     bool isOfGame = !camera.target; // not of a mirror or a preview
-    if (isOfGame && *s_FXAATime != FXAATime::None) passes.add(*m_Pass);
+    if (isOfGame && m_Material && *s_FXAATime != FXAATime::None) passes.add(*m_Pass);
 }
 void CustomFXAA::dispose() { m_Material = nullptr, m_Pass = nullptr; }
 

@@ -28,16 +28,17 @@ function effects:enter(scene)
     local head = thing("Head", room, engine.Mesh.Sphere(0.115), painted("Lit", engine.Color(0.86, 0.68, 0.56, 1)), engine.Vector3(0.5, 0.9, 1.35))
     self.hair = thing("Hair", head, engine.Mesh.Sphere(0.125), painted("Pipeline/Hair/Strands", engine.Color(0.45, 0.26, 0.14, 1)), engine.Vector3(0.5, 0.925, 1.37))
 
-    local liquid = painted("Liquid", engine.Color(0.8, 0.2, 0.35, 1))
-    self.liquid = thing("Liquid", room, engine.Mesh.Cylinder(0.05, 0.16), liquid, engine.Vector3(0.14, 0.84, 1.25)):AddComponent("engine.Liquid")
+    local filling = engine.Find("Bottle"):FindDeep("bottle_liquid")
+    filling:GetComponent("engine.MeshRenderer"):SetSharedMaterial(painted("Liquid", engine.Color(0.8, 0.2, 0.35, 1)))
+    self.liquid = filling:AddComponent("engine.Liquid")
 
     thing("Board", room, engine.Mesh.Box(engine.Vector3(0.7, 0.5, 0.03)), painted("Lit", LIGHT), engine.Vector3(1.15, 1.25, 1.7))
     self.stickers = {}
     for i = 1, STICKERS do
         local sticker = engine.Create("Sticker" .. i, room)
-        sticker.position = engine.Vector3(0.88 + i * 0.05, 1.25 + math.sin(i * 1.9) * 0.1, 1.6)
+        sticker.position = engine.Vector3(0.88 + i * 0.05, 1.25 + math.sin(i * 1.9) * 0.1, 1.69)
         local projector = sticker:AddComponent("engine.DecalProjector")
-        projector.size = engine.Vector3(0.16, 0.16, 0.2)
+        projector.size, projector.pivot = engine.Vector3(0.16, 0.16, 0.1), engine.Vector3(0, 0, 0)
         projector.material = painted("Decal", engine.Color(0.5 + 0.5 * math.sin(i * 2), 0.5 + 0.5 * math.sin(i * 2 + 2), 0.5 + 0.5 * math.sin(i * 2 + 4), 1))
         sticker:AddComponent("DecalProjectorHelper")
         self.stickers[i] = projector

@@ -70,6 +70,7 @@ void Scenery::runPasses(PassPoint from, PassPoint below, Pass& context) {
     for (size_t i = 0; i < passes.passes.size(); ++i) {
         Keep<RenderPass> pass = passes.passes[i];
         if (!pass || pass->point < from || pass->point >= below) continue;
+        if (pass->readsDepth) copyDepth(*context.colorTarget); // with what the passes before it have drawn
         guarded("a render pass", [&] { pass->draw(context); });
         context.setTarget(nullptr);
     }
@@ -283,7 +284,7 @@ void Scenery::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTe
             painter.draw(other);
         }
     };
-    auto anyPass = [&](bool RenderPass::*reads) { return std::any_of(passes.passes.begin(), passes.passes.end(), [&](auto& pass) { return pass && pass.get()->*reads; }); };
+    bool isColorRead = std::any_of(passes.passes.begin(), passes.passes.end(), [&](auto& pass) { return pass && pass->readsColor; });
     auto wants = [](CameraOption option, bool usual) { return option == CameraOption::FromPipeline ? usual : option == CameraOption::On; };
 
     runPasses(PassPoint::BeforeAll, PassPoint::AfterOpaque, context);
@@ -292,12 +293,12 @@ void Scenery::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTe
         for (const DrawCall& call : decalCalls) painter.draw(call);
     }
     bool hasOcclusion = pipeline.ambientOcclusion > 0 && camera.data.postProcessing && renderer.drawsScene && !camera.target;
-    if (hasOcclusion || (camera.textureMode & 1) || wants(camera.data.depthTexture, pipeline.depthTexture) || anyPass(&RenderPass::readsDepth))
+    if (hasOcclusion || (camera.textureMode & 1) || wants(camera.data.depthTexture, pipeline.depthTexture))
         copyDepth(color);
     if (hasOcclusion) darkenCorners(camera, pipeline, color);
     runPasses(PassPoint::AfterOpaque, PassPoint::AfterSky, context);
     if (isBase && renderer.drawsScene && camera.clearFlags == ClearFlags::Skybox) drawSky();
-    if (wants(camera.data.opaqueTexture, pipeline.opaqueTexture) || anyPass(&RenderPass::readsColor)) {
+    if (wants(camera.data.opaqueTexture, pipeline.opaqueTexture) || isColorRead) {
         RenderTexture& copy = scratch("_CameraOpaqueTexture", color.width(), color.height(), 0, 1, color.format());
         context.copyColorTo(copy);
         Shader::globals().setTexture("_CameraOpaqueTexture", &copy);
