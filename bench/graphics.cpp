@@ -261,6 +261,6 @@ static void crowd_with20Outlines(benchmark::State& state) {
     for (int i = 0; i < 20; ++i) crowd.things[size_t(i * 20 + i)]->add<Outline>();
     crowd.measure(state);
 }
-BENCHMARK(crowd_asItIs)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(crowd_merged)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(crowd_with20Outlines)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(crowd_asItIs)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(crowd_merged)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(crowd_with20Outlines)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);

@@ -112,8 +112,6 @@ public:
     int levelOfDetail = 0;
     std::string fault; // why it can't be drawn with: the placeholder is shown instead
     int pass(std::string_view name) const; // -1 when it has none
-    int cameraPass = 0; // the one that cameras draw: "Forward", or -1
-    std::vector<Property> ownColors; // up to four colours in which objects that are drawn together may differ
 
     // Values and switches that all shaders see.
     static PropertyBlock& globals();

@@ -45,7 +45,6 @@ public:
     ShadowMode shadows = ShadowMode::On;
     bool receiveShadows = true;
     uint32_t renderingLayers = 1; // decals and lights look for a common bit
-    Ref<Renderer> shownWith;      // only drawn while that one is, and where it is: its outline, for one
     int sortingOrder = 0;         // among transparent things of one queue: higher ones lie in front
     int priority = 0;
     MotionVectors motionVectors = MotionVectors::Object; // kept for content
@@ -73,7 +72,6 @@ public:
     Mesh* sharedMesh() const;
     void setSharedMesh(Mesh* mesh); // gives the object a MeshFilter when it has none
     Mesh* shownMesh(const Camera* = nullptr) override;
-    Matrix shownMatrix() override { return shownWith ? shownWith->shownMatrix() : object().matrix(); }
 
 private:
     mutable Ref<MeshFilter> filter;

@@ -68,10 +68,6 @@ public:
     void read() {
         readLines();
         if (shader.passes.empty()) fail("it has no pass");
-        shader.cameraPass = shader.pass("Forward");
-        for (const Shader::Slot& slot : shader.properties)
-            if (shader.defaults.find(slot.property) && shader.defaults.find(slot.property)->kind == PropertyBlock::Kind::Color && shader.ownColors.size() < 4)
-                shader.ownColors.push_back(slot.property);
     }
 
 private:

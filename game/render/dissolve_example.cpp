@@ -1,4 +1,4 @@
-#include "engine/graphics/renderer.h"
+#include "engine/graphics/companion.h"
 #include "engine/scene/world.h"
 #include "game/render/switch_material_invisible.h"
 
@@ -14,7 +14,7 @@ public:
     void onStart() override {
         if (!target) target = object();
         for (Renderer* renderer : target->allInChildren<Renderer>())
-            if (!renderer->shownWith)
+            if (!isCompanion(*renderer))
                 for (auto& material : renderer->materials())
                     if (material) materials.push_back(material);
     }

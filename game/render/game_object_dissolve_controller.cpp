@@ -1,5 +1,7 @@
 #include "game/render/game_object_dissolve_controller.h"
 
+#include "engine/graphics/companion.h"
+
 using namespace engine;
 
 static const Property useDissolve("_UseDissolve"), reverse("_DissolveReverce"), kind("_DissolveType"), noise("_DissolveTexture"),
@@ -36,7 +38,7 @@ void GameObjectDissolveController::CollectMaterials() {
 }
 void GameObjectDissolveController::collect(Renderer& renderer) {
     bool isMesh = dynamic_cast<MeshRenderer*>(&renderer) || dynamic_cast<SkinnedMeshRenderer*>(&renderer);
-    if (!isMesh || renderer.shownWith) return; // an outline does not dissolve
+    if (!isMesh || isCompanion(renderer)) return; // an outline does not dissolve
     for (int i = 0; i < int(renderer.sharedMaterials().size()); ++i) {
         Keep<Material> present = renderer.sharedMaterial(i);
         if (!present) continue;

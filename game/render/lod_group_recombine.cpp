@@ -1,6 +1,7 @@
 #include "game/render/lod_group_recombine.h"
 
 #include "engine/core/log.h"
+#include "engine/graphics/companion.h"
 #include "engine/graphics/pipeline.h"
 
 using namespace engine;
@@ -20,7 +21,7 @@ static std::vector<Renderers> collect(const std::vector<LodGroup*>& groups, cons
         if (group == &whole) continue;
         size_t k = 0;
         for (Renderer* renderer : group->object().allInChildren<Renderer>(true)) {
-            if (renderer->shownWith) continue; // an outline follows what it belongs to
+            if (isCompanion(*renderer)) continue; // an outline follows what it belongs to
             renderer->setEnabled(false);
             if (showsNothing(*renderer)) continue;
             if (k >= lists.size()) lists.resize(k + 1);

@@ -1,12 +1,13 @@
 #include "game/render/outline.h"
 
 #include "engine/content/content.h"
+#include "engine/graphics/companion.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
 
 static constexpr const char *meshSuffix = "_MeshOutline", *skinSuffix = "_SkinnedOutline";
-static bool isCompanion(const SceneObject& object) {
+static bool isOutline(const SceneObject& object) {
     return object.name().find(meshSuffix) != std::string::npos || object.name().find(skinSuffix) != std::string::npos;
 }
 
@@ -17,7 +18,7 @@ void Outline::InitOutlineMaterials() {
 void Outline::onCreate() {
     // The copy of a lit thing brings copies of the companions along, which nobody would ever hide.
     for (SceneObject* child : std::vector(object().children()))
-        if (isCompanion(*child)) {
+        if (isOutline(*child)) {
             child->setActive(false);
             child->destroy();
         }
@@ -37,7 +38,7 @@ void Outline::onDestroy() { DestroyOutlineRenderer(true); }
 
 void Outline::CreateOrUpdateOutlineRenderers() {
     if (outlineRenderersCreated) {
-        for (Companion& companion : companions)
+        for (Twin& companion : companions)
             if (companion.object) companion.object->setActive(true);
         return UpdateOutlineProperties();
     }
@@ -47,8 +48,8 @@ void Outline::CreateOrUpdateOutlineRenderers() {
 }
 
 void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
-    if (!mesh || isCompanion(shown) || shown.isEnding()) return;
-    for (const Companion& companion : companions)
+    if (!mesh || isOutline(shown) || shown.isEnding()) return;
+    for (const Twin& companion : companions)
         if (source && companion.source == source) return;
     auto* from = dynamic_cast<SkinnedMeshRenderer*>(source);
 
@@ -57,21 +58,22 @@ void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
     made.setPose(shown.pose());
     made.setLocalScale(shown.worldScale() / glm::max(glm::abs(object().worldScale()), Vector3(1e-6f)));
     made.setLayer(shown.layer());
-    Companion companion{made, source, nullptr, mesh, mesh->version(), from ? Vector3(1) : shown.worldScale(), nullptr, source != nullptr};
+    Twin companion{made, source, nullptr, mesh, mesh->version(), from ? Vector3(1) : shown.worldScale(), nullptr, source != nullptr};
     companion.mesh = meshFor(*mesh, companion.scale);
     if (from) {
-        auto& skin = made.add<SkinnedMeshRenderer>();
+        auto& skin = made.add<CompanionSkin>();
+        skin.source = source;
         skin.sharedMesh = companion.mesh;
         skin.bones = from->bones, skin.rootBone = from->rootBone;
         skin.quality = from->quality, skin.updateWhenOffscreen = from->updateWhenOffscreen;
         skin.skinnedMotionVectors = from->skinnedMotionVectors, skin.localBounds = from->localBounds;
         companion.renderer = skin;
     } else {
-        auto& renderer = made.add<MeshRenderer>();
+        auto& renderer = made.add<CompanionMesh>();
+        renderer.source = source;
         renderer.setSharedMesh(companion.mesh);
         companion.renderer = renderer;
     }
-    companion.renderer->shownWith = source;
     companion.renderer->shadows = ShadowMode::Off;
     companion.renderer->setSharedMaterials({outlineMaskMaterial, outlineFillMaterial});
     SetOutlineProperties(companion.renderer);
@@ -80,16 +82,16 @@ void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
 
 // Another colour needs no other shape.
 Keep<Mesh> Outline::meshFor(Mesh& source, const Vector3& scale) {
-    for (Companion& old : former)
+    for (Twin& old : former)
         if (old.mesh && old.sourceMesh == &source && old.sourceVersion == source.version() && same(old.scale, scale)) return std::exchange(old.mesh, nullptr);
     return growingCopy(source, scale);
 }
 
 void Outline::DestroyOutlineRenderer(bool forceDestroy) {
-    for (Companion& companion : companions)
+    for (Twin& companion : companions)
         if (companion.object) companion.object->setActive(false);
     if (!forceDestroy) return;
-    for (Companion& companion : companions)
+    for (Twin& companion : companions)
         if (companion.object) companion.object->destroy();
     companions.clear();
     outlineRenderersCreated = false;
@@ -108,7 +110,7 @@ void Outline::onFrame() {
     UpdateOutlineProperties();
 }
 void Outline::onBeforeRender() {
-    for (Companion& companion : companions) {
+    for (Twin& companion : companions) {
         if (!companion.object) continue;
         if (companion.hasSource && !companion.source) {
             companion.object->setActive(false);
@@ -134,7 +136,7 @@ void Outline::UpdateMaterialProperties() {
     if (outlineFillMaterial) outlineFillMaterial->setFloat("_ZTest", fill[mode]);
 }
 void Outline::UpdateOutlineProperties() {
-    for (Companion& companion : companions) SetOutlineProperties(companion.renderer);
+    for (Twin& companion : companions) SetOutlineProperties(companion.renderer);
 }
 void Outline::SetOutlineProperties(Renderer* renderer) {
     if (!renderer) return;
@@ -160,7 +162,7 @@ void Outline::logStack(const char* what) {
 static std::vector<SceneObject*> companionsOf(Outline& outline) {
     std::vector<SceneObject*> found;
     for (SceneObject* child : outline.object().children())
-        if (isCompanion(*child) && !child->isEnding()) found.push_back(child);
+        if (isOutline(*child) && !child->isEnding()) found.push_back(child);
     return found;
 }
 static void hide(Outline& outline) { outline.DestroyOutlineRenderer(); }

@@ -39,7 +39,7 @@ public:
 
 private:
     DESCRIBED;
-    struct Companion {
+    struct Twin {
         engine::Ref<engine::SceneObject> object;
         engine::Ref<engine::Renderer> source, renderer;
         engine::Ref<engine::Mesh> sourceMesh;
@@ -58,7 +58,7 @@ private:
     float outlineWidth = 2;
     int outlineRenderQueue = 3001; // of the fill; the mask comes one before
     engine::Keep<engine::Material> outlineMaskMaterial, outlineFillMaterial;
-    std::vector<Companion> companions, former;
+    std::vector<Twin> companions, former;
     bool outlineRenderersCreated = false;
 };
 

@@ -1,5 +1,6 @@
 #include "game/render/output_sub_mesh.h"
 
+#include "engine/graphics/companion.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
@@ -96,7 +97,7 @@ void OutputSubMesh::CombineMesh(SceneObject* target) {
     if (!target) return;
     std::vector<Part> parts; // what is shown: a mesh and a renderer on the same object
     for (MeshRenderer* renderer : target->allInChildren<MeshRenderer>())
-        if (auto* filter = renderer->object().get<MeshFilter>(); filter && !renderer->shownWith)
+        if (auto* filter = renderer->object().get<MeshFilter>(); filter && !isCompanion(*renderer))
             parts.push_back({filter, renderer->sharedMaterial(), renderer->sharedMaterial() ? renderer->sharedMaterial()->getColor(emissionColorName) : Color{0, 0, 0, 0}, {}});
     if (parts.empty()) return;
 

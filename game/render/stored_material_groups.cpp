@@ -1,3 +1,4 @@
+#include "engine/graphics/companion.h"
 #include "game/render/material_monitor.h"
 #include "game/render/unique_material_manager.h"
 
@@ -53,7 +54,7 @@ void UniqueMaterialManager::LoadPersistedData() {
 void UniqueMaterialManager::rebuildGroups() {
     std::multimap<std::string, Renderer*> byPath;
     for (Renderer* renderer : renderersOfScene(World::current().activeScene))
-        if (!renderer->shownWith) byPath.emplace(renderer->object().path(), renderer);
+        if (!isCompanion(*renderer)) byPath.emplace(renderer->object().path(), renderer);
     std::set<std::pair<Renderer*, int>> taken;
     for (const SerializableUniqueMaterialGroup& stored : serializedGroups) {
         auto group = make<UniqueMaterialGroup>(stored.signature, nullptr);

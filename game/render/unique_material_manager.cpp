@@ -1,5 +1,6 @@
 #include "game/render/unique_material_manager.h"
 
+#include "engine/graphics/companion.h"
 #include "game/render/material_monitor.h"
 
 using namespace engine;
@@ -174,7 +175,7 @@ UniqueMaterialManager::Report UniqueMaterialManager::AnalyzeScene(const std::str
     Clear();
     auto report = make<UniqueMaterialOptimizationReport>(scene);
     for (Renderer* renderer : renderersOfScene(scene)) {
-        if (renderer->shownWith) continue; // outlines share their materials anyway
+        if (isCompanion(*renderer)) continue; // outlines share their materials anyway
         for (int i = 0; i < int(renderer->sharedMaterials().size()); ++i)
             if (Material* material = renderer->sharedMaterial(i)) groupFor(*material).AddRenderer(renderer, i, material);
         processedRenderers.push_back(renderer);

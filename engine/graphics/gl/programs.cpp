@@ -141,7 +141,7 @@ constexpr uint64_t ownColorsSwitch = 1ull << 63;
 static std::string declarations(const Shader& shader, uint64_t switches, bool inVertices) {
     std::string text;
     int bit = 0;
-    auto& own = shader.ownColors;
+    auto& own = sideOf(shader).ownColors;
     bool hasOwn = switches & ownColorsSwitch;
     if (hasOwn) text += format("#define OWN_COLORS {0}\n", own.size());
     for (const std::string& keyword : shader.keywords)
@@ -263,7 +263,7 @@ static std::unique_ptr<Program> build(const Shader& shader, const Shader::Pass& 
     return made;
 }
 
-static ShaderSide& sideOf(const Shader& shader) {
+ShaderSide& sideOf(const Shader& shader) {
     auto* side = static_cast<ShaderSide*>(shader.gpu.get());
     if (!side || side->context != context()) {
         shader.gpu = std::make_unique<ShaderSide>();
@@ -271,6 +271,11 @@ static ShaderSide& sideOf(const Shader& shader) {
         side->context = context();
         side->passes.resize(shader.passes.size());
         side->isFaulty = !shader.fault.empty() || shader.passes.empty();
+        side->cameraPass = side->isFaulty ? 0 : shader.pass("Forward"); // the placeholder has one
+        for (const Shader::Slot& slot : shader.properties) {
+            auto usual = shader.defaults.find(slot.property);
+            if (usual && usual->kind == PropertyBlock::Kind::Color && side->ownColors.size() < 4) side->ownColors.push_back(slot.property);
+        }
     }
     return *side;
 }
@@ -358,7 +363,7 @@ const MaterialSide::Pass& readyMaterial(const Material& material, int pass, cons
         return readyMaterial(material, pass);
     }
     if (!block && !slotBlock && !hasOwnColors) return side.passes[size_t(pass)];
-    uint64_t wanted = switchesFor(shader, material, block, slotBlock) | (hasOwnColors && !shader.ownColors.empty() ? ownColorsSwitch : 0);
+    uint64_t wanted = switchesFor(shader, material, block, slotBlock) | (hasOwnColors && !sideOf(shader).ownColors.empty() ? ownColorsSwitch : 0);
     if (wanted == side.passes[size_t(pass)].program->switches) return side.passes[size_t(pass)];
     static thread_local MaterialSide::Pass other;
     other.state = side.passes[size_t(pass)].state;

@@ -34,7 +34,10 @@ struct ShaderSide : GpuSide {
     std::vector<std::vector<std::unique_ptr<Program>>> passes; // each with its variants
     int context = 0;
     bool isFaulty = false;
+    int cameraPass = 0; // the one that cameras draw: "Forward", or -1
+    std::vector<Property> ownColors; // up to four colours in which objects that are drawn together may differ
 };
+ShaderSide& sideOf(const Shader& shader);
 
 // What has to be looked up for a material only when it changes.
 struct RenderState {

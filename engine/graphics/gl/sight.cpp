@@ -45,6 +45,12 @@ void Scenery::look(Camera& camera, PipelineAsset& pipeline, bool twoEyes) {
 
 void Scenery::chooseLevels(Camera& camera) {
     world.each<LodGroup>([&](LodGroup& group) {
+        if (group.isActive()) return;
+        for (const LodLevel& level : group.levels) // it no longer hides any
+            for (const Ref<Renderer>& renderer : level.renderers)
+                if (renderer) renderer->hiddenFrom = 0;
+    });
+    world.each<LodGroup>([&](LodGroup& group) {
         if (!group.isActive()) return;
         int shown = group.levelFor(camera);
         for (size_t level = 0; level < group.levels.size(); ++level)
@@ -59,9 +65,8 @@ void Scenery::chooseLevels(Camera& camera) {
 void Scenery::gatherRenderers(Camera& camera, bool twoEyes) {
     Vector3 eye = camera.object().position();
     float margin = twoEyes ? eyeDistance() / 2 : 0;
-    auto isShown = [&](const Renderer& renderer) { return renderer.isActive() && renderer.hiddenFrom != turn; };
     world.each<Renderer>([&](Renderer& renderer) {
-        if (!isShown(renderer) || (renderer.shownWith && !isShown(*renderer.shownWith)) || !(renderer.object().layerBit() & camera.cullingMask)) return;
+        if (!renderer.isActive() || renderer.hiddenFrom == turn || !(renderer.object().layerBit() & camera.cullingMask)) return;
         Bounds bounds = renderer.bounds();
         bool isSeen = renderer.shadows != ShadowMode::ShadowsOnly && isInside(planes, bounds, margin);
         bool casts = hasShadows && renderer.shadows != ShadowMode::Off && bounds.transformed(shadowView).intersects(shadowBox);
@@ -247,9 +252,8 @@ static bool castsItsOwnWay(const Material& material) {
 }
 
 static int cameraPass(const Material& material) {
-    const Shader* shader = material.shader();
-    if (!shader || !shader->fault.empty()) return 0; // the placeholder's
-    return material.isPassEnabled("Forward") ? shader->cameraPass : -1;
+    if (!material.shader()) return 0; // the placeholder's
+    return material.isPassEnabled("Forward") ? sideOf(*material.shader()).cameraPass : -1;
 }
 
 // --- values laid over materials: colours travel with each object, so that what differs in them is drawn together
@@ -261,7 +265,8 @@ static const PropertyBlock::Entry* findIn(std::initializer_list<const PropertyBl
 }
 static bool travels(const PropertyBlock::Entry& entry, const Shader& shader) { // or the shader does not know it
     if (entry.kind != PropertyBlock::Kind::Color) return false;
-    return std::find(shader.ownColors.begin(), shader.ownColors.end(), entry.property) != shader.ownColors.end() || !shader.defaults.has(entry.property);
+    auto& own = sideOf(shader).ownColors;
+    return std::find(own.begin(), own.end(), entry.property) != own.end() || !shader.defaults.has(entry.property);
 }
 static bool allTravel(const PropertyBlock* block, const Shader& shader) {
     return !block || std::all_of(block->all().begin(), block->all().end(), [&](auto& entry) { return travels(entry, shader); });
@@ -278,11 +283,12 @@ static bool hasSameRest(const PropertyBlock* a, const PropertyBlock* b, const Sh
 
 bool Scenery::takeOwnColors(const Item& item, const Material& material) {
     const Shader* shader = material.shader();
-    if (!shader || shader->ownColors.empty()) return false;
-    if (std::none_of(shader->ownColors.begin(), shader->ownColors.end(), [&](Property p) { return findIn({item.slotBlock, item.block}, p); })) return false;
+    if (!shader) return false;
+    auto& own = sideOf(*shader).ownColors;
+    if (std::none_of(own.begin(), own.end(), [&](Property p) { return findIn({item.slotBlock, item.block}, p); })) return false;
     Vector4 colors[4];
-    for (size_t i = 0; i < shader->ownColors.size(); ++i) {
-        auto found = findIn({item.slotBlock, item.block, &material.values, &Shader::globals(), &shader->defaults}, shader->ownColors[i]);
+    for (size_t i = 0; i < own.size(); ++i) {
+        auto found = findIn({item.slotBlock, item.block, &material.values, &Shader::globals(), &shader->defaults}, own[i]);
         Color linear = toLinear({found->value.x, found->value.y, found->value.z, found->value.w});
         colors[i] = {linear.r, linear.g, linear.b, found->value.w};
     }
