@@ -1,8 +1,11 @@
 #include "engine/content/content.h"
+#include "engine/core/log.h"
 #include "engine/graphics/gl/display.h"
 #include "engine/graphics/gl/painter.h"
 #include "engine/graphics/light.h"
 #include "engine/scene/world.h"
+#include "game/render/outline.h"
+#include "game/render/unique_material_manager.h"
 
 #include <benchmark/benchmark.h>
 
@@ -210,3 +213,54 @@ static void skin_10000Vertices(benchmark::State& state) {
     state.counters["vertices"] = double(clinic.patient->sharedMesh->vertices.size());
 }
 BENCHMARK(skin_10000Vertices)->Unit(benchmark::kMillisecond);
+
+// 400 things with 300 materials that differ in their colour only: as they are, merged, and with an outline on 20 of them.
+namespace {
+struct Crowd {
+    World world;
+    Display display{(content().addFolder(BENCH_CONTENT), world), {.width = 640, .height = 360}};
+    std::vector<SceneObject*> things;
+    Crowd() {
+        theLog().filter = LogLevel::Error;
+        world.create("Camera").add<Camera>().object().setPosition({0, 0, -9});
+        auto& sun = world.create("Sun").add<Light>();
+        sun.object().setEulerAngles({50, 30, 0});
+        sun.type = LightType::Directional, sun.shadows = LightShadows::Soft;
+        std::vector<Keep<Mesh>> shapes{Mesh::box(Vector3(0.3f)), Mesh::sphere(0.2f), Mesh::capsule(0.1f, 0.4f), Mesh::cylinder(0.15f, 0.4f)};
+        std::vector<Keep<Material>> materials;
+        for (int i = 0; i < 300; ++i) materials.push_back(Material::plain({float(i % 7) / 6, float(i % 11) / 10, float(i % 13) / 12, 1}));
+        for (int i = 0; i < 400; ++i) {
+            auto& thing = world.create("Thing").add<MeshRenderer>();
+            thing.object().setPosition({float(i % 20) * 0.5f - 4.75f, float(i / 20) * 0.45f - 4.3f, 0});
+            thing.setSharedMesh(shapes[size_t(i % 4)]);
+            thing.setSharedMaterial(materials[size_t(i % 300)]);
+            things.push_back(&thing.object());
+        }
+        world.frame(0.01f);
+    }
+    void measure(benchmark::State& state) {
+        world.frame(0.01f), world.frame(0.01f);
+        for (auto _ : state) {
+            display.draw();
+            glFinish();
+        }
+        state.counters["calls"] = display.counts().calls;
+    }
+};
+}
+static void crowd_asItIs(benchmark::State& state) { Crowd().measure(state); }
+static void crowd_merged(benchmark::State& state) {
+    Crowd crowd;
+    auto& merger = crowd.world.create("Merger").add<MaterialMonitor::UniqueMaterialManager>();
+    merger.AnalyzeCurrentScene();
+    merger.ApplyOptimization();
+    crowd.measure(state);
+}
+static void crowd_with20Outlines(benchmark::State& state) {
+    Crowd crowd;
+    for (int i = 0; i < 20; ++i) crowd.things[size_t(i * 20 + i)]->add<Outline>();
+    crowd.measure(state);
+}
+BENCHMARK(crowd_asItIs)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(crowd_merged)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(crowd_with20Outlines)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);

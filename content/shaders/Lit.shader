@@ -10,18 +10,33 @@
 @property _OcclusionStrength float 1
 @property _EmissionColor color 0 0 0 1
 @property _EmissionMap texture white optional
+@property _EmissionIntensity float 1
 @property _Skin float 0             // 1: living skin
 @property _Cutoff float 0.5
 @property _AlphaClip float 0        // 1: holes where alpha is below the cutoff
 @property _Surface float 0          // 1: see-through
 @property _Cull float 2
 @property _ReceiveShadows float 1
+@property _UseDissolve float 0      // 1: parts of it are gone, see Dissolve.glsl
+@property _DissolveReverce float 0
+@property _DissolveType float 0     // 0: from above down, 1: by the red of the vertices
+@property _DissolveTexture texture data
+@property _DissolveColor color 0 0 0 0  // of the edge
+@property _DissolveHeight float 1000
+@property _DissolveLerpDistance float 0.1
+@property _DissolveVertexColorIncrement float -10
+@property _DissolveVertexPower float 10
 @keyword _EMISSION
+@keyword _USEDISSOLVE_ON
+@keyword _DISSOLVEREVERCE_ON
+@keyword _DISSOLVETYPE_VERTEX
 @pass Forward
 @state _SrcBlend 1
 @fragment
 @include Lighting.glsl
+@include Dissolve.glsl
 void main() {
+    float edge = dissolve();
     vec2 at = uv * _BaseMap_ST.xy + _BaseMap_ST.zw;
     vec4 color = _BaseColor * vertexColor;
 #ifdef HAS_BaseMap
@@ -38,7 +53,7 @@ void main() {
     s.metallic = _Metallic;
     s.smoothness = _Smoothness;
     s.occlusion = 1.0;
-    s.emission = _EmissionColor.rgb;
+    s.emission = _EmissionColor.rgb * asLight(vec3(_EmissionIntensity));
     s.skin = _Skin;
 #ifdef HAS_BumpMap
     vec3 bump = texture(_BumpMap, at, _BumpMap_Bias).xyz * 2.0 - 1.0;
@@ -56,15 +71,19 @@ void main() {
 #ifdef HAS_EmissionMap
     s.emission *= texture(_EmissionMap, at, _EmissionMap_Bias).rgb;
 #endif
+    s.color = mix(s.color, vec3(0.0), edge * _DissolveColor.a);
+    s.emission += edge * _DissolveColor.a * _DissolveColor.rgb;
     shine(s);
 }
 @pass Shadow
 @state _ColorMask 0
 @fragment
+@include Dissolve.glsl
 void main() {
+    dissolve();
     float alpha = _BaseColor.a;
 #ifdef HAS_BaseMap
     alpha *= texture(_BaseMap, uv * _BaseMap_ST.xy + _BaseMap_ST.zw).a;
 #endif
-    if (alpha < _Cutoff) discard;
+    if (_AlphaClip > 0.5 && alpha < _Cutoff) discard;
 }

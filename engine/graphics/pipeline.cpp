@@ -1,11 +1,13 @@
 #include "engine/graphics/pipeline.h"
 
+#include "engine/content/content.h"
 #include "engine/scene/world.h"
 
 namespace engine {
 
 CameraRenderer& PipelineAsset::renderer(int index) {
-    if (renderers.empty()) renderers.push_back(make<CameraRenderer>());
+    constexpr const char* usual = "settings/renderer";
+    if (renderers.empty()) renderers.push_back(content().has(usual) ? content().load<CameraRenderer>(usual) : make<CameraRenderer>());
     if (index < 0 || size_t(index) >= renderers.size()) index = std::clamp(defaultRenderer, 0, int(renderers.size()) - 1);
     if (!renderers[size_t(index)]) renderers[size_t(index)] = make<CameraRenderer>();
     return *renderers[size_t(index)];
@@ -54,6 +56,8 @@ static std::vector<std::string> levelNames(Quality& q) {
     for (auto& level : q.levels) names.push_back(level.name);
     return names;
 }
+DESCRIBE_ENUM(engine::PassPoint, BeforeAll, AfterShadows, BeforeOpaque, AfterOpaque, AfterSky, BeforeTransparent, AfterTransparent,
+              BeforePostProcessing, AfterPostProcessing, AfterAll);
 DESCRIBE(engine::RenderFeature, engine::Asset) { field<&Self::isActive>("isActive"); }
 DESCRIBE(engine::CameraRenderer, engine::Asset) {
     field<&Self::features>("features");

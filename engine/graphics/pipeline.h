@@ -57,8 +57,8 @@ public:
     struct Filter {
         int queueFrom = 0, queueTo = 5000;
         uint32_t layers = ~0u, renderingLayers = ~0u;
-        std::vector<std::string> passes{"Forward"}; // the first one that a shader has
-        bool backToFront = false;
+        std::vector<std::string> passes{"Forward"}; // each that a shader has, in this order
+        bool backToFront = false; // by distance, whatever the queues
         Material* material = nullptr; // instead of their own
         int materialPass = 0;
     };
@@ -73,6 +73,9 @@ public:
 class RenderPass : public Counted {
 public:
     PassPoint point = PassPoint::AfterOpaque;
+    // What it reads is there, whatever the switches of camera and pipeline say: "_CameraDepthTexture" from AfterOpaque on,
+    // "_CameraOpaqueTexture" from AfterSky on.
+    bool readsDepth = false, readsColor = false;
     virtual void draw(PassContext& context) = 0;
 };
 
@@ -97,6 +100,7 @@ public:
     std::vector<Keep<RenderFeature>> features;
     bool drawsScene = true; // off: only the features draw
     Keep<Material> override; // everything is drawn with it
+    virtual void addPasses(PassList&, Camera&) {} // its own, ahead of those of its features
 };
 
 class PipelineAsset : public Asset {
@@ -111,7 +115,7 @@ public:
     float shadowDistance = 12; // metres
     float ambientOcclusion = 0; // how dark corners get; costs a pass over the screen
     int lightsPerPixel = 4;    // besides the main one
-    std::vector<Keep<CameraRenderer>> renderers;
+    std::vector<Keep<CameraRenderer>> renderers; // none: the one that content has in settings/renderer
     int defaultRenderer = 0;
 
     CameraRenderer& renderer(int index = -1);

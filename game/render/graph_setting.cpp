@@ -149,6 +149,10 @@ std::string GraphSetting::GetDeviceType() {
 }
 
 using namespace Varnholt::Framework;
+DESCRIBE(Varnholt::Framework::GraphSetting::TextureStatus, engine::Record) {
+    field<&Self::depth>("depth");
+    field<&Self::opaque>("opaque");
+}
 DESCRIBE(Varnholt::Framework::GraphSetting, Varnholt::Framework::ServiceBase) {
     field<&Self::_enableDepth>("_enableDepth");
     field<&Self::_enableOpaque>("_enableOpaque");
@@ -181,4 +185,40 @@ DESCRIBE(Varnholt::Framework::GraphSetting, Varnholt::Framework::ServiceBase) {
     method<&Self::GetDeviceModel>("GetDeviceModel");
     method<&Self::GetDeviceName>("GetDeviceName");
     method<&Self::GetDeviceType>("GetDeviceType");
+    method<&Self::SetCameraDepthTexture>("SetCameraDepthTexture");
+    method<&Self::SetCameraDepthNormalsTexture>("SetCameraDepthNormalsTexture");
+    method<&Self::SetCameraMotionVectors>("SetCameraMotionVectors");
+    method<&Self::GetCameraDepthTextureMode>("GetCameraDepthTextureMode");
+    method<&Self::CheckCameraDepthStatus>("CheckCameraDepthStatus");
+    method<&Self::SetCameraPerformanceMode>("SetCameraPerformanceMode");
+    method<&Self::SetCameraQualityMode>("SetCameraQualityMode");
+    method<&Self::ToggleDepthTexture>("ToggleDepthTexture");
+    method<&Self::ToggleOpaqueTexture>("ToggleOpaqueTexture");
+    method<&Self::EnableDepthTextureRuntime>("EnableDepthTextureRuntime");
+    method<&Self::DisableDepthTextureRuntime>("DisableDepthTextureRuntime");
+    method<&Self::EnableOpaqueTextureRuntime>("EnableOpaqueTextureRuntime");
+    method<&Self::DisableOpaqueTextureRuntime>("DisableOpaqueTextureRuntime");
+    method<&Self::SetDepthTexture>("SetDepthTexture");
+    method<&Self::SetOpaqueTexture>("SetOpaqueTexture");
+    method<&Self::ConfigureCameraTextures>("ConfigureCameraTextures");
+    method<&Self::SetPerformanceMode>("SetPerformanceMode");
+    method<&Self::SetQualityMode>("SetQualityMode");
+    method<&Self::ApplyToAllCameras>("ApplyToAllCameras");
+    method<&Self::ForceSyncDepthTexture>("ForceSyncDepthTexture");
+    method<&Self::CheckDepthTextureStatus>("CheckDepthTextureStatus");
+    method<&Self::GetCameraTextureStatus>("GetCameraTextureStatus");
+    method<&Self::SetMainCameraDepthTexture>("SetMainCameraDepthTexture");
+    method<&Self::SetMainCameraDepthNormals>("SetMainCameraDepthNormals");
+    method<&Self::SetMainCameraMotionVectors>("SetMainCameraMotionVectors");
+    method<&Self::GetDepthTextureEnabled>("GetDepthTextureEnabled");
+    method<&Self::GetOpaqueTextureEnabled>("GetOpaqueTextureEnabled");
+    method<&Self::GetMainCameraDepthMode>("GetMainCameraDepthMode");
+    method<&Self::ToggleDepthTextureLua>("ToggleDepthTextureLua");
+    method<&Self::ToggleOpaqueTextureLua>("ToggleOpaqueTextureLua");
+    method<&Self::SetCameraPerformanceModeFromLua>("SetCameraPerformanceModeFromLua");
+    method<&Self::SetCameraQualityModeFromLua>("SetCameraQualityModeFromLua");
+    method<&Self::ConfigureCameraTexturesFromLua>("ConfigureCameraTexturesFromLua");
+    method<&Self::AutoConfigureCameraTextures>("AutoConfigureCameraTextures");
+    method<&Self::SmartAutoConfigureCameraTextures>("SmartAutoConfigureCameraTextures");
+    method<&Self::StartPerformanceMonitoring>("StartPerformanceMonitoring");
 }

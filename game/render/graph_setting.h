@@ -43,8 +43,59 @@ public:
     std::string GetDeviceName();
     std::string GetDeviceType();
 
+    // --- what cameras offer to shaders: bits of `Camera::textureMode`
+    enum DepthTextureMode { None = 0, Depth = 1, DepthNormals = 2, MotionVectors = 4 };
+    struct TextureStatus {
+        bool depth = false, opaque = false;
+    };
+    engine::Camera* GetMainCamera();
+    void SetCameraDepthTexture(bool enable);
+    void SetCameraDepthNormalsTexture(bool enable);
+    void SetCameraMotionVectors(bool enable);
+    int GetCameraDepthTextureMode(); // of the main camera
+    void CheckCameraDepthStatus();
+    void SetCameraPerformanceMode();
+    void SetCameraQualityMode();
+
+    void ToggleDepthTexture();
+    void ToggleOpaqueTexture();
+    void EnableDepthTextureRuntime();
+    void DisableDepthTextureRuntime();
+    void EnableOpaqueTextureRuntime();
+    void DisableOpaqueTextureRuntime();
+    void SetDepthTexture(bool enable);
+    void SetOpaqueTexture(bool enable);
+    void ConfigureCameraTextures(bool enableDepth, bool enableOpaque);
+    void SetPerformanceMode();
+    void SetQualityMode();
+    void ApplyToAllCameras(bool enableDepth, bool enableMotionVectors);
+    void ForceSyncDepthTexture();
+    void CheckDepthTextureStatus();
+    TextureStatus GetCameraTextureStatus(); // what the default pipeline asset asks for
+
+    // The same once more, under the names that scripts know.
+    void SetMainCameraDepthTexture(bool enable);
+    void SetMainCameraDepthNormals(bool enable);
+    void SetMainCameraMotionVectors(bool enable);
+    bool GetDepthTextureEnabled();
+    bool GetOpaqueTextureEnabled();
+    int GetMainCameraDepthMode();
+    void ToggleDepthTextureLua();
+    void ToggleOpaqueTextureLua();
+    void SetCameraPerformanceModeFromLua();
+    void SetCameraQualityModeFromLua();
+    void ConfigureCameraTexturesFromLua(bool enableDepth, bool enableOpaque);
+
+    // --- by itself
+    void AutoConfigureCameraTextures();      // by the device
+    void SmartAutoConfigureCameraTextures(); // by the device and what stands in the scenes
+    void StartPerformanceMonitoring();       // falls back where frames take too long
+
 private:
     DESCRIBED;
+    engine::Camera* mainCameraOrError();
+    void setTextureBit(DepthTextureMode bit, bool enable, const char* what);
+    engine::Routine monitorPerformance();
     bool _enableDepth = false, _enableOpaque = false, _closeLog = false;
     bool _enableScriptableRenderPipelineBatching = true, _enableDynamicBatching = true;
 };

@@ -235,7 +235,7 @@ void Painter::draw(const DrawCall& wanted, const ObjectBuffer& from) {
     }
     const Submesh& part = call.mesh->submesh(call.submesh);
     if (!part.indexCount) return;
-    const MaterialSide::Pass& pass = readyMaterial(*call.material, call.pass, call.block, call.slotBlock);
+    const MaterialSide::Pass& pass = readyMaterial(*call.material, call.pass, call.block, call.slotBlock, call.hasOwnColors);
     use(*pass.program, call);
     apply(pass.state, call.isMirrored);
     uploadFrame();

@@ -19,7 +19,8 @@ struct LightValues {
 };
 struct ObjectValues {
     Vector4 rows[3];
-    uint32_t lights = 0, layers = ~0u, flags = 1, unused = 0; // flags: 1 receives shadows
+    uint32_t lights = 0, layers = ~0u, flags = 1; // 1: receives shadows
+    uint32_t colors = 0; // how far behind it in the list its own colours stand, which take the room of an object
     static ObjectValues of(const Matrix& matrix);
 };
 
@@ -44,6 +45,7 @@ struct DrawCall {
     const PropertyBlock *block = nullptr, *slotBlock = nullptr;
     int firstObject = 0, objects = 1;
     bool isMirrored = false;
+    bool hasOwnColors = false; // they come with the objects
 };
 
 // Draws with the GPU: keeps its state, and changes only what differs.

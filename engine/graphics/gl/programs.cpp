@@ -29,7 +29,7 @@ layout(std140, binding = 0) uniform Frame {
     vec4 _MainLightDirection; // towards the light
     vec4 _MainLightColor;
     vec4 _ShadowRange;        // strength, texel of the map, the same in metres, soft edges
-    vec4 _EyeSide;            // -1 left, 1 right
+    vec4 _EyeSide;            // -1 left, 1 right; yz: the size of what is shown in the end, pixels
     ivec4 _LightCount;        // lights, most on a pixel
 };
 struct LightSource {
@@ -65,6 +65,13 @@ out vec4 vertexColor;
 out vec2 uv;
 out vec2 uv1;
 flat out uvec4 objectInfo; // lights, rendering layers, flags
+#ifdef OWN_COLORS
+flat out vec4 objectColors[OWN_COLORS];
+vec4 ownColor(int which) {
+    int at = (_FirstObject + gl_InstanceID) * 4;
+    return uintBitsToFloat(texelFetch(_Objects, at + int(texelFetch(_Objects, at + 3).w) * 4 + which));
+}
+#endif
 
 mat4 objectMatrix() {
     int at = (_FirstObject + gl_InstanceID) * 4;
@@ -84,6 +91,9 @@ void place(vec3 position, vec3 normal, vec4 tangent) {
     vertexColor = vertexTint;
     uv = vertexUv0;
     uv1 = vertexUv1;
+#ifdef OWN_COLORS
+    for (int i = 0; i < OWN_COLORS; ++i) objectColors[i] = ownColor(i);
+#endif
     gl_Position = _ViewProjection * vec4(worldPosition, 1.0);
 }
 )";
@@ -97,6 +107,9 @@ in vec4 vertexColor;
 in vec2 uv;
 in vec2 uv1;
 flat in uvec4 objectInfo;
+#ifdef OWN_COLORS
+flat in vec4 objectColors[OWN_COLORS];
+#endif
 layout(location = 0) out vec4 result;
 uniform sampler2DShadow _ShadowMap;
 uniform sampler2D _CameraDepthTexture;
@@ -123,9 +136,14 @@ static uint64_t switchesFor(const Shader& shader, const Material& material, cons
     return switches;
 }
 
-static std::string declarations(const Shader& shader, uint64_t switches) {
+constexpr uint64_t ownColorsSwitch = 1ull << 63;
+
+static std::string declarations(const Shader& shader, uint64_t switches, bool inVertices) {
     std::string text;
     int bit = 0;
+    auto& own = sideOf(shader).ownColors;
+    bool hasOwn = switches & ownColorsSwitch;
+    if (hasOwn) text += format("#define OWN_COLORS {0}\n", own.size());
     for (const std::string& keyword : shader.keywords)
         if (switches >> (bit++ & 63) & 1) text += "#define " + keyword + " 1\n";
     for (const Shader::Slot& slot : shader.properties) {
@@ -136,6 +154,8 @@ static std::string declarations(const Shader& shader, uint64_t switches) {
             text += "uniform samplerCube " + name + ";\n";
         } else if (entry && entry->kind == PropertyBlock::Kind::Texture) {
             text += "uniform sampler2D " + name + ";\nuniform vec4 " + name + "_ST, " + name + "_TexelSize;\nuniform float " + name + "_Bias;\n";
+        } else if (auto at = std::find(own.begin(), own.end(), slot.property); hasOwn && at != own.end()) {
+            text += format(inVertices ? "#define {0} ownColor({1})\n" : "#define {0} objectColors[{1}]\n", name, at - own.begin());
         } else if (entry) {
             text += (entry->kind == PropertyBlock::Kind::Float ? "uniform float " : "uniform vec4 ") + name + ";\n";
         }
@@ -228,10 +248,9 @@ static std::unique_ptr<Program> build(const Shader& shader, const Shader::Pass& 
     auto made = std::make_unique<Program>();
     made->switches = switches;
     made->program = Name(Kind::Program);
-    std::string common = commonText + declarations(shader, switches);
     std::string name = shader.name + " (" + pass.name + ")";
-    compile(made->program, GL_VERTEX_SHADER, common + vertexText + "#line 1\n" + (pass.vertex.empty() ? plainVertexText : pass.vertex), name);
-    compile(made->program, GL_FRAGMENT_SHADER, common + fragmentText + "#line 1\n" + (pass.fragment.empty() ? shapeOnlyText : pass.fragment), name);
+    compile(made->program, GL_VERTEX_SHADER, commonText + declarations(shader, switches, true) + vertexText + "#line 1\n" + (pass.vertex.empty() ? plainVertexText : pass.vertex), name);
+    compile(made->program, GL_FRAGMENT_SHADER, commonText + declarations(shader, switches, false) + fragmentText + "#line 1\n" + (pass.fragment.empty() ? shapeOnlyText : pass.fragment), name);
     glLinkProgram(made->program);
     GLint works = 0;
     glGetProgramiv(made->program, GL_LINK_STATUS, &works);
@@ -244,7 +263,7 @@ static std::unique_ptr<Program> build(const Shader& shader, const Shader::Pass& 
     return made;
 }
 
-static ShaderSide& sideOf(const Shader& shader) {
+ShaderSide& sideOf(const Shader& shader) {
     auto* side = static_cast<ShaderSide*>(shader.gpu.get());
     if (!side || side->context != context()) {
         shader.gpu = std::make_unique<ShaderSide>();
@@ -252,6 +271,11 @@ static ShaderSide& sideOf(const Shader& shader) {
         side->context = context();
         side->passes.resize(shader.passes.size());
         side->isFaulty = !shader.fault.empty() || shader.passes.empty();
+        side->cameraPass = side->isFaulty ? 0 : shader.pass("Forward"); // the placeholder has one
+        for (const Shader::Slot& slot : shader.properties) {
+            auto usual = shader.defaults.find(slot.property);
+            if (usual && usual->kind == PropertyBlock::Kind::Color && side->ownColors.size() < 4) side->ownColors.push_back(slot.property);
+        }
     }
     return *side;
 }
@@ -329,7 +353,8 @@ static MaterialSide& upToDate(const Material& material) {
     return *side;
 }
 
-const MaterialSide::Pass& readyMaterial(const Material& material, int pass, const PropertyBlock* block, const PropertyBlock* slotBlock) {
+const MaterialSide::Pass& readyMaterial(const Material& material, int pass, const PropertyBlock* block, const PropertyBlock* slotBlock,
+                                        bool hasOwnColors) {
     MaterialSide& side = upToDate(material);
     if (pass < 0 || size_t(pass) >= side.passes.size()) pass = 0;
     const Shader& shader = *side.shader;
@@ -337,8 +362,8 @@ const MaterialSide::Pass& readyMaterial(const Material& material, int pass, cons
         side.shader = nullptr;
         return readyMaterial(material, pass);
     }
-    if (!block && !slotBlock) return side.passes[size_t(pass)];
-    uint64_t wanted = switchesFor(shader, material, block, slotBlock);
+    if (!block && !slotBlock && !hasOwnColors) return side.passes[size_t(pass)];
+    uint64_t wanted = switchesFor(shader, material, block, slotBlock) | (hasOwnColors && !sideOf(shader).ownColors.empty() ? ownColorsSwitch : 0);
     if (wanted == side.passes[size_t(pass)].program->switches) return side.passes[size_t(pass)];
     static thread_local MaterialSide::Pass other;
     other.state = side.passes[size_t(pass)].state;

@@ -34,7 +34,10 @@ struct ShaderSide : GpuSide {
     std::vector<std::vector<std::unique_ptr<Program>>> passes; // each with its variants
     int context = 0;
     bool isFaulty = false;
+    int cameraPass = 0; // the one that cameras draw: "Forward", or -1
+    std::vector<Property> ownColors; // up to four colours in which objects that are drawn together may differ
 };
+ShaderSide& sideOf(const Shader& shader);
 
 // What has to be looked up for a material only when it changes.
 struct RenderState {
@@ -59,7 +62,8 @@ struct MaterialSide : GpuSide {
 
 // The program and the state for a pass; a damaged shader gives the placeholder's. `block` may bring textures that the
 // material lacks.
-const MaterialSide::Pass& readyMaterial(const Material& material, int pass, const PropertyBlock* block = nullptr, const PropertyBlock* slotBlock = nullptr);
+const MaterialSide::Pass& readyMaterial(const Material& material, int pass, const PropertyBlock* block = nullptr, const PropertyBlock* slotBlock = nullptr,
+                                        bool hasOwnColors = false);
 uint64_t numberOf(const Material& material); // the same for the same look
 
 constexpr int shadowUnit = 13, depthUnit = 14, objectsUnit = 15; // of textures that every shader sees

@@ -19,11 +19,14 @@ public:
 
     void drawRenderers(const Filter& filter) override {
         Painter::get().setView(view, projection);
-        auto draw = [&](const std::vector<uint32_t>& order, bool backwards) {
-            for (size_t i = 0; i < order.size(); ++i) drawOne(scenery.items[order[backwards ? order.size() - 1 - i : i]], filter);
-        };
-        draw(scenery.opaque, filter.backToFront);
-        draw(scenery.transparent, false);
+        static thread_local std::vector<const Scenery::Item*> wanted;
+        wanted.clear();
+        for (auto* order : {&scenery.opaque, &scenery.transparent})
+            for (uint32_t index : *order)
+                if (passes(scenery.items[index], filter)) wanted.push_back(&scenery.items[index]);
+        if (filter.backToFront)
+            std::sort(wanted.begin(), wanted.end(), [](auto* a, auto* b) { return a->away != b->away ? a->away > b->away : a < b; });
+        for (const Scenery::Item* item : wanted) drawOne(*item, filter);
     }
     RenderTexture& temporary(const std::string& name, bool depth) override {
         return scenery.scratch(name, color.width(), color.height(), depth ? 24 : 0, 1, color.format());
@@ -38,19 +41,19 @@ public:
     }
 
 private:
-    void drawOne(const Scenery::Item& item, const Filter& filter) {
+    static bool passes(const Scenery::Item& item, const Filter& filter) {
         if (item.queue < filter.queueFrom || item.queue > filter.queueTo || !(filter.layers >> item.layer & 1) ||
-            !(filter.renderingLayers & item.renderingLayers))
-            return;
-        Material* material = filter.material ? filter.material : item.material;
-        int pass = filter.materialPass;
-        if (!filter.material) {
-            pass = -1;
-            for (const std::string& name : filter.passes)
-                if (pass < 0 && material->shader()) pass = material->shader()->pass(name);
-            if (pass < 0) return;
-        }
-        Painter::get().draw({item.mesh, material, item.submesh, pass, item.block, item.slotBlock, item.object, 1, item.isMirrored});
+            !(filter.renderingLayers & item.renderingLayers) || !item.material->shader())
+            return false;
+        return std::any_of(filter.passes.begin(), filter.passes.end(), [&](auto& name) { return item.material->shader()->pass(name) >= 0; });
+    }
+    static void drawOne(const Scenery::Item& item, const Filter& filter) {
+        auto draw = [&](Material& material, int pass) {
+            Painter::get().draw({item.mesh, &material, item.submesh, pass, item.block, item.slotBlock, item.object, 1, item.isMirrored});
+        };
+        if (filter.material) return draw(*filter.material, filter.materialPass);
+        for (const std::string& name : filter.passes)
+            if (int pass = item.material->shader()->pass(name); pass >= 0 && item.material->isPassEnabled(name)) draw(*item.material, pass);
     }
     Scenery& scenery;
     RenderTexture& color;
@@ -67,6 +70,7 @@ void Scenery::runPasses(PassPoint from, PassPoint below, Pass& context) {
     for (size_t i = 0; i < passes.passes.size(); ++i) {
         Keep<RenderPass> pass = passes.passes[i];
         if (!pass || pass->point < from || pass->point >= below) continue;
+        if (pass->readsDepth) copyDepth(*context.colorTarget); // with what the passes before it have drawn
         guarded("a render pass", [&] { pass->draw(context); });
         context.setTarget(nullptr);
     }
@@ -182,7 +186,8 @@ void Scenery::setFrameValues(Camera& camera, Eye eye) {
     frame.ground = light(around.ground, around.ambientIntensity, 1);
     frame.fogColor = light(around.fogColor, 1, 1);
     frame.fogRange = {around.fogStart, 1 / std::max(around.fogEnd - around.fogStart, 0.001f), around.fog, 0};
-    frame.eyeSide = {side, 0, 0, 0};
+    Rect shown = camera.pixelRect();
+    frame.eyeSide = {side, std::max(shown.width, 1.0f), std::max(shown.height, 1.0f), 0};
     frame.mainLightColor = Vector4(0);
     if (mainLight) {
         frame.mainLightDirection = Vector4(-mainLight->object().forward(), 0);
@@ -255,6 +260,7 @@ void Scenery::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTe
 
     CameraRenderer& renderer = pipeline.rendererFor(camera);
     passes.passes.clear();
+    guarded("a camera's renderer", [&] { renderer.addPasses(passes, camera); });
     for (size_t i = 0; i < renderer.features.size(); ++i) {
         Keep<RenderFeature> feature = renderer.features[i];
         if (!feature || !feature->isActive) continue;
@@ -274,10 +280,11 @@ void Scenery::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTe
                 continue;
             }
             DrawCall other = call;
-            other.material = renderer.override, other.pass = 0;
+            other.material = renderer.override, other.pass = 0, other.hasOwnColors = false;
             painter.draw(other);
         }
     };
+    bool isColorRead = std::any_of(passes.passes.begin(), passes.passes.end(), [&](auto& pass) { return pass && pass->readsColor; });
     auto wants = [](CameraOption option, bool usual) { return option == CameraOption::FromPipeline ? usual : option == CameraOption::On; };
 
     runPasses(PassPoint::BeforeAll, PassPoint::AfterOpaque, context);
@@ -286,11 +293,12 @@ void Scenery::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTe
         for (const DrawCall& call : decalCalls) painter.draw(call);
     }
     bool hasOcclusion = pipeline.ambientOcclusion > 0 && camera.data.postProcessing && renderer.drawsScene && !camera.target;
-    if (hasOcclusion || (camera.textureMode & 1) || wants(camera.data.depthTexture, pipeline.depthTexture)) copyDepth(color);
+    if (hasOcclusion || (camera.textureMode & 1) || wants(camera.data.depthTexture, pipeline.depthTexture))
+        copyDepth(color);
     if (hasOcclusion) darkenCorners(camera, pipeline, color);
     runPasses(PassPoint::AfterOpaque, PassPoint::AfterSky, context);
-    if (isBase && camera.clearFlags == ClearFlags::Skybox) drawSky();
-    if (wants(camera.data.opaqueTexture, pipeline.opaqueTexture)) {
+    if (isBase && renderer.drawsScene && camera.clearFlags == ClearFlags::Skybox) drawSky();
+    if (wants(camera.data.opaqueTexture, pipeline.opaqueTexture) || isColorRead) {
         RenderTexture& copy = scratch("_CameraOpaqueTexture", color.width(), color.height(), 0, 1, color.format());
         context.copyColorTo(copy);
         Shader::globals().setTexture("_CameraOpaqueTexture", &copy);

@@ -57,6 +57,7 @@ private:
     void gatherLights(Camera& camera);
     void sortItems();
     void makeCalls(std::vector<DrawCall>& calls, const std::vector<uint32_t>& order, bool forShadows);
+    bool takeOwnColors(const Item& item, const Material& material);
     void numberObjects();
     void gatherDecals(Camera& camera);
     void setFrameValues(Camera& camera, Eye eye);
@@ -72,7 +73,7 @@ private:
     std::vector<Item> items;
     std::vector<uint32_t> opaque, transparent, casters; // indices of items, in drawing order
     std::vector<DrawCall> opaqueCalls, transparentCalls, shadowCalls, decalCalls;
-    std::vector<ObjectValues> objects;
+    std::vector<ObjectValues> objects, ownColors;
     std::vector<LightValues> lights;
     struct Reach {
         Bounds bounds;

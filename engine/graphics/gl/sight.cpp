@@ -5,6 +5,7 @@
 #include "engine/graphics/lod_group.h"
 
 #include <algorithm>
+#include <bit>
 
 // What a camera sees, and in which order it is drawn.
 namespace engine::gl {
@@ -26,7 +27,7 @@ static bool isInside(const Vector4 (&planes)[6], const Bounds& box, float margin
 
 void Scenery::look(Camera& camera, PipelineAsset& pipeline, bool twoEyes) {
     ++turn;
-    items.clear(), objects.clear();
+    items.clear(), objects.clear(), ownColors.clear();
     planesOf(camera.projectionMatrix() * camera.viewMatrix(), planes);
     gatherLights(camera);
     hasShadows = mainLight && mainLight->shadows != LightShadows::None && pipeline.shadows && camera.data.shadows;
@@ -43,6 +44,12 @@ void Scenery::look(Camera& camera, PipelineAsset& pipeline, bool twoEyes) {
 }
 
 void Scenery::chooseLevels(Camera& camera) {
+    world.each<LodGroup>([&](LodGroup& group) {
+        if (group.isActive()) return;
+        for (const LodLevel& level : group.levels) // it no longer hides any
+            for (const Ref<Renderer>& renderer : level.renderers)
+                if (renderer) renderer->hiddenFrom = 0;
+    });
     world.each<LodGroup>([&](LodGroup& group) {
         if (!group.isActive()) return;
         int shown = group.levelFor(camera);
@@ -238,7 +245,56 @@ void Scenery::sortItems() {
     });
 }
 
-static bool castsItsOwnWay(const Material& material) { return material.getFloat("_AlphaClip") > 0.5f && material.shader() && material.shader()->pass("Shadow") >= 0; }
+// Things with holes, and those that dissolve.
+static bool castsItsOwnWay(const Material& material) {
+    static const Property clip("_AlphaClip"), dissolve("_UseDissolve");
+    return (material.getFloat(clip) > 0.5f || material.getFloat(dissolve) > 0.5f) && material.shader() && material.shader()->pass("Shadow") >= 0;
+}
+
+static int cameraPass(const Material& material) {
+    if (!material.shader()) return 0; // the placeholder's
+    return material.isPassEnabled("Forward") ? sideOf(*material.shader()).cameraPass : -1;
+}
+
+// --- values laid over materials: colours travel with each object, so that what differs in them is drawn together
+
+static const PropertyBlock::Entry* findIn(std::initializer_list<const PropertyBlock*> blocks, Property property) {
+    for (const PropertyBlock* block : blocks)
+        if (auto found = block ? block->find(property) : nullptr) return found;
+    return nullptr;
+}
+static bool travels(const PropertyBlock::Entry& entry, const Shader& shader) { // or the shader does not know it
+    if (entry.kind != PropertyBlock::Kind::Color) return false;
+    auto& own = sideOf(shader).ownColors;
+    return std::find(own.begin(), own.end(), entry.property) != own.end() || !shader.defaults.has(entry.property);
+}
+static bool allTravel(const PropertyBlock* block, const Shader& shader) {
+    return !block || std::all_of(block->all().begin(), block->all().end(), [&](auto& entry) { return travels(entry, shader); });
+}
+static bool hasSameRest(const PropertyBlock* a, const PropertyBlock* b, const Shader& shader) {
+    if (a == b) return true;
+    if (!a || !b) return allTravel(a, shader) && allTravel(b, shader);
+    auto next = [&](auto at, const PropertyBlock& block) { return std::find_if_not(at, block.all().end(), [&](auto& entry) { return travels(entry, shader); }); };
+    auto x = next(a->all().begin(), *a), y = next(b->all().begin(), *b);
+    for (; x != a->all().end() && y != b->all().end(); x = next(x + 1, *a), y = next(y + 1, *b))
+        if (x->property != y->property || x->kind != y->kind || x->value != y->value || x->asset != y->asset || x->values != y->values) return false;
+    return x == a->all().end() && y == b->all().end();
+}
+
+bool Scenery::takeOwnColors(const Item& item, const Material& material) {
+    const Shader* shader = material.shader();
+    if (!shader) return false;
+    auto& own = sideOf(*shader).ownColors;
+    if (std::none_of(own.begin(), own.end(), [&](Property p) { return findIn({item.slotBlock, item.block}, p); })) return false;
+    Vector4 colors[4];
+    for (size_t i = 0; i < own.size(); ++i) {
+        auto found = findIn({item.slotBlock, item.block, &material.values, &Shader::globals(), &shader->defaults}, own[i]);
+        Color linear = toLinear({found->value.x, found->value.y, found->value.z, found->value.w});
+        colors[i] = {linear.r, linear.g, linear.b, found->value.w};
+    }
+    ownColors.push_back(std::bit_cast<ObjectValues>(colors));
+    return true;
+}
 
 void Scenery::makeCalls(std::vector<DrawCall>& calls, const std::vector<uint32_t>& order, bool forShadows) {
     calls.clear();
@@ -255,16 +311,26 @@ void Scenery::makeCalls(std::vector<DrawCall>& calls, const std::vector<uint32_t
         int pass = 0;
         if (forShadows && castsItsOwnWay(*material)) pass = material->shader()->pass("Shadow");
         else if (forShadows) material = shadowMaterial, block = slotBlock = nullptr;
-        else item.object = number;
-        if (!calls.empty()) {
+        else item.object = number, pass = cameraPass(*material);
+        if (pass < 0) continue; // others draw it
+        bool hasOwnColors = (block || slotBlock) && takeOwnColors(item, *material);
+        if (hasOwnColors) {
+            objects[size_t(number)].colors = uint32_t(ownColors.size()); // `numberObjects` knows where they come to stand
+            if (allTravel(block, *material->shader())) block = nullptr;
+            if (allTravel(slotBlock, *material->shader())) slotBlock = nullptr;
+        }
+        if (!calls.empty() && material->instancing) {
             DrawCall& last = calls.back();
-            if (last.mesh == item.mesh && last.submesh == item.submesh && last.material == material && last.isMirrored == item.isMirrored &&
-                !block && !slotBlock && !last.block && !last.slotBlock && material->instancing) {
+            bool isSame = last.mesh == item.mesh && last.submesh == item.submesh && last.material == material && last.pass == pass &&
+                          last.isMirrored == item.isMirrored && last.hasOwnColors == hasOwnColors && last.firstObject + last.objects == number;
+            bool hasSameValues = (!block && !slotBlock && !last.block && !last.slotBlock) ||
+                                 (hasOwnColors && hasSameRest(last.block, block, *material->shader()) && hasSameRest(last.slotBlock, slotBlock, *material->shader()));
+            if (isSame && hasSameValues) {
                 ++last.objects;
                 continue;
             }
         }
-        calls.push_back({item.mesh, material, item.submesh, pass, block, slotBlock, number, 1, item.isMirrored});
+        calls.push_back({item.mesh, material, item.submesh, pass, block, slotBlock, number, 1, item.isMirrored, hasOwnColors});
     }
 }
 
@@ -293,6 +359,9 @@ void Scenery::gatherDecals(Camera& camera) {
 }
 
 void Scenery::numberObjects() {
+    for (size_t i = 0; i < objects.size(); ++i)
+        if (uint32_t& colors = objects[i].colors) colors += uint32_t(objects.size() - i) - 1;
+    objects.insert(objects.end(), ownColors.begin(), ownColors.end());
     int first = Painter::get().objects.add(objects.data(), objects.size());
     for (auto* calls : {&shadowCalls, &opaqueCalls, &transparentCalls, &decalCalls})
         for (DrawCall& call : *calls) call.firstObject += first;

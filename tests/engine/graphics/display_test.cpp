@@ -1,66 +1,11 @@
-#include "engine/graphics/gl/display.h"
-
 #include "engine/graphics/decal.h"
-#include "engine/graphics/light.h"
 #include "engine/graphics/line.h"
+#include "engine/graphics/liquid.h"
 #include "engine/graphics/volume.h"
 #include "tests/support/allocations.h"
-#include "tests/support/test_world.h"
+#include "tests/support/studio.h"
 
 using namespace engine;
-
-// Each test draws a scene off-screen and looks at the picture.
-namespace {
-struct Studio : testing::Test {
-    static constexpr int width = 160, height = 120;
-    bool hasContent = (content().addFolder(SOURCE_FOLDER "/content"), true);
-    TestWorld world;
-    Display display{world, {.width = width, .height = height}};
-    SceneObject& eye = world.create("Camera");
-    Camera& camera = eye.add<Camera>();
-    Keep<Texture> picture;
-
-    Studio() {
-        eye.setTag("MainCamera");
-        eye.setPosition({0, 0, -3});
-        camera.clearFlags = ClearFlags::Color;
-        camera.background = {0, 0, 0, 1};
-    }
-    Light& sun(const Vector3& angles) {
-        SceneObject& object = world.create("Sun");
-        object.setEulerAngles(angles);
-        Light& light = object.add<Light>();
-        light.type = LightType::Directional, light.shadows = LightShadows::Soft;
-        return light;
-    }
-    MeshRenderer& put(Keep<Mesh> mesh, Keep<Material> material, const Vector3& at) {
-        SceneObject& object = world.create("Thing");
-        object.setPosition(at);
-        auto& renderer = object.add<MeshRenderer>();
-        renderer.setSharedMesh(mesh);
-        renderer.setSharedMaterial(material);
-        return renderer;
-    }
-    static Keep<Material> unlit(const Color& color) {
-        auto material = Material::of("Unlit");
-        material->setColor("_BaseColor", color);
-        material->setFloat("_Surface", color.a < 1);
-        return material;
-    }
-    void look() {
-        world.frames(1);
-        picture = display.picture();
-    }
-    Color seen(const Vector3& point) { // what the player sees there
-        Vector3 at = camera.worldToScreenPoint(point);
-        return picture->pixel(int(at.x), int(at.y));
-    }
-    static float bright(const Color& c) { return (c.r + c.g + c.b) / 3; }
-    static bool isRed(const Color& c) { return c.r > 0.6f && c.g < 0.3f && c.b < 0.3f; }
-    static bool isGreen(const Color& c) { return c.g > 0.6f && c.r < 0.3f && c.b < 0.3f; }
-    static bool isPlaceholder(const Color& c) { return c.r > 0.4f && c.b > 0.4f && c.g < c.r / 2; }
-};
-}
 
 TEST_F(Studio, NearThingsCoverFarOnesAndColoursComeOutAsWritten) {
     put(Mesh::quad(), unlit({0.2f, 0.5f, 0.7f, 1}), {0, 0, 0});
@@ -316,6 +261,65 @@ TEST_F(Studio, FeaturesPlugInBetweenOpaqueAndTransparent) {
     feature->isActive = false;
     look();
     EXPECT_TRUE(isRed(seen({-0.6f, 0, 0})));
+}
+
+namespace {
+struct Again : RenderPass { // draws what has passes of that name, on top
+    Again() { point = PassPoint::AfterTransparent; }
+    void draw(PassContext& context) override { context.drawRenderers(filter); }
+    PassContext::Filter filter;
+};
+struct AgainFeature : RenderFeature {
+    Keep<Again> pass = make<Again>();
+    void addPasses(PassList& passes, Camera&) override { passes.add(*pass); }
+};
+}
+
+TEST_F(Studio, PassesDrawWhatIsTheirsInOrderAndByDistance) {
+    auto shader = Shader::parse("@property _BaseColor color 1 1 1 1\n@pass First\n@state _ZTest 8\n@fragment\nvoid main() { result = vec4(1.0); }\n"
+                                "@pass Second\n@state _ZTest 8\n@fragment\nvoid main() { result = _BaseColor; }\n", "Own");
+    auto own = [&](const Color& color) {
+        auto material = make<Material>(shader.get());
+        material->setColor("_BaseColor", color);
+        return material;
+    };
+    put(Mesh::quad(), own({0, 1, 0, 1}), {0, 0, 0}); // nearer, but made first
+    put(Mesh::quad(), own({1, 0, 0, 1}), {0, 0, 1});
+    look();
+    EXPECT_LT(bright(seen({0, 0, 0})), 0.01f); // the camera has no part in them
+    auto feature = make<AgainFeature>();
+    Quality::current().pipeline().renderer().features.push_back(feature);
+    feature->pass->filter.passes = {"First", "Second", "Third"};
+    feature->pass->filter.backToFront = true;
+    look();
+    EXPECT_TRUE(isGreen(seen({0, 0, 0})));
+    feature->pass->filter.passes = {"Second", "First"};
+    look();
+    EXPECT_GT(bright(seen({0, 0, 0})), 0.8f);
+}
+
+TEST_F(Studio, LiquidFillsItsBottleToALevelHoweverItIsHeld) {
+    auto liquid = Material::of("Liquid");
+    liquid->setColor("_BaseColor", {0.9f, 0.1f, 0.1f, 1}), liquid->setColor("_TopColor", {0.9f, 0.1f, 0.1f, 1});
+    MeshRenderer& body = put(Mesh::box({0.4f, 1, 0.4f}), liquid, {0, 0, 0});
+    auto& filling = body.object().add<Liquid>();
+    filling.level = 0.5f;
+    auto isWet = [&](float x, float y) { return seen({x, y, -0.2f}).r > 0.4f; };
+    look();
+    EXPECT_TRUE(isWet(0, -0.1f) && !isWet(0, 0.15f));
+    body.object().setEulerAngles({0, 0, 90}); // it lies: the same share of what is lower now
+    world.run(8); // until it stands still
+    look();
+    EXPECT_TRUE(isWet(-0.3f, -0.05f) && isWet(0.3f, -0.05f));
+    EXPECT_FALSE(isWet(-0.3f, 0.12f) || isWet(0.3f, 0.12f));
+    filling.level = 0;
+    look();
+    EXPECT_FALSE(isWet(0, -0.15f));
+    body.object().setPosition({0.05f, 0, 0});
+    world.frames(2);
+    EXPECT_GT(glm::length(filling.slosh.amplitude), 0.01f);
+    world.frame(0);
+    EXPECT_TRUE(isFinite(filling.slosh.lean.x));
 }
 
 TEST_F(Studio, LinesKeepTheirWidthAndEffectsDarkenCorners) {

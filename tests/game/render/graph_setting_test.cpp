@@ -1,6 +1,7 @@
 #include "game/render/graph_setting.h"
 
 #include "engine/core/settings.h"
+#include "engine/platform/platform.h"
 #include "tests/support/test_world.h"
 
 using namespace engine;
@@ -31,6 +32,51 @@ TEST(GraphSetting, AQualityLevelBringsItsOwnPipeline) {
     EXPECT_EQ(Quality::current().antiAliasing, 8);
     settings.EnableDepthTexture(true);
     EXPECT_EQ(camera.data.depthTexture, CameraOption::On);
+}
+
+TEST(GraphSetting, CameraTexturesFollowDeviceAndScene) {
+    struct {
+        DeviceKind kind;
+        int memory, renderers;
+        uint32_t bits;
+        bool depth, opaque;
+    } cases[] = {{DeviceKind::Handheld, 8192, 199, 1, true, false}, {DeviceKind::Handheld, 8192, 200, 0, false, false},
+                 {DeviceKind::Desktop, 4095, 399, 1, true, false},  {DeviceKind::Desktop, 4095, 400, 0, false, false},
+                 {DeviceKind::Desktop, 4096, 999, 7, true, true},   {DeviceKind::Desktop, 4096, 1000, 1, true, true}};
+    for (auto& c : cases) {
+        TestWorld world;
+        SceneObject& eye = world.create("Camera");
+        eye.setTag("MainCamera");
+        Camera& camera = eye.add<Camera>();
+        auto& device = world.part<Platform>();
+        device.kind = c.kind, device.graphicsMemory = c.memory;
+        for (int i = 0; i < c.renderers; ++i) world.create().add<MeshRenderer>();
+        GraphSetting& settings = GraphSetting::Instance();
+        settings.SmartAutoConfigureCameraTextures();
+        EXPECT_EQ(camera.textureMode, c.bits) << c.memory << " " << c.renderers;
+        EXPECT_EQ(settings.EnableDepthTexture(), c.depth) << c.memory << " " << c.renderers;
+        EXPECT_EQ(settings.EnableOpaqueTexture(), c.opaque) << c.memory << " " << c.renderers;
+    }
+}
+
+TEST(GraphSetting, TheMonitorFallsBackAndRecovers) {
+    TestWorld world;
+    SceneObject& eye = world.create("Camera");
+    eye.setTag("MainCamera");
+    Camera& camera = eye.add<Camera>();
+    GraphSetting& settings = GraphSetting::Instance();
+    settings.SetCameraQualityMode();
+    settings.SetCameraDepthTexture(false);
+    EXPECT_TRUE(settings.EnableDepthTexture()); // the switch stays
+    settings.SetCameraQualityMode();
+    settings.StartPerformanceMonitoring();
+    world.run(5.1, 1 / 50.0f);
+    EXPECT_EQ(camera.textureMode, 3u);
+    world.run(5.1, 1 / 25.0f);
+    EXPECT_EQ(camera.textureMode, 0u);
+    EXPECT_FALSE(settings.GetCameraTextureStatus().opaque);
+    world.run(5.1, 1 / 90.0f);
+    EXPECT_EQ(camera.textureMode, 1u);
 }
 
 TEST(DynamicResolution, FollowsWhatTheFramesCost) {

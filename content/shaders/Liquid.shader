@@ -1,0 +1,36 @@
+// What is in bottles: it ends at a level, and leans while it sloshes. Seen from above, the inside of its back is its surface.
+@property _BaseColor color 0.35 0.6 0.85 1
+@property _TopColor color 0.6 0.8 0.95 1
+@property _Smoothness float 0.8
+@property transformPosition vector 0 0 0 0 // where its container stands
+@property _HeightFactor float 1000         // how far above that it ends, metres
+@property _WobbleX float 0
+@property _WobbleZ float 0
+@property _AlphaClip float 1
+@property _Cull float 0
+@queue 2000
+@pass Forward
+@fragment
+@include Lighting.glsl
+void main() {
+    vec2 lean = vec2(_WobbleX, _WobbleZ);
+    lean /= 1.0 + length(lean);
+    vec3 at = worldPosition - transformPosition.xyz;
+    if (at.y > _HeightFactor + dot(at.xz, lean)) discard;
+    Surface s;
+    s.color = gl_FrontFacing ? _BaseColor.rgb : _TopColor.rgb;
+    s.alpha = 1.0;
+    s.normal = gl_FrontFacing ? normalize(worldNormal) : normalize(vec3(-lean.x, 1.0, -lean.y));
+    s.metallic = 0.0;
+    s.smoothness = _Smoothness;
+    s.occlusion = 1.0;
+    s.emission = vec3(0.0);
+    s.skin = 0.0;
+    shine(s);
+}
+@pass Shadow
+@state _ColorMask 0
+@fragment
+void main() {
+    if (worldPosition.y - transformPosition.y > _HeightFactor) discard;
+}

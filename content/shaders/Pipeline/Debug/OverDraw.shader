@@ -1,0 +1,9 @@
+// Each layer adds its share: where the picture is bright, the same pixel is drawn again and again.
+@property _BaseColor color 0.35 0.12 0.05 1
+@property _ZWrite float 0
+@queue 3000
+@pass Forward
+@state _SrcBlend 1
+@state _DstBlend 1
+@fragment
+void main() { result = vec4(_BaseColor.rgb, 1.0); }

@@ -1,0 +1,10 @@
+// Marks where an outlined thing stands: only what sticks out of that gets the outline's colour.
+@property _ZTest float 8
+@property _Stencil float 1
+@property _StencilComp float 8
+@property _StencilOp float 2
+@property _Cull float 0
+@queue 3000
+@pass Forward
+@state _ColorMask 0
+@state _ZWrite 0

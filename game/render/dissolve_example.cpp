@@ -1,0 +1,53 @@
+#include "engine/graphics/companion.h"
+#include "engine/scene/world.h"
+#include "game/render/switch_material_invisible.h"
+
+using namespace engine;
+
+// Shows what dissolving looks like: over and over, the materials of one object go from top to bottom.
+class DissolveExample : public Component {
+public:
+    Ref<SceneObject> target; // none: its own object
+    float fadetime = 3;      // seconds
+    float highest = 2, lowest = 0;
+
+    void onStart() override {
+        if (!target) target = object();
+        for (Renderer* renderer : target->allInChildren<Renderer>())
+            if (!isCompanion(*renderer))
+                for (auto& material : renderer->materials())
+                    if (material) materials.push_back(material);
+    }
+    void onFrame() override {
+        float part = fadetime > 0 ? float(std::fmod(world().clock.time, fadetime) / fadetime) : 1;
+        for (auto& material : materials) {
+            material->setFloat("_UseDissolve", 1);
+            material->setKeyword("_USEDISSOLVE_ON", true);
+            material->setFloat("_DissolveHeight", lerp(highest, lowest, part));
+            material->setFloat("_DissolveVertexColorIncrement", part);
+        }
+    }
+    void onDisable() override {
+        for (auto& material : materials) {
+            material->setFloat("_UseDissolve", 0);
+            material->setKeyword("_USEDISSOLVE_ON", false);
+        }
+    }
+
+private:
+    std::vector<Keep<Material>> materials;
+};
+
+// Takes the skin off its object.
+class TestwitchMaterialInvisible : public Component {
+public:
+    void onEnable() override { SwitchMaterialInvisible::MakeRendererInVisible(object(), "_SKIN"); }
+};
+
+DESCRIBE(DissolveExample, Component) {
+    field<&Self::target>("target");
+    field<&Self::fadetime>("fadetime");
+    field<&Self::highest>("highest");
+    field<&Self::lowest>("lowest");
+}
+DESCRIBE(TestwitchMaterialInvisible, Component) {}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "engine/animation/tween.h"
+#include "engine/graphics/particles.h"
+#include "engine/scene/routine.h"
+#include "engine/scene/world.h"
+
+// Lets objects appear and vanish piece by piece: a glowing edge wanders over them.
+class GameObjectDissolveController : public engine::Component {
+public:
+    enum class DissolveType { Verticle, Vertex }; // from above down, or by the red of the mesh's vertices
+
+    engine::Ref<engine::ParticleEffect> visualEffect; // along the edge
+    int dissolveIndex = 0;                            // in `allControllers`
+    bool initOnEnable = true, hasCollectMaterial = false;
+    bool createMaterial = false; // the renderers get fresh copies even of materials that are theirs alone
+    float showDelay = 0;         // seconds before `ShowSelf` begins
+    std::vector<engine::Ref<engine::SceneObject>> targets; // none: its own object
+    DissolveType type = DissolveType::Verticle;
+    bool dissolveReverce = false;
+    engine::Keep<engine::Texture> noiseTexture2D;
+    engine::Color dissolveColor{0, 0, 0, 0};
+    engine::Vector4 dissolveST{1, 1, 1, 1}; // tiling and offset of the noise
+    float currentHeight = 1000, dissolveLerpDistance = 0.1f;
+    float dissolveVertexPower = 10, currentColorIncrement = -10, maxColorIncrement = 1;
+    float currrentVFXParticleEdge = -10;
+
+    static inline engine::PerWorld<std::map<int, engine::Ref<GameObjectDissolveController>>> allControllers;
+    static inline engine::PerWorld<int> currentDissolveIndex;
+
+    void ShowSelf(float value, float time, std::function<void()> action = {}); // a height goes by `value`, a colour to it
+    void ShowSelfNow(float value);
+    void ShowVFXEffect(float value, float time, std::function<void()> action = {});
+    void SendVFXEvent(const std::string& eventName);
+    void SetMaterialMesh(engine::SkinnedMeshRenderer* skin);
+    void CollectMaterials();
+    void StartDissolve();
+
+    void onEnable() override;
+    void onAfterFrame() override;
+    void onDisable() override;
+    void onDestroy() override;
+
+private:
+    struct Slot { // whose material was replaced by a copy
+        engine::Ref<engine::Renderer> renderer;
+        int index = 0;
+        engine::Keep<engine::Material> original, copy;
+    };
+    void collect(engine::Renderer& renderer);
+    void animate(float value, float time, std::function<void()> action);
+    engine::Routine animateLater(float value, float time, std::function<void()> action);
+    void writeProperties();
+
+    std::vector<engine::Keep<engine::Material>> materials;
+    std::vector<Slot> slots;
+    engine::Keep<engine::ValueTween> currentTween, vfxTween;
+};

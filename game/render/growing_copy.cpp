@@ -1,0 +1,113 @@
+#include "game/render/outline.h"
+
+#include <cstring>
+
+using namespace engine;
+
+namespace {
+struct Corner { // all vertices of one place
+    Vector3 sum{0};       // of the faces around it, by the angle they take
+    Vector3 neighbours{0};
+    int count = 0;
+    float least = 1;      // how far it leans away from one of its faces
+};
+struct PlaceHash {
+    size_t operator()(const Vector3& p) const {
+        uint32_t bits[3];
+        std::memcpy(bits, &p, sizeof bits);
+        return (size_t(bits[0]) * 73856093) ^ (size_t(bits[1]) * 19349663) ^ (size_t(bits[2]) * 83492791);
+    }
+};
+struct Edge {
+    uint32_t from, to;
+    int triangles = 0;
+    Vector3 outward{0};
+};
+}
+
+static void growDirections(Mesh& mesh, const Vector3& scale) {
+    const auto& indices = mesh.indices();
+    std::unordered_map<Vector3, uint32_t, PlaceHash> places;
+    std::vector<uint32_t> placeOf(mesh.vertices.size());
+    std::vector<Vector3> at;
+    Vector3 size = mesh.bounds.extents * glm::abs(scale);
+    float grid = std::max({size.x, size.y, size.z, 1e-6f}) / 65536; // what is closer than this is one place
+    for (size_t i = 0; i < placeOf.size(); ++i) {
+        Vector3 p = glm::round(mesh.vertices[i] * scale / grid) * grid + Vector3(0); // -0 becomes 0
+        auto [found, isNew] = places.try_emplace(p, uint32_t(at.size()));
+        if (isNew) at.push_back(p);
+        placeOf[i] = found->second;
+    }
+
+    std::vector<Corner> corners(at.size());
+    struct Plane {
+        uint32_t corner;
+        Vector3 normal;
+    };
+    std::vector<Plane> planes;
+    std::unordered_map<uint64_t, Edge> edges;
+    auto lean = [&](uint32_t corner, const Vector3& normal, float weight) {
+        corners[corner].sum += normal * weight;
+        planes.push_back({corner, normal});
+    };
+    for (size_t i = 0; i + 2 < indices.size(); i += 3) {
+        uint32_t c[3] = {placeOf[indices[i]], placeOf[indices[i + 1]], placeOf[indices[i + 2]]};
+        Vector3 normal = glm::cross(at[c[1]] - at[c[0]], at[c[2]] - at[c[0]]);
+        float area = glm::length(normal);
+        if (area < 1e-12f) continue;
+        normal /= area;
+        for (int k = 0; k < 3; ++k) {
+            uint32_t here = c[k], next = c[(k + 1) % 3], other = c[(k + 2) % 3];
+            Vector3 x = normalized((at[next] - at[here]) * 1000.0f), y = normalized((at[other] - at[here]) * 1000.0f);
+            lean(here, normal, std::acos(clamp(dot(x, y), -1, 1)));
+            corners[here].neighbours += at[next] + at[other], corners[here].count += 2;
+            Edge& edge = edges[uint64_t(std::min(here, next)) << 32 | std::max(here, next)];
+            edge.from = here, edge.to = next, ++edge.triangles;
+            edge.outward = glm::cross(x, normal);
+            if (dot(edge.outward, y) > 0) edge.outward = -edge.outward;
+        }
+    }
+    // Where a sheet ends, it grows sideways and nowhere else.
+    std::vector<bool> isOpen(corners.size());
+    for (auto& [key, edge] : edges)
+        if (edge.triangles == 1) isOpen[edge.from] = isOpen[edge.to] = true;
+    std::erase_if(planes, [&](const Plane& plane) { return isOpen[plane.corner]; });
+    for (size_t i = 0; i < corners.size(); ++i)
+        if (isOpen[i]) corners[i].sum = Vector3(0);
+    for (auto& [key, edge] : edges)
+        if (edge.triangles == 1)
+            for (uint32_t end : {edge.from, edge.to}) lean(end, normalized(edge.outward), 1);
+
+    for (Corner& corner : corners) {
+        bool isSharp = glm::length(corner.sum) < 0.05f; // both sides of a sheet
+        Vector3 middle = corner.count ? corner.neighbours / float(corner.count) : Vector3(0);
+        corner.sum = isSharp ? (at[size_t(&corner - corners.data())] - middle) * 1000.0f : corner.sum;
+        corner.sum = normalized(corner.sum);
+    }
+    for (const Plane& plane : planes) corners[plane.corner].least = std::min(corners[plane.corner].least, dot(corners[plane.corner].sum, plane.normal));
+
+    std::vector<Vector4> tangents(placeOf.size());
+    Vector3 back = 1.0f / glm::max(glm::abs(scale), Vector3(1e-6f)) * glm::sign(scale + Vector3(1e-20f)); // it is drawn with the scale again
+    for (size_t i = 0; i < tangents.size(); ++i) {
+        const Corner& corner = corners[placeOf[i]];
+        tangents[i] = Vector4(glm::normalize(corner.sum * back + Vector3(0, 1e-12f, 0)), 1 / clamp(corner.least, 2 / 3.0f, 1));
+    }
+    mesh.tangents = std::move(tangents);
+}
+
+Keep<Mesh> growingCopy(const Mesh& source, const Vector3& scale) {
+    Keep<Mesh> copy = source.copy();
+    if (copy->submeshCount() > 1) {
+        std::vector<uint32_t> all;
+        for (int i = 0; i < copy->submeshCount(); ++i)
+            if (copy->submesh(i).topology == Topology::Triangles) {
+                auto part = copy->triangles(i);
+                all.insert(all.end(), part.begin(), part.end());
+            }
+        copy->setSubmeshCount(1);
+        copy->setTriangles(all);
+        copy->recalculateNormals();
+    }
+    growDirections(*copy, scale);
+    return copy;
+}

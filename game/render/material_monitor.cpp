@@ -1,0 +1,318 @@
+#include "game/render/material_monitor.h"
+
+#include "game/render/unique_material_manager.h"
+
+using namespace engine;
+
+namespace MaterialMonitor {
+
+// --- one material
+
+MaterialUsageData::MaterialUsageData(Material* material) : material(material) {
+    materialName = material ? material->name : "Missing Material";
+    shaderName = material && material->shader() ? material->shader()->name : "Missing Shader";
+    analyze();
+}
+
+static bool hasPicture(const Material& material, std::initializer_list<const char*> names) {
+    return std::any_of(names.begin(), names.end(), [&](const char* name) { return material.getTexture(name); });
+}
+static bool hasAny(const Material& material, const char* first, const char* second) { return material.has(first) || material.has(second); }
+
+void MaterialUsageData::analyze() {
+    if (!material) return AnalyzeIssues();
+    const Material& m = *material;
+    auto take = [&](const char* name, float& into) {
+        if (m.has(name)) into = m.getFloat(name);
+    };
+    renderQueue = m.renderQueue();
+    take("_Surface", surfaceType);
+    take("_Cull", cullMode);
+    take("_ZWrite", zWrite);
+    Color glow = m.getColor("_EmissionColor");
+    hasEmission = m.isKeywordOn("_EMISSION") || (m.has("_EmissionColor") && std::max({glow.r, glow.g, glow.b}) > 0.01f) || m.getTexture("_EmissionMap");
+    hasNormalMap = hasPicture(m, {"_BumpMap", "_NormalMap", "_DetailNormalMap"}) || m.isKeywordOn("_NORMALMAP");
+    hasAlphaClip = m.isKeywordOn("_ALPHATEST_ON");
+    workflowMode = m.has("_WorkflowMode")                         ? int(m.getFloat("_WorkflowMode"))
+                   : hasAny(m, "_Metallic", "_MetallicGlossMap") ? 0
+                   : hasAny(m, "_SpecColor", "_SpecGlossMap")    ? 1
+                                                                 : -1;
+    if (m.has("_Smoothness")) smoothness = m.getFloat("_Smoothness");
+    else if (m.has("_Glossiness")) smoothness = m.getFloat("_Glossiness");
+    else if (hasPicture(m, {"_MetallicGlossMap", "_SpecGlossMap"})) smoothness = -2;
+    hasTransparency = renderQueue >= 3000 || (m.has("_Mode") && m.getFloat("_Mode") > 0);
+    countTextures();
+    isInstanced = m.instancing;
+    logInfo("Material:{0}, Queue: {1}, Surface: {2}, Cull: {3}, ZWrite: {4}", materialName, renderQueue, GetSurfaceTypeText(), GetCullModeText(), GetZWriteText());
+    AnalyzeIssues();
+}
+
+static int64_t memoryOf(const Texture& texture) {
+    int64_t pixel = texture.format() == PixelFormat::R8 ? 1 : texture.format() == PixelFormat::RGB8 ? 3 : 4;
+    switch (texture.kind()) {
+    case Texture::Kind::Cube: return int64_t(texture.width()) * texture.width() * pixel * 6;
+    case Texture::Kind::Flat: {
+        int64_t size = int64_t(texture.width()) * texture.height() * pixel;
+        return texture.mipCount() > 1 ? int64_t(double(size) * 1.33) : size;
+    }
+    default: return 0;
+    }
+}
+void MaterialUsageData::countTextures() {
+    textureCount = 0, estimatedMemoryUsage = 0;
+    if (!material->shader()) return;
+    for (const Shader::Slot& slot : material->shader()->properties)
+        if (const Texture* texture = material->getTexture(slot.property)) {
+            ++textureCount;
+            estimatedMemoryUsage += memoryOf(*texture);
+        }
+}
+
+void MaterialUsageData::AnalyzeIssues() {
+    issueType = MaterialIssueType::None;
+    issueDescription.clear();
+    auto find = [&](bool holds, MaterialIssueType type, const std::string& text) {
+        if (!holds) return;
+        issueType = type;
+        issueDescription += (issueDescription.empty() ? "" : "; ") + text;
+    };
+    find(!material, MaterialIssueType::Critical, "Material is missing or null");
+    if (!material) return;
+    find(!material->shader(), MaterialIssueType::Critical, "Shader is missing");
+    if (!material->shader()) return;
+    constexpr int64_t muchMemory = 16 << 20;
+    find(estimatedMemoryUsage > muchMemory, MaterialIssueType::Warning, "High memory usage: " + FormatBytes(estimatedMemoryUsage));
+    find(textureCount > 8, MaterialIssueType::Warning, format("Too many textures: {0}", textureCount));
+    find(hasTransparency && usageCount > 100, MaterialIssueType::Performance, "High usage transparent material may cause overdraw");
+    find(!isInstanced && usageCount > 50, MaterialIssueType::Optimization, "Consider enabling GPU Instancing for high usage materials");
+}
+
+std::string MaterialUsageData::GetSurfaceTypeText() const { return surfaceType < 0 ? "Unknown" : surfaceType == 0 ? "Opaque" : "Transparent"; }
+std::string MaterialUsageData::GetCullModeText() const {
+    if (cullMode < 0) return "Unknown";
+    static constexpr const char* names[] = {"Off", "Front", "Back"};
+    int mode = int(cullMode);
+    return mode < 3 ? names[mode] : format("Custom({0})", cullMode);
+}
+std::string MaterialUsageData::GetZWriteText() const { return zWrite < 0 ? "Unknown" : zWrite > 0 ? "On" : "Off"; }
+std::string MaterialUsageData::GetRenderQueueText() const {
+    const char* name = renderQueue < 2000 ? "Background" : renderQueue < 2500 ? "Geometry" : renderQueue < 3000 ? "AlphaTest" : renderQueue < 4000 ? "Transparent" : "Overlay";
+    return format("{0}({1})", name, renderQueue);
+}
+std::string MaterialUsageData::GetSmoothnessText() const { return smoothness == -2 ? "Map" : smoothness < 0 ? "--" : format("{0:F2}", smoothness); }
+std::string MaterialUsageData::FormatBytes(int64_t bytes) {
+    if (bytes < 1024) return format("{0} B", bytes);
+    double size = double(bytes) / 1024;
+    for (const char* unit : {"{0:F2} KB", "{0:F2} MB"}) {
+        if (size < 1024) return format(unit, size);
+        size /= 1024;
+    }
+    return format("{0:F2} GB", size);
+}
+
+// --- reports
+
+void MaterialMonitorReport::CalculateStatistics() {
+    statistics.Reset();
+    for (auto& usage : materialUsages) {
+        ++statistics.totalMaterials;
+        statistics.totalMemoryUsage += usage->estimatedMemoryUsage;
+        statistics.totalTextureCount += usage->textureCount;
+        statistics.transparentMaterials += usage->hasTransparency;
+        statistics.instancedMaterials += usage->isInstanced;
+        int* kinds[] = {nullptr, &statistics.optimizationSuggestions, &statistics.performanceIssues, &statistics.warnings, &statistics.criticalIssues};
+        if (int* kind = kinds[int(usage->issueType)]) ++*kind;
+    }
+    totalMemoryUsage = statistics.totalMemoryUsage;
+    issueCount = statistics.criticalIssues + statistics.warnings + statistics.performanceIssues + statistics.optimizationSuggestions;
+}
+
+std::vector<Renderer*> renderersOfScene(const std::string& scene) {
+    std::vector<Renderer*> found;
+    for (SceneObject* root : World::current().roots()) {
+        if (root->sceneName != scene) continue;
+        auto below = root->allInChildren<Renderer>(true);
+        found.insert(found.end(), below.begin(), below.end());
+    }
+    return found;
+}
+
+Keep<MaterialMonitorReport> SceneMaterialMonitor::ScanCurrentScene() {
+    const std::string& scene = World::current().activeScene;
+    logInfo("[MaterialMonitor] Scanning scene: {0}", scene);
+    return ScanScene(scene);
+}
+Keep<MaterialMonitorReport> SceneMaterialMonitor::ScanScene(const std::string& scene) {
+    Clear();
+    auto report = make<MaterialMonitorReport>(scene);
+    for (Renderer* renderer : renderersOfScene(scene)) sceneRenderers.push_back(renderer);
+    logInfo("[MaterialMonitor] Found {0} renderers in scene '{1}'", sceneRenderers.size(), scene);
+    for (auto& renderer : sceneRenderers) {
+        if (!renderer) {
+            logWarning("Found a null renderer in the scene. Skipping.");
+            continue;
+        }
+        for (auto& material : renderer->sharedMaterials()) { // reading `materials` would give each renderer copies
+            if (material) add(*material, *renderer);
+            else logWarning("Renderer '{0}' has a null material. Skipping.", renderer->object().name());
+        }
+    }
+    for (auto& usage : materialUsageMap) usage->AnalyzeIssues();
+    report->materialUsages = materialUsageMap;
+    report->totalMaterials = int(materialUsageMap.size()), report->totalRenderers = int(sceneRenderers.size());
+    report->CalculateStatistics();
+    std::stable_sort(report->materialUsages.begin(), report->materialUsages.end(), [](auto& a, auto& b) { return a->usageCount > b->usageCount; });
+    logInfo("[MaterialMonitor] Scan completed: {0} materials, {1} renderers, {2} issues found", report->totalMaterials, report->totalRenderers, report->issueCount);
+    return report;
+}
+void SceneMaterialMonitor::add(Material& material, Renderer& renderer) {
+    Keep<MaterialUsageData> usage = GetMaterialUsage(&material);
+    if (!usage) materialUsageMap.push_back(usage = make<MaterialUsageData>(&material));
+    ++usage->usageCount;
+    auto addOnce = [](auto& list, auto& one) {
+        if (std::find(list.begin(), list.end(), &one) == list.end()) list.push_back(one);
+    };
+    addOnce(usage->usingRenderers, renderer);
+    addOnce(usage->usingObjects, renderer.object());
+}
+
+Keep<MaterialUsageData> SceneMaterialMonitor::GetMaterialUsage(Material* material) const {
+    auto found = std::find_if(materialUsageMap.begin(), materialUsageMap.end(), [&](auto& usage) { return usage->material == material; });
+    return found == materialUsageMap.end() ? nullptr : *found;
+}
+template <class Condition> static Usages those(const Usages& all, const Condition& condition) {
+    Usages some;
+    std::copy_if(all.begin(), all.end(), std::back_inserter(some), [&](auto& usage) { return condition(*usage); });
+    return some;
+}
+Usages SceneMaterialMonitor::GetProblematicMaterials() const {
+    return those(materialUsageMap, [](auto& usage) { return usage.issueType != MaterialIssueType::None; });
+}
+Usages SceneMaterialMonitor::GetHighUsageMaterials(int threshold) const {
+    return those(materialUsageMap, [=](auto& usage) { return usage.usageCount >= threshold; });
+}
+Usages SceneMaterialMonitor::GetTransparentMaterials() const {
+    return those(materialUsageMap, [](auto& usage) { return usage.hasTransparency; });
+}
+Usages SceneMaterialMonitor::GetNonInstancedHighUsageMaterials(int threshold) const {
+    return those(materialUsageMap, [=](auto& usage) { return !usage.isInstanced && usage.usageCount >= threshold; });
+}
+std::unique_ptr<UniqueMaterialManager> SceneMaterialMonitor::GetMaterialOptimizer() const { return std::make_unique<UniqueMaterialManager>(); }
+
+// --- the one that keeps them
+
+MaterialMonitorManager* MaterialMonitorManager::Instance() {
+    if (!*current) {
+        SceneObject& object = World::current().create("MaterialMonitorManager");
+        object.survivesScenes = true;
+        object.add<MaterialMonitorManager>();
+    }
+    return *current;
+}
+void MaterialMonitorManager::onCreate() {
+    if (*current && *current != this) return object().destroy();
+    current = Ref<MaterialMonitorManager>(this);
+    monitor = make<SceneMaterialMonitor>();
+}
+void MaterialMonitorManager::onFrame() {
+    float now = float(world().clock.time);
+    if (!enableAutoMonitoring || now - lastScanTime < monitoringInterval) return;
+    ScanCurrentScene();
+    lastScanTime = now;
+}
+Keep<MaterialMonitorReport> MaterialMonitorManager::ScanCurrentScene() {
+    if (!monitor) monitor = make<SceneMaterialMonitor>();
+    Keep<MaterialMonitorReport> report = monitor->ScanCurrentScene();
+    reports.push_back(report);
+    if (reports.size() > 10) reports.erase(reports.begin());
+    OnReportGenerated.raise(report);
+    return report;
+}
+
+}
+
+using namespace MaterialMonitor;
+DESCRIBE_ENUM(MaterialMonitor::MaterialIssueType, None, Optimization, Performance, Warning, Critical);
+DESCRIBE(MaterialMonitor::MaterialUsageData, Asset) {
+    constructor<Material*>();
+    field<&Self::material>("material");
+    field<&Self::materialName>("materialName");
+    field<&Self::shaderName>("shaderName");
+    field<&Self::usageCount>("usageCount");
+    field<&Self::usingObjects>("usingObjects");
+    field<&Self::usingRenderers>("usingRenderers");
+    field<&Self::textureCount>("textureCount");
+    field<&Self::estimatedMemoryUsage>("estimatedMemoryUsage");
+    field<&Self::hasTransparency>("hasTransparency");
+    field<&Self::isInstanced>("isInstanced");
+    field<&Self::issueType>("issueType");
+    field<&Self::issueDescription>("issueDescription");
+    field<&Self::renderQueue>("renderQueue");
+    field<&Self::surfaceType>("surfaceType");
+    field<&Self::cullMode>("cullMode");
+    field<&Self::zWrite>("zWrite");
+    field<&Self::hasEmission>("hasEmission");
+    field<&Self::hasNormalMap>("hasNormalMap");
+    field<&Self::hasAlphaClip>("hasAlphaClip");
+    field<&Self::workflowMode>("workflowMode");
+    field<&Self::smoothness>("smoothness");
+    method<&Self::GetSurfaceTypeText>("GetSurfaceTypeText");
+    method<&Self::GetCullModeText>("GetCullModeText");
+    method<&Self::GetZWriteText>("GetZWriteText");
+    method<&Self::GetRenderQueueText>("GetRenderQueueText");
+    method<&Self::GetRenderQueueValue>("GetRenderQueueValue");
+    method<&Self::GetEmissionText>("GetEmissionText");
+    method<&Self::GetNormalMapText>("GetNormalMapText");
+    method<&Self::GetAlphaClipText>("GetAlphaClipText");
+    method<&Self::GetWorkflowModeText>("GetWorkflowModeText");
+    method<&Self::GetSmoothnessText>("GetSmoothnessText");
+    method<&Self::FormatBytes>("FormatBytes");
+}
+DESCRIBE(MaterialMonitor::MaterialStatistics, Record) {
+    field<&Self::totalMaterials>("totalMaterials");
+    field<&Self::transparentMaterials>("transparentMaterials");
+    field<&Self::instancedMaterials>("instancedMaterials");
+    field<&Self::totalTextureCount>("totalTextureCount");
+    field<&Self::totalMemoryUsage>("totalMemoryUsage");
+    field<&Self::criticalIssues>("criticalIssues");
+    field<&Self::warnings>("warnings");
+    field<&Self::performanceIssues>("performanceIssues");
+    field<&Self::optimizationSuggestions>("optimizationSuggestions");
+    method<&Self::Reset>("Reset");
+}
+DESCRIBE(MaterialMonitor::MaterialMonitorReport, Asset) {
+    field<&Self::sceneName>("sceneName");
+    field<&Self::scanTime>("scanTime");
+    field<&Self::materialUsages>("materialUsages");
+    field<&Self::totalMaterials>("totalMaterials");
+    field<&Self::totalRenderers>("totalRenderers");
+    field<&Self::totalMemoryUsage>("totalMemoryUsage");
+    field<&Self::issueCount>("issueCount");
+    field<&Self::statistics>("statistics");
+    method<&Self::CalculateStatistics>("CalculateStatistics");
+}
+DESCRIBE(MaterialMonitor::SceneMaterialMonitor, Asset) {
+    constructor<>();
+    method<&Self::ScanCurrentScene>("ScanCurrentScene");
+    method<&Self::ScanScene>("ScanScene");
+    method<&Self::GetMaterialUsage>("GetMaterialUsage");
+    method<&Self::GetAllMaterialUsages>("GetAllMaterialUsages");
+    method<&Self::GetProblematicMaterials>("GetProblematicMaterials");
+    method<&Self::GetHighUsageMaterials>("GetHighUsageMaterials");
+    method<&Self::GetTransparentMaterials>("GetTransparentMaterials");
+    method<&Self::GetNonInstancedHighUsageMaterials>("GetNonInstancedHighUsageMaterials");
+    method<&Self::Clear>("Clear");
+}
+DESCRIBE(MaterialMonitor::MaterialMonitorManager, Component) {
+    field<&Self::enableAutoMonitoring>("enableAutoMonitoring");
+    field<&Self::monitoringInterval>("monitoringInterval");
+    field<&Self::reports>("reports");
+    readOnly<&Self::lastScanTime>("lastScanTime");
+    event<&Self::OnReportGenerated>("OnReportGenerated");
+    property<&Self::Instance>("Instance");
+    method<&Self::ScanCurrentScene>("ScanCurrentScene");
+    method<&Self::GetLatestReport>("GetLatestReport");
+    method<&Self::GetAllReports>("GetAllReports");
+    method<&Self::ClearReports>("ClearReports");
+    method<&Self::SetAutoMonitoring>("SetAutoMonitoring");
+}

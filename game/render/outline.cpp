@@ -1,0 +1,194 @@
+#include "game/render/outline.h"
+
+#include "engine/content/content.h"
+#include "engine/graphics/companion.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+static constexpr const char *meshSuffix = "_MeshOutline", *skinSuffix = "_SkinnedOutline";
+static bool isOutline(const SceneObject& object) {
+    return object.name().find(meshSuffix) != std::string::npos || object.name().find(skinSuffix) != std::string::npos;
+}
+
+void Outline::InitOutlineMaterials() {
+    if (!outlineMaskMaterial) outlineMaskMaterial = content().resource<Material>("Materials/OutlineMask");
+    if (!outlineFillMaterial) outlineFillMaterial = content().resource<Material>("Materials/OutlineFill");
+}
+void Outline::onCreate() {
+    // The copy of a lit thing brings copies of the companions along, which nobody would ever hide.
+    for (SceneObject* child : std::vector(object().children()))
+        if (isOutline(*child)) {
+            child->setActive(false);
+            child->destroy();
+        }
+    InitOutlineMaterials();
+    needsUpdate = true;
+}
+
+void Outline::onEnable() {
+    CreateOrUpdateOutlineRenderers();
+    if (debugStack) logStack(" outline enabled 调用堆栈:\n");
+}
+void Outline::onDisable() {
+    DestroyOutlineRenderer(false);
+    if (debugStack) logStack(" outline on [Disable] 调用堆栈:\n");
+}
+void Outline::onDestroy() { DestroyOutlineRenderer(true); }
+
+void Outline::CreateOrUpdateOutlineRenderers() {
+    if (outlineRenderersCreated) {
+        for (Twin& companion : companions)
+            if (companion.object) companion.object->setActive(true);
+        return UpdateOutlineProperties();
+    }
+    for (MeshFilter* filter : object().allInChildren<MeshFilter>(true)) build(filter->object(), filter->object().get<MeshRenderer>(), filter->sharedMesh);
+    for (SkinnedMeshRenderer* skin : object().allInChildren<SkinnedMeshRenderer>(true)) build(skin->object(), skin, skin->sharedMesh);
+    outlineRenderersCreated = true;
+}
+
+void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
+    if (!mesh || isOutline(shown) || shown.isEnding()) return;
+    for (const Twin& companion : companions)
+        if (source && companion.source == source) return;
+    auto* from = dynamic_cast<SkinnedMeshRenderer*>(source);
+
+    SceneObject& made = world().create(shown.name() + (from ? skinSuffix : meshSuffix));
+    made.setParent(&object());
+    made.setPose(shown.pose());
+    made.setLocalScale(shown.worldScale() / glm::max(glm::abs(object().worldScale()), Vector3(1e-6f)));
+    made.setLayer(shown.layer());
+    Twin companion{made, source, nullptr, mesh, mesh->version(), from ? Vector3(1) : shown.worldScale(), nullptr, source != nullptr};
+    companion.mesh = meshFor(*mesh, companion.scale);
+    if (from) {
+        auto& skin = made.add<CompanionSkin>();
+        skin.source = source;
+        skin.sharedMesh = companion.mesh;
+        skin.bones = from->bones, skin.rootBone = from->rootBone;
+        skin.quality = from->quality, skin.updateWhenOffscreen = from->updateWhenOffscreen;
+        skin.skinnedMotionVectors = from->skinnedMotionVectors, skin.localBounds = from->localBounds;
+        companion.renderer = skin;
+    } else {
+        auto& renderer = made.add<CompanionMesh>();
+        renderer.source = source;
+        renderer.setSharedMesh(companion.mesh);
+        companion.renderer = renderer;
+    }
+    companion.renderer->shadows = ShadowMode::Off;
+    companion.renderer->setSharedMaterials({outlineMaskMaterial, outlineFillMaterial});
+    SetOutlineProperties(companion.renderer);
+    companions.push_back(std::move(companion));
+}
+
+// Another colour needs no other shape.
+Keep<Mesh> Outline::meshFor(Mesh& source, const Vector3& scale) {
+    for (Twin& old : former)
+        if (old.mesh && old.sourceMesh == &source && old.sourceVersion == source.version() && same(old.scale, scale)) return std::exchange(old.mesh, nullptr);
+    return growingCopy(source, scale);
+}
+
+void Outline::DestroyOutlineRenderer(bool forceDestroy) {
+    for (Twin& companion : companions)
+        if (companion.object) companion.object->setActive(false);
+    if (!forceDestroy) return;
+    for (Twin& companion : companions)
+        if (companion.object) companion.object->destroy();
+    companions.clear();
+    outlineRenderersCreated = false;
+}
+
+void Outline::onFrame() {
+    if (!std::exchange(needsUpdate, false)) return;
+    if (outlineRenderersCreated) {
+        former = companions;
+        DestroyOutlineRenderer(true);
+        CreateOrUpdateOutlineRenderers();
+        former.clear();
+    }
+    UpdateRenderQueue();
+    UpdateMaterialProperties();
+    UpdateOutlineProperties();
+}
+void Outline::onBeforeRender() {
+    for (Twin& companion : companions) {
+        if (!companion.object) continue;
+        if (companion.hasSource && !companion.source) {
+            companion.object->setActive(false);
+            continue;
+        }
+        auto* skin = dynamic_cast<SkinnedMeshRenderer*>(companion.renderer.get());
+        if (!skin || !companion.mesh) continue;
+        auto& from = static_cast<SkinnedMeshRenderer&>(*companion.source);
+        for (int i = 0; i < companion.mesh->blendShapeCount(); ++i)
+            if (from.blendShapeWeight(i) != skin->blendShapeWeight(i)) skin->setBlendShapeWeight(i, from.blendShapeWeight(i));
+    }
+}
+
+void Outline::UpdateRenderQueue() {
+    if (outlineMaskMaterial) outlineMaskMaterial->setRenderQueue(outlineRenderQueue - 1);
+    if (outlineFillMaterial) outlineFillMaterial->setRenderQueue(outlineRenderQueue);
+}
+void Outline::UpdateMaterialProperties() {
+    enum Test { LessEqual = 4, Greater = 5, Always = 8 };
+    static constexpr Test mask[] = {Always, Always, Always, LessEqual, LessEqual}, fill[] = {Always, LessEqual, Greater, Always, Greater};
+    size_t mode = std::min<size_t>(size_t(outlineMode), 4);
+    if (outlineMaskMaterial) outlineMaskMaterial->setFloat("_ZTest", mask[mode]);
+    if (outlineFillMaterial) outlineFillMaterial->setFloat("_ZTest", fill[mode]);
+}
+void Outline::UpdateOutlineProperties() {
+    for (Twin& companion : companions) SetOutlineProperties(companion.renderer);
+}
+void Outline::SetOutlineProperties(Renderer* renderer) {
+    if (!renderer) return;
+    PropertyBlock block;
+    block.setColor("_OutlineColor", outlineColor);
+    block.setFloat("_OutlineWidth", outlineWidth);
+    renderer->setBlock(block);
+}
+
+void Outline::logStack(const char* what) {
+    std::string text = object().name() + what;
+    int index = 0;
+    for (std::string line : split(callStack(), '\n')) { // "  at Hestan::Grabber::GrabGrabbable(…)"; files and lines are not in the program
+        line = line.substr(std::min<size_t>(line.find("at ") + 3, line.size()));
+        line = line.substr(0, line.find('('));
+        size_t end = line.rfind("::");
+        std::string owner = end == line.npos ? "" : line.substr(0, end), operation = end == line.npos ? line : line.substr(end + 2);
+        text += format("Frame {0}: {1}.{2}() at {3}:{4} \n", index++, owner, operation, "", 0);
+    }
+    logInfo("{0}", text);
+}
+
+static std::vector<SceneObject*> companionsOf(Outline& outline) {
+    std::vector<SceneObject*> found;
+    for (SceneObject* child : outline.object().children())
+        if (isOutline(*child) && !child->isEnding()) found.push_back(child);
+    return found;
+}
+static void hide(Outline& outline) { outline.DestroyOutlineRenderer(); }
+
+DESCRIBE_ENUM(Outline::Mode, OutlineAll, OutlineVisible, OutlineHidden, OutlineAndSilhouette, SilhouetteOnly);
+DESCRIBE(Outline, Component) {
+    field<&Self::outlineMode>("outlineMode");
+    field<&Self::outlineColor>("outlineColor");
+    field<&Self::outlineWidth>("outlineWidth");
+    field<&Self::outlineRenderQueue>("outlineRenderQueue");
+    field<&Self::outlineMaskMaterial>("outlineMaskMaterial");
+    field<&Self::outlineFillMaterial>("outlineFillMaterial");
+    field<&Self::debugStack>("debugStack");
+    field<&Self::needsUpdate>("needsUpdate");
+    property<Args<>::of(&Self::OutlineMode), Args<Self::Mode>::of(&Self::OutlineMode)>("OutlineMode");
+    property<Args<>::of(&Self::OutlineColor), Args<const Color&>::of(&Self::OutlineColor)>("OutlineColor");
+    property<Args<>::of(&Self::OutlineWidth), Args<float>::of(&Self::OutlineWidth)>("OutlineWidth");
+    property<Args<>::of(&Self::OutlineRenderQueue), Args<int>::of(&Self::OutlineRenderQueue)>("OutlineRenderQueue");
+    property<Args<>::of(&Self::NeedsUpdate), Args<bool>::of(&Self::NeedsUpdate)>("NeedsUpdate");
+    extension<companionsOf>("GetOutlineObjects");
+    method<&Self::CreateOutlineRenderer>("CreateOutlineRenderer");
+    extension<hide>("DestroyOutlineRenderer");
+    method<&Self::DestroyOutlineRenderer>("DestroyOutlineRenderer");
+    method<&Self::InitOutlineMaterials>("InitOutlineMaterials");
+    method<&Self::UpdateRenderQueue>("UpdateRenderQueue");
+    method<&Self::UpdateMaterialProperties>("UpdateMaterialProperties");
+    method<&Self::UpdateOutlineProperties>("UpdateOutlineProperties");
+    method<&Self::SetOutlineProperties>("SetOutlineProperties");
+}

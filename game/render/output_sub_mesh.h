@@ -1,0 +1,30 @@
+#pragma once
+
+#include "engine/graphics/renderer.h"
+
+// Makes one mesh with one material of a mesh with many: colours and pictures go into one atlas.
+class OutputSubMesh : public engine::Component {
+public:
+    engine::Ref<engine::MeshFilter> meshFilter;
+    std::string albedoMapName = "_BaseMap", colorName = "_BaseColor", emissionMapName = "_EmissionMap", emissionColorName = "_EmissionColor",
+                emissionIntensity = "_EmissionIntensity";
+    bool supportHDR = false;   // kept for content
+    int packTextureSize = 512; // of the atlas, pixels a side
+
+    void SeparateMesh(engine::MeshFilter* filter);
+    void CombineMesh(engine::SceneObject* target);
+    static engine::Keep<engine::Mesh> GetSubMeshVerex(const engine::Submesh& part, const engine::Mesh& mesh, int index);
+    static engine::Keep<engine::Texture> OnePixel(const engine::Color& color);
+
+    void onEnable() override;
+
+private:
+    struct Part {
+        engine::Ref<engine::MeshFilter> filter;
+        engine::Keep<engine::Material> material;
+        engine::Color glow{0, 0, 0, 0};
+        engine::Rect region;
+    };
+    engine::Keep<engine::Texture> tinted(const engine::Material* material, const std::string& map, const engine::Color& tint) const;
+    engine::Keep<engine::Texture> packGlow(const engine::Texture& atlas, const std::vector<Part>& parts, float most) const;
+};

@@ -1,0 +1,24 @@
+#include "game/render/shadows_animation_play.h"
+
+using namespace engine;
+
+void ShadowsAnimationPlay::onEnable() {
+    int count = int(shadowGOs.size());
+    startPosIndex = randomPose && count > 1 ? chance().range(0, count - 1) : 0;
+}
+void ShadowsAnimationPlay::onFrame() { showPose(int(std::floor(world().clock.time / std::max(timeStep, 0.02f))) + startPosIndex); }
+
+void ShadowsAnimationPlay::showPose(int index) {
+    if (index == m_currentPoseIndex) return;
+    m_currentPoseIndex = index;
+    for (size_t i = 0; i < shadowGOs.size(); ++i)
+        if (shadowGOs[i]) shadowGOs[i]->setActive(i == size_t(index) % shadowGOs.size());
+}
+
+DESCRIBE(ShadowsAnimationPlay, Component) {
+    field<&Self::shadowGOs>("shadowGOs");
+    field<&Self::randomPose>("randomPose");
+    field<&Self::timeStep>("timeStep");
+    field<&Self::startPosIndex>("startPosIndex");
+    readOnly<&Self::m_currentPoseIndex>("m_currentPoseIndex");
+}

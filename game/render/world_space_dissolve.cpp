@@ -1,0 +1,78 @@
+#include "game/render/world_space_dissolve.h"
+
+using namespace engine;
+
+void WorldSpaceDissolveRenderFeature::create() { pass = make<WorldSpaceDissolveRenderPass>(*this); }
+void WorldSpaceDissolveRenderFeature::addPasses(PassList& passes, Camera&) {
+    if (!settings.enable || !settings.worldDissolveShader) return;
+    pass->point = settings.passEvent;
+    passes.add(*pass);
+}
+
+WorldSpaceDissolveRenderPass::WorldSpaceDissolveRenderPass(WorldSpaceDissolveRenderFeature& feature) : feature(feature) {
+    instance = Ref<WorldSpaceDissolveRenderPass>(this);
+    readsDepth = true;
+}
+void WorldSpaceDissolveRenderPass::draw(PassContext& context) {
+    if (!feature || !feature->settings.enable || !feature->settings.worldDissolveShader) return;
+    const auto& from = feature->settings;
+    if (!material || material->shader() != from.worldDissolveShader) material = make<Material>(from.worldDissolveShader.get());
+    static const Property center("_DissolveCenter"), distance("_DissolveDistance"), lerp("_DissolveLerp"), background("_BackgroundColor"),
+        color("_DissolveColor"), noise("_NoiseTex"), tiling("_NoiseTilling"), intensity("_NoiseIntensity"), toWorld("_ScreenToWorld");
+    material->setVector(center, Vector4(from.dissolveCenter, 0));
+    material->setFloat(distance, from.dissolveDistance);
+    material->setFloat(lerp, from.dissolveLerp);
+    material->setColor(background, from.backgroundColor);
+    material->setColor(color, from.dissolveColor);
+    material->setTexture(noise, from.noiseTexture2D);
+    material->setFloat(tiling, from.noiseTilling);
+    material->setFloat(intensity, from.noiseIntensity);
+    material->setMatrix(toWorld, glm::inverse(context.projection * context.view));
+    RenderTexture& copy = context.temporary("_TempRT");
+    context.copyColorTo(copy);
+    context.drawing->blit(&copy, context.colorTarget, material);
+}
+
+static WorldSpaceDissolveRenderFeature::PassSettings* passSettings() {
+    auto& pass = *WorldSpaceDissolveRenderPass::instance;
+    return pass ? pass->settings() : nullptr;
+}
+void WorldSpaceDissolveController::onEnable() {
+    if (PipelineAsset* pipeline = Quality::current().defaultPipeline) originDepthEnable = std::exchange(pipeline->depthTexture, true);
+    isOn = false;
+    onFrame(); // the first picture shows it where it belongs
+}
+void WorldSpaceDissolveController::onFrame() {
+    auto* settings = passSettings();
+    if (!settings) return; // it comes with the first picture
+    if (!std::exchange(isOn, true)) settings->enable = true;
+    settings->dissolveCenter = dissolveCenter;
+    settings->dissolveDistance = dissolveDistance;
+    settings->dissolveLerp = dissolveLerp;
+}
+void WorldSpaceDissolveController::onDisable() {
+    if (PipelineAsset* pipeline = Quality::current().defaultPipeline) pipeline->depthTexture = originDepthEnable;
+    if (auto* settings = passSettings()) settings->enable = false;
+}
+
+DESCRIBE(WorldSpaceDissolveRenderFeature::PassSettings, Record) {
+    field<&Self::enable>("enable");
+    field<&Self::dissolveCenter>("dissolveCenter");
+    field<&Self::dissolveDistance>("dissolveDistance");
+    field<&Self::dissolveLerp>("dissolveLerp");
+    field<&Self::backgroundColor>("backgroundColor");
+    field<&Self::dissolveColor>("dissolveColor");
+    field<&Self::passTag>("passTag");
+    field<&Self::passEvent>("passEvent");
+    field<&Self::worldDissolveShader>("worldDissolveShader");
+    field<&Self::noiseTexture2D>("noiseTexture2D");
+    field<&Self::noiseTilling>("noiseTilling");
+    field<&Self::noiseIntensity>("noiseIntensity");
+}
+DESCRIBE(WorldSpaceDissolveRenderFeature, RenderFeature) { field<&Self::settings>("settings"); }
+DESCRIBE(WorldSpaceDissolveController, Component) {
+    field<&Self::dissolveCenter>("dissolveCenter");
+    field<&Self::dissolveDistance>("dissolveDistance");
+    field<&Self::dissolveLerp>("dissolveLerp");
+    readOnly<&Self::originDepthEnable>("originDepthEnable");
+}

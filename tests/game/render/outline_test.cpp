@@ -1,0 +1,179 @@
+#include "game/render/outline.h"
+
+#include "tests/support/studio.h"
+
+using namespace engine;
+
+namespace {
+struct Outlines : Studio {
+    Outlines() : Studio(320, 240) {}
+
+    // How much of a pixel the white thing covers, and how much its red outline. What is brighter than 0.76 is shown darker.
+    static float share(float shown) { return shown < 0.76f ? std::max(shown, 0.0f) : std::min(0.76f + (shown - 0.76f) * 2.4f, 1.0f); }
+    float thingAt(int x, int y) const { return share(toLinear(picture->pixel(x, y)).b); }
+    float lineAt(int x, int y) const {
+        Color c = toLinear(picture->pixel(x, y));
+        return std::max(share(c.r) - share(c.b), 0.0f);
+    }
+    // Across the outline, all along the thing's edge, in pixels; but for the narrowest and the widest twentieth, which are
+    // corners.
+    std::pair<float, float> widths() const {
+        std::vector<float> all;
+        for (int y = 12; y < height - 12; ++y)
+            for (int x = 12; x < width - 12; ++x) {
+                if (thingAt(x, y) < 0.5f) continue;
+                if (std::min({thingAt(x - 1, y), thingAt(x + 1, y), thingAt(x, y - 1), thingAt(x, y + 1)}) >= 0.5f) continue;
+                Vector2 outward(0);
+                for (int dy = -2; dy <= 2; ++dy)
+                    for (int dx = -2; dx <= 2; ++dx) outward -= Vector2(dx, dy) * thingAt(x + dx, y + dy);
+                outward = normalized(outward);
+                float across = 0;
+                for (float step = -2; step < 9; step += 0.25f) {
+                    Vector2 at = Vector2(x, y) + outward * step;
+                    int left = int(std::floor(at.x)), below = int(std::floor(at.y));
+                    float u = at.x - float(left), v = at.y - float(below);
+                    across += 0.25f * (lerp(lineAt(left, below), lineAt(left + 1, below), u) * (1 - v) + lerp(lineAt(left, below + 1), lineAt(left + 1, below + 1), u) * v);
+                }
+                all.push_back(across);
+            }
+        std::sort(all.begin(), all.end());
+        return {all[all.size() / 20], all[all.size() - 1 - all.size() / 20]};
+    }
+    // Whoever comes from outside meets the outline before the thing.
+    bool isClosed() const {
+        std::vector<bool> seen(size_t(width * height));
+        std::vector<int> open{0};
+        seen[0] = true;
+        while (!open.empty()) {
+            int at = open.back(), x = at % width, y = at / width;
+            open.pop_back();
+            if (thingAt(x, y) > 0.5f) return false;
+            for (auto [dx, dy] : {std::pair(1, 0), {-1, 0}, {0, 1}, {0, -1}}) {
+                int nx = x + dx, ny = y + dy;
+                if (nx < 0 || ny < 0 || nx >= width || ny >= height || seen[size_t(ny * width + nx)] || lineAt(nx, ny) > 0.5f) continue;
+                seen[size_t(ny * width + nx)] = true;
+                open.push_back(ny * width + nx);
+            }
+        }
+        return true;
+    }
+};
+Keep<Mesh> threeParts() { // boxes beside each other, a submesh each
+    auto mesh = make<Mesh>();
+    std::vector<Mesh::Part> parts;
+    for (int i = -1; i <= 1; ++i) parts.push_back({Mesh::box(Vector3(0.3f)), -1, placement({float(i) * 0.3f, 0.1f * float(i), 0}, noRotation, Vector3(1))});
+    mesh->combine(parts, false);
+    return mesh;
+}
+}
+
+TEST_F(Outlines, AreClosedAndTwoToThreePixelsWideAtAnyDistanceAndScale) {
+    auto white = unlit({1, 1, 1, 1});
+    struct {
+        const char* what;
+        Keep<Mesh> mesh;
+        Vector3 angles{0}, scale{1};
+    } shapes[] = {{"box", Mesh::box(Vector3(0.6f)), {25, 40, 0}}, {"plank", Mesh::box(Vector3(1)), {20, 30, 50}, {1, 0.1f, 0.3f}}, {"ball", Mesh::sphere(0.4f)},
+                  {"card", Mesh::quad(), {10, 20, 30}, Vector3(0.7f)}, {"three parts", threeParts(), {30, 20, 10}}};
+    for (auto& shape : shapes) {
+        MeshRenderer& thing = put(shape.mesh, white, {0, 0, 0});
+        thing.setSharedMaterials(std::vector<Keep<Material>>(size_t(shape.mesh->submeshCount()), white));
+        thing.object().setEulerAngles(shape.angles);
+        thing.object().setLocalScale(shape.scale);
+        thing.object().add<Outline>().OutlineColor({1, 0, 0, 1});
+        for (float away : {1.8f, 6.0f})
+            for (float scale : {1.0f, 0.7f}) {
+                eye.setPosition({0, 0, -away});
+                Quality::current().pipeline().renderScale = scale;
+                look();
+                auto [least, most] = widths();
+                EXPECT_TRUE(isClosed()) << shape.what << " from " << away << " m at " << scale;
+                EXPECT_GE(least, 1.5f) << shape.what << " from " << away << " m at " << scale;
+                EXPECT_LE(most, 3.5f) << shape.what << " from " << away << " m at " << scale;
+            }
+        thing.object().destroyNow();
+    }
+}
+
+TEST_F(Outlines, HideBehindWhatStandsInFrontOrShowThroughIt) {
+    MeshRenderer& ball = put(Mesh::sphere(0.4f), unlit({1, 1, 1, 1}), {0, 0, 0});
+    put(Mesh::quad(), unlit({0, 0.3f, 0, 1}), {0.5f, 0, -0.6f}); // covers its right half
+    Outline& outline = ball.object().add<Outline>();
+    outline.OutlineColor({1, 0, 0, 1});
+    outline.OutlineWidth(6);
+    struct {
+        Outline::Mode mode;
+        bool left, right, hiddenPart;
+    } cases[] = {{Outline::Mode::OutlineAll, true, true, false}, {Outline::Mode::OutlineVisible, true, false, false}, {Outline::Mode::OutlineHidden, false, true, false},
+                 {Outline::Mode::OutlineAndSilhouette, true, true, true}, {Outline::Mode::SilhouetteOnly, false, true, true}};
+    auto at = [&](const Vector3& point, int sideways) {
+        Vector3 on = camera.worldToScreenPoint(point);
+        return isRed(picture->pixel(int(on.x) + sideways, int(on.y)));
+    };
+    for (auto& c : cases) {
+        outline.OutlineMode(c.mode);
+        look();
+        EXPECT_EQ(at({-0.4f, 0, 0}, -4), c.left) << int(c.mode);
+        EXPECT_EQ(at({0.4f, 0, 0}, 4), c.right) << int(c.mode);
+        EXPECT_EQ(at({0.2f, 0, 0}, 0), c.hiddenPart) << int(c.mode);
+    }
+}
+
+TEST_F(Outlines, LeaveNothingBehind) {
+    SceneObject& thing = put(threeParts(), unlit({1, 1, 1, 1}), {0, 0, 0}).object();
+    SceneObject& arm = world.create("Arm", &thing);
+    auto& skin = arm.add<SkinnedMeshRenderer>();
+    skin.sharedMesh = Mesh::box(Vector3(0.2f));
+    skin.sharedMesh->bindPoses = {Matrix(1)};
+    skin.sharedMesh->setFourBones(std::vector<FourBones>(skin.sharedMesh->vertices.size(), {{0}, {1}}));
+    skin.sharedMesh->addBlendShapeFrame("long", 100, std::vector<Vector3>(skin.sharedMesh->vertices.size(), Vector3(0, 1, 0)));
+    SceneObject& bone = world.create("Bone", &thing);
+    skin.bones = {bone};
+    look();
+    size_t before = world.objectCount();
+
+    Outline& outline = thing.add<Outline>();
+    auto companions = [&] {
+        std::vector<Ref<SceneObject>> found;
+        for (SceneObject* child : thing.children())
+            if (child->name().ends_with("Outline") && !child->isEnding()) found.push_back(child);
+        return found;
+    };
+    look();
+    auto first = companions();
+    ASSERT_EQ(first.size(), 2u);
+    EXPECT_EQ(first[0]->name(), "Thing_MeshOutline");
+    EXPECT_EQ(first[1]->name(), "Arm_SkinnedOutline");
+    Ref<Mesh> mesh = first[0]->get<MeshFilter>()->sharedMesh;
+    EXPECT_EQ(mesh->submeshCount(), 1);
+    EXPECT_EQ(mesh->indices().size(), 3u * 36);
+    EXPECT_EQ(first[0]->get<MeshRenderer>()->sharedMaterials().size(), 2u);
+    skin.setBlendShapeWeight(0, 50);
+    look();
+    EXPECT_FLOAT_EQ(first[1]->get<SkinnedMeshRenderer>()->blendShapeWeight(0), 50);
+
+    for (int i = 0; i < 1000; ++i) outline.setEnabled(i % 2);
+    look();
+    EXPECT_EQ(companions(), first);
+    EXPECT_EQ(world.objectCount(), before + 2);
+    outline.OutlineColor({0, 1, 0, 1});
+    world.frames(1);
+    ASSERT_EQ(companions().size(), 2u);
+    EXPECT_FALSE(first[0]); // others have taken their place
+    EXPECT_EQ(companions()[0]->get<MeshRenderer>()->block().getColor("_OutlineColor"), (Color{0, 1, 0, 1}));
+    outline.OutlineRenderQueue(2500);
+    EXPECT_EQ(companions()[0]->get<MeshRenderer>()->sharedMaterial(0)->renderQueue(), 2499);
+    EXPECT_EQ(companions()[0]->get<MeshRenderer>()->sharedMaterial(1)->renderQueue(), 2500);
+
+    Ref<SceneObject> copy = Template::of(thing)->instantiate(world); // of a lit thing
+    world.frames(2);
+    int copied = 0;
+    for (SceneObject* child : copy->children()) copied += child->name().ends_with("Outline");
+    EXPECT_EQ(copied, 2);
+    copy->destroy();
+
+    SceneObject::destroy(outline);
+    world.frames(2);
+    EXPECT_EQ(world.objectCount(), before);
+    EXPECT_FALSE(mesh);
+}
