@@ -15,7 +15,8 @@
 //     ROOT/ab/*.bundle             the same files serve a remote content root, with
 //     ROOT/ab/catalog_VERSION.json and its .hash
 //     ROOT/ab/AssetCacheInfo.json  which bundles are packaged
-//     ROOT/version.bytes, deployment.json and other single files as they are
+//     ROOT/version.bytes           the application's version and this one
+//     ROOT/deployment.json and other single files as they are
 using namespace engine;
 namespace fs = std::filesystem;
 
@@ -186,9 +187,12 @@ static void pack(const Options& options) {
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".json"), text);
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".hash"), bundleHash(viewOf(text)));
     }
-    for (auto& path : files::list(options.source, {}, false)) writeIfOther(options.root / path.filename(), files::readText(path));
-    if (!fs::exists(options.root / "version.bytes"))
-        files::write(options.root / "version.bytes", Json{{"appversion", "1.0.0"}, {"resversion", options.version}}.dump());
+    for (auto& path : files::list(options.source, {}, false))
+        if (path.filename() != "version.bytes") writeIfOther(options.root / path.filename(), files::readText(path));
+    // The application's own version is the author's to raise, in SOURCE/version.bytes.
+    Json version = Json::parse(files::tryReadText(options.source / "version.bytes").value_or("{}"), nullptr, false);
+    std::string application = version.is_object() ? version.value("appversion", "1.0.0") : "1.0.0";
+    writeIfOther(options.root / "version.bytes", Json{{"appversion", application}, {"resversion", options.version}}.dump());
     files::write(memory, now.dump());
 }
 

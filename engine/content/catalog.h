@@ -11,7 +11,8 @@ namespace engine {
 class Location : public Counted {
 public:
     std::string address, key;
-    std::string type; // "engine.Template"; may be empty
+    std::string type;   // "engine.Template"; may be empty
+    std::string source; // of a bundle, once its catalog counts or comes: where it is fetched, whatever `Content::transform` says later
     std::vector<Keep<Location>> dependencies; // the bundles that it needs, its own first
     std::optional<BundleOptions> bundle;      // of a bundle
     bool isRemote() const { return isRemote(address); }

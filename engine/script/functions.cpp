@@ -58,9 +58,41 @@ struct Time {
     }
 };
 
+// Small values that stay on this device: engine.Settings.Set("leftHanded", 1).
+struct Settings {
+    static StoredSettings& stored() { return *World::current().settings; }
+    static Value Get(const std::string& key, Value otherwise) {
+        StoredSettings& all = stored();
+        if (!all.has(key)) return otherwise;
+        // As what it was set: only then does it not matter what would be there otherwise.
+        if (int64_t whole = all.whole(key, 0); whole == all.whole(key, 1)) return Value(whole);
+        if (double number = all.number(key, 0); number == all.number(key, 1)) return Value(number);
+        return Value(all.text(key));
+    }
+    static void Set(const std::string& key, Value value) {
+        switch (value.kind()) {
+        case Value::Kind::Flag:
+        case Value::Kind::Whole: stored().set(key, value.whole()); break;
+        case Value::Kind::Number: stored().set(key, value.number()); break;
+        case Value::Kind::Text: stored().set(key, value.text()); break;
+        default: wants("a number or a text to store", value);
+        }
+    }
+    static bool Has(const std::string& key) { return stored().has(key); }
+    static void Remove(const std::string& key) { stored().remove(key); }
+    static void Save() { stored().save(); } // at once; the end of the game does it too
+};
+
 }
 
 using namespace engine;
+DESCRIBE(engine::Settings, engine::Record) {
+    method<&Self::Get>("Get").defaults(nullptr);
+    method<&Self::Set>("Set");
+    method<&Self::Has>("Has");
+    method<&Self::Remove>("Remove");
+    method<&Self::Save>("Save");
+}
 DESCRIBE(engine::Functions, engine::Record) {
     method<&Self::Find>("Find");
     method<&Self::FindByTag>("FindByTag");

@@ -43,10 +43,11 @@ static bool isFile(const std::string& path) {
     return fs::exists(path, none) && !fs::is_directory(path, none);
 }
 
-static bool writeFile(std::string_view failure, const std::string& path, std::string_view content) {
+static bool writeFile(std::string_view failure, const std::string& path, const MaybeText& content) {
     if (path.empty()) return false;
     return safely(failure, [&] {
-        files::write(own(path), content);
+        if (!content) throw Error("there is nothing to write"); // not the same as an empty text: the file stays
+        files::write(own(path), *content);
         return true;
     }, path);
 }
@@ -63,14 +64,15 @@ static MaybeText withoutMark(MaybeText text) {
     return text;
 }
 
-bool GameUtility::SafeWriteAllBytes(const std::string& outFile, const std::string& outBytes) {
+bool GameUtility::SafeWriteAllBytes(const std::string& outFile, const MaybeText& outBytes) {
     HOTFIX_HERE(bool, SafeWriteAllBytes, outFile, outBytes);
     return writeFile("SafeWriteAllBytes failed! path = {0} with err = {1}", outFile, outBytes);
 }
-bool GameUtility::SafeWriteAllLines(const std::string& outFile, const Texts& outLines) {
+bool GameUtility::SafeWriteAllLines(const std::string& outFile, const MaybeTexts& outLines) {
     HOTFIX_HERE(bool, SafeWriteAllLines, outFile, outLines);
-    std::string text;
-    for (auto& line : outLines) text += line + "\n";
+    MaybeText text;
+    if (outLines) text = "";
+    for (auto& line : outLines.value_or(Texts())) *text += line + "\n";
     return writeFile("SafeWriteAllLines failed! path = {0} with err = {1}", outFile, text);
 }
 bool GameUtility::SafeWriteAllText(const std::string& outFile, const std::string& text) {

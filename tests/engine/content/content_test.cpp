@@ -198,15 +198,21 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     auto updates = content().findUpdates().wait();
     ASSERT_EQ(updates.size(), 1u);
     content().update(updates).wait();
+    EXPECT_FALSE(content().takeNewer(true)); // its bundles are not here yet
+    EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
+    EXPECT_EQ(content().download(content().newest()[0]->keys)->wait().status, LoadStatus::Succeeded);
+    EXPECT_TRUE(content().takeNewer(true));
     EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a blue pen");
 
     files::write(source / "notes/pen.txt", std::string_view("a bad pen"));
     ASSERT_TRUE(pack(remote).first);
     files::append(root / "ab/notes.bundle", "x");
     content().update(updates).wait();
-    auto bad = content().begin<TextAsset>("notes/pen");
+    auto bad = content().download(content().newest()[0]->keys);
     bad->wait();
     EXPECT_EQ(bad->status, LoadStatus::Failed);
+    EXPECT_FALSE(content().takeNewer(true));
+    EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a blue pen");
     EXPECT_NE(bad->failure.find("Unable to load asset bundle from : "), std::string::npos) << bad->failure;
     files::write(root / "ab/catalog_7.json", std::string_view("{}")); // half an upload: the present catalog stays
     files::write(root / "ab/catalog_7.hash", std::string_view("0123"));
@@ -214,6 +220,21 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     EXPECT_EQ(content().load<Template>("props/pen")->name, "Pen");
     server.stop();
     thread.join();
+}
+
+TEST_F(ContentTest, AServerThatNeverAnswersDelaysThePlayerForThreeSecondsAtMost) {
+    writeSmallGame();
+    httplib::Server silent; // connections are taken, nobody reads them
+    int port = silent.bind_to_any_port("127.0.0.1");
+    ASSERT_TRUE(pack("--version 3 --remote http://127.0.0.1:" + std::to_string(port) + "/cdn").first);
+    EXPECT_NE(files::readText(root / "version.bytes").find(R"("resversion":"3")"), std::string::npos);
+    content().addFolder(root);
+    auto begun = std::chrono::steady_clock::now();
+    content().start().wait();
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(10)); // it would wait for half a minute
+    EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
+    ASSERT_TRUE(pack("--version 4").first);
+    EXPECT_NE(files::readText(root / "version.bytes").find(R"("resversion":"4")"), std::string::npos);
 }
 
 TEST(Bundle, DamagedOnesAreRefused) {

@@ -153,6 +153,28 @@ TEST(Http, GoesOnWhereADownloadBrokeOff) {
     std::filesystem::remove_all(folder);
 }
 
+TEST(Http, WhatCannotBeStoredIsSaidAndLeavesNothing) {
+    Server server;
+    std::atomic<int> sent = 0;
+    server.Get("/small", [](auto&, auto& response) { response.set_content("small", "text/plain"); });
+    server.Get("/endless", [&](auto&, auto& response) {
+        response.set_content_provider(size_t(1) << 60, "text/plain", [&](size_t, size_t, httplib::DataSink& sink) {
+            ++sent;
+            return sink.write("0123456789", 10);
+        });
+    });
+    auto folder = files::temporaryFolder("http");
+    files::write(folder / "a file", std::string_view("x"));
+    auto below = http::send({.url = server.at("/small"), .file = folder / "a file/below/it"}).wait(); // no folder can be made there
+    EXPECT_EQ(below.result, HttpResult::DataProcessingError);
+    EXPECT_FALSE(below.error.empty());
+    auto huge = http::send({.url = server.at("/endless"), .file = folder / "huge", .resume = true, .mostBytes = UINT64_MAX}).wait();
+    EXPECT_EQ(huge.result, HttpResult::DataProcessingError);
+    EXPECT_NE(huge.error.find("there is no room for huge"), std::string::npos) << huge.error;
+    EXPECT_EQ(files::list(folder).size(), 1u);
+    std::filesystem::remove_all(folder);
+}
+
 TEST(Socket, TalksWithoutBlocking) {
     TcpListener listener(0, "127.0.0.1");
     EXPECT_FALSE(listener.accept());

@@ -58,7 +58,7 @@ TEST(GameUtility, FilesAreKeptReadAndRemovedWithoutAFailure) {
     EXPECT_EQ(GameUtility::GetMD5Hash(""), std::nullopt);
     EXPECT_EQ(GameUtility::SafeReadAllText(folder + "/none"), std::nullopt);
 
-    EXPECT_TRUE(GameUtility::SafeWriteAllLines(other, {"a", "b"}));
+    EXPECT_TRUE(GameUtility::SafeWriteAllLines(other, std::vector<std::string>{"a", "b"}));
     EXPECT_EQ(GameUtility::GetSpecifyFilesInFolder(folder, std::vector<std::string>{".lua"}), std::vector<std::string>({file}));
     EXPECT_EQ(GameUtility::GetSpecifyFilesInFolder(folder, std::vector<std::string>{".LUA"}, true)->size(), 2u);
     EXPECT_EQ(GameUtility::GetSpecifyFilesInFolder(folder, "*.txt"), std::vector<std::string>({other}));
@@ -112,6 +112,28 @@ TEST(GameUtility, ScriptsReachNoFileOutsideTheGamesFolders) {
     EXPECT_THROW(vm.run("Varnholt.LoggerHelper.Instance.logFileName = '" + letter + "'"), ScriptError); // each line would go there
     std::filesystem::remove_all(outside);
     std::filesystem::remove_all(packaged);
+}
+
+TEST(GameUtility, ScriptsStoreSettingsAndNothingEmptiesNoFile) {
+    TestWorld world;
+    Vm vm;
+    vm.setGlobal("note", (world.dataFolder / "note.txt").string());
+    vm.run(R"(
+        local S, U = engine.Settings, GameUtility
+        S.Set("hand", 1) S.Set("height", 1.75) S.Set("name", "Ann")
+        assert(S.Get("hand") == 1 and math.type(S.Get("hand")) == "integer")
+        assert(S.Get("height") == 1.75 and S.Get("name") == "Ann")
+        assert(S.Get("none", 7) == 7 and S.Get("none") == nil)
+        S.Remove("hand")
+        assert(not S.Has("hand") and not pcall(S.Set, "table", {}))
+
+        assert(U.SafeWriteAllText(note, "kept"))
+        assert(not U.SafeWriteAllBytes(note, nil) and not U.SafeWriteAllLines(note, nil))
+        assert(U.SafeReadAllText(note) == "kept")
+        assert(U.SafeWriteAllLines(note, {}) and U.SafeReadAllText(note) == "")
+    )");
+    EXPECT_EQ(world.settings->number("height"), 1.75);
+    EXPECT_EQ(world.logged("there is nothing to write"), 2u);
 }
 
 TEST(GameUtility, ScriptsFindPlaceAndReplace) {
