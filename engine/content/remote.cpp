@@ -264,6 +264,7 @@ Task<std::shared_ptr<Catalog>> Content::newer(std::shared_ptr<Catalog> present) 
     if (hash == present->hash) co_return nullptr;
     Task<std::string> sent = fetchCatalog(present->remote, ".json");
     std::string text = co_await sent;
+    Catalog::verify(text, present->id);
     auto catalog = Catalog::parse(std::move(text), present->id);
     if (catalog->hash != hash) throw Error("the catalog {0} is damaged: its digest differs", present->id);
     if (catalog->remote.empty()) catalog->remote = present->remote;
@@ -285,7 +286,9 @@ Task<void> Content::start() {
         auto hash = catalogFolder.empty() ? std::nullopt : files::tryReadText(std::filesystem::path(path).replace_extension(".hash"));
         if (!hash || catalog->remote.empty()) continue;
         guarded("the catalog of the last run", [&] {
-            auto kept = Catalog::parse(files::readText(path), catalog->id);
+            std::string text = files::readText(path);
+            Catalog::verify(text, catalog->id);
+            auto kept = Catalog::parse(std::move(text), catalog->id);
             if (kept->hash != *hash) throw Error("{0} is damaged: its digest differs", path.string());
             if (kept->remote.empty()) kept->remote = catalog->remote;
             catalog = kept;

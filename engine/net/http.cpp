@@ -38,6 +38,7 @@ struct HttpCall::Transfer {
         headers = nullptr;
     }
 
+    uint64_t mostBytes() const { return request.mostBytes ? request.mostBytes : request.file.empty() ? 64 << 20 : 1 << 30; }
     fs::path part() const { return request.file.string() + ".part"; }
     fs::path mark() const { return request.file.string() + ".mark"; } // which state of the server's file the part is of
 
@@ -66,8 +67,8 @@ struct HttpCall::Transfer {
     bool takeBody(std::string_view data) {
         if (!bodyBegan && !beginBody()) return false;
         received += data.size();
-        if (received > request.mostBytes) {
-            ownFailure = format("the answer is larger than {0} bytes", request.mostBytes);
+        if (received > mostBytes()) {
+            ownFailure = format("the answer is larger than {0} bytes", mostBytes());
             return false;
         }
         if (!file.is_open()) {
@@ -157,8 +158,8 @@ bool HttpCall::Transfer::beginBody() {
     }
     if (goesOn) received = kept;
     if (length > 0) expected = received + uint64_t(length);
-    if (expected > request.mostBytes) {
-        ownFailure = format("the answer is larger than {0} bytes", request.mostBytes);
+    if (expected > mostBytes()) {
+        ownFailure = format("the answer is larger than {0} bytes", mostBytes());
         return false;
     }
     if (request.file.empty() || status < 200 || status >= 300) return true;

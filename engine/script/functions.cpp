@@ -1,5 +1,7 @@
 #include "engine/content/content.h"
+#include "engine/reflect/reference.h"
 #include "engine/scene/template.h"
+#include "engine/scene/wanted_scene.h"
 
 // engine.Find, engine.Create and the like, and the clocks under engine.Time.
 namespace engine {
@@ -26,7 +28,13 @@ struct Functions {
         else if (auto* component = dynamic_cast<Component*>(what)) SceneObject::destroy(*component);
         else if (auto* asset = dynamic_cast<Counted*>(what)) asset->destroy();
     }
+    static bool HasContent(const std::string& address) { return content().has(address); }
+    static Value WantedScene() {
+        const std::string& address = World::current().part<engine::WantedScene>().address;
+        return address.empty() ? Value() : Value(address);
+    }
     static bool IsAlive(Value what) { return !what.isNone(); }
+    static std::string Describe(const std::string& name) { return describe(name); } // a class or an enumeration; "": all classes
     static std::string ClassName(Object* what) { return what ? classOf(*what).name : ""; }
 };
 
@@ -62,8 +70,11 @@ DESCRIBE(engine::Functions, engine::Record) {
     method<&Self::Instantiate>("Instantiate").defaults(nullptr);
     method<&Self::Load>("Load");
     method<&Self::Destroy>("Destroy").defaults(0.0f);
+    method<&Self::HasContent>("HasContent");
+    method<&Self::WantedScene>("WantedScene");
     method<&Self::IsAlive>("IsAlive");
     method<&Self::ClassName>("ClassName");
+    method<&Self::Describe>("Describe").defaults("");
 }
 DESCRIBE(engine::Time, engine::Record) {
     property<&Self::time>("time");

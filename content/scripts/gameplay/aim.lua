@@ -5,10 +5,6 @@ local aim = {}
 local REACH = 2 -- metres from the eyes
 local NEAR = 5  -- degrees beside a thing that still mean it
 
-function aim:enter()
-    if not self.mark and engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then self:begin() end
-end
-
 function aim:begin()
     self.mark = engine.Instantiate("ui/aim")
     self.ring = self.mark:Find("Ring")
@@ -38,7 +34,10 @@ function aim:nearest(kind, suits)
 end
 
 function aim:update()
-    if not self.mark then return end
+    if not self.mark then -- a headset may be taken off at any time
+        if not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then return end
+        self:begin()
+    end
     local oximeter = engine.FindComponent(OximeterController)
     local held = oximeter and not oximeter.IsAttachFinger and oximeter.object:GetComponent("Hestan.Grabbable").BeingHeld
     local finger = (held or self.held) and self:nearest(OximeterDetectPoint)
@@ -46,7 +45,12 @@ function aim:update()
         oximeter:OnPutOnPhone(finger:GetComponent("Hestan.SnapZone"))
     end
     self.held = held
-    self.ring:SetActive(self.centre.LastHitObject ~= nil or (held and finger ~= nil))
+    local is_over_finger = held and finger
+    self.ring:SetActive(self.centre.LastHitObject ~= nil or not not is_over_finger)
+end
+
+function aim:dispose()
+    if engine.IsAlive(self.mark) then GameUtility.Destroy(self.mark) end
 end
 
 return aim

@@ -117,6 +117,50 @@ TEST_F(ContentTest, AuthorsLearnWhereTheFaultIs) {
     }
 }
 
+TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
+    writeSmallGame();
+    files::write(source / "scripts/a.lua", std::string_view("x = = 1"));
+    files::write(source / "scripts/b.lua", std::string_view("if"));
+    files::write(source / "props/c.json", std::string_view(R"({"children": [{"template": "props/gone"}, {"template": "props/lost"}]})"));
+    auto [packed, said] = pack();
+    EXPECT_FALSE(packed);
+    for (const char* mistake : {"scripts/a.lua:1", "scripts/b.lua:1", "props/gone", "props/lost"}) EXPECT_NE(said.find(mistake), std::string::npos) << said;
+}
+
+TEST_F(ContentTest, AnAssetOfAnyKindMayBeATemplateOrAScene) {
+    writeSmallGame();
+    files::write(source / "scenes/ward.json", std::string_view(R"({"roots": [{"name": "Bed"}]})"));
+    content().addFolder(source);
+    EXPECT_TRUE(dynamic_cast<Template*>(content().load<Asset>("props/pen").get()));
+    EXPECT_TRUE(dynamic_cast<Template*>(content().load<Asset>("scenes/ward").get()));
+}
+
+// Whoever takes over the server, or sits between, has no key.
+TEST_F(ContentTest, OnceThereIsAKeyOnlySignedCatalogsCount) {
+    writeSmallGame();
+    auto run = [&](const std::string& command) { return std::system(("cd " + folder.string() + " && " + command + " 2> /dev/null").c_str()) == 0; };
+    for (std::string name : {"ours", "theirs"})
+        ASSERT_TRUE(run("openssl genpkey -algorithm ed25519 -out " + name + ".pem && openssl pkey -in " + name + ".pem -pubout -outform DER | base64 -w0 > " + name + ".txt"));
+    std::string key = files::readText(folder / "ours.txt"), theirs = (folder / "theirs.pem").string();
+    files::write(source / "deployment.json", Json{{"scriptKey", "0123456789abcdef0123456789abcdef"}, {"catalogKey", key}}.dump());
+    std::string remote = "--remote https://127.0.0.1/cdn --version 7";
+    EXPECT_NE(pack(remote).second.find("is not signed"), std::string::npos); // or no player would take it
+    EXPECT_NE(pack(remote + " --sign " + theirs).second.find("signed by somebody else"), std::string::npos);
+    auto [packed, said] = pack(remote + " --sign " + (folder / "ours.pem").string());
+    ASSERT_TRUE(packed) << said;
+
+    deployment().set("catalogKey", key);
+    std::string good = files::readText(root / "ab/catalog_7.json"), plain = files::readText(root / "catalog.json");
+    EXPECT_EQ(files::readText(root / "ab/catalog_7.hash"), bundleHash(viewOf(good)));
+    EXPECT_NO_THROW(Catalog::verify(good, "remote"));
+    EXPECT_EQ(Catalog::parse(good, "remote")->keys.size(), Catalog::parse(plain, "own")->keys.size());
+    std::string changed = replaceAll(good, "notes/pen.txt", "notes/pin.txt");
+    for (std::string bad : {plain, changed, Catalog::sign(plain, theirs), good.substr(0, good.size() - 1), good + "\n// signed "})
+        EXPECT_THROW(Catalog::verify(bad, "remote"), Error) << bad.substr(bad.size() - std::min<size_t>(bad.size(), 120));
+    deployment().set("catalogKey", "");
+    EXPECT_NO_THROW(Catalog::verify(plain, "remote"));
+}
+
 TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     writeSmallGame();
     httplib::Server server;

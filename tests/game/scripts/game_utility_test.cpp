@@ -81,6 +81,39 @@ TEST(GameUtility, FilesAreKeptReadAndRemovedWithoutAFailure) {
     EXPECT_TRUE(GameUtility::SafeDeleteDir(folder + "/none"));
 }
 
+// Scripts come from outside: of the player's files they reach those of the game.
+TEST(GameUtility, ScriptsReachNoFileOutsideTheGamesFolders) {
+    TestWorld world;
+    auto outside = files::temporaryFolder("player"), packaged = files::temporaryFolder("game");
+    world.packagedFolder = packaged;
+    files::write(outside / "letter.txt", std::string_view("dear"));
+    files::write(packaged / "rules.txt", std::string_view("fair"));
+    files::write(world.dataFolder / "notes.txt", std::string_view("mine"));
+    std::filesystem::create_directory_symlink(outside, world.dataFolder / "way");
+    std::string letter = (outside / "letter.txt").string(), around = (world.dataFolder / ".." / outside.filename() / "letter.txt").string();
+    for (std::string path : {letter, around, (world.dataFolder / "way/letter.txt").string()}) {
+        EXPECT_EQ(GameUtility::SafeReadAllText(path), std::nullopt) << path;
+        EXPECT_EQ(GameUtility::SafeReadAllBytes(path), std::nullopt) << path;
+        EXPECT_FALSE(GameUtility::SafeWriteAllText(path, "taken")) << path;
+        EXPECT_FALSE(GameUtility::SafeDeleteFile(path)) << path;
+        EXPECT_FALSE(GameUtility::SafeCopyFile(path, (world.dataFolder / "copy.txt").string())) << path;
+        EXPECT_FALSE(GameUtility::SafeRenameFile((world.dataFolder / "notes.txt").string(), path)) << path;
+        EXPECT_THROW(GameUtility::GetFileMD5Hash(path), Error) << path;
+    }
+    EXPECT_FALSE(GameUtility::SafeClearDir(outside.string()));
+    EXPECT_FALSE(GameUtility::SafeDeleteDir(outside.string()));
+    EXPECT_THROW(GameUtility::DeleteDirectory(outside.string()), Error);
+    EXPECT_THROW(GameUtility::GetAllDirsInFolder("/"), Error);
+    EXPECT_EQ(files::readText(outside / "letter.txt"), "dear");
+    EXPECT_EQ(GameUtility::SafeReadAllText((packaged / "rules.txt").string()), "fair");
+    EXPECT_FALSE(GameUtility::SafeWriteAllText((packaged / "rules.txt").string(), "unfair"));
+    EXPECT_EQ(GameUtility::SafeReadAllText((world.dataFolder / "notes.txt").string()), "mine");
+    Vm vm;
+    EXPECT_THROW(vm.run("Varnholt.LoggerHelper.Instance.logFileName = '" + letter + "'"), ScriptError); // each line would go there
+    std::filesystem::remove_all(outside);
+    std::filesystem::remove_all(packaged);
+}
+
 TEST(GameUtility, ScriptsFindPlaceAndReplace) {
     TestWorld world;
     Vm vm;
