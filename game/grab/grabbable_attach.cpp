@@ -149,7 +149,8 @@ void Grabbable::SubscribeToMoveEvents() {
     subscribe(*PlayerMovement::beforeTurn, &Grabbable::LockGrabbableWithRotation);
     for (auto* event : {&*PlayerMovement::afterTurn, &*PlayerMovement::afterMove}) subscribe(*event, &Grabbable::UnlockGrabbable);
     bool withRotation = GrabPhysics == Hestan::GrabPhysics::Kinematic && ParentToHands;
-    if (GrabPhysics == Hestan::GrabPhysics::FixedJoint) return; // the joint carries it
+    bool isJointed = GrabPhysics == Hestan::GrabPhysics::FixedJoint || GrabPhysics == Hestan::GrabPhysics::PhysicsJoint;
+    if (Grabber* hand = GetPrimaryGrabber(); isJointed && hand && !hand->handPhysics) return; // the joint carries it
     subscribe(*PlayerMovement::beforeMove, withRotation ? &Grabbable::LockGrabbableWithRotation
                                                         : static_cast<void (Grabbable::*)()>(&Grabbable::LockGrabbable));
 }

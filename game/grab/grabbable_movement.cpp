@@ -101,33 +101,45 @@ Quaternion Grabbable::GetGrabbersAveragedRotation() {
 void Grabbable::makeSpeculative() {
     if (rigid && rigid->collisionMode() == CollisionMode::Discrete) rigid->setCollisionMode(CollisionMode::ContinuousSpeculative);
 }
+static Vector3 palmOn(const Joint& joint, const Grabber& hand) { return joint.object().toLocal(hand.object().position()); }
+
+// Joints tie bodies as the simulation has them, and a moving hand is shown a little elsewhere: the thing goes where it is seen.
+static void placeForJoint(const Grabber& hand, Body& thing, const SceneObject& item, const Quaternion& rotation) {
+    Pose onThing = thing.object().pose().inverse() * item.pose(), place{item.position(), rotation};
+    if (Body* palm = hand.handPhysics ? hand.handPhysics->rigid.get() : nullptr)
+        place = palm->simulatedPose() * palm->object().pose().inverse() * place;
+    thing.object().setPose(place * onThing.inverse());
+}
+
 void Grabbable::setupConfigJointGrab(Grabber& grabbedBy, GrabType grabType) {
     connectedJoint = grabbedBy.joint;
     if (!connectedJoint || !rigid) return;
     connectedJoint->setEnabled(true);
+    placeForJoint(grabbedBy, *rigid, object(), grabType == GrabType::Precise ? object().rotation() : grabTransform().rotation());
     if (grabType == GrabType::Precise) {
         connectedJoint->setAutomaticAnchor(true);
         connectedJoint->setConnectedBody(rigid);
     } else {
-        carried().setPose(bodyAt({object().position(), grabTransform().rotation()}));
         connectedJoint->setAutomaticAnchor(false);
         connectedJoint->setConnectedBody(rigid);
-        connectedJoint->setAnchor(Vector3(0));
+        connectedJoint->setAnchor(palmOn(*connectedJoint, grabbedBy));
         connectedJoint->setConnectedAnchor(gripOnBody());
     }
+    rigid->setUsesGravity(false); // the hand bears it
     makeSpeculative();
 }
 void Grabbable::setupFixedJointGrab(Grabber& grabbedBy, GrabType grabType) {
     if (!rigid) return; // the joint would hold the hand to the world
-    if (grabType != GrabType::Precise) carried().setPose(bodyAt({object().position(), grabTransform().rotation()}));
-    FixedJoint& joint = grabbedBy.object().add<FixedJoint>();
+    placeForJoint(grabbedBy, *rigid, object(), grabType == GrabType::Precise ? object().rotation() : grabTransform().rotation());
+    FixedJoint& joint = (grabbedBy.handPhysics ? grabbedBy.handPhysics->object() : grabbedBy.object()).add<FixedJoint>();
     fixedJoint = joint;
     joint.setAutomaticAnchor(grabType == GrabType::Precise);
     joint.setConnectedBody(rigid);
     if (grabType != GrabType::Precise) {
-        joint.setAnchor(Vector3(0));
+        joint.setAnchor(palmOn(joint, grabbedBy));
         joint.setConnectedAnchor(gripOnBody());
     }
+    rigid->setUsesGravity(false);
     makeSpeculative();
 }
 void Grabbable::setupKinematicGrab(Grabber& grabbedBy, GrabType) {
@@ -152,8 +164,8 @@ void Grabbable::UpdatePhysicsJoints() {
     if (!connectedJoint || !rigid) return;
     ConfigurableJoint& joint = *connectedJoint;
     setCollisionModeWhileHeld();
-    if (GrabMechanic == GrabType::Snap) {
-        joint.setAnchor(Vector3(0));
+    if (Grabber* hand = GetPrimaryGrabber(); hand && GrabMechanic == GrabType::Snap) {
+        joint.setAnchor(palmOn(joint, *hand));
         joint.setConnectedAnchor(gripOnBody());
     }
     bool isFree = (collisions.empty() && _lastNoCollisionSeconds >= 0.1f) || BeingHeldWithTwoHands();

@@ -18,10 +18,12 @@ void Grabber::onStart() {
         rb->setKinematic(true);
     }
     grabsInTrigger = object().get<GrabbablesInTrigger>();
+    if (!handPhysics) handPhysics = object().inParents<HandBody>();
     joint = object().get<ConfigurableJoint>();
-    if (!joint) {
+    if (!joint) { // on the physical hand, where there is one: what it holds stops it at walls and tables
+        SceneObject& holder = handPhysics ? handPhysics->object() : object();
         joint = static_cast<ConfigurableJoint&>(
-            object().add(classOf<ConfigurableJoint>(), [](Component& added) { added.setEnabled(false); }));
+            holder.add(classOf<ConfigurableJoint>(), [](Component& added) { added.setEnabled(false); }));
         joint->rotationDriveMode = ConfigurableSettings::DriveMode::Slerp;
     }
     input = InputBridge::Instance();
@@ -40,7 +42,6 @@ void Grabber::onStart() {
             velocityTracker->controllerHand = HandSide;
         }
     }
-    if (!handPhysics) handPhysics = object().inParents<HandBody>();
     _springController = object().inChildren<SpringController>();
     if (!RigidGrabPoint && _springController) RigidGrabPoint = _springController->object();
     if (EquipGrabbableOnStart) GrabGrabbable(EquipGrabbableOnStart, false, nullptr);

@@ -79,7 +79,7 @@ struct FullHands {
     Side sides[2] = {{false, {{-0.25f, 1.2f, 0.4f}}}, {true, {{0.25f, 1.2f, 0.4f}}}};
 };
 constexpr float rates[] = {30, 72, 90, 120};
-constexpr GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::Kinematic};
+constexpr GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::Kinematic, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint};
 }
 
 TEST(HeldStill, WhateverThePlayerDoes) {
@@ -253,11 +253,12 @@ TEST_F(Handles, ADoorStaysOnItsHinges) {
 TEST_F(Handles, APanHangsOnItsHandle) {
     for (GrabPhysics kind : kinds) {
         SCOPED_TRACE(int(kind));
+        right.target.setPose({-0.08f, 1, 0}, noRotation);
+        world.run(0.3, frame);
         SceneObject& pan = world.box("Pan", {0.3f, 1, 0}, {0.2f, 0.05f, 0.2f}, 1);
         Grabbable& handle = handleOf(pan, {0, 1, 0});
         handle.GrabPhysics = kind;
-        right.target.setPose({-0.08f, 1, 0}, noRotation);
-        world.frames(10, frame);
+        world.frames(1, frame);
         right.grabber->GrabGrabbable(&handle, false, nullptr);
         right.squeeze(0.7f);
         Vector3 place = right.target.toLocal(handle.object().position());
@@ -310,5 +311,39 @@ TEST_F(Handles, ASecondHandOnAHandleDisturbsNothing) {
             EXPECT_LT(gun.object().position().y, 0.9f) << "nobody holds it any more";
             gun.object().destroyNow();
             world.frames(2);
+        }
+}
+
+// Whatever the hands do, the thing stays on top of the table, calmly, and comes back to them.
+TEST(HeldStill, NothingIsPushedIntoATable) {
+    for (GrabPhysics kind : {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint})
+        for (bool withBoth : {false, true}) {
+            SCOPED_TRACE(format("kind {0}, {1} hands", int(kind), 1 + withBoth));
+            FullHands w(72);
+            w.world.box("Table", {0, 0.4f, 0.8f}, {2, 0.8f, 1.4f});
+            if (!withBoth) w.sides[0].rest.position.x = -0.6f;
+            w.moveHands(0.3f, [](auto& s, float) { return s.rest; });
+            SceneObject& board = w.world.box("Board", {0, 1.2f, 0.4f}, {0.5f, 0.04f, 0.2f}, 0.5f);
+            Grabbable& item = board.add<Grabbable>();
+            item.GrabPhysics = kind;
+            item.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
+            w.world.frames(1, w.frame);
+            w.sides[1].hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
+            if (withBoth) w.sides[0].hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
+            w.run(0.5);
+            Vector3 before = board.position();
+            w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.rest.position - Vector3(0, 1.4f * t, 0)}; }); // 30 cm into it
+            float lowest = 9, fastest = 0;
+            for (int i = 0; i < 144; ++i) {
+                w.world.frame(w.frame);
+                for (float x : {-0.25f, 0.25f})
+                    for (float z : {-0.1f, 0.1f}) lowest = std::min(lowest, board.toWorld({x, -0.02f, z}).y);
+                if (i > 72) fastest = std::max(fastest, length(board.get<Body>()->velocity()));
+            }
+            EXPECT_GT(lowest, 0.797f);
+            EXPECT_LT(fastest, 0.1f);
+            w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.rest.position - Vector3(0, 0.7f - 1.4f * t, 0)}; });
+            w.moveHands(1, [](auto& s, float) { return s.rest; });
+            EXPECT_LT(distance(board.position(), before), 0.005f);
         }
 }
