@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 // Leaks in libraries, for the sanitizer: libsndfile forgets a little of each Ogg file that it cannot read.
 extern "C" const char* __lsan_default_suppressions() { return "leak:vorbis_info_init\n"; }
 
 int main(int count, char** words) {
+    std::filesystem::current_path(RUNS_IN);
     if (int result = TestProgram::run(count, words); result >= 0) return result;
     testing::InitGoogleTest(&count, words);
     return RUN_ALL_TESTS();
