@@ -5,7 +5,7 @@
 #include "engine/reflect/describe.h"
 #include "engine/reflect/json.h"
 #include "engine/scene/wanted_scene.h"
-#include "game/app/lua_manager.h"
+#include "game/scripts/lua_manager.h"
 
 using namespace engine;
 

@@ -1,9 +1,9 @@
 #include "main/visit.h"
 
 #include "engine/graphics/camera.h"
-#include "game/interaction/grab_point.h"
-#include "game/interaction/grabbable.h"
-#include "game/interaction/grabber.h"
+#include "game/grab/grab_point.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
 #include "game/player/player_controller.h"
 #include "game/player/vr_emulator.h"
 
