@@ -133,6 +133,7 @@ int main(int count, char** words) {
     try {
         Options options = Options::read(count, words);
         if (!options.describe) return play(options) ? 0 : 2;
+        World world; // new objects tell what their fields begin with
         std::fputs(describe(*options.describe).c_str(), stdout);
         return 0;
     } catch (const std::exception& error) {

@@ -4,6 +4,7 @@
 #include "engine/reflect/json.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace engine {
 
@@ -41,12 +42,18 @@ static std::string shown(const Value& value) {
     return value.isNone() ? "nil" : value.describe();
 }
 
+static std::string shortest(float number) { // 0.1, where a double would show what a float makes of it
+    char text[32];
+    return {text, std::to_chars(text, std::end(text), number).ptr};
+}
+
 // What a field holds in a new object. Properties may need a living one, so they are not asked.
 static std::string startOf(const Field& field, void* fresh) {
     void* at = fresh || field.isStatic ? field.at(fresh) : nullptr;
     if (!at || field.locate || field.type->inPlace() || !field.type->read) return {};
     Value value = field.type->read(at);
     if (value.isNone()) return {};
+    if (field.type->kind == Type::Kind::Number && field.type->size == sizeof(float)) return shortest(float(value.number()));
     auto names = field.type->kind == Type::Kind::Enumeration ? enumerationOf(*field.type->info) : nullptr;
     if (names) return names->nameOf(value.whole());
     Json json = toJson(*field.type, at);
