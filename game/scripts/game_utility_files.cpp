@@ -52,9 +52,10 @@ static bool writeFile(std::string_view failure, const std::string& path, const M
     }, path);
 }
 static MaybeText readFile(std::string_view failure, const std::string& path) {
-    if (path.empty() || !isFile(path)) return {};
+    if (path.empty()) return {};
     return safely(failure, [&] {
         std::string file = own(path, true);
+        if (!isFile(file)) return MaybeText();
         clearAttributes(file);
         return MaybeText(files::readText(file));
     }, path);
@@ -108,7 +109,7 @@ bool GameUtility::SafeClearDir(const std::string& folderPath) {
 bool GameUtility::SafeDeleteDir(const std::string& folderPath) {
     HOTFIX_HERE(bool, SafeDeleteDir, folderPath);
     return safely("SafeDeleteDir failed! path = {0} with err: {1}", [&] {
-        if (fs::exists(folderPath)) DeleteDirectory(folderPath);
+        if (fs::exists(own(folderPath))) DeleteDirectory(folderPath);
         return true;
     }, folderPath);
 }
@@ -123,22 +124,24 @@ bool GameUtility::SafeRenameFile(const std::string& sourceFileName, const std::s
     HOTFIX_HERE(bool, SafeRenameFile, sourceFileName, destFileName);
     if (sourceFileName.empty()) return false;
     return safely("SafeRenameFile failed! path = {0} with err: {1}", [&] {
-        if (!isFile(sourceFileName)) return true;
-        own(sourceFileName), own(destFileName);
-        clearAttributes(sourceFileName);
+        std::string from = own(sourceFileName), to = own(destFileName);
+        if (!isFile(from)) return true;
+        clearAttributes(from);
         std::error_code failure;
-        fs::rename(sourceFileName, destFileName, failure); // replaces what is there
+        fs::rename(from, to, failure); // replaces what is there
         if (!failure) return true;
-        if (failure != std::errc::cross_device_link) throw fs::filesystem_error("rename", sourceFileName, destFileName, failure);
-        files::write(destFileName, files::readBytes(sourceFileName));
-        return fs::remove(sourceFileName);
+        if (failure != std::errc::cross_device_link) throw fs::filesystem_error("rename", from, to, failure);
+        files::write(to, files::readBytes(from));
+        return fs::remove(from);
     }, sourceFileName);
 }
 bool GameUtility::SafeCopyFile(const std::string& fromFile, const std::string& toFile) {
     HOTFIX_HERE(bool, SafeCopyFile, fromFile, toFile);
-    if (fromFile.empty() || !isFile(fromFile)) return false;
+    if (fromFile.empty()) return false;
     return safely("SafeCopyFile failed! formFile = {0}, toFile = {1}, with err = {2}", [&] {
-        files::write(own(toFile), files::readText(own(fromFile, true)));
+        std::string from = own(fromFile, true);
+        if (!isFile(from)) return false;
+        files::write(own(toFile), files::readText(from));
         return true;
     }, fromFile, toFile);
 }
@@ -148,7 +151,7 @@ void GameUtility::DeleteDirectory(const std::string& dirPath) {
     for (auto& entry : fs::directory_iterator(own(dirPath)))
         if (entry.is_directory() && !entry.is_symlink()) DeleteDirectory(entry.path().string());
         else fs::remove(entry.path());
-    fs::remove(dirPath);
+    fs::remove(own(dirPath));
 }
 void GameUtility::CheckFileAndCreateDirWhenNeeded(const std::string& filePath) {
     HOTFIX_HERE(void, CheckFileAndCreateDirWhenNeeded, filePath);

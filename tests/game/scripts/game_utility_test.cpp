@@ -117,7 +117,6 @@ TEST(GameUtility, ScriptsReachNoFileOutsideTheGamesFolders) {
 TEST(GameUtility, ScriptsStoreSettingsAndNothingEmptiesNoFile) {
     TestWorld world;
     Vm vm;
-    vm.setGlobal("note", (world.dataFolder / "note.txt").string());
     vm.run(R"(
         local S, U = engine.Settings, GameUtility
         S.Set("hand", 1) S.Set("height", 1.75) S.Set("name", "Ann")
@@ -127,10 +126,12 @@ TEST(GameUtility, ScriptsStoreSettingsAndNothingEmptiesNoFile) {
         S.Remove("hand")
         assert(not S.Has("hand") and not pcall(S.Set, "table", {}))
 
-        assert(U.SafeWriteAllText(note, "kept"))
-        assert(not U.SafeWriteAllBytes(note, nil) and not U.SafeWriteAllLines(note, nil))
-        assert(U.SafeReadAllText(note) == "kept")
-        assert(U.SafeWriteAllLines(note, {}) and U.SafeReadAllText(note) == "")
+        assert(U.SafeWriteAllText("note.txt", "kept"))
+        assert(not U.SafeWriteAllBytes("note.txt", nil) and not U.SafeWriteAllLines("note.txt", nil))
+        assert(U.SafeReadAllText("note.txt") == "kept")
+        assert(U.SafeCopyFile("note.txt", "saved/a.txt") and U.SafeRenameFile("saved/a.txt", "saved/b.txt"))
+        assert(U.SafeReadAllText("saved/b.txt") == "kept" and U.SafeDeleteDir("saved") and not U.SafeReadAllText("saved/b.txt"))
+        assert(U.SafeWriteAllLines("note.txt", {}) and U.SafeReadAllText("note.txt") == "")
     )");
     EXPECT_EQ(world.settings->number("height"), 1.75);
     EXPECT_EQ(world.logged("there is nothing to write"), 2u);
