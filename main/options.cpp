@@ -8,8 +8,9 @@
 using engine::Error;
 
 std::string Options::help() {
-    return "varnholt --content ROOT [--data DIR] [--no-window] [--devices FILE] [--seconds N] [--fast]\n"
-           "         [--picture FILE.png [--every K] [--at T,T,…] [--size 1280x720]]\n";
+    return "varnholt --content ROOT [--data DIR] [--no-window] [--visit FILE | --devices FILE] [--seconds N] [--fast]\n"
+           "         [--picture FILE.png [--every K] [--at T,T,…] [--size 1280x720]]\n"
+           "varnholt --describe [CLASS]   what scripts and scenes can do with it, or all classes\n";
 }
 
 static double number(const std::string& option, const std::string& text) {
@@ -30,6 +31,7 @@ Options Options::read(int count, char** words) {
     const std::map<std::string, std::function<void(const std::string&)>> valued = {
         {"--content", [&](auto& text) { options.content = text; }},
         {"--data", [&](auto& text) { options.data = text; }},
+        {"--visit", [&](auto& text) { options.visit = text; }},
         {"--devices", [&](auto& text) { options.devices = text; }},
         {"--picture", [&](auto& text) { options.picture = text; }},
         {"--seconds", [&](auto& text) { options.seconds = number("--seconds", text); }},
@@ -41,6 +43,8 @@ Options Options::read(int count, char** words) {
         std::string word = words[i];
         if (word == "--no-window") {
             options.window = false;
+        } else if (word == "--describe") {
+            options.describe = i + 1 < count ? words[++i] : "";
         } else if (word == "--fast") {
             options.fast = true;
         } else if (auto found = valued.find(word); found != valued.end()) {
@@ -50,6 +54,7 @@ Options Options::read(int count, char** words) {
             throw Error("there is no option {0}\n{1}", word, help());
         }
     }
-    if (options.content.empty()) throw Error("--content names the folder with the game's content\n{0}", help());
+    if (options.content.empty() && !options.describe) throw Error("--content names the folder with the game's content\n{0}", help());
+    if (!options.visit.empty() && !options.devices.empty()) throw Error("a visit brings its own devices");
     return options;
 }

@@ -1,17 +1,19 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
 // What the program was asked to do on its command line.
 struct Options {
-    std::filesystem::path content, data, devices, picture;
+    std::filesystem::path content, data, visit, devices, picture;
     bool window = true;
     bool fast = false;   // does not wait for the clock
-    double seconds = 0;  // of game time until an orderly quit; 0: until the player quits
+    double seconds = 0;  // until an orderly quit, slowed and paused time included; 0: until the player quits
     double every = 0;    // a picture each so many seconds
-    std::vector<double> moments; // of game time, in seconds: a picture at each
+    std::vector<double> moments; // a picture at each of these seconds
+    std::optional<std::string> describe; // a class to tell of in place of playing; empty: all
     int width = 1280, height = 720; // of pictures without a window
 
     static Options read(int count, char** words); // throws an Error that says what is wrong

@@ -15,15 +15,16 @@
 //     ROOT/ab/*.bundle             the same files serve a remote content root, with
 //     ROOT/ab/catalog_VERSION.json and its .hash
 //     ROOT/ab/AssetCacheInfo.json  which bundles are packaged
-//     ROOT/version.bytes, deployment.json and other single files as they are
+//     ROOT/version.bytes           the application's version and this one
+//     ROOT/deployment.json and other single files as they are
 using namespace engine;
 namespace fs = std::filesystem;
 
-static constexpr const char* help = "varnholt-pack SOURCE ROOT [--remote URL] [--version VERSION]\n";
+static constexpr const char* help = "varnholt-pack SOURCE ROOT [--remote URL [--version VERSION] [--sign KEY.pem]]\n";
 
 namespace {
 struct Options {
-    fs::path source, root;
+    fs::path source, root, key;
     std::string remote, version = "1";
 };
 }
@@ -36,6 +37,7 @@ static Options readOptions(int count, char** words) {
         if (!word.starts_with("--")) places.push_back(word);
         else if (i + 1 < count && word == "--remote") options.remote = words[++i];
         else if (i + 1 < count && word == "--version") options.version = words[++i];
+        else if (i + 1 < count && word == "--sign") options.key = words[++i];
         else throw Error("{0} means nothing here\n{1}", word, help);
     }
     if (places.size() != 2) throw Error("wants a source folder and a root\n{0}", help);
@@ -44,27 +46,33 @@ static Options readOptions(int count, char** words) {
     return options;
 }
 
-// --- what authors get wrong
+// --- what authors get wrong: all of it is told at once
 
-static void checkReferences(const Json& json, const std::string& place, const std::string& file) {
+using Mistakes = std::vector<std::string>;
+
+static void checkReferences(const Json& json, const std::string& place, const std::string& file, Mistakes& mistakes) {
     if (json.is_object()) {
         for (const char* name : {"asset", "template"}) {
             auto found = json.find(name);
             if (found != json.end() && found->is_string() && !content().has(found->get<std::string>()))
-                throw Error("{0}, {1}/{2}: there is no content at {3}", file, place, name, found->get<std::string>());
+                mistakes.push_back(format("{0}, {1}/{2}: there is no content at {3}", file, place, name, found->get<std::string>()));
         }
     }
     if (!json.is_structured()) return;
-    for (auto& [name, value] : json.items()) checkReferences(value, place.empty() ? name : place + "/" + name, file);
+    for (auto& [name, value] : json.items()) checkReferences(value, place.empty() ? name : place + "/" + name, file, mistakes);
 }
 static void checkScript(const std::string& text, const std::string& file) {
     std::unique_ptr<lua_State, decltype(&lua_close)> state(luaL_newstate(), lua_close);
     if (luaL_loadbufferx(state.get(), text.data(), text.size(), ("@" + file).c_str(), "t") != LUA_OK)
         throw Error("{0}", lua_tostring(state.get(), -1)); // names the file and the line
 }
-static void check(const fs::path& path, const std::string& name) {
-    if (name.ends_with(".json") || name.ends_with(".material")) checkReferences(parseJson(files::readText(path), name), "", name);
-    if (name.ends_with(".lua")) checkScript(files::readText(path), name);
+static void check(const fs::path& path, const std::string& name, Mistakes& mistakes) {
+    try {
+        if (name.ends_with(".json") || name.ends_with(".material")) checkReferences(parseJson(files::readText(path), name), "", name, mistakes);
+        if (name.ends_with(".lua")) checkScript(files::readText(path), name);
+    } catch (const Error& error) {
+        mistakes.push_back(error.what());
+    }
 }
 
 // --- bundles
@@ -115,6 +123,13 @@ static void writeIfOther(const fs::path& path, const std::string& text) {
     if (files::tryReadText(path) != text) files::write(path, text);
 }
 
+static std::string signedBy(const Options& options, std::string catalog) {
+    std::string id = "catalog_" + options.version;
+    if (!options.key.empty()) catalog = Catalog::sign(catalog, options.key);
+    Catalog::verify(catalog, id); // or no player would take it
+    return catalog;
+}
+
 static void pack(const Options& options) {
     deployment().load(options.source / "deployment.json");
     content().addFolder(options.source);
@@ -129,9 +144,14 @@ static void pack(const Options& options) {
     };
     bool isSame = before.size() == groups.size();
     for (auto& [name, group] : groups) isSame &= isPacked(name, group);
-    if (!isSame) // what one file refers to may have gone with another one
+    if (!isSame) { // what one file refers to may have gone with another one
+        Mistakes mistakes;
         for (auto& [name, group] : groups)
-            for (auto& path : group.files) check(path, path.lexically_relative(options.source).generic_string());
+            for (auto& path : group.files) check(path, path.lexically_relative(options.source).generic_string(), mistakes);
+        std::string all;
+        for (auto& mistake : mistakes) all += "\n  " + mistake;
+        if (!mistakes.empty()) throw Error("nothing was packed:{0}", all);
+    }
 
     Json catalog = {{"bundles", Json::array()}, {"assets", Json::array()}}, keys = Json::array(), hashes = Json::array();
     for (auto& [name, group] : groups) {
@@ -163,13 +183,16 @@ static void pack(const Options& options) {
     writeIfOther(options.root / "ab/AssetCacheInfo.json", Json{{"keys", keys}, {"values", hashes}}.dump(4));
     if (!options.remote.empty()) {
         for (auto& bundle : catalog["bundles"]) bundle["address"] = options.remote + "/" + bundle["key"].get<std::string>();
-        std::string text = catalog.dump();
+        std::string text = signedBy(options, catalog.dump());
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".json"), text);
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".hash"), bundleHash(viewOf(text)));
     }
-    for (auto& path : files::list(options.source, {}, false)) writeIfOther(options.root / path.filename(), files::readText(path));
-    if (!fs::exists(options.root / "version.bytes"))
-        files::write(options.root / "version.bytes", Json{{"appversion", "1.0.0"}, {"resversion", options.version}}.dump());
+    for (auto& path : files::list(options.source, {}, false))
+        if (path.filename() != "version.bytes") writeIfOther(options.root / path.filename(), files::readText(path));
+    // The application's own version is the author's to raise, in SOURCE/version.bytes.
+    Json version = Json::parse(files::tryReadText(options.source / "version.bytes").value_or("{}"), nullptr, false);
+    std::string application = version.is_object() ? version.value("appversion", "1.0.0") : "1.0.0";
+    writeIfOther(options.root / "version.bytes", Json{{"appversion", application}, {"resversion", options.version}}.dump());
     files::write(memory, now.dump());
 }
 

@@ -23,7 +23,7 @@ void Pictures::take(const std::filesystem::path& file) {
 }
 
 void Pictures::takeDue() {
-    double now = world.clock.time + 1e-6;
+    double now = world.clock.unscaledTime + 1e-6;
     bool isDue = false;
     for (; !moments.empty() && now >= moments.back(); isDue = true) moments.pop_back();
     for (; next > 0 && now >= next; isDue = true) next += options.every;

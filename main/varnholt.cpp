@@ -1,13 +1,14 @@
 #include "main/pictures.h"
+#include "main/visit.h"
 
 #include "engine/audio/audio.h"
 #include "engine/content/content.h"
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
-#include "engine/input/recording.h"
 #include "engine/input/sdl_devices.h"
 #include "engine/platform/platform.h"
 #include "engine/platform/window.h"
+#include "engine/reflect/reference.h"
 #include "engine/scene/template.h"
 #include "game/ranks.h"
 
@@ -15,9 +16,18 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include <sys/stat.h>
+
 using namespace engine;
 
 static volatile std::sig_atomic_t asked = 0; // by the terminal or the system to end
+
+static void askToEnd(int) {
+    static volatile std::sig_atomic_t before = 0;
+    if (before) std::_Exit(130); // whoever asks twice has no patience left for a game in order
+    before = 1;
+    asked = 1;
+}
 
 static std::filesystem::path usualDataFolder() {
     if (const char* given = std::getenv("XDG_DATA_HOME")) return std::filesystem::path(given) / "varnholt";
@@ -25,39 +35,61 @@ static std::filesystem::path usualDataFolder() {
     return "varnholt-data";
 }
 
-// Where the player sits: a window where there is a display, with its keyboard, mouse, touches and game controllers, or a
-// recording in place of those.
+// Where the player sits: a window where there is a display, with its keyboard, mouse, touches and game controllers. A
+// recording plays first, if there is one, and the player may take over.
 struct Seat {
-    Seat(World& world, const Options& options) {
+    Seat(World& world, const Options& options, const std::optional<Visit>& visit) {
         world.part<Platform>().useThisMachine();
-        if (!options.devices.empty()) playDevices(world, options.devices);
+        if (visit) recording = playVisit(world, *visit, options.visit);
+        else if (!options.devices.empty()) recording = playDevices(world, options.devices, visitGuide(world));
         if (!options.window || !Window::isPossible()) return;
         window = std::make_unique<Window>(world, "Varnholt");
         display = std::make_unique<Display>(world, Display::Options{.window = window->handle()});
-        if (options.devices.empty()) devices = std::make_unique<SdlDevices>(world);
+        devices = std::make_unique<SdlDevices>(world);
+        if (!recording) return;
+        std::puts("You watch a recording. Press any key or mouse button to take over.");
+        devices->waitForPlayer([this] { takeOver(); });
     }
+    void takeOver() {
+        if (!recording) return;
+        std::exchange(recording, nullptr)();
+        devices->waitForPlayer(nullptr);
+        std::puts("You play now.");
+    }
+    EndPlaying recording; // while it plays
     std::unique_ptr<Window> window;
     std::unique_ptr<Display> display;
     std::unique_ptr<SdlDevices> devices;
 };
 
-static void play(const Options& options) {
+// False when a visit did not go as its file says.
+static bool play(Options options) {
+    std::optional<Visit> visit;
+    if (!options.visit.empty()) visit = Visit::read(options.visit);
+    ::umask(077); // what the game writes is the player's alone
     World world;
     world.dataFolder = options.data.empty() ? usualDataFolder() : options.data;
     std::filesystem::create_directories(world.dataFolder);
+    if (options.data.empty()) std::filesystem::permissions(world.dataFolder, std::filesystem::perms::owner_all);
     world.packagedFolder = options.content;
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
     deployment().load(options.content / "deployment.json");
     content().addFolder(options.content);
     world.setRanks(gameRanks());
-    Seat seat(world, options);
+    Seat seat(world, options, visit);
+    std::optional<VisitWatch> watch;
+    if (visit) {
+        watch.emplace(world, *visit);
+        options.moments.insert(options.moments.end(), visit->pictures.begin(), visit->pictures.end());
+        if (!seat.window && options.seconds == 0) options.seconds = visit->seconds;
+    }
     Pictures pictures(world, options, seat.display.get());
     if (options.window) world.part<Audio>().openDevice();
     content().load<Template>("scenes/boot")->load(world, "boot");
 
     constexpr float usualLength = 1 / 72.0f;
     double last = world.realTime();
-    bool isTimeUp = false;
+    bool isTimeUp = false, isAsExpected = true;
     while (!world.isOver()) {
         double now = world.realTime();
         int rate = Quality::current().targetFrameRate;
@@ -67,23 +99,42 @@ static void play(const Options& options) {
             now = world.realTime();
         }
         bool standsStill = !world.isFocused && !world.runsInBackground;
-        world.frame(standsStill ? 0 : options.fast ? frameLength : float(now - last));
+        float passed = standsStill ? 0 : options.fast ? frameLength : float(now - last);
+        if (seat.recording) passed = std::min(passed, world.mostFrameTime); // on a slow machine it plays slowly, and misses nothing
+        world.frame(passed);
         last = now;
         pictures.takeDue();
-        if (options.seconds > 0 && world.clock.time >= options.seconds && !std::exchange(isTimeUp, true)) asked = 1;
+        if (watch && seat.recording) try {
+            watch->look([](const std::string& news) { std::puts(news.c_str()); });
+        } catch (const Error& unmet) {
+            std::fprintf(stderr, "%s\n", unmet.what());
+            watch.reset();
+            isAsExpected = false;
+            if (!seat.window) asked = 1;
+        }
+        if (seat.window && visit && world.clock.unscaledTime >= visit->seconds) seat.takeOver();
+        if (options.seconds > 0 && world.clock.unscaledTime >= options.seconds && !std::exchange(isTimeUp, true)) asked = 1;
         if (!asked) continue;
         asked = 0;
+        watch.reset();
         pictures.takeLast(); // while everything is still there
         world.quit();        // the game may refuse once, to put its things in order
     }
     pictures.takeLast();
+    if (!watch || seat.window) return isAsExpected;
+    std::fprintf(stderr, "%.1f s: the game has ended by itself\n", world.clock.unscaledTime);
+    return false;
 }
 
 int main(int count, char** words) {
-    std::signal(SIGINT, [](int) { asked = 1; });
-    std::signal(SIGTERM, [](int) { asked = 1; });
+    std::signal(SIGINT, askToEnd);
+    std::signal(SIGTERM, askToEnd);
+    std::setvbuf(stdout, nullptr, _IOLBF, 0); // in order with what goes wrong, also in a file
     try {
-        play(Options::read(count, words));
+        Options options = Options::read(count, words);
+        if (!options.describe) return play(options) ? 0 : 2;
+        World world; // new objects tell what their fields begin with
+        std::fputs(describe(*options.describe).c_str(), stdout);
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "varnholt: %s\n", error.what());

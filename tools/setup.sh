@@ -3,7 +3,7 @@
 packages="build-essential ccache cmake ninja-build mold pkg-config python3
   libbullet-dev liblua5.4-dev libsqlite3-dev libglm-dev nlohmann-json3-dev libcurl4-openssl-dev libssl-dev
   libminizip-dev libsdl2-dev libegl-dev libegl1-mesa-dev libgles-dev libgl1-mesa-dri libopenal-dev libsoundtouch-dev
-  libsndfile1-dev libfreetype-dev libstb-dev libtinygltf-dev libcpp-httplib-dev libgtest-dev libbenchmark-dev fonts-wqy-microhei
+  libsndfile1-dev libfreetype-dev libjpeg-dev libstb-dev libtinygltf-dev libcpp-httplib-dev libgtest-dev libbenchmark-dev fonts-wqy-microhei
   fonts-dejavu-core"
 
 install_missing() {

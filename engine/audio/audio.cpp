@@ -54,12 +54,13 @@ struct Renderer {
         }
         return found->second;
     }
-    void forgetUnused() { // no voice has one whose clip is gone
+    void forgetUnused() {
         Talking talking(context);
         std::erase_if(buffers, [](auto& entry) {
             if (entry.first) return false;
+            alGetError();
             alDeleteBuffers(1, &entry.second);
-            return true;
+            return alGetError() == AL_NO_ERROR; // else a voice that is leaving has it for another moment
         });
     }
 
@@ -148,7 +149,8 @@ struct Audio::Mixer {
             render(*below, frames);
             for (size_t i = 0; i < frames * 2; ++i) renderer.samples[i] += below->samples[i];
         }
-        for (auto& effect : renderer.effects) effect->process(renderer.samples.data(), frames);
+        for (auto& effect : renderer.effects)
+            if (SoundEffect* alive = effect.get()) alive->process(renderer.samples.data(), frames);
     }
 
     Renderer& rendererOf(const SoundGroup* group) {
@@ -201,7 +203,7 @@ SoundChannel::SoundChannel(AudioClip& clip, SoundGroup* group) : clip(&clip), gr
 SoundChannel::~SoundChannel() = default;
 
 void SoundChannel::setTime(double seconds) {
-    theTime = std::clamp(std::isfinite(seconds) ? seconds : 0, 0.0, double(clip->length()));
+    theTime = clip ? std::clamp(std::isfinite(seconds) ? seconds : 0, 0.0, double(clip->length())) : 0;
     moved = true;
 }
 
@@ -257,6 +259,7 @@ double Audio::clock() const {
 }
 
 void Audio::play(SoundChannel& channel) {
+    if (!channel.clip) return;
     if (!channel.playing && channel.theTime >= channel.clip->length()) channel.setTime(0);
     channel.playing = channel.begun = true;
     if (std::exchange(channel.listed, true)) return;
@@ -415,6 +418,9 @@ void Audio::followCard() {
 
 void Audio::update() {
     followCard();
+    // Scripts may destroy what plays: without its clip it has come to its end.
+    std::erase_if(channels, [](auto& c) { return !c; });
+    for (auto& c : channels) c->playing &= bool(c->clip);
     if (mixer->card) readBack();
     apply();
     if (!mixer->card) {

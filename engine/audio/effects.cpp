@@ -20,8 +20,9 @@ PitchShift::~PitchShift() = default;
 void PitchShift::setPitch(float to) {
     if (!(to > 0) || !std::isfinite(to)) throw Error("a pitch of {0} is none", to);
     std::lock_guard lock(mutex);
-    factor = to;
-    shifter->setPitch(to);
+    constexpr float most = 8; // beyond it takes seconds for each frame, and memory without end
+    factor = std::clamp(to, 1 / most, most);
+    shifter->setPitch(factor);
     shifter->setSetting(SETTING_SEQUENCE_MS, std::max(10, windowSize * 1000 / Audio::rate));
     shifter->clear();
     silence = size_t(shifter->getSetting(SETTING_INITIAL_LATENCY) + shifter->getSetting(SETTING_NOMINAL_OUTPUT_SEQUENCE));

@@ -24,7 +24,7 @@ public:
     PitchShift();
     ~PitchShift() override;
     void process(float* stereo, size_t frames) override;
-    void setPitch(float factor); // 2 is an octave up
+    void setPitch(float factor); // 2 is an octave up; it goes three octaves up and down, the rest stays to be heard
     float pitch() const { return factor; }
     int windowSize = 2500; // samples that are looked at together
 

@@ -14,7 +14,8 @@ struct SoundBank { // what stands in a bank's file
 // --- descriptions
 
 void SoundDescription::load() {
-    if (!clips.empty()) return;
+    bool areHere = std::all_of(clips.begin(), clips.end(), [](auto& clip) { return bool(clip); }); // somebody may have destroyed one
+    if (!clips.empty() && areHere) return;
     std::vector<Keep<AudioClip>> loaded;
     for (auto& address : event.clips) loaded.push_back(content().load<AudioClip>(address));
     clips = std::move(loaded);
@@ -68,6 +69,8 @@ float SoundInstance::parameter(const std::string& name) const {
 
 void SoundInstance::begin(SoundEvents& events) {
     SoundDescription& d = *theDescription;
+    starting = false; // also when it fails: it would fail again in each frame
+    d.load();
     int count = int(d.clips.size()), next = 0;
     if (count > 1) { // any but the last one
         next = d.last < 0 ? chance().range(0, count) : (d.last + chance().range(1, count)) % count;
@@ -86,7 +89,6 @@ void SoundInstance::begin(SoundEvents& events) {
     volumeByChance = 1 + chance().range(-1.0f, 1.0f) * d.event.volumeChance;
     pitchByChance = 1 + chance().range(-1.0f, 1.0f) * d.event.pitchChance;
     fade = 1;
-    starting = false;
     events.audio.play(*channel);
 }
 
@@ -223,7 +225,8 @@ void SoundEvents::update(float seconds) {
     for (auto& [path, bus] : buses) bus->trim = 1;
     for (auto& [path, group] : volumeGroups)
         for (auto& bus : group->buses) bus->trim *= group->volume;
-    for (auto& instance : instances) instance->update(*this, seconds);
+    std::erase_if(instances, [](auto& instance) { return !instance; }); // destroyed by a script
+    for (auto& instance : instances) guarded("a sound event", [&] { instance->update(*this, seconds); });
     std::erase_if(instances, [](auto& instance) {
         if (!instance->released || instance->state() != PlaybackState::Stopped) return false;
         instance->destroy();

@@ -50,6 +50,9 @@ private:
 // One playing of an event. What is written here is heard from the end of this frame on, or after a flush.
 class SoundInstance : public Counted {
 public:
+    ~SoundInstance() override {
+        if (channel) channel->stop();
+    }
     void start(); // also again, from the position that was set
     void stop(StopMode mode = StopMode::AllowFadeOut);
     void release(); // it ends for good once it has stopped; its references then read as none

@@ -1,6 +1,8 @@
 #include "engine/content/catalog.h"
 
 #include "engine/core/files.h"
+#include "engine/core/settings.h"
+#include "engine/core/signature.h"
 #include "engine/reflect/describe.h"
 #include "engine/reflect/json.h"
 
@@ -73,6 +75,21 @@ static void check(const CatalogBundle& bundle, const std::string& id) {
     std::filesystem::path nowhere = "/nowhere"; // only the names count here
     if (!files::inside(nowhere, bundle.key) || (!Location::isRemote(bundle.address) && !files::inside(nowhere, bundle.address)))
         throw Error("{0}: the bundle {1} leads out of the content folder", id, bundle.key);
+}
+
+// The signature is a comment at the end, so that one file and one digest hold it all.
+static constexpr std::string_view signatureMark = "\n// signed ";
+
+std::string Catalog::sign(const std::string& text, const std::filesystem::path& privateKey) {
+    return text + std::string(signatureMark) + base64(engine::sign(viewOf(text), privateKey));
+}
+void Catalog::verify(std::string_view text, const std::string& id) {
+    std::string key = deployment().text("catalogKey");
+    if (key.empty()) return;
+    size_t end = text.rfind(signatureMark);
+    if (end == text.npos) throw Error("the catalog {0} is not signed", id);
+    if (!isSigned(viewOf(text.substr(0, end)), fromBase64(trimmed(text.substr(end + signatureMark.size()))), key))
+        throw Error("the catalog {0} is signed by somebody else, or was changed", id);
 }
 
 std::shared_ptr<Catalog> Catalog::parse(std::string text, std::string id) {

@@ -11,7 +11,8 @@ namespace engine {
 class Location : public Counted {
 public:
     std::string address, key;
-    std::string type; // "engine.Template"; may be empty
+    std::string type;   // "engine.Template"; may be empty
+    std::string source; // of a bundle, once its catalog counts or comes: where it is fetched, whatever `Content::transform` says later
     std::vector<Keep<Location>> dependencies; // the bundles that it needs, its own first
     std::optional<BundleOptions> bundle;      // of a bundle
     bool isRemote() const { return isRemote(address); }
@@ -25,6 +26,10 @@ public:
 class Catalog {
 public:
     static std::shared_ptr<Catalog> parse(std::string text, std::string id); // throws an Error that names the place
+    // For one that came over the network: once the deployment names a "catalogKey", it has to be signed with that key. The
+    // catalog holds the digests of all bundles, so this vouches for whatever arrives. Throws when it does not.
+    static void verify(std::string_view text, const std::string& id);
+    static std::string sign(const std::string& text, const std::filesystem::path& privateKey); // the text with its signature
 
     std::string id, text;
     std::string hash;   // of the text, 32 digits: what "….hash" beside it holds

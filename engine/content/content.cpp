@@ -136,6 +136,9 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
         json = parseJson(file.text(), address);
         if (auto found = json.is_object() ? json.find("type") : json.end(); found != json.end() && found->is_string())
             named = Class::find(found->get<std::string>());
+        // A template or a scene names no type of its own.
+        bool isTree = json.is_object() && (json.contains("components") || json.contains("children") || json.contains("template") || json.contains("roots"));
+        if (!named && isTree && &type == &classOf<Asset>()) named = Class::find("engine.Template");
     }
     const Class& wanted = named && named->isA(type) ? *named : type;
     const Reader* best = nullptr;

@@ -26,18 +26,18 @@ public:
 };
 
 // Keeps downloaded bundles and catalogs between runs. The game puts its own in place; without one all is downloaded anew.
-// Called on the main thread.
+// A bundle is known by its key, wherever it comes from. Called on the main thread.
 class ContentStore {
 public:
     virtual ~ContentStore() = default;
     virtual void start() {} // before catalogs are looked for
-    virtual bool has(const std::string& /*address*/, const BundleOptions&) { return false; }
-    virtual std::filesystem::path place(const std::string& address, const BundleOptions&) = 0; // of one that it has
-    virtual void drop(const std::string& /*address*/, const BundleOptions&) {}                 // one that cannot be read
+    virtual bool has(const std::string& /*key*/, const BundleOptions&) { return false; }
+    virtual std::filesystem::path place(const std::string& key, const BundleOptions&) = 0; // of one that it has
+    virtual void drop(const std::string& /*key*/, const BundleOptions&) {}                 // one that cannot be read
     // Where a download goes; one that breaks off goes on there later, also after a restart.
-    virtual std::filesystem::path arrival(const std::string& address, const BundleOptions&) = 0;
-    virtual void keep(const std::string& address, const BundleOptions&) = 0; // what arrived there is sound
-    // A newer catalog was loaded; `path` is where the next start looks for it, with its hash in ".hash" beside it.
+    virtual std::filesystem::path arrival(const std::string& key, const BundleOptions&) = 0;
+    virtual void keep(const std::string& key, const BundleOptions&) = 0; // what arrived there is sound
+    // A newer catalog was taken; `path` is where the next start looks for it, with its hash in ".hash" beside it.
     virtual void keepCatalog(const std::filesystem::path& path, const Catalog& catalog);
 };
 
@@ -72,14 +72,23 @@ public:
     std::function<std::string(const Location&)> transform; // the address to fetch, for bundles and catalogs
     std::shared_ptr<ContentStore> store;
     std::filesystem::path catalogFolder; // where downloaded catalogs are kept; empty: nowhere
-    // Starts the store, then takes the newest catalogs that can be had. Without a network those of the last run serve.
-    Task<void> start();
-    Task<std::vector<std::string>> findUpdates();           // ids of catalogs that are newer elsewhere
-    Task<void> update(std::vector<std::string> catalogIds); // all or nothing
-    const std::vector<std::shared_ptr<Catalog>>& catalogs() const { return theCatalogs; }
+    // Starts the store, and takes the newest catalogs whose bundles are all here, so that nothing that happens to the network
+    // takes the game away. Only where there are none such does it take the newest that can be had, and wait long for them.
+    // `isProgramNewer`: what came with it goes before what an older one had downloaded.
+    Task<void> start(bool isProgramNewer = false);
+    Task<std::vector<std::string>> findUpdates(); // ids of catalogs that are newer elsewhere
+    // Fetches these, all or nothing. They stay apart until `takeNewer`, while the present ones serve the game.
+    Task<void> update(std::vector<std::string> catalogIds);
+    // Once all their bundles are here: now, or else from the next start on. False, and nothing happens, while one is missing.
+    bool takeNewer(bool now);
+    const std::vector<std::shared_ptr<Catalog>>& catalogs() const { return theCatalogs; } // those that the game is played with
+    std::vector<std::shared_ptr<Catalog>> newest() const; // the same, each in its newest known version
+    bool isWhole(const Catalog& catalog) const;           // all its bundles are here
+    bool knowsBundle(const std::string& hash) const;      // some catalog names it, in use or not
     std::vector<Keep<Location>> locations(const std::vector<std::string>& keys) const;
-    std::vector<Keep<Location>> missing(const std::vector<std::string>& keys); // remote bundles that they need
-    uint64_t downloadSize(const std::vector<std::string>& keys);
+    // Of the newest catalogs, in use or not:
+    std::vector<Keep<Location>> missing(const std::vector<std::string>& keys) const; // remote bundles that they need
+    uint64_t downloadSize(const std::vector<std::string>& keys) const;
     Keep<Loading> download(const std::vector<std::string>& keys); // into the store
 
 private:
@@ -94,7 +103,10 @@ private:
     Bytes read(const Place& place);
     Keep<Asset> read(const Place& place, const std::string& address, const std::string& part, const Class& type);
 
-    std::string resolved(const Location& location) const { return transform ? transform(location) : location.address; }
+    std::string resolved(const Location& location) const {
+        return !location.source.empty() ? location.source : transform ? transform(location) : location.address;
+    }
+    void fixSources(const Catalog& catalog) const;
     // A bundle on its way into memory.
     struct Arrival {
         std::filesystem::path file; // where it lies or goes to; empty: it is not stored
@@ -107,21 +119,26 @@ private:
     };
     std::shared_ptr<Bundle> open(Location& location);
     Arrival bring(const Location& location);
-    void settle(const Location& location, const Arrival& arrival, const Arrival::Result& result, int& attempts);
-    Task<void> fetch(Keep<Location> location, Keep<Loading> loading);
-    std::vector<Keep<Location>> bundlesOf(const std::vector<std::string>& keys) const;
+    enum class Purpose { Use, Store };
+    void settle(const Location& location, const Arrival& arrival, const Arrival::Result& result, int& attempts, Purpose purpose);
+    Task<void> fetch(Keep<Location> location, Keep<Loading> loading, Purpose purpose);
+    using Catalogs = std::vector<std::shared_ptr<Catalog>>;
+    static std::vector<Keep<Location>> bundlesOf(const std::vector<std::string>& keys, const Catalogs& catalogs);
+    void checkRoom(const std::vector<Keep<Location>>& bundles) const;
     bool isHere(const Location& bundle) const;
     Task<void> load(Keep<Loading> loading, std::vector<std::string> keys);
     Task<void> fetchAll(Keep<Loading> loading, std::vector<Keep<Location>> bundles);
-    Task<std::string> fetchCatalog(std::string remote, std::string ending);
-    Task<std::shared_ptr<Catalog>> newer(std::shared_ptr<Catalog> present);
-    void replace(const std::shared_ptr<Catalog>& newer);
+    Task<std::string> fetchCatalog(std::string remote, std::string ending, double patience);
+    Task<std::shared_ptr<Catalog>> newer(std::shared_ptr<Catalog> present, double patience);
+    std::shared_ptr<Catalog> ofLastRun(const Catalog& catalog) const;
 
     std::vector<std::filesystem::path> folders;
     std::map<std::string, Ref<Asset>> loaded;
     std::map<std::string, Keep<Asset>> own;
     std::vector<std::string> beingRead;
-    std::vector<std::shared_ptr<Catalog>> theCatalogs;
+    Catalogs theCatalogs;
+    Catalogs coming;        // their bundles may still be on their way
+    Catalogs fromNextStart; // whole, but the game is played with others
     std::map<std::string, std::filesystem::path> packed; // where the local bundles of a catalog lie
     std::map<std::string, std::shared_ptr<Bundle>> opened; // by hash
     std::map<std::string, HttpCall> arriving;              // by hash

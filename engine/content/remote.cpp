@@ -20,14 +20,14 @@ Content::Arrival Content::bring(const Location& location) {
         }
         throw Error("there is no bundle at {0}", address);
     }
-    if (store && store->has(address, options)) return {store->place(address, options), {}};
+    if (store && store->has(location.key, options)) return {store->place(location.key, options), {}};
 
     HttpRequest request;
     request.url = address;
     request.timeout = float(options.timeout);
     request.mostRedirects = options.redirectLimit;
     if (options.size) request.mostBytes = options.size;
-    if (store && !unstored.contains(options.hash)) request.file = store->arrival(address, options);
+    if (store && !unstored.contains(options.hash)) request.file = store->arrival(location.key, options);
     request.resume = true;
     std::filesystem::path file = request.file;
     HttpCall& call = arriving[options.hash];
@@ -45,28 +45,28 @@ Content::Arrival::Result Content::Arrival::open(const BundleOptions& options, co
 }
 
 // Afterwards the bundle is open, or the next attempt may follow.
-void Content::settle(const Location& location, const Arrival& arrival, const Arrival::Result& result, int& attempts) {
+void Content::settle(const Location& location, const Arrival& arrival, const Arrival::Result& result, int& attempts, Purpose purpose) {
     auto& options = *location.bundle;
     if (opened[options.hash]) return; // somebody else was faster
     std::string address = resolved(location);
     if (!arrival.call) {
         if (result.bundle) opened[options.hash] = result.bundle;
         else if (!Location::isRemote(address)) throw Error("{0}", result.failure);
-        else logWarning("{0}; it is downloaded again", result.failure), store->drop(address, options);
+        else logWarning("{0}; it is downloaded again", result.failure), store->drop(location.key, options);
         return;
     }
     arriving.erase(options.hash);
     if (result.bundle) {
         opened[options.hash] = result.bundle;
-        if (!arrival.file.empty()) guarded("storing a bundle", [&] { store->keep(address, options); });
+        if (!arrival.file.empty()) guarded("storing a bundle", [&] { store->keep(location.key, options); });
         return;
     }
     std::error_code none;
     std::filesystem::remove(arrival.file, none);
     const HttpResponse& response = arrival.call.wait();
-    if (response.result == HttpResult::DataProcessingError && !arrival.file.empty() && unstored.insert(options.hash).second) {
-        logWarning("{0}; it is not stored", response.error); // a full disk: the game can be played all the same
-        return;
+    if (response.result == HttpResult::DataProcessingError && !arrival.file.empty()) { // a full disk
+        if (purpose == Purpose::Store) throw Error("{0} could not be stored on this device: {1}", location.key, response.error);
+        if (unstored.insert(options.hash).second) return logWarning("{0}; it is not stored", response.error); // it can be played all the same
     }
     bool mayHelp = response.isGood() || response.result == HttpResult::ConnectionError || response.status >= 500;
     if (!mayHelp || ++attempts > options.retryCount)
@@ -77,11 +77,11 @@ std::shared_ptr<Bundle> Content::open(Location& location) {
     auto& options = *location.bundle;
     for (int attempts = 0; !opened[options.hash];) {
         Arrival arrival = bring(location);
-        settle(location, arrival, arrival.open(options, location.key), attempts);
+        settle(location, arrival, arrival.open(options, location.key), attempts, Purpose::Use);
     }
     return opened[options.hash];
 }
-Task<void> Content::fetch(Keep<Location> location, Keep<Loading> loading) {
+Task<void> Content::fetch(Keep<Location> location, Keep<Loading> loading, Purpose purpose) {
     constexpr uint64_t small = 1 << 20; // is opened sooner than handed to a worker
     BundleOptions options = *location->bundle;
     std::string key = location->key;
@@ -98,7 +98,7 @@ Task<void> Content::fetch(Keep<Location> location, Keep<Loading> loading) {
             Task<Arrival::Result> opening = inPool([arrival, options, key] { return arrival.open(options, key); });
             result = co_await opening;
         }
-        if (loading->isValid()) settle(*location, arrival, result, attempts);
+        if (loading->isValid()) settle(*location, arrival, result, attempts, purpose);
     }
 }
 
@@ -108,9 +108,9 @@ Task<void> Content::load(Keep<Loading> loading, std::vector<std::string> keys) {
     Task<void> turn = Task<void>::finished();
     co_await turn; // never done inside the call that began it
     try {
-        auto bundles = bundlesOf(keys);
+        auto bundles = bundlesOf(keys, theCatalogs);
         for (auto& bundle : bundles) {
-            Task<void> arrival = fetch(bundle, loading);
+            Task<void> arrival = fetch(bundle, loading, Purpose::Use);
             co_await arrival;
             if (loading->isDone() || !loading->isValid()) co_return;
         }
@@ -145,41 +145,60 @@ Keep<Loading> Content::beginAll(const std::vector<std::string>& keys, const Clas
     return loading;
 }
 
-std::vector<Keep<Location>> Content::locations(const std::vector<std::string>& keys) const {
+static std::vector<Keep<Location>> find(const std::vector<std::string>& keys, const std::vector<std::shared_ptr<Catalog>>& catalogs) {
     std::vector<Keep<Location>> found;
     std::set<Location*> seen;
     for (auto& key : keys)
-        for (auto& catalog : theCatalogs)
+        for (auto& catalog : catalogs)
             for (auto& location : catalog->find(key))
                 if (seen.insert(location.get()).second) found.push_back(location);
     return found;
 }
+std::vector<Keep<Location>> Content::locations(const std::vector<std::string>& keys) const { return engine::find(keys, theCatalogs); }
 
-std::vector<Keep<Location>> Content::bundlesOf(const std::vector<std::string>& keys) const {
+std::vector<Keep<Location>> Content::bundlesOf(const std::vector<std::string>& keys, const Catalogs& catalogs) {
     std::vector<Keep<Location>> found;
     std::set<std::string> seen;
     auto add = [&](const Keep<Location>& bundle) {
         if (seen.insert(bundle->key).second) found.push_back(bundle);
     };
-    for (auto& location : locations(keys)) {
+    for (auto& location : engine::find(keys, catalogs)) {
         if (location->bundle) add(location);
         for (auto& bundle : location->dependencies) add(bundle);
     }
     return found;
 }
 bool Content::isHere(const Location& bundle) const {
-    std::string address = resolved(bundle);
-    return !Location::isRemote(address) || (store && store->has(address, *bundle.bundle));
+    return !Location::isRemote(resolved(bundle)) || (store && store->has(bundle.key, *bundle.bundle));
 }
-std::vector<Keep<Location>> Content::missing(const std::vector<std::string>& keys) {
-    auto found = bundlesOf(keys);
+std::vector<Keep<Location>> Content::missing(const std::vector<std::string>& keys) const {
+    auto found = bundlesOf(keys, newest());
     std::erase_if(found, [this](auto& bundle) { return isHere(*bundle); });
     return found;
 }
-uint64_t Content::downloadSize(const std::vector<std::string>& keys) {
+uint64_t Content::downloadSize(const std::vector<std::string>& keys) const {
     uint64_t size = 0;
     for (auto& bundle : missing(keys)) size += bundle->bundle->size;
     return size;
+}
+
+// Better none of it than half of it and a full disk.
+void Content::checkRoom(const std::vector<Keep<Location>>& bundles) const {
+    constexpr double megabyte = 1 << 20;
+    uint64_t wanted = 0;
+    std::filesystem::path place;
+    for (auto& bundle : bundles) {
+        auto file = store ? store->arrival(bundle->key, *bundle->bundle) : std::filesystem::path();
+        if (file.empty()) continue;
+        place = file;
+        std::error_code isNew;
+        uint64_t size = bundle->bundle->size, begun = std::filesystem::file_size(file += ".part", isNew);
+        wanted += size - (isNew ? 0 : std::min(size, begun));
+    }
+    if (wanted == 0) return;
+    uint64_t room = http::freeSpace(place);
+    if (room < wanted)
+        throw Error("{0:F1} MB could not be stored on this device: {1:F1} MB are free", double(wanted) / megabyte, double(room) / megabyte);
 }
 
 Task<void> Content::fetchAll(Keep<Loading> loading, std::vector<Keep<Location>> bundles) {
@@ -188,9 +207,10 @@ Task<void> Content::fetchAll(Keep<Loading> loading, std::vector<Keep<Location>> 
     co_await turn;
     std::string why;
     try {
+        checkRoom(bundles);
         std::vector<Task<void>> underWay;
         for (size_t i = 0; i < bundles.size(); ++i) {
-            while (underWay.size() < std::min(i + atOnce, bundles.size())) underWay.push_back(fetch(bundles[underWay.size()], loading));
+            while (underWay.size() < std::min(i + atOnce, bundles.size())) underWay.push_back(fetch(bundles[underWay.size()], loading, Purpose::Store));
             Task<void> next = underWay[i];
             co_await next;
             if (loading->isDone() || !loading->isValid()) co_return;
@@ -213,7 +233,10 @@ Keep<Loading> Content::download(const std::vector<std::string>& keys) {
     unstored.clear(); // there may be room by now
     for (auto& bundle : bundles) opened.erase(bundle->bundle->hash);
     loading->work = [this, bundles] {
-        for (auto& bundle : bundles) open(*bundle);
+        for (auto& bundle : bundles) {
+            open(*bundle);
+            if (!isHere(*bundle)) throw Error("{0} could not be stored on this device", bundle->key);
+        }
     };
     loading->measure = [this, bundles] {
         double all = 0, here = 0;
@@ -241,13 +264,52 @@ void ContentStore::keepCatalog(const std::filesystem::path& path, const Catalog&
     files::write(std::filesystem::path(path).replace_extension(".hash"), catalog.hash);
 }
 
-Task<std::string> Content::fetchCatalog(std::string remote, std::string ending) {
+using RealClock = std::chrono::steady_clock;
+static double secondsSince(RealClock::time_point begun) { return std::chrono::duration<double>(RealClock::now() - begun).count(); }
+
+static void putInto(std::vector<std::shared_ptr<Catalog>>& list, const std::shared_ptr<Catalog>& catalog) {
+    for (auto& present : list)
+        if (present->id == catalog->id) return void(present = catalog);
+    list.push_back(catalog);
+}
+std::vector<std::shared_ptr<Catalog>> Content::newest() const {
+    Catalogs all = theCatalogs;
+    for (auto* newer : {&fromNextStart, &coming})
+        for (auto& catalog : *newer) putInto(all, catalog);
+    return all;
+}
+
+template <class Check> static bool allBundles(const Catalog& catalog, Check check) {
+    for (auto& key : catalog.keys)
+        for (auto& location : catalog.find(key))
+            if (location->bundle && !check(*location)) return false;
+    return true;
+}
+bool Content::isWhole(const Catalog& catalog) const {
+    return allBundles(catalog, [this](const Location& bundle) { return isHere(bundle); });
+}
+bool Content::knowsBundle(const std::string& hash) const {
+    for (auto* catalogs : {&theCatalogs, &fromNextStart, &coming})
+        for (auto& catalog : *catalogs)
+            if (!allBundles(*catalog, [&](const Location& bundle) { return bundle.bundle->hash != hash; })) return true;
+    return false;
+}
+// An update may fetch from elsewhere while the game is played with what comes from here.
+void Content::fixSources(const Catalog& catalog) const {
+    allBundles(catalog, [this](Location& bundle) {
+        bundle.source.clear();
+        bundle.source = resolved(bundle);
+        return true;
+    });
+}
+
+Task<std::string> Content::fetchCatalog(std::string remote, std::string ending, double patience) {
     Location location;
     location.address = location.key = remote + ending;
     location.type = "catalog";
     HttpRequest request;
     request.url = resolved(location);
-    request.timeout = 30;
+    request.timeout = float(std::max(0.1, patience));
     request.mostBytes = 64 << 20;
     request.headers = {{"Cache-Control", "no-cache"}};
     std::string url = request.url;
@@ -257,47 +319,70 @@ Task<std::string> Content::fetchCatalog(std::string remote, std::string ending) 
     co_return response.text();
 }
 
-Task<std::shared_ptr<Catalog>> Content::newer(std::shared_ptr<Catalog> present) {
-    Task<std::string> asked = fetchCatalog(present->remote, ".hash");
+Task<std::shared_ptr<Catalog>> Content::newer(std::shared_ptr<Catalog> present, double patience) {
+    auto begun = RealClock::now();
+    Task<std::string> asked = fetchCatalog(present->remote, ".hash", patience);
     std::string hash = co_await asked;
     hash = trimmed(hash);
     if (hash == present->hash) co_return nullptr;
-    Task<std::string> sent = fetchCatalog(present->remote, ".json");
+    Task<std::string> sent = fetchCatalog(present->remote, ".json", patience - secondsSince(begun));
     std::string text = co_await sent;
+    Catalog::verify(text, present->id);
     auto catalog = Catalog::parse(std::move(text), present->id);
     if (catalog->hash != hash) throw Error("the catalog {0} is damaged: its digest differs", present->id);
     if (catalog->remote.empty()) catalog->remote = present->remote;
+    fixSources(*catalog);
     co_return catalog;
 }
 
-void Content::replace(const std::shared_ptr<Catalog>& newer) {
-    for (auto& catalog : theCatalogs)
-        if (catalog->id == newer->id) catalog = newer;
-    if (catalogFolder.empty()) return;
-    auto path = catalogFolder / (newer->id + ".json");
-    if (store) store->keepCatalog(path, *newer);
+// --- which ones count
+
+static constexpr double usualPatience = 30, patienceOfPlayers = 3; // s
+
+std::shared_ptr<Catalog> Content::ofLastRun(const Catalog& catalog) const {
+    auto path = catalogFolder / (catalog.id + ".json");
+    std::shared_ptr<Catalog> kept;
+    guarded("the catalog of the last run", [&] {
+        auto hash = catalogFolder.empty() ? std::nullopt : files::tryReadText(std::filesystem::path(path).replace_extension(".hash"));
+        if (!hash || catalog.remote.empty()) return;
+        std::string text = files::readText(path);
+        Catalog::verify(text, catalog.id);
+        auto read = Catalog::parse(std::move(text), catalog.id);
+        if (read->hash != *hash) throw Error("{0} is damaged: its digest differs", path.string());
+        if (read->remote.empty()) read->remote = catalog.remote;
+        kept = read;
+    });
+    return kept;
 }
 
-Task<void> Content::start() {
+Task<void> Content::start(bool isProgramNewer) {
     if (store) store->start();
+    coming.clear();
+    fromNextStart.clear();
     for (auto& catalog : theCatalogs) {
-        auto path = catalogFolder / (catalog->id + ".json");
-        auto hash = catalogFolder.empty() ? std::nullopt : files::tryReadText(std::filesystem::path(path).replace_extension(".hash"));
-        if (!hash || catalog->remote.empty()) continue;
-        guarded("the catalog of the last run", [&] {
-            auto kept = Catalog::parse(files::readText(path), catalog->id);
-            if (kept->hash != *hash) throw Error("{0} is damaged: its digest differs", path.string());
-            if (kept->remote.empty()) kept->remote = catalog->remote;
-            catalog = kept;
-        });
+        auto first = ofLastRun(*catalog), second = catalog;
+        if (!first) continue;
+        if (isProgramNewer) std::swap(first, second);
+        bool isFirst = isWhole(*first) || !isWhole(*second);
+        std::error_code none;
+        if (isProgramNewer && isFirst) std::filesystem::remove(catalogFolder / (catalog->id + ".hash"), none); // it counts no more
+        catalog = isFirst ? first : second;
     }
+    for (auto& catalog : theCatalogs) fixSources(*catalog);
+
+    auto begun = RealClock::now();
     auto present = theCatalogs;
     for (auto& catalog : present) {
         if (catalog->remote.empty()) continue;
+        bool isPlayable = isWhole(*catalog);
+        double patience = isPlayable ? patienceOfPlayers - secondsSince(begun) : usualPatience;
         try {
-            Task<std::shared_ptr<Catalog>> looking = newer(catalog);
+            if (patience <= 0) throw Error("{0} is not asked for any more: the others took too long", catalog->remote);
+            Task<std::shared_ptr<Catalog>> looking = newer(catalog, patience);
             auto found = co_await looking;
-            if (found) replace(found);
+            if (!found) continue;
+            putInto(coming, found);
+            if (!isPlayable || isWhole(*found)) putInto(theCatalogs, found);
         } catch (const std::exception& error) {
             logWarning("{0}; the catalog that is here serves", error.what());
         }
@@ -307,9 +392,10 @@ Task<void> Content::start() {
 Task<std::vector<std::string>> Content::findUpdates() {
     std::vector<std::string> ids;
     auto present = theCatalogs;
+    for (auto& catalog : fromNextStart) putInto(present, catalog);
     for (auto& catalog : present) {
         if (catalog->remote.empty()) continue;
-        Task<std::string> asked = fetchCatalog(catalog->remote, ".hash");
+        Task<std::string> asked = fetchCatalog(catalog->remote, ".hash", usualPatience);
         std::string hash = co_await asked;
         if (trimmed(hash) != catalog->hash) ids.push_back(catalog->id);
     }
@@ -317,15 +403,26 @@ Task<std::vector<std::string>> Content::findUpdates() {
 }
 
 Task<void> Content::update(std::vector<std::string> catalogIds) {
-    std::vector<std::shared_ptr<Catalog>> found;
-    auto present = theCatalogs;
-    for (auto& catalog : present) {
+    Catalogs found, known = newest();
+    for (auto& catalog : known) {
         if (std::find(catalogIds.begin(), catalogIds.end(), catalog->id) == catalogIds.end()) continue;
-        Task<std::shared_ptr<Catalog>> looking = newer(catalog);
+        Task<std::shared_ptr<Catalog>> looking = newer(catalog, usualPatience);
         auto made = co_await looking;
         if (made) found.push_back(made);
     }
-    for (auto& catalog : found) replace(catalog);
+    for (auto& catalog : found) putInto(coming, catalog);
+}
+
+bool Content::takeNewer(bool now) {
+    for (auto& catalog : coming)
+        if (!isWhole(*catalog)) return false;
+    for (auto& catalog : std::exchange(coming, {})) {
+        bool isPlayed = std::find(theCatalogs.begin(), theCatalogs.end(), catalog) != theCatalogs.end();
+        if (!isPlayed) putInto(now ? theCatalogs : fromNextStart, catalog);
+        if (!isPlayed && now) loaded.clear(); // an address means the new thing from here on
+        if (store && !catalogFolder.empty()) store->keepCatalog(catalogFolder / (catalog->id + ".json"), *catalog);
+    }
+    return true;
 }
 
 }

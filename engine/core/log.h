@@ -36,6 +36,9 @@ public:
     // With a filter of Error, only errors and exceptions reach the handler; Warning adds those and asserts; Info all.
     LogLevel filter = LogLevel::Info;
     bool traces[5] = {true, true, false, false, true}; // which levels show their trace
+
+private:
+    void write(LogLine line);
 };
 Log& theLog();
 

@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <utility>
 #include <variant>
 
 namespace engine {
@@ -43,6 +44,11 @@ template <class T> class Task {
             changed.notify_all();
             for (auto& waiter : ready) mainThread().post(std::move(waiter));
         }
+        // Nobody is left who could answer: whoever waits is let go, on the main thread as always.
+        void abandon() {
+            std::lock_guard lock(mutex);
+            if (!waiters.empty()) mainThread().post([dropped = std::exchange(waiters, {})] {});
+        }
         void whenDone(std::function<void()> waiter) {
             std::unique_lock lock(mutex);
             if (!done) {
@@ -58,16 +64,20 @@ public:
     // The other end: whoever does the work answers here, from any thread.
     class Source {
     public:
-        Task task() const { return Task(state); }
-        void succeed(Value value = {}) const { state->finish(std::move(value), nullptr); }
-        void fail(std::exception_ptr why) const { state->finish(std::nullopt, why); }
+        Task task() const { return Task(end->state); }
+        void succeed(Value value = {}) const { end->state->finish(std::move(value), nullptr); }
+        void fail(std::exception_ptr why) const { end->state->finish(std::nullopt, why); }
         void fail(std::string_view why) const {
-            state->finish(std::nullopt, std::make_exception_ptr(Error("{0}", why)));
+            end->state->finish(std::nullopt, std::make_exception_ptr(Error("{0}", why)));
         }
-        bool isDone() const { return state->done; }
+        bool isDone() const { return end->state->done; }
 
     private:
-        std::shared_ptr<State> state = std::make_shared<State>();
+        struct End { // shared by the copies
+            std::shared_ptr<State> state = std::make_shared<State>();
+            ~End() { state->abandon(); }
+        };
+        std::shared_ptr<End> end = std::make_shared<End>();
     };
 
     Task() = default;
@@ -108,29 +118,32 @@ public:
         return result();
     }
 
+    // A coroutine that waits belongs to the answer on its way: dropped with that, it ends where it stands.
+    struct Waiting {
+        explicit Waiting(std::coroutine_handle<> coroutine) : coroutine(coroutine) {}
+        Waiting(const Waiting&) = delete;
+        ~Waiting() {
+            if (coroutine) coroutine.destroy();
+        }
+        void goOn() {
+            if (coroutine) std::exchange(coroutine, nullptr).resume();
+        }
+        std::coroutine_handle<> coroutine;
+    };
     class Awaiter {
     public:
         explicit Awaiter(Task task) : task(std::move(task)) {}
-        Awaiter(Awaiter&&) = default;
-        ~Awaiter() {
-            if (handle) *handle = nullptr; // the coroutine ended while it waited
-        }
         bool await_ready() const { return false; }
-        void await_suspend(std::coroutine_handle<> waiting) {
-            handle = std::make_shared<std::coroutine_handle<>>(waiting);
-            task.state->whenDone([handle = handle] {
-                if (*handle) handle->resume();
-            });
+        void await_suspend(std::coroutine_handle<> coroutine) {
+            task.state->whenDone([waiting = std::make_shared<Waiting>(coroutine)] { waiting->goOn(); });
         }
         T await_resume() {
-            handle.reset();
             if constexpr (std::is_void_v<T>) task.result();
             else return task.result();
         }
 
     private:
         Task task;
-        std::shared_ptr<std::coroutine_handle<>> handle;
     };
     Awaiter operator co_await() const { return Awaiter(*this); }
 

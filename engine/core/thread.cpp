@@ -14,6 +14,12 @@ namespace engine {
 static MainThread theMainThread;
 MainThread& mainThread() { return theMainThread; }
 
+MainThread::MainThread() { theLog().handler(); } // the log outlives it, for what ends with it may have something to say
+MainThread::~MainThread() {
+    running.clear();
+    while (!waiting.empty()) std::vector(std::move(waiting)).clear(); // what is dropped may post once more
+}
+
 void MainThread::post(std::function<void()> work) {
     {
         std::lock_guard lock(mutex);

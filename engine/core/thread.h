@@ -14,6 +14,8 @@ namespace engine {
 // The one way back from any thread to the main one: what is posted runs there in order, at the next drain.
 class MainThread {
 public:
+    MainThread();
+    ~MainThread();
     void post(std::function<void()> work); // any thread
     void drain();                          // main thread; what is posted meanwhile takes a later turn
     // Waits until something is posted or the time is over, then drains. For blocking waits on the main thread.

@@ -6,6 +6,11 @@ namespace engine {
 
 bool DatabaseError::isDamage() const { return (code & 0xff) == SQLITE_CORRUPT || (code & 0xff) == SQLITE_NOTADB; }
 
+bool DatabaseError::isLoss() const {
+    int kind = code & 0xff;
+    return isDamage() || kind == SQLITE_IOERR || kind == SQLITE_CANTOPEN || code == SQLITE_READONLY_DBMOVED;
+}
+
 Database::Database(const std::filesystem::path& file, int flags, const char* fileSystem) {
     int result = sqlite3_open_v2(file.c_str(), &connection, flags, fileSystem);
     if (result != SQLITE_OK) {

@@ -17,6 +17,7 @@ public:
     explicit DatabaseError(int code, std::string_view message) : Error("{0}", message), code(code) {}
     int code; // SQLite's own
     bool isDamage() const;
+    bool isLoss() const; // of the connection: another one may work
 };
 
 // One open SQLite file, and the mapper between its rows and described records. One thread at a time.

@@ -10,7 +10,7 @@ static std::vector<Vector2> getUvs(Mesh& mesh, int channel) { return mesh.uv.at(
 static void setUvs(Mesh& mesh, int channel, const std::vector<Vector2>& items) { mesh.uv.at(size_t(channel)) = items; }
 static std::vector<uint32_t> allTriangles(Mesh& mesh) { return mesh.indices().list(); }
 
-DESCRIBE(engine::Mesh, engine::Asset) {
+DESCRIBE(engine::Mesh, engine::Surface) {
     field<&Self::bounds>("bounds");
     field<&Self::wideIndices>("wideIndices");
     property<&Self::vertexCount>("vertexCount");
@@ -26,7 +26,7 @@ DESCRIBE(engine::Mesh, engine::Asset) {
     extension<set<&Mesh::colors, Color>>("SetColors");
     extension<getUvs>("GetUVs");
     extension<setUvs>("SetUVs");
-    method<&Self::triangles>("GetTriangles");
+    method<Args<int>::of(&Mesh::triangles)>("GetTriangles");
     extension<allTriangles>("GetTriangles");
     method<&Self::setTriangles>("SetTriangles").defaults(0);
     method<&Self::recalculateNormals>("RecalculateNormals");

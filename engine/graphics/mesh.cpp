@@ -26,6 +26,16 @@ std::vector<uint32_t> Mesh::triangles(int index) const {
     return {first, first + part.indexCount};
 }
 
+std::span<const uint32_t> Mesh::triangles() const {
+    auto isSolid = [](const Submesh& part) { return part.topology == Topology::Triangles; };
+    if (std::all_of(submeshes.begin(), submeshes.end(), isSolid)) return theIndices.list();
+    solid.clear();
+    for (int i = 0; i < submeshCount(); ++i)
+        if (isSolid(submesh(i)))
+            for (uint32_t index : triangles(i)) solid.push_back(index);
+    return solid;
+}
+
 void Mesh::setIndices(const std::vector<uint32_t>& indices, Topology topology, int index) {
     if (index < 0 || size_t(index) >= submeshes.size()) throw Error("{0} has {1} submeshes, there is no {2}", name, submeshes.size(), index);
     if (topology == Topology::Triangles && indices.size() % 3) throw Error("{0} indices make no whole triangles", indices.size());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/core/surface.h"
 #include "engine/graphics/texture.h"
 
 #include <array>
@@ -68,7 +69,7 @@ struct Submesh { // a range of the indices
 
 // Triangles that others show: positions and whatever else a vertex has. Lists that are absent are empty; they may be
 // set one after another in any order, and are only checked when they are used.
-class Mesh : public Asset {
+class Mesh : public Surface {
 public:
     MeshList<Vector3> vertices, normals;
     MeshList<Vector4> tangents; // w: which way the third axis points
@@ -95,6 +96,8 @@ public:
     void setSubmeshCount(int count);
     const Submesh& submesh(int index) const { return submeshes.at(size_t(index)); }
     std::vector<uint32_t> triangles(int submesh) const;
+    std::span<const Vector3> points() const override { return vertices.list(); } // these two for colliders
+    std::span<const uint32_t> triangles() const override;
     void setTriangles(const std::vector<uint32_t>& triangles, int submesh = 0) { setIndices(triangles, Topology::Triangles, submesh); }
     void setIndices(const std::vector<uint32_t>& indices, Topology topology, int submesh = 0); // bounds follow, if there are vertices
     const MeshList<uint32_t>& indices() const { return theIndices; } // of all submeshes, one after another
@@ -137,6 +140,7 @@ public:
 private:
     MeshList<uint32_t> theIndices;
     std::vector<Submesh> submeshes{1};
+    mutable std::vector<uint32_t> solid; // the triangles, where there are lines and points beside them
 };
 
 }

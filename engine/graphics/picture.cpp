@@ -1,6 +1,7 @@
 // The picture formats. The library's code lives in this file only.
 #define STB_IMAGE_IMPLEMENTATION
 #define STB_IMAGE_STATIC
+#define STBI_NO_JPEG
 #define STBI_NO_GIF
 #define STBI_NO_PIC
 #define STBI_NO_PNM
@@ -18,44 +19,115 @@
 #include "engine/core/log.h"
 #include "engine/reflect/describe.h"
 
-#include <numeric>
+#include <csetjmp>
+#include <cstdio>
+#include <cstring>
+
+#include <jpeglib.h>
 
 namespace engine {
 
-// The library writes past its tables where a JPEG has one of more than 256 codes.
-static bool hasSoundTables(const Bytes& file) {
-    if (file.empty() || file[0] != 0xff) return true; // no JPEG
-    for (size_t at = 0; at + 4 <= file.size();) {
-        uint8_t mark = file[at + 1];
-        if (file[at] != 0xff || mark == 0 || mark == 0xff || (mark >= 0xd0 && mark <= 0xd9)) {
-            ++at;
-            continue;
-        }
-        size_t end = at + 2 + (size_t(file[at + 2]) << 8 | file[at + 3]);
-        for (size_t table = at + 4; mark == 0xc4 && table < end && table < file.size();) {
-            auto from = file.begin() + ptrdiff_t(table); // it may be cut short
-            int codes = std::accumulate(from + 1, from + ptrdiff_t(std::min<size_t>(17, file.size() - table)), 0);
-            if (codes > 256) return false;
-            table += 17 + size_t(codes);
-        }
-        at = end;
+constexpr int64_t mostPixels = 8192 * 8192; // a small file may claim any number
+
+static void checkSize(int64_t width, int64_t height, const std::string& name) {
+    if (width * height > mostPixels) throw Error("{0} is too large a picture: {1} by {2}", name, width, height);
+}
+
+// --- JPEG has a library of its own, as it comes from outside more than all others
+
+namespace {
+struct Jpeg {
+    jpeg_decompress_struct reader{};
+    jpeg_error_mgr errors{};
+    jpeg_progress_mgr progress{};
+    std::jmp_buf failed;
+    char why[JMSG_LENGTH_MAX] = "";
+    bool isInk = false;
+
+    static void fail(j_common_ptr of) {
+        auto& self = *static_cast<Jpeg*>(of->client_data);
+        of->err->format_message(of, self.why);
+        std::longjmp(self.failed, 1);
     }
-    return true;
+    static void look(j_common_ptr of) { // each scan goes over the whole picture
+        constexpr int mostScans = 200;
+        if (reinterpret_cast<j_decompress_ptr>(of)->input_scan_number <= mostScans) return;
+        std::strcpy(static_cast<Jpeg*>(of->client_data)->why, "it has too many scans");
+        std::longjmp(static_cast<Jpeg*>(of->client_data)->failed, 1);
+    }
+
+    Jpeg(const Bytes& file) {
+        reader.err = jpeg_std_error(&errors);
+        reader.client_data = this;
+        errors.error_exit = fail;
+        errors.emit_message = [](j_common_ptr, int) {}; // damage that it gets over
+        progress.progress_monitor = look;
+        jpeg_create_decompress(&reader);
+        reader.progress = &progress;
+        jpeg_mem_src(&reader, file.data(), file.size());
+    }
+    ~Jpeg() { jpeg_destroy_decompress(&reader); }
+
+    bool readHead() {
+        if (setjmp(failed)) return false;
+        jpeg_read_header(&reader, TRUE);
+        isInk = reader.num_components == 4;
+        reader.out_color_space = isInk ? JCS_CMYK : JCS_EXT_RGBA;
+        return true;
+    }
+    bool readInto(uint8_t* pixels) { // the lowest row first
+        if (setjmp(failed)) return false;
+        jpeg_start_decompress(&reader);
+        size_t stride = size_t(reader.output_width) * 4;
+        while (reader.output_scanline < reader.output_height) {
+            uint8_t* to = pixels + (reader.output_height - 1 - reader.output_scanline) * stride;
+            jpeg_read_scanlines(&reader, &to, 1);
+            for (size_t i = 0; isInk && i < stride; i += 4) { // of print, stored as what is left of the light
+                for (size_t c = 0; c < 3; ++c) to[i + c] = uint8_t(to[i + c] * to[i + 3] / 255);
+                to[i + 3] = 255;
+            }
+        }
+        jpeg_finish_decompress(&reader);
+        return true;
+    }
+};
+}
+
+namespace {
+struct Picture {
+    int width = 0, height = 0;
+    Bytes pixels; // four bytes each, the lowest row first
+};
+}
+
+static Picture decodeJpeg(const Bytes& file, const std::string& name) {
+    Jpeg jpeg(file);
+    if (!jpeg.readHead()) throw Error("{0} is no picture that can be read: {1}", name, jpeg.why);
+    Picture picture{int(jpeg.reader.image_width), int(jpeg.reader.image_height), {}};
+    checkSize(picture.width, picture.height, name);
+    picture.pixels.resize(size_t(picture.width) * size_t(picture.height) * 4);
+    if (!jpeg.readInto(picture.pixels.data())) throw Error("{0} is no picture that can be read: {1}", name, jpeg.why);
+    return picture;
+}
+
+static Picture decodeOther(const Bytes& file, const std::string& name) {
+    Picture picture;
+    int parts = 0;
+    if (stbi_info_from_memory(file.data(), int(file.size()), &picture.width, &picture.height, &parts)) checkSize(picture.width, picture.height, name);
+    stbi_set_flip_vertically_on_load_thread(1);
+    std::unique_ptr<uint8_t, void (*)(void*)> pixels(
+        stbi_load_from_memory(file.data(), int(file.size()), &picture.width, &picture.height, &parts, 4), stbi_image_free);
+    if (!pixels) throw Error("{0} is no picture that can be read: {1}", name, stbi_failure_reason());
+    picture.pixels.assign(pixels.get(), pixels.get() + size_t(picture.width) * size_t(picture.height) * 4);
+    return picture;
 }
 
 Keep<Texture> Texture::decode(const Bytes& file, const std::string& name, bool linear) {
-    int width = 0, height = 0, parts = 0;
-    constexpr int64_t most = 8192 * 8192; // pixels; a small file may claim any number
-    if (!hasSoundTables(file)) throw Error("{0} is a damaged picture", name);
-    if (stbi_info_from_memory(file.data(), int(file.size()), &width, &height, &parts) && int64_t(width) * height > most)
-        throw Error("{0} is too large a picture: {1} by {2}", name, width, height);
-    stbi_set_flip_vertically_on_load_thread(1);
-    std::unique_ptr<uint8_t, void (*)(void*)> pixels(
-        stbi_load_from_memory(file.data(), int(file.size()), &width, &height, &parts, 4), stbi_image_free);
-    if (!pixels) throw Error("{0} is no picture that can be read: {1}", name, stbi_failure_reason());
-    auto texture = make<Texture>(width, height, PixelFormat::RGBA8, true, linear);
+    bool isJpeg = file.size() > 2 && file[0] == 0xff && file[1] == 0xd8;
+    Picture picture = isJpeg ? decodeJpeg(file, name) : decodeOther(file, name);
+    auto texture = make<Texture>(picture.width, picture.height, PixelFormat::RGBA8, true, linear);
     texture->name = name;
-    texture->bytes.assign(pixels.get(), pixels.get() + size_t(width) * size_t(height) * 4);
+    texture->bytes = std::move(picture.pixels);
     return texture;
 }
 

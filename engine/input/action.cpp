@@ -23,7 +23,6 @@ struct Reading {
 
 private:
     Vector2 whole(const Input& input) const {
-        auto pressed = [](auto& buttons, auto b) { return Vector2(buttons.isHeld(b) || buttons.wentDown(b) ? 1 : 0, 0); };
         switch (kind) {
         case Device: {
             Vector2 most(0);
@@ -32,8 +31,8 @@ private:
                     if (Vector2 value = device->axis(Control(number)); length(value) > length(most)) most = value;
             return most;
         }
-        case Key: return pressed(input.keys, engine::Key(number));
-        case Button: return pressed(input.mouse, MouseButton(number));
+        case Key: return Vector2(input.plays(engine::Key(number)) ? 1 : 0, 0);
+        case Button: return Vector2(input.mouse.isHeld(MouseButton(number)) || input.mouse.wentDown(MouseButton(number)) ? 1 : 0, 0);
         case MousePosition: return input.mousePosition;
         case MouseDelta: return input.mouseDelta;
         case Scroll: return input.scroll;

@@ -40,6 +40,7 @@ void InputDevice::beginFrame() {
         if (wasTapped) now.values[i].x = peak[i];
     }
     peak.fill(0);
+    seen |= isTracked();
 }
 
 }

@@ -44,6 +44,7 @@ public:
     std::optional<Vector3> position() const { return now.position; } // in the tracking space
     std::optional<Quaternion> rotation() const { return now.rotation; }
     bool isTracked() const { return now.position || now.rotation; }
+    bool wasSeen() const { return seen; } // has had a pose since it is here, though it may have lost it
 
     // --- for drivers: what is set counts from the next frame on
     void set(Control control, Vector2 value);
@@ -61,6 +62,7 @@ private:
     };
     void beginFrame();
     Readings now, next;
+    bool seen = false;
     std::array<float, size_t(Control::Count)> peak{}; // a press shorter than a frame still counts for one
 };
 

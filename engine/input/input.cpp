@@ -43,7 +43,7 @@ size_t Input::deviceCount() const { return theDevices.size() + hasKeyboard + has
 bool Input::isHeadsetWorn() const {
     InputDevice* headset = device(InputDevice::Head);
     if (!headset) return emulatesHeadset;
-    return headset->has(Control::UserPresence) ? headset->isOn(Control::UserPresence) : headset->isTracked();
+    return headset->has(Control::UserPresence) ? headset->isOn(Control::UserPresence) : headset->wasSeen();
 }
 
 // --- mouse
@@ -69,7 +69,7 @@ void Input::releaseAll() {
 
 float Input::axis(std::string_view name) const {
     auto keyed = [&](Key less, Key lessToo, Key more, Key moreToo, float stick) {
-        float value = float(keys.isHeld(more) || keys.isHeld(moreToo)) - float(keys.isHeld(less) || keys.isHeld(lessToo));
+        float value = float(plays(more) || plays(moreToo)) - float(plays(less) || plays(lessToo));
         return value != 0 ? value : stick;
     };
     InputDevice* pad = device(InputDevice::GameController);

@@ -78,6 +78,8 @@ public:
     Vector2 mousePosition{0}, mouseDelta{0}; // pixels, from the lower left corner
     Vector2 scroll{0};                       // in notches
     std::string typedText;                   // as the player's keyboard layout has it, UTF-8
+    Ref<Object> typist;                      // a text field that has the keys: who types does not walk meanwhile
+    bool plays(Key key) const { return !typist && (keys.isHeld(key) || keys.wentDown(key)); } // as actions hear it
     bool showsCursor = true, locksCursor = false; // the window follows these
 
     // --- touches: a finger keeps its number and its place in the list from touch-down until the frame after its end

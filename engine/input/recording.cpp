@@ -1,6 +1,7 @@
 #include "engine/input/recording.h"
 
 #include "engine/core/files.h"
+#include "engine/core/log.h"
 #include "engine/reflect/json.h"
 
 #include <algorithm>
@@ -11,6 +12,10 @@ namespace engine {
 template <class T> struct Track {
     std::vector<std::pair<double, std::optional<T>>> marks;
 
+    size_t add(double time, std::optional<T> value) {
+        marks.emplace_back(time, std::move(value));
+        return marks.size() - 1;
+    }
     std::optional<T> at(double time) const {
         auto after = std::upper_bound(marks.begin(), marks.end(), time, [](double t, auto& mark) { return t < mark.first; });
         if (after == marks.begin()) return {};
@@ -45,21 +50,40 @@ struct Recording {
         std::optional<Vector2> scroll;
         std::optional<std::vector<int>> fingers;
     };
+    // A mark whose numbers are found while the device is on its way there, and stay as they were on arrival.
+    struct Aim {
+        double at;
+        NamedPlace place;
+        std::optional<size_t> position, rotation; // marks of the tracks
+    };
+    struct Aims {
+        std::vector<Aim> list;
+        size_t next = 0;
+    };
     std::vector<Mark> marks;
+    Aims poseAims[kinds], mouseAims;
     Track<Vector3> positions[kinds];
     Track<Quaternion> rotations[kinds];
     Track<Vector2> mouse;
     std::map<int, Track<Vector2>> touches;
 
+    std::shared_ptr<Guide> guide;
+    bool isOver = false;
+
     void play(Input& input, double now);
+    void end(Input& input);
 
 private:
+    template <class Resolve> void follow(Aims& aims, double now, const Resolve& resolve);
+    void aim(double now);
     void apply(const Mark& mark, Input& input);
     size_t next = 0;
     Ref<InputDevice> devices[kinds];
     std::vector<Key> heldKeys;
     std::vector<MouseButton> heldButtons;
     std::vector<int> fingersDown;
+    Pose shown[kinds];
+    Vector2 pointer{0};
 };
 
 // --- reading
@@ -114,9 +138,14 @@ private:
 
     void readMouse(Recording::Mark& mark, const Json& json) {
         if (!json.is_object()) fail("wants position, buttons or scroll");
+        if (json.contains("at")) {
+            size_t position = recording.mouse.add(mark.at, Vector2(0));
+            recording.mouseAims.list.push_back({mark.at, readPlace(json, {"at", "with", "offset"}), position, {}});
+        }
         for (auto& [name, value] : json.items()) {
             Step step(*this, name);
-            if (name == "position") recording.mouse.marks.emplace_back(mark.at, get<Vector2>(value));
+            if (json.contains("at") && (name == "at" || name == "with" || name == "offset")) continue;
+            if (name == "position") recording.mouse.add(mark.at, get<Vector2>(value));
             else if (name == "buttons") mark.buttons = names<MouseButton>(value);
             else if (name == "scroll") mark.scroll = Vector2(0, get<float>(value));
             else fail("a mouse has no such thing");
@@ -136,23 +165,59 @@ private:
             if (!json.contains(std::to_string(finger))) track.marks.emplace_back(mark.at, std::nullopt);
     }
 
+    NamedPlace readPlace(const Json& json, const std::vector<std::string_view>& members) {
+        NamedPlace place;
+        for (std::string_view name : members) {
+            auto value = json.find(name);
+            if (value == json.end()) continue;
+            Step step(*this, name);
+            if (name == "at") place.at = get<std::string>(*value);
+            else if (name == "with") place.with = get<std::string>(*value);
+            else if (name == "offset") place.offset = get<Vector3>(*value);
+            else if (name == "from") place.from = get<Vector3>(*value);
+            else place.rotation = get<Quaternion>(*value);
+        }
+        return place;
+    }
+
+    // A hand that only presses or lets go does so before it moves on.
+    void stay(double at, size_t kind) {
+        auto isPlaced = [](auto& track) { return !track.marks.empty() && track.marks.back().second; };
+        Recording::Aim here{at, {}, {}, {}};
+        if (isPlaced(recording.positions[kind])) here.position = recording.positions[kind].add(at, Vector3(0));
+        if (isPlaced(recording.rotations[kind])) here.rotation = recording.rotations[kind].add(at, noRotation);
+        recording.poseAims[kind].list.push_back(std::move(here));
+    }
+
     void readDevice(Recording::Mark& mark, const std::string& device, const Json& json) {
         size_t kind = 0;
         while (kind < kinds && device != recordable[kind].name) ++kind;
         if (kind == kinds) fail("there is no such device");
         Recording::Controls controls{kind, !json.is_null(), {}};
         if (json.is_null()) {
-            recording.positions[kind].marks.emplace_back(mark.at, std::nullopt);
-            recording.rotations[kind].marks.emplace_back(mark.at, std::nullopt);
+            recording.positions[kind].add(mark.at, std::nullopt);
+            recording.rotations[kind].add(mark.at, std::nullopt);
         } else if (!json.is_object()) {
             fail("wants what the device reports, or null when it is gone");
         }
+        std::vector<std::string_view> ofPlace;
+        if (json.is_object() && json.contains("at")) {
+            bool isHead = recordable[kind].traits == InputDevice::Head;
+            ofPlace = isHead ? std::vector<std::string_view>{"at", "offset", "from"} : std::vector<std::string_view>{"at", "offset", "with", "rotation"};
+            Recording::Aim aim{mark.at, readPlace(json, ofPlace), {}, recording.rotations[kind].add(mark.at, noRotation)};
+            if (!isHead || aim.place.from) aim.position = recording.positions[kind].add(mark.at, Vector3(0));
+            recording.poseAims[kind].list.push_back(std::move(aim));
+        } else if (json.is_object() && !json.contains("position") && !json.contains("rotation")) {
+            stay(mark.at, kind);
+        }
         for (auto& [name, value] : json.items()) {
+            if (std::find(ofPlace.begin(), ofPlace.end(), name) != ofPlace.end()) continue;
             Step step(*this, name);
             if (name == "position") {
-                recording.positions[kind].marks.emplace_back(mark.at, get<Vector3>(value));
+                if (!ofPlace.empty() && recording.poseAims[kind].list.back().position) fail("it stands where \"at\" says");
+                recording.positions[kind].add(mark.at, get<Vector3>(value));
             } else if (name == "rotation") {
-                recording.rotations[kind].marks.emplace_back(mark.at, get<Quaternion>(value));
+                recording.rotations[kind].add(mark.at, get<Quaternion>(value));
             } else {
                 auto control = controlNamed(name);
                 if (!control) fail("no device has such a control");
@@ -203,30 +268,83 @@ void Recording::apply(const Mark& mark, Input& input) {
         });
 }
 
+// Looks for the place that comes next, as long as the device is on its way there.
+template <class Resolve> void Recording::follow(Aims& aims, double now, const Resolve& resolve) {
+    for (; aims.next < aims.list.size(); ++aims.next) {
+        const Aim& aim = aims.list[aims.next];
+        bool isFound = resolve(aim);
+        if (aim.at > now) return;
+        if (!isFound) logError("The recording names {0} at {1:F2} s, and it is not there", aim.place.at, aim.at);
+    }
+}
+
+void Recording::aim(double now) {
+    for (size_t kind = 0; kind < kinds; ++kind)
+        follow(poseAims[kind], now, [&](const Aim& aim) {
+            auto stay = [](auto& track, auto mark) {
+                if (mark) track.marks[*mark].second = track.marks[*mark - 1].second;
+            };
+            if (aim.place.at.empty()) {
+                stay(positions[kind], aim.position);
+                stay(rotations[kind], aim.rotation);
+                return true;
+            }
+            auto found = guide ? guide->pose(recordable[kind].traits, aim.place, shown[kind]) : std::nullopt;
+            Pose pose = found.value_or(shown[kind]);
+            if (aim.position) positions[kind].marks[*aim.position].second = pose.position;
+            if (aim.rotation) rotations[kind].marks[*aim.rotation].second = pose.rotation;
+            return found.has_value();
+        });
+    follow(mouseAims, now, [&](const Aim& aim) {
+        auto found = guide ? guide->mouse(aim.place, pointer) : std::nullopt;
+        mouse.marks[*aim.position].second = found.value_or(pointer);
+        return found.has_value();
+    });
+}
+
+void Recording::end(Input& input) {
+    if (std::exchange(isOver, true)) return;
+    for (Key key : heldKeys) input.report(key, false);
+    for (MouseButton button : heldButtons) input.report(button, false);
+    for (int finger : fingersDown) input.report(int64_t(finger), TouchPhase::Canceled, Vector2(0));
+    for (auto& device : devices)
+        if (device) input.disconnect(*device);
+}
+
 void Recording::play(Input& input, double now) {
+    if (isOver) return;
+    aim(now);
     while (next < marks.size() && marks[next].at <= now) apply(marks[next++], input);
     for (size_t kind = 0; kind < kinds; ++kind) {
         auto position = positions[kind].at(now);
         auto rotation = rotations[kind].at(now);
-        if (devices[kind] && (position || rotation))
-            devices[kind]->set(Pose{position.value_or(Vector3(0)), rotation.value_or(noRotation)});
+        if (!devices[kind] || !(position || rotation)) continue;
+        shown[kind] = {position.value_or(Vector3(0)), rotation.value_or(noRotation)};
+        devices[kind]->set(shown[kind]);
     }
-    if (auto position = mouse.at(now)) input.moveMouse(*position);
+    if (auto position = mouse.at(now)) input.moveMouse(pointer = *position);
+    // A window that lost the focus has let go of them.
+    for (Key key : heldKeys) input.report(key, true);
+    for (MouseButton button : heldButtons) input.report(button, true);
     for (int finger : fingersDown)
         if (auto position = touches[finger].at(now)) input.report(int64_t(finger), TouchPhase::Moved, *position);
 }
 
-void playDevices(World& world, std::string_view json, const std::string& name) {
+EndPlaying playDevices(World& world, std::string_view json, const std::string& name, std::shared_ptr<Guide> guide) {
     RecordingReader reader;
     reader.file = name;
     auto recording = std::make_shared<Recording>(reader.read(parseJson(json, name)));
+    recording->guide = std::move(guide);
     Input& input = world.part<Input>();
     // Its clock goes on in a paused game, and waits like the game when a frame takes too long.
     world.at(Stage::Input, [&world, &input, recording, time = 0.0]() mutable {
         time += std::min(world.clock.unscaledFrameTime, world.mostFrameTime);
         recording->play(input, time + 1e-6);
     }, -1);
+    return [&input, recording] { recording->end(input); };
 }
-void playDevices(World& world, const std::filesystem::path& file) { playDevices(world, files::readText(file), file.filename().string()); }
+EndPlaying playDevices(World& world, const std::filesystem::path& file, std::shared_ptr<Guide> guide) {
+    return playDevices(world, files::readText(file), file.filename().string(), std::move(guide));
+}
 
 }

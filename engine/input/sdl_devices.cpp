@@ -85,7 +85,20 @@ struct SdlDevices::State {
         while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_KEYDOWN, SDL_MULTIGESTURE) > 0) hear(event);
     }
 
+    std::function<void()> takeOver;
+
 private:
+    // Whether it says no more than that the player wants to take over, or not even that.
+    bool isSilent(const SDL_Event& event) {
+        if (!takeOver || event.type == SDL_CONTROLLERDEVICEADDED || event.type == SDL_CONTROLLERDEVICEREMOVED) return false;
+        for (uint32_t press : {SDL_KEYDOWN, SDL_MOUSEBUTTONDOWN, SDL_FINGERDOWN, SDL_CONTROLLERBUTTONDOWN})
+            if (event.type == press) {
+                std::exchange(takeOver, nullptr)();
+                break;
+            }
+        return true;
+    }
+
     struct Pad {
         SDL_GameController* handle = nullptr;
         Ref<InputDevice> device;
@@ -104,6 +117,7 @@ private:
     }
 
     void hear(const SDL_Event& event) {
+        if (isSilent(event)) return;
         switch (event.type) {
         case SDL_KEYDOWN: case SDL_KEYUP:
             if (!event.key.repeat) input.report(keyOf(event.key.keysym.sym), event.type == SDL_KEYDOWN);
@@ -181,5 +195,6 @@ SdlDevices::SdlDevices(World& world) : state(std::make_shared<State>(world.part<
     }, -2);
 }
 SdlDevices::~SdlDevices() = default;
+void SdlDevices::waitForPlayer(std::function<void()> takeOver) { state->takeOver = std::move(takeOver); }
 
 }

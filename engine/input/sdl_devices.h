@@ -10,6 +10,8 @@ public:
     explicit SdlDevices(World& world);
     ~SdlDevices();
     SdlDevices(const SdlDevices&) = delete;
+    // They stay silent until the player presses something, which then calls this: a recording plays meanwhile.
+    void waitForPlayer(std::function<void()> takeOver);
 
 private:
     struct State;

@@ -38,18 +38,35 @@ struct HttpCall::Transfer {
         headers = nullptr;
     }
 
+    uint64_t mostBytes() const { return request.mostBytes ? request.mostBytes : request.file.empty() ? 64 << 20 : 1 << 30; }
     fs::path part() const { return request.file.string() + ".part"; }
     fs::path mark() const { return request.file.string() + ".mark"; } // which state of the server's file the part is of
 
     void prepare(CURLSH* shared);
     void prepareResume();
     bool beginBody();
+    bool beginFile(bool goesOn);
+    void dropFile(); // what could not be finished would only fill the disk
     void finish(CURLcode code);
+    void fail(const std::string& why);
     void answer();
 
+    // The library is C: no failure may pass through it.
+    template <class Work> size_t taken(size_t size, Work work) {
+        try {
+            if (work()) return size;
+        } catch (const std::exception& error) {
+            ownFailure = error.what();
+            dropFile();
+        }
+        return CURL_WRITEFUNC_ERROR;
+    }
     static size_t onHeader(char* data, size_t, size_t size, void* self) {
-        static_cast<Transfer*>(self)->takeHeader({data, size});
-        return size;
+        auto& transfer = *static_cast<Transfer*>(self);
+        return transfer.taken(size, [&] {
+            transfer.takeHeader({data, size});
+            return true;
+        });
     }
     void takeHeader(std::string_view line) {
         std::string text = trimmed(line);
@@ -61,19 +78,21 @@ struct HttpCall::Transfer {
         }
     }
     static size_t onBody(char* data, size_t, size_t size, void* self) {
-        return static_cast<Transfer*>(self)->takeBody({data, size}) ? size : CURL_WRITEFUNC_ERROR;
+        auto& transfer = *static_cast<Transfer*>(self);
+        return transfer.taken(size, [&] { return transfer.takeBody({data, size}); });
     }
     bool takeBody(std::string_view data) {
         if (!bodyBegan && !beginBody()) return false;
         received += data.size();
-        if (received > request.mostBytes) {
-            ownFailure = format("the answer is larger than {0} bytes", request.mostBytes);
+        if (received > mostBytes()) {
+            ownFailure = format("the answer is larger than {0} bytes", mostBytes());
             return false;
         }
         if (!file.is_open()) {
             response.body.insert(response.body.end(), data.begin(), data.end());
         } else if (!file.write(data.data(), std::streamsize(data.size()))) {
             ownFailure = "cannot write " + part().string();
+            dropFile();
             return false;
         }
         return true;
@@ -157,12 +176,29 @@ bool HttpCall::Transfer::beginBody() {
     }
     if (goesOn) received = kept;
     if (length > 0) expected = received + uint64_t(length);
-    if (expected > request.mostBytes) {
-        ownFailure = format("the answer is larger than {0} bytes", request.mostBytes);
+    if (expected > mostBytes()) {
+        ownFailure = format("the answer is larger than {0} bytes", mostBytes());
         return false;
     }
-    if (request.file.empty() || status < 200 || status >= 300) return true;
+    return request.file.empty() || status < 200 || status >= 300 || beginFile(goesOn);
+}
 
+void HttpCall::Transfer::dropFile() {
+    if (request.file.empty()) return;
+    std::error_code none;
+    file.close();
+    fs::remove(part(), none);
+    fs::remove(mark(), none);
+}
+bool HttpCall::Transfer::beginFile(bool goesOn) {
+    std::error_code none;
+    if (!goesOn) fs::remove(part(), none);
+    uint64_t left = expected > received ? expected - received : 0, room = http::freeSpace(request.file);
+    if (left > room) {
+        ownFailure = format("there is no room for {0}: {1} bytes are missing", request.file.filename().string(), left - room);
+        dropFile();
+        return false;
+    }
     if (request.file.has_parent_path()) fs::create_directories(request.file.parent_path());
     file.open(part(), std::ios::binary | (goesOn ? std::ios::app : std::ios::trunc));
     if (!file) {
@@ -171,7 +207,6 @@ bool HttpCall::Transfer::beginBody() {
     }
     std::string tag = response.header("ETag");
     if (tag.empty() || tag.starts_with("W/")) tag = response.header("Last-Modified");
-    std::error_code none;
     if (tag.empty()) fs::remove(mark(), none);
     else files::write(mark(), tag);
     return true;
@@ -187,7 +222,10 @@ void HttpCall::Transfer::finish(CURLcode code) {
     bool hadFile = file.is_open();
     if (hadFile) {
         file.close();
-        if (!file && ownFailure.empty()) ownFailure = "cannot write " + part().string();
+        if (!file && ownFailure.empty()) {
+            ownFailure = "cannot write " + part().string();
+            dropFile();
+        }
     }
 
     if (cancelled) {
@@ -214,6 +252,12 @@ void HttpCall::Transfer::finish(CURLcode code) {
     answer();
 }
 
+void HttpCall::Transfer::fail(const std::string& why) {
+    response.result = HttpResult::DataProcessingError;
+    response.error = why;
+    dropFile();
+    answer();
+}
 void HttpCall::Transfer::answer() {
     drop();
     {
@@ -286,7 +330,12 @@ private:
             curl_easy_cleanup(any);
         }
         for (auto& transfer : added) {
-            transfer->prepare(shared);
+            try {
+                transfer->prepare(shared);
+            } catch (const std::exception& error) { // an earlier part that cannot be read
+                transfer->fail(error.what());
+                continue;
+            }
             curl_multi_add_handle(multi, transfer->curl);
             running.push_back(transfer);
         }
@@ -300,9 +349,7 @@ private:
         try {
             transfer->finish(code);
         } catch (const std::exception& error) { // a folder that cannot be made
-            transfer->response.result = HttpResult::DataProcessingError;
-            transfer->response.error = error.what();
-            transfer->answer();
+            transfer->fail(error.what());
         }
     }
 
@@ -351,6 +398,15 @@ HttpCall http::send(HttpRequest request) {
     return HttpCall(transfer);
 }
 void http::clearCookies() { httpThread().clearCookies(); }
+uint64_t http::freeSpace(const fs::path& file) {
+    constexpr uint64_t reserve = 8 << 20; // the player's progress and the log need some room too
+    std::error_code failure;
+    fs::path folder = fs::absolute(file, failure).parent_path();
+    while (!fs::exists(folder, failure) && folder.has_relative_path()) folder = folder.parent_path();
+    auto space = fs::space(folder, failure);
+    if (failure) return UINT64_MAX; // who cannot tell does not forbid it
+    return space.available - std::min<uint64_t>(space.available, reserve);
+}
 std::string http::escaped(std::string_view text) {
     char* made = curl_easy_escape(nullptr, text.data(), int(text.size()));
     std::string result = made ? made : "";

@@ -14,7 +14,7 @@ struct HttpRequest {
     int mostRedirects = 32;    // 0: none are followed
     std::filesystem::path file = {}; // the answer goes here, and appears only once it is complete
     bool resume = false;       // goes on where an earlier download to `file` broke off, if the server still has the same
-    uint64_t mostBytes = 1u << 30;
+    uint64_t mostBytes = 0;    // 0: 1 GB in a file, 64 MB in memory
     std::filesystem::path authority = {}; // who signs the server's certificate, where it is none of the system's
 };
 
@@ -55,6 +55,7 @@ private:
 namespace http {
 HttpCall send(HttpRequest request); // throws at once for what is no address
 void clearCookies();
+uint64_t freeSpace(const std::filesystem::path& file); // bytes that a download may take there
 std::string escaped(std::string_view text); // for a part of an address
 }
 

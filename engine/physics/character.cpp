@@ -180,6 +180,9 @@ int CharacterCapsule::move(const Vector3& motion) {
                 walk.touched = touchedPlain;
             }
         }
+        // Pressed between two round things it would slip from one to the other and back in each frame.
+        bool isStuck = (walk.place.getOrigin() - before.getOrigin()).dot(bt(level)) < 0.01f * dot(level, level);
+        if (walk.touched & Sides && isStuck) walk.place = before;
     }
     if (motion.y < 0) {
         btTransform before = walk.place;

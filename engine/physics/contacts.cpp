@@ -40,15 +40,23 @@ void Physics::Inside::noteImpulses() {
         if (!one.touch) continue;
         TouchingPair& touch = *one.touch;
         bool same = touch.stateA == one.a;
+        std::vector<ContactPoint> points;
         for (int p = 0; p < one.manifold->getNumContacts(); ++p) {
             const btManifoldPoint& point = one.manifold->getContactPoint(p);
             // Near is not touching, but a body that was stopped on its way in has touched.
             if (point.getDistance() > 0.001f && point.m_appliedImpulse <= 0) continue;
             Vector3 normal = of(point.m_normalWorldOnB) * (same ? 1.0f : -1.0f);
             touch.impulse += normal * point.m_appliedImpulse;
-            touch.points.push_back({of(point.getPositionWorldOnB()), normal, point.getDistance(), point.m_appliedImpulse,
+            points.push_back({of(point.getPositionWorldOnB()), normal, point.getDistance(), point.m_appliedImpulse,
                                     touch.a, touch.b});
         }
+        // Of the smaller steps, the one that pressed most says where.
+        auto pressed = [](const std::vector<ContactPoint>& all) {
+            float sum = 0;
+            for (const ContactPoint& point : all) sum += point.impulse;
+            return sum;
+        };
+        if (touch.points.empty() || pressed(points) >= pressed(touch.points)) touch.points = std::move(points);
         touch.touches = !touch.points.empty();
     }
 }

@@ -155,13 +155,15 @@ struct Physics::Inside {
 
     // --- one step
     void step(float length);
+    int partsOf(float length) const; // smaller steps that it is made of
+    void advance(float length, int parts, bool isLast);
     void startKinematic(BodyState& body, float length);
     void findContacts();
     void testTriggers();
     void handToBodies(float length); // contacts
     void takeBack();
     void solve(float length);
-    void move(BodyState& body, float length);
+    void move(BodyState& body, float length, bool isLast);
     float freePart(BodyState& body, float length); // of a fast body's way
     void rest(float length);
     void breakJoints();
@@ -215,6 +217,7 @@ struct Physics::Inside {
     Contact contact; // the one that callbacks get
     Vector3 gravity{0};     // the last that was made of numbers
     uint64_t stepCount = 1;
+    float solvedLength = 0.02f; // of the last part that was solved, seconds
     int triggerCount = 0; // switched on
     bool bodiesSorted = true, stepping = false;
 };

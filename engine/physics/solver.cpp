@@ -60,7 +60,7 @@ struct RowBuilder {
         row.target = aim - now;
         row.inverse = 1 / (row.inverse + row.softness);
         // A joint mostly pulls as it did a step ago.
-        if (joint.used >> row.slot & 1) row.impulse = std::clamp(joint.memory[row.slot], row.least, row.most);
+        if (joint.used >> row.slot & 1) row.impulse = std::clamp(joint.memory[row.slot] * h, row.least, row.most);
     }
     float motion(const JointRow& row) const {
         const btSolverBody &one = solver.m_tmpSolverBodyPool[a], &other = solver.m_tmpSolverBodyPool[b];
@@ -77,7 +77,9 @@ struct RowBuilder {
             finish(*row, 0);
         }
     }
-    void soft(const btVector3& axis, bool turning, float error, const JointDrive& drive, float velocity = 0) {
+    void soft(const btVector3& axis, bool turning, float error, JointDrive drive, float velocity = 0) {
+        // A long step calms a spring by itself, and the game's springs are made for that: smaller steps do it on purpose.
+        drive.damper += drive.spring * (solver.wholeStep - h) / 2;
         float stiff = h * drive.spring + drive.damper;
         if (!(stiff > 0) || !(drive.maxForce > 0)) {
             ++slot;
@@ -498,7 +500,7 @@ btScalar JointSolver::solveGroupCacheFriendlyFinish(btCollisionObject** bodies, 
     }
     for (JointRow& row : rows) {
         Joint::State& joint = *row.joint;
-        joint.memory[row.slot] = row.impulse;
+        joint.memory[row.slot] = row.impulse / info.m_timeStep;
         joint.used |= 1u << row.slot;
         joint.force += row.along * (row.impulse / info.m_timeStep);
         if (row.along.isZero()) joint.torque += row.turnA * (row.impulse / info.m_timeStep);

@@ -42,7 +42,7 @@ struct Joint::State {
     Quaternion frameOwn{1, 0, 0, 0}, frameOther{1, 0, 0, 0}; // the joint's axes in each object's space, or the world's
     BodyState* listedAt[2] = {};
     static constexpr int slots = 20;
-    float memory[slots] = {};    // impulses of the last step, for a good first guess
+    float memory[slots] = {};    // forces of the last step, for a good first guess
     uint32_t used = 0;           // which of them
     btVector3 force{0, 0, 0}, torque{0, 0, 0}; // on the own body
     float arms[2] = {};          // from each body's mass centre to its anchor, metres
@@ -71,6 +71,7 @@ struct JointBlock {
 class JointSolver final : public btSequentialImpulseConstraintSolver {
 public:
     std::vector<Joint::State*>* joints = nullptr;
+    float wholeStep = 0.02f; // seconds; what is solved may be a part of it
 
 protected:
     btScalar solveGroupCacheFriendlySetup(btCollisionObject** bodies, int bodyCount, btPersistentManifold** manifolds,

@@ -52,28 +52,13 @@ void Physics::Inside::step(float length) {
         } else {
             body->before = body->now;
         }
-        if (body->asleep) continue;
-        btRigidBody& rigid = body->rigid;
-        if (body->body.usesGravity()) rigid.applyCentralForce(bt(physics.gravity * body->body.mass()));
-        rigid.setLinearVelocity(rigid.getLinearVelocity() * std::max(0.0f, 1 - body->body.damping() * length));
-        rigid.setAngularVelocity(rigid.getAngularVelocity() * std::max(0.0f, 1 - body->body.angularDamping() * length));
-        body->limitTurning();
-        if (!body->joints.empty()) body->steady(length);
+        if (!body->asleep && body->body.usesGravity()) body->rigid.applyCentralForce(bt(physics.gravity * body->body.mass()));
     }
 
-    broadphase.calculateOverlappingPairs(&dispatcher);
-    findContacts();
-    handToBodies(length);
-    stirring.clear(); // the others sleep, and cost nothing from here on
-    for (BodyState* body : bodies)
-        if (!body->asleep || body->depth > 0 || body->body.isKinematic()) stirring.push_back(body);
-    solve(length);
-    takeBack();
-    for (BodyState* body : stirring) body->freePart = body->isDynamic() && !body->asleep ? freePart(*body, length) : 1;
-    for (BodyState* body : stirring) {
-        if (body->isAwake()) move(*body, length);
+    int parts = partsOf(length);
+    for (int part = 1; part <= parts; ++part) advance(length / float(parts), parts, part == parts);
+    for (BodyState* body : stirring)
         if (body->isDynamic()) body->rigid.clearForces();
-    }
     rest(length);
     for (BodyState* body : stirring) { // transforms take the poses, parents first
         body->isShown = false;
@@ -84,6 +69,41 @@ void Physics::Inside::step(float length) {
     stepping = false;
     report();
     breakJoints();
+}
+
+// Short links, tools in hands and the patient's limbs swing faster than a whole step can follow.
+int Physics::Inside::partsOf(float length) const {
+    constexpr float shortest = 0.005f; // seconds
+    for (Joint::State* joint : joints)
+        for (BodyState* body : joint->listedAt)
+            if (body && body->isDynamic() && !body->asleep) return std::clamp(int(std::ceil(length / shortest - 0.01f)), 1, 8);
+    return 1;
+}
+
+// One part of a step.
+void Physics::Inside::advance(float length, int parts, bool isLast) {
+    for (BodyState* body : bodies) {
+        if (!body->isDynamic() || body->asleep) continue;
+        btRigidBody& rigid = body->rigid;
+        // The whole step loses as much as one that is not parted.
+        auto left = [&](float damping) { return std::pow(std::max(0.0f, 1 - damping * length * float(parts)), 1 / float(parts)); };
+        rigid.setLinearVelocity(rigid.getLinearVelocity() * left(body->body.damping()));
+        rigid.setAngularVelocity(rigid.getAngularVelocity() * left(body->body.angularDamping()));
+        body->limitTurning();
+        if (!body->joints.empty()) body->steady(length);
+    }
+    broadphase.calculateOverlappingPairs(&dispatcher);
+    findContacts();
+    handToBodies(length);
+    stirring.clear(); // the others sleep, and cost nothing from here on
+    for (BodyState* body : bodies)
+        if (!body->asleep || body->depth > 0 || body->body.isKinematic()) stirring.push_back(body);
+    solver.wholeStep = length * float(parts);
+    solve(length);
+    takeBack();
+    for (BodyState* body : stirring) body->freePart = body->isDynamic() && !body->asleep ? freePart(*body, length) : 1;
+    for (BodyState* body : stirring)
+        if (body->isAwake()) move(*body, length, isLast);
 }
 
 // A kinematic body goes the way from its last place to the new one within the step, so that it pushes and takes along
@@ -267,16 +287,23 @@ void Physics::Inside::solve(float length) {
     info.m_splitImpulse = true;
     info.m_splitImpulsePenetrationThreshold = BT_LARGE_FLOAT; // getting apart never becomes a bounce
     info.m_splitImpulseTurnErp = 1;                           // a tilted crate comes upright as fast as it comes out
-    info.m_warmstartingFactor = 0.95f;
+    info.m_warmstartingFactor = 0.95f * length / std::exchange(solvedLength, length); // pushes are as long as their step
     info.m_restitutionVelocityThreshold = 0.2f;               // metres a second
     solver.solveGroup(active.data(), int(active.size()), manifolds.data(), int(manifolds.size()), nullptr, 0, info, nullptr, &dispatcher);
 }
 
-void Physics::Inside::move(BodyState& body, float length) {
+void Physics::Inside::move(BodyState& body, float length, bool isLast) {
     btRigidBody& rigid = body.rigid;
     if (!body.isDynamic()) {
-        body.place(body.target);
-        body.start = body.target;
+        if (isLast) {
+            body.place(body.target);
+            body.start = body.target;
+            return;
+        }
+        btTransform next;
+        btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity(), rigid.getAngularVelocity(), length, next);
+        rigid.setWorldTransform(next);
+        body.placeColliders(of(next) * body.core.inverse(), true);
         return;
     }
     if (body.joints.empty()) body.limitTurning(); // else the joint's points would part

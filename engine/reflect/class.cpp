@@ -209,20 +209,9 @@ Value Field::read(void* self, Object* owner) const {
     if (!type->inPlace()) return type->read(where);
     return Value(Keep<Place>(new Place(*type, where, isStatic ? nullptr : owner)));
 }
-// Operations look things up by a value's number. Flags may come several together.
-static void checkValue(const Type& type, const Value& value) {
-    const Enumeration* names = type.kind == Type::Kind::Enumeration && value.isNumber() ? enumerationOf(*type.info) : nullptr;
-    if (!names) return;
-    int64_t least = 0, most = 0, all = 0;
-    for (auto& [name, number] : names->values) least = std::min(least, number), most = std::max(most, number), all |= number;
-    bool areFlags = int64_t(names->values.size()) <= most; // numbers are left out between them
-    wholeWithin(value, least, areFlags ? std::max(most, all) : most);
-}
-
 void Field::write(void* self, const Value& value) const {
     if (!canWrite) throw Error("{0} can only be read", name);
     try {
-        checkValue(*type, value);
         if (set) set(self, value);
         else if (isProperty) throw Error("it can only be read");
         else type->write(at(self), value);
@@ -266,7 +255,6 @@ void Method::call(Call& call) const {
         }
     }
     size_t wanted = chosen->parameters.size();
-    for (size_t i = 0; i < std::min(wanted, call.count); ++i) checkValue(*chosen->parameters[i], call.arguments[i]);
     if (call.count >= wanted && !chosen->takesRest) return chosen->invoke(call);
     if (call.count < chosen->least())
         throw Error("{0} wants {1} arguments, got {2}", name, chosen->least(), call.count);
@@ -307,24 +295,82 @@ Value callMember(Object& object, std::string_view name, std::span<const Value> a
 
 // --- hot fixes
 
-static std::map<std::string, std::unique_ptr<HotfixSlot>, std::less<>>& hotfixSlots() {
-    static std::map<std::string, std::unique_ptr<HotfixSlot>, std::less<>> slots;
-    return slots;
+static HotfixSlot*& firstHotfix() {
+    static HotfixSlot* first = nullptr;
+    return first;
 }
-HotfixSlot& hotfixSlot(std::string_view className, std::string_view operation) {
-    static std::mutex mutex; // slots are found once each, by whoever calls the operation first
-    std::lock_guard lock(mutex);
-    auto& slot = hotfixSlots()[std::string(className) + "." + std::string(operation)];
-    if (!slot) slot = std::make_unique<HotfixSlot>();
-    return *slot;
+HotfixSlot::HotfixSlot(const std::type_info& owner, const char* operation)
+    : owner(owner), operation(operation), next(std::exchange(firstHotfix(), this)) {}
+
+static HotfixSlot* findHotfix(const Class& type, std::string_view operation) {
+    for (HotfixSlot* slot = firstHotfix(); slot; slot = slot->next)
+        if (slot->owner == *type.info && operation == slot->operation) return slot;
+    return nullptr;
 }
-HotfixSlot& hotfixSlot(const std::type_info& info, std::string_view operation) {
-    return hotfixSlot(classNameOr(info), operation);
+std::vector<std::string> hotfixesOf(const Class& type) {
+    std::vector<std::string> names;
+    for (HotfixSlot* slot = firstHotfix(); slot; slot = slot->next)
+        if (slot->owner == *type.info) names.push_back(slot->operation);
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+void setHotfix(const Class& type, std::string_view operation, Keep<Function> function) {
+    HotfixSlot* slot = findHotfix(type, operation);
+    if (!slot) {
+        for (const Class* base = type.base; base; base = base->base)
+            if (findHotfix(*base, operation)) throw Error("{0} has its {1} from {2}: fix it there", type.name, operation, base->name);
+        std::string known = type.method(operation) ? "{0}.{1} can't be replaced" : "{0} has no operation {1} to replace";
+        std::string near = nearestNames(operation, hotfixesOf(type));
+        throw Error(near.empty() ? known : known + "; {2} can", type.name, operation, near);
+    }
+    slot->isFilled = bool(function);
+    slot->function = std::move(function);
 }
 void clearHotfixes() {
-    for (auto& [name, slot] : hotfixSlots()) slot->function = nullptr;
+    for (HotfixSlot* slot = firstHotfix(); slot; slot = slot->next) {
+        slot->isFilled = false;
+        slot->function = nullptr;
+    }
 }
-bool hotfixApplies(const HotfixSlot& slot) { return mainThread().isHere() && slot.function; }
+bool hotfixApplies(const HotfixSlot& slot, const void* self) {
+    return mainThread().isHere() && slot.function && std::find(slot.asked.begin(), slot.asked.end(), self) == slot.asked.end();
+}
+
+// --- what somebody may have meant
+
+// How many letters differ, are missing, or stand the other way round; capitals count less than that.
+static int distance(std::string_view a, std::string_view b) {
+    std::vector<std::vector<int>> cost(a.size() + 1, std::vector<int>(b.size() + 1));
+    for (size_t i = 0; i <= a.size(); ++i) {
+        for (size_t j = 0; j <= b.size(); ++j) {
+            if (!i || !j) {
+                cost[i][j] = 2 * int(i + j);
+                continue;
+            }
+            char x = a[i - 1], y = b[j - 1];
+            int other = x == y ? 0 : std::tolower(uint8_t(x)) == std::tolower(uint8_t(y)) ? 1 : 2;
+            cost[i][j] = std::min({cost[i - 1][j] + 2, cost[i][j - 1] + 2, cost[i - 1][j - 1] + other});
+            if (i > 1 && j > 1 && x == b[j - 2] && y == a[i - 2]) cost[i][j] = std::min(cost[i][j], cost[i - 2][j - 2] + 2);
+        }
+    }
+    return cost[a.size()][b.size()];
+}
+std::string nearestNames(std::string_view wanted, const std::vector<std::string>& names) {
+    std::vector<std::pair<int, std::string_view>> near;
+    for (auto& name : names) {
+        int letters = int(std::max(wanted.size(), name.size())), far = distance(wanted, name);
+        bool isPart = wanted.size() > 3 && lowered(name).find(lowered(wanted)) != std::string::npos;
+        if (isPart || far <= letters * 2 / 3) near.emplace_back(isPart ? std::min(far, 4) : far, name);
+    }
+    std::sort(near.begin(), near.end());
+    std::string text;
+    for (size_t i = 0; i < std::min<size_t>(near.size(), 3); ++i) {
+        if (near[i].first > near[0].first * 3 / 2) break; // much farther than the best
+        text += (i ? " or " : "") + std::string(near[i].second);
+    }
+    return text;
+}
 
 }
 

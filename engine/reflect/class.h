@@ -2,6 +2,7 @@
 
 #include "engine/reflect/value.h"
 
+#include <atomic>
 #include <functional>
 #include <map>
 #include <memory>
@@ -112,6 +113,7 @@ struct Method {
     std::vector<Value> defaults;         // of the last parameters
     void (*invoke)(Call& call) = nullptr;
     bool isStatic = false, hasResult = false;
+    const Type& (*result)() = nullptr;
     bool takesRest = false; // the last parameter gathers all further arguments
     std::unique_ptr<Method> overload; // the next of the same name
 
@@ -178,14 +180,23 @@ Value readMember(Object& object, std::string_view name);
 void writeMember(Object& object, std::string_view name, const Value& value);
 Value callMember(Object& object, std::string_view name, std::span<const Value> arguments = {});
 
+// The names that are written most like this one, for messages: "SnapZone or SnapZones"; empty when none is near.
+std::string nearestNames(std::string_view wanted, const std::vector<std::string>& names);
+
 // --- hot fixes: a script's function in an operation's slot replaces its body
 
 struct HotfixSlot {
+    HotfixSlot(const std::type_info& owner, const char* operation);
+    const std::type_info& owner;
+    const char* operation;
+    std::atomic<bool> isFilled{false}; // any thread may ask this, the rest is the main thread's
     Keep<Function> function;
+    std::vector<const void*> asked; // whose fix runs: what it calls there is the operation itself
+    HotfixSlot* next;
 };
-HotfixSlot& hotfixSlot(std::string_view className, std::string_view operation);
-HotfixSlot& hotfixSlot(const std::type_info& info, std::string_view operation);
+void setHotfix(const Class& type, std::string_view operation, Keep<Function> function); // throws where there is no slot
 void clearHotfixes();
-bool hotfixApplies(const HotfixSlot& slot); // filled, its VM open, and on the main thread
+bool hotfixApplies(const HotfixSlot& slot, const void* self = nullptr); // on the main thread, its VM open, and not from within
+std::vector<std::string> hotfixesOf(const Class& type); // the operations that can be replaced, sorted
 
 }

@@ -159,12 +159,20 @@ private:
         else return &typeOf<P>();
     }
 
+    template <class R> static const Type& resultType() {
+        using Plain = std::remove_cvref_t<R>;
+        using Target = std::remove_cv_t<std::remove_pointer_t<Plain>>; // of an object or a pointer to one
+        if constexpr (std::is_base_of_v<Object, Target>) return typeOf<Target*>();
+        else return typeOf<Plain>();
+    }
+
     // What is said of a function beside how it is called; one for all of the same signature.
     template <class R, class... P> [[gnu::noinline]] static std::unique_ptr<Method> shape(void (*invoke)(Call&), bool isStatic = false) {
         auto made = std::make_unique<Method>();
         made->parameters = inputs<P...>();
         made->takesRest = (std::is_same_v<std::remove_cvref_t<P>, Rest> || ...);
         made->hasResult = !std::is_void_v<R>;
+        if constexpr (!std::is_void_v<R>) made->result = resultType<R>;
         made->isStatic = isStatic;
         made->invoke = invoke;
         return made;
@@ -218,7 +226,17 @@ struct Registration {
     Registration* next;
 };
 
-template <class T> void describeBasics(Class& target) {
+// A described base must come first: fields are found by their distance from where the object begins.
+template <class T, class Base> void checkBase() {
+    if constexpr (std::is_convertible_v<T*, Base*>) {
+        auto* whole = reinterpret_cast<T*>(uintptr_t(1) << 20); // only the distance counts
+        if (static_cast<void*>(static_cast<Base*>(whole)) != whole)
+            throw Error("{0} has to name {1} before its other bases", typeName(typeid(T)), typeName(typeid(Base)));
+    }
+}
+
+template <class T, class Base> void describeBasics(Class& target) {
+    checkBase<T, Base>();
     target.size = sizeof(T);
     if constexpr (std::is_base_of_v<Object, T>) {
         if constexpr (std::is_default_constructible_v<T> && !std::is_abstract_v<T>)
@@ -242,7 +260,7 @@ template <class T> void describeBasics(Class& target) {
         using Builder::Builder;                                                                                        \
         void members();                                                                                                \
         static void describe(engine::Class& target) {                                                                  \
-            engine::describeBasics<T>(target);                                                                         \
+            engine::describeBasics<T, __VA_ARGS__>(target);                                                            \
             Description(target).members();                                                                             \
         }                                                                                                              \
     };                                                                                                                 \
@@ -261,21 +279,39 @@ template <class T> void describeBasics(Class& target) {
         }()                                                                                                            \
     }
 
+// Each operation that scripts may replace has one slot, known from the program's start.
+template <size_t size> struct OperationName {
+    char text[size];
+    constexpr OperationName(const char (&name)[size]) { std::copy_n(name, size, text); }
+};
+template <class Owner, OperationName name> struct HotfixPoint {
+    static inline HotfixSlot& slot = *new HotfixSlot(typeid(Owner), name.text); // outlives all who may still look at it
+};
+
 // First line of an operation that scripts may replace: HOTFIX(void, StartGame, first, second)
 #define HOTFIX(Result, operation, ...)                                                                                 \
     do {                                                                                                               \
-        static engine::HotfixSlot& slot = engine::hotfixSlot(typeid(std::remove_pointer_t<decltype(this)>), #operation); \
-        if (slot.function && engine::hotfixApplies(slot))                                                              \
-            return engine::callHotfix<Result>(slot, this __VA_OPT__(, ) __VA_ARGS__);                                  \
+        engine::HotfixSlot& slot = engine::HotfixPoint<std::remove_cvref_t<decltype(*this)>, #operation>::slot;        \
+        if (slot.isFilled.load(std::memory_order_relaxed) && engine::hotfixApplies(slot, this))                        \
+            return engine::callHotfix<Result>(slot, this, this __VA_OPT__(, ) __VA_ARGS__);                            \
     } while (false)
 #define HOTFIX_STATIC(Class, Result, operation, ...)                                                                   \
     do {                                                                                                               \
-        static engine::HotfixSlot& slot = engine::hotfixSlot(typeid(Class), #operation);                               \
-        if (slot.function && engine::hotfixApplies(slot)) return engine::callHotfix<Result>(slot __VA_OPT__(, ) __VA_ARGS__); \
+        engine::HotfixSlot& slot = engine::HotfixPoint<Class, #operation>::slot;                                       \
+        if (slot.isFilled.load(std::memory_order_relaxed) && engine::hotfixApplies(slot))                              \
+            return engine::callHotfix<Result>(slot, nullptr __VA_OPT__(, ) __VA_ARGS__);                               \
     } while (false)
 
-template <class Result, class... Arguments> Result callHotfix(HotfixSlot& slot, Arguments&&... arguments) {
+// While it lives, `self` has its operation as it was.
+struct WithinHotfix {
+    WithinHotfix(HotfixSlot& slot, const void* self) : slot(slot) { slot.asked.push_back(self); }
+    ~WithinHotfix() { slot.asked.pop_back(); }
+    HotfixSlot& slot;
+};
+
+template <class Result, class... Arguments> Result callHotfix(HotfixSlot& slot, const void* self, Arguments&&... arguments) {
     Keep<Function> function = slot.function; // the script may empty the slot meanwhile
+    WithinHotfix within(slot, self);
     if constexpr (std::is_void_v<Result>) function->call(toValue(arguments)...);
     else return TypeOf<std::remove_cvref_t<Result>>::from(function->call(toValue(arguments)...));
 }

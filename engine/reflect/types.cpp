@@ -1,5 +1,6 @@
 #include "engine/reflect/types.h"
 
+#include "engine/core/surface.h"
 #include "engine/reflect/describe.h"
 
 #include <cmath>
@@ -23,6 +24,19 @@ int64_t wholeWithin(const Value& from, int64_t least, int64_t most) {
     int64_t whole = from.whole();
     if (whole < least || whole > most) throw Error("wants a whole number from {0} to {1}, got {2}", least, most, whole);
     return whole;
+}
+// Operations look things up by a value's number, so a foreign one is refused. Flags may come several together.
+int64_t enumerationFrom(const Value& from, const std::type_info& info) {
+    const Enumeration* names = enumerationOf(info);
+    if (from.kind() == Value::Kind::Text) {
+        if (auto value = names ? names->find(from.text()) : nullptr) return *value;
+        wants("a value of " + (names ? names->name : typeName(info)), from);
+    }
+    if (!names) return wholeWithin(from, INT32_MIN, UINT32_MAX);
+    int64_t least = 0, most = 0, all = 0;
+    for (auto& [name, number] : names->values) least = std::min(least, number), most = std::max(most, number), all |= number;
+    bool areFlags = int64_t(names->values.size()) <= most; // numbers are left out between them
+    return wholeWithin(from, least, areFlags ? std::max(most, all) : most);
 }
 double numberFrom(const Value& from) {
     if (!from.isNumber()) wants("a number", from);
@@ -89,6 +103,8 @@ const Type& TypeOf<Rest>::type() {
 const Class* TypeOf<const Class*>::from(const Value& v) {
     if (v.isNone()) return nullptr;
     const Class* found = v.kind() == Value::Kind::Text ? Class::find(v.text()) : v.type();
+    std::string near = found || v.text().empty() ? "" : nearestNames(v.text(), Class::allNames());
+    if (!near.empty()) throw Error("there is no class {0}, but {1}", v.text(), near);
     if (!found) wants("a class", v);
     return found;
 }
@@ -168,6 +184,7 @@ std::string Type::describe() const {
 
 // The plain records of the maths room, under the names that scripts and content use.
 using namespace engine;
+DESCRIBE(engine::Surface, engine::Asset) {}
 DESCRIBE(engine::Keyframe, engine::Record) {
     constructor<>();
     constructor<float, float>();

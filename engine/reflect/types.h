@@ -12,6 +12,7 @@ template <class T> const Type& typeOf() { return TypeOf<std::remove_cvref_t<T>>:
 
 [[noreturn]] void wants(std::string_view wanted, const Value& got);
 int64_t wholeWithin(const Value& from, int64_t least, int64_t most);
+int64_t enumerationFrom(const Value& from, const std::type_info& info); // by name or number, and only one that it has
 double numberFrom(const Value& from);
 Vector4 vectorFrom(const Value& from, Value::Kind kind, int parts);
 void* placeFrom(const Value& from, const Type& type); // none when it is no place of this type
@@ -55,14 +56,7 @@ struct TypeOf<T> {
 template <class T>
     requires std::is_enum_v<T>
 struct TypeOf<T> {
-    static T from(const Value& v) {
-        if (v.kind() == Value::Kind::Text) {
-            const Enumeration* names = enumerationOf(typeid(T));
-            if (auto value = names ? names->find(v.text()) : nullptr) return T(*value);
-            wants("a value of " + (names ? names->name : typeName(typeid(T))), v);
-        }
-        return T(wholeWithin(v, INT32_MIN, UINT32_MAX));
-    }
+    static T from(const Value& v) { return T(enumerationFrom(v, typeid(T))); }
     static Value read(void* at) { return Value(int64_t(*static_cast<T*>(at))); }
     static void write(void* at, const Value& v) { *static_cast<T*>(at) = from(v); }
     static int fits(const Value& v) { return v.kind() == Value::Kind::Whole ? 2 : v.isNumber() || !v.text().empty() ? 1 : 0; }

@@ -160,7 +160,10 @@ private:
         if (!json.is_object() || !json.contains("type")) fail("a component wants its \"type\"");
         std::string name = json["type"].get<std::string>();
         const Class* type = Class::find(name);
-        if (!type || !type->isComponent) fail("there is no component " + name);
+        if (!type || !type->isComponent) {
+            std::string near = nearestNames(name, Class::allNames());
+            fail("there is no component " + name + (near.empty() ? "" : ", but " + near));
+        }
         return *type;
     }
 

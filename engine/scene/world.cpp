@@ -387,9 +387,9 @@ void World::quit() {
     for (auto& [number, query] : queries) guarded("a quit query", [&] { may &= query(); });
     if (!may) return;
     closing = true;
-    onQuitting.raise();
     for (Component* c : all(classOf<Component>()))
         if (c->overrides(Callbacks::Quit)) guarded("a quit callback", [&] { c->onQuit(); });
+    onQuitting.raise(); // last: what those have saved is written now
     over = true;
 }
 void World::setFocus(bool focused) {

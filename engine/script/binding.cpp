@@ -40,6 +40,26 @@ static int pushResults(lua_State* L, Call& call) {
     return int(call.resultCount);
 }
 
+// --- names that a script has wrong: they read as nil, and only whoever gets that nil fails
+
+static std::string placeOfScript(lua_State* L) {
+    lua_Debug info;
+    if (!lua_getstack(L, 1, &info) || !lua_getinfo(L, "Sl", &info)) return {};
+    return std::string(info.short_src) + ":" + std::to_string(info.currentline);
+}
+static std::string nearestClasses(const std::string& name) {
+    auto names = Class::allNames();
+    for (auto* enumeration : allEnumerations()) names.push_back(enumeration->name);
+    return nearestNames(name, names);
+}
+std::string Binding::whatWasMissing(lua_State* L, const Call& call) {
+    Vm& vm = vmOf(L);
+    bool hasNone = std::any_of(call.arguments, call.arguments + call.count, [](const Value& value) { return value.kind() == Value::Kind::None; });
+    if (!hasNone || vm.missing.empty() || vm.missingAt != placeOfScript(L)) return {};
+    std::string near = nearestClasses(vm.missing);
+    return "; there is no " + vm.missing + (near.empty() ? "" : ", but " + near);
+}
+
 static int invoke(lua_State* L, const Method& method, void* self, Object* owner, int firstArgument, Place* place = nullptr) {
     Arguments arguments(L, firstArgument);
     if (place) {
@@ -57,9 +77,10 @@ static int invoke(lua_State* L, const Method& method, void* self, Object* owner,
     } catch (const ScriptError&) {
         throw;
     } catch (const Error& error) {
-        std::string why = error.what();
-        if (why.starts_with(method.name)) throw;
-        throw Error("{0}: {1}", method.name, why);
+        std::string why = error.what(), missing = Binding::whatWasMissing(L, call);
+        bool isNamed = why.starts_with(method.name);
+        if (isNamed && missing.empty()) throw;
+        throw Error("{0}{1}{2}", isNamed ? "" : method.name + ": ", why, missing);
     }
     return pushResults(L, call);
 }
@@ -514,11 +535,10 @@ void Binding::pushClass(lua_State* L, const Class& type) {
     lua_rawsetp(L, LUA_REGISTRYINDEX, &type.size);
 }
 
-static int indexNamespace(lua_State* L);
 static void setNamespace(lua_State* L, const std::string& prefix) { // of the table on top
     lua_createtable(L, 0, 1);
     lua_pushstring(L, prefix.c_str());
-    lua_pushcclosure(L, Binding::guard<indexNamespace>, 1);
+    lua_pushcclosure(L, Binding::guard<Binding::indexNamespace>, 1);
     lua_setfield(L, -2, "__index");
     lua_setmetatable(L, -2);
 }
@@ -529,7 +549,7 @@ static bool isNamespace(const std::string& prefix) {
 }
 
 // A namespace finds its classes when they are first named.
-static int indexNamespace(lua_State* L) {
+int Binding::indexNamespace(lua_State* L) {
     if (lua_type(L, 2) != LUA_TSTRING) return 0;
     std::string name = std::string(lua_tostring(L, lua_upvalueindex(1))) + lua_tostring(L, 2);
     const Class* functions = Class::find("engine.Functions");
@@ -537,7 +557,11 @@ static int indexNamespace(lua_State* L) {
     if (function) {
         pushMethod(L, *function, *functions);
     } else if (!pushNamed(L, name)) {
-        if (!isNamespace(name + ".")) return 0;
+        if (!isNamespace(name + ".")) {
+            vmOf(L).missing = name;
+            vmOf(L).missingAt = placeOfScript(L);
+            return 0;
+        }
         lua_newtable(L);
         setNamespace(L, name + ".");
     }
@@ -566,7 +590,7 @@ static int hotfix(lua_State* L) {
     if (!box || lua_type(L, 2) != LUA_TSTRING) throw Error("hotfix wants a class, an operation's name, and a function or nil");
     Value function = Binding::get(L, 3);
     if (!function.isNone() && !function.function()) throw Error("hotfix wants a function or nil");
-    hotfixSlot(box->type->name, lua_tostring(L, 2)).function = Keep<Function>(function.function());
+    setHotfix(*box->type, lua_tostring(L, 2), Keep<Function>(function.function()));
     return 0;
 }
 
@@ -608,6 +632,8 @@ static int loadText(lua_State* L) { // without bytecode, which could do anything
     return 1;
 }
 
+static int libraryFunction(lua_State* L, int upvalue) { return lua_tocfunction(L, lua_upvalueindex(upvalue))(L); }
+
 // What our own functions keep to themselves, raw pointers among it, is not for scripts.
 static int ofScriptsOnly(lua_State* L) { // upvalue: the library's function
     lua_State* thread = lua_isthread(L, 1) ? lua_tothread(L, 1) : L;
@@ -616,9 +642,41 @@ static int ofScriptsOnly(lua_State* L) { // upvalue: the library's function
     bool isOurs = lua_iscfunction(L, first);
     if (lua_isnumber(L, first) && lua_getstack(thread, int(lua_tointeger(L, first)), &info) && lua_getinfo(thread, "S", &info))
         isOurs |= *info.what == 'C';
-    return isOurs ? 0 : lua_tocfunction(L, lua_upvalueindex(1))(L);
+    return isOurs ? 0 : libraryFunction(L, 1);
 }
 
+// --- coroutines: the watch over calls that never return has to know which one runs
+
+static int runThread(lua_State* L) { // of resume and close; upvalue: the library's function
+    lua_State* thread = lua_tothread(L, 1);
+    if (!thread) return libraryFunction(L, 1);
+    Running running(thread);
+    return libraryFunction(L, 1);
+}
+static int runWrapped(lua_State* L) { // upvalues: the thread, as the library's function wants it, and that function
+    Running running(lua_tothread(L, lua_upvalueindex(1)));
+    return libraryFunction(L, 2);
+}
+static int wrapThread(lua_State* L) {
+    int results = libraryFunction(L, 1);
+    lua_CFunction resume = lua_tocfunction(L, -1);
+    lua_getupvalue(L, -1, 1);
+    lua_pushcfunction(L, resume);
+    lua_pushcclosure(L, runWrapped, 2);
+    return results;
+}
+static int setHook(lua_State* L) {
+    if (!Binding::vmOf(L).isDebugged) return luaL_error(L, "hooks are for the script debugger");
+    return libraryFunction(L, 1);
+}
+
+static void wrapOver(lua_State* L, const char* library, const char* name, lua_CFunction ours) {
+    lua_getglobal(L, library);
+    lua_getfield(L, -1, name);
+    lua_pushcclosure(L, ours, 1);
+    lua_setfield(L, -2, name);
+    lua_pop(L, 1);
+}
 static void keepOnly(lua_State* L, const char* library, std::initializer_list<std::string_view> names) {
     lua_getglobal(L, library);
     std::vector<std::string> gone;
@@ -643,13 +701,10 @@ void Binding::open(Vm&, lua_State* L) {
     // Scripts arrive from outside: they read clocks and their own stack, not files, processes or the machine's innards.
     keepOnly(L, LUA_OSLIBNAME, {"clock", "date", "difftime", "time"});
     keepOnly(L, LUA_DBLIBNAME, {"traceback", "getinfo", "getlocal", "getupvalue", "sethook", "gethook"});
-    lua_getglobal(L, LUA_DBLIBNAME);
-    for (const char* name : {"getlocal", "getupvalue"}) {
-        lua_getfield(L, -1, name);
-        lua_pushcclosure(L, ofScriptsOnly, 1);
-        lua_setfield(L, -2, name);
-    }
-    lua_pop(L, 1);
+    for (const char* name : {"getlocal", "getupvalue"}) wrapOver(L, LUA_DBLIBNAME, name, ofScriptsOnly);
+    wrapOver(L, LUA_DBLIBNAME, "sethook", setHook);
+    for (const char* name : {"resume", "close"}) wrapOver(L, LUA_COLIBNAME, name, runThread);
+    wrapOver(L, LUA_COLIBNAME, "wrap", wrapThread);
     keepOnly(L, LUA_LOADLIBNAME, {"loaded", "preload", "searchers", "config", "path"});
     for (const char* name : {"dofile", "loadfile"}) {
         lua_pushnil(L);

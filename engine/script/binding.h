@@ -3,6 +3,7 @@
 #include "engine/script/vm.h"
 
 #include "engine/reflect/describe.h"
+#include "engine/script/watch.h"
 
 #include <lua.hpp>
 
@@ -38,6 +39,8 @@ struct Binding {
     static void push(lua_State* L, const Value& value);
     static Value get(lua_State* L, int index);
     static void open(Vm& vm, lua_State* L); // globals, metatables
+    static int indexNamespace(lua_State* L);
+    static std::string whatWasMissing(lua_State* L, const Call& call); // where a misspelt name gave none for an argument
     static void openVectors(lua_State* L);
     static void pushObjectMetatable(lua_State* L, const Class& type);
     static void pushClass(lua_State* L, const Class& type);
@@ -51,12 +54,14 @@ struct Binding {
     static void call(lua_State* L, int arguments, int results);
     static int withTrace(lua_State* L); // the handler of such a call
     [[noreturn]] static void fail(lua_State* L); // with what it left on the stack
+    static void* allocate(void* vm, void* former, size_t oldSize, size_t size);
 
     // Every C++ function that Lua calls stands in here: exceptions become Lua errors once all destructors have run,
     // and Lua's own errors pass.
     template <int (*function)(lua_State*)> static int guard(lua_State* L) {
         Vm& vm = vmOf(L);
         lua_State* former = vm.running;
+        InGame inGame;
         vm.running = L;
         try {
             int results = function(L);

@@ -1,5 +1,7 @@
 #include "engine/content/content.h"
+#include "engine/reflect/reference.h"
 #include "engine/scene/template.h"
+#include "engine/scene/wanted_scene.h"
 
 // engine.Find, engine.Create and the like, and the clocks under engine.Time.
 namespace engine {
@@ -26,7 +28,13 @@ struct Functions {
         else if (auto* component = dynamic_cast<Component*>(what)) SceneObject::destroy(*component);
         else if (auto* asset = dynamic_cast<Counted*>(what)) asset->destroy();
     }
+    static bool HasContent(const std::string& address) { return content().has(address); }
+    static Value WantedScene() {
+        const std::string& address = World::current().part<engine::WantedScene>().address;
+        return address.empty() ? Value() : Value(address);
+    }
     static bool IsAlive(Value what) { return !what.isNone(); }
+    static std::string Describe(const std::string& name) { return describe(name); } // a class or an enumeration; "": all classes
     static std::string ClassName(Object* what) { return what ? classOf(*what).name : ""; }
 };
 
@@ -50,9 +58,41 @@ struct Time {
     }
 };
 
+// Small values that stay on this device: engine.Settings.Set("leftHanded", 1).
+struct Settings {
+    static StoredSettings& stored() { return *World::current().settings; }
+    static Value Get(const std::string& key, Value otherwise) {
+        StoredSettings& all = stored();
+        if (!all.has(key)) return otherwise;
+        // As what it was set: only then does it not matter what would be there otherwise.
+        if (int64_t whole = all.whole(key, 0); whole == all.whole(key, 1)) return Value(whole);
+        if (double number = all.number(key, 0); number == all.number(key, 1)) return Value(number);
+        return Value(all.text(key));
+    }
+    static void Set(const std::string& key, Value value) {
+        switch (value.kind()) {
+        case Value::Kind::Flag:
+        case Value::Kind::Whole: stored().set(key, value.whole()); break;
+        case Value::Kind::Number: stored().set(key, value.number()); break;
+        case Value::Kind::Text: stored().set(key, value.text()); break;
+        default: wants("a number or a text to store", value);
+        }
+    }
+    static bool Has(const std::string& key) { return stored().has(key); }
+    static void Remove(const std::string& key) { stored().remove(key); }
+    static void Save() { stored().save(); } // at once; the end of the game does it too
+};
+
 }
 
 using namespace engine;
+DESCRIBE(engine::Settings, engine::Record) {
+    method<&Self::Get>("Get").defaults(nullptr);
+    method<&Self::Set>("Set");
+    method<&Self::Has>("Has");
+    method<&Self::Remove>("Remove");
+    method<&Self::Save>("Save");
+}
 DESCRIBE(engine::Functions, engine::Record) {
     method<&Self::Find>("Find");
     method<&Self::FindByTag>("FindByTag");
@@ -62,8 +102,11 @@ DESCRIBE(engine::Functions, engine::Record) {
     method<&Self::Instantiate>("Instantiate").defaults(nullptr);
     method<&Self::Load>("Load");
     method<&Self::Destroy>("Destroy").defaults(0.0f);
+    method<&Self::HasContent>("HasContent");
+    method<&Self::WantedScene>("WantedScene");
     method<&Self::IsAlive>("IsAlive");
     method<&Self::ClassName>("ClassName");
+    method<&Self::Describe>("Describe").defaults("");
 }
 DESCRIBE(engine::Time, engine::Record) {
     property<&Self::time>("time");

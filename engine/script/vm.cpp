@@ -43,6 +43,7 @@ public:
     size_t invoke(const Value* arguments, size_t count, Value* results, size_t wanted) override {
         lua_State* L = enter();
         KeepTop top(L);
+        Running running(L, vm->longestCall);
         lua_pushcfunction(L, Binding::withTrace);
         lua_rawgeti(L, LUA_REGISTRYINDEX, reference);
         for (size_t i = 0; i < count; ++i) Binding::push(L, arguments[i]);
@@ -69,6 +70,7 @@ public:
         }
         for (size_t i = 0; i < count; ++i) Binding::push(thread, arguments[i]);
         int given = 0;
+        Running running(thread, vm->longestCall);
         int status = lua_resume(thread, L, int(count), &given);
         if (status != LUA_OK && status != LUA_YIELD) {
             luaL_traceback(L, thread, nullptr, 0);
@@ -292,6 +294,7 @@ int Binding::withTrace(lua_State* L) {
 }
 
 void Binding::call(lua_State* L, int arguments, int results) {
+    Running running(L, vmOf(L).longestCall);
     int handler = lua_gettop(L) - arguments;
     lua_pushcfunction(L, withTrace);
     lua_insert(L, handler);
@@ -319,9 +322,29 @@ void Binding::fail(lua_State* L) {
 
 // --- the machine
 
+// As the library's own, with a limit: a script that wants all memory takes the game's too.
+void* Binding::allocate(void* of, void* former, size_t oldSize, size_t size) {
+    Vm& vm = *static_cast<Vm*>(of);
+    if (!former) oldSize = 0; // it tells the kind then
+    if (size > oldSize && size - oldSize + vm.memory > vm.mostMemory) return nullptr;
+    void* made = nullptr;
+    if (size == 0) std::free(former);
+    else if (!(made = std::realloc(former, size))) return nullptr;
+    vm.memory += size - oldSize;
+    return made;
+}
+// Of an error outside all calls, such as memory that ends while arguments are handed over.
+static int panic(lua_State* L) {
+    const char* why = lua_tostring(L, -1);
+    throw ScriptError("{0}", why ? why : "a script failed");
+}
+
 Vm::Vm() {
     state = luaL_newstate();
     if (!state) throw Error("there is no memory for another script machine");
+    memory = memoryInUse();
+    lua_setallocf(state, Binding::allocate, this);
+    lua_atpanic(state, panic);
     *static_cast<Vm**>(lua_getextraspace(state)) = this;
     lua_State* L = state;
     lua_newtable(L); // Lua function or table -> reference number

@@ -41,6 +41,11 @@ public:
     // Finds the text of a module for `require`. It may rewrite the name, which then names the chunk.
     std::function<std::optional<std::string>(std::string& module)> loader;
 
+    static constexpr float usualLongestCall = 5;
+    float longestCall = usualLongestCall; // seconds until one that does not return is ended; 0: never
+    size_t mostMemory = 1ull << 30;  // bytes; who wants more gets an error
+    bool isDebugged = false;         // scripts may set hooks, which nothing could end
+
     void tick();                // lets go of what C++ dropped since the last frame
     size_t memoryInUse() const; // in bytes
     void collect();             // a full garbage collection
@@ -53,6 +58,9 @@ private:
     template <class Base> friend class Held;
     lua_State* state = nullptr;
     lua_State* running = nullptr; // the coroutine that called into C++ last
+    std::string missing; // what a script named last that there is not, and where: "Hestan.SnapZon", "gameplay/app:12"
+    std::string missingAt;
+    size_t memory = 0; // bytes in use
     std::unordered_map<int, Ref<Counted>> held;
     std::vector<int> dropped;
     std::mutex droppedMutex;

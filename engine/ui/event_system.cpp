@@ -84,14 +84,12 @@ EventSystem& EventSystem::require() {
     object.add<ScreenInput>();
     return object.add<EventSystem>();
 }
-void EventSystem::onEnable() {
-    if (!*current) current = this;
-}
+void EventSystem::onEnable() { current.take(*this); }
 void EventSystem::onDisable() {
-    if (*current != this) return;
+    if (*current && *current != this) return;
     current = nullptr;
     world().each<EventSystem>([&](EventSystem& other) {
-        if (&other != this && other.isActive() && !*current) current = other;
+        if (&other != this && other.isActive() && !other.isEnding()) current.take(other);
     });
 }
 void EventSystem::onStart() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/scene/the_one.h"
 #include "engine/ui/pointer.h"
 
 namespace engine {
@@ -44,7 +45,7 @@ public:
 
 class EventSystem : public Component {
 public:
-    static inline PerWorld<Ref<EventSystem>> current;
+    static inline TheOne<EventSystem> current;
     static EventSystem& require(); // makes one on a new object "EventSystem" when there is none
 
     int pixelDragThreshold = 10;

@@ -214,6 +214,7 @@ void InputField::ActivateInputField() {
     if (selectedObjectIsOther()) Select();
     if (focused) return;
     focused = true;
+    world().part<Input>().typist = this;
     originalText = theText;
     blinkStart = world().clock.unscaledTime;
     if (!caretGraphic && textComponent && textComponent->object().parent()) {
@@ -232,6 +233,7 @@ void InputField::ActivateInputField() {
 void InputField::DeactivateInputField() {
     if (!focused) return;
     focused = false;
+    if (Ref<Object>& typist = world().part<Input>().typist; typist == this) typist = nullptr;
     anchor = caret;
     refresh();
     onEndEdit.raise(theText);

@@ -4,6 +4,7 @@
 #include "engine/scene/template.h"
 #include "game/app/game_launch.h"
 #include "game/app/start_message.h"
+#include "game/arrival/asset_bundle_cache_manager.h"
 #include "game/arrival/content_location_ext.h"
 #include "game/base/logger.h"
 #include "game/base/url_setting.h"
@@ -35,6 +36,7 @@ Routine BootLoader::Boot() {
 }
 
 Routine BootLoader::InitAddressable() {
+    guarded("the end of an update", AssetBundleCacheManager::finishSaving);
     std::string resversion = VersionExtends::member(VersionExtends::GetVersionInfo(), "resversion");
     if (!remoteurl.empty()) {
         while (remoteurl.ends_with('/')) remoteurl.pop_back();
@@ -43,9 +45,31 @@ Routine BootLoader::InitAddressable() {
     ContentLocationExt::SetCustomAddress(remoteurl, resversion);
     content().catalogFolder = world().dataFolder / "catalogs";
     try {
-        co_await content().start();
+        co_await content().start(VersionExtends::isUpdated());
+        VersionExtends::noteApplication();
+        auto cache = AssetBundleCacheManager::Instance();
+        cache->takeNewer();
+        cache->takeNewFiles();
     } catch (const std::exception&) {
         logException("the content service's start"); // what is here already may do
+    }
+    if (!remoteurl.empty() && deployment().text("versionUrl").empty()) start(BringNewer()); // else the updater does it
+}
+
+// What changed on the server, and what this device lacks, arrives beside the game, and counts once it is whole.
+Routine BootLoader::BringNewer() {
+    try {
+        Task<std::vector<std::string>> looking = content().findUpdates();
+        std::vector<std::string> changed = co_await looking, keys;
+        Task<void> updating = content().update(changed);
+        co_await updating;
+        for (auto& catalog : content().newest()) keys.insert(keys.end(), catalog->keys.begin(), catalog->keys.end());
+        Keep<Loading> download = content().download(keys);
+        co_await download->task();
+        if (download->status != LoadStatus::Succeeded) throw Error("{0}", download->failure);
+        AssetBundleCacheManager::Instance()->takeNewer();
+    } catch (const std::exception& error) {
+        logWarning("newer content has not arrived: {0}", error.what());
     }
 }
 

@@ -15,6 +15,7 @@ public:
 private:
     engine::Routine Boot();
     engine::Routine InitAddressable();
+    engine::Routine BringNewer();
     void OnBootPrefabLoaded(engine::Loading& handle);
     void giveUp(const std::string& why);
 };

@@ -37,7 +37,8 @@ static Component* componentAt(World& world, const char* path, std::string_view c
 }
 
 void GameLaunch::onCreate() {
-    if (logUrl.empty()) logUrl = URLSetting::address("statisticsHost", "http://{0}:8030/clistatisticj");
+    std::string scheme = deployment().text("statisticsScheme", "https"); // the report tells of the player's device
+    if (logUrl.empty()) logUrl = URLSetting::address("statisticsHost", scheme + "://{0}:8030/clistatisticj");
 }
 void GameLaunch::onEnable() {
     quitQuery = world().addQuitQuery([this] { return HandleApplicationQuit(); });

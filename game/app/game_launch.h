@@ -33,7 +33,6 @@ public:
     std::string logUrl; // where `SendDeviceInfo` reports to
     bool loadFromAssetBundle = false;
     bool startApp = false;
-    bool hasEnterGame = false;
 
     void onCreate() override;
     void onStart() override;

@@ -1,8 +1,10 @@
 #include "game/arrival/asset_bundle_cache_manager.h"
 
 #include "engine/reflect/json.h"
+#include "game/base/launcher.h"
 #include "game/base/logger.h"
 #include "game/base/url_setting.h"
+#include "game/scripts/hot_update_lua.h"
 
 using namespace engine;
 using Varnholt::Logger;
@@ -66,11 +68,12 @@ void AssetBundleCacheManager::SaveToJson(const Path& path, const CacheInfo& map)
 
 static std::string nameIn(const std::string& url) { return url.substr(url.find_last_of('/') + 1); }
 static fs::path newer(const fs::path& file, const std::string& hash) { return file.string() + "." + hash; }
+static std::string hashOf(const fs::path& newer) { return newer.extension().string().substr(newer.has_extension()); }
 
 std::optional<fs::path> AssetBundleCacheManager::below(const Path& folder, const std::string& url) const {
     if (!url.starts_with(RemoteUrl)) return {};
     std::string name = url.substr(RemoteUrl.size());
-    if (RemoteUrl.empty()) name.erase(0, name.find("://") + 3); // every address is taken as it stands
+    if (size_t scheme = name.find("://"); RemoteUrl.empty() && scheme != name.npos) name.erase(0, scheme + 3); // taken as it stands
     if (name.starts_with('/') || name.starts_with('\\')) name.erase(0, 1);
     return files::inside(folder, name);
 }
@@ -98,7 +101,7 @@ void AssetBundleCacheManager::SaveAssetBundle(const std::string& url, const std:
         return UpdateCacheInfo(url, hash);
     }
     for (auto& file : files::list(own->parent_path(), {}, false)) // of an update that never ended
-        if (file.string().starts_with(own->string() + ".")) fs::remove(file, none);
+        if (file.string().starts_with(own->string() + ".") && !content().knowsBundle(hashOf(file))) fs::remove(file, none);
     fs::rename(arrived, newer(*own, hash));
 }
 void AssetBundleCacheManager::UpdateCacheInfo(const std::string& url, const std::string& hash) {
@@ -108,14 +111,20 @@ void AssetBundleCacheManager::UpdateCacheInfo(const std::string& url, const std:
     });
 }
 
-void AssetBundleCacheManager::clear() {
+void AssetBundleCacheManager::replaceWith(const Path& other) {
     writer.finish();
     cacheInfo.clear();
-    fs::remove_all(folder());
-    fs::create_directories(folder());
+    fs::create_directories(other);
+    Path former = folder().string() + ".old";
+    fs::remove_all(former);
+    if (fs::exists(folder())) fs::rename(folder(), former);
+    fs::rename(other, folder());
+    fs::remove_all(former, none);
+    LoadFromJson(CacheInfoPath());
 }
 
-void AssetBundleCacheManager::drop(const std::string& address, const BundleOptions& options) {
+void AssetBundleCacheManager::drop(const std::string& key, const BundleOptions& options) {
+    std::string address = RemoteUrl + key;
     Path file = GetCachePath(address, options.hash);
     auto own = below(folder(), address);
     if (own && file == *own) {
@@ -128,11 +137,11 @@ void AssetBundleCacheManager::drop(const std::string& address, const BundleOptio
     fs::remove(file, none);
 }
 static fs::path arrivals() { return AssetBundleCacheManager::folder() / "arriving"; }
-fs::path AssetBundleCacheManager::arrival(const std::string& address, const BundleOptions& options) {
-    return below(folder(), address) ? arrivals() / options.hash : fs::path();
+fs::path AssetBundleCacheManager::arrival(const std::string& key, const BundleOptions& options) {
+    return below(folder(), RemoteUrl + key) ? arrivals() / options.hash : fs::path();
 }
-void AssetBundleCacheManager::keep(const std::string& address, const BundleOptions& options) {
-    SaveAssetBundle(address, options.hash, arrivals() / options.hash);
+void AssetBundleCacheManager::keep(const std::string& key, const BundleOptions& options) {
+    SaveAssetBundle(RemoteUrl + key, options.hash, arrivals() / options.hash);
 }
 
 // --- catalogs
@@ -141,42 +150,72 @@ void AssetBundleCacheManager::AddCatalogInfo(const Path& localCachePath, const s
                                              const std::string& catalogValue) {
     catalogInfos.push_back({localCachePath, catalogExt, remoteHashValue, catalogValue});
 }
-void AssetBundleCacheManager::SaveCataLogInfoToLocal(bool clear) {
+
+// First one file with all that changes together, then the files themselves.
+static fs::path together() { return World::current().dataFolder / "arrived.json"; }
+void AssetBundleCacheManager::SaveCataLogInfoToLocal(bool clear, const std::string& version) {
+    const Path& data = World::current().dataFolder;
+    Json changes = Json::object();
     for (auto& catalog : catalogInfos) {
-        files::write(catalog.localCachePath, catalog.catalogValue);
-        files::write(replaceAll(catalog.localCachePath.string(), catalog.catalogExt, ".hash"), catalog.remoteHashValue);
+        std::string name = catalog.localCachePath.lexically_relative(data).generic_string();
+        changes[name] = catalog.catalogValue;
+        changes[replaceAll(name, catalog.catalogExt, ".hash")] = catalog.remoteHashValue;
     }
-    takeNewFiles();
+    if (!version.empty()) changes["version.bytes"] = version;
+    if (changes.empty()) return;
+    files::write(together(), changes.dump());
+    finishSaving();
     if (clear) catalogInfos.clear();
 }
+void AssetBundleCacheManager::finishSaving() {
+    auto written = files::tryReadText(together());
+    if (!written) return;
+    Json changes = Json::parse(*written, nullptr, false);
+    for (auto& [name, text] : changes.items()) {
+        auto file = files::inside(World::current().dataFolder, name);
+        if (file && text.is_string()) files::write(*file, text.get<std::string>());
+    }
+    fs::remove(together(), none);
+}
 
-// The catalogs that count from now on are on disk: what they name takes the former files' places.
+bool AssetBundleCacheManager::takeNewer(const std::string& version) {
+    auto& launcher = *Varnholt::Launcher::running;
+    bool isPlayed = launcher && launcher->hasEnterGame;
+    auto former = content().catalogs();
+    if (!content().takeNewer(!isPlayed)) return false;
+    if (content().catalogs() != former) {
+        Varnholt::HotUpdateLua::GetKeyValuePairs().clear(); // the texts of the former scripts
+        if (Varnholt::LuaManager::LuaEnv()) Varnholt::LuaManager::Instance().StartHotfix(true);
+    }
+    SaveCataLogInfoToLocal(true, version);
+    takeNewFiles();
+    return true;
+}
+
 void AssetBundleCacheManager::takeNewFiles() {
-    std::set<std::string> wanted;
+    std::set<std::string> played;
     for (auto& catalog : content().catalogs())
         for (auto& key : catalog->keys)
             for (auto& location : catalog->find(key))
-                if (location->bundle) wanted.insert(location->bundle->hash);
+                if (location->bundle) played.insert(location->bundle->hash);
     std::vector<std::pair<Path, Path>> moves;
     for (auto& file : files::list(folder())) {
-        std::string hash = file.extension().string().substr(file.has_extension());
         Path own = Path(file).replace_extension();
-        if (file.parent_path() == arrivals()) {
-            if (!wanted.contains(file.stem().string())) fs::remove(file, none); // given up half way
-        } else if (own.extension() == ".bundle") {
-            if (wanted.contains(hash)) moves.emplace_back(file, own), cacheInfo[own.filename().string()] = hash;
-            else fs::remove(file, none);
-        }
+        if (own.extension() == ".bundle" && played.contains(hashOf(file))) moves.emplace_back(file, own), cacheInfo[own.filename().string()] = hashOf(file);
     }
     if (moves.empty()) return;
     SaveToJson(CacheInfoPath()); // first: a new file is found in both places
     for (auto& [from, to] : moves) fs::rename(from, to);
+    std::vector<std::string> keys; // what only the former ones named goes too
+    for (auto& catalogs : {content().catalogs(), content().newest()})
+        for (auto& catalog : catalogs) keys.insert(keys.end(), catalog->keys.begin(), catalog->keys.end());
+    CleanCacheByContentKeys(keys);
 }
 
 std::vector<std::string> AssetBundleCacheManager::GetUpdateCatalogKeys(const std::vector<std::string>& catalogIds) const {
     std::vector<std::string> result;
     for (auto& id : catalogIds)
-        for (auto& catalog : content().catalogs()) {
+        for (auto& catalog : content().newest()) {
             if (catalog->id != id) continue;
             std::set<Location*> missing;
             for (auto& bundle : content().missing(catalog->keys)) missing.insert(bundle.get());
@@ -192,6 +231,10 @@ std::vector<std::string> AssetBundleCacheManager::GetUpdateCatalogKeys(const std
 
 void AssetBundleCacheManager::CleanCacheByContentKeys(const std::vector<std::string>& keys) {
     if (!fs::exists(folder(), none)) return;
+    for (auto& file : files::list(folder())) { // given up half way
+        bool isPart = file.parent_path() == arrivals(), isNewer = file.stem().extension() == ".bundle";
+        if ((isPart || isNewer) && !content().knowsBundle(isPart ? file.stem().string() : hashOf(file))) fs::remove(file, none);
+    }
     for (auto& file : files::list(folder(), ".bundle")) {
         std::string name = file.filename().string();
         if (std::any_of(keys.begin(), keys.end(), [&](auto& key) { return key.find(name) != std::string::npos; })) continue;

@@ -6,8 +6,8 @@
 // Downloaded bundles, as plain files in the persistent folder "ab", and those that came with the program. A record beside
 // each names every file's hash. Enciphered bundles stay so on disk.
 //
-// What a newer version changes lies beside the file that it replaces until that version's catalogs are saved: whoever
-// breaks off an update plays the former version, also without a network.
+// What a newer version changes lies beside the file that it replaces until the game is played with it: whoever breaks off an
+// update plays the former version, also without a network.
 class AssetBundleCacheManager : public engine::ContentStore {
 public:
     using CacheInfo = std::map<std::string, std::string>; // bundle's file name -> hash
@@ -36,10 +36,16 @@ public:
     void UpdateCacheInfo(const std::string& url, const std::string& hash);
     void SaveToJson(const Path& path);
     static void SaveToJson(const Path& path, const CacheInfo& map);
-    void clear(); // files and record
+    void replaceWith(const Path& folder); // in place of all files, with its own record
 
     void AddCatalogInfo(const Path& localCachePath, const std::string& catalogExt, const std::string& remoteHashValue, const std::string& catalogValue);
-    void SaveCataLogInfoToLocal(bool clear);
+    // `version`, when there is one, becomes the version file in the same moment, wherever the program is killed.
+    void SaveCataLogInfoToLocal(bool clear, const std::string& version = "");
+    static void finishSaving(); // what a killed program had begun; before anything reads the version
+    // The newest content counts once all of it is here: at once, or from the next start on when the game is played already.
+    // False when some of it is missing.
+    bool takeNewer(const std::string& version = "");
+    void takeNewFiles(); // of the catalogs that the game is played with
     void ClearCacheInfos() { catalogInfos.clear(); }
     // Keys of these catalogs that need remote bundles which are not here.
     std::vector<std::string> GetUpdateCatalogKeys(const std::vector<std::string>& catalogIds) const;
@@ -50,15 +56,14 @@ public:
 
     // --- for the content service
     void start() override { InitManager(); }
-    bool has(const std::string& address, const engine::BundleOptions& options) override { return IsAssetBundleCached(address, options.hash); }
-    Path place(const std::string& address, const engine::BundleOptions& options) override { return GetCachePath(address, options.hash); }
-    void drop(const std::string& address, const engine::BundleOptions& options) override;
-    Path arrival(const std::string& address, const engine::BundleOptions& options) override;
-    void keep(const std::string& address, const engine::BundleOptions& options) override;
+    bool has(const std::string& key, const engine::BundleOptions& options) override { return IsAssetBundleCached(RemoteUrl + key, options.hash); }
+    Path place(const std::string& key, const engine::BundleOptions& options) override { return GetCachePath(RemoteUrl + key, options.hash); }
+    void drop(const std::string& key, const engine::BundleOptions& options) override;
+    Path arrival(const std::string& key, const engine::BundleOptions& options) override;
+    void keep(const std::string& key, const engine::BundleOptions& options) override;
     void keepCatalog(const Path& path, const engine::Catalog& catalog) override { AddCatalogInfo(path, ".json", catalog.hash, catalog.text); }
 
 private:
     std::optional<Path> below(const Path& folder, const std::string& url) const; // none for what lies outside the root
-    void takeNewFiles();
     engine::Worker writer{"bundle record"}; // the disk may take a while when much has arrived
 };

@@ -69,6 +69,8 @@ Routine UncomporessResource::CheckVersionInfo() {
 void UncomporessResource::CompareVersion() {
     recordStartupStep(12);
     std::error_code none;
+    // The content itself goes bundle by bundle once its replacement is here (`Updater::ClearCache`), also that of an update
+    // that was broken off: it goes on where it was.
     if (!fs::exists(world().dataFolder / "version.bytes", none)) {
         Logger::Log("First time opening, initiating extraction.");
         ClearPersistentDataPath();
@@ -82,15 +84,10 @@ void UncomporessResource::CompareVersion() {
 }
 
 void UncomporessResource::ClearPersistentDataPath() {
-    const fs::path& data = world().dataFolder;
     auto* log = Varnholt::LoggerHelper::reachable();
-    for (auto& file : files::list(data, {}, false)) {
-        bool isPresentLog = log && file == log->logFileName;
-        if ((file.extension() == ".txt" || file.extension() == ".bytes") && !isPresentLog) fs::remove(file);
-    }
-    if (!content().catalogFolder.empty()) fs::remove_all(content().catalogFolder);
-    _extractPath = AssetBundleCacheManager::folder();
-    AssetBundleCacheManager::Instance()->clear();
+    std::error_code none;
+    for (auto& file : files::list(world().dataFolder, ".txt", false))
+        if (!log || file != log->logFileName) fs::remove(file, none);
 }
 
 // --- the first package
@@ -98,6 +95,7 @@ void UncomporessResource::ClearPersistentDataPath() {
 Routine UncomporessResource::DownloadAndExtract() {
     Logger::Log("Starting download of initial resources.");
     _savePath = world().dataFolder / FileName;
+    _extractPath = AssetBundleCacheManager::folder();
     std::string failure;
     try {
         ClearPersistentDataPath();
@@ -127,12 +125,15 @@ Routine UncomporessResource::DownloadAndExtract() {
 Routine UncomporessResource::ExtractZipFile(fs::path archivePath, fs::path outPath) {
     double begun = world().realTime();
     std::string failure;
+    std::error_code none;
+    fs::path beside = outPath.string() + ".new"; // what is played stays until all of it is here
     try {
+        fs::remove_all(beside);
         double total = double(fs::file_size(archivePath)), written = 0;
         ZipReader archive(archivePath);
         Bytes buffer(BufferSize);
         while (archive.next()) {
-            auto place = archive.placeIn(outPath);
+            auto place = archive.placeIn(beside);
             if (!place) continue; // its name leads elsewhere
             fs::create_directories(archive.entry().isFolder() ? *place : place->parent_path());
             if (archive.entry().isFolder()) continue;
@@ -146,17 +147,19 @@ Routine UncomporessResource::ExtractZipFile(fs::path archivePath, fs::path outPa
             file.close();
             if (!file) throw Error("cannot write {0}", place->string());
         }
+        AssetBundleCacheManager::Instance()->replaceWith(beside); // with the record that the package brought
+        if (!content().catalogFolder.empty()) fs::remove_all(content().catalogFolder);
+        fs::remove(world().dataFolder / "version.bytes", none);
     } catch (const std::exception& error) {
         failure = error.what();
     }
-    std::error_code none;
     fs::remove(archivePath, none); // a damaged one too: the next attempt wants a new one
     if (!failure.empty()) {
+        fs::remove_all(beside, none);
         Logger::LogError("Extraction failed: " + failure);
         onDownloadFail.raise(failure);
         co_return;
     }
-    AssetBundleCacheManager::Instance()->LoadFromJson(AssetBundleCacheManager::CacheInfoPath()); // the package brought its own
     Logger::Log("Extracted zip file in {0} seconds.", world().realTime() - begun);
     Logger::Log("Successfully extracted resources.");
     initState = Varnholt::Framework::InitState::Inited;

@@ -43,7 +43,6 @@ void UnzipManager::Startup() {
         initState = Varnholt::Framework::InitState::Inited;
         return;
     }
-    AssetBundleCacheManager::Instance()->clear();
     CoUnZip("", zipPath, saveRoadDir);
 }
 
@@ -52,16 +51,23 @@ void UnzipManager::CoUnZip(const std::string&, const Path& zipPath, const Path& 
     worker->post([zipPath, saveRoadDir, self = Ref<UnzipManager>(this)](std::stop_token stop) {
         std::string failure, stamp = stampOf(zipPath);
         std::error_code none;
+        fs::path beside = saveRoadDir.string() + ".new"; // what is played stays until all of it is here
         try {
-            unpack(zipPath, saveRoadDir, stop);
-            fs::remove(zipPath, none);
+            fs::remove_all(beside);
+            unpack(zipPath, beside, stop);
         } catch (const std::exception& error) {
             failure = error.what();
+            fs::remove_all(beside, none);
         }
-        mainThread().post([self, failure, stamp] {
-            if (!failure.empty()) return Logger::LogError("解压资源循环成功:失败" + failure);
+        mainThread().post([self, failure, stamp, beside, zipPath] {
             if (!self) return;
-            AssetBundleCacheManager::Instance()->LoadFromJson(AssetBundleCacheManager::CacheInfoPath());
+            if (!failure.empty()) {
+                self->startupFailure = failure;
+                return Logger::LogError("解压资源循环成功:失败" + failure);
+            }
+            AssetBundleCacheManager::Instance()->replaceWith(beside);
+            std::error_code none;
+            fs::remove(zipPath, none);
             self->world().settings->set(unpacked, stamp);
             self->initState = Varnholt::Framework::InitState::Inited;
         });

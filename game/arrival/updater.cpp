@@ -15,8 +15,8 @@ void recordStartupStep(int step) {
     if (auto& launcher = *Varnholt::Launcher::running) launcher->RecordStartupLog(step);
 }
 static std::string sinceStart() { return numberText(World::current().realTime(), 3); }
-static void append(std::vector<std::string>& keys) {
-    for (auto& catalog : content().catalogs()) keys.insert(keys.end(), catalog->keys.begin(), catalog->keys.end());
+static void append(std::vector<std::string>& keys, const std::vector<std::shared_ptr<Catalog>>& catalogs) {
+    for (auto& catalog : catalogs) keys.insert(keys.end(), catalog->keys.begin(), catalog->keys.end());
 }
 
 void Updater::Init() {
@@ -30,8 +30,6 @@ void Updater::Dispose() {
 }
 Reachability Updater::reachability() const { return world().part<Platform>().reachability(); }
 
-void Updater::Root::use() const { ContentLocationExt::SetCustomAddress(url, version); }
-
 void Updater::SetAddress() {
     recordStartupStep(13);
     _versionInfo = UncomporessResource::Instance().GetVersionInfo();
@@ -41,9 +39,7 @@ void Updater::SetAddress() {
     while (root.ends_with('/')) root.pop_back();
     try {
         if (root.empty() || resversion.empty()) throw Error("no version is known");
-        if (wanted.url.empty()) former = {*ContentLocationExt::CustomRemoteUrl, *ContentLocationExt::CachedBundleVersion};
-        wanted = {root + "/" + resversion + "/", resversion};
-        wanted.use();
+        ContentLocationExt::SetCustomAddress(root + "/" + resversion + "/", resversion);
         local = VersionExtends::member(VersionExtends::GetVersionInfo(), "resversion");
     } catch (const std::exception& failure) {
         Logger::LogError("Check for updates failed: " + std::string(failure.what()));
@@ -51,8 +47,9 @@ void Updater::SetAddress() {
     }
     std::error_code none;
     bool isUsed = std::filesystem::exists(world().packagedFolder / "ab", none) || std::filesystem::exists(world().dataFolder / "version.bytes", none);
-    if (local == resversion && isUsed) {
-        EnterGame();
+    bool isNewest = content().newest() == content().catalogs(); // the start may have found others that were not here yet
+    if (local == resversion && isUsed && isNewest) {
+        finish();
     } else {
         Logger::LogError(local != resversion ? "需要更新" : "Android需要更新");
         isNeedUpdate = true;
@@ -78,13 +75,12 @@ Routine Updater::CheckForCatalogUpdates() {
     std::string failure;
     try {
         Logger::LogError("开始检查更新：" + sinceStart());
-        wanted.use();
         Task<std::vector<std::string>> looking = content().findUpdates();
         std::vector<std::string> newer = co_await looking;
         Logger::LogError("检查更新结束：" + sinceStart());
         if (newer.empty()) {
             Logger::Log("No updates found");
-            append(_updateKeys);
+            append(_updateKeys, content().newest());
         } else {
             Logger::Log("Updates detected：" + sinceStart());
             m_HotState = HotState::Json;
@@ -99,14 +95,12 @@ Routine Updater::CheckForCatalogUpdates() {
     } catch (const std::exception& error) {
         failure = error.what();
     }
-    if (failure.empty()) {
-        former = wanted;
-        knowsKeys = true;
-        start(GetDownloadSize());
-    } else {
-        former.use();
+    if (!failure.empty()) {
         checkFailed(failing, failure);
+        co_return;
     }
+    knowsKeys = true;
+    start(GetDownloadSize());
 }
 void Updater::CheckNeedRestart() {
     for (auto& key : _updateKeys) isNeedRestart |= key.find("Res/settings/boot") != std::string::npos;
@@ -129,7 +123,7 @@ Routine Updater::GetDownloadSize() {
         StartDownLoad();
     } else {
         Logger::Log("没有检测到更新 - 无需下载");
-        EnterGame();
+        finish();
     }
 }
 
@@ -164,29 +158,38 @@ Routine Updater::DownLoad() {
     std::string failure = download->failure;
     download->release();
     download = nullptr;
+    if (failure.empty()) finish();
+    else fail(failure);
+}
+void Updater::fail(const std::string& why) {
+    Logger::LogError("资源下载失败: " + why);
+    UpdateError.raise("Download failed: " + why + ", check network or contact customer support.");
+}
+void Updater::finish() {
+    std::string failure;
     try {
-        if (failure.empty()) EnterGame();
+        EnterGame();
     } catch (const std::exception& error) { // a full disk
         failure = error.what();
     }
-    if (failure.empty()) co_return;
-    Logger::LogError("资源下载失败: " + failure);
-    UpdateError.raise("Download failed: " + failure + ", check network or contact customer support.");
+    if (!failure.empty()) fail(failure);
 }
 
 void Updater::EnterGame() {
+    auto& [appversion, resversion, remoteurl] = _versionInfo;
+    if (!AssetBundleCacheManager::Instance()->takeNewer(VersionExtends::text(appversion, resversion))) {
+        if (isNeedUpdate) throw Error("some of the new content is missing");
+        VersionExtends::SaveVersionInfo(appversion, resversion, false);
+    }
     Logger::Log("游戏加载完成！");
     recordStartupStep(14);
     DownloadComplete.raise();
-    VersionExtends::SaveVersionInfo(_versionInfo.appversion, _versionInfo.resversion, false);
-    if (isNeedUpdate) {
-        AssetBundleCacheManager::Instance()->SaveCataLogInfoToLocal(true);
-        ClearCache();
-    }
+    if (isNeedUpdate) guarded("removing former content", [this] { ClearCache(); });
     initState = Varnholt::Framework::InitState::Inited;
 }
 void Updater::ClearCache() {
-    append(_totalkeys);
+    append(_totalkeys, content().catalogs());
+    append(_totalkeys, content().newest());
     if (!_totalkeys.empty()) AssetBundleCacheManager::Instance()->CleanCacheByContentKeys(_totalkeys);
 }
 

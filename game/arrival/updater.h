@@ -55,12 +55,9 @@ public:
 private:
     engine::Reachability reachability() const;
     void endDownload();
+    void finish(); // enters the game, or says why it can't
+    void fail(const std::string& why);
     void checkFailed(const std::string& what, const std::string& why);
-    struct Root {
-        std::string url, version;
-        void use() const;
-    };
-    Root former, wanted; // what the present catalogs name lies under the former one until newer catalogs are here
     bool knowsKeys = false; // a check went through: `_updateKeys` is what this version needs
     engine::RoutineHandle check;
     engine::Keep<engine::Loading> download;

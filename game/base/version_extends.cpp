@@ -21,15 +21,32 @@ static std::string readable(const std::filesystem::path& folder) {
 std::string VersionExtends::GetVersionInfo() {
     World& world = World::current();
     std::string persistent = readable(world.dataFolder), packaged = readable(world.packagedFolder);
-    // After an update of the application, what came with it counts again.
-    bool isUpdated = BuildUtils::CheckIsNewVersion(member(persistent, "appversion"), member(packaged, "appversion"));
-    versionInfo = persistent.empty() || isUpdated ? packaged : persistent;
+    versionInfo = persistent.empty() || isUpdated() ? packaged : persistent;
     if (versionInfo->empty()) throw Error("there is no version.bytes that names the content's version");
     return *versionInfo;
 }
 
+static std::filesystem::path note() { return World::current().dataFolder / "packaged.bytes"; }
+bool VersionExtends::isUpdated() {
+    World& world = World::current();
+    std::string packaged = readable(world.packagedFolder), persistent = readable(world.dataFolder);
+    if (packaged.empty()) return false;
+    // The server's record may name an application that this device got only later: the note knows better.
+    return files::tryReadText(note()).value_or(packaged) != packaged ||
+           BuildUtils::CheckIsNewVersion(member(persistent, "appversion"), member(packaged, "appversion"));
+}
+void VersionExtends::noteApplication() {
+    World& world = World::current();
+    std::error_code none;
+    if (isUpdated()) std::filesystem::remove(world.dataFolder / "version.bytes", none);
+    std::string packaged = readable(world.packagedFolder);
+    if (!packaged.empty() && files::tryReadText(note()) != packaged) files::write(note(), packaged);
+}
+
+std::string VersionExtends::text(const std::string& appversion, const std::string& resversion) {
+    return Json{{"appversion", appversion}, {"resversion", resversion}}.dump();
+}
 void VersionExtends::SaveVersionInfo(const std::string& appversion, const std::string& resversion, bool isSaveToLocal) {
     World& world = World::current();
-    Json json = {{"appversion", appversion}, {"resversion", resversion}};
-    files::write((isSaveToLocal ? world.packagedFolder : world.dataFolder) / "version.bytes", json.dump());
+    files::write((isSaveToLocal ? world.packagedFolder : world.dataFolder) / "version.bytes", text(appversion, resversion));
 }

@@ -1,6 +1,7 @@
 #include "game/controls/input_bridge.h"
 
 #include "engine/reflect/names.h"
+#include "engine/scene/the_one.h"
 #include "game/scripts/observer.h"
 
 #include <cmath>
@@ -11,11 +12,10 @@ namespace Hestan {
 
 // --- one for the world
 
-static PerWorld<Ref<InputBridge>> instance;
+static TheOne<InputBridge> instance;
 
 InputBridge& InputBridge::Instance() {
-    if (!*instance) instance = Ref<InputBridge>(World::current().first<InputBridge>());
-    if (!*instance) {
+    if (!instance.look()) {
         SceneObject& object = World::current().create("InputBridge");
         object.add(classOf<InputBridge>(), [](Component& made) { static_cast<InputBridge&>(made).isStandIn = true; });
     }
@@ -23,24 +23,23 @@ InputBridge& InputBridge::Instance() {
 }
 
 void InputBridge::onCreate() {
-    Ref<InputBridge>& present = *instance;
-    if (present && present != this) {
-        if (!present->isStandIn) return SceneObject::destroy(*this);
-        present->object().destroy(); // the rig has come
-    }
-    present = this;
+    if (Ref<InputBridge> present = *instance; present && present->isStandIn) present->object().destroy(); // the rig has come
+    instance.take(*this);
 }
 
 void InputBridge::onEnable() {
-    if (*instance != this) return;
     CreateControllerActions();
     EnableActions();
 }
 void InputBridge::onStart() {
+    if (!instance.take(*this)) return SceneObject::destroy(*this);
     handVisualizer = object().inChildren<HandVisualizer>();
     handGestures.clear();
 }
-void InputBridge::onDisable() { DisableActions(); }
+void InputBridge::onDisable() {
+    DisableActions();
+    if (Ref<InputBridge> next = *instance; next && next != this && next->isActive()) next->EnableActions(); // they share the set
+}
 
 void InputBridge::EnableActions() {
     if (actionSet) actionSet->enable();

@@ -21,7 +21,7 @@ void FirstPersonAnimationConfigManager::InitializeConfigs() {
     if (!defaultConfigs.empty()) logInfo("已加载 {0} 个默认配置。", defaultConfigs.size());
 }
 void FirstPersonAnimationConfigManager::LoadConfigsFromResources() {
-    for (auto& address : content().list(configPath))
+    for (auto& address : content().list("resources/" + configPath))
         guarded("loading an animation config", [&] {
             auto config = content().load<FirstPersonAnimationConfig>(address);
             configDict[config->name] = config;

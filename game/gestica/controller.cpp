@@ -88,7 +88,7 @@ void FirstPersonAnimationController::ExecuteAnimation(Type type, Request request
 }
 
 void FirstPersonAnimationController::onFrame() {
-    if (!EnableProceduralAnimation) return;
+    if (!EnableProceduralAnimation) return void(idleTime += world().clock.frameTime);
     for (Hand& hand : hands) {
         if (hand.state != FirstPersonAnimationState::Idle || hand.queue.empty()) continue;
         Request next = hand.queue.front();

@@ -63,6 +63,7 @@ public:
     void onDisable() override { StopAllAnimations(); }
 
     // --- for the executors
+    double now() const { return world().clock.time - idleTime; } // stands still while procedural animation is off
     Transform* HandOf(HandSide side) const { return side == HandSide::Left ? LeftHand : RightHand; }
     engine::Component* HandControllerOf(HandSide side) const { return side == HandSide::Left ? LeftHandController : RightHandController; }
     // Where a hand stands when no animation displaces it. All executors return it there.
@@ -89,6 +90,7 @@ private:
 
     Hand hands[2];
     LocalPose armsAtStart, armsAtRest;
+    double idleTime = 0;
 };
 
 }

@@ -7,7 +7,7 @@ using namespace engine;
 
 namespace Gestica {
 
-double FirstPersonAnimationExecutorBase::now() const { return m_Controller->world().clock.time; }
+double FirstPersonAnimationExecutorBase::now() const { return m_Controller->now(); }
 SceneObject* FirstPersonAnimationExecutorBase::ActiveHand() const { return m_Controller->HandOf(activeSide()); }
 const LocalPose& FirstPersonAnimationExecutorBase::initialHand() const { return m_Controller->RestOf(activeSide()); }
 const LocalPose& FirstPersonAnimationExecutorBase::initialArms() const { return m_Controller->RestOfArms(); }

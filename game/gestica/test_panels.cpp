@@ -92,6 +92,11 @@ Routine FinalValidationTest::RunAllTests() {
     allTestsPassed = *failures == 0;
     LogTest(allTestsPassed ? std::string("所有测试完成！插件功能正常。") : format("测试完成，{0} 项失败。", *failures));
 }
+// A controller that finds no config says so in the log and goes on; here that is a failure.
+static void requireConfig(const FirstPersonAnimationController& controller, const std::string& name) {
+    if (!controller.EnableProceduralAnimation) throw Error("Procedural Animation is disabled.");
+    if (!controller.GetAnimationConfigByName(name)) throw Error("No animation config found for: {0}", name);
+}
 bool FinalValidationTest::hasController(const Failures& failures) {
     if (controller) return true;
     LogTest("❌ 控制器未找到");
@@ -122,7 +127,10 @@ Routine FinalValidationTest::testPlayback(Failures failures) {
     };
     for (std::string name : {"Punch_Default", "Stab_Default", "Hammer_Default"}) {
         LogTest(format("测试 {0} 动画...", name));
-        std::function<void()> play = [this, name] { controller->PlayAnimation(name, 0.5f); };
+        std::function<void()> play = [this, name] {
+            requireConfig(*controller, name);
+            controller->PlayAnimation(name, 0.5f);
+        };
         if (attempt(name, "播放", "测试", play)) {
             co_await seconds(1);
             std::function<void()> stop = [this] { controller->StopAllAnimations(); };
@@ -136,6 +144,7 @@ Routine FinalValidationTest::testPreview(Failures failures) {
     if (!hasController(failures)) co_return;
     bool works = true;
     try {
+        requireConfig(*controller, "Punch_Default");
         for (float progress : {0.0f, 0.25f, 0.5f, 0.75f, 1.0f}) {
             controller->PreviewAnimationAtProgress("Punch_Default", progress);
             LogTest(format("✅ 预览进度 {0:F2} 测试成功", progress));

@@ -18,10 +18,15 @@ void LimbGrabbableCondition::onContactEnd(const Contact& contact) { note(contact
 
 void LimbGrabbableCondition::note(const Contact& contact, bool touches) {
     if (!CouldBeingHeldByHand || !contact.object || contact.object->tag() != "Hand") return;
+    bool isRight = contact.object->name().find("right") != std::string::npos;
+    auto& fingers = isRight ? rightFingers : leftFingers;
+    std::erase_if(fingers, [](auto& finger) { return !finger; });
+    if (touches) fingers.push_back(contact.collider);
+    else if (auto gone = std::find(fingers.begin(), fingers.end(), contact.collider); gone != fingers.end()) fingers.erase(gone);
+    if (!touches && !fingers.empty()) return; // others of this hand are still there
     Vector3 normal{0}, point{0};
     if (touches) normal = contact.points[0].normal, point = contact.points[0].position;
-    if (contact.object->name().find("right") != std::string::npos)
-        RightHitPointNormal = normal, RightHitPointPosition = point, canRightGrabbed = touches;
+    if (isRight) RightHitPointNormal = normal, RightHitPointPosition = point, canRightGrabbed = touches;
     else LeftHitPointNormal = normal, LeftHitPointPosition = point, canLeftGrabbed = touches;
     canBeGrabbed = canRightGrabbed || canLeftGrabbed; // the other hand may still be there
 }

@@ -37,4 +37,5 @@ public:
 
 private:
     void note(const engine::Contact& contact, bool touches);
+    std::vector<engine::Ref<engine::Collider>> leftFingers, rightFingers; // that touch it
 };

@@ -57,7 +57,14 @@ void Grabbable::onDestroy() {
 
 // --- questions
 
-bool Grabbable::canBeMoved() const { return rigid && !object().get<Joint>() && !attachToGrabbable; }
+bool Grabbable::canBeMoved() const { return rigid && !object().get<Joint>() && !isHandleOnJoint() && !attachToGrabbable; }
+bool Grabbable::isHandleOnJoint() const { return isHandle() && rigid->object().get<Joint>(); }
+Pose Grabbable::bodyAt(const Pose& place) const {
+    return isHandle() ? place * (object().pose().inverse() * carried().pose()) : place;
+}
+Vector3 Grabbable::gripOnBody() const {
+    return isHandle() ? carried().toLocal(object().toWorld(GrabPositionOffset())) : GrabPositionOffset();
+}
 bool Grabbable::BeingHeldWithTwoHands() const {
     return (heldByGrabbers.size() > 1 && SecondaryGrabBehavior == OtherGrabBehavior::DualGrab) ||
            (BeingHeld && SecondaryGrabbable && SecondaryGrabbable->BeingHeld);
@@ -118,6 +125,21 @@ bool Grabbable::IsGrabbable(bool isRemoteGrab) {
 }
 
 bool Grabbable::isHolding(const Grabber& grabber) const { return grabber.HeldGrabbable == this; }
+
+// Another handle of the same thing that is in a hand.
+Grabbable* Grabbable::heldBesides() const {
+    if (rigid)
+        for (Grabbable* other : rigid->object().allInChildren<Grabbable>())
+            if (other != this && other->BeingHeld && other->rigid == rigid) return other;
+    return nullptr;
+}
+// Only one of them moves the thing: the one that knows the other as its second handle, else the one that was taken first.
+bool Grabbable::leads() const {
+    Grabbable* other = heldBesides();
+    if (!other) return true;
+    if (SecondaryGrabbable == other || other->SecondaryGrabbable == this) return SecondaryGrabbable == other;
+    return std::pair(LastGrabTime, this) < std::pair(other->LastGrabTime, static_cast<const Grabbable*>(other));
+}
 
 Grabber* Grabbable::GetPrimaryGrabber() const {
     for (auto& grabber : heldByGrabbers)
@@ -375,6 +397,7 @@ DESCRIBE(Hestan::Grabbable, Component) {
     method<&Self::InitiateFlick>("InitiateFlick");
     method<&Self::IsGrabbable>("IsGrabbable").defaults(false);
     method<Args<Collider*>::of(&Self::IsValidCollision)>("IsValidCollision");
+    method<Args<const Contact&>::of(&Self::IsValidCollision)>("IsValidCollision");
     method<&Self::LinkToRope>("LinkToRope");
     method<Args<>::of(&Self::LockGrabbable)>("LockGrabbable");
     method<Args<bool, bool, bool>::of(&Self::LockGrabbable)>("LockGrabbable");

@@ -194,6 +194,7 @@ public:
     virtual void UpdateFixedJoints();
     virtual void UpdateKinematicPhysics();
     virtual void UpdateVelocityPhysics();
+    void showInHand(); // after the hand was moved or shown elsewhere
     virtual void RequestSpringTime(float seconds);
     virtual bool IsValidCollision(const engine::Contact& collision) { return IsValidCollision(collision.collider.get()); }
     virtual bool IsValidCollision(engine::Collider* col) const;
@@ -258,10 +259,21 @@ protected:
     DESCRIBED;
     bool canBeMoved() const;
     bool isHolding(const Grabber& grabber) const;
+    Transform& carried() const { return rigid ? rigid->object() : object(); } // a handle takes its whole thing along
+    bool isHandle() const { return rigid && &rigid->object() != &object(); }
+    bool isHandleOnJoint() const; // as that of a door
+    engine::Pose bodyAt(const engine::Pose& place) const; // where its body is once it stands there itself
+    engine::Vector3 gripOnBody() const;
+    bool isMovedHere() const;
+    Grabbable* heldBesides() const;
+    bool leads() const;
     GrabSettings settings() const;
     void apply(const GrabSettings& settings);
 
     // grabbable_grab.cpp
+    void take(Grabber& by, bool forceEnable, GrabPoint* specifiedPoint);
+    void settle();
+    void carryOn(Grabber& next);
     void takeFirst(Grabber& by, GrabPoint* specifiedPoint, bool handSwitched);
     void takeSecond(Grabber& by);
     void takePose(GrabPoint* point);
@@ -281,8 +293,8 @@ protected:
     void stopBody();
 
     // grabbable_movement.cpp
-    void moveTo(const engine::Vector3& position);
-    void turnTo(const engine::Quaternion& rotation);
+    void moveTo(const engine::Pose& place);
+    void pullHandle();
     void setCollisionModeWhileHeld();
     void makeSpeculative();
     void moveWithVelocity();
@@ -317,13 +329,15 @@ protected:
     engine::Ref<engine::ConfigurableJoint> connectedJoint;
     engine::Ref<engine::FixedJoint> fixedJoint; // on the hand
     bool remoteGrabbing = false;
-    engine::Ref<Grabber> flyingTo;
+    engine::Ref<Grabber> flyingTo, carriedBy;
     float journeyLength = 0, snapEndTime = 0;
     engine::Vector3 previousPosition{0}, originalScale{1};
     float lastItemTeleportTime = -1;
     float _lastCollisionSeconds = -1, _lastNoCollisionSeconds = 0, _requestSpringTime = -1;
     bool didParentHands = false, isOwnCarrier = true;
     int holds = 0; // how often it was taken; a caller sees by it that a listener took it anew
+    int attachments = 0; // the same for what it is attached to
+    bool isLeading = true; // of the held handles of one thing
     engine::Keep<HandPose> initialHandPose;
     HandPoseId initialHandPoseId{};
     HandPoseType initialHandPoseType{};

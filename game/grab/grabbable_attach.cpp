@@ -19,7 +19,8 @@ FixJoint* Grabbable::AttachToGrabbable(SceneObject* go, ControllerHand handSide,
 
 FixJoint* Grabbable::AttachToGrabbable(Grabbable* grabbable, ControllerHand handSide, float distance, bool IsFixed,
                                        SceneObject* targetTransform, PunctureType punctureType) {
-    if (!grabbable || grabbable == this || attachToGrabbable == grabbable) return nullptr;
+    if (!grabbable || grabbable == this || (attachToGrabbable == grabbable && !detaching)) return nullptr;
+    ++attachments;
     if (attachToGrabbable) {
         std::erase(attachToGrabbable->attachedGrabbables, this);
         ignoreAttached(*attachToGrabbable, false);
@@ -77,18 +78,21 @@ void Grabbable::DetachFromGrabbable(bool resumeCollider) {
     if (detaching) return; // a listener of the joint's break asks for it too
     detaching = true;
     Ref<Grabbable> self(this), from = attachToGrabbable;
+    int attachment = attachments;
     UnsubscribeRigidGrabEvents();
     tellListeners(events, [&](GrabbableEvents& listener) { listener.OnPullOff(from); });
     if (!self) return;
     OnPullOffEvent.raise(from.get());
     if (!self) return;
     originalParent = nullptr;
+    if (attachments != attachment) return void(detaching = false); // a listener has put it onto something
     if (resumeCollider && from) ignoreAttached(*from, false);
     if (_bHasFixJoint) {
         logInfo("[Grabbable] {0} Detaching from {1} with FixJoint", object().name(), from ? from->object().name() : "");
         if (auto* joint = object().get<FixJoint>()) {
             joint->OnBreakEvent.raise();
             if (!self) return;
+            if (attachments != attachment) return void(detaching = false);
             joint->SetTarget(nullptr, false, nullptr, false, nullptr);
             joint->springController = nullptr;
         }
@@ -96,6 +100,7 @@ void Grabbable::DetachFromGrabbable(bool resumeCollider) {
     }
     attachToGrabbable = nullptr;
     detaching = false;
+    if (!BeingHeld) restoreBody(); // else the hand's letting go does that
 }
 
 bool Grabbable::CheckCanbePulledOff() {
@@ -129,8 +134,7 @@ void Grabbable::MoveWithRope() {
         if (isFixed && way >= RopeHaywireLength && way >= LastDistanceBetweenTwoPoint) return;
         LastDistanceBetweenTwoPoint = distance(position, end);
     }
-    moveTo(next);
-    turnTo(grabTransform().rotation());
+    moveTo({next, grabTransform().rotation()});
 }
 
 // --- while the player is moved
@@ -145,7 +149,8 @@ void Grabbable::SubscribeToMoveEvents() {
     subscribe(*PlayerMovement::beforeTurn, &Grabbable::LockGrabbableWithRotation);
     for (auto* event : {&*PlayerMovement::afterTurn, &*PlayerMovement::afterMove}) subscribe(*event, &Grabbable::UnlockGrabbable);
     bool withRotation = GrabPhysics == Hestan::GrabPhysics::Kinematic && ParentToHands;
-    if (GrabPhysics == Hestan::GrabPhysics::FixedJoint) return; // the joint carries it
+    bool isJointed = GrabPhysics == Hestan::GrabPhysics::FixedJoint || GrabPhysics == Hestan::GrabPhysics::PhysicsJoint;
+    if (Grabber* hand = GetPrimaryGrabber(); isJointed && hand && !hand->handPhysics) return; // the joint carries it
     subscribe(*PlayerMovement::beforeMove, withRotation ? &Grabbable::LockGrabbableWithRotation
                                                         : static_cast<void (Grabbable::*)()>(&Grabbable::LockGrabbable));
 }
@@ -172,12 +177,12 @@ void Grabbable::LockGrabbable(bool lockPosition, bool lockRotation, bool overrid
     bool isCarried = lockRequests > 0 || (grabbableIsLocked && _lockPos && _lockRot);
     _lockPos = lockPosition;
     _lockRot = lockRotation;
-    if (lockPosition) _priorLocalOffsetPosition = hand.toLocal(object().position());
+    if (lockPosition) _priorLocalOffsetPosition = hand.toLocal(carried().position());
     if (lockPosition && lockRotation) {
-        if (!isCarried) _priorParent = object().parent();
-        object().setParent(&_priorPrimaryGrabber->GrabbableParent());
+        if (!isCarried) _priorParent = carried().parent();
+        carried().setParent(&_priorPrimaryGrabber->GrabbableParent());
     } else if (lockRotation) {
-        _priorLocalOffsetRotation = fromTo(object().forward(), hand.forward());
+        _priorLocalOffsetRotation = fromTo(carried().forward(), hand.forward());
     }
     grabbableIsLocked = true;
 }
@@ -185,30 +190,30 @@ void Grabbable::UnlockGrabbable() {
     if (!BeingHeld || !grabbableIsLocked || !_priorPrimaryGrabber || isTeleporting) return;
     SceneObject& hand = _priorPrimaryGrabber->object();
     Vector3 place = hand.toWorld(_priorLocalOffsetPosition);
-    float off = distance(object().position(), place);
+    float off = distance(carried().position(), place);
     if (LockPos() && LockRot()) {
-        if (off > 0.001f) object().setPosition(place);
+        if (off > 0.001f) carried().setPosition(place);
     } else if (LockPos()) {
         // A walk carries it along, but not into what stands in the way.
-        if (off > 0.0005f) object().setPosition(sweptPlace(object(), rigid, place));
-        if (LockRot()) object().setRotation(hand.rotation() * _priorLocalOffsetRotation);
+        if (off > 0.0005f) carried().setPosition(sweptPlace(carried(), rigid, place));
+        if (LockRot()) carried().setRotation(hand.rotation() * _priorLocalOffsetRotation);
     }
-    if (_lockPos && _lockRot) object().setParent(_priorParent); // whatever `enableLockPos` and `enableLockRot` say by now
+    if (_lockPos && _lockRot) carried().setParent(_priorParent); // whatever `enableLockPos` and `enableLockRot` say by now
     grabbableIsLocked = false;
 }
 void Grabbable::RequestLockGrabbable() {
     if (RecentlyCollided()) return;
-    if (++lockRequests == 1) _priorParent = object().parent();
+    if (++lockRequests == 1) _priorParent = carried().parent();
     if (!_priorPrimaryGrabber) return;
-    object().setParent(&_priorPrimaryGrabber->GrabbableParent());
-    _priorLocalOffsetPosition = _priorPrimaryGrabber->object().toLocal(object().position());
+    carried().setParent(&_priorPrimaryGrabber->GrabbableParent());
+    _priorLocalOffsetPosition = _priorPrimaryGrabber->object().toLocal(carried().position());
 }
 void Grabbable::RequestUnlockGrabbable() {
     if (!RecentlyCollided()) ResetLockResets();
 }
 void Grabbable::ResetLockResets() {
     if (lockRequests <= 0) return;
-    object().setParent(_priorParent);
+    carried().setParent(_priorParent);
     lockRequests = 0;
 }
 

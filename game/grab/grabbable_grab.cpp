@@ -14,6 +14,16 @@ void Grabbable::GrabItem(Grabber& grabbedBy, bool forceEnable, GrabPoint* specif
     }
     Ref<Grabbable> self(this);
     Ref<Grabber> by(grabbedBy);
+    take(grabbedBy, forceEnable, specifiedPoint);
+    if (!self) return;
+    settle();
+    if (by && isHolding(*by) && std::find(heldByGrabbers.begin(), heldByGrabbers.end(), by) == heldByGrabbers.end())
+        by->HeldGrabbable = nullptr; // a listener gave it to somebody else
+}
+
+void Grabbable::take(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedPoint) {
+    Ref<Grabbable> self(this);
+    Ref<Grabber> by(grabbedBy);
     OnGrabBeforeEvent.raise(&grabbedBy);
     if (!self || !by || !isHolding(grabbedBy)) return; // a listener had other plans
     if (attachToGrabbable) SwitchToDrag();
@@ -25,10 +35,10 @@ void Grabbable::GrabItem(Grabber& grabbedBy, bool forceEnable, GrabPoint* specif
         bool lets = !forceEnable && disableGrabTrans;
         Grabber* former = GetPrimaryGrabber();
         DropItem(former, lets, true, !lets);
-        if (!self || !by || !isHolding(grabbedBy)) return;
+        if (!self || !by || !isHolding(grabbedBy) || GetPrimaryGrabber()) return;
     }
-    OldParent = object().parent();
     bool wasHeld = GetPrimaryGrabber();
+    if (!wasHeld) OldParent = object().parent();
     BeingHeld = true;
     if (grabbedBy.IsProp && !IsSnapZoneProxy) BeingHeldByProp = true;
     LastGrabTime = float(world().clock.time);
@@ -84,8 +94,25 @@ void Grabbable::takeFirst(Grabber& by, GrabPoint* specifiedPoint, bool handSwitc
     if (auto* limb = object().get<RigidGrab>()) limb->OnGrabEvent(by.RigidGrabPoint, handSwitched);
 }
 
+// Whatever listeners and other hands did meanwhile: the first of the hands that still hold it carries it.
+void Grabbable::settle() {
+    removeGrabber(nullptr);
+    Grabber* first = GetPrimaryGrabber();
+    if (first && (carriedBy != first || isLeading != leads())) carryOn(*first);
+}
+void Grabbable::carryOn(Grabber& next) {
+    if (carriedBy != &next) primaryGrabOffset = std::exchange(secondaryGrabOffset, nullptr);
+    leaveHand();
+    BeingHeldByProp = next.IsProp && !IsSnapZoneProxy;
+    carryBy(next);
+    setupGrab(next);
+    checkParentHands(&next);
+    SubscribeToMoveEvents();
+}
+
 // The carrier is where the item should be; it hangs on the hand from now on.
 void Grabbable::carryBy(Grabber& by) {
+    carriedBy = by;
     SceneObject& carrier = grabTransform();
     carrier.setParent(&by.GrabbableParent());
     by.object().setLocalRotation(inverse(euler(GrabRotationOffset())));
@@ -98,16 +125,20 @@ void Grabbable::carryBy(Grabber& by) {
     }
 }
 void Grabbable::setupGrab(Grabber& by) {
+    isLeading = leads();
+    if (!isLeading || isHandleOnJoint()) return;
+    if (heldBesides()) rigid->setKinematic(wasKinematic); // as the other handle had it
     switch (GrabPhysics) {
-    case Hestan::GrabPhysics::PhysicsJoint: return setupConfigJointGrab(by, GrabMechanic);
-    case Hestan::GrabPhysics::Kinematic: return setupKinematicGrab(by, GrabMechanic);
-    case Hestan::GrabPhysics::FixedJoint: return setupFixedJointGrab(by, GrabMechanic);
-    case Hestan::GrabPhysics::Velocity: return setupVelocityGrab(by, GrabMechanic);
+    case Hestan::GrabPhysics::PhysicsJoint: setupConfigJointGrab(by, GrabMechanic); break;
+    case Hestan::GrabPhysics::Kinematic: setupKinematicGrab(by, GrabMechanic); break;
+    case Hestan::GrabPhysics::FixedJoint: setupFixedJointGrab(by, GrabMechanic); break;
+    case Hestan::GrabPhysics::Velocity: setupVelocityGrab(by, GrabMechanic); break;
     case Hestan::GrabPhysics::None: return;
     }
+    if (BeingHeldByProp && rigid) rigid->setKinematic(true); // it is a part of the prop, and nothing else moves it along
 }
 void Grabbable::stopBody() {
-    if (!rigid) return;
+    if (!rigid || !isLeading) return;
     bool kinematic = rigid->isKinematic();
     if (kinematic) return; // a kinematic body has no velocity of its own
     rigid->setVelocity(Vector3(0));
@@ -165,16 +196,18 @@ void Grabbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParen
             (droppedBy->HandSide == ControllerHand::Right ? limb->canRightGrabbed : limb->canLeftGrabbed) = false;
 
     Ref<Grabbable> self(this);
+    bool wasHeld = BeingHeld;
     if (droppedBy == GetPrimaryGrabber()) {
         releasePrimary(*droppedBy, resetVelocity, resetParent, switchHand);
-    } else if (heldByGrabbers.size() > 1) {
+    } else if (isHolding(*droppedBy)) {
         removeGrabber(droppedBy);
         secondaryGrabOffset = nullptr;
-        if (isHolding(*droppedBy)) droppedBy->DidDrop();
+        droppedBy->DidDrop();
     }
     if (!self) return;
+    settle();
     BeingHeld = !heldByGrabbers.empty();
-    if (BeingHeld) return;
+    if (BeingHeld || !wasHeld) return;
     if (RestoreOldParent) object().setParent(OldParent);
     OldParent = nullptr;
 }
@@ -192,6 +225,7 @@ void Grabbable::leaveHand() {
     UnsubscribeFromMoveEvents();
     clearLookAtTransform();
     didParentHands = false;
+    carriedBy = nullptr;
     if (auto carrier = std::exchange(_grabTransform, nullptr); carrier && isOwnCarrier) carrier->destroy();
 }
 
@@ -262,13 +296,7 @@ void Grabbable::dropSecondHand() {
 // The first hand goes, the second becomes the one that carries it. Nobody hears of a release, as there is none.
 void Grabbable::keepWithOtherHand(Grabber& former) {
     Ref<Grabber> next = heldByGrabbers.front();
-    leaveHand();
-    primaryGrabOffset = std::exchange(secondaryGrabOffset, nullptr);
-    BeingHeldByProp = next->IsProp && !IsSnapZoneProxy;
-    carryBy(*next);
-    setupGrab(*next);
-    checkParentHands(next);
-    SubscribeToMoveEvents();
+    carryOn(*next);
     if (auto* limb = object().get<RigidGrab>()) {
         limb->OnReleaseEvent(true);
         limb->OnGrabEvent(next->RigidGrabPoint, true);
@@ -279,7 +307,7 @@ void Grabbable::keepWithOtherHand(Grabber& former) {
 }
 
 void Grabbable::restoreBody() {
-    if (!rigid || attachToGrabbable) return;
+    if (!rigid || attachToGrabbable || heldBesides()) return;
     if (GrabPhysics != Hestan::GrabPhysics::None) {
         rigid->setKinematic(wasKinematic);
         rigid->setUsesGravity(usedGravity);
@@ -291,7 +319,7 @@ void Grabbable::restoreBody() {
     if (rigid->constraints() == Freeze::All) rigid->setConstraints(Freeze::None);
 }
 void Grabbable::throwFrom(Grabber& by) {
-    if (attachToGrabbable || !rigid || !AddControllerVelocityOnDrop || GrabPhysics == Hestan::GrabPhysics::None || !object().isActive())
+    if (attachToGrabbable || isHandleOnJoint() || heldBesides() || !rigid || !AddControllerVelocityOnDrop || GrabPhysics == Hestan::GrabPhysics::None || !object().isActive())
         return;
     Body* hand = by.rb && !by.rb->isKinematic() ? by.rb.get() : nullptr; // else it moves as the tracker has measured already
     Release(by.GetGrabberAveragedVelocity() + (hand ? hand->velocity() : Vector3(0)),
@@ -305,7 +333,7 @@ void Grabbable::Release(Vector3 velocity, Vector3 angularVelocity) {
     rigid->setAngularVelocity(angularVelocity);
 }
 void Grabbable::ResetGrabbing() {
-    if (rigid) {
+    if (rigid && !heldBesides()) {
         rigid->setKinematic(wasKinematic);
         if (remoteGrabbing) rigid->setUsesGravity(usedGravity); // else it would float for ever
     }
@@ -329,7 +357,7 @@ void Grabbable::Update() {
         if (attachToGrabbable && rigid && !rigid->isKinematic()) rigid->setKinematic(true);
         return;
     }
-    removeGrabber(nullptr); // hands that were destroyed, or emptied by a script
+    settle(); // hands may have been destroyed, or emptied by a script
     if (heldByGrabbers.empty()) return DropItem(nullptr, true, true, false);
     float now = float(world().clock.time);
     auto gone = std::find_if(collisions.begin(), collisions.end(), [](auto& c) { return !c || !c->isActive(); });
@@ -354,6 +382,7 @@ void Grabbable::Update() {
         first->HandsGraphics->setLocalPose(first->handsGraphicsGrabberOffset, noRotation);
     if (TwoHandedRotation == TwoHandedRotationType::LookAtSecondary && GrabPhysics == Hestan::GrabPhysics::PhysicsJoint)
         checkSecondaryLook();
+    showInHand();
     previousPosition = object().position();
     if (CheckCanbePulledOff() && self)
         for (auto& holder : std::vector<Ref<Grabber>>(heldByGrabbers))

@@ -2,6 +2,7 @@
 #include "engine/physics/character.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
+#include "game/grab/hand_body.h"
 
 #include <cmath>
 
@@ -9,22 +10,30 @@ using namespace engine;
 
 namespace Hestan {
 
-void Grabbable::moveTo(const Vector3& position) {
-    if (rigid) rigid->moveTo(position);
-    else object().setPosition(position);
-}
-void Grabbable::turnTo(const Quaternion& rotation) {
-    if (rigid) rigid->turnTo(rotation);
-    else object().setRotation(rotation);
+void Grabbable::moveTo(const Pose& place) {
+    if (!rigid) return object().setPose(place);
+    Pose body = bodyAt(place);
+    rigid->moveTo(body.position);
+    rigid->turnTo(body.rotation);
 }
 
+// The joint says how a door moves; the hand only pulls at the handle, as a strong spring does.
+void Grabbable::pullHandle() {
+    Vector3 handle = object().position(), way = clampLength(GetGrabbersAveragedPosition() - handle, 0.2f);
+    rigid->addForceAt((way * 150.0f - rigid->velocityAt(handle) * 15.0f) * rigid->mass(), handle);
+}
+
+bool Grabbable::isMovedHere() const {
+    return updateGrabbable && isLeading && !BeingHeldByProp && (!disableGrabTrans || forceEnableGrabTrans);
+}
 void Grabbable::FixedUpdate() {
     if (remoteGrabbing) UpdateRemoteGrab();
     if (!BeingHeld) return;
     if (_linkType != RopeLinkType::None) return MoveWithRope();
     if (!updateGrabbable) return;
     collisions.clear(); // the contacts of this step fill it again
-    if (BeingHeldByProp || (disableGrabTrans && !forceEnableGrabTrans)) return;
+    if (!isMovedHere()) return;
+    if (isHandleOnJoint()) return GrabPhysics == Hestan::GrabPhysics::None ? void() : pullHandle();
     switch (GrabPhysics) {
     case Hestan::GrabPhysics::PhysicsJoint: return UpdatePhysicsJoints();
     case Hestan::GrabPhysics::Kinematic: return UpdateKinematicPhysics();
@@ -92,36 +101,49 @@ Quaternion Grabbable::GetGrabbersAveragedRotation() {
 void Grabbable::makeSpeculative() {
     if (rigid && rigid->collisionMode() == CollisionMode::Discrete) rigid->setCollisionMode(CollisionMode::ContinuousSpeculative);
 }
+static Vector3 palmOn(const Joint& joint, const Grabber& hand) { return joint.object().toLocal(hand.object().position()); }
+
+// Joints tie bodies as the simulation has them, and a moving hand is shown a little elsewhere: the thing goes where it is seen.
+static void placeForJoint(const Grabber& hand, Body& thing, const SceneObject& item, const Quaternion& rotation) {
+    Pose onThing = thing.object().pose().inverse() * item.pose(), place{item.position(), rotation};
+    if (Body* palm = hand.handPhysics ? hand.handPhysics->rigid.get() : nullptr)
+        place = palm->simulatedPose() * palm->object().pose().inverse() * place;
+    thing.object().setPose(place * onThing.inverse());
+}
+
 void Grabbable::setupConfigJointGrab(Grabber& grabbedBy, GrabType grabType) {
     connectedJoint = grabbedBy.joint;
     if (!connectedJoint || !rigid) return;
     connectedJoint->setEnabled(true);
+    placeForJoint(grabbedBy, *rigid, object(), grabType == GrabType::Precise ? object().rotation() : grabTransform().rotation());
     if (grabType == GrabType::Precise) {
         connectedJoint->setAutomaticAnchor(true);
         connectedJoint->setConnectedBody(rigid);
     } else {
-        object().setRotation(grabTransform().rotation());
         connectedJoint->setAutomaticAnchor(false);
         connectedJoint->setConnectedBody(rigid);
-        connectedJoint->setAnchor(Vector3(0));
-        connectedJoint->setConnectedAnchor(GrabPositionOffset());
+        connectedJoint->setAnchor(palmOn(*connectedJoint, grabbedBy));
+        connectedJoint->setConnectedAnchor(gripOnBody());
     }
+    rigid->setUsesGravity(false); // the hand bears it
     makeSpeculative();
 }
 void Grabbable::setupFixedJointGrab(Grabber& grabbedBy, GrabType grabType) {
     if (!rigid) return; // the joint would hold the hand to the world
-    FixedJoint& joint = grabbedBy.object().add<FixedJoint>();
+    placeForJoint(grabbedBy, *rigid, object(), grabType == GrabType::Precise ? object().rotation() : grabTransform().rotation());
+    FixedJoint& joint = (grabbedBy.handPhysics ? grabbedBy.handPhysics->object() : grabbedBy.object()).add<FixedJoint>();
     fixedJoint = joint;
     joint.setAutomaticAnchor(grabType == GrabType::Precise);
     joint.setConnectedBody(rigid);
     if (grabType != GrabType::Precise) {
-        joint.setAnchor(Vector3(0));
-        joint.setConnectedAnchor(GrabPositionOffset());
+        joint.setAnchor(palmOn(joint, grabbedBy));
+        joint.setConnectedAnchor(gripOnBody());
     }
+    rigid->setUsesGravity(false);
     makeSpeculative();
 }
 void Grabbable::setupKinematicGrab(Grabber& grabbedBy, GrabType) {
-    if (ParentToHands) object().setParent(&grabbedBy.GrabbableParent());
+    if (ParentToHands && !isHandle()) object().setParent(&grabbedBy.GrabbableParent());
     if (!rigid) return;
     rigid->setCollisionMode(CollisionMode::ContinuousSpeculative);
     rigid->setKinematic(true);
@@ -142,9 +164,9 @@ void Grabbable::UpdatePhysicsJoints() {
     if (!connectedJoint || !rigid) return;
     ConfigurableJoint& joint = *connectedJoint;
     setCollisionModeWhileHeld();
-    if (GrabMechanic == GrabType::Snap) {
-        joint.setAnchor(Vector3(0));
-        joint.setConnectedAnchor(GrabPositionOffset());
+    if (Grabber* hand = GetPrimaryGrabber(); hand && GrabMechanic == GrabType::Snap) {
+        joint.setAnchor(palmOn(joint, *hand));
+        joint.setConnectedAnchor(gripOnBody());
     }
     bool isFree = (collisions.empty() && _lastNoCollisionSeconds >= 0.1f) || BeingHeldWithTwoHands();
     joint.rotationDriveMode = ConfigurableSettings::DriveMode::Slerp;
@@ -186,30 +208,38 @@ void Grabbable::UpdateKinematicPhysics() {
     SceneObject& carrier = grabTransform();
     Grabber* hand = GetPrimaryGrabber();
     float step = world().clock.step;
-    auto follow = [&] {
-        moveTo(carrier.position());
-        turnTo(carrier.rotation());
-    };
+    auto follow = [&] { moveTo(carrier.pose()); };
     if (GrabMechanic == GrabType::Precise) return follow();
     if (GrabMechanic == GrabType::SnapThenPrecise) {
         float duration = snapToPreciseTransitionTime;
         float t = duration > 0 ? clamp01((float(world().clock.time) - snapEndTime + duration) / duration) : 1;
         if (t >= 0.99999f || !hand) return follow();
-        object().setPose(lerp(hand->object().toWorld(-GrabPositionOffset()), carrier.position(), t),
-                         slerp(hand->object().rotation() * euler(GrabRotationOffset()), carrier.rotation(), t));
+        carried().setPose(bodyAt({lerp(hand->object().toWorld(-GrabPositionOffset()), carrier.position(), t),
+                                  slerp(hand->object().rotation() * euler(GrabRotationOffset()), carrier.rotation(), t)}));
         return;
     }
     Vector3 target = GetGrabbersAveragedPosition();
     if (!hand) {
-        moveTo(target);
+        moveTo({target, object().rotation()});
         object().setLocalRotation(carrier.localRotation());
-    } else if (ParentToHands) {
+    } else if (ParentToHands && !isHandle()) {
         object().setLocalPose(lerp(object().localPosition(), carrier.localPosition(), snapProgress()),
                               lerp(object().localRotation(), carrier.localRotation(), 10 * step));
     } else {
-        moveTo(lerp(object().position(), target, snapProgress()));
-        turnTo(lerp(object().rotation(), carrier.rotation(), 20 * step));
+        moveTo({lerp(object().position(), target, snapProgress()), lerp(object().rotation(), carrier.rotation(), 20 * step)});
     }
+}
+
+// A kinematic body is a part of the hand: between the steps too it is seen there, wherever the hand is shown by now.
+void Grabbable::showInHand() {
+    bool isRigid = GrabPhysics == Hestan::GrabPhysics::Kinematic && rigid && BeingHeld && isMovedHere() && !ParentToHands;
+    if (!isRigid || attachToGrabbable || isHandleOnJoint() || _linkType != RopeLinkType::None || BeingHeldWithTwoHands()) return;
+    Pose place = grabTransform().pose();
+    constexpr float turnTime = 0.25f; // seconds after which a snapped item has come to the hand's rotation
+    bool flies = GrabMechanic == GrabType::Snap ? snapProgress() < 1 || world().clock.time - LastGrabTime < turnTime
+                                                : GrabMechanic == GrabType::SnapThenPrecise && world().clock.time < snapEndTime;
+    Pose body = bodyAt(place);
+    if (!flies) carried().showAt(body.position, body.rotation);
 }
 
 void Grabbable::UpdateVelocityPhysics() {
@@ -221,24 +251,36 @@ void Grabbable::UpdateVelocityPhysics() {
     }
     if (rigid) {
         setCollisionModeWhileHeld();
+        rotateWithVelocity(); // first: a thing that turns swings about the hand
         moveWithVelocity();
-        rotateWithVelocity();
     }
-    if (!ParentToHands) return;
+    if (!ParentToHands || isHandle()) return;
     Grabber* hand = GetPrimaryGrabber();
     if (!collisions.empty() || _lastNoCollisionSeconds < 0.2f) object().setParent(nullptr);
     else if (hand) object().setParent(&hand->GrabbableParent());
 }
 
+// What gains or loses up to `change` in each step comes to rest at the end of its way at this speed; a faster one would
+// swing about it for ever.
+static float fastestTo(float way, float change, float step) {
+    return change * (std::sqrt(1 + 8 * way / (change * step)) - 1) / 2;
+}
 void Grabbable::moveWithVelocity() {
     if (!rigid || rigid->isKinematic()) return;
-    Vector3 target = GetGrabbersAveragedPosition(), way = target - object().position();
+    constexpr float change = 1; // metres a second in one step
     float step = world().clock.step;
+    Vector3 way = GetGrabbersAveragedPosition() - object().position();
+    Grabber* by = GetPrimaryGrabber();
+    Body* hand = by && by->handPhysics ? by->handPhysics->rigid.get() : nullptr;
+    Vector3 held = GrabMechanic == GrabType::Snap ? grabPosition() : object().position(); // what should be at the hand
+    Vector3 along = hand ? hand->velocityAt(held) : Vector3(0);
     if (length(way) > 0.002f) {
-        rigid->setVelocity(moveTowards(rigid->velocity(), way * (MoveVelocityForce * step), 1));
+        Vector3 wanted = along + clampLength(way * (MoveVelocityForce * step), fastestTo(length(way), change, step));
+        Vector3 speed = rigid->velocityAt(held);
+        rigid->setVelocity(rigid->velocity() + moveTowards(speed, wanted, change) - speed);
     } else {
-        rigid->moveTo(target);
-        rigid->setVelocity(Vector3(0));
+        rigid->moveTo(rigid->object().position() + way);
+        rigid->setVelocity(rigid->velocity() + along - rigid->velocityAt(held));
     }
 }
 
@@ -246,6 +288,7 @@ void Grabbable::rotateWithVelocity() {
     if (!rigid || rigid->isKinematic()) return;
     float step = world().clock.step;
     Quaternion target = GetGrabbersAveragedRotation(), present = object().rotation();
+    auto turnTo = [&](const Quaternion& rotation) { rigid->turnTo(rotation * inverse(present) * rigid->object().rotation()); };
     if (InstantMovement && collisions.empty() && _lastNoCollisionSeconds >= 0.5f)
         return turnTo(slerp(present, target, step * SecondHandLookSpeed));
     toAngleAxis(target * inverse(present), angle, axis);

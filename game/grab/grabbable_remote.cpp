@@ -34,7 +34,7 @@ void Grabbable::land() {
     Vector3 target;
     Quaternion turn;
     remoteTarget(target, turn);
-    object().setPose(target, grabTransform().rotation());
+    carried().setPose(bodyAt({target, grabTransform().rotation()}));
 }
 void Grabbable::arrive() {
     land();
@@ -53,8 +53,8 @@ void Grabbable::CheckRemoteGrabLinear() {
     float way = distance(position, target), pace = world().clock.step * GrabSpeed;
     if (way <= 0.15f) return arrive();
     bool isNear = way < 0.3f;
-    moveTo(isNear ? moveTowards(position, target, pace * 2) : lerp(position, target, pace));
-    turnTo(slerp(object().rotation(), turn, isNear ? pace * 2 : pace));
+    moveTo({isNear ? moveTowards(position, target, pace * 2) : lerp(position, target, pace),
+            slerp(object().rotation(), turn, isNear ? pace * 2 : pace)});
 }
 
 void Grabbable::CheckRemoteGrabVelocity() {

@@ -63,7 +63,7 @@ void GrabbablesInTrigger::findClosestRemote() {
         if (auto* child = hit->get<GrabbableChild>()) _closestRemoteGrabbable = child->ParentGrabbable;
 }
 
-Grabbable* GrabbablesInTrigger::GetClosestGrabbable(Map& grabbables, bool remoteOnly, bool) {
+Grabbable* GrabbablesInTrigger::GetClosestGrabbable(const Map& grabbables, bool remoteOnly, bool) {
     Grabbable* closest = nullptr;
     float nearest = 2 * nearbyGrabbableDistance;
     std::vector<Ref<Collider>> gone;
@@ -76,7 +76,7 @@ Grabbable* GrabbablesInTrigger::GetClosestGrabbable(Map& grabbables, bool remote
         }
     }
     for (auto& col : gone)
-        for (Map* map : {&grabbables, &NearbyGrabbables, &ValidRemoteGrabbables}) map->erase(col);
+        for (Map* map : {&NearbyGrabbables, &ValidGrabbables, &ValidRemoteGrabbables}) map->erase(col);
     return closest;
 }
 

@@ -24,7 +24,7 @@ public:
     Grabbable* ClosestRemoteGrabbable() const { return _closestRemoteGrabbable; }
     void setClosestRemoteGrabbable(Grabbable* item) { _closestRemoteGrabbable = item; }
 
-    virtual Grabbable* GetClosestGrabbable(Map& grabbables, bool remoteOnly, bool raycastCheck);
+    virtual Grabbable* GetClosestGrabbable(const Map& grabbables, bool remoteOnly, bool raycastCheck);
     virtual bool isValidGrabbable(engine::Collider* col, Grabbable* grab);
     virtual const Map& SanitizeGrabbables(const Map& grabs);
     const Map& GetValidGrabbables(const Map& grabs);

@@ -18,10 +18,12 @@ void Grabber::onStart() {
         rb->setKinematic(true);
     }
     grabsInTrigger = object().get<GrabbablesInTrigger>();
+    if (!handPhysics) handPhysics = object().inParents<HandBody>();
     joint = object().get<ConfigurableJoint>();
-    if (!joint) {
+    if (!joint) { // on the physical hand, where there is one: what it holds stops it at walls and tables
+        SceneObject& holder = handPhysics ? handPhysics->object() : object();
         joint = static_cast<ConfigurableJoint&>(
-            object().add(classOf<ConfigurableJoint>(), [](Component& added) { added.setEnabled(false); }));
+            holder.add(classOf<ConfigurableJoint>(), [](Component& added) { added.setEnabled(false); }));
         joint->rotationDriveMode = ConfigurableSettings::DriveMode::Slerp;
     }
     input = InputBridge::Instance();
@@ -40,7 +42,6 @@ void Grabber::onStart() {
             velocityTracker->controllerHand = HandSide;
         }
     }
-    if (!handPhysics) handPhysics = object().inParents<HandBody>();
     _springController = object().inChildren<SpringController>();
     if (!RigidGrabPoint && _springController) RigidGrabPoint = _springController->object();
     if (EquipGrabbableOnStart) GrabGrabbable(EquipGrabbableOnStart, false, nullptr);
@@ -213,7 +214,8 @@ void Grabber::RemoteGrabGrabbable(Grabbable* item) {
     if (item && !flyingGrabbable) startRemoteGrab(*item);
 }
 bool Grabber::startRemoteGrab(Grabbable& item) {
-    if (!item.IsGrabbable(true)) return false;
+    bool keepsWhatItHas = HeldGrabbable && (isSnapToParent || !HeldGrabbable->CanBeDropped);
+    if (keepsWhatItHas || !item.IsGrabbable(true)) return false;
     flyingGrabbable = item;
     flyingTime = 0;
     if (item.EnableTeleportGrab) TeleportGrab(&item, nullptr);
@@ -234,7 +236,11 @@ void Grabber::GrabGrabbable(Grabbable* given, bool forceEnableGrabTrans, GrabPoi
     flyingGrabbable = nullptr;
     flyingTime = 0;
     if (HeldGrabbable) TryRelease();
-    if (!self || !item || HeldGrabbable) return; // what may not be dropped stays, and a hand holds one thing
+    if (!self || !item) return;
+    if (HeldGrabbable) { // what may not be dropped stays, and a hand holds one thing
+        if (item->FlyingToGrabber() == this) item->ResetGrabbing();
+        return;
+    }
     HeldGrabbable = item;
     FreshGrip = false;
     onGrabEvent.raise(item.get());

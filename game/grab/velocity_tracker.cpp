@@ -32,9 +32,13 @@ void VelocityTracker::onStart() {
     playSpace = world().find("TrackingSpace");
     last = object().pose(); // so that the first frame measures no jump
 }
+void VelocityTracker::onEnable() { last = object().pose(); }
 void VelocityTracker::onFrame() {
-    if (world().clock.frameTime <= 0) return; // the game stands still
     current = object().pose();
+    if (world().clock.frameTime <= 0) { // the game stands still, the hand does not
+        last = current;
+        return;
+    }
     UpdateVelocities();
     last = current;
 }

@@ -27,6 +27,7 @@ public:
     virtual engine::Vector3 GetWeightedAngularVelocity() { return turning.weighted; }
 
     void onStart() override;
+    void onEnable() override;
     void onFrame() override;
 
 private:

@@ -21,7 +21,8 @@ bool HandPhysics::HoldingObject() const { return ThisGrabber && ThisGrabber->Hol
 
 void HandPhysics::onStart() {
     rigid = object().get<Body>();
-    configJoint = object().get<ConfigurableJoint>();
+    for (auto* joint : object().all<ConfigurableJoint>())
+        if (!configJoint && !(ThisGrabber && ThisGrabber->joint == joint)) configJoint = joint;
     logInfo("Hand Physics Initialized: {0}, localPosition: {1}, localEulerAngles: {2}", object().name(), object().localPosition(),
             object().localEulerAngles());
     if (!AttachTo) AttachTo = world().create("AttachToTransform");
@@ -119,10 +120,15 @@ void HandPhysics::placeModel() {
     if (!HandModelOffset || !ThisGrabber) return;
     GrabbablesInTrigger* reach = ThisGrabber->GrabsInTrigger();
     bool sticks = reach && reach->ClosestGrabbable && reach->ClosestGrabbable->AutoAttach;
-    if (HoldingObject() || sticks) {
-        if (!ThisGrabber->HandsGraphics) return;
-        HandModelOffset->setParent(ThisGrabber->HandsGraphics);
-        HandModelOffset->setLocalPose(handOffset.position, handOffset.rotation);
+    SceneObject* grip = HoldingObject() || sticks ? ThisGrabber->HandsGraphics.get() : nullptr;
+    if ((HoldingObject() || sticks) && !grip) return;
+    // A thing that a script hides or shrinks does not take the hand along.
+    Vector3 scale = grip ? glm::abs(grip->worldScale()) : Vector3(1);
+    bool isGone = grip && ((grip->isActiveSelf() && !grip->isActive()) || std::min({scale.x, scale.y, scale.z}) < 0.01f);
+    if (grip && !isGone) {
+        HandModelOffset->setParent(grip);
+        HandModelOffset->setLocalPose(handOffset.position / scale, handOffset.rotation);
+        HandModelOffset->setLocalScale(Vector3(1) / glm::abs(inverse(handOffset.rotation) * scale));
     } else if (HandModel) {
         HandModelOffset->setParent(HandModel);
         HandModelOffset->setLocalPose(Vector3(0), noRotation);
@@ -158,8 +164,19 @@ bool HandPhysics::touchesSpecial() const {
     return false;
 }
 
+// What hangs on a hand by a joint moves as a part of it; else a light hand would swing with a heavy thing for long.
+static void takeAlong(const Body& hand, const Grabbable& held) {
+    Body* thing = held.object().inParents<Body>();
+    if (!thing || thing == &hand || thing->object().get<Joint>()) return;
+    thing->setVelocity(hand.velocityAt(thing->worldCenterOfMass()));
+    thing->setAngularVelocity(hand.angularVelocity());
+}
 void HandPhysics::followByVelocity() {
     float step = world().clock.step;
+    Grabbable* held = ThisGrabber ? ThisGrabber->HeldGrabbable.get() : nullptr;
+    bool isJointed = held && held->GetPrimaryGrabber() == ThisGrabber &&
+                     (held->GrabPhysics == GrabPhysics::FixedJoint || held->GrabPhysics == GrabPhysics::PhysicsJoint);
+    bool thingTouches = isJointed && held->RecentlyCollided(); // and stops this hand
     Vector3 way = AttachTo->position() - object().position();
     float off = length(way);
     if (off > 1) {
@@ -167,7 +184,7 @@ void HandPhysics::followByVelocity() {
     } else {
         Vector3 approach = way * (step * 1200);
         if (touchesSpecial()) approach *= 0.1f;
-        else if (!collisions.empty()) approach = way * (clamp(maxMoveThreshold / std::max(off, 1e-6f), 0.1f, 1) * step * 1500);
+        else if (!collisions.empty() || thingTouches) approach = way * (clamp(maxMoveThreshold / std::max(off, 1e-6f), 0.1f, 1) * step * 1500);
         Vector3 wanted = clampLength(approach, smoothPositionSpeed);
         rigid->setVelocity(moveTowards(rigid->velocity(), wanted, 5));
     }
@@ -177,6 +194,7 @@ void HandPhysics::followByVelocity() {
     if (degrees > 180) degrees -= 360;
     if (degrees != 0)
         rigid->setAngularVelocity(moveTowards(rigid->angularVelocity(), axis * (degrees * smoothRotationSpeed * step), 60));
+    if (isJointed && !thingTouches) takeAlong(*rigid, *held);
     lastFixedTime = world().clock.time;
     aimAtStep = AttachTo->position();
 }
@@ -198,9 +216,11 @@ void HandPhysics::LockTransform() {
 }
 void HandPhysics::onAfterFrame() {
     if (!isReady() || isParked) return;
+    if (HandModelOffset && !HandModelOffset->isActive()) placeModel(); // its thing was hidden in this very frame
     if (_lockTransform) return object().showAt(locked.position, locked.rotation);
     float ratio = lastFixedTime < 0 ? 0 : float(world().clock.blend);
     if (lastFixedTime >= 0 && ratio < 1.5f && !*PlayerMovement::isMovedByStick) predict(ratio);
+    if (HoldingObject()) ThisGrabber->HeldGrabbable->showInHand();
 }
 
 void HandPhysics::predict(float ratio) {

@@ -6,9 +6,8 @@ using namespace engine;
 
 namespace Palmvane {
 
-void GestureRecognizer::onCreate() {
-    if (*Instance && *Instance != this) return object().destroy();
-    Instance = Ref<GestureRecognizer>(this);
+void GestureRecognizer::onStart() {
+    if (!Instance.take(*this)) object().destroy();
 }
 void GestureRecognizer::ConfigureDoubleTapSettings(float timeWindow, float distanceThreshold) {
     doubleTapTimeWindow = timeWindow;

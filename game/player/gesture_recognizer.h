@@ -1,13 +1,14 @@
 #pragma once
 
 #include "engine/input/input.h"
+#include "engine/scene/the_one.h"
 
 namespace Palmvane {
 
 // Pinches, turns and pans of two fingers, swipes and double taps of one, straight from the screen.
 class GestureRecognizer : public engine::Component {
 public:
-    static inline engine::PerWorld<engine::Ref<GestureRecognizer>> Instance;
+    static inline engine::TheOne<GestureRecognizer> Instance;
     static inline engine::PerWorld<engine::Event<float>> OnPinchGesture;    // pixels that the fingers moved apart
     static inline engine::PerWorld<engine::Event<float>> OnRotationGesture; // degrees, counter-clockwise
     static inline engine::PerWorld<engine::Event<engine::Vector2>> OnSwipeGesture; // its direction
@@ -25,7 +26,8 @@ public:
     bool IsDebugEnabled() const { return debugGestures; }
     void CancelDoubleTapWait() { waitingForSecondTap = false; }
 
-    void onCreate() override;
+    void onCreate() override { Instance.take(*this); }
+    void onStart() override;
     void onFrame() override;
 
 private:

@@ -7,12 +7,13 @@ using namespace engine;
 
 namespace Palmvane {
 
-void InputSystemConfigurator::onCreate() {
-    if (*Instance && *Instance != this) return object().destroy();
-    Instance = Ref<InputSystemConfigurator>(this);
-    if (dontDestroyOnLoad) object().root().survivesScenes = true;
+bool InputSystemConfigurator::serves() {
+    bool does = Instance.take(*this);
+    if (does && dontDestroyOnLoad) object().root().survivesScenes = true;
+    return does;
 }
 void InputSystemConfigurator::onStart() {
+    if (!serves()) return object().destroy();
     if (autoConfigureOnStart) ApplyConfiguration();
 }
 

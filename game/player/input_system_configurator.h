@@ -1,13 +1,13 @@
 #pragma once
 
-#include "engine/scene/world.h"
+#include "engine/scene/the_one.h"
 
 namespace Palmvane {
 
 // Switches the fingers on when the scene starts, and tunes what listens to them.
 class InputSystemConfigurator : public engine::Component {
 public:
-    static inline engine::PerWorld<engine::Ref<InputSystemConfigurator>> Instance;
+    static inline engine::TheOne<InputSystemConfigurator> Instance;
     static inline engine::PerWorld<engine::Event<>> OnConfigurationApplied;
     static inline engine::PerWorld<engine::Event<const std::string&>> OnConfigurationError;
 
@@ -29,11 +29,12 @@ public:
     void ApplyBalancedPreset();
     void ResetToDefaults();
 
-    void onCreate() override;
+    void onCreate() override { serves(); }
     void onStart() override;
 
 private:
     DESCRIBED;
+    bool serves();
     void tuneManager();
     void tuneRecognizer();
     void applyPreset(bool history, float touch, float gesture, int touches, const char* message);

@@ -28,6 +28,9 @@ void LocomotionManager::onDisable() {
     if (LocomotionToggleAction) {
         LocomotionToggleAction->disable();
         LocomotionToggleAction->performed.remove(*this, &LocomotionManager::OnLocomotionToggle);
+        world().each<LocomotionManager>([&](LocomotionManager& other) { // of a rig that has come in this one's place
+            if (&other != this && other.isActive() && other.LocomotionToggleAction == LocomotionToggleAction) LocomotionToggleAction->enable();
+        });
     }
     InputBridge::OnInputsUpdated->remove(*this, &LocomotionManager::CheckControllerToggleInput);
 }

@@ -15,12 +15,15 @@ TouchInfo::TouchInfo(const Touch& touch, float time, bool overUI)
     : fingerId(touch.finger), position(touch.position), deltaPosition(touch.delta), phase(touch.phase),
       pressure(touch.pressure), startTime(time), startPosition(touch.startPosition), isOverUI(overUI) {}
 
-void MobileInputManager::onCreate() {
-    if (*Instance && *Instance != this) return object().destroy();
-    Instance = Ref<MobileInputManager>(this);
-    if (dontDestroyOnLoad) object().root().survivesScenes = true;
+bool MobileInputManager::serves() {
+    bool does = Instance.take(*this);
+    if (does && dontDestroyOnLoad) object().root().survivesScenes = true;
+    return does;
 }
-void MobileInputManager::onStart() { secondStartTime = world().clock.unscaledTime; }
+void MobileInputManager::onStart() {
+    if (!serves()) return object().destroy();
+    secondStartTime = world().clock.unscaledTime;
+}
 void MobileInputManager::onEnable() { debug("[Palmvane] Extended Touch support enabled"); }
 void MobileInputManager::onDisable() { debug("[Palmvane] Extended Touch support disabled"); }
 
@@ -232,6 +235,7 @@ std::vector<Ref<SceneObject>> MobileInputManager::GetUIElementsUnderPointer(Vect
     if (!manager || !manager->enableUIDetection || !system) return {};
     auto pointer = make<PointerEvent>();
     pointer->position = screenPosition;
+    pointer->isOnScreen = true; // the player sees it, whatever a hand points at
     std::vector<PointerHit> hits;
     system->RaycastAll(*pointer, hits);
     std::vector<Ref<SceneObject>> elements;

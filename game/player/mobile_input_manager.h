@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/input/input.h"
+#include "engine/scene/the_one.h"
 
 #include <deque>
 
@@ -33,7 +34,7 @@ class MobileInputManager : public engine::Component {
 public:
     template <class... Arguments> using Signal = engine::PerWorld<engine::Event<Arguments...>>;
     using Position = engine::Vector2;
-    static inline engine::PerWorld<engine::Ref<MobileInputManager>> Instance;
+    static inline engine::TheOne<MobileInputManager> Instance;
     static inline Signal<const TouchInfo&> OnTouchBegan, OnTouchMoved, OnTouchEnded;
     static inline Signal<Position> OnUITouch, OnWorldTouch, OnSingleTap;
     static inline Signal<Position> OnLongPressStart, OnLongPressEnd;
@@ -80,7 +81,7 @@ public:
     static bool IsFingerOverUI(int fingerId);
     static std::vector<engine::Ref<engine::SceneObject>> GetUIElementsUnderPointer(engine::Vector2 screenPosition);
 
-    void onCreate() override;
+    void onCreate() override { serves(); }
     void onStart() override;
     void onEnable() override;
     void onDisable() override;
@@ -89,6 +90,7 @@ public:
 
 private:
     DESCRIBED;
+    bool serves();
     struct TouchData {
         engine::Vector2 startPosition{0};
         float startTime = 0;

@@ -42,8 +42,8 @@ void MovingPlatform::onFrame() {
     RotationDelta = present.rotation * inverse(previous.rotation);
     previous = present;
 }
-void MovingPlatform::onDestroy() {
-    if (auto* rider = object().inChildren<Hestan::PlayerMovingPlatformSupport>()) rider->StepOff(); // else the player ends with it
+void MovingPlatform::onDisable() {
+    if (auto* rider = object().inChildren<Hestan::PlayerMovingPlatformSupport>(true)) rider->StepOff(); // else the player goes with it
 }
 
 DESCRIBE_ENUM(MovingPlatformMethod, ParentToPlatform, PositionDifference);

@@ -44,7 +44,7 @@ public:
 
     void onStart() override;
     void onFrame() override;
-    void onDestroy() override;
+    void onDisable() override;
 
 private:
     engine::Pose previous;

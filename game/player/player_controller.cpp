@@ -34,8 +34,13 @@ HestanPlayerController* HestanPlayerController::GetPlayerController(int playerId
     return found == PlayerControllers->end() ? nullptr : found->second.get();
 }
 HestanPlayerController* HestanPlayerController::player() {
-    if (HestanPlayerController* first = GetPlayerController(0)) return first;
-    return PlayerControllers->empty() ? nullptr : PlayerControllers->rbegin()->second.get();
+    HestanPlayerController* latest = nullptr;
+    for (auto& [id, one] : *PlayerControllers) {
+        if (!one || one->isEnding()) continue;
+        if (id == 0) return one;
+        latest = one;
+    }
+    return latest;
 }
 
 void HestanPlayerController::onStart() {

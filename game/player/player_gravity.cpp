@@ -86,7 +86,7 @@ void PlayerMovingPlatformSupport::UpdateCurrentPlatform() {
 
 // Whether there is a platform below.
 bool PlayerMovingPlatformSupport::ride() {
-    if (!CurrentPlatform) return false;
+    if (!CurrentPlatform || !CurrentPlatform->isActive()) return false;
     if (CurrentPlatform->MovementMethod == MovingPlatformMethod::PositionDifference) {
         const Vector3& way = CurrentPlatform->PositionDelta;
         if (isZero(way)) return true;

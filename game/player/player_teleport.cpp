@@ -204,12 +204,22 @@ void PlayerTeleport::calculateParabola() {
 bool PlayerTeleport::mayLandOn(Collider& ground) {
     return !ground.object().get<Grabbable>() && !ground.object().get<InvalidTeleportArea>() && teleportClear();
 }
+// Furniture and people beside the landing point.
+bool PlayerTeleport::wouldStandIn(const Vector3& place) {
+    Vector3 up = object().up();
+    float radius = controller->radius();
+    std::array<Ref<Collider>, 32> around;
+    size_t count = physics().overlapCapsule(place + up * (controller->stepOffset + radius), place + up * (controller->height() - radius), radius,
+                                            around, CollisionLayers, Triggers::Ignore);
+    return std::any_of(around.begin(), around.begin() + ptrdiff_t(count), [&](auto& one) { return one && one != _hitObject && !isInHand(*one); });
+}
 bool PlayerTeleport::teleportClear() {
     HOTFIX(bool, teleportClear);
     if (!controller) controller = object().inChildren<CharacterCapsule>();
     if (controller && TeleportDestination && TeleportMarker) {
         if (physics().checkSphere(TeleportDestination->position(), controller->radius(), CollisionLayers, Triggers::Ignore)) return false;
         if (physics().ray(TeleportMarker->position(), TeleportMarker->up(), controller->height(), CollisionLayers, Triggers::Ignore)) return false;
+        if (wouldStandIn(TeleportMarker->position())) return false;
     }
     return _hitObject && (ValidLayers & _hitObject->object().layerBit());
 }
@@ -231,10 +241,16 @@ void PlayerTeleport::rotateMarker() {
 
 void PlayerTeleport::setFades(bool covered) {
     if (!FadeScreenOnTeleport || !fader) return;
+    isCovered = covered;
     if (!covered) return fader->DoFadeOut();
     if (!usualFadeSpeed) usualFadeSpeed = fader->FadeInSpeed; // others cover the view at their own pace
     fader->FadeInSpeed = TeleportFadeSpeed;
     fader->DoFadeIn();
+}
+void PlayerTeleport::endFade() {
+    if (!fader) return;
+    if (std::exchange(isCovered, false)) fader->object().isActive() ? fader->DoFadeOut() : fader->SetSceneAlpha(0, true);
+    if (usualFadeSpeed) fader->FadeInSpeed = *std::exchange(usualFadeSpeed, {});
 }
 void PlayerTeleport::BeforeTeleportFade() {
     HOTFIX(void, BeforeTeleportFade);
@@ -313,12 +329,23 @@ struct PlayerTeleport::Grounding {
     Ref<PlayerGravity> gravity;
 };
 
+// The view comes back too, even to a rig that is switched off on the way.
+struct PlayerTeleport::Covering {
+    explicit Covering(PlayerTeleport& teleport) : teleport(teleport) {}
+    Covering(const Covering&) = delete;
+    ~Covering() {
+        if (teleport) teleport->endFade();
+    }
+    Ref<PlayerTeleport> teleport;
+};
+
 Routine PlayerTeleport::doTeleport(const Vector3& position, const Quaternion& rotation, bool turns, bool automatic) {
     HOTFIX(Routine, doTeleport, position, rotation, turns, automatic);
     return moveRig(position, rotation, turns, automatic);
 }
 Routine PlayerTeleport::moveRig(Vector3 position, Quaternion rotation, bool turns, bool automatic) {
     setupVariables();
+    Covering covering(*this);
     if (TeleportDelay > 0) co_await seconds(TeleportDelay);
     Grounding grounding(*this);
     automatic ? BeforeTeleport() : BeforeTeleportNoAuto();
@@ -329,7 +356,6 @@ Routine PlayerTeleport::moveRig(Vector3 position, Quaternion rotation, bool turn
     if (playerController) playerController->LastTeleportTime = float(world().clock.time);
     automatic ? AfterTeleport() : AfterTeleportNoAuto();
     co_await frameEnd();
-    if (fader && usualFadeSpeed) fader->FadeInSpeed = *std::exchange(usualFadeSpeed, {});
 }
 
 }

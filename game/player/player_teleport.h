@@ -92,11 +92,14 @@ public:
 private:
     DESCRIBED;
     struct Grounding;
+    struct Covering;
     void setupVariables();
     bool isScrolling() const; // the left hand points at a list that its stick moves
     bool holdsStick(const engine::Vector2& axis);
     bool mayLandOn(engine::Collider& ground);
+    bool wouldStandIn(const engine::Vector3& place);
     void setFades(bool covered);
+    void endFade();
     void tellArrival();
     engine::Routine doTeleport(const engine::Vector3& position, const engine::Quaternion& rotation, bool turns, bool automatic);
     engine::Routine moveRig(engine::Vector3 position, engine::Quaternion rotation, bool turns, bool automatic);
@@ -112,6 +115,7 @@ private:
     int _invalidFrames = 0;
     float _initialLineWidth = 0.02f;
     std::optional<float> usualFadeSpeed; // of the fader, while a teleport has set its own
+    bool isCovered = false;              // the view, by a teleport
     engine::Ref<engine::Collider> _hitObject;
     std::vector<engine::Vector3> segments;
 };

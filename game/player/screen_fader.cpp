@@ -31,7 +31,12 @@ void ScreenFader::initialize() {
     quad.setActive(false);
 }
 void ScreenFader::onEnable() { world().onSceneLoaded.add(*this, &ScreenFader::OnSceneLoaded); }
-void ScreenFader::onDisable() { world().onSceneLoaded.remove(*this, &ScreenFader::OnSceneLoaded); }
+void ScreenFader::onDisable() {
+    world().onSceneLoaded.remove(*this, &ScreenFader::OnSceneLoaded);
+    if (object().isActive() || !(fadeRoutine || uncovering)) return;
+    uncovering = nullptr;
+    SetSceneAlpha(0, true); // switched off with its object in the middle of it: nobody else would clear the view
+}
 
 void ScreenFader::stopFading() {
     if (fadeRoutine) fadeRoutine->stop();
@@ -67,17 +72,18 @@ Routine ScreenFader::fade(float from, float to) {
     if (to < 0.98f) co_return;
     if (auto tell = std::exchange(luaOnFadeInCmp, nullptr)) // whatever it does, the view must not stay covered
         guarded("a listener of the covered view", [&] { tell->call(); });
-    if (std::exchange(bAutoFadeToWhite, false)) start(uncover(0));
+    if (std::exchange(bAutoFadeToWhite, false)) uncovering = start(uncover(0));
 }
 Routine ScreenFader::uncover(float wait) {
     if (wait > 0) co_await seconds(wait);
     else co_await nextFrame();
+    uncovering = nullptr;
     DoFadeOut();
 }
 void ScreenFader::OnSceneLoaded(SceneObject&) {
     if (!FadeOnSceneLoaded || !fadeObject) return logWarning("FadeOnSceneLoaded is false or fadeObject is null");
     updateImageAlpha(FadeColor.a);
-    start(uncover(SceneFadeInDelay));
+    uncovering = start(uncover(SceneFadeInDelay));
 }
 
 }

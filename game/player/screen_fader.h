@@ -38,7 +38,7 @@ private:
     engine::Ref<engine::SceneObject> fadeObject;
     engine::Ref<engine::CanvasGroup> canvasGroup;
     engine::Ref<engine::Image> fadeImage;
-    engine::Keep<engine::RunningRoutine> fadeRoutine;
+    engine::Keep<engine::RunningRoutine> fadeRoutine, uncovering; // none once they are over
 };
 
 }

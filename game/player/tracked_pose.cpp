@@ -37,14 +37,12 @@ void XRTrackedPoseDriver::RefreshDeviceStatus() {
              : Device == TrackableXRDevice::LeftController ? GetLeftController()
                                                            : GetRightController();
 }
+// What is lost for a moment stays where it was seen last.
 void XRTrackedPoseDriver::UpdateDevice() {
-    if (!device) return;
-    if (Device == TrackableXRDevice::HMD) return apply(GetHMDLocalPosition(), GetHMDLocalRotation());
-    auto side = Device == TrackableXRDevice::LeftController ? ControllerHandedness::Left : ControllerHandedness::Right;
-    apply(GetControllerLocalPosition(side), GetControllerLocalRotation(side));
+    if (device && device->isTracked())
+        apply(device->position().value_or(currentLocalPosition), device->rotation().value_or(currentLocalRotation));
 }
 
-// A head that is lost for a moment stays where it was seen last.
 Vector3 XRTrackedPoseDriver::GetHMDLocalPosition() const {
     InputDevice* headset = GetHMD();
     return headset ? headset->position().value_or(currentLocalPosition) : currentLocalPosition;

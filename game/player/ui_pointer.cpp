@@ -20,10 +20,14 @@ void UIPointer::onCreate() {
 }
 void UIPointer::onEnable() { updateUITransforms(); }
 void UIPointer::updateUITransforms() {
-    if (!uiSystem) uiSystem = VRUISystem::Instance();
-    if (AutoUpdateUITransforms && ControllerSide == ControllerHand::Left) uiSystem->LeftPointerTransform = object();
-    if (AutoUpdateUITransforms && ControllerSide == ControllerHand::Right) uiSystem->RightPointerTransform = object();
+    join(VRUISystem::Instance());
     uiSystem->UpdateControllerHand(ControllerSide);
+}
+void UIPointer::join(VRUISystem& system) {
+    uiSystem = system;
+    if (!AutoUpdateUITransforms || isEnding()) return;
+    if (ControllerSide == ControllerHand::Left) system.LeftPointerTransform = object();
+    if (ControllerSide == ControllerHand::Right) system.RightPointerTransform = object();
 }
 
 void UIPointer::onFrame() {

@@ -25,6 +25,7 @@ public:
     float GetCastDistance() const;
     engine::Vector3 GetCastDirection() const { return object().forward(); }
     void SetLineRenderColor(const engine::Color& color);
+    void join(VRUISystem& system); // as its hand's pointer
 
     void onCreate() override;
     void onEnable() override;

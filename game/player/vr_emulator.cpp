@@ -3,6 +3,7 @@
 #include "game/controls/input_bridge.h"
 #include "game/controls/player_movement.h"
 #include "game/player/mobile_input_manager.h"
+#include "game/player/tracked_pose.h"
 
 using namespace engine;
 using Palmvane::MobileInputManager;
@@ -23,13 +24,15 @@ void VREmulator::onCreate() {
     cameraRig = findCameraRig(object());
     trackingSpace = cameraRig ? cameraRig->childAt(0) : nullptr;
     if (trackingSpace) trackingSpaceRest = trackingSpace->localPosition();
+    eyes = object().descendant("CenterEyeAnchor");
     leftController = object().descendant("LeftControllerAnchor");
     rightController = object().descendant("RightControllerAnchor");
     findRig();
 }
 
 void VREmulator::findRig() {
-    if (!player) player = world().first<HestanPlayerController>();
+    if (!player) player = object().inChildren<HestanPlayerController>(true);
+    if (!player) player = HestanPlayerController::player();
     if (!player) return;
     originalHeight = player->ElevateCameraHeight;
     if (!smoothLocomotion) smoothLocomotion = player->object().inChildren<SmoothLocomotion>(true);
@@ -59,6 +62,9 @@ Routine VREmulator::listenToFingers() {
 
 void VREmulator::onDisable() {
     if (EmulatorActionSet) EmulatorActionSet->disable();
+    world().each<VREmulator>([&](VREmulator& other) { // a rig that has come in this one's place shares the keys
+        if (&other != this && other.isActive() && other.EmulatorActionSet) other.EmulatorActionSet->enable();
+    });
     if (world().isQuitting()) return;
     ResetAll();
     letGo();
@@ -73,7 +79,6 @@ void VREmulator::onDisable() {
 // Of the view: nobody will hear when the finger or the key comes up.
 void VREmulator::letGo() {
     dragFinger = -1;
-    hasDragged = false;
     speed = targetDelta = Vector2(0);
     Input& input = world().part<Input>();
     input.showsCursor = true;
@@ -81,26 +86,57 @@ void VREmulator::letGo() {
 }
 
 bool VREmulator::HasRequiredFocus() const { return !EditorOnly || !RequireGameFocus || world().isFocused; }
-bool VREmulator::isTracked(uint32_t traits) const {
-    InputDevice* device = world().part<Input>().device(traits);
-    return device && device->isTracked();
-}
 
 // --- each frame
 
 void VREmulator::onFrame() {
+    noticeDevices();
     if (!EmulatorEnabled || !HasRequiredFocus()) return;
     controlHead();
-    if (!EditorOnly && !isTracked(InputDevice::Head)) controlPlayer();
+    if (!EditorOnly && !isHeadReal) controlPlayer();
     if (EnableMobileInput && EnableMobileSmoothing) smoothDrag();
     placeHead();
-    if (!isTracked(InputDevice::LeftHand) && !isTracked(InputDevice::RightHand)) UpdateControllerPositions();
+    UpdateControllerPositions();
+}
+
+// A device may wake late, and then takes back what stood in for it: for good, as a pose that is lost for a moment leaves
+// head and hands where they were seen last.
+void VREmulator::noticeDevices() {
+    auto wakes = [&](uint32_t traits, bool& isReal) {
+        InputDevice* device = isReal ? nullptr : world().part<Input>().device(traits);
+        return device && (isReal = device->isTracked());
+    };
+    if (wakes(InputDevice::LeftHand, isLeftReal)) place(leftController, Vector3(0));
+    if (wakes(InputDevice::RightHand, isRightReal)) place(rightController, Vector3(0));
+    if (isHeadReal) return goToDesk();
+    if (!wakes(InputDevice::Head, isHeadReal)) return;
+    if (player) player->ElevateCameraIfNoHMDPresent = false;
+    if (!std::exchange(isHeadEmulated, false)) return;
+    place(trackingSpace, trackingSpaceRest);
+    mouseRotationY = 0;
+    if (playerTeleport) playerTeleport->ForceStraightArrow = priorStraightSetting;
+}
+
+// Who has unplugged the headset plays on at the desk, from the first key or click on.
+void VREmulator::goToDesk() {
+    const Input& input = world().part<Input>();
+    if (!input.emulatesHeadset || input.device(InputDevice::Head) || !(input.keys.any() || input.mouse.any())) return;
+    auto rest = [](SceneObject* part) {
+        if (auto* driver = part ? part->inParents<TrackedPose>() : nullptr)
+            driver->object().setLocalPose(driver->initialLocalPosition, driver->initialLocalRotation);
+    };
+    Vector3 before = eyes ? eyes->position() : Vector3(0);
+    isHeadReal = false;
+    rest(eyes);
+    if (cameraRig && eyes) cameraRig->move({before.x - eyes->position().x, 0, before.z - eyes->position().z}, true);
+    if (!input.device(InputDevice::LeftHand) && std::exchange(isLeftReal, false)) rest(leftController);
+    if (!input.device(InputDevice::RightHand) && std::exchange(isRightReal, false)) rest(rightController);
 }
 
 void VREmulator::controlHead() {
     if (!LockCameraAction) return;
     Input& input = world().part<Input>();
-    bool isLooking = LockCameraAction->value() == 1;
+    bool isLooking = !isHeadReal && LockCameraAction->value() == 1;
     input.showsCursor = !isLooking;
     input.locksCursor = isLooking;
     if (!isLooking) return;
@@ -124,28 +160,26 @@ void VREmulator::controlPlayer() {
     else smoothLocomotion->MoveRigidCharacter();
 }
 
-// The emulated head is the origin of the tracking space, so that pitch turns the view about the eyes.
+// The emulated head is the origin of the tracking space, so that pitch turns the view about the eyes. Real hands measure
+// from the floor, though: until their headset wakes too, the eyes rise alone.
 void VREmulator::placeHead() {
-    bool isEmulated = !isTracked(InputDevice::Head);
-    if (player) player->ElevateCameraIfNoHMDPresent = isEmulated;
+    if (isHeadReal || !player) return;
+    player->ElevateCameraIfNoHMDPresent = true;
     if (!trackingSpace) return;
-    if (isEmulated && player) {
-        Vector3 eyes = trackingSpace->position();
-        eyes.y = player->object().position().y + player->ElevateCameraHeight;
-        trackingSpace->setPosition(eyes);
-    } else if (isHeadEmulated) {
-        place(trackingSpace, trackingSpaceRest);
-        mouseRotationY = 0;
-        if (playerTeleport) playerTeleport->ForceStraightArrow = priorStraightSetting;
-    }
-    isHeadEmulated = isEmulated && player;
+    isHeadEmulated = true;
+    bool hasHands = eyes && (isLeftReal || isRightReal);
+    if (hasHands) place(trackingSpace, trackingSpaceRest);
+    SceneObject& head = hasHands ? *eyes : *trackingSpace;
+    Vector3 raised = head.position();
+    raised.y = player->object().position().y + player->ElevateCameraHeight;
+    head.setPosition(raised);
 }
 
 void VREmulator::look(float dx, float dy, float sensitivityX, float sensitivityY) {
-    float pitch = clamp(mouseRotationY + dy * sensitivityY, MinimumCameraY, MaximumCameraY);
+    float pitch = isHeadReal ? 0 : clamp(mouseRotationY + dy * sensitivityY, MinimumCameraY, MaximumCameraY);
     if (isFinite(pitch)) mouseRotationY = pitch;
     if (!cameraRig) return logWarning("[VREmulator] Main Camera Transform not found. Cannot apply camera rotation.");
-    if (trackingSpace && !isTracked(InputDevice::Head))
+    if (trackingSpace && !isHeadReal)
         trackingSpace->setLocalEulerAngles({mouseRotationY, trackingSpace->localEulerAngles().y, 0});
     float yaw = dx * sensitivityX;
     if (!player || yaw == 0 || !isFinite(yaw)) return;
@@ -168,21 +202,29 @@ void VREmulator::UpdateInputs() {
     if (!EmulatorEnabled || HMDIsActive || !HasRequiredFocus()) return;
     InputBridge& input = InputBridge::Instance();
     float pressed = input.DownThreshold();
+    auto isHere = [&](uint32_t hand) { return world().part<Input>().device(hand); }; // with a pose or without
     for (Emulated& e : emulated) {
         const Action& action = this->*e.action;
-        if (!action || isTracked(e.hand)) continue;
-        float before = std::exchange(e.before, action->value());
+        if (!action) continue;
+        bool isReal = isHere(e.hand);
+        float before = std::exchange(e.before, isReal ? input.*e.value : action->value());
+        if (isReal) continue;
         input.*e.value = e.before;
         input.*e.down = before < pressed && e.before >= pressed;
         input.*e.up = before >= pressed && e.before < pressed;
     }
-    if (LeftThumbNearAction && !isTracked(InputDevice::LeftHand)) input.LeftThumbNear = LeftThumbNearAction->value() == 1;
-    if (RightThumbNearAction && !isTracked(InputDevice::RightHand)) input.RightThumbNear = RightThumbNearAction->value() == 1;
+    if (LeftThumbNearAction && !isHere(InputDevice::LeftHand)) input.LeftThumbNear = LeftThumbNearAction->value() == 1;
+    if (RightThumbNearAction && !isHere(InputDevice::RightHand)) input.RightThumbNear = RightThumbNearAction->value() == 1;
 }
 
+// Before the eyes, wherever these are by now.
 void VREmulator::UpdateControllerPositions() {
-    place(leftController, LeftControllerPosition);
-    place(rightController, RightControllerPosition);
+    Pose view = eyes && eyes->parent() == trackingSpace ? Pose{eyes->localPosition(), eyes->localRotation()} : Pose{};
+    auto hang = [&](SceneObject* controller, const Vector3& position) {
+        if (controller) controller->setLocalPose(view.position + view.rotation * position, view.rotation);
+    };
+    if (!isLeftReal) hang(leftController, LeftControllerPosition);
+    if (!isRightReal) hang(rightController, RightControllerPosition);
 }
 void VREmulator::ResetHands() {
     place(leftController, Vector3(0));
@@ -207,29 +249,36 @@ int VREmulator::fingerAt(Vector2 position) const {
 }
 
 void VREmulator::OnMobileDragStart(Vector2 startPosition, Vector2 currentPosition) {
-    if (dragFinger >= 0 || IsPositionOverUI(startPosition)) return;
-    dragFinger = fingerAt(currentPosition);
+    MobileInputManager* manager = *MobileInputManager::Instance;
+    int finger = fingerAt(currentPosition);
+    bool isBusy = dragFinger >= 0 && dragFinger != finger && manager && manager->GetTouchInfo(dragFinger); // else it was forgotten
+    if (isBusy || IsPositionOverUI(startPosition)) return;
+    dragFinger = finger;
     world().part<Input>().showsCursor = false;
 }
 void VREmulator::OnMobileDrag(Vector2 currentPosition, Vector2 deltaPosition) {
     if (dragFinger < 0 || fingerAt(currentPosition) != dragFinger) return; // another one holds the joystick
     if (!player) findRig();
     if (!player) return logInfo("[VREmulator] Player not found. Cannot apply mobile camera rotation");
-    Vector2 way(deltaPosition.x, -deltaPosition.y);
-    if (!EnableMobileSmoothing) return look(way.x, way.y, MobileCameraSensitivityX, MobileCameraSensitivityY);
-    targetDelta = way;
-    hasDragged = true;
+    if (!EnableMobileSmoothing) look(deltaPosition.x, -deltaPosition.y, MobileCameraSensitivityX, MobileCameraSensitivityY);
 }
 void VREmulator::OnMobileDragEnd(Vector2 endPosition) {
     if (dragFinger < 0 || fingerAt(endPosition) != dragFinger) return;
     dragFinger = -1;
-    hasDragged = false;
     world().part<Input>().showsCursor = true;
     if (EnableMobileSmoothing && length(speed) > 1) targetDelta = speed * 0.3f; // it swings on a little
 }
 
+// How far the finger has moved in this frame. `OnDrag` is told less often than a fast screen shows frames.
+Vector2 VREmulator::dragged() const {
+    for (const Touch& touch : world().part<Input>().touches())
+        if (touch.finger == dragFinger && fingerAt(touch.position) == dragFinger) return {touch.delta.x, -touch.delta.y};
+    return Vector2(0);
+}
 void VREmulator::smoothDrag() {
-    if (!std::exchange(hasDragged, false)) {
+    if (Vector2 way = dragged(); way != Vector2(0)) {
+        targetDelta = way;
+    } else {
         speed *= InputDecayRate;
         targetDelta *= InputDecayRate;
         if (length(speed) < 0.01f) {
@@ -258,11 +307,13 @@ void RPCEmulator::onFrame() {
 }
 
 void RPCEmulator::CheckUpdateDeviceTransform(TrackableDevice device, const Vector3& position, const Quaternion& rotation) {
-    SceneObject* moved = device == TrackableDevice::HMD              ? cameraRig.get()
-                         : device == TrackableDevice::LeftController ? leftController.get()
-                                                                     : rightController.get();
-    if (device == TrackableDevice::HMD) logInfo("update head position:{0}", position);
-    if (moved) moved->setLocalPose(position, rotation);
+    if (device == TrackableDevice::HMD) {
+        logInfo("update head position:{0}", position);
+        if (cameraRig) cameraRig->setLocalPose(position, rotation);
+        return;
+    }
+    (device == TrackableDevice::LeftController ? leftTold : rightTold) = Pose{position, rotation};
+    UpdateControllerPositions();
 }
 void RPCEmulator::CheckUpdateTransofrm(const Vector3& position, const Quaternion& rotation) {
     if (!smoothLocomotion) return;
@@ -274,10 +325,15 @@ void RPCEmulator::UpdateControllerHeight(const Vector3& position) {
     if (SceneObject* first = object().childAt(0)) first->setLocalPosition(position);
 }
 void RPCEmulator::UpdateControllerPositions() {
-    place(leftController, LeftControllerPosition);
-    place(rightController, RightControllerPosition);
+    auto hold = [](SceneObject* controller, const std::optional<Pose>& told, const Vector3& usual) {
+        Pose pose = told.value_or(Pose{usual});
+        if (controller) controller->setLocalPose(pose.position, pose.rotation);
+    };
+    hold(leftController, leftTold, LeftControllerPosition);
+    hold(rightController, rightTold, RightControllerPosition);
 }
 void RPCEmulator::ResetHands() {
+    leftTold = rightTold = {};
     place(leftController, Vector3(0));
     place(rightController, Vector3(0));
 }

@@ -9,7 +9,7 @@ namespace Hestan {
 
 // The game without a headset: on a desktop the mouse looks around and keys grip, on a phone a finger that is dragged over
 // the world turns the player. It sits above the camera rig and finds that rig's parts by their names. Head and hands that
-// are really tracked are left alone.
+// have once been tracked for real are left alone.
 class VREmulator : public engine::Component {
 public:
     using Action = engine::Keep<engine::InputAction>;
@@ -60,7 +60,8 @@ public:
 
 private:
     DESCRIBED;
-    // A grip or a trigger that a key stands for. It knows its own last value: the devices have written theirs meanwhile.
+    // A grip or a trigger that a key stands for while there is no controller. It knows what it was last, by key or device:
+    // the input singleton has written its own meanwhile.
     struct Emulated {
         Action VREmulator::*action;
         uint32_t hand;
@@ -71,26 +72,28 @@ private:
     static std::vector<Emulated> emulatedInputs();
 
     void findRig();
-    bool isTracked(uint32_t traits) const;
+    void noticeDevices();
+    void goToDesk();
     void controlHead();
     void controlPlayer();
     void placeHead();
+    engine::Vector2 dragged() const;
     void smoothDrag();
     void letGo();
     void look(float dx, float dy, float sensitivityX, float sensitivityY);
     engine::Routine listenToFingers();
     int fingerAt(engine::Vector2 position) const;
 
-    engine::Ref<engine::SceneObject> cameraRig, trackingSpace, leftController, rightController;
+    engine::Ref<engine::SceneObject> cameraRig, trackingSpace, eyes, leftController, rightController;
     std::vector<Emulated> emulated = emulatedInputs();
     engine::Keep<engine::RunningRoutine> listening;
     float mouseRotationY = 0;
     float originalHeight = 1.8f; // of the camera, metres
-    bool priorStraightSetting = false, isHeadEmulated = false, areHandsEmulated = false;
+    bool priorStraightSetting = false, isHeadEmulated = false;
+    bool isHeadReal = false, isLeftReal = false, isRightReal = false; // has been seen, if only once
     engine::Vector3 trackingSpaceRest{0};
     int dragFinger = -1; // the one that turns the player
     engine::Vector2 targetDelta{0}, speed{0}; // pixels in a frame
-    bool hasDragged = false;                  // since the last frame
 };
 
 // Moves rig, hands and body to poses that somebody else tells: another player's, for instance.
@@ -112,6 +115,7 @@ public:
     void onBeforeRender() override { UpdateControllerPositions(); }
 
 private:
+    std::optional<engine::Pose> leftTold, rightTold; // and kept until the next one
     engine::Ref<engine::SceneObject> cameraRig, leftController, rightController;
     engine::Ref<HestanPlayerController> player;
     engine::Ref<SmoothLocomotion> smoothLocomotion;

@@ -10,19 +10,27 @@ using namespace engine;
 namespace Hestan {
 
 VRUISystem& VRUISystem::Instance() {
-    Ref<VRUISystem>& instance = *_instance;
-    if (!instance) instance = World::current().first<VRUISystem>();
-    if (!instance) instance = EventSystem::require().object().add<VRUISystem>();
-    return *instance;
+    if (!_instance.look()) EventSystem::require().object().add<VRUISystem>();
+    return **_instance;
 }
 
 void VRUISystem::onCreate() {
-    if (*_instance && *_instance != this) return object().destroyAfter(0.1f); // the panels stay with the first one
-    _instance = Ref<VRUISystem>(this);
+    if (!serves()) callAfter(0.1f, [this] {
+        if (!serves()) object().destroy(); // the panels stay with the first one
+    });
+}
+bool VRUISystem::serves() {
+    if (!_instance.take(*this)) return false;
+    if (eventData) return true;
+    for (UIPointer* pointer : world().all<UIPointer>(true)) pointer->join(*this); // those of a system that is gone
     InitEventSystem();
+    return true;
 }
 void VRUISystem::onStart() {
     if (cameraCaster) AssignCameraToAllCanvases(cameraCaster);
+}
+void VRUISystem::onDestroy() {
+    if (cameraCaster) cameraCaster->object().destroy(); // it hangs on a hand
 }
 
 void VRUISystem::InitEventSystem() {
@@ -80,6 +88,7 @@ void VRUISystem::UpdateControllerHand(ControllerHand hand) {
 }
 
 void VRUISystem::setAllowInput(bool allow) {
+    if (allow != _allowInput) letGo();
     _allowInput = allow;
     if (allow) return UpdateControllerHand(SelectedHand);
     for (auto& hand : {LeftPointerTransform, RightPointerTransform})
@@ -123,12 +132,13 @@ bool VRUISystem::isEnterScrollView() {
 
 void VRUISystem::Process() {
     HOTFIX(void, Process);
-    if (_allowInput) DoProcess();
+    if (_allowInput && serves()) DoProcess();
 }
 
 void VRUISystem::DoProcess() {
     HOTFIX(void, DoProcess);
-    if (!eventData || !CameraCasterReady()) return;
+    if (!eventData) return;
+    if (!CameraCasterReady()) return letGo();
     aim();
     if (EventSystem* system = *EventSystem::current) system->RaycastAll(*eventData, hits);
     const PointerHit* hit = firstHit(hits);
@@ -141,7 +151,9 @@ void VRUISystem::DoProcess() {
     send<DragHandler>(eventData->pointerDrag, *eventData);
     if (RightThumbstickScroll) scroll();
 
-    inputDown = IsInputDown = InputReady();
+    bool isPulled = InputReady();
+    isStale = isStale && isPulled;
+    inputDown = IsInputDown = isPulled && !isStale;
     if (!grabed) chooseHand();
     if (!inputDown) Release();
     else if (_lastInputDown) Press();
@@ -242,6 +254,17 @@ void VRUISystem::Release() {
     send<EndDragHandler>(eventData->pointerDrag, *eventData);
     ClearAll();
 }
+// Of whatever it presses, without a click: what happens to the trigger from here on is not seen, or means something else.
+void VRUISystem::letGo() {
+    isStale = true;
+    if (!inputDown && !_lastInputDown) return;
+    _lastInputDown = inputDown = IsInputDown = false;
+    Ref<SceneObject> pressed = eventData->pointerPress, down = std::exchange(heldDown, nullptr), dragged = eventData->pointerDrag;
+    ClearAll();
+    send<PointerUpHandler>(pressed, *eventData);
+    if (down != pressed) send<PointerUpHandler>(down, *eventData);
+    send<EndDragHandler>(dragged, *eventData);
+}
 void VRUISystem::ClearAll() {
     HOTFIX(void, ClearAll);
     SetPressingObject(nullptr, true);
@@ -258,7 +281,8 @@ void VRUISystem::SetPressingObject(SceneObject* target, bool isRelease) {
 }
 void VRUISystem::SetDraggingObject(SceneObject* target, bool isRelease) {
     HOTFIX(void, SetDraggingObject, target, isRelease);
-    if (_lastDragObject == target || (!isRelease && takesLongPresses(_lastDragObject))) return;
+    bool isDropped = isRelease && eventData->pointerDrag != target; // a drag of a single frame has not come that far
+    if ((_lastDragObject == target && !isDropped) || (!isRelease && takesLongPresses(_lastDragObject))) return;
     if (!isRelease && eventData->pointerDrag != target) send<EndDragHandler>(eventData->pointerDrag, *eventData);
     eventData->pointerDrag = target;
     _lastDragObject = std::exchange(DraggingObject, Ref<SceneObject>(target));

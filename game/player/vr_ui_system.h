@@ -68,17 +68,21 @@ public:
 
     void onCreate() override;
     void onStart() override;
+    void onDisable() override { letGo(); }
+    void onDestroy() override;
 
 private:
     DESCRIBED;
     void init();
+    bool serves();
+    void letGo();
     void aim();
     void scroll();
     void chooseHand();
     engine::Vector3 aimPoint() const; // 10 m along the ray
     class UIPointer* pointerOf(const engine::Ref<Transform>& hand) const;
 
-    static inline engine::PerWorld<engine::Ref<VRUISystem>> _instance;
+    static inline engine::TheOne<VRUISystem> _instance;
     engine::Keep<engine::PointerEvent> eventData;
     std::vector<engine::PointerHit> hits;
     engine::Ref<engine::Camera> cameraCaster;
@@ -86,6 +90,7 @@ private:
     engine::Ref<engine::SceneObject> _initialPressObject, _lastPressObject, _lastDragObject;
     engine::Ref<engine::SceneObject> heldDown; // has had its down and not yet its up
     bool _lastInputDown = false, inputDown = false, _allowInput = true, grabed = false;
+    bool isStale = false; // the trigger is held since before the pointer came back: that is no press
     int graphicLevel = 2;
     engine::Vector3 lastPos{0};
     bool canDrag = false; // the ray has moved far enough since the press

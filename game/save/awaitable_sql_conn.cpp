@@ -37,7 +37,7 @@ static PerWorld<std::shared_ptr<AwaitableSqlConnMgr>> holder;
 AwaitableSqlConnMgr& AwaitableSqlConnMgr::instance() {
     if (!*holder) {
         holder = std::make_shared<AwaitableSqlConnMgr>();
-        World::current().onQuitting.add([] { instance().Dispose(); });
+        World::current().onQuitting.add([] { instance().finish(); });
     }
     return **holder;
 }
@@ -45,11 +45,13 @@ AwaitableSqlConnMgr& AwaitableSqlConnMgr::instance() {
 AwaitableSqlConn& AwaitableSqlConnMgr::GetAsyncSqlConn() {
     if (!_asyncSqlConn) {
         auto path = World::current().dataFolder / "game.db";
-        _asyncSqlConn = std::make_shared<AwaitableSqlConn>(path.string(), 6, fileSystem);
-        // Queued first, so that whatever comes finds its table.
-        dao::createTables(*_asyncSqlConn);
+        _asyncSqlConn = std::make_shared<AwaitableSqlConn>(path.string(), 6, fileSystem, dao::makeTables);
     }
     return *_asyncSqlConn;
+}
+void AwaitableSqlConnMgr::finish() {
+    while (*waiting > 0) mainThread().drainWithin(std::chrono::milliseconds(5));
+    Dispose();
 }
 void AwaitableSqlConnMgr::Dispose() {
     if (_asyncSqlConn) _asyncSqlConn->Dispose();

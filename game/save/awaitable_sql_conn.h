@@ -9,8 +9,9 @@ enum class CreateTableResult { Created, Migrated };
 // The work runs in the order of the calls, so a read sees the saves before it.
 class AwaitableSqlConn {
 public:
-    explicit AwaitableSqlConn(const std::string& databasePath, int openFlags = 6, const char* fileSystem = nullptr)
-        : _databaseThread(databasePath, openFlags, fileSystem) {
+    explicit AwaitableSqlConn(const std::string& databasePath, int openFlags = 6, const char* fileSystem = nullptr,
+                              DatabaseThread::Prepare prepare = {})
+        : _databaseThread(databasePath, openFlags, fileSystem, std::move(prepare)) {
         _databaseThread.Start();
     }
 
@@ -89,11 +90,24 @@ private:
 class AwaitableSqlConnMgr {
 public:
     static AwaitableSqlConnMgr& instance();
-    AwaitableSqlConn& GetAsyncSqlConn(); // throws when the file cannot be opened; the next use tries again
+    AwaitableSqlConn& GetAsyncSqlConn(); // at once, whatever the file's disk or another program does
     void Dispose();
+
+    // Lives as long as somebody waits for the database, to store the answer or to log its failure: the game's end waits too.
+    class Waiting {
+    public:
+        Waiting() { ++*count; }
+        ~Waiting() { --*count; }
+        Waiting(const Waiting&) = delete;
+
+    private:
+        std::shared_ptr<int> count = instance().waiting;
+    };
 
     static inline const char* fileSystem = nullptr; // another one than the system's, by SQLite's name for it
 
 private:
+    void finish();
     std::shared_ptr<AwaitableSqlConn> _asyncSqlConn;
+    std::shared_ptr<int> waiting = std::make_shared<int>(0);
 };

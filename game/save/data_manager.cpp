@@ -7,10 +7,28 @@ using namespace dao;
 
 using Done = DataManager::Done;
 
+using Waiting = AwaitableSqlConnMgr::Waiting;
+
 static AwaitableSqlConn& connection() { return AwaitableSqlConnMgr::instance().GetAsyncSqlConn(); }
+
+// Scripts drop what a read gives back. Its failure was logged as it happened, not again when the garbage is collected.
+static Done logged(Done task) {
+    task.then([](const Done& done) { done.failureText(); });
+    return task;
+}
+template <class Result> static void tell(const std::function<void(Result)>& callback, Result result, const std::string& what) {
+    try {
+        if (!callback) throw Error("there is no callback for {0}", what);
+        callback(std::move(result));
+    } catch (...) {
+        logException("the callback for " + what);
+        throw;
+    }
+}
 
 // One statement; a failure becomes a log line.
 static Done run(std::string errorPrefix, std::string infoLine, std::string statement, std::vector<SqlValue> values = {}) {
+    Waiting untilLogged;
     try {
         auto task = connection().ExecuteAsync(std::move(statement), std::move(values));
         co_await task;
@@ -30,7 +48,7 @@ template <class T> static Done store(std::string errorPrefix, std::string statem
     return run(std::move(errorPrefix), {}, std::move(statement), std::move(values));
 }
 
-template <class T> static Done read(std::string table, DataManager::Rows<T> action) {
+template <class T> static Done readRows(std::string table, DataManager::Rows<T> action) {
     std::vector<T> rows;
     try {
         auto task = connection().QueryAsync<T>("select * from " + table);
@@ -39,8 +57,10 @@ template <class T> static Done read(std::string table, DataManager::Rows<T> acti
         logError("Reading {0}: {1}", table, error.what());
         throw;
     }
-    if (!action) throw Error("there is no callback for the rows of {0}", table);
-    action(std::move(rows));
+    tell(action, std::move(rows), "the rows of " + table);
+}
+template <class T> static Done read(std::string table, DataManager::Rows<T> action) {
+    return logged(readRows(std::move(table), std::move(action)));
 }
 
 Done DataManager::InitDatabase() {
@@ -63,7 +83,7 @@ struct FoundPlayer {
 };
 }
 
-Done DataManager::GetMainPlayerInfoAsync(std::function<void(MainPlayer)> d) {
+static Done readPlayer(std::function<void(MainPlayer)> d) {
     // Looking and creating are one step: two early calls get the same player, and a failed look creates none.
     std::function<FoundPlayer(Database&)> find = [](Database& database) {
         FoundPlayer found;
@@ -90,9 +110,9 @@ Done DataManager::GetMainPlayerInfoAsync(std::function<void(MainPlayer)> d) {
     if (found.isNew) logInfo("{0}", newPlayerLine);
     logInfo("[DataManager] 获取玩家数据成功, ID: {0}, Coin: {1}, Reputation: {2}, LastLoginAt: {3:yyyy-MM-dd HH:mm:ss}, IsVip: {4}",
             player.Id, player.Coin, player.Reputation, Word::time(player.LastLoginAt), player.IsVip);
-    if (!d) throw Error("there is no callback for the player");
-    d(player);
+    tell(d, player, "the player");
 }
+Done DataManager::GetMainPlayerInfoAsync(std::function<void(MainPlayer)> d) { return logged(readPlayer(std::move(d))); }
 
 Task<MainPlayer> DataManager::CreateDefaultPlayerAsync() {
     logInfo("{0}", newPlayerLine);
@@ -178,6 +198,7 @@ Done DataManager::ClearNpcAttachData() {
 }
 
 Done DataManager::InsertAchievementListAsync(std::optional<AchievementList> achievementList) {
+    Waiting untilLogged;
     try {
         if (!achievementList) throw Error("there is no record to store");
         auto task = connection().InsertAsync(std::make_shared<AchievementList>(*achievementList));
@@ -197,6 +218,7 @@ static const std::string dropOldest = "\r\n            DELETE FROM npc_attach_it
                                       "SELECT MIN(id) \r\n                FROM npc_attach_item\r\n            );\r\n            ";
 
 Done DataManager::SaveNpcAttachItemDataAsync(std::optional<NpcAttachItem> npcAttachItem, int maxNum) {
+    Waiting untilLogged;
     try {
         if (!npcAttachItem) throw Error("there is no record to store");
         // One step, or quick successive calls would exceed the bound.

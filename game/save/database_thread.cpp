@@ -33,8 +33,30 @@ static std::unique_ptr<Database> openSound(const std::string& path, int flags, c
     }
 }
 
-DatabaseThread::DatabaseThread(const std::string& path, int openFlags, const char* fileSystem)
-    : DatabasePath(path), _connection(openSound(path, openFlags, fileSystem)) {}
+DatabaseThread::DatabaseThread(const std::string& path, int openFlags, const char* fileSystem, Prepare prepare)
+    : DatabasePath(path), openFlags(openFlags), fileSystem(fileSystem), prepare(std::move(prepare)) {}
+
+Database& DatabaseThread::connection() {
+    if (!_connection) {
+        _connection = openSound(DatabasePath, openFlags, fileSystem);
+        isPrepared = false;
+        isOpen = true;
+    }
+    if (!isPrepared && prepare) {
+        try {
+            prepare(*_connection);
+        } catch (const std::exception& failure) { // what is there already can be used all the same
+            logError("{0} could not be made ready: {1}", std::filesystem::path(DatabasePath).filename().string(), failure.what());
+            return *_connection;
+        }
+    }
+    isPrepared = true;
+    return *_connection;
+}
+void DatabaseThread::closeConnection() {
+    isOpen = false;
+    _connection.reset();
+}
 
 DatabaseThreadState DatabaseThread::State() const {
     std::lock_guard lock(_stateLock);
@@ -51,7 +73,10 @@ void DatabaseThread::SetState(DatabaseThreadState state) {
         std::lock_guard lock(_stateLock);
         old = std::exchange(_state, state);
     }
-    StateChanged(*this, {old, state});
+    tell(old, state);
+}
+void DatabaseThread::tell(DatabaseThreadState old, DatabaseThreadState state) { // a listener that fails stops nothing
+    guarded("a change of the database's state", [&] { StateChanged(*this, {old, state}); });
 }
 
 void DatabaseThread::Start() {
@@ -61,7 +86,7 @@ void DatabaseThread::Start() {
         _state = DatabaseThreadState::Starting;
         hasEnded = false;
     }
-    StateChanged(*this, {DatabaseThreadState::NotStarted, DatabaseThreadState::Starting});
+    tell(DatabaseThreadState::NotStarted, DatabaseThreadState::Starting);
     _workerThread = std::thread([this] {
         nameThisThread("DatabaseWorkerThread");
         ProcessOperations();
@@ -97,7 +122,7 @@ void DatabaseThread::Stop() {
         _state = DatabaseThreadState::Stopping;
         stopAsked = true;
     }
-    StateChanged(*this, {DatabaseThreadState::Running, DatabaseThreadState::Stopping});
+    tell(DatabaseThreadState::Running, DatabaseThreadState::Stopping);
     _signal.notify_all();
 }
 void DatabaseThread::Abort() {
@@ -115,7 +140,7 @@ void DatabaseThread::Dispose() {
         while (!WaitForCompletion(1000)) {}
     }
     if (_workerThread.joinable()) _workerThread.join();
-    _connection.reset();
+    closeConnection();
 }
 
 // --- the worker
@@ -125,7 +150,13 @@ void DatabaseThread::report(std::exception_ptr failure, const Operation& operati
 }
 
 void DatabaseThread::ProcessOperations() {
-    SetState(DatabaseThreadState::Running);
+    bool begins;
+    {
+        std::lock_guard lock(_stateLock);
+        begins = _state == DatabaseThreadState::Starting; // unless it was aborted meanwhile
+        if (begins) _state = DatabaseThreadState::Running;
+    }
+    if (begins) tell(DatabaseThreadState::Starting, DatabaseThreadState::Running);
     for (;;) {
         Operation next;
         {
@@ -151,7 +182,7 @@ void DatabaseThread::ProcessOperations() {
         state = _state;
     }
     for (auto& operation : left) operation->TaskCompletionSource.fail(notRunning(state));
-    if (state != DatabaseThreadState::Aborted) guarded("the database's last event", [&] { SetState(DatabaseThreadState::Stopped); });
+    if (state != DatabaseThreadState::Aborted) SetState(DatabaseThreadState::Stopped);
 }
 
 void DatabaseThread::ProcessOperation(const Operation& operation) {
@@ -162,6 +193,11 @@ void DatabaseThread::ProcessOperation(const Operation& operation) {
         operation->TaskCompletionSource.succeed(std::move(answer));
     } catch (...) {
         failure = std::current_exception();
+        try {
+            throw;
+        } catch (const DatabaseError& error) {
+            if (error.isLoss()) closeConnection();
+        } catch (...) {}
         operation->TaskCompletionSource.fail(failure);
         report(failure, operation);
     }
@@ -170,7 +206,7 @@ void DatabaseThread::ProcessOperation(const Operation& operation) {
 }
 
 OperationAnswer DatabaseThread::ExecuteOperation(DatabaseOperation& o) {
-    Database& database = *_connection;
+    Database& database = connection();
     auto record = [&]() -> StoredRecord& {
         if (o.Records.empty() || !o.Records[0].record) throw Error("there is no record to store");
         return o.Records[0];

@@ -58,9 +58,13 @@ struct DatabaseOperationCompletedEventArgs {
 };
 
 // Owns one database and the one thread that touches it. Operations run one at a time, in the order in which they came.
+//
+// A file that cannot be opened or made ready, or a connection that has gone bad, costs the present operation: the next one
+// tries anew.
 class DatabaseThread {
 public:
-    explicit DatabaseThread(const std::string& path, int openFlags, const char* fileSystem = nullptr); // opens it here
+    using Prepare = std::function<void(engine::Database&)>; // runs ahead of all operations, until it has succeeded
+    explicit DatabaseThread(const std::string& path, int openFlags, const char* fileSystem = nullptr, Prepare prepare = {});
     ~DatabaseThread() { Dispose(); }
 
     void Start(); // once
@@ -72,7 +76,7 @@ public:
 
     bool IsRunning() const { return State() == DatabaseThreadState::Running; }
     bool IsStopped() const { return State() == DatabaseThreadState::Stopped || State() == DatabaseThreadState::Aborted; }
-    bool IsOpen() const { return _connection && IsRunning(); }
+    bool IsOpen() const { return isOpen && IsRunning(); }
     int PendingOperationsCount() const;
     DatabaseThreadState State() const;
     const std::string DatabasePath;
@@ -86,11 +90,19 @@ private:
     void ProcessOperations();
     void ProcessOperation(const Operation& operation);
     OperationAnswer ExecuteOperation(DatabaseOperation& operation);
+    engine::Database& connection(); // the worker's
+    void closeConnection();
     void SetState(DatabaseThreadState state);
+    void tell(DatabaseThreadState old, DatabaseThreadState state);
     void report(std::exception_ptr failure, const Operation& operation);
     static std::exception_ptr notRunning(DatabaseThreadState state);
 
+    const int openFlags;
+    const char* const fileSystem;
+    const Prepare prepare;
     std::unique_ptr<engine::Database> _connection;
+    bool isPrepared = false;
+    std::atomic<bool> isOpen = false;
     mutable std::mutex _stateLock; // guards all below
     std::condition_variable _signal, ended;
     std::deque<Operation> _operationQueue;

@@ -4,6 +4,11 @@ using namespace engine;
 
 namespace dao {
 
+void makeTables(Database& database) {
+    for (auto* type : {&classOf<MainPlayer>(), &classOf<TaskStatistic>(), &classOf<SignEvent>(), &classOf<UnlockItem>(), &classOf<CabinetGridDayLimit>(),
+                       &classOf<NpcAttachItem>(), &classOf<AchievementType>(), &classOf<AchievementList>()})
+        database.createTable(*type);
+}
 Task<void> createTables(AwaitableSqlConn& connection) {
     auto player = connection.CreateTableAsync<MainPlayer>();
     auto tasks = connection.CreateTableAsync<TaskStatistic>();

@@ -43,7 +43,8 @@ struct NpcAttachItem { // a bounded list: the larger the id, the later it came
     int Id = 0, ItemId = 0;
 };
 
-// All eight, in one go.
+void makeTables(engine::Database& database); // all eight, with the columns that an older file lacks
+// The same for who awaits it.
 engine::Task<void> createTables(AwaitableSqlConn& connection);
 
 }

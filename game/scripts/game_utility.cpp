@@ -177,13 +177,14 @@ static bool rayByScript(HotfixSlot& slot, std::initializer_list<Value> arguments
     if (!hotfixApplies(slot)) return false;
     Value given[3];
     Keep<Function> function = slot.function;
+    WithinHotfix within(slot, nullptr);
     function->invoke(arguments.begin(), arguments.size(), given, results.size());
     for (size_t i = 0; i < results.size(); ++i) *results.begin()[i] = given[i];
     return true;
 }
 bool GameUtility::RayCastUtil(const Vector3& origin, const Vector3& direction, Hit& hitInfo, float maxDistance,
                               int64_t layerMask, Triggers queryTriggerInteraction) {
-    static HotfixSlot& slot = hotfixSlot("GameUtility", "RayCastUtil");
+    HotfixSlot& slot = HotfixPoint<GameUtility, "RayCastUtil">::slot;
     Value isHit, hit;
     if (rayByScript(slot, {origin, direction, maxDistance, layerMask, int(queryTriggerInteraction)}, {&isHit, &hit})) {
         hitInfo = hit ? TypeOf<Hit>::from(hit) : Hit();
@@ -194,7 +195,7 @@ bool GameUtility::RayCastUtil(const Vector3& origin, const Vector3& direction, H
 }
 bool GameUtility::Raycast(const Vector3& start, const Vector3& end, int64_t layerMask, Vector3& hitPoint,
                           Ref<SceneObject>& hitObject) {
-    static HotfixSlot& slot = hotfixSlot("GameUtility", "Raycast");
+    HotfixSlot& slot = HotfixPoint<GameUtility, "Raycast">::slot;
     Value isHit, point, object;
     if (rayByScript(slot, {start, end, layerMask}, {&isHit, &point, &object})) {
         hitPoint = Vector3(point.vector());

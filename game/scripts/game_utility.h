@@ -21,8 +21,8 @@ public:
     using Texts = std::vector<std::string>;
 
     // --- files: those named Safe log what goes wrong, and answer false or none
-    static bool SafeWriteAllBytes(const std::string& outFile, const std::string& outBytes);
-    static bool SafeWriteAllLines(const std::string& outFile, const Texts& outLines);
+    static bool SafeWriteAllBytes(const std::string& outFile, const Maybe<std::string>& outBytes);
+    static bool SafeWriteAllLines(const std::string& outFile, const Maybe<Texts>& outLines);
     static bool SafeWriteAllText(const std::string& outFile, const std::string& text);
     static Maybe<std::string> SafeReadAllBytes(const std::string& inFile);
     static Maybe<Texts> SafeReadAllLines(const std::string& inFile);

@@ -43,17 +43,19 @@ static bool isFile(const std::string& path) {
     return fs::exists(path, none) && !fs::is_directory(path, none);
 }
 
-static bool writeFile(std::string_view failure, const std::string& path, std::string_view content) {
+static bool writeFile(std::string_view failure, const std::string& path, const MaybeText& content) {
     if (path.empty()) return false;
     return safely(failure, [&] {
-        files::write(own(path), content);
+        if (!content) throw Error("there is nothing to write"); // not the same as an empty text: the file stays
+        files::write(own(path), *content);
         return true;
     }, path);
 }
 static MaybeText readFile(std::string_view failure, const std::string& path) {
-    if (path.empty() || !isFile(path)) return {};
+    if (path.empty()) return {};
     return safely(failure, [&] {
         std::string file = own(path, true);
+        if (!isFile(file)) return MaybeText();
         clearAttributes(file);
         return MaybeText(files::readText(file));
     }, path);
@@ -63,14 +65,15 @@ static MaybeText withoutMark(MaybeText text) {
     return text;
 }
 
-bool GameUtility::SafeWriteAllBytes(const std::string& outFile, const std::string& outBytes) {
+bool GameUtility::SafeWriteAllBytes(const std::string& outFile, const MaybeText& outBytes) {
     HOTFIX_HERE(bool, SafeWriteAllBytes, outFile, outBytes);
     return writeFile("SafeWriteAllBytes failed! path = {0} with err = {1}", outFile, outBytes);
 }
-bool GameUtility::SafeWriteAllLines(const std::string& outFile, const Texts& outLines) {
+bool GameUtility::SafeWriteAllLines(const std::string& outFile, const MaybeTexts& outLines) {
     HOTFIX_HERE(bool, SafeWriteAllLines, outFile, outLines);
-    std::string text;
-    for (auto& line : outLines) text += line + "\n";
+    MaybeText text;
+    if (outLines) text = "";
+    for (auto& line : outLines.value_or(Texts())) *text += line + "\n";
     return writeFile("SafeWriteAllLines failed! path = {0} with err = {1}", outFile, text);
 }
 bool GameUtility::SafeWriteAllText(const std::string& outFile, const std::string& text) {
@@ -106,7 +109,7 @@ bool GameUtility::SafeClearDir(const std::string& folderPath) {
 bool GameUtility::SafeDeleteDir(const std::string& folderPath) {
     HOTFIX_HERE(bool, SafeDeleteDir, folderPath);
     return safely("SafeDeleteDir failed! path = {0} with err: {1}", [&] {
-        if (fs::exists(folderPath)) DeleteDirectory(folderPath);
+        if (fs::exists(own(folderPath))) DeleteDirectory(folderPath);
         return true;
     }, folderPath);
 }
@@ -121,22 +124,24 @@ bool GameUtility::SafeRenameFile(const std::string& sourceFileName, const std::s
     HOTFIX_HERE(bool, SafeRenameFile, sourceFileName, destFileName);
     if (sourceFileName.empty()) return false;
     return safely("SafeRenameFile failed! path = {0} with err: {1}", [&] {
-        if (!isFile(sourceFileName)) return true;
-        own(sourceFileName), own(destFileName);
-        clearAttributes(sourceFileName);
+        std::string from = own(sourceFileName), to = own(destFileName);
+        if (!isFile(from)) return true;
+        clearAttributes(from);
         std::error_code failure;
-        fs::rename(sourceFileName, destFileName, failure); // replaces what is there
+        fs::rename(from, to, failure); // replaces what is there
         if (!failure) return true;
-        if (failure != std::errc::cross_device_link) throw fs::filesystem_error("rename", sourceFileName, destFileName, failure);
-        files::write(destFileName, files::readBytes(sourceFileName));
-        return fs::remove(sourceFileName);
+        if (failure != std::errc::cross_device_link) throw fs::filesystem_error("rename", from, to, failure);
+        files::write(to, files::readBytes(from));
+        return fs::remove(from);
     }, sourceFileName);
 }
 bool GameUtility::SafeCopyFile(const std::string& fromFile, const std::string& toFile) {
     HOTFIX_HERE(bool, SafeCopyFile, fromFile, toFile);
-    if (fromFile.empty() || !isFile(fromFile)) return false;
+    if (fromFile.empty()) return false;
     return safely("SafeCopyFile failed! formFile = {0}, toFile = {1}, with err = {2}", [&] {
-        files::write(own(toFile), files::readText(own(fromFile, true)));
+        std::string from = own(fromFile, true);
+        if (!isFile(from)) return false;
+        files::write(own(toFile), files::readText(from));
         return true;
     }, fromFile, toFile);
 }
@@ -146,7 +151,7 @@ void GameUtility::DeleteDirectory(const std::string& dirPath) {
     for (auto& entry : fs::directory_iterator(own(dirPath)))
         if (entry.is_directory() && !entry.is_symlink()) DeleteDirectory(entry.path().string());
         else fs::remove(entry.path());
-    fs::remove(dirPath);
+    fs::remove(own(dirPath));
 }
 void GameUtility::CheckFileAndCreateDirWhenNeeded(const std::string& filePath) {
     HOTFIX_HERE(void, CheckFileAndCreateDirWhenNeeded, filePath);

@@ -31,6 +31,7 @@ void LuaDebugger::Logger::Error(const std::string& text) {
 }
 
 LuaDebugger::LuaDebugger(Vm& L) : m_LuaEnv(L) {
+    L.isDebugged = true;
     if (Ref<LuaDebugger> former = *Instance) former->CloseConnect();
     *Instance = this;
     StartConnect();
@@ -39,10 +40,16 @@ LuaDebugger::LuaDebugger(Vm& L) : m_LuaEnv(L) {
 
 // --- the connection
 
-// It runs whatever a client sends, so only this machine is heard unless a setting says otherwise.
+// It runs whatever a client sends, so only this machine is heard unless a setting says otherwise, and only who can read
+// the player's own files.
 void LuaDebugger::StartConnect() {
     std::string address = deployment().text("scriptDebuggerAddress", "127.0.0.1");
     try {
+        auto file = World::current().dataFolder / "debugger.txt";
+        m_Word = hexText(randomBytes(16));
+        files::write(file, "");
+        std::filesystem::permissions(file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+        files::append(file, m_Word);
         m_Server.emplace(std::stoi(deployment().text("scriptDebuggerPort", "10240")), address);
         Logger::Log("opened lua ldb debugger at " + address + ":" + std::to_string(port()));
     } catch (const std::exception& failure) {
@@ -60,10 +67,14 @@ void LuaDebugger::StartNetLdbDebugOnce() {
 }
 
 void LuaDebugger::OnClientConnect(TcpSocket client) {
-    unsubscribe();
+    OnClientDisConnect();
     m_Client = std::move(client);
     m_PackageLen = 0;
     m_NReadBytes = 0;
+}
+void LuaDebugger::welcome() {
+    m_IsKnown = true;
+    m_LuaEnv.longestCall = 0; // a stopped function waits as long as the developer likes
     Logger::LogDelegate->add(*this, &LuaDebugger::AddLog);
     Logger::WarningDelegate->add(*this, &LuaDebugger::AddWarning);
     Logger::ErrorDelegate->add(*this, &LuaDebugger::AddError);
@@ -77,9 +88,10 @@ void LuaDebugger::unsubscribe() {
 void LuaDebugger::OnClientDisConnect() {
     unsubscribe();
     m_Client.close();
+    if (std::exchange(m_IsKnown, false)) m_LuaEnv.longestCall = Vm::usualLongestCall;
 }
 void LuaDebugger::CloseConnect() {
-    if (!m_Server && !IsConnected()) return;
+    if (!m_Server && !m_Client.isOpen()) return;
     OnClientDisConnect();
     m_Server.reset();
     Logger::Log("Closed lua debugger.");
@@ -98,7 +110,7 @@ void LuaDebugger::Send(const std::string& text) {
     }
 }
 void LuaDebugger::wait(float seconds) const {
-    if (IsConnected()) m_Client.waitToReceive(seconds);
+    if (m_Client.isOpen()) m_Client.waitToReceive(seconds);
 }
 
 // --- serving the client
@@ -106,7 +118,7 @@ void LuaDebugger::wait(float seconds) const {
 void LuaDebugger::Tick() {
     Ref<LuaDebugger> self = this; // a command may end the scripts, and this with them
     while (auto client = m_Server ? m_Server->accept() : std::nullopt) OnClientConnect(std::move(*client));
-    while (self && IsConnected()) {
+    while (self && m_Client.isOpen()) {
         std::optional<std::string> command;
         try {
             command = RecvCmd();
@@ -115,6 +127,12 @@ void LuaDebugger::Tick() {
             OnClientDisConnect();
         }
         if (!command) return;
+        if (!m_IsKnown) {
+            if (trimmed(*command) != m_Word) return OnClientDisConnect();
+            welcome();
+            Send("ret ok");
+            continue;
+        }
         try {
             bool isDone = DoCommand(trimmed(*command));
             if (self) Send(isDone ? "ret ok" : "ret not ok");

@@ -10,7 +10,8 @@ namespace Varnholt::Framework {
 // time and hands them to the module "base.utils.ldb", which knows of breakpoints and steps. Whoever owns the scripts'
 // machine owns this too, calls `Tick` once a frame, and closes it ahead of the machine.
 //
-// Each message, both ways, is a length (4 bytes, the lowest first) and as many bytes of UTF-8.
+// Each message, both ways, is a length (4 bytes, the lowest first) and as many bytes of UTF-8. The first one that a client
+// sends is the word that stands in "debugger.txt" of the data folder.
 class LuaDebugger : public engine::Object {
 public:
     explicit LuaDebugger(engine::Vm& L);
@@ -26,7 +27,7 @@ public:
     };
 
     void Tick(); // serves the client, without waiting
-    bool IsConnected() const { return m_Client.isOpen(); }
+    bool IsConnected() const { return m_IsKnown && m_Client.isOpen(); }
     bool Open() const { return m_Open; } // the module is there
     void SetOpen(bool open) { m_Open = open; }
     int port() const { return m_Server ? m_Server->port() : 0; }
@@ -50,6 +51,7 @@ private:
     void AddLog(const std::string& text) { Print(text); }
     void AddWarning(const std::string& text) { Print(text); }
     void AddError(const std::string& text) { Print(text); }
+    void welcome(); // it has said the word
     void unsubscribe();
     std::optional<std::string> RecvCmd(); // throws when the connection has ended
     bool receive(size_t length);          // the rest of so many bytes
@@ -73,6 +75,8 @@ private:
     engine::Vm& m_LuaEnv;
     std::optional<engine::TcpListener> m_Server;
     engine::TcpSocket m_Client;
+    std::string m_Word; // what a client has to say first; it stands in "debugger.txt" of the data folder
+    bool m_IsKnown = false;
     engine::Bytes m_RecvBuffer = engine::Bytes(1024);
     int32_t m_PackageLen = 0; // of the command that arrives; 0 while its length does
     size_t m_NReadBytes = 0;

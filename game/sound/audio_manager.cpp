@@ -50,10 +50,11 @@ void AudioManager::onFrame() {
     for (auto& [name, entry] : _eventInstances) {
         bool again = entry.mode == PlayMode::Loop;
         if (entry.isProgrammerSound) {
-            SoundChannel& channel = *entry.soundInfo.channel;
-            channel.volume = musicVolume;
-            if (channel.isPlaying()) continue;
-            if (again) audio().play(channel);
+            SoundChannel* channel = entry.soundInfo.channel;
+            again &= channel && channel->clip; // a script may have destroyed either
+            if (channel) channel->volume = musicVolume;
+            if (channel && channel->isPlaying()) continue;
+            if (again) audio().play(*channel);
         } else {
             if (entry.instance && entry.instance->state() != PlaybackState::Stopped) continue;
             again &= bool(entry.instance); // none: its bank was unloaded
@@ -168,6 +169,7 @@ void AudioManager::SetTimelinePositionAndPlay(const std::string& eventName, int 
     if (known && known->instance) {
         known->mode = playMode;
         known->instance->setTimelinePosition(position);
+        known->instance->paused = false; // who plays it wants to hear it, as with a clip
         known->instance->start();
         return;
     }

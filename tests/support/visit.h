@@ -1,13 +1,13 @@
 #pragma once
 
 #include "engine/core/settings.h"
-#include "engine/input/recording.h"
 #include "game/ranks.h"
+#include "main/visit.h"
 #include "tests/support/test_world.h"
 
-// The sample as ./play shows it, packed and with a recorded player.
-struct Visit {
-    explicit Visit(const std::string& recording) {
+// A visit as ./play shows it, packed and with its recorded player, for what its own file cannot say well.
+struct PlayedVisit {
+    explicit PlayedVisit(const std::string& name) {
         std::filesystem::path root = world.dataFolder / "content";
         if (std::system((BUILD_FOLDER "/varnholt-pack " SOURCE_FOLDER "/content " + root.string() + " > /dev/null").c_str()) != 0)
             throw engine::Error("the content was not packed");
@@ -16,7 +16,8 @@ struct Visit {
         engine::content().clear();
         engine::content().addFolder(root);
         world.setRanks(gameRanks());
-        engine::playDevices(world, SOURCE_FOLDER "/main/" + recording);
+        std::filesystem::path file = SOURCE_FOLDER "/visits/" + name + ".json";
+        playVisit(world, Visit::read(file), file);
         engine::content().load<engine::Template>("scenes/boot")->load(world, "boot");
     }
     void frame() { world.frame(1 / 72.0f); }

@@ -300,7 +300,7 @@ def grips():
     yield "bottle", (0.01, -0.045, 0.022), UPRIGHT, INWARD, ((0.03, 0.03, 0.0), *round_it)
     yield "bandage_roll", (0.01, 0, 0.020), UPRIGHT, INWARD, ((0.03, 0.03, 0.0), *round_it)
     yield "rubber_ball", (0.02, 0.005, 0.022), UPRIGHT, INWARD, ((0.04, 0.04, 0.0), *round_it)
-    yield "plush_toy", (0.05, -0.08, 0.040), UPRIGHT, INWARD, ((0.05, 0.04, -0.01), *round_it)
+    yield "plush_toy", (0.05, -0.145, 0.020), UPRIGHT, INWARD, ((0.05, 0.04, -0.01), *round_it)
     curled = ((60, 75, 45),) * 2
     yield "tray", (0.150, 0.044, 0.030), UPRIGHT, None, ((0.0, 0.09, 0.012), *(curled,) * 4)  # its rim lies on the index finger
     pads = (0.03, 0.028, 0.020), (0.030, 0.030, 0.075)

@@ -5,10 +5,6 @@ local aim = {}
 local REACH = 2 -- metres from the eyes
 local NEAR = 5  -- degrees beside a thing that still mean it
 
-function aim:enter()
-    if not self.mark and engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then self:begin() end
-end
-
 function aim:begin()
     self.mark = engine.Instantiate("ui/aim")
     self.ring = self.mark:Find("Ring")
@@ -26,19 +22,44 @@ function aim:begin()
     end)
 end
 
--- The object with such a component that the player looks at, if any.
+-- The object with such a component that the player looks at, if any. Right under the dot the nearest one counts.
 function aim:nearest(kind, suits)
-    local eye, found, least = engine.Camera.main.object.position, nil, NEAR
+    local eye, found, least, nearest = engine.Camera.main.object.position, nil, NEAR, REACH
     for _, one in ipairs(engine.FindComponents(kind)) do
-        local way = one.object.position - eye
-        local off = engine.Vector3.Angle(way, self.centre.lastRayDirection)
-        if off < least and way.length < REACH and (not suits or suits(one)) then found, least = one.object, off end
+        local off, far = self:measure(one.object, eye)
+        local is_better = off < least or (off == least and far < nearest)
+        if is_better and far < REACH and (not suits or suits(one)) then found, least, nearest = one.object, off, far end
     end
     return found
 end
 
+-- By how many degrees the dot misses a thing, whichever part of it, and how far away that is.
+function aim:measure(thing, eye)
+    local ahead, least, far = self.centre.lastRayDirection, 180, REACH
+    local function try(point)
+        local way = point - eye
+        local off = engine.Vector3.Angle(way, ahead)
+        if off < 1 then off = 0 end -- right under it
+        if off < least or (off == least and way.length < far) then least, far = off, way.length end
+    end
+    try(thing.position)
+    for _, collider in ipairs(thing:GetComponentsInChildren("engine.Collider")) do
+        if not collider.isTrigger then
+            local point = collider.object.position
+            for _ = 1, 4 do -- from the thing to the line of sight and back comes nearer each time
+                point = collider:ClosestPoint(eye + ahead * engine.Vector3.Dot(point - eye, ahead))
+            end
+            try(point)
+        end
+    end
+    return least, far
+end
+
 function aim:update()
-    if not self.mark then return end
+    if not self.mark then -- a headset may be taken off at any time
+        if not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then return end
+        self:begin()
+    end
     local oximeter = engine.FindComponent(OximeterController)
     local held = oximeter and not oximeter.IsAttachFinger and oximeter.object:GetComponent("Hestan.Grabbable").BeingHeld
     local finger = (held or self.held) and self:nearest(OximeterDetectPoint)
@@ -46,7 +67,12 @@ function aim:update()
         oximeter:OnPutOnPhone(finger:GetComponent("Hestan.SnapZone"))
     end
     self.held = held
-    self.ring:SetActive(self.centre.LastHitObject ~= nil or (held and finger ~= nil))
+    local is_over_finger = held and finger
+    self.ring:SetActive(self.centre.LastHitObject ~= nil or not not is_over_finger)
+end
+
+function aim:dispose()
+    if engine.IsAlive(self.mark) then GameUtility.Destroy(self.mark) end
 end
 
 return aim

@@ -5,31 +5,56 @@ local rules = require "gameplay.rules"
 
 app = { observer = events.new(), timers = timers.new(), parts = {} }
 
+local function rules_of(name)
+    local module = require(name)
+    if type(module) == "table" then return module end
+    error("the module " .. name .. " returns no table of functions: does its last line say \"return\"?", 0)
+end
+
 function app:init_app()
     engine.Camera.main.cullingMask = 0xFFFFFFFF -- the launcher shows nothing but logo and notice
     for _, name in ipairs(rules.parts) do
-        self.parts[#self.parts + 1] = require(name)
+        self.parts[#self.parts + 1] = rules_of(name)
     end
-    self:enter(rules.scene)
+    self:enter(engine.WantedScene() or rules.scene)
 end
 
--- Leaves the present scene for another one; each part hears of it once that stands.
+-- Leaves the present scene for another one; its own rules and the parts hear of it once that stands.
 function app:enter(scene)
     print("entering " .. scene)
+    self:leave_room()
     local former = self.scene or engine.Find("Boot/Ground")
     self.scene = engine.Instantiate(scene)
     if former then GameUtility.Destroy(former) end -- at once, or the parts would find its things
+    local start, player = engine.Find("PlayerStart"), engine.FindComponent(Hestan.PlayerTeleport)
+    if start and player then player:TeleportPlayerNoAuto(start.position, start.rotation) end
+    self:load_room(scene:match("[^/]+$"))
     self:tell("enter", scene)
 end
 
--- Calls this function of each part that has one. One that fails is logged, and the others have their turn.
+-- A scene's own rules are the module in rooms/ that is named like it. They come and go with the scene.
+function app:load_room(name)
+    if not engine.HasContent("rooms/" .. name) then return end
+    self.room_module = "rooms." .. name
+    local done, room = xpcall(rules_of, debug.traceback, self.room_module)
+    if done then self.room = room else Varnholt.Logger.LogError(room) end
+end
+function app:leave_room()
+    if self.room then self:call(self.room, "leave") end
+    if self.room_module then package.loaded[self.room_module] = nil end
+    self.room, self.room_module = nil, nil
+end
+
+-- Calls this function of each part, and of the room, that has one.
 function app:tell(what, ...)
-    for _, part in ipairs(self.parts) do
-        if part[what] then
-            local done, why = xpcall(part[what], debug.traceback, part, ...)
-            if not done then Varnholt.Logger.LogError(what .. ": " .. why) end
-        end
-    end
+    for _, part in ipairs(self.parts) do self:call(part, what, ...) end
+    if self.room then self:call(self.room, what, ...) end
+end
+-- One that fails is logged, and the others have their turn.
+function app:call(part, what, ...)
+    if not part[what] then return end
+    local done, why = xpcall(part[what], debug.traceback, part, ...)
+    if not done then Varnholt.Logger.LogError(what .. ": " .. why) end
 end
 
 function app:update(passed)
@@ -42,6 +67,9 @@ end
 function app:on_timer_tick(passed)
     self:tell("on_timer_tick", passed)
 end
+-- The game ends, or the scripts begin anew: then nothing of theirs may stand there twice.
 function app:dispose()
     self:tell("dispose")
+    self:leave_room()
+    if engine.IsAlive(self.scene) then GameUtility.Destroy(self.scene) end
 end

@@ -4,12 +4,11 @@ local desk = {}
 local READING = 15 -- seconds
 
 local function is_desk()
-    return Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Desktop"
-        and engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent
+    return engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent
+        and Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Desktop"
 end
 
-function desk:enter()
-    if self.keys or not is_desk() then return end
+function desk:begin()
     self.keys = engine.Instantiate("ui/keys")
     self.key = engine.Load("input/keys", engine.InputAction)
     self.reading = app.timers:after(READING, function() self.keys:SetActive(false) end)
@@ -19,9 +18,17 @@ function desk:enter()
 end
 
 function desk:update()
-    if not self.keys or not self.key:WasPerformed() then return end
+    if not self.keys then -- a headset may be taken off at any time
+        if is_desk() then self:begin() end
+        return
+    end
+    if not self.key:WasPerformed() then return end
     app.timers:cancel(self.reading)
     self.keys:SetActive(not self.keys.active)
+end
+
+function desk:dispose()
+    if engine.IsAlive(self.keys) then GameUtility.Destroy(self.keys) end
 end
 
 return desk

@@ -26,4 +26,8 @@ function phone:enter()
     end)
 end
 
+function phone:dispose()
+    if engine.IsAlive(self.controls) then GameUtility.Destroy(self.controls) end
+end
+
 return phone

@@ -1,6 +1,6 @@
--- What is played: the first scene, and the modules that hold its rules. A module returns a table; of its functions
--- enter(scene), update(seconds), late_update(seconds), on_timer_tick(0.1) and dispose() those are called that it has.
+-- What is played: the usual first scene, and the modules that every scene has. What belongs to one scene alone stands in
+-- rooms/, under the scene's name.
 return {
     scene = "scenes/clinic",
-    parts = { "gameplay.phone", "gameplay.desk", "gameplay.aim", "gameplay.clinic" },
+    parts = { "gameplay.phone", "gameplay.desk", "gameplay.aim" },
 }

@@ -117,6 +117,50 @@ TEST_F(ContentTest, AuthorsLearnWhereTheFaultIs) {
     }
 }
 
+TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
+    writeSmallGame();
+    files::write(source / "scripts/a.lua", std::string_view("x = = 1"));
+    files::write(source / "scripts/b.lua", std::string_view("if"));
+    files::write(source / "props/c.json", std::string_view(R"({"children": [{"template": "props/gone"}, {"template": "props/lost"}]})"));
+    auto [packed, said] = pack();
+    EXPECT_FALSE(packed);
+    for (const char* mistake : {"scripts/a.lua:1", "scripts/b.lua:1", "props/gone", "props/lost"}) EXPECT_NE(said.find(mistake), std::string::npos) << said;
+}
+
+TEST_F(ContentTest, AnAssetOfAnyKindMayBeATemplateOrAScene) {
+    writeSmallGame();
+    files::write(source / "scenes/ward.json", std::string_view(R"({"roots": [{"name": "Bed"}]})"));
+    content().addFolder(source);
+    EXPECT_TRUE(dynamic_cast<Template*>(content().load<Asset>("props/pen").get()));
+    EXPECT_TRUE(dynamic_cast<Template*>(content().load<Asset>("scenes/ward").get()));
+}
+
+// Whoever takes over the server, or sits between, has no key.
+TEST_F(ContentTest, OnceThereIsAKeyOnlySignedCatalogsCount) {
+    writeSmallGame();
+    auto run = [&](const std::string& command) { return std::system(("cd " + folder.string() + " && " + command + " 2> /dev/null").c_str()) == 0; };
+    for (std::string name : {"ours", "theirs"})
+        ASSERT_TRUE(run("openssl genpkey -algorithm ed25519 -out " + name + ".pem && openssl pkey -in " + name + ".pem -pubout -outform DER | base64 -w0 > " + name + ".txt"));
+    std::string key = files::readText(folder / "ours.txt"), theirs = (folder / "theirs.pem").string();
+    files::write(source / "deployment.json", Json{{"scriptKey", "0123456789abcdef0123456789abcdef"}, {"catalogKey", key}}.dump());
+    std::string remote = "--remote https://127.0.0.1/cdn --version 7";
+    EXPECT_NE(pack(remote).second.find("is not signed"), std::string::npos); // or no player would take it
+    EXPECT_NE(pack(remote + " --sign " + theirs).second.find("signed by somebody else"), std::string::npos);
+    auto [packed, said] = pack(remote + " --sign " + (folder / "ours.pem").string());
+    ASSERT_TRUE(packed) << said;
+
+    deployment().set("catalogKey", key);
+    std::string good = files::readText(root / "ab/catalog_7.json"), plain = files::readText(root / "catalog.json");
+    EXPECT_EQ(files::readText(root / "ab/catalog_7.hash"), bundleHash(viewOf(good)));
+    EXPECT_NO_THROW(Catalog::verify(good, "remote"));
+    EXPECT_EQ(Catalog::parse(good, "remote")->keys.size(), Catalog::parse(plain, "own")->keys.size());
+    std::string changed = replaceAll(good, "notes/pen.txt", "notes/pin.txt");
+    for (std::string bad : {plain, changed, Catalog::sign(plain, theirs), good.substr(0, good.size() - 1), good + "\n// signed "})
+        EXPECT_THROW(Catalog::verify(bad, "remote"), Error) << bad.substr(bad.size() - std::min<size_t>(bad.size(), 120));
+    deployment().set("catalogKey", "");
+    EXPECT_NO_THROW(Catalog::verify(plain, "remote"));
+}
+
 TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     writeSmallGame();
     httplib::Server server;
@@ -154,15 +198,21 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     auto updates = content().findUpdates().wait();
     ASSERT_EQ(updates.size(), 1u);
     content().update(updates).wait();
+    EXPECT_FALSE(content().takeNewer(true)); // its bundles are not here yet
+    EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
+    EXPECT_EQ(content().download(content().newest()[0]->keys)->wait().status, LoadStatus::Succeeded);
+    EXPECT_TRUE(content().takeNewer(true));
     EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a blue pen");
 
     files::write(source / "notes/pen.txt", std::string_view("a bad pen"));
     ASSERT_TRUE(pack(remote).first);
     files::append(root / "ab/notes.bundle", "x");
     content().update(updates).wait();
-    auto bad = content().begin<TextAsset>("notes/pen");
+    auto bad = content().download(content().newest()[0]->keys);
     bad->wait();
     EXPECT_EQ(bad->status, LoadStatus::Failed);
+    EXPECT_FALSE(content().takeNewer(true));
+    EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a blue pen");
     EXPECT_NE(bad->failure.find("Unable to load asset bundle from : "), std::string::npos) << bad->failure;
     files::write(root / "ab/catalog_7.json", std::string_view("{}")); // half an upload: the present catalog stays
     files::write(root / "ab/catalog_7.hash", std::string_view("0123"));
@@ -170,6 +220,21 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     EXPECT_EQ(content().load<Template>("props/pen")->name, "Pen");
     server.stop();
     thread.join();
+}
+
+TEST_F(ContentTest, AServerThatNeverAnswersDelaysThePlayerForThreeSecondsAtMost) {
+    writeSmallGame();
+    httplib::Server silent; // connections are taken, nobody reads them
+    int port = silent.bind_to_any_port("127.0.0.1");
+    ASSERT_TRUE(pack("--version 3 --remote http://127.0.0.1:" + std::to_string(port) + "/cdn").first);
+    EXPECT_NE(files::readText(root / "version.bytes").find(R"("resversion":"3")"), std::string::npos);
+    content().addFolder(root);
+    auto begun = std::chrono::steady_clock::now();
+    content().start().wait();
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(10)); // it would wait for half a minute
+    EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
+    ASSERT_TRUE(pack("--version 4").first);
+    EXPECT_NE(files::readText(root / "version.bytes").find(R"("resversion":"4")"), std::string::npos);
 }
 
 TEST(Bundle, DamagedOnesAreRefused) {

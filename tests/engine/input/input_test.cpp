@@ -221,6 +221,52 @@ TEST_F(InputTest, ARecordingHoldsValuesAndMovesPosesEvenly) {
     EXPECT_FALSE(hand);
 }
 
+TEST_F(InputTest, ARecordedHandFollowsANamedThingUntilItIsThere) {
+    struct Table : Guide {
+        Vector3 cup{1, 0, 0};
+        std::optional<Pose> pose(uint32_t, const NamedPlace& place, const Pose&) override {
+            if (place.at != "cup") return {};
+            return Pose{cup + place.offset, noRotation};
+        }
+        std::optional<Vector2> mouse(const NamedPlace&, Vector2 now) override { return now + Vector2(10, 0); }
+    };
+    auto table = std::make_shared<Table>();
+    EndPlaying end = playDevices(world, R"({"marks": [
+        {"at": 0, "leftController": {"position": [0, 0, 0]}, "mouse": {"position": [0, 0]}},
+        {"at": 1, "leftController": {"at": "cup", "offset": [0, 1, 0]}, "mouse": {"at": "cup"}},
+        {"at": 2, "leftController": {"grip": 1}, "keys": ["w"]},
+        {"at": 3, "leftController": {"position": [5, 1, 0]}},
+        {"at": 4, "leftController": {"at": "saucer"}}]})", "visit.json", table);
+    auto handIsAt = [&](Vector3 place) {
+        Vector3 hand = *input.device(InputDevice::LeftHand)->position();
+        EXPECT_LT(distance(hand, place), 0.05f) << hand.x << " " << hand.y << " " << hand.z;
+    };
+    world.run(0.5);
+    handIsAt({0.5f, 0.5f, 0});
+    table->cup = {3, 0, 0}; // somebody moves it
+    world.run(0.52);
+    handIsAt({3, 1, 0});
+    table->cup = {9, 0, 0};
+    world.run(0.9);
+    handIsAt({3, 1, 0}); // until it has gripped
+    world.run(0.6);
+    handIsAt({4, 1, 0});
+    EXPECT_TRUE(input.keys.isHeld(Key::W));
+    EXPECT_GT(input.mousePosition.x, 10);
+    world.run(1.6);
+    handIsAt({5, 1, 0});
+    EXPECT_EQ(world.logged("saucer"), 1u);
+
+    Ref<InputDevice> hand = input.device(InputDevice::LeftHand);
+    end();
+    world.frames(1);
+    EXPECT_FALSE(hand);
+    EXPECT_FALSE(input.keys.any() && !input.keys.wentUp(Key::W));
+    input.report(Key::A, true); // the player's own
+    world.frames(2);
+    EXPECT_TRUE(input.keys.isHeld(Key::A) && !input.keys.isHeld(Key::W));
+}
+
 TEST_F(InputTest, WhatIsWrongInARecordingIsNamedWithItsPlace) {
     struct {
         const char *json, *says;
@@ -231,6 +277,8 @@ TEST_F(InputTest, WhatIsWrongInARecordingIsNamedWithItsPlace) {
         {R"({"marks": [{"at": 0, "touches": {"11": [0, 0]}}]})", "marks/0/touches/11"},
         {R"({"marks": [{"at": 2}, {"at": 1}]})", "marks/1"},
         {R"({"marks": [{"at": 0, "knee": {}}]})", "marks/0/knee: there is no such device"},
+        {R"({"marks": [{"at": 0, "leftController": {"at": "cup", "form": [0, 0, 0]}}]})", "marks/0/leftController/form"},
+        {R"({"marks": [{"at": 0, "leftController": {"at": "cup", "position": [0, 0, 0]}}]})", "marks/0/leftController/position"},
         {"{\"marks\": [\n{\"at\": 0}\n{\"at\": 1}]}", "line 3"},
         {"[]", "marks"},
     };
@@ -244,6 +292,33 @@ TEST_F(InputTest, WhatIsWrongInARecordingIsNamedWithItsPlace) {
 }
 
 // --- the window's devices
+
+TEST_F(InputTest, APlayerWhoWatchesTakesOverWithAnyKey) {
+    SdlDevices devices(world);
+    world.frames(1);
+    int takes = 0;
+    devices.waitForPlayer([&] { ++takes; });
+    auto press = [&](SDL_Keycode key) {
+        SDL_Event event{};
+        event.type = SDL_KEYDOWN;
+        event.key.keysym.sym = key;
+        SDL_PushEvent(&event);
+        world.frames(2);
+    };
+    SDL_Event event{};
+    event.type = SDL_MOUSEMOTION;
+    event.motion.xrel = 5;
+    SDL_PushEvent(&event);
+    world.frames(1);
+    EXPECT_EQ(takes, 0);
+    EXPECT_EQ(input.mouseDelta, Vector2(0)) << "a hand on the mouse does not disturb what plays";
+    press(SDLK_w);
+    EXPECT_EQ(takes, 1);
+    EXPECT_FALSE(input.keys.any()) << "that key only said so";
+    press(SDLK_a);
+    EXPECT_EQ(takes, 1);
+    EXPECT_TRUE(input.keys.isHeld(Key::A));
+}
 
 TEST_F(InputTest, TheWindowsEventsArriveAndAGameControllerCanBeUnplugged) {
     SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");

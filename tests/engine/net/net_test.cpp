@@ -115,15 +115,17 @@ TEST(Http, AnswersAndFailuresInWords) {
 
 TEST(Http, GoesOnWhereADownloadBrokeOff) {
     Server server;
-    std::string content, tag = "\"one\"";
-    for (int i = 0; i < 50000; ++i) content += std::to_string(i);
-    std::vector<std::string> ranges;
-    bool breaks = true;
+    std::string first;
+    for (int i = 0; i < 50000; ++i) first += std::to_string(i);
+    const std::string second(first.rbegin(), first.rend());
+    std::atomic<bool> breaks = true, isNewer = false;
     server.Get("/file", [&](auto& request, auto& response) {
-        ranges.push_back(request.get_header_value("Range"));
+        const std::string& content = isNewer ? second : first;
+        std::string tag = isNewer ? "\"two\"" : "\"one\"";
+        response.set_header("Asked", request.get_header_value("Range"));
         response.set_header("ETag", tag);
         if (breaks) {
-            response.set_content_provider(content.size(), "text/plain", [&](size_t offset, size_t, httplib::DataSink& sink) {
+            response.set_content_provider(content.size(), "text/plain", [&content](size_t offset, size_t, httplib::DataSink& sink) {
                 if (offset >= 100000) return false;
                 sink.write(content.data() + offset, 50000);
                 return true;
@@ -139,17 +141,39 @@ TEST(Http, GoesOnWhereADownloadBrokeOff) {
     EXPECT_FALSE(http::send(request).wait().isGood());
     EXPECT_FALSE(std::filesystem::exists(request.file)); // never half a file
     breaks = false;
-    EXPECT_TRUE(http::send(request).wait().isGood());
-    EXPECT_EQ(files::readText(request.file), content);
-    EXPECT_EQ(ranges.back(), "bytes=100000-");
+    HttpResponse rest = http::send(request).wait();
+    EXPECT_TRUE(rest.isGood());
+    EXPECT_EQ(files::readText(request.file), first);
+    EXPECT_EQ(rest.header("Asked"), "bytes=100000-");
 
     breaks = true; // and when the server has another one by then, nothing is mixed
     http::send(request).wait();
     breaks = false;
-    tag = "\"two\"";
-    std::reverse(content.begin(), content.end());
+    isNewer = true;
     EXPECT_TRUE(http::send(request).wait().isGood());
-    EXPECT_EQ(files::readText(request.file), content);
+    EXPECT_EQ(files::readText(request.file), second);
+    std::filesystem::remove_all(folder);
+}
+
+TEST(Http, WhatCannotBeStoredIsSaidAndLeavesNothing) {
+    Server server;
+    std::atomic<int> sent = 0;
+    server.Get("/small", [](auto&, auto& response) { response.set_content("small", "text/plain"); });
+    server.Get("/endless", [&](auto&, auto& response) {
+        response.set_content_provider(size_t(1) << 60, "text/plain", [&](size_t, size_t, httplib::DataSink& sink) {
+            ++sent;
+            return sink.write("0123456789", 10);
+        });
+    });
+    auto folder = files::temporaryFolder("http");
+    files::write(folder / "a file", std::string_view("x"));
+    auto below = http::send({.url = server.at("/small"), .file = folder / "a file/below/it"}).wait(); // no folder can be made there
+    EXPECT_EQ(below.result, HttpResult::DataProcessingError);
+    EXPECT_FALSE(below.error.empty());
+    auto huge = http::send({.url = server.at("/endless"), .file = folder / "huge", .resume = true, .mostBytes = UINT64_MAX}).wait();
+    EXPECT_EQ(huge.result, HttpResult::DataProcessingError);
+    EXPECT_NE(huge.error.find("there is no room for huge"), std::string::npos) << huge.error;
+    EXPECT_EQ(files::list(folder).size(), 1u);
     std::filesystem::remove_all(folder);
 }
 

@@ -34,7 +34,7 @@ TEST(Platform, OpensLinksButNeitherFilesNorPrograms) {
     std::vector<std::string> opened;
     platform.opener = [&](const std::string& link) { opened.push_back(link); };
     platform.openLink("market://details?id=a.b");
-    for (const char* link : {"file:///etc/passwd", "FILE:///etc/passwd", "/bin/sh", "--help", "://x", ""})
+    for (const char* link : {"file:///etc/passwd", "FILE:///etc/passwd", "/bin/sh", "--help", "://x", "", "ssh://host/run", "javascript://x", "intent://x", "smb://host/x"})
         EXPECT_THROW(platform.openLink(link), Error) << link;
     EXPECT_EQ(opened, std::vector<std::string>{"market://details?id=a.b"});
 }

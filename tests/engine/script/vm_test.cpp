@@ -19,6 +19,7 @@ public:
     Vector3 offset{1, 2, 3};
     std::vector<int> history{97, 98};
     std::vector<Reading> readings{{97, 0.1f}};
+    std::vector<Vector3> places{{0, 0, 0}};
     std::map<std::string, float> limits{{"low", 90}};
     Reading last;
     Ref<Oximeter> twin;
@@ -66,6 +67,7 @@ DESCRIBE(Hestan::Oximeter, Component) {
     field<&Self::offset>("offset");
     field<&Self::history>("history");
     field<&Self::readings>("readings");
+    field<&Self::places>("places");
     field<&Self::limits>("limits");
     field<&Self::last>("last");
     field<&Self::twin>("twin");
@@ -157,6 +159,12 @@ TEST_F(ScriptTest, MisuseIsAnErrorThatExplainsItself) {
         {"Hestan.Oximeter()", "AddComponent"},
         {"x = nothing.here", "nil value (global 'nothing')"},
         {"load('\\27Lua')()", ""},
+        {"hotfix(Hestan.Oximeter, 'StartGme', print)", "Hestan.Oximeter has no operation StartGme to replace; StartGame can"},
+        {"hotfix(Hestan.Oximeter, 'PutOn', print)", "Hestan.Oximeter.PutOn can't be replaced"},
+        {"engine.FindComponent(Hestan.Oximetr)", "FindComponent: wants a class, got none; there is no Hestan.Oximetr, but Hestan.Oximeter"},
+        {"tool.object:GetComponent('Hestan.Oximetr')", "Hestan.Oximeter"},
+        {"tool:PutOn(7)", "wants a whole number from 0 to 1, got 7"},
+        {"tool.side = -1", "wants a whole number from 0 to 1"},
     };
     for (auto& c : cases) {
         try {
@@ -200,6 +208,9 @@ TEST_F(ScriptTest, AScriptMayReplaceAnOperation) {
     EXPECT_EQ(tool.StartGame(5), 15);
     check("hotfix(Hestan.Oximeter, 'StartGame', nil) return true");
     EXPECT_EQ(tool.StartGame(1), 2);
+    check("hotfix(Hestan.Oximeter, 'StartGame', function(self, a) return 10 * self:StartGame(a) end) return true");
+    EXPECT_EQ(tool.StartGame(1), 20); // a fix that asks the original
+    EXPECT_EQ(tool.StartGame(2), 30);
     check("hotfix(Hestan.Oximeter, 'StartGame', function() return 0 end) return true");
     vm.close();
     EXPECT_EQ(tool.StartGame(1), 2);
@@ -255,4 +266,91 @@ TEST_F(ScriptTest, ModulesComeFromTheLoaderWhichMayRenameThem) {
     };
     check("return require('gameplay.app') == 3 and app ~= nil");
     EXPECT_THROW(vm.run("require('gameplay.missing')"), ScriptError);
+}
+
+// Whatever an endless loop catches, and wherever it runs; the machine serves on.
+TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {
+    vm.longestCall = 0.3f;
+    for (const char* loop : {
+             "while true do end",
+             "while true do pcall(function() while true do end end) end",
+             "local function f() while true do pcall(f) end end f()",
+             "while true do xpcall(error, function() while true do end end) end",
+             "coroutine.wrap(function() while true do pcall(error) end end)()",
+             "local t = coroutine.create(function() while true do end end) while true do coroutine.resume(t) end",
+             "while true do tool:Self() end",
+             "tool:Each(function() while true do end end)",
+             "local t = setmetatable({}, {__close = function() while true do end end}) do local x <close> = t end",
+             "debug.sethook() while true do end",
+         }) {
+        auto began = std::chrono::steady_clock::now();
+        try {
+            vm.run(loop, "rules");
+            ADD_FAILURE() << loop;
+        } catch (const ScriptError& error) {
+            std::string why = error.what();
+            EXPECT_TRUE(why.find("was ended") != why.npos || why.find("for the script debugger") != why.npos) << loop << "\n" << why;
+            EXPECT_TRUE(why.find("rules:1: ") != why.npos) << why;
+        }
+        EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(5)) << loop;
+        check("local n = 0 for i = 1, 100000 do n = n + i end return n == 5000050000");
+    }
+    check("kept = coroutine.wrap(function() while true do coroutine.yield(1) end end) return kept() == 1");
+    EXPECT_THROW(vm.run("kept() while true do end"), ScriptError);
+    check("return kept() == 1"); // it slept meanwhile, and is none of those that were ended
+    vm.setGlobal("load", toValue(std::function<void()>([] { std::this_thread::sleep_for(std::chrono::milliseconds(900)); })));
+    check("load() return true"); // the game's own time does not count
+    vm.longestCall = 0;
+    check("local begin = os.clock() while os.clock() - begin < 0.8 do end return true");
+}
+
+TEST_F(ScriptTest, AScriptHasItsShareOfTheMemory) {
+    vm.mostMemory = 32 << 20;
+    for (const char* greedy : {"local t = {} while true do t[#t + 1] = {} end", "return ('x'):rep(1 << 30)", "local s = 'x' while true do s = s .. s end"}) {
+        EXPECT_THROW(vm.run(greedy), ScriptError) << greedy;
+        vm.collect();
+        EXPECT_LT(vm.memoryInUse(), size_t(4 << 20));
+    }
+    check("return #('x'):rep(1 << 20) == 1 << 20");
+}
+
+// --- attacks
+
+TEST_F(ScriptTest, TheGamesOwnFunctionsKeepTheirSecrets) {
+    check(R"(
+        local function secrets(...) return debug.getupvalue(...) or debug.getlocal(...) end
+        local inside
+        for _, f in ipairs({tool.PutOn, print, engine.Find, coroutine.wrap(print), getmetatable('').__index.rep}) do
+            if secrets(f, 1) then return false end
+        end
+        tool:Each(function() inside = debug.getlocal(2, 1) end) -- the frame of Each itself
+        local thread = coroutine.create(function() local own = 1 coroutine.yield() end)
+        coroutine.resume(thread)
+        local own = 5
+        return inside == nil and debug.getlocal(thread, 0, 1) == nil and debug.getlocal(thread, 1, 1) == 'own' and debug.getlocal(1, 3) ~= nil
+            and debug.getupvalue(function() return own end, 1) == 'own')");
+    check("return io == nil and os.execute == nil and os.remove == nil and dofile == nil and loadfile == nil and string.dump == nil and package.loadlib == nil and debug.getregistry == nil and debug.setmetatable == nil");
+}
+
+// The table's metamethods take away the entry that the table is written to.
+TEST_F(ScriptTest, AnArgumentThatEndsItsOwnPlaceWritesNowhere) {
+    check(R"(
+        local function trap(list) return setmetatable({}, {__index = function(_, part) list:clear() return part == 'x' and 4 or 5 end}) end
+        tool.places[1] = trap(tool.places)
+        return #tool.places == 1 and tool.places[1] == engine.Vector3(4, 5, 5))");
+}
+
+TEST_F(ScriptTest, AThingCanBePutIntoACopyOfItself) {
+    check(R"(
+        local tray = engine.Create('Tray')
+        engine.Create('Cup', tray)
+        local copy = engine.Instantiate(tray, tray)
+        return tray.childCount == 2 and copy.childCount == 1 and copy:GetChild(0).childCount == 0)");
+}
+
+TEST_F(ScriptTest, ContentNamesOnlyValuesThatThereAre) {
+    content().put("good", Template::parse(R"({"name": "A", "components": [{"type": "Hestan.Oximeter", "side": 1}]})", "good"));
+    content().put("bad", Template::parse(R"({"name": "A", "components": [{"type": "Hestan.Oximeter", "side": 7}]})", "bad"));
+    check("return engine.Instantiate('good'):GetComponent('Hestan.Oximeter').side == 1");
+    EXPECT_THROW(vm.run("engine.Instantiate('bad')"), ScriptError);
 }

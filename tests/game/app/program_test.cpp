@@ -58,6 +58,32 @@ TEST_F(ProgramTest, TheGameItselfReachesItsScene) {
     EXPECT_GT(std::filesystem::file_size(folder / "visit.png"), 20000u); // a room, no blank wall
 }
 
+// The first Ctrl+C lets the game put its things in order; the second one is for a game that hangs.
+TEST_F(ProgramTest, EndsAtOnceWhenAskedTwice) {
+    auto source = folder / "source";
+    auto write = [&](const char* name, std::string_view text) { files::write(source / name, text); };
+    write("deployment.json", R"({"scriptKey": "0123456789abcdef0123456789abcdef"})");
+    write("scenes/boot.json", R"({"roots": [{"name": "Loader", "components": [{"type": "BootLoader", "bootPrefabAddress": "settings/boot"}]}]})");
+    write("settings/boot.json", R"({"name": "Start", "components": [{"type": "Varnholt.GameLaunch", "IsLoggerEnable": true, "startGameAnimTime": 0.1}]})");
+    write("scripts/hotfix/hotfixmain.lua", "HotfixMain = { start = function() print('hangs') while true do end end }");
+    ASSERT_EQ(pack(source), 0);
+    std::string program = BUILD_FOLDER "/varnholt --no-window --fast --content " + (folder / "root").string() + " --data " + (folder / "data").string();
+    std::string untilItHangs = " & game=$!; while ! grep -qs hangs " + (folder / "data").string() + "/log_*; do sleep 0.05; done; ";
+    auto began = std::chrono::steady_clock::now();
+    EXPECT_EQ(run("sh -c '" + program + untilItHangs + "kill -INT $game; sleep 0.2; kill -INT $game; wait $game'"), 130);
+    EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(20));
+    for (auto& entry : std::filesystem::recursive_directory_iterator(folder / "data")) { // others on this machine see nothing
+        auto others = std::filesystem::perms::group_all | std::filesystem::perms::others_all;
+        EXPECT_EQ(entry.status().permissions() & others, std::filesystem::perms::none) << entry.path();
+    }
+}
+
+TEST_F(ProgramTest, DescribesClassesWithoutAGame) {
+    EXPECT_EQ(run(BUILD_FOLDER "/varnholt --describe Hestan.SnapZone"), 0);
+    EXPECT_EQ(run(BUILD_FOLDER "/varnholt --describe"), 0);
+    EXPECT_EQ(run(BUILD_FOLDER "/varnholt --describe Hestan.SnapZon"), 1);
+}
+
 TEST_F(ProgramTest, SaysWhyItCannotStart) {
     EXPECT_EQ(play("--seconds 1"), 1); // there is no content
     EXPECT_EQ(play("--sceonds 1"), 1);

@@ -1,11 +1,14 @@
 #include "engine/core/settings.h"
 #include "engine/core/zip.h"
 #include "engine/platform/platform.h"
+#include "game/app/boot_loader.h"
+#include "game/app/start_message.h"
 #include "game/arrival/asset_bundle_cache_manager.h"
 #include "game/arrival/content_location_ext.h"
 #include "game/arrival/uncomporess_resource.h"
 #include "game/arrival/unzip_manager.h"
 #include "game/arrival/update_tip.h"
+#include "game/base/launcher.h"
 #include "game/base/version_extends.h"
 #include "tests/support/program.h"
 #include "tests/support/test_world.h"
@@ -22,6 +25,12 @@ namespace fs = std::filesystem;
 
 namespace {
 
+class PlayedGame : public Varnholt::Launcher {
+public:
+    void RecordStartupLog(int) override {}
+    void OnExitGame() override {}
+};
+
 // One run of the program: its folders outlive it.
 struct Session {
     TestWorld world;
@@ -35,10 +44,10 @@ struct Session {
         deployment().set("bundleStart", "fedcba9876543210");
         content().clear();
         content().addFolder(world.packagedFolder);
-        std::string version = VersionExtends::member(VersionExtends::GetVersionInfo(), "resversion");
-        ContentLocationExt::SetCustomAddress("http://" + host + "/game/" + version + "/", version);
-        content().catalogFolder = world.dataFolder / "catalogs";
-        content().start().wait();
+        world.create("Loader").add(classOf<BootLoader>(), [&](Component& made) { // there is only content here, no game to start
+            static_cast<BootLoader&>(made).remoteurl = "http://" + host + "/game/";
+        });
+        EXPECT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
     }
     ~Session() {
         content().clear();
@@ -55,6 +64,11 @@ struct Session {
         UncomporessResource::Instance().versionInfo = {"1.0.0", version, "http://" + host + "/game"};
         Updater::Instance().SetAddress();
         return Updater::Instance();
+    }
+    void enter() { // as the launcher does when the app runs
+        auto& launcher = world.create("Boot").add<PlayedGame>();
+        launcher.hasEnterGame = true;
+        Varnholt::Launcher::running = Ref<Varnholt::Launcher>(launcher);
     }
     std::string read(const std::string& address) {
         auto loading = content().begin<TextAsset>(address);
@@ -82,6 +96,7 @@ struct Arrival : testing::Test {
     std::thread thread;
 
     Arrival() {
+        deployment().set("versionUrl", "the tests themselves");
         server.set_keep_alive_timeout(1);
         server.Get("/game/(\\d)/(.*)", [this](auto& request, auto& response) {
             std::string name = request.matches[2];
@@ -110,6 +125,7 @@ struct Arrival : testing::Test {
         server.stop();
         thread.join();
         deployment().set("plainHttpHost", "");
+        deployment().set("versionUrl", "");
         fs::remove_all(folder);
     }
     void pack(int version, const std::string& rules) {
@@ -140,6 +156,7 @@ TestProgram updates("updates", [](const std::vector<std::string>& words) {
 });
 
 }
+DESCRIBE(PlayedGame, Component) {}
 
 TEST_F(Arrival, AnUpdateSurvivesBrokenNetworksAndKilledPrograms) {
     {
@@ -162,6 +179,8 @@ TEST_F(Arrival, AnUpdateSurvivesBrokenNetworksAndKilledPrograms) {
         EXPECT_NE(why.find("Download failed: "), std::string::npos) << why;
         EXPECT_NEAR(size, 3000000 / 1048576.0, 0.01); // what is the same needs no download
         EXPECT_FALSE(Updater::Instance().IsInitialized());
+        EXPECT_EQ(session.read("rules/first"), "old"); // the session goes on with what it has
+        EXPECT_EQ(session.read("gone/a"), "of version 1");
     }
     // The program is killed while the rest arrives.
     breaksAfter = 400000;
@@ -192,6 +211,83 @@ TEST_F(Arrival, AnUpdateSurvivesBrokenNetworksAndKilledPrograms) {
     Session session(folder, host);
     EXPECT_EQ(session.read("rules/first"), "new");
     EXPECT_EQ(session.read("notes/same"), "the same");
+}
+
+TEST_F(Arrival, AGameThatIsPlayedKeepsItsContentUntilTheNextStart) {
+    {
+        Session session(folder, host);
+        for (auto address : {"rules/first", "gone/a", "notes/same"}) session.read(address);
+    }
+    isOnline = true;
+    {
+        Session session(folder, host);
+        session.enter();
+        Updater& updater = session.update(host, "2");
+        ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
+        isOnline = false;
+        EXPECT_EQ(session.read("rules/first"), "old");
+        EXPECT_EQ(session.read("gone/a"), "of version 1"); // the new version has none
+    }
+    EXPECT_EQ(recorded(), "2");
+    for (int start = 0; start < 2; ++start) {
+        Session session(folder, host);
+        EXPECT_EQ(session.read("rules/first"), "new");
+        EXPECT_NE(session.read("gone/a"), "of version 1");
+    }
+    EXPECT_EQ(stored(), (std::vector<std::string>{"AssetCacheInfo.json", "notes.bundle", "rules.bundle"}));
+}
+
+TEST_F(Arrival, CatalogsAndVersionChangeInOneMoment) {
+    {
+        Session session(folder, host);
+        fs::create_directories(folder / "data/version.bytes/in the way"); // the program ends between the two
+        std::string why;
+        Updater::Instance().UpdateError.add([&](std::string text) { why = text; });
+        Updater& updater = session.update(host, "2");
+        ASSERT_TRUE(session.wait([&] { return !why.empty(); })) << why;
+        EXPECT_FALSE(updater.IsInitialized());
+    }
+    fs::remove_all(folder / "data/version.bytes");
+    isOnline = false;
+    Session session(folder, host);
+    EXPECT_EQ(recorded(), "2");
+    EXPECT_EQ(session.read("rules/first"), "new");
+}
+
+TEST_F(Arrival, ANewerApplicationBringsItsOwnContentAlsoOffline) {
+    {
+        Session session(folder, host);
+        Updater& updater = session.update(host, "2");
+        ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
+    }
+    isOnline = false;
+    files::write(folder / "source/version.bytes", std::string_view(R"({"appversion": "1.1.0"})"));
+    pack(3, "third");
+    fs::remove_all(folder / "shipped");
+    fs::rename(folder / "root3", folder / "shipped");
+    for (int start = 0; start < 3; ++start) {
+        Session session(folder, host);
+        EXPECT_EQ(session.read("rules/first"), "third") << start;
+        if (start == 1) VersionExtends::SaveVersionInfo("1.1.0", "3", false); // the server names the same
+    }
+}
+
+TEST_F(Arrival, WithoutAVersionRecordNewerContentComesByItself) {
+    {
+        Session session(folder, host);
+        for (auto address : {"rules/first", "gone/a", "notes/same"}) session.read(address);
+    }
+    pack(1, "mended");
+    deployment().set("versionUrl", "");
+    breaksAfter = 100000;
+    {
+        Session session(folder, host);
+        ASSERT_TRUE(session.wait([&] { return session.world.logged("newer content has not arrived") > 0; }));
+        EXPECT_EQ(session.read("rules/first"), "old");
+    }
+    breaksAfter = -1;
+    Session session(folder, host);
+    EXPECT_TRUE(session.wait([&] { return session.read("rules/first") == "mended"; }));
 }
 
 TEST_F(Arrival, TheNetworkComesBackAndTheUpdateGoesOn) {
@@ -300,6 +396,7 @@ TEST_F(Arrival, AFullDiskStopsAnUpdateButNotTheGame) {
     ::setrlimit(RLIMIT_FSIZE, &former);
     EXPECT_NE(why.find("rules.bundle could not be stored on this device"), std::string::npos) << why;
     EXPECT_EQ(recorded(), "");
+    EXPECT_TRUE(files::list(folder / "data/ab/arriving").empty()); // nothing of it fills the disk
     updater.StartDownLoad(); // the player has made room
     EXPECT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
     EXPECT_EQ(recorded(), "2");
@@ -310,10 +407,11 @@ TEST_F(Arrival, NothingIsStoredOutsideTheCache) {
     auto cache = AssetBundleCacheManager::Instance();
     std::string root = cache->RemoteUrl;
     BundleOptions options{.hash = std::string(32, 'a')};
-    for (auto& url : {root + "../version.bytes", root + "a/../../../x.bundle", std::string("http://elsewhere/x.bundle")}) {
-        EXPECT_TRUE(cache->arrival(url, options).empty()) << url;
-        EXPECT_THROW(cache->SaveAssetBundle(url, options.hash, folder / "x"), Error) << url;
+    for (std::string key : {"../version.bytes", "a/../../../x.bundle"}) {
+        EXPECT_TRUE(cache->arrival(key, options).empty()) << key;
+        EXPECT_THROW(cache->SaveAssetBundle(root + key, options.hash, folder / "x"), Error) << key;
     }
+    EXPECT_THROW(cache->SaveAssetBundle("http://elsewhere/x.bundle", options.hash, folder / "x"), Error);
     files::write(folder / "x", std::string_view("x"));
     cache->SaveAssetBundle(root + "/props/x.bundle", options.hash, folder / "x");
     EXPECT_TRUE(fs::exists(folder / "data/ab/props/x.bundle"));
@@ -324,7 +422,7 @@ TEST_F(Arrival, NothingIsStoredOutsideTheCache) {
 
 // --- the first run
 
-TEST_F(Arrival, TheVersionRecordDecidesWhatIsCleared) {
+TEST_F(Arrival, TheVersionRecordIsReadAndWhatIsInstalledStays) {
     std::string answer = "<html>Welcome to our hotel</html>";
     server.Get("/version", [&](auto&, auto& response) { response.set_content(answer, "text/html"); });
     Session session(folder, host);
@@ -350,9 +448,12 @@ TEST_F(Arrival, TheVersionRecordDecidesWhatIsCleared) {
     EXPECT_TRUE(check());
     EXPECT_EQ(package.GetVersionInfo().resversion, "2");
     answer = R"({"appversion": "1.1.0", "resversion": "2", "remoteurl": "https://cdn.example/"})";
-    EXPECT_FALSE(check());
-    EXPECT_TRUE(fs::is_empty(folder / "data/ab"));
-    EXPECT_EQ(session.read("rules/first"), "old"); // from the network again
+    EXPECT_TRUE(check()); // until its replacement is here
+    EXPECT_EQ(recorded(), "1");
+    fs::remove(folder / "data/version.bytes"); // of an update that has not ended yet
+    EXPECT_TRUE(check());
+    isOnline = false;
+    EXPECT_EQ(session.read("rules/first"), "old");
 }
 
 TEST_F(Arrival, TheFirstPackageBringsBundlesAndItsRecord) {

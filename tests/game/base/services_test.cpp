@@ -80,6 +80,10 @@ TEST(SessionLog, CollectedErrorsAreReportedTogetherOnce) {
         std::lock_guard lock(mutex);
         bodies.push_back(request.body);
     });
+    auto arrived = [&] {
+        std::lock_guard lock(mutex);
+        return bodies.size();
+    };
     int port = server.bind_to_any_port("127.0.0.1");
     std::thread thread([&] { server.listen_after_bind(); });
     LoggerHelper::Instance();
@@ -87,7 +91,7 @@ TEST(SessionLog, CollectedErrorsAreReportedTogetherOnce) {
     Logger::AddError("second");
     world.run(6);
     URLSetting::REPORT_ERROR_URL = "http://127.0.0.1:" + std::to_string(port) + "/errors"; // they have waited for it
-    for (int i = 0; i < 300 && Logger::reports->m_errorList.size() + bodies.size() != 1; ++i) {
+    for (int i = 0; i < 300 && Logger::reports->m_errorList.size() + arrived() != 1; ++i) {
         world.run(0.1);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }

@@ -59,9 +59,9 @@ DESCRIBE(PosedHand, Component) { method<&PosedHand::SetHandPoseOverride>("SetHan
 
 TEST(HandAnimation, ConfigsLoadByTheirClassAndThePackagedOneCounts) {
     TestWorld world;
-    files::write(world.dataFolder / "Gestica/Configs/Jab.json", R"({"type": "Gestica.FirstPersonPunchAnimationConfig",
+    files::write(world.dataFolder / "resources/Gestica/Configs/Jab.json", R"({"type": "Gestica.FirstPersonPunchAnimationConfig",
         "AnimationType": "Punch", "Hand": "Left", "Settings": {"MaxPunchDistance": 0.8}})");
-    files::write(world.dataFolder / "Gestica/Configs/Broken.json", R"({"Hands": 2})");
+    files::write(world.dataFolder / "resources/Gestica/Configs/Broken.json", R"({"Hands": 2})");
     content().addFolder(world.dataFolder);
     auto own = make<FirstPersonAnimationConfig>(), other = make<FirstPersonAnimationConfig>();
     own->name = "Jab";
@@ -138,6 +138,7 @@ TEST(HandAnimation, TheHandAlwaysComesBack) {
         [](Player& p) { p.hands.OnHitCollider(Right); },
         [](Player& p) { p.hands.PausePlay(Right), p.world.frames(30), p.hands.ResumePlay(Right); },
         [](Player& p) { p.hands.StopCurrentAnimation(p.hands.GetExecutor(Kind::Punch, Right)); },
+        [](Player& p) { p.hands.setEnabled(false), p.world.frames(2), p.hands.setEnabled(true); },
     };
     for (float when : {0.1f, 0.2f, 0.35f, 0.55f, 0.65f, 0.9f}) { // played to 0.3 s, waits to 0.6 s, returns to 0.8 s
         for (size_t deed = 0; deed < std::size(deeds); ++deed) {
@@ -159,6 +160,36 @@ TEST(HandAnimation, TheHandAlwaysComesBack) {
             EXPECT_FALSE(p.posed.pose) << "deed " << deed << " at " << when;
             EXPECT_EQ(p.hands.CurrentState(Right), FirstPersonAnimationState::Idle);
         }
+    }
+}
+
+TEST(HandAnimation, TheHandComesBackWhenNobodyIsLeftToMoveIt) {
+    Player p;
+    p.add("Punch", Kind::Punch);
+    p.hands.PlayAnimation("Punch");
+    p.world.run(0.2);
+    EXPECT_GT(p.away(), 0.2f);
+    SceneObject::destroyNow(p.hands);
+    EXPECT_TRUE(p.isAtRest());
+}
+
+TEST(HandAnimation, TimeStandsStillWhileItIsSwitchedOff) {
+    Player p;
+    p.add("Punch", Kind::Punch);
+    for (float when : {0.2f, 0.45f}) { // on its way out, and back
+        p.hands.PlayAnimation("Punch", 1, 0.6f);
+        p.world.run(double(when));
+        float away = p.away();
+        EXPECT_GT(away, 0.1f);
+        p.hands.EnableProceduralAnimation = false;
+        p.world.run(3);
+        EXPECT_EQ(p.away(), away);
+        p.hands.EnableProceduralAnimation = true;
+        p.world.frames(1);
+        EXPECT_NEAR(p.away(), away, 0.15f) << when;
+        EXPECT_FALSE(p.isAtRest());
+        p.world.run(2);
+        EXPECT_TRUE(p.isAtRest());
     }
 }
 

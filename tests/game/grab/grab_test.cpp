@@ -18,6 +18,10 @@ struct Witness : GrabbableEvents {
     void OnTriggerDown() override { heard.push_back("trigger"); }
     void OnSnapZoneEnter() override { heard.push_back("snap in"); }
     void OnSnapZoneExit() override { heard.push_back("snap out"); }
+    std::function<void(Grabbable*)> pulledOff;
+    void OnPullOff(Grabbable* from) override {
+        if (pulledOff) pulledOff(from);
+    }
     using GrabbableEvents::OnBecomesClosestGrabbable;
     void OnBecomesClosestGrabbable(ControllerHand) override { heard.push_back("closest"); }
 };
@@ -192,6 +196,78 @@ TEST_F(Grab, ListenersMayDoAnything) {
     EXPECT_TRUE(world.lines.empty() || world.logged("exception") == 0);
 }
 
+// Whoever is given the thing while another lets it go: hands and thing agree on who holds it, and it can be put down.
+TEST_F(Grab, HandsAndItemAgreeWhoeverGetsItInTheMiddleOfAHandOver) {
+    struct {
+        OtherGrabBehavior second;
+        TwoHandedDropMechanic drop;
+    } manners[] = {{OtherGrabBehavior::SwapHands, TwoHandedDropMechanic::Drop},
+                   {OtherGrabBehavior::DualGrab, TwoHandedDropMechanic::Drop},
+                   {OtherGrabBehavior::DualGrab, TwoHandedDropMechanic::Transfer},
+                   {OtherGrabBehavior::DualGrab, TwoHandedDropMechanic::None}};
+    left.target.setPosition({0.06f, 1, 0});
+    for (TestHand* hand : {&right, &left}) hand->squeeze(0.7f);
+    for (auto& manner : manners)
+        for (GrabPhysics kind : {GrabPhysics::Velocity, GrabPhysics::Kinematic})
+            for (int moment = 0; moment < 6; ++moment)
+                for (int deed = 0; deed < 5; ++deed) {
+                    SCOPED_TRACE(format("{0} {1}, kind {2}, at {3} does {4}", int(manner.second), int(manner.drop), int(kind), moment, deed));
+                    Grabbable& cup = thing();
+                    cup.SecondaryGrabBehavior = manner.second;
+                    cup.TwoHandedDropBehavior = manner.drop;
+                    cup.GrabPhysics = kind;
+                    bool waits = true;
+                    auto act = [&] {
+                        if (!std::exchange(waits, true)) {
+                            if (deed == 0) right.grabber->GrabGrabbable(&cup, false, nullptr);
+                            else if (deed == 1) left.grabber->GrabGrabbable(&cup, false, nullptr);
+                            else if (deed == 2) cup.DropItem(cup.GetPrimaryGrabber());
+                            else if (deed == 3) cup.ReGrab();
+                            else left.grabber->TryRelease();
+                        }
+                    };
+                    auto byHand = [&](auto*) { act(); };
+                    ListenerKey keys[2]{};
+                    if (moment == 0) cup.OnReleaseEvent.add(act);
+                    else if (moment == 1) cup.OnGrabReleaseEvent.add(byHand);
+                    else if (moment == 2) cup.OnGrabBeforeEvent.add(byHand);
+                    else if (moment == 3) cup.OnGrabEvent.add(byHand);
+                    else if (moment == 4) keys[0] = right.grabber->onReleaseEvent.add(byHand);
+                    else keys[1] = left.grabber->onGrabEvent.add(byHand);
+                    auto expectAgreement = [&](const char* after) {
+                        auto& holders = cup.HeldByGrabbers();
+                        for (TestHand* hand : {&right, &left})
+                            EXPECT_EQ(hand->grabber->HeldGrabbable == &cup, std::find(holders.begin(), holders.end(), hand->grabber) != holders.end())
+                                << after << (hand == &right ? ", right" : ", left");
+                        EXPECT_EQ(cup.BeingHeld, !holders.empty()) << after;
+                    };
+                    world.frames(2);
+                    right.grabber->GrabGrabbable(&cup, false, nullptr);
+                    waits = false;
+                    left.grabber->GrabGrabbable(&cup, false, nullptr);
+                    expectAgreement("the second hand came");
+                    right.grabber->TryRelease();
+                    expectAgreement("the first hand went");
+                    if (cup.BeingHeld) { // whoever holds it carries it
+                        TestHand& holder = cup.GetPrimaryGrabber() == right.grabber ? right : left;
+                        Vector3 before = holder.target.position();
+                        holder.moveTo(before + Vector3(0, 0.2f, 0), 0.2);
+                        world.run(0.3);
+                        EXPECT_GT(cup.object().position().y, 1.09f); // or half of the way, with both hands
+                        holder.moveTo(before, 0.2);
+                    }
+                    waits = true;
+                    left.grabber->TryRelease();
+                    right.grabber->TryRelease();
+                    expectAgreement("all let go");
+                    EXPECT_FALSE(cup.BeingHeld || cup.object().parent() || cup.object().get<Body>()->isKinematic());
+                    right.grabber->onReleaseEvent.removeKey(keys[0]);
+                    left.grabber->onGrabEvent.removeKey(keys[1]);
+                    cup.object().destroyNow();
+                    if (HasFailure()) return;
+                }
+}
+
 TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
     Grabbable& cup = thing({0, 1, 2});
     cup.RemoteGrabbable = true;
@@ -211,6 +287,15 @@ TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
     right.release();
     EXPECT_FALSE(cup.RemoteGrabbing());
     EXPECT_FALSE(cup.object().get<Body>()->isKinematic());
+
+    Grabbable& glued = world.item("Glued", right.target.position());
+    glued.CanBeDropped = false;
+    right.grabber->GrabGrabbable(&glued, false, nullptr);
+    cup.object().setPosition({0, 1, 0.5f});
+    right.grabber->RemoteGrabGrabbable(&cup);
+    world.run(1);
+    EXPECT_EQ(right.grabber->HeldGrabbable, &glued);
+    EXPECT_FALSE(cup.RemoteGrabbing() || cup.object().get<Body>()->isKinematic()) << "it hovers at a hand that has no room for it";
     EXPECT_NEAR(cup.GetVelocityToHitTargetByTime({0, 0, 0}, {0, 0, 2}, {0, -9.81f, 0}, 1).y, 4.905f, 1e-3f);
 }
 
@@ -365,6 +450,87 @@ TEST_F(Grab, AnAttachedItemIsPinnedToABoneThatMoves) {
     EXPECT_TRUE(bone.get<Grabbable>()->attachedGrabbables.empty());
 }
 
+TEST_F(Grab, WhoTakesItOffMayPutItElsewhere) {
+    Ref<Grabbable> places[2];
+    for (int i : {0, 1}) places[i] = world.box(i ? "Ear" : "Finger", {1 + i, 1, 0}, Vector3(0.05f)).add<Grabbable>();
+    for (bool byHook : {false, true})
+        for (int next : {0, 1}) {
+            Grabbable& clip = thing({1.05f, 1, 0});
+            world.frames(2);
+            ASSERT_TRUE(clip.AttachToGrabbable(places[0], ControllerHand::Right, 1, true, nullptr, PunctureType::Npc));
+            auto putOn = [&](Grabbable*) { clip.AttachToGrabbable(places[next], ControllerHand::Right, 1, true, nullptr, PunctureType::Npc); };
+            if (byHook) clip.object().get<Witness>()->pulledOff = putOn;
+            else clip.OnPullOffEvent.add(putOn);
+            clip.DetachFromGrabbable(true);
+            EXPECT_EQ(clip.attachToGrabbable, places[next]) << byHook << next;
+            EXPECT_TRUE(clip.bHasFixJoint());
+            EXPECT_EQ(places[next]->attachedGrabbables.size(), 1u);
+            Vector3 before = clip.object().position();
+            places[next]->object().move({0, 0.5f, 0}, true);
+            world.frames(2);
+            EXPECT_NEAR(clip.object().position().y, before.y + 0.5f, 0.001f);
+            clip.object().destroyNow();
+            world.frames(1);
+        }
+}
+
+// A clamp moves what it holds along, and nothing hangs in the air once nobody holds it.
+TEST_F(Grab, WhatAClampHoldsStaysInItUntilItOpens) {
+    SceneObject& tweezers = world.box("Tweezers", {0, 1, 0}, {0.02f, 0.02f, 0.1f}, 0.1f);
+    tweezers.add<Grabbable>();
+    SceneObject& point = world.create("ClampPoint", &tweezers);
+    point.setLocalPosition({0, 0, 0.08f});
+    Grabber& clamp = point.add<Grabber>();
+    clamp.IsProp = true;
+    clamp.CanDropRelease = false;
+    Grabbable& pill = world.item("Pill", {0, 1, 0.08f}, Vector3(0.01f), 0.01f);
+    world.frames(1);
+    right.grabber->GrabGrabbable(tweezers.get<Grabbable>(), false, nullptr);
+    right.squeeze(0.7f);
+    clamp.GrabGrabbable(&pill, false, nullptr);
+    world.run(0.3);
+    right.moveTo({0, 1.5f, 0.3f}, 0.4);
+    right.target.setRotation(euler(0, 90, 0));
+    world.run(1);
+    EXPECT_LT(distance(pill.object().position(), point.position()), 0.003f);
+    pill.DropItem(&clamp);
+    world.run(1);
+    EXPECT_LT(pill.object().position().y, 0.1f);
+
+    pill.object().setPosition({2, 1, 0});
+    pill.AttachToGrabbable(tweezers.get<Grabbable>(), ControllerHand::Right, 1, false, nullptr, PunctureType::None);
+    world.frames(2);
+    pill.DetachFromGrabbable(true);
+    world.run(1);
+    EXPECT_LT(pill.object().position().y, 0.1f);
+}
+
+// Fingers come and go one by one.
+TEST_F(Grab, ALimbIsTouchedAsLongAsOneFingerIs) {
+    SceneObject& limb = world.box("Limb", {3, 1, 0}, Vector3(0.2f), 1);
+    limb.get<Body>()->setUsesGravity(false);
+    limb.add<Grabbable>();
+    auto& touched = limb.add<LimbGrabbableCondition>();
+    SceneObject& hand = world.create("rightphysichand");
+    hand.setTag("Hand");
+    hand.setPosition({3, 1.2f, 0});
+    hand.add<Body>().setKinematic(true);
+    SceneObject* fingers[2];
+    for (int i : {0, 1}) {
+        fingers[i] = &world.create("Finger", &hand);
+        fingers[i]->setLocalPosition({0.05f * float(i), -0.11f, 0});
+        fingers[i]->add<SphereCollider>().setRadius(0.015f);
+    }
+    world.run(0.2);
+    ASSERT_TRUE(touched.canRightGrabbed);
+    fingers[0]->get<SphereCollider>()->setEnabled(false);
+    world.frames(3);
+    EXPECT_TRUE(touched.canRightGrabbed && touched.canBeGrabbed);
+    fingers[1]->get<SphereCollider>()->setEnabled(false);
+    world.frames(3);
+    EXPECT_FALSE(touched.canRightGrabbed || touched.canBeGrabbed);
+}
+
 TEST_F(Grab, AScriptReachesTheVocabularyOfTheGame) {
     Grabbable& cup = thing();
     Vm vm;
@@ -382,6 +548,8 @@ TEST_F(Grab, AScriptReachesTheVocabularyOfTheGame) {
         cup:DropItem(hand)
         hand:GrabGrabbable(cup, false)
         cup:DropItem(true, true, false)
+        local reach = hand.GrabsInTrigger
+        assert(reach:GetClosestGrabbable(reach.NearbyGrabbables) == cup)
         local joint
         hand:GrabGrabbable(cup)
         joint = hand:PushIntoGrabbable(cup)

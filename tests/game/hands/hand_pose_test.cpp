@@ -270,21 +270,18 @@ struct BrokenHammer : Gestica::FirstPersonAnimationController {
 DESCRIBE(BrokenHammer, Gestica::FirstPersonAnimationController) {}
 
 TEST(HandAnimation, TheValidationRunTellsTheTruth) {
-    for (bool isBroken : {false, true}) {
+    enum { Works, BrokenStrike, NoConfigs };
+    for (int what : {Works, BrokenStrike, NoConfigs}) {
         TestWorld world;
-        auto& configs = world.create("Configs").add<Gestica::FirstPersonAnimationConfigManager>();
-        for (auto& [name, type] : {std::pair{"Punch_Default", Gestica::FirstPersonAnimationType::Punch},
-                                   {"Stab_Default", Gestica::FirstPersonAnimationType::Stab},
-                                   {"Hammer_Default", Gestica::FirstPersonAnimationType::Hammer}})
-            configs.SetConfigByName(name, Gestica::FirstPersonAnimationConfig::CreateConfig(type));
+        if (what != NoConfigs) world.create("Configs").add<Gestica::FirstPersonAnimationConfigManager>(); // finds those of the content
         SceneObject& object = world.create("Test");
-        if (isBroken) object.add<BrokenHammer>();
+        if (what == BrokenStrike) object.add<BrokenHammer>();
         auto& test = object.add<Gestica::Tests::FinalValidationTest>();
         world.run(15);
         EXPECT_FALSE(test.allTestsPassed);
         world.run(2);
-        EXPECT_EQ(test.allTestsPassed, !isBroken);
-        EXPECT_EQ(world.logged("所有测试完成！插件功能正常。"), isBroken ? 0u : 1u);
+        EXPECT_EQ(test.allTestsPassed, what == Works) << what;
+        EXPECT_EQ(world.logged("所有测试完成！插件功能正常。"), what == Works ? 1u : 0u) << what;
     }
 }
 

@@ -5,9 +5,9 @@
 
 using namespace engine;
 
-// The first treatment without a headset: main/desk.json holds what mouse and keyboard do.
+// The first treatment without a headset: visits/desk.json holds what mouse and keyboard do.
 TEST(Desk, TheWholeTreatmentWithMouseAndKeyboard) {
-    Visit visit("desk.json");
+    PlayedVisit visit("desk");
     TestWorld& world = visit.world;
     ASSERT_TRUE(visit.playUntil([&] { return world.find("oximeter") != nullptr; }, 15)) << "the clinic never opened";
     visit.frame();
@@ -28,11 +28,8 @@ TEST(Desk, TheWholeTreatmentWithMouseAndKeyboard) {
     EXPECT_TRUE(visit.playUntil([&] { return !panel->isActive(); }, 6)) << "the keys stay for ever";
 
     SceneObject& player = world.first<Hestan::HestanPlayerController>()->object();
-    EXPECT_TRUE(visit.playUntil([&] {
-        Vector3 before = player.position();
-        visit.frame();
-        return distance(player.position(), before) > 1;
-    }, 15)) << "no teleport";
+    Vector3 before = player.position();
+    EXPECT_TRUE(visit.playUntil([&] { return distance(std::exchange(before, player.position()), player.position()) > 1; }, 15)) << "no teleport";
     world.quit();
     EXPECT_TRUE(visit.playUntil([&] { return world.isOver(); }, 5));
 }

@@ -113,6 +113,49 @@ TEST_F(HandPointerTest, PressesAndDragsComeInTheirOrder) {
     EXPECT_EQ(since(), "row down\nlist begin\nlist drag\nlist begin\nlist drag\nrow up\nlist end\n") << "who scrolls does not press";
 }
 
+TEST_F(HandPointerTest, ADragOfASingleFrameEndsToo) {
+    SceneObject& knob = element("knob", {0, 0}, {200, 180});
+    knob.add<HearsDrags>();
+    aim({0, 0});
+    pull(true);
+    aim({0, 40}); // one frame on the way
+    pull(false);
+    EXPECT_EQ(since(), "knob begin\nknob drag\nknob end\n");
+    aim({0, -40}, 3);
+    EXPECT_EQ(since(), "") << "it follows the ray without a trigger";
+}
+
+TEST_F(HandPointerTest, APressThatEndsUnseenIsNoClick) {
+    element("button", {0, 0}, {60, 60}).add<HearsPresses>();
+    aim({0, 0});
+    struct {
+        const char* what;
+        std::function<void(bool)> allow;
+    } cases[] = {{"no input", [&](bool on) { ui->setAllowInput(on); }},
+                 {"the module is off", [&](bool on) { ui->setEnabled(on); }},
+                 {"the hand is away", [&](bool on) { right.setActive(on); }}};
+    for (auto& c : cases) {
+        pull(true, 2);
+        c.allow(false);
+        world.frames(1);
+        EXPECT_EQ(since(), "button down\nbutton up\n") << c.what;
+        pull(false);
+        c.allow(true);
+        world.frames(2);
+        EXPECT_EQ(since(), "") << c.what;
+        // Nor does a trigger that was pulled for something else.
+        c.allow(false);
+        pull(true);
+        c.allow(true);
+        world.frames(2);
+        pull(false, 2);
+        EXPECT_EQ(since(), "") << c.what;
+        pull(true);
+        pull(false);
+        EXPECT_EQ(since(), "button down\nbutton click\nbutton up\n") << c.what;
+    }
+}
+
 TEST_F(HandPointerTest, APressFollowsTheRay) {
     SceneObject& first = element("first", {-60, 0}, {60, 60});
     SceneObject& second = element("second", {60, 0}, {60, 60});

@@ -353,6 +353,44 @@ TEST_F(Rig, TeleportsWhereThePlayerMayLand) {
     EXPECT_EQ(world.settings->whole("LocomotionSelection", -1), 0);
 }
 
+TEST_F(Rig, StandsStillWhenItLeansAgainstTwoKnees) {
+    for (float x : {-0.12f, 0.13f}) {
+        SceneObject& knee = world.create("Knee");
+        knee.setPosition({x, 0.5f, 1});
+        knee.add<SphereCollider>().setRadius(0.07f);
+    }
+    left = {0, 1};
+    world.run(1, frame);
+    for (int i = 0; i < 20; ++i) {
+        Vector3 before = place();
+        world.frame(frame);
+        ASSERT_LT(distance(place(), before), 0.0002f);
+    }
+}
+
+TEST_F(Rig, LandsBesidePeopleNotInThem) {
+    part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
+    PlayerTeleport& teleport = part<PlayerTeleport>();
+    teleport.SimulationVelocity = 500; // nearly straight
+    SceneObject& person = world.box("Person", {5, 0.5f, 2}, {0.2f, 1, 0.2f}); // sits
+    person.setLayer(Layers::number("Ragdoll"));
+    auto lands = [&](float beside) {
+        body->setPose(Vector3(0), noRotation);
+        person.setPosition({beside, 0.5f, 2.14f});
+        world.frames(3, frame);
+        teleport.TeleportBeginTransform->setPose({0, 1.4f, 0.3f}, euler(35, 0, 0));
+        walk({0, 1}, 0.1);
+        world.run(0.5, frame);
+        return place().z > 1;
+    };
+    EXPECT_TRUE(lands(5));
+    float where = place().z;
+    EXPECT_NEAR(where, 2.14f, 0.05f) << "else the person sits elsewhere";
+    EXPECT_FALSE(lands(0));
+    EXPECT_FALSE(lands(0.2f)) << "the arc passes by, the shoulders would not";
+    EXPECT_TRUE(lands(0.4f));
+}
+
 TEST_F(Rig, ThrowsTheArcAsFarInSlowTime) {
     wearHeadset(1.7f); // without one the stick walks too
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);

@@ -97,6 +97,54 @@ TEST_F(TouchTest, ThinnedOutDragsLoseNothingOfTheWay) {
     EXPECT_EQ(drags, 10);
 }
 
+TEST_F(TouchTest, APanelInTheRoomIsWhereThePlayerSeesIt) {
+    setScreenSize(800, 600);
+    EventSystem::require();
+    SceneObject& eye = world.create("Eye");
+    eye.setTag("MainCamera");
+    eye.add<Camera>().fieldOfView = 60;
+    SceneObject& hand = world.create("Hand"); // its narrow camera looks at the floor
+    hand.setEulerAngles({90, 0, 0});
+    auto& caster = hand.add<Camera>();
+    caster.fieldOfView = 5;
+    caster.setEnabled(false);
+    SceneObject& panel = world.create("Panel");
+    panel.setPosition({-0.5f, 0, 2});
+    panel.setLocalScale(Vector3(0.01f));
+    auto& canvas = panel.add<Canvas>();
+    canvas.worldCamera = caster;
+    canvas.rectangle().setSizeDelta({60, 100});
+    panel.add<GraphicRaycaster>();
+    panel.add<Image>();
+    world.frames(1);
+    auto seen = eye.get<Camera>()->worldToScreenPoint(panel.position());
+    EXPECT_TRUE(MobileInputManager::IsPointerOverUI({seen.x, seen.y}));
+    EXPECT_FALSE(MobileInputManager::IsPointerOverUI({600, 300}));
+    hand.lookAt(panel.position());
+    world.frames(1);
+    EXPECT_FALSE(MobileInputManager::IsPointerOverUI({600, 300}));
+}
+
+TEST(Phone, TheControlsLieBesideEachOtherHoweverItIsHeld) {
+    TestWorld world;
+    EventSystem::require();
+    SceneObject& phone = content().load<Template>("player/phone")->instantiate(world);
+    for (auto [width, height] : {std::pair(1280, 720), {2400, 1080}, {720, 1280}, {1080, 2400}, {1536, 2048}}) {
+        setScreenSize(width, height);
+        world.frames(2);
+        std::vector<Rect> places;
+        for (const char* name : {"Joystick", "LeftHand", "RightHand"}) {
+            SceneObject& control = *phone.child("Controls")->child(name);
+            Rect rect = control.get<engine::Rectangle>()->rect();
+            Vector3 low = control.toWorld({rect.x, rect.y, 0}), high = control.toWorld({rect.x + rect.width, rect.y + rect.height, 0});
+            places.push_back({low.x, low.y, high.x - low.x, high.y - low.y});
+            EXPECT_TRUE(low.x >= 0 && low.y >= 0 && high.x <= float(width)) << name << ' ' << width;
+        }
+        for (size_t i = 0; i + 1 < places.size(); ++i)
+            EXPECT_LE(places[i].x + places[i].width, places[i + 1].x) << "one lies on the other at " << width << 'x' << height;
+    }
+}
+
 TEST_F(TouchTest, FingersOverPanelsAreKeptApart) {
     setScreenSize(800, 600);
     EventSystem::require();

@@ -92,6 +92,32 @@ TEST_F(VREmulatorTest, TheMouseLooksAroundFromTheHeightOfTheEyes) {
     EXPECT_FALSE(body.ElevateCameraIfNoHMDPresent);
 }
 
+TEST_F(VREmulatorTest, WhoTakesTheHeadsetOffStandsAtADesk) {
+    SceneObject &hand = *space.child("RightControllerAnchor"), &anchor = world.create("RightHandAnchor", &space);
+    anchor.add<XRTrackedPoseDriver>().Device = TrackableXRDevice::RightController;
+    hand.setParent(&anchor, false);
+    world.frames(2);
+    float height = eye.position().y;
+    Vector3 before = hand.position() - eye.position();
+    for (int round = 0; round < 2; ++round) {
+        InputDevice &headset = input.connect(InputDevice::Head, "headset"), &controller = input.connect(InputDevice::RightHand, "right");
+        headset.set(Pose{{0.5f, 1.5f, 0}});
+        controller.set(Pose{{0.3f, 1, 0.4f}});
+        world.frames(3);
+        EXPECT_LT(distance(hand.position(), space.toWorld({0.3f, 1, 0.4f})), 1e-4f) << "beside the real hand";
+        Vector3 seen = eye.position();
+        input.disconnect(headset);
+        input.disconnect(controller);
+        world.frames(3);
+        EXPECT_LT(distance(eye.position(), seen), 1e-4f) << "it may come back";
+        input.report(Key::H, true); // the first key says that it does not
+        world.frames(2);
+        input.report(Key::H, false);
+        EXPECT_LT(distance(eye.position(), {seen.x, height, seen.z}), 1e-3f) << eye.position().y << " m above the floor";
+        EXPECT_LT(distance(hand.position() - eye.position(), before), 1e-3f);
+    }
+}
+
 TEST_F(VREmulatorTest, AFingerThatIsDraggedOverTheWorldTurnsThePlayer) {
     auto& fingers = world.create("Touch").add<Palmvane::MobileInputManager>();
     fingers.SetDragThreshold(1);
@@ -133,6 +159,53 @@ TEST_F(VREmulatorTest, AFingerThatIsDraggedOverTheWorldTurnsThePlayer) {
     input.report(3, TouchPhase::Moved, {440, 300});
     world.frames(1);
     EXPECT_NEAR(yaw() - before, 3.5f, 0.01f);
+}
+
+TEST_F(VREmulatorTest, AFingerTurnsTheViewEvenlyAtEveryPace) {
+    auto& fingers = world.create("Touch").add<Palmvane::MobileInputManager>();
+    fingers.SetDragThreshold(1);
+    world.run(0.2);
+    for (int rate : {30, 60, 72, 90, 120, 240}) {
+        float length = 1.0f / float(rate), x = 100, way = 240 * length; // pixels of a frame
+        input.report(rate, TouchPhase::Began, {x, 300});
+        world.frame(length);
+        float least = 1e9f, most = 0, last = 0;
+        for (int i = 0; i < rate; ++i) {
+            input.report(rate, TouchPhase::Moved, {x += way, 300});
+            world.frame(length);
+            float turned = deltaAngle(last, yaw());
+            last = yaw();
+            if (i < rate / 2) continue; // it has its pace by then
+            least = std::min(least, turned);
+            most = std::max(most, turned);
+        }
+        EXPECT_NEAR(least, way * 0.25f, 0.02f * way) << rate;
+        EXPECT_NEAR(most, way * 0.25f, 0.02f * way) << rate;
+        input.report(rate, TouchPhase::Ended, {x, 300});
+        world.run(1);
+    }
+}
+
+TEST_F(VREmulatorTest, AFingerTurnsTheViewAfterTheInputWasCleared) {
+    auto& fingers = world.create("Touch").add<Palmvane::MobileInputManager>();
+    world.run(0.2);
+    auto drag = [&](int finger) {
+        float before = yaw();
+        input.report(finger, TouchPhase::Began, {400, 300});
+        world.frames(1);
+        for (int i = 1; i <= 5; ++i) {
+            input.report(finger, TouchPhase::Moved, {400 + 20.0f * float(i), 300});
+            world.frames(1);
+        }
+        return yaw() - before;
+    };
+    EXPECT_GT(drag(1), 5);
+    fingers.ClearInputState(); // in the middle of the drag
+    EXPECT_GT(drag(2), 5);
+    input.report(1, TouchPhase::Ended, {500, 300});
+    input.report(2, TouchPhase::Ended, {500, 300});
+    world.run(1);
+    EXPECT_GT(drag(3), 5);
 }
 
 TEST(TrackedPose, TheHeadFollowsItsHeadsetInTheSameFrameAndStaysWhenItIsUnplugged) {

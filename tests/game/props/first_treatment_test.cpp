@@ -6,12 +6,12 @@
 using namespace engine;
 using State = OximeterController::OximeterState;
 
-// The visit that ./play shows, with an eye on what the player would notice.
+// The visit to the clinic, with an eye on what the player would notice.
 TEST(FirstTreatment, AVisitToTheClinic) {
     std::filesystem::path folder;
     std::string coins;
     {
-        Visit visit("visit.json");
+        PlayedVisit visit("clinic");
         TestWorld& world = visit.world;
         Audio& audio = world.part<Audio>();
         audio.record();

@@ -116,16 +116,67 @@ TEST_F(Save, AnOlderFileGainsItsColumnsAndADamagedOneIsPutAside) {
 }
 
 TEST_F(Save, AFileThatCannotBeOpenedIsTriedAgain) {
-    auto folder = std::exchange(world.dataFolder, world.dataFolder / "missing");
+    world.dataFolder /= "missing";
     auto failed = DataManager::GetMainPlayerInfoAsync([](auto) {});
     ASSERT_TRUE(pump([&] { return failed.isDone(); }));
     EXPECT_TRUE(failed.hasFailed());
     EXPECT_EQ(world.logged("获取玩家数据失败: unable to open database file"), 1u);
-    failed.failureText();
-    world.dataFolder = folder;
+    std::filesystem::create_directories(world.dataFolder);
     int id = 0;
     DataManager::GetMainPlayerInfoAsync([&](auto player) { id = player.Id; }).wait();
     EXPECT_EQ(id, 1);
+}
+
+TEST_F(Save, AnotherProgramThatHoldsTheFileNeverStopsTheGame) {
+    Database other(world.dataFolder / "game.db");
+    other.execute("begin exclusive");
+    auto begun = std::chrono::steady_clock::now();
+    std::vector<Task<void>> saves;
+    for (int i = 0; i < 3; ++i) saves.push_back(DataManager::SaveTaskStatisticDataAsync(TaskStatistic{i, i}));
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(1)); // each one would wait for two
+    other.execute("commit");
+    for (auto& save : saves) save.wait();
+    size_t rows = 0;
+    DataManager::GetTaskStatisticDataAsync([&](auto list) { rows = list.size(); }).wait();
+    EXPECT_EQ(rows, 3u);
+}
+
+namespace {
+struct SavesAtTheEnd : Component {
+    void onQuit() override { DataManager::SaveTaskStatisticDataAsync(TaskStatistic{1, 42}); }
+};
+}
+DESCRIBE(SavesAtTheEnd, Component) {}
+
+TEST_F(Save, WhatComponentsSaveAsTheGameQuitsIsStoredOrReported) {
+    DataManager::GetTaskStatisticDataAsync([](auto) {}).wait();
+    world.create("Clerk").add<SavesAtTheEnd>();
+    DataManager::InsertAchievementListAsync(AchievementList{4, 1});
+    DataManager::InsertAchievementListAsync(AchievementList{4, 1}); // the second one fails
+    world.quit();
+    EXPECT_EQ(world.logged("SaveAchievementListAsync: UNIQUE constraint failed"), 1u);
+    Database file(world.dataFolder / "game.db");
+    EXPECT_EQ(std::get<int64_t>(file.scalar("select progress from task_statistic where id = 1")), 42);
+}
+
+TEST_F(Save, AFailingCallbackIsLoggedAtOnceAndOnce) {
+    play("DataManager.GetTaskStatisticDataAsync(function() done = 1 error('no list view') end)");
+    EXPECT_EQ(world.logged("no list view"), 1u);
+    vm.collect();
+    world.frames(3);
+    EXPECT_EQ(world.logged("no list view"), 1u);
+}
+
+TEST(DatabaseThread, AbortCountsAtAnyMomentAndListenersMayFail) {
+    TestWorld world;
+    for (int i = 0; i < 200; ++i) {
+        DatabaseThread thread((world.dataFolder / "x.db").string(), 6);
+        if (i % 2) thread.StateChanged.add([](DatabaseThread&, auto&) { throw Error("a listener"); });
+        thread.Start();
+        thread.Abort();
+        ASSERT_TRUE(thread.WaitForCompletion(20000)) << i;
+        EXPECT_EQ(thread.State(), DatabaseThreadState::Aborted);
+    }
 }
 
 TEST(DatabaseThread, FinishesWhatCameBeforeTheStopAndFailsTheRest) {
@@ -195,9 +246,11 @@ TEST_F(Save, WhatWasSavedSurvivesBeingKilledAtAnyMoment) {
 namespace {
 struct FullDisk {
     static inline bool isFull = false;
+    static inline std::set<sqlite3_file*> lost, opened; // pulled out and put in again: who had it open reads no more
     static inline sqlite3_vfs* real = nullptr;
     static inline std::map<const sqlite3_io_methods*, sqlite3_io_methods> methods; // journals have others than databases
     static inline int (*write)(sqlite3_file*, const void*, int, sqlite3_int64) = nullptr;
+    static inline int (*read)(sqlite3_file*, void*, int, sqlite3_int64) = nullptr;
 
     static const char* name() {
         static sqlite3_vfs disk;
@@ -208,10 +261,14 @@ struct FullDisk {
         disk.xOpen = [](sqlite3_vfs*, const char* path, sqlite3_file* file, int flags, int* given) {
             int result = real->xOpen(real, path, file, flags, given);
             if (result != SQLITE_OK || !file->pMethods) return result;
-            write = file->pMethods->xWrite;
+            write = file->pMethods->xWrite, read = file->pMethods->xRead;
+            opened.insert(file), lost.erase(file);
             auto& own = methods.emplace(file->pMethods, *file->pMethods).first->second;
             own.xWrite = [](sqlite3_file* f, const void* bytes, int count, sqlite3_int64 at) {
-                return isFull ? SQLITE_FULL : write(f, bytes, count, at);
+                return lost.contains(f) ? SQLITE_IOERR : isFull ? SQLITE_FULL : write(f, bytes, count, at);
+            };
+            own.xRead = [](sqlite3_file* f, void* bytes, int count, sqlite3_int64 at) {
+                return lost.contains(f) ? SQLITE_IOERR : read(f, bytes, count, at);
             };
             file->pMethods = &own;
             return result;
@@ -225,6 +282,10 @@ struct FullDisk {
 TEST_F(Save, AFullDiskCostsTheNewestSaveOnlyAndSaysSo) {
     AwaitableSqlConnMgr::fileSystem = FullDisk::name();
     auto coins = [&](int coin) { return DataManager::SaveMainPlayerInfoAsync(MainPlayer{1, coin}); };
+    FullDisk::isFull = true; // from the start: there are no tables yet
+    coins(5).wait();
+    EXPECT_GT(world.logged("SaveMainPlayerInfoAsync error: "), 0u);
+    FullDisk::isFull = false;
     coins(10).wait();
     FullDisk::isFull = true;
     coins(20).wait();
@@ -236,6 +297,11 @@ TEST_F(Save, AFullDiskCostsTheNewestSaveOnlyAndSaysSo) {
     coins(30).wait();
     DataManager::GetMainPlayerInfoAsync([&](auto player) { read = player.Coin; }).wait();
     EXPECT_EQ(read, 30);
+    FullDisk::lost = FullDisk::opened;
+    coins(40).wait(); // fails, and the next one opens the file anew
+    coins(50).wait();
+    DataManager::GetMainPlayerInfoAsync([&](auto player) { read = player.Coin; }).wait();
+    EXPECT_EQ(read, 50);
     AwaitableSqlConnMgr::instance().Dispose();
     AwaitableSqlConnMgr::fileSystem = nullptr;
 }

@@ -58,7 +58,7 @@ TEST(GameUtility, FilesAreKeptReadAndRemovedWithoutAFailure) {
     EXPECT_EQ(GameUtility::GetMD5Hash(""), std::nullopt);
     EXPECT_EQ(GameUtility::SafeReadAllText(folder + "/none"), std::nullopt);
 
-    EXPECT_TRUE(GameUtility::SafeWriteAllLines(other, {"a", "b"}));
+    EXPECT_TRUE(GameUtility::SafeWriteAllLines(other, std::vector<std::string>{"a", "b"}));
     EXPECT_EQ(GameUtility::GetSpecifyFilesInFolder(folder, std::vector<std::string>{".lua"}), std::vector<std::string>({file}));
     EXPECT_EQ(GameUtility::GetSpecifyFilesInFolder(folder, std::vector<std::string>{".LUA"}, true)->size(), 2u);
     EXPECT_EQ(GameUtility::GetSpecifyFilesInFolder(folder, "*.txt"), std::vector<std::string>({other}));
@@ -79,6 +79,62 @@ TEST(GameUtility, FilesAreKeptReadAndRemovedWithoutAFailure) {
     EXPECT_TRUE(GameUtility::SafeClearDir(folder));
     EXPECT_TRUE(std::filesystem::is_empty(folder));
     EXPECT_TRUE(GameUtility::SafeDeleteDir(folder + "/none"));
+}
+
+// Scripts come from outside: of the player's files they reach those of the game.
+TEST(GameUtility, ScriptsReachNoFileOutsideTheGamesFolders) {
+    TestWorld world;
+    auto outside = files::temporaryFolder("player"), packaged = files::temporaryFolder("game");
+    world.packagedFolder = packaged;
+    files::write(outside / "letter.txt", std::string_view("dear"));
+    files::write(packaged / "rules.txt", std::string_view("fair"));
+    files::write(world.dataFolder / "notes.txt", std::string_view("mine"));
+    std::filesystem::create_directory_symlink(outside, world.dataFolder / "way");
+    std::string letter = (outside / "letter.txt").string(), around = (world.dataFolder / ".." / outside.filename() / "letter.txt").string();
+    for (std::string path : {letter, around, (world.dataFolder / "way/letter.txt").string()}) {
+        EXPECT_EQ(GameUtility::SafeReadAllText(path), std::nullopt) << path;
+        EXPECT_EQ(GameUtility::SafeReadAllBytes(path), std::nullopt) << path;
+        EXPECT_FALSE(GameUtility::SafeWriteAllText(path, "taken")) << path;
+        EXPECT_FALSE(GameUtility::SafeDeleteFile(path)) << path;
+        EXPECT_FALSE(GameUtility::SafeCopyFile(path, (world.dataFolder / "copy.txt").string())) << path;
+        EXPECT_FALSE(GameUtility::SafeRenameFile((world.dataFolder / "notes.txt").string(), path)) << path;
+        EXPECT_THROW(GameUtility::GetFileMD5Hash(path), Error) << path;
+    }
+    EXPECT_FALSE(GameUtility::SafeClearDir(outside.string()));
+    EXPECT_FALSE(GameUtility::SafeDeleteDir(outside.string()));
+    EXPECT_THROW(GameUtility::DeleteDirectory(outside.string()), Error);
+    EXPECT_THROW(GameUtility::GetAllDirsInFolder("/"), Error);
+    EXPECT_EQ(files::readText(outside / "letter.txt"), "dear");
+    EXPECT_EQ(GameUtility::SafeReadAllText((packaged / "rules.txt").string()), "fair");
+    EXPECT_FALSE(GameUtility::SafeWriteAllText((packaged / "rules.txt").string(), "unfair"));
+    EXPECT_EQ(GameUtility::SafeReadAllText((world.dataFolder / "notes.txt").string()), "mine");
+    Vm vm;
+    EXPECT_THROW(vm.run("Varnholt.LoggerHelper.Instance.logFileName = '" + letter + "'"), ScriptError); // each line would go there
+    std::filesystem::remove_all(outside);
+    std::filesystem::remove_all(packaged);
+}
+
+TEST(GameUtility, ScriptsStoreSettingsAndNothingEmptiesNoFile) {
+    TestWorld world;
+    Vm vm;
+    vm.run(R"(
+        local S, U = engine.Settings, GameUtility
+        S.Set("hand", 1) S.Set("height", 1.75) S.Set("name", "Ann")
+        assert(S.Get("hand") == 1 and math.type(S.Get("hand")) == "integer")
+        assert(S.Get("height") == 1.75 and S.Get("name") == "Ann")
+        assert(S.Get("none", 7) == 7 and S.Get("none") == nil)
+        S.Remove("hand")
+        assert(not S.Has("hand") and not pcall(S.Set, "table", {}))
+
+        assert(U.SafeWriteAllText("note.txt", "kept"))
+        assert(not U.SafeWriteAllBytes("note.txt", nil) and not U.SafeWriteAllLines("note.txt", nil))
+        assert(U.SafeReadAllText("note.txt") == "kept")
+        assert(U.SafeCopyFile("note.txt", "saved/a.txt") and U.SafeRenameFile("saved/a.txt", "saved/b.txt"))
+        assert(U.SafeReadAllText("saved/b.txt") == "kept" and U.SafeDeleteDir("saved") and not U.SafeReadAllText("saved/b.txt"))
+        assert(U.SafeWriteAllLines("note.txt", {}) and U.SafeReadAllText("note.txt") == "")
+    )");
+    EXPECT_EQ(world.settings->number("height"), 1.75);
+    EXPECT_EQ(world.logged("there is nothing to write"), 2u);
 }
 
 TEST(GameUtility, ScriptsFindPlaceAndReplace) {

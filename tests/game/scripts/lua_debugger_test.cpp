@@ -43,9 +43,13 @@ function ward.update(degrees)
 end)";
 };
 
+std::string wordOf(const TestWorld& world) { return files::readText(world.dataFolder / "debugger.txt"); }
+
 // The developer's program, on its own thread: the game stands still while it thinks.
 struct Developer {
-    explicit Developer(int port) : socket(TcpSocket::connect("127.0.0.1", port)) {}
+    explicit Developer(int port, const std::string& word = {}) : socket(TcpSocket::connect("127.0.0.1", port)) {
+        if (!word.empty()) send(word);
+    }
     TcpSocket socket;
     void send(const std::string& text) {
         std::string message{char(text.size()), char(text.size() >> 8), 0, 0};
@@ -93,9 +97,9 @@ TEST(LuaDebugger, ADeveloperStopsTheScriptsLooksAroundAndStepsOn) {
     std::atomic<bool> done = false;
     std::string failure, source, variable, deep, back, trace, help;
     int port = world.debugger->port();
-    auto client = inBackground(done, failure, [&] {
-        Developer developer(port);
-        developer.hearUntil("new debug session connected!");
+    auto client = inBackground(done, failure, [&, word = wordOf(world)] {
+        Developer developer(port, word);
+        EXPECT_NE(developer.hearUntil("ret ok").find("new debug session connected!"), std::string::npos);
         source = developer.ask("b gameplay/ward.lua:8");
         developer.hearUntil("break at gameplay/ward:8");
         variable = developer.ask("p degrees + ward.frames * 0");
@@ -133,6 +137,7 @@ TEST(LuaDebugger, ADeveloperStopsTheScriptsLooksAroundAndStepsOn) {
 TEST(LuaDebugger, NoClientCanHurtTheGame) {
     Ward world;
     int port = world.debugger->port();
+    std::string word = wordOf(world);
     auto tick = [&] {
         for (int i = 0; i < 5; ++i) {
             world.debugger->Tick();
@@ -140,7 +145,9 @@ TEST(LuaDebugger, NoClientCanHurtTheGame) {
         }
     };
     {
-        Developer slow(port); // a command in pieces
+        Developer slow(port, word); // a command in pieces
+        tick();
+        slow.hearUntil("ret ok");
         for (char piece : std::string("\x05\0\0\0p 6*7", 9)) {
             slow.socket.send(viewOf(std::string(1, piece)));
             EXPECT_TRUE(slow.socket.waitToSend(1));
@@ -151,14 +158,26 @@ TEST(LuaDebugger, NoClientCanHurtTheGame) {
     tick();
     EXPECT_FALSE(world.debugger->IsConnected());
     for (std::string rubbish : {"GET / HTTP/1.1\r\n\r\n", "\xFF\xFF\xFF\xFF"}) {
-        Developer other(port);
+        Developer other(port, word);
+        tick();
         other.socket.send(viewOf(rubbish));
         tick();
         EXPECT_FALSE(world.debugger->IsConnected());
         EXPECT_NE(other.hearUntil("Invalid packaged received.").size(), 0u);
     }
+    { // whoever can't read the player's files is told nothing, and nothing is done for him
+        auto file = world.dataFolder / "debugger.txt";
+        EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
+        Developer stranger(port, std::string(word.size(), '0'));
+        stranger.send("p rawset(_G, 'taken', true)");
+        tick();
+        EXPECT_THROW(stranger.hear(), Error);
+        EXPECT_TRUE(world.vm.global("taken").isNone());
+    }
     { // stops the game and vanishes
-        Developer gone(port);
+        Developer gone(port, word);
+        tick();
+        gone.hearUntil("ret ok");
         gone.send("b ward.lua:7");
         tick();
         gone.hearUntil("ret ok");
@@ -166,7 +185,7 @@ TEST(LuaDebugger, NoClientCanHurtTheGame) {
     }
     world.vm.run("ward.update(40)");
     EXPECT_TRUE(world.vm.run("return ward.done").flag());
-    Developer next(port);
+    Developer next(port, word);
     next.send("quit");
     tick();
     EXPECT_FALSE(world.debugger->IsConnected());
@@ -202,8 +221,9 @@ TEST(LuaDebugger, TheSampleAppStopsForADeveloper) {
     std::atomic<bool> done = false;
     std::string failure, value;
     int port = (*LuaDebugger::Instance)->port();
-    auto client = inBackground(done, failure, [&] {
-        Developer developer(port);
+    auto client = inBackground(done, failure, [&, word = wordOf(world)] {
+        Developer developer(port, word);
+        developer.hearUntil("ret ok");
         developer.ask("b gameplay." + place);
         developer.hearUntil("break at gameplay/" + place);
         value = developer.ask("p passed == engine.Time.frameTime, #self.parts");

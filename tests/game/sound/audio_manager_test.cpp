@@ -127,6 +127,55 @@ TEST(AudioManager, ASpeedCanBeSetBack) {
     EXPECT_EQ(manager.GetEventInstanceCache(room).instance->group()->pitch, 1);
 }
 
+TEST(AudioManager, SpeedsThatNoEarFollowsCostNothing) {
+    Clinic world;
+    AudioManager& manager = world.ready();
+    manager.PlayAudioClip(world.song, "song");
+    for (auto [speed, shift] : {std::pair{0.001f, 8.0f}, {1e8f, 0.125f}}) {
+        manager.SetPitch("song", speed); // at 0.001 each frame took seconds, at 1e8 the program ended
+        world.run(0.5);
+        SoundGroup& group = *manager.GetEventInstanceCache("song").soundInfo.group;
+        EXPECT_EQ(group.pitch, speed);
+        EXPECT_EQ(static_cast<PitchShift&>(*group.effects.at(0)).pitch(), shift);
+    }
+}
+
+TEST(AudioManager, WhatAScriptDestroysEndsAlone) {
+    Clinic world;
+    AudioManager& manager = world.ready();
+    auto other = AudioClip::make("other", std::vector<float>(8000, 0.5f), 1, 8000);
+    manager.PlayAudioClip(other, "other");
+    world.run(0.1);
+    float alone = world.now();
+    manager.PlayAudioClip(world.song, "song");
+    manager.Play(room);
+    world.run(0.1);
+    auto& event = manager.GetEventInstanceCache(room).instance->description().event;
+    content().load<AudioClip>(event.clips[0])->destroy();
+    world.song->destroy();
+    world.run(0.2);
+    EXPECT_FALSE(world.plays("song"));
+    EXPECT_EQ(manager.GetEventInstanceCache(room).instance->state(), PlaybackState::Playing); // read anew
+    manager.GetEventInstanceCache(room).instance->destroy();
+    world.run(0.2);
+    EXPECT_NEAR(world.now(), alone, 0.01f);
+    EXPECT_TRUE(world.lines.empty()) << world.lines[0].text;
+}
+
+TEST(AudioManager, APausedSoundThatIsPlayedAgainIsHeard) {
+    Clinic world;
+    AudioManager& manager = world.ready();
+    manager.PlayAudioClip(world.song, "song");
+    manager.Play(room);
+    for (const std::string& name : {std::string("song"), room}) {
+        world.run(0.1);
+        manager.Pause(name);
+        manager.Play(name);
+        world.run(0.2);
+        EXPECT_GT(manager.GetPlayingTime(name), 100) << name;
+    }
+}
+
 TEST(AudioManager, BanksCallBackOnceAllLoadsHaveEnded) {
     Clinic world;
     AudioManager& manager = world.ready();

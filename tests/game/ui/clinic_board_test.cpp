@@ -86,7 +86,9 @@ TEST_F(ClinicBoardTest, TheNeedleAndTheFold) {
     auto& fold = *board.child("Info/Arrow/Fold")->get<Button>();
     float height = board.child("Info")->get<Rectangle>()->size().y;
     fold.Press();
-    EXPECT_FLOAT_EQ(board.child("Info")->get<Rectangle>()->size().y, height + 2 * 94);
+    EXPECT_FLOAT_EQ(board.child("Info")->get<Rectangle>()->size().y, height + 2 * 62);
+    auto bottom = [](SceneObject& o) { return o.toWorld({0, o.get<Rectangle>()->rect().y, 0}).y; };
+    EXPECT_GE(bottom(*board.child("Info")), bottom(board)) << "it hangs out of its frame";
     EXPECT_NEAR(board.child("Info/Arrow")->localEulerAngles().z, 180, 0.01f);
     fold.Press();
     EXPECT_FLOAT_EQ(board.child("Info")->get<Rectangle>()->size().y, height);

@@ -12,8 +12,7 @@ local function risk_of(oxygen)
     return "high"
 end
 
-function clinic:enter(scene)
-    if scene ~= "scenes/clinic" then return end
+function clinic:enter()
     self.oxygen, self.paid, self.cured = REST, false, false
     self:call_patient()
     self:prepare_oximeter()
@@ -21,10 +20,14 @@ function clinic:enter(scene)
     AudioManager.Instance:Play("event:/gameplay/room", nil, AudioManager.PlayMode.Single)
 end
 
--- The patient sits down on the stool, and the player stands before it.
+function clinic:leave()
+    if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
+    AudioManager.Instance:Stop("event:/gameplay/room")
+end
+
+-- The patient sits down on the stool, before the player.
 function clinic:call_patient()
     local stool = engine.Find("stool")
-    if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
     self.patient = engine.Instantiate("patient/patient")
     self.patient.position = stool.position
     self.patient.eulerAngles = engine.Vector3(0, 180, 0)
@@ -39,9 +42,6 @@ function clinic:call_patient()
     end)
     bridge:EnableNpcMoveToDoctor(true)
     bridge:StartBehaviourTree()
-
-    local start = engine.Find("PlayerStart")
-    engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(start.position, start.rotation)
 
     self.eyes = self.patient:GetComponentInChildren("engine.EyeModule")
     self.eyes.lookTarget = engine.Camera.main.object

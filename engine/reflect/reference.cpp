@@ -1,0 +1,162 @@
+#include "engine/reflect/reference.h"
+
+#include "engine/reflect/describe.h"
+#include "engine/reflect/json.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace engine {
+
+static std::span<const Remark>& remarks() {
+    static std::span<const Remark> all;
+    return all;
+}
+Remarks::Remarks(std::span<const Remark> all) { remarks() = all; }
+
+static Remark remarkOf(std::string_view owner, std::string_view member = {}) {
+    for (auto& remark : remarks())
+        if (owner == remark.owner && member == remark.member) return remark;
+    return {"", "", "", ""};
+}
+
+// --- one line for each thing
+
+static void addLine(std::string& text, std::string line, std::string_view remark) {
+    constexpr size_t column = 56;
+    if (!remark.empty()) line += std::string(line.size() < column ? column - line.size() : 2, ' ') + std::string(remark);
+    text += line + "\n";
+}
+
+static std::string kindOf(const Type& type) {
+    if (type.kind != Type::Kind::Event) return type.describe();
+    std::string arguments;
+    for (size_t i = 0; i < type.event->argumentCount; ++i) arguments += (i ? ", " : "") + kindOf(*type.event->argument(i));
+    return "(" + arguments + ")";
+}
+
+static std::string shown(const Value& value) {
+    if (value.kind() == Value::Kind::Text) return "\"" + value.text() + "\"";
+    if (value.kind() == Value::Kind::Flag) return value.flag() ? "true" : "false";
+    if (value.isNumber()) return TypeOf<std::string>::from(value);
+    return value.isNone() ? "nil" : value.describe();
+}
+
+static std::string shortest(float number) { // 0.1, where a double would show what a float makes of it
+    char text[32];
+    return {text, std::to_chars(text, std::end(text), number).ptr};
+}
+
+// What a field holds in a new object. Properties may need a living one, so they are not asked.
+static std::string startOf(const Field& field, void* fresh) {
+    void* at = fresh || field.isStatic ? field.at(fresh) : nullptr;
+    if (!at || field.locate || field.type->inPlace() || !field.type->read) return {};
+    Value value = field.type->read(at);
+    if (value.isNone()) return {};
+    if (field.type->kind == Type::Kind::Number && field.type->size == sizeof(float)) return shortest(float(value.number()));
+    auto names = field.type->kind == Type::Kind::Enumeration ? enumerationOf(*field.type->info) : nullptr;
+    if (names) return names->nameOf(value.whole());
+    Json json = toJson(*field.type, at);
+    return json.is_structured() ? json.dump() : shown(value);
+}
+
+static std::string shapeOf(const Method& method, const std::vector<std::string>& names) {
+    std::string text;
+    for (size_t i = 0; i < method.parameters.size(); ++i) {
+        bool isRest = method.takesRest && i + 1 == method.parameters.size();
+        text += (i ? ", " : "") + (i < names.size() && !names[i].empty() ? names[i] + ": " : std::string());
+        text += isRest ? "…" : kindOf(*method.parameters[i]);
+        if (!isRest && i >= method.least()) text += " = " + shown(method.defaults[i - method.least()]);
+    }
+    text = "(" + text + ")";
+    return method.result ? text + " -> " + kindOf(method.result()) : text;
+}
+
+// --- classes
+
+static void describeMembers(std::string& text, const Class& type, const Class& asked, void* fresh) {
+    std::string fields, events, operations;
+    for (auto& field : type.fields) {
+        std::string_view remark = remarkOf(type.name, field->name).text;
+        if (field->type->kind == Type::Kind::Event) {
+            addLine(events, "  " + field->name + kindOf(*field->type), remark);
+            continue;
+        }
+        std::string line = "  " + field->name + ": " + kindOf(*field->type), start = startOf(*field, fresh);
+        if (!start.empty()) line += " = " + start;
+        if (field->isStatic) line += ", static";
+        if (!field->canWrite) line += ", only to read";
+        addLine(fields, line, remark);
+    }
+    auto replaceable = hotfixesOf(type);
+    for (auto& first : type.methods) {
+        Remark remark = remarkOf(type.name, first->name);
+        bool canFix = std::erase(replaceable, first->name);
+        for (const Method* method = first.get(); method; method = method->overload.get()) {
+            std::string line = std::string("  ") + (method->isStatic ? "." : ":") + method->name + shapeOf(*method, split(remark.more, ','));
+            addLine(operations, line + (canFix ? " *" : ""), remark.text);
+        }
+    }
+    if (&type != &asked && !(fields + events + operations).empty()) text += "\nFrom " + type.name + "\n";
+    if (!fields.empty()) text += "\nFields\n" + fields;
+    if (!events.empty()) text += "\nEvents, and what they pass\n" + events;
+    if (!operations.empty()) text += "\nOperations (* hotfix can replace it)\n" + operations;
+    std::string others;
+    for (auto& name : replaceable) others += (others.empty() ? "" : ", ") + name;
+    if (!others.empty()) text += "\nOnly hotfix reaches these\n  " + others + "\n";
+}
+
+static std::string describeClass(const Class& type) {
+    Remark remark = remarkOf(type.name);
+    std::string text = type.name;
+    if (type.base) text += ", a kind of " + type.base->name;
+    text += *remark.more ? " (" + std::string(remark.more) + ")\n" : "\n";
+    if (*remark.text) text += std::string(remark.text) + "\n";
+    std::string constants;
+    for (auto& [name, value] : type.constants) constants += "  " + name + " = " + shown(value) + "\n";
+    for (auto* names : allEnumerations()) {
+        if (!names->name.starts_with(type.name + ".")) continue;
+        constants += "  " + names->name.substr(type.name.size() + 1) + ":";
+        for (auto& [name, number] : names->values) constants += " " + name + " " + std::to_string(number);
+        constants += "\n";
+    }
+    if (!constants.empty()) text += "\nValues\n" + constants;
+    if (type.constructor) {
+        text += "\nMade with\n";
+        for (const Method* m = type.constructor.get(); m; m = m->overload.get()) text += "  " + type.name + shapeOf(*m, {}) + "\n";
+    }
+
+    std::shared_ptr<void> record = type.makeRecord ? type.makeRecord() : nullptr;
+    std::unique_ptr<Object> object(type.create ? type.create() : nullptr);
+    for (auto at = type.line.rbegin(); at != type.line.rend(); ++at)
+        describeMembers(text, **at, type, type.isRecord ? record.get() : object.get());
+    return text;
+}
+
+static std::string describeAll() {
+    std::map<std::string, std::string> rooms;
+    for (const Class* type : Class::all()) {
+        Remark remark = remarkOf(type->name);
+        addLine(rooms[remark.more], "  " + type->name, remark.text);
+    }
+    std::string text;
+    for (auto& [room, classes] : rooms) text += (text.empty() ? "" : "\n") + (room.empty() ? "elsewhere" : room) + "\n" + classes;
+    return text;
+}
+
+std::string describe(std::string_view name) {
+    if (name.empty()) return describeAll();
+    if (name == "engine") name = "engine.Functions";
+    if (auto* names = findEnumeration(name)) {
+        std::string text = names->name + "\n";
+        for (auto& [value, number] : names->values) text += "  " + value + " = " + std::to_string(number) + "\n";
+        return text;
+    }
+    if (const Class* type = Class::find(name)) return describeClass(*type);
+    std::vector<std::string> names = Class::allNames();
+    for (auto* enumeration : allEnumerations()) names.push_back(enumeration->name);
+    std::string near = nearestNames(name, names);
+    throw Error(near.empty() ? "there is no class {0}" : "there is no class {0}; is it {1}?", name, near);
+}
+
+}

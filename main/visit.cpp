@@ -1,0 +1,93 @@
+#include "main/visit.h"
+
+#include "engine/content/content.h"
+#include "engine/core/files.h"
+#include "engine/reflect/describe.h"
+#include "engine/reflect/json.h"
+#include "engine/scene/wanted_scene.h"
+#include "game/scripts/lua_manager.h"
+
+using namespace engine;
+
+DESCRIBE(Visit::Expectation, engine::Record) {
+    field<&Self::by>("by");
+    field<&Self::from>("from");
+    field<&Self::to>("to");
+    field<&Self::that>("that");
+    field<&Self::lua>("lua");
+}
+DESCRIBE(Visit, engine::Record) {
+    field<&Self::about>("about");
+    field<&Self::scene>("scene");
+    field<&Self::seconds>("seconds");
+    field<&Self::pictures>("pictures");
+    field<&Self::expect>("expect");
+}
+
+Visit Visit::read(const std::filesystem::path& file) {
+    JsonReader reader;
+    reader.file = file.filename().string();
+    Visit visit;
+    reader.readFields(classOf<Visit>(), &visit, parseJson(files::readText(file), reader.file), {"marks"});
+    if (visit.scene.empty() || !(visit.seconds > 0)) reader.fail("wants \"scene\" and \"seconds\"");
+    double last = 0;
+    for (auto& e : visit.expect) {
+        double end = e.isLasting() ? e.to : e.by;
+        if (e.that.empty() || e.lua.empty()) reader.fail("each of \"expect\" wants \"that\", in words, and \"lua\"");
+        if (!(end > e.from && end > 0 && end <= visit.seconds))
+            reader.fail("\"" + e.that + "\" wants \"by\", or \"from\" and \"to\", within the visit's seconds");
+        if (!e.isLasting() && std::exchange(last, end) > end) reader.fail("\"" + e.that + "\" is due before what comes ahead of it");
+    }
+    return visit;
+}
+
+// What conditions may say beside all that scripts know: the("Tray") is the object, the("Board/Text", engine.Label) a component
+// of it or below, and "/" goes to any depth.
+static constexpr const char* words = R"(local function the(path, class)
+    local thing
+    for name in path:gmatch("[^/]+") do
+        if thing then thing = thing:FindDeep(name) else thing = engine.Find(name) end
+        if not thing then error("there is no " .. path, 0) end
+    end
+    return class and (thing:GetComponentInChildren(class) or error(path .. " has no " .. tostring(class), 0)) or thing
+end
+local function held(path) return the(path, Hestan.Grabbable).BeingHeld end
+return )";
+
+bool VisitWatch::holds(const Visit::Expectation& expectation) {
+    why.clear();
+    Vm* scripts = Varnholt::LuaManager::LuaEnv();
+    if (!scripts) why = "the game's scripts do not run yet";
+    else try {
+        Value answer = scripts->run(words + expectation.lua, "expect");
+        return answer.kind() == Value::Kind::Flag ? answer.flag() : !answer.isNone();
+    } catch (const std::exception& error) {
+        why = error.what();
+    }
+    return false;
+}
+
+void VisitWatch::fail(const Visit::Expectation& expectation) const {
+    throw Error("{0:F1} s: it is not so that {1}\n    {2}{3}", world.clock.unscaledTime, expectation.that, expectation.lua, why.empty() ? "" : "\n    " + why);
+}
+
+void VisitWatch::look(const std::function<void(const std::string&)>& tell) {
+    double now = world.clock.unscaledTime;
+    for (auto& e : visit.expect)
+        if (e.isLasting() && now >= e.from && now <= e.to && !holds(e)) fail(e);
+    for (; next < visit.expect.size(); ++next) {
+        auto& e = visit.expect[next];
+        if (e.isLasting()) continue;
+        if (!holds(e)) {
+            if (now >= e.by) fail(e);
+            return;
+        }
+        tell(format("{0:F1} s: {1}", now, e.that));
+    }
+}
+
+EndPlaying playVisit(World& world, const Visit& visit, const std::filesystem::path& file) {
+    if (!content().has(visit.scene)) throw Error("{0}: there is no scene {1}", file.filename().string(), visit.scene);
+    world.part<WantedScene>().address = visit.scene;
+    return playDevices(world, file, visitGuide(world));
+}

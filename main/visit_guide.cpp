@@ -1,0 +1,115 @@
+#include "main/visit.h"
+
+#include "engine/graphics/camera.h"
+#include "game/grab/grab_point.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
+#include "game/player/player_controller.h"
+#include "game/player/vr_emulator.h"
+
+using namespace engine;
+
+// "trolley/pen": below the first, which may be anywhere, names go to any depth.
+static SceneObject* find(World& world, const std::string& path) {
+    SceneObject* thing = nullptr;
+    for (const std::string& name : split(path, '/')) {
+        thing = thing ? thing->descendant(name) : world.find(name);
+        if (!thing) break;
+    }
+    return thing;
+}
+
+namespace {
+
+class VisitGuide : public Guide {
+public:
+    explicit VisitGuide(World& world) : world(world) {}
+
+    std::optional<Pose> pose(uint32_t device, const NamedPlace& place, const Pose& now) override {
+        SceneObject* thing = find(world, place.at);
+        auto* player = world.first<Hestan::HestanPlayerController>();
+        if (!thing || !player || !player->TrackingSpace) return {};
+        Pose space = player->TrackingSpace->pose(), present = space * now;
+        auto found = device == InputDevice::Head ? eyes(*thing, place, present) : hand(*thing, place, present, device == InputDevice::LeftHand);
+        if (!found) return {};
+        return space.inverse() * *found;
+    }
+
+    std::optional<Vector2> mouse(const NamedPlace& place, Vector2 now) override {
+        SceneObject* thing = find(world, place.at);
+        Camera* camera = Camera::main();
+        if (!thing || !camera) return {};
+        Vector3 point = thing->position() + place.offset;
+        auto* emulator = world.first<Hestan::VREmulator>();
+        if (!emulator || !world.part<Input>().locksCursor) {
+            Vector3 onScreen = camera->worldToScreenPoint(point);
+            if (onScreen.z <= 0) return {};
+            return Vector2(onScreen);
+        }
+        // The mouse turns the view: so far that the thing comes to its middle, or in line with what hangs on the view.
+        SceneObject* with = place.with.empty() ? nullptr : find(world, place.with);
+        if (!with && !place.with.empty()) return {};
+        const SceneObject& eye = camera->object();
+        Vector3 turn = viewTo(point - eye.position(), with ? eye.toLocal(with->position()) : forward) - eye.eulerAngles();
+        return now + Vector2(std::remainder(turn.y, 360.0f) / emulator->CameraLookSensitivityX,
+                             -std::remainder(turn.x, 360.0f) / emulator->CameraLookSensitivityY);
+    }
+
+private:
+    // Pitch and yaw of a level head, in degrees, that bring a point of its own, such as a hand, into this direction.
+    static Vector3 viewTo(const Vector3& direction, const Vector3& own) {
+        float rise = std::asin(clamp(normalized(direction).y * length(own) / std::hypot(own.y, own.z), -1, 1));
+        float pitch = std::atan2(own.y, own.z) - rise;
+        float ahead = own.y * std::sin(pitch) + own.z * std::cos(pitch);
+        float yaw = std::atan2(direction.x, direction.z) - std::atan2(own.x, ahead);
+        return Vector3(pitch, yaw, 0) * (180 / pi);
+    }
+
+    static Pose eyes(SceneObject& thing, const NamedPlace& place, const Pose& now) {
+        Vector3 point = thing.position() + place.offset;
+        Vector3 from = place.from ? point + *place.from : now.position;
+        return {from, lookRotation(point - from)};
+    }
+
+    // Where the hand is when it holds the thing.
+    static SceneObject* grip(Hestan::Grabbable* item, Hestan::ControllerHand side) {
+        if (!item) return nullptr;
+        auto points = item->GetGrabPoints(side);
+        return points.empty() ? nullptr : &points.front()->object();
+    }
+
+    std::optional<Pose> hand(SceneObject& thing, const NamedPlace& place, const Pose& now, bool isLeft) {
+        auto side = isLeft ? Hestan::ControllerHand::Left : Hestan::ControllerHand::Right;
+        Hestan::Grabber* grabber = nullptr;
+        world.each<Hestan::Grabber>([&](Hestan::Grabber& g) {
+            if (g.HandSide == side && !g.IsProp) grabber = &g;
+        });
+        Vector3 there = thing.position() + place.offset;
+        if (place.with.empty()) {
+            auto* item = thing.inParents<Hestan::Grabbable>();
+            if (item && grabber && grabber->HeldGrabbable == item) return now; // it has arrived with it
+            SceneObject* point = grip(item, side);
+            if (!point) return Pose{there, place.rotation.value_or(now.rotation)};
+            Pose held = item->object().pose().inverse() * point->pose();
+            Quaternion turned = place.rotation ? *place.rotation * inverse(held.rotation) : item->object().rotation();
+            return Pose{item->object().position() + place.offset, turned} * held;
+        }
+        if (place.with == "finger") {
+            SceneObject* body = grabber ? grabber->object().parent() : nullptr;
+            SceneObject* tip = body ? body->descendant(isLeft ? "Bip001 L Finger1Nub" : "Bip001 R Finger1Nub") : nullptr;
+            if (!tip) return {};
+            Quaternion rotation = place.rotation.value_or(now.rotation);
+            return Pose{there - rotation * (body->pose().inverse() * tip->pose()).position, rotation};
+        }
+        SceneObject* tool = find(world, place.with);
+        SceneObject* point = tool ? grip(tool->inParents<Hestan::Grabbable>(), side) : nullptr;
+        if (!point) return {};
+        return Pose{there, place.rotation.value_or(thing.rotation())} * (tool->pose().inverse() * point->pose());
+    }
+
+    World& world;
+};
+
+}
+
+std::shared_ptr<Guide> visitGuide(World& world) { return std::make_shared<VisitGuide>(world); }

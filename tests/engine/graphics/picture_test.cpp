@@ -1,0 +1,94 @@
+#include "engine/graphics/texture.h"
+#include "tests/support/test_world.h"
+
+#include <cstdio>
+
+#include <jpeglib.h>
+
+using namespace engine;
+
+namespace {
+
+// Red above, blue below, as a camera stores it; or in print's four inks.
+Bytes jpeg(int width, int height, bool isPrint = false) {
+    jpeg_compress_struct writer{};
+    jpeg_error_mgr errors{};
+    writer.err = jpeg_std_error(&errors);
+    jpeg_create_compress(&writer);
+    unsigned char* memory = nullptr;
+    unsigned long size = 0;
+    jpeg_mem_dest(&writer, &memory, &size);
+    writer.image_width = JDIMENSION(width);
+    writer.image_height = JDIMENSION(height);
+    writer.input_components = isPrint ? 4 : 3;
+    writer.in_color_space = isPrint ? JCS_CMYK : JCS_RGB;
+    jpeg_set_defaults(&writer);
+    writer.write_Adobe_marker = isPrint;
+    jpeg_start_compress(&writer, TRUE);
+    for (int y = 0; y < height; ++y) {
+        Bytes row;
+        for (int x = 0; x < width; ++x) {
+            row.insert(row.end(), {uint8_t(y < height / 2 ? 255 : 0), 0, uint8_t(y < height / 2 ? 0 : 255)});
+            if (isPrint) row.push_back(255); // what is left of the light
+        }
+        uint8_t* at = row.data();
+        jpeg_write_scanlines(&writer, &at, 1);
+    }
+    jpeg_finish_compress(&writer);
+    Bytes file(memory, memory + size);
+    jpeg_destroy_compress(&writer);
+    std::free(memory);
+    return file;
+}
+
+std::string failure(const Bytes& file) {
+    try {
+        Texture::decode(file, "the picture");
+        return "";
+    } catch (const Error& error) {
+        return error.what();
+    }
+}
+
+size_t find(const Bytes& file, uint8_t mark) { // of a JPEG's segment
+    for (size_t i = 2; i + 1 < file.size(); i += 2 + size_t(file[i + 2] << 8 | file[i + 3]))
+        if (file[i + 1] == mark) return i;
+    throw Error("there is no such segment");
+}
+
+}
+
+TEST(Picture, PhotosStandUprightInTheirColours) {
+    for (bool isPrint : {false, true}) {
+        auto texture = Texture::decode(jpeg(16, 32, isPrint), "photo");
+        ASSERT_EQ(texture->width(), 16);
+        ASSERT_EQ(texture->height(), 32);
+        Color below = texture->pixel(3, 2), above = texture->pixel(3, 29); // row 0 is the lowest
+        EXPECT_GT(below.b, 0.9f);
+        EXPECT_LT(below.r, 0.1f);
+        EXPECT_GT(above.r, 0.9f);
+        EXPECT_LT(above.b, 0.1f);
+        EXPECT_EQ(above.a, 1);
+    }
+}
+
+TEST(Picture, ACraftedFileIsRefusedAndHurtsNobody) {
+    Bytes good = jpeg(16, 32), large = good, codes = good;
+    size_t size = find(good, 0xc0) + 5; // height, width
+    large[size] = large[size + 2] = 0x40;
+    EXPECT_EQ(failure(large), "the picture is too large a picture: 16400 by 16416") << "a few hundred bytes that want a gigabyte";
+    size_t table = find(good, 0xc4) + 5;
+    for (size_t i = 0; i < 16; ++i) codes[table + i] = 255; // more codes than a table has room for
+    EXPECT_NE(failure(codes), "");
+    Bytes png = Texture::decode(good, "photo")->toPng();
+    png[16 + 2] = png[20 + 2] = 0x40;
+    EXPECT_NE(failure(png).find("too large"), std::string::npos) << failure(png);
+
+    chance().setSeed(5);
+    for (int i = 0; i < 3000; ++i) {
+        Bytes bad = good;
+        for (int k = 0; k < 4; ++k) bad[size_t(chance().range(2, int(bad.size())))] = uint8_t(chance().range(0, 256));
+        failure(bad);
+    }
+    for (size_t length = 0; length < good.size(); length += 7) failure(Bytes(good.begin(), good.begin() + ptrdiff_t(length)));
+}

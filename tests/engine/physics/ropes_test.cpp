@@ -1,0 +1,88 @@
+#include "tests/engine/physics/scenes.h"
+
+using namespace engine;
+
+namespace {
+// Links on a hand, each hung on the one before.
+struct Rope {
+    Rope(PhysicsWorld& world, Vector3 at, Vector3 along, int count, float mass, float length = 0.06f) : length(length) {
+        hand = &world.weigh(world.at(at, "Hand"), 1);
+        bodyOf(*hand).setKinematic(true);
+        for (int i = 0; i < count; ++i) {
+            SceneObject& link = world.at(at + along * (length * (float(i) + 0.5f)), "Link");
+            link.setRotation(fromTo(-up, along));
+            auto& form = link.add<CapsuleCollider>();
+            form.setRadius(0.005f);
+            form.setHeight(length);
+            world.weigh(link, mass);
+            auto& joint = link.add<ConfigurableJoint>();
+            joint.setMotions(JointMotion::Locked, JointMotion::Free);
+            joint.setAnchor({0, length / 2, 0});
+            joint.setConnectedBody(links.empty() ? hand->get<Body>() : links.back()->get<Body>());
+            links.push_back(&link);
+        }
+    }
+    void load(PhysicsWorld& world, float mass) {
+        Pose last = links.back()->pose();
+        SceneObject& weight = world.ball(0.05f, (last * Pose{{0, -length / 2 - 0.05f, 0}}).position, mass, "Load");
+        auto& joint = weight.add<ConfigurableJoint>();
+        joint.setMotions(JointMotion::Locked, JointMotion::Free);
+        joint.setAnchor({0, 0.05f, 0});
+        joint.setConnectedBody(links.back()->get<Body>());
+        links.push_back(&weight);
+    }
+    float widestGap() const { // metres, between the links
+        float most = 0;
+        for (size_t i = 1; i < links.size(); ++i) {
+            Pose pose = bodyOf(*links[i]).simulatedPose(), above = bodyOf(*links[i - 1]).simulatedPose();
+            Vector3 top{0, links[i]->name() == "Load" ? 0.05f : length / 2, 0}, end{0, -length / 2, 0};
+            most = std::max(most, distance((pose * Pose{top}).position, (above * Pose{end}).position));
+        }
+        return most;
+    }
+    float fastest() const {
+        float most = 0;
+        for (SceneObject* link : links) most = std::max(most, engine::length(bodyOf(*link).velocity()));
+        return most;
+    }
+    float length;
+    SceneObject* hand;
+    std::vector<SceneObject*> links;
+};
+}
+
+TEST(Ropes, HoldTogetherWhileTheHandSwingsThem) {
+    for (float frame : {1 / 30.0f, 1 / 50.0f, 1 / 72.0f, 1 / 120.0f}) {
+        SCOPED_TRACE(frame);
+        PhysicsWorld world;
+        Rope rope(world, {0, 2, 0}, -up, 10, 0.02f);
+        for (SceneObject* link : rope.links) bodyOf(*link).setDamping(2.5f), bodyOf(*link).setAngularDamping(10);
+        float gap = 0;
+        for (float t = 0; t < 5; t += frame) {
+            rope.hand->setPosition(Vector3(0.25f * std::sin(t * 2 * pi), 2, 0));
+            world.frames(1, frame);
+            gap = std::max(gap, rope.widestGap());
+        }
+        EXPECT_LT(gap, 0.01f);
+        world.run(3, frame);
+        EXPECT_LT(rope.fastest(), 0.05f); // it swings out like any pendulum
+    }
+}
+
+TEST(Ropes, BearAHeavyLoadThatIsPushed) {
+    for (float push : {1.0f, 3.0f}) {
+        SCOPED_TRACE(push);
+        PhysicsWorld world;
+        Rope rope(world, {0, 3, 0}, -up, 10, 0.1f);
+        rope.load(world, 10);
+        world.run(2);
+        EXPECT_LT(rope.widestGap(), 1e-3f);
+        bodyOf(*rope.links.back()).addForce({push, 0, 0}, ForceMode::VelocityChange);
+        float gap = 0;
+        for (int i = 0; i < 250; ++i) {
+            world.frames(1);
+            gap = std::max(gap, rope.widestGap());
+        }
+        EXPECT_LT(gap, 0.01f);
+    }
+}

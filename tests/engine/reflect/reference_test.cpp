@@ -1,0 +1,63 @@
+#include "engine/reflect/reference.h"
+#include "engine/reflect/json.h"
+#include "engine/script/vm.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+
+// The code's own words, kinds, starting values, what events pass, and what may be replaced.
+TEST(Reference, TellsWhatAScriptAuthorWouldLookUpInTheCode) {
+    TestWorld world;
+    std::string zone = describe("Hestan.SnapZone");
+    for (const char* line : {
+             "Hestan.SnapZone, a kind of engine.Component (game/grab)\nA socket that holds one item: a stand, a place on a tool, a finger.\n",
+             "  HeldItem: Hestan.Grabbable\n",
+             "  MaxDropTime: number = 0.1 ", "seconds in which a dropped item can still snap\n",
+             "  OnSnapEvent(Hestan.Grabbable)\n",
+             "  :GrabGrabbable(grab: Hestan.Grabbable, sendevent: flag",
+         })
+        EXPECT_NE(zone.find(line), std::string::npos) << line << "\nis missing in\n" << zone;
+    std::string launch = describe("GameLaunch");
+    EXPECT_NE(launch.find("  :StartGame() *\n"), std::string::npos) << launch;
+    EXPECT_NE(describe("Hestan.GrabType").find(" = "), std::string::npos);
+    EXPECT_NE(describe("").find("\ngame/grab\n"), std::string::npos);
+    EXPECT_EQ(Vm().run("return engine.Describe('Hestan.SnapZone')").text(), zone);
+    try {
+        describe("Hestan.SnapZon");
+        ADD_FAILURE();
+    } catch (const Error& error) {
+        EXPECT_STREQ(error.what(), "there is no class Hestan.SnapZon; is it Hestan.SnapZone?");
+    }
+}
+
+TEST(Reference, EveryClassCanBeDescribed) {
+    TestWorld world;
+    size_t described = 0;
+    for (const Class* type : Class::all()) described += describe(type->name).starts_with(type->name);
+    EXPECT_EQ(described, Class::all().size());
+}
+
+namespace {
+struct Listening {
+    virtual ~Listening() = default;
+    int heard = 0;
+};
+class Straight : public Component, public Listening {};
+class Askew : public Listening, public Component {};
+}
+
+// Fields are found from where the object begins: behind an interface they would be somewhere else.
+TEST(Descriptions, RefuseAClassThatBeginsWithAnInterface) {
+    EXPECT_NO_THROW((checkBase<Straight, Component>()));
+    EXPECT_THROW((checkBase<Askew, Component>()), Error);
+}
+
+TEST(Json, NothingLiftsTheLimitOnNesting) {
+    std::string open(5000, '['), close(5000, ']');
+    for (std::string trick : {"", "// ]]]]\n", "/* ]]]] */", "\"]]]]\","}) {
+        std::string text;
+        for (int i = 0; i < 5000; ++i) text += "[" + trick;
+        EXPECT_THROW(parseJson(text + "1" + close, "deep"), Error) << trick;
+    }
+    EXPECT_EQ(parseJson("[1, // one ]\n /* [[ */ 2]", "fine").size(), 2u);
+}

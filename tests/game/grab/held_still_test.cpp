@@ -1,0 +1,349 @@
+#include "engine/scene/template.h"
+#include "game/controls/input_bridge.h"
+#include "game/controls/player_movement.h"
+#include "game/player/player_teleport.h"
+#include "game/player/smooth_locomotion.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+// The player's own rig, hands and sticks, at one frame rate.
+struct FullHands {
+    struct Side {
+        bool isRight;
+        Pose rest;
+        InputDevice* device = nullptr;
+        Ref<HandPhysics> hand;
+        Ref<SceneObject> anchor;
+        Ref<Grabbable> item;
+    };
+
+    explicit FullHands(float rate) : frame(1 / rate) {
+        world.box("Floor", {0, -0.5f, 0}, {60, 1, 60});
+        player = content().load<Template>("player/rig")->instantiate(world);
+        Input& input = world.part<Input>();
+        input.hasKeyboard = false;
+        input.connect(InputDevice::Head, "headset").set(Pose{{0, 1.7f, 0}});
+        for (Side& side : sides) {
+            side.device = &input.connect(side.isRight ? InputDevice::RightHand : InputDevice::LeftHand, side.isRight ? "right" : "left");
+            side.device->set(side.rest);
+        }
+        run(0.5);
+        InputBridge::OnInputsUpdated->add([this] {
+            InputBridge& in = InputBridge::Instance();
+            in.LeftGrip = in.RightGrip = 0.7f; // neither takes nor lets go
+            in.LeftThumbstickAxis = walks;
+            in.RightThumbstickAxis = turns;
+        });
+        auto& rig = *player->inChildren<HestanPlayerController>(true);
+        for (Side& side : sides) {
+            side.hand = side.isRight ? rig.rightHandPhysics : rig.leftHandPhysics;
+            side.anchor = player->descendant(side.isRight ? "RightControllerAnchor" : "LeftControllerAnchor");
+        }
+    }
+    void run(double seconds) { world.run(seconds, frame); }
+    Grabbable& take(Side& side, const std::string& prop, GrabPhysics kind = GrabPhysics::Velocity) {
+        SceneObject& object = content().load<Template>("props/" + prop)->instantiate(world);
+        object.setPose(side.anchor->pose());
+        side.item = object.get<Grabbable>();
+        side.item->GrabPhysics = kind;
+        world.frames(1, frame);
+        side.hand->ThisGrabber->GrabGrabbable(side.item, false, nullptr);
+        return *side.item;
+    }
+    // Whether the grip of each item lies in the controller, for a while.
+    void expectInPlace(const std::string& during, float seconds, float metres) {
+        for (float t = 0; t < seconds; t += frame) {
+            world.frame(frame);
+            for (Side& side : sides) {
+                ASSERT_TRUE(side.item && side.item->BeingHeld) << during;
+                Pose grip = side.item->GetGrabPoint()->pose(), hand = side.anchor->pose();
+                ASSERT_LT(distance(grip.position, hand.position), metres) << during << ", " << side.item->object().name();
+                ASSERT_LT(angle(grip.rotation, hand.rotation), 1) << during << ", " << side.item->object().name();
+            }
+        }
+    }
+    template <class Place> void moveHands(float seconds, Place&& place) {
+        for (float t = 0; t < seconds; t += frame) {
+            for (Side& side : sides) side.device->set(place(side, t));
+            world.frame(frame);
+        }
+    }
+
+    PlayWorld world;
+    float frame;
+    Ref<SceneObject> player;
+    Vector2 walks{0}, turns{0};
+    Side sides[2] = {{false, {{-0.25f, 1.2f, 0.4f}}}, {true, {{0.25f, 1.2f, 0.4f}}}};
+};
+constexpr float rates[] = {30, 72, 90, 120};
+constexpr GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::Kinematic, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint};
+}
+
+TEST(HeldStill, WhateverThePlayerDoes) {
+    using Side = FullHands::Side;
+    const std::pair<const char*, const char*> things[] = {{"pen", "bottle"}, {"reflex_hammer", "plush_toy"}, {"oximeter", "rubber_ball"}};
+    const struct {
+        const char* name;
+        float seconds;
+        std::function<void(FullHands&)> begin;
+        std::function<Pose(const Side&, float)> place; // of the hands, at rest without it
+        float whileItLasts;                            // metres that the item may be off meanwhile; 0: any
+    } moves[] = {
+        {"at rest", 0.2f, nullptr, nullptr, 0},
+        {"wrists turn", 1, nullptr, [](const Side& s, float t) { return Pose{s.rest.position, euler(60 * std::sin(t * 9), 70 * std::sin(t * 7), 90 * std::sin(t * 5))}; }, 0},
+        {"arms swing", 1, nullptr, [](const Side& s, float t) { return Pose{s.rest.position + Vector3(0, 0.3f * std::sin(t * 12), 0.2f * std::sin(t * 7))}; }, 0},
+        {"a walk", 1, [](FullHands& w) { w.player->inChildren<SmoothLocomotion>()->WalkSpeed = 1.25f, w.walks = {0, 1}; }, nullptr, 0.002f},
+        {"a run", 1, [](FullHands& w) { w.player->inChildren<SmoothLocomotion>()->WalkSpeed = 3, w.walks = {0, -1}; }, nullptr, 0.002f},
+        {"a snap turn", 0.2f, [](FullHands& w) { w.turns = {1, 0}; }, nullptr, 0.002f},
+        {"a teleport", 0.2f, [](FullHands& w) { w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0)); }, nullptr, 0.002f},
+    };
+    for (GrabPhysics kind : kinds)
+        for (float rate : rates)
+            for (auto& [one, other] : things) {
+                SCOPED_TRACE(format("kind {0}, {1} frames a second", int(kind), rate));
+                FullHands w(rate);
+                w.take(w.sides[0], one, kind);
+                w.take(w.sides[1], other, kind);
+                w.run(0.5);
+                for (auto& move : moves) {
+                    if (move.begin) move.begin(w);
+                    if (move.place) w.moveHands(move.seconds, move.place);
+                    else if (move.whileItLasts > 0) w.expectInPlace(move.name, move.seconds, move.whileItLasts);
+                    w.walks = w.turns = Vector2(0);
+                    w.run(1);
+                    w.expectInPlace(format("a second after {0}", move.name), 0.3f, 0.001f);
+                    if (testing::Test::HasFatalFailure()) return;
+                    w.moveHands(0.1f, [](const Side& s, float) { return s.rest; });
+                    w.run(0.5);
+                }
+            }
+}
+
+TEST(HeldStill, AnEmptyHandFollowsEvenlyAndNeverStepsBack) {
+    for (float rate : rates) {
+        FullHands w(rate);
+        FullHands::Side& side = w.sides[1];
+        float least = 1, most = -1, last = -1, lastTurn = 0;
+        for (float t = 0; t < 1; t += w.frame) {
+            side.device->set(Pose{side.rest.position + Vector3(0, 0, 0.5f * t), euler(0, 60 * t, 0)});
+            w.world.frame(w.frame);
+            float z = side.hand->object().position().z, turn = deltaAngle(0, side.hand->object().eulerAngles().y);
+            if (t > 0.3f) {
+                least = std::min(least, z - side.anchor->position().z);
+                most = std::max(most, z - side.anchor->position().z);
+                EXPECT_GE(z, last) << rate;
+                EXPECT_GE(turn, lastTurn) << rate;
+            }
+            last = z, lastTurn = turn;
+        }
+        EXPECT_LT(most - least, 0.004f) << rate;
+    }
+}
+
+TEST(HeldStill, AHandGlidesOverATable) {
+    for (float rate : rates) {
+        FullHands w(rate);
+        FullHands::Side& side = w.sides[1];
+        w.world.box("Table", {0, 0.4f, 0.8f}, {2, 0.8f, 1});
+        w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.rest.position - Vector3(0, 0.8f * t, 0)}; }); // 2 cm into it
+        float last = side.hand->object().position().x, shortest = 1, longest = 0;
+        for (float t = 0; t < 1; t += w.frame) {
+            side.device->set(Pose{side.rest.position + Vector3(-0.3f * t, -0.42f, 0)});
+            w.world.frame(w.frame);
+            float way = last - side.hand->object().position().x;
+            if (t > 0.6f) shortest = std::min(shortest, way), longest = std::max(longest, way);
+            last -= way;
+        }
+        EXPECT_GT(shortest, 0.3f * w.frame * 0.5f) << rate;
+        EXPECT_LT(longest, 0.3f * w.frame * 1.7f) << rate;
+    }
+}
+
+// A script may hide what is held, or shrink it: the hand stays as it is.
+TEST(HeldStill, TheHandStaysWhenItsThingVanishes) {
+    FullHands w(72);
+    FullHands::Side& side = w.sides[1];
+    Grabbable& toy = w.take(side, "plush_toy");
+    w.run(0.5);
+    SceneObject& model = *side.hand->HandModelOffset;
+    Vector3 place = side.anchor->toLocal(model.position());
+    for (float scale : {1.0f, 0.3f, 0.0f, 1.0f}) {
+        toy.object().setLocalScale(Vector3(scale));
+        w.run(0.3);
+        EXPECT_LT(length(model.worldScale() - Vector3(1)), 1e-3f) << scale;
+        EXPECT_LT(distance(side.anchor->toLocal(model.position()), place), 0.002f) << scale;
+    }
+    toy.object().setActive(false);
+    w.world.frames(1, w.frame);
+    EXPECT_TRUE(model.isActive());
+    w.run(0.3);
+    EXPECT_LT(distance(side.anchor->toLocal(model.position()), place), 0.002f);
+}
+
+// --- handles
+
+namespace {
+struct Handles : testing::Test {
+    PlayWorld world;
+    TestHand right{world, ControllerHand::Right, {0, 1, 0}, true}, left{world, ControllerHand::Left, {-1, 1, 0}, true};
+    static constexpr float frame = 1 / 72.0f;
+    Grabbable& handleOf(SceneObject& thing, Vector3 place) {
+        SceneObject& handle = world.create("Handle", &thing);
+        handle.setPosition(place);
+        handle.add<SphereCollider>().setRadius(0.02f);
+        return handle.add<Grabbable>();
+    }
+    void walk(Vector3 way, double seconds) {
+        for (double t = 0; t < seconds; t += frame) {
+            PlayerMovement::beforeMove->raise();
+            right.target.move(way * frame, true);
+            PlayerMovement::afterMove->raise();
+            world.frame(frame);
+        }
+    }
+};
+}
+
+TEST_F(Handles, ADoorStaysOnItsHinges) {
+    for (GrabPhysics kind : {GrabPhysics::Velocity, GrabPhysics::Kinematic, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint}) {
+        SCOPED_TRACE(int(kind));
+        SceneObject& door = world.box("Door", {0.4f, 1, 0}, {0.8f, 2, 0.04f}, 10);
+        auto& hinge = door.add<HingeJoint>();
+        hinge.setAxis({0, 1, 0});
+        hinge.setAnchor({0.4f, 0, 0});
+        Grabbable& handle = handleOf(door, {0, 1, 0});
+        handle.GrabPhysics = kind;
+        Vector3 hinges = door.toWorld({0.4f, 0, 0});
+        auto expectOnHinges = [&](const char* during) {
+            EXPECT_LT(distance(door.toWorld({0.4f, 0, 0}), hinges), 0.01f) << during;
+            EXPECT_LT(distance(handle.object().localPosition(), {-0.4f, 0, 0}), 1e-3f) << during;
+            EXPECT_LT(angle(door.up(), up), 1) << during;
+        };
+        right.target.setPose({0, 1, -0.08f}, noRotation);
+        world.run(0.3, frame);
+        right.grabber->GrabGrabbable(&handle, false, nullptr);
+        right.squeeze(0.7f);
+        world.run(1, frame);
+        EXPECT_LT(distance(handle.object().position(), {0, 1, 0}), 0.005f);
+        right.moveTo({0.2f, 1, -0.5f}, 1);
+        world.run(0.5, frame);
+        EXPECT_LT(handle.object().position().z, -0.3f) << "the hand opens it";
+        expectOnHinges("opened");
+        walk({0, 0, -3}, 0.5);
+        expectOnHinges("a walk");
+        PlayerMovement::beforeTurn->raise();
+        right.target.setRotation(euler(0, 45, 0));
+        PlayerMovement::afterTurn->raise();
+        world.run(0.3, frame);
+        expectOnHinges("a turn");
+        PlayerMovement::beforeTeleport->raise();
+        right.target.setPosition({5, 1, 5});
+        PlayerMovement::afterTeleport->raise();
+        world.run(0.5, frame);
+        expectOnHinges("a teleport");
+        right.release();
+        door.destroyNow();
+        world.frames(2);
+    }
+}
+
+TEST_F(Handles, APanHangsOnItsHandle) {
+    for (GrabPhysics kind : kinds) {
+        SCOPED_TRACE(int(kind));
+        right.target.setPose({-0.08f, 1, 0}, noRotation);
+        world.run(0.3, frame);
+        SceneObject& pan = world.box("Pan", {0.3f, 1, 0}, {0.2f, 0.05f, 0.2f}, 1);
+        Grabbable& handle = handleOf(pan, {0, 1, 0});
+        handle.GrabPhysics = kind;
+        world.frames(1, frame);
+        right.grabber->GrabGrabbable(&handle, false, nullptr);
+        right.squeeze(0.7f);
+        Vector3 place = right.target.toLocal(handle.object().position());
+        auto expectInHand = [&](const char* during) {
+            EXPECT_LT(distance(right.target.toLocal(handle.object().position()), place), 0.002f) << during;
+            EXPECT_LT(distance(handle.object().localPosition(), {-0.3f, 0, 0}), 1e-4f) << during;
+            EXPECT_LT(angle(pan.rotation(), right.target.rotation()), 1) << during;
+        };
+        right.target.setRotation(euler(30, 60, 20));
+        world.run(1, frame);
+        expectInHand("turned");
+        walk({0, 0, 3}, 1);
+        expectInHand("a walk");
+        right.release();
+        world.run(0.3, frame);
+        EXPECT_LT(pan.position().y, 0.9f) << "falls";
+        pan.destroyNow();
+        world.frames(2);
+    }
+}
+
+TEST_F(Handles, ASecondHandOnAHandleDisturbsNothing) {
+    for (GrabPhysics kind : kinds)
+        for (bool firstGoesFirst : {false, true}) {
+            SCOPED_TRACE(format("{0} {1}", int(kind), firstGoesFirst));
+            right.target.setPose({0.08f, 1, 0}, noRotation);
+            left.target.setPosition({0.08f, 1, 0.2f});
+            world.run(0.3, frame);
+            Grabbable& gun = world.item("Gun", {0, 1, 0}, {0.05f, 0.05f, 0.3f}, 2);
+            Grabbable& handle = handleOf(gun.object(), {0, 1, 0.2f});
+            gun.GrabPhysics = kind;
+            gun.SecondaryGrabbable = handle;
+            gun.TwoHandedDropBehavior = TwoHandedDropMechanic::None;
+            world.frames(1, frame);
+            right.grabber->GrabGrabbable(&gun, false, nullptr);
+            right.squeeze(0.7f);
+            world.run(0.5, frame);
+            Vector3 place = gun.object().position();
+            left.grabber->GrabGrabbable(&handle, false, nullptr);
+            left.squeeze(0.7f);
+            for (int i = 0; i < 72; ++i) {
+                world.frame(frame);
+                ASSERT_LT(distance(gun.object().position(), place), 0.001f);
+            }
+            (firstGoesFirst ? right : left).release();
+            world.run(0.5, frame);
+            EXPECT_LT(distance(gun.object().position(), place), 0.005f) << "the other hand holds it";
+            (firstGoesFirst ? left : right).release();
+            world.run(0.3, frame);
+            EXPECT_LT(gun.object().position().y, 0.9f) << "nobody holds it any more";
+            gun.object().destroyNow();
+            world.frames(2);
+        }
+}
+
+// Whatever the hands do, the thing stays on top of the table, calmly, and comes back to them.
+TEST(HeldStill, NothingIsPushedIntoATable) {
+    for (GrabPhysics kind : {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint})
+        for (bool withBoth : {false, true}) {
+            SCOPED_TRACE(format("kind {0}, {1} hands", int(kind), 1 + withBoth));
+            FullHands w(72);
+            w.world.box("Table", {0, 0.4f, 0.8f}, {2, 0.8f, 1.4f});
+            if (!withBoth) w.sides[0].rest.position.x = -0.6f;
+            w.moveHands(0.3f, [](auto& s, float) { return s.rest; });
+            SceneObject& board = w.world.box("Board", {0, 1.2f, 0.4f}, {0.5f, 0.04f, 0.2f}, 0.5f);
+            Grabbable& item = board.add<Grabbable>();
+            item.GrabPhysics = kind;
+            item.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
+            w.world.frames(1, w.frame);
+            w.sides[1].hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
+            if (withBoth) w.sides[0].hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
+            w.run(0.5);
+            Vector3 before = board.position();
+            w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.rest.position - Vector3(0, 1.4f * t, 0)}; }); // 30 cm into it
+            float lowest = 9, fastest = 0;
+            for (int i = 0; i < 144; ++i) {
+                w.world.frame(w.frame);
+                for (float x : {-0.25f, 0.25f})
+                    for (float z : {-0.1f, 0.1f}) lowest = std::min(lowest, board.toWorld({x, -0.02f, z}).y);
+                if (i > 72) fastest = std::max(fastest, length(board.get<Body>()->velocity()));
+            }
+            EXPECT_GT(lowest, 0.797f);
+            EXPECT_LT(fastest, 0.1f);
+            w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.rest.position - Vector3(0, 0.7f - 1.4f * t, 0)}; });
+            w.moveHands(1, [](auto& s, float) { return s.rest; });
+            EXPECT_LT(distance(board.position(), before), 0.005f);
+        }
+}

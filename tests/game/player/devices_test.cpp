@@ -1,0 +1,289 @@
+#include "engine/ui/button.h"
+#include "engine/ui/event_system.h"
+#include "engine/ui/input_field.h"
+#include "game/player/gesture_recognizer.h"
+#include "game/player/locomotion_manager.h"
+#include "game/player/mobile_input_manager.h"
+#include "game/player/ui_pointer.h"
+#include "game/player/vr_emulator.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+using namespace Hestan;
+using Palmvane::MobileInputManager;
+
+namespace {
+// The game's own rig with devices as people have them: they wake late, vanish for a moment, or never come.
+struct Devices : testing::Test {
+    Devices() {
+        world.box("Floor", {0, -0.5f, 0}, {40, 1, 40});
+        rig = content().load<Template>("player/rig")->instantiate(world);
+        world.input = InputBridge::Instance();
+        run(0.5);
+    }
+    void run(double seconds) { world.run(seconds, 1 / 72.0f); }
+    InputDevice& wake(uint32_t traits, Vector3 at) {
+        InputDevice& device = input.connect(traits, "device");
+        device.set(Pose{at, euler(0, 20, 0)});
+        run(0.1);
+        return device;
+    }
+    SceneObject& part(const char* name) { return *rig->descendant(name); }
+    float eyeHeight() { return part("CenterEyeAnchor").position().y - rig->position().y; }
+    Vector3 placeOf(const InputDevice& device) { return part("TrackingSpace").toWorld(*device.position()); }
+
+    PlayWorld world;
+    Input& input = world.part<Input>();
+    Ref<SceneObject> rig;
+};
+}
+
+TEST_F(Devices, HandsAreWhereTheControllersAreHoweverLateTheseWake) {
+    SceneObject &left = part("LeftControllerAnchor"), &right = part("RightControllerAnchor"), &eye = part("CenterEyeAnchor");
+    EXPECT_NEAR(distance(right.position(), eye.position()), 0.67f, 0.01f) << "the emulated one hangs before the eyes";
+    InputDevice& first = wake(InputDevice::RightHand, {0.2f, 1.1f, 0.4f});
+    EXPECT_LT(distance(right.position(), rig->position() + Vector3(0.2f, 1.1f, 0.4f)), 0.001f) << "no headset yet";
+    EXPECT_NEAR(eyeHeight(), 1.65f, 0.001f);
+
+    wake(InputDevice::Head, {0.1f, 1.5f, 0});
+    EXPECT_NEAR(eyeHeight(), 1.5f, 0.001f);
+    EXPECT_LT(distance(right.position(), placeOf(first)), 0.001f);
+    EXPECT_NEAR(distance(left.position(), eye.position()), 0.67f, 0.01f) << "a hand without a controller stays in view";
+
+    InputDevice& second = input.connect(InputDevice::LeftHand, "awake, but not seen yet");
+    run(0.1);
+    EXPECT_NEAR(distance(left.position(), eye.position()), 0.67f, 0.01f);
+    second.set(Pose{{-0.2f, 1, 0.4f}});
+    run(0.5);
+    EXPECT_LT(distance(left.position(), placeOf(second)), 0.001f);
+    HandPhysics& hand = *rig->inChildren<HestanPlayerController>()->leftHandPhysics;
+    EXPECT_LT(distance(hand.object().position(), placeOf(second)), 0.005f);
+}
+
+TEST_F(Devices, ALostHeadsetLeavesTheViewWhereItIs) {
+    InputDevice& headset = wake(InputDevice::Head, {0.3f, 1.4f, 0.2f});
+    SceneObject& eye = part("CenterEyeAnchor");
+    Vector3 seen = eye.position();
+    headset.losePose();
+    run(0.1);
+    EXPECT_LT(distance(eye.position(), seen), 0.001f);
+    EXPECT_TRUE(world.input->HMDActive) << "it is still worn";
+    input.disconnect(headset);
+    run(1);
+    EXPECT_LT(distance(eye.position(), seen), 0.001f);
+
+    // Somebody at the desk wants to go on without it.
+    input.report(Key::W, true);
+    run(1);
+    EXPECT_GT(eye.position().z, seen.z + 0.8f);
+    EXPECT_NEAR(eye.position().x, seen.x, 0.01f);
+    EXPECT_NEAR(eyeHeight(), 1.65f, 0.001f);
+    input.report(Key::W, false);
+    wake(InputDevice::Head, {0, 1.5f, 0});
+    EXPECT_NEAR(eyeHeight(), 1.5f, 0.001f);
+}
+
+TEST_F(Devices, AHandThatIsNotSeenForAMomentKeepsWhatItHolds) {
+    wake(InputDevice::Head, {0, 1.6f, 0});
+    InputDevice& device = wake(InputDevice::RightHand, {0.2f, 1.2f, 0.4f});
+    SceneObject& hand = part("RightControllerAnchor");
+    Grabber& grabber = *rig->inChildren<HestanPlayerController>()->rightHandPhysics->ThisGrabber;
+    run(0.5);
+    Grabbable& item = world.item("Item", hand.toWorld({0, 0, 0.05f}), Vector3(0.04f));
+    int gripped = 0, released = 0;
+    InputBridge::OnInputsUpdated->add([&] {
+        gripped += world.input->RightGripDown;
+        released += world.input->RightGripUp;
+    });
+    device.set(Control::Grip, 1);
+    ASSERT_TRUE(world.runUntil([&] { return grabber.HoldingItem(); }, 0.5));
+    run(0.5);
+    Vector3 place = hand.position(), held = hand.toLocal(item.object().position());
+    for (int lost : {1, 40}) {
+        device.losePose();
+        world.frames(lost, 1 / 72.0f);
+        device.set(Pose{{0.2f, 1.2f, 0.4f}, euler(0, 20, 0)});
+        for (int i = 0; i < 20; ++i) {
+            world.frame(1 / 72.0f);
+            ASSERT_LT(distance(hand.position(), place), 0.001f);
+            ASSERT_LT(distance(hand.toLocal(item.object().position()), held), 0.01f);
+        }
+    }
+    EXPECT_EQ(gripped, 1);
+    EXPECT_EQ(released, 0);
+    input.disconnect(device); // unplugged: nobody grips
+    run(0.2);
+    EXPECT_FALSE(grabber.HoldingItem());
+    EXPECT_EQ(released, 1);
+    EXPECT_LT(distance(hand.position(), place), 0.001f);
+}
+
+TEST_F(Devices, ARigThatIsReplacedWithinAFrameWorksOn) {
+    for (bool isNewFirst : {false, true}) {
+        Ref<SceneObject> former = rig;
+        if (!isNewFirst) former->destroy();
+        rig = content().load<Template>("player/rig")->instantiate(world);
+        if (isNewFirst) former->destroy();
+        run(0.5);
+        ASSERT_TRUE(rig && !former);
+        EXPECT_EQ(&InputBridge::Instance().object(), rig);
+        EXPECT_NEAR(eyeHeight(), 1.65f, 0.001f);
+        Vector3 start = rig->position();
+        input.report(Key::W, true);
+        run(1);
+        input.report(Key::W, false);
+        EXPECT_GT(rig->position().z, start.z + 0.8f) << isNewFirst;
+        run(0.1);
+    }
+}
+
+TEST_F(Devices, PhoneControlsAndPanelsThatAreReplacedWithinAFrameWorkOn) {
+    auto replace = [&](const char* address, Ref<SceneObject>& present, bool isNewFirst) {
+        Ref<SceneObject> former = present;
+        if (!isNewFirst) former->destroy();
+        present = content().load<Template>(address)->instantiate(world);
+        if (isNewFirst) former->destroy();
+        run(0.3);
+        EXPECT_TRUE(present && !former) << address;
+    };
+    Ref<SceneObject> phone = content().load<Template>("player/phone")->instantiate(world);
+    Ref<SceneObject> panels = VRUISystem::Instance().object();
+    run(0.3);
+    for (bool isNewFirst : {false, true}) {
+        replace("player/phone", phone, isNewFirst);
+        ASSERT_TRUE(*MobileInputManager::Instance && *Palmvane::GestureRecognizer::Instance);
+        EXPECT_EQ(&(*MobileInputManager::Instance)->object(), phone);
+
+        replace("ui/event_system", panels, isNewFirst);
+        VRUISystem& system = VRUISystem::Instance();
+        EXPECT_EQ(&system.object(), panels);
+        EXPECT_EQ(&(*EventSystem::current)->object(), panels);
+        ASSERT_TRUE(system.EventData() && system.CameraCaster()) << isNewFirst;
+        EXPECT_TRUE(system.CameraCaster()->object().isBelow(*rig)) << "it looks along a hand";
+        EXPECT_EQ(rig->allInChildren<Camera>(true).size(), 2u) << "and the former one is gone";
+    }
+}
+
+TEST_F(Devices, ARigThatIsSwitchedOffOnTheWayComesBackWithAClearView) {
+    ScreenFader& fader = *rig->inChildren<ScreenFader>();
+    PlayerTeleport& teleport = *rig->inChildren<PlayerTeleport>(true);
+    auto darkness = [&] {
+        SceneObject* quad = fader.object().child("ScreenFader");
+        return quad->isActiveSelf() ? quad->get<CanvasGroup>()->alpha : 0;
+    };
+    struct {
+        const char* what;
+        std::function<void()> begin;
+        double after;
+    } cases[] = {{"half a cover", [&] { fader.DoFadeIn(); }, 0.5},
+                 {"a cover that clears by itself", [&] { fader.bAutoFadeToWhite = true, fader.DoFadeIn(); }, 1.02},
+                 {"a teleport that waits", [&] { teleport.BeforeTeleportFade(), teleport.TeleportPlayer({1, 0, 1}, noRotation); }, 0.17}};
+    for (auto& c : cases) {
+        c.begin();
+        run(c.after);
+        EXPECT_GT(darkness(), 0.4f) << c.what;
+        rig->setActive(false);
+        run(0.5);
+        rig->setActive(true);
+        run(0.1);
+        EXPECT_EQ(darkness(), 0) << c.what;
+    }
+    EXPECT_EQ(fader.FadeInSpeed, 1);
+}
+
+TEST_F(Devices, ALiftThatIsHiddenLeavesThePlayerStanding) {
+    rig->setPosition({0, 0.62f, 0});
+    SceneObject& lift = world.box("Lift", {0, 0.5f, 0}, {2, 0.2f, 2}, 1);
+    lift.get<Body>()->setKinematic(true);
+    lift.add<MovingPlatform>();
+    run(0.5);
+    ASSERT_EQ(rig->parent(), &lift);
+    lift.setActive(false);
+    EXPECT_TRUE(rig->isActive());
+    run(0.7);
+    EXPECT_NEAR(rig->position().y, 0, 0.03f);
+    lift.setActive(true);
+    rig->setPosition({0, 0.62f, 0});
+    run(0.5);
+    EXPECT_EQ(rig->parent(), &lift) << "it carries again";
+}
+
+TEST_F(Devices, APauseIsNoThrow) {
+    SceneObject& hand = world.create("Hand");
+    auto& speed = hand.add<VelocityTracker>();
+    run(0.1);
+    world.clock.scale = 0;
+    for (int i = 1; i <= 20; ++i) {
+        hand.setPosition({0, 0, float(i) * 0.1f});
+        world.frame(1 / 72.0f);
+    }
+    world.clock.scale = 1;
+    world.frame(1 / 72.0f);
+    EXPECT_LT(speed.GetSpeedValue(), 0.01f);
+    hand.setActive(false);
+    hand.setPosition({0, 0, 0});
+    hand.setActive(true);
+    world.frame(1 / 72.0f);
+    EXPECT_LT(speed.GetSpeedValue(), 0.01f);
+}
+
+TEST_F(Devices, PosesThatAreToldAreShown) {
+    SceneObject& friends = world.create("Friend");
+    world.create("CameraRig", &friends);
+    SceneObject& hand = world.create("LeftControllerAnchor", &friends);
+    auto& remote = friends.add<RPCEmulator>();
+    world.frames(2);
+    EXPECT_EQ(hand.localPosition(), remote.LeftControllerPosition);
+    remote.CheckUpdateDeviceTransform(RPCEmulator::TrackableDevice::LeftController, {0, 1, 0.3f}, euler(0, 90, 0));
+    world.frames(3);
+    EXPECT_EQ(hand.localPosition(), Vector3(0, 1, 0.3f));
+    EXPECT_NEAR(hand.localEulerAngles().y, 90, 0.01f);
+}
+
+TEST_F(Devices, WhoTypesDoesNotWalkAndWhoJumpsPressesNothing) {
+    VRUISystem::Instance().object().destroyNow(); // made for want of the game's own
+    content().load<Template>("ui/event_system")->instantiate(world);
+    setScreenSize(800, 600);
+    SceneObject& screen = world.create("Canvas");
+    screen.add<Canvas>().renderMode = CanvasMode::Overlay;
+    screen.add<GraphicRaycaster>();
+    auto control = [&](const char* name, float x) -> SceneObject& {
+        SceneObject& object = world.create(name, &screen);
+        object.getOrAdd<engine::Rectangle>().setAnchoredPosition({x, 0});
+        object.add<Image>();
+        return object;
+    };
+    int clicks = 0;
+    control("Button", -100).add<engine::Button>().onClick.add([&] { ++clicks; });
+    auto& field = control("Field", 100).add<InputField>();
+    run(0.1);
+    auto click = [&](Vector2 at) {
+        input.moveMouse(at);
+        input.report(MouseButton::Left, true);
+        run(0.1);
+        input.report(MouseButton::Left, false);
+        run(0.1);
+    };
+    auto strike = [&](Key key, double seconds) {
+        input.report(key, true);
+        run(seconds);
+        input.report(key, false);
+        run(0.1);
+    };
+    click({300, 300});
+    EXPECT_EQ(clicks, 1);
+    strike(Key::Space, 0.1);
+    EXPECT_EQ(clicks, 1);
+    run(1);
+    click({500, 300});
+    ASSERT_TRUE(field.isFocused());
+    Vector3 stands = rig->position();
+    input.type("w");
+    strike(Key::W, 0.5);
+    EXPECT_LT(distance(rig->position(), stands), 0.001f);
+    EXPECT_EQ(field.text(), "w");
+    strike(Key::Enter, 0.1);
+    EXPECT_FALSE(field.isFocused());
+    strike(Key::W, 0.5);
+    EXPECT_GT(distance(rig->position(), stands), 0.3f);
+}

@@ -1,0 +1,45 @@
+#include "game/patient/patient_ragdoll.h"
+#include "game/scripts/lua_manager.h"
+#include "tests/support/visit.h"
+
+#include <set>
+
+using namespace engine;
+
+// The sample's own scripts, as authors copy them.
+TEST(Sample, NothingOfASceneOutlivesIt) {
+    PlayedVisit visit("clinic");
+    TestWorld& world = visit.world;
+    ASSERT_TRUE(visit.playUntil([&] { return world.find("oximeter") != nullptr; }, 15)) << "the clinic never opened";
+    auto& host = Varnholt::LuaManager::Instance();
+    auto standing = [&] {
+        for (int i = 0; i < 20; ++i) visit.frame();
+        std::multiset<std::string> names;
+        for (SceneObject* root : world.roots()) names.insert(root->name());
+        return names;
+    };
+    auto before = standing();
+    host.SafeDoString("app:enter('scenes/props')");
+    standing();
+    EXPECT_EQ(world.all<PatientRagdoll>().size(), 0u);
+    host.SafeDoString("app:enter('scenes/clinic')");
+    EXPECT_EQ(standing(), before);
+    EXPECT_EQ(world.all<PatientRagdoll>().size(), 1u);
+    host.Restart();
+    EXPECT_EQ(standing(), before);
+
+    // The patient who walks, word for word.
+    std::string page = files::readText(SOURCE_FOLDER "/content/README.md");
+    size_t begin = page.find("function ward:enter()"), end = page.find("```", begin);
+    ASSERT_NE(begin, page.npos);
+    host.SafeDoString("local ward = {} " + page.substr(begin, end - begin) + R"(
+        local bed = engine.Create("Bed")
+        app:leave_room()
+        bed.position = engine.Vector3(0, 0, -1)
+        app.room = ward
+        ward:enter())");
+    SceneObject* patient = world.find("patient(Clone)");
+    ASSERT_TRUE(patient);
+    EXPECT_TRUE(visit.playUntil([&] { return distance(patient->position(), {0, 0, -1}) < 0.05f; }, 5));
+    for (const LogLine& line : world.lines) EXPECT_TRUE(line.level == LogLevel::Info || line.level == LogLevel::Warning) << line.text;
+}
