@@ -90,7 +90,7 @@ static void growDirections(Mesh& mesh, const Vector3& scale) {
     Vector3 back = 1.0f / glm::max(glm::abs(scale), Vector3(1e-6f)) * glm::sign(scale + Vector3(1e-20f)); // it is drawn with the scale again
     for (size_t i = 0; i < tangents.size(); ++i) {
         const Corner& corner = corners[placeOf[i]];
-        tangents[i] = Vector4(glm::normalize(corner.sum * back + Vector3(0, 1e-12f, 0)), 1 / clamp(corner.least, 2 / 3.0f, 1));
+        tangents[i] = Vector4(glm::normalize(corner.sum * back + Vector3(0, 1e-12f, 0)), 1 / clamp(corner.least, 0.7f, 1));
     }
     mesh.tangents = std::move(tangents);
 }
