@@ -77,6 +77,8 @@ static int invoke(lua_State* L, const Method& method, void* self, Object* owner,
     } catch (const ScriptError&) {
         throw;
     } catch (const Error& error) {
+        call.arguments = arguments.values(); // the call may have put others in their place
+        call.count = size_t(arguments.count);
         std::string why = error.what(), missing = Binding::whatWasMissing(L, call);
         bool isNamed = why.starts_with(method.name);
         if (isNamed && missing.empty()) throw;

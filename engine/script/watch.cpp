@@ -58,12 +58,13 @@ struct Watch {
         if (!isLate()) return; // it has just returned
         for (Running* one = innermost; one; one = one->outer) lua_sethook(one->thread, stop, LUA_MASKCOUNT, 1);
     }
+    struct Ended {};
     static void stop(lua_State* L, lua_Debug*) {
         if (!isLate()) return lua_sethook(L, nullptr, 0, 0); // left over from a call that has ended
         luaL_where(L, 0);
         lua_pushfstring(L, "this call took longer than %f seconds and was ended", lua_Number(longest));
         lua_concat(L, 2);
-        lua_error(L);
+        throw Ended{}; // the message stays on top; `lua_error` would ask the script's own handler first, which may never return
     }
 };
 

@@ -87,11 +87,12 @@ TEST_F(Studio, ManyMaterialsBecomeOneAtlas) {
     crate.setSharedMaterials({red, green});
     crate.object().setName("Crate");
     crate.object().setEulerAngles({0, 0, 90});
+    SceneObject& thing = crate.object(); // its renderer goes
     auto& output = world.create("Output").add<OutputSubMesh>();
     output.meshFilter = crate.object().get<MeshFilter>();
     output.setEnabled(false), output.setEnabled(true);
     world.frames(1);
-    EXPECT_TRUE(crate.object().child("Crate subMesh_1"));
+    EXPECT_TRUE(thing.child("Crate subMesh_1"));
     SceneObject* whole = world.find("_Combine_Crate");
     ASSERT_TRUE(whole);
     Mesh& mesh = *whole->get<MeshFilter>()->sharedMesh;
