@@ -1,0 +1,6 @@
+#if defined(__SANITIZE_ADDRESS__)
+// What the address sanitizer asks each of our programs. That of g++ 12 misreads the thread-local memory of libraries such
+// as the graphics driver when it begins 16 bytes into a page: at the end of the program the leak checker then follows
+// nonsense and dies with "Tracer caught signal 11". Without this hook it finds the same memory in another way.
+extern "C" const char* __asan_default_options() { return "intercept_tls_get_addr=0"; }
+#endif
