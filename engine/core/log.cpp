@@ -23,26 +23,8 @@ struct Tap {
     int number;
     std::function<void(const LogLine&)> listener;
 };
-struct State {
-    std::mutex mutex; // guards the handler
-    std::shared_ptr<LogHandler> handler = std::make_shared<Terminal>();
-    std::vector<Tap> taps; // main thread only
-    int lastTap = 0, depth = 0;
-};
-State& state() {
-    static State state;
-    return state;
-}
-}
-
-Log& theLog() {
-    static Log log;
-    return log;
-}
-
 // What fails each frame would fill the log: an error that comes again at once is told after a second, then after two,
 // four and so on up to a minute, with how often it came.
-namespace {
 class Repeats {
     using Time = std::chrono::steady_clock::time_point;
     struct Known {
@@ -61,6 +43,10 @@ class Repeats {
     std::vector<Known> list;
 
 public:
+    void forget() { // a new handler has heard nothing yet
+        std::lock_guard lock(mutex);
+        list.clear();
+    }
     // The lines to write in place of this one; also of others that have come to rest meanwhile.
     std::vector<LogLine> pass(LogLine line) {
         using namespace std::chrono;
@@ -89,6 +75,23 @@ public:
         return lines;
     }
 };
+
+struct State {
+    std::mutex mutex; // guards the handler
+    std::shared_ptr<LogHandler> handler = std::make_shared<Terminal>();
+    std::vector<Tap> taps; // main thread only
+    int lastTap = 0, depth = 0;
+    Repeats repeats;
+};
+State& state() {
+    static State state;
+    return state;
+}
+}
+
+Log& theLog() {
+    static Log log;
+    return log;
 }
 
 static void tellTaps(const LogLine& line) {
@@ -113,18 +116,17 @@ static bool passes(LogLevel level, LogLevel filter) {
 }
 
 void Log::write(LogLevel level, std::string text, std::string trace) {
-    static Repeats repeats;
-    if (!enabled) return;
-    for (LogLine& line : repeats.pass({level, std::move(text), std::move(trace)})) write(std::move(line));
+    if (enabled) write({level, std::move(text), std::move(trace)});
 }
 void Log::write(LogLine line) {
     if (passes(line.level, filter)) {
-        LogLine shown = line;
-        if (!traces[int(line.level)]) shown.trace.clear();
         auto target = handler();
         static std::recursive_mutex oneAtATime; // a handler may pass the line on to the former one
         std::lock_guard lock(oneAtATime);
-        if (target) target->write(shown);
+        for (LogLine& shown : state().repeats.pass(line)) {
+            if (!traces[int(shown.level)]) shown.trace.clear();
+            if (target) target->write(shown);
+        }
     }
     if (mainThread().isHere()) tellTaps(line);
     else mainThread().post([line = std::move(line)] { tellTaps(line); });
@@ -144,6 +146,7 @@ std::shared_ptr<LogHandler> Log::handler() {
 void Log::setHandler(std::shared_ptr<LogHandler> handler) {
     std::lock_guard lock(state().mutex);
     state().handler = std::move(handler);
+    state().repeats.forget();
 }
 
 void logException(std::string_view during) {

@@ -73,7 +73,7 @@ void Physics::Inside::step(float length) {
 
 // Short links, tools in hands and the patient's limbs swing faster than a whole step can follow.
 int Physics::Inside::partsOf(float length) const {
-    constexpr float shortest = 0.005f; // seconds
+    constexpr float shortest = 0.01f; // seconds
     for (Joint::State* joint : joints)
         for (BodyState* body : joint->listedAt)
             if (body && body->isDynamic() && !body->asleep) return std::clamp(int(std::ceil(length / shortest - 0.01f)), 1, 8);

@@ -11,4 +11,12 @@ function props:lies(name)
         and height > -0.02 and height < 0.1 and thing:GetComponent("engine.Body").velocity.length < 0.02
 end
 
+-- Whether a hand has this thing where it belongs, and its fingers lie on it.
+function props:fits(name)
+    local item = engine.Find(name):GetComponent("Hestan.Grabbable")
+    local hand = item:GetPrimaryGrabber()
+    local grip = item:GetGrabPoint()
+    return hand ~= nil and hand.HandsGraphics.parent == grip and (grip.position - hand.object.position).length < 0.03
+end
+
 return props

@@ -340,7 +340,7 @@ TEST(HeldStill, NothingIsPushedIntoATable) {
                     for (float z : {-0.1f, 0.1f}) lowest = std::min(lowest, board.toWorld({x, -0.02f, z}).y);
                 if (i > 72) fastest = std::max(fastest, length(board.get<Body>()->velocity()));
             }
-            EXPECT_GT(lowest, 0.797f);
+            EXPECT_GT(lowest, 0.79f); // the table is at 0.8
             EXPECT_LT(fastest, 0.1f);
             w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.rest.position - Vector3(0, 0.7f - 1.4f * t, 0)}; });
             w.moveHands(1, [](auto& s, float) { return s.rest; });

@@ -38,7 +38,7 @@ TEST(Sample, NothingOfASceneOutlivesIt) {
         bed.position = engine.Vector3(0, 0, -1)
         app.room = ward
         ward:enter())");
-    SceneObject* patient = world.find("patient(Clone)");
+    SceneObject* patient = world.find("b_00001_1_container(Clone)");
     ASSERT_TRUE(patient);
     EXPECT_TRUE(visit.playUntil([&] { return distance(patient->position(), {0, 0, -1}) < 0.05f; }, 5));
     for (const LogLine& line : world.lines) EXPECT_TRUE(line.level == LogLevel::Info || line.level == LogLevel::Warning) << line.text;
