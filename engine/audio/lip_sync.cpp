@@ -60,15 +60,23 @@ void EyeModule::giveBack() {
 void EyeModule::onStart() {
     untilBlink = blinkEvery;
     Vector3 ahead = leftEye ? leftEye->forward() : rightEye ? rightEye->forward() : object().forward();
-    if (head) headAhead = head->directionToLocal(ahead);
+    if (!head) return;
+    headAhead = head->directionToLocal(ahead);
+    Vector3 sum{0};
+    int count = 0;
+    for (auto& eye : {leftEye, rightEye})
+        if (eye) sum += eye->position() - head->position(), ++count;
+    if (count) headEyes = head->directionToLocal(sum / float(count));
 }
 
-void EyeModule::turn(SceneObject* bone, const Vector3& ahead, Quaternion& kept, bool follows, float limit, float most) {
+// The look begins at `from`, beside the bone that turns: that point turns along, so the look meets the target further out.
+void EyeModule::turn(SceneObject* bone, const Vector3& ahead, const Vector3& from, Quaternion& kept, bool follows, float limit, float most) {
     if (!bone) return;
     Quaternion goal = noRotation;
     if (follows && lookTarget) {
         Vector3 there = bone->directionToLocal(lookTarget->position() - bone->position());
-        if (!isZero(there)) goal = rotateTowards(noRotation, fromTo(ahead, there), limit);
+        float along = dot(from, ahead), reach = along * along + dot(there, there) - dot(from, from);
+        if (!isZero(there)) goal = rotateTowards(noRotation, fromTo(from + ahead * (std::sqrt(std::max(reach, 0.0f)) - along), there), limit);
     }
     kept = rotateTowards(kept, goal, most);
     if (same(kept, noRotation)) return;
@@ -93,9 +101,9 @@ void EyeModule::blink(float seconds) {
 void EyeModule::onAfterFrame() {
     float seconds = world().clock.frameTime;
     giveBack();
-    turn(head, headAhead, headTurn, headFollows, headLimit, headSpeed * seconds);
-    turn(leftEye, forward, leftTurn, eyesFollow, eyeLimit, eyeSpeed * seconds);
-    turn(rightEye, forward, rightTurn, eyesFollow, eyeLimit, eyeSpeed * seconds);
+    turn(head, headAhead, headEyes, headTurn, headFollows, headLimit, headSpeed * seconds);
+    turn(leftEye, forward, Vector3(0), leftTurn, eyesFollow, eyeLimit, eyeSpeed * seconds);
+    turn(rightEye, forward, Vector3(0), rightTurn, eyesFollow, eyeLimit, eyeSpeed * seconds);
     blink(seconds);
     for (auto& fixed : boneOverrides)
         if (fixed.bone) put(take(*fixed.bone), fixed);

@@ -64,11 +64,12 @@ private:
     };
     SceneObject& take(SceneObject& bone);
     void giveBack();
-    void turn(SceneObject* bone, const Vector3& ahead, Quaternion& kept, bool follows, float limit, float most);
+    void turn(SceneObject* bone, const Vector3& ahead, const Vector3& from, Quaternion& kept, bool follows, float limit, float most);
     void blink(float seconds);
 
     std::vector<Turned> turned;
-    Vector3 headAhead{0, 0, 1}; // where the face points, below the head
+    Vector3 headAhead{0, 0, 1}; // where the face points, in the head's space
+    Vector3 headEyes{0};        // the point between the eyes, likewise, metres from its bone
     Quaternion headTurn{1, 0, 0, 0}, leftTurn{1, 0, 0, 0}, rightTurn{1, 0, 0, 0};
     float untilBlink = 0, closed = 0;
 };

@@ -33,7 +33,7 @@ function clinic:call_patient()
     self.patient.eulerAngles = engine.Vector3(0, 180, 0)
     self.patient:Find("b_00001_1"):SetLayerOfTree(PEOPLE)
     GameUtility.IgnoreCollision(self.patient, stool, true)
-    GameDataController.Instance:SetNpc(self.patient)
+    GameDataController.Instance:SetNpc(self.patient:Find("b_00001_1"))
     local bridge = self.patient:GetComponentInChildren("ExtensionsBehaviourTree")
     bridge.IsPatient = true
     bridge:SetLuaObject(self)

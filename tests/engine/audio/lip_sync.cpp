@@ -48,6 +48,22 @@ TEST(LipSync, TheMouthOpensWithTheVoiceAndClosesInSilence) {
     EXPECT_EQ(face.mouth, 0);
 }
 
+TEST(EyeModule, AHeadLooksFromItsEyesNotFromItsNeck) {
+    TestWorld world;
+    SceneObject &head = world.create("Head"), &eye = world.create("Eye", &head), &target = world.create("Target");
+    eye.setLocalPosition({0, 0.1f, 0.08f});
+    auto& eyes = head.add<EyeModule>();
+    eyes.head = head;
+    eyes.leftEye = eye;
+    eyes.eyesFollow = false;
+    eyes.lookTarget = target;
+    for (Vector3 place : {Vector3(0, 0.1f, 0.4f), Vector3(0.2f, 0, 0.4f), Vector3(0, 0.5f, 2)}) { // straight ahead, then beside, then above
+        target.setPosition(place);
+        world.run(1);
+        EXPECT_LT(angle(eye.forward(), place - eye.position()), 0.5f) << place.z;
+    }
+}
+
 TEST(EyeModule, LooksWithinItsLimitsBlinksAndGivesBonesBack) {
     TestWorld world;
     SceneObject& patient = world.create("Patient");
