@@ -61,6 +61,14 @@ bool BodyState::isCarriedBy(const BodyState* other) const {
         if (above == other) return true;
     return false;
 }
+void BodyState::arrive() {
+    before = earlier = start = target = now;
+    movesTo = turnsTo = moving = false;
+    rigid.setLinearVelocity({0, 0, 0});
+    rigid.setAngularVelocity({0, 0, 0});
+    rigid.clearForces();
+    wake();
+}
 void BodyState::follow() {
     Pose pose = body.object().pose();
     if (pose.position == now.position && pose.rotation == now.rotation) return;

@@ -26,15 +26,52 @@ static void checkFinite(bool fine) {
 }
 void CharacterCapsule::setCenter(const Vector3& center) {
     checkFinite(isFinite(center));
-    if (std::exchange(theCenter, center) != center) changeShape();
+    resize({center, wanted.radius, wanted.height});
 }
 void CharacterCapsule::setRadius(float radius) {
     checkFinite(isFinite(radius));
-    if (std::exchange(theRadius, radius) != radius) changeShape();
+    resize({wanted.center, radius, wanted.height});
 }
 void CharacterCapsule::setHeight(float height) {
     checkFinite(isFinite(height));
-    if (std::exchange(theHeight, height) != height) changeShape();
+    resize({wanted.center, wanted.radius, height});
+}
+void CharacterCapsule::resize(const Form& form) {
+    if (std::exchange(wanted, form) == form) return;
+    if (state->on && state->shape && !hasRoom(form)) return; // the next move makes some
+    present = form;
+    changeShape();
+}
+
+// Whether it would stand in nothing that does not give way, but for what it is in already.
+bool CharacterCapsule::hasRoom(const Form& form, float lift) const {
+    Physics::Inside& physics = world().part<Physics>().inside();
+    physics.takeTransforms();
+    const ColliderState& self = *state;
+    float radius = std::abs(form.radius) * std::max(self.scale.x, self.scale.z);
+    btCapsuleShape shape(radius, std::max(0.0f, std::abs(form.height) * self.scale.y - 2 * radius));
+    btTransform here = self.object.getWorldTransform(), there = here;
+    there.setOrigin(here * bt(form.center * object().worldScale() - self.offset) + bt(up * lift));
+    struct Seek final : btBroadphaseAabbCallback {
+        bool process(const btBroadphaseProxy* proxy) override {
+            ColliderState& other = stateOf(proxy);
+            if (&other == &self || other.trigger || (other.body && other.body->isDynamic()) || !physics.collide(self, other)) return true;
+            constexpr float touching = 0.002f, deep = 0.03f; // metres
+            if (touches(shape, there, other, -touching) && !touches(self.convex(), here, other, -deep)) fits = false;
+            return true;
+        }
+        Seek(Physics::Inside& physics, const ColliderState& self, const btConvexShape& shape, const btTransform& here, const btTransform& there)
+            : physics(physics), self(self), shape(shape), here(here), there(there) {}
+        Physics::Inside& physics;
+        const ColliderState& self;
+        const btConvexShape& shape;
+        const btTransform &here, &there;
+        bool fits = true;
+    } seek(physics, self, shape, here, there);
+    btVector3 low, high;
+    shape.getAabb(there, low, high);
+    physics.broadphase.aabbTest(low, high, seek);
+    return seek.fits;
 }
 
 // One move of the capsule: it goes until something is in the way, and on along that.
@@ -67,7 +104,7 @@ struct Walk {
                 ColliderState& other = stateOf(proxy);
                 if (&other == &walk.self || other.trigger || !walk.physics.collide(walk.self, other)) return true;
                 btVector3 normal, point;
-                float part = sweepMeets(walk.shape, walk.place, step, other, normal, point);
+                float part = sweepMeets(walk.shape, {walk.place, step}, other, normal, point);
                 if (part < block.part) block = {part, of(normal), of(point), &other};
                 return true;
             }
@@ -142,19 +179,41 @@ static bool standsIn(Walk& walk, float stepOffset) {
     return stands;
 }
 
+static Walk begin(const CharacterCapsule& capsule, Physics::Inside& physics, ColliderState& self) {
+    return {physics, self, self.convex(), self.object.getWorldTransform(), std::max(capsule.skinWidth, 0.0005f), std::max(capsule.stepOffset, 0.0f),
+            2 * self.outerRadius, std::cos(std::clamp(capsule.slopeLimit, 0.0f, 89.0f) * toRadians) - 0.001f};
+}
+
+void CharacterCapsule::makeRoom() {
+    Physics::Inside& physics = world().part<Physics>().inside();
+    auto feet = [&](const Form& form) { return (form.center.y - std::max(std::abs(form.height) / 2, std::abs(form.radius))) * state->scale.y; };
+    float lower = feet(present) - feet(wanted), lift = 0; // metres
+    if (lower > 0) {
+        Walk walk = begin(*this, physics, *state);
+        float start = walk.feet();
+        walk.go({0, -lower, 0});
+        lift = lower - (start - walk.feet());
+    }
+    if (!hasRoom(wanted, lift)) return;
+    present = wanted;
+    if (lift > 0) object().setPosition(object().position() + up * lift);
+    changeShape();
+    physics.takeTransforms();
+}
+
 int CharacterCapsule::move(const Vector3& motion) {
     checkFinite(isFinite(motion));
     Physics::Inside& physics = world().part<Physics>().inside();
     physics.takeTransforms();
     ColliderState& self = *state;
     touched = 0;
+    if (self.on && self.shape && !(present == wanted)) makeRoom();
     Vector3 start = object().position();
     if (!self.on || !self.shape) {
         object().setPosition(start + motion);
         return 0;
     }
-    Walk walk{physics, self, self.convex(), self.object.getWorldTransform(), std::max(skinWidth, 0.0005f), std::max(stepOffset, 0.0f), 2 * self.outerRadius,
-              std::cos(std::clamp(slopeLimit, 0.0f, 89.0f) * toRadians) - 0.001f};
+    Walk walk = begin(*this, physics, self);
     btVector3 first = walk.place.getOrigin();
 
     Vector3 level(motion.x, 0, motion.z);

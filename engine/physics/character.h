@@ -10,11 +10,19 @@ class CharacterCapsule : public Collider {
 public:
     enum Touch { None = 0, Sides = 1, Above = 2, Below = 4 };
 
-    const Vector3& center() const { return theCenter; }
+    struct Form {
+        Vector3 center{0};
+        float radius = 0.5f, height = 2;
+        bool operator==(const Form&) const = default;
+    };
+    // One that grows makes room: it is lifted onto what its feet would be in, and stays as it was where it would not fit.
+    const Form& form() const { return present; }
+
+    const Vector3& center() const { return wanted.center; }
     void setCenter(const Vector3& center);
-    float radius() const { return theRadius; }
+    float radius() const { return wanted.radius; }
     void setRadius(float radius);
-    float height() const { return theHeight; } // with both caps; always upright
+    float height() const { return wanted.height; } // with both caps; always upright
     void setHeight(float height);
     float skinWidth = 0.001f;  // metres that it keeps off
     float stepOffset = 0.1f;   // metres that it climbs
@@ -26,8 +34,10 @@ public:
 
 private:
     DESCRIBED;
-    Vector3 theCenter{0};
-    float theRadius = 0.5f, theHeight = 2;
+    void resize(const Form& form);
+    bool hasRoom(const Form& form, float lift = 0) const;
+    void makeRoom();
+    Form wanted, present;
     int touched = 0;
     Vector3 lastVelocity{0};
 };

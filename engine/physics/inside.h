@@ -79,6 +79,7 @@ struct BodyState {
     // It stands where somebody writes it, as a tracked hand does, or hangs below such a one.
     bool hasWrittenWay() const { return running && body.isKinematic() && !guided && (!carrier || carrier->hasWrittenWay()); }
     bool isCarriedBy(const BodyState* other) const; // while kinematic
+    void arrive(); // it was put where it is
     void follow(); // a kinematic body goes where the bodies above it took its object
 
     Body& body;
@@ -164,6 +165,8 @@ struct Physics::Inside {
     void takeBack();
     void solve(float length);
     void move(BodyState& body, float length, bool isLast);
+    struct Obstacle;
+    Obstacle firstInWay(const BodyState& body, float length);
     float freePart(BodyState& body, float length); // of a fast body's way
     void rest(float length);
     void breakJoints();
@@ -235,8 +238,20 @@ bool touches(const btConvexShape& shape, const btTransform& place, const Collide
 Vector3 closestPoint(const ColliderState& collider, const Vector3& point);
 // The way to the front face that a ray meets first, or below 0. `most` bounds it.
 float rayMeets(const ColliderState& collider, const Vector3& origin, const Vector3& direction, float most, Vector3& normal);
-// The share of the way at which a moving form touches first, or 2. None when it touches at the start.
-float sweepMeets(const btConvexShape& shape, const btTransform& from, const btVector3& way, const ColliderState& collider,
-                 btVector3& normal, btVector3& point);
+// The way of a moving form.
+struct Sweep {
+    btTransform from;
+    btVector3 way{0, 0, 0};
+    btVector3 turn{0, 0, 0}, pivot{0, 0, 0}; // radians on the whole way, about a point that goes along
+    float radius = 0;                        // from the pivot to the form's farthest point
+    float slack = 0;                         // metres that it may sink in, and a little more where it lies deeper already
+    float deepest = 0;                       // from here on only the solver knows the way out
+    btTransform at(float part) const;
+    btScalar closing(const btVector3& normal) const;
+    Sweep seenFrom(const btTransform& place) const;
+    void bounds(const btConvexShape& shape, btVector3& low, btVector3& high) const;
+};
+// The share of the way at which it touches first, or 2. None when it touches at the start.
+float sweepMeets(const btConvexShape& shape, const Sweep& sweep, const ColliderState& collider, btVector3& normal, btVector3& point);
 
 }

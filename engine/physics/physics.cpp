@@ -29,6 +29,12 @@ void Physics::ignoreLayers(int a, int b, bool ignore) {
     for (BodyState* body : the->bodies) body->wake();
 }
 void Physics::takeTransforms() { the->takeTransforms(); }
+void Physics::jumped(SceneObject& object) {
+    the->takeTransforms();
+    object.visit([&](SceneObject& o) {
+        if (auto found = the->placed.find(&o); found != the->placed.end() && found->second.body) found->second.body->arrive();
+    });
+}
 size_t Physics::bodyCount() const { return the->bodies.size(); }
 size_t Physics::awakeCount() const {
     return size_t(std::count_if(the->bodies.begin(), the->bodies.end(), [](BodyState* b) { return b->isDynamic() && !b->asleep; }));

@@ -125,7 +125,7 @@ Hit sweep(Physics::Inside& the, const Wanted& wanted, const btConvexShape& shape
     eachIn(the.broadphase, low, high, [&](ColliderState& c) {
         if (!wanted(c)) return true;
         btVector3 normal, point;
-        float part = sweepMeets(shape, from, way, c, normal, point);
+        float part = sweepMeets(shape, {from, way}, c, normal, point);
         if (part >= best || part > 1) return true;
         best = part;
         hit.collider = c.collider;

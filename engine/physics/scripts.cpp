@@ -24,6 +24,7 @@ struct Space {
         return found;
     }
     static void IgnoreLayers(int a, int b, bool ignore) { physics().ignoreLayers(a, b, ignore); }
+    static void Jumped(SceneObject& object) { physics().jumped(object); }
     static Vector3 gravity() { return physics().gravity; }
     static void setGravity(const Vector3& gravity) {
         if (!isFinite(gravity)) throw Error("gravity is made of numbers");
@@ -40,5 +41,6 @@ DESCRIBE(engine::Space, engine::Record) {
     method<&Self::SphereCast>("SphereCast").defaults(unlimited, defaultLayers, Triggers::Default);
     method<&Self::OverlapSphere>("OverlapSphere").defaults(allLayers, Triggers::Default);
     method<&Self::IgnoreLayers>("IgnoreLayers").defaults(true);
+    method<&Self::Jumped>("Jumped");
     property<&Self::gravity, &Self::setGravity>("gravity");
 }

@@ -211,8 +211,8 @@ void buildShape(ColliderState& c) {
         c.offset = capsule->center() * collider.object().worldScale();
         buildCapsule(c, capsule->radius(), capsule->height(), capsule->direction());
     } else if (auto* person = dynamic_cast<CharacterCapsule*>(&collider)) {
-        c.offset = person->center() * collider.object().worldScale();
-        buildCapsule(c, person->radius(), person->height(), 1);
+        c.offset = person->form().center * collider.object().worldScale();
+        buildCapsule(c, person->form().radius, person->form().height, 1);
     } else if (auto* mesh = dynamic_cast<MeshCollider*>(&collider)) {
         buildMesh(c, *mesh);
     }
@@ -465,53 +465,83 @@ float rayMeets(const ColliderState& c, const Vector3& from, const Vector3& way, 
 
 // --- sweeps
 
-// Goes forward by the gap that is left until there is none.
-static float advance(const btConvexShape& shape, const btTransform& from, const btVector3& way, const btConvexShape& other,
-                     const btTransform& there, btVector3& normal, btVector3& point, bool& startsInside) {
-    constexpr float near = 0.0002f;
+// Where the form is after a part of its way.
+btTransform Sweep::at(float part) const {
     btTransform place = from;
-    float part = 0;
+    btScalar angle = turn.length();
+    if (angle > 1e-6f) {
+        btQuaternion turned(turn / angle, angle * part);
+        place = btTransform(turned, pivot - quatRotate(turned, pivot)) * from;
+    }
+    place.getOrigin() += way * part;
+    return place;
+}
+// How far any of its points may go towards where the normal comes from.
+btScalar Sweep::closing(const btVector3& normal) const { return turn.cross(normal).length() * radius - way.dot(normal); }
+Sweep Sweep::seenFrom(const btTransform& place) const {
+    Sweep local = *this;
+    local.from = place.inverse() * from;
+    local.way = way * place.getBasis();
+    local.turn = turn * place.getBasis();
+    local.pivot = place.invXform(pivot);
+    return local;
+}
+void Sweep::bounds(const btConvexShape& shape, btVector3& low, btVector3& high) const {
+    btVector3 lowEnd, highEnd;
+    shape.getAabb(from, low, high);
+    shape.getAabb(at(1), lowEnd, highEnd);
+    btScalar arc = std::min(turn.length() * radius / 2, radius); // beside the straight way
+    low.setMin(lowEnd);
+    high.setMax(highEnd);
+    low -= btVector3(arc, arc, arc);
+    high += btVector3(arc, arc, arc);
+}
+
+// Goes forward by the gap that is left until there is none.
+static float advance(const btConvexShape& shape, const Sweep& sweep, const btConvexShape& other, const btTransform& there,
+                     btVector3& normal, btVector3& point, bool& startsInside) {
+    constexpr float near = 0.0002f;
+    btTransform place = sweep.from;
+    float part = 0, slack = sweep.slack;
     for (int i = 0; i < 64; ++i) {
         Gap gap = gapBetween(shape, place, other, there);
+        if (i == 0 && -gap.distance < sweep.deepest) slack = std::max(slack, sweep.slack / 2 - gap.distance);
+        gap.distance += slack;
         if (gap.distance <= near) {
             startsInside = part == 0 && gap.distance <= 0;
-            if (part == 0 && (startsInside || way.dot(gap.normal) >= 0)) return 2;
+            btVector3 motion = sweep.way + sweep.turn.cross(gap.point - sweep.pivot);
+            if (part == 0 && (startsInside || motion.dot(gap.normal) >= 0)) return 2;
             if (gap.distance >= 0 || i == 0) normal = gap.normal, point = gap.point;
             return part;
         }
         normal = gap.normal;
         point = gap.point;
-        btScalar closing = -way.dot(gap.normal);
+        btScalar closing = sweep.closing(gap.normal);
         if (closing <= 0) return 2;
         part += float((gap.distance - near / 2) / closing);
         if (part > 1) return 2;
-        place.setOrigin(from.getOrigin() + way * part);
+        place = sweep.at(part);
     }
     return part;
 }
 
-float sweepMeets(const btConvexShape& shape, const btTransform& from, const btVector3& way, const ColliderState& c,
-                 btVector3& normal, btVector3& point) {
+float sweepMeets(const btConvexShape& shape, const Sweep& sweep, const ColliderState& c, btVector3& normal, btVector3& point) {
     const btTransform& there = c.object.getWorldTransform();
     bool startsInside = false;
     if (c.kind == ColliderState::Kind::None) return 2;
-    if (c.kind != ColliderState::Kind::Mesh) return advance(shape, from, way, c.convex(), there, normal, point, startsInside);
+    if (c.kind != ColliderState::Kind::Mesh) return advance(shape, sweep, c.convex(), there, normal, point, startsInside);
 
-    btTransform local = there.inverse() * from;
-    btVector3 localWay = way * there.getBasis(), low, high, lowEnd, highEnd;
-    shape.getAabb(local, low, high);
-    lowEnd = low + localWay;
-    highEnd = high + localWay;
-    low.setMin(lowEnd);
-    high.setMax(highEnd);
+    Sweep local = sweep.seenFrom(there);
+    btVector3 low, high;
+    local.bounds(shape, low, high);
     float best = 2;
     eachTriangle(c, low, high, [&](btVector3* corners, int) {
         btVector3 facing = (corners[1] - corners[0]).cross(corners[2] - corners[0]);
-        if (startsInside || facing.dot(localWay) >= 0) return;
+        if (startsInside || local.closing(facing) <= 0) return;
         btTriangleShape triangle(corners[0], corners[1], corners[2]);
         triangle.setMargin(0);
         btVector3 n, p;
-        float part = advance(shape, local, localWay, triangle, btTransform::getIdentity(), n, p, startsInside);
+        float part = advance(shape, local, triangle, btTransform::getIdentity(), n, p, startsInside);
         if (part < best) best = part, normal = n, point = p;
     });
     if (startsInside) return 2;

@@ -3,7 +3,6 @@
 #include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
 #include <BulletCollision/CollisionDispatch/btManifoldResult.h>
 #include <BulletCollision/CollisionShapes/btPolyhedralConvexShape.h>
-#include <BulletCollision/CollisionShapes/btSphereShape.h>
 #include <LinearMath/btAabbUtil2.h>
 #include <LinearMath/btTransformUtil.h>
 
@@ -101,7 +100,12 @@ void Physics::Inside::advance(float length, int parts, bool isLast) {
     solver.wholeStep = length * float(parts);
     solve(length);
     takeBack();
-    for (BodyState* body : stirring) body->freePart = body->isDynamic() && !body->asleep ? freePart(*body, length) : 1;
+    for (BodyState* body : stirring) {
+        body->freePart = 1;
+        if (!body->isDynamic() || body->asleep) continue;
+        if (body->joints.empty()) body->limitTurning(); // else the joint's points would part
+        body->freePart = freePart(*body, length);
+    }
     for (BodyState* body : stirring)
         if (body->isAwake()) move(*body, length, isLast);
 }
@@ -306,7 +310,6 @@ void Physics::Inside::move(BodyState& body, float length, bool isLast) {
         body.placeColliders(of(next) * body.core.inverse(), true);
         return;
     }
-    if (body.joints.empty()) body.limitTurning(); // else the joint's points would part
     btTransform next;
     btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.shift, rigid.getAngularVelocity() + body.turningShift,
                                         length * body.freePart, next);
@@ -322,44 +325,70 @@ void Physics::Inside::move(BodyState& body, float length, bool isLast) {
     body.place(pose);
 }
 
-// A body that would fly through something thin stops at it; the next step sees them touch and lets it bounce.
-float Physics::Inside::freePart(BodyState& body, float length) {
+// What a body would fly into within this part of a step.
+struct Physics::Inside::Obstacle {
+    float part = 1; // of the way until there
+    btVector3 normal{0, 1, 0}, point{0, 0, 0}, speed{0, 0, 0};
+};
+Physics::Inside::Obstacle Physics::Inside::firstInWay(const BodyState& body, float length) {
     struct Seek final : btBroadphaseAabbCallback {
-        Seek(Inside& physics, ColliderState& self, const btVector3& way, float length)
-            : physics(physics), self(self), core(self.innerRadius * 0.8f), from(self.object.getWorldTransform()), way(way), length(length) {}
+        Seek(Inside& physics, ColliderState& self, const Sweep& sweep, float length, Obstacle& first)
+            : physics(physics), self(self), sweep(sweep), length(length), first(first) {}
         bool process(const btBroadphaseProxy* proxy) override {
             ColliderState& other = stateOf(proxy);
             if (other.trigger || !physics.collide(self, other)) return true;
-            btVector3 normal, point, towards = way;
+            btVector3 normal, point, speed(0, 0, 0);
             if (other.body && other.body->isAwake()) {
                 if (!self.body->joints.empty() && other.body->isDynamic()) return true; // joints and contacts settle that
-                towards -= other.body->rigid.getLinearVelocity() * length;
+                speed = other.body->rigid.getLinearVelocity();
             }
+            Sweep towards = sweep;
+            towards.way -= speed * length;
             // What it lies deep in already is for the solver to undo.
-            if (float found = sweepMeets(core, from, towards, other, normal, point); found >= (self.body->joints.empty() ? 0 : 0.01f))
-                part = std::min(part, found);
+            float found = sweepMeets(self.convex(), towards, other, normal, point);
+            if (found >= (self.body->joints.empty() ? 0 : 0.01f) && found < first.part) first = {found, normal, point, speed};
             return true;
         }
         Inside& physics;
         ColliderState& self;
-        btSphereShape core;
-        btTransform from;
-        btVector3 way;
-        float length, part = 1;
+        const Sweep& sweep;
+        float length;
+        Obstacle& first;
     };
-    btVector3 way = (body.rigid.getLinearVelocity() + body.shift) * length;
-    btScalar far = way.length();
-    float part = 1;
+    const btRigidBody& rigid = body.rigid;
+    Sweep sweep;
+    sweep.way = (rigid.getLinearVelocity() + body.shift) * length;
+    sweep.turn = (rigid.getAngularVelocity() + body.turningShift) * length;
+    sweep.pivot = rigid.getWorldTransform().getOrigin();
+    float way = float(sweep.way.length()), turn = float(sweep.turn.length());
+    Obstacle first;
     for (ColliderState* c : body.colliders) {
-        if (c->trigger || !c->shape || far < c->innerRadius) continue;
-        Seek seek(*this, *c, way, length);
-        btVector3 size(seek.core.getRadius(), seek.core.getRadius(), seek.core.getRadius()), low = seek.from.getOrigin(), high = low + way, end = high;
-        high.setMax(low);
-        low.setMin(end);
-        broadphase.aabbTest(low - size, high + size, seek);
-        part = std::min(part, seek.part);
+        if (c->trigger || !c->shape || c->kind == ColliderState::Kind::Mesh) continue;
+        sweep.from = c->object.getWorldTransform();
+        sweep.radius = c->outerRadius + float((sweep.from * bt(c->massCenter)).distance(sweep.pivot));
+        if (way + turn * sweep.radius < c->innerRadius) continue;
+        sweep.slack = c->innerRadius * 0.2f; // what lies on something is not stopped by it
+        sweep.deepest = c->innerRadius * 0.9f;
+        btVector3 low, high;
+        sweep.bounds(c->convex(), low, high);
+        Seek seek(*this, *c, sweep, length, first);
+        broadphase.aabbTest(low, high, seek);
     }
-    return part;
+    return first;
+}
+
+// A body that would fly through something thin stops at it; the next step sees them touch and lets it bounce.
+float Physics::Inside::freePart(BodyState& body, float length) {
+    btRigidBody& rigid = body.rigid;
+    for (int tries = 0;; ++tries) {
+        Obstacle first = firstInWay(body, length);
+        if (first.part > 0.02f || tries == 3 || !body.joints.empty()) return first.part;
+        // It touches already, and should turn out of the way faster than a body may turn: then it stops instead.
+        btVector3 speed = rigid.getVelocityInLocalPoint(first.point - rigid.getWorldTransform().getOrigin()) - first.speed;
+        btScalar into = -speed.dot(first.normal);
+        if (into <= 0) return first.part;
+        rigid.setLinearVelocity(rigid.getLinearVelocity() + first.normal * into * rigid.getLinearFactor());
+    }
 }
 
 // --- sleep

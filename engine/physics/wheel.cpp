@@ -1,7 +1,5 @@
 #include "engine/physics/wheel.h"
 
-#include "engine/physics/physics.h"
-
 #include <algorithm>
 #include <cmath>
 
@@ -19,6 +17,8 @@ DESCRIBE(engine::WheelCollider, engine::Component) {
     field<&Self::brakeTorque>("brakeTorque");
     field<&Self::steerAngle>("steerAngle");
     field<&Self::mass>("mass");
+    field<&Self::damping>("damping");
+    field<&Self::rollingResistance>("rollingResistance");
     property<&Self::isGrounded>("isGrounded");
     property<&Self::rpm>("rpm");
 }
@@ -30,6 +30,20 @@ Pose WheelCollider::pose(float extension) const {
     return {at, object().rotation() * angleAxis(steerAngle, up) * angleAxis(turned * toDegrees, right)};
 }
 Pose WheelCollider::worldPose() const { return pose(placed ? extension : suspensionDistance / 2); }
+
+// How far the tyre is off the place on the ground where it came to stand: friction alone would let it creep from there.
+// It may roll away along `rolls`.
+Vector3 WheelCollider::offHold(const Hit& ground, const Vector3& speed, const Vector3& rolls) {
+    constexpr float standing = 0.5f; // metres a second
+    SceneObject& on = *ground.object();
+    if (hold != &on || length(speed) > standing) holdPoint = on.toLocal(ground.point);
+    hold = on;
+    Vector3 off = projectOnPlane(ground.point - on.toWorld(holdPoint), ground.normal);
+    if (isZero(rolls)) return off;
+    off -= rolls * dot(off, rolls);
+    holdPoint = on.toLocal(ground.point - off);
+    return off;
+}
 
 void WheelCollider::onStep() {
     Body* body = object().inParents<Body>();
@@ -46,7 +60,7 @@ void WheelCollider::onStep() {
     placed = true;
     extension = grounded ? std::clamp(ground.distance - radius, 0.0f, suspensionDistance) : suspensionDistance;
 
-    float inertia = mass * radius * radius / 2, push = 0;
+    float inertia = mass * radius * radius / 2, push = 0, resistance = 0; // newton metres
     if (grounded) {
         Vector3 onto = ground.normal, ahead = normalized(projectOnPlane(object().rotation() * (angleAxis(steerAngle, up) * forward), onto));
         Vector3 aside = cross(onto, ahead), speed = body->velocityAt(ground.point);
@@ -59,15 +73,19 @@ void WheelCollider::onStep() {
         // The tyre grips as hard as it takes to stop sliding within the step, up to what its load allows.
         // It pulls low at the vehicle, which rocks more easily than it slides: a third of the mass is there to be stopped.
         float share = 0.3f * load / std::max(engine::length(world().part<Physics>().gravity), 0.1f);
-        float slip = spin * radius - dot(speed, ahead);
         bool held = spin == 0 && brakeTorque > 0; // a braked wheel does not give way
+        Vector3 back = offHold(ground, speed, held ? Vector3(0) : ahead) * (-0.3f / step); // metres a second
+        float slip = spin * radius - dot(speed, ahead) + dot(back, ahead);
         float stop = slip / (step * (1 / std::max(share, 0.001f) + (held ? 0 : radius * radius / inertia)));
         push = std::clamp(stop, -forwardGrip * load, forwardGrip * load);
-        float side = std::clamp(-dot(speed, aside) * share / step, -sidewaysGrip * load, sidewaysGrip * load);
+        float stay = (dot(back, aside) - dot(speed, aside)) * share / step, side = std::clamp(stay, -sidewaysGrip * load, sidewaysGrip * load);
+        if ((held && push != stop) || side != stay) hold = nullptr; // it slides
         body->addForceAt(onto * load + ahead * push + aside * side, ground.point);
+        resistance = rollingResistance * load * radius;
     }
     spin += (motorTorque - push * radius) / inertia * step;
-    float brake = brakeTorque / inertia * step;
+    spin /= 1 + damping * step;
+    float brake = (brakeTorque + resistance) / inertia * step;
     spin = std::abs(spin) <= brake ? 0 : spin - std::copysign(brake, spin);
     turned = std::remainder(turned + spin * step, 2 * pi);
 }

@@ -102,8 +102,10 @@ void HandPhysics::onFrame() {
     hitPause = std::max(0.0f, hitPause - world().clock.frameTime);
     placeModel();
     watchFlyingItem();
-    if (SnapBackDistance > 0 && distance(object().position(), AttachTo->position()) > SnapBackDistance)
+    if (SnapBackDistance > 0 && distance(object().position(), AttachTo->position()) > SnapBackDistance) {
         object().setPosition(AttachTo->position());
+        physics().jumped(object());
+    }
     if (!AttachTo->isActive()) { // the controller is out of sight
         if (!std::exchange(isParked, true)) object().setParent(AttachTo);
         return object().setLocalPose(Vector3(0), noRotation);

@@ -160,6 +160,7 @@ void HestanPlayerController::CheckPlayerElevationRespawn() {
     for (SceneObject* lost : {characterController ? &characterController->object() : nullptr, playerRigid ? &playerRigid->object() : nullptr})
         if (lost && (lost->position().y < MinElevation || lost->position().y > MaxElevation)) {
             lost->setPosition(_initialPosition);
+            physics().jumped(*lost);
             isLost = true;
         }
     if (auto* gravity = isLost ? object().inChildren<PlayerGravity>() : nullptr) gravity->StopFalling();

@@ -352,7 +352,7 @@ Routine PlayerTeleport::moveRig(Vector3 position, Quaternion rotation, bool turn
     SceneObject& body = controller ? controller->object() : object();
     body.setPosition(position);
     if (turns) body.setEulerAngles({0, eulerAngles(rotation).y, 0});
-    if (playerRigid) playerRigid->setVelocity(Vector3(0));
+    physics().jumped(object()); // with the hands, and what they hold
     if (playerController) playerController->LastTeleportTime = float(world().clock.time);
     automatic ? AfterTeleport() : AfterTeleportNoAuto();
     co_await frameEnd();

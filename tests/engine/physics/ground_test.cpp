@@ -1,0 +1,230 @@
+#include "engine/physics/wheel.h"
+#include "tests/engine/physics/scenes.h"
+
+using namespace engine;
+
+// What people lean on, put things on and throw things at holds.
+namespace {
+
+enum class Form { Capsule, Rod, Hull };
+
+// A pen, 14 cm long and 1 cm thick, along its own y axis.
+SceneObject& pen(PhysicsWorld& world, Form form, const Pose& pose) {
+    SceneObject& object = world.at(pose.position, "Pen");
+    object.setRotation(pose.rotation);
+    if (form == Form::Capsule) {
+        auto& capsule = object.add<CapsuleCollider>();
+        capsule.setRadius(0.005f);
+        capsule.setHeight(0.14f);
+    } else if (form == Form::Rod) {
+        object.add<BoxCollider>().setSize({0.01f, 0.14f, 0.01f});
+    } else {
+        auto mesh = make<PointSurface>();
+        for (float y : {-0.07f, 0.07f})
+            for (int i = 0; i < 6; ++i) mesh->corners.push_back({0.005f * std::cos(float(i) * pi / 3), y, 0.005f * std::sin(float(i) * pi / 3)});
+        mesh->indices = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
+        object.add<MeshCollider>().setMesh(mesh);
+    }
+    Body& body = bodyOf(world.weigh(object, 0.02f));
+    body.setMaxAngularVelocity(50);
+    return object;
+}
+
+// The same throws in each run.
+struct Chance {
+    uint32_t state = 12345;
+    float operator()(float low, float high) {
+        state = state * 1664525 + 1013904223;
+        return low + (high - low) * float(state >> 8) / float(1 << 24);
+    }
+};
+
+}
+
+TEST(Ground, NoPenFallsThroughATop) {
+    struct Case {
+        const char* what;
+        float thickness, height, speed, turning; // metres, metres a second, radians a second
+        bool upright;
+    };
+    for (auto& c : std::vector<Case>{{"dropped on a tray", 0.01f, 0.5f, 0, 5, false},
+                                     {"thrown on a table", 0.04f, 0.3f, 3, 15, false},
+                                     {"hurled on a tray", 0.01f, 0.5f, 12, 30, false},
+                                     {"point first from just above", 0.01f, 0.05f, 0, 0, true},
+                                     {"point first from 2 m", 0.02f, 2, 0, 0, true},
+                                     {"point first at 25 m/s", 0.02f, 0.5f, 25, 0, true}})
+        for (Form form : {Form::Capsule, Form::Rod, Form::Hull}) {
+            SCOPED_TRACE(std::string(c.what) + ", form " + std::to_string(int(form)));
+            PhysicsWorld world;
+            world.box({14, c.thickness, 14}, {0, 1 - c.thickness / 2, 0}, 0, "Top");
+            Chance chance;
+            std::vector<SceneObject*> pens;
+            for (int i = 0; i < 64; ++i) {
+                Vector3 at(float(i % 8) * 1.4f - 5, 1.07f + c.height, float(i / 8) * 1.4f - 5);
+                Quaternion turn = c.upright ? euler(chance(-2, 2), 0, chance(-2, 2)) : euler(chance(0, 360), chance(0, 360), chance(0, 360));
+                Body& body = bodyOf(*pens.emplace_back(&pen(world, form, {at, turn})));
+                body.setVelocity({0, -c.speed, 0});
+                body.setAngularVelocity({chance(-c.turning, c.turning), chance(-c.turning, c.turning), chance(-c.turning, c.turning)});
+            }
+            world.run(2);
+            int through = 0;
+            for (SceneObject* thrown : pens) through += thrown->position().y < 1 && std::max(std::abs(thrown->position().x), std::abs(thrown->position().z)) < 7;
+            EXPECT_EQ(through, 0);
+        }
+}
+
+TEST(Ground, AnArrowStopsAtAThinWall) {
+    for (float speed : {5.0f, 25.0f, 60.0f}) {
+        SCOPED_TRACE(speed);
+        PhysicsWorld world;
+        world.box({10, 10, 0.02f}, {0, 0, 5}, 0, "Wall");
+        std::vector<SceneObject*> arrows;
+        for (int i = 0; i < 40; ++i) {
+            SceneObject& arrow = *arrows.emplace_back(&pen(world, Form::Capsule, {{float(i % 8) - 4, float(i / 8) - 2, 3 + float(i) * 0.013f}, euler(90, 0, 0)}));
+            bodyOf(arrow).setUsesGravity(false);
+            bodyOf(arrow).setVelocity({0, 0, speed});
+        }
+        world.run(1);
+        for (SceneObject* arrow : arrows) EXPECT_LT(arrow->position().z, 5);
+    }
+}
+
+// A limb that was pressed in past its middle comes out where it went in.
+TEST(Ground, WhoIsInsideIsPushedOutAtTheNearestSide) {
+    for (float deep : {0.02f, 0.06f, 0.1f}) { // its middle below the floor's top
+        SCOPED_TRACE(deep);
+        PhysicsWorld world;
+        world.floor();
+        SceneObject& limb = world.at({3, -deep, 2}, "Limb");
+        limb.setEulerAngles({0, 0, 80});
+        auto& form = limb.add<CapsuleCollider>();
+        form.setRadius(0.05f);
+        form.setHeight(0.4f);
+        world.weigh(limb, 3);
+        world.run(2);
+        EXPECT_NEAR(limb.position().y, 0.05f, 0.01f);
+        EXPECT_LT(distance(limb.position(), {3, 0, 2}), 0.3f);
+    }
+}
+
+TEST(Ground, AJumpPushesNothing) {
+    struct Case {
+        const char* what;
+        bool says, isAsked; // that it jumped; of a hand that `moveTo` drives
+    };
+    for (auto& c : std::vector<Case>{{"a tracked hand moves", false, false}, {"a written hand jumps", true, false}, {"a driven hand jumps", true, true}}) {
+        SCOPED_TRACE(c.what);
+        PhysicsWorld world;
+        world.floor();
+        SceneObject &rig = world.at({0, 0, 0}, "Rig"), &hand = world.box({0.1f, 0.1f, 0.1f}, {0, 0.1f, 0}, 1, "Hand");
+        hand.setParent(&rig);
+        bodyOf(hand).setKinematic(true);
+        SceneObject& glass = world.box({0.05f, 0.1f, 0.05f}, {0.076f, 0.05f, 0}, 0.2f, "Glass");
+        world.run(0.5);
+        if (c.isAsked) bodyOf(hand).moveTo({0, 0.1f, 0});
+        rig.setPosition({0.4f, 0, 0}); // beyond the glass that stands beside it
+        if (c.says) world.physics.jumped(rig);
+        float fastest = 0;
+        for (int i = 0; i < 10; ++i) {
+            world.frames(1, 0.02f);
+            fastest = std::max(fastest, length(bodyOf(glass).velocity()));
+        }
+        EXPECT_NEAR(hand.position().x, 0.4f, 1e-3f);
+        if (c.says) EXPECT_LT(fastest, 0.01f);
+        else EXPECT_GT(fastest, 3);
+    }
+}
+
+namespace {
+struct Cart {
+    Cart(PhysicsWorld& world, const Pose& pose) : object(world.box({0.8f, 0.2f, 1.4f}, pose.position, 100, "Cart")) {
+        object.setRotation(pose.rotation);
+        for (int i = 0; i < 4; ++i) {
+            auto& wheel = world.create("Wheel", &object).add<WheelCollider>();
+            wheel.object().setLocalPose(Vector3(0), noRotation);
+            wheel.center = {i & 1 ? 0.4f : -0.4f, 0, i & 2 ? 0.6f : -0.6f};
+            wheel.radius = 0.2f;
+            wheel.suspensionDistance = 0.2f;
+            wheel.suspensionSpring = 5000;
+            wheel.suspensionDamper = 500;
+            wheel.mass = 5;
+            wheels.push_back(&wheel);
+        }
+    }
+    void all(float motor, float brake) {
+        for (auto* wheel : wheels) wheel->motorTorque = motor, wheel->brakeTorque = brake;
+    }
+    SceneObject& object;
+    std::vector<WheelCollider*> wheels;
+};
+}
+
+TEST(Ground, ABrakedCartStaysWhereItStopped) {
+    for (float heading : {0.0f, 90.0f, 30.0f}) { // downhill, across, aslant
+        SCOPED_TRACE(heading);
+        PhysicsWorld world;
+        Quaternion slope = euler(10, 0, 0);
+        world.box({40, 1, 40}, slope * Vector3(0, -0.5f, 0), 0, "Slope").setRotation(slope);
+        Cart cart(world, {slope * Vector3(0, 0.35f, 0), slope * euler(0, heading, 0)});
+        cart.all(0, 200);
+        world.run(3);
+        Vector3 stopped = cart.object.position();
+        world.run(20);
+        EXPECT_LT(distance(cart.object.position(), stopped), 0.005f);
+    }
+}
+
+TEST(Ground, AFreeWheelSlowsDown) {
+    PhysicsWorld world;
+    world.box({400, 1, 400}, {0, -0.5f, 0}, 0, "Road");
+    Cart cart(world, {{0, 0.35f, 0}});
+    cart.all(5, 0);
+    world.run(4);
+    float fast = length(bodyOf(cart.object).velocity());
+    EXPECT_GT(fast, 2);
+    cart.all(0, 0);
+    world.run(6);
+    EXPECT_LT(length(bodyOf(cart.object).velocity()), fast - 0.5f);
+
+    bodyOf(cart.object).setUsesGravity(false); // lifted off the road
+    cart.object.setPosition({0, 5, 0});
+    bodyOf(cart.object).setVelocity(Vector3(0));
+    cart.all(5, 0);
+    world.run(30);
+    float spin = cart.wheels[0]->rpm();
+    world.run(10);
+    EXPECT_LT(cart.wheels[0]->rpm(), spin * 1.02f); // it has its limit
+    cart.all(0, 0);
+    world.run(10);
+    EXPECT_LT(cart.wheels[0]->rpm(), spin * 0.2f);
+}
+
+TEST(Ground, WhoGrowsMakesRoom) {
+    struct Case {
+        const char* what;
+        float ceiling, feet, height; // where the feet and the body's length end
+    };
+    for (auto& c : std::vector<Case>{{"onto a loft", 5, 0, 1.6f}, {"under a low roof", 1, -1, 0.5f}}) {
+        SCOPED_TRACE(c.what);
+        PhysicsWorld world;
+        world.box({4, 0.1f, 4}, {0, -0.05f, 0}, 0, "Loft"); // a long way up
+        world.box({4, 0.1f, 4}, {0, c.ceiling + 0.05f, 0}, 0, "Roof");
+        SceneObject& player = world.at({0, -0.55f, 0}, "Player"); // hauled up: the short body is over the edge, the legs hang
+        auto& capsule = player.add<CharacterCapsule>();
+        capsule.setRadius(0.2f);
+        capsule.setHeight(0.5f);
+        capsule.setCenter({0, 0.81f, 0});
+        world.frames(1);
+        capsule.setHeight(1.6f);
+        for (int i = 0; i < 50; ++i) {
+            capsule.move({0, -0.02f, 0});
+            world.frames(1);
+        }
+        EXPECT_TRUE(capsule.isGrounded());
+        EXPECT_NEAR(2 * capsule.bounds().extents.y, c.height, 0.01f);
+        EXPECT_NEAR(capsule.bounds().min().y, 0, 0.01f); // on the loft, not through it
+        player.setPosition({10, 0, 0}); // there is room outside
+        capsule.move({0, -0.02f, 0});
+        EXPECT_NEAR(2 * capsule.bounds().extents.y, 1.6f, 0.01f);
+    }
+}
