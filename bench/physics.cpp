@@ -10,20 +10,23 @@ using namespace engine;
 
 namespace {
 
-constexpr int side = 5; // crates along each edge of a heap's ground
-Vector3 placeOf(int i) {
+// Crates in heaps that do not touch each other.
+Vector3 placeOf(int i, int each) {
+    int side = each < 100 ? 3 : 5, heap = i / each; // crates along each edge of a heap's ground
+    i %= each;
     int layer = i / (side * side), row = i / side % side, column = i % side;
-    return {float(column) * 0.45f + 0.03f * float(layer % 3), 0.2f + 0.41f * float(layer), float(row) * 0.45f + 0.02f * float(layer % 2)};
+    Vector3 ground(float(heap % 10) * 6 - 30, 0, float(heap / 10) * 6 - 15);
+    return ground + Vector3(float(column) * 0.45f + 0.03f * float(layer % 3), 0.2f + 0.41f * float(layer), float(row) * 0.45f + 0.02f * float(layer % 2));
 }
 
 struct Ours {
-    explicit Ours(int count, bool fall = true) {
+    explicit Ours(int count, int each) {
         SceneObject& floor = world.create("Floor");
         floor.setPosition({0, -0.5f, 0});
         floor.add<BoxCollider>().setSize({200, 1, 200});
         for (int i = 0; i < count; ++i) {
             SceneObject& crate = world.create("Crate");
-            crate.setPosition(fall ? placeOf(i) : Vector3(float(i % 70) - 35, 0.2f, float(i / 70) - 35));
+            crate.setPosition(each ? placeOf(i, each) : Vector3(float(i % 70) - 35, 0.2f, float(i / 70) - 35));
             crate.add<BoxCollider>().setSize({0.4f, 0.4f, 0.4f});
             crate.add<Body>();
         }
@@ -33,11 +36,11 @@ struct Ours {
 };
 
 struct Bare {
-    explicit Bare(int count) {
+    Bare(int count, int each) {
         world.setGravity({0, -9.81f, 0});
         add(0, ground, {0, -0.5f, 0});
         for (int i = 0; i < count; ++i) {
-            Vector3 at = placeOf(i);
+            Vector3 at = placeOf(i, each);
             add(1, crate, {at.x, at.y, at.z});
         }
     }
@@ -62,11 +65,11 @@ struct Bare {
     std::vector<std::unique_ptr<btRigidBody>> bodies;
 };
 
-// One second from the moment that a heap of crates is let go, so both do the same work.
+// One second from the moment that heaps of crates are let go, so both do the same work.
 template <class Scene> void heap(benchmark::State& state) {
     for (auto _ : state) {
         state.PauseTiming();
-        auto scene = std::make_unique<Scene>(int(state.range(0)));
+        auto scene = std::make_unique<Scene>(int(state.range(0) * state.range(1)), int(state.range(0)));
         state.ResumeTiming();
         for (int i = 0; i < 50; ++i) scene->step();
         state.PauseTiming();
@@ -76,21 +79,21 @@ template <class Scene> void heap(benchmark::State& state) {
 }
 
 void sleepers(benchmark::State& state) {
-    Ours scene(int(state.range(0)), false);
+    Ours scene(int(state.range(0)), 0);
     for (int i = 0; i < 100; ++i) scene.step();
     if (scene.world.part<Physics>().awakeCount()) state.SkipWithError("they do not sleep");
     for (auto _ : state) scene.step();
 }
 
 void rays(benchmark::State& state) {
-    Ours scene(500, false);
+    Ours scene(500, 0);
     scene.step();
     for (auto _ : state)
         for (int i = 0; i < 1000; ++i)
             benchmark::DoNotOptimize(scene.world.part<Physics>().ray({float(i % 70) - 35, 2, -36}, {0, -0.06f, 1}, 100).distance);
 }
 void overlaps(benchmark::State& state) {
-    Ours scene(500, false);
+    Ours scene(500, 0);
     scene.step();
     for (auto _ : state)
         for (int i = 0; i < 1500; ++i)
@@ -99,8 +102,8 @@ void overlaps(benchmark::State& state) {
 
 }
 
-BENCHMARK(heap<Ours>)->Name("physics/heap")->Arg(125)->Arg(500)->Arg(1000)->Unit(benchmark::kMillisecond);
-BENCHMARK(heap<Bare>)->Name("physics/heap, bare library")->Arg(125)->Arg(500)->Arg(1000)->Unit(benchmark::kMillisecond);
+BENCHMARK(heap<Ours>)->Name("physics/heap")->Args({125, 1})->Args({500, 1})->Args({1000, 1})->Args({40, 50})->Unit(benchmark::kMillisecond);
+BENCHMARK(heap<Bare>)->Name("physics/heap, bare library")->Args({125, 1})->Args({500, 1})->Args({1000, 1})->Args({40, 50})->Unit(benchmark::kMillisecond);
 BENCHMARK(sleepers)->Name("physics/sleeping crates, one step")->Arg(500)->Arg(4000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(rays)->Name("physics/1000 rays")->Unit(benchmark::kMicrosecond);
 BENCHMARK(overlaps)->Name("physics/1500 small overlaps")->Unit(benchmark::kMicrosecond);
