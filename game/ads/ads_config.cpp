@@ -6,15 +6,15 @@ using namespace engine;
 
 namespace AdsPlugin {
 
-void AdsConfig::SetPlatformBannerAdUnitId(std::string id) { (androidConfig.isPresent() ? androidConfig.BannerAdUnitId : BannerAdUnitId) = id; }
+void AdsConfig::SetPlatformBannerAdUnitId(std::string id) { (androidConfig ? androidConfig->BannerAdUnitId : BannerAdUnitId) = id; }
 void AdsConfig::SetPlatformInterstitialAdUnitId(std::string id) {
-    (androidConfig.isPresent() ? androidConfig.InterstitialAdUnitId : InterstitialAdUnitId) = id;
+    (androidConfig ? androidConfig->InterstitialAdUnitId : InterstitialAdUnitId) = id;
 }
 void AdsConfig::SetPlatformRewardedVideoAdUnitId(std::string id) {
-    (androidConfig.isPresent() ? androidConfig.RewardedVideoAdUnitId : RewardedVideoAdUnitId) = id;
+    (androidConfig ? androidConfig->RewardedVideoAdUnitId : RewardedVideoAdUnitId) = id;
 }
 std::string AdsConfig::GetCustomParameter(const std::string& key) const {
-    for (const ABTestParameter& parameter : abTestingConfig.customParameters)
+    for (const ABTestParameter& parameter : GetABTestingConfig()->customParameters)
         if (parameter.key == key) return parameter.value;
     return "";
 }
@@ -40,13 +40,13 @@ DESCRIBE(AdsPlugin::ABTestParameter, Record) {
     field<&Self::key>("key");
     field<&Self::value>("value");
 }
-DESCRIBE(AdsPlugin::ABTestingConfig, Record) {
+DESCRIBE(AdsPlugin::ABTestingConfig, Object) {
     field<&Self::interstitialInterval>("interstitialInterval");
     field<&Self::bannerPosition>("bannerPosition");
     field<&Self::rewardMultiplier>("rewardMultiplier");
     field<&Self::customParameters>("customParameters");
 }
-DESCRIBE(AdsPlugin::AndroidAdsConfig, Record) {
+DESCRIBE(AdsPlugin::AndroidAdsConfig, Object) {
     field<&Self::AppId>("AppId");
     field<&Self::BannerAdUnitId>("BannerAdUnitId");
     field<&Self::InterstitialAdUnitId>("InterstitialAdUnitId");

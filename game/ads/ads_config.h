@@ -8,15 +8,14 @@ enum class BannerPosition { Top, Bottom, TopLeft, TopRight, BottomLeft, BottomRi
 struct ABTestParameter {
     std::string key, value;
 };
-struct ABTestingConfig {
+struct ABTestingConfig : engine::Counted {
     float interstitialInterval = 30; // seconds
     AdsPlugin::BannerPosition bannerPosition = BannerPosition::Bottom;
     float rewardMultiplier = 1;
     std::vector<ABTestParameter> customParameters;
 };
-struct AndroidAdsConfig {
+struct AndroidAdsConfig : engine::Counted {
     std::string AppId, BannerAdUnitId, InterstitialAdUnitId, RewardedVideoAdUnitId;
-    bool isPresent() const { return !(AppId + BannerAdUnitId + InterstitialAdUnitId + RewardedVideoAdUnitId).empty(); }
 };
 
 // The older ad layer's settings. What is set for Android counts before the general values.
@@ -28,8 +27,8 @@ public:
     std::vector<std::string> TestDeviceIds;
     bool EnableABTesting = false;
     std::string ABTestVariant = "default";
-    ABTestingConfig abTestingConfig;
-    AndroidAdsConfig androidConfig;
+    engine::Keep<ABTestingConfig> abTestingConfig;
+    engine::Keep<AndroidAdsConfig> androidConfig;
 
     std::string GetPlatformAppId() const { return forPlatform(&AndroidAdsConfig::AppId, AppId); }
     std::string GetPlatformBannerAdUnitId() const { return forPlatform(&AndroidAdsConfig::BannerAdUnitId, BannerAdUnitId); }
@@ -43,10 +42,10 @@ public:
     void SetPlatformInterstitialAdUnitId(std::string adUnitId);
     void SetPlatformRewardedVideoAdUnitId(std::string adUnitId);
 
-    ABTestingConfig GetABTestingConfig() const { return abTestingConfig; }
-    BannerPosition GetBannerPosition() const { return GetABTestingConfig().bannerPosition; }
-    float GetInterstitialInterval() const { return GetABTestingConfig().interstitialInterval; }
-    float GetRewardMultiplier() const { return GetABTestingConfig().rewardMultiplier; }
+    engine::Keep<ABTestingConfig> GetABTestingConfig() const { return abTestingConfig ? abTestingConfig : engine::make<ABTestingConfig>(); }
+    BannerPosition GetBannerPosition() const { return GetABTestingConfig()->bannerPosition; }
+    float GetInterstitialInterval() const { return GetABTestingConfig()->interstitialInterval; }
+    float GetRewardMultiplier() const { return GetABTestingConfig()->rewardMultiplier; }
     // Changed while the game runs, they reach the service at once.
     void setHasUserConsent(bool consents);
     void setIsAgeRestrictedUser(bool isRestricted);
@@ -57,7 +56,7 @@ private:
     bool hasUserConsent() const { return HasUserConsent; }
     bool isAgeRestrictedUser() const { return IsAgeRestrictedUser; }
     std::string forPlatform(std::string AndroidAdsConfig::*android, const std::string& general) const {
-        return (androidConfig.*android).empty() ? general : androidConfig.*android;
+        return !androidConfig || ((*androidConfig).*android).empty() ? general : (*androidConfig).*android;
     }
 };
 
