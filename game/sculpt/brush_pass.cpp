@@ -93,8 +93,25 @@ struct Pass {
         // The rim is looked for in the model's own space: one matrix less a vertex. It holds for even scales only.
         const Vector3& s = sid.modelTransformData.sca;
         isEven = s.x > 0 && nearlyEqual(s.x, s.y) && nearlyEqual(s.x, s.z);
-        scale = s.x;
+        scale = isEven ? s.x : 1;
         centre = Transformations::TransformPointInverse(sid.modelTransformData, sid.worldPoint);
+    }
+    // Those that the brush reaches, in order. Nearly all of a mesh is far away: this loop is what a pass costs.
+    std::vector<uint32_t> reached(size_t below) const {
+        std::vector<uint32_t> near(below);
+        size_t found = 0;
+        float most = sid.radius / scale, square = most * most;
+        const Vector3* v = seen.data();
+        if (isEven)
+            for (size_t i = 0; i < below; ++i) {
+                Vector3 apart = v[i] - centre;
+                near[found] = uint32_t(i);
+                found += apart.x * apart.x + apart.y * apart.y + apart.z * apart.z <= square;
+            }
+        else
+            for (size_t i = 0; i < below; ++i) near[found] = uint32_t(i), found += away(i) <= sid.radius;
+        near.resize(found);
+        return near;
     }
     // How far the brush is from a vertex, in the world.
     float away(size_t i) const {
@@ -128,17 +145,18 @@ std::vector<uint8_t> Pass::maskedOut() const {
 void Pass::brush() {
     std::vector<uint8_t> out = maskedOut();
     size_t whole = std::min(count, std::min(initial.m_vertices.size(), working.m_normals.size()));
-    for (size_t i = 0; i < whole; ++i) {
-        bool isNear = away(i) <= sid.radius;
-        bool isMirrored = sid.enableMirror &&
-                          distance(Transformations::TransformPoint(sid.modelTransformData, seen[i]), sid.mirrorWorldPoint) <= sid.radius;
-        if ((!isNear && !isMirrored) || stays(i) || (!out.empty() && out[i])) continue;
-        auto move = [&](bool mirrored) {
-            working.m_vertices[i] += Plastrel_Thread::Kd_ProcessVertex(sid, working.m_vertices[i], initial.m_vertices[i], working.m_normals[i], int(i), mirrored);
-        };
-        if (isNear) move(false);
-        if (isMirrored) move(true);
+    auto move = [&](size_t i, bool mirrored) {
+        if (stays(i) || (!out.empty() && out[i])) return;
+        working.m_vertices[i] += Plastrel_Thread::Kd_ProcessVertex(sid, working.m_vertices[i], initial.m_vertices[i], working.m_normals[i], int(i), mirrored);
+    };
+    if (sid.enableMirror) {
+        Vertices before(seen.begin(), seen.begin() + ptrdiff_t(whole)); // the other side is found where it was
+        for (uint32_t i : reached(whole)) move(i, false);
+        for (size_t i = 0; i < whole; ++i)
+            if (distance(Transformations::TransformPoint(sid.modelTransformData, before[i]), sid.mirrorWorldPoint) <= sid.radius) move(i, true);
+        return;
     }
+    for (uint32_t i : reached(whole)) move(i, false);
 }
 
 void Pass::bruise() {
@@ -150,10 +168,10 @@ void Pass::bruise() {
     const bool hasColors = !model.deformationGradient.keys.empty();
     Vertices& stored = model.storedModelData->m_vertices;
     size_t whole = std::min({count, model.sculptingWeights.size(), initial.m_vertices.size(), initial.m_normals.size(), working.m_vertColIncreases.size()});
-    for (size_t i = 0; i < whole; ++i) {
-        if ((i & 1023) == 0) sculptingProgress = float(i) / float(count);
+    for (uint32_t i : reached(whole)) {
+        sculptingProgress = float(i) / float(count);
         float far = away(i), weight = model.sculptingWeights[i];
-        if (far > sid.radius || weight <= 0) continue;
+        if (weight <= 0) continue;
         ++sid.affectedVertexCount;
         float falloff = sid.addParams->radiusType == RadiusType::Linear ? fade : (sid.radius - far) * fade;
         float& bad = working.m_vertColIncreases[i];

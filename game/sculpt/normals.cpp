@@ -33,6 +33,13 @@ static std::vector<int> firstOfPlace(const Vertices& vertices) {
     return first;
 }
 
+// However small the triangles are: a face is modelled finely. One that is hardly more than a line has none.
+static Vector3 normalOf(const Vector3& a, const Vector3& b, const Vector3& c) {
+    Vector3 one = b - a, two = c - a, normal = cross(one, two);
+    float size = length(normal);
+    return size > 1e-5f * std::max(dot(one, one), dot(two, two)) ? normal / size : Vector3(0);
+}
+
 Vertices AlternativeNormals::RecalculateNormals(const NormalData& nd, float angle) {
     const Vertices& v = nd.vertices;
     float least = std::cos(angle * pi / 180);
@@ -41,7 +48,7 @@ Vertices AlternativeNormals::RecalculateNormals(const NormalData& nd, float angl
     Vertices faces(count), result(v.size(), Vector3(0));
     for (size_t k = 0; k < count; ++k) {
         const int* t = &nd.triangles[k * 3];
-        faces[k] = normalized(cross(v[size_t(t[1])] - v[size_t(t[0])], v[size_t(t[2])] - v[size_t(t[0])]));
+        faces[k] = normalOf(v[size_t(t[0])], v[size_t(t[1])], v[size_t(t[2])]);
         for (int c = 0; c < 3; ++c) ++ends[size_t(first[size_t(t[c])]) + 1], last[size_t(t[c])] = int(k);
     }
     std::partial_sum(ends.begin(), ends.end(), ends.begin());

@@ -155,7 +155,7 @@ void Plastrel_Realtime::Kdt_PassDataIntern() {
     if (useMultithreading) return worker->Kd_PassData(sid);
     if (!sid->modelInput || !sid->keepRefreshing) return;
     sid->isLimited = Plastrel_Thread::Kd_EnableLimit(*sid);
-    for (inlineOwed += world().clock.frameTime; inlineOwed > 0; inlineOwed -= 0.02) Plastrel_Thread::Kd_ProcessVertices(sid);
+    for (inlineOwed += world().clock.frameTime; inlineOwed > 0; inlineOwed -= Plastrel_Thread::passTime) Plastrel_Thread::Kd_ProcessVertices(sid);
     Plastrel_Thread::show(*sid->modelInput, sid->isCustomHit);
 }
 

@@ -4,8 +4,6 @@
 
 using namespace engine;
 using DebugType = Plastrel_Debug::DebugType;
-using Moment = std::chrono::steady_clock;
-static constexpr auto between = std::chrono::milliseconds(20); // from the beginning of a held stroke's pass to the next one
 
 SculptingPause::SculptingPause(World&) {
     while (!Plastrel_Thread::pass.try_lock()) {
@@ -83,20 +81,13 @@ void Plastrel_Thread::Kd_KillThread() {
 void Plastrel_Thread::Kd_ThreadWorker(std::stop_token stop) {
     nameThisThread("sculpting");
     stopping = stop;
-    auto next = Moment::now();
     std::unique_lock guard(lock);
-    while (true) {
-        if (!changed.wait(guard, stop, [&] { return !owed.empty() || held; })) return;
-        if (owed.empty()) changed.wait_until(guard, stop, next, [&] { return !owed.empty() || !held; }); // a blow doesn't wait
-        if (stop.stop_requested()) return;
-        if (owed.empty() && !held) continue;
-        bool isOwed = !owed.empty();
-        Work& work = isOwed ? owed.front() : *held;
-        work.isBegun = true;
-        Keep<SculptingInputData> stroke = work.stroke;
+    while (changed.wait(guard, stop, [&] { return !owed.empty() || (held && held->passes > 0); }) && !stop.stop_requested()) {
+        bool isOwed = !owed.empty(); // blows go first
+        if (!isOwed) --held->passes;
+        Keep<SculptingInputData> stroke = isOwed ? owed.front().stroke : held->stroke;
         threadDone = false;
         guard.unlock();
-        next = Moment::now() + between;
         {
             std::lock_guard alone(pass);
             Kd_ProcessVertices(stroke);
@@ -142,9 +133,12 @@ void Plastrel_Thread::Kd_PassData(SculptingInputData* sid) {
     sid->isLimited = Kd_EnableLimit(*sid);
     {
         std::lock_guard guard(lock);
-        bool isBegun = held && held->isBegun && held->stroke->modelInput == sid->modelInput;
-        if (held) mainThread().post([former = std::move(held->stroke)] {}); // the worker may have been its last keeper
-        held = Work{make<SculptingInputData>(*sid), sid, 0, isBegun};
+        if (!held) heldTime = passTime; // so short a touch leaves its mark too
+        heldTime += sid->modelInput->world().clock.frameTime;
+        int due = int(heldTime / passTime);
+        heldTime -= due * passTime;
+        if (held) mainThread().post([former = std::move(held->stroke)] {}); // or the worker would be its last keeper
+        held = Work{make<SculptingInputData>(*sid), sid, std::min((held ? held->passes : 0) + due, 50)};
     }
     changed.notify_all();
     if (!pass.try_lock()) return; // a pass is running: the next frame shows more
@@ -155,8 +149,8 @@ void Plastrel_Thread::letGo() {
     std::lock_guard guard(lock);
     if (!held) return;
     Work last = std::move(*std::exchange(held, std::nullopt));
-    if (last.isBegun) return tellEnd(std::move(last));
-    last.passes = 1; // so short a touch leaves its mark too
+    if (last.passes == 0) return tellEnd(std::move(last));
+    threadProcessTimes += last.passes;
     owed.push_back(std::move(last));
     changed.notify_all();
 }
@@ -165,7 +159,7 @@ void Plastrel_Thread::owe(SculptingInputData& sid, int passes) {
     sid.isLimited = Kd_EnableLimit(sid);
     {
         std::lock_guard guard(lock);
-        owed.push_back({make<SculptingInputData>(sid), &sid, passes, false});
+        owed.push_back({make<SculptingInputData>(sid), &sid, passes});
         threadProcessTimes += passes;
     }
     changed.notify_all();

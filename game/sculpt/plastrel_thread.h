@@ -8,7 +8,8 @@
 #include <deque>
 
 // The sculpting worker: one thread that applies the present stroke again and again while the brush is held, so that the
-// main thread only shows what came of it. Blows wait in a line, each for its two passes, and none is lost.
+// main thread only shows what came of it. Passes are counted in game time: the clay gives way alike on each machine. Blows
+// wait in a line, each for its two passes, and none is lost.
 class Plastrel_Thread : public engine::Component {
 public:
     static inline engine::PerWorld<engine::Ref<Plastrel_Thread>> instance;
@@ -20,6 +21,7 @@ public:
     std::vector<std::function<void()>> actionList;
     bool threadCheckRunning = false; // a start or an end is coming
 
+    static constexpr double passTime = 0.02; // seconds of a held brush for each pass
     static inline std::atomic<bool> threadDone{true};      // no pass is running
     static inline std::atomic<int> threadProcessTimes{0};  // passes that are owed to blows
 
@@ -66,8 +68,7 @@ private:
     struct Work {
         engine::Keep<SculptingInputData> stroke; // a copy of its own
         engine::Keep<SculptingInputData> origin; // whose owner wants to know what came of it; main thread only
-        int passes = 0;                          // still owed; 0: as long as it is held
-        bool isBegun = false;
+        int passes = 0;                          // still owed
     };
     void Kd_ThreadWorker(std::stop_token stop);
     void tellEnd(Work work);
@@ -75,7 +76,8 @@ private:
 
     std::mutex lock; // of these
     std::condition_variable_any changed;
-    std::optional<Work> held;
+    std::optional<Work> held;  // owes a pass for each 20 ms of game time, as long as the brush is down
+    double heldTime = 0;       // that no pass stands for yet
     std::deque<Work> owed;
     std::jthread workingThread;
     static inline std::recursive_mutex pass; // whoever reads or writes a model's vertices has it

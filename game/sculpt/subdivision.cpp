@@ -1,8 +1,6 @@
 #include "game/sculpt/geometry.h"
 #include "game/sculpt/sculpting_assets.h"
 
-#include <unordered_map>
-
 using namespace engine;
 
 namespace {
@@ -10,17 +8,25 @@ namespace {
 struct Growing {
     explicit Growing(Mesh& mesh) : mesh(mesh), count(mesh.vertices.size()) {
         Indices old = trianglesOf(mesh);
-        halves.reserve(old.size());
+        size_t size = 64;
+        while (size < old.size() * 2) size *= 2; // a closed mesh has half as many edges as corners
+        table.assign(size, -1);
         for (size_t t = 0; t + 2 < old.size(); t += 3) {
             int a = old[t], b = old[t + 1], c = old[t + 2], ab = between(a, b), bc = between(b, c), ca = between(c, a);
             triangles.insert(triangles.end(), {a, ab, ca, b, bc, ab, c, ca, bc, ab, bc, ca});
         }
     }
     int between(int a, int b) {
-        uint64_t key = uint64_t(std::min(a, b)) << 32 | uint64_t(std::max(a, b));
-        auto [found, isNew] = halves.try_emplace(key, int(count + ends.size()));
-        if (isNew) ends.emplace_back(a, b);
-        return found->second;
+        uint64_t hash = (uint64_t(std::min(a, b)) << 32 | uint64_t(std::max(a, b))) * 0x9E3779B97F4A7C15u;
+        hash = (hash ^ hash >> 29) * 0xC2B2AE3D27D4EB4Fu;
+        size_t slot = (hash >> 32) & (table.size() - 1);
+        auto isSame = [&](const std::pair<int, int>& edge) { return edge == std::pair(a, b) || edge == std::pair(b, a); };
+        while (table[slot] >= 0 && !isSame(ends[size_t(table[slot])])) slot = (slot + 1) & (table.size() - 1);
+        if (table[slot] < 0) {
+            table[slot] = int(ends.size());
+            ends.emplace_back(a, b);
+        }
+        return int(count) + table[slot];
     }
     template <class T> void grow(MeshList<T>& list) const {
         if (list.size() < count) return;
@@ -43,7 +49,7 @@ struct Growing {
     size_t count; // of vertices, before
     Indices triangles;
     std::vector<std::pair<int, int>> ends; // of each edge that has a midpoint
-    std::unordered_map<uint64_t, int> halves;
+    std::vector<int> table;                // where an edge stands in `ends`
 };
 
 void Growing::growBones() const {

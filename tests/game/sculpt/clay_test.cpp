@@ -99,24 +99,27 @@ TEST(Clay, EndsInTheMiddleOfAStroke) {
     EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::milliseconds(500));
 }
 
-// The held brush: without the worker a second at 30 frames is as deep as one at 120.
+// The held brush: a second at 30 frames is as deep as one at 120, with the worker and without.
 TEST(Clay, IsAsDeepAtEachFrameRate) {
-    float depth[2];
-    for (int i = 0; i < 2; ++i) {
-        Clay world(false);
+    float depth[4];
+    for (int n = 0; n < 4; ++n) {
+        int i = n % 2;
+        Clay world(n < 2);
         auto& ball = world.ball();
         for (double t = 0; t < 1; t += i ? 1 / 120.0 : 1 / 30.0) {
             world.realtime->Kdt_OnCustomSculpting(&ball, {0, 1, 0}, {0, 1, 0}, true, 0.5f, 1, true);
             world.frame(i ? 1 / 120.0f : 1 / 30.0f);
         }
-        depth[i] = highest(ball) - 1;
+        world.realtime->Kdt_OnStopSculpting();
+        ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+        depth[n] = highest(ball) - 1;
         EXPECT_EQ(torn(ball), 0);
         EXPECT_EQ(ball.historyRecords.size(), 1u);
         ball.UndoHistory();
         EXPECT_NEAR(highest(ball), 1, 1e-5f);
     }
     EXPECT_GT(depth[0], 0.1f);
-    EXPECT_NEAR(depth[0], depth[1], depth[0] * 0.05f);
+    for (float d : depth) EXPECT_NEAR(depth[0], d, depth[0] * 0.05f);
 }
 
 struct BrushCase {

@@ -193,3 +193,9 @@ TEST(Sculpting, BakedVerticesMerge) {
     EXPECT_THROW(a->SetVerticesData({1, 2}, {{0, 0, 0}}, {}), Error);
     EXPECT_EQ(a->m_vertices.size(), 2u);
 }
+
+TEST(Sculpting, SmallThingsHaveNormalsToo) {
+    auto bead = PlastrelGeometry_Sphere::GetPrimitive(64, 64, 0.01f, 360, 180, "bead");
+    Vertices normals = AlternativeNormals::RecalculateNormals({bead->vertices, trianglesOf(*bead)}, 90);
+    for (size_t i = 0; i < normals.size(); ++i) ASSERT_GT(dot(normals[i], normalized(bead->vertices[i] * 100.0f)), 0.99f) << i;
+}
