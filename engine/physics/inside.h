@@ -39,7 +39,6 @@ struct ColliderState {
     explicit ColliderState(Collider& collider);
     ~ColliderState();
     bool isStatic() const { return !body; }
-    btCollisionObject& solverObject(); // its body, or itself when it stands still
     const btConvexShape& convex() const { return static_cast<const btConvexShape&>(*shape); }
 
     Collider& collider;
@@ -87,7 +86,8 @@ struct BodyState {
     btVector3 inertia{1, 1, 1}; // about the main axes
     Pose core;           // centre of mass and main axes, in the object's unscaled space
     Pose now, before;    // of the object, after the last two steps
-    Pose earlier, start, target; // kinematic: at the last two steps' ends, and where it has to be at the next one's
+    // Kinematic: at the last two steps' ends, and where it has to be at the next one's. Else `start` is where it came to lie.
+    Pose earlier, start, target;
     bool movesTo = false, turnsTo = false; // asked for by moveTo and turnTo
     bool isShown = false;        // its object is shown elsewhere than `now`
     Pose shown, shownLocal;
@@ -96,7 +96,7 @@ struct BodyState {
     std::vector<Joint::State*> joints;
     BodyState* carrier = nullptr; // the nearest body above it
     int depth = 0;          // bodies above it
-    int island = 0;
+    int island = 0, slot = 0; // of this step; in its solver
     float quietFor = 0;     // seconds
     float freePart = 1;     // of this step's way, until something is in it
     bool running = false, asleep = false, massChanged = true, moving = false;
@@ -162,8 +162,8 @@ struct Physics::Inside {
     void findContacts();
     void testTriggers();
     void handToBodies(float length); // contacts
-    void takeBack();
-    void solve(float length);
+    void gatherIslands();
+    void solve(float length, float wholeStep);
     void move(BodyState& body, float length, bool isLast);
     struct Obstacle;
     Obstacle firstInWay(const BodyState& body, float length);
@@ -194,7 +194,6 @@ struct Physics::Inside {
     PairCache pairs;
     PairFilter filter;
     btDbvtBroadphase broadphase{&pairs};
-    JointSolver solver;
     btDispatcherInfo dispatchInfo;
 
     struct Placed {
@@ -207,16 +206,11 @@ struct Physics::Inside {
     std::vector<BodyState*> stirring; // in this step
     std::vector<Joint::State*> joints;
     std::vector<std::unique_ptr<TouchingPair>> touches;
-    struct Handed {
-        btPersistentManifold* manifold;
-        ColliderState *a, *b;
-        TouchingPair* touch;
-    };
     std::vector<Handed> handed;
-    std::vector<btPersistentManifold*> manifolds;
-    std::vector<btCollisionObject*> active;
-    std::vector<int> islands;
-    std::vector<bool> restlessIslands;
+    std::vector<Island> islands;
+    size_t islandCount = 0; // those in use; the others keep their memory
+    std::vector<int> roots, islandNumbers;
+    std::vector<btBroadphasePair*> meeting;
     Contact contact; // the one that callbacks get
     Vector3 gravity{0};     // the last that was made of numbers
     uint64_t stepCount = 1;

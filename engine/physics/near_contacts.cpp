@@ -31,10 +31,16 @@ public:
         if (!own) return find(*a, *b, *result); // one of many triangles
         struct {
             btVector3 place;
-            btScalar impulse;
+            btScalar impulse, sides[2];
+            bool isHeld;
+            btVector3 holds[2];
         } former[MANIFOLD_CACHE_SIZE];
         int formerCount = manifold->getNumContacts();
-        for (int i = 0; i < formerCount; ++i) former[i] = {manifold->getContactPoint(i).m_localPointB, manifold->getContactPoint(i).m_appliedImpulse};
+        for (int i = 0; i < formerCount; ++i) {
+            const btManifoldPoint& point = manifold->getContactPoint(i);
+            former[i] = {point.m_localPointB, point.m_appliedImpulse, {point.m_appliedImpulseLateral1, point.m_appliedImpulseLateral2},
+                         (point.m_contactPointFlags & isHeld) != 0, {point.m_lateralFrictionDir1, point.m_lateralFrictionDir2}};
+        }
         manifold->clearManifold();
         find(*a, *b, *result);
         for (int i = 0; i < manifold->getNumContacts(); ++i) {
@@ -44,6 +50,12 @@ public:
                 if (btScalar far = point.m_localPointB.distance2(former[k].place); far < least) {
                     least = far;
                     point.m_appliedImpulse = former[k].impulse;
+                    point.m_appliedImpulseLateral1 = former[k].sides[0];
+                    point.m_appliedImpulseLateral2 = former[k].sides[1];
+                    if (!former[k].isHeld) continue;
+                    point.m_contactPointFlags |= isHeld;
+                    point.m_lateralFrictionDir1 = former[k].holds[0];
+                    point.m_lateralFrictionDir2 = former[k].holds[1];
                 }
         }
     }
@@ -150,7 +162,7 @@ private:
         }
         if (!closer.any) result.addContactPoint(gap.normal, gap.point, gap.distance); // edge on edge
     }
-    static inline btVertexArray corners, spare; // kept for their memory
+    static inline thread_local btVertexArray corners, spare; // kept for their memory
 };
 
 // Balls and capsules, and so fingers, with all else that is convex.

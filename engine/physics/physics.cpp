@@ -44,7 +44,6 @@ Physics::Inside::Inside(Physics& physics, World& world) : physics(physics), worl
     pairs.setOverlapFilterCallback(&filter);
     dispatcher.setDispatcherFlags(0);
     findOwnContacts(dispatcher);
-    solver.joints = &joints;
 }
 Physics::Inside::~Inside() = default;
 

@@ -12,11 +12,11 @@ namespace engine {
 
 // Writes the rows of one joint for this step.
 struct RowBuilder {
-    JointSolver& solver;
+    IslandSolver& solver;
     Joint::State& joint;
     float h;
     int a, b;                     // solver bodies
-    btRigidBody *rigidA, *rigidB; // none: the world
+    btRigidBody *rigidA, *rigidB; // none: what this joint cannot move
     btVector3 armA, armB;         // from the mass centres to the anchors
     float scaleA, scaleB;
     int slot = 0;
@@ -63,11 +63,9 @@ struct RowBuilder {
         if (joint.used >> row.slot & 1) row.impulse = std::clamp(joint.memory[row.slot] * h, row.least, row.most);
     }
     float motion(const JointRow& row) const {
-        const btSolverBody &one = solver.m_tmpSolverBodyPool[a], &other = solver.m_tmpSolverBodyPool[b];
-        btScalar sum = 0;
-        if (rigidA) sum += row.along.dot(one.m_linearVelocity + one.m_externalForceImpulse) + row.turnA.dot(one.m_angularVelocity + one.m_externalTorqueImpulse);
-        if (rigidB) sum += -row.along.dot(other.m_linearVelocity + other.m_externalForceImpulse) + row.turnB.dot(other.m_angularVelocity + other.m_externalTorqueImpulse);
-        return float(sum);
+        const SolverBody &one = solver.bodies[size_t(a)], &other = solver.bodies[size_t(b)];
+        return float(row.along.dot(one.linear + one.forced - other.linear - other.forced) + row.turnA.dot(one.turning + one.torqued) +
+                     row.turnB.dot(other.turning + other.torqued));
     }
 
     void hard(const btVector3& axis, bool turning, float error) {
@@ -79,7 +77,7 @@ struct RowBuilder {
     }
     void soft(const btVector3& axis, bool turning, float error, JointDrive drive, float velocity = 0) {
         // A long step calms a spring by itself, and the game's springs are made for that: smaller steps do it on purpose.
-        drive.damper += drive.spring * (solver.wholeStep - h) / 2;
+        drive.damper += drive.spring * (solver.times.wholeStep - h) / 2;
         float stiff = h * drive.spring + drive.damper;
         if (!(stiff > 0) || !(drive.maxForce > 0)) {
             ++slot;
@@ -266,89 +264,91 @@ struct RowBuilder {
     }
 };
 
-btScalar JointSolver::solveGroupCacheFriendlySetup(btCollisionObject** bodies, int bodyCount, btPersistentManifold** manifolds,
-                                                   int manifoldCount, btTypedConstraint** constraints, int constraintCount,
-                                                   const btContactSolverInfo& info, btIDebugDraw* draw) {
-    btScalar result = btSequentialImpulseConstraintSolver::solveGroupCacheFriendlySetup(
-        bodies, bodyCount, manifolds, manifoldCount, constraints, constraintCount, info, draw);
-    rows.clear();
-    for (Joint::State* joint : *joints) {
-        BodyState *own = joint->own(), *other = joint->other();
-        auto moves = [](BodyState* body) { return body && body->isDynamic() && !body->asleep; };
-        if (!own || joint->isLoose() || (!moves(own) && !moves(other))) continue;
+void IslandSolver::addJoint(Joint::State& joint) {
+    BodyState *own = joint.own(), *other = joint.other();
+    Joint& settings = joint.joint;
+    RowBuilder build{*this, joint, times.step};
+    // A kinematic body is still where its way begins.
+    auto poseOf = [](BodyState& body) { return of(body.rigid.getWorldTransform()) * body.core.inverse(); };
+    Pose poseA = poseOf(*own), poseB = other ? poseOf(*other) : Pose{};
+    Vector3 anchorA = (poseA * Pose{joint.anchors[0]}).position, anchorB = (poseB * Pose{joint.anchors[1]}).position;
+    build.a = find(own);
+    build.b = find(other);
+    build.rigidA = bodies[size_t(build.a)].body ? &own->rigid : nullptr;
+    build.rigidB = bodies[size_t(build.b)].body ? &other->rigid : nullptr;
+    build.armA = bt(anchorA) - own->rigid.getWorldTransform().getOrigin();
+    build.armB = other ? bt(anchorB) - other->rigid.getWorldTransform().getOrigin() : btVector3(0, 0, 0);
+    joint.arms[0] = float(build.armA.length());
+    joint.arms[1] = float(build.armB.length());
+    build.scaleA = settings.massScale;
+    build.scaleB = settings.connectedMassScale;
 
-        Joint& settings = joint->joint;
-        RowBuilder build{*this, *joint, float(info.m_timeStep)};
-        // A kinematic body is still where its way begins.
-        auto poseOf = [](BodyState& body) { return of(body.rigid.getWorldTransform()) * body.core.inverse(); };
-        Pose poseA = poseOf(*own), poseB = other ? poseOf(*other) : Pose{};
-        Vector3 anchorA = (poseA * Pose{settings.anchor() * own->body.object().worldScale()}).position;
-        Vector3 anchorB = other ? (poseB * Pose{settings.connectedAnchor() * other->body.object().worldScale()}).position : settings.connectedAnchor();
-        build.rigidA = &own->rigid;
-        build.rigidB = other ? &other->rigid : nullptr;
-        build.a = getOrInitSolverBody(own->rigid, info.m_timeStep);
-        build.b = getOrInitSolverBody(other ? other->rigid : btTypedConstraint::getFixedBody(), info.m_timeStep);
-        build.armA = bt(anchorA) - own->rigid.getWorldTransform().getOrigin();
-        build.armB = other ? bt(anchorB) - other->rigid.getWorldTransform().getOrigin() : btVector3(0, 0, 0);
-        joint->arms[0] = float(build.armA.length());
-        joint->arms[1] = float(build.armB.length());
-        build.scaleA = settings.massScale;
-        build.scaleB = settings.connectedMassScale;
-
-        Quaternion frameA = poseA.rotation * joint->frameOwn, frameB = poseB.rotation * joint->frameOther;
-        btVector3 apart = bt(anchorA - anchorB);
-        btMatrix3x3 frame(bt(frameB));
-        Quaternion turn = normalized(inverse(frameB) * frameA);
-        if (auto* configurable = dynamic_cast<ConfigurableJoint*>(&settings)) {
-            build.build(*configurable, apart, frame, turn);
-        } else if (auto* hinge = dynamic_cast<HingeJoint*>(&settings)) {
-            build.build(*hinge, apart, frame, turn);
-        } else if (auto* spring = dynamic_cast<SpringJoint*>(&settings)) {
-            build.build(*spring, apart);
-        } else {
-            build.lockPoint(apart);
-            Vector3 error = RowBuilder::rotationVector(turn);
-            for (int i = 0; i < 3; ++i) build.hard(frame.getColumn(i), true, error[i]);
-        }
+    Quaternion frameA = poseA.rotation * joint.frameOwn, frameB = poseB.rotation * joint.frameOther;
+    btVector3 apart = bt(anchorA - anchorB);
+    btMatrix3x3 frame(bt(frameB));
+    Quaternion turn = normalized(inverse(frameB) * frameA);
+    if (auto* configurable = dynamic_cast<ConfigurableJoint*>(&settings)) {
+        build.build(*configurable, apart, frame, turn);
+    } else if (auto* hinge = dynamic_cast<HingeJoint*>(&settings)) {
+        build.build(*hinge, apart, frame, turn);
+    } else if (auto* spring = dynamic_cast<SpringJoint*>(&settings)) {
+        build.build(*spring, apart);
+    } else {
+        build.lockPoint(apart);
+        Vector3 error = RowBuilder::rotationVector(turn);
+        for (int i = 0; i < 3; ++i) build.hard(frame.getColumn(i), true, error[i]);
     }
-    for (JointRow& row : rows) apply(row, std::exchange(row.impulse, 0.0f));
-    gatherBlocks();
-    return result;
 }
 
-float JointSolver::missing(const JointRow& row) const {
-    const btSolverBody &a = m_tmpSolverBodyPool[row.a], &b = m_tmpSolverBodyPool[row.b];
-    btScalar motion = row.along.dot(a.m_deltaLinearVelocity - b.m_deltaLinearVelocity) + row.turnA.dot(a.m_deltaAngularVelocity) + row.turnB.dot(b.m_deltaAngularVelocity);
-    return float(row.target - motion - row.softness * row.impulse);
+float IslandSolver::missing(const JointRow& row) const {
+    const SolverBody &a = bodies[size_t(row.a)], &b = bodies[size_t(row.b)];
+    return float(row.target - row.along.dot(a.change - b.change) - row.turnA.dot(a.turnChange) - row.turnB.dot(b.turnChange) - row.softness * row.impulse);
 }
-void JointSolver::apply(JointRow& row, float change) {
-    btSolverBody &a = m_tmpSolverBodyPool[row.a], &b = m_tmpSolverBodyPool[row.b];
+void IslandSolver::apply(JointRow& row, float change) {
+    SolverBody &a = bodies[size_t(row.a)], &b = bodies[size_t(row.b)];
     row.impulse += change;
-    a.m_deltaLinearVelocity += row.pushA * change;
-    a.m_deltaAngularVelocity += row.spinA * change;
-    b.m_deltaLinearVelocity += row.pushB * change;
-    b.m_deltaAngularVelocity += row.spinB * change;
+    a.change += row.pushA * change;
+    a.turnChange += row.spinA * change;
+    b.change += row.pushB * change;
+    b.turnChange += row.spinB * change;
 }
-float JointSolver::solve(JointRow& row) {
+float IslandSolver::solve(JointRow& row) {
     float change = std::clamp(row.impulse + missing(row) * row.inverse, row.least, row.most) - row.impulse;
     apply(row, change);
     return change;
 }
+// Returns the motion that was still wrong.
+float IslandSolver::solveJoints() {
+    float most = 0;
+    for (int i : single) {
+        JointRow& row = rows[size_t(i)];
+        most = std::max(most, std::abs(solve(row)) / row.inverse);
+    }
+    for (size_t i = 0; i < blockCount; ++i) {
+        solve(blocks[i], rows, [&](const JointRow& row) {
+            float wrong = missing(row);
+            most = std::max(most, std::abs(wrong));
+            return wrong;
+        });
+        for (size_t k = 0; k < blocks[i].rows.size(); ++k) apply(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
+    }
+    return most;
+}
 
 // --- what is solved at once
 
-void JointSolver::gatherBlocks() {
+void IslandSolver::gatherBlocks() {
     constexpr size_t most = 160; // rows; beyond it the exact way costs more than it gives
     blockCount = 0;
     single.clear();
-    groups.resize(size_t(m_tmpSolverBodyPool.size()));
+    groups.resize(bodies.size());
     std::iota(groups.begin(), groups.end(), 0);
     auto rootOf = [&](int i) {
         while (groups[size_t(i)] != i) i = groups[size_t(i)] = groups[size_t(groups[size_t(i)])];
         return i;
     };
     auto isExact = [](const JointRow& row) { return row.least == -FLT_MAX && row.most == FLT_MAX && !row.isScaled; };
-    auto moves = [&](int body) { return m_tmpSolverBodyPool[body].m_invMass.length2() > 0; };
+    auto moves = [&](int body) { return bodies[size_t(body)].lightness.length2() > 0; };
     for (const JointRow& row : rows)
         if (isExact(row) && moves(row.a) && moves(row.b)) groups[size_t(rootOf(row.a))] = rootOf(row.b);
     std::unordered_map<int, size_t> found;
@@ -365,7 +365,7 @@ void JointSolver::gatherBlocks() {
         blocks[place->second].rows.push_back(int(i));
     }
     for (size_t i = 0; i < blockCount;) {
-        if (blocks[i].rows.size() <= most && factor(blocks[i])) {
+        if (blocks[i].rows.size() <= most && factor(blocks[i], rows)) {
             ++i;
             continue;
         }
@@ -375,7 +375,7 @@ void JointSolver::gatherBlocks() {
 }
 
 // How much of each row's motion a unit of impulse on each other row makes, in its Cholesky factors.
-bool JointSolver::factor(JointBlock& block) const {
+bool IslandSolver::factor(JointBlock& block, const std::vector<JointRow>& rows) {
     size_t count = block.rows.size();
     block.lower.assign(count * count, 0);
     block.first.resize(count);
@@ -409,7 +409,7 @@ bool JointSolver::factor(JointBlock& block) const {
     }
     return true;
 }
-template <class Missing> void JointSolver::solve(JointBlock& block, const Missing& missing) {
+template <class Missing> void IslandSolver::solve(JointBlock& block, const std::vector<JointRow>& rows, const Missing& missing) {
     size_t count = block.rows.size();
     double* x = block.change.data();
     for (size_t i = 0; i < count; ++i) {
@@ -425,32 +425,102 @@ template <class Missing> void JointSolver::solve(JointBlock& block, const Missin
     }
 }
 
-void JointSolver::repair(float length) {
-    shifts.assign(size_t(m_tmpSolverBodyPool.size()), {btVector3(0, 0, 0), btVector3(0, 0, 0)});
+// Going through contacts one by one a stack gives way like rubber, and sways until it falls. What presses and sticks by now
+// is solved exactly, all at once. Where that would make a contact pull or grip too hard it stops on the way, lets go of that
+// one, and tries again.
+void IslandSolver::settleContacts() {
+    for (ContactPart& part : contacts) part.isLoose = !(part.away.impulse > 0), part.slips = part.isLoose || part.isSliding();
+    for (int tries = 0; tries < 6; ++tries)
+        if (!gatherPressed() || settlePressed()) break;
+}
+bool IslandSolver::gatherPressed() {
+    constexpr size_t most = 240; // rows; beyond it the exact way costs more than it gives
+    pressed.clear();
+    pressedIn.clear();
+    auto take = [&](ContactPart& part, ContactRow& row) {
+        JointRow& exact = pressed.emplace_back();
+        const SolverBody &a = bodies[size_t(part.a)], &b = bodies[size_t(part.b)];
+        exact.a = part.a;
+        exact.b = part.b;
+        exact.along = row.along;
+        exact.turnA = row.turnA;
+        exact.turnB = row.turnB;
+        exact.pushA = row.along * a.lightness;
+        exact.pushB = -row.along * b.lightness;
+        exact.spinA = row.spinA;
+        exact.spinB = row.spinB;
+        exact.softness = 1e-3f / row.inverse; // four corners know the same thing, not quite alike
+        pressedIn.emplace_back(&part, &row);
+    };
+    for (ContactPart& part : contacts) {
+        if (!part.isLoose) take(part, part.away);
+        if (!part.slips) take(part, part.side[0]), take(part, part.side[1]);
+        if (pressed.size() > most) return false;
+    }
+    pressedBlock.rows.resize(pressed.size());
+    std::iota(pressedBlock.rows.begin(), pressedBlock.rows.end(), 0);
+    return !pressed.empty() && factor(pressedBlock, pressed);
+}
+// Says whether it came all the way.
+bool IslandSolver::settlePressed() {
+    solve(pressedBlock, pressed, [&](const JointRow& row) {
+        auto [part, contact] = pressedIn[size_t(&row - pressed.data())];
+        return missing(*part, *contact);
+    });
+    float share = 1;
+    ContactPart* first = nullptr; // that would have to hold what it can't
+    for (size_t i = 0; i < pressed.size(); ++i) {
+        ContactPart& part = *pressedIn[i].first;
+        float change = float(pressedBlock.change[i]);
+        if (pressedIn[i].second == &part.away && part.away.impulse + change * share < 0) {
+            share = part.away.impulse / -change;
+            first = &part;
+        }
+    }
+    ContactPart* slipping = nullptr;
+    for (size_t i = 0; i < pressed.size(); ++i) {
+        ContactPart& part = *pressedIn[i].first;
+        if (pressedIn[i].second != &part.side[0]) continue;
+        auto holds = [&](float share) {
+            float one = part.side[0].impulse + share * float(pressedBlock.change[i]), other = part.side[1].impulse + share * float(pressedBlock.change[i + 1]);
+            float grip = part.friction * (part.away.impulse + share * float(pressedBlock.change[i - 1]));
+            return one * one + other * other <= grip * grip;
+        };
+        if (holds(share)) continue;
+        float low = 0, high = share;
+        for (int k = 0; k < 8; ++k) (holds((low + high) / 2) ? low : high) = (low + high) / 2;
+        share = low;
+        slipping = &part;
+    }
+    for (size_t i = 0; i < pressed.size(); ++i) apply(*pressedIn[i].first, *pressedIn[i].second, share * float(pressedBlock.change[i]));
+    if (slipping) slipping->slips = true;
+    else if (first) first->isLoose = first->slips = true;
+    return !slipping && !first;
+}
+
+void IslandSolver::repair() {
     // An anchor that swings goes along a curve, and the step along its tangent.
     auto curve = [&](int body, const btVector3& arm) {
-        btVector3 turning = m_tmpSolverBodyPool[body].m_angularVelocity + m_tmpSolverBodyPool[body].m_deltaAngularVelocity;
+        btVector3 turning = bodies[size_t(body)].turning + bodies[size_t(body)].turnChange;
         btScalar speed = turning.length();
-        if (speed * length < 0.1f) return turning.cross(turning.cross(arm)) * (length / 2);
+        if (speed * times.step < 0.1f) return turning.cross(turning.cross(arm)) * (times.step / 2);
         constexpr float mostAngle = pi / 4; // that the library turns a body by in one step
-        btVector3 swung = arm.rotate(turning / speed, std::min(float(speed) * length, mostAngle));
-        return (swung - arm) / length - turning.cross(arm);
+        btVector3 swung = arm.rotate(turning / speed, std::min(float(speed) * times.step, mostAngle));
+        return (swung - arm) / times.step - turning.cross(arm);
     };
     for (JointRow& row : rows)
         if (!row.armA.isZero() || !row.armB.isZero()) row.repair -= float(row.along.dot(curve(row.a, row.armA) - curve(row.b, row.armB)));
     // What is pushed out of another body takes along all that hangs on it.
     auto missing = [&](const JointRow& row) {
-        auto &a = shifts[size_t(row.a)], &b = shifts[size_t(row.b)];
-        const btSolverBody &bodyA = m_tmpSolverBodyPool[row.a], &bodyB = m_tmpSolverBodyPool[row.b];
-        return row.repair - float(row.along.dot(a.first + bodyA.m_pushVelocity - b.first - bodyB.m_pushVelocity) +
-                                  row.turnA.dot(a.second + bodyA.m_turnVelocity) + row.turnB.dot(b.second + bodyB.m_turnVelocity));
+        const SolverBody &a = bodies[size_t(row.a)], &b = bodies[size_t(row.b)];
+        return row.repair - float(row.along.dot(a.shift + a.push - b.shift - b.push) + row.turnA.dot(a.turnShift + a.turnPush) + row.turnB.dot(b.turnShift + b.turnPush));
     };
     auto shift = [&](const JointRow& row, float change) {
-        auto &a = shifts[size_t(row.a)], &b = shifts[size_t(row.b)];
-        a.first += row.pushA * change;
-        a.second += row.spinA * change;
-        b.first += row.pushB * change;
-        b.second += row.spinB * change;
+        SolverBody &a = bodies[size_t(row.a)], &b = bodies[size_t(row.b)];
+        a.shift += row.pushA * change;
+        a.turnShift += row.spinA * change;
+        b.shift += row.pushB * change;
+        b.turnShift += row.spinB * change;
     };
     for (int round = 0; round < 4; ++round) {
         for (int i : single) {
@@ -458,54 +528,11 @@ void JointSolver::repair(float length) {
             if (row.repair != 0) shift(row, missing(row) * row.inverse);
         }
         for (size_t i = 0; i < blockCount; ++i) {
-            solve(blocks[i], missing);
+            solve(blocks[i], rows, missing);
             for (size_t k = 0; k < blocks[i].rows.size(); ++k) shift(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
         }
         if (single.empty()) break;
     }
-    for (size_t i = 0; i < shifts.size(); ++i)
-        if (btRigidBody* rigid = m_tmpSolverBodyPool[int(i)].m_originalBody; rigid && rigid->getUserPointer()) {
-            auto& body = *static_cast<BodyState*>(rigid->getUserPointer());
-            body.shift = shifts[i].first;
-            body.turningShift = shifts[i].second;
-        }
-}
-
-btScalar JointSolver::solveSingleIteration(int iteration, btCollisionObject** bodies, int bodyCount, btPersistentManifold** manifolds,
-                                           int manifoldCount, btTypedConstraint** constraints, int constraintCount,
-                                           const btContactSolverInfo& info, btIDebugDraw* draw) {
-    float most = 0; // motion that was still wrong
-    for (int i : single) {
-        JointRow& row = rows[size_t(i)];
-        most = std::max(most, std::abs(solve(row)) / row.inverse);
-    }
-    for (size_t i = 0; i < blockCount; ++i) {
-        solve(blocks[i], [&](const JointRow& row) {
-            float wrong = missing(row);
-            most = std::max(most, std::abs(wrong));
-            return wrong;
-        });
-        for (size_t k = 0; k < blocks[i].rows.size(); ++k) apply(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
-    }
-    btScalar rest = btSequentialImpulseConstraintSolver::solveSingleIteration(iteration, bodies, bodyCount, manifolds, manifoldCount,
-                                                                              constraints, constraintCount, info, draw);
-    return std::max(rest, btScalar(most * most));
-}
-
-btScalar JointSolver::solveGroupCacheFriendlyFinish(btCollisionObject** bodies, int bodyCount, const btContactSolverInfo& info) {
-    if (!rows.empty()) repair(float(info.m_timeStep));
-    for (Joint::State* joint : *joints) {
-        joint->used = 0;
-        joint->force = joint->torque = btVector3(0, 0, 0);
-    }
-    for (JointRow& row : rows) {
-        Joint::State& joint = *row.joint;
-        joint.memory[row.slot] = row.impulse / info.m_timeStep;
-        joint.used |= 1u << row.slot;
-        joint.force += row.along * (row.impulse / info.m_timeStep);
-        if (row.along.isZero()) joint.torque += row.turnA * (row.impulse / info.m_timeStep);
-    }
-    return btSequentialImpulseConstraintSolver::solveGroupCacheFriendlyFinish(bodies, bodyCount, info);
 }
 
 }

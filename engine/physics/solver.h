@@ -2,11 +2,52 @@
 
 #include "engine/physics/joint.h"
 
-#include <BulletDynamics/ConstraintSolver/btSequentialImpulseConstraintSolver.h>
+#include <BulletDynamics/Dynamics/btRigidBody.h>
+
+#include <span>
+
+class btManifoldPoint;
+class btPersistentManifold;
 
 namespace engine {
 
 struct BodyState;
+struct ColliderState;
+struct TouchingPair;
+
+// A body while its island is solved.
+struct SolverBody {
+    BodyState* body = nullptr;                             // none for what is only pushed against
+    btVector3 linear{0, 0, 0}, turning{0, 0, 0};           // velocities as the step begins
+    btVector3 forced{0, 0, 0}, torqued{0, 0, 0};           // what this step's forces add to them
+    btVector3 change{0, 0, 0}, turnChange{0, 0, 0};        // what contacts and joints do
+    btVector3 push{0, 0, 0}, turnPush{0, 0, 0};            // gets overlapping things apart, without speed
+    btVector3 shift{0, 0, 0}, turnShift{0, 0, 0};          // gets parted joints together, without speed
+    btVector3 lightness{0, 0, 0};                          // 1 / kilograms, along the world's axes
+};
+
+// One motion between two bodies that touch: away from each other, or along the surface.
+struct ContactRow {
+    btVector3 along, turnA, turnB; // how the bodies' motions count for it
+    btVector3 spinA, spinB;        // what a unit of impulse changes
+    float inverse = 0;             // of the motion's resistance
+    float target = 0;              // change of the motion that this step wants
+    float impulse = 0;             // newton seconds
+};
+struct ContactPart {
+    int a = 0, b = 0; // bodies in the solver
+    ContactRow away, side[2];
+    float friction = 0;
+    float apart = 0, back[2] = {};  // motions that get them out of each other, and back to where they stuck together
+    float push = 0, pull[2] = {};   // impulses for that
+    btManifoldPoint* point = nullptr;
+    bool rolls = false;                  // one of the two is round
+    bool isLoose = false, slips = false; // while all that holds is solved at once
+    bool isSliding() const {
+        float grip = friction * away.impulse * 0.99f;
+        return side[0].impulse * side[0].impulse + side[1].impulse * side[1].impulse >= grip * grip;
+    }
+};
 
 // One motion between two bodies that a joint rules: along or about an axis.
 struct JointRow {
@@ -35,6 +76,7 @@ struct Joint::State {
     void begin();               // takes the bodies' present turn as the one to keep
     void placeAnchor();         // the automatic one
     void takeSettings();        // changes wake the bodies; what is no number goes back
+    void forget() { used = 0, force = torque = btVector3(0, 0, 0); } // the last step
 
     Joint& joint;
     Ref<Body> body;
@@ -46,6 +88,7 @@ struct Joint::State {
     uint32_t used = 0;           // which of them
     btVector3 force{0, 0, 0}, torque{0, 0, 0}; // on the own body
     float arms[2] = {};          // from each body's mass centre to its anchor, metres
+    Vector3 anchors[2] = {};     // in each body's unscaled space, or the world's
 
     struct Scales { // what all joints have
         float mass = 1, connectedMass = 1, breakForce = 0, breakTorque = 0;
@@ -66,37 +109,71 @@ struct JointBlock {
     std::vector<double> change;
 };
 
-// The library's solver for contacts, with joints of our own in real units: a row of stiffness k and damper c becomes,
-// for a step h, an aim of k/(hk + c) of its error and a softness of 1/(h(hk + c)) that also counts in its resistance.
-class JointSolver final : public btSequentialImpulseConstraintSolver {
-public:
-    std::vector<Joint::State*>* joints = nullptr;
-    float wholeStep = 0.02f; // seconds; what is solved may be a part of it
+// A mark of a point of contact that sticks: its lateral directions tell where, in each collider's space.
+constexpr int isHeld = 1 << 10;
 
-protected:
-    btScalar solveGroupCacheFriendlySetup(btCollisionObject** bodies, int bodyCount, btPersistentManifold** manifolds,
-                                          int manifoldCount, btTypedConstraint** constraints, int constraintCount,
-                                          const btContactSolverInfo& info, btIDebugDraw* draw) override;
-    btScalar solveSingleIteration(int iteration, btCollisionObject** bodies, int bodyCount,
-                                  btPersistentManifold** manifolds, int manifoldCount, btTypedConstraint** constraints,
-                                  int constraintCount, const btContactSolverInfo& info, btIDebugDraw* draw) override;
-    btScalar solveGroupCacheFriendlyFinish(btCollisionObject** bodies, int bodyCount,
-                                           const btContactSolverInfo& info) override;
+// Two colliders whose points of contact are solved.
+struct Handed {
+    btPersistentManifold* manifold;
+    ColliderState *a, *b;
+    TouchingPair* touch;
+};
+
+// Bodies that touch or hang together. What happens to them depends on nobody else.
+struct Island {
+    std::vector<BodyState*> bodies;
+    std::vector<Handed*> contacts;
+    std::vector<Joint::State*> joints;
+    int points = 0;       // of contact
+    bool restless = false;
+    void clear();
+};
+
+// Solves an island: contacts and joints by rounds, in real units. A joint's row of stiffness k and damper c becomes, for a
+// step h, an aim of k/(hk + c) of its error and a softness of 1/(h(hk + c)) that also counts in its resistance.
+class IslandSolver {
+public:
+    struct Times {
+        float step = 0.02f, wholeStep = 0.02f; // seconds; what is solved may be a part of a step
+        float lasting = 1;                     // share of the last impulses that makes a good first guess
+    };
+    void solve(Island& island, const Times& times);
 
 private:
     friend struct RowBuilder;
+    void begin(Island& island);
+    int find(BodyState* body); // in `bodies`; 0 is all that stands still
+    void addContact(const Handed& contact);
+    void addRow(const ContactPart& part, ContactRow& row, const btVector3& along, const btVector3& armA, const btVector3& armB) const;
+    void apply(const ContactPart& part, ContactRow& row, float change);
+    float missing(const ContactPart& part, const ContactRow& row) const;
+    void rub(const Handed& contact, int a, int b);
+    void noteHold(const Handed& contact, ContactPart& part) const;
+    float solveContacts();
+    void pushApart(int rounds);
+    void addJoint(Joint::State& joint);
+    float solveJoints();
     float solve(JointRow& row);
     float missing(const JointRow& row) const; // of the motion that it wants
     void apply(JointRow& row, float change);
     void gatherBlocks();
-    bool factor(JointBlock& block) const;
-    template <class Missing> void solve(JointBlock& block, const Missing& missing);
-    void repair(float length); // errors of place: they shift the bodies and add nothing to their speed
+    static bool factor(JointBlock& block, const std::vector<JointRow>& rows);
+    template <class Missing> static void solve(JointBlock& block, const std::vector<JointRow>& rows, const Missing& missing);
+    void settleContacts();
+    bool gatherPressed(), settlePressed();
+    void repair(); // errors of place: they shift the bodies and add nothing to their speed
+    void finish(Island& island);
+
+    Times times;
+    std::vector<SolverBody> bodies;
+    std::vector<ContactPart> contacts;
     std::vector<JointRow> rows;
+    std::vector<JointRow> pressed; // of contacts that hold
+    std::vector<std::pair<ContactPart*, ContactRow*>> pressedIn;
+    JointBlock pressedBlock;
     std::vector<JointBlock> blocks;
     size_t blockCount = 0; // those in use; the others keep their memory
     std::vector<int> groups, single;
-    std::vector<std::pair<btVector3, btVector3>> shifts; // of the solver's bodies, as velocities
 };
 
 }

@@ -1,3 +1,4 @@
+#include "engine/core/thread.h"
 #include "engine/physics/inside.h"
 
 #include <BulletCollision/CollisionDispatch/btCollisionObjectWrapper.h>
@@ -97,9 +98,8 @@ void Physics::Inside::advance(float length, int parts, bool isLast) {
     stirring.clear(); // the others sleep, and cost nothing from here on
     for (BodyState* body : bodies)
         if (!body->asleep || body->depth > 0 || body->body.isKinematic()) stirring.push_back(body);
-    solver.wholeStep = length * float(parts);
-    solve(length);
-    takeBack();
+    solve(length, length * float(parts));
+    noteImpulses();
     for (BodyState* body : stirring) {
         body->freePart = 1;
         if (!body->isDynamic() || body->asleep) continue;
@@ -165,6 +165,12 @@ bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) {
     return true;
 }
 
+// What is little is done at once: waking other threads takes longer.
+template <class Part> static void sideBySide(size_t count, size_t batch, bool isWorthIt, const Part& part) {
+    if (isWorthIt) parallelFor(count, batch, part);
+    else part(size_t(0), count);
+}
+
 static bool awake(const ColliderState& c, uint64_t step) { return c.body ? c.body->isAwake() : c.movedIn + 1 >= step; }
 
 // A box needs to know its sides once it meets a hull or triangles, so that they lie flat on each other. That takes long
@@ -176,6 +182,14 @@ static void giveSides(ColliderState& box, const ColliderState& other) {
 }
 
 void Physics::Inside::findContacts() {
+    auto meet = [this](const btBroadphasePair& pair) {
+        ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
+        btCollisionObjectWrapper one(nullptr, a.shape.get(), &a.object, a.object.getWorldTransform(), -1, -1);
+        btCollisionObjectWrapper other(nullptr, b.shape.get(), &b.object, b.object.getWorldTransform(), -1, -1);
+        btManifoldResult result(&one, &other);
+        pair.m_algorithm->processCollision(&one, &other, dispatchInfo, &result);
+    };
+    meeting.clear();
     auto& list = pairs.getOverlappingPairArray();
     for (int i = 0; i < list.size(); ++i) {
         btBroadphasePair& pair = list[i];
@@ -190,16 +204,20 @@ void Physics::Inside::findContacts() {
             if (pair.m_algorithm) pairs.cleanOverlappingPair(pair, &dispatcher);
             continue;
         }
-        btCollisionObjectWrapper one(nullptr, a.shape.get(), &a.object, a.object.getWorldTransform(), -1, -1);
-        btCollisionObjectWrapper other(nullptr, b.shape.get(), &b.object, b.object.getWorldTransform(), -1, -1);
         if (!pair.m_algorithm) {
             giveSides(a, b);
             giveSides(b, a);
+            btCollisionObjectWrapper one(nullptr, a.shape.get(), &a.object, a.object.getWorldTransform(), -1, -1);
+            btCollisionObjectWrapper other(nullptr, b.shape.get(), &b.object, b.object.getWorldTransform(), -1, -1);
             pair.m_algorithm = dispatcher.findAlgorithm(&one, &other, nullptr, BT_CONTACT_POINT_ALGORITHMS);
         }
-        btManifoldResult result(&one, &other);
-        if (pair.m_algorithm) pair.m_algorithm->processCollision(&one, &other, dispatchInfo, &result);
+        // Triangles come and go with the library's memory, which is the main thread's.
+        if (a.kind == ColliderState::Kind::Mesh || b.kind == ColliderState::Kind::Mesh) meet(pair);
+        else meeting.push_back(&pair);
     }
+    sideBySide(meeting.size(), 64, meeting.size() > 256, [&](size_t first, size_t below) {
+        for (size_t i = first; i < below; ++i) meet(*meeting[i]);
+    });
 }
 
 static float combine(float a, float b, PhysicsMaterial::Combine one, PhysicsMaterial::Combine other) {
@@ -217,14 +235,9 @@ static btVector3 velocityAt(const ColliderState& c, const btVector3& point) {
     return c.body->rigid.getVelocityInLocalPoint(point - c.body->rigid.getWorldTransform().getOrigin());
 }
 
-btCollisionObject& ColliderState::solverObject() {
-    return body && body->isAwake() ? static_cast<btCollisionObject&>(body->rigid) : object;
-}
-
-// Contacts belong to colliders while they are found, and to their bodies while they are solved.
+// Contacts belong to colliders while they are found, and to their bodies' islands while they are solved.
 void Physics::Inside::handToBodies(float) {
     handed.clear();
-    manifolds.clear();
     for (int i = 0; i < dispatcher.getNumManifolds(); ++i) {
         btPersistentManifold* manifold = dispatcher.getManifoldByIndexInternal(i);
         if (!manifold->getNumContacts()) continue;
@@ -265,35 +278,67 @@ void Physics::Inside::handToBodies(float) {
             one.touch->seenIn = stepCount;
         }
         handed.push_back(one);
-        manifolds.push_back(manifold);
     }
-    for (Handed& one : handed) one.manifold->setBodies(&one.a->solverObject(), &one.b->solverObject());
-}
-void Physics::Inside::takeBack() {
-    for (Handed& one : handed) one.manifold->setBodies(&one.a->object, &one.b->object);
-    noteImpulses();
 }
 
-void Physics::Inside::solve(float length) {
-    active.clear();
-    int index = 0;
-    for (BodyState* body : stirring) {
-        body->rigid.setCompanionId(-1);
-        body->rigid.setWorldArrayIndex(index++);
-        if (body->isDynamic() && !body->asleep) active.push_back(&body->rigid);
+static bool takesPart(const BodyState* body) { return body && body->isDynamic() && !body->asleep; }
+
+void Physics::Inside::gatherIslands() {
+    roots.resize(stirring.size());
+    std::iota(roots.begin(), roots.end(), 0);
+    for (size_t i = 0; i < stirring.size(); ++i) stirring[i]->island = int(i);
+    auto rootOf = [&](int i) {
+        while (roots[size_t(i)] != i) i = roots[size_t(i)] = roots[size_t(roots[size_t(i)])];
+        return i;
+    };
+    auto join = [&](BodyState* a, BodyState* b) {
+        if (takesPart(a) && takesPart(b)) roots[size_t(rootOf(a->island))] = rootOf(b->island);
+    };
+    for (Handed& one : handed) join(one.a->body, one.b->body);
+    for (Joint::State* joint : joints) join(joint->listedAt[0], joint->listedAt[1]);
+
+    islandCount = 0;
+    std::vector<int>& numbers = islandNumbers;
+    numbers.assign(stirring.size(), -1);
+    for (size_t i = 0; i < stirring.size(); ++i) {
+        if (!takesPart(stirring[i])) continue;
+        int& number = numbers[size_t(rootOf(int(i)))];
+        if (number < 0) {
+            number = int(islandCount++);
+            if (islands.size() < islandCount) islands.emplace_back();
+            islands[size_t(number)].clear();
+        }
+        islands[size_t(number)].bodies.push_back(stirring[i]);
     }
-    if (active.empty()) return;
-    btContactSolverInfo info;
-    info.m_timeStep = length;
-    // Few contacts get more rounds: a stack stands straight, and a heap costs what it should.
-    info.m_numIterations = std::clamp(4000 / std::max(int(manifolds.size()), 1), 10, 40);
-    info.m_leastSquaresResidualThreshold = 1e-8f; // a tenth of a millimetre a second is right enough
-    info.m_splitImpulse = true;
-    info.m_splitImpulsePenetrationThreshold = BT_LARGE_FLOAT; // getting apart never becomes a bounce
-    info.m_splitImpulseTurnErp = 1;                           // a tilted crate comes upright as fast as it comes out
-    info.m_warmstartingFactor = 0.95f * length / std::exchange(solvedLength, length); // pushes are as long as their step
-    info.m_restitutionVelocityThreshold = 0.2f;               // metres a second
-    solver.solveGroup(active.data(), int(active.size()), manifolds.data(), int(manifolds.size()), nullptr, 0, info, nullptr, &dispatcher);
+    for (size_t i = 0; i < islandCount; ++i)
+        for (BodyState* body : islands[i].bodies) body->island = int(i);
+    auto islandOf = [&](BodyState* a, BodyState* b) -> Island& { return islands[size_t((takesPart(a) ? a : b)->island)]; };
+    for (Handed& one : handed) {
+        Island& island = islandOf(one.a->body, one.b->body);
+        island.contacts.push_back(&one);
+        island.points += one.manifold->getNumContacts();
+    }
+    for (Joint::State* joint : joints) {
+        BodyState *own = joint->own(), *other = joint->other();
+        if (!own || joint->isLoose() || (!takesPart(own) && !takesPart(other))) {
+            joint->forget();
+            continue;
+        }
+        joint->anchors[0] = joint->joint.anchor() * own->body.object().worldScale();
+        joint->anchors[1] = joint->joint.connectedAnchor() * (other ? other->body.object().worldScale() : Vector3(1));
+        islandOf(own, other).joints.push_back(joint);
+    }
+}
+
+// What happens in one island depends on nothing elsewhere, nor on the order in which they are solved.
+void Physics::Inside::solve(float length, float wholeStep) {
+    gatherIslands();
+    if (!islandCount) return;
+    IslandSolver::Times times{length, wholeStep, 0.95f * length / std::exchange(solvedLength, length)}; // pushes are as long as their step
+    sideBySide(islandCount, islandCount / 64 + 1, islandCount > 1 && handed.size() > 200, [&](size_t first, size_t below) {
+        static thread_local IslandSolver solver;
+        for (size_t i = first; i < below; ++i) solver.solve(islands[i], times);
+    });
 }
 
 void Physics::Inside::move(BodyState& body, float length, bool isLast) {
@@ -393,48 +438,50 @@ float Physics::Inside::freePart(BodyState& body, float length) {
 
 // --- sleep
 
+// In a heap there is always somebody who trembles: what counts is whether it gets anywhere.
+static bool staysPut(BodyState& body) {
+    constexpr float most = 0.008f; // metres, of any of its ends
+    if (body.quietFor == 0) body.start = body.now;
+    float moved = distance(body.start.position, body.now.position);
+    for (int i = 0; i < 3; ++i) {
+        btVector3 inertia = body.inertia / body.body.mass();
+        float reach = std::sqrt(std::max(0.0f, 1.5f * float(inertia[(i + 1) % 3] + inertia[(i + 2) % 3] - inertia[i])));
+        Vector3 axis(0);
+        axis[i] = reach;
+        axis = body.core.rotation * axis;
+        moved = std::max(moved, distance(body.start.rotation * axis, body.now.rotation * axis));
+    }
+    return moved < most;
+}
+
 void Physics::Inside::rest(float length) {
-    islands.resize(stirring.size());
-    std::iota(islands.begin(), islands.end(), 0);
-    for (size_t i = 0; i < stirring.size(); ++i) stirring[i]->island = int(i);
-    auto rootOf = [&](int i) {
-        while (islands[size_t(i)] != i) i = islands[size_t(i)] = islands[size_t(islands[size_t(i)])];
-        return i;
-    };
-    auto join = [&](BodyState* a, BodyState* b) {
-        if (a && b && a->isDynamic() && b->isDynamic() && !a->asleep && !b->asleep) islands[size_t(rootOf(a->island))] = rootOf(b->island);
-    };
     for (BodyState* body : stirring) body->rigid.setUserIndex(0);
-    for (Handed& one : handed) {
-        join(one.a->body, one.b->body);
+    for (Handed& one : handed)
         for (ColliderState* c : {one.a, one.b})
             if (c->body) c->body->rigid.setUserIndex(1); // it lies on something
-    }
-    for (Joint::State* joint : joints) join(joint->listedAt[0], joint->listedAt[1]);
 
     auto quiet = [&](BodyState& body) {
-        float linear = 0.03f, turning = 0.15f; // metres and radians a second
-        // A spring creeps home slowly, and what floats freely never rests.
-        if (!body.joints.empty() || !body.rigid.getUserIndex()) linear = turning = 0.0003f;
         for (Joint::State* joint : body.joints)
             for (BodyState* other : joint->listedAt)
                 if (other && other->running && !other->isDynamic()) return false; // held
-        return body.rigid.getLinearVelocity().length2() < linear * linear && body.rigid.getAngularVelocity().length2() < turning * turning;
+        if (body.joints.empty() && body.rigid.getUserIndex()) return staysPut(body);
+        constexpr float still = 0.0003f; // a spring creeps home slowly, and what floats freely never rests
+        return body.rigid.getLinearVelocity().length2() < still * still && body.rigid.getAngularVelocity().length2() < still * still;
     };
     constexpr float patience = 0.5f; // seconds
-    std::vector<bool>& restless = restlessIslands;
-    restless.assign(stirring.size(), false);
-    for (BodyState* body : stirring) {
-        if (!body->isDynamic() || body->asleep) continue;
-        body->quietFor = quiet(*body) ? body->quietFor + length : 0;
-        if (body->quietFor < patience) restless[size_t(rootOf(body->island))] = true;
-    }
-    for (BodyState* body : stirring) {
-        if (!body->isDynamic() || body->asleep || restless[size_t(rootOf(body->island))]) continue;
-        body->asleep = true;
-        body->before = body->now;
-        body->rigid.setLinearVelocity({0, 0, 0});
-        body->rigid.setAngularVelocity({0, 0, 0});
+    for (size_t i = 0; i < islandCount; ++i) {
+        Island& island = islands[i];
+        for (BodyState* body : island.bodies) {
+            body->quietFor = quiet(*body) ? body->quietFor + length : 0;
+            if (body->quietFor < patience) island.restless = true;
+        }
+        if (island.restless) continue;
+        for (BodyState* body : island.bodies) {
+            body->asleep = true;
+            body->before = body->now;
+            body->rigid.setLinearVelocity({0, 0, 0});
+            body->rigid.setAngularVelocity({0, 0, 0});
+        }
     }
 }
 

@@ -228,3 +228,57 @@ TEST(Ground, WhoGrowsMakesRoom) {
         EXPECT_NEAR(2 * capsule.bounds().extents.y, 1.6f, 0.01f);
     }
 }
+
+namespace {
+std::vector<SceneObject*> stack(PhysicsWorld& world, int count, Vector3 at, float size = 0.1f) {
+    std::vector<SceneObject*> boxes;
+    for (int i = 0; i < count; ++i) boxes.push_back(&world.box(Vector3(size), at + Vector3(0, size * (float(i) + 0.5f), 0), 0.5f));
+    return boxes;
+}
+// What has a joint makes the whole world step finer.
+void swing(PhysicsWorld& world) {
+    SceneObject& lamp = world.ball(0.1f, {-8, 3, 0}, 1, "Lamp");
+    auto& joint = lamp.add<ConfigurableJoint>();
+    joint.setMotions(JointMotion::Locked, JointMotion::Free);
+    joint.setAnchor({0, 1, 0});
+    bodyOf(lamp).setDamping(0);
+    bodyOf(lamp).setVelocity({1, 0, 0});
+}
+}
+
+TEST(Ground, AStackStandsWhileItIsKeptAwake) {
+    for (int count : {6, 10})
+        for (bool withLamp : {false, true}) {
+            SCOPED_TRACE(std::to_string(count) + (withLamp ? " beside a swinging lamp" : ""));
+            PhysicsWorld world;
+            world.floor();
+            if (withLamp) swing(world);
+            auto boxes = stack(world, count, {0.5f, 0, 0.3f});
+            Vector3 top = boxes.back()->position();
+            for (int i = 0; i < 1000; ++i) {
+                for (SceneObject* box : boxes) bodyOf(*box).wake();
+                world.frames(1, 0.02f);
+            }
+            EXPECT_LT(distance(boxes.back()->position(), top), 0.05f);
+            EXPECT_FALSE(bodyOf(*boxes.back()).isSleeping());
+        }
+}
+
+TEST(Ground, AStackDoesNotFeelWhatFallsElsewhere) {
+    std::vector<Vector3> tops;
+    for (bool busy : {false, true}) {
+        PhysicsWorld world;
+        world.box({400, 1, 400}, {0, -0.5f, 0}, 0, "Floor");
+        auto boxes = stack(world, 6, {0, 0, 0});
+        world.box({0.1f, 0.1f, 0.1f}, {0, 0.65f, 0}, 10, "Weight");
+        for (int i = 0; busy && i < 500; ++i)
+            world.box(Vector3(0.4f), {70 + float(i % 5) * 0.45f, 0.2f + 0.41f * float(i / 25), float(i / 5 % 5) * 0.45f}, 5, "Crate");
+        for (int i = 0; i < 300; ++i) {
+            for (SceneObject* box : boxes) bodyOf(*box).wake();
+            world.frames(1, 0.02f);
+        }
+        tops.push_back(boxes.back()->position());
+    }
+    EXPECT_NEAR(tops[0].y, 0.55f, 0.005f);
+    EXPECT_EQ(tops[0], tops[1]); // to the last bit, whoever solves it
+}
