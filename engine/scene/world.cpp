@@ -245,18 +245,9 @@ void World::bury(Component& c) {
     anyStopped = true;
 }
 
-// All hear of the end while everything below is still there: a hand's model leaves the thing on which it is shown.
-void World::sleepAll(SceneObject& object) {
-    std::vector<Ref<Component>> all;
-    object.visit([&](SceneObject& o) { all.insert(all.end(), o.theComponents.begin(), o.theComponents.end()); });
-    for (auto& c : all)
-        if (c && !c->dead && c->object().isBelow(object)) stopRoutinesOf(*c), sleep(*c);
-}
-
 void World::bury(SceneObject& object) {
     if (!object.isAlive()) return;
     object.ending = true;
-    if (!object.theParent || !object.theParent->ending) sleepAll(object);
     // Parents hear of it before their children.
     auto components = object.theComponents;
     for (Component* c : components)

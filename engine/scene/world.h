@@ -150,7 +150,6 @@ private:
     void endFrame();
     void awaken(Component& component);
     void sleep(Component& component);
-    void sleepAll(SceneObject& object);
     void bury(SceneObject& object);
     void bury(Component& component);
     void stopRoutinesOf(Component& component);

@@ -55,6 +55,7 @@ void GrabPointTrigger::UpdateGrabPoint(GrabPoint* newPoint) {
     dummyGrabbable->handPoseType = newPoint->handPoseType;
     SceneObject* model = currentGrabber ? currentGrabber->HandsGraphics.get() : nullptr;
     if (!model || MoveInStyle == HandMovement::None) return;
+    newPoint->object().getOrAdd<HandGuest>().host = this;
     model->setParent(&newPoint->object());
     if (MoveInStyle == HandMovement::Instant) model->setLocalPose(currentGrabber->handsGraphicsGrabberOffset, noRotation);
 }
@@ -73,6 +74,10 @@ void GrabPointTrigger::onDisable() {
     Ref<Grabber> grabber = currentGrabber;
     ReleaseGrabber();
     if (grabber) grabber->ResetHandGraphics();
+}
+
+void HandGuest::onDisable() {
+    if (host) host->onDisable();
 }
 
 void GrabPointTrigger::onFrame() {
@@ -99,6 +104,7 @@ void GrabPointTrigger::followHand() {
 
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::GrabPointTrigger::HandMovement, Instant, Lerp, None);
+DESCRIBE(Hestan::HandGuest, Component) {}
 DESCRIBE(Hestan::GrabPointTrigger, Component) {
     field<&Self::MoveInStyle>("MoveInStyle");
     field<&Self::MoveOutStyle>("MoveOutStyle");

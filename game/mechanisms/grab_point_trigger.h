@@ -5,6 +5,15 @@
 
 namespace Hestan {
 
+class GrabPointTrigger;
+
+// On a grip at which a hand's model is shown: sends it home before it would go with the thing.
+class HandGuest : public engine::Component {
+public:
+    engine::Ref<GrabPointTrigger> host;
+    void onDisable() override;
+};
+
 // Shows a free hand at the nearest grip of a thing as soon as it comes near; the grab button then takes the thing itself.
 // Meanwhile the hand holds a stand-in.
 class GrabPointTrigger : public engine::Component {
@@ -26,7 +35,7 @@ public:
     void onFrame() override;
     void onTriggerEnter(engine::Collider& collider) override;
     void onTriggerExit(engine::Collider& collider) override;
-    void onDisable() override; // before the hand's model would go with the thing
+    void onDisable() override;
 
 private:
     GrabPoint* nearestPoint(Grabber& grabber) const;

@@ -134,9 +134,9 @@ TEST_F(Mechanisms, AHandIsShownAtTheGripBeforeItTakesTheThing) {
     right.grabber->HandsGraphics = model;
     Grabbable& lever = world.item("Lever", {0, 1, 0.5f});
     lever.object().get<Body>()->setUsesGravity(false);
+    SceneObject& volume = world.create("Volume", &lever.object());
     SceneObject& grip = world.create("Grip", &lever.object());
     grip.add<GrabPoint>();
-    SceneObject& volume = world.create("Volume", &lever.object());
     volume.add<SphereCollider>().setTrigger(true);
     volume.get<SphereCollider>()->setRadius(0.15f);
     auto& trigger = volume.add<GrabPointTrigger>();
