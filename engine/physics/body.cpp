@@ -82,6 +82,12 @@ void BodyState::wake() {
         for (BodyState* other : joint->listedAt)
             if (other) other->wake();
 }
+void BodyState::fallAsleep() {
+    asleep = true;
+    before = now;
+    rigid.setLinearVelocity({0, 0, 0});
+    rigid.setAngularVelocity({0, 0, 0});
+}
 void BodyState::applyConstraints() {
     auto free = [&](int bit) { return int(body.constraints()) & bit ? 0.0f : 1.0f; };
     rigid.setAngularFactor(btVector3(free(16), free(32), free(64)));
@@ -340,10 +346,7 @@ void Body::turnTo(const Quaternion& rotation) {
 void Body::wake() { state->wake(); }
 void Body::sleep() {
     if (kinematic) return;
-    state->asleep = true;
-    state->before = state->now;
-    state->rigid.setLinearVelocity({0, 0, 0});
-    state->rigid.setAngularVelocity({0, 0, 0});
+    state->fallAsleep();
 }
 bool Body::isSleeping() const { return !kinematic && state->asleep; }
 Pose Body::simulatedPose() const {

@@ -75,6 +75,7 @@ struct BodyState {
     void limitTurning();
     void steady(float length);
     void wake();
+    void fallAsleep();
     // It stands where somebody writes it, as a tracked hand does, or hangs below such a one.
     bool hasWrittenWay() const { return running && body.isKinematic() && !guided && (!carrier || carrier->hasWrittenWay()); }
     bool isCarriedBy(const BodyState* other) const; // while kinematic

@@ -12,7 +12,6 @@ void Island::clear() {
     contacts.clear();
     joints.clear();
     points = 0;
-    restless = false;
 }
 
 void IslandSolver::solve(Island& island, const Times& now) {

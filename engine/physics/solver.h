@@ -124,8 +124,7 @@ struct Island {
     std::vector<BodyState*> bodies;
     std::vector<Handed*> contacts;
     std::vector<Joint::State*> joints;
-    int points = 0;       // of contact
-    bool restless = false;
+    int points = 0; // of contact
     void clear();
 };
 

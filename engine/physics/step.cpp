@@ -313,11 +313,14 @@ void Physics::Inside::gatherIslands() {
     for (size_t i = 0; i < islandCount; ++i)
         for (BodyState* body : islands[i].bodies) body->island = int(i);
     auto islandOf = [&](BodyState* a, BodyState* b) -> Island& { return islands[size_t((takesPart(a) ? a : b)->island)]; };
-    for (Handed& one : handed) {
-        Island& island = islandOf(one.a->body, one.b->body);
-        island.contacts.push_back(&one);
-        island.points += one.manifold->getNumContacts();
-    }
+    // What stands still has the last word in each round: rather one thing in another than in the floor.
+    for (bool onGround : {false, true})
+        for (Handed& one : handed) {
+            if (onGround == (takesPart(one.a->body) && takesPart(one.b->body))) continue;
+            Island& island = islandOf(one.a->body, one.b->body);
+            island.contacts.push_back(&one);
+            island.points += one.manifold->getNumContacts();
+        }
     for (Joint::State* joint : joints) {
         BodyState *own = joint->own(), *other = joint->other();
         if (!own || joint->isLoose() || (!takesPart(own) && !takesPart(other))) {
@@ -468,20 +471,23 @@ void Physics::Inside::rest(float length) {
         constexpr float still = 0.0003f; // a spring creeps home slowly, and what floats freely never rests
         return body.rigid.getLinearVelocity().length2() < still * still && body.rigid.getAngularVelocity().length2() < still * still;
     };
-    constexpr float patience = 0.5f; // seconds
+    constexpr float patience = 0.5f, longPatience = 1.5f; // seconds
     for (size_t i = 0; i < islandCount; ++i) {
         Island& island = islands[i];
+        bool isQuiet = true;
         for (BodyState* body : island.bodies) {
             body->quietFor = quiet(*body) ? body->quietFor + length : 0;
-            if (body->quietFor < patience) island.restless = true;
+            isQuiet &= body->quietFor >= patience;
         }
-        if (island.restless) continue;
-        for (BodyState* body : island.bodies) {
-            body->asleep = true;
-            body->before = body->now;
-            body->rigid.setLinearVelocity({0, 0, 0});
-            body->rigid.setAngularVelocity({0, 0, 0});
+        // In a large heap somebody always stirs: who lies far enough from him sleeps, until he comes nearer.
+        for (Handed* one : island.contacts) {
+            BodyState *a = one->a->body, *b = one->b->body;
+            if (isQuiet || !takesPart(a) || !takesPart(b)) continue;
+            if (a->quietFor < patience) b->rigid.setUserIndex(2);
+            if (b->quietFor < patience) a->rigid.setUserIndex(2);
         }
+        for (BodyState* body : island.bodies)
+            if (isQuiet || (body->quietFor >= longPatience && body->joints.empty() && body->rigid.getUserIndex() == 1)) body->fallAsleep();
     }
 }
 

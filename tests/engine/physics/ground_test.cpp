@@ -282,3 +282,20 @@ TEST(Ground, AStackDoesNotFeelWhatFallsElsewhere) {
     EXPECT_NEAR(tops[0].y, 0.55f, 0.005f);
     EXPECT_EQ(tops[0], tops[1]); // to the last bit, whoever solves it
 }
+
+TEST(Ground, AHeapOfPropsComesToRest) {
+    PhysicsWorld world;
+    world.floor();
+    for (int side = 0; side < 4; ++side)
+        world.box(side & 1 ? Vector3(0.2f, 3, 3) : Vector3(3, 3, 0.2f), (side & 2 ? 1.0f : -1.0f) * (side & 1 ? Vector3(1.5f, 0, 0) : Vector3(0, 0, 1.5f)) + up * 1.5f, 0, "Wall");
+    Chance chance;
+    for (int i = 0; i < 600; ++i) {
+        Vector3 at(float(i % 8) * 0.3f - 1.05f, 0.3f + float(i / 64) * 0.3f, float(i / 8 % 8) * 0.3f - 1.05f);
+        Quaternion turn = euler(chance(0, 360), chance(0, 360), chance(0, 360));
+        if (i % 4 == 0) world.box({chance(0.05f, 0.2f), chance(0.03f, 0.2f), chance(0.05f, 0.2f)}, at, chance(0.1f, 1)).setRotation(turn);
+        else if (i % 4 == 1) world.ball(chance(0.03f, 0.08f), at, chance(0.1f, 0.5f));
+        else pen(world, i % 4 == 2 ? Form::Capsule : Form::Hull, {at, turn});
+    }
+    world.run(20);
+    EXPECT_EQ(world.physics.awakeCount(), 0u);
+}
