@@ -102,8 +102,8 @@ void overlaps(benchmark::State& state) {
 
 }
 
-BENCHMARK(heap<Ours>)->Name("physics/heap")->Args({125, 1})->Args({500, 1})->Args({1000, 1})->Args({40, 50})->Unit(benchmark::kMillisecond);
-BENCHMARK(heap<Bare>)->Name("physics/heap, bare library")->Args({125, 1})->Args({500, 1})->Args({1000, 1})->Args({40, 50})->Unit(benchmark::kMillisecond);
+BENCHMARK(heap<Ours>)->Name("physics/heap")->Args({125, 1})->Args({500, 1})->Args({1000, 1})->Args({40, 50})->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(heap<Bare>)->Name("physics/heap, bare library")->Args({125, 1})->Args({500, 1})->Args({1000, 1})->Args({40, 50})->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(sleepers)->Name("physics/sleeping crates, one step")->Arg(500)->Arg(4000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(rays)->Name("physics/1000 rays")->Unit(benchmark::kMicrosecond);
 BENCHMARK(overlaps)->Name("physics/1500 small overlaps")->Unit(benchmark::kMicrosecond);

@@ -25,7 +25,7 @@ void IslandSolver::solve(Island& island, const Times& now) {
         float wrong = solveJoints();
         wrong = std::max(wrong, solveContacts()); // the last word: nothing is held inside a wall
         if (wrong < rightEnough) break;
-        if (round % 8 == 4) settleContacts();
+        if (round % 12 == 6) settleContacts();
     }
     finish(island);
 }
@@ -226,7 +226,7 @@ void IslandSolver::pushApart(int rounds) {
                 most = std::max(most, std::abs(change) / part.side[k].inverse);
             }
         }
-        if (most < 1e-4f) break;
+        if (most < 1e-3f) break; // metres a second
     }
 }
 

@@ -325,7 +325,7 @@ float IslandSolver::solveJoints() {
         most = std::max(most, std::abs(solve(row)) / row.inverse);
     }
     for (size_t i = 0; i < blockCount; ++i) {
-        solve(blocks[i], rows, [&](const JointRow& row) {
+        solve(blocks[i], [&](const JointRow& row) {
             float wrong = missing(row);
             most = std::max(most, std::abs(wrong));
             return wrong;
@@ -365,7 +365,7 @@ void IslandSolver::gatherBlocks() {
         blocks[place->second].rows.push_back(int(i));
     }
     for (size_t i = 0; i < blockCount;) {
-        if (blocks[i].rows.size() <= most && factor(blocks[i], rows)) {
+        if (blocks[i].rows.size() <= most && factor(blocks[i])) {
             ++i;
             continue;
         }
@@ -374,16 +374,13 @@ void IslandSolver::gatherBlocks() {
     }
 }
 
-// How much of each row's motion a unit of impulse on each other row makes, in its Cholesky factors.
-bool IslandSolver::factor(JointBlock& block, const std::vector<JointRow>& rows) {
+// How much of each row's motion a unit of impulse on each other row makes.
+bool IslandSolver::factor(JointBlock& block) const {
     size_t count = block.rows.size();
-    block.lower.assign(count * count, 0);
-    block.first.resize(count);
-    block.change.resize(count);
+    block.begin(count);
     for (size_t i = 0; i < count; ++i) {
         const JointRow& row = rows[size_t(block.rows[i])];
         double* line = &block.lower[i * count];
-        block.first[i] = int(i);
         for (size_t k = 0; k <= i; ++k) {
             const JointRow& other = rows[size_t(block.rows[k])];
             double sum = 0;
@@ -398,10 +395,24 @@ bool IslandSolver::factor(JointBlock& block, const std::vector<JointRow>& rows) 
             line[k] = sum;
             if (sum != 0) block.first[i] = std::min(block.first[i], int(k));
         }
-        for (size_t k = size_t(block.first[i]); k <= i; ++k) {
-            const double* above = &block.lower[k * count];
+    }
+    return block.factor();
+}
+void JointBlock::begin(size_t count) {
+    lower.assign(count * count, 0);
+    first.resize(count);
+    change.resize(count);
+    std::iota(first.begin(), first.end(), 0);
+}
+// Turns the numbers into their Cholesky factors, in place.
+bool JointBlock::factor() {
+    size_t count = first.size();
+    for (size_t i = 0; i < count; ++i) {
+        double* line = &lower[i * count];
+        for (size_t k = size_t(first[i]); k <= i; ++k) {
+            const double* above = &lower[k * count];
             double sum = line[k];
-            for (size_t j = size_t(std::max(block.first[i], block.first[k])); j < k; ++j) sum -= line[j] * above[j];
+            for (size_t j = size_t(std::max(first[i], first[k])); j < k; ++j) sum -= line[j] * above[j];
             if (k < i) line[k] = sum / above[k];
             else if (sum > 0) line[k] = std::sqrt(sum);
             else return false;
@@ -409,81 +420,130 @@ bool IslandSolver::factor(JointBlock& block, const std::vector<JointRow>& rows) 
     }
     return true;
 }
-template <class Missing> void IslandSolver::solve(JointBlock& block, const std::vector<JointRow>& rows, const Missing& missing) {
-    size_t count = block.rows.size();
-    double* x = block.change.data();
+// From what `change` is wanted to be to what makes it so.
+void JointBlock::solve() {
+    size_t count = first.size();
+    double* x = change.data();
     for (size_t i = 0; i < count; ++i) {
-        const double* line = &block.lower[i * count];
-        double sum = missing(rows[size_t(block.rows[i])]);
-        for (size_t k = size_t(block.first[i]); k < i; ++k) sum -= line[k] * x[k];
+        const double* line = &lower[i * count];
+        double sum = x[i];
+        for (size_t k = size_t(first[i]); k < i; ++k) sum -= line[k] * x[k];
         x[i] = sum / line[i];
     }
     for (size_t i = count; i-- > 0;) {
-        const double* line = &block.lower[i * count];
+        const double* line = &lower[i * count];
         x[i] /= line[i];
-        for (size_t k = size_t(block.first[i]); k < i; ++k) x[k] -= line[k] * x[i];
+        for (size_t k = size_t(first[i]); k < i; ++k) x[k] -= line[k] * x[i];
     }
+}
+template <class Missing> void IslandSolver::solve(JointBlock& block, const Missing& missing) {
+    for (size_t i = 0; i < block.rows.size(); ++i) block.change[i] = missing(rows[size_t(block.rows[i])]);
+    block.solve();
 }
 
 // Going through contacts one by one a stack gives way like rubber, and sways until it falls. What presses and sticks by now
-// is solved exactly, all at once. Where that would make a contact pull or grip too hard it stops on the way, lets go of that
-// one, and tries again.
+// is solved exactly, all at once: as very stiff dampers between the bodies, for which their velocities are sought. Where that
+// would make a contact pull or grip too hard it stops on the way, lets go of that one, and tries again.
 void IslandSolver::settleContacts() {
     for (ContactPart& part : contacts) part.isLoose = !(part.away.impulse > 0), part.slips = part.isLoose || part.isSliding();
     for (int tries = 0; tries < 6; ++tries)
         if (!gatherPressed() || settlePressed()) break;
 }
-bool IslandSolver::gatherPressed() {
-    constexpr size_t most = 240; // rows; beyond it the exact way costs more than it gives
-    pressed.clear();
-    pressedIn.clear();
-    auto take = [&](ContactPart& part, ContactRow& row) {
-        JointRow& exact = pressed.emplace_back();
-        const SolverBody &a = bodies[size_t(part.a)], &b = bodies[size_t(part.b)];
-        exact.a = part.a;
-        exact.b = part.b;
-        exact.along = row.along;
-        exact.turnA = row.turnA;
-        exact.turnB = row.turnB;
-        exact.pushA = row.along * a.lightness;
-        exact.pushB = -row.along * b.lightness;
-        exact.spinA = row.spinA;
-        exact.spinB = row.spinB;
-        exact.softness = 1e-3f / row.inverse; // four corners know the same thing, not quite alike
-        pressedIn.emplace_back(&part, &row);
-    };
-    for (ContactPart& part : contacts) {
-        if (!part.isLoose) take(part, part.away);
-        if (!part.slips) take(part, part.side[0]), take(part, part.side[1]);
-        if (pressed.size() > most) return false;
-    }
-    pressedBlock.rows.resize(pressed.size());
-    std::iota(pressedBlock.rows.begin(), pressedBlock.rows.end(), 0);
-    return !pressed.empty() && factor(pressedBlock, pressed);
-}
-// Says whether it came all the way.
-bool IslandSolver::settlePressed() {
-    solve(pressedBlock, pressed, [&](const JointRow& row) {
-        auto [part, contact] = pressedIn[size_t(&row - pressed.data())];
-        return missing(*part, *contact);
-    });
-    float share = 1;
-    ContactPart* first = nullptr; // that would have to hold what it can't
-    for (size_t i = 0; i < pressed.size(); ++i) {
-        ContactPart& part = *pressedIn[i].first;
-        float change = float(pressedBlock.change[i]);
-        if (pressedIn[i].second == &part.away && part.away.impulse + change * share < 0) {
-            share = part.away.impulse / -change;
-            first = &part;
+
+// The numbers of its motions among those of all, and how they count for a contact.
+struct IslandSolver::Lever {
+    int first[2];
+    double share[12];
+    Lever(const IslandSolver& solver, const ContactPart& part, const ContactRow& row) {
+        for (int side : {0, 1}) {
+            int body = side ? part.b : part.a;
+            const btVector3 &lightness = solver.bodies[size_t(body)].lightness, &turn = side ? row.turnB : row.turnA;
+            first[side] = solver.bodies[size_t(body)].body ? 6 * (body - 1) : -1;
+            for (int i = 0; i < 3; ++i) {
+                share[6 * side + i] = lightness[i] > 0 ? (side ? -row.along[i] : row.along[i]) : 0; // else it is frozen
+                share[6 * side + 3 + i] = turn[i];
+            }
         }
     }
-    ContactPart* slipping = nullptr;
-    for (size_t i = 0; i < pressed.size(); ++i) {
-        ContactPart& part = *pressedIn[i].first;
-        if (pressedIn[i].second != &part.side[0]) continue;
+};
+
+bool IslandSolver::gatherPressed() {
+    constexpr double most = 60000; // multiplications; beyond it the exact way costs more than it gives
+    pressed.clear();
+    size_t count = 0;
+    while (count + 1 < bodies.size() && bodies[count + 1].body) ++count;
+    std::vector<int>& nearest = groups; // of those that a body touches, the first
+    nearest.resize(count);
+    std::iota(nearest.begin(), nearest.end(), 0);
+    for (ContactPart& part : contacts) {
+        if (part.isLoose) continue;
+        pressed.push_back({&part, &part.away});
+        if (!part.slips) pressed.push_back({&part, &part.side[0]}), pressed.push_back({&part, &part.side[1]});
+        int low = std::min(part.a, part.b) - 1, high = std::max(part.a, part.b) - 1;
+        if (low >= 0 && size_t(high) < count) nearest[size_t(high)] = std::min(nearest[size_t(high)], low);
+    }
+    double cost = 0;
+    for (size_t i = 0; i < count; ++i) cost += 3 * 36 * double(int(i) - nearest[i] + 1) * double(int(i) - nearest[i] + 1);
+    if (pressed.empty() || cost > most) return false;
+
+    JointBlock& all = pressedBlock;
+    size_t width = 6 * count;
+    all.begin(width);
+    for (size_t i = 0; i < count; ++i) {
+        const btRigidBody& rigid = bodies[i + 1].body->rigid;
+        if (rigid.getAngularFactor() != btVector3(1, 1, 1)) return false;
+        btMatrix3x3 inertia = rigid.getInvInertiaTensorWorld().inverse();
+        for (size_t k = 0; k < 3; ++k) {
+            float lightness = float(bodies[i + 1].lightness[int(k)]);
+            all.lower[(6 * i + k) * width + 6 * i + k] = lightness > 0 ? 1 / double(lightness) : 1;
+            for (size_t j = 0; j <= k; ++j) all.lower[(6 * i + 3 + k) * width + 6 * i + 3 + j] = inertia[int(k)][int(j)];
+        }
+        for (size_t k = 0; k < 6; ++k) all.first[6 * i + k] = 6 * nearest[i];
+    }
+    std::fill(all.change.begin(), all.change.end(), 0.0);
+    for (Pressed& one : pressed) {
+        Lever lever(*this, *one.part, *one.row);
+        one.stiffness = 1000 * double(one.row->inverse); // four corners know the same thing, not quite alike
+        one.missing = missing(*one.part, *one.row);
+        for (int a : {0, 1}) {
+            if (lever.first[a] < 0) continue;
+            for (int i = 0; i < 6; ++i) {
+                double share = one.stiffness * lever.share[6 * a + i];
+                size_t line = size_t(lever.first[a] + i);
+                all.change[line] += share * one.missing;
+                for (int b : {0, 1})
+                    for (int k = 0; k < 6 && lever.first[b] >= 0 && size_t(lever.first[b] + k) <= line; ++k)
+                        all.lower[line * width + size_t(lever.first[b] + k)] += share * lever.share[6 * b + k];
+            }
+        }
+    }
+    if (!all.factor()) return false;
+    all.solve();
+    for (Pressed& one : pressed) {
+        Lever lever(*this, *one.part, *one.row);
+        double motion = 0;
+        for (int a : {0, 1})
+            for (int i = 0; i < 6 && lever.first[a] >= 0; ++i) motion += lever.share[6 * a + i] * all.change[size_t(lever.first[a] + i)];
+        one.change = float(one.stiffness * (one.missing - motion));
+    }
+    return true;
+}
+
+// Says whether it came all the way.
+bool IslandSolver::settlePressed() {
+    float share = 1;
+    ContactPart *pulling = nullptr, *slipping = nullptr; // who would have to hold what it can't
+    for (Pressed& one : pressed) {
+        if (one.row != &one.part->away || one.part->away.impulse + one.change * share >= 0) continue;
+        share = one.part->away.impulse / -one.change;
+        pulling = one.part;
+    }
+    for (size_t i = 1; i + 1 < pressed.size(); ++i) {
+        ContactPart& part = *pressed[i].part;
+        if (pressed[i].row != &part.side[0]) continue;
         auto holds = [&](float share) {
-            float one = part.side[0].impulse + share * float(pressedBlock.change[i]), other = part.side[1].impulse + share * float(pressedBlock.change[i + 1]);
-            float grip = part.friction * (part.away.impulse + share * float(pressedBlock.change[i - 1]));
+            float one = part.side[0].impulse + share * pressed[i].change, other = part.side[1].impulse + share * pressed[i + 1].change;
+            float grip = part.friction * (part.away.impulse + share * pressed[i - 1].change);
             return one * one + other * other <= grip * grip;
         };
         if (holds(share)) continue;
@@ -492,10 +552,10 @@ bool IslandSolver::settlePressed() {
         share = low;
         slipping = &part;
     }
-    for (size_t i = 0; i < pressed.size(); ++i) apply(*pressedIn[i].first, *pressedIn[i].second, share * float(pressedBlock.change[i]));
+    for (Pressed& one : pressed) apply(*one.part, *one.row, share * one.change);
     if (slipping) slipping->slips = true;
-    else if (first) first->isLoose = first->slips = true;
-    return !slipping && !first;
+    else if (pulling) pulling->isLoose = pulling->slips = true;
+    return !slipping && !pulling;
 }
 
 void IslandSolver::repair() {
@@ -528,7 +588,7 @@ void IslandSolver::repair() {
             if (row.repair != 0) shift(row, missing(row) * row.inverse);
         }
         for (size_t i = 0; i < blockCount; ++i) {
-            solve(blocks[i], rows, missing);
+            solve(blocks[i], missing);
             for (size_t k = 0; k < blocks[i].rows.size(); ++k) shift(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
         }
         if (single.empty()) break;

@@ -103,6 +103,9 @@ struct Joint::State {
 // Rows without a limit to their force, of joints that hang together: they are solved exactly, all at once. Going through
 // them one by one, a chain would stretch and a held tool would lag.
 struct JointBlock {
+    void begin(size_t count);
+    bool factor();
+    void solve();
     std::vector<int> rows;
     std::vector<double> lower; // of their resistance's factors, row by row
     std::vector<int> first;    // of each row's numbers that are not zero
@@ -140,6 +143,7 @@ public:
 
 private:
     friend struct RowBuilder;
+    struct Lever;
     void begin(Island& island);
     int find(BodyState* body); // in `bodies`; 0 is all that stands still
     void addContact(const Handed& contact);
@@ -156,8 +160,8 @@ private:
     float missing(const JointRow& row) const; // of the motion that it wants
     void apply(JointRow& row, float change);
     void gatherBlocks();
-    static bool factor(JointBlock& block, const std::vector<JointRow>& rows);
-    template <class Missing> static void solve(JointBlock& block, const std::vector<JointRow>& rows, const Missing& missing);
+    bool factor(JointBlock& block) const;
+    template <class Missing> void solve(JointBlock& block, const Missing& missing);
     void settleContacts();
     bool gatherPressed(), settlePressed();
     void repair(); // errors of place: they shift the bodies and add nothing to their speed
@@ -167,8 +171,13 @@ private:
     std::vector<SolverBody> bodies;
     std::vector<ContactPart> contacts;
     std::vector<JointRow> rows;
-    std::vector<JointRow> pressed; // of contacts that hold
-    std::vector<std::pair<ContactPart*, ContactRow*>> pressedIn;
+    struct Pressed { // a motion that a contact holds
+        ContactPart* part;
+        ContactRow* row;
+        double stiffness = 0, missing = 0;
+        float change = 0; // of its impulse
+    };
+    std::vector<Pressed> pressed;
     JointBlock pressedBlock;
     std::vector<JointBlock> blocks;
     size_t blockCount = 0; // those in use; the others keep their memory
