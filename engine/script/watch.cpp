@@ -1,5 +1,7 @@
 #include "engine/script/watch.h"
 
+#include "engine/core/text.h"
+
 #include <condition_variable>
 #include <csignal>
 #include <mutex>
@@ -61,12 +63,24 @@ struct Watch {
     struct Ended {};
     static void stop(lua_State* L, lua_Debug*) {
         if (!isLate()) return lua_sethook(L, nullptr, 0, 0); // left over from a call that has ended
-        luaL_where(L, 0);
-        lua_pushfstring(L, "this call took longer than %f seconds and was ended", lua_Number(longest));
-        lua_concat(L, 2);
+        end(L, 0);
+    }
+    [[noreturn]] static void end(lua_State* L, int level) {
+        // Whoever catches the first error gets another one a step later, which would name his place in place of the loop's.
+        static unsigned told = 0;
+        static std::string text;
+        if (std::exchange(told, late.load(memory_order_relaxed)) != late) {
+            luaL_where(L, level);
+            text = lua_tostring(L, -1) + format("this call took longer than {0} seconds and was ended", longest.load(memory_order_relaxed));
+        }
+        lua_pushstring(L, text.c_str());
         throw Ended{}; // the message stays on top; `lua_error` would ask the script's own handler first, which may never return
     }
 };
+
+void endIfLate(lua_State* L) {
+    if (Watch::isLate()) Watch::end(L, 1);
+}
 
 Running::Running(lua_State* thread) : Running(thread, 0) {}
 Running::Running(lua_State* thread, float longest)

@@ -112,3 +112,12 @@ TEST(Versions, AreComparedNumberByNumber) {
         EXPECT_EQ(BuildUtils::CheckIsNewVersion(source, target), isNewer) << source << " " << target;
     EXPECT_EQ(world.logged("parse version error. clientversion: 1.2.x serverversion: 1.3.0"), 1u);
 }
+
+TEST(URLSetting, ContentComesOverHttpsOrFromThePrivateHost) {
+    deployment().set("plainHttpHost", "10.0.0.2:8080");
+    for (auto [url, isSafe] : {std::pair{"https://example.org/7/", true}, {"http://10.0.0.2:8080/7/", true}, {"HTTP://10.0.0.2:8080?7", true},
+                               {"http://example.org/7/", false}, {"hTTp://example.org", false}, {"http:/example.org/7/", false},
+                               {"http:///example.org/7/", false}, {"http://10.0.0.2:8080@example.org/", false}})
+        EXPECT_EQ(URLSetting::isSafeForContent(url), isSafe) << url;
+    deployment().set("plainHttpHost", "");
+}
