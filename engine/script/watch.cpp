@@ -39,17 +39,26 @@ struct Watch {
     }
     static bool isLate() { return late.load(memory_order_relaxed) == calls.load(memory_order_relaxed); }
 
+    // What the scripts' thread has worked: on a busy machine it may wait for its turn longer than it works.
+    double worked() const {
+        clockid_t clock;
+        timespec time{};
+        if (pthread_getcpuclockid(scripts, &clock) == 0) clock_gettime(clock, &time);
+        return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+    }
+
     void lookOut(std::stop_token stop) {
         unsigned call = 0, operation = 0;
-        float passed = 0;
+        double passed = 0, before = worked();
         std::unique_lock lock(mutex);
         while (!ending.wait_for(lock, stop, tick, [&] { return stop.stop_requested(); }) && !stop.stop_requested()) {
             unsigned nowCall = calls.load(memory_order_relaxed), nowOperation = InGame::operation.load(memory_order_relaxed);
             bool isSame = nowCall == call, waits = nowOperation && nowOperation == operation;
+            double now = worked(), step = now - std::exchange(before, now);
             call = nowCall, operation = nowOperation;
             if (call % 2 == 0 || !isSame) passed = 0;
-            else if (!waits) passed += std::chrono::duration<float>(tick).count();
-            float most = longest.load(memory_order_relaxed);
+            else if (!waits) passed += step;
+            double most = longest.load(memory_order_relaxed);
             if (most <= 0 || passed < most) continue;
             late = call;
             pthread_kill(scripts, interruption);
