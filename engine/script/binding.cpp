@@ -748,12 +748,13 @@ static int finalize(lua_State* L) { // upvalue: the script's function
     logError("a finalizer failed: {0}", why ? why : "");
     return 0;
 }
-static int setMetatable(lua_State* L) { // upvalue: the library's function
+static int setMetatable(lua_State* L) { // upvalues: the library's function, "__gc"
     if (lua_istable(L, 2)) {
-        lua_pushliteral(L, "__gc");
-        lua_pushvalue(L, -1);
+        lua_pushvalue(L, lua_upvalueindex(2));
         if (lua_rawget(L, 2) == LUA_TFUNCTION && lua_tocfunction(L, -1) != finalize) {
             lua_pushcclosure(L, finalize, 1);
+            lua_pushvalue(L, lua_upvalueindex(2));
+            lua_insert(L, -2);
             lua_rawset(L, 2);
         }
         lua_settop(L, 2);
@@ -802,7 +803,10 @@ void Binding::open(Vm&, lua_State* L) {
     wrapOver(L, LUA_DBLIBNAME, "traceback", traceback);
     for (const char* name : {"resume", "close"}) wrapOver(L, LUA_COLIBNAME, name, runThread);
     wrapOver(L, LUA_COLIBNAME, "wrap", wrapThread);
-    wrapOver(L, LUA_GNAME, "setmetatable", setMetatable);
+    lua_getglobal(L, "setmetatable");
+    lua_pushliteral(L, "__gc");
+    lua_pushcclosure(L, setMetatable, 2);
+    lua_setglobal(L, "setmetatable");
     for (const char* name : {"insert", "remove", "sort"}) wrapOver(L, LUA_TABLIBNAME, name, changeList);
     wrapOver(L, LUA_TABLIBNAME, "move", moveEntries);
     openPatterns(L);

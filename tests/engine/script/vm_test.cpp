@@ -1,3 +1,5 @@
+#include "engine/graphics/mesh.h"
+#include "engine/physics/physics.h"
 #include "engine/script/vm.h"
 #include "tests/support/test_world.h"
 
@@ -170,6 +172,8 @@ TEST_F(ScriptTest, MisuseIsAnErrorThatExplainsItself) {
         {"engine.find('Cup')", "there is no engine.find, but engine.Find"},
         {"Engine.Find('Cup')", "there is no Engine, but engine"},
         {"local x = pcall(tool.Fail, tool) return require('rooms.none')", "prop:1: "},
+        {"engine.Mesh.Sphere(0.5, 1 << 30)", "segments"},
+        {"hotfix(engine.Body, 'mass', print)", "engine.Body has no operation that can be replaced"},
         {"table.move({}, 1, math.maxinteger - 1, 2)", "is too long"},
     };
     for (auto& c : cases) {
@@ -293,7 +297,7 @@ TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {
              "return ('a'):rep(400):find(('.-'):rep(12) .. 'b')",
              "setmetatable({}, {__gc = function() while true do end end}) collectgarbage() for i = 1, 9 do end",
          }) {
-        auto began = std::chrono::steady_clock::now();
+        auto began = std::clock(); // what it works, however busy the machine is
         try {
             vm.run(loop, "rules");
             ADD_FAILURE() << loop;
@@ -302,7 +306,7 @@ TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {
             EXPECT_TRUE(why.find("was ended") != why.npos || why.find("for the script debugger") != why.npos) << loop << "\n" << why;
             EXPECT_TRUE(why.find("rules:1: ") != why.npos) << why;
         }
-        EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(5)) << loop;
+        EXPECT_LT(double(std::clock() - began) / CLOCKS_PER_SEC, 5) << loop;
         check("local n = 0 for i = 1, 100000 do n = n + i end return n == 5000050000");
     }
     try { // the place is the loop's, not that of who caught its end
@@ -378,6 +382,19 @@ TEST_F(ScriptTest, AThingCanBePutIntoACopyOfItself) {
         engine.Create('Cup', tray)
         local copy = engine.Instantiate(tray, tray)
         return tray.childCount == 2 and copy.childCount == 1 and copy:GetChild(0).childCount == 0)");
+}
+
+TEST_F(ScriptTest, ScenesAndScriptsGiveAColliderItsMesh) {
+    content().put("hill", Mesh::box(Vector3(2)));
+    content().put("park", Template::parse(R"({"name": "Hill", "components": [{"type": "engine.MeshCollider", "mesh": {"asset": "hill"}}]})", "park"));
+    check(R"(engine.Instantiate('park')
+        local ramp = engine.Create('Ramp')
+        ramp.position = engine.Vector3(5, 0, 0)
+        ramp:AddComponent('engine.MeshCollider').mesh = engine.Mesh.Box()
+        return true)");
+    world.frames(1);
+    EXPECT_NEAR(physics().ray({0, 5, 0}, -up, 9).distance, 4, 0.01f);
+    EXPECT_NEAR(physics().ray({5, 5, 0}, -up, 9).distance, 4.5f, 0.01f);
 }
 
 TEST_F(ScriptTest, ContentNamesOnlyValuesThatThereAre) {
