@@ -65,9 +65,12 @@ TEST(SessionLog, HoldsWhatTheFlagLetsThrough) {
     EXPECT_TRUE(lines[1].ends_with(" -- 5 drops")) << lines[1];
     EXPECT_EQ(lines[2], "the engine warns");
     EXPECT_EQ(lines[3], "a worker failed: {0}");
+    for (int i = 0; i < 72; ++i) Logger::LogError("no finger"); // as a script does that fails in each frame
+    size_t written = split(files::readText(helper.logFileName), '\n').size();
+    EXPECT_LT(written, 12u);
     helper.DestroySelf();
     logWarning("nobody writes this");
-    EXPECT_EQ(split(files::readText(helper.logFileName), '\n').size(), 5u);
+    EXPECT_EQ(split(files::readText(helper.logFileName), '\n').size(), written);
 }
 
 TEST(SessionLog, CollectedErrorsAreReportedTogetherOnce) {
