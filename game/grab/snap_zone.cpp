@@ -1,10 +1,11 @@
 #include "game/grab/snap_zone.h"
 
-#include "engine/audio/audio.h"
 #include "engine/scene/template.h"
+#include "game/base/vr_utils.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabbables_in_trigger.h"
 #include "game/grab/grabber.h"
+#include "game/grab/near_ring.h"
 
 using namespace engine;
 
@@ -286,13 +287,14 @@ void SnapZone::GrabEquippedByPunch() {
     if (item && DuplicateItemOnGrab) duplicate(*item);
 }
 void SnapZone::playSound(const Keep<AudioClip>& clip) {
-    if (clip && world().clock.time > 0.1) world().part<Audio>().playAt(*clip, object().position(), 0.75f); // start items snap silently
+    if (clip && world().clock.time > 0.1) VRUtils::Instance().PlaySpatialClipAt(clip, object().position(), 0.75f); // start items snap silently
 }
 
 }
 
 using namespace Hestan;
 DESCRIBE(Hestan::SnapZoneUpdater, Component) {}
+DESCRIBE(NearRing, Component) {}
 DESCRIBE(Hestan::SnapZoneOffsetData, Record) {
     constructor<>();
     field<&Self::SnapZoneName>("SnapZoneName");
