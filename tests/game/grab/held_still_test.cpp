@@ -1,4 +1,5 @@
 #include "game/controls/player_movement.h"
+#include "game/player/moving_platform.h"
 #include "game/player/player_teleport.h"
 #include "game/player/smooth_locomotion.h"
 #include "tests/support/full_hands.h"
@@ -92,6 +93,28 @@ TEST(HeldStill, BothHandsWalkWithOneThing) {
                 w.world.frame(w.frame);
                 ASSERT_LT(distance(w.player->toLocal(board.position()), place), 0.002f) << int(kind) << int(how);
             }
+        }
+}
+
+TEST(HeldStill, ALiftTakesHandsAndThingsAlong) {
+    for (GrabPhysics kind : kinds)
+        for (float rate : rates) {
+            FullHands w(rate);
+            w.take(w.sides[0], "bottle", kind);
+            w.take(w.sides[1], "pen", kind);
+            SceneObject &lift = w.world.box("Lift", {0, -0.09f, 0}, {3, 0.2f, 3}, 1), &top = w.world.create("Top");
+            top.setPosition({4, 3, 4});
+            lift.add<MovingPlatform>();
+            auto& way = lift.add<MoveToWaypoint>();
+            way.Destination = top.add<Waypoint>();
+            way.MovementSpeed = 1;
+            way.IsActive = way.MoveInFixedUpdate = true;
+            way.StartDelay = 1;
+            w.player->setPosition({0, 0.03f, 0});
+            w.run(1.3);
+            ASSERT_EQ(w.player->parent(), &lift);
+            w.expectInPlace("on the way up", 1.5f, 0.025f);
+            if (testing::Test::HasFatalFailure()) return;
         }
 }
 
