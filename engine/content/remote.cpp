@@ -6,6 +6,11 @@
 // Catalogs and bundles that come over the network.
 namespace engine {
 
+using RealClock = std::chrono::steady_clock;
+static double secondsSince(RealClock::time_point begun) { return std::chrono::duration<double>(RealClock::now() - begun).count(); }
+
+static constexpr double usualPatience = 30, patienceOfPlayers = 3; // s; the latter while the picture stands still, or is black
+
 // --- bundles
 
 // One that lies on this device, or a download.
@@ -73,10 +78,24 @@ void Content::settle(const Location& location, const Arrival& arrival, const Arr
         throw Error("Unable to load asset bundle from : {0} ({1})", address, result.failure);
 }
 
+// Who loads something at once has the picture stand still. What does not come soon fails, goes on arriving, and is there for a
+// later load; until anything has arrived, the next ones do not wait either.
+static bool isNetworkLate = false;
+static void waitFor(const HttpCall& call, const std::string& key, double patience) {
+    for (auto begun = RealClock::now(); !call.isDone(); std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
+        if (!isNetworkLate && secondsSince(begun) < patience) continue;
+        isNetworkLate = true;
+        throw Error("{0} has not arrived yet", key);
+    }
+    isNetworkLate = false;
+}
+
 std::shared_ptr<Bundle> Content::open(Location& location) {
     auto& options = *location.bundle;
+    auto begun = RealClock::now();
     for (int attempts = 0; !opened[options.hash];) {
         Arrival arrival = bring(location);
+        if (arrival.call) waitFor(arrival.call, location.key, patienceOfPlayers - secondsSince(begun));
         settle(location, arrival, arrival.open(options, location.key), attempts, Purpose::Use);
     }
     return opened[options.hash];
@@ -233,8 +252,11 @@ Keep<Loading> Content::download(const std::vector<std::string>& keys) {
     unstored.clear(); // there may be room by now
     for (auto& bundle : bundles) opened.erase(bundle->bundle->hash);
     loading->work = [this, bundles] {
-        for (auto& bundle : bundles) {
-            open(*bundle);
+        for (auto& bundle : bundles) { // who asks for a download waits for all of it
+            for (int attempts = 0; !opened[bundle->bundle->hash];) {
+                Arrival arrival = bring(*bundle);
+                settle(*bundle, arrival, arrival.open(*bundle->bundle, bundle->key), attempts, Purpose::Store);
+            }
             if (!isHere(*bundle)) throw Error("{0} could not be stored on this device", bundle->key);
         }
     };
@@ -263,9 +285,6 @@ void ContentStore::keepCatalog(const std::filesystem::path& path, const Catalog&
     files::write(path, catalog.text);
     files::write(std::filesystem::path(path).replace_extension(".hash"), catalog.hash);
 }
-
-using RealClock = std::chrono::steady_clock;
-static double secondsSince(RealClock::time_point begun) { return std::chrono::duration<double>(RealClock::now() - begun).count(); }
 
 static void putInto(std::vector<std::shared_ptr<Catalog>>& list, const std::shared_ptr<Catalog>& catalog) {
     for (auto& present : list)
@@ -336,8 +355,6 @@ Task<std::shared_ptr<Catalog>> Content::newer(std::shared_ptr<Catalog> present, 
 }
 
 // --- which ones count
-
-static constexpr double usualPatience = 30, patienceOfPlayers = 3; // s
 
 std::shared_ptr<Catalog> Content::ofLastRun(const Catalog& catalog) const {
     auto path = catalogFolder / (catalog.id + ".json");

@@ -134,11 +134,18 @@ TEST_F(Save, AnotherProgramThatHoldsTheFileNeverStopsTheGame) {
     std::vector<Task<void>> saves;
     for (int i = 0; i < 3; ++i) saves.push_back(DataManager::SaveTaskStatisticDataAsync(TaskStatistic{i, i}));
     EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(1)); // each one would wait for two
+    std::this_thread::sleep_for(std::chrono::milliseconds(2500)); // a backup of the player's files, say
     other.execute("commit");
     for (auto& save : saves) save.wait();
     size_t rows = 0;
     DataManager::GetTaskStatisticDataAsync([&](auto list) { rows = list.size(); }).wait();
-    EXPECT_EQ(rows, 3u);
+    EXPECT_EQ(rows, 3u); // nothing is lost
+    other.execute("begin exclusive");
+    for (int i = 0; i < 20; ++i) DataManager::SaveTaskStatisticDataAsync(TaskStatistic{i, 7});
+    begun = std::chrono::steady_clock::now();
+    world.quit();
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(8)); // not for two seconds each
+    EXPECT_EQ(world.logged("SaveTaskStatisticDataAsync: database is locked"), 20u);
 }
 
 namespace {
