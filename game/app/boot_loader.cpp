@@ -49,11 +49,18 @@ void BootLoader::chooseContent() {
     guarded("looking for content", [] { startContent(pointAtContent(usualHost())); });
 }
 
-static bool isHere(const std::vector<std::string>& keys) { return content().missing(keys).empty(); }
+// Of what the game is played with; an update may be on its way all the same.
+static std::vector<std::string> lackingKeys() {
+    std::vector<std::string> keys;
+    for (auto& catalog : content().catalogs())
+        if (!content().isWhole(*catalog)) keys.insert(keys.end(), catalog->keys.begin(), catalog->keys.end());
+    std::stable_partition(keys.begin(), keys.end(), [](auto& key) { return key.starts_with("shaders/"); }); // with them it can be shown
+    return keys;
+}
 
 void BootLoader::enter(const std::string& scene) {
     World& world = World::current();
-    if (isHere({scene, scene + ".json"})) content().load<Template>(scene)->load(world, "boot");
+    if (lackingKeys().empty()) content().load<Template>(scene)->load(world, "boot");
     else world.create("BootLoader").add<BootLoader>().scene = scene;
 }
 
@@ -109,18 +116,10 @@ Routine BootLoader::InitAddressable() {
     }
 }
 
-static std::vector<std::string> keysOf(const std::vector<std::shared_ptr<Catalog>>& catalogs) {
-    std::vector<std::string> keys;
-    for (auto& catalog : catalogs) keys.insert(keys.end(), catalog->keys.begin(), catalog->keys.end());
-    return keys;
-}
-
 // A game that was installed without its bundles, or has lost some: nothing of it may stop the picture later on, so all of it
 // comes first, and the player sees how far it is.
 Routine BootLoader::BringMissing() {
-    auto keys = keysOf(content().catalogs());
-    std::stable_partition(keys.begin(), keys.end(), [](auto& key) { return key.starts_with("shaders/"); }); // with them it can be shown
-    while (!isHere(keys)) {
+    for (auto keys = lackingKeys(); !keys.empty(); keys = lackingKeys()) {
         constexpr double megabyte = 1 << 20;
         double size = double(content().downloadSize(keys)) / megabyte;
         Keep<Loading> loading = content().download(keys);
@@ -145,10 +144,11 @@ Routine BootLoader::BringMissing() {
 Routine BootLoader::BringNewer() {
     try {
         Task<std::vector<std::string>> looking = content().findUpdates();
-        std::vector<std::string> changed = co_await looking;
+        std::vector<std::string> changed = co_await looking, keys;
         Task<void> updating = content().update(changed);
         co_await updating;
-        Keep<Loading> download = content().download(keysOf(content().newest()));
+        for (auto& catalog : content().newest()) keys.insert(keys.end(), catalog->keys.begin(), catalog->keys.end());
+        Keep<Loading> download = content().download(keys);
         co_await download->task();
         if (download->status != LoadStatus::Succeeded) throw Error("{0}", download->failure);
         AssetBundleCacheManager::Instance()->takeNewer();

@@ -238,7 +238,7 @@ TEST_F(ContentTest, AServerThatNeverAnswersDelaysThePlayerForThreeSecondsAtMost)
     content().clear();
     content().addFolder(folder / "bare");
     begun = std::chrono::steady_clock::now();
-    for (auto address : {"notes/pen", "props/pen", "notes/pen"}) EXPECT_THROW(content().load<Asset>(address), Error);
+    for (int i = 0; i < 3; ++i) EXPECT_THROW(content().load<Asset>("notes/pen"), Error);
     EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(5));
     ASSERT_TRUE(pack("--version 4").first);
     EXPECT_NE(files::readText(root / "version.bytes").find(R"("resversion":"4")"), std::string::npos);

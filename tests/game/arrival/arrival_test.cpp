@@ -310,6 +310,7 @@ TEST_F(Arrival, TheNetworkComesBackAndTheUpdateGoesOn) {
     Reachability network = Reachability::Local;
     session.world.part<Platform>().reachability = [&] { return network; };
     breaksAfter = 100000;
+    sent = 0;
     Updater& updater = session.update(host, "2");
     ASSERT_TRUE(session.wait([&] { return sent > 0; }));
     network = Reachability::None;
