@@ -28,6 +28,27 @@ std::unique_ptr<Database> DatabaseThread::open() {
 }
 void DatabaseThread::Hurry() { latest = Clock::now() + std::chrono::seconds(3); }
 
+// One bad spot on a disk need not cost the player everything: each table goes over as far as it can be read.
+static void salvage(Database& fresh, const std::string& damaged) {
+    fresh.execute("attach database ? as damaged", {damaged});
+    for (int64_t i = 0;; ++i) {
+        SqlValue found = fresh.scalar("select name from damaged.sqlite_master where type = 'table' and name not like 'sqlite_%' limit 1 offset ?", {i});
+        auto* name = std::get_if<std::string>(&found);
+        if (!name) return;
+        try {
+            std::string table = "\"" + replaceAll(*name, "\"", "\"\"") + "\"", from = " from damaged." + table + " where rowid ";
+            fresh.execute(std::get<std::string>(fresh.scalar("select sql from damaged.sqlite_master where name = ?", {*name})));
+            for (SqlValue row = INT64_MIN;;) {
+                row = fresh.scalar("select min(rowid)" + from + "> ?", {row});
+                if (std::holds_alternative<std::nullptr_t>(row)) break;
+                fresh.execute("insert into main." + table + " select *" + from + "= ?", {row});
+            }
+        } catch (const std::exception& failure) {
+            logWarning("{0} is not whole: {1}", *name, failure.what());
+        }
+    }
+}
+
 // A damaged file is put aside, never replaced in silence.
 std::unique_ptr<Database> DatabaseThread::openSound() {
     try {
@@ -39,8 +60,9 @@ std::unique_ptr<Database> DatabaseThread::openSound() {
         std::string aside = DatabasePath + ".damaged-" + timeText(unixTime(), "yyyyMMdd_HHmmss");
         for (const char* part : {"", "-journal", "-wal"})
             if (std::filesystem::exists(DatabasePath + part)) std::filesystem::rename(DatabasePath + part, aside + part);
-        logError("The saved progress is damaged ({0}). It is kept as {1}, and a new file begins.", failure.what(),
+        logError("The saved progress is damaged ({0}). It is kept as {1}, and a new file begins with what can still be read.", failure.what(),
                  std::filesystem::path(aside).filename().string());
+        guarded("reading the damaged progress", [&] { salvage(*open(), aside); });
         return open();
     }
 }

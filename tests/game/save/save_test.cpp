@@ -115,6 +115,28 @@ TEST_F(Save, AnOlderFileGainsItsColumnsAndADamagedOneIsPutAside) {
     next.dataFolder = files::temporaryFolder("varnholt-test");
 }
 
+TEST_F(Save, ADamagedTableCostsNoOther) {
+    {
+        Database file(world.dataFolder / "game.db");
+        makeTables(file);
+        file.execute("insert into main_player (id, coin) values (3, 70)");
+        for (int64_t i = 1; i <= 500; ++i) file.execute("insert into task_statistic values (?, ?)", {i, i * 2});
+        int64_t page = std::get<int64_t>(file.scalar("select max(pageno) from dbstat where name = 'task_statistic'"));
+        file.close();
+        std::fstream bytes(world.dataFolder / "game.db", std::ios::in | std::ios::out | std::ios::binary);
+        bytes.seekp((page - 1) * 4096).write(std::string(4096, '\xff').data(), 4096);
+    }
+    int coins = 0;
+    size_t tasks = 0;
+    DataManager::GetMainPlayerInfoAsync([&](auto player) { coins = player.Coin; }).wait();
+    DataManager::GetTaskStatisticDataAsync([&](auto list) { tasks = list.size(); }).wait();
+    EXPECT_EQ(coins, 70);
+    EXPECT_GT(tasks, 100u);
+    EXPECT_LT(tasks, 500u);
+    DataManager::ClearMainPlayerData().wait();
+    DataManager::GetMainPlayerInfoAsync([&](auto player) { EXPECT_EQ(player.Id, 4); }).wait(); // no number is given twice
+}
+
 TEST_F(Save, AFileThatCannotBeOpenedIsTriedAgain) {
     world.dataFolder /= "missing";
     auto failed = DataManager::GetMainPlayerInfoAsync([](auto) {});
