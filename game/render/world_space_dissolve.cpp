@@ -3,7 +3,10 @@
 using namespace engine;
 
 void WorldSpaceDissolveRenderFeature::create() { pass = make<WorldSpaceDissolveRenderPass>(*this); }
-void WorldSpaceDissolveRenderFeature::addPasses(PassList& passes, Camera&) {
+void WorldSpaceDissolveRenderFeature::addPasses(PassList& passes, Camera& camera) {
+    camera.world().each<WorldSpaceDissolveController>([](auto& controller) {
+        if (controller.isActive()) controller.steer();
+    });
     if (!settings.enable || !settings.worldDissolveShader) return;
     pass->point = settings.passEvent;
     passes.add(*pass);
@@ -40,9 +43,9 @@ static WorldSpaceDissolveRenderFeature::PassSettings* passSettings() {
 void WorldSpaceDissolveController::onEnable() {
     if (PipelineAsset* pipeline = Quality::current().defaultPipeline) originDepthEnable = std::exchange(pipeline->depthTexture, true);
     isOn = false;
-    onFrame(); // the first picture shows it where it belongs
+    steer();
 }
-void WorldSpaceDissolveController::onFrame() {
+void WorldSpaceDissolveController::steer() {
     auto* settings = passSettings();
     if (!settings) return; // it comes with the first picture
     if (!std::exchange(isOn, true)) settings->enable = true;
@@ -51,6 +54,14 @@ void WorldSpaceDissolveController::onFrame() {
     settings->dissolveLerp = dissolveLerp;
 }
 void WorldSpaceDissolveController::onDisable() {
+    WorldSpaceDissolveController* other = nullptr; // of the scene that comes next, for one
+    world().each<WorldSpaceDissolveController>([&](auto& one) {
+        if (&one != this && one.isActive()) other = &one;
+    });
+    if (other) {
+        other->originDepthEnable = other->originDepthEnable && originDepthEnable;
+        return;
+    }
     if (PipelineAsset* pipeline = Quality::current().defaultPipeline) pipeline->depthTexture = originDepthEnable;
     if (auto* settings = passSettings()) settings->enable = false;
 }
