@@ -35,20 +35,27 @@ struct Watch {
         sigaction(interruption, &action, nullptr);
         clock = std::jthread([this](std::stop_token stop) { lookOut(stop); });
     }
+    double worked() const { // seconds that the scripts' thread had a processor: on a busy machine a call takes long and does little
+        clockid_t own;
+        timespec time{};
+        if (pthread_getcpuclockid(scripts, &own) == 0) clock_gettime(own, &time);
+        return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+    }
     static bool isLate() { return late.load(memory_order_relaxed) == calls.load(memory_order_relaxed); }
 
     void lookOut(std::stop_token stop) {
         unsigned call = 0, operation = 0;
-        float passed = 0;
+        double passed = 0, before = worked();
         std::unique_lock lock(mutex);
         while (!ending.wait_for(lock, stop, tick, [&] { return stop.stop_requested(); }) && !stop.stop_requested()) {
             unsigned nowCall = calls.load(memory_order_relaxed), nowOperation = InGame::operation.load(memory_order_relaxed);
             bool isSame = nowCall == call, waits = nowOperation && nowOperation == operation;
+            double now = worked(), done = now - std::exchange(before, now);
             call = nowCall, operation = nowOperation;
             if (call % 2 == 0 || !isSame) passed = 0;
-            else if (!waits) passed += std::chrono::duration<float>(tick).count();
+            else if (!waits) passed += done;
             float most = longest.load(memory_order_relaxed);
-            if (most <= 0 || passed < most) continue;
+            if (most <= 0 || passed < double(most)) continue;
             late = call;
             pthread_kill(scripts, interruption);
         }

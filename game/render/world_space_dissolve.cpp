@@ -21,7 +21,7 @@ void WorldSpaceDissolveRenderPass::draw(PassContext& context) {
     const auto& from = feature->settings;
     if (!material || material->shader() != from.worldDissolveShader) material = make<Material>(from.worldDissolveShader.get());
     static const Property center("_DissolveCenter"), distance("_DissolveDistance"), lerp("_DissolveLerp"), background("_BackgroundColor"),
-        color("_DissolveColor"), noise("_NoiseTex"), tiling("_NoiseTilling"), intensity("_NoiseIntensity"), toWorld("_ScreenToWorld");
+        color("_DissolveColor"), noise("_NoiseTex"), tiling("_NoiseTilling"), intensity("_NoiseIntensity"), toWorld("_ScreenToWorld"), toScreen("_WorldToScreen");
     material->setVector(center, Vector4(from.dissolveCenter, 0));
     material->setFloat(distance, from.dissolveDistance);
     material->setFloat(lerp, from.dissolveLerp);
@@ -30,10 +30,12 @@ void WorldSpaceDissolveRenderPass::draw(PassContext& context) {
     material->setTexture(noise, from.noiseTexture2D);
     material->setFloat(tiling, from.noiseTilling);
     material->setFloat(intensity, from.noiseIntensity);
+    material->setMatrix(toScreen, context.projection * context.view);
     material->setMatrix(toWorld, glm::inverse(context.projection * context.view));
     RenderTexture& copy = context.temporary("_TempRT");
     context.copyColorTo(copy);
     context.drawing->blit(&copy, context.colorTarget, material);
+    if (int wall = material->shader()->pass("Wall"); wall >= 0) context.drawing->blit(nullptr, context.colorTarget, material, wall);
 }
 
 static WorldSpaceDissolveRenderFeature::PassSettings* passSettings() {
