@@ -70,6 +70,15 @@ template <void (Component::*callback)()> void PhaseList::run(const char* during)
         }
     }
 }
+// What came into being after this frame's callbacks is drawn with it. It shows itself as it will be from the first picture on,
+// unless it has to start first.
+static void prepareNewcomers(const std::vector<Ref<Component>>& all) {
+    for (size_t i = 0; i < all.size(); ++i) {
+        Ref<Component> one = all[i];
+        if (one && one->isActive() && one->overrides(Callbacks::BeforeRender) && !one->overrides(Callbacks::Start))
+            guarded("the first before-render callback of " + classOf(*one).name, [&] { one->onBeforeRender(); });
+    }
+}
 void PhaseList::compact() {
     auto stopped = [](Component* c) { return !c->running || c->dead; };
     std::erase_if(items, stopped);
@@ -106,6 +115,7 @@ void World::frame(float passed) {
     afterFrames.run<&Component::onAfterFrame>("an after-frame callback");
     runStage(Stage::Layout);
     beforeRenders.run<&Component::onBeforeRender>("a before-render callback");
+    prepareNewcomers(toStart);
     runStage(Stage::Draw);
     guis.run<&Component::onGui>("an on-screen panel");
     runStage(Stage::Sound);
