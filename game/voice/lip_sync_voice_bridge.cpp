@@ -26,7 +26,8 @@ void LipSyncVoiceBridge::OnSpeaking(VoiceParticipant* participant, bool flag) {
 }
 float LipSyncVoiceBridge::ExternalAnalysis() {
     HOTFIX(float, ExternalAnalysis);
-    if (!voiceParticipant || !isSpeaking) return 0;
+    // Who leaves in the middle of a word says no more.
+    if (!voiceParticipant || !isSpeaking || !VoiceChatManager::Instance().hears(*voiceParticipant)) return 0;
     return SpectrumNum = float(voiceParticipant->audioEnergy) * multiple;
 }
 

@@ -208,6 +208,9 @@ VoiceChatManager::Participant VoiceChatManager::GetParticipantInChannel(const Te
 VoiceChatManager::Participant VoiceChatManager::GetLocalParticipantInChannel(const Text& channelName) const {
     return firstOf(GetParticipantsInChannel(channelName), [](auto& one) { return one->isSelf; });
 }
+bool VoiceChatManager::hears(const VoiceParticipant& participant) const {
+    return bool(firstOf(GetParticipantsInChannel(participant.channelName), [&](auto& one) { return one == &participant; }));
+}
 
 // --- devices
 

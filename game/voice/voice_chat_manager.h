@@ -45,6 +45,7 @@ public:
     std::vector<Participant> GetParticipantsInChannel(const Text& channelName) const;
     Participant GetParticipantInChannel(const Text& channelName, const Text& displayName) const;
     Participant GetLocalParticipantInChannel(const Text& channelName) const;
+    bool hears(const engine::VoiceParticipant& participant) const; // it is still in a channel with the player
 
     std::optional<std::vector<Text>> GetAllInputDevices();
     std::optional<std::vector<Text>> GetAllOutputDevices();

@@ -208,6 +208,12 @@ TEST(VoiceChat, AnAvatarMovesItsMouthWithItsPlayer) {
     EXPECT_FLOAT_EQ(bridge.ExternalAnalysis(), 0.8f);
     EXPECT_EQ(talk.logged("audioLevel"), 0u);
 
+    talk.service.exit(*bob); // in the middle of a word
+    EXPECT_EQ(mouth.analysis(), 0);
+    bob = &talk.service.enter("A", "Bob");
+    talk.service.speak(*bob, 0.02);
+    EXPECT_FLOAT_EQ(mouth.analysis(), 0.2f);
+
     avatar.destroyNow();
     talk.service.speak(*bob, 0);
     talk.service.speak(*bob, 0.1);
