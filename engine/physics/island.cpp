@@ -19,7 +19,7 @@ void IslandSolver::solve(Island& island, const Times& now) {
     begin(island);
     // Few contacts get more rounds: a stack stands straight, and a heap costs what it should.
     int rounds = std::clamp(4000 / std::max(island.points, 1), 10, 40);
-    pushApart(rounds);
+    pushApart(rounds / 2);
     constexpr float rightEnough = 1e-4f; // metres a second
     for (int round = 0; round < rounds; ++round) {
         float wrong = solveJoints();
@@ -161,19 +161,6 @@ void IslandSolver::noteHold(const Handed& contact, ContactPart& part) const {
     constexpr float most = 0.1f; // metres a second
     for (int k = 0; k < 2; ++k) part.back[k] = std::clamp(float(-off.dot(part.side[k].along)) * 0.2f / times.step, -most, most);
 }
-float IslandSolver::missing(const ContactPart& part, const ContactRow& row) const {
-    const SolverBody &a = bodies[size_t(part.a)], &b = bodies[size_t(part.b)];
-    return float(row.target - row.along.dot(a.change - b.change) - row.turnA.dot(a.turnChange) - row.turnB.dot(b.turnChange));
-}
-void IslandSolver::apply(const ContactPart& part, ContactRow& row, float change) {
-    SolverBody &a = bodies[size_t(part.a)], &b = bodies[size_t(part.b)];
-    row.impulse += change;
-    a.change += row.along * a.lightness * change;
-    a.turnChange += row.spinA * change;
-    b.change -= row.along * b.lightness * change;
-    b.turnChange += row.spinB * change;
-}
-
 // Returns the motion that was still wrong.
 float IslandSolver::solveContacts() {
     float most = 0;

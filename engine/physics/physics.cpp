@@ -1,4 +1,5 @@
 #include "engine/physics/inside.h"
+#include "engine/physics/jump.h"
 
 #include <algorithm>
 
@@ -29,10 +30,11 @@ void Physics::ignoreLayers(int a, int b, bool ignore) {
     for (BodyState* body : the->bodies) body->wake();
 }
 void Physics::takeTransforms() { the->takeTransforms(); }
-void Physics::jumped(SceneObject& object) {
-    the->takeTransforms();
+void jumped(SceneObject& object) {
+    Physics::Inside& the = object.world().part<Physics>().inside();
+    the.takeTransforms();
     object.visit([&](SceneObject& o) {
-        if (auto found = the->placed.find(&o); found != the->placed.end() && found->second.body) found->second.body->arrive();
+        if (auto found = the.placed.find(&o); found != the.placed.end() && found->second.body) found->second.body->arrive();
     });
 }
 size_t Physics::bodyCount() const { return the->bodies.size(); }

@@ -69,9 +69,6 @@ public:
 
     // Written transforms reach their bodies; queries do it by themselves.
     void takeTransforms();
-    // What was written last for this object put it there: neither it nor anything below it moved on the way, so nothing
-    // is pushed and all bodies are at rest. Without it a kinematic body's new place counts as its motion.
-    void jumped(SceneObject& object);
     size_t bodyCount() const, awakeCount() const;
 
     struct Inside; // the library's side

@@ -1,3 +1,4 @@
+#include "engine/physics/jump.h"
 #include "engine/physics/physics.h"
 
 #include <algorithm>
@@ -24,7 +25,7 @@ struct Space {
         return found;
     }
     static void IgnoreLayers(int a, int b, bool ignore) { physics().ignoreLayers(a, b, ignore); }
-    static void Jumped(SceneObject& object) { physics().jumped(object); }
+    static void Jumped(SceneObject& object) { jumped(object); }
     static Vector3 gravity() { return physics().gravity; }
     static void setGravity(const Vector3& gravity) {
         if (!isFinite(gravity)) throw Error("gravity is made of numbers");

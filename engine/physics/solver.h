@@ -184,4 +184,17 @@ private:
     std::vector<int> groups, single;
 };
 
+inline float IslandSolver::missing(const ContactPart& part, const ContactRow& row) const {
+    const SolverBody &a = bodies[size_t(part.a)], &b = bodies[size_t(part.b)];
+    return float(row.target - row.along.dot(a.change - b.change) - row.turnA.dot(a.turnChange) - row.turnB.dot(b.turnChange));
+}
+inline void IslandSolver::apply(const ContactPart& part, ContactRow& row, float change) {
+    SolverBody &a = bodies[size_t(part.a)], &b = bodies[size_t(part.b)];
+    row.impulse += change;
+    a.change += row.along * a.lightness * change;
+    a.turnChange += row.spinA * change;
+    b.change -= row.along * b.lightness * change;
+    b.turnChange += row.spinB * change;
+}
+
 }

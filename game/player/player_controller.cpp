@@ -2,6 +2,7 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/input/input.h"
+#include "engine/physics/jump.h"
 #include "game/controls/input_bridge.h"
 #include "game/player/player_gravity.h"
 #include "game/player/player_teleport.h"
@@ -160,7 +161,7 @@ void HestanPlayerController::CheckPlayerElevationRespawn() {
     for (SceneObject* lost : {characterController ? &characterController->object() : nullptr, playerRigid ? &playerRigid->object() : nullptr})
         if (lost && (lost->position().y < MinElevation || lost->position().y > MaxElevation)) {
             lost->setPosition(_initialPosition);
-            physics().jumped(*lost);
+            jumped(*lost);
             isLost = true;
         }
     if (auto* gravity = isLost ? object().inChildren<PlayerGravity>() : nullptr) gravity->StopFalling();

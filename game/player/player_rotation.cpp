@@ -1,6 +1,6 @@
 #include "game/player/player_rotation.h"
 
-#include "engine/physics/physics.h"
+#include "engine/physics/jump.h"
 #include "game/controls/player_movement.h"
 
 using namespace engine;
@@ -30,7 +30,7 @@ void PlayerRotation::turn() {
     PlayerMovement::beforeTurn->raise(); // hands and what they hold turn along
     Vector3 angles = object().eulerAngles();
     object().setEulerAngles({angles.x, angles.y + rotationAmount, angles.z});
-    if (RotationType == RotationMechanic::Snap) physics().jumped(object());
+    if (RotationType == RotationMechanic::Snap) jumped(object());
     PlayerMovement::afterTurn->raise();
 }
 void PlayerRotation::DoSnapRotation(float xInput) {

@@ -1,5 +1,6 @@
 #include "game/player/player_teleport.h"
 
+#include "engine/physics/jump.h"
 #include "game/controls/input_bridge.h"
 #include "game/controls/player_movement.h"
 #include "game/grab/grabbable.h"
@@ -352,7 +353,7 @@ Routine PlayerTeleport::moveRig(Vector3 position, Quaternion rotation, bool turn
     SceneObject& body = controller ? controller->object() : object();
     body.setPosition(position);
     if (turns) body.setEulerAngles({0, eulerAngles(rotation).y, 0});
-    physics().jumped(object()); // with the hands, and what they hold
+    jumped(object()); // with the hands, and what they hold
     if (playerController) playerController->LastTeleportTime = float(world().clock.time);
     automatic ? AfterTeleport() : AfterTeleportNoAuto();
     co_await frameEnd();

@@ -1,3 +1,4 @@
+#include "engine/physics/jump.h"
 #include "engine/physics/wheel.h"
 #include "tests/engine/physics/scenes.h"
 
@@ -123,7 +124,7 @@ TEST(Ground, AJumpPushesNothing) {
         world.run(0.5);
         if (c.isAsked) bodyOf(hand).moveTo({0, 0.1f, 0});
         rig.setPosition({0.4f, 0, 0}); // beyond the glass that stands beside it
-        if (c.says) world.physics.jumped(rig);
+        if (c.says) jumped(rig);
         float fastest = 0;
         for (int i = 0; i < 10; ++i) {
             world.frames(1, 0.02f);
