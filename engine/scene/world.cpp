@@ -1,5 +1,7 @@
 #include "engine/scene/world.h"
 
+#include "engine/scene/lists.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -271,7 +273,7 @@ void World::bury(SceneObject& object) {
     if (!object.isAlive()) return; // ended by one of its own callbacks
     object.watchPlace(false);
     if (object.theParent) object.theParent->forgetChild(object);
-    else std::erase(theRoots, &object);
+    else eraseFromBack(theRoots, &object);
     object.theParent = nullptr;
     index(object, false);
     object.die();
@@ -318,7 +320,7 @@ void World::index(SceneObject& object, bool add) {
     auto change = [&](auto& map, const std::string& key) {
         auto& list = map[key];
         if (add) list.push_back(&object);
-        else std::erase(list, &object);
+        else eraseFromBack(list, &object);
         if (list.empty()) map.erase(key);
     };
     change(byName, object.theName);
@@ -407,6 +409,7 @@ void World::setFocus(bool focused) {
     isFocused = focused;
     for (Component* c : all(classOf<Component>()))
         if (c->overrides(Callbacks::Focus)) guarded("a focus callback", [&] { c->onFocus(focused); });
+    if (!focused) guarded("saving the stored settings", [&] { settings->save(); }); // headsets and phones end what nobody looks at
 }
 
 // --- layers
