@@ -24,7 +24,7 @@ void Course::see(const Pose& pose, double now, float frame) {
 }
 Pose Course::at(double time) const {
     if (spell <= 0) return last;
-    float share = clamp(float(time - seenAt) / spell, -1, 1);
+    float share = clamp(float(time - seenAt) / spell, -5, 1);
     return {last.position + (last.position - former.position) * share, slerpUnclamped(former.rotation, last.rotation, 1 + share)};
 }
 

@@ -67,9 +67,14 @@ def fit(points, areas, capsules):
         chosen = np.random.default_rng(1).choice(len(points), 1500, replace=False, p=areas / areas.sum())
         points, areas = points[chosen], np.ones(1500)
 
+    low, high, joint = points.min(0), points.max(0), 0.012
+
     def cost(shapes):
         d = distance(points, shapes)
-        return (areas * np.minimum(np.abs(d), 0.02) ** 2).sum() / areas.sum() + 1e-9 * (shapes[:, 3] < 0.005).sum()
+        reach = shapes[:, 3:4] + np.abs(shapes[:, 4:5]) * np.eye(3)[shapes[:, 5].astype(int)]
+        # Beyond the limb's own skin the next one begins; a little of it lies in the joint.
+        beyond = np.maximum(low - joint - shapes[:, :3] + reach, 0) + np.maximum(shapes[:, :3] + reach - high - joint, 0)
+        return (areas * np.minimum(np.abs(d), 0.02) ** 2).sum() / areas.sum() + 0.2 * (beyond**2).sum() + 1e-9 * (shapes[:, 3] < 0.005).sum()
 
     best = np.array(capsules, float)
     least, step = cost(best), 0.02
