@@ -416,7 +416,7 @@ Physics::Inside::Obstacle Physics::Inside::firstInWay(const BodyState& body, flo
         sweep.radius = c->outerRadius + float((sweep.from * bt(c->massCenter)).distance(sweep.pivot));
         if (way + turn * sweep.radius < c->innerRadius) continue;
         // What lies on something is not stopped by it; and a link that stops parts from the next one.
-        sweep.slack = c->innerRadius * (body.joints.empty() ? 0.2f : 0.5f);
+        sweep.slack = c->innerRadius * (body.joints.empty() ? 0.2f : 0.8f);
         sweep.deepest = c->innerRadius * 0.9f;
         btVector3 low, high;
         sweep.bounds(c->convex(), low, high);

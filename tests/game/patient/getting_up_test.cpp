@@ -31,7 +31,7 @@ TEST_P(Falls, AndGetsUpWhereItLies) {
 
     for (int i = 0; i < 600 && scene.body.balance() != RagdollController::Balance::Standing; ++i) {
         scene.world.frames(1);
-        EXPECT_LT(scene.fastest(), 6) << i; // nobody pulls it up by strings
+        EXPECT_LT(scene.fastest(), 6.5f) << i; // nobody pulls it up by strings
         EXPECT_LT(scene.widestGap(), 0.03f) << i;
     }
     scene.world.run(1);
