@@ -60,7 +60,8 @@ void FullBodyIk::solve() {
     if (!isReady()) findBones(); // the body may have been dressed after this was made
     if (!isReady()) return;
     Animator* animator = object().inChildren<Animator>();
-    if (!animator || !animator->isActive() || !animator->controller)
+    bool isAnimated = animator && animator->isActive() && animator->controller; // its legs walk by themselves
+    if (!isAnimated)
         for (auto& [bone, pose] : rest)
             if (bone) bone->setLocalPose(pose.position, pose.rotation);
 
@@ -69,6 +70,7 @@ void FullBodyIk::solve() {
     SceneObject* foot[2] = {bones.leftFoot, bones.rightFoot};
     for (int side = 0; side < 2; ++side)
         if (foot[side]) feet[side] = foot[side]->pose();
+    if (!isAnimated && headTarget) walk(feet);
     if (headTarget || pelvisTarget) placeTorso();
     placeLeg(0, leftLegTarget, feet[0]);
     placeLeg(1, rightLegTarget, feet[1]);
@@ -120,6 +122,39 @@ void FullBodyIk::placeTorso() {
         }
     if (!pelvisTarget) pelvis.setPosition(pelvis.position() + goal - head.position());
     head.setRotation(headTarget->rotation() * axes.head);
+}
+
+// A foot stands still until the body has left it behind. `feet` are where they would be below the body.
+void FullBodyIk::walk(Pose (&feet)[2]) {
+    constexpr float behind = 0.16f, turned = 35, lift = 0.05f; // metres, degrees, metres
+    const Clock& clock = world().clock;
+    float passed = std::exchange(steppedIn, clock.frame) == clock.frame ? 0 : clock.frameTime;
+    Vector3 root = bones.root->position();
+    if (passed > 0) bodyWay = projectOnPlane(root - lastRoot, up) / passed;
+    lastRoot = root;
+    float speed = length(bodyWay), most = speed > 0.05f ? behind * scale : 0.03f * scale; // at rest they come together
+    for (int side = 0; side < 2; ++side) {
+        Foot &foot = steps[side], &other = steps[1 - side];
+        const Pose wanted = feet[side];
+        Vector3 off = wanted.position - foot.stands.position;
+        if (!foot.isKnown || length(off) > scale) foot = {wanted, wanted, wanted, 1, true}; // it was carried there
+        foot.stands.position.y = wanted.position.y;
+        bool isLeft = length(projectOnPlane(off, up)) > most || angle(foot.stands.rotation, wanted.rotation) > turned;
+        if (foot.way >= 1 && other.way >= 1 && isLeft && passed > 0) {
+            foot.from = foot.stands;
+            foot.way = 0;
+        }
+        if (foot.way < 1) {
+            float duration = 0.28f / (1 + speed);
+            foot.way = std::min(foot.way + passed / duration, 1.0f);
+            foot.to = {wanted.position + clampLength(bodyWay * duration, 0.25f * scale), wanted.rotation};
+            foot.stands = {lerp(foot.from.position, foot.to.position, smoothStep(0, 1, foot.way)),
+                           slerp(foot.from.rotation, foot.to.rotation, foot.way)};
+            foot.stands.position.y = wanted.position.y;
+        }
+        feet[side] = foot.stands;
+        feet[side].position.y += lift * scale * std::sin(pi * foot.way);
+    }
 }
 
 void FullBodyIk::placeArm(int side, SceneObject* target) {
