@@ -97,6 +97,12 @@ void Outline::DestroyOutlineRenderer(bool forceDestroy) {
     outlineRenderersCreated = false;
 }
 
+// The materials belong to all outlines, so the last one that changed has its way.
+void Outline::showChanges() {
+    UpdateRenderQueue();
+    UpdateMaterialProperties();
+    UpdateOutlineProperties();
+}
 void Outline::onFrame() {
     if (!std::exchange(needsUpdate, false)) return;
     if (outlineRenderersCreated) {
@@ -105,11 +111,10 @@ void Outline::onFrame() {
         CreateOrUpdateOutlineRenderers();
         former.clear();
     }
-    UpdateRenderQueue();
-    UpdateMaterialProperties();
-    UpdateOutlineProperties();
+    showChanges();
 }
 void Outline::onBeforeRender() {
+    if (needsUpdate) showChanges(); // the first picture may come before the next frame's rebuilding
     for (Twin& companion : companions) {
         if (!companion.object) continue;
         if (companion.hasSource && !companion.source) {

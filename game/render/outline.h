@@ -49,6 +49,7 @@ private:
         bool hasSource = true;           // a mesh may be outlined that nothing shows
     };
     void CreateOrUpdateOutlineRenderers();
+    void showChanges();
     void build(engine::SceneObject& shown, engine::Renderer* source, engine::Mesh* mesh);
     engine::Keep<engine::Mesh> meshFor(engine::Mesh& source, const engine::Vector3& scale);
     void logStack(const char* what);

@@ -73,7 +73,8 @@ TEST_F(Outlines, AreClosedAndTwoToThreePixelsWideAtAnyDistanceAndScale) {
         const char* what;
         Keep<Mesh> mesh;
         Vector3 angles{0}, scale{1};
-    } shapes[] = {{"box", Mesh::box(Vector3(0.6f)), {25, 40, 0}}, {"plank", Mesh::box(Vector3(1)), {20, 30, 50}, {1, 0.1f, 0.3f}}, {"ball", Mesh::sphere(0.4f)},
+    } shapes[] = {{"box", Mesh::box(Vector3(0.6f)), {25, 40, 0}}, {"plank", Mesh::box(Vector3(1)), {20, 30, 50}, {1, 0.1f, 0.3f}},
+                  {"mirrored plank", Mesh::box(Vector3(1)), {20, 30, 50}, {-1, 0.1f, 0.3f}}, {"ball", Mesh::sphere(0.4f)},
                   {"card", Mesh::quad(), {10, 20, 30}, Vector3(0.7f)}, {"three parts", threeParts(), {30, 20, 10}}};
     for (auto& shape : shapes) {
         MeshRenderer& thing = put(shape.mesh, white, {0, 0, 0});
