@@ -46,6 +46,7 @@ private:
     void placeArm(int side, SceneObject* target);
     void placeLeg(int side, SceneObject* target, const Pose& foot);
     void walk(Pose (&feet)[2]);
+    void liftHeel(int side, Pose& foot) const;
     bool isReady() const { return !rest.empty() && bones.pelvis && bones.head; }
 
     struct Foot {

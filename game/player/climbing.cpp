@@ -131,16 +131,21 @@ void PlayerClimbing::moveBody(const Vector3& way) {
 // --- over the top
 
 // A climber is a short capsule around the hips. Where the legs would end in a floor that he was pulled over, he has to be
-// lifted onto it before he grows again.
+// lifted onto it before he grows again. Rungs are no floor.
 float PlayerClimbing::wayUpToGround() {
     if (!characterController || IsRigidbodyPlayer()) return 0;
     SceneObject& body = characterController->object();
     Vector3 middle = body.toWorld(characterController->center());
-    float feet = body.position().y, radius = characterController->radius();
+    float feet = body.position().y, edge = characterController->radius() * 0.7f, highest = feet;
     auto* rig = object().inParents<HestanPlayerController>();
     uint32_t layers = rig ? rig->GroundedLayers : 1;
-    Hit ground = physics().sphereCast(middle, radius * 0.9f, -up, std::max(middle.y - feet - radius, 0.0f), layers, Triggers::Ignore);
-    return ground && ground.normal.y > 0.5f ? std::max(ground.point.y - feet + 0.005f, 0.0f) : 0;
+    for (Vector3 from : {Vector3(0), Vector3(edge, 0, 0), Vector3(-edge, 0, 0), Vector3(0, 0, edge), Vector3(0, 0, -edge)}) {
+        Hit hits[16];
+        size_t count = physics().rayAll(middle + from, -up, hits, middle.y - feet, layers, Triggers::Ignore);
+        for (const Hit& hit : std::span(hits, count))
+            if (hit.normal.y > 0.5f && !hit.object()->get<Climbable>()) highest = std::max(highest, hit.point.y);
+    }
+    return highest > feet + 0.005f ? highest - feet + 0.005f : 0;
 }
 
 // --- as a rigid body

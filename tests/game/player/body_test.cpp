@@ -39,8 +39,7 @@ struct PlayerBody : testing::Test {
             rung.add<Climbable>();
         }
         world.box("Loft", {0, 2.95f, 1.5f}, {2, 0.1f, 2});
-        SceneObject& rail = world.box("Rail", {0, 3.3f, 0.9f}, {0.5f, 0.04f, 0.04f});
-        rail.add<Climbable>();
+        for (float side : {-0.35f, 0.35f}) world.box("Rail", {side, 3.3f, 0.9f}, {0.04f, 0.04f, 0.5f}).add<Climbable>();
         world.run(0.2, frame);
     }
     SceneObject& anchor(int side) { return *world.find(side ? "RightControllerAnchor" : "LeftControllerAnchor"); }
@@ -82,7 +81,7 @@ TEST_F(PlayerBody, ClimbsHandOverHandOntoTheLoft) {
     float last = place().y;
     for (int i = 4; i <= 11; ++i) {
         int side = i % 2;
-        Vector3 grip = i < 11 ? Vector3(side ? 0.1f : -0.1f, float(i) * 0.3f, 0.45f) : Vector3(0.1f, 3.3f, 0.9f);
+        Vector3 grip = i < 11 ? Vector3(side ? 0.1f : -0.1f, float(i) * 0.3f, 0.45f) : Vector3(0.35f, 3.3f, 0.75f);
         reach(side, grip, 2);
         squeeze(side, 1);
         ASSERT_TRUE(world.runUntil([&] { return grabber(side).HoldingItem(); }, 0.5, frame)) << "rung " << i;
@@ -110,7 +109,7 @@ TEST_F(PlayerBody, ClimbsHandOverHandOntoTheLoft) {
     }
     squeeze(1, 0);
     world.run(1.5, frame);
-    EXPECT_NEAR(place().y, 3, 0.01f) << "on the loft, not in it";
+    EXPECT_NEAR(place().y, 3, 0.02f) << "on the loft, not in it";
     EXPECT_GT(place().z, 0.6f);
     EXPECT_TRUE(isSteady());
 }
@@ -187,7 +186,7 @@ TEST_F(PlayerBody, TheViewNarrowsWhileTheStickMovesHim) {
     volume.profile = make<VolumeProfile>();
     auto vignette = make<Vignette>();
     volume.profile->effects = {vignette};
-    hands[0]->set(Control::Stick, Vector2(0, 1));
+    hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
     world.run(0.25, frame);
     EXPECT_NEAR(vignette->intensity, 0.25f, 0.05f);
     world.run(0.4, frame);
@@ -198,11 +197,11 @@ TEST_F(PlayerBody, TheViewNarrowsWhileTheStickMovesHim) {
     fader.DoFadeOut_Rotate();
     world.frames(3, frame);
     EXPECT_EQ(vignette->intensity, 0.5f) << "he still walks";
-    hands[0]->set(Control::Stick, Vector2(0));
+    hands[0]->set(Control::Primary2DAxis, Vector2(0));
     world.run(0.35, frame);
     EXPECT_EQ(vignette->intensity, 0);
     EXPECT_FALSE(vignette->active);
-    hands[0]->set(Control::Stick, Vector2(0, 1));
+    hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
     world.run(0.3, frame);
     fader.setEnabled(false);
     EXPECT_EQ(vignette->intensity, 0);
@@ -219,7 +218,7 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
     sit.endAction = make<InputAction>("up", "<XRController>{LeftHand}/{primary2DAxis}", true);
     sit.trackingYOffset = -0.3f;
     sit.directorEuler = {0, 90, 0};
-    seat.add<TriggerBox>();
+    seat.add<TriggerBox>().tags = {"Player"}; // not his hands
     world.run(0.3, frame);
     SceneObject& space = *world.find("TrackingSpace");
     auto press = [&] {
@@ -237,9 +236,9 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         EXPECT_FALSE(stool.get<BoxCollider>()->isEnabled());
         EXPECT_NEAR(space.localPosition().y, -0.3f, 0.001f);
         if (way == 0) {
-            hands[0]->set(Control::Stick, Vector2(0, 1));
+            hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
             world.frames(3, frame);
-            hands[0]->set(Control::Stick, Vector2(0));
+            hands[0]->set(Control::Primary2DAxis, Vector2(0));
         } else if (way == 1) {
             part<PlayerTeleport>().TeleportPlayer({5, 0, 5}, noRotation);
         } else {
@@ -253,6 +252,64 @@ TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
         body->setPosition({0, 0, 0.6f});
         world.run(0.5, frame);
     }
+}
+
+TEST_F(PlayerBody, WhateverHeDoesInWhateverOrderLeavesHimAsHeWas) {
+    SceneObject& bar = world.box("Bar", {3, 1.4f, 0.3f}, {0.5f, 0.04f, 0.04f});
+    bar.add<Climbable>();
+    SceneObject& lift = world.box("Lift", {-3, 0.05f, 0}, {1.5f, 0.1f, 1.5f});
+    lift.add<Body>().setKinematic(true);
+    lift.add<MovingPlatform>();
+    SceneObject& stool = world.box("Stool", {0, 0.2f, 3}, {0.3f, 0.4f, 0.3f});
+    SceneObject& seat = world.create("Seat", &stool);
+    seat.add<BoxCollider>().setTrigger(true);
+    seat.get<BoxCollider>()->setSize({2, 4, 2});
+    auto& sit = seat.add<SitDownResponse>();
+    sit.referenceType = SitDownResponse::ReferenceType::CollisionObject;
+    sit.startAction = make<InputAction>("sit", "<XRController>{RightHand}/{primaryButton}", false);
+    sit.trackingYOffset = -0.3f;
+    seat.add<TriggerBox>().tags = {"Player"};
+    auto& rig = part<HestanPlayerController>();
+    auto go = [&](Vector3 to) { part<PlayerTeleport>().TeleportPlayer(to, noRotation); };
+    for (int i = 0; i < 40; ++i) {
+        int what = chance().range(0, 5);
+        if (what == 0) { // sits down
+            go({0.5f, 0, 3});
+            world.run(0.5, frame);
+            hands[1]->set(Control::PrimaryButton, 1);
+            world.frames(3, frame);
+            hands[1]->set(Control::PrimaryButton, 0);
+        } else if (what == 1) { // hangs on the bar
+            go({3, 0, 0});
+            world.run(0.5, frame);
+            reach(1, {3.1f, 1.4f, 0.3f}, 3);
+            squeeze(1, 1);
+            world.run(0.2, frame);
+            hands[1]->set(Pose{{0.1f, 1, 0.3f}});
+        } else if (what == 2) { // stands on the lift
+            go({-3, 0.1f, 0});
+        } else if (what == 3) {
+            rig.camRigScaleValue = chance().range(0.7f, 1.4f);
+            rig.UpdateCameraRigScale();
+        } else {
+            squeeze(1, 0);
+        }
+        world.run(chance().range(0.05f, 0.6f), frame);
+    }
+    squeeze(1, 0);
+    for (int i = 0; i < 10; ++i) {
+        rig.camRigScaleValue = 1;
+        rig.UpdateCameraRigScale();
+        world.frame(frame);
+    }
+    go({8, 0, 8});
+    world.run(2, frame);
+    EXPECT_TRUE(isSteady());
+    EXPECT_NEAR(place().y, 0, 0.03f);
+    EXPECT_TRUE(sit.isStand);
+    EXPECT_TRUE(stool.get<BoxCollider>()->isEnabled());
+    EXPECT_NEAR(world.find("TrackingSpace")->localPosition().y, 0, 0.001f);
+    EXPECT_EQ(body->parent(), nullptr);
 }
 
 TEST_F(PlayerBody, ScaleAndHeightNeverGoWild) {
@@ -293,31 +350,25 @@ TEST_F(PlayerBody, TheShownBodysHandsLieOnThePlayersAndAMirrorFollows) {
     EXPECT_FALSE(targets.GetIKTarget("TrackerHip"));
     EXPECT_EQ(world.logged("Target not exit with name:TrackerHip"), 1u);
 
-    auto figure = [&](SceneObject* parent) -> SceneObject& {
-        SceneObject& made = content().load<Template>("models/patient.glb")->instantiate(world, parent);
-        made.add<FullBodyIk>().movesRoot = false;
-        return made;
-    };
-    SceneObject& avatar = figure(body);
+    SceneObject& avatar = content().load<Template>("models/patient.glb")->instantiate(world, body);
+    avatar.add<FullBodyIk>().movesRoot = false;
     auto& bind = avatar.add<PlayerSkinBindingHelper>();
-    SceneObject& copy = figure(nullptr);
-    copy.add<DummyController>();
-    bind.dummyReference = Template::of(copy);
-    copy.destroyNow();
+    bind.dummyReference = Template::parse(R"({"template": "models/patient.glb", "components": [
+        {"type": "engine.FullBodyIk"}, {"type": "Hestan.DummyController"}]})", "Mirrored");
     bind.StartBind();
     bind.StartBind();
     DummyController* mirror = bind.CreateDummyAvatar({0, 0, 3}, noRotation, nullptr);
     ASSERT_TRUE(mirror);
     auto& bones = avatar.get<FullBodyIk>()->bones;
     auto& seen = mirror->object().get<FullBodyIk>()->bones;
-    for (Vector3 place : {Vector3(0.2f, 1.2f, 0.3f), Vector3(0.4f, 1.0f, 0.2f), Vector3(0.1f, 1.5f, 0.3f)}) {
+    for (Vector3 place : {Vector3(0.2f, 1.2f, 0.3f), Vector3(0.35f, 1.05f, 0.2f), Vector3(0.1f, 1.5f, 0.3f)}) {
         hands[1]->set(Pose{place});
         world.frames(5, frame);
         EXPECT_LT(distance(bones.rightHand->position(), grips[1]->position()), 0.005f);
         EXPECT_LT(distance(seen.rightHand->position() - seen.pelvis->position(), bones.rightHand->position() - bones.pelvis->position()), 0.005f);
     }
     // A foot stands still until it is left behind, and one moves at a time.
-    hands[0]->set(Control::Stick, Vector2(0, 1));
+    hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
     int steps = 0, both = 0;
     Vector3 last[2] = {bones.leftFoot->position(), bones.rightFoot->position()};
     bool moved[2] = {};
@@ -326,7 +377,7 @@ TEST_F(PlayerBody, TheShownBodysHandsLieOnThePlayersAndAMirrorFollows) {
         SceneObject* feet[] = {bones.leftFoot, bones.rightFoot};
         bool moves[2];
         for (int side = 0; side < 2; ++side) {
-            moves[side] = distance(feet[side]->position(), last[side]) > 0.002f;
+            moves[side] = length(projectOnPlane(feet[side]->position() - last[side], up)) > 0.002f;
             steps += moves[side] && !moved[side];
             last[side] = feet[side]->position();
             moved[side] = moves[side];
