@@ -96,6 +96,23 @@ TEST_F(Outlines, AreClosedAndTwoToThreePixelsWideAtAnyDistanceAndScale) {
     }
 }
 
+TEST_F(Outlines, FollowWhatGetsAnotherShape) {
+    MeshRenderer& thing = put(Mesh::box(Vector3(0.3f)), unlit({1, 1, 1, 1}), {0, 0, 0});
+    Outline& outline = thing.object().add<Outline>();
+    outline.OutlineColor({1, 0, 0, 1});
+    look();
+    thing.setSharedMesh(Mesh::sphere(0.4f)); // while it is lit
+    look();
+    EXPECT_TRUE(isClosed());
+    outline.setEnabled(false);
+    for (Vector3& place : thing.sharedMesh()->vertices.write()) place *= 1.5f; // and while it is not
+    look();
+    outline.setEnabled(true);
+    look();
+    EXPECT_TRUE(isClosed());
+    EXPECT_LE(widths().second, 3.5f);
+}
+
 TEST_F(Outlines, HideBehindWhatStandsInFrontOrShowThroughIt) {
     MeshRenderer& ball = put(Mesh::sphere(0.4f), unlit({1, 1, 1, 1}), {0, 0, 0});
     put(Mesh::quad(), unlit({0, 0.3f, 0, 1}), {0.5f, 0, -0.6f}); // covers its right half
