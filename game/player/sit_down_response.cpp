@@ -52,8 +52,11 @@ void SitDownResponse::sit(SceneObject& target) {
     target.setRotation(lookRotation(ahead));
     target.setPosition(target.position() + sitPositionOffset + ahead * sitRadiusOffset);
     trackingSpace = target.child("CameraRig/TrackingSpace");
-    if (trackingSpace) trackingSpace->move({0, trackingYOffset, 0});
+    lift(trackingYOffset);
     setPose(animatorParameterValue);
+}
+void SitDownResponse::lift(float by) {
+    if (trackingSpace) trackingSpace->setLocalPosition(trackingSpace->localPosition() + Vector3(0, by, 0));
 }
 void SitDownResponse::setPose(int value) {
     auto* animator = seated ? seated->inChildren<Animator>() : nullptr;
@@ -74,7 +77,7 @@ void SitDownResponse::setColliders(bool on) {
 void SitDownResponse::standUp() {
     if (std::exchange(isStand, true)) return;
     setColliders(true);
-    if (trackingSpace) trackingSpace->move({0, -trackingYOffset, 0});
+    lift(-trackingYOffset);
     setPose(-1);
     seated = trackingSpace = nullptr;
 }

@@ -37,6 +37,7 @@ private:
     void sit(engine::SceneObject& target);
     void standUp();
     void setColliders(bool on);
+    void lift(float by);
     void setPose(int value);
     engine::Vector3 facing(const engine::Vector3& person) const;
     engine::Ref<engine::SceneObject> seated, trackingSpace;

@@ -337,17 +337,18 @@ TEST_F(PlayerBody, ScaleAndHeightNeverGoWild) {
 }
 
 TEST_F(PlayerBody, TheShownBodysHandsLieOnThePlayersAndAMirrorFollows) {
-    auto& targets = body->add<IKTargetReference>();
-    auto target = [&](const char* name, SceneObject& at, Vector3 place) {
-        SceneObject& made = world.create(name, &at);
-        made.setLocalPosition(place);
-        return &made;
-    };
-    target("IKEyeTarget", *world.find("CenterEyeAnchor"), {0, -0.08f, -0.08f});
-    SceneObject* grips[] = {target("IKLeftTarget", anchor(0), Vector3(0)), target("IKRightTarget", anchor(1), Vector3(0))};
-    targets.FindAllIkTargets();
-    ASSERT_EQ(targets.ikTargets.size(), 3u);
-    EXPECT_FALSE(targets.GetIKTarget("TrackerHip"));
+    SceneObject& tree = world.create("Tree");
+    world.create("IKLeftTarget", &world.create("IKEyeTarget", &tree));
+    world.create("TrackerHip", &tree);
+    auto& found = tree.add<IKTargetReference>();
+    found.FindAllIkTargets();
+    ASSERT_EQ(found.ikTargets.size(), 2u);
+    EXPECT_EQ(found.ikTargets[0].name, "IKLeftTarget") << "the deepest first";
+
+    auto& targets = *body->get<IKTargetReference>();
+    SceneObject* grips[] = {targets.GetIKTarget("IKLeftTarget"), targets.GetIKTarget("IKRightTarget")};
+    ASSERT_TRUE(grips[0] && grips[1]);
+    EXPECT_FALSE(found.GetIKTarget("TrackerHip"));
     EXPECT_EQ(world.logged("Target not exit with name:TrackerHip"), 1u);
 
     SceneObject& avatar = content().load<Template>("models/patient.glb")->instantiate(world, body);
