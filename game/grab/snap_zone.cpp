@@ -51,7 +51,9 @@ void SnapZone::onStart() {
         first->UpdateOriginalParent(nullptr);
     }
     first->object().setPosition(object().position());
+    Keep<AudioClip> sound = std::exchange(SoundOnSnap, nullptr); // it lies there from the beginning
     GrabGrabbable(first, true);
+    SoundOnSnap = sound;
 }
 void SnapZone::onDestroy() {
     if (UpdateHelper) UpdateHelper->UnregisterSnapZone(this);
