@@ -84,6 +84,12 @@ void CanvasScaler::apply(Canvas& canvas) {
         return;
     }
     canvas.scaleFactor = scaleFactor;
+    if (uiScaleMode == Mode::ConstantPhysicalSize) {
+        static constexpr float unitsOfAnInch[] = {2.54f, 25.4f, 1, 72, 6};
+        float units = unitsOfAnInch[int(physicalUnit)];
+        canvas.scaleFactor = screenDensity() / units;
+        canvas.referencePixelsPerUnit = referencePixelsPerUnit * units / std::max(defaultSpriteDPI, 1.0f);
+    }
     if (uiScaleMode != Mode::ScaleWithScreenSize) return;
     Rect pixels = canvas.pixelRect();
     float across = pixels.width / std::max(referenceResolution.x, 1.0f), upright = pixels.height / std::max(referenceResolution.y, 1.0f);
@@ -163,6 +169,7 @@ DESCRIBE(engine::Canvas, engine::Component) {
     method<&Self::forceUpdate>("ForceUpdateCanvases");
 }
 DESCRIBE_ENUM(engine::CanvasScaler::Mode, ConstantPixelSize, ScaleWithScreenSize, ConstantPhysicalSize);
+DESCRIBE_ENUM(engine::CanvasScaler::Unit, Centimeters, Millimeters, Inches, Points, Picas);
 DESCRIBE_ENUM(engine::CanvasScaler::Match, WidthOrHeight, Expand, Shrink);
 DESCRIBE(engine::CanvasScaler, engine::Component) {
     field<&Self::uiScaleMode>("uiScaleMode");
@@ -171,6 +178,8 @@ DESCRIBE(engine::CanvasScaler, engine::Component) {
     field<&Self::screenMatchMode>("screenMatchMode");
     field<&Self::matchWidthOrHeight>("matchWidthOrHeight");
     field<&Self::referencePixelsPerUnit>("referencePixelsPerUnit");
+    field<&Self::physicalUnit>("physicalUnit");
+    field<&Self::defaultSpriteDPI>("defaultSpriteDPI");
     field<&Self::dynamicPixelsPerUnit>("dynamicPixelsPerUnit");
 }
 DESCRIBE(engine::CanvasGroup, engine::Component) {

@@ -3,8 +3,10 @@
 #include "engine/content/content.h"
 #include "engine/graphics/texture.h"
 #include "engine/ui/label.h"
+#include "engine/ui/letter_shape.h"
 
 #include <cstdlib>
+#include <deque>
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
@@ -22,6 +24,15 @@ FT_Library library() {
         return library;
     }();
     return made;
+}
+
+// Eight times slower than our own way, but sure of itself where strokes lie over each other.
+std::optional<LetterShape> drawnByLibrary(FT_GlyphSlot slot) {
+    if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL) || !slot->bitmap.width || FT_Render_Glyph(slot, FT_RENDER_MODE_SDF)) return {};
+    const FT_Bitmap& bitmap = slot->bitmap;
+    LetterShape shape{slot->bitmap_left, slot->bitmap_top, int(bitmap.width), int(bitmap.rows), {}};
+    for (int i = 0; i < shape.height; ++i) shape.pixels.insert(shape.pixels.end(), bitmap.buffer + i * bitmap.pitch, bitmap.buffer + i * bitmap.pitch + shape.width);
+    return shape;
 }
 }
 
@@ -56,17 +67,17 @@ struct Font::Face {
         glyph.isKnown = true;
         glyph.advance = float(slot->linearHoriAdvance) / 65536 / letterSize;
         if (!slot->outline.n_points) return glyph;
-        if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL) || !slot->bitmap.width || FT_Render_Glyph(slot, FT_RENDER_MODE_SDF)) return glyph;
-        const FT_Bitmap& bitmap = slot->bitmap;
-        int width = int(bitmap.width), height = int(bitmap.rows);
-        if (width >= pageSize || height >= pageSize) return glyph;
+        auto shape = LetterShape::of(slot->outline, spread);
+        if (!shape) shape = drawnByLibrary(slot);
+        if (!shape || shape->width >= pageSize || shape->height >= pageSize) return glyph;
+        int width = shape->width, height = shape->height;
         makeRoom(width + 1, height + 1);
         glyph.page = int(pages.size()) - 1;
         Bytes& pixels = pages.back()->writeData();
-        for (int i = 0; i < height; ++i) // the bitmap's first row is its upper one
-            std::copy_n(bitmap.buffer + i * bitmap.pitch, width, pixels.begin() + (y + height - 1 - i) * pageSize + x);
+        for (int i = 0; i < height; ++i) // a texture's first row is its lower one
+            std::copy_n(shape->pixels.begin() + i * width, width, pixels.begin() + (y + height - 1 - i) * pageSize + x);
         constexpr float size = letterSize, side = pageSize;
-        glyph.place = {float(slot->bitmap_left) / size, float(slot->bitmap_top - height) / size, float(width) / size, float(height) / size};
+        glyph.place = {float(shape->left) / size, float(shape->top - height) / size, float(width) / size, float(height) / size};
         glyph.uv = {float(x) / side, float(y) / side, float(width) / side, float(height) / side};
         x += width + 1;
         return glyph;
@@ -155,6 +166,26 @@ const Font::Glyph& Font::glyph(char32_t letter, Font*& from) {
     Keep<Font> last = standard();
     if (last != this) return last->glyph(letter, from);
     return letter == U'\u25A1' ? none : glyph(U'\u25A1', from); // an empty box for what nobody has
+}
+
+static std::deque<std::pair<Ref<Font>, char32_t>>& awaited() {
+    static std::deque<std::pair<Ref<Font>, char32_t>> letters;
+    return letters;
+}
+void Font::drawAhead(std::string_view text) {
+    std::vector<char32_t> letters = codePoints(text);
+    std::sort(letters.begin(), letters.end());
+    letters.erase(std::unique(letters.begin(), letters.end()), letters.end());
+    for (char32_t letter : letters) awaited().emplace_back(this, letter);
+}
+void Font::drawAwaited() {
+    constexpr int each = 4; // about a millisecond
+    for (int i = 0; i < each && !awaited().empty(); ++i) {
+        auto [font, letter] = awaited().front();
+        awaited().pop_front();
+        Font* from = nullptr;
+        if (font) font->glyph(letter, from);
+    }
 }
 float Font::kerning(char32_t left, char32_t right) {
     if (!face || !FT_HAS_KERNING(face->face)) return 0;

@@ -1,6 +1,7 @@
 #include "engine/ui/panels.h"
 
 #include "engine/graphics/camera.h"
+#include "engine/ui/font.h"
 #include "engine/ui/layout.h"
 #include "engine/ui/selectable.h"
 
@@ -22,6 +23,7 @@ void Panels::layOut() {
         if (canvas.isActive()) canvas.placeOnScreen();
     });
     relayoutChanged(world);
+    Font::drawAwaited();
     // What is laid out may change the size of others, which then have their turn too.
     for (int round = 0; round < 8 && !waiting.empty(); ++round) {
         auto now = std::move(waiting);
@@ -212,7 +214,7 @@ void CanvasDrawing::collect(SceneObject& object, Inherited from) {
         add(*graphic, own);
     }
     if (auto* rectangle = mask || shape ? object.get<Rectangle>() : nullptr)
-        from.clip = clipFor(*rectangle, from.matrix, mask ? mask->padding : Vector4(0), mask ? mask->softness : Vector2(0), from.clip);
+        from.clip = clipFor(*rectangle, from.matrix, mask, shape ? graphic : nullptr, from.clip);
     Inherited below = from;
     for (size_t i = 0; i < object.children().size(); ++i) {
         SceneObject& child = *object.children()[i];
@@ -221,25 +223,51 @@ void CanvasDrawing::collect(SceneObject& object, Inherited from) {
     }
 }
 
-int CanvasDrawing::clipFor(const Rectangle& rectangle, const Matrix& matrix, Vector4 padding, Vector2 softness, int outer) {
+int CanvasDrawing::clipFor(const Rectangle& rectangle, const Matrix& matrix, const RectMask* mask, Graphic* picture, int outer) {
+    Vector4 padding = mask ? mask->padding : Vector4(0);
     Rect r = rectangle.rect();
-    Vector3 a = transformPoint(matrix, {r.x + padding.x, r.y + padding.y, 0});
-    Vector3 b = transformPoint(matrix, {r.x + r.width - padding.z, r.y + r.height - padding.w, 0});
-    Vector2 low = glm::min(Vector2(a), Vector2(b)), high = glm::max(Vector2(a), Vector2(b));
+    r = {r.x + padding.x, r.y + padding.y, std::max(0.0f, r.width - padding.x - padding.z), std::max(0.0f, r.height - padding.y - padding.w)};
+    Clip clip;
+    if (outer >= 0) clip = clips[size_t(outer)];
+    Bounds bounds = Bounds::between({r.x, r.y, 0}, {r.x + r.width, r.y + r.height, 0}).transformed(matrix);
+    Vector2 low(bounds.min()), high(bounds.max());
     if (outer >= 0) {
-        const Clip& around = clips[size_t(outer)];
-        low = glm::max(low, Vector2(around.rect.x, around.rect.y));
-        high = glm::min(high, Vector2(around.rect.x + around.rect.width, around.rect.y + around.rect.height));
-        softness = glm::max(softness, around.softness);
+        low = glm::max(low, Vector2(clip.rect.x, clip.rect.y));
+        high = glm::min(high, Vector2(clip.rect.x + clip.rect.width, clip.rect.y + clip.rect.height));
     }
     high = glm::max(high, low);
-    clips.push_back({{low.x, low.y, high.x - low.x, high.y - low.y}, softness});
+    clip.rect = {low.x, low.y, high.x - low.x, high.y - low.y};
+    if (mask) clip.softness = glm::max(mask->softness, clip.softness);
+
+    bool isTurned = std::abs(matrix[0][1]) > 1e-4f * std::abs(matrix[0][0]) || std::abs(matrix[1][0]) > 1e-4f * std::abs(matrix[1][1]);
+    MaskShape shape = picture ? picture->maskShape() : MaskShape{r};
+    if (isTurned || shape.texture) {
+        clip.hasShape = true;
+        clip.shape = shape;
+        glm::mat2 sides(Vector2(matrix[0]) * shape.place.width, Vector2(matrix[1]) * shape.place.height);
+        if (std::abs(glm::determinant(sides)) > 1e-12f) {
+            sides = glm::inverse(sides);
+            Vector2 corner(transformPoint(matrix, {shape.place.x, shape.place.y, 0}));
+            clip.toShape = Matrix(Vector4(sides[0], 0, 0), Vector4(sides[1], 0, 0), {0, 0, 1, 0}, Vector4(-(sides * corner), 0, 1));
+        }
+    }
+    clips.push_back(clip);
     return int(clips.size()) - 1;
 }
 
 // --- its mesh
 
-static const Property pictureProperty("_MainTex"), fontProperty("_FontTex"), clipProperty("_ClipRect"), softnessProperty("_ClipSoftness");
+static const Property pictureProperty("_MainTex"), fontProperty("_FontTex"), clipProperty("_ClipRect"), softnessProperty("_ClipSoftness"),
+    shapeProperty("_MaskTex"), shapeX("_MaskX"), shapeY("_MaskY"), shapeUv("_MaskUv"), shapeBorder("_MaskBorder"), shapeUvBorder("_MaskUvBorder");
+
+static void setShape(PropertyBlock& block, const MaskShape& shape, const Matrix& to) {
+    block.setTexture(shapeProperty, shape.texture ? shape.texture.get() : &Texture::white());
+    block.setVector(shapeX, {to[0][0], to[1][0], to[3][0], 1});
+    block.setVector(shapeY, {to[0][1], to[1][1], to[3][1], 0});
+    block.setVector(shapeUv, {shape.uv.x, shape.uv.y, shape.uv.width, shape.uv.height});
+    block.setVector(shapeBorder, shape.border);
+    block.setVector(shapeUvBorder, shape.uvBorder);
+}
 
 Material& Panels::material() {
     if (!common) common = Material::of("UI");
@@ -277,6 +305,7 @@ void CanvasDrawing::buildMesh() {
         }
         block.setVector(clipProperty, {clip.rect.x, clip.rect.y, clip.rect.x + clip.rect.width, clip.rect.y + clip.rect.height});
         block.setVector(softnessProperty, {clip.softness, 0, 0});
+        if (clip.hasShape) setShape(block, clip.shape, clip.toShape * batches.back().matrix);
     };
     for (Item& item : items) {
         Graphic& graphic = *item.graphic;

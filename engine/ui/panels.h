@@ -14,6 +14,10 @@ public:
     struct Clip {
         Rect rect; // in the canvas's space
         Vector2 softness{0};
+        // Of a mask that is turned or has a picture: the innermost one cuts by its shape, those around it by their rectangle.
+        bool hasShape = false;
+        Matrix toShape{1}; // from the canvas to 0 to 1 within its place
+        MaskShape shape;
         bool operator==(const Clip&) const = default;
     };
     struct Item {
@@ -59,7 +63,7 @@ private:
     Inherited fromGroupsAbove();
     void add(Graphic& graphic, const Inherited& from);
     void collect(SceneObject& object, Inherited from);
-    int clipFor(const Rectangle& rectangle, const Matrix& matrix, Vector4 padding, Vector2 softness, int outer);
+    int clipFor(const Rectangle& rectangle, const Matrix& matrix, const RectMask* mask, Graphic* shape, int outer);
     void buildMesh();
 
     // Groups and masks have plain fields: what they were when the items were gathered.
