@@ -6,6 +6,7 @@
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
 #include "engine/input/sdl_devices.h"
+#include "engine/platform/ads.h"
 #include "engine/platform/platform.h"
 #include "engine/platform/window.h"
 #include "engine/reflect/reference.h"
@@ -40,6 +41,7 @@ static std::filesystem::path usualDataFolder() {
 struct Seat {
     Seat(World& world, const Options& options, const std::optional<Visit>& visit) {
         world.part<Platform>().useThisMachine();
+        world.part<AdService>().panel = "ui/ad";
         if (visit) recording = playVisit(world, *visit, options.visit);
         else if (!options.devices.empty()) recording = playDevices(world, options.devices, visitGuide(world));
         if (!options.window || !Window::isPossible()) return;

@@ -10,6 +10,7 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -23,6 +24,11 @@
 namespace engine {
 
 using Steady = std::chrono::steady_clock;
+// In the clock's own unit: as a float, the time since the machine's start is a long way off after some days.
+static Steady::time_point after(float seconds) {
+    return Steady::now() + std::chrono::duration_cast<Steady::duration>(std::chrono::duration<float>(seconds));
+}
+static float until(Steady::time_point end) { return std::chrono::duration<float>(end - Steady::now()).count(); }
 
 Socket::Socket(Socket&& other) noexcept : number(std::exchange(other.number, -1)) {}
 Socket& Socket::operator=(Socket&& other) noexcept {
@@ -58,17 +64,29 @@ std::string Socket::peer() const {
     return std::string(host) + ":" + service;
 }
 
-static bool waitFor(int number, short what, float seconds) {
-    auto end = Steady::now() + std::chrono::duration<float>(seconds);
+WakeUp::WakeUp() : number(::eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
+    if (number < 0) throw SocketError("no more sockets: {0}", std::strerror(errno));
+}
+WakeUp::~WakeUp() { ::close(number); }
+void WakeUp::ring() const { ::eventfd_write(number, 1); }
+void WakeUp::clear() const {
+    eventfd_t rung;
+    ::eventfd_read(number, &rung);
+}
+
+static bool waitFor(int number, short what, float seconds, int bell = -1) {
+    auto end = after(seconds);
     for (;;) {
         auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Steady::now()).count();
-        pollfd wanted{number, what, 0};
-        int ready = ::poll(&wanted, 1, int(std::max<int64_t>(0, left)));
-        if (ready >= 0 || errno != EINTR) return ready > 0;
+        pollfd wanted[] = {{number, what, 0}, {bell, POLLIN, 0}};
+        int ready = ::poll(wanted, 2, seconds < 0 ? -1 : int(std::max<int64_t>(0, left)));
+        if (ready >= 0 || errno != EINTR) return ready > 0 && !wanted[1].revents;
     }
 }
 bool Socket::waitToReceive(float seconds) const { return waitFor(number, POLLIN, seconds); }
 bool Socket::waitToSend(float seconds) const { return waitFor(number, POLLOUT, seconds); }
+bool Socket::waitToReceive(const WakeUp& unless, float seconds) const { return waitFor(number, POLLIN, seconds, unless.number); }
+bool Socket::waitToSend(const WakeUp& unless) const { return waitFor(number, POLLOUT, forever, unless.number); }
 
 Socket::Received Socket::receive(std::span<uint8_t> into) const {
     for (;;) {
@@ -94,8 +112,12 @@ static Addresses resolve(const std::string& host, int port, int kind, int flags 
     wanted.ai_flags = flags | AI_NUMERICSERV;
     addrinfo* found = nullptr;
     int fault = ::getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wanted, &found);
-    if (fault) throw Error("{0} cannot be found: {1}", host, ::gai_strerror(fault));
+    if (fault) throw SocketError("{0} cannot be found: {1}", host, ::gai_strerror(fault));
     return {found, ::freeaddrinfo};
+}
+bool isAddress(const std::string& host) {
+    uint8_t parts[sizeof(in6_addr)];
+    return ::inet_pton(AF_INET, host.c_str(), parts) == 1 || ::inet_pton(AF_INET6, host.c_str(), parts) == 1;
 }
 static int open(const addrinfo& at) { return ::socket(at.ai_family, at.ai_socktype | SOCK_NONBLOCK | SOCK_CLOEXEC, at.ai_protocol); }
 
@@ -114,18 +136,28 @@ static void hurry(int number) { // small messages go out at once
     ::setsockopt(number, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
 }
 
-TcpSocket TcpSocket::connect(const std::string& host, int port, float seconds) {
-    auto end = Steady::now() + std::chrono::duration<float>(seconds);
+// In short steps where it may be stopped meanwhile.
+static bool waitForConnection(const Socket& socket, Steady::time_point end, const std::stop_token& stop) {
+    constexpr float step = 0.05f;
+    for (;;) {
+        float left = until(end);
+        if (socket.waitToSend(std::max(0.0f, stop.stop_possible() ? std::min(left, step) : left))) return true;
+        if (left <= 0 || stop.stop_requested()) return false;
+    }
+}
+
+TcpSocket TcpSocket::connect(const std::string& host, int port, float seconds, std::stop_token stop) {
+    auto end = after(seconds);
     Addresses all = resolve(host, port, SOCK_STREAM);
     int why = ETIMEDOUT;
-    for (addrinfo* at = all.get(); at; at = at->ai_next) {
+    for (addrinfo* at = all.get(); at && !stop.stop_requested(); at = at->ai_next) {
         TcpSocket socket(open(*at));
         if (!socket.isOpen()) continue;
         if (::connect(socket.number, at->ai_addr, at->ai_addrlen) != 0) {
             why = errno;
             if (why != EINPROGRESS) continue;
             why = ETIMEDOUT;
-            if (!socket.waitToSend(std::chrono::duration<float>(end - Steady::now()).count())) continue;
+            if (!waitForConnection(socket, end, stop)) continue;
             socklen_t size = sizeof why;
             ::getsockopt(socket.number, SOL_SOCKET, SO_ERROR, &why, &size);
             if (why) continue;
@@ -133,7 +165,7 @@ TcpSocket TcpSocket::connect(const std::string& host, int port, float seconds) {
         hurry(socket.number);
         return socket;
     }
-    throw Error("no connection to {0}, port {1}: {2}", host, port, std::strerror(why));
+    throw SocketError("no connection to {0}, port {1}: {2}", host, port, std::strerror(why));
 }
 
 size_t TcpSocket::sendSome(ByteView bytes) const {
@@ -142,16 +174,16 @@ size_t TcpSocket::sendSome(ByteView bytes) const {
         if (sent >= 0) return size_t(sent);
         if (errno == EINTR) continue;
         if (errno == EAGAIN || errno == EWOULDBLOCK) return 0;
-        throw Error("the connection has ended: {0}", std::strerror(errno));
+        throw SocketError("the connection has ended: {0}", std::strerror(errno));
     }
 }
 void TcpSocket::send(ByteView bytes, float seconds) const {
-    auto end = Steady::now() + std::chrono::duration<float>(seconds);
+    auto end = after(seconds);
     while (!bytes.empty()) {
         size_t sent = sendSome(bytes);
         bytes = bytes.subspan(sent);
-        if (!sent && !waitToSend(std::chrono::duration<float>(end - Steady::now()).count()))
-            throw Error("the other side takes nothing for {0} s", seconds);
+        if (!sent && !waitToSend(until(end)))
+            throw SocketError("the other side takes nothing for {0} s", seconds);
     }
 }
 
@@ -165,13 +197,19 @@ std::optional<TcpSocket> TcpListener::accept() const {
 
 UdpSocket::UdpSocket(int port, const std::string& host) : Socket(bindTo(host, port, SOCK_DGRAM)) {}
 UdpSocket UdpSocket::connect(const std::string& host, int port) {
-    Addresses at = resolve(host, port, SOCK_DGRAM);
-    UdpSocket socket{Socket(open(*at))};
-    if (::connect(socket.number, at->ai_addr, at->ai_addrlen) != 0) throw Error("no way to {0}: {1}", host, std::strerror(errno));
-    return socket;
+    Addresses all = resolve(host, port, SOCK_DGRAM);
+    for (addrinfo* at = all.get(); at; at = at->ai_next) {
+        UdpSocket socket{Socket(open(*at))};
+        if (socket.isOpen() && ::connect(socket.number, at->ai_addr, at->ai_addrlen) == 0) return socket;
+    }
+    throw SocketError("no way to {0}: {1}", host, std::strerror(errno));
 }
 bool UdpSocket::send(ByteView datagram) const {
-    return ::send(number, datagram.data(), datagram.size(), MSG_NOSIGNAL) == ssize_t(datagram.size());
+    while (::send(number, datagram.data(), datagram.size(), MSG_NOSIGNAL) < 0) {
+        if (errno == EAGAIN || errno == EWOULDBLOCK || errno == ENOBUFS) return false;
+        if (errno != EINTR) throw SocketError("no datagram goes out: {0}", std::strerror(errno));
+    }
+    return true;
 }
 bool UdpSocket::sendTo(const std::string& host, int port, ByteView datagram) const {
     Addresses at = resolve(host, port, SOCK_DGRAM);

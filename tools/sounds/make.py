@@ -76,6 +76,13 @@ def endless(sound, overlap=0.25):
     return body
 
 
+def applause():
+    chance, hands = random.Random(7), [shaped(ring(noise(0.07, n), 900 + 130 * n, 900), fading(0.012)) for n in range(8)]
+    claps = [(person % 5 * 0.05 + beat * chance.uniform(0.21, 0.25), chance.uniform(0.3, 1), hands[person % 8])
+             for person in range(16) for beat in range(16)]
+    return shaped(mix(*claps), lambda t: min(1, t / 0.4, max(0, (4 - t) / 1.5)))
+
+
 BELL = (1, 0.35, 0.12, 0.05)
 BEEP = (1, 0, 0.18)
 
@@ -146,6 +153,7 @@ def voice():
 
 
 SOUNDS = {  # how loud its highest peak is, and the sound
+    "applause": (0.5, applause),
     "beep_1": (0.16, lambda: beeps(880, 1)),
     "beep_2": (0.18, lambda: beeps(1175, 2)),
     "beep_3": (0.2, lambda: beeps(1568, 3)),

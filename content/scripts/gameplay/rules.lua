@@ -2,5 +2,5 @@
 -- rooms/, under the scene's name.
 return {
     scene = "scenes/clinic",
-    parts = { "gameplay.phone", "gameplay.desk", "gameplay.aim" },
+    parts = { "gameplay.phone", "gameplay.desk", "gameplay.aim", "gameplay.pause", "gameplay.ads" },
 }

@@ -1,10 +1,12 @@
 -- The clinic: one patient who is short of breath. A hand to hold calms; a blow frightens. The oximeter shows it.
+local ads = require "gameplay.ads"
 local clinic = {}
 
 local REST, CALM, FRIGHT = 88, 98, 75 -- blood oxygen in percent: alone, with a hand to hold, and at the worst after blows
 local PEOPLE = 8     -- their layer: what shines in the room does not mirror them
 local BREATHLESS = 1 -- the illness on the board
 local FEE, CURE = 20, 100 -- coins: for the first reading, and once it is low no more
+local AD = 10             -- coins for an ad that was seen to its end
 
 local function risk_of(oxygen)
     if oxygen >= 95 then return "low" end
@@ -13,7 +15,7 @@ local function risk_of(oxygen)
 end
 
 function clinic:enter()
-    self.oxygen, self.paid, self.cured = REST, false, false
+    self.oxygen, self.paid, self.cured, self.owed = REST, false, false, nil
     self:call_patient()
     self:prepare_oximeter()
     self:fill_board()
@@ -124,6 +126,10 @@ function clinic:fill_board()
         if not engine.IsAlive(self.coin_label) then return end -- the player has left meanwhile
         self.player = player
         self:show_coins()
+        if self.owed then self:earn(self.owed, 0) end
+    end)
+    ads:offer(engine.Find("Earn/Watch"):GetComponent("engine.Button"), function()
+        if self.player then self:earn(AD, 0) else self.owed = AD end -- the player may still be looked up
     end)
 end
 
@@ -133,7 +139,7 @@ function clinic:show_oxygen(value)
 end
 
 function clinic:show_coins()
-    self.coin_label.text = tostring(self.player.Coin)
+    if engine.IsAlive(self.coin_label) then self.coin_label.text = tostring(self.player.Coin) end
 end
 
 function clinic:pay(value)

@@ -8,7 +8,7 @@
 #include "game/controls/player_movement.h"
 #include "game/player/locomotion_manager.h"
 #include "game/player/player_rotation.h"
-#include "game/sculpt/box_bound.h"
+#include "game/sculpt/shape_bounds.h"
 #include "tests/support/player.h"
 
 using namespace engine;
@@ -504,7 +504,7 @@ TEST_F(Rig, NeverLeavesItsBounds) {
     part<SmoothLocomotion>().BoxBound = bound;
     walk({0, 1}, 1);
     EXPECT_NEAR(place().z, 1.25f, 0.05f) << "an unassigned bound is none";
-    bound.BoxBound.size = {4, 4, 4};
+    bound.BoxBound = make<BoxBound>(Vector3(0), Vector3(4));
     walk({0.5f, 1}, 3);
     EXPECT_NEAR(place().z, 2, 0.01f);
 }

@@ -1,0 +1,94 @@
+#include "game/sculpt/plastrel_thread.h"
+#include "game/sculpt/procedural_primitives.h"
+
+#include <benchmark/benchmark.h>
+
+// The clay's arithmetic, and a pass of a brush beside a plain loop that measures the same distances.
+using namespace engine;
+
+static Keep<Mesh> ball(int side) { return PlastrelGeometry_Sphere::GetPrimitive(side, side, 1, 360, 180, "ball"); } // 2 × side² triangles
+
+static void Subdivide40000(benchmark::State& state) {
+    auto from = ball(141);
+    for (auto _ : state) {
+        state.PauseTiming();
+        auto mesh = from->copy();
+        state.ResumeTiming();
+        VertexSubdivision::Subdivide(*mesh, false);
+    }
+}
+// Four balls of 25,281 vertices each, as one list.
+struct Large {
+    Vertices vertices;
+    Indices triangles;
+    Large() {
+        auto one = ball(158);
+        for (int i = 0; i < 4; ++i) {
+            int base = int(vertices.size());
+            for (const Vector3& v : one->vertices) vertices.push_back(v + Vector3(float(i) * 3, 0, 0));
+            for (int t : trianglesOf(*one)) triangles.push_back(base + t);
+        }
+    }
+};
+static void Smooth100000(benchmark::State& state) {
+    Large mesh;
+    Neighbours neighbours(mesh.vertices, mesh.triangles);
+    SculptingAttributes all{.includeWholeMesh = true};
+    for (auto _ : state) benchmark::DoNotOptimize(LaplacianFilterSmoothing::LaplacianFilter(mesh.vertices, neighbours, 1, all));
+}
+static void SmoothHc100000(benchmark::State& state) {
+    Large mesh;
+    Neighbours neighbours(mesh.vertices, mesh.triangles);
+    SculptingAttributes all{.includeWholeMesh = true};
+    for (auto _ : state) benchmark::DoNotOptimize(HCFilterSmoothing::HCFilter(mesh.vertices, neighbours, all, 0.5f));
+}
+static void FindNeighbours100000(benchmark::State& state) { // once a mesh
+    Large mesh;
+    for (auto _ : state) benchmark::DoNotOptimize(Neighbours(mesh.vertices, mesh.triangles));
+}
+static void Normals100000(benchmark::State& state) {
+    Large mesh;
+    for (auto _ : state) benchmark::DoNotOptimize(AlternativeNormals::RecalculateNormals({mesh.vertices, mesh.triangles}, 90));
+}
+
+struct Modelled {
+    World world;
+    Plastrel_Model* model;
+    SculptingInputData stroke;
+    Modelled() {
+        SceneObject& object = world.create("Ball");
+        object.add<MeshRenderer>().setSharedMesh(ball(158));
+        model = &object.add<Plastrel_Model>();
+        for (int i = 0; i < 20; ++i) world.frame(0.02f);
+        stroke.modelInput = model;
+        stroke.worldPoint = {0, 1, 0};
+        stroke.normalVector = {0, 1, 0};
+        stroke.radius = 0.1f;
+        stroke.modelTransformData = TransformModelData::of(object);
+    }
+};
+static void DistancesOnly(benchmark::State& state) {
+    Modelled clay;
+    std::vector<float> far(clay.model->workingModelData->m_vertices.size());
+    for (auto _ : state) {
+        for (size_t i = 0; i < far.size(); ++i) far[i] = distance(clay.model->workingModelData->m_vertices[i], {0, 1, 0});
+        benchmark::DoNotOptimize(far.data());
+    }
+}
+static void BrushPass(benchmark::State& state) {
+    Modelled clay;
+    for (auto _ : state) Plastrel_Thread::Kd_ProcessVertices(&clay.stroke);
+}
+static void BruisePass(benchmark::State& state) {
+    Modelled clay;
+    clay.stroke.isCustomHit = true;
+    for (auto _ : state) Plastrel_Thread::Kd_ProcessVertices(&clay.stroke);
+}
+BENCHMARK(Subdivide40000)->Unit(benchmark::kMillisecond);
+BENCHMARK(Smooth100000)->Unit(benchmark::kMillisecond);
+BENCHMARK(SmoothHc100000)->Unit(benchmark::kMillisecond);
+BENCHMARK(FindNeighbours100000)->Unit(benchmark::kMillisecond);
+BENCHMARK(Normals100000)->Unit(benchmark::kMillisecond);
+BENCHMARK(DistancesOnly)->Unit(benchmark::kMicrosecond);
+BENCHMARK(BrushPass)->Unit(benchmark::kMicrosecond);
+BENCHMARK(BruisePass)->Unit(benchmark::kMicrosecond);

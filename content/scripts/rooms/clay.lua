@@ -1,0 +1,68 @@
+-- Nine balls of clay and a panel of brushes. The right hand points, its trigger sculpts.
+local clay = { ready = 0 }
+
+local BRUSHES = { "Raise", "Lower", "Revert", "Grab", "Noise", "Smooth", "Stylize", "SetHeight", "Heightmap" }
+local STRENGTH = { Noise = 0.35, Smooth = 1, Stylize = 0.05, SetHeight = 0.02, Heightmap = 0.0003, Revert = 0.1, Grab = 0.8 }
+local RADIUS = 0.12 -- of a ball, metres
+local LAYER = 9     -- of the balls: the ray passes the hand's own fingers
+
+function clay:enter()
+    self.ready, self.balls = 0, {}
+    local room = engine.Find("Clay(Clone)")
+    for i = 1, #BRUSHES do
+        self.balls[i] = self:ball(room, i, engine.Vector3((i - 1) % 3 * 0.36 - 0.42, 1.6 - (i - 1) // 3 * 0.33, 1.1))
+    end
+    local hand = engine.FindComponent(Hestan.HestanPlayerController).object:FindDeep("RightControllerAnchor")
+    local ring = room:Find("Ring")
+    local tool = room:Find("Tool")
+    tool:SetActive(false)
+    self.tool = tool:AddComponent("Plastrel_Realtime")
+    self.tool.targetPlatform = Plastrel_Realtime.TargetPlatform.VR
+    self.tool.allowedLayers = 1 << LAYER
+    self.tool.mainController, self.tool.targetBrush = hand, ring
+    tool:AddComponent("Plastrel_InputVR_CorvaneR")
+    tool:SetActive(true)
+    for i, name in ipairs(BRUSHES) do
+        room:Find("Brushes/" .. name):GetComponent("engine.Button").onClick:add(function() self:choose(i) end)
+    end
+    self.tool:Kdt_ChangeRadius(0.07)
+    self.tool:Kdt_ChangeHeightmapBrush(engine.Load("pictures/heart_stamp", Plastrel_HeightmapBrushSrc))
+    self:choose(1)
+end
+
+function clay:ball(room, number, position)
+    local ball = engine.Create("Clay" .. number, room)
+    ball.position, ball.layer = position, LAYER
+    ball:AddComponent("engine.MeshFilter")
+    local material = engine.Material.Of("Lit")
+    material.color = engine.Color(0.78, 0.5, 0.36, 1)
+    ball:AddComponent("engine.MeshRenderer"):SetSharedMaterial(material)
+    local shape = ball:AddComponent("Plastrel_ProceduralPrimitives")
+    shape.priv_sphereRadius, shape.priv_sphereSegments, shape.priv_sphereStack = RADIUS, 64, 64
+    shape:ProceduralPrimitives_Generate(Plastrel_ProceduralPrimitives.PrimitiveType.Sphere)
+    local model = ball:AddComponent("Plastrel_Model")
+    model.OnModelInitialized:add(function()
+        model.createCollider = true -- the start takes it away, and the ray wants one
+        model:RegisterModel(true)
+        self.ready = self.ready + 1
+    end)
+    return model
+end
+
+function clay:choose(number)
+    local name = BRUSHES[number]
+    self.tool:Kdt_ChangeBrushState(number)
+    self.tool:Kdt_ChangeRadius(name == "Heightmap" and 0.2 or 0.07)
+    self.tool:Kdt_ChangeIntensity(STRENGTH[name] or 0.25)
+    self.tool:Kdt_ChangeSetHeightYValue(RADIUS)
+end
+
+-- How far the clay of a ball was moved at most, metres.
+function clay:change(number)
+    local model, most = self.balls[number], 0
+    local now, rest = model.workingModelData.m_vertices, model.initialModelData.m_vertices
+    for i = 1, #now, 7 do most = math.max(most, (now[i] - rest[i]).length) end
+    return most
+end
+
+return clay

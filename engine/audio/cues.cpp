@@ -1,0 +1,91 @@
+#include "engine/audio/cues.h"
+
+#include "engine/content/content.h"
+#include "engine/reflect/describe.h"
+#include "engine/reflect/json.h"
+
+namespace engine {
+
+static AssetReader readsTracks(classOf<MusicTrack>, {".json"}, [](const AssetFile& file) -> Keep<Asset> {
+    auto track = make<MusicTrack>();
+    JsonReader reader;
+    reader.file = file.address;
+    reader.readFields(classOf<MusicTrack>(), track.get(), parseJson(file.text(), file.address));
+    std::stable_sort(track->events.begin(), track->events.end(), [](auto& a, auto& b) { return a->at < b->at; });
+    return track;
+});
+
+void MusicPlayer::onStart() {
+    if (playAutomatically && !instance) play();
+}
+void MusicPlayer::play(float from) {
+    stop();
+    if (!track) return;
+    SoundEvents& events = world().part<SoundEvents>();
+    instance = events.create(track->music);
+    instance->place = SoundPlace::of(object());
+    instance->setTimelinePosition(int(from * 1000));
+    instance->start();
+    last = from;
+    next = size_t(std::lower_bound(track->events.begin(), track->events.end(), from, [](auto& e, float t) { return e->at < t; }) -
+                  track->events.begin());
+}
+void MusicPlayer::pause(bool paused) {
+    if (instance) instance->paused = paused;
+}
+void MusicPlayer::stop() {
+    if (!instance) return;
+    instance->stop();
+    std::exchange(instance, nullptr)->release();
+}
+float MusicPlayer::time() const { return instance ? float(instance->timelinePosition()) / 1000 : 0; }
+
+void MusicPlayer::onFrame() {
+    if (!instance) return;
+    if (instance->state() == PlaybackState::Stopped) {
+        tellUntil(std::numeric_limits<float>::max()); // of the last frame's length
+        stop();
+        return onEnd.raise();
+    }
+    float now = time();
+    if (now < last) { // the music has begun anew
+        tellUntil(std::numeric_limits<float>::max());
+        next = 0;
+    }
+    last = now;
+    tellUntil(now);
+}
+void MusicPlayer::tellUntil(float time) {
+    Keep<SoundInstance> played = instance;
+    while (played && played == instance && next < track->events.size() && track->events[next]->at <= time) {
+        Keep<MusicEvent> event = track->events[next++];
+        onEvent.raise(event.get());
+    }
+}
+
+}
+
+DESCRIBE(engine::MusicPayload, engine::Object) {
+    method<&Self::copy>("Copy");
+    property<&Self::displayName>("DisplayName");
+}
+DESCRIBE(engine::MusicEvent, engine::Object) {
+    field<&Self::at>("at");
+    field<&Self::name>("name");
+    field<&Self::payload>("payload");
+}
+DESCRIBE(engine::MusicTrack, engine::Asset) {
+    field<&Self::music>("music");
+    field<&Self::events>("events");
+}
+DESCRIBE(engine::MusicPlayer, engine::Component) {
+    field<&Self::track>("track");
+    field<&Self::playAutomatically>("playAutomatically");
+    event<&Self::onEvent>("OnEvent");
+    event<&Self::onEnd>("OnEnd");
+    property<&Self::time>("time");
+    method<&Self::play>("Play").defaults(0.0f);
+    method<&Self::pause>("Pause");
+    method<&Self::stop>("Stop");
+    method<&Self::isPlaying>("IsPlaying");
+}

@@ -1,0 +1,137 @@
+#include "engine/platform/ads.h"
+
+#include "engine/content/content.h"
+#include "engine/graphics/camera.h"
+#include "engine/scene/template.h"
+#include "engine/ui/label.h"
+
+namespace engine {
+
+static const char* nameOf(AdFormat format) {
+    return format == AdFormat::Banner ? "Banner" : format == AdFormat::Interstitial ? "Interstitial" : "Rewarded";
+}
+std::string AdInfo::text() const { return format("{0}, {1}, {2}, {3}", network, placement, unit, revenue); }
+
+AdService::AdService(World& world) : world(world) {
+    world.at(Stage::Input, [this] { update(); });
+}
+
+// What is asked during an answer is answered in a later frame.
+void AdService::update() {
+    if (showing && secondsLeft() <= 0 && panel.empty()) close();
+    double now = world.clock.unscaledTime;
+    auto due = std::stable_partition(pending.begin(), pending.end(), [&](const Answer& a) { return a.due > now; });
+    std::vector<Answer> answers(std::make_move_iterator(due), std::make_move_iterator(pending.end()));
+    pending.erase(due, pending.end());
+    std::stable_sort(answers.begin(), answers.end(), [](const Answer& a, const Answer& b) { return a.due < b.due; });
+    for (Answer& a : answers) a.give();
+}
+void AdService::later(float seconds, std::function<void()> give) {
+    if (answers) pending.push_back({world.clock.unscaledTime + seconds, std::move(give)});
+}
+void AdService::tell(AdFormat format, AdNews what, const std::string& unit, int show, const std::string& text) {
+    AdEvent news{.format = format, .what = what, .unit = unit, .show = show, .info = {"desktop", "", unit, 0}};
+    if (what == AdNews::Rewarded) news.reward = text;
+    else news.error = text;
+    onNews.raise(news);
+}
+
+void AdService::start() {
+    asked.push_back("start");
+    later(startTime, [this] { onStarted.raise({.succeeded = startsWell, .isTest = true}); });
+}
+void AdService::setHasUserConsent(bool consents) { asked.push_back(consents ? "consent" : "no consent"); }
+void AdService::setDoNotSell(bool forbidden) { asked.push_back(forbidden ? "do not sell" : "may sell"); }
+void AdService::setTestDevices(const std::vector<std::string>& ids) { asked.push_back(format("{0} test devices", ids.size())); }
+void AdService::openDebugger() { asked.push_back("debugger"); }
+
+void AdService::createBanner(const std::string& unit, Color) {
+    asked.push_back("create Banner " + unit);
+    later(loadTime, [this, unit] {
+        std::string why = fault ? fault(AdFormat::Banner, unit) : "";
+        tell(AdFormat::Banner, why.empty() ? AdNews::Loaded : AdNews::LoadFailed, unit, 0, why);
+    });
+}
+void AdService::showBanner(const std::string& unit) { asked.push_back("show Banner " + unit); }
+void AdService::hideBanner(const std::string& unit) { asked.push_back("hide Banner " + unit); }
+void AdService::destroyBanner(const std::string& unit) { asked.push_back("destroy Banner " + unit); }
+
+void AdService::load(AdFormat format, const std::string& unit) {
+    asked.push_back(engine::format("load {0} {1}", nameOf(format), unit));
+    later(loadTime, [this, format, unit] {
+        std::string why = fault ? fault(format, unit) : "";
+        if (why.empty()) ready[{format, unit}] = true;
+        tell(format, why.empty() ? AdNews::Loaded : AdNews::LoadFailed, unit, 0, why);
+    });
+}
+int AdService::show(AdFormat format, const std::string& unit) {
+    asked.push_back(engine::format("show {0} {1}", nameOf(format), unit));
+    later(0, [this, wanted = Showing{++shows, format, unit}] { begin(wanted); });
+    return shows;
+}
+void AdService::begin(const Showing& wanted) {
+    std::string why = showing ? "another ad is shown" : !isReady(wanted.format, wanted.unit) ? "no ad is ready" : "";
+    if (!why.empty()) return tell(wanted.format, AdNews::DisplayFailed, wanted.unit, wanted.number, why);
+    ready.erase({wanted.format, wanted.unit});
+    showing = wanted;
+    showing->since = world.clock.unscaledTime;
+    if (!panel.empty()) {
+        bool isShown = guarded("an ad's panel", [&] { content().load<Template>(panel)->instantiate(world).survivesScenes = true; });
+        if (!isShown) {
+            showing.reset();
+            return tell(wanted.format, AdNews::DisplayFailed, wanted.unit, wanted.number, "there is no panel to show it on");
+        }
+    }
+    tell(wanted.format, AdNews::Displayed, wanted.unit, wanted.number);
+    tell(wanted.format, AdNews::RevenuePaid, wanted.unit, wanted.number);
+}
+
+float AdService::secondsLeft() const { return showing ? std::max(0.0f, float(showing->since + length - world.clock.unscaledTime)) : 0; }
+void AdService::click() {
+    if (showing) tell(showing->format, AdNews::Clicked, showing->unit, showing->number);
+}
+void AdService::close() {
+    if (!showing) return;
+    bool isSeen = secondsLeft() <= 0;
+    Showing ended = *std::exchange(showing, std::nullopt);
+    if (isSeen && ended.format == AdFormat::Rewarded) tell(ended.format, AdNews::Rewarded, ended.unit, ended.number, "1 reward");
+    tell(ended.format, AdNews::Hidden, ended.unit, ended.number);
+}
+
+// --- the panel
+
+static AdService& service(Component& panel) { return panel.world().part<AdService>(); }
+
+void AdPanel::onStart() {
+    auto& shown = service(*this).present();
+    if (!shown) return object().destroy();
+    number = shown->number;
+    standstill.emplace(world().clock);
+    if (title) title->setText(shown->format == AdFormat::Rewarded ? "<b>Ad</b>  广告" : "<b>A short break</b>  广告");
+    Camera* eyes = Camera::main();
+    if (!eyes) return;
+    Vector3 ahead = eyes->object().forward();
+    ahead = normalized(Vector3(ahead.x, 0, ahead.z));
+    if (ahead == Vector3(0)) ahead = Vector3(0, 0, 1);
+    object().setPosition(eyes->object().position() + ahead * distance);
+    object().setRotation(lookRotation(ahead));
+}
+void AdPanel::onFrame() {
+    AdService& ads = service(*this);
+    if (!ads.present() || ads.present()->number != number) return object().destroy();
+    int left = int(std::ceil(ads.secondsLeft()));
+    if (rest) rest->setText(left > 0 ? format("{0} s", left) : "<b>×</b>");
+}
+void AdPanel::Click() { service(*this).click(); }
+void AdPanel::Close() { service(*this).close(); }
+
+}
+
+using namespace engine;
+DESCRIBE(engine::AdPanel, Component) {
+    field<&Self::title>("title");
+    field<&Self::rest>("rest");
+    field<&Self::distance>("distance");
+    method<&Self::Click>("Click");
+    method<&Self::Close>("Close");
+}

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "engine/reflect/class.h"
+
+namespace AdsPlugin {
+
+enum class BannerPosition { Top, Bottom, TopLeft, TopRight, BottomLeft, BottomRight };
+struct ABTestParameter {
+    std::string key, value;
+};
+struct ABTestingConfig : engine::Counted {
+    float interstitialInterval = 30; // seconds
+    AdsPlugin::BannerPosition bannerPosition = BannerPosition::Bottom;
+    float rewardMultiplier = 1;
+    std::vector<ABTestParameter> customParameters;
+};
+struct AndroidAdsConfig : engine::Counted {
+    std::string AppId, BannerAdUnitId, InterstitialAdUnitId, RewardedVideoAdUnitId;
+};
+
+// The older ad layer's settings. What is set for Android counts before the general values.
+class AdsConfig : public engine::Asset {
+public:
+    std::string AppId, BannerAdUnitId, InterstitialAdUnitId, RewardedVideoAdUnitId;
+    bool HasUserConsent = true, IsAgeRestrictedUser = false;
+    bool EnableTestMode = false; // tells the service of the test devices
+    std::vector<std::string> TestDeviceIds;
+    bool EnableABTesting = false;
+    std::string ABTestVariant = "default";
+    engine::Keep<ABTestingConfig> abTestingConfig;
+    engine::Keep<AndroidAdsConfig> androidConfig;
+
+    std::string GetPlatformAppId() const { return forPlatform(&AndroidAdsConfig::AppId, AppId); }
+    std::string GetPlatformBannerAdUnitId() const { return forPlatform(&AndroidAdsConfig::BannerAdUnitId, BannerAdUnitId); }
+    std::string GetPlatformInterstitialAdUnitId() const {
+        return forPlatform(&AndroidAdsConfig::InterstitialAdUnitId, InterstitialAdUnitId);
+    }
+    std::string GetPlatformRewardedVideoAdUnitId() const {
+        return forPlatform(&AndroidAdsConfig::RewardedVideoAdUnitId, RewardedVideoAdUnitId);
+    }
+    void SetPlatformBannerAdUnitId(std::string adUnitId);
+    void SetPlatformInterstitialAdUnitId(std::string adUnitId);
+    void SetPlatformRewardedVideoAdUnitId(std::string adUnitId);
+
+    engine::Keep<ABTestingConfig> GetABTestingConfig() const { return abTestingConfig ? abTestingConfig : engine::make<ABTestingConfig>(); }
+    BannerPosition GetBannerPosition() const { return GetABTestingConfig()->bannerPosition; }
+    float GetInterstitialInterval() const { return GetABTestingConfig()->interstitialInterval; }
+    float GetRewardMultiplier() const { return GetABTestingConfig()->rewardMultiplier; }
+    // Changed while the game runs, they reach the service at once.
+    void setHasUserConsent(bool consents);
+    void setIsAgeRestrictedUser(bool isRestricted);
+    std::string GetCustomParameter(const std::string& key) const; // empty when there is none
+
+private:
+    DESCRIBED;
+    bool hasUserConsent() const { return HasUserConsent; }
+    bool isAgeRestrictedUser() const { return IsAgeRestrictedUser; }
+    std::string forPlatform(std::string AndroidAdsConfig::*android, const std::string& general) const {
+        return !androidConfig || ((*androidConfig).*android).empty() ? general : (*androidConfig).*android;
+    }
+};
+
+}

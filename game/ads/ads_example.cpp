@@ -1,0 +1,106 @@
+#include "game/ads/ads_example.h"
+
+using namespace engine;
+
+namespace AdsPlugin::Examples {
+
+static AdsManager* manager() { return AdsManager::Instance->get(); }
+
+void AdsExample::onStart() {
+    auto bind = [this](Ref<Button>& button, void (AdsExample::*call)()) {
+        if (button) button->onClick.add(*this, call);
+    };
+    bind(showBannerButton, &AdsExample::OnShowBannerClicked);
+    bind(hideBannerButton, &AdsExample::OnHideBannerClicked);
+    bind(showInterstitialButton, &AdsExample::OnShowInterstitialClicked);
+    bind(showRewardedVideoButton, &AdsExample::OnShowRewardedVideoClicked);
+    bind(consentButton, &AdsExample::OnConsentClicked);
+    bind(ageRestrictedButton, &AdsExample::OnAgeRestrictedClicked);
+    say("广告SDK初始化中...");
+    if (rewardText) rewardText->setText("奖励次数: 0");
+    AdsManager* ads = manager();
+    if (!ads) return;
+    ads->OnInitialized.add(*this, &AdsExample::OnInitialized);
+    ads->OnInterstitialLoaded.add(*this, &AdsExample::OnInterstitialLoaded);
+    ads->OnInterstitialFailed.add(*this, &AdsExample::OnInterstitialFailed);
+    ads->OnRewardedVideoLoaded.add(*this, &AdsExample::OnRewardedVideoLoaded);
+    ads->OnRewardedVideoFailed.add(*this, &AdsExample::OnRewardedVideoFailed);
+}
+void AdsExample::onDestroy() {
+    AdsManager* ads = manager();
+    if (!ads) return;
+    ads->OnInitialized.remove(*this, &AdsExample::OnInitialized);
+    ads->OnInterstitialLoaded.remove(*this, &AdsExample::OnInterstitialLoaded);
+    ads->OnInterstitialFailed.remove(*this, &AdsExample::OnInterstitialFailed);
+    ads->OnRewardedVideoLoaded.remove(*this, &AdsExample::OnRewardedVideoLoaded);
+    ads->OnRewardedVideoFailed.remove(*this, &AdsExample::OnRewardedVideoFailed);
+}
+
+void AdsExample::say(const std::string& status) {
+    if (statusText) statusText->setText(status);
+}
+void AdsExample::OnInitialized(bool succeeded) {
+    say(succeeded ? "广告SDK初始化成功" : "广告SDK初始化失败");
+    for (auto* button : {&showBannerButton, &hideBannerButton, &showInterstitialButton, &showRewardedVideoButton})
+        if (*button) (*button)->setInteractable(succeeded);
+}
+
+void AdsExample::OnShowInterstitialClicked() {
+    if (!manager() || !manager()->IsInterstitialReady()) return say("插屏广告未准备好");
+    auto told = [self = Ref(this)](const char* status) {
+        return [self, status] {
+            if (self) self->say(status);
+        };
+    };
+    manager()->ShowInterstitial(told("插屏广告已显示"), told("插屏广告已关闭"), [self = Ref(this)](std::string error) {
+        if (self) self->say("插屏广告显示失败: " + error);
+    });
+}
+void AdsExample::OnShowRewardedVideoClicked() {
+    if (!manager() || !manager()->IsRewardedVideoReady()) return say("激励视频广告未准备好");
+    auto told = [self = Ref(this)](const char* status) {
+        return [self, status] {
+            if (self) self->say(status);
+        };
+    };
+    auto completed = [self = Ref(this)](bool isCompleted) {
+        if (self) self->countReward(isCompleted);
+    };
+    manager()->ShowRewardedVideo(completed, told("激励视频广告已显示"), told("激励视频广告已关闭"), [self = Ref(this)](std::string error) {
+        if (self) self->say("激励视频广告显示失败: " + error);
+    });
+}
+void AdsExample::countReward(bool completed) {
+    if (completed && rewardText) rewardText->setText(format("奖励次数: {0}", ++rewards));
+}
+
+void AdsExample::OnConsentClicked() {
+    if (!manager() || !manager()->_adsConfig) return;
+    bool consents = !manager()->_adsConfig->HasUserConsent;
+    manager()->SetUserConsent(consents);
+    say(consents ? "用户已同意" : "用户未同意");
+}
+void AdsExample::OnAgeRestrictedClicked() {
+    if (!manager() || !manager()->_adsConfig) return;
+    bool isRestricted = !manager()->_adsConfig->IsAgeRestrictedUser;
+    manager()->SetAgeRestrictedUser(isRestricted);
+    say(isRestricted ? "年龄受限用户" : "非年龄受限用户");
+}
+
+}
+
+using namespace AdsPlugin::Examples;
+DESCRIBE(AdsPlugin::Examples::AdsExample, Component) {
+    field<&Self::showBannerButton>("showBannerButton");
+    field<&Self::hideBannerButton>("hideBannerButton");
+    field<&Self::showInterstitialButton>("showInterstitialButton");
+    field<&Self::showRewardedVideoButton>("showRewardedVideoButton");
+    field<&Self::consentButton>("consentButton");
+    field<&Self::ageRestrictedButton>("ageRestrictedButton");
+    field<&Self::statusText>("statusText");
+    field<&Self::rewardText>("rewardText");
+}
+DESCRIBE(DogPointLine, Component) {
+    field<&Self::radius>("radius");
+    field<&Self::drawLine>("drawLine");
+}

@@ -1,0 +1,110 @@
+#include "game/ads/ads_manager.h"
+
+using namespace engine;
+
+namespace AdsPlugin {
+
+void AdsManager::onCreate() {
+    if (*Instance && *Instance != this) return object().destroy();
+    Instance = this;
+    if (!object().parent()) object().survivesScenes = true;
+}
+
+void AdsManager::InitializeProvider() {
+    if (!_adsConfig) return logError("[AdsPlugin] AdsConfig未设置！");
+    if (isStarting || isReady()) return; // one provider, or every event comes twice
+    _adsProvider = make<Providers::MediationAdsProvider>();
+    logInfo("[AdsPlugin] 使用 Mediation 广告提供商");
+    auto relay = [this](Event<std::string>& from, Event<>& to) { from.add(*this, [&to](std::string) { to.raise(); }); };
+    auto relayFailure = [this](Event<std::string>& from, Event<std::string>& to) {
+        from.add(*this, [&to](std::string why) { to.raise(why); });
+    };
+    relay(_adsProvider->OnBannerLoaded, OnBannerLoaded);
+    relayFailure(_adsProvider->OnBannerFailed, OnBannerFailed);
+    relay(_adsProvider->OnInterstitialLoaded, OnInterstitialLoaded);
+    relayFailure(_adsProvider->OnInterstitialFailed, OnInterstitialFailed);
+    relay(_adsProvider->OnRewardedVideoLoaded, OnRewardedVideoLoaded);
+    relayFailure(_adsProvider->OnRewardedVideoFailed, OnRewardedVideoFailed);
+    if (_adsConfig->EnableTestMode) _adsProvider->SetTestDiveceIds(_adsConfig->TestDeviceIds);
+    isStarting = true;
+    _adsProvider->Initialize(_adsConfig->GetPlatformAppId(), [self = Ref(this)](bool succeeded) {
+        if (self) self->begin(succeeded);
+    });
+}
+void AdsManager::begin(bool succeeded) {
+    isStarting = false;
+    if (succeeded) {
+        logInfo("[AdsPlugin] 广告SDK初始化成功");
+        _adsProvider->SetHasUserConsent(_adsConfig->HasUserConsent);
+        _adsProvider->SetIsAgeRestrictedUser(_adsConfig->IsAgeRestrictedUser);
+        PreloadAds();
+    } else {
+        logError("[AdsPlugin] 广告SDK初始化失败");
+    }
+    OnInitialized.raise(succeeded);
+}
+void AdsManager::PreloadAds() {
+    if (auto id = _adsConfig->GetPlatformBannerAdUnitId(); !id.empty()) _adsProvider->LoadBanner(id);
+    if (auto id = _adsConfig->GetPlatformInterstitialAdUnitId(); !id.empty()) _adsProvider->LoadInterstitial(id);
+    if (auto id = _adsConfig->GetPlatformRewardedVideoAdUnitId(); !id.empty()) _adsProvider->LoadRewardedVideo(id);
+}
+
+void AdsManager::LoadInterstitial() {
+    if (!isReady()) return logWarning("[AdsPlugin] 广告SDK未初始化");
+    _adsProvider->LoadInterstitial(_adsConfig->GetPlatformInterstitialAdUnitId());
+}
+void AdsManager::LoadRewardedVideo() {
+    if (!isReady()) return logWarning("[AdsPlugin] 广告SDK未初始化");
+    _adsProvider->LoadRewardedVideo(_adsConfig->GetPlatformRewardedVideoAdUnitId());
+}
+void AdsManager::ShowInterstitial(VoidCallback shown, VoidCallback closed, StringCallback failed) {
+    if (!isReady()) return failed("广告SDK未初始化");
+    if (_adsProvider->IsInterstitialReady()) return _adsProvider->ShowInterstitial(shown, closed, failed);
+    failed("插屏广告未准备好");
+    LoadInterstitial();
+}
+void AdsManager::ShowRewardedVideo(BoolCallback completed, VoidCallback shown, VoidCallback closed, StringCallback failed) {
+    if (!isReady()) return failed("广告SDK未初始化");
+    if (_adsProvider->IsRewardedVideoReady()) return _adsProvider->ShowRewardedVideo(completed, shown, closed, failed);
+    failed("激励视频广告未准备好");
+    LoadRewardedVideo();
+}
+
+void AdsManager::SetUserConsent(bool hasConsent) {
+    if (!_adsConfig) return;
+    _adsConfig->HasUserConsent = hasConsent;
+    if (_adsProvider) _adsProvider->SetHasUserConsent(hasConsent);
+}
+void AdsManager::SetAgeRestrictedUser(bool isAgeRestricted) {
+    if (!_adsConfig) return;
+    _adsConfig->IsAgeRestrictedUser = isAgeRestricted;
+    if (_adsProvider) _adsProvider->SetIsAgeRestrictedUser(isAgeRestricted);
+}
+
+}
+
+using namespace AdsPlugin;
+DESCRIBE(AdsPlugin::AdsManager, Component) {
+    readOnly<&Self::Instance>("Instance");
+    field<&Self::_adsConfig>("_adsConfig");
+    event<&Self::OnInitialized>("OnInitialized");
+    event<&Self::OnBannerLoaded>("OnBannerLoaded");
+    event<&Self::OnBannerFailed>("OnBannerFailed");
+    event<&Self::OnInterstitialLoaded>("OnInterstitialLoaded");
+    event<&Self::OnInterstitialFailed>("OnInterstitialFailed");
+    event<&Self::OnRewardedVideoLoaded>("OnRewardedVideoLoaded");
+    event<&Self::OnRewardedVideoFailed>("OnRewardedVideoFailed");
+    method<&Self::Initialize>("Initialize");
+    method<&Self::InitializeProvider>("InitializeProvider");
+    method<&Self::LoadInterstitial>("LoadInterstitial");
+    method<&Self::LoadRewardedVideo>("LoadRewardedVideo");
+    method<&Self::ShowInterstitial>("ShowInterstitial");
+    method<&Self::ShowRewardedVideo>("ShowRewardedVideo");
+    method<&Self::IsInterstitialReady>("IsInterstitialReady");
+    method<&Self::IsRewardedVideoReady>("IsRewardedVideoReady");
+    method<&Self::SetUserConsent>("SetUserConsent");
+    method<&Self::SetAgeRestrictedUser>("SetAgeRestrictedUser");
+    method<&Self::LoadBanner>("LoadBanner");
+    method<&Self::ShowBanner>("ShowBanner");
+    method<&Self::HideBanner>("HideBanner");
+}

@@ -1,0 +1,190 @@
+#include "game/ads/ads_manager2.h"
+
+#include "game/ads/ads_provider_mediation.h"
+
+using namespace engine;
+
+namespace Varnholt::Framework {
+
+void AdsManager2::Initialize() {
+    if (isStarting || (_adsProvider && _adsProvider->IsInitialized())) return; // one provider, or every event comes twice
+    logInfo("[AdsManager] Attempting initialize AdsManager...");
+    if (_adsProvider) { // one that failed
+        UnregisterProviderEvents();
+        _adsProvider->Dispose();
+    }
+    _adsProvider = make<AdsProviderMediation>();
+    RegisterProviderEvents();
+    OnProviderInitialized.remove(*this, &AdsManager2::begin);
+    OnProviderInitialized.add(*this, &AdsManager2::begin);
+    isStarting = true;
+    _adsProvider->Initialize(AppId());
+}
+
+void AdsManager2::RegisterProviderEvents() {
+    relays.push_back(_adsProvider->OnProviderInitialized.add(*this, [this](bool succeeded) {
+        isStarting = false;
+        OnProviderInitialized.raise(succeeded);
+    }));
+    for (auto event : units)
+        relays.push_back((_adsProvider->*event).add(*this, [this, event](std::string unit) { (this->*event).raise(unit); }));
+    for (auto event : creatives)
+        relays.push_back((_adsProvider->*event).add(*this, [this, event](std::string unit, std::string creative) {
+            (this->*event).raise(unit, creative);
+        }));
+}
+void AdsManager2::UnregisterProviderEvents() {
+    for (const ListenerKey& relay : relays) {
+        _adsProvider->OnProviderInitialized.removeKey(relay);
+        for (auto event : units) (_adsProvider->*event).removeKey(relay);
+        for (auto event : creatives) (_adsProvider->*event).removeKey(relay);
+    }
+    relays.clear();
+}
+
+void AdsManager2::begin(bool succeeded) {
+    if (succeeded) {
+        logInfo("[AdsManager] AdsProvider initialized.");
+        InitPrivacySettings();
+    } else {
+        logError("[AdsManager] Failed to initialize AdsProvider.");
+    }
+    PreloadAds();
+    OnManagerInitialized.raise(succeeded);
+}
+void AdsManager2::InitPrivacySettings() {
+    _adsProvider->SetHasUserConsent(_hasUserConsent);
+    _adsProvider->SetIsAgeRestrictedUser(_isAgeRestrictedUser);
+}
+void AdsManager2::PreloadAds() {
+    auto each = [this](const std::vector<std::string>& ids, void (IAdsProvider2::*load)(const std::string&)) {
+        for (const std::string& id : std::vector(ids))
+            if (!id.empty()) (_adsProvider->*load)(id);
+    };
+    each(BannerAdUnitIds(), &IAdsProvider2::LoadBanner);
+    each(InterstitialAdUnitIds(), &IAdsProvider2::LoadInterstitial);
+    each(RewardedAdUnitIds(), &IAdsProvider2::LoadRewarded);
+}
+
+// A list for Android counts even if it holds nothing but an empty id: so a format is switched off there.
+static const std::vector<std::string>& firstOf(const std::vector<std::string>& android, const std::vector<std::string>& general) {
+    return android.empty() ? general : android;
+}
+const std::vector<std::string>& AdsManager2::BannerAdUnitIds() const { return firstOf(_bannerAdUnitIdsAndroid, _bannerAdUnitIds); }
+const std::vector<std::string>& AdsManager2::InterstitialAdUnitIds() const {
+    return firstOf(_interstitialAdUnitIdsAndroid, _interstitialAdUnitIds);
+}
+const std::vector<std::string>& AdsManager2::RewardedAdUnitIds() const { return firstOf(_rewardedAdUnitIdsAndroid, _rewardedAdUnitIds); }
+
+bool AdsManager2::isReady(const char* what) const {
+    if (_adsProvider && _adsProvider->IsInitialized()) return true;
+    logWarning("[AdsManager] Failed to {0} ad. AdsProvider is not initialized.", what);
+    return false;
+}
+void AdsManager2::ShowBanner(const std::string& id) {
+    if (isReady("show banner")) _adsProvider->ShowBanner(id);
+}
+void AdsManager2::HideBanner(const std::string& id) {
+    if (isReady("hide banner")) _adsProvider->HideBanner(id);
+}
+void AdsManager2::ShowInterstitial(const std::string& id) {
+    if (isReady("show interstitial")) _adsProvider->ShowInterstitial(id);
+}
+void AdsManager2::ShowRewarded(const std::string& id) {
+    if (isReady("show rewarded")) _adsProvider->ShowRewarded(id);
+}
+void AdsManager2::ShowAdDebugView() {
+    if (_enableTestMode && _adsProvider && _adsProvider->IsInitialized()) world().part<AdService>().openDebugger();
+}
+
+void AdsManager2::SetUserConsent(bool hasUserConsent) {
+    _hasUserConsent = hasUserConsent;
+    if (_adsProvider) _adsProvider->SetHasUserConsent(hasUserConsent);
+}
+void AdsManager2::SetAgeRestrictedUser(bool isAgeRestrictedUser) {
+    _isAgeRestrictedUser = isAgeRestrictedUser;
+    if (_adsProvider) _adsProvider->SetIsAgeRestrictedUser(isAgeRestrictedUser);
+}
+
+void AdsManager2::ClearAllProviderEvents() {
+    OnProviderInitialized.clear();
+    for (auto event : units) (this->*event).clear();
+    for (auto event : creatives) (this->*event).clear();
+}
+void AdsManager2::Dispose() {
+    ServiceBase::Dispose();
+    if (_adsProvider) UnregisterProviderEvents();
+}
+
+}
+
+using namespace Varnholt::Framework;
+DESCRIBE_ENUM(Varnholt::Framework::AdsManager2::BannerPosition, Top, Bottom, TopLeft, TopRight, BottomLeft, BottomRight);
+DESCRIBE(Varnholt::Framework::AdsManager2::ABTestParameter, Record) {
+    field<&Self::Key>("Key");
+    field<&Self::Value>("Value");
+}
+DESCRIBE(Varnholt::Framework::AdsManager2::ABTestingConfig, Record) {
+    field<&Self::InterstitialInterval>("InterstitialInterval");
+    field<&Self::BannerPosition>("BannerPosition");
+    field<&Self::RewardMultiplier>("RewardMultiplier");
+    field<&Self::CustomParameters>("CustomParameters");
+}
+DESCRIBE(Varnholt::Framework::AdsManager2, ServiceBase) {
+    property<&Self::Instance>("Instance");
+    field<&Self::_appId>("_appId");
+    field<&Self::_bannerAdUnitIds>("_bannerAdUnitIds");
+    field<&Self::_interstitialAdUnitIds>("_interstitialAdUnitIds");
+    field<&Self::_rewardedAdUnitIds>("_rewardedAdUnitIds");
+    field<&Self::_hasUserConsent>("_hasUserConsent");
+    field<&Self::_isAgeRestrictedUser>("_isAgeRestrictedUser");
+    field<&Self::_enableABTesting>("_enableABTesting");
+    field<&Self::_abTestingVariant>("_abTestingVariant");
+    field<&Self::_abTestingConfig>("_abTestingConfig");
+    field<&Self::_enableTestMode>("_enableTestMode");
+    field<&Self::_testDeviceIds>("_testDeviceIds");
+    field<&Self::_appIdAndroid>("_appIdAndroid");
+    field<&Self::_bannerAdUnitIdsAndroid>("_bannerAdUnitIdsAndroid");
+    field<&Self::_interstitialAdUnitIdsAndroid>("_interstitialAdUnitIdsAndroid");
+    field<&Self::_rewardedAdUnitIdsAndroid>("_rewardedAdUnitIdsAndroid");
+    event<&Self::OnManagerInitialized>("OnManagerInitialized");
+    event<&Self::OnProviderInitialized>("OnProviderInitialized");
+    event<&Self::OnBannerAdLoaded>("OnBannerAdLoaded");
+    event<&Self::OnBannerAdLoadFailed>("OnBannerAdLoadFailed");
+    event<&Self::OnBannerAdClicked>("OnBannerAdClicked");
+    event<&Self::OnBannerAdRevenuePaid>("OnBannerAdRevenuePaid");
+    event<&Self::OnBannerAdExpanded>("OnBannerAdExpanded");
+    event<&Self::OnBannerAdCollapsed>("OnBannerAdCollapsed");
+    event<&Self::OnBannerAdReviewCreativeIdGenerated>("OnBannerAdReviewCreativeIdGenerated");
+    event<&Self::OnInterstitialAdLoaded>("OnInterstitialAdLoaded");
+    event<&Self::OnInterstitialAdLoadFailed>("OnInterstitialAdLoadFailed");
+    event<&Self::OnInterstitialAdDisplayed>("OnInterstitialAdDisplayed");
+    event<&Self::OnInterstitialAdDisplayFailed>("OnInterstitialAdDisplayFailed");
+    event<&Self::OnInterstitialAdHidden>("OnInterstitialAdHidden");
+    event<&Self::OnInterstitialAdClicked>("OnInterstitialAdClicked");
+    event<&Self::OnInterstitialAdRevenuePaid>("OnInterstitialAdRevenuePaid");
+    event<&Self::OnInterstitialExpiredAdReloaded>("OnInterstitialExpiredAdReloaded");
+    event<&Self::OnInterstitialAdReviewCreativeIdGenerated>("OnInterstitialAdReviewCreativeIdGenerated");
+    event<&Self::OnRewardedAdLoaded>("OnRewardedAdLoaded");
+    event<&Self::OnRewardedAdLoadFailed>("OnRewardedAdLoadFailed");
+    event<&Self::OnRewardedAdDisplayed>("OnRewardedAdDisplayed");
+    event<&Self::OnRewardedAdDisplayFailed>("OnRewardedAdDisplayFailed");
+    event<&Self::OnRewardedAdHidden>("OnRewardedAdHidden");
+    event<&Self::OnRewardedAdClicked>("OnRewardedAdClicked");
+    event<&Self::OnRewardedAdRevenuePaid>("OnRewardedAdRevenuePaid");
+    event<&Self::OnRewardedAdReceivedReward>("OnRewardedAdReceivedReward");
+    property<&Self::EnableTestMode>("EnableTestMode");
+    property<&Self::AppId>("AppId");
+    property<&Self::BannerAdUnitIds>("BannerAdUnitIds");
+    property<&Self::InterstitialAdUnitIds>("InterstitialAdUnitIds");
+    property<&Self::RewardedAdUnitIds>("RewardedAdUnitIds");
+    method<&Self::Initialize>("Initialize");
+    method<&Self::ShowBanner>("ShowBanner");
+    method<&Self::HideBanner>("HideBanner");
+    method<&Self::ShowInterstitial>("ShowInterstitial");
+    method<&Self::ShowRewarded>("ShowRewarded");
+    method<&Self::ShowAdDebugView>("ShowAdDebugView");
+    method<&Self::SetUserConsent>("SetUserConsent");
+    method<&Self::SetAgeRestrictedUser>("SetAgeRestrictedUser");
+    method<&Self::ClearAllProviderEvents>("ClearAllProviderEvents");
+}

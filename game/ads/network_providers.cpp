@@ -1,0 +1,120 @@
+#include "game/ads/network_providers.h"
+
+using namespace engine;
+
+namespace AdsPlugin::Providers {
+
+static AdService& service() { return World::current().part<AdService>(); }
+
+void MediationAdsProvider::SetTestDiveceIds(const std::vector<std::string>& ids) { service().setTestDevices(ids); }
+
+void MediationAdsProvider::Initialize(const std::string&, BoolCallback callback) { // the service knows its application by itself
+    if (isInitialized) return callback(true);
+    waiting.push_back(std::move(callback));
+    if (std::exchange(isHearing, true)) return; // it starts already
+    service().onStarted.add(*this, &MediationAdsProvider::onStarted);
+    service().onNews.add(*this, &MediationAdsProvider::onNews);
+    service().start();
+}
+void MediationAdsProvider::onStarted(const AdStart& result) {
+    if (isInitialized) return; // the other layer has started the service once more
+    isInitialized = result.succeeded;
+    if (isInitialized) logInfo("[AdsPlugin] Mediation SDK初始化成功");
+    for (BoolCallback& callback : std::exchange(waiting, {})) guarded("an ad layer's start", [&] { callback(isInitialized); });
+}
+
+void MediationAdsProvider::load(AdFormat format, const std::string& unit) {
+    (format == AdFormat::Rewarded ? _rewardedVideoAdUnitId : _interstitialAdUnitId) = unit;
+    service().load(format, unit);
+}
+bool MediationAdsProvider::isReady(AdFormat format) const { return !unitOf(format).empty() && service().isReady(format, unitOf(format)); }
+
+void MediationAdsProvider::ShowInterstitial(VoidCallback shown, VoidCallback closed, StringCallback failed) {
+    show(AdFormat::Interstitial, "Interstitial not ready", {{}, std::move(shown), std::move(closed), std::move(failed)});
+}
+void MediationAdsProvider::ShowRewardedVideo(BoolCallback completed, VoidCallback shown, VoidCallback closed, StringCallback failed) {
+    show(AdFormat::Rewarded, "Rewarded video not ready", {std::move(completed), std::move(shown), std::move(closed), std::move(failed)});
+}
+void MediationAdsProvider::show(AdFormat format, const char* notReady, Show callbacks) {
+    if (!isReady(format)) return callbacks.failed(notReady);
+    int number = service().show(format, unitOf(format));
+    shows[number] = std::move(callbacks);
+}
+
+void MediationAdsProvider::onNews(const AdEvent& news) {
+    struct Line {
+        AdFormat format;
+        Event<std::string> IAdsProvider::*loaded, IAdsProvider::*failed;
+        const char *why, *shown;
+    };
+    static const Line lines[] = {
+        {AdFormat::Banner, &IAdsProvider::OnBannerLoaded, &IAdsProvider::OnBannerFailed, "Banner load failed: ",
+         "[MediationAdsProvider] Banner广告显示, 广告来源: {0}, 广告位: {1}, 广告单元ID: {2}, 预估出价: {3}"},
+        {AdFormat::Interstitial, &IAdsProvider::OnInterstitialLoaded, &IAdsProvider::OnInterstitialFailed, "Interstitial load failed: ",
+         "[MediationAdsProvider] 插屏广告显示, 广告来源: {0}, 广告位: {1}, 广告单元ID: {2}, 预估出价: {3}"},
+        {AdFormat::Rewarded, &IAdsProvider::OnRewardedVideoLoaded, &IAdsProvider::OnRewardedVideoFailed, "Rewarded video load failed: ",
+         "[MediationAdsProvider] 激励广告显示, 广告来源: {0}, 广告位: {1}, 广告单元ID: {2}, 预估出价: {3}"}};
+    const Line& line = lines[int(news.format)];
+    // A banner that has loaded is on view; the others are once they are displayed.
+    if (news.what == (news.format == AdFormat::Banner ? AdNews::Loaded : AdNews::Displayed))
+        logInfo(line.shown, news.info.network, news.info.placement, news.info.unit, news.info.revenue);
+    if (news.what == AdNews::Loaded) (this->*line.loaded).raise(news.unit);
+    if (news.what == AdNews::LoadFailed) (this->*line.failed).raise(line.why + news.error);
+    if (news.format != AdFormat::Banner) onShowNews(news);
+}
+void MediationAdsProvider::onShowNews(const AdEvent& news) {
+    auto found = shows.find(news.show);
+    if (found == shows.end()) return; // the other layer's
+    auto tell = [](auto& callback, auto... what) { // once for each show; whoever hears of it may ask for the next one
+        guarded("who hears of an ad", [&, once = std::exchange(callback, {})] { once(what...); });
+    };
+    bool isRewarded = news.format == AdFormat::Rewarded;
+    Show& show = found->second;
+    if (news.what == AdNews::Displayed) tell(show.shown);
+    if (news.what == AdNews::Rewarded) tell(show.completed, true); // before or after it is closed
+    if (news.what == AdNews::Hidden) tell(show.closed);
+    if (news.what == AdNews::DisplayFailed)
+        tell(show.failed, (isRewarded ? "Rewarded video display failed: " : "Interstitial display failed: ") + news.error);
+    if (news.what == AdNews::Hidden || news.what == AdNews::DisplayFailed) {
+        if (news.what == AdNews::DisplayFailed || !isRewarded) shows.erase(news.show);
+        load(news.format, news.unit);
+    }
+}
+
+// --- networks that are no part of this build
+
+void NetworkTwoAdsProvider::Initialize(const std::string&, BoolCallback callback) {
+    logWarning("[AdsPlugin] NetworkTwo SDK未定义，请添加 NETWORK_TWO 宏定义");
+    callback(false);
+}
+void NetworkTwoAdsProvider::ShowInterstitial(VoidCallback, VoidCallback, StringCallback failed) { failed("NetworkTwo not available"); }
+void NetworkTwoAdsProvider::ShowRewardedVideo(BoolCallback, VoidCallback, VoidCallback, StringCallback failed) {
+    failed("NetworkTwo not available");
+}
+
+void NetworkThreeAdsProvider::Initialize(const std::string&, BoolCallback callback) {
+    logWarning("[AdsPlugin] NetworkThree SDK未定义，请添加 NETWORK_THREE 宏定义");
+    callback(false);
+}
+void NetworkThreeAdsProvider::ShowInterstitial(VoidCallback, VoidCallback, StringCallback failed) {
+    failed("NetworkThree SDK not available");
+}
+void NetworkThreeAdsProvider::ShowRewardedVideo(BoolCallback, VoidCallback, VoidCallback, StringCallback failed) {
+    failed("NetworkThree SDK not available");
+}
+void NetworkThreeAdsProvider::ConfigurePrivacySettings(bool hasConsent, bool isAgeRestrictedUser) {
+    _hasUserConsent = hasConsent;
+    _isAgeRestrictedUser = isAgeRestrictedUser;
+}
+void NetworkThreeAdsProvider::SetRewardInfo(const std::string& userName, const std::string& rewardName, int rewardAmount) {
+    UserName = userName;
+    RewardName = rewardName;
+    RewardAmount = rewardAmount;
+}
+
+void NetworkFourAdsProvider::Initialize(const std::string&, BoolCallback callback) {
+    logWarning("[AdsPlugin] NetworkFour SDK未定义，请添加 NETWORK_FOUR 宏定义");
+    callback(false);
+}
+
+}

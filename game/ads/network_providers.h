@@ -1,0 +1,106 @@
+#pragma once
+
+#include "game/ads/ads_provider.h"
+
+namespace AdsPlugin::Core {
+
+using VoidCallback = engine::Callback<void()>;
+using BoolCallback = engine::Callback<void(bool)>;
+using StringCallback = engine::Callback<void(std::string)>;
+
+// One ad network, as the older layer sees it.
+class IAdsProvider : public engine::Counted {
+public:
+    // Loaded: the unit. Failed: why.
+    engine::Event<std::string> OnBannerLoaded, OnBannerFailed, OnInterstitialLoaded, OnInterstitialFailed, OnRewardedVideoLoaded,
+        OnRewardedVideoFailed;
+
+    virtual void SetTestDiveceIds(const std::vector<std::string>&) {}
+    virtual void Initialize(const std::string& appId, BoolCallback callback) = 0;
+    virtual bool IsInitialized() const { return false; }
+    virtual void SetHasUserConsent(bool) {}
+    virtual void SetIsAgeRestrictedUser(bool) {}
+    virtual void LoadBanner(const std::string&) {}
+    virtual void ShowBanner() {}
+    virtual void HideBanner() {}
+    virtual void DestroyBanner() {}
+    virtual void LoadInterstitial(const std::string&) {}
+    virtual void ShowInterstitial(VoidCallback, VoidCallback, StringCallback) {}
+    virtual bool IsInterstitialReady() const { return false; }
+    virtual void LoadRewardedVideo(const std::string&) {}
+    virtual void ShowRewardedVideo(BoolCallback, VoidCallback, VoidCallback, StringCallback) {}
+    virtual bool IsRewardedVideoReady() const { return false; }
+};
+
+}
+
+namespace AdsPlugin::Providers {
+
+using Core::BoolCallback, Core::StringCallback, Core::VoidCallback;
+
+// Over the ad service, which it shares with the other layer.
+class MediationAdsProvider : public Core::IAdsProvider {
+public:
+    void SetTestDiveceIds(const std::vector<std::string>& ids) override;
+    void Initialize(const std::string& appId, BoolCallback callback) override;
+    bool IsInitialized() const override { return isInitialized; }
+    void SetHasUserConsent(bool hasConsent) override { consent.SetHasUserConsent(hasConsent); }
+    void SetIsAgeRestrictedUser(bool isRestricted) override { consent.SetIsAgeRestrictedUser(isRestricted); }
+    void LoadInterstitial(const std::string& adUnitId) override { load(engine::AdFormat::Interstitial, adUnitId); }
+    void ShowInterstitial(VoidCallback onAdShown, VoidCallback onAdClosed, StringCallback onAdFailed) override;
+    bool IsInterstitialReady() const override { return isReady(engine::AdFormat::Interstitial); }
+    void LoadRewardedVideo(const std::string& adUnitId) override { load(engine::AdFormat::Rewarded, adUnitId); }
+    void ShowRewardedVideo(BoolCallback onAdCompleted, VoidCallback onAdShown, VoidCallback onAdClosed, StringCallback onAdFailed) override;
+    bool IsRewardedVideoReady() const override { return isReady(engine::AdFormat::Rewarded); }
+
+private:
+    struct Show { // whom to tell of one show
+        BoolCallback completed;
+        VoidCallback shown, closed;
+        StringCallback failed;
+    };
+    const std::string& unitOf(engine::AdFormat format) const {
+        return format == engine::AdFormat::Rewarded ? _rewardedVideoAdUnitId : _interstitialAdUnitId;
+    }
+    void load(engine::AdFormat format, const std::string& unit);
+    bool isReady(engine::AdFormat format) const;
+    void show(engine::AdFormat format, const char* notReady, Show callbacks);
+    void onStarted(const engine::AdStart& result);
+    void onNews(const engine::AdEvent& news);
+    void onShowNews(const engine::AdEvent& news);
+
+    bool isInitialized = false, isHearing = false;
+    std::string _interstitialAdUnitId, _rewardedVideoAdUnitId; // asked for last
+    std::vector<BoolCallback> waiting;                         // for the service's start
+    std::map<int, Show> shows;
+    AdConsent consent;
+};
+
+// Networks whose kits are no part of this build say so, and bring nothing.
+class NetworkTwoAdsProvider : public Core::IAdsProvider {
+public:
+    void Initialize(const std::string& appId, BoolCallback callback) override;
+    void ShowInterstitial(VoidCallback onAdShown, VoidCallback onAdClosed, StringCallback onAdFailed) override;
+    void ShowRewardedVideo(BoolCallback onAdCompleted, VoidCallback onAdShown, VoidCallback onAdClosed, StringCallback onAdFailed) override;
+};
+class NetworkThreeAdsProvider : public Core::IAdsProvider {
+public:
+    std::string BannerPlacementId = "banner-placement", InterstitialPlacementId = "interstitial-placement",
+                RewardedVideoPlacementId = "reward-placement", UserName = "user123", RewardName = "金币";
+    int RewardAmount = 10;
+
+    void ConfigurePrivacySettings(bool hasConsent, bool isAgeRestrictedUser);
+    void SetRewardInfo(const std::string& userName, const std::string& rewardName, int rewardAmount);
+    void Initialize(const std::string& appId, BoolCallback callback) override;
+    void ShowInterstitial(VoidCallback onAdShown, VoidCallback onAdClosed, StringCallback onAdFailed) override;
+    void ShowRewardedVideo(BoolCallback onAdCompleted, VoidCallback onAdShown, VoidCallback onAdClosed, StringCallback onAdFailed) override;
+
+private:
+    bool _hasUserConsent = true, _isAgeRestrictedUser = false;
+};
+class NetworkFourAdsProvider : public Core::IAdsProvider {
+public:
+    void Initialize(const std::string& appId, BoolCallback callback) override;
+};
+
+}

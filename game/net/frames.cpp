@@ -1,0 +1,20 @@
+#include "game/net/frames.h"
+
+using namespace engine;
+
+namespace Varnholt::Framework {
+
+void splitFrames(CustomDataStruct::StreamBuffer& stream, int& length, IMessageQueue& into) {
+    stream.ResetStream();
+    std::span<uint8_t> bytes = stream.bytes().first(size_t(length));
+    while (bytes.size() >= lengthSize + checkSize) {
+        size_t body = read16(bytes);
+        if (bytes.size() < lengthSize + checkSize + body) break;
+        into.Add(CustomDataStruct::StreamBufferPool::copyOf(bytes.subspan(lengthSize, checkSize + body)));
+        bytes = bytes.subspan(lengthSize + checkSize + body);
+    }
+    std::copy(bytes.begin(), bytes.end(), stream.bytes().begin());
+    length = int(bytes.size());
+}
+
+}

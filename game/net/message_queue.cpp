@@ -1,0 +1,45 @@
+#include "game/net/message_queue.h"
+
+#include "game/net/stream_buffer.h"
+
+using namespace engine;
+
+namespace Varnholt::Framework {
+
+void recycle(std::vector<ByteArray>& messages) {
+    for (ByteArray& message : messages) CustomDataStruct::StreamBufferPool::RecycleBuffer(std::move(message));
+    messages.clear();
+}
+
+void MessageQueue::Add(ByteArray o) {
+    std::lock_guard lock(mMutex);
+    mMessageList.push_back(std::move(o));
+}
+void MessageQueue::MoveTo(std::vector<ByteArray>& destination) {
+    std::lock_guard lock(mMutex);
+    std::move(mMessageList.begin(), mMessageList.end(), std::back_inserter(destination));
+    mMessageList.clear();
+}
+bool MessageQueue::Empty() const {
+    std::lock_guard lock(mMutex);
+    return mMessageList.empty();
+}
+void MessageQueue::Dispose() {
+    std::lock_guard lock(mMutex);
+    recycle(mMessageList);
+}
+
+void TruskSemaphore::WaitResource(int count) {
+    std::unique_lock lock(mResourceObj);
+    produced.wait(lock, [&] { return mResource >= count; });
+    mResource -= count;
+}
+void TruskSemaphore::ProduceResource(int count) {
+    {
+        std::lock_guard lock(mResourceObj);
+        mResource += count;
+    }
+    produced.notify_one();
+}
+
+}

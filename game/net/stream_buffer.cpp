@@ -1,0 +1,286 @@
+#include "game/net/stream_buffer.h"
+
+#include "engine/reflect/describe.h"
+
+#include <bit>
+#include <map>
+#include <mutex>
+
+using namespace engine;
+
+namespace CustomDataStruct {
+
+// --- streams
+
+void MemoryStream::setPosition(int64_t to) {
+    if (to < 0 || to > Length()) throw Error("there is no place {0} in a stream of {1} bytes", to, Length());
+    position = size_t(to);
+}
+std::span<uint8_t> MemoryStream::next(size_t count) {
+    if (count > buffer.size() - position) throw Error("the stream ends {0} bytes on, not {1}", buffer.size() - position, count);
+    position += count;
+    return std::span(buffer).subspan(position - count, count);
+}
+int MemoryStream::ReadByte() { return position < buffer.size() ? next(1)[0] : -1; }
+ByteArray MemoryStream::Read(int count) {
+    if (count < 0) throw Error("there are no {0} bytes", count);
+    return ByteArray(ByteView(next(std::min(size_t(count), buffer.size() - position))));
+}
+void MemoryStream::Write(const ByteArray& bytes) { std::copy(bytes.begin(), bytes.end(), next(bytes.size()).begin()); }
+
+static size_t sizeFor(int expected) {
+    if (expected <= 0) throw Error("expectedSize must > 0!");
+    return size_t(expected);
+}
+
+StreamBuffer::StreamBuffer(int bufferSize, bool canWrite, bool canRead) : StreamBuffer(ByteArray(sizeFor(bufferSize)), canWrite, canRead) {}
+StreamBuffer::StreamBuffer(ByteArray buffer, bool canWrite, bool canRead) : mMemStream(make<MemoryStream>(0)) {
+    mMemStream->buffer = std::move(buffer);
+    SetOperate(canWrite, canRead);
+}
+MemoryStream& StreamBuffer::whole() const {
+    if (!mMemStream) throw Error("this stream buffer has gone back to the pool");
+    return *mMemStream;
+}
+
+void StreamBuffer::SetOperate(bool write, bool read) {
+    HOTFIX(void, SetOperate, write, read);
+    if (!write && size() <= 0) throw Error("bufferSize must > 0 when can not write");
+    canWrite = write;
+    canRead = read;
+}
+const ByteArray& StreamBuffer::GetBuffer() const { return whole().buffer; }
+Keep<MemoryStream> StreamBuffer::memStream() {
+    if (!canRead && !canWrite) throw Error("The stream buffer can not read and can not write!");
+    return &whole();
+}
+Keep<BinaryReader> StreamBuffer::binaryReader() {
+    if (!canRead) throw Error("The stream buffer can not read!");
+    if (!mBinaryReader) mBinaryReader = make<BinaryReader>(memStream());
+    return mBinaryReader;
+}
+Keep<BinaryWriter> StreamBuffer::binaryWriter() {
+    if (!canWrite) throw Error("The stream buffer can not write!");
+    if (!mBinaryWriter) mBinaryWriter = make<BinaryWriter>(memStream());
+    return mBinaryWriter;
+}
+
+static void copy(ByteView from, std::span<uint8_t> to) { std::copy(from.begin(), from.end(), to.begin()); }
+void StreamBuffer::CopyFrom(const ByteArray& src, int srcOffset, int dstOffset, int length) {
+    HOTFIX(void, CopyFrom, src, srcOffset, dstOffset, length);
+    copy(src.part(srcOffset, int64_t(srcOffset) + length), whole().buffer.part(dstOffset, int64_t(dstOffset) + length));
+}
+ByteArray StreamBuffer::CopyTo(ByteArray dst, int srcOffset, int dstOffset, int length) {
+    HOTFIX(ByteArray, CopyTo, dst, srcOffset, dstOffset, length);
+    copy(std::as_const(GetBuffer()).part(srcOffset, int64_t(srcOffset) + length), dst.part(dstOffset, int64_t(dstOffset) + length));
+    return dst;
+}
+ByteArray StreamBuffer::ToArray() {
+    HOTFIX(ByteArray, ToArray);
+    return StreamBufferPool::GetBuffer(*this);
+}
+ByteArray StreamBuffer::ToArray(int start, int len) {
+    HOTFIX(ByteArray, ToArray, start, len);
+    return StreamBufferPool::GetBuffer(*this, start, len);
+}
+void StreamBuffer::ClearBuffer() {
+    HOTFIX(void, ClearBuffer);
+    std::fill(whole().buffer.begin(), whole().buffer.end(), uint8_t(0));
+}
+void StreamBuffer::Dispose() {
+    HOTFIX(void, Dispose);
+    release();
+}
+ByteArray StreamBuffer::release() {
+    // A script may still hold the stream, or a reader over it: both end here.
+    ByteArray bytes = mMemStream ? std::move(mMemStream->buffer) : ByteArray();
+    if (mMemStream) mMemStream->setPosition(0);
+    if (mMemStream) mMemStream->buffer.clear();
+    mMemStream = nullptr;
+    mBinaryReader = nullptr;
+    mBinaryWriter = nullptr;
+    return bytes;
+}
+
+// --- the pool
+
+namespace {
+struct Pool {
+    std::mutex streamLock, bufferLock;
+    std::map<size_t, std::vector<ByteArray>> streamPool; // by size
+    // By room, in powers of two: an array of one length serves for the next length as well.
+    std::vector<ByteArray> bufferPool[33];
+    int streamCount = 0, bufferCount = 0;
+};
+Pool& pool() {
+    static Pool& pool = *new Pool; // threads may end after all else
+    return pool;
+}
+}
+
+int StreamBufferPool::streamCount() {
+    std::lock_guard lock(pool().streamLock);
+    return pool().streamCount;
+}
+int StreamBufferPool::bufferCount() {
+    std::lock_guard lock(pool().bufferLock);
+    return pool().bufferCount;
+}
+
+Keep<StreamBuffer> StreamBufferPool::GetStream(int expectedSize, bool canWrite, bool canRead) {
+    HOTFIX_STATIC(StreamBufferPool, Keep<StreamBuffer>, GetStream, expectedSize, canWrite, canRead);
+    size_t size = sizeFor(expectedSize);
+    {
+        std::lock_guard lock(pool().streamLock);
+        auto& same = pool().streamPool[size];
+        if (!same.empty()) {
+            ByteArray buffer = std::move(same.back());
+            same.pop_back();
+            --pool().streamCount;
+            return make<StreamBuffer>(std::move(buffer), canWrite, canRead);
+        }
+    }
+    return make<StreamBuffer>(expectedSize, canWrite, canRead);
+}
+void StreamBufferPool::RecycleStream(StreamBuffer* stream) {
+    HOTFIX_STATIC(StreamBufferPool, void, RecycleStream, stream);
+    if (!stream || !stream->size()) return;
+    stream->ClearBuffer();
+    ByteArray buffer = stream->release();
+    std::lock_guard lock(pool().streamLock);
+    ++pool().streamCount;
+    pool().streamPool[buffer.size()].push_back(std::move(buffer));
+}
+
+// The array itself without its former content, with room for `size`.
+static ByteArray emptyBuffer(size_t size) {
+    size_t kind = size_t(std::bit_width(size - 1));
+    {
+        std::lock_guard lock(pool().bufferLock);
+        auto& same = pool().bufferPool[kind];
+        if (!same.empty()) {
+            ByteArray buffer = std::move(same.back());
+            same.pop_back();
+            --pool().bufferCount;
+            return buffer;
+        }
+    }
+    ByteArray buffer;
+    buffer.reserve(size_t(1) << kind);
+    return buffer;
+}
+ByteArray StreamBufferPool::copyOf(ByteView bytes) {
+    if (bytes.empty()) return {};
+    ByteArray buffer = emptyBuffer(bytes.size());
+    buffer.assign(bytes.begin(), bytes.end());
+    return buffer;
+}
+
+ByteArray StreamBufferPool::GetBuffer(int expectedSize) {
+    HOTFIX_STATIC(StreamBufferPool, ByteArray, GetBuffer, expectedSize);
+    ByteArray buffer = emptyBuffer(sizeFor(expectedSize));
+    buffer.resize(size_t(expectedSize));
+    return buffer;
+}
+ByteArray StreamBufferPool::GetBuffer(StreamBuffer& stream) {
+    HOTFIX_STATIC(StreamBufferPool, ByteArray, GetBuffer, &stream);
+    return copyOf(stream.GetBuffer());
+}
+ByteArray StreamBufferPool::GetBuffer(StreamBuffer& stream, int start, int len) {
+    HOTFIX_STATIC(StreamBufferPool, ByteArray, GetBuffer, &stream, start, len);
+    sizeFor(len);
+    return copyOf(stream.GetBuffer().part(start, int64_t(start) + len));
+}
+std::optional<ByteArray> StreamBufferPool::DeepCopy(const std::optional<ByteArray>& src) {
+    HOTFIX_STATIC(StreamBufferPool, std::optional<ByteArray>, DeepCopy, src);
+    return src ? std::optional(copyOf(*src)) : std::nullopt;
+}
+void StreamBufferPool::RecycleBuffer(ByteArray buffer) {
+    HOTFIX_STATIC(StreamBufferPool, void, RecycleBuffer, buffer);
+    if (buffer.empty()) return;
+    std::fill(buffer.begin(), buffer.end(), uint8_t(0)); // nobody reads another one's message
+    buffer.clear();
+    size_t kind = size_t(std::bit_width(buffer.capacity())) - 1;
+    auto& kinds = pool().bufferPool;
+    ByteArray gone; // outside the lock
+    std::lock_guard lock(pool().bufferLock);
+    if (kind >= std::size(kinds)) return;
+    if (pool().bufferCount > BUFFER_POOL_SIZE) {
+        // What comes back is in use: it takes the place of one of those that lie here most.
+        auto& most = *std::max_element(std::begin(kinds), std::end(kinds), [](auto& a, auto& b) { return a.size() < b.size(); });
+        if (&most == &kinds[kind]) return;
+        gone = std::move(most.back());
+        most.pop_back();
+        --pool().bufferCount;
+    }
+    ++pool().bufferCount;
+    if (kinds[kind].empty()) kinds[kind].reserve(BUFFER_POOL_SIZE + 1);
+    kinds[kind].push_back(std::move(buffer));
+}
+
+}
+
+using namespace CustomDataStruct;
+ByteArray engine::TypeOf<ByteArray>::from(const Value& v) {
+    if (v.kind() != Value::Kind::Text) wants("a string of bytes", v);
+    return StreamBufferPool::copyOf(viewOf(v.text()));
+}
+DESCRIBE(CustomDataStruct::MemoryStream, Object) {
+    property<&Self::Length>("Length");
+    property<&Self::Position, &Self::setPosition>("Position");
+    method<&Self::ReadByte>("ReadByte");
+    method<&Self::Read>("Read");
+    method<&Self::Write>("Write");
+}
+DESCRIBE(CustomDataStruct::BinaryReader, Object) {
+    method<&Self::ReadBoolean>("ReadBoolean");
+    method<&Self::ReadBytes>("ReadBytes");
+    method<&Self::read<uint8_t>>("ReadByte");
+    method<&Self::read<int16_t>>("ReadInt16");
+    method<&Self::read<uint16_t>>("ReadUInt16");
+    method<&Self::read<int32_t>>("ReadInt32");
+    method<&Self::read<uint32_t>>("ReadUInt32");
+    method<&Self::read<int64_t>>("ReadInt64");
+    method<&Self::read<float>>("ReadSingle");
+    method<&Self::read<double>>("ReadDouble");
+}
+DESCRIBE(CustomDataStruct::BinaryWriter, Object) {
+    method<&Self::WriteBoolean>("WriteBoolean");
+    method<&Self::WriteBytes>("WriteBytes");
+    method<&Self::write<uint8_t>>("WriteByte");
+    method<&Self::write<int16_t>>("WriteInt16");
+    method<&Self::write<uint16_t>>("WriteUInt16");
+    method<&Self::write<int32_t>>("WriteInt32");
+    method<&Self::write<uint32_t>>("WriteUInt32");
+    method<&Self::write<int64_t>>("WriteInt64");
+    method<&Self::write<float>>("WriteSingle");
+    method<&Self::write<double>>("WriteDouble");
+}
+DESCRIBE(CustomDataStruct::StreamBuffer, Object) {
+    constructor<int, bool, bool>();
+    method<&Self::SetOperate>("SetOperate");
+    property<&Self::size>("size");
+    method<&Self::GetBuffer>("GetBuffer");
+    property<&Self::memStream>("memStream");
+    property<&Self::binaryReader>("binaryReader");
+    property<&Self::binaryWriter>("binaryWriter");
+    method<&Self::CopyFrom>("CopyFrom");
+    method<&Self::CopyTo>("CopyTo");
+    method<Args<>::of(&Self::ToArray)>("ToArray");
+    method<Args<int, int>::of(&Self::ToArray)>("ToArray");
+    method<&Self::Position>("Position");
+    method<&Self::SetPosition>("SetPosition");
+    method<&Self::ResetStream>("ResetStream");
+    method<&Self::ClearBuffer>("ClearBuffer");
+    method<&Self::Dispose>("Dispose");
+}
+DESCRIBE(CustomDataStruct::StreamBufferPool, Record) {
+    constant("BUFFER_POOL_SIZE", Self::BUFFER_POOL_SIZE);
+    method<&Self::GetStream>("GetStream");
+    method<&Self::RecycleStream>("RecycleStream");
+    method<Args<int>::of(&Self::GetBuffer)>("GetBuffer");
+    method<Args<StreamBuffer&>::of(&Self::GetBuffer)>("GetBuffer");
+    method<Args<StreamBuffer&, int, int>::of(&Self::GetBuffer)>("GetBuffer");
+    method<&Self::DeepCopy>("DeepCopy");
+    method<&Self::RecycleBuffer>("RecycleBuffer");
+}

@@ -1,0 +1,106 @@
+#pragma once
+
+#include "game/net/byte_array.h"
+
+namespace CustomDataStruct {
+
+// A place in a buffer of fixed size, where the next bytes are read or written.
+class MemoryStream : public engine::Counted {
+public:
+    explicit MemoryStream(size_t length) : buffer(length) {}
+    int64_t Length() const { return int64_t(buffer.size()); }
+    int64_t Position() const { return int64_t(position); }
+    void setPosition(int64_t to);
+
+    int ReadByte(); // -1 at the end
+    ByteArray Read(int count); // fewer at the end
+    void Write(const ByteArray& bytes); // throws when there is no room for all
+    std::span<uint8_t> next(size_t count); // goes on by so many; throws when there are not
+
+    ByteArray buffer;
+
+private:
+    size_t position = 0;
+};
+
+// Numbers in a stream, the lowest byte first.
+class BinaryReader : public engine::Counted {
+public:
+    explicit BinaryReader(engine::Keep<MemoryStream> stream) : stream(std::move(stream)) {}
+    template <class T> T read() {
+        T value;
+        std::memcpy(&value, stream->next(sizeof(T)).data(), sizeof(T));
+        return value;
+    }
+    bool ReadBoolean() { return read<uint8_t>(); }
+    ByteArray ReadBytes(int count) { return stream->Read(count); }
+
+private:
+    engine::Keep<MemoryStream> stream;
+};
+class BinaryWriter : public engine::Counted {
+public:
+    explicit BinaryWriter(engine::Keep<MemoryStream> stream) : stream(std::move(stream)) {}
+    template <class T> void write(T value) { std::memcpy(stream->next(sizeof(T)).data(), &value, sizeof(T)); }
+    void WriteBoolean(bool value) { write(uint8_t(value)); }
+    void WriteBytes(const ByteArray& bytes) { stream->Write(bytes); }
+
+private:
+    engine::Keep<MemoryStream> stream;
+};
+
+// A buffer of fixed size that is read and written in any order. The pool gives it and takes it back.
+class StreamBuffer : public engine::Counted {
+public:
+    StreamBuffer(int bufferSize, bool canWrite, bool canRead);
+    StreamBuffer(ByteArray buffer, bool canWrite, bool canRead);
+    void SetOperate(bool write, bool read);
+
+    int size() const { return mMemStream ? int(mMemStream->buffer.size()) : 0; }
+    const ByteArray& GetBuffer() const;
+    std::span<uint8_t> bytes() { return mMemStream->buffer; }
+    engine::Keep<MemoryStream> memStream();
+    engine::Keep<BinaryReader> binaryReader();
+    engine::Keep<BinaryWriter> binaryWriter();
+
+    void CopyFrom(const ByteArray& src, int srcOffset, int dstOffset, int length);
+    ByteArray CopyTo(ByteArray dst, int srcOffset, int dstOffset, int length); // `dst` as it is then
+    ByteArray ToArray();
+    ByteArray ToArray(int start, int len);
+
+    int64_t Position() const { return whole().Position(); }
+    void SetPosition(int64_t pos) { whole().setPosition(pos); }
+    void ResetStream() { SetPosition(0); }
+    void ClearBuffer();
+    void Dispose(); // it has no bytes from then on
+    ByteArray release(); // its bytes go to another one
+
+private:
+    MemoryStream& whole() const; // throws once it is disposed of
+
+    engine::Keep<MemoryStream> mMemStream;
+    engine::Keep<BinaryReader> mBinaryReader;
+    engine::Keep<BinaryWriter> mBinaryWriter;
+    bool canWrite = false, canRead = false;
+};
+
+// Buffers and byte arrays that are used again, by scripts and by the threads of sockets.
+class StreamBufferPool {
+public:
+    static constexpr int BUFFER_POOL_SIZE = 500;
+
+    static engine::Keep<StreamBuffer> GetStream(int expectedSize, bool canWrite, bool canRead);
+    static void RecycleStream(StreamBuffer* stream); // whoever still holds it finds it disposed of
+
+    static ByteArray GetBuffer(int expectedSize); // all zero
+    static ByteArray GetBuffer(StreamBuffer& stream);
+    static ByteArray GetBuffer(StreamBuffer& stream, int start, int len);
+    static std::optional<ByteArray> DeepCopy(const std::optional<ByteArray>& src);
+    static void RecycleBuffer(ByteArray buffer);
+
+    static ByteArray copyOf(engine::ByteView bytes);
+    static int streamCount(); // that wait for their next use
+    static int bufferCount();
+};
+
+}

@@ -1,0 +1,121 @@
+#include "game/net/trusk_kcp_network.h"
+
+#include "game/net/frames.h"
+#include "game/net/pelm_aes.h"
+
+using namespace engine;
+using namespace CustomDataStruct;
+
+namespace Varnholt::Framework {
+
+// A datagram with KCP: this mark, the check of the rest, the rest enciphered.
+constexpr uint8_t mark = 0x55;
+constexpr size_t markSize = 1, headSize = markSize + checkSize;
+constexpr float clockStep = 0.01f; // s
+
+TruskKcpNetwork::TruskKcpNetwork(int maxBytesOnceSent, int maxReceiveBuffer, bool writeDelay, bool ackNoDelay)
+    : TruskClient(maxBytesOnceSent, maxReceiveBuffer), WriteDelay(writeDelay), AckNoDelay(ackNoDelay) {
+    mKcpReceiveBuffer.reserve(2048);
+    enciphered.reserve(headSize + Kcp::datagramSize);
+}
+
+void TruskKcpNetwork::Connect() {
+    HOTFIX(void, Connect);
+    connect("TruskKcpNetwork connect to server.");
+}
+void TruskKcpNetwork::DoConnect() {
+    HOTFIX(void, DoConnect);
+    findServer();
+    mStatus = SOCKSTAT::CONNECTING;
+    mKCP = nullptr;
+    if (!bUDP) {
+        key = PelmAES::savedKey();
+        mKCP = std::make_unique<Kcp>(uint32_t(chance().range(1, INT32_MAX)), [this](ByteView output) { RawSend(output); });
+        mKCP->setNoDelay(true, 20, 2, true);
+    }
+    auto connect = [host = mIp, port = mPort](std::stop_token) { return std::make_shared<UdpSocket>(UdpSocket::connect(host, port)); };
+    const char* success = "TruskKcpNetwork connect to server success.";
+    if (isAddress(mIp)) comeUp(connect({}), success);
+    else connectInBackground(connect, success);
+}
+
+void TruskKcpNetwork::AdjustWindowSize(int sndWnd, int rcvWnd) {
+    HOTFIX(void, AdjustWindowSize, sndWnd, rcvWnd);
+    if (mKCP) mKCP->setWindows(sndWnd, rcvWnd);
+}
+
+// --- sending
+
+int TruskKcpNetwork::Send(const ByteArray& data, int index, int length) {
+    ByteView message = data.part(index, int64_t(index) + length);
+    if (!mKCP) {
+        sendDatagram(message);
+        return length;
+    }
+    if (mKCP->load().isFull()) return 0; // the server has not heard of us for a while: this one is lost
+    if (!mKCP->send(message)) {
+        logWarning("a message of {0} bytes is too long for the server", length);
+        return 0;
+    }
+    bool isFull = mKCP->load().isFull();
+    if (isFull && mDropPackage) mKCP->dropOldest();
+    if (isFull || !WriteDelay) mKCP->flush();
+    return length;
+}
+
+void TruskKcpNetwork::RawSend(ByteView output) {
+    enciphered.assign(headSize, mark);
+    enciphered.insert(enciphered.end(), output.begin(), output.end());
+    auto rest = std::span(enciphered).subspan(headSize);
+    rc4(rest, key);
+    write16(std::span(enciphered).subspan(markSize), crc16(rest));
+    static_cast<UdpSocket&>(*mClientSocket).send(enciphered); // one without room is lost like others on their way
+}
+
+// --- receiving
+
+void TruskKcpNetwork::ReceiveThread() {
+    try {
+        Bytes datagram(longestDatagram);
+        while (mReceiveWork) {
+            size_t got = read(datagram, mKCP ? clockStep : Socket::forever);
+            if (got) KCPDoReceive(std::span(datagram).first(got));
+            if (mKCP) mKCP->update();
+        }
+    } catch (...) {
+        reportLost({-4, -3, -4});
+    }
+    endThread();
+}
+
+void TruskKcpNetwork::KCPDoReceive(std::span<uint8_t> datagram) {
+    if (!mKCP) return mReceiveMsgQueue.Add(StreamBufferPool::copyOf(datagram));
+    if (datagram.size() <= headSize) return;
+    auto rest = datagram.subspan(headSize);
+    if (crc16(rest) != read16(datagram.subspan(markSize))) return;
+    rc4(rest, key);
+    if (mKCP->input(rest, AckNoDelay)) queueMessages();
+}
+
+void TruskKcpNetwork::queueMessages() {
+    while (mKCP->receive(mKcpReceiveBuffer)) {
+        if (mKcpReceiveBuffer.size() < lengthSize) continue; // no message of ours
+        mReceiveMsgQueue.Add(StreamBufferPool::copyOf(ByteView(mKcpReceiveBuffer).subspan(lengthSize)));
+    }
+}
+
+}
+
+using namespace Varnholt::Framework;
+DESCRIBE(Varnholt::Framework::TruskKcpNetwork, TruskNetworkBase) {
+    constructor<int, int, bool, bool>();
+    field<&Self::bUDP>("bUDP");
+    property<&Self::dropPackage, &Self::setDropPackage>("dropPackage");
+    method<&Self::Connect>("Connect");
+    method<&Self::DoConnect>("DoConnect");
+    method<&Self::Dispose>("Dispose");
+    method<&Self::SendMessage>("SendMessage");
+    method<&Self::StartAllThread>("StartAllThread");
+    method<&Self::StopAllThread>("StopAllThread");
+    method<&Self::AdjustWindowSize>("AdjustWindowSize");
+}

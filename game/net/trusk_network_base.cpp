@@ -1,0 +1,228 @@
+#include "game/net/trusk_network_base.h"
+
+#include "engine/reflect/describe.h"
+#include "game/base/logger.h"
+
+using namespace engine;
+using namespace CustomDataStruct;
+
+namespace Varnholt::Framework {
+
+TruskNetworkBase::TruskNetworkBase(int maxBytesOnceSent, int maxReceiveBuffer)
+    : mMaxBytesOnceSent(maxBytesOnceSent), mMaxReceiveBuffer(maxReceiveBuffer) {
+    mTempMsgList.reserve(MessageQueue::usualMost);
+}
+TruskNetworkBase::~TruskNetworkBase() { mGivenUp.request_stop(); } // the threads have ended with the class that they serve
+
+NetworkHandler TruskNetworkBase::read(const Handler& handler) const {
+    std::lock_guard lock(mNetworkEvtLock);
+    return handler ? *handler : NetworkHandler();
+}
+void TruskNetworkBase::write(Handler& handler, NetworkHandler to) {
+    Handler made = to ? std::make_shared<const NetworkHandler>(std::move(to)) : nullptr;
+    std::lock_guard lock(mNetworkEvtLock);
+    handler.swap(made); // the former one ends outside the lock
+}
+void TruskNetworkBase::report(const Handler& handler, int result, const std::string& msg) {
+    Handler present;
+    {
+        std::lock_guard lock(mNetworkEvtLock);
+        present = handler;
+    }
+    if (present) AddNetworkEvt({this, result, msg, std::move(present), closedTimes});
+}
+void TruskNetworkBase::AddNetworkEvt(TruskNetworkEvt evt) {
+    std::lock_guard lock(mNetworkEvtLock);
+    mNetworkEvtList.push_back(std::move(evt));
+}
+
+void TruskNetworkBase::SetHostPort(const std::string& ip, int port) {
+    mIp = ip;
+    mPort = port;
+}
+bool TruskNetworkBase::IsConnect() {
+    finishConnecting();
+    return mStatus == SOCKSTAT::CONNECTED;
+}
+
+// --- coming up
+
+void TruskNetworkBase::connectInBackground(std::function<SocketPointer(std::stop_token)> connect, const char* success) {
+    std::packaged_task<SocketPointer(std::stop_token)> work(std::move(connect));
+    mConnecting = work.get_future();
+    mGivenUp = std::stop_source();
+    mSuccess = success;
+    // It is left to itself: nobody can end the system's search for a name, and no frame waits for it.
+    std::thread([work = std::move(work), stop = mGivenUp.get_token()]() mutable {
+        nameThisThread("connect");
+        work(stop);
+    }).detach();
+}
+void TruskNetworkBase::finishConnecting() {
+    if (!mConnecting.valid() || mConnecting.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
+    try {
+        comeUp(mConnecting.get(), mSuccess);
+    } catch (...) {
+        reportNoConnection();
+    }
+}
+void TruskNetworkBase::comeUp(SocketPointer socket, const char* success) {
+    mClientSocket = std::move(socket);
+    if (*success) Logger::Log(std::string(success));
+    OnConnected();
+}
+void TruskNetworkBase::OnConnected() {
+    isLost = false;
+    mStatus = SOCKSTAT::CONNECTED;
+    ReportSocketConnected(0, "Connect successfully"); // before the threads can say that it is lost again
+    StartAllThread();
+}
+void TruskNetworkBase::reportNoConnection() {
+    mStatus = SOCKSTAT::CLOSED;
+    std::exception_ptr why = std::current_exception();
+    StopAllThread(); // what was to be sent over this line
+    try {
+        std::rethrow_exception(why);
+    } catch (const ClosedSocketError& failure) {
+        ReportSocketConnected(-3, failure.what());
+    } catch (const std::exception& failure) {
+        ReportSocketConnected(-4, failure.what());
+    }
+}
+
+// --- closing
+
+void TruskNetworkBase::Close() {
+    if (!mClientSocket && !mConnecting.valid()) return;
+    mStatus = SOCKSTAT::CLOSED;
+    try {
+        DoClose();
+        ReportSocketClosed(-5, "Disconnected!");
+    } catch (const std::exception& failure) {
+        ReportSocketClosed(-4, failure.what());
+    }
+}
+void TruskNetworkBase::DoClose() {
+    mGivenUp.request_stop();
+    mConnecting = {};
+    StopAllThread(); // first, for they use the socket
+    mClientSocket = nullptr;
+    ++closedTimes;
+}
+
+void TruskNetworkBase::StartAllThread() {
+    if (!mClientSocket || mReceiveThread.joinable()) return;
+    mStopping.clear();
+    mReceiveWork = true;
+    mReceiveThread = std::thread([this] {
+        nameThisThread("receive");
+        ReceiveThread();
+    });
+}
+void TruskNetworkBase::StopAllThread() {
+    mReceiveWork = false;
+    mStopping.ring();
+    if (mReceiveThread.joinable()) mReceiveThread.join();
+    mReceiveMsgQueue.Dispose();
+}
+
+// --- the threads
+
+size_t TruskNetworkBase::read(std::span<uint8_t> into, float seconds) {
+    if (!mClientSocket->waitToReceive(mStopping, seconds)) return 0;
+    Socket::Received got = mClientSocket->receive(into);
+    if (got.state != Socket::State::Ended) return got.count;
+    if (got.why.empty()) throw ClosedSocketError("receive from server 0 bytes,closed it");
+    throw SocketError("{0}", got.why);
+}
+
+void TruskNetworkBase::ReceiveThread() {
+    Keep<StreamBuffer> stream;
+    try {
+        stream = StreamBufferPool::GetStream(mMaxReceiveBuffer, true, true);
+        for (int length = 0; mReceiveWork;) {
+            size_t got = read(stream->bytes().subspan(size_t(length)));
+            if (!got) continue;
+            length += int(got);
+            DoReceive(*stream, length);
+            if (length == stream->size()) throw Error("Receive from sever no enough buff size:{0}", length);
+        }
+    } catch (...) {
+        reportLost({-6, -3, -4});
+    }
+    StreamBufferPool::RecycleStream(stream);
+    endThread();
+}
+
+void TruskNetworkBase::endThread() {
+    SOCKSTAT expected = SOCKSTAT::CONNECTED;
+    mStatus.compare_exchange_strong(expected, SOCKSTAT::CLOSED);
+}
+
+// A line is lost once: what the other thread runs into afterwards is the same news.
+void TruskNetworkBase::reportLost(const LostCodes& codes) {
+    endThread();
+    if (isLost.exchange(true)) return;
+    try {
+        throw;
+    } catch (const SocketError& failure) {
+        ReportSocketClosed(codes.socketError, failure.what());
+    } catch (const ClosedSocketError& failure) {
+        ReportSocketClosed(codes.closedSocket, failure.what());
+    } catch (const std::exception& failure) {
+        ReportSocketClosed(codes.other, failure.what());
+    }
+}
+
+// --- the pump
+
+void TruskNetworkBase::UpdateNetwork() {
+    if (isPumping) return; // a handler calls it again
+    Keep<TruskNetworkBase> whileHandlersRun(this);
+    isPumping = true;
+    finishConnecting();
+    UpdateEvt(); // a server may greet at once, but first the script hears that it is connected
+    UpdatePacket();
+    isPumping = false;
+}
+
+void TruskNetworkBase::UpdatePacket() {
+    if (mReceiveMsgQueue.Empty()) return;
+    mReceiveMsgQueue.MoveTo(mTempMsgList);
+    unsigned line = closedTimes;
+    for (const ByteArray& message : mTempMsgList) {
+        if (closedTimes != line) break; // a handler has closed it: the rest came over a line that is no more
+        guarded("ReceivePkgHandle", [&] { ReceivePkgHandle(message); });
+    }
+    recycle(mTempMsgList);
+}
+
+void TruskNetworkBase::UpdateEvt() {
+    std::vector<TruskNetworkEvt> taken;
+    {
+        std::lock_guard lock(mNetworkEvtLock);
+        taken.swap(mNetworkEvtList);
+    }
+    for (const TruskNetworkEvt& evt : taken) {
+        if (evt.result && evt.line == closedTimes) UpdatePacket(); // what the server said before the line was lost
+        try {
+            (*evt.evtHandle)(evt.sender, evt.result, evt.msg);
+        } catch (...) {
+            logError("Network event handler failed: {0}", message(std::current_exception()));
+        }
+    }
+}
+
+}
+
+using namespace Varnholt::Framework;
+DESCRIBE_ENUM(Varnholt::Framework::SOCKSTAT, CLOSED, CONNECTING, CONNECTED);
+DESCRIBE(Varnholt::Framework::TruskNetworkBase, Object) {
+    property<&Self::OnConnect, &Self::setOnConnect>("OnConnect");
+    property<&Self::OnClosed, &Self::setOnClosed>("OnClosed");
+    field<&Self::ReceivePkgHandle>("ReceivePkgHandle");
+    method<&Self::SetHostPort>("SetHostPort");
+    method<&Self::IsConnect>("IsConnect");
+    method<&Self::UpdateNetwork>("UpdateNetwork");
+    method<&Self::Close>("Close");
+}

@@ -1,0 +1,62 @@
+#include "game/net/trusk_udp_network.h"
+
+#include "game/net/frames.h"
+
+using namespace engine;
+using namespace CustomDataStruct;
+
+namespace Varnholt::Framework {
+
+void TruskUdpNetwork::Connect() {
+    HOTFIX(void, Connect);
+    connect("TruskUdpNetwork connect to server.");
+}
+void TruskUdpNetwork::DoConnect() {
+    HOTFIX(void, DoConnect);
+    findServer();
+    if (!isAddress(mIp)) throw Error("{0} is no address in numbers", mIp); // to look it up would hold up the frame
+    comeUp(std::make_shared<UdpSocket>(UdpSocket::connect(mIp, mPort)), "");
+}
+
+void TruskUdpNetwork::DoReceive(StreamBuffer& stream, int& length) {
+    HOTFIX(void, DoReceive, stream, length);
+    try {
+        splitFrames(stream, length, mReceiveMsgQueue);
+    } catch (const std::exception& failure) {
+        logError("Udp receive package err : {0}\n {1}", failure.what(), thrownFrom());
+    }
+}
+
+void TruskUdpNetwork::ReceiveThread() {
+    Keep<StreamBuffer> stream;
+    try {
+        stream = StreamBufferPool::GetStream(mMaxReceiveBuffer, true, true);
+        ByteArray datagram(longestDatagram);
+        for (int length = 0; mReceiveWork;) {
+            size_t got = read(datagram);
+            if (!got) continue; // or an empty one
+            // After a wrong length all that follows would wait for a message that never ends.
+            if (got > size_t(stream->size() - length)) throw Error("Receive from sever no enough buff size:{0}", size_t(length) + got);
+            std::copy_n(datagram.begin(), got, stream->bytes().begin() + length);
+            length += int(got);
+            DoReceive(*stream, length);
+        }
+    } catch (...) {
+        reportLost({-2, -1, -2});
+    }
+    StreamBufferPool::RecycleStream(stream);
+    endThread();
+}
+
+}
+
+using namespace Varnholt::Framework;
+DESCRIBE(Varnholt::Framework::TruskUdpNetwork, TruskNetworkBase) {
+    constructor<int, int>();
+    method<&Self::Connect>("Connect");
+    method<&Self::DoConnect>("DoConnect");
+    method<&Self::Dispose>("Dispose");
+    method<&Self::SendMessage>("SendMessage");
+    method<&Self::StartAllThread>("StartAllThread");
+    method<&Self::StopAllThread>("StopAllThread");
+}

@@ -1,0 +1,112 @@
+#include "game/sculpt/bake_heightmap.h"
+
+#include "engine/graphics/drawing.h"
+
+using namespace engine;
+
+bool Plastrel_BakeHeightmap::PreInit() {
+    if (!mode) mode = object().get<Plastrel_Model>();
+    if (!computeShader) computeShader = content().resource<TextAsset>("BakeHeightmap");
+    if (mode && computeShader) return true;
+    logError("Missing Plastrel_Model or compute shader");
+    return false;
+}
+void Plastrel_BakeHeightmap::onEnable() {
+    renderer = object().get<Renderer>();
+    if (!PreInit()) return;
+    if (!heightmap) makeTarget();
+    BlitMaterial();
+}
+void Plastrel_BakeHeightmap::makeTarget() {
+    heightmap = make<RenderTexture>(textureSize, textureSize, 0, PixelFormat::RGBAFloat, true);
+    ReadExr();
+}
+void Plastrel_BakeHeightmap::ReadExr() {
+    if (heightmapTexture && heightmap) Drawing::current().blit(heightmapTexture, heightmap);
+}
+Material* Plastrel_BakeHeightmap::BlitMaterial() {
+    if (!_blitMaterial) _blitMaterial = content().resource<Material>("CommonBlit");
+    return _blitMaterial;
+}
+void Plastrel_BakeHeightmap::CopyMesh() {
+    if (!meshFilter) meshFilter = object().get<MeshFilter>();
+    if (!skinnedMeshRenderer) skinnedMeshRenderer = object().get<SkinnedMeshRenderer>();
+    Mesh* source = meshFilter ? meshFilter->sharedMesh.get() : skinnedMeshRenderer ? skinnedMeshRenderer->sharedMesh.get() : nullptr;
+    copyMesh = source ? source->copy() : nullptr;
+}
+
+void Plastrel_BakeHeightmap::bakeSoon() {
+    isAsked = true;
+    if (!isBaking && isActive()) start(bakeWhileAsked());
+}
+Routine Plastrel_BakeHeightmap::bakeWhileAsked() {
+    struct Baking {
+        bool& flag;
+        explicit Baking(bool& flag) : flag(flag) { flag = true; }
+        ~Baking() { flag = false; }
+    } baking(isBaking);
+    while (std::exchange(isAsked, false)) {
+        auto one = start(StartBakeAsync());
+        co_await one;
+    }
+}
+Routine Plastrel_BakeHeightmap::StartBakeAsync() {
+    if (!PreInit()) co_return;
+    maxDeformation = CalculateMaxDeformation(mode);
+    BakeDeformationByBlit(maxDeformation);
+    co_await nextFrame();
+    SetHeightmapPropertyBlock();
+}
+float Plastrel_BakeHeightmap::CalculateMaxDeformation(const Plastrel_Model* model) const {
+    float most = 0;
+    if (model && model->hairModelData)
+        for (const Vector3& offset : *model->hairModelData) most = std::max(most, dot(offset, offset));
+    return std::sqrt(most);
+}
+
+void Plastrel_BakeHeightmap::BakeDeformationByBlit(float longest) {
+    if (!mode || !mode->workingModelData) return;
+    size_t count = mode->workingModelData->m_vertices.size();
+    if (!copyMesh || copyMesh->vertices.size() != count) CopyMesh();
+    if (!copyMesh) return;
+    if (!heightmap || heightmap->width() != textureSize || heightmap->height() != textureSize) makeTarget();
+    if (!mode->hairModelData || mode->hairModelData->empty()) {
+        mode->hairModelData = Vertices(copyMesh->vertices.size(), Vector3(0));
+        return;
+    }
+    copyMesh->vertices = *mode->hairModelData;
+    Material* material = BlitMaterial();
+    Drawing& drawing = Drawing::current();
+    if (!material || !drawing.works()) return;
+    material->setFloat("_MaxDef", longest);
+    RenderTexture* former = drawing.target();
+    drawing.setTarget(heightmap);
+    drawing.clear(true, false);
+    drawing.drawMesh(*copyMesh, Matrix(1), *material);
+    drawing.setTarget(former);
+}
+void Plastrel_BakeHeightmap::SetHeightmapPropertyBlock() {
+    if (!renderer) return;
+    PropertyBlock& block = renderer->writeBlock();
+    block.setTexture("_OriginBakeMap", heightmap);
+    block.setFloat("_MaxDeformation", maxDeformation);
+}
+void Plastrel_BakeHeightmap::SaveHeightmap(const std::string& path) {
+    auto picture = make<Texture>(textureSize, textureSize, PixelFormat::RGBAFloat, false, true);
+    if (heightmap) Drawing::current().read(heightmap, *picture);
+    files::write(path, picture->toPng());
+    logInfo("Heightmap saved to {0}", path);
+}
+void Plastrel_BakeHeightmap::ReleaseResources() {
+    copyMesh = nullptr;
+    heightmap = nullptr;
+}
+
+DESCRIBE(Plastrel_BakeHeightmap, Component) {
+    field<&Self::renderer>("renderer");
+    field<&Self::heightmapTexture>("heightmapTexture");
+    field<&Self::textureSize>("textureSize");
+    field<&Self::maxDeformation>("maxDeformation");
+    field<&Self::mode>("mode");
+    readOnly<&Self::heightmap>("heightmap");
+}

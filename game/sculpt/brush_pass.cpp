@@ -1,0 +1,250 @@
+#include "game/sculpt/plastrel_thread.h"
+
+using namespace engine;
+
+static constexpr float fade = 0.05f; // how much of a brush's strength one pass has
+
+// --- one vertex
+
+Vector3 Plastrel_Thread::Kd_ProcessSculptingType(const SculptingInputData& sid, const Vector3& v, int vertexIdx, bool isMirror) {
+    const AdditionalParams& brush = *sid.addParams;
+    const Plastrel_Model& model = *sid.modelInput;
+    switch (brush.sculptType) {
+    case SculptType::VertexNormal: {
+        const Vertices* normals = &model.workingModelData->m_normals;
+        if (brush.vertexNormalType == VertextNormalType::VertexOrigin) normals = &model.initialModelData->m_normals;
+        if (brush.vertexNormalType == VertextNormalType::VertexBake && model.bakeModelNormalData) normals = &model.bakeModelNormalData->m_normals;
+        return size_t(vertexIdx) < normals->size() ? sid.modelTransformData.rot * (*normals)[size_t(vertexIdx)] : Vector3(0);
+    }
+    case SculptType::VertexDirection: return Transformations::TransformDirection(sid.modelTransformData, normalized(v));
+    case SculptType::SurfaceNormal: return isMirror ? sid.mirrorNormalVector : sid.normalVector;
+    case SculptType::CustomDirection: return isMirror ? Transformations::MirrorVector(brush.customDir, sid.surfaceNormal) : brush.customDir;
+    case SculptType::CustomObjectForwardDirection:
+        return isMirror ? Transformations::MirrorVector(brush.customDirObjVec, sid.surfaceNormal) : brush.customDirObjVec;
+    }
+    return Vector3(0);
+}
+
+static Vector3 noiseBy(NoiseDirections directions, const Vector3& n, const Vector3& from, const Vector3& pivot) {
+    float a = float(Math3D::GetRandomNumber(-0.01, 0.01)), b = float(Math3D::GetRandomNumber(-0.01, 0.01)),
+          c = float(Math3D::GetRandomNumber(-0.01, 0.01));
+    switch (directions) {
+    case NoiseDirections::XYZ: return {a, b, c};
+    case NoiseDirections::XZ: return {a, 0, c};
+    case NoiseDirections::XY: return {a, b, 0};
+    case NoiseDirections::YZ: return {0, b, c};
+    case NoiseDirections::Z: return {0, 0, c};
+    case NoiseDirections::Y: return {0, b, 0};
+    case NoiseDirections::X: return {a, 0, 0};
+    case NoiseDirections::Centrical: return (pivot - from) * a;
+    case NoiseDirections::VertexNormal: return n * a;
+    }
+    return Vector3(0);
+}
+// The nearest other vertex; copies of the same place don't count.
+static Vector3 nearestOther(const Vertices& vertices, const Vector3& v) {
+    Vector3 nearest = v;
+    float least = std::numeric_limits<float>::infinity();
+    for (const Vector3& other : vertices) {
+        Vector3 apart = other - v;
+        float square = dot(apart, apart);
+        if (square >= 9.99999944e-11f && square < least) least = square, nearest = other;
+    }
+    return nearest;
+}
+
+Vector3 Plastrel_Thread::Kd_ProcessVertex(const SculptingInputData& sid, const Vector3& v, const Vector3& o, const Vector3& n, int vertexIdx,
+                                          bool isMirror) {
+    const AdditionalParams& brush = *sid.addParams;
+    const TransformModelData& place = sid.modelTransformData;
+    const Vector3 world = Transformations::TransformPoint(place, v);
+    const float force = sid.intensity, part = clamp(force, 0, 1);
+    auto falloff = [&](const Vector3& from) { return brush.radiusType == RadiusType::Linear ? fade : (sid.radius - distance(world, from)) * fade; };
+    Vector3 moved = world;
+    switch (brush.brushState) {
+    case BrushState::Raise:
+    case BrushState::Lower: {
+        float step = force * falloff(isMirror ? sid.mirrorWorldPoint : sid.worldPoint);
+        moved += Kd_ProcessSculptingType(sid, v, vertexIdx, isMirror) * (brush.brushState == BrushState::Lower ? -step : step);
+        break;
+    }
+    case BrushState::Revert:
+        if (distance(world, sid.worldPoint) < sid.radius) moved += (Transformations::TransformPoint(place, o) - world) * part;
+        break;
+    case BrushState::Grab: moved += brush.grabDirection * (force * falloff(sid.worldPoint) / 64.42f); break;
+    case BrushState::Noise: moved += noiseBy(brush.noiseDirections, place.rot * n, world, place.pos) * force; break;
+    case BrushState::Stylize:
+        moved = Transformations::TransformPoint(place, Math3D::CustomLerp(v, nearestOther(sid.modelInput->workingModelData->m_vertices, v), part));
+        break;
+    case BrushState::SetHeight: moved.y += (place.pos.y + brush.targetHeight - moved.y) * part; break;
+    default: return Vector3(0);
+    }
+    if (brush.distanceLimit && distance(moved, Transformations::TransformPoint(place, o)) > std::abs(brush.distanceLimitUnits)) return Vector3(0);
+    return Transformations::TransformPointInverse(place, moved) - v;
+}
+
+// --- one pass
+
+namespace {
+struct Pass {
+    explicit Pass(SculptingInputData& sid)
+        : sid(sid), model(*sid.modelInput), working(*model.workingModelData), initial(*model.initialModelData), count(working.m_vertices.size()),
+          seen(model.useBakeVertices && model.bakeVertices.size() >= count ? model.bakeVertices : working.m_vertices) {
+        // The rim is looked for in the model's own space: one matrix less a vertex. It holds for even scales only.
+        const Vector3& s = sid.modelTransformData.sca;
+        isEven = s.x > 0 && nearlyEqual(s.x, s.y) && nearlyEqual(s.x, s.z);
+        scale = isEven ? s.x : 1;
+        centre = Transformations::TransformPointInverse(sid.modelTransformData, sid.worldPoint);
+    }
+    // Those that the brush reaches, in order. Nearly all of a mesh is far away: this loop is what a pass costs.
+    std::vector<uint32_t> reached(size_t below) const {
+        std::vector<uint32_t> near(below);
+        size_t found = 0;
+        float most = sid.radius / scale, square = most * most;
+        const Vector3* v = seen.data();
+        if (isEven)
+            for (size_t i = 0; i < below; ++i) {
+                Vector3 apart = v[i] - centre;
+                near[found] = uint32_t(i);
+                found += apart.x * apart.x + apart.y * apart.y + apart.z * apart.z <= square;
+            }
+        else
+            for (size_t i = 0; i < below; ++i) near[found] = uint32_t(i), found += away(i) <= sid.radius;
+        near.resize(found);
+        return near;
+    }
+    // How far the brush is from a vertex, in the world.
+    float away(size_t i) const {
+        return isEven ? distance(seen[i], centre) * scale : distance(Transformations::TransformPoint(sid.modelTransformData, seen[i]), sid.worldPoint);
+    }
+    bool stays(size_t i) const { return i < model.verticesMask.size() && model.verticesMask[i]; }
+    void brush();
+    void bruise();
+    std::vector<uint8_t> maskedOut() const;
+
+    SculptingInputData& sid;
+    Plastrel_Model& model;
+    ModelData &working, &initial;
+    size_t count;
+    const Vertices& seen;
+    bool isEven;
+    float scale;
+    Vector3 centre;
+};
+
+std::vector<uint8_t> Pass::maskedOut() const {
+    if (!model.hasMaskTex || model.maskArea == MaskArea::All) return {};
+    bool wantsInside = model.maskArea == MaskArea::Positive;
+    std::vector<uint8_t> out(count, wantsInside);
+    if (!model.subMeshes.empty() && model.subMeshes[0].vertexIndices)
+        for (int i : *model.subMeshes[0].vertexIndices)
+            if (i >= 0 && size_t(i) < count) out[size_t(i)] = !wantsInside;
+    return out;
+}
+
+void Pass::brush() {
+    std::vector<uint8_t> out = maskedOut();
+    size_t whole = std::min(count, std::min(initial.m_vertices.size(), working.m_normals.size()));
+    auto move = [&](size_t i, bool mirrored) {
+        if (stays(i) || (!out.empty() && out[i])) return;
+        working.m_vertices[i] += Plastrel_Thread::Kd_ProcessVertex(sid, working.m_vertices[i], initial.m_vertices[i], working.m_normals[i], int(i), mirrored);
+    };
+    if (sid.enableMirror) {
+        Vertices before(seen.begin(), seen.begin() + ptrdiff_t(whole)); // the other side is found where it was
+        for (uint32_t i : reached(whole)) move(i, false);
+        for (size_t i = 0; i < whole; ++i)
+            if (distance(Transformations::TransformPoint(sid.modelTransformData, before[i]), sid.mirrorWorldPoint) <= sid.radius) move(i, true);
+        return;
+    }
+    for (uint32_t i : reached(whole)) move(i, false);
+}
+
+void Pass::bruise() {
+    sid.processedVertexCount = int(count);
+    sid.affectedVertexCount = 0;
+    sid.maxColorIncrease = 0;
+    sculptingProgress = 0;
+    float swollen = 0;
+    const bool hasColors = !model.deformationGradient.keys.empty();
+    Vertices& stored = model.storedModelData->m_vertices;
+    size_t whole = std::min({count, model.sculptingWeights.size(), initial.m_vertices.size(), initial.m_normals.size(), working.m_vertColIncreases.size()});
+    for (uint32_t i : reached(whole)) {
+        sculptingProgress = float(i) / float(count);
+        float far = away(i), weight = model.sculptingWeights[i];
+        if (weight <= 0) continue;
+        ++sid.affectedVertexCount;
+        float falloff = sid.addParams->radiusType == RadiusType::Linear ? fade : (sid.radius - far) * fade;
+        float& bad = working.m_vertColIncreases[i];
+        bad = clamp(bad + weight * sid.intensity * falloff, 0, 1);
+        if (hasColors && i < working.m_colors.size()) working.m_colors[i] = model.deformationGradient.evaluate(bad);
+        sid.maxColorIncrease = std::max(sid.maxColorIncrease, bad);
+        if (stays(i) || model.hitDeformationLimit <= 0) continue;
+        Vector3 rest = initial.m_vertices[i] + initial.m_normals[i] * (model.hitDeformationLimit * bad);
+        if (i < stored.size()) stored[i] = rest;
+        working.m_vertices[i] = model.hairModelData && i < model.hairModelData->size() ? rest + (*model.hairModelData)[i] : rest;
+        swollen += model.hitDeformationLimit * bad;
+    }
+    sculptingProgress = 0;
+    if (sid.affectedVertexCount > 0) sid.avgDeformation = swollen / float(sid.affectedVertexCount);
+}
+}
+
+static bool stamp(const SculptingInputData& sid, ModelData& working) {
+    auto& brush = sid.addParams->heightmapBrush;
+    if (!brush || brush->pixelData.empty()) return false;
+    HeightmapAttributes ha;
+    ha.transPos = sid.modelTransformData.pos, ha.transRot = sid.modelTransformData.rot, ha.transSca = sid.modelTransformData.sca;
+    ha.vertices = working.m_vertices;
+    ha.brushPos = sid.worldPoint, ha.brushDir = sid.normalVector, ha.brushWorldEulerAngles = sid.brushWorldEuler;
+    ha.brushSize = sid.radius, ha.brushIntens = -sid.intensity;
+    if (auto result = GeometryModification::StampHeightmap(&ha, &brush->pixelData, sid.modelInput)) working.m_vertices = std::move(*result);
+    return true;
+}
+static void smooth(const SculptingInputData& sid, Plastrel_Model& model) {
+    SculptingAttributes atr{.worldPoint = sid.worldPoint, .radius = sid.radius, .transformModelData = sid.modelTransformData};
+    Vertices& vertices = model.workingModelData->m_vertices;
+    if (sid.addParams->smoothingType == SmoothingType::LaplacianFilter)
+        vertices = LaplacianFilterSmoothing::LaplacianFilter(vertices, model.neighbours(), sid.intensity, atr);
+    if (sid.addParams->smoothingType == SmoothingType::HCFilter)
+        vertices = HCFilterSmoothing::HCFilter(vertices, model.neighbours(), atr, sid.intensity);
+}
+
+bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
+    if (!sid) {
+        logError("Sculpting Input Data is null");
+        return false;
+    }
+    Plastrel_Model* model = sid->modelInput;
+    if (!model || !model->workingModelData || !model->initialModelData) return false;
+    auto begun = std::chrono::steady_clock::now();
+    ModelData& working = *model->workingModelData;
+    BrushState state = sid->addParams->brushState;
+    if (state == BrushState::Heightmap) {
+        if (!stamp(*sid, working)) return false;
+    } else if (state == BrushState::Smooth) {
+        smooth(*sid, *model);
+    } else if ((state == BrushState::Raise || state == BrushState::Lower) && sid->shapeBrushEnabled) {
+        if (auto result = Kd_ProcessShape(*sid)) working.m_vertices = std::move(*result);
+    } else {
+        Pass pass(*sid);
+        if (sid->isCustomHit) pass.bruise();
+        else pass.brush();
+        Kd_CalculateVerticesLimit(*sid, model->initialModelData->m_vertices, working.m_vertices);
+    }
+    Kd_CloseSeams(*sid);
+    if (model->recalculateNormals && model->alternativeNormalsRecalculation && working.m_normals.size() <= 9999)
+        working.m_normals = AlternativeNormals::RecalculateNormals({working.m_vertices, working.m_triangles}, model->normalsAngle);
+    if (sid->isCustomHit)
+        sid->timeThreadProcessing = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begun).count();
+    return true;
+}
+void Plastrel_Thread::Kd_CloseSeams(const SculptingInputData& sid) {
+    if (!sid.autoCloseSeams || !sid.modelInput || !sid.modelInput->workingModelData || !sid.modelInput->workingModelData->m_seams) return;
+    Vertices& vertices = sid.modelInput->workingModelData->m_vertices;
+    const auto& stay = sid.modelInput->verticesMask;
+    for (auto [a, b] : *sid.modelInput->workingModelData->m_seams) {
+        if (size_t(std::max(a, b)) >= vertices.size()) continue;
+        if (size_t(b) < stay.size() && stay[size_t(b)]) vertices[size_t(a)] = vertices[size_t(b)]; // one that is protected is followed
+        else vertices[size_t(b)] = vertices[size_t(a)];
+    }
+}

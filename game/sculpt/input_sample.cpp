@@ -1,0 +1,104 @@
+#include "game/sculpt/input_sample.h"
+
+#include "game/controls/input_bridge.h"
+
+using namespace engine;
+using DebugType = Plastrel_Debug::DebugType;
+
+void Plastrel_InputSample::onCreate() {
+    if (!controller) controller = object().get<Plastrel_Realtime>();
+}
+void Plastrel_InputSample::onStart() {
+    if (controller) return;
+    Plastrel_Debug::Debug(this, "Plastrel_Realtime doesn't not exist on the object. Simple input [Plastrel_InputSample] handler is going off...", DebugType::Error);
+    setEnabled(false);
+}
+void Plastrel_InputSample::onFrame() {
+    if (!sendInputEvents || !controller) return;
+    Input& input = world().part<Input>();
+    if (controller->targetPlatform == Plastrel_Realtime::TargetPlatform::Mobile) {
+        if (input.touches().empty()) return;
+        TouchPhase phase = input.touches()[0].phase;
+        if (phase == TouchPhase::Moved || phase == TouchPhase::Stationary) controller->Kdt_OnProcessSculpting();
+        if (phase == TouchPhase::Ended || phase == TouchPhase::Canceled) controller->Kdt_OnStopSculpting();
+    }
+    if (controller->targetPlatform != Plastrel_Realtime::TargetPlatform::PC) return;
+    if (input.mouse.isHeld(pcMainInput)) controller->Kdt_OnProcessSculpting();
+    else if (input.mouse.wentUp(pcMainInput)) controller->Kdt_OnStopSculpting();
+    for (PCKeyEvents& key : pcInputKeyEvents) {
+        if (input.keys.wentDown(key.eventInput)) key.inputEvents.OnDownEvent.raise();
+        else if (input.keys.isHeld(key.eventInput)) key.inputEvents.OnHoldEvent.raise();
+        else if (input.keys.wentUp(key.eventInput)) key.inputEvents.OnUpEvent.raise();
+    }
+}
+
+void Plastrel_InputVR_CorvaneR::onStart() {
+    brush = object().get<Plastrel_Realtime>();
+    selection = object().get<Plastrel_SelectionHelper>();
+    if (brush) return;
+    Plastrel_Debug::Debug(this, "The object doesn't contain realtime sculpting component", DebugType::Error);
+    setEnabled(false);
+}
+bool Plastrel_InputVR_CorvaneR::InputVR_GetInputState() {
+    if (!isEnabled()) return false;
+    if (inputButton != Hestan::ControllerBinding::None && Hestan::InputBridge::Instance().GetControllerBindingValue(inputButton)) return true;
+    return UIInputAction && UIInputAction->wasPerformed();
+}
+void Plastrel_InputVR_CorvaneR::InputVR_SendInput() {
+    bool pressed = InputVR_GetInputState();
+    if (selection) selection->GlobalReceiver_SetControlInput(pressed);
+    if (!brush) return;
+    if (!pressed && inputState) brush->Kdt_OnStopSculpting();
+    inputState = pressed;
+    if (pressed) brush->Kdt_OnProcessSculpting();
+}
+
+void Plastrel_SelectionHelper::GlobalReceiver_SetControlInput(bool pressed) {
+    if (!pressed) pressRegistered = false;
+    Vector3 from = object().position();
+    Hit hit = physics().ray(from, object().forward(), unlimited, raycastMask);
+    if (targetLineRenderer) {
+        targetLineRenderer->setEnabled(bool(hit));
+        if (hit) targetLineRenderer->positions = {from, hit.point};
+    }
+    if (!hit || !pressed || std::exchange(pressRegistered, true)) return;
+    std::string name = hit.object()->name();
+    for (const EventElement& element : std::vector(eventElements))
+        if (element.requiredName == name) element.targetEvent.raise();
+}
+
+DESCRIBE(Plastrel_InputSample::InputEvents, Record) {
+    event<&Self::OnDownEvent>("OnDownEvent");
+    event<&Self::OnHoldEvent>("OnHoldEvent");
+    event<&Self::OnUpEvent>("OnUpEvent");
+}
+DESCRIBE(Plastrel_InputSample::PCKeyEvents, Record) {
+    field<&Self::eventName>("eventName");
+    field<&Self::eventInput>("eventInput");
+    field<&Self::inputEvents>("inputEvents");
+}
+DESCRIBE(Plastrel_InputSample, Component) {
+    field<&Self::controller>("controller");
+    field<&Self::sendInputEvents>("sendInputEvents");
+    field<&Self::pcMainInput>("pcMainInput");
+    field<&Self::pcInputKeyEvents>("pcInputKeyEvents");
+}
+DESCRIBE(Plastrel_InputVR_CorvaneR, Component) {
+    field<&Self::targetDevice>("targetDevice");
+    field<&Self::inputButton>("inputButton");
+    field<&Self::UIInputAction>("UIInputAction");
+    field<&Self::updateInputEveryFrame>("updateInputEveryFrame");
+    readOnly<&Self::inputState>("inputState");
+    method<&Self::InputVR_SendInput>("InputVR_SendInput");
+    method<&Self::InputVR_GetInputState>("InputVR_GetInputState");
+}
+DESCRIBE(Plastrel_SelectionHelper::EventElement, Record) {
+    field<&Self::requiredName>("requiredName");
+    event<&Self::targetEvent>("targetEvent");
+}
+DESCRIBE(Plastrel_SelectionHelper, Component) {
+    field<&Self::eventElements>("eventElements");
+    field<&Self::targetLineRenderer>("targetLineRenderer");
+    field<&Self::raycastMask>("raycastMask");
+    method<&Self::GlobalReceiver_SetControlInput>("GlobalReceiver_SetControlInput");
+}

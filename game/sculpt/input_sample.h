@@ -1,0 +1,63 @@
+#pragma once
+
+#include "engine/graphics/line.h"
+#include "engine/input/action.h"
+#include "engine/input/input.h"
+#include "game/controls/controller_bindings.h"
+#include "game/sculpt/plastrel_realtime.h"
+
+// Sculpts with the mouse or the first finger, and raises events for further keys.
+class Plastrel_InputSample : public engine::Component {
+public:
+    struct InputEvents {
+        engine::Event<> OnDownEvent, OnHoldEvent, OnUpEvent;
+    };
+    struct PCKeyEvents {
+        std::string eventName;
+        engine::Key eventInput{};
+        InputEvents inputEvents;
+    };
+    engine::Ref<Plastrel_Realtime> controller;
+    bool sendInputEvents = true;
+    engine::MouseButton pcMainInput = engine::MouseButton::Left;
+    std::vector<PCKeyEvents> pcInputKeyEvents;
+
+    void onCreate() override;
+    void onStart() override;
+    void onFrame() override;
+};
+
+// The same with a controller's button.
+class Plastrel_SelectionHelper;
+class Plastrel_InputVR_CorvaneR : public engine::Component {
+public:
+    int targetDevice = 0;
+    Hestan::ControllerBinding inputButton = Hestan::ControllerBinding::RightTrigger;
+    engine::Keep<engine::InputAction> UIInputAction;
+    bool updateInputEveryFrame = true, inputState = false;
+
+    void InputVR_SendInput();
+    bool InputVR_GetInputState();
+    void onStart() override;
+    void onFrame() override {
+        if (updateInputEveryFrame) InputVR_SendInput();
+    }
+
+private:
+    engine::Ref<Plastrel_Realtime> brush;
+    engine::Ref<Plastrel_SelectionHelper> selection;
+};
+
+// A ray that presses things by their names.
+class Plastrel_SelectionHelper : public engine::Component {
+public:
+    struct EventElement {
+        std::string requiredName;
+        engine::Event<> targetEvent;
+    };
+    std::vector<EventElement> eventElements;
+    engine::Ref<engine::LineRenderer> targetLineRenderer;
+    uint32_t raycastMask = engine::allLayers;
+    bool pressRegistered = false;
+    void GlobalReceiver_SetControlInput(bool pressed);
+};

@@ -1,0 +1,103 @@
+#include "game/sculpt/geometry.h"
+
+#include <numeric>
+
+using namespace engine;
+
+// Places on a grid of 1/100000 units, so that copies of a vertex are found again after they were computed apart.
+struct GridPlace {
+    int64_t x, y, z;
+    bool operator==(const GridPlace&) const = default;
+};
+static GridPlace placeOf(const Vector3& p) {
+    return {std::llrint(p.x * 100000.0f), std::llrint(p.y * 100000.0f), std::llrint(p.z * 100000.0f)};
+}
+static uint64_t hashOf(const GridPlace& p) {
+    uint64_t h = uint64_t(p.x) * 0x9E3779B97F4A7C15u ^ uint64_t(p.y) * 0xC2B2AE3D27D4EB4Fu ^ uint64_t(p.z) * 0x165667B19E3779F9u;
+    return h ^ (h >> 29);
+}
+
+// For each vertex the first one of its place: an open table, since this runs in each pass of a stroke.
+static std::vector<int> firstOfPlace(const Vertices& vertices) {
+    size_t size = 16;
+    while (size < vertices.size() * 2) size *= 2;
+    std::vector<int> table(size, -1), first(vertices.size());
+    std::vector<GridPlace> places(vertices.size());
+    for (size_t i = 0; i < vertices.size(); ++i) {
+        places[i] = placeOf(vertices[i]);
+        size_t slot = hashOf(places[i]) & (size - 1);
+        while (table[slot] >= 0 && !(places[size_t(table[slot])] == places[i])) slot = (slot + 1) & (size - 1);
+        if (table[slot] < 0) table[slot] = int(i);
+        first[i] = table[slot];
+    }
+    return first;
+}
+
+// However small the triangles are: a face is modelled finely. One that is hardly more than a line has none.
+static Vector3 normalOf(const Vector3& a, const Vector3& b, const Vector3& c) {
+    Vector3 one = b - a, two = c - a, normal = cross(one, two);
+    float size = length(normal);
+    return size > 1e-5f * std::max(dot(one, one), dot(two, two)) ? normal / size : Vector3(0);
+}
+
+Vertices AlternativeNormals::RecalculateNormals(const NormalData& nd, float angle) {
+    const Vertices& v = nd.vertices;
+    float least = std::cos(angle * pi / 180);
+    size_t count = nd.triangles.size() / 3;
+    std::vector<int> first = firstOfPlace(v), ends(v.size() + 1), last(v.size(), -1);
+    Vertices faces(count), result(v.size(), Vector3(0));
+    for (size_t k = 0; k < count; ++k) {
+        const int* t = &nd.triangles[k * 3];
+        faces[k] = normalOf(v[size_t(t[0])], v[size_t(t[1])], v[size_t(t[2])]);
+        for (int c = 0; c < 3; ++c) ++ends[size_t(first[size_t(t[c])]) + 1], last[size_t(t[c])] = int(k);
+    }
+    std::partial_sum(ends.begin(), ends.end(), ends.begin());
+    struct Corner {
+        int triangle, vertex;
+    };
+    std::vector<Corner> corners(count * 3);
+    std::vector<int> filled(ends.begin(), ends.end() - 1);
+    for (size_t i = 0; i < count * 3; ++i) {
+        int vertex = nd.triangles[i];
+        corners[size_t(filled[size_t(first[size_t(vertex)])]++)] = {int(i / 3), vertex};
+    }
+    for (size_t i = 0; i < v.size(); ++i) { // a vertex of several faces looks from its last one
+        if (last[i] < 0) continue;
+        const Vector3& own = faces[size_t(last[i])];
+        size_t place = size_t(first[i]);
+        Vector3 sum(0);
+        for (int c = ends[place]; c < ends[place + 1]; ++c) {
+            const Vector3& face = faces[size_t(corners[size_t(c)].triangle)];
+            if (corners[size_t(c)].vertex == int(i) || dot(own, face) >= least) sum += face;
+        }
+        result[i] = normalized(sum);
+    }
+    return result;
+}
+void AlternativeNormals::RecalculateNormals(Mesh& mesh, float angle) {
+    mesh.normals = RecalculateNormals({mesh.vertices.list(), trianglesOf(mesh)}, angle);
+}
+
+// --- a mesh's triangles as one list
+
+std::vector<uint32_t> unsignedOf(const Indices& triangles) { return {triangles.begin(), triangles.end()}; }
+Indices trianglesOf(const Mesh& mesh) {
+    auto all = mesh.triangles();
+    return {all.begin(), all.end()};
+}
+void setTrianglesOf(Mesh& mesh, const Indices& triangles) {
+    std::vector<uint32_t> counts;
+    uint32_t sum = 0;
+    for (int i = 0; i < mesh.submeshCount(); ++i)
+        if (mesh.submesh(i).topology == Topology::Triangles) counts.push_back(mesh.submesh(i).indexCount), sum += counts.back();
+    if (counts.size() != size_t(mesh.submeshCount()) || counts.size() < 2 || sum == 0 || triangles.size() % sum) {
+        mesh.setSubmeshCount(1);
+        return mesh.setTriangles(unsignedOf(triangles));
+    }
+    size_t grown = triangles.size() / sum, at = 0; // a finer mesh has several for each
+    for (size_t i = 0; i < counts.size(); ++i) {
+        size_t end = at + counts[i] * grown;
+        mesh.setTriangles({triangles.begin() + ptrdiff_t(at), triangles.begin() + ptrdiff_t(end)}, int(i));
+        at = end;
+    }
+}

@@ -1,0 +1,264 @@
+#include "game/sculpt/bake_heightmap.h"
+#include "game/sculpt/plastrel_model.h"
+#include "game/sculpt/plastrel_thread.h"
+#include "game/sculpt/procedural_primitives.h"
+
+#include <unordered_map>
+
+using namespace engine;
+using DebugType = Plastrel_Debug::DebugType;
+
+Routine Plastrel_Model::startUp() {
+    if (!workingModelData || !workingModelData->m_set) {
+        if (auto* primitives = object().get<Plastrel_ProceduralPrimitives>()) primitives->model = this;
+        if (auto* former = object().get<Collider>()) SceneObject::destroy(*former);
+        createNewReference = true;
+        createCollider = false;
+        recalculateNormals = Plastrel_Preferences::pref_RecalculateNormalsAsDefault;
+        alternativeNormalsRecalculation = !Plastrel_Preferences::pref_RecalculateNormalsOptimized;
+        auto registering = start(RegisterModelAsync(true));
+        co_await registering;
+        auto dividing = start(DivideMeshByMaskAsync()); // it looks at what was registered
+        co_await dividing;
+        size_t count = workingModelData ? workingModelData->m_vertices.size() : 0;
+        if (sculptingWeights.size() != count) sculptingWeights.assign(count, 1);
+    }
+    bakeHeightmapComp = object().get<Plastrel_BakeHeightmap>();
+    if (!bakeHeightmapComp) bakeHeightmapComp = object().add<Plastrel_BakeHeightmap>();
+    isInitialized = true;
+    OnModelInitialized.raise(this);
+}
+void Plastrel_Model::ManuallyResetComponent() {
+    workingModelData = nullptr;
+    start(startUp());
+    RefreshMeshCollider();
+}
+
+void Plastrel_Model::RegisterModel(bool includeInitialData) { start(RegisterModelAsync(includeInitialData)); }
+Routine Plastrel_Model::RegisterModelAsync(bool includeInitialData) {
+    meshFilter = object().get<MeshFilter>();
+    skinnedMeshRenderer = object().get<SkinnedMeshRenderer>();
+    if (!meshFilter && !skinnedMeshRenderer) {
+        log("Object doesn't contain a mesh filter and a skinned mesh renderer. Plastrel_Model will be destroyed", DebugType::Error);
+        SceneObject::destroy(*this);
+        co_return;
+    }
+    {
+        SculptingPause pause(world()); // no stroke works on the old data meanwhile
+        readMesh(includeInitialData);
+    }
+    RegisterSeams(true);
+    if (createCollider) takeCollider();
+    co_await nextFrame();
+}
+
+void Plastrel_Model::readMesh(bool includeInitialData) {
+    workingModelData = make<ModelData>();
+    Keep<Mesh>& shared = meshFilter ? meshFilter->sharedMesh : skinnedMeshRenderer->sharedMesh;
+    if (!shared) shared = make<Mesh>();
+    if (createNewReference) {
+        shared = MeshReference::CreateNewMeshReference(*shared, bool(meshFilter), meshFilter && recalculateNormals, true);
+        shared->name = format("SculptingMesh{0}", chance().range(999, 999999));
+    }
+    const Mesh& source = *shared;
+    ModelData& data = *workingModelData;
+    size_t count = source.vertices.size();
+    data.m_name = source.name;
+    data.m_vertices = source.vertices;
+    data.m_triangles = trianglesOf(source);
+    data.m_normals = source.normals;
+    data.m_normals.resize(count, Vector3(0));
+    data.m_uvs = source.uv[0];
+    data.m_uvs2 = source.uv[1];
+    data.m_uvs3 = source.uv[2];
+    data.m_colors = source.colors;
+    if (data.m_colors.size() < count) data.m_colors.resize(count, Color{1, 1, 1, 1});
+    data.m_vertColIncreases.assign(count, 0);
+    hairModelData = Vertices(count, Vector3(0));
+    theNeighbours = nullptr;
+    data.m_set = true;
+    storedModelData = data.Copy(data);
+    SetSubmeshMask(subMeshMask);
+    if (includeInitialData) initialModelData = data.Copy(*storedModelData);
+}
+void Plastrel_Model::takeCollider() {
+    if (!meshCollider) meshCollider = object().get<MeshCollider>();
+    if (!meshCollider) meshCollider = object().add<MeshCollider>();
+    RefreshMeshCollider();
+    pairWithRagdoll();
+}
+
+// --- masks
+
+float maskValueOf(const Color& c, MaskChannel channel) {
+    switch (channel) {
+    case MaskChannel::All: return lightnessOf(c);
+    case MaskChannel::ChannelR: return c.r;
+    case MaskChannel::ChannelG: return c.g;
+    case MaskChannel::ChannelB: return c.b;
+    case MaskChannel::ChannelA: return c.a;
+    case MaskChannel::OneMinusChannelR: return 1 - c.r;
+    case MaskChannel::OneMinusChannelG: return 1 - c.g;
+    case MaskChannel::OneMinusChannelB: return 1 - c.b;
+    case MaskChannel::OneMinusChannelA: return 1 - c.a;
+    }
+    return 0;
+}
+static std::pair<Indices, Indices> divide(const ModelData& data, const Texture& mask, MaskChannel channel) { // inside, outside
+    std::vector<Color> pixels = mask.pixels();
+    std::pair<Indices, Indices> parts;
+    for (size_t i = 0; i < data.m_uvs.size(); ++i) {
+        bool isInside = maskValueOf(BilinearSampler(pixels, data.m_uvs[i], mask.width(), mask.height()), channel) > 0.5f;
+        (isInside ? parts.first : parts.second).push_back(int(i));
+    }
+    return parts;
+}
+Routine Plastrel_Model::DivideMeshByMaskAsync() {
+    if (!maskTex || !workingModelData) co_return;
+    auto [inside, outside] = divide(*workingModelData, *maskTex, channelMask);
+    subMeshes = {SubMesh{std::move(inside)}, SubMesh{std::move(outside)}};
+}
+SubMesh Plastrel_Model::DivideMeshByMask(Texture* mask, MaskChannel channel, MaskArea area) const {
+    if (!mask || !workingModelData) return {};
+    auto [inside, outside] = divide(*workingModelData, *mask, channel);
+    return {area == MaskArea::Negative ? outside : inside};
+}
+std::optional<std::vector<float>> Plastrel_Model::SampleSculptingWeights(Texture* tex, bool revert) const {
+    if (!tex) {
+        logError("Texture is not valid.");
+        return std::nullopt;
+    }
+    std::vector<Color> pixels = tex->pixels();
+    std::vector<float> weights;
+    if (workingModelData)
+        for (const Vector2& uv : workingModelData->m_uvs) {
+            float red = BilinearSampler(pixels, uv, tex->width(), tex->height()).r;
+            weights.push_back(revert ? 1 - red : red);
+        }
+    return weights;
+}
+void Plastrel_Model::SetSubmeshMask(int mask) {
+    subMeshMask = mask;
+    verticesMask.assign(workingModelData ? workingModelData->m_vertices.size() : 0, mask == -1);
+    if (mask == 0 || mask == -1) return;
+    for (size_t k = 0; k < subMeshList.size(); ++k) {
+        if (!(uint32_t(mask) >> (k % 32) & 1) || !subMeshList[k] || !subMeshList[k]->subMesh.vertexIndices) continue;
+        for (int i : *subMeshList[k]->subMesh.vertexIndices)
+            if (i >= 0 && size_t(i) < verticesMask.size()) verticesMask[size_t(i)] = 1;
+    }
+}
+
+// --- seams
+
+struct PlaceHash {
+    size_t operator()(const Vector3& p) const {
+        auto bits = [](float f) { return size_t(std::bit_cast<uint32_t>(f + 0.0f)); }; // no negative zero
+        return bits(p.x) * 73856093u ^ bits(p.y) * 19349663u ^ bits(p.z) * 83492791u;
+    }
+};
+static std::vector<SeamPair> seamsOf(const Vertices& vertices, bool byDistance, std::stop_token stop, std::atomic<float>& progress) {
+    std::vector<SeamPair> seams;
+    std::unordered_map<Vector3, Indices, PlaceHash> places;
+    for (size_t i = 0; i < vertices.size() && !stop.stop_requested(); ++i) {
+        progress = float(i) / float(vertices.size()) * 100;
+        if (byDistance) {
+            for (size_t j = 0; j < vertices.size(); ++j)
+                if (Vector3 apart = vertices[i] - vertices[j]; j != i && dot(apart, apart) < 1e-10f) seams.push_back({int(i), int(j)});
+        } else {
+            Indices& here = places[vertices[i]];
+            for (int earlier : here) seams.push_back({int(i), earlier});
+            here.push_back(int(i));
+        }
+    }
+    return seams;
+}
+
+void Plastrel_Model::RegisterSeams(bool) {
+    if (findsSeams())
+        return log(format("You can't register vertex seams. The process is already running. Progress report: {0:F1}%", seamThreadWorker->progress.load()),
+                   DebugType::Information);
+    std::vector<Keep<ModelData>> sets{workingModelData, storedModelData, initialModelData};
+    for (auto& set : sets)
+        if (set) set->m_seams = std::nullopt;
+    if (!registerSeams || !workingModelData) return;
+    if (workingModelData->m_vertices.size() > 20000)
+        log("The mesh has more than 20k vertices so the seams generation may take a while... The generation will process in a background thread.",
+            DebugType::Information);
+    seamThreadWorker = make<SeamThread>();
+    seamThreadWorker->isActive = true;
+    // It gets a copy: strokes may move the vertices meanwhile. Its answer counts only while it is still the present one.
+    seamThreadWorker->threadSrc = std::jthread([self = Ref(this), search = Ref(seamThreadWorker.get()), progress = &seamThreadWorker->progress,
+                                                vertices = workingModelData->m_vertices, deep = deepSeamsHandler](std::stop_token stop) {
+        auto found = std::make_shared<std::vector<SeamPair>>(seamsOf(vertices, deep, stop, *progress));
+        if (stop.stop_requested()) return;
+        mainThread().post([self, search, found, count = vertices.size()] {
+            if (!self || !search || self->seamThreadWorker != search.get()) return;
+            SculptingPause pause(self->world());
+            for (auto& set : {self->workingModelData, self->storedModelData, self->initialModelData})
+                if (set && set->m_vertices.size() == count) set->m_seams = *found;
+            search->isActive = false;
+        });
+    });
+}
+void Plastrel_Model::cancelSeams() {
+    if (!seamThreadWorker) return;
+    bool wasActive = seamThreadWorker->isActive.exchange(false);
+    seamThreadWorker->threadSrc = {}; // asks it to stop, and waits
+    if (!wasActive) return;
+    for (auto& set : {workingModelData, storedModelData, initialModelData})
+        if (set) set->m_seams = std::nullopt;
+}
+void Plastrel_Model::onDisable() {
+    cancelSeams();
+    Plastrel_Thread::forget(*this);
+}
+void Plastrel_Model::onDestroy() {
+    cancelSeams();
+    Plastrel_Thread::forget(*this);
+}
+
+// --- history
+
+bool Plastrel_Model::takesAction() {
+    if (!findsSeams()) return true;
+    log("You can't process this action. Seams generation is in progress...", DebugType::Information);
+    return false;
+}
+void Plastrel_Model::RecordHistory(bool deepHistory, bool restore) {
+    if (!workingModelData) return;
+    SculptingPause pause(world());
+    HistoryRecord record{workingModelData->m_vertices, {}, {}, {}, false};
+    if (deepHistory) record = {record.vertices, workingModelData->m_triangles, workingModelData->m_normals, workingModelData->m_uvs, restore};
+    historyRecords.push_back(std::move(record));
+    if (historyRecords.size() > Plastrel_Preferences::pref_MaxHistoryRecords) historyRecords.erase(historyRecords.begin());
+}
+void Plastrel_Model::UndoHistory() {
+    if (!takesAction()) return;
+    SculptingPause pause(world());
+    size_t count = workingModelData ? workingModelData->m_vertices.size() : 0;
+    while (!historyRecords.empty() && !historyRecords.back().triangles && historyRecords.back().vertices.size() != count)
+        historyRecords.pop_back(); // from before the mesh had other vertices: it fits no more
+    if (historyRecords.empty()) return;
+    HistoryRecord record = std::move(historyRecords.back());
+    historyRecords.pop_back();
+    workingModelData->m_vertices = std::move(record.vertices);
+    if (!record.triangles) return RefreshEntireMesh(true);
+    workingModelData->m_triangles = std::move(*record.triangles);
+    workingModelData->m_normals = std::move(record.normals);
+    workingModelData->m_uvs = std::move(record.uvs);
+    bool isSame = count == workingModelData->m_vertices.size();
+    if (!isSame)
+        if (Mesh* shown = mesh()) shown->setSubmeshCount(shown->submeshCount()), workingModelData->m_colors.resize(workingModelData->m_vertices.size(), Color{1, 1, 1, 1});
+    RefreshEntireMesh(isSame || !record.restore);
+    if (!isSame) RegisterModel(false);
+}
+void Plastrel_Model::RestoreOriginalMesh() {
+    if (!takesAction() || !initialModelData) return;
+    SculptingPause pause(world());
+    workingModelData = initialModelData->Copy(*initialModelData);
+    storedModelData = initialModelData->Copy(*initialModelData);
+    RefreshEntireMesh(true);
+}
+void Plastrel_Model::CombineMesh() {
+    if (takesAction()) GeometryModification::CombineChildren(meshFilter.get(), this);
+}

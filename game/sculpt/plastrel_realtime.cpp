@@ -1,0 +1,466 @@
+#include "game/sculpt/plastrel_realtime.h"
+
+#include "engine/input/input.h"
+#include "engine/ui/event_system.h"
+
+using namespace engine;
+using DebugType = Plastrel_Debug::DebugType;
+
+// --- set-up
+
+void Plastrel_Realtime::onCreate() {
+    if (!autoSetupRealtimeSculpting) return;
+    instance = this;
+    SetupSculpting();
+}
+void Plastrel_Realtime::Kdt_Setup(Camera* camera, Transform* brush, bool multithreading, bool custom) {
+    sid = make<SculptingInputData>();
+    mainCamera = camera;
+    targetBrush = brush;
+    useMultithreading = multithreading;
+    customSculpting = custom;
+    SetupSculpting();
+}
+void Plastrel_Realtime::SetupSculpting() {
+    if (customSculpting) return Kdt_CheckThread(false);
+    auto fail = [this](const char* why) {
+        log(why, DebugType::Error);
+        setEnabled(false);
+    };
+    if (!targetBrush) return fail("Target brush object is missing. Please assign target brush field");
+    targetBrushRenderer = targetBrush;
+    if (targetHeightmapBrush) {
+        targetHeightmapBrush->setParent(targetBrush, false);
+        targetHeightmapBrush->setLocalPose(Vector3(0), noRotation);
+        targetHeightmapBrush->setLocalScale(Vector3(0.5f));
+    }
+    if (targetPlatform == TargetPlatform::VR && !mainController) return fail("Target controller object is missing. Please assign target controller field");
+    if (targetPlatform != TargetPlatform::VR && !mainCamera) return fail("Main camera object is missing. Please assign main camera field");
+    if (lockedSculpting && !lockedModelTarget)
+        return fail("Model target object is missing. Please assign model target field to work with 'locked sculpting' feature");
+    start(InitialThreadCheck());
+}
+void Plastrel_Realtime::Kdt_CheckThread(bool destroy) {
+    if (destroy) {
+        for (Plastrel_Thread* worker : world().all<Plastrel_Thread>(true)) worker->object().destroy();
+        return;
+    }
+    if (!Plastrel_Thread::Instance()) world().create("SCULPTING_THREAD").add<Plastrel_Thread>();
+    Plastrel_Thread::Instance()->useMultithreading = useMultithreading;
+    Plastrel_Thread::Instance()->Kd_CheckThread(true, 0.1f, false);
+}
+Routine Plastrel_Realtime::InitialThreadCheck() {
+    co_await seconds(0.5f);
+    while (true) {
+        Plastrel_Thread* worker = Plastrel_Thread::Instance();
+        if (!worker) {
+            Kdt_CheckThread(false);
+        } else if (worker->sculptingInputData && worker->sculptingInputData->keepRefreshing) {
+            worker->Kd_CheckThread(true, 0.1f, false);
+            co_return;
+        }
+        co_await seconds(1);
+    }
+}
+
+// --- each frame
+
+void Plastrel_Realtime::onFrame() {
+    bool isBusy = !Plastrel_Thread::threadDone && sculptingProgress > 0;
+    if (!customSculpting && !isBusy) Kdt_ProcessRaycast();
+    threadOperationInProgress = isBusy;
+    if (threadOperationProgress) {
+        threadOperationProgress->setEnabled(isBusy);
+        if (isBusy) threadOperationProgress->setText(threadOperationProgressMessage + format("{0:F1}%", sculptingProgress * 100));
+    }
+    threadWasInOperation |= isBusy;
+    bool isOver = _inCustomSculpting ? Plastrel_Thread::threadProcessTimes == 0 : threadWasInOperation && !isBusy;
+    if (!isOver) return;
+    _inCustomSculpting = false;
+    start(FinishOperation());
+}
+Routine Plastrel_Realtime::FinishOperation() {
+    threadWasInOperation = false;
+    sid->keepRefreshing = historyRecorded = false;
+    Ref<Plastrel_Model> model = sid->modelInput;
+    co_await frameEnd();
+    if (!model || !model->workingModelData) co_return;
+    SculptingPause pause(world());
+    model->RefreshEntireMesh(true);
+}
+
+// --- the ray
+
+std::optional<Ray> Plastrel_Realtime::ray() const {
+    if (targetPlatform == TargetPlatform::VR) return mainController ? std::optional(Ray{mainController->position(), mainController->forward()}) : std::nullopt;
+    if (!mainCamera) return std::nullopt;
+    if (raycastFromCursor) return mainCamera->screenPointToRay(Vector3(world().part<Input>().mousePosition, 0));
+    return Ray{mainCamera->object().position(), mainCamera->object().forward()};
+}
+void Plastrel_Realtime::place(const Vector3& point, const Vector3& normal) {
+    targetBrush->setPosition(point);
+    targetBrush->setRotation(fromTo({0, 0, -1}, normal));
+}
+static bool isOverUi(World& world) {
+    EventSystem* panels = EventSystem::current.get();
+    return panels && panels->IsPointerOverGameObject(-1) && world.part<Input>().hasMouse;
+}
+
+void Plastrel_Realtime::Kdt_ProcessRaycast() {
+    if (alreadyGrabbing) return grab();
+    auto aim = ray();
+    if (!aim || !targetBrush) return;
+    targetBrush->setLocalScale(Vector3(2 * sid->radius));
+    if (!ignoreUI && isOverUi(world())) return Kdt_RefreshBrushData(false);
+    Hit hit = physics().ray(aim->origin, aim->direction, targetPlatform == TargetPlatform::VR ? rayDistance : unlimited, allowedLayers);
+    SceneObject* struck = hit.object();
+    auto* model = struck ? struck->get<Plastrel_Model>() : nullptr;
+    if (!model || (!allowedTag.empty() && struck->tag() != allowedTag) || (lockedSculpting && model != lockedModelTarget)) return Kdt_RefreshBrushData(false);
+    Kdt_RefreshBrushData(true);
+    place(hit.point, hit.normal);
+    AdditionalParams& brush = *sid->addParams;
+    sid->modelInput = model;
+    if (brush.sculptType == SculptType::CustomObjectForwardDirection && brush.customDirObj) brush.customDirObjVec = brush.customDirObj->forward();
+    sid->worldPoint = hit.point;
+    sid->normalVector = hit.normal;
+    if (targetHeightmapBrush) sid->brushWorldEuler = targetHeightmapBrush->eulerAngles();
+    sid->modelTransformData = TransformModelData::of(model->object());
+    grab();
+}
+void Plastrel_Realtime::grab() {
+    AdditionalParams& brush = *sid->addParams;
+    if (brush.brushState != BrushState::Grab || !sid->keepRefreshing || !sid->modelInput) return;
+    alreadyGrabbing = true;
+    if (targetBrush) place(sid->worldPoint, sid->normalVector);
+    if (targetPlatform == TargetPlatform::VR && mainController) {
+        brush.grabDirection = (mainController->position() + mainController->forward() - brush.grabOrigin) * 400.0f;
+    } else if (mainCamera) {
+        Vector2 mouse = world().part<Input>().mousePosition;
+        brush.grabDirection = mainCamera->object().directionToWorld({mouse.x - brush.grabOrigin.x, mouse.y - brush.grabOrigin.y, 0});
+    }
+    Kdt_PassDataIntern();
+}
+void Plastrel_Realtime::Kdt_RefreshBrushData(bool status) {
+    casting = status;
+    if (targetBrushRenderer && targetBrushRenderer->isActiveSelf() != status) targetBrushRenderer->setActive(status);
+    if (status || !sid->keepRefreshing) return;
+    historyRecorded = alreadyGrabbing = sid->keepRefreshing = false;
+    Kdt_PassDataIntern();
+}
+
+// Without the worker a held brush makes as many passes a second as with it, whatever the frame rate.
+void Plastrel_Realtime::Kdt_PassDataIntern() {
+    Plastrel_Thread* worker = Plastrel_Thread::Instance();
+    if (!worker) return;
+    if (useMultithreading) return worker->Kd_PassData(sid);
+    if (!sid->modelInput || !sid->keepRefreshing) return;
+    sid->isLimited = Plastrel_Thread::Kd_EnableLimit(*sid);
+    for (inlineOwed += world().clock.frameTime; inlineOwed > 0; inlineOwed -= Plastrel_Thread::passTime) Plastrel_Thread::Kd_ProcessVertices(sid);
+    Plastrel_Thread::show(*sid->modelInput, sid->isCustomHit);
+}
+
+// --- a held brush
+
+void Plastrel_Realtime::Kdt_OnProcessSculpting() {
+    if (!sid->modelInput) return;
+    if (!casting && !alreadyGrabbing) return Kdt_OnStopSculpting();
+    if (!Plastrel_Thread::Instance()) return log("Plastrel_Thread is missing!", DebugType::Error);
+    if (!historyRecorded) {
+        historyRecorded = true;
+        sid->modelInput->RecordHistory(false, false);
+        sid->addParams->grabOrigin = targetPlatform == TargetPlatform::VR && mainController ? mainController->position() + mainController->forward()
+                                                                                             : Vector3(world().part<Input>().mousePosition, 0);
+    }
+    sid->keepRefreshing = true;
+    sid->autoCloseSeams = tryAutoCloseSeams;
+    if (!alreadyGrabbing) Kdt_PassDataIntern(); // one that grabs is passed on with the ray
+}
+void Plastrel_Realtime::Kdt_OnStopSculpting() {
+    if (!casting && !alreadyGrabbing) return;
+    Ref<Plastrel_Model> model = sid->modelInput;
+    if (customSculpting) casting = false;
+    Kdt_RefreshBrushData(false);
+    if (!model || !model->workingModelData) return;
+    if (Plastrel_Thread::Instance()) Plastrel_Thread::Instance()->Kd_RecordGlobalHistory(model);
+    start(FinishOperation());
+}
+
+// --- strokes from others
+
+bool Plastrel_Realtime::hasWorker() {
+    if (Plastrel_Thread::Instance()) return true;
+    log("Plastrel_Thread doesn't exist in the current scene!", DebugType::Error);
+    return false;
+}
+SculptingInputData& Plastrel_Realtime::newStroke(Plastrel_Model& model, const Vector3& worldPoint, const Vector3& worldNormal) {
+    auto stroke = make<SculptingInputData>();
+    stroke->modelInput = model;
+    stroke->worldPoint = worldPoint;
+    stroke->normalVector = worldNormal;
+    stroke->autoCloseSeams = tryAutoCloseSeams;
+    stroke->modelTransformData = TransformModelData::of(model.object());
+    sid = stroke;
+    return *stroke;
+}
+void Plastrel_Realtime::begin(Plastrel_Model& model, bool recordToHistory) {
+    casting = true;
+    if (recordToHistory && !std::exchange(historyRecorded, true)) model.RecordHistory(false, false);
+    sid->keepRefreshing = true;
+}
+
+bool Plastrel_Realtime::Kdt_OnCustomHitSculpting(Plastrel_Model* model, Vector3 worldPoint, Vector3 worldNormal, bool raiseBrush, float radius,
+                                                 float intensity, bool recordToHistory) {
+    if (!model) return false;
+    {
+        SculptingPause pause(world());
+        model->UpdateBakeVertices();
+    }
+    SculptingInputData& stroke = newStroke(*model, worldPoint, worldNormal);
+    stroke.addParams->brushState = raiseBrush ? BrushState::Raise : BrushState::Lower;
+    stroke.addParams->sculptType = SculptType::VertexNormal;
+    stroke.addParams->vertexNormalType = VertextNormalType::VertexOrigin;
+    stroke.isCustomHit = true;
+    stroke.radius = radius;
+    stroke.intensity = model->colliderIntensity * intensity;
+    return Kdt_OnCustomSculpting(&stroke, recordToHistory);
+}
+bool Plastrel_Realtime::Ktd_OnCustomShapeSculpting(Plastrel_Model* model, Transform* goBrush, ShapeBoundBase* shapeBound, Vector3 worldPoint,
+                                                   Vector3 worldNormal, bool raiseBrush, float intensity, bool recordToHistory) {
+    if (!model) return false;
+    {
+        SculptingPause pause(world());
+        model->UpdateBakeVertices();
+    }
+    SculptingInputData& stroke = newStroke(*model, worldPoint, worldNormal);
+    stroke.shapeBrushEnabled = true;
+    stroke.addParams->goBrush = goBrush;
+    stroke.shapeBound = shapeBound;
+    stroke.addParams->brushState = raiseBrush ? BrushState::Raise : BrushState::Lower;
+    stroke.addParams->sculptType = SculptType::VertexNormal;
+    stroke.addParams->vertexNormalType = VertextNormalType::VertexOrigin;
+    stroke.intensity = model->colliderIntensity * intensity;
+    return Kdt_OnCustomSculpting(&stroke, recordToHistory);
+}
+void Plastrel_Realtime::Kdt_OnCustomSculpting(Plastrel_Model* model, Vector3 worldPoint, Vector3 worldNormal, bool raiseBrush, float radius,
+                                              float intensity, bool recordToHistory, SculptType sculptType, VertextNormalType vertexNormalType) {
+    if (!hasWorker() || !model) return;
+    SculptingInputData& stroke = newStroke(*model, worldPoint, worldNormal);
+    stroke.addParams->brushState = raiseBrush ? BrushState::Raise : BrushState::Lower;
+    stroke.addParams->sculptType = sculptType;
+    stroke.addParams->vertexNormalType = vertexNormalType;
+    stroke.radius = radius;
+    stroke.intensity = intensity;
+    begin(*model, recordToHistory);
+    Kdt_PassDataIntern();
+}
+void Plastrel_Realtime::Kdt_OnCustomSculpting(Plastrel_Model* model, Vector3 worldPoint, Vector3 worldNormal, Vector3 worldEuler,
+                                              Plastrel_HeightmapBrushSrc* hbs, float yRotation, float radius, float intensity, bool recordToHistory) {
+    if (!hasWorker() || !model) return;
+    SculptingInputData& stroke = newStroke(*model, worldPoint, worldNormal);
+    stroke.addParams->brushState = BrushState::Heightmap;
+    stroke.addParams->heightmapBrush = hbs;
+    stroke.addParams->heightmapYRotationOffset = yRotation;
+    stroke.addParams->heightmapHorizontalBrush = yRotation == 0;
+    stroke.brushWorldEuler = worldEuler;
+    stroke.radius = radius;
+    stroke.intensity = intensity;
+    begin(*model, recordToHistory);
+    Kdt_PassDataIntern();
+}
+bool Plastrel_Realtime::Kdt_OnCustomSculpting(SculptingInputData* stroke, bool recordToHistory) {
+    Plastrel_Thread* worker = Plastrel_Thread::Instance();
+    if (!worker) {
+        logWarning("Plastrel_Thread doesn't exist in the current scene! Please ensure Plastrel_Thread is present in the scene.");
+        return false;
+    }
+    if (!stroke || !stroke->modelInput) return false;
+    sid = stroke;
+    begin(*stroke->modelInput, recordToHistory);
+    _inCustomSculpting = true;
+    if (useMultithreading) {
+        worker->owe(*stroke, 2);
+        return true;
+    }
+    stroke->isLimited = Plastrel_Thread::Kd_EnableLimit(*stroke);
+    if (!Plastrel_Thread::Kd_ProcessVertices(stroke)) return false;
+    Plastrel_Thread::show(*stroke->modelInput, stroke->isCustomHit);
+    return true;
+}
+
+// --- settings
+
+void Plastrel_Realtime::Kdt_OnEnableDisableSculpting(bool v) {
+    if (targetBrushRenderer) targetBrushRenderer->setActive(v);
+    setEnabled(v);
+}
+void Plastrel_Realtime::Kdt_ChangeBrushState(int v) {
+    sid->addParams->brushState = BrushState(v);
+    if (targetHeightmapBrush) targetHeightmapBrush->setActive(BrushState(v) == BrushState::Heightmap);
+}
+void Plastrel_Realtime::Kdt_ChangeHeightmapBrush(Plastrel_HeightmapBrushSrc* hbs) {
+    sid->addParams->heightmapBrush = hbs;
+    auto* shown = targetHeightmapBrush ? targetHeightmapBrush->inChildren<MeshRenderer>(true) : nullptr;
+    if (shown && shown->material() && hbs) shown->material()->setMainTexture(hbs->heightmapTexture);
+}
+void Plastrel_Realtime::Kdt_ChangeHeightmapBrushRotationOffset(float v) {
+    sid->addParams->heightmapYRotationOffset = v;
+    if (!targetHeightmapBrush) return;
+    Vector3 angles = targetHeightmapBrush->localEulerAngles();
+    targetHeightmapBrush->setLocalEulerAngles({angles.x, angles.y, v});
+}
+
+// --- the locked model as a whole
+
+Plastrel_Model* Plastrel_Realtime::lockedFor(const char* otherwise, bool withSeams) {
+    if (!lockedModelTarget) {
+        log(otherwise, DebugType::Error);
+        return nullptr;
+    }
+    if (!withSeams || !lockedModelTarget->findsSeams()) return lockedModelTarget;
+    log("You can't process this action. Seams generation is in progress...", DebugType::Information);
+    return nullptr;
+}
+void Plastrel_Realtime::Kdt_OnUndo() {
+    if (!Plastrel_Thread::Instance()) return;
+    if (!lockedSculpting) Plastrel_Thread::Instance()->Kd_UndoGlobalHistory();
+    else if (lockedModelTarget) lockedModelTarget->UndoHistory();
+}
+void Plastrel_Realtime::Kdt_OnRestoreTarget() {
+    if (lockedSculpting && lockedModelTarget) lockedModelTarget->RestoreOriginalMesh();
+}
+void Plastrel_Realtime::Kdt_SubdivideTarget() {
+    Plastrel_Model* model = lockedFor("Locked model target is missing. Subdivision will be terminated");
+    if (!model || !model->mesh()) return;
+    model->RecordHistory(true);
+    {
+        SculptingPause pause(world());
+        VertexSubdivision::Subdivide(*model->mesh(), !model->meshFilter);
+    }
+    model->RegisterModel(false);
+    model->RefreshEntireMesh(true);
+}
+void Plastrel_Realtime::Kdt_SmoothTarget() {
+    Plastrel_Model* model = lockedFor("Locked model target is missing. Smooth function will be terminated");
+    if (!model || !model->workingModelData) return;
+    model->RecordHistory(true);
+    SculptingPause pause(world());
+    sid->modelInput = model;
+    ModelData& data = *model->workingModelData;
+    data.m_vertices = data.m_vertices.size() > 2000 ? LaplacianFilterSmoothing::LaplacianFilter(data.m_vertices, data.m_triangles, 1.5f)
+                                                    : HCFilterSmoothing::HCFilter(data.m_vertices, data.m_triangles, 0.5f);
+    if (Plastrel_Thread::Instance()) Plastrel_Thread::Kd_CloseSeams(*sid);
+    model->RefreshEntireMesh(true);
+}
+void Plastrel_Realtime::Kdt_FlipTarget() {
+    Plastrel_Model* model = lockedFor("Locked model target is missing. Flip function will be terminated");
+    if (!model || !model->mesh()) return;
+    model->RecordHistory(true);
+    SculptingPause pause(world());
+    model->workingModelData->m_triangles = GeometryModification::FlipMesh(trianglesOf(*model->mesh()));
+    model->RefreshEntireMesh(true);
+}
+void Plastrel_Realtime::Kdt_TryCloseSeamsTarget(float v) {
+    Plastrel_Model* model = lockedFor("Locked model target is missing. TryCloseSeams function will be terminated", false);
+    if (!model || !model->mesh()) return;
+    model->RecordHistory(true);
+    SculptingPause pause(world());
+    model->workingModelData->m_vertices = GeometryModification::TryCloseSeams(model->mesh()->vertices, v);
+    model->RefreshEntireMesh(true);
+}
+
+DESCRIBE_ENUM(BrushState, None, Raise, Lower, Revert, Grab, Noise, Smooth, Stylize, SetHeight, Heightmap, Collider);
+DESCRIBE_ENUM(BoundShape, Sphere, Box, Capsule);
+DESCRIBE_ENUM(SculptType, VertexNormal, VertexDirection, SurfaceNormal, CustomDirection, CustomObjectForwardDirection);
+DESCRIBE_ENUM(VertextNormalType, VertexNormal, VertexOrigin, VertexBake);
+DESCRIBE_ENUM(RadiusType, Expontential, Linear);
+DESCRIBE_ENUM(SmoothingType, LaplacianFilter, HCFilter);
+DESCRIBE_ENUM(NoiseDirections, XYZ, XZ, XY, YZ, Z, Y, X, Centrical, VertexNormal);
+DESCRIBE(AdditionalParams, Object) {
+    field<&Self::brushState>("brushState");
+    field<&Self::sculptType>("sculptType");
+    field<&Self::vertexNormalType>("vertexNormalType");
+    field<&Self::customDirObj>("customDirObj");
+    field<&Self::customDir>("customDir");
+    field<&Self::radiusType>("radiusType");
+    field<&Self::targetHeight>("targetHeight");
+    field<&Self::noiseDirections>("noiseDirections");
+    field<&Self::smoothingType>("smoothingType");
+    field<&Self::heightmapBrush>("heightmapBrush");
+    field<&Self::distanceLimit>("distanceLimit");
+    field<&Self::distanceLimitUnits>("distanceLimitUnits");
+}
+DESCRIBE(SculptingInputData, Object) {
+    field<&Self::keepRefreshing>("KeepRefreshing").isStored = false;
+    field<&Self::autoCloseSeams>("autoCloseSeams");
+    field<&Self::radius>("radius");
+    field<&Self::intensity>("intensity");
+    field<&Self::worldPoint>("worldPoint");
+    field<&Self::normalVector>("normalVector");
+    field<&Self::modelInput>("modelInput");
+    field<&Self::addParams>("addParams");
+    field<&Self::enableMirror>("enableMirror");
+    field<&Self::processedVertexCount>("processedVertexCount");
+    field<&Self::affectedVertexCount>("affectedVertexCount");
+    field<&Self::maxColorIncrease>("maxColorIncrease");
+    field<&Self::avgDeformation>("avgDeformation");
+}
+DESCRIBE_ENUM(Plastrel_Realtime::TargetPlatform, PC, Mobile, VR);
+DESCRIBE(Plastrel_Realtime, Component) {
+    field<&Self::instance>("instance");
+    field<&Self::sid>("sid");
+    field<&Self::targetPlatform>("targetPlatform");
+    field<&Self::autoSetupRealtimeSculpting>("autoSetupRealtimeSculpting");
+    field<&Self::customSculpting>("customSculpting");
+    field<&Self::useMultithreading>("useMultithreading");
+    field<&Self::threadOperationProgress>("threadOperationProgress");
+    field<&Self::threadOperationProgressMessage>("threadOperationProgressMessage");
+    field<&Self::mainCamera>("mainCamera");
+    field<&Self::mainController>("mainController");
+    field<&Self::targetBrush>("targetBrush");
+    field<&Self::targetHeightmapBrush>("targetHeightmapBrush");
+    field<&Self::allowedLayers>("allowedLayers");
+    field<&Self::allowedTag>("allowedTag");
+    field<&Self::ignoreUI>("ignoreUI");
+    field<&Self::rayDistance>("rayDistance");
+    field<&Self::raycastFromCursor>("raycastFromCursor");
+    field<&Self::lockedSculpting>("lockedSculpting");
+    field<&Self::lockedModelTarget>("lockedModelTarget");
+    field<&Self::tryAutoCloseSeams>("tryAutoCloseSeams");
+    readOnly<&Self::casting>("casting");
+    method<&Self::Kdt_Setup>("Kdt_Setup").defaults(true, false);
+    method<&Self::Kdt_CheckThread>("Kdt_CheckThread");
+    method<&Self::Kdt_OnProcessSculpting>("Kdt_OnProcessSculpting");
+    method<&Self::Kdt_OnStopSculpting>("Kdt_OnStopSculpting");
+    method<&Self::Kdt_OnCustomHitSculpting>("Kdt_OnCustomHitSculpting").defaults(true);
+    method<&Self::Ktd_OnCustomShapeSculpting>("Ktd_OnCustomShapeSculpting").defaults(true);
+    method<Args<Plastrel_Model*, Vector3, Vector3, bool, float, float, bool, SculptType, VertextNormalType>::of(&Self::Kdt_OnCustomSculpting)>(
+        "Kdt_OnCustomSculpting").defaults(true, SculptType::VertexNormal, VertextNormalType::VertexOrigin);
+    method<Args<Plastrel_Model*, Vector3, Vector3, Vector3, Plastrel_HeightmapBrushSrc*, float, float, float, bool>::of(&Self::Kdt_OnCustomSculpting)>(
+        "Kdt_OnCustomSculpting").defaults(true);
+    method<Args<SculptingInputData*, bool>::of(&Self::Kdt_OnCustomSculpting)>("Kdt_OnCustomSculpting").defaults(true);
+    method<&Self::Kdt_RestoreShapeSculpting>("Kdt_RestoreShapeSculpting");
+    method<&Self::Kdt_OnEnableDisableSculpting>("Kdt_OnEnableDisableSculpting");
+    method<&Self::Kdt_ChangeRadius>("Kdt_ChangeRadius");
+    method<&Self::Kdt_ChangeRadius_Add>("Kdt_ChangeRadius_Add");
+    method<&Self::Kdt_ChangeRadius_Sub>("Kdt_ChangeRadius_Sub");
+    method<&Self::Kdt_ChangeIntensity>("Kdt_ChangeIntensity");
+    method<&Self::Kdt_ChangeIntensity_Add>("Kdt_ChangeIntensity_Add");
+    method<&Self::Kdt_ChangeIntensity_Sub>("Kdt_ChangeIntensity_Sub");
+    method<&Self::Kdt_ChangeBrushState>("Kdt_ChangeBrushState");
+    method<&Self::Kdt_ChangeSculptingType>("Kdt_ChangeSculptingType");
+    method<&Self::Kdt_ChangeNoiseDirection>("Kdt_ChangeNoiseDirection");
+    method<&Self::Kdt_ChangeSmoothingType>("Kdt_ChangeSmoothingType");
+    method<&Self::Kdt_ChangeRadiusType>("Kdt_ChangeRadiusType");
+    method<&Self::Kdt_EnableDisableDistanceLimit>("Kdt_EnableDisableDistanceLimit");
+    method<&Self::Kdt_ChangeDistanceLimit>("Kdt_ChangeDistanceLimit");
+    method<&Self::Kdt_ChangeSetHeightYValue>("Kdt_ChangeSetHeightYValue");
+    method<&Self::Kdt_ChangeHeightmapBrush>("Kdt_ChangeHeightmapBrush");
+    method<&Self::Kdt_ChangeHeightmapBrushRotationOffset>("Kdt_ChangeHeightmapBrushRotationOffset");
+    method<&Self::Kdt_OnUndo>("Kdt_OnUndo");
+    method<&Self::Kdt_OnRestoreTarget>("Kdt_OnRestoreTarget");
+    method<&Self::Kdt_SubdivideTarget>("Kdt_SubdivideTarget");
+    method<&Self::Kdt_SmoothTarget>("Kdt_SmoothTarget");
+    method<&Self::Kdt_FlipTarget>("Kdt_FlipTarget");
+    method<&Self::Kdt_TryCloseSeamsTarget>("Kdt_TryCloseSeamsTarget");
+    method<&Self::Kdt_TryAutoCloseSeamsTarget>("Kdt_TryAutoCloseSeamsTarget");
+}

@@ -1,0 +1,208 @@
+#include "game/sculpt/plastrel_thread.h"
+
+#include "game/sculpt/main_thread_dispatcher.h"
+
+using namespace engine;
+using DebugType = Plastrel_Debug::DebugType;
+
+SculptingPause::SculptingPause(World&) {
+    while (!Plastrel_Thread::pass.try_lock()) {
+        Plastrel_MainThreadDispatcher::drain();
+        std::this_thread::yield();
+    }
+}
+
+SculptingInputData& SculptingInputData::operator=(const SculptingInputData& other) {
+    if (this == &other) return *this;
+    keepRefreshing = other.keepRefreshing, autoCloseSeams = other.autoCloseSeams;
+    radius = other.radius, intensity = other.intensity;
+    worldPoint = other.worldPoint, normalVector = other.normalVector, brushWorldEuler = other.brushWorldEuler;
+    mirrorWorldPoint = other.mirrorWorldPoint, mirrorNormalVector = other.mirrorNormalVector, mirrorBrushWorldEuler = other.mirrorBrushWorldEuler;
+    modelInput = other.modelInput, modelTransformData = other.modelTransformData;
+    addParams = make<AdditionalParams>(*other.addParams);
+    shapeBrushEnabled = other.shapeBrushEnabled, shapeBrush = other.shapeBrush, shapeBound = other.shapeBound, boundShape = other.boundShape;
+    enableMirror = other.enableMirror, surfaceNormal = other.surfaceNormal, surfaceOffset = other.surfaceOffset;
+    isCustomHit = other.isCustomHit, storedDeformationLimit = other.storedDeformationLimit;
+    totalStopwatch = other.totalStopwatch;
+    timeToKdtOnCustomHitSculpting = other.timeToKdtOnCustomHitSculpting, timeToKdPassData = other.timeToKdPassData;
+    timeInKdPassData = other.timeInKdPassData;
+    isLimited = other.isLimited;
+    return *this;
+}
+
+// --- the component
+
+void Plastrel_Thread::onCreate() {
+    if (*instance && *instance != this) {
+        Plastrel_Debug::Debug(this, "Object has been destroyed due to multiple singleton classes", DebugType::Information);
+        return object().destroy();
+    }
+    instance = this;
+    object().setName("SCULPTING_THREAD");
+    object().survivesScenes = true;
+    threadDone = true;
+    threadProcessTimes = 0; // what a former one still owed went with it
+}
+void Plastrel_Thread::onEnable() {
+    if (*instance && *instance != this) return;
+    instance = this;
+    Kd_CheckThread(true, 0.1f, false);
+}
+void Plastrel_Thread::onDisable() {
+    Kd_KillThread();
+    threadCheckRunning = false; // its routine may have ended with the object
+    if (*instance == this) instance = Ref<Plastrel_Thread>();
+}
+
+void Plastrel_Thread::Kd_CheckThread(bool createSculptThread, float delay, bool immediately) {
+    if (!useMultithreading || (threadCheckRunning && !immediately)) return;
+    Plastrel_MainThreadDispatcher::CheckDispatcher();
+    if (!sculptingInputData) sculptingInputData = make<SculptingInputData>();
+    if (immediately) Kd_ThreadChecking(createSculptThread);
+    else if (isActive()) start(Kd_ThreadCheckingRltm(createSculptThread, delay));
+}
+Routine Plastrel_Thread::Kd_ThreadCheckingRltm(bool createSculptThread, float delay) {
+    threadCheckRunning = true;
+    co_await seconds(delay);
+    Kd_ThreadChecking(createSculptThread);
+    threadCheckRunning = false;
+}
+void Plastrel_Thread::Kd_ThreadChecking(bool createSculptThread) {
+    Kd_KillThread();
+    if (createSculptThread) workingThread = std::jthread([this](std::stop_token stop) { Kd_ThreadWorker(stop); });
+}
+void Plastrel_Thread::Kd_KillThread() {
+    workingThread = {}; // asks it to stop, and waits: it listens wherever it waits itself
+    threadDone = true;
+}
+
+// --- the worker
+
+void Plastrel_Thread::Kd_ThreadWorker(std::stop_token stop) {
+    nameThisThread("sculpting");
+    stopping = stop;
+    std::unique_lock guard(lock);
+    while (changed.wait(guard, stop, [&] { return !owed.empty() || (held && held->passes > 0); }) && !stop.stop_requested()) {
+        bool isOwed = !owed.empty(); // blows go first
+        if (!isOwed) --held->passes;
+        Keep<SculptingInputData> stroke = isOwed ? owed.front().stroke : held->stroke;
+        threadDone = false;
+        guard.unlock();
+        {
+            std::lock_guard alone(pass);
+            Kd_ProcessVertices(stroke);
+        }
+        guard.lock();
+        stroke = nullptr;
+        if (isOwed && !owed.empty() && --owed.front().passes <= 0) {
+            tellEnd(std::move(owed.front()));
+            owed.pop_front();
+        }
+        if (isOwed && threadProcessTimes > 0) --threadProcessTimes;
+        threadDone = true;
+    }
+}
+// The main thread shows the end of a stroke; what the stroke refers to is let go there too.
+void Plastrel_Thread::tellEnd(Work work) {
+    mainThread().post([work = std::move(work)] {
+        if (work.origin) {
+            SculptingInputData &to = *work.origin, &from = *work.stroke;
+            to.timeThreadProcessing = from.timeThreadProcessing, to.processedVertexCount = from.processedVertexCount;
+            to.affectedVertexCount = from.affectedVertexCount, to.maxColorIncrease = from.maxColorIncrease;
+            to.avgDeformation = from.avgDeformation;
+        }
+        if (Plastrel_Model* model = work.stroke->modelInput) show(*model, work.stroke->isCustomHit);
+    });
+}
+void Plastrel_Thread::show(Plastrel_Model& model, bool isHit) {
+    SculptingPause pause(model.world());
+    model.RefreshVertices();
+    model.RecalculateBounds();
+    model.RecalculateNormals(false);
+    if (!isHit) model.BakeDeformation();
+}
+
+void Plastrel_Thread::Kd_PassData(SculptingInputData* sid) {
+    auto tell = [](const char* why) { Plastrel_Debug::Debug(nullptr, why, DebugType::Information); };
+    if (!sid || !sid->modelInput) return tell("model input is null");
+    if (!sid->keepRefreshing) {
+        tell("Keep Refreshing is false");
+        return letGo();
+    }
+    sculptingInputData = sid;
+    sid->isLimited = Kd_EnableLimit(*sid);
+    {
+        std::lock_guard guard(lock);
+        if (!held) heldTime = passTime; // so short a touch leaves its mark too
+        heldTime += sid->modelInput->world().clock.frameTime;
+        int due = int(heldTime / passTime);
+        heldTime -= due * passTime;
+        if (held) mainThread().post([former = std::move(held->stroke)] {}); // or the worker would be its last keeper
+        held = Work{make<SculptingInputData>(*sid), sid, std::min((held ? held->passes : 0) + due, 50)};
+    }
+    changed.notify_all();
+    if (!pass.try_lock()) return; // a pass is running: the next frame shows more
+    std::lock_guard alone(pass, std::adopt_lock);
+    show(*sid->modelInput, sid->isCustomHit);
+}
+void Plastrel_Thread::letGo() {
+    std::lock_guard guard(lock);
+    if (!held) return;
+    Work last = std::move(*std::exchange(held, std::nullopt));
+    if (last.passes == 0) return tellEnd(std::move(last));
+    threadProcessTimes += last.passes;
+    owed.push_back(std::move(last));
+    changed.notify_all();
+}
+void Plastrel_Thread::owe(SculptingInputData& sid, int passes) {
+    sculptingInputData = &sid;
+    sid.isLimited = Kd_EnableLimit(sid);
+    {
+        std::lock_guard guard(lock);
+        owed.push_back({make<SculptingInputData>(sid), &sid, passes});
+        threadProcessTimes += passes;
+    }
+    changed.notify_all();
+}
+void Plastrel_Thread::forget(Plastrel_Model& model) {
+    if (Plastrel_Thread* worker = Instance()) {
+        std::lock_guard guard(worker->lock);
+        auto isItsOwn = [&](const Work& work) { return work.stroke->modelInput.lifeOrNone() == model.life(); };
+        if (worker->held && isItsOwn(*worker->held)) worker->held.reset();
+        for (const Work& work : worker->owed)
+            if (isItsOwn(work)) threadProcessTimes -= work.passes;
+        std::erase_if(worker->owed, isItsOwn);
+    }
+    SculptingPause pause(model.world()); // the running pass comes to its end
+}
+
+// --- who was sculpted last
+
+void Plastrel_Thread::Kd_RecordGlobalHistory(Plastrel_Model* model) {
+    historyRecords.push_back(model);
+    if (historyRecords.size() > Plastrel_Preferences::pref_MaxHistoryRecords) historyRecords.erase(historyRecords.begin());
+}
+void Plastrel_Thread::Kd_UndoGlobalHistory() {
+    if (historyRecords.empty()) return;
+    Ref<Plastrel_Model> last = historyRecords.back();
+    historyRecords.pop_back();
+    if (last) last->UndoHistory();
+}
+void Plastrel_Thread::Kd_ResetAllVerticestoOriginal(Plastrel_Model* model) {
+    if (!model || !model->workingModelData || !model->initialModelData) return;
+    logInfo("开始重置雕塑数据到初始状态, 模型: {0}", model->object().name());
+    SculptingPause pause(model->world());
+    ModelData &working = *model->workingModelData, &initial = *model->initialModelData;
+    working.m_vertices = initial.m_vertices;
+    std::fill(working.m_vertColIncreases.begin(), working.m_vertColIncreases.end(), 0.0f);
+    working.m_colors = initial.m_colors;
+    if (model->storedModelData && !model->storedModelData->m_vertices.empty()) model->storedModelData->m_vertices = initial.m_vertices;
+    if (model->hairModelData && model->backupHairModelData) model->hairModelData = model->backupHairModelData;
+    show(*model, false);
+}
+
+DESCRIBE(Plastrel_Thread, Component) {
+    field<&Self::useMultithreading>("useMultithreading");
+    field<&Self::sculptingInputData>("sculptingInputData");
+    method<&Self::Kd_UndoGlobalHistory>("Kd_UndoGlobalHistory");
+}

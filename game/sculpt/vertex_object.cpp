@@ -1,0 +1,88 @@
+#include "game/sculpt/vertex_object.h"
+
+using namespace engine;
+
+SkinnedMeshRenderer* VertexObject::renderer() {
+    if (!skinnedRenderer && face) skinnedRenderer = face->get<SkinnedMeshRenderer>();
+    return skinnedRenderer && skinnedRenderer->sharedMesh ? skinnedRenderer.get() : nullptr;
+}
+void VertexObject::SetDictionary() {
+    if (!renderer() || !originMesh) return;
+    const Vertices &own = skinnedRenderer->sharedMesh->vertices, &origin = originMesh->vertices;
+    vertexIndexMap.assign(own.size(), -1);
+    for (size_t i = 0; i < own.size(); ++i) {
+        auto match = std::find_if(origin.begin(), origin.end(), [&](const Vector3& v) { return distance(v, own[i]) < 0.001f; });
+        if (match != origin.end()) vertexIndexMap[i] = int(match - origin.begin());
+    }
+}
+void VertexObject::UpdateVertices(const Vertices& vertices) {
+    if (!created || !renderer()) return;
+    Vertices& own = skinnedRenderer->sharedMesh->vertices.write();
+    for (size_t i = 0; i < std::min(own.size(), vertexIndexMap.size()); ++i)
+        if (int from = vertexIndexMap[i]; from >= 0 && size_t(from) < vertices.size()) own[i] = vertices[size_t(from)];
+}
+
+const std::vector<Ref<SceneObject>>& VertexObject::CreatObjects() {
+    if (created || !renderer() || !vertexObject) return vertexObjects;
+    const Vertices& vertices = skinnedRenderer->sharedMesh->vertices;
+    Indices places; // each once, and only those that there are
+    for (int id : vertexIDs)
+        if (id >= 0 && size_t(id) < vertices.size() && std::find(places.begin(), places.end(), id) == places.end()) places.push_back(id);
+    int most = std::min(int(numrange.y), int(places.size())), least = std::min(int(numrange.x), most);
+    int count = chance().range(least, most + 1);
+    for (int i = 0; i < count; ++i) {
+        std::swap(places[size_t(i)], places[size_t(chance().range(i, int(places.size())))]);
+        int id = places[size_t(i)];
+        SceneObject& marker = vertexObject->instantiate(world());
+        marker.setName(format("Vertex_{0}", id));
+        marker.setPosition(face->toWorld(vertices[size_t(id)]));
+        marker.setRotation(noRotation);
+        marker.setLocalScale(Vector3(chance().range(sizerange.x, sizerange.y)));
+        vertexObjects.push_back(marker);
+        usedvertexIDS.push_back(id);
+    }
+    created = true;
+    return vertexObjects;
+}
+void VertexObject::CureIndexObj(int index) {
+    if (index >= 0 && size_t(index) < vertexObjects.size()) vertexObjects[size_t(index)] = nullptr;
+}
+
+void VertexObject::LateUpdate() {
+    if (!created || vertexObjects.empty() || !renderer()) return;
+    bool hasAny = false;
+    for (size_t i = 0; i < vertexObjects.size(); ++i) {
+        if (!vertexObjects[i]) continue;
+        if (!hasAny) {
+            if (!bakemesh) bakemesh = make<Mesh>();
+            skinnedRenderer->bake(*bakemesh, true);
+        }
+        hasAny = true;
+        size_t id = size_t(usedvertexIDS[i]);
+        if (id >= bakemesh->vertices.size()) continue;
+        vertexObjects[i]->setPosition(face->toWorld(bakemesh->vertices[id]));
+        if (id < bakemesh->normals.size()) vertexObjects[i]->setForward(face->directionToWorld(bakemesh->normals[id]));
+    }
+    if (hasAny) return;
+    create = false;
+    vertexObjects.clear();
+    usedvertexIDS.clear();
+}
+
+DESCRIBE(VertexObject, Component) {
+    field<&Self::face>("face");
+    field<&Self::ragdollMuscles>("ragdollMuscles");
+    field<&Self::vertexIDs>("vertexIDs");
+    field<&Self::vertexObject>("vertexObject");
+    field<&Self::create>("create");
+    field<&Self::sizerange>("sizerange");
+    field<&Self::numrange>("numrange");
+    field<&Self::deathsize>("deathsize");
+    field<&Self::vertexIndexMap>("vertexIndexMap");
+    field<&Self::originMesh>("originMesh");
+    field<&Self::created>("created");
+    method<&Self::SetDictionary>("SetDictionary");
+    method<&Self::CreatObjects>("CreatObjects");
+    method<&Self::CureIndexObj>("CureIndexObj");
+    method<&Self::LateUpdate>("LateUpdate");
+}

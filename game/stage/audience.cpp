@@ -1,0 +1,113 @@
+#include "game/stage/audience.h"
+
+#include <numeric>
+
+using namespace engine;
+
+void AudienceBehavior::StartBehavior() {
+    if (auto& audience = *AudienceBehaviorController::Instance) audience->StartBehavior(id);
+}
+
+void AudienceBehaviorController::onCreate() {
+    Instance = this;
+    animators.clear();
+    for (Animator* animator : object().allInChildren<Animator>(true)) animators.push_back(animator);
+}
+
+const AudienceBehavior* AudienceBehaviorController::find(int id) const {
+    for (const AudienceBehavior& behavior : audienceBehaviors)
+        if (behavior.id == id) return &behavior;
+    return nullptr;
+}
+std::string AudienceBehaviorController::GetPlayingBehaviorName() const {
+    const AudienceBehavior* present = find(playing);
+    return present ? present->name : "";
+}
+
+void AudienceBehaviorController::StartBehavior(int id) {
+    if (playing && playing < id) {
+        if (debug) logInfo("无法打断当前表现");
+        return;
+    }
+    const AudienceBehavior* behavior = find(id);
+    if (!behavior) return; // the present one goes on
+    if (playing) {
+        stopSound();
+        if (stopping) std::exchange(stopping, nullptr)->stop();
+        if (debug) logInfo("开始当前表现");
+    }
+    animationRate = behavior->animationRate;
+    totalRate = std::accumulate(animationRate.begin(), animationRate.end(), 0);
+    playing = id;
+    if (behavior->time > 0) stopping = start(endAfter(behavior->time, behavior->name));
+    if (id != idle)
+        for (auto& animator : animators) {
+            size_t state = size_t(GetBehaviour());
+            if (animator && state < stateMachine.size()) animator->play(stateMachine[state]);
+        }
+    if (!behavior->soundEvent.empty()) startSound(*behavior);
+    if (debug) logInfo("{0}start show", behavior->name);
+}
+Routine AudienceBehaviorController::endAfter(float howLong, std::string name) {
+    co_await seconds(howLong);
+    if (debug) logInfo("{0}stop show", name);
+    stopping = nullptr;
+    playing = 0;
+    StartBehavior(idle);
+}
+
+void AudienceBehaviorController::startSound(const AudienceBehavior& behavior) {
+    eventInstance = world().part<SoundEvents>().create(behavior.soundEvent);
+    const SoundEvent& event = eventInstance->description().event;
+    if (event.is3D) eventInstance->place = SoundPlace::of(object());
+    if (behavior.id == cheer) {
+        if (event.parameters.contains("level")) eventInstance->setParameter("level", float(level));
+        ++level;
+    }
+    eventInstance->start();
+}
+void AudienceBehaviorController::stopSound() {
+    if (!eventInstance) return;
+    eventInstance->stop(StopMode::AllowFadeOut);
+    std::exchange(eventInstance, nullptr)->release();
+}
+
+int AudienceBehaviorController::GetBehaviour() {
+    int drawn = totalRate > 0 ? chance().range(0, totalRate) : 0, index = 0;
+    for (size_t i = 0; i < animationRate.size(); drawn -= animationRate[i++]) {
+        if (drawn >= animationRate[i]) continue;
+        index = int(i);
+        break;
+    }
+    if (debug) logInfo("RandomState:{0}", index);
+    return index;
+}
+
+void AudienceController::onEnter(Animator& animator, const StateInfo&, int) {
+    auto& audience = *AudienceBehaviorController::Instance;
+    animator.setInteger(m_parametersName, audience && !audience->animationRate.empty() ? audience->GetBehaviour() : 0);
+}
+
+DESCRIBE(AudienceBehavior, Record) {
+    field<&Self::id>("id");
+    field<&Self::name>("name");
+    field<&Self::time>("time");
+    field<&Self::animationRate>("animationRate");
+    field<&Self::soundEvent>("soundEvent");
+    method<&Self::StartBehavior>("StartBehavior");
+}
+DESCRIBE(AudienceBehaviorController, Component) {
+    field<&Self::Instance>("Instance");
+    field<&Self::debug>("debug");
+    field<&Self::animationRate>("animationRate");
+    field<&Self::totalRate>("totalRate");
+    field<&Self::audienceBehaviors>("audienceBehaviors");
+    field<&Self::playing>("playing");
+    field<&Self::animators>("animators");
+    field<&Self::stateMachine>("stateMachine");
+    field<&Self::level>("level");
+    method<&Self::StartBehavior>("StartBehavior");
+    method<&Self::GetBehaviour>("GetBehaviour");
+    method<&Self::GetPlayingBehaviorName>("GetPlayingBehaviorName");
+}
+DESCRIBE(AudienceController, StateBehaviour) { field<&Self::m_parametersName>("m_parametersName"); }

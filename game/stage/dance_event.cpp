@@ -1,0 +1,72 @@
+#include "game/stage/dance_event.h"
+
+#include "game/scripts/observer.h"
+
+using namespace engine;
+
+static constexpr const char* dancer = "b0001_1";
+
+void DanceEvent::onCreate() {
+    if (!anim) anim = object().get<Animator>();
+}
+void DanceEvent::ShowActionEvent() {
+    if (object().name() == dancer) showscore.raise(this, {});
+}
+void DanceEvent::onFrame() {
+    if (anim && !isruntime) {
+        StateInfo state = anim->currentState();
+        if (state.normalizedTime > 1 && state.isName("Dance")) {
+            isruntime = true;
+            isover = true;
+            MapChange::ischange = false;
+            Observer::Instance().Dispatch(1006);
+            Observer::Instance().Dispatch(1007);
+        }
+    }
+    if (!isreturnscene) return;
+    timer += world().clock.frameTime;
+    if (timer < 15) return;
+    isreturnscene = false;
+    Observer::Instance().Dispatch(3002);
+}
+
+void MapChange::onStart() {
+    SceneObject* found = world().find(dancer);
+    if (auto* dance = found ? found->get<DanceEvent>() : nullptr) dance->showscore.add(*this, &MapChange::OnShowScore);
+    materials = {screen_sec};
+    newmaterials = {pingmu};
+}
+void MapChange::OnShowScore(Object*, Value) { // it may be hidden
+    for (SceneObject* root : world().roots())
+        if (SceneObject* panel = root->descendant("UIMainStage(Clone)")) silderpanel = panel;
+}
+void MapChange::onFrame() {
+    if (!*ischange || !silderpanel) return;
+    timer += world().clock.frameTime;
+    if (timer < 10) return;
+    bool showsScore = currentIndex++ % 2 == 0;
+    if (auto* screen = object().get<Renderer>()) screen->setSharedMaterial((showsScore ? newmaterials : materials).at(0));
+    silderpanel->setActive(showsScore);
+    timer = 0;
+}
+
+DESCRIBE(DanceEvent, Component) {
+    field<&Self::isover>("isover");
+    field<&Self::anim>("anim");
+    field<&Self::timer>("timer");
+    field<&Self::isreturnscene>("isreturnscene");
+    field<&Self::isruntime>("isruntime");
+    event<&Self::showscore>("showscore");
+    method<&Self::ShowActionEvent>("ShowActionEvent");
+}
+DESCRIBE(MapChange, Component) {
+    field<&Self::ischange>("ischange");
+    field<&Self::screen_sec>("screen_sec");
+    field<&Self::pingmu>("pingmu");
+    field<&Self::materials>("materials");
+    field<&Self::newmaterials>("newmaterials");
+    field<&Self::silderpanel>("silderpanel");
+    field<&Self::timer>("timer");
+    field<&Self::currentIndex>("currentIndex");
+    method<&Self::OnShowScore>("OnShowScore");
+}

@@ -1,0 +1,92 @@
+#include "game/stage/screen_camera.h"
+
+using namespace engine;
+
+void ScreenCameraSet::StartCamera() {
+    if (auto& cameras = *ScreenCameraController::Instance) cameras->StartCamera(id, 0);
+}
+
+void ScreenCameraController::onEnable() {
+    randomPool.clear();
+    for (const ScreenCameraSet& set : screenCameraSets)
+        if (set.randomPool && set.timelineAsset) randomPool.push_back(set.id);
+}
+void ScreenCameraController::onStart() {
+    playing = lastPlay = 0;
+    if (playableDirector) playableDirector->onStopped.add(*this, &ScreenCameraController::OnTimelineStopped);
+    NextCamera();
+}
+
+const ScreenCameraSet* ScreenCameraController::find(int id) const {
+    for (const ScreenCameraSet& set : screenCameraSets)
+        if (set.id == id) return &set;
+    return nullptr;
+}
+std::string ScreenCameraController::GetPlayingCameraName() const {
+    const ScreenCameraSet* present = find(playing);
+    return present ? present->name : "None";
+}
+
+// Never the shot that was just seen, where there is another one.
+void ScreenCameraController::NextCamera() {
+    if (playing) return;
+    std::vector<int> others;
+    for (int id : randomPool)
+        if (id != lastPlay) others.push_back(id);
+    if (others.empty()) others = randomPool;
+    if (!others.empty()) StartCamera(others[size_t(chance().range(0, int(others.size())))], 0);
+}
+
+void ScreenCameraController::StartCamera(int id, int position) {
+    if (position < 0) return logError("Error: index out of range");
+    if (playing && playing < id) {
+        if (debug) logInfo("无法打断当前镜头");
+        return;
+    }
+    const ScreenCameraSet* set = find(id);
+    if (!set || !set->timelineAsset || !playableDirector) {
+        if (debug) logError("没有找到对应的镜头");
+        return;
+    }
+    if (playing) {
+        replaces = true; // no random shot in between
+        playableDirector->stop();
+        replaces = false;
+    }
+    if (set->playerCamera && position > 0) {
+        if (size_t(position) > playerPositions.size()) logError("Error: index out of range");
+        else if (playerCamera) playerCamera->setPosition(playerPositions[size_t(position) - 1]);
+    }
+    playing = id;
+    playableDirector->timeline = set->timelineAsset;
+    playableDirector->play();
+    if (debug) logInfo("{0} start", set->name);
+}
+void ScreenCameraController::OnTimelineStopped(TimelinePlayer*) {
+    if (debug) logInfo("{0} stop", GetPlayingCameraName());
+    lastPlay = std::exchange(playing, 0);
+    if (!replaces) NextCamera();
+}
+
+DESCRIBE(ScreenCameraSet, Record) {
+    field<&Self::id>("id");
+    field<&Self::name>("name");
+    field<&Self::timelineAsset>("timelineAsset");
+    field<&Self::playerCamera>("playerCamera");
+    field<&Self::randomPool>("randomPool");
+    method<&Self::StartCamera>("StartCamera");
+}
+DESCRIBE(ScreenCameraController, Component) {
+    field<&Self::Instance>("Instance");
+    field<&Self::debug>("debug");
+    field<&Self::playableDirector>("playableDirector");
+    field<&Self::screenCameraSets>("screenCameraSets");
+    field<&Self::playerPositions>("playerPositions");
+    field<&Self::playerCamera>("playerCamera");
+    field<&Self::playing>("playing");
+    field<&Self::lastPlay>("lastPlay");
+    method<&Self::StartCamera>("StartCamera");
+    method<&Self::NextCamera>("NextCamera");
+    method<&Self::GetPlayingCameraName>("GetPlayingCameraName");
+    method<&Self::OnTimelineStopped>("OnTimelineStopped");
+}

@@ -1,0 +1,242 @@
+#include "game/ads/ads_manager2.h"
+#include "game/ads/ads_plugin_bridge.h"
+#include "engine/reflect/json.h"
+#include "game/ui/ui_pause_panel.h"
+#include "tests/support/test_world.h"
+
+#include <thread>
+
+using namespace engine;
+using AdsPlugin::AdsPluginBridge, AdsPlugin::AdsMainThreadDispatcher, AdsPlugin::AdsConfig;
+using Varnholt::Framework::AdsManager2;
+using Strings = std::vector<std::string>;
+
+// One scripted service, and both layers on it.
+class Ads : public testing::Test {
+protected:
+    TestWorld world;
+    AdService& service = world.part<AdService>();
+
+    AdsManager2& facade(Json fields) {
+        auto& ads = world.create("Ads").add<AdsManager2>();
+        set(ads, fields);
+        return ads;
+    }
+    AdsPlugin::AdsManager& olderLayer(Json fields) {
+        auto config = make<AdsConfig>();
+        set(*config, fields);
+        auto& ads = world.create("OldAds").add<AdsPlugin::AdsManager>();
+        ads._adsConfig = config;
+        return ads;
+    }
+    template <class T> static void set(T& object, const Json& fields) { JsonReader().readFields(classOf<T>(), &object, fields); }
+    size_t asked(const std::string& what) const { return size_t(std::count(service.asked.begin(), service.asked.end(), what)); }
+    size_t firstAsked(const std::string& what) const {
+        return size_t(std::find(service.asked.begin(), service.asked.end(), what) - service.asked.begin());
+    }
+};
+
+TEST_F(Ads, StartWithConsentAheadOfTheUnitsForAndroid) {
+    auto& ads = facade({{"_interstitialAdUnitIds", {"general"}}, {"_interstitialAdUnitIdsAndroid", {"", "break", "break"}},
+                        {"_rewardedAdUnitIds", {"coins"}}, {"_isAgeRestrictedUser", true}});
+    Strings heard;
+    ads.OnProviderInitialized.add([&](bool) { heard.push_back("provider"); });
+    ads.OnManagerInitialized.add([&](bool succeeded) { heard.push_back(succeeded ? "manager" : "failure"); });
+    ads.OnInterstitialAdLoaded.add([&](std::string unit) { heard.push_back(unit); });
+    ads.OnRewardedAdLoaded.add([&](std::string unit) { heard.push_back(unit); });
+    ads.ShowRewarded("coins");
+    EXPECT_EQ(world.logged("[AdsManager] Failed to show rewarded ad. AdsProvider is not initialized."), 1u);
+
+    ads.Initialize();
+    ads.Initialize(); // as if two scripts did
+    world.run(1);
+    EXPECT_EQ(heard, (Strings{"provider", "manager", "break", "coins"}));
+    EXPECT_EQ(service.asked, (Strings{"start", "consent", "do not sell", "no consent", "load Interstitial break", "load Rewarded coins"}));
+
+    service.asked.clear();
+    ads.SetUserConsent(true); // who is age-restricted consents to nothing, whatever the order
+    EXPECT_EQ(service.asked, Strings{"no consent"});
+    ads.SetAgeRestrictedUser(false);
+    EXPECT_EQ(service.asked, (Strings{"no consent", "may sell", "consent"}));
+}
+
+TEST_F(Ads, ServicesThatFailOrNeverAnswerStopNothing) {
+    auto& ads = facade({{"_rewardedAdUnitIds", {"coins"}}});
+    std::vector<bool> heard;
+    ads.OnManagerInitialized.add([&](bool succeeded) { heard.push_back(succeeded); });
+    service.startsWell = false;
+    ads.Initialize();
+    world.run(1);
+    EXPECT_EQ(heard, std::vector<bool>{false});
+    EXPECT_EQ(world.logged("SDK not initialized. Cannot load rewarded ad."), 1u);
+
+    service.startsWell = true;
+    ads.Initialize(); // tried again
+    world.run(1);
+    EXPECT_EQ(heard, (std::vector<bool>{false, true}));
+
+    service.answers = false;
+    ads.ShowRewarded("coins");
+    world.run(10);
+    EXPECT_TRUE(ads.isAlive());
+    ads.Dispose();
+    ads.Dispose();
+}
+
+// Each line is done to a fresh unit, and then this is what the service was asked.
+struct Sequence {
+    const char* name;
+    std::vector<std::string> inputs;
+    Strings asked;
+    size_t warnings = 0;
+};
+class Sequences : public Ads, public testing::WithParamInterface<Sequence> {};
+TEST_P(Sequences, AskTheService) {
+    auto& ads = facade({});
+    ads.Initialize();
+    world.run(1);
+    service.asked.clear();
+    service.length = 0.5f;
+    for (const std::string& input : GetParam().inputs) {
+        if (input == "show") ads.ShowInterstitial("A");
+        if (input == "show rewarded") ads.ShowRewarded("A");
+        if (input == "banner") ads.ShowBanner("B");
+        if (input == "hide") ads.HideBanner("B");
+        if (input == "wait") world.run(2);
+        if (input == "faulty") service.fault = [](AdFormat, const std::string&) { return "no ads today"; };
+        if (input == "sound") service.fault = nullptr;
+    }
+    EXPECT_EQ(service.asked, GetParam().asked);
+    EXPECT_EQ(world.logged("No interstitial loaded") + world.logged("not ready for unit ID") + world.logged("No banner loaded"),
+              GetParam().warnings);
+}
+INSTANTIATE_TEST_SUITE_P(All, Sequences, testing::Values(
+    Sequence{"AnUnknownUnitIsLoadedAndNotShown", {"show", "wait"}, {"load Interstitial A"}, 1},
+    Sequence{"ShownAndLoadedAnew", {"show", "wait", "show", "wait"}, {"load Interstitial A", "show Interstitial A", "load Interstitial A"}, 1},
+    Sequence{"OneThatIsNotReadyComesByItself", {"show rewarded", "show rewarded", "wait"},
+             {"load Rewarded A", "load Rewarded A", "show Rewarded A", "load Rewarded A"}, 1},
+    Sequence{"AFailedLoadLeavesTheShowPending", {"faulty", "show", "wait", "show", "wait", "sound", "show", "wait"},
+             {"load Interstitial A", "load Interstitial A", "load Interstitial A", "show Interstitial A", "load Interstitial A"}, 3},
+    Sequence{"BannersAreMadeHidden", {"hide", "banner", "wait", "banner", "banner", "hide", "hide"},
+             {"create Banner B", "show Banner B", "hide Banner B"}, 2}),
+    [](auto& sequence) { return sequence.param.name; });
+
+// Both layers show the same unit; what one has shown pays nothing to the other.
+TEST_F(Ads, ARewardIsPaidOnceAndToWhoShowedTheAd) {
+    auto& ads = facade({{"_rewardedAdUnitIds", {"coins"}}});
+    auto& older = olderLayer({{"RewardedVideoAdUnitId", "general"}, {"androidConfig", {{"RewardedVideoAdUnitId", "coins"}}}});
+    int paid = 0, completed = 0, closed = 0;
+    Strings failures;
+    ads.OnRewardedAdReceivedReward.add([&](std::string) { ++paid; });
+    ads.Initialize();
+    older.Initialize();
+    world.run(1);
+    EXPECT_EQ(asked("load Rewarded general"), 0u);
+    auto showOlder = [&] {
+        older.ShowRewardedVideo([&](bool seen) { completed += seen; }, nullptr, [&] { ++closed; },
+                                [&](std::string why) { failures.push_back(why); });
+    };
+
+    ads.ShowRewarded("coins");
+    showOlder(); // in the same frame: one of the two comes too late
+    world.run(8);
+    EXPECT_EQ(std::tuple(paid, completed, closed), std::tuple(1, 0, 0));
+    EXPECT_EQ(failures, Strings{"Rewarded video display failed: another ad is shown"});
+
+    showOlder();
+    world.run(8);
+    EXPECT_EQ(std::tuple(paid, completed, closed), std::tuple(1, 1, 1));
+
+    // Closed first, and the reward comes late and twice.
+    int number = 0;
+    service.onNews.add([&](const AdEvent& news) { number = news.show; });
+    ads.ShowRewarded("coins");
+    world.run(1);
+    service.close(); // not seen to its end
+    EXPECT_EQ(paid, 1);
+    for (int i = 0; i < 2; ++i)
+        service.onNews.raise({.format = AdFormat::Rewarded, .what = AdNews::Rewarded, .unit = "coins", .show = number});
+    EXPECT_EQ(paid, 2);
+    EXPECT_EQ(completed, 1);
+}
+
+TEST_F(Ads, TheOlderLayerTellsWhyThereIsNoAd) {
+    auto& older = olderLayer({{"InterstitialAdUnitId", "A"}, {"androidConfig", {{"InterstitialAdUnitId", "B"}}}, {"HasUserConsent", false}});
+    Strings told;
+    auto show = [&] { older.ShowInterstitial(nullptr, nullptr, [&](std::string why) { told.push_back(why); }); };
+    show();
+    older.Initialize();
+    world.run(0.3);
+    EXPECT_LT(firstAsked("no consent"), firstAsked("load Interstitial B"));
+    show();
+    EXPECT_EQ(told, (Strings{"广告SDK未初始化", "插屏广告未准备好"}));
+    EXPECT_EQ(asked("load Interstitial A"), 0u); // what is shown next is the platform's own
+    Ref<AdsPlugin::AdsManager> second = world.create("Second").add<AdsPlugin::AdsManager>();
+    world.frames(1);
+    EXPECT_FALSE(second);
+    EXPECT_EQ(AdsPlugin::AdsManager::Instance->get(), &older);
+}
+
+TEST_F(Ads, TheBridgeTellsALateCallerWhatHappened) {
+    auto& bridge = world.create("Bridge").add<AdsPluginBridge>();
+    bridge.Initialize();
+    world.run(0.1);
+    service.startsWell = false;
+    olderLayer({{"InterstitialAdUnitId", "A"}});
+    world.run(1);
+    std::vector<bool> told;
+    bridge.SetInitializedCallback([&](bool succeeded) { told.push_back(succeeded); });
+    EXPECT_EQ(told, std::vector<bool>{false});
+}
+
+TEST_F(Ads, WhatThreadsHandOverRunsOnTheMainThread) {
+    AdsMainThreadDispatcher::CheckDispatcher();
+    auto main = std::this_thread::get_id();
+    int ran = 0;
+    auto count = [&] { ran += std::this_thread::get_id() == main; };
+    AdsMainThreadDispatcher::Enqueue([&] {
+        AdsMainThreadDispatcher::Enqueue(count);
+        std::jthread([&] { AdsMainThreadDispatcher::Enqueue(count); }); // an action may wait for somebody who hands over
+    });
+    world.frames(1);
+    EXPECT_EQ(ran, 2);
+}
+
+TEST_F(Ads, TheQuitPanelStopsTimeOnlyWhileItIsThere) {
+    world.clock.scale = 0.5f;
+    SceneObject& panel = world.create("Quit");
+    panel.add<UIQuitPanel>();
+    world.frames(1);
+    EXPECT_EQ(world.clock.scale, 0);
+    panel.setActive(false);
+    EXPECT_EQ(world.clock.scale, 0.5f);
+    panel.setActive(true);
+    EXPECT_EQ(world.clock.scale, 0);
+    panel.get<UIQuitPanel>()->OnQuitClick();
+    EXPECT_TRUE(world.isOver());
+    panel.destroy();
+    world.frames(1);
+    EXPECT_EQ(world.clock.scale, 0.5f);
+}
+
+TEST_F(Ads, ThePauseMenuHasADebugButtonWhileAdsAreTested) {
+    for (bool isTest : {false, true}) {
+        auto& ads = facade({{"_enableTestMode", isTest}});
+        SceneObject &panel = world.create("Pause"), &button = world.create("Debug", &panel);
+        panel.setActive(false);
+        auto& menu = panel.add<UIPausePanel>();
+        menu._debugButtonGo = button;
+        panel.setActive(true);
+        world.frames(1);
+        EXPECT_EQ(button.isActive(), isTest);
+        ads.Initialize();
+        world.run(1);
+        menu.OnDebugClick();
+        EXPECT_EQ(asked("debugger"), size_t(isTest));
+        menu.InitCallBack([&] { menu.RemoveCallBack(); }, {});
+        menu.OnResumeClick();
+        menu.OnResumeClick();
+        panel.destroyNow();
+        ads.object().destroyNow();
+    }
+}

@@ -1,0 +1,393 @@
+#include "engine/script/vm.h"
+#include "game/net/pelm_aes.h"
+#include "game/net/trusk_kcp_network.h"
+#include "game/net/trusk_tcp_network.h"
+#include "game/net/trusk_udp_network.h"
+#include "tests/support/allocations.h"
+#include "tests/support/game_server.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+using namespace Varnholt::Framework;
+using Steady = std::chrono::steady_clock;
+
+namespace {
+constexpr const char* here = "127.0.0.1";
+
+struct Network : TestWorld {
+    Network() { setPacketKeys(); }
+};
+
+ByteArray toServer(int protoId, const std::string& payload, bool isSecret = true) {
+    return PelmAES::AESCFBEncrypt(protoId, ByteArray(viewOf(payload)), isSecret);
+}
+
+// What a script keeps of its line: what it heard, in order.
+template <class Client> struct Player {
+    Keep<Client> client;
+    std::vector<std::string> heard; // "0", "-5", "message 1 hello"
+    double longestFrame = 0;        // s
+
+    template <class... Arguments> explicit Player(int port, Arguments... arguments) : client(make<Client>(1024, arguments...)) {
+        client->SetHostPort(here, port);
+        auto listen = [this](TruskNetworkBase* sender, int result, const std::string&) {
+            EXPECT_EQ(sender, client.get());
+            heard.push_back(std::to_string(result));
+        };
+        client->setOnConnect(listen);
+        client->setOnClosed(listen);
+        client->ReceivePkgHandle = [this](const ByteArray& message) { heard.push_back(read(message)); };
+    }
+    static std::string read(const ByteArray& message) {
+        auto body = PelmAES::AESCFBDecrypt(message);
+        if (!body || body->size() < 2) return "damaged";
+        return std::to_string((*body)[0] << 8 | (*body)[1]) + " " + std::string(body->begin() + 2, body->end());
+    }
+    template <class Condition> bool until(Condition condition, double seconds = 20) {
+        for (auto end = Steady::now() + std::chrono::duration<double>(seconds); Steady::now() < end;) {
+            frame([&] { client->UpdateNetwork(); });
+            if (condition()) return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return false;
+    }
+    template <class Work> void frame(Work work) {
+        auto begin = Steady::now();
+        work();
+        longestFrame = std::max(longestFrame, std::chrono::duration<double>(Steady::now() - begin).count());
+    }
+    bool hears(const std::string& what) {
+        return until([&] { return std::find(heard.begin(), heard.end(), what) != heard.end(); });
+    }
+    size_t count(const std::string& what) const { return size_t(std::count(heard.begin(), heard.end(), what)); }
+};
+
+using Tcp = TruskTcpNetwork;
+using Udp = TruskUdpNetwork;
+struct KcpLine : TruskKcpNetwork { // with the protocol, as scripts set it
+    KcpLine(int sent, int received) : TruskKcpNetwork(sent, received, false, true) {
+        bUDP = false;
+        setDropPackage(false);
+    }
+    ~KcpLine() override { end(); }
+};
+int portOf(const GameServer& server, const Tcp*) { return server.ports.tcp; }
+int portOf(const GameServer& server, const Udp*) { return server.ports.udp; }
+int portOf(const GameServer& server, const TruskKcpNetwork*) { return server.ports.kcp; }
+}
+
+template <class Client> struct AnyLine : testing::Test {
+    Network world;
+    GameServer server;
+    int port() const { return portOf(server, static_cast<Client*>(nullptr)); }
+};
+using Lines = testing::Types<Tcp, Udp, KcpLine>;
+TYPED_TEST_SUITE(AnyLine, Lines);
+
+TYPED_TEST(AnyLine, CarriesMessagesBothWays) {
+    Player<TypeParam> player(this->port(), 70000);
+    player.client->Close(); // never connected: nothing to say
+    player.client->SendMessage(toServer(1, "early")); // waits for the line
+    player.client->Connect();
+    std::string longOne(20000, 'x');
+    player.client->SendMessage(toServer(3, longOne));
+    player.client->SendMessage(toServer(2, "plain", false));
+    ASSERT_TRUE(player.until([&] { return player.heard.size() == 4; }));
+    EXPECT_EQ(player.heard, (std::vector<std::string>{"0", "1 early", "3 " + longOne, "2 plain"}));
+    EXPECT_TRUE(player.client->IsConnect());
+    player.client->Close();
+    EXPECT_FALSE(player.client->IsConnect());
+    EXPECT_TRUE(player.hears("-5"));
+    EXPECT_EQ(player.heard.size(), 5u);
+}
+
+// Each connection says its own number: what another one was told must not turn up.
+TYPED_TEST(AnyLine, ClosesAndComesBackFromInsideEveryCallback) {
+    constexpr int rounds = 200;
+    Player<TypeParam> player(this->port(), 4096);
+    Keep<TypeParam> client = player.client;
+    std::vector<int> results;
+    int round = 0, wrong = 0;
+    bool isDown = false;
+    auto comeBack = [&] { // closes first, if need be
+        ++round;
+        isDown = false;
+        client->Connect();
+        for (int copy = 0; copy < 3; ++copy) client->SendMessage(toServer(round, "round"));
+    };
+    auto leave = [&] {
+        isDown = true;
+        client->Close();
+    };
+    client->setOnConnect([&](TruskNetworkBase*, int result, const std::string&) {
+        results.push_back(result);
+        if (round % 5 == 0) leave();
+    });
+    client->ReceivePkgHandle = [&](const ByteArray& message) {
+        wrong += Player<TypeParam>::read(message) != std::to_string(round) + " round";
+        if (round % 2) comeBack();
+        else leave();
+    };
+    client->setOnClosed([&](TruskNetworkBase*, int result, const std::string&) {
+        results.push_back(result);
+        if (isDown) comeBack();
+    });
+    comeBack();
+    ASSERT_TRUE(player.until([&] { return round >= rounds; }, 60)) << round;
+    EXPECT_EQ(wrong, 0);
+    for (size_t i = 0; i < results.size(); ++i) EXPECT_EQ(results[i], i % 2 ? -5 : 0) << i;
+    EXPECT_LT(player.longestFrame, 1);
+}
+
+TYPED_TEST(AnyLine, AHandlerThatFailsHoldsUpNobody) {
+    Player<TypeParam> player(this->port(), 4096);
+    int heard = 0;
+    player.client->ReceivePkgHandle = [&](const ByteArray&) {
+        if (++heard == 1) throw Error("the first is too much");
+    };
+    player.client->setOnConnect([&](auto...) { throw Error("no line for me"); });
+    player.client->Connect();
+    for (int i = 0; i < 3; ++i) player.client->SendMessage(toServer(1, "x"));
+    EXPECT_TRUE(player.until([&] { return heard == 3; }));
+    EXPECT_EQ(this->world.logged("the first is too much"), 1u);
+    EXPECT_EQ(this->world.logged("Network event handler failed: no line for me"), 1u);
+}
+
+// While fewer than 500 messages wait, all memory is used again: the pool's, the queues' and the threads'.
+template <class Client> struct Measured : Client {
+    using Client::Client;
+    ~Measured() override { this->end(); }
+    std::atomic<size_t> received{0}, sent{0};
+    void DoReceive(CustomDataStruct::StreamBuffer& stream, int& length) override {
+        Client::DoReceive(stream, length);
+        received = allocations();
+    }
+    void sendOne(const ByteArray& message) override {
+        Client::sendOne(message);
+        sent = allocations();
+    }
+};
+TYPED_TEST(AnyLine, TakesNoMemoryOnceItRuns) {
+    Player<Measured<TypeParam>> player(this->port(), 70000);
+    auto& client = *player.client;
+    int heard = 0;
+    client.ReceivePkgHandle = [&](const ByteArray&) { ++heard; };
+    Bytes message = toServer(1, std::string(180, 'm'), false);
+    client.Connect();
+    auto round = [&] { // 20 at a time
+        int before = heard;
+        for (int i = 0; i < 20; ++i) client.SendMessage(CustomDataStruct::StreamBufferPool::copyOf(message));
+        for (int i = 0; i < 20000 && heard < before + 20; ++i) {
+            client.UpdateNetwork();
+            std::this_thread::sleep_for(std::chrono::microseconds(200));
+        }
+    };
+    ASSERT_TRUE(player.until([&] { return client.IsConnect(); }));
+    for (int i = 0; i < 30; ++i) client.SendMessage(CustomDataStruct::StreamBufferPool::copyOf(message)); // so many wait at once
+    while (this->server.heard < 30) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    ASSERT_TRUE(player.until([&] { return heard == 30; }));
+    for (int i = 0; i < 10; ++i) round();
+    size_t here = allocations(), received = client.received, sent = client.sent;
+    for (int i = 0; i < 10; ++i) round();
+    EXPECT_EQ(heard, 430);
+    EXPECT_EQ(allocations() - here, 0u);
+    EXPECT_EQ(client.received - received, 0u);
+    EXPECT_EQ(client.sent - sent, 0u);
+}
+
+// --- what a server may do to a player
+
+TEST(TruskTcpNetwork, OneCalmMessageForALostLineAndNoneForItsReturn) {
+    Network world;
+    auto server = std::make_unique<GameServer>();
+    GameServer::Ports ports = server->ports;
+    Player<Tcp> player(ports.tcp, 4096);
+    player.client->Connect();
+    player.client->SendMessage(toServer(1, "before"));
+    ASSERT_TRUE(player.hears("1 before"));
+    server.reset();
+    ASSERT_TRUE(player.hears("-3"));
+    for (int i = 0; i < 20; ++i) player.client->SendMessage(toServer(1, "nobody hears this")); // the other thread finds out too
+    player.until([] { return false; }, 0.1);
+    EXPECT_EQ(player.heard, (std::vector<std::string>{"0", "1 before", "-3"}));
+    EXPECT_FALSE(player.client->IsConnect());
+
+    player.client->Connect();
+    ASSERT_TRUE(player.hears("-4")); // refused
+    player.client->Connect();        // and again: there was nothing to close
+    ASSERT_TRUE(player.until([&] { return player.count("-4") == 2; }));
+    EXPECT_EQ(player.count("-5"), 1u);
+    server = std::make_unique<GameServer>(ports);
+    player.client->Connect();
+    player.client->SendMessage(toServer(1, "after"));
+    ASSERT_TRUE(player.hears("1 after"));
+    EXPECT_EQ(player.count("1 nobody hears this"), 0u);
+    EXPECT_LT(player.longestFrame, 1);
+}
+
+TEST(TruskTcpNetwork, NoFrameWaitsForABadServer) {
+    Network world;
+    TcpListener listener(0, here); // takes nobody in
+    Player<Tcp> player(listener.port(), 4096);
+    player.client->Connect();
+    ASSERT_TRUE(player.hears("0"));
+    // One that never reads: what is sent waits, beyond what the system takes.
+    ByteArray big = toServer(1, std::string(65000, 'b'), false);
+    for (int i = 0; i < 400; ++i) player.frame([&] { player.client->SendMessage(big); });
+    player.until([] { return false; }, 0.1);
+    player.frame([&] { player.client->Connect(); });
+    ASSERT_TRUE(player.until([&] { return player.count("0") == 2; }));
+    // One that sends a byte at a time, and leaves in the middle of a message.
+    std::optional<TcpSocket> line;
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_TRUE(listener.waitToReceive(5));
+        line = listener.accept();
+    }
+    Bytes frame = writeAsServer({5, "slow"});
+    for (uint8_t byte : frame) {
+        EXPECT_EQ(player.count("5 slow"), 0u);
+        line->send({&byte, 1});
+        player.until([] { return false; }, 0.003);
+    }
+    ASSERT_TRUE(player.hears("5 slow"));
+    line->send(ByteView(frame).first(7));
+    line.reset();
+    ASSERT_TRUE(player.hears("-3"));
+    // A message that is longer than the player has room for.
+    player.client->Connect();
+    ASSERT_TRUE(listener.waitToReceive(5));
+    line = listener.accept();
+    line->send(writeAsServer({5, std::string(5000, 'l')}));
+    ASSERT_TRUE(player.hears("-4"));
+    EXPECT_EQ(player.heard, (std::vector<std::string>{"0", "-5", "0", "5 slow", "-3", "-5", "0", "-4"}));
+    EXPECT_LT(player.longestFrame, 1);
+}
+
+TEST(TruskUdpNetwork, MessagesOverSeveralDatagramsAndAWrongLength) {
+    Network world;
+    TestPort server;
+    Player<Udp> player(server.port, 2000);
+    player.client->Connect();
+    player.client->SendMessage(toServer(1, "I am here"));
+    ASSERT_TRUE(server.receive(5000));
+    Bytes one = writeAsServer({1, "one"}), two = writeAsServer({2, "two"}), both = one;
+    both.insert(both.end(), two.begin(), two.end());
+    server.answer(both);
+    server.answer({});
+    server.answer(ByteView(both).first(10));
+    server.answer(ByteView(both).subspan(10));
+    ASSERT_TRUE(player.until([&] { return player.heard.size() == 5; }));
+    EXPECT_EQ(player.heard, (std::vector<std::string>{"0", "1 one", "2 two", "1 one", "2 two"}));
+    server.answer(Bytes{0xff, 0xff, 0, 0});
+    for (int i = 0; i < 300; ++i) server.answer(one);
+    ASSERT_TRUE(player.hears("-2")); // it does not fall silent
+    EXPECT_EQ(player.heard.size(), 6u);
+
+    player.client->SetHostPort("localhost", server.port); // no name is looked up
+    player.client->Connect();
+    EXPECT_TRUE(player.hears("-4"));
+}
+
+TEST(TruskKcpNetwork, AllArriveOnceAndInOrderThroughBadWeather) {
+    Network world;
+    GameServer server;
+    Relay relay(server.ports.kcp, {.delay = 15, .jitter = 15, .loss = 0.2f, .repeat = 0.2f});
+    Player<KcpLine> player(relay.port(), 4096);
+    player.client->Connect();
+    player.client->AdjustWindowSize(256, 256);
+    constexpr int count = 150;
+    for (int i = 0; i < count; ++i) {
+        player.client->SendMessage(toServer(i, std::string(200, 'k')));
+        player.until([] { return false; }, 0.004);
+        if (i == 70) { // a tunnel
+            relay.isCut = true;
+            player.until([] { return false; }, 0.3);
+            relay.isCut = false;
+        }
+    }
+    ASSERT_TRUE(player.until([&] { return player.heard.size() > count; }));
+    EXPECT_EQ(player.heard[0], "0");
+    for (int i = 0; i < count; ++i) EXPECT_EQ(player.heard[size_t(i) + 1], std::to_string(i) + " " + std::string(200, 'k'));
+}
+
+TEST(TruskKcpNetwork, RawDatagramsAndDamagedOnes) {
+    Network world;
+    TestPort server;
+    Player<TruskKcpNetwork> raw(server.port, 4096, false, false);
+    std::vector<ByteArray> got;
+    raw.client->ReceivePkgHandle = [&](const ByteArray& message) { got.push_back(message); };
+    raw.client->AdjustWindowSize(1, 1); // means nothing here
+    raw.client->Connect();
+    raw.client->SendMessage(ByteArray(10, 7));
+    EXPECT_EQ(server.receive(5000), Bytes(10, 7));
+    server.answer(Bytes(37, 3));
+    server.answer(Bytes(30000, 4));
+    EXPECT_TRUE(raw.until([&] { return got.size() == 2; }));
+    EXPECT_EQ(got, (std::vector{ByteArray(37, 3), ByteArray(30000, 4)}));
+
+    Player<KcpLine> player(server.port, 4096);
+    player.client->Connect();
+    player.client->SendMessage(toServer(1, "x"));
+    auto first = server.receive(5000);
+    ASSERT_TRUE(first && first->size() > 20);
+    Random luck(9);
+    for (int i = 0; i < 2000; ++i) {
+        Bytes wild(size_t(luck.range(0, 60)));
+        for (uint8_t& byte : wild) byte = uint8_t(luck.bits());
+        if (wild.size() >= 3 && i % 2) { // the check is right, and nothing else
+            uint16_t check = crc16(ByteView(wild).subspan(3));
+            wild[1] = uint8_t(check >> 8), wild[2] = uint8_t(check);
+        }
+        server.answer(wild);
+        if (i % 50 == 0) player.until([] { return false; }, 0.002);
+    }
+    player.until([] { return false; }, 0.05);
+    EXPECT_EQ(player.heard, std::vector<std::string>{"0"});
+    EXPECT_TRUE(player.client->IsConnect());
+    EXPECT_EQ(world.lines.size(), 0u);
+}
+
+// --- scripts
+
+TEST(TruskNetwork, AScriptTalksToTheServer) {
+    Network world;
+    GameServer server;
+    server.pieceSize = 500;
+    Vm vm;
+    vm.setGlobal("ports", Value(server.ports.tcp));
+    vm.setGlobal("udp", Value(server.ports.udp));
+    vm.setGlobal("kcp", Value(server.ports.kcp));
+    vm.run(R"(
+        local Framework = Varnholt.Framework
+        heard = {}
+        lines = {tcp = Framework.TruskTcpNetwork(1024, 65536), udp = Framework.TruskUdpNetwork(1024, 65536),
+                 kcp = Framework.TruskKcpNetwork(1024, 65536, false, true)}
+        lines.kcp.bUDP = false
+        lines.kcp.dropPackage = false
+        for name, line in pairs(lines) do
+            line:SetHostPort("127.0.0.1", name == "tcp" and ports or name == "udp" and udp or kcp)
+            line.OnConnect = function(sender, result, text) assert(sender == line) heard[name] = result .. " " .. text end
+            line.OnClosed = function(sender, result, text) heard[name] = result .. " " .. text end
+            line.ReceivePkgHandle = function(message)
+                local id, text = string.unpack(">I2s2", PelmAES.AESCFBDecrypt(message))
+                heard[name] = id .. " " .. #text
+            end
+            line:Connect()
+            line:SendMessage(PelmAES.AESCFBEncrypt(4711, string.pack(">s2", ("a"):rep(9000)), true))
+        end
+        hotfix(Framework.TruskTcpNetwork, "SendMessage", function(self, message) fixed = #message end)
+        lines.tcp:SendMessage("never sent")
+        lines.udp:SendMessage(PelmAES.AESCFBEncrypt(4711, string.pack(">s2", ("a"):rep(9000)), true))
+        hotfix(Framework.TruskTcpNetwork, "SendMessage", nil)
+    )");
+    EXPECT_EQ(vm.global("fixed").whole(), 10);
+    bool all = false;
+    for (auto end = Steady::now() + std::chrono::seconds(20); !all && Steady::now() < end;) {
+        vm.run("for _, line in pairs(lines) do line:UpdateNetwork() end");
+        all = vm.run("return heard.tcp == '4711 9000' and heard.udp == '4711 9000' and heard.kcp == '4711 9000'").flag();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_TRUE(all) << vm.run("return tostring(heard.tcp) .. '; ' .. tostring(heard.udp) .. '; ' .. tostring(heard.kcp)").text();
+    vm.run("lines.tcp:Close() lines.tcp:UpdateNetwork() assert(heard.tcp == '-5 Disconnected!') assert(not pcall(lines.tcp.SendMessage, lines.tcp, nil))");
+} // the machine ends with its lines open

@@ -1,0 +1,302 @@
+#include "game/sculpt/bake_heightmap.h"
+#include "game/sculpt/input_sample.h"
+#include "game/sculpt/main_thread_dispatcher.h"
+#include "game/sculpt/procedural_primitives.h"
+#include "tests/support/studio.h"
+
+using namespace engine;
+
+namespace {
+// A ball of clay with its tools. The worker has its own time, so tests wait for what it does.
+struct Clay : TestWorld {
+    explicit Clay(bool multithreading = true) {
+        content().addFolder(SOURCE_FOLDER "/content");
+        auto& brush = create("Brush").add<Plastrel_Realtime>();
+        brush.Kdt_Setup(nullptr, nullptr, multithreading, true);
+        realtime = brush;
+        run(0.3);
+    }
+    Plastrel_Model& ball(const Vector3& at = Vector3(0), int segments = 32) {
+        SceneObject& object = create("Ball");
+        object.setPosition(at);
+        object.add<MeshRenderer>();
+        object.get<MeshRenderer>()->setSharedMesh(PlastrelGeometry_Sphere::GetPrimitive(segments, segments, 1, 360, 180, "ball"));
+        auto& model = object.add<Plastrel_Model>();
+        EXPECT_TRUE(waitFor([&] { return model.isInitialized && !model.findsSeams(); }));
+        model.deformationGradient.keys = {{0, {1, 1, 1, 1}}, {1, {0, 0, 1, 1}}};
+        return model;
+    }
+    template <class Condition> bool waitFor(Condition condition) {
+        for (int i = 0; i < 5000; ++i) {
+            if (condition()) return true;
+            frame(0.005f);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return false;
+    }
+    bool isIdle() { return Plastrel_Thread::threadProcessTimes == 0 && Plastrel_Thread::threadDone; }
+    bool hit(Plastrel_Model& model, const Vector3& point, float radius = 0.5f, float intensity = 10) {
+        return realtime->Kdt_OnCustomHitSculpting(&model, point, {0, 1, 0}, true, radius, intensity, false);
+    }
+    Ref<Plastrel_Realtime> realtime;
+};
+float highest(const Plastrel_Model& model) {
+    float most = 0;
+    for (const Vector3& v : model.workingModelData->m_vertices) most = std::max(most, length(v));
+    return most;
+}
+int torn(const Plastrel_Model& model) { // seams that are open
+    int open = 0;
+    for (auto [a, b] : *model.workingModelData->m_seams)
+        open += distance(model.workingModelData->m_vertices[size_t(a)], model.workingModelData->m_vertices[size_t(b)]) > 1e-6f;
+    return open;
+}
+}
+
+// Ten blows on three balls at once leave what each leaves alone.
+TEST(Clay, NoBlowIsLost) {
+    Clay world;
+    auto& alone = world.ball();
+    ASSERT_TRUE(world.hit(alone, {0, 1, 0}));
+    ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+    Vertices wanted = alone.workingModelData->m_vertices;
+    EXPECT_GT(highest(alone), 1.001f);
+
+    std::vector<Ref<Plastrel_Model>> balls{world.ball({5, 0, 0}), world.ball({10, 0, 0}), world.ball({15, 0, 0})};
+    for (auto& ball : balls) EXPECT_TRUE(world.hit(*ball, ball->object().position() + Vector3(0, 1, 0)));
+    auto& beaten = world.ball({20, 0, 0});
+    for (int i = 0; i < 10; ++i) world.hit(beaten, {20, 1, 0});
+    ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+    world.frames(3);
+    for (auto& ball : balls) {
+        EXPECT_LT(distance(ball->workingModelData->m_vertices[0], wanted[0]), 1e-5f);
+        EXPECT_EQ(ball->mesh()->vertices.list(), ball->workingModelData->m_vertices); // and it is seen
+        EXPECT_EQ(torn(*ball), 0);
+    }
+    float once = *std::max_element(balls[0]->workingModelData->m_vertColIncreases.begin(), balls[0]->workingModelData->m_vertColIncreases.end());
+    float tenTimes = *std::max_element(beaten.workingModelData->m_vertColIncreases.begin(), beaten.workingModelData->m_vertColIncreases.end());
+    EXPECT_NEAR(tenTimes, std::min(1.0f, once * 10), 0.01f);
+}
+
+// A model goes while it is beaten, and the game ends while the worker waits for the main thread.
+TEST(Clay, EndsInTheMiddleOfAStroke) {
+    Clay world;
+    auto& ball = world.ball(Vector3(0), 100);
+    auto& limit = world.create("Limit").add<SphereCollider>();
+    limit.object().setLayer(19);
+    ball.raiseLimitCollider = limit;
+    ball.enableRaiseLimit = true;
+    for (int i = 0; i < 5; ++i) world.hit(ball, {0, 1, 0});
+    ball.object().destroyNow();
+    ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+    auto& second = world.ball({3, 0, 0});
+    second.raiseLimitCollider = limit;
+    second.enableRaiseLimit = true;
+    world.hit(second, {3, 1, 0});
+    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // it asks for rays, and nobody answers
+    auto begun = std::chrono::steady_clock::now();
+    Plastrel_Thread::Instance()->object().destroyNow();
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::milliseconds(500));
+}
+
+// The held brush: a second at 30 frames is as deep as one at 120, with the worker and without.
+TEST(Clay, IsAsDeepAtEachFrameRate) {
+    float depth[4];
+    for (int n = 0; n < 4; ++n) {
+        int i = n % 2;
+        Clay world(n < 2);
+        auto& ball = world.ball();
+        for (double t = 0; t < 1; t += i ? 1 / 120.0 : 1 / 30.0) {
+            world.realtime->Kdt_OnCustomSculpting(&ball, {0, 1, 0}, {0, 1, 0}, true, 0.5f, 1, true);
+            world.frame(i ? 1 / 120.0f : 1 / 30.0f);
+        }
+        world.realtime->Kdt_OnStopSculpting();
+        ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+        depth[n] = highest(ball) - 1;
+        EXPECT_EQ(torn(ball), 0);
+        EXPECT_EQ(ball.historyRecords.size(), 1u);
+        ball.UndoHistory();
+        EXPECT_NEAR(highest(ball), 1, 1e-5f);
+    }
+    EXPECT_GT(depth[0], 0.1f);
+    for (float d : depth) EXPECT_NEAR(depth[0], d, depth[0] * 0.05f);
+}
+
+struct BrushCase {
+    BrushState state;
+    SculptType type;
+    float intensity;
+    Vector3 moved; // of the vertex on top of a ball that is twice as large and lies on its side
+};
+class Brushes : public testing::TestWithParam<BrushCase> {};
+TEST_P(Brushes, MoveTheVertexUnderThem) {
+    Clay world(false);
+    auto& ball = world.ball({0, 5, 0});
+    ball.object().setLocalScale(Vector3(2));
+    ball.object().setEulerAngles({0, 0, -90}); // its own y looks along x
+    SculptingInputData stroke;
+    stroke.modelInput = ball;
+    stroke.worldPoint = {2, 5, 0};
+    stroke.normalVector = {1, 0, 0};
+    stroke.modelTransformData = TransformModelData::of(ball.object());
+    stroke.intensity = GetParam().intensity;
+    stroke.addParams->brushState = GetParam().state;
+    stroke.addParams->sculptType = GetParam().type;
+    stroke.addParams->radiusType = RadiusType::Linear;
+    stroke.addParams->grabDirection = {0, 64.42f, 0};
+    ASSERT_TRUE(Plastrel_Thread::Kd_ProcessVertices(&stroke));
+    Vector3 now = ball.object().toWorld(ball.workingModelData->m_vertices[0]);
+    EXPECT_LT(distance(now, Vector3(2, 5, 0) + GetParam().moved), 1e-4f) << now.x << " " << now.y << " " << now.z;
+    EXPECT_EQ(ball.workingModelData->m_vertices.back(), ball.initialModelData->m_vertices.back()); // the far side
+}
+INSTANTIATE_TEST_SUITE_P(All, Brushes, testing::Values(
+    BrushCase{BrushState::Raise, SculptType::SurfaceNormal, 1, {0.05f, 0, 0}}, BrushCase{BrushState::Lower, SculptType::SurfaceNormal, 1, {-0.05f, 0, 0}},
+    BrushCase{BrushState::Raise, SculptType::VertexNormal, 1, {0.05f, 0, 0}}, BrushCase{BrushState::Raise, SculptType::VertexDirection, 1, {0.1f, 0, 0}},
+    BrushCase{BrushState::Revert, SculptType::SurfaceNormal, 1, {0, 0, 0}}, BrushCase{BrushState::Grab, SculptType::SurfaceNormal, 1, {0, 0.05f, 0}},
+    BrushCase{BrushState::SetHeight, SculptType::SurfaceNormal, 0.5f, {0, 0.5f, 0}}, BrushCase{BrushState::None, SculptType::SurfaceNormal, 1, {0, 0, 0}}));
+
+TEST(Clay, HealsByAThirdAndStopsAtItsLimits) {
+    Clay world(false);
+    auto& ball = world.ball();
+    for (int i = 0; i < 400; ++i) world.hit(ball, {0, 1, 0}, 0.5f, 10);
+    EXPECT_NEAR(highest(ball), 1.1f, 1e-4f); // a bruise has its limit
+    SculptingInputData healing;
+    healing.modelInput = ball;
+    healing.worldPoint = {0, 1.1f, 0};
+    healing.radius = 1;
+    healing.modelTransformData = TransformModelData::of(ball.object());
+    for (float left : {0.7f, 0.49f, 0.343f}) {
+        EXPECT_TRUE(Plastrel_Thread::Kd_FullRestoreVertices(&healing));
+        EXPECT_NEAR(ball.workingModelData->m_vertColIncreases[0], left, 1e-4f);
+        EXPECT_NEAR(highest(ball), 1 + 0.1f * left, 1e-4f);
+    }
+    Plastrel_Thread::Kd_ResetAllVerticestoOriginal(&ball);
+    EXPECT_NEAR(highest(ball), 1, 1e-5f);
+
+    auto& shell = world.create("Shell").add<SphereCollider>();
+    shell.setRadius(1.02f);
+    shell.object().setLayer(19);
+    ball.raiseLimitCollider = shell;
+    ball.enableRaiseLimit = true;
+    for (int i = 0; i < 100; ++i) {
+        world.realtime->Kdt_OnCustomSculpting(&ball, {0, 1, 0}, {0, 1, 0}, true, 0.5f, 1, false);
+        world.frame(0.02f);
+    }
+    EXPECT_GT(highest(ball), 1.01f);
+    EXPECT_LT(highest(ball), 1.03f);
+    EXPECT_FALSE(Plastrel_Thread::Kd_FullRestoreVertices(nullptr));
+}
+
+TEST(Clay, UndoesAcrossASubdivision) {
+    Clay world(false);
+    auto& ball = world.ball();
+    Plastrel_Realtime& brush = *world.realtime;
+    brush.lockedModelTarget = ball;
+    brush.lockedSculpting = true;
+    auto isReady = [&] { return ball.workingModelData->m_set && !ball.findsSeams(); };
+    ball.RecordHistory();
+    size_t before = ball.workingModelData->m_vertices.size();
+    brush.Kdt_SubdivideTarget();
+    ASSERT_TRUE(world.waitFor(isReady));
+    EXPECT_GT(ball.workingModelData->m_vertices.size(), before * 3);
+    brush.Kdt_SmoothTarget();
+    ball.RecordHistory();
+    ball.workingModelData->m_vertices[0] = {9, 9, 9};
+    ball.UndoHistory();
+    EXPECT_LT(highest(ball), 2);
+    ball.UndoHistory(); // the smoothing
+    ASSERT_TRUE(world.waitFor(isReady));
+    ball.UndoHistory(); // the subdivision
+    ASSERT_TRUE(world.waitFor(isReady));
+    EXPECT_EQ(ball.workingModelData->m_vertices.size(), before);
+    EXPECT_EQ(ball.mesh()->fault(), "");
+    ball.RestoreOriginalMesh();
+    EXPECT_EQ(ball.workingModelData->m_vertices.size(), ball.initialModelData->m_vertices.size());
+}
+
+// Whoever waits is told in each case.
+TEST(Clay, TheDispatcherLeavesNobodyWaiting) {
+    TestWorld world;
+    auto& dispatcher = Plastrel_MainThreadDispatcher::Instance();
+    EXPECT_TRUE(Plastrel_MainThreadDispatcher::ask([] {})); // on the main thread: at once
+    std::atomic<int> answers{0};
+    std::jthread worker([&] {
+        answers += Plastrel_MainThreadDispatcher::ask([] {}) ? 1 : 0;
+        answers += Plastrel_MainThreadDispatcher::ask([] { throw Error("no"); }) ? 0 : 10;
+        answers += Plastrel_MainThreadDispatcher::ask([] {}) ? 0 : 100;
+    });
+    for (int i = 0; i < 2000 && answers < 11; ++i) world.frame(0.01f), std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    dispatcher.object().destroyNow();
+    worker.join();
+    EXPECT_EQ(answers, 111);
+    EXPECT_FALSE(Plastrel_MainThreadDispatcher::Exists());
+}
+
+TEST(Clay, MasksAndWeightsProtect) {
+    Clay world(false);
+    auto& ball = world.ball();
+    auto all = make<Plastrel_SubMesh>();
+    all->subMesh.vertexIndices = Indices{0, 1, 2};
+    ball.subMeshList = {all};
+    ball.SetSubmeshMask(1);
+    world.hit(ball, {0, 1, 0});
+    EXPECT_GT(ball.workingModelData->m_vertColIncreases[0], 0); // coloured, not moved
+    EXPECT_EQ(ball.workingModelData->m_vertices[0], ball.initialModelData->m_vertices[0]);
+    ball.SetSubmeshMask(0);
+    std::fill(ball.sculptingWeights.begin(), ball.sculptingWeights.end(), 0.0f);
+    float before = ball.workingModelData->m_vertColIncreases[40];
+    world.hit(ball, {0, 1, 0});
+    EXPECT_EQ(ball.workingModelData->m_vertColIncreases[40], before);
+}
+
+struct BakedClay : Studio {};
+TEST_F(BakedClay, OffsetsAreReadBackFromTheirPicture) {
+    content().addFolder(SOURCE_FOLDER "/content");
+    auto& plane = put(PlastrelGeometry_Plane::GetPrimitive(9, 1, 1, "plane"), Studio::unlit({1, 1, 1, 1}), Vector3(0));
+    auto& model = plane.object().add<Plastrel_Model>();
+    ASSERT_TRUE(world.runUntil([&] { return model.isInitialized; }));
+    (*model.hairModelData)[40] = {0, 0.02f, 0}; // the middle
+    ASSERT_TRUE(model.BakeDeformation());
+    world.frames(5);
+    Plastrel_BakeHeightmap& bake = *model.bakeHeightmapComp;
+    EXPECT_NEAR(bake.maxDeformation, 0.02f, 1e-6f);
+    auto read = make<Texture>(bake.textureSize, bake.textureSize, PixelFormat::RGBAFloat, false, true);
+    ASSERT_TRUE(Drawing::current().read(bake.heightmap, *read));
+    Color top = read->pixel(256, 256), rest = read->pixel(20, 20);
+    EXPECT_NEAR((top.g - 0.5f) * 2 * bake.maxDeformation, 0.02f, 0.0005f);
+    EXPECT_NEAR(rest.g, 0.5f, 0.01f);
+    model.bakeHeightmapComp->SaveHeightmap((world.dataFolder / "map.png").string());
+    EXPECT_TRUE(std::filesystem::exists(world.dataFolder / "map.png"));
+}
+
+TEST(Clay, HandsStartHoldAndStop) {
+    Clay world(false);
+    auto& ball = world.ball();
+    SceneObject& tools = world.create("Tools");
+    auto& brush = tools.add<Plastrel_Realtime>();
+    brush.Kdt_Setup(nullptr, nullptr, false, true);
+    auto& sample = tools.add<Plastrel_InputSample>();
+    sample.onCreate();
+    brush.sid->modelInput = ball;
+    brush.sid->worldPoint = {0, 1, 0};
+    brush.sid->normalVector = {0, 1, 0};
+    brush.sid->modelTransformData = TransformModelData::of(ball.object());
+    brush.casting = true;
+    Input& input = world.part<Input>();
+    int down = 0, hold = 0, up = 0;
+    sample.pcInputKeyEvents.push_back({"undo", Key::U, {}});
+    sample.pcInputKeyEvents[0].inputEvents.OnDownEvent.add([&] { ++down; });
+    sample.pcInputKeyEvents[0].inputEvents.OnHoldEvent.add([&] { ++hold; });
+    sample.pcInputKeyEvents[0].inputEvents.OnUpEvent.add([&] { ++up; });
+    input.report(MouseButton::Left, true);
+    input.report(Key::U, true);
+    world.frames(3);
+    EXPECT_TRUE(brush.sid->keepRefreshing);
+    EXPECT_GT(highest(ball), 1.0001f);
+    input.report(MouseButton::Left, false);
+    input.report(Key::U, false);
+    world.frames(2);
+    EXPECT_FALSE(brush.sid->keepRefreshing);
+    EXPECT_EQ(std::tuple(down, hold, up), std::tuple(1, 2, 1));
+}

@@ -1,0 +1,190 @@
+#include "engine/reflect/json.h"
+#include "game/scripts/lua_manager.h"
+#include "game/scripts/observer.h"
+#include "game/stage/audience.h"
+#include "game/stage/dance_event.h"
+#include "game/stage/decoration.h"
+#include "game/stage/music_payloads.h"
+#include "game/stage/screen_camera.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+
+namespace {
+struct Hall : TestWorld {
+    Hall() {
+        auto clip = make<Clip>();
+        clip->length = 1;
+        content().put("stage/second.json", clip);
+    }
+    // An animator with these states, a second each.
+    Animator& dancer(const std::string& name, std::initializer_list<const char*> states, const char* behaviour = "") {
+        std::string list;
+        for (const char* state : states)
+            list += (list.empty() ? "" : ",") + format(R"~({"name": "{0}", "clip": {"asset": "stage/second.json"}{1}})~", state, behaviour);
+        Animator& animator = create(name).add<Animator>();
+        animator.controller = AnimatorController::parse(R"({"parameters": [{"name": "RandomState", "kind": "Int"}], "layers": [{"states": [)" + list + "]}]}", name);
+        return animator;
+    }
+};
+template <class T> void set(T& object, const char* fields) { JsonReader().readFields(classOf<T>(), &object, parseJson(fields, "test")); }
+}
+
+TEST(Stage, TheEndOfTheDanceIsToldOnce) {
+    Hall world;
+    auto& scripts = Varnholt::LuaManager::Instance();
+    scripts.luaEnv = std::make_unique<Vm>();
+    Vm& vm = *scripts.luaEnv;
+    vm.run("heard = '' app = {observer = {cs_dispatch = function(_, id) heard = heard .. id .. ' ' end}}");
+    Observer::Instance().OnInit();
+    auto& dance = world.dancer("b0001_1", {"Dance"}).object().add<DanceEvent>();
+    MapChange::ischange = true;
+    auto told = [&] { return vm.global("heard").text(); };
+    world.run(0.9);
+    EXPECT_EQ(told(), "");
+    world.run(5); // the state goes on
+    EXPECT_EQ(told(), "1006 1007 ");
+    EXPECT_FALSE(*MapChange::ischange);
+    dance.isreturnscene = true;
+    world.run(16);
+    EXPECT_EQ(told(), "1006 1007 3002 ");
+}
+
+TEST(Stage, TheAudienceIsInterruptedByLowerNumbersOnly) {
+    Hall world;
+    content().addFolder(std::filesystem::path(SOURCE_FOLDER) / "content");
+    world.part<SoundEvents>().loadBank(files::readBytes(SOURCE_FOLDER "/content/bank/clinic.json"), "clinic");
+    SceneObject& hall = world.create("Hall");
+    Animator& guest = world.dancer("Guest", {"Sit", "Clap"});
+    guest.object().setParent(&hall);
+    auto& audience = hall.add<AudienceBehaviorController>();
+    set(audience, R"({"stateMachine": ["Sit", "Clap"], "audienceBehaviors": [
+        {"id": 2, "name": "calm", "time": 1, "animationRate": [1, 0]}, {"id": 3, "name": "applause", "animationRate": [0, 4]},
+        {"id": 5, "name": "cheer", "animationRate": [0, 1], "soundEvent": "event:/gameplay/steth_heart"}, {"id": 6, "name": "idle"}]})");
+    struct {
+        const char* does;
+        int asked;
+        double wait;
+        const char* plays;
+    } steps[] = {{"begins idle", 0, 0.1, "idle"},         {"may applaud", 3, 0.1, "applause"}, {"goes on without an end", 0, 5, "applause"},
+                 {"is not cheered over", 5, 0.1, "applause"}, {"knows no such thing", 1, 0.1, "applause"}, {"is calmed", 2, 0.5, "calm"},
+                 {"falls back to idle", 0, 1, "idle"}, {"cheers", 5, 0.1, "cheer"}, {"cheers louder", 5, 0.1, "cheer"}};
+    for (auto& step : steps) {
+        if (step.asked) audience.StartBehavior(step.asked);
+        world.run(step.wait);
+        EXPECT_EQ(audience.GetPlayingBehaviorName(), step.plays) << "it " << step.does;
+    }
+    EXPECT_EQ(audience.level, 3);
+    EXPECT_TRUE(guest.currentState().isName("Clap"));
+}
+
+// With no shot, with one, and with three to choose from; another one is asked for meanwhile, again and again.
+TEST(Stage, ShotsFollowEachOtherWhateverIsAskedFor) {
+    for (int pool : {0, 1, 3}) {
+        Hall world;
+        SceneObject& stage = world.create("Stage");
+        auto& player = stage.add<TimelinePlayer>();
+        auto& cameras = stage.add<ScreenCameraController>();
+        cameras.playableDirector = player;
+        cameras.playerCamera = &world.create("Eyes");
+        cameras.playerPositions = {{1, 2, 3}};
+        for (int id = 1; id <= 4; ++id) {
+            auto shot = make<Timeline>();
+            shot->length = 0.5f;
+            cameras.screenCameraSets.push_back({id, format("shot {0}", id), shot, id == 1, id > 1 && id < 2 + pool});
+        }
+        cameras.setEnabled(false);
+        cameras.setEnabled(true); // it knows its pool again
+        std::vector<int> seen;
+        for (int i = 0; i < 200; ++i) {
+            world.frames(1, 0.05f);
+            if (i % 40 == 20) cameras.StartCamera(1, i < 100);
+            if (seen.empty() || seen.back() != cameras.playing) seen.push_back(cameras.playing);
+        }
+        EXPECT_EQ(std::count(seen.begin(), seen.end(), 1), 5) << pool;
+        EXPECT_EQ(cameras.playerCamera->position(), Vector3(1, 2, 3));
+        EXPECT_EQ(std::count(seen.begin(), seen.end(), 0), pool ? 0 : 6); // without a pool nothing plays between them
+        cameras.StartCamera(1, -1);
+        EXPECT_EQ(world.logged("Error: index out of range"), 1u);
+    }
+}
+
+// Slow frames, a pause, and a minute: each cue comes in the first frame after its moment.
+TEST(Stage, CuesComeOnceAndOnTheBeat) {
+    Hall world;
+    auto song = AudioClip::make("song", std::vector<float>(61 * 8000, 0.1f), 1, 8000);
+    content().put("sounds/song", song);
+    std::string bank = R"({"events": {"event:/song": {"clips": ["sounds/song"]}}})";
+    world.part<SoundEvents>().loadBank(Bytes(bank.begin(), bank.end()), "song");
+    auto& music = world.create("Music").add<MusicPlayer>();
+    music.track = make<MusicTrack>();
+    music.track->music = "event:/song";
+    for (int beat = 0; beat < 120; ++beat) {
+        auto cue = make<MusicEvent>();
+        cue->at = float(beat) / 2;
+        music.track->events.push_back(cue);
+    }
+    std::vector<float> told;
+    float latest = 0;
+    int ended = 0;
+    music.onEvent.add([&](MusicEvent* cue) {
+        told.push_back(cue->at);
+        latest = std::max(latest, music.time() - cue->at);
+    });
+    music.onEnd.add([&] { ++ended; });
+    music.play();
+    world.run(20.2, 0.05f);
+    music.pause(true);
+    size_t before = told.size();
+    world.run(5, 0.05f);
+    EXPECT_EQ(told.size(), before);
+    music.pause(false);
+    world.run(42, 0.05f);
+    EXPECT_EQ(told.size(), 120u);
+    EXPECT_TRUE(std::is_sorted(told.begin(), told.end()));
+    EXPECT_LE(latest, 0.101f);
+    EXPECT_EQ(ended, 1);
+}
+
+TEST(Stage, PayloadsAreReadOffEventsAndPresets) {
+    Hall world;
+    CameraPayloadPreset presets;
+    set(presets, R"({"cameraPayloadPresets": [{"presetName": "A", "cameraPayload": {"hasMove": true, "mMove": {"speed": 2}}}, {"presetName": "B"}]})");
+    EXPECT_EQ(presets.GetPresetNames(), (std::vector<std::string>{"custom", "A", "B"}));
+    EXPECT_EQ(presets.GetPresetIndex("B"), 2);
+    EXPECT_EQ(presets.GetPresetIndex("C"), -1);
+    EXPECT_EQ(presets.GetPresetName(3), std::nullopt);
+    EXPECT_FALSE(presets.GetCameraPayload("custom"));
+
+    MusicEvent event, empty;
+    event.payload = presets.GetCameraPayload("A")->copy();
+    EXPECT_TRUE(CameraPayloadEventExtensions::HasCameraMovePayload(&event));
+    EXPECT_FALSE(CameraPayloadEventExtensions::HasCameraMovePayload(&empty));
+    CameraPayloadEventExtensions::GetCameraMoveValue(&event)->speed = 3; // copies share their records
+    EXPECT_EQ(presets.GetCameraPayload("A")->mMove->speed, 3);
+    EXPECT_EQ(LightPayloadEventExtensions::GetLightColorValue(&event)->colorlist.size(), 2u); // a new one
+    EXPECT_FALSE(LightPayloadEventExtensions::HasLightColorPayload(&event));
+}
+
+TEST(Stage, DecorationMoves) {
+    Hall world;
+    auto& wave = world.create("Wave").add<WaveObject>();
+    wave.toV3 = {0, 0, 40};
+    auto& bottle = world.create("Bottle").add<WaterRegime>();
+    auto& curtain = world.create("Curtain").add<MeshRenderer>();
+    curtain.setSharedMaterial(make<Material>());
+    auto& fade = curtain.object().add<ChangeAplan>();
+    fade.timer = 10;
+    world.run(1, 0.01f);
+    EXPECT_NEAR(wave.object().eulerAngles().z, 40, 1);
+    bottle.object().setEulerAngles({0, 0, 120});
+    world.run(1, 0.01f);
+    EXPECT_NEAR(std::remainder(wave.object().eulerAngles().z, 360), 0, 1);
+    world.run(2, 0.01f);
+    EXPECT_EQ(fade.aplan, 1);
+    world.run(3.5, 0.01f);
+    EXPECT_NEAR(fade.aplan, 0.5f, 0.02f);
+    EXPECT_NEAR(bottle.water, -0.37f, 0.01f); // empty, and so it stays
+    world.run(5, 0.01f);
+    EXPECT_NEAR(fade.aplan, 0, 0.01f);
+}
