@@ -9,12 +9,11 @@ namespace engine {
 
 struct Screen {
     Vector2 size{1280, 720};
-    float eyeDistance = 0.063f, density = 96;
+    float eyeDistance = 0.063f;
 };
 static PerWorld<Screen> screen;
 Vector2 screenSize() { return screen->size; }
 void setScreenSize(int width, int height) { screen->size = {std::max(width, 1), std::max(height, 1)}; }
-float& screenDensity() { return screen->density; }
 float& eyeDistance() { return screen->eyeDistance; }
 
 Camera* Camera::main() {

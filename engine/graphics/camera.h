@@ -76,7 +76,6 @@ private:
 // The player's screen in pixels; the display writes it.
 Vector2 screenSize();
 void setScreenSize(int width, int height);
-float& screenDensity(); // its pixels an inch
 float& eyeDistance(); // metres between the eyes
 
 }

@@ -1,8 +1,8 @@
 #include "engine/platform/window.h"
 
-#include "engine/graphics/camera.h"
 #include "engine/input/input.h"
 #include "engine/platform/platform.h"
+#include "engine/ui/screen_density.h"
 
 #include <SDL.h>
 

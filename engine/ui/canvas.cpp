@@ -3,6 +3,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/ui/label.h"
 #include "engine/ui/panels.h"
+#include "engine/ui/screen_density.h"
 
 #include <cmath>
 
@@ -75,6 +76,12 @@ void Canvas::onEnable() {
 void Canvas::onDisable() { Panels::changed(object()); }
 void Canvas::onTreeChange() { redrawBelow(object()); }
 
+struct Density {
+    float value = 96;
+};
+static PerWorld<Density> density;
+float& screenDensity() { return density->value; }
+
 void CanvasScaler::apply(Canvas& canvas) {
     canvas.referencePixelsPerUnit = referencePixelsPerUnit;
     if (canvas.mode() == CanvasMode::World) {
@@ -84,11 +91,9 @@ void CanvasScaler::apply(Canvas& canvas) {
         return;
     }
     canvas.scaleFactor = scaleFactor;
-    if (uiScaleMode == Mode::ConstantPhysicalSize) {
-        static constexpr float unitsOfAnInch[] = {2.54f, 25.4f, 1, 72, 6};
-        float units = unitsOfAnInch[int(physicalUnit)];
-        canvas.scaleFactor = screenDensity() / units;
-        canvas.referencePixelsPerUnit = referencePixelsPerUnit * units / std::max(defaultSpriteDPI, 1.0f);
+    if (uiScaleMode == Mode::ConstantPhysicalSize) { // a unit is a point, 72 to an inch; pictures are drawn for 96 pixels
+        canvas.scaleFactor = screenDensity() / 72;
+        canvas.referencePixelsPerUnit = referencePixelsPerUnit * 72 / 96;
     }
     if (uiScaleMode != Mode::ScaleWithScreenSize) return;
     Rect pixels = canvas.pixelRect();
@@ -169,7 +174,6 @@ DESCRIBE(engine::Canvas, engine::Component) {
     method<&Self::forceUpdate>("ForceUpdateCanvases");
 }
 DESCRIBE_ENUM(engine::CanvasScaler::Mode, ConstantPixelSize, ScaleWithScreenSize, ConstantPhysicalSize);
-DESCRIBE_ENUM(engine::CanvasScaler::Unit, Centimeters, Millimeters, Inches, Points, Picas);
 DESCRIBE_ENUM(engine::CanvasScaler::Match, WidthOrHeight, Expand, Shrink);
 DESCRIBE(engine::CanvasScaler, engine::Component) {
     field<&Self::uiScaleMode>("uiScaleMode");
@@ -178,8 +182,6 @@ DESCRIBE(engine::CanvasScaler, engine::Component) {
     field<&Self::screenMatchMode>("screenMatchMode");
     field<&Self::matchWidthOrHeight>("matchWidthOrHeight");
     field<&Self::referencePixelsPerUnit>("referencePixelsPerUnit");
-    field<&Self::physicalUnit>("physicalUnit");
-    field<&Self::defaultSpriteDPI>("defaultSpriteDPI");
     field<&Self::dynamicPixelsPerUnit>("dynamicPixelsPerUnit");
 }
 DESCRIBE(engine::CanvasGroup, engine::Component) {

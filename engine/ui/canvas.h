@@ -43,15 +43,12 @@ class CanvasScaler : public Component {
 public:
     enum class Mode { ConstantPixelSize, ScaleWithScreenSize, ConstantPhysicalSize };
     enum class Match { WidthOrHeight, Expand, Shrink };
-    enum class Unit { Centimeters, Millimeters, Inches, Points, Picas };
     Mode uiScaleMode = Mode::ConstantPixelSize;
     float scaleFactor = 1;
     Vector2 referenceResolution{800, 600};
     Match screenMatchMode = Match::WidthOrHeight;
     float matchWidthOrHeight = 0; // 0 follows the width, 1 the height
     float referencePixelsPerUnit = 100;
-    Unit physicalUnit = Unit::Points; // as large on every screen
-    float defaultSpriteDPI = 96;      // in ConstantPhysicalSize: how finely pictures were drawn
     // In the world: how finely plain labels are drawn. A letter has at most 500 pixels, so a large value makes it smaller.
     float dynamicPixelsPerUnit = 1;
 

@@ -6,7 +6,6 @@
 #include "engine/ui/letter_shape.h"
 
 #include <cstdlib>
-#include <deque>
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
@@ -166,26 +165,6 @@ const Font::Glyph& Font::glyph(char32_t letter, Font*& from) {
     Keep<Font> last = standard();
     if (last != this) return last->glyph(letter, from);
     return letter == U'\u25A1' ? none : glyph(U'\u25A1', from); // an empty box for what nobody has
-}
-
-static std::deque<std::pair<Ref<Font>, char32_t>>& awaited() {
-    static std::deque<std::pair<Ref<Font>, char32_t>> letters;
-    return letters;
-}
-void Font::drawAhead(std::string_view text) {
-    std::vector<char32_t> letters = codePoints(text);
-    std::sort(letters.begin(), letters.end());
-    letters.erase(std::unique(letters.begin(), letters.end()), letters.end());
-    for (char32_t letter : letters) awaited().emplace_back(this, letter);
-}
-void Font::drawAwaited() {
-    constexpr int each = 4; // about a millisecond
-    for (int i = 0; i < each && !awaited().empty(); ++i) {
-        auto [font, letter] = awaited().front();
-        awaited().pop_front();
-        Font* from = nullptr;
-        if (font) font->glyph(letter, from);
-    }
 }
 float Font::kerning(char32_t left, char32_t right) {
     if (!face || !FT_HAS_KERNING(face->face)) return 0;

@@ -30,9 +30,6 @@ public:
         bool isKnown = false;
     };
     const Glyph& glyph(char32_t letter, Font*& from); // `from`: this one or the fallback that has it
-    // The letters of a text that is still to be shown, a few in each frame, so that its first sight takes no time.
-    void drawAhead(std::string_view text);
-    static void drawAwaited(); // those of this frame; the panels do it
     float kerning(char32_t left, char32_t right);
     bool has(char32_t letter) const;
     float ascent() const, descent() const, lineHeight() const; // in parts of its size; descent is below 0

@@ -23,15 +23,6 @@ struct UiMesh {
     void addQuad(const Rect& place, const Rect& uv, const Color& color);
 };
 
-// How a mask cuts: where its picture is not transparent.
-struct MaskShape {
-    Rect place; // in the space of the mask's object
-    Keep<Texture> texture; // none: all of the place
-    Rect uv{0, 0, 1, 1};
-    Vector4 border{0}, uvBorder{0}; // left, bottom, right, top, as parts of the place and of the picture
-    bool operator==(const MaskShape&) const = default;
-};
-
 // Rays pass through where it says no: a hole in a panel.
 struct RaycastFilter {
     virtual bool IsRaycastLocationValid(Vector2 screen, Camera* camera) = 0;
@@ -58,7 +49,6 @@ public:
 
     // Override to show something else; what is built is drawn until the next `redraw`.
     virtual void build(std::vector<UiMesh>& meshes);
-    virtual MaskShape maskShape() { return {rectangle().rect()}; }
     void redraw();   // its mesh changes
     void relayout(); // its preferred size changes
     const std::vector<UiMesh>& meshes();
@@ -87,7 +77,7 @@ protected:
     bool glide(float passed); // false when its tint has arrived
 };
 
-// Shows what is below it only inside its own rectangle.
+// Shows what is below it only inside its own graphic's rectangle.
 class RectMask : public Component {
 public:
     Vector4 padding{0};  // left, bottom, right, top
@@ -96,7 +86,7 @@ public:
     void onDisable() override;
 };
 
-// Shows what is below it only where its own graphic is, which itself may stay hidden.
+// The same, with the edge of its graphic's rectangle; the graphic itself may stay hidden.
 class Mask : public Component {
 public:
     bool showMaskGraphic = true;

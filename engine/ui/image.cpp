@@ -107,40 +107,6 @@ LayoutSize Image::layoutSize(int axis) {
     return {0, pixels * unitsPerPixel(), -1};
 }
 
-// The part of the place that a picture fills which keeps its proportions.
-Rect Image::fitted(Rect place) const {
-    Vector2 size = keepsAspect && overrideSprite() ? overrideSprite()->size() : Vector2(0);
-    if (size.x <= 0 || size.y <= 0) return place;
-    size *= std::min(place.width / size.x, place.height / size.y);
-    Vector2 pivot = rectangle().pivot();
-    return {place.x + (place.width - size.x) * pivot.x, place.y + (place.height - size.y) * pivot.y, size.x, size.y};
-}
-// Of a pixel of the border. In a small place the whole border shrinks, so that round corners stay round.
-float Image::borderUnits(const Rect& place) const {
-    const Vector4& border = overrideSprite()->border;
-    float units = unitsPerPixel() / std::max(pixelsPerUnitMultiplier, 0.01f);
-    if (border.x + border.z > 0) units = std::min(units, place.width / (border.x + border.z));
-    if (border.y + border.w > 0) units = std::min(units, place.height / (border.y + border.w));
-    return units;
-}
-
-MaskShape Image::maskShape() {
-    Sprite* sprite = overrideSprite();
-    MaskShape shape{rectangle().rect()};
-    if (!sprite || !sprite->texture) return shape;
-    shape.texture = sprite->texture;
-    shape.uv = sprite->uv();
-    Vector2 pixels = sprite->size();
-    if (theType != Type::Sliced || sprite->border == Vector4(0) || pixels.x <= 0 || pixels.y <= 0) {
-        shape.place = fitted(shape.place);
-        return shape;
-    }
-    Vector4 inUnits = sprite->border * borderUnits(shape.place), sides{shape.place.width, shape.place.height, shape.place.width, shape.place.height};
-    shape.border = inUnits / glm::max(sides, Vector4(1e-6f));
-    shape.uvBorder = sprite->border / Vector4(pixels, pixels);
-    return shape;
-}
-
 void Image::build(std::vector<UiMesh>& meshes) {
     UiMesh& mesh = meshes.emplace_back();
     Sprite* sprite = overrideSprite();
@@ -150,7 +116,14 @@ void Image::build(std::vector<UiMesh>& meshes) {
     bool hasBorder = sprite && sprite->border != Vector4(0);
     if (theType == Type::Sliced && hasBorder) return buildSliced(mesh, place, uv);
     if (theType == Type::Tiled && sprite) return buildTiled(mesh, place, uv);
-    place = fitted(place);
+    if (keepsAspect && sprite) {
+        Vector2 size = sprite->size();
+        if (size.x > 0 && size.y > 0) {
+            float scale = std::min(place.width / size.x, place.height / size.y);
+            Vector2 fitted = size * scale, pivot = rectangle().pivot();
+            place = {place.x + (place.width - fitted.x) * pivot.x, place.y + (place.height - fitted.y) * pivot.y, fitted.x, fitted.y};
+        }
+    }
     if (theType == Type::Filled && theFill < 1) return buildFilled(mesh, place, uv);
     mesh.addQuad(place, uv, theColor);
 }
@@ -165,7 +138,10 @@ static void edges(float start, float length, float low, float high, float uvStar
 void Image::buildSliced(UiMesh& mesh, const Rect& place, const Rect& uv) {
     const Vector4& border = overrideSprite()->border;
     Vector2 pixels = overrideSprite()->size();
-    float units = borderUnits(place), x[4], y[4], u[4], v[4];
+    float units = unitsPerPixel() / std::max(pixelsPerUnitMultiplier, 0.01f), x[4], y[4], u[4], v[4];
+    // In a small place the whole border shrinks, so that round corners stay round.
+    if (border.x + border.z > 0) units = std::min(units, place.width / (border.x + border.z));
+    if (border.y + border.w > 0) units = std::min(units, place.height / (border.y + border.w));
     edges(place.x, place.width, border.x, border.z, uv.x, uv.width, pixels.x, units, x, u);
     edges(place.y, place.height, border.y, border.w, uv.y, uv.height, pixels.y, units, y, v);
     for (int i = 0; i < 3; ++i)

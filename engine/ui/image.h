@@ -50,14 +50,11 @@ public:
     void setNativeSize();
 
     void build(std::vector<UiMesh>& meshes) override;
-    MaskShape maskShape() override;
     LayoutSize layoutSize(int axis) override;
 
 private:
     DESCRIBED;
     float unitsPerPixel() const;
-    float borderUnits(const Rect& place) const;
-    Rect fitted(Rect place) const;
     void buildSliced(UiMesh& mesh, const Rect& place, const Rect& uv);
     void buildTiled(UiMesh& mesh, const Rect& place, const Rect& uv);
     void buildFilled(UiMesh& mesh, const Rect& place, const Rect& uv);

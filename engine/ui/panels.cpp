@@ -1,8 +1,8 @@
 #include "engine/ui/panels.h"
 
 #include "engine/graphics/camera.h"
-#include "engine/ui/font.h"
 #include "engine/ui/layout.h"
+#include "engine/ui/letters_ahead.h"
 #include "engine/ui/selectable.h"
 
 #include <algorithm>
@@ -23,7 +23,7 @@ void Panels::layOut() {
         if (canvas.isActive()) canvas.placeOnScreen();
     });
     relayoutChanged(world);
-    Font::drawAwaited();
+    drawAwaitedLetters();
     // What is laid out may change the size of others, which then have their turn too.
     for (int round = 0; round < 8 && !waiting.empty(); ++round) {
         auto now = std::move(waiting);
@@ -223,6 +223,31 @@ void CanvasDrawing::collect(SceneObject& object, Inherited from) {
     }
 }
 
+// Read from what the graphic shows: one picture, or one whose borders keep their size.
+MaskShape MaskShape::of(Graphic& graphic) {
+    MaskShape shape{graphic.rectangle().rect()};
+    auto& meshes = graphic.meshes();
+    if (meshes.size() != 1 || !meshes[0].texture || meshes[0].isText || meshes[0].vertices.empty()) return shape;
+    shape.texture = meshes[0].texture;
+    for (int axis : {0, 1}) {
+        std::map<float, float> edges; // where on the mask, and where in the picture
+        for (const UiVertex& v : meshes[0].vertices) edges[v.position[axis]] = v.uv[axis];
+        auto [start, from] = *edges.begin();
+        auto [end, to] = *edges.rbegin();
+        (axis == 0 ? shape.place.x : shape.place.y) = start;
+        (axis == 0 ? shape.place.width : shape.place.height) = end - start;
+        (axis == 0 ? shape.uv.x : shape.uv.y) = from;
+        (axis == 0 ? shape.uv.width : shape.uv.height) = to - from;
+        if (edges.size() != 4 || to == from) continue;
+        auto low = std::next(edges.begin()), high = std::next(low);
+        shape.border[axis] = (low->first - start) / (end - start);
+        shape.border[axis + 2] = (end - high->first) / (end - start);
+        shape.uvBorder[axis] = (low->second - from) / (to - from);
+        shape.uvBorder[axis + 2] = (to - high->second) / (to - from);
+    }
+    return shape;
+}
+
 int CanvasDrawing::clipFor(const Rectangle& rectangle, const Matrix& matrix, const RectMask* mask, Graphic* picture, int outer) {
     Vector4 padding = mask ? mask->padding : Vector4(0);
     Rect r = rectangle.rect();
@@ -240,7 +265,7 @@ int CanvasDrawing::clipFor(const Rectangle& rectangle, const Matrix& matrix, con
     if (mask) clip.softness = glm::max(mask->softness, clip.softness);
 
     bool isTurned = std::abs(matrix[0][1]) > 1e-4f * std::abs(matrix[0][0]) || std::abs(matrix[1][0]) > 1e-4f * std::abs(matrix[1][1]);
-    MaskShape shape = picture ? picture->maskShape() : MaskShape{r};
+    MaskShape shape = picture ? MaskShape::of(*picture) : MaskShape{r};
     if (isTurned || shape.texture) {
         clip.hasShape = true;
         clip.shape = shape;

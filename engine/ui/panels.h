@@ -5,6 +5,16 @@
 
 namespace engine {
 
+// How a mask cuts: where its picture is not transparent.
+struct MaskShape {
+    Rect place; // in the space of the mask's object
+    Keep<Texture> texture; // none: all of the place
+    Rect uv{0, 0, 1, 1};
+    Vector4 border{0}, uvBorder{0}; // left, bottom, right, top, as parts of the place and of the picture
+    static MaskShape of(Graphic& graphic);
+    bool operator==(const MaskShape&) const = default;
+};
+
 // How a canvas is drawn, or a graphic that stands in the world alone: one mesh, with a submesh for each change of texture,
 // clip or material. A frame in which nothing has changed only looks at version numbers.
 class CanvasDrawing : public Counted {

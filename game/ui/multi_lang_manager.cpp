@@ -2,7 +2,7 @@
 
 #include "engine/content/content.h"
 #include "engine/reflect/json.h"
-#include "engine/ui/font.h"
+#include "engine/ui/letters_ahead.h"
 #include "game/base/logger.h"
 
 using namespace engine;
@@ -37,7 +37,7 @@ static MultiLangData readTable(const std::string& name) {
 void MultiLangManager::Startup() {
     guarded("the letters of the string tables", [this] {
         for (auto& name : multiLangJsonFileNames)
-            if (auto file = content().resource<TextAsset>("multilang/" + name)) Font::standard()->drawAhead(file->text);
+            if (auto file = content().resource<TextAsset>("multilang/" + name)) drawLettersAhead(*Font::standard(), file->text);
     });
     initState = Varnholt::Framework::InitState::Inited;
 }

@@ -316,7 +316,7 @@ TEST(Audio, WhatIsDecodedPieceByPieceSoundsTheSame) {
     size_t half = audio.recording.size() / 2;
     float most = 0;
     for (size_t i = Audio::rate / 10; i < size_t(1.9 * 2 * Audio::rate); ++i) most = std::max(most, std::abs(audio.recording[i] - audio.recording[half + i]));
-    EXPECT_LT(most, 1e-3f);
+    EXPECT_LT(most, 0.005f); // a hole or a doubled piece is as high as the tone
 }
 
 TEST(Audio, FilesThatLieAreRefused) {

@@ -1,3 +1,4 @@
+#include "engine/ui/letters_ahead.h"
 #include "tests/engine/ui/panel_world.h"
 
 using namespace engine;
@@ -161,7 +162,7 @@ TEST_F(LabelTest, LettersAreDrawnAheadAFewAFrame) {
         for (uint8_t pixel : font->page(0)->data()) inked += pixel > 128;
         return inked;
     };
-    font->drawAhead("诊所血氧待治疗金币声望按键继续诊所");
+    drawLettersAhead(*font, "诊所血氧待治疗金币声望按键继续诊所");
     world.frames(1);
     int first = isDrawn();
     EXPECT_GT(first, 0);

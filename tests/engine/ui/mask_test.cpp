@@ -1,4 +1,5 @@
 #include "engine/graphics/gl/display.h"
+#include "engine/ui/screen_density.h"
 #include "tests/engine/ui/panel_world.h"
 
 using namespace engine;
@@ -52,4 +53,14 @@ TEST_F(MaskTest, CutsByItsShapeHoweverItIsTurned) {
     look();
     EXPECT_FALSE(shows({302, 348}) || shows({498, 252}));
     EXPECT_TRUE(shows({312, 338}) && shows({302, 300}) && shows({320, 348}));
+}
+
+TEST_F(MaskTest, APanelOfPointsIsAsLargeOnEveryScreen) {
+    world.canvas.object().add<CanvasScaler>().uiScaleMode = CanvasScaler::Mode::ConstantPhysicalSize;
+    for (float density : {96.0f, 288.0f}) {
+        screenDensity() = density;
+        world.frames(1);
+        auto corners = window.rectangle().worldCorners();
+        EXPECT_NEAR((corners[2].x - corners[0].x) / density, 200 / 72.0f, 1e-3f) << "inches";
+    }
 }
