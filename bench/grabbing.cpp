@@ -4,6 +4,9 @@
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/hands/auto_poser.h"
+#include "game/mechanisms/collision_sound.h"
+#include "game/mechanisms/grab_highlights.h"
+#include "game/mechanisms/grab_rings.h"
 #include "game/ranks.h"
 
 #include <benchmark/benchmark.h>
@@ -57,6 +60,30 @@ static void grab_search(benchmark::State& state) {
     for (auto _ : state) room.frame(0.02f);
 }
 BENCHMARK(grab_search)->Arg(50)->Arg(1000)->Unit(benchmark::kMicrosecond);
+
+// 1,000 things that no hand is near: bare, and with all that marks them. With one hand, the other is looked for.
+static void marks_far_away(benchmark::State& state) {
+    Room room;
+    content().addFolder(BENCH_CONTENT);
+    SceneObject& eye = room.create("Eye");
+    eye.setTag("MainCamera");
+    eye.setPosition({0, 1, -10});
+    room.hand({0, 1, -10}, 0.1f);
+    if (state.range(1)) room.hand({0, 1, -9}, 0.1f).HandSide = ControllerHand::Left;
+    for (int i = 0; i < 1000; ++i) {
+        SceneObject& crate = room.crate({i % 30 * 0.3f - 4, 2 + i / 30 % 5 * 0.3f, 2 + i / 150 * 0.3f});
+        if (state.range(0)) {
+            crate.add<Outline>().setEnabled(false);
+            crate.add<CollisionSound>();
+            crate.add<GrabbableHighlightHelper>();
+            crate.add<GrabbableRingHelper>();
+        }
+        crate.add<Grabbable>();
+    }
+    room.frames(100);
+    for (auto _ : state) room.frame(0.02f);
+}
+BENCHMARK(marks_far_away)->Args({0, 1})->Args({1, 1})->Args({1, 0})->Unit(benchmark::kMicrosecond);
 
 // One search of the auto poser: with nothing near, and around a pipe.
 static void close_fingers(benchmark::State& state) {

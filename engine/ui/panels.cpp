@@ -74,7 +74,9 @@ void Panels::prepare() {
     world.each<Canvas>([&](Canvas& canvas) {
         if (canvas.isActive() && canvas.drawsItself()) drawingWithRoot(canvas);
     });
-    std::erase_if(drawings, [](auto& drawing) { return !drawing->root || drawingRoot(drawing->root->object()) != drawing->root; });
+    std::erase_if(drawings, [](auto& drawing) { // one that is switched off is looked at again when it comes back
+        return !drawing->root || (drawing->root->isActive() && drawingRoot(drawing->root->object()) != drawing->root);
+    });
     for (auto& drawing : drawings) drawing->update();
 }
 

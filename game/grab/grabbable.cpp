@@ -53,11 +53,19 @@ void Grabbable::onDestroy() {
     }
     UnsubscribeFromMoveEvents();
     if (attachToGrabbable) std::erase(attachToGrabbable->attachedGrabbables, this);
+    for (auto& hanging : std::vector<Ref<Grabbable>>(attachedGrabbables)) // what is not a part of it comes off
+        if (hanging && !hanging->isEnding() && !world().isQuitting()) hanging->DetachFromGrabbable(true);
 }
 
 // --- questions
 
 bool Grabbable::canBeMoved() const { return rigid && !object().get<Joint>() && !isHandleOnJoint() && !attachToGrabbable; }
+bool Grabbable::isInZone() const { return snappedInto && snappedInto->HeldItem == this; }
+void Grabbable::leaveZone(const Transform& zone) {
+    if (object().parent() == &zone) object().setParent(nullptr);
+    for (auto* before : {&OldParent, &_priorParent})
+        if (*before == &zone) *before = nullptr;
+}
 bool Grabbable::isHandleOnJoint() const { return isHandle() && rigid->object().get<Joint>(); }
 Pose Grabbable::bodyAt(const Pose& place) const {
     return isHandle() ? place * (object().pose().inverse() * carried().pose()) : place;

@@ -119,6 +119,7 @@ public:
     bool BeingHeld = false;
     float LastGrabTime = 0, LastDropTime = 0;
     std::vector<engine::Ref<engine::Collider>> collisions; // those that touch the held item
+    engine::Ref<SnapZone> snappedInto; // the latest zone that took it
 
     GrabberEvent OnGrabBeforeEvent, OnGrabEvent, OnGrabFinalEvent;
     engine::Event<> OnReleaseEvent;
@@ -157,6 +158,9 @@ public:
     void ResetScale() { object().setLocalScale(originalScale); }
     void UpdateOriginalParent(Transform* newOriginalParent) { originalParent = newOriginalParent; }
     void UpdateOriginalParent() { originalParent = object().parent(); }
+    bool WasKinematic() const { return wasKinematic; } // as it is in nobody's hand, and on nothing
+    bool isInZone() const;
+    void leaveZone(const Transform& zone); // which is no parent to come back to
     void IgnoreCollisions(Transform* other, bool ignore);
 
     // --- taking and letting go

@@ -100,6 +100,11 @@ void Grabbable::DetachFromGrabbable(bool resumeCollider) {
     }
     attachToGrabbable = nullptr;
     detaching = false;
+    if (_isDragStatus && !BeingHeld) SwitchToOrigin();
+    if (rigid && GrabPhysics == Hestan::GrabPhysics::None) { // hands never touch these, but the attaching has
+        rigid->setKinematic(wasKinematic || isInZone());
+        rigid->setUsesGravity(usedGravity);
+    }
     if (!BeingHeld) restoreBody(); // else the hand's letting go does that
 }
 
@@ -157,6 +162,8 @@ void Grabbable::SubscribeToMoveEvents() {
 void Grabbable::UnsubscribeFromMoveEvents() {
     // Exactly those that were added: the settings may have changed meanwhile.
     for (auto& [event, key] : std::exchange(moveSubscriptions, {})) event->removeKey(key);
+    bool isCarried = lockRequests > 0 || (grabbableIsLocked && _lockPos && _lockRot);
+    if (isCarried && _priorPrimaryGrabber && carried().parent() == &_priorPrimaryGrabber->GrabbableParent()) carried().setParent(_priorParent);
     lockRequests = 0;
     grabbableIsLocked = isTeleporting = false;
 }

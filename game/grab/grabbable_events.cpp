@@ -13,6 +13,11 @@ void GrabbableEvents::onCreate() {
     input = InputBridge::Instance();
 }
 void GrabbableEvents::OnGrab(Grabber* grabber) { thisGrabber = grabber; }
+bool GrabbableEvents::isMeant() const {
+    bool holds = thisGrabber && grab && thisGrabber->HeldGrabbable == grab;
+    Grabber* hand = holds ? thisGrabber.get() : grab ? grab->GetPrimaryGrabber() : nullptr;
+    return !inputGrabber || !hand || inputGrabber == hand;
+}
 
 void GrabbableRelayEvents::OnGrab(Grabber* grabber) {
     thisGrabber = grabber;

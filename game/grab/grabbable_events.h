@@ -24,6 +24,10 @@ public:
     engine::Ref<InputBridge> input;
     engine::Ref<Grabber> inputGrabber; // whose hand an input hook is for: two hands call it twice
 
+    // Two hands on a thing call each input hook twice, and the idle one's 0 would undo what the other one pulls. Whoever
+    // wants one answer listens only while this is true: for the hand that took it, or else the first one that holds it.
+    bool isMeant() const;
+
     void onCreate() override; // an override does this too
 
     virtual void OnGrab(Grabber* grabber);

@@ -24,8 +24,9 @@ void Grabbable::GrabItem(Grabber& grabbedBy, bool forceEnable, GrabPoint* specif
 void Grabbable::take(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedPoint) {
     Ref<Grabbable> self(this);
     Ref<Grabber> by(grabbedBy);
+    bool wasInZone = isInZone();
     OnGrabBeforeEvent.raise(&grabbedBy);
-    if (!self || !by || !isHolding(grabbedBy)) return; // a listener had other plans
+    if (!self || !by || !isHolding(grabbedBy) || (isInZone() && !wasInZone)) return; // a listener had other plans
     if (attachToGrabbable) SwitchToDrag();
     forceEnableGrabTrans = forceEnable;
 
@@ -112,7 +113,7 @@ void Grabbable::carryOn(Grabber& next) {
 
 // The carrier is where the item should be; it hangs on the hand from now on.
 void Grabbable::carryBy(Grabber& by) {
-    carriedBy = by;
+    carriedBy = _priorPrimaryGrabber = by;
     SceneObject& carrier = grabTransform();
     carrier.setParent(&by.GrabbableParent());
     by.object().setLocalRotation(inverse(euler(GrabRotationOffset())));
@@ -208,6 +209,7 @@ void Grabbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParen
     settle();
     BeingHeld = !heldByGrabbers.empty();
     if (BeingHeld || !wasHeld) return;
+    collisions.clear(); // nobody keeps the list from here on
     if (RestoreOldParent) object().setParent(OldParent);
     OldParent = nullptr;
 }
@@ -225,7 +227,7 @@ void Grabbable::leaveHand() {
     UnsubscribeFromMoveEvents();
     clearLookAtTransform();
     didParentHands = false;
-    carriedBy = nullptr;
+    carriedBy = _priorPrimaryGrabber = nullptr;
     if (auto carrier = std::exchange(_grabTransform, nullptr); carrier && isOwnCarrier) carrier->destroy();
 }
 
@@ -237,7 +239,7 @@ void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent
     bool otherHolds = !heldByGrabbers.empty();
     if (otherHolds && (!withTwo || TwoHandedDropBehavior == TwoHandedDropMechanic::None)) return keepWithOtherHand(by);
 
-    if (resetParent) object().setParent(originalParent);
+    if (resetParent || object().parent() == &by.GrabbableParent()) object().setParent(originalParent);
     leaveHand();
     int hold = holds;
     by.DidDrop();
@@ -314,9 +316,11 @@ void Grabbable::restoreBody() {
         rigid->setInterpolation(initialInterpolationMode);
         rigid->setCollisionMode(initialCollisionMode);
     }
-    if (!ForceDisableKinematicOnDrop) return;
-    rigid->setKinematic(false);
-    if (rigid->constraints() == Freeze::All) rigid->setConstraints(Freeze::None);
+    if (ForceDisableKinematicOnDrop) {
+        rigid->setKinematic(false);
+        if (rigid->constraints() == Freeze::All) rigid->setConstraints(Freeze::None);
+    }
+    if (isInZone()) rigid->setKinematic(true); // a listener has put it there meanwhile
 }
 void Grabbable::throwFrom(Grabber& by) {
     if (attachToGrabbable || isHandleOnJoint() || heldBesides() || !rigid || !AddControllerVelocityOnDrop || GrabPhysics == Hestan::GrabPhysics::None || !object().isActive())
@@ -334,7 +338,7 @@ void Grabbable::Release(Vector3 velocity, Vector3 angularVelocity) {
 }
 void Grabbable::ResetGrabbing() {
     if (rigid && !heldBesides()) {
-        rigid->setKinematic(wasKinematic);
+        rigid->setKinematic(wasKinematic || isInZone());
         if (remoteGrabbing) rigid->setUsesGravity(usedGravity); // else it would float for ever
     }
     flyingTo = nullptr;

@@ -46,11 +46,12 @@ bool GrabbablesInTrigger::isCandidate(Grabbable& grab) {
 }
 
 void GrabbablesInTrigger::findClosest() {
-    ClosestGrabbable = nullptr;
+    Ref<Grabbable> former = std::exchange(ClosestGrabbable, nullptr);
     if (!_grabber || _grabber->HoldingItem()) return;
     float nearest = 2 * nearbyGrabbableDistance;
     for (auto& [col, grab] : NearbyGrabbables) {
         float way = distanceTo(*grab);
+        if (grab == former) way -= 0.003f; // a hand that trembles between two things stays with one
         if (way > nearest || (way == nearest && ClosestGrabbable) || !isCandidate(*grab)) continue;
         nearest = way;
         ClosestGrabbable = grab;

@@ -63,6 +63,14 @@ void Grabber::onFrame() {
         TryRelease();
 }
 
+// A hand that goes, or is hidden with its player, can hold nothing. What a prop holds is hidden with the prop.
+void Grabber::onDisable() {
+    bool isGone = !object().isActive() || isEnding();
+    if (!isGone || IsProp || world().isQuitting()) return;
+    if (HeldGrabbable) HeldGrabbable->DropItem(this, false, true, false);
+    resetFlyingGrabbable();
+}
+
 // --- input
 
 void Grabber::updateFreshGrabStatus() {
@@ -243,7 +251,9 @@ void Grabber::GrabGrabbable(Grabbable* given, bool forceEnableGrabTrans, GrabPoi
     }
     HeldGrabbable = item;
     FreshGrip = false;
+    bool wasInZone = item->isInZone();
     onGrabEvent.raise(item.get());
+    if (self && item && HeldGrabbable == item && item->isInZone() && !wasInZone) HeldGrabbable = nullptr; // a listener has put it there
     if (!self || !item || HeldGrabbable != item) return;
     if (auto points = item->GetGrabPoints(HandSide); !points.empty() && points[0]->IsDynamic && HandsGraphics)
         points[0]->object().setPose(HandsGraphics->position(), object().rotation());

@@ -87,6 +87,7 @@ public:
 
     void onStart() override;
     void onFrame() override;
+    void onDisable() override;
 
 protected:
     DESCRIBED;

@@ -1,10 +1,11 @@
 #include "game/grab/snap_zone.h"
 
-#include "engine/audio/audio.h"
 #include "engine/scene/template.h"
+#include "game/base/vr_utils.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabbables_in_trigger.h"
 #include "game/grab/grabber.h"
+#include "game/grab/near_ring.h"
 
 using namespace engine;
 
@@ -62,6 +63,7 @@ void SnapZone::onStart() {
 }
 void SnapZone::onDestroy() {
     if (UpdateHelper) UpdateHelper->UnregisterSnapZone(this);
+    if (HeldItem && !object().isEnding()) ReleaseAll(); // else nobody could ever take it
 }
 void SnapZone::onFrame() {
     if (!UpdateHelper) DoUpdate(world().clock.frameTime, world().clock.unscaledFrameTime);
@@ -83,7 +85,8 @@ void SnapZone::DoUpdate(float, float) {
         GrabGrabbable(ClosestGrabbable, true);
     }
     if (HeldItem) updateHeld();
-    if (!CanDropItem && trackedItem && !HeldItem && !trackedItem->BeingHeld) GrabGrabbable(trackedItem, true);
+    bool isFree = trackedItem && !trackedItem->BeingHeld && !trackedItem->attachToGrabbable; // not on a patient's finger, say
+    if (!CanDropItem && !HeldItem && isFree) GrabGrabbable(trackedItem, true);
 }
 
 void SnapZone::updateHeld() {
@@ -151,12 +154,14 @@ void SnapZone::GrabGrabbable(Grabbable* given, bool sendevent) {
         rest->LastSnapTime = now;
     }
     if (HeldItem) ReleaseAll();
-    if (!item || !self) return;
+    if (item && self && !HeldItem) clearHands(*item);
+    if (!item || !self || HeldItem || item->BeingHeld || item->isInZone()) return; // listeners had other plans
     HeldItem = item;
+    item->snappedInto = this;
     _lastHeldItem = nullptr;
     disabledColliders.clear();
     heldItemRigid = item->object().get<Body>();
-    heldItemWasKinematic = heldItemRigid && heldItemRigid->isKinematic();
+    heldItemWasKinematic = heldItemRigid && (item->attachToGrabbable ? item->WasKinematic() : heldItemRigid->isKinematic());
     if (heldItemRigid) heldItemRigid->setKinematic(true);
     auto* scale = item->object().get<SnapZoneScale>();
     _scaleTo = scale ? scale->Scale : ScaleItem;
@@ -164,6 +169,7 @@ void SnapZone::GrabGrabbable(Grabbable* given, bool sendevent) {
     disableGrabbable(*item);
     disableCollider(*item);
     LastSnapTime = now;
+    note(*item, true);
     if (sendevent) {
         OnSnapEvent.raise(item.get());
         if (self) playSound(SoundOnSnap);
@@ -171,12 +177,32 @@ void SnapZone::GrabGrabbable(Grabbable* given, bool sendevent) {
         SnappedEvent.raise();
         if (self) OnSnapEvent.raise(item.get());
     }
-    if (!item || !self) return;
-    tellListeners(item->object().all<GrabbableEvents>(), [&](GrabbableEvents& listener) {
-        Ref<GrabbableEvents> alive(listener);
-        listener.OnSnapZoneEnter();
-        if (alive) alive->OnSnapZoneGetIn(self);
+    if (self) tellNotes();
+}
+void SnapZone::note(Grabbable& item, bool isIn) {
+    for (auto* listener : item.object().all<GrabbableEvents>()) notes.push_back({listener, isIn});
+}
+void SnapZone::tellNotes() {
+    Ref<SnapZone> self(this);
+    guarded("a grab listener", [&] {
+        while (self && !notes.empty()) {
+            auto [to, isIn] = notes.front();
+            notes.erase(notes.begin());
+            if (to) isIn ? to->OnSnapZoneEnter() : to->OnSnapZoneExit();
+            if (to) isIn ? to->OnSnapZoneGetIn(self) : to->OnSnapZoneGetOut(self);
+        }
     });
+    if (self) notes.clear(); // one that failed stops those after it
+}
+
+void SnapZone::clearHands(Grabbable& given) {
+    Ref<Grabbable> item(given);
+    if (item->RemoteGrabbing()) {
+        if (Grabber* goal = item->FlyingToGrabber(); goal && goal->flyingGrabbable == item) goal->flyingGrabbable = nullptr;
+        item->ResetGrabbing();
+    }
+    for (auto& hand : std::vector<Ref<Grabber>>(item->HeldByGrabbers()))
+        if (item && hand && hand->HeldGrabbable == item) item->DropItem(hand, false, true, false);
 }
 
 void SnapZone::place(Grabbable& item) {
@@ -213,21 +239,18 @@ Grabbable* SnapZone::ReleaseAll() {
             if (collider) collider->setEnabled(true);
     disabledColliders.clear();
     HeldItem = nullptr;
+    item->leaveZone(object());
+    item->setEnabled(true);
     if (!item->BeingHeld) {
         if (heldItemRigid) heldItemRigid->setKinematic(heldItemWasKinematic);
-        item->setEnabled(true);
         item->ResetParent();
     }
     playSound(SoundOnUnsnap);
     if (gZone) gZone->RemoveNearbyGrabbable(item);
+    note(*item, false);
     OnDetachEvent.raise(item.get());
-    if (item)
-        tellListeners(item->object().all<GrabbableEvents>(), [&](GrabbableEvents& listener) {
-            Ref<GrabbableEvents> alive(listener);
-            listener.OnSnapZoneExit();
-            if (alive) alive->OnSnapZoneGetOut(self);
-        });
-    return item;
+    if (self) tellNotes();
+    return item && !item->isInZone() ? item.get() : nullptr;
 }
 
 void SnapZone::disableGrabbable(Grabbable& item) {
@@ -273,13 +296,14 @@ void SnapZone::GrabEquippedByPunch() {
     if (item && DuplicateItemOnGrab) duplicate(*item);
 }
 void SnapZone::playSound(const Keep<AudioClip>& clip) {
-    if (clip && world().clock.time > 0.1) world().part<Audio>().playAt(*clip, object().position(), 0.75f); // start items snap silently
+    if (clip && world().clock.time > 0.1) VRUtils::Instance().PlaySpatialClipAt(clip, object().position(), 0.75f); // start items snap silently
 }
 
 }
 
 using namespace Hestan;
 DESCRIBE(Hestan::SnapZoneUpdater, Component) {}
+DESCRIBE(NearRing, Component) {}
 DESCRIBE(Hestan::SnapZoneOffsetData, Record) {
     constructor<>();
     field<&Self::SnapZoneName>("SnapZoneName");

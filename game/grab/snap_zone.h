@@ -78,7 +78,7 @@ public:
     virtual void GrabEquipped(Grabber* grabber);
     void GrabEquippedByPunch();
     virtual bool CanBeRemoved();
-    virtual Grabbable* ReleaseAll(); // the item that it lets go
+    virtual Grabbable* ReleaseAll(); // the item that it lets go; none when a listener took it back
 
     void onStart() override;
     void onFrame() override;
@@ -96,6 +96,9 @@ private:
     void updateHeld();
     void handOver();
     void duplicate(Grabbable& item);
+    void clearHands(Grabbable& item);
+    void note(Grabbable& item, bool isIn);
+    void tellNotes();
     void playSound(const engine::Keep<engine::AudioClip>& clip);
 
     float lastUpdateTime = 0;
@@ -106,6 +109,11 @@ private:
     engine::Ref<engine::Body> heldItemRigid;
     bool heldItemWasKinematic = false;
     float journeyLength = 0;
+    struct Note {
+        engine::Ref<GrabbableEvents> to;
+        bool isIn;
+    };
+    std::vector<Note> notes; // yet to be told: each listener hears of in and out in turn, whatever another one does
     engine::Ref<engine::SceneObject> _snapRefTransform;
 };
 

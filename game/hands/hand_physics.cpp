@@ -17,6 +17,13 @@ void HandRepresentationHelper::onFrame() {
         HandToToggle->setActive(distance(HandToToggle->position(), OtherHandTransform->position()) >= DistanceToShow);
 }
 
+void HandTether::onDisable() {
+    if (hand && !object().isActive()) hand->park();
+}
+void HandTether::onDestroy() {
+    if (hand) hand->object().destroyNow();
+}
+
 bool HandPhysics::HoldingObject() const { return ThisGrabber && ThisGrabber->HoldingItem(); }
 
 void HandPhysics::onStart() {
@@ -50,6 +57,8 @@ void HandPhysics::onStart() {
             if (ColliderMaterial) collider->setMaterial(ColliderMaterial);
         }
     _priorParent = object().parent();
+    if (_priorParent) _priorParent->add<HandTether>().hand = this;
+    object().survivesScenes = object().root().survivesScenes;
     object().setParent(nullptr); // from here on only physics moves it
     lastPosition = object().position();
     start(ignorePlayer());
@@ -104,10 +113,7 @@ void HandPhysics::onFrame() {
     watchFlyingItem();
     if (SnapBackDistance > 0 && distance(object().position(), AttachTo->position()) > SnapBackDistance)
         object().setPosition(AttachTo->position());
-    if (!AttachTo->isActive()) { // the controller is out of sight
-        if (!std::exchange(isParked, true)) object().setParent(AttachTo);
-        return object().setLocalPose(Vector3(0), noRotation);
-    }
+    if (!AttachTo->isActive()) return park(); // the controller is out of sight
     if (std::exchange(isParked, false)) object().setParent(nullptr);
     watchHeldItem();
     rigidVelocity = length(rigid->velocity());
@@ -115,6 +121,12 @@ void HandPhysics::onFrame() {
     Vector3 position = object().position();
     if (world().clock.frameTime > 0) velocity = distance(position, lastPosition) / world().clock.frameTime;
     lastPosition = position;
+}
+void HandPhysics::park() {
+    if (!AttachTo) return;
+    isParked = true;
+    object().setParent(AttachTo);
+    object().setLocalPose(Vector3(0), noRotation);
 }
 void HandPhysics::placeModel() {
     if (!HandModelOffset || !ThisGrabber) return;
@@ -322,6 +334,7 @@ void HandPhysics::ShowHandModel() {
 using namespace Hestan;
 DESCRIBE_ENUM(Hestan::HandPhysics::UpdateType, JOINT, RIGID, FORCE);
 DESCRIBE(Hestan::MergeCollisionIgnore, Component) {}
+DESCRIBE(Hestan::HandTether, Component) {}
 DESCRIBE(Hestan::HandRepresentationHelper, Component) {
     field<&Self::HandToToggle>("HandToToggle");
     field<&Self::OtherHandTransform>("OtherHandTransform");

@@ -10,12 +10,22 @@ namespace Hestan {
 // Colliders on its object are not copied into a hand that holds it.
 class MergeCollisionIgnore : public engine::Component {};
 
+class HandPhysics;
+
 // Hides one of two hand models that stand close together.
 class HandRepresentationHelper : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> HandToToggle, OtherHandTransform;
     float DistanceToShow = 0.1f;
     void onFrame() override;
+};
+
+// On the tracked controller: its hand has left the rig's tree, but goes with the rig.
+class HandTether : public engine::Component {
+public:
+    engine::Ref<HandPhysics> hand;
+    void onDisable() override;
+    void onDestroy() override;
 };
 
 // The player's hand as a body: it follows the tracked controller, pushes things, and is stopped by walls and the patient.
@@ -47,6 +57,7 @@ public:
 
     bool HoldingObject() const;
     Transform* GrabbableColRoot() const { return grabbableColRoot; }
+    void park(); // below the controller, out of sight with it
     void LockTransform();
     void UnlockTransform() { _lockTransform = false; }
     virtual void OnGrabbedObject(Grabbable* item);

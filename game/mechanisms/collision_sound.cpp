@@ -6,9 +6,13 @@ using namespace engine;
 
 [[maybe_unused]] static const bool named = (Layers::setName(CollisionSound::soundingLayer, "Surface"), true);
 
-static void play(const char* sound) {
-    AudioManager::Instance().LoadBank("bank:/items/common", [sound] {
-        AudioManager::Instance().Play(sound, nullptr, AudioManager::PlayMode::Single);
+// Each with a voice of its own, where the thing is now: two that fall are heard as two.
+static void play(const char* sound, const Vector3& place) {
+    AudioManager::Instance().LoadBank("bank:/items/common", [=] {
+        auto voice = World::current().part<SoundEvents>().create(sound);
+        voice->place.position = place;
+        voice->start();
+        voice->release();
     });
 }
 
@@ -20,15 +24,21 @@ void CollisionSound::onStart() {
 void CollisionSound::onContactBegin(const Contact& contact) {
     bool isSettling = world().clock.time - startTime < 0.2;
     if (isSettling || !col || !col->isEnabled() || !contact.object || contact.object->layer() != soundingLayer) return;
-    float speed = length(contact.relativeVelocity);
-    bool isHeld = grab && grab->BeingHeld;
-    if ((speed <= 0.1f && !isHeld) || RecentlyPlayedSound) return;
+    // Towards the surface: a ball that rolls from one board to the next does not land there.
+    float speed = contact.points.empty() ? length(contact.relativeVelocity)
+                                         : std::abs(dot(contact.relativeVelocity, contact.points[0].normal));
+    bool isHeld = grab && grab->BeingHeld, trembles = world().clock.time - lastTouch < 0.25;
+    if ((speed <= 0.1f && (!isHeld || trembles)) || RecentlyPlayedSound) return;
     LastRelativeVelocity = speed;
-    play("event:/items/water_bottel/drop");
+    play("event:/items/water_bottel/drop", object().position());
     RecentlyPlayedSound = true;
     callAfter(0.1f, [this] { RecentlyPlayedSound = false; });
 }
-void CollisionSound::PlayBreakVoice() { play("event:/items/water_bottel/break"); }
+void CollisionSound::PlayBreakVoice() { play("event:/items/water_bottel/break", object().position()); }
+
+void CollisionSound::onContactEnd(const Contact& contact) {
+    if (contact.object && contact.object->layer() == soundingLayer) lastTouch = world().clock.time;
+}
 
 DESCRIBE(CollisionSound, Component) {
     field<&Self::startTime>("startTime").isStored = false;

@@ -18,4 +18,8 @@ public:
 
     void onStart() override;
     void onContactBegin(const engine::Contact& contact) override;
+    void onContactEnd(const engine::Contact& contact) override;
+
+private:
+    double lastTouch = -1; // a held thing that leans on a wall leaves it and comes back all the time
 };

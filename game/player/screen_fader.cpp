@@ -8,9 +8,11 @@ namespace Hestan {
 
 void ScreenFader::initialize() {
     if (fadeObject) return;
-    if (Canvas* present = object().inChildren<Canvas>(); present && present->object().name() == faderName) return object().destroy();
+    if (Canvas* present = object().inChildren<Canvas>(true); present && present->object().name() == faderName)
+        return SceneObject::destroy(*this); // another one serves this camera
     Camera* camera = object().get<Camera>() ? object().get<Camera>() : Camera::main();
-    SceneObject& quad = world().create(faderName, camera ? &camera->object() : &object());
+    if (!camera) return; // until there is one
+    SceneObject& quad = world().create(faderName, &camera->object());
     fadeObject = quad;
     auto& canvas = quad.add<Canvas>();
     canvas.renderMode = CanvasMode::World;
@@ -27,7 +29,7 @@ void ScreenFader::initialize() {
     rect.setPivot({0.5f, 0.5f});
     rect.setSizeDelta({0.2f, 0.2f});
     quad.setLocalScale({2, 2, 1});
-    quad.setLocalPose({0, 0, (camera ? camera->nearClip : 0.1f) + 0.01f}, noRotation);
+    quad.setLocalPose({0, 0, camera->nearClip + 0.01f}, noRotation);
     quad.setActive(false);
 }
 void ScreenFader::onEnable() { world().onSceneLoaded.add(*this, &ScreenFader::OnSceneLoaded); }
@@ -44,6 +46,7 @@ void ScreenFader::stopFading() {
 }
 void ScreenFader::fadeTo(float level) {
     stopFading();
+    initialize();
     if (canvasGroup) fadeRoutine = start(fade(canvasGroup->alpha, level));
 }
 void ScreenFader::DoFadeIn() { fadeTo(1); }
@@ -54,6 +57,7 @@ void ScreenFader::SetSceneAlpha(float alphaValue, bool bStopFading) {
     updateImageAlpha(alphaValue);
 }
 void ScreenFader::updateImageAlpha(float alphaValue) {
+    initialize();
     if (!canvasGroup || !fadeObject) return;
     canvasGroup->alpha = alphaValue >= 0.98f ? 1 : alphaValue;
     fadeImage->setColor(FadeColor);
@@ -81,6 +85,7 @@ Routine ScreenFader::uncover(float wait) {
     DoFadeOut();
 }
 void ScreenFader::OnSceneLoaded(SceneObject&) {
+    initialize();
     if (!FadeOnSceneLoaded || !fadeObject) return logWarning("FadeOnSceneLoaded is false or fadeObject is null");
     updateImageAlpha(FadeColor.a);
     uncovering = start(uncover(SceneFadeInDelay));

@@ -26,6 +26,13 @@ public:
     Hestan::Grabbable& item(std::string name, engine::Vector3 position, engine::Vector3 size = engine::Vector3(0.1f), float mass = 0.5f) {
         return box(std::move(name), position, size, mass).add<Hestan::Grabbable>();
     }
+    // With a listener, which a thing knows from its creation on.
+    template <class Listener> Listener& itemWith(std::string name, engine::Vector3 position, engine::Vector3 size = engine::Vector3(0.1f)) {
+        engine::SceneObject& object = box(std::move(name), position, size, 0.5f);
+        auto& listener = object.add<Listener>();
+        listener.grab = object.add<Hestan::Grabbable>();
+        return listener;
+    }
 };
 
 // A hand as the rig has it: a grabber with its trigger; with `physical`, below a body that follows `target`.

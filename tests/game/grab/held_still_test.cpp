@@ -1,83 +1,12 @@
-#include "engine/scene/template.h"
-#include "game/controls/input_bridge.h"
 #include "game/controls/player_movement.h"
 #include "game/player/player_teleport.h"
 #include "game/player/smooth_locomotion.h"
-#include "tests/support/player.h"
+#include "tests/support/full_hands.h"
 
 using namespace engine;
 using namespace Hestan;
 
 namespace {
-// The player's own rig, hands and sticks, at one frame rate.
-struct FullHands {
-    struct Side {
-        bool isRight;
-        Pose rest;
-        InputDevice* device = nullptr;
-        Ref<HandPhysics> hand;
-        Ref<SceneObject> anchor;
-        Ref<Grabbable> item;
-    };
-
-    explicit FullHands(float rate) : frame(1 / rate) {
-        world.box("Floor", {0, -0.5f, 0}, {60, 1, 60});
-        player = content().load<Template>("player/rig")->instantiate(world);
-        Input& input = world.part<Input>();
-        input.hasKeyboard = false;
-        input.connect(InputDevice::Head, "headset").set(Pose{{0, 1.7f, 0}});
-        for (Side& side : sides) {
-            side.device = &input.connect(side.isRight ? InputDevice::RightHand : InputDevice::LeftHand, side.isRight ? "right" : "left");
-            side.device->set(side.rest);
-        }
-        run(0.5);
-        InputBridge::OnInputsUpdated->add([this] {
-            InputBridge& in = InputBridge::Instance();
-            in.LeftGrip = in.RightGrip = 0.7f; // neither takes nor lets go
-            in.LeftThumbstickAxis = walks;
-            in.RightThumbstickAxis = turns;
-        });
-        auto& rig = *player->inChildren<HestanPlayerController>(true);
-        for (Side& side : sides) {
-            side.hand = side.isRight ? rig.rightHandPhysics : rig.leftHandPhysics;
-            side.anchor = player->descendant(side.isRight ? "RightControllerAnchor" : "LeftControllerAnchor");
-        }
-    }
-    void run(double seconds) { world.run(seconds, frame); }
-    Grabbable& take(Side& side, const std::string& prop, GrabPhysics kind = GrabPhysics::Velocity) {
-        SceneObject& object = content().load<Template>("props/" + prop)->instantiate(world);
-        object.setPose(side.anchor->pose());
-        side.item = object.get<Grabbable>();
-        side.item->GrabPhysics = kind;
-        world.frames(1, frame);
-        side.hand->ThisGrabber->GrabGrabbable(side.item, false, nullptr);
-        return *side.item;
-    }
-    // Whether the grip of each item lies in the controller, for a while.
-    void expectInPlace(const std::string& during, float seconds, float metres) {
-        for (float t = 0; t < seconds; t += frame) {
-            world.frame(frame);
-            for (Side& side : sides) {
-                ASSERT_TRUE(side.item && side.item->BeingHeld) << during;
-                Pose grip = side.item->GetGrabPoint()->pose(), hand = side.anchor->pose();
-                ASSERT_LT(distance(grip.position, hand.position), metres) << during << ", " << side.item->object().name();
-                ASSERT_LT(angle(grip.rotation, hand.rotation), 1) << during << ", " << side.item->object().name();
-            }
-        }
-    }
-    template <class Place> void moveHands(float seconds, Place&& place) {
-        for (float t = 0; t < seconds; t += frame) {
-            for (Side& side : sides) side.device->set(place(side, t));
-            world.frame(frame);
-        }
-    }
-
-    PlayWorld world;
-    float frame;
-    Ref<SceneObject> player;
-    Vector2 walks{0}, turns{0};
-    Side sides[2] = {{false, {{-0.25f, 1.2f, 0.4f}}}, {true, {{0.25f, 1.2f, 0.4f}}}};
-};
 constexpr float rates[] = {30, 72, 90, 120};
 constexpr GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::Kinematic, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint};
 }

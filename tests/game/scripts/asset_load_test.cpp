@@ -22,8 +22,8 @@ struct AssetLoad : testing::Test {
 }
 
 TEST_F(AssetLoad, AChangeOfSceneCoversTheViewAndTellsOnce) {
-    world.create("Camera").add<Camera>();
     auto& head = world.create("Head");
+    head.add<Camera>();
     head.survivesScenes = true;
     auto& fader = head.add<Hestan::ScreenFader>();
     world.run(3);

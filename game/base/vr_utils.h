@@ -1,0 +1,42 @@
+#pragma once
+
+#include "engine/audio/source.h"
+#include "engine/scene/the_one.h"
+#include "engine/ui/label.h"
+
+namespace Hestan {
+
+// Sounds that need no source of their own, and a log that hangs in the room.
+class VRUtils : public engine::Component {
+public:
+    engine::Color LogTextColor{0, 1, 1, 1}, WarnTextColor{1, 0.92156863f, 0.015686275f, 1}, ErrTextColor{1, 0, 0, 1};
+    engine::Ref<engine::SceneObject> DebugTextHolder; // the lines' parent; none: no log
+    int MaxTextEntries = 10;
+    std::string LastDebugMsg;
+    int lastDebugMsgCount = 0; // how often it came in a row
+
+    static VRUtils& Instance(); // makes one where there is none
+    void Log(const std::string& msg);
+    void Warn(const std::string& msg);
+    void Error(const std::string& msg);
+    void VRDebugLog(const std::string& msg, const engine::Color& color);
+    void CullDebugPanel();
+    // Plays as fast as game time passes, also when that changes; the pitch varies by up to `randomizePitch`.
+    engine::AudioSource* PlaySpatialClipAt(engine::AudioClip* clip, const engine::Vector3& pos, float volume,
+                                           float spatialBlend = 1, float randomizePitch = 0);
+
+    void onCreate() override;
+    void onFrame() override;
+    void onDestroy() override;
+
+private:
+    static inline engine::TheOne<VRUtils> _instance;
+    struct Sound {
+        engine::Ref<engine::AudioSource> source;
+        float pitch; // beside the pace of time
+    };
+    std::vector<Sound> sounds;
+    engine::Ref<engine::Label> lastLine;
+};
+
+}

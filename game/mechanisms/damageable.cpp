@@ -1,0 +1,149 @@
+#include "game/mechanisms/damageable.h"
+
+#include "game/base/vr_utils.h"
+#include "game/grab/grabber.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void Damageable::onStart() {
+    _startingHealth = Health;
+    rigid = object().get<Body>();
+    initialWasKinematic = rigid && rigid->isKinematic();
+}
+
+void Damageable::DealDamage(float damageAmount) {
+    Vector3 here = object().position();
+    DealDamage(damageAmount, &here, nullptr, true, nullptr, nullptr);
+}
+void Damageable::DealDamage(float damageAmount, const Vector3*, const Vector3*, bool, SceneObject*, SceneObject*) {
+    if (destroyed) return;
+    Ref<Damageable> self(this);
+    Health -= damageAmount;
+    onDamaged.raise(damageAmount);
+    if (self && !destroyed && Health <= 0) DestroyThis();
+}
+
+void Damageable::showBroken(bool broken) {
+    Ref<Damageable> self(this);
+    auto all = [&](auto objects, bool active) { // a copy: what is switched on may change the lists
+        for (auto& o : objects)
+            if (o) o->setActive(active);
+    };
+    all(ActivateGameObjectsOnDeath, broken);
+    if (self) all(DeactivateGameObjectsOnDeath, !broken);
+    if (!self) return;
+    for (auto& collider : DeactivateCollidersOnDeath)
+        if (collider) collider->setEnabled(!broken);
+}
+
+void Damageable::DestroyThis() {
+    if (destroyed) return;
+    Ref<Damageable> self(this);
+    Health = 0;
+    destroyed = true;
+    showBroken(true);
+    if (!self) return;
+    if (SpawnOnDeath) {
+        Show = SpawnOnDeath->instantiate(world());
+        Show->setPose(object().pose());
+    }
+    if (rigid) rigid->setKinematic(true);
+    onDestroyed.raise();
+    if (!self) return;
+    if (DestroyOnDeath) object().destroyAfter(DestroyDelay);
+    else if (Respawn) start(respawn(RespawnTime));
+    auto* item = object().get<Grabbable>();
+    if (DropOnDeath && item && item->BeingHeld) {
+        item->DropItem(false, true, false);
+        if (self && rigid) rigid->setKinematic(true); // letting go gave the body back as it was taken
+    }
+    if (self && RemoveBulletHolesOnDeath) removeMarks();
+}
+void Damageable::removeMarks() {
+    if (SceneObject* decal = object().child("Decal")) decal->destroy();
+}
+Routine Damageable::respawn(float after) {
+    co_await seconds(after);
+    Ref<Damageable> self(this);
+    destroyed = false;
+    Health = _startingHealth;
+    showBroken(false);
+    if (!self) co_return;
+    if (rigid) rigid->setKinematic(initialWasKinematic);
+    onRespawn.raise();
+    if (self && OnRespawn) guarded("a listener of a thing that came back", OnRespawn);
+    if (self && Show) Show->destroyAfter(3);
+}
+
+// --- what hurts
+
+void DamageCollider::onStart() {
+    if (!ColliderRigidbody) ColliderRigidbody = object().get<Body>();
+    thisDamageable = object().get<Damageable>();
+}
+void DamageCollider::onContactBegin(const Contact& contact) {
+    if (!isActive()) return;
+    Ref<DamageCollider> self(this);
+    OnCollisionEvent(contact);
+    if (self) OnCollisionCheck(contact);
+}
+void DamageCollider::hurt(Damageable& victim, float amount, const Contact& collision) {
+    const ContactPoint* first = collision.points.empty() ? nullptr : &collision.points[0];
+    victim.DealDamage(amount, first ? &first->position : nullptr, first ? &first->normal : nullptr, true, &object(), collision.object);
+}
+void DamageCollider::OnCollisionEvent(const Contact& collision) {
+    LastDamageForce = length(collision.impulse);
+    LastRelativeVelocity = length(collision.relativeVelocity);
+    if (LastDamageForce < MinForce) return;
+    auto* other = collision.object ? collision.object->get<Damageable>() : nullptr;
+    if (other) hurt(*other, Damage, collision);
+    else if (TakeCollisionDamage && thisDamageable) hurt(*thisDamageable, CollisionDamage, collision);
+}
+void DamageCollider::OnCollisionCheck(const Contact& collision) {
+    if (!collision.collider || collision.collider->object().tag() != ColliderTag) return;
+    CrushingDamageForce = length(collision.impulse);
+    CrushingRelativeVelocity = length(collision.relativeVelocity);
+    if (CrushingDamageForce >= Crushingforce && TakeCollisionDamage && thisDamageable)
+        hurt(*thisDamageable, CollisionDamage, collision);
+}
+
+void PlaySoundOnGrab::OnGrab(Grabber* grabber) {
+    if (SoundToPlay) VRUtils::Instance().PlaySpatialClipAt(SoundToPlay, object().position(), 1);
+    thisGrabber = grabber;
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::Damageable, Component) {
+    field<&Self::Health>("Health");
+    field<&Self::SpawnOnDeath>("SpawnOnDeath");
+    field<&Self::ActivateGameObjectsOnDeath>("ActivateGameObjectsOnDeath");
+    field<&Self::DeactivateGameObjectsOnDeath>("DeactivateGameObjectsOnDeath");
+    field<&Self::DeactivateCollidersOnDeath>("DeactivateCollidersOnDeath");
+    field<&Self::DestroyOnDeath>("DestroyOnDeath");
+    field<&Self::DropOnDeath>("DropOnDeath");
+    field<&Self::DestroyDelay>("DestroyDelay");
+    field<&Self::Respawn>("Respawn");
+    field<&Self::RespawnTime>("RespawnTime");
+    field<&Self::RemoveBulletHolesOnDeath>("RemoveBulletHolesOnDeath");
+    event<&Self::onDamaged>("onDamaged");
+    event<&Self::onDestroyed>("onDestroyed");
+    event<&Self::onRespawn>("onRespawn");
+    field<&Self::destroyed>("destroyed").isStored = false;
+    method<Args<float>::of(&Self::DealDamage)>("DealDamage");
+    method<&Self::DestroyThis>("DestroyThis");
+}
+DESCRIBE(Hestan::DamageCollider, Component) {
+    field<&Self::Damage>("Damage");
+    field<&Self::ColliderRigidbody>("ColliderRigidbody");
+    field<&Self::MinForce>("MinForce");
+    field<&Self::TakeCollisionDamage>("TakeCollisionDamage");
+    field<&Self::ColliderTag>("ColliderTag");
+    field<&Self::Crushingforce>("Crushingforce");
+    field<&Self::CollisionDamage>("CollisionDamage");
+}
+DESCRIBE(Hestan::DestroyObjectWithDelay, Component) { field<&Self::DestroySeconds>("DestroySeconds"); }
+DESCRIBE(Hestan::PlaySoundOnGrab, Hestan::GrabbableEvents) { field<&Self::SoundToPlay>("SoundToPlay"); }

@@ -1,0 +1,82 @@
+#include "game/mechanisms/displays.h"
+
+#include "engine/graphics/camera.h"
+
+#include <cmath>
+
+using namespace engine;
+
+void CameraShake::ShakeFor(float forSeconds, float strength) {
+    stop();
+    seconds = forSeconds;
+    quake = strength;
+    timer = 0;
+    isShaking = true;
+    if (!hestanPlayerController) return;
+    followedHead = hestanPlayerController->MoveCharacterWithCamera;
+    hestanPlayerController->MoveCharacterWithCamera = false;
+}
+void CameraShake::calm() {
+    // Whoever tracks the head has put the camera at its place since; else it stands where the last shake left it.
+    if (object().localPosition() == shown) object().setLocalPosition(shown - shift);
+    shift = Vector3(0);
+}
+void CameraShake::stop() {
+    if (!std::exchange(isShaking, false)) return;
+    calm();
+    if (hestanPlayerController) hestanPlayerController->MoveCharacterWithCamera = followedHead;
+}
+void CameraShake::onBeforeRender() {
+    if (!isShaking) return;
+    if (timer >= seconds) return stop();
+    calm();
+    timer += world().clock.frameTime;
+    shift = chance().insideSphere() * quake;
+    shown = object().localPosition() + shift;
+    object().setLocalPosition(shown);
+}
+
+namespace Hestan {
+
+void Tooltip::onStart() {
+    lineTo = object().inChildren<LineToTransform>();
+    childTransform = object().childAt(0);
+    if (DrawLineTo && lineTo) lineTo->ConnectTo = DrawLineTo;
+}
+void Tooltip::UpdateTooltipPosition() {
+    if (!lookAt) {
+        if (Camera* camera = Camera::main()) lookAt = camera->object();
+        if (!lookAt) return;
+    } else {
+        object().lookAt(lookAt->position());
+    }
+    object().setParent(DrawLineTo);
+    object().setLocalPosition(TipOffset);
+    if (UseWorldYAxis) {
+        object().setLocalPosition({TipOffset.x, 0, TipOffset.z});
+        object().setPosition(object().position() + Vector3(0, TipOffset.y, 0));
+    }
+    if (childTransform) childTransform->setActive(distance(object().position(), lookAt->position()) <= MaxViewDistance);
+}
+
+void FPSText::onFrame() {
+    deltaTime += (world().clock.unscaledFrameTime - deltaTime) * 0.1f;
+    if (text && deltaTime > 0) text->setText(format("{0} FPS", int(std::ceil(1 / deltaTime))));
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(CameraShake, Component) {
+    field<&Self::seconds>("seconds");
+    field<&Self::quake>("quake");
+    field<&Self::hestanPlayerController>("hestanPlayerController");
+    method<&Self::ShakeFor>("ShakeFor");
+}
+DESCRIBE(Hestan::Tooltip, Component) {
+    field<&Self::TipOffset>("TipOffset");
+    field<&Self::UseWorldYAxis>("UseWorldYAxis");
+    field<&Self::MaxViewDistance>("MaxViewDistance");
+    field<&Self::DrawLineTo>("DrawLineTo");
+}
+DESCRIBE(Hestan::FPSText, Component) {}

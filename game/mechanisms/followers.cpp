@@ -1,0 +1,202 @@
+#include "game/mechanisms/followers.h"
+
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void ConstrainLocalPosition::onFrame() {
+    if (!ConstrainLocalX && !ConstrainLocalY && !ConstrainLocalZ) return;
+    Vector3 place = object().localPosition();
+    if (ConstrainLocalX) place.x = clamp(place.x, LocalXMin, LocalXMax);
+    if (ConstrainLocalY) place.y = clamp(place.y, LocalYMin, LocalYMax);
+    if (ConstrainLocalZ) place.z = clamp(place.z, LocalZMin, LocalZMax);
+    if (place != object().localPosition()) object().setLocalPosition(place);
+}
+
+void FollowRigidbody::onStep() {
+    if (rigid && FollowTransform) rigid->moveTo(FollowTransform->position());
+}
+
+void FollowTransform::onFrame() {
+    if (!FollowTarget) return;
+    object().setPosition(FollowTarget->position() + Vector3(0, YOffset, 0));
+    if (MatchRotation) object().setRotation(FollowTarget->rotation());
+}
+
+void LineToTransform::onAfterFrame() {
+    if (!line) {
+        line = object().get<LineRenderer>();
+        if (line) line->useWorldSpace = false;
+    }
+    if (!line || !ConnectTo) return;
+    line->setPositionCount(2);
+    line->setPosition(0, Vector3(0));
+    line->setPosition(1, object().toLocal(ConnectTo->position()));
+}
+
+void LookAtTransform::onFrame() {
+    if (UseUpdate) look();
+}
+void LookAtTransform::onAfterFrame() {
+    if (UseLateUpdate) look();
+}
+void LookAtTransform::look() {
+    if (!LookAt) return;
+    if (!UseLerp) return object().lookAt(LookAt->position(), object().forward());
+    Vector3 way = LookAt->position() - object().position();
+    if (lengthSquared(way) > 0) object().setRotation(slerp(object().rotation(), lookRotation(way), world().clock.frameTime * Speed));
+}
+
+void RotateTowards::onFrame() {
+    if (!TargetTransform) return;
+    Vector3 side = object().right(), way = normalized(TargetTransform->position() - object().position());
+    float turn = angle(side, way);
+    if (turn > 0) side = slerp(side, way, std::min(1.0f, world().clock.frameTime * toDegrees / turn));
+    object().setRotation(lookRotation(side));
+}
+
+void ScaleBetweenPoints::onFrame() {
+    if (DoUpdate) stretch();
+}
+void ScaleBetweenPoints::onAfterFrame() {
+    if (DoLateUpdate) stretch();
+}
+void ScaleBetweenPoints::stretch() {
+    if (!Begin || !End) return;
+    Vector3 begin = Begin->position(), end = End->position();
+    if (LookAtTarget) {
+        object().setPosition(begin);
+        object().lookAt(end, object().up());
+    }
+    Vector3 scale = object().localScale();
+    object().setLocalScale({scale.x, scale.y, distance(begin, end)});
+    object().setPosition((begin + end) * 0.5f);
+}
+
+// --- at the belt
+
+void RotateWithHMD::onStart() {
+    SceneObject* originalParent = object().parent();
+    SceneObject* character = Character ? &Character->object() : nullptr;
+    followTransform = world().create("RotateReferenceObject");
+    followTransform->setPose(object().pose());
+    if (ParentToCharacter && character) object().setParent(character);
+    followTransform->setParent(FollowTransform ? FollowTransform.get() : character ? character : originalParent);
+}
+void RotateWithHMD::onDestroy() {
+    if (followTransform) followTransform->destroy();
+}
+void RotateWithHMD::findCamera() {
+    camTransform = world().findByTag("MainCamera");
+    if (!camTransform || !followTransform) return;
+    followTransform->setPosition(camTransform->position());
+    followTransform->setLocalRotation(noRotation);
+}
+void RotateWithHMD::onAfterFrame() {
+    if (!camTransform) findCamera();
+    if (!camTransform || !followTransform) return;
+    SceneObject* space = FollowTransform ? FollowTransform.get() : Character ? &Character->object() : nullptr;
+    Vector3 target = space ? space->position() - space->directionToWorld(Offset) : -Offset;
+    target.y = camTransform->position().y - Offset.y;
+    float passed = world().clock.frameTime;
+    object().setPosition(smoothDamp(object().position(), target, velocity, MovementSmoothing, passed));
+    object().setRotation(lerp(object().rotation(), followTransform->rotation(), passed * RotateSpeed));
+}
+
+// --- from a thing to a hand
+
+void GrabbableBezierLine::onStart() {
+    if (!LineToDraw) LineToDraw = object().get<LineRenderer>();
+    show(nullptr);
+}
+void GrabbableBezierLine::show(Grabber* grabber) {
+    lineToGrabber = grabber;
+    if (LineToDraw) LineToDraw->setEnabled(grabber);
+}
+void GrabbableBezierLine::OnGrab(Grabber* grabber) {
+    show(nullptr);
+    thisGrabber = grabber;
+}
+void GrabbableBezierLine::OnBecomesClosestGrabbable(Grabber* grabber) {
+    if (HighlightOnGrabbable) show(grabber);
+}
+void GrabbableBezierLine::OnNoLongerClosestGrabbable(Grabber*) {
+    if (HighlightOnGrabbable) show(nullptr);
+}
+void GrabbableBezierLine::OnBecomesClosestRemoteGrabbable(Grabber* grabber) {
+    if (HighlightOnRemoteGrabbable) show(grabber);
+}
+void GrabbableBezierLine::OnNoLongerClosestRemoteGrabbable(Grabber*) {
+    if (HighlightOnRemoteGrabbable) show(nullptr);
+}
+void GrabbableBezierLine::onAfterFrame() {
+    if (!LineToDraw) return;
+    Grabber* end = lineToGrabber ? lineToGrabber.get() : grab && grab->RemoteGrabbing() ? grab->FlyingToGrabber() : nullptr;
+    if (LineToDraw->isEnabled() != bool(end)) LineToDraw->setEnabled(end);
+    if (end) draw(object().position(), end->object().position());
+}
+void GrabbableBezierLine::draw(const Vector3& from, const Vector3& to) {
+    Vector3 bend = lerp(from, to, LerpAmount) + Vector3(0, HeightAdjustment, 0);
+    LineToDraw->useWorldSpace = true;
+    LineToDraw->setPositionCount(SegmentCount);
+    for (int i = 0; i < SegmentCount; ++i) {
+        float t = float(i) / float(SegmentCount), rest = 1 - t;
+        LineToDraw->setPosition(i, from * (rest * rest) + bend * (2 * rest * t) + to * (t * t));
+    }
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::ConstrainLocalPosition, Component) {
+    field<&Self::ConstrainLocalX>("ConstrainLocalX");
+    field<&Self::LocalXMin>("LocalXMin");
+    field<&Self::LocalXMax>("LocalXMax");
+    field<&Self::ConstrainLocalY>("ConstrainLocalY");
+    field<&Self::LocalYMin>("LocalYMin");
+    field<&Self::LocalYMax>("LocalYMax");
+    field<&Self::ConstrainLocalZ>("ConstrainLocalZ");
+    field<&Self::LocalZMin>("LocalZMin");
+    field<&Self::LocalZMax>("LocalZMax");
+}
+DESCRIBE(Hestan::FollowRigidbody, Component) { field<&Self::FollowTransform>("FollowTransform"); }
+DESCRIBE(Hestan::FollowTransform, Component) {
+    field<&Self::FollowTarget>("FollowTarget");
+    field<&Self::MatchRotation>("MatchRotation");
+    field<&Self::YOffset>("YOffset");
+}
+DESCRIBE(Hestan::LineToTransform, Component) { field<&Self::ConnectTo>("ConnectTo"); }
+DESCRIBE(Hestan::LookAtTransform, Component) {
+    field<&Self::LookAt>("LookAt");
+    field<&Self::UseLerp>("UseLerp");
+    field<&Self::Speed>("Speed");
+    field<&Self::UseUpdate>("UseUpdate");
+    field<&Self::UseLateUpdate>("UseLateUpdate");
+}
+DESCRIBE(Hestan::RotateTowards, Component) { field<&Self::TargetTransform>("TargetTransform"); }
+DESCRIBE(Hestan::RotateWithHMD, Component) {
+    field<&Self::FollowTransform>("FollowTransform");
+    field<&Self::Character>("Character");
+    field<&Self::Offset>("Offset");
+    field<&Self::RotateSpeed>("RotateSpeed");
+    field<&Self::MovementSmoothing>("MovementSmoothing");
+    field<&Self::ParentToCharacter>("ParentToCharacter");
+}
+DESCRIBE(Hestan::ScaleBetweenPoints, Component) {
+    field<&Self::Begin>("Begin");
+    field<&Self::End>("End");
+    field<&Self::DoUpdate>("DoUpdate");
+    field<&Self::DoLateUpdate>("DoLateUpdate");
+    field<&Self::LookAtTarget>("LookAtTarget");
+}
+DESCRIBE(Hestan::GrabbableBezierLine, Hestan::GrabbableEvents) {
+    field<&Self::HighlightOnGrabbable>("HighlightOnGrabbable");
+    field<&Self::HighlightOnRemoteGrabbable>("HighlightOnRemoteGrabbable");
+    field<&Self::LineToDraw>("LineToDraw");
+    field<&Self::SegmentCount>("SegmentCount");
+    field<&Self::LerpAmount>("LerpAmount");
+    field<&Self::HeightAdjustment>("HeightAdjustment");
+}

@@ -1,0 +1,59 @@
+#include "game/mechanisms/grab_answers.h"
+
+#include "game/grab/grabber.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void ReturnToSnapZone::onStart() {
+    grab = object().get<Grabbable>();
+    rigid = object().get<Body>();
+    useGravityInitial = rigid && rigid->usesGravity();
+}
+void ReturnToSnapZone::onFrame() {
+    bool isHeld = grab && grab->BeingHeld;
+    if (isHeld) currentDelay = 0;
+    if (!grab || !ReturnTo || ReturnTo->HeldItem || isHeld) return stopGliding();
+    currentDelay += world().clock.frameTime;
+    if (currentDelay >= ReturnDelay) glide();
+}
+void ReturnToSnapZone::glide() {
+    isGliding = true;
+    if (rigid) rigid->setUsesGravity(false);
+    Vector3 home = ReturnTo->object().position();
+    object().setPosition(moveTowards(object().position(), home, world().clock.frameTime * LerpSpeed));
+    if (distance(object().position(), home) >= SnapDistance) return;
+    stopGliding();
+    ReturnTo->GrabGrabbable(grab, true);
+}
+void ReturnToSnapZone::stopGliding() { // also when another thing took its place: it falls down
+    if (std::exchange(isGliding, false) && rigid) rigid->setUsesGravity(useGravityInitial);
+}
+
+void GrabAction::OnGrab(Grabber* grabber) {
+    if (!g) g = object().get<Grabbable>();
+    if (!grabber) return;
+    Ref<GrabAction> self(this);
+    Ref<Grabber> hand(grabber);
+    if (g) g->DropItem(grabber, false, false, false);
+    if (!self || !hand || hand->RemoteGrabbingItem() || hand->HoldingItem()) return;
+    float now = float(world().clock.time);
+    if (now - lastGrabTime < minTimeBetweenGrabs) return;
+    lastGrabTime = now;
+    OnGrabEvent.raise(hand.get());
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::ReturnToSnapZone, Component) {
+    field<&Self::ReturnTo>("ReturnTo");
+    field<&Self::LerpSpeed>("LerpSpeed");
+    field<&Self::ReturnDelay>("ReturnDelay");
+    field<&Self::SnapDistance>("SnapDistance");
+}
+DESCRIBE(Hestan::GrabAction, Hestan::GrabbableEvents) {
+    event<&Self::OnGrabEvent>("OnGrabEvent");
+    field<&Self::minTimeBetweenGrabs>("minTimeBetweenGrabs");
+}

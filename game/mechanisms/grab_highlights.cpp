@@ -1,0 +1,113 @@
+#include "game/mechanisms/grab_highlights.h"
+
+#include "game/grab/snap_zone.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void HighlightListener::OnBecomesClosestGrabbable(ControllerHand) {
+    if (HighlightOnGrabbable) HighlightItem();
+}
+void HighlightListener::OnNoLongerClosestGrabbable(ControllerHand) {
+    if (HighlightOnGrabbable) UnhighlightItem();
+}
+void HighlightListener::OnBecomesClosestRemoteGrabbable(ControllerHand) {
+    if (HighlightOnRemoteGrabbable) HighlightItem();
+}
+void HighlightListener::OnNoLongerClosestRemoteGrabbable(ControllerHand) {
+    if (HighlightOnRemoteGrabbable) UnhighlightItem();
+}
+
+void GrabbableHighlight::setOutline(bool shown) {
+    SceneObject& item = grab ? grab->object() : object();
+    auto* outline = item.get<Outline>();
+    if (!outline) return logWarning("Outline component not found on {0}", item.name());
+    outline->setEnabled(shown);
+}
+
+void GrabbableHighlightMaterial::onStart() {
+    if (!Renderer) Renderer = object().inChildren<engine::Renderer>();
+    if (Renderer && StandardMaterials.empty()) StandardMaterials = Renderer->sharedMaterials();
+}
+void GrabbableHighlightMaterial::HighlightItem() {
+    if (Renderer && !HighlightMaterials.empty()) Renderer->setSharedMaterials(HighlightMaterials);
+}
+void GrabbableHighlightMaterial::UnhighlightItem() {
+    if (Renderer && !StandardMaterials.empty()) Renderer->setSharedMaterials(StandardMaterials);
+}
+
+// --- the one that sees for itself
+
+void GrabbableHighlightHelper::onStart() {
+    grabbable = object().get<Grabbable>();
+    outline = object().get<Outline>();
+    punctureController = object().get<OutlineVeto>();
+    AssignCamera();
+    AssignGrabbers();
+    onTreeChange();
+}
+void GrabbableHighlightHelper::onTreeChange() {
+    SceneObject* parent = object().parent();
+    snapZone = parent ? parent->get<SnapZone>() : nullptr;
+    grabbableParent = snapZone ? parent->get<Grabbable>() : nullptr;
+}
+
+void GrabbableHighlightHelper::onFrame() {
+    if (controlledByClamp || !grabbable || !outline) return;
+    if (!mainCam) AssignCamera();
+    if (!mainCam) return;
+    if (bool shown = isToBeShown(); outline->isEnabled() != shown) outline->setEnabled(shown);
+}
+bool GrabbableHighlightHelper::isToBeShown() {
+    bool isNear = grabbable->GetClosestGrabber() || (grabbableParent && grabbableParent->GetClosestGrabber());
+    if (!isNear || !bShowOutline || !grabbable->bGrabbable || (punctureController && !punctureController->IsShowOutline()))
+        return false;
+    if (!seesBothHands()) AssignGrabbers();
+    if (!seesBothHands()) return false;
+    return snapZone && snapZone->HeldItem == grabbable ? canLeaveSocket() : canBeTaken();
+}
+bool GrabbableHighlightHelper::canLeaveSocket() {
+    if (!snapZone->CanRemoveItem || !snapZone->CanDropItem) return false;
+    if (!grabbableParent || grabbableParent->BeingHeld || !grabbableParent->isActive()) return false;
+    return !isGripStale(*grabbableParent) && (handFor(*grabbableParent) || handFor(*grabbable));
+}
+bool GrabbableHighlightHelper::canBeTaken() {
+    if (grabbable->BeingHeld || !grabbable->isActive() || areHandsFull() || isGripStale(*grabbable)) return false;
+    if (grabbable->OtherGrabbableMustBeGrabbed && !grabbable->OtherGrabbableMustBeGrabbed->BeingHeld) return false;
+    return distance(object().position(), mainCam->position()) <= grabbable->RemoteGrabDistance && handFor(*grabbable);
+}
+
+void GrabbableHighlightHelper::ClampRaycasterLight() {
+    if (!controlledByClamp || !outline) return;
+    highlightDuration = 0.1f;
+    if (outline->isEnabled()) return;
+    outline->setEnabled(true);
+    start(fadeAfterRay());
+}
+Routine GrabbableHighlightHelper::fadeAfterRay() {
+    for (; highlightDuration > 0; co_await nextFrame()) highlightDuration -= world().clock.frameTime;
+    if (outline) outline->setEnabled(false);
+}
+void GrabbableHighlightHelper::onDisable() { // nobody else would put out what the ray lit
+    if (std::exchange(highlightDuration, 0) > 0 && outline) outline->setEnabled(false);
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::HighlightListener, Hestan::GrabbableEvents) {
+    field<&Self::HighlightOnGrabbable>("HighlightOnGrabbable");
+    field<&Self::HighlightOnRemoteGrabbable>("HighlightOnRemoteGrabbable");
+}
+DESCRIBE(Hestan::GrabbableHighlight, Hestan::HighlightListener) {}
+DESCRIBE(Hestan::GrabbableHighlightMaterial, Hestan::HighlightListener) {
+    field<&Self::StandardMaterials>("StandardMaterials");
+    field<&Self::HighlightMaterials>("HighlightMaterials");
+    field<&Self::Renderer>("Renderer");
+}
+DESCRIBE(Hestan::OutlineVeto, Component) {}
+DESCRIBE(Hestan::GrabbableHighlightHelper, Component) {
+    field<&Self::controlledByClamp>("controlledByClamp");
+    field<&Self::bShowOutline>("bShowOutline");
+}

@@ -1,0 +1,116 @@
+#include "game/mechanisms/grab_point_trigger.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void GrabPointTrigger::onStart() {
+    if (dummyGrabbable) return;
+    SceneObject& standIn = world().create("Dummy Grabbable", &object());
+    standIn.setLocalPose(Vector3(0), noRotation);
+    dummyGrabbable = standIn.add<Grabbable>();
+    Grabbable& dummy = *dummyGrabbable;
+    for (auto& point : GrabPoints)
+        if (point) dummy.GrabPoints.push_back(point->object());
+    dummy.GrabMechanic = GrabType::Snap;
+    dummy.ParentHandModel = dummy.CanBeDropped = dummy.autoCombineColliders = false;
+    dummy.updateGrabbable = false; // it hangs on the thing, which no stand-in may move
+    if (!GrabObject) return;
+    dummy.GrabButton = GrabObject->GrabButton;
+    dummy.Grabtype = GrabObject->Grabtype;
+}
+
+GrabPoint* GrabPointTrigger::nearestPoint(Grabber& grabber) const {
+    SceneObject* place = dummyGrabbable->GetClosestGrabPoint(&grabber);
+    return place ? place->get<GrabPoint>() : nullptr;
+}
+void GrabPointTrigger::onTriggerEnter(Collider& collider) {
+    auto* grabber = collider.object().get<Grabber>();
+    if (!grabber || !mayServe() || !isActive() || !dummyGrabbable) return;
+    if (grabberInTrigger && grabberInTrigger != grabber) return;
+    grabberInTrigger = grabber; // one that is full has its turn as soon as it is empty
+    if (!grabber->HoldingItem() && !currentGrabber) attach(*grabber);
+}
+void GrabPointTrigger::onTriggerExit(Collider& collider) {
+    auto* grabber = collider.object().get<Grabber>();
+    if (!grabber) return;
+    if (grabberInTrigger == grabber) grabberInTrigger = nullptr;
+    if (currentGrabber == grabber) ReleaseGrabber();
+}
+
+void GrabPointTrigger::attach(Grabber& grabber) {
+    GrabPoint* point = nearestPoint(grabber);
+    if (!point) return;
+    currentGrabber = grabber;
+    dummyGrabbable->ActiveGrabPoint = point;
+    dummyGrabbable->CanBeDropped = false;
+    dummyGrabbable->BeingHeld = true;
+    grabber.HeldGrabbable = dummyGrabbable;
+    UpdateGrabPoint(point);
+}
+void GrabPointTrigger::UpdateGrabPoint(GrabPoint* newPoint) {
+    closestPoint = newPoint;
+    if (!newPoint || !dummyGrabbable) return;
+    dummyGrabbable->SelectedHandPose = newPoint->SelectedHandPose;
+    dummyGrabbable->handPoseType = newPoint->handPoseType;
+    SceneObject* model = currentGrabber ? currentGrabber->HandsGraphics.get() : nullptr;
+    if (!model || MoveInStyle == HandMovement::None) return;
+    newPoint->object().getOrAdd<HandGuest>().host = this;
+    model->setParent(&newPoint->object());
+    if (MoveInStyle == HandMovement::Instant) model->setLocalPose(currentGrabber->handsGraphicsGrabberOffset, noRotation);
+}
+void GrabPointTrigger::ReleaseGrabber() {
+    Ref<Grabber> grabber = std::exchange(currentGrabber, nullptr);
+    if (dummyGrabbable) {
+        dummyGrabbable->BeingHeld = false;
+        dummyGrabbable->CanBeDropped = true;
+    }
+    if (!grabber) return;
+    if (grabber->HeldGrabbable == dummyGrabbable) grabber->HeldGrabbable = nullptr;
+    if (MoveOutStyle != HandMovement::None) grabber->ResetHandGraphics();
+}
+void GrabPointTrigger::onDisable() {
+    grabberInTrigger = nullptr;
+    Ref<Grabber> grabber = currentGrabber;
+    ReleaseGrabber();
+    if (grabber) grabber->ResetHandGraphics();
+}
+
+void HandGuest::onDisable() {
+    if (host) host->onDisable();
+}
+
+void GrabPointTrigger::onFrame() {
+    if (dummyGrabbable && currentGrabber) followHand();
+    if (dummyGrabbable && grabberInTrigger && !currentGrabber && mayServe() && !grabberInTrigger->HoldingItem())
+        attach(*grabberInTrigger);
+}
+void GrabPointTrigger::followHand() {
+    if (!mayServe()) return ReleaseGrabber();
+    Grabber& grabber = *currentGrabber;
+    if (LiveUpdateNearestGrabPoint)
+        if (GrabPoint* nearest = nearestPoint(grabber); nearest && nearest != closestPoint) UpdateGrabPoint(nearest);
+    if (SceneObject* model = grabber.HandsGraphics; model && MoveInStyle == HandMovement::Lerp) {
+        float part = world().clock.frameTime * HandSpeed;
+        model->setLocalPose(lerp(model->localPosition(), grabber.handsGraphicsGrabberOffset, part),
+                            slerp(model->localRotation(), noRotation, part));
+    }
+    if (!GrabObject || !grabber.GetInputDownForGrabbable(dummyGrabbable)) return;
+    ReleaseGrabber();
+    grabber.GrabGrabbable(GrabObject, false, nullptr);
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE_ENUM(Hestan::GrabPointTrigger::HandMovement, Instant, Lerp, None);
+DESCRIBE(Hestan::HandGuest, Component) {}
+DESCRIBE(Hestan::GrabPointTrigger, Component) {
+    field<&Self::MoveInStyle>("MoveInStyle");
+    field<&Self::MoveOutStyle>("MoveOutStyle");
+    field<&Self::HandSpeed>("HandSpeed");
+    field<&Self::LiveUpdateNearestGrabPoint>("LiveUpdateNearestGrabPoint");
+    field<&Self::GrabObject>("GrabObject");
+    field<&Self::OtherGrabbableMustBeHeld>("OtherGrabbableMustBeHeld");
+    field<&Self::GrabPoints>("GrabPoints");
+}

@@ -1,0 +1,55 @@
+#include "game/mechanisms/hand_offset.h"
+
+#include "game/controls/input_bridge.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void HandOffset::onFrame() {
+    if (HandOffsets.empty() || !inputBridge || (inputBridge->InputSource == currentInputSource && !debug)) return;
+    if (!attachto) attachto = object().child("AttachToTransform");
+    if (!attachto) return;
+    currentInputSource = inputBridge->InputSource;
+    for (auto& offset : HandOffsets)
+        if (offset.inputSource == currentInputSource) return attachto->setLocalPose(offset.positionOffset, euler(offset.rotationOffset));
+}
+
+void CorvaneGrabpointUpdater::ApplyGrabPointUpdate() {
+    for (GrabPoint* point : object().allInChildren<GrabPoint>()) {
+        if (!point->RightHandIsValid && !point->LeftHandIsValid) continue;
+        bool right = point->RightHandIsValid;
+        SceneObject& place = point->object();
+        place.setLocalPose(place.localPosition() + (right ? PriorModelOffsetRightPosition - NewModelOffsetRightPosition
+                                                          : PriorModelOffsetLeftPosition - NewModelOffsetLeftPosition),
+                           place.localRotation() * euler(right ? PriorModelOffsetRightRotation : PriorModelOffsetLeftRotation) *
+                               inverse(euler(right ? NewModelOffsetRightRotation : NewModelOffsetLeftRotation)));
+    }
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::HandOffsetData, Record) {
+    constructor<>();
+    constructor<XRInputSource, const Vector3&, const Vector3&>();
+    field<&Self::inputSource>("inputSource");
+    field<&Self::positionOffset>("positionOffset");
+    field<&Self::rotationOffset>("rotationOffset");
+}
+DESCRIBE(Hestan::HandOffset, Component) {
+    field<&Self::HandOffsets>("HandOffsets");
+    field<&Self::attachto>("attachto");
+    field<&Self::inputBridge>("inputBridge");
+    field<&Self::debug>("debug");
+}
+DESCRIBE(Hestan::CorvaneGrabpointUpdater, Component) {
+    field<&Self::PriorModelOffsetRightPosition>("PriorModelOffsetRightPosition");
+    field<&Self::NewModelOffsetRightPosition>("NewModelOffsetRightPosition");
+    field<&Self::PriorModelOffsetRightRotation>("PriorModelOffsetRightRotation");
+    field<&Self::NewModelOffsetRightRotation>("NewModelOffsetRightRotation");
+    field<&Self::PriorModelOffsetLeftPosition>("PriorModelOffsetLeftPosition");
+    field<&Self::NewModelOffsetLeftPosition>("NewModelOffsetLeftPosition");
+    field<&Self::PriorModelOffsetLeftRotation>("PriorModelOffsetLeftRotation");
+    field<&Self::NewModelOffsetLeftRotation>("NewModelOffsetLeftRotation");
+}

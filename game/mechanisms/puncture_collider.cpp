@@ -1,0 +1,122 @@
+#include "game/mechanisms/puncture_collider.h"
+
+#include "engine/physics/collider.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void PunctureCollider::onStart() {
+    col = object().get<Collider>();
+    rigid = col ? col->body() : object().get<Body>();
+    for (Collider* own : object().allInChildren<Collider>()) ignoreColliders.push_back(own);
+    thisGrabbable = object().get<Grabbable>();
+}
+void PunctureCollider::onContactBegin(const Contact& contact) {
+    if (HasPunctured || !isActive() || contact.points.empty() || !contact.collider) return;
+    float force = length(contact.impulse) / world().clock.step;
+    if (force > FRequiredPenetrationForce && CanPunctureObject(contact.object))
+        DoPuncture(contact.collider, contact.points[0].position);
+}
+bool PunctureCollider::CanPunctureObject(SceneObject* go) {
+    if (!go || go->isStatic) return false;
+    auto* body = go->get<Body>();
+    return !body || !body->isKinematic();
+}
+
+// --- pinning
+
+void PunctureCollider::DoPuncture(Collider* colliderHit, const Vector3&) {
+    Body* struck = colliderHit ? colliderHit->body() : nullptr;
+    if (!struck || HasPunctured) return;
+    hitCollilder = colliderHit;
+    PuncturedObject = struck->object();
+    for (auto& own : ignoreColliders)
+        if (own) own->ignore(*colliderHit);
+    if (!jointHelper) makeHelper(struck->object());
+    fj = struck->object().add<FixedJoint>();
+    fj->setConnectedBody(jointHelper->get<Body>());
+    HasPunctured = true;
+}
+void PunctureCollider::makeHelper(SceneObject& struck) {
+    jointHelper = world().create("JointHelper");
+    jointHelper->setPose(struck.position(), object().rotation());
+    jointHelper->add<Body>();
+    jointHelperJoint = jointHelper->add<ConfigurableJoint>();
+    jointHelperJoint->setMotions(JointMotion::Locked, JointMotion::Locked);
+    jointHelperJoint->yMotion = JointMotion::Limited;
+    jointHelperJoint->setConnectedBody(rigid);
+    yPuncture = jointHelperJoint->connectedAnchor().y;
+    yPunctureMin = yPuncture - MinPenetration;
+    yPunctureMax = yPuncture - MaxPenetration;
+    SetPenetration(MinPenetration);
+}
+void PunctureCollider::setAnchorHeight(float height) {
+    jointHelperJoint->setAutomaticAnchor(false);
+    Vector3 anchor = jointHelperJoint->connectedAnchor();
+    jointHelperJoint->setConnectedAnchor({anchor.x, height, anchor.z});
+}
+void PunctureCollider::SetPenetration(float penetrationAmount) {
+    if (jointHelperJoint) setAnchorHeight(yPuncture - clamp(penetrationAmount, MinPenetration, MaxPenetration));
+}
+
+void PunctureCollider::ReleasePuncture() {
+    if (HasPunctured) {
+        for (auto& own : ignoreColliders)
+            if (own && hitCollilder) own->ignore(*hitCollilder, false);
+        if (fj) SceneObject::destroyNow(*fj);
+        if (jointHelper) jointHelper->destroyNow();
+    }
+    PuncturedObject = nullptr;
+    HasPunctured = false;
+}
+
+// --- each step
+
+void PunctureCollider::onStep() {
+    UpdatePunctureValue();
+    CheckBreakDistance();
+    CheckPunctureRelease();
+    AdjustJointMass();
+    ApplyResistanceForce();
+    if (jointHelperJoint) TargetDistance = distance(jointHelperJoint->targetPosition, jointHelper->position());
+}
+void PunctureCollider::UpdatePunctureValue() {
+    if (!HasPunctured) PunctureValue = 0;
+    if (!HasPunctured || !PuncturedObject || !jointHelper) return;
+    float above = object().directionToLocal(jointHelper->position() - PuncturedObject->position()).y;
+    PunctureValue = std::abs(above) < 0.0001f ? 0 : -above;
+    if (above < -0.001f) MovePunctureUp();
+    else if (above > 0.001f) MovePunctureDown();
+}
+void PunctureCollider::moveAnchor(float direction) {
+    if (jointHelperJoint)
+        setAnchorHeight(clamp(jointHelperJoint->connectedAnchor().y + direction * world().clock.step, yPunctureMax, yPunctureMin));
+}
+void PunctureCollider::CheckBreakDistance() {
+    if (BreakDistance != 0 && HasPunctured && PunctureValue > BreakDistance) ReleasePuncture();
+}
+void PunctureCollider::CheckPunctureRelease() {
+    if (HasPunctured && (!PuncturedObject || !jointHelper)) ReleasePuncture();
+}
+void PunctureCollider::AdjustJointMass() {
+    if (!thisGrabbable || !jointHelperJoint) return;
+    jointHelperJoint->massScale = 1;
+    jointHelperJoint->connectedMassScale = HasPunctured && isHeld() ? 0.0001f : 1; // the hand is not dragged along
+}
+void PunctureCollider::ApplyResistanceForce() {
+    float change = previousPunctureValue - PunctureValue;
+    if (HasPunctured && isHeld() && rigid && std::abs(change) > 0.0001f)
+        rigid->addRelativeForce(rigid->object().up() * change, ForceMode::VelocityChange);
+    previousPunctureValue = HasPunctured ? PunctureValue : 0;
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::PunctureCollider, Component) {
+    field<&Self::FRequiredPenetrationForce>("FRequiredPenetrationForce");
+    field<&Self::MinPenetration>("MinPenetration");
+    field<&Self::MaxPenetration>("MaxPenetration");
+    field<&Self::BreakDistance>("BreakDistance");
+}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "engine/physics/joint.h"
+#include "game/grab/grabbable.h"
+
+namespace Hestan {
+
+// Lets a sharp thing stick in what it strikes hard enough. The struck one then slides along the sharp one's up axis, deeper
+// or shallower as the hand pushes and pulls, until it is pulled off.
+class PunctureCollider : public engine::Component {
+public:
+    float FRequiredPenetrationForce = 150;             // newtons
+    float MinPenetration = 0.01f, MaxPenetration = 0.2f; // metres
+    float BreakDistance = 0.2f;                        // metres; 0: it never comes off by itself
+    bool HasPunctured = false;
+    engine::Ref<engine::SceneObject> PuncturedObject;
+    float PunctureValue = 0; // metres that the struck one lags behind its place
+    float TargetDistance = 0;
+
+    virtual void UpdatePunctureValue();
+    virtual void MovePunctureUp() { moveAnchor(1); }
+    virtual void MovePunctureDown() { moveAnchor(-1); }
+    virtual void CheckBreakDistance();
+    virtual void CheckPunctureRelease();
+    virtual void AdjustJointMass();
+    virtual void ApplyResistanceForce();
+    virtual void DoPuncture(engine::Collider* colliderHit, const engine::Vector3& connectPosition);
+    virtual bool CanPunctureObject(engine::SceneObject* go);
+    void SetPenetration(float penetrationAmount);
+    void ReleasePuncture();
+
+    void onStart() override;
+    void onStep() override;
+    void onContactBegin(const engine::Contact& contact) override;
+    void onDisable() override { ReleasePuncture(); }
+    void onDestroy() override { ReleasePuncture(); }
+
+private:
+    void makeHelper(engine::SceneObject& struck);
+    void moveAnchor(float direction);
+    void setAnchorHeight(float height);
+    bool isHeld() const { return thisGrabbable && thisGrabbable->BeingHeld; }
+
+    engine::Ref<engine::Collider> col, hitCollilder;
+    std::vector<engine::Ref<engine::Collider>> ignoreColliders;
+    engine::Ref<engine::Body> rigid;
+    engine::Ref<engine::SceneObject> jointHelper; // what the struck one is pinned to
+    engine::Ref<engine::ConfigurableJoint> jointHelperJoint;
+    engine::Ref<Grabbable> thisGrabbable;
+    engine::Ref<engine::FixedJoint> fj;
+    float previousPunctureValue = 0, yPuncture = 0, yPunctureMin = 0, yPunctureMax = 0;
+};
+
+}

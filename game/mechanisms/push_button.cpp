@@ -1,0 +1,89 @@
+#include "game/mechanisms/push_button.h"
+
+#include "game/player/ui_button_collider.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+namespace Hestan {
+
+void Button::onStart() {
+    joint = object().get<SpringJoint>();
+    rigid = object().get<Body>();
+    audioSource = object().get<AudioSource>();
+    if (!AllowPhysicsForces && rigid) rigid->setKinematic(true);
+    object().setLocalPosition(GetButtonUpPosition());
+}
+
+template <class List, class T> static void addOnce(List& list, T* one) {
+    if (one && std::find(list.begin(), list.end(), one) == list.end()) list.push_back(one);
+}
+void Button::onTriggerEnter(Collider& collider) {
+    addOnce(grabbers, collider.object().get<Grabber>());
+    addOnce(uiTriggers, static_cast<Component*>(collider.object().get<UITrigger>()));
+}
+void Button::onTriggerExit(Collider& collider) {
+    std::erase(grabbers, collider.object().get<Grabber>());
+    std::erase(uiTriggers, static_cast<Component*>(collider.object().get<UITrigger>()));
+}
+bool Button::isPressed() {
+    std::erase_if(grabbers, [](auto& g) { return !g || !g->isActive(); }); // those say no good-bye
+    std::erase_if(uiTriggers, [](auto& t) { return !t || !t->isActive(); });
+    return !uiTriggers.empty() || std::any_of(grabbers.begin(), grabbers.end(), [](auto& g) { return !g->HoldingItem(); });
+}
+
+void Button::onFrame() {
+    bool pressed = isPressed(), isScripted = pressed || !AllowPhysicsForces;
+    if (isScripted) {
+        Vector3 target = pressed ? GetButtonDownPosition() : GetButtonUpPosition();
+        object().setLocalPosition(lerp(object().localPosition(), target, world().clock.frameTime * ButtonSpeed));
+    }
+    if (joint) joint->spring = isScripted ? 0 : SpringForce;
+    float height = object().localPosition().y;
+    if (height < MinLocalY) stopAt(GetButtonDownPosition());
+    if (height > MaxLocalY) stopAt(GetButtonUpPosition());
+
+    height = object().localPosition().y;
+    if (height - MinLocalY <= ClickTolerance && !clickingDown) {
+        clickingDown = true;
+        OnButtonDown();
+    } else if (MaxLocalY - height <= ClickTolerance && clickingDown) {
+        clickingDown = false;
+        OnButtonUp();
+    }
+}
+void Button::stopAt(const Vector3& end) {
+    object().setLocalPosition(end);
+    if (rigid && !rigid->isKinematic()) rigid->setVelocity(Vector3(0));
+}
+
+void Button::sound(AudioClip* clip) {
+    if (!audioSource || !clip) return;
+    audioSource->clip = clip;
+    audioSource->play();
+}
+void Button::OnButtonDown() {
+    sound(ButtonClick);
+    onButtonDown.raise();
+}
+void Button::OnButtonUp() {
+    sound(ButtonClickUp);
+    onButtonUp.raise();
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::Button, Component) {
+    field<&Self::MinLocalY>("MinLocalY");
+    field<&Self::MaxLocalY>("MaxLocalY");
+    field<&Self::ClickTolerance>("ClickTolerance");
+    field<&Self::AllowPhysicsForces>("AllowPhysicsForces");
+    field<&Self::ButtonClick>("ButtonClick");
+    field<&Self::ButtonClickUp>("ButtonClickUp");
+    event<&Self::onButtonDown>("onButtonDown");
+    event<&Self::onButtonUp>("onButtonUp");
+    field<&Self::ButtonSpeed>("ButtonSpeed");
+    field<&Self::SpringForce>("SpringForce");
+}

@@ -1,0 +1,264 @@
+#include "engine/graphics/camera.h"
+#include "game/grab/snap_zone.h"
+#include "game/mechanisms/followers.h"
+#include "game/mechanisms/grab_highlights.h"
+#include "game/mechanisms/grab_rings.h"
+#include "game/mechanisms/grabbable_haptics.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+// A player with two hands and an eye, and things before him that float.
+struct Marks : testing::Test {
+    PlayWorld world;
+    TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {-1, 1, 0}};
+    SceneObject& eye = world.create("Eye");
+    Marks() {
+        right.target.setTag("Hand");
+        left.target.setTag("Hand");
+        eye.setTag("MainCamera");
+        eye.add<Camera>();
+        eye.setPosition({0, 1.4f, -0.5f});
+    }
+    Grabbable& thing(Vector3 place) { return floating(world.item("Cup", place, Vector3(0.06f))); }
+    template <class Listener> Grabbable& thingWith(Vector3 place) {
+        return floating(*world.itemWith<Listener>("Cup", place, Vector3(0.06f)).grab);
+    }
+    static Grabbable& floating(Grabbable& item) {
+        item.object().get<Body>()->setUsesGravity(false);
+        item.object().add<Outline>().setEnabled(false);
+        return item;
+    }
+    static bool isLit(Component& of) { return of.object().get<Outline>()->isEnabled(); }
+};
+}
+
+TEST_F(Marks, TheHandFeelsWhatItTakesAndWhatThatHits) {
+    std::vector<float> pulses;
+    world.input->onVibrationAsked.add([&](float, float, float duration, ControllerHand hand) {
+        EXPECT_EQ(hand, ControllerHand::Right);
+        pulses.push_back(duration);
+    });
+    Grabbable& cup = thingWith<GrabbableHaptics>({0, 1, 0});
+    auto& feel = *cup.object().get<GrabbableHaptics>();
+    feel.VibrateDuration = 0.2f;
+    SceneObject& wall = world.box("Wall", {0.5f, 1, 0}, {0.1f, 1, 1});
+    world.frames(10);
+    EXPECT_EQ(pulses, (std::vector{0.2f})) << "once, as it came within reach";
+    pulses.clear();
+    right.grab();
+    EXPECT_EQ(pulses, (std::vector{0.2f}));
+    right.moveTo({0.5f, 1, 0}, 0.3);
+    world.frames(10);
+    EXPECT_GE(pulses.size(), 2u) << "the wall";
+    right.moveTo({0, 1, 0}, 0.3);
+    feel.HapticsOnValidPickup = false;
+    right.release();
+    pulses.clear();
+    cup.object().get<Body>()->setVelocity({4, 0, 0});
+    world.run(0.3);
+    EXPECT_TRUE(pulses.empty()) << "nobody holds it any more";
+    feel.ContinuouslyDoHaptics(ControllerHand::Right);
+    feel.StopDoHaptics(ControllerHand::Right);
+    EXPECT_EQ(pulses, (std::vector{360, 0.02f}));
+    wall.destroy();
+}
+
+TEST_F(Marks, OneThingAHandIsLit) {
+    Grabbable &cup = thing({0.02f, 1, 0}), &neighbour = thing({-0.05f, 1, 0}), &far = thing({0, 1, 1});
+    for (Grabbable* item : {&cup, &neighbour, &far}) item->object().add<GrabbableHighlightHelper>();
+    world.frames(5);
+    EXPECT_TRUE(isLit(cup));
+    EXPECT_FALSE(isLit(neighbour));
+    EXPECT_FALSE(isLit(far));
+
+    right.squeeze(1);
+    while (!cup.BeingHeld) world.frame(0.02f);
+    EXPECT_FALSE(isLit(cup)) << "dark in the frame in which the hand closes";
+    left.target.setPosition({-0.1f, 1, 0});
+    world.frames(4);
+    EXPECT_TRUE(isLit(neighbour));
+    Grabbable& other = thing({-1, 1, 0});
+    left.target.setPosition({-1, 1, 0});
+    world.frames(4);
+    left.grab();
+    ASSERT_TRUE(other.BeingHeld);
+    left.target.setPosition({-0.1f, 1, 0});
+    world.frames(4);
+    EXPECT_FALSE(isLit(neighbour)) << "both hands are full";
+    left.release();
+    right.release();
+    eye.setPosition({0, 1, -5});
+    world.frames(6);
+    EXPECT_FALSE(isLit(cup)) << "the player is too far away";
+}
+
+TEST_F(Marks, WhatSitsInASocketIsLitWhileItCanLeave) {
+    Grabbable& tool = thing({2, 1, 0});
+    SceneObject& place = world.create("Place", &tool.object());
+    auto& zone = place.add<SnapZone>();
+    auto& handle = place.add<Grabbable>();
+    Grabbable& needle = thing({0.3f, 1, 0});
+    needle.object().add<GrabbableHighlightHelper>();
+    world.frames(2);
+    zone.GrabGrabbable(&needle, false);
+    handle.AddValidGrabber(right.grabber);
+    auto isShown = [&] {
+        handle.AddValidGrabber(right.grabber);
+        world.frames(1);
+        return isLit(needle);
+    };
+    EXPECT_TRUE(isShown());
+    zone.CanRemoveItem = false;
+    EXPECT_FALSE(isShown());
+    zone.CanRemoveItem = true;
+    EXPECT_TRUE(isShown());
+    zone.CanDropItem = false;
+    EXPECT_FALSE(isShown());
+}
+
+TEST_F(Marks, TheTweezersRayLightsForATenthOfASecond) {
+    Grabbable& splinter = thing({0, 1, 3});
+    auto& light = splinter.object().add<GrabbableHighlightHelper>();
+    light.controlledByClamp = true;
+    world.frames(1);
+    for (int i = 0; i < 10; ++i, world.frames(1)) {
+        light.ClampRaycasterLight();
+        EXPECT_TRUE(isLit(splinter));
+    }
+    world.frames(3);
+    EXPECT_TRUE(isLit(splinter));
+    world.frames(4);
+    EXPECT_FALSE(isLit(splinter));
+    light.ClampRaycasterLight();
+    splinter.object().setActive(false);
+    splinter.object().setActive(true);
+    EXPECT_FALSE(isLit(splinter));
+}
+
+TEST_F(Marks, AListenerSwapsMaterialsOrLightsTheOutline) {
+    Grabbable& cup = thingWith<GrabbableHighlightMaterial>({0, 1, 0});
+    auto& renderer = cup.object().add<MeshRenderer>();
+    Keep<Material> plain = Material::plain({0, 0, 1, 1}), gold = Material::plain({1, 1, 0, 1});
+    renderer.setSharedMaterial(plain);
+    auto& swap = *cup.object().get<GrabbableHighlightMaterial>();
+    auto& light = cup.object().add<GrabbableHighlight>();
+    world.frames(1);
+    swap.HighlightItem();
+    EXPECT_EQ(renderer.sharedMaterial(), plain) << "without others it keeps its own";
+    swap.HighlightMaterials = {gold};
+    world.frames(5);
+    EXPECT_EQ(renderer.sharedMaterial(), gold);
+    EXPECT_TRUE(isLit(cup));
+    right.grab();
+    EXPECT_EQ(renderer.sharedMaterial(), plain);
+    light.OnGrab(right.grabber);
+    EXPECT_FALSE(isLit(cup));
+    SceneObject::destroyNow(*cup.object().get<Outline>());
+    light.HighlightItem();
+    EXPECT_EQ(world.logged("Outline component not found on Cup"), 1u);
+}
+
+TEST_F(Marks, ARingFloatsOnWhatIsNear) {
+    Grabbable& cup = thing({0, 1, 0.5f});
+    cup.object().add<GrabbableRingHelper>();
+    world.frames(30);
+    auto* ring = cup.object().inChildren<RingHelper>();
+    ASSERT_TRUE(ring);
+    SceneObject& mark = ring->object();
+    ring->RingSecondarySelectedColor = {0, 1, 0, 1};
+    auto& canvas = *mark.get<Canvas>();
+    auto& text = *mark.get<Label>();
+    auto& scaler = *mark.get<CanvasScaler>();
+    float full = text.color().a;
+    EXPECT_TRUE(canvas.isEnabled());
+    EXPECT_EQ(text.text(), "o");
+    EXPECT_EQ(scaler.dynamicPixelsPerUnit, 1500);
+    EXPECT_LT(angle(mark.forward(), eye.position() - mark.position()), 0.1f);
+
+    left.target.setPosition({0, 1, 0.45f});
+    world.frames(5);
+    EXPECT_EQ(scaler.dynamicPixelsPerUnit, 1100);
+    EXPECT_EQ(text.color().r, 0) << "the left hand's colour";
+
+    eye.setPosition({0, 1, -3});
+    world.frames(2);
+    EXPECT_TRUE(canvas.isEnabled());
+    EXPECT_LT(text.color().a, full);
+    world.run(0.2);
+    EXPECT_FALSE(canvas.isEnabled());
+    eye.setPosition({0, 1, 0});
+    world.run(0.5);
+    EXPECT_FLOAT_EQ(text.color().a, full);
+    left.squeeze(1);
+    while (!cup.BeingHeld) world.frame(0.02f);
+    EXPECT_FALSE(canvas.isEnabled()) << "gone at once";
+}
+
+TEST_F(Marks, ASocketsRingGrowsForWhatCouldDropIn) {
+    SceneObject& place = world.create("Place");
+    place.setPosition({0, 1, 2});
+    place.add<SphereCollider>().setTrigger(true);
+    place.add<GrabbablesInTrigger>();
+    auto& zone = place.add<SnapZone>();
+    SceneObject& mark = world.create("Ring", &place);
+    mark.add<Canvas>();
+    auto& scaler = mark.add<CanvasScaler>();
+    scaler.dynamicPixelsPerUnit = 1000;
+    mark.add<PlainLabel>();
+    auto& ring = mark.add<SnapZoneRingHelper>();
+    ring.Snap = zone;
+    world.frames(10);
+    EXPECT_EQ(scaler.dynamicPixelsPerUnit, 1000);
+    Grabbable& cup = thing({0, 1, 0});
+    world.frames(4);
+    right.grab();
+    right.moveTo({0, 1, 2}, 0.3);
+    world.frames(10);
+    EXPECT_TRUE(ring.validSnap);
+    EXPECT_NEAR(scaler.dynamicPixelsPerUnit, 800, 1);
+    EXPECT_EQ(mark.get<Label>()->color().r, 1);
+    right.release();
+    world.run(0.5);
+    EXPECT_EQ(zone.HeldItem, &cup);
+    EXPECT_NEAR(scaler.dynamicPixelsPerUnit, 1000, 1);
+}
+
+TEST_F(Marks, APlaceOnThePatientIsMarked) {
+    SceneObject& mark = world.create("Ring");
+    mark.add<Canvas>();
+    mark.add<CanvasScaler>();
+    mark.add<PlainLabel>();
+    auto& ring = mark.add<NearRingHelper>();
+    auto& canvas = *mark.get<Canvas>();
+    EXPECT_FALSE(canvas.isEnabled());
+    ring.ShowCanvas(true);
+    world.frames(1);
+    EXPECT_FALSE(canvas.isEnabled()) << "nobody asked for the ring itself";
+    ring.ShowRingHelper = true;
+    ring.ShowCanvas(true);
+    ring.SetText(true);
+    world.frames(1);
+    EXPECT_TRUE(canvas.isEnabled());
+    EXPECT_EQ(mark.get<Label>()->text(), "●");
+    EXPECT_LT(angle(mark.forward(), eye.position() - mark.position()), 0.1f);
+    EXPECT_EQ(mark.get<CanvasScaler>()->dynamicPixelsPerUnit, 7000);
+}
+
+TEST_F(Marks, ALineBendsFromAThingToTheHand) {
+    Grabbable& cup = thingWith<GrabbableBezierLine>({0, 1, 0.05f});
+    auto& line = cup.object().add<LineRenderer>();
+    world.frames(1);
+    EXPECT_FALSE(line.isEnabled());
+    world.frames(5);
+    EXPECT_TRUE(line.isEnabled());
+    ASSERT_EQ(line.positionCount(), 100);
+    EXPECT_EQ(line.position(0), cup.object().position());
+    EXPECT_LT(distance(line.position(99), right.grabber->object().position()), 0.02f);
+    EXPECT_NEAR(line.position(50).y, 1.25f, 0.01f);
+    right.grab();
+    world.frames(1);
+    EXPECT_FALSE(line.isEnabled());
+}

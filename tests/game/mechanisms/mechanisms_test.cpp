@@ -1,0 +1,390 @@
+#include "engine/audio/events.h"
+#include "engine/graphics/camera.h"
+#include "game/base/vr_utils.h"
+#include "game/grab/snap_zone.h"
+#include "game/mechanisms/collision_sound.h"
+#include "game/mechanisms/damageable.h"
+#include "game/mechanisms/displays.h"
+#include "game/mechanisms/grab_answers.h"
+#include "game/mechanisms/grab_point_trigger.h"
+#include "game/mechanisms/hand_offset.h"
+#include "game/mechanisms/puncture_collider.h"
+#include "game/mechanisms/push_button.h"
+#include "game/mechanisms/set_up_helpers.h"
+#include "game/sound/audio_manager.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+struct Mechanisms : testing::Test {
+    PlayWorld world;
+    TestHand right{world, ControllerHand::Right, {0, 1, 0}};
+    SceneObject& floor = world.box("Floor", {0, -0.5f, 0}, {20, 1, 20});
+    Mechanisms() { floor.setLayer(CollisionSound::soundingLayer); }
+    Keep<AudioClip> beep(float seconds) {
+        return AudioClip::make("beep", std::vector<float>(size_t(seconds * 8000), 0.1f), 1, 8000);
+    }
+};
+}
+
+TEST_F(Mechanisms, EachLandingIsHeardOnceFromItsPlace) {
+    AudioManager::Instance().initState = Varnholt::Framework::InitState::Inited;
+    auto& audio = world.part<Audio>();
+    audio.record();
+    for (float x : {-1.0f, 2.0f}) world.item("Cup", {x, 1, 0}).object().add<CollisionSound>();
+    auto& ball = world.create("Ball");
+    ball.setPosition({0, 0.05f, -3});
+    ball.add<SphereCollider>().setRadius(0.05f);
+    ball.add<Body>();
+    ball.add<CollisionSound>();
+    world.run(0.3);
+    ball.get<Body>()->setVelocity({0, 0, 1});
+    world.run(2);
+    ASSERT_EQ(audio.heard.size(), 2u);
+    EXPECT_NEAR(audio.heard[0].position.x + audio.heard[1].position.x, 1, 0.1f);
+    world.run(2);
+    EXPECT_EQ(audio.heard.size(), 2u);
+}
+
+TEST_F(Mechanisms, AThingBreaksLeavesTheHandAndComesBack) {
+    Grabbable& cup = world.item("Cup", {0, 1, 0});
+    auto& life = cup.object().add<Damageable>();
+    life.Health = 10;
+    life.DestroyOnDeath = false;
+    life.Respawn = true;
+    life.RespawnTime = 1;
+    SceneObject& shards = world.create("Shards", &cup.object());
+    shards.setActive(false);
+    life.ActivateGameObjectsOnDeath = {shards};
+    auto& blow = cup.object().add<DamageCollider>();
+    blow.TakeCollisionDamage = true;
+    std::string heard;
+    life.onDamaged.add([&](float amount) { heard += amount == 5 ? "hit " : "? "; });
+    life.onDestroyed.add([&] {
+        heard += "dead ";
+        life.DestroyThis(); // has happened
+    });
+    life.onRespawn.add([&] { heard += "back"; });
+    SceneObject& table = world.box("Table", {0, 0.4f, 0}, {1, 0.8f, 1});
+    world.frames(5);
+    right.grab();
+    ASSERT_TRUE(cup.BeingHeld);
+    for (int i = 0; i < 3 && !life.destroyed; ++i) {
+        right.moveTo({0, 0.8f, 0}, 0.1);
+        right.moveTo({0, 1, 0}, 0.1);
+    }
+    ASSERT_TRUE(life.destroyed);
+    EXPECT_FALSE(right.grabber->HoldingItem());
+    EXPECT_TRUE(cup.object().get<Body>()->isKinematic());
+    EXPECT_TRUE(shards.isActive());
+    right.squeeze(0);
+    life.DealDamage(50);
+    table.destroy();
+    world.run(1.1);
+    EXPECT_FALSE(life.destroyed);
+    EXPECT_EQ(life.Health, 10);
+    EXPECT_FALSE(cup.object().get<Body>()->isKinematic());
+    EXPECT_FALSE(shards.isActive());
+    EXPECT_TRUE(heard == "hit hit dead back") << heard;
+}
+
+TEST_F(Mechanisms, ANeedleSticksUntilItIsPulledOut) {
+    SceneObject& needle = world.create("Needle");
+    needle.setPosition({0, 1, 0});
+    needle.add<CapsuleCollider>().setRadius(0.01f);
+    needle.get<CapsuleCollider>()->setHeight(0.2f);
+    needle.add<Body>().setUsesGravity(false);
+    auto& sharp = needle.add<PunctureCollider>();
+    sharp.FRequiredPenetrationForce = 20;
+    SceneObject& doll = world.box("Doll", {0, 1.4f, 0}, Vector3(0.2f), 2);
+    doll.get<Body>()->setUsesGravity(false);
+    SceneObject& wall = world.box("Wall", {0, 1, 0.5f}, Vector3(0.2f));
+    wall.isStatic = true;
+    EXPECT_FALSE(sharp.CanPunctureObject(&wall));
+    world.frames(2);
+    needle.get<Body>()->setVelocity({0, 6, 0});
+    ASSERT_TRUE(world.runUntil([&] { return sharp.HasPunctured; }, 1));
+    EXPECT_EQ(sharp.PuncturedObject, &doll);
+    EXPECT_TRUE(needle.get<Collider>()->ignores(*doll.get<Collider>()));
+    EXPECT_TRUE(world.find("JointHelper"));
+
+    // Somebody holds the doll, and the needle is drawn out slowly.
+    doll.get<Body>()->setKinematic(true);
+    needle.get<Body>()->setKinematic(true);
+    Vector3 place = needle.position();
+    for (int i = 0; i < 200 && sharp.HasPunctured; ++i, world.frames(1)) needle.get<Body>()->moveTo(place -= Vector3(0, 0.005f, 0));
+    EXPECT_FALSE(sharp.HasPunctured);
+    world.frames(1);
+    EXPECT_FALSE(needle.get<Collider>()->ignores(*doll.get<Collider>()));
+    EXPECT_FALSE(world.find("JointHelper"));
+    EXPECT_FALSE(doll.get<FixedJoint>());
+
+    doll.get<Body>()->setKinematic(false);
+    sharp.DoPuncture(doll.get<Collider>(), Vector3(0));
+    ASSERT_TRUE(sharp.HasPunctured);
+    needle.destroy();
+    world.frames(2);
+    EXPECT_FALSE(world.find("JointHelper")) << "what it pinned hangs in the air";
+}
+
+TEST_F(Mechanisms, AHandIsShownAtTheGripBeforeItTakesTheThing) {
+    SceneObject& model = world.create("Model", &right.target);
+    right.grabber->HandsGraphics = model;
+    Grabbable& lever = world.item("Lever", {0, 1, 0.5f});
+    lever.object().get<Body>()->setUsesGravity(false);
+    SceneObject& volume = world.create("Volume", &lever.object());
+    SceneObject& grip = world.create("Grip", &lever.object());
+    grip.add<GrabPoint>();
+    volume.add<SphereCollider>().setTrigger(true);
+    volume.get<SphereCollider>()->setRadius(0.15f);
+    auto& trigger = volume.add<GrabPointTrigger>();
+    trigger.GrabObject = lever;
+    trigger.GrabPoints = {*grip.get<GrabPoint>()};
+    Grabbable& cup = world.item("Cup", {0, 1, 0}, Vector3(0.05f));
+    world.frames(5);
+    right.grab();
+    ASSERT_TRUE(cup.BeingHeld);
+    right.moveTo({0, 1, 0.4f}, 0.2);
+    world.frames(3);
+    EXPECT_EQ(right.grabber->HeldGrabbable, &cup) << "a full hand is left alone";
+    right.release();
+    cup.object().destroy();
+    world.frames(3);
+    EXPECT_EQ(model.parent(), &grip) << "an empty one is offered the grip without leaving first";
+    EXPECT_FALSE(lever.BeingHeld);
+
+    right.squeeze(1);
+    world.frames(4);
+    EXPECT_EQ(right.grabber->HeldGrabbable, &lever);
+    right.release();
+    world.frames(3);
+    ASSERT_EQ(model.parent(), &grip);
+    lever.object().destroy();
+    world.frames(2);
+    EXPECT_EQ(model.parent(), &right.target) << "the hand's model went with the thing";
+    EXPECT_TRUE(model.isActive());
+    EXPECT_FALSE(right.grabber->HoldingItem());
+}
+
+TEST_F(Mechanisms, AThingFliesHomeUnlessAnotherSitsThere) {
+    SceneObject& place = world.create("Place");
+    place.setPosition({0, 1, 1});
+    auto& zone = place.add<SnapZone>();
+    Grabbable& cup = world.item("Cup", {0, 1, 0}, Vector3(0.05f));
+    auto& back = cup.object().add<ReturnToSnapZone>();
+    back.ReturnTo = zone;
+    back.LerpSpeed = 2;
+    Grabbable& other = world.item("Other", {1, 1, 0}, Vector3(0.05f));
+    world.frames(3);
+    right.grab();
+    world.run(0.3);
+    ASSERT_TRUE(cup.BeingHeld);
+    right.release();
+    world.run(0.3);
+    EXPECT_FALSE(cup.object().get<Body>()->usesGravity()) << "on its way";
+    zone.GrabGrabbable(&other, false);
+    world.frames(2);
+    EXPECT_TRUE(cup.object().get<Body>()->usesGravity()) << "it must not float for good";
+    zone.ReleaseAll();
+    other.object().destroy();
+    EXPECT_TRUE(world.runUntil([&] { return zone.HeldItem == &cup; }, 2));
+}
+
+TEST_F(Mechanisms, AGrabThatIsAnActionHappensOnceInAFifthOfASecond) {
+    auto& action = world.itemWith<GrabAction>("Bell", {0, 1, 0});
+    int rung = 0;
+    action.OnGrabEvent.add([&](Grabber*) { ++rung; });
+    world.run(0.3);
+    for (float wait : {0.1f, 0.25f, 0.25f}) {
+        right.grabber->GrabGrabbable(action.grab, false, nullptr);
+        EXPECT_FALSE(right.grabber->HoldingItem());
+        world.run(wait);
+    }
+    EXPECT_EQ(rung, 2);
+}
+
+TEST_F(Mechanisms, AnEmptyHandPushesAButton) {
+    for (bool hasPhysics : {false, true}) {
+        SceneObject& button = world.create("Button");
+        button.setPosition({0, 0, 2});
+        button.add<SphereCollider>().setTrigger(true);
+        button.add<Body>().setUsesGravity(false);
+        button.get<Body>()->setConstraints(Freeze::PositionX | Freeze::PositionZ | Freeze::Rotation);
+        if (hasPhysics) {
+            auto& spring = button.add<SpringJoint>();
+            spring.setAutomaticAnchor(false);
+            spring.setConnectedAnchor({0, 0.6f, 2});
+        }
+        auto& push = button.add<Button>();
+        push.AllowPhysicsForces = hasPhysics;
+        int down = 0, up = 0;
+        push.onButtonDown.add([&] { ++down; });
+        push.onButtonUp.add([&] { ++up; });
+        world.run(0.5);
+        EXPECT_FLOAT_EQ(button.localPosition().y, 0.55f) << hasPhysics;
+
+        right.target.setPosition({0, 0.6f, 2});
+        world.run(1);
+        EXPECT_LT(button.localPosition().y, 0.27f);
+        EXPECT_EQ(std::pair(down, up), std::pair(1, 0)) << hasPhysics;
+        right.target.setPosition({0, 3, 2});
+        world.run(1);
+        EXPECT_EQ(std::pair(down, up), std::pair(1, 1)) << hasPhysics;
+
+        Grabbable& cup = world.item("Cup", {0, 3, 2}, Vector3(0.05f));
+        cup.object().get<Body>()->setUsesGravity(false);
+        world.frames(5);
+        right.grab();
+        ASSERT_TRUE(cup.BeingHeld);
+        right.target.setPosition({0, 0.6f, 2});
+        world.run(0.5);
+        EXPECT_EQ(down, 1) << "a full hand";
+        right.release();
+        cup.object().destroy();
+        right.target.setPosition({0, 3, 2});
+        button.destroy();
+        world.run(0.3);
+    }
+}
+
+TEST_F(Mechanisms, TheLogInTheRoomCountsWhatRepeats) {
+    auto& utils = VRUtils::Instance();
+    SceneObject& holder = world.create("Log");
+    utils.DebugTextHolder = holder;
+    utils.Log("");
+    for (int i = 0; i < 3; ++i) utils.Warn("again");
+    ASSERT_EQ(holder.childCount(), 2);
+    EXPECT_EQ(holder.childAt(1)->get<Label>()->text(), "(3) again");
+    for (int i = 0; i < 11; ++i) utils.Error(std::to_string(i));
+    EXPECT_EQ(holder.childCount(), 10);
+    EXPECT_EQ(holder.children().front()->get<Label>()->text(), "1");
+}
+
+TEST_F(Mechanisms, ASoundFollowsThePaceOfTime) {
+    auto& utils = VRUtils::Instance();
+    EXPECT_FALSE(utils.PlaySpatialClipAt(nullptr, Vector3(0), 1));
+    world.clock.scale = 0.5f;
+    Ref<AudioSource> slow = utils.PlaySpatialClipAt(beep(0.5f), {1, 2, 3}, 1);
+    EXPECT_EQ(slow->pitch, 0.5f);
+    EXPECT_EQ(slow->object().position(), Vector3(1, 2, 3));
+    world.run(0.6);
+    EXPECT_TRUE(slow);
+    world.clock.scale = 0;
+    world.run(1);
+    EXPECT_TRUE(slow) << "it waits as the game does";
+    world.clock.scale = 1;
+    world.run(0.4);
+    EXPECT_FALSE(slow);
+}
+
+TEST_F(Mechanisms, AShakeLeavesCameraAndBodyAsTheyWere) {
+    SceneObject& rig = world.create("Rig");
+    auto& player = rig.add<HestanPlayerController>();
+    SceneObject& eye = world.create("Eye", &rig);
+    eye.setLocalPosition({0, 1.6f, 0});
+    auto& shake = eye.add<CameraShake>();
+    shake.hestanPlayerController = player;
+    auto isBack = [&] { return distance(eye.localPosition(), {0, 1.6f, 0}) < 1e-5f && player.MoveCharacterWithCamera; };
+    shake.ShakeFor(0.5f, 0.1f);
+    world.frames(3);
+    EXPECT_FALSE(isBack());
+    EXPECT_LT(distance(eye.localPosition(), {0, 1.6f, 0}), 0.101f);
+    shake.ShakeFor(0.5f, 0.1f);
+    world.run(0.6);
+    EXPECT_TRUE(isBack());
+    shake.ShakeFor(0.5f, 0.1f);
+    world.frames(3);
+    eye.setActive(false);
+    EXPECT_TRUE(isBack()) << "cut short";
+}
+
+TEST_F(Mechanisms, ATooltipHangsBesideItsThing) {
+    SceneObject& eye = world.create("Eye");
+    eye.setTag("MainCamera");
+    eye.add<Camera>();
+    SceneObject& cup = world.create("Cup");
+    cup.setPose({0, 1, 2}, euler(0, 0, 90));
+    SceneObject& sign = world.create("Sign");
+    SceneObject& content = world.create("Text", &sign);
+    SceneObject& line = world.create("Line", &sign);
+    auto& way = line.add<LineRenderer>();
+    line.add<LineToTransform>();
+    auto& tip = sign.add<Tooltip>();
+    tip.DrawLineTo = cup;
+    tip.TipOffset = {0.5f, 0.2f, 0};
+    world.frames(3);
+    EXPECT_LT(distance(sign.position(), Vector3(0, 1.7f, 2)), 0.001f) << "the height counts upwards";
+    EXPECT_LT(distance(line.toWorld(way.position(1)), cup.position()), 0.001f);
+    EXPECT_TRUE(content.isActive());
+    cup.setPosition({0, 1, 12});
+    world.frames(1);
+    EXPECT_FALSE(content.isActive());
+}
+
+TEST_F(Mechanisms, MergedMeshesStandWhereTheyStood) {
+    SceneObject& group = world.create("Group");
+    group.setPose({1, 2, 3}, euler(0, 30, 0));
+    group.setLocalScale(Vector3(2));
+    group.add<MeshRenderer>().setSharedMesh(Mesh::box(Vector3(0.1f)));
+    Bounds before = Bounds::between(Vector3(1e9f), Vector3(-1e9f));
+    for (int i = 0; i < 3; ++i) {
+        SceneObject& part = world.create("Part", &group);
+        part.setLocalPose({float(i), 0, 0.5f}, euler(0, 0, 20.0f * float(i)));
+        part.add<MeshRenderer>().setSharedMesh(Mesh::box());
+        Bounds one = part.get<MeshRenderer>()->bounds();
+        before = i ? Bounds::between(glm::min(before.min(), one.min()), glm::max(before.max(), one.max())) : one;
+    }
+    auto& batch = group.add<StaticBatch>();
+    batch.CombineMaterial = Material::plain({1, 1, 1, 1});
+    world.frames(1);
+    EXPECT_EQ(group.get<MeshFilter>()->sharedMesh->vertexCount(), 3 * Mesh::box()->vertexCount());
+    for (SceneObject* part : group.children()) EXPECT_FALSE(part->isActive());
+    Vector3 low(1e9f), high(-1e9f);
+    for (auto& v : group.get<MeshFilter>()->sharedMesh->vertices) {
+        low = glm::min(low, group.toWorld(v));
+        high = glm::max(high, group.toWorld(v));
+    }
+    EXPECT_GE(low.x, before.min().x - 0.001f);
+    EXPECT_LE(high.x, before.max().x + 0.001f);
+    EXPECT_GT(high.x - low.x, 0.6f * (before.max().x - before.min().x));
+}
+
+TEST_F(Mechanisms, AJointBreaksInTheHandThatPulls) {
+    Grabbable& knob = world.item("Knob", {0, 1, 0}, Vector3(0.05f));
+    knob.object().add<FixedJoint>();
+    auto& breaker = knob.object().add<JointBreaker>();
+    int broken = 0;
+    breaker.OnBreakEvent.add([&](Grabber* hand) { broken += hand == right.grabber; });
+    world.frames(3);
+    knob.object().setPosition({0.3f, 1, 0});
+    world.frames(2);
+    EXPECT_FALSE(knob.object().get<FixedJoint>());
+    EXPECT_EQ(broken, 0);
+    right.target.setPosition({0.3f, 1, 0});
+    world.frames(4);
+    right.grab();
+    world.frames(3);
+    EXPECT_EQ(broken, 1);
+}
+
+TEST_F(Mechanisms, OldGripsFitTheNewHand) {
+    SceneObject& cup = world.create("Cup");
+    auto grip = [&](bool left, bool right) -> SceneObject& {
+        SceneObject& place = world.create("Grip", &cup);
+        auto& point = place.add<GrabPoint>();
+        point.LeftHandIsValid = left;
+        point.RightHandIsValid = right;
+        return place;
+    };
+    SceneObject &forRight = grip(true, true), &forLeft = grip(true, false), &forNone = grip(false, false);
+    cup.add<CorvaneGrabpointUpdater>();
+    world.frames(1);
+    EXPECT_LT(distance(forRight.localPosition(), {-0.018f, 0.051f, 0.041f}), 1e-5f);
+    EXPECT_LT(distance(forLeft.localPosition(), {0.018f, 0.051f, 0.041f}), 1e-5f);
+    EXPECT_EQ(forNone.localPosition(), Vector3(0));
+    Quaternion turn = euler(-12.041f, 13, -90) * inverse(euler(-6, 0.43f, -90));
+    EXPECT_LT(angle(forRight.localRotation(), turn), 0.1f);
+    EXPECT_GT(angle(forRight.localRotation(), noRotation), 5);
+}
