@@ -127,6 +127,7 @@ struct Play {
     static inline Play* present = nullptr;
 
     explicit Play(unsigned seed) : dice(seed) { present = this; }
+    ~Play() { present = nullptr; }
     int roll(int sides) { return int(dice() % unsigned(sides)); }
     Known* any() {
         std::erase_if(all, [](Known& k) { return !k.object; });
@@ -141,9 +142,12 @@ struct Play::Thing : Component {
     bool isMade = false, isOn = false, isStarted = false, isOver = false;
     struct Open { // a routine puts this right however it ends
         Open() { ++present->open; }
-        ~Open() { --present->open; }
+        ~Open() {
+            if (present) --present->open;
+        }
     };
     void now(bool asPromised, const char* what) {
+        if (!present) return; // another test plays with all classes that there are
         EXPECT_TRUE(asPromised && !isOver) << what << " of " << object().name();
         if (present->roll(6) == 0) present->act();
     }
