@@ -47,7 +47,9 @@ inline const std::vector<std::pair<std::string, int>>& gameRanks() {
         {"Hestan.PlayerClimbing", 110},
         {"Hestan.PlayerTeleport", 120},
         {"Hestan.HestanIKPlayerScale", 150},
+        {"engine.HeadTurn", 190}, // where the patient wants to look
         {"engine.RagdollController", 200},
+        {"engine.EyeModule", 210},
         {"FixJoint", 300},
         {"engine.FullBodyIk", 400},
     };

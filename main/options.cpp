@@ -9,7 +9,7 @@ using engine::Error;
 
 std::string Options::help() {
     return "varnholt --content ROOT [--data DIR] [--no-window] [--visit FILE | --devices FILE] [--seconds N] [--fast]\n"
-           "         [--picture FILE.png [--every K] [--at T,T,…] [--size 1280x720]]\n"
+           "         [--picture FILE.png [--every K] [--at T,T,…] [--size 1280x720] [--both-eyes]]\n"
            "varnholt --describe [CLASS]   what scripts and scenes can do with it, or all classes\n";
 }
 
@@ -43,6 +43,8 @@ Options Options::read(int count, char** words) {
         std::string word = words[i];
         if (word == "--no-window") {
             options.window = false;
+        } else if (word == "--both-eyes") {
+            options.bothEyes = true;
         } else if (word == "--describe") {
             options.describe = i + 1 < count ? words[++i] : "";
         } else if (word == "--fast") {

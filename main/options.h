@@ -15,6 +15,7 @@ struct Options {
     std::vector<double> moments; // a picture at each of these seconds
     std::optional<std::string> describe; // a class to tell of in place of playing; empty: all
     int width = 1280, height = 720; // of pictures without a window
+    bool bothEyes = false;          // beside each other in such a picture, each of that size: what a headset shows
 
     static Options read(int count, char** words); // throws an Error that says what is wrong
     static std::string help();

@@ -64,7 +64,7 @@ static void checkReferences(const Json& json, const std::string& place, const st
 static void checkScript(const std::string& text, const std::string& file) {
     std::unique_ptr<lua_State, decltype(&lua_close)> state(luaL_newstate(), lua_close);
     if (luaL_loadbufferx(state.get(), text.data(), text.size(), ("@" + file).c_str(), "t") != LUA_OK)
-        throw Error("{0}", lua_tostring(state.get(), -1)); // names the file and the line
+        throw Error("{0}{1}", text.starts_with('\x1b') ? file + ": " : "", lua_tostring(state.get(), -1)); // names the file and the line
 }
 static void check(const fs::path& path, const std::string& name, Mistakes& mistakes) {
     try {

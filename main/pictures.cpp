@@ -12,7 +12,7 @@ Pictures::Pictures(World& world, const Options& options, Display* window)
     std::sort(moments.rbegin(), moments.rend());
     if (options.picture.empty() || display) return;
     // Drawing without a graphics card takes far longer than playing: only what is saved is drawn.
-    offScreen = std::make_unique<Display>(world, Display::Options{.width = options.width, .height = options.height, .everyFrame = false});
+    offScreen = std::make_unique<Display>(world, Display::Options{.width = options.width, .height = options.height, .twoEyes = options.bothEyes, .everyFrame = false});
     display = offScreen.get();
 }
 

@@ -10,7 +10,7 @@
 #include "engine/platform/platform.h"
 #include "engine/platform/window.h"
 #include "engine/reflect/reference.h"
-#include "engine/scene/template.h"
+#include "game/app/boot_loader.h"
 #include "game/ranks.h"
 
 #include <csignal>
@@ -78,6 +78,7 @@ static bool play(Options options) {
     deployment().load(options.content / "deployment.json");
     content().addFolder(options.content);
     world.setRanks(gameRanks());
+    BootLoader::chooseContent();
     Seat seat(world, options, visit);
     std::optional<VisitWatch> watch;
     if (visit) {
@@ -87,7 +88,7 @@ static bool play(Options options) {
     }
     Pictures pictures(world, options, seat.display.get());
     if (options.window) world.part<Audio>().openDevice();
-    content().load<Template>("scenes/boot")->load(world, "boot");
+    BootLoader::enter("scenes/boot");
 
     constexpr float usualLength = 1 / 72.0f;
     double last = world.realTime();
@@ -103,6 +104,10 @@ static bool play(Options options) {
         bool standsStill = !world.isFocused && !world.runsInBackground;
         float passed = standsStill ? 0 : options.fast ? frameLength : float(now - last);
         if (seat.recording) passed = std::min(passed, world.mostFrameTime); // on a slow machine it plays slowly, and misses nothing
+        if (options.fast && BootLoader::isWaiting(world)) { // or the run would end before the game begins
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            passed = 0;
+        }
         world.frame(passed);
         last = now;
         pictures.takeDue();

@@ -7,7 +7,7 @@ import sys
 
 ENGINE = ["core", "net", "reflect", "database", "content", "scene",
           "physics animation graphics audio input", "ragdoll graph ui models", "script", "platform"]
-GAME = ["base", "render save sound states net ads", "scripts", "debug arrival", "controls", "grab", "hands gestica dressup",
+GAME = ["base", "render save sound states net ads", "scripts", "debug arrival voice", "controls", "grab", "hands gestica dressup",
         "player", "mechanisms", "props", "patient stage", "sculpt", "app", "ui"]
 ROOT = pathlib.Path(__file__).parent.parent
 

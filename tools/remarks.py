@@ -11,6 +11,9 @@ STRINGS = re.compile(r'R"(\w*)\(.*?\)\1"|"(?:\\.|[^"\\])*"|(?<![0-9a-fA-F])\'(?:
 MEMBER = re.compile(r'(?:field|readOnly|event|property|method|extension)<(?:Args<.*?>::of\()?&?([\w:]+).*?>\("(\w+)"\)')
 
 
+WRITTEN = re.compile(r"(?!const\b)([\w:]+) ?&(?!&)")  # "Hit& hitInfo" is a result, unless it is an object
+
+
 def without(text, opening, closing):
     """The text without what stands between such brackets."""
     depth, kept = 0, ""
@@ -39,7 +42,8 @@ def declared(statement):
                 break
         parts = [re.split("=", part)[0].strip() for part in without(without(inner, "(", ")"), "{", "}").split(",")]
         words = [re.search(r"[\s&*](\w+)$", part) for part in parts]
-        return [(name[1], [w[1] if w else "" for w in words] if inner.strip() else [])] if name else []
+        names = [(f">{written[1]} " if (written := WRITTEN.match(part)) else "") + (w[1] if w else "") for part, w in zip(parts, words)]
+        return [(name[1], names if inner.strip() else [])] if name else []
     parts = [re.split("=", part)[0] for part in without(without(plain, "{", "}"), "(", ")").rstrip(";").split(",")]
     return [(found[1], []) for part in parts if (found := re.search(r"(\w+)\s*$", without(part, "[", "]")))]
 
@@ -117,6 +121,16 @@ class Code:
         return said, parameters
 
 
+    def is_object(self, name):
+        name = name.split("::")[-1]
+        return name == "Object" or any(self.is_object(base) for full, bases in self.bases.items() if full.split("::")[-1] == name for base in bases if base.split("::")[-1] != name)
+
+    def told(self, parameter):
+        """">Hit hitInfo" as ">hitInfo", a result; ">SceneObject object" as what it is, a parameter."""
+        kind, _, name = parameter.rpartition(" ")
+        return name if not kind or self.is_object(kind[1:]) else ">" + name
+
+
 def quoted(text):
     return '"' + text.replace("\\", "\\\\").replace('"', '\\"') + '"'
 
@@ -142,7 +156,7 @@ def main():
                     if f"extension<{target}" in block[2] or f"extension<&{target}" in block[2]:
                         parameters = parameters[1:]
                 if said or any(parameters):
-                    rows.add((name, member, said, ",".join(parameters)))
+                    rows.add((name, member, said, ",".join(map(code.told, parameters))))
     lines = "".join(f"    {{{', '.join(map(quoted, row))}}},\n" for row in sorted(rows))
     made = f'#include "engine/reflect/reference.h"\n\nstatic const engine::Remark remarks[] = {{\n{lines}}};\nstatic const engine::Remarks collected(remarks);\n'
     target = pathlib.Path(sys.argv[1])

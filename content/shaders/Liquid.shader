@@ -1,6 +1,6 @@
 // What is in bottles: it ends at a level, and leans while it sloshes. Seen from above, the inside of its back is its surface.
 @property _BaseColor color 0.35 0.6 0.85 1
-@property _TopColor color 0.6 0.8 0.95 1
+@property _TopColor color 1 1 1 0.35       // laid over the liquid's own where one sees its surface
 @property _Smoothness float 0.8
 @property transformPosition vector 0 0 0 0 // where its container stands
 @property _HeightFactor float 1000         // how far above that it ends, metres
@@ -18,7 +18,7 @@ void main() {
     vec3 at = worldPosition - transformPosition.xyz;
     if (at.y > _HeightFactor + dot(at.xz, lean)) discard;
     Surface s;
-    s.color = gl_FrontFacing ? _BaseColor.rgb : _TopColor.rgb;
+    s.color = gl_FrontFacing ? _BaseColor.rgb : mix(_BaseColor.rgb, _TopColor.rgb, _TopColor.a);
     s.alpha = 1.0;
     s.normal = gl_FrontFacing ? normalize(worldNormal) : normalize(vec3(-lean.x, 1.0, -lean.y));
     s.metallic = 0.0;

@@ -41,24 +41,27 @@ static void put(SceneObject& bone, const BoneOverride& pose) {
     bone.setLocalScale(pose.scale);
 }
 
-SceneObject& EyeModule::take(SceneObject& bone) {
-    if (std::none_of(turned.begin(), turned.end(), [&](auto& t) { return t.bone == &bone; }))
-        turned.push_back({bone, poseOf(bone), {}});
+SceneObject& EyeModule::take(SceneObject& bone, List& list) {
+    if (std::none_of(list.begin(), list.end(), [&](auto& t) { return t.bone == &bone; })) list.push_back({bone, poseOf(bone), {}});
     return bone;
 }
 // What an animation has moved since stays; the rest goes back to where it was without this module.
-void EyeModule::giveBack() {
-    for (auto& t : turned) {
+void EyeModule::giveBack(List& list) {
+    for (auto& t : list) {
         if (!t.bone) continue;
         BoneOverride now = poseOf(*t.bone);
         if (same(now.position, t.after.position) && same(now.rotation, t.after.rotation) && same(now.scale, t.after.scale))
             put(*t.bone, t.before);
     }
-    turned.clear();
+    list.clear();
+}
+void EyeModule::keep(List& list) {
+    for (auto& t : list) t.after = poseOf(*t.bone);
 }
 
 void EyeModule::onStart() {
     untilBlink = blinkEvery;
+    object().add<HeadTurn>().eyes = this;
     Vector3 ahead = leftEye ? leftEye->forward() : rightEye ? rightEye->forward() : object().forward();
     if (!head) return;
     headAhead = head->directionToLocal(ahead);
@@ -70,7 +73,7 @@ void EyeModule::onStart() {
 }
 
 // The look begins at `from`, beside the bone that turns: that point turns along, so the look meets the target further out.
-void EyeModule::turn(SceneObject* bone, const Vector3& ahead, const Vector3& from, Quaternion& kept, bool follows, float limit, float most) {
+void EyeModule::turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept, bool follows, float limit, float most) {
     if (!bone) return;
     Quaternion goal = noRotation;
     if (follows && lookTarget) {
@@ -80,7 +83,7 @@ void EyeModule::turn(SceneObject* bone, const Vector3& ahead, const Vector3& fro
     }
     kept = rotateTowards(kept, goal, most);
     if (same(kept, noRotation)) return;
-    take(*bone).setLocalRotation(normalized(bone->localRotation() * kept));
+    take(*bone, list).setLocalRotation(normalized(bone->localRotation() * kept));
 }
 
 void EyeModule::blink(float seconds) {
@@ -93,24 +96,31 @@ void EyeModule::blink(float seconds) {
     if (closed <= 0) return;
     for (auto& lid : closedLids) {
         if (!lid.bone) continue;
-        SceneObject& bone = take(*lid.bone);
+        SceneObject& bone = take(*lid.bone, turned);
         bone.setLocalPose(lerp(bone.localPosition(), lid.position, closed), slerp(bone.localRotation(), lid.rotation, closed));
     }
 }
 
+void EyeModule::turnHead() {
+    if (std::exchange(headFrame, world().clock.frame) == world().clock.frame) return;
+    giveBack(turnedHead);
+    turn(head, turnedHead, headAhead, headEyes, headTurn, headFollows, headLimit, headSpeed * world().clock.frameTime);
+    keep(turnedHead);
+}
 void EyeModule::onAfterFrame() {
     float seconds = world().clock.frameTime;
-    giveBack();
-    turn(head, headAhead, headEyes, headTurn, headFollows, headLimit, headSpeed * seconds);
-    turn(leftEye, forward, Vector3(0), leftTurn, eyesFollow, eyeLimit, eyeSpeed * seconds);
-    turn(rightEye, forward, Vector3(0), rightTurn, eyesFollow, eyeLimit, eyeSpeed * seconds);
+    turnHead(); // where nothing else asked for it
+    giveBack(turned);
+    turn(leftEye, turned, forward, Vector3(0), leftTurn, eyesFollow, eyeLimit, eyeSpeed * seconds);
+    turn(rightEye, turned, forward, Vector3(0), rightTurn, eyesFollow, eyeLimit, eyeSpeed * seconds);
     blink(seconds);
     for (auto& fixed : boneOverrides)
-        if (fixed.bone) put(take(*fixed.bone), fixed);
-    for (auto& t : turned) t.after = poseOf(*t.bone);
+        if (fixed.bone) put(take(*fixed.bone, turned), fixed);
+    keep(turned);
 }
 void EyeModule::onDisable() {
-    giveBack();
+    giveBack(turned);
+    giveBack(turnedHead);
     headTurn = leftTurn = rightTurn = noRotation;
     if (closed > 0) shapeFace(face, closedShapes, closed = 0);
 }
@@ -135,6 +145,7 @@ DESCRIBE(engine::LipSync, engine::Component) {
     field<&Self::analysis>("analysis");
     property<&Self::openness>("openness");
 }
+DESCRIBE(engine::HeadTurn, engine::Component) {}
 DESCRIBE(engine::EyeModule, engine::Component) {
     field<&Self::lookTarget>("lookTarget");
     field<&Self::headFollows>("headFollows");

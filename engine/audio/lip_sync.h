@@ -53,6 +53,9 @@ public:
     std::vector<BoneOverride> closedLids;      // for a face whose lids are bones
     float blinkEvery = 4, blinkLength = 0.2f; // seconds
 
+    // The head has its turn first: a body of flesh may hinder it, and the eyes look from where it then is.
+    void turnHead();
+
     void onStart() override;
     void onAfterFrame() override;
     void onDisable() override;
@@ -62,16 +65,28 @@ private:
         Ref<SceneObject> bone;
         BoneOverride before, after;
     };
-    SceneObject& take(SceneObject& bone);
-    void giveBack();
-    void turn(SceneObject* bone, const Vector3& ahead, const Vector3& from, Quaternion& kept, bool follows, float limit, float most);
+    using List = std::vector<Turned>;
+    static SceneObject& take(SceneObject& bone, List& list);
+    static void giveBack(List& list);
+    static void keep(List& list);
+    void turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept, bool follows, float limit, float most);
     void blink(float seconds);
 
-    std::vector<Turned> turned;
+    List turned, turnedHead;
+    uint64_t headFrame = 0;
     Vector3 headAhead{0, 0, 1}; // where the face points, in the head's space
     Vector3 headEyes{0};        // the point between the eyes, likewise, metres from its bone
     Quaternion headTurn{1, 0, 0, 0}, leftTurn{1, 0, 0, 0}, rightTurn{1, 0, 0, 0};
     float untilBlink = 0, closed = 0;
+};
+
+// The head's part of an eye module, so that the two can have different ranks.
+class HeadTurn : public Component {
+public:
+    Ref<EyeModule> eyes;
+    void onAfterFrame() override {
+        if (eyes && eyes->isActive()) eyes->turnHead();
+    }
 };
 
 }

@@ -6,7 +6,14 @@
 // Catalogs and bundles that come over the network.
 namespace engine {
 
+using RealClock = std::chrono::steady_clock;
+static double secondsSince(RealClock::time_point begun) { return std::chrono::duration<double>(RealClock::now() - begun).count(); }
+
+static constexpr double usualPatience = 30, patienceOfPlayers = 3; // s; the latter while the picture stands still, or is black
+
 // --- bundles
+
+static std::map<std::string, RealClock::time_point> firstSent; // by hash: those on their way, also in a further attempt
 
 // One that lies on this device, or a download.
 Content::Arrival Content::bring(const Location& location) {
@@ -31,7 +38,10 @@ Content::Arrival Content::bring(const Location& location) {
     request.resume = true;
     std::filesystem::path file = request.file;
     HttpCall& call = arriving[options.hash];
-    if (!call) call = http::send(std::move(request));
+    if (!call) {
+        call = http::send(std::move(request));
+        firstSent.try_emplace(options.hash, RealClock::now());
+    }
     return {file, call};
 }
 
@@ -57,6 +67,7 @@ void Content::settle(const Location& location, const Arrival& arrival, const Arr
     }
     arriving.erase(options.hash);
     if (result.bundle) {
+        firstSent.erase(options.hash);
         opened[options.hash] = result.bundle;
         if (!arrival.file.empty()) guarded("storing a bundle", [&] { store->keep(location.key, options); });
         return;
@@ -69,14 +80,24 @@ void Content::settle(const Location& location, const Arrival& arrival, const Arr
         if (unstored.insert(options.hash).second) return logWarning("{0}; it is not stored", response.error); // it can be played all the same
     }
     bool mayHelp = response.isGood() || response.result == HttpResult::ConnectionError || response.status >= 500;
-    if (!mayHelp || ++attempts > options.retryCount)
-        throw Error("Unable to load asset bundle from : {0} ({1})", address, result.failure);
+    if (mayHelp && ++attempts <= options.retryCount) return;
+    firstSent.erase(options.hash);
+    throw Error("Unable to load asset bundle from : {0} ({1})", address, result.failure);
+}
+
+// Who loads something at once has the picture stand still. What takes longer fails, goes on arriving, and is there for a later load.
+static void waitFor(const HttpCall& call, RealClock::time_point sent, const std::string& key) {
+    while (!call.isDone()) {
+        if (secondsSince(sent) > patienceOfPlayers) throw Error("{0} has not arrived yet", key);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
 }
 
 std::shared_ptr<Bundle> Content::open(Location& location) {
     auto& options = *location.bundle;
     for (int attempts = 0; !opened[options.hash];) {
         Arrival arrival = bring(location);
+        if (arrival.call) waitFor(arrival.call, firstSent[options.hash], location.key);
         settle(location, arrival, arrival.open(options, location.key), attempts, Purpose::Use);
     }
     return opened[options.hash];
@@ -233,8 +254,11 @@ Keep<Loading> Content::download(const std::vector<std::string>& keys) {
     unstored.clear(); // there may be room by now
     for (auto& bundle : bundles) opened.erase(bundle->bundle->hash);
     loading->work = [this, bundles] {
-        for (auto& bundle : bundles) {
-            open(*bundle);
+        for (auto& bundle : bundles) { // who asks for a download waits for all of it
+            for (int attempts = 0; !opened[bundle->bundle->hash];) {
+                Arrival arrival = bring(*bundle);
+                settle(*bundle, arrival, arrival.open(*bundle->bundle, bundle->key), attempts, Purpose::Use);
+            }
             if (!isHere(*bundle)) throw Error("{0} could not be stored on this device", bundle->key);
         }
     };
@@ -250,8 +274,10 @@ Keep<Loading> Content::download(const std::vector<std::string>& keys) {
         return all > 0 ? float(here / all) : 0;
     };
     loading->cancel = [this, bundles] {
-        for (auto& bundle : bundles)
+        for (auto& bundle : bundles) {
+            firstSent.erase(bundle->bundle->hash);
             if (auto call = arriving.extract(bundle->bundle->hash)) call.mapped().cancel();
+        }
     };
     fetchAll(loading, bundles);
     return loading;
@@ -263,9 +289,6 @@ void ContentStore::keepCatalog(const std::filesystem::path& path, const Catalog&
     files::write(path, catalog.text);
     files::write(std::filesystem::path(path).replace_extension(".hash"), catalog.hash);
 }
-
-using RealClock = std::chrono::steady_clock;
-static double secondsSince(RealClock::time_point begun) { return std::chrono::duration<double>(RealClock::now() - begun).count(); }
 
 static void putInto(std::vector<std::shared_ptr<Catalog>>& list, const std::shared_ptr<Catalog>& catalog) {
     for (auto& present : list)
@@ -336,8 +359,6 @@ Task<std::shared_ptr<Catalog>> Content::newer(std::shared_ptr<Catalog> present, 
 }
 
 // --- which ones count
-
-static constexpr double usualPatience = 30, patienceOfPlayers = 3; // s
 
 std::shared_ptr<Catalog> Content::ofLastRun(const Catalog& catalog) const {
     auto path = catalogFolder / (catalog.id + ".json");

@@ -6,6 +6,8 @@
 
 #include <cstdlib>
 #include <memory>
+#include <mutex>
+#include <unordered_map>
 
 namespace engine {
 
@@ -23,15 +25,22 @@ struct Frames {
 };
 static thread_local Frames thrown;
 
+// The search for a name takes longer than a frame may, and what fails in one frame fails in the next one too.
+static const std::string& functionAt(void* place) {
+    static std::mutex mutex;
+    static std::unordered_map<void*, std::string> known;
+    std::lock_guard lock(mutex);
+    auto [found, isNew] = known.try_emplace(place);
+    Dl_info info{};
+    if (!isNew || !dladdr(place, &info) || !info.dli_sname) return found->second;
+    found->second = readable(info.dli_sname);
+    if (found->second.size() > 160) found->second = found->second.substr(0, 157) + "...";
+    return found->second;
+}
 static std::string describe(const Frames& frames, int skip) {
     std::string text;
-    for (int i = skip; i < frames.count; ++i) {
-        Dl_info info{};
-        if (!dladdr(frames.places[i], &info) || !info.dli_sname) continue;
-        std::string name = readable(info.dli_sname);
-        if (name.size() > 160) name = name.substr(0, 157) + "...";
-        text += (text.empty() ? "  at " : "\n  at ") + name;
-    }
+    for (int i = skip; i < frames.count; ++i)
+        if (auto& name = functionAt(frames.places[i]); !name.empty()) text += (text.empty() ? "  at " : "\n  at ") + name;
     return text;
 }
 

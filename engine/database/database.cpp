@@ -2,6 +2,8 @@
 
 #include <sqlite3.h>
 
+#include <thread>
+
 namespace engine {
 
 bool DatabaseError::isDamage() const { return (code & 0xff) == SQLITE_CORRUPT || (code & 0xff) == SQLITE_NOTADB; }
@@ -22,6 +24,13 @@ Database::Database(const std::filesystem::path& file, int flags, const char* fil
     sqlite3_busy_timeout(connection, 2000);
 }
 Database::~Database() { close(); }
+void Database::waitsWhile(std::function<bool()> whether) {
+    goesOn = std::move(whether);
+    sqlite3_busy_handler(connection, [](void* self, int) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        return int(static_cast<Database*>(self)->goesOn());
+    }, this);
+}
 void Database::close() {
     for (auto& [text, statement] : prepared) sqlite3_finalize(statement);
     prepared.clear();

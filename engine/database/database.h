@@ -28,6 +28,8 @@ public:
     ~Database();
     Database(const Database&) = delete;
     void close();
+    // Another program may hold the file. Asked again and again meanwhile; once it says no, the statement fails. At first it is 2 s.
+    void waitsWhile(std::function<bool()> goesOn);
     bool isOpen() const { return connection; }
 
     int execute(const std::string& statement, const std::vector<SqlValue>& values = {}); // rows changed
@@ -67,6 +69,7 @@ private:
     [[noreturn]] void fail() const;
 
     sqlite3* connection = nullptr;
+    std::function<bool()> goesOn;
     std::unordered_map<std::string, sqlite3_stmt*> prepared; // the game uses a few dozen statements, again and again
 };
 

@@ -31,7 +31,7 @@ void Liquid::measure() {
         lowest = std::min(lowest, y), highest = std::max(highest, y);
     }
 }
-void Liquid::onAfterFrame() {
+void Liquid::onBeforeRender() {
     static const Property place("transformPosition"), height("_HeightFactor"), x("_WobbleX"), z("_WobbleZ");
     if (!renderer || !renderer->sharedMesh()) return;
     measure();

@@ -26,7 +26,7 @@ public:
     Slosh slosh;
 
     void onEnable() override;
-    void onAfterFrame() override;
+    void onBeforeRender() override;
 
 private:
     void measure();

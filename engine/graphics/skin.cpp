@@ -1,4 +1,5 @@
 #include "engine/graphics/renderer.h"
+#include "engine/graphics/skin_place.h"
 #include "engine/scene/world.h"
 
 #include <algorithm>
@@ -224,4 +225,6 @@ DESCRIBE(engine::SkinnedMeshRenderer, engine::Renderer) {
     method<&Self::blendShapeWeight>("GetBlendShapeWeight");
     method<&Self::setBlendShapeWeight>("SetBlendShapeWeight");
     method<&Self::bake>("BakeMesh").defaults(false);
+    extension<nearestPlace>("NearestPlace");
+    extension<placeNow>("PlaceNow");
 }

@@ -121,6 +121,7 @@ void HttpCall::Transfer::prepare(CURLSH* shared) {
     set(CURLOPT_SHARE, shared);
     set(CURLOPT_COOKIEFILE, ""); // keeps cookies in memory
     set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_QUICK_EXIT, 1L); // else whoever gives up, or ends, waits for a name server that never answers
     set(CURLOPT_URL, request.url.c_str());
     set(CURLOPT_PROTOCOLS_STR, "http,https");
     set(CURLOPT_REDIR_PROTOCOLS_STR, lowered(request.url).starts_with("https") ? "https" : "http,https");

@@ -7,6 +7,7 @@ using namespace engine;
 
 DESCRIBE_ENUM(engine::RagdollController::State, Alive, Dead, Frozen);
 DESCRIBE_ENUM(engine::RagdollController::Mode, Active, Kinematic, Disabled);
+DESCRIBE_ENUM(engine::RagdollController::Balance, Standing, Fallen, Rising);
 DESCRIBE(engine::Muscle, engine::Object) {
     field<&Self::name>("name");
     field<&Self::transform>("transform");
@@ -24,6 +25,7 @@ DESCRIBE(engine::Muscle, engine::Object) {
     field<&Self::pinWeightMultiplier>("pinWeightMultiplier");
     field<&Self::impulseMultiplier>("impulseMultiplier");
     field<&Self::accumulatedForce>("accumulatedForce");
+    readOnly<&Self::pull>("pull");
     property<&Self::animatedPosition>("animatedPosition");
     property<&Self::animatedRotation>("animatedRotation");
 }
@@ -54,6 +56,14 @@ DESCRIBE(engine::RagdollController, engine::Component) {
     event<&Self::onInitialised>("onInitialised");
     event<&Self::onBeforeBones>("onBeforeBones");
     method<&Self::resurrect>("Resurrect");
+    field<&Self::riseFromBack>("riseFromBack");
+    field<&Self::riseFromBelly>("riseFromBelly");
+    field<&Self::risesByItself>("risesByItself");
+    field<&Self::restBeforeRise>("restBeforeRise");
+    property<&Self::balance>("balance");
+    method<&Self::fall>("Fall");
+    method<&Self::rise>("Rise");
+    event<&Self::onRisen>("onRisen");
     method<&Self::teleport>("Teleport");
     method<&Self::find>("Find");
 }
@@ -104,7 +114,7 @@ void RagdollController::onStart() {
 
 void RagdollController::initialise() {
     root = object().pose();
-    if (targetRoot) model = targetRoot->pose();
+    model.begin(targetRoot ? targetRoot->pose() : root);
     for (size_t i = 0; i < muscles.size(); ++i) {
         Muscle& muscle = *muscles[i];
         muscle.index = int(i);
@@ -115,8 +125,9 @@ void RagdollController::initialise() {
             for (size_t k = 0; k < i; ++k)
                 if (muscles[k]->transform == o) muscle.parent = int(k);
         muscle.animated = muscle.target ? muscle.target->pose() : muscle.transform->pose();
-        muscle.before = muscle.animated;
+        muscle.course.begin(model.seen().inverse() * muscle.animated);
         muscle.offset = muscle.animated.inverse() * muscle.transform->pose();
+        muscle.aim = muscle.formerAim = muscle.transform->pose();
         if (muscle.parent < 0) continue;
         Muscle& above = *muscles[size_t(muscle.parent)];
         muscle.joint = muscle.transform->getOrAdd<ConfigurableJoint>();
@@ -125,90 +136,24 @@ void RagdollController::initialise() {
         muscle.joint->rotationDriveMode = ConfigurableSettings::DriveMode::Slerp;
         muscle.rest = above.transform->pose().inverse() * muscle.transform->pose();
     }
+    if (muscles.empty()) return;
+    Pose place = muscles[0]->transform->pose();
+    hipsUp = inverse(place.rotation) * (model.seen().rotation * up);
+    hipsAhead = inverse(place.rotation) * (model.seen().rotation * forward);
+    hipsHeight = place.position.y - model.seen().position.y;
 }
 
 // Joints that are switched on again take the present turn for their rest, whatever lies or sits there now.
 void RagdollController::rejoin() {
     std::vector<Pose> present;
-    for (auto& muscle : muscles) present.push_back(muscle->transform->pose());
+    for (auto& muscle : muscles) present.push_back(muscle->isThere() ? muscle->transform->pose() : Pose());
     for (auto& muscle : muscles) {
-        if (!muscle->joint) continue;
+        if (!muscle->isThere() || !muscle->joint || !muscles[size_t(muscle->parent)]->isThere()) continue;
         muscle->transform->setPose(muscles[size_t(muscle->parent)]->transform->pose() * muscle->rest);
         muscle->joint->reset();
     }
-    for (size_t i = 0; i < muscles.size(); ++i) muscles[i]->transform->setPose(present[i]);
-}
-
-// --- each step
-
-// A share that a step of 20 ms makes good, for a step of another length.
-static float inStep(float share, float step) { return 1 - std::pow(1 - share, step / 0.02f); }
-
-static float hold(const Muscle& muscle) { return clamp01(muscle.maxPinWeight) * clamp01(muscle.pinWeightMultiplier); }
-
-void RagdollController::onStep() {
-    float step = world().clock.step;
-    // A script may have taken some away.
-    std::erase_if(muscles, [](auto& muscle) { return !muscle || !muscle->transform; });
-    for (auto& muscle : muscles)
-        if (muscle->parent >= int(muscles.size())) muscle->parent = -1;
-    followRoot();
-    if (std::exchange(rejoins, false)) rejoin();
-    if (theMode == Mode::Disabled) return;
-    bool still = theMode == Mode::Kinematic || state == State::Frozen;
-    for (auto& muscle : muscles) {
-        if (!muscle || !muscle->body) continue;
-        if (muscle->body->isKinematic() != still) muscle->body->setKinematic(still);
-        if (theMode == Mode::Kinematic && state != State::Frozen) {
-            Pose aim = muscle->animated * muscle->offset;
-            muscle->body->moveTo(aim.position);
-            muscle->body->turnTo(aim.rotation);
-        } else if (!still) {
-            drive(*muscle, step);
-        }
-        muscle->before = muscle->animated;
-        muscle->isInitialised = true;
-    }
-    if (lastState != State::Alive && state == State::Alive) resurrect();
-    lastState = state;
-    switchingMode = false;
-    if (switchingToAlive && std::all_of(muscles.begin(), muscles.end(), [](auto& m) { return m->pinWeightMultiplier > 0.99f; })) switchingToAlive = false;
-    if (std::exchange(initialised, true)) return;
-    onInitialised.raise();
-}
-
-void RagdollController::drive(Muscle& muscle, float step) {
-    bool alive = state == State::Alive;
-    if (muscle.joint && muscle.parent >= 0) {
-        const Muscle& above = *muscles[size_t(muscle.parent)];
-        Quaternion turn = inverse((above.animated * above.offset).rotation) * (muscle.animated * muscle.offset).rotation;
-        // The joint counts from the turn that it began with, in its own axes.
-        muscle.joint->targetRotation = muscle.joint->inFrame(turn * inverse(muscle.rest.rotation));
-        float weight = alive ? std::max(muscle.muscleWeight, 0.0f) : 0;
-        muscle.joint->slerpDrive = {muscleSpring * weight, muscleDamper * std::max(muscle.muscleDamper, 0.0f), muscle.maxForce};
-    }
-    Body& body = *muscle.body;
-    if (muscle.accumulatedForce != Vector3(0)) body.addForce(std::exchange(muscle.accumulatedForce, Vector3(0)));
-    // Whoever holds a limb holds it dead or alive.
-    float weight = muscle.customTarget ? inStep(hold(muscle), step) : alive ? inStep(hold(muscle) * clamp01(pinWeight), step) : 0;
-    if (weight <= 0) return;
-
-    Pose aim = muscle.customTarget ? muscle.customTarget->pose() : muscle.animated * muscle.offset, now = body.simulatedPose();
-    Pose former = muscle.customTarget ? aim : muscle.before * muscle.offset;
-    float haste = inStep(0.35f, step); // of the way
-    Vector3 wanted = (aim.position - former.position) / step + clampLength((aim.position - now.position) * (haste / step), 5);
-    Vector3 change = wanted - body.velocityAt(now.position);
-    if (body.usesGravity()) change -= world().part<Physics>().gravity * step;
-    body.addForce(change * weight, ForceMode::VelocityChange);
-    if (!alive) // a limp body does not come along by itself: the pull reaches further than the limb
-        for (auto [above, share] = std::pair(muscle.parent, weight / 2); above >= 0; above = muscles[size_t(above)]->parent, share /= 2)
-            muscles[size_t(above)]->body->addForce(change * share, ForceMode::VelocityChange);
-    if (!muscle.angularPinning) return;
-    float degrees;
-    Vector3 axis;
-    toAngleAxis(aim.rotation * inverse(now.rotation), degrees, axis);
-    Vector3 turning = axis * (deltaAngle(0, degrees) * toRadians * haste / step);
-    body.addTorque((turning - body.angularVelocity()) * weight, ForceMode::VelocityChange);
+    for (size_t i = 0; i < muscles.size(); ++i)
+        if (muscles[i]->isThere()) muscles[i]->transform->setPose(present[i]);
 }
 
 // --- each frame
@@ -218,39 +163,53 @@ void RagdollController::followRoot() {
     Pose now = object().pose();
     if (now.position == root.position && now.rotation == root.rotation) return;
     Pose way = now * std::exchange(root, now).inverse();
-    model = way * model;
-    for (auto& muscle : muscles) {
-        muscle->animated = way * muscle->animated;
-        muscle->before = way * muscle->before;
-    }
+    model.carry(way);
+    for (auto& muscle : muscles) muscle->animated = way * muscle->animated;
 }
 // The character was put elsewhere: its body goes along, instead of flying after it.
 void RagdollController::carryBodies(const Pose& way) {
-    for (auto& muscle : muscles) muscle->before = way * muscle->before;
     std::vector<Pose> poses;
-    for (auto& muscle : muscles) poses.push_back(way * muscle->transform->pose());
-    for (size_t i = 0; i < muscles.size(); ++i) muscles[i]->transform->setPose(poses[i]);
+    for (auto& muscle : muscles) poses.push_back(muscle->isThere() ? way * muscle->transform->pose() : Pose());
+    for (size_t i = 0; i < muscles.size(); ++i)
+        if (muscles[i]->isThere()) muscles[i]->transform->setPose(poses[i]);
+}
+static bool isElsewhere(const Pose& from, const Pose& to) { return distance(from.position, to.position) > 1e-4f || angle(from.rotation, to.rotation) > 0.1f; }
+// Nobody runs or turns as fast.
+static bool isJump(const Pose& from, const Pose& to, float seconds) {
+    constexpr float fastest = 12, fastestTurn = 1000; // metres and degrees a second
+    return distance(from.position, to.position) > std::max(fastest * seconds, 0.05f) || angle(from.rotation, to.rotation) > std::max(fastestTurn * seconds, 10.0f);
 }
 void RagdollController::readTargets() {
+    const Clock& clock = world().clock;
     if (targetRoot) {
-        Pose now = targetRoot->pose(), former = std::exchange(model, now);
-        constexpr float mostWay = 1, mostTurn = 45; // metres and degrees that somebody walks and turns in a frame
-        bool jumped = distance(now.position, former.position) > mostWay || angle(now.rotation, former.rotation) > mostTurn;
-        if (jumped && state == State::Alive) carryBodies(now * former.inverse());
+        Pose now = targetRoot->pose(), former = model.seen();
+        if (isDown() ? isElsewhere(former, now) : isJump(former, now, clock.frameTime)) {
+            carryBodies(now * former.inverse());
+            model.begin(now);
+        }
+        if (isDown()) followBody();
+        model.see(targetRoot->pose(), clock.time, clock.frameTime);
     }
-    for (auto& muscle : muscles)
-        if (muscle->target) muscle->animated = muscle->target->pose();
+    Pose away = model.seen().inverse();
+    for (auto& muscle : muscles) {
+        if (!muscle->target) continue;
+        muscle->animated = muscle->target->pose();
+        muscle->course.see(away * muscle->animated, clock.time, clock.frameTime);
+    }
 }
 
 void RagdollController::onAfterFrame() {
+    const Clock& clock = world().clock;
+    stepped = clock.time - clock.blend * double(clock.step);
     followRoot();
     readTargets();
     if (!atRest.empty()) placeBodies(); // the first animated pose is where it begins
     atRest.clear();
+    keepBalance();
     onBeforeBones.raise();
     if (theMode == Mode::Disabled || !initialised) return;
     for (auto& muscle : muscles) {
-        if (!muscle->target || !muscle->transform) continue;
+        if (!muscle->target || !muscle->isThere()) continue;
         SceneObject& bone = *muscle->target;
         muscle->own = {bone.localPosition(), bone.localRotation()};
         Pose pose = muscle->transform->pose() * muscle->offset.inverse();
@@ -279,7 +238,7 @@ void RagdollController::setMode(Mode mode) {
     Mode former = std::exchange(theMode, mode);
     switchingMode = true;
     for (auto& muscle : muscles) {
-        if (!muscle || !muscle->body) continue;
+        if (!muscle->isThere()) continue;
         for (Collider* collider : muscle->transform->all<Collider>()) collider->setEnabled(mode != Mode::Disabled);
         if (mode == Mode::Disabled) muscle->body->setKinematic(true);
     }
@@ -287,9 +246,9 @@ void RagdollController::setMode(Mode mode) {
 }
 void RagdollController::placeBodies() {
     for (auto& muscle : muscles) {
-        if (!muscle || !muscle->transform) continue;
+        if (!muscle->isThere()) continue;
+        muscle->course.begin(model.seen().inverse() * muscle->animated);
         muscle->transform->setPose(muscle->animated * muscle->offset);
-        muscle->before = muscle->animated;
         muscle->body->setVelocity(Vector3(0));
         muscle->body->setAngularVelocity(Vector3(0));
     }
@@ -298,10 +257,14 @@ void RagdollController::resurrect() {
     state = lastState = State::Alive;
     switchingToAlive = true;
     for (auto& muscle : muscles) muscle->pinWeightMultiplier = 0;
+    if (isLying()) rise();
+    else theBalance = Balance::Standing;
 }
 void RagdollController::teleport(const Vector3& position, const Quaternion& rotation) {
     takeBack();
     if (targetRoot) targetRoot->setPose(position, rotation);
+    model.begin({position, rotation});
+    if (theBalance == Balance::Fallen) theBalance = Balance::Standing;
     readTargets();
     placeBodies();
 }
@@ -309,46 +272,6 @@ Muscle* RagdollController::find(std::string_view name) const {
     for (auto& muscle : muscles)
         if (muscle && muscle->name == name) return muscle;
     return nullptr;
-}
-
-// --- hits
-
-void RagdollBehaviour::onCreate() {
-    if (!controller) controller = object().inParents<RagdollController>();
-}
-void RagdollBehaviour::MuscleHit(const engine::MuscleHit& hit, bool noUnPin) {
-    if (!controller || hit.muscleIndex < 0 || size_t(hit.muscleIndex) >= controller->muscles.size()) return;
-    auto& muscles = controller->muscles;
-    Muscle& struck = *muscles[size_t(hit.muscleIndex)];
-    if (!noUnPin)
-        for (auto& muscle : muscles) {
-            bool near = muscle->parent == struck.index || struck.parent == muscle->index;
-            float share = muscle->index == struck.index ? 1 : near ? spread : spread * spread;
-            muscle->pinWeightMultiplier = clamp01(muscle->pinWeightMultiplier - hit.unPin * share);
-        }
-    if (struck.body) struck.body->addForceAt(hit.force * struck.impulseMultiplier, hit.position, ForceMode::Impulse);
-}
-void RagdollBehaviour::onStep() {
-    if (!controller) return;
-    bool alive = controller->state == RagdollController::State::Alive;
-    float gain = world().clock.step / std::max(controller->recoverTime, 0.01f);
-    for (auto& muscle : controller->muscles)
-        if (alive || muscle->customTarget) muscle->pinWeightMultiplier = std::min(1.0f, muscle->pinWeightMultiplier + gain);
-}
-
-Muscle* MuscleRelay::muscle() const {
-    return controller && muscleIndex >= 0 && size_t(muscleIndex) < controller->muscles.size() ? controller->muscles[size_t(muscleIndex)].get() : nullptr;
-}
-void MuscleRelay::onContactBegin(const Contact& contact) {
-    float strength = length(contact.impulse);
-    if (!controller || strength <= hitThreshold || controller->mode() != RagdollController::Mode::Active) return;
-    if (contact.body)
-        for (auto& muscle : controller->muscles)
-            if (muscle->body == contact.body) return; // it touches itself
-    // The contact itself has pushed already: only the hold is lost.
-    MuscleHit hit{muscleIndex, (strength - hitThreshold) * 0.1f * collisionUnPinScale, Vector3(0), contact.points.empty() ? object().position() : contact.points[0].position};
-    for (auto& behaviour : controller->behaviours)
-        if (behaviour) behaviour->MuscleHit(hit, false);
 }
 
 }

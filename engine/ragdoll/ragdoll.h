@@ -7,6 +7,22 @@
 namespace engine {
 
 class RagdollController;
+class Animator;
+
+// Where something will be that is seen now and then: it goes on as it went between the last two times.
+class Course {
+public:
+    void begin(const Pose& pose) { last = former = pose, spell = 0; }
+    void see(const Pose& pose, double now, float frame); // seconds
+    void carry(const Pose& way) { last = way * last, former = way * former; }
+    Pose at(double time) const;
+    const Pose& seen() const { return last; }
+
+private:
+    Pose last, former;
+    double seenAt = 0;
+    float spell = 0; // seconds between the two; 0: it rests
+};
 
 // One part of a body: a physical bone that wants to be where the animated one is. All may be written while it runs.
 class Muscle : public Counted {
@@ -31,7 +47,9 @@ public:
     float pinWeightMultiplier = 1; // falls with a hit, and recovers
     float impulseMultiplier = 1;   // of the impulses that hits give it
     Vector3 accumulatedForce{0};   // newtons that somebody wants to act on it in the next step
+    Vector3 pull{0};               // newton seconds that whoever holds it gives it in 20 ms: the blow when it is let go
 
+    bool isThere() const { return transform && body; } // parts of a body may be destroyed; the others keep their numbers
     // Where the animation has it, whatever is shown.
     const Pose& animatedPose() const { return animated; }
     Vector3 animatedPosition() const { return animated.position; }
@@ -39,7 +57,9 @@ public:
 
 private:
     friend class RagdollController;
-    Pose animated, before;             // in this frame, and where the last step aimed
+    Pose animated;                     // in this frame, in the world
+    Course course;                     // the same as the character sees it
+    Pose aim, formerAim;               // of the physical bone, at the end and at the beginning of this step
     Pose shown, own;                   // local ones of the animated bone: as shown, and its own
     Pose offset;                       // of the physical bone towards the animated one
     Pose rest;                         // towards the part above it, when the joint began
@@ -68,6 +88,7 @@ class RagdollController : public Component {
 public:
     enum class State { Alive, Dead, Frozen };    // moves; hangs limp; stays as it is
     enum class Mode { Active, Kinematic, Disabled }; // physical; follows exactly and pushes; only animated
+    enum class Balance { Standing, Fallen, Rising };
 
     Ref<SceneObject> targetRoot; // the animated character
     std::vector<Keep<Muscle>> muscles;  // parents first; empty: one for each body below, aimed at the bone of its name
@@ -82,7 +103,18 @@ public:
     bool isInitialised() const { return initialised; }
     bool isSwitchingMode() const { return switchingMode; }         // until the next step
     bool isSwitchingToAlive() const { return switchingToAlive; }   // until it found its hold again
-    void resurrect();
+    void resurrect(); // who lies gets up where it lies
+
+    // Without its balance nothing pins it any more, and the character goes along with its body. Once it has lain still it
+    // gets up with one of these states of its animator; without them it is pulled upright.
+    std::string riseFromBack = "RiseBack", riseFromBelly = "RiseBelly";
+    bool risesByItself = true;
+    float restBeforeRise = 1; // seconds
+    Balance balance() const { return theBalance; }
+    void fall();
+    void rise();
+    Event<> onRisen;
+
     void teleport(const Vector3& position, const Quaternion& rotation); // the character and its bodies, at rest
     Muscle* find(std::string_view name) const;
 
@@ -106,9 +138,27 @@ private:
     void readTargets();
     void takeBack(); // the shown bones, for the next animation
     void placeBodies();
+    void aimAt(double time, float step);
     void drive(Muscle& muscle, float step);
+    void pin(Muscle& muscle, float weight, float step);
 
-    Pose root, model; // where this object and the character stood last
+    bool isDown() const { return state == State::Dead || (state == State::Alive && theBalance == Balance::Fallen); }
+    Muscle* hips() const;
+    Animator* animator() const;
+    bool isLying() const;
+    float groundBelow(const Vector3& point, float most);
+    Pose placeOfFallen();
+    void followBody();
+    void keepBalance();
+
+    Pose root;                   // where this object stood last
+    Course model;                // the character
+    double stepped = 0;          // up to when the bodies are simulated, in game time
+    Vector3 hipsUp{0}, hipsAhead{0}; // of the figure, in the space of its hips' body
+    float hipsHeight = 0;        // metres, as it stands
+    float lainStill = 0;         // seconds
+    Balance theBalance = Balance::Standing;
+    std::string risesBy;         // the state of its animator
     Mode theMode = Mode::Active;
     State lastState = State::Alive;
     bool initialised = false, switchingMode = false, switchingToAlive = false, watchesAnimation = false, rejoins = false;

@@ -320,8 +320,10 @@ void setHotfix(const Class& type, std::string_view operation, Keep<Function> fun
     if (!slot) {
         for (const Class* base = type.base; base; base = base->base)
             if (findHotfix(*base, operation)) throw Error("{0} has its {1} from {2}: fix it there", type.name, operation, base->name);
+        auto replaceable = hotfixesOf(type);
+        if (replaceable.empty()) throw Error("{0} has no operation that can be replaced", type.name);
         std::string known = type.method(operation) ? "{0}.{1} can't be replaced" : "{0} has no operation {1} to replace";
-        std::string near = nearestNames(operation, hotfixesOf(type));
+        std::string near = nearestNames(operation, replaceable);
         throw Error(near.empty() ? known : known + "; {2} can", type.name, operation, near);
     }
     slot->isFilled = bool(function);

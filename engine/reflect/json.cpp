@@ -1,5 +1,6 @@
 #include "engine/reflect/json.h"
 
+#include "engine/reflect/reference.h"
 #include "engine/reflect/types.h"
 
 #include <algorithm>
@@ -181,7 +182,7 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
 void JsonReader::readField(const Class& type, void* self, std::string_view name, const Json& json) {
     Step step(*this, name);
     const Field* field = type.field(name);
-    if (!field) fail(type.name + " has no such field");
+    if (!field) fail(type.name + " has no such field" + butHas(type, name));
     if (void* at = field->at(self)) return read(*field->type, at, json);
     if (field->type->kind == Type::Kind::Object) { // the value keeps an asset until its new owner does
         Value value = json.is_null() ? Value() : reference(*field->type, json);

@@ -60,16 +60,22 @@ static std::string startOf(const Field& field, void* fresh) {
     return json.is_structured() ? json.dump() : shown(value);
 }
 
-static std::string shapeOf(const Method& method, const std::vector<std::string>& names) {
-    std::string text;
+static std::string shapeOf(const Method& method, std::vector<std::string> names) {
+    std::string text, results = method.result ? kindOf(method.result()) : "";
+    bool givesMore = names.size() > method.parameters.size(); // ">hitInfo" is a result then
+    for (auto& name : names) {
+        if (!name.starts_with('>')) continue;
+        name.erase(0, 1);
+        if (givesMore) results += (results.empty() ? "" : ", ") + std::exchange(name, "");
+    }
+    if (givesMore) std::erase(names, "");
     for (size_t i = 0; i < method.parameters.size(); ++i) {
         bool isRest = method.takesRest && i + 1 == method.parameters.size();
         text += (i ? ", " : "") + (i < names.size() && !names[i].empty() ? names[i] + ": " : std::string());
         text += isRest ? "…" : kindOf(*method.parameters[i]);
         if (!isRest && i >= method.least()) text += " = " + shown(method.defaults[i - method.least()]);
     }
-    text = "(" + text + ")";
-    return method.result ? text + " -> " + kindOf(method.result()) : text;
+    return "(" + text + ")" + (results.empty() ? "" : " -> " + results);
 }
 
 // --- classes
@@ -142,6 +148,16 @@ static std::string describeAll() {
     std::string text;
     for (auto& [room, classes] : rooms) text += (text.empty() ? "" : "\n") + (room.empty() ? "elsewhere" : room) + "\n" + classes;
     return text;
+}
+
+std::string butHas(const Class& type, std::string_view wanted) {
+    std::vector<std::string> names;
+    for (const Class* own : type.line) {
+        for (auto& field : own->fields) names.push_back(field->name);
+        for (auto& method : own->methods) names.push_back(method->name);
+    }
+    std::string near = nearestNames(wanted, names);
+    return near.empty() ? "" : ", but " + near;
 }
 
 std::string describe(std::string_view name) {

@@ -18,4 +18,7 @@ struct Remarks {
 // values. Without a name: all classes by room. Throws an Error that names the nearest where there is none.
 std::string describe(std::string_view name);
 
+// For messages about a member that there is not: ", but OnSnapEvent"; empty where none is near.
+std::string butHas(const Class& type, std::string_view wanted);
+
 }

@@ -1,5 +1,6 @@
 #include "engine/scene/object.h"
 
+#include "engine/scene/lists.h"
 #include "engine/scene/world.h"
 
 #include <algorithm>
@@ -63,7 +64,7 @@ bool SceneObject::isBelow(const SceneObject& other) const {
 }
 std::string SceneObject::path() const { return theParent ? theParent->path() + "/" + theName : theName; }
 
-void SceneObject::forgetChild(SceneObject& child) { std::erase(theChildren, &child); }
+void SceneObject::forgetChild(SceneObject& child) { eraseFromBack(theChildren, &child); }
 
 void SceneObject::tellTreeChange() {
     visit([](SceneObject& object) {

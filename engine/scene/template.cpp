@@ -1,6 +1,7 @@
 #include "engine/scene/template.h"
 
 #include "engine/content/content.h"
+#include "engine/reflect/reference.h"
 
 #include <algorithm>
 
@@ -144,7 +145,7 @@ private:
         Keep<Template> inner(static_cast<Template*>(asset(json["template"].get<std::string>(), classOf<Template>())));
         if (++depth > 50) fail("templates that contain each other");
         TemplateReader reader(world, *inner);
-        reader.file = inner->name;
+        reader.file = json["template"].get<std::string>(); // where it is to be mended
         reader.depth = depth;
         SceneObject& object = reader.build(inner->json, parent, inner->name);
         if (!top) top = object;
@@ -235,7 +236,12 @@ private:
                     if (!call->target && knows(*c)) call->target = c;
                 if (!call->target && knows(*object)) call->target = object;
             }
-            if (!call->target || !knows(*call->target)) fail(object->name() + " has no operation " + call->operation);
+            if (!call->target || !knows(*call->target)) {
+                std::string near = butHas(classOf(*object), call->operation);
+                for (Component* c : object->components())
+                    if (near.empty()) near = butHas(classOf(*c), call->operation);
+                fail(object->name() + " has no operation " + call->operation + near);
+            }
             if (entry.contains("value")) {
                 call->hasConstant = true;
                 read(typeOf<Value>(), &call->constant, entry["value"]);

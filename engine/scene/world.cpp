@@ -1,5 +1,7 @@
 #include "engine/scene/world.h"
 
+#include "engine/scene/lists.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -68,6 +70,15 @@ template <void (Component::*callback)()> void PhaseList::run(const char* during)
         }
     }
 }
+// What came into being after this frame's callbacks is drawn with it. It shows itself as it will be from the first picture on,
+// unless it has to start first.
+static void prepareNewcomers(const std::vector<Ref<Component>>& all) {
+    for (size_t i = 0; i < all.size(); ++i) {
+        Ref<Component> one = all[i];
+        if (one && one->isActive() && one->overrides(Callbacks::BeforeRender) && !one->overrides(Callbacks::Start))
+            guarded("the first before-render callback of " + classOf(*one).name, [&] { one->onBeforeRender(); });
+    }
+}
 void PhaseList::compact() {
     auto stopped = [](Component* c) { return !c->running || c->dead; };
     std::erase_if(items, stopped);
@@ -104,6 +115,7 @@ void World::frame(float passed) {
     afterFrames.run<&Component::onAfterFrame>("an after-frame callback");
     runStage(Stage::Layout);
     beforeRenders.run<&Component::onBeforeRender>("a before-render callback");
+    prepareNewcomers(toStart);
     runStage(Stage::Draw);
     guis.run<&Component::onGui>("an on-screen panel");
     runStage(Stage::Sound);
@@ -261,7 +273,7 @@ void World::bury(SceneObject& object) {
     if (!object.isAlive()) return; // ended by one of its own callbacks
     object.watchPlace(false);
     if (object.theParent) object.theParent->forgetChild(object);
-    else std::erase(theRoots, &object);
+    else eraseFromBack(theRoots, &object);
     object.theParent = nullptr;
     index(object, false);
     object.die();
@@ -308,7 +320,7 @@ void World::index(SceneObject& object, bool add) {
     auto change = [&](auto& map, const std::string& key) {
         auto& list = map[key];
         if (add) list.push_back(&object);
-        else std::erase(list, &object);
+        else eraseFromBack(list, &object);
         if (list.empty()) map.erase(key);
     };
     change(byName, object.theName);
@@ -397,6 +409,7 @@ void World::setFocus(bool focused) {
     isFocused = focused;
     for (Component* c : all(classOf<Component>()))
         if (c->overrides(Callbacks::Focus)) guarded("a focus callback", [&] { c->onFocus(focused); });
+    if (!focused) guarded("saving the stored settings", [&] { settings->save(); }); // headsets and phones end what nobody looks at
 }
 
 // --- layers

@@ -1,6 +1,10 @@
 #include "engine/script/binding.h"
 
 #include "engine/core/log.h"
+#include "engine/reflect/reference.h"
+#include "engine/scene/component.h"
+
+#include <set>
 
 namespace engine {
 
@@ -44,20 +48,44 @@ static int pushResults(lua_State* L, Call& call) {
 
 static std::string placeOfScript(lua_State* L) {
     lua_Debug info;
-    if (!lua_getstack(L, 1, &info) || !lua_getinfo(L, "Sl", &info)) return {};
-    return std::string(info.short_src) + ":" + std::to_string(info.currentline);
+    for (int level = 1; lua_getstack(L, level, &info) && lua_getinfo(L, "Sl", &info); ++level)
+        if (info.currentline > 0) return std::string(info.short_src) + ":" + std::to_string(info.currentline);
+    return {};
 }
-static std::string nearestClasses(const std::string& name) {
-    auto names = Class::allNames();
-    for (auto* enumeration : allEnumerations()) names.push_back(enumeration->name);
-    return nearestNames(name, names);
+void Binding::pushPlace(lua_State* L) {
+    std::string place = placeOfScript(L);
+    lua_pushstring(L, place.empty() ? "" : (place + ": ").c_str());
 }
-std::string Binding::whatWasMissing(lua_State* L, const Call& call) {
-    Vm& vm = vmOf(L);
-    bool hasNone = std::any_of(call.arguments, call.arguments + call.count, [](const Value& value) { return value.kind() == Value::Kind::None; });
-    if (!hasNone || vm.missing.empty() || vm.missingAt != placeOfScript(L)) return {};
-    std::string near = nearestClasses(vm.missing);
-    return "; there is no " + vm.missing + (near.empty() ? "" : ", but " + near);
+
+static std::string nearestTo(const std::string& missing) {
+    bool isFirst = missing.find('.') == missing.npos; // "Engine": only what may stand there
+    std::set<std::string> names;
+    auto add = [&](const std::string& name) { names.insert(isFirst ? name.substr(0, name.find('.')) : name); };
+    for (auto& name : Class::allNames()) add(name);
+    for (auto* enumeration : allEnumerations()) add(enumeration->name);
+    if (const Class* functions = Class::find("engine.Functions"))
+        for (auto& function : functions->methods) add("engine." + function->name);
+    return nearestNames(missing, {names.begin(), names.end()});
+}
+std::string Binding::whatWasMissing(lua_State* L) {
+    const std::string& missing = vmOf(L).missing;
+    if (missing.empty() || vmOf(L).missingAt != placeOfScript(L)) return {};
+    if (missing.find(' ') != missing.npos) return "; " + missing;
+    std::string near = nearestTo(missing);
+    return near.empty() ? "" : "; there is no " + missing + ", but " + near;
+}
+static bool hasNone(const Call& call) {
+    return std::any_of(call.arguments, call.arguments + call.count, [](const Value& value) { return value.kind() == Value::Kind::None; });
+}
+void Binding::noteMissing(lua_State* L, std::string what) {
+    vmOf(L).missing = std::move(what);
+    vmOf(L).missingAt = placeOfScript(L);
+}
+static void noteIfMissing(lua_State* L, const Method& method, const Call& call) {
+    bool isObject = method.result && method.result().kind == Type::Kind::Object;
+    if (!isObject || call.resultCount != 1 || !call.results[0].isNone() || call.count == 0) return;
+    std::string name = call.arguments[0].text();
+    if (!name.empty()) Binding::noteMissing(L, method.name + " has found no \"" + name + "\"");
 }
 
 static int invoke(lua_State* L, const Method& method, void* self, Object* owner, int firstArgument, Place* place = nullptr) {
@@ -79,11 +107,12 @@ static int invoke(lua_State* L, const Method& method, void* self, Object* owner,
     } catch (const Error& error) {
         call.arguments = arguments.values(); // the call may have put others in their place
         call.count = size_t(arguments.count);
-        std::string why = error.what(), missing = Binding::whatWasMissing(L, call);
+        std::string why = error.what(), missing = hasNone(call) ? Binding::whatWasMissing(L) : "";
         bool isNamed = why.starts_with(method.name);
         if (isNamed && missing.empty()) throw;
         throw Error("{0}{1}{2}", isNamed ? "" : method.name + ": ", why, missing);
     }
+    noteIfMissing(L, method, call);
     return pushResults(L, call);
 }
 
@@ -159,7 +188,7 @@ static int indexObject(lua_State* L) {
     if (found == LUA_TNIL) {
         lua_pop(L, 1);
         if (!findMember(L, *box->type, lua_upvalueindex(1)))
-            throw Error("a {0} has no {1}", box->type->name, keyText(L, 2));
+            throw Error("a {0} has no {1}{2}", box->type->name, keyText(L, 2), butHas(*box->type, keyText(L, 2)));
         found = lua_type(L, -1);
     }
     if (found == LUA_TFUNCTION) return 1;
@@ -173,7 +202,7 @@ static int writeObject(lua_State* L) {
     auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
     if (!box) throw Error("this is no object of the game");
     const Field* field = lua_type(L, 2) == LUA_TSTRING ? box->type->field(lua_tostring(L, 2)) : nullptr;
-    if (!field) throw Error("a {0} has no field {1}", box->type->name, keyText(L, 2));
+    if (!field) throw Error("a {0} has no field {1}{2}", box->type->name, keyText(L, 2), butHas(*box->type, keyText(L, 2)));
     Object* self = box->alive();
     if (!self) throw Error("{0}: this {1} is destroyed", field->name, box->type->name);
     field->write(self, settled(*field->type, Binding::get(L, 3)));
@@ -192,9 +221,10 @@ static int nameObject(lua_State* L) {
     auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
     if (!box) return lua_pushliteral(L, "?"), 1;
     Object* self = box->alive();
-    const Field* name = self ? box->type->field("name") : nullptr;
     std::string text = self ? box->type->name : "destroyed " + box->type->name;
-    if (name) text = name->read(self, self).text() + " (" + text + ")";
+    auto* component = dynamic_cast<Component*>(self);
+    Object* named = component ? &component->object() : self;
+    if (const Field* name = named ? classOf(*named).field("name") : nullptr) text = name->read(named, named).text() + " (" + text + ")";
     lua_pushlstring(L, text.data(), text.size());
     return 1;
 }
@@ -227,7 +257,7 @@ void Binding::pushObjectMetatable(lua_State* L, const Class& type) {
 
 static PlaceBox& placeAt(lua_State* L, int index) {
     auto* box = boxAs<PlaceBox>(L, index, Box::Kind::Place);
-    if (!box) throw Error("this is no list or record of the game");
+    if (!box) throw Error("this wants a list, a record or an event before the colon");
     return *box;
 }
 
@@ -241,7 +271,10 @@ static int callEvent(lua_State* L, int first) {
     PlaceBox& box = placeAt(L, 1);
     if (!box.place->type.event) throw Error("a {0} cannot be called", box.place->type.describe());
     Arguments arguments(L, first);
-    Binding::push(L, box.place->type.event->call(box.place->at(), arguments.values(), size_t(arguments.count)));
+    const Type::EventAccess& event = *box.place->type.event;
+    for (size_t i = 0; i < std::min(event.argumentCount, size_t(arguments.count)); ++i)
+        arguments.values()[i] = settled(*event.argument(i), arguments.values()[i]);
+    Binding::push(L, event.call(box.place->at(), arguments.values(), size_t(arguments.count)));
     return 1;
 }
 
@@ -324,7 +357,7 @@ static int indexPlace(lua_State* L) {
             return readField(L, *field, at, nullptr);
         }
         const Method* method = record.method(name);
-        if (!method) throw Error("a {0} has no {1}", record.name, name);
+        if (!method) throw Error("a {0} has no {1}{2}", record.name, name, butHas(record, name));
         pushMethod(L, *method, record);
         return 1;
     }
@@ -355,7 +388,7 @@ static int writePlace(lua_State* L) {
     const Field* field = nullptr;
     if (type.kind == Type::Kind::Record) {
         field = type.objectClass()->field(keyText(L, 2));
-        if (!field) throw Error("a {0} has no field {1}", type.objectClass()->name, keyText(L, 2));
+        if (!field) throw Error("a {0} has no field {1}{2}", type.objectClass()->name, keyText(L, 2), butHas(*type.objectClass(), keyText(L, 2)));
     }
     if (field || type.list || type.map) value = settled(field ? *field->type : type.list ? type.list->element() : type.map->element(), value);
     void* at = box.place->at();
@@ -471,7 +504,7 @@ static int indexClass(lua_State* L) {
             if (!found && constant == name) Binding::push(L, value), found = true;
         if (!found) found = pushNamed(L, c->name + "." + name);
     }
-    if (!found) throw Error("{0} has no {1}", type.name, name);
+    if (!found) throw Error("{0} has no {1}{2}", type.name, name, butHas(type, name));
     lua_pushvalue(L, 2);
     lua_pushvalue(L, -2);
     lua_rawset(L, lua_upvalueindex(1));
@@ -481,7 +514,7 @@ static int writeClass(lua_State* L) {
     auto* box = boxAs<ClassBox>(L, 1, Box::Kind::Class);
     const Field* field = box && lua_type(L, 2) == LUA_TSTRING ? box->type->field(lua_tostring(L, 2)) : nullptr;
     if (!field || !field->isStatic) throw Error("{0} has no static field {1}", box ? box->type->name : "this", keyText(L, 2));
-    field->write(nullptr, Binding::get(L, 3));
+    field->write(nullptr, settled(*field->type, Binding::get(L, 3)));
     return 0;
 }
 static int construct(lua_State* L) {
@@ -560,8 +593,7 @@ int Binding::indexNamespace(lua_State* L) {
         pushMethod(L, *function, *functions);
     } else if (!pushNamed(L, name)) {
         if (!isNamespace(name + ".")) {
-            vmOf(L).missing = name;
-            vmOf(L).missingAt = placeOfScript(L);
+            noteMissing(L, name);
             return 0;
         }
         lua_newtable(L);
@@ -576,6 +608,7 @@ int Binding::indexNamespace(lua_State* L) {
 // --- globals
 
 static int print(lua_State* L) {
+    Running running(L); // __tostring is the script's
     std::string line;
     for (int i = 1; i <= lua_gettop(L); ++i) {
         size_t length = 0;
@@ -610,6 +643,7 @@ static int findModule(lua_State* L) {
     return 2;
 }
 static int loadText(lua_State* L) { // without bytecode, which could do anything
+    Running running(L); // the parts may come from a function
     if (lua_isfunction(L, 1)) {
         std::string text;
         for (;;) {
@@ -618,6 +652,7 @@ static int loadText(lua_State* L) { // without bytecode, which could do anything
             const char* piece = lua_tostring(L, -1);
             if (!piece || !*piece) break;
             text += piece;
+            if (text.size() > Binding::vmOf(L).mostMemory) throw Error("this text is too long to load");
             lua_pop(L, 1);
         }
         lua_pushlstring(L, text.data(), text.size());
@@ -647,6 +682,38 @@ static int ofScriptsOnly(lua_State* L) { // upvalue: the library's function
     return isOurs ? 0 : libraryFunction(L, 1);
 }
 
+// What stands in the log of an error that no function of the game has raised: "attempt to index a nil value".
+static int traceback(lua_State* L) { // upvalue: the library's function
+    size_t length = 0;
+    const char* text = lua_type(L, 1) == LUA_TSTRING ? lua_tolstring(L, 1, &length) : nullptr;
+    if (text && std::string_view(text, length).find("a nil value") != std::string_view::npos) {
+        lua_pushstring(L, Binding::whatWasMissing(L).c_str());
+        lua_pushvalue(L, 1);
+        lua_insert(L, -2);
+        lua_concat(L, 2);
+        lua_replace(L, 1);
+    }
+    return libraryFunction(L, 1);
+}
+
+// Lists with a length of their own making: within the library's loops nothing can be interrupted.
+static void checkLength(lua_State* L, lua_Integer length) {
+    constexpr lua_Integer most = 1 << 27; // about a second
+    if (length > most) luaL_error(L, "a list of %I entries is too long", static_cast<LUAI_UACINT>(length));
+}
+static int changeList(lua_State* L) { // insert, remove, sort; upvalue: the library's function
+    if (lua_istable(L, 1) && lua_getmetatable(L, 1)) {
+        lua_pop(L, 1);
+        checkLength(L, luaL_len(L, 1));
+    }
+    return libraryFunction(L, 1);
+}
+static int moveEntries(lua_State* L) { // upvalue: the library's function
+    lua_Integer first = luaL_checkinteger(L, 2), last = luaL_checkinteger(L, 3);
+    if (last > first) checkLength(L, lua_Integer(lua_Unsigned(last) - lua_Unsigned(first) > INT64_MAX ? INT64_MAX : last - first));
+    return libraryFunction(L, 1);
+}
+
 // --- coroutines: the watch over calls that never return has to know which one runs
 
 static int runThread(lua_State* L) { // of resume and close; upvalue: the library's function
@@ -667,6 +734,34 @@ static int wrapThread(lua_State* L) {
     lua_pushcclosure(L, runWrapped, 2);
     return results;
 }
+
+// Within a finalizer the library lets no hook interrupt, so it gets a thread of its own, where the watch can end it.
+static int finalize(lua_State* L) { // upvalue: the script's function
+    lua_State* thread = lua_newthread(L);
+    lua_pushvalue(L, lua_upvalueindex(1));
+    lua_pushvalue(L, 1);
+    lua_xmove(L, thread, 2);
+    Running running(thread, Binding::vmOf(L).longestCall);
+    int given = 0;
+    if (lua_resume(thread, L, 1, &given) <= LUA_YIELD) return 0;
+    const char* why = lua_tostring(thread, -1);
+    logError("a finalizer failed: {0}", why ? why : "");
+    return 0;
+}
+static int setMetatable(lua_State* L) { // upvalues: the library's function, "__gc"
+    if (lua_istable(L, 2)) {
+        lua_pushvalue(L, lua_upvalueindex(2));
+        if (lua_rawget(L, 2) == LUA_TFUNCTION && lua_tocfunction(L, -1) != finalize) {
+            lua_pushcclosure(L, finalize, 1);
+            lua_pushvalue(L, lua_upvalueindex(2));
+            lua_insert(L, -2);
+            lua_rawset(L, 2);
+        }
+        lua_settop(L, 2);
+    }
+    return libraryFunction(L, 1);
+}
+
 static int setHook(lua_State* L) {
     if (!Binding::vmOf(L).isDebugged) return luaL_error(L, "hooks are for the script debugger");
     return libraryFunction(L, 1);
@@ -705,8 +800,16 @@ void Binding::open(Vm&, lua_State* L) {
     keepOnly(L, LUA_DBLIBNAME, {"traceback", "getinfo", "getlocal", "getupvalue", "sethook", "gethook"});
     for (const char* name : {"getlocal", "getupvalue"}) wrapOver(L, LUA_DBLIBNAME, name, ofScriptsOnly);
     wrapOver(L, LUA_DBLIBNAME, "sethook", setHook);
+    wrapOver(L, LUA_DBLIBNAME, "traceback", traceback);
     for (const char* name : {"resume", "close"}) wrapOver(L, LUA_COLIBNAME, name, runThread);
     wrapOver(L, LUA_COLIBNAME, "wrap", wrapThread);
+    lua_getglobal(L, "setmetatable");
+    lua_pushliteral(L, "__gc");
+    lua_pushcclosure(L, setMetatable, 2);
+    lua_setglobal(L, "setmetatable");
+    for (const char* name : {"insert", "remove", "sort"}) wrapOver(L, LUA_TABLIBNAME, name, changeList);
+    wrapOver(L, LUA_TABLIBNAME, "move", moveEntries);
+    openPatterns(L);
     keepOnly(L, LUA_LOADLIBNAME, {"loaded", "preload", "searchers", "config", "path"});
     for (const char* name : {"dofile", "loadfile"}) {
         lua_pushnil(L);

@@ -40,8 +40,11 @@ struct Binding {
     static Value get(lua_State* L, int index);
     static void open(Vm& vm, lua_State* L); // globals, metatables
     static int indexNamespace(lua_State* L);
-    static std::string whatWasMissing(lua_State* L, const Call& call); // where a misspelt name gave none for an argument
+    static void noteMissing(lua_State* L, std::string what);
+    static std::string whatWasMissing(lua_State* L); // where a misspelt name gave the none that a call now fails with
+    static void pushPlace(lua_State* L); // "rooms/shelf:12: " of the script that called
     static void openVectors(lua_State* L);
+    static void openPatterns(lua_State* L);
     static void pushObjectMetatable(lua_State* L, const Class& type);
     static void pushClass(lua_State* L, const Class& type);
     static void pushVector(lua_State* L, Value::Kind kind, const Vector4& v);
@@ -68,7 +71,7 @@ struct Binding {
             vm.running = former;
             return results;
         } catch (const std::exception& error) {
-            luaL_where(L, 1);
+            pushPlace(L);
             lua_pushstring(L, error.what());
             lua_concat(L, 2);
         } catch (...) {

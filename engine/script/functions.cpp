@@ -100,7 +100,7 @@ DESCRIBE(engine::Functions, engine::Record) {
     method<&Self::FindComponents>("FindComponents");
     method<&Self::Create>("Create").defaults(nullptr);
     method<&Self::Instantiate>("Instantiate").defaults(nullptr);
-    method<&Self::Load>("Load");
+    method<&Self::Load>("Load").defaults(Value(classOf<Asset>()));
     method<&Self::Destroy>("Destroy").defaults(0.0f);
     method<&Self::HasContent>("HasContent");
     method<&Self::WantedScene>("WantedScene");

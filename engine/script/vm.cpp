@@ -64,6 +64,9 @@ public:
         lua_rawgeti(L, LUA_REGISTRYINDEX, reference);
         lua_State* thread = lua_tothread(L, -1);
         bool fresh = lua_status(thread) == LUA_OK;
+        lua_Debug frame;
+        if (thread == vm->raw() || (fresh && lua_getstack(thread, 0, &frame))) throw Error("this coroutine runs already");
+        if (!lua_checkstack(thread, int(count) + 1)) throw Error("too many arguments for a coroutine");
         if (fresh && lua_gettop(thread) == 0) { // over
             if (wanted) results[0] = Value(false);
             return 1;
@@ -283,10 +286,11 @@ Value Binding::get(lua_State* L, int index) {
 // --- calls
 
 int Binding::withTrace(lua_State* L) {
-    const char* text = luaL_tolstring(L, 1, nullptr);
+    std::string text = luaL_tolstring(L, 1, nullptr);
+    if (text.find("a nil value") != text.npos) text += whatWasMissing(L);
     luaL_traceback(L, L, nullptr, 1);
     lua_createtable(L, 2, 0);
-    lua_pushstring(L, text);
+    lua_pushlstring(L, text.data(), text.size());
     lua_rawseti(L, -2, 1);
     lua_pushvalue(L, -2);
     lua_rawseti(L, -2, 2);
@@ -365,10 +369,16 @@ Vm::Vm() {
 
 void Vm::close() {
     if (!state) return;
-    for (auto& [reference, object] : held)
-        if (object) object->destroy(); // reads as none from here on
-    held.clear();
-    lua_close(state);
+    auto forget = [this] {
+        for (auto& [reference, object] : std::exchange(held, {}))
+            if (object) object->destroy(); // reads as none from here on
+    };
+    forget();
+    {
+        Running last(state, longestCall); // its finalizers are the scripts'
+        lua_close(state);
+    }
+    forget(); // what those have handed us
     state = running = nullptr;
     dropped.clear();
 }

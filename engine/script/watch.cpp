@@ -1,5 +1,7 @@
 #include "engine/script/watch.h"
 
+#include "engine/core/text.h"
+
 #include <condition_variable>
 #include <csignal>
 #include <mutex>
@@ -37,17 +39,26 @@ struct Watch {
     }
     static bool isLate() { return late.load(memory_order_relaxed) == calls.load(memory_order_relaxed); }
 
+    // What the scripts' thread has worked: on a busy machine it may wait for its turn longer than it works.
+    double worked() const {
+        clockid_t clock;
+        timespec time{};
+        if (pthread_getcpuclockid(scripts, &clock) == 0) clock_gettime(clock, &time);
+        return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+    }
+
     void lookOut(std::stop_token stop) {
         unsigned call = 0, operation = 0;
-        float passed = 0;
+        double passed = 0, before = worked();
         std::unique_lock lock(mutex);
         while (!ending.wait_for(lock, stop, tick, [&] { return stop.stop_requested(); }) && !stop.stop_requested()) {
             unsigned nowCall = calls.load(memory_order_relaxed), nowOperation = InGame::operation.load(memory_order_relaxed);
             bool isSame = nowCall == call, waits = nowOperation && nowOperation == operation;
+            double now = worked(), step = now - std::exchange(before, now);
             call = nowCall, operation = nowOperation;
             if (call % 2 == 0 || !isSame) passed = 0;
-            else if (!waits) passed += std::chrono::duration<float>(tick).count();
-            float most = longest.load(memory_order_relaxed);
+            else if (!waits) passed += step;
+            double most = longest.load(memory_order_relaxed);
             if (most <= 0 || passed < most) continue;
             late = call;
             pthread_kill(scripts, interruption);
@@ -61,12 +72,24 @@ struct Watch {
     struct Ended {};
     static void stop(lua_State* L, lua_Debug*) {
         if (!isLate()) return lua_sethook(L, nullptr, 0, 0); // left over from a call that has ended
-        luaL_where(L, 0);
-        lua_pushfstring(L, "this call took longer than %f seconds and was ended", lua_Number(longest));
-        lua_concat(L, 2);
+        end(L, 0);
+    }
+    [[noreturn]] static void end(lua_State* L, int level) {
+        // Whoever catches the first error gets another one a step later, which would name his place in place of the loop's.
+        static unsigned told = 0;
+        static std::string text;
+        if (std::exchange(told, late.load(memory_order_relaxed)) != late) {
+            luaL_where(L, level);
+            text = lua_tostring(L, -1) + format("this call took longer than {0} seconds and was ended", longest.load(memory_order_relaxed));
+        }
+        lua_pushstring(L, text.c_str());
         throw Ended{}; // the message stays on top; `lua_error` would ask the script's own handler first, which may never return
     }
 };
+
+void endIfLate(lua_State* L) {
+    if (Watch::isLate()) Watch::end(L, 1);
+}
 
 Running::Running(lua_State* thread) : Running(thread, 0) {}
 Running::Running(lua_State* thread, float longest)

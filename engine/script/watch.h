@@ -25,6 +25,9 @@ private:
     unsigned operation; // of the game, that called the script
 };
 
+// For loops of our own that are as long as a script likes: the call ends here if it is late.
+void endIfLate(lua_State* L);
+
 // While a script waits for an operation of the game.
 class InGame {
 public:

@@ -4,6 +4,7 @@
 #include "engine/scene/template.h"
 #include "game/app/game_launch.h"
 #include "game/app/start_message.h"
+#include "game/app/start_progress.h"
 #include "game/arrival/asset_bundle_cache_manager.h"
 #include "game/arrival/content_location_ext.h"
 #include "game/base/logger.h"
@@ -13,14 +14,71 @@
 using namespace engine;
 using namespace Varnholt;
 
+static std::string usualHost() {
+    std::string plain = URLSetting::address("contentHost", "http://{0}/harrowvinely/pc");
+    return URLSetting::isSafeForContent(plain) ? plain : URLSetting::address("contentHost", "https://{0}/harrowvinely/pc");
+}
+
+// The content root: the host's folder for this version.
+static std::string pointAtContent(std::string root) {
+    guarded("the end of an update", AssetBundleCacheManager::finishSaving);
+    std::string resversion = VersionExtends::member(VersionExtends::GetVersionInfo(), "resversion");
+    if (!root.empty()) {
+        while (root.ends_with('/')) root.pop_back();
+        root += "/" + resversion + "/";
+    }
+    ContentLocationExt::SetCustomAddress(root, resversion);
+    content().catalogFolder = World::current().dataFolder / "catalogs";
+    return root;
+}
+
+// The content service's start, for a content root. Several loaders may follow each other, and it is begun once for them all.
+namespace {
+struct Start {
+    std::string root;
+    Task<void> task;
+};
+}
+static PerWorld<Start> begun;
+static Task<void> startContent(const std::string& root) {
+    if (!begun->task || begun->root != root) begun = Start{root, content().start(VersionExtends::isUpdated())};
+    return begun->task;
+}
+
+void BootLoader::chooseContent() {
+    guarded("looking for content", [] { startContent(pointAtContent(usualHost())); });
+}
+
+// Of what the game is played with; an update may be on its way all the same.
+static std::vector<std::string> lackingKeys() {
+    std::vector<std::string> keys;
+    for (auto& catalog : content().catalogs())
+        if (!content().isWhole(*catalog)) keys.insert(keys.end(), catalog->keys.begin(), catalog->keys.end());
+    std::stable_partition(keys.begin(), keys.end(), [](auto& key) { return key.starts_with("shaders/"); }); // with them it can be shown
+    return keys;
+}
+
+void BootLoader::enter(const std::string& scene) {
+    World& world = World::current();
+    if (lackingKeys().empty()) content().load<Template>(scene)->load(world, "boot");
+    else world.create("BootLoader").add<BootLoader>().scene = scene;
+}
+
+bool BootLoader::isWaiting(const World& world) {
+    bool waits = false;
+    world.each<BootLoader>([&](BootLoader& loader) { waits |= loader.waits; });
+    return waits;
+}
+
 void BootLoader::onCreate() {
-    if (remoteurl.empty()) remoteurl = URLSetting::address("contentHost", "https://{0}/harrowvinely/pc");
+    if (remoteurl.empty()) remoteurl = usualHost();
 }
 
 Routine BootLoader::Boot() {
+    waits = true;
     std::string failure;
     try {
-        co_await InitAddressable();
+        remoteurl = pointAtContent(remoteurl);
     } catch (const std::exception& error) {
         failure = error.what();
     }
@@ -28,24 +86,27 @@ Routine BootLoader::Boot() {
         giveUp(failure);
         co_return;
     }
+    co_await InitAddressable();
+    co_await BringMissing();
+    if (!scene.empty()) {
+        enter(scene); // its own loader goes on from here
+        object().destroy();
+        co_return;
+    }
+    *begun = {}; // a restart looks anew
+    if (!remoteurl.empty() && deployment().text("versionUrl").empty()) start(BringNewer()); // else the updater does it
     object().survivesScenes = true;
     if (SceneObject* former = world().find("Boot")) former->destroyNow();
     Keep<Loading> handle = content().begin<Template>(bootPrefabAddress);
     co_await handle->task();
+    waits = false;
     OnBootPrefabLoaded(*handle);
 }
 
 Routine BootLoader::InitAddressable() {
-    guarded("the end of an update", AssetBundleCacheManager::finishSaving);
-    std::string resversion = VersionExtends::member(VersionExtends::GetVersionInfo(), "resversion");
-    if (!remoteurl.empty()) {
-        while (remoteurl.ends_with('/')) remoteurl.pop_back();
-        remoteurl += "/" + resversion + "/";
-    }
-    ContentLocationExt::SetCustomAddress(remoteurl, resversion);
-    content().catalogFolder = world().dataFolder / "catalogs";
     try {
-        co_await content().start(VersionExtends::isUpdated());
+        Task<void> starting = startContent(remoteurl);
+        co_await starting;
         VersionExtends::noteApplication();
         auto cache = AssetBundleCacheManager::Instance();
         cache->takeNewer();
@@ -53,7 +114,30 @@ Routine BootLoader::InitAddressable() {
     } catch (const std::exception&) {
         logException("the content service's start"); // what is here already may do
     }
-    if (!remoteurl.empty() && deployment().text("versionUrl").empty()) start(BringNewer()); // else the updater does it
+}
+
+// A game that was installed without its bundles, or has lost some: nothing of it may stop the picture later on, so all of it
+// comes first, and the player sees how far it is.
+Routine BootLoader::BringMissing() {
+    for (auto keys = lackingKeys(); !keys.empty(); keys = lackingKeys()) {
+        constexpr double megabyte = 1 << 20;
+        double size = double(content().downloadSize(keys)) / megabyte;
+        Keep<Loading> loading = content().download(keys);
+        auto& shown = world().create("StartProgress").add<StartProgress>();
+        while (!loading->isDone()) {
+            shown.progress = loading->progress();
+            shown.text = format("The game is on its way to you.\n正在下载游戏内容\n{0:F1} / {1:F1} MB", size * shown.progress, size);
+            co_await nextFrame();
+        }
+        shown.object().destroyNow();
+        if (loading->status == LoadStatus::Succeeded) co_return;
+        Logger::LogError("the game's content has not arrived: {0}", loading->failure);
+        triesAgain = waits = false;
+        StartMessage::show(world(), "The game could not be downloaded. Is there a network,\nand room on this device?\n游戏下载失败，请检查网络和存储空间。", "Try again 重试", [self = Ref<BootLoader>(this)] {
+            if (self) self->triesAgain = self->waits = true;
+        });
+        co_await until([this] { return triesAgain; });
+    }
 }
 
 // What changed on the server, and what this device lacks, arrives beside the game, and counts once it is whole.
@@ -85,6 +169,7 @@ void BootLoader::OnBootPrefabLoaded(Loading& handle) {
 }
 
 void BootLoader::giveUp(const std::string& why) {
+    waits = false;
     Logger::LogError("the boot object {0} could not be loaded: {1}", bootPrefabAddress, why);
     StartMessage::show(world(), "The game's content could not be loaded.\n游戏内容加载失败。", "Quit 退出",
                        [] { World::current().quit(); });

@@ -10,6 +10,7 @@ public:
     std::function<void()> onPressed; // it has gone by then
 
     static StartMessage& show(engine::World& world, std::string text, std::string button, std::function<void()> onPressed);
+    static engine::Rect showBox(engine::World& world, const std::string& text); // the text in the middle of the screen, with room below it
     void press();
     void onGui() override;
 

@@ -6,6 +6,10 @@
 #include "game/base/url_setting.h"
 #include "game/scripts/hot_update_lua.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
 using namespace engine;
 using Varnholt::Logger;
 namespace fs = std::filesystem;
@@ -24,10 +28,25 @@ std::shared_ptr<AssetBundleCacheManager> AssetBundleCacheManager::Instance() {
 fs::path AssetBundleCacheManager::folder() { return World::current().dataFolder / "ab"; }
 fs::path AssetBundleCacheManager::StreamingAssetCacheInfoPath() { return World::current().packagedFolder / "ab/AssetCacheInfo.json"; }
 
+AssetBundleCacheManager::~AssetBundleCacheManager() {
+    writer.finish();
+    if (lock >= 0) ::close(lock);
+}
+bool AssetBundleCacheManager::isAlone() {
+    if (lock < 0) return true; // a folder without locks
+    bool isAlone = ::flock(lock, LOCK_EX | LOCK_NB) == 0;
+    ::flock(lock, LOCK_SH); // also after a failure, which takes the share
+    return isAlone;
+}
+
 // --- the records
 
 void AssetBundleCacheManager::InitManager() {
     writer.finish();
+    if (lock < 0) {
+        lock = ::open((World::current().dataFolder / "playing").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+        if (!isAlone()) mark = "-" + std::to_string(::getpid());
+    }
     LoadFromJson(CacheInfoPath());
     LoadFromJsonInStreamingAssetsPath(StreamingAssetCacheInfoPath());
     Logger::Log("AssetBundleCacheManager initialized");
@@ -96,11 +115,11 @@ void AssetBundleCacheManager::SaveAssetBundle(const std::string& url, const std:
     if (!own) throw Error("{0} does not lie below the content root", url);
     fs::create_directories(own->parent_path());
     auto present = cacheInfo.find(nameIn(url));
-    if (present == cacheInfo.end() || present->second == hash || !fs::exists(*own, none)) {
+    if (isAlone() && (present == cacheInfo.end() || present->second == hash || !fs::exists(*own, none))) {
         fs::rename(arrived, *own);
         return UpdateCacheInfo(url, hash);
     }
-    for (auto& file : files::list(own->parent_path(), {}, false)) // of an update that never ended
+    for (auto& file : isAlone() ? files::list(own->parent_path(), {}, false) : std::vector<Path>()) // of an update that never ended
         if (file.string().starts_with(own->string() + ".") && !content().knowsBundle(hashOf(file))) fs::remove(file, none);
     fs::rename(arrived, newer(*own, hash));
 }
@@ -129,6 +148,7 @@ void AssetBundleCacheManager::drop(const std::string& key, const BundleOptions& 
     auto own = below(folder(), address);
     if (own && file == *own) {
         cacheInfo.erase(nameIn(address));
+        if (!isAlone()) return; // another copy may have put a newer one there
         SaveToJson(CacheInfoPath());
     } else if (own && file != newer(*own, options.hash)) {
         stramAssetCacheInfo.erase(nameIn(address)); // until the next start
@@ -138,10 +158,10 @@ void AssetBundleCacheManager::drop(const std::string& key, const BundleOptions& 
 }
 static fs::path arrivals() { return AssetBundleCacheManager::folder() / "arriving"; }
 fs::path AssetBundleCacheManager::arrival(const std::string& key, const BundleOptions& options) {
-    return below(folder(), RemoteUrl + key) ? arrivals() / options.hash : fs::path();
+    return below(folder(), RemoteUrl + key) ? arrivals() / (options.hash + mark) : fs::path();
 }
 void AssetBundleCacheManager::keep(const std::string& key, const BundleOptions& options) {
-    SaveAssetBundle(RemoteUrl + key, options.hash, arrivals() / options.hash);
+    SaveAssetBundle(RemoteUrl + key, options.hash, arrival(key, options));
 }
 
 // --- catalogs
@@ -193,6 +213,7 @@ bool AssetBundleCacheManager::takeNewer(const std::string& version) {
 }
 
 void AssetBundleCacheManager::takeNewFiles() {
+    if (!isAlone()) return; // they are found beside the former ones too
     std::set<std::string> played;
     for (auto& catalog : content().catalogs())
         for (auto& key : catalog->keys)
@@ -230,7 +251,7 @@ std::vector<std::string> AssetBundleCacheManager::GetUpdateCatalogKeys(const std
 }
 
 void AssetBundleCacheManager::CleanCacheByContentKeys(const std::vector<std::string>& keys) {
-    if (!fs::exists(folder(), none)) return;
+    if (!fs::exists(folder(), none) || !isAlone()) return;
     for (auto& file : files::list(folder())) { // given up half way
         bool isPart = file.parent_path() == arrivals(), isNewer = file.stem().extension() == ".bundle";
         if ((isPart || isNewer) && !content().knowsBundle(isPart ? file.stem().string() : hashOf(file))) fs::remove(file, none);

@@ -7,7 +7,8 @@
 // each names every file's hash. Enciphered bundles stay so on disk.
 //
 // What a newer version changes lies beside the file that it replaces until the game is played with it: whoever breaks off an
-// update plays the former version, also without a network.
+// update plays the former version, also without a network. Several copies of the game may play from one folder: only who is
+// alone replaces and removes files.
 class AssetBundleCacheManager : public engine::ContentStore {
 public:
     using CacheInfo = std::map<std::string, std::string>; // bundle's file name -> hash
@@ -17,7 +18,7 @@ public:
         std::string catalogExt, remoteHashValue, catalogValue;
     };
 
-    ~AssetBundleCacheManager() override { writer.finish(); }
+    ~AssetBundleCacheManager() override;
     static std::shared_ptr<AssetBundleCacheManager> Instance();
     std::string RemoteUrl; // the content root, with "/" at its end
     CacheInfo cacheInfo, stramAssetCacheInfo; // the persistent record, and the packaged one
@@ -64,6 +65,9 @@ public:
     void keepCatalog(const Path& path, const engine::Catalog& catalog) override { AddCatalogInfo(path, ".json", catalog.hash, catalog.text); }
 
 private:
+    bool isAlone();
+    int lock = -1; // each copy has its share of it
+    std::string mark; // of what arrives for this one; empty for the first copy: it goes on where the last run broke off
     std::optional<Path> below(const Path& folder, const std::string& url) const; // none for what lies outside the root
     engine::Worker writer{"bundle record"}; // the disk may take a while when much has arrived
 };

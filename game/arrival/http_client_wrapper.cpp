@@ -52,7 +52,7 @@ void HttpClientWrapper::PostRequestTexture(const std::string& url, Done callback
 std::string HttpClientWrapper::GetIpAddress() { return localAddress(); }
 std::string HttpClientWrapper::GetExtranetIp() {
     try {
-        HttpCall call = http::send({.url = deployment().text("ownAddressUrl"), .timeout = 5});
+        HttpCall call = http::send({.url = deployment().text("ownAddressUrl"), .timeout = 3});
         return call.wait().isGood() ? replaceAll(replaceAll(call.wait().text(), "\r", ""), "\n", "") : "";
     } catch (const std::exception&) {
         return "";

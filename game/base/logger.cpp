@@ -1,5 +1,6 @@
 #include "game/base/logger.h"
 
+#include "engine/core/repeats.h"
 #include "engine/net/http.h"
 #include "game/base/url_setting.h"
 
@@ -81,7 +82,9 @@ void LoggerHelper::Init() {
     backList.reserve(100);
     frontList.reserve(100);
     logFileName = (world().dataFolder / ("log_" + timeText(unixTime(), "yyyyMMdd_HHmmss") + ".txt")).string();
-    tap = theLog().tap([this](const LogLine& line) { LogHandler(line.text, line.trace, int(line.level)); });
+    tap = theLog().tap([this, repeats = std::make_shared<Repeats>()](const LogLine& line) {
+        for (LogLine& shown : repeats->pass(line)) LogHandler(shown.text, shown.trace, int(shown.level));
+    });
     callEvery(1, 1, [this] { CheckReport(); }, "CheckReport");
 }
 void LoggerHelper::Startup() {

@@ -14,9 +14,11 @@ std::string URLSetting::address(const std::string& hostKey, std::string_view pat
 }
 
 bool URLSetting::isSafeForContent(std::string_view url) {
-    constexpr std::string_view plain = "http://";
+    constexpr std::string_view plain = "http:", slashes = "//"; // other numbers of slashes lead there too
     if (lowered(url.substr(0, plain.size())) != plain) return true;
     url.remove_prefix(plain.size());
+    if (!url.starts_with(slashes)) return false;
+    url.remove_prefix(slashes.size());
     std::string host = deployment().text("plainHttpHost");
     return !host.empty() && url.substr(0, url.find_first_of("/?#")) == host;
 }

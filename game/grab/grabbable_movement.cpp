@@ -232,9 +232,11 @@ void Grabbable::UpdateKinematicPhysics() {
 
 // A kinematic body is a part of the hand: between the steps too it is seen there, wherever the hand is shown by now.
 void Grabbable::showInHand() {
-    bool isRigid = GrabPhysics == Hestan::GrabPhysics::Kinematic && rigid && BeingHeld && isMovedHere() && !ParentToHands;
-    if (!isRigid || attachToGrabbable || isHandleOnJoint() || _linkType != RopeLinkType::None || BeingHeldWithTwoHands()) return;
+    bool isPaused = world().clock.frameTime <= 0 && GrabPhysics != Hestan::GrabPhysics::None; // else the glove would hang in the air with it
+    bool isRigid = (isPaused || GrabPhysics == Hestan::GrabPhysics::Kinematic) && rigid && BeingHeld && isMovedHere() && !ParentToHands;
+    if (!isRigid || attachToGrabbable || isHandleOnJoint() || _linkType != RopeLinkType::None) return;
     Pose place = grabTransform().pose();
+    if (GrabMechanic == GrabType::Snap && BeingHeldWithTwoHands()) place.position = GetGrabbersAveragedPosition();
     constexpr float turnTime = 0.25f; // seconds after which a snapped item has come to the hand's rotation
     bool flies = GrabMechanic == GrabType::Snap ? snapProgress() < 1 || world().clock.time - LastGrabTime < turnTime
                                                 : GrabMechanic == GrabType::SnapThenPrecise && world().clock.time < snapEndTime;

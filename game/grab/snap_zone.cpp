@@ -59,7 +59,9 @@ void SnapZone::onStart() {
         first->UpdateOriginalParent();
     }
     first->object().setPosition(object().position());
+    Keep<AudioClip> sound = std::exchange(SoundOnSnap, nullptr); // it lies there from the beginning
     GrabGrabbable(first, true);
+    SoundOnSnap = sound;
 }
 void SnapZone::onDestroy() {
     if (UpdateHelper) UpdateHelper->UnregisterSnapZone(this);

@@ -106,13 +106,26 @@ void HandPhysics::onDisable() {
 
 // --- each frame
 
+// A script may put the player elsewhere without a word: what the hand holds comes along, as it does with a teleport.
+static void bringAlong(const Grabber* grabber, const Vector3& way) {
+    Grabbable* held = grabber ? grabber->HeldGrabbable.get() : nullptr;
+    bool isOurs = held && held->GetPrimaryGrabber() == grabber && held->updateGrabbable && held->LinkType() == RopeLinkType::None;
+    if (!isOurs || !held->CanBeMoved()) return;
+    Body& thing = *held->object().inParents<Body>(); // a handle brings its whole thing
+    if (thing.object().isBelow(grabber->GrabbableParent())) return;
+    Vector3 place = thing.object().position() + held->grabTransform().position() + way - held->object().position();
+    thing.object().setPosition(place);
+    thing.moveTo(place); // whatever it was to do in this step
+}
 void HandPhysics::onFrame() {
     if (!isReady()) return;
     hitPause = std::max(0.0f, hitPause - world().clock.frameTime);
     placeModel();
     watchFlyingItem();
-    if (SnapBackDistance > 0 && distance(object().position(), AttachTo->position()) > SnapBackDistance)
+    if (Vector3 way = AttachTo->position() - object().position(); SnapBackDistance > 0 && length(way) > SnapBackDistance) {
+        bringAlong(ThisGrabber, way);
         object().setPosition(AttachTo->position());
+    }
     if (!AttachTo->isActive()) return park(); // the controller is out of sight
     if (std::exchange(isParked, false)) object().setParent(nullptr);
     watchHeldItem();
@@ -192,6 +205,7 @@ void HandPhysics::followByVelocity() {
     Vector3 way = AttachTo->position() - object().position();
     float off = length(way);
     if (off > 1) {
+        bringAlong(ThisGrabber, way);
         rigid->moveTo(AttachTo->position());
     } else {
         Vector3 approach = way * (step * 1200);
@@ -231,7 +245,9 @@ void HandPhysics::onAfterFrame() {
     if (HandModelOffset && !HandModelOffset->isActive()) placeModel(); // its thing was hidden in this very frame
     if (_lockTransform) return object().showAt(locked.position, locked.rotation);
     float ratio = lastFixedTime < 0 ? 0 : float(world().clock.blend);
-    if (lastFixedTime >= 0 && ratio < 1.5f && !*PlayerMovement::isMovedByStick) predict(ratio);
+    bool isPaused = world().clock.frameTime <= 0; // the player still moves, and may point at a menu
+    if (isPaused) object().showAt(AttachTo->position(), AttachTo->rotation());
+    else if (lastFixedTime >= 0 && ratio < 1.5f && !*PlayerMovement::isMovedByStick) predict(ratio);
     if (HoldingObject()) ThisGrabber->HeldGrabbable->showInHand();
 }
 

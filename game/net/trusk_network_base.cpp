@@ -23,13 +23,13 @@ void TruskNetworkBase::write(Handler& handler, NetworkHandler to) {
     std::lock_guard lock(mNetworkEvtLock);
     handler.swap(made); // the former one ends outside the lock
 }
-void TruskNetworkBase::report(const Handler& handler, int result, const std::string& msg) {
+void TruskNetworkBase::report(const Handler& handler, int result, const std::string& msg, unsigned line) {
     Handler present;
     {
         std::lock_guard lock(mNetworkEvtLock);
         present = handler;
     }
-    if (present) AddNetworkEvt({this, result, msg, std::move(present), closedTimes});
+    if (present) AddNetworkEvt({this, result, msg, std::move(present), line});
 }
 void TruskNetworkBase::AddNetworkEvt(TruskNetworkEvt evt) {
     std::lock_guard lock(mNetworkEvtLock);
@@ -95,11 +95,12 @@ void TruskNetworkBase::reportNoConnection() {
 void TruskNetworkBase::Close() {
     if (!mClientSocket && !mConnecting.valid()) return;
     mStatus = SOCKSTAT::CLOSED;
+    unsigned line = closedTimes;
     try {
         DoClose();
-        ReportSocketClosed(-5, "Disconnected!");
+        report(mOnClosed, -5, "Disconnected!", line);
     } catch (const std::exception& failure) {
-        ReportSocketClosed(-4, failure.what());
+        report(mOnClosed, -4, failure.what(), line);
     }
 }
 void TruskNetworkBase::DoClose() {

@@ -68,8 +68,8 @@ protected:
     };
     void reportLost(const LostCodes& codes); // while handling the failure that ends the thread
     void endThread();
-    void ReportSocketConnected(int result, const std::string& msg) { report(mOnConnect, result, msg); }
-    void ReportSocketClosed(int result, const std::string& msg) { report(mOnClosed, result, msg); }
+    void ReportSocketConnected(int result, const std::string& msg) { report(mOnConnect, result, msg, closedTimes); }
+    void ReportSocketClosed(int result, const std::string& msg) { report(mOnClosed, result, msg, closedTimes); }
     void AddNetworkEvt(TruskNetworkEvt evt);
 
     int mMaxBytesOnceSent, mMaxReceiveBuffer; // bytes
@@ -86,7 +86,7 @@ private:
     using Handler = std::shared_ptr<const NetworkHandler>;
     NetworkHandler read(const Handler& handler) const;
     void write(Handler& handler, NetworkHandler to);
-    void report(const Handler& handler, int result, const std::string& msg);
+    void report(const Handler& handler, int result, const std::string& msg, unsigned line);
 
     void finishConnecting();
     void UpdatePacket();

@@ -10,11 +10,12 @@ void GameDataController::SetNpc(SceneObject* npc) {
     patient = npc;
     SceneObject* ragdoll = npc && npc->parent() ? npc->parent()->childAt(1) : nullptr;
     SceneObject* bone = ragdoll ? ragdoll->descendant("Bip001 Head") : nullptr;
-    if (bone) head = bone->get<Collider>();
+    if (!bone) return;
+    for (Collider* collider : bone->all<Collider>()) head.emplace_back(collider);
 }
 void GameDataController::Reset() {
     patient = nullptr;
-    head = nullptr;
+    head.clear();
 }
 
 void GameDataController::IgnoreHeadCollisionQueue(const Colliders& colliders) {
@@ -25,12 +26,13 @@ void GameDataController::IgnoreHeadCollision(const Colliders& colliders, bool sh
     for (auto& collider : colliders) {
         if (!collider) continue;
         if (!shouldIgnore) std::erase(waiting, collider); // else it would be ignored later, for good
-        if (head) head->ignore(*collider, shouldIgnore);
+        for (auto& part : head)
+            if (part) part->ignore(*collider, shouldIgnore);
     }
 }
 void GameDataController::onFrame() {
     std::erase_if(waiting, [](auto& collider) { return !collider; });
-    if (patient && head) IgnoreHeadCollision(std::exchange(waiting, {}), true);
+    if (patient && !head.empty()) IgnoreHeadCollision(std::exchange(waiting, {}), true);
 }
 
 DESCRIBE(GameDataController, Varnholt::Framework::ServiceBase) {

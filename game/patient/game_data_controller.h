@@ -18,6 +18,5 @@ public:
 
 private:
     engine::Ref<engine::SceneObject> patient;
-    engine::Ref<engine::Collider> head;
-    Colliders waiting;
+    Colliders head, waiting;
 };

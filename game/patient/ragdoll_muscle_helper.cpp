@@ -127,7 +127,7 @@ void RagdollMuscleHelper::SetCustomTarget(Muscle* muscle, SceneObject* target) {
 }
 
 void RagdollMuscleHelper::setHandOpen(const Muscle& muscle, bool open) {
-    const std::string& name = muscle.transform->name();
+    const std::string& name = muscle.name;
     SceneObject* hand = name == "Bip001 L Hand" ? Lhand.get() : name == "Bip001 R Hand" ? Rhand.get() : nullptr;
     if (!hand) return;
     for (auto* capsule : hand->allInChildren<CapsuleCollider>()) capsule->setTrigger(open);
@@ -142,7 +142,7 @@ void RagdollMuscleHelper::OnGrabbedEvent(Muscle* muscle, SceneObject* grabberPoi
     }
     SetCustomTarget(muscle, grabberPoint);
     for (auto& other : body->muscles) other->pinWeightMultiplier = muscle->maxPinWeight;
-    OnDragGrabEvent.raise(muscle->transform->name());
+    OnDragGrabEvent.raise(muscle->name);
 }
 
 void RagdollMuscleHelper::OnReleaseEvent(Muscle* muscle) {
@@ -156,7 +156,7 @@ void RagdollMuscleHelper::OnReleaseEvent(Muscle* muscle) {
         Ref<Muscle> last = muscleStack.back();
         SetCustomTarget(last, last->customTarget);
     }
-    OnDragReleaseEvent.raise(muscle->transform->name());
+    OnDragReleaseEvent.raise(muscle->name);
 }
 
 void RagdollMuscleHelper::ReleaseAllGrab() {
@@ -197,7 +197,7 @@ SceneObject* RagdollMuscleHelper::customTarget(int index) {
 }
 Vector3 RagdollMuscleHelper::force(int index) {
     Muscle* muscle = at(index);
-    return muscle ? muscle->accumulatedForce : Vector3(0);
+    return muscle ? muscle->accumulatedForce + muscle->pull : Vector3(0);
 }
 void RagdollMuscleHelper::hit(int index, float unPin, const Vector3& force, const Vector3& point) {
     if (!body) return;
@@ -209,7 +209,7 @@ void RagdollMuscleHelper::hit(int index, float unPin, const Vector3& force, cons
 // wants it where it lies, or lay when a hand took it.
 void RagdollMuscleHelper::placeTarget(SceneObject& target, const Muscle& muscle) {
     if (body->state == RagdollController::State::Alive) target.setPose(muscle.animatedPose());
-    else if (!muscle.customTarget) target.setPose(muscle.transform->pose());
+    else if (!muscle.customTarget && muscle.isThere()) target.setPose(muscle.transform->pose());
 }
 SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
     Muscle* muscle = at(index);
@@ -222,7 +222,15 @@ SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
     }
     return target;
 }
+// Who is awake pulls back, so a limb goes further than the hand before it is led along. A limp one goes where the hand goes.
+void RagdollMuscleHelper::giveWay() {
+    if (body->state == RagdollController::State::Alive) return;
+    for (auto& held : muscleStack)
+        if (auto* spring = held && held->customTarget ? held->customTarget->get<SpringController>() : nullptr)
+            spring->controlStiffness = std::min(spring->controlStiffness, spring->springStiffness);
+}
 void RagdollMuscleHelper::showTargets() {
+    giveWay();
     for (size_t i = 0; i < targets.size(); ++i)
         if (Muscle* muscle = at(int(i)); muscle && targets[i]) placeTarget(*targets[i], *muscle);
     BeforeUpdate.raise();

@@ -82,6 +82,7 @@ private:
     void setHandOpen(const Muscle& muscle, bool open);
     void placeTarget(engine::SceneObject& target, const Muscle& muscle);
     void showTargets();
+    void giveWay();
 
     engine::Ref<PatientRagdoll> body;
     std::vector<float> masses; // before any scale

@@ -1,5 +1,6 @@
 #include "game/player/player_gravity.h"
 
+#include "game/controls/player_movement.h"
 #include "game/player/smooth_locomotion.h"
 
 using namespace engine;
@@ -96,6 +97,14 @@ bool PlayerMovingPlatformSupport::ride() {
     }
     bool isRigid = smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::Rigidbody;
     if (characterController || isRigid) {
+        const Vector3& way = CurrentPlatform->PositionDelta;
+        if (wasOnPlatform && !isZero(way) && body().parent() == &CurrentPlatform->object()) {
+            // It has carried the player along already: hands hear of it as of any other move, from where it began.
+            body().move(-way, true);
+            PlayerMovement::beforeMove->raise();
+            body().move(way, true);
+            PlayerMovement::afterMove->raise();
+        }
         body().setParent(groundHit.object());
         requiresReparent = true;
     }

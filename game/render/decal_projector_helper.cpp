@@ -2,22 +2,31 @@
 
 using namespace engine;
 
+void DecalProjectorHelper::onEnable() { joinOthers(); } // the first picture has it on top already
 void DecalProjectorHelper::onStart() {
-    projector = object().get<DecalProjector>();
+    joinOthers();
     if (fadeoutOnStart) isFading = true;
     accumulatedTime = 0;
+}
+void DecalProjectorHelper::joinOthers() {
+    projector = object().get<DecalProjector>();
     if (!projector) return;
-    _priority = AllDecalCount();
-    _renderOrder = 2000 + _priority;
-    if (projector->material) projector->material = projector->material->copy();
+    if (std::find(_allDecals->begin(), _allDecals->end(), this) == _allDecals->end()) {
+        _priority = AllDecalCount();
+        _renderOrder = 2000 + _priority;
+        _allDecals->push_back(this);
+    }
     order();
-    _allDecals->push_back(this);
 }
 void DecalProjectorHelper::onDestroy() { leaveOthers(); }
 
 void DecalProjectorHelper::order() {
     static const Property drawOrder("_DrawOrder");
     if (!projector || !projector->material) return;
+    if (own != projector->material.get()) {
+        projector->material = projector->material->copy();
+        own = projector->material;
+    }
     projector->material->setRenderQueue(_renderOrder);
     projector->material->setFloat(drawOrder, float(_renderOrder));
 }

@@ -33,6 +33,7 @@ public:
     void FadeOutCurve();
     void onHitByWaterGun();
 
+    void onEnable() override;
     void onStart() override;
     void onFrame() override;
     void onDestroy() override;
@@ -40,9 +41,11 @@ public:
 private:
     DESCRIBED;
     static inline engine::PerWorld<std::vector<engine::Ref<DecalProjectorHelper>>> _allDecals; // the oldest first
+    void joinOthers();
     void leaveOthers();
     void order();
     void fade();
     template <class Factor> void step(const Factor& factorAt);
     int _renderOrder = 2000, _priority = 0;
+    engine::Ref<engine::Material> own; // the projector's, copied
 };

@@ -81,7 +81,7 @@ void GameObjectDissolveController::writeProperties() {
     }
     if (visualEffect) visualEffect->values["Particle Edge"] = currrentVFXParticleEdge;
 }
-void GameObjectDissolveController::onAfterFrame() { // after the tweens, so that the last picture shows the last value
+void GameObjectDissolveController::onBeforeRender() { // each picture shows the latest value
     if (hasCollectMaterial) writeProperties();
 }
 

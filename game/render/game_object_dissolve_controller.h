@@ -37,7 +37,7 @@ public:
     void StartDissolve();
 
     void onEnable() override;
-    void onAfterFrame() override;
+    void onBeforeRender() override;
     void onDisable() override;
     void onDestroy() override;
 

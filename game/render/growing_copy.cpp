@@ -39,6 +39,7 @@ static void growDirections(Mesh& mesh, const Vector3& scale) {
         placeOf[i] = found->second;
     }
 
+    float side = scale.x * scale.y * scale.z < 0 ? -1.0f : 1.0f; // in a mirror, triangles turn the other way
     std::vector<Corner> corners(at.size());
     struct Plane {
         uint32_t corner;
@@ -55,7 +56,7 @@ static void growDirections(Mesh& mesh, const Vector3& scale) {
         Vector3 normal = glm::cross(at[c[1]] - at[c[0]], at[c[2]] - at[c[0]]);
         float area = glm::length(normal);
         if (area < 1e-12f) continue;
-        normal /= area;
+        normal *= side / area;
         for (int k = 0; k < 3; ++k) {
             uint32_t here = c[k], next = c[(k + 1) % 3], other = c[(k + 2) % 3];
             Vector3 x = normalized((at[next] - at[here]) * 1000.0f), y = normalized((at[other] - at[here]) * 1000.0f);

@@ -22,10 +22,11 @@ static std::vector<Renderers> collect(const std::vector<LodGroup*>& groups, cons
         size_t k = 0;
         for (Renderer* renderer : group->object().allInChildren<Renderer>(true)) {
             if (isCompanion(*renderer)) continue; // an outline follows what it belongs to
+            size_t level = k++; // of an empty one too: those after it keep theirs
             renderer->setEnabled(false);
             if (showsNothing(*renderer)) continue;
-            if (k >= lists.size()) lists.resize(k + 1);
-            lists[k++].push_back(renderer);
+            if (level >= lists.size()) lists.resize(level + 1);
+            lists[level].push_back(renderer);
         }
         group->setEnabled(false);
     }

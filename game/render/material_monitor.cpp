@@ -307,6 +307,7 @@ DESCRIBE(MaterialMonitor::MaterialMonitorManager, Component) {
     field<&Self::enableAutoMonitoring>("enableAutoMonitoring");
     field<&Self::monitoringInterval>("monitoringInterval");
     field<&Self::reports>("reports");
+    readOnly<&Self::monitor>("monitor");
     readOnly<&Self::lastScanTime>("lastScanTime");
     event<&Self::OnReportGenerated>("OnReportGenerated");
     property<&Self::Instance>("Instance");

@@ -38,13 +38,39 @@ void Outline::onDestroy() { DestroyOutlineRenderer(true); }
 
 void Outline::CreateOrUpdateOutlineRenderers() {
     if (outlineRenderersCreated) {
-        for (Twin& companion : companions)
-            if (companion.object) companion.object->setActive(true);
+        for (Twin& companion : companions) {
+            if (!companion.object) continue;
+            companion.object->setActive(true);
+            followShape(companion, true);
+        }
         return UpdateOutlineProperties();
     }
     for (MeshFilter* filter : object().allInChildren<MeshFilter>(true)) build(filter->object(), filter->object().get<MeshRenderer>(), filter->sharedMesh);
     for (SkinnedMeshRenderer* skin : object().allInChildren<SkinnedMeshRenderer>(true)) build(skin->object(), skin, skin->sharedMesh);
     outlineRenderersCreated = true;
+}
+
+static void takeBones(SkinnedMeshRenderer& skin, const SkinnedMeshRenderer& from) {
+    skin.bones = from.bones, skin.rootBone = from.rootBone;
+    skin.quality = from.quality, skin.updateWhenOffscreen = from.updateWhenOffscreen;
+    skin.skinnedMotionVectors = from.skinnedMotionVectors, skin.localBounds = from.localBounds;
+}
+
+// What it surrounds may have got another mesh. One that was only edited is looked at when the outline is switched on: who
+// sculpts does so in every frame.
+void Outline::followShape(Twin& companion, bool edited) {
+    if (!companion.source || !companion.renderer) return;
+    auto* from = dynamic_cast<SkinnedMeshRenderer*>(companion.source.get());
+    Mesh* present = from ? from->sharedMesh.get() : static_cast<MeshRenderer&>(*companion.source).sharedMesh();
+    bool isSame = present && companion.sourceMesh == present && (!edited || companion.sourceVersion == present->version());
+    if (isSame || (!present && !companion.mesh)) return;
+    companion.sourceMesh = Ref<Mesh>(present);
+    companion.sourceVersion = present ? present->version() : 0;
+    companion.mesh = present ? growingCopy(*present, companion.scale) : nullptr;
+    if (!from) return static_cast<MeshRenderer&>(*companion.renderer).setSharedMesh(companion.mesh);
+    auto& skin = static_cast<SkinnedMeshRenderer&>(*companion.renderer);
+    skin.sharedMesh = companion.mesh;
+    takeBones(skin, *from);
 }
 
 void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
@@ -64,9 +90,7 @@ void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
         auto& skin = made.add<CompanionSkin>();
         skin.source = source;
         skin.sharedMesh = companion.mesh;
-        skin.bones = from->bones, skin.rootBone = from->rootBone;
-        skin.quality = from->quality, skin.updateWhenOffscreen = from->updateWhenOffscreen;
-        skin.skinnedMotionVectors = from->skinnedMotionVectors, skin.localBounds = from->localBounds;
+        takeBones(skin, *from);
         companion.renderer = skin;
     } else {
         auto& renderer = made.add<CompanionMesh>();
@@ -97,6 +121,12 @@ void Outline::DestroyOutlineRenderer(bool forceDestroy) {
     outlineRenderersCreated = false;
 }
 
+// The materials belong to all outlines, so the last one that changed has its way.
+void Outline::showChanges() {
+    UpdateRenderQueue();
+    UpdateMaterialProperties();
+    UpdateOutlineProperties();
+}
 void Outline::onFrame() {
     if (!std::exchange(needsUpdate, false)) return;
     if (outlineRenderersCreated) {
@@ -105,17 +135,17 @@ void Outline::onFrame() {
         CreateOrUpdateOutlineRenderers();
         former.clear();
     }
-    UpdateRenderQueue();
-    UpdateMaterialProperties();
-    UpdateOutlineProperties();
+    showChanges();
 }
 void Outline::onBeforeRender() {
+    if (needsUpdate) showChanges(); // the first picture may come before the next frame's rebuilding
     for (Twin& companion : companions) {
         if (!companion.object) continue;
         if (companion.hasSource && !companion.source) {
             companion.object->setActive(false);
             continue;
         }
+        followShape(companion, false);
         auto* skin = dynamic_cast<SkinnedMeshRenderer*>(companion.renderer.get());
         if (!skin || !companion.mesh) continue;
         auto& from = static_cast<SkinnedMeshRenderer&>(*companion.source);

@@ -49,7 +49,9 @@ private:
         bool hasSource = true;           // a mesh may be outlined that nothing shows
     };
     void CreateOrUpdateOutlineRenderers();
+    void showChanges();
     void build(engine::SceneObject& shown, engine::Renderer* source, engine::Mesh* mesh);
+    static void followShape(Twin& companion, bool edited);
     engine::Keep<engine::Mesh> meshFor(engine::Mesh& source, const engine::Vector3& scale);
     void logStack(const char* what);
 

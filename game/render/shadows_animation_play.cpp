@@ -5,10 +5,12 @@ using namespace engine;
 void ShadowsAnimationPlay::onEnable() {
     int count = int(shadowGOs.size());
     startPosIndex = randomPose && count > 1 ? chance().range(0, count - 1) : 0;
+    showPose(); // else the first picture shows all of them
 }
-void ShadowsAnimationPlay::onFrame() { showPose(int(std::floor(world().clock.time / std::max(timeStep, 0.02f))) + startPosIndex); }
+void ShadowsAnimationPlay::onFrame() { showPose(); }
 
-void ShadowsAnimationPlay::showPose(int index) {
+void ShadowsAnimationPlay::showPose() {
+    int index = int(std::floor(world().clock.time / std::max(timeStep, 0.02f))) + startPosIndex;
     if (index == m_currentPoseIndex) return;
     m_currentPoseIndex = index;
     for (size_t i = 0; i < shadowGOs.size(); ++i)

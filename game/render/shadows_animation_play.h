@@ -15,6 +15,6 @@ public:
 
 private:
     DESCRIBED;
-    void showPose(int index);
+    void showPose();
     int m_currentPoseIndex = -1;
 };

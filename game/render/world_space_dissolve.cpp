@@ -3,7 +3,10 @@
 using namespace engine;
 
 void WorldSpaceDissolveRenderFeature::create() { pass = make<WorldSpaceDissolveRenderPass>(*this); }
-void WorldSpaceDissolveRenderFeature::addPasses(PassList& passes, Camera&) {
+void WorldSpaceDissolveRenderFeature::addPasses(PassList& passes, Camera& camera) {
+    camera.world().each<WorldSpaceDissolveController>([](auto& controller) {
+        if (controller.isActive()) controller.steer();
+    });
     if (!settings.enable || !settings.worldDissolveShader) return;
     pass->point = settings.passEvent;
     passes.add(*pass);
@@ -18,7 +21,7 @@ void WorldSpaceDissolveRenderPass::draw(PassContext& context) {
     const auto& from = feature->settings;
     if (!material || material->shader() != from.worldDissolveShader) material = make<Material>(from.worldDissolveShader.get());
     static const Property center("_DissolveCenter"), distance("_DissolveDistance"), lerp("_DissolveLerp"), background("_BackgroundColor"),
-        color("_DissolveColor"), noise("_NoiseTex"), tiling("_NoiseTilling"), intensity("_NoiseIntensity"), toWorld("_ScreenToWorld");
+        color("_DissolveColor"), noise("_NoiseTex"), tiling("_NoiseTilling"), intensity("_NoiseIntensity"), toWorld("_ScreenToWorld"), toScreen("_WorldToScreen");
     material->setVector(center, Vector4(from.dissolveCenter, 0));
     material->setFloat(distance, from.dissolveDistance);
     material->setFloat(lerp, from.dissolveLerp);
@@ -27,10 +30,12 @@ void WorldSpaceDissolveRenderPass::draw(PassContext& context) {
     material->setTexture(noise, from.noiseTexture2D);
     material->setFloat(tiling, from.noiseTilling);
     material->setFloat(intensity, from.noiseIntensity);
+    material->setMatrix(toScreen, context.projection * context.view);
     material->setMatrix(toWorld, glm::inverse(context.projection * context.view));
     RenderTexture& copy = context.temporary("_TempRT");
     context.copyColorTo(copy);
     context.drawing->blit(&copy, context.colorTarget, material);
+    if (int wall = material->shader()->pass("Wall"); wall >= 0) context.drawing->blit(nullptr, context.colorTarget, material, wall);
 }
 
 static WorldSpaceDissolveRenderFeature::PassSettings* passSettings() {
@@ -40,9 +45,9 @@ static WorldSpaceDissolveRenderFeature::PassSettings* passSettings() {
 void WorldSpaceDissolveController::onEnable() {
     if (PipelineAsset* pipeline = Quality::current().defaultPipeline) originDepthEnable = std::exchange(pipeline->depthTexture, true);
     isOn = false;
-    onFrame(); // the first picture shows it where it belongs
+    steer();
 }
-void WorldSpaceDissolveController::onFrame() {
+void WorldSpaceDissolveController::steer() {
     auto* settings = passSettings();
     if (!settings) return; // it comes with the first picture
     if (!std::exchange(isOn, true)) settings->enable = true;
@@ -51,6 +56,14 @@ void WorldSpaceDissolveController::onFrame() {
     settings->dissolveLerp = dissolveLerp;
 }
 void WorldSpaceDissolveController::onDisable() {
+    WorldSpaceDissolveController* other = nullptr; // of the scene that comes next, for one
+    world().each<WorldSpaceDissolveController>([&](auto& one) {
+        if (&one != this && one.isActive()) other = &one;
+    });
+    if (other) {
+        other->originDepthEnable = other->originDepthEnable && originDepthEnable;
+        return;
+    }
     if (PipelineAsset* pipeline = Quality::current().defaultPipeline) pipeline->depthTexture = originDepthEnable;
     if (auto* settings = passSettings()) settings->enable = false;
 }

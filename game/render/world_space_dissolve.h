@@ -47,8 +47,9 @@ public:
     float dissolveDistance = 100, dissolveLerp = 10;
     bool originDepthEnable = false; // what the pipeline had before
 
+    void steer(); // for each picture, with what it has just then
+
     void onEnable() override;
-    void onFrame() override;
     void onDisable() override;
 
 private:

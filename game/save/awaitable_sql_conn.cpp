@@ -50,6 +50,7 @@ AwaitableSqlConn& AwaitableSqlConnMgr::GetAsyncSqlConn() {
     return *_asyncSqlConn;
 }
 void AwaitableSqlConnMgr::finish() {
+    if (_asyncSqlConn) _asyncSqlConn->Hurry();
     while (*waiting > 0) mainThread().drainWithin(std::chrono::milliseconds(5));
     Dispose();
 }

@@ -74,6 +74,7 @@ public:
     const std::string& DatabasePath() const { return _databaseThread.DatabasePath; }
     bool IsOpen() const { return _databaseThread.IsOpen(); }
     void Dispose() { _databaseThread.Dispose(); }
+    void Hurry() { _databaseThread.Hurry(); }
 
 private:
     static void copyAutomaticKey(const engine::Class& type, void* from, void* to);

@@ -16,29 +16,60 @@ static std::string newGuid() {
 }
 DatabaseOperation::DatabaseOperation() : Id(newGuid()) {}
 
+DatabaseThread::DatabaseThread(const std::string& path, int openFlags, const char* fileSystem, Prepare prepare)
+    : DatabasePath(path), openFlags(openFlags), fileSystem(fileSystem), prepare(std::move(prepare)) {}
+
+// While another program holds the file, what is to be saved waits on the worker, and nothing of it is lost.
+std::unique_ptr<Database> DatabaseThread::open() {
+    static constexpr std::chrono::seconds patience(60);
+    auto database = std::make_unique<Database>(DatabasePath, openFlags, fileSystem);
+    database->waitsWhile([this] { return Clock::now() < std::min(begun + patience, latest.load()); });
+    return database;
+}
+void DatabaseThread::Hurry() { latest = Clock::now() + std::chrono::seconds(3); }
+
+// One bad spot on a disk need not cost the player everything: each table goes over as far as it can be read.
+static void salvage(Database& fresh, const std::string& damaged) {
+    fresh.execute("attach database ? as damaged", {damaged});
+    for (int64_t i = 0;; ++i) {
+        SqlValue found = fresh.scalar("select name from damaged.sqlite_master where type = 'table' and name not like 'sqlite_%' limit 1 offset ?", {i});
+        auto* name = std::get_if<std::string>(&found);
+        if (!name) return;
+        try {
+            std::string table = "\"" + replaceAll(*name, "\"", "\"\"") + "\"", from = " from damaged." + table + " where rowid ";
+            fresh.execute(std::get<std::string>(fresh.scalar("select sql from damaged.sqlite_master where name = ?", {*name})));
+            for (SqlValue row = INT64_MIN;;) {
+                row = fresh.scalar("select min(rowid)" + from + "> ?", {row});
+                if (std::holds_alternative<std::nullptr_t>(row)) break;
+                fresh.execute("insert into main." + table + " select *" + from + "= ?", {row});
+            }
+        } catch (const std::exception& failure) {
+            logWarning("{0} is not whole: {1}", *name, failure.what());
+        }
+    }
+}
+
 // A damaged file is put aside, never replaced in silence.
-static std::unique_ptr<Database> openSound(const std::string& path, int flags, const char* fileSystem) {
+std::unique_ptr<Database> DatabaseThread::openSound() {
     try {
-        auto database = std::make_unique<Database>(path, flags, fileSystem);
+        auto database = open();
         database->checkSoundness();
         return database;
     } catch (const DatabaseError& failure) {
         if (!failure.isDamage()) throw;
-        std::string aside = path + ".damaged-" + timeText(unixTime(), "yyyyMMdd_HHmmss");
+        std::string aside = DatabasePath + ".damaged-" + timeText(unixTime(), "yyyyMMdd_HHmmss");
         for (const char* part : {"", "-journal", "-wal"})
-            if (std::filesystem::exists(path + part)) std::filesystem::rename(path + part, aside + part);
-        logError("The saved progress is damaged ({0}). It is kept as {1}, and a new file begins.", failure.what(),
+            if (std::filesystem::exists(DatabasePath + part)) std::filesystem::rename(DatabasePath + part, aside + part);
+        logError("The saved progress is damaged ({0}). It is kept as {1}, and a new file begins with what can still be read.", failure.what(),
                  std::filesystem::path(aside).filename().string());
-        return std::make_unique<Database>(path, flags, fileSystem);
+        guarded("reading the damaged progress", [&] { salvage(*open(), aside); });
+        return open();
     }
 }
 
-DatabaseThread::DatabaseThread(const std::string& path, int openFlags, const char* fileSystem, Prepare prepare)
-    : DatabasePath(path), openFlags(openFlags), fileSystem(fileSystem), prepare(std::move(prepare)) {}
-
 Database& DatabaseThread::connection() {
     if (!_connection) {
-        _connection = openSound(DatabasePath, openFlags, fileSystem);
+        _connection = openSound();
         isPrepared = false;
         isOpen = true;
     }
@@ -186,7 +217,7 @@ void DatabaseThread::ProcessOperations() {
 }
 
 void DatabaseThread::ProcessOperation(const Operation& operation) {
-    auto begun = std::chrono::steady_clock::now();
+    begun = Clock::now();
     std::exception_ptr failure;
     try {
         OperationAnswer answer = ExecuteOperation(*operation);
@@ -202,7 +233,7 @@ void DatabaseThread::ProcessOperation(const Operation& operation) {
         report(failure, operation);
     }
     if (OperationCompleted)
-        OperationCompleted(*this, {operation, !failure, failure, std::chrono::steady_clock::now() - begun});
+        OperationCompleted(*this, {operation, !failure, failure, Clock::now() - begun});
 }
 
 OperationAnswer DatabaseThread::ExecuteOperation(DatabaseOperation& o) {

@@ -73,6 +73,7 @@ public:
     void Abort(); // after the running one; the rest fails
     bool WaitForCompletion(int timeoutMs);
     void Dispose();
+    void Hurry(); // the game ends: from now on nobody waits long for another program that holds the file
 
     bool IsRunning() const { return State() == DatabaseThreadState::Running; }
     bool IsStopped() const { return State() == DatabaseThreadState::Stopped || State() == DatabaseThreadState::Aborted; }
@@ -91,6 +92,8 @@ private:
     void ProcessOperation(const Operation& operation);
     OperationAnswer ExecuteOperation(DatabaseOperation& operation);
     engine::Database& connection(); // the worker's
+    std::unique_ptr<engine::Database> open();
+    std::unique_ptr<engine::Database> openSound();
     void closeConnection();
     void SetState(DatabaseThreadState state);
     void tell(DatabaseThreadState old, DatabaseThreadState state);
@@ -103,6 +106,9 @@ private:
     std::unique_ptr<engine::Database> _connection;
     bool isPrepared = false;
     std::atomic<bool> isOpen = false;
+    using Clock = std::chrono::steady_clock;
+    Clock::time_point begun; // of the present operation
+    std::atomic<Clock::time_point> latest = Clock::time_point::max();
     mutable std::mutex _stateLock; // guards all below
     std::condition_variable _signal, ended;
     std::deque<Operation> _operationQueue;

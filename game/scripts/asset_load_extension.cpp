@@ -43,7 +43,10 @@ Handle AssetLoadExtension::LoadRichFontAssetAsync(const std::string& address) { 
 
 Handle AssetLoadExtension::LoadAsset(const std::string& address, Loaded callback) {
     Handle handle = LoadAssetAsync(address);
-    handle->onDone.add([callback](Loading* done) { callback(done->result()); });
+    handle->onDone.add([callback](Loading* done) {
+        if (callback && done->status == LoadStatus::Failed) Logger::LogError("Failed to load asset: " + done->failure);
+        callback(done->result());
+    });
     return handle;
 }
 Keep<Asset> AssetLoadExtension::LoadByResource(const std::string& path) { return content().resource<Font>(path); }

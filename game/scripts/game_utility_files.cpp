@@ -222,6 +222,7 @@ MaybeText GameUtility::GetMD5Hash(const std::string& input) {
 }
 MaybeText GameUtility::GetFileMD5Hash(const std::string& filename) {
     HOTFIX_HERE(MaybeText, GetFileMD5Hash, filename);
-    if (!isFile(filename)) return {};
-    return hexText(md5(files::readBytes(own(filename, true))));
+    std::string file = own(filename, true);
+    if (!isFile(file)) return {};
+    return hexText(md5(files::readBytes(file)));
 }

@@ -195,12 +195,15 @@ bool LuaDebugger::DoCommand(const std::string& text) {
     return !text.empty() && cmdp(text);
 }
 
-std::array<Value, 3> LuaDebugger::ask(const char* operation, std::initializer_list<Value> arguments) {
+Keep<Function> LuaDebugger::find(const char* operation) {
     if (!m_Ldbtable) {
         Value host = m_LuaEnv.global("ldbhost");
         if (host.table()) m_Ldbtable = host.table()->get("ldb").table();
     }
-    Keep<Function> function = m_Ldbtable ? m_Ldbtable->get(operation).function() : nullptr;
+    return m_Ldbtable ? m_Ldbtable->get(operation).function() : nullptr;
+}
+std::array<Value, 3> LuaDebugger::ask(const char* operation, std::initializer_list<Value> arguments) {
+    Keep<Function> function = find(operation);
     if (!function) throw Error("the scripts have no debugger that knows \"{0}\"", operation);
     std::array<Value, 3> results;
     function->invoke(arguments.begin(), arguments.size(), results.data(), results.size());
@@ -244,7 +247,7 @@ bool LuaDebugger::cmddel(const std::string& number) {
         Logger::Error("no arg!");
         return false;
     }
-    ask("delBreakPoint", {numberIn({number}, 0)});
+    if (find("delBreakPoint")) ask("delBreakPoint", {numberIn({number}, 0)});
     return true;
 }
 bool LuaDebugger::cmdfs(const std::string& place) {

@@ -56,6 +56,7 @@ private:
     std::optional<std::string> RecvCmd(); // throws when the connection has ended
     bool receive(size_t length);          // the rest of so many bytes
     bool DoCommand(const std::string& text);
+    engine::Keep<engine::Function> find(const char* operation); // of the module
     std::array<engine::Value, 3> ask(const char* operation, std::initializer_list<engine::Value> arguments = {});
     void fetchLuaSource(const std::string& file, int index, int range);
 

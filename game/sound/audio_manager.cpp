@@ -17,7 +17,11 @@ void EventInstanceCache::Stop(StopMode mode) {
 
 EventInstanceCache* AudioManager::find(const std::string& eventName) {
     auto found = _eventInstances.find(eventName);
-    return found == _eventInstances.end() ? nullptr : &found->second;
+    if (found == _eventInstances.end()) return nullptr;
+    auto& [isProgrammerSound, instance, sound, mode, speed] = found->second;
+    if (!isProgrammerSound || (sound.channel && sound.channel->clip)) return &found->second;
+    Stop(eventName); // a script has destroyed what it plays: the name is free
+    return nullptr;
 }
 
 // --- the service

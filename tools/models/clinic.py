@@ -179,6 +179,29 @@ def eye_chart():
     return picture("eye_chart", image)
 
 
+def computer_screen():
+    """A patient's sheet: a picture, a few lines, and how breath and pulse went."""
+    image = canvas(512, 292, "#dcebf2")
+    x, y = grid(image)
+    paint(image, bar(x, y, 0.5, 0.545, 1.0, 0.05), "#2f7ea3")
+    paint(image, bar(x, y, 0.12, 0.545, 0.16, 0.014, 0.007), "#dcebf2")
+    for cx, cy, width, height in ((0.165, 0.34, 0.27, 0.31), (0.655, 0.40, 0.63, 0.19), (0.655, 0.19, 0.63, 0.19), (0.165, 0.10, 0.27, 0.13)):
+        paint(image, bar(x, y, cx, cy, width, height, 0.012), "#fbfdfe")
+    paint(image, disc(x, y, 0.165, 0.395, 0.050), "#9cc7d8")
+    paint(image, np.maximum(disc(x, y, 0.165, 0.285, 0.085, 0.065), 0.265 - y), "#9cc7d8")
+    for i, length in enumerate((0.20, 0.15, 0.17)):
+        paint(image, bar(x, y, 0.055 + length / 2, 0.243 - 0.022 * i, length, 0.009, 0.004), "#b9ccd6")
+    for i, (length, colour) in enumerate(((0.19, "#4fb58f"), (0.12, "#f0b23c"), (0.07, "#e2645a"))):
+        paint(image, bar(x, y, 0.055 + length / 2, 0.135 - 0.034 * i, length, 0.016, 0.007), colour)
+    beat = [(0.36, 0.39)]
+    for i in range(4):
+        beat += [(0.40 + 0.14 * i + dx, 0.39 + dy) for dx, dy in ((0, 0), (0.012, 0.016), (0.026, 0), (0.034, -0.014), (0.046, 0.078), (0.058, -0.030), (0.068, 0), (0.10, 0.012))]
+    paint(image, line(x, y, beat + [(0.95, 0.39)], 0.0065), "#e2645a")
+    breath = [(0.36 + 0.59 * t / 60, 0.19 + 0.052 * math.sin(t / 60 * 6 * math.pi)) for t in range(61)]
+    paint(image, line(x, y, breath, 0.0065), "#2f7ea3")
+    return picture("computer_screen", image)
+
+
 def clock_face():
     image = canvas(256, 256, "#fefefe")
     x, y = grid(image)
@@ -371,7 +394,7 @@ def desk(root):
 
     computer = Solid("computer")
     computer.box((0.56, 0.022, 0.335), black_plastic(), (0, 0, 0.315), turn(x=-6), bevel=0.007, segments=3)
-    computer.panel(0.535, 0.305, material("computer_screen", "#6fb7d8", 0.2, glow=0.6), (0, -0.0118, 0.3185), turn(x=84))
+    computer.panel(0.535, 0.305, material("computer_screen", "#ffffff", 0.2, glow=0.45, picture=computer_screen()), (0, -0.0118, 0.3185), turn(x=84))
     computer.box((0.05, 0.018, 0.22), black_plastic(), (0, 0.022, 0.12), bevel=0.006)
     computer.slab(rounded(0.24, 0.17, 0.03), 0.010, black_plastic(), (0, 0.01, 0), bevel=0.003)
     screen = computer.done(thing, (-0.12, 0.12, 0.740))

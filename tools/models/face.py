@@ -16,6 +16,8 @@ JAW = vec(0, 0.0080, 1.5680)  # the axis on which the jaw turns, across the head
 CANAL = vec(0.0740, 0.0075, 1.5920)  # mouth of the left ear canal
 NOSTRIL = vec(0.0066, -0.1010, 1.5545)
 
+TONGUE = vec(0, -0.0640, 1.5245)  # where a hand takes it
+
 # Lids, as angles at the eye's middle: where they rest and where they meet.
 UPPER, LOWER, SHUT, CORNER = 32.0, -25.0, -14.0, 50.0
 
@@ -101,6 +103,8 @@ def head(p, openings=True):
     d = blend(d, np.minimum(upper, lower) + 0.004 * (1 - r) + np.maximum(x - 0.0268, 0), 0.0050)
     slit = np.maximum(np.maximum(np.abs(p[:, 2] - line) - 0.0007, x - MOUTH_HALF + 0.001), np.abs(p[:, 1] + 0.080) - 0.028)
     hollow = blend(slit, ellipsoid(p, vec(0, -0.0560, 1.5320), (0.0235, 0.0290, 0.0125)), 0.002)
+    arch = (np.hypot(x / 0.0190, (p[:, 1] + 0.0620) / 0.0225) - 1) * 0.0205  # the teeth stand on it
+    hollow = blend(hollow, np.maximum((np.hypot(arch / 0.0042, (p[:, 2] - 1.5320) / 0.0105) - 1) * 0.0042, p[:, 1] + 0.0580), 0.003)
     if openings:
         d = carve(d, hollow, 0.0022)
         d = carve(d, limb(p, NOSTRIL + vec(0.0004, -0.0010, -0.0060), NOSTRIL + vec(-0.0010, 0.0180, 0.0110), 0.0031, 0.0028), 0.0022)
@@ -109,7 +113,25 @@ def head(p, openings=True):
     return carve(d, hole, 0.003) if openings else d
 
 
+def tongue(p):
+    d = blend(ellipsoid(p, vec(0, -0.0600, 1.5240), (0.0150, 0.0215, 0.0046)), ellipsoid(p, vec(0, -0.0420, 1.5225), (0.0130, 0.0110, 0.0060)), 0.010)
+    return carve(d, ellipsoid(p, vec(0, -0.0600, 1.5292), (0.0012, 0.0170, 0.0016)), 0.0030)  # the furrow
+
+
+def tongue_share(points):
+    """How far each point goes with whoever pulls the tongue; its root stays with the jaw."""
+    return ramp(-points[:, 1], 0.040, 0.066)
+
+
 # ---------------------------------------------------------------- movement
+
+JAW_TURNS = {"jaw_open": 17, "mouth_a": 12, "mouth_e": 6, "mouth_i": 3, "mouth_o": 9, "mouth_u": 3.5, "pain": 5}  # degrees
+
+
+def with_jaw(points, share):
+    """What lies in the mouth goes along when an expression opens it."""
+    return {name: turned(points, JAW, degrees * share) - points for name, degrees in JAW_TURNS.items()}
+
 
 def lid_shares(points, left=True):
     """How far each point goes with the upper and the lower lid, 0..1."""
@@ -157,8 +179,8 @@ def expressions(points):
     def move(dx, dy, dz, share):
         return np.stack([side * dx * share, dy * share, dz * share], 1) * front[:, None]
 
-    def jaw(degrees):
-        return turned(points, JAW, degrees * jaw_share(points)) - points
+    def jaw(name):
+        return turned(points, JAW, JAW_TURNS[name] * jaw_share(points)) - points
 
     def blink(left, amount=1.0):
         upper, lower = lid_shares(points, left)
@@ -175,17 +197,17 @@ def expressions(points):
     smile = move(0.0080, 0.0040, 0.0105, corner) + move(0.0015, -0.0025, 0.0060, cheek)
     squint = (blink(True, 0.28) + blink(False, 0.28))
     return {
-        "jaw_open": jaw(17),
-        "mouth_a": jaw(12) + move(0.001, 0, 0, corner),
-        "mouth_e": jaw(6) + wide,
-        "mouth_i": jaw(3) + wide * 1.3 + smile * 0.2,
-        "mouth_o": jaw(9) + pout * 0.8,
-        "mouth_u": jaw(3.5) + pout * 1.25,
+        "jaw_open": jaw("jaw_open"),
+        "mouth_a": jaw("mouth_a") + move(0.001, 0, 0, corner),
+        "mouth_e": jaw("mouth_e") + wide,
+        "mouth_i": jaw("mouth_i") + wide * 1.3 + smile * 0.2,
+        "mouth_o": jaw("mouth_o") + pout * 0.8,
+        "mouth_u": jaw("mouth_u") + pout * 1.25,
         "blink_left": blink(True),
         "blink_right": blink(False),
         "brows_up": move(0, -0.0005, 0.0075, brow) + move(0, 0, 0.0020, inner),
         "brows_down": move(-0.0020, -0.0005, -0.0048, brow) + move(-0.0015, -0.0010, -0.0020, inner),
         "smile": smile + squint * 0.5,
-        "pain": jaw(5) + move(0.0045, 0.002, -0.0035, corner) + move(0, -0.002, 0.0040, cheek) + move(-0.0010, 0, -0.0045, brow)
+        "pain": jaw("pain") + move(0.0045, 0.002, -0.0035, corner) + move(0, -0.002, 0.0040, cheek) + move(-0.0010, 0, -0.0045, brow)
         + move(-0.0020, -0.001, 0.0045, inner) + squint * 2.4,
     }

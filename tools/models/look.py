@@ -31,6 +31,7 @@ POSES = {
     "up": ((r"L UpperArm$", (0, 110, 0)), (r"R UpperArm$", (0, -110, 0)), (r"L Finger[1-4]\d?$", (0, 0, 72)), (r"Head$", (0, 0, -10))),
     "down": ((r"L UpperArm$", (0, -36, 0)), (r"R UpperArm$", (0, 36, 0))),
     "bow": ((r"Spine1?$", (0, 0, 35)), (r"Neck$", (0, 0, 20)), (r"Forearm$", (0, 0, 110)), (r"L Thigh$", (0, 0, 50))),
+    "step": ((r"L Thigh$", (0, 0, 95)), (r"L Calf$", (0, 0, 90)), (r"UpperArm$", (0, 0, 20))),
     "jaw": ((r"xiaba02$", (0, 0, 18)),),
 }
 
@@ -44,13 +45,17 @@ def rest():
                 bone.matrix_basis.identity()
 
 
+def clip_of(name):
+    return next((a for a in bpy.data.actions if a.name.startswith(name + "_")), None)  # the importer adds the armature's name
+
+
 def pose(wish):
     name, _, value = wish.partition("=")
     for thing in bpy.data.objects:
         if thing.type == "MESH" and thing.data.shape_keys and name in thing.data.shape_keys.key_blocks:
             thing.data.shape_keys.key_blocks[name].value = float(value or 1)
         if thing.type == "ARMATURE":
-            clip = next((a for a in bpy.data.actions if a.name.split("_")[0] == name), None)
+            clip = clip_of(name)
             if clip:
                 for track in thing.animation_data.nla_tracks:
                     track.mute = True
@@ -78,7 +83,7 @@ def load(name):
     empty_scene()
     name, *poses = name.split("+")
     bpy.ops.import_scene.gltf(filepath=os.path.join(MODELS, name + ".glb"), bone_heuristic="BLENDER")
-    if not any(wish.split("=")[0] in {a.name.split("_")[0] for a in bpy.data.actions} for wish in poses):
+    if not any(clip_of(wish.split("=")[0]) for wish in poses):
         rest()
     for wish in poses:
         pose(wish)

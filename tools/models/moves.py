@@ -42,27 +42,72 @@ def sit(t):
     """On a seat 0.48 m high, hands on the thighs. 4 s, loops."""
     breath = wave(2 * t)
     return {**HANG, "Spine": (4 + 0.6 * breath,), "Spine1": (3 - 1.4 * breath,), "Neck": (-3,), "Head": (1.2 * wave(t, 0.2), 1.5 * wave(t), 3 * wave(t, 0.1)),
-            "Thigh": (80, 4, 0), "Calf": (80,), "Foot": (0,), "UpperArm": (22, -24, 0), "Forearm": (62, 0, 45), "Hand": (-8, 0, 35),
-            "Finger1": (8,), "Finger11": (8,), "Finger2": (10,), "Finger21": (10,), "Finger3": (10,), "Finger31": (10,), "Finger4": (10,), "Finger41": (10,)}
+            "Thigh": (80, 4, 0), "Calf": (80,), "Foot": (0,), "UpperArm": (12, -32, 6), "Forearm": (45, 0, 53), "Hand": (-14, 3, 14),
+            **{f"Finger{finger}{joint}": (-14,) for finger in range(1, 5) for joint in ("", "1")}}
+
+
+def mixed(a, b, s, names=()):
+    """Between two poses; a joint that one doesn't name is as on both sides, or straight."""
+    turn = lambda pose, name: (*pose.get(name, pose.get(name[2:], ())), 0, 0, 0)[:3]  # noqa: E731
+    return {name: tuple(x + (y - x) * s for x, y in zip(turn(a, name), turn(b, name))) for name in (*a, *b, *names)}
+
+
+def smooth(s):
+    s = min(max(s, 0), 1)
+    return s * s * (3 - 2 * s)
 
 
 def fall(t):
     """Loses its footing and braces itself, then stays so. 0.7 s; the ragdoll does the rest."""
-    s = min(1, t * 1.25)
-    s = s * s * (3 - 2 * s)
     brace = {"Spine": (14,), "Spine1": (14,), "Neck": (10,), "Head": (8,), "Thigh": (48, 6, 0), "Calf": (62,), "Foot": (14,),
              "UpperArm": (58, -8, 0), "Forearm": (62, 0, 0), "Finger1": (-4,), "Finger2": (-4,), "Finger3": (-4,), "Finger4": (-4,), "Finger11": (4,), "Finger21": (4,), "Finger31": (4,), "Finger41": (4,)}
-    start = idle(0)
-    zero = (0, 0, 0)
-    mix = lambda a, b: tuple(x + (y - x) * s for x, y in zip((*a, *zero)[:3], (*b, *zero)[:3]))  # noqa: E731
-    return {name: mix(start.get(name, zero), brace.get(name, start.get(name, zero))) for name in {**start, **brace}}
+    return mixed(idle(0), {**idle(0), **brace}, smooth(t * 1.25))
 
 
-CLIPS = {"idle": (idle, 4.0, 12), "walk": (walk, 1.1, 16), "sit": (sit, 4.0, 12), "fall": (fall, 0.7, 7)}
+# Getting up: when, the pose, and what stays in its place until the next one. "Pelvis" leans the whole figure ahead.
+FLAT = {**HANG, "Finger1": (18,), "Finger2": (20,), "Finger3": (22,), "Finger4": (24,)}
+SQUAT = {**HANG, "Pelvis": (22,), "Spine": (18,), "Spine1": (12,), "Neck": (-8,), "Head": (-10,), "Thigh": (112, 10, 0), "Calf": (118,), "Foot": (28,),
+         "UpperArm": (58, -22, 0), "Forearm": (40, 0, 0)}
+FROM_BACK = [
+    (0.00, {**FLAT, "Pelvis": (-90,), "Thigh": (4, 3, 0), "Calf": (6,), "Foot": (-22,), "UpperArm": (-6, -18, 0), "Forearm": (8,)}, "Pelvis"),
+    (0.14, {**FLAT, "Pelvis": (-88,), "Neck": (18,), "Head": (12,), "Spine1": (10,), "Thigh": (30, 4, 0), "Calf": (52,), "Foot": (-18,), "UpperArm": (-12, -14, 0), "Forearm": (42,)}, "Pelvis"),
+    (0.38, {**FLAT, "Pelvis": (-34,), "Spine": (22,), "Spine1": (18,), "Neck": (8,), "Thigh": (72, 8, 0), "Calf": (98,), "Foot": (-4,), "UpperArm": (-38, -16, 0), "Forearm": (14,)}, "Foot"),
+    (0.62, {**SQUAT, "Pelvis": (12,), "UpperArm": (66, -14, 0)}, "Foot"),
+    (0.72, SQUAT, "Foot"),
+    (1.00, idle(0), "Foot"),
+]
+FROM_BELLY = [
+    (0.00, {**FLAT, "Pelvis": (90,), "Thigh": (0, 3, 0), "Calf": (4,), "Foot": (-34,), "Neck": (-14,), "Head": (-18,), "UpperArm": (-30, -14, 0), "Forearm": (104,), "Hand": (-14,)}, "Foot"),
+    (0.12, {**FLAT, "Pelvis": (88,), "Spine1": (-10,), "Neck": (-18,), "Head": (-18,), "Thigh": (4, 3, 0), "Calf": (8,), "Foot": (-30,), "UpperArm": (-18, -20, 0), "Forearm": (108,), "Hand": (-40,)}, "Foot"),
+    (0.36, {**FLAT, "Pelvis": (72,), "Spine": (6,), "Neck": (-14,), "Head": (-18,), "Thigh": (82, 4, 0), "Calf": (96,), "Foot": (-30,), "UpperArm": (78, -24, 0), "Forearm": (10,), "Hand": (-70,)}, "Foot"),
+    (0.58, {**SQUAT, "Pelvis": (30,), "L Thigh": (96, 6, 0), "L Calf": (100,), "L Foot": (34,), "R Thigh": (36, 6, 0), "R Calf": (104,), "R Foot": (10,), "UpperArm": (40, -24, 0)}, "L Foot"),
+    (0.72, {**SQUAT, "Thigh": (96, 8, 0), "Calf": (100,), "Foot": (26,)}, "L Foot"),
+    (1.00, idle(0), "Foot"),
+]
 
 
-def strike(armature, angles):
-    """Puts the figure into a pose and its lowest foot on the ground."""
+def along(keys):
+    names = {name for _, pose, _ in keys for name in pose}
+
+    def pose(t):
+        after = max(1, next(i for i, key in enumerate(keys) if key[0] >= t))
+        (start, a, _), (end, b, _) = keys[after - 1], keys[after]
+        return mixed(a, b, smooth((t - start) / (end - start)), names)
+    return pose
+
+
+CLIPS = {"idle": (idle, 4.0, 12), "walk": (walk, 1.1, 16), "sit": (sit, 4.0, 12), "fall": (fall, 0.7, 7),
+         "rise_back": (along(FROM_BACK), 2.6, 39), "rise_belly": (along(FROM_BELLY), 2.6, 39)}
+STAYS = {"rise_back": FROM_BACK, "rise_belly": FROM_BELLY}
+
+
+def upright(angles):
+    """1 on its feet, 0 lying."""
+    return smooth((70 - abs((*angles.get("Pelvis", ()), 0)[0])) / 40)
+
+
+def strike(armature, angles, flesh):
+    """Puts the figure into a pose, and its lowest foot, or whatever it lies on, on the ground."""
     touched = []
     for bone in armature.pose.bones:
         short = bone.name.replace("Bip001 ", "")
@@ -78,21 +123,63 @@ def strike(armature, angles):
     pelvis = armature.pose.bones["Bip001 Pelvis"]
     pelvis.location = (0, 0, 0)
     bpy.context.view_layer.update()
-    soles = [(bone.head.z - bone.bone.head_local.z) for side in "LR" for bone in (armature.pose.bones[f"Bip001 {side} {part}"] for part in ("Foot", "Toe0"))]
-    pelvis.location = pelvis.bone.matrix_local.to_3x3().inverted() @ Vector((0, 0, -min(soles)))
+    sole = min((bone.head.z - bone.bone.head_local.z) for side in "LR" for bone in (armature.pose.bones[f"Bip001 {side} {part}"] for part in ("Foot", "Toe0")))
+    lowest = sole
+    if upright(angles) < 1:
+        lying = min(place(armature, bone.name, end).z - bone.radius for bone in flesh if bone.skin for end in (bone.head, bone.tail))
+        lowest = lying + (sole - lying) * upright(angles)
+    shift(pelvis, Vector((0, 0, -lowest)))
     return touched
 
 
-def add_clips(armature):
+def place(armature, name, rest):
+    """Where a point that hangs on a bone is now."""
+    bone = armature.pose.bones[name]
+    return bone.matrix @ bone.bone.matrix_local.inverted() @ Vector(rest)
+
+
+def shift(pelvis, way):
+    pelvis.location = pelvis.location + pelvis.bone.matrix_local.to_3x3().inverted() @ way
+    bpy.context.view_layer.update()
+
+
+def steps_of(armature, keys, pose, steps, flesh):
+    """How far the figure stands from its root in each step of a clip in which hands, knees and feet carry it on; it ends at the root."""
+    def spot(part):
+        names = [part] if part == "Pelvis" else [part] if part[1] == " " else [f"{side} {part}" for side in "LR"]
+        ends = [armature.pose.bones["Bip001 " + name].head for name in names]
+        return sum(ends, Vector()) / len(ends)
+
+    ways = []
+    for i in range(steps):
+        part = [key[2] for key in keys if key[0] <= i / steps + 1e-6][-1]
+        strike(armature, pose(i / steps), flesh)
+        before = spot(part)
+        strike(armature, pose((i + 1) / steps), flesh)
+        ways.append(before - spot(part))
+    places, total = [Vector()], Vector()
+    for way in reversed(ways):
+        total = total - Vector((way.x, way.y, 0))
+        places.append(total)
+    return places[::-1]
+
+
+def add_clips(armature, flesh):
+    meshes = [thing for thing in bpy.data.objects if thing.type == "MESH"]
+    for thing in meshes:  # else each pose would bend them, too
+        thing.hide_viewport = True
     armature.animation_data_create()
     actions = []
     for name, (pose, seconds, steps) in CLIPS.items():
         action = bpy.data.actions.new(name)
+        places = steps_of(armature, STAYS[name], pose, steps, flesh) if name in STAYS else [Vector()] * (steps + 1)
         armature.animation_data.action = action
         last = None
         for i in range(steps + 1):
             frame = seconds * RATE * i / steps
-            for bone in strike(armature, pose(i / steps)):
+            touched = strike(armature, pose(i / steps), flesh)
+            shift(armature.pose.bones["Bip001 Pelvis"], places[i])
+            for bone in touched:
                 if last and bone.name in last and bone.rotation_quaternion.dot(last[bone.name]) < 0:
                     bone.rotation_quaternion.negate()
                 bone.keyframe_insert("rotation_quaternion", frame=frame, group=bone.name)
@@ -103,9 +190,11 @@ def add_clips(armature):
                 key.interpolation = "LINEAR"
         armature.animation_data.action = None
         actions.append(action)
+        for bone in armature.pose.bones:
+            bone.location, bone.rotation_quaternion = (0, 0, 0), (1, 0, 0, 0)
     for action in actions:  # only now: a track would play into the poses of the next clip
         track = armature.animation_data.nla_tracks.new()
         track.name = action.name
         track.strips.new(action.name, 0, action)
-    for bone in armature.pose.bones:
-        bone.location, bone.rotation_quaternion = (0, 0, 0), (1, 0, 0, 0)
+    for thing in meshes:
+        thing.hide_viewport = False

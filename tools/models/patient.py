@@ -42,6 +42,7 @@ def bones():
         Bone("Bip001 Neck", "Bip001 Spine1", (0, 0.020, 1.420), (0, 0.012, 1.500), front, 0.050, 0.015),
         Bone("Bip001 Head", "Bip001 Neck", (0, 0.010, 1.515), (0, 0.005, 1.660), front, 0.070, 0.015),
         Bone("xiaba02", "Bip001 Head", face.JAW, (0, -0.085, 1.500), (0, 0, -1), skin=False),
+        Bone("shetou", "xiaba02", face.TONGUE, face.TONGUE - vec(0, 0.015, 0), (0, 0, 1), skin=False),
     ]
     sides = []
     for letter, mirror in (("L", vec(1, 1, 1)), ("R", FLIP)):
@@ -199,7 +200,11 @@ def shirt_ends(p):
     lift = np.outer(0.55 * np.clip(p[:, 1], 0, 0.1), vec(0, 0, 1))  # higher at the nape
     neck = 0.0870 - np.linalg.norm((p - lift - vec(0, 0.002, 1.474)) / vec(1.0, 1.10, 1.0), axis=1)
     notch = np.minimum((p[:, 2] - 1.325) * 0.50 - x * 0.87, -0.02 - p[:, 1])
-    return np.maximum.reduce([0.895 - p[:, 2], sleeve, neck, notch])
+    return np.maximum.reduce([0.930 - p[:, 2], sleeve, neck, notch])
+
+
+FORK = 0.815  # where the trouser legs part
+WAIST = 0.940  # above it the skin belongs to the shirt, below to the shorts
 
 
 def shorts(p):
@@ -207,7 +212,7 @@ def shorts(p):
     d = blend(np.maximum(trunk(q), p[:, 2] - 1.06), limb(q, HIP + vec(0.004, 0, 0.02), KNEE + vec(0.008, 0, 0), 0.0840, 0.0620), 0.025)
     angle = np.arctan2(q[:, 0] - 0.09, -q[:, 1])
     folds = 0.0022 * np.sin(angle * 5 + 4 * p[:, 2]) * ramp(0.88 - p[:, 2], 0, 0.2)
-    return d - 0.0070 - 0.016 * ramp(0.90 - p[:, 2], 0, 0.28) - folds
+    return d - 0.0070 - 0.011 * ramp(0.90 - p[:, 2], 0, 0.28) - folds
 
 
 def shorts_ends(p):
@@ -250,28 +255,32 @@ def hair(p):
 
 SIZE = 1024
 # Regions of the picture: left, bottom, right, top.
-PLACES = {"head": (0.005, 0.505, 0.600, 0.995), "inside": (0.605, 0.505, 0.650, 0.995), "trunk": (0.660, 0.505, 0.990, 0.995),
+PLACES = {"head": (0.005, 0.505, 0.600, 0.995), "inside": (0.605, 0.505, 0.650, 0.995), "trunk": (0.660, 0.505, 0.990, 0.825), "mouth": (0.660, 0.835, 0.990, 0.995),
           "arm L": (0.005, 0.005, 0.170, 0.485), "arm R": (0.190, 0.005, 0.355, 0.485), "leg L": (0.375, 0.005, 0.555, 0.485), "leg R": (0.575, 0.005, 0.755, 0.485),
           "hand L": (0.775, 0.255, 0.995, 0.485), "hand R": (0.775, 0.005, 0.995, 0.235)}
 
 
 def inside_head(p):
-    """In the mouth, a nostril, an ear or behind a lid."""
-    result = np.zeros(len(p), bool)
+    """How deep a place lies in the mouth, a nostril, an ear or behind a lid, metres."""
+    result = np.zeros(len(p))
     test = (p[:, 2] > 1.50) & (p[:, 2] < 1.64)
-    result[test] = evaluate(lambda q: face.head(q, False), mirrored(p[test])) < -0.0024
+    result[test] = -evaluate(lambda q: face.head(q, False), mirrored(p[test]))
     return result
 
 
+def in_mouth(p):
+    return (np.abs(p[:, 2] - 1.532) < 0.0150) & (np.abs(p[:, 0]) < 0.0260) & (p[:, 1] < -0.015)
+
+
 def region(p):
-    """0 head, 1 trunk, 2 arm, 3 leg, 4 hand, 5 inside the head; by the middle of a triangle."""
+    """0 head, 1 trunk, 2 arm, 3 leg, 4 hand, 5 inside the head, 6 in the mouth; by the middle of a triangle."""
     q = mirrored(p)
     on_arm = (q - SHOULDER) @ vec(0.640, 0.020, -0.768) > 0.022
     hand_ = palm_frame(q)[:, 1] < -0.004
     result = np.where(p[:, 2] > 1.478, 0, 1)
     result = np.where((q[:, 0] > 0.14) & on_arm & (p[:, 2] > 0.75), np.where(hand_, 4, 2), result)
     result = np.where((p[:, 2] < 0.86) & (q[:, 0] < 0.30), 3, result)
-    return np.where((result == 0) & inside_head(p), 5, result)
+    return np.where((result == 0) & (inside_head(p) > 0.0024), np.where(in_mouth(p), 6, 5), result)
 
 
 def around(p, axis_x, axis_y, front=-1):
@@ -300,16 +309,18 @@ def skin_uv(points, triangles, normals):
     fingers[:, 0] += 0.51 * np.repeat((normals[triangles].mean(1) * np.where(left, 1, -1)[:, None] ** vec(1, 0, 0)) @ HAND[:, 2] > 0, 3)
 
     cave = np.stack([0.5 + corners[:, 0] / 0.19, (height - 1.500) / 0.140], 1)
-    for k, (name, flat) in enumerate((("head", head), ("trunk", chest), ("arm", sleeve), ("leg", shin), ("hand", fingers), ("inside", cave))):
+    r = corners - vec(0, -0.060, 1.532)
+    mouth = np.stack([around(r, 0, 0), 0.5 + np.arctan2(r[:, 2], np.hypot(r[:, 0], r[:, 1])) / np.pi], 1)
+    for k, (name, flat) in enumerate((("head", head), ("trunk", chest), ("arm", sleeve), ("leg", shin), ("hand", fingers), ("inside", cave), ("mouth", mouth))):
         flat = flat.reshape(-1, 3, 2).copy()
-        if k < 4:  # a triangle over the seam goes on past the edge
+        if k < 4 or k == 6:  # a triangle over the seam goes on past the edge
             wide = 2 if k == 0 else 1
             first = flat[:, :1, 0]
             flat[:, :, 0] -= np.round((flat[:, :, 0] - first) / wide) * wide
         if k == 0:  # the face gets more room than the back of the head
             u = np.clip(flat[:, :, 0], -1.15, 1.15)
             flat[:, :, 0] = 0.5 + 0.5 * (1.75 * u - 0.75 * u * np.abs(u)) / 1.03
-        elif k < 4:
+        elif k < 4 or k == 6:
             flat[:, :, 0] = 0.06 + 0.88 * flat[:, :, 0]
         for letter, here in (("L", left), ("R", ~left)):
             box = PLACES.get(name) or PLACES[f"{name} {letter}"]
@@ -341,7 +352,7 @@ def skin_colour(p):
     rise = p[:, 2] - face.mouth_line(x)
     lip = (1 - ramp(rise / np.maximum(r, 0.02), 0.0058, 0.0078)) * (1 - ramp(-rise / np.maximum(r, 0.02), 0.0070, 0.0094)) * (x < 0.0262) * (p[:, 1] < -0.070)
     tint(0.55 * lip, (0.84, 0.43, 0.40))
-    tint(0.95 * (inside_head(p) & (p[:, 1] < -0.015) & (np.abs(p[:, 2] - 1.532) < 0.0150) & (x < 0.0260)), (0.42, 0.13, 0.13))
+    tint(0.95 * ramp(inside_head(p), 0.0015, 0.0065) * in_mouth(p), (0.46, 0.15, 0.15))
     nostril = limb(q, face.NOSTRIL + vec(0.0004, -0.0010, -0.0060), face.NOSTRIL + vec(-0.0010, 0.0180, 0.0110), 0.0, 0.0)
     tint(0.85 * (1 - ramp(nostril, 0.0032, 0.0046)) * (p[:, 2] > 1.5540), (0.50, 0.24, 0.21))
     # Lids: a dark line of lashes along the upper one, a faint one below
@@ -368,8 +379,8 @@ def skin_colour(p):
     return colour
 
 
-def paint_skin(points, triangles, uvs):
-    """Fills the picture triangle by triangle with the colour of the place that each pixel shows."""
+def paint(name, points, triangles, uvs, colour, plain):
+    """Fills a picture triangle by triangle with the colour of the place that each pixel shows."""
     place = np.zeros((SIZE, SIZE, 3))
     known = np.zeros((SIZE, SIZE), bool)
     for (a, b, c), corners in zip(points[triangles], uvs * SIZE - 0.5):
@@ -392,9 +403,9 @@ def paint_skin(points, triangles, uvs):
         place[ys[take], xs[take]] = spot[take]
         known[ys[firm], xs[firm]] = True
     seen = np.abs(place).sum(2) > 0
-    image = np.ones((SIZE, SIZE, 3)) * vec(0.925, 0.730, 0.610)
-    image[seen] = skin_colour(place[seen])
-    return picture("skin", image, jpeg=True)
+    image = np.ones((SIZE, SIZE, 3)) * plain
+    image[seen] = colour(place[seen])
+    return picture(name, image, jpeg=True)
 
 
 def eye_picture():
@@ -417,26 +428,79 @@ def eye_picture():
     return picture("eye", image)
 
 
-def cloth_uv(points, triangles, normals):
-    """Patterns are laid on from the side that each triangle faces; one picture covers 12 cm."""
-    p = points[triangles]
-    facing = (np.abs(normals[triangles].mean(1)) * (1, 1.6, 0.6)).argmax(1)  # mostly from the front: dots stay whole
-    axes = np.array([(1, 2), (0, 2), (0, 1)])[facing]
-    return np.take_along_axis(p, np.repeat(axes[:, None], 3, 1), 2) / 0.12
+GOWN = vec(0.62, 0.82, 0.84)
+GOWN_PLACES = {"trunk": (0.005, 0.005, 0.995, 0.610), "L": (0.005, 0.630, 0.490, 0.995), "R": (0.510, 0.630, 0.995, 0.995)}
 
 
-def cloth_picture():
-    size = 128
-    y, x = (np.mgrid[0:size, 0:size] + 0.5) / size
-    image = np.ones((size, size, 3)) * vec(0.62, 0.82, 0.84)
-    for cx, cy in ((0.25, 0.25), (0.75, 0.75)):
-        r = np.hypot(x - cx, y - cy)
-        share = (1 - ramp(r, 0.055, 0.075))[..., None]
-        image = image * (1 - share) + vec(0.93, 0.98, 0.98) * share
-    return picture("gown_dots", image)
+def on_sleeve(p):
+    q = mirrored(p)
+    return (limb(q, SHOULDER, ELBOW, 0.050, 0.044) < trunk(q)) & (down_arm(p) > 0.010)
+
+
+def around_arm(p):
+    """0..1 around the upper arm, the seam below it."""
+    along = (ELBOW - SHOULDER) / np.linalg.norm(ELBOW - SHOULDER)
+    ahead_ = vec(0, -1, 0) + along * along[1]
+    ahead_ /= np.linalg.norm(ahead_)
+    r = mirrored(p) - SHOULDER
+    return 0.5 + np.arctan2(r @ ahead_, r @ np.cross(ahead_, along)) / (2 * np.pi)
+
+
+def gown_uv(points, triangles):
+    """The shirt unrolled: its trunk, and a sleeve to either side above it."""
+    middle, corners = points[triangles].mean(1), points[triangles].reshape(-1, 3)
+    sleeve, left = on_sleeve(middle), middle[:, 0] > 0
+    uv = np.zeros((len(triangles), 3, 2))
+    body_ = np.stack([around(corners, 0, 0.01), (corners[:, 2] - 0.90) / 0.56], 1)
+    arm_ = np.stack([around_arm(corners), (down_arm(corners) + 0.020) / 0.19], 1)
+    for mine, flat, box in ((~sleeve, body_, "trunk"), (sleeve & left, arm_, "L"), (sleeve & ~left, arm_, "R")):
+        flat = flat.reshape(-1, 3, 2).copy()
+        flat[:, :, 0] -= np.round(flat[:, :, 0] - flat[:, :1, 0])  # a triangle over the seam goes on past the edge
+        flat[:, :, 0] = 0.04 + 0.92 * flat[:, :, 0]
+        low, high = np.array(GOWN_PLACES[box][:2]), np.array(GOWN_PLACES[box][2:])
+        uv[mine] = low + np.clip(flat[mine], 0, 1) * (high - low)
+    return uv
+
+
+def dots():
+    """Rows of dots around trunk and sleeves, none of them cut by a hem or a seam."""
+    spots = []
+    for row, z in enumerate(np.arange(0.962, 1.46, 0.052)):
+        for i in range(12):
+            a = 2 * np.pi * (i + 0.5 * (row % 2)) / 12
+            spots.append(vec(0.17 * np.sin(a), 0.01 - 0.12 * np.cos(a), z))
+    along = (ELBOW - SHOULDER) / np.linalg.norm(ELBOW - SHOULDER)
+    for mirror in (vec(1, 1, 1), FLIP):
+        for row, far in enumerate((0.018, 0.066, 0.114)):
+            for i in range(6):
+                a = 2 * np.pi * (i + 0.5 * (row % 2)) / 6
+                side = np.cross(along, vec(0, 1, 0))
+                spots.append((SHOULDER + along * far + 0.06 * (np.cos(a) * vec(0, -1, 0) + np.sin(a) * side / np.linalg.norm(side))) * mirror)
+    spots = settle(shirt, np.array(spots), 30, 0.01)
+    kept = []
+    for spot in spots[(shirt_ends(spots) < -0.022) & (np.abs(shirt(spots)) < 0.002)]:
+        if all(np.linalg.norm(spot - other) > 0.040 for other in kept):
+            kept.append(spot)
+    return np.array(kept)
+
+
+def gown_colour(p):
+    """Dots, and a darker band along the hems."""
+    centres = dots()
+    far = np.min([np.linalg.norm(p - centre, axis=1) for centre in centres], axis=0)
+    share = (1 - ramp(far, 0.0068, 0.0082))[:, None]
+    colour = GOWN * (1 - share) + vec(0.94, 0.98, 0.98) * share
+    band = ramp(shirt_ends(p), -0.0115, -0.0100)[:, None]
+    return colour * (1 - band) + vec(0.36, 0.62, 0.68) * band
 
 
 # ---------------------------------------------------------------- places for tools
+
+def on_skin(name, bone, near):
+    """A place on the bare skin: y out of the body, z up along it."""
+    place = settle(body, near[None], 12, 0.02)
+    return name, bone, place[0], slope(body, place, 0.004)[0], vec(0, 0, 1)
+
 
 def places():
     """Name, bone, place, and the game's y and z axes there."""
@@ -444,6 +508,11 @@ def places():
     yield "kouqiang_virtual", "Bip001 Head", vec(0, -0.0900, 1.5330), out, ahead_  # z out of the mouth
     yield "tofa_virtual", "Bip001 Head", vec(0, 0.014, 1.6390), out, ahead_
     yield "hat_virtual", "Bip001 Head", vec(0, 0.010, 1.7250), out, ahead_
+    yield "glasses_virtual", "Bip001 Head", vec(0, -0.0950, 1.6020), out, ahead_
+    yield "tooth_node", "Bip001 Head", vec(0.0075, -0.0830, 1.5368), out, ahead_  # an upper one beside the middle
+    yield on_skin("zhongjizhu_virtual", "Bip001 Spine1", vec(0, 0.13, 1.25))
+    yield on_skin("heart_node", "Bip001 Spine1", vec(0.045, -0.12, 1.275))
+    yield on_skin("belly_node", "Bip001 Spine", vec(0, -0.12, 1.085))
     points, _, palms = hand.finger("index")
     for letter, mirror in (("l", vec(1, 1, 1)), ("r", FLIP)):
         bone = f"Bip001 {letter.upper()} "
@@ -452,6 +521,9 @@ def places():
         yield f"bpmonitor_node_{letter}", bone + "Forearm", (ELBOW + 0.095 * _ahead) * mirror, _back * mirror, _ahead * mirror
         # What goes into the head goes along y.
         into = vec(-0.0014, 0.0190, 0.0170)
+        yield on_skin(f"lung_node_{letter}", "Bip001 Spine1", vec(0.07, 0.13, 1.29) * mirror)
+        yield on_skin(f"buttock_node_{letter}", "Bip001 Pelvis", vec(0.068, 0.14, 0.905) * mirror)
+        yield f"ear_{letter}_virtual", "Bip001 Head", vec(0.0830, 0.0165, 1.5700) * mirror, out, ahead_  # the lobe
         yield f"nostril_{letter}", "Bip001 Head", (face.NOSTRIL + vec(0.0004, -0.0010, -0.0060)) * mirror, into / np.linalg.norm(into) * mirror, ahead_
         yield f"ear_canal_{letter}", "Bip001 Head", (face.CANAL + vec(0.004, 0, 0)) * mirror, vec(-1, 0, 0) * mirror, ahead_
 
@@ -488,23 +560,47 @@ def face_shares(points, weights, names):
 
 
 def cloth_weights(points, givers, weights):
-    """Cloth follows the skin beneath; between the legs it hangs on both."""
+    """Cloth follows the skin beneath; at the fork it hangs on both legs, below it each trouser leg on its own."""
     x = np.maximum(np.abs(points[:, 0]), 0.012)
-    left = ramp(points[:, 0], -0.030, 0.030)[:, None]
+    width = 0.0005 + 0.030 * ramp(points[:, 2], FORK - 0.010, FORK + 0.060)
+    left = ramp(points[:, 0], -width, width)[:, None]
     sides = [borrow(np.stack([s * x, points[:, 1], points[:, 2]], 1), givers, weights) for s in (1, -1)]
     return sides[0] * left + sides[1] * (1 - left)
 
 
-def covered(points):
-    """How well clothes hide the skin, 0..1."""
-    depth = np.maximum(ramp(-shirt_ends(points), 0.012, 0.045), ramp(-shorts_ends(points), 0.012, 0.045) * (points[:, 2] < 0.98))
-    return depth * (np.abs(points[:, 0]) < 0.30) * (points[:, 2] < 1.46)
+def shirt_weights(shirt_, givers, shorts_, names, rounds):
+    """Its lower end goes with the shorts that it lies on, the rest with the skin. Only in front does a lifted thigh push it up."""
+    points, triangles = shirt_[:2]
+    share = ramp(points[:, 2], 0.985, 1.060)[:, None]
+    weights = cloth_weights(points, *givers) * share + borrow(points, *shorts_) * (1 - share)
+    behind = ramp(points[:, 1], -0.070, -0.010)
+    for side in "LR":
+        thigh = names.index(f"Bip001 {side} Thigh")
+        weights[:, names.index("Bip001 Pelvis")] += weights[:, thigh] * behind
+        weights[:, thigh] *= 1 - behind
+    return smooth(weights, triangles, rounds)
+
+
+def on_trunk(points):
+    return (np.abs(points[:, 0]) < 0.30) & (points[:, 2] < 1.46)
+
+
+def covered(points, first=0.0, last=0.045):
+    """How deep the skin lies under the shirt and under the shorts, 0..1 each, rising from `first` to `last` metres behind their ends."""
+    return np.stack([ramp(-ends(points), first, last) * on_trunk(points) for ends in (shirt_ends, shorts_ends)], 1)
 
 
 def unseen(points):
-    """Skin that nobody sees, not even up a sleeve or a trouser leg; left out, it never shows through the clothes."""
-    deep = np.where(points[:, 2] < 1.0, points[:, 2] > 0.87, shirt_ends(points) < -0.06)
-    return deep & (np.abs(points[:, 0]) < 0.30) & (points[:, 2] < 1.46)
+    """Skin that nobody sees, not even up a sleeve or a trouser leg: 0 seen, 1 hidden by the shirt, 2 by the shorts."""
+    deep = np.where(points[:, 2] < 1.0, points[:, 2] > 0.87, shirt_ends(points) < -0.06) & on_trunk(points)
+    return np.where(deep, np.where(points[:, 2] > WAIST, 1, 2), 0)
+
+
+def tucked(points):
+    """How far the clothes press the skin in, so that it never shows through them: under the shirt, under the shorts."""
+    depth = covered(points, 0.012).max(1) * 0.011
+    upper = ramp(points[:, 2], WAIST - 0.02, WAIST + 0.02)
+    return depth * upper, depth * (1 - upper)
 
 
 def ball(middle, radius, rows, columns):
@@ -535,13 +631,17 @@ def ball(middle, radius, rows, columns):
 
 
 def teeth():
-    """Two rows of teeth and a tongue: shape, picture coordinates, bone and material of each part."""
-    parts = []
-    for z, r, bone in ((1.5368, 0.0034, "Bip001 Head"), (1.5272, 0.0030, "xiaba02")):
+    """The upper and the lower row: shape, reach and grain of its lattice, height, and whether it goes with the jaw."""
+    for z, r, lower in ((1.5368, 0.0034, 0), (1.5272, 0.0030, 1)):
         arc = [vec(0.0190 * np.sin(a), -0.0620 - 0.0225 * np.cos(a), z) for a in np.linspace(-1.45, 1.45, 15)]
-        parts.append((lambda p, arc=arc, r=r, z=z: np.minimum.reduce([limb(p, arc[i], arc[i + 1], 0.0017, 0.0017, (vec(0, 0, 1), r / 0.0017)) for i in range(14)]), (0.024, 0.0012), z, bone, 0, 420))
-    parts.append((lambda p: ellipsoid(p, vec(0, -0.0600, 1.5240), (0.0150, 0.0210, 0.0048)), (0.024, 0.0016), 1.524, "xiaba02", 1, 260))
-    return parts
+        yield (lambda p, arc=arc, r=r: np.minimum.reduce([limb(p, arc[i], arc[i + 1], 0.0017, 0.0017, (vec(0, 0, 1), r / 0.0017)) for i in range(14)])), (0.024, 0.0012), z, lower
+
+
+def add_shapes(thing, points, shapes):
+    thing.shape_key_add(name="Basis")
+    for name, moves in shapes.items():
+        moves[np.abs(moves).max(1) < 1e-5] = 0
+        thing.shape_key_add(name=name).data.foreach_set("co", (points + moves).ravel())
 
 
 def joined(parts):
@@ -562,12 +662,12 @@ def main():
     empty_scene()
     skeleton_bones = bones()
     root = node("b_00001_1")
+    node("Foot", root, (0, 0, 0.487))  # the game stands the patient up by it: so far above the ground
     armature = skeleton("Bip001", skeleton_bones, eye_frames())
     armature.parent = root
     mark_places(armature)
 
-    skin_paint, hair_paint = None, material("hair", "#4a2f20", 0.55)
-    cloth = material("gown_cloth", "#ffffff", 0.9, picture=cloth_picture(), both_sides=True)
+    skin_paint, cloth, hair_paint = None, None, material("hair", "#4a2f20", 0.55)
     trim = material("shorts_cloth", "#4f8fa3", 0.9, both_sides=True)
     eye_paint = material("eye", "#ffffff", 0.08, picture=eye_picture())
     enamel, tongue = material("teeth", "#f6f1e6", 0.3), material("tongue", "#c8605c", 0.45)
@@ -597,30 +697,36 @@ def main():
             n2 = slope(field, v2, 0.0006 if level == 0 else 0.002)
             made[name] = (v2, t2, n2)
         v, t, n = made["skin"]
-        t = t[~unseen(v)[t].all(1)]
-        v = v - n * 0.011 * covered(v)[:, None]
+        hidden = unseen(v)[t].min(1) * (unseen(v)[t] > 0).all(1)
+        if level:
+            t, hidden = t[hidden == 0], None
+        tucks = [n * depth[:, None] for depth in tucked(v)]
+        bare, v = v, v - sum(tucks)
         uv = skin_uv(v, t, n)
         weights, _ = weigh(v, t, skeleton_bones, friends, (8, 3, 1)[level])
         if level == 0:
             givers = v, weights
-            skin_paint = material("skin", "#ffffff", 0.62, picture=paint_skin(v, t, uv))
+            skin_paint = material("skin", "#ffffff", 0.62, picture=paint("skin", v, t, uv, skin_colour, vec(0.925, 0.730, 0.610)))
+            flat = made["shirt"][:2]
+            cloth = material("gown_cloth", "#ffffff", 0.9, picture=paint("gown_dots", *flat, gown_uv(*flat), gown_colour, GOWN), both_sides=True)
         else:
             weights = borrow(v, *givers, 1)
         skin_weights, all_names = face_shares(v, weights, names)
         spread = lambda w: np.concatenate([w, np.zeros((len(w), len(all_names) - w.shape[1]))], 1)  # noqa: E731
-        drape = lambda name: smooth(cloth_weights(made[name][0], *givers), made[name][1], (5, 2, 1)[level])  # noqa: E731
+        plain = lambda mesh: np.zeros((len(mesh[1]), 3, 2)) + 0.5  # noqa: E731
+        hang = smooth(cloth_weights(made["shorts"][0], *givers), made["shorts"][1], (5, 2, 1)[level])
+        drape = shirt_weights(made["shirt"], givers, (made["shorts"][0], hang), names, (5, 2, 1)[level])
         head_only = np.zeros((1, len(all_names)))
         head_only[0, all_names.index("Bip001 Head")] = 1
-        parts = {"shirt": (*made["shirt"], cloth_uv(*made["shirt"]), 1, spread(drape("shirt"))),
-                 "shorts": (*made["shorts"], cloth_uv(*made["shorts"]), 2, spread(drape("shorts"))),
-                 "hair": (*made["hair"], cloth_uv(*made["hair"]), 3, np.repeat(head_only, len(made["hair"][0]), 0))}
+        parts = {"shirt": (*made["shirt"], gown_uv(*made["shirt"][:2]), 1, spread(drape)),
+                 "shorts": (*made["shorts"], plain(made["shorts"]), 2, spread(hang)),
+                 "hair": (*made["hair"], plain(made["hair"]), 3, np.repeat(head_only, len(made["hair"][0]), 0))}
         if level == 0:
-            thing = thing_of("body", v, t, n, uv, [skin_paint])
+            thing = thing_of("body", v, t, n, uv, [skin_paint] * 3, hidden)
+            marks = thing.data.uv_layers.new(name="under_clothes")
+            marks.data.foreach_set("uv", covered(bare)[t].astype(np.float32).ravel())
             dress(thing, armature, skin_weights, all_names)
-            thing.shape_key_add(name="Basis")
-            for name, moves in face.expressions(v).items():
-                moves[np.abs(moves).max(1) < 1e-5] = 0
-                thing.shape_key_add(name=name).data.foreach_set("co", (v + moves).ravel())
+            add_shapes(thing, v, {**face.expressions(v), "without_shirt": tucks[0], "without_shorts": tucks[1]})
             v2, t2, n2, u2, slots, w2 = joined([parts["shirt"], parts["shorts"]])
             dress(thing_of("clothes", v2, t2, n2, u2, [cloth, trim], slots - 1), armature, w2, all_names)
             v2, t2, n2, u2, _, w2 = parts["hair"]
@@ -629,11 +735,16 @@ def main():
                 v2, t2, n2, u2 = ball(face.EYE * mirror, face.EYE_RADIUS, 14, 24)
                 dress(thing_of(f"{letter}_eye", v2, t2, n2, u2, [eye_paint]), armature, np.ones((len(v2), 1)), [f"yanqiu_{letter}_root"])
             rows = []
-            for field, (reach, step), z, bone, slot, count in teeth():
-                v2, t2, n2 = flesh(field, (steps((-reach, step), reach), steps((-0.092, step), -0.036), steps((z - 0.008, step), z + 0.008)), count)
-                rows.append((v2, t2, n2, np.zeros((len(t2), 3, 2)) + 0.5, slot, np.eye(2)[[int(bone == "xiaba02")] * len(v2)]))
-            v2, t2, n2, u2, slots, w2 = joined(rows)
-            dress(thing_of("mouth", v2, t2, n2, u2, [enamel, tongue], slots), armature, w2, ["Bip001 Head", "xiaba02"])
+            for field, (reach, step), z, lower in teeth():
+                v2, t2, n2 = flesh(field, (steps((-reach, step), reach), steps((-0.092, step), -0.036), steps((z - 0.008, step), z + 0.008)), 420)
+                rows.append((v2, t2, n2, np.zeros((len(t2), 3, 2)) + 0.5, 0, np.eye(2)[[lower] * len(v2)]))
+            v2, t2, n2, u2, _, w2 = joined(rows)
+            thing = dress(thing_of("mouth", v2, t2, n2, u2, [enamel]), armature, w2, ["Bip001 Head", "xiaba02"])
+            add_shapes(thing, v2, face.with_jaw(v2, w2[:, 1]))
+            v2, t2, n2 = flesh(face.tongue, (steps((-0.018, 0.0012), 0.018), steps((-0.086, 0.0012), -0.030), steps((1.514, 0.0012), 1.534)), 700)
+            share = face.tongue_share(v2)
+            thing = dress(thing_of("tongue", v2, t2, n2, np.zeros((len(t2), 3, 2)) + 0.5, [tongue]), armature, np.stack([1 - share, share], 1), ["xiaba02", "shetou"])
+            add_shapes(thing, v2, face.with_jaw(v2, np.ones(len(v2))))
         else:
             eyes = []
             for letter, mirror in (("l", vec(1, 1, 1)), ("r", FLIP)):
@@ -642,7 +753,7 @@ def main():
             v2, t2, n2, u2, slots, w2 = joined([(v, t, n, uv, 0, skin_weights), *parts.values(), *eyes])
             dress(thing_of(f"body_LOD{level}", v2, t2, n2, u2, [skin_paint, cloth, trim, hair_paint, eye_paint], slots), armature, w2, all_names)
         print("level", level, {k: len(m[0]) for k, m in made.items()})
-    add_clips(armature)
+    add_clips(armature, skeleton_bones)
     bpy.context.scene.render.fps = RATE
     export("patient", export_animations=True, export_nla_strips=True, export_force_sampling=False, export_frame_range=False, export_def_bones=False)
 

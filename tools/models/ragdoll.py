@@ -1,10 +1,15 @@
 #!/usr/bin/env python3
 """Writes content/patient/patient.json: the patient's body, fitted to the bones of content/models/patient.glb.
 
-Run it after the figure or the table below has changed. Needs nothing but Python."""
+Run it after the figure or the tables below have changed. Needs Python with numpy."""
 import json
 import os
 import struct
+import sys
+
+import numpy as np
+
+import fit
 
 CONTENT = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "..", "content")
 
@@ -30,22 +35,48 @@ LIMBS = [
 ]
 
 
-def capsule(radius, height, center, along=0):
-    return {"type": "engine.CapsuleCollider", "radius": radius, "height": height, "center": center, "direction": along}
-
-
-# In the bone's own axes: -x runs along it.
+# About where the flesh is, in the bone's own axes, where -x runs along it: middle, radius, half the straight part, axis.
 FLESH = {
-    "Pelvis": [capsule(0.115, 0.33, [-0.02, 0, 0], 2)],
-    "Spine1": [{"type": "engine.BoxCollider", "size": [0.3, 0.19, 0.29], "center": [-0.07, 0.005, 0]}],
-    "Head": [capsule(0.095, 0.235, [-0.11, 0.005, 0])],
-    "UpperArm": [capsule(0.048, 0.31, [-0.13, 0, 0])],
-    "Forearm": [capsule(0.036, 0.27, [-0.12, 0, 0])],
-    "Hand": [capsule(0.032, 0.17, [-0.09, 0.012, 0.005])],
-    "Thigh": [capsule(0.075, 0.44, [-0.21, 0, 0])],
-    "Calf": [capsule(0.052, 0.43, [-0.2, 0, 0])],
-    "Foot": [capsule(0.03, 0.2, [-0.085, 0.018, 0]), {"type": "engine.SphereCollider", "radius": 0.032, "center": [-0.002, -0.056, 0]}],
+    "Pelvis": [(-0.02, 0.00, 0, 0.100, 0.06, 2), (-0.13, 0.0, 0, 0.095, 0.04, 2), (0.04, -0.05, 0.07, 0.07, 0.01, 0), (0.04, -0.05, -0.07, 0.07, 0.01, 0)],
+    "Spine1": [(0.00, 0, 0, 0.095, 0.05, 2), (-0.07, 0, 0, 0.100, 0.06, 2), (-0.15, 0, 0, 0.08, 0.08, 2), (-0.19, 0, 0, 0.05, 0.11, 2), (-0.27, 0, 0, 0.05, 0.03, 0)],
+    "Head": [(-0.13, 0, 0, 0.085, 0.005, 0), (-0.12, -0.03, 0, 0.08, 0.005, 0), (-0.05, 0.045, 0, 0.045, 0.02, 0), (0.00, 0.01, 0, 0.045, 0.02, 0)],
+    "UpperArm": [(-0.04, 0, 0, 0.052, 0.03, 0), (-0.17, 0, 0, 0.042, 0.08, 0)],
+    "Forearm": [(-0.06, 0, 0, 0.040, 0.05, 0), (-0.18, 0, 0, 0.028, 0.05, 0)],
+    "Hand": [(-0.06, 0, 0.02, 0.018, 0.05, 0), (-0.06, 0, -0.015, 0.018, 0.05, 0), (-0.12, 0.02, 0, 0.016, 0.04, 0)],
+    "Thigh": [(-0.08, 0, 0, 0.080, 0.08, 0), (-0.28, 0, 0, 0.062, 0.10, 0)],
+    "Calf": [(-0.10, -0.01, 0, 0.052, 0.08, 0), (-0.30, 0, 0, 0.036, 0.08, 0)],
+    "Foot": [(-0.06, 0, 0, 0.035, 0.05, 0), (-0.01, -0.04, 0, 0.034, 0.01, 0), (-0.14, 0.02, 0.015, 0.014, 0.03, 0), (-0.14, 0.02, -0.015, 0.014, 0.03, 0)],
 }
+
+
+def flesh(places, model, data):
+    """Capsules for each kind of limb, fitted to the left one."""
+    parents = {model["nodes"][child]["name"]: node["name"] for node in model["nodes"] for child in node.get("children", [])}
+    limbs = {"Bip001 " + one[0] for one in LIMBS}
+
+    def limb_of(bone):
+        while bone not in limbs:
+            bone = parents.get(bone, "Bip001 Pelvis")
+        return bone
+
+    points, areas, owners = fit.skin(model, data)
+    owners = np.array([limb_of(bone) for bone in owners])
+    made = {}
+    for kind, rough in FLESH.items():
+        name = next(one for one in ("Bip001 " + kind, "Bip001 L " + kind) if one in limbs)
+        position, (x, y, z, w) = places[name]
+        mine = owners == name
+        away = np.array([turn((-x, -y, -z, w), p) for p in points[mine] - position])
+        made[kind], gaps = fit.fit(away, areas[mine], rough)
+        print(f"{kind}: the skin lies {np.abs(gaps).mean() * 1000:.1f} mm off, {np.quantile(np.abs(gaps), 0.95) * 1000:.0f} mm at most places", file=sys.stderr)
+    return made
+
+
+def colliders(name, shapes):
+    """A right limb is the mirror image of the left one."""
+    side = -1 if name.startswith("R ") else 1
+    return [{"type": "engine.CapsuleCollider", "radius": round(radius, 4), "height": round(2 * (abs(half) + radius), 4),
+             "center": [round(x, 4), round(y, 4), round(z * side, 4)], "direction": int(axis)} for x, y, z, radius, half, axis in shapes]
 
 
 def turn(q, v):
@@ -61,11 +92,8 @@ def times(a, b):
             aw * bz + ax * by - ay * bx + az * bw, aw * bw - ax * bx - ay * by - az * bz]
 
 
-def bones():
+def bones(model):
     """Where each node stands in the figure, in the game's axes."""
-    with open(os.path.join(CONTENT, "models", "patient.glb"), "rb") as file:
-        data = file.read()
-    model = json.loads(data[20:20 + struct.unpack("<I", data[12:16])[0]])
     places = {}
 
     def walk(index, position, rotation):
@@ -90,11 +118,11 @@ def place(of, above):
             "rotation": [round(v, 7) for v in times(away, rotation)]}
 
 
-def limb(name, places):
+def limb(name, places, shapes):
     _, above, mass, limits, _ = next(one for one in LIMBS if one[0] == name)
     made = {"template": "patient/limb.json", "name": "Bip001 " + name}
     made.update(place(places["Bip001 " + name], places["Bip001 " + above] if above else ([0, 0, 0], [0, 0, 0, 1])))
-    made["components"] = [{"type": "engine.Body", "mass": mass}, *FLESH[name.split()[-1]]]
+    made["components"] = [{"type": "engine.Body", "mass": mass}, *colliders(name, shapes[name.split()[-1]])]
     if limits:
         bend, stretch, twist, lean = limits
         made["components"].append({
@@ -102,7 +130,7 @@ def limb(name, places):
             "angularXMotion": "Limited", "angularYMotion": "Limited", "angularZMotion": "Limited",
             "lowAngularXLimit": {"limit": -bend}, "highAngularXLimit": {"limit": stretch},
             "angularYLimit": {"limit": twist}, "angularZLimit": {"limit": lean}})
-    children = [limb(one[0], places) for one in LIMBS if one[1] == name]
+    children = [limb(one[0], places, shapes) for one in LIMBS if one[1] == name]
     if name == "Head":
         children.append({"name": "xiaba02", "layer": "Ragdoll", **place(places["xiaba02"], places["Bip001 Head"]),
                          "components": [{"type": "Hestan.Grabbable", "bGrabbable": False, "GrabPhysics": "None"}]})
@@ -121,7 +149,11 @@ def finger(name):
 
 
 def main():
-    places = bones()
+    with open(os.path.join(CONTENT, "models", "patient.glb"), "rb") as file:
+        data = file.read()
+    model = json.loads(data[20:20 + struct.unpack("<I", data[12:16])[0]])
+    places = bones(model)
+    shapes = flesh(places, model, data)
     head = "Bip001/Bip001 Pelvis/Bip001 Spine/Bip001 Spine1/Bip001 Neck/Bip001 Head"
     gaze = {"head": {"ref": head}, "leftEye": {"ref": head + "/yanqiu_l_root"}, "rightEye": {"ref": head + "/yanqiu_r_root"},
             "face": {"ref": "Bip001/body", "type": "engine.SkinnedMeshRenderer"}, "eyeLimit": 25, "headLimit": 25}
@@ -129,7 +161,7 @@ def main():
              for side in "LR"}
     grabbed = [{"name": "Bip001 " + name, "deathThreshold": 10, "muscleWeight": hold} for name, _, _, _, hold in LIMBS]
     # The finest figure is in six parts, each plainer one in one. Only the finest has a face that moves.
-    fine = [{"ref": "../" + part} for part in ("body", "clothes", "hair", "l_eye", "r_eye", "mouth")]
+    fine = [{"ref": "../" + part} for part in ("body", "clothes", "hair", "l_eye", "r_eye", "mouth", "tongue")]
     levels = {"type": "engine.LodGroup", "size": 1.7, "localReferencePoint": [0, 0.9, 0], "levels": [
         {"screenRelativeTransitionHeight": 0.3, "renderers": fine},
         {"screenRelativeTransitionHeight": 0.12, "renderers": [{"ref": "../body_LOD1"}]},
@@ -143,15 +175,22 @@ def main():
                 {"type": "engine.Animator", "controller": {"asset": "patient/moves.json"}},
                 {"type": "engine.Blackboard", "variables": variables},
                 {"type": "engine.GraphOwner", "graph": {"asset": "patient/behaviour.json"}, "startsByItself": False},
-                {"type": "ExtensionsBehaviourTree"},
+                {"type": "ExtensionsBehaviourTree", "mouthCenter": {"ref": head + "/kouqiang_virtual"}},
                 {"type": "NpcUpdateHelper"},
                 {"type": "engine.EyeModule", **gaze},
                 {"type": "RagdollMuscleHelper", **hands, "muscleProps": grabbed}],
-             "children": [finger(f"pinch_{side}_virtual") for side in "lr"] + [{"at": "body", "components": [levels]}]},
+             "children": [finger(f"pinch_{side}_virtual") for side in "lr"] + [
+                 {"at": "kouqiang_virtual", "components": [
+                     {"type": "engine.AudioSource", "spatialBlend": 1, "minDistance": 0.7, "maxDistance": 20},
+                     {"type": "engine.LipSync", "face": {"ref": "../../../../../../body", "type": "engine.SkinnedMeshRenderer"}, "mouth": [{"name": "mouth_o", "weight": 100}]}]},
+                 # Clothes hide the second and third part of the skin. What lies in the mouth moves with the face.
+                 {"at": "body", "components": [{"type": "engine.SkinnedMeshRenderer", "sharedMaterials": [
+                     {"asset": "models/patient.glb#skin"}, {"asset": "patient/hidden.material"}, {"asset": "patient/hidden.material"}]}, levels]},
+                 *({"at": part, "components": [{"type": "engine.FacePart", "face": {"ref": "../body"}}]} for part in ("mouth", "tongue"))]},
             {"name": "RagdollRoot", "layer": "Ragdoll", "components": [
                 {"type": "PatientRagdoll", "targetRoot": {"ref": "../b_00001_1"}},
                 {"type": "engine.RagdollBehaviour"}],
-             "children": [limb("Pelvis", places)]}]}
+             "children": [limb("Pelvis", places, shapes)]}]}
     with open(os.path.join(CONTENT, "patient", "patient.json"), "w") as file:
         file.write(pretty(patient) + "\n")
 

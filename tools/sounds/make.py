@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Makes the clinic's sounds. Run it with the folder to write to: tools/sounds/make.py content/sounds
+"""Makes the clinic's sounds. Run it with the folder to write to, and with names for some only: tools/sounds/make.py content/sounds
 
 Nothing but python3 and sox (with its Ogg format). The same script gives the same samples.
 """
@@ -152,6 +152,28 @@ def voice():
     return mix(*parts)
 
 
+VOWELS = {"a": (750, 1200, 2500), "o": (480, 850, 2400), "u": (340, 750, 2300), "m": (240, 1000, 2200)}
+
+
+def say(*parts):
+    """The patient's voice: (vowel, seconds, pitch at its beginning, pitch at its end, loudness), one flowing into the next."""
+    phase, at = 0.0, 0.0
+    chance = random.Random(20)
+    sounds = []
+    for vowel, length, first, last, volume in parts:
+        cords = []
+        for t in seconds(length + 0.05):
+            pitch = first + (last - first) * min(1, t / length)
+            phase += pitch * (1 + 0.008 * math.sin(2 * math.pi * 5.2 * (at + t))) / RATE
+            pulse = sum(math.sin(2 * math.pi * phase * (n + 1)) / (n + 1) ** 1.4 for n in range(22))
+            cords.append(pulse + chance.uniform(-0.25, 0.25))
+        rings = zip(VOWELS[vowel], (80, 110, 170), (1, 0.5, 0.18))
+        edge = lambda t, length=length: min(1, t / 0.05, max(0, (length + 0.05 - t) / 0.06))  # noqa: E731
+        sounds += [(at, volume * loud, shaped(ring(cords, pitch, width), edge)) for pitch, width, loud in rings]
+        at += length
+    return mix(*sounds)
+
+
 SOUNDS = {  # how loud its highest peak is, and the sound
     "applause": (0.5, applause),
     "beep_1": (0.16, lambda: beeps(880, 1)),
@@ -177,12 +199,16 @@ SOUNDS = {  # how loud its highest peak is, and the sound
     "pen": (0.25, scratches),
     "hum": (0.2, hum),
     "voice": (0.6, voice),
+    "patient_touched": (0.35, lambda: say(("o", 0.12, 190, 235, 0.8), ("o", 0.16, 235, 180, 1.0), ("u", 0.10, 180, 165, 0.5))),
+    "patient_well": (0.35, lambda: say(("m", 0.16, 165, 180, 0.8), ("a", 0.34, 215, 175, 1.0), ("a", 0.30, 175, 140, 0.7), ("m", 0.16, 140, 130, 0.4))),
 }
 
 
-def main(folder):
+def main(folder, wanted):
     folder.mkdir(parents=True, exist_ok=True)
     for name, (peak, make) in SOUNDS.items():
+        if wanted and name not in wanted:
+            continue
         sound = make()
         most = max(abs(s) for s in sound)
         samples = array("h", (round(s / most * peak * 32767) for s in sound))
@@ -193,4 +219,4 @@ def main(folder):
 
 
 if __name__ == "__main__":
-    main(Path(sys.argv[1]))
+    main(Path(sys.argv[1]), sys.argv[2:])

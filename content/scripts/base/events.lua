@@ -8,6 +8,7 @@ end
 
 -- The handle takes the listener off again.
 function events:add_listener(id, listener)
+    if type(id) ~= "number" or not listener then error("a listener wants an event's number and a function", 2) end
     self.last = self.last + 1
     local list = self.listeners[id] or {}
     list[#list + 1] = { handle = self.last, call = listener }

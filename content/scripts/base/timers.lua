@@ -6,13 +6,19 @@ function timers.new()
     return setmetatable({ time = 0, waiting = {} }, timers)
 end
 
+local function check(seconds, call)
+    if type(seconds) ~= "number" or type(call) ~= "function" then error("a timer wants seconds and a function", 3) end
+end
+
 -- Both return a handle for `cancel`.
 function timers:after(seconds, call)
+    check(seconds, call)
     local timer = { due = self.time + seconds, call = call }
     self.waiting[#self.waiting + 1] = timer
     return timer
 end
 function timers:every(seconds, call)
+    check(seconds, call)
     local timer = self:after(seconds, call)
     timer.every = math.max(seconds, 0.01)
     return timer

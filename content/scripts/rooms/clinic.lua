@@ -15,7 +15,12 @@ local function risk_of(oxygen)
 end
 
 function clinic:enter()
-    self.oxygen, self.paid, self.cured, self.owed = REST, false, false, nil
+    self.oxygen, self.paid, self.cured, self.touched, self.owed = REST, false, false, false, nil
+    local view = engine.FindComponent(Hestan.ScreenFader)
+    if view then -- nobody sees the patient fall onto its stool
+        view:SetSceneAlpha(1, true)
+        app.timers:after(0.6, function() view:DoFadeOut() end)
+    end
     self:call_patient()
     self:prepare_oximeter()
     self:fill_board()
@@ -42,15 +47,21 @@ function clinic:call_patient()
     self.patient:GetComponentInChildren("PatientRagdoll").OnHitEvent:add(function(force, point, is_dead, counts)
         if counts then self.oxygen = math.max(FRIGHT, self.oxygen - 8) end
     end)
+    local moves = self.patient:GetComponentInChildren("engine.Animator")
+    moves:SetBool("sits", true)
+    moves:Play("Sit")
     bridge:EnableNpcMoveToDoctor(true)
     bridge:StartBehaviourTree()
 
     self.eyes = self.patient:GetComponentInChildren("engine.EyeModule")
     self.eyes.lookTarget = engine.Camera.main.object
 
+    self.voice = self.patient:GetComponentInChildren("engine.AudioSource")
+    self.limbs = self.patient:GetComponentsInChildren("LimbGrabbableCondition")
     self.hands = {}
     for _, limb in ipairs(self.patient:GetComponentsInChildren("Hestan.Grabbable")) do
-        if limb.object.name:find("Hand") then self.hands[#self.hands + 1] = limb end
+        local name = limb.object.name -- who takes it by the wrist holds its hand, too
+        if name:find("Hand") or name:find("Forearm") then self.hands[#self.hands + 1] = limb end
     end
 end
 
@@ -97,8 +108,25 @@ function clinic:is_held()
     return false
 end
 
+-- A hand lies on it somewhere.
+function clinic:is_touched()
+    for _, limb in ipairs(self.limbs) do
+        if limb.canLeftGrabbed or limb.canRightGrabbed then return true end
+    end
+    return false
+end
+
+function clinic:say(sound)
+    self.voice.clip = engine.Load("sounds/" .. sound, engine.AudioClip)
+    self.voice:Play()
+end
+
 function clinic:on_timer_tick(passed)
     if not self.patient then return end
+    if not self.touched and self:is_touched() then
+        self.touched = true
+        self:say("patient_touched")
+    end
     local goal = (self.cured or self:is_held()) and CALM or REST
     local step = (goal > self.oxygen and 2.5 or 0.5) * passed
     self.oxygen = self.oxygen + math.max(-step, math.min(step, goal - self.oxygen))
@@ -150,6 +178,7 @@ function clinic:pay(value)
     end
     if not self.cured and risk_of(value) == "low" then
         self.cured = true
+        self:say("patient_well")
         self.board:UpdateIllness(BREATHLESS, IllnessState.Cure, CURE, 5)
         self:earn(CURE, 5)
     end

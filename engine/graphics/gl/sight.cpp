@@ -10,7 +10,7 @@
 // What a camera sees, and in which order it is drawn.
 namespace engine::gl {
 
-static constexpr int lastOpaqueQueue = 2500;
+static constexpr int lastOpaqueQueue = 2500, lastQueue = 5000; // beyond it a material hides what has it
 
 static void planesOf(const Matrix& m, Vector4 (&planes)[6]) {
     auto row = [&](int i) { return Vector4(m[0][i], m[1][i], m[2][i], m[3][i]); };
@@ -91,6 +91,7 @@ void Scenery::gatherRenderers(Camera& camera, bool twoEyes) {
         for (int slot = 0; slot < std::max(submeshes, materials); ++slot) {
             item.submesh = std::min(slot, submeshes - 1);
             item.material = renderer.sharedMaterial(slot);
+            if (item.material && item.material->renderQueue() > lastQueue) continue;
             item.slotBlock = renderer.blockOrNone(slot);
             add(item, bounds, eye, isSeen, casts);
         }

@@ -94,9 +94,19 @@ GLuint readyTexture(const Texture& texture) {
     return side.texture;
 }
 
+// Settings may ask for more than the GPU has.
+static int samplesOf(const RenderTexture& target) {
+    if (target.samples <= 1) return 1;
+    static std::map<GLenum, GLint> most;
+    GLenum stored = layoutOf(target.format(), target.isLinear()).stored;
+    auto [known, isNew] = most.try_emplace(stored, 1);
+    if (isNew) glGetInternalformativ(GL_RENDERBUFFER, stored, GL_SAMPLES, 1, &known->second);
+    return std::min(target.samples, known->second);
+}
+
 TargetSide& readyTarget(const RenderTexture& target) {
     TargetSide& side = sideOf<TargetSide>(target);
-    int samples = std::max(target.samples, 1);
+    int samples = samplesOf(target);
     if (side.texture && side.width == target.width() && side.height == target.height() && side.samples == samples && side.depthBits == target.depthBits)
         return side;
     GLint formerTexture = 0; // on whatever unit is active

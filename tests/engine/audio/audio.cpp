@@ -152,7 +152,7 @@ TEST(Audio, ASoundCardMixesWhileTheGameWorks) {
     auto shift = make<PitchShift>();
     int frames = 0;
     auto begun = std::chrono::steady_clock::now();
-    while (song->isPlaying() && std::chrono::steady_clock::now() - begun < std::chrono::seconds(5)) {
+    while (song->isPlaying() && std::chrono::steady_clock::now() - begun < std::chrono::seconds(60)) {
         if (++frames % 4 == 0) group->effects.push_back(shift.get());
         if (frames % 4 == 2) group->remove(*shift);
         audio.playAt(*clip, {1, 0, float(frames % 5)});

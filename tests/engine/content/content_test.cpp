@@ -233,6 +233,13 @@ TEST_F(ContentTest, AServerThatNeverAnswersDelaysThePlayerForThreeSecondsAtMost)
     content().start().wait();
     EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(10)); // it would wait for half a minute
     EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
+    // Without its bundles there is nothing to load; the picture stands still for it once, not each time.
+    files::write(folder / "bare/catalog.json", files::readText(root / "ab/catalog_3.json"));
+    content().clear();
+    content().addFolder(folder / "bare");
+    begun = std::chrono::steady_clock::now();
+    for (int i = 0; i < 3; ++i) EXPECT_THROW(content().load<Asset>("notes/pen"), Error);
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(5));
     ASSERT_TRUE(pack("--version 4").first);
     EXPECT_NE(files::readText(root / "version.bytes").find(R"("resversion":"4")"), std::string::npos);
 }

@@ -424,3 +424,12 @@ TEST(Display, TwoEyesSeeFromTwoPlaces) {
     EXPECT_GT(middle(0), middle(200) + 8); // a near thing lies further right for the left eye
     EXPECT_NEAR(middle(0) + middle(200), 200, 4);
 }
+
+TEST_F(Studio, SettingsMayAskForMoreSamplesThanThereAre) {
+    put(Mesh::quad(), unlit({1, 0, 0, 1}), {0, 0, 0});
+    for (int samples : {64, 3, -1}) {
+        Quality::current().pipeline().msaaSamples = samples;
+        look();
+        EXPECT_TRUE(isRed(seen({0, 0, 0}))) << samples;
+    }
+}

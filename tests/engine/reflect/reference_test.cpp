@@ -19,6 +19,8 @@ TEST(Reference, TellsWhatAScriptAuthorWouldLookUpInTheCode) {
         EXPECT_NE(zone.find(line), std::string::npos) << line << "\nis missing in\n" << zone;
     std::string launch = describe("GameLaunch");
     EXPECT_NE(launch.find("  :StartGame() *\n"), std::string::npos) << launch;
+    std::string ray = "  .RayCastUtil(origin: vector, direction: vector, maxDistance: number, layerMask: whole number, queryTriggerInteraction: engine.Triggers = ";
+    EXPECT_NE(describe("GameUtility").find(ray + "0) -> flag, hitInfo *"), std::string::npos) << describe("GameUtility");
     EXPECT_NE(describe("Hestan.GrabType").find(" = "), std::string::npos);
     EXPECT_NE(describe("").find("\ngame/grab\n"), std::string::npos);
     EXPECT_EQ(Vm().run("return engine.Describe('Hestan.SnapZone')").text(), zone);

@@ -1,3 +1,4 @@
+#include "engine/content/content.h"
 #include "tests/support/allocations.h"
 #include "tests/support/test_world.h"
 
@@ -178,11 +179,13 @@ TEST(Template, ErrorsNameTheFileAndThePlaceInIt) {
         const char *json, *says;
     } cases[] = {
         {R"({"components": [{"type": "Diary", "warmth": "hot"}]})", "tray, components/0/warmth: wants a number"},
+        {R"({"children": [{"template": "props/dish"}]})", "props/dish, components/0/warmth: wants a number"},
         {R"({"components": [{"type": "Diary", "colour": 1}]})", "components/0/colour: Diary has no such field"},
         {R"({"components": [{"type": "Dairy"}]})", "there is no component Dairy"},
         {R"({"components": [{"type": "Diary", "friendly": "Cup"}]})", "there is no object Cup"},
         {R"({"positon": [0, 0, 0]})", "an object has no positon"},
     };
+    content().put("props/dish", Template::parse(R"({"name": "Dish", "components": [{"type": "Diary", "warmth": "hot"}]})", "props/dish"));
     for (auto& c : cases) {
         try {
             Template::parse(c.json, "tray")->instantiate(world);

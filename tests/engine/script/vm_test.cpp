@@ -1,3 +1,5 @@
+#include "engine/graphics/mesh.h"
+#include "engine/physics/physics.h"
 #include "engine/script/vm.h"
 #include "tests/support/test_world.h"
 
@@ -165,6 +167,14 @@ TEST_F(ScriptTest, MisuseIsAnErrorThatExplainsItself) {
         {"tool.object:GetComponent('Hestan.Oximetr')", "Hestan.Oximeter"},
         {"tool:PutOn(7)", "wants a whole number from 0 to 1, got 7"},
         {"tool.side = -1", "wants a whole number from 0 to 1"},
+        {"tool.beepVolum = 1", "has no field beepVolum, but beepVolume"},
+        {"local cup = engine.Find('Cpu') cup:Destroy()", "Find has found no \"Cpu\""},
+        {"engine.find('Cup')", "there is no engine.find, but engine.Find"},
+        {"Engine.Find('Cup')", "there is no Engine, but engine"},
+        {"local x = pcall(tool.Fail, tool) return require('rooms.none')", "prop:1: "},
+        {"engine.Mesh.Sphere(0.5, 1 << 30)", "segments"},
+        {"hotfix(engine.Body, 'mass', print)", "engine.Body has no operation that can be replaced"},
+        {"table.move({}, 1, math.maxinteger - 1, 2)", "is too long"},
     };
     for (auto& c : cases) {
         try {
@@ -282,8 +292,12 @@ TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {
              "tool:Each(function() while true do end end)",
              "local t = setmetatable({}, {__close = function() while true do end end}) do local x <close> = t end",
              "debug.sethook() while true do end",
+             "print(setmetatable({}, {__tostring = function() while true do end end}))",
+             "load(function() return 'x = 1 ' end)",
+             "return ('a'):rep(400):find(('.-'):rep(12) .. 'b')",
+             "setmetatable({}, {__gc = function() while true do end end}) collectgarbage() for i = 1, 9 do end",
          }) {
-        auto began = std::chrono::steady_clock::now();
+        auto began = std::clock(); // what it works, however busy the machine is
         try {
             vm.run(loop, "rules");
             ADD_FAILURE() << loop;
@@ -292,8 +306,14 @@ TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {
             EXPECT_TRUE(why.find("was ended") != why.npos || why.find("for the script debugger") != why.npos) << loop << "\n" << why;
             EXPECT_TRUE(why.find("rules:1: ") != why.npos) << why;
         }
-        EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(5)) << loop;
+        EXPECT_LT(double(std::clock() - began) / CLOCKS_PER_SEC, 5) << loop;
         check("local n = 0 for i = 1, 100000 do n = n + i end return n == 5000050000");
+    }
+    try { // the place is the loop's, not that of who caught its end
+        vm.run("local function loop()\nwhile true do end end\npcall(loop)\nlocal n = 0 for i = 1, 9 do n = n + i end", "rules");
+        ADD_FAILURE();
+    } catch (const ScriptError& error) {
+        EXPECT_TRUE(std::string(error.what()).starts_with("rules:2: this call took")) << error.what();
     }
     check("kept = coroutine.wrap(function() while true do coroutine.yield(1) end end) return kept() == 1");
     EXPECT_THROW(vm.run("kept() while true do end"), ScriptError);
@@ -315,6 +335,22 @@ TEST_F(ScriptTest, AScriptHasItsShareOfTheMemory) {
 }
 
 // --- attacks
+
+// What a table's finalizer hands over while its machine closes is no more than what was there before.
+TEST_F(ScriptTest, WhatAMachineSaysLastIsForgottenToo) {
+    check("kept = setmetatable({}, {__gc = function() tool.OnRead:add(function() end) tool.LuaObject = {} end}) return true");
+    vm.close();
+    EXPECT_FALSE(tool.LuaObject);
+    tool.OnRead.raise(1, &tool);
+}
+
+TEST_F(ScriptTest, ACoroutineThatRunsIsNotStartedAgain) {
+    check("tool:StartRoutine(coroutine.running()) tool.OnRead:add(coroutine.running()) return true");
+    tool.OnRead.raise(1, &tool);
+    check(R"(local t = coroutine.create(function() tool:StartRoutine(coroutine.running()) coroutine.yield(4) end)
+        return select(2, coroutine.resume(t)) == 4)");
+    EXPECT_EQ(world.logged("this coroutine runs already"), 3u);
+}
 
 TEST_F(ScriptTest, TheGamesOwnFunctionsKeepTheirSecrets) {
     check(R"(
@@ -346,6 +382,19 @@ TEST_F(ScriptTest, AThingCanBePutIntoACopyOfItself) {
         engine.Create('Cup', tray)
         local copy = engine.Instantiate(tray, tray)
         return tray.childCount == 2 and copy.childCount == 1 and copy:GetChild(0).childCount == 0)");
+}
+
+TEST_F(ScriptTest, ScenesAndScriptsGiveAColliderItsMesh) {
+    content().put("hill", Mesh::box(Vector3(2)));
+    content().put("park", Template::parse(R"({"name": "Hill", "components": [{"type": "engine.MeshCollider", "mesh": {"asset": "hill"}}]})", "park"));
+    check(R"(engine.Instantiate('park')
+        local ramp = engine.Create('Ramp')
+        ramp.position = engine.Vector3(5, 0, 0)
+        ramp:AddComponent('engine.MeshCollider').mesh = engine.Mesh.Box()
+        return true)");
+    world.frames(1);
+    EXPECT_NEAR(physics().ray({0, 5, 0}, -up, 9).distance, 4, 0.01f);
+    EXPECT_NEAR(physics().ray({5, 5, 0}, -up, 9).distance, 4.5f, 0.01f);
 }
 
 TEST_F(ScriptTest, ContentNamesOnlyValuesThatThereAre) {

@@ -2,6 +2,7 @@
 #include "game/app/boot_loader.h"
 #include "game/app/game_launch.h"
 #include "game/app/start_message.h"
+#include "game/app/start_progress.h"
 #include "game/arrival/content_location_ext.h"
 #include "game/base/version_extends.h"
 #include "game/scripts/lua_manager.h"
@@ -88,17 +89,25 @@ TEST_F(BootTest, FetchesTheVersionsCatalogAndStartsTheLauncher) {
     for (auto& name : names) EXPECT_TRUE(name.starts_with("catalog_7.") || name.ends_with(".bundle")) << name;
 }
 
-TEST_F(BootTest, ScriptsThatDidNotArriveAreFetchedOnceMore) {
+// Installed without its bundles: the game begins once all of it is here, and until then its player reads why it does not.
+TEST_F(BootTest, WhatDidNotArriveIsFetchedOnceMore) {
     deployment().set("plainHttpHost", host);
     Varnholt::Logger::isEnabled = true;
     auto bundle = root / "ab/scripts.bundle", away = folder / "scripts.bundle";
     std::filesystem::rename(bundle, away);
     boot();
-    ASSERT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
-    EXPECT_EQ(world.logged("HotUpdateLua could not start: "), 1u);
+    bool sawProgress = false;
+    ASSERT_TRUE(wait([&] {
+        sawProgress |= world.first<StartProgress>() != nullptr;
+        return world.first<StartMessage>() != nullptr;
+    }));
+    EXPECT_TRUE(sawProgress);
+    EXPECT_FALSE(*Varnholt::GameLaunch::Instance);
+    EXPECT_EQ(world.logged("the game's content has not arrived: Unable to load asset bundle from : "), 1u);
     std::filesystem::rename(away, bundle);
     world.first<StartMessage>()->press();
     ASSERT_TRUE(wait([&] { return world.logged("LuaManager started") > 0; }));
+    EXPECT_FALSE(world.first<StartProgress>());
     std::string module = "a";
     EXPECT_EQ(Varnholt::LuaManager::CustomLoader(module), "return 1");
 }

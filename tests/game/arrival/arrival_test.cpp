@@ -237,6 +237,21 @@ TEST_F(Arrival, AGameThatIsPlayedKeepsItsContentUntilTheNextStart) {
     EXPECT_EQ(stored(), (std::vector<std::string>{"AssetCacheInfo.json", "notes.bundle", "rules.bundle"}));
 }
 
+TEST_F(Arrival, AnotherCopyOfTheGameTakesNothingAway) {
+    {
+        Session session(folder, host);
+        pid_t other = startProgram("updates", {folder.string(), host});
+        ::waitpid(other, nullptr, 0);
+        EXPECT_EQ(recorded(), "2");
+        isOnline = false;
+        EXPECT_EQ(session.read("rules/first"), "old");
+        EXPECT_EQ(session.read("gone/a"), "of version 1");
+    }
+    Session session(folder, host);
+    EXPECT_EQ(session.read("rules/first"), "new");
+    EXPECT_EQ(stored(), (std::vector<std::string>{"AssetCacheInfo.json", "notes.bundle", "rules.bundle"}));
+}
+
 TEST_F(Arrival, CatalogsAndVersionChangeInOneMoment) {
     {
         Session session(folder, host);
@@ -295,6 +310,7 @@ TEST_F(Arrival, TheNetworkComesBackAndTheUpdateGoesOn) {
     Reachability network = Reachability::Local;
     session.world.part<Platform>().reachability = [&] { return network; };
     breaksAfter = 100000;
+    sent = 0;
     Updater& updater = session.update(host, "2");
     ASSERT_TRUE(session.wait([&] { return sent > 0; }));
     network = Reachability::None;

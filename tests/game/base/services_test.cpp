@@ -65,9 +65,12 @@ TEST(SessionLog, HoldsWhatTheFlagLetsThrough) {
     EXPECT_TRUE(lines[1].ends_with(" -- 5 drops")) << lines[1];
     EXPECT_EQ(lines[2], "the engine warns");
     EXPECT_EQ(lines[3], "a worker failed: {0}");
+    for (int i = 0; i < 72; ++i) Logger::LogError("no finger"); // as a script does that fails in each frame
+    size_t written = split(files::readText(helper.logFileName), '\n').size();
+    EXPECT_LT(written, 12u);
     helper.DestroySelf();
     logWarning("nobody writes this");
-    EXPECT_EQ(split(files::readText(helper.logFileName), '\n').size(), 5u);
+    EXPECT_EQ(split(files::readText(helper.logFileName), '\n').size(), written);
 }
 
 TEST(SessionLog, CollectedErrorsAreReportedTogetherOnce) {
@@ -111,4 +114,13 @@ TEST(Versions, AreComparedNumberByNumber) {
                                            {"1.10.0", "1.9.9", false}, {"1.2", "1.2.5", false}, {"1.2.x", "1.3.0", false}})
         EXPECT_EQ(BuildUtils::CheckIsNewVersion(source, target), isNewer) << source << " " << target;
     EXPECT_EQ(world.logged("parse version error. clientversion: 1.2.x serverversion: 1.3.0"), 1u);
+}
+
+TEST(URLSetting, ContentComesOverHttpsOrFromThePrivateHost) {
+    deployment().set("plainHttpHost", "10.0.0.2:8080");
+    for (auto [url, isSafe] : {std::pair{"https://example.org/7/", true}, {"http://10.0.0.2:8080/7/", true}, {"HTTP://10.0.0.2:8080?7", true},
+                               {"http://example.org/7/", false}, {"hTTp://example.org", false}, {"http:/example.org/7/", false},
+                               {"http:///example.org/7/", false}, {"http://10.0.0.2:8080@example.org/", false}})
+        EXPECT_EQ(URLSetting::isSafeForContent(url), isSafe) << url;
+    deployment().set("plainHttpHost", "");
 }

@@ -1,4 +1,5 @@
 #include "game/controls/player_movement.h"
+#include "game/player/moving_platform.h"
 #include "game/player/player_teleport.h"
 #include "game/player/smooth_locomotion.h"
 #include "tests/support/full_hands.h"
@@ -28,6 +29,7 @@ TEST(HeldStill, WhateverThePlayerDoes) {
         {"a run", 1, [](FullHands& w) { w.player->inChildren<SmoothLocomotion>()->WalkSpeed = 3, w.walks = {0, -1}; }, nullptr, 0.002f},
         {"a snap turn", 0.2f, [](FullHands& w) { w.turns = {1, 0}; }, nullptr, 0.002f},
         {"a teleport", 0.2f, [](FullHands& w) { w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0)); }, nullptr, 0.002f},
+        {"a script that puts the player elsewhere", 0.2f, [](FullHands& w) { w.player->setPosition({-4, 0, 5}); }, nullptr, 0},
     };
     for (GrabPhysics kind : kinds)
         for (float rate : rates)
@@ -69,6 +71,69 @@ TEST(HeldStill, AnEmptyHandFollowsEvenlyAndNeverStepsBack) {
             last = z, lastTurn = turn;
         }
         EXPECT_LT(most - least, 0.004f) << rate;
+    }
+}
+
+TEST(HeldStill, BothHandsWalkWithOneThing) {
+    for (GrabPhysics kind : kinds)
+        for (GrabType how : {GrabType::Snap, GrabType::Precise}) {
+            FullHands w(72);
+            SceneObject& board = w.world.box("Board", {0, 1.2f, 0.4f}, {0.5f, 0.04f, 0.2f}, 1);
+            Grabbable& item = board.add<Grabbable>();
+            item.GrabPhysics = kind;
+            item.GrabMechanic = how;
+            item.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
+            w.world.frames(1, w.frame);
+            for (auto& side : w.sides) side.hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
+            w.run(1);
+            w.walks = {0, 1};
+            w.run(0.3);
+            Vector3 place = w.player->toLocal(board.position());
+            for (int i = 0; i < 40; ++i) {
+                w.world.frame(w.frame);
+                ASSERT_LT(distance(w.player->toLocal(board.position()), place), 0.002f) << int(kind) << int(how);
+            }
+        }
+}
+
+TEST(HeldStill, ALiftTakesHandsAndThingsAlong) {
+    for (GrabPhysics kind : kinds)
+        for (float rate : rates) {
+            FullHands w(rate);
+            w.take(w.sides[0], "bottle", kind);
+            w.take(w.sides[1], "pen", kind);
+            SceneObject &lift = w.world.box("Lift", {0, -0.09f, 0}, {3, 0.2f, 3}, 1), &top = w.world.create("Top");
+            top.setPosition({4, 3, 4});
+            lift.add<MovingPlatform>();
+            auto& way = lift.add<MoveToWaypoint>();
+            way.Destination = top.add<Waypoint>();
+            way.MovementSpeed = 1;
+            way.IsActive = way.MoveInFixedUpdate = true;
+            way.StartDelay = 1;
+            w.player->setPosition({0, 0.03f, 0});
+            w.run(1.3);
+            ASSERT_EQ(w.player->parent(), &lift);
+            w.expectInPlace("on the way up", 1.5f, 0.025f);
+            if (testing::Test::HasFatalFailure()) return;
+        }
+}
+
+// Time stands still, the player does not: he may want to point at a menu.
+TEST(HeldStill, InAPauseTheHandsGoOn) {
+    for (GrabPhysics kind : kinds) {
+        FullHands w(72);
+        w.take(w.sides[0], "bottle", kind);
+        w.run(0.7);
+        w.world.clock.scale = 0;
+        w.moveHands(1, [](auto& s, float t) { return Pose{s.rest.position + Vector3(0, 0.4f * t, 0), euler(0, 60 * t, 0)}; });
+        for (auto& side : w.sides) {
+            EXPECT_LT(distance(side.hand->HandModelOffset->position(), side.anchor->position()), 0.15f) << int(kind);
+            EXPECT_LT(distance(side.hand->object().position(), side.anchor->position()), 0.001f) << int(kind);
+        }
+        EXPECT_LT(distance(w.sides[0].item->GetGrabPoint()->position(), w.sides[0].anchor->position()), 0.001f) << int(kind);
+        w.world.clock.scale = 1;
+        w.run(1);
+        EXPECT_LT(distance(w.sides[0].item->GetGrabPoint()->position(), w.sides[0].anchor->position()), 0.001f) << int(kind);
     }
 }
 

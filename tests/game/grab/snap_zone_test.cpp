@@ -1,6 +1,7 @@
 // What listeners and other things do to an item in its place.
 #include "game/grab/snap_zone.h"
 
+#include "engine/audio/audio.h"
 #include "game/grab/grabbables_in_trigger.h"
 #include "tests/support/player.h"
 
@@ -119,6 +120,21 @@ TEST_F(Places, APlaceThatTakesBackInItsListenerHasItAndNobodyElse) {
         right.release();
     }
     EXPECT_FALSE(other.HeldItem);
+}
+
+// A room that is entered later is as quiet as the first one.
+TEST_F(Places, WhatLiesThereFromTheBeginningMakesNoSound) {
+    world.run(0.5);
+    SnapZone& stand = place("Stand", {0.5f, 1, 0});
+    Grabbable& item = clip();
+    stand.StartingItem = item;
+    stand.SoundOnSnap = AudioClip::make("click", std::vector<float>(48000, 0.1f), 1, 48000);
+    world.frames(2);
+    expectIn(stand, item);
+    EXPECT_EQ(world.part<Audio>().playingCount(), 0u);
+    stand.ReleaseAll();
+    stand.GrabGrabbable(&item, true);
+    EXPECT_EQ(world.part<Audio>().playingCount(), 1u);
 }
 
 // A script puts what a hand holds into a place: the hand is empty then.

@@ -183,14 +183,13 @@ TYPED_TEST(AnyLine, TakesNoMemoryOnceItRuns) {
         }
     };
     ASSERT_TRUE(player.until([&] { return client.IsConnect(); }));
-    for (int i = 0; i < 30; ++i) client.SendMessage(CustomDataStruct::StreamBufferPool::copyOf(message)); // so many wait at once
-    while (this->server.heard < 30) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    ASSERT_TRUE(player.until([&] { return heard == 30; }));
+    std::vector<ByteArray> atOnce; // as many as may wait in either direction
+    for (int i = 0; i < 100; ++i) atOnce.push_back(CustomDataStruct::StreamBufferPool::copyOf(message));
+    recycle(atOnce);
     for (int i = 0; i < 10; ++i) round();
     size_t here = allocations(), received = client.received, sent = client.sent;
     for (int i = 0; i < 10; ++i) round();
-    EXPECT_EQ(heard, 430);
+    EXPECT_EQ(heard, 400);
     EXPECT_EQ(allocations() - here, 0u);
     EXPECT_EQ(client.received - received, 0u);
     EXPECT_EQ(client.sent - sent, 0u);
@@ -296,9 +295,10 @@ TEST(TruskKcpNetwork, AllArriveOnceAndInOrderThroughBadWeather) {
     Player<KcpLine> player(relay.port(), 4096);
     player.client->Connect();
     player.client->AdjustWindowSize(256, 256);
-    constexpr int count = 150;
+    constexpr int count = 120; // the server has room for 128
     for (int i = 0; i < count; ++i) {
         player.client->SendMessage(toServer(i, std::string(200, 'k')));
+        ASSERT_TRUE(i || player.hears("0 " + std::string(200, 'k'))); // and has said so by then
         player.until([] { return false; }, 0.004);
         if (i == 70) { // a tunnel
             relay.isCut = true;

@@ -106,6 +106,34 @@ TEST(Frames, WhateverThePiecesTheyComeIn) {
     EXPECT_EQ(length, 0);
 }
 
+TEST(Frames, DamagedOnesDoNoHarm) {
+    Packets world;
+    Random luck(8);
+    StreamBuffer stream(1500, true, true);
+    int read = 0;
+    for (int i = 0; i < 5000; ++i) {
+        Bytes frames = writeAsServer({i, std::string(size_t(luck.range(0, 60)), 'd')}, i % 3);
+        Bytes more = PelmAES::AESCFBEncrypt(i, ByteArray(size_t(luck.range(0, 60))), i % 2);
+        frames.insert(frames.end(), more.begin(), more.end());
+        for (int changes = luck.range(0, 4); changes > 0; --changes) frames[size_t(luck.range(0, int(frames.size())))] = uint8_t(luck.bits());
+        std::copy(frames.begin(), frames.end(), stream.bytes().begin());
+        int length = luck.range(0, int(frames.size()) + 1);
+        MessageQueue queue;
+        splitFrames(stream, length, queue);
+        ASSERT_GE(length, 0);
+        std::vector<ByteArray> messages;
+        queue.MoveTo(messages);
+        for (const ByteArray& message : messages) {
+            read += PelmAES::AESCFBDecrypt(message).has_value();
+            try {
+                PelmAES::AESCFBDecryptBk(message);
+            } catch (const Error&) { // the check was right, but it was enciphered otherwise
+            }
+        }
+    }
+    EXPECT_GT(read, 1000);
+}
+
 TEST(StreamBufferPool, GivesWhatItTookBack) {
     EXPECT_THROW(StreamBufferPool::GetStream(0, true, true), Error);
     EXPECT_THROW(StreamBufferPool::GetBuffer(-1), Error);

@@ -77,7 +77,10 @@ struct CaringHand : TestHand {
     // Reaches for a limb until it touches it, then takes it.
     bool take(engine::SceneObject& limb) {
         moveTo(limb.toWorld({-0.08f, 0, 0}), 1);
-        world.frames(5);
+        world.runUntil([&] { // it gives way at first, and the hand goes after it
+            target.setPosition(engine::lerp(target.position(), limb.toWorld({-0.08f, 0, 0}), 0.2f));
+            return limb.get<LimbGrabbableCondition>()->CanThisHandGrabbed(right);
+        }, 1);
         grab();
         return grabber->HeldGrabbable && &grabber->HeldGrabbable->object() == &limb;
     }

@@ -51,7 +51,7 @@ TEST_P(PatientAt, FallsThreeMetresAndLiesStill) {
     scene.body.state = RagdollController::State::Dead;
     for (int i = 0; i < 250; ++i) {
         scene.world.frames(1);
-        EXPECT_LT(scene.widestGap(), 0.15f); // at the blow itself
+        EXPECT_LT(scene.widestGap(), i > 0 ? 0.03f : 1) << i; // at the blow itself
     }
     scene.world.run(4);
     expectWhole(scene, "lying");
@@ -98,9 +98,10 @@ TEST_P(PatientAt, IsDraggedByTheFootWhenLimp) {
     ASSERT_TRUE(right.take(foot));
     Vector3 lay = pelvis.position();
     right.moveTo(right.target.position() + Vector3(0, 0.4f, 0), 1);
-    right.moveTo(right.target.position() + Vector3(0.6f, 0, 0.8f), 2);
-    scene.world.run(1);
-    EXPECT_GT(distance(pelvis.position(), lay), 0.5f);
+    right.moveTo(right.target.position() + Vector3(1.8f, 0, 2.4f), 5);
+    scene.world.run(2);
+    EXPECT_GT(distance(pelvis.position(), lay), 1.8f);
+    EXPECT_LT(distance(foot.position(), right.target.position()), 0.3f); // it comes along, and runs no further
     expectWhole(scene, "dragged");
     right.release();
     scene.world.run(3);

@@ -51,16 +51,35 @@ TEST_F(Studio, ThingsDissolveFromAboveAndComeBack) {
     EXPECT_EQ(chair.sharedMaterials(), (std::vector<Keep<Material>>{red, green})); // nobody else knows the copies
 }
 
-TEST_F(Studio, TheWorldEndsAtADistanceWhateverTheSwitchesSay) {
+static Keep<WorldSpaceDissolveRenderFeature> blueEnd() {
     auto feature = make<WorldSpaceDissolveRenderFeature>();
     feature->settings.enable = false;
     feature->settings.worldDissolveShader = Shader::find("Pipeline/Effect/WorldDissolve");
     feature->settings.backgroundColor = {0, 0, 1, 1};
     feature->settings.noiseIntensity = 0;
-    PipelineAsset& pipeline = Quality::current().pipeline();
     auto renderer = make<CameraRenderer>();
     renderer->features.push_back(feature);
-    pipeline.renderers = {renderer};
+    Quality::current().pipeline().renderers = {renderer};
+    return feature;
+}
+
+TEST_F(Studio, TheWorldEndsForGlassToo) {
+    blueEnd()->settings.passEvent = PassPoint::BeforeTransparent;
+    put(Mesh::quad(), unlit({1, 0, 0, 0.9f}), {-0.6f, 0, 0});
+    put(Mesh::box(Vector3(2)), unlit({0, 1, 0, 0.9f}), {3, 0, 8});
+    auto& edge = world.create("Edge").add<WorldSpaceDissolveController>();
+    edge.dissolveCenter = eye.position(), edge.dissolveDistance = 4, edge.dissolveLerp = 0.5f;
+    look();
+    EXPECT_GT(seen({-0.6f, 0, 0}).r, 0.6f);
+    EXPECT_LT(seen({2.5f, 0, 7}).g, 0.3f);
+    edge.setEnabled(false);
+    look();
+    EXPECT_GT(seen({2.5f, 0, 7}).g, 0.6f);
+}
+
+TEST_F(Studio, TheWorldEndsAtADistanceWhateverTheSwitchesSay) {
+    auto feature = blueEnd();
+    PipelineAsset& pipeline = Quality::current().pipeline();
     camera.data.depthTexture = CameraOption::Off; // as the game's settings leave it
     put(Mesh::quad(), unlit({1, 0, 0, 1}), {-0.6f, 0, 0});
     put(Mesh::box(Vector3(4)), unlit({0, 1, 0, 1}), {3, 0, 8});

@@ -35,6 +35,13 @@ TEST_F(Studio, PartsShareTwoLevelsOfDetail) {
     Quality::current().setLevel(5); // finer lists than there are: the last one
     recombine.Recombine();
     EXPECT_EQ(recombine.lODGroup->levels[0].renderers[0], all[3]);
+
+    // One that has lost its mesh keeps its place, or the coarser ones after it would pass for finer ones.
+    SceneObject& lost = all[1]->object();
+    SceneObject::destroyNow(*all[1]);
+    lost.add<SkinnedMeshRenderer>();
+    recombine.Recombine();
+    EXPECT_EQ(recombine.lODGroup->levels[1].renderers[0], all[3]);
 }
 
 TEST(SeamSynchronizer, ClosesSmallGapsOnly) {

@@ -73,7 +73,8 @@ TEST_F(Outlines, AreClosedAndTwoToThreePixelsWideAtAnyDistanceAndScale) {
         const char* what;
         Keep<Mesh> mesh;
         Vector3 angles{0}, scale{1};
-    } shapes[] = {{"box", Mesh::box(Vector3(0.6f)), {25, 40, 0}}, {"plank", Mesh::box(Vector3(1)), {20, 30, 50}, {1, 0.1f, 0.3f}}, {"ball", Mesh::sphere(0.4f)},
+    } shapes[] = {{"box", Mesh::box(Vector3(0.6f)), {25, 40, 0}}, {"plank", Mesh::box(Vector3(1)), {20, 30, 50}, {1, 0.1f, 0.3f}},
+                  {"mirrored plank", Mesh::box(Vector3(1)), {20, 30, 50}, {-1, 0.1f, 0.3f}}, {"ball", Mesh::sphere(0.4f)},
                   {"card", Mesh::quad(), {10, 20, 30}, Vector3(0.7f)}, {"three parts", threeParts(), {30, 20, 10}}};
     for (auto& shape : shapes) {
         MeshRenderer& thing = put(shape.mesh, white, {0, 0, 0});
@@ -93,6 +94,23 @@ TEST_F(Outlines, AreClosedAndTwoToThreePixelsWideAtAnyDistanceAndScale) {
             }
         thing.object().destroyNow();
     }
+}
+
+TEST_F(Outlines, FollowWhatGetsAnotherShape) {
+    MeshRenderer& thing = put(Mesh::box(Vector3(0.3f)), unlit({1, 1, 1, 1}), {0, 0, 0});
+    Outline& outline = thing.object().add<Outline>();
+    outline.OutlineColor({1, 0, 0, 1});
+    look();
+    thing.setSharedMesh(Mesh::sphere(0.4f)); // while it is lit
+    look();
+    EXPECT_TRUE(isClosed());
+    outline.setEnabled(false);
+    for (Vector3& place : thing.sharedMesh()->vertices.write()) place *= 1.5f; // and while it is not
+    look();
+    outline.setEnabled(true);
+    look();
+    EXPECT_TRUE(isClosed());
+    EXPECT_LE(widths().second, 3.5f);
 }
 
 TEST_F(Outlines, HideBehindWhatStandsInFrontOrShowThroughIt) {

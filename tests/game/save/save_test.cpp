@@ -115,6 +115,28 @@ TEST_F(Save, AnOlderFileGainsItsColumnsAndADamagedOneIsPutAside) {
     next.dataFolder = files::temporaryFolder("varnholt-test");
 }
 
+TEST_F(Save, ADamagedTableCostsNoOther) {
+    {
+        Database file(world.dataFolder / "game.db");
+        makeTables(file);
+        file.execute("insert into main_player (id, coin) values (3, 70)");
+        for (int64_t i = 1; i <= 500; ++i) file.execute("insert into task_statistic values (?, ?)", {i, i * 2});
+        int64_t page = std::get<int64_t>(file.scalar("select max(pageno) from dbstat where name = 'task_statistic'"));
+        file.close();
+        std::fstream bytes(world.dataFolder / "game.db", std::ios::in | std::ios::out | std::ios::binary);
+        bytes.seekp((page - 1) * 4096).write(std::string(4096, '\xff').data(), 4096);
+    }
+    int coins = 0;
+    size_t tasks = 0;
+    DataManager::GetMainPlayerInfoAsync([&](auto player) { coins = player.Coin; }).wait();
+    DataManager::GetTaskStatisticDataAsync([&](auto list) { tasks = list.size(); }).wait();
+    EXPECT_EQ(coins, 70);
+    EXPECT_GT(tasks, 100u);
+    EXPECT_LT(tasks, 500u);
+    DataManager::ClearMainPlayerData().wait();
+    DataManager::GetMainPlayerInfoAsync([&](auto player) { EXPECT_EQ(player.Id, 4); }).wait(); // no number is given twice
+}
+
 TEST_F(Save, AFileThatCannotBeOpenedIsTriedAgain) {
     world.dataFolder /= "missing";
     auto failed = DataManager::GetMainPlayerInfoAsync([](auto) {});
@@ -134,11 +156,18 @@ TEST_F(Save, AnotherProgramThatHoldsTheFileNeverStopsTheGame) {
     std::vector<Task<void>> saves;
     for (int i = 0; i < 3; ++i) saves.push_back(DataManager::SaveTaskStatisticDataAsync(TaskStatistic{i, i}));
     EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(1)); // each one would wait for two
+    std::this_thread::sleep_for(std::chrono::milliseconds(2500)); // a backup of the player's files, say
     other.execute("commit");
     for (auto& save : saves) save.wait();
     size_t rows = 0;
     DataManager::GetTaskStatisticDataAsync([&](auto list) { rows = list.size(); }).wait();
-    EXPECT_EQ(rows, 3u);
+    EXPECT_EQ(rows, 3u); // nothing is lost
+    other.execute("begin exclusive");
+    for (int i = 0; i < 20; ++i) DataManager::SaveTaskStatisticDataAsync(TaskStatistic{i, 7});
+    begun = std::chrono::steady_clock::now();
+    world.quit();
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(8)); // not for two seconds each
+    EXPECT_EQ(world.logged("SaveTaskStatisticDataAsync: database is locked"), 20u);
 }
 
 namespace {

@@ -100,6 +100,7 @@ TEST(GameUtility, ScriptsReachNoFileOutsideTheGamesFolders) {
         EXPECT_FALSE(GameUtility::SafeRenameFile((world.dataFolder / "notes.txt").string(), path)) << path;
         EXPECT_THROW(GameUtility::GetFileMD5Hash(path), Error) << path;
     }
+    EXPECT_EQ(GameUtility::GetFileMD5Hash("notes.txt"), GameUtility::GetMD5Hash("mine"));
     EXPECT_FALSE(GameUtility::SafeClearDir(outside.string()));
     EXPECT_FALSE(GameUtility::SafeDeleteDir(outside.string()));
     EXPECT_THROW(GameUtility::DeleteDirectory(outside.string()), Error);

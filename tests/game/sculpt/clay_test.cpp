@@ -220,13 +220,17 @@ TEST(Clay, TheDispatcherLeavesNobodyWaiting) {
     auto& dispatcher = Plastrel_MainThreadDispatcher::Instance();
     EXPECT_TRUE(Plastrel_MainThreadDispatcher::ask([] {})); // on the main thread: at once
     std::atomic<int> answers{0};
+    std::atomic<bool> nobodyDrains{false};
     std::jthread worker([&] {
         answers += Plastrel_MainThreadDispatcher::ask([] {}) ? 1 : 0;
         answers += Plastrel_MainThreadDispatcher::ask([] { throw Error("no"); }) ? 0 : 10;
+        nobodyDrains.wait(false);
         answers += Plastrel_MainThreadDispatcher::ask([] {}) ? 0 : 100;
     });
     for (int i = 0; i < 2000 && answers < 11; ++i) world.frame(0.01f), std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    nobodyDrains = true;
+    nobodyDrains.notify_one();
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
     dispatcher.object().destroyNow();
     worker.join();
     EXPECT_EQ(answers, 111);

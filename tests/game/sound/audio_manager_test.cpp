@@ -153,6 +153,9 @@ TEST(AudioManager, WhatAScriptDestroysEndsAlone) {
     auto& event = manager.GetEventInstanceCache(room).instance->description().event;
     content().load<AudioClip>(event.clips[0])->destroy();
     world.song->destroy();
+    EXPECT_FALSE(world.plays("song"));
+    manager.PlayAudioClip(AudioClip::make("next", std::vector<float>(800, 0.5f), 1, 8000), "song", nullptr, PlayMode::Single); // has its name
+    EXPECT_TRUE(world.plays("song"));
     world.run(0.2);
     EXPECT_FALSE(world.plays("song"));
     EXPECT_EQ(manager.GetEventInstanceCache(room).instance->state(), PlaybackState::Playing); // read anew

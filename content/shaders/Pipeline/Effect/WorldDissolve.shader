@@ -13,18 +13,28 @@
 @state _ZWrite 0
 @state _Cull 0
 @fragment
-uniform mat4 _ScreenToWorld;
+@include WorldEnd.glsl
 void main() {
     vec4 color = texture(_MainTex, uv);
-    ivec2 size = textureSize(_CameraDepthTexture, 0);
-    float depth = texelFetch(_CameraDepthTexture, clamp(ivec2(uv * vec2(size)), ivec2(0), size - 1), 0).r;
-    vec4 at = _ScreenToWorld * vec4(vec3(uv, depth) * 2.0 - 1.0, 1.0);
-    vec3 place = at.xyz / at.w;
-    float away = depth >= 1.0 ? 1e9 : distance(place, _DissolveCenter.xyz);
-    vec2 ground = place.xz + place.y * vec2(0.37, 0.61);
-    float noise = texture(_NoiseTex, ground * _NoiseTilling).r - 0.5;
-    float gone = clamp((away - _DissolveDistance + noise * _NoiseIntensity) / max(_DissolveLerp, 0.0001), 0.0, 1.0);
-    float edge = gone * (1.0 - gone) * 4.0;
-    vec3 seen = mix(color.rgb, _BackgroundColor.rgb, gone);
+    float part = gone();
+    float edge = part * (1.0 - part) * 4.0;
+    vec3 seen = mix(color.rgb, _BackgroundColor.rgb, part);
     result = vec4(mix(seen, _DissolveColor.rgb, edge * _DissolveColor.a), color.a);
+}
+// Where nothing is left, that colour is a wall: glass that is drawn later does not show from behind it.
+@pass Wall
+@state _ColorMask 0
+@state _ZTest 4
+@state _ZWrite 1
+@state _Cull 0
+@fragment
+@include WorldEnd.glsl
+void main() {
+    if (gone() < 1.0) discard;
+    vec3 from = placeAt(uv, 0.0), along = normalize(placeAt(uv, 0.5) - from), away = from - _DissolveCenter.xyz;
+    float radius = _DissolveDistance + _DissolveLerp, nearest = dot(away, along);
+    float inside = nearest * nearest - dot(away, away) + radius * radius;
+    float reach = inside > 0.0 ? sqrt(inside) - nearest : 0.0;
+    vec4 wall = _WorldToScreen * vec4(from + along * max(reach, 0.0), 1.0);
+    gl_FragDepth = clamp(wall.z / wall.w * 0.5 + 0.5, 0.0, 1.0);
 }

@@ -1,0 +1,327 @@
+#include "engine/graphics/skin_place.h"
+
+#include "engine/scene/world.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace engine {
+
+namespace {
+// The skin in small patches, each with a ball around it that all its bones carry along: what is far away need not be bent.
+struct SkinMap {
+    struct Patch {
+        uint32_t firstTriangle = 0, triangleCount = 0; // of `triangles`
+        uint32_t firstVertex = 0, vertexCount = 0;     // of `vertices`
+        uint32_t firstBone = 0, boneCount = 0;         // of `bones`
+        Vector3 center{0};
+        float radius = 0; // with all that blend shapes may add
+    };
+    struct Triangle {
+        uint32_t number;    // in the mesh
+        uint16_t corners[3]; // among the patch's vertices
+        int owner;          // the bone that moves it most
+    };
+    std::vector<Patch> patches;
+    std::vector<Triangle> triangles;
+    std::vector<uint32_t> vertices, firstWeights; // the latter for each vertex of the mesh
+    std::vector<int> bones;
+    uint32_t version = 0, form = 0;
+
+    void build(const Mesh& mesh);
+    void measure(const Mesh& mesh);
+
+private:
+    void split(const Mesh& mesh, std::span<uint32_t> list, const std::vector<Vector3>& middles);
+    void addPatch(const Mesh& mesh, std::span<const uint32_t> list);
+    int ownerOf(const Mesh& mesh, const uint32_t* corners) const;
+};
+}
+
+void SkinMap::build(const Mesh& mesh) {
+    patches.clear(), triangles.clear(), vertices.clear(), bones.clear();
+    firstWeights.assign(mesh.vertices.size(), 0);
+    bool hasBones = mesh.bonesPerVertex.size() == mesh.vertices.size();
+    for (size_t v = 1; hasBones && v < firstWeights.size(); ++v) firstWeights[v] = firstWeights[v - 1] + mesh.bonesPerVertex[v - 1];
+
+    auto corners = mesh.triangles();
+    std::vector<uint32_t> all(corners.size() / 3);
+    std::iota(all.begin(), all.end(), 0);
+    std::vector<Vector3> middles;
+    for (uint32_t t : all)
+        middles.push_back((mesh.vertices[corners[t * 3]] + mesh.vertices[corners[t * 3 + 1]] + mesh.vertices[corners[t * 3 + 2]]) / 3.0f);
+    split(mesh, all, middles);
+}
+
+void SkinMap::split(const Mesh& mesh, std::span<uint32_t> list, const std::vector<Vector3>& middles) {
+    constexpr size_t mostTriangles = 32;
+    if (list.size() <= mostTriangles) {
+        if (!list.empty()) addPatch(mesh, list);
+        return;
+    }
+    Bounds box{middles[list[0]], Vector3(0)};
+    for (uint32_t t : list) box.include(middles[t]);
+    int axis = box.extents.x > box.extents.y && box.extents.x > box.extents.z ? 0 : box.extents.y > box.extents.z ? 1 : 2;
+    auto half = list.begin() + ptrdiff_t(list.size() / 2);
+    std::nth_element(list.begin(), half, list.end(), [&](uint32_t a, uint32_t b) { return middles[a][axis] < middles[b][axis]; });
+    split(mesh, {list.begin(), half}, middles);
+    split(mesh, {half, list.end()}, middles);
+}
+
+void SkinMap::addPatch(const Mesh& mesh, std::span<const uint32_t> list) {
+    Patch patch;
+    patch.firstTriangle = uint32_t(triangles.size()), patch.triangleCount = uint32_t(list.size());
+    patch.firstVertex = uint32_t(vertices.size()), patch.firstBone = uint32_t(bones.size());
+    auto corners = mesh.triangles();
+    for (uint32_t t : list) {
+        Triangle& triangle = triangles.emplace_back(Triangle{t, {}, ownerOf(mesh, &corners[t * 3])});
+        for (int i = 0; i < 3; ++i) {
+            auto first = vertices.begin() + patch.firstVertex;
+            auto found = std::find(first, vertices.end(), corners[t * 3 + size_t(i)]);
+            triangle.corners[i] = uint16_t(found - first);
+            if (found == vertices.end()) vertices.push_back(corners[t * 3 + size_t(i)]);
+        }
+    }
+    patch.vertexCount = uint32_t(vertices.size()) - patch.firstVertex;
+    if (mesh.bonesPerVertex.size() == mesh.vertices.size())
+        for (size_t i = patch.firstVertex; i < vertices.size(); ++i)
+            for (uint32_t k = 0; k < mesh.bonesPerVertex[vertices[i]]; ++k) {
+                int bone = mesh.boneWeights[firstWeights[vertices[i]] + k].bone;
+                if (std::find(bones.begin() + patch.firstBone, bones.end(), bone) == bones.end()) bones.push_back(bone);
+            }
+    patch.boneCount = uint32_t(bones.size()) - patch.firstBone;
+    patches.push_back(patch);
+}
+
+int SkinMap::ownerOf(const Mesh& mesh, const uint32_t* corners) const {
+    if (mesh.bonesPerVertex.size() != mesh.vertices.size()) return -1;
+    float most = 0;
+    int owner = -1;
+    auto shareOf = [&](int bone) {
+        float share = 0;
+        for (int i = 0; i < 3; ++i)
+            for (uint32_t k = 0; k < mesh.bonesPerVertex[corners[i]]; ++k)
+                if (auto& weight = mesh.boneWeights[firstWeights[corners[i]] + k]; weight.bone == bone) share += weight.weight;
+        return share;
+    };
+    for (uint32_t k = 0; k < mesh.bonesPerVertex[corners[0]]; ++k) {
+        int bone = mesh.boneWeights[firstWeights[corners[0]] + k].bone;
+        if (float share = shareOf(bone); share > most) most = share, owner = bone;
+    }
+    return owner;
+}
+
+void SkinMap::measure(const Mesh& mesh) {
+    for (Patch& patch : patches) {
+        auto mine = std::span(vertices).subspan(patch.firstVertex, patch.vertexCount);
+        Bounds box{mesh.vertices[mine[0]], Vector3(0)};
+        for (uint32_t v : mine) box.include(mesh.vertices[v]);
+        patch.center = box.center, patch.radius = 0;
+        for (uint32_t v : mine) patch.radius = std::max(patch.radius, distance(box.center, mesh.vertices[v]));
+        for (const BlendShape& shape : mesh.blendShapes) {
+            float most = 0;
+            for (const BlendShapeFrame& frame : shape.frames)
+                for (uint32_t v : mine)
+                    if (v < frame.positions.size()) most = std::max(most, length(frame.positions[v]));
+            patch.radius += most;
+        }
+    }
+}
+
+// Patients that look alike share a map.
+static const SkinMap& mapOf(const Ref<Mesh>& mesh) {
+    struct Known {
+        Ref<Mesh> mesh;
+        std::shared_ptr<SkinMap> map;
+    };
+    static PerWorld<std::vector<Known>> maps;
+    auto& list = *maps;
+    auto found = std::ranges::find_if(list, [&](auto& known) { return known.mesh == mesh; });
+    if (found == list.end()) {
+        std::erase_if(list, [](auto& known) { return !known.mesh; });
+        found = list.insert(list.end(), {mesh, std::make_shared<SkinMap>()});
+    }
+    SkinMap& map = *found->map;
+    uint32_t version = mesh->version();
+    if (map.version == version) return map;
+    if (std::string why = mesh->fault(); !why.empty()) throw Error("{0} has no places to find: {1}", mesh->name, why);
+    uint32_t form = mesh->indices().version + mesh->bonesPerVertex.version + mesh->boneWeights.version;
+    if (std::exchange(map.form, form) != form) map.build(*mesh);
+    map.measure(*mesh); // a bruise changes only this
+    map.version = version;
+    return map;
+}
+
+// Those that hang on the limb's own bone, but not beyond the next limb.
+static std::vector<bool> bonesOf(const SkinnedMeshRenderer& skin, SceneObject& limb) {
+    static const Class* body = Class::find("engine.Body"); // physics is no business of this room
+    std::vector<const std::string*> others;
+    limb.visit([&](SceneObject& part) {
+        if (&part != &limb && body && part.get(*body)) others.push_back(&part.name());
+    });
+    auto isOther = [&](const std::string& name) { return std::ranges::any_of(others, [&](auto* other) { return *other == name; }); };
+    std::vector<bool> mine(skin.bones.size());
+    for (size_t i = 0; i < mine.size(); ++i)
+        for (SceneObject* bone = skin.bones[i]; bone && !isOther(bone->name()); bone = bone->parent())
+            if (bone->name() == limb.name()) {
+                mine[i] = true;
+                break;
+            }
+    if (std::ranges::find(mine, true) == mine.end()) mine.assign(mine.size(), true);
+    return mine;
+}
+
+namespace {
+// A skin as it is bent at this moment, vertex by vertex as somebody asks.
+struct Bent {
+    const Mesh& mesh;
+    const SkinMap& map;
+    std::vector<Matrix>& pose;
+    std::vector<std::pair<const BlendShape*, float>> shapes; // that count now, and how much
+
+    explicit Bent(SkinnedMeshRenderer& skin) : mesh(*skin.sharedMesh), map(mapOf(skin.sharedMesh.get())), pose(poses()) {
+        pose.assign(std::max<size_t>(mesh.bindPoses.size(), 1), skin.object().matrix());
+        for (size_t i = 0; i < std::min(mesh.bindPoses.size(), skin.bones.size()); ++i)
+            if (skin.bones[i]) pose[i] = skin.bones[i]->matrix() * mesh.bindPoses[i];
+        for (int i = 0; i < mesh.blendShapeCount(); ++i)
+            if (float weight = skin.blendShapeWeight(i); weight != 0 && !mesh.blendShapes[size_t(i)].frames.empty())
+                shapes.emplace_back(&mesh.blendShapes[size_t(i)], weight / mesh.blendShapes[size_t(i)].frames.back().weight);
+    }
+    Vector3 place(uint32_t vertex) const {
+        Vector3 rest = mesh.vertices[vertex];
+        for (auto& [shape, share] : shapes)
+            if (auto& moves = shape->frames.back().positions; vertex < moves.size()) rest += moves[vertex] * share;
+        return bend(vertex, Vector4(rest, 1));
+    }
+    Vector3 normal(uint32_t vertex) const { return bend(vertex, Vector4(mesh.normals[vertex], 0)); }
+
+private:
+    static std::vector<Matrix>& poses() {
+        static thread_local std::vector<Matrix> list; // no new memory for each touch
+        return list;
+    }
+    Vector3 bend(uint32_t vertex, const Vector4& rest) const {
+        if (mesh.bonesPerVertex.size() != mesh.vertices.size() || !mesh.bonesPerVertex[vertex] || mesh.bindPoses.empty()) return Vector3(pose[0] * rest);
+        Vector4 sum(0);
+        for (uint32_t k = 0; k < mesh.bonesPerVertex[vertex]; ++k) {
+            const BoneWeight& weight = mesh.boneWeights[map.firstWeights[vertex] + k];
+            if (size_t(weight.bone) < pose.size()) sum += pose[size_t(weight.bone)] * rest * weight.weight;
+        }
+        return Vector3(sum);
+    }
+};
+}
+
+// The shares that a triangle's corners have in its point nearest to `p`.
+static Vector3 nearestShares(const Vector3& p, const Vector3& a, const Vector3& b, const Vector3& c) {
+    Vector3 ab = b - a, ac = c - a, ap = p - a;
+    float d1 = dot(ab, ap), d2 = dot(ac, ap);
+    if (d1 <= 0 && d2 <= 0) return {1, 0, 0};
+    Vector3 bp = p - b;
+    float d3 = dot(ab, bp), d4 = dot(ac, bp);
+    if (d3 >= 0 && d4 <= d3) return {0, 1, 0};
+    float vc = d1 * d4 - d3 * d2;
+    if (vc <= 0 && d1 >= 0 && d3 <= 0) return {1 - d1 / (d1 - d3), d1 / (d1 - d3), 0};
+    Vector3 cp = p - c;
+    float d5 = dot(ab, cp), d6 = dot(ac, cp);
+    if (d6 >= 0 && d5 <= d6) return {0, 0, 1};
+    float vb = d5 * d2 - d1 * d6;
+    if (vb <= 0 && d2 >= 0 && d6 <= 0) return {1 - d2 / (d2 - d6), 0, d2 / (d2 - d6)};
+    float va = d3 * d6 - d5 * d4, along = (d4 - d3) / ((d4 - d3) + (d5 - d6));
+    if (va <= 0 && d4 - d3 >= 0 && d5 - d6 >= 0) return {0, 1 - along, along};
+    float whole = va + vb + vc;
+    if (whole <= 0) return {1, 0, 0}; // no triangle at all
+    return {va / whole, vb / whole, vc / whole};
+}
+
+static SkinPlace placeOn(const Bent& skin, int triangle, const Vector3& shares) {
+    const Mesh& mesh = skin.mesh;
+    auto triangles = mesh.triangles();
+    if (triangle < 0 || size_t(triangle) * 3 + 2 >= triangles.size()) return {};
+    bool hasNormals = mesh.normals.size() == mesh.vertices.size(), hasUv = mesh.uv[0].size() == mesh.vertices.size();
+    SkinPlace now{triangle, shares};
+    Vector3 corners[3];
+    for (int i = 0; i < 3; ++i) {
+        uint32_t vertex = triangles[size_t(triangle) * 3 + size_t(i)];
+        corners[i] = skin.place(vertex);
+        now.point += corners[i] * shares[i];
+        if (hasNormals) now.normal += skin.normal(vertex) * shares[i];
+        if (hasUv) now.uv += mesh.uv[0][vertex] * shares[i];
+    }
+    now.normal = normalized(hasNormals ? now.normal : cross(corners[1] - corners[0], corners[2] - corners[0]));
+    return now;
+}
+SkinPlace placeNow(SkinnedMeshRenderer& skin, const SkinPlace& place) {
+    if (!skin.sharedMesh || place.triangle < 0) return {};
+    return placeOn(Bent(skin), place.triangle, place.shares);
+}
+
+// How near each patch may come at most: each of its bones carries it somewhere, and its skin lies between.
+static size_t measureReach(const Bent& skin, const Vector3& point, std::vector<float>& reach) {
+    const SkinMap& map = skin.map;
+    float scale = length(Vector3(skin.pose[0][0]));
+    size_t nearest = 0;
+    reach.assign(map.patches.size(), 0);
+    for (size_t i = 0; i < map.patches.size(); ++i) {
+        const SkinMap::Patch& patch = map.patches[i];
+        Vector3 low(1e30f), high(-1e30f);
+        for (uint32_t k = 0; k < std::max(patch.boneCount, 1u); ++k) {
+            size_t bone = patch.boneCount ? size_t(map.bones[patch.firstBone + k]) : 0;
+            Vector3 center(skin.pose[bone < skin.pose.size() ? bone : 0] * Vector4(patch.center, 1));
+            low = glm::min(low, center), high = glm::max(high, center);
+        }
+        reach[i] = distance(point, glm::clamp(point, low, high)) - patch.radius * scale;
+        if (reach[i] < reach[nearest]) nearest = i;
+    }
+    return nearest;
+}
+
+SkinPlace nearestPlace(SkinnedMeshRenderer& renderer, SceneObject& limb, const Vector3& point) {
+    if (!renderer.sharedMesh || renderer.sharedMesh->vertices.empty()) return {};
+    Bent skin(renderer);
+    const SkinMap& map = skin.map;
+    std::vector<bool> mine = bonesOf(renderer, limb);
+    auto isMine = [&](const SkinMap::Triangle& t) { return t.owner < 0 || size_t(t.owner) >= mine.size() || mine[size_t(t.owner)]; };
+    auto own = std::ranges::find_if(renderer.bones, [&](auto& bone) { return bone && bone->name() == limb.name(); });
+    // The limb may be ahead of what is shown; its bone is not.
+    Vector3 wanted = own != renderer.bones.end() ? (*own)->toWorld(point) : limb.toWorld(point);
+
+    SkinPlace best;
+    best.distance = std::numeric_limits<float>::infinity();
+    static thread_local std::vector<Vector3> places;
+    static thread_local std::vector<float> reach;
+    auto look = [&](const SkinMap::Patch& patch) {
+        auto triangles = std::span(map.triangles).subspan(patch.firstTriangle, patch.triangleCount);
+        if (std::ranges::none_of(triangles, isMine)) return;
+        places.clear();
+        for (uint32_t vertex : std::span(map.vertices).subspan(patch.firstVertex, patch.vertexCount)) places.push_back(skin.place(vertex));
+        for (const SkinMap::Triangle& triangle : triangles) {
+            if (!isMine(triangle)) continue;
+            const Vector3 &a = places[triangle.corners[0]], &b = places[triangle.corners[1]], &c = places[triangle.corners[2]];
+            Vector3 shares = nearestShares(wanted, a, b, c);
+            float away = distance(a * shares.x + b * shares.y + c * shares.z, wanted);
+            if (away < best.distance) best.triangle = int(triangle.number), best.shares = shares, best.distance = away;
+        }
+    };
+    size_t first = measureReach(skin, wanted, reach);
+    if (!map.patches.empty()) look(map.patches[first]);
+    for (size_t i = 0; i < map.patches.size(); ++i)
+        if (i != first && reach[i] < best.distance) look(map.patches[i]);
+    if (best.triangle < 0) return {};
+    float away = best.distance;
+    best = placeOn(skin, best.triangle, best.shares);
+    best.distance = away;
+    return best;
+}
+
+}
+
+using namespace engine;
+DESCRIBE(engine::SkinPlace, engine::Record) {
+    field<&Self::triangle>("triangle");
+    field<&Self::shares>("shares");
+    field<&Self::point>("point");
+    field<&Self::normal>("normal");
+    field<&Self::uv>("uv");
+    field<&Self::distance>("distance");
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+namespace engine {
+
+// What the user of an Android device lets the game do, and what the system there calls things.
+class Permissions {
+public:
+    virtual ~Permissions() = default;
+    virtual bool isGranted(const std::string& permission) = 0;
+    virtual void askFor(const std::string& permission) = 0; // the user decides, later
+    virtual std::string constant(const std::string& type, const std::string& name) = 0; // a static field of the system
+};
+
+class ScriptedPermissions : public Permissions {
+public:
+    std::set<std::string> granted;
+    std::vector<std::string> asked;
+    std::map<std::string, std::string> constants{{"android.os.Build$VERSION.SDK_INT", "31"},
+                                                 {"android.Manifest$permission.BLUETOOTH_CONNECT", "android.permission.BLUETOOTH_CONNECT"}};
+
+    bool isGranted(const std::string& permission) override { return granted.contains(permission); }
+    void askFor(const std::string& permission) override { asked.push_back(permission); }
+    std::string constant(const std::string& type, const std::string& name) override { return constants.at(type + "." + name); }
+};
+
+// world.part<DevicePermissions>(); none where there is no Android, which asks for itself.
+struct DevicePermissions {
+    std::shared_ptr<Permissions> android;
+};
+
+}

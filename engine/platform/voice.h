@@ -1,0 +1,161 @@
+#pragma once
+
+#include "engine/core/event.h"
+#include "engine/core/maths.h"
+#include "engine/core/task.h"
+
+#include <map>
+#include <optional>
+
+namespace engine {
+
+enum class VoiceCapability { TextOnly, AudioOnly, TextAndAudio }; // what a player may do in a channel
+enum class VoiceUpdates { StateChange, OnePerSecond, FivePerSecond, TenPerSecond }; // how often participants tell of themselves
+enum class VoiceFade { InverseByDistance, LinearByDistance, ExponentialByDistance };
+
+// Somebody in a voice channel.
+class VoiceParticipant : public Counted {
+public:
+    std::string displayName, playerId, channelName;
+    bool isSelf = false;
+    bool isMuted = false;        // by itself
+    bool isMutedLocally = false; // for this player alone
+    bool isSpeaking = false;
+    double audioEnergy = 0; // 0 to 1
+    int localVolume = 50;
+
+    Event<> onMuteChanged, onSpeakingChanged, onSpeakingWhileMuted, onAudioEnergyChanged;
+};
+class VoiceMessage : public Counted {
+public:
+    std::string senderDisplayName, senderPlayerId, channelName, messageText, messageId;
+    bool isFromSelf = false;
+};
+class VoiceDevice : public Counted {
+public:
+    std::string deviceName;
+};
+struct VoiceChannelOptions {
+    bool speaksThere = true; // what the player says goes to this channel
+};
+
+// How a voice fades with the way between two players, metres.
+struct VoiceDistance {
+    int audible = 32, conversational = 1;
+    float fadeIntensity = 1;
+    VoiceFade fade = VoiceFade::InverseByDistance;
+};
+struct VoiceActivity {
+    int hangover = 2000; // ms
+    int noiseFloor = 1000, sensitivity = 43;
+};
+
+struct VoiceAccount {
+    std::string endpoint, domain, issuer;
+    // Signs what the service wants to have signed, with a key that it never sees. Throws where there is none.
+    std::function<std::string(const std::string& claims)> sign;
+};
+// Header, claims and signature (HMAC-SHA256), as such services take them.
+std::string signVoiceClaims(const std::string& claims, const std::string& key);
+
+// What a vendor's voice chat does for the game. All on the main thread; what takes long ends with its task.
+class VoiceService {
+public:
+    virtual ~VoiceService() = default;
+
+    virtual Task<void> start(VoiceAccount account, bool avoidsRecordingConflicts) = 0;
+    virtual Task<void> logIn(std::string playerId, std::string displayName, VoiceUpdates updates) = 0;
+    virtual Task<void> logOut() = 0;
+    virtual bool isLoggedIn() const = 0;
+
+    // Without a distance all hear each other alike.
+    virtual Task<void> join(std::string channel, VoiceCapability capability, std::optional<VoiceDistance> distance, VoiceChannelOptions options) = 0;
+    virtual Task<void> leave(std::string channel) = 0;
+    virtual Task<void> leaveAll() = 0;
+    virtual Task<void> sendText(std::string channel, std::string text) = 0;
+    virtual void speakText(std::string text) = 0; // in the channel and here
+    virtual void place(const std::string& channel, Vector3 position) = 0; // of this player
+    virtual Task<void> setChannelVolume(std::string channel, int volume) = 0;
+
+    virtual Task<void> detectActivity(VoiceActivity activity) = 0; // in place of the service's own detection
+    virtual void setTextVoice(const std::string& name) = 0;
+    virtual void setInputVolume(int volume) = 0;
+    virtual void setOutputVolume(int volume) = 0;
+    virtual void muteLocally(VoiceParticipant& participant, bool mute) = 0;
+    virtual void setLocalVolume(VoiceParticipant& participant, int volume) = 0;
+
+    virtual std::vector<Keep<VoiceDevice>> inputDevices() const = 0;
+    virtual std::vector<Keep<VoiceDevice>> outputDevices() const = 0;
+    virtual Keep<VoiceDevice> inputDevice() const = 0; // in use
+    virtual Keep<VoiceDevice> outputDevice() const = 0;
+
+    Event<> onInputDevices, onOutputDevices, onInputDevice, onOutputDevice;
+    Event<> onRecovered, onRecovering, onNotRecovered; // the connection
+    Event<> onLoggedIn, onLoggedOut;
+    Event<const std::string&> onJoined, onLeft; // a channel
+    Event<VoiceParticipant&> onParticipantAdded, onParticipantRemoved;
+    Event<VoiceMessage&> onChannelMessage, onChannelMessageEdited, onChannelMessageDeleted;
+    Event<VoiceMessage&> onDirectMessage, onDirectMessageEdited, onDirectMessageDeleted;
+};
+
+// Stands in for the service, in tests and wherever there is none: the player is alone in each channel.
+class ScriptedVoice : public VoiceService {
+public:
+    ScriptedVoice();
+
+    std::vector<std::string> asked; // "join ward", in order
+    bool answersByItself = true;    // a moment later; else whoever waits is answered by `answer`
+    // The oldest of these words that waits. With a reason it fails.
+    bool answer(const std::string& words, const std::string& why = {});
+
+    VoiceAccount account;
+    std::map<std::string, std::vector<Keep<VoiceParticipant>>> channels;
+    VoiceParticipant& enter(const std::string& channel, const std::string& displayName, const std::string& playerId = {}); // somebody else
+    void exit(VoiceParticipant& participant);
+    void speak(VoiceParticipant& participant, double energy); // 0: is silent again
+    void say(const std::string& channel, const std::string& sender, const std::string& text);
+    int inputVolume = 50, outputVolume = 50;
+
+    Task<void> start(VoiceAccount account, bool avoidsRecordingConflicts) override;
+    Task<void> logIn(std::string playerId, std::string displayName, VoiceUpdates updates) override;
+    Task<void> logOut() override;
+    bool isLoggedIn() const override { return loggedIn; }
+    Task<void> join(std::string channel, VoiceCapability, std::optional<VoiceDistance> distance, VoiceChannelOptions) override;
+    Task<void> leave(std::string channel) override;
+    Task<void> leaveAll() override;
+    Task<void> sendText(std::string channel, std::string text) override;
+    void speakText(std::string text) override { asked.push_back("speak " + text); }
+    void place(const std::string& channel, Vector3 position) override;
+    Task<void> setChannelVolume(std::string channel, int volume) override { return ask(format("volume {0} {1}", channel, volume)); }
+    Task<void> detectActivity(VoiceActivity activity) override;
+    void setTextVoice(const std::string& name) override { asked.push_back("voice " + name); }
+    void setInputVolume(int volume) override { inputVolume = volume; }
+    void setOutputVolume(int volume) override { outputVolume = volume; }
+    void muteLocally(VoiceParticipant& participant, bool mute) override { participant.isMutedLocally = mute; }
+    void setLocalVolume(VoiceParticipant& participant, int volume) override { participant.localVolume = volume; }
+    std::vector<Keep<VoiceDevice>> inputDevices() const override { return {microphone}; }
+    std::vector<Keep<VoiceDevice>> outputDevices() const override { return {speaker}; }
+    Keep<VoiceDevice> inputDevice() const override { return microphone; }
+    Keep<VoiceDevice> outputDevice() const override { return speaker; }
+
+private:
+    Task<void> ask(const std::string& words, std::function<void()> then = {});
+    void drop(const std::string& channel);
+    struct Request {
+        std::string words;
+        Task<void>::Source source;
+        std::function<void()> then;
+    };
+    std::vector<Request> waiting;
+    std::shared_ptr<int> life = std::make_shared<int>(); // ends with it
+    bool loggedIn = false;
+    std::string ownId, ownName;
+    Keep<VoiceDevice> microphone, speaker;
+};
+
+// The voice chat of this machine: world.part<Voice>().service
+struct Voice {
+    std::shared_ptr<VoiceService> service = std::make_shared<ScriptedVoice>();
+};
+
+}

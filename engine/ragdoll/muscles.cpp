@@ -1,0 +1,117 @@
+#include "engine/ragdoll/ragdoll.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace engine {
+
+// --- where they aim: the animation tells it once in a frame, or in a few; steps come at times of their own
+
+static bool isSame(const Pose& a, const Pose& b) {
+    return distance(a.position, b.position) < 2e-5f && std::abs(glm::dot(a.rotation, b.rotation)) > 1 - 1e-8f;
+}
+
+void Course::see(const Pose& pose, double now, float frame) {
+    float passed = float(now - seenAt);
+    if (isSame(pose, last)) {
+        if (spell > 0 && passed > spell * 1.5f) former = last, spell = 0; // it should have gone on by now
+        return;
+    }
+    constexpr float longest = 0.15f; // between two sights of one movement
+    former = std::exchange(last, pose);
+    spell = passed < longest ? passed : frame;
+    seenAt = now;
+}
+Pose Course::at(double time) const {
+    if (spell <= 0) return last;
+    float share = clamp(float(time - seenAt) / spell, -5, 1);
+    return {last.position + (last.position - former.position) * share, slerpUnclamped(former.rotation, last.rotation, 1 + share)};
+}
+
+void RagdollController::aimAt(double time, float step) {
+    Pose now = model.at(time), before = model.at(time - double(step));
+    for (auto& muscle : muscles) {
+        muscle->aim = now * muscle->course.at(time) * muscle->offset;
+        muscle->formerAim = before * muscle->course.at(time - double(step)) * muscle->offset;
+    }
+}
+
+// --- each step
+
+// A share that a step of 20 ms makes good, for a step of another length.
+static float inStep(float share, float step) { return 1 - std::pow(1 - share, step / 0.02f); }
+
+static float hold(const Muscle& muscle) { return clamp01(muscle.maxPinWeight) * clamp01(muscle.pinWeightMultiplier); }
+
+void RagdollController::onStep() {
+    float step = world().clock.step;
+    std::erase_if(muscles, [](auto& muscle) { return !muscle; });
+    followRoot();
+    if (std::exchange(rejoins, false)) rejoin();
+    stepped += double(step);
+    if (theMode == Mode::Disabled) return;
+    aimAt(stepped, step);
+    bool still = theMode == Mode::Kinematic || state == State::Frozen;
+    for (auto& muscle : muscles) {
+        if (!muscle->isThere()) continue;
+        if (muscle->body->isKinematic() != still) muscle->body->setKinematic(still);
+        if (theMode == Mode::Kinematic && state != State::Frozen) {
+            muscle->body->moveTo(muscle->aim.position);
+            muscle->body->turnTo(muscle->aim.rotation);
+        } else if (!still) {
+            drive(*muscle, step);
+        }
+        muscle->isInitialised = true;
+    }
+    if (lastState != State::Alive && state == State::Alive) resurrect();
+    lastState = state;
+    switchingMode = false;
+    auto holds = [](auto& muscle) { return !muscle->isThere() || muscle->pinWeightMultiplier > 0.99f; };
+    if (switchingToAlive && std::ranges::all_of(muscles, holds)) switchingToAlive = false;
+    if (std::exchange(initialised, true)) return;
+    onInitialised.raise();
+}
+
+void RagdollController::drive(Muscle& muscle, float step) {
+    constexpr float slack = 0.3f; // of its strength that a body keeps while it falls
+    float strength = state != State::Alive ? 0 : theBalance == Balance::Fallen ? slack : 1;
+    Muscle* above = muscle.parent >= 0 ? muscles[size_t(muscle.parent)].get() : nullptr;
+    if (muscle.joint && above && above->isThere()) {
+        Quaternion turn = inverse(above->aim.rotation) * muscle.aim.rotation;
+        // The joint counts from the turn that it began with, in its own axes.
+        muscle.joint->targetRotation = muscle.joint->inFrame(turn * inverse(muscle.rest.rotation));
+        muscle.joint->slerpDrive = {muscleSpring * std::max(muscle.muscleWeight, 0.0f) * strength, muscleDamper * std::max(muscle.muscleDamper, 0.0f), muscle.maxForce};
+    }
+    if (muscle.accumulatedForce != Vector3(0)) muscle.body->addForce(std::exchange(muscle.accumulatedForce, Vector3(0)));
+    // Whoever holds a limb holds it dead or alive.
+    bool stands = state == State::Alive && theBalance != Balance::Fallen;
+    float weight = muscle.customTarget ? hold(muscle) : stands ? hold(muscle) * clamp01(pinWeight) : 0;
+    if (weight > 0) pin(muscle, inStep(weight, step), step);
+    if (!muscle.customTarget) muscle.pull = Vector3(0);
+}
+
+void RagdollController::pin(Muscle& muscle, float weight, float step) {
+    Body& body = *muscle.body;
+    Pose aim = muscle.aim, former = muscle.formerAim, now = body.simulatedPose();
+    if (muscle.customTarget) aim = former = muscle.customTarget->pose();
+    float haste = inStep(0.35f, step); // of the way
+    // Pulled by the middle of its mass a limb turns no other way than it should. Only what hangs in a hand swings about its end.
+    Vector3 point = muscle.customTarget && !muscle.angularPinning ? Vector3(0) : body.centerOfMass();
+    auto at = [&](const Pose& pose) { return pose.position + pose.rotation * point; };
+    Vector3 wanted = (at(aim) - at(former)) / step + clampLength((at(aim) - at(now)) * (haste / step), 5);
+    Vector3 change = wanted - body.velocityAt(at(now));
+    if (body.usesGravity()) change -= world().part<Physics>().gravity * step;
+    body.addForce(change * weight, ForceMode::VelocityChange);
+    if (muscle.customTarget) muscle.pull = lerp(muscle.pull, change * (weight * body.mass() * 0.02f / step), inStep(0.2f, step));
+    if (state != State::Alive) // a limp body does not come along by itself: the pull reaches further than the limb
+        for (auto [above, share] = std::pair(muscle.parent, weight / 2); above >= 0; above = muscles[size_t(above)]->parent, share /= 2)
+            if (muscles[size_t(above)]->isThere()) muscles[size_t(above)]->body->addForce(change * share, ForceMode::VelocityChange);
+    if (!muscle.angularPinning) return;
+    float degrees;
+    Vector3 axis;
+    toAngleAxis(aim.rotation * inverse(now.rotation), degrees, axis);
+    Vector3 turning = axis * (deltaAngle(0, degrees) * toRadians * haste / step);
+    body.addTorque((turning - body.angularVelocity()) * weight, ForceMode::VelocityChange);
+}
+
+}

@@ -1,0 +1,42 @@
+#include "game/voice/lip_sync_voice_bridge.h"
+
+#include "game/voice/voice_chat_manager.h"
+
+using namespace engine;
+using Varnholt::VoiceChat::VoiceChatManager;
+
+void LipSyncVoiceBridge::onCreate() {
+    lipSync = object().get<LipSync>();
+    VoiceChatManager::Instance().SpeakingCallback.add(*this, &LipSyncVoiceBridge::OnSpeaking);
+}
+void LipSyncVoiceBridge::onDestroy() {
+    if (VoiceChatManager::Exists()) VoiceChatManager::Instance().SpeakingCallback.remove(*this, &LipSyncVoiceBridge::OnSpeaking);
+    if (lipSync) lipSync->analysis.remove(*this, &LipSyncVoiceBridge::ExternalAnalysis);
+}
+
+void LipSyncVoiceBridge::OnSpeaking(VoiceParticipant* participant, bool flag) {
+    HOTFIX(void, OnSpeaking, participant, flag);
+    if (!participant || participant->displayName != PlayerID) return;
+    voiceParticipant = participant;
+    if (lipSync && flag) {
+        lipSync->analysis.clear();
+        lipSync->analysis.add(*this, &LipSyncVoiceBridge::ExternalAnalysis);
+    }
+    isSpeaking = flag;
+}
+float LipSyncVoiceBridge::ExternalAnalysis() {
+    HOTFIX(float, ExternalAnalysis);
+    // Who leaves in the middle of a word says no more.
+    if (!voiceParticipant || !isSpeaking || !VoiceChatManager::Instance().hears(*voiceParticipant)) return 0;
+    return SpectrumNum = float(voiceParticipant->audioEnergy) * multiple;
+}
+
+DESCRIBE(LipSyncVoiceBridge, Component) {
+    field<&Self::lipSync>("lipSync");
+    field<&Self::multiple>("multiple");
+    readOnly<&Self::SpectrumNum>("SpectrumNum");
+    readOnly<&Self::isSpeaking>("isSpeaking");
+    field<&Self::PlayerID>("PlayerID");
+    method<&Self::OnSpeaking>("OnSpeaking");
+    method<&Self::ExternalAnalysis>("ExternalAnalysis");
+}

@@ -1,0 +1,28 @@
+#include "game/voice/voice_chat_participant.h"
+
+#include "game/scripts/observer.h"
+#include "game/voice/voice_chat_manager.h"
+
+using namespace engine;
+
+namespace Varnholt::VoiceChat {
+
+VoiceChatParticipant::VoiceChatParticipant(VoiceParticipant& participant) : participant(&participant) {
+    participant.onMuteChanged.add(*this, &VoiceChatParticipant::OnParticipantMuteStateChanged);
+    participant.onSpeakingChanged.add(*this, &VoiceChatParticipant::OnParticipantSpeechDetected);
+    participant.onAudioEnergyChanged.add(*this, &VoiceChatParticipant::OnParticipantAudioEnergyChanged);
+}
+void VoiceChatParticipant::Dispose() {
+    if (!participant) return;
+    participant->onMuteChanged.remove(*this, &VoiceChatParticipant::OnParticipantMuteStateChanged);
+    participant->onSpeakingChanged.remove(*this, &VoiceChatParticipant::OnParticipantSpeechDetected);
+    participant->onAudioEnergyChanged.remove(*this, &VoiceChatParticipant::OnParticipantAudioEnergyChanged);
+}
+
+void VoiceChatParticipant::OnParticipantSpeechDetected() {
+    bool speaks = participant->isSpeaking;
+    guarded("SpeakingCallback", [&] { VoiceChatManager::Instance().SpeakingCallback(participant, speaks); });
+    Observer::Instance().Dispatch(speaks ? 8304 : 8303, {participant});
+}
+
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "engine/content/content.h"
+#include "engine/platform/voice.h"
+
+namespace Varnholt::VoiceChat {
+
+// What the voice chat starts with.
+class VoiceSettings : public engine::Asset {
+public:
+    static constexpr const char* address = "Assets/Res/default/voicesettings.asset";
+
+    std::string TTSVoiceDropdown; // the voice that speaks texts, one of `AxisMappingChoices`
+    bool LogDirectMessages = false, LogChannelMessages = false, LogParticipantProperties = false, LogLoginMessages = false;
+    bool LogConnectionMessages = false, LogEffectiveDeviceMessages = false, LogAvailableDeviceMessages = false;
+    engine::VoiceUpdates ParticipantUpdateFrequency = engine::VoiceUpdates::FivePerSecond;
+    std::string VoiceAPIEndpoint, VoiceDomain, VoiceIssuer; // where the service is, and whose account it serves
+    int hangoverTime = 2000;                                // ms that a voice counts as heard after its end
+    int noiseFloor = 1000, sensitivity = 43;
+    int InputVolume = 50, ChannelVolume = 50;
+    int AudibleDistance = 32, ConversationalDistance = 1; // metres
+    float AudioFadeIntensityByDistance = 1;
+    engine::VoiceFade AudioFadeModel = engine::VoiceFade::InverseByDistance;
+    std::map<std::string, std::string> AxisMappingChoices{{"male", "en_US male"}, {"female", "en_US female"}};
+
+    // All players have these settings, so the key that signs does not stand here but in the deployment's, as "voiceSecretKey".
+    std::string VoiceSecretKey() const { return {}; }
+    void setVoiceSecretKey(const std::string& key);
+
+    engine::VoiceAccount account() const;
+    engine::VoiceDistance distance() const;
+};
+
+}

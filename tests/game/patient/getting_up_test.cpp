@@ -1,0 +1,146 @@
+#include "tests/game/patient/patient.h"
+
+#include "engine/animation/animator.h"
+#include "engine/graphics/skin_place.h"
+
+using namespace engine;
+
+namespace {
+struct Falls : testing::TestWithParam<std::tuple<const char*, Vector3>> { // how, and what pushes its chest, m/s
+    PatientScene scene;
+    SceneObject& model = *scene.patient.childAt(0);
+    float height() const { return scene.body.find("Bip001 Head")->transform->position().y; }
+};
+}
+INSTANTIATE_TEST_SUITE_P(Ways, Falls, testing::Values(std::tuple("OnItsBack", Vector3(0.4f, 0, -3)), std::tuple("OnItsBelly", Vector3(-0.4f, 0, 3))),
+                         [](auto& one) { return std::string(std::get<0>(one.param)); });
+
+TEST_P(Falls, AndGetsUpWhereItLies) {
+    scene.world.run(1);
+    Muscle& pelvis = scene.muscle("Pelvis");
+    float standing = height();
+    scene.body.fall();
+    scene.muscle("Spine1").body->addForce(std::get<1>(GetParam()), ForceMode::VelocityChange);
+    scene.muscle("Head").body->addForce(std::get<1>(GetParam()), ForceMode::VelocityChange);
+    scene.world.run(1.5);
+    EXPECT_LT(height(), 0.5f);
+    EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Fallen);
+    Vector3 lay = pelvis.transform->position();
+    EXPECT_GT(length(Vector3(lay.x, 0, lay.z)), 0.2f);
+    EXPECT_LT(distance(model.position(), Vector3(lay.x, 0, lay.z)), 0.02f); // whoever looks for it finds it here
+
+    for (int i = 0; i < 600 && scene.body.balance() != RagdollController::Balance::Standing; ++i) {
+        scene.world.frames(1);
+        EXPECT_LT(scene.fastest(), 6) << i; // nobody pulls it up by strings
+        EXPECT_LT(scene.widestGap(), 0.03f) << i;
+    }
+    scene.world.run(1);
+    EXPECT_NEAR(height(), standing, 0.05f);
+    EXPECT_LT(scene.worst(), 0.03f);
+    EXPECT_LT(distance(pelvis.transform->position() * Vector3(1, 0, 1), lay * Vector3(1, 0, 1)), 0.9f);
+    EXPECT_LT(angle(model.up(), up), 1);
+}
+
+TEST(Patient, IsAliveAgainWhereItLay) {
+    PatientScene scene;
+    scene.world.run(1);
+    scene.body.state = RagdollController::State::Dead;
+    scene.muscle("Spine1").body->addForce({0, 0, 4}, ForceMode::VelocityChange);
+    scene.world.run(3);
+    Vector3 lay = scene.muscle("Pelvis").transform->position();
+    scene.body.state = RagdollController::State::Alive;
+    scene.world.run(6);
+    EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
+    EXPECT_LT(scene.worst(), 0.03f);
+    EXPECT_LT(distance(scene.muscle("Pelvis").transform->position() * Vector3(1, 0, 1), lay * Vector3(1, 0, 1)), 0.9f);
+}
+
+// At any frame rate, and with an animator that only now and then goes on.
+TEST(Patient, WalksWithoutJudder) {
+    for (float rate : {30.0f, 72.0f, 90.0f, 120.0f}) {
+        PatientScene scene;
+        auto& animator = *scene.patient.inChildren<Animator>();
+        animator.speed = 0;
+        SceneObject &model = *scene.patient.childAt(0), &pelvis = *model.descendant("Bip001 Pelvis");
+        float slowest = 100, fastest = 0;
+        for (int i = 0; i < int(3 * rate); ++i) {
+            Vector3 before = pelvis.position();
+            model.move({0, 0, 1 / rate}, true);
+            scene.world.frame(1 / rate);
+            float speed = distance(pelvis.position(), before) * rate;
+            if (float(i) > rate) slowest = std::min(slowest, speed), fastest = std::max(fastest, speed);
+        }
+        EXPECT_GT(slowest, 0.9f) << rate;
+        EXPECT_LT(fastest, 1.1f) << rate;
+    }
+}
+
+TEST(Patient, ComesIntoTheWorldAtRestAndIsPutElsewhereAtRest) {
+    PatientScene scene({0, 0, 0});
+    float fastest = 0;
+    auto watch = [&](int frames) {
+        for (int i = 0; i < frames; ++i) {
+            scene.world.frames(1);
+            fastest = std::max(fastest, scene.fastest());
+        }
+    };
+    watch(30);
+    scene.patient.childAt(0)->move({0.6f, 0, 0}, true);
+    watch(30);
+    EXPECT_LT(fastest, 1);
+}
+
+TEST(Patient, WithoutAnArmKeepsTheNumbersOfItsOtherLimbs) {
+    PatientScene scene;
+    scene.world.run(0.5);
+    Muscle& foot = scene.muscle("L Foot");
+    int number = foot.index;
+    scene.muscle("L UpperArm").transform->destroy();
+    scene.world.run(1);
+    EXPECT_EQ(scene.body.muscles[size_t(number)], &foot);
+    EXPECT_EQ(foot.transform->get<MuscleCollisionBroadcaster>()->muscle(), &foot);
+    EXPECT_EQ(scene.helper.joint(number), foot.transform);
+    EXPECT_LT(distance(scene.muscle("Pelvis").transform->position(), scene.muscle("Pelvis").animatedPosition()), 0.03f);
+    scene.body.state = RagdollController::State::Dead;
+    scene.world.run(1);
+    scene.body.state = RagdollController::State::Alive;
+    scene.world.run(1);
+}
+
+// --- the skin
+
+TEST(Patient, ATouchFindsTheSkin) {
+    PatientScene scene;
+    scene.patient.inChildren<Animator>()->setBool("sits", true);
+    scene.world.run(2);
+    auto& skin = *scene.patient.descendant("body")->get<SkinnedMeshRenderer>();
+    Mesh& shown = *skin.shownMesh();
+    auto triangles = shown.triangles();
+    for (const char* name : {"Spine1", "Head", "L Forearm", "R Thigh", "R Foot"}) {
+        Muscle& limb = scene.muscle(name);
+        Bounds around = limb.transform->get<Collider>()->bounds();
+        for (Vector3 from : {Vector3(0, 0, 1), Vector3(1, 0.3f, 0), Vector3(-0.5f, 0.2f, -1)}) {
+            Vector3 start = around.center + normalized(from) * 0.6f;
+            Hit hits[32];
+            size_t count = physics().rayAll(start, normalized(around.center - start), hits, 2);
+            const Hit* touched = nullptr;
+            for (const Hit& hit : std::span(hits, count))
+                if (hit.body() == limb.body && (!touched || hit.distance < touched->distance)) touched = &hit;
+            ASSERT_TRUE(touched) << name;
+            SkinPlace place = nearestPlace(skin, *limb.transform, limb.transform->toLocal(touched->point));
+            ASSERT_GE(place.triangle, 0);
+            EXPECT_LT(place.distance, 0.03f) << name; // clothes press the skin in
+            // It lies on the triangle, as that is drawn, and no other is nearer than the limb's own.
+            Vector3 point(0);
+            for (int i = 0; i < 3; ++i) point += shown.vertices[triangles[size_t(place.triangle) * 3 + size_t(i)]] * place.shares[i];
+            EXPECT_LT(distance(point, place.point), 1e-4f);
+            float nearest = 1;
+            for (const Vector3& vertex : shown.vertices) nearest = std::min(nearest, distance(vertex, touched->point));
+            EXPECT_LT(place.distance, nearest + 0.002f) << name;
+        }
+    }
+    SkinPlace palm = nearestPlace(skin, *scene.muscle("L Hand").transform, {-0.05f, 0.02f, 0});
+    scene.patient.inChildren<Animator>()->setBool("sits", false);
+    scene.world.run(2);
+    EXPECT_LT(distance(placeNow(skin, palm).point, scene.muscle("L Hand").transform->toWorld({-0.05f, 0.02f, 0})), palm.distance + 0.005f);
+}

@@ -1,0 +1,92 @@
+"""Fits plain shapes to the patient's skin, so that what touches its body touches its skin.
+
+A limb's flesh is a list of capsules, given roughly by hand and then moved, lengthened and thickened until the skin lies on
+them. All in the limb's own axes, metres.
+"""
+
+import struct
+
+import numpy as np
+
+WIDTHS = {"SCALAR": 1, "VEC2": 2, "VEC3": 3, "VEC4": 4, "MAT4": 16}
+KINDS = {5121: np.uint8, 5123: np.uint16, 5125: np.uint32, 5126: np.float32}
+
+
+def numbers(model, binary, index):
+    accessor = model["accessors"][index]
+    width, count = WIDTHS[accessor["type"]], accessor["count"]
+    if "bufferView" not in accessor:
+        result = np.zeros((count, width), np.float32)
+    else:
+        view = model["bufferViews"][accessor["bufferView"]]
+        kind = np.dtype(KINDS[accessor["componentType"]])
+        start = view.get("byteOffset", 0) + accessor.get("byteOffset", 0)
+        result = np.frombuffer(binary, kind, count * width, start).reshape(count, width).copy()
+    return result
+
+
+def skin(model, data):
+    """The bare skin of `body`: middles of its triangles in the game's axes, their areas, and the bone that moves each most."""
+    binary = data[20 + struct.unpack("<I", data[12:16])[0] + 8:]
+    node = next(n for n in model["nodes"] if n["name"] == "body")
+    mesh = model["meshes"][node["mesh"]]
+    joints = [model["nodes"][j]["name"] for j in model["skins"][node["skin"]]["joints"]]
+    names = mesh["extras"]["targetNames"]
+    middles, areas, owners = [], [], []
+    for part in mesh["primitives"]:
+        points = numbers(model, binary, part["attributes"]["POSITION"])
+        for name in ("without_shirt", "without_shorts"):
+            points = points + numbers(model, binary, part["targets"][names.index(name)]["POSITION"])
+        points = points * (-1, 1, 1)
+        weights = np.zeros((len(points), len(joints)))
+        which, shares = (numbers(model, binary, part["attributes"][a]) for a in ("JOINTS_0", "WEIGHTS_0"))
+        for k in range(4):
+            np.add.at(weights, (np.arange(len(points)), which[:, k]), shares[:, k])
+        corners = numbers(model, binary, part["indices"]).reshape(-1, 3)
+        a, b, c = (points[corners[:, i]] for i in range(3))
+        middles.append((a + b + c) / 3)
+        areas.append(np.linalg.norm(np.cross(b - a, c - a), axis=1) / 2)
+        owners.append(weights[corners].sum(1).argmax(1))
+    return np.concatenate(middles), np.concatenate(areas), [joints[i] for i in np.concatenate(owners)]
+
+
+def distance(points, capsules):
+    """From the outside of all capsules together; negative inside. A capsule: its middle, its radius, half its straight part, its axis."""
+    nearest = np.full(len(points), np.inf)
+    for x, y, z, radius, half, axis in capsules:
+        away = points - (x, y, z)
+        axis = int(axis)
+        away[:, axis] -= np.clip(away[:, axis], -abs(half), abs(half))
+        nearest = np.minimum(nearest, np.linalg.norm(away, axis=1) - radius)
+    return nearest
+
+
+def fit(points, areas, capsules):
+    """Tries small changes, and keeps those that bring the skin nearer; folds, ears and the mouth's inside count little."""
+    if len(points) > 1500:
+        chosen = np.random.default_rng(1).choice(len(points), 1500, replace=False, p=areas / areas.sum())
+        points, areas = points[chosen], np.ones(1500)
+
+    low, high, joint = points.min(0), points.max(0), 0.012
+
+    def cost(shapes):
+        d = distance(points, shapes)
+        reach = shapes[:, 3:4] + np.abs(shapes[:, 4:5]) * np.eye(3)[shapes[:, 5].astype(int)]
+        # Beyond the limb's own skin the next one begins; a little of it lies in the joint.
+        beyond = np.maximum(low - joint - shapes[:, :3] + reach, 0) + np.maximum(shapes[:, :3] + reach - high - joint, 0)
+        return (areas * np.minimum(np.abs(d), 0.02) ** 2).sum() / areas.sum() + 0.2 * (beyond**2).sum() + 1e-9 * (shapes[:, 3] < 0.005).sum()
+
+    best = np.array(capsules, float)
+    least, step = cost(best), 0.02
+    while step > 0.0004:
+        better = False
+        for i in range(len(best)):
+            for k in range(5):
+                for way in (step, -step):
+                    tried = best.copy()
+                    tried[i, k] += way
+                    if (now := cost(tried)) < least - 1e-12:
+                        best, least, better = tried, now, True
+        if not better:
+            step /= 2
+    return best, distance(points, best)
