@@ -364,6 +364,15 @@ float Physics::Inside::freePart(BodyState& body, float length) {
 
 // --- sleep
 
+// One of two things that are joined firmly was put elsewhere: they come together without speed, and must not rest before.
+static bool isApart(Joint::State& state) {
+    BodyState *own = state.own(), *other = state.other();
+    if (!own || state.isLoose() || !(state.isRigid() || dynamic_cast<HingeJoint*>(&state.joint))) return false;
+    auto placeOf = [](BodyState& body, const Vector3& anchor) { return (body.now * Pose{anchor * body.body.object().worldScale()}).position; };
+    Vector3 there = other ? placeOf(*other, state.joint.connectedAnchor()) : state.joint.connectedAnchor();
+    return distance(placeOf(*own, state.joint.anchor()), there) > 0.05f;
+}
+
 void Physics::Inside::rest(float length) {
     islands.resize(stirring.size());
     std::iota(islands.begin(), islands.end(), 0);
@@ -390,7 +399,8 @@ void Physics::Inside::rest(float length) {
         for (Joint::State* joint : body.joints)
             for (BodyState* other : joint->listedAt)
                 if (other && other->running && !other->isDynamic()) return false; // held
-        return body.rigid.getLinearVelocity().length2() < linear * linear && body.rigid.getAngularVelocity().length2() < turning * turning;
+        return body.rigid.getLinearVelocity().length2() < linear * linear && body.rigid.getAngularVelocity().length2() < turning * turning &&
+               std::none_of(body.joints.begin(), body.joints.end(), [](Joint::State* joint) { return isApart(*joint); });
     };
     constexpr float patience = 0.5f; // seconds
     std::vector<bool>& restless = restlessIslands;
