@@ -11,6 +11,11 @@
 @property _EmissionColor color 0 0 0 1
 @property _EmissionMap texture white optional
 @property _EmissionIntensity float 1
+@property _BaseMapUv float 0        // 1: this picture lies on the second uv
+@property _MetallicRoughnessMapUv float 0
+@property _BumpMapUv float 0
+@property _OcclusionMapUv float 0
+@property _EmissionMapUv float 0
 @property _Skin float 0             // 1: living skin
 @property _Cutoff float 0.5
 @property _AlphaClip float 0        // 1: holes where alpha is below the cutoff
@@ -40,7 +45,7 @@ void main() {
     vec2 at = uv * _BaseMap_ST.xy + _BaseMap_ST.zw;
     vec4 color = _BaseColor * vertexColor;
 #ifdef HAS_BaseMap
-    color *= texture(_BaseMap, at, _BaseMap_Bias);
+    color *= texture(_BaseMap, mix(at, uv1, _BaseMapUv), _BaseMap_Bias);
 #endif
     if (_AlphaClip > 0.5) {
         if (color.a < _Cutoff) discard;
@@ -56,20 +61,21 @@ void main() {
     s.emission = _EmissionColor.rgb * asLight(vec3(_EmissionIntensity));
     s.skin = _Skin;
 #ifdef HAS_BumpMap
-    vec3 bump = texture(_BumpMap, at, _BumpMap_Bias).xyz * 2.0 - 1.0;
-    s.normal = bentNormal(s.normal, vec3(bump.xy * _BumpScale, bump.z), at);
+    vec2 bumpAt = mix(at, uv1, _BumpMapUv);
+    vec3 bump = texture(_BumpMap, bumpAt, _BumpMap_Bias).xyz * 2.0 - 1.0;
+    s.normal = bentNormal(s.normal, vec3(bump.xy * _BumpScale, bump.z), bumpAt);
 #endif
     if (!gl_FrontFacing) s.normal = -s.normal;
 #ifdef HAS_MetallicRoughnessMap
-    vec4 made = texture(_MetallicRoughnessMap, at, _MetallicRoughnessMap_Bias);
+    vec4 made = texture(_MetallicRoughnessMap, mix(at, uv1, _MetallicRoughnessMapUv), _MetallicRoughnessMap_Bias);
     s.metallic *= made.b;
     s.smoothness = 1.0 - (1.0 - _Smoothness) * made.g;
 #endif
 #ifdef HAS_OcclusionMap
-    s.occlusion = mix(1.0, texture(_OcclusionMap, at, _OcclusionMap_Bias).r, _OcclusionStrength);
+    s.occlusion = mix(1.0, texture(_OcclusionMap, mix(at, uv1, _OcclusionMapUv), _OcclusionMap_Bias).r, _OcclusionStrength);
 #endif
 #ifdef HAS_EmissionMap
-    s.emission *= texture(_EmissionMap, at, _EmissionMap_Bias).rgb;
+    s.emission *= texture(_EmissionMap, mix(at, uv1, _EmissionMapUv), _EmissionMap_Bias).rgb;
 #endif
     s.color = mix(s.color, vec3(0.0), edge * _DissolveColor.a);
     s.emission += edge * _DissolveColor.a * _DissolveColor.rgb;
@@ -83,7 +89,7 @@ void main() {
     dissolve();
     float alpha = _BaseColor.a;
 #ifdef HAS_BaseMap
-    alpha *= texture(_BaseMap, uv * _BaseMap_ST.xy + _BaseMap_ST.zw).a;
+    alpha *= texture(_BaseMap, mix(uv * _BaseMap_ST.xy + _BaseMap_ST.zw, uv1, _BaseMapUv)).a;
 #endif
     if (_AlphaClip > 0.5 && alpha < _Cutoff) discard;
 }

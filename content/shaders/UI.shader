@@ -4,6 +4,12 @@
 @property _Color color 1 1 1 1
 @property _ClipRect vector -1000000 -1000000 1000000 1000000   // least x, y, most x, y on the canvas
 @property _ClipSoftness vector 0 0 0 0
+@property _MaskTex texture white
+@property _MaskX vector 0 0 0 0 // with 1 as its last part: how far across the mask a point of the canvas lies, 0 to 1
+@property _MaskY vector 0 0 0 0
+@property _MaskUv vector 0 0 1 1
+@property _MaskBorder vector 0 0 0 0   // left, bottom, right, top, as parts of the mask
+@property _MaskUvBorder vector 0 0 0 0 // and of its picture
 @property _HoleRect vector 0 0 0 0 // with UI_CLIP_HOLE: least x, y, most x, y in the graphic's own space
 @property _HoleRadius float 0
 @property _HoleSoftness float 0
@@ -22,6 +28,21 @@ void main() {
 }
 @fragment
 in vec2 onCanvas;
+// Where in a picture, whose borders keep their size, a part of the way lies.
+float inPicture(float at, float low, float high, float lowUv, float highUv) {
+    if (at < low) return at / low * lowUv;
+    if (at > 1.0 - high) return 1.0 - (1.0 - at) / high * highUv;
+    return mix(lowUv, 1.0 - highUv, (at - low) / max(1.0 - low - high, 1e-5));
+}
+float insideMask() {
+    vec2 at = vec2(dot(_MaskX.xyz, vec3(onCanvas, 1.0)), dot(_MaskY.xyz, vec3(onCanvas, 1.0)));
+    vec2 pixel = max(fwidth(at), vec2(1e-6)), within = clamp(min(at, 1.0 - at) / pixel + 0.5, 0.0, 1.0);
+    at = clamp(at, 0.0, 1.0);
+    vec2 uvAt = vec2(inPicture(at.x, _MaskBorder.x, _MaskBorder.z, _MaskUvBorder.x, _MaskUvBorder.z),
+                     inPicture(at.y, _MaskBorder.y, _MaskBorder.w, _MaskUvBorder.y, _MaskUvBorder.w));
+    float picture = textureLod(_MaskTex, _MaskUv.xy + uvAt * _MaskUv.zw, 0.0).a;
+    return within.x * within.y * min(picture * 4.0, 1.0); // a faint picture cuts like a strong one
+}
 void main() {
     vec4 color = vertexColor * _Color;
     float kind = uv1.x; // 0 picture, 1 letter, 2 plain
@@ -39,6 +60,7 @@ void main() {
     vec2 within = min(onCanvas - _ClipRect.xy, _ClipRect.zw - onCanvas);
     vec2 shown = clamp(within / max(_ClipSoftness.xy, vec2(1e-4)), 0.0, 1.0);
     color.a *= shown.x * shown.y;
+    if (_MaskX.w > 0.5) color.a *= insideMask();
 #ifdef UI_CLIP_HOLE
     vec2 halfHole = max((_HoleRect.zw - _HoleRect.xy) * 0.5, vec2(0.0));
     float radius = min(_HoleRadius, min(halfHole.x, halfHole.y));

@@ -157,15 +157,22 @@ bool callOperation(SceneObject& receiver, const std::string& name, const Value& 
 }
 
 void callEvents(const Clip& clip, double before, double after, SceneObject& receiver) {
-    if (clip.events.empty() || !(after > before)) return;
+    if (clip.events.empty() || after == before) return;
+    bool isBack = after < before; // then the later ones are heard first
+    if (isBack) std::swap(before, after);
     Ref<SceneObject> alive = receiver;
     bool repeats = clip.loops && clip.length > 0;
     double first = repeats ? std::floor(before / clip.length) : 0, last = repeats ? std::floor(after / clip.length) : 0;
-    for (double loop = std::max(first, last - 100); loop <= last; ++loop) {
-        for (const ClipEvent& event : std::vector<ClipEvent>(clip.events)) {
+    first = std::max(first, last - 100);
+    auto events = clip.events;
+    if (isBack) std::reverse(events.begin(), events.end());
+    for (int round = 0; round <= int(last - first); ++round) {
+        double loop = isBack ? last - round : first + round;
+        for (const ClipEvent& event : events) {
             double at = loop * clip.length + event.time;
-            bool isLast = clip.length > 0 && event.time >= clip.length; // heard in the round that ends, not in the next one
-            if (!alive || (isLast ? at <= before || at > after : at < before || at >= after)) continue;
+            // What lies where two rounds meet is heard in the one that it belongs to.
+            bool isLate = isBack ? event.time > 0 : clip.length > 0 && event.time >= clip.length;
+            if (!alive || (isLate ? at <= before || at > after : at < before || at >= after)) continue;
             if (!callOperation(receiver, event.call, event.value))
                 logWarning("{0} has no component with {1}, which the clip {2} calls", receiver.name(), event.call, clip.name);
         }

@@ -38,7 +38,7 @@ bool ClipPlayer::crossFade(const std::string& name, float seconds) {
     }
     if (seconds <= 0) playing.clear();
     if (playing.size() >= 8) playing.erase(playing.begin());
-    playing.push_back({next, 0, playing.empty() ? 0 : seconds, 0});
+    playing.push_back({next, speed < 0 ? next->length : 0, playing.empty() ? 0 : seconds, 0});
     return true;
 }
 void ClipPlayer::stop() { playing.clear(); }
@@ -73,8 +73,8 @@ void ClipPlayer::advance(float seconds) {
         float share = i == 0 || one.fade <= 0 ? left : left * clamp01(one.faded / one.fade);
         left -= share;
         tree->add(*one.clip, one.clip->wrapped(one.time), share);
-        bool ends = !one.clip->loops && one.time >= one.clip->length;
-        due.push_back({one.clip, before, ends ? one.clip->length + 1e-6 : one.time});
+        double last = speed < 0 ? -1e-6 : one.clip->length + 1e-6;
+        due.push_back({one.clip, before, isOver(one) ? last : one.time});
     }
     tree->finishLayer();
     tree->write();

@@ -60,7 +60,8 @@ void FullBodyIk::solve() {
     if (!isReady()) findBones(); // the body may have been dressed after this was made
     if (!isReady()) return;
     Animator* animator = object().inChildren<Animator>();
-    if (!animator || !animator->isActive() || !animator->controller)
+    bool isAnimated = animator && animator->isActive() && animator->controller; // its legs walk by themselves
+    if (!isAnimated)
         for (auto& [bone, pose] : rest)
             if (bone) bone->setLocalPose(pose.position, pose.rotation);
 
@@ -70,6 +71,7 @@ void FullBodyIk::solve() {
     for (int side = 0; side < 2; ++side)
         if (foot[side]) feet[side] = foot[side]->pose();
     if (headTarget || pelvisTarget) placeTorso();
+    if (!isAnimated && headTarget) walk(feet);
     placeLeg(0, leftLegTarget, feet[0]);
     placeLeg(1, rightLegTarget, feet[1]);
     placeArm(0, leftArmTarget);
@@ -120,6 +122,57 @@ void FullBodyIk::placeTorso() {
         }
     if (!pelvisTarget) pelvis.setPosition(pelvis.position() + goal - head.position());
     head.setRotation(headTarget->rotation() * axes.head);
+}
+
+// A foot stands still until the body has left it behind. `feet` are where they would be below the body.
+void FullBodyIk::walk(Pose (&feet)[2]) {
+    constexpr float turned = 35, lift = 0.05f; // degrees, metres
+    const Clock& clock = world().clock;
+    float passed = std::exchange(steppedIn, clock.frame) == clock.frame ? 0 : clock.frameTime;
+    Vector3 root = bones.root->position();
+    if (passed > 0) bodyWay = projectOnPlane(root - lastRoot, up) / passed;
+    lastRoot = root;
+    float speed = length(bodyWay) / scale, duration = 0.35f / (1 + 0.25f * speed);
+    // Who strolls leaves a foot further behind than who walks, whose other foot is away longer. At rest they come together.
+    float most = scale * (speed > 0.05f ? clamp(0.16f - 0.1f * speed, 0.03f, 0.16f) : 0.03f);
+    const bool stood[2] = {steps[0].way >= 1, steps[1].way >= 1};
+    for (int side = 0; side < 2; ++side) {
+        Foot &foot = steps[side], &other = steps[1 - side];
+        const Pose wanted = feet[side];
+        Vector3 off = wanted.position - foot.stands.position;
+        if (!foot.isKnown || length(off) > scale) foot = {wanted, wanted, wanted, 1, true}; // it was carried there
+        foot.stands.position.y = wanted.position.y;
+        float left = length(projectOnPlane(off, up));
+        if (speed > 0.05f && dot(off, bodyWay) < 0) left = 0; // it was put ahead
+        bool isLeft = left > most || angle(foot.stands.rotation, wanted.rotation) > turned;
+        if (stood[side] && stood[1 - side] && other.way >= 1 && isLeft && passed > 0) {
+            foot.from = foot.stands;
+            foot.way = 0;
+        }
+        if (foot.way < 1) {
+            foot.way = std::min(foot.way + passed / duration, 1.0f);
+            foot.to = {wanted.position + clampLength(bodyWay * duration * 0.5f, 0.3f * scale), wanted.rotation};
+            foot.stands = {lerp(foot.from.position, foot.to.position, smoothStep(0, 1, foot.way)),
+                           slerp(foot.from.rotation, foot.to.rotation, foot.way)};
+            foot.stands.position.y = wanted.position.y;
+        }
+        feet[side] = foot.stands;
+        feet[side].position.y += lift * scale * std::sin(pi * foot.way);
+        liftHeel(side, feet[side]);
+    }
+}
+// The leg that stays behind is too short for a flat foot: it rolls onto its toes.
+void FullBodyIk::liftHeel(int side, Pose& foot) const {
+    using enum HumanBone;
+    SceneObject *thigh = bones[side ? RightThigh : LeftThigh], *calf = bones[side ? RightCalf : LeftCalf];
+    SceneObject* ankle = bones[side ? RightFoot : LeftFoot];
+    if (!thigh || !calf || !ankle) return;
+    Vector3 hip = thigh->position(), level = projectOnPlane(foot.position - hip, up);
+    float leg = (distance(hip, calf->position()) + distance(calf->position(), ankle->position())) * 0.999f;
+    float lowest = hip.y - std::sqrt(std::max(leg * leg - dot(level, level), 0.0f)), lifted = lowest - foot.position.y;
+    if (lifted <= 0) return;
+    foot.position.y = lowest;
+    foot.rotation = angleAxis(std::asin(std::min(lifted / (0.18f * scale), 0.9f)) * toDegrees, bones.root->right()) * foot.rotation;
 }
 
 void FullBodyIk::placeArm(int side, SceneObject* target) {

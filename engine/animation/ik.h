@@ -19,7 +19,8 @@ struct TargetAxes {
 };
 
 // A whole body that follows a headset and controllers. Each frame it starts from what the animation shows, or from the
-// pose it was made in. Parts without a target stay as they are: feet on the ground, arms as the animation has them.
+// pose it was made in. Parts without a target stay as they are: arms as the animation has them, feet on the ground, where
+// they stand until the body has left them behind; then they step after it, one at a time.
 // Targets are turned as `TargetAxes` says.
 class FullBodyIk : public Component {
 public:
@@ -44,9 +45,21 @@ private:
     void placeTorso();
     void placeArm(int side, SceneObject* target);
     void placeLeg(int side, SceneObject* target, const Pose& foot);
+    void walk(Pose (&feet)[2]);
+    void liftHeel(int side, Pose& foot) const;
     bool isReady() const { return !rest.empty() && bones.pelvis && bones.head; }
 
+    struct Foot {
+        Pose stands, from, to;
+        float way = 1; // of the present step; 1: it stands
+        bool isKnown = false;
+    };
+
     std::vector<Rest> rest;
+    Foot steps[2];
+    Vector3 lastRoot{0};
+    uint64_t steppedIn = 0; // a frame
+    Vector3 bodyWay{0};     // metres a second over the ground
     TargetAxes axes;
     Vector3 headAtRest{0}, pelvisAtRest{0}; // below the root
 };

@@ -37,7 +37,8 @@ AnimatedTree& TimelinePlayer::treeOf(SceneObject& object) {
 
 void TimelinePlayer::play() {
     if (!timeline) return;
-    if (std::exchange(isOver, false) || now >= timeline->end()) now = 0; // the next one may be longer
+    double end = timeline->end();
+    if (std::exchange(isOver, false) || (speed < 0 ? now <= 0 : now >= end)) now = speed < 0 ? end : 0; // the next one may be longer
     playing = true;
 }
 void TimelinePlayer::stop() {
@@ -71,9 +72,11 @@ void TimelinePlayer::evaluate() {
 
 void TimelinePlayer::callFrom(double before, double after) {
     auto kept = timeline; // a call may put another one in its place
+    bool isBack = after < before;
     for (size_t i = 0; i < kept->items.size(); ++i) {
-        const TimelineItem item = kept->items[i];
-        if (item.start < before || item.start >= after || item.call.empty()) continue;
+        const TimelineItem item = kept->items[isBack ? kept->items.size() - 1 - i : i];
+        bool isPassed = isBack ? item.start <= before && item.start > after : item.start >= before && item.start < after;
+        if (!isPassed || item.call.empty()) continue;
         if (SceneObject* target = find(item.object)) callOperation(*target, item.call, item.value);
     }
 }
@@ -86,11 +89,12 @@ void TimelinePlayer::advance(float seconds) {
     Keep<Timeline> played = timeline;
     double before = now, end = played->end();
     now += double(seconds) * speed;
-    bool over = now >= end;
-    if (over) now = played->loops && end > 0 ? std::fmod(now, end) : end;
+    bool isBack = speed < 0, over = isBack ? now <= 0 : now >= end;
+    double first = isBack ? end : 0, last = end - first;
+    if (over) now = played->loops && end > 0 ? now - std::floor(now / end) * end : last;
     evaluate();
-    callFrom(before, over ? end + 1e-6 : now);
-    if (over && played->loops && playing && timeline == played) callFrom(0, now);
+    callFrom(before, over ? last + (isBack ? -1e-6 : 1e-6) : now);
+    if (over && played->loops && playing && timeline == played) callFrom(first, now);
     if (over && !played->loops && playing && timeline == played) {
         playing = false;
         isOver = true;

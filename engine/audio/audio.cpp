@@ -2,6 +2,7 @@
 #include "engine/audio/audio.h"
 
 #include "engine/audio/source.h"
+#include "engine/audio/stream.h"
 
 #include <AL/al.h>
 #include <AL/alc.h>
@@ -22,7 +23,7 @@ struct Talking {
 
 // What is filtered together is rendered together: the master group has a renderer, and each group with effects.
 struct Renderer {
-    explicit Renderer(SoundGroup& group) : group(group) {
+    Renderer(SoundGroup& group, std::mutex& mutex) : group(group), mutex(mutex) {
         device = alcLoopbackOpenDeviceSOFT(nullptr);
         const ALCint form[] = {ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT, ALC_FORMAT_TYPE_SOFT, ALC_FLOAT_SOFT,
                                ALC_FREQUENCY, Audio::rate,
@@ -65,6 +66,8 @@ struct Renderer {
     }
 
     Ref<SoundGroup> group;
+    std::mutex& mutex; // the mixer's, for the streams
+    std::vector<SoundStream*> streams;
     Renderer* into = nullptr;
     std::vector<Keep<SoundEffect>> effects;
     std::vector<float> samples;
@@ -84,17 +87,34 @@ struct SoundChannel::Voice {
             source = 0;
             return;
         }
-        alSourcei(source, AL_BUFFER, ALint(renderer.bufferOf(clip)));
         alSourcef(source, AL_ROLLOFF_FACTOR, 0);
         alSourcef(source, AL_MAX_GAIN, 16);
+        if (!clip->file) {
+            alSourcei(source, AL_BUFFER, ALint(renderer.bufferOf(clip)));
+            return;
+        }
+        stream = std::make_unique<SoundStream>(*clip, source);
+        std::lock_guard lock(renderer.mutex);
+        renderer.streams.push_back(stream.get());
     }
     ~Voice() {
         if (!source) return;
+        if (stream) {
+            std::lock_guard lock(renderer.mutex);
+            std::erase(renderer.streams, stream.get());
+        }
         Talking talking(renderer.context);
+        stream.reset();
         alDeleteSources(1, &source);
+    }
+    // With what the mix does meanwhile kept out of the way.
+    template <class Call> auto withStream(Call call) {
+        std::lock_guard lock(renderer.mutex);
+        return call(*stream);
     }
     Renderer& renderer;
     ALuint source = 0;
+    std::unique_ptr<SoundStream> stream;
 };
 
 struct Audio::Mixer {
@@ -124,7 +144,8 @@ struct Audio::Mixer {
         std::lock_guard lock(mutex);
         for (stopEnded(); frames; stopEnded()) {
             constexpr size_t easing = rate * 3 / 1000;
-            size_t now = std::exchange(isEasing, false) ? std::min(frames, easing) : frames;
+            constexpr size_t most = rate / 10; // after which streams are fed again
+            size_t now = std::min(frames, std::exchange(isEasing, false) ? easing : most);
             for (const End& end : ends) now = std::min<size_t>(now, end.at - mixed);
             render(*renderers.front(), now);
             std::copy_n(renderers.front()->samples.data(), now * 2, into);
@@ -142,6 +163,10 @@ struct Audio::Mixer {
         });
     }
     void render(Renderer& renderer, size_t frames) {
+        if (!renderer.streams.empty()) {
+            Talking talking(renderer.context);
+            for (SoundStream* stream : renderer.streams) stream->feed(frames);
+        }
         renderer.samples.resize(frames * 2);
         alcRenderSamplesSOFT(renderer.device, renderer.samples.data(), ALCsizei(frames));
         for (auto& below : renderers) {
@@ -166,7 +191,7 @@ struct Audio::Mixer {
         for (auto& channel : channels)
             for (SoundGroup* g = channel->group; g; g = g->parent)
                 if (!g->effects.empty() && std::none_of(renderers.begin(), renderers.end(), [&](auto& r) { return r->group == g; })) {
-                    auto made = std::make_unique<Renderer>(*g);
+                    auto made = std::make_unique<Renderer>(*g, mutex);
                     std::lock_guard lock(mutex);
                     renderers.push_back(std::move(made));
                 }
@@ -207,11 +232,22 @@ void SoundChannel::setTime(double seconds) {
     moved = true;
 }
 
+float SoundChannel::loudness() const {
+    if (!playing || !clip) return 0;
+    if (clip->file) return streamLoudness;
+    const AudioClip& c = *clip;
+    size_t first = size_t(theTime * c.rate) * size_t(c.channels);
+    size_t below = std::min(c.samples.size(), first + size_t(c.rate / 50 * c.channels));
+    double sum = 0;
+    for (size_t i = first; i < below; ++i) sum += double(c.samples[i]) * c.samples[i];
+    return below > first ? float(std::sqrt(sum / double(below - first))) : 0;
+}
+
 // --- the mix
 
 Audio::Audio(World& world) : world(world), mixer(std::make_unique<Mixer>()) {
     theMaster->name = "Master";
-    mixer->renderers.push_back(std::make_unique<Renderer>(*theMaster));
+    mixer->renderers.push_back(std::make_unique<Renderer>(*theMaster, mixer->mutex));
     world.at(Stage::Sound, [this] { update(); });
 }
 
@@ -301,11 +337,13 @@ void Audio::apply() {
     AudioListener* ears = youngestListener(world);
     Pose pose = ears ? ears->object().pose() : Pose();
     mixer->follow(channels);
+    std::vector<std::unique_ptr<SoundChannel::Voice>> silent;
     {
         std::lock_guard lock(mixer->mutex);
         mixer->ends.clear(); // they name sources that may go now
-        if (!mixer->isEasing) mixer->leaving.clear();
+        if (!mixer->isEasing) silent.swap(mixer->leaving);
     }
+    silent.clear();
 
     for (auto& r : mixer->renderers) {
         Talking talking(r->context);
@@ -315,89 +353,120 @@ void Audio::apply() {
         alListenerfv(AL_ORIENTATION, axes);
     }
 
+    chooseHeard(pose.position);
+    for (auto& channel : channels) apply(*channel, pose.position);
     std::vector<Mixer::End> ends;
-    for (auto& kept : channels) {
-        SoundChannel& c = *kept;
-        if (!c.playing) {
-            mixer->leave(std::move(c.voice));
-            continue;
-        }
-        float volume = c.volume, pitch = c.pitch;
-        auto through = [&](const SoundGroup& g) {
-            volume *= g.mute ? 0 : g.volume * g.trim;
-            pitch *= g.pitch;
-        };
-        for (const SoundGroup* g = c.group; g; g = g->parent)
-            if (g != theMaster) through(*g);
-        through(*theMaster);
-        float distance = engine::distance(c.position, pose.position);
-        volume *= lerp(1, nearness(c, distance), c.spatialBlend);
-
-        bool still = c.paused || !(pitch > 0);
-        if (still && !c.begun) { // it goes on from here
-            mixer->leave(std::move(c.voice));
-            if (clock() >= c.end) c.playing = false;
-            continue;
-        }
-        Renderer& renderer = mixer->rendererOf(c.group ? c.group.get() : theMaster.get());
-        if (!c.voice || &c.voice->renderer != &renderer) {
-            c.moved |= c.voice != nullptr; // it goes on where the other one was
-            c.voice = std::make_unique<SoundChannel::Voice>(renderer, c.clip);
-            c.moved |= c.theTime > 0;
-        }
-        ALuint source = c.voice->source;
-        if (!source) { // more sounds at once than the library mixes: what goes round waits for its turn
-            c.voice.reset();
-            c.playing = c.loop;
-            continue;
-        }
-        Talking talking(renderer.context);
-        alSourcef(source, AL_GAIN, isFinite(volume) ? std::clamp(volume, 0.0f, 16.0f) : 0);
-        alSourcef(source, AL_PITCH, std::clamp(pitch, 0.001f, 100.0f));
-        alSourcei(source, AL_LOOPING, c.loop);
-        bool placed = c.spatialBlend > 0 && isFinite(c.position) && isFinite(c.velocity);
-        alSourcei(source, AL_SOURCE_RELATIVE, !placed);
-        alSourcei(source, AL_SOURCE_SPATIALIZE_SOFT, placed ? AL_TRUE : AL_AUTO_SOFT);
-        set(source, AL_POSITION, placed ? c.position : Vector3(0));
-        set(source, AL_VELOCITY, placed ? c.velocity : Vector3(0));
-        set(source, AL_DIRECTION, c.coneDirection);
-        // Half placed: a source that is so large that it reaches around the head.
-        alSourcef(source, AL_SOURCE_RADIUS, placed ? distance * (1 / std::max(c.spatialBlend, 0.01f) - 1) * 2 : 0);
-
-        if (std::exchange(c.moved, false)) {
-            double last = std::max(0.0, double(c.clip->frames()) - 1);
-            alSourcef(source, AL_SAMPLE_OFFSET, float(std::min(c.theTime * c.clip->rate, last)));
-        }
-        ALint state = 0;
-        alGetSourcei(source, AL_SOURCE_STATE, &state);
-        // One that has just come to its end is not begun again by mistake.
-        if (!still && state != AL_PLAYING && (state != AL_STOPPED || c.begun)) alSourcePlay(source);
-        if (c.end < 1e9) ends.push_back({uint64_t(std::round(std::max(c.end, 0.0) * rate)), renderer.context, source});
-
-        if (std::exchange(c.begun, false) && records)
-            heard.push_back({c.clip->name, clock(), volume, c.spatialBlend > 0, c.position});
-    }
+    for (auto& c : channels)
+        if (c->voice && c->end < 1e9)
+            ends.push_back({uint64_t(std::round(std::max(c->end, 0.0) * rate)), c->voice->renderer.context, c->voice->source});
     std::lock_guard lock(mixer->mutex);
     mixer->ends = std::move(ends);
     mixer->isEasing = !mixer->leaving.empty();
 }
 
+// The library mixes 256 at once, and some of these are fading out. Of more, the loudest are heard.
+void Audio::chooseHeard(const Vector3& ears) {
+    constexpr size_t most = 200;
+    std::vector<SoundChannel*> all;
+    for (auto& channel : channels) {
+        SoundChannel& c = *channel;
+        c.level = c.volume, c.speed = c.pitch;
+        auto through = [&](const SoundGroup& g) {
+            c.level *= g.mute ? 0 : g.volume * g.trim;
+            c.speed *= g.pitch;
+        };
+        for (const SoundGroup* g = c.group; g; g = g->parent)
+            if (g != theMaster) through(*g);
+        through(*theMaster);
+        c.level *= lerp(1, nearness(c, distance(c.position, ears)), c.spatialBlend);
+        if (!isFinite(c.level)) c.level = 0;
+        c.isHeard = true;
+        if (c.playing && !c.paused && c.speed > 0) all.push_back(&c);
+    }
+    if (all.size() <= most) return;
+    auto weight = [](SoundChannel* c) { return c->voice ? c->level * 1.2f : c->level; }; // two that are alike don't take turns
+    std::stable_sort(all.begin(), all.end(), [&](auto* a, auto* b) { return weight(a) > weight(b); });
+    for (size_t i = most; i < all.size(); ++i) all[i]->isHeard = false;
+}
+
+void Audio::apply(SoundChannel& c, const Vector3& ears) {
+    bool still = c.paused || !(c.speed > 0);
+    if (!c.playing || !c.isHeard || (still && !c.begun)) { // it goes on from here
+        if (still && clock() >= c.end) c.playing = false;
+        if (!c.isHeard) c.begun = false;
+        return mixer->leave(std::move(c.voice));
+    }
+    Renderer& renderer = mixer->rendererOf(c.group ? c.group.get() : theMaster.get());
+    if (!c.voice || &c.voice->renderer != &renderer) {
+        c.moved |= c.voice != nullptr || c.theTime > 0 || c.clip->file; // it goes on where the other one was
+        c.voice = std::make_unique<SoundChannel::Voice>(renderer, c.clip);
+    }
+    ALuint source = c.voice->source;
+    if (!source) { // too many at once: it goes on unheard
+        c.begun = false;
+        return c.voice.reset();
+    }
+    SoundStream* stream = c.voice->stream.get();
+    Talking talking(renderer.context);
+    alSourcef(source, AL_GAIN, std::clamp(c.level, 0.0f, 16.0f));
+    alSourcef(source, AL_PITCH, std::clamp(c.speed, 0.001f, 100.0f));
+    if (stream) c.voice->withStream([&](SoundStream& s) { s.setLoops(c.loop); });
+    else alSourcei(source, AL_LOOPING, c.loop);
+    bool placed = c.spatialBlend > 0 && isFinite(c.position) && isFinite(c.velocity);
+    alSourcei(source, AL_SOURCE_RELATIVE, !placed);
+    alSourcei(source, AL_SOURCE_SPATIALIZE_SOFT, placed ? AL_TRUE : AL_AUTO_SOFT);
+    set(source, AL_POSITION, placed ? c.position : Vector3(0));
+    set(source, AL_VELOCITY, placed ? c.velocity : Vector3(0));
+    set(source, AL_DIRECTION, c.coneDirection);
+    // Half placed: a source that is so large that it reaches around the head.
+    alSourcef(source, AL_SOURCE_RADIUS, placed ? distance(c.position, ears) * (1 / std::max(c.spatialBlend, 0.01f) - 1) * 2 : 0);
+
+    ALint state = 0;
+    alGetSourcei(source, AL_SOURCE_STATE, &state);
+    if (stream) c.moved |= state == AL_STOPPED && c.begun; // its file has to begin anew
+    if (std::exchange(c.moved, false)) {
+        double last = std::max(0.0, double(c.clip->frames()) - 1), at = std::min(c.theTime * c.clip->rate, last);
+        if (stream) c.voice->withStream([&](SoundStream& s) { s.goTo(at / c.clip->rate); });
+        else alSourcef(source, AL_SAMPLE_OFFSET, float(at));
+    }
+    // One that has just come to its end is not begun again by mistake.
+    if (!still && state != AL_PLAYING && (state != AL_STOPPED || c.begun)) alSourcePlay(source);
+    if (std::exchange(c.begun, false) && records)
+        heard.push_back({c.clip->name, clock(), c.level, c.spatialBlend > 0, c.position});
+}
+
 void Audio::readBack() {
+    double now = clock(), passed = now - std::exchange(readAt, now);
     for (auto& kept : channels) {
         SoundChannel& c = *kept;
-        if (!c.voice || !c.playing) continue;
+        if (!c.playing) continue;
+        if (!c.voice) {
+            goOnUnheard(c, passed);
+            continue;
+        }
         Talking talking(c.voice->renderer.context);
         ALint state = AL_STOPPED;
-        ALfloat offset = 0;
         alGetSourcei(c.voice->source, AL_SOURCE_STATE, &state);
-        alGetSourcef(c.voice->source, AL_SAMPLE_OFFSET, &offset);
         if (state == AL_STOPPED && !c.begun) {
             c.playing = false;
             c.theTime = c.clip->length();
-        } else if (!c.moved && (state == AL_PLAYING || state == AL_PAUSED)) {
+        } else if (c.moved || (state != AL_PLAYING && state != AL_PAUSED)) {
+            continue;
+        } else if (c.voice->stream) {
+            c.voice->withStream([&](SoundStream& s) { c.theTime = s.time(), c.streamLoudness = s.loudness(); });
+        } else {
+            ALfloat offset = 0;
+            alGetSourcef(c.voice->source, AL_SAMPLE_OFFSET, &offset);
             c.theTime = double(offset) / c.clip->rate;
         }
     }
+}
+void Audio::goOnUnheard(SoundChannel& c, double passed) {
+    if (c.begun || c.paused || !(c.speed > 0)) return;
+    double length = c.clip->length();
+    c.theTime += passed * c.speed;
+    if (c.loop && length > 0) c.theTime = std::fmod(c.theTime, length);
+    if (c.theTime >= length || readAt >= c.end) c.playing = false;
 }
 
 // The card may be unplugged, and another one may come. A game that stands still while another window has the focus is silent.

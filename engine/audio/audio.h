@@ -42,13 +42,16 @@ public:
     bool isPlaying() const { return playing; } // paused or not
     double time() const { return theTime; }    // seconds into the clip
     void setTime(double seconds);
+    float loudness() const; // of the clip itself at this moment, root mean square
 
 private:
     friend class Audio;
     struct Voice;
     std::unique_ptr<Voice> voice; // while it plays
     double theTime = 0;
-    bool playing = false, listed = false, begun = false, moved = false;
+    float level = 0, speed = 1; // with its groups, and as far away as it is
+    float streamLoudness = 0;
+    bool playing = false, listed = false, begun = false, moved = false, isHeard = true;
 };
 
 // A sound that was begun, as a test or a tool wants to know it.
@@ -91,12 +94,16 @@ private:
     void update();
     void followCard();
     void apply();
+    void chooseHeard(const Vector3& ears);
+    void apply(SoundChannel& channel, const Vector3& ears);
     void readBack();
+    void goOnUnheard(SoundChannel& channel, double passed);
     World& world;
     Keep<SoundGroup> theMaster = make<SoundGroup>();
     std::vector<Keep<SoundChannel>> channels;
     std::unique_ptr<Mixer> mixer;
     double owed = 0; // samples that the frames so far have left over
+    double readAt = 0;  // on the audio clock
     double nextTry = 0; // to open the card again
     bool records = false, wantsCard = false;
 };

@@ -10,7 +10,8 @@
 
 namespace engine {
 
-static constexpr size_t mostSamples = 100'000'000; // seventeen minutes in stereo
+static constexpr size_t longest = 10;                 // seconds that are kept decoded, which takes 40 ms
+static constexpr size_t mostSamples = 20'000'000; // of a file that lies about its length
 
 Keep<AudioClip> AudioClip::make(std::string name, std::vector<float> samples, int channels, int rate) {
     if (channels < 1 || channels > 2) throw Error("{0} has {1} channels; one or two can be played", name, channels);
@@ -24,52 +25,77 @@ Keep<AudioClip> AudioClip::make(std::string name, std::vector<float> samples, in
     return clip;
 }
 
-namespace {
-struct Reading { // a file in memory, as the decoder wants it
-    const Bytes& bytes;
+struct ClipReader::Decoder { // a file in memory, as the library wants it
+    std::shared_ptr<const Bytes> bytes;
     sf_count_t at = 0;
-    static Reading& of(void* self) { return *static_cast<Reading*>(self); }
-    static sf_count_t length(void* self) { return sf_count_t(of(self).bytes.size()); }
+    SF_INFO info{};
+    SNDFILE* sound = nullptr;
+
+    static Decoder& of(void* self) { return *static_cast<Decoder*>(self); }
+    static sf_count_t length(void* self) { return sf_count_t(of(self).bytes->size()); }
     static sf_count_t seek(sf_count_t offset, int from, void* self) {
-        Reading& r = of(self);
-        sf_count_t wanted = offset + (from == SEEK_CUR ? r.at : from == SEEK_END ? length(self) : 0);
+        Decoder& d = of(self);
+        sf_count_t wanted = offset + (from == SEEK_CUR ? d.at : from == SEEK_END ? length(self) : 0);
         if (wanted < 0 || wanted > length(self)) return -1;
-        return r.at = wanted;
+        return d.at = wanted;
     }
     static sf_count_t read(void* into, sf_count_t count, void* self) {
-        Reading& r = of(self);
-        count = std::clamp<sf_count_t>(count, 0, length(self) - r.at);
-        if (count > 0) std::memcpy(into, r.bytes.data() + r.at, size_t(count));
-        r.at += count;
+        Decoder& d = of(self);
+        count = std::clamp<sf_count_t>(count, 0, length(self) - d.at);
+        if (count > 0) std::memcpy(into, d.bytes->data() + d.at, size_t(count));
+        d.at += count;
         return count;
     }
     static sf_count_t write(const void*, sf_count_t, void*) { return 0; }
     static sf_count_t tell(void* self) { return of(self).at; }
 };
-}
 
-Keep<AudioClip> AudioClip::decode(const std::vector<uint8_t>& file, std::string name) {
-    std::string_view start(reinterpret_cast<const char*>(file.data()), std::min<size_t>(file.size(), 4));
+ClipReader::ClipReader(std::shared_ptr<const Bytes> file, const std::string& name) : decoder(std::make_unique<Decoder>()) {
+    std::string_view start(reinterpret_cast<const char*>(file->data()), std::min<size_t>(file->size(), 4));
     if (start != "RIFF" && start != "OggS") throw Error("{0} is neither a WAV nor an Ogg file", name);
-    Reading reading{file};
-    SF_VIRTUAL_IO io{Reading::length, Reading::seek, Reading::read, Reading::write, Reading::tell};
-    SF_INFO info{};
-    std::unique_ptr<SNDFILE, int (*)(SNDFILE*)> sound(sf_open_virtual(&io, SFM_READ, &info, &reading), sf_close);
-    if (!sound) throw Error("{0} is no sound: {1}", name, sf_strerror(nullptr));
-    if (info.channels < 1 || info.channels > 2) throw Error("{0} has {1} channels; one or two can be played", name, info.channels);
+    Decoder& d = *decoder;
+    d.bytes = std::move(file);
+    SF_VIRTUAL_IO io{Decoder::length, Decoder::seek, Decoder::read, Decoder::write, Decoder::tell};
+    d.sound = sf_open_virtual(&io, SFM_READ, &d.info, &d);
+    if (!d.sound) throw Error("{0} is no sound: {1}", name, sf_strerror(nullptr));
+}
+ClipReader::~ClipReader() {
+    if (decoder->sound) sf_close(decoder->sound);
+}
+int ClipReader::channels() const { return decoder->info.channels; }
+int ClipReader::rate() const { return decoder->info.samplerate; }
+size_t ClipReader::frames() const { return size_t(std::max<sf_count_t>(decoder->info.frames, 0)); }
 
-    // Piece by piece: the length that a file claims may be a lie.
-    std::vector<float> samples;
-    float piece[8192];
-    while (sf_count_t count = sf_read_float(sound.get(), piece, std::size(piece))) {
-        if (count < 0) break;
-        if (samples.size() + size_t(count) > mostSamples) throw Error("{0} is too long to be kept in memory", name);
-        samples.insert(samples.end(), piece, piece + count);
+size_t ClipReader::read(float* into, size_t frames) {
+    sf_count_t count = std::max<sf_count_t>(sf_readf_float(decoder->sound, into, sf_count_t(frames)), 0);
+    for (float* s = into; s != into + count * channels(); ++s)
+        if (!std::isfinite(*s)) *s = 0;
+    return size_t(count);
+}
+bool ClipReader::goTo(size_t frame) { return sf_seek(decoder->sound, sf_count_t(frame), SEEK_SET) == sf_count_t(frame); }
+
+Keep<AudioClip> AudioClip::decode(const Bytes& bytes, std::string name) {
+    auto file = std::make_shared<const Bytes>(bytes);
+    ClipReader reader(file, name);
+    int channels = reader.channels(), rate = reader.rate();
+    if (channels < 1 || channels > 2) throw Error("{0} has {1} channels; one or two can be played", name, channels);
+    auto clip = make(name, {}, channels, rate);
+
+    std::vector<float> piece(4096 * size_t(channels));
+    size_t frames = reader.frames();
+    if (frames > size_t(rate) * longest && reader.goTo(frames - 1) && reader.read(piece.data(), 1)) {
+        clip->file = std::move(file);
+        clip->fileFrames = frames;
+        return clip;
     }
-    if (samples.empty()) throw Error("{0} holds no sound", name);
-    for (float& s : samples)
-        if (!std::isfinite(s)) s = 0;
-    return make(std::move(name), std::move(samples), info.channels, info.samplerate);
+    // Piece by piece: the length that a file claims may be a lie.
+    reader.goTo(0);
+    while (size_t count = reader.read(piece.data(), 4096)) {
+        if (clip->samples.size() > mostSamples) throw Error("{0} does not say how long it is, and is too long to be kept in memory", name);
+        clip->samples.insert(clip->samples.end(), piece.begin(), piece.begin() + ptrdiff_t(count * size_t(channels)));
+    }
+    if (clip->samples.empty()) throw Error("{0} holds no sound", name);
+    return clip;
 }
 
 static AssetReader readsClips(classOf<AudioClip>, {".wav", ".ogg"}, [](const AssetFile& file) -> Keep<Asset> {

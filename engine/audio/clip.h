@@ -3,11 +3,12 @@
 #include "engine/core/object.h"
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 namespace engine {
 
-// A recorded sound in memory. From content (WAV, Ogg) or made at run time.
+// A recorded sound. From content (WAV, Ogg) or made at run time.
 class AudioClip : public Asset {
 public:
     // Samples are interleaved, -1 to 1; one or two channels.
@@ -18,8 +19,29 @@ public:
     int channels = 1;
     int rate = 48000; // a second
 
-    size_t frames() const { return samples.size() / size_t(channels); }
+    // Music would take 40 MB a minute. A long clip keeps its file, has no samples, and is decoded while it plays.
+    std::shared_ptr<const std::vector<uint8_t>> file;
+    size_t fileFrames = 0;
+
+    size_t frames() const { return file ? fileFrames : samples.size() / size_t(channels); }
     float length() const { return float(double(frames()) / rate); } // seconds
+};
+
+// Decodes a sound file piece by piece.
+class ClipReader {
+public:
+    explicit ClipReader(std::shared_ptr<const std::vector<uint8_t>> file, const std::string& name = "a sound");
+    ~ClipReader();
+
+    int channels() const;
+    int rate() const;
+    size_t frames() const; // as the file has it, which may be a lie
+    size_t read(float* into, size_t frames); // 0 at the end
+    bool goTo(size_t frame);
+
+private:
+    struct Decoder;
+    std::unique_ptr<Decoder> decoder;
 };
 
 }

@@ -55,15 +55,7 @@ void AudioSource::endAt(double audioClock) {
     if (channel) channel->end = audioClock;
 }
 
-float AudioSource::loudness() const {
-    if (!isPlaying() || !channel || !channel->isPlaying()) return 0;
-    const AudioClip& c = *channel->clip;
-    size_t first = size_t(channel->time() * c.rate) * size_t(c.channels);
-    size_t below = std::min(c.samples.size(), first + size_t(c.rate / 50 * c.channels));
-    double sum = 0;
-    for (size_t i = first; i < below; ++i) sum += double(c.samples[i]) * c.samples[i];
-    return below > first ? float(std::sqrt(sum / double(below - first))) * channel->volume : 0;
-}
+float AudioSource::loudness() const { return isPlaying() && channel ? channel->loudness() * channel->volume : 0; }
 
 void AudioSource::onStart() {
     if (playOnStart) play();

@@ -14,6 +14,7 @@ struct SkinMap {
         uint32_t firstTriangle = 0, triangleCount = 0; // of `triangles`
         uint32_t firstVertex = 0, vertexCount = 0;     // of `vertices`
         uint32_t firstBone = 0, boneCount = 0;         // of `bones`
+        uint32_t firstOwner = 0, ownerCount = 0;       // of `owners`
         Vector3 center{0};
         float radius = 0; // with all that blend shapes may add
     };
@@ -25,7 +26,7 @@ struct SkinMap {
     std::vector<Patch> patches;
     std::vector<Triangle> triangles;
     std::vector<uint32_t> vertices, firstWeights; // the latter for each vertex of the mesh
-    std::vector<int> bones;
+    std::vector<int> bones, owners; // those that move anything of a patch, and those that move a triangle of it most
     uint32_t version = 0, form = 0;
 
     void build(const Mesh& mesh);
@@ -39,7 +40,7 @@ private:
 }
 
 void SkinMap::build(const Mesh& mesh) {
-    patches.clear(), triangles.clear(), vertices.clear(), bones.clear();
+    patches.clear(), triangles.clear(), vertices.clear(), bones.clear(), owners.clear();
     firstWeights.assign(mesh.vertices.size(), 0);
     bool hasBones = mesh.bonesPerVertex.size() == mesh.vertices.size();
     for (size_t v = 1; hasBones && v < firstWeights.size(); ++v) firstWeights[v] = firstWeights[v - 1] + mesh.bonesPerVertex[v - 1];
@@ -83,6 +84,10 @@ void SkinMap::addPatch(const Mesh& mesh, std::span<const uint32_t> list) {
         }
     }
     patch.vertexCount = uint32_t(vertices.size()) - patch.firstVertex;
+    patch.firstOwner = uint32_t(owners.size());
+    for (const Triangle& triangle : std::span(triangles).subspan(patch.firstTriangle))
+        if (std::find(owners.begin() + patch.firstOwner, owners.end(), triangle.owner) == owners.end()) owners.push_back(triangle.owner);
+    patch.ownerCount = uint32_t(owners.size()) - patch.firstOwner;
     if (mesh.bonesPerVertex.size() == mesh.vertices.size())
         for (size_t i = patch.firstVertex; i < vertices.size(); ++i)
             for (uint32_t k = 0; k < mesh.bonesPerVertex[vertices[i]]; ++k) {
@@ -153,7 +158,7 @@ static const SkinMap& mapOf(const Ref<Mesh>& mesh) {
 }
 
 // Those that hang on the limb's own bone, but not beyond the next limb.
-static std::vector<bool> bonesOf(const SkinnedMeshRenderer& skin, SceneObject& limb) {
+static std::vector<bool> findBones(const SkinnedMeshRenderer& skin, SceneObject& limb) {
     static const Class* body = Class::find("engine.Body"); // physics is no business of this room
     std::vector<const std::string*> others;
     limb.visit([&](SceneObject& part) {
@@ -169,6 +174,22 @@ static std::vector<bool> bonesOf(const SkinnedMeshRenderer& skin, SceneObject& l
             }
     if (std::ranges::find(mine, true) == mine.end()) mine.assign(mine.size(), true);
     return mine;
+}
+
+static const std::vector<bool>& bonesOf(const SkinnedMeshRenderer& skin, SceneObject& limb) {
+    struct Known {
+        Ref<SceneObject> limb;
+        std::vector<Ref<SceneObject>> bones;
+        std::vector<bool> mine;
+    };
+    static PerWorld<std::vector<Known>> limbs; // that were touched before
+    auto& list = *limbs;
+    for (Known& known : list)
+        if (known.limb == &limb && known.bones == skin.bones) return known.mine;
+    std::erase_if(list, [](auto& known) { return !known.limb; });
+    constexpr size_t most = 200;
+    if (list.size() >= most) list.clear();
+    return list.emplace_back(Known{limb, skin.bones, findBones(skin, limb)}).mine;
 }
 
 namespace {
@@ -256,18 +277,23 @@ SkinPlace placeNow(SkinnedMeshRenderer& skin, const SkinPlace& place) {
     return placeOn(Bent(skin), place.triangle, place.shares);
 }
 
+static bool isAmong(const std::vector<bool>& mine, int bone) { return bone < 0 || size_t(bone) >= mine.size() || mine[size_t(bone)]; }
+
 // How near each patch may come at most: each of its bones carries it somewhere, and its skin lies between.
-static size_t measureReach(const Bent& skin, const Vector3& point, std::vector<float>& reach) {
+static size_t measureReach(const Bent& skin, const std::vector<bool>& mine, const Vector3& point, std::vector<float>& reach) {
     const SkinMap& map = skin.map;
     float scale = length(Vector3(skin.pose[0][0]));
     size_t nearest = 0;
-    reach.assign(map.patches.size(), 0);
+    reach.assign(map.patches.size(), std::numeric_limits<float>::infinity());
     for (size_t i = 0; i < map.patches.size(); ++i) {
         const SkinMap::Patch& patch = map.patches[i];
+        auto owners = std::span(map.owners).subspan(patch.firstOwner, patch.ownerCount);
+        if (std::ranges::none_of(owners, [&](int bone) { return isAmong(mine, bone); })) continue;
         Vector3 low(1e30f), high(-1e30f);
         for (uint32_t k = 0; k < std::max(patch.boneCount, 1u); ++k) {
             size_t bone = patch.boneCount ? size_t(map.bones[patch.firstBone + k]) : 0;
-            Vector3 center(skin.pose[bone < skin.pose.size() ? bone : 0] * Vector4(patch.center, 1));
+            const Matrix& m = skin.pose[bone < skin.pose.size() ? bone : 0];
+            Vector3 center = Vector3(m[0]) * patch.center.x + Vector3(m[1]) * patch.center.y + Vector3(m[2]) * patch.center.z + Vector3(m[3]);
             low = glm::min(low, center), high = glm::max(high, center);
         }
         reach[i] = distance(point, glm::clamp(point, low, high)) - patch.radius * scale;
@@ -280,8 +306,8 @@ SkinPlace nearestPlace(SkinnedMeshRenderer& renderer, SceneObject& limb, const V
     if (!renderer.sharedMesh || renderer.sharedMesh->vertices.empty()) return {};
     Bent skin(renderer);
     const SkinMap& map = skin.map;
-    std::vector<bool> mine = bonesOf(renderer, limb);
-    auto isMine = [&](const SkinMap::Triangle& t) { return t.owner < 0 || size_t(t.owner) >= mine.size() || mine[size_t(t.owner)]; };
+    const std::vector<bool>& mine = bonesOf(renderer, limb);
+    auto isMine = [&](const SkinMap::Triangle& triangle) { return isAmong(mine, triangle.owner); };
     auto own = std::ranges::find_if(renderer.bones, [&](auto& bone) { return bone && bone->name() == limb.name(); });
     // The limb may be ahead of what is shown; its bone is not.
     Vector3 wanted = own != renderer.bones.end() ? (*own)->toWorld(point) : limb.toWorld(point);
@@ -292,7 +318,6 @@ SkinPlace nearestPlace(SkinnedMeshRenderer& renderer, SceneObject& limb, const V
     static thread_local std::vector<float> reach;
     auto look = [&](const SkinMap::Patch& patch) {
         auto triangles = std::span(map.triangles).subspan(patch.firstTriangle, patch.triangleCount);
-        if (std::ranges::none_of(triangles, isMine)) return;
         places.clear();
         for (uint32_t vertex : std::span(map.vertices).subspan(patch.firstVertex, patch.vertexCount)) places.push_back(skin.place(vertex));
         for (const SkinMap::Triangle& triangle : triangles) {
@@ -303,8 +328,8 @@ SkinPlace nearestPlace(SkinnedMeshRenderer& renderer, SceneObject& limb, const V
             if (away < best.distance) best.triangle = int(triangle.number), best.shares = shares, best.distance = away;
         }
     };
-    size_t first = measureReach(skin, wanted, reach);
-    if (!map.patches.empty()) look(map.patches[first]);
+    size_t first = measureReach(skin, mine, wanted, reach);
+    if (!map.patches.empty()) look(map.patches[first]); // the nearest one first spares most others
     for (size_t i = 0; i < map.patches.size(); ++i)
         if (i != first && reach[i] < best.distance) look(map.patches[i]);
     if (best.triangle < 0) return {};

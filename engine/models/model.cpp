@@ -161,8 +161,16 @@ void MeshParts::readTargets(const Gltf& file, const Json& primitive, size_t firs
     }
 }
 
+static std::optional<size_t> firstSkin(const Gltf& file, size_t mesh) {
+    for (size_t i = 0; i < file.count("nodes"); ++i)
+        if (const Json& node = file.item("nodes", i); Gltf::index(node, "mesh") == mesh && node.contains("skin")) return Gltf::index(node, "skin");
+    return {};
+}
+
 Keep<Mesh> Model::mesh(const std::string& part) const {
-    size_t number = find("meshes", part);
+    size_t colon = part.starts_with(':') ? part.find(':', 1) : std::string::npos;
+    size_t number = find("meshes", part.substr(0, colon));
+    auto hangsOn = colon == std::string::npos ? firstSkin(file, number) : find("skins", part.substr(colon));
     const Json& from = file.item("meshes", number);
     MeshParts parts;
     for (const Json& primitive : from.at("primitives")) parts.read(file, primitive);
@@ -185,10 +193,8 @@ Keep<Mesh> Model::mesh(const std::string& part) const {
     }
     if (!parts.tangents.empty()) mesh->tangents = std::move(parts.tangents);
 
-    for (size_t i = 0; i < file.count("nodes"); ++i) { // the bones are those of the skin that it is shown with
-        const Json& node = file.item("nodes", i);
-        if (parts.bones.empty() || Gltf::index(node, "mesh") != number || !node.contains("skin")) continue;
-        const Json& skin = file.item("skins", *Gltf::index(node, "skin"));
+    if (!parts.bones.empty() && hangsOn) {
+        const Json& skin = file.item("skins", *hangsOn);
         size_t joints = skin.at("joints").size();
         std::vector<Matrix> poses(joints, Matrix(1));
         if (auto matrices = Gltf::index(skin, "inverseBindMatrices")) {
@@ -205,7 +211,6 @@ Keep<Mesh> Model::mesh(const std::string& part) const {
                 if (size_t(bone) >= joints) file.fail("a mesh hangs on a joint that is not there");
         mesh->setFourBones(parts.bones);
         mesh->bindPoses = std::move(poses);
-        break;
     }
     const Json names = from.contains("extras") && from["extras"].is_object() ? from["extras"].value("targetNames", Json::array()) : Json::array();
     for (size_t i = 0; i < parts.shapes.size(); ++i) {
@@ -241,7 +246,8 @@ static bool isColour(const Gltf& file, size_t image) {
 Keep<Material> Model::material(const std::string& part) const {
     const Json& from = file.item("materials", find("materials", part));
     const Json extensions = from.value("extensions", Json::object());
-    auto material = Material::of(extensions.contains("KHR_materials_unlit") ? "Unlit" : "Lit");
+    bool isUnlit = extensions.contains("KHR_materials_unlit");
+    auto material = Material::of(isUnlit ? "Unlit" : "Lit");
     material->name = from.value("name", std::string());
     const Json surface = from.value("pbrMetallicRoughness", Json::object());
     auto color = [&](const Json& at, const char* name, std::vector<float> usual) {
@@ -267,7 +273,8 @@ Keep<Material> Model::material(const std::string& part) const {
             texture->wrapU = wrap("wrapS"), texture->wrapV = wrap("wrapT");
             if (how.value("magFilter", 9729) == 9728) texture->filter = FilterMode::Point;
         }
-        if (info->value("texCoord", 0) != 0) logWarning("{0}: the {1} of {2} lies on a second uv, which is not drawn", file.name, name, material->name);
+        if (int set = info->value("texCoord", 0); set == 1 && !isUnlit) material->setFloat(std::string(property) + "Uv", 1);
+        else if (set != 0) logWarning("{0}: the {1} of {2} lies on uv {3}, which is not drawn", file.name, name, material->name, set);
         const Json more = info->value("extensions", Json::object()).value("KHR_texture_transform", Json());
         if (more.is_object()) {
             auto scale = more.value("scale", std::vector<float>{1, 1}), offset = more.value("offset", std::vector<float>{0, 0});
@@ -397,6 +404,7 @@ Json Model::Tree::renderer(size_t node, size_t mesh) const {
     for (float& weight : weights) weight *= 100;
     if (!weights.empty()) made["blendShapeWeights"] = weights;
     if (auto skin = Gltf::index(from, "skin")) {
+        if (skin != firstSkin(file, mesh)) made["sharedMesh"]["asset"] = place(file, mesh) + ":" + std::to_string(*skin);
         Json bones = Json::array();
         for (size_t joint : file.item("skins", *skin).at("joints").get<std::vector<size_t>>()) {
             if (joint >= parents.size()) file.fail("a skin has a joint that is not there");

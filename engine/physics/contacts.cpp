@@ -106,6 +106,16 @@ void Physics::Inside::report() {
 // Both sides hear of it: the components on the collider's object, and those on its body's.
 void Physics::Inside::tell(TouchingPair& touch, Callbacks what, bool end) {
     if (world.isQuitting()) return;
+    // One of those who hear of a beginning may end it. The others then hear neither of it nor of its end.
+    bool begins = !end && (what == Callbacks::Contact || what == Callbacks::Trigger);
+    std::vector<Ref<Component>> heard;
+    const auto* heardBefore = touch.heardSoFar;
+    struct Round {
+        TouchingPair& touch;
+        const std::vector<Ref<Component>>* outer;
+        ~Round() { touch.heardSoFar = outer; }
+    } round{touch, heardBefore};
+    if (begins) touch.heardSoFar = &heard;
     for (bool first : {true, false}) {
         Collider *own = first ? touch.a.get() : touch.b.get(), *other = first ? touch.b.get() : touch.a.get();
         if (!own || !other) return;
@@ -134,7 +144,9 @@ void Physics::Inside::tell(TouchingPair& touch, Callbacks what, bool end) {
         if (Body* body = own->body(); body && &body->object() != &own->object()) gather(body->object());
         Ref<Collider> present = other; // a listener may end it
         for (auto& listener : listeners) {
-            if (!listener || !present) continue;
+            if (!listener || !present || (begins && !touch.told)) continue;
+            if (end && heardBefore && std::find(heardBefore->begin(), heardBefore->end(), listener) == heardBefore->end()) continue;
+            if (begins) heard.push_back(listener);
             guarded("a report of touching", [&] {
                 switch (what) {
                 case Callbacks::Contact: end ? listener->onContactEnd(contact) : listener->onContactBegin(contact); break;

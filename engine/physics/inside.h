@@ -114,6 +114,7 @@ struct TouchingPair {
     uint64_t seenIn = 0;
     Vector3 impulse{0}, relativeVelocity{0}; // as a feels and sees it
     std::vector<ContactPoint> points; // for a
+    const std::vector<Ref<Component>>* heardSoFar = nullptr; // while its beginning goes round
 };
 
 // Says when a pair that somebody listens to has parted.

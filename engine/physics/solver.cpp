@@ -75,6 +75,11 @@ struct RowBuilder {
             finish(*row, 0);
         }
     }
+    // A spring whose end was put elsewhere brings it home, and does not shoot it: 30 m/s is a fast throw.
+    static float homing(float pull, float stiff, bool turning) {
+        float most = turning ? FLT_MAX : 30 * stiff;
+        return std::clamp(-pull, -most, most);
+    }
     void soft(const btVector3& axis, bool turning, float error, JointDrive drive, float velocity = 0) {
         // A long step calms a spring by itself, and the game's springs are made for that: smaller steps do it on purpose.
         drive.damper += drive.spring * (solver.times.wholeStep - h) / 2;
@@ -88,7 +93,7 @@ struct RowBuilder {
         row->softness = 1 / (h * stiff);
         row->most = std::min(drive.maxForce * h, FLT_MAX);
         row->least = -row->most;
-        finish(*row, (drive.damper * velocity - drive.spring * error) / stiff);
+        finish(*row, (drive.damper * velocity + homing(drive.spring * error, stiff, turning)) / stiff);
     }
     // Keeps a value from passing a limit: above it, or, with `below`, under it.
     void limit(const btVector3& axis, bool turning, float beyond, bool below, float bounce, const JointSpring& spring) {
@@ -105,7 +110,7 @@ struct RowBuilder {
         if (spring.spring > 0) {
             float stiff = h * spring.spring + spring.damper;
             row->softness = 1 / (h * stiff);
-            aim = -spring.spring * beyond / stiff;
+            aim = homing(spring.spring * beyond, stiff, turning) / stiff;
         } else if (bounce > 0 && speed > 0.02f && beyond + speed * h > 0) {
             aim = -bounce * speed;
         }

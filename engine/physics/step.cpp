@@ -457,6 +457,14 @@ static bool staysPut(BodyState& body) {
     }
     return moved < most;
 }
+// One of two things that are joined firmly was put elsewhere: they come together without speed, and must not rest before.
+static bool isApart(Joint::State& state) {
+    BodyState *own = state.own(), *other = state.other();
+    if (!own || state.isLoose() || !(state.isRigid() || dynamic_cast<HingeJoint*>(&state.joint))) return false;
+    auto placeOf = [](BodyState& body, const Vector3& anchor) { return (body.now * Pose{anchor * body.body.object().worldScale()}).position; };
+    Vector3 there = other ? placeOf(*other, state.joint.connectedAnchor()) : state.joint.connectedAnchor();
+    return distance(placeOf(*own, state.joint.anchor()), there) > 0.05f;
+}
 
 void Physics::Inside::rest(float length) {
     for (BodyState* body : stirring) body->rigid.setUserIndex(0);
@@ -470,7 +478,8 @@ void Physics::Inside::rest(float length) {
                 if (other && other->running && !other->isDynamic()) return false; // held
         if (body.joints.empty() && body.rigid.getUserIndex()) return staysPut(body);
         constexpr float still = 0.0003f; // a spring creeps home slowly, and what floats freely never rests
-        return body.rigid.getLinearVelocity().length2() < still * still && body.rigid.getAngularVelocity().length2() < still * still;
+        return body.rigid.getLinearVelocity().length2() < still * still && body.rigid.getAngularVelocity().length2() < still * still &&
+               std::none_of(body.joints.begin(), body.joints.end(), [](Joint::State* joint) { return isApart(*joint); });
     };
     constexpr float patience = 0.5f, longPatience = 1.5f; // seconds
     for (size_t i = 0; i < islandCount; ++i) {

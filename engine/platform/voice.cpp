@@ -77,7 +77,7 @@ Task<void> ScriptedVoice::logOut() {
 
 Task<void> ScriptedVoice::join(std::string channel, VoiceCapability, std::optional<VoiceDistance> distance, VoiceChannelOptions) {
     return ask((distance ? "join near " : "join ") + channel, [this, channel] {
-        channels[channel];
+        if (!channels.try_emplace(channel).second) return;
         onJoined(channel);
         if (channels.contains(channel)) enter(channel, ownName, ownId);
     });

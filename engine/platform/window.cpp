@@ -2,6 +2,7 @@
 
 #include "engine/input/input.h"
 #include "engine/platform/platform.h"
+#include "engine/ui/screen_density.h"
 
 #include <SDL.h>
 
@@ -63,6 +64,8 @@ Window::Window(World& world, const std::string& title, int width, int height) {
     SDL_DisplayMode mode{};
     if (SDL_GetCurrentDisplayMode(SDL_GetWindowDisplayIndex(state->window), &mode) == 0 && mode.refresh_rate > 0)
         platform.refreshRate = float(mode.refresh_rate);
+    float density = 0;
+    if (SDL_GetDisplayDPI(SDL_GetWindowDisplayIndex(state->window), &density, nullptr, nullptr) == 0 && density > 0) screenDensity() = density;
     world.at(Stage::Input, [&world, state = std::weak_ptr(state)] {
         if (auto open = state.lock()) open->read(world);
     }, -3);

@@ -7,8 +7,10 @@ namespace engine {
 
 // --- where they aim: the animation tells it once in a frame, or in a few; steps come at times of their own
 
+// But for what rounding adds when the whole figure moves.
 static bool isSame(const Pose& a, const Pose& b) {
-    return distance(a.position, b.position) < 2e-5f && std::abs(glm::dot(a.rotation, b.rotation)) > 1 - 1e-8f;
+    Quaternion other = glm::dot(a.rotation, b.rotation) < 0 ? -b.rotation : b.rotation;
+    return distance(a.position, b.position) < 2e-5f && glm::length(a.rotation - other) < 5e-6f;
 }
 
 void Course::see(const Pose& pose, double now, float frame) {

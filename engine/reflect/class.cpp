@@ -1,7 +1,7 @@
 #include "engine/reflect/class.h"
 
 #include "engine/core/thread.h"
-#include "engine/reflect/describe.h"
+#include "engine/reflect/extend.h"
 
 #include <algorithm>
 #include <cmath>
@@ -26,6 +26,11 @@ Registration::Registration(std::string_view name, const std::type_info& info, st
     : name(replaceAll(std::string(name), "::", ".")), info(info), valueNames(names), values(std::move(values)),
       next(firstRegistration()) {
     firstRegistration() = this;
+}
+
+MoreMembers*& MoreMembers::first() {
+    static MoreMembers* first = nullptr;
+    return first;
 }
 
 class Registry {
@@ -84,6 +89,8 @@ public:
         target.line.push_back(&target);
         byType[r.info] = &target;
         r.describe(target);
+        for (MoreMembers* more = MoreMembers::first(); more; more = more->next)
+            if (more->info == r.info) more->describe(target);
         return target;
     }
 };

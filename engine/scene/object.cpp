@@ -143,7 +143,7 @@ void SceneObject::updateActive() {
         Component* c = ref.get();
         if (!c || c->object().activeInTree != now) continue;
         if (now) {
-            wake(*c);
+            c->owner->wake(*c);
         } else {
             if (c->hasRoutines) c->stopRoutines(); // its coroutines that another one runs go on
             theWorld.sleep(*c);

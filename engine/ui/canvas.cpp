@@ -3,6 +3,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/ui/label.h"
 #include "engine/ui/panels.h"
+#include "engine/ui/screen_density.h"
 
 #include <cmath>
 
@@ -75,6 +76,12 @@ void Canvas::onEnable() {
 void Canvas::onDisable() { Panels::changed(object()); }
 void Canvas::onTreeChange() { redrawBelow(object()); }
 
+struct Density {
+    float value = 96;
+};
+static PerWorld<Density> density;
+float& screenDensity() { return density->value; }
+
 void CanvasScaler::apply(Canvas& canvas) {
     canvas.referencePixelsPerUnit = referencePixelsPerUnit;
     if (canvas.mode() == CanvasMode::World) {
@@ -84,6 +91,10 @@ void CanvasScaler::apply(Canvas& canvas) {
         return;
     }
     canvas.scaleFactor = scaleFactor;
+    if (uiScaleMode == Mode::ConstantPhysicalSize) { // a unit is a point, 72 to an inch; pictures are drawn for 96 pixels
+        canvas.scaleFactor = screenDensity() / 72;
+        canvas.referencePixelsPerUnit = referencePixelsPerUnit * 72 / 96;
+    }
     if (uiScaleMode != Mode::ScaleWithScreenSize) return;
     Rect pixels = canvas.pixelRect();
     float across = pixels.width / std::max(referenceResolution.x, 1.0f), upright = pixels.height / std::max(referenceResolution.y, 1.0f);

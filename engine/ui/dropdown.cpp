@@ -2,6 +2,7 @@
 
 #include "engine/scene/template.h"
 #include "engine/ui/button.h"
+#include "engine/ui/scroll_view.h"
 #include "engine/ui/toggle.h"
 
 #include <algorithm>
@@ -69,6 +70,11 @@ void Dropdown::Show() {
     frame.setSize(1, std::min(frame.size().y, wanted));
     auto& panel = canvas->root().rectangle();
     if (panel.object().toLocal(frame.worldCorners()[0]).y < panel.rect().y) frame.flipAlong(1, false, false); // no room below
+    if (auto* view = shown.inChildren<ScrollView>(); view && view->content && wanted > 0) { // to the chosen line
+        float seen = (view->viewport ? *view->viewport : frame).size().y, hidden = wanted - seen;
+        float before = margin / 2 + height * (float(std::max(chosen, 0)) + 0.5f) - seen / 2;
+        if (hidden > 0) view->setVerticalNormalizedPosition(1 - clamp01(before / hidden));
+    }
     addBlocker(canvas->root());
 }
 

@@ -3,6 +3,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/input/input.h"
 #include "engine/ui/panels.h"
+#include "engine/ui/selectable.h"
 
 #include <algorithm>
 
@@ -242,7 +243,7 @@ void ScreenInput::press(PointerEvent& data) {
     data.delta = Vector2(0);
     data.pointerPressRaycast = data.pointerCurrentRaycast;
 
-    if (EventSystem* system = *EventSystem::current; system && handlerAbove<SelectHandler>(over) != system->currentSelectedGameObject())
+    if (EventSystem* system = *EventSystem::current; system && !KeepsSelection::at(over) && handlerAbove<SelectHandler>(over) != system->currentSelectedGameObject())
         system->SetSelectedGameObject(nullptr);
 
     Ref<SceneObject> clicks = handlerAbove<PointerClickHandler>(over), drags = handlerAbove<DragHandler>(over);

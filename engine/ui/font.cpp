@@ -3,6 +3,7 @@
 #include "engine/content/content.h"
 #include "engine/graphics/texture.h"
 #include "engine/ui/label.h"
+#include "engine/ui/letter_shape.h"
 
 #include <cstdlib>
 
@@ -22,6 +23,15 @@ FT_Library library() {
         return library;
     }();
     return made;
+}
+
+// Eight times slower than our own way, but sure of itself where strokes lie over each other.
+std::optional<LetterShape> drawnByLibrary(FT_GlyphSlot slot) {
+    if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL) || !slot->bitmap.width || FT_Render_Glyph(slot, FT_RENDER_MODE_SDF)) return {};
+    const FT_Bitmap& bitmap = slot->bitmap;
+    LetterShape shape{slot->bitmap_left, slot->bitmap_top, int(bitmap.width), int(bitmap.rows), {}};
+    for (int i = 0; i < shape.height; ++i) shape.pixels.insert(shape.pixels.end(), bitmap.buffer + i * bitmap.pitch, bitmap.buffer + i * bitmap.pitch + shape.width);
+    return shape;
 }
 }
 
@@ -56,17 +66,17 @@ struct Font::Face {
         glyph.isKnown = true;
         glyph.advance = float(slot->linearHoriAdvance) / 65536 / letterSize;
         if (!slot->outline.n_points) return glyph;
-        if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL) || !slot->bitmap.width || FT_Render_Glyph(slot, FT_RENDER_MODE_SDF)) return glyph;
-        const FT_Bitmap& bitmap = slot->bitmap;
-        int width = int(bitmap.width), height = int(bitmap.rows);
-        if (width >= pageSize || height >= pageSize) return glyph;
+        auto shape = LetterShape::of(slot->outline, spread);
+        if (!shape) shape = drawnByLibrary(slot);
+        if (!shape || shape->width >= pageSize || shape->height >= pageSize) return glyph;
+        int width = shape->width, height = shape->height;
         makeRoom(width + 1, height + 1);
         glyph.page = int(pages.size()) - 1;
         Bytes& pixels = pages.back()->writeData();
-        for (int i = 0; i < height; ++i) // the bitmap's first row is its upper one
-            std::copy_n(bitmap.buffer + i * bitmap.pitch, width, pixels.begin() + (y + height - 1 - i) * pageSize + x);
+        for (int i = 0; i < height; ++i) // a texture's first row is its lower one
+            std::copy_n(shape->pixels.begin() + i * width, width, pixels.begin() + (y + height - 1 - i) * pageSize + x);
         constexpr float size = letterSize, side = pageSize;
-        glyph.place = {float(slot->bitmap_left) / size, float(slot->bitmap_top - height) / size, float(width) / size, float(height) / size};
+        glyph.place = {float(shape->left) / size, float(shape->top - height) / size, float(width) / size, float(height) / size};
         glyph.uv = {float(x) / side, float(y) / side, float(width) / side, float(height) / side};
         x += width + 1;
         return glyph;

@@ -2,6 +2,7 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/ui/layout.h"
+#include "engine/ui/letters_ahead.h"
 #include "engine/ui/selectable.h"
 
 #include <algorithm>
@@ -22,6 +23,7 @@ void Panels::layOut() {
         if (canvas.isActive()) canvas.placeOnScreen();
     });
     relayoutChanged(world);
+    drawAwaitedLetters();
     // What is laid out may change the size of others, which then have their turn too.
     for (int round = 0; round < 8 && !waiting.empty(); ++round) {
         auto now = std::move(waiting);
@@ -214,7 +216,7 @@ void CanvasDrawing::collect(SceneObject& object, Inherited from) {
         add(*graphic, own);
     }
     if (auto* rectangle = mask || shape ? object.get<Rectangle>() : nullptr)
-        from.clip = clipFor(*rectangle, from.matrix, mask ? mask->padding : Vector4(0), mask ? mask->softness : Vector2(0), from.clip);
+        from.clip = clipFor(*rectangle, from.matrix, mask, shape ? graphic : nullptr, from.clip);
     Inherited below = from;
     for (size_t i = 0; i < object.children().size(); ++i) {
         SceneObject& child = *object.children()[i];
@@ -223,25 +225,76 @@ void CanvasDrawing::collect(SceneObject& object, Inherited from) {
     }
 }
 
-int CanvasDrawing::clipFor(const Rectangle& rectangle, const Matrix& matrix, Vector4 padding, Vector2 softness, int outer) {
+// Read from what the graphic shows: one picture, or one whose borders keep their size.
+MaskShape MaskShape::of(Graphic& graphic) {
+    MaskShape shape{graphic.rectangle().rect()};
+    auto& meshes = graphic.meshes();
+    if (meshes.size() != 1 || !meshes[0].texture || meshes[0].isText || meshes[0].vertices.empty()) return shape;
+    shape.texture = meshes[0].texture;
+    for (int axis : {0, 1}) {
+        std::map<float, float> edges; // where on the mask, and where in the picture
+        for (const UiVertex& v : meshes[0].vertices) edges[v.position[axis]] = v.uv[axis];
+        auto [start, from] = *edges.begin();
+        auto [end, to] = *edges.rbegin();
+        (axis == 0 ? shape.place.x : shape.place.y) = start;
+        (axis == 0 ? shape.place.width : shape.place.height) = end - start;
+        (axis == 0 ? shape.uv.x : shape.uv.y) = from;
+        (axis == 0 ? shape.uv.width : shape.uv.height) = to - from;
+        if (edges.size() != 4 || to == from) continue;
+        auto low = std::next(edges.begin()), high = std::next(low);
+        shape.border[axis] = (low->first - start) / (end - start);
+        shape.border[axis + 2] = (end - high->first) / (end - start);
+        shape.uvBorder[axis] = (low->second - from) / (to - from);
+        shape.uvBorder[axis + 2] = (to - high->second) / (to - from);
+    }
+    return shape;
+}
+
+int CanvasDrawing::clipFor(const Rectangle& rectangle, const Matrix& matrix, const RectMask* mask, Graphic* picture, int outer) {
+    Vector4 padding = mask ? mask->padding : Vector4(0);
     Rect r = rectangle.rect();
-    Vector3 a = transformPoint(matrix, {r.x + padding.x, r.y + padding.y, 0});
-    Vector3 b = transformPoint(matrix, {r.x + r.width - padding.z, r.y + r.height - padding.w, 0});
-    Vector2 low = glm::min(Vector2(a), Vector2(b)), high = glm::max(Vector2(a), Vector2(b));
+    r = {r.x + padding.x, r.y + padding.y, std::max(0.0f, r.width - padding.x - padding.z), std::max(0.0f, r.height - padding.y - padding.w)};
+    Clip clip;
+    if (outer >= 0) clip = clips[size_t(outer)];
+    Bounds bounds = Bounds::between({r.x, r.y, 0}, {r.x + r.width, r.y + r.height, 0}).transformed(matrix);
+    Vector2 low(bounds.min()), high(bounds.max());
     if (outer >= 0) {
-        const Clip& around = clips[size_t(outer)];
-        low = glm::max(low, Vector2(around.rect.x, around.rect.y));
-        high = glm::min(high, Vector2(around.rect.x + around.rect.width, around.rect.y + around.rect.height));
-        softness = glm::max(softness, around.softness);
+        low = glm::max(low, Vector2(clip.rect.x, clip.rect.y));
+        high = glm::min(high, Vector2(clip.rect.x + clip.rect.width, clip.rect.y + clip.rect.height));
     }
     high = glm::max(high, low);
-    clips.push_back({{low.x, low.y, high.x - low.x, high.y - low.y}, softness});
+    clip.rect = {low.x, low.y, high.x - low.x, high.y - low.y};
+    if (mask) clip.softness = glm::max(mask->softness, clip.softness);
+
+    bool isTurned = std::abs(matrix[0][1]) > 1e-4f * std::abs(matrix[0][0]) || std::abs(matrix[1][0]) > 1e-4f * std::abs(matrix[1][1]);
+    MaskShape shape = picture ? MaskShape::of(*picture) : MaskShape{r};
+    if (isTurned || shape.texture) {
+        clip.hasShape = true;
+        clip.shape = shape;
+        glm::mat2 sides(Vector2(matrix[0]) * shape.place.width, Vector2(matrix[1]) * shape.place.height);
+        if (std::abs(glm::determinant(sides)) > 1e-12f) {
+            sides = glm::inverse(sides);
+            Vector2 corner(transformPoint(matrix, {shape.place.x, shape.place.y, 0}));
+            clip.toShape = Matrix(Vector4(sides[0], 0, 0), Vector4(sides[1], 0, 0), {0, 0, 1, 0}, Vector4(-(sides * corner), 0, 1));
+        }
+    }
+    clips.push_back(clip);
     return int(clips.size()) - 1;
 }
 
 // --- its mesh
 
-static const Property pictureProperty("_MainTex"), fontProperty("_FontTex"), clipProperty("_ClipRect"), softnessProperty("_ClipSoftness");
+static const Property pictureProperty("_MainTex"), fontProperty("_FontTex"), clipProperty("_ClipRect"), softnessProperty("_ClipSoftness"),
+    shapeProperty("_MaskTex"), shapeX("_MaskX"), shapeY("_MaskY"), shapeUv("_MaskUv"), shapeBorder("_MaskBorder"), shapeUvBorder("_MaskUvBorder");
+
+static void setShape(PropertyBlock& block, const MaskShape& shape, const Matrix& to) {
+    block.setTexture(shapeProperty, shape.texture ? shape.texture.get() : &Texture::white());
+    block.setVector(shapeX, {to[0][0], to[1][0], to[3][0], 1});
+    block.setVector(shapeY, {to[0][1], to[1][1], to[3][1], 0});
+    block.setVector(shapeUv, {shape.uv.x, shape.uv.y, shape.uv.width, shape.uv.height});
+    block.setVector(shapeBorder, shape.border);
+    block.setVector(shapeUvBorder, shape.uvBorder);
+}
 
 Material& Panels::material() {
     if (!common) common = Material::of("UI");
@@ -279,6 +332,7 @@ void CanvasDrawing::buildMesh() {
         }
         block.setVector(clipProperty, {clip.rect.x, clip.rect.y, clip.rect.x + clip.rect.width, clip.rect.y + clip.rect.height});
         block.setVector(softnessProperty, {clip.softness, 0, 0});
+        if (clip.hasShape) setShape(block, clip.shape, clip.toShape * batches.back().matrix);
     };
     for (Item& item : items) {
         Graphic& graphic = *item.graphic;

@@ -5,6 +5,16 @@
 
 namespace engine {
 
+// How a mask cuts: where its picture is not transparent.
+struct MaskShape {
+    Rect place; // in the space of the mask's object
+    Keep<Texture> texture; // none: all of the place
+    Rect uv{0, 0, 1, 1};
+    Vector4 border{0}, uvBorder{0}; // left, bottom, right, top, as parts of the place and of the picture
+    static MaskShape of(Graphic& graphic);
+    bool operator==(const MaskShape&) const = default;
+};
+
 // How a canvas is drawn, or a graphic that stands in the world alone: one mesh, with a submesh for each change of texture,
 // clip or material. A frame in which nothing has changed only looks at version numbers.
 class CanvasDrawing : public Counted {
@@ -14,6 +24,10 @@ public:
     struct Clip {
         Rect rect; // in the canvas's space
         Vector2 softness{0};
+        // Of a mask that is turned or has a picture: the innermost one cuts by its shape, those around it by their rectangle.
+        bool hasShape = false;
+        Matrix toShape{1}; // from the canvas to 0 to 1 within its place
+        MaskShape shape;
         bool operator==(const Clip&) const = default;
     };
     struct Item {
@@ -59,7 +73,7 @@ private:
     Inherited fromGroupsAbove();
     void add(Graphic& graphic, const Inherited& from);
     void collect(SceneObject& object, Inherited from);
-    int clipFor(const Rectangle& rectangle, const Matrix& matrix, Vector4 padding, Vector2 softness, int outer);
+    int clipFor(const Rectangle& rectangle, const Matrix& matrix, const RectMask* mask, Graphic* shape, int outer);
     void buildMesh();
 
     // Groups and masks have plain fields: what they were when the items were gathered.

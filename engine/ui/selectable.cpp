@@ -69,7 +69,7 @@ void Selectable::OnPointerExit(PointerEvent&) {
 }
 void Selectable::OnPointerDown(PointerEvent& data) {
     if (data.button != PointerButton::Left) return;
-    if (IsInteractable() && navigation.mode != Navigation::Mode::None) Select();
+    if (IsInteractable() && navigation.mode != Navigation::Mode::None && !KeepsSelection::at(&object())) Select();
     isPointerDown = true;
     refreshState();
 }
@@ -166,6 +166,7 @@ using engine::Selectable;
 DESCRIBE_ENUM(engine::Selectable::Transition, None, ColorTint, SpriteSwap, Animation);
 DESCRIBE_ENUM(engine::Selectable::State, Normal, Highlighted, Pressed, Selected, Disabled);
 DESCRIBE_ENUM(engine::Selectable::Navigation::Mode, None, Horizontal, Vertical, Automatic, Explicit);
+DESCRIBE(engine::KeepsSelection, engine::Component) {}
 DESCRIBE(engine::Selectable::Colors, engine::Record) {
     field<&Self::normalColor>("normalColor");
     field<&Self::highlightedColor>("highlightedColor");

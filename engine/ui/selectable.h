@@ -5,6 +5,12 @@
 
 namespace engine {
 
+// On a control or a panel of them: a press there leaves the selected field selected, as whoever types on them wants it.
+class KeepsSelection : public Component {
+public:
+    static bool at(const SceneObject* object) { return object && object->inParents<KeepsSelection>(); }
+};
+
 // The base of all that is pressed, dragged or chosen.
 class Selectable : public Component,
                    public PointerEnterHandler,

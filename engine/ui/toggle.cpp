@@ -22,6 +22,11 @@ void ToggleGroup::SetAllTogglesOff(bool tell) {
         if (toggle) toggle->set(false, tell);
     allowSwitchOff = former;
 }
+void ToggleGroup::onStart() {
+    if (allowSwitchOff || AnyTogglesOn()) return;
+    auto first = std::find_if(toggles.begin(), toggles.end(), [](auto& toggle) { return bool(toggle); });
+    if (first != toggles.end()) (*first)->setIsOn(true);
+}
 void ToggleGroup::turnedOn(Toggle& chosen, bool tell) {
     auto all = toggles;
     for (auto& toggle : all)

@@ -13,6 +13,7 @@ public:
     bool AnyTogglesOn() const;
     std::vector<Ref<Toggle>> ActiveToggles() const;
     void SetAllTogglesOff(bool tell = true);
+    void onStart() override; // one that may not be empty begins with its first toggle on
 
 private:
     friend class Toggle;

@@ -39,6 +39,14 @@ SceneObject& SnapZone::SnapRefTransform() {
     return *_snapRefTransform;
 }
 
+// Where an item belongs that came with a zone: in its scene, so that it ends with that, but on nothing that moves.
+static SceneObject* groundOf(SceneObject& zone) {
+    SceneObject* ground = &zone.root();
+    for (SceneObject* o = &zone; o; o = o->parent())
+        if (o->get<Body>()) ground = o->parent();
+    return ground == &zone ? nullptr : ground;
+}
+
 void SnapZone::onStart() {
     UpdateHelper = object().root().inChildren<SnapZoneUpdater>(true);
     if (UpdateHelper) UpdateHelper->RegisterSnapZone(this);
@@ -47,8 +55,8 @@ void SnapZone::onStart() {
     Ref<Grabbable> first = StartingItem ? StartingItem : std::exchange(HeldItem, nullptr);
     if (!first) return;
     if (first->object().parent() == &object()) { // content built it in
-        first->object().setParent(nullptr);
-        first->UpdateOriginalParent(nullptr);
+        first->object().setParent(groundOf(object()));
+        first->UpdateOriginalParent();
     }
     first->object().setPosition(object().position());
     Keep<AudioClip> sound = std::exchange(SoundOnSnap, nullptr); // it lies there from the beginning
@@ -237,7 +245,7 @@ Grabbable* SnapZone::ReleaseAll() {
     item->setEnabled(true);
     if (!item->BeingHeld) {
         if (heldItemRigid) heldItemRigid->setKinematic(heldItemWasKinematic);
-        item->object().setParent(nullptr);
+        item->ResetParent();
     }
     playSound(SoundOnUnsnap);
     if (gZone) gZone->RemoveNearbyGrabbable(item);
@@ -270,7 +278,10 @@ bool SnapZone::CanBeRemoved() {
 void SnapZone::duplicate(Grabbable& item) {
     Pose place{object().position(), noRotation};
     SceneObject& copy = Template::of(item.object())->instantiate(world(), nullptr, &place);
-    GrabGrabbable(copy.get<Grabbable>(), true);
+    copy.setParent(item.object().parent());
+    auto* twin = copy.get<Grabbable>();
+    if (twin) twin->UpdateOriginalParent();
+    GrabGrabbable(twin, true);
 }
 void SnapZone::GrabEquipped(Grabber* grabber) {
     if (!grabber || !HeldItem || !CanBeRemoved()) return;

@@ -153,4 +153,5 @@ DESCRIBE(Hestan::HestanIKPlayerScale, Component) {
     field<&Self::ik>("ik");
     field<&Self::scaleMlp>("scaleMlp");
     field<&Self::ScalePlayerInput>("ScalePlayerInput");
+    method<&Self::ScaleRoot>("ScaleRoot");
 }

@@ -49,9 +49,10 @@ private:
     engine::Ref<engine::Animator> animator;
 };
 
-// Makes a whole body as tall as the player, on a button or the Enter key.
+// Makes a whole body as tall as the player, on a button or the Enter key; the player's rig may ask for it, too.
 class HestanIKPlayerScale : public engine::Component {
 public:
+    virtual void ScaleRoot() {}
     engine::Ref<engine::FullBodyIk> ik;
     float scaleMlp = 1;
     ControllerBinding ScalePlayerInput = ControllerBinding::AButtonDown;

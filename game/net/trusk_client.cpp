@@ -75,3 +75,12 @@ void TruskSender::sendDatagram(ByteView datagram) {
 }
 
 }
+
+using namespace Varnholt::Framework;
+DESCRIBE(Varnholt::Framework::TruskSender, TruskNetworkBase) {
+    method<&Self::DoConnect>("DoConnect");
+    method<&Self::Dispose>("Dispose");
+    method<&Self::SendMessage>("SendMessage");
+    method<&Self::StartAllThread>("StartAllThread");
+    method<&Self::StopAllThread>("StopAllThread");
+}

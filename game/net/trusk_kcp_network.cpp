@@ -107,15 +107,10 @@ void TruskKcpNetwork::queueMessages() {
 }
 
 using namespace Varnholt::Framework;
-DESCRIBE(Varnholt::Framework::TruskKcpNetwork, TruskNetworkBase) {
+DESCRIBE(Varnholt::Framework::TruskKcpNetwork, TruskSender) {
     constructor<int, int, bool, bool>();
     field<&Self::bUDP>("bUDP");
     property<&Self::dropPackage, &Self::setDropPackage>("dropPackage");
     method<&Self::Connect>("Connect");
-    method<&Self::DoConnect>("DoConnect");
-    method<&Self::Dispose>("Dispose");
-    method<&Self::SendMessage>("SendMessage");
-    method<&Self::StartAllThread>("StartAllThread");
-    method<&Self::StopAllThread>("StopAllThread");
     method<&Self::AdjustWindowSize>("AdjustWindowSize");
 }

@@ -44,12 +44,7 @@ void TruskTcpNetwork::DoReceive(CustomDataStruct::StreamBuffer& stream, int& len
 }
 
 using namespace Varnholt::Framework;
-DESCRIBE(Varnholt::Framework::TruskTcpNetwork, TruskNetworkBase) {
+DESCRIBE(Varnholt::Framework::TruskTcpNetwork, TruskSender) {
     constructor<int, int>();
     method<&Self::Connect>("Connect");
-    method<&Self::DoConnect>("DoConnect");
-    method<&Self::Dispose>("Dispose");
-    method<&Self::SendMessage>("SendMessage");
-    method<&Self::StartAllThread>("StartAllThread");
-    method<&Self::StopAllThread>("StopAllThread");
 }

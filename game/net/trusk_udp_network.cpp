@@ -51,12 +51,7 @@ void TruskUdpNetwork::ReceiveThread() {
 }
 
 using namespace Varnholt::Framework;
-DESCRIBE(Varnholt::Framework::TruskUdpNetwork, TruskNetworkBase) {
+DESCRIBE(Varnholt::Framework::TruskUdpNetwork, TruskSender) {
     constructor<int, int>();
     method<&Self::Connect>("Connect");
-    method<&Self::DoConnect>("DoConnect");
-    method<&Self::Dispose>("Dispose");
-    method<&Self::SendMessage>("SendMessage");
-    method<&Self::StartAllThread>("StartAllThread");
-    method<&Self::StopAllThread>("StopAllThread");
 }

@@ -4,6 +4,7 @@
 #include "engine/input/input.h"
 #include "engine/physics/jump.h"
 #include "game/controls/input_bridge.h"
+#include "game/hands/character_ik.h"
 #include "game/player/player_gravity.h"
 #include "game/player/player_teleport.h"
 #include "game/player/smooth_locomotion.h"
@@ -203,7 +204,7 @@ void HestanPlayerController::UpdatePlayerHeight(bool isAsked) {
     float height = GetPlayerHeight();
     if (!isFinite(height) || height <= 0) return; // a headset on the floor measures nobody
     playerHeight = height;
-    auto* shown = object().inChildren<ScaledBody>(true);
+    auto* shown = object().inChildren<HestanIKPlayerScale>(true);
     if (allowPlayerHeightAdjust) {
         playerScaleUpdate = true;
         camRigScaleValue = (shown ? shown->scaleMlp : 1) * modelCurrentHeight / playerHeight;
@@ -273,10 +274,6 @@ DESCRIBE_ENUM(Hestan::PlayerControllerType, CharacterController, Rigidbody);
 DESCRIBE(Hestan::ClimbingBody, Component) {
     field<&Self::ClimbingCapsuleHeight>("ClimbingCapsuleHeight");
     field<&Self::ClimbingCapsuleCenter>("ClimbingCapsuleCenter");
-}
-DESCRIBE(Hestan::ScaledBody, Component) {
-    field<&Self::scaleMlp>("scaleMlp");
-    method<&Self::ScaleRoot>("ScaleRoot");
 }
 DESCRIBE(Hestan::HestanPlayerController, Component) {
     field<&Self::ScalePlayerInput>("ScalePlayerInput");

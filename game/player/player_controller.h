@@ -17,13 +17,6 @@ public:
     float ClimbingCapsuleHeight = 0.5f, ClimbingCapsuleCenter = -0.25f; // metres
     virtual bool GrippingAtLeastOneClimbable() { return false; }
 };
-// The shown body, which may be scaled in place of the rig.
-class ScaledBody : public engine::Component {
-public:
-    float scaleMlp = 1;
-    virtual void ScaleRoot() {}
-};
-
 // Looks down from an object's origin, which may have sunk a little into the ground: `way` is then below 0.
 engine::Hit groundBelow(const engine::SceneObject& from, uint32_t layers, float& way);
 

@@ -2,6 +2,7 @@
 
 #include "engine/content/content.h"
 #include "engine/reflect/json.h"
+#include "engine/ui/letters_ahead.h"
 #include "game/base/logger.h"
 
 using namespace engine;
@@ -32,6 +33,14 @@ static MultiLangData readTable(const std::string& name) {
     return table;
 }
 
+// The tables wait until somebody wants them; their letters are drawn while the player sees the waiting screen.
+void MultiLangManager::Startup() {
+    guarded("the letters of the string tables", [this] {
+        for (auto& name : multiLangJsonFileNames)
+            if (auto file = content().resource<TextAsset>("multilang/" + name)) drawLettersAhead(*Font::standard(), file->text);
+    });
+    initState = Varnholt::Framework::InitState::Inited;
+}
 void MultiLangManager::LoadMultiLang() {
     for (auto& name : multiLangJsonFileNames) multiLangDatas.push_back(readTable(name));
 }

@@ -21,7 +21,7 @@ public:
     std::vector<MultiLangData> multiLangDatas; // in the order of the names
 
     bool IsInitialized() override { return initState == Varnholt::Framework::InitState::Inited; }
-    void Startup() override { initState = Varnholt::Framework::InitState::Inited; }
+    void Startup() override;
     void LoadMultiLang(); // adds to those that are there
     std::string GetMultiLangValue(const std::string& id, int multiLang) const; // the id where there is no text
 };

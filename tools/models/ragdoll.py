@@ -49,6 +49,9 @@ FLESH = {
 }
 
 
+SOLE = 0.016  # metres above the floor
+
+
 def flesh(places, model, data):
     """Capsules for each kind of limb, fitted to the left one."""
     parents = {model["nodes"][child]["name"]: node["name"] for node in model["nodes"] for child in node.get("children", [])}
@@ -60,6 +63,8 @@ def flesh(places, model, data):
         return bone
 
     points, areas, owners = fit.skin(model, data)
+    # Soles that press on the floor would cost as much as all the rest of a standing patient.
+    points[:, 1] = np.maximum(points[:, 1], SOLE)
     owners = np.array([limb_of(bone) for bone in owners])
     made = {}
     for kind, rough in FLESH.items():

@@ -15,6 +15,7 @@ function desk:begin()
     -- A controller's stick either walks or teleports. Here each has its own keys, and the emulator walks by itself.
     engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(Hestan.LocomotionType.Teleport, false)
     engine.Load("input/locomotion", engine.InputAction):Disable() -- so there is nothing to choose
+    engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
 end
 
 function desk:update()

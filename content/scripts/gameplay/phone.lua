@@ -9,6 +9,7 @@ end
 function phone:enter()
     if self.controls or not is_phone() then return end
     self.controls = engine.Instantiate("player/phone")
+    engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
     local held = { Left = false, Right = false }
     for side in pairs(held) do
         local button = self.controls:Find("Controls/" .. side .. "Hand"):GetComponent("engine.Toggle")

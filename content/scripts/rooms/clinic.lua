@@ -16,11 +16,7 @@ end
 
 function clinic:enter()
     self.oxygen, self.paid, self.cured, self.touched, self.owed = REST, false, false, false, nil
-    local view = engine.FindComponent(Hestan.ScreenFader)
-    if view then -- nobody sees the patient fall onto its stool
-        view:SetSceneAlpha(1, true)
-        app.timers:after(0.6, function() view:DoFadeOut() end)
-    end
+    self:open_view()
     self:call_patient()
     self:prepare_oximeter()
     self:fill_board()
@@ -30,6 +26,17 @@ end
 function clinic:leave()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
     AudioManager.Instance:Stop("event:/gameplay/room")
+end
+
+-- Out of the notice's light the room appears once the patient sits in it.
+function clinic:open_view()
+    local view = engine.FindComponent(Hestan.ScreenFader)
+    if not view then return end
+    local usual = view.FadeColor
+    view.FadeColor = engine.Color(0.81, 0.91, 0.89)
+    view:SetSceneAlpha(1, true)
+    app.timers:after(0.4, function() view:DoFadeOut() end)
+    app.timers:after(1.2, function() view.FadeColor = usual end)
 end
 
 -- The patient sits down on the stool, before the player.

@@ -264,6 +264,80 @@ TEST(ClipPlayer, FadesFromOneClipToTheNext) {
     EXPECT_FALSE(player.play("fly"));
 }
 
+TEST(ClipPlayer, CallsWhatLiesAtTheEndsForwardsAndBackwards) {
+    Figure f;
+    f.animator.setEnabled(false);
+    Bell& bell = f.body.add<Bell>();
+    auto clip = moves("press", 1, "Arm", false);
+    clip->events = {{.time = 0, .call = "Ring", .value = "a"}, {.time = 0.5f, .call = "Ring", .value = "b"}, {.time = 1, .call = "Ring", .value = "c"}};
+    ClipPlayer& player = f.body.add<ClipPlayer>();
+    player.clip = clip;
+    struct {
+        float speed;
+        bool loops;
+        double seconds;
+        const char* rung;
+        float armAt;
+    } cases[] = {{1, false, 1.5, "abc", 1}, {-1, false, 1.5, "cba", 0}, {1, true, 1.9, "abcab", 0.9f}, {-1, true, 1.9, "cbacb", 0.1f}, {-30, false, 0.1, "cba", 0}};
+    for (auto& c : cases) {
+        clip->loops = c.loops;
+        player.speed = c.speed;
+        player.play();
+        f.world.run(c.seconds);
+        EXPECT_EQ(std::exchange(bell.rung, {}), c.rung) << c.speed << c.loops;
+        EXPECT_NEAR(f.armAt(), c.armAt, 1e-3) << c.speed << c.loops;
+        EXPECT_EQ(player.isPlaying(), c.loops);
+        player.stop();
+    }
+}
+
+TEST(ClipPlayer, AFadeFromWhatHasEndedBeginsWhereThatEnded) {
+    Figure f;
+    f.animator.setEnabled(false);
+    ClipPlayer& player = f.body.add<ClipPlayer>();
+    player.clips = {moves("sit", 1, "Arm", false), moves("stand", 0, "Arm")};
+    player.play("sit");
+    f.world.run(0.9);
+    player.crossFade("stand", 0.4f); // it ends meanwhile
+    float before = f.armAt();
+    for (int i = 0; i < 25; ++i) {
+        f.world.frames(1);
+        EXPECT_LT(std::abs(f.armAt() - before), 0.08f) << i;
+        before = f.armAt();
+    }
+    EXPECT_NEAR(before, 0, 1e-3);
+}
+
+TEST(Timeline, AnotherOneStartsFromItsBeginningAndOneCanRunBack) {
+    Figure f;
+    Bell& bell = f.body.add<Bell>();
+    auto brief = make<Timeline>(), lengthy = make<Timeline>();
+    brief->items = {{.start = 0, .clip = moves("nod", 1, "Arm", false)}};
+    lengthy->length = 3;
+    lengthy->items = {{.start = 0, .call = "Ring", .value = "a"}, {.start = 2.5f, .call = "Ring", .value = "b"}};
+    TimelinePlayer& player = f.body.add<TimelinePlayer>();
+    int stops = 0;
+    player.onStopped.add([&](TimelinePlayer*) { ++stops; });
+    player.timeline = brief;
+    player.play();
+    f.world.run(1.2);
+    player.timeline = lengthy;
+    player.play();
+    f.world.run(0.1);
+    EXPECT_EQ(bell.rung, "a");
+    f.world.run(3);
+    EXPECT_EQ(std::exchange(bell.rung, {}), "ab");
+    EXPECT_EQ(stops, 2);
+    player.speed = -1;
+    player.play();
+    f.world.run(2.9);
+    EXPECT_TRUE(player.isPlaying());
+    f.world.run(0.2);
+    EXPECT_EQ(bell.rung, "ba");
+    EXPECT_FALSE(player.isPlaying());
+    EXPECT_EQ(stops, 3);
+}
+
 TEST(Timeline, ShowsItsItemsAndSaysWhenItStops) {
     Figure f;
     SceneObject& glass = f.world.create("Glass", &f.body);

@@ -54,6 +54,21 @@ TEST(Tween, EndsSilentlyWithItsTarget) {
     EXPECT_EQ(world.logged("tween"), 0u);
 }
 
+TEST(Tween, MayBeStartedAgainByWhoHearsItsEnd) {
+    TestWorld world;
+    SceneObject& tray = world.create("Tray");
+    int rounds = 0;
+    auto flight = tweens::position(tray, {1, 0, 0}, 0.1f);
+    flight->onComplete.add([&] {
+        if (++rounds < 3) flight->restart();
+    });
+    world.run(0.25);
+    EXPECT_TRUE(flight->isActive());
+    world.run(0.2);
+    EXPECT_EQ(rounds, 3);
+    EXPECT_FALSE(flight->isActive());
+}
+
 TEST(Tween, LoopsInThreeWays) {
     TestWorld world;
     struct {

@@ -1,6 +1,9 @@
 #include "engine/audio/source.h"
 #include "tests/support/test_world.h"
 
+#include <SDL2/SDL.h>
+#include <sndfile.h>
+
 #include <thread>
 
 using namespace engine;
@@ -159,6 +162,161 @@ TEST(Audio, ASoundCardMixesWhileTheGameWorks) {
     EXPECT_FALSE(song->isPlaying());
     EXPECT_GE(audio.clock(), 0.2);
     unsetenv("SDL_AUDIODRIVER");
+}
+
+TEST(Audio, AnotherCardTakesOverAndAnUnseenGameIsSilent) {
+    setenv("SDL_AUDIODRIVER", "dummy", 1);
+    TestWorld world;
+    Audio& audio = world.part<Audio>();
+    ASSERT_TRUE(audio.openDevice());
+    auto goesOn = [&] {
+        double before = audio.clock();
+        for (int i = 0; i < 500 && audio.clock() - before < 0.05; ++i) {
+            world.frames(1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return audio.clock() - before >= 0.05;
+    };
+    EXPECT_TRUE(goesOn());
+    for (SDL_AudioDeviceID card = 2; card < 20; ++card) SDL_CloseAudioDevice(card); // its plug is pulled
+    EXPECT_TRUE(goesOn());
+    world.runsInBackground = false;
+    world.setFocus(false);
+    world.frames(1);
+    EXPECT_FALSE(goesOn());
+    world.setFocus(true);
+    EXPECT_TRUE(goesOn());
+    unsetenv("SDL_AUDIODRIVER");
+}
+
+TEST(Audio, NothingClicksWhenItPausesOrStops) {
+    TestWorld world;
+    Audio& audio = world.part<Audio>();
+    audio.record();
+    auto clip = tone(5, 200);
+    for (int i = 0; i < 5; ++i) {
+        auto channel = make<SoundChannel>(*clip);
+        audio.play(*channel);
+        world.run(0.1, 0.011f);
+        channel->paused = true;
+        world.run(0.1, 0.011f);
+        channel->paused = false;
+        world.run(0.1, 0.011f);
+        if (i == 0) channel->end = audio.clock() + 100;
+        channel->stop();
+        world.run(0.1, 0.011f);
+    }
+    float highest = 0;
+    for (size_t i = 2; i < audio.recording.size(); ++i) highest = std::max(highest, std::abs(audio.recording[i] - audio.recording[i - 2]));
+    EXPECT_LT(highest, 0.08f); // the tone itself moves by 0.013
+}
+
+TEST(Audio, OfTooManySoundsTheLoudOnesAreHeard) {
+    TestWorld world;
+    Audio& audio = world.part<Audio>();
+    audio.record();
+    std::vector<Keep<SoundChannel>> drops;
+    auto drop = tone(4);
+    for (int i = 0; i < 400; ++i) drops.push_back(audio.playAt(*drop, {}, 0.0001f, 0));
+    world.run(0.5);
+    auto alarm = audio.playAt(*tone(1), {}, 1, 0);
+    world.run(0.5);
+    EXPECT_GT(audio.loudness(0.6, 0.9), 0.2f);
+    EXPECT_EQ(audio.playingCount(), 401u);
+    for (auto& channel : drops) channel->volume = channel == drops.back() ? 1 : 0; // it comes near: in the middle of its clip
+    world.run(1);
+    EXPECT_NEAR(drops.back()->time(), 2, 0.03);
+    EXPECT_GT(audio.loudness(1.6, 1.9), 0.2f);
+    world.run(2.1);
+    EXPECT_EQ(audio.playingCount(), 0u);
+}
+
+// Grows louder with each minute.
+static Bytes march(bool isOgg, int seconds, int rate) {
+    std::filesystem::path path = files::temporaryFolder("march") / "march";
+    SF_INFO info{};
+    info.channels = 1, info.samplerate = rate;
+    info.format = isOgg ? SF_FORMAT_OGG | SF_FORMAT_VORBIS : SF_FORMAT_WAV | SF_FORMAT_PCM_16;
+    SNDFILE* file = sf_open(path.c_str(), SFM_WRITE, &info);
+    std::vector<float> second(size_t(rate), 0);
+    for (int s = 0; s < seconds; ++s) {
+        for (int i = 0; i < rate; ++i) second[size_t(i)] = 0.05f * float(1 + s / 60) * std::sin(2 * pi * 400 * float(i) / float(rate));
+        sf_writef_float(file, second.data(), rate);
+    }
+    sf_close(file);
+    Bytes bytes = files::readBytes(path);
+    std::filesystem::remove_all(path.parent_path());
+    return bytes;
+}
+
+TEST(Audio, MusicIsDecodedWhileItPlays) {
+    TestWorld world;
+    Audio& audio = world.part<Audio>();
+    audio.record();
+    auto clip = AudioClip::decode(march(false, 1200, 8000), "march");
+    EXPECT_EQ(clip->length(), 1200);
+    EXPECT_TRUE(clip->samples.empty());
+    auto now = [&] { return audio.loudness(audio.clock() - 0.1, audio.clock()); };
+    auto channel = make<SoundChannel>(*clip);
+    audio.play(*channel);
+    world.run(0.5);
+    float first = now();
+    EXPECT_GT(first, 0.02f);
+    EXPECT_NEAR(channel->loudness(), 0.035f, 0.001f);
+    EXPECT_NEAR(channel->time(), 0.5, 0.001);
+    channel->setTime(1110);
+    world.run(0.5);
+    EXPECT_NEAR(now(), first * 19, first);
+    EXPECT_NEAR(channel->time(), 1110.5, 0.001);
+    channel->paused = true;
+    world.run(0.5);
+    EXPECT_EQ(now(), 0);
+    channel->paused = false;
+    channel->pitch = 2;
+    world.frame(5); // the game was busy: no hole
+    EXPECT_NEAR(channel->time(), 1120.5, 0.01);
+    EXPECT_NEAR(now(), first * 19, first * 4);
+    for (double at = audio.clock() - 4.9; at < audio.clock(); at += 0.01) ASSERT_GT(audio.loudness(at, at + 0.01), first * 10) << at;
+
+    channel->pitch = 1;
+    channel->loop = true;
+    channel->setTime(1199.5);
+    world.run(1);
+    EXPECT_NEAR(channel->time(), 0.5, 0.001);
+    EXPECT_NEAR(now(), first, first / 10);
+    channel->setTime(1199.9);
+    world.frames(1);
+    channel->loop = false; // the next round was on its way
+    world.run(0.3);
+    EXPECT_FALSE(channel->isPlaying());
+    EXPECT_EQ(audio.playingCount(), 0u);
+    audio.play(*channel); // once more
+    world.run(0.2);
+    EXPECT_NEAR(channel->time(), 0.2, 0.001);
+}
+
+TEST(Audio, WhatIsDecodedPieceByPieceSoundsTheSame) {
+    TestWorld world;
+    Audio& audio = world.part<Audio>();
+    audio.record();
+    auto piecewise = AudioClip::decode(march(true, 12, 44100), "march");
+    ASSERT_TRUE(piecewise->file);
+    ClipReader reader(piecewise->file);
+    std::vector<float> samples(piecewise->frames());
+    EXPECT_EQ(reader.read(samples.data(), samples.size()), samples.size());
+    auto whole = AudioClip::make("whole", samples, 1, 44100);
+    for (auto* clip : {piecewise.get(), whole.get()}) {
+        auto channel = make<SoundChannel>(*clip);
+        channel->setTime(3);
+        audio.play(*channel);
+        world.run(2);
+        channel->stop();
+        world.run(0.1);
+    }
+    size_t half = audio.recording.size() / 2;
+    float most = 0;
+    for (size_t i = Audio::rate / 10; i < size_t(1.9 * 2 * Audio::rate); ++i) most = std::max(most, std::abs(audio.recording[i] - audio.recording[half + i]));
+    EXPECT_LT(most, 0.005f); // a hole or a doubled piece is as high as the tone
 }
 
 TEST(Audio, FilesThatLieAreRefused) {

@@ -105,6 +105,26 @@ TEST(Skin, FollowsAnyNumberOfBonesAndShapes) {
     EXPECT_TRUE(near(skin.shownMesh()->vertices[1], {2, 1, 0}));
 }
 
+TEST(Skin, NormalsStandUprightOnWhatIsSquashedOrMirrored) {
+    TestWorld world;
+    SceneObject &body = world.create("Body"), &bone = world.create("Bone", &body);
+    auto& skin = body.add<SkinnedMeshRenderer>();
+    auto mesh = Mesh::sphere(0.5f, 32);
+    mesh->setFourBones(std::vector<FourBones>(size_t(mesh->vertexCount()), {{0, 0, 0, 0}, {1, 0, 0, 0}}));
+    mesh->bindPoses = {Matrix(1)};
+    skin.bones = {bone};
+    skin.sharedMesh = mesh;
+    for (Vector3 scale : {Vector3(1), Vector3(1, 0.2f, 1), Vector3(-1, 0.5f, 2), Vector3(-1, 1, 1)}) {
+        bone.setLocalScale(scale);
+        Mesh baked;
+        skin.bake(baked);
+        for (size_t i = 0; i < baked.vertices.size(); ++i) { // of an ellipsoid
+            Vector3 upright = normalized(baked.vertices[i] / (scale * scale));
+            ASSERT_GT(dot(normalized(baked.normals[i]), upright), 0.99f) << scale.x << " " << scale.y << " " << i;
+        }
+    }
+}
+
 TEST(Texture, PicturesReadAndWrite) {
     Texture picture(3, 2);
     picture.setPixels({{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, {0, 0, 0, 1}, {0, 0, 0, 0.2f}, {1, 1, 1, 1}});

@@ -7,7 +7,7 @@
 using namespace engine;
 
 // A lever of two bones: one triangle that hangs on both, with a shape to open and a clip that moves the tip.
-static Bytes lever() {
+static Bytes lever(const std::function<void(Json&)>& change = {}) {
     std::vector<float> numbers{0, 0, 0, 1, 0, 0, 0, 2, 0,     // places
                                0, 0, 0.25f, 0, 0, 1,          // uv
                                1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, // weights
@@ -31,6 +31,7 @@ static Bytes lever() {
                       {"bufferView": 0, "byteOffset": 152, "componentType": 5126, "count": 2, "type": "VEC3"}],
         "bufferViews": [{"buffer": 0, "byteLength": 176}, {"buffer": 0, "byteOffset": 176, "byteLength": 12}],
         "buffers": [{"byteLength": 188}]})", "lever");
+    if (change) change(json);
     std::string text = json.dump();
     text.resize((text.size() + 3) / 4 * 4, ' ');
     Bytes file;
@@ -82,6 +83,73 @@ TEST_F(ModelTest, StandsInTheWorldWithItsBones) {
     EXPECT_TRUE(same(tip->localPosition(), Vector3(-3.5f, 0, 0)));
     EXPECT_EQ(content().load<Template>("lever.glb#tip")->instantiate(world).name(), "tip(Clone)");
     EXPECT_THROW(content().load<Template>("lever.glb#none"), Error);
+}
+
+// What other tools write, and what was once read wrongly.
+TEST_F(ModelTest, FilesOfOtherToolsAreReadAsTheyMeanIt) {
+    auto load = [&, count = 0](const std::function<void(Json&)>& change) mutable {
+        std::string name = "other" + std::to_string(++count) + ".glb";
+        files::write(folder / name, lever(change));
+        return name;
+    };
+    std::string packed = load([](Json& json) { json["extensionsRequired"] = {"KHR_draco_mesh_compression"}; });
+    EXPECT_THROW(content().load<Template>(packed), Error); // it would show nothing
+
+    // Brothers of one name: the skin's second bone is the second of them.
+    std::string twins = load([](Json& json) {
+        json["nodes"].push_back({{"name", "tip"}});
+        json["nodes"][0]["children"] = {1, 3, 2};
+        json["skins"][0]["joints"] = {0, 3};
+    });
+    auto& made = content().load<Template>(twins)->instantiate(world);
+    EXPECT_EQ(made.inChildren<SkinnedMeshRenderer>()->bones[1], made.childAt(1));
+
+    // Eight bones a vertex: the heaviest count, and hold all of its weight.
+    std::string heavy = load([](Json& json) {
+        Json& attributes = json["meshes"][0]["primitives"][0]["attributes"];
+        attributes["JOINTS_1"] = attributes["JOINTS_0"], attributes["WEIGHTS_1"] = attributes["WEIGHTS_0"];
+    });
+    for (auto& four : content().load<Mesh>(heavy)->fourBones())
+        EXPECT_NEAR(four.weights[0] + four.weights[1] + four.weights[2] + four.weights[3], 1, 1e-5f);
+
+    // One mesh on two skins hangs on the bones of each.
+    std::string shared = load([](Json& json) {
+        json["nodes"].push_back({{"name", "second"}, {"mesh", 0}, {"skin", 1}});
+        json["nodes"][0]["children"] = {1, 2, 3};
+        json["skins"].push_back({{"joints", {1, 0, 2}}});
+    });
+    auto& pair = content().load<Template>(shared)->instantiate(world);
+    auto *one = pair.child("skin")->get<SkinnedMeshRenderer>(), *other = pair.child("second")->get<SkinnedMeshRenderer>();
+    EXPECT_EQ(one->sharedMesh->bindPoses.size(), 2u);
+    EXPECT_EQ(other->sharedMesh->bindPoses.size(), 3u);
+    Mesh first, second;
+    one->bake(first), other->bake(second);
+    EXPECT_FALSE(same(first.vertices[1], second.vertices[1])); // it hangs on the tip here, and on the lever there
+}
+
+TEST_F(ModelTest, PicturesLieWhereAndAsTheFileSays) {
+    Bytes png = Texture::plain({0.5f, 0.5f, 0.5f, 1})->toPng();
+    files::write(folder / "grey.png", png);
+    files::write(folder / "painted.glb", lever([](Json& json) {
+        json["images"] = {{{"uri", "grey.png"}}};
+        json["samplers"] = {{{"wrapS", 33071}, {"wrapT", 33648}, {"magFilter", 9728}}};
+        json["textures"] = {{{"source", 0}, {"sampler", 0}}};
+        Json& material = json["materials"][0];
+        material["pbrMetallicRoughness"]["baseColorTexture"] = {
+            {"index", 0}, {"extensions", {{"KHR_texture_transform", {{"scale", {2, 4}}, {"offset", {0.5f, 0.25f}}}}}}};
+        material["occlusionTexture"] = {{"index", 0}, {"texCoord", 1}, {"strength", 0.5f}};
+    }));
+    auto steel = content().load<Material>("painted.glb");
+    Texture *color = steel->getTexture("_BaseMap"), *shade = steel->getTexture("_OcclusionMap");
+    ASSERT_TRUE(color && shade);
+    EXPECT_FALSE(color->isLinear()); // one file serves as a colour and as numbers
+    EXPECT_TRUE(shade->isLinear());
+    EXPECT_EQ(color->wrapU, WrapMode::Clamp);
+    EXPECT_EQ(color->wrapV, WrapMode::Mirror);
+    EXPECT_EQ(color->filter, FilterMode::Point);
+    EXPECT_EQ(steel->getVector("_BaseMap_ST"), Vector4(2, 4, 0.5f, 1 - 4 - 0.25f));
+    EXPECT_EQ(steel->getFloat("_OcclusionMapUv"), 1);
+    EXPECT_EQ(steel->getFloat("_BaseMapUv"), 0);
 }
 
 TEST_F(ModelTest, DamagedFilesAreRefused) {

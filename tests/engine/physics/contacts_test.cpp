@@ -50,6 +50,35 @@ TEST(Contacts, TellImpulseAndSpeedFromBefore) {
     EXPECT_EQ(below.taken(), Lines{"parts from Crate"});
 }
 
+namespace {
+struct Bouncer : Ear { // sends whoever comes in away at once
+    std::function<void(SceneObject&)> send;
+    void onTriggerEnter(Collider& c) override {
+        Ear::onTriggerEnter(c);
+        send(c.object());
+    }
+};
+}
+DESCRIBE(Bouncer, Ear) {}
+
+TEST(Contacts, WhoHearsOfALeavingHasHeardOfTheEntering) {
+    for (auto send : {+[](SceneObject& ball) { ball.setActive(false); }, +[](SceneObject& ball) { ball.get<Collider>()->setEnabled(false); },
+                      +[](SceneObject& ball) { ball.destroyNow(); }}) {
+        PhysicsWorld world;
+        SceneObject& zone = world.box({1, 1, 1}, {0, 0, 0}, 0, "Zone");
+        zone.get<BoxCollider>()->setTrigger(true);
+        Ear& before = zone.add<Ear>();
+        Bouncer& bouncer = zone.add<Bouncer>();
+        Ear& after = zone.add<Ear>();
+        bouncer.send = send;
+        bodyOf(world.ball(0.1f, {0, 0, 0}, 1, "Ball")).setUsesGravity(false);
+        world.frames(4);
+        EXPECT_EQ(before.taken(), (Lines{"enters Ball", "leaves Ball"}));
+        EXPECT_EQ(bouncer.taken(), (Lines{"enters Ball", "leaves Ball"}));
+        EXPECT_EQ(after.taken(), Lines{});
+    }
+}
+
 TEST(Contacts, TriggersSeeAllAndReportLeaving) {
     PhysicsWorld world;
     SceneObject& zone = world.box({1, 1, 1}, {0, 0, 0}, 0, "Zone");

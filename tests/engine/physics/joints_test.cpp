@@ -262,3 +262,46 @@ TEST(Joints, AHeldThingStopsAtAWallAndComesBackToTheHand) {
         EXPECT_LT(distance(bodyOf(item).simulatedPose().position, hand.position()), 0.015f);
     }
 }
+
+// A script or a teleport puts one of two joined things elsewhere: they come together again, and nothing is shot away.
+TEST(Joints, ComeTogetherWithoutHasteWhenOneIsPutElsewhere) {
+    struct {
+        const char* name;
+        std::function<void(SceneObject&, Body&)> join;
+    } cases[] = {
+        {"fixed", [](SceneObject& object, Body& other) { object.add<FixedJoint>().setConnectedBody(&other); }},
+        {"hinge", [](SceneObject& object, Body& other) { object.add<HingeJoint>().setConnectedBody(&other); }},
+        {"spring", [](SceneObject& object, Body& other) {
+             auto& joint = object.add<SpringJoint>();
+             joint.spring = 20000, joint.damper = 10;
+             joint.setConnectedBody(&other);
+         }},
+        {"driven", [](SceneObject& object, Body& other) {
+             auto& joint = object.add<ConfigurableJoint>();
+             joint.setLinearDrives(40000, 100);
+             joint.setConnectedBody(&other);
+         }},
+        {"soft limit", [](SceneObject& object, Body& other) {
+             auto& joint = object.add<ConfigurableJoint>();
+             joint.setMotions(JointMotion::Limited, JointMotion::Free);
+             joint.linearLimit.limit = 0.1f;
+             joint.linearLimitSpring = {20000, 10};
+             joint.setConnectedBody(&other);
+         }},
+    };
+    for (auto& c : cases) {
+        PhysicsWorld world;
+        SceneObject &one = world.box(Vector3(0.1f), {0, 1, 0}, 0.5f), &other = world.box(Vector3(0.1f), {0.2f, 1, 0}, 0.5f);
+        for (SceneObject* o : {&one, &other}) bodyOf(*o).setUsesGravity(false);
+        c.join(one, bodyOf(other));
+        world.frames(3);
+        other.setPosition({5, 3, 0});
+        float fastest = 0;
+        for (int i = 0; i < 300; ++i) {
+            world.frames(1);
+            for (SceneObject* o : {&one, &other}) fastest = std::max(fastest, length(bodyOf(*o).velocity()));
+        }
+        EXPECT_LT(fastest, 35) << c.name;
+        EXPECT_LT(distance(one.position(), other.position()), 0.6f) << c.name;
+    }
+}

@@ -85,6 +85,12 @@ TEST_F(ControlsTest, OneOfAGroupIsOn) {
     world.click({200, 100}); // stays on
     EXPECT_EQ(changes, "left+left-right+");
     EXPECT_TRUE(right.isOn());
+    auto& sex = world.create("Sex", &world.canvas.object()).add<ToggleGroup>(); // it may not be empty, from the start
+    auto& female = world.addControl<Toggle>("female", {300, 100}, {30, 30});
+    auto& male = world.addControl<Toggle>("male", {400, 100}, {30, 30});
+    female.setGroup(&sex), male.setGroup(&sex);
+    world.frames(1);
+    EXPECT_TRUE(female.isOn() && !male.isOn());
     group.allowSwitchOff = true;
     right.SetIsOnWithoutNotify(false);
     EXPECT_FALSE(group.AnyTogglesOn());
@@ -124,6 +130,11 @@ TEST_F(ControlsTest, ASliderFollowsItsPointer) {
     world.strike(Key::RightArrow);
     EXPECT_EQ(s.value(), 4);
     EXPECT_EQ(s.handleRect()->anchorMin().x, 1);
+}
+
+TEST_F(ControlsTest, ContentMayGiveAValueAheadOfItsEnds) {
+    auto made = Template::parse(R"({"components": [{"type": "engine.Slider", "value": 30, "minValue": 20, "maxValue": 40}]})", "slider");
+    EXPECT_EQ(made->instantiate(world, &world.canvas.object()).get<Slider>()->value(), 30);
 }
 
 TEST_F(ControlsTest, AHandDragsByMovingItsCameraAlone) {
@@ -201,6 +212,31 @@ TEST_F(ListTest, ScrollsAndSwingsBack) {
     world.input.turnWheel({0, -1});
     world.frames(1);
     EXPECT_GT(content.anchoredPosition().y, 5);
+}
+
+TEST_F(ListTest, BelongsToOneFingerAndFollowsScriptsMeanwhile) {
+    auto& row = world.addControl<Button>("row", {0, 0}, {200, 1000}, &content.object());
+    row.onClick.add([this] { ++heard; });
+    world.frames(1);
+    world.touch(1, TouchPhase::Began, {400, 300});
+    world.touch(1, TouchPhase::Moved, {402, 309}); // it trembles
+    world.touch(1, TouchPhase::Ended, {402, 309});
+    EXPECT_EQ(heard, 1);
+    view.inertia = false;
+    world.touch(1, TouchPhase::Began, {400, 270});
+    world.touch(1, TouchPhase::Moved, {400, 290});
+    world.touch(1, TouchPhase::Moved, {400, 300});
+    float at = content.anchoredPosition().y;
+    world.touch(2, TouchPhase::Began, {450, 330});
+    world.touch(2, TouchPhase::Moved, {450, 300});
+    world.touch(2, TouchPhase::Moved, {450, 260});
+    EXPECT_NEAR(content.anchoredPosition().y, at, 0.01f); // the second finger has no say
+    content.setAnchoredPosition({0, at + 200});           // a script scrolls
+    world.touch(1, TouchPhase::Moved, {400, 310});
+    EXPECT_NEAR(content.anchoredPosition().y, at + 210, 0.01f);
+    world.touch(2, TouchPhase::Ended, {450, 260});
+    world.touch(1, TouchPhase::Moved, {400, 320});
+    EXPECT_NEAR(content.anchoredPosition().y, at + 220, 0.01f);
 }
 
 TEST_F(ListTest, AndItsBarAgree) {
@@ -283,6 +319,35 @@ TEST_F(ControlsTest, ADropdownUnfoldsAndCloses) {
     EXPECT_FALSE(dropdown.IsExpanded());
     EXPECT_EQ(dropdown.value(), 2);
     EXPECT_EQ(world.find("Blocker"), nullptr);
+}
+
+TEST_F(ControlsTest, ADropdownOpensAtItsChosenLine) {
+    auto& dropdown = world.addControl<Dropdown>("ward", {300, 400}, {100, 20});
+    auto& frame = world.addControl<ScrollView>("Template", {0, -60}, {100, 100}, &dropdown.object());
+    frame.object().add<RectMask>();
+    auto& lines = world.create("Lines", &frame.object()).add<Rectangle>();
+    lines.setAnchors({0, 1}, {1, 1});
+    lines.setPivot({0.5f, 1});
+    lines.setSizeDelta({0, 20});
+    frame.content = lines;
+    world.addControl<Toggle>("Line", {0, 0}, {100, 20}, &lines.object());
+    dropdown.listTemplate = frame.object().get<Rectangle>();
+    frame.object().setActive(false);
+    std::vector<std::string> wards;
+    for (int i = 0; i < 50; ++i) wards.push_back(std::to_string(i));
+    dropdown.AddOptions(wards);
+    for (int chosen : {0, 24, 49}) {
+        dropdown.setValue(chosen);
+        dropdown.Show();
+        world.frames(1);
+        SceneObject* line = world.find("Item " + std::to_string(chosen) + ": " + std::to_string(chosen));
+        ASSERT_TRUE(line);
+        Vector3 at = line->position();
+        auto window = world.find("Dropdown List")->get<Rectangle>()->worldCorners();
+        EXPECT_TRUE(at.y > window[0].y && at.y < window[1].y) << chosen;
+        world.strike(Key::Escape); // the line has the focus, the dropdown hears it
+        EXPECT_FALSE(dropdown.IsExpanded());
+    }
 }
 
 struct InputFieldTest : ControlsTest {

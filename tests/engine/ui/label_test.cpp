@@ -1,3 +1,4 @@
+#include "engine/ui/letters_ahead.h"
 #include "tests/engine/ui/panel_world.h"
 
 using namespace engine;
@@ -151,4 +152,24 @@ TEST_F(LabelTest, LatinAndChineseComeFromTheInstalledFonts) {
         EXPECT_GT(outside, 20) << uint32_t(letter);
     }
     EXPECT_THROW(Font::read(Bytes{1, 2, 3}, "broken.ttf"), Error);
+}
+
+TEST_F(LabelTest, LettersAreDrawnAheadAFewAFrame) {
+    Keep<Font> font = Font::standard();
+    font->clear();
+    auto isDrawn = [&] {
+        int inked = 0;
+        for (uint8_t pixel : font->page(0)->data()) inked += pixel > 128;
+        return inked;
+    };
+    drawLettersAhead(*font, "诊所血氧待治疗金币声望按键继续诊所");
+    world.frames(1);
+    int first = isDrawn();
+    EXPECT_GT(first, 0);
+    world.frames(8);
+    int all = isDrawn();
+    EXPECT_GT(all, 3 * first);
+    label.setText("诊所血氧");
+    world.frames(2);
+    EXPECT_EQ(isDrawn(), all);
 }

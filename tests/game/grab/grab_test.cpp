@@ -14,7 +14,11 @@ struct Witness : GrabbableEvents {
         GrabbableEvents::OnGrab(by);
         heard.push_back(by->HandSide == ControllerHand::Right ? "grab right" : "grab left");
     }
-    void OnRelease() override { heard.push_back("release"); }
+    std::function<void()> released;
+    void OnRelease() override {
+        heard.push_back("release");
+        if (released) released();
+    }
     void OnTriggerDown() override { heard.push_back("trigger"); }
     void OnSnapZoneEnter() override { heard.push_back("snap in"); }
     void OnSnapZoneExit() override { heard.push_back("snap out"); }
@@ -641,6 +645,41 @@ TEST_F(Grab, AZoneKeepsWhatContentPutIntoIt) {
     right.release();
     world.run(0.2);
     EXPECT_EQ(zone.HeldItem, &cup);
+}
+
+TEST_F(Grab, WhatCameWithASceneEndsWithIt) {
+    for (bool isBuiltIn : {true, false}) {
+        SceneObject &clinic = world.create("Clinic"), &tray = world.create("Tray", &clinic), &stand = world.create("Stand", &tray);
+        tray.add<Body>().setKinematic(true); // it may be carried away
+        stand.setPosition({0.3f, 1, 0});
+        SnapZone& zone = stand.add<SnapZone>();
+        Grabbable& cup = world.item("Cup", {0.3f, 1, 0}, Vector3(0.06f));
+        cup.object().setParent(isBuiltIn ? &stand : &clinic);
+        cup.UpdateOriginalParent();
+        if (isBuiltIn) zone.StartingItem = cup;
+        world.frames(3);
+        if (!isBuiltIn) zone.GrabGrabbable(&cup, true);
+        ASSERT_EQ(zone.HeldItem, &cup);
+        zone.ReleaseAll();
+        EXPECT_EQ(cup.object().parent(), &clinic);
+        Ref<Grabbable> seen = cup;
+        clinic.destroy();
+        world.frames(1);
+        EXPECT_FALSE(seen);
+    }
+}
+
+TEST_F(Grab, APillThatVanishesWhenLetGoMayBeDestroyedInTheHand) {
+    Grabbable& pill = thing();
+    Ref<SceneObject> seen = pill.object();
+    pill.object().get<Witness>()->released = [&] { seen->destroyNow(); };
+    world.frames(3);
+    right.grab();
+    ASSERT_TRUE(pill.BeingHeld);
+    pill.object().destroyNow();
+    world.frames(3);
+    EXPECT_FALSE(seen);
+    EXPECT_FALSE(right.grabber->HoldingItem());
 }
 
 // --- what players complain of

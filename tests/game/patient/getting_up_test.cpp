@@ -1,6 +1,7 @@
 #include "tests/game/patient/patient.h"
 
 #include "engine/animation/animator.h"
+#include "engine/audio/lip_sync.h"
 #include "engine/graphics/skin_place.h"
 
 using namespace engine;
@@ -73,6 +74,55 @@ TEST(Patient, WalksWithoutJudder) {
         EXPECT_GT(slowest, 0.9f) << rate;
         EXPECT_LT(fastest, 1.1f) << rate;
     }
+}
+
+// An animator that goes on in every third frame only shows the same walk.
+TEST(Patient, GoesOnBetweenTheStepsOfItsAnimator) {
+    auto walk = [](int every) {
+        PatientScene scene;
+        auto& animator = *scene.patient.inChildren<Animator>();
+        animator.setBool("walks", true);
+        if (every > 1) animator.speed = 0;
+        std::vector<Vector3> way;
+        for (int i = 1; i <= 216; ++i) {
+            if (every > 1 && i % every == 0) {
+                animator.speed = 1;
+                animator.advance(float(every) / 72);
+                animator.speed = 0;
+            }
+            scene.world.frame(1 / 72.0f);
+            way.push_back(scene.patient.childAt(0)->descendant("Bip001 L Foot")->position());
+        }
+        return way;
+    };
+    auto fine = walk(1), rough = walk(3);
+    float fastest = 0, fastestRough = 0, slowest = 1;
+    for (size_t i = 73; i < fine.size(); ++i) {
+        float speed = distance(fine[i], fine[i - 1]) * 72, roughSpeed = distance(rough[i], rough[i - 1]) * 72;
+        fastest = std::max(fastest, speed), fastestRough = std::max(fastestRough, roughSpeed);
+        if (speed > 1) slowest = std::min(slowest, roughSpeed);
+    }
+    EXPECT_GT(fastest, 1);
+    EXPECT_LT(fastestRough, fastest * 1.4f);
+    EXPECT_GT(slowest, 0.3f); // it never stands in the middle of a step
+}
+
+// A hand turns the head aside; the eyes stay on whom they look at.
+TEST(Patient, KeepsItsEyesOnThePlayerWhileAHandTurnsItsHead) {
+    PatientScene scene;
+    auto& eyes = *scene.patient.inChildren<EyeModule>();
+    SceneObject& player = scene.world.create("Player");
+    player.setPosition({0, 1.6f, 1.5f});
+    eyes.lookTarget = player;
+    scene.world.run(1);
+    Muscle& head = scene.muscle("Head");
+    SceneObject& grip = scene.world.create("Grip");
+    grip.setPose(head.transform->position(), angleAxis(20, up) * head.transform->rotation());
+    scene.helper.OnGrabbedEvent(&head, &grip);
+    scene.world.run(1.5);
+    SceneObject& eye = *eyes.leftEye;
+    EXPECT_GT(angle(eye.parent()->rotation(), head.animatedRotation()), 5); // it is turned indeed
+    EXPECT_LT(angle(eye.forward(), player.position() - eye.position()), 3);
 }
 
 TEST(Patient, ComesIntoTheWorldAtRestAndIsPutElsewhereAtRest) {

@@ -121,6 +121,7 @@ TEST_F(Limbs, LosesWhatItWearsPieceByPieceWhenPulled) {
     ASSERT_EQ(counter.hits.size(), 1u);
     EXPECT_EQ(counter.hits[0].muscleIndex, leftHand.index);
     EXPECT_EQ(counter.hits[0].unPin, 10);
+    EXPECT_GT(length(counter.hits[0].force), 0.05f); // newton seconds: it had pulled back
     EXPECT_EQ(right.point.parent(), &right.grabber->object()); // the hand has its point back
 }
 

@@ -1,0 +1,42 @@
+-- Two fields and a keyboard. It comes when a field is chosen, knows what that field takes, and goes with its OK key.
+local letter = {}
+
+function letter:enter()
+    self.card = engine.Find("Letter(Clone)/Card")
+    self.board = engine.Instantiate("ui/keyboard")
+    self.keyboard = self.board:GetComponentInChildren("Hestan.RichVRKeyboard")
+    self.board:SetActive(false)
+    self:ask("NameField", RichInputFieldType.common, 40)
+    self:ask("NumberField", RichInputFieldType.num, 4)
+    self.keyboard.OnInputEvent:add(function() self:tip("That is all that fits here.") end)
+    self.keyboard.OnInputEventTip2:add(function() self:tip("Only digits, please.") end)
+end
+
+-- A field of this kind, for so many characters.
+function letter:ask(name, kind, most)
+    local field = self.card:Find(name):GetComponent("engine.InputField")
+    field.onSelect:add(function()
+        self.keyboard.inputFieldType, self.keyboard.num = kind, most
+        self.keyboard:AttachToInputField(field)
+        self:tip("")
+        if self.board.active then return end
+        local eye = engine.Camera.main.object
+        self.board.position = eye.position + engine.Vector3(eye.forward.x, 0, eye.forward.z).normalized * 0.6 + engine.Vector3(0, -0.45, 0)
+        self.board.rotation = engine.Quaternion.Euler(25, eye.eulerAngles.y, 0)
+        self.board:SetActive(true)
+    end)
+end
+
+function letter:tip(text) self.card:Find("Tip"):GetComponent("engine.Label").text = text end
+
+function letter:update()
+    local pressed = self.keyboard.pressedKey
+    if pressed and pressed.Keycode == "enter" then
+        self.keyboard:OnExitKeyBorder()
+        self.board:SetActive(false)
+    end
+end
+
+function letter:leave() GameUtility.Destroy(self.board) end
+
+return letter

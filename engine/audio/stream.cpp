@@ -1,0 +1,110 @@
+#include "engine/audio/stream.h"
+
+#include "engine/audio/audio.h"
+
+#include <AL/al.h>
+#include <AL/alext.h>
+
+#include <cmath>
+
+namespace engine {
+
+SoundStream::SoundStream(const AudioClip& clip, unsigned source)
+    : reader(clip.file, clip.name), channels(clip.channels), rate(clip.rate), source(source) {}
+
+SoundStream::~SoundStream() {
+    alSourceStop(source);
+    alSourcei(source, AL_BUFFER, 0);
+    for (Piece& piece : queued) unused.push_back(piece.buffer);
+    alDeleteBuffers(ALsizei(unused.size()), unused.data());
+}
+
+bool SoundStream::decodePiece() {
+    constexpr size_t frames = 4096;
+    Piece piece;
+    piece.samples.resize(frames * size_t(channels));
+    size_t count = reader.read(piece.samples.data(), frames);
+    if (!count && loops && next > 0 && reader.goTo(0)) {
+        next = 0;
+        count = reader.read(piece.samples.data(), frames);
+    }
+    if (!count) return false;
+    piece.samples.resize(count * size_t(channels));
+    piece.start = next;
+    next += count;
+    if (unused.empty()) alGenBuffers(1, &unused.emplace_back());
+    piece.buffer = unused.back();
+    unused.pop_back();
+    alBufferData(piece.buffer, channels == 1 ? AL_FORMAT_MONO_FLOAT32 : AL_FORMAT_STEREO_FLOAT32, piece.samples.data(),
+                 ALsizei(piece.samples.size() * sizeof(float)), rate);
+    alSourceQueueBuffers(source, 1, &piece.buffer);
+    queued.push_back(std::move(piece));
+    return true;
+}
+
+void SoundStream::dropPlayed() {
+    ALint played = 0;
+    alGetSourcei(source, AL_BUFFERS_PROCESSED, &played);
+    for (; played > 0 && !queued.empty(); --played) {
+        alSourceUnqueueBuffers(source, 1, &unused.emplace_back());
+        queued.pop_front();
+    }
+}
+
+void SoundStream::feed(size_t mixed) {
+    ALint state = 0, heard = 0;
+    alGetSourcei(source, AL_SOURCE_STATE, &state);
+    if (state == AL_STOPPED) return; // it is over, and keeps its last place
+    dropPlayed();
+    alGetSourcei(source, AL_SAMPLE_OFFSET, &heard);
+    float pitch = 1;
+    alGetSourcef(source, AL_PITCH, &pitch);
+    double wanted = heard + (double(mixed) * pitch / Audio::rate + 0.25) * rate; // a quarter of a second more: the game may be slow to ask
+    double ready = 0;
+    for (const Piece& piece : queued) ready += double(framesOf(piece));
+    while (ready < wanted && decodePiece()) ready += double(framesOf(queued.back()));
+}
+
+void SoundStream::goTo(double seconds) {
+    ALint state = 0;
+    alGetSourcei(source, AL_SOURCE_STATE, &state);
+    alSourceStop(source);
+    alSourceRewind(source);
+    alSourcei(source, AL_BUFFER, 0);
+    for (Piece& piece : queued) unused.push_back(piece.buffer);
+    queued.clear();
+    next = size_t(std::max(0.0, seconds) * rate);
+    if (!reader.goTo(next)) reader.goTo(next = 0);
+    feed(0);
+    if (state == AL_PLAYING) alSourcePlay(source);
+}
+
+void SoundStream::setLoops(bool now) {
+    if (std::exchange(loops, now) == now || now || queued.empty()) return;
+    if (queued.back().start < queued.front().start) goTo(time()); // the next round is on its way already
+}
+
+std::pair<const SoundStream::Piece*, size_t> SoundStream::present() const {
+    ALint heard = 0;
+    alGetSourcei(source, AL_SAMPLE_OFFSET, &heard);
+    size_t at = size_t(heard);
+    for (const Piece& piece : queued) {
+        if (at < framesOf(piece)) return {&piece, at};
+        at -= framesOf(piece);
+    }
+    return {nullptr, 0};
+}
+double SoundStream::time() const {
+    auto [piece, at] = present();
+    return double(piece ? piece->start + at : next) / rate;
+}
+float SoundStream::loudness() const {
+    auto [piece, at] = present();
+    if (!piece) return 0;
+    size_t first = at * size_t(channels), below = std::min(piece->samples.size(), first + size_t(rate / 50 * channels));
+    double sum = 0;
+    for (size_t i = first; i < below; ++i) sum += double(piece->samples[i]) * piece->samples[i];
+    return float(std::sqrt(sum / double(below - first)));
+}
+
+}

@@ -1,0 +1,129 @@
+#include "game/player/body_helpers.h"
+
+#include "engine/input/input.h"
+#include "game/controls/input_bridge.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+bool XRInputCondition::ExecuteAction() {
+    bool isPressed = MetAction && MetAction->isPressed();
+    if (triggerType == TriggerType::OnPressed) return isPressed;
+    triggered |= isPressed;
+    return triggered && !isPressed;
+}
+void XRInputCondition::Validation() {
+    if (triggerType == TriggerType::OnReleased && !triggerBox) triggerBox = object().get<TriggerBox>();
+}
+
+void ToggleActiveOnInputAction::onEnable() {
+    if (!InputAction) return;
+    InputAction->enable();
+    InputAction->performed.add(*this, &ToggleActiveOnInputAction::toggle);
+}
+void ToggleActiveOnInputAction::onDisable() {
+    if (InputAction) InputAction->performed.remove(*this, &ToggleActiveOnInputAction::toggle);
+}
+void ToggleActiveOnInputAction::toggle(engine::InputAction*) {
+    if (ToggleObject) ToggleObject->setActive(!ToggleObject->isActiveSelf());
+}
+
+// --- arms that swing
+
+void ArmSwingLocomotion::onStart() {
+    if (!characterController) characterController = object().inChildren<CharacterCapsule>();
+    if (!ForwardDirection) ForwardDirection = object();
+}
+void ArmSwingLocomotion::onFrame() {
+    InputBridge& input = InputBridge::Instance();
+    leftVelocity = LeftInputReady() ? length(input.GetControllerVelocity(ControllerHand::Left)) : 0;
+    rightVelocity = RightInputReady() ? length(input.GetControllerVelocity(ControllerHand::Right)) : 0;
+    UpdateMovement();
+}
+void ArmSwingLocomotion::UpdateMovement() {
+    if (characterController && ForwardDirection && VelocitySum() > MinInput)
+        characterController->move(ForwardDirection->forward() * (VelocitySum() * SpeedModifier * world().clock.frameTime));
+}
+static bool isReady(bool mustGrip, float grip, bool mustPull, float trigger) {
+    return !(mustGrip && grip < 0.1f) && !(mustPull && trigger < 0.1f);
+}
+bool ArmSwingLocomotion::LeftInputReady() {
+    InputBridge& input = InputBridge::Instance();
+    return isReady(MustBeHoldingLeftGrip, input.LeftGrip, MustBeHoldingLeftTrigger, input.LeftTrigger);
+}
+bool ArmSwingLocomotion::RightInputReady() {
+    InputBridge& input = InputBridge::Instance();
+    return isReady(MustBeHoldingRightGrip, input.RightGrip, MustBeHoldingRightTrigger, input.RightTrigger);
+}
+
+// --- height
+
+void CalibratePlayerHeight::onStart() {
+    if (CalibrateHeightAction) {
+        CalibrateHeightAction->enable();
+        CalibrateHeightAction->performed.add(*this, &CalibratePlayerHeight::asked);
+    }
+    if (!PlayerController) PlayerController = object().inChildren<HestanPlayerController>();
+    if (CalibrateOnStart) start(calibrateSoon());
+}
+Routine CalibratePlayerHeight::calibrateSoon() {
+    co_await seconds(0.1);
+    co_await until([this] { return GetCurrentPlayerHeight() > 0.1f; }); // a head that is not tracked yet is on the floor
+    SetInitialOffset();
+    CalibrateHeight();
+}
+void CalibratePlayerHeight::CalibrateHeight(float height) {
+    if (PlayerController) PlayerController->CharacterControllerYOffset = height - GetCurrentPlayerHeight();
+}
+void CalibratePlayerHeight::SetInitialOffset() {
+    if (PlayerController) _initialOffset = PlayerController->CharacterControllerYOffset;
+}
+void CalibratePlayerHeight::ResetPlayerHeight() {
+    if (PlayerController) PlayerController->CharacterControllerYOffset = _initialOffset;
+}
+
+void PlayerScaler::onFrame() {
+    float stick = InputBridge::Instance().RightThumbstickAxis.y, passed = world().clock.frameTime;
+    auto& keys = world().part<Input>().keys;
+    if (stick < -0.5f || keys.isHeld(Key::H)) Scale -= passed;
+    else if (stick > 0.5f || keys.isHeld(Key::J)) Scale += passed;
+    Scale = clamp(Scale, 0.1f, 2);
+    for (auto& scaled : ScaleObjects)
+        if (scaled) scaled->setLocalScale(Vector3(Scale));
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE_ENUM(Hestan::XRInputCondition::TriggerType, OnPressed, OnReleased);
+DESCRIBE(Hestan::XRInputCondition, TriggerCondition) {
+    field<&Self::MetAction>("MetAction");
+    field<&Self::triggerType>("triggerType");
+    field<&Self::triggerBox>("triggerBox");
+}
+DESCRIBE(Hestan::ToggleActiveOnInputAction, Component) {
+    field<&Self::InputAction>("InputAction");
+    field<&Self::ToggleObject>("ToggleObject");
+}
+DESCRIBE(Hestan::ArmSwingLocomotion, Component) {
+    field<&Self::characterController>("characterController");
+    field<&Self::SpeedModifier>("SpeedModifier");
+    field<&Self::ForwardDirection>("ForwardDirection");
+    field<&Self::MinInput>("MinInput");
+    field<&Self::MustBeHoldingLeftTrigger>("MustBeHoldingLeftTrigger");
+    field<&Self::MustBeHoldingRightTrigger>("MustBeHoldingRightTrigger");
+    field<&Self::MustBeHoldingLeftGrip>("MustBeHoldingLeftGrip");
+    field<&Self::MustBeHoldingRightGrip>("MustBeHoldingRightGrip");
+}
+DESCRIBE(Hestan::CalibratePlayerHeight, Component) {
+    field<&Self::DesiredPlayerHeight>("DesiredPlayerHeight");
+    field<&Self::PlayerController>("PlayerController");
+    field<&Self::CalibrateOnStart>("CalibrateOnStart");
+    field<&Self::CalibrateHeightAction>("CalibrateHeightAction");
+}
+DESCRIBE(Hestan::PlayerScaler, Component) {
+    field<&Self::ScaleObjects>("ScaleObjects");
+    field<&Self::Scale>("Scale");
+}
+DESCRIBE(Hestan::Seat, Component) { field<&Self::index>("index"); }

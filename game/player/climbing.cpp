@@ -1,0 +1,178 @@
+#include "game/player/climbing.h"
+
+#include "game/controls/player_movement.h"
+#include "game/grab/grabber.h"
+#include "game/player/player_gravity.h"
+#include "game/player/smooth_locomotion.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void Climbable::onStart() {
+    SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
+    GrabPhysics = Hestan::GrabPhysics::FixedJoint;
+    CanBeSnappedToSnapZone = false;
+    TwoHandedDropBehavior = TwoHandedDropMechanic::None;
+    if (BreakDistance == 1) BreakDistance = 0;
+    findPlayer();
+}
+void Climbable::findPlayer() {
+    if (playerClimbing) return;
+    if (Component* player = GetHestanPlayerController()) playerClimbing = player->object().inChildren<PlayerClimbing>();
+}
+void Climbable::GrabItem(Grabber& grabbedBy, bool forceEnableGrabTrans, GrabPoint* specifiedPoint) {
+    findPlayer(); // who may have come after the ladder
+    if (playerClimbing) playerClimbing->AddClimber(this, &grabbedBy);
+    Grabbable::GrabItem(grabbedBy, forceEnableGrabTrans, specifiedPoint);
+}
+void Climbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParent, bool switchHand) {
+    if (droppedBy && playerClimbing) playerClimbing->RemoveClimber(droppedBy);
+    Grabbable::DropItem(droppedBy, resetVelocity, resetParent, switchHand);
+}
+
+// --- who holds on
+
+void PlayerClimbing::onStart() {
+    characterController = object().inChildren<CharacterCapsule>();
+    smoothLocomotion = object().inChildren<SmoothLocomotion>(true);
+    playerGravity = object().inChildren<PlayerGravity>(true);
+    playerRigid = object().get<Body>();
+    PlayerMovement::beforeTeleport->add(*this, &PlayerClimbing::letGo);
+}
+void PlayerClimbing::AddClimber(Climbable* climbable, Grabber* grabber) {
+    if (!climbable || !grabber || std::find(climbers.begin(), climbers.end(), grabber) != climbers.end()) return;
+    if (!grabber->DummyTransform) {
+        grabber->DummyTransform = world().create("DummyTransform", &grabber->object());
+        grabber->DummyTransform->setLocalPose(Vector3(0), noRotation);
+    }
+    grabber->DummyTransform->setParent(&climbable->object());
+    grabber->PreviousPosition = grabber->DummyTransform->position();
+    climbers.push_back(grabber);
+}
+void PlayerClimbing::RemoveClimber(Grabber* grabber) {
+    if (std::erase(climbers, grabber) == 0 || !grabber || !grabber->DummyTransform) return;
+    grabber->DummyTransform->setParent(&grabber->object());
+    grabber->DummyTransform->setLocalPosition(Vector3(0));
+}
+bool PlayerClimbing::GrippingAtLeastOneClimbable() {
+    for (auto& grabber : climbers) {
+        if (!holdsOn(grabber)) continue;
+        if (told != grabber) logInfo("Gripping Climber : {0}", grabber->object().name());
+        told = grabber;
+        return true;
+    }
+    climbers.clear();
+    told = nullptr;
+    return rise > 0;
+}
+void PlayerClimbing::letGo() { // a hand cannot stay where its player leaves
+    for (auto& grabber : std::vector<Ref<Grabber>>(climbers))
+        if (holdsOn(grabber)) grabber->HeldGrabbable->DropItem(grabber);
+    rise = 0;
+}
+void PlayerClimbing::onDisable() {
+    letGo();
+    if (std::exchange(wasGrippingClimbable, false)) hold(false);
+}
+
+// --- each frame
+
+void PlayerClimbing::onAfterFrame() {
+    checkClimbing();
+    if (LeftControllerTransform) previousLeftControllerPosition = LeftControllerTransform->position();
+    if (RightControllerTransform) previousRightControllerPosition = RightControllerTransform->position();
+}
+Vector3 PlayerClimbing::gripOf(const Grabber& grabber) {
+    return grabber.DummyTransform ? grabber.DummyTransform->position() : grabber.object().position();
+}
+Grabber* PlayerClimbing::leadingHand() const { // the one that took hold last
+    auto last = std::find_if(climbers.rbegin(), climbers.rend(), holdsOn);
+    return last == climbers.rend() ? nullptr : last->get();
+}
+
+void PlayerClimbing::checkClimbing() {
+    Grabber* hand = leadingHand();
+    if (hand) rise = 0;
+    else if (wasGrippingClimbable && rise <= 0) rise = wayUpToGround();
+    GrippingClimbable = GrippingAtLeastOneClimbable();
+    if (GrippingClimbable != wasGrippingClimbable) hold(GrippingClimbable);
+    if (hand && IsRigidbodyPlayer()) {
+        DoPhysicalClimbing();
+    } else if (hand) {
+        moveBody(wayOf(*hand));
+    } else if (rise > 0) {
+        float up = std::min(rise, 1.5f * world().clock.frameTime);
+        moveBody({0, up, 0});
+        rise = rise - up < 1e-4f ? 0 : rise - up;
+    }
+    for (auto& grabber : climbers)
+        if (holdsOn(grabber)) grabber->PreviousPosition = gripOf(*grabber);
+    wasGrippingClimbable = GrippingClimbable;
+}
+void PlayerClimbing::hold(bool gripping) {
+    if (smoothLocomotion) gripping ? smoothLocomotion->DisableMovement() : smoothLocomotion->EnableMovement();
+    if (playerGravity) static_cast<PlayerGravity&>(*playerGravity).ToggleGravity(!gripping);
+}
+// The hand's way turned round, and that of the thing which it holds.
+Vector3 PlayerClimbing::wayOf(const Grabber& hand) {
+    bool right = hand.HandSide == ControllerHand::Right;
+    SceneObject* controller = right ? RightControllerTransform : LeftControllerTransform;
+    if (!controller) return Vector3(0);
+    Vector3 controllerMoveAmount = (right ? previousRightControllerPosition : previousLeftControllerPosition) - controller->position();
+    return controllerMoveAmount - (hand.PreviousPosition - gripOf(hand));
+}
+void PlayerClimbing::moveBody(const Vector3& way) {
+    if (isZero(way)) return;
+    if (smoothLocomotion) smoothLocomotion->MoveCharacter(way);
+    else if (characterController) characterController->move(way);
+}
+
+// --- over the top
+
+// A climber is a short capsule around the hips. Where the legs would end in a floor that he was pulled over, he has to be
+// lifted onto it before he grows again. Rungs are no floor.
+float PlayerClimbing::wayUpToGround() {
+    if (!characterController || IsRigidbodyPlayer()) return 0;
+    SceneObject& body = characterController->object();
+    Vector3 middle = body.toWorld(characterController->center());
+    float feet = body.position().y, edge = characterController->radius() * 0.7f, highest = feet;
+    auto* rig = object().inParents<HestanPlayerController>();
+    uint32_t layers = rig ? rig->GroundedLayers : 1;
+    for (Vector3 from : {Vector3(0), Vector3(edge, 0, 0), Vector3(-edge, 0, 0), Vector3(0, 0, edge), Vector3(0, 0, -edge)}) {
+        Hit hits[16];
+        size_t count = physics().rayAll(middle + from, -up, hits, middle.y - feet, layers, Triggers::Ignore);
+        for (const Hit& hit : std::span(hits, count))
+            if (hit.normal.y > 0.5f && !hit.object()->get<Climbable>()) highest = std::max(highest, hit.point.y);
+    }
+    return highest > feet + 0.005f ? highest - feet + 0.005f : 0;
+}
+
+// --- as a rigid body
+
+bool PlayerClimbing::IsRigidbodyPlayer() {
+    if (!_checkedRigidPlayer) {
+        _isRigidPlayer = smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::Rigidbody;
+        _checkedRigidPlayer = true;
+    }
+    return _isRigidPlayer;
+}
+void PlayerClimbing::DoPhysicalClimbing() {
+    Grabber* hand = leadingHand();
+    Vector3 way = hand ? hand->object().position() - hand->PreviousPosition : Vector3(0);
+    if (isZero(way) || !playerRigid) return;
+    playerRigid->setVelocity(moveTowards(playerRigid->velocity(), -way * (world().clock.step * 2000), 1));
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::Climbable, Hestan::Grabbable) {}
+DESCRIBE(Hestan::PlayerClimbing, Hestan::ClimbingBody) {
+    field<&Self::LeftControllerTransform>("LeftControllerTransform");
+    field<&Self::RightControllerTransform>("RightControllerTransform");
+    field<&Self::ApplyHapticsOnGrab>("ApplyHapticsOnGrab");
+    field<&Self::VibrateFrequency>("VibrateFrequency");
+    field<&Self::VibrateAmplitude>("VibrateAmplitude");
+    field<&Self::VibrateDuration>("VibrateDuration");
+}

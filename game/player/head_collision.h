@@ -1,0 +1,50 @@
+#pragma once
+
+#include "engine/physics/collider.h"
+#include "game/player/screen_fader.h"
+
+namespace Hestan {
+
+// On a ball that follows the head: darkens the view while the head is in something, so that nobody looks through it.
+class HeadCollisionFade : public engine::Component {
+public:
+    float FadeDistance = 0.1f;      // metres from the head in the last frame
+    float FadeOutDistance = 0.045f; // from here on it gets dark
+    float MinFade = 0.5f, MaxFade = 0.95f;
+    float FadeSpeed = 1; // a second
+    bool CheckOnlyIfHMDActive = false, IgnoreHeldGrabbables = true;
+    engine::Ref<engine::SceneObject> DistanceTransform; // the tracked head
+
+    void onStart() override;
+    void onAfterFrame() override;
+    void onContactBegin(const engine::Contact& contact) override;
+    void onContactEnd(const engine::Contact& contact) override;
+    void onDisable() override;
+
+private:
+    DESCRIBED;
+    bool isHarmless(const engine::Contact& contact) const;
+    engine::Ref<ScreenFader> fader;
+    int cols = 0;
+    float currentFade = 0, lastFade = 0;
+    std::vector<engine::Ref<engine::Collider>> collisions;
+};
+
+// On the same ball, which physics keeps out of walls: puts the view back to it.
+class HeadCollisionMove : public engine::Component {
+public:
+    bool CollisionEnabled = true, OnlyCollideAgainstWorld = true;
+    std::string worldTag = "World";
+    engine::Ref<engine::SceneObject> cameraRig, centerEyeAnchor;
+    void onContactStay(const engine::Contact& contact) override;
+};
+
+// Keeps such a ball at the head, as far as physics lets it.
+class HeadFollower : public engine::Component {
+public:
+    engine::Ref<engine::SceneObject> head;
+    void onStart() override;
+    void onStep() override;
+};
+
+}

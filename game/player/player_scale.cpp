@@ -1,0 +1,71 @@
+#include "game/player/player_scale.h"
+
+#include "game/controls/player_movement.h"
+
+#include <numeric>
+
+using namespace engine;
+
+namespace Hestan {
+
+void PlayerScale::onCreate() { PlayerMovement::afterTeleport->add(*this, &PlayerScale::onTeleported); }
+
+void PlayerScale::SetScaleMulp(float bodyScale) {
+    if (!isFinite(bodyScale) || bodyScale <= 0) return;
+    scaleResult = bodyScale;
+    if (!ik) return object().setLocalScale(Vector3(bodyScale));
+    HestanPlayerController* player = rig();
+    updatePlayerScaleNextFrame = !player;
+    if (!player) return;
+    tell(*player);
+    UpdateIKSolverScale(scaleResult);
+}
+void PlayerScale::tell(HestanPlayerController& player) {
+    player.modelStandHeight = standBodyHeight;
+    player.modelCurrentHeight = standBodyHeight * scaleResult;
+    float scale = scaleMlp * player.modelCurrentHeight / player.playerHeight;
+    if (isFinite(scale) && scale > 0) player.camRigScaleValue = scale;
+}
+void PlayerScale::UpdateIKSolverScale(float ikscale) {
+    if (ik) ik->scale = ikScaleMlp * ikscale;
+}
+void PlayerScale::UpdatePlayerHeight(bool isAsked) {
+    if (HestanPlayerController* player = rig()) player->UpdatePlayerHeight(isAsked);
+}
+void PlayerScale::ScaleRoot() {
+    if (!ik || !ik->headTarget || !ik->bones.root) return;
+    SceneObject& root = *ik->bones.root;
+    float scale = scaleMlp * ((ik->headTarget->position().y - root.position().y) / (standBodyHeight * scaleResult));
+    if (!isFinite(scale) || scale <= 0) return;
+    rootScale = scale;
+    root.setLocalScale(Vector3(rootScale));
+}
+
+void PlayerScale::onAfterFrame() {
+    HestanPlayerController* player = rig();
+    if (updatePlayerScaleNextFrame) {
+        if (player) tell(*player);
+        updatePlayerScaleNextFrame = !player;
+        UpdateIKSolverScale(scaleResult);
+    }
+    if (!resetPosition || (player && !player->allowPlayerHeightAdjust)) return;
+    Vector3 place = stageOffset * scaleResult;
+    object().setLocalPosition(player ? player->cameraDelta + place : place);
+    smoothScaleList.push_back(scaleResult);
+    if (int(smoothScaleList.size()) > SmoothGroupSize) smoothScaleList.erase(smoothScaleList.begin());
+    if (smoothScaleList.empty() || !ik || !ik->bones.root) return;
+    float sum = std::accumulate(smoothScaleList.begin(), smoothScaleList.end(), 0.0f);
+    ik->bones.root->setLocalScale(Vector3(sum / float(smoothScaleList.size())));
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::PlayerScale, Hestan::HestanIKPlayerScale) {
+    field<&Self::standBodyHeight>("standBodyHeight");
+    field<&Self::stageOffset>("stageOffset");
+    field<&Self::resetPosition>("resetPosition");
+    field<&Self::ikScaleMlp>("ikScaleMlp");
+    field<&Self::SmoothGroupSize>("SmoothGroupSize");
+    method<&Self::SetScaleMulp>("SetScaleMulp");
+}

@@ -1,0 +1,317 @@
+#include "game/player/rich_vr_keyboard.h"
+
+#include "game/controls/input_bridge.h"
+#include "game/sound/audio_manager.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+static bool isOver(const Rectangle* area, const PointerEvent& data) {
+    return area && engine::isOver(*area, data.position, data.enterEventCamera());
+}
+static void play(const std::string& sound, SceneObject& source) {
+    if (!sound.empty()) AudioManager::Instance().Play(sound, &source, AudioManager::PlayMode::Single);
+}
+
+// --- a key
+
+void RichVRKeyboardKey::onCreate() {
+    if (!rectTransform) rectTransform = object().get<Rectangle>();
+    if (!thisButtonText) thisButtonText = object().inChildren<Label>();
+    if (!objectStateManager) objectStateManager = object().get<Varnholt::ObjectStateManager::ObjectStateManager>();
+}
+void RichVRKeyboardKey::begin(RichVRKeyboard& keyboard) {
+    vrKeyboard = keyboard;
+    if (!objectStateManager) return logError("ObjectStateManager not found on RichVRKeyboardKey: {0}", object().name());
+    objectStateManager->InitGroups();
+    objectStateManager->EnterState("Normal");
+}
+void RichVRKeyboardKey::EnterState(const std::string& state) {
+    if (!objectStateManager) return;
+    objectStateManager->EnterState(state);
+    if (state != "Highlighted") return;
+    InputBridge& input = InputBridge::Instance();
+    ControllerHand hand = VRUISystem::Instance().SelectedHand;
+    if (input.IsControllerVibrating(hand)) return;
+    input.VibrateController(0.05f, 0.05f, 0.075f, hand);
+    PlayClickSound();
+}
+void RichVRKeyboardKey::PlayClickSound() {
+    if (vrKeyboard) play(vrKeyboard->KeyEnterSound, object());
+}
+void RichVRKeyboardKey::ToggleShift() {
+    UseCapsKey = !UseCapsKey;
+    if (thisButtonText) thisButtonText->setText(UseCapsKey && !KeycodeCaps.empty() ? KeycodeCaps : Keycode);
+}
+void RichVRKeyboardKey::OnKeyHit() { OnKeyHit(UseCapsKey && !KeycodeCaps.empty() ? KeycodeCaps : Keycode); }
+void RichVRKeyboardKey::OnKeyHit(const std::string& key) {
+    if (vrKeyboard) vrKeyboard->PressKey(key);
+    else logInfo("Pressed key {0}, but no keyboard was found", object().name());
+}
+
+// --- a row
+
+void RichVRKeyboardRow::onCreate() {
+    rectTransform = object().get<Rectangle>();
+    for (RichVRKeyboardKey* key : object().allInChildren<RichVRKeyboardKey>()) KeyboardKeys.push_back(key);
+}
+bool RichVRKeyboardRow::IsInRect(const PointerEvent& data) const { return isOver(rectTransform, data); }
+RichVRKeyboardKey* RichVRKeyboardRow::GetKey(const PointerEvent& data) const {
+    for (auto& key : KeyboardKeys)
+        if (key && isOver(key->rectTransform, data)) return key;
+    return nullptr;
+}
+void RichVRKeyboardRow::RemoveSpecialKey() {
+    if (!vrKeyboard) return;
+    auto& special = vrKeyboard->SpecialKeys;
+    std::erase_if(KeyboardKeys, [&](auto& key) { return std::find(special.begin(), special.end(), key) != special.end(); });
+}
+
+// --- the keyboard
+
+void RichVRKeyboard::onStart() {
+    if (!vrUISystem) vrUISystem = world().first<VRUISystem>();
+    rectTransform = object().get<Rectangle>();
+    auto add = [this](RichVRKeyboardKey* key) {
+        if (!key) return;
+        KeyboardKeys.push_back(key);
+        key->begin(*this);
+    };
+    for (RichVRKeyboardRow* row : object().allInChildren<RichVRKeyboardRow>()) {
+        KeyboardRows.push_back(row);
+        row->vrKeyboard = this;
+        row->RemoveSpecialKey();
+        for (auto& key : row->KeyboardKeys) add(key);
+    }
+    for (auto& key : SpecialKeys) add(key);
+    instance = Ref<RichVRKeyboard>(this);
+}
+void RichVRKeyboard::onFrame() {
+    if (inHover) OnMoveKeyBorder();
+}
+
+void RichVRKeyboard::OnEnterKeyBorder() {
+    HOTFIX(void, OnEnterKeyBorder);
+    inHover = true;
+}
+void RichVRKeyboard::OnExitKeyBorder() {
+    HOTFIX(void, OnExitKeyBorder);
+    inHover = false;
+}
+void RichVRKeyboard::OnMoveKeyBorder() {
+    HOTFIX(void, OnMoveKeyBorder);
+    PointerEvent* data = vrUISystem ? vrUISystem->EventData() : nullptr;
+    if (!data || !rectTransform) return;
+    auto point = pointOn(*rectTransform, data->position, data->enterEventCamera());
+    if (!point) return;
+    Vector2 moved = *point - RayLocalPoint;
+    if (dot(Vector3(moved, 0), Vector3(moved, 0)) < 1e-10f) return;
+    RayLocalPoint = *point;
+    for (auto& key : SpecialKeys)
+        if (key && isOver(key->rectTransform, *data)) return hover(key);
+    for (auto& row : KeyboardRows)
+        if (RichVRKeyboardKey* key = row && row->IsInRect(*data) ? row->GetKey(*data) : nullptr) return hover(key);
+    hover(nullptr);
+}
+void RichVRKeyboard::hover(RichVRKeyboardKey* key) {
+    if (hoveredKey == key) return;
+    if (hoveredKey) hoveredKey->EnterState("Normal");
+    hoveredKey = key;
+    if (key && key != pressedKey) key->EnterState("Highlighted");
+}
+void RichVRKeyboard::OnPressDownKeyBorder() {
+    HOTFIX(void, OnPressDownKeyBorder);
+    OnMoveKeyBorder(); // a quick hand is already over another key than a frame ago
+    if (!hoveredKey || hoveredKey == pressedKey) return;
+    pressedKey = hoveredKey;
+    pressedKey->EnterState("Pressed");
+    pressedKey->OnKeyHit();
+}
+void RichVRKeyboard::OnPressUpKeyBorder() {
+    HOTFIX(void, OnPressUpKeyBorder);
+    Ref<RichVRKeyboardKey> released = std::exchange(pressedKey, nullptr);
+    if (released) released->EnterState(released == hoveredKey ? "Highlighted" : "Normal");
+}
+
+// --- typing
+
+void RichVRKeyboard::AttachToInputField(InputField* field) {
+    HOTFIX(void, AttachToInputField, field);
+    AttachedInputField = field;
+}
+void RichVRKeyboard::AttachToCodeInputField(InputField* field) {
+    HOTFIX(void, AttachToCodeInputField, field);
+    logError("CodeInputField");
+    CodeInputField = field;
+}
+void RichVRKeyboard::ToggleShift() {
+    HOTFIX(void, ToggleShift);
+    UseShift = !UseShift;
+    for (auto& key : KeyboardKeys)
+        if (key) key->ToggleShift();
+}
+void RichVRKeyboard::PlayClickSound() {
+    HOTFIX(void, PlayClickSound);
+    play(KeyPressSound, object());
+}
+void RichVRKeyboard::PressKey(const std::string& key) {
+    HOTFIX(void, PressKey, key);
+    if (inputFieldType == RichInputFieldType::code && CodeInputField) findBoxes();
+    if (AttachedInputField) UpdateInputField(key);
+}
+
+// Whether the field takes it; if not, those who show tips hear why.
+bool RichVRKeyboard::mayType(const std::string& key) {
+    bool isWrongKind = inputFieldType == RichInputFieldType::num && !(!key.empty() && key[0] >= '0' && key[0] <= '9');
+    bool isFull = num >= 1 && textLength >= num;
+    if (isWrongKind) OnInputEventTip2.raise();
+    else if (isFull) OnInputEvent.raise();
+    return !isWrongKind && !isFull;
+}
+void RichVRKeyboard::remove(std::string& text) {
+    int from = selectedCharacterCount > 0 ? std::min(selectionStart, selectionEnd) : caretPosition - 1;
+    int count = std::max(selectedCharacterCount, 1);
+    text = textPart(text, 0, size_t(from)) + textPart(text, size_t(from + count));
+    SetCaretPosition(from);
+}
+void RichVRKeyboard::UpdateInputField(const std::string& key) {
+    HOTFIX(void, UpdateInputField, key);
+    if (!AttachedInputField) return;
+    Ref<InputField> field = AttachedInputField;
+    std::string text = field->text(), command = lowered(key);
+    bool isCode = inputFieldType == RichInputFieldType::code;
+    textLength = int(engine::textLength(text));
+    caretPosition = isCode ? textLength : std::min(field->caretPosition(), textLength);
+    caretAtEnd = caretPosition == textLength;
+    selectionStart = field->selectionAnchorPosition();
+    selectionEnd = field->selectionFocusPosition();
+    selectedCharacterCount = std::abs(selectionEnd - selectionStart);
+    if (command == "del") {
+        if (caretPosition == 0 && selectedCharacterCount == 0) return PlayClickSound();
+        remove(text);
+    } else if (command == "caps") {
+        if (inputFieldType == RichInputFieldType::num) return OnInputEventTip2.raise();
+        ToggleShift();
+    } else if (command != "enter") {
+        if (!mayType(key)) return;
+        text = textPart(text, 0, size_t(caretPosition)) + key + textPart(text, size_t(caretPosition));
+        SetCaretPosition(caretPosition + int(engine::textLength(key)));
+    }
+    field->setText(text);
+    PlayClickSound();
+    if (field && !field->isFocused()) {
+        field->onFocusSelectAll = false;
+        field->Select();
+    }
+    if (isCode && field) showBoxes(field->text());
+}
+
+void RichVRKeyboard::SetCaretPosition(int n) {
+    HOTFIX(void, SetCaretPosition, n);
+    start(placeCaret(n));
+}
+void RichVRKeyboard::MoveCaretUp(int n) {
+    HOTFIX(void, MoveCaretUp, n);
+    start(moveCaret(n));
+}
+void RichVRKeyboard::MoveCaretBack(int n) {
+    HOTFIX(void, MoveCaretBack, n);
+    start(moveCaret(-n));
+}
+Routine RichVRKeyboard::placeCaret(int place) {
+    co_await frameEnd(); // the field takes its focus first
+    if (!AttachedInputField) co_return;
+    AttachedInputField->setCaretPosition(place);
+    AttachedInputField->setSelectionAnchorPosition(place);
+    AttachedInputField->ForceLabelUpdate();
+}
+Routine RichVRKeyboard::moveCaret(int by) {
+    co_await frameEnd();
+    if (!AttachedInputField) co_return;
+    AttachedInputField->setCaretPosition(AttachedInputField->caretPosition() + by);
+    AttachedInputField->ForceLabelUpdate();
+}
+
+// --- the boxes of a code
+
+void RichVRKeyboard::findBoxes() {
+    codeBoxTexts.clear();
+    curAnim.clear();
+    SceneObject* list = CodeInputField->object().child("stylelist");
+    if (!list) return;
+    for (Label* box : list->allInChildren<Label>()) codeBoxTexts.push_back(box);
+    for (ClipPlayer* caret : list->allInChildren<ClipPlayer>(true)) curAnim.push_back(caret);
+    if (!curAnim.empty()) curAnim[0]->play("gb");
+}
+void RichVRKeyboard::showBoxes(const std::string& text) {
+    size_t length = engine::textLength(text);
+    for (size_t i = 0; i < codeBoxTexts.size(); ++i)
+        if (codeBoxTexts[i]) codeBoxTexts[i]->setText(i < length ? textPart(text, i, 1) : "");
+    for (size_t i = 0; i < curAnim.size(); ++i) {
+        if (!curAnim[i]) continue;
+        curAnim[i]->object().setActive(i == length);
+        if (i == length) curAnim[i]->play("gb");
+    }
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE_ENUM(RichInputFieldType, common, account, password, code, num);
+DESCRIBE_ENUM(RichVRKeyboardTips, InputMoreThanMaxNum, OnlyInputNumber);
+DESCRIBE(Hestan::RichVRKeyboardKey, Component) {
+    field<&Self::rectTransform>("rectTransform");
+    field<&Self::thisButtonText>("thisButtonText");
+    field<&Self::objectStateManager>("objectStateManager");
+    field<&Self::Keycode>("Keycode");
+    field<&Self::KeycodeCaps>("KeycodeCaps");
+}
+DESCRIBE(Hestan::RichVRKeyboardRow, Component) {}
+DESCRIBE(Hestan::RichVRKeyboard, Component) {
+    field<&Self::AttachedInputField>("AttachedInputField");
+    field<&Self::CodeInputField>("CodeInputField");
+    field<&Self::num>("num");
+    field<&Self::UseShift>("UseShift").isStored = false;
+    field<&Self::KeyPressSound>("KeyPressSound");
+    field<&Self::KeyEnterSound>("KeyEnterSound");
+    field<&Self::SpecialKeys>("SpecialKeys");
+    field<&Self::rectTransform>("rectTransform");
+    field<&Self::vrUISystem>("vrUISystem");
+    field<&Self::hoveredKey>("hoveredKey").isStored = false;
+    field<&Self::pressedKey>("pressedKey").isStored = false;
+    field<&Self::RayLocalPoint>("RayLocalPoint").isStored = false;
+    field<&Self::inHover>("inHover").isStored = false;
+    field<&Self::caretAtEnd>("caretAtEnd").isStored = false;
+    field<&Self::caretPosition>("caretPosition").isStored = false;
+    field<&Self::textLength>("textLength").isStored = false;
+    field<&Self::inputFieldType>("inputFieldType");
+    field<&Self::iscompleted>("iscompleted").isStored = false;
+    field<&Self::selectionStart>("selectionStart").isStored = false;
+    field<&Self::selectionEnd>("selectionEnd").isStored = false;
+    field<&Self::selectedCharacterCount>("selectedCharacterCount").isStored = false;
+    field<&Self::instance>("instance");
+    field<&Self::debugInfo>("debugInfo");
+    field<&Self::textLengthText>("textLengthText");
+    field<&Self::caretPositionText>("caretPositionText");
+    field<&Self::selectionStartText>("selectionStartText");
+    field<&Self::selectionEndText>("selectionEndText");
+    field<&Self::textTypeText>("textTypeText");
+    field<&Self::inputKeyText>("inputKeyText");
+    event<&Self::OnInputEvent>("OnInputEvent");
+    event<&Self::OnInputEventTip2>("OnInputEventTip2");
+    method<&Self::PressKey>("PressKey");
+    method<&Self::UpdateInputField>("UpdateInputField");
+    method<&Self::PlayClickSound>("PlayClickSound");
+    method<&Self::MoveCaretUp>("MoveCaretUp");
+    method<&Self::MoveCaretBack>("MoveCaretBack");
+    method<&Self::SetCaretPosition>("SetCaretPosition");
+    method<&Self::ToggleShift>("ToggleShift");
+    method<&Self::OnPressDownKeyBorder>("OnPressDownKeyBorder");
+    method<&Self::OnPressUpKeyBorder>("OnPressUpKeyBorder");
+    method<&Self::OnEnterKeyBorder>("OnEnterKeyBorder");
+    method<&Self::OnExitKeyBorder>("OnExitKeyBorder");
+    method<&Self::OnMoveKeyBorder>("OnMoveKeyBorder");
+    method<&Self::AttachToInputField>("AttachToInputField");
+    method<&Self::AttachToCodeInputField>("AttachToCodeInputField");
+}

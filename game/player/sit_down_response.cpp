@@ -1,0 +1,112 @@
+#include "game/player/sit_down_response.h"
+
+#include "engine/animation/animator.h"
+#include "engine/scene/world.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void SitDownResponse::Validation() {
+    box = object().get<TriggerBox>();
+    for (auto& action : {startAction, endAction})
+        if (action) action->enable();
+}
+
+SceneObject* SitDownResponse::chooseTarget(SceneObject* collisionObject) {
+    if (referenceType == ReferenceType::ObjectName) return world().find(targetObjectName);
+    return referenceType == ReferenceType::CollisionObject ? collisionObject : animationTarget.get();
+}
+void SitDownResponse::playClip(SceneObject& target) {
+    auto* player = target.get<ClipPlayer>();
+    if (!player || !animationClip) return;
+    if (!player->find(animationClip->name)) player->addClip(*animationClip, animationClip->name);
+    player->crossFade(animationClip->name, 0.3f);
+}
+
+bool SitDownResponse::ExecuteAction(SceneObject* collisionObject) {
+    if (!collisionObject) return true;
+    Ref<SceneObject> target = chooseTarget(collisionObject);
+    if (!target) return true;
+    if (stopAnim)
+        if (auto* animator = target->inChildren<Animator>()) animator->stop();
+    playClip(*target);
+    if (animatorParameter.empty()) return true;
+    if (isStand && startAction && startAction->isPressed()) sit(*target);
+    if (!isStand && endAction && length(endAction->value2D()) > 0.1f) standUp();
+    return true;
+}
+
+// --- down
+
+Vector3 SitDownResponse::facing(const Vector3& person) const {
+    Vector3 ahead = object().rotation() * euler(directorEuler) * forward;
+    Vector3 way = normalized(projectOnPlane(person - object().position(), up));
+    return angle(ahead, way) < zoneAngle / 2 ? way : ahead;
+}
+void SitDownResponse::sit(SceneObject& target) {
+    isStand = false;
+    seated = target;
+    setColliders(false);
+    Vector3 ahead = facing(target.position());
+    target.setRotation(lookRotation(ahead));
+    target.setPosition(target.position() + sitPositionOffset + ahead * sitRadiusOffset);
+    trackingSpace = target.child("CameraRig/TrackingSpace");
+    lift(trackingYOffset);
+    setPose(animatorParameterValue);
+}
+void SitDownResponse::lift(float by) {
+    if (trackingSpace) trackingSpace->setLocalPosition(trackingSpace->localPosition() + Vector3(0, by, 0));
+}
+void SitDownResponse::setPose(int value) {
+    auto* animator = seated ? seated->inChildren<Animator>() : nullptr;
+    if (animator && animator->controller) animator->setInteger(animatorParameter, value);
+}
+void SitDownResponse::setColliders(bool on) {
+    if (!on && object().parent()) {
+        switchedOff.clear();
+        for (Collider* collider : object().parent()->all<Collider>())
+            if (collider->isEnabled()) switchedOff.push_back(collider);
+    }
+    for (auto& collider : switchedOff)
+        if (collider) collider->setEnabled(on);
+}
+
+// --- and up again
+
+void SitDownResponse::standUp() {
+    if (std::exchange(isStand, true)) return;
+    setColliders(true);
+    lift(-trackingYOffset);
+    setPose(-1);
+    seated = trackingSpace = nullptr;
+}
+void SitDownResponse::onFrame() { // who is carried away from the seat does not sit on it
+    if (isStand || !box) return;
+    auto inside = box->inside();
+    bool isThere = seated && std::any_of(inside.begin(), inside.end(), [&](auto& one) { return one && one->isBelow(*seated); });
+    if (!isThere) standUp();
+}
+void SitDownResponse::onDisable() { standUp(); }
+
+}
+
+using namespace Hestan;
+DESCRIBE_ENUM(Hestan::SitDownResponse::ReferenceType, ObjectReference, ObjectName, CollisionObject);
+DESCRIBE(Hestan::SitDownResponse, TriggerResponse) {
+    field<&Self::animationTarget>("animationTarget");
+    field<&Self::targetObjectName>("targetObjectName");
+    field<&Self::animatorParameter>("animatorParameter");
+    field<&Self::animatorParameterValue>("animatorParameterValue");
+    field<&Self::stopAnim>("stopAnim");
+    field<&Self::animationClip>("animationClip");
+    field<&Self::referenceType>("referenceType");
+    field<&Self::startAction>("startAction");
+    field<&Self::endAction>("endAction");
+    field<&Self::sitPositionOffset>("sitPositionOffset");
+    field<&Self::directorEuler>("directorEuler");
+    field<&Self::sitRadiusOffset>("sitRadiusOffset");
+    field<&Self::zoneAngle>("zoneAngle");
+    field<&Self::trackingYOffset>("trackingYOffset");
+    field<&Self::isStand>("isStand").isStored = false;
+}

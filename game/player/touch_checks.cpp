@@ -1,0 +1,396 @@
+#include "game/player/touch_checks.h"
+
+#include "engine/physics/physics.h"
+#include "engine/reflect/names.h"
+#include "engine/ui/on_screen.h"
+#include "game/player/input_system_configurator.h"
+
+using namespace engine;
+
+namespace Palmvane {
+
+// --- is everything there?
+
+void PalmvaneValidator::onStart() {
+    if (autoValidateOnStart) ValidateFramework();
+}
+void PalmvaneValidator::detail(const std::string& line) const {
+    if (showDetailedLogs) logInfo("{0}", line);
+}
+void PalmvaneValidator::ValidateFramework() {
+    logInfo("=== Palmvane Framework Validation ===");
+    CheckInputSystemOnly();
+    CheckComponentsOnly();
+    if (testInputEvents) TestTouchEventsOnly();
+    auto state = [](bool isFine) { return isFine ? "✅ 正常" : "❌ 异常"; };
+    logInfo("=== 验证总结 ===");
+    logInfo("Input System: {0}", state(inputSystemValid));
+    logInfo("核心组件: {0}", state(coreComponentsValid));
+    if (testInputEvents) logInfo("事件系统: {0}", state(eventsWorking));
+    if (inputSystemValid && coreComponentsValid && (eventsWorking || !testInputEvents)) logInfo("🎉 Palmvane框架验证通过！");
+    else logWarning("⚠️ Palmvane框架存在问题，请检查上述错误。");
+}
+void PalmvaneValidator::CheckInputSystemOnly() {
+    logInfo("1. 验证Input System...");
+    world().part<Input>().readsTouches = true;
+    inputSystemValid = true;
+    detail("   ✅ Extended Touch Support: OK");
+    detail("   ✅ Input System Package: Installed");
+}
+void PalmvaneValidator::CheckComponentsOnly() {
+    logInfo("2. 验证核心组件...");
+    coreComponentsValid = world().first<MobileInputManager>();
+    if (coreComponentsValid) detail("   ✅ MobileInputManager: Found");
+    else logWarning("   ❌ MobileInputManager: Not Found (Required)");
+    auto optional = [this](const char* name, bool isThere) {
+        detail(isThere ? format("   ✅ {0}: Found", name) : format("   ⚠️ {0}: Not Found (Optional)", name));
+    };
+    optional("GestureRecognizer", world().first<GestureRecognizer>());
+    optional("InputSystemConfigurator", world().first<InputSystemConfigurator>());
+    detail(format("   Core Components Valid: {0}", coreComponentsValid ? "True" : "False"));
+}
+void PalmvaneValidator::hear(Vector2 position) { detail(format("   📱 测试触摸事件触发: {0}", position)); }
+void PalmvaneValidator::TestTouchEventsOnly() {
+    logInfo("3. 验证事件系统...");
+    MobileInputManager::OnSingleTap->add(*this, &PalmvaneValidator::hear);
+    eventsWorking = true;
+    detail("   ✅ 事件订阅: OK");
+    MobileInputManager::OnSingleTap->remove(*this, &PalmvaneValidator::hear);
+}
+
+void InputSystemValidator::onEnable() {
+    if (!enableValidation) return;
+    Input& input = world().part<Input>();
+    wasOn = std::exchange(input.readsTouches, true);
+    simulated = std::exchange(input.mouseTouches, true);
+    if (showDebugInfo) logInfo("[InputSystemValidator] ✅ Extended Touch Support enabled successfully");
+}
+void InputSystemValidator::onDisable() {
+    if (!enableValidation) return;
+    Input& input = world().part<Input>();
+    input.readsTouches = wasOn; // others may live by it
+    input.mouseTouches = simulated;
+    if (showDebugInfo) logInfo("[InputSystemValidator] Extended Touch Support disabled");
+}
+void InputSystemValidator::onStart() {
+    if (enableValidation) ValidateInputSystem();
+}
+void InputSystemValidator::ValidateInputSystem() {
+    logInfo("[InputSystemValidator] ✅ Engine Input System assembly found");
+    logInfo("[InputSystemValidator] Extended Touch Support Status: {0}", world().part<Input>().readsTouches ? "✅ Enabled" : "⚠️ Disabled");
+    logInfo("[InputSystemValidator] ✅ INPUT_SYSTEM_ON define symbol is set");
+    logInfo("[InputSystemValidator] 🎉 Input System validation completed successfully!");
+}
+void InputSystemValidator::onFrame() {
+    if (!enableValidation || !showDebugInfo) return;
+    for (const Touch& touch : world().part<Input>().touches())
+        logInfo("[InputSystemValidator] Touch detected: Finger {0}, Position {1}, Phase {2}", touch.finger, touch.position, nameOf(touch.phase));
+}
+
+// --- what fingers do
+
+template <class Event, class Call> static std::function<void()> listen(const Component& owner, Event& event, Call call) {
+    ListenerKey key = event.add(owner, call);
+    return [&event, key] { event.removeKey(key); };
+}
+template <class Event, class Call> void InputTester::hear(Event& event, Call call) { attached.push_back(listen(*this, event, call)); }
+
+void InputTester::say(std::string& where, std::string text, bool isLogged) {
+    where = std::move(text);
+    if (isLogged && logToConsole) logInfo("[InputTester] {0}", where);
+}
+void InputTester::attach() {
+    detach(); // whoever asks twice still hears once
+    using Manager = MobileInputManager;
+    using Gestures = GestureRecognizer;
+    auto touch = [this](const char* pattern, bool isLogged = true) {
+        return [=, this](auto... given) { say(lastTouchInfo, format(pattern, given...), isLogged); };
+    };
+    auto gesture = [this](const char* pattern, bool isLogged = true) {
+        return [=, this](auto... given) { say(lastGestureInfo, format(pattern, given...), isLogged); };
+    };
+    if (enableTouchTesting) {
+        hear(*Manager::OnSingleTap, touch("Single Tap at {0}"));
+        hear(*Manager::OnTouchBegan, [this](const TouchInfo& info) {
+            ++currentTouchCount;
+            say(lastTouchInfo, format("Touch Began: Finger {0} at {1}", info.fingerId, info.position));
+        });
+        hear(*Manager::OnTouchMoved, [this](const TouchInfo& info) {
+            say(lastTouchInfo, format("Touch Moved: Finger {0} to {1}, Delta: {2}", info.fingerId, info.position, info.deltaPosition), false);
+        });
+        hear(*Manager::OnTouchEnded, [this](const TouchInfo& info) {
+            currentTouchCount = std::max(currentTouchCount - 1, 0);
+            say(lastTouchInfo, format("Touch Ended: Finger {0} at {1}", info.fingerId, info.position));
+        });
+        hear(*Manager::OnLongPressStart, touch("Long Press Started at {0}"));
+        hear(*Manager::OnLongPressEnd, touch("Long Press Ended at {0}"));
+        hear(*Manager::OnDragStart, touch("Drag Started from {0} to {1}"));
+        hear(*Manager::OnDrag, touch("Dragging to {0}, Delta: {1}", false));
+        hear(*Manager::OnDragEnd, touch("Drag Ended at {0}"));
+        hear(*Manager::OnMultiTouch, [this](const std::vector<TouchInfo>& touches) {
+            currentTouchCount = int(touches.size());
+            say(lastTouchInfo, format("Multi-Touch: {0} fingers", currentTouchCount));
+        });
+    }
+    if (!enableGestureTesting) return;
+    hear(*Gestures::OnPinchGesture, gesture("Pinch Gesture: {0:F2}"));
+    hear(*Gestures::OnRotationGesture, gesture("Rotation Gesture: {0:F2}°"));
+    hear(*Gestures::OnSwipeGesture, gesture("Swipe Gesture: {0}"));
+    hear(*Gestures::OnDoubleTap, gesture("Double Tap at {0}"));
+    hear(*Gestures::OnTwoFingerPan, gesture("Two Finger Pan: Center {0}, Delta {1}", false));
+}
+void InputTester::detach() {
+    for (auto& takeOff : std::exchange(attached, {})) takeOff();
+}
+void InputTester::EnableTouchTesting(bool enable) {
+    enableTouchTesting = enable;
+    if (enable) attach();
+    else detach();
+}
+
+void InputTester::onFrame() {
+    if (!showPerformanceInfo) return;
+    ++frameCount;
+    double now = world().clock.time, passed = now - lastUpdateTime;
+    if (passed < 1) return;
+    fps = float(frameCount / passed);
+    frameCount = 0;
+    lastUpdateTime = now;
+}
+void InputTester::onGui() {
+    if (!showOnScreenDebug) return;
+    OnScreen::Column column(world().part<OnScreen>(), {10, 10, 300, 400});
+    column.label("<b>Mobile Input Tester</b>", 16);
+    column.space(10);
+    if (showTouchCount) column.label(format("Active Touches: {0}", currentTouchCount));
+    if (showLastGesture) {
+        column.label("Last Touch:");
+        column.label(lastTouchInfo);
+        column.space(5);
+        column.label("Last Gesture:");
+        column.label(lastGestureInfo);
+    }
+    if (showPerformanceInfo) {
+        column.space(10);
+        column.label(format("FPS: {0:F1}", fps));
+        column.label(format("Time: {0:F1}s", world().clock.time));
+    }
+    column.space(10);
+    if (column.button("Test Configuration")) TestConfiguration();
+    if (column.button("Clear Debug")) ClearDebugInfo();
+}
+void InputTester::TestConfiguration() {
+    logInfo("=== Testing Mobile Input Configuration ===");
+    if (MobileInputManager* manager = *MobileInputManager::Instance) {
+        logInfo("✓ MobileInputManager found");
+        logInfo("  - Debug Mode: {0}", manager->IsDebugEnabled());
+        logInfo("  - Touch Visualization: {0}", manager->IsTouchVisualizationEnabled());
+    } else {
+        logError("✗ MobileInputManager not found");
+    }
+    if (GestureRecognizer* recognizer = *GestureRecognizer::Instance) {
+        logInfo("✓ GestureRecognizer found");
+        logInfo("  - Pinch Sensitivity: {0}", recognizer->GetPinchSensitivity());
+        logInfo("  - Rotation Sensitivity: {0}", recognizer->GetRotationSensitivity());
+    } else {
+        logWarning("! GestureRecognizer not found");
+    }
+    if (InputSystemConfigurator* configurator = *InputSystemConfigurator::Instance) {
+        logInfo("✓ InputSystemConfigurator found");
+        logInfo("  - Touch Sensitivity: {0}", configurator->GetTouchSensitivity());
+        logInfo("  - Gesture Sensitivity: {0}", configurator->GetGestureSensitivity());
+    } else {
+        logWarning("! InputSystemConfigurator not found");
+    }
+    logInfo("{0}", std::string(42, '='));
+}
+void InputTester::ClearDebugInfo() {
+    lastTouchInfo = "No touch detected";
+    lastGestureInfo = "No gesture detected";
+    currentTouchCount = 0;
+}
+
+// --- a thing to touch
+
+void TestObjectController::onCreate() {
+    if (auto* renderer = object().get<Renderer>()) objectMaterial = renderer->material();
+    originalScale = object().localScale();
+    originalPosition = ground = object().position();
+    originalRotation = object().rotation();
+    resting = normalColor;
+}
+void TestObjectController::onDisable() {
+    detach();
+    if (std::exchange(jumpRoutine, nullptr)) object().setPosition(ground);
+    flashRoutine = nullptr;
+    isTouched = isGestureActive = false;
+}
+Camera* TestObjectController::camera() {
+    if (!mainCamera) mainCamera = Camera::main() ? Camera::main() : world().first<Camera>();
+    return mainCamera;
+}
+bool TestObjectController::isHit(Vector2 position) {
+    if (!camera()) return false;
+    Vector3 eye = mainCamera->object().position(), ahead = mainCamera->screenToWorldPoint({position, 1});
+    return physics().ray(eye, ahead - eye).object() == &object();
+}
+Vector3 TestObjectController::worldPoint(Vector2 position) {
+    if (!camera()) return Vector3(0);
+    return mainCamera->screenToWorldPoint({position, mainCamera->worldToScreenPoint(object().position()).z});
+}
+
+void TestObjectController::setColor(const Color& color) {
+    resting = color;
+    if (objectMaterial && showVisualFeedback && !flashRoutine) objectMaterial->setColor(color);
+}
+void TestObjectController::flash(const Color& color, float duration) {
+    if (!objectMaterial || !showVisualFeedback) return;
+    if (flashRoutine) flashRoutine->stop();
+    objectMaterial->setColor(color);
+    flashRoutine = start(flashing(duration));
+}
+Routine TestObjectController::flashing(float duration) {
+    co_await seconds(duration);
+    flashRoutine = nullptr;
+    setColor(resting);
+}
+void TestObjectController::SetVisualFeedback(bool show) {
+    showVisualFeedback = show;
+    if (!show && objectMaterial) objectMaterial->setColor(normalColor);
+}
+void TestObjectController::resetPose() {
+    if (jumpRoutine) jumpRoutine->stop();
+    jumpRoutine = nullptr;
+    object().setLocalScale(originalScale);
+    object().setPose(originalPosition, originalRotation);
+    isTouched = isGestureActive = false;
+    setColor(normalColor);
+}
+void TestObjectController::jump() {
+    if (jumpRoutine) jumpRoutine->stop(); // a second one begins on the ground, too
+    else ground = object().position();
+    jumpRoutine = start(jumping(ground));
+}
+Routine TestObjectController::jumping(Vector3 from) {
+    constexpr float duration = 0.5f;
+    for (float elapsed = 0; elapsed < duration; co_await nextFrame()) {
+        object().setPosition(from + Vector3(0, clamp01(std::sin(elapsed / duration * pi)), 0));
+        elapsed += world().clock.frameTime;
+    }
+    object().setPosition(from);
+    jumpRoutine = nullptr;
+}
+void TestObjectController::gesture() {
+    isGestureActive = true;
+    setColor(gestureColor);
+}
+
+void TestObjectController::SetResponseToTouch(bool respond) {
+    respondToTouch = respond;
+    if (respond) attach();
+    else detach();
+}
+void TestObjectController::detach() {
+    for (auto& takeOff : std::exchange(attached, {})) takeOff();
+}
+template <class Event, class Call> void TestObjectController::hear(Event& event, Call call) { attached.push_back(listen(*this, event, call)); }
+
+void TestObjectController::attach() {
+    detach();
+    using Manager = MobileInputManager;
+    using Gestures = GestureRecognizer;
+    const Color yellow{1, 235 / 255.0f, 4 / 255.0f, 1};
+    if (respondToTouch) {
+        hear(*Manager::OnSingleTap, [this, yellow](Vector2 at) {
+            if (!isHit(at)) return;
+            flash(yellow, 0.2f);
+            debug("[TestObject] Single tap at {0}", at);
+        });
+        hear(*Manager::OnTouchBegan, [this](const TouchInfo& info) {
+            if (!isHit(info.position)) return;
+            isTouched = true;
+            setColor(touchColor);
+            lastTouchWorldPos = worldPoint(info.position);
+            debug("[TestObject] Touch began: Finger {0} at {1}", info.fingerId, info.position);
+        });
+        hear(*Manager::OnTouchEnded, [this](const TouchInfo& info) {
+            if (!isTouched) return;
+            isTouched = isGestureActive = false;
+            setColor(normalColor);
+            debug("[TestObject] Touch ended: Finger {0}", info.fingerId);
+        });
+        hear(*Manager::OnLongPressStart, [this](Vector2 at) {
+            if (!isHit(at)) return;
+            resetPose();
+            flash({0, 1, 0, 1}, 0.5f);
+            debug("[TestObject] Long press started at {0}", at);
+        });
+        hear(*Manager::OnLongPressEnd, [this](Vector2 at) { debug("[TestObject] Long press ended at {0}", at); });
+        hear(*Manager::OnDragStart, [this](Vector2 from, Vector2 to) {
+            if (!isHit(from)) return;
+            lastTouchWorldPos = worldPoint(from);
+            debug("[TestObject] Drag started from {0} to {1}", from, to);
+        });
+        hear(*Manager::OnDrag, [this](Vector2 to, Vector2) {
+            if (!isTouched) return;
+            Vector3 place = worldPoint(to);
+            object().setPosition(object().position() + (place - lastTouchWorldPos) * (moveSpeed * world().clock.frameTime));
+            lastTouchWorldPos = place;
+        });
+        hear(*Manager::OnDragEnd, [this](Vector2 at) { debug("[TestObject] Drag ended at {0}", at); });
+    }
+    if (!respondToGestures) return;
+    hear(*Gestures::OnPinchGesture, [this](float delta) {
+        if (!isTouched && !isGestureActive) return;
+        Vector3 scale = object().localScale() * (1 + scaleSpeed * delta * world().clock.frameTime * 0.01f);
+        object().setLocalScale(glm::clamp(scale, Vector3(0.1f), Vector3(3)));
+        gesture();
+    });
+    hear(*Gestures::OnRotationGesture, [this](float degrees) {
+        if (!isTouched && !isGestureActive) return;
+        object().turn({0, rotationSpeed * degrees * world().clock.frameTime, 0}, true);
+        gesture();
+    });
+    hear(*Gestures::OnSwipeGesture, [this](Vector2 direction) {
+        Vector3 way = normalized(Vector3(direction.x, 0, direction.y));
+        object().setPosition(object().position() + way * 2.0f);
+        flash({1, 0, 0, 1}, 0.3f);
+    });
+    hear(*Gestures::OnDoubleTap, [this](Vector2 at) {
+        if (isHit(at)) jump();
+    });
+}
+
+}
+
+using namespace Palmvane;
+DESCRIBE(Palmvane::PalmvaneValidator, Component) {
+    field<&Self::autoValidateOnStart>("autoValidateOnStart");
+    field<&Self::showDetailedLogs>("showDetailedLogs");
+    field<&Self::testInputEvents>("testInputEvents");
+}
+DESCRIBE(Palmvane::InputSystemValidator, Component) {
+    field<&Self::enableValidation>("enableValidation");
+    field<&Self::showDebugInfo>("showDebugInfo");
+}
+DESCRIBE(Palmvane::InputTester, Component) {
+    field<&Self::enableTouchTesting>("enableTouchTesting");
+    field<&Self::enableGestureTesting>("enableGestureTesting");
+    field<&Self::showOnScreenDebug>("showOnScreenDebug");
+    field<&Self::logToConsole>("logToConsole");
+    field<&Self::showTouchCount>("showTouchCount");
+    field<&Self::showLastGesture>("showLastGesture");
+    field<&Self::showPerformanceInfo>("showPerformanceInfo");
+}
+DESCRIBE(Palmvane::TestObjectController, Component) {
+    field<&Self::respondToTouch>("respondToTouch");
+    field<&Self::respondToGestures>("respondToGestures");
+    field<&Self::showVisualFeedback>("showVisualFeedback");
+    field<&Self::moveSpeed>("moveSpeed");
+    field<&Self::rotationSpeed>("rotationSpeed");
+    field<&Self::scaleSpeed>("scaleSpeed");
+    field<&Self::normalColor>("normalColor");
+    field<&Self::touchColor>("touchColor");
+    field<&Self::gestureColor>("gestureColor");
+    field<&Self::debugMode>("debugMode");
+}

@@ -1,0 +1,126 @@
+#pragma once
+
+#include "engine/graphics/camera.h"
+#include "engine/graphics/renderer.h"
+#include "engine/scene/routine.h"
+#include "game/player/gesture_recognizer.h"
+#include "game/player/mobile_input_manager.h"
+
+// What developers place in a scene to see whether fingers reach it.
+namespace Palmvane {
+
+// Says at the start whether everything is there that a phone needs.
+class PalmvaneValidator : public engine::Component {
+public:
+    bool autoValidateOnStart = true, showDetailedLogs = true, testInputEvents = false;
+
+    void ValidateFramework();
+    void CheckInputSystemOnly();
+    void CheckComponentsOnly();
+    void TestTouchEventsOnly();
+    void SetAutoValidate(bool enabled) { autoValidateOnStart = enabled; }
+    void SetDetailedLogs(bool enabled) { showDetailedLogs = enabled; }
+    void SetTestEvents(bool enabled) { testInputEvents = enabled; }
+    void onStart() override;
+
+private:
+    void detail(const std::string& line) const;
+    void hear(engine::Vector2 position);
+    bool inputSystemValid = false, coreComponentsValid = false, eventsWorking = false;
+};
+
+// Switches fingers on while it is enabled, and may write each of them down.
+class InputSystemValidator : public engine::Component {
+public:
+    bool enableValidation = true, showDebugInfo = true;
+    void ValidateInputSystem();
+    void onEnable() override;
+    void onDisable() override;
+    void onStart() override;
+    void onFrame() override;
+
+private:
+    bool wasOn = false, simulated = false; // before it
+};
+
+// Shows on the screen what the fingers do.
+class InputTester : public engine::Component {
+public:
+    bool enableTouchTesting = true, enableGestureTesting = true, showOnScreenDebug = true, logToConsole = true;
+    bool showTouchCount = true, showLastGesture = true, showPerformanceInfo = true;
+
+    void EnableTouchTesting(bool enable);
+    void EnableGestureTesting(bool enable) { enableGestureTesting = enable; }
+    void SetOnScreenDebug(bool show) { showOnScreenDebug = show; }
+    std::string GetLastTouchInfo() const { return lastTouchInfo; }
+    std::string GetLastGestureInfo() const { return lastGestureInfo; }
+    int GetCurrentTouchCount() const { return currentTouchCount; }
+    void TestConfiguration();
+    void ClearDebugInfo();
+
+    void onEnable() override { attach(); }
+    void onDisable() override { detach(); }
+    void onFrame() override;
+    void onGui() override;
+
+private:
+    void attach();
+    void detach();
+    template <class Event, class Call> void hear(Event& event, Call call);
+    void say(std::string& where, std::string text, bool isLogged = true);
+    std::vector<std::function<void()>> attached; // each takes one listener off
+    std::string lastTouchInfo = "No touch detected", lastGestureInfo = "No gesture detected";
+    int currentTouchCount = 0, frameCount = 0;
+    double lastUpdateTime = 0;
+    float fps = 0;
+};
+
+// A thing that fingers push, pinch, turn and let jump.
+class TestObjectController : public engine::Component {
+public:
+    bool respondToTouch = true, respondToGestures = true, showVisualFeedback = true;
+    float moveSpeed = 5, rotationSpeed = 90, scaleSpeed = 0.5f;
+    engine::Color normalColor{0, 1, 1, 1}, touchColor{1, 235 / 255.0f, 4 / 255.0f, 1}, gestureColor{1, 0, 1, 1};
+    bool debugMode = false;
+
+    void SetResponseToTouch(bool respond);
+    void SetResponseToGestures(bool respond) { respondToGestures = respond; }
+    void SetVisualFeedback(bool show);
+    void SetMoveSpeed(float speed) { moveSpeed = speed; }
+    void SetRotationSpeed(float speed) { rotationSpeed = speed; }
+    void SetScaleSpeed(float speed) { scaleSpeed = speed; }
+    void SetDebugMode(bool enabled) { debugMode = enabled; }
+
+    void onCreate() override;
+    void onEnable() override { attach(); }
+    void onDisable() override;
+
+private:
+    void attach();
+    void detach();
+    template <class Event, class Call> void hear(Event& event, Call call);
+    bool isHit(engine::Vector2 position);
+    engine::Vector3 worldPoint(engine::Vector2 position);
+    engine::Camera* camera();
+    void setColor(const engine::Color& color);
+    void flash(const engine::Color& color, float duration);
+    void resetPose();
+    void gesture();
+    void jump();
+    engine::Routine flashing(float duration);
+    engine::Routine jumping(engine::Vector3 from);
+    template <class... Words> void debug(std::string_view pattern, const Words&... words) const {
+        if (debugMode) engine::logInfo(pattern, words...);
+    }
+
+    std::vector<std::function<void()>> attached;
+    engine::Keep<engine::Material> objectMaterial;
+    engine::Vector3 originalScale{1}, originalPosition{0}, lastTouchWorldPos{0}, ground{0}; // the last: where a jump began
+    engine::Quaternion originalRotation{1, 0, 0, 0};
+    engine::Color resting{0, 1, 1, 1}; // what a flash gives back
+    bool isTouched = false, isGestureActive = false;
+    engine::Ref<engine::Camera> mainCamera;
+    engine::Keep<engine::RunningRoutine> flashRoutine, jumpRoutine;
+};
+
+}

@@ -1,0 +1,155 @@
+#include "game/player/ui_click_handler.h"
+
+#include "game/player/mobile_input_manager.h"
+
+using namespace engine;
+
+namespace Palmvane::UI {
+
+void UIClickHandler::onCreate() {
+    button = object().get<Button>();
+    buttonImage = object().get<Image>();
+    originalScale = object().localScale();
+    if (buttonImage) originalColor = buttonImage->color();
+}
+void UIClickHandler::onStart() {
+    if (button) return;
+    logError("UIClickHandler requires a Button component!");
+    setEnabled(false);
+}
+void UIClickHandler::stop(Handle& routine) {
+    if (routine) routine->stop();
+    routine = nullptr;
+}
+void UIClickHandler::onDisable() { // a button that closes its own panel comes back as it was
+    stop(longPressWait);
+    stop(animation);
+    if (isPressed) show(originalScale, originalColor);
+    isPressed = isLongPressed = isDragging = false;
+    clickCount = 0;
+}
+void UIClickHandler::SimulateClick() {
+    if (mayPress()) OnClick.raise();
+}
+void UIClickHandler::tell(const char* what) const {
+    if (*MobileInputManager::Instance) logInfo("UI {0} detected on {1}", what, object().name());
+}
+
+// --- the pointer
+
+void UIClickHandler::OnPointerDown(PointerEvent& eventData) {
+    if (!mayPress()) return;
+    isPressed = true;
+    pressStartTime = now();
+    pressStartPosition = lastPointerPosition = eventData.position;
+    stop(longPressWait);
+    longPressWait = start(waitForLongPress());
+    if (enableVisualFeedback) animate(true);
+}
+Routine UIClickHandler::waitForLongPress() {
+    co_await realSeconds(longPressThreshold);
+    longPressWait = nullptr;
+    if (!isPressed || isDragging) co_return;
+    isLongPressed = true;
+    OnLongPress.raise();
+    tell("Long Press");
+}
+void UIClickHandler::OnBeginDrag(PointerEvent& eventData) {
+    if (!mayPress() || !isPressed || distance(eventData.position, pressStartPosition) <= dragThreshold) return;
+    isDragging = true;
+    stop(longPressWait);
+    OnDragStart.raise(eventData.position);
+}
+void UIClickHandler::OnDrag(PointerEvent& eventData) {
+    if (!isDragging) return;
+    lastPointerPosition = eventData.position;
+    OnDragUpdate.raise(eventData.position);
+}
+void UIClickHandler::OnEndDrag(PointerEvent& eventData) {
+    if (std::exchange(isDragging, false)) OnDragEnd.raise(eventData.position);
+}
+void UIClickHandler::OnPointerUp(PointerEvent& eventData) {
+    if (!std::exchange(isPressed, false)) return;
+    Ref<UIClickHandler> self(this);
+    stop(longPressWait);
+    if (enableVisualFeedback) animate(false);
+    bool wasLong = std::exchange(isLongPressed, false), wasDrag = std::exchange(isDragging, false);
+    if (wasLong) OnLongPressEnd.raise();
+    if (wasDrag && self) OnDragEnd.raise(eventData.position);
+    if (!wasLong && !wasDrag) tap();
+}
+
+void UIClickHandler::tap() {
+    if (clickCount == 1 && now() - lastClickTime <= doubleTapWindow) {
+        clickCount = 0;
+        Ref<UIClickHandler> self(this);
+        OnDoubleClick.raise();
+        if (self) tell("Double Click");
+        return;
+    }
+    lastClickTime = now();
+    clickCount = 1;
+    start(waitForClick());
+}
+Routine UIClickHandler::waitForClick() {
+    co_await realSeconds(doubleTapWindow);
+    if (clickCount != 1) co_return;
+    clickCount = 0;
+    OnClick.raise();
+    tell("Click");
+}
+
+// --- its look
+
+void UIClickHandler::show(const Vector3& scale, const Color& color) {
+    object().setLocalScale(scale);
+    if (buttonImage) buttonImage->setColor(color);
+}
+void UIClickHandler::animate(bool pressed) {
+    stop(animation);
+    Color present = buttonImage ? buttonImage->color() : originalColor;
+    animation = pressed ? start(blend(originalScale, originalColor, originalScale * pressedScale, pressedColor))
+                        : start(blend(object().localScale(), present, originalScale, originalColor));
+}
+Routine UIClickHandler::blend(Vector3 fromScale, Color fromColor, Vector3 scale, Color color) {
+    for (float elapsed = 0; elapsed < feedbackDuration; co_await nextFrame()) {
+        elapsed += world().clock.unscaledFrameTime;
+        show(lerp(fromScale, scale, elapsed / feedbackDuration), lerp(fromColor, color, elapsed / feedbackDuration));
+    }
+    show(scale, color);
+    animation = nullptr;
+}
+
+}
+
+using namespace Palmvane::UI;
+DESCRIBE(Palmvane::UI::UIClickHandler, Component) {
+    field<&Self::longPressThreshold>("longPressThreshold");
+    field<&Self::doubleTapWindow>("doubleTapWindow");
+    field<&Self::dragThreshold>("dragThreshold");
+    field<&Self::enableVisualFeedback>("enableVisualFeedback");
+    field<&Self::pressedScale>("pressedScale");
+    field<&Self::pressedColor>("pressedColor");
+    field<&Self::feedbackDuration>("feedbackDuration");
+    event<&Self::OnClick>("OnClick");
+    event<&Self::OnDoubleClick>("OnDoubleClick");
+    event<&Self::OnLongPress>("OnLongPress");
+    event<&Self::OnLongPressEnd>("OnLongPressEnd");
+    event<&Self::OnDragStart>("OnDragStart");
+    event<&Self::OnDragUpdate>("OnDragUpdate");
+    event<&Self::OnDragEnd>("OnDragEnd");
+    method<&Self::OnPointerDown>("OnPointerDown");
+    method<&Self::OnPointerUp>("OnPointerUp");
+    method<&Self::OnPointerClick>("OnPointerClick");
+    method<&Self::OnDrag>("OnDrag");
+    method<&Self::OnBeginDrag>("OnBeginDrag");
+    method<&Self::OnEndDrag>("OnEndDrag");
+    method<&Self::SetLongPressThreshold>("SetLongPressThreshold");
+    method<&Self::SetDoubleTapWindow>("SetDoubleTapWindow");
+    method<&Self::SetDragThreshold>("SetDragThreshold");
+    method<&Self::SetVisualFeedback>("SetVisualFeedback");
+    method<&Self::SimulateClick>("SimulateClick");
+    property<&Self::IsPressed>("IsPressed");
+    property<&Self::IsLongPressed>("IsLongPressed");
+    property<&Self::IsDragging>("IsDragging");
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "engine/ui/label.h"
+#include "game/player/ui_interaction_manager.h"
+
+namespace Palmvane::Testing {
+
+// Tries in a running scene whether buttons work as the touch package wants them.
+class UIFunctionTester : public engine::Component {
+public:
+    bool autoRunTests = false, verboseLogging = true;
+    float testInterval = 2; // seconds between two groups
+    engine::Ref<engine::Label> resultDisplay;
+
+    void RunAllTestsManual();
+    std::string GetTestResults() const { return hasBegun ? testResults : "尚未运行测试"; }
+    struct Statistics {
+        int total = 0, passed = 0, failed = 0;
+    };
+    Statistics GetTestStatistics() const { return counted; }
+    void ClearResults();
+
+    void onStart() override;
+    void onGui() override;
+
+private:
+    engine::Routine runAll();
+    void check(bool passed, const std::string& whenPassed, const std::string& whenFailed);
+    void inform(const std::string& text);
+    void component(const char* name, bool isThere, bool isRequired);
+    engine::SceneObject& testButton(const char* name);
+    void testHandler();
+    void testManager();
+    void testExtensions();
+    void report();
+    Statistics counted;
+    std::string testResults;
+    bool hasBegun = false;
+};
+
+}

@@ -1,0 +1,238 @@
+#include "game/player/ui_interaction_manager.h"
+
+#include "engine/graphics/camera.h"
+#include "engine/reflect/extend.h"
+#include "engine/ui/on_screen.h"
+#include "game/player/mobile_input_manager.h"
+
+using namespace engine;
+
+namespace Palmvane::UI {
+
+void UIInteractionManager::onCreate() {
+    if (Instance.take(*this)) object().root().survivesScenes = true;
+    else object().destroy();
+}
+void UIInteractionManager::onStart() {
+    RegisterAllHandlers();
+    if (*MobileInputManager::Instance) logInfo("UIInteractionManager integrated with MobileInputManager");
+}
+void UIInteractionManager::onDestroy() {
+    for (Heard& one : heard) forget(one);
+}
+
+// --- whom it hears
+
+void UIInteractionManager::RegisterHandler(UIClickHandler* handler) {
+    if (!handler) return;
+    std::erase_if(heard, [](const Heard& one) { return !one.handler; });
+    if (std::any_of(heard.begin(), heard.end(), [&](const Heard& one) { return one.handler == handler; })) return;
+    std::string key = handler->object().name();
+    if (auto known = registeredHandlers.find(key); known != registeredHandlers.end() && known->second)
+        logWarning("Handler for {0} already registered. Overwriting...", key);
+    registeredHandlers[key] = handler;
+    listen(*handler, key);
+    debug("Registered UI handler: {0}", key);
+}
+void UIInteractionManager::listen(UIClickHandler& handler, const std::string& key) {
+    Heard& one = heard.emplace_back();
+    one.handler = handler;
+    auto count = [&](Event<>& event, int& total, const char* kind, const char* said, Event<std::string>& told) {
+        one.plain.emplace_back(&event, event.add(*this, [this, key, kind, said, &total, &told] {
+            ++total;
+            record(key, kind);
+            told.raise(key);
+            debug("UI {0}: {1}", said, key);
+        }));
+    };
+    count(handler.OnClick, totalClicks, "Click", "Click", OnAnyUIClick);
+    count(handler.OnDoubleClick, totalDoubleClicks, "DoubleClick", "Double Click", OnAnyUIDoubleClick);
+    count(handler.OnLongPress, totalLongPresses, "LongPress", "Long Press", OnAnyUILongPress);
+    auto follow = [&](Event<Vector2>& event, std::function<void(Vector2)> call) { one.placed.emplace_back(&event, event.add(*this, std::move(call))); };
+    follow(handler.OnDragStart, [this, key](Vector2 at) {
+        record(key, "DragStart", at);
+        OnAnyUIDrag.raise(key, at);
+        debug("UI Drag Start: {0} at {1}", key, at);
+    });
+    follow(handler.OnDragUpdate, [this, key](Vector2 at) { debug("UI Drag Update: {0} at {1}", key, at); });
+    follow(handler.OnDragEnd, [this, key](Vector2 at) {
+        ++totalDrags;
+        record(key, "DragEnd", at);
+        debug("UI Drag End: {0} at {1}", key, at);
+    });
+}
+void UIInteractionManager::forget(Heard& one) {
+    if (!one.handler) return;
+    for (auto& [event, key] : one.plain) event->removeKey(key);
+    for (auto& [event, key] : one.placed) event->removeKey(key);
+}
+void UIInteractionManager::UnregisterHandler(UIClickHandler* handler) {
+    if (!handler) return;
+    auto known = std::find_if(heard.begin(), heard.end(), [&](const Heard& one) { return one.handler == handler; });
+    if (known != heard.end()) {
+        forget(*known);
+        heard.erase(known);
+    }
+    const std::string& key = handler->object().name();
+    if (registeredHandlers.erase(key)) debug("Unregistered UI handler: {0}", key);
+}
+void UIInteractionManager::RegisterAllHandlers() {
+    int found = 0;
+    for (UIClickHandler* handler : world().all<UIClickHandler>()) RegisterHandler(handler), ++found;
+    logInfo("Auto-registered {0} UI handlers", found);
+}
+
+// --- what it knows
+
+void UIInteractionManager::record(const std::string& name, const char* kind, const Vector2& position) {
+    if (!enableGlobalTracking) return;
+    interactionHistory.push_back({name, kind, float(world().clock.time), position});
+    if (int(interactionHistory.size()) > maxInteractionHistory) interactionHistory.pop_front();
+}
+std::vector<InteractionRecord> UIInteractionManager::GetElementHistory(const std::string& elementName) const {
+    std::vector<InteractionRecord> found;
+    for (auto& one : interactionHistory)
+        if (one.elementName == elementName) found.push_back(one);
+    return found;
+}
+std::string UIInteractionManager::GetStatisticsReport() const {
+    return format("UI交互统计:\n总点击: {0}\n总双击: {1}\n总长按: {2}\n总拖拽: {3}\n历史记录: {4}", totalClicks, totalDoubleClicks, totalLongPresses,
+                  totalDrags, int(interactionHistory.size()));
+}
+UIClickHandler* UIInteractionManager::GetHandler(const std::string& elementName) const {
+    auto found = registeredHandlers.find(elementName);
+    return found == registeredHandlers.end() ? nullptr : found->second.get();
+}
+std::vector<std::string> UIInteractionManager::GetRegisteredElementNames() const {
+    std::vector<std::string> names;
+    for (auto& [name, handler] : registeredHandlers) names.push_back(name);
+    return names;
+}
+void UIInteractionManager::SimulateClick(const std::string& elementName) {
+    if (UIClickHandler* handler = GetHandler(elementName)) handler->SimulateClick();
+    else logWarning("No registered handler found for element: {0}", elementName);
+}
+void UIInteractionManager::SetGlobalLongPressThreshold(float threshold) {
+    for (auto& [name, handler] : registeredHandlers)
+        if (handler) handler->longPressThreshold = threshold;
+}
+void UIInteractionManager::SetGlobalDoubleTapWindow(float window) {
+    for (auto& [name, handler] : registeredHandlers)
+        if (handler) handler->doubleTapWindow = window;
+}
+void UIInteractionManager::SetGlobalVisualFeedback(bool enabled) {
+    for (auto& [name, handler] : registeredHandlers)
+        if (handler) handler->enableVisualFeedback = enabled;
+}
+
+void UIInteractionManager::onGui() {
+    if (!enableUIDebug) return;
+    OnScreen::Column column(world().part<OnScreen>(), {screenSize().x - 320, 10, 300, 400});
+    column.label("<b>UI交互调试</b>", 14);
+    column.space(5);
+    column.label(format("已注册元素: {0}", int(registeredHandlers.size())));
+    column.label(GetStatisticsReport());
+    column.space(10);
+    column.label("最近交互:");
+    int shown = 0;
+    for (auto one = interactionHistory.rbegin(); one != interactionHistory.rend() && shown < 5; ++one, ++shown)
+        column.label(one->elementName + ": " + one->interactionType, 10);
+    column.space(10);
+    if (column.button("清除历史")) ClearHistory();
+    if (column.button("重置统计")) ResetStatistics();
+}
+
+void UIInteractionConfig::ApplyTo(UIClickHandler* handler) const {
+    if (!handler) return;
+    handler->longPressThreshold = longPressThreshold;
+    handler->doubleTapWindow = doubleTapWindow;
+    handler->enableVisualFeedback = enableVisualFeedback;
+    handler->dragThreshold = dragThreshold;
+}
+
+// --- methods of a button
+
+template <class Event, class Listener> static void join(Event& event, Listener& listener) {
+    if (!listener) return;
+    event.add([listener](auto... given) { listener(given...); });
+}
+UIClickHandler* UIExtensions::AddAdvancedClick(Button& button) {
+    auto& handler = button.object().getOrAdd<UIClickHandler>();
+    if (UIInteractionManager* manager = *UIInteractionManager::Instance) manager->RegisterHandler(&handler);
+    return &handler;
+}
+UIClickHandler* UIExtensions::AddLongPress(Button& button, Listener onLongPress, float threshold) {
+    UIClickHandler* handler = AddAdvancedClick(button);
+    handler->longPressThreshold = threshold;
+    join(handler->OnLongPress, onLongPress);
+    return handler;
+}
+UIClickHandler* UIExtensions::AddDoubleClick(Button& button, Listener onDoubleClick, float window) {
+    UIClickHandler* handler = AddAdvancedClick(button);
+    handler->doubleTapWindow = window;
+    join(handler->OnDoubleClick, onDoubleClick);
+    return handler;
+}
+UIClickHandler* UIExtensions::AddDrag(Button& button, PlaceListener onStart, PlaceListener onUpdate, PlaceListener onEnd, float threshold) {
+    UIClickHandler* handler = AddAdvancedClick(button);
+    handler->dragThreshold = threshold;
+    join(handler->OnDragStart, onStart);
+    join(handler->OnDragUpdate, onUpdate);
+    join(handler->OnDragEnd, onEnd);
+    return handler;
+}
+UIClickHandler* UIExtensions::AddFullInteraction(Button& button, Listener onClick, Listener onDoubleClick, Listener onLongPress,
+                                                 PlaceListener onDragStart) {
+    UIClickHandler* handler = AddAdvancedClick(button);
+    join(handler->OnClick, onClick);
+    join(handler->OnDoubleClick, onDoubleClick);
+    join(handler->OnLongPress, onLongPress);
+    join(handler->OnDragStart, onDragStart);
+    return handler;
+}
+
+}
+
+using namespace Palmvane::UI;
+EXTEND(engine::Button, engine::Selectable) {
+    extension<&UIExtensions::AddAdvancedClick>("AddAdvancedClick");
+    extension<&UIExtensions::AddLongPress>("AddLongPress").defaults(0.8f);
+    extension<&UIExtensions::AddDoubleClick>("AddDoubleClick").defaults(0.3f);
+    extension<&UIExtensions::AddDrag>("AddDrag").defaults(nullptr, nullptr, 30.0f);
+    extension<&UIExtensions::AddFullInteraction>("AddFullInteraction").defaults(nullptr, nullptr, nullptr);
+}
+DESCRIBE(Palmvane::UI::InteractionRecord, Record) {
+    field<&Self::elementName>("elementName");
+    field<&Self::interactionType>("interactionType");
+    field<&Self::timestamp>("timestamp");
+    field<&Self::position>("position");
+}
+DESCRIBE(Palmvane::UI::UIInteractionManager, Component) {
+    field<&Self::Instance>("Instance");
+    field<&Self::enableGlobalTracking>("enableGlobalTracking");
+    field<&Self::enableUIDebug>("enableUIDebug");
+    field<&Self::maxInteractionHistory>("maxInteractionHistory");
+    event<&Self::OnAnyUIClick>("OnAnyUIClick");
+    event<&Self::OnAnyUILongPress>("OnAnyUILongPress");
+    event<&Self::OnAnyUIDoubleClick>("OnAnyUIDoubleClick");
+    event<&Self::OnAnyUIDrag>("OnAnyUIDrag");
+    property<&Self::TotalClicks>("TotalClicks");
+    property<&Self::TotalLongPresses>("TotalLongPresses");
+    property<&Self::TotalDoubleClicks>("TotalDoubleClicks");
+    property<&Self::TotalDrags>("TotalDrags");
+    method<&Self::RegisterHandler>("RegisterHandler");
+    method<&Self::UnregisterHandler>("UnregisterHandler");
+    method<&Self::RegisterAllHandlers>("RegisterAllHandlers");
+    method<&Self::GetInteractionHistory>("GetInteractionHistory");
+    method<&Self::GetElementHistory>("GetElementHistory");
+    method<&Self::ClearHistory>("ClearHistory");
+    method<&Self::ResetStatistics>("ResetStatistics");
+    method<&Self::GetStatisticsReport>("GetStatisticsReport");
+    method<&Self::GetHandler>("GetHandler");
+    method<&Self::IsRegistered>("IsRegistered");
+    method<&Self::GetRegisteredElementNames>("GetRegisteredElementNames");
+    method<&Self::SimulateClick>("SimulateClick");
+    method<&Self::SetGlobalLongPressThreshold>("SetGlobalLongPressThreshold");
+    method<&Self::SetGlobalDoubleTapWindow>("SetGlobalDoubleTapWindow");
+    method<&Self::SetGlobalVisualFeedback>("SetGlobalVisualFeedback");
+}

@@ -1,0 +1,95 @@
+#pragma once
+
+#include "game/player/ui_click_handler.h"
+
+#include "engine/scene/the_one.h"
+
+#include <deque>
+
+namespace Palmvane::UI {
+
+struct InteractionRecord {
+    std::string elementName, interactionType;
+    float timestamp = 0;         // game time
+    engine::Vector2 position{0}; // of drags, pixels
+};
+
+// Hears of all that is done to buttons which have a handler: counts it, remembers the latest, and tells it on.
+class UIInteractionManager : public engine::Component {
+public:
+    static inline engine::TheOne<UIInteractionManager> Instance;
+    bool enableGlobalTracking = true, enableUIDebug = false;
+    int maxInteractionHistory = 100;
+    engine::Event<std::string> OnAnyUIClick, OnAnyUILongPress, OnAnyUIDoubleClick;
+    engine::Event<std::string, engine::Vector2> OnAnyUIDrag;
+
+    void RegisterHandler(UIClickHandler* handler); // a known one stays as it is
+    void UnregisterHandler(UIClickHandler* handler);
+    void RegisterAllHandlers();
+    std::vector<InteractionRecord> GetInteractionHistory() const { return {interactionHistory.begin(), interactionHistory.end()}; }
+    std::vector<InteractionRecord> GetElementHistory(const std::string& elementName) const;
+    void ClearHistory() { interactionHistory.clear(); }
+    void ResetStatistics() { totalClicks = totalLongPresses = totalDoubleClicks = totalDrags = 0; }
+    std::string GetStatisticsReport() const;
+    UIClickHandler* GetHandler(const std::string& elementName) const;
+    bool IsRegistered(const std::string& elementName) const { return registeredHandlers.contains(elementName); }
+    std::vector<std::string> GetRegisteredElementNames() const;
+    void SimulateClick(const std::string& elementName);
+    void SetGlobalLongPressThreshold(float threshold);
+    void SetGlobalDoubleTapWindow(float window);
+    void SetGlobalVisualFeedback(bool enabled);
+    int TotalClicks() const { return totalClicks; }
+    int TotalLongPresses() const { return totalLongPresses; }
+    int TotalDoubleClicks() const { return totalDoubleClicks; }
+    int TotalDrags() const { return totalDrags; }
+
+    void onCreate() override;
+    void onStart() override;
+    void onGui() override;
+    void onDestroy() override;
+
+private:
+    struct Heard {
+        engine::Ref<UIClickHandler> handler;
+        std::vector<std::pair<engine::Event<>*, engine::ListenerKey>> plain;
+        std::vector<std::pair<engine::Event<engine::Vector2>*, engine::ListenerKey>> placed;
+    };
+    void listen(UIClickHandler& handler, const std::string& key);
+    void forget(Heard& one);
+    void record(const std::string& name, const char* kind, const engine::Vector2& position = engine::Vector2(0));
+    template <class... Words> void debug(std::string_view pattern, const Words&... words) const {
+        if (enableUIDebug) engine::logInfo(pattern, words...);
+    }
+    std::deque<InteractionRecord> interactionHistory;
+    std::map<std::string, engine::Ref<UIClickHandler>> registeredHandlers;
+    std::vector<Heard> heard;
+    int totalClicks = 0, totalLongPresses = 0, totalDoubleClicks = 0, totalDrags = 0;
+};
+
+// How quickly buttons answer.
+struct UIInteractionConfig {
+    float longPressThreshold = 0.8f, doubleTapWindow = 0.3f, dragThreshold = 30;
+    bool enableVisualFeedback = true;
+    float pressedScale = 0.95f;
+    engine::Color pressedColor{0.5f, 0.5f, 0.5f, 1};
+    float feedbackDuration = 0.1f;
+
+    void ApplyTo(UIClickHandler* handler) const; // all but the last three
+    static UIInteractionConfig Default() { return {}; }
+    static UIInteractionConfig Sensitive() { return {0.5f, 0.25f, 20, true, 0.98f, {0.5f, 0.5f, 0.5f, 1}, 0.08f}; }
+    static UIInteractionConfig Relaxed() { return {1.2f, 0.4f, 50, true, 0.9f, {0.5f, 0.5f, 0.5f, 1}, 0.15f}; }
+};
+
+// What scripts find as methods of each button.
+struct UIExtensions {
+    using Listener = engine::Callback<void()>;
+    using PlaceListener = engine::Callback<void(engine::Vector2)>;
+    static UIClickHandler* AddAdvancedClick(engine::Button& button);
+    static UIClickHandler* AddLongPress(engine::Button& button, Listener onLongPress, float threshold);
+    static UIClickHandler* AddDoubleClick(engine::Button& button, Listener onDoubleClick, float window);
+    static UIClickHandler* AddDrag(engine::Button& button, PlaceListener onStart, PlaceListener onUpdate, PlaceListener onEnd, float threshold);
+    static UIClickHandler* AddFullInteraction(engine::Button& button, Listener onClick, Listener onDoubleClick, Listener onLongPress,
+                                              PlaceListener onDragStart);
+};
+
+}

@@ -1,0 +1,66 @@
+#include "engine/graphics/gl/display.h"
+#include "engine/ui/screen_density.h"
+#include "tests/engine/ui/panel_world.h"
+
+using namespace engine;
+
+// What masks leave of a white picture, as it is drawn.
+struct MaskTest : testing::Test {
+    bool hasContent = (content().addFolder(SOURCE_FOLDER "/content"), true);
+    PanelWorld world;
+    Display display{world, {.width = 800, .height = 600}};
+    Image& window = world.add<Image>("window", {400, 300}, {200, 100});
+    Image& picture = world.add<Image>("picture", {0, 0}, {1000, 1000}, &window.object());
+
+    bool shows(Vector2 at) { return drawn->pixel(int(at.x), int(at.y)).g > 0.5f; }
+    void look() {
+        world.frames(1);
+        drawn = display.picture();
+    }
+    Keep<Texture> drawn;
+};
+
+TEST_F(MaskTest, CutsByItsShapeHoweverItIsTurned) {
+    auto& mask = window.object().add<Mask>();
+    mask.showMaskGraphic = false;
+    window.setColor({1, 0, 0, 1});
+    look();
+    EXPECT_TRUE(shows({305, 300}) && shows({495, 345}));
+    EXPECT_FALSE(shows({295, 300}) || shows({400, 355}));
+
+    window.object().setEulerAngles({0, 0, 90});
+    look();
+    EXPECT_TRUE(shows({400, 390}) && shows({400, 210}));
+    EXPECT_FALSE(shows({460, 300}) || shows({340, 300}));
+    window.object().setEulerAngles({0, 0, 45});
+    look();
+    EXPECT_TRUE(shows({465, 365}));
+    EXPECT_FALSE(shows({465, 235}));
+    world.moveMouse({465, 365});
+
+    // A picture with round corners, whose size stays when the middle is stretched.
+    auto round = make<Texture>(32, 32);
+    for (int y = 0; y < 32; ++y)
+        for (int x = 0; x < 32; ++x) {
+            Vector2 beyond = glm::max(glm::abs(Vector2(float(x) - 15.5f, float(y) - 15.5f)) - Vector2(0.5f), Vector2(0));
+            round->setPixel(x, y, {1, 1, 1, length(beyond) < 15.5f ? 1.0f : 0.0f});
+        }
+    auto sprite = Sprite::of(*round);
+    sprite->border = Vector4(16);
+    window.object().setEulerAngles({0, 0, 0});
+    window.setSprite(sprite);
+    window.setType(Image::Type::Sliced);
+    look();
+    EXPECT_FALSE(shows({302, 348}) || shows({498, 252}));
+    EXPECT_TRUE(shows({312, 338}) && shows({302, 300}) && shows({320, 348}));
+}
+
+TEST_F(MaskTest, APanelOfPointsIsAsLargeOnEveryScreen) {
+    world.canvas.object().add<CanvasScaler>().uiScaleMode = CanvasScaler::Mode::ConstantPhysicalSize;
+    for (float density : {96.0f, 288.0f}) {
+        screenDensity() = density;
+        world.frames(1);
+        auto corners = window.rectangle().worldCorners();
+        EXPECT_NEAR((corners[2].x - corners[0].x) / density, 200 / 72.0f, 1e-3f) << "inches";
+    }
+}

@@ -1,0 +1,433 @@
+#include "engine/graphics/camera.h"
+#include "engine/graphics/volume.h"
+#include "engine/scene/template.h"
+#include "game/grab/grab_point.h"
+#include "game/player/avatar_body.h"
+#include "game/player/body_helpers.h"
+#include "game/player/climbing.h"
+#include "game/player/head_collision.h"
+#include "game/player/moving_platform.h"
+#include "game/player/player_gravity.h"
+#include "game/player/player_scale.h"
+#include "game/player/player_teleport.h"
+#include "game/player/sit_down_response.h"
+#include "game/player/speech_fader.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+// Somebody of 1.6 m with a headset and two controllers, before a ladder to a loft of 3 m.
+struct PlayerBody : testing::Test {
+    PlayerBody() {
+        world.box("Floor", {0, -0.5f, 0}, {40, 1, 40});
+        body = content().load<Template>("player/rig")->instantiate(world);
+        Input& input = world.part<Input>();
+        input.hasKeyboard = false;
+        head = input.connect(InputDevice::Head, "headset");
+        hands[0] = input.connect(InputDevice::LeftHand, "left");
+        hands[1] = input.connect(InputDevice::RightHand, "right");
+        head->set(Pose{{0, 1.6f, 0}});
+        hands[0]->set(Pose{{-0.2f, 1.2f, 0.2f}});
+        hands[1]->set(Pose{{0.2f, 1.2f, 0.2f}});
+        world.run(1, frame);
+    }
+    void ladder() {
+        for (int i = 1; i <= 10; ++i) {
+            SceneObject& rung = world.box("Rung", {0, float(i) * 0.3f, 0.45f}, {0.5f, 0.04f, 0.04f});
+            rung.add<Climbable>();
+        }
+        world.box("Loft", {0, 2.95f, 1.5f}, {2, 0.1f, 2});
+        for (float side : {-0.35f, 0.35f}) world.box("Rail", {side, 3.3f, 0.9f}, {0.04f, 0.04f, 0.5f}).add<Climbable>();
+        world.run(0.2, frame);
+    }
+    SceneObject& anchor(int side) { return *world.find(side ? "RightControllerAnchor" : "LeftControllerAnchor"); }
+    Grabber& grabber(int side) {
+        Grabber* found = nullptr;
+        world.each<Grabber>([&](Grabber& one) {
+            if (one.HandSide == (side ? ControllerHand::Right : ControllerHand::Left)) found = &one;
+        });
+        return *found;
+    }
+    void squeeze(int side, float grip) { hands[side]->set(Control::Grip, grip); }
+    // Over the ground and the ladder, whatever the body does.
+    void reach(int side, Vector3 place, float speed = 1) {
+        Vector3 from = anchor(side).position();
+        SceneObject& space = *anchor(side).parent()->parent();
+        for (float way = 0, whole = distance(from, place); way < whole;) {
+            way = std::min(whole, way + speed * frame);
+            hands[side]->set(Pose{space.toLocal(from + (place - from) * (way / whole))});
+            world.frame(frame);
+        }
+    }
+    template <class T> T& part() { return *body->inChildren<T>(true); }
+    Vector3 place() { return body->position(); }
+    bool isSteady() { // on its feet, with nothing left of what it did
+        auto& capsule = part<CharacterCapsule>();
+        return part<PlayerGravity>().GravityEnabled && part<PlayerGravity>().Gravity.y < -9 && part<SmoothLocomotion>().UpdateMovement &&
+               capsule.isEnabled() && capsule.height() > 1.4f && capsule.isGrounded();
+    }
+
+    PlayWorld world;
+    Ref<SceneObject> body;
+    Ref<InputDevice> head, hands[2];
+    float frame = 1 / 72.0f;
+};
+}
+
+TEST_F(PlayerBody, ClimbsHandOverHandOntoTheLoft) {
+    ladder();
+    float last = place().y;
+    for (int i = 4; i <= 11; ++i) {
+        int side = i % 2;
+        Vector3 grip = i < 11 ? Vector3(side ? 0.1f : -0.1f, float(i) * 0.3f, 0.45f) : Vector3(0.35f, 3.3f, 0.75f);
+        reach(side, grip, 2);
+        squeeze(side, 1);
+        ASSERT_TRUE(world.runUntil([&] { return grabber(side).HoldingItem(); }, 0.5, frame)) << "rung " << i;
+        squeeze(1 - side, 0);
+        world.frames(3, frame);
+        EXPECT_NEAR(place().y, last, 0.005f) << "it falls between two grips";
+        // Pull down by 0.45 m, at 1 m/s.
+        float begin = place().y;
+        Vector3 device = anchor(side).parent()->localPosition();
+        for (int step = 1; step <= 32; ++step) {
+            float pulled = 0.45f * float(step) / 32;
+            hands[side]->set(Pose{device - Vector3(0, pulled, 0)});
+            world.frame(frame);
+            ASSERT_NEAR(place().y - begin, pulled, 0.005f) << "rung " << i;
+        }
+        last = place().y;
+        EXPECT_FALSE(part<PlayerGravity>().GravityEnabled);
+    }
+    EXPECT_GT(place().y, 2.5f);
+    // Over the edge, and let go.
+    Vector3 device = anchor(1).parent()->localPosition();
+    for (int step = 1; step <= 60; ++step) {
+        hands[1]->set(Pose{device - Vector3(0, 0, 0.9f * float(step) / 60)});
+        world.frame(frame);
+    }
+    squeeze(1, 0);
+    world.run(1.5, frame);
+    EXPECT_NEAR(place().y, 3, 0.02f) << "on the loft, not in it";
+    EXPECT_GT(place().z, 0.6f);
+    EXPECT_TRUE(isSteady());
+}
+
+TEST_F(PlayerBody, ALiftCarriesWhoHangsOnIt) {
+    SceneObject& bar = world.box("Bar", {0.2f, 1.2f, 0.2f}, {0.3f, 0.04f, 0.04f});
+    bar.add<Climbable>().BreakDistance = 1;
+    world.run(0.2, frame);
+    EXPECT_EQ(bar.get<Climbable>()->BreakDistance, 0);
+    squeeze(1, 1);
+    ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
+    for (int i = 0; i < 72; ++i) {
+        bar.setPosition(bar.position() + Vector3(0, 1.0f / 72, 0));
+        world.frame(frame);
+    }
+    EXPECT_NEAR(place().y, 1, 0.02f);
+    part<PlayerTeleport>().TeleportPlayer({5, 0, 5}, noRotation);
+    world.run(1.5, frame);
+    EXPECT_FALSE(grabber(1).HoldingItem());
+    EXPECT_NEAR(place().x, 5, 0.1f);
+    EXPECT_TRUE(isSteady());
+}
+
+TEST_F(PlayerBody, AHeadInAWallIsPushedBackAndInAThingItGetsDark) {
+    auto& fade = *world.first<HeadCollisionFade>();
+    auto darkness = [&] { // of the picture
+        SceneObject* cover = world.find("ScreenFader");
+        return cover ? cover->get<CanvasGroup>()->alpha : 0;
+    };
+    auto look = [&](float z) {
+        for (float at = 0; at < z; at += frame) {
+            head->set(Pose{{0, 1.6f, at}});
+            world.frame(frame);
+        }
+    };
+    SceneObject& wall = world.box("Wall", {0, 1.5f, 0.7f}, {4, 3, 0.2f});
+    wall.setTag("World");
+    SceneObject& eye = *world.find("CenterEyeAnchor");
+    for (float at = 0; at < 1; at += frame) { // a metre at 1 m/s: far through it
+        head->set(Pose{{0, 1.6f, at}});
+        world.frame(frame);
+        ASSERT_LT(eye.position().z, 0.6f - 0.05f) << "what the camera's near plane cuts off";
+    }
+    EXPECT_EQ(darkness(), 0);
+    wall.destroy();
+    head->set(Pose{{0, 1.6f, 0}});
+    part<PlayerTeleport>().TeleportPlayer({0, 0, 0}, noRotation);
+    world.run(1.5, frame);
+
+    float z = eye.position().z;
+    SceneObject& cabinet = world.box("Cabinet", {0, 1.6f, z + 0.35f}, {1, 1, 0.3f});
+    look(0.25f);
+    EXPECT_GE(darkness(), 0.5f) << fade.FadeDistance;
+    world.run(0.5, frame);
+    EXPECT_NEAR(darkness(), 0.95f, 0.01f);
+    head->set(Pose{{0, 1.6f, 0}});
+    world.run(1, frame);
+    EXPECT_EQ(darkness(), 0);
+    cabinet.destroy();
+
+    Grabbable& cup = world.item("Cup", anchor(1).position(), Vector3(0.08f));
+    world.frames(3, frame);
+    squeeze(1, 1);
+    ASSERT_TRUE(world.runUntil([&] { return cup.BeingHeld; }, 0.5, frame));
+    reach(1, eye.position(), 2);
+    world.run(0.3, frame);
+    EXPECT_EQ(darkness(), 0) << "what he holds before his face";
+}
+
+TEST_F(PlayerBody, TheViewNarrowsWhileTheStickMovesHim) {
+    SceneObject& boot = world.create("Boot");
+    SceneObject& object = world.create("GlobalVolume", &boot);
+    auto& volume = object.add<Volume>();
+    volume.profile = make<VolumeProfile>();
+    auto vignette = make<Vignette>();
+    volume.profile->effects = {vignette};
+    hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
+    world.run(0.25, frame);
+    EXPECT_NEAR(vignette->intensity, 0.25f, 0.05f);
+    world.run(0.4, frame);
+    EXPECT_EQ(vignette->intensity, 0.5f);
+    auto& fader = part<SpeechFader>();
+    fader.DoFadeIn_Rotate();
+    world.frames(3, frame);
+    fader.DoFadeOut_Rotate();
+    world.frames(3, frame);
+    EXPECT_EQ(vignette->intensity, 0.5f) << "he still walks";
+    hands[0]->set(Control::Primary2DAxis, Vector2(0));
+    world.run(0.35, frame);
+    EXPECT_EQ(vignette->intensity, 0);
+    EXPECT_FALSE(vignette->active);
+    hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
+    world.run(0.3, frame);
+    fader.setEnabled(false);
+    EXPECT_EQ(vignette->intensity, 0);
+}
+
+TEST_F(PlayerBody, SitsDownAndStandsUpInEveryWay) {
+    SceneObject& stool = world.box("Stool", {0, 0.2f, 1.2f}, {0.4f, 0.4f, 0.4f});
+    SceneObject& seat = world.create("Seat", &stool);
+    seat.add<BoxCollider>().setTrigger(true);
+    seat.get<BoxCollider>()->setSize({1.6f, 4, 1.6f});
+    auto& sit = seat.add<SitDownResponse>();
+    sit.referenceType = SitDownResponse::ReferenceType::CollisionObject;
+    sit.startAction = make<InputAction>("sit", "<XRController>{RightHand}/{primaryButton}", false);
+    sit.endAction = make<InputAction>("up", "<XRController>{LeftHand}/{primary2DAxis}", true);
+    sit.trackingYOffset = -0.3f;
+    sit.directorEuler = {0, 90, 0};
+    seat.add<TriggerBox>().tags = {"Player"}; // not his hands
+    world.run(0.3, frame);
+    SceneObject& space = *world.find("TrackingSpace");
+    auto press = [&] {
+        hands[1]->set(Control::PrimaryButton, 1);
+        world.frames(3, frame);
+        hands[1]->set(Control::PrimaryButton, 0);
+        world.frames(3, frame);
+    };
+    body->setPosition({0, 0, 0.6f});
+    world.run(0.3, frame);
+    EXPECT_TRUE(sit.isStand);
+    for (int way = 0; way < 3; ++way) {
+        press();
+        ASSERT_FALSE(sit.isStand) << way;
+        EXPECT_FALSE(stool.get<BoxCollider>()->isEnabled());
+        EXPECT_NEAR(space.localPosition().y, -0.3f, 0.001f);
+        if (way == 0) {
+            hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
+            world.frames(3, frame);
+            hands[0]->set(Control::Primary2DAxis, Vector2(0));
+        } else if (way == 1) {
+            part<PlayerTeleport>().TeleportPlayer({5, 0, 5}, noRotation);
+        } else {
+            seat.setActive(false);
+        }
+        world.run(1, frame);
+        EXPECT_TRUE(sit.isStand) << way;
+        EXPECT_TRUE(stool.get<BoxCollider>()->isEnabled());
+        EXPECT_NEAR(space.localPosition().y, 0, 0.001f);
+        EXPECT_TRUE(isSteady()) << way;
+        body->setPosition({0, 0, 0.6f});
+        world.run(0.5, frame);
+    }
+}
+
+TEST_F(PlayerBody, WhateverHeDoesInWhateverOrderLeavesHimAsHeWas) {
+    SceneObject& bar = world.box("Bar", {3, 1.4f, 0.3f}, {0.5f, 0.04f, 0.04f});
+    bar.add<Climbable>();
+    SceneObject& lift = world.box("Lift", {-3, 0.05f, 0}, {1.5f, 0.1f, 1.5f});
+    lift.add<Body>().setKinematic(true);
+    lift.add<MovingPlatform>();
+    SceneObject& stool = world.box("Stool", {0, 0.2f, 3}, {0.3f, 0.4f, 0.3f});
+    SceneObject& seat = world.create("Seat", &stool);
+    seat.add<BoxCollider>().setTrigger(true);
+    seat.get<BoxCollider>()->setSize({2, 4, 2});
+    auto& sit = seat.add<SitDownResponse>();
+    sit.referenceType = SitDownResponse::ReferenceType::CollisionObject;
+    sit.startAction = make<InputAction>("sit", "<XRController>{RightHand}/{primaryButton}", false);
+    sit.trackingYOffset = -0.3f;
+    seat.add<TriggerBox>().tags = {"Player"};
+    auto& rig = part<HestanPlayerController>();
+    auto go = [&](Vector3 to) { part<PlayerTeleport>().TeleportPlayer(to, noRotation); };
+    for (int i = 0; i < 40; ++i) {
+        int what = chance().range(0, 5);
+        if (what == 0) { // sits down
+            go({0.5f, 0, 3});
+            world.run(0.5, frame);
+            hands[1]->set(Control::PrimaryButton, 1);
+            world.frames(3, frame);
+            hands[1]->set(Control::PrimaryButton, 0);
+        } else if (what == 1) { // hangs on the bar
+            go({3, 0, 0});
+            world.run(0.5, frame);
+            reach(1, {3.1f, 1.4f, 0.3f}, 3);
+            squeeze(1, 1);
+            world.run(0.2, frame);
+            hands[1]->set(Pose{{0.1f, 1, 0.3f}});
+        } else if (what == 2) { // stands on the lift
+            go({-3, 0.1f, 0});
+        } else if (what == 3) {
+            rig.camRigScaleValue = chance().range(0.7f, 1.4f);
+            rig.UpdateCameraRigScale();
+        } else {
+            squeeze(1, 0);
+        }
+        world.run(chance().range(0.05f, 0.6f), frame);
+    }
+    squeeze(1, 0);
+    for (int i = 0; i < 10; ++i) {
+        rig.camRigScaleValue = 1;
+        rig.UpdateCameraRigScale();
+        world.frame(frame);
+    }
+    go({8, 0, 8});
+    world.run(2, frame);
+    EXPECT_TRUE(isSteady());
+    EXPECT_NEAR(place().y, 0, 0.03f);
+    EXPECT_TRUE(sit.isStand);
+    EXPECT_TRUE(stool.get<BoxCollider>()->isEnabled());
+    EXPECT_NEAR(world.find("TrackingSpace")->localPosition().y, 0, 0.001f);
+    EXPECT_EQ(body->parent(), nullptr);
+}
+
+TEST_F(PlayerBody, ScaleAndHeightNeverGoWild) {
+    SceneObject& avatar = content().load<Template>("models/patient.glb")->instantiate(world, body);
+    auto& solver = avatar.add<FullBodyIk>();
+    auto& scale = avatar.add<PlayerScale>();
+    scale.ik = solver;
+    auto& rig = part<HestanPlayerController>();
+    rig.playerHeight = 1.6f;
+    world.frames(10, frame);
+    scale.SetScaleMulp(1.2f);
+    EXPECT_NEAR(rig.modelCurrentHeight, 2.16f, 1e-5f);
+    EXPECT_NEAR(rig.camRigScaleValue, 1.35f, 1e-5f);
+    EXPECT_NEAR(solver.scale, 1.2f, 1e-5f);
+    scale.SetScaleMulp(1);
+    world.frames(10, frame);
+    scale.SetScaleMulp(2);
+    for (float wanted : {1.2f, 1.4f, 1.6f, 1.8f, 2.0f, 2.0f}) {
+        world.frame(frame);
+        EXPECT_NEAR(solver.bones.root->localScale().x, wanted, 1e-4f);
+    }
+    rig.playerHeight = 0;
+    scale.SetScaleMulp(1);
+    EXPECT_TRUE(isFinite(rig.camRigScaleValue));
+}
+
+TEST_F(PlayerBody, TheShownBodysHandsLieOnThePlayersAndAMirrorFollows) {
+    SceneObject& tree = world.create("Tree");
+    world.create("IKLeftTarget", &world.create("IKEyeTarget", &tree));
+    world.create("TrackerHip", &tree);
+    auto& found = tree.add<IKTargetReference>();
+    found.FindAllIkTargets();
+    ASSERT_EQ(found.ikTargets.size(), 2u);
+    EXPECT_EQ(found.ikTargets[0].name, "IKLeftTarget") << "the deepest first";
+
+    auto& targets = *body->get<IKTargetReference>();
+    SceneObject* grips[] = {targets.GetIKTarget("IKLeftTarget"), targets.GetIKTarget("IKRightTarget")};
+    ASSERT_TRUE(grips[0] && grips[1]);
+    EXPECT_FALSE(found.GetIKTarget("TrackerHip"));
+    EXPECT_EQ(world.logged("Target not exit with name:TrackerHip"), 1u);
+
+    SceneObject& avatar = content().load<Template>("models/patient.glb")->instantiate(world, body);
+    avatar.add<FullBodyIk>().movesRoot = false;
+    auto& bind = avatar.add<PlayerSkinBindingHelper>();
+    bind.dummyReference = Template::parse(R"({"template": "models/patient.glb", "components": [
+        {"type": "engine.FullBodyIk"}, {"type": "Hestan.DummyController"}]})", "Mirrored");
+    bind.StartBind();
+    bind.StartBind();
+    DummyController* mirror = bind.CreateDummyAvatar({0, 0, 3}, noRotation, nullptr);
+    ASSERT_TRUE(mirror);
+    auto& bones = avatar.get<FullBodyIk>()->bones;
+    auto& seen = mirror->object().get<FullBodyIk>()->bones;
+    for (Vector3 place : {Vector3(0.2f, 1.2f, 0.3f), Vector3(0.35f, 1.05f, 0.2f), Vector3(0.1f, 1.5f, 0.3f)}) {
+        hands[1]->set(Pose{place});
+        world.frames(5, frame);
+        EXPECT_LT(distance(bones.rightHand->position(), grips[1]->position()), 0.005f);
+        EXPECT_LT(distance(seen.rightHand->position() - seen.pelvis->position(), bones.rightHand->position() - bones.pelvis->position()), 0.005f);
+    }
+    // A foot stands still until it is left behind, and one moves at a time.
+    hands[0]->set(Control::Primary2DAxis, Vector2(0, 1));
+    int steps = 0, both = 0;
+    Vector3 last[2] = {bones.leftFoot->position(), bones.rightFoot->position()};
+    bool moved[2] = {};
+    for (int i = 0; i < 144; ++i) {
+        world.frame(frame);
+        SceneObject* feet[] = {bones.leftFoot, bones.rightFoot};
+        bool moves[2];
+        for (int side = 0; side < 2; ++side) {
+            moves[side] = length(projectOnPlane(feet[side]->position() - last[side], up)) > 0.002f;
+            steps += moves[side] && !moved[side];
+            last[side] = feet[side]->position();
+            moved[side] = moves[side];
+        }
+        both += moves[0] && moves[1];
+    }
+    EXPECT_GE(steps, 4);
+    EXPECT_EQ(both, 0);
+    Ref<SceneObject> shown = mirror->object();
+    bind.RemoveDummyAvatar(mirror);
+    world.frames(3, frame);
+    EXPECT_FALSE(shown);
+    avatar.destroy();
+    world.frames(3, frame);
+}
+
+TEST_F(PlayerBody, SmallHelpersDoAsTheySay) {
+    auto& calibrate = body->add<CalibratePlayerHeight>();
+    world.run(0.3, frame);
+    EXPECT_NEAR(part<CharacterCapsule>().height(), 1.8f, 0.005f);
+    calibrate.ResetPlayerHeight();
+    world.frames(2, frame);
+    EXPECT_NEAR(part<CharacterCapsule>().height(), 1.6f, 0.05f);
+
+    SceneObject& lamp = world.create("Lamp");
+    auto& toggle = world.create("Switch").add<ToggleActiveOnInputAction>();
+    toggle.setEnabled(false);
+    toggle.ToggleObject = lamp;
+    toggle.InputAction = make<InputAction>("lamp", "<XRController>{RightHand}/{primaryButton}", false);
+    toggle.setEnabled(true);
+    XRInputCondition& released = world.create("Box").add<XRInputCondition>();
+    released.MetAction = toggle.InputAction;
+    released.triggerType = XRInputCondition::TriggerType::OnReleased;
+    hands[1]->set(Control::PrimaryButton, 1);
+    world.frames(2, frame);
+    EXPECT_FALSE(lamp.isActive());
+    EXPECT_FALSE(released.ExecuteAction());
+    hands[1]->set(Control::PrimaryButton, 0);
+    world.frames(2, frame);
+    EXPECT_TRUE(released.ExecuteAction());
+    released.ResetComponent();
+    EXPECT_FALSE(released.ExecuteAction());
+
+    auto& node = lamp.add<AttachNodeOffset>();
+    node._attachNodeNames = {"Ear", "Nose"};
+    node._offsetLocalPositions = {{1, 0, 0}, {2, 0, 0}};
+    node._offsetLocalRotations = {{0, 90, 0}};
+    node.UpdatePositionAndRotation("Ear", nullptr);
+    EXPECT_EQ(lamp.localPosition(), Vector3(1, 0, 0));
+    node.UpdatePositionAndRotation("Nose", nullptr);
+    EXPECT_EQ(lamp.localPosition(), Vector3(1, 0, 0)) << "it has no rotation";
+}

@@ -1,0 +1,189 @@
+#include "game/player/rich_vr_keyboard.h"
+#include "game/player/ui_pointer.h"
+#include "game/player/vr_keyboard.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+// A field and keys on a panel before the right hand's pointer; a unit is a centimetre.
+struct Keyboards : testing::Test {
+    PlayWorld world;
+    Ref<VRUISystem> ui = VRUISystem::Instance();
+    Canvas& canvas = world.create("Panel").add<Canvas>();
+    SceneObject& hand = world.create("RightPointer");
+    InputField& field = makeField("Name", {0, 80});
+
+    Keyboards() {
+        canvas.object().setPosition({0, 1.5f, 2});
+        canvas.object().setLocalScale(Vector3(0.01f));
+        canvas.rectangle().setSizeDelta({300, 200});
+        canvas.object().add<GraphicRaycaster>();
+        canvas.object().add<VRCanvas>();
+        hand.setPosition({0, 1.5f, 0});
+        SceneObject& other = world.create("LeftPointer");
+        for (SceneObject* one : {&hand, &other}) {
+            one->add<LineRenderer>();
+            one->add(classOf<UIPointer>(), [&](Component& c) {
+                static_cast<UIPointer&>(c).ControllerSide = one == &hand ? ControllerHand::Right : ControllerHand::Left;
+                static_cast<UIPointer&>(c).cursor = Template::of(world.create("UICursor"));
+            });
+        }
+        world.frames(2);
+    }
+    SceneObject& element(const std::string& name, Vector2 place, Vector2 size, SceneObject* parent) {
+        SceneObject& object = world.create(name, parent);
+        object.setLocalPose(Vector3(0), noRotation);
+        object.setLocalScale(Vector3(1));
+        auto& rectangle = object.add<Rectangle>();
+        rectangle.setSizeDelta(size);
+        rectangle.setAnchoredPosition(place);
+        object.add<Image>();
+        return object;
+    }
+    InputField& makeField(const char* name, Vector2 place) {
+        SceneObject& object = element(name, place, {200, 20}, &canvas.object());
+        SceneObject& text = element("Text", {0, 0}, {200, 20}, &object);
+        SceneObject::destroyNow(*text.get<Image>());
+        auto& made = object.add<InputField>();
+        made.textComponent = text.add<Label>();
+        return made;
+    }
+    void press(SceneObject& key) {
+        hand.lookAt(key.position());
+        world.frames(1);
+        world.input->RightTrigger = 1;
+        world.frames(2);
+        world.input->RightTrigger = 0;
+        world.frames(2);
+    }
+};
+}
+
+TEST_F(Keyboards, ButtonsTypeWhereTheCaretStands) {
+    SceneObject& board = element("Keyboard", {0, 0}, {200, 60}, &canvas.object());
+    board.add<KeepsSelection>();
+    auto& keyboard = board.add<VRKeyboard>();
+    std::map<std::string, SceneObject*> keys;
+    float x = -80;
+    for (const char* name : {"a", "b", "c", "ü", "space", "backspace", "shift"}) {
+        SceneObject& key = element(name, {x += 22, 0}, {20, 20}, &board);
+        keys[name] = &key;
+        key.add<Button>();
+        key.add(classOf<VRKeyboardKey>(), [&](Component& c) { static_cast<VRKeyboardKey&>(c).Keycode = name; });
+        keyboard.KeyboardKeys.push_back(key.get<VRKeyboardKey>());
+    }
+    keys["a"]->get<VRKeyboardKey>()->KeycodeShift = "A";
+    field.object().add(classOf<VRTextInput>(), [&](Component& c) { static_cast<VRTextInput&>(c).AttachedKeyboard = keyboard; });
+    field.onFocusSelectAll = false;
+    press(field.object());
+    ASSERT_TRUE(field.isFocused());
+    press(*keys["a"]);
+    EXPECT_TRUE(field.isFocused()) << "a key takes no focus";
+    press(*keys["c"]);
+    EXPECT_EQ(field.text(), "ac");
+    field.setCaretPosition(1);
+    press(*keys["ü"]);
+    EXPECT_EQ(field.text(), "aüc");
+    EXPECT_EQ(field.caretPosition(), 2);
+    press(*keys["backspace"]);
+    EXPECT_EQ(field.text(), "ac");
+    EXPECT_EQ(field.caretPosition(), 1);
+    press(*keys["shift"]);
+    press(*keys["a"]);
+    press(*keys["b"]);
+    press(*keys["space"]);
+    EXPECT_EQ(field.text(), "aAb c");
+
+    InputField& password = makeField("Password", {0, 50});
+    password.object().add(classOf<VRTextInput>(), [&](Component& c) { static_cast<VRTextInput&>(c).AttachedKeyboard = keyboard; });
+    press(field.object());
+    press(password.object());
+    press(*keys["c"]);
+    EXPECT_EQ(password.text(), "c");
+    EXPECT_EQ(field.text(), "aAb c") << "a password went into the name";
+}
+
+TEST_F(Keyboards, TheRichOneRefusesWhatAFieldDoesNotTake) {
+    SceneObject& board = element("Rich", {0, 0}, {250, 60}, &canvas.object());
+    SceneObject& row = element("Row", {0, 0}, {250, 30}, &board);
+    std::map<std::string, SceneObject*> keys;
+    float x = -110;
+    for (const char* name : {"a", "7", "del", "caps", "enter", "中"}) {
+        SceneObject& key = element(name, {x += 30, 0}, {28, 28}, &row);
+        keys[name] = &key;
+        key.add(classOf<RichVRKeyboardKey>(), [&](Component& c) { static_cast<RichVRKeyboardKey&>(c).Keycode = name; });
+    }
+    keys["a"]->get<RichVRKeyboardKey>()->KeycodeCaps = "A";
+    row.add<RichVRKeyboardRow>();
+    auto& keyboard = board.add<RichVRKeyboard>();
+    keyboard.AttachToInputField(&field);
+    std::string refused;
+    keyboard.OnInputEvent.add([&] { refused += "full "; });
+    keyboard.OnInputEventTip2.add([&] { refused += "digits "; });
+    world.frames(2);
+    auto type = [&](const std::string& name) { // as the panel's pointer events call it
+        hand.lookAt(keys[name]->position());
+        world.frames(1);
+        keyboard.OnEnterKeyBorder();
+        keyboard.OnPressDownKeyBorder();
+        keyboard.OnPressDownKeyBorder();
+        keyboard.OnPressUpKeyBorder();
+        world.frames(1);
+    };
+    using enum RichInputFieldType;
+    struct {
+        const char* what;
+        RichInputFieldType kind;
+        int most;
+        std::vector<std::string> keys;
+        std::string text, refused;
+    } cases[] = {
+        {"letters", common, 0, {"a", "中", "7", "enter"}, "a中7", ""},
+        {"a full name", common, 2, {"a", "a", "a", "7"}, "aa", "full full "},
+        {"digits", num, 2, {"a", "7", "caps", "7", "a", "7"}, "77", "digits digits digits full "},
+        {"caps", account, 0, {"caps", "a", "caps", "a"}, "Aa", ""},
+        {"taken back", password, 0, {"del", "a", "7", "del", "del", "del", "7"}, "7", ""},
+    };
+    for (auto& c : cases) {
+        field.setText("");
+        refused.clear();
+        keyboard.inputFieldType = c.kind;
+        keyboard.num = c.most;
+        for (auto& key : c.keys) type(key);
+        EXPECT_EQ(field.text(), c.text) << c.what;
+        EXPECT_EQ(refused, c.refused) << c.what;
+        EXPECT_EQ(field.caretPosition(), int(textLength(c.text))) << c.what;
+    }
+    keyboard.inputFieldType = common;
+    keyboard.num = 0;
+    field.setText("a中77a");
+    field.setSelectionAnchorPosition(1);
+    field.setSelectionFocusPosition(4);
+    type("del");
+    EXPECT_EQ(field.text(), "aa");
+    EXPECT_EQ(field.caretPosition(), 1);
+    type("7");
+    EXPECT_EQ(field.text(), "a7a");
+
+    // A code has a box for each character.
+    InputField& pin = makeField("Code", {0, 50});
+    SceneObject& list = element("stylelist", {0, 0}, {100, 20}, &pin.object());
+    std::vector<Label*> boxes;
+    std::vector<ClipPlayer*> carets;
+    for (int i = 0; i < 4; ++i) {
+        SceneObject& box = world.create("Box", &list);
+        boxes.push_back(&box.add<Label>());
+        carets.push_back(&world.create("Caret", &box).add<ClipPlayer>());
+    }
+    keyboard.inputFieldType = RichInputFieldType::code;
+    keyboard.num = 4;
+    keyboard.AttachToInputField(&pin);
+    keyboard.AttachToCodeInputField(&pin);
+    for (const char* key : {"7", "a"}) type(key);
+    EXPECT_EQ(boxes[0]->text() + boxes[1]->text() + boxes[2]->text(), "7a");
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(carets[size_t(i)]->object().isActive(), i == 2) << i;
+    for (const char* key : {"7", "7", "7"}) type(key);
+    EXPECT_EQ(pin.text(), "7a77");
+}
