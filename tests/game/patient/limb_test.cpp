@@ -15,7 +15,7 @@ namespace {
 struct HitCounter : RagdollBehaviour {
     std::vector<engine::MuscleHit> hits;
     void MuscleHit(const engine::MuscleHit& hit, bool) override {
-        if (hit.unPin >= 1) hits.push_back(hit);
+        if (hit.unPin >= 5) hits.push_back(hit); // no mere touch
     }
 };
 
