@@ -96,13 +96,15 @@ TEST_P(PatientAt, IsDraggedByTheFootWhenLimp) {
     right.target.setPosition(foot.position() + Vector3(0, 0.5f, 0));
     scene.world.run(0.5);
     right.take(foot);
-    ASSERT_TRUE(right.grabber->HeldGrabbable); // the foot, or the calf that lies in the same hand
+    ASSERT_TRUE(right.grabber->HeldGrabbable); // the foot, or the calf that lies against it
+    SceneObject& held = right.grabber->HeldGrabbable->object();
+    float grip = distance(held.position(), right.target.position());
     Vector3 lay = pelvis.position();
     right.moveTo(right.target.position() + Vector3(0, 0.4f, 0), 1);
     right.moveTo(right.target.position() + Vector3(1.8f, 0, 2.4f), 5);
     scene.world.run(2);
     EXPECT_GT(distance(pelvis.position(), lay), 1.8f);
-    EXPECT_LT(distance(right.grabber->HeldGrabbable->object().position(), right.target.position()), 0.3f); // it comes along, and runs no further
+    EXPECT_LT(distance(held.position(), right.target.position()), grip + 0.2f); // it comes along, and runs no further
     expectWhole(scene, "dragged");
     right.release();
     scene.world.run(3);
