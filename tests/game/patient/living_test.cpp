@@ -1,6 +1,8 @@
 #include "engine/content/content.h"
 #include "game/patient/animation_state_behaviour.h"
 #include "game/patient/fall_detector.h"
+#include "game/patient/follow_controller.h"
+#include "game/patient/ice_shell_fall.h"
 #include "game/patient/manual_animator_controller.h"
 #include "game/patient/npc_turn_controller.h"
 #include "game/patient/patient_eyes.h"
@@ -285,4 +287,96 @@ TEST_F(Living, AnAnimatorThatIsSteppedKeepsItsPace) {
     world.frames(1);
     EXPECT_EQ(animator.speed, 1);
     EXPECT_EQ(animator.updateMode, Animator::UpdateMode::Normal);
+}
+
+TEST_F(Living, AFrozenPatientHopsAlongItsPath) {
+    SceneObject& patient = at("Patient", {});
+    auto& path = at("Path", {}).add<SplineContainer>();
+    path.spline.knots = {{{0, 0, 0}}, {{2.3f, 0, 0}}};
+    path.spline.data["DestinationDirection"].defaultValue = {0, 0, -1, 0};
+    auto& board = patient.add<Blackboard>();
+    board.add("path", VariableKind::Spline);
+    board.set("path", &path);
+    board.add("progress", VariableKind::Float);
+    auto& owner = patient.add<GraphOwner>();
+    owner.repeats = owner.startsByItself = false;
+    owner.graph = BehaviourGraph::parse(R"({"type": "IceShellFall", "splineContainer": {"variable": "path"}, "moveSpeed": 1,
+        "taskProgressOutput": {"variable": "progress"}})", "fall");
+    bool success = false;
+    owner.onStopped.add([&](bool well) { success = well; });
+    owner.startGraph();
+    world.run(0.4); // a quarter turn takes 0.5 s
+    EXPECT_EQ(patient.position().x, 0);
+    int hops = 0;
+    float progress = 0;
+    bool wasUp = false;
+    auto watch = [&](float seconds) {
+        for (int i = 0; i < int(seconds * 72); ++i) {
+            world.frames(1);
+            bool isUp = patient.position().y > 0.1f;
+            hops += std::exchange(wasUp, isUp) && !isUp;
+            float now = board.get<float>("progress");
+            EXPECT_GE(now, progress);
+            progress = now;
+        }
+    };
+    watch(1.2f);
+    owner.pause();
+    Vector3 here = patient.position();
+    watch(1);
+    EXPECT_EQ(patient.position(), here);
+    owner.resume();
+    watch(3);
+    EXPECT_EQ(hops, 4);
+    EXPECT_EQ(progress, 1);
+    EXPECT_NEAR(patient.position().x, 2.3f, 1e-4f);
+    EXPECT_NEAR(patient.forward().z, -1, 1e-3f);
+    EXPECT_TRUE(success);
+
+    for (auto* fields : {R"({"type": "IceShellFall"})", R"({"type": "IceShellFall", "splineContainer": {"variable": "path"}, "moveSpeed": 0})"}) {
+        owner.graph = BehaviourGraph::parse(fields, "fault");
+        owner.startGraph();
+        world.frames(3);
+        EXPECT_FALSE(success || owner.isRunning()) << fields;
+    }
+}
+
+TEST_F(Living, ARobotFollowsThePlayerAroundAWall) {
+    SceneObject& player = at("PlayerController", {}, &at("MaleContrller", {}));
+    at("FollowPoint", {0, 1, 0}, &player);
+    SceneObject& wall = world.box("Wall", {0.75f, 1, 1.5f}, {1, 3, 0.2f});
+    wall.setLayer(11);
+    SceneObject& robot = at("Robot", {1, 1, 3});
+    robot.add<Body>().setUsesGravity(false);
+    auto& form = robot.add<CapsuleCollider>();
+    form.setRadius(0.1f);
+    form.setHeight(0.3f);
+    auto& control = robot.add<FollowController>();
+    control.mask = 1 << 11;
+    control.moveSpeed = 1;
+    bool entered = false;
+    for (int i = 0; i < 72 * 12; ++i) {
+        world.frames(1);
+        Vector3 gap = abs(robot.position() - wall.position()) - Vector3(0.5f, 1.5f, 0.1f);
+        entered |= std::hypot(std::max(gap.x, 0.0f), std::max(gap.z, 0.0f)) < 0.09f;
+    }
+    EXPECT_FALSE(entered);
+    EXPECT_FALSE(control.following);
+    EXPECT_LT(control.curDistance, 0.51f);
+    player.setRotation(euler(0, 180, 0)); // it comes round to the player's front
+    world.run(8);
+    EXPECT_FALSE(control.following);
+    EXPECT_LT(robot.position().z, 0);
+
+    auto& handle = robot.add<RobotFollowEvent>();
+    handle.Robot = robot;
+    world.frames(2);
+    handle.OnGrab(nullptr);
+    robot.setPosition({0, 1, 4});
+    world.run(1);
+    EXPECT_EQ(robot.position().z, 4); // it stays in the hand
+    handle.OnRelease();
+    world.run(0.5);
+    EXPECT_NEAR(control.moveSpeed, 3, 1e-6f);
+    EXPECT_LT(robot.position().z, 3.5f);
 }
