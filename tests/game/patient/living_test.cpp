@@ -6,6 +6,7 @@
 #include "game/patient/manual_animator_controller.h"
 #include "game/patient/npc_turn_controller.h"
 #include "game/patient/patient_eyes.h"
+#include "game/patient/tongue_controller.h"
 #include "tests/support/player.h"
 
 using namespace engine;
@@ -379,4 +380,51 @@ TEST_F(Living, ARobotFollowsThePlayerAroundAWall) {
     world.run(0.5);
     EXPECT_NEAR(control.moveSpeed, 3, 1e-6f);
     EXPECT_LT(robot.position().z, 3.5f);
+}
+
+TEST_F(Living, ATongueComesOutAsFarAsItGoes) {
+    SceneObject& patient = at("Patient", {});
+    SceneObject* jaw = &patient;
+    for (auto* name : {"RagdollRoot", "Bip001 Pelvis", "Bip001 Spine1", "Bip001 Head", "xiaba02"}) jaw = &at(name, {}, jaw);
+    jaw->setPosition({0, 1, 0});
+    jaw->add<Body>().setKinematic(true);
+    jaw->add<Grabbable>();
+    Grabbable& tongue = world.item("shetou", {0, 1, 0}, {0.03f, 0.01f, 0.06f}, 0.1f);
+    tongue.object().get<Body>()->setKinematic(true);
+    tongue.object().setParent(jaw);
+    auto& control = patient.add<TongueController>();
+    control.shetouGrabbable = tongue;
+    control.minX = control.minY = -0.1f;
+    control.maxX = control.maxY = 0.1f;
+    TestHand right{world, ControllerHand::Right, {0, 1, 0}, true};
+    SceneObject& target = at("Target", {}, &right.target);
+    right.hand->AttachTo = target;
+    world.frames(3);
+    right.grab();
+    ASSERT_TRUE(control.isGrabbed);
+    right.moveTo({0.05f, 1.15f, -0.1f}, 0.5);
+    world.frames(2);
+    EXPECT_TRUE(control.isConstraintActive);
+    EXPECT_LT(distance(target.position(), {0.05f, 1.1f, -0.1f}), 1e-3f);
+    right.moveTo({0.05f, 1.05f, -0.1f}, 0.3);
+    EXPECT_FALSE(control.isConstraintActive);
+    EXPECT_LT(length(target.localPosition()), 1e-5f); // with the player's hand again
+    right.moveTo({0, 1.3f, 0}, 0.3);
+    right.release();
+    EXPECT_FALSE(control.isGrabbed);
+    EXPECT_LT(length(target.localPosition()), 1e-5f);
+    world.run(0.6);
+    EXPECT_TRUE(control.isCanGrab);
+    EXPECT_LT(length(tongue.object().localPosition()), 1e-3f);
+
+    right.moveTo({0, 1, 0}, 0.3);
+    right.grab();
+    ASSERT_TRUE(control.isGrabbed);
+    right.moveTo({0, 1.3f, 0}, 0.3);
+    ASSERT_TRUE(control.isConstraintActive);
+    patient.destroy(); // the hand is free all the same
+    right.squeeze(0);
+    world.run(0.5);
+    EXPECT_LT(length(target.localPosition()), 1e-5f);
+    EXPECT_LT(distance(right.hand->object().position(), target.position()), 0.05f);
 }
