@@ -1,5 +1,6 @@
 #include "engine/content/content.h"
 #include "game/patient/animation_state_behaviour.h"
+#include "game/patient/face_capture_client.h"
 #include "game/patient/fall_detector.h"
 #include "game/patient/follow_controller.h"
 #include "game/patient/ice_shell_fall.h"
@@ -427,4 +428,38 @@ TEST_F(Living, ATongueComesOutAsFarAsItGoes) {
     world.run(0.5);
     EXPECT_LT(length(target.localPosition()), 1e-5f);
     EXPECT_LT(distance(right.hand->object().position(), target.position()), 0.05f);
+}
+
+TEST_F(Living, AFaceBeforeACameraIsShown) {
+    SceneObject& figure = at("Figure", {});
+    SceneObject& head = at("def:head", {}, &figure);
+    std::vector<SkinnedMeshRenderer*> meshes;
+    for (int count : {136, 40}) { // the second one lacks most shapes
+        auto mesh = make<Mesh>();
+        mesh->blendShapes.resize(size_t(count));
+        meshes.push_back(&at("Skin", {}, &figure).add<SkinnedMeshRenderer>());
+        meshes.back()->sharedMesh = mesh;
+    }
+    TcpListener camera(0, "127.0.0.1");
+    auto& client = figure.add<FaceCaptureClient>();
+    client.port = camera.port();
+    world.frames(1);
+    ASSERT_TRUE(camera.waitToReceive(5));
+    auto line = camera.accept();
+    ASSERT_TRUE(line);
+    std::string text = "no frame\n"
+        R"({"animationValues": {"jaw_open": 0.8, "mouth_phoneme_mbp": 0.5, "eyes_leftEye_blink": 0.2, "eyes_rightEye_blink": 0.5, )"
+        R"("mouth_leftMouth_smile": 1, "brows_leftBrow_up": 0.4, "mouth_left": 0.6, "mouth_phoneme_oo": 1}, "headRot": [0, 0, 0]})" "\n";
+    line->send(ByteView(reinterpret_cast<const uint8_t*>(text.data()), text.size()));
+    for (int i = 0; i < 500 && meshes[0]->blendShapeWeight(64) == 0; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        world.frames(1);
+    }
+    struct {
+        int index;
+        float weight;
+    } cases[] = {{64, 67.5f}, {20, 0}, {22, 50}, {5, 40}, {102, 57.6f}, {106, 12.8f}, {114, 100}, {32, 35}};
+    for (auto [index, weight] : cases) EXPECT_NEAR(meshes[0]->blendShapeWeight(index), weight, 0.01f) << index;
+    EXPECT_NEAR(meshes[1]->blendShapeWeight(32), 35, 0.01f);
+    EXPECT_LT(angle(head.localRotation(), euler(11.68f, 180, 0)), 0.1f);
 }
