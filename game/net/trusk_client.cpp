@@ -17,7 +17,7 @@ void TruskSender::connect(const char* announcement) {
     }
 }
 void TruskSender::findServer() {
-    if (mClientSocket) DoClose(); // a script connects without closing
+    if (mClientSocket || mStatus == SOCKSTAT::CONNECTING) DoClose(); // a script connects without closing
     std::string address = AddressFamilyHelper::getIPType(mIp, std::to_string(mPort)).text;
     if (!address.empty()) mIp = address;
 }

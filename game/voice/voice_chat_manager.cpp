@@ -148,8 +148,13 @@ Routine VoiceChatManager::LeaveChannelAsync(Text channel) {
     if (!asked || asked->isLeaving) co_return;
     if (asked->state == JoinChannelState::Joined) {
         asked->isLeaving = true;
-        Task<void> left = service().leave(channel);
-        co_await left;
+        try {
+            Task<void> left = service().leave(channel);
+            co_await left;
+        } catch (...) {
+            if (Channel* still = find(channel, request)) still->isLeaving = false; // it may be asked for again
+            throw;
+        }
     }
     if (find(channel, request)) _channelUri.erase(channel);
 }

@@ -20,9 +20,10 @@ void VoiceChatParticipant::Dispose() {
 }
 
 void VoiceChatParticipant::OnParticipantSpeechDetected() {
-    bool speaks = participant->isSpeaking;
-    guarded("SpeakingCallback", [&] { VoiceChatManager::Instance().SpeakingCallback(participant, speaks); });
-    Observer::Instance().Dispatch(speaks ? 8304 : 8303, {participant});
+    auto speaker = participant; // the callback may leave the channel, and end this
+    bool speaks = speaker->isSpeaking;
+    guarded("SpeakingCallback", [&] { VoiceChatManager::Instance().SpeakingCallback(speaker, speaks); });
+    Observer::Instance().Dispatch(speaks ? 8304 : 8303, {speaker});
 }
 
 }

@@ -391,3 +391,17 @@ TEST(TruskNetwork, AScriptTalksToTheServer) {
     EXPECT_TRUE(all) << vm.run("return tostring(heard.tcp) .. '; ' .. tostring(heard.udp) .. '; ' .. tostring(heard.kcp)").text();
     vm.run("lines.tcp:Close() lines.tcp:UpdateNetwork() assert(heard.tcp == '-5 Disconnected!') assert(not pcall(lines.tcp.SendMessage, lines.tcp, nil))");
 } // the machine ends with its lines open
+
+TEST(TruskKcpNetwork, ASecondDoConnectEndsTheFirst) {
+    Network world;
+    auto line = make<TruskKcpNetwork>(4096, 4096, false, true);
+    line->SetHostPort("localhost", 45991);
+    line->DoConnect();
+    line->SetHostPort("127.0.0.1", 45991);
+    line->DoConnect();
+    Socket* used = line->ClientSocket();
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    line->UpdateNetwork();
+    EXPECT_EQ(line->ClientSocket(), used) << "replaced under its threads";
+    line->Close();
+}

@@ -244,3 +244,27 @@ TEST(VoiceChat, NamesAndPermissions) {
     android->constants["android.os.Build$VERSION.SDK_INT"] = "30";
     EXPECT_FALSE(VoiceChatUtilities::IsAndroid12AndUp());
 }
+
+TEST(VoiceChat, FailedLeaveMayBeRepeated) {
+    Talk talk;
+    talk.join("a");
+    talk.frames(10);
+    talk.service.answersByItself = false;
+    talk.voice.LeaveChannel("a");
+    talk.frames(3);
+    talk.answer("leave a", "busy");
+    talk.service.answersByItself = true;
+    talk.voice.LeaveChannel("a");
+    talk.frames(10);
+    EXPECT_EQ(talk.asked("leave a"), 2u);
+}
+TEST(VoiceChat, LeftWhileSpeakingIsHeard) {
+    Talk talk;
+    talk.join("a");
+    talk.frames(10);
+    VoiceParticipant& guest = talk.service.enter("a", "Guest", "g1");
+    talk.heard();
+    talk.voice.SpeakingCallback.add([&](VoiceParticipant*, bool) { talk.service.onLeft("a"); });
+    talk.service.speak(guest, 0.5);
+    EXPECT_EQ(talk.heard(), "8102 a, 8304 Guest, ");
+}
