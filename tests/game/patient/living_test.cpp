@@ -1,9 +1,13 @@
 #include "engine/content/content.h"
 #include "game/patient/animation_state_behaviour.h"
+#include "game/patient/face_capture_client.h"
 #include "game/patient/fall_detector.h"
+#include "game/patient/follow_controller.h"
+#include "game/patient/ice_shell_fall.h"
 #include "game/patient/manual_animator_controller.h"
 #include "game/patient/npc_turn_controller.h"
 #include "game/patient/patient_eyes.h"
+#include "game/patient/tongue_controller.h"
 #include "tests/support/player.h"
 
 using namespace engine;
@@ -285,4 +289,177 @@ TEST_F(Living, AnAnimatorThatIsSteppedKeepsItsPace) {
     world.frames(1);
     EXPECT_EQ(animator.speed, 1);
     EXPECT_EQ(animator.updateMode, Animator::UpdateMode::Normal);
+}
+
+TEST_F(Living, AFrozenPatientHopsAlongItsPath) {
+    SceneObject& patient = at("Patient", {});
+    auto& path = at("Path", {}).add<SplineContainer>();
+    path.spline.knots = {{{0, 0, 0}}, {{2.3f, 0, 0}}};
+    path.spline.data["DestinationDirection"].defaultValue = {0, 0, -1, 0};
+    auto& board = patient.add<Blackboard>();
+    board.add("path", VariableKind::Spline);
+    board.set("path", &path);
+    board.add("progress", VariableKind::Float);
+    auto& owner = patient.add<GraphOwner>();
+    owner.repeats = owner.startsByItself = false;
+    owner.graph = BehaviourGraph::parse(R"({"type": "IceShellFall", "splineContainer": {"variable": "path"}, "moveSpeed": 1,
+        "taskProgressOutput": {"variable": "progress"}})", "fall");
+    bool success = false;
+    owner.onStopped.add([&](bool well) { success = well; });
+    owner.startGraph();
+    world.run(0.4); // a quarter turn takes 0.5 s
+    EXPECT_EQ(patient.position().x, 0);
+    int hops = 0;
+    float progress = 0;
+    bool wasUp = false;
+    auto watch = [&](float seconds) {
+        for (int i = 0; i < int(seconds * 72); ++i) {
+            world.frames(1);
+            bool isUp = patient.position().y > 0.1f;
+            hops += std::exchange(wasUp, isUp) && !isUp;
+            float now = board.get<float>("progress");
+            EXPECT_GE(now, progress);
+            progress = now;
+        }
+    };
+    watch(1.2f);
+    owner.pause();
+    Vector3 here = patient.position();
+    watch(1);
+    EXPECT_EQ(patient.position(), here);
+    owner.resume();
+    watch(3);
+    EXPECT_EQ(hops, 4);
+    EXPECT_EQ(progress, 1);
+    EXPECT_NEAR(patient.position().x, 2.3f, 1e-4f);
+    EXPECT_NEAR(patient.forward().z, -1, 1e-3f);
+    EXPECT_TRUE(success);
+
+    for (auto* fields : {R"({"type": "IceShellFall"})", R"({"type": "IceShellFall", "splineContainer": {"variable": "path"}, "moveSpeed": 0})"}) {
+        owner.graph = BehaviourGraph::parse(fields, "fault");
+        owner.startGraph();
+        world.frames(3);
+        EXPECT_FALSE(success || owner.isRunning()) << fields;
+    }
+}
+
+TEST_F(Living, ARobotFollowsThePlayerAroundAWall) {
+    SceneObject& player = at("PlayerController", {}, &at("MaleContrller", {}));
+    at("FollowPoint", {0, 1, 0}, &player);
+    SceneObject& wall = world.box("Wall", {0.75f, 1, 1.5f}, {1, 3, 0.2f});
+    wall.setLayer(11);
+    SceneObject& robot = at("Robot", {1, 1, 3});
+    robot.add<Body>().setUsesGravity(false);
+    auto& form = robot.add<CapsuleCollider>();
+    form.setRadius(0.1f);
+    form.setHeight(0.3f);
+    auto& control = robot.add<FollowController>();
+    control.mask = 1 << 11;
+    control.moveSpeed = 1;
+    bool entered = false;
+    for (int i = 0; i < 72 * 12; ++i) {
+        world.frames(1);
+        Vector3 gap = abs(robot.position() - wall.position()) - Vector3(0.5f, 1.5f, 0.1f);
+        entered |= std::hypot(std::max(gap.x, 0.0f), std::max(gap.z, 0.0f)) < 0.09f;
+    }
+    EXPECT_FALSE(entered);
+    EXPECT_FALSE(control.following);
+    EXPECT_LT(control.curDistance, 0.51f);
+    player.setRotation(euler(0, 180, 0)); // it comes round to the player's front
+    world.run(8);
+    EXPECT_FALSE(control.following);
+    EXPECT_LT(robot.position().z, 0);
+
+    auto& handle = robot.add<RobotFollowEvent>();
+    handle.Robot = robot;
+    world.frames(2);
+    handle.OnGrab(nullptr);
+    robot.setPosition({0, 1, 4});
+    world.run(1);
+    EXPECT_EQ(robot.position().z, 4); // it stays in the hand
+    handle.OnRelease();
+    world.run(0.5);
+    EXPECT_NEAR(control.moveSpeed, 3, 1e-6f);
+    EXPECT_LT(robot.position().z, 3.5f);
+}
+
+TEST_F(Living, ATongueComesOutAsFarAsItGoes) {
+    SceneObject& patient = at("Patient", {});
+    SceneObject* jaw = &patient;
+    for (auto* name : {"RagdollRoot", "Bip001 Pelvis", "Bip001 Spine1", "Bip001 Head", "xiaba02"}) jaw = &at(name, {}, jaw);
+    jaw->setPosition({0, 1, 0});
+    jaw->add<Body>().setKinematic(true);
+    jaw->add<Grabbable>();
+    Grabbable& tongue = world.item("shetou", {0, 1, 0}, {0.03f, 0.01f, 0.06f}, 0.1f);
+    tongue.object().get<Body>()->setKinematic(true);
+    tongue.object().setParent(jaw);
+    auto& control = patient.add<TongueController>();
+    control.shetouGrabbable = tongue;
+    control.minX = control.minY = -0.1f;
+    control.maxX = control.maxY = 0.1f;
+    TestHand right{world, ControllerHand::Right, {0, 1, 0}, true};
+    SceneObject& target = at("Target", {}, &right.target);
+    right.hand->AttachTo = target;
+    world.frames(3);
+    right.grab();
+    ASSERT_TRUE(control.isGrabbed);
+    right.moveTo({0.05f, 1.15f, -0.1f}, 0.5);
+    world.frames(2);
+    EXPECT_TRUE(control.isConstraintActive);
+    EXPECT_LT(distance(target.position(), {0.05f, 1.1f, -0.1f}), 1e-3f);
+    right.moveTo({0.05f, 1.05f, -0.1f}, 0.3);
+    EXPECT_FALSE(control.isConstraintActive);
+    EXPECT_LT(length(target.localPosition()), 1e-5f); // with the player's hand again
+    right.moveTo({0, 1.3f, 0}, 0.3);
+    right.release();
+    EXPECT_FALSE(control.isGrabbed);
+    EXPECT_LT(length(target.localPosition()), 1e-5f);
+    world.run(0.6);
+    EXPECT_TRUE(control.isCanGrab);
+    EXPECT_LT(length(tongue.object().localPosition()), 1e-3f);
+
+    right.moveTo({0, 1, 0}, 0.3);
+    right.grab();
+    ASSERT_TRUE(control.isGrabbed);
+    right.moveTo({0, 1.3f, 0}, 0.3);
+    ASSERT_TRUE(control.isConstraintActive);
+    patient.destroy(); // the hand is free all the same
+    right.squeeze(0);
+    world.run(0.5);
+    EXPECT_LT(length(target.localPosition()), 1e-5f);
+    EXPECT_LT(distance(right.hand->object().position(), target.position()), 0.05f);
+}
+
+TEST_F(Living, AFaceBeforeACameraIsShown) {
+    SceneObject& figure = at("Figure", {});
+    SceneObject& head = at("def:head", {}, &figure);
+    std::vector<SkinnedMeshRenderer*> meshes;
+    for (int count : {136, 40}) { // the second one lacks most shapes
+        auto mesh = make<Mesh>();
+        mesh->blendShapes.resize(size_t(count));
+        meshes.push_back(&at("Skin", {}, &figure).add<SkinnedMeshRenderer>());
+        meshes.back()->sharedMesh = mesh;
+    }
+    TcpListener camera(0, "127.0.0.1");
+    auto& client = figure.add<FaceCaptureClient>();
+    client.port = camera.port();
+    world.frames(1);
+    ASSERT_TRUE(camera.waitToReceive(5));
+    auto line = camera.accept();
+    ASSERT_TRUE(line);
+    std::string text = "no frame\n"
+        R"({"animationValues": {"jaw_open": 0.8, "mouth_phoneme_mbp": 0.5, "eyes_leftEye_blink": 0.2, "eyes_rightEye_blink": 0.5, )"
+        R"("mouth_leftMouth_smile": 1, "brows_leftBrow_up": 0.4, "mouth_left": 0.6, "mouth_phoneme_oo": 1}, "headRot": [0, 0, 0]})" "\n";
+    line->send(ByteView(reinterpret_cast<const uint8_t*>(text.data()), text.size()));
+    for (int i = 0; i < 500 && meshes[0]->blendShapeWeight(64) == 0; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        world.frames(1);
+    }
+    struct {
+        int index;
+        float weight;
+    } cases[] = {{64, 67.5f}, {20, 0}, {22, 50}, {5, 40}, {102, 57.6f}, {106, 12.8f}, {114, 100}, {32, 35}};
+    for (auto [index, weight] : cases) EXPECT_NEAR(meshes[0]->blendShapeWeight(index), weight, 0.01f) << index;
+    EXPECT_NEAR(meshes[1]->blendShapeWeight(32), 35, 0.01f);
+    EXPECT_LT(angle(head.localRotation(), euler(11.68f, 180, 0)), 0.1f);
 }
