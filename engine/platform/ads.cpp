@@ -18,7 +18,7 @@ AdService::AdService(World& world) : world(world) {
 
 // What is asked during an answer is answered in a later frame.
 void AdService::update() {
-    if (showing && secondsLeft() <= 0 && panel.empty()) close();
+    if (showing && !showing->panel && (secondsLeft() <= 0 || !panel.empty())) close(); // also when its panel was taken away
     double now = world.clock.unscaledTime;
     auto due = std::stable_partition(pending.begin(), pending.end(), [&](const Answer& a) { return a.due > now; });
     std::vector<Answer> answers(std::make_move_iterator(due), std::make_move_iterator(pending.end()));
@@ -76,7 +76,10 @@ void AdService::begin(const Showing& wanted) {
     showing = wanted;
     showing->since = world.clock.unscaledTime;
     if (!panel.empty()) {
-        bool isShown = guarded("an ad's panel", [&] { content().load<Template>(panel)->instantiate(world).survivesScenes = true; });
+        bool isShown = guarded("an ad's panel", [&] {
+            showing->panel = content().load<Template>(panel)->instantiate(world);
+            showing->panel->survivesScenes = true;
+        });
         if (!isShown) {
             showing.reset();
             return tell(wanted.format, AdNews::DisplayFailed, wanted.unit, wanted.number, "there is no panel to show it on");
@@ -106,10 +109,15 @@ void AdPanel::onStart() {
     auto& shown = service(*this).present();
     if (!shown) return object().destroy();
     number = shown->number;
-    standstill.emplace(world().clock);
+    standstill.emplace(world());
     if (title) title->setText(shown->format == AdFormat::Rewarded ? "<b>Ad</b>  广告" : "<b>A short break</b>  广告");
+    comeIntoView();
+}
+// Time stands still until it is closed, so it follows a player who was moved away.
+void AdPanel::comeIntoView() {
     Camera* eyes = Camera::main();
-    if (!eyes) return;
+    if (!eyes || (isPlaced && length(eyes->object().position() - object().position()) < 2 * distance)) return;
+    isPlaced = true;
     Vector3 ahead = eyes->object().forward();
     ahead = normalized(Vector3(ahead.x, 0, ahead.z));
     if (ahead == Vector3(0)) ahead = Vector3(0, 0, 1);
@@ -119,6 +127,7 @@ void AdPanel::onStart() {
 void AdPanel::onFrame() {
     AdService& ads = service(*this);
     if (!ads.present() || ads.present()->number != number) return object().destroy();
+    comeIntoView();
     int left = int(std::ceil(ads.secondsLeft()));
     if (rest) rest->setText(left > 0 ? format("{0} s", left) : "<b>×</b>");
 }

@@ -72,6 +72,7 @@ public:
         AdFormat format = AdFormat::Interstitial;
         std::string unit;
         double since = 0;
+        Ref<SceneObject> panel; // on which the player sees it
     };
     const std::optional<Showing>& present() const { return showing; }
     float secondsLeft() const;
@@ -111,7 +112,10 @@ public:
     void onDestroy() override { standstill.reset(); }
 
 private:
+    void comeIntoView();
+
     int number = 0;
+    bool isPlaced = false;
     std::optional<Standstill> standstill;
 };
 

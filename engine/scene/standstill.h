@@ -4,18 +4,48 @@
 
 namespace engine {
 
-// While one lives, game time stands still: behind a question, or an ad. Then it goes on as fast as before.
-class Standstill {
+// Who holds game time: questions, ads, the pause menu. They may overlap; time runs again once the last one lets go.
+class TimeHolds {
 public:
-    explicit Standstill(Clock& clock) : clock(clock), former(std::exchange(clock.scale, 0.0f)) {}
-    Standstill(const Standstill&) = delete;
-    ~Standstill() {
-        if (clock.scale == 0) clock.scale = former; // else somebody has decided otherwise meanwhile
+    explicit TimeHolds(World& world) : clock(world.clock) {}
+
+    void begin() {
+        if (clock.scale != 0 && std::exchange(isPaused, false)) --holders; // a script has set time going without `resume`
+        if (clock.scale != 0 || !holders) former = clock.scale;
+        ++holders;
+        clock.scale = 0;
+    }
+    void end() {
+        if (--holders == 0 && clock.scale == 0) clock.scale = former; // else somebody has decided otherwise meanwhile
+    }
+
+    // The scripts' own hold: there is one, however often they ask.
+    void pause() {
+        if (isPaused && clock.scale == 0) return;
+        begin();
+        isPaused = true;
+    }
+    void resume() { // to the usual speed
+        if (std::exchange(isPaused, false)) --holders;
+        (holders ? former : clock.scale) = 1;
     }
 
 private:
     Clock& clock;
-    float former;
+    int holders = 0;
+    float former = 1;
+    bool isPaused = false;
+};
+
+// While one lives, game time stands still: behind a question, or an ad. Then it goes on as fast as before.
+class Standstill {
+public:
+    explicit Standstill(World& world) : time(world.part<TimeHolds>()) { time.begin(); }
+    Standstill(const Standstill&) = delete;
+    ~Standstill() { time.end(); }
+
+private:
+    TimeHolds& time;
 };
 
 }

@@ -7,9 +7,10 @@ using namespace engine;
 namespace Varnholt::Framework {
 
 void AdsManager2::Initialize() {
-    if (isStarting || (_adsProvider && _adsProvider->IsInitialized())) return; // one provider, or every event comes twice
+    bool isHearing = !relays.empty(); // not after `Dispose`
+    if (isHearing && (isStarting || _adsProvider->IsInitialized())) return; // one provider, or every event comes twice
     logInfo("[AdsManager] Attempting initialize AdsManager...");
-    if (_adsProvider) { // one that failed
+    if (_adsProvider) { // one that failed, or that nobody hears
         UnregisterProviderEvents();
         _adsProvider->Dispose();
     }

@@ -10,10 +10,13 @@ void MediationAdsProvider::SetTestDiveceIds(const std::vector<std::string>& ids)
 
 void MediationAdsProvider::Initialize(const std::string&, BoolCallback callback) { // the service knows its application by itself
     if (isInitialized) return callback(true);
+    bool isStarting = !waiting.empty();
     waiting.push_back(std::move(callback));
-    if (std::exchange(isHearing, true)) return; // it starts already
-    service().onStarted.add(*this, &MediationAdsProvider::onStarted);
-    service().onNews.add(*this, &MediationAdsProvider::onNews);
+    if (isStarting) return;
+    if (!std::exchange(isHearing, true)) {
+        service().onStarted.add(*this, &MediationAdsProvider::onStarted);
+        service().onNews.add(*this, &MediationAdsProvider::onNews);
+    }
     service().start();
 }
 void MediationAdsProvider::onStarted(const AdStart& result) {

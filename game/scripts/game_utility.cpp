@@ -1,5 +1,6 @@
 #include "game/scripts/game_utility.h"
 
+#include "engine/scene/standstill.h"
 #include "game/base/logger.h"
 #include "game/render/switch_material_invisible.h"
 
@@ -258,11 +259,11 @@ void GameUtility::PausePhysics(bool pause) {
 }
 void GameUtility::PauseGame() {
     HOTFIX_STATIC(GameUtility, void, PauseGame);
-    World::current().clock.scale = 0;
+    World::current().part<TimeHolds>().pause();
 }
 void GameUtility::ResumeGame() {
     HOTFIX_STATIC(GameUtility, void, ResumeGame);
-    World::current().clock.scale = 1;
+    World::current().part<TimeHolds>().resume();
 }
 
 // --- materials

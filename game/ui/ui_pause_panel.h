@@ -26,7 +26,7 @@ private:
 class UIQuitPanel : public engine::Component {
 public:
     void OnQuitClick();
-    void onEnable() override { standstill.emplace(world().clock); }
+    void onEnable() override { standstill.emplace(world()); }
     void onDisable() override { standstill.reset(); }
 
 private:

@@ -9,6 +9,7 @@ function ads:enter()
     self.manager = Varnholt.Framework.AdsManager2.Instance
     self.manager.OnRewardedAdLoaded:add(function() self:set_ready(true) end)
     self.manager.OnRewardedAdDisplayed:add(function() self:set_ready(false) end)
+    self.manager.OnRewardedAdDisplayFailed:add(function() self:set_ready(true) end) -- the player may try again
     self.manager.OnRewardedAdReceivedReward:add(function()
         local pay = self.owed
         self.owed = nil
@@ -30,6 +31,10 @@ function ads:offer(button, pay)
         self.owed = pay -- also when the room has been left meanwhile
         self.manager:ShowRewarded(UNIT)
     end)
+end
+
+function ads:dispose() -- scripts that start anew hear of their ads anew
+    if engine.IsAlive(self.manager) then self.manager:Dispose() end
 end
 
 return ads

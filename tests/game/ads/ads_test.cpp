@@ -1,6 +1,9 @@
 #include "game/ads/ads_manager2.h"
 #include "game/ads/ads_plugin_bridge.h"
 #include "engine/reflect/json.h"
+#include "engine/content/content.h"
+#include "engine/graphics/camera.h"
+#include "game/scripts/game_utility.h"
 #include "game/ui/ui_pause_panel.h"
 #include "tests/support/test_world.h"
 
@@ -217,6 +220,81 @@ TEST_F(Ads, TheQuitPanelStopsTimeOnlyWhileItIsThere) {
     panel.destroy();
     world.frames(1);
     EXPECT_EQ(world.clock.scale, 0.5f);
+}
+
+// The pause menu, an ad and a question come and go in any order.
+TEST_F(Ads, TimeRunsAgainOnceNobodyHoldsIt) {
+    world.clock.scale = 0.5f;
+    std::optional<Standstill> ad(world), question(world);
+    ad.reset();
+    EXPECT_EQ(world.clock.scale, 0);
+    question.reset();
+    EXPECT_EQ(world.clock.scale, 0.5f);
+
+    ad.emplace(world);
+    GameUtility::PauseGame();
+    GameUtility::PauseGame();
+    GameUtility::ResumeGame();
+    EXPECT_EQ(world.clock.scale, 0);
+    GameUtility::PauseGame();
+    ad.reset();
+    EXPECT_EQ(world.clock.scale, 0);
+    GameUtility::ResumeGame();
+    EXPECT_EQ(world.clock.scale, 1);
+
+    GameUtility::PauseGame();
+    world.clock.scale = 1; // a script that resumes by the time scale itself
+    ad.emplace(world);
+    ad.reset();
+    EXPECT_EQ(world.clock.scale, 1);
+}
+
+TEST_F(Ads, AnAdFollowsItsPlayerAndEndsWithItsPanel) {
+    content().addFolder(SOURCE_FOLDER "/content");
+    SceneObject& eyes = world.create("Eyes");
+    eyes.setTag("MainCamera");
+    eyes.add<Camera>();
+    service.panel = "ui/ad";
+    service.load(AdFormat::Rewarded, "coins");
+    world.run(1);
+    std::vector<AdNews> heard;
+    service.onNews.add([&](const AdEvent& news) { heard.push_back(news.what); });
+    service.show(AdFormat::Rewarded, "coins");
+    world.run(1);
+    auto* panel = world.first<AdPanel>();
+    ASSERT_TRUE(panel);
+    EXPECT_EQ(world.clock.scale, 0);
+    eyes.setPosition({20, 0, 5}); // into another scene
+    world.frames(2);
+    EXPECT_NEAR(distance(panel->object().position(), eyes.position()), panel->distance, 0.01f);
+
+    world.run(5); // seen to its end
+    panel->object().destroy();
+    world.frames(2);
+    EXPECT_FALSE(service.present());
+    EXPECT_EQ(world.clock.scale, 1);
+    EXPECT_EQ(heard, (std::vector{AdNews::Displayed, AdNews::RevenuePaid, AdNews::Rewarded, AdNews::Hidden}));
+}
+
+TEST_F(Ads, BothLayersStartAnewAfterTheirEnd) {
+    auto& ads = facade({{"_rewardedAdUnitIds", {"coins"}}});
+    Strings loaded;
+    ads.OnRewardedAdLoaded.add([&](std::string unit) { loaded.push_back(unit); });
+    for (size_t times : {1, 2}) {
+        ads.Initialize();
+        world.run(1);
+        EXPECT_EQ(loaded.size(), times);
+        ads.Dispose();
+    }
+
+    auto older = make<AdsPlugin::Providers::MediationAdsProvider>();
+    std::vector<bool> told;
+    for (bool startsWell : {false, true}) {
+        service.startsWell = startsWell;
+        older->Initialize("", [&](bool succeeded) { told.push_back(succeeded); });
+        world.run(1);
+    }
+    EXPECT_EQ(told, (std::vector{false, true}));
 }
 
 TEST_F(Ads, ThePauseMenuHasADebugButtonWhileAdsAreTested) {

@@ -1,3 +1,5 @@
+#include "engine/platform/ads.h"
+#include "engine/ui/button.h"
 #include "game/patient/patient_ragdoll.h"
 #include "game/scripts/lua_manager.h"
 #include "tests/support/visit.h"
@@ -42,4 +44,22 @@ TEST(Sample, NothingOfASceneOutlivesIt) {
     ASSERT_TRUE(patient);
     EXPECT_TRUE(visit.playUntil([&] { return distance(patient->position(), {0, 0, -1}) < 0.05f; }, 5));
     for (const LogLine& line : world.lines) EXPECT_TRUE(line.level == LogLevel::Info || line.level == LogLevel::Warning) << line.text;
+}
+
+TEST(Sample, TheEarnButtonComesBack) {
+    PlayedVisit visit("clinic");
+    auto button = [&]() -> Button* {
+        SceneObject* found = visit.world.find("Earn/Watch");
+        return found ? found->get<Button>() : nullptr;
+    };
+    auto isOn = [&] { return button() && button()->interactable(); };
+    ASSERT_TRUE(visit.playUntil(isOn, 20));
+    Varnholt::LuaManager::Instance().Restart();
+    EXPECT_FALSE(isOn());
+    ASSERT_TRUE(visit.playUntil(isOn, 5)) << "an ad that had come before the restart";
+
+    visit.world.part<AdService>().panel = "ui/none";
+    button()->onClick.raise();
+    EXPECT_FALSE(isOn());
+    EXPECT_TRUE(visit.playUntil(isOn, 5)) << "an ad that could not be shown";
 }
