@@ -180,7 +180,9 @@ TEST_F(Mechanisms, AHandIsShownAtTheGripBeforeItTakesTheThing) {
     EXPECT_EQ(model.parent(), &grip) << "an empty one is offered the grip without leaving first";
     EXPECT_FALSE(lever.BeingHeld);
 
-    right.moveTo({0.1f, 1, 0.4f}, 0.2);
+    lever.object().get<Body>()->setVelocity(Vector3(0)); // the cup has pushed it
+    lever.object().get<Body>()->setAngularVelocity(Vector3(0));
+    right.moveTo(end.position(), 0.2);
     world.frames(2);
     ASSERT_EQ(model.parent(), &end);
     grip.setActive(false);
