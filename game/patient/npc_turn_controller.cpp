@@ -1,6 +1,7 @@
 #include "game/patient/npc_turn_controller.h"
 
 #include "engine/scene/world.h"
+#include "game/controls/haptic_pulse.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 
@@ -65,7 +66,10 @@ void NPCTurnController::startTurn(bool turnLeft) {
 void NPCTurnController::letGo(Hestan::Grabbable* handle) {
     Grabber* hand = handle ? handle->GetPrimaryGrabber() : nullptr;
     if (!hand) return;
-    if (handside) Hestan::InputBridge::Instance().VibrateController(0.3f, 0.3f, 0.25f, handside == 2 ? ControllerHand::Left : ControllerHand::Right);
+    auto side = handside == 2 ? ControllerHand::Left : ControllerHand::Right;
+    if (handside)
+        Hestan::InputBridge::Instance().VibrateController(Constant::GrabbableHapticsFrequency, Constant::GrabbableHapticsAmplitude,
+                                                          Constant::GrabbableHapticsDuration, side);
     handle->DropItem(hand);
 }
 void NPCTurnController::turn() {

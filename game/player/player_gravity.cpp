@@ -41,6 +41,7 @@ void PlayerGravity::ToggleGravity(bool gravityOn) {
     StopFalling();
 }
 void PlayerGravity::onAfterFrame() {
+    if (!GravityEnabled) isStanding = false; // he may be carried off the ground meanwhile
     if (!GravityEnabled || !characterController || !characterController->isEnabled()) return;
     float duration = world().clock.frameTime;
     _movementY += Gravity.y * duration;

@@ -133,6 +133,25 @@ TEST_F(PlayerBody, ALiftCarriesWhoHangsOnIt) {
     EXPECT_TRUE(isSteady());
 }
 
+TEST_F(PlayerBody, WhoLetsGoInTheAirFallsFromWhereHeHangs) {
+    world.box("Bar", {0.2f, 1.4f, 0.5f}, {1, 0.04f, 0.04f}).add<Climbable>();
+    world.run(0.2, frame);
+    reach(1, {0.2f, 1.4f, 0.5f});
+    squeeze(1, 1);
+    ASSERT_TRUE(world.runUntil([&] { return grabber(1).HoldingItem(); }, 0.5, frame));
+    Vector3 device = anchor(1).parent()->localPosition();
+    for (int i = 1; i <= 36; ++i) { // up and aside
+        hands[1]->set(Pose{device - Vector3(0.3f, 0.5f, 0) * (float(i) / 36)});
+        world.frame(frame);
+    }
+    float high = place().y;
+    ASSERT_GT(high, 0.4f);
+    squeeze(1, 0);
+    ASSERT_TRUE(world.runUntil([&] { return part<PlayerGravity>().GravityEnabled; }, 0.5, frame));
+    world.frames(2, frame);
+    EXPECT_NEAR(place().y, high, 0.03f) << "not a whole step lower at once";
+}
+
 TEST_F(PlayerBody, AHeadInAWallIsPushedBackAndInAThingItGetsDark) {
     auto& fade = *world.first<HeadCollisionFade>();
     auto darkness = [&] { // of the picture

@@ -1,0 +1,48 @@
+#include "game/app/set_manager.h"
+
+using namespace engine;
+
+void SetManager::Init() {
+    MonoSingleton::Init();
+    Startup();
+}
+void SetManager::Startup() {
+    audioManager = AudioManager::Instance();
+    initState = Varnholt::Framework::InitState::Inited;
+}
+
+template <class T> static const T& levelOf(const std::vector<T>& levels, int index, const char* what) {
+    if (index < 0 || size_t(index) >= levels.size()) throw Error("there are {0} levels of {1}, and none has the number {2}", levels.size(), what, index);
+    return levels[size_t(index)];
+}
+void SetManager::SetMaskDizziness(int index) {
+    float weight = levelOf(weights, index, "comfort");
+    if (speechFader) speechFader->SetIndensity(weight);
+}
+void SetManager::SetImpulse(int index) { impulse = levelOf(Impulses, index, "shaking"); }
+
+void SetManager::forget(const std::string& setting) {
+    world().settings->set(setting, int64_t(0));
+    world().settings->save();
+}
+
+DESCRIBE(Impulse, Record) {
+    field<&Self::duration>("duration");
+    field<&Self::time>("time");
+}
+DESCRIBE(SetManager, Varnholt::Framework::ServiceBase) {
+    property<&Self::Instance>("Instance");
+    field<&Self::speechFader>("speechFader");
+    field<&Self::weights>("weights");
+    field<&Self::Impulses>("Impulses");
+    field<&Self::impulse>("impulse").isStored = false;
+    field<&Self::show_effect>("show_effect");
+    method<&Self::SetMaskDizziness>("SetMaskDizziness");
+    method<&Self::SetImpulse>("SetImpulse");
+    method<&Self::SetVolumeByVCA>("SetVolumeByVCA");
+    method<&Self::SetVolumeByBus>("SetVolumeByBus");
+    method<&Self::SetMuteByBus>("SetMuteByBus");
+    method<&Self::ClearLoginCache>("ClearLoginCache");
+    method<&Self::ClearIpadShake>("ClearIpadShake");
+    method<&Self::ClearScoringCache>("ClearScoringCache");
+}

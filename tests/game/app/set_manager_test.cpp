@@ -1,0 +1,26 @@
+#include "engine/audio/events.h"
+#include "engine/script/vm.h"
+#include "game/app/set_manager.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+
+TEST(SetManager, DoesWhatScriptsAskForThePlayer) {
+    PlayWorld world;
+    auto& fader = world.create("Comfort").add<Hestan::SpeechFader>();
+    auto& settings = world.create("SetManager").add<SetManager>();
+    settings.speechFader = fader;
+    settings.weights = {0, 0.4f, 0.8f};
+    settings.Impulses = {{0, 0}, {0.1f, 0.2f}};
+    for (auto* key : {"CacheLogin", "IpadShake", "Scoring"}) world.settings->set(key, int64_t(3));
+    Vm vm;
+    vm.run("SetManager.Instance:SetMaskDizziness(1) SetManager.Instance:SetImpulse(1) SetManager.Instance:ClearScoringCache()");
+    EXPECT_EQ(fader.indensityRange.y, 0.4f);
+    EXPECT_EQ(settings.impulse.time, 0.2f);
+    EXPECT_EQ(world.settings->whole("Scoring"), 0);
+    EXPECT_EQ(world.settings->whole("CacheLogin"), 3);
+    EXPECT_EQ(world.settings->whole("IpadShake"), 3);
+    EXPECT_THROW(vm.run("SetManager.Instance:SetImpulse(2)"), Error);
+    EXPECT_EQ(settings.impulse.time, 0.2f);
+    EXPECT_TRUE(settings.IsInitialized());
+}
