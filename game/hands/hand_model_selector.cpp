@@ -1,5 +1,6 @@
 #include "game/hands/hand_model_selector.h"
 
+#include "game/controls/extension_methods.h"
 #include "game/grab/grabbable.h"
 #include "game/hands/hand_controller.h"
 
@@ -16,7 +17,7 @@ void HandModelSelector::onStart() {
     ChangeHandsModel(LoadHandSelectionFromPrefs ? int(world().settings->whole(storedUnder, DefaultHandsModel)) : DefaultHandsModel, false);
 }
 void HandModelSelector::onFrame() {
-    if (InputBridge::Instance().GetControllerBindingValue(ToggleHandsInput)) ChangeHandsModel(_selectedHandGFX + 1, LoadHandSelectionFromPrefs);
+    if (ExtensionMethods::GetDown(ToggleHandsInput)) ChangeHandsModel(_selectedHandGFX + 1, LoadHandSelectionFromPrefs);
 }
 void HandModelSelector::CacheHandModels() {
     auto modelsIn = [](SceneObject* holder) {

@@ -53,7 +53,7 @@ void Damageable::DestroyThis() {
     onDestroyed.raise();
     if (!self) return;
     if (DestroyOnDeath) object().destroyAfter(DestroyDelay);
-    else if (Respawn) start(respawn(RespawnTime));
+    else if (Respawn) callAfter(RespawnTime, [this] { comeBack(); }); // a routine would end where its death switches the prop off
     auto* item = object().get<Grabbable>();
     if (DropOnDeath && item && item->BeingHeld) {
         item->DropItem(false, true, false);
@@ -64,13 +64,12 @@ void Damageable::DestroyThis() {
 void Damageable::removeMarks() {
     if (SceneObject* decal = object().child("Decal")) decal->destroy();
 }
-Routine Damageable::respawn(float after) {
-    co_await seconds(after);
+void Damageable::comeBack() {
     Ref<Damageable> self(this);
     destroyed = false;
     Health = _startingHealth;
     showBroken(false);
-    if (!self) co_return;
+    if (!self) return;
     if (rigid) rigid->setKinematic(initialWasKinematic);
     onRespawn.raise();
     if (self && OnRespawn) guarded("a listener of a thing that came back", OnRespawn);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "engine/audio/clip.h"
-#include "engine/scene/routine.h"
 #include "engine/scene/template.h"
 #include "game/grab/grabbable.h"
 
@@ -35,7 +34,7 @@ private:
     DESCRIBED;
     void showBroken(bool broken);
     void removeMarks();
-    engine::Routine respawn(float after);
+    void comeBack();
     float _startingHealth = 100;
     engine::Ref<engine::SceneObject> Show; // what was spawned at its death
     engine::Ref<engine::Body> rigid;

@@ -12,9 +12,10 @@ void ReturnToSnapZone::onStart() {
     useGravityInitial = rigid && rigid->usesGravity();
 }
 void ReturnToSnapZone::onFrame() {
-    bool isHeld = grab && grab->BeingHeld;
-    if (isHeld) currentDelay = 0;
-    if (!grab || !ReturnTo || ReturnTo->HeldItem || isHeld) return stopGliding();
+    if (!grab || !ReturnTo || ReturnTo->HeldItem || grab->BeingHeld) {
+        currentDelay = 0;
+        return stopGliding();
+    }
     currentDelay += world().clock.frameTime;
     if (currentDelay >= ReturnDelay) glide();
 }

@@ -22,7 +22,7 @@ private:
     engine::Ref<Grabbable> grab;
     engine::Ref<engine::Body> rigid;
     bool useGravityInitial = true, isGliding = false;
-    float currentDelay = 0; // since it was let go
+    float currentDelay = 0; // since it could go home
 };
 
 // A thing that is no thing: taking it lets go at once, and something happens.

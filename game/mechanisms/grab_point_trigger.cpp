@@ -10,8 +10,7 @@ void GrabPointTrigger::onStart() {
     standIn.setLocalPose(Vector3(0), noRotation);
     dummyGrabbable = standIn.add<Grabbable>();
     Grabbable& dummy = *dummyGrabbable;
-    for (auto& point : GrabPoints)
-        if (point) dummy.GrabPoints.push_back(point->object());
+    offerGrips();
     dummy.GrabMechanic = GrabType::Snap;
     dummy.ParentHandModel = dummy.CanBeDropped = dummy.autoCombineColliders = false;
     dummy.updateGrabbable = false; // it hangs on the thing, which no stand-in may move
@@ -20,7 +19,13 @@ void GrabPointTrigger::onStart() {
     dummy.Grabtype = GrabObject->Grabtype;
 }
 
-GrabPoint* GrabPointTrigger::nearestPoint(Grabber& grabber) const {
+void GrabPointTrigger::offerGrips() { // a hand at one that is switched off would vanish
+    dummyGrabbable->GrabPoints.clear();
+    for (auto& point : GrabPoints)
+        if (point && point->object().isActive()) dummyGrabbable->GrabPoints.push_back(point->object());
+}
+GrabPoint* GrabPointTrigger::nearestPoint(Grabber& grabber) {
+    offerGrips();
     SceneObject* place = dummyGrabbable->GetClosestGrabPoint(&grabber);
     return place ? place->get<GrabPoint>() : nullptr;
 }
@@ -55,7 +60,9 @@ void GrabPointTrigger::UpdateGrabPoint(GrabPoint* newPoint) {
     dummyGrabbable->handPoseType = newPoint->handPoseType;
     SceneObject* model = currentGrabber ? currentGrabber->HandsGraphics.get() : nullptr;
     if (!model || MoveInStyle == HandMovement::None) return;
-    newPoint->object().getOrAdd<HandGuest>().host = this;
+    auto& guest = newPoint->object().getOrAdd<HandGuest>();
+    guest.host = this;
+    guest.hand = currentGrabber;
     model->setParent(&newPoint->object());
     if (MoveInStyle == HandMovement::Instant) model->setLocalPose(currentGrabber->handsGraphicsGrabberOffset, noRotation);
 }
@@ -77,7 +84,10 @@ void GrabPointTrigger::onDisable() {
 }
 
 void HandGuest::onDisable() {
-    if (host) host->onDisable();
+    if (!hand || !hand->HandsGraphics || hand->HandsGraphics->parent() != &object()) return; // it has moved on
+    Ref<Grabber> guest = hand;
+    if (host && host->currentGrabber == guest) host->ReleaseGrabber();
+    if (guest) guest->ResetHandGraphics();
 }
 
 void GrabPointTrigger::onFrame() {

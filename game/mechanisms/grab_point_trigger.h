@@ -7,10 +7,11 @@ namespace Hestan {
 
 class GrabPointTrigger;
 
-// On a grip at which a hand's model is shown: sends it home before it would go with the thing.
+// On a grip at which a hand's model was shown: sends it home before it would go with the grip.
 class HandGuest : public engine::Component {
 public:
     engine::Ref<GrabPointTrigger> host;
+    engine::Ref<Grabber> hand;
     void onDisable() override;
 };
 
@@ -38,7 +39,8 @@ public:
     void onDisable() override;
 
 private:
-    GrabPoint* nearestPoint(Grabber& grabber) const;
+    void offerGrips();
+    GrabPoint* nearestPoint(Grabber& grabber);
     void attach(Grabber& grabber);
     void followHand();
     bool mayServe() const { return !OtherGrabbableMustBeHeld || OtherGrabbableMustBeHeld->BeingHeld; }

@@ -90,6 +90,29 @@ TEST_F(Mechanisms, AThingBreaksLeavesTheHandAndComesBack) {
     EXPECT_TRUE(heard == "hit hit dead back") << heard;
 }
 
+TEST_F(Mechanisms, AThingThatItsDeathSwitchesOffComesBack) {
+    SceneObject& shelf = world.create("Shelf");
+    for (bool withParent : {false, true}) {
+        Grabbable& cup = world.item("Cup", {0, 1, 0});
+        cup.object().setParent(&shelf);
+        auto& life = cup.object().add<Damageable>();
+        life.DestroyOnDeath = false;
+        life.Respawn = true;
+        life.RespawnTime = 0.5f;
+        life.DeactivateGameObjectsOnDeath = {withParent ? shelf : cup.object()};
+        world.frames(3);
+        life.DealDamage(100);
+        world.run(0.3);
+        EXPECT_FALSE(cup.object().isActive());
+        world.run(0.4);
+        EXPECT_TRUE(cup.object().isActive()) << withParent;
+        EXPECT_FALSE(life.destroyed);
+        EXPECT_EQ(life.Health, 100);
+        EXPECT_FALSE(cup.object().get<Body>()->isKinematic());
+        cup.object().destroy();
+    }
+}
+
 TEST_F(Mechanisms, ANeedleSticksUntilItIsPulledOut) {
     SceneObject& needle = world.create("Needle");
     needle.setPosition({0, 1, 0});
@@ -141,7 +164,9 @@ TEST_F(Mechanisms, AHandIsShownAtTheGripBeforeItTakesTheThing) {
     volume.get<SphereCollider>()->setRadius(0.15f);
     auto& trigger = volume.add<GrabPointTrigger>();
     trigger.GrabObject = lever;
-    trigger.GrabPoints = {*grip.get<GrabPoint>()};
+    SceneObject& end = world.create("End", &lever.object());
+    end.setPosition({0.1f, 1, 0.5f});
+    trigger.GrabPoints = {*grip.get<GrabPoint>(), end.add<GrabPoint>()};
     Grabbable& cup = world.item("Cup", {0, 1, 0}, Vector3(0.05f));
     world.frames(5);
     right.grab();
@@ -154,6 +179,20 @@ TEST_F(Mechanisms, AHandIsShownAtTheGripBeforeItTakesTheThing) {
     world.frames(3);
     EXPECT_EQ(model.parent(), &grip) << "an empty one is offered the grip without leaving first";
     EXPECT_FALSE(lever.BeingHeld);
+
+    lever.object().get<Body>()->setVelocity(Vector3(0)); // the cup has pushed it
+    lever.object().get<Body>()->setAngularVelocity(Vector3(0));
+    right.moveTo(end.position(), 0.2);
+    world.frames(2);
+    ASSERT_EQ(model.parent(), &end);
+    grip.setActive(false);
+    world.frames(2);
+    EXPECT_EQ(model.parent(), &end) << "the hand had left that grip";
+    grip.setActive(true);
+    end.setActive(false);
+    EXPECT_EQ(model.parent(), &right.target) << "the hand's model went with the grip";
+    world.frames(2);
+    EXPECT_EQ(model.parent(), &grip) << "the hand is still there, and so is another grip";
 
     right.squeeze(1);
     world.frames(4);
@@ -189,6 +228,8 @@ TEST_F(Mechanisms, AThingFliesHomeUnlessAnotherSitsThere) {
     EXPECT_TRUE(cup.object().get<Body>()->usesGravity()) << "it must not float for good";
     zone.ReleaseAll();
     other.object().destroy();
+    world.run(0.06);
+    EXPECT_TRUE(cup.object().get<Body>()->usesGravity()) << "it waits as after a hand";
     EXPECT_TRUE(world.runUntil([&] { return zone.HeldItem == &cup; }, 2));
 }
 
