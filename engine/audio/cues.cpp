@@ -26,7 +26,8 @@ void MusicPlayer::play(float from) {
     instance->place = SoundPlace::of(object());
     instance->setTimelinePosition(int(from * 1000));
     instance->start();
-    last = from;
+    keepTime();
+    last = time(); // whole milliseconds, maybe a little less than `from`
     next = size_t(std::lower_bound(track->events.begin(), track->events.end(), from, [](auto& e, float t) { return e->at < t; }) -
                   track->events.begin());
 }
@@ -40,17 +41,21 @@ void MusicPlayer::stop() {
 }
 float MusicPlayer::time() const { return instance ? float(instance->timelinePosition()) / 1000 : 0; }
 
+void MusicPlayer::keepTime() { instance->pitch = world().clock.scale; }
 void MusicPlayer::onFrame() {
     if (!instance) return;
-    if (instance->state() == PlaybackState::Stopped) {
+    keepTime();
+    Keep<SoundInstance> played = instance;
+    bool isOver = played->state() == PlaybackState::Stopped;
+    float now = time();
+    if (isOver || now < last) { // or the music has begun anew
         tellUntil(std::numeric_limits<float>::max()); // of the last frame's length
+        if (instance != played) return; // a listener has stopped it, or plays again
+        next = 0;
+    }
+    if (isOver) {
         stop();
         return onEnd.raise();
-    }
-    float now = time();
-    if (now < last) { // the music has begun anew
-        tellUntil(std::numeric_limits<float>::max());
-        next = 0;
     }
     last = now;
     tellUntil(now);

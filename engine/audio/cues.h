@@ -29,7 +29,7 @@ public:
 };
 
 // Plays a track. Each moment is told once and in order, in the first frame after it: counted on the music itself, so that
-// neither slow frames nor pauses part them.
+// neither slow frames nor pauses part them. The music keeps to the game's time, as what dances to it does.
 class MusicPlayer : public Component {
 public:
     Keep<MusicTrack> track;
@@ -48,6 +48,7 @@ public:
     void onDisable() override { stop(); }
 
 private:
+    void keepTime();
     void tellUntil(float time);
     Keep<SoundInstance> instance;
     size_t next = 0;

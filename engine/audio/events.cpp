@@ -104,12 +104,12 @@ void SoundInstance::update(SoundEvents& events, float seconds) {
     if (starting) begin(events);
     if (!channel) return;
     const SoundEvent& event = theDescription->event;
-    float loudness = event.volume * volume * volumeByChance, pitch = event.pitch * pitchByChance;
+    float loudness = event.volume * volume * volumeByChance, speed = event.pitch * pitch * pitchByChance;
     for (auto& [name, p] : parameters) {
         const SoundParameter& known = event.parameters.at(name);
         p.value = known.speed > 0 ? moveTowards(p.value, p.goal, known.speed * seconds) : p.goal;
         loudness *= through(known.volume, p.value);
-        pitch *= through(known.pitch, p.value);
+        speed *= through(known.pitch, p.value);
     }
     if (fading) fade = event.fadeOut > 0 ? fade - seconds / event.fadeOut : 0;
     if (fade <= 0) {
@@ -117,7 +117,7 @@ void SoundInstance::update(SoundEvents& events, float seconds) {
         fading = false;
     }
     channel->volume = loudness * std::max(0.0f, fade);
-    channel->pitch = pitch;
+    channel->pitch = speed;
     channel->paused = paused;
     channel->position = place.position;
     channel->velocity = place.velocity;

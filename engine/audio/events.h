@@ -58,7 +58,7 @@ public:
     void release(); // it ends for good once it has stopped; its references then read as none
 
     bool paused = false;
-    float volume = 1;
+    float volume = 1, pitch = 1; // pitch is the speed; at 0 it stands still
     SoundPlace place;
     float minDistance = 1, maxDistance = 20;
     Keep<Counted> userData;

@@ -39,7 +39,10 @@ void AudienceBehaviorController::StartBehavior(int id) {
     animationRate = behavior->animationRate;
     totalRate = std::accumulate(animationRate.begin(), animationRate.end(), 0);
     playing = id;
-    if (behavior->time > 0) stopping = start(endAfter(behavior->time, behavior->name));
+    if (behavior->time > 0) {
+        endsAt = world().clock.time + behavior->time;
+        stopping = start(endAfter(behavior->time, behavior->name));
+    }
     if (id != idle)
         for (auto& animator : animators) {
             size_t state = size_t(GetBehaviour());
@@ -47,6 +50,11 @@ void AudienceBehaviorController::StartBehavior(int id) {
         }
     if (!behavior->soundEvent.empty()) startSound(*behavior);
     if (debug) logInfo("{0}start show", behavior->name);
+}
+// Its routines ended with its object; the present behaviour still has to.
+void AudienceBehaviorController::onEnable() {
+    if (!stopping || stopping->isRunning()) return;
+    stopping = start(endAfter(std::max(0.0f, float(endsAt - world().clock.time)), GetPlayingBehaviorName()));
 }
 Routine AudienceBehaviorController::endAfter(float howLong, std::string name) {
     co_await seconds(howLong);

@@ -34,6 +34,7 @@ public:
 
     void onCreate() override;
     void onStart() override { StartBehavior(idle); }
+    void onEnable() override;
     void onDestroy() override { stopSound(); }
 
 private:
@@ -44,6 +45,7 @@ private:
 
     engine::Keep<engine::SoundInstance> eventInstance;
     engine::RoutineHandle stopping;
+    double endsAt = 0; // game time, while `stopping` waits for it
 };
 
 // On a state of the audience's people: each time that it is entered, the next state is picked.

@@ -10,10 +10,12 @@ void ScreenCameraController::onEnable() {
     randomPool.clear();
     for (const ScreenCameraSet& set : screenCameraSets)
         if (set.randomPool && set.timelineAsset) randomPool.push_back(set.id);
+    if (hasBegun) NextCamera(); // the last shot may have ended meanwhile
 }
 void ScreenCameraController::onStart() {
     playing = lastPlay = 0;
     if (playableDirector) playableDirector->onStopped.add(*this, &ScreenCameraController::OnTimelineStopped);
+    hasBegun = true;
     NextCamera();
 }
 
@@ -43,24 +45,26 @@ void ScreenCameraController::StartCamera(int id, int position) {
         if (debug) logInfo("无法打断当前镜头");
         return;
     }
-    const ScreenCameraSet* set = find(id);
-    if (!set || !set->timelineAsset || !playableDirector) {
+    const ScreenCameraSet* known = find(id);
+    if (!known || !known->timelineAsset || !playableDirector) {
         if (debug) logError("没有找到对应的镜头");
         return;
     }
+    const ScreenCameraSet set = *known; // who hears of the stop may change the list
     if (playing) {
         replaces = true; // no random shot in between
         playableDirector->stop();
         replaces = false;
+        if (playing && playing <= id) return; // somebody has asked for another one since
     }
-    if (set->playerCamera && position > 0) {
+    if (set.playerCamera && position > 0) {
         if (size_t(position) > playerPositions.size()) logError("Error: index out of range");
         else if (playerCamera) playerCamera->setPosition(playerPositions[size_t(position) - 1]);
     }
     playing = id;
-    playableDirector->timeline = set->timelineAsset;
+    playableDirector->timeline = set.timelineAsset;
     playableDirector->play();
-    if (debug) logInfo("{0} start", set->name);
+    if (debug) logInfo("{0} start", set.name);
 }
 void ScreenCameraController::OnTimelineStopped(TimelinePlayer*) {
     if (debug) logInfo("{0} stop", GetPlayingCameraName());

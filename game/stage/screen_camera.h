@@ -37,5 +37,6 @@ public:
 
 private:
     const ScreenCameraSet* find(int id) const;
+    bool hasBegun = false;
     bool replaces = false; // a shot that was asked for takes the place of the present one
 };

@@ -76,6 +76,13 @@ TEST(Stage, TheAudienceIsInterruptedByLowerNumbersOnly) {
     }
     EXPECT_EQ(audience.level, 3);
     EXPECT_TRUE(guest.currentState().isName("Clap"));
+
+    audience.StartBehavior(2);
+    hall.setActive(false);
+    world.run(2);
+    hall.setActive(true);
+    world.run(0.1);
+    EXPECT_EQ(audience.GetPlayingBehaviorName(), "idle"); // it was over meanwhile
 }
 
 // With no shot, with one, and with three to choose from; another one is asked for meanwhile, again and again.
@@ -109,28 +116,57 @@ TEST(Stage, ShotsFollowEachOtherWhateverIsAskedFor) {
     }
 }
 
+TEST(Stage, ShotsGoOnAfterTheirDirectorWasOff) {
+    Hall world;
+    SceneObject& stage = world.create("Stage");
+    auto& player = stage.add<TimelinePlayer>();
+    auto& cameras = stage.add<ScreenCameraController>();
+    cameras.playableDirector = player;
+    auto shot = make<Timeline>();
+    shot->length = 0.5f;
+    cameras.screenCameraSets = {{1, "asked for", shot, false, false}, {2, "by itself", shot, false, true}};
+    cameras.setEnabled(false);
+    cameras.setEnabled(true);
+    world.run(0.1);
+    cameras.setEnabled(false);
+    world.run(1);
+    EXPECT_EQ(cameras.playing, 0);
+    cameras.setEnabled(true);
+    EXPECT_EQ(cameras.playing, 2);
+    player.onStopped.add([&](TimelinePlayer*) { cameras.screenCameraSets = {}; });
+    cameras.StartCamera(1, 0);
+    EXPECT_EQ(cameras.playing, 1);
+    EXPECT_TRUE(player.isPlaying());
+}
+
+namespace {
+struct Concert : Hall {
+    MusicPlayer& music;
+    std::vector<float> told;
+    explicit Concert(int seconds) : music(create("Music").add<MusicPlayer>()) { // two beats a second
+        content().put("sounds/song", AudioClip::make("song", std::vector<float>(size_t(seconds) * 8000, 0.1f), 1, 8000));
+        std::string bank = R"({"events": {"event:/song": {"clips": ["sounds/song"]}}})";
+        part<SoundEvents>().loadBank(Bytes(bank.begin(), bank.end()), "song");
+        music.track = make<MusicTrack>();
+        music.track->music = "event:/song";
+        for (int beat = 0; beat < 2 * seconds; ++beat) {
+            auto cue = make<MusicEvent>();
+            cue->at = float(beat) / 2;
+            music.track->events.push_back(cue);
+        }
+        music.onEvent.add([this](MusicEvent* cue) { told.push_back(cue->at); });
+    }
+};
+}
+
 // Slow frames, a pause, and a minute: each cue comes in the first frame after its moment.
 TEST(Stage, CuesComeOnceAndOnTheBeat) {
-    Hall world;
-    auto song = AudioClip::make("song", std::vector<float>(61 * 8000, 0.1f), 1, 8000);
-    content().put("sounds/song", song);
-    std::string bank = R"({"events": {"event:/song": {"clips": ["sounds/song"]}}})";
-    world.part<SoundEvents>().loadBank(Bytes(bank.begin(), bank.end()), "song");
-    auto& music = world.create("Music").add<MusicPlayer>();
-    music.track = make<MusicTrack>();
-    music.track->music = "event:/song";
-    for (int beat = 0; beat < 120; ++beat) {
-        auto cue = make<MusicEvent>();
-        cue->at = float(beat) / 2;
-        music.track->events.push_back(cue);
-    }
-    std::vector<float> told;
+    Concert world(60);
+    MusicPlayer& music = world.music;
+    auto& told = world.told;
     float latest = 0;
     int ended = 0;
-    music.onEvent.add([&](MusicEvent* cue) {
-        told.push_back(cue->at);
-        latest = std::max(latest, music.time() - cue->at);
-    });
+    music.onEvent.add([&](MusicEvent* cue) { latest = std::max(latest, music.time() - cue->at); });
     music.onEnd.add([&] { ++ended; });
     music.play();
     world.run(20.2, 0.05f);
@@ -143,6 +179,41 @@ TEST(Stage, CuesComeOnceAndOnTheBeat) {
     EXPECT_EQ(told.size(), 120u);
     EXPECT_TRUE(std::is_sorted(told.begin(), told.end()));
     EXPECT_LE(latest, 0.101f);
+    EXPECT_EQ(ended, 1);
+}
+
+// What dances to it follows the game's time.
+TEST(Stage, TheMusicKeepsToTheGamesTime) {
+    Concert world(10);
+    world.music.play();
+    double begun = world.clock.time;
+    for (float scale : {1.0f, 0.0f, 0.5f, 0.0f, 1.0f}) {
+        world.clock.scale = scale;
+        world.run(1.9);
+        EXPECT_NEAR(world.music.time(), world.clock.time - begun, 0.05) << scale;
+    }
+    EXPECT_EQ(world.told.size(), 10u);
+}
+
+TEST(Stage, MusicBeginsWhereItIsTold) {
+    Concert world(2);
+    world.clock.scale = 0; // so that it stands at its first moment
+    world.music.play(1.2345f);
+    world.run(0.1);
+    EXPECT_EQ(world.told, std::vector<float>());
+    world.clock.scale = 1;
+    int again = 0, ended = 0;
+    world.music.onEvent.add([&](MusicEvent* cue) {
+        if (cue->at == 1.95f && !again++) world.music.play();
+    });
+    world.music.onEnd.add([&] { ++ended; });
+    world.music.track->events.back()->at = 1.95f;
+    world.frames(4, 0.35f); // the last cue comes with the end
+    EXPECT_EQ(again, 1);
+    EXPECT_TRUE(world.music.isPlaying());
+    EXPECT_EQ(ended, 0);
+    world.run(3);
+    EXPECT_EQ(world.told, (std::vector<float>{1.95f, 0, 0.5f, 1, 1.95f}));
     EXPECT_EQ(ended, 1);
 }
 
