@@ -13,20 +13,28 @@ void recycle(std::vector<ByteArray>& messages) {
 
 void MessageQueue::Add(ByteArray o) {
     std::lock_guard lock(mMutex);
+    bytes += o.size();
     mMessageList.push_back(std::move(o));
 }
 void MessageQueue::MoveTo(std::vector<ByteArray>& destination) {
     std::lock_guard lock(mMutex);
     std::move(mMessageList.begin(), mMessageList.end(), std::back_inserter(destination));
     mMessageList.clear();
+    bytes = 0;
 }
 bool MessageQueue::Empty() const {
     std::lock_guard lock(mMutex);
     return mMessageList.empty();
 }
+bool MessageQueue::isFlooded() const {
+    constexpr size_t mostMessages = 4000, mostBytes = 16 << 20; // what one frame can still hand on
+    std::lock_guard lock(mMutex);
+    return mMessageList.size() >= mostMessages || bytes >= mostBytes;
+}
 void MessageQueue::Dispose() {
     std::lock_guard lock(mMutex);
     recycle(mMessageList);
+    bytes = 0;
 }
 
 void TruskSemaphore::WaitResource(int count) {

@@ -23,11 +23,13 @@ public:
     void Add(ByteArray o) override;
     void MoveTo(std::vector<ByteArray>& destination) override;
     bool Empty() const override;
+    bool isFlooded() const; // it still takes more, but whoever fills it should wait
     void Dispose(); // what waits goes back to the pool; it may be used again, and disposed of again
 
 private:
     mutable std::mutex mMutex;
     std::vector<ByteArray> mMessageList;
+    size_t bytes = 0;
 };
 
 void recycle(std::vector<ByteArray>& messages); // gives them back to the pool, and empties the list

@@ -130,6 +130,10 @@ void TruskNetworkBase::StopAllThread() {
 // --- the threads
 
 size_t TruskNetworkBase::read(std::span<uint8_t> into, float seconds) {
+    if (mReceiveMsgQueue.isFlooded()) { // the rest waits outside until a frame has taken what is here
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return 0;
+    }
     if (!mClientSocket->waitToReceive(mStopping, seconds)) return 0;
     Socket::Received got = mClientSocket->receive(into);
     if (got.state != Socket::State::Ended) return got.count;

@@ -116,7 +116,9 @@ void VoiceChatManager::onParticipantAdded(VoiceParticipant& participant) {
 void VoiceChatManager::onParticipantRemoved(VoiceParticipant& participant) {
     if (_settings->LogParticipantProperties) logInfo("Participant Removed: {0}", participant.displayName);
     UnregisterParticipantEvents(participant);
-    std::erase_if(_channelParticipants[participant.channelName], [&](auto& wrapper) { return wrapper->participant == &participant; });
+    // The player may have left the channel before: then nobody is in it, not even an empty list.
+    if (auto found = _channelParticipants.find(participant.channelName); found != _channelParticipants.end())
+        std::erase_if(found->second, [&](auto& wrapper) { return wrapper->participant == &participant; });
     tell(8310, {participant});
 }
 

@@ -263,6 +263,24 @@ TEST(TruskTcpNetwork, NoFrameWaitsForABadServer) {
     EXPECT_LT(player.longestFrame, 5); // whoever waits for such a server waits for longer
 }
 
+TEST(TruskTcpNetwork, AFloodWaitsOutsideTheGame) {
+    Network world;
+    TcpListener listener(0, here);
+    Player<Tcp> player(listener.port(), 70000);
+    size_t heard = 0;
+    player.client->ReceivePkgHandle = [&](const ByteArray&) { ++heard; };
+    player.client->Connect();
+    ASSERT_TRUE(player.hears("0"));
+    ASSERT_TRUE(listener.waitToReceive(5));
+    std::optional<TcpSocket> line = listener.accept();
+    Bytes frame = writeAsServer({1, std::string(1000, 'f')});
+    constexpr size_t flood = 200 << 20;
+    size_t sent = 0;
+    while (sent < flood && line->waitToSend(0.5f)) sent += line->sendSome(ByteView(frame).subspan(sent % frame.size())); // no frame runs
+    EXPECT_LT(sent, flood);
+    EXPECT_TRUE(player.until([&] { return heard == sent / frame.size(); })) << heard; // and none is lost
+}
+
 TEST(TruskUdpNetwork, MessagesOverSeveralDatagramsAndAWrongLength) {
     Network world;
     TestPort server;
@@ -391,6 +409,30 @@ TEST(TruskNetwork, AScriptTalksToTheServer) {
     EXPECT_TRUE(all) << vm.run("return tostring(heard.tcp) .. '; ' .. tostring(heard.udp) .. '; ' .. tostring(heard.kcp)").text();
     vm.run("lines.tcp:Close() lines.tcp:UpdateNetwork() assert(heard.tcp == '-5 Disconnected!') assert(not pcall(lines.tcp.SendMessage, lines.tcp, nil))");
 } // the machine ends with its lines open
+
+TEST(TruskNetwork, ScriptsEndWhileTheirLinesConnect) {
+    Network world;
+    TcpListener busy(0, here); // takes nobody in: after the first few, nobody gets an answer
+    auto vm = std::make_unique<Vm>();
+    vm->setGlobal("port", Value(busy.port()));
+    vm->run(R"(
+        lines = {}
+        for i = 1, 60 do
+            lines[i] = Varnholt.Framework.TruskTcpNetwork(1024, 4096)
+            lines[i]:SetHostPort("127.0.0.1", port)
+            lines[i].OnConnect = function() up = (up or 0) + 1 end
+            lines[i]:Connect()
+        end
+    )");
+    for (int i = 0; i < 500 && !vm->run("return up ~= nil").flag(); ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        vm->run("for _, line in ipairs(lines) do line:UpdateNetwork() end");
+    }
+    vm->run("assert(up < #lines)");
+    auto begin = Steady::now();
+    vm = nullptr;
+    EXPECT_LT(Steady::now() - begin, std::chrono::seconds(2));
+}
 
 TEST(TruskKcpNetwork, ASecondDoConnectEndsTheFirst) {
     Network world;

@@ -268,3 +268,16 @@ TEST(VoiceChat, LeftWhileSpeakingIsHeard) {
     talk.service.speak(guest, 0.5);
     EXPECT_EQ(talk.heard(), "8102 a, 8304 Guest, ");
 }
+TEST(VoiceChat, NobodyIsPlacedInAChannelThatWasLeft) {
+    Talk talk;
+    talk.join("a");
+    talk.frames(10);
+    Keep<VoiceParticipant> guest(&talk.service.enter("a", "Guest", "g1"));
+    SceneObject& speaker = talk.create("Speaker");
+    talk.voice.Set3DPosition(speaker, "a");
+    talk.voice.LeaveChannel("a");
+    talk.frames(10);
+    talk.service.onParticipantRemoved(*guest); // late
+    talk.voice.Set3DPosition(speaker, "a");
+    EXPECT_EQ(talk.asked("place a 0 0 0"), 1u);
+}
