@@ -8,11 +8,11 @@ static constexpr float fade = 0.05f; // how much of a brush's strength one pass 
 
 Vector3 Plastrel_Thread::Kd_ProcessSculptingType(const SculptingInputData& sid, const Vector3& v, int vertexIdx, bool isMirror) {
     const AdditionalParams& brush = *sid.addParams;
-    const Plastrel_Model& model = *sid.modelInput;
+    Plastrel_Model& model = *sid.modelInput;
     switch (brush.sculptType) {
     case SculptType::VertexNormal: {
         const Vertices* normals = &model.workingModelData->m_normals;
-        if (brush.vertexNormalType == VertextNormalType::VertexOrigin) normals = &model.initialModelData->m_normals;
+        if (brush.vertexNormalType == VertextNormalType::VertexOrigin) normals = &model.atRest().m_normals;
         if (brush.vertexNormalType == VertextNormalType::VertexBake && model.bakeModelNormalData) normals = &model.bakeModelNormalData->m_normals;
         return size_t(vertexIdx) < normals->size() ? sid.modelTransformData.rot * (*normals)[size_t(vertexIdx)] : Vector3(0);
     }
@@ -80,7 +80,8 @@ Vector3 Plastrel_Thread::Kd_ProcessVertex(const SculptingInputData& sid, const V
     default: return Vector3(0);
     }
     if (brush.distanceLimit && distance(moved, Transformations::TransformPoint(place, o)) > std::abs(brush.distanceLimitUnits)) return Vector3(0);
-    return Transformations::TransformPointInverse(place, moved) - v;
+    Vector3 step = Transformations::TransformPointInverse(place, moved) - v;
+    return isFinite(step) ? step : Vector3(0); // a model may be flat
 }
 
 // --- one pass
@@ -88,7 +89,7 @@ Vector3 Plastrel_Thread::Kd_ProcessVertex(const SculptingInputData& sid, const V
 namespace {
 struct Pass {
     explicit Pass(SculptingInputData& sid)
-        : sid(sid), model(*sid.modelInput), working(*model.workingModelData), initial(*model.initialModelData), count(working.m_vertices.size()),
+        : sid(sid), model(*sid.modelInput), working(*model.workingModelData), initial(model.atRest()), count(working.m_vertices.size()),
           seen(model.useBakeVertices && model.bakeVertices.size() >= count ? model.bakeVertices : working.m_vertices) {
         // The rim is looked for in the model's own space: one matrix less a vertex. It holds for even scales only.
         const Vector3& s = sid.modelTransformData.sca;
@@ -100,7 +101,7 @@ struct Pass {
     std::vector<uint32_t> reached(size_t below) const {
         std::vector<uint32_t> near(below);
         size_t found = 0;
-        float most = sid.radius / scale, square = most * most;
+        float most = sid.radius / scale, square = most < 0 ? -1 : most * most;
         const Vector3* v = seen.data();
         if (isEven)
             for (size_t i = 0; i < below; ++i) {
@@ -216,6 +217,7 @@ bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
     }
     Plastrel_Model* model = sid->modelInput;
     if (!model || !model->workingModelData || !model->initialModelData) return false;
+    if (!isFinite(sid->worldPoint) || !isFinite(sid->radius) || !isFinite(sid->intensity)) return false;
     auto begun = std::chrono::steady_clock::now();
     ModelData& working = *model->workingModelData;
     BrushState state = sid->addParams->brushState;
@@ -229,7 +231,7 @@ bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
         Pass pass(*sid);
         if (sid->isCustomHit) pass.bruise();
         else pass.brush();
-        Kd_CalculateVerticesLimit(*sid, model->initialModelData->m_vertices, working.m_vertices);
+        Kd_CalculateVerticesLimit(*sid, model->atRest().m_vertices, working.m_vertices);
     }
     Kd_CloseSeams(*sid);
     if (model->recalculateNormals && model->alternativeNormalsRecalculation && working.m_normals.size() <= 9999)

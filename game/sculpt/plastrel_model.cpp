@@ -50,6 +50,7 @@ void Plastrel_Model::RefreshEntireMesh(bool trisGoFirst) {
     RefreshMeshCollider();
     RecalculateBounds();
     RecalculateNormals(false);
+    if (!shown->tangents.empty() && shown->tangents.size() != count) shown->recalculateTangents(); // it was finer or coarser
 }
 void Plastrel_Model::RefreshMeshCollider() {
     if (meshCollider) meshCollider->setMesh(mesh());
@@ -124,6 +125,13 @@ bool Plastrel_Model::ValidateAndInitializeDataArrays() {
     return true;
 }
 
+ModelData& Plastrel_Model::atRest() {
+    size_t count = workingModelData->m_vertices.size();
+    auto fits = [&](const Keep<ModelData>& set) { return set && set->m_vertices.size() == count; };
+    if (fits(initialModelData)) return *initialModelData;
+    if (!fits(finerRest)) finerRest = make<ModelData>(fits(storedModelData) ? *storedModelData : *workingModelData);
+    return *finerRest;
+}
 const Neighbours& Plastrel_Model::neighbours() {
     const ModelData& data = *workingModelData;
     if (!theNeighbours || neighboursOf != data.m_triangles.size())

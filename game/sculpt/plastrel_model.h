@@ -105,6 +105,8 @@ public:
     void CombineMesh();
     void CombineSkinnedMesh() {}
 
+    // The shape at rest of the mesh as it is now: a finer one has more vertices than the initial set.
+    ModelData& atRest();
     const Neighbours& neighbours(); // of the working vertices; found once for a mesh
     void log(const std::string& message, Plastrel_Debug::DebugType type) const { Plastrel_Debug::Debug(this, message, type); }
 
@@ -121,6 +123,7 @@ private:
     void cancelSeams();
     bool fits(const char* who);
 
+    engine::Keep<ModelData> finerRest;
     std::shared_ptr<Neighbours> theNeighbours;
     size_t neighboursOf = 0; // how many triangles they were found for
 };

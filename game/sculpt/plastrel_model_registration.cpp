@@ -29,6 +29,7 @@ Routine Plastrel_Model::startUp() {
     OnModelInitialized.raise(this);
 }
 void Plastrel_Model::ManuallyResetComponent() {
+    SculptingPause pause(world());
     workingModelData = nullptr;
     start(startUp());
     RefreshMeshCollider();
@@ -76,6 +77,8 @@ void Plastrel_Model::readMesh(bool includeInitialData) {
     data.m_vertColIncreases.assign(count, 0);
     hairModelData = Vertices(count, Vector3(0));
     theNeighbours = nullptr;
+    finerRest = nullptr;
+    if (isInitialized && sculptingWeights.size() < count) sculptingWeights.resize(count, 1); // blows reach a finer mesh as a whole
     data.m_set = true;
     storedModelData = data.Copy(data);
     SetSubmeshMask(subMeshMask);

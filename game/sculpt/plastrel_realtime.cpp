@@ -155,6 +155,7 @@ void Plastrel_Realtime::Kdt_PassDataIntern() {
     if (useMultithreading) return worker->Kd_PassData(sid);
     if (!sid->modelInput || !sid->keepRefreshing) return;
     sid->isLimited = Plastrel_Thread::Kd_EnableLimit(*sid);
+    SculptingPause pause(world());
     for (inlineOwed += world().clock.frameTime; inlineOwed > 0; inlineOwed -= Plastrel_Thread::passTime) Plastrel_Thread::Kd_ProcessVertices(sid);
     Plastrel_Thread::show(*sid->modelInput, sid->isCustomHit);
 }
@@ -199,6 +200,7 @@ SculptingInputData& Plastrel_Realtime::newStroke(Plastrel_Model& model, const Ve
     stroke->normalVector = worldNormal;
     stroke->autoCloseSeams = tryAutoCloseSeams;
     stroke->modelTransformData = TransformModelData::of(model.object());
+    if (Plastrel_Thread* worker = Plastrel_Thread::Instance()) worker->follow(*sid, *stroke);
     sid = stroke;
     return *stroke;
 }
@@ -282,6 +284,7 @@ bool Plastrel_Realtime::Kdt_OnCustomSculpting(SculptingInputData* stroke, bool r
         return true;
     }
     stroke->isLimited = Plastrel_Thread::Kd_EnableLimit(*stroke);
+    SculptingPause pause(world());
     if (!Plastrel_Thread::Kd_ProcessVertices(stroke)) return false;
     Plastrel_Thread::show(*stroke->modelInput, stroke->isCustomHit);
     return true;

@@ -81,26 +81,43 @@ void Plastrel_Thread::Kd_KillThread() {
 void Plastrel_Thread::Kd_ThreadWorker(std::stop_token stop) {
     nameThisThread("sculpting");
     stopping = stop;
+    while (isWanted(stop)) makePass();
+}
+bool Plastrel_Thread::isWanted(std::stop_token stop) {
     std::unique_lock guard(lock);
-    while (changed.wait(guard, stop, [&] { return !owed.empty() || (held && held->passes > 0); }) && !stop.stop_requested()) {
-        bool isOwed = !owed.empty(); // blows go first
-        if (!isOwed) --held->passes;
-        Keep<SculptingInputData> stroke = isOwed ? owed.front().stroke : held->stroke;
+    return changed.wait(guard, stop, [&] { return next() != nullptr; }) && !stop.stop_requested();
+}
+// Blows go first, then the hand that waits for most.
+Plastrel_Thread::Work* Plastrel_Thread::next() {
+    if (!owed.empty()) return &owed.front();
+    auto most = std::max_element(held.begin(), held.end(), [](const Work& a, const Work& b) { return a.passes < b.passes; });
+    return most != held.end() && most->passes > 0 ? &*most : nullptr;
+}
+// It chooses its stroke only when nobody else is at the models: one that is forgotten meanwhile is not begun.
+void Plastrel_Thread::makePass() {
+    std::lock_guard alone(pass);
+    Keep<SculptingInputData> stroke;
+    bool isOwed;
+    {
+        std::lock_guard guard(lock);
+        Work* work = next();
+        if (!work) return;
+        isOwed = !owed.empty();
+        if (!isOwed) --work->passes;
+        stroke = work->stroke;
         threadDone = false;
-        guard.unlock();
-        {
-            std::lock_guard alone(pass);
-            Kd_ProcessVertices(stroke);
-        }
-        guard.lock();
-        stroke = nullptr;
-        if (isOwed && !owed.empty() && --owed.front().passes <= 0) {
+    }
+    Kd_ProcessVertices(stroke);
+    std::lock_guard guard(lock);
+    if (isOwed && !owed.empty() && owed.front().stroke.get() == stroke.get()) { // else its model went, and this is another blow
+        --threadProcessTimes;
+        if (--owed.front().passes <= 0) {
             tellEnd(std::move(owed.front()));
             owed.pop_front();
         }
-        if (isOwed && threadProcessTimes > 0) --threadProcessTimes;
-        threadDone = true;
     }
+    mainThread().post([stroke = std::move(stroke)] {}); // or the worker might be its last keeper
+    threadDone = true;
 }
 // The main thread shows the end of a stroke; what the stroke refers to is let go there too.
 void Plastrel_Thread::tellEnd(Work work) {
@@ -127,28 +144,38 @@ void Plastrel_Thread::Kd_PassData(SculptingInputData* sid) {
     if (!sid || !sid->modelInput) return tell("model input is null");
     if (!sid->keepRefreshing) {
         tell("Keep Refreshing is false");
-        return letGo();
+        return letGo(*sid);
     }
     sculptingInputData = sid;
     sid->isLimited = Kd_EnableLimit(*sid);
     {
         std::lock_guard guard(lock);
-        if (!held) heldTime = passTime; // so short a touch leaves its mark too
-        heldTime += sid->modelInput->world().clock.frameTime;
-        int due = int(heldTime / passTime);
-        heldTime -= due * passTime;
-        if (held) mainThread().post([former = std::move(held->stroke)] {}); // or the worker would be its last keeper
-        held = Work{make<SculptingInputData>(*sid), sid, std::min((held ? held->passes : 0) + due, 50)};
+        auto work = heldBy(*sid);
+        if (work == held.end()) work = held.insert(work, Work{nullptr, sid, 0, passTime}); // so short a touch leaves its mark too
+        work->time += sid->modelInput->world().clock.frameTime;
+        int due = int(work->time / passTime);
+        work->time -= due * passTime;
+        work->passes = std::min(work->passes + due, 50);
+        work->stroke = make<SculptingInputData>(*sid);
     }
     changed.notify_all();
     if (!pass.try_lock()) return; // a pass is running: the next frame shows more
     std::lock_guard alone(pass, std::adopt_lock);
     show(*sid->modelInput, sid->isCustomHit);
 }
-void Plastrel_Thread::letGo() {
+std::vector<Plastrel_Thread::Work>::iterator Plastrel_Thread::heldBy(const SculptingInputData& sid) {
+    return std::find_if(held.begin(), held.end(), [&](const Work& work) { return work.origin.get() == &sid; });
+}
+void Plastrel_Thread::follow(const SculptingInputData& former, SculptingInputData& sid) {
     std::lock_guard guard(lock);
-    if (!held) return;
-    Work last = std::move(*std::exchange(held, std::nullopt));
+    if (auto work = heldBy(former); work != held.end()) work->origin = &sid;
+}
+void Plastrel_Thread::letGo(const SculptingInputData& sid) {
+    std::lock_guard guard(lock);
+    auto work = heldBy(sid);
+    if (work == held.end()) return;
+    Work last = std::move(*work);
+    held.erase(work);
     if (last.passes == 0) return tellEnd(std::move(last));
     threadProcessTimes += last.passes;
     owed.push_back(std::move(last));
@@ -157,6 +184,7 @@ void Plastrel_Thread::letGo() {
 void Plastrel_Thread::owe(SculptingInputData& sid, int passes) {
     sculptingInputData = &sid;
     sid.isLimited = Kd_EnableLimit(sid);
+    letGo(sid);
     {
         std::lock_guard guard(lock);
         owed.push_back({make<SculptingInputData>(sid), &sid, passes});
@@ -168,7 +196,7 @@ void Plastrel_Thread::forget(Plastrel_Model& model) {
     if (Plastrel_Thread* worker = Instance()) {
         std::lock_guard guard(worker->lock);
         auto isItsOwn = [&](const Work& work) { return work.stroke->modelInput.lifeOrNone() == model.life(); };
-        if (worker->held && isItsOwn(*worker->held)) worker->held.reset();
+        std::erase_if(worker->held, isItsOwn);
         for (const Work& work : worker->owed)
             if (isItsOwn(work)) threadProcessTimes -= work.passes;
         std::erase_if(worker->owed, isItsOwn);
@@ -192,7 +220,7 @@ void Plastrel_Thread::Kd_ResetAllVerticestoOriginal(Plastrel_Model* model) {
     if (!model || !model->workingModelData || !model->initialModelData) return;
     logInfo("开始重置雕塑数据到初始状态, 模型: {0}", model->object().name());
     SculptingPause pause(model->world());
-    ModelData &working = *model->workingModelData, &initial = *model->initialModelData;
+    ModelData &working = *model->workingModelData, &initial = model->atRest();
     working.m_vertices = initial.m_vertices;
     std::fill(working.m_vertColIncreases.begin(), working.m_vertColIncreases.end(), 0.0f);
     working.m_colors = initial.m_colors;

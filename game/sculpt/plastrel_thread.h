@@ -33,6 +33,7 @@ public:
     void Kd_AddAction(std::function<void()> action) { actionList.push_back(std::move(action)); }
     void Kd_PassData(SculptingInputData* sid); // hands a held stroke over, and shows what it did so far
     void owe(SculptingInputData& sid, int passes); // a stroke that ends by itself
+    void follow(const SculptingInputData& former, SculptingInputData& sid); // the same hand goes on with another record
     void Kd_RecordGlobalHistory(Plastrel_Model* model);
     void Kd_UndoGlobalHistory();
     static void Kd_ResetAllVerticestoOriginal(Plastrel_Model* model);
@@ -69,15 +70,19 @@ private:
         engine::Keep<SculptingInputData> stroke; // a copy of its own
         engine::Keep<SculptingInputData> origin; // whose owner wants to know what came of it; main thread only
         int passes = 0;                          // still owed
+        double time = 0;                         // of a held one: seconds that no pass stands for yet
     };
     void Kd_ThreadWorker(std::stop_token stop);
+    bool isWanted(std::stop_token stop);
+    Work* next();
+    void makePass();
     void tellEnd(Work work);
-    void letGo();
+    void letGo(const SculptingInputData& sid);
+    std::vector<Work>::iterator heldBy(const SculptingInputData& sid);
 
     std::mutex lock; // of these
     std::condition_variable_any changed;
-    std::optional<Work> held;  // owes a pass for each 20 ms of game time, as long as the brush is down
-    double heldTime = 0;       // that no pass stands for yet
+    std::vector<Work> held; // one for each hand: it owes a pass for each 20 ms of game time, as long as its brush is down
     std::deque<Work> owed;
     std::jthread workingThread;
     static inline std::recursive_mutex pass; // whoever reads or writes a model's vertices has it

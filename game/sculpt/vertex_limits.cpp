@@ -28,17 +28,19 @@ std::optional<Plastrel_Thread::Rays> Plastrel_Thread::Kd_CalculateRays(const Scu
     return rays;
 }
 std::optional<Plastrel_Thread::Rays> Plastrel_Thread::Kd_CalculateRays(const SculptingInputData& sid, const Indices& verticesIdx, bool isOrigin) {
-    const Plastrel_Model& model = *sid.modelInput;
+    Plastrel_Model& model = *sid.modelInput;
     const AdditionalParams& brush = *sid.addParams;
     bool isRaise = brush.brushState == BrushState::Raise;
     if (!isRaise && brush.brushState != BrushState::Lower) return std::nullopt;
-    const Vertices& positions = model.useBakeVertices ? model.bakeVertices
-                                : isOrigin            ? model.initialModelData->m_vertices
-                                                      : model.workingModelData->m_vertices;
+    size_t count = model.workingModelData->m_vertices.size();
+    const Vertices& positions = model.useBakeVertices && model.bakeVertices.size() >= count ? model.bakeVertices
+                                : isOrigin                                                  ? model.atRest().m_vertices
+                                                                                            : model.workingModelData->m_vertices;
     const Vertices* normals = &model.workingModelData->m_normals;
     if (brush.sculptType == SculptType::VertexNormal) {
-        if (brush.vertexNormalType == VertextNormalType::VertexOrigin) normals = &model.initialModelData->m_normals;
-        if (brush.vertexNormalType == VertextNormalType::VertexBake && model.bakeModelNormalData) normals = &model.bakeModelNormalData->m_normals;
+        if (brush.vertexNormalType == VertextNormalType::VertexOrigin) normals = &model.atRest().m_normals;
+        if (brush.vertexNormalType == VertextNormalType::VertexBake && model.bakeModelNormalData && model.bakeModelNormalData->m_normals.size() >= count)
+            normals = &model.bakeModelNormalData->m_normals;
     }
     Rays rays;
     rays.reserve(verticesIdx.size());
@@ -77,7 +79,7 @@ void Plastrel_Thread::Kd_CalculateVerticesLimit(const SculptingInputData& sid, c
             if (stops[k]) postVerts[k] = Transformations::TransformPointInverse(sid.modelTransformData, *stops[k]);
     }
     if (!sid.modelInput->limitLower) return;
-    const Vertices& normals = sid.modelInput->initialModelData->m_normals; // nothing sinks in
+    const Vertices& normals = sid.modelInput->atRest().m_normals; // nothing sinks in
     for (size_t k = 0; k < std::min({normals.size(), preVerts.size(), postVerts.size()}); ++k)
         if (dot(normals[k], postVerts[k] - preVerts[k]) < 0) postVerts[k] = preVerts[k];
 }
@@ -120,7 +122,7 @@ std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(const SculptingInputDat
     if (!isKnown) return std::nullopt;
     Vertices result = before;
     bool hasMoved = false;
-    const Vertices &stored = model.storedModelData->m_vertices, &normals = model.initialModelData->m_normals;
+    const Vertices &stored = model.storedModelData->m_vertices, &normals = model.atRest().m_normals;
     for (size_t j = 0; j < hits.size(); ++j) {
         if (hits[j].collider.lifeOrNone() == nullptr) continue;
         size_t k = size_t(bound[j]);
@@ -150,7 +152,7 @@ bool Plastrel_Thread::Kd_FullRestoreVertices(SculptingInputData* sid) {
     Plastrel_Model* model = sid->modelInput;
     if (!model || !model->workingModelData || !model->initialModelData) return false;
     SculptingPause pause(model->world());
-    ModelData &working = *model->workingModelData, &initial = *model->initialModelData;
+    ModelData &working = *model->workingModelData, &initial = model->atRest();
     const Vertices& seen = model->useBakeVertices && model->bakeVertices.size() >= working.m_vertices.size() ? model->bakeVertices : working.m_vertices;
     auto isColored = [&](size_t k) { return k < working.m_colors.size() && k < initial.m_colors.size(); };
     size_t count = std::min(working.m_vertices.size(), initial.m_vertices.size());

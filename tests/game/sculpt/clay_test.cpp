@@ -214,6 +214,100 @@ TEST(Clay, UndoesAcrossASubdivision) {
     EXPECT_EQ(ball.workingModelData->m_vertices.size(), ball.initialModelData->m_vertices.size());
 }
 
+// A finer ball is clay like a coarse one: its new vertices move too, whatever the stroke.
+TEST(Clay, AFinerBallIsSculptedAsAWhole) {
+    Clay world(false);
+    auto& ball = world.ball();
+    world.realtime->lockedModelTarget = ball;
+    size_t before = ball.workingModelData->m_vertices.size();
+    world.realtime->Kdt_SubdivideTarget();
+    ASSERT_TRUE(world.waitFor([&] { return !ball.findsSeams(); }));
+    auto movedNew = [&](const Vertices& was) {
+        int moved = 0;
+        for (size_t i = before; i < was.size(); ++i) moved += ball.workingModelData->m_vertices[i] != was[i];
+        return moved;
+    };
+    Vertices smooth = ball.workingModelData->m_vertices;
+    world.realtime->Kdt_OnCustomSculpting(&ball, {0, 1, 0}, {0, 1, 0}, true, 0.5f, 1, false);
+    EXPECT_GT(movedNew(smooth), 100);
+    Plastrel_Thread::Kd_ResetAllVerticestoOriginal(&ball);
+    EXPECT_EQ(movedNew(smooth), 0);
+    world.hit(ball, {0, 1, 0});
+    EXPECT_GT(movedNew(smooth), 100);
+    Plastrel_Thread::Kd_ResetAllVerticestoOriginal(&ball);
+
+    auto& press = world.create("Press").add<SphereCollider>(); // a shape that sticks out of the ball's top
+    press.setRadius(0.5f);
+    press.object().setPosition({0, 0.8f, 0});
+    press.object().setLayer(7);
+    world.frames(2);
+    ball.useBakeVertices = true; // though it has no skin to bake
+    auto bound = make<SphereBound>();
+    bound->radius = 0.5f;
+    world.realtime->Ktd_OnCustomShapeSculpting(&ball, &press.object(), bound, {0, 1, 0}, {0, 1, 0}, true, 1, false);
+    EXPECT_GT(movedNew(smooth), 100);
+    EXPECT_EQ(ball.mesh()->fault(), "");
+}
+
+// Each hand's brush has its own passes, and goes on when the other lets go.
+TEST(Clay, TwoHandsSculptAtOnce) {
+    Clay world;
+    auto& second = world.create("Second").add<Plastrel_Realtime>();
+    second.Kdt_Setup(nullptr, nullptr, true, true);
+    auto& ball = world.ball();
+    auto& alone = world.ball({5, 0, 0});
+    auto press = [&](Plastrel_Realtime& hand, Plastrel_Model& model, float side) {
+        hand.Kdt_OnCustomSculpting(&model, model.object().position() + Vector3(0, side, 0), {0, side, 0}, true, 0.5f, 1, false);
+        world.frame(1 / 60.0f);
+    };
+    for (int i = 0; i < 60; ++i) press(*world.realtime, alone, 1);
+    world.realtime->Kdt_OnStopSculpting();
+    for (int i = 0; i < 60; ++i) {
+        world.realtime->Kdt_OnCustomSculpting(&ball, {0, 1, 0}, {0, 1, 0}, true, 0.5f, 1, false);
+        press(second, ball, -1);
+    }
+    world.realtime->Kdt_OnStopSculpting();
+    second.Kdt_OnStopSculpting();
+    ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+    float wanted = alone.workingModelData->m_vertices[0].y - 1;
+    EXPECT_GT(wanted, 0.1f);
+    EXPECT_NEAR(ball.workingModelData->m_vertices[0].y - 1, wanted, wanted * 0.05f);
+    EXPECT_NEAR(-ball.workingModelData->m_vertices.back().y - 1, wanted, wanted * 0.05f);
+}
+
+// Whatever is done to a ball while two hands are at it: nothing hangs, tears or becomes infinite.
+TEST(Clay, OutlivesWhatHappensDuringAStroke) {
+    Clay world;
+    auto& second = world.create("Second").add<Plastrel_Realtime>();
+    second.Kdt_Setup(nullptr, nullptr, true, true);
+    Ref<Plastrel_Model> ball = world.ball(Vector3(0), 24);
+    const float radii[] = {0, -1, 1e-6f, 0.3f, 1e6f, std::numeric_limits<float>::infinity()};
+    for (int i = 0; i < 400; ++i) {
+        world.realtime->lockedModelTarget = ball;
+        world.realtime->lockedSculpting = true;
+        world.realtime->Kdt_OnCustomSculpting(ball, {0, 1, 0}, {0, 1, 0}, i % 2, radii[i / 3 % 6], 0.01f, true);
+        second.Kdt_OnCustomHitSculpting(ball, {0, -1, 0}, {0, -1, 0}, true, radii[i / 5 % 6], 1);
+        switch (i % 23) {
+        case 3: world.realtime->Kdt_OnUndo(); break;
+        case 6: if (ball->workingModelData->m_vertices.size() < 5000) world.realtime->Kdt_SubdivideTarget(); break;
+        case 9: ball->RestoreOriginalMesh(); break;
+        case 11: world.realtime->Kdt_SmoothTarget(); break;
+        case 13: ball->object().setLocalScale({1, float(i % 2), 1}); break;
+        case 15: Plastrel_Thread::Instance()->Kd_CheckThread(true, 0, true); break;
+        case 17: ball->ManuallyResetComponent(); break;
+        case 19: world.clock.scale = float(i % 2); break;
+        case 21: ball->object().destroyNow(), ball = world.ball(Vector3(0), 24); break;
+        }
+        world.frame(i % 3 ? 1 / 120.0f : 1 / 30.0f);
+        ASSERT_EQ(ball->mesh()->fault(), "") << i;
+        SculptingPause pause(world);
+        for (const Vector3& v : ball->workingModelData->m_vertices) ASSERT_TRUE(isFinite(v)) << i;
+    }
+    world.clock.scale = 1;
+    world.realtime->Kdt_OnStopSculpting();
+    EXPECT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+}
+
 // Whoever waits is told in each case.
 TEST(Clay, TheDispatcherLeavesNobodyWaiting) {
     TestWorld world;
