@@ -101,6 +101,23 @@ void EyeModule::blink(float seconds) {
     }
 }
 
+void EyeModule::pin(float seconds) {
+    constexpr float glide = 0.1f; // seconds, as a lid takes
+    for (auto& fixed : boneOverrides) {
+        auto known = std::find_if(pins.begin(), pins.end(), [&](auto& pin) { return pin.pose.bone == fixed.bone; });
+        if (known == pins.end()) pins.push_back({fixed, 0});
+        else known->pose = fixed;
+    }
+    for (auto& [pose, weight] : pins) {
+        bool isFixed = std::any_of(boneOverrides.begin(), boneOverrides.end(), [&](auto& fixed) { return fixed.bone == pose.bone; });
+        weight = moveTowards(weight, isFixed ? 1.0f : 0.0f, seconds / glide);
+        if (!pose.bone || weight <= 0) continue;
+        BoneOverride now = poseOf(take(*pose.bone, turned));
+        put(*pose.bone, {pose.bone, lerp(now.position, pose.position, weight), slerp(now.rotation, pose.rotation, weight), lerp(now.scale, pose.scale, weight)});
+    }
+    std::erase_if(pins, [](auto& pin) { return !pin.pose.bone || pin.weight <= 0; });
+}
+
 void EyeModule::turnHead() {
     if (std::exchange(headFrame, world().clock.frame) == world().clock.frame) return;
     giveBack(turnedHead);
@@ -114,13 +131,13 @@ void EyeModule::onAfterFrame() {
     turn(leftEye, turned, forward, Vector3(0), leftTurn, eyesFollow, eyeLimit, eyeSpeed * seconds);
     turn(rightEye, turned, forward, Vector3(0), rightTurn, eyesFollow, eyeLimit, eyeSpeed * seconds);
     blink(seconds);
-    for (auto& fixed : boneOverrides)
-        if (fixed.bone) put(take(*fixed.bone, turned), fixed);
+    pin(seconds);
     keep(turned);
 }
 void EyeModule::onDisable() {
     giveBack(turned);
     giveBack(turnedHead);
+    pins.clear();
     headTurn = leftTurn = rightTurn = noRotation;
     if (closed > 0) shapeFace(face, closedShapes, closed = 0);
 }

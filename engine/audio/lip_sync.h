@@ -43,7 +43,7 @@ public:
     Ref<SceneObject> lookTarget;
     bool headFollows = true, eyesFollow = true, blinks = true;
     void enableAll(bool enabled) { headFollows = eyesFollow = blinks = enabled; }
-    std::vector<BoneOverride> boneOverrides; // stronger than all that moves these bones else
+    std::vector<BoneOverride> boneOverrides; // stronger than all that moves these bones else; they glide there and back
 
     Ref<SceneObject> head, leftEye, rightEye; // an eye looks along its forward axis
     float eyeLimit = 30, headLimit = 50;      // degrees away from straight ahead
@@ -71,8 +71,14 @@ private:
     static void keep(List& list);
     void turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept, bool follows, float limit, float most);
     void blink(float seconds);
+    void pin(float seconds);
 
     List turned, turnedHead;
+    struct Pin {
+        BoneOverride pose;
+        float weight; // 0 to 1
+    };
+    std::vector<Pin> pins; // of `boneOverrides`, and of those that were taken off a moment ago
     uint64_t headFrame = 0;
     Vector3 headAhead{0, 0, 1}; // where the face points, in the head's space
     Vector3 headEyes{0};        // the point between the eyes, likewise, metres from its bone

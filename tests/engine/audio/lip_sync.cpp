@@ -105,6 +105,9 @@ TEST(EyeModule, LooksWithinItsLimitsBlinksAndGivesBonesBack) {
     EXPECT_TRUE(open);
 
     eyes.boneOverrides = {{lid, {0, 0.01f, 0}, euler(10, 0, 0), Vector3(1)}};
+    world.run(0.05);
+    EXPECT_NEAR(angle(lid.localRotation(), noRotation), 5, 1.5f); // on its way
+    world.run(0.06);
     for (int i = 0; i < 200; ++i) {
         world.frames(1);
         ASSERT_NEAR(angle(lid.localRotation(), euler(10, 0, 0)), 0, 0.1f);

@@ -36,7 +36,17 @@ TEST_F(MaskTest, CutsByItsShapeHoweverItIsTurned) {
     look();
     EXPECT_TRUE(shows({465, 365}));
     EXPECT_FALSE(shows({465, 235}));
-    world.moveMouse({465, 365});
+    picture.raycastTarget = false; // a gap between rows: the mask takes the pointer there, though it is not drawn
+    auto takes = [&](Vector2 at) {
+        auto data = make<PointerEvent>();
+        data->position = at;
+        std::vector<PointerHit> hits;
+        EventSystem::require().RaycastAll(*data, hits);
+        const PointerHit* hit = InputModule::firstHit(hits);
+        return hit && hit->gameObject == &window.object();
+    };
+    EXPECT_TRUE(takes({465, 365}));
+    EXPECT_FALSE(takes({465, 235}));
 
     // A picture with round corners, whose size stays when the middle is stretched.
     auto round = make<Texture>(32, 32);

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "engine/physics/collider.h"
+#include "game/grab/grabbable_events.h"
+
+// A small robot that stays near the player, in view, and shows its menu while it rests.
+class FollowController : public engine::Component {
+public:
+    using Transform = engine::SceneObject;
+    using Vector3 = engine::Vector3;
+
+    float beginFollowDis = 1.5f, endFollowDis = 0.5f; // metres
+    float curDistance = 0;
+    float fov = 65;      // degrees to each side of where the player looks
+    float moveSpeed = 0; // metres a second
+    Vector3 moveDirection{0};
+    int mask = 0; // layers that block its way
+    bool following = false;
+    bool robotui = false; // asks to look for the menu, once
+    bool isKinematic_ = false;
+    engine::Ref<Transform> followTarget, lookatTarget, robotobjui;
+    Vector3 followOffset{0};
+    bool isInHand = false; // held, or still flying from a throw: it goes nowhere by itself
+
+    float GetBodyHeight();
+    void StartFollow(const Vector3& followPos);
+    float AdjustMoveDirection(Vector3& direction, float distance);
+    bool CheckInViewFov() { return GetViewAngle() < fov; }
+    float GetViewAngle();
+    Vector3 GetCrossValue();
+
+    void onStart() override;
+    void onFrame() override;
+
+private:
+    void follow();
+    void showMenu();
+    engine::Ref<engine::Body> _rigidbody;
+    engine::Ref<engine::CapsuleCollider> _capsule;
+};
+
+// On what a hand takes of the robot.
+class RobotFollowEvent : public Hestan::GrabbableEvents {
+public:
+    engine::Ref<engine::SceneObject> Robot;
+    bool isbool = false; // let go and not yet at rest
+    engine::Ref<FollowController> followController;
+    engine::Ref<engine::Body> rb;
+
+    void onStart() override;
+    void onFrame() override;
+    void OnGrab(Hestan::Grabber* grabber) override;
+    void OnRelease() override;
+};
+
+// Lets scripts place the robot's model.
+class RobotController : public engine::Component {
+public:
+    void UpdateTransform(const engine::Vector3& localPosition, const engine::Quaternion& localRotation);
+};

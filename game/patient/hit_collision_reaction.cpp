@@ -1,0 +1,59 @@
+#include "game/patient/hit_collision_reaction.h"
+
+#include "engine/content/content.h"
+#include "game/grab/grabber.h"
+
+using namespace engine;
+
+void HitCollisionReaction::onStart() {
+    body = object().get<Body>();
+    if (!body) logError("{0} hits nobody without a rigid body", object().name());
+    grab = object().get<Hestan::Grabbable>();
+    findConfig();
+}
+bool HitCollisionReaction::findConfig() {
+    constexpr auto address = "resources/Config/HitCollisionReactionConfig.json";
+    if (!config && content().has(address)) config = content().load<HitCollisionReactionConfig>(address);
+    if (!config) logError("未能加载默认的碰撞反应配置，请确保目录下有 Config/HitCollisionReactionConfig 文件。");
+    return bool(config);
+}
+void HitCollisionReaction::onStep() {
+    if (body) before = body->velocity();
+}
+void HitCollisionReaction::onFrame() {
+    if (cooling > 0) cooling -= world().clock.frameTime;
+}
+
+Vector3 HitCollisionReaction::velocity() const {
+    Hestan::Grabber* hand = BeingHeld() ? grab->GetPrimaryGrabber() : nullptr;
+    if (hand) return hand->GetGrabberAveragedVelocity();
+    return velocityTracker ? velocityTracker->GetWeightedVelocity() : before;
+}
+
+void HitCollisionReaction::onContactBegin(const Contact& contact) {
+    if (!body || !contact.object || !(ragdollLayer >> contact.object->layer() & 1) || cooling > 0) return;
+    relativeVelocity = velocity();
+    if (!findConfig()) return;
+    float speed = length(relativeVelocity);
+    if (speed < config->soundVelocityThread) return;
+    if (!isFinite(relativeVelocity))
+        return logError("HitCollisionReaction OnCollisionEnter relativeVelocity contains NaN or Infinity. relativeVelocity:{0}", relativeVelocity);
+    cooling = config->coolTime;
+    if (!contact.body) return logWarning("{0} hit {1}, which has no rigid body", object().name(), contact.object->name());
+    forceMagnitude = std::min(speed, config->maxVelocity) * body->mass() * forceScale;
+    Vector3 point = contact.points.empty() ? object().position() : contact.points[0].position;
+    onHitReactionCallback.raise(forceMagnitude, contact.collider.get(), point, relativeVelocity / speed, speed >= 0.5f * config->velocityThread);
+}
+
+DESCRIBE(HitCollisionReactionConfig, Asset) {
+    field<&Self::velocityThread>("velocityThread");
+    field<&Self::soundVelocityThread>("soundVelocityThread");
+    field<&Self::maxVelocity>("maxVelocity");
+    field<&Self::coolTime>("coolTime");
+}
+DESCRIBE(HitCollisionReaction, Component) {
+    field<&Self::ragdollLayer>("ragdollLayer");
+    field<&Self::forceScale>("forceScale");
+    field<&Self::config>("config");
+    field<&Self::velocityTracker>("velocityTracker");
+}

@@ -1,0 +1,110 @@
+#include "game/patient/npc_turn_controller.h"
+
+#include "engine/scene/world.h"
+#include "game/controls/input_bridge.h"
+#include "game/grab/grabber.h"
+
+using namespace engine;
+using Hestan::ControllerHand;
+
+void NPCTurnController::onStart() {
+    activeShoulderJoint = leftShoulderJoint;
+    initialShoulderDirection = shoulderDirection();
+    if (leftGrabHandle) {
+        leftGrabHandle->OnGrabEvent.add(*this, &NPCTurnController::OnLeftGrab);
+        leftGrabHandle->OnReleaseEvent.add(*this, &NPCTurnController::OnLeftRelease);
+    }
+    if (!rightGrabHandle) return;
+    rightGrabHandle->OnGrabEvent.add(*this, &NPCTurnController::OnRightGrab);
+    rightGrabHandle->OnReleaseEvent.add(*this, &NPCTurnController::OnRightRelease);
+}
+void NPCTurnController::SetTurnParameters(float threshold, float speed, float cooldown) {
+    turnThresholdAngle = threshold;
+    turnSpeed = speed;
+    turnCooldown = cooldown;
+}
+
+Vector3 NPCTurnController::shoulderDirection() const {
+    if (!activeShoulderJoint || !npcRoot) return forward;
+    Vector3 there = activeShoulderJoint->position() - npcRoot->position();
+    there.y = 0;
+    float far = length(there);
+    return far > 1e-5f ? there / far : Vector3(0);
+}
+float NPCTurnController::GetCurrentAngle() const {
+    return isGrabbed && activeShoulderJoint ? signedAngle(initialShoulderDirection, shoulderDirection(), up) : 0;
+}
+void NPCTurnController::grabbed(Grabber* hand, bool left) {
+    isGrabbed = true;
+    handside = hand && hand->HandSide == ControllerHand::Right ? 1 : 2;
+    grabbedLeft = left;
+    grabbedRight = !left;
+    activeShoulderJoint = left ? leftShoulderJoint : rightShoulderJoint;
+    initialShoulderDirection = shoulderDirection();
+}
+
+void NPCTurnController::onFrame() {
+    if (isGrabbed && !isTurning) checkForTurn();
+    if (isTurning) turn();
+}
+void NPCTurnController::checkForTurn() {
+    if (world().clock.time - lastTurnTime < double(turnCooldown)) return;
+    currentShoulderDirection = shoulderDirection();
+    float dragged = signedAngle(initialShoulderDirection, currentShoulderDirection, up);
+    if (std::abs(dragged) >= turnThresholdAngle) startTurn(grabbedLeft ? dragged > 0 : dragged < 0);
+}
+void NPCTurnController::startTurn(bool turnLeft) {
+    if (isTurning || !npcRoot) return;
+    isTurning = true;
+    isLeftTurn = turnLeft;
+    lastTurnTime = world().clock.time;
+    if (!grabbedLeft && !grabbedRight) return;
+    targetYRotation = eulerAngles(npcRoot->rotation()).y + (turnLeft == grabbedLeft ? 90.0f : -90.0f);
+    letGo(grabbedLeft ? leftGrabHandle : rightGrabHandle);
+}
+void NPCTurnController::letGo(Hestan::Grabbable* handle) {
+    Grabber* hand = handle ? handle->GetPrimaryGrabber() : nullptr;
+    if (!hand) return;
+    if (handside) Hestan::InputBridge::Instance().VibrateController(0.3f, 0.3f, 0.25f, handside == 2 ? ControllerHand::Left : ControllerHand::Right);
+    handle->DropItem(hand);
+}
+void NPCTurnController::turn() {
+    if (!npcRoot) return CompleteTurn();
+    float now = eulerAngles(npcRoot->rotation()).y, most = turnSpeed * world().clock.frameTime;
+    now += std::clamp(deltaAngle(now, targetYRotation), -most, most);
+    npcRoot->setRotation(euler(0, now, 0));
+    if (std::abs(deltaAngle(now, targetYRotation)) < 1) CompleteTurn();
+}
+void NPCTurnController::CompleteTurn() {
+    isTurning = false;
+    initialShoulderDirection = shoulderDirection();
+}
+
+void NPCTurnController::RestoreInitialRotation() {
+    if (restoreRoutine) restoreRoutine->stop();
+    restoreRoutine = npcRoot ? start(restore()) : nullptr;
+}
+Routine NPCTurnController::restore() {
+    Quaternion from = npcRoot->rotation(), to = euler(0, initAngle, 0);
+    for (float time = 0; time < restoreDuration; time += world().clock.frameTime) {
+        npcRoot->setRotation(slerp(from, to, time / restoreDuration));
+        co_await nextFrame();
+        if (!npcRoot) co_return;
+    }
+    npcRoot->setRotation(to);
+    CompleteTurn();
+}
+
+DESCRIBE(NPCTurnController, Component) {
+    field<&Self::npcRoot>("npcRoot");
+    field<&Self::leftShoulderJoint>("leftShoulderJoint");
+    field<&Self::rightShoulderJoint>("rightShoulderJoint");
+    field<&Self::leftGrabHandle>("leftGrabHandle");
+    field<&Self::rightGrabHandle>("rightGrabHandle");
+    field<&Self::turnThresholdAngle>("turnThresholdAngle");
+    field<&Self::turnSpeed>("turnSpeed");
+    field<&Self::turnCooldown>("turnCooldown");
+    field<&Self::showDebugLines>("showDebugLines");
+    field<&Self::initAngle>("initAngle");
+    field<&Self::restoreDuration>("restoreDuration");
+}

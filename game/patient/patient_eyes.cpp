@@ -1,0 +1,273 @@
+#include "game/patient/patient_eyes.h"
+
+#include "engine/physics/collider.h"
+#include "game/controls/input_bridge.h"
+#include "game/grab/grabber.h"
+#include "game/scripts/game_utility.h"
+
+using namespace engine;
+using Hestan::ControllerHand;
+
+// --- whom it looks at
+
+using Asked = EyeGazeEyelidController::BoolValueBeforeInitHasSet;
+static Asked asked(bool enable) { return enable ? Asked::True : Asked::False; }
+
+void EyeGazeEyelidController::onStart() {
+    eyes = object().get<EyeModule>();
+    if (!eyes) return;
+    if (m_EYEStatue == EYEStatue::Normal) SetStatue(EYEStatue::Normal);
+    if (headEnableSetBeforeInit != Asked::None) EnableHead(headEnableSetBeforeInit == Asked::True);
+    if (blinkEnableSetBeforeInit != Asked::None) EnableBlink(blinkEnableSetBeforeInit == Asked::True);
+    if (allEnableSetBeforeInit != Asked::None) EnableAll(allEnableSetBeforeInit == Asked::True);
+    if (eyeEnableSetBeforeInit != Asked::None) EnableEye(eyeEnableSetBeforeInit == Asked::True);
+    if (m_EYEStatue == EYEStatue::ForceTarget) eyes->lookTarget = ForceTarget;
+}
+
+void EyeGazeEyelidController::EnableHead(bool enable) {
+    if (eyes) eyes->headFollows = enable;
+    else headEnableSetBeforeInit = asked(enable);
+}
+void EyeGazeEyelidController::EnableEye(bool enable) {
+    if (eyes) eyes->eyesFollow = enable;
+    else eyeEnableSetBeforeInit = asked(enable);
+}
+void EyeGazeEyelidController::EnableBlink(bool enable) {
+    if (eyes) eyes->blinks = enable;
+    else blinkEnableSetBeforeInit = asked(enable);
+}
+void EyeGazeEyelidController::EnableAll(bool enable) {
+    if (eyes) eyes->enableAll(enable);
+    else allEnableSetBeforeInit = asked(enable);
+}
+
+void EyeGazeEyelidController::SetTargetPlayer(Transform* player, Transform* leftHand, Transform* rightHand) {
+    playerTr = player;
+    playerLeftHand = leftHand;
+    playerRightHand = rightHand;
+}
+void EyeGazeEyelidController::ForceSetTarget(Transform* target) {
+    m_EYEStatue = EYEStatue::ForceTarget;
+    ForceTarget = target;
+    stopLooking(); // it would look elsewhere after a moment
+    if (eyes) eyes->lookTarget = target;
+}
+void EyeGazeEyelidController::SetStatue(EYEStatue state) {
+    m_EYEStatue = state;
+    if (!eyes || state == EYEStatue::None || state == EYEStatue::ForceTarget) return;
+    stopLooking();
+    if (state == EYEStatue::Normal) eyes->lookTarget = playerTr;
+    else if (state == EYEStatue::GazeLeft) currentRoutine = start(lookAtHand(playerLeftHand));
+    else if (state == EYEStatue::GazeRight) currentRoutine = start(lookAtHand(playerRightHand));
+    else if (state == EYEStatue::GazeBoth) currentRoutine = start(lookAtBothHands());
+    else eyes->enableAll(false);
+}
+void EyeGazeEyelidController::stopLooking() {
+    if (currentRoutine) currentRoutine->stop();
+    currentRoutine = nullptr;
+}
+
+static float lookTime(const EyeGazeEyelidController::RandRange& range) {
+    return std::abs(range.maxValue - range.minValue) > 1e-6f ? chance().range(range.minValue, range.maxValue) : range.minValue;
+}
+Routine EyeGazeEyelidController::lookAtHand(Ref<Transform> hand) {
+    while (eyes) {
+        eyes->lookTarget = hand;
+        co_await seconds(lookTime(GazeHandSingle));
+        if (!eyes) break;
+        eyes->lookTarget = playerTr;
+        co_await seconds(lookTime(GazePlayerSingle));
+    }
+}
+Routine EyeGazeEyelidController::lookAtBothHands() {
+    while (eyes) {
+        int which = std::min(int(chance().range(0, 3)), 2);
+        eyes->lookTarget = which == 0 ? playerLeftHand : which == 1 ? playerRightHand : playerTr;
+        co_await seconds(lookTime(which == 2 ? GazePlayerBoth : GazeHandBoth));
+    }
+}
+
+void EyeGazeEyelidController::grabItem(ControllerHand hand) {
+    using enum EYEStatue;
+    if (hand == ControllerHand::None) return;
+    bool left = hand == ControllerHand::Left;
+    if (m_EYEStatue == Normal) SetStatue(left ? GazeLeft : GazeRight);
+    else if (m_EYEStatue == (left ? GazeRight : GazeLeft)) SetStatue(GazeBoth);
+}
+void EyeGazeEyelidController::releaseItem(ControllerHand hand) {
+    using enum EYEStatue;
+    if (hand == ControllerHand::None) return;
+    bool left = hand == ControllerHand::Left;
+    if (m_EYEStatue == GazeBoth) SetStatue(left ? GazeRight : GazeLeft);
+    else if (m_EYEStatue == (left ? GazeLeft : GazeRight)) SetStatue(Normal);
+}
+
+// --- lids
+
+void EyeGazeEyelidController::pinLid(size_t index) {
+    if (index < yanpis.size() && index < yanpipos.size()) eyes->boneOverrides.push_back({yanpis[index], yanpipos[index]});
+}
+void EyeGazeEyelidController::onOpenCloseEye(bool open) {
+    if (!eyes) return;
+    eyes->boneOverrides.clear();
+    for (size_t i = 0; !open && i < yanpis.size(); ++i) pinLid(i);
+}
+void EyeGazeEyelidController::closeEye(size_t first, bool close) {
+    if (!eyes) return;
+    for (size_t i = first; i < first + 2 && i < yanpis.size(); ++i) {
+        std::erase_if(eyes->boneOverrides, [&](auto& fixed) { return fixed.bone == yanpis[i]; });
+        if (close) pinLid(i);
+    }
+}
+
+void EyelidController::onStart() {
+    eyelidController = object().get<EyeGazeEyelidController>();
+    left_eye = GameUtility::RecursiveSearchChildren(&object(), "yanqiu_l_root");
+    right_eye = GameUtility::RecursiveSearchChildren(&object(), "yanqiu_r_root");
+}
+void EyelidController::SetTargetTransform(Transform* target) {
+    targets.push_back(target);
+    if (targets.size() > 2) targets.erase(targets.begin());
+}
+void EyelidController::SetTargetNull(Transform* target) {
+    auto found = std::find(targets.begin(), targets.end(), target);
+    if (found != targets.end()) targets.erase(found);
+}
+EyelidController::Place EyelidController::placeOf(const Vector3& target) const {
+    constexpr float band = 0.01f; // metres; at the edge the lids would tremble
+    bool away = true;
+    for (auto& eye : {left_eye, right_eye}) {
+        Vector3 there = target - eye->position();
+        float distance = length(there), aside = angle(eye->forward(), distance < 1e-5f ? Vector3(0) : there);
+        bool inCone = aside <= coneAngle / 2;
+        if (inCone && distance <= distanceThreshold) return Place::Close;
+        away &= !inCone || distance > distanceThreshold + band;
+    }
+    return away ? Place::Away : Place::Between;
+}
+void EyelidController::onFrame() {
+    if (!left_eye || !right_eye || !eyelidController) return;
+    open = preOpen;
+    std::erase_if(targets, [](auto& target) { return !target; });
+    if (targets.empty()) open = OpenStatue::Open;
+    for (auto& target : targets) {
+        Place place = placeOf(target->position());
+        if (place == Place::Away) open = OpenStatue::Open;
+        if (place != Place::Close) continue;
+        open = OpenStatue::Close;
+        break;
+    }
+}
+void EyelidController::onAfterFrame() {
+    if (open != std::exchange(preOpen, open) && eyelidController) eyelidController->onOpenCloseEye(open == OpenStatue::Open);
+}
+
+// --- colours
+
+void EyeGazeController::onStart() {
+    auto find = [&](const char* name) -> Renderer* {
+        SceneObject* eye = GameUtility::RecursiveSearchChildren(&object(), name);
+        return eye ? eye->get<Renderer>() : nullptr;
+    };
+    left.renderer = find("l_eye");
+    right.renderer = find("r_eye");
+    if (left.renderer && left.renderer->material()) init_eye_color = left.renderer->material()->getColor("_BaseColor");
+}
+void EyeGazeController::colorStep(Eye& eye, const Color& goal) {
+    Material* material = hasBoth() ? eye.renderer->material() : nullptr;
+    if (!material) return;
+    Color now = material->getColor("_BaseColor");
+    if (GameUtility::IsColorApproximatelyEqual(now, goal)) return;
+    float way = clamp01(color_speed * world().clock.frameTime);
+    material->setColor("_BaseColor", lerp(now, goal, way));
+}
+void EyeGazeController::RedEye(bool isLeft) {
+    if (!hasBoth()) return;
+    Eye& eye = isLeft ? left : right;
+    eye.red = true;
+    eye.timer = RESET_TIME;
+    colorStep(eye, target_red);
+}
+void EyeGazeController::ResetEye(bool isLeft) { colorStep(isLeft ? left : right, init_eye_color); }
+void EyeGazeController::onFrame() {
+    if (!hasBoth()) return;
+    for (Eye* eye : {&left, &right}) {
+        if (!eye->red) {
+            colorStep(*eye, init_eye_color);
+            continue;
+        }
+        eye->timer -= world().clock.frameTime;
+        if (eye->timer <= 0) eye->red = false, eye->timer = 0;
+    }
+}
+void EyeGazeController::setTexture(Eye& eye, Texture* texture) {
+    Material* material = eye.renderer ? eye.renderer->material() : nullptr;
+    if (material) material->setTexture("_BaseMap", texture);
+}
+Texture* EyeGazeController::texture(Eye& eye) {
+    Material* material = eye.renderer ? eye.renderer->material() : nullptr;
+    return material ? material->getTexture("_BaseMap") : nullptr;
+}
+
+// --- pupils
+
+void Eyeball::onTriggerEnter(Collider& other) {
+    auto* pupil = other.object().name().find("pupil") == std::string::npos ? nullptr : other.object().get<PupilController>();
+    if (!pupil) return;
+    Ref<PupilController> put = pupil;
+    auto* grabbable = pupil->GrabbableComp.get();
+    Ref<Hestan::Grabber> hand = grabbable && grabbable->BeingHeld ? grabbable->GetPrimaryGrabber() : nullptr;
+    if (hand) {
+        Hestan::InputBridge::Instance().VibrateController(0.2f, 0.2f, 0.2f, hand->HandSide);
+        hand->TryRelease();
+    }
+    if (put) put->PutOnPupil(this);
+}
+
+DESCRIBE_ENUM(EyeGazeEyelidController::EYEStatue, None, Normal, GazeLeft, GazeRight, GazeBoth, Disable, ForceTarget);
+DESCRIBE(EyeGazeEyelidController::RandRange, Record) {
+    field<&Self::minValue>("minValue");
+    field<&Self::maxValue>("maxValue");
+}
+DESCRIBE(EyeGazeEyelidController, Component) {
+    field<&Self::yanpis>("yanpis");
+    field<&Self::yanpipos>("yanpipos");
+    field<&Self::GazePlayerSingle>("GazePlayerSingle");
+    field<&Self::GazeHandSingle>("GazeHandSingle");
+    field<&Self::GazePlayerBoth>("GazePlayerBoth");
+    field<&Self::GazeHandBoth>("GazeHandBoth");
+    property<&Self::CurrentEyeStatue>("CurrentEyeStatue");
+    method<&Self::SetStatue>("SetStatue");
+    method<&Self::SetTargetPlayer>("SetTargetPlayer");
+    method<&Self::ForceSetTarget>("ForceSetTarget");
+    method<&Self::EnableHead>("EnableHead");
+    method<&Self::EnableEye>("EnableEye");
+    method<&Self::EnableBlink>("EnableBlink");
+    method<&Self::EnableAll>("EnableAll");
+    method<&Self::onOpenCloseEye>("onOpenCloseEye");
+    method<&Self::CloseLeftEye>("CloseLeftEye");
+    method<&Self::CloseRightEye>("CloseRightEye");
+    method<&Self::grabItem>("grabItem");
+    method<&Self::releaseItem>("releaseItem");
+}
+DESCRIBE(EyelidController, Component) {
+    field<&Self::targets>("targets");
+    field<&Self::distanceThreshold>("distanceThreshold");
+    field<&Self::closeSpeed>("closeSpeed");
+    field<&Self::coneAngle>("coneAngle");
+    field<&Self::drawGizmos>("drawGizmos");
+    method<&Self::SetTargetTransform>("SetTargetTransform");
+    method<&Self::SetTargetNull>("SetTargetNull");
+}
+DESCRIBE(EyeGazeController, Component) {
+    field<&Self::color_speed>("color_speed");
+    field<&Self::drawGizmos>("drawGizmos");
+    method<&Self::RedEye>("RedEye");
+    method<&Self::ResetEye>("ResetEye");
+    method<&Self::SetLeftEyeTexture>("SetLeftEyeTexture");
+    method<&Self::SetRightEyeTexture>("SetRightEyeTexture");
+    method<&Self::GetLeftEyeTexture>("GetLeftEyeTexture");
+    method<&Self::GetRightEyeTexture>("GetRightEyeTexture");
+}
+DESCRIBE(PupilController, Component) { field<&Self::GrabbableComp>("GrabbableComp"); }
+DESCRIBE(Eyeball, Component) {}

@@ -1,0 +1,154 @@
+#include "game/patient/tongue_controller.h"
+
+using namespace engine;
+using namespace Hestan;
+
+void TongueController::onStart() {
+    SceneObject* jaw = object().root().child("RagdollRoot/Bip001 Pelvis/Bip001 Spine1/Bip001 Head/xiaba02");
+    if (!jaw) logError("未找到下巴对象 xiaba02，请检查病人的对象模板");
+    else if (!(headGrabbable = jaw->get<Grabbable>())) logError("下巴对象 xiaba02 上没有 Grabbable 组件，请检查病人的对象模板");
+    if (!shetouGrabbable) return;
+    SceneObject& tongue = shetouGrabbable->object();
+    restingParent = tongue.parent();
+    restingPosition = tongue.localPosition();
+    restingAngles = eulerAngles(tongue.localRotation());
+    restingScale = tongue.localScale();
+    shetouGrabbable->OnGrabEvent.add(*this, &TongueController::OnGrab);
+    shetouGrabbable->OnReleaseEvent.add(*this, &TongueController::OnRelease);
+    for (auto* grabber : world().all<Grabber>())
+        if (grabber->object().name() == "Grabber") cachedGrabbers.push_back(grabber);
+}
+// The hand is free again however the tongue ends.
+void TongueController::onDisable() {
+    if (isGrabbed) letGo();
+}
+
+void TongueController::OnGrab(Grabber* grabber) {
+    if (!grabber) return;
+    if (wayBack) wayBack->kill(); // it would go on moving the tongue under the hand
+    holdGrabber = grabber;
+    isGrabbed = true;
+    SceneObject* above = grabber->object().parent();
+    holdHandPhysics = above ? above->get<HandPhysics>() : nullptr;
+    if (!holdHandPhysics) logError("未找到HandPhysics组件，约束功能将无法正常工作");
+    else if (handTarget() && !std::exchange(hasRecordedOriginalState, true))
+        originalAttachTo = {handTarget()->localPosition(), handTarget()->localRotation()};
+    if (grabber == autoAttachGrabber) {
+        grabber->isAutoAttach = false;
+        autoAttachGrabber = nullptr;
+    }
+    if (headGrabbable && hasScripts()) {
+        extensionsBehaviourTree->CallLuaFunction("set_tongue_out", true);
+        shetouGrabbable->AttachToGrabbable(headGrabbable, ControllerHand::None, std::numeric_limits<float>::max(), false, nullptr, PunctureType::Npc);
+    }
+    IgnoreCollision(&grabber->object(), true);
+}
+void TongueController::OnRelease() {
+    if (isCanRelease) letGo();
+}
+void TongueController::letGo() {
+    freeHand();
+    if (holdGrabber) IgnoreCollision(&holdGrabber->object(), false);
+    holdGrabber = nullptr;
+    holdHandPhysics = nullptr;
+    isGrabbed = isCanGrab = false;
+    if (shetouGrabbable) shetouGrabbable->DetachFromGrabbable(true);
+    if (hasScripts()) extensionsBehaviourTree->CallLuaFunction("set_tongue_out", false);
+    if (shetouGrabbable && restingParent) glideBack();
+}
+void TongueController::freeHand() {
+    isConstraintActive = false;
+    if (!holdHandPhysics) return;
+    if (handTarget() && std::exchange(hasRecordedOriginalState, false))
+        handTarget()->setLocalPose(originalAttachTo.position, originalAttachTo.rotation);
+    holdHandPhysics->UnlockTransform();
+}
+void TongueController::glideBack() {
+    constexpr float time = 0.25f; // seconds
+    SceneObject& tongue = shetouGrabbable->object();
+    tongue.setParent(restingParent);
+    wayBack = tweens::sequence();
+    wayBack->append(tweens::localPosition(tongue, restingPosition, time));
+    wayBack->join(tweens::localRotation(tongue, euler(restingAngles), time));
+    wayBack->join(tweens::localScale(tongue, restingScale, time));
+    wayBack->onComplete.add(*this, [this] {
+        isCanGrab = true;
+        auto* body = shetouGrabbable ? shetouGrabbable->object().get<Body>() : nullptr;
+        if (body) body->setKinematic(true); // else it would fall out of the mouth
+    });
+}
+
+// The tongue is only so long: the hand that holds it stays in a box.
+void TongueController::onStep() {
+    bool isHeld = shetouGrabbable && shetouGrabbable->BeingHeld && holdGrabber && restingParent && handTarget();
+    if (!isHeld) {
+        if (isConstraintActive) freeHand();
+        return;
+    }
+    SceneObject& target = *handTarget();
+    if (hasRecordedOriginalState) target.setLocalPose(originalAttachTo.position, originalAttachTo.rotation); // where the player's hand is
+    physicsHandPosition = target.position() - restingParent->position();
+    Vector3 inside(std::clamp(physicsHandPosition.x, minX, std::max(minX, maxX)), std::clamp(physicsHandPosition.y, minY, std::max(minY, maxY)), physicsHandPosition.z);
+    bool isOutside = isGrabbed && inside != physicsHandPosition;
+    if (std::exchange(isConstraintActive, isOutside) != isOutside) {
+        if (isOutside) holdHandPhysics->LockTransform();
+        else holdHandPhysics->UnlockTransform();
+    }
+    if (!isOutside) return;
+    constrainedAttachPosition = restingParent->position() + inside;
+    target.setPosition(constrainedAttachPosition);
+}
+
+void TongueController::IgnoreCollision(SceneObject* grabberTransform, bool flag) {
+    if (!grabberTransform) return logError("grabberTransform 为 null，无法忽略碰撞");
+    if (!grabberTransform->parent()) return logError("grabberTransform 的父对象为 null，无法获取 HandPhysics 组件");
+    auto* hand = grabberTransform->parent()->get<HandPhysics>();
+    if (!hand) return logError("未找到物理手对象，无法忽略碰撞");
+    if (headGrabbable) hand->IgnoreGameObjectCollisions(&headGrabbable->object().root(), flag);
+}
+
+// --- near hands
+
+void TongueController::CheckForNearbyGrabbers() {
+    if (!shetouGrabbable) return;
+    closestGrabberDistance = 100;
+    closestGrabberName = "None";
+    for (auto& grabber : cachedGrabbers) {
+        if (!grabber || grabber->object().name() != "Grabber" || grabber->HoldingItem() || grabber->RemoteGrabbingItem()) continue;
+        float away = distance(grabber->object().position(), shetouGrabbable->object().position());
+        if (away < closestGrabberDistance) closestGrabberDistance = away, closestGrabberName = grabber->object().name();
+        if (away >= attachDistance || lastFrameAutoAttach) continue;
+        autoAttachGrabber = grabber;
+        TryAutoAttach(grabber);
+        lastFrameAutoAttach = true;
+        return;
+    }
+    if (closestGrabberDistance > detachDistance) forgetAutoAttach();
+}
+void TongueController::forgetAutoAttach() {
+    lastFrameAutoAttach = false;
+    if (!autoAttachGrabber) return;
+    IgnoreCollision(&autoAttachGrabber->object(), false);
+    shetouGrabbable->AutoAttach = autoAttachGrabber->isAutoAttach = false;
+    autoAttachGrabber->ResetHandGraphics();
+    autoAttachGrabber = nullptr;
+}
+void TongueController::TryAutoAttach(Grabber* grabber) {
+    if (!isCanGrab || isGrabbed || !grabber || !shetouGrabbable) return;
+    logError("检测到手靠近舌头，距离小于阈值，触发自动附着");
+    IgnoreCollision(&grabber->object(), true);
+    shetouGrabbable->AutoAttach = grabber->isAutoAttach = true;
+    shetouGrabbable->autoAttach(grabber);
+    shetouGrabbable->checkParentHands(grabber);
+}
+
+DESCRIBE(TongueController, Component) {
+    field<&Self::extensionsBehaviourTree>("extensionsBehaviourTree");
+    field<&Self::shetouGrabbable>("shetouGrabbable");
+    field<&Self::attachDistance>("attachDistance");
+    field<&Self::detachDistance>("detachDistance");
+    field<&Self::minX>("minX");
+    field<&Self::maxX>("maxX");
+    field<&Self::minY>("minY");
+    field<&Self::maxY>("maxY");
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "engine/animation/tween.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
+#include "game/hands/hand_physics.h"
+#include "game/patient/extensions_behaviour_tree.h"
+
+// Lets a hand pull the patient's tongue out, as far as it goes.
+class TongueController : public engine::Component {
+public:
+    using Transform = engine::SceneObject;
+    using Vector3 = engine::Vector3;
+    using Grabber = Hestan::Grabber;
+
+    engine::Ref<ExtensionsBehaviourTree> extensionsBehaviourTree;
+    engine::Ref<Hestan::Grabbable> shetouGrabbable, headGrabbable; // the tongue, the jaw
+    float attachDistance = 0.1f, detachDistance = 0.15f;           // metres
+    bool isGrabbed = false, isCanGrab = true, isCanRelease = true;
+    engine::Ref<Grabber> holdGrabber;
+    engine::Ref<Hestan::HandPhysics> holdHandPhysics;
+    float minX = 0, maxX = 0, minY = 0, maxY = 0; // metres from where the tongue rests: there the hand may go
+    Vector3 physicsHandPosition{0}, constrainedAttachPosition{0};
+    bool isConstraintActive = false;
+
+    void OnGrab(Grabber* grabber);
+    void OnRelease();
+    void IgnoreCollision(Transform* grabberTransform, bool flag);
+
+    // A hand that comes near takes the tongue by itself.
+    void CheckForNearbyGrabbers();
+    void TryAutoAttach(Grabber* grabber);
+
+    void onStart() override;
+    void onStep() override;
+    void onDisable() override;
+
+private:
+    void letGo();
+    void freeHand();
+    void glideBack();
+    void forgetAutoAttach();
+    Transform* handTarget() const { return holdHandPhysics ? holdHandPhysics->AttachTo.get() : nullptr; }
+    bool hasScripts() const { return extensionsBehaviourTree && extensionsBehaviourTree->luaObject; }
+
+    engine::Ref<Transform> restingParent;
+    Vector3 restingPosition{0}, restingAngles{0}, restingScale{1};
+    engine::Keep<engine::Sequence> wayBack;
+    engine::Pose originalAttachTo; // the hand's target, below its controller
+    bool hasRecordedOriginalState = false;
+    std::vector<engine::Ref<Grabber>> cachedGrabbers;
+    engine::Ref<Grabber> autoAttachGrabber;
+    bool lastFrameAutoAttach = false;
+    float closestGrabberDistance = 100;
+    std::string closestGrabberName;
+};

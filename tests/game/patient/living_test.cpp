@@ -1,0 +1,465 @@
+#include "engine/content/content.h"
+#include "game/patient/animation_state_behaviour.h"
+#include "game/patient/face_capture_client.h"
+#include "game/patient/fall_detector.h"
+#include "game/patient/follow_controller.h"
+#include "game/patient/ice_shell_fall.h"
+#include "game/patient/manual_animator_controller.h"
+#include "game/patient/npc_turn_controller.h"
+#include "game/patient/patient_eyes.h"
+#include "game/patient/tongue_controller.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+struct Living : testing::Test {
+    PlayWorld world;
+    Living() { content().addFolder(SOURCE_FOLDER "/content"); }
+    SceneObject& at(const std::string& name, Vector3 place, SceneObject* parent = nullptr) {
+        SceneObject& object = world.create(name, parent);
+        object.setLocalPosition(place);
+        return object;
+    }
+};
+// One clip of a second that plays again and again, with parameters and behaviours as a test wants them.
+Keep<AnimatorController> looping(const std::string& parameters, const std::string& behaviours) {
+    auto clip = make<Clip>();
+    clip->length = 1;
+    clip->loops = true;
+    clip->channels = {{.path = "Arm", .times = {0, 1}, .values = {0, 0, 0, 1, 0, 0}}};
+    content().put("clips/living", clip);
+    return AnimatorController::parse(R"({"parameters": [)" + parameters + R"(], "layers": [{"states": [
+        {"name": "Sit", "clip": {"asset": "clips/living"}, "behaviours": [)" + behaviours + R"(]},
+        {"name": "Stand", "clip": {"asset": "clips/living"}}]}, {"name": "Face", "states": [{"name": "Calm"}]}]})", "looping");
+}
+}
+
+TEST_F(Living, ABlowIsToldOnceWithItsForce) {
+    struct Case {
+        float speed, force; // force below 0: nothing is told
+        bool isHit;
+    };
+    for (auto [speed, force, isHit] : {Case{0.2f, -1, false}, {0.5f, 1, false}, {0.8f, 1.6f, true}, {10, 12, true}}) {
+        SceneObject& patient = world.box("Belly", {0, 1, 0}, {0.4f, 0.4f, 0.4f}, 30);
+        patient.setLayer(9);
+        patient.get<Body>()->setUsesGravity(false);
+        SceneObject& shoe = world.box("Shoe", {0, 1, -0.3f}, {0.1f, 0.1f, 0.1f}, 2);
+        shoe.get<Body>()->setUsesGravity(false);
+        auto& reaction = shoe.add<HitCollisionReaction>();
+        reaction.ragdollLayer = 1 << 9;
+        int told = 0;
+        reaction.onHitReactionCallback.add([&](float hit, Collider* who, Vector3 where, Vector3 direction, bool real) {
+            ++told;
+            EXPECT_NEAR(hit, force, 0.05f);
+            EXPECT_EQ(&who->object(), &patient);
+            EXPECT_NEAR(where.z, -0.2f, 0.03f);
+            EXPECT_NEAR(direction.z, 1, 1e-3f);
+            EXPECT_EQ(real, isHit) << speed;
+        });
+        world.frames(2);
+        shoe.get<Body>()->setVelocity({0, 0, speed});
+        world.run(0.6);
+        EXPECT_EQ(told, force < 0 ? 0 : 1) << speed;
+        patient.destroy();
+        shoe.destroy();
+        world.frames(1);
+    }
+}
+
+TEST_F(Living, EyesFollowTheHandsThatHoldSomething) {
+    SceneObject& patient = at("Patient", {});
+    auto& eyes = patient.add<EyeModule>();
+    auto& gaze = patient.add<EyeGazeEyelidController>();
+    SceneObject &player = at("Player", {0, 0, 2}), &left = at("Left", {-1, 0, 1}), &right = at("Right", {1, 0, 1});
+    gaze.SetTargetPlayer(&player, &left, &right);
+    gaze.EnableHead(false); // before it has found its eyes
+    gaze.SetStatue(EyeGazeEyelidController::EYEStatue::Normal);
+    world.frames(2);
+    EXPECT_FALSE(eyes.headFollows);
+    EXPECT_EQ(eyes.lookTarget, &player);
+    gaze.GazeHandSingle = gaze.GazePlayerSingle = {1, 1};
+    using enum EyeGazeEyelidController::EYEStatue;
+    gaze.grabItem(ControllerHand::Left);
+    EXPECT_EQ(eyes.lookTarget, &left);
+    world.run(1.1);
+    EXPECT_EQ(eyes.lookTarget, &player);
+    gaze.grabItem(ControllerHand::Right);
+    EXPECT_EQ(gaze.CurrentEyeStatue(), GazeBoth);
+    gaze.releaseItem(ControllerHand::Left);
+    EXPECT_EQ(gaze.CurrentEyeStatue(), GazeRight);
+    SceneObject& lamp = at("Lamp", {0, 2, 1});
+    gaze.ForceSetTarget(&lamp);
+    gaze.grabItem(ControllerHand::Left);
+    world.run(5);
+    EXPECT_EQ(eyes.lookTarget, &lamp);
+}
+
+TEST_F(Living, LidsShutBeforeWhatComesNear) {
+    SceneObject& patient = at("Patient", {});
+    SceneObject& left = at("yanqiu_l_root", {-0.03f, 0, 0}, &patient);
+    at("yanqiu_r_root", {0.03f, 0, 0}, &patient);
+    auto& eyes = patient.add<EyeModule>();
+    auto& gaze = patient.add<EyeGazeEyelidController>();
+    gaze.yanpis = {at("yanpi_l_up", {}, &left), at("yanpi_l_low", {}, &left)};
+    gaze.yanpipos = {{0, -0.01f, 0}, {0, 0.01f, 0}};
+    auto& lids = patient.add<EyelidController>();
+    SceneObject& needle = at("Needle", {-0.03f, 0, 0.5f});
+    lids.SetTargetTransform(&needle);
+    struct {
+        float distance;
+        bool shut;
+    } cases[] = {{0.5f, false}, {0.205f, false}, {0.199f, true}, {0.205f, true}, {0.22f, false}, {0.15f, true}};
+    for (auto [distance, shut] : cases) {
+        needle.setPosition({-0.03f, 0, distance});
+        world.frames(2);
+        EXPECT_EQ(eyes.boneOverrides.size(), shut ? 2u : 0u) << distance;
+    }
+    needle.destroy(); // while they are shut
+    world.frames(3);
+    EXPECT_TRUE(eyes.boneOverrides.empty());
+    gaze.CloseLeftEye(true);
+    gaze.CloseLeftEye(true);
+    gaze.CloseRightEye(true); // has no lids
+    EXPECT_EQ(eyes.boneOverrides.size(), 2u);
+}
+
+TEST_F(Living, SprayedEyesAreRedForAWhile) {
+    SceneObject& patient = at("Patient", {});
+    std::vector<MeshRenderer*> whites;
+    for (auto* name : {"l_eye", "r_eye"}) {
+        whites.push_back(&at(name, {}, &patient).add<MeshRenderer>());
+        whites.back()->setSharedMaterial(Material::plain({1, 1, 1, 1}));
+    }
+    auto& colors = patient.add<EyeGazeController>();
+    auto green = [&](int eye) { return whites[size_t(eye)]->material()->getColor("_BaseColor").g; };
+    world.frames(1);
+    for (int i = 0; i < 144; ++i) {
+        colors.RedEye(true);
+        world.frames(1);
+    }
+    EXPECT_LT(green(0), 0.15f);
+    EXPECT_EQ(green(1), 1);
+    world.run(3.8);
+    EXPECT_LT(green(0), 0.15f);
+    world.run(2);
+    EXPECT_GT(green(0), 0.9f);
+}
+
+TEST_F(Living, APupilIsTakenFromTheHandAndPutOn) {
+    SceneObject& eye = at("Eye", {0, 1, 0.5f});
+    eye.add<SphereCollider>().setRadius(0.05f);
+    eye.get<SphereCollider>()->setTrigger(true);
+    eye.add<Eyeball>();
+    TestHand right{world, ControllerHand::Right, {0, 1, 0}};
+    Grabbable& item = world.item("pupil_blue", {0, 1, 0}, Vector3(0.04f));
+    Ref<Eyeball> on;
+    item.object().add<PupilController>().InitCallBack([&](Eyeball* eyeball) { on = eyeball; });
+    world.frames(3);
+    right.grab();
+    ASSERT_TRUE(item.BeingHeld);
+    right.moveTo({0, 1, 0.5f}, 0.5);
+    EXPECT_TRUE(on);
+    EXPECT_FALSE(item.BeingHeld);
+}
+
+TEST_F(Living, ADraggedShoulderTurnsThePatient) {
+    struct Case {
+        bool left;
+        float drag, turn;
+    };
+    for (auto [left, drag, turn] : {Case{true, 59, 0}, {true, 61, 90}, {true, -61, -90}, {false, 61, 90}, {false, -61, -90}}) {
+        SceneObject &patient = at("Patient", {}), &bones = at("Bones", {});
+        auto& control = patient.add<NPCTurnController>();
+        control.npcRoot = patient;
+        control.leftShoulderJoint = at("L", {-0.2f, 1.4f, 0}, &bones);
+        control.rightShoulderJoint = at("R", {0.2f, 1.4f, 0}, &bones);
+        control.leftGrabHandle = world.item("LHandle", {-0.2f, 1.4f, 0});
+        control.rightGrabHandle = world.item("RHandle", {0.2f, 1.4f, 0});
+        for (auto& handle : {control.leftGrabHandle, control.rightGrabHandle}) handle->object().get<Body>()->setKinematic(true);
+        world.run(2.1);
+        TestHand hand{world, ControllerHand::Right, {left ? -0.2f : 0.2f, 1.4f, 0}};
+        hand.grab();
+        ASSERT_TRUE(control.IsBeingGrabbed());
+        bones.setRotation(euler(0, drag, 0));
+        world.frames(2);
+        EXPECT_EQ(control.IsTurning(), turn != 0) << drag;
+        EXPECT_EQ(control.IsBeingGrabbed(), turn == 0);
+        world.run(1.1);
+        EXPECT_NEAR(deltaAngle(0, eulerAngles(patient.rotation()).y), turn, 0.1f) << drag;
+        hand.release();
+        for (auto* object : {&patient, &bones, &control.leftGrabHandle->object(), &control.rightGrabHandle->object(), &hand.target}) object->destroy();
+        world.frames(1);
+    }
+}
+
+TEST_F(Living, AThrownWeightKnocksThePatientOver) {
+    Layers::setName(10, "Grabbable");
+    at("Ground", {});
+    SceneObject& patient = world.box("Patient", {0, 1, 0}, {0.4f, 1.6f, 0.3f}, 60);
+    at("Foot", {0, -0.9f, 0}, &patient);
+    auto& body = *patient.get<Body>();
+    body.setConstraints(Freeze::All);
+    auto& fall = patient.add<FallDetector>();
+    fall.rb = body;
+    auto& control = patient.add<ColliderController>();
+    control.fallDetector = fall;
+    EXPECT_NEAR(patient.inChildren<ColliderController>()->footTransform->position().y, 0.487f, 1e-3f);
+    patient.setPosition({0, 1, 0});
+    fall.StartTreat({0, 0, 0});
+    auto hurl = [&](float mass) {
+        SceneObject& weight = world.box("Weight", {0, 1.2f, -1}, Vector3(0.2f), mass);
+        weight.setLayer(Layers::number("Grabbable"));
+        weight.get<Body>()->setUsesGravity(false);
+        weight.get<Body>()->setVelocity({0, 0, 8});
+        float fastest = 0;
+        for (int i = 0; i < 20; ++i) {
+            world.frames(1);
+            fastest = std::max(fastest, length(body.velocity()));
+        }
+        weight.destroy();
+        return fastest;
+    };
+    hurl(20); // in its first two seconds nothing counts
+    EXPECT_EQ(body.constraints(), Freeze::All);
+    world.run(2);
+    hurl(4); // 16
+    EXPECT_EQ(body.constraints(), Freeze::All);
+    hurl(20); // 80
+    EXPECT_EQ(body.constraints(), Freeze::None);
+    EXPECT_TRUE(control.flying);
+    EXPECT_NEAR(control.lastHitForce, 2, 1e-3f);
+    world.run(5);
+    EXPECT_TRUE(fall.fallen);
+    EXPECT_TRUE(body.isKinematic());
+    control.setEnabled(false);
+    patient.setPose({0, -0.3f, 0}, noRotation); // its foot is below the ground
+    control.setEnabled(true);
+    EXPECT_FALSE(fall.fallen);
+    EXPECT_FALSE(body.isKinematic());
+    EXPECT_EQ(body.constraints(), Freeze::All);
+    EXPECT_NEAR(control.footTransform->position().y, 0.487f, 1e-3f);
+}
+
+TEST_F(Living, AStateSetsParametersOnceOnItsWay) {
+    SceneObject& figure = at("Figure", {});
+    auto& animator = figure.add<Animator>();
+    animator.controller = looping(R"({"name": "n", "kind": "Float"}, {"name": "n", "kind": "Int"}, {"name": "half", "kind": "Bool"}, {"name": "left", "kind": "Bool"})",
+        R"({"type": "AnimationStateBehaviour", "onEnterEvents": [{"paramName": "n", "paramIntValue": 3, "paramFloatValue": 5}, {"paramName": "nobody"}],
+            "onUpdateEvents": [{"paramName": "half", "paramBoolValue": true, "time": 0.5}], "onExitEvents": [{"paramName": "left", "paramBoolValue": true}]},
+           {"type": "SitDownStateBehaviour", "finalForward": [1, 0, 0]})");
+    world.run(0.4);
+    EXPECT_EQ(animator.getInteger("n"), 3);
+    EXPECT_EQ(animator.getFloat("n"), 0);
+    EXPECT_FALSE(animator.getBool("half"));
+    world.run(0.2);
+    EXPECT_TRUE(animator.getBool("half"));
+    animator.setBool("half", false);
+    world.run(2);
+    EXPECT_FALSE(animator.getBool("half")); // though the state has come past its middle twice
+    animator.play("Stand");
+    world.frames(2);
+    EXPECT_TRUE(animator.getBool("left"));
+    EXPECT_NEAR(figure.forward().x, 1, 1e-4f);
+}
+
+TEST_F(Living, AnAnimatorThatIsSteppedKeepsItsPace) {
+    SceneObject& figure = at("Figure", {});
+    at("Arm", {}, &figure);
+    auto& animator = figure.add<Animator>();
+    animator.controller = looping("", "");
+    auto& control = figure.add<ManualAnimatorController>();
+    world.frames(1);
+    float before = animator.currentState().normalizedTime, last = before;
+    int steps = 0;
+    for (int i = 0; i < 300; ++i) {
+        world.frame(0.01f);
+        steps += std::exchange(last, animator.currentState().normalizedTime) != last;
+    }
+    EXPECT_NEAR(last - before, 3, 0.05f);
+    EXPECT_NEAR(steps, 100, 1);
+
+    control.pauseDuration = control.playDuration = 0.5f;
+    control.SetPerformanceTimer(true);
+    before = last;
+    for (int i = 0; i < 200; ++i) world.frame(0.01f);
+    EXPECT_NEAR(animator.currentState().normalizedTime - before, 1, 0.1f); // half of the time it rests
+    SceneObject::destroy(control);
+    world.frames(1);
+    EXPECT_EQ(animator.speed, 1);
+    EXPECT_EQ(animator.updateMode, Animator::UpdateMode::Normal);
+}
+
+TEST_F(Living, AFrozenPatientHopsAlongItsPath) {
+    SceneObject& patient = at("Patient", {});
+    auto& path = at("Path", {}).add<SplineContainer>();
+    path.spline.knots = {{{0, 0, 0}}, {{2.3f, 0, 0}}};
+    path.spline.data["DestinationDirection"].defaultValue = {0, 0, -1, 0};
+    auto& board = patient.add<Blackboard>();
+    board.add("path", VariableKind::Spline);
+    board.set("path", &path);
+    board.add("progress", VariableKind::Float);
+    auto& owner = patient.add<GraphOwner>();
+    owner.repeats = owner.startsByItself = false;
+    owner.graph = BehaviourGraph::parse(R"({"type": "IceShellFall", "splineContainer": {"variable": "path"}, "moveSpeed": 1,
+        "taskProgressOutput": {"variable": "progress"}})", "fall");
+    bool success = false;
+    owner.onStopped.add([&](bool well) { success = well; });
+    owner.startGraph();
+    world.run(0.4); // a quarter turn takes 0.5 s
+    EXPECT_EQ(patient.position().x, 0);
+    int hops = 0;
+    float progress = 0;
+    bool wasUp = false;
+    auto watch = [&](float seconds) {
+        for (int i = 0; i < int(seconds * 72); ++i) {
+            world.frames(1);
+            bool isUp = patient.position().y > 0.1f;
+            hops += std::exchange(wasUp, isUp) && !isUp;
+            float now = board.get<float>("progress");
+            EXPECT_GE(now, progress);
+            progress = now;
+        }
+    };
+    watch(1.2f);
+    owner.pause();
+    Vector3 here = patient.position();
+    watch(1);
+    EXPECT_EQ(patient.position(), here);
+    owner.resume();
+    watch(3);
+    EXPECT_EQ(hops, 4);
+    EXPECT_EQ(progress, 1);
+    EXPECT_NEAR(patient.position().x, 2.3f, 1e-4f);
+    EXPECT_NEAR(patient.forward().z, -1, 1e-3f);
+    EXPECT_TRUE(success);
+
+    for (auto* fields : {R"({"type": "IceShellFall"})", R"({"type": "IceShellFall", "splineContainer": {"variable": "path"}, "moveSpeed": 0})"}) {
+        owner.graph = BehaviourGraph::parse(fields, "fault");
+        owner.startGraph();
+        world.frames(3);
+        EXPECT_FALSE(success || owner.isRunning()) << fields;
+    }
+}
+
+TEST_F(Living, ARobotFollowsThePlayerAroundAWall) {
+    SceneObject& player = at("PlayerController", {}, &at("MaleContrller", {}));
+    at("FollowPoint", {0, 1, 0}, &player);
+    SceneObject& wall = world.box("Wall", {0.75f, 1, 1.5f}, {1, 3, 0.2f});
+    wall.setLayer(11);
+    SceneObject& robot = at("Robot", {1, 1, 3});
+    robot.add<Body>().setUsesGravity(false);
+    auto& form = robot.add<CapsuleCollider>();
+    form.setRadius(0.1f);
+    form.setHeight(0.3f);
+    auto& control = robot.add<FollowController>();
+    control.mask = 1 << 11;
+    control.moveSpeed = 1;
+    bool entered = false;
+    for (int i = 0; i < 72 * 12; ++i) {
+        world.frames(1);
+        Vector3 gap = abs(robot.position() - wall.position()) - Vector3(0.5f, 1.5f, 0.1f);
+        entered |= std::hypot(std::max(gap.x, 0.0f), std::max(gap.z, 0.0f)) < 0.09f;
+    }
+    EXPECT_FALSE(entered);
+    EXPECT_FALSE(control.following);
+    EXPECT_LT(control.curDistance, 0.51f);
+    player.setRotation(euler(0, 180, 0)); // it comes round to the player's front
+    world.run(8);
+    EXPECT_FALSE(control.following);
+    EXPECT_LT(robot.position().z, 0);
+
+    auto& handle = robot.add<RobotFollowEvent>();
+    handle.Robot = robot;
+    world.frames(2);
+    handle.OnGrab(nullptr);
+    robot.setPosition({0, 1, 4});
+    world.run(1);
+    EXPECT_EQ(robot.position().z, 4); // it stays in the hand
+    handle.OnRelease();
+    world.run(0.5);
+    EXPECT_NEAR(control.moveSpeed, 3, 1e-6f);
+    EXPECT_LT(robot.position().z, 3.5f);
+}
+
+TEST_F(Living, ATongueComesOutAsFarAsItGoes) {
+    SceneObject& patient = at("Patient", {});
+    SceneObject* jaw = &patient;
+    for (auto* name : {"RagdollRoot", "Bip001 Pelvis", "Bip001 Spine1", "Bip001 Head", "xiaba02"}) jaw = &at(name, {}, jaw);
+    jaw->setPosition({0, 1, 0});
+    jaw->add<Body>().setKinematic(true);
+    jaw->add<Grabbable>();
+    Grabbable& tongue = world.item("shetou", {0, 1, 0}, {0.03f, 0.01f, 0.06f}, 0.1f);
+    tongue.object().get<Body>()->setKinematic(true);
+    tongue.object().setParent(jaw);
+    auto& control = patient.add<TongueController>();
+    control.shetouGrabbable = tongue;
+    control.minX = control.minY = -0.1f;
+    control.maxX = control.maxY = 0.1f;
+    TestHand right{world, ControllerHand::Right, {0, 1, 0}, true};
+    SceneObject& target = at("Target", {}, &right.target);
+    right.hand->AttachTo = target;
+    world.frames(3);
+    right.grab();
+    ASSERT_TRUE(control.isGrabbed);
+    right.moveTo({0.05f, 1.15f, -0.1f}, 0.5);
+    world.frames(2);
+    EXPECT_TRUE(control.isConstraintActive);
+    EXPECT_LT(distance(target.position(), {0.05f, 1.1f, -0.1f}), 1e-3f);
+    right.moveTo({0.05f, 1.05f, -0.1f}, 0.3);
+    EXPECT_FALSE(control.isConstraintActive);
+    EXPECT_LT(length(target.localPosition()), 1e-5f); // with the player's hand again
+    right.moveTo({0, 1.3f, 0}, 0.3);
+    right.release();
+    EXPECT_FALSE(control.isGrabbed);
+    EXPECT_LT(length(target.localPosition()), 1e-5f);
+    world.run(0.6);
+    EXPECT_TRUE(control.isCanGrab);
+    EXPECT_LT(length(tongue.object().localPosition()), 1e-3f);
+
+    right.moveTo({0, 1, 0}, 0.3);
+    right.grab();
+    ASSERT_TRUE(control.isGrabbed);
+    right.moveTo({0, 1.3f, 0}, 0.3);
+    ASSERT_TRUE(control.isConstraintActive);
+    patient.destroy(); // the hand is free all the same
+    right.squeeze(0);
+    world.run(0.5);
+    EXPECT_LT(length(target.localPosition()), 1e-5f);
+    EXPECT_LT(distance(right.hand->object().position(), target.position()), 0.05f);
+}
+
+TEST_F(Living, AFaceBeforeACameraIsShown) {
+    SceneObject& figure = at("Figure", {});
+    SceneObject& head = at("def:head", {}, &figure);
+    std::vector<SkinnedMeshRenderer*> meshes;
+    for (int count : {136, 40}) { // the second one lacks most shapes
+        auto mesh = make<Mesh>();
+        mesh->blendShapes.resize(size_t(count));
+        meshes.push_back(&at("Skin", {}, &figure).add<SkinnedMeshRenderer>());
+        meshes.back()->sharedMesh = mesh;
+    }
+    TcpListener camera(0, "127.0.0.1");
+    auto& client = figure.add<FaceCaptureClient>();
+    client.port = camera.port();
+    world.frames(1);
+    ASSERT_TRUE(camera.waitToReceive(5));
+    auto line = camera.accept();
+    ASSERT_TRUE(line);
+    std::string text = "no frame\n"
+        R"({"animationValues": {"jaw_open": 0.8, "mouth_phoneme_mbp": 0.5, "eyes_leftEye_blink": 0.2, "eyes_rightEye_blink": 0.5, )"
+        R"("mouth_leftMouth_smile": 1, "brows_leftBrow_up": 0.4, "mouth_left": 0.6, "mouth_phoneme_oo": 1}, "headRot": [0, 0, 0]})" "\n";
+    line->send(ByteView(reinterpret_cast<const uint8_t*>(text.data()), text.size()));
+    for (int i = 0; i < 500 && meshes[0]->blendShapeWeight(64) == 0; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        world.frames(1);
+    }
+    struct {
+        int index;
+        float weight;
+    } cases[] = {{64, 67.5f}, {20, 0}, {22, 50}, {5, 40}, {102, 57.6f}, {106, 12.8f}, {114, 100}, {32, 35}};
+    for (auto [index, weight] : cases) EXPECT_NEAR(meshes[0]->blendShapeWeight(index), weight, 0.01f) << index;
+    EXPECT_NEAR(meshes[1]->blendShapeWeight(32), 35, 0.01f);
+    EXPECT_LT(angle(head.localRotation(), euler(11.68f, 180, 0)), 0.1f);
+}
