@@ -109,6 +109,15 @@ bool Joint::State::isRigid() const {
     return locked(c->xMotion) && locked(c->yMotion) && locked(c->zMotion);
 }
 
+bool Joint::State::isDriven() const {
+    if (auto* hinge = dynamic_cast<HingeJoint*>(&joint)) return hinge->useSpring || hinge->useMotor;
+    auto* c = dynamic_cast<ConfigurableJoint*>(&joint);
+    if (!c) return dynamic_cast<SpringJoint*>(&joint);
+    for (const JointDrive* drive : {&c->xDrive, &c->yDrive, &c->zDrive, &c->angularXDrive, &c->angularYZDrive, &c->slerpDrive})
+        if (drive->spring > 0) return true;
+    return c->targetVelocity != Vector3(0) || c->targetAngularVelocity != Vector3(0);
+}
+
 void Joint::State::list() {
     unlist();
     BodyState* bodies[] = {own(), other()};

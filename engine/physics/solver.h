@@ -70,6 +70,7 @@ struct Joint::State {
     BodyState* own() const;
     BodyState* other() const;   // none for the world, and while there is no such body
     bool isRigid() const;       // its anchors cannot part
+    bool isDriven() const;      // by a spring or a motor, which may be slow
     bool isLoose() const;       // its other body is gone or switched off
     void list();                // with its bodies
     void unlist();

@@ -466,28 +466,36 @@ static bool isApart(Joint::State& state) {
     return distance(placeOf(*own, state.joint.anchor()), there) > 0.05f;
 }
 
+// Limbs that nothing drives, on something that bears them, tremble like a heap. What hangs from the world swings or creeps.
+static bool liesLimp(const Island& island) {
+    auto isLimp = [](Joint::State* joint) { return joint->other() && !joint->isDriven(); };
+    auto bears = [](Handed* one) { return !takesPart(one->a->body) || !takesPart(one->b->body); };
+    return !island.joints.empty() && std::all_of(island.joints.begin(), island.joints.end(), isLimp) &&
+           std::any_of(island.contacts.begin(), island.contacts.end(), bears);
+}
+
 void Physics::Inside::rest(float length) {
     for (BodyState* body : stirring) body->rigid.setUserIndex(0);
     for (Handed& one : handed)
         for (ColliderState* c : {one.a, one.b})
             if (c->body) c->body->rigid.setUserIndex(1); // it lies on something
 
-    auto quiet = [&](BodyState& body) {
+    auto quiet = [&](BodyState& body, bool lies) {
         for (Joint::State* joint : body.joints)
             for (BodyState* other : joint->listedAt)
                 if (other && other->running && !other->isDynamic()) return false; // held
-        if (body.joints.empty() && body.rigid.getUserIndex()) return staysPut(body);
+        if (std::any_of(body.joints.begin(), body.joints.end(), [](Joint::State* joint) { return isApart(*joint); })) return false;
+        if (body.joints.empty() ? body.rigid.getUserIndex() != 0 : lies) return staysPut(body);
         constexpr float still = 0.0003f; // a spring creeps home slowly, and what floats freely never rests
-        return body.rigid.getLinearVelocity().length2() < still * still && body.rigid.getAngularVelocity().length2() < still * still &&
-               std::none_of(body.joints.begin(), body.joints.end(), [](Joint::State* joint) { return isApart(*joint); });
+        return body.rigid.getLinearVelocity().length2() < still * still && body.rigid.getAngularVelocity().length2() < still * still;
     };
     constexpr float patience = 0.5f, longPatience = 1.5f; // seconds
     for (size_t i = 0; i < islandCount; ++i) {
         Island& island = islands[i];
-        bool isQuiet = true;
+        bool isQuiet = true, lies = liesLimp(island);
         for (BodyState* body : island.bodies) {
-            body->quietFor = quiet(*body) ? body->quietFor + length : 0;
-            isQuiet &= body->quietFor >= patience;
+            body->quietFor = quiet(*body, lies) ? body->quietFor + length : 0;
+            isQuiet &= body->quietFor >= (lies && !body->joints.empty() ? longPatience : patience); // what swings turns back sooner
         }
         // In a large heap somebody always stirs: who lies far enough from him sleeps, until he comes nearer.
         for (Handed* one : island.contacts) {

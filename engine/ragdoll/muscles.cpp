@@ -80,8 +80,8 @@ void RagdollController::drive(Muscle& muscle, float step) {
     Muscle* above = muscle.parent >= 0 ? muscles[size_t(muscle.parent)].get() : nullptr;
     if (muscle.joint && above && above->isThere()) {
         Quaternion turn = inverse(above->aim.rotation) * muscle.aim.rotation;
-        // The joint counts from the turn that it began with, in its own axes.
-        muscle.joint->targetRotation = muscle.joint->inFrame(turn * inverse(muscle.rest.rotation));
+        // The joint counts from the turn that it began with, in its own axes. A limp one has no aim: a new one would wake it.
+        if (strength > 0) muscle.joint->targetRotation = muscle.joint->inFrame(turn * inverse(muscle.rest.rotation));
         muscle.joint->slerpDrive = {muscleSpring * std::max(muscle.muscleWeight, 0.0f) * strength, muscleDamper * std::max(muscle.muscleDamper, 0.0f), muscle.maxForce};
     }
     if (muscle.accumulatedForce != Vector3(0)) muscle.body->addForce(std::exchange(muscle.accumulatedForce, Vector3(0)));

@@ -305,3 +305,36 @@ TEST(Joints, ComeTogetherWithoutHasteWhenOneIsPutElsewhere) {
         EXPECT_LT(distance(one.position(), other.position()), 0.6f) << c.name;
     }
 }
+
+TEST(Joints, RestOnTheGroundButNotWhileTheySwingOrCreep) {
+    PhysicsWorld world;
+    world.floor();
+    auto hang = [](SceneObject& object, Vector3 anchor, SceneObject* on = nullptr) -> HingeJoint& {
+        auto& hinge = object.add<HingeJoint>();
+        if (on) hinge.setConnectedBody(&bodyOf(*on));
+        hinge.setAnchor(anchor);
+        hinge.setAxis(forward);
+        return hinge;
+    };
+    // Two links that fell, a pendulum of four metres at its turning point, one on a stand, and a lever with a weak spring.
+    SceneObject &link = world.box({0.2f, 0.05f, 0.05f}, {-3, 0.1f, 0}), &next = world.box({0.2f, 0.05f, 0.05f}, {-2.8f, 0.1f, 0});
+    hang(next, {-0.1f, 0, 0}, &link);
+    SceneObject& pendulum = world.ball(0.1f, {0.1f, 2, 0});
+    hang(pendulum, {-0.1f, 4, 0});
+    SceneObject &stand = world.box({0.5f, 0.2f, 0.5f}, {3, 0.1f, 0}, 20), &swing = world.ball(0.05f, {3.1f, 1, 1});
+    hang(swing, {-0.1f, 0.9f, 0}, &stand);
+    SceneObject &base = world.box({0.5f, 0.2f, 0.5f}, {6, 0.1f, 0}, 20), &lever = world.box({0.4f, 0.05f, 0.05f}, {6, 1, 0}, 0.1f);
+    auto& weak = hang(lever, Vector3(0), &base);
+    weak.useSpring = true;
+    weak.spring = 0.02f;
+    weak.damper = 0.4f; // takes more than a minute
+    weak.targetAngle = 20;
+    for (int i = 0; i < 500; ++i) {
+        world.frames(1);
+        EXPECT_FALSE(bodyOf(pendulum).isSleeping() || bodyOf(swing).isSleeping() || bodyOf(lever).isSleeping()) << i;
+        if (HasFailure()) break;
+    }
+    EXPECT_TRUE(bodyOf(link).isSleeping() && bodyOf(next).isSleeping());
+    world.run(90);
+    EXPECT_NEAR(weak.angle(), 20, 0.5f);
+}

@@ -57,6 +57,8 @@ TEST_P(PatientAt, FallsThreeMetresAndLiesStill) {
     expectWhole(scene, "lying");
     EXPECT_LT(scene.fastest(), 0.1f);
     for (auto& muscle : scene.body.muscles) EXPECT_GT(muscle->body->worldCenterOfMass().y, 0) << muscle->name;
+    scene.world.run(10);
+    for (auto& muscle : scene.body.muscles) EXPECT_TRUE(muscle->body->isSleeping()) << muscle->name; // and costs nothing
     scene.body.state = RagdollController::State::Alive;
     scene.world.run(4);
 }
