@@ -52,12 +52,13 @@ function clinic:call_patient()
     local bridge = self.patient:GetComponentInChildren("ExtensionsBehaviourTree")
     bridge.IsPatient = true
     bridge:SetLuaObject(self)
-    self.patient:GetComponentInChildren("PatientRagdoll").OnHitEvent:add(function(force, point, is_dead, counts)
+    self.body = self.patient:GetComponentInChildren("PatientRagdoll")
+    self.body.OnHitEvent:add(function(force, point, is_dead, counts)
         if counts then self.oxygen = math.max(FRIGHT, self.oxygen - 8) end
     end)
-    local moves = self.patient:GetComponentInChildren("engine.Animator")
-    moves:SetBool("sits", true)
-    moves:Play("Sit")
+    self.moves = self.patient:GetComponentInChildren("engine.Animator")
+    self.moves:SetBool("sits", true)
+    self.moves:Play("Sit")
     bridge:EnableNpcMoveToDoctor(true)
     bridge:StartBehaviourTree()
 
@@ -154,6 +155,7 @@ end
 
 function clinic:on_timer_tick(passed)
     if not self.patient then return end
+    if self.body.balance ~= engine.RagdollController.Balance.Standing then self.moves:SetBool("sits", false) end -- off its stool
     if not self.touched and self:is_touched() then
         self.touched = true
         self:say("patient_touched")
