@@ -51,7 +51,7 @@ TEST_P(PatientAt, FallsThreeMetresAndLiesStill) {
     scene.body.state = RagdollController::State::Dead;
     for (int i = 0; i < 250; ++i) {
         scene.world.frames(1);
-        EXPECT_LT(scene.widestGap(), i > 0 ? 0.03f : 1) << i; // at the blow itself
+        EXPECT_LT(scene.widestGap(), 0.03f) << i; // also at the blow itself
     }
     scene.world.run(4);
     expectWhole(scene, "lying");
