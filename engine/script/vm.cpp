@@ -6,6 +6,18 @@
 
 namespace engine {
 
+// What finalizers are handed while their machine closes is finalized by nobody: it is let go afterwards.
+struct Late {
+    Life* life;
+    Object* target;
+    bool kept, refers;
+    void letGo() const {
+        if (kept && life->keepers.fetch_sub(1, std::memory_order_acq_rel) == 1) delete target;
+        if (refers) life->forget();
+    }
+};
+static thread_local std::vector<Late>* lateOnes = nullptr; // while one closes
+
 // --- what C++ holds of a script
 
 template <class Base> class Held : public Base {
@@ -194,6 +206,7 @@ void Binding::push(lua_State* L, const Value& value) {
     if (value.kind() == Value::Kind::Place) {
         auto* box = static_cast<PlaceBox*>(lua_newuserdatauv(L, sizeof(PlaceBox), 0));
         new (box) PlaceBox{{Box::mark, Box::Kind::Place}, Keep<Place>(value.place())};
+        if (lateOnes) lateOnes->push_back({object->life(), object, true, false});
         luaL_setmetatable(L, "place");
         return;
     }
@@ -207,6 +220,7 @@ void Binding::push(lua_State* L, const Value& value) {
     new (box) ObjectBox{{Box::mark, Box::Kind::Object}, object->life(), object, &type, kept};
     box->life->refer();
     if (kept) box->life->keepers.fetch_add(1, std::memory_order_relaxed);
+    if (lateOnes) lateOnes->push_back({object->life(), object, kept, true});
     pushObjectMetatable(L, type);
     lua_setmetatable(L, -2);
     if (value.kind() == Value::Kind::Function) lua_pushcclosure(L, guard<callNative>, 1); // a function like any other
@@ -376,7 +390,11 @@ void Vm::close() {
     forget();
     {
         Running last(state, longestCall); // its finalizers are the scripts'
+        std::vector<Late> late;
+        auto* outer = std::exchange(lateOnes, &late);
         lua_close(state);
+        lateOnes = outer;
+        for (auto& one : late) one.letGo();
     }
     forget(); // what those have handed us
     state = running = nullptr;
