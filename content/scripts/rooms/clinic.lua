@@ -1,5 +1,6 @@
 -- The clinic: one patient who is short of breath. A hand to hold calms; a blow frightens. The oximeter shows it.
 local ads = require "gameplay.ads"
+local mirror = require "gameplay.mirror"
 local clinic = {}
 
 local REST, CALM, FRIGHT = 88, 98, 75 -- blood oxygen in percent: alone, with a hand to hold, and at the worst after blows
@@ -20,10 +21,12 @@ function clinic:enter()
     self:call_patient()
     self:prepare_oximeter()
     self:fill_board()
+    self:hang_mirror()
     AudioManager.Instance:Play("event:/gameplay/room", nil, AudioManager.PlayMode.Single)
 end
 
 function clinic:leave()
+    self.mirror:take_down()
     for _, stop in ipairs(self.watched) do stop() end
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
     AudioManager.Instance:Stop("event:/gameplay/room")
@@ -39,6 +42,14 @@ function clinic:open_view()
     app.timers:after(0.4, function() view:DoFadeOut() end)
     app.timers:after(1.2, function() view.FadeColor = usual end)
 end
+
+function clinic:hang_mirror()
+    self.mirror = mirror.hang(engine.Vector3(-0.75, 1.05, -3))
+    local room = self.mirror:show_room("models/clinic.glb", { "wall_near", "door_frame" })
+    room:Find("stool").localPosition = engine.Find("stool").position
+    self.mirror:show_figure("models/patient.glb", self.patient:Find("b_00001_1"))
+end
+function clinic:late_update() self.mirror:late_update() end
 
 -- The patient sits down on the stool, before the player.
 function clinic:call_patient()
