@@ -43,7 +43,7 @@ void Arrow::ShootArrow(const Vector3& shotForce) {
         rb->setUsesGravity(true);
         rb->setCollisionMode(CollisionMode::Continuous);
         rb->setConstraints(Freeze::None);
-        rb->addForce(shotForce, ForceMode::VelocityChange);
+        rb->setVelocity(rb->velocity() + shotForce);
     }
     before = object().pose();
     flight = shotForce;
@@ -72,28 +72,29 @@ void Arrow::onStep() {
         rb->setConstraints(Freeze::None);
         rb->setKinematic(false);
     }
-    if (Flying && ShaftCollider && !ShaftCollider->isEnabled()) lookAhead();
-    if (!isHeld) aimAlongFlight();
     flight = rb->velocity();
+    if (!isHeld && Flying && ZVel > slowest && !isZero(flight)) rb->turnTo(lookRotation(flight));
     before = rb->simulatedPose();
     ZVel = (inverse(before.rotation) * flight).z;
-    if (Flying) flightTime += world().clock.step;
+    if (!Flying) return;
+    flightTime += world().clock.step;
+    if (!isHeld) lookAhead();
 }
-void Arrow::aimAlongFlight() {
-    Vector3 velocity = rb->velocity();
-    if (Flying && ZVel > slowest && !isZero(velocity)) rb->turnTo(lookRotation(velocity));
-}
-// Until its collider is on again it would fly through whatever stands close by.
+// In one step it flies further than most things are thick: where its tip will meet something, it sticks.
 void Arrow::lookAhead() {
-    Pose now = rb->simulatedPose();
-    Vector3 tip = before.position + before.rotation * Vector3(0, 0, reach()), way = now.position - before.position;
-    if (isZero(way)) return;
-    Hit hits[16];
-    size_t count = physics().rayAll(tip, way, hits, length(way), defaultLayers, Triggers::Ignore);
-    Hit nearest;
-    for (const Hit& hit : std::span(hits, count))
-        if (!isOfShooter(*hit.object()) && !hit.object()->isBelow(object()) && (!nearest || hit.distance < nearest.distance)) nearest = hit;
-    if (nearest) strike(*nearest.collider, nearest.point, nearest.normal);
+    float way = length(flight) * world().clock.step;
+    if (ZVel <= slowest) return;
+    constexpr float back = 0.1f; // metres: it may have grazed something already
+    Vector3 tip = before.position + before.rotation * Vector3(0, 0, reach()), ahead = normalized(flight);
+    Hit hits[16], nearest;
+    size_t count = physics().rayAll(tip - ahead * back, ahead, hits, way + back, defaultLayers, Triggers::Ignore);
+    for (const Hit& hit : std::span(hits, count)) {
+        if (nearest && nearest.distance < hit.distance) continue;
+        if (!hit.object()->isBelow(object()) && !(flightTime < 1 && isOfShooter(*hit.object()))) nearest = hit;
+    }
+    if (!nearest) return;
+    if (Body* struck = nearest.body()) struck->addForceAt(flight * rb->mass(), nearest.point, ForceMode::Impulse);
+    strike(*nearest.collider, nearest.point, nearest.normal);
 }
 float Arrow::reach() const { // from its origin to its tip
     if (auto* box = ShaftCollider ? dynamic_cast<BoxCollider*>(ShaftCollider.get()) : nullptr)
@@ -123,15 +124,9 @@ void Arrow::onContactBegin(const Contact& contact) {
         if (ShaftCollider) ShaftCollider->ignore(*contact.collider);
         return;
     }
-    // It is well inside by now, or has been thrown back: what counts is where its tip met the surface.
-    Vector3 tip = before.position + before.rotation * Vector3(0, 0, reach()), ahead = normalized(flight);
-    Vector3 point = contact.points.empty() ? tip : contact.points[0].position;
-    Vector3 normal = contact.points.empty() ? -ahead : contact.points[0].normal;
-    Hit hits[16];
-    size_t count = physics().rayAll(tip - ahead * 0.1f, ahead, hits, 0.2f + length(flight) * world().clock.step, allLayers, Triggers::Ignore);
-    for (const Hit& hit : std::span(hits, count))
-        if (hit.collider == contact.collider) point = hit.point, normal = hit.normal;
-    strike(*contact.collider, point, normal);
+    Vector3 tip = before.position + before.rotation * Vector3(0, 0, reach());
+    if (contact.points.empty()) return strike(*contact.collider, tip, -normalized(flight));
+    strike(*contact.collider, contact.points[0].position, contact.points[0].normal);
 }
 
 void Arrow::strike(Collider& hit, const Vector3& point, const Vector3& normal) {

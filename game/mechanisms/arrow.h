@@ -30,7 +30,6 @@ public:
 
 private:
     void takeParts();
-    void aimAlongFlight();
     void lookAhead();
     float reach() const;
     bool isOfShooter(const engine::SceneObject& thing) const;

@@ -3,6 +3,7 @@
 #include "engine/content/content.h"
 #include "engine/scene/template.h"
 #include "game/grab/grabber.h"
+#include "game/grab/hand_body.h"
 #include "game/mechanisms/arrow.h"
 #include "game/mechanisms/sound_slice.h"
 
@@ -190,11 +191,16 @@ void Bow::checkBowHaptics() {
 
 // --- who is at the string
 
+// Else the fingers at the string push the bow away.
+static void passThrough(Grabber* hand, const Bow& bow, bool passes) {
+    if (hand && hand->handPhysics && bow.grab) hand->handPhysics->IgnoreGrabbableCollisions(bow.grab, passes);
+}
 void ArrowGrabArea::onStart() { theBow = object().parent() ? object().parent()->get<Bow>() : nullptr; }
 void ArrowGrabArea::onTriggerEnter(Collider& collider) {
     auto* hand = collider.object().get<Grabber>();
     if (!theBow || !hand || (hand->HeldGrabbable && hand->HeldGrabbable == theBow->grab)) return;
     theBow->ClosestGrabber = hand;
+    passThrough(hand, *theBow, true);
     if (!hand->HoldingItem()) {
         theBow->CanGrabArrow = true;
     } else if (auto* arrow = hand->HeldGrabbable->object().get<Arrow>(); arrow && !theBow->GrabbedArrow) {
@@ -204,6 +210,7 @@ void ArrowGrabArea::onTriggerEnter(Collider& collider) {
 void ArrowGrabArea::onTriggerExit(Collider& collider) {
     auto* hand = collider.object().get<Grabber>();
     if (!theBow || !hand || theBow->ClosestGrabber != hand) return;
+    if (hand->HeldGrabbable != theBow->grab) passThrough(hand, *theBow, false);
     theBow->ClosestGrabber = nullptr;
     theBow->CanGrabArrow = false;
 }
@@ -241,6 +248,8 @@ DESCRIBE(Hestan::Bow, Hestan::GrabbableEvents) {
     field<&Self::IgnoreXPosition>("IgnoreXPosition");
     field<&Self::IgnoreYPosition>("IgnoreYPosition");
     field<&Self::AllowNegativeZ>("AllowNegativeZ");
+    field<&Self::CanGrabArrow>("CanGrabArrow").isStored = false;
+    field<&Self::ClosestGrabber>("ClosestGrabber").isStored = false;
     field<&Self::GrabbedArrow>("GrabbedArrow").isStored = false;
     field<&Self::MaxStringDistance>("MaxStringDistance");
     field<&Self::StringDistance>("StringDistance").isStored = false;

@@ -25,7 +25,10 @@ struct Workshop : testing::Test {
         world.run(0.1, frame);
         return made;
     }
-    void take(Grabbable& item, TestHand& by) { by.grabber->GrabGrabbable(&item, false, nullptr); }
+    void take(Grabbable& item, TestHand& by) {
+        by.squeeze(1);
+        by.grabber->GrabGrabbable(&item, false, nullptr);
+    }
     void run(double seconds) { world.run(seconds, frame); }
 
     PlayWorld world;
@@ -102,6 +105,7 @@ TEST_F(Workshop, ALeverSwitchesOnceNearEachEndHoweverItStands) {
         item.BreakDistance = 0;
         hand.target.setPosition(place(0));
         take(item, hand);
+        run(0.05);
         for (float degrees : {60.0f, -60.0f, 60.0f, 0.0f}) {
             float from = degrees < 0 ? 60 : -60;
             for (int i = 0; i <= 30; ++i) {
@@ -123,7 +127,7 @@ TEST_F(Workshop, ALeverSwitchesOnceNearEachEndHoweverItStands) {
         hand.target.setPosition(place(-30));
         run(0.2);
         EXPECT_LT(deltaAngle(0, object.localEulerAngles().x), -30 + 0.05f * 60 + 1) << turned;
-        hand.grabber->TryRelease();
+        hand.release();
         base.destroy();
         run(0.1);
     }
@@ -148,7 +152,7 @@ TEST_F(Workshop, AJoystickLeansToTheHandAndComesBack) {
     hand.target.setPosition(object.parent()->toWorld({0, -0.2f, 0.1f}));
     run(0.5);
     EXPECT_GT(std::abs(stick.LeverVector.y), 0.9f);
-    hand.grabber->TryRelease();
+    hand.release();
     run(1);
     EXPECT_NEAR(length(stick.LeverVector), 0, 0.05f);
 }
@@ -197,10 +201,10 @@ TEST_F(Workshop, AWheelAddsUpTurnsAndDoesNotJumpForASecondHand) {
         world.frame(frame);
     }
     EXPECT_NEAR(wheel.Angle(), before - 30, 0.5f);
-    hand.grabber->TryRelease();
+    hand.release();
     run(0.1);
     EXPECT_NEAR(wheel.Angle(), before - 30, 0.5f) << "the other one holds it still";
-    other.grabber->TryRelease();
+    other.release();
     run(3);
     EXPECT_EQ(wheel.Angle(), 0);
     wheel.MinAngle = wheel.MaxAngle = 0;
@@ -278,7 +282,7 @@ TEST_F(Workshop, ATrolleyRunsAtItsSpeedWhateverTheFrameRate) {
         world.input->RightTrigger = 0;
         world.run(0.5, 1 / rate);
         EXPECT_NEAR(trolley.position().z - begin, 2.5f, 0.1f) << rate;
-        hand.grabber->HeldGrabbable->DropItem(hand.grabber);
+        hand.release();
         line.destroy();
     }
 }
@@ -288,7 +292,7 @@ TEST_F(Workshop, AMarkerLeavesJoinedPiecesOfOneWidth) {
     board.setLayer(Layers::number("Surface"));
     SceneObject& pen = put("marker", {0, 1, 4});
     auto& marker = *pen.get<Marker>();
-    pen.get<Body>()->setKinematic(true);
+    pen.get<Body>()->setUsesGravity(false);
     pen.get<Grabbable>()->GrabPhysics = GrabPhysics::None;
     SceneObject& tip = *pen.descendant("marker_tip");
     auto touch = [&](float x, float depth) { // the tip points at the board
