@@ -184,7 +184,6 @@ function clinic:fill_board()
     self.board:AddIllness(BREATHLESS, "Low oxygen 血氧过低", "ui/illness_breath.sprite")
     self.board:UpdateIllness(BREATHLESS, IllnessState.New, CURE, 5)
     DataManager.GetMainPlayerInfoAsync(function(player)
-        if not engine.IsAlive(self.coin_label) then return end -- the player has left meanwhile
         self.player = player
         self:show_coins()
         if self.owed then self:earn(self.owed, 0) end

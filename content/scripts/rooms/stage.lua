@@ -19,8 +19,6 @@ function stage:enter()
     piece("Edge", room, V(5, 0.05, 0.04), V(0, 0.38, 2.29), C(1, 0.8, 0.4, 1), true)
     piece("Back", room, V(9, 5, 0.1), V(0, 2.5, 5.2), C(0.22, 0.16, 0.3, 1))
     self:hang_screen(room)
-    AudioManager.Instance:LoadBanksync("bank:/stage")
-
     self.lights = {}
     for _, name in ipairs({ "Spot1", "Spot2", "Wash" }) do
         self.lights[#self.lights + 1] = engine.Find(name):GetComponent("engine.Light")
@@ -33,8 +31,11 @@ function stage:enter()
     self.leaver = app.observer:add_listener(3002, function() app:enter("scenes/clinic") end)
     self.music = engine.FindComponent(engine.MusicPlayer)
     self.music.OnEvent:add(function(event) self:cue(event) end)
-    self.music:Play()
-    engine.Find("b0001_1"):GetComponent("engine.Animator"):Play("Dance")
+    AudioManager.Instance:LoadBank("bank:/stage", function()
+        if not engine.IsAlive(self.music) then return end -- the player has left meanwhile
+        self.music:Play()
+        engine.Find("b0001_1"):GetComponent("engine.Animator"):Play("Dance")
+    end)
 end
 
 -- Above the stage hangs what the cameras see; the score takes turns with it.

@@ -3,6 +3,7 @@
 #include "engine/reflect/json.h"
 #include "engine/content/content.h"
 #include "engine/graphics/camera.h"
+#include "engine/script/vm.h"
 #include "game/scripts/game_utility.h"
 #include "game/ui/ui_pause_panel.h"
 #include "tests/support/test_world.h"
@@ -61,6 +62,30 @@ TEST_F(Ads, StartWithConsentAheadOfTheUnitsForAndroid) {
     EXPECT_EQ(service.asked, Strings{"no consent"});
     ads.SetAgeRestrictedUser(false);
     EXPECT_EQ(service.asked, (Strings{"no consent", "may sell", "consent"}));
+}
+
+TEST_F(Ads, ConsentIsKnownBeforeTheMostEagerListenerAsks) {
+    auto& ads = facade({{"_hasUserConsent", false}});
+    ads.OnProviderInitialized.add([&](bool) { ads.ShowRewarded("coins"); });
+    ads.Initialize();
+    world.run(1);
+    EXPECT_EQ(service.asked, (Strings{"start", "no consent", "may sell", "no consent", "load Rewarded coins"}));
+}
+
+// Nobody presses a button that is off, so what has failed to load comes by itself.
+TEST_F(Ads, AUnitWithoutAnAdGetsOneLater) {
+    auto& ads = facade({{"_rewardedAdUnitIds", {"coins"}}});
+    Strings heard;
+    ads.OnRewardedAdLoadFailed.add([&](std::string) { heard.push_back("failed"); });
+    ads.OnRewardedAdLoaded.add([&](std::string) { heard.push_back("loaded"); });
+    service.fault = [](AdFormat, const std::string&) { return "no ads today"; };
+    ads.Initialize();
+    world.run(50);
+    EXPECT_EQ(heard, Strings{"failed"});
+    service.fault = nullptr;
+    world.run(100);
+    EXPECT_EQ(heard, (Strings{"failed", "loaded"}));
+    EXPECT_EQ(asked("load Rewarded coins"), 1u);
 }
 
 TEST_F(Ads, ServicesThatFailOrNeverAnswerStopNothing) {
@@ -247,6 +272,13 @@ TEST_F(Ads, TimeRunsAgainOnceNobodyHoldsIt) {
     ad.emplace(world);
     ad.reset();
     EXPECT_EQ(world.clock.scale, 1);
+
+    ad.emplace(world);
+    Vm vm;
+    vm.run("engine.Time.scale = 0.25"); // slow motion, behind the ad
+    EXPECT_EQ(world.clock.scale, 0);
+    ad.reset();
+    EXPECT_EQ(world.clock.scale, 0.25f);
 }
 
 TEST_F(Ads, AnAdFollowsItsPlayerAndEndsWithItsPanel) {
@@ -268,11 +300,13 @@ TEST_F(Ads, AnAdFollowsItsPlayerAndEndsWithItsPanel) {
     world.frames(2);
     EXPECT_NEAR(distance(panel->object().position(), eyes.position()), panel->distance, 0.01f);
 
-    world.run(5); // seen to its end
-    panel->object().destroy();
+    world.run(5); // seen to its end: it is paid, also if the player quits instead of closing it
+    EXPECT_EQ(heard, (std::vector{AdNews::Displayed, AdNews::RevenuePaid, AdNews::Rewarded}));
+    panel->object().setActive(false); // by a script that hides all panels
+    EXPECT_EQ(world.clock.scale, 1);
     world.frames(2);
     EXPECT_FALSE(service.present());
-    EXPECT_EQ(world.clock.scale, 1);
+    EXPECT_FALSE(world.first<AdPanel>());
     EXPECT_EQ(heard, (std::vector{AdNews::Displayed, AdNews::RevenuePaid, AdNews::Rewarded, AdNews::Hidden}));
 }
 
