@@ -45,7 +45,7 @@ end
 function stage:update()
     if not self.music:IsPlaying() then return end
     local late = self.music.time - self.dancer:GetCurrentState().normalizedTime * DANCE
-    self.dancer.speed = 1 + math.max(-0.3, math.min(0.3, late))
+    self.dancer.speed = 1 + math.max(-0.5, math.min(1, late))
 end
 
 -- Above the stage hangs what the cameras see; the score takes turns with it.

@@ -72,6 +72,30 @@ TEST_F(Ads, ConsentIsKnownBeforeTheMostEagerListenerAsks) {
     EXPECT_EQ(service.asked, (Strings{"start", "no consent", "may sell", "no consent", "load Rewarded coins"}));
 }
 
+// In each state an ad is asked for, consent is given, and the debugger opened.
+TEST_F(Ads, TheFacadeAsksWhatItsStateAllows) {
+    auto& ads = facade({{"_enableTestMode", true}});
+    const Strings everything{"load Interstitial A", "consent", "debugger"};
+    struct {
+        const char* name;
+        std::function<void()> enter;
+        Strings asked;
+    } states[] = {{"no provider", [] {}, {}},
+                  {"starting", [&] { ads.Initialize(); }, {"consent"}},
+                  {"ready", [&] { world.run(1); }, everything},
+                  {"detached", [&] { ads.Dispose(); }, everything},
+                  {"failed", [&] { service.startsWell = false, ads.Initialize(), world.run(1); }, {"consent"}}};
+    for (auto& state : states) {
+        state.enter();
+        service.asked.clear();
+        ads.ShowInterstitial("A");
+        ads.SetUserConsent(true);
+        ads.ShowAdDebugView();
+        EXPECT_EQ(service.asked, state.asked) << state.name;
+    }
+    EXPECT_EQ(world.logged("[AdsManager] Failed to show interstitial ad. AdsProvider is not initialized."), 3u);
+}
+
 // Nobody presses a button that is off, so what has failed to load comes by itself.
 TEST_F(Ads, AUnitWithoutAnAdGetsOneLater) {
     auto& ads = facade({{"_rewardedAdUnitIds", {"coins"}}});

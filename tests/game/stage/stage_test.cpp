@@ -238,13 +238,13 @@ TEST(Stage, PayloadsAreReadOffEventsAndPresets) {
 
     Vm vm;
     vm.run(R"(
-        local move = CameraMoveData()
+        local move = CameraPayloadEventExtensions.GetCameraMoveValue(nil)
         move.curve = engine.Curve.linear(0, 0, 1, 1)
         local copy = move:Copy()
         copy.curve:addKey(2, 5) -- a curve that both have
         copy.speed = 7
         assert(move.curve:endTime() == 2 and move.speed == 0)
-        local flash = Flash()
+        local flash = LightPayloadEventExtensions.GetLightFlashValue(nil)
         flash.lightList = { true, false }
         lit = ""
         for i, on in ipairs(flash.lightList) do if on then lit = lit .. i end end
