@@ -44,7 +44,10 @@ TEST_F(Ads, StartWithConsentAheadOfTheUnitsForAndroid) {
     auto& ads = facade({{"_interstitialAdUnitIds", {"general"}}, {"_interstitialAdUnitIdsAndroid", {"", "break", "break"}},
                         {"_rewardedAdUnitIds", {"coins"}}, {"_isAgeRestrictedUser", true}});
     Strings heard;
-    ads.OnProviderInitialized.add([&](bool) { heard.push_back("provider"); });
+    ads.OnProviderInitialized.add([&](bool) {
+        heard.push_back("provider");
+        ads.ShowRewarded("first"); // the most eager listener
+    });
     ads.OnManagerInitialized.add([&](bool succeeded) { heard.push_back(succeeded ? "manager" : "failure"); });
     ads.OnInterstitialAdLoaded.add([&](std::string unit) { heard.push_back(unit); });
     ads.OnRewardedAdLoaded.add([&](std::string unit) { heard.push_back(unit); });
@@ -54,22 +57,15 @@ TEST_F(Ads, StartWithConsentAheadOfTheUnitsForAndroid) {
     ads.Initialize();
     ads.Initialize(); // as if two scripts did
     world.run(1);
-    EXPECT_EQ(heard, (Strings{"provider", "manager", "break", "coins"}));
-    EXPECT_EQ(service.asked, (Strings{"start", "consent", "do not sell", "no consent", "load Interstitial break", "load Rewarded coins"}));
+    EXPECT_EQ(heard, (Strings{"provider", "manager", "first", "break", "coins"}));
+    EXPECT_EQ(service.asked, (Strings{"start", "consent", "do not sell", "no consent", "load Rewarded first", "load Interstitial break",
+                                      "load Rewarded coins"}));
 
     service.asked.clear();
     ads.SetUserConsent(true); // who is age-restricted consents to nothing, whatever the order
     EXPECT_EQ(service.asked, Strings{"no consent"});
     ads.SetAgeRestrictedUser(false);
     EXPECT_EQ(service.asked, (Strings{"no consent", "may sell", "consent"}));
-}
-
-TEST_F(Ads, ConsentIsKnownBeforeTheMostEagerListenerAsks) {
-    auto& ads = facade({{"_hasUserConsent", false}});
-    ads.OnProviderInitialized.add([&](bool) { ads.ShowRewarded("coins"); });
-    ads.Initialize();
-    world.run(1);
-    EXPECT_EQ(service.asked, (Strings{"start", "no consent", "may sell", "no consent", "load Rewarded coins"}));
 }
 
 // In each state an ad is asked for, consent is given, and the debugger opened.
