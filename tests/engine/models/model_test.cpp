@@ -48,7 +48,7 @@ struct ModelTest : testing::Test {
     ModelTest() {
         content().clear();
         files::write(folder / "lever.glb", lever());
-        files::write(folder / "shaders/Lit.shader", files::readText(SOURCE_FOLDER "/content/shaders/Lit.shader"));
+        std::filesystem::copy(SOURCE_FOLDER "/content/shaders", folder / "shaders", std::filesystem::copy_options::recursive); // later tests get what is read here
         content().addFolder(folder);
     }
     ~ModelTest() override {

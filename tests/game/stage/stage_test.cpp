@@ -178,7 +178,7 @@ TEST(Stage, CuesComeOnceAndOnTheBeat) {
     world.run(42, 0.05f);
     EXPECT_EQ(told.size(), 120u);
     EXPECT_TRUE(std::is_sorted(told.begin(), told.end()));
-    EXPECT_LE(latest, 0.101f);
+    EXPECT_LE(latest, 0.051f);
     EXPECT_EQ(ended, 1);
 }
 
