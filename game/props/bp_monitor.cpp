@@ -16,7 +16,7 @@ void BpMonitorController::onCreate() {
     _grabEvents = object().get<Hestan::GrabbableRelayEvents>();
     _attachNodeOffset = object().get<Hestan::AttachNodeOffset>();
     _cuffTransform = GameUtility::RecursiveSearchChildren(object(), "Dummy004");
-    if (_pointer) pointerAtRest = _pointer->localEulerAngles();
+    if (_pointer) pointerAtRest = _pointer->localRotation();
     grips = {{"l_monitor_grab_point", false, false, {}},  {"r_monitor_grab_point", false, false, {}},
              {"lh_la_cuff_grab_point", true, true, {}},   {"lh_ra_cuff_grab_point", true, false, {}},
              {"rh_la_cuff_grab_point", true, true, {}},   {"rh_ra_cuff_grab_point", true, false, {}}};
@@ -154,7 +154,7 @@ void BpMonitorController::MovePointer(float newOffset) {
     if (turning) turning->kill();
     turning = tweens::value([this] { return shownOffset; }, [this](float offset) {
         shownOffset = offset;
-        if (_pointer) _pointer->setLocalEulerAngles(pointerAtRest + Vector3(0, 0, offset));
+        if (_pointer) _pointer->setLocalRotation(pointerAtRest * euler(0, 0, offset));
     }, newOffset, 0.1f);
     turning->target = this;
 }

@@ -68,7 +68,7 @@ private:
     engine::Ref<Hestan::HandBody> _handPhysics;
     Passing handAndPatient, handAndMonitor; // while it pumps
     float _pointerOffset = 0, shownOffset = 0; // degrees from the needle's rest: meant, and turned so far
-    engine::Vector3 pointerAtRest{0};
+    engine::Quaternion pointerAtRest{1, 0, 0, 0};
     engine::Keep<engine::Tween> turning;
     bool _isLeftArm = false;
 

@@ -115,9 +115,9 @@ TEST_F(Examination, SqueezesRaiseTheNeedleUpToThePressure) {
     auto& monitor = *object.get<BpMonitorController>();
     Grabbable& item = *object.get<Grabbable>();
     SceneObject &needle = *object.descendant("pointer"), &bulb = *object.descendant("Dummy004");
-    float rest = needle.localEulerAngles().z;
+    Quaternion rest = needle.localRotation();
     vm.setGlobal("monitor", Value(&monitor));
-    vm.run(R"(bp, off = 25, 0
+    vm.run(R"(bp, off = 80, 0
         monitor.LuaObject = {}
         monitor.LuaGetBpData = function(t, last) assert(t == monitor.LuaObject) return {death_rate = 0.1, bp_value = bp} end
         monitor.LuaOnPullOff = function() off = off + 1 end)");
@@ -129,31 +129,33 @@ TEST_F(Examination, SqueezesRaiseTheNeedleUpToThePressure) {
     world.frames(2);
 
     TestHand hand(world, ControllerHand::Right, bulb.position(), true);
+    hand.squeeze(1);
     world.frames(2);
     hand.grabber->GrabGrabbable(&item, false, object.descendant("rh_ra_cuff_grab_point")->get<GrabPoint>());
     ASSERT_EQ(monitor.State(), BpMonitorController::BpMonitorState::Measuring);
     EXPECT_TRUE(passes(hand.hand->object(), *patient));
-    auto shown = [&] { return deltaAngle(rest, needle.localEulerAngles().z); };
+    auto shown = [&] { return eulerAngles(inverse(rest) * needle.localRotation()).z; };
     auto squeeze = [&](float most) {
         for (float trigger : {0.3f, most, most, 0.05f}) {
-            monitor.UpdateTriggerInMeasuring(trigger);
+            world.input->RightTrigger = trigger;
             world.frames(2);
         }
         world.run(0.15);
     };
-    for (float expected : {10, 20, 25, 25}) {
+    for (float expected : {35, 70, 80, 80}) {
         squeeze(1);
         EXPECT_NEAR(shown(), expected, 0.1f);
     }
     squeeze(0.8f);
-    EXPECT_NEAR(shown(), 25, 0.1f) << "half a squeeze pumps nothing";
+    EXPECT_NEAR(shown(), 80, 0.1f) << "half a squeeze pumps nothing";
     EXPECT_EQ(heard("squeeze"), 5u);
     EXPECT_EQ(heard("suck"), 5u);
     vm.run("bp = 15");
     world.run(0.2);
     EXPECT_NEAR(shown(), 15, 0.1f);
 
-    monitor.UpdateTriggerInMeasuring(1);
+    world.input->RightTrigger = 1;
+    world.frames(1);
     EXPECT_LT(bulb.localScale().x, 0.7f);
     item.DetachFromGrabbable(true); // in the middle of a squeeze
     world.run(0.3);
@@ -370,6 +372,7 @@ TEST_F(Examination, ChestPieceAndEarPiecesWorkTogether) {
     world.run(0.1);
     EXPECT_EQ(heard("heart"), 1u);
     piece.OnListenMgrTriggerExit(&part);
+    world.frames(2);
     EXPECT_TRUE(audio.playingCount() == 0);
 
     int vampires = 0;

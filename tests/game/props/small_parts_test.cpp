@@ -93,6 +93,7 @@ TEST_F(SmallParts, ZonesTellTheScriptsWhatCameAndWent) {
         events.OnPropDetachEvent();
         EXPECT_EQ(said(true), c.goes) << int(c.kind);
         thing.destroyNow();
+        said();
     }
     events.OnPropSnapEvent();
     events.OnPropDetachEvent();
@@ -105,11 +106,11 @@ TEST_F(SmallParts, AHammerChargesAboveTheHeadAndStrikesAPatientOnce) {
     head.setPosition({0, 1.6f, 0});
     surround.setActive(false);
     Hestan::Grabbable& item = world.item("Hammer", {0, 1, 0});
-    item.object().get<Body>()->setKinematic(true);
+    TestHand hand(world, Hestan::ControllerHand::Right, {0, 1, 0});
     auto& hammer = item.object().add<MjolnirHelper>();
     hammer.grabbable = &item;
     hammer.ThunderSurroundEffect = surround;
-    item.BeingHeld = true;
+    hand.grab();
     SceneObject &container = world.create("b_00001_1_container(Clone)"), &figure = world.create("b_00001_1", &container);
     vm.run("struck, off = 0, 0 patient = {} function patient:struck_by_lightning() struck = struck + 1 end function patient:struck_by_lightning_off() off = off + 1 end");
     figure.add<ExtensionsBehaviourTree>().SetLuaObject(vm.global("patient").table());
@@ -118,13 +119,12 @@ TEST_F(SmallParts, AHammerChargesAboveTheHeadAndStrikesAPatientOnce) {
     belly.setLayer(27);
     Collider& part = *belly.get<BoxCollider>();
     auto lift = [&](float height, double seconds) {
-        item.object().setPosition({0, height, 0});
-        item.BeingHeld = true;
+        hand.moveTo({0, height, 0}, 0.1);
         world.run(seconds);
     };
-    lift(2, 2.8);
+    lift(2, 2.7);
     lift(1.7f, 0.1); // too low: it begins anew
-    lift(2, 2.8);
+    lift(2, 2.7);
     hammer.onTriggerEnter(part);
     EXPECT_FALSE(surround.isActive() || hammer.IsElectric);
     lift(2, 0.4);
@@ -134,7 +134,7 @@ TEST_F(SmallParts, AHammerChargesAboveTheHeadAndStrikesAPatientOnce) {
     EXPECT_EQ(vm.global("struck").whole(), 1);
     lift(1.5f, 0.1); // away from it
     EXPECT_EQ(vm.global("off").whole(), 1);
-    item.object().setPosition({0, 2, 0});
+    lift(2, 0.1);
     hammer.onTriggerEnter(part);
     hammer.setEnabled(false);
     EXPECT_EQ(vm.global("off").whole(), 2) << "put away, it leaves the patient under power";
@@ -172,6 +172,7 @@ TEST_F(SmallParts, ABottlesLiquidOutlivesAPause) {
     mesh->vertices = {{-0.02f, 0, 0}, {0.02f, 0, 0}, {0, 0.1f, 0}};
     mesh->setTriangles({0, 1, 2});
     bottle.add<MeshRenderer>().setSharedMesh(mesh);
+    bottle.get<MeshRenderer>()->setSharedMaterial(&Material::standard());
     auto& water = bottle.add<bottlewater>();
     world.frames(2);
     auto wobble = [&] { return std::abs(water.material->getFloat("_WobbleX")) + std::abs(water.material->getFloat("_WobbleZ")); };
