@@ -27,8 +27,7 @@ StillLines::~StillLines() {
 }
 
 StillLines::Look StillLines::Look::of(const LineRenderer& line) {
-    Material* material = line.sharedMaterial();
-    return {material ? material : &line.usualMaterial(), line.renderingLayers, line.object().layer(), line.sortingOrder, line.receiveShadows};
+    return {line.sharedMaterial(), line.renderingLayers, line.object().layer(), line.sortingOrder, line.receiveShadows};
 }
 bool StillLines::take(LineRenderer& line, LineMesh& mesh) {
     constexpr int longEnough = 30; // times
@@ -64,7 +63,7 @@ void StillLines::draw(Camera&, DrawList& list) {
         }
         DrawItem item;
         item.mesh = group.mesh;
-        item.material = group.look.material;
+        item.material = group.look.material ? group.look.material : &group.members[0].line->usualMaterial();
         item.layer = uint8_t(group.look.layer);
         item.renderingLayers = group.look.renderingLayers;
         item.sortingOrder = group.look.sortingOrder;

@@ -38,7 +38,7 @@ public:
 
 private:
     struct Look { // what those of a group have in common
-        Material* material;
+        Material* material; // none: the usual one
         uint32_t renderingLayers;
         int layer, sortingOrder;
         bool receiveShadows;

@@ -324,3 +324,75 @@ TEST_F(Workshop, AMarkerLeavesJoinedPiecesOfOneWidth) {
     EXPECT_EQ(more.size(), lines.size() + 1) << "lifted, it begins anew";
     EXPECT_EQ(more.back()->positions[0], more.back()->positions[1]);
 }
+
+TEST_F(Workshop, AHandleWithABodyOfItsOwnComesBackToItsPlace) {
+    SceneObject& lid = world.box("Lid", {0, 1, 0}, {1, 0.05f, 1}, 3);
+    lid.get<Body>()->setKinematic(true);
+    SceneObject& place = world.create("Place", &lid);
+    SceneObject& handle = world.create("Handle", &place);
+    handle.add<BoxCollider>().setSize(Vector3(0.05f));
+    handle.add<Body>().setUsesGravity(false);
+    Grabbable& grab = handle.add<Grabbable>();
+    auto& helper = handle.add<HandleHelper>();
+    helper.ParentRigid = lid.get<Body>(), helper.HandleTransform = place;
+    run(0.1);
+    hand.target.setPosition(handle.position());
+    take(grab, hand);
+    grab.BreakDistance = 0.3f;
+    hand.moveTo(handle.position() + Vector3(0, 0.2f, 0), 0.3f);
+    EXPECT_TRUE(grab.BeingHeld);
+    hand.moveTo(handle.position() + Vector3(0, 0.6f, 0), 0.3f);
+    run(0.2);
+    EXPECT_FALSE(grab.BeingHeld);
+    EXPECT_LT(distance(handle.position(), place.position()), 0.001f);
+}
+
+// Two hands that take, carry, pull, let go and switch off whatever there is, at any pace of time.
+TEST_F(Workshop, HandsThatDoAnythingBreakNothing) {
+    const char* names[] = {"door", "cabinet", "lever", "joystick", "dial", "slider", "steering", "bow", "zipline", "platform", "grapple", "torch", "marker", "crate", "car"};
+    std::vector<Ref<SceneObject>> things;
+    for (const char* name : names) things.push_back(put(name, {float(things.size() % 4) * 4 - 6, 0.02f, float(things.size() / 4) * 4 - 6}, chance().range(0.0f, 360.0f)));
+    SceneObject &leaf = *things[0]->descendant("Leaf"), &drawer = *things[1]->descendant("Drawer"), &lever = *things[2]->descendant("Handle");
+    Vector3 hinge = leaf.position(), rail = drawer.position();
+    leaf.get<DoorHelper>()->RequireHandleTurnToOpen = false;
+    TestHand* hands[] = {&hand, &other};
+    for (int i = 0; i < 1500; ++i) {
+        TestHand& by = *hands[chance().range(0, 2)];
+        SceneObject& thing = *things[size_t(chance().range(0, int(things.size())))];
+        int what = chance().range(0, 12);
+        if (what < 4) {
+            auto items = thing.allInChildren<Grabbable>();
+            if (!items.empty()) {
+                Grabbable& item = *items[size_t(chance().range(0, int(items.size())))];
+                by.release();
+                by.target.setPosition(item.object().position());
+                run(0.2); // or it would throw as fast as it came
+                take(item, by);
+            }
+        } else if (what < 8) {
+            by.moveTo(by.target.position() + chance().insideSphere() * (what == 7 ? 2.0f : 0.4f), chance().range(0.02f, 0.3f), 1 / (i % 3 ? 72.0f : 30.0f));
+        } else if (what == 8) {
+            (by.right ? world.input->RightTrigger : world.input->LeftTrigger) = chance().range(0.0f, 1.0f);
+        } else if (what == 9) {
+            by.release();
+        } else if (what == 10) {
+            thing.setActive(!thing.isActiveSelf());
+        } else {
+            world.frames(2, 0); // time stands still
+        }
+        world.frame(frame);
+        for (auto& one : things) {
+            ASSERT_TRUE(one) << i;
+            for (Body* body : one->allInChildren<Body>()) {
+                ASSERT_TRUE(isFinite(body->object().position()) && isFinite(body->object().rotation())) << i << " " << body->object().name();
+                ASSERT_LT(length(body->object().position()), 500) << i << " " << body->object().name();
+            }
+        }
+        ASSERT_LT(distance(leaf.position(), hinge), 0.01f) << i;
+        ASSERT_LT(distance(drawer.position(), rail), 0.35f) << i;
+        ASSERT_LT(std::abs(deltaAngle(0, lever.localEulerAngles().x)), 46) << i;
+    }
+    hand.release(), other.release();
+    for (auto& one : things) one->setActive(true);
+    run(1);
+}
