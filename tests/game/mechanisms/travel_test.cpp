@@ -9,6 +9,8 @@
 #include "game/mechanisms/remote_grabber.h"
 #include "game/mechanisms/skinned_bone_sync.h"
 #include "game/mechanisms/vehicle_controller.h"
+#include "game/player/moving_platform.h"
+#include "game/player/player_teleport.h"
 #include "tests/support/player.h"
 
 using namespace engine;
@@ -242,6 +244,30 @@ TEST_F(Flight, AGrappleReelsInHangsAndLetsGoWhenItsTargetIsGone) {
     gun.setActive(false); // switched off half-way
     run(1);
     EXPECT_TRUE(falls());
+}
+TEST_F(Flight, APlatformCarriesWhoStandsOnItWithoutATremble) {
+    for (float rate : {30.0f, 72.0f, 120.0f})
+        for (Vector3 way : {Vector3(0, 2, 0), Vector3(3, 0, 1), Vector3(-1, 1, 2)}) {
+            SceneObject& lift = put("workshop/platform", {10, 0, 10});
+            SceneObject& floor = *lift.child("Platform");
+            auto& mover = *floor.get<MoveToWaypoint>();
+            lift.child("Above")->setPosition(floor.position() + way);
+            lift.child("Above")->get<Waypoint>()->Destination = nullptr;
+            mover.StartDelay = 0.5f, mover.MovementSpeed = 1;
+            player->inChildren<PlayerTeleport>(true)->TeleportPlayer(floor.position() + Vector3(0.3f, 0.1f, 0.2f), noRotation);
+            world.run(0.4, 1 / rate);
+            SceneObject& eye = *player->descendant("CenterEyeAnchor");
+            Vector3 spot = eye.position() - floor.position();
+            for (int i = 0; i < int(rate * 4); ++i) {
+                world.frame(1 / rate);
+                ASSERT_LT(distance(eye.position() - floor.position(), spot), 0.002f) << rate << " frames, " << way.x << " " << way.y << ", frame " << i;
+            }
+            EXPECT_TRUE(mover.ReachedDestination);
+            lift.destroy();
+            player->inChildren<PlayerTeleport>(true)->TeleportPlayer({0, 0, 0}, noRotation);
+            world.run(1, frame);
+            EXPECT_EQ(player->parent(), nullptr);
+        }
 }
 TEST_F(Flight, AJetLiftsThePlayerAndGivesHisWeightBack) {
     SceneObject& tool = world.box("Jet", grabber->object().position(), Vector3(0.05f), 0.3f);
