@@ -166,7 +166,7 @@ struct Label::Layout {
 void Label::changed() {
     present.reset();
     redraw();
-    relayout();
+    Panels::remeasure(*this);
 }
 template <class T> static bool differs(T& value, T now) { return value == now ? false : (value = std::move(now), true); }
 void Label::setText(std::string text) { if (differs(theText, std::move(text))) changed(); }
@@ -185,7 +185,7 @@ void Label::setLineSpacing(float spacing) { if (differs(lineGap, spacing)) chang
 void Label::setMaxVisibleCharacters(int count) { if (differs(mostShown, count)) changed(); }
 void Label::onSizeChange() {
     present.reset();
-    redraw();
+    Graphic::onSizeChange();
 }
 void Label::ForceMeshUpdate() {
     present.reset();
@@ -426,7 +426,7 @@ void Label::moveCharacter(int index, Vector3 by) {
     if (movedBy.size() < all.size()) movedBy.resize(all.size(), Vector3(0));
     Vector3 further = by - std::exchange(movedBy[size_t(index)], by);
     for (int i = 0; i < 4; ++i) built[size_t(c.mesh)].vertices[size_t(c.vertexIndex + i)].position += further;
-    Panels::changed(object());
+    Panels::redrawn(*this);
 }
 
 int Label::characterAt(Vector2 point) {

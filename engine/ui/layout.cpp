@@ -24,6 +24,8 @@ LayoutSize layoutSize(const SceneObject& object, int axis) {
     best.min = std::max(best.min, 0.0f);
     best.preferred = std::max(best.preferred, best.min);
     best.flexible = std::max(best.flexible, 0.0f);
+    if (Panels& panels = object.world().part<Panels>(); panels.layingOut)
+        panels.wanted[Ref<SceneObject>(const_cast<SceneObject*>(&object))][size_t(axis)] = {best.min, best.preferred, best.flexible};
     return best;
 }
 
@@ -40,6 +42,30 @@ void relayout(SceneObject& object) {
     for (auto& waiting : panels.waiting)
         if (waiting == top) return;
     panels.waiting.push_back(top);
+}
+
+// Than when it was arranged last.
+static bool wantsAnotherSize(SceneObject& object) {
+    auto& wanted = object.world().part<Panels>().wanted;
+    auto before = wanted.find(Ref<SceneObject>(object));
+    if (before == wanted.end()) return true;
+    for (int axis : {0, 1}) {
+        LayoutSize now = layoutSize(object, axis);
+        if (before->second[size_t(axis)] != Vector3(now.min, now.preferred, now.flexible)) return true;
+    }
+    return false;
+}
+void Panels::measureChanged() {
+    if (wanted.size() > 2 * knownSizes + 100) { // without those that are gone
+        std::erase_if(wanted, [](auto& one) { return !one.first; });
+        knownSizes = wanted.size();
+    }
+    for (auto& graphic : std::exchange(toMeasure, {}))
+        if (graphic && graphic->isActive() && wantsAnotherSize(graphic->object())) relayout(graphic->object());
+}
+void Panels::remeasure(Graphic& graphic) {
+    auto& waiting = graphic.world().part<Panels>().toMeasure;
+    if (graphic.isActive() && (waiting.empty() || waiting.back() != &graphic)) waiting.push_back(&graphic);
 }
 
 // --- the four passes
