@@ -27,7 +27,7 @@ struct ExportAttribute : OperationAttribute { // for the scripts of the view-mod
 class Context : public engine::Counted {
 public:
     using Env = engine::Keep<engine::ScriptMachine>; // that of the game, say; none: a machine of its own
-    explicit Context(Env env = {});
+    explicit Context(Env env);
     explicit Context(const std::string& script, Env env = {});                 // which returns the options
     explicit Context(engine::Keep<engine::Function> compiled, Env env = {});   // the same
     ~Context() override { Dispose(); }
