@@ -158,7 +158,7 @@ struct Label::Layout {
     size_t lineOfDots = 0;
     Vector2 size{0};            // of all lines
     float fontSize = 0;
-    bool fits = true, keepsWords = true;
+    bool fits = true, keepsWords = true, wraps = false;
 };
 
 // --- settings
@@ -258,6 +258,7 @@ Label::Layout Label::laidOut(Vector2 room, float size) {
         x += l.advance();
         if (wrapping && room.x > 0 && x > room.x + 1e-3f && !isSpace(l.letter) && i > first) {
             size_t next = breakAt > first ? breakAt : i;
+            result.wraps = true;
             result.keepsWords &= breakAt > first;
             endLine(next, next, breakAt > first ? widthAtBreak : width);
             i = next - 1;
@@ -409,8 +410,9 @@ void Label::drawLines(UiMesh& mesh, const Layout& layout) const {
 
 // --- questions
 
-float Label::preferredWidth() { return preferredSize(0).x; }
-float Label::preferredHeight() { return preferredSize(rectangle().size().x).y; }
+// As it lies there now, where that says it: a panel asks all its labels whenever one of them grows.
+float Label::preferredWidth() { return !fitsSize && theOverflow == Overflow::Overflow && !layout().wraps ? layout().size.x : preferredSize(0).x; }
+float Label::preferredHeight() { return !fitsSize && theOverflow == Overflow::Overflow ? layout().size.y : preferredSize(rectangle().size().x).y; }
 Vector2 Label::preferredSize(float width) { return laidOut({width, 0}, fitsSize ? most : shownSize()).size; }
 LayoutSize Label::layoutSize(int axis) { return {0, axis == 0 ? preferredWidth() : preferredHeight(), -1}; }
 

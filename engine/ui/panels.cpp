@@ -337,7 +337,7 @@ struct Vertices {
             uv[at] = v.uv;
             kinds[at++] = {kind, v.weight};
         }
-        for (size_t i = part.vertices.size(); i < room; ++i, ++at) positions[at] = positions[at - 1]; // without an area
+        for (size_t i = part.vertices.size(); i < room; ++i, ++at) positions[at] = positions[at - 1], colors[at] = colors[at - 1], kinds[at] = kinds[at - 1]; // without an area
     }
 };
 
@@ -360,13 +360,24 @@ bool CanvasDrawing::patch(Graphic& graphic) {
     }
     if (next != item->endPart) return false;
 
-    Vertices vertices{mesh->vertices.write(), mesh->colors.write(), mesh->uv[0].write(), mesh->uv[1].write()};
+    auto put = [](auto& list, size_t at, const auto& now) { // what stays the same need not go to the GPU again
+        if (!std::equal(now.begin(), now.end(), list.begin() + ptrdiff_t(at))) std::copy(now.begin(), now.end(), list.write().begin() + ptrdiff_t(at));
+    };
+    std::vector<Vector3> positions;
+    std::vector<Color> colors;
+    std::vector<Vector2> uv, kinds;
+    Vertices vertices{positions, colors, uv, kinds};
     next = item->firstPart;
     for (const UiMesh& part : meshes) {
         if (part.indices.empty()) continue;
         const Part& known = parts[next++];
-        vertices.write(known.firstVertex, known.room, part, graphic.material() ? Matrix(1) : item->matrix, graphic.tint, item->alpha);
-        for (uint32_t i = 0; i < known.room; ++i) mesh->bounds.include(vertices.positions[known.firstVertex + i]);
+        vertices.resize(known.room);
+        vertices.write(0, known.room, part, graphic.material() ? Matrix(1) : item->matrix, graphic.tint, item->alpha);
+        put(mesh->vertices, known.firstVertex, positions);
+        put(mesh->colors, known.firstVertex, colors);
+        put(mesh->uv[0], known.firstVertex, uv);
+        put(mesh->uv[1], known.firstVertex, kinds);
+        for (const Vector3& position : positions) mesh->bounds.include(position);
     }
     return true;
 }
