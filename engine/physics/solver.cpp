@@ -307,15 +307,16 @@ void IslandSolver::addJoint(Joint::State& joint) {
 
 float IslandSolver::missing(const JointRow& row) const {
     const SolverBody &a = bodies[size_t(row.a)], &b = bodies[size_t(row.b)];
-    return float(row.target - row.along.dot(a.change - b.change) - row.turnA.dot(a.turnChange) - row.turnB.dot(b.turnChange) - row.softness * row.impulse);
+    return row.target - row.softness * row.impulse -
+           sum(four(row.along) * (four(a.change) - four(b.change)) + four(row.turnA) * four(a.turnChange) + four(row.turnB) * four(b.turnChange));
 }
 void IslandSolver::apply(JointRow& row, float change) {
     SolverBody &a = bodies[size_t(row.a)], &b = bodies[size_t(row.b)];
     row.impulse += change;
-    a.change += row.pushA * change;
-    a.turnChange += row.spinA * change;
-    b.change += row.pushB * change;
-    b.turnChange += row.spinB * change;
+    four(a.change) += four(row.pushA) * change;
+    four(a.turnChange) += four(row.spinA) * change;
+    four(b.change) += four(row.pushB) * change;
+    four(b.turnChange) += four(row.spinB) * change;
 }
 float IslandSolver::solve(JointRow& row) {
     float change = std::clamp(row.impulse + missing(row) * row.inverse, row.least, row.most) - row.impulse;
