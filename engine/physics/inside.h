@@ -172,6 +172,7 @@ struct Physics::Inside {
     void testTriggers();
     void handToBodies(); // contacts
     void gatherIslands();
+    void findFine(float wholeStep);  // islands that need small steps
     void shareOut(const Part& part); // how far each island goes in this part
     void solve(const Part& part);
     void move(BodyState& body, const Part& part);

@@ -136,6 +136,8 @@ struct Island {
     std::vector<Joint::State*> joints;
     int points = 0; // of contact
     float step = 0; // seconds that it is solved for now; 0 when it has gone its whole way
+    bool isFine = false;                     // it takes small steps
+    btVector3 low{0, 0, 0}, high{0, 0, 0};   // what it may reach within the whole step
     void clear();
 };
 

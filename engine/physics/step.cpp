@@ -72,7 +72,7 @@ void Physics::Inside::step(float length) {
 }
 
 // Short links, tools in hands and the patient's limbs swing faster than a whole step can follow. They go it bit by bit,
-// and so does what touches them; all others go it at once, in the first part.
+// and so does what may meet them; all others go it at once, in the first part.
 int Physics::Inside::partsOf(float length) const {
     constexpr float shortest = 0.01f; // seconds
     for (Joint::State* joint : joints)
@@ -330,11 +330,39 @@ void Physics::Inside::gatherIslands() {
     }
 }
 
+// Those with joints, and whatever may meet them on the way: both have to be there at the same time.
+void Physics::Inside::findFine(float wholeStep) {
+    std::vector<size_t> fine;
+    for (size_t i = 0; i < islandCount; ++i) {
+        Island& island = islands[i];
+        island.low = island.high = island.bodies.front()->rigid.getWorldTransform().getOrigin();
+        auto reach = [&](const btVector3& low, const btVector3& high) { island.low.setMin(low), island.high.setMax(high); };
+        for (BodyState* body : island.bodies) {
+            btVector3 way = body->rigid.getLinearVelocity() * wholeStep;
+            for (ColliderState* c : body->colliders)
+                if (auto* box = c->object.getBroadphaseHandle(); box && !c->trigger) {
+                    reach(box->m_aabbMin, box->m_aabbMax);
+                    reach(box->m_aabbMin + way, box->m_aabbMax + way);
+                }
+        }
+        island.isFine = !island.joints.empty();
+        if (island.isFine) fine.push_back(i);
+    }
+    for (size_t done = 0; done < fine.size(); ++done)
+        for (size_t i = 0; i < islandCount; ++i) {
+            const Island& one = islands[fine[done]];
+            if (islands[i].isFine || !TestAabbAgainstAabb2(one.low, one.high, islands[i].low, islands[i].high)) continue;
+            islands[i].isFine = true;
+            fine.push_back(i);
+        }
+}
+
 void Physics::Inside::shareOut(const Part& part) {
+    if (part.isFirst && !part.isLast) findFine(part.wholeStep);
     for (size_t i = 0; i < islandCount; ++i) {
         Island& island = islands[i];
         bool goesOn = std::any_of(island.bodies.begin(), island.bodies.end(), [](BodyState* body) { return !body->isAhead; });
-        island.step = part.isFirst && island.joints.empty() ? part.wholeStep : goesOn ? part.length : 0;
+        island.step = part.isFirst && !island.isFine ? part.wholeStep : goesOn ? part.length : 0;
         for (BodyState* body : island.bodies) {
             body->step = body->isAhead ? 0 : island.step;
             if (body->isAhead) continue;
