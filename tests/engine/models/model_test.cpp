@@ -1,3 +1,4 @@
+#include "engine/graphics/lod_group.h"
 #include "engine/graphics/renderer.h"
 #include "engine/models/model.h"
 #include "tests/support/test_world.h"
@@ -48,7 +49,7 @@ struct ModelTest : testing::Test {
     ModelTest() {
         content().clear();
         files::write(folder / "lever.glb", lever());
-        for (std::string shader : {"shaders/Lit.shader", "shaders/Unlit.shader"}) files::write(folder / shader, files::readText(SOURCE_FOLDER "/content/" + shader));
+        std::filesystem::copy(SOURCE_FOLDER "/content/shaders", folder / "shaders", std::filesystem::copy_options::recursive); // later tests get what is read here
         content().addFolder(folder);
     }
     ~ModelTest() override {
@@ -86,6 +87,24 @@ TEST_F(ModelTest, StandsInTheWorldWithItsBones) {
 }
 
 // What other tools write, and what was once read wrongly.
+// The plainer copy takes over by how large the thing looks, wherever its mesh lies beside the node.
+TEST_F(ModelTest, AThingWithPlainerCopiesKnowsItsSize) {
+    files::write(folder / "jar.glb", lever([](Json& json) {
+                     json["nodes"] = Json::parse(R"([{"name": "jar", "mesh": 0}, {"name": "jar_LOD1", "mesh": 0}])");
+                     json["scenes"][0]["nodes"] = {0, 1};
+                     json.erase("skins"), json.erase("animations");
+                 }));
+    auto* group = content().load<Template>("jar")->instantiate(world).inChildren<LodGroup>();
+    ASSERT_TRUE(group);
+    ASSERT_EQ(group->levels.size(), 2u);
+    float size = group->size;
+    Vector3 center = group->center;
+    group->recalculateBounds(); // measures what is there
+    EXPECT_NEAR(size, group->size, 1e-4f);
+    EXPECT_TRUE(same(center, group->center));
+    EXPECT_NEAR(size, 2, 1e-4f);
+}
+
 TEST_F(ModelTest, FilesOfOtherToolsAreReadAsTheyMeanIt) {
     auto load = [&, count = 0](const std::function<void(Json&)>& change) mutable {
         std::string name = "other" + std::to_string(++count) + ".glb";
