@@ -31,9 +31,9 @@ end
 -- Around an arm it gives way to a hand that holds the gauge, not the bulb, and goes on.
 function instruments:update()
     if not engine.IsAlive(self.monitor) or self.monitor.State ~= BpMonitorController.BpMonitorState.Attached then return end
-    local item = self.monitor:GetComponent("Hestan.Grabbable")
+    local item = self.monitor.object:GetComponent("Hestan.Grabbable")
     local hand = item:GetPrimaryGrabber()
-    if hand and (hand.position - item.position).length > AWAY then item:DetachFromGrabbable(true) end
+    if hand and (hand.object.position - item.object.position).length > AWAY then item:DetachFromGrabbable(true) end
 end
 
 function instruments:ready_mask(cylinder)
