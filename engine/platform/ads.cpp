@@ -18,7 +18,9 @@ AdService::AdService(World& world) : world(world) {
 
 // What is asked during an answer is answered in a later frame.
 void AdService::update() {
-    if (showing && !showing->panel && (secondsLeft() <= 0 || !panel.empty())) close(); // also when its panel was taken away
+    pay();
+    bool isInView = showing && showing->panel && showing->panel->isActive();
+    if (showing && !isInView && (secondsLeft() <= 0 || !panel.empty())) close(); // also when its panel was taken away
     double now = world.clock.unscaledTime;
     auto due = std::stable_partition(pending.begin(), pending.end(), [&](const Answer& a) { return a.due > now; });
     std::vector<Answer> answers(std::make_move_iterator(due), std::make_move_iterator(pending.end()));
@@ -58,10 +60,20 @@ void AdService::destroyBanner(const std::string& unit) { asked.push_back("destro
 
 void AdService::load(AdFormat format, const std::string& unit) {
     asked.push_back(engine::format("load {0} {1}", nameOf(format), unit));
-    later(loadTime, [this, format, unit] {
+    fetch(format, unit, ++searches[{format, unit}], 0);
+}
+// A failure is told once. Whoever asked does not ask again, so it goes on looking by itself, ever more rarely.
+void AdService::fetch(AdFormat format, const std::string& unit, int search, int failures) {
+    later(loadTime, [=, this] {
         std::string why = fault ? fault(format, unit) : "";
-        if (why.empty()) ready[{format, unit}] = true;
-        tell(format, why.empty() ? AdNews::Loaded : AdNews::LoadFailed, unit, 0, why);
+        if (why.empty()) {
+            ready[{format, unit}] = true;
+            return tell(format, AdNews::Loaded, unit);
+        }
+        later(retryTime * float(1 << std::min(failures, 5)), [=, this] {
+            if (searches[{format, unit}] == search) fetch(format, unit, search, failures + 1);
+        });
+        if (!failures) tell(format, AdNews::LoadFailed, unit, 0, why);
     });
 }
 int AdService::show(AdFormat format, const std::string& unit) {
@@ -93,11 +105,15 @@ float AdService::secondsLeft() const { return showing ? std::max(0.0f, float(sho
 void AdService::click() {
     if (showing) tell(showing->format, AdNews::Clicked, showing->unit, showing->number);
 }
+void AdService::pay() {
+    if (!showing || showing->format != AdFormat::Rewarded || secondsLeft() > 0 || std::exchange(showing->isPaid, true)) return;
+    tell(showing->format, AdNews::Rewarded, showing->unit, showing->number, "1 reward");
+}
 void AdService::close() {
-    if (!showing) return;
-    bool isSeen = secondsLeft() <= 0;
+    pay();
+    if (!showing) return; // or who was paid has closed it
     Showing ended = *std::exchange(showing, std::nullopt);
-    if (isSeen && ended.format == AdFormat::Rewarded) tell(ended.format, AdNews::Rewarded, ended.unit, ended.number, "1 reward");
+    if (ended.panel) ended.panel->destroy();
     tell(ended.format, AdNews::Hidden, ended.unit, ended.number);
 }
 
@@ -108,8 +124,6 @@ static AdService& service(Component& panel) { return panel.world().part<AdServic
 void AdPanel::onStart() {
     auto& shown = service(*this).present();
     if (!shown) return object().destroy();
-    number = shown->number;
-    standstill.emplace(world());
     if (title) title->setText(shown->format == AdFormat::Rewarded ? "<b>Ad</b>  广告" : "<b>A short break</b>  广告");
     comeIntoView();
 }
@@ -126,7 +140,7 @@ void AdPanel::comeIntoView() {
 }
 void AdPanel::onFrame() {
     AdService& ads = service(*this);
-    if (!ads.present() || ads.present()->number != number) return object().destroy();
+    if (!ads.present()) return;
     comeIntoView();
     int left = int(std::ceil(ads.secondsLeft()));
     if (rest) rest->setText(left > 0 ? format("{0} s", left) : "<b>×</b>");
