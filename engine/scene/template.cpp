@@ -111,17 +111,24 @@ private:
         }
     }
 
-    // Further components and children, and other values for those it has. {"at": "Bip001 L Hand", …} is no new child but
+    // Further components and children, and other values for those it has. A class's first entry is for the first component of
+    // that class, the second one for the second, and those left over are new. {"at": "Bip001 L Hand", …} is no new child but
     // the one of that name, however deep.
     void extend(SceneObject& object, const Json& json) {
         if (auto list = json.find("components"); list != json.end()) {
             Step all(*this, "components");
+            std::vector<Component*> present = object.components();
             for (size_t i = 0; i < list->size(); ++i) {
                 Step one(*this, i);
                 const Json& entry = (*list)[i];
-                Component* present = object.get(classFor(entry));
-                if (present) waitingFields.push_back({present, &entry, place});
-                else addComponent(object, entry);
+                const Class& type = classFor(entry);
+                auto found = std::find_if(present.begin(), present.end(), [&](Component* c) { return classOf(*c).isA(type); });
+                if (found == present.end()) {
+                    addComponent(object, entry);
+                    continue;
+                }
+                waitingFields.push_back({*found, &entry, place});
+                present.erase(found);
             }
         }
         if (auto list = json.find("children"); list != json.end()) {

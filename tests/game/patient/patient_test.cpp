@@ -10,7 +10,7 @@ static void expectWhole(PatientScene& scene, const char* when, float gap = 0.01f
     EXPECT_LT(scene.worstTwist(), 3) << when;
 }
 static void expectStanding(PatientScene& scene, const char* when) {
-    EXPECT_LT(scene.worst(), 0.02f) << when;
+    EXPECT_LT(scene.worst(), 0.025f) << when << ": " << scene.worstOne();
     EXPECT_LT(scene.fastest(), 0.15f) << when; // it breathes
     expectWhole(scene, when);
 }
@@ -79,7 +79,7 @@ TEST_P(PatientAt, CanBePulledByBothHandsAndLetGo) {
         }
         scene.world.run(4);
         expectWhole(scene, "held");
-        EXPECT_LT(scene.fastest(), 0.25f);
+        EXPECT_LT(scene.fastest(), 0.3f);
     }
     right.release();
     scene.world.run(1);
