@@ -111,24 +111,20 @@ private:
         }
     }
 
-    // Further components and children, and other values for those it has. A class's first entry is for the first component of
-    // that class, the second one for the second, and those left over are new. {"at": "Bip001 L Hand", …} is no new child but
+    // Further components and children, and other values for those it has. {"at": "Bip001 L Hand", …} is no new child but
     // the one of that name, however deep.
     void extend(SceneObject& object, const Json& json) {
         if (auto list = json.find("components"); list != json.end()) {
             Step all(*this, "components");
+            // Several of a kind change those that it has one after another; the others are new.
             std::vector<Component*> present = object.components();
             for (size_t i = 0; i < list->size(); ++i) {
                 Step one(*this, i);
                 const Json& entry = (*list)[i];
-                const Class& type = classFor(entry);
-                auto found = std::find_if(present.begin(), present.end(), [&](Component* c) { return classOf(*c).isA(type); });
-                if (found == present.end()) {
-                    addComponent(object, entry);
-                    continue;
-                }
-                waitingFields.push_back({*found, &entry, place});
-                present.erase(found);
+                const Class& wanted = classFor(entry);
+                auto known = std::find_if(present.begin(), present.end(), [&](Component* c) { return c && classOf(*c).isA(wanted); });
+                if (known == present.end()) addComponent(object, entry);
+                else waitingFields.push_back({std::exchange(*known, nullptr), &entry, place});
             }
         }
         if (auto list = json.find("children"); list != json.end()) {

@@ -234,7 +234,7 @@ def blood_pressure_monitor():
         r = 0.0232 if long else 0.0243
         s.box((0.0010 if long else 0.0005, 0.0052 if long else 0.0030, 0.0003), red if i > 23 else ink,
               (r * math.cos(math.radians(angle + 90)), r * math.sin(math.radians(angle + 90)), 0.0664), turn(z=angle), bevel=0)
-    s.tube(curve([(0.022, 0.014, 0.056), (0.042, 0.040, 0.060), (0.066, 0.068, 0.052), (0.086, 0.076, 0.026), (0.089, 0.058, 0.002), (0.089, 0.040, 0.000)], 8), 0.0035, rubber(), 12)
+    s.tube(curve([(0.022, 0.014, 0.056), (0.042, 0.028, 0.070), (0.074, 0.030, 0.082), (0.102, 0.014, 0.076), (0.114, -0.002, 0.058), (0.115, -0.005, 0.040)], 8), 0.0035, rubber(), 12)
     body = s.done()
     pointer = Solid("pointer")  # in its own frame the dial looks along -y of Blender, the game's +z
     pointer.slab([(-0.0012, -0.0060), (0.0012, -0.0060), (0.0003, 0.0215), (-0.0003, 0.0215)], 0.0006, red, (0, 0, 0), turn(x=90), bevel=0)
@@ -244,7 +244,7 @@ def blood_pressure_monitor():
     bulb = Solid("Dummy004")
     bulb.lathe(swell([(0, -0.042), (0.0085, -0.039), (0.0165, -0.028), (0.0225, -0.012), (0.0230, 0.004), (0.0185, 0.020), (0.0100, 0.030), (0.0062, 0.036)], 3), rubber(), segments=28)
     bulb.cylinder(0.0068, 0.010, steel(), (0, 0, 0.034), segments=24)
-    bulb.done(body, (0.089, -0.005, 0), turn(x=-90))
+    bulb.done(body, (0.115, -0.005, 0))
     collider(body, (0.112, 0.100, 0.020), (0, 0, -0.046))
     collider(body, (0.064, 0.064, 0.022), (0, 0, 0.060), number="_dial")
     collider(body, (0.012, 0.100, 0.080), (0.051, 0, 0), number="_left")

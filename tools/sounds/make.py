@@ -126,6 +126,24 @@ def heart():
     return mix((0, 1, thump(62)), (0.28, 0.7, thump(78)), (0.83, 0, [0.0]))
 
 
+def lung():
+    """From within a chest: in, a short rest, out; darker than a breath before the mouth."""
+    air = noise(3.2, 21)
+    return mix((0, 1, shaped(ring(air[:44000], 330, 260), swell(1.35))), (1.5, 0.6, shaped(ring(air[44000:], 240, 220), swell(1.3))), (3.3, 0, [0.0]))
+
+
+def belly():
+    """Bubbles that rise here and there."""
+    chance, parts, at = random.Random(22), [], 0.1
+    while at < 3.4:
+        for _ in range(chance.choice((1, 1, 2, 4))):
+            pitch, length = chance.uniform(90, 240), chance.uniform(0.05, 0.16)
+            parts.append((at, chance.uniform(0.3, 1), tone(length, pitch, partials=(1, 0.5, 0.2), attack=0.012, fall=0.06, bend=chance.uniform(0.3, 1.1))))
+            at += chance.uniform(0.04, 0.12)
+        at += chance.uniform(0.15, 0.7)
+    return mix(*parts, (4, 0, [0.0]))
+
+
 def hum():
     """Air and mains of an empty room; whole periods, so that it goes round."""
     air = endless(ring(noise(4.25, 3), 320, 300))
@@ -196,6 +214,8 @@ SOUNDS = {  # how loud its highest peak is, and the sound
     "suck": (0.35, lambda: shaped(ring(noise(0.45, 15), 2200, 800), swell(0.45))),
     "breath": (0.32, lambda: breath(16)),
     "heart": (0.8, heart),
+    "lung": (0.6, lung),
+    "belly": (0.6, belly),
     "pen": (0.25, scratches),
     "hum": (0.08, hum),
     "voice": (0.6, voice),

@@ -1,6 +1,7 @@
 -- The clinic: one patient who is short of breath. A hand to hold calms; a blow frightens. The oximeter shows it.
 local ads = require "gameplay.ads"
 local gaze = require "gameplay.gaze"
+local instruments = require "gameplay.instruments"
 local clinic = {}
 
 local REST, CALM, FRIGHT = 88, 98, 75 -- blood oxygen in percent: alone, with a hand to hold, and at the worst after blows
@@ -20,11 +21,15 @@ function clinic:enter()
     self:open_view()
     self:call_patient()
     self:prepare_oximeter()
+    instruments:enter(self)
     self:fill_board()
     AudioManager.Instance:Play("event:/gameplay/room", nil, AudioManager.PlayMode.Single)
 end
 
+function clinic:update() instruments:update() end
+
 function clinic:leave()
+    instruments:leave()
     self.look_away()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
     AudioManager.Instance:Stop("event:/gameplay/room")
@@ -101,6 +106,17 @@ function clinic:danger()
     return math.max(0, math.min(0.9, (CALM - self.oxygen) / 20))
 end
 
+-- --- and the other instruments
+
+local TEMPERATURE = 10001 -- the key that instruments ask a patient by
+
+function clinic:get_npc_base_value(key)
+    if key == TEMPERATURE then return 37.9 - (self.cured and 1.2 or 0) end
+end
+-- 120 at rest, more the worse it feels.
+function clinic:pressure() return 120 + 4 * math.max(0, CALM - self.oxygen) end
+function clinic:breathe(begins) self.breathes = begins end
+
 -- --- what the patient's behaviour tells
 
 function clinic:on_movement_complete_callback()
@@ -138,7 +154,7 @@ function clinic:on_timer_tick(passed)
         self.touched = true
         self:say("patient_touched")
     end
-    local goal = (self.cured or self:is_held()) and CALM or REST
+    local goal = (self.cured or self.breathes or self:is_held()) and CALM or REST
     local step = (goal > self.oxygen and 2.5 or 0.5) * passed
     self.oxygen = self.oxygen + math.max(-step, math.min(step, goal - self.oxygen))
     self:show_mood()
@@ -162,7 +178,6 @@ function clinic:fill_board()
     self.board:AddIllness(BREATHLESS, "Low oxygen 血氧过低", "ui/illness_breath.sprite")
     self.board:UpdateIllness(BREATHLESS, IllnessState.New, CURE, 5)
     DataManager.GetMainPlayerInfoAsync(function(player)
-        if not engine.IsAlive(self.coin_label) then return end -- the player has left meanwhile
         self.player = player
         self:show_coins()
         if self.owed then self:earn(self.owed, 0) end

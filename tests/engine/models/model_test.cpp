@@ -49,7 +49,7 @@ struct ModelTest : testing::Test {
     ModelTest() {
         content().clear();
         files::write(folder / "lever.glb", lever());
-        files::write(folder / "shaders/Lit.shader", files::readText(SOURCE_FOLDER "/content/shaders/Lit.shader"));
+        std::filesystem::copy(SOURCE_FOLDER "/content/shaders", folder / "shaders", std::filesystem::copy_options::recursive); // later tests get what is read here
         content().addFolder(folder);
     }
     ~ModelTest() override {
@@ -144,6 +144,26 @@ TEST_F(ModelTest, FilesOfOtherToolsAreReadAsTheyMeanIt) {
     Mesh first, second;
     one->bake(first), other->bake(second);
     EXPECT_FALSE(same(first.vertices[1], second.vertices[1])); // it hangs on the tip here, and on the lever there
+
+    // One part brings its normals, and another leaves them to us.
+    std::string half = load([](Json& json) {
+        json["accessors"].push_back({{"bufferView", 0}, {"byteOffset", 60}, {"componentType", 5126}, {"count", 3}, {"type", "VEC3"}});
+        json["meshes"][0]["primitives"].push_back({{"attributes", {{"POSITION", 0}, {"NORMAL", 7}}}});
+    });
+    auto normals = content().load<Mesh>(half)->normals;
+    ASSERT_EQ(normals.size(), 6u);
+    EXPECT_TRUE(same(normals[0], Vector3(0, 0, 1)));
+    EXPECT_TRUE(same(normals[4], Vector3(0, 1, 0)));
+
+    // A face that is half a smile from the start, and a press that ends as it began and is over then.
+    std::string smiling = load([](Json& json) {
+        json["nodes"][2]["weights"] = {0.5f};
+        json["accessors"][6]["byteOffset"] = 108;
+        json["animations"][0]["extras"]["loops"] = false;
+    });
+    auto* face = content().load<Template>(smiling)->instantiate(world).inChildren<SkinnedMeshRenderer>();
+    EXPECT_EQ(face->blendShapeWeight(0), 50);
+    EXPECT_FALSE(content().load<Clip>(smiling + "#pull")->loops);
 }
 
 TEST_F(ModelTest, PicturesLieWhereAndAsTheFileSays) {
@@ -169,6 +189,15 @@ TEST_F(ModelTest, PicturesLieWhereAndAsTheFileSays) {
     EXPECT_EQ(steel->getVector("_BaseMap_ST"), Vector4(2, 4, 0.5f, 1 - 4 - 0.25f));
     EXPECT_EQ(steel->getFloat("_OcclusionMapUv"), 1);
     EXPECT_EQ(steel->getFloat("_BaseMapUv"), 0);
+    EXPECT_EQ(steel->getFloat("_OcclusionStrength"), 0.5f);
+
+    files::write(folder / "lamp.glb", lever([](Json& json) {
+        json["materials"][0]["emissiveFactor"] = {0.5f, 0, 0};
+        json["materials"][0]["extensions"]["KHR_materials_emissive_strength"]["emissiveStrength"] = 8;
+        json["materials"].push_back({{"name", "sign"}, {"extensions", {{"KHR_materials_unlit", Json::object()}}}});
+    }));
+    EXPECT_GT(content().load<Material>("lamp.glb")->getColor("_EmissionColor").r, 1);
+    EXPECT_EQ(content().load<Material>("lamp.glb#sign")->shader(), Material::of("Unlit")->shader());
 }
 
 TEST_F(ModelTest, DamagedFilesAreRefused) {
