@@ -77,6 +77,7 @@ void RagdollController::onStep() {
 void RagdollController::drive(Muscle& muscle, float step) {
     constexpr float slack = 0.3f; // of its strength that a body keeps while it falls
     float strength = state != State::Alive ? 0 : theBalance == Balance::Fallen ? slack : 1;
+    if (theBalance == Balance::Rising) strength *= std::lerp(slack, 1.0f, clamp01(muscle.pinWeightMultiplier)); // it comes back with its hold
     Muscle* above = muscle.parent >= 0 ? muscles[size_t(muscle.parent)].get() : nullptr;
     if (muscle.joint && above && above->isThere()) {
         Quaternion turn = inverse(above->aim.rotation) * muscle.aim.rotation;

@@ -168,18 +168,15 @@ TEST(Patient, ATouchFindsTheSkin) {
     auto triangles = shown.triangles();
     for (const char* name : {"Spine1", "Head", "L Forearm", "R Thigh", "R Foot"}) {
         Muscle& limb = scene.muscle(name);
-        Bounds around = limb.transform->get<Collider>()->bounds();
-        int touches = 0;
+        Bounds around = limb.transform->all<Collider>().back()->bounds();
         for (Vector3 from : {Vector3(0, 0, 1), Vector3(1, 0.3f, 0), Vector3(-0.5f, 0.2f, -1)}) {
             Vector3 start = around.center + normalized(from) * 0.6f;
             Hit hits[32];
             size_t count = physics().rayAll(start, normalized(around.center - start), hits, 2);
             const Hit* touched = nullptr;
             for (const Hit& hit : std::span(hits, count))
-                if (!touched || hit.distance < touched->distance) touched = &hit;
+                if (hit.body() == limb.body && (!touched || hit.distance < touched->distance)) touched = &hit;
             ASSERT_TRUE(touched) << name;
-            if (touched->body() != limb.body) continue; // another limb is in the way
-            ++touches;
             SkinPlace place = nearestPlace(skin, *limb.transform, limb.transform->toLocal(touched->point));
             ASSERT_GE(place.triangle, 0);
             EXPECT_LT(place.distance, 0.03f) << name; // clothes press the skin in
@@ -191,7 +188,6 @@ TEST(Patient, ATouchFindsTheSkin) {
             for (const Vector3& vertex : shown.vertices) nearest = std::min(nearest, distance(vertex, touched->point));
             EXPECT_LT(place.distance, nearest + 0.002f) << name;
         }
-        EXPECT_GT(touches, 0) << name;
     }
     SkinPlace palm = nearestPlace(skin, *scene.muscle("L Hand").transform, {-0.05f, 0.02f, 0});
     scene.patient.inChildren<Animator>()->setBool("sits", false);
