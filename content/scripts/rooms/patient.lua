@@ -8,6 +8,7 @@ local PEOPLE = 8          -- their layer
 local FLINCH = 0.5        -- seconds
 local NEAR_MOUTH = 0.25   -- metres: a hand there wants to see the tongue
 local TONGUE = 0.022      -- metres that it comes out by itself
+local JET, WET = 1, 0.03  -- metres: how far the water flies, and how near to an eye's middle it hits
 local GLIDE = 0.3         -- seconds that a tongue needs to go back
 
 function room:enter()
@@ -18,6 +19,7 @@ function room:enter()
     GameDataController.Instance:SetNpc(self.figure)
     self:prepare_body()
     self:prepare_face()
+    self:prepare_eyes()
     self.path = engine.Find("HomePath"):GetComponent("engine.SplineContainer")
     self.bridge = self.figure:GetComponent("ExtensionsBehaviourTree")
     self.bridge.IsPatient = true
@@ -28,6 +30,7 @@ function room:enter()
 end
 
 function room:leave()
+    self:squirt(false)
     self.look_away()
     for _, stop in ipairs(self.listening) do stop() end
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
@@ -95,6 +98,7 @@ function room:update(passed)
     end
     self.blows.KnockdownThread = self.hammer.BeingHeld and HAMMER or FIST
     self.blows.velocityThread = self.blows.KnockdownThread
+    self:wet_eyes()
     self.gliding = self.gliding - passed
     local wants_open = self.pulled.BeingHeld or self.gliding > 0
     for _, hand in ipairs(self.hands) do
@@ -106,6 +110,51 @@ function room:update(passed)
     self:shape("smile", 60 * (1 - self.open))
     if not self.pulled.BeingHeld and self.gliding <= 0 then
         self.tongue.localPosition = self.tongue_place - engine.Vector3(TONGUE * self.open, 0, 0)
+    end
+end
+
+-- --- what one does to its eyes
+
+function room:prepare_eyes()
+    self.colours = self.figure:GetComponent("EyeGazeController")
+    self.eyes = {left = self.figure:FindDeep("yanqiu_l_root"), right = self.figure:FindDeep("yanqiu_r_root")}
+    local gun = engine.Find("water_gun")
+    self.nozzle, self.jet = gun:FindDeep("water_gun_nozzle"), gun:FindDeep("Jet")
+    local squirts = gun:GetComponent("Hestan.GrabbableRelayEvents")
+    squirts.onTriggerDown:add(function() self:squirt(true) end)
+    squirts.onTriggerUp:add(function() self:squirt(false) end)
+    squirts.onRelease:add(function() self:squirt(false) end)
+    local lens = engine.Find("pupil_green")
+    lens:GetComponent("Hestan.GrabbableRelayEvents").onRelease:add(function() self:put_on(lens) end)
+end
+
+function room:squirt(is_on)
+    if self.squirts == is_on or not engine.IsAlive(self.jet) then return end
+    self.squirts = is_on
+    self.jet:SetActive(is_on)
+    local sound = "event:/gameplay/water_spray"
+    if is_on then AudioManager.Instance:Play(sound, self.nozzle, AudioManager.PlayMode.Single) else AudioManager.Instance:Stop(sound) end
+end
+
+-- Water in an eye reddens it for a while.
+function room:wet_eyes()
+    if not self.squirts then return end
+    for side, eye in pairs(self.eyes) do
+        local there = self.nozzle:InverseTransformPoint(eye.position)
+        if there.z > 0 and there.z < JET and there.x ^ 2 + there.y ^ 2 < WET ^ 2 then self.colours:RedEye(side == "left") end
+    end
+end
+
+-- An eye takes the lens out of the hand that brings it.
+function room:put_on(lens)
+    for side, eye in pairs(self.eyes) do
+        if (eye.position - lens.position).length < 0.05 then
+            local picture = engine.Load("pictures/eye_green", engine.Texture)
+            if side == "left" then self.colours:SetLeftEyeTexture(picture) else self.colours:SetRightEyeTexture(picture) end
+            lens:SetActive(false)
+            self.lens_on = side
+            return
+        end
     end
 end
 
