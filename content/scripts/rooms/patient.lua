@@ -4,6 +4,7 @@ local room = {}
 
 local HOME, ASIDE = engine.Vector3(0, 0, 1.2), engine.Vector3(-0.9, 0, 1.8)
 local FIST, HAMMER = 3, 0.8 -- kg m/s that knock it over: a held hammer hits as part of the hand, though it weighs more
+local YIELDS = 0.2        -- of its hold that trunk and arms have
 local PEOPLE = 8          -- their layer
 local FLINCH = 0.5        -- seconds
 local NEAR_MOUTH = 0.25   -- metres: a hand there wants to see the tongue
@@ -30,6 +31,7 @@ function room:enter()
 end
 
 function room:leave()
+    app.timers:cancel(self.softening)
     self:squirt(false)
     self.look_away()
     for _, stop in ipairs(self.listening) do stop() end
@@ -45,12 +47,23 @@ function room:prepare_body()
     self.hammer = engine.Find("reflex_hammer"):GetComponent("Hestan.Grabbable")
     self.figure:GetComponent("FallDetector"):StartTreat(HOME)
     self.body.onRisen:add(function() self.bridge:SetBlackboardVariable("fall", false) end)
+    self.softening = app.timers:after(0.2, function() self:soften() end) -- once it has its muscles
     self.flinch, self.blow_count, self.listening = 0, 0, {}
     local told = function(force, who, _, _, is_hit) if is_hit then self:feel_blow() end end
     for _, name in ipairs({"leftphysichand", "rightphysichand"}) do
         local blows = engine.Find(name):GetComponent("HitCollisionReaction").onHitReactionCallback
         blows:add(told)
         self.listening[#self.listening + 1] = function() blows:remove(told) end
+    end
+end
+
+-- Its trunk and arms yield to a push; its legs stand.
+function room:soften()
+    local kept = self.figure:GetComponent("RagdollMuscleHelper").originMuscleProps
+    for i, muscle in ipairs(self.body.muscles) do
+        if muscle.name:find("Spine") or muscle.name:find("Head") or muscle.name:find("Arm") or muscle.name:find("arm") then
+            muscle.maxPinWeight, kept[i].muscleWeight = YIELDS, YIELDS
+        end
     end
 end
 
