@@ -54,8 +54,10 @@ void SplineContainerHelper::RenormalizeSplineContainer() {
             path->spline.setKnot(i, knot, Tangent::Out);
         }
         at.setLocalPose(Vector3(0), noRotation);
+        at.setLocalScale(Vector3(1)); // the knots have grown by it
     }
     object().setPose(Vector3(0), noRotation);
+    object().setLocalScale(Vector3(1));
 }
 
 DESCRIBE(RigidMoveHelper, Component) {
