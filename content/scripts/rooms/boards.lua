@@ -62,6 +62,7 @@ function boards:fill(number)
 end
 function boards:buy(number)
     local price = CELLS[number].price
+    AudioManager.Instance:Play("event:/gameplay/cabinet_button", self.cabinet.object, AudioManager.PlayMode.Single)
     if not self.cabinet:IsGridShow(number - 1) then return end
     if self.coins < price then
         return AudioManager.Instance:Play("event:/gameplay/cabinet_locked", self.cabinet.object, AudioManager.PlayMode.Single)
@@ -72,7 +73,7 @@ function boards:buy(number)
     local thing = self.things[number]
     thing:SetParent(nil)
     thing:GetComponent("engine.Body").isKinematic = false
-    self:achieve(2, "First tool <size=14>{1}", "bought from the cabinet")
+    self:achieve(2, "First tool <size=14>{1}", "from the cabinet")
 end
 
 -- Who has the reputation for a level gets the first empty cell filled anew.

@@ -11,6 +11,7 @@
 #include "game/ui/nameplate.h"
 #include "game/ui/physics_gadget.h"
 #include "game/ui/pos_machine.h"
+#include "game/ui/recycle_view.h"
 #include "game/ui/scene_widgets.h"
 #include "game/ui/toggles.h"
 #include "tests/support/player.h"
@@ -340,6 +341,115 @@ TEST_F(Boards, WidgetsTurnSlideAndGiveBackWhatTheyTook) {
     auto& picture = world.create("Picture").add<ToggleImage>();
     picture.Switch(); // without any
     picture.Init(3);
+}
+
+TEST_F(Boards, ABoardThatGoesInTheMiddleLeavesNothingBehind) {
+    AudioManager::Instance();
+    struct {
+        const char* address;
+        std::function<void(SceneObject&)> begin;
+    } cases[] = {
+        {"boards/cabinet", [](SceneObject& o) { o.get<Cabinet>()->setReputation(5000), o.get<Cabinet>()->HideGrid(1, true); }},
+        {"boards/pos_machine", [](SceneObject& o) { o.get<PosMachine>()->setState(PosMachineState::Charging), o.get<PosMachine>()->Shake(); }},
+        {"boards/nameplate", [](SceneObject& o) { o.get<NameplateController>()->setGoldCoin(10000); }},
+        {"boards/feedback", [](SceneObject& o) { o.get<FeedbackManager>()->SetActive(); }},
+        {"boards/achievements", [](SceneObject& o) { o.inChildren<HorizontalScrollHelper>()->JumpToTargetachievement(); }},
+        {"boards/color_picker", [](SceneObject& o) { o.inChildren<ColorBoard>()->SetPanelHSV({0, 1, 0, 1}); }},
+        {"boards/settings", [](SceneObject& o) { o.inChildren<Switch>()->SetSwitch(true), o.inChildren<CountdownTimer>()->SetTotalSecond(5, true); }},
+        {"boards/lists", [](SceneObject& o) { o.inChildren<Varnholt::UI::RecycleView>()->GoToCellPos(900, 1); }},
+    };
+    world.run(0.1);
+    for (int round = 0; round < 2; ++round) { // the first one may make services, which stay
+        for (auto& c : cases) {
+            size_t count = world.objectCount(), complaints = world.logged("exception");
+            SceneObject& board = place(c.address);
+            world.run(0.2);
+            c.begin(board);
+            world.run(0.1);
+            board.setActive(false);
+            world.run(0.3);
+            board.setActive(true);
+            c.begin(board);
+            world.run(0.1);
+            board.destroyNow();
+            world.run(1);
+            EXPECT_TRUE(round == 0 || world.objectCount() == count) << c.address;
+            EXPECT_EQ(world.logged("exception"), complaints) << c.address;
+        }
+    }
+}
+
+TEST_F(Boards, SmallThingsOfPanels) {
+    // Each button of the robot's menu has its panel.
+    auto& menu = world.create("Menu").add<MainRobot>();
+    for (const char* name : {"One", "Two"}) {
+        menu.mainbtns.push_back(world.create(name).add<Button>());
+        menu.panels.push_back(world.create(std::string(name) + "Panel"));
+    }
+    world.frames(1);
+    menu.mainbtns[1]->onClick.raise();
+    EXPECT_TRUE(menu.panels[1]->isActive() && !menu.panels[0]->isActive());
+
+    // A number that counts up once.
+    auto& effect = world.create("Effect").add<economyUI>();
+    effect.coinEffectNumber = world.create("Counting");
+    effect.coinTrueNumber = world.create("Plain");
+    effect.coinEffectNumberTop = effect.coinEffectNumber->add<Label>();
+    effect.StartCoinEffect(10, 60);
+    world.run(1);
+    EXPECT_TRUE(effect.coinEffectNumber->isActive() && !effect.coinTrueNumber->isActive());
+    int now = std::stoi(effect.coinEffectNumberTop->text());
+    EXPECT_TRUE(now > 10 && now < 60) << now;
+    world.run(2);
+    EXPECT_EQ(effect.coinEffectNumberTop->text(), "60");
+    EXPECT_TRUE(effect.coinTrueNumber->isActive());
+    effect.StartCoinEffect(7, 7);
+    world.frames(2);
+    EXPECT_TRUE(effect.coinTrueNumber->isActive());
+
+    // A toggle's label follows it, also when a script has set the label later.
+    SceneObject& box = world.create("Box");
+    auto& toggle = box.add<Toggle>();
+    auto& looks = box.add<ToggleExtend>();
+    looks.text = world.create("Label").add<Label>();
+    looks.checktextColor = {1, 0, 0, 1};
+    int changes = 0;
+    looks.onValueChanged.add([&](bool) { ++changes; });
+    looks.Awake();
+    looks.Awake();
+    toggle.setIsOn(true);
+    EXPECT_EQ(changes, 1);
+    EXPECT_EQ(looks.text->color().g, 0);
+
+    // A joint's button says once that it is in, and stays so where it locks.
+    SceneObject& base = world.box("Base", {0, 0, 0}, Vector3(0.02f));
+    base.add<Body>().setKinematic(true);
+    SceneObject& cap = world.create("Cap");
+    cap.setPosition({0, 0.1f, 0});
+    cap.add<Body>().setUsesGravity(false);
+    auto& joint = cap.add<ConfigurableJoint>();
+    joint.setConnectedBody(base.get<Body>());
+    joint.setMotions(JointMotion::Locked, JointMotion::Locked);
+    joint.yMotion = JointMotion::Limited;
+    joint.linearLimit.limit = 0.01f;
+    joint.yDrive = {500, 20};
+    auto& button = cap.add<PhysicsGadgetButton>();
+    std::string heard;
+    button.OnPressed.add([&](int) { heard += "in "; });
+    button.OnUnpressed.add([&] { heard += "out "; });
+    world.run(0.2);
+    for (int i = 0; i < 2; ++i) {
+        for (int step = 0; step < 30; ++step) cap.get<Body>()->addForce({0, -50, 0}), world.frames(1);
+        world.run(1);
+    }
+    EXPECT_EQ(heard, "in out in out ");
+    button.lockOnPressed = true;
+    button.TriggerPressByUI(0);
+    world.run(1);
+    EXPECT_TRUE(button.isPressed() && cap.get<Body>()->isKinematic());
+    button.Unlock();
+    world.run(1);
+    EXPECT_FALSE(button.isPressed());
 }
 
 TEST_F(Boards, AFingertipClicksAPanelsButtonOnce) {
