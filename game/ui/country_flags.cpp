@@ -40,6 +40,7 @@ void CountryFlagsPanel::onDisable() { // nobody tells when the pointer lets go
     if (hoveredItem != lastPressedItem) hoveredItem = nullptr;
 }
 void CountryFlagsPanel::Init(Callback<void(std::string)> action) {
+    HOTFIX(void, Init, action);
     OnPress.add([action](std::string key) { action(std::move(key)); });
 }
 void CountryFlagsPanel::PressKey(const std::string& key) {
