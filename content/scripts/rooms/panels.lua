@@ -11,6 +11,9 @@ function panels:enter()
     self.ring:SetData(self.sample, #WORDS)
     self.ring:SetList()
     self.sample:SetActive(false)
+    local table = self.room:Find("Turntable"):GetComponent("TurntableController")
+    self.ring.OnDragEnd:add(function() table:RotateTurntable(360, 1.5) end)
+    table.OnRotateFinishedEvent:add(function() self.turned = true end)
     self:prepare_settings()
 end
 function panels:leave() GameUtility.Destroy(self.sample) end
