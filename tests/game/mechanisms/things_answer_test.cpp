@@ -13,8 +13,8 @@ using namespace Hestan;
 
 namespace {
 // The player's own hands over the table with all props.
-struct Table : FullHands {
-    explicit Table(float rate) : FullHands(rate) {
+struct PropsTable : FullHands {
+    explicit PropsTable(float rate) : FullHands(rate) {
         content().load<Template>("scenes/props")->load(world, "props");
         AudioManager::Instance().initState = Varnholt::Framework::InitState::Inited;
         world.part<Audio>().record();
@@ -35,8 +35,8 @@ constexpr float rates[] = {30, 72, 120};
 
 TEST(ThingsAnswer, OneLightFollowsTheHandOverTheTable) {
     for (float rate : rates) {
-        Table w(rate);
-        Table::Side& hand = w.sides[1];
+        PropsTable w(rate);
+        PropsTable::Side& hand = w.sides[1];
         int changes = 0;
         Outline* last = nullptr;
         for (float t = 0; t < 4; t += w.frame) {
@@ -55,8 +55,8 @@ TEST(ThingsAnswer, OneLightFollowsTheHandOverTheTable) {
 
 TEST(ThingsAnswer, ALightStaysWhileTheHandRestsAndGoesAsItCloses) {
     for (float rate : rates) {
-        Table w(rate);
-        Table::Side& hand = w.sides[1];
+        PropsTable w(rate);
+        PropsTable::Side& hand = w.sides[1];
         SceneObject &ball = *w.world.find("rubber_ball"), &toy = *w.world.find("bandage_roll");
         toy.setPosition(ball.position() + Vector3(0.09f, 0.01f, 0));
         Vector3 between = (ball.position() + toy.position()) * 0.5f + Vector3(0, 0.07f, 0);
@@ -83,7 +83,7 @@ TEST(ThingsAnswer, ALightStaysWhileTheHandRestsAndGoesAsItCloses) {
 
 TEST(ThingsAnswer, EveryThingIsHeardAsItLandsAndThenNoMore) {
     for (const char* name : {"plush_toy", "bottle", "tweezers", "pen", "syringe", "reflex_hammer", "rubber_ball", "oximeter", "bandage_roll"}) {
-        Table w(72);
+        PropsTable w(72);
         SceneObject& thing = *w.world.find(name);
         size_t before = w.heard();
         thing.setPose({0, 0.9f, -1}, euler(30, 40, 20));
@@ -100,8 +100,8 @@ TEST(ThingsAnswer, EveryThingIsHeardAsItLandsAndThenNoMore) {
 TEST(ThingsAnswer, AHeldThingThatLeansOnTheTableIsSilent) {
     for (float rate : rates)
         for (const char* name : {"bottle", "pen", "reflex_hammer", "rubber_ball"}) {
-            Table w(rate);
-            Table::Side& hand = w.sides[1];
+            PropsTable w(rate);
+            PropsTable::Side& hand = w.sides[1];
             w.take(hand, name);
             w.run(0.5);
             Vector3 place{0, 0.76f, 0.5f}; // half in the table
@@ -122,8 +122,8 @@ TEST(ThingsAnswer, AHeldThingThatLeansOnTheTableIsSilent) {
 
 TEST(ThingsAnswer, AFingertipPressesTheButtonAndNoHandThatPassesOverIt) {
     for (float rate : rates) {
-        Table w(rate);
-        Table::Side& hand = w.sides[1];
+        PropsTable w(rate);
+        PropsTable::Side& hand = w.sides[1];
         auto& button = *w.world.first<Button>();
         int presses = 0, releases = 0;
         button.onButtonDown.add([&] { ++presses; });
