@@ -30,8 +30,9 @@ void MagazineSlide::tellTool(void (AmmoListener::*what)()) {
 
 void MagazineSlide::onTriggerEnter(Collider& collider) {
     Grabbable* magazine = grabbableOf(collider);
-    if (HeldMagazine || !isActive() || !magazine || magazine == AttachedWeapon || !magazine->isEnabled() || !magazine->object().inChildren<Bullet>()) return;
-    if (magazine == lastOut && !isRested(lastEjectTime, 0.1f)) return; // it is on its way out
+    bool isBrought = magazine && magazine->BeingHeld && magazine != AttachedWeapon && magazine->object().inChildren<Bullet>();
+    if (!isBrought || HeldMagazine || !isActive()) return;
+    if (magazine == lastOut && !isRested(lastEjectTime, 0.1f)) return; // the hand has just taken it out
     AttachGrabbableMagazine(magazine, &collider);
 }
 void MagazineSlide::AttachGrabbableMagazine(Grabbable* mag, Collider* magCollider) {
@@ -54,13 +55,7 @@ Pose MagazineSlide::home() const {
 void MagazineSlide::onStep() {
     if (!HeldMagazine) return;
     Body* magazine = HeldMagazine->object().get<Body>();
-    Body* tool = object().inParents<Body>();
-    if (!magazine || HeldMagazine->object().parent() != &object()) return;
-    putOnTool(*magazine, tool, home(), lockedInPlace ? Vector3(0) : up);
-    if (!lockedInPlace || joint || !tool || !object().parent()) return;
-    joint = HeldMagazine->object().add<FixedJoint>(); // now that both are where the simulation has them
-    joint->setAxis(up);
-    joint->setConnectedBody(tool);
+    if (magazine && !lockedInPlace && HeldMagazine->object().parent() == &object()) putOnTool(*magazine, object().inParents<Body>(), home(), up);
 }
 void MagazineSlide::onAfterFrame() {
     if (!HeldMagazine && (HeldMagazine.lifeOrNone() || magazineInPlace)) forget(); // it was destroyed in here
@@ -68,8 +63,11 @@ void MagazineSlide::onAfterFrame() {
     if (!HeldMagazine) return;
     SceneObject& magazine = HeldMagazine->object();
     if (magazine.parent() != &object()) magazine.setParent(&object());
+    if (lockedInPlace) {
+        if (magazine.localPosition() != Vector3(0) || magazine.localRotation() != noRotation) magazine.setLocalPose(Vector3(0), noRotation);
+        return;
+    }
     showOnTool(magazine, home());
-    if (lockedInPlace) return;
     MagazineDistance = distance(object().position(), magazine.position());
     if (MagazineDistance >= ClipUnsnapDistance && isRested(lastEjectTime, 0.1f)) detachMagazine();
     else if (MagazineDistance < ClipSnapDistance && !magazineInPlace && isRested(HeldMagazine->LastGrabTime, 1) && isRested(lastEjectTime, 0.1f))
@@ -82,7 +80,8 @@ void MagazineSlide::attachMagazine() {
     magazine->DropItem(magazine->GetPrimaryGrabber(), false, false, false);
     if (!self || !magazine || HeldMagazine != magazine) return;
     if (magazine->object().parent() != &object()) magazine->object().setParent(&object());
-    showOnTool(magazine->object(), home());
+    if (auto* body = magazine->object().get<Body>()) body->setEnabled(false);
+    magazine->object().setLocalPose(Vector3(0), noRotation);
     magazine->setEnabled(false);
     if (grabClipArea && !grabClipArea->grabbersInArea.empty()) OnGrabberEnter(); // the hand that brought it
     if (object().parent()) tellTool(&AmmoListener::OnAttachedAmmo);
@@ -103,7 +102,6 @@ void MagazineSlide::forget() {
     HeldMagazine = nullptr;
     magazineInPlace = lockedInPlace = false;
     HeldCollider = nullptr;
-    if (joint) SceneObject::destroyNow(*joint);
     makeToolGrabbable();
     if (auto outline = std::exchange(HeldMagazineOutLine, nullptr)) outline->setEnabled(false);
     lastEjectTime = float(world().clock.time);
@@ -113,6 +111,10 @@ Grabbable* MagazineSlide::detachMagazine() {
     Ref<Grabbable> magazine = lastOut = HeldMagazine;
     if (!magazine) return nullptr;
     magazine->object().setParent(nullptr);
+    if (auto* body = magazine->object().get<Body>(); body && !body->isEnabled()) {
+        body->setEnabled(true);
+        if (Body* tool = object().inParents<Body>()) body->setVelocity(tool->velocityAt(body->worldCenterOfMass()));
+    }
     for (Collider* collider : magazine->object().allInChildren<Collider>()) collider->setEnabled(true);
     if (HeldCollider) HeldCollider->setEnabled(true);
     magazine->setEnabled(true);

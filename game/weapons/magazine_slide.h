@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/physics/joint.h"
+#include "engine/physics/body.h"
 #include "game/grab/grabbable.h"
 #include "game/render/outline.h"
 #include "game/weapons/ammo_listener.h"
@@ -9,7 +9,7 @@
 namespace Hestan {
 
 // The socket of a tool: a magazine slides up along its y axis and locks when it is home. A hand at it pulls the magazine
-// out, and the tool's button throws it out.
+// out, and the tool's button throws it out. While it is locked its body is switched off: it is a part of the tool.
 class MagazineSlide : public engine::Component {
 public:
     engine::Ref<Grabbable> AttachedWeapon; // the tool
@@ -44,7 +44,6 @@ private:
 
     engine::Ref<Outline> HeldMagazineOutLine;
     engine::Ref<engine::Collider> HeldCollider;
-    engine::Ref<engine::FixedJoint> joint;
     engine::Ref<GrabberArea> grabClipArea;
     engine::Ref<Grabbable> lastOut;
     bool magazineInPlace = false, lockedInPlace = false, blocksTool = false;

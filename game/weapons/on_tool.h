@@ -5,7 +5,7 @@
 
 namespace Hestan {
 
-// A body that sits in a tool, below it, and goes where the tool goes.
+// A body that slides in a tool, below it, while a hand moves it. At rest it is switched off, and a part of the tool.
 //
 // Between two steps a tool is shown where it no longer is, and what is written there would put the part a step behind its
 // tool: the hand would feel it tremble. So a frame only shows the part in its place, and the next step puts it there.

@@ -49,6 +49,7 @@ Routine Projectile::hitWhenTimeRunsOn() {
         if (world().clock.scale >= 1) DoRayCastProjectile();
 }
 void Projectile::DoRayCastProjectile() {
+    for (Collider* own : object().allInChildren<Collider>()) own->setEnabled(false); // or it would hit itself
     Hit hit = physics().ray(object().position(), object().forward(), 25, ValidLayers, Triggers::Ignore);
     if (hit) DoHitFX(hit.point, fromTo(forward, hit.normal), hit.collider);
     _checkRaycast = false;

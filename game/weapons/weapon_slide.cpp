@@ -35,6 +35,7 @@ void WeaponSlide::onDisable() {
     PlayerMovement::afterTeleport->remove(*this, &WeaponSlide::UnlockSlidePosition);
     _lockPosition.reset(); // nobody would thaw it
     wanted.reset();
+    if (!isEnding()) setLoose(true);
 }
 bool WeaponSlide::isInHands() const {
     return (thisGrabbable && thisGrabbable->BeingHeld) || (parentGrabbable && parentGrabbable->BeingHeld);
@@ -42,8 +43,16 @@ bool WeaponSlide::isInHands() const {
 
 // --- its way
 
+void WeaponSlide::setLoose(bool loose) {
+    if (!rigid || rigid->isEnabled() == loose) return;
+    rigid->setEnabled(loose);
+    if (loose) place(object().localPosition());
+}
 void WeaponSlide::place(const Vector3& local) {
-    if (!rigid) return object().setLocalPosition(local);
+    if (!rigid || !rigid->isEnabled()) {
+        if (object().localPosition() != local) object().setLocalPosition(local);
+        return;
+    }
     wanted = local;
     showOnTool(object(), {local, object().localRotation()});
 }
@@ -51,22 +60,27 @@ void WeaponSlide::onStep() {
     if (!rigid) return;
     bool isHeavy = !ZeroMassWhenNotHeld || (parentGrabbable && parentGrabbable->BeingHeld);
     if (float mass = isHeavy ? initialMass : 0.0001f; rigid->mass() != mass) rigid->setMass(mass);
-    if (wanted) putOnTool(*rigid, tool, {*wanted, object().localRotation()});
+    if (wanted && rigid->isEnabled()) putOnTool(*rigid, tool, {*wanted, initial.rotation}, _lockPosition ? Vector3(0) : forward);
     wanted.reset();
 }
 void WeaponSlide::onFrame() {
     if (_lockPosition) return place(*_lockPosition);
+    bool isHeld = thisGrabbable && thisGrabbable->BeingHeld;
+    if (isHeld) setLoose(true);
     Vector3 rear{initial.position.x, initial.position.y, MinLocalZ}, front{initial.position.x, initial.position.y, MaxLocalZ};
     if (LockedBack) {
-        place(rear);
-        if (thisGrabbable && thisGrabbable->BeingHeld) UnlockBack();
-        if (LockedBack) return;
+        if (isHeld) UnlockBack();
+        if (LockedBack) {
+            setLoose(false);
+            return place(rear);
+        }
     }
     float z = wanted ? wanted->z : object().localPosition().z;
     if (z <= MinLocalZ) {
         place(rear);
         if (std::exchange(slidingBack, false)) reachRear();
     } else if (z >= MaxLocalZ) {
+        if (!isHeld) setLoose(false);
         place(front);
         if (!std::exchange(slidingBack, true)) reachFront();
     } else if (wanted) {
@@ -87,6 +101,8 @@ void WeaponSlide::LockBack() {
 }
 void WeaponSlide::UnlockBack() {
     if (!std::exchange(LockedBack, false)) return;
+    slidingBack = false; // it goes ahead from here, and has loaded already
+    setLoose(true);
     if (isInHands()) VRUtils::Instance().PlaySpatialClipAt(SlideReleaseSound, object().position(), 1, 0.9f);
     if (parentWeapon) parentWeapon->OnWeaponCharged(false);
 }

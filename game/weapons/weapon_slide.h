@@ -9,6 +9,8 @@ namespace Hestan {
 class RaycastWeapon;
 
 // The slide of a pistol, or the plunger of a syringe: a hand draws it along the tool's z axis. At its rear stop it loads.
+// Whatever brings it back, such as a joint's drive, is content's. Where it rests its body is switched off: so it is a part
+// of the tool, and nothing trembles.
 class WeaponSlide : public engine::Component {
 public:
     float MinLocalZ = -0.03f, MaxLocalZ = 0; // metres: the rear stop, and the front one, where it rests
@@ -30,6 +32,7 @@ public:
 
 private:
     bool isInHands() const;
+    void setLoose(bool loose);
     void reachRear();
     void reachFront();
     void playSoundInterval(float from, float to, float volume);

@@ -1,4 +1,5 @@
 #include "engine/graphics/camera.h"
+#include "game/base/vr_utils.h"
 #include "game/mechanisms/bullet_hole.h"
 #include "game/mechanisms/damageable.h"
 #include "game/mechanisms/detachable_limb.h"
@@ -42,7 +43,7 @@ struct Pistol {
         world.input->onVibrationAsked.add([this](float, float amplitude, float, ControllerHand) {
             if (amplitude == 0.05f) said += 'e';
         });
-        world.frames(5);
+        world.run(0.5);
         right.grab();
         if (inBothHands) left.target.setPosition({0, 1, 0}), world.frames(3), left.grab();
     }
@@ -79,7 +80,7 @@ TEST(Weapons, SlideChamberRoundAndTriggerKeepTheirOrder) {
         {InternalAmmo, 0, true, true, true, FiringType::Semi, "pppb", "seed"},
         {InternalAmmo, 2, false, true, true, FiringType::Semi, "pp<>ppp", "eedsse"},
         {InternalAmmo, 3, true, true, true, FiringType::Semi, "<>pp", "dss"}, // the drawn round is thrown out
-        {InternalAmmo, 2, true, true, false, FiringType::Semi, "pp<>pp", "sedse"}, // each one by hand, as with a pump
+        {InternalAmmo, 2, true, true, false, FiringType::Semi, "ppbpp", "sedse"}, // each one by hand
         {InternalAmmo, 0, false, true, true, FiringType::Semi, "<>p<>p", "dede"},
         {InternalAmmo, 2, true, true, true, FiringType::Automatic, "h", "ssse"},
         {ManualClip, 2, true, true, true, FiringType::Semi, "pppp", "ssse"},
@@ -158,6 +159,7 @@ TEST(Weapons, NothingIsLeftOfFiftyShots) {
     auto& weapon = *pistol.object().get<RaycastWeapon>();
     weapon.ReloadMethod = ReloadType::InfiniteAmmo;
     weapon.BulletInChamber = true;
+    VRUtils::Instance();
     w.run(1);
     size_t before = w.world.objectCount();
     int shots = 0;
@@ -253,7 +255,7 @@ TEST(Weapons, AMagazineIsPushedHomeAndStaysWhateverThePlayerDoes) {
             if (i > 0) shake = std::max(shake, distance(last, w.pistol->object().position()));
             last = w.pistol->object().position();
         }
-        EXPECT_LT(shake, 0.0002f) << rate;
+        EXPECT_LT(shake, 0.00005f) << rate;
 
         w.weapon->EjectMagazine();
         w.weapon->EjectMagazine();
@@ -451,4 +453,39 @@ TEST(Weapons, AHandTearsAPartOff) {
     cup.object().add<CustomCenterOfMass>().CenterOfMassTransform = marker;
     world.frames(1);
     EXPECT_EQ(cup.object().get<Body>()->centerOfMass(), Vector3(0, -0.1f, 0));
+}
+
+TEST(Weapons, TheOtherHandDrawsTheSlideAndItRunsBack) {
+    for (float rate : rates) {
+        Range w(rate);
+        w.load();
+        w.sides[0].grip = 0;
+        SceneObject& slide = *w.pistol->object().child("toy_pistol_slide");
+        int drawn = 0;
+        w.weapon->onWeaponChargedEvent.add([&] { ++drawn; });
+        auto reach = [&](float back, float seconds) {
+            Vector3 from = w.sides[0].anchor->position(), to = w.pistol->object().toWorld({0, 0.09f, -0.03f - back});
+            for (float t = 0; t < seconds; t += w.frame) {
+                w.sides[0].device->set(Pose{lerp(from, to, t / seconds)});
+                w.world.frame(w.frame);
+            }
+        };
+        w.sides[0].device->set(Pose{{-0.2f, 1.5f, 0.2f}});
+        w.run(0.5);
+        reach(0, 0.5f);
+        w.run(0.2);
+        w.sides[0].grip = 1;
+        w.run(0.2);
+        ASSERT_TRUE(slide.get<Grabbable>()->BeingHeld) << rate;
+        Vector3 place = w.pistol->object().position();
+        reach(0.06f, 0.3f);
+        EXPECT_EQ(drawn, 1) << rate;
+        EXPECT_TRUE(w.weapon->BulletInChamber);
+        EXPECT_LT(distance(place, w.pistol->object().position()), 0.02f) << rate;
+        w.sides[0].grip = 0;
+        w.run(0.5);
+        EXPECT_EQ(slide.localPosition().z, 0) << rate;
+        EXPECT_EQ(drawn, 1) << rate;
+        EXPECT_EQ(w.weapon->GetBulletCount(), 6);
+    }
 }
