@@ -42,6 +42,7 @@ struct Seat {
     Seat(World& world, const Options& options, const std::optional<Visit>& visit) {
         world.part<Platform>().useThisMachine();
         world.part<AdService>().panel = "ui/ad";
+        world.part<AdService>().strip = "ui/banner";
         if (visit) recording = playVisit(world, *visit, options.visit);
         else if (!options.devices.empty()) recording = playDevices(world, options.devices, visitGuide(world));
         if (!options.window || !Window::isPossible()) return;
@@ -85,6 +86,10 @@ static bool play(Options options) {
         watch.emplace(world, *visit);
         options.moments.insert(options.moments.end(), visit->pictures.begin(), visit->pictures.end());
         if (!seat.window && options.seconds == 0) options.seconds = visit->seconds;
+        if (visit->phone.x > 0) {
+            options.width = int(visit->phone.x);
+            options.height = int(visit->phone.y);
+        }
     }
     Pictures pictures(world, options, seat.display.get());
     if (options.window) world.part<Audio>().openDevice();

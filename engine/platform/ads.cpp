@@ -3,6 +3,7 @@
 #include "engine/content/content.h"
 #include "engine/graphics/camera.h"
 #include "engine/scene/template.h"
+#include "engine/ui/image.h"
 #include "engine/ui/label.h"
 
 namespace engine {
@@ -47,16 +48,34 @@ void AdService::setDoNotSell(bool forbidden) { asked.push_back(forbidden ? "do n
 void AdService::setTestDevices(const std::vector<std::string>& ids) { asked.push_back(format("{0} test devices", ids.size())); }
 void AdService::openDebugger() { asked.push_back("debugger"); }
 
-void AdService::createBanner(const std::string& unit, Color) {
+void AdService::createBanner(const std::string& unit, Color background) {
     asked.push_back("create Banner " + unit);
+    banners[unit].background = background;
     later(loadTime, [this, unit] {
         std::string why = fault ? fault(AdFormat::Banner, unit) : "";
         tell(AdFormat::Banner, why.empty() ? AdNews::Loaded : AdNews::LoadFailed, unit, 0, why);
     });
 }
-void AdService::showBanner(const std::string& unit) { asked.push_back("show Banner " + unit); }
-void AdService::hideBanner(const std::string& unit) { asked.push_back("hide Banner " + unit); }
-void AdService::destroyBanner(const std::string& unit) { asked.push_back("destroy Banner " + unit); }
+void AdService::showBanner(const std::string& unit) {
+    asked.push_back("show Banner " + unit);
+    Banner& banner = banners[unit];
+    Camera* eyes = Camera::main();
+    if (strip.empty() || !eyes || banner.strip) return;
+    guarded("a banner", [&] {
+        auto& back = content().load<Template>(strip)->instantiate<Image>(world, &eyes->object());
+        back.setColor(banner.background);
+        banner.strip = back.object();
+    });
+}
+void AdService::hideBanner(const std::string& unit) {
+    asked.push_back("hide Banner " + unit);
+    if (auto shown = std::exchange(banners[unit].strip, nullptr)) shown->destroy();
+}
+void AdService::destroyBanner(const std::string& unit) {
+    hideBanner(unit);
+    asked.back() = "destroy Banner " + unit;
+    banners.erase(unit);
+}
 
 void AdService::load(AdFormat format, const std::string& unit) {
     asked.push_back(engine::format("load {0} {1}", nameOf(format), unit));

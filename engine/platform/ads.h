@@ -65,6 +65,7 @@ public:
     float length = 5;                        // seconds until an ad was seen to its end
     std::function<std::string(AdFormat, const std::string&)> fault; // why a load fails, or nothing
     std::string panel; // a template that shows ads to the player; without one they pass by themselves
+    std::string strip; // and one for banners, which goes along with the eyes
     std::vector<std::string> asked; // "load Rewarded coins"
 
     // --- the ad that is shown
@@ -97,6 +98,11 @@ private:
     std::vector<Answer> pending;
     std::map<std::pair<AdFormat, std::string>, bool> ready;
     std::map<std::pair<AdFormat, std::string>, int> searches; // how often each was asked for
+    struct Banner {
+        Color background{1, 1, 1, 1};
+        Ref<SceneObject> strip; // while it is seen
+    };
+    std::map<std::string, Banner> banners;
     std::optional<Showing> showing;
     int shows = 0;
 };

@@ -307,6 +307,12 @@ TEST_F(Ads, AnAdFollowsItsPlayerAndEndsWithItsPanel) {
     eyes.setTag("MainCamera");
     eyes.add<Camera>();
     service.panel = "ui/ad";
+    service.strip = "ui/banner";
+    for (bool isShown : {true, false}) {
+        isShown ? service.showBanner("edge") : service.hideBanner("edge");
+        world.frames(1);
+        EXPECT_EQ(eyes.descendant("Banner(Clone)") != nullptr, isShown);
+    }
     service.load(AdFormat::Rewarded, "coins");
     world.run(1);
     std::vector<AdNews> heard;
