@@ -95,7 +95,7 @@ private:
         if (place.with.empty()) {
             auto* item = thing.inParents<Hestan::Grabbable>();
             if (item && grabber && grabber->HeldGrabbable == item) return now; // it has arrived with it
-            SceneObject* point = grip(item, side);
+            SceneObject* point = thing.get<Hestan::GrabPoint>() ? &thing : grip(item, side); // one of several that is named itself
             if (!point) return Pose{there, place.rotation.value_or(now.rotation)};
             Pose held = item->object().pose().inverse() * point->pose();
             Quaternion turned = place.rotation ? *place.rotation * inverse(held.rotation) : item->object().rotation();

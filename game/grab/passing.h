@@ -13,6 +13,8 @@ public:
     ~Passing() { end(); }
 
     void end(); // they collide again
+    void renew(); // somebody else may have let them collide
+    bool isApart() const; // nothing of one reaches into the other
     explicit operator bool() const { return one && other; }
 
 private:

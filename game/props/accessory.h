@@ -52,6 +52,7 @@ public:
 
     void onCreate() override;
     void onStart() override;
+    void onFrame() override { body.update(); }
 
 private:
     DESCRIBED;

@@ -162,6 +162,7 @@ void BpMonitorController::MovePointer(float newOffset) {
 // --- the reading
 
 void BpMonitorController::onFrame() {
+    body.update();
     if (_state != BpMonitorState::Idle && !world().isQuitting()) readValue();
 }
 void BpMonitorController::readValue() {

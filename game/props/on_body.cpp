@@ -18,7 +18,7 @@ bool OnBody::putOn(Grabbable& tool, SceneObject& place, const std::string& boneN
     SceneObject& patient = place.root();
     SceneObject* found = boneOf(patient, boneName);
     if (!found || !found->get<Grabbable>()) return false;
-    end();
+    *this = {};
     npc = patient;
     bone = found;
     tool.object().setParent(&place);
@@ -27,4 +27,8 @@ bool OnBody::putOn(Grabbable& tool, SceneObject& place, const std::string& boneN
     passing = Passing(tool.object(), patient);
     tool.EnableTeleportGrab = true;
     return true;
+}
+void OnBody::end() {
+    if (npc) leaving = std::move(passing);
+    npc = bone = nullptr;
 }

@@ -161,6 +161,7 @@ void OximeterController::PlayFillBarAnimation() {
 // --- the reading
 
 void OximeterController::onFrame() {
+    body.update();
     if (_state != OximeterState::Running || world().isQuitting()) return; // the scripts have gone by then
     _updateDataTimer += world().clock.frameTime;
     if (_updateDataTimer >= 1) {

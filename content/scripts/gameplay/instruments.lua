@@ -19,7 +19,8 @@ function instruments:enter(room)
 end
 function instruments:leave()
     if self.pick_up then app.timers:cancel(self.pick_up) end
-    self.room, self.monitor, self.pick_up = nil, nil, nil
+    self:wear(false)
+    self.room, self.monitor, self.tube, self.pick_up = nil, nil, nil, nil
 end
 
 function instruments:ready_monitor(monitor)
@@ -31,9 +32,12 @@ end
 -- Around an arm it gives way to a hand that holds the gauge, not the bulb, and goes on.
 function instruments:update()
     if not engine.IsAlive(self.monitor) or self.monitor.State ~= BpMonitorController.BpMonitorState.Attached then return end
-    local item = self.monitor:GetComponent("Hestan.Grabbable")
+    local item = self.monitor.object:GetComponent("Hestan.Grabbable")
     local hand = item:GetPrimaryGrabber()
-    if hand and (hand.position - item.position).length > AWAY then item:DetachFromGrabbable(true) end
+    if hand and (hand.object.position - item.object.position).length > AWAY then
+        item:DetachFromGrabbable(true)
+        hand:PullDownGrabbable() -- now it follows the hand, as any thing
+    end
 end
 
 function instruments:ready_mask(cylinder)
@@ -51,21 +55,29 @@ function instruments:ready_thermometer(thermometer)
     end
 end
 
--- Whoever holds its head listens. Left on the floor it comes back to its place.
+-- Whoever takes its head wears the rest around the neck, until a hand takes that off. It is heard while the head is held;
+-- left on the floor it comes back to its place.
 function instruments:ready_stethoscope(stethoscope)
     if not stethoscope then return end
-    local head = stethoscope.stethoscopeHeadController
-    for _, grip in ipairs({ stethoscope.ropeStartGrabbable, stethoscope.ropeEndGrabbable }) do
-        local listens = grip == stethoscope.ropeEndGrabbable
+    self.tube = stethoscope
+    local head, ears, chest_piece = stethoscope.stethoscopeHeadController, stethoscope.ropeStartGrabbable, stethoscope.ropeEndGrabbable
+    ears.OnGrabBeforeEvent:add(function() self:wear(false) end)
+    for _, grip in ipairs({ ears, chest_piece }) do
+        local listens = grip == chest_piece
         grip.OnGrabEvent:add(function()
-            if listens then stethoscope:UseThis() end
+            if listens then
+                self:wear(true)
+                stethoscope:UseThis()
+                head:AfterGrab()
+            end
             stethoscope:AfterGrab(grip)
-            if listens then head:AfterGrab() end
         end)
         grip.OnReleaseEvent:add(function()
-            if listens then head:AfterDrop() end
             stethoscope:AfterRelease(grip)
-            if listens then stethoscope:UseThisEnd() end
+            if listens then
+                head:AfterDrop()
+                stethoscope:UseThisEnd()
+            end
         end)
     end
     local tube = {}
@@ -80,6 +92,19 @@ function instruments:ready_stethoscope(stethoscope)
         self.pick_up = nil
     end
     stethoscope.enc:SetLuaObject(tube)
+end
+
+
+function instruments:wear(on)
+    local ears = engine.IsAlive(self.tube) and self.tube.ropeStart
+    if not ears or self.worn == on or (on and self.tube.ropeStartGrabbable.BeingHeld) then return end
+    self.worn = on
+    ears:GetComponent("engine.Body").isKinematic = on
+    ears:SetParent(on and engine.Camera.main.object or self.tube.object)
+    GameUtility.IgnoreCollision(ears, engine.Find("PlayerController"), on)
+    if not on then return end
+    ears.localPosition = engine.Vector3(0, -0.36, 0.02)
+    ears.localEulerAngles = engine.Vector3(-10, 0, 0)
 end
 
 return instruments

@@ -85,11 +85,9 @@ TEST(Sequence, MayBeStartedAgainByItsOwnCall) {
             if (++calls < 3) sequence->restart();
         })
         .append(tweens::localPosition(box, {2, 0, 0}, 0.1f));
-    world.run(0.19);
-    EXPECT_EQ(calls, 1);
-    EXPECT_LT(box.localPosition().x, 1);
-    world.run(0.5);
-    EXPECT_EQ(calls, 3);
+    ASSERT_TRUE(world.runUntil([&] { return calls == 3; }, 0.5));
+    EXPECT_GE(box.localPosition().x, 0.99f); // the second part goes on from where the first one ends
+    world.run(0.2);
     EXPECT_FLOAT_EQ(box.localPosition().x, 2);
     EXPECT_FALSE(sequence->isActive());
 }

@@ -89,6 +89,9 @@ TEST_F(Examination, EachToolStaysInItsPlaceAndLeavesNothingBehind) {
         auto takeOff = [&] {
             item.DetachFromGrabbable(true);
             object.setParent(nullptr);
+            world.frames(2);
+            EXPECT_TRUE(passes(object, *patient)) << c.tool << " jams in what it sits on";
+            object.setPosition({2, 0.5f, -2});
             world.run(0.3);
             EXPECT_FALSE(item.BAttachToGrabbable()) << c.tool;
             EXPECT_FALSE(passes(object, *patient)) << c.tool << " passes through the patient for good";
