@@ -52,13 +52,10 @@ void Dress::GenrateCombine() {
 Routine Dress::Rebuild() {
     _dressScheme = maleAvatarTable;
     if (!_goAvatar || !_dressScheme) co_return;
+    if (_goAvatar->get<SkinnedMeshRenderer>()) co_await nextFrame(); // what else changes in this frame goes along
+    if (!_goAvatar) co_return;
     Outfit outfit = collect(); // ahead of the old one's end, as it may fail
-    if (auto* old = _goAvatar->get<SkinnedMeshRenderer>()) {
-        SceneObject::destroy(*old);
-        co_await nextFrame(); // nobody sees a frame without either
-        if (!_goAvatar) co_return;
-        if (!std::equal(std::begin(chosen), std::end(chosen), outfit.chosen)) outfit = collect();
-    }
+    if (auto* old = _goAvatar->get<SkinnedMeshRenderer>()) SceneObject::destroyNow(*old);
     auto& renderer = _goAvatar->add<SkinnedMeshRenderer>();
     auto mesh = make<Mesh>();
     mesh->combine(outfit.entries, false, false);
@@ -72,7 +69,6 @@ Routine Dress::Rebuild() {
 
 Dress::Outfit Dress::collect() const {
     Outfit outfit;
-    std::copy(std::begin(chosen), std::end(chosen), outfit.chosen);
     using enum EquipPart;
     for (EquipPart part : {Eye, Eyebrow, Eyelash, Face, Hair, Neck, Top, Hand, Pant, Shoes}) {
         AvatarTable* table = _dressScheme->tableOf(part);

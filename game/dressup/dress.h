@@ -47,7 +47,6 @@ private:
         std::vector<engine::Mesh::Part> entries;
         std::vector<engine::Keep<engine::Material>> materials;
         std::vector<engine::Ref<engine::SceneObject>> bones;
-        int chosen[10];
     };
     Outfit collect() const;
     void ChangeEquipCombine(engine::Template& resgo, Outfit& outfit) const;

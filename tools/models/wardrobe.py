@@ -380,7 +380,7 @@ def makeup_pictures():
     y, x = np.mgrid[0:64, 0:160] + 0.5  # cheeks: 150 to 470, 254 to 382, at half the size
     px, py = 150 + 2 * x, 254 + 2 * y
     cheeks = sum(np.exp(-(((px - m) / 34) ** 2 + ((py - 318) / 27) ** 2)) for m in (232, 388))
-    save_picture("blush", np.dstack([np.ones((64, 160, 3)), cheeks * ramp(np.minimum(py - 254, 382 - py), 0, 12)]))
+    save_picture("blush", np.dstack([np.ones((64, 160, 3)), 0.45 * cheeks * ramp(np.minimum(py - 254, 382 - py), 0, 12)]))
 
     y, x = np.mgrid[0:64, 0:128] + 0.5  # lids: 182 to 438, 172 to 300, at half the size
     px, py = 182 + 2 * x, 172 + 2 * y

@@ -1,4 +1,5 @@
 #include "fitting_room.h"
+#include "tests/support/studio.h"
 #include "game/dressup/rect_packer.h"
 #include "engine/reflect/json.h"
 
@@ -26,7 +27,7 @@ TEST(DressProperty, ABlockOfEachClassIsStoredAndReadBack) {
     EXPECT_FALSE(block->shaderProperties[11]);
     for (size_t i = 0; i < 11; ++i) EXPECT_EQ(block->shaderProperties[i]->name, "_" + std::string(DressMaterialPropertyBlock::availableTypes()[i]->shortName()));
 
-    auto material = Material::of("Unlit");
+    auto material = make<Material>();
     for (auto& property : block->shaderProperties)
         if (property) property->Clone()->Apply(*material);
     EXPECT_EQ(material->getFloat("_DressFloatProperty"), 0.5f);

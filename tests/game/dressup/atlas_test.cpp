@@ -1,4 +1,5 @@
 #include "fitting_room.h"
+#include "tests/support/studio.h"
 
 #include "game/dressup/preview_cameras.h"
 
@@ -38,13 +39,13 @@ TEST_F(Atlas, LayersLieWhereTheyBelongInTheirColours) {
     avatar.combine();
 
     auto atlas = atlasOf(avatar);
-    auto& made = *avatar.data->GetGeneratedMaterials(0)->materials[0];
-    ASSERT_EQ(made.materialFragments.size(), 2u);
+    auto fragments = [&] { return avatar.data->GetGeneratedMaterials(0)->materials.at(0)->materialFragments; };
+    ASSERT_EQ(fragments().size(), 2u);
     auto at = [&](size_t fragment, float x, float y) {
-        Rect r = made.materialFragments[fragment]->atlasRegion;
+        Rect r = fragments()[fragment]->atlasRegion;
         return atlas->sample({(r.x + x * r.width) / 1024, (r.y + y * r.height) / 1024});
     };
-    size_t first = made.materialFragments[0]->dressDataAsset == shirt->asset ? 0 : 1;
+    size_t first = fragments()[0]->dressDataAsset == shirt->asset ? 0 : 1;
     EXPECT_TRUE(isNear(at(first, 0.1f, 0.1f), {0.2f, 0.2f, 0.4f, 1})) << "left below";
     EXPECT_TRUE(isNear(at(first, 0.9f, 0.1f), {0.8f, 0.2f, 0.4f, 1})) << "right below";
     EXPECT_TRUE(isNear(at(first, 0.1f, 0.9f), {0.2f, 0.8f, 0.4f, 1})) << "left above";

@@ -2,7 +2,7 @@
 
 #include "game/dressup/dress_utils.h"
 #include "game/dressup/skinned_mesh_combiner.h"
-#include "tests/support/studio.h"
+#include "engine/scene/template.h"
 
 // Avatars of a few bones, and plain things to wear.
 namespace fitting {

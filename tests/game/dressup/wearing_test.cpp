@@ -1,4 +1,5 @@
 #include "fitting_room.h"
+#include "tests/support/studio.h"
 
 #include "game/dressup/character_stage.h"
 #include "game/dressup/dress.h"
