@@ -2,49 +2,47 @@
 
 using namespace engine;
 
-Component* SceneObjectExtension::GetOrAddComponent(SceneObject& object, const Class& type) {
-    Component* found = object.get(type);
-    return found ? found : &object.add(type);
+Component& SceneObjectExtension::GetOrAddComponent(SceneObject& object, const Class& type) {
+    Component* present = object.get(type);
+    return present ? *present : object.add(type);
 }
-
-template <int axis, auto get, auto set> static void put(SceneObject& object, float value, bool adds) {
-    Vector3 whole = (object.*get)();
-    whole[axis] = adds ? whole[axis] + value : value;
-    (object.*set)(whole);
-}
-#define AXIS(Letter, axis)                                                                                                   \
-    void SceneObjectExtension::SetPosition##Letter(SceneObject& o, float v) { put<axis, &SceneObject::position, &SceneObject::setPosition>(o, v, false); } \
-    void SceneObjectExtension::AddPosition##Letter(SceneObject& o, float v) { put<axis, &SceneObject::position, &SceneObject::setPosition>(o, v, true); } \
-    void SceneObjectExtension::SetLocalPosition##Letter(SceneObject& o, float v) { put<axis, &SceneObject::localPosition, &SceneObject::setLocalPosition>(o, v, false); } \
-    void SceneObjectExtension::AddLocalPosition##Letter(SceneObject& o, float v) { put<axis, &SceneObject::localPosition, &SceneObject::setLocalPosition>(o, v, true); } \
-    void SceneObjectExtension::SetLocalScale##Letter(SceneObject& o, float v) { put<axis, &SceneObject::localScale, &SceneObject::setLocalScale>(o, v, false); } \
-    void SceneObjectExtension::AddLocalScale##Letter(SceneObject& o, float v) { put<axis, &SceneObject::localScale, &SceneObject::setLocalScale>(o, v, true); }
-AXIS(X, 0)
-AXIS(Y, 1)
-AXIS(Z, 2)
-#undef AXIS
-
-void SceneObjectExtension::LookAt2D(SceneObject& object, const Vector3& point) {
-    Vector3 way = point - object.position();
+void SceneObjectExtension::LookAt2D(SceneObject& transform, const Vector3& point) {
+    Vector3 way = point - transform.position();
     way.y = 0;
-    if (way != Vector3(0)) object.setRotation(lookRotation(normalized(way)));
+    if (way != Vector3(0)) transform.setRotation(lookRotation(way));
 }
 
-DESCRIBE(SceneObjectExtension, Record) {
-    method<static_cast<Component* (*)(SceneObject&, const Class&)>(&Self::GetOrAddComponent)>("GetOrAddComponent");
+static Vector3 with(Vector3 v, int axis, float value) { return v[axis] = value, v; }
+static Vector3 plus(Vector3 v, int axis, float delta) { return v[axis] += delta, v; }
+
+#define PARTS_OF(Place, get, set)                                                                                      \
+    void SceneObjectExtension::Set##Place##X(SceneObject& o, float value) { o.set(with(o.get(), 0, value)); }          \
+    void SceneObjectExtension::Set##Place##Y(SceneObject& o, float value) { o.set(with(o.get(), 1, value)); }          \
+    void SceneObjectExtension::Set##Place##Z(SceneObject& o, float value) { o.set(with(o.get(), 2, value)); }          \
+    void SceneObjectExtension::Add##Place##X(SceneObject& o, float delta) { o.set(plus(o.get(), 0, delta)); }          \
+    void SceneObjectExtension::Add##Place##Y(SceneObject& o, float delta) { o.set(plus(o.get(), 1, delta)); }          \
+    void SceneObjectExtension::Add##Place##Z(SceneObject& o, float delta) { o.set(plus(o.get(), 2, delta)); }
+PARTS_OF(Position, position, setPosition)
+PARTS_OF(LocalPosition, localPosition, setLocalPosition)
+PARTS_OF(LocalScale, localScale, setLocalScale)
+
+static Component& getOrAdd(SceneObject& object, const Class& type) { return SceneObjectExtension::GetOrAddComponent(object, type); }
+
+DESCRIBE(SceneObjectExtension, engine::Record) {
+    method<&getOrAdd>("GetOrAddComponent");
     method<&Self::InScene>("InScene");
     method<&Self::SetLayerRecursively>("SetLayerRecursively");
     method<&Self::ToVector2>("ToVector2");
     method<&Self::ToVector3>("ToVector3").defaults(0.0f);
-#define AXIS(Letter)                                                 \
-    method<&Self::SetPosition##Letter>("SetPosition" #Letter);       \
-    method<&Self::AddPosition##Letter>("AddPosition" #Letter);       \
-    method<&Self::SetLocalPosition##Letter>("SetLocalPosition" #Letter); \
-    method<&Self::AddLocalPosition##Letter>("AddLocalPosition" #Letter); \
-    method<&Self::SetLocalScale##Letter>("SetLocalScale" #Letter);   \
-    method<&Self::AddLocalScale##Letter>("AddLocalScale" #Letter);
-    AXIS(X)
-    AXIS(Y)
-    AXIS(Z)
-#undef AXIS
+    method<&Self::LookAt2D>("LookAt2D");
+#define DESCRIBE_PARTS(Place)                                                                                          \
+    method<&Self::Set##Place##X>("Set" #Place "X");                                                                    \
+    method<&Self::Set##Place##Y>("Set" #Place "Y");                                                                    \
+    method<&Self::Set##Place##Z>("Set" #Place "Z");                                                                    \
+    method<&Self::Add##Place##X>("Add" #Place "X");                                                                    \
+    method<&Self::Add##Place##Y>("Add" #Place "Y");                                                                    \
+    method<&Self::Add##Place##Z>("Add" #Place "Z")
+    DESCRIBE_PARTS(Position);
+    DESCRIBE_PARTS(LocalPosition);
+    DESCRIBE_PARTS(LocalScale);
 }
