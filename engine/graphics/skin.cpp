@@ -1,5 +1,6 @@
 #include "engine/graphics/renderer.h"
 #include "engine/graphics/skin_place.h"
+#include "engine/graphics/skin_pose.h"
 #include "engine/scene/world.h"
 
 #include <algorithm>
@@ -174,6 +175,38 @@ void SkinnedMeshRenderer::bake(Mesh& into, bool useScale) {
         deform(*baked, places);
         into.vertices = baked->vertices, into.normals = baked->normals, into.tangents = baked->tangents, into.bounds = baked->bounds;
     }
+}
+
+SkinPose poseNow(SkinnedMeshRenderer& skin) {
+    if (!skin.sharedMesh) throw Error("{0} has no mesh to pose", skin.object().name());
+    const auto& bindPoses = skin.sharedMesh->bindPoses;
+    Matrix here = glm::inverse(skin.object().matrix());
+    SkinPose now{skin.sharedMesh, std::vector<Matrix>(std::max<size_t>(bindPoses.size(), 1), Matrix(1)), {}};
+    for (size_t i = 0; i < std::min(bindPoses.size(), skin.bones.size()); ++i)
+        if (skin.bones[i]) now.bones[i] = here * skin.bones[i]->matrix() * bindPoses[i];
+    for (int i = 0; i < skin.sharedMesh->blendShapeCount(); ++i)
+        if (float weight = skin.blendShapeWeight(i); weight != 0) now.shapes.emplace_back(i, weight);
+    return now;
+}
+std::vector<Vector3> SkinPose::bend(std::vector<Vector3> vertices) const {
+    std::vector<Vector3> none;
+    for (auto& [shape, weight] : shapes) addShape(mesh->blendShapes[size_t(shape)], weight, vertices, none);
+    std::vector<BoneColumns> columns;
+    for (const Matrix& bone : bones) columns.push_back(columnsOf(bone));
+    bool hasBones = mesh->bonesPerVertex.size() == vertices.size() && !mesh->bindPoses.empty();
+    const BoneWeight* weight = mesh->boneWeights.data();
+    const BoneWeight* end = weight + mesh->boneWeights.size();
+    for (size_t v = 0; v < vertices.size(); ++v) {
+        const Vector3 p = vertices[v];
+        auto placed = [&](const BoneColumns& m) { return times(m.column[0], p.x) + times(m.column[1], p.y) + times(m.column[2], p.z) + m.column[3]; };
+        Four place{};
+        if (!hasBones || !mesh->bonesPerVertex[v]) place = placed(columns[0]);
+        else
+            for (int left = mesh->bonesPerVertex[v]; left && weight != end; --left, ++weight)
+                if (size_t(weight->bone) < columns.size()) place += times(placed(columns[size_t(weight->bone)]), weight->weight);
+        vertices[v] = {place[0], place[1], place[2]};
+    }
+    return vertices;
 }
 
 // A box around all that hangs on a bone moves with it, so that what nobody sees need not be bent.

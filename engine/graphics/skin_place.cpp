@@ -17,6 +17,7 @@ struct SkinMap {
         uint32_t firstOwner = 0, ownerCount = 0;       // of `owners`
         Vector3 center{0};
         float radius = 0; // with all that blend shapes may add
+        float shapes = 0; // what they may add
     };
     struct Triangle {
         uint32_t number;    // in the mesh
@@ -95,6 +96,13 @@ void SkinMap::addPatch(const Mesh& mesh, std::span<const uint32_t> list) {
                 if (std::find(bones.begin() + patch.firstBone, bones.end(), bone) == bones.end()) bones.push_back(bone);
             }
     patch.boneCount = uint32_t(bones.size()) - patch.firstBone;
+    for (const BlendShape& shape : mesh.blendShapes) {
+        float most = 0;
+        for (const BlendShapeFrame& frame : shape.frames)
+            for (size_t i = patch.firstVertex; i < vertices.size(); ++i)
+                if (vertices[i] < frame.positions.size()) most = std::max(most, length(frame.positions[vertices[i]]));
+        patch.shapes += most;
+    }
     patches.push_back(patch);
 }
 
@@ -123,13 +131,7 @@ void SkinMap::measure(const Mesh& mesh) {
         for (uint32_t v : mine) box.include(mesh.vertices[v]);
         patch.center = box.center, patch.radius = 0;
         for (uint32_t v : mine) patch.radius = std::max(patch.radius, distance(box.center, mesh.vertices[v]));
-        for (const BlendShape& shape : mesh.blendShapes) {
-            float most = 0;
-            for (const BlendShapeFrame& frame : shape.frames)
-                for (uint32_t v : mine)
-                    if (v < frame.positions.size()) most = std::max(most, length(frame.positions[v]));
-            patch.radius += most;
-        }
+        patch.radius += patch.shapes;
     }
 }
 
