@@ -1,4 +1,8 @@
-#include "game/sculpt/plastrel_thread.h"
+#include "engine/graphics/skin_place.h"
+#include "engine/scene/template.h"
+#include "game/ranks.h"
+#include "game/sculpt/model_binding_helper.h"
+#include "game/sculpt/plastrel_realtime.h"
 #include "game/sculpt/procedural_primitives.h"
 
 #include <benchmark/benchmark.h>
@@ -84,6 +88,49 @@ static void BruisePass(benchmark::State& state) {
     clay.stroke.isCustomHit = true;
     for (auto _ : state) Plastrel_Thread::Kd_ProcessVertices(&clay.stroke);
 }
+// What a blow costs the main thread from the touch until the new skin can be drawn, beyond bending it, which is done anyway.
+static void BlowToSkin(benchmark::State& state) {
+    World world;
+    theLog().filter = LogLevel::Error;
+    world.setRanks(gameRanks());
+    content().addFolder(BENCH_CONTENT);
+    auto& brush = world.create("Brush").add<Plastrel_Realtime>();
+    brush.Kdt_Setup(nullptr, nullptr, true, true);
+    SceneObject& patient = content().load<Template>("patient/patient.json")->instantiate(world);
+    auto& model = *patient.descendant("body")->get<Plastrel_Model>();
+    auto rest = [&] {
+        do std::this_thread::sleep_for(std::chrono::milliseconds(3));
+        while (!Plastrel_Thread::threadDone || Plastrel_Thread::threadProcessTimes > 0);
+    };
+    auto settle = [&] {
+        for (int i = 0; i < 100; ++i) world.frame(0.014f), std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    };
+    settle();
+    brush.lockedModelTarget = model;
+    if (state.range(0)) brush.Kdt_SubdivideTarget(), settle();
+    SkinnedMeshRenderer& skin = *model.skinnedMeshRenderer;
+    SceneObject& arm = *patient.descendant("RagdollRoot")->descendant("Bip001 L Forearm");
+    auto timed = [](auto call) {
+        auto begun = std::chrono::steady_clock::now();
+        call();
+        return std::chrono::duration<double>(std::chrono::steady_clock::now() - begun).count();
+    };
+    for (auto _ : state) {
+        auto bend = [&] { skin.object().setPosition(skin.object().position() + Vector3(0, 1e-4f, 0)), skin.bounds(), skin.shownMesh(); };
+        bend();
+        double usual = timed(bend);
+        double sum = timed([&] {
+            SkinPlace place = nearestPlace(skin, arm, {-0.1f, 0, 0});
+            brush.Kdt_OnCustomHitSculpting(&model, place.point, {0, -1, 0}, true, 0.05f, 0.01f, false);
+        });
+        rest();
+        sum += timed([] { mainThread().drain(); });
+        sum += timed(bend) - usual;
+        state.SetIterationTime(std::max(sum, 1e-9));
+    }
+    state.counters["vertices"] = double(skin.sharedMesh->vertices.size());
+}
+BENCHMARK(BlowToSkin)->ArgName("finer")->Arg(0)->Arg(1)->Iterations(200)->UseManualTime()->Unit(benchmark::kMicrosecond);
 BENCHMARK(Subdivide40000)->Unit(benchmark::kMillisecond);
 BENCHMARK(Smooth100000)->Unit(benchmark::kMillisecond);
 BENCHMARK(SmoothHc100000)->Unit(benchmark::kMillisecond);

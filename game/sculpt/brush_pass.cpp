@@ -219,6 +219,7 @@ bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
     if (!model || !model->workingModelData || !model->initialModelData) return false;
     if (!isFinite(sid->worldPoint) || !isFinite(sid->radius) || !isFinite(sid->intensity)) return false;
     auto begun = std::chrono::steady_clock::now();
+    model->bendFor(*sid);
     ModelData& working = *model->workingModelData;
     BrushState state = sid->addParams->brushState;
     if (state == BrushState::Heightmap) {
@@ -226,7 +227,11 @@ bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
     } else if (state == BrushState::Smooth) {
         smooth(*sid, *model);
     } else if ((state == BrushState::Raise || state == BrushState::Lower) && sid->shapeBrushEnabled) {
-        if (auto result = Kd_ProcessShape(*sid)) working.m_vertices = std::move(*result);
+        if (auto result = Kd_ProcessShape(*sid)) {
+            working.m_vertices = std::move(*result);
+            sid->hasMoved |= model->is_sculpting; // its first pass may have done all there was to do
+            model->is_sculpting = sid->hasMoved;
+        }
     } else {
         Pass pass(*sid);
         if (sid->isCustomHit) pass.bruise();
@@ -234,7 +239,7 @@ bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
         Kd_CalculateVerticesLimit(*sid, model->atRest().m_vertices, working.m_vertices);
     }
     Kd_CloseSeams(*sid);
-    if (model->recalculateNormals && model->alternativeNormalsRecalculation && working.m_normals.size() <= 9999)
+    if (model->recalculateNormals && model->alternativeNormalsRecalculation && working.m_normals.size() <= Plastrel_Model::mostNormalsInPass)
         working.m_normals = AlternativeNormals::RecalculateNormals({working.m_vertices, working.m_triangles}, model->normalsAngle);
     if (sid->isCustomHit)
         sid->timeThreadProcessing = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begun).count();

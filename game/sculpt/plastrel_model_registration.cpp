@@ -18,6 +18,7 @@ Routine Plastrel_Model::startUp() {
         alternativeNormalsRecalculation = !Plastrel_Preferences::pref_RecalculateNormalsOptimized;
         auto registering = start(RegisterModelAsync(true));
         co_await registering;
+        if (!workingModelData) co_return; // there is nothing to sculpt
         auto dividing = start(DivideMeshByMaskAsync()); // it looks at what was registered
         co_await dividing;
         size_t count = workingModelData ? workingModelData->m_vertices.size() : 0;
@@ -55,6 +56,7 @@ Routine Plastrel_Model::RegisterModelAsync(bool includeInitialData) {
 
 void Plastrel_Model::readMesh(bool includeInitialData) {
     workingModelData = make<ModelData>();
+    ++shownNumber;
     Keep<Mesh>& shared = meshFilter ? meshFilter->sharedMesh : skinnedMeshRenderer->sharedMesh;
     if (!shared) shared = make<Mesh>();
     if (createNewReference) {
@@ -76,8 +78,7 @@ void Plastrel_Model::readMesh(bool includeInitialData) {
     if (data.m_colors.size() < count) data.m_colors.resize(count, Color{1, 1, 1, 1});
     data.m_vertColIncreases.assign(count, 0);
     hairModelData = Vertices(count, Vector3(0));
-    theNeighbours = nullptr;
-    finerRest = nullptr;
+    forgetTriangles();
     if (isInitialized && sculptingWeights.size() < count) sculptingWeights.resize(count, 1); // blows reach a finer mesh as a whole
     data.m_set = true;
     storedModelData = data.Copy(data);
@@ -117,14 +118,19 @@ static std::pair<Indices, Indices> divide(const ModelData& data, const Texture& 
     return parts;
 }
 Routine Plastrel_Model::DivideMeshByMaskAsync() {
-    if (!maskTex || !workingModelData) co_return;
-    auto [inside, outside] = divide(*workingModelData, *maskTex, channelMask);
-    subMeshes = {SubMesh{std::move(inside)}, SubMesh{std::move(outside)}};
+    if (!maskTex) co_return;
+    auto parts = DivideMeshesByMask(maskTex, channelMask);
+    SculptingPause pause(world());
+    subMeshes = std::move(parts);
 }
-SubMesh Plastrel_Model::DivideMeshByMask(Texture* mask, MaskChannel channel, MaskArea area) const {
+std::vector<SubMesh> Plastrel_Model::DivideMeshesByMask(Texture* mask, MaskChannel channel) const {
     if (!mask || !workingModelData) return {};
     auto [inside, outside] = divide(*workingModelData, *mask, channel);
-    return {area == MaskArea::Negative ? outside : inside};
+    return {SubMesh{std::move(inside)}, SubMesh{std::move(outside)}};
+}
+SubMesh Plastrel_Model::DivideMeshByMask(Texture* mask, MaskChannel channel, MaskArea area) const {
+    std::vector<SubMesh> parts = DivideMeshesByMask(mask, channel);
+    return parts.empty() ? SubMesh{} : parts[area == MaskArea::Negative];
 }
 std::optional<std::vector<float>> Plastrel_Model::SampleSculptingWeights(Texture* tex, bool revert) const {
     if (!tex) {
@@ -141,14 +147,25 @@ std::optional<std::vector<float>> Plastrel_Model::SampleSculptingWeights(Texture
     return weights;
 }
 void Plastrel_Model::SetSubmeshMask(int mask) {
+    SculptingPause pause(world());
     subMeshMask = mask;
     verticesMask.assign(workingModelData ? workingModelData->m_vertices.size() : 0, mask == -1);
     if (mask == 0 || mask == -1) return;
     for (size_t k = 0; k < subMeshList.size(); ++k) {
-        if (!(uint32_t(mask) >> (k % 32) & 1) || !subMeshList[k] || !subMeshList[k]->subMesh.vertexIndices) continue;
-        for (int i : *subMeshList[k]->subMesh.vertexIndices)
+        if (!(uint32_t(mask) >> (k % 32) & 1) || !subMeshList[k]) continue;
+        for (int i : verticesOf(*subMeshList[k]))
             if (i >= 0 && size_t(i) < verticesMask.size()) verticesMask[size_t(i)] = 1;
     }
+}
+// Without a list of its own, part 1 or 2 is what the second texture coordinate marks with its x or y: skin under clothes.
+Indices Plastrel_Model::verticesOf(const Plastrel_SubMesh& part) const {
+    if (part.subMesh.vertexIndices) return *part.subMesh.vertexIndices;
+    Indices vertices;
+    if (!workingModelData || part.index < 1 || part.index > 2) return vertices;
+    const auto& marks = workingModelData->m_uvs2;
+    for (size_t i = 0; i < marks.size(); ++i)
+        if (marks[i][part.index - 1] > 0) vertices.push_back(int(i));
+    return vertices;
 }
 
 // --- seams
@@ -247,6 +264,7 @@ void Plastrel_Model::UndoHistory() {
     workingModelData->m_vertices = std::move(record.vertices);
     if (!record.triangles) return RefreshEntireMesh(true);
     workingModelData->m_triangles = std::move(*record.triangles);
+    forgetTriangles();
     workingModelData->m_normals = std::move(record.normals);
     workingModelData->m_uvs = std::move(record.uvs);
     bool isSame = count == workingModelData->m_vertices.size();
@@ -260,6 +278,7 @@ void Plastrel_Model::RestoreOriginalMesh() {
     SculptingPause pause(world());
     workingModelData = initialModelData->Copy(*initialModelData);
     storedModelData = initialModelData->Copy(*initialModelData);
+    forgetTriangles();
     RefreshEntireMesh(true);
 }
 void Plastrel_Model::CombineMesh() {

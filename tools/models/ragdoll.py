@@ -123,11 +123,12 @@ def place(of, above):
             "rotation": [round(v, 7) for v in times(away, rotation)]}
 
 
-def limb(name, places, shapes):
+def limb(name, places, shapes, depth=2):
     _, above, mass, limits, _ = next(one for one in LIMBS if one[0] == name)
     made = {"template": "patient/limb.json", "name": "Bip001 " + name}
     made.update(place(places["Bip001 " + name], places["Bip001 " + above] if above else ([0, 0, 0], [0, 0, 0, 1])))
-    made["components"] = [{"type": "engine.Body", "mass": mass}, *colliders(name, shapes[name.split()[-1]])]
+    skin = {"type": "Plastrel_ModelBindingHelper", "modelObject": {"ref": "../" * depth + "b_00001_1/Bip001/body"}}
+    made["components"] = [{"type": "engine.Body", "mass": mass}, skin, *colliders(name, shapes[name.split()[-1]])]
     if limits:
         bend, stretch, twist, lean = limits
         made["components"].append({
@@ -135,7 +136,7 @@ def limb(name, places, shapes):
             "angularXMotion": "Limited", "angularYMotion": "Limited", "angularZMotion": "Limited",
             "lowAngularXLimit": {"limit": -bend}, "highAngularXLimit": {"limit": stretch},
             "angularYLimit": {"limit": twist}, "angularZLimit": {"limit": lean}})
-    children = [limb(one[0], places, shapes) for one in LIMBS if one[1] == name]
+    children = [limb(one[0], places, shapes, depth + 1) for one in LIMBS if one[1] == name]
     if name == "Head":
         children.append({"name": "xiaba02", "layer": "Ragdoll", **place(places["xiaba02"], places["Bip001 Head"]),
                          "components": [{"type": "Hestan.Grabbable", "bGrabbable": False, "GrabPhysics": "None"}]})
@@ -190,11 +191,15 @@ def main():
                      {"type": "engine.LipSync", "face": {"ref": "../../../../../../body", "type": "engine.SkinnedMeshRenderer"}, "mouth": [{"name": "mouth_o", "weight": 100}]}]},
                  # Clothes hide the second and third part of the skin. What lies in the mouth moves with the face.
                  {"at": "body", "components": [{"type": "engine.SkinnedMeshRenderer", "sharedMaterials": [
-                     {"asset": "models/patient.glb#skin"}, {"asset": "patient/hidden.material"}, {"asset": "patient/hidden.material"}]}, levels]},
+                     {"asset": "models/patient.glb#skin"}, {"asset": "patient/hidden.material"}, {"asset": "patient/hidden.material"}]},
+                     # Under clothes it is bruised, but does not swell.
+                     {"type": "Plastrel_Model", "useBakeVertices": True, "subMeshMask": 3,
+                      "subMeshList": [{"asset": "patient/under_shirt.json"}, {"asset": "patient/under_shorts.json"}]}, levels]},
                  *({"at": part, "components": [{"type": "engine.FacePart", "face": {"ref": "../body"}}]} for part in ("mouth", "tongue"))]},
             {"name": "RagdollRoot", "layer": "Ragdoll", "components": [
                 {"type": "PatientRagdoll", "targetRoot": {"ref": "../b_00001_1"}},
-                {"type": "engine.RagdollBehaviour"}],
+                {"type": "engine.RagdollBehaviour"},
+                {"type": "SculptingModelHelper"}],
              "children": [limb("Pelvis", places, shapes)]}]}
     with open(os.path.join(CONTENT, "patient", "patient.json"), "w") as file:
         file.write(pretty(patient) + "\n")
