@@ -27,7 +27,7 @@ struct Large {
     Indices triangles;
     Large() {
         auto one = ball(158);
-        for (int i = 0; i < 4; ++i) {
+        for (int i = 0; i < 5; ++i) {
             int base = int(vertices.size());
             for (const Vector3& v : one->vertices) vertices.push_back(v + Vector3(float(i) * 3, 0, 0));
             for (int t : trianglesOf(*one)) triangles.push_back(base + t);
@@ -88,7 +88,8 @@ static void BruisePass(benchmark::State& state) {
     clay.stroke.isCustomHit = true;
     for (auto _ : state) Plastrel_Thread::Kd_ProcessVertices(&clay.stroke);
 }
-// What a blow costs the main thread from the touch until the new skin can be drawn, beyond bending it, which is done anyway.
+// What a blow costs the main thread: in the frame in which it falls, and in the one that first shows it, beyond bending the
+// skin, which is done in each frame anyway. The dearer one counts.
 static void BlowToSkin(benchmark::State& state) {
     World world;
     theLog().filter = LogLevel::Error;
@@ -110,23 +111,27 @@ static void BlowToSkin(benchmark::State& state) {
     if (state.range(0)) brush.Kdt_SubdivideTarget(), settle();
     SkinnedMeshRenderer& skin = *model.skinnedMeshRenderer;
     SceneObject& arm = *patient.descendant("RagdollRoot")->descendant("Bip001 L Forearm");
-    auto timed = [](auto call) {
-        auto begun = std::chrono::steady_clock::now();
+    auto spent = [] { // by this thread alone, seconds
+        timespec time;
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+    };
+    auto timed = [&](auto call) {
+        double begun = spent();
         call();
-        return std::chrono::duration<double>(std::chrono::steady_clock::now() - begun).count();
+        return spent() - begun;
     };
     for (auto _ : state) {
-        auto bend = [&] { skin.object().setPosition(skin.object().position() + Vector3(0, 1e-4f, 0)), skin.bounds(), skin.shownMesh(); };
+        auto bend = [&] { skin.bones[5]->setPosition(skin.bones[5]->position() + Vector3(0, 1e-6f, 0)), skin.bounds(), skin.shownMesh(); };
         bend();
         double usual = timed(bend);
-        double sum = timed([&] {
+        double blow = timed([&] {
             SkinPlace place = nearestPlace(skin, arm, {-0.1f, 0, 0});
             brush.Kdt_OnCustomHitSculpting(&model, place.point, {0, -1, 0}, true, 0.05f, 0.01f, false);
         });
         rest();
-        sum += timed([] { mainThread().drain(); });
-        sum += timed(bend) - usual;
-        state.SetIterationTime(std::max(sum, 1e-9));
+        double shown = timed([&] { mainThread().drain(), bend(); }) - usual;
+        state.SetIterationTime(std::max({blow, shown, 1e-9}));
     }
     state.counters["vertices"] = double(skin.sharedMesh->vertices.size());
 }

@@ -128,7 +128,7 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
 static void copyRest(const Mesh& from, Mesh& into, std::array<uint32_t, 10>& copied) {
     auto changed = [&](size_t slot, uint32_t version) { return std::exchange(copied[slot], version) != version; };
     if (changed(0, from.indices().version)) into.takeIndices(from);
-    if (changed(1, from.colors.version)) into.colors = from.colors;
+    if (changed(1, from.colors.version)) into.colors.write() = from.colors.list(); // in the same memory: a bruise grows frame by frame
     for (size_t i = 0; i < from.uv.size(); ++i)
         if (changed(i + 2, from.uv[i].version)) into.uv[i] = from.uv[i];
 }
@@ -215,17 +215,20 @@ void SkinnedMeshRenderer::measureBones() {
     uint32_t version = from.vertices.version + from.boneWeights.version + from.bindPoses.version;
     if (boundsVersion == version) return;
     boundsVersion = version;
-    boneBounds.assign(from.bindPoses.size(), {Vector3(0), Vector3(-1)});
+    std::vector<std::pair<Four, Four>> boxes(from.bindPoses.size(), {Four{1e30f, 1e30f, 1e30f}, Four{-1e30f, -1e30f, -1e30f}});
     const BoneWeight* weight = from.boneWeights.data();
     const BoneWeight* end = weight + from.boneWeights.size();
-    for (size_t v = 0; v < std::min(from.vertices.size(), from.bonesPerVertex.size()); ++v)
+    for (size_t v = 0; v < std::min(from.vertices.size(), from.bonesPerVertex.size()); ++v) {
+        const Vector3& p = from.vertices[v];
+        Four place = {p.x, p.y, p.z, 0};
         for (int left = from.bonesPerVertex[v]; left && weight != end; --left, ++weight) {
-            if (size_t(weight->bone) >= boneBounds.size() || weight->weight <= 0) continue;
-            Bounds& box = boneBounds[size_t(weight->bone)];
-            Vector3 place = from.vertices[v];
-            if (box.extents.x < 0) box = {place, Vector3(0)};
-            else box.include(place);
+            if (size_t(weight->bone) >= boxes.size() || weight->weight <= 0) continue;
+            auto& [low, high] = boxes[size_t(weight->bone)];
+            low = place < low ? place : low, high = place > high ? place : high;
         }
+    }
+    boneBounds.clear();
+    for (auto& [low, high] : boxes) boneBounds.push_back(Bounds::between({low[0], low[1], low[2]}, {high[0], high[1], high[2]}));
 }
 
 Bounds SkinnedMeshRenderer::bounds() {

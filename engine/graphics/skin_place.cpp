@@ -28,6 +28,7 @@ struct SkinMap {
     std::vector<Triangle> triangles;
     std::vector<uint32_t> vertices, firstWeights; // the latter for each vertex of the mesh
     std::vector<int> bones, owners; // those that move anything of a patch, and those that move a triangle of it most
+    std::vector<Vector3> measured; // where the mesh's vertices were when the patches were measured
     uint32_t version = 0, form = 0;
 
     void build(const Mesh& mesh);
@@ -41,7 +42,7 @@ private:
 }
 
 void SkinMap::build(const Mesh& mesh) {
-    patches.clear(), triangles.clear(), vertices.clear(), bones.clear(), owners.clear();
+    patches.clear(), triangles.clear(), vertices.clear(), bones.clear(), owners.clear(), measured.clear();
     firstWeights.assign(mesh.vertices.size(), 0);
     bool hasBones = mesh.bonesPerVertex.size() == mesh.vertices.size();
     for (size_t v = 1; hasBones && v < firstWeights.size(); ++v) firstWeights[v] = firstWeights[v - 1] + mesh.bonesPerVertex[v - 1];
@@ -124,15 +125,22 @@ int SkinMap::ownerOf(const Mesh& mesh, const uint32_t* corners) const {
     return owner;
 }
 
-void SkinMap::measure(const Mesh& mesh) {
+void SkinMap::measure(const Mesh& mesh) { // only what has moved
+    const auto& now = mesh.vertices.list();
+    bool isNew = measured.size() != now.size();
+    std::vector<uint32_t> moved;
     for (Patch& patch : patches) {
         auto mine = std::span(vertices).subspan(patch.firstVertex, patch.vertexCount);
+        if (!isNew && std::ranges::none_of(mine, [&](uint32_t v) { return now[v] != measured[v]; })) continue;
+        moved.insert(moved.end(), mine.begin(), mine.end());
         Bounds box{mesh.vertices[mine[0]], Vector3(0)};
         for (uint32_t v : mine) box.include(mesh.vertices[v]);
         patch.center = box.center, patch.radius = 0;
         for (uint32_t v : mine) patch.radius = std::max(patch.radius, distance(box.center, mesh.vertices[v]));
         patch.radius += patch.shapes;
     }
+    if (isNew) measured = now;
+    else for (uint32_t v : moved) measured[v] = now[v];
 }
 
 // Patients that look alike share a map.

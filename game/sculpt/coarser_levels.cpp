@@ -3,6 +3,8 @@
 #include "engine/core/thread.h"
 #include "engine/graphics/lod_group.h"
 
+#include <numeric>
+
 using namespace engine;
 
 // Vertices of a submesh whose material the finest mesh has too: hair and clothes are none of it.
@@ -36,9 +38,23 @@ void CoarserLevels::find(size_t index) {
     Vertices wanted;
     for (int v : levels[index].vertices) wanted.push_back(levels[index].renderer->sharedMesh->vertices[size_t(v)]);
     runInPool([self = Ref(this), index, found, wanted = std::move(wanted), all = fine.vertices.list()] {
+        std::vector<int> order(all.size()); // from the feet up: only what is about as high can be near
+        std::iota(order.begin(), order.end(), 0);
+        auto height = [&](int v) { return all[size_t(v)].y; };
+        std::ranges::sort(order, {}, height);
         for (const Vector3& place : wanted) {
-            auto away = [&](const Vector3& v) { return dot(v - place, v - place); };
-            found->push_back(int(std::ranges::min_element(all, {}, away) - all.begin()));
+            auto middle = std::ranges::lower_bound(order, place.y, {}, height);
+            float least = std::numeric_limits<float>::infinity();
+            int nearest = 0;
+            auto look = [&](int v) { // whether others beyond it may be nearer
+                Vector3 apart = all[size_t(v)] - place;
+                float square = apart.x * apart.x + apart.y * apart.y + apart.z * apart.z;
+                if (square < least) least = square, nearest = v;
+                return apart.y * apart.y < least;
+            };
+            for (auto up = middle; up != order.end() && look(*up);) ++up;
+            for (auto down = middle; down != order.begin() && look(*std::prev(down));) --down;
+            found->push_back(nearest);
         }
         mainThread().post([self, index, found] {
             if (!self) return;

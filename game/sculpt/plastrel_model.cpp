@@ -48,12 +48,51 @@ void SculptedLook::shade() {
     for (const Vector3& v : vertices) low = glm::min(low, v), high = glm::max(high, v);
     bounds = Bounds::between(low, high);
 }
+SculptedLook SculptedLook::since(const SculptedLook& former) const {
+    size_t count = vertices.size();
+    bool isLikeIt = former.number == number && former.vertices.size() == count && former.normals.size() == normals.size() &&
+                    (normals.empty() || normals.size() == count) && former.colors.size() == count && colors.size() == count;
+    if (!isLikeIt) return *this;
+    SculptedLook news{model, number, {}, {}, {}, bounds};
+    news.changed.emplace();
+    for (size_t i = 0; i < count; ++i) {
+        if (vertices[i] == former.vertices[i] && colors[i] == former.colors[i] && (normals.empty() || normals[i] == former.normals[i])) continue;
+        news.changed->push_back(uint32_t(i));
+        news.vertices.push_back(vertices[i]);
+        news.colors.push_back(colors[i]);
+        if (!normals.empty()) news.normals.push_back(normals[i]);
+    }
+    return news;
+}
+template <class List> static void put(const std::vector<uint32_t>& places, const List& from, List& into) {
+    for (size_t k = 0; k < std::min(places.size(), from.size()); ++k) into[places[k]] = from[k];
+}
+void SculptedLook::add(SculptedLook later) {
+    if (!later.changed || later.number != number) {
+        *this = std::move(later);
+        return;
+    }
+    bounds = later.bounds;
+    if (!changed) {
+        put(*later.changed, later.vertices, vertices), put(*later.changed, later.normals, normals), put(*later.changed, later.colors, colors);
+        return;
+    }
+    auto append = [](auto& list, const auto& more) { list.insert(list.end(), more.begin(), more.end()); };
+    append(*changed, *later.changed), append(vertices, later.vertices), append(normals, later.normals), append(colors, later.colors);
+}
 void Plastrel_Model::take(SculptedLook look) {
     Mesh* shown = mesh();
-    if (!shown || look.number != shownNumber || shown->vertices.size() != look.vertices.size()) return;
-    shown->vertices = std::move(look.vertices);
-    shown->colors = std::move(look.colors);
-    if (!look.normals.empty()) shown->normals = std::move(look.normals);
+    if (!shown || look.number != shownNumber) return;
+    if (look.changed) {
+        put(*look.changed, look.vertices, shown->vertices.write());
+        put(*look.changed, look.colors, shown->colors.write());
+        if (!look.normals.empty()) put(*look.changed, look.normals, shown->normals.write());
+    } else {
+        if (shown->vertices.size() != look.vertices.size()) return;
+        shown->vertices = std::move(look.vertices);
+        shown->colors = std::move(look.colors);
+        if (!look.normals.empty()) shown->normals = std::move(look.normals);
+    }
     shown->bounds = look.bounds;
     UpdateVertices.raise(shown->vertices.list());
     if (!look.isHit) BakeDeformation();

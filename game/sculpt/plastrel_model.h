@@ -18,12 +18,17 @@ class Plastrel_Model;
 struct SculptedLook {
     engine::Ref<Plastrel_Model> model;
     uint32_t number = 0; // older ones than what is shown are of no use
-    Vertices vertices, normals;
+    Vertices vertices, normals; // without normals, those stay as they are
     std::vector<engine::Color> colors;
     engine::Bounds bounds;
-    std::shared_ptr<const Shading> shading; // none: the normals stand already, or stay as they are
-    void shade(); // any thread
+    std::shared_ptr<const Shading> shading; // none: the normals stand already
+    std::optional<std::vector<uint32_t>> changed; // which vertices these are; none: all of them
     bool isHit = false;
+
+    // --- any thread
+    void shade();
+    SculptedLook since(const SculptedLook& former) const; // only what is new
+    void add(SculptedLook later);
 };
 
 // Makes the mesh of its object sculptable. Its shape is the shape at rest, plus what strokes did, plus what was laid on:

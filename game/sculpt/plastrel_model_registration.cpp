@@ -21,7 +21,8 @@ Routine Plastrel_Model::startUp() {
         if (!workingModelData) co_return; // there is nothing to sculpt
         auto dividing = start(DivideMeshByMaskAsync()); // it looks at what was registered
         co_await dividing;
-        size_t count = workingModelData ? workingModelData->m_vertices.size() : 0;
+        SculptingPause pause(world()); // a blow may have come already
+        size_t count = workingModelData->m_vertices.size();
         if (sculptingWeights.size() != count) sculptingWeights.assign(count, 1);
     }
     bakeHeightmapComp = object().get<Plastrel_BakeHeightmap>();
@@ -197,6 +198,7 @@ void Plastrel_Model::RegisterSeams(bool) {
     if (findsSeams())
         return log(format("You can't register vertex seams. The process is already running. Progress report: {0:F1}%", seamThreadWorker->progress.load()),
                    DebugType::Information);
+    SculptingPause pause(world());
     std::vector<Keep<ModelData>> sets{workingModelData, storedModelData, initialModelData};
     for (auto& set : sets)
         if (set) set->m_seams = std::nullopt;
@@ -225,6 +227,7 @@ void Plastrel_Model::cancelSeams() {
     bool wasActive = seamThreadWorker->isActive.exchange(false);
     seamThreadWorker->threadSrc = {}; // asks it to stop, and waits
     if (!wasActive) return;
+    SculptingPause pause(world());
     for (auto& set : {workingModelData, storedModelData, initialModelData})
         if (set) set->m_seams = std::nullopt;
 }

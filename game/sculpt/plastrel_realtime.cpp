@@ -25,6 +25,7 @@ void Plastrel_Realtime::Kdt_Setup(Camera* camera, Transform* brush, bool multith
     targetBrush = brush;
     useMultithreading = multithreading;
     customSculpting = custom;
+    setEnabled(true); // it may have found nothing to set itself up with
     SetupSculpting();
 }
 void Plastrel_Realtime::SetupSculpting() {

@@ -118,9 +118,10 @@ void Plastrel_Thread::makePass() {
         if (isDone) look = stroke->modelInput->look();
     }
     if (look) {
-        look->isHit = stroke->isCustomHit || stroke->isHealing;
         look->shade();
-        showSoon(std::move(*look));
+        SculptedLook news = takeNews(std::move(*look));
+        news.isHit = stroke->isCustomHit || stroke->isHealing;
+        showSoon(std::move(news));
     }
     std::lock_guard guard(lock);
     if (isOwed && !owed.empty() && owed.front().stroke.get() == stroke.get()) { // else its model went, and this is another blow
@@ -133,12 +134,22 @@ void Plastrel_Thread::makePass() {
     mainThread().post([stroke = std::move(stroke)] {}); // or the worker might be its last keeper
     threadDone = true;
 }
+// A bruise changes some hundred vertices of many thousand: the others need not travel.
+SculptedLook Plastrel_Thread::takeNews(SculptedLook look) {
+    constexpr size_t most = 4; // models
+    auto former = std::ranges::find_if(known, [&](auto& one) { return one.model.lifeOrNone() == look.model.lifeOrNone(); });
+    SculptedLook news = former == known.end() ? look : look.since(*former);
+    if (former != known.end()) known.erase(former);
+    if (known.size() >= most) known.erase(known.begin());
+    known.push_back(std::move(look));
+    return news;
+}
 // The main thread only takes over what the worker has prepared: the latest look of each model.
 void Plastrel_Thread::showSoon(SculptedLook look) {
     std::lock_guard guard(lock);
     auto former = std::find_if(looks.begin(), looks.end(), [&](auto& one) { return one.model.lifeOrNone() == look.model.lifeOrNone(); });
     if (former != looks.end()) {
-        *former = std::move(look);
+        former->add(std::move(look));
         return;
     }
     looks.push_back(std::move(look));

@@ -79,6 +79,7 @@ private:
     bool isWanted(std::stop_token stop);
     Work* next();
     void makePass();
+    SculptedLook takeNews(SculptedLook look);
     void showSoon(SculptedLook look);
     void tellEnd(Work work);
     void letGo(const SculptingInputData& sid);
@@ -89,6 +90,7 @@ private:
     std::vector<Work> held; // one for each hand: it owes a pass for each 20 ms of game time, as long as its brush is down
     std::deque<Work> owed;
     std::vector<SculptedLook> looks; // that the main thread has not taken yet
+    std::vector<SculptedLook> known; // how models looked last; the worker's own
     std::jthread workingThread;
     static inline std::recursive_mutex pass; // whoever reads or writes a model's vertices has it
     static inline thread_local std::stop_token stopping;

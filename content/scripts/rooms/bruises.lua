@@ -16,13 +16,13 @@ function bruises:leave()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 
--- How bad the worst bruise is, from 0 to 1, and how many points of the skin have one.
-function bruises:look()
+-- How bad the worst bruise on the patient's left or right half is, from 0 to 1, and how many points of the skin have one.
+function bruises:look(side)
     local worst, count = 0, 0
-    if self.skin.workingModelData then
-        for _, bad in ipairs(self.skin.workingModelData.m_vertColIncreases) do
-            if bad > 0.02 then worst, count = math.max(worst, bad), count + 1 end
-        end
+    local skin = self.skin.initialModelData
+    if not skin then return worst, count end
+    for i, bad in ipairs(self.skin.workingModelData.m_vertColIncreases) do
+        if bad > 0.02 and (skin.m_vertices[i].x < 0) == (side == "left") then worst, count = math.max(worst, bad), count + 1 end
     end
     return worst, count
 end

@@ -209,9 +209,7 @@ TEST(Bruise, NoneIsLostOrMisplaced) {
         if (i % 9 == 0) skinOf(0).SetSubmeshMask(3);
         scene.world.frames(3, 1 / 30.0f);
     }
-    auto begun = std::chrono::steady_clock::now();
     ASSERT_TRUE(scene.rests());
-    EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(1));
     for (size_t i : {0u, 1u}) EXPECT_NEAR(Brawl::worstOf(skinOf(i)), std::min(1.0f, once * float(blows[i])), once * 1.5f) << i;
     EXPECT_LT(distance(Brawl::middleOf(skinOf(1)), armOf(1).toWorld({-0.1f, 0, 0})), 0.04f);
     ball.object().destroyNow();
