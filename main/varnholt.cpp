@@ -42,6 +42,7 @@ struct Seat {
     Seat(World& world, const Options& options, const std::optional<Visit>& visit) {
         world.part<Platform>().useThisMachine();
         world.part<AdService>().panel = "ui/ad";
+        world.part<AdService>().strip = "ui/banner";
         if (visit) recording = playVisit(world, *visit, options.visit);
         else if (!options.devices.empty()) recording = playDevices(world, options.devices, visitGuide(world));
         if (!options.window || !Window::isPossible()) return;

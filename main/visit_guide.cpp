@@ -1,6 +1,7 @@
 #include "main/visit.h"
 
 #include "engine/graphics/camera.h"
+#include "engine/ui/canvas.h"
 #include "game/grab/grab_point.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
@@ -41,11 +42,7 @@ public:
         if (!thing || !camera) return {};
         Vector3 point = thing->position() + place.offset;
         auto* emulator = world.first<Hestan::VREmulator>();
-        if (!emulator || !world.part<Input>().locksCursor) {
-            Vector3 onScreen = camera->worldToScreenPoint(point);
-            if (onScreen.z <= 0) return {};
-            return Vector2(onScreen);
-        }
+        if (!emulator || !world.part<Input>().locksCursor) return onScreen(place);
         // The mouse turns the view: so far that the thing comes to its middle, or in line with what hangs on the view.
         SceneObject* with = place.with.empty() ? nullptr : find(world, place.with);
         if (!with && !place.with.empty()) return {};
@@ -53,6 +50,16 @@ public:
         Vector3 turn = viewTo(point - eye.position(), with ? eye.toLocal(with->position()) : forward) - eye.eulerAngles();
         return now + Vector2(std::remainder(turn.y, 360.0f) / emulator->CameraLookSensitivityX,
                              -std::remainder(turn.x, 360.0f) / emulator->CameraLookSensitivityY);
+    }
+
+    std::optional<Vector2> onScreen(const NamedPlace& place) override {
+        SceneObject* thing = find(world, place.at);
+        if (!thing) return {};
+        if (Canvas* canvas = Canvas::above(*thing); canvas && canvas->mode() == CanvasMode::Overlay) // its units are its own
+            return Vector2(thing->toWorld(place.offset));
+        Vector3 seen = Camera::main() ? Camera::main()->worldToScreenPoint(thing->position() + place.offset) : Vector3(0);
+        if (seen.z <= 0) return {};
+        return Vector2(seen);
     }
 
 private:
@@ -88,7 +95,7 @@ private:
         if (place.with.empty()) {
             auto* item = thing.inParents<Hestan::Grabbable>();
             if (item && grabber && grabber->HeldGrabbable == item) return now; // it has arrived with it
-            SceneObject* point = grip(item, side);
+            SceneObject* point = thing.get<Hestan::GrabPoint>() ? &thing : grip(item, side); // one of several that is named itself
             if (!point) return Pose{there, place.rotation.value_or(now.rotation)};
             Pose held = item->object().pose().inverse() * point->pose();
             Quaternion turned = place.rotation ? *place.rotation * inverse(held.rotation) : item->object().rotation();

@@ -83,9 +83,9 @@ void Tween::complete(bool withCallbacks) {
 }
 void Tween::restart() {
     ++restarts;
+    ended = paused = false;
     if (begun) goTo(0, false);
     position = 0;
-    ended = paused = false;
     if (!owned) World::current().part<TweenRunner>().add(*this);
 }
 

@@ -62,6 +62,7 @@ struct Recording {
     };
     std::vector<Mark> marks;
     Aims poseAims[kinds], mouseAims;
+    std::map<int, Aims> touchAims;
     Track<Vector3> positions[kinds];
     Track<Quaternion> rotations[kinds];
     Track<Vector2> mouse;
@@ -153,13 +154,18 @@ private:
     }
 
     void readTouches(Recording::Mark& mark, const Json& json) {
-        if (!json.is_object()) fail("wants fingers with their places, {\"0\": [x, y]}");
+        if (!json.is_object()) fail("wants fingers with their places, {\"0\": [x, y]} or {\"0\": \"Button\"}");
         mark.fingers.emplace();
         for (auto& [name, value] : json.items()) {
             Step step(*this, name);
             if (name.size() != 1 || name[0] < '0' || name[0] > '9') fail("fingers go from 0 to 9");
-            mark.fingers->push_back(name[0] - '0');
-            recording.touches[name[0] - '0'].marks.emplace_back(mark.at, get<Vector2>(value));
+            int finger = name[0] - '0';
+            mark.fingers->push_back(finger);
+            bool isNamed = value.is_object() || value.is_string();
+            size_t position = recording.touches[finger].add(mark.at, isNamed ? Vector2(0) : get<Vector2>(value));
+            if (!isNamed) continue;
+            NamedPlace place = value.is_string() ? NamedPlace{.at = get<std::string>(value)} : readPlace(value, {"at", "offset"});
+            recording.touchAims[finger].list.push_back({mark.at, std::move(place), position, {}});
         }
         for (auto& [finger, track] : recording.touches)
             if (!json.contains(std::to_string(finger))) track.marks.emplace_back(mark.at, std::nullopt);
@@ -300,6 +306,12 @@ void Recording::aim(double now) {
         mouse.marks[*aim.position].second = found.value_or(pointer);
         return found.has_value();
     });
+    for (auto& [finger, aims] : touchAims)
+        follow(aims, now, [&, finger = finger](const Aim& aim) {
+            auto found = guide ? guide->onScreen(aim.place) : std::nullopt;
+            touches[finger].marks[*aim.position].second = found.value_or(Vector2(0));
+            return found.has_value();
+        });
 }
 
 void Recording::end(Input& input) {

@@ -362,6 +362,7 @@ struct Model::Tree {
     Json build(size_t node) const;
     void addPlace(const Json& from, Json& to) const;
     Json renderer(size_t node, size_t mesh) const;
+    Bounds bounds(size_t mesh) const;
     Json collider(size_t mesh) const;
     Json levels(size_t node) const;
 };
@@ -416,8 +417,7 @@ Json Model::Tree::renderer(size_t node, size_t mesh) const {
     return made;
 }
 
-// Boxes, as our modelling scripts make them: the mesh lies in the node's own axes.
-Json Model::Tree::collider(size_t mesh) const {
+Bounds Model::Tree::bounds(size_t mesh) const {
     Bounds bounds;
     bool isFirst = true;
     for (const Json& primitive : file.item("meshes", mesh).at("primitives"))
@@ -425,7 +425,13 @@ Json Model::Tree::collider(size_t mesh) const {
             if (std::exchange(isFirst, false)) bounds = {point, Vector3(0)};
             bounds.include(point);
         }
-    Vector3 center = bounds.center, size = bounds.extents * 2.0f;
+    return bounds;
+}
+
+// Boxes, as our modelling scripts make them: the mesh lies in the node's own axes.
+Json Model::Tree::collider(size_t mesh) const {
+    auto [center, extents] = bounds(mesh);
+    Vector3 size = extents * 2.0f;
     return {{"type", "engine.BoxCollider"}, {"center", {center.x, center.y, center.z}}, {"size", {size.x, size.y, size.z}}};
 }
 
@@ -454,7 +460,11 @@ Json Model::Tree::build(size_t node) const {
             Json shown = renderer(node, *mesh);
             if (!shown.contains("sharedMesh")) components.push_back({{"type", "engine.MeshFilter"}, {"sharedMesh", {{"asset", place(file, *mesh)}}}});
             components.push_back(std::move(shown));
-            if (Json list = levels(node); !list.empty()) components.push_back({{"type", "engine.LodGroup"}, {"levels", std::move(list)}});
+            if (Json list = levels(node); !list.empty()) {
+                auto [center, extents] = bounds(*mesh);
+                components.push_back({{"type", "engine.LodGroup"}, {"levels", std::move(list)}, {"size", 2 * std::max({extents.x, extents.y, extents.z})},
+                                      {"localReferencePoint", {center.x, center.y, center.z}}});
+            }
         }
     }
     if (!components.empty()) made["components"] = std::move(components);

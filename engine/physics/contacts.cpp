@@ -37,7 +37,8 @@ TouchingPair& Physics::Inside::touchOf(btBroadphasePair& pair) {
 
 void Physics::Inside::noteImpulses() {
     for (Handed& one : handed) {
-        if (!one.touch) continue;
+        const BodyState* solved = one.a->body && one.a->body->isDynamic() && !one.a->body->asleep ? one.a->body : one.b->body;
+        if (!one.touch || islands[size_t(solved->island)].step == 0) continue; // noted in an earlier part
         TouchingPair& touch = *one.touch;
         bool same = touch.stateA == one.a;
         std::vector<ContactPoint> points;

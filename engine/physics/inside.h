@@ -102,7 +102,10 @@ struct BodyState {
     int depth = 0;          // bodies above it
     int island = 0, slot = 0; // of this step; in its solver
     float quietFor = 0;     // seconds
+    float step = 0;         // seconds that it moves on now
+    float solvedFor = 0.02f; // seconds that its last impulses are for
     float freePart = 1;     // of this step's way, until something is in it
+    bool isAhead = false;   // it has gone this step's whole way, while others go theirs bit by bit
     bool running = false, asleep = false, massChanged = true, moving = false;
     bool guided = false; // its last way was asked for
     Physics::Inside* physics = nullptr;
@@ -162,17 +165,23 @@ struct Physics::Inside {
     // --- one step
     void step(float length);
     int partsOf(float length) const; // smaller steps that it is made of
-    void advance(float length, int parts, bool isLast);
+    struct Part {
+        float length, wholeStep; // seconds
+        bool isFirst, isLast;
+    };
+    void advance(const Part& part);
     void startKinematic(BodyState& body, float length);
-    void findContacts();
+    void findContacts(bool isFirst);
     void testTriggers();
-    void handToBodies(float length); // contacts
+    void handToBodies(); // contacts
     void gatherIslands();
-    void solve(float length, float wholeStep);
-    void move(BodyState& body, float length, bool isLast);
+    void findFine(float wholeStep);  // islands that need small steps
+    void shareOut(const Part& part); // how far each island goes in this part
+    void solve(const Part& part);
+    void move(BodyState& body, const Part& part);
     struct Obstacle;
-    Obstacle firstInWay(const BodyState& body, float length);
-    float freePart(BodyState& body, float length); // of a fast body's way
+    Obstacle firstInWay(const BodyState& body);
+    float freePart(BodyState& body); // of a fast body's way
     void rest(float length);
     void breakJoints();
     bool collide(const ColliderState& a, const ColliderState& b);
@@ -219,7 +228,6 @@ struct Physics::Inside {
     Contact contact; // the one that callbacks get
     Vector3 gravity{0};     // the last that was made of numbers
     uint64_t stepCount = 1;
-    float solvedLength = 0.02f; // of the last part that was solved, seconds
     int triggerCount = 0; // switched on
     bool bodiesSorted = true, stepping = false;
 };

@@ -40,6 +40,7 @@ void IslandSolver::begin(Island& island) {
         one.linear = rigid.getLinearVelocity();
         one.turning = rigid.getAngularVelocity();
         one.lightness = rigid.getLinearFactor() * rigid.getInvMass();
+        if (body->isAhead) continue; // it had its share of the forces
         one.forced = rigid.getTotalForce() * rigid.getInvMass() * times.step;
         one.torqued = rigid.getTotalTorque() * rigid.getInvInertiaTensorWorld() * times.step + rigid.computeGyroscopicImpulseImplicit_Body(times.step);
     }
@@ -49,6 +50,12 @@ void IslandSolver::begin(Island& island) {
     for (Joint::State* joint : island.joints) addJoint(*joint);
     for (JointRow& row : rows) apply(row, std::exchange(row.impulse, 0.0f));
     gatherBlocks();
+}
+
+// Impulses are as long as the step that they were found for.
+float IslandSolver::lasting(int a, int b) const {
+    const BodyState* solved = bodies[size_t(a)].body ? bodies[size_t(a)].body : bodies[size_t(b)].body;
+    return solved ? 0.95f * times.step / solved->solvedFor : 0;
 }
 
 int IslandSolver::find(BodyState* body) {
@@ -67,7 +74,7 @@ int IslandSolver::find(BodyState* body) {
 // --- contacts
 
 void IslandSolver::addRow(const ContactPart& part, ContactRow& row, const btVector3& along, const btVector3& armA, const btVector3& armB) const {
-    row.along = along;
+    row.along.setValue(along.x(), along.y(), along.z());
     row.turnA = armA.cross(along);
     row.turnB = -armB.cross(along);
     btScalar resistance = 0;
@@ -85,6 +92,7 @@ void IslandSolver::addRow(const ContactPart& part, ContactRow& row, const btVect
 void IslandSolver::addContact(const Handed& contact) {
     int a = find(contact.a->body), b = find(contact.b->body);
     rub(contact, a, b);
+    float lasts = lasting(a, b);
     auto arm = [](const ColliderState& c, const btVector3& point) { return c.body ? point - c.body->rigid.getWorldTransform().getOrigin() : btVector3(0, 0, 0); };
     for (int i = 0; i < contact.manifold->getNumContacts(); ++i) {
         btManifoldPoint& point = contact.manifold->getContactPoint(i);
@@ -116,9 +124,9 @@ void IslandSolver::addContact(const Handed& contact) {
         contacts.push_back(part);
         // It mostly presses as it did a step ago.
         ContactPart& added = contacts.back();
-        apply(added, added.away, point.m_appliedImpulse * times.lasting);
-        apply(added, added.side[0], point.m_appliedImpulseLateral1 * times.lasting);
-        apply(added, added.side[1], point.m_appliedImpulseLateral2 * times.lasting);
+        apply(added, added.away, point.m_appliedImpulse * lasts);
+        apply(added, added.side[0], point.m_appliedImpulseLateral1 * lasts);
+        apply(added, added.side[1], point.m_appliedImpulseLateral2 * lasts);
     }
 }
 static bool isRound(const ColliderState& c) { return c.kind == ColliderState::Kind::Sphere || c.kind == ColliderState::Kind::Capsule; }
@@ -140,7 +148,7 @@ void IslandSolver::rub(const Handed& contact, int a, int b) {
     btVector3 spinA = spin(one), spinB = spin(other);
     btScalar give = (spinA + spinB).dot(axis);
     if (!(give > 0)) return;
-    btScalar impulse = std::min(speed / give, btScalar(resistance * radius * pressure * times.lasting));
+    btScalar impulse = std::min(speed / give, btScalar(resistance * radius * pressure * lasting(a, b)));
     one.turnChange -= spinA * impulse;
     other.turnChange += spinB * impulse;
 }
@@ -188,14 +196,15 @@ float IslandSolver::solveContacts() {
 void IslandSolver::pushApart(int rounds) {
     auto push = [this](const ContactPart& part, const ContactRow& row, float change) {
         SolverBody &a = bodies[size_t(part.a)], &b = bodies[size_t(part.b)];
-        a.push += row.along * a.lightness * change;
-        a.turnPush += row.spinA * change;
-        b.push -= row.along * b.lightness * change;
-        b.turnPush += row.spinB * change;
+        Four along = four(row.along) * change;
+        four(a.push) += along * four(a.lightness);
+        four(a.turnPush) += four(row.spinA) * change;
+        four(b.push) -= along * four(b.lightness);
+        four(b.turnPush) += four(row.spinB) * change;
     };
     auto motion = [this](const ContactPart& part, const ContactRow& row) {
         const SolverBody &a = bodies[size_t(part.a)], &b = bodies[size_t(part.b)];
-        return float(row.along.dot(a.push - b.push) + row.turnA.dot(a.turnPush) + row.turnB.dot(b.turnPush));
+        return sum(four(row.along) * (four(a.push) - four(b.push)) + four(row.turnA) * four(a.turnPush) + four(row.turnB) * four(b.turnPush));
     };
     for (int round = 0; round < rounds; ++round) {
         float most = 0;
@@ -241,6 +250,7 @@ void IslandSolver::finish(Island& island) {
         btRigidBody& rigid = one.body->rigid;
         rigid.setLinearVelocity(one.linear + one.forced + one.change);
         rigid.setAngularVelocity(one.turning + one.torqued + one.turnChange);
+        one.body->solvedFor = times.step;
         one.body->shift = one.shift;
         one.body->turningShift = one.turnShift;
         if (one.push.isZero() && one.turnPush.isZero()) continue;

@@ -307,15 +307,16 @@ void IslandSolver::addJoint(Joint::State& joint) {
 
 float IslandSolver::missing(const JointRow& row) const {
     const SolverBody &a = bodies[size_t(row.a)], &b = bodies[size_t(row.b)];
-    return float(row.target - row.along.dot(a.change - b.change) - row.turnA.dot(a.turnChange) - row.turnB.dot(b.turnChange) - row.softness * row.impulse);
+    return row.target - row.softness * row.impulse -
+           sum(four(row.along) * (four(a.change) - four(b.change)) + four(row.turnA) * four(a.turnChange) + four(row.turnB) * four(b.turnChange));
 }
 void IslandSolver::apply(JointRow& row, float change) {
     SolverBody &a = bodies[size_t(row.a)], &b = bodies[size_t(row.b)];
     row.impulse += change;
-    a.change += row.pushA * change;
-    a.turnChange += row.spinA * change;
-    b.change += row.pushB * change;
-    b.turnChange += row.spinB * change;
+    four(a.change) += four(row.pushA) * change;
+    four(a.turnChange) += four(row.spinA) * change;
+    four(b.change) += four(row.pushB) * change;
+    four(b.turnChange) += four(row.spinB) * change;
 }
 float IslandSolver::solve(JointRow& row) {
     float change = std::clamp(row.impulse + missing(row) * row.inverse, row.least, row.most) - row.impulse;
@@ -403,11 +404,22 @@ bool IslandSolver::factor(JointBlock& block) const {
     }
     return block.factor();
 }
-void JointBlock::begin(size_t count) {
-    lower.assign(count * count, 0);
+void JointBlock::begin(size_t count) { // who fills it writes each number that counts
+    if (lower.size() < count * count) lower.resize(count * count);
     first.resize(count);
     change.resize(count);
     std::iota(first.begin(), first.end(), 0);
+}
+static double product(const double* a, const double* b, size_t count) {
+    using Two = double __attribute__((vector_size(16), may_alias, aligned(8)));
+    auto at = [](const double* p) { return *reinterpret_cast<const Two*>(p); };
+    Two sums[2] = {};
+    size_t i = 0;
+    for (; i + 4 <= count; i += 4) sums[0] += at(a + i) * at(b + i), sums[1] += at(a + i + 2) * at(b + i + 2);
+    sums[0] += sums[1];
+    double sum = sums[0][0] + sums[0][1];
+    for (; i < count; ++i) sum += a[i] * b[i];
+    return sum;
 }
 // Turns the numbers into their Cholesky factors, in place.
 bool JointBlock::factor() {
@@ -416,8 +428,8 @@ bool JointBlock::factor() {
         double* line = &lower[i * count];
         for (size_t k = size_t(first[i]); k <= i; ++k) {
             const double* above = &lower[k * count];
-            double sum = line[k];
-            for (size_t j = size_t(std::max(first[i], first[k])); j < k; ++j) sum -= line[j] * above[j];
+            size_t from = size_t(std::max(first[i], first[k]));
+            double sum = line[k] - (from < k ? product(line + from, above + from, k - from) : 0);
             if (k < i) line[k] = sum / above[k];
             else if (sum > 0) line[k] = std::sqrt(sum);
             else return false;
@@ -431,9 +443,7 @@ void JointBlock::solve() {
     double* x = change.data();
     for (size_t i = 0; i < count; ++i) {
         const double* line = &lower[i * count];
-        double sum = x[i];
-        for (size_t k = size_t(first[i]); k < i; ++k) sum -= line[k] * x[k];
-        x[i] = sum / line[i];
+        x[i] = (x[i] - product(line + first[i], x + first[i], i - size_t(first[i]))) / line[i];
     }
     for (size_t i = count; i-- > 0;) {
         const double* line = &lower[i * count];
@@ -497,6 +507,8 @@ bool IslandSolver::gatherPressed() {
     for (size_t i = 0; i < count; ++i) {
         const btRigidBody& rigid = bodies[i + 1].body->rigid;
         if (rigid.getAngularFactor() != btVector3(1, 1, 1)) return false;
+        for (size_t line = 6 * i; line < 6 * i + 6; ++line)
+            std::fill(all.lower.begin() + ptrdiff_t(line * width + 6 * size_t(nearest[i])), all.lower.begin() + ptrdiff_t(line * width + line + 1), 0.0);
         btMatrix3x3 inertia = rigid.getInvInertiaTensorWorld().inverse();
         for (size_t k = 0; k < 3; ++k) {
             float lightness = float(bodies[i + 1].lightness[int(k)]);
@@ -514,11 +526,14 @@ bool IslandSolver::gatherPressed() {
             if (lever.first[a] < 0) continue;
             for (int i = 0; i < 6; ++i) {
                 double share = one.stiffness * lever.share[6 * a + i];
-                size_t line = size_t(lever.first[a] + i);
-                all.change[line] += share * one.missing;
-                for (int b : {0, 1})
-                    for (int k = 0; k < 6 && lever.first[b] >= 0 && size_t(lever.first[b] + k) <= line; ++k)
-                        all.lower[line * width + size_t(lever.first[b] + k)] += share * lever.share[6 * b + k];
+                size_t number = size_t(lever.first[a] + i);
+                double* line = &all.lower[number * width];
+                all.change[number] += share * one.missing;
+                for (int b : {0, 1}) { // only what lies left of the diagonal
+                    if (lever.first[b] < 0 || lever.first[b] > lever.first[a]) continue;
+                    int count = b == a ? i + 1 : 6;
+                    for (int k = 0; k < count; ++k) line[lever.first[b] + k] += share * lever.share[6 * b + k];
+                }
             }
         }
     }

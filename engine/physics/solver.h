@@ -15,6 +15,12 @@ struct BodyState;
 struct ColliderState;
 struct TouchingPair;
 
+// The library's vectors as the processor takes them, all numbers at once. The fourth one is 0.
+using Four = float __attribute__((vector_size(16), may_alias, aligned(4)));
+inline const Four& four(const btVector3& v) { return reinterpret_cast<const Four&>(v); }
+inline Four& four(btVector3& v) { return reinterpret_cast<Four&>(v); }
+inline float sum(Four v) { return v[0] + v[1] + v[2]; }
+
 // A body while its island is solved.
 struct SolverBody {
     BodyState* body = nullptr;                             // none for what is only pushed against
@@ -129,6 +135,9 @@ struct Island {
     std::vector<Handed*> contacts;
     std::vector<Joint::State*> joints;
     int points = 0; // of contact
+    float step = 0; // seconds that it is solved for now; 0 when it has gone its whole way
+    bool isFine = false;                     // it takes small steps
+    btVector3 low{0, 0, 0}, high{0, 0, 0};   // what it may reach within the whole step
     void clear();
 };
 
@@ -138,7 +147,6 @@ class IslandSolver {
 public:
     struct Times {
         float step = 0.02f, wholeStep = 0.02f; // seconds; what is solved may be a part of a step
-        float lasting = 1;                     // share of the last impulses that makes a good first guess
     };
     void solve(Island& island, const Times& times);
 
@@ -151,6 +159,7 @@ private:
     void addRow(const ContactPart& part, ContactRow& row, const btVector3& along, const btVector3& armA, const btVector3& armB) const;
     void apply(const ContactPart& part, ContactRow& row, float change);
     float missing(const ContactPart& part, const ContactRow& row) const;
+    float lasting(int a, int b) const; // the share of the last impulses that makes a good first guess
     void rub(const Handed& contact, int a, int b);
     void noteHold(const Handed& contact, ContactPart& part) const;
     float solveContacts();
@@ -187,15 +196,16 @@ private:
 
 inline float IslandSolver::missing(const ContactPart& part, const ContactRow& row) const {
     const SolverBody &a = bodies[size_t(part.a)], &b = bodies[size_t(part.b)];
-    return float(row.target - row.along.dot(a.change - b.change) - row.turnA.dot(a.turnChange) - row.turnB.dot(b.turnChange));
+    return row.target - sum(four(row.along) * (four(a.change) - four(b.change)) + four(row.turnA) * four(a.turnChange) + four(row.turnB) * four(b.turnChange));
 }
 inline void IslandSolver::apply(const ContactPart& part, ContactRow& row, float change) {
     SolverBody &a = bodies[size_t(part.a)], &b = bodies[size_t(part.b)];
     row.impulse += change;
-    a.change += row.along * a.lightness * change;
-    a.turnChange += row.spinA * change;
-    b.change -= row.along * b.lightness * change;
-    b.turnChange += row.spinB * change;
+    Four along = four(row.along) * change;
+    four(a.change) += along * four(a.lightness);
+    four(a.turnChange) += four(row.spinA) * change;
+    four(b.change) -= along * four(b.lightness);
+    four(b.turnChange) += four(row.spinB) * change;
 }
 
 }

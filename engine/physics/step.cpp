@@ -56,7 +56,7 @@ void Physics::Inside::step(float length) {
     }
 
     int parts = partsOf(length);
-    for (int part = 1; part <= parts; ++part) advance(length / float(parts), parts, part == parts);
+    for (int part = 1; part <= parts; ++part) advance({length / float(parts), length, part == 1, part == parts});
     for (BodyState* body : stirring)
         if (body->isDynamic()) body->rigid.clearForces();
     rest(length);
@@ -71,7 +71,8 @@ void Physics::Inside::step(float length) {
     breakJoints();
 }
 
-// Short links, tools in hands and the patient's limbs swing faster than a whole step can follow.
+// Short links, tools in hands and the patient's limbs swing faster than a whole step can follow. They go it bit by bit,
+// and so does what may meet them; all others go it at once, in the first part.
 int Physics::Inside::partsOf(float length) const {
     constexpr float shortest = 0.01f; // seconds
     for (Joint::State* joint : joints)
@@ -81,33 +82,27 @@ int Physics::Inside::partsOf(float length) const {
 }
 
 // One part of a step.
-void Physics::Inside::advance(float length, int parts, bool isLast) {
+void Physics::Inside::advance(const Part& part) {
     for (BodyState* body : bodies) {
-        if (!body->isDynamic() || body->asleep) continue;
-        btRigidBody& rigid = body->rigid;
-        // The whole step loses as much as one that is not parted.
-        auto left = [&](float damping) { return std::pow(std::max(0.0f, 1 - damping * length * float(parts)), 1 / float(parts)); };
-        rigid.setLinearVelocity(rigid.getLinearVelocity() * left(body->body.damping()));
-        rigid.setAngularVelocity(rigid.getAngularVelocity() * left(body->body.angularDamping()));
-        body->limitTurning();
-        if (!body->joints.empty()) body->steady(length);
+        if (part.isFirst) body->isAhead = false;
+        if (body->isDynamic() && !body->asleep && !body->joints.empty()) body->steady(part.length);
     }
     broadphase.calculateOverlappingPairs(&dispatcher);
-    findContacts();
-    handToBodies(length);
+    findContacts(part.isFirst);
+    handToBodies();
     stirring.clear(); // the others sleep, and cost nothing from here on
     for (BodyState* body : bodies)
         if (!body->asleep || body->depth > 0 || body->body.isKinematic()) stirring.push_back(body);
-    solve(length, length * float(parts));
+    solve(part);
     noteImpulses();
     for (BodyState* body : stirring) {
         body->freePart = 1;
         if (!body->isDynamic() || body->asleep) continue;
         if (body->joints.empty()) body->limitTurning(); // else the joint's points would part
-        body->freePart = freePart(*body, length);
+        body->freePart = body->step > 0 ? freePart(*body) : 1;
     }
     for (BodyState* body : stirring)
-        if (body->isAwake()) move(*body, length, isLast);
+        if (body->isAwake()) move(*body, part);
 }
 
 // A kinematic body goes the way from its last place to the new one within the step, so that it pushes and takes along
@@ -181,7 +176,7 @@ static void giveSides(ColliderState& box, const ColliderState& other) {
     if (!shape.getConvexPolyhedron()) shape.initializePolyhedralFeatures();
 }
 
-void Physics::Inside::findContacts() {
+void Physics::Inside::findContacts(bool isFirst) {
     auto meet = [this](const btBroadphasePair& pair) {
         ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
         btCollisionObjectWrapper one(nullptr, a.shape.get(), &a.object, a.object.getWorldTransform(), -1, -1);
@@ -200,6 +195,8 @@ void Physics::Inside::findContacts() {
         if (a.trigger || b.trigger) continue;
         bool dynamic = (a.body && a.body->isDynamic()) || (b.body && b.body->isDynamic());
         if (dynamic && !awake(a, stepCount) && !awake(b, stepCount)) continue;
+        auto goesOn = [](const ColliderState& c) { return c.body && c.body->isDynamic() && !c.body->isAhead; };
+        if (!isFirst && !goesOn(a) && !goesOn(b)) continue;
         if (!near || !dynamic || !collide(a, b)) {
             if (pair.m_algorithm) pairs.cleanOverlappingPair(pair, &dispatcher);
             continue;
@@ -236,7 +233,7 @@ static btVector3 velocityAt(const ColliderState& c, const btVector3& point) {
 }
 
 // Contacts belong to colliders while they are found, and to their bodies' islands while they are solved.
-void Physics::Inside::handToBodies(float) {
+void Physics::Inside::handToBodies() {
     handed.clear();
     for (int i = 0; i < dispatcher.getNumManifolds(); ++i) {
         btPersistentManifold* manifold = dispatcher.getManifoldByIndexInternal(i);
@@ -333,34 +330,83 @@ void Physics::Inside::gatherIslands() {
     }
 }
 
+// Those with joints, and whatever may meet them on the way: both have to be there at the same time.
+void Physics::Inside::findFine(float wholeStep) {
+    std::vector<size_t> fine;
+    for (size_t i = 0; i < islandCount; ++i) {
+        Island& island = islands[i];
+        island.low = island.high = island.bodies.front()->rigid.getWorldTransform().getOrigin();
+        auto reach = [&](const btVector3& low, const btVector3& high) { island.low.setMin(low), island.high.setMax(high); };
+        for (BodyState* body : island.bodies) {
+            btVector3 way = body->rigid.getLinearVelocity() * wholeStep;
+            for (ColliderState* c : body->colliders)
+                if (auto* box = c->object.getBroadphaseHandle(); box && !c->trigger) {
+                    reach(box->m_aabbMin, box->m_aabbMax);
+                    reach(box->m_aabbMin + way, box->m_aabbMax + way);
+                }
+        }
+        island.isFine = !island.joints.empty();
+        if (island.isFine) fine.push_back(i);
+    }
+    for (size_t done = 0; done < fine.size(); ++done)
+        for (size_t i = 0; i < islandCount; ++i) {
+            const Island& one = islands[fine[done]];
+            if (islands[i].isFine || !TestAabbAgainstAabb2(one.low, one.high, islands[i].low, islands[i].high)) continue;
+            islands[i].isFine = true;
+            fine.push_back(i);
+        }
+}
+
+void Physics::Inside::shareOut(const Part& part) {
+    if (part.isFirst && !part.isLast) findFine(part.wholeStep);
+    for (size_t i = 0; i < islandCount; ++i) {
+        Island& island = islands[i];
+        bool goesOn = std::any_of(island.bodies.begin(), island.bodies.end(), [](BodyState* body) { return !body->isAhead; });
+        island.step = part.isFirst && !island.isFine ? part.wholeStep : goesOn ? part.length : 0;
+        for (BodyState* body : island.bodies) {
+            body->step = body->isAhead ? 0 : island.step;
+            if (body->isAhead) continue;
+            btRigidBody& rigid = body->rigid;
+            // The whole step loses as much as one that is not parted.
+            auto left = [&](float damping) { return std::pow(std::max(0.0f, 1 - damping * part.wholeStep), body->step / part.wholeStep); };
+            rigid.setLinearVelocity(rigid.getLinearVelocity() * left(body->body.damping()));
+            rigid.setAngularVelocity(rigid.getAngularVelocity() * left(body->body.angularDamping()));
+            body->limitTurning();
+        }
+    }
+}
+
 // What happens in one island depends on nothing elsewhere, nor on the order in which they are solved.
-void Physics::Inside::solve(float length, float wholeStep) {
+void Physics::Inside::solve(const Part& part) {
     gatherIslands();
+    shareOut(part);
     if (!islandCount) return;
-    IslandSolver::Times times{length, wholeStep, 0.95f * length / std::exchange(solvedLength, length)}; // pushes are as long as their step
     sideBySide(islandCount, islandCount / 64 + 1, islandCount > 1 && handed.size() > 200, [&](size_t first, size_t below) {
         static thread_local IslandSolver solver;
-        for (size_t i = first; i < below; ++i) solver.solve(islands[i], times);
+        for (size_t i = first; i < below; ++i)
+            if (islands[i].step > 0) solver.solve(islands[i], {islands[i].step, part.wholeStep});
     });
 }
 
-void Physics::Inside::move(BodyState& body, float length, bool isLast) {
+void Physics::Inside::move(BodyState& body, const Part& part) {
     btRigidBody& rigid = body.rigid;
     if (!body.isDynamic()) {
-        if (isLast) {
+        if (part.isLast) {
             body.place(body.target);
             body.start = body.target;
             return;
         }
         btTransform next;
-        btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity(), rigid.getAngularVelocity(), length, next);
+        btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity(), rigid.getAngularVelocity(), part.length, next);
         rigid.setWorldTransform(next);
         body.placeColliders(of(next) * body.core.inverse(), true);
         return;
     }
+    if (islands[size_t(body.island)].step == 0) return;
+    body.isAhead |= body.step == part.wholeStep;
     btTransform next;
     btTransformUtil::integrateTransform(rigid.getWorldTransform(), rigid.getLinearVelocity() + body.shift, rigid.getAngularVelocity() + body.turningShift,
-                                        length * body.freePart, next);
+                                        body.step * body.freePart, next);
     body.shift = body.turningShift = btVector3(0, 0, 0);
     Pose pose = of(next) * body.core.inverse();
     if (!isFinite(pose.position) || !isFinite(pose.rotation)) {
@@ -378,10 +424,9 @@ struct Physics::Inside::Obstacle {
     float part = 1; // of the way until there
     btVector3 normal{0, 1, 0}, point{0, 0, 0}, speed{0, 0, 0};
 };
-Physics::Inside::Obstacle Physics::Inside::firstInWay(const BodyState& body, float length) {
+Physics::Inside::Obstacle Physics::Inside::firstInWay(const BodyState& body) {
     struct Seek final : btBroadphaseAabbCallback {
-        Seek(Inside& physics, ColliderState& self, const Sweep& sweep, float length, Obstacle& first)
-            : physics(physics), self(self), sweep(sweep), length(length), first(first) {}
+        Seek(Inside& physics, ColliderState& self, const Sweep& sweep, Obstacle& first) : physics(physics), self(self), sweep(sweep), first(first) {}
         bool process(const btBroadphaseProxy* proxy) override {
             ColliderState& other = stateOf(proxy);
             if (other.trigger || !physics.collide(self, other)) return true;
@@ -391,7 +436,7 @@ Physics::Inside::Obstacle Physics::Inside::firstInWay(const BodyState& body, flo
                 speed = other.body->rigid.getLinearVelocity();
             }
             Sweep towards = sweep;
-            towards.way -= speed * length;
+            if (other.body && !other.body->isAhead) towards.way -= speed * std::max(self.body->step, other.body->isDynamic() ? other.body->step : 0);
             // What it lies deep in already is for the solver to undo.
             float found = sweepMeets(self.convex(), towards, other, normal, point);
             if (found >= (self.body->joints.empty() ? 0 : 0.01f) && found < first.part) first = {found, normal, point, speed};
@@ -400,13 +445,12 @@ Physics::Inside::Obstacle Physics::Inside::firstInWay(const BodyState& body, flo
         Inside& physics;
         ColliderState& self;
         const Sweep& sweep;
-        float length;
         Obstacle& first;
     };
     const btRigidBody& rigid = body.rigid;
     Sweep sweep;
-    sweep.way = (rigid.getLinearVelocity() + body.shift) * length;
-    sweep.turn = (rigid.getAngularVelocity() + body.turningShift) * length;
+    sweep.way = (rigid.getLinearVelocity() + body.shift) * body.step;
+    sweep.turn = (rigid.getAngularVelocity() + body.turningShift) * body.step;
     sweep.pivot = rigid.getWorldTransform().getOrigin();
     float way = float(sweep.way.length()), turn = float(sweep.turn.length());
     Obstacle first;
@@ -420,17 +464,17 @@ Physics::Inside::Obstacle Physics::Inside::firstInWay(const BodyState& body, flo
         sweep.deepest = c->innerRadius * 0.9f;
         btVector3 low, high;
         sweep.bounds(c->convex(), low, high);
-        Seek seek(*this, *c, sweep, length, first);
+        Seek seek(*this, *c, sweep, first);
         broadphase.aabbTest(low, high, seek);
     }
     return first;
 }
 
 // A body that would fly through something thin stops at it; the next step sees them touch and lets it bounce.
-float Physics::Inside::freePart(BodyState& body, float length) {
+float Physics::Inside::freePart(BodyState& body) {
     btRigidBody& rigid = body.rigid;
     for (int tries = 0;; ++tries) {
-        Obstacle first = firstInWay(body, length);
+        Obstacle first = firstInWay(body);
         if (first.part > 0.02f || tries == 3 || !body.joints.empty()) return first.part;
         // It touches already, and should turn out of the way faster than a body may turn: then it stops instead.
         btVector3 speed = rigid.getVelocityInLocalPoint(first.point - rigid.getWorldTransform().getOrigin()) - first.speed;

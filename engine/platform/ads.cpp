@@ -3,6 +3,7 @@
 #include "engine/content/content.h"
 #include "engine/graphics/camera.h"
 #include "engine/scene/template.h"
+#include "engine/ui/image.h"
 #include "engine/ui/label.h"
 
 namespace engine {
@@ -18,7 +19,9 @@ AdService::AdService(World& world) : world(world) {
 
 // What is asked during an answer is answered in a later frame.
 void AdService::update() {
-    if (showing && !showing->panel && (secondsLeft() <= 0 || !panel.empty())) close(); // also when its panel was taken away
+    pay();
+    bool isInView = showing && showing->panel && showing->panel->isActive();
+    if (showing && !isInView && (secondsLeft() <= 0 || !panel.empty())) close(); // also when its panel was taken away
     double now = world.clock.unscaledTime;
     auto due = std::stable_partition(pending.begin(), pending.end(), [&](const Answer& a) { return a.due > now; });
     std::vector<Answer> answers(std::make_move_iterator(due), std::make_move_iterator(pending.end()));
@@ -45,23 +48,51 @@ void AdService::setDoNotSell(bool forbidden) { asked.push_back(forbidden ? "do n
 void AdService::setTestDevices(const std::vector<std::string>& ids) { asked.push_back(format("{0} test devices", ids.size())); }
 void AdService::openDebugger() { asked.push_back("debugger"); }
 
-void AdService::createBanner(const std::string& unit, Color) {
+void AdService::createBanner(const std::string& unit, Color background) {
     asked.push_back("create Banner " + unit);
+    banners[unit].background = background;
     later(loadTime, [this, unit] {
         std::string why = fault ? fault(AdFormat::Banner, unit) : "";
         tell(AdFormat::Banner, why.empty() ? AdNews::Loaded : AdNews::LoadFailed, unit, 0, why);
     });
 }
-void AdService::showBanner(const std::string& unit) { asked.push_back("show Banner " + unit); }
-void AdService::hideBanner(const std::string& unit) { asked.push_back("hide Banner " + unit); }
-void AdService::destroyBanner(const std::string& unit) { asked.push_back("destroy Banner " + unit); }
+void AdService::showBanner(const std::string& unit) {
+    asked.push_back("show Banner " + unit);
+    Banner& banner = banners[unit];
+    Camera* eyes = Camera::main();
+    if (strip.empty() || !eyes || banner.strip) return;
+    guarded("a banner", [&] {
+        auto& back = content().load<Template>(strip)->instantiate<Image>(world, &eyes->object());
+        back.setColor(banner.background);
+        banner.strip = back.object();
+    });
+}
+void AdService::hideBanner(const std::string& unit) {
+    asked.push_back("hide Banner " + unit);
+    if (auto shown = std::exchange(banners[unit].strip, nullptr)) shown->destroy();
+}
+void AdService::destroyBanner(const std::string& unit) {
+    hideBanner(unit);
+    asked.back() = "destroy Banner " + unit;
+    banners.erase(unit);
+}
 
 void AdService::load(AdFormat format, const std::string& unit) {
     asked.push_back(engine::format("load {0} {1}", nameOf(format), unit));
-    later(loadTime, [this, format, unit] {
+    fetch(format, unit, ++searches[{format, unit}], 0);
+}
+// A failure is told once. Whoever asked does not ask again, so it goes on looking by itself, ever more rarely.
+void AdService::fetch(AdFormat format, const std::string& unit, int search, int failures) {
+    later(loadTime, [=, this] {
         std::string why = fault ? fault(format, unit) : "";
-        if (why.empty()) ready[{format, unit}] = true;
-        tell(format, why.empty() ? AdNews::Loaded : AdNews::LoadFailed, unit, 0, why);
+        if (why.empty()) {
+            ready[{format, unit}] = true;
+            return tell(format, AdNews::Loaded, unit);
+        }
+        later(retryTime * float(1 << std::min(failures, 5)), [=, this] {
+            if (searches[{format, unit}] == search) fetch(format, unit, search, failures + 1);
+        });
+        if (!failures) tell(format, AdNews::LoadFailed, unit, 0, why);
     });
 }
 int AdService::show(AdFormat format, const std::string& unit) {
@@ -93,11 +124,15 @@ float AdService::secondsLeft() const { return showing ? std::max(0.0f, float(sho
 void AdService::click() {
     if (showing) tell(showing->format, AdNews::Clicked, showing->unit, showing->number);
 }
+void AdService::pay() {
+    if (!showing || showing->format != AdFormat::Rewarded || secondsLeft() > 0 || std::exchange(showing->isPaid, true)) return;
+    tell(showing->format, AdNews::Rewarded, showing->unit, showing->number, "1 reward");
+}
 void AdService::close() {
-    if (!showing) return;
-    bool isSeen = secondsLeft() <= 0;
+    pay();
+    if (!showing) return; // or who was paid has closed it
     Showing ended = *std::exchange(showing, std::nullopt);
-    if (isSeen && ended.format == AdFormat::Rewarded) tell(ended.format, AdNews::Rewarded, ended.unit, ended.number, "1 reward");
+    if (ended.panel) ended.panel->destroy();
     tell(ended.format, AdNews::Hidden, ended.unit, ended.number);
 }
 
@@ -108,8 +143,6 @@ static AdService& service(Component& panel) { return panel.world().part<AdServic
 void AdPanel::onStart() {
     auto& shown = service(*this).present();
     if (!shown) return object().destroy();
-    number = shown->number;
-    standstill.emplace(world());
     if (title) title->setText(shown->format == AdFormat::Rewarded ? "<b>Ad</b>  广告" : "<b>A short break</b>  广告");
     comeIntoView();
 }
@@ -126,7 +159,7 @@ void AdPanel::comeIntoView() {
 }
 void AdPanel::onFrame() {
     AdService& ads = service(*this);
-    if (!ads.present() || ads.present()->number != number) return object().destroy();
+    if (!ads.present()) return;
     comeIntoView();
     int left = int(std::ceil(ads.secondsLeft()));
     if (rest) rest->setText(left > 0 ? format("{0} s", left) : "<b>×</b>");

@@ -61,9 +61,11 @@ public:
     bool answers = true;      // else nothing is ever heard of it
     bool startsWell = true;
     float startTime = 0.2f, loadTime = 0.5f; // seconds
+    float retryTime = 20;                    // until it looks again for a unit that had no ad; each time twice as long
     float length = 5;                        // seconds until an ad was seen to its end
     std::function<std::string(AdFormat, const std::string&)> fault; // why a load fails, or nothing
     std::string panel; // a template that shows ads to the player; without one they pass by themselves
+    std::string strip; // and one for banners, which goes along with the eyes
     std::vector<std::string> asked; // "load Rewarded coins"
 
     // --- the ad that is shown
@@ -72,12 +74,13 @@ public:
         AdFormat format = AdFormat::Interstitial;
         std::string unit;
         double since = 0;
+        bool isPaid = false; // its reward
         Ref<SceneObject> panel; // on which the player sees it
     };
     const std::optional<Showing>& present() const { return showing; }
     float secondsLeft() const;
     void click();
-    void close(); // the player has enough; a reward is paid only after the end
+    void close(); // the player has enough; a reward is paid at the end, and not before
 
 private:
     struct Answer {
@@ -86,12 +89,20 @@ private:
     };
     void later(float seconds, std::function<void()> give);
     void tell(AdFormat format, AdNews what, const std::string& unit, int show = 0, const std::string& text = {});
+    void fetch(AdFormat format, const std::string& unit, int search, int failures);
     void begin(const Showing& wanted);
+    void pay();
     void update();
 
     World& world;
     std::vector<Answer> pending;
     std::map<std::pair<AdFormat, std::string>, bool> ready;
+    std::map<std::pair<AdFormat, std::string>, int> searches; // how often each was asked for
+    struct Banner {
+        Color background{1, 1, 1, 1};
+        Ref<SceneObject> strip; // while it is seen
+    };
+    std::map<std::string, Banner> banners;
     std::optional<Showing> showing;
     int shows = 0;
 };
@@ -106,15 +117,14 @@ public:
     void Click();
     void Close();
 
+    void onEnable() override { standstill.emplace(world()); }
     void onStart() override;
     void onFrame() override;
-
-    void onDestroy() override { standstill.reset(); }
+    void onDisable() override { standstill.reset(); }
 
 private:
     void comeIntoView();
 
-    int number = 0;
     bool isPlaced = false;
     std::optional<Standstill> standstill;
 };

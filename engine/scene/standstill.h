@@ -19,16 +19,19 @@ public:
         if (--holders == 0 && clock.scale == 0) clock.scale = former; // else somebody has decided otherwise meanwhile
     }
 
+    // How fast the game shall go. Behind a question or an ad it goes on standing still, and is as fast once that has gone.
+    void setScale(float scale) {
+        if (scale != 0 && std::exchange(isPaused, false)) --holders;
+        (holders ? former : clock.scale) = scale;
+    }
+
     // The scripts' own hold: there is one, however often they ask.
     void pause() {
         if (isPaused && clock.scale == 0) return;
         begin();
         isPaused = true;
     }
-    void resume() { // to the usual speed
-        if (std::exchange(isPaused, false)) --holders;
-        (holders ? former : clock.scale) = 1;
-    }
+    void resume() { setScale(1); }
 
 private:
     Clock& clock;

@@ -116,12 +116,15 @@ private:
     void extend(SceneObject& object, const Json& json) {
         if (auto list = json.find("components"); list != json.end()) {
             Step all(*this, "components");
+            // Several of a kind change those that it has one after another; the others are new.
+            std::vector<Component*> present = object.components();
             for (size_t i = 0; i < list->size(); ++i) {
                 Step one(*this, i);
                 const Json& entry = (*list)[i];
-                Component* present = object.get(classFor(entry));
-                if (present) waitingFields.push_back({present, &entry, place});
-                else addComponent(object, entry);
+                const Class& wanted = classFor(entry);
+                auto known = std::find_if(present.begin(), present.end(), [&](Component* c) { return c && classOf(*c).isA(wanted); });
+                if (known == present.end()) addComponent(object, entry);
+                else waitingFields.push_back({std::exchange(*known, nullptr), &entry, place});
             }
         }
         if (auto list = json.find("children"); list != json.end()) {

@@ -34,7 +34,10 @@ struct ClassBox : Box {
     const Class* type;
 };
 
+class ScriptMachine;
+
 struct Binding {
+    static Keep<ScriptMachine> machineOf(Vm& vm);
     static Vm& vmOf(lua_State* L) { return **static_cast<Vm**>(lua_getextraspace(L)); }
     static void push(lua_State* L, const Value& value);
     static Value get(lua_State* L, int index);

@@ -1,5 +1,6 @@
 #include "engine/content/content.h"
 #include "engine/reflect/reference.h"
+#include "engine/scene/standstill.h"
 #include "engine/scene/template.h"
 #include "engine/scene/wanted_scene.h"
 
@@ -49,7 +50,7 @@ struct Time {
     static float scale() { return clock().scale; }
     static void setScale(float scale) {
         if (!(scale >= 0 && scale <= 100)) throw Error("the time scale is a number from 0 to 100");
-        clock().scale = scale;
+        World::current().part<TimeHolds>().setScale(scale);
     }
     static float step() { return clock().step; }
     static void setStep(float step) {

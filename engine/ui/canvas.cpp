@@ -65,7 +65,7 @@ void Canvas::forceUpdate() {
 
 // The graphics below look for their canvas anew.
 static void redrawBelow(SceneObject& object) {
-    for (Graphic* graphic : object.allInChildren<Graphic>()) graphic->redraw();
+    for (Graphic* graphic : object.allInChildren<Graphic>()) graphic->onSizeChange();
 }
 void Canvas::onCreate() { rectangle(); }
 void Canvas::onEnable() {

@@ -39,7 +39,7 @@ const std::vector<UiMesh>& Graphic::meshes() {
 }
 void Graphic::redraw() {
     isBuilt = false;
-    if (isActive()) Panels::changed(object());
+    if (isActive()) Panels::redrawn(*this);
 }
 void Graphic::relayout() {
     if (isActive()) engine::relayout(object());
@@ -60,7 +60,7 @@ void Graphic::fadeTo(const Color& target, float seconds) {
         fadeLength = 0;
         if (tint == target) return;
         tint = target;
-        Panels::changed(object());
+        Panels::redrawn(*this);
         return;
     }
     tintFrom = tint;
@@ -73,7 +73,7 @@ bool Graphic::glide(float passed) {
     if (fadeLength <= 0) return false;
     fadeTime += passed;
     tint = lerp(tintFrom, tintTo, clamp01(fadeTime / fadeLength));
-    Panels::changed(object());
+    Panels::redrawn(*this);
     if (fadeTime >= fadeLength) fadeLength = 0;
     return fadeLength > 0;
 }
@@ -106,17 +106,20 @@ bool Graphic::isHit(Vector2 screen, Camera* camera) const {
 
 void Graphic::onEnable() {
     rectangle();
-    world().part<Panels>();
-    redraw();
+    isBuilt = false;
+    Panels::changed(object());
     relayout();
 }
 void Graphic::onDisable() {
     Panels::changed(object());
     engine::relayout(object());
 }
-void Graphic::onSizeChange() { redraw(); }
+void Graphic::onSizeChange() {
+    isBuilt = false;
+    if (isActive()) Panels::changed(object());
+}
 void Graphic::onTreeChange() {
-    redraw();
+    onSizeChange();
     relayout();
 }
 

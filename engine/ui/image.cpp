@@ -3,6 +3,7 @@
 #include "engine/content/content.h"
 #include "engine/graphics/texture.h"
 #include "engine/reflect/json.h"
+#include "engine/ui/panels.h"
 
 #include <algorithm>
 #include <cmath>
@@ -76,7 +77,7 @@ void Image::setSprite(Sprite* sprite) {
     if (theSprite == sprite) return;
     theSprite = sprite;
     redraw();
-    relayout();
+    Panels::remeasure(*this);
 }
 void Image::setOverrideSprite(Sprite* sprite) {
     if (swapped == sprite) return;

@@ -158,7 +158,7 @@ struct Label::Layout {
     size_t lineOfDots = 0;
     Vector2 size{0};            // of all lines
     float fontSize = 0;
-    bool fits = true, keepsWords = true;
+    bool fits = true, keepsWords = true, wraps = false;
 };
 
 // --- settings
@@ -166,7 +166,7 @@ struct Label::Layout {
 void Label::changed() {
     present.reset();
     redraw();
-    relayout();
+    Panels::remeasure(*this);
 }
 template <class T> static bool differs(T& value, T now) { return value == now ? false : (value = std::move(now), true); }
 void Label::setText(std::string text) { if (differs(theText, std::move(text))) changed(); }
@@ -185,7 +185,7 @@ void Label::setLineSpacing(float spacing) { if (differs(lineGap, spacing)) chang
 void Label::setMaxVisibleCharacters(int count) { if (differs(mostShown, count)) changed(); }
 void Label::onSizeChange() {
     present.reset();
-    redraw();
+    Graphic::onSizeChange();
 }
 void Label::ForceMeshUpdate() {
     present.reset();
@@ -258,6 +258,7 @@ Label::Layout Label::laidOut(Vector2 room, float size) {
         x += l.advance();
         if (wrapping && room.x > 0 && x > room.x + 1e-3f && !isSpace(l.letter) && i > first) {
             size_t next = breakAt > first ? breakAt : i;
+            result.wraps = true;
             result.keepsWords &= breakAt > first;
             endLine(next, next, breakAt > first ? widthAtBreak : width);
             i = next - 1;
@@ -409,8 +410,9 @@ void Label::drawLines(UiMesh& mesh, const Layout& layout) const {
 
 // --- questions
 
-float Label::preferredWidth() { return preferredSize(0).x; }
-float Label::preferredHeight() { return preferredSize(rectangle().size().x).y; }
+// As it lies there now, where that says it: a panel asks all its labels whenever one of them grows.
+float Label::preferredWidth() { return !fitsSize && theOverflow == Overflow::Overflow && !layout().wraps ? layout().size.x : preferredSize(0).x; }
+float Label::preferredHeight() { return !fitsSize && theOverflow == Overflow::Overflow ? layout().size.y : preferredSize(rectangle().size().x).y; }
 Vector2 Label::preferredSize(float width) { return laidOut({width, 0}, fitsSize ? most : shownSize()).size; }
 LayoutSize Label::layoutSize(int axis) { return {0, axis == 0 ? preferredWidth() : preferredHeight(), -1}; }
 
@@ -426,7 +428,7 @@ void Label::moveCharacter(int index, Vector3 by) {
     if (movedBy.size() < all.size()) movedBy.resize(all.size(), Vector3(0));
     Vector3 further = by - std::exchange(movedBy[size_t(index)], by);
     for (int i = 0; i < 4; ++i) built[size_t(c.mesh)].vertices[size_t(c.vertexIndex + i)].position += further;
-    Panels::changed(object());
+    Panels::redrawn(*this);
 }
 
 int Label::characterAt(Vector2 point) {

@@ -6,10 +6,13 @@
 
 namespace engine {
 
+static Panels* measuring = nullptr; // they note what objects want while these are asked for their arrangement
+
 LayoutSize layoutSize(const SceneObject& object, int axis) {
     LayoutSize best;
     int priorities[3] = {INT32_MIN, INT32_MIN, INT32_MIN};
     for (Component* c : object.components()) {
+        if (typeid(*c) == typeid(Rectangle)) continue; // everything has one, and casts take their time
         auto* source = dynamic_cast<LayoutSource*>(c);
         if (!source || !c->isActive()) continue;
         LayoutSize wish = source->layoutSize(axis);
@@ -24,6 +27,8 @@ LayoutSize layoutSize(const SceneObject& object, int axis) {
     best.min = std::max(best.min, 0.0f);
     best.preferred = std::max(best.preferred, best.min);
     best.flexible = std::max(best.flexible, 0.0f);
+    if (measuring)
+        measuring->wanted[Ref<SceneObject>(const_cast<SceneObject*>(&object))][size_t(axis)] = {best.min, best.preferred, best.flexible};
     return best;
 }
 
@@ -42,6 +47,30 @@ void relayout(SceneObject& object) {
     panels.waiting.push_back(top);
 }
 
+// Than when it was arranged last.
+static bool wantsAnotherSize(SceneObject& object) {
+    auto& wanted = object.world().part<Panels>().wanted;
+    auto before = wanted.find(Ref<SceneObject>(object));
+    if (before == wanted.end()) return true;
+    for (int axis : {0, 1}) {
+        LayoutSize now = layoutSize(object, axis);
+        if (before->second[size_t(axis)] != Vector3(now.min, now.preferred, now.flexible)) return true;
+    }
+    return false;
+}
+void Panels::measureChanged() {
+    if (wanted.size() > 2 * knownSizes + 100) { // without those that are gone
+        std::erase_if(wanted, [](auto& one) { return !one.first; });
+        knownSizes = wanted.size();
+    }
+    for (auto& graphic : std::exchange(toMeasure, {}))
+        if (graphic && graphic->isActive() && wantsAnotherSize(graphic->object())) relayout(graphic->object());
+}
+void Panels::remeasure(Graphic& graphic) {
+    auto& waiting = graphic.world().part<Panels>().toMeasure;
+    if (graphic.isActive() && (waiting.empty() || waiting.back() != &graphic)) waiting.push_back(&graphic);
+}
+
 // --- the four passes
 
 static void measure(SceneObject& object, int axis) {
@@ -56,7 +85,11 @@ static void arrange(SceneObject& object, int axis) {
     if (!object.isActive()) return;
     if (auto* fitter = activeOn<SizeFitter>(object)) fitter->fit(axis);
     if (auto* fitter = activeOn<AspectFitter>(object); fitter && axis == 1) fitter->fit();
-    if (auto* group = activeOn<LayoutGroup>(object)) group->arrange(axis);
+    if (auto* group = activeOn<LayoutGroup>(object)) {
+        Panels* outer = std::exchange(measuring, nullptr); // it has asked them already
+        group->arrange(axis);
+        measuring = outer;
+    }
     for (size_t i = 0; i < object.children().size(); ++i) arrange(*object.children()[i], axis);
 }
 void relayoutNow(SceneObject& object) {
@@ -64,10 +97,12 @@ void relayoutNow(SceneObject& object) {
     SceneObject* outer = std::exchange(panels.layingOut, &object);
     guarded("the layout of a panel", [&] {
         for (int axis : {0, 1}) {
+            measuring = &panels;
             measure(object, axis);
             arrange(object, axis);
         }
     });
+    measuring = outer ? &panels : nullptr;
     panels.layingOut = outer;
 }
 

@@ -23,6 +23,7 @@ void Panels::layOut() {
         if (canvas.isActive()) canvas.placeOnScreen();
     });
     relayoutChanged(world);
+    measureChanged();
     drawAwaitedLetters();
     // What is laid out may change the size of others, which then have their turn too.
     for (int round = 0; round < 8 && !waiting.empty(); ++round) {
@@ -55,6 +56,13 @@ CanvasDrawing& Panels::drawingWithRoot(Component& root) {
 }
 void Panels::changed(const SceneObject& object) {
     if (Component* root = drawingRoot(object)) object.world().part<Panels>().drawingWithRoot(*root).isChanged = true;
+}
+
+void Panels::redrawn(Graphic& graphic) {
+    Component* root = drawingRoot(graphic.object());
+    if (!root) return;
+    auto& waiting = graphic.world().part<Panels>().drawingWithRoot(*root).redrawn;
+    if (waiting.empty() || waiting.back() != &graphic) waiting.push_back(&graphic);
 }
 
 void Panels::tellGroups() {
@@ -130,7 +138,15 @@ bool CanvasDrawing::isStale() const {
 }
 
 void CanvasDrawing::update() {
-    if (!root || !isStale()) return;
+    if (!root) return;
+    auto redrawn = std::exchange(this->redrawn, {});
+    bool fits = !isStale() || gather();
+    for (auto& graphic : redrawn) fits = fits && (!graphic || patch(*graphic));
+    if (isChanged) gather(); // one that was not among the items
+    if (!fits) buildMesh();
+}
+
+bool CanvasDrawing::gather() {
     std::vector<Item> former;
     former.swap(items);
     auto formerClips = std::move(clips);
@@ -147,7 +163,8 @@ void CanvasDrawing::update() {
     bool same = !isChanged && formerClips == clips &&
                 std::equal(items.begin(), items.end(), former.begin(), former.end(), [](auto& a, auto& b) { return a.looksLike(b); });
     isChanged = false;
-    if (!same) buildMesh();
+    for (size_t i = 0; same && i < items.size(); ++i) items[i].firstPart = former[i].firstPart, items[i].endPart = former[i].endPart;
+    return same;
 }
 
 // A canvas that draws itself fades and falls silent with the panel that it belongs to.
@@ -305,6 +322,66 @@ Material& Graphic::ownMaterial() {
     return *theMaterial;
 }
 
+// Where the vertices of a mesh go, one of a graphic after another.
+struct Vertices {
+    std::vector<Vector3>& positions;
+    std::vector<Color>& colors;
+    std::vector<Vector2>&uv, &kinds;
+
+    void resize(size_t count) { positions.resize(count), colors.resize(count), uv.resize(count), kinds.resize(count); }
+    void write(size_t at, size_t room, const UiMesh& part, const Matrix& matrix, const Color& tint, float alpha) {
+        float kind = !part.texture ? 2.0f : part.isText ? 1.0f : 0.0f;
+        for (const UiVertex& v : part.vertices) {
+            positions[at] = transformPoint(matrix, v.position);
+            colors[at] = {v.color.r * tint.r, v.color.g * tint.g, v.color.b * tint.b, v.color.a * tint.a * alpha};
+            uv[at] = v.uv;
+            kinds[at++] = {kind, v.weight};
+        }
+        for (size_t i = part.vertices.size(); i < room; ++i, ++at) positions[at] = positions[at - 1], colors[at] = colors[at - 1], kinds[at] = kinds[at - 1]; // without an area
+    }
+};
+
+// Puts what a graphic shows now in place of what it showed; false where that has no room, or another texture.
+bool CanvasDrawing::patch(Graphic& graphic) {
+    auto item = std::find_if(items.begin(), items.end(), [&](const Item& one) { return one.graphic == &graphic; });
+    if (item == items.end()) isChanged = true;
+    if (item == items.end() || !mesh || graphic.object().get<Mask>()) return false;
+    auto& meshes = graphic.meshes();
+    uint32_t next = item->firstPart;
+    for (const UiMesh& part : meshes) {
+        if (part.indices.empty()) continue;
+        if (next == item->endPart) return false;
+        const Part& known = parts[next++];
+        bool hasRoom = part.isText ? part.vertices.size() <= known.room : part.vertices.size() == known.room;
+        if (known.texture != part.texture || known.isText != part.isText || !hasRoom) return false;
+        const uint32_t* indices = mesh->indices().data() + mesh->submesh(known.batch).firstIndex + known.firstIndex;
+        for (size_t i = 0; i < part.indices.size(); ++i)
+            if (indices[i] != known.firstVertex + part.indices[i]) return false;
+    }
+    if (next != item->endPart) return false;
+
+    auto put = [](auto& list, size_t at, const auto& now) { // what stays the same need not go to the GPU again
+        if (!std::equal(now.begin(), now.end(), list.begin() + ptrdiff_t(at))) std::copy(now.begin(), now.end(), list.write().begin() + ptrdiff_t(at));
+    };
+    std::vector<Vector3> positions;
+    std::vector<Color> colors;
+    std::vector<Vector2> uv, kinds;
+    Vertices vertices{positions, colors, uv, kinds};
+    next = item->firstPart;
+    for (const UiMesh& part : meshes) {
+        if (part.indices.empty()) continue;
+        const Part& known = parts[next++];
+        vertices.resize(known.room);
+        vertices.write(0, known.room, part, graphic.material() ? Matrix(1) : item->matrix, graphic.tint, item->alpha);
+        put(mesh->vertices, known.firstVertex, positions);
+        put(mesh->colors, known.firstVertex, colors);
+        put(mesh->uv[0], known.firstVertex, uv);
+        put(mesh->uv[1], known.firstVertex, kinds);
+        for (const Vector3& position : positions) mesh->bounds.include(position);
+    }
+    return true;
+}
+
 void CanvasDrawing::buildMesh() {
     Material& common = root->world().part<Panels>().material();
     struct Open { // what the present batch is drawn with
@@ -317,7 +394,9 @@ void CanvasDrawing::buildMesh() {
     std::vector<Color> colors;
     std::vector<Vector2> uv, kinds;
     std::vector<std::vector<uint32_t>> triangles;
+    Vertices vertices{positions, colors, uv, kinds};
     batches.clear();
+    parts.clear();
 
     auto close = [&] {
         if (batches.empty()) return;
@@ -339,6 +418,7 @@ void CanvasDrawing::buildMesh() {
         bool isOwn = graphic.material();
         Material* material = isOwn ? graphic.material() : &common;
         Matrix matrix = isOwn ? Matrix(1) : item.matrix;
+        item.firstPart = item.endPart = uint32_t(parts.size());
         for (const UiMesh& part : graphic.meshes()) {
             if (part.indices.empty()) continue;
             Texture* texture = part.texture;
@@ -351,16 +431,14 @@ void CanvasDrawing::buildMesh() {
                 triangles.emplace_back();
             }
             if (texture) (part.isText ? open.font : open.picture) = texture;
-            float kind = !texture ? 2.0f : part.isText ? 1.0f : 0.0f;
-            auto first = uint32_t(positions.size());
-            const Color& tint = graphic.tint;
-            for (const UiVertex& v : part.vertices) {
-                positions.push_back(transformPoint(matrix, v.position));
-                colors.push_back({v.color.r * tint.r, v.color.g * tint.g, v.color.b * tint.b, v.color.a * tint.a * item.alpha});
-                uv.push_back(v.uv);
-                kinds.push_back({kind, v.weight});
-            }
+            auto first = uint32_t(positions.size()), room = uint32_t(part.vertices.size()), spare = part.isText ? 2 + room / 32 : 0;
+            parts.push_back({part.texture, part.isText, first, room + 4 * spare, uint32_t(triangles.back().size()), int(batches.size()) - 1});
+            item.endPart = uint32_t(parts.size());
+            vertices.resize(first + room + 4 * spare);
+            vertices.write(first, room + 4 * spare, part, matrix, graphic.tint, item.alpha);
             for (uint32_t i : part.indices) triangles.back().push_back(first + i);
+            for (uint32_t quad = 0; quad < spare; ++quad)
+                for (uint32_t i : {0, 1, 2, 2, 3, 0}) triangles.back().push_back(first + room + 4 * quad + i);
         }
     }
     close();

@@ -37,6 +37,7 @@ public:
         bool takesRays = true;
         int clip = -1; // in `clips`
         uint32_t place = 0;
+        uint32_t firstPart = 0, endPart = 0; // in `parts`
         Rect bounds;        // on the canvas's plane, where it lies flat
         bool isFlat = false;
         bool looksLike(const Item& other) const {
@@ -49,6 +50,14 @@ public:
         Matrix matrix{1}; // a graphic with a material of its own is drawn in its own space: its shader may count on that
     };
 
+    struct Part { // one of a graphic's meshes within the whole
+        Keep<Texture> texture;
+        bool isText;
+        uint32_t firstVertex, room; // texts have some to spare: "9" becomes "10"
+        uint32_t firstIndex;        // in the submesh
+        int batch;
+    };
+
     const Ref<Component> root; // the canvas or the graphic
     Canvas* canvas() const { return dynamic_cast<Canvas*>(root.get()); }
     bool isOverlay() const;
@@ -57,9 +66,11 @@ public:
     void draw(DrawList& list, float distance) const; // from the camera
 
     bool isChanged = true;
+    std::vector<Ref<Graphic>> redrawn; // who only shows something else at its place
     std::vector<Item> items; // in drawing order
     std::vector<Clip> clips;
     std::vector<Batch> batches;
+    std::vector<Part> parts;
     Keep<Mesh> mesh;
 
 private:
@@ -70,6 +81,8 @@ private:
         int clip = -1;
     };
     bool isStale() const;
+    bool gather(); // the items; whether they look as before
+    bool patch(Graphic& graphic);
     Inherited fromGroupsAbove();
     void add(Graphic& graphic, const Inherited& from);
     void collect(SceneObject& object, Inherited from);
@@ -99,15 +112,21 @@ public:
     CanvasDrawing* drawingOf(const SceneObject& object); // that of the canvas above it; none without one
     CanvasDrawing& drawingWithRoot(Component& root);
     static void changed(const SceneObject& object); // something that is drawn there
+    static void redrawn(Graphic& graphic);          // only its own vertices
+    static void remeasure(Graphic& graphic);        // if it wants another size now, its neighbours move
 
     World& world;
     std::vector<Keep<CanvasDrawing>> drawings;
     std::vector<Ref<SceneObject>> waiting; // for their layout
     SceneObject* layingOut = nullptr;
-    std::vector<Ref<Graphic>> fading;
+    std::vector<Ref<Graphic>> fading, toMeasure;
+    // How much room objects wanted along each axis when they were arranged last: least, preferred, flexible.
+    std::unordered_map<Ref<SceneObject>, std::array<Vector3, 2>, SameObject<SceneObject>, SameObject<SceneObject>> wanted;
     Material& material(); // of all graphics that have none of their own
 
 private:
+    void measureChanged();
+    size_t knownSizes = 0;
     void tellGroups(); // buttons below a group that has changed its mind
     Keep<Material> common;
 };

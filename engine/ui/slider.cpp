@@ -24,11 +24,11 @@ static void span(Rectangle& part, int axis, float from, float to) {
 
 // --- one value
 
-float Slider::value() const { return isWhole ? float(roundEven(theValue)) : theValue; }
-float Slider::normalizedValue() const { return nearlyEqual(least, most) ? 0 : inverseLerp(least, most, value()); }
-void Slider::setNormalizedValue(float value) { setValue(lerp(least, most, value)); }
+float SliderBase::value() const { return isWhole ? float(roundEven(theValue)) : theValue; }
+float SliderBase::normalizedValue() const { return nearlyEqual(least, most) ? 0 : inverseLerp(least, most, value()); }
+void SliderBase::setNormalizedValue(float value) { setValue(lerp(least, most, value)); }
 
-void Slider::set(float input, bool tell) {
+void SliderBase::set(float input, bool tell) {
     if (!std::isfinite(input)) return;
     float now = tells() ? std::max(std::min(input, most), least) : input; // content may give it ahead of its ends
     if (isWhole) now = float(roundEven(now));
@@ -37,30 +37,30 @@ void Slider::set(float input, bool tell) {
     refresh();
     if (tell && tells()) onValueChanged.raise(now);
 }
-void Slider::setMinValue(float value) {
+void SliderBase::setMinValue(float value) {
     least = value;
     set(theValue, true);
     refresh();
 }
-void Slider::setMaxValue(float value) {
+void SliderBase::setMaxValue(float value) {
     most = value;
     set(theValue, true);
     refresh();
 }
-void Slider::setWholeNumbers(bool whole) {
+void SliderBase::setWholeNumbers(bool whole) {
     isWhole = whole;
     set(theValue, true);
     refresh();
 }
-void Slider::setDirection(SliderDirection direction) {
+void SliderBase::setDirection(SliderDirection direction) {
     theDirection = direction;
     refresh();
 }
-void Slider::setFillRect(Rectangle* rectangle) {
+void SliderBase::setFillRect(Rectangle* rectangle) {
     fill = rectangle;
     refresh();
 }
-void Slider::setHandleRect(Rectangle* rectangle) {
+void SliderBase::setHandleRect(Rectangle* rectangle) {
     handle = rectangle;
     refresh();
 }
@@ -76,13 +76,13 @@ void Slider::refresh() {
     }
     if (handle && &handle->object() != &object()) span(*handle, axis, place, place);
 }
-void Slider::onEnable() {
+void SliderBase::onEnable() {
     Selectable::onEnable();
     set(theValue, false);
     refresh();
 }
 
-void Slider::OnPointerDown(PointerEvent& data) {
+void SliderBase::OnPointerDown(PointerEvent& data) {
     if (!mayBePressed(data)) return;
     Selectable::OnPointerDown(data);
     grabbed = Vector2(0);
@@ -90,17 +90,17 @@ void Slider::OnPointerDown(PointerEvent& data) {
         grabbed = pointOn(*handle, data.position, data.pressEventCamera()).value_or(Vector2(0));
     else follow(data);
 }
-void Slider::OnDrag(PointerEvent& data) {
+void SliderBase::OnDrag(PointerEvent& data) {
     if (mayBePressed(data)) follow(data);
 }
-void Slider::follow(PointerEvent& data) {
+void SliderBase::follow(PointerEvent& data) {
     Rectangle* area = containerOf(handle) ? containerOf(handle) : containerOf(fill);
     int axis = axisOf(theDirection);
     auto place = area ? placeAlong(*area, axis, data, grabbed[axis]) : std::nullopt;
     if (place) setNormalizedValue(isReversed(theDirection) ? 1 - *place : *place);
 }
 
-void Slider::OnMove(MoveEvent& data) {
+void SliderBase::OnMove(MoveEvent& data) {
     bool upright = data.moveDir == MoveDirection::Up || data.moveDir == MoveDirection::Down;
     if (!isActive() || !IsInteractable() || data.moveDir == MoveDirection::None || upright != (axisOf(theDirection) == 1))
         return Selectable::OnMove(data);
@@ -183,7 +183,7 @@ void RangeSlider::OnDrag(PointerEvent& data) {
 }
 
 DESCRIBE_ENUM(engine::SliderDirection, LeftToRight, RightToLeft, BottomToTop, TopToBottom);
-DESCRIBE(engine::Slider, engine::Selectable) {
+DESCRIBE(engine::SliderBase, engine::Selectable) {
     event<&Self::onValueChanged>("onValueChanged");
     property<&Self::fillRect, &Self::setFillRect>("fillRect").isStored = true;
     property<&Self::handleRect, &Self::setHandleRect>("handleRect").isStored = true;
@@ -195,6 +195,7 @@ DESCRIBE(engine::Slider, engine::Selectable) {
     property<&Self::normalizedValue, &Self::setNormalizedValue>("normalizedValue");
     method<&Self::SetValueWithoutNotify>("SetValueWithoutNotify");
 }
+DESCRIBE(engine::Slider, engine::SliderBase) {}
 DESCRIBE(engine::RangeSlider, engine::Selectable) {
     event<&Self::onValueChanged>("onValueChanged");
     field<&Self::fillRect>("fillRect");

@@ -12,7 +12,8 @@ Rectangle* containerOf(const Ref<Rectangle>& part);
 // Where a pointer is along a rectangle, 0 to 1, on the plane of that rectangle. `grabbed` is where it holds the handle.
 std::optional<float> placeAlong(const Rectangle& area, int axis, PointerEvent& data, float grabbed = 0);
 
-class Slider : public Selectable, public PotentialDragHandler, public DragHandler {
+// A value between two ends, which a pointer drags and keys step. Whoever derives from it shows it.
+class SliderBase : public Selectable, public PotentialDragHandler, public DragHandler {
 public:
     Event<float> onValueChanged;
 
@@ -47,17 +48,23 @@ public:
     void onEnable() override;
     void onSizeChange() override { refresh(); }
 
-private:
+protected:
     DESCRIBED;
+    virtual void refresh() = 0; // shows the value
+    SliderDirection theDirection = SliderDirection::LeftToRight;
+    Ref<Rectangle> fill, handle;
+
+private:
     bool keeps(int axis) const { return navigation.mode == Navigation::Mode::Automatic && axisOf(theDirection) == axis; }
     void set(float value, bool tell);
-    void refresh();
     void follow(PointerEvent& data);
     float least = 0, most = 1, theValue = 0;
     bool isWhole = false;
-    SliderDirection theDirection = SliderDirection::LeftToRight;
-    Ref<Rectangle> fill, handle;
     Vector2 grabbed{0}; // where inside the handle
+};
+
+class Slider : public SliderBase {
+    void refresh() override;
 };
 
 // Two handles on one line, from left to right. Its event gives the low value, the high one and which of them moved, 0 or 1.

@@ -25,6 +25,7 @@ void AdsManager2::Initialize() {
 void AdsManager2::RegisterProviderEvents() {
     relays.push_back(_adsProvider->OnProviderInitialized.add(*this, [this](bool succeeded) {
         isStarting = false;
+        if (succeeded) InitPrivacySettings(); // before anybody hears of it: a listener may ask for an ad at once
         OnProviderInitialized.raise(succeeded);
     }));
     for (auto event : units)
@@ -44,12 +45,8 @@ void AdsManager2::UnregisterProviderEvents() {
 }
 
 void AdsManager2::begin(bool succeeded) {
-    if (succeeded) {
-        logInfo("[AdsManager] AdsProvider initialized.");
-        InitPrivacySettings();
-    } else {
-        logError("[AdsManager] Failed to initialize AdsProvider.");
-    }
+    if (succeeded) logInfo("[AdsManager] AdsProvider initialized.");
+    else logError("[AdsManager] Failed to initialize AdsProvider.");
     PreloadAds();
     OnManagerInitialized.raise(succeeded);
 }

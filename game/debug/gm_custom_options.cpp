@@ -2,6 +2,7 @@
 
 #include "engine/content/content.h"
 #include "engine/graphics/pipeline.h"
+#include "engine/scene/standstill.h"
 #include "engine/scene/template.h"
 #include "game/scripts/lua_manager.h"
 
@@ -83,7 +84,6 @@ void GMCustomOptions::addGameOptions() {
             logInfo("{0}: {1}", label, on);
         }));
     };
-    Clock& clock = world().clock;
 
     action("重载场景", 1, reloadScene);
     logInfo("添加重载场景选项");
@@ -93,8 +93,9 @@ void GMCustomOptions::addGameOptions() {
         logInfo("本地设置已清除");
     });
     flag("测试模式", 3, &GMCustomOptions::_testMode);
-    _container->AddOption(*Manager::CreateOptionFloat("游戏速度", category, 4, [&clock] { return clock.scale; },
-                                                      [&clock](float speed) { clock.scale = clamp(speed, 0.1f, 3); }));
+    _container->AddOption(*Manager::CreateOptionFloat("游戏速度", category, 4, [this] { return world().clock.scale; }, [this](float speed) {
+        world().part<TimeHolds>().setScale(clamp(speed, 0.1f, 3));
+    }));
     flag("显示FPS", 5, &GMCustomOptions::_showFPS);
     flag("无敌模式", 6, &GMCustomOptions::_godMode);
     _container->AddOption(*Manager::CreateOptionInt("金币数量", category, 7, [this] { return _coinCount; }, [this](int count) {

@@ -7,6 +7,8 @@
 
 using namespace engine;
 
+[[maybe_unused]] static const int grabbableLayer = (Layers::setName(10, "Grabbable"), 10); // where things lie that are found from afar
+
 namespace Hestan {
 
 void Grabbable::onCreate() {

@@ -4,6 +4,8 @@
 
 using namespace engine;
 
+[[maybe_unused]] static const int grabbableLayer = (Layers::setName(10, "Grabbable"), 10); // what is thrown at the patient counts there
+
 // --- the rules
 
 void FallDetector::onStart() { ground = world().find("Ground"); }
@@ -63,6 +65,11 @@ void ColliderController::onCreate() {
     leftHand = hand("leftphysichand");
     rightHand = hand("rightphysichand");
 }
+// A patient of flesh is struck at its limbs, and falls as they do.
+void ColliderController::onStart() {
+    if (SceneObject* patient = object().parent()) ragdoll = patient->inChildren<PatientRagdoll>(true);
+    if (ragdoll) ragdoll->onTouched.add(*this, [this](const Contact& contact) { onContactBegin(contact); });
+}
 void ColliderController::onStep() {
     if (rigidbody) before = rigidbody->velocity();
 }
@@ -88,6 +95,7 @@ void ColliderController::onContactBegin(const Contact& contact) {
     lastHitForce = length(velocity) * hitter.body->mass() * forceScale;
     if (lastHitForce < KnockdownThread) return;
     rigidbody->setConstraints(Freeze::None);
+    if (ragdoll) ragdoll->fall();
     coolTime = strikeInterval;
     if (lastHitForce >= velocityThread) push(velocity, contact.points.empty() ? object().position() : contact.points[0].position);
 }
@@ -131,6 +139,9 @@ DESCRIBE(FallDetector, Component) {
     field<&Self::treatPosition>("treatPosition");
     field<&Self::returnToTreatDistance>("returnToTreatDistance");
     field<&Self::farawayLast>("farawayLast");
+    method<&Self::StartTreat>("StartTreat");
+    method<&Self::OnRecoverBalance>("OnRecoverBalance");
+    method<&Self::StartFly>("StartFly");
 }
 DESCRIBE(ColliderController, Component) {
     field<&Self::leftHand>("leftHand");

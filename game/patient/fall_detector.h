@@ -4,6 +4,7 @@
 #include "engine/physics/contact.h"
 #include "game/patient/extensions_behaviour_tree.h"
 #include "game/patient/hit_collision_reaction.h"
+#include "game/patient/patient_ragdoll.h"
 
 // Tells the behaviour graph when the patient has fallen: lies there, was carried off, or flies.
 class FallDetector : public engine::Component {
@@ -59,6 +60,7 @@ public:
     bool flying = false;
 
     void onCreate() override;
+    void onStart() override;
     void onEnable() override;
     void onStep() override;
     void onFrame() override;
@@ -69,6 +71,7 @@ private:
         engine::Body* body = nullptr;
         Hestan::VelocityTracker* tracker = nullptr;
     };
+    engine::Ref<PatientRagdoll> ragdoll;
     Hitter hitterOf(Transform& touching) const;
     void push(const Vector3& velocity, const Vector3& point);
     void standUp();

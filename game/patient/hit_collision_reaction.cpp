@@ -56,4 +56,5 @@ DESCRIBE(HitCollisionReaction, Component) {
     field<&Self::forceScale>("forceScale");
     field<&Self::config>("config");
     field<&Self::velocityTracker>("velocityTracker");
+    event<&Self::onHitReactionCallback>("onHitReactionCallback");
 }

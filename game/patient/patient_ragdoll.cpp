@@ -52,6 +52,13 @@ float MuscleCollisionBroadcaster::RandomForce() {
     return r <= 10 ? 10 : r <= 60 ? 30 : r <= 75 ? 50 : r <= 90 ? 70 : 100;
 }
 
+void MuscleCollisionBroadcaster::onContactBegin(const Contact& contact) {
+    MuscleRelay::onContactBegin(contact);
+    PatientRagdoll* body = ragdoll();
+    bool isOwn = body && std::ranges::any_of(body->muscles, [&](auto& muscle) { return contact.body && muscle->body == contact.body; });
+    if (body && !isOwn) body->onTouched.raise(contact);
+}
+
 void MuscleCollisionBroadcaster::tell(const Vector3& force, const Vector3& position, bool isDead, bool isHit) {
     if (auto* body = ragdoll()) body->OnHit(force, position, isDead, isHit);
     OnHitCallback.raise(force, position, isDead, isHit);

@@ -8,6 +8,8 @@ public:
     double hit_time = 0; // real seconds since the start; for 30 s from then on no blow counts
     engine::Event<engine::Vector3, engine::Vector3, bool, bool> OnHitEvent; // force, point, whether it killed, whether it counts
 
+    engine::Event<engine::Contact> onTouched; // whatever comes against one of its parts, but itself
+
     bool bHitCD();
     void OnHit(const engine::Vector3& hitForce, const engine::Vector3& hitPoint, bool isDead, bool isHit);
 
@@ -32,6 +34,8 @@ public:
 
     void Hit(float unPin, engine::Vector3 force, engine::Vector3 position, bool noUnPin = false, bool isHit = true, bool forcedHit = false);
     float RandomForce();
+
+    void onContactBegin(const engine::Contact& contact) override;
 
     PatientRagdoll* ragdoll() const { return dynamic_cast<PatientRagdoll*>(controller.get()); }
 

@@ -2,6 +2,7 @@
 
 #include "game/player/gesture_recognizer.h"
 #include "game/player/mobile_input_manager.h"
+#include "game/player/touch_support.h"
 
 using namespace engine;
 
@@ -19,9 +20,8 @@ void InputSystemConfigurator::onStart() {
 
 void InputSystemConfigurator::ApplyConfiguration() {
     try {
-        Input& input = world().part<Input>();
-        if (enableEnhancedTouch) input.readsTouches = true; // others may want them too, so nothing is switched off here
-        if (enableTouchSimulate) input.mouseTouches = true;
+        if (enableEnhancedTouch && !std::exchange(wantsTouches, true)) TouchSupport::want(world(), 1, 0); // for good
+        if (enableTouchSimulate && !std::exchange(wantsMouse, true)) TouchSupport::want(world(), 0, 1);
         tuneManager();
         tuneRecognizer();
         OnConfigurationApplied->raiseUnguarded();

@@ -37,6 +37,7 @@ private:
     bool serves();
     void tuneManager();
     void tuneRecognizer();
+    bool wantsTouches = false, wantsMouse = false; // by now
     void applyPreset(bool history, float touch, float gesture, int touches, const char* message);
 
     bool autoConfigureOnStart = true;

@@ -1,44 +1,23 @@
 #include "game/player/rich_vr_keyboard.h"
 
-#include "game/controls/input_bridge.h"
 #include "game/sound/audio_manager.h"
 
 using namespace engine;
 
 namespace Hestan {
 
-static bool isOver(const Rectangle* area, const PointerEvent& data) {
-    return area && engine::isOver(*area, data.position, data.enterEventCamera());
-}
-static void play(const std::string& sound, SceneObject& source) {
-    if (!sound.empty()) AudioManager::Instance().Play(sound, &source, AudioManager::PlayMode::Single);
-}
-
 // --- a key
 
 void RichVRKeyboardKey::onCreate() {
-    if (!rectTransform) rectTransform = object().get<Rectangle>();
+    PointedKey::onCreate();
     if (!thisButtonText) thisButtonText = object().inChildren<Label>();
-    if (!objectStateManager) objectStateManager = object().get<Varnholt::ObjectStateManager::ObjectStateManager>();
 }
 void RichVRKeyboardKey::begin(RichVRKeyboard& keyboard) {
     vrKeyboard = keyboard;
-    if (!objectStateManager) return logError("ObjectStateManager not found on RichVRKeyboardKey: {0}", object().name());
-    objectStateManager->InitGroups();
-    objectStateManager->EnterState("Normal");
-}
-void RichVRKeyboardKey::EnterState(const std::string& state) {
-    if (!objectStateManager) return;
-    objectStateManager->EnterState(state);
-    if (state != "Highlighted") return;
-    InputBridge& input = InputBridge::Instance();
-    ControllerHand hand = VRUISystem::Instance().SelectedHand;
-    if (input.IsControllerVibrating(hand)) return;
-    input.VibrateController(0.05f, 0.05f, 0.075f, hand);
-    PlayClickSound();
+    PointedKey::begin();
 }
 void RichVRKeyboardKey::PlayClickSound() {
-    if (vrKeyboard) play(vrKeyboard->KeyEnterSound, object());
+    if (vrKeyboard) play(vrKeyboard->KeyEnterSound);
 }
 void RichVRKeyboardKey::ToggleShift() {
     UseCapsKey = !UseCapsKey;
@@ -47,7 +26,7 @@ void RichVRKeyboardKey::ToggleShift() {
 void RichVRKeyboardKey::OnKeyHit() { OnKeyHit(UseCapsKey && !KeycodeCaps.empty() ? KeycodeCaps : Keycode); }
 void RichVRKeyboardKey::OnKeyHit(const std::string& key) {
     if (vrKeyboard) vrKeyboard->PressKey(key);
-    else logInfo("Pressed key {0}, but no keyboard was found", object().name());
+    else logInfo("Pressed key, but no keyboard was found");
 }
 
 // --- a row
@@ -57,11 +36,7 @@ void RichVRKeyboardRow::onCreate() {
     for (RichVRKeyboardKey* key : object().allInChildren<RichVRKeyboardKey>()) KeyboardKeys.push_back(key);
 }
 bool RichVRKeyboardRow::IsInRect(const PointerEvent& data) const { return isOver(rectTransform, data); }
-RichVRKeyboardKey* RichVRKeyboardRow::GetKey(const PointerEvent& data) const {
-    for (auto& key : KeyboardKeys)
-        if (key && isOver(key->rectTransform, data)) return key;
-    return nullptr;
-}
+RichVRKeyboardKey* RichVRKeyboardRow::GetKey(const PointerEvent& data) const { return keyUnder(KeyboardKeys, data); }
 void RichVRKeyboardRow::RemoveSpecialKey() {
     if (!vrKeyboard) return;
     auto& special = vrKeyboard->SpecialKeys;
@@ -102,14 +77,10 @@ void RichVRKeyboard::OnExitKeyBorder() {
 void RichVRKeyboard::OnMoveKeyBorder() {
     HOTFIX(void, OnMoveKeyBorder);
     PointerEvent* data = vrUISystem ? vrUISystem->EventData() : nullptr;
-    if (!data || !rectTransform) return;
-    auto point = pointOn(*rectTransform, data->position, data->enterEventCamera());
+    auto point = movedTo(RayLocalPoint, rectTransform, data);
     if (!point) return;
-    Vector2 moved = *point - RayLocalPoint;
-    if (dot(Vector3(moved, 0), Vector3(moved, 0)) < 1e-10f) return;
     RayLocalPoint = *point;
-    for (auto& key : SpecialKeys)
-        if (key && isOver(key->rectTransform, *data)) return hover(key);
+    if (RichVRKeyboardKey* key = keyUnder(SpecialKeys, *data)) return hover(key);
     for (auto& row : KeyboardRows)
         if (RichVRKeyboardKey* key = row && row->IsInRect(*data) ? row->GetKey(*data) : nullptr) return hover(key);
     hover(nullptr);
@@ -153,7 +124,7 @@ void RichVRKeyboard::ToggleShift() {
 }
 void RichVRKeyboard::PlayClickSound() {
     HOTFIX(void, PlayClickSound);
-    play(KeyPressSound, object());
+    if (!KeyPressSound.empty()) AudioManager::Instance().Play(KeyPressSound, &object(), AudioManager::PlayMode::Single);
 }
 void RichVRKeyboard::PressKey(const std::string& key) {
     HOTFIX(void, PressKey, key);
@@ -260,10 +231,8 @@ void RichVRKeyboard::showBoxes(const std::string& text) {
 using namespace Hestan;
 DESCRIBE_ENUM(RichInputFieldType, common, account, password, code, num);
 DESCRIBE_ENUM(RichVRKeyboardTips, InputMoreThanMaxNum, OnlyInputNumber);
-DESCRIBE(Hestan::RichVRKeyboardKey, Component) {
-    field<&Self::rectTransform>("rectTransform");
+DESCRIBE(Hestan::RichVRKeyboardKey, Hestan::PointedKey) {
     field<&Self::thisButtonText>("thisButtonText");
-    field<&Self::objectStateManager>("objectStateManager");
     field<&Self::Keycode>("Keycode");
     field<&Self::KeycodeCaps>("KeycodeCaps");
 }

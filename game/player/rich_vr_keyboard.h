@@ -3,8 +3,7 @@
 #include "engine/animation/clip_player.h"
 #include "engine/scene/routine.h"
 #include "engine/ui/input_field.h"
-#include "game/player/vr_ui_system.h"
-#include "game/states/object_state_manager.h"
+#include "game/player/pointed_key.h"
 
 // What kind of text a field takes.
 enum class RichInputFieldType { common = 1, account, password, code, num };
@@ -14,19 +13,16 @@ namespace Hestan {
 
 class RichVRKeyboard;
 
-class RichVRKeyboardKey : public engine::Component {
+class RichVRKeyboardKey : public PointedKey {
 public:
-    engine::Ref<engine::Rectangle> rectTransform;
     engine::Ref<engine::Label> thisButtonText;
-    engine::Ref<Varnholt::ObjectStateManager::ObjectStateManager> objectStateManager;
     engine::Ref<RichVRKeyboard> vrKeyboard;
     std::string Keycode;     // what it types, or "del", "enter", "caps"
     std::string KeycodeCaps; // empty: the same
     bool UseCapsKey = false;
 
     void begin(RichVRKeyboard& keyboard);
-    void EnterState(const std::string& state);
-    virtual void PlayClickSound();
+    void PlayClickSound() override;
     virtual void ToggleShift();
     virtual void OnKeyHit();
     virtual void OnKeyHit(const std::string& key);

@@ -4,6 +4,7 @@
 #include "engine/reflect/names.h"
 #include "engine/ui/on_screen.h"
 #include "game/player/input_system_configurator.h"
+#include "game/player/touch_support.h"
 
 using namespace engine;
 
@@ -32,8 +33,7 @@ void PalmvaneValidator::ValidateFramework() {
 }
 void PalmvaneValidator::CheckInputSystemOnly() {
     logInfo("1. 验证Input System...");
-    world().part<Input>().readsTouches = true;
-    inputSystemValid = true;
+    if (!std::exchange(inputSystemValid, true)) TouchSupport::want(world(), 1, 0); // for good
     detail("   ✅ Extended Touch Support: OK");
     detail("   ✅ Input System Package: Installed");
 }
@@ -60,16 +60,13 @@ void PalmvaneValidator::TestTouchEventsOnly() {
 
 void InputSystemValidator::onEnable() {
     if (!enableValidation) return;
-    Input& input = world().part<Input>();
-    wasOn = std::exchange(input.readsTouches, true);
-    simulated = std::exchange(input.mouseTouches, true);
+    TouchSupport::want(world(), 1, 1);
+    isWanting = true;
     if (showDebugInfo) logInfo("[InputSystemValidator] ✅ Extended Touch Support enabled successfully");
 }
 void InputSystemValidator::onDisable() {
-    if (!enableValidation) return;
-    Input& input = world().part<Input>();
-    input.readsTouches = wasOn; // others may live by it
-    input.mouseTouches = simulated;
+    if (!std::exchange(isWanting, false)) return;
+    TouchSupport::want(world(), -1, -1); // others may live by them
     if (showDebugInfo) logInfo("[InputSystemValidator] Extended Touch Support disabled");
 }
 void InputSystemValidator::onStart() {

@@ -40,7 +40,7 @@ public:
     void onFrame() override;
 
 private:
-    bool wasOn = false, simulated = false; // before it
+    bool isWanting = false; // touches, as one of several
 };
 
 // Shows on the screen what the fingers do.

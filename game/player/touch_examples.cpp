@@ -175,8 +175,8 @@ void UIExampleController::applyConfig() {
     if (!interactionConfig) return;
     for (UIClickHandler* handler : world().all<UIClickHandler>()) interactionConfig->ApplyTo(handler);
 }
-void UIExampleController::use(const UIInteractionConfig& config, const char* said) {
-    interactionConfig = config;
+void UIExampleController::use(Keep<UIInteractionConfig> config, const char* said) {
+    interactionConfig = std::move(config);
     applyConfig();
     say(said);
 }
@@ -457,6 +457,7 @@ DESCRIBE(Palmvane::Examples::UIExampleController, Component) {
     field<&Self::fullInteractionButton>("fullInteractionButton");
     field<&Self::feedbackText>("feedbackText");
     field<&Self::dragTarget>("dragTarget");
+    field<&Self::interactionConfig>("interactionConfig");
 }
 DESCRIBE(Palmvane::Examples::UIDetectionExample, Component) {
     field<&Self::logUITouches>("logUITouches");

@@ -34,7 +34,7 @@ public:
     engine::Ref<engine::Button> normalButton, longPressButton, doubleClickButton, dragButton, fullInteractionButton;
     engine::Ref<engine::Label> feedbackText;
     engine::Ref<engine::SceneObject> dragTarget;
-    std::optional<UI::UIInteractionConfig> interactionConfig;
+    engine::Keep<UI::UIInteractionConfig> interactionConfig; // none: buttons keep their own
 
     void TriggerButtonClick(const std::string& buttonName);
     void ShowStatistics();
@@ -47,7 +47,7 @@ public:
 private:
     void wireButtons();
     void wireGlobalEvents();
-    void use(const UI::UIInteractionConfig& config, const char* said);
+    void use(engine::Keep<UI::UIInteractionConfig> config, const char* said);
     void applyConfig();
     void say(const std::string& message);
     std::function<void()> tells(std::string message);

@@ -142,6 +142,15 @@ void UIInteractionManager::onGui() {
     if (column.button("重置统计")) ResetStatistics();
 }
 
+Keep<UIInteractionConfig> UIInteractionConfig::of(float longPress, float doubleTap, float drag, float scale, float feedback) {
+    auto made = make<UIInteractionConfig>();
+    made->longPressThreshold = longPress;
+    made->doubleTapWindow = doubleTap;
+    made->dragThreshold = drag;
+    made->pressedScale = scale;
+    made->feedbackDuration = feedback;
+    return made;
+}
 void UIInteractionConfig::ApplyTo(UIClickHandler* handler) const {
     if (!handler) return;
     handler->longPressThreshold = longPressThreshold;
@@ -206,6 +215,15 @@ DESCRIBE(Palmvane::UI::InteractionRecord, Record) {
     field<&Self::interactionType>("interactionType");
     field<&Self::timestamp>("timestamp");
     field<&Self::position>("position");
+}
+DESCRIBE(Palmvane::UI::UIInteractionConfig, Object) {
+    field<&Self::longPressThreshold>("longPressThreshold");
+    field<&Self::doubleTapWindow>("doubleTapWindow");
+    field<&Self::dragThreshold>("dragThreshold");
+    field<&Self::enableVisualFeedback>("enableVisualFeedback");
+    field<&Self::pressedScale>("pressedScale");
+    field<&Self::pressedColor>("pressedColor");
+    field<&Self::feedbackDuration>("feedbackDuration");
 }
 DESCRIBE(Palmvane::UI::UIInteractionManager, Component) {
     field<&Self::Instance>("Instance");

@@ -66,8 +66,8 @@ private:
     int totalClicks = 0, totalLongPresses = 0, totalDoubleClicks = 0, totalDrags = 0;
 };
 
-// How quickly buttons answer.
-struct UIInteractionConfig {
+// How quickly buttons answer. Several may share one.
+struct UIInteractionConfig : engine::Counted {
     float longPressThreshold = 0.8f, doubleTapWindow = 0.3f, dragThreshold = 30;
     bool enableVisualFeedback = true;
     float pressedScale = 0.95f;
@@ -75,9 +75,12 @@ struct UIInteractionConfig {
     float feedbackDuration = 0.1f;
 
     void ApplyTo(UIClickHandler* handler) const; // all but the last three
-    static UIInteractionConfig Default() { return {}; }
-    static UIInteractionConfig Sensitive() { return {0.5f, 0.25f, 20, true, 0.98f, {0.5f, 0.5f, 0.5f, 1}, 0.08f}; }
-    static UIInteractionConfig Relaxed() { return {1.2f, 0.4f, 50, true, 0.9f, {0.5f, 0.5f, 0.5f, 1}, 0.15f}; }
+    static engine::Keep<UIInteractionConfig> Default() { return of(0.8f, 0.3f, 30, 0.95f, 0.1f); }
+    static engine::Keep<UIInteractionConfig> Sensitive() { return of(0.5f, 0.25f, 20, 0.98f, 0.08f); }
+    static engine::Keep<UIInteractionConfig> Relaxed() { return of(1.2f, 0.4f, 50, 0.9f, 0.15f); }
+
+private:
+    static engine::Keep<UIInteractionConfig> of(float longPress, float doubleTap, float drag, float scale, float feedback);
 };
 
 // What scripts find as methods of each button.

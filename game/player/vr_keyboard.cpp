@@ -65,7 +65,7 @@ void VRKeyboardKey::ToggleShift() {
 void VRKeyboardKey::OnKeyHit() { OnKeyHit(UseShiftKey && !KeycodeShift.empty() ? KeycodeShift : Keycode); }
 void VRKeyboardKey::OnKeyHit(const std::string& key) {
     if (vrKeyboard) vrKeyboard->PressKey(key);
-    else logInfo("Pressed key {0}, but no keyboard was found", object().name());
+    else logInfo("Pressed key, but no keyboard was found");
 }
 
 // --- fields

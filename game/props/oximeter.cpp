@@ -1,8 +1,8 @@
 #include "game/props/oximeter.h"
 
 #include "engine/content/content.h"
+#include "game/base/ask.h"
 #include "game/grab/grabber.h"
-#include "game/scripts/game_utility.h"
 #include "game/sound/audio_manager.h"
 
 #include <cmath>
@@ -37,23 +37,12 @@ void OximeterController::OnPutOn(SnapZone* snapZone) {
     if (_isAttachFinger && object().parent() == &zone->object()) return; // told twice
     zone->ReleaseAll();
     if (!self) return;
-    bool refused = LuaCheckIsAttachable && LuaCheckIsAttachable->call(LuaObject) == Value(false);
+    bool refused = ask(LuaCheckIsAttachable, LuaObject) == Value(false);
     if (!self || !zone) return;
 
     SceneObject& finger = zone->object();
-    SceneObject& npc = finger.root();
-    SceneObject* ragdoll = npc.child("RagdollRoot");
     bool isLeft = finger.name().find("pinch_l_virtual") != std::string::npos;
-    SceneObject* hand = ragdoll ? GameUtility::RecursiveSearchChildren(ragdoll, isLeft ? "Bip001 L Hand" : "Bip001 R Hand") : nullptr;
-    if (refused || !hand || !hand->get<Grabbable>()) return object().setParent(nullptr);
-
-    object().setParent(&finger);
-    _npcRoot = npc;
-    _attachPoint = hand;
-    _grabbable->AttachToGrabbable(hand, Hestan::ControllerHand::None, 0, true, &finger, PunctureType::Npc);
-    _grabbable->UpdateOriginalParent(&finger);
-    GameUtility::IgnoreCollision(object(), _npcRoot, true);
-    _grabbable->EnableTeleportGrab = true;
+    if (refused || !body.putOn(*_grabbable, finger, isLeft ? "Bip001 L Hand" : "Bip001 R Hand")) return object().setParent(nullptr);
     _isAttachFinger = true;
     vibrate(0.25f);
     Startup();
@@ -70,7 +59,7 @@ void OximeterController::OnPutOnPhone(SnapZone* snapZone) {
 
 void OximeterController::OnGrab() {
     // Who takes it off a hand that the player holds lets go of that hand, and takes it anew without the hand's pull.
-    auto* limb = _attachPoint ? _attachPoint->get<Grabbable>() : nullptr;
+    auto* limb = body.bone ? body.bone->get<Grabbable>() : nullptr;
     Ref<Grabber> holder = limb ? limb->GetPrimaryGrabber() : nullptr;
     Ref<Grabber> hand = _grabbable ? _grabbable->GetPrimaryGrabber() : nullptr;
     if (holder) {
@@ -88,14 +77,13 @@ void OximeterController::OnRelease() {
 }
 void OximeterController::OnPullOff() {
     Ref<OximeterController> self(this);
-    if (_npcRoot) GameUtility::IgnoreCollision(object(), _npcRoot, false);
-    _attachPoint = nullptr; // from here on the patient's hand is none of its business
+    body.end(); // from here on the patient's hand is none of its business
     _isAttachFinger = false;
     if (_grabbable) _grabbable->EnableTeleportGrab = false;
     if (Ref<Grabber> hand = _grabbable ? _grabbable->GetPrimaryGrabber() : nullptr) hand->object().setLocalPosition(Vector3(0));
     play("event:/gameplay/pull");
     ShutDown(_state == OximeterState::Preparing || _state == OximeterState::Prepared);
-    if (LuaOnPutOn) LuaOnPutOn->call(LuaObject);
+    ask(LuaOnPutOn, LuaObject);
 }
 
 // --- on and off
@@ -173,6 +161,7 @@ void OximeterController::PlayFillBarAnimation() {
 // --- the reading
 
 void OximeterController::onFrame() {
+    body.update();
     if (_state != OximeterState::Running || world().isQuitting()) return; // the scripts have gone by then
     _updateDataTimer += world().clock.frameTime;
     if (_updateDataTimer >= 1) {
@@ -183,7 +172,7 @@ void OximeterController::onFrame() {
 }
 void OximeterController::readValue() {
     Ref<OximeterController> self(this);
-    Value answer = LuaGetOximeterData ? LuaGetOximeterData->call(LuaObject, toValue(_oximeterData)) : Value();
+    Value answer = ask(LuaGetOximeterData, LuaObject, toValue(_oximeterData));
     if (!self) return;
     Keep<Table> reading = answer.table();
     if (!reading) return logError("获取血氧数据失败");

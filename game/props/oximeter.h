@@ -5,8 +5,7 @@
 #include "engine/ui/canvas.h"
 #include "engine/ui/image.h"
 #include "engine/ui/label.h"
-#include "game/grab/grabbable.h"
-#include "game/grab/snap_zone.h"
+#include "game/props/on_body.h"
 
 // A reading, as scripts get the last one.
 struct OximeterData {
@@ -82,7 +81,7 @@ private:
     engine::Ref<Hestan::GrabbableRelayEvents> _grabbableEvents;
     engine::Ref<engine::Renderer> _meshRenderer;
     float _updateDataTimer = 1; // seconds since the last reading
-    engine::Ref<engine::SceneObject> _attachPoint, _npcRoot; // the hand's bone, and whose it is
+    OnBody body; // the hand's bone, and whose it is
     Hestan::ControllerHand _handSide = Hestan::ControllerHand::Left;
 
     // A pull-off ends whatever of these still runs.

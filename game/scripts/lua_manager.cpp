@@ -1,5 +1,6 @@
 #include "game/scripts/lua_manager.h"
 
+#include "engine/script/machine.h"
 #include "game/base/launcher.h"
 #include "game/base/logger.h"
 #include "game/scripts/encryption_helper.h"
@@ -228,10 +229,11 @@ void LuaManager::Restart() {
     StartApp();
 }
 
-// --- what scripts see: they have no use for the machine itself, but may ask whether there is one
+// --- what scripts see: of the machine a handle that they can pass on, and false while there is none
 
-static bool isOpen() { return LuaManager::LuaEnv(); }
-static bool isOpenHere(LuaManager& host) { return host.GetLuaEnv(); }
+static Value handleOf(Vm* machine) { return machine ? Value(ScriptMachine::of(*machine)) : Value(false); }
+static Value openMachine() { return handleOf(LuaManager::LuaEnv()); }
+static Value machineOf(LuaManager& host) { return handleOf(host.GetLuaEnv()); }
 static Value texts() { // the table itself, no copy
     auto& shared = *LuaManager::frameTextContents;
     if (!shared) shared = std::make_shared<LuaManager::Texts>();
@@ -247,7 +249,7 @@ using namespace Varnholt;
 DESCRIBE(Varnholt::LuaManager, Varnholt::Framework::ServiceBase) {
     property<&Self::Instance>("Instance");
     property<&Self::IsInitialized>("IsInitialized");
-    property<&isOpen>("LuaEnv");
+    property<&openMachine>("LuaEnv");
     property<&texts, &setTexts>("frameTextContents");
     readOnly<&Self::HasGameStart>("HasGameStart");
     readOnly<&Self::AssetbundleName>("AssetbundleName");
@@ -256,7 +258,7 @@ DESCRIBE(Varnholt::LuaManager, Varnholt::Framework::ServiceBase) {
     method<&Self::IsDebugMode>("IsDebugMode");
     method<&loadText>("CustomLoader");
     method<&Self::Startup>("Startup");
-    extension<isOpenHere>("GetLuaEnv");
+    extension<machineOf>("GetLuaEnv");
     extension<setTextsOf>("SetLuaScript");
     method<&Self::GetLuaTable>("GetLuaTable");
     method<&Self::GetClassTable>("GetClassTable");

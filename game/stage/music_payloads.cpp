@@ -6,6 +6,8 @@
 
 using namespace engine;
 
+Value CameraCurve::getCurve() const { return placeOf(typeOf<Curve>(), curve); }
+
 template <class Payload> static Payload* payloadOf(MusicEvent* event) {
     return event ? dynamic_cast<Payload*>(event->payload.get()) : nullptr;
 }
@@ -114,13 +116,17 @@ DESCRIBE(CameraSwitchData, Record) {
     field<&Self::lookat>("lookat");
     field<&Self::camera>("camera");
 }
+static void describeCurve(Field& field) { // what a script changes in it shows in the copies
+    field.type = &typeOf<Curve>();
+    field.isStored = true;
+}
 DESCRIBE(CameraMoveData, Object) {
     field<&Self::type>("type");
     field<&Self::isOneWay>("isOneWay");
     field<&Self::speed>("speed");
     field<&Self::limit>("limit");
     field<&Self::time>("time");
-    field<&Self::curve>("curve");
+    describeCurve(property<&Self::getCurve, &Self::setCurve>("curve"));
     method<&Self::Copy>("Copy");
 }
 DESCRIBE(CameraRotateData, Object) {
@@ -128,7 +134,7 @@ DESCRIBE(CameraRotateData, Object) {
     field<&Self::speed>("speed");
     field<&Self::limitAngle>("limitAngle");
     field<&Self::rotatetime>("rotatetime");
-    field<&Self::rotatecurve>("rotatecurve");
+    describeCurve(property<&Self::getCurve, &Self::setCurve>("rotatecurve"));
     method<&Self::Copy>("Copy");
 }
 DESCRIBE(Flash, Object) {

@@ -15,17 +15,20 @@ enum class FollowMode { Follow, Stop, FollowWithColor };
 struct CameraSwitchData {
     int lookat = 0, camera = 0;
 };
-struct CameraMoveData : engine::Counted {
+struct CameraCurve : engine::Counted {
+    std::shared_ptr<engine::Curve> curve = std::make_shared<engine::Curve>(); // copies have it in common
+    engine::Value getCurve() const;
+    void setCurve(const engine::Curve& other) { curve = std::make_shared<engine::Curve>(other); }
+};
+struct CameraMoveData : CameraCurve {
     CameraMoveType type = CameraMoveType::reset;
     bool isOneWay = false;
     float speed = 0, limit = 0, time = 0;
-    engine::Curve curve;
     engine::Keep<CameraMoveData> Copy() const { return engine::make<CameraMoveData>(*this); }
 };
-struct CameraRotateData : engine::Counted {
+struct CameraRotateData : CameraCurve {
     bool isOneWay = false;
     float speed = 0, limitAngle = 0, rotatetime = 0;
-    engine::Curve rotatecurve;
     engine::Keep<CameraRotateData> Copy() const { return engine::make<CameraRotateData>(*this); }
 };
 
@@ -39,7 +42,7 @@ struct Flash : engine::Counted {
     engine::Vector2 flashTime{0};
     float flashBetween = 0, lightTime = 0;
     int lightNum = 0;
-    std::vector<uint8_t> lightList; // 0 or 1 each
+    std::vector<bool> lightList;
     float pulseGap = 0, pulseSpeed = 0, pulseTime = 0, overLight = 0, pulseInTime = 0, pulseOutTime = 0;
     engine::Curve pulseInCurve = Curves::fadeIn(), pulseOutCurve = Curves::fadeOut();
     bool goback = false;

@@ -308,6 +308,10 @@ def grips():
     for name, at in (("pen", -0.038), ("swab", -0.03), ("tweezers", -0.055)):
         yield name, *between_tips((0, at, 0), (0, -1, 0), (1, 0, 0)), None, pen
     yield "oximeter", *between_tips((0, 0, 0.020), (0, 0, -1), (0, 1, 0), -0.012), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
+    yield "oxygen_cylinder", (0.01, 0.058, 0.088), about((0, 1, 0), 180), INWARD, ((0.03, 0.03, 0.0), *round_it)  # the mask ahead
+    yield "eye_mask", *between_tips((0.068, 0, -0.028), (-1, 0, 0), (0, 0, 1), -0.012), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
+    yield "stethoscope_head", *between_tips((0, 0.016, 0), (0, -1, 0), (1, 0, 0), 0.002), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
+    yield "stethoscope_headset", *between_tips((0, 0.010, 0), (0, 1, 0), (0, 0, 1), 0), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "stethoscope", *between_tips((0.04, 0.011, 0.072), (0, -1, 0), (-1, 0, 0), -0.014), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
 
 
@@ -360,6 +364,33 @@ def grip(name, at, rotation, push, fingers):
             "components": [{"type": "Hestan.GrabPoint", "SelectedHandPose": {"asset": f"player/poses/{name}"}, f"{'Right' if x > 0 else 'Left'}HandIsValid": False}]})
 
 
+def monitor_grips():
+    """The blood-pressure monitor has no second half that mirrors the first: either hand takes it by the dial, or by the
+    bulb, which hangs to one side. The hand comes from ahead, where the arm's hand is."""
+    whole = Model("blood_pressure_monitor").surface()
+    facing = about((0, 1, 0), 180)
+    points = []
+    for side, mirror in (("left", 1), ("right", -1)):
+        shape = turn(facing, whole * np.array([mirror, 1, 1]))
+        bulb = turn(facing, np.array([-0.115 * mirror, 0.0, 0.005]))
+        held = (np.linalg.norm((shape - bulb)[:, [0, 2]], axis=1) < 0.03) & (np.abs(shape[:, 1]) < 0.045)
+        at = np.array([0.01, 0, 0.022]) - bulb
+        at = at + to_palm(shape[held] + at, INWARD)
+        save_pose(f"bp_bulb_{side}", fitted(shape[held] + at, ((0.03, 0.03, 0.0), *(WRAP,) * 4)))
+        for arm in "lr":
+            points.append((f"{side[0]}h_{arm}a_cuff_grab_point", side, at, facing, f"bp_bulb_{side}"))
+        at, rotation = between_tips((0, 0.060, 0), (0, -1, 0), (1, 0, 0), 0.012)
+        shape = turn(rotation, whole * np.array([mirror, 1, 1])) + at
+        save_pose(f"bp_dial_{side}", fitted(shape[np.linalg.norm(shape, axis=1) < 0.15], ((0.03, 0.03, 0.01), (0.03, 0.03, 0.09), (0.0, 0.0, 0.09), ((50, 60, 40),) * 2, ((50, 60, 40),) * 2)))
+        points.append((f"{side[0]}_monitor_grab_point", side, at, rotation, f"bp_dial_{side}"))
+    for name, side, at, rotation, pose in points:
+        place, way = -turn(back(rotation), at), back(rotation)
+        x, (w, *v) = (1, way) if side == "left" else (-1, way * np.array([1, 1, -1, -1]))
+        write(f"{CONTENT}/player/hands/grips/{name}.json", {
+            "name": name, "position": rounded(place * np.array([x, 1, 1])), "rotation": rounded((*v, w), 5),
+            "components": [{"type": "Hestan.GrabPoint", "SelectedHandPose": {"asset": f"player/poses/{pose}"}, f"{'Right' if x > 0 else 'Left'}HandIsValid": False}]})
+
+
 def write(path, data):
     def text(value, indent=0):
         line = json.dumps(value)
@@ -405,3 +436,5 @@ if __name__ == "__main__":
     for name, *how in grips():
         if not wanted or name in wanted:
             grip(name, *how)
+    if not wanted or "blood_pressure_monitor" in wanted:
+        monitor_grips()

@@ -95,6 +95,10 @@ def trunk(p):
     return blend(d, limb(p, vec(0.020, 0.030, 1.450), vec(0.118, 0.020, 1.392), 0.026, 0.032), 0.045)
 
 
+def neck(p):
+    return limb(p, vec(0, 0.024, 1.400), vec(0, 0.014, 1.530), 0.0530, 0.0480)
+
+
 def arm(p):
     d = limb(p, SHOULDER, ELBOW, 0.0490, 0.0385)
     d = blend(d, sphere(p, SHOULDER + vec(0.004, 0, -0.012), 0.0560), 0.03)
@@ -133,7 +137,7 @@ def left_half(p):
 
     x, z = p[:, 0], p[:, 2]
     part((z > 0.70) & (z < 1.56) & (x < 0.32), trunk, 0.001)
-    part((z > 1.36) & (x < 0.16), lambda q: limb(q, vec(0, 0.024, 1.400), vec(0, 0.014, 1.530), 0.0530, 0.0480), 0.045)
+    part((z > 1.36) & (x < 0.16), neck, 0.045)
     part((z > 1.44) & (x < 0.16), face.head, 0.030)
     part((x > 0.06) & (z > 0.90), arm, 0.040)
     part((z < 1.06) & (x < 0.26), leg, 0.045)
@@ -173,9 +177,10 @@ def importance(p):
 # ---------------------------------------------------------------- clothes and hair
 
 def cloth_body(p):
-    """What the shirt lies on: trunk and upper arms, their hollows bridged."""
+    """What the shirt lies on: trunk, the neck's root and upper arms, their hollows bridged."""
     q = mirrored(p)
-    return blend(trunk(q), limb(q, SHOULDER, ELBOW, 0.0500, 0.0440), 0.060)
+    chest = blend(trunk(q), neck(q), 0.045)
+    return blend(chest, limb(q, SHOULDER, ELBOW, 0.0500, 0.0440), 0.060)
 
 
 def down_arm(p):
@@ -429,7 +434,8 @@ def eye_picture():
 
 
 GOWN = vec(0.62, 0.82, 0.84)
-GOWN_PLACES = {"trunk": (0.005, 0.005, 0.995, 0.610), "L": (0.005, 0.630, 0.490, 0.995), "R": (0.510, 0.630, 0.995, 0.995)}
+GOWN_PLACES = {"trunk": (0.005, 0.005, 0.995, 0.610), "arm L": (0.005, 0.630, 0.345, 0.995), "arm R": (0.355, 0.630, 0.695, 0.995),
+               "top L": (0.705, 0.630, 0.845, 0.995), "top R": (0.855, 0.630, 0.995, 0.995)}
 
 
 def on_sleeve(p):
@@ -447,16 +453,23 @@ def around_arm(p):
 
 
 def gown_uv(points, triangles):
-    """The shirt unrolled: its trunk, and a sleeve to either side above it."""
+    """The shirt unrolled: its trunk, above it a sleeve to either side, and the shoulders as seen from above."""
     middle, corners = points[triangles].mean(1), points[triangles].reshape(-1, 3)
-    sleeve, left = on_sleeve(middle), middle[:, 0] > 0
+    a, b, c = (points[triangles[:, i]] for i in range(3))
+    facing = np.cross(b - a, c - a)
+    facing /= np.maximum(np.linalg.norm(facing, axis=1, keepdims=True), 1e-12)
+    left = middle[:, 0] > 0
+    top = (np.abs(facing[:, 2]) > 0.62) & (middle[:, 2] > 1.340) & (down_arm(middle) < 0.090)
+    sleeve = on_sleeve(middle) & ~top
     uv = np.zeros((len(triangles), 3, 2))
     body_ = np.stack([around(corners, 0, 0.01), (corners[:, 2] - 0.90) / 0.56], 1)
-    arm_ = np.stack([around_arm(corners), (down_arm(corners) + 0.020) / 0.19], 1)
-    for mine, flat, box in ((~sleeve, body_, "trunk"), (sleeve & left, arm_, "L"), (sleeve & ~left, arm_, "R")):
+    arm_ = np.stack([around_arm(corners), (down_arm(corners) + 0.050) / 0.22], 1)
+    top_ = np.stack([(np.abs(corners[:, 0]) - 0.030) / 0.230, (corners[:, 1] + 0.130) / 0.270], 1)
+    for mine, flat, box in ((~sleeve & ~top, body_, "trunk"), (sleeve & left, arm_, "arm L"), (sleeve & ~left, arm_, "arm R"), (top & left, top_, "top L"), (top & ~left, top_, "top R")):
         flat = flat.reshape(-1, 3, 2).copy()
-        flat[:, :, 0] -= np.round(flat[:, :, 0] - flat[:, :1, 0])  # a triangle over the seam goes on past the edge
-        flat[:, :, 0] = 0.04 + 0.92 * flat[:, :, 0]
+        if not box.startswith("top"):
+            flat[:, :, 0] -= np.round(flat[:, :, 0] - flat[:, :1, 0])  # a triangle over the seam goes on past the edge
+            flat[:, :, 0] = 0.04 + 0.92 * flat[:, :, 0]
         low, high = np.array(GOWN_PLACES[box][:2]), np.array(GOWN_PLACES[box][2:])
         uv[mine] = low + np.clip(flat[mine], 0, 1) * (high - low)
     return uv
@@ -592,7 +605,8 @@ def covered(points, first=0.0, last=0.045):
 
 def unseen(points):
     """Skin that nobody sees, not even up a sleeve or a trouser leg: 0 seen, 1 hidden by the shirt, 2 by the shorts."""
-    deep = np.where(points[:, 2] < 1.0, points[:, 2] > 0.87, shirt_ends(points) < -0.06) & on_trunk(points)
+    collar = (points[:, 2] > 1.30) & (np.abs(points[:, 0]) < 0.19)  # lies close, and rides up with a raised arm
+    deep = np.where(points[:, 2] < 1.0, points[:, 2] > 0.720, shirt_ends(points) < np.where(collar, -0.035, -0.06)) & on_trunk(points)
     return np.where(deep, np.where(points[:, 2] > WAIST, 1, 2), 0)
 
 
@@ -707,7 +721,7 @@ def main():
         if level == 0:
             givers = v, weights
             skin_paint = material("skin", "#ffffff", 0.62, picture=paint("skin", v, t, uv, skin_colour, vec(0.925, 0.730, 0.610)))
-            flat = made["shirt"][:2]
+            flat = made["shirt"][0], made["shirt"][1][::-1]  # the lining first: it shares its place with the outside
             cloth = material("gown_cloth", "#ffffff", 0.9, picture=paint("gown_dots", *flat, gown_uv(*flat), gown_colour, GOWN), both_sides=True)
         else:
             weights = borrow(v, *givers, 1)

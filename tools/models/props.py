@@ -234,7 +234,7 @@ def blood_pressure_monitor():
         r = 0.0232 if long else 0.0243
         s.box((0.0010 if long else 0.0005, 0.0052 if long else 0.0030, 0.0003), red if i > 23 else ink,
               (r * math.cos(math.radians(angle + 90)), r * math.sin(math.radians(angle + 90)), 0.0664), turn(z=angle), bevel=0)
-    s.tube(curve([(0.022, 0.014, 0.056), (0.042, 0.040, 0.060), (0.066, 0.068, 0.052), (0.086, 0.076, 0.026), (0.089, 0.058, 0.002), (0.089, 0.040, 0.000)], 8), 0.0035, rubber(), 12)
+    s.tube(curve([(0.022, 0.014, 0.056), (0.042, 0.028, 0.070), (0.074, 0.030, 0.082), (0.102, 0.014, 0.076), (0.114, -0.002, 0.058), (0.115, -0.005, 0.040)], 8), 0.0035, rubber(), 12)
     body = s.done()
     pointer = Solid("pointer")  # in its own frame the dial looks along -y of Blender, the game's +z
     pointer.slab([(-0.0012, -0.0060), (0.0012, -0.0060), (0.0003, 0.0215), (-0.0003, 0.0215)], 0.0006, red, (0, 0, 0), turn(x=90), bevel=0)
@@ -244,7 +244,7 @@ def blood_pressure_monitor():
     bulb = Solid("Dummy004")
     bulb.lathe(swell([(0, -0.042), (0.0085, -0.039), (0.0165, -0.028), (0.0225, -0.012), (0.0230, 0.004), (0.0185, 0.020), (0.0100, 0.030), (0.0062, 0.036)], 3), rubber(), segments=28)
     bulb.cylinder(0.0068, 0.010, steel(), (0, 0, 0.034), segments=24)
-    bulb.done(body, (0.089, -0.005, 0), turn(x=-90))
+    bulb.done(body, (0.115, -0.005, 0))
     collider(body, (0.112, 0.100, 0.020), (0, 0, -0.046))
     collider(body, (0.064, 0.064, 0.022), (0, 0, 0.060), number="_dial")
     collider(body, (0.012, 0.100, 0.080), (0.051, 0, 0), number="_left")
@@ -501,9 +501,39 @@ def push_button():
     collider(button, (0.046, 0.046, 0.014), (0, 0, 0.004))
 
 
+def robot():
+    """The player's small companion: hovers, and looks at one with two lit eyes."""
+    s = Solid("robot")
+    shell, trim, dark = white_plastic(), mint_plastic(), material("visor", "#10202a", 0.12)
+    s.ball(0.095, shell, (0, 0, 0), (1.08, 0.96, 0.94), segments=56)
+    s.ball(0.085, dark, (0, -0.0265, 0.008), (0.98, 0.86, 0.72), segments=72)
+    s.lathe([(0.0985, -0.004), (0.1035, -0.0035), (0.1050, 0), (0.1035, 0.0035), (0.0985, 0.004)], trim, (0, 0, -0.030), segments=48, squash=(1, 0.9, 1))
+    light = material("robot_light", "#8ff3ff", 0.3, glow=2.5)
+    for side in (-1, 1):
+        s.ball(0.0135, light, (side * 0.030, -0.0925, 0.018), (1, 0.45, 1.35), segments=20)
+        s.cylinder(0.024, 0.014, trim, (side * 0.098, 0, 0.006), turn(y=side * 90), bevel=0.004, segments=28)
+    s.tube(curve([(-0.013, -0.0965, -0.011), (0, -0.0970, -0.0155), (0.013, -0.0965, -0.011)], 6), 0.0018, light, 8)
+    s.tube([(0, 0, 0.085), (0, 0.004, 0.122)], 0.0024, steel(), 10)
+    s.ball(0.0080, light, (0, 0.0045, 0.127), segments=18)
+    s.lathe([(0, -0.112), (0.030, -0.110), (0.040, -0.101), (0.046, -0.084)], dark, segments=32)
+    s.done(sharp=50)
+
+
+def ice_shell():
+    """What a frozen patient stands in."""
+    s = Solid("ice_shell")
+    ice = material("ice", "#bfe8ff", 0.08, alpha=0.35)
+    rings = []
+    for height, wide, deep, lean in ((0, 0.40, 0.30, 0), (0.25, 0.43, 0.31, 0.01), (0.80, 0.47, 0.27, -0.01), (1.25, 0.42, 0.26, 0.01), (1.62, 0.25, 0.22, 0), (1.84, 0.13, 0.13, 0.02), (1.88, 0.05, 0.06, 0.02)):
+        corners = [math.radians(20 + 360 * k / 9 + 9 * math.sin(height * 9 + k * 2)) for k in range(9)]
+        rings.append([(wide * math.cos(a) + lean, deep * math.sin(a), height) for a in corners])
+    s.loft(rings, ice)
+    s.done(sharp=8)
+
+
 if __name__ == "__main__":
     for make in (oximeter, tray, kidney_dish, thermometer, stethoscope, syringe, blood_pressure_monitor, tweezers, swab, otoscope, reflex_hammer,
-                 pen, bandage_roll, bottle, glove_box, water_gun, rubber_ball, plush_toy, push_button):
+                 pen, bandage_roll, bottle, glove_box, water_gun, rubber_ball, plush_toy, push_button, robot, ice_shell):
         if wanted(make.__name__):
             empty_scene()
             make()

@@ -172,6 +172,7 @@ def main():
         {"screenRelativeTransitionHeight": 0.3, "renderers": fine},
         {"screenRelativeTransitionHeight": 0.12, "renderers": [{"ref": "../body_LOD1"}]},
         {"screenRelativeTransitionHeight": 0, "renderers": [{"ref": "../body_LOD2"}]}]}
+    lids = [{"ref": f"{head}/yanpi_{side}_root/yanpi_{side}_{part}"} for side in "lr" for part in ("up", "low")]
     with open(os.path.join(CONTENT, "patient", "blackboard.json")) as file:
         variables = json.load(file)["variables"]
     patient = {
@@ -184,6 +185,9 @@ def main():
                 {"type": "ExtensionsBehaviourTree", "mouthCenter": {"ref": head + "/kouqiang_virtual"}},
                 {"type": "NpcUpdateHelper"},
                 {"type": "engine.EyeModule", **gaze},
+                {"type": "EyeGazeEyelidController", "yanpis": lids, "yanpipos": [[0, 0, 0]] * 4},
+                {"type": "EyelidController", "coneAngle": 90},
+                {"type": "EyeGazeController"},
                 {"type": "RagdollMuscleHelper", **hands, "muscleProps": grabbed}],
              "children": [finger(f"pinch_{side}_virtual") for side in "lr"] + [
                  {"at": "kouqiang_virtual", "components": [

@@ -122,8 +122,26 @@ def breath(seed):
 
 
 def heart():
-    thump = lambda pitch: tone(0.14, pitch, partials=(1, 0.8, 0.6, 0.4, 0.2), fall=0.035, attack=0.01, bend=-0.6)  # noqa: E731
+    thump = lambda pitch: tone(0.14, pitch, partials=(0.6, 0.8, 1, 0.9, 0.7, 0.5, 0.3), fall=0.035, attack=0.01, bend=-0.6)  # noqa: E731
     return mix((0, 1, thump(62)), (0.28, 0.7, thump(78)), (0.83, 0, [0.0]))
+
+
+def lung():
+    """From within a chest: in, a short rest, out; darker than a breath before the mouth."""
+    air = noise(3.2, 21)
+    return mix((0, 1, shaped(ring(air[:44000], 330, 260), swell(1.35))), (1.5, 0.6, shaped(ring(air[44000:], 240, 220), swell(1.3))), (3.3, 0, [0.0]))
+
+
+def belly():
+    """Bubbles that rise here and there."""
+    chance, parts, at = random.Random(22), [], 0.1
+    while at < 3.4:
+        for _ in range(chance.choice((1, 1, 2, 4))):
+            pitch, length = chance.uniform(90, 240), chance.uniform(0.05, 0.16)
+            parts.append((at, chance.uniform(0.3, 1), tone(length, pitch, partials=(1, 0.5, 0.2), attack=0.012, fall=0.06, bend=chance.uniform(0.3, 1.1))))
+            at += chance.uniform(0.04, 0.12)
+        at += chance.uniform(0.15, 0.7)
+    return mix(*parts, (4, 0, [0.0]))
 
 
 def hum():
@@ -179,28 +197,30 @@ SOUNDS = {  # how loud its highest peak is, and the sound
     "beep_1": (0.16, lambda: beeps(880, 1)),
     "beep_2": (0.18, lambda: beeps(1175, 2)),
     "beep_3": (0.2, lambda: beeps(1568, 3)),
-    "start": (0.5, lambda: jingle((523, 659, 784, 1047))),
-    "stop": (0.45, lambda: jingle((784, 587, 392), 0.13)),
+    "start": (0.38, lambda: jingle((523, 659, 784, 1047))),
+    "stop": (0.38, lambda: jingle((784, 587, 392), 0.13)),
     "pop": (0.7, pop),
     "knock_1": (0.6, lambda: knock(1, 210)),
-    "knock_2": (0.6, lambda: knock(2, 185)),
+    "knock_2": (0.8, lambda: knock(2, 185)),
     "knock_3": (0.6, lambda: knock(3, 240)),
     "click": (0.5, lambda: mix((0, 1, knock(4, 1500)), (0.035, 0.5, knock(5, 2100)))),
     "latch": (0.6, lambda: mix((0, 1, knock(6, 420)), (0.07, 0.8, knock(7, 380)))),
-    "coin": (0.45, lambda: mix((0, 1, tone(0.12, 1976, fall=0.06, partials=BELL)), (0.07, 1, tone(0.6, 2637, fall=0.12, partials=BELL)))),
-    "shards": (0.7, shards),
+    "coin": (0.3, lambda: mix((0, 1, tone(0.12, 1976, fall=0.06, partials=BELL)), (0.07, 1, tone(0.6, 2637, fall=0.12, partials=BELL)))),
+    "shards": (0.5, shards),
     "spray": (0.35, lambda: spray(2600, 11)),
     "water": (0.35, lambda: spray(900, 12)),
     "flame": (0.45, lambda: spray(240, 13)),
     "squeeze": (0.4, lambda: shaped(ring(noise(0.35, 14), 1300, 900), swell(0.35))),
     "suck": (0.35, lambda: shaped(ring(noise(0.45, 15), 2200, 800), swell(0.45))),
-    "breath": (0.5, lambda: breath(16)),
+    "breath": (0.32, lambda: breath(16)),
     "heart": (0.8, heart),
+    "lung": (0.6, lung),
+    "belly": (0.6, belly),
     "pen": (0.25, scratches),
-    "hum": (0.2, hum),
+    "hum": (0.08, hum),
     "voice": (0.6, voice),
     "patient_touched": (0.35, lambda: say(("o", 0.12, 190, 235, 0.8), ("o", 0.16, 235, 180, 1.0), ("u", 0.10, 180, 165, 0.5))),
-    "patient_well": (0.35, lambda: say(("m", 0.16, 165, 180, 0.8), ("a", 0.34, 215, 175, 1.0), ("a", 0.30, 175, 140, 0.7), ("m", 0.16, 140, 130, 0.4))),
+    "patient_well": (0.45, lambda: say(("m", 0.16, 165, 180, 0.8), ("a", 0.34, 215, 175, 1.0), ("a", 0.30, 175, 140, 0.7), ("m", 0.16, 140, 130, 0.4))),
 }
 
 

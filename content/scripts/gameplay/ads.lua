@@ -3,17 +3,24 @@
 local ads = { ready = false }
 
 local UNIT = "coins" -- boot.json names it too
+local RETRY = 30     -- seconds, while the service can't be reached
 
 function ads:enter()
     if self.manager then return end
     self.manager = Varnholt.Framework.AdsManager2.Instance
-    self.manager.OnRewardedAdLoaded:add(function() self:set_ready(true) end)
-    self.manager.OnRewardedAdDisplayed:add(function() self:set_ready(false) end)
-    self.manager.OnRewardedAdDisplayFailed:add(function() self:set_ready(true) end) -- the player may try again
-    self.manager.OnRewardedAdReceivedReward:add(function()
+    local function on(event, call) -- other scripts may have units of their own
+        event:add(function(unit) if unit == UNIT then call() end end)
+    end
+    on(self.manager.OnRewardedAdLoaded, function() self:set_ready(true) end)
+    on(self.manager.OnRewardedAdDisplayed, function() self:set_ready(false) end)
+    on(self.manager.OnRewardedAdDisplayFailed, function() self:set_ready(true) end) -- the player may try again
+    on(self.manager.OnRewardedAdReceivedReward, function()
         local pay = self.owed
         self.owed = nil
         if pay then pay() end
+    end)
+    self.manager.OnManagerInitialized:add(function(succeeded)
+        if not succeeded then app.timers:after(RETRY, function() self.manager:Initialize() end) end
     end)
     self.manager:Initialize()
 end
@@ -25,6 +32,7 @@ end
 
 function ads:offer(button, pay)
     self.button = button
+    if self.owed then self.owed = pay end -- an ad is still shown that was asked for in another room
     button.interactable = self.ready
     button.onClick:add(function()
         self:set_ready(false)

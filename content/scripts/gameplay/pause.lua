@@ -23,6 +23,7 @@ end
 function pause:go_on()
     GameUtility.Destroy(self.menu)
     GameUtility.ResumeGame()
+    app:tell("resume")
 end
 
 function pause:dispose()

@@ -1,5 +1,7 @@
 -- The clinic: one patient who is short of breath. A hand to hold calms; a blow frightens. The oximeter shows it.
 local ads = require "gameplay.ads"
+local gaze = require "gameplay.gaze"
+local instruments = require "gameplay.instruments"
 local clinic = {}
 
 local REST, CALM, FRIGHT = 88, 98, 75 -- blood oxygen in percent: alone, with a hand to hold, and at the worst after blows
@@ -19,12 +21,16 @@ function clinic:enter()
     self:open_view()
     self:call_patient()
     self:prepare_oximeter()
+    instruments:enter(self)
     self:fill_board()
     AudioManager.Instance:Play("event:/gameplay/room", nil, AudioManager.PlayMode.Single)
 end
 
+function clinic:update() instruments:update() end
+
 function clinic:leave()
-    for _, stop in ipairs(self.watched) do stop() end
+    instruments:leave()
+    self.look_away()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
     AudioManager.Instance:Stop("event:/gameplay/room")
 end
@@ -63,7 +69,7 @@ function clinic:call_patient()
     bridge:StartBehaviourTree()
 
     self.eyes = self.patient:GetComponentInChildren("engine.EyeModule")
-    self:watch_player()
+    self.look_away = gaze:follow_player(self.patient)
 
     self.voice = self.patient:GetComponentInChildren("engine.AudioSource")
     self.limbs = self.patient:GetComponentsInChildren("LimbGrabbableCondition")
@@ -71,29 +77,6 @@ function clinic:call_patient()
     for _, limb in ipairs(self.patient:GetComponentsInChildren("Hestan.Grabbable")) do
         local name = limb.object.name -- who takes it by the wrist holds its hand, too
         if name:find("Hand") or name:find("Forearm") then self.hands[#self.hands + 1] = limb end
-    end
-end
-
--- The patient looks at the player, and now and then at a hand that holds something. It shuts its eyes before a hand that
--- comes near them.
-function clinic:watch_player()
-    local left, right = engine.Find("leftphysichand"), engine.Find("rightphysichand")
-    local gaze = self.patient:GetComponentInChildren("EyeGazeEyelidController")
-    local lids = self.patient:GetComponentInChildren("EyelidController")
-    gaze:SetTargetPlayer(engine.Camera.main.object, left, right)
-    gaze:SetStatue(EyeGazeEyelidController.EYEStatue.Normal)
-    self.watched = {}
-    for _, hand in ipairs({left, right}) do
-        lids:SetTargetTransform(hand)
-        local grabber = hand:GetComponentInChildren("Hestan.Grabber")
-        local taken = function() if engine.IsAlive(gaze) then gaze:grabItem(grabber.HandSide) end end
-        local put_down = function() if engine.IsAlive(gaze) then gaze:releaseItem(grabber.HandSide) end end
-        grabber.onGrabEvent:add(taken)
-        grabber.onReleaseEvent:add(put_down)
-        self.watched[#self.watched + 1] = function()
-            grabber.onGrabEvent:remove(taken)
-            grabber.onReleaseEvent:remove(put_down)
-        end
     end
 end
 
@@ -122,6 +105,17 @@ end
 function clinic:danger()
     return math.max(0, math.min(0.9, (CALM - self.oxygen) / 20))
 end
+
+-- --- and the other instruments
+
+local TEMPERATURE = 10001 -- the key that instruments ask a patient by
+
+function clinic:get_npc_base_value(key)
+    if key == TEMPERATURE then return 37.9 - (self.cured and 1.2 or 0) end
+end
+-- 120 at rest, more the worse it feels.
+function clinic:pressure() return 120 + 4 * math.max(0, CALM - self.oxygen) end
+function clinic:breathe(begins) self.breathes = begins end
 
 -- --- what the patient's behaviour tells
 
@@ -160,7 +154,7 @@ function clinic:on_timer_tick(passed)
         self.touched = true
         self:say("patient_touched")
     end
-    local goal = (self.cured or self:is_held()) and CALM or REST
+    local goal = (self.cured or self.breathes or self:is_held()) and CALM or REST
     local step = (goal > self.oxygen and 2.5 or 0.5) * passed
     self.oxygen = self.oxygen + math.max(-step, math.min(step, goal - self.oxygen))
     self:show_mood()
@@ -184,7 +178,6 @@ function clinic:fill_board()
     self.board:AddIllness(BREATHLESS, "Low oxygen 血氧过低", "ui/illness_breath.sprite")
     self.board:UpdateIllness(BREATHLESS, IllnessState.New, CURE, 5)
     DataManager.GetMainPlayerInfoAsync(function(player)
-        if not engine.IsAlive(self.coin_label) then return end -- the player has left meanwhile
         self.player = player
         self:show_coins()
         if self.owed then self:earn(self.owed, 0) end

@@ -5,6 +5,7 @@ function letter:enter()
     self.card = engine.Find("Letter(Clone)/Card")
     self.board = engine.Instantiate("ui/keyboard")
     self.keyboard = self.board:GetComponentInChildren("Hestan.RichVRKeyboard")
+    self.place, self.tilt = self.board:Find("Handle").localPosition, self.board:Find("Handle").localRotation
     self.board:SetActive(false)
     self:ask("NameField", RichInputFieldType.common, 40)
     self:ask("NumberField", RichInputFieldType.num, 4)
@@ -20,9 +21,11 @@ function letter:ask(name, kind, most)
         self.keyboard:AttachToInputField(field)
         self:tip("")
         if self.board.active then return end
-        local eye = engine.Camera.main.object
-        self.board.position = eye.position + engine.Vector3(eye.forward.x, 0, eye.forward.z).normalized * 0.6 + engine.Vector3(0, -0.45, 0)
-        self.board.rotation = engine.Quaternion.Euler(25, eye.eulerAngles.y, 0)
+        local handle = self.board:Find("Handle") -- it may have been dragged away
+        handle.localPosition, handle.localRotation = self.place, self.tilt
+        local front = self.board:GetComponent("UIController")
+        front.followTarget = engine.Camera.main.object
+        front:ForceFrontCenter()
         self.board:SetActive(true)
     end)
 end

@@ -1,6 +1,8 @@
 -- The stage: a patient who was cured dances for a minute. Light, cameras and audience follow the music's cues.
 local stage = {}
 
+local DANCE = 60 -- seconds
+
 local function piece(name, parent, size, position, color, glow)
     local made = engine.Create(name, parent)
     made.position = position
@@ -19,8 +21,6 @@ function stage:enter()
     piece("Edge", room, V(5, 0.05, 0.04), V(0, 0.38, 2.29), C(1, 0.8, 0.4, 1), true)
     piece("Back", room, V(9, 5, 0.1), V(0, 2.5, 5.2), C(0.22, 0.16, 0.3, 1))
     self:hang_screen(room)
-    AudioManager.Instance:LoadBanksync("bank:/stage")
-
     self.lights = {}
     for _, name in ipairs({ "Spot1", "Spot2", "Wash" }) do
         self.lights[#self.lights + 1] = engine.Find(name):GetComponent("engine.Light")
@@ -31,10 +31,21 @@ function stage:enter()
         engine.Find("b0001_1"):GetComponent("DanceEvent").isreturnscene = true
     end)
     self.leaver = app.observer:add_listener(3002, function() app:enter("scenes/clinic") end)
+    self.dancer = engine.Find("b0001_1"):GetComponent("engine.Animator")
     self.music = engine.FindComponent(engine.MusicPlayer)
     self.music.OnEvent:add(function(event) self:cue(event) end)
-    self.music:Play()
-    engine.Find("b0001_1"):GetComponent("engine.Animator"):Play("Dance")
+    AudioManager.Instance:LoadBank("bank:/stage", function()
+        if not engine.IsAlive(self.music) then return end -- the player has left meanwhile
+        self.music:Play()
+        self.dancer:Play("Dance")
+    end)
+end
+
+-- A long frame costs the dance more time than the music: the dancer catches up.
+function stage:update()
+    if not self.music:IsPlaying() then return end
+    local late = self.music.time - self.dancer:GetCurrentState().normalizedTime * DANCE
+    self.dancer.speed = 1 + math.max(-0.5, math.min(1, late))
 end
 
 -- Above the stage hangs what the cameras see; the score takes turns with it.

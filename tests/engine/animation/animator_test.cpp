@@ -203,6 +203,27 @@ TEST(Animator, ClipsCallTheirObjectAndMoveItsFields) {
     EXPECT_EQ(f.world.logged("Sneeze"), 1u);
 }
 
+TEST(Animator, WhatAStateCallsAtItsEndIsHeardThoughItIsLeftThen) {
+    Figure f;
+    Bell& bell = f.body.add<Bell>();
+    moves("idle", 0), moves("walk", 1);
+    moves("wave", 1, "Arm", false)->events = {{0.995f, "Ring", "hi"}, {1, "Stop", {}}};
+    f.animator.controller = AnimatorController::parse(walker, "walker");
+    f.animator.setTrigger("wave");
+    f.world.run(1.5);
+    EXPECT_EQ(f.animator.currentState().name, "Idle");
+    EXPECT_EQ(bell.rung, "hi.");
+}
+
+TEST(Clip, TurnsEvenlyFromKeyToKey) {
+    Quaternion far = euler(0, 160, 0);
+    Channel turn{.kind = Channel::Kind::Rotation, .times = {0, 1}, .values = {0, 0, 0, 1, -far.x, -far.y, -far.z, -far.w}}; // the same turn
+    for (float at : {0.25f, 0.5f, 0.75f}) {
+        Vector4 q = turn.at(at);
+        EXPECT_NEAR(angle(normalized(Quaternion(q.w, q.x, q.y, q.z)), noRotation), 160 * at, 0.1f);
+    }
+}
+
 TEST(Animator, ContentFaultsNameTheirPlace) {
     moves("idle", 0);
     struct {
@@ -306,6 +327,24 @@ TEST(ClipPlayer, AFadeFromWhatHasEndedBeginsWhereThatEnded) {
         before = f.armAt();
     }
     EXPECT_NEAR(before, 0, 1e-3);
+}
+
+TEST(ClipPlayer, AFadeThatTurnsBackBeginsWhereItWas) {
+    Figure f;
+    f.animator.setEnabled(false);
+    ClipPlayer& player = f.body.add<ClipPlayer>();
+    auto raised = moves("raise", 1);
+    raised->channels[0].values = {1, 0, 0, 1, 0, 0};
+    player.clips = {moves("rest", 0), raised};
+    player.play("rest");
+    f.world.run(0.1);
+    float before = f.armAt();
+    for (int i = 0; i < 40; ++i) {
+        if (i % 10 == 0) player.crossFade(i % 20 ? "rest" : "raise", 0.4f); // each in the middle of the one before
+        f.world.frames(1);
+        EXPECT_LT(std::abs(f.armAt() - before), 0.08f) << i;
+        before = f.armAt();
+    }
 }
 
 TEST(Timeline, AnotherOneStartsFromItsBeginningAndOneCanRunBack) {

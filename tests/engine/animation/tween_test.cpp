@@ -67,6 +67,29 @@ TEST(Tween, MayBeStartedAgainByWhoHearsItsEnd) {
     world.run(0.2);
     EXPECT_EQ(rounds, 3);
     EXPECT_FALSE(flight->isActive());
+    flight->restart();
+    EXPECT_EQ(tray.position().x, 0); // at once
+    rounds = 0;
+    flight->complete();
+    EXPECT_EQ(rounds, 1);
+    EXPECT_TRUE(flight->isActive());
+}
+
+TEST(Sequence, MayBeStartedAgainByItsOwnCall) {
+    TestWorld world;
+    SceneObject& box = world.create("Box");
+    int calls = 0;
+    auto sequence = tweens::sequence();
+    sequence->append(tweens::localPosition(box, {1, 0, 0}, 0.1f))
+        .appendCall([&] {
+            if (++calls < 3) sequence->restart();
+        })
+        .append(tweens::localPosition(box, {2, 0, 0}, 0.1f));
+    ASSERT_TRUE(world.runUntil([&] { return calls == 3; }, 0.5));
+    EXPECT_GE(box.localPosition().x, 0.99f); // the second part goes on from where the first one ends
+    world.run(0.2);
+    EXPECT_FLOAT_EQ(box.localPosition().x, 2);
+    EXPECT_FALSE(sequence->isActive());
 }
 
 TEST(Tween, LoopsInThreeWays) {

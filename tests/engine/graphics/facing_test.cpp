@@ -12,22 +12,26 @@ TEST_F(Studio, BumpsAreLitFromWhereTheyFace) {
                  {{0.5f, 1, 0.75f, 1}, {60, 0, 0}}, {{0.5f, 0, 0.75f, 1}, {-60, 0, 0}}}; // up, down
     Light& light = sun({0, 0, 0});
     auto grey = Material::plain({0.6f, 0.6f, 0.6f, 1})->copy();
+    grey->setFloat("_Cull", 0);
     MeshRenderer& wall = put(Mesh::quad(), grey, {0, 0, 0});
     auto target = make<Texture>(64, 64);
     for (auto& lean : leans) {
         auto bump = Texture::plain(lean.normal);
         bump->setLinear(true);
         grey->setTexture("_BumpMap", bump);
-        for (float size : {1.0f, -1.0f}) { // mirrored, its picture and its bumps lie the other way round
-            wall.object().setLocalScale({size, 1, 1});
-            bool turns = size < 0 && lean.sun.y != 0;
+        enum { AsItIs, Mirrored, FromBehind };
+        for (int how : {AsItIs, Mirrored, FromBehind}) {
+            wall.object().setLocalScale({how == Mirrored ? -1.0f : 1.0f, 1, 1});
+            wall.object().setEulerAngles({0, how == FromBehind ? 180.0f : 0.0f, 0});
+            // Mirrored, its picture and its bumps lie the other way round; from behind, hills are hollows as well.
+            bool turns = (how == Mirrored && lean.sun.y != 0) || (how == FromBehind && lean.sun.x != 0);
             light.object().setEulerAngles(lean.sun);
             look();
             float lit = bright(seen({0, 0, 0}));
             light.object().setEulerAngles(-lean.sun);
             look();
             float unlit = bright(seen({0, 0, 0}));
-            EXPECT_GT(turns ? unlit - lit : lit - unlit, 0.05f) << lean.normal.r << " " << lean.normal.g << " " << size;
+            EXPECT_GT(turns ? unlit - lit : lit - unlit, 0.05f) << lean.normal.r << " " << lean.normal.g << " " << how;
         }
     }
 }

@@ -229,11 +229,12 @@ TEST_F(InputTest, ARecordedHandFollowsANamedThingUntilItIsThere) {
             return Pose{cup + place.offset, noRotation};
         }
         std::optional<Vector2> mouse(const NamedPlace&, Vector2 now) override { return now + Vector2(10, 0); }
+        std::optional<Vector2> onScreen(const NamedPlace& place) override { return Vector2(cup + place.offset) * 100.0f; }
     };
     auto table = std::make_shared<Table>();
     EndPlaying end = playDevices(world, R"({"marks": [
-        {"at": 0, "leftController": {"position": [0, 0, 0]}, "mouse": {"position": [0, 0]}},
-        {"at": 1, "leftController": {"at": "cup", "offset": [0, 1, 0]}, "mouse": {"at": "cup"}},
+        {"at": 0, "leftController": {"position": [0, 0, 0]}, "mouse": {"position": [0, 0]}, "touches": {"0": "cup", "1": {"at": "cup", "offset": [0, 2, 0]}}},
+        {"at": 1, "leftController": {"at": "cup", "offset": [0, 1, 0]}, "mouse": {"at": "cup"}, "touches": {"0": [0, 0], "1": {"at": "cup", "offset": [1, 0, 0]}}},
         {"at": 2, "leftController": {"grip": 1}, "keys": ["w"]},
         {"at": 3, "leftController": {"position": [5, 1, 0]}},
         {"at": 4, "leftController": {"at": "saucer"}}]})", "visit.json", table);
@@ -241,8 +242,12 @@ TEST_F(InputTest, ARecordedHandFollowsANamedThingUntilItIsThere) {
         Vector3 hand = *input.device(InputDevice::LeftHand)->position();
         EXPECT_LT(distance(hand, place), 0.05f) << hand.x << " " << hand.y << " " << hand.z;
     };
+    input.readsTouches = true;
     world.run(0.5);
     handIsAt({0.5f, 0.5f, 0});
+    ASSERT_EQ(input.touches().size(), 2u);
+    EXPECT_NEAR(input.touches()[0].position.x, 50, 3);
+    EXPECT_LT(distance(input.touches()[1].position, {150, 100}), 5);
     table->cup = {3, 0, 0}; // somebody moves it
     world.run(0.52);
     handIsAt({3, 1, 0});

@@ -1,3 +1,4 @@
+#include "engine/graphics/lod_group.h"
 #include "engine/graphics/renderer.h"
 #include "engine/models/model.h"
 #include "tests/support/test_world.h"
@@ -48,7 +49,7 @@ struct ModelTest : testing::Test {
     ModelTest() {
         content().clear();
         files::write(folder / "lever.glb", lever());
-        files::write(folder / "shaders/Lit.shader", files::readText(SOURCE_FOLDER "/content/shaders/Lit.shader"));
+        std::filesystem::copy(SOURCE_FOLDER "/content/shaders", folder / "shaders", std::filesystem::copy_options::recursive); // later tests get what is read here
         content().addFolder(folder);
     }
     ~ModelTest() override {
@@ -86,6 +87,24 @@ TEST_F(ModelTest, StandsInTheWorldWithItsBones) {
 }
 
 // What other tools write, and what was once read wrongly.
+// The plainer copy takes over by how large the thing looks, wherever its mesh lies beside the node.
+TEST_F(ModelTest, AThingWithPlainerCopiesKnowsItsSize) {
+    files::write(folder / "jar.glb", lever([](Json& json) {
+                     json["nodes"] = Json::parse(R"([{"name": "jar", "mesh": 0}, {"name": "jar_LOD1", "mesh": 0}])");
+                     json["scenes"][0]["nodes"] = {0, 1};
+                     json.erase("skins"), json.erase("animations");
+                 }));
+    auto* group = content().load<Template>("jar")->instantiate(world).inChildren<LodGroup>();
+    ASSERT_TRUE(group);
+    ASSERT_EQ(group->levels.size(), 2u);
+    float size = group->size;
+    Vector3 center = group->center;
+    group->recalculateBounds(); // measures what is there
+    EXPECT_NEAR(size, group->size, 1e-4f);
+    EXPECT_TRUE(same(center, group->center));
+    EXPECT_NEAR(size, 2, 1e-4f);
+}
+
 TEST_F(ModelTest, FilesOfOtherToolsAreReadAsTheyMeanIt) {
     auto load = [&, count = 0](const std::function<void(Json&)>& change) mutable {
         std::string name = "other" + std::to_string(++count) + ".glb";
@@ -125,6 +144,26 @@ TEST_F(ModelTest, FilesOfOtherToolsAreReadAsTheyMeanIt) {
     Mesh first, second;
     one->bake(first), other->bake(second);
     EXPECT_FALSE(same(first.vertices[1], second.vertices[1])); // it hangs on the tip here, and on the lever there
+
+    // One part brings its normals, and another leaves them to us.
+    std::string half = load([](Json& json) {
+        json["accessors"].push_back({{"bufferView", 0}, {"byteOffset", 60}, {"componentType", 5126}, {"count", 3}, {"type", "VEC3"}});
+        json["meshes"][0]["primitives"].push_back({{"attributes", {{"POSITION", 0}, {"NORMAL", 7}}}});
+    });
+    auto normals = content().load<Mesh>(half)->normals;
+    ASSERT_EQ(normals.size(), 6u);
+    EXPECT_TRUE(same(normals[0], Vector3(0, 0, 1)));
+    EXPECT_TRUE(same(normals[4], Vector3(0, 1, 0)));
+
+    // A face that is half a smile from the start, and a press that ends as it began and is over then.
+    std::string smiling = load([](Json& json) {
+        json["nodes"][2]["weights"] = {0.5f};
+        json["accessors"][6]["byteOffset"] = 108;
+        json["animations"][0]["extras"]["loops"] = false;
+    });
+    auto* face = content().load<Template>(smiling)->instantiate(world).inChildren<SkinnedMeshRenderer>();
+    EXPECT_EQ(face->blendShapeWeight(0), 50);
+    EXPECT_FALSE(content().load<Clip>(smiling + "#pull")->loops);
 }
 
 TEST_F(ModelTest, PicturesLieWhereAndAsTheFileSays) {
@@ -150,6 +189,15 @@ TEST_F(ModelTest, PicturesLieWhereAndAsTheFileSays) {
     EXPECT_EQ(steel->getVector("_BaseMap_ST"), Vector4(2, 4, 0.5f, 1 - 4 - 0.25f));
     EXPECT_EQ(steel->getFloat("_OcclusionMapUv"), 1);
     EXPECT_EQ(steel->getFloat("_BaseMapUv"), 0);
+    EXPECT_EQ(steel->getFloat("_OcclusionStrength"), 0.5f);
+
+    files::write(folder / "lamp.glb", lever([](Json& json) {
+        json["materials"][0]["emissiveFactor"] = {0.5f, 0, 0};
+        json["materials"][0]["extensions"]["KHR_materials_emissive_strength"]["emissiveStrength"] = 8;
+        json["materials"].push_back({{"name", "sign"}, {"extensions", {{"KHR_materials_unlit", Json::object()}}}});
+    }));
+    EXPECT_GT(content().load<Material>("lamp.glb")->getColor("_EmissionColor").r, 1);
+    EXPECT_EQ(content().load<Material>("lamp.glb#sign")->shader(), Material::of("Unlit")->shader());
 }
 
 TEST_F(ModelTest, DamagedFilesAreRefused) {

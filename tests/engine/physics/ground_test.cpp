@@ -236,7 +236,7 @@ std::vector<SceneObject*> stack(PhysicsWorld& world, int count, Vector3 at, floa
     for (int i = 0; i < count; ++i) boxes.push_back(&world.box(Vector3(size), at + Vector3(0, size * (float(i) + 0.5f), 0), 0.5f));
     return boxes;
 }
-// What has a joint makes the whole world step finer.
+// What has a joint goes its way in smaller steps.
 void swing(PhysicsWorld& world) {
     SceneObject& lamp = world.ball(0.1f, {-8, 3, 0}, 1, "Lamp");
     auto& joint = lamp.add<ConfigurableJoint>();
@@ -272,6 +272,7 @@ TEST(Ground, AStackDoesNotFeelWhatFallsElsewhere) {
         world.box({400, 1, 400}, {0, -0.5f, 0}, 0, "Floor");
         auto boxes = stack(world, 6, {0, 0, 0});
         world.box({0.1f, 0.1f, 0.1f}, {0, 0.65f, 0}, 10, "Weight");
+        if (busy) swing(world);
         for (int i = 0; busy && i < 500; ++i)
             world.box(Vector3(0.4f), {70 + float(i % 5) * 0.45f, 0.2f + 0.41f * float(i / 25), float(i / 5 % 5) * 0.45f}, 5, "Crate");
         for (int i = 0; i < 300; ++i) {

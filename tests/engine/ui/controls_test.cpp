@@ -55,6 +55,11 @@ TEST_F(ControlsTest, WhatStandsInFrontOfAPanelFadesWithIt) {
     EXPECT_EQ(world.part<Panels>().drawingOf(button.object())->items[0].alpha, 0.25f);
     world.click({300, 300});
     EXPECT_EQ(clicks, 0);
+    for (bool on : {false, true}) {
+        page.setEnabled(on);
+        world.frames(1);
+        EXPECT_EQ(world.part<Panels>().drawingOf(button.object())->items[0].alpha, on ? 0.25f : 1);
+    }
 }
 
 TEST_F(ControlsTest, ATintGlidesWhileTheGameStandsStill) {
@@ -135,6 +140,10 @@ TEST_F(ControlsTest, ASliderFollowsItsPointer) {
 TEST_F(ControlsTest, ContentMayGiveAValueAheadOfItsEnds) {
     auto made = Template::parse(R"({"components": [{"type": "engine.Slider", "value": 30, "minValue": 20, "maxValue": 40}]})", "slider");
     EXPECT_EQ(made->instantiate(world, &world.canvas.object()).get<Slider>()->value(), 30);
+    auto both = Template::parse(R"({"components": [{"type": "engine.RangeSlider", "lowValue": 30, "highValue": 50, "minValue": 20, "maxValue": 40}]})", "range");
+    auto& range = *both->instantiate(world, &world.canvas.object()).get<RangeSlider>();
+    EXPECT_EQ(range.lowValue(), 30);
+    EXPECT_EQ(range.highValue(), 40);
 }
 
 TEST_F(ControlsTest, AHandDragsByMovingItsCameraAlone) {
@@ -237,6 +246,12 @@ TEST_F(ListTest, BelongsToOneFingerAndFollowsScriptsMeanwhile) {
     world.touch(2, TouchPhase::Ended, {450, 260});
     world.touch(1, TouchPhase::Moved, {400, 320});
     EXPECT_NEAR(content.anchoredPosition().y, at + 220, 0.01f);
+    view.inertia = true;
+    world.run(0.5);
+    content.setAnchoredPosition({0, at + 400}); // nobody threw it
+    world.touch(1, TouchPhase::Ended, {400, 320});
+    world.run(1);
+    EXPECT_NEAR(content.anchoredPosition().y, at + 400, 1);
 }
 
 TEST_F(ListTest, AndItsBarAgree) {
@@ -319,6 +334,12 @@ TEST_F(ControlsTest, ADropdownUnfoldsAndCloses) {
     EXPECT_FALSE(dropdown.IsExpanded());
     EXPECT_EQ(dropdown.value(), 2);
     EXPECT_EQ(world.find("Blocker"), nullptr);
+    world.click({300, 400});
+    world.frames(1);
+    ASSERT_TRUE(dropdown.IsExpanded());
+    world.strike(Key::Escape); // its chosen line has the keys now
+    world.frames(1);
+    EXPECT_FALSE(dropdown.IsExpanded());
 }
 
 TEST_F(ControlsTest, ADropdownOpensAtItsChosenLine) {

@@ -35,10 +35,8 @@ TEST_F(LayoutTest, ARowSharesItsWidth) {
     auto& second = addTo(row, 60, 30);
     EXPECT_EQ(places(row), "10 5 40 20, 60 5 60 30, ");
     row.childAlignment = Alignment::LowerRight;
-    relayout(row.object());
     EXPECT_EQ(places(row), "80 25 40 20, 130 15 60 30, ");
     second.flexibleWidth = 1; // takes what is left
-    relayout(row.object());
     EXPECT_EQ(places(row), "10 25 40 20, 60 15 130 30, ");
     row.childForceExpandHeight = true;
     row.object().get<Rectangle>()->setSizeDelta({100, 50}); // too narrow: all shrink alike towards their least
@@ -77,12 +75,10 @@ TEST_F(LayoutTest, AGridFillsRowByRowFromAnyCorner) {
     for (int i = 0; i < 4; ++i) addTo(grid, 1, 1);
     EXPECT_EQ(places(grid), "0 0 30 20, 35 0 30 20, 70 0 30 20, 0 25 30 20, ");
     grid.startCorner = GridLayout::Corner::LowerRight;
-    relayout(grid.object());
     EXPECT_EQ(places(grid), "70 25 30 20, 35 25 30 20, 0 25 30 20, 70 0 30 20, ");
     grid.startCorner = GridLayout::Corner::UpperLeft;
     grid.startAxis = GridLayout::Axis::Vertical;
     grid.constraint = GridLayout::Constraint::FixedColumnCount;
-    relayout(grid.object());
     EXPECT_EQ(places(grid), "0 0 30 20, 0 25 30 20, 35 0 30 20, 35 25 30 20, ");
 }
 
@@ -110,4 +106,23 @@ TEST_F(LayoutTest, AColumnFollowsWhateverChanges) {
     EXPECT_EQ(places(column), "0 0 100 60, ");
     element.preferredHeight = 70; // a tween does it so
     EXPECT_EQ(places(column), "0 0 100 70, ");
+}
+
+TEST_F(LayoutTest, FittersFollowTheirSettings) {
+    auto& picture = world.add<AspectFitter>("picture", {400, 300}, {100, 10});
+    auto height = [&] { return world.frames(1), picture.object().get<Rectangle>()->size().y; };
+    EXPECT_EQ(height(), 10);
+    picture.aspectMode = AspectFitter::Mode::WidthControlsHeight;
+    picture.aspectRatio = 2;
+    EXPECT_EQ(height(), 50);
+    picture.aspectRatio = 4;
+    EXPECT_EQ(height(), 25);
+    auto& text = world.add<Label>("text", {400, 300}, {100, 10});
+    auto& fitter = text.object().add<SizeFitter>();
+    text.setText("a line");
+    world.frames(1);
+    EXPECT_EQ(text.rectangle().size().y, 10);
+    fitter.verticalFit = SizeFitter::Fit::PreferredSize;
+    world.frames(1);
+    EXPECT_NEAR(text.rectangle().size().y, text.preferredHeight(), 0.1f);
 }

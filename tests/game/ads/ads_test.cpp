@@ -3,6 +3,7 @@
 #include "engine/reflect/json.h"
 #include "engine/content/content.h"
 #include "engine/graphics/camera.h"
+#include "engine/script/vm.h"
 #include "game/scripts/game_utility.h"
 #include "game/ui/ui_pause_panel.h"
 #include "tests/support/test_world.h"
@@ -43,7 +44,10 @@ TEST_F(Ads, StartWithConsentAheadOfTheUnitsForAndroid) {
     auto& ads = facade({{"_interstitialAdUnitIds", {"general"}}, {"_interstitialAdUnitIdsAndroid", {"", "break", "break"}},
                         {"_rewardedAdUnitIds", {"coins"}}, {"_isAgeRestrictedUser", true}});
     Strings heard;
-    ads.OnProviderInitialized.add([&](bool) { heard.push_back("provider"); });
+    ads.OnProviderInitialized.add([&](bool) {
+        heard.push_back("provider");
+        ads.ShowRewarded("first"); // the most eager listener
+    });
     ads.OnManagerInitialized.add([&](bool succeeded) { heard.push_back(succeeded ? "manager" : "failure"); });
     ads.OnInterstitialAdLoaded.add([&](std::string unit) { heard.push_back(unit); });
     ads.OnRewardedAdLoaded.add([&](std::string unit) { heard.push_back(unit); });
@@ -53,14 +57,55 @@ TEST_F(Ads, StartWithConsentAheadOfTheUnitsForAndroid) {
     ads.Initialize();
     ads.Initialize(); // as if two scripts did
     world.run(1);
-    EXPECT_EQ(heard, (Strings{"provider", "manager", "break", "coins"}));
-    EXPECT_EQ(service.asked, (Strings{"start", "consent", "do not sell", "no consent", "load Interstitial break", "load Rewarded coins"}));
+    EXPECT_EQ(heard, (Strings{"provider", "manager", "first", "break", "coins"}));
+    EXPECT_EQ(service.asked, (Strings{"start", "consent", "do not sell", "no consent", "load Rewarded first", "load Interstitial break",
+                                      "load Rewarded coins"}));
 
     service.asked.clear();
     ads.SetUserConsent(true); // who is age-restricted consents to nothing, whatever the order
     EXPECT_EQ(service.asked, Strings{"no consent"});
     ads.SetAgeRestrictedUser(false);
     EXPECT_EQ(service.asked, (Strings{"no consent", "may sell", "consent"}));
+}
+
+// In each state an ad is asked for, consent is given, and the debugger opened.
+TEST_F(Ads, TheFacadeAsksWhatItsStateAllows) {
+    auto& ads = facade({{"_enableTestMode", true}});
+    const Strings everything{"load Interstitial A", "consent", "debugger"};
+    struct {
+        const char* name;
+        std::function<void()> enter;
+        Strings asked;
+    } states[] = {{"no provider", [] {}, {}},
+                  {"starting", [&] { ads.Initialize(); }, {"consent"}},
+                  {"ready", [&] { world.run(1); }, everything},
+                  {"detached", [&] { ads.Dispose(); }, everything},
+                  {"failed", [&] { service.startsWell = false, ads.Initialize(), world.run(1); }, {"consent"}}};
+    for (auto& state : states) {
+        state.enter();
+        service.asked.clear();
+        ads.ShowInterstitial("A");
+        ads.SetUserConsent(true);
+        ads.ShowAdDebugView();
+        EXPECT_EQ(service.asked, state.asked) << state.name;
+    }
+    EXPECT_EQ(world.logged("[AdsManager] Failed to show interstitial ad. AdsProvider is not initialized."), 3u);
+}
+
+// Nobody presses a button that is off, so what has failed to load comes by itself.
+TEST_F(Ads, AUnitWithoutAnAdGetsOneLater) {
+    auto& ads = facade({{"_rewardedAdUnitIds", {"coins"}}});
+    Strings heard;
+    ads.OnRewardedAdLoadFailed.add([&](std::string) { heard.push_back("failed"); });
+    ads.OnRewardedAdLoaded.add([&](std::string) { heard.push_back("loaded"); });
+    service.fault = [](AdFormat, const std::string&) { return "no ads today"; };
+    ads.Initialize();
+    world.run(50);
+    EXPECT_EQ(heard, Strings{"failed"});
+    service.fault = nullptr;
+    world.run(100);
+    EXPECT_EQ(heard, (Strings{"failed", "loaded"}));
+    EXPECT_EQ(asked("load Rewarded coins"), 1u);
 }
 
 TEST_F(Ads, ServicesThatFailOrNeverAnswerStopNothing) {
@@ -247,6 +292,13 @@ TEST_F(Ads, TimeRunsAgainOnceNobodyHoldsIt) {
     ad.emplace(world);
     ad.reset();
     EXPECT_EQ(world.clock.scale, 1);
+
+    ad.emplace(world);
+    Vm vm;
+    vm.run("engine.Time.scale = 0.25"); // slow motion, behind the ad
+    EXPECT_EQ(world.clock.scale, 0);
+    ad.reset();
+    EXPECT_EQ(world.clock.scale, 0.25f);
 }
 
 TEST_F(Ads, AnAdFollowsItsPlayerAndEndsWithItsPanel) {
@@ -255,6 +307,12 @@ TEST_F(Ads, AnAdFollowsItsPlayerAndEndsWithItsPanel) {
     eyes.setTag("MainCamera");
     eyes.add<Camera>();
     service.panel = "ui/ad";
+    service.strip = "ui/banner";
+    for (bool isShown : {true, false}) {
+        isShown ? service.showBanner("edge") : service.hideBanner("edge");
+        world.frames(1);
+        EXPECT_EQ(eyes.descendant("Banner(Clone)") != nullptr, isShown);
+    }
     service.load(AdFormat::Rewarded, "coins");
     world.run(1);
     std::vector<AdNews> heard;
@@ -268,11 +326,13 @@ TEST_F(Ads, AnAdFollowsItsPlayerAndEndsWithItsPanel) {
     world.frames(2);
     EXPECT_NEAR(distance(panel->object().position(), eyes.position()), panel->distance, 0.01f);
 
-    world.run(5); // seen to its end
-    panel->object().destroy();
+    world.run(5); // seen to its end: it is paid, also if the player quits instead of closing it
+    EXPECT_EQ(heard, (std::vector{AdNews::Displayed, AdNews::RevenuePaid, AdNews::Rewarded}));
+    panel->object().setActive(false); // by a script that hides all panels
+    EXPECT_EQ(world.clock.scale, 1);
     world.frames(2);
     EXPECT_FALSE(service.present());
-    EXPECT_EQ(world.clock.scale, 1);
+    EXPECT_FALSE(world.first<AdPanel>());
     EXPECT_EQ(heard, (std::vector{AdNews::Displayed, AdNews::RevenuePaid, AdNews::Rewarded, AdNews::Hidden}));
 }
 

@@ -23,4 +23,23 @@ TEST(SetManager, DoesWhatScriptsAskForThePlayer) {
     EXPECT_THROW(vm.run("SetManager.Instance:SetImpulse(2)"), Error);
     EXPECT_EQ(settings.impulse.time, 0.2f);
     EXPECT_TRUE(settings.IsInitialized());
+
+    auto& sounds = world.part<SoundEvents>();
+    sounds.bus("bus:/").volume = 1;
+    vm.run("local set = SetManager.Instance assert(set.IsInitialized) set:SetVolumeByBus('bus:/', 0.5) set:SetMuteByBus('bus:/', true)");
+    EXPECT_EQ(sounds.bus("bus:/").volume, 0.5f);
+    EXPECT_TRUE(sounds.bus("bus:/").mute);
+    vm.run("SetManager.Instance:SetMuteByBus('bus:/', 0)");
+    EXPECT_FALSE(sounds.bus("bus:/").mute);
+}
+
+TEST(SetManager, WhatIsForgottenStaysSo) {
+    PlayWorld world;
+    auto file = world.dataFolder / "settings.json";
+    world.settings = std::make_unique<StoredSettings>(file);
+    for (auto* key : {"CacheLogin", "IpadShake", "Scoring"}) world.settings->set(key, int64_t(3));
+    world.create("SetManager").add<SetManager>().ClearLoginCache();
+    StoredSettings next(file); // of the next start, even if this one ends badly
+    EXPECT_EQ(next.whole("CacheLogin", 7), 0);
+    EXPECT_EQ(next.whole("Scoring"), 3);
 }

@@ -168,7 +168,7 @@ TEST(Patient, ATouchFindsTheSkin) {
     auto triangles = shown.triangles();
     for (const char* name : {"Spine1", "Head", "L Forearm", "R Thigh", "R Foot"}) {
         Muscle& limb = scene.muscle(name);
-        Bounds around = limb.transform->get<Collider>()->bounds();
+        Bounds around = limb.transform->all<Collider>().back()->bounds();
         for (Vector3 from : {Vector3(0, 0, 1), Vector3(1, 0.3f, 0), Vector3(-0.5f, 0.2f, -1)}) {
             Vector3 start = around.center + normalized(from) * 0.6f;
             Hit hits[32];

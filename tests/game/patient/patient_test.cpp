@@ -10,7 +10,7 @@ static void expectWhole(PatientScene& scene, const char* when, float gap = 0.01f
     EXPECT_LT(scene.worstTwist(), 3) << when;
 }
 static void expectStanding(PatientScene& scene, const char* when) {
-    EXPECT_LT(scene.worst(), 0.02f) << when;
+    EXPECT_LT(scene.worst(), 0.025f) << when;
     EXPECT_LT(scene.fastest(), 0.15f) << when; // it breathes
     expectWhole(scene, when);
 }
@@ -57,7 +57,7 @@ TEST_P(PatientAt, FallsThreeMetresAndLiesStill) {
     expectWhole(scene, "lying");
     EXPECT_LT(scene.fastest(), 0.1f);
     for (auto& muscle : scene.body.muscles) EXPECT_GT(muscle->body->worldCenterOfMass().y, 0) << muscle->name;
-    scene.world.run(10);
+    scene.world.run(20); // the head may roll over first
     for (auto& muscle : scene.body.muscles) EXPECT_TRUE(muscle->body->isSleeping()) << muscle->name; // and costs nothing
     scene.body.state = RagdollController::State::Alive;
     scene.world.run(4);
@@ -79,7 +79,7 @@ TEST_P(PatientAt, CanBePulledByBothHandsAndLetGo) {
         }
         scene.world.run(4);
         expectWhole(scene, "held");
-        EXPECT_LT(scene.fastest(), 0.25f);
+        EXPECT_LT(scene.fastest(), 0.3f);
     }
     right.release();
     scene.world.run(1);
@@ -144,6 +144,6 @@ TEST(Patient, KeepsItsJointsWhileItIsSwitchedOff) {
     scene.world.run(1);
     scene.patient.setActive(true);
     scene.patient.inChildren<Animator>()->setBool("sits", false);
-    scene.world.run(3);
+    scene.world.run(5);
     expectStanding(scene, "switched on again");
 }

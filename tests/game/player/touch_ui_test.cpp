@@ -95,7 +95,7 @@ TEST_F(TouchUi, ScriptsAddWhatAButtonLacksAndEachTouchCountsOnce) {
     EXPECT_EQ(manager.TotalClicks(), 1);
     manager.SimulateClick("Nobody");
     EXPECT_EQ(world.logged("No registered handler found for element: Nobody"), 1u);
-    UIInteractionConfig::Relaxed().ApplyTo(&handler);
+    UIInteractionConfig::Relaxed()->ApplyTo(&handler);
     EXPECT_EQ(handler.dragThreshold, 50);
     EXPECT_EQ(handler.pressedScale, 0.95f);
     manager.UnregisterHandler(&handler);

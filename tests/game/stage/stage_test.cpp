@@ -178,7 +178,7 @@ TEST(Stage, CuesComeOnceAndOnTheBeat) {
     world.run(42, 0.05f);
     EXPECT_EQ(told.size(), 120u);
     EXPECT_TRUE(std::is_sorted(told.begin(), told.end()));
-    EXPECT_LE(latest, 0.101f);
+    EXPECT_LE(latest, 0.051f);
     EXPECT_EQ(ended, 1);
 }
 
@@ -235,6 +235,21 @@ TEST(Stage, PayloadsAreReadOffEventsAndPresets) {
     EXPECT_EQ(presets.GetCameraPayload("A")->mMove->speed, 3);
     EXPECT_EQ(LightPayloadEventExtensions::GetLightColorValue(&event)->colorlist.size(), 2u); // a new one
     EXPECT_FALSE(LightPayloadEventExtensions::HasLightColorPayload(&event));
+
+    Vm vm;
+    vm.run(R"(
+        local move = CameraPayloadEventExtensions.GetCameraMoveValue(nil)
+        move.curve = engine.Curve.linear(0, 0, 1, 1)
+        local copy = move:Copy()
+        copy.curve:addKey(2, 5) -- a curve that both have
+        copy.speed = 7
+        assert(move.curve:endTime() == 2 and move.speed == 0)
+        local flash = LightPayloadEventExtensions.GetLightFlashValue(nil)
+        flash.lightList = { true, false }
+        lit = ""
+        for i, on in ipairs(flash.lightList) do if on then lit = lit .. i end end
+    )");
+    EXPECT_EQ(vm.global("lit").text(), "1");
 }
 
 TEST(Stage, DecorationMoves) {

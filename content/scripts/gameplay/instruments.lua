@@ -1,0 +1,110 @@
+-- What the instruments ask a room's rules. A room that has a patient calls `enter`, `update` and `leave`, and is asked back:
+--     room:pressure()       degrees of the blood-pressure monitor's needle
+--     room:breathe(begins)  the mask is on, or off again
+-- The thermometer asks the patient's own table, as it asks everything that has one: get_npc_base_value(10001).
+local instruments = {}
+
+local FEVER, HIGH_FEVER = 37.5, 39 -- degrees; the thermometer knows them as 10003 and 10004
+local AWAY = 0.18                  -- metres between a hand and the arm's cuff that pull it off
+local PICK_UP = 3                  -- seconds after which a stethoscope no longer lies on the floor
+
+local function first(class) return engine.FindComponent(class) end
+
+function instruments:enter(room)
+    self.room = room
+    self:ready_monitor(first(BpMonitorController))
+    self:ready_mask(first(OxygenCylinderController))
+    self:ready_thermometer(first(ThermometerController))
+    self:ready_stethoscope(first(StethoscopeController))
+end
+function instruments:leave()
+    if self.pick_up then app.timers:cancel(self.pick_up) end
+    self:wear(false)
+    self.room, self.monitor, self.tube, self.pick_up = nil, nil, nil, nil
+end
+
+function instruments:ready_monitor(monitor)
+    self.monitor = monitor
+    if not monitor then return end
+    monitor.LuaObject = {}
+    monitor.LuaGetBpData = function() return { death_rate = 0, bp_value = self.room and self.room:pressure() or 0 } end
+end
+-- Around an arm it gives way to a hand that holds the gauge, not the bulb, and goes on.
+function instruments:update()
+    if not engine.IsAlive(self.monitor) or self.monitor.State ~= BpMonitorController.BpMonitorState.Attached then return end
+    local item = self.monitor.object:GetComponent("Hestan.Grabbable")
+    local hand = item:GetPrimaryGrabber()
+    if hand and (hand.object.position - item.object.position).length > AWAY then
+        item:DetachFromGrabbable(true)
+        hand:PullDownGrabbable() -- now it follows the hand, as any thing
+    end
+end
+
+function instruments:ready_mask(cylinder)
+    if not cylinder then return end
+    cylinder.LuaObject = {}
+    cylinder.LuaStartUsing = function() if self.room then self.room:breathe(true) end end
+    cylinder.LuaStopUsing = function() if self.room then self.room:breathe(false) end end
+end
+
+function instruments:ready_thermometer(thermometer)
+    if not thermometer then return end
+    thermometer.LuaObject = {}
+    thermometer.luaFunctionGetTemperatureState = function(_, reading)
+        thermometer.thermometryState = reading >= HIGH_FEVER and 10004 or reading >= FEVER and 10003 or 0
+    end
+end
+
+-- Whoever takes its head wears the rest around the neck, until a hand takes that off. It is heard while the head is held;
+-- left on the floor it comes back to its place.
+function instruments:ready_stethoscope(stethoscope)
+    if not stethoscope then return end
+    self.tube = stethoscope
+    local head, ears, chest_piece = stethoscope.stethoscopeHeadController, stethoscope.ropeStartGrabbable, stethoscope.ropeEndGrabbable
+    ears.OnGrabBeforeEvent:add(function() self:wear(false) end)
+    for _, grip in ipairs({ ears, chest_piece }) do
+        local listens = grip == chest_piece
+        grip.OnGrabEvent:add(function()
+            if listens then
+                self:wear(true)
+                stethoscope:UseThis()
+                head:AfterGrab()
+            end
+            stethoscope:AfterGrab(grip)
+        end)
+        grip.OnReleaseEvent:add(function()
+            stethoscope:AfterRelease(grip)
+            if listens then
+                head:AfterDrop()
+                stethoscope:UseThisEnd()
+            end
+        end)
+    end
+    local tube = {}
+    function tube.add_reset_timer()
+        self.pick_up = app.timers:after(PICK_UP, function()
+            self.pick_up = nil
+            if engine.IsAlive(stethoscope) then stethoscope:ResetChildTransforms() end
+        end)
+    end
+    function tube.remove_reset_timer()
+        if self.pick_up then app.timers:cancel(self.pick_up) end
+        self.pick_up = nil
+    end
+    stethoscope.enc:SetLuaObject(tube)
+end
+
+
+function instruments:wear(on)
+    local ears = engine.IsAlive(self.tube) and self.tube.ropeStart
+    if not ears or self.worn == on or (on and self.tube.ropeStartGrabbable.BeingHeld) then return end
+    self.worn = on
+    ears:GetComponent("engine.Body").isKinematic = on
+    ears:SetParent(on and engine.Camera.main.object or self.tube.object)
+    GameUtility.IgnoreCollision(ears, engine.Find("PlayerController"), on)
+    if not on then return end
+    ears.localPosition = engine.Vector3(0, -0.36, 0.02)
+    ears.localEulerAngles = engine.Vector3(-10, 0, 0)
+end
+
+return instruments

@@ -1,0 +1,57 @@
+-- The settings panel: `ui/settings` names the fields and functions of this table on its controls. A button whose click
+-- raises event 18002 opens it, such as the pause menu's.
+local settings = { sound = 1, music = 1, silence = false, comfort = 1, shaking = 1 }
+
+local OPEN = 18002
+
+local APPLY = {
+    sound = function(set, part) set:SetVolumeByVCA("vca:/Effects", part) end,
+    music = function(set, part) set:SetVolumeByBus("bus:/Music", part) end,
+    silence = function(set, on) set:SetMuteByBus("bus:/", on) end,
+    comfort = function(set, level) set:SetMaskDizziness(level) end,
+    shaking = function(set, level) set:SetImpulse(level) end,
+}
+local function percent(part) return string.format("%.0f %%", part * 100) end
+local function word(level) return ({ "off 关", "some 弱", "much 强" })[level + 1] end
+local TEXTS = { sound = percent, music = percent, comfort = word, shaking = word }
+
+-- Called for each field that changes, whoever changes it.
+function settings:changed(field, value)
+    if not APPLY[field] then return end
+    APPLY[field](SetManager.Instance, value)
+    engine.Settings.Set("settings." .. field, value)
+    self:describe(field)
+end
+function settings:describe(field)
+    if TEXTS[field] then self[field .. "_text"] = TEXTS[field](self[field]) end
+end
+
+-- What the player chose the last time counts from the start.
+function settings:enter()
+    if self.opener then return end
+    self.opener = app.observer:add_listener(OPEN, function() self:open() end)
+    for field, apply in pairs(APPLY) do
+        local chosen = engine.Settings.Get("settings." .. field)
+        if chosen ~= nil then
+            if type(self[field]) == "boolean" then chosen = chosen == 1 end
+            self[field] = chosen
+            apply(SetManager.Instance, chosen)
+        end
+        self:describe(field)
+    end
+end
+
+function settings:open()
+    if engine.IsAlive(self.panel) then return end
+    self.panel = engine.Instantiate("ui/settings", engine.Find("Boot/UIRoot/RootOffset"))
+    self.panel.localPosition = engine.Vector3(0, 0, -0.02) -- before the menu that opened it
+    self.context = self.context or Orvane.Context(function() return { modules = { settings = "gameplay.settings" } } end, Varnholt.LuaManager.LuaEnv)
+    self.context:Attach(self.panel)
+end
+function settings:close()
+    if engine.IsAlive(self.panel) then GameUtility.Destroy(self.panel) end
+end
+settings.resume = settings.close -- with the pause menu
+settings.dispose = settings.close
+
+return settings

@@ -1,0 +1,105 @@
+-- Furniture that talks: patients pay by card, the cabinet sells, and boards tell what the player has reached.
+local boards = {}
+
+local BILL = 60 -- coins
+local CELLS = { -- what is behind the glass, and its price
+    { thing = "props/rubber_ball", price = 20 }, { thing = "props/pen", price = 30 }, { thing = "props/plush_toy", price = 100 },
+}
+local THANKS = 20 -- coins for a word about the game
+
+function boards:enter(scene)
+    self.room = engine.Find("Boards(Clone)")
+    self.coins, self.reputation, self.things, self.time = 0, 0, {}, 0
+    self.name = self.room:Find("Nameplate"):GetComponent("NameplateController")
+    self.achievements = self.room:Find("Achievements"):GetComponent("AchievementController")
+    self:prepare_cabinet()
+    self:prepare_machine()
+    self:prepare_feedback()
+    local board = self.room:Find("ColorPicker/Board"):GetComponent("ColorBoard")
+    board.OnColorChanged:add(function(color) self.name.object:GetComponent("engine.Image").color = color end)
+end
+function boards:leave()
+    for _, thing in pairs(self.things) do
+        if engine.IsAlive(thing) then GameUtility.Destroy(thing) end
+    end
+end
+
+-- A component's own table: what it tells is called there by name.
+local function listen(object, table) object:GetComponent("ExtensionsBehaviourTree"):SetLuaObject(table) end
+
+function boards:earn(coins, reputation)
+    self.coins, self.reputation = self.coins + coins, self.reputation + reputation
+    self.name.GoldCoin, self.name.Reputation = self.coins, self.reputation
+    self.cabinet.Reputation = self.reputation
+end
+function boards:achieve(id, title, text)
+    self.time = self.time + 1
+    self.achievements:UpdateIllness(id, text, 1, self.time, title, true, 1000 + id, "today")
+    self.achievements:SetNewtag()
+end
+
+-- --- the cabinet: a button under each cell, and levels that want a reputation
+
+function boards:prepare_cabinet()
+    self.cabinet = self.room:Find("Cabinet"):GetComponent("Cabinet")
+    for i, cell in ipairs(CELLS) do
+        self.cabinet:SetGridTips(i - 1, tostring(cell.price), 20)
+        self:fill(i)
+    end
+    self.cabinet.AfterGridButtonPressed:add(function(number) self:buy(number) end)
+    listen(self.cabinet.object, { create_item_in_grid = function(_, level) print("level " .. level .. " is asked for") end })
+end
+function boards:fill(number)
+    local thing = engine.Instantiate(CELLS[number].thing)
+    thing:GetComponent("engine.Body").isKinematic = true -- until it is paid
+    self.cabinet:GridSnapItems(number - 1, thing)
+    self.things[number] = thing
+end
+function boards:buy(number)
+    local price = CELLS[number].price
+    if not self.cabinet:IsGridShow(number - 1) then return end
+    if self.coins < price then
+        return AudioManager.Instance:Play("event:/gameplay/cabinet_locked", self.cabinet.object, AudioManager.PlayMode.Single)
+    end
+    self:earn(-price, 0)
+    self.cabinet:HideGrid(number - 1, true)
+    AudioManager.Instance:Play("event:/items/water_bottel/break", self.cabinet.object, AudioManager.PlayMode.Single)
+    local thing = self.things[number]
+    thing:SetParent(nil)
+    thing:GetComponent("engine.Body").isKinematic = false
+    self:achieve(2, "First tool <size=14>{1}", "bought from the cabinet")
+end
+
+-- --- the card machine
+
+function boards:prepare_machine()
+    self.machine = self.room:Find("PosMachine"):GetComponent("PosMachine")
+    self.machine.Coin = BILL
+    listen(self.machine.object, {
+        update_charge_probability = function(_, rate) print("a rate of " .. rate .. " %") end,
+        try_charge = function()
+            local rate = self.machine.CurrentRate
+            self.machine.State = PosMachineState.Success
+            self:earn(BILL * (100 + rate) // 100, 600)
+            self:achieve(1, "First bill <size=14>{1}", "a patient has paid")
+        end,
+    })
+    self.machine.State = PosMachineState.Charging
+end
+
+-- --- how the player likes it
+
+function boards:prepare_feedback()
+    self.feedback = self.room:Find("Feedback"):GetComponent("FeedbackManager")
+    listen(self.feedback.object, {
+        redirect_to_feedback = function(_, platform)
+            self.platform = platform
+            self.feedback.feedbackOk = true
+            self.feedback:ShowAward()
+            self:earn(THANKS, 0)
+        end,
+    })
+    self.feedback:SetActive()
+end
+
+return boards

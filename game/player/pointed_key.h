@@ -1,0 +1,35 @@
+#pragma once
+
+#include "game/player/vr_ui_system.h"
+#include "game/states/object_state_manager.h"
+
+namespace Hestan {
+
+bool isOver(const engine::Rectangle* area, const engine::PointerEvent& data);
+
+// A key of a panel that finds by itself what the hand's pointer is on. Its looks are the states "Normal", "Highlighted" and
+// "Pressed"; the hand feels it light up.
+class PointedKey : public engine::Component {
+public:
+    engine::Ref<engine::Rectangle> rectTransform;
+    engine::Ref<Varnholt::ObjectStateManager::ObjectStateManager> objectStateManager;
+
+    void begin();
+    void EnterState(const std::string& state);
+    virtual void PlayClickSound() {}
+    void onCreate() override;
+
+protected:
+    void play(const std::string& sound); // an event path, or none
+};
+
+// The first one under the pointer, or none.
+template <class Key> Key* keyUnder(const std::vector<engine::Ref<Key>>& keys, const engine::PointerEvent& data) {
+    for (auto& key : keys)
+        if (key && isOver(key->rectTransform, data)) return key;
+    return nullptr;
+}
+// Where the pointer is on a panel; none while it rests.
+std::optional<engine::Vector2> movedTo(engine::Vector2 before, const engine::Rectangle* panel, const engine::PointerEvent* data);
+
+}

@@ -1,0 +1,119 @@
+#include "game/props/locks.h"
+
+#include "engine/graphics/renderer.h"
+
+using namespace engine;
+
+void JointHelperButton::onCreate() {
+    initialPosition = object().localPosition();
+    initialRotation = object().localEulerAngles();
+    initialScale = object().localScale();
+}
+void JointHelperButton::lockPosition() {
+    if (LockXPosition || LockYPosition || LockZPosition) {
+        currentPosition = object().localPosition();
+        const bool locked[] = {LockXPosition, LockYPosition, LockZPosition};
+        Vector3 kept = currentPosition;
+        for (int axis = 0; axis < 3; ++axis) {
+            float rest = initialPosition[axis], most = rest - move;
+            if (kept[axis] < most) kept[axis] = most;
+            else if (locked[axis] || kept[axis] > rest) kept[axis] = rest;
+        }
+        if (kept != currentPosition) object().setLocalPosition(kept);
+    }
+    if (LockXScale || LockYScale || LockZScale) {
+        currentScale = object().localScale();
+        Vector3 kept{LockXScale ? initialScale.x : currentScale.x, LockYScale ? initialScale.y : currentScale.y, LockZScale ? initialScale.z : currentScale.z};
+        if (kept != currentScale) object().setLocalScale(kept);
+    }
+    if (LockXRotation || LockYRotation || LockZRotation) {
+        currentRotation = object().localEulerAngles();
+        object().setLocalEulerAngles({LockXRotation ? initialRotation.x : currentRotation.x, LockYRotation ? initialRotation.y : currentRotation.y,
+                                      LockZRotation ? initialRotation.z : currentRotation.z});
+    }
+}
+
+void JointHelperSpine::lockPosition() {
+    if (!LockXRotation && !LockYRotation && !LockZRotation) return;
+    currentRotation = object().localEulerAngles();
+    float roll = currentRotation.z > 180 ? currentRotation.z - 360 : currentRotation.z;
+    object().setLocalEulerAngles({LockXRotation ? initialRotation.x : currentRotation.x, LockYRotation ? initialRotation.y : currentRotation.y,
+                                  std::min(roll, initialRotation.z)});
+}
+
+void ClothGrabbableRef::onCreate() {
+    _originalLayer = object().layer();
+    _grabbableLayer = std::max(0, Layers::number("Grabbable"));
+    _outline = object().getOrAdd<Outline>();
+    _outline->needsUpdate = true;
+    _outline->setEnabled(false);
+    buildTrigger();
+}
+// Around the cloth as it lies now.
+void ClothGrabbableRef::buildTrigger() {
+    auto* cloth = object().get<SkinnedMeshRenderer>();
+    if (!cloth || !cloth->sharedMesh) return;
+    Keep<Mesh> shape = make<Mesh>();
+    cloth->bake(*shape);
+    shape->recalculateBounds();
+    Quaternion turned = object().rotation();
+    object().setRotation(noRotation);
+    _boxCollider = object().getOrAdd<BoxCollider>();
+    _boxCollider->setCenter(shape->bounds.center);
+    _boxCollider->setSize(1.2f * shape->bounds.extents);
+    _boxCollider->setTrigger(true);
+    object().setRotation(turned);
+}
+void ClothGrabbableRef::SetGrabbable(Hestan::Grabbable* grabbable) {
+    TargetGrabbable = grabbable;
+    object().setLayer(_grabbableLayer);
+}
+void ClothGrabbableRef::UpdateLayer(bool toOrigin) { object().setLayer(toOrigin ? _originalLayer : _grabbableLayer); }
+void ClothGrabbableRef::UpdateOutline(bool enable) {
+    if (_outline) _outline->setEnabled(enable);
+}
+void ClothGrabbableRef::onDestroy() {
+    if (_outline) SceneObject::destroy(*_outline);
+    if (_boxCollider) SceneObject::destroy(*_boxCollider);
+}
+
+void VelocityTrackerDebug::onFrame() {
+    auto show = [](auto& hand, auto& text) {
+        if (hand && text) text->setText(format("{0} m/s", numberText(length(hand->GetVelocity()), 2)));
+    };
+    show(leftHand, leftHandSpeedText);
+    show(rightHand, rightHandSpeedText);
+}
+
+DESCRIBE(JointHelperButton, Component) {
+    field<&Self::move>("move");
+    field<&Self::LockXPosition>("LockXPosition");
+    field<&Self::LockYPosition>("LockYPosition");
+    field<&Self::LockZPosition>("LockZPosition");
+    field<&Self::LockXScale>("LockXScale");
+    field<&Self::LockYScale>("LockYScale");
+    field<&Self::LockZScale>("LockZScale");
+    field<&Self::LockXRotation>("LockXRotation");
+    field<&Self::LockYRotation>("LockYRotation");
+    field<&Self::LockZRotation>("LockZRotation");
+    method<&Self::lockPosition>("lockPosition");
+}
+DESCRIBE(JointHelperSpine, Component) {
+    field<&Self::LockXRotation>("LockXRotation");
+    field<&Self::LockYRotation>("LockYRotation");
+    field<&Self::LockZRotation>("LockZRotation");
+    field<&Self::initialRotation>("initialRotation");
+    method<&Self::lockPosition>("lockPosition");
+}
+DESCRIBE(ClothGrabbableRef, Component) {
+    field<&Self::TargetGrabbable>("TargetGrabbable");
+    method<&Self::SetGrabbable>("SetGrabbable");
+    method<&Self::UpdateLayer>("UpdateLayer");
+    method<&Self::UpdateOutline>("UpdateOutline");
+}
+DESCRIBE(VelocityTrackerDebug, Component) {
+    field<&Self::leftHand>("leftHand");
+    field<&Self::rightHand>("rightHand");
+    field<&Self::leftHandSpeedText>("leftHandSpeedText");
+    field<&Self::rightHandSpeedText>("rightHandSpeedText");
+}

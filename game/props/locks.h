@@ -1,0 +1,60 @@
+#pragma once
+
+#include "engine/ui/label.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/velocity_tracker.h"
+#include "game/render/outline.h"
+
+// Keeps a jointed part, such as a button's cap, within its travel below its rest.
+class JointHelperButton : public engine::Component {
+public:
+    float move = 0.028f; // metres of travel
+    bool LockXPosition = false, LockYPosition = false, LockZPosition = false;
+    bool LockXScale = true, LockYScale = true, LockZScale = true;
+    bool LockXRotation = false, LockYRotation = false, LockZRotation = false;
+    engine::Vector3 initialPosition{0}, initialRotation{0}, initialScale{1}; // local, degrees
+    engine::Vector3 currentPosition{0}, currentScale{1}, currentRotation{0};
+
+    void lockPosition();
+
+    void onCreate() override;
+    void onStep() override { lockPosition(); }
+    void onAfterFrame() override { lockPosition(); }
+};
+
+// Keeps a jointed bone's turns, and caps its roll.
+class JointHelperSpine : public engine::Component {
+public:
+    bool LockXRotation = false, LockYRotation = false, LockZRotation = false;
+    engine::Vector3 initialRotation{0}, currentRotation{0}; // degrees
+
+    void lockPosition();
+    void onStep() override { lockPosition(); }
+    void onAfterFrame() override { lockPosition(); }
+};
+
+// On a cloth: hands that reach for it find another grabbable.
+class ClothGrabbableRef : public engine::Component {
+public:
+    engine::Ref<Hestan::Grabbable> TargetGrabbable;
+    void SetGrabbable(Hestan::Grabbable* grabbable);
+    void UpdateLayer(bool toOrigin);
+    void UpdateOutline(bool enable);
+
+    void onCreate() override;
+    void onDestroy() override;
+
+private:
+    void buildTrigger();
+    int _originalLayer = 0, _grabbableLayer = 0;
+    engine::Ref<Outline> _outline;
+    engine::Ref<engine::BoxCollider> _boxCollider;
+};
+
+// For whoever builds the game: how fast both hands are.
+class VelocityTrackerDebug : public engine::Component {
+public:
+    engine::Ref<Hestan::VelocityTracker> leftHand, rightHand;
+    engine::Ref<engine::Label> leftHandSpeedText, rightHandSpeedText;
+    void onFrame() override;
+};

@@ -1,0 +1,106 @@
+#include "game/props/mjolnir.h"
+
+#include "engine/physics/collider.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
+#include "game/scripts/game_utility.h"
+#include "game/scripts/observer.h"
+
+using namespace engine;
+
+static constexpr int bodyLayer = 27; // of the patient's parts
+
+void MjolnirHelper::onCreate() {
+    if (!enc) enc = object().get<ExtensionsBehaviourTree>();
+    if (!PlayerHead) PlayerHead = world().find("IKHMDTarget");
+    _coolTime = ChargingDuration;
+    _currentAmplitude = MinAmplitude;
+}
+void MjolnirHelper::onDisable() {
+    stopThunder();
+    endElectrification();
+}
+Hestan::ControllerHand MjolnirHelper::holder() const {
+    auto* hand = grabbable ? grabbable->GetPrimaryGrabber() : nullptr;
+    return hand ? hand->HandSide : Hestan::ControllerHand::None;
+}
+
+void MjolnirHelper::onFrame() {
+    if (isPowerful()) {
+        _powerRest -= world().clock.frameTime;
+        if (_powerRest <= 0) {
+            stopThunder();
+            endElectrification();
+        }
+    } else if (_overHead && grabbable && grabbable->BeingHeld) {
+        charge();
+    }
+    if (PlayerHead) {
+        _overHead = object().position().y - PlayerHead->position().y >= OverHeadHeight;
+        if (!_overHead) {
+            _coolTime = ChargingDuration;
+            _currentAmplitude = MinAmplitude;
+        }
+    }
+    if (IsElectric && (!collider_transform || distance(collider_transform->position(), object().position()) >= collider_dis)) endElectrification();
+}
+void MjolnirHelper::charge() {
+    _coolTime -= world().clock.frameTime;
+    if (_coolTime < 0) return playThunder();
+    if (grabbableHaptics) grabbableHaptics->ContinuouslyDoHaptics(holder(), _currentAmplitude);
+    _currentAmplitude += AmplitudeStep;
+}
+
+void MjolnirHelper::playThunder() {
+    if (isPowerful()) return;
+    _coolTime = ChargingDuration; // the next one wants its time, too
+    _currentAmplitude = MinAmplitude;
+    _powerRest = PowerDuration;
+    if (ThunderSurroundEffect) ThunderSurroundEffect->setActive(true);
+    if (grabbableHaptics) grabbableHaptics->StopDoHaptics(holder(), FinalAmplitude, DurationAfterCharging);
+    if (enc) enc->PlayThunderEffect(ThunderPoint);
+}
+void MjolnirHelper::stopThunder() {
+    if (ThunderSurroundEffect) ThunderSurroundEffect->setActive(false);
+}
+
+void MjolnirHelper::onTriggerEnter(Collider& other) {
+    SceneObject& touched = other.object();
+    if (!isPowerful() || IsElectric || touched.layer() != bodyLayer || touched.name() == "headcolliderexclude") return;
+    IsElectric = true;
+    collider_transform = touched;
+    collider_dis = distance(touched.position(), object().position()) + 0.2f;
+    SceneObject* patient = GameUtility::FindGameObjectInParents(touched, "b_00001_1_container(Clone)");
+    SceneObject* figure = patient ? patient->child("b_00001_1") : nullptr;
+    npc = figure ? figure->get<ExtensionsBehaviourTree>() : nullptr;
+    if (npc) npc->NpcStruckByLightning();
+}
+void MjolnirHelper::endElectrification() {
+    IsElectric = false;
+    collider_transform = nullptr;
+    if (auto struck = std::exchange(npc, nullptr)) struck->NpcStruckByLightningOff();
+}
+
+void CoinTest::onTriggerEnter(Collider& other) {
+    if (other.object().tag() != "Hammer") return;
+    Observer::Instance().Dispatch(666666);
+    object().setActive(false);
+}
+
+DESCRIBE(MjolnirHelper, Component) {
+    field<&Self::enc>("enc");
+    field<&Self::grabbable>("grabbable");
+    field<&Self::grabbableHaptics>("grabbableHaptics");
+    field<&Self::MinAmplitude>("MinAmplitude");
+    field<&Self::AmplitudeStep>("AmplitudeStep");
+    field<&Self::FinalAmplitude>("FinalAmplitude");
+    field<&Self::DurationAfterCharging>("DurationAfterCharging");
+    field<&Self::PlayerHead>("PlayerHead");
+    field<&Self::OverHeadHeight>("OverHeadHeight");
+    field<&Self::ChargingDuration>("ChargingDuration");
+    field<&Self::PowerDuration>("PowerDuration");
+    field<&Self::ThunderPoint>("ThunderPoint");
+    field<&Self::ThunderSurroundEffect>("ThunderSurroundEffect");
+    field<&Self::IsElectric>("IsElectric");
+}
+DESCRIBE(CoinTest, Component) {}

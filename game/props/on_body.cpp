@@ -1,0 +1,34 @@
+#include "game/props/on_body.h"
+
+#include "game/scripts/game_utility.h"
+
+using namespace engine;
+using Hestan::Grabbable;
+
+SceneObject* OnBody::ragdollOf(SceneObject& npc) {
+    SceneObject* own = npc.child("RagdollRoot");
+    return own ? own : GameUtility::RecursiveSearchChildren(npc, "RagdollRoot");
+}
+SceneObject* OnBody::boneOf(SceneObject& npc, const std::string& name) {
+    SceneObject* ragdoll = ragdollOf(npc);
+    return ragdoll ? GameUtility::RecursiveSearchChildren(ragdoll, name) : nullptr;
+}
+
+bool OnBody::putOn(Grabbable& tool, SceneObject& place, const std::string& boneName) {
+    SceneObject& patient = place.root();
+    SceneObject* found = boneOf(patient, boneName);
+    if (!found || !found->get<Grabbable>()) return false;
+    *this = {};
+    npc = patient;
+    bone = found;
+    tool.object().setParent(&place);
+    tool.AttachToGrabbable(found, Hestan::ControllerHand::None, 0, true, &place, PunctureType::Npc);
+    tool.UpdateOriginalParent(&place);
+    passing = Passing(tool.object(), patient);
+    tool.EnableTeleportGrab = true;
+    return true;
+}
+void OnBody::end() {
+    if (npc) leaving = std::move(passing);
+    npc = bone = nullptr;
+}

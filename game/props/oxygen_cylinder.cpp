@@ -1,0 +1,95 @@
+#include "game/props/oxygen_cylinder.h"
+
+#include "game/base/ask.h"
+#include "game/grab/grabber.h"
+#include "game/scripts/game_utility.h"
+#include "game/sound/audio_manager.h"
+
+using namespace engine;
+using Hestan::Grabber;
+using Hestan::SnapZone;
+
+static const char* const breath = "event:/gameplay/steth_breath";
+
+void OxygenCylinderController::onCreate() {
+    _grabbable = object().get<Hestan::Grabbable>();
+    _grabbableEvents = object().get<Hestan::GrabbableRelayEvents>();
+}
+void OxygenCylinderController::onStart() {
+    if (_grabbableEvents) _grabbableEvents->onSnapZoneGetIn.add(*this, &OxygenCylinderController::OnPutOn);
+}
+void OxygenCylinderController::onEnable() {
+    if (_state == OxygenCylinderState::Using) AudioManager::Instance().Play(breath, &object(), AudioManager::PlayMode::Single);
+}
+void OxygenCylinderController::onDisable() {
+    if (_state == OxygenCylinderState::Using) silence(); // it may end with its patient
+}
+
+void OxygenCylinderController::OnPutOn(SnapZone* snapZone) {
+    Ref<OxygenCylinderController> self(this);
+    Ref<SnapZone> zone(snapZone);
+    if (!zone || !_grabbable) return;
+    zone->ReleaseAll();
+    if (!self || !zone) return;
+    SceneObject& mouth = zone->object();
+    if (isMouthTaken(mouth.root()) || !body.putOn(*_grabbable, mouth, "Bip001 Head")) return object().setParent(nullptr);
+    _isAttached = true;
+    StartUsing();
+}
+// Something else that the mouth accepts is in it.
+bool OxygenCylinderController::isMouthTaken(SceneObject& npc) const {
+    SceneObject* mouth = GameUtility::RecursiveSearchChildren(npc, "kouqiang_virtual");
+    auto* zone = mouth ? mouth->get<SnapZone>() : nullptr;
+    if (!zone) return false;
+    auto& allowed = zone->OnlyAllowNames;
+    return std::any_of(mouth->children().begin(), mouth->children().end(), [&](SceneObject* inside) {
+        return inside->name() != object().name() && std::find(allowed.begin(), allowed.end(), inside->name()) != allowed.end();
+    });
+}
+
+void OxygenCylinderController::StartUsing() {
+    _state = OxygenCylinderState::Using;
+    AudioManager::Instance().Play(breath, &object(), AudioManager::PlayMode::Single);
+    ask(LuaStartUsing);
+}
+void OxygenCylinderController::StopUsing() {
+    _state = OxygenCylinderState::Idle;
+    silence();
+    ask(LuaStopUsing);
+}
+void OxygenCylinderController::silence() { AudioManager::Instance().Stop(breath); }
+
+void OxygenCylinderController::ReattachToNPC() {
+    if (_grabbable) _grabbable->EnableTeleportGrab = true;
+    _isAttached = true;
+    StartUsing();
+}
+void OxygenCylinderController::DetachFromNPC() {
+    if (!object().parent()) body.end();
+    _isAttached = false;
+    if (_grabbable) _grabbable->EnableTeleportGrab = false;
+    StopUsing();
+}
+void OxygenCylinderController::OnPullOff() {
+    body.end();
+    _isAttached = false;
+    if (_grabbable) _grabbable->EnableTeleportGrab = false;
+    if (Ref<Grabber> hand = _grabbable ? _grabbable->GetPrimaryGrabber() : nullptr) hand->object().setLocalPosition(Vector3(0));
+    AudioManager::Instance().Play("event:/gameplay/pull", &object(), AudioManager::PlayMode::Single);
+    StopUsing();
+}
+
+DESCRIBE_ENUM(OxygenCylinderController::OxygenCylinderState, None, Using, Idle);
+DESCRIBE(OxygenCylinderController, Component) {
+    field<&Self::LuaObject>("LuaObject");
+    field<&Self::LuaStartUsing>("LuaStartUsing");
+    field<&Self::LuaStopUsing>("LuaStopUsing");
+    property<&Self::State>("State");
+    property<&Self::IsAttached>("IsAttached");
+    method<&Self::OnPutOn>("OnPutOn");
+    method<&Self::OnPullOff>("OnPullOff");
+    method<&Self::StartUsing>("StartUsing");
+    method<&Self::StopUsing>("StopUsing");
+    method<&Self::ReattachToNPC>("ReattachToNPC");
+    method<&Self::DetachFromNPC>("DetachFromNPC");
+}

@@ -1,0 +1,278 @@
+#include "game/props/stethoscope.h"
+
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
+#include "game/scripts/game_utility.h"
+
+using namespace engine;
+using Hestan::Grabbable;
+using Hestan::Grabber;
+using Hestan::HandPhysics;
+
+// --- the head of the one with a tube
+
+void StethoscopeHeadController::onTriggerEnter(Collider& other) {
+    const std::string& tag = other.object().tag();
+    if (tag == HeartTag) sound.touch(other, HeartSoundEvent);
+    else if (tag == LungTag) sound.touch(other, LungSoundEvent);
+    else if (tag == BellyTag) sound.touch(other, BellySoundEvent);
+    else if (tag == AssTag) sound.touch(other, AssSoundEvent);
+}
+void StethoscopeHeadController::onFrame() { sound.listen(object()); }
+
+void StethoscopeHeadController::AfterGrab() {
+    Ref<Grabber> holder = grabbable ? grabbable->GetPrimaryGrabber() : nullptr;
+    if (!isEnabled() || !holder || !stethoscopeController) return;
+    GrabHand = stethoscopeController->GetHandPhysics(holder->HandSide == Hestan::ControllerHand::Right);
+    if (GrabHand) handAndRope = Passing(stethoscopeController->GetRope(), GrabHand->object());
+}
+void StethoscopeHeadController::AfterDrop() {
+    handAndRope.end();
+    GrabHand = nullptr;
+}
+
+// --- the tube
+
+void StethoscopeController::onCreate() {
+    auto hand = [&](const char* name) {
+        SceneObject* found = world().find(name);
+        return found ? found->get<HandPhysics>() : nullptr;
+    };
+    _leftHand = hand("leftphysichand");
+    _rightHand = hand("rightphysichand");
+    _playerController = world().find("PlayerController");
+    if (!_leftHand || !_rightHand || !_playerController) {
+        auto said = [](bool isThere) { return isThere ? "found" : "null"; };
+        logError("leftHand or rightHand or playerController is null, leftHand:{0}, rightHand:{1}, playerController:{2}",
+                 said(bool(_leftHand)), said(bool(_rightHand)), said(bool(_playerController)));
+    }
+    auto* start = ropeStart ? ropeStart->get<Grabbable>() : nullptr;
+    auto* end = ropeEnd ? ropeEnd->get<Grabbable>() : nullptr;
+    if (start) start->LinkToRope(ropeEndRigidBody, ropeLength);
+    if (end) end->LinkToRope(ropeStartRigidBody, ropeLength);
+    auto rest = [](const Ref<Grabbable>& of) { return of ? Pose{of->object().localPosition(), of->object().localRotation()} : Pose{}; };
+    ropeStartAtRest = rest(ropeStartGrabbable);
+    ropeEndAtRest = rest(ropeEndGrabbable);
+    for (auto& ground : {LeftTriggerMap, RightTriggerMap})
+        if (ground) ground->onTrigger.add(*this, &StethoscopeController::OnTriggerOver);
+}
+
+void StethoscopeController::OnTriggerOver(Collider* collider, bool enter, bool isRightHand) {
+    if (!collider || collider->object().name() != "Ground") return;
+    int before = TouchGroundState, side = isRightHand ? 2 : 1;
+    TouchGroundState = enter ? before | side : before & ~side;
+    if (!enc || (before == 3) == (TouchGroundState == 3)) return;
+    enc->tell(TouchGroundState == 3 ? "add_reset_timer" : "remove_reset_timer");
+}
+
+void StethoscopeController::UseThis() {
+    BeingUsed = true;
+    if (stethoscopeHeadController) stethoscopeHeadController->setEnabled(true);
+    letPlayerPass();
+}
+void StethoscopeController::UseThisEnd() {
+    BeingUsed = false;
+    if (stethoscopeHeadController) stethoscopeHeadController->setEnabled(false);
+    letPlayerPass();
+}
+// The tube hangs over the player who wears or holds it.
+void StethoscopeController::letPlayerPass() {
+    bool isHeld = !startAndHand.empty() || !endAndHand.empty();
+    if ((BeingUsed || isHeld) == bool(ropeAndPlayer)) return;
+    if (ropeAndPlayer) ropeAndPlayer.end();
+    else ropeAndPlayer = Passing(_playerController, rope);
+}
+
+void StethoscopeController::AfterGrab(Grabbable* grabbable) {
+    Ref<Grabber> holder = grabbable ? grabbable->GetPrimaryGrabber() : nullptr;
+    if (!holder) return;
+    bool isStart = grabbable == ropeStartGrabbable;
+    auto& passing = isStart ? startAndHand : endAndHand;
+    passing.clear();
+    HandPhysics* hand = GetHandPhysics(holder->HandSide == Hestan::ControllerHand::Right);
+    SceneObject* held = hand ? hand->GrabbableColRoot() : nullptr;
+    int first = isStart ? 0 : ropeTotalSegmentCount - ropePointSegmentCount;
+    for (int i = first; rope && i < first + ropePointSegmentCount; ++i) passing.emplace_back(held, rope->childAt(i));
+    letPlayerPass();
+    grabbable->TurnToRopeMainPoint();
+}
+void StethoscopeController::AfterRelease(Grabbable* grabbable) {
+    if (!grabbable) return;
+    (grabbable == ropeStartGrabbable ? startAndHand : endAndHand).clear();
+    letPlayerPass();
+    grabbable->TurnToRopeNormalPoint();
+}
+
+void StethoscopeController::ResetChildTransforms() {
+    if (auto running = std::exchange(resetting, nullptr)) running->stop(); // its ends are free again
+    resetting = start(resetEnds());
+}
+Routine StethoscopeController::resetEnds() {
+    struct HeldStill { // even when the tube is put away meanwhile
+        explicit HeldStill(Ref<Body> body) : body(body), wasKinematic(body && body->isKinematic()) {
+            if (body) body->setKinematic(true);
+        }
+        ~HeldStill() {
+            if (body) body->setKinematic(wasKinematic);
+        }
+        Ref<Body> body;
+        bool wasKinematic;
+    } start(ropeStartRigidBody), end(ropeEndRigidBody);
+    if (ropeStartGrabbable) ropeStartGrabbable->object().setLocalPose(ropeStartAtRest.position, ropeStartAtRest.rotation);
+    if (ropeEndGrabbable) ropeEndGrabbable->object().setLocalPose(ropeEndAtRest.position, ropeEndAtRest.rotation);
+    co_await seconds(0.2f);
+}
+
+void RopePoint::onStart() {
+    if (stethoscopeController) ropeLength = stethoscopeController->ropeLength;
+    ropeWarningLength = 0.9f * ropeLength;
+}
+void RopePoint::onStep() {
+    if (!OtherPoint || !rb || rb->isKinematic() || distance(object().position(), OtherPoint->object().position()) <= ropeWarningLength) return;
+    rb->setVelocity(Vector3(0));
+    rb->setAngularVelocity(Vector3(0));
+}
+
+// --- in two pieces
+
+void ChestPieceController::onFrame() {
+    if (EarPieces) return;
+    if (SceneObject* found = world().find("stethoscope_1(Clone)")) EarPieces = found->get<EarPiecesController>();
+}
+void ChestPieceController::StartUse() {
+    if (listenTrigger) listenTrigger->setEnabled(true);
+}
+void ChestPieceController::StopUse() {
+    if (listenTrigger) listenTrigger->setEnabled(false);
+    if (EarPieces) EarPieces->StopPlay();
+}
+ChestType ChestPieceController::TagToType(const std::string& tag) const {
+    if (tag == HeartTag) return ChestType::Heart;
+    if (tag == LungTag) return ChestType::Lung;
+    if (tag == BellyTag) return ChestType::Belly;
+    if (tag == AssTag) return ChestType::Ass;
+    return tag == VampireTag ? ChestType::Vampire : ChestType::None;
+}
+void ChestPieceController::OnListenMgrTriggerEnter(Collider* collider) {
+    ChestType type = collider ? TagToType(collider->object().tag()) : ChestType::None;
+    if (type != ChestType::None && EarPieces) EarPieces->ChestPieceTouchNpc(collider, type);
+}
+void ChestPieceController::OnListenMgrTriggerExit(Collider* collider) {
+    ChestType type = collider ? TagToType(collider->object().tag()) : ChestType::None;
+    if (type != ChestType::None && EarPieces) EarPieces->ChestPieceLeaveNpc(collider);
+}
+
+void EarPiecesController::ChestPieceTouchNpc(Collider* collider, ChestType type) {
+    if (!isEnabled() || !collider) return;
+    std::string event = TypeToEvent(type);
+    if (type != ChestType::Vampire || !event.empty()) return sound.touch(*collider, event);
+    if (sound.isPlaying()) return;
+    int64_t now = int64_t(world().realTime() * 1000);
+    if (now - _lastPlayTime < VampirePlayInterval) return;
+    _lastPlayTime = now;
+    OnStethoscopeHeadTouchVampire.raise();
+}
+void EarPiecesController::ChestPieceLeaveNpc(Collider* collider) {
+    if (collider) sound.leave(*collider);
+}
+std::string EarPiecesController::TypeToEvent(ChestType type) const {
+    switch (type) {
+    case ChestType::Heart: return HeartSoundEvent;
+    case ChestType::Lung: return LungSoundEvent;
+    case ChestType::Belly: return BellySoundEvent;
+    case ChestType::Ass: return AssSoundEvent;
+    default: return "";
+    }
+}
+void EarPiecesController::onEnable() {
+    if (enc) enc->tell("on_snap_enter");
+}
+void EarPiecesController::onFrame() { sound.listen(object()); }
+void EarPiecesController::onDisable() {
+    StopPlay();
+    if (enc) enc->tell("on_snap_exit");
+}
+
+DESCRIBE(TriggerMap, Component) {
+    field<&Self::rightHand>("rightHand");
+    event<&Self::onTrigger>("onTrigger");
+}
+DESCRIBE(StethoscopeHeadController, Component) {
+    field<&Self::stethoscopeController>("stethoscopeController");
+    field<&Self::grabbable>("grabbable");
+    field<&Self::GrabHand>("GrabHand");
+    field<&Self::HeartTag>("HeartTag");
+    field<&Self::LungTag>("LungTag");
+    field<&Self::BellyTag>("BellyTag");
+    field<&Self::AssTag>("AssTag");
+    field<&Self::HeartSoundEvent>("HeartSoundEvent");
+    field<&Self::LungSoundEvent>("LungSoundEvent");
+    field<&Self::BellySoundEvent>("BellySoundEvent");
+    field<&Self::AssSoundEvent>("AssSoundEvent");
+    method<&Self::AfterGrab>("AfterGrab");
+    method<&Self::AfterDrop>("AfterDrop");
+    method<&Self::StopPlay>("StopPlay");
+}
+DESCRIBE(StethoscopeController, Component) {
+    field<&Self::BeingUsed>("BeingUsed");
+    field<&Self::stethoscopeHeadController>("stethoscopeHeadController");
+    field<&Self::LeftTriggerMap>("LeftTriggerMap");
+    field<&Self::RightTriggerMap>("RightTriggerMap");
+    field<&Self::TouchGroundState>("TouchGroundState");
+    field<&Self::enc>("enc");
+    field<&Self::rope>("rope");
+    field<&Self::ropeStart>("ropeStart");
+    field<&Self::ropeEnd>("ropeEnd");
+    field<&Self::ropeStartRigidBody>("ropeStartRigidBody");
+    field<&Self::ropeEndRigidBody>("ropeEndRigidBody");
+    field<&Self::ropeStartGrabbable>("ropeStartGrabbable");
+    field<&Self::ropeEndGrabbable>("ropeEndGrabbable");
+    field<&Self::ropeLength>("ropeLength");
+    field<&Self::ropePointSegmentCount>("ropePointSegmentCount");
+    field<&Self::ropeTotalSegmentCount>("ropeTotalSegmentCount");
+    method<&Self::UseThis>("UseThis");
+    method<&Self::UseThisEnd>("UseThisEnd");
+    method<&Self::AfterGrab>("AfterGrab");
+    method<&Self::AfterRelease>("AfterRelease");
+    method<&Self::ResetChildTransforms>("ResetChildTransforms");
+    method<&Self::GetHandPhysics>("GetHandPhysics");
+    method<&Self::GetRope>("GetRope");
+    method<&Self::OnTriggerOver>("OnTriggerOver");
+}
+DESCRIBE(RopePoint, Component) {
+    field<&Self::OtherPoint>("OtherPoint");
+    field<&Self::rb>("rb");
+    field<&Self::stethoscopeController>("stethoscopeController");
+    field<&Self::ropeLength>("ropeLength");
+    field<&Self::ropeWarningLength>("ropeWarningLength");
+}
+DESCRIBE_ENUM(ChestType, None, Heart, Lung, Belly, Ass, Vampire);
+DESCRIBE(EarPiecesController, Component) {
+    field<&Self::enc>("enc");
+    field<&Self::HeartSoundEvent>("HeartSoundEvent");
+    field<&Self::LungSoundEvent>("LungSoundEvent");
+    field<&Self::BellySoundEvent>("BellySoundEvent");
+    field<&Self::AssSoundEvent>("AssSoundEvent");
+    field<&Self::VampirePlayInterval>("VampirePlayInterval");
+    event<&Self::OnStethoscopeHeadTouchVampire>("OnStethoscopeHeadTouchVampire");
+    method<&Self::ChestPieceTouchNpc>("ChestPieceTouchNpc");
+    method<&Self::ChestPieceLeaveNpc>("ChestPieceLeaveNpc");
+    method<&Self::StopPlay>("StopPlay");
+    method<&Self::ForceStopPlay>("ForceStopPlay");
+    method<&Self::TypeToEvent>("TypeToEvent");
+}
+DESCRIBE(ChestPieceController, Component) {
+    field<&Self::HeartTag>("HeartTag");
+    field<&Self::LungTag>("LungTag");
+    field<&Self::BellyTag>("BellyTag");
+    field<&Self::AssTag>("AssTag");
+    field<&Self::VampireTag>("VampireTag");
+    field<&Self::EarPieces>("EarPieces");
+    field<&Self::listenTrigger>("listenTrigger");
+    method<&Self::StartUse>("StartUse");
+    method<&Self::StopUse>("StopUse");
+    method<&Self::TagToType>("TagToType");
+    method<&Self::OnListenMgrTriggerEnter>("OnListenMgrTriggerEnter");
+    method<&Self::OnListenMgrTriggerExit>("OnListenMgrTriggerExit");
+}
+DESCRIBE(StethoscopeListenManager, Component) { field<&Self::ChestPiece>("ChestPiece"); }

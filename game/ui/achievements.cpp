@@ -1,0 +1,193 @@
+#include "game/ui/achievements.h"
+
+#include "game/scripts/observer.h"
+
+#include <algorithm>
+#include <chrono>
+
+using namespace engine;
+
+// --- a row
+
+void AchievementItem::onCreate() {
+    if (f_icon) own = f_icon->sprite();
+}
+Sprite* AchievementItem::iconOf(int typeId) const {
+    switch (typeId) {
+    case 1001: return completehealingcount_sprite;
+    case 1002: return completedhealingcount_sprite;
+    case 1003: return notcompletillnesscount_sprite;
+    case 1004: return dyingcount_sprite;
+    default: return own; // the row may have shown another one before
+    }
+}
+void AchievementItem::SetData(const std::string& text, int count, const std::string& title, bool isRed, int order, int typeId,
+                              const std::string& displayTime) {
+    std::string number = (isRed ? "<color=#00FF00>#" : "<color=#FF0000>#") + std::to_string(count) + "</size></color>";
+    bool isFirst = order % 2 != 0;
+    if (firstitem) firstitem->setActive(isFirst);
+    if (seconditem) seconditem->setActive(!isFirst);
+    auto write = [](const Ref<Label>& label, const std::string& words) {
+        if (label) label->setText(words);
+    };
+    write(isFirst ? f_tagtext : s_tagtext, replaceAll(title, "{1}", number));
+    write(isFirst ? f_infotext : s_infotext, text);
+    write(isFirst ? f_daytext : s_daytext, displayTime);
+    for (auto& icon : {f_icon, s_icon})
+        if (icon) icon->setSprite(iconOf(typeId));
+}
+void AchievementItem::SetRed(bool isRed) {
+    if (f_tagtext) f_tagtext->setColor(isRed ? Color{1, 0, 0, 1} : Color{1, 1, 1, 1});
+}
+
+bool AchievementBook::add(AchievementInfo info) {
+    if (std::any_of(list.begin(), list.end(), [&](auto& known) { return known.id == info.id; })) return false;
+    list.push_back(std::move(info));
+    std::stable_sort(list.begin(), list.end(), [](auto& a, auto& b) { return a.time > b.time; });
+    for (size_t i = 0; i < list.size(); ++i) list[i].order = int(i) + 1;
+    return true;
+}
+SceneObject* AchievementBook::row(ListView& view, int index) const {
+    if (index < 0 || size_t(index) >= list.size()) return nullptr;
+    SceneObject* object = view.NewItem("ItemAchievement");
+    auto* item = object->get<AchievementItem>();
+    if (!item) {
+        object->destroy();
+        return nullptr;
+    }
+    const AchievementInfo& info = list[size_t(index)];
+    item->SetData(info.text, info.count, info.title, info.isRed, info.order, info.typeId, info.display_time);
+    return object;
+}
+
+// --- the page of the clinic's board
+
+void AchievementController::onCreate() {
+    if (IllnessListView) IllnessListView->Init(0, [](ListView* view, int index) { return book->row(*view, index); });
+}
+void AchievementController::onStart() {
+    hasShownFirstTime = world().settings->whole("HasShownFirstAchievement") == 1;
+    hasNewAchievement = world().settings->whole("HasNewAchievement") == 1;
+    showPage();
+    RefreshNewImageStatus();
+    if (IllnessListView) IllnessListView->SetCount(int(book->list.size())); // what another board has heard
+}
+void AchievementController::store(const char* key, int64_t value) {
+    world().settings->set(key, value);
+    world().settings->save();
+}
+void AchievementController::showPage() {
+    if (collider_scroll) collider_scroll->setEnabled(hasShownFirstTime);
+    for (auto& tab : {Left_imgar, Right_imgar})
+        if (tab) tab->setActive(hasShownFirstTime);
+}
+void AchievementController::unlock() {
+    hasShownFirstTime = true;
+    store("HasShownFirstAchievement", 1);
+    showPage();
+}
+void AchievementController::RefreshNewImageStatus() {
+    if (!New_image) return;
+    New_image->setActive(hasNewAchievement && !isCurrentlyViewingAchievements);
+    store("HasNewAchievement", hasNewAchievement);
+}
+void AchievementController::setNew(bool isNew) {
+    hasNewAchievement = isNew;
+    store("HasNewAchievement", isNew);
+    RefreshNewImageStatus();
+}
+void AchievementController::SetNewtag() {
+    if (!isCurrentlyViewingAchievements) setNew(true);
+}
+void AchievementController::UpdateIllness(int id, const std::string& text, int count, int64_t time, const std::string& title, bool isRed,
+                                          int typeId, const std::string& displayTime) {
+    if (!book->add({id, text, count, time, title, isRed, 0, typeId, displayTime})) return;
+    if (!hasShownFirstTime) unlock();
+    refresh();
+}
+void AchievementController::refresh() {
+    if (IllnessListView) IllnessListView->SetCount(int(book->list.size()));
+    Observer::Instance().Dispatch(90009);
+}
+
+// The moment in steps of 100 ns since the year 1, with the highest bit for "this clock's own time".
+static std::string presentMoment() {
+    using namespace std::chrono;
+    int64_t sinceTheEpoch = duration_cast<nanoseconds>(system_clock::now().time_since_epoch()).count() / 100;
+    constexpr int64_t epoch = 621355968000000000;
+    return std::to_string(int64_t(uint64_t(sinceTheEpoch + epoch) | uint64_t(1) << 63));
+}
+void AchievementController::OnStartViewingAchievements() {
+    isCurrentlyViewingAchievements = true;
+    if (hasNewAchievement) {
+        setNew(false);
+        world().settings->set("LastViewedAchievementTime", presentMoment());
+        world().settings->save();
+    }
+    RefreshNewImageStatus();
+    refresh();
+}
+void AchievementController::OnStopViewingAchievements() {
+    isCurrentlyViewingAchievements = false;
+    RefreshNewImageStatus();
+}
+
+// --- the plain list
+
+void AchievementPanel::onCreate() {
+    if (achievementListView) achievementListView->Init(0, [this](ListView* view, int index) { return book.row(*view, index); });
+}
+void AchievementPanel::UpdateIllness(int id, const std::string& text, int count, int64_t time, const std::string& title, bool isRed, int typeId,
+                                     const std::string& displayTime) {
+    if (book.add({id, text, count, time, title, isRed, 0, typeId, displayTime}) && achievementListView)
+        achievementListView->SetCount(int(book.list.size()));
+}
+
+DESCRIBE(AchievementInfo, Record) {
+    field<&Self::id>("id");
+    field<&Self::text>("text");
+    field<&Self::count>("count");
+    field<&Self::time>("time");
+    field<&Self::title>("title");
+    field<&Self::isRed>("isRed");
+    field<&Self::order>("order");
+    field<&Self::typeId>("typeId");
+    field<&Self::display_time>("display_time");
+}
+DESCRIBE(AchievementItem, Component) {
+    field<&Self::firstitem>("firstitem");
+    field<&Self::seconditem>("seconditem");
+    field<&Self::f_icon>("f_icon");
+    field<&Self::f_tagtext>("f_tagtext");
+    field<&Self::f_infotext>("f_infotext");
+    field<&Self::f_daytext>("f_daytext");
+    field<&Self::s_icon>("s_icon");
+    field<&Self::s_tagtext>("s_tagtext");
+    field<&Self::s_infotext>("s_infotext");
+    field<&Self::s_daytext>("s_daytext");
+    field<&Self::completehealingcount_sprite>("completehealingcount_sprite");
+    field<&Self::completedhealingcount_sprite>("completedhealingcount_sprite");
+    field<&Self::notcompletillnesscount_sprite>("notcompletillnesscount_sprite");
+    field<&Self::dyingcount_sprite>("dyingcount_sprite");
+    method<&Self::SetData>("SetData");
+    method<&Self::SetRed>("SetRed");
+}
+DESCRIBE(AchievementController, Component) {
+    field<&Self::IllnessListView>("IllnessListView");
+    field<&Self::collider_scroll>("collider_scroll");
+    field<&Self::Left_imgar>("Left_imgar");
+    field<&Self::Right_imgar>("Right_imgar");
+    field<&Self::New_image>("New_image");
+    property<&Self::achievementInfoList>("achievementInfoList");
+    method<&Self::UpdateIllness>("UpdateIllness");
+    method<&Self::SetNewtag>("SetNewtag");
+    method<&Self::OnStartViewingAchievements>("OnStartViewingAchievements");
+    method<&Self::OnStopViewingAchievements>("OnStopViewingAchievements");
+    method<&Self::HasNewAchievement>("HasNewAchievement");
+    method<&Self::IsViewingAchievements>("IsViewingAchievements");
+    method<&Self::RefreshNewImageStatus>("RefreshNewImageStatus");
+}
+DESCRIBE(AchievementPanel, Component) {
+    field<&Self::achievementListView>("achievementListView");
+    method<&Self::UpdateIllness>("UpdateIllness");
+}

@@ -1,0 +1,45 @@
+#include "game/ui/button_event.h"
+
+#include "game/scripts/observer.h"
+
+using namespace engine;
+
+void ButtonEvent::OnOpenSetting() { Observer::Instance().Dispatch(18002); }
+void ButtonEvent::OnOpenHistory() { Observer::Instance().Dispatch(18003); }
+void ButtonEvent::OnOpenAchievement() { Observer::Instance().Dispatch(18004); }
+void ButtonEvent::OnPracticeRoom() { Observer::Instance().Dispatch(18033); }
+
+void MirrorClose::OnClose() {
+    Observer::Instance().Dispatch(50001);
+    close_action();
+}
+void MirrorClose::OnCreatNpc() { Observer::Instance().Dispatch(50002, {Value(obj_npc)}); }
+
+void networkinfo::onCreate() {
+    events.on(*this, 31000, [this] { show(full); });
+    events.on(*this, 31001, [this] { show(mid); });
+    events.on(*this, 31002, [this] { show(low); });
+}
+void networkinfo::show(const Ref<SceneObject>& shown) {
+    for (auto* picture : {&full, &mid, &low})
+        if (*picture) (*picture)->setActive(picture == &shown);
+}
+
+DESCRIBE(ButtonEvent, engine::Component) {
+    method<&Self::OnOpenSetting>("OnOpenSetting");
+    method<&Self::OnOpenHistory>("OnOpenHistory");
+    method<&Self::OnOpenAchievement>("OnOpenAchievement");
+    method<&Self::OnPracticeRoom>("OnPracticeRoom");
+}
+DESCRIBE(MirrorClose, engine::Component) {
+    field<&Self::close_action>("close_action");
+    field<&Self::obj_npc>("obj_npc");
+    method<&Self::Init>("Init");
+    method<&Self::OnClose>("OnClose");
+    method<&Self::OnCreatNpc>("OnCreatNpc");
+}
+DESCRIBE(networkinfo, engine::Component) {
+    field<&Self::full>("full");
+    field<&Self::mid>("mid");
+    field<&Self::low>("low");
+}

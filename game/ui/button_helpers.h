@@ -1,0 +1,54 @@
+#pragma once
+
+#include "engine/physics/collider.h"
+#include "engine/ui/button.h"
+#include "game/hands/interaction_finger.h"
+
+// Clicks a button of a panel when a fingertip comes into its trigger.
+class ButtonHelper : public engine::Component {
+public:
+    engine::Ref<engine::Button> button; // else the own one
+    float detal_time = 0.5f;            // seconds between two clicks
+    void onCreate() override;
+    void onFrame() override;
+    void onDisable() override { fingers.clear(); }
+    void onTriggerEnter(engine::Collider& other) override;
+    void onTriggerExit(engine::Collider& other) override;
+
+private:
+    std::vector<engine::Ref<engine::Collider>> fingers; // inside: a second one is no second click
+    float click_time = 0;
+};
+
+// Colours things on a panel while its object is selected.
+class ButtonNormal : public engine::Component, public engine::SelectHandler, public engine::DeselectHandler {
+public:
+    std::vector<engine::Ref<engine::Graphic>> graphicList;
+    engine::Color normalColor{1, 1, 1, 1}, selectColor{1, 1, 1, 1};
+    bool isSelected = false;
+    void OnSelect(engine::UiEvent&) override { show(true); }
+    void OnDeselect(engine::UiEvent&) override { show(false); }
+    void onStart() override { show(false); }
+
+private:
+    void show(bool selected);
+};
+
+// Lets go of a button whose pointer has left it while it was held.
+class ButtonShowState : public engine::Component,
+                        public engine::PointerEnterHandler,
+                        public engine::PointerExitHandler,
+                        public engine::PointerDownHandler,
+                        public engine::PointerUpHandler {
+public:
+    void OnPointerEnter(engine::PointerEvent&) override { isPointerInside = true; }
+    void OnPointerExit(engine::PointerEvent&) override { isPointerInside = false; }
+    void OnPointerDown(engine::PointerEvent&) override { isPressed = true; }
+    void OnPointerUp(engine::PointerEvent&) override { isPressed = false; }
+    void onStart() override { button = object().get<engine::Button>(); }
+    void onFrame() override;
+
+private:
+    engine::Ref<engine::Button> button;
+    bool isPressed = false, isPointerInside = false;
+};

@@ -1,0 +1,153 @@
+#include "game/ui/color_picker.h"
+
+using namespace engine;
+
+static Vector4 parts(const Color& c) { return {c.r, c.g, c.b, c.a}; }
+
+// --- the strip
+
+Texture& ColorHue::strip() {
+    if (!tex2d) {
+        tex2d = make<Texture>(width, height, PixelFormat::RGB8);
+        tex2d->setPixels(CalcArrayColor());
+    }
+    return *tex2d;
+}
+void ColorHue::onCreate() {
+    auto* image = object().get<RawImage>();
+    if (image && !image->texture()) image->setTexture(&strip()); // content may have a finer one
+}
+std::vector<Color> ColorHue::CalcArrayColor() const {
+    constexpr int third = (width - 1) / 3;
+    std::vector<Color> row(size_t(width), Color{1, 0, 0, 1});
+    for (int x = 0; x < width - 1; ++x) {
+        int from = std::min(x / third, 2) * third;
+        float length = float(from == 2 * third ? width - 1 - from : third), part = float(x - from) / length;
+        float colors[3] = {0, 0, 0};
+        colors[from / third] = 1 - part;
+        colors[(from / third + 1) % 3] = part;
+        row[size_t(x)] = {colors[0], colors[1], colors[2], 1};
+    }
+    std::vector<Color> all;
+    for (int y = 0; y < height; ++y) all.insert(all.end(), row.begin(), row.end());
+    return all;
+}
+Color ColorHue::GetColorBySliderValue(float value) { return strip().pixel(int(clamp(value, 0.001f, 0.999f) * (width - 1)), 0); }
+float ColorHue::GetSliderValueByColor(const Color& targetColor) {
+    int found = 0;
+    float least = std::numeric_limits<float>::max();
+    for (int x = 0; x < width; ++x) {
+        float away = glm::length(parts(strip().pixel(x, 0)) - parts(targetColor));
+        if (away < least) least = away, found = x;
+    }
+    return float(found) / (width - 1);
+}
+
+// --- the board
+
+void ColorBoard::onCreate() {
+    rt = object().getOrAdd<Rectangle>();
+    if (SceneObject* mark = circleRect ? nullptr : object().child("Point")) circleRect = mark->getOrAdd<Rectangle>();
+    tex2d = make<Texture>(std::max(int(rt->size().x), 1), std::max(int(rt->size().y), 1), PixelFormat::RGB8);
+    tex2d->setWrap(WrapMode::Clamp);
+    if (auto* image = object().get<RawImage>()) image->setTexture(tex2d);
+    SetColorPanel({1, 0, 0, 1});
+    if (sliderCRGB) sliderCRGB->onValueChanged.add(*this, &ColorBoard::turnHue);
+    if (!colorHue) return;
+    colorHue->OnDrageEvent.add(*this, [this] { OnDrageEvent(); });
+    colorHue->OnEndDrageEvent.add(*this, [this] { OnEndDrageEvent(); });
+}
+void ColorBoard::SetColorPanel(const Color& endColor) {
+    int length = tex2d->width(), height = tex2d->height();
+    std::vector<Color> colors;
+    colors.reserve(size_t(length * height));
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < length; ++x) {
+            Color top = lerp(Color{1, 1, 1, 1}, endColor, float(x) / float(std::max(length - 1, 1)));
+            Color here = lerp(Color{0, 0, 0, 1}, top, float(y) / float(std::max(height - 1, 1)));
+            colors.push_back({here.r, here.g, here.b, 1});
+        }
+    tex2d->setPixels(colors);
+}
+void ColorBoard::turnHue(float value) {
+    if (!colorHue) return;
+    SetColorPanel(colorHue->GetColorBySliderValue(value));
+    OnColorChanged(GetBoardColor());
+}
+
+// The mark stands there before anybody hears of it, and the board has the pure hue: so the colour under the mark is this one.
+void ColorBoard::SetPanelHSV(const Color& color) {
+    float most = std::max({color.r, color.g, color.b}), least = std::min({color.r, color.g, color.b}), range = most - least;
+    float hue = 0;
+    if (range > 0) {
+        if (most == color.r) hue = (color.g - color.b) / range;
+        else if (most == color.g) hue = 2 + (color.b - color.r) / range;
+        else hue = 4 + (color.r - color.g) / range;
+        hue = std::fmod(hue / 6 + 1, 1.0f);
+    }
+    auto part = [&](float channel) { return range > 0 ? (channel - least) / range : 0; };
+    Color pure = range > 0 ? Color{part(color.r), part(color.g), part(color.b), 1} : Color{1, 0, 0, 1};
+    float saturation = most > 0 ? range / most : 0;
+    if (circleRect) circleRect->setAnchoredPosition(GetClampPosition({saturation * float(tex2d->width()), most * float(tex2d->height())}));
+    if (sliderCRGB) sliderCRGB->SetValueWithoutNotify(hue);
+    SetColorPanel(pure);
+    OnColorChanged(GetBoardColor());
+}
+Color ColorBoard::GetColorByPosition(Vector2 pos) const { return tex2d->pixel(int(pos.x), int(pos.y)); }
+Vector2 ColorBoard::GetClampPosition(Vector2 touchPos) const {
+    Vector2 size = rt->size();
+    return {clamp(touchPos.x, 0.001f, size.x), clamp(touchPos.y, 0.001f, size.y)};
+}
+Color ColorBoard::GetBoardColor() const { return GetColorByPosition(circleRect ? circleRect->anchoredPosition() : Vector2(0)); }
+
+void ColorBoard::moveMark(PointerEvent& data) {
+    if (!circleRect) return;
+    if (data.pointerPressRaycast.isValid()) {
+        auto now = worldPointOn(*rt, data.position, data.pressEventCamera());
+        circleRect->object().setPosition(now.value_or(data.pointerPressRaycast.worldPosition));
+    }
+    circleRect->setAnchoredPosition(GetClampPosition(circleRect->anchoredPosition()));
+    OnColorChanged(GetBoardColor());
+}
+void ColorBoard::OnPointerClick(PointerEvent& data) {
+    moveMark(data);
+    OnEndDrageEvent();
+}
+void ColorBoard::OnDrag(PointerEvent& data) {
+    moveMark(data);
+    OnDrageEvent();
+}
+void ColorBoard::OnEndDrag(PointerEvent&) {
+    float now = float(world().clock.time);
+    if (now - lastTime < coldTime) return;
+    lastTime = now;
+    OnEndDrageEvent();
+}
+
+DESCRIBE(ColorHue, Component) {
+    event<&Self::OnDrageEvent>("OnDrageEvent");
+    event<&Self::OnEndDrageEvent>("OnEndDrageEvent");
+    method<&Self::GetColorBySliderValue>("GetColorBySliderValue");
+    method<&Self::GetSliderValueByColor>("GetSliderValueByColor");
+    method<&Self::CalcArrayColor>("CalcArrayColor");
+    method<&Self::OnDrag>("OnDrag");
+    method<&Self::OnEndDrag>("OnEndDrag");
+}
+DESCRIBE(ColorBoard, Component) {
+    field<&Self::sliderCRGB>("sliderCRGB");
+    field<&Self::colorHue>("colorHue");
+    field<&Self::circleRect>("circleRect");
+    field<&Self::coldTime>("coldTime");
+    field<&Self::lastTime>("lastTime").isStored = false;
+    event<&Self::OnColorChanged>("OnColorChanged");
+    event<&Self::OnDrageEvent>("OnDrageEvent");
+    event<&Self::OnEndDrageEvent>("OnEndDrageEvent");
+    method<&Self::SetColorPanel>("SetColorPanel");
+    method<&Self::SetPanelHSV>("SetPanelHSV");
+    method<&Self::GetColorByPosition>("GetColorByPosition");
+    method<&Self::GetClampPosition>("GetClampPosition");
+    method<&Self::GetBoardColor>("GetBoardColor");
+    method<&Self::OnPointerClick>("OnPointerClick");
+    method<&Self::OnDrag>("OnDrag");
+    method<&Self::OnEndDrag>("OnEndDrag");
+}

@@ -1,0 +1,51 @@
+#include "game/ui/countdown_timer.h"
+
+#include "engine/ui/canvas.h"
+#include "game/scripts/observer.h"
+
+using namespace engine;
+
+void CountdownTimer::onStart() { // over what is seen through near it
+    if (Canvas* canvas = countdownText ? Canvas::above(countdownText->object()) : nullptr) canvas->sortingOrder = std::max(canvas->sortingOrder, 1);
+}
+void CountdownTimer::SetTotalSecond(float value, bool bRunAuto) {
+    _secondTimer = 0;
+    totalSecond = value + 0.5f;
+    show();
+    bRun = bRunAuto && totalSecond > 0.00001f;
+}
+void CountdownTimer::SetTextColor(const Color& color) {
+    for (auto& label : {countdownText, titleText})
+        if (label) label->setColor(color);
+}
+void CountdownTimer::show() {
+    int left = std::max(int(totalSecond), 0);
+    if (countdownText) countdownText->setText(format("{0:D2}:{1:D2}", left / 60, left % 60));
+}
+void CountdownTimer::onFrame() {
+    if (!bRun) return;
+    float passed = world().clock.frameTime;
+    _secondTimer += passed;
+    totalSecond -= passed;
+    if (_secondTimer > 1) {
+        _secondTimer = 0;
+        show();
+    }
+    if (totalSecond < 0) {
+        bRun = false;
+        if (LuaFunctionOnCmp) guarded("the end of a countdown", [&] { LuaFunctionOnCmp->call(luaTable); });
+    }
+    if (totalSecond <= broadcastcountdowntime && std::exchange(broadcast, false)) Observer::Instance().Dispatch(94006);
+}
+
+DESCRIBE(CountdownTimer, Component) {
+    field<&Self::countdownText>("countdownText");
+    field<&Self::titleText>("titleText");
+    field<&Self::bRun>("bRun").isStored = false;
+    field<&Self::luaTable>("luaTable");
+    field<&Self::LuaFunctionOnCmp>("LuaFunctionOnCmp");
+    field<&Self::broadcast>("broadcast");
+    field<&Self::broadcastcountdowntime>("broadcastcountdowntime");
+    method<&Self::SetTotalSecond>("SetTotalSecond");
+    method<&Self::SetTextColor>("SetTextColor");
+}

@@ -1,0 +1,115 @@
+#include "game/ui/country_flags.h"
+
+using namespace engine;
+
+void CountryFlagsItem::PlayClickSound() {
+    HOTFIX(void, PlayClickSound);
+    if (panel) play(panel->KeyEnterSound);
+}
+void CountryFlagsItem::OnKeyHit(const std::string& key) {
+    HOTFIX(void, OnKeyHit, key);
+    if (panel) panel->PressKey(key);
+    else logInfo("Pressed key {0}, but no keyboard was found", key);
+}
+void CountryFlagsRow::onCreate() {
+    rectTransform = object().get<Rectangle>();
+    for (CountryFlagsItem* item : object().allInChildren<CountryFlagsItem>()) items.push_back(item);
+}
+
+void CountryFlagsPanel::onStart() {
+    if (!vrUISystem) vrUISystem = world().first<Hestan::VRUISystem>();
+    rectTransform = object().get<Rectangle>();
+    for (CountryFlagsRow* row : object().allInChildren<CountryFlagsRow>()) {
+        Rows.push_back(row);
+        for (auto& item : row->items) {
+            if (!item) continue;
+            item->panel = this;
+            Items.push_back(item);
+            item->begin();
+        }
+    }
+    instance = Ref<CountryFlagsPanel>(this);
+}
+void CountryFlagsPanel::onFrame() {
+    if (inHover) OnMoveKeyBorder();
+}
+void CountryFlagsPanel::Init(Callback<void(std::string)> action) {
+    OnPress.add([action](std::string key) { action(std::move(key)); });
+}
+void CountryFlagsPanel::PressKey(const std::string& key) {
+    HOTFIX(void, PressKey, key);
+    OnPress(key);
+}
+
+// --- the pointer
+
+// All but the marked one look as if nothing were there.
+void CountryFlagsPanel::leave() {
+    if (hoveredItem && hoveredItem != lastPressedItem) hoveredItem->EnterState("Normal");
+}
+void CountryFlagsPanel::OnEnterKeyBorder() {
+    HOTFIX(void, OnEnterKeyBorder);
+    inHover = true;
+}
+void CountryFlagsPanel::OnExitKeyBorder() {
+    HOTFIX(void, OnExitKeyBorder);
+    inHover = false;
+    if (hoveredItem == lastPressedItem) return;
+    leave();
+    hoveredItem = nullptr;
+}
+void CountryFlagsPanel::OnMoveKeyBorder() {
+    HOTFIX(void, OnMoveKeyBorder);
+    PointerEvent* data = vrUISystem ? vrUISystem->EventData() : nullptr;
+    auto point = Hestan::movedTo(RayLocalPoint, rectTransform, data);
+    if (!point) return;
+    RayLocalPoint = *point;
+    CountryFlagsItem* found = nullptr;
+    for (auto& row : Rows)
+        if (!found && row && row->IsInRect(*data)) found = row->GetKey(*data);
+    if (hoveredItem == found || (!found && hoveredItem == lastPressedItem)) return;
+    leave();
+    hoveredItem = found;
+    if (found && found != pressedItem) found->EnterState("Highlighted");
+}
+void CountryFlagsPanel::OnPressDownKeyBorder() {
+    HOTFIX(void, OnPressDownKeyBorder);
+    if (inHover) OnMoveKeyBorder(); // a quick hand is already over another one than a frame ago
+    if (!hoveredItem || hoveredItem == pressedItem) return;
+    pressedItem = hoveredItem;
+    if (lastPressedItem && lastPressedItem != pressedItem) lastPressedItem->EnterState("Normal");
+    lastPressedItem = pressedItem;
+    pressedItem->EnterState("Pressed");
+    pressedItem->OnKeyHit();
+}
+void CountryFlagsPanel::OnPressUpKeyBorder() {
+    HOTFIX(void, OnPressUpKeyBorder);
+    Ref<CountryFlagsItem> released = std::exchange(pressedItem, nullptr);
+    if (released && released == hoveredItem) released->EnterState("Highlighted");
+}
+
+DESCRIBE(CountryFlagsItem, Hestan::PointedKey) {
+    field<&Self::panel>("panel");
+    field<&Self::Keycode>("Keycode");
+}
+DESCRIBE(CountryFlagsRow, Component) {}
+DESCRIBE(CountryFlagsPanel, Component) {
+    field<&Self::instance>("instance");
+    field<&Self::KeyPressSound>("KeyPressSound");
+    field<&Self::KeyEnterSound>("KeyEnterSound");
+    field<&Self::inHover>("inHover").isStored = false;
+    event<&Self::OnPress>("OnPress");
+    field<&Self::RayLocalPoint>("RayLocalPoint").isStored = false;
+    field<&Self::vrUISystem>("vrUISystem");
+    field<&Self::rectTransform>("rectTransform");
+    field<&Self::hoveredItem>("hoveredItem").isStored = false;
+    field<&Self::pressedItem>("pressedItem").isStored = false;
+    field<&Self::lastPressedItem>("lastPressedItem").isStored = false;
+    method<&Self::Init>("Init");
+    method<&Self::PressKey>("PressKey");
+    method<&Self::OnEnterKeyBorder>("OnEnterKeyBorder");
+    method<&Self::OnExitKeyBorder>("OnExitKeyBorder");
+    method<&Self::OnMoveKeyBorder>("OnMoveKeyBorder");
+    method<&Self::OnPressDownKeyBorder>("OnPressDownKeyBorder");
+    method<&Self::OnPressUpKeyBorder>("OnPressUpKeyBorder");
+}

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "game/player/pointed_key.h"
+
+class CountryFlagsPanel;
+
+class CountryFlagsItem : public Hestan::PointedKey {
+public:
+    engine::Ref<CountryFlagsPanel> panel;
+    std::string Keycode; // what its press tells
+    void PlayClickSound() override;
+    virtual void OnKeyHit() { OnKeyHit(Keycode); }
+    virtual void OnKeyHit(const std::string& key);
+};
+
+class CountryFlagsRow : public engine::Component {
+public:
+    std::vector<engine::Ref<CountryFlagsItem>> items;
+    engine::Ref<engine::Rectangle> rectTransform;
+    bool IsInRect(const engine::PointerEvent& data) const { return Hestan::isOver(rectTransform, data); }
+    CountryFlagsItem* GetKey(const engine::PointerEvent& data) const { return Hestan::keyUnder(items, data); }
+    void onCreate() override;
+};
+
+// Flags to choose from with the hand's pointer: the last one that was pressed stays marked.
+class CountryFlagsPanel : public engine::Component {
+public:
+    static inline engine::PerWorld<engine::Ref<CountryFlagsPanel>> instance; // the one that started last
+    std::string KeyPressSound, KeyEnterSound; // event paths; the first one is for the scripts
+    bool inHover = false;
+    engine::Callback<void(std::string)> OnPress;
+    engine::Vector2 RayLocalPoint{0};
+    engine::Ref<Hestan::VRUISystem> vrUISystem;
+    std::vector<engine::Ref<CountryFlagsRow>> Rows;
+    std::vector<engine::Ref<CountryFlagsItem>> Items;
+    engine::Ref<engine::Rectangle> rectTransform;
+    engine::Ref<CountryFlagsItem> hoveredItem, pressedItem, lastPressedItem;
+
+    void Init(engine::Callback<void(std::string)> action);
+    void PressKey(const std::string& key);
+    void OnEnterKeyBorder();
+    void OnExitKeyBorder();
+    void OnMoveKeyBorder();
+    void OnPressDownKeyBorder();
+    void OnPressUpKeyBorder();
+    void onStart() override;
+    void onFrame() override;
+
+private:
+    void leave();
+};

@@ -1,0 +1,29 @@
+#include "game/ui/dynamic_text.h"
+
+#include "game/base/logger.h"
+
+using namespace engine;
+
+void dynamictext::onFrame() {
+    if (!label) {
+        if (!std::exchange(hasComplained, true)) Varnholt::Logger::LogError("dynamictext: " + object().name() + " has no label assigned");
+        return;
+    }
+    int count = label->characterCount();
+    if (!count) return;
+    timer += world().clock.frameTime;
+    for (int i = 0; i < count; ++i) {
+        float part = (timer - delayBetweenJumps * float(i)) / jumpDuration;
+        label->moveCharacter(i, {0, part > 0 && part <= 1 ? part * jumpHeight : 0, 0});
+    }
+    if (loopAnimation && timer >= jumpDuration + delayBetweenJumps * float(count)) timer = 0;
+}
+
+DESCRIBE(dynamictext, engine::Component) {
+    field<&Self::label>("label");
+    field<&Self::jumpHeight>("jumpHeight");
+    field<&Self::jumpDuration>("jumpDuration");
+    field<&Self::delayBetweenJumps>("delayBetweenJumps");
+    field<&Self::timer>("timer").isStored = false;
+    field<&Self::loopAnimation>("loopAnimation");
+}

@@ -1,0 +1,60 @@
+#include "game/ui/dynamic_width.h"
+
+#include "engine/ui/layout.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+void DynamicWidth::onCreate() { rectTransform = object().getOrAdd<Rectangle>(); }
+
+// How far the children reach, each seen from itself.
+template <class Call> std::array<float, 2> DynamicWidth::fit(Call&& fitOne) {
+    Vector2 low(0), high(0);
+    bool isFirst = true;
+    auto children = object().children();
+    for (SceneObject* child : children) {
+        auto* rectangle = child->get<Rectangle>();
+        if (!rectangle || !child->isActive() || child->isEnding()) continue;
+        if (std::find(blackList.begin(), blackList.end(), child) != blackList.end()) continue;
+        fitOne(*rectangle, child->get<DynamicWidth>());
+        Rect r = rectangle->rect();
+        Vector2 start(r.x, r.y), end(r.x + r.width, r.y + r.height);
+        low = isFirst ? start : glm::min(low, start);
+        high = isFirst ? end : glm::max(high, end);
+        isFirst = false;
+    }
+    return {high.x - low.x, high.y - low.y};
+}
+static float wanted(const Rectangle& child, int axis) { return engine::layoutSize(child.object(), axis).preferred; }
+
+void DynamicWidth::UpdateWidth() {
+    auto span = fit([this](Rectangle& child, DynamicWidth* nested) {
+        if (nested) return nested->UpdateWidth();
+        float width = wanted(child, 0);
+        child.setSize(0, width < minWidth ? minWidth : width);
+    });
+    rectTransform->setSize(0, span[0] + padding);
+}
+void DynamicWidth::UpdateHeight() {
+    auto span = fit([](Rectangle& child, DynamicWidth* nested) { nested ? nested->UpdateHeight() : child.setSize(1, wanted(child, 1)); });
+    rectTransform->setSize(1, span[1] + padding);
+}
+void DynamicWidth::UpdateSize() {
+    auto span = fit([](Rectangle& child, DynamicWidth* nested) {
+        if (nested) return nested->UpdateSize();
+        child.setSize(0, wanted(child, 0));
+        child.setSize(1, wanted(child, 1));
+    });
+    rectTransform->setSize({span[0] + padding, span[1] + padding});
+}
+
+DESCRIBE(DynamicWidth, engine::Component) {
+    field<&Self::padding>("padding");
+    field<&Self::maxWidth>("maxWidth");
+    field<&Self::minWidth>("minWidth");
+    field<&Self::blackList>("blackList");
+    method<&Self::UpdateWidth>("UpdateWidth");
+    method<&Self::UpdateHeight>("UpdateHeight");
+    method<&Self::UpdateSize>("UpdateSize");
+}

@@ -1,0 +1,143 @@
+#include "game/ui/finger_scroll.h"
+
+#include "game/controls/input_bridge.h"
+
+using namespace engine;
+
+void FingerScroll::onStart() {
+    if (ScrollContent) _targetScrollPosition = contentStartPosition = leftAt = ScrollContent->anchoredPosition();
+}
+void FingerScroll::onDisable() { // nobody tells when the finger leaves
+    _interactionFinger = nullptr;
+    scrollVelocity = Vector2(0);
+}
+float FingerScroll::clamped(float position) const {
+    float room = ScrollContent && ScrollViewport ? ScrollContent->size()[axis] - ScrollViewport->size()[axis] : 0;
+    return clamp(position, 0, std::max(room, 0.0f));
+}
+void FingerScroll::putAt(Vector2 position) {
+    _targetScrollPosition = contentStartPosition = position;
+    scrollVelocity = Vector2(0);
+    ScrollContent->setAnchoredPosition(position);
+    leftAt = ScrollContent->anchoredPosition();
+}
+
+// --- the finger
+
+void FingerScroll::touch(Collider& other) {
+    auto* finger = ScrollContent && !_interactionFinger ? other.object().get<Hestan::InteractionFinger>() : nullptr;
+    if (!finger || !isActive()) return;
+    _interactionFinger = finger;
+    lastPenPosition = finger->object().position();
+    contentStartPosition = ScrollContent->anchoredPosition();
+    scrollVelocity = Vector2(0);
+    begin();
+}
+void FingerScroll::onTriggerStay(Collider& other) {
+    if (!_interactionFinger) return touch(other);
+    double now = world().clock.time;
+    if (&other.object() != &_interactionFinger->object() || !isActive() || now - lastUpdateTime < scrollInterval) return;
+    lastUpdateTime = now;
+    follow(_interactionFinger->object().position());
+}
+void FingerScroll::follow(Vector3 point) {
+    float moved = (object().toLocal(point) - object().toLocal(lastPenPosition))[axis];
+    lastPenPosition = point;
+    if (std::abs(moved) < minScrollThreshold) return;
+    moved *= sign * scrollSensitivity;
+    if (float passed = world().clock.frameTime; passed > 0) scrollVelocity[axis] = clamp(moved / passed, -maxScrollSpeed, maxScrollSpeed);
+    contentStartPosition[axis] = clamped(contentStartPosition[axis] + moved);
+    _targetScrollPosition = contentStartPosition;
+}
+void FingerScroll::onTriggerExit(Collider& other) {
+    if (!_interactionFinger || &other.object() != &_interactionFinger->object()) return;
+    _interactionFinger = nullptr;
+    if (isActive()) end();
+}
+
+// --- the content
+
+void FingerScroll::onFrame() {
+    if (!ScrollContent) return;
+    auto& input = Hestan::InputBridge::Instance();
+    if (length(input.LeftThumbstickAxis) > 0.001f || length(input.RightThumbstickAxis) > 0.001f) {
+        raySmoothing = true;
+        return;
+    }
+    Vector2 place = ScrollContent->anchoredPosition();
+    if (std::exchange(raySmoothing, false) || distance(place, leftAt) > 0.01f) { // a stick, a pointer or a script has scrolled it
+        _targetScrollPosition = contentStartPosition = place;
+        _targetScrollPosition[axis] = clamped(place[axis]);
+        scrollVelocity = Vector2(0);
+    }
+    float now = eases() ? lerp(place[axis], _targetScrollPosition[axis], smoothingFactor) : _targetScrollPosition[axis];
+    place = _targetScrollPosition;
+    place[axis] = clamped(now);
+    ScrollContent->setAnchoredPosition(place);
+    leftAt = ScrollContent->anchoredPosition();
+    if (!_interactionFinger) roll();
+}
+void FingerScroll::roll() {
+    if (length(scrollVelocity) <= 0.1f) return;
+    if (std::abs(scrollVelocity[axis]) < 10) {
+        scrollVelocity = Vector2(0);
+        return;
+    }
+    _targetScrollPosition = ScrollContent->anchoredPosition();
+    _targetScrollPosition[axis] = clamped(_targetScrollPosition[axis] + scrollVelocity[axis] * world().clock.frameTime);
+    scrollVelocity *= velocityDecay;
+}
+
+// --- two pages
+
+void HorizontalScrollHelper::onStart() {
+    FingerScroll::onStart();
+    showTabs();
+}
+void HorizontalScrollHelper::showTabs() {
+    if (Left_imgar) Left_imgar->setColor({1, 1, 1, CurrentIndex == 1 ? 1 : 0.4f});
+    if (Right_imgar) Right_imgar->setColor({1, 1, 1, CurrentIndex == 1 ? 0.4f : 1});
+}
+void HorizontalScrollHelper::showPage() {
+    bool isFirst = CurrentIndex == 1;
+    if (isFirst || CurrentIndex == 2) showTabs();
+    end_x = isFirst ? firstPage : 0;
+    putAt({end_x, ScrollContent->anchoredPosition().y});
+    if (!achievementController) return;
+    if (isFirst) achievementController->OnStopViewingAchievements();
+    else if (CurrentIndex == 2) achievementController->OnStartViewingAchievements();
+}
+void HorizontalScrollHelper::end() {
+    float moved = ScrollContent->anchoredPosition().x - scrollStartX;
+    if (std::abs(moved) >= minSnapDistance) CurrentIndex = moved > 0 ? 1 : 2;
+    showPage();
+}
+void HorizontalScrollHelper::JumpToTargetachievement() {
+    CurrentIndex = 2;
+    if (ScrollContent) showPage();
+}
+
+DESCRIBE(FingerScroll, Component) {
+    field<&Self::ScrollContent>("ScrollContent");
+    field<&Self::ScrollViewport>("ScrollViewport");
+    field<&Self::scrollSensitivity>("scrollSensitivity");
+    field<&Self::minScrollThreshold>("minScrollThreshold");
+    field<&Self::useSmoothing>("useSmoothing");
+    field<&Self::smoothingFactor>("smoothingFactor");
+    field<&Self::velocityDecay>("velocityDecay");
+    field<&Self::maxScrollSpeed>("maxScrollSpeed");
+    field<&Self::scrollInterval>("scrollInterval");
+    property<&Self::targetScrollPosition, &Self::setTargetScrollPosition>("targetScrollPosition").isStored = false;
+    method<&Self::IsHandSideTouching>("IsHandSideTouching");
+}
+DESCRIBE(ScrollHelper, FingerScroll) {}
+DESCRIBE(HorizontalScrollHelper, FingerScroll) {
+    field<&Self::achievementController>("achievementController");
+    field<&Self::Left_imgar>("Left_imgar");
+    field<&Self::Right_imgar>("Right_imgar");
+    field<&Self::CurrentIndex>("CurrentIndex");
+    field<&Self::itemWidth>("itemWidth");
+    field<&Self::itemSpacing>("itemSpacing");
+    field<&Self::minSnapDistance>("minSnapDistance");
+    method<&Self::JumpToTargetachievement>("JumpToTargetachievement");
+}

@@ -1,0 +1,99 @@
+#include "game/ui/graphic_interact_extend.h"
+
+using namespace engine;
+
+void GraphicInteractExtend::onCreate() {
+    graphic = object().get<Graphic>();
+    if (graphic) {
+        normalColor = graphic->color();
+        normalMaterial = graphic->material();
+    }
+    selectishave = bool(selectobj);
+    if (auto* image = selectobj ? selectobj->get<Image>() : nullptr) {
+        selectImage = image->sprite();
+        selectColor = image->color();
+    }
+    if (!targetImage) return;
+    targetImage->setColor(startColor);
+    transition = tweens::field(*targetImage, "color", Value(endColor), transitionDuration);
+    transition->loops = -1;
+    transition->loopKind = LoopKind::BackAndForth;
+}
+void GraphicInteractExtend::onDestroy() {
+    if (transition) transition->kill();
+}
+
+void GraphicInteractExtend::SetNormalColor(const Color& color) {
+    normalColor = color;
+    if (own) own->color = color;
+}
+
+void GraphicInteractExtend::OnPointerEnter(PointerEvent&) {
+    if (graphic) {
+        light();
+        if (selectishave) return;
+    }
+    if (enterGameobj) enterGameobj->setActive(true);
+}
+void GraphicInteractExtend::light() {
+    auto* image = object().get<Image>();
+    if (image && !own) own = Look{image->color(), image->sprite()};
+    if (selectishave) {
+        bool isSelected = selectobj && selectobj->isActive();
+        highlightedMode = isSelected ? HighlightedMode::Material : HighlightedMode::Color;
+        if (!isSelected) return graphic->setColor(highlightedColor);
+        if (image) {
+            image->setSprite(selectImage);
+            image->setColor(selectColor);
+        }
+        graphic->setMaterial(highlightedMaterial);
+        return selectobj->setLocalScale(Vector3(0));
+    }
+    Color c = normalColor;
+    float b = highlightedBrightness;
+    if (highlightedMode == HighlightedMode::Material) graphic->setMaterial(highlightedMaterial);
+    if (highlightedMode == HighlightedMode::Brightness) graphic->setColor({c.r * b, c.g * b, c.b * b, c.a * b});
+    if (highlightedMode == HighlightedMode::Color) graphic->setColor(highlightedColor);
+}
+
+void GraphicInteractExtend::OnPointerExit(PointerEvent&) {
+    if (graphic) {
+        if (auto* image = object().get<Image>(); image && own) {
+            image->setSprite(own->sprite);
+            image->setColor(own->color);
+        }
+        if (selectobj) selectobj->setLocalScale(Vector3(1));
+        if (highlightedMode == HighlightedMode::Color || highlightedMode == HighlightedMode::Brightness) graphic->setColor(normalColor);
+        if (highlightedMode == HighlightedMode::Material) graphic->setMaterial(normalMaterial);
+    }
+    if (enterGameobj) enterGameobj->setActive(false);
+}
+
+DESCRIBE_ENUM(GraphicInteractExtend::HighlightedMode, Color, Brightness, Animator, Material);
+DESCRIBE(GraphicInteractExtend, engine::Component) {
+    field<&Self::highlightedMode>("highlightedMode");
+    field<&Self::highlightedColor>("highlightedColor");
+    field<&Self::highlightedBrightness>("highlightedBrightness");
+    field<&Self::highlightedMaterial>("highlightedMaterial");
+    field<&Self::highlightedTexture>("highlightedTexture");
+    field<&Self::selectedTexture>("selectedTexture");
+    field<&Self::normalTexture>("normalTexture");
+    field<&Self::highlightedSprite>("highlightedSprite");
+    field<&Self::selectedSprite>("selectedSprite");
+    field<&Self::normalSprite>("normalSprite");
+    field<&Self::normalColor>("normalColor").isStored = false;
+    field<&Self::normalMaterial>("normalMaterial").isStored = false;
+    field<&Self::selectobj>("selectobj");
+    field<&Self::selectishave>("selectishave").isStored = false;
+    field<&Self::selectImage>("selectImage").isStored = false;
+    field<&Self::selectColor>("selectColor").isStored = false;
+    field<&Self::enterGameobj>("enterGameobj");
+    field<&Self::targetImage>("targetImage");
+    field<&Self::startColor>("startColor");
+    field<&Self::endColor>("endColor");
+    field<&Self::transitionDuration>("transitionDuration");
+    method<&Self::SetNormalColor>("SetNormalColor");
+    method<&Self::OnPointerEnter>("OnPointerEnter");
+    method<&Self::OnPointerExit>("OnPointerExit");
+}
+DESCRIBE(GraphicSetColor, engine::Selectable) {}

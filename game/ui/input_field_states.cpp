@@ -1,0 +1,65 @@
+#include "game/ui/input_field_states.h"
+
+using namespace engine;
+
+void HidePlaceholder::onStart() {
+    if (!input) input = object().get<InputField>();
+    if (!placeholder) placeholder = object().child("Text Area/Placeholder");
+    if (!placeholderText && placeholder) placeholderText = placeholder->get<Label>();
+    if (placeholderText) text = placeholderText->text();
+}
+void HidePlaceholder::OnPointerClick(PointerEvent&) {
+    if (placeholderText) placeholderText->setText("");
+}
+void HidePlaceholder::OnDeselect(UiEvent&) {
+    if (placeholderText && input && input->text().empty()) placeholderText->setText(text);
+}
+
+void InputFieldSateControl::paint(const Color& color) {
+    if (!inputField) return;
+    if (inputField->textComponent) inputField->textComponent->setColor(color);
+    if (inputField->placeholder) inputField->placeholder->setColor(color);
+}
+void InputFieldSateControl::OnPointerEnter(PointerEvent&) {
+    if (!isFocused) paint(highlightTextColor);
+}
+void InputFieldSateControl::OnPointerExit(PointerEvent&) {
+    if (!isFocused) paint(normalTextColor);
+}
+
+bool InputFieldSateControl::isKey(const SceneObject& selected) const {
+    const SceneObject* above = selected.parent();
+    for (int i = 0; above && i < 3; ++i, above = above->parent())
+        if (above->name().find(keyboardname) != std::string::npos) return true;
+    return false;
+}
+void InputFieldSateControl::onFrame() {
+    EventSystem* system = *EventSystem::current;
+    SceneObject* selected = system ? system->currentSelectedGameObject() : nullptr;
+    if (!inputField || !selected || selected == last) return;
+    last = selected;
+    bool isOwn = selected == &inputField->object();
+    if (inputField->AcceptsInput() && isOwn && !isFocused) {
+        isFocused = true;
+        paint(selectedTextColor);
+    } else if (!isOwn && isFocused && !isKey(*selected)) {
+        isFocused = false;
+        paint(normalTextColor);
+    }
+}
+
+DESCRIBE(HidePlaceholder, engine::Component) {
+    field<&Self::placeholder>("placeholder");
+    field<&Self::placeholderText>("placeholderText");
+    field<&Self::text>("text").isStored = false;
+    field<&Self::input>("input");
+    field<&Self::isshowkeyboard>("isshowkeyboard");
+}
+DESCRIBE(InputFieldSateControl, engine::Component) {
+    field<&Self::keyboardname>("keyboardname");
+    field<&Self::inputField>("inputField");
+    field<&Self::isFocused>("isFocused").isStored = false;
+    field<&Self::normalTextColor>("normalTextColor");
+    field<&Self::highlightTextColor>("highlightTextColor");
+    field<&Self::selectedTextColor>("selectedTextColor");
+}

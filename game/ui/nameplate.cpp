@@ -1,0 +1,124 @@
+#include "game/ui/nameplate.h"
+
+#include "game/scripts/observer.h"
+
+using namespace engine;
+
+static constexpr const char* moves = "New Animation"; // the state of all numbers that count
+
+void NameplateController::onCreate() {
+    SmileFaceGap = StarStages{BothEndsGap, MiddleGap, {}}.stage();
+    enc = object().get<ExtensionsBehaviourTree>();
+}
+void NameplateController::setReputation(int value) {
+    reputation.aim(value);
+    _finalProcess = StarStages{BothEndsGap, MiddleGap, StarsLimit}.filled(value);
+}
+void NameplateController::tell(const char* function, int value) {
+    if (auto table = enc ? enc->scriptTable() : nullptr) table->call(function, value);
+}
+void NameplateController::RefreshGoldCoinAndReputation() {
+    for (int64_t id : {80001, 80002}) Observer::Instance().Dispatch(id);
+}
+
+void NameplateController::onFrame() {
+    _process = steppedTo(_process, _finalProcess, _processStep);
+    if (ReputationIcon) ReputationIcon->setFillAmount(_process);
+    count(reputation);
+    count(coins);
+}
+void NameplateController::count(Count& number) {
+    float step = MaxUpdateDuration > 0 ? world().clock.frameTime * float(number.way) / MaxUpdateDuration : float(number.way);
+    step = std::max(step, float(MinUpdateStep));
+    int left = number.goal - number.shown;
+    show(number, step > float(std::abs(left)) ? number.goal : number.shown + (left > 0 ? int(step) : -int(step)));
+}
+void NameplateController::show(Count& number, int value) {
+    bool isMoving = number.shown != value;
+    auto& animator = this->*number.animator;
+    auto& copy = this->*number.moving;
+    if (copy) copy->setEnabled(isMoving);
+    if (animator) {
+        animator->setEnabled(isMoving);
+        if (isMoving) animator->play(moves);
+    }
+    if (!isMoving && number.isWritten) return;
+    number.isWritten = true;
+    number.shown = value;
+    for (auto& label : {this->*number.still, copy})
+        if (label) label->setText(std::to_string(value));
+}
+
+// --- once
+
+void economyUI::begin(Effect effect, int from, int to) {
+    if (effect.tween) effect.tween->kill();
+    auto write = [top = effect.top, base = effect.base](int value) {
+        for (auto& label : {top, base})
+            if (label) label->setText(std::to_string(value));
+    };
+    write(from);
+    if (effect.plain) effect.plain->setActive(false);
+    if (effect.effect) effect.effect->setActive(true);
+    if (effect.animator) {
+        effect.animator->setEnabled(true);
+        effect.animator->play(moves);
+    }
+    auto now = std::make_shared<float>(float(from));
+    auto tween = tweens::value([now] { return *now; }, [now, write](float value) { write(int(*now = value)); }, float(to), from == to ? 0 : varyDuration);
+    tween->snapping = true;
+    tween->target = Ref<Object>(this);
+    bool isCoin = &effect.tween == &coinTween;
+    tween->onComplete.add(*this, [this, isCoin] { end(isCoin ? coin() : reputation()); });
+    effect.tween = tween;
+}
+void economyUI::end(Effect effect) {
+    if (auto tween = std::exchange(effect.tween, nullptr)) tween->kill();
+    if (effect.animator) effect.animator->setEnabled(false);
+    if (effect.effect) effect.effect->setActive(false);
+    if (effect.plain) effect.plain->setActive(true);
+}
+void economyUI::onDisable() {
+    if (coinTween) StopCoinEffect();
+    if (reputationTween) StopReputationEffect();
+}
+
+DESCRIBE(NameplateController, Component) {
+    field<&Self::ReputationIcon>("ReputationIcon");
+    field<&Self::ReputationText1>("ReputationText1");
+    field<&Self::ReputationText2>("ReputationText2");
+    field<&Self::ReputationAnimator>("ReputationAnimator");
+    field<&Self::BothEndsGap>("BothEndsGap");
+    field<&Self::MiddleGap>("MiddleGap");
+    field<&Self::SmileFaceGap>("SmileFaceGap").isStored = false;
+    field<&Self::StarsLimit>("StarsLimit");
+    field<&Self::GoldCoinText1>("GoldCoinText1");
+    field<&Self::GoldCoinText2>("GoldCoinText2");
+    field<&Self::GoldCoinAnimator>("GoldCoinAnimator");
+    field<&Self::MaxUpdateDuration>("MaxUpdateDuration");
+    field<&Self::MinUpdateStep>("MinUpdateStep");
+    property<&Self::Reputation, &Self::setReputation>("Reputation").isStored = false;
+    property<&Self::GoldCoin, &Self::setGoldCoin>("GoldCoin").isStored = false;
+    property<&Self::ShowReputation, &Self::setShowReputation>("ShowReputation").isStored = false;
+    property<&Self::ShowGoldCoin, &Self::setShowGoldCoin>("ShowGoldCoin").isStored = false;
+    method<&Self::SetReputation>("SetReputation");
+    method<&Self::SetGoldCoin>("SetGoldCoin");
+    method<&Self::RefreshGoldCoinAndReputation>("RefreshGoldCoinAndReputation");
+}
+DESCRIBE(economyUI, Component) {
+    field<&Self::coinEffectNumber>("coinEffectNumber");
+    field<&Self::coinEffectNumberTop>("coinEffectNumberTop");
+    field<&Self::coinEffectNumberBase>("coinEffectNumberBase");
+    field<&Self::coinTrueNumber>("coinTrueNumber");
+    field<&Self::coinAnimator>("coinAnimator");
+    field<&Self::reputationEffectNumber>("reputationEffectNumber");
+    field<&Self::reputationEffectNumberTop>("reputationEffectNumberTop");
+    field<&Self::reputationEffectNumberBase>("reputationEffectNumberBase");
+    field<&Self::reputationTrueNumber>("reputationTrueNumber");
+    field<&Self::reputationAnimator>("reputationAnimator");
+    field<&Self::varyDuration>("varyDuration");
+    method<&Self::StartCoinEffect>("StartCoinEffect");
+    method<&Self::StartReputationEffect>("StartReputationEffect");
+    method<&Self::StopCoinEffect>("StopCoinEffect");
+    method<&Self::StopReputationEffect>("StopReputationEffect");
+}

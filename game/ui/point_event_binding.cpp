@@ -1,0 +1,57 @@
+#include "game/ui/point_event_binding.h"
+
+#include "engine/scene/object.h"
+
+using namespace engine;
+
+namespace Varnholt::Framework {
+
+std::string PointEventTriggerInfo::ToString() const {
+    return format("Name: {0}, Object: {1}, Type: {2}, BindTo: {3}, Vibrable: {4}", name, obj ? obj->name() : "", type, bindTo, vibrable);
+}
+
+PointEventBinding::Triggers PointEventBinding::GetBindGameObjectBindings() {
+    Triggers triggers;
+    for (const GameObjectBinding& binding : objectBindings) {
+        auto info = make<PointEventTriggerInfo>();
+        info->name = binding.Name;
+        info->obj = binding.Object;
+        info->type = int(binding.Type);
+        info->bindTo = binding.BindTo;
+        info->vibrable = binding.Vibrable;
+        triggers.push_back(info);
+    }
+    return cacheObjects = std::move(triggers);
+}
+PointEventBinding::Triggers PointEventBinding::CollectObjectBinding(SceneObject& go) {
+    auto* binding = go.get<PointEventBinding>();
+    return binding ? binding->GetBindGameObjectBindings() : Triggers();
+}
+
+}
+
+using namespace Varnholt::Framework;
+DESCRIBE_ENUM(Varnholt::Framework::EventType, None, Click, Down, Up, Enter, Exit, Drag, LongPress, LongPressEnd, BeGrab, BeRelease, PullOff,
+              BeGrabRemote, TriggerEnter, TriggerExit, TriggerStay, CollisionEnter, CollisionExit, CollisionStay);
+DESCRIBE(Varnholt::Framework::GameObjectBinding, engine::Record) {
+    constructor<std::string, Ref<SceneObject>, EventType, std::string, bool>();
+    field<&Self::Name>("Name");
+    field<&Self::Object>("Object");
+    field<&Self::Type>("Type");
+    field<&Self::BindTo>("BindTo");
+    field<&Self::Vibrable>("Vibrable");
+}
+DESCRIBE(Varnholt::Framework::PointEventTriggerInfo, engine::Object) {
+    field<&Self::name>("name");
+    field<&Self::obj>("obj");
+    field<&Self::type>("type");
+    field<&Self::bindTo>("bindTo");
+    field<&Self::vibrable>("vibrable");
+    method<&Self::ToString>("ToString");
+}
+DESCRIBE(Varnholt::Framework::PointEventBinding, engine::Component) {
+    field<&Self::objectBindings>("objectBindings");
+    readOnly<&Self::cacheObjects>("cacheObjects");
+    method<&Self::GetBindGameObjectBindings>("GetBindGameObjectBindings");
+    method<&Self::CollectObjectBinding>("CollectObjectBinding");
+}

@@ -1,0 +1,144 @@
+#include "game/ui/pos_machine.h"
+
+#include "game/sound/audio_manager.h"
+
+using namespace engine;
+
+static const Color white{1, 1, 1, 1};
+
+void PosMachine::onStart() {
+    if (!connectedRb) return logError("PosMachine connectedRb is null!!!");
+    for (PressableButton* button : object().allInChildren<PressableButton>(true)) _pressableButtons.push_back(button);
+    ResetButton();
+    for (auto& button : _pressableButtons) button->AfterPress.add(*this, &PosMachine::OnButtonPress);
+}
+void PosMachine::ResetButton() {
+    for (size_t i = 0; i < _pressableButtons.size(); ++i)
+        if (_pressableButtons[i])
+            _pressableButtons[i]->ResetButton(int(i), buttonMass, pressLimit, connectedRb, {pressLimit, pressBounciness, 0},
+                                              {pressSpring, pressDamper, jointMaxForce});
+}
+void PosMachine::play(const std::string& sound) {
+    if (!sound.empty()) AudioManager::Instance().Play(sound, &object(), AudioManager::PlayMode::Single);
+}
+void PosMachine::say(const std::string& text, const Color& color, const std::string& sound) {
+    if (tips) {
+        tips->setText(text);
+        tips->setColor(color);
+    }
+    play(sound);
+}
+
+void PosMachine::setState(PosMachineState state) {
+    _state = state;
+    switch (state) {
+    case PosMachineState::None:
+        if (tips) tips->setColor(white);
+        break;
+    case PosMachineState::Success: return say(successText, successColor, successSound);
+    case PosMachineState::Failure: return say(failureText, failureColor, failureSound);
+    case PosMachineState::Charging:
+        if (tips) {
+            tips->setColor(white);
+            tips->setEnabled(true);
+        }
+        ResetButtonPressState(); // last, as the scripts may answer with another state
+    }
+}
+void PosMachine::setCurrentRate(int rate) {
+    _currentRate = rate;
+    if (_state != PosMachineState::Charging) return;
+    if (tips) tips->setText(std::to_string(int64_t(Coin) * (100 + rate) / 100));
+    if (auto table = enc ? enc->scriptTable() : nullptr) table->call("update_charge_probability", rate);
+}
+void PosMachine::ResetButtonPressState() {
+    _currentPressIndex = -1;
+    setCurrentRate(0);
+}
+void PosMachine::OnButtonPress(int buttonIndex, int additionalRate) {
+    if (_state != PosMachineState::Charging) return;
+    bool isChosen = buttonIndex == _currentPressIndex; // a second press takes it back
+    _currentPressIndex = isChosen ? -1 : buttonIndex;
+    play(beepSound); // before any rule decides
+    setCurrentRate(isChosen ? 0 : additionalRate);
+}
+void PosMachine::TriggerPressByUI(int index) {
+    if (index >= 0 && size_t(index) < _pressableButtons.size() && _pressableButtons[size_t(index)])
+        _pressableButtons[size_t(index)]->TriggerPressByUI(1);
+}
+void PosMachine::onTriggerEnter(Collider& other) {
+    if (_state != PosMachineState::Charging || other.object().tag() != "BankCard") return;
+    _currentPressIndex = -1;
+    if (auto table = enc ? enc->scriptTable() : nullptr) table->call("try_charge");
+}
+
+void PosMachine::ShowTips() {
+    if (tips) tips->setEnabled(true);
+}
+void PosMachine::HideTips() {
+    if (_state == PosMachineState::Charging || !tips) return;
+    tips->setEnabled(false);
+    tips->setText("");
+}
+void PosMachine::Shake() {
+    if (rd) rd->setKinematic(true);
+    if (particle) {
+        particle->object().setActive(true);
+        particle->play();
+    }
+    if (!animator) return;
+    animator->setEnabled(true);
+    animator->setBool("shake", true);
+}
+void PosMachine::CancelShake() {
+    if (rd && !(grabbable && grabbable->GetPrimaryGrabber())) rd->setKinematic(false);
+    if (particle) {
+        particle->stop();
+        particle->object().setActive(false);
+    }
+    if (!animator) return;
+    animator->setBool("shake", false);
+    animator->setEnabled(false);
+}
+
+DESCRIBE_ENUM(PosMachineState, None, Charging, Success, Failure);
+DESCRIBE(PosMachine, Component) {
+    field<&Self::_state>("_state");
+    field<&Self::_currentRate>("_currentRate");
+    property<&Self::State, &Self::setState>("State").isStored = false;
+    property<&Self::CurrentRate, &Self::setCurrentRate>("CurrentRate").isStored = false;
+    field<&Self::ChargeSuccessProbability>("ChargeSuccessProbability");
+    field<&Self::Coin>("Coin");
+    field<&Self::NpcType>("NpcType");
+    field<&Self::NpcWealth>("NpcWealth");
+    field<&Self::NpcIndex>("NpcIndex");
+    field<&Self::NpcAllTreated>("NpcAllTreated");
+    field<&Self::connectedRb>("connectedRb");
+    field<&Self::pressLimit>("pressLimit");
+    field<&Self::pressBounciness>("pressBounciness");
+    field<&Self::pressSpring>("pressSpring");
+    field<&Self::pressDamper>("pressDamper");
+    field<&Self::jointMaxForce>("jointMaxForce");
+    field<&Self::buttonMass>("buttonMass");
+    field<&Self::failureText>("failureText");
+    field<&Self::successText>("successText");
+    field<&Self::failureColor>("failureColor");
+    field<&Self::successColor>("successColor");
+    field<&Self::beepSound>("beepSound");
+    field<&Self::successSound>("successSound");
+    field<&Self::failureSound>("failureSound");
+    field<&Self::tips>("tips");
+    field<&Self::enc>("enc");
+    field<&Self::rd>("rd");
+    field<&Self::animator>("animator");
+    field<&Self::particle>("particle");
+    field<&Self::grabbable>("grabbable");
+    method<&Self::ResetButton>("ResetButton");
+    method<&Self::OnButtonPress>("OnButtonPress");
+    method<&Self::TriggerPressByUI>("TriggerPressByUI");
+    method<&Self::ResetButtonPressState>("ResetButtonPressState");
+    method<&Self::ShowTips>("ShowTips");
+    method<&Self::HideTips>("HideTips");
+    method<&Self::Shake>("Shake");
+    method<&Self::CancelShake>("CancelShake");
+}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "engine/graphics/particles.h"
+#include "engine/ui/label.h"
+#include "game/grab/grabbable.h"
+#include "game/patient/extensions_behaviour_tree.h"
+#include "game/ui/pressable_button.h"
+
+enum class PosMachineState { None, Charging, Success, Failure };
+
+// The machine at which patients pay: the player may add a rate and holds the card to it; the scripts decide what comes of it.
+class PosMachine : public engine::Component {
+public:
+    int Coin = 0; // to be charged
+    int NpcType = 0, NpcWealth = 0, NpcIndex = 0, ChargeSuccessProbability = 0; // for the scripts, as the next one
+    bool NpcAllTreated = false;
+    engine::Ref<engine::Body> connectedRb; // what its buttons hang on
+    float pressLimit = 0.004f;             // metres that they go in
+    float pressBounciness = 0.1f, pressSpring = 40, pressDamper = 8, jointMaxForce = 100;
+    float buttonMass = 0.1f; // kg
+    std::string failureText = "Failure", successText = "Success";
+    engine::Color failureColor{1, 1, 1, 1}, successColor{1, 1, 1, 1};
+    std::string beepSound, successSound, failureSound; // event paths
+    engine::Ref<engine::Label> tips;                   // the display
+    engine::Ref<ExtensionsBehaviourTree> enc;
+    engine::Ref<engine::Body> rd;
+    engine::Ref<engine::Animator> animator;
+    engine::Ref<engine::ParticleEffect> particle; // while it shakes
+    engine::Ref<Hestan::Grabbable> grabbable;
+
+    PosMachineState State() const { return _state; }
+    void setState(PosMachineState state);
+    int CurrentRate() const { return _currentRate; } // percent
+    void setCurrentRate(int rate);
+    void ResetButton();
+    void OnButtonPress(int buttonIndex, int additionalRate);
+    void TriggerPressByUI(int index);
+    void ResetButtonPressState();
+    void ShowTips();
+    void HideTips();
+    void Shake();
+    void CancelShake();
+
+    void onStart() override;
+    void onTriggerEnter(engine::Collider& other) override;
+
+private:
+    DESCRIBED;
+    void say(const std::string& text, const engine::Color& color, const std::string& sound);
+    void play(const std::string& sound);
+    PosMachineState _state = PosMachineState::None;
+    int _currentRate = 0, _currentPressIndex = -1;
+    std::vector<engine::Ref<PressableButton>> _pressableButtons;
+};

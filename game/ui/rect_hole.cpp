@@ -1,0 +1,59 @@
+#include "game/ui/rect_hole.h"
+
+#include "engine/content/content.h"
+#include "engine/graphics/camera.h"
+
+using namespace engine;
+
+Material* RectHole2D::defaultMaterial() {
+    if (m_Material) return m_Material;
+    m_Material = content().resource<Material>("HoleUIMat");
+    if (!m_Material) throw Error("there is no material HoleUIMat");
+    m_Material->setKeyword("UI_CLIP_HOLE", true);
+    return m_Material;
+}
+
+void RectHole2D::UpdateHole() {
+    if (object().isBuilding()) return; // once all stands
+    auto former = std::exchange(cut, {});
+    if (isActive()) {
+        m_PreviousSizeDelta = rectTransform()->size();
+        auto corners = rectTransform()->worldCorners();
+        for (Graphic* graphic : object().allInChildren<Graphic>(true)) {
+            auto known = std::find_if(former.begin(), former.end(), [&](auto& one) { return one.first == graphic; });
+            Keep<Material> material = known != former.end() ? known->second : defaultMaterial()->copy();
+            Vector3 low = graphic->object().toLocal(corners[0]), high = graphic->object().toLocal(corners[2]);
+            material->setVector("_HoleRect", {low.x + m_Padding.x, low.y + m_Padding.y, high.x - m_Padding.z, high.y - m_Padding.w});
+            material->setFloat("_HoleRadius", m_CornerRadius);
+            material->setFloat("_HoleSoftness", m_Softness);
+            if (graphic->material() != material) graphic->setMaterial(material);
+            cut.emplace_back(graphic, material);
+        }
+    }
+    for (auto& [graphic, material] : former) { // those that are whole again
+        bool isCut = std::any_of(cut.begin(), cut.end(), [&](auto& one) { return one.first == graphic; });
+        if (graphic && !isCut && graphic->material() == material) graphic->setMaterial(nullptr);
+    }
+}
+void RectHole2D::onFrame() {
+    Vector2 grown = rectTransform()->size() - m_PreviousSizeDelta;
+    if (dot(Vector3(grown, 0), Vector3(grown, 0)) >= 1e-10f) UpdateHole();
+}
+
+bool RectHole2D::IsRaycastLocationValid(Vector2 screen, Camera* camera) {
+    if (!isActive()) return true;
+    auto point = pointOn(*rectTransform(), screen, camera);
+    if (!point) return true;
+    Rect r = rectTransform()->rect();
+    return !Rect{r.x + m_Padding.x, r.y + m_Padding.y, r.width - m_Padding.x - m_Padding.z, r.height - m_Padding.y - m_Padding.w}.contains(*point);
+}
+
+DESCRIBE(RectHole2D, engine::Component) {
+    property<&Self::padding, &Self::setPadding>("padding").isStored = true;
+    property<&Self::softness, &Self::setSoftness>("softness").isStored = true;
+    property<&Self::cornerRadius, &Self::setCornerRadius>("cornerRadius").isStored = true;
+    property<&Self::rectTransform>("rectTransform");
+    property<&Self::defaultMaterial>("defaultMaterial");
+    method<&Self::IsRaycastLocationValid>("IsRaycastLocationValid");
+}
+DESCRIBE(RaycastOnly, engine::Image) {}

@@ -1,0 +1,341 @@
+#include "game/ui/recycle_view.h"
+
+#include "engine/scene/template.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+namespace Varnholt::UI {
+
+static int numberOf(const SceneObject& cell) {
+    double number = 0;
+    if (!parseNumber(cell.name(), number)) throw Error("the cell {0} has no number for its name", cell.name());
+    return int(number);
+}
+
+// --- set-up
+
+void RecycleView::InitBase(Fill func) {
+    HOTFIX(void, InitBase, func);
+    DisposeAll();
+    Init(std::move(func));
+}
+void RecycleView::Init(Fill func) { Init(std::move(func), Fill()); }
+void RecycleView::Init(Fill func, Fill click, Header header) {
+    if (header) FuncOnButtonClickCallBack = std::move(header);
+    Init(std::move(func), std::move(click));
+}
+void RecycleView::Init(Fill func, Fill click) {
+    HOTFIX(void, Init, func, click);
+    FuncCallBackFunc = std::move(func);
+    if (click) FuncOnClickCallBack = std::move(click);
+    if (isInit) return;
+    scrollRect = object().parent() ? object().parent()->get<ScrollView>() : nullptr;
+    if (!scrollRect || !scrollRect->content) throw Error("the list {0} wants a scroll view with a content above it", object().name());
+    rectTrans = object().getOrAdd<Rectangle>();
+    contentRectTrans = scrollRect->content;
+    if (!cell) cell = contentRectTrans->object().childAt(0);
+    if (!cell) throw Error("the list {0} has no cell to copy", object().name());
+
+    auto& shape = cell->getOrAdd<Rectangle>();
+    shape.setPivot({0, 1});
+    CheckAnchor(shape);
+    shape.setAnchoredPosition({0, 0});
+    cellW = custon_width != 0 ? custon_width : shape.size().x;
+    cellH = custon_hight != 0 ? custon_hight : shape.size().y;
+    model = Template::of(*cell);
+    modelOf = cell;
+    SetPoolsObj(cell);
+
+    row = Spacing.x;
+    col = Spacing.y;
+    if (Spacing == Vector2(0)) row = col = squareSpacing;
+    else squareSpacing = 0;
+    contentRectTrans->setPivot({0, 1});
+    CheckAnchor(*contentRectTrans);
+    scrollRect->onValueChanged.removeAll();
+    scrollRect->onValueChanged.add(*this, &RecycleView::ScrollRectListener);
+    if (firstArrow || endArrow) {
+        scrollRect->onValueChanged.add(*this, &RecycleView::OnDragListener);
+        OnDragListener({0, 0});
+    }
+    isInit = true;
+}
+// The content hangs in the upper left corner; across the scroll axis it may stretch.
+void RecycleView::CheckAnchor(Rectangle& rectangle) const {
+    Vector2 stretched = dir == E_Direction::Vertical ? Vector2(1, 1) : Vector2(0, 0), low = rectangle.anchorMin(), high = rectangle.anchorMax();
+    auto are = [&](Vector2 min, Vector2 max) { return distance(low, min) < 1e-5f && distance(high, max) < 1e-5f; };
+    bool isVertical = dir == E_Direction::Vertical;
+    Vector2 min = isVertical ? Vector2(0, 1) : stretched, max = isVertical ? stretched : Vector2(0, 1);
+    if (!are({0, 1}, {0, 1}) && !are(min, max)) rectangle.setAnchors(min, max);
+}
+void RecycleView::SetInfo(E_Direction direction, int side, float square, Vector2 spacing, float left, float top) {
+    HOTFIX(void, SetInfo, direction, side, square, spacing, left, top);
+    dir = direction;
+    lines = side;
+    squareSpacing = square;
+    Spacing = spacing;
+    paddingLeft = left;
+    paddingTop = top;
+}
+void RecycleView::DisposeAll() {
+    HOTFIX(void, DisposeAll);
+    FuncCallBackFunc.clear();
+    FuncOnClickCallBack.clear();
+    FuncOnButtonClickCallBack.clear();
+}
+
+// --- what is in view
+
+Vector2 RecycleView::viewSize() const { return rectTrans ? rectTrans->size() : Vector2(0); }
+bool RecycleView::IsOutRange(float coordinate) const {
+    if (special != 0) return false;
+    float at = contentRectTrans->anchoredPosition()[axis()] + coordinate;
+    return dir == E_Direction::Vertical ? at > cellH || at < -viewSize().y : at < -cellW || at > viewSize().x;
+}
+RecycleView::Range RecycleView::inView(const std::vector<CellInfo>& cells) const {
+    if (special != 0 || cells.empty()) return {0, int(cells.size())};
+    float at = contentRectTrans->anchoredPosition()[axis()], view = viewSize()[axis()];
+    bool isVertical = dir == E_Direction::Vertical;
+    auto isBefore = [&](const CellInfo& info) { return isVertical ? at + info.pos.y > cellH : at + info.pos.x < -cellW; };
+    auto isNotAfter = [&](const CellInfo& info) { return isVertical ? at + info.pos.y >= -view : at + info.pos.x <= view; };
+    auto from = std::partition_point(cells.begin(), cells.end(), isBefore);
+    auto end = std::partition_point(from, cells.end(), isNotAfter);
+    return {int(from - cells.begin()), int(end - cells.begin())};
+}
+void RecycleView::takeBack(std::vector<CellInfo>& cells, const Range& had, const Range& stay) {
+    for (int i = had.from; i < std::min(had.end, int(cells.size())); ++i)
+        if (!stay.has(i)) SetPoolsObj(std::exchange(cells[size_t(i)].obj, nullptr));
+}
+Vector3 RecycleView::slot(int index) const {
+    int along = index / side(), across = index % side();
+    int x = dir == E_Direction::Vertical ? across : along, y = dir == E_Direction::Vertical ? along : across;
+    return {(cellW + row) * float(x) + paddingLeft, -(cellH + col) * float(y) - paddingTop, 0};
+}
+void RecycleView::setLength(float length) {
+    contentSize = length;
+    contentRectTrans->setSize(axis(), std::max(length, viewSize()[axis()]));
+}
+
+// --- showing
+
+void RecycleView::ShowList(int count) {
+    HOTFIX(void, ShowList, count);
+    if (!isInit) throw Error("the list {0} has not been set up", object().name());
+    count = std::max(count, 0);
+    ++changes;
+    if (glide) glide->kill();
+    if (dir == E_Direction::Vertical) {
+        if (custon_toppadding != 0) paddingTop = custon_toppadding;
+        setLength((col + cellH) * float(linesOf(count)) + paddingTop);
+    } else if (special == 0) {
+        setLength((row + cellW) * float(linesOf(count)) + paddingLeft);
+    }
+    if (count != maxCount && (dir == E_Direction::Vertical || special == 0)) {
+        Vector2 start = contentRectTrans->anchoredPosition();
+        start[axis()] = 0;
+        scrollRect->StopMovement();
+        contentRectTrans->setAnchoredPosition(start);
+    }
+    takeBack(cellInfos, shown, {0, isClearList ? 0 : count});
+    cellInfos.resize(size_t(count));
+    for (int i = 0; i < count; ++i) cellInfos[size_t(i)].pos = slot(i);
+    maxCount = count;
+    isInited = true;
+    Range now = inView(cellInfos);
+    takeBack(cellInfos, shown, now);
+    shown = now;
+    for (int i = now.from, change = changes; i < now.end && change == changes; ++i) show(i);
+    OnDragListener({0, 0});
+}
+
+void RecycleView::UpdateCheck() {
+    if (!isInited) return;
+    Range now = inView(cellInfos), had = std::exchange(shown, now);
+    takeBack(cellInfos, had, now); // first, as the others take these
+    for (int i = now.from, change = ++changes; i < now.end && change == changes; ++i)
+        if (!cellInfos[size_t(i)].obj) show(i);
+}
+void RecycleView::show(int index) {
+    CellInfo& info = cellInfos[size_t(index)];
+    bool isNew = !info.obj;
+    if (isNew) info.obj = GetPoolsObj();
+    Vector3 at = info.pos;
+    if (special != 0) {
+        if (index % 2 == 0) at += Vector3(351, index == 0 ? 22 : 0, 0);
+        else at -= Vector3(329, special + float(index / 2 * 22), 0);
+    }
+    info.obj->setName(std::to_string(index));
+    place(*info.obj, at);
+    info.obj->setActive(true);
+    if (isNew && isSort) SortChild();
+    fill(index);
+}
+void RecycleView::place(SceneObject& thing, const Vector3& position) const { thing.setLocalPose(position, noRotation); }
+// One that fails is logged, and the next one has its turn.
+void RecycleView::fill(int index) {
+    Ref<SceneObject> object = cellInfos[size_t(index)].obj;
+    if (object && FuncCallBackFunc) guarded("a cell of the list " + this->object().name(), [&] { FuncCallBackFunc(object, numberOf(*object)); });
+}
+
+void RecycleView::UpdateList() {
+    HOTFIX(void, UpdateList);
+    Range now = inView(cellInfos);
+    for (int i = now.from, change = changes; i < now.end && change == changes; ++i) fill(i);
+}
+static size_t checked(int index, size_t count) {
+    if (index < 1 || size_t(index) > count) throw Error("there is no item {0} among {1}", index, count);
+    return size_t(index - 1);
+}
+void RecycleView::UpdateCell(int index) {
+    HOTFIX(void, UpdateCell, index);
+    size_t item = checked(index, cellInfos.size());
+    if (inView(cellInfos).has(int(item))) fill(int(item));
+}
+SceneObject* RecycleView::GetCellGameObject(int index) {
+    HOTFIX(SceneObject*, GetCellGameObject, index);
+    return cellInfos[checked(index, cellInfos.size())].obj;
+}
+int RecycleView::GetCellIndex(SceneObject& of) const { return numberOf(of) - 1; }
+
+void RecycleView::ScrollRectListener(Vector2 value) {
+    HOTFIX(void, ScrollRectListener, value);
+    if (scrol_listener) UpdateCheck();
+}
+void RecycleView::UpdateSize(int rows, int columns) {
+    HOTFIX(void, UpdateSize, rows, columns);
+    former = Vector4(0);
+}
+// A view that has grown shows more, though nobody scrolled; a content that swings back to its start may not tell of it.
+void RecycleView::onAfterFrame() {
+    if (!isInited || !contentRectTrans) return;
+    Vector4 now(contentRectTrans->anchoredPosition(), viewSize());
+    if (std::exchange(former, now) != now) ScrollRectListener({0, 0});
+}
+
+// --- scrolling
+
+void RecycleView::GoToCellPos(int index, float duration) {
+    HOTFIX(void, GoToCellPos, index, duration);
+    if (!isInited) throw Error("the list {0} shows nothing yet", object().name());
+    if (cellInfos.empty()) return;
+    if (index < 0 || size_t(index) >= cellInfos.size()) throw Error("there is no item {0} among {1}", index, cellInfos.size());
+    Vector3 first = cellInfos[size_t(index / side() * side())].pos;
+    Vector2 target = contentRectTrans->anchoredPosition();
+    if (dir == E_Direction::Vertical) target.y = -first.y - (index > lines ? col : paddingTop);
+    else target.x = (index > lines ? row : paddingLeft) - first.x;
+    if (glide) glide->kill();
+    scrollRect->StopMovement();
+    if (duration <= 0) {
+        contentRectTrans->setAnchoredPosition(target);
+        return ScrollRectListener({0, 0});
+    }
+    Ref<Rectangle> content = contentRectTrans;
+    glide = tweens::vector([content] { return Vector4(content->anchoredPosition(), 0, 0); },
+                           [content](const Vector4& at) { content->setAnchoredPosition(Vector2(at)); }, Vector4(target, 0, 0), duration);
+    glide->target = content;
+}
+void RecycleView::OnDragListener(Vector2) {
+    if (!firstArrow && !endArrow) return;
+    float toStart = dir == E_Direction::Vertical ? scrollRect->verticalNormalizedPosition() : 1 - scrollRect->horizontalNormalizedPosition();
+    bool isLong = contentSize - viewSize()[axis()] >= 10, isBegun = toStart < 0.9f;
+    SetActive(firstArrow, isLong && isBegun);
+    SetActive(endArrow, isLong && (!isBegun || toStart > 0.1f));
+}
+void RecycleView::SetActive(SceneObject* thing, bool active) {
+    if (thing) thing->setActive(active);
+}
+
+// --- cells that wait
+
+SceneObject* RecycleView::GetPoolsObj() {
+    HOTFIX(SceneObject*, GetPoolsObj);
+    SceneObject* found = nullptr;
+    while (!found && !Pool.empty()) {
+        found = Pool.back();
+        Pool.pop_back();
+    }
+    if (!found) {
+        if (cell && cell != modelOf) model = Template::of(*(modelOf = cell));
+        found = &static_cast<Template&>(*model).instantiate(world(), &contentRectTrans->object());
+    }
+    found->setParent(&contentRectTrans->object());
+    found->setLocalRotation(noRotation);
+    found->setLocalScale(Vector3(1));
+    found->setActive(true);
+    return found;
+}
+void RecycleView::SetPoolsObj(SceneObject* done) {
+    HOTFIX(void, SetPoolsObj, done);
+    if (!done) return;
+    Pool.push_back(done);
+    done->setActive(false);
+}
+void RecycleView::SortChild() {
+    HOTFIX(void, SortChild);
+    std::vector<std::pair<int, SceneObject*>> cells;
+    for (SceneObject* child : contentRectTrans->object().children())
+        if (child->isActiveSelf()) cells.emplace_back(numberOf(*child), child);
+    std::stable_sort(cells.begin(), cells.end(), [](auto& a, auto& b) { return a.first < b.first; });
+    for (size_t i = 0; i < cells.size(); ++i)
+        if (cells[i].second->siblingIndex() != int(i)) cells[i].second->setSiblingIndex(int(i));
+}
+
+}
+
+using namespace Varnholt::UI;
+DESCRIBE_ENUM(Varnholt::UI::E_Direction, Horizontal, Vertical);
+DESCRIBE(Varnholt::UI::RecycleView::CellInfo, Record) {
+    field<&Self::pos>("pos");
+    field<&Self::obj>("obj");
+}
+DESCRIBE(Varnholt::UI::RecycleView, Component) {
+    field<&Self::firstArrow>("firstArrow");
+    field<&Self::endArrow>("endArrow");
+    field<&Self::dir>("dir");
+    field<&Self::isShowArrow>("isShowArrow");
+    field<&Self::lines>("lines");
+    field<&Self::squareSpacing>("squareSpacing");
+    field<&Self::cell>("cell");
+    field<&Self::Spacing>("Spacing");
+    field<&Self::row>("row");
+    field<&Self::col>("col");
+    field<&Self::paddingTop>("paddingTop");
+    field<&Self::paddingLeft>("paddingLeft");
+    field<&Self::special>("special");
+    field<&Self::isSort>("isSort");
+    field<&Self::scrol_listener>("scrol_listener");
+    field<&Self::custon_hight>("custon_hight");
+    field<&Self::custon_width>("custon_width");
+    field<&Self::custon_toppadding>("custon_toppadding");
+    field<&Self::cellInfos>("cellInfos").isStored = false;
+    method<&Self::GetInstance>("GetInstance");
+    method<&Self::InitBase>("InitBase");
+    method<Args<Self::Fill>::of(&Self::Init)>("Init");
+    method<Args<Self::Fill, Self::Fill>::of(&Self::Init)>("Init");
+    method<Args<Self::Fill, Self::Fill, Self::Header>::of(&Self::Init)>("Init");
+    method<Args<int>::of(&Self::ShowList)>("ShowList");
+    method<Args<const std::string&>::of(&Self::ShowList)>("ShowList");
+    method<&Self::ShowListInt>("ShowListInt");
+    method<&Self::ChangeisClearList>("ChangeisClearList");
+    method<&Self::UpdateList>("UpdateList");
+    method<&Self::UpdateCell>("UpdateCell");
+    method<&Self::GetCellGameObject>("GetCellGameObject");
+    method<&Self::GetCellIndex>("GetCellIndex");
+    method<&Self::GoToCellPos>("GoToCellPos");
+    method<&Self::GoToOneLine>("GoToOneLine");
+    method<&Self::UpdateSize>("UpdateSize");
+    method<&Self::OnLuaUpdateCheck>("OnLuaUpdateCheck");
+    method<&Self::OnChangeScrollRectListener>("OnChangeScrollRectListener");
+    method<&Self::OnSetLength>("OnSetLength");
+    method<&Self::SortChild>("SortChild");
+    method<&Self::SetPoolsObjLua>("SetPoolsObjLua");
+    method<&Self::DisposeAll>("DisposeAll");
+    method<&Self::OnClickCell>("OnClickCell");
+    method<&Self::OnClickExpand>("OnClickExpand");
+    method<&Self::SetToPageIndex>("SetToPageIndex");
+    method<&Self::SetInfo>("SetInfo");
+    method<&Self::SetSortFlag>("SetSortFlag");
+    method<&Self::LogRecycleView>("LogRecycleView");
+}

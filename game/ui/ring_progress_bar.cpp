@@ -1,0 +1,43 @@
+#include "game/ui/ring_progress_bar.h"
+
+#include <cmath>
+
+using namespace engine;
+
+static void setActive(const Ref<SceneObject>& mark, bool active) {
+    if (mark) mark->setActive(active);
+}
+
+void RingProgressBar::onStart() {
+    if (EndCircle && HeadCircle) EndCircle->setLocalPosition(HeadCircle->localPosition());
+    setActive(HeadCircle, false);
+    setActive(EndCircle, false);
+    if (HeadCircle) r = distance(HeadCircle->localPosition(), object().localPosition());
+}
+void RingProgressBar::onFrame() {
+    if (value == _value) return;
+    show();
+    _value = value;
+}
+
+void RingProgressBar::show() {
+    if (auto* image = object().get<Image>()) image->setFillAmount(value);
+    setActive(HeadCircle, value > 0);
+    setActive(EndCircle, value > 0);
+    if (value <= 0) return;
+    auto put = [&](const Ref<SceneObject>& mark, float ahead) { // clockwise from straight above
+        float angle = PI * (value * 360 + ahead) / 180;
+        Vector3 middle = object().localPosition();
+        if (mark) mark->setLocalPosition({middle.x - r * std::cos(angle), middle.y + r * std::sin(angle), 0});
+    };
+    put(EndCircle, 90);
+    put(Iocn, 105);
+}
+
+DESCRIBE(RingProgressBar, engine::Component) {
+    field<&Self::HeadCircle>("HeadCircle");
+    field<&Self::EndCircle>("EndCircle");
+    field<&Self::Iocn>("Iocn");
+    field<&Self::value>("value");
+    field<&Self::PI>("PI");
+}

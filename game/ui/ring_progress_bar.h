@@ -1,0 +1,19 @@
+#pragma once
+
+#include "engine/ui/image.h"
+
+// A ring that fills, with marks at both ends of its arc and a picture that runs ahead of it.
+class RingProgressBar : public engine::Component {
+public:
+    engine::Ref<engine::SceneObject> HeadCircle, EndCircle, Iocn;
+    float value = 0; // 0 to 1
+    float PI = 3.14f;
+
+    void onStart() override;
+    void onFrame() override;
+
+private:
+    void show();
+    float _value = 0; // that it shows
+    float r = 0;
+};

@@ -1,0 +1,158 @@
+#include "game/ui/scroll_helpers.h"
+
+#include "engine/ui/layout.h"
+
+using namespace engine;
+
+// --- to an item
+
+void ScrollViewNevigation::Init() {
+    if (!scrollRect) scrollRect = object().get<ScrollView>();
+    auto find = [this](Ref<Rectangle>& part, const char* path) {
+        SceneObject* found = part ? nullptr : object().child(path);
+        if (found) part = found->getOrAdd<Rectangle>();
+    };
+    find(viewport, "Viewport");
+    find(content, "Viewport/Content");
+}
+void ScrollViewNevigation::Nevigate(Rectangle* item) {
+    if (!item || !scrollRect || !viewport || !content) return;
+    relayoutNow(viewport->object()); // texts may be new
+    float hidden = content->size().y - viewport->size().y;
+    if (hidden <= 0) return; // all of it is in view
+    auto top = [this](const Rectangle& of) { return scrollRect->object().toLocal(of.worldCorners()[1]).y; };
+    Vector2 now = scrollRect->normalizedPosition();
+    float to = clamp01(now.y - (top(*viewport) - top(*item)) / hidden);
+    if (glide) glide->kill();
+    scrollRect->StopMovement();
+    scrollRect->setHorizontalNormalizedPosition(clamp01(now.x));
+    Ref<ScrollView> view = scrollRect;
+    glide = tweens::value([view] { return view->verticalNormalizedPosition(); }, [view](float y) { view->setVerticalNormalizedPosition(y); }, to, 0.2f);
+    glide->target = view;
+}
+
+void ScrollViewSlider::setScrollView() {
+    if (scrollbar && slider) scrollbar->setValue(1 - slider->value());
+}
+void ScrollViewSlider::setSliderValue() {
+    if (slider && scrollbar) slider->setValue(1 - scrollbar->value());
+}
+
+// --- a text that wanders
+
+void ScrollTextEffect::onCreate() { textRectTransform = object().getOrAdd<Rectangle>(); }
+void ScrollTextEffect::onStart() {
+    if (!parentRectTransform) return logError("Parent RectTransform not assigned!");
+    hasBegun = true;
+    RepeatScroll();
+}
+void ScrollTextEffect::onEnable() {
+    if (hasBegun) RepeatScroll(); // it ended with its panel
+}
+float ScrollTextEffect::GetDuration() {
+    duration = parentRectTransform && speed != 0 ? parentRectTransform->size().x / 100 / speed : 0;
+    return duration;
+}
+void ScrollTextEffect::RepeatScroll() {
+    if (wandering) wandering->stop();
+    if (parentRectTransform) wandering = start(wander());
+}
+Routine ScrollTextEffect::wander() {
+    for (float passed = 0;; co_await nextFrame()) {
+        if (!parentRectTransform || !textRectTransform) co_return;
+        float from = parentRectTransform->size().x, to = -textRectTransform->size().x, length = GetDuration();
+        if (from <= 0 || length <= 0) continue; // not laid out yet
+        textRectTransform->setAnchoredPosition({lerp(from, to, passed / length), textRectTransform->anchoredPosition().y});
+        passed = passed >= length ? 0 : passed + world().clock.frameTime;
+    }
+}
+
+// --- a text that is too long
+
+static Curve thereAndBack() { return Curve({{0, 0}, {2, 1}, {3, 1}, {5, 0}, {6, 0}}); }
+TextScroll::TextScroll() : curve(thereAndBack()) {}
+
+void TextScroll::onStart() {
+    rectTransform = object().getOrAdd<Rectangle>();
+    content = object().inChildren<Label>();
+    if (!content) return;
+    contentTransform = content->rectangle();
+    content->object().getOrAdd<SizeFitter>().horizontalFit = SizeFitter::Fit::PreferredSize;
+    content->setWraps(false);
+    isMidText = int(content->alignment()) % 3 == 1;
+    rectMask2D = object().get<RectMask>();
+    fulltime = curve.endTime();
+}
+void TextScroll::onFrame() {
+    if (!content) return;
+    float passed = world().clock.frameTime;
+    updatetime += passed;
+    if (updatetime >= 0.3f) {
+        TextReset();
+        updatetime = 0;
+    }
+    if (!activate) return;
+    flowtime += passed;
+    float way = content->rightToLeft() ? distance : -distance;
+    contentTransform->setAnchoredPosition({clamp01(curve.evaluate(flowtime)) * way, contentTransform->anchoredPosition().y});
+    if (flowtime >= fulltime) flowtime = 0;
+}
+void TextScroll::hang(Vector2 at) {
+    contentTransform->setPivot(at);
+    contentTransform->setAnchors(at, at);
+}
+void TextScroll::TextReset() {
+    if (!content) return;
+    float width = content->preferredWidth(), room = rectTransform->size().x;
+    if (contentTransform->size().x != width) contentTransform->setSize(0, width);
+    auto put = [this](float x) { contentTransform->setAnchoredPosition({x, contentTransform->anchoredPosition().y}); };
+    if (width < room) {
+        if (std::exchange(activate, false)) {
+            if (isMidText) {
+                content->setAlignment(Alignment(int(content->alignment()) / 3 * 3 + 1));
+                hang({0.5f, 0.5f});
+            }
+            if (rectMask2D) rectMask2D->softness = Vector2(0);
+        }
+        return put(0);
+    }
+    if (std::exchange(distance, width - room) == width - room && activate) return;
+    if (!std::exchange(activate, true)) SetTextDirection(); // else it has got another text meanwhile
+    flowtime = 0;
+    if (rectMask2D) rectMask2D->softness = {float(softness), 0};
+}
+void TextScroll::SetTextDirection() {
+    if (!content) return;
+    bool fromRight = content->rightToLeft();
+    content->setAlignment(Alignment(int(content->alignment()) / 3 * 3 + (fromRight ? 2 : 0)));
+    hang({fromRight ? 1 : 0, 0.5f});
+}
+
+DESCRIBE(ScrollViewNevigation, Component) {
+    field<&Self::scrollRect>("scrollRect");
+    field<&Self::viewport>("viewport");
+    field<&Self::content>("content");
+    field<&Self::targetPort>("targetPort");
+    field<&Self::pos>("pos");
+    method<&Self::Nevigate>("Nevigate");
+}
+DESCRIBE(ScrollViewSlider, Component) {
+    field<&Self::scrollbar>("scrollbar");
+    field<&Self::slider>("slider");
+    method<&Self::setScrollView>("setScrollView");
+    method<&Self::setSliderValue>("setSliderValue");
+}
+DESCRIBE(ScrollTextEffect, Component) {
+    field<&Self::parentRectTransform>("parentRectTransform");
+    field<&Self::textRectTransform>("textRectTransform");
+    field<&Self::speed>("speed");
+    field<&Self::duration>("duration");
+    method<&Self::RepeatScroll>("RepeatScroll");
+    method<&Self::GetDuration>("GetDuration");
+}
+DESCRIBE(TextScroll, Component) {
+    field<&Self::softness>("softness");
+    field<&Self::curve>("curve");
+    method<&Self::TextReset>("TextReset");
+    method<&Self::SetTextDirection>("SetTextDirection");
+}

@@ -1,0 +1,208 @@
+#include "game/ui/toggles.h"
+
+
+using namespace engine;
+
+// --- a switch
+
+void Switch::SetSwitch(bool flag) {
+    if (flag == isOn || isAnimating) return;
+    isOn = flag;
+    Toggle();
+}
+void Switch::Toggle() {
+    auto& to = isOn ? on : off;
+    auto& from = isOn ? off : on;
+    if (!canclick || !bgimg || !to) return;
+    isAnimating = true;
+    if (from) from->object().setParent(&bgimg->object());
+    bgimg->setColor(isOn ? oncolor : offcolor);
+    if (off) off->setColor(isOn ? offselectcolor : offnormalcolor);
+    if (on) on->setColor(isOn ? onselectcolor : onnormalcolor);
+    Ref<Rectangle> knob = canclick->rectangle();
+    float x = to->object().localPosition().x;
+    slide = tweens::value([knob] { return knob->anchoredPosition().x; },
+                          [knob](float at) { knob->setAnchoredPosition({at, knob->anchoredPosition().y}); }, x, 0.5f);
+    slide->target = knob;
+    slide->onComplete.add(*this, &Switch::arrive);
+}
+void Switch::arrive() {
+    isAnimating = false;
+    slide = nullptr;
+    if (auto& mark = isOn ? on : off) mark->object().setParent(&canclick->object());
+}
+void Switch::onDisable() { // its panel comes back with the knob in place
+    if (slide) Keep<Tween>(slide)->complete();
+}
+
+// --- a toggle's looks
+
+void ToggleExtend::Awake() {
+    toggle = object().get<engine::Toggle>();
+    animator = object().get<Animator>();
+    onValueChanged.remove(*this, &ToggleExtend::OnSelectClicked); // scripts may call this again
+    onValueChanged.add(*this, &ToggleExtend::OnSelectClicked);
+    if (!toggle || !text) return;
+    toggle->onValueChanged.remove(*this, &ToggleExtend::forward);
+    toggle->onValueChanged.add(*this, &ToggleExtend::forward);
+}
+void ToggleExtend::OnSelectClicked(bool isOn) {
+    Color color = isOn ? checktextColor : normalcolor;
+    if (text) text->setColor(color);
+    if (image) image->setColor(color);
+    if (animator) SetTrigger(isOn ? "Selected" : "Normal");
+}
+void ToggleExtend::OnChangeIsOnFasle(bool isOn) {
+    if (toggle) toggle->setIsOn(isOn);
+}
+void ToggleExtend::SetTrigger(const std::string& name) {
+    if (animator) animator->setTrigger(name);
+    static constexpr const char* names[] = {"Normal", "Highlighted", "Pressed", "Selected"};
+    for (int i = 0; i < 4; ++i)
+        if (name == names[i]) state = ToggleState(i);
+}
+void ToggleExtend::rest() { SetTrigger(toggle && toggle->isOn() ? "Selected" : "Normal"); }
+void ToggleExtend::onFrame() { // a group may have switched it off while its animator was busy
+    if (!animator || !toggle || toggle->isOn()) return;
+    std::string now = animator->currentState().name;
+    if (now == "Selected" || (now == "Highlighted" && state == ToggleState::Normal)) SetTrigger("Normal");
+}
+
+// --- pictures and triggers
+
+void ToggleImage::Switch() {
+    if (!image || sprites.empty()) return;
+    double now = world().clock.time;
+    if (now - lastTime < codeTime) return logWarning("Switch: now - codeTime < 0.5f");
+    lastTime = now;
+    Init((index + 1) % int(sprites.size()));
+}
+void ToggleImage::Init(int to) {
+    if (to < 0 || size_t(to) >= sprites.size()) return;
+    index = to;
+    if (image) image->setSprite(sprites[size_t(to)]);
+}
+
+void ToggleAnimatorTrigger::onStart() {
+    m_Animator = object().get<Animator>();
+    m_Toggle = object().get<engine::Toggle>();
+    if (!m_Animator || !m_Toggle) return;
+    onEnable();
+    m_Toggle->onValueChanged.add(*this, &ToggleAnimatorTrigger::change);
+}
+void ToggleAnimatorTrigger::onEnable() {
+    if (m_Animator && m_Toggle && m_Toggle->isOn()) m_Animator->setTrigger(m_OnTrigger);
+}
+void ToggleAnimatorTrigger::change(bool isOn) {
+    if (!m_Animator) m_Animator = object().get<Animator>();
+    if (!m_Animator) return;
+    m_Animator->resetTrigger(m_OnTrigger);
+    m_Animator->resetTrigger(m_OffTrigger);
+    m_Animator->setTrigger(isOn ? m_OnTrigger : m_OffTrigger);
+}
+
+// --- sliders
+
+void CustomSlider::OnPointerDown(PointerEvent& data) {
+    isDragging = true;
+    follow(data);
+}
+void CustomSlider::OnDrag(PointerEvent& data) {
+    if (isDragging) follow(data);
+}
+void CustomSlider::follow(const PointerEvent& data) {
+    auto* area = object().get<Rectangle>();
+    auto point = area && slider ? pointOn(*area, data.position, data.pressEventCamera()) : std::nullopt;
+    if (!point) return;
+    Rect rect = area->rect();
+    float part = rect.width > 0 ? clamp01((point->x - rect.x) / rect.width) : 0;
+    slider->setValue(slider->minValue() + part * (slider->maxValue() - slider->minValue()));
+}
+
+void SliderJoystick::onStart() {
+    slider = object().get<Slider>();
+    if (slider) speed = (slider->maxValue() - slider->minValue()) / 10;
+}
+void SliderJoystick::OnPointerEnter(PointerEvent&) {
+    if (!slider) return;
+    addValue = 0;
+    isEnter = true;
+    lastValue = slider->value();
+    auto* rotation = Hestan::InputBridge::Instance().object().inChildren<Hestan::PlayerRotation>(true);
+    if (!playerRotation && rotation && rotation->AllowInput) { // else the scripts keep it, and give it back
+        playerRotation = rotation;
+        rotation->AllowInput = false;
+    }
+}
+void SliderJoystick::letTurn() {
+    isEnter = false;
+    if (playerRotation) playerRotation->AllowInput = true;
+    playerRotation = nullptr;
+}
+void SliderJoystick::OnPointerExit(PointerEvent& data) {
+    bool hasChanged = isEnter && slider && slider->value() != lastValue;
+    letTurn();
+    if (hasChanged) send<EndDragHandler>(&object(), data); // as if it had been dragged
+}
+void SliderJoystick::onFrame() {
+    if (!isEnter || !slider || !slider->IsInteractable()) return;
+    float x = Hestan::InputBridge::Instance().RightThumbstickAxis.x;
+    if (std::abs(x) < 0.3f) return;
+    addValue += (x > 0 ? speed : -speed) * world().clock.frameTime;
+    float whole = slider->wholeNumbers() ? std::trunc(addValue) : addValue;
+    if (whole == 0) return;
+    addValue -= whole;
+    set(slider->value() + whole);
+}
+void SliderJoystick::set(float value) {
+    slider->setValue(value);
+    slider->onValueChanged.raise(slider->value());
+}
+
+DESCRIBE(Switch, Component) {
+    field<&Self::canclick>("canclick");
+    field<&Self::off>("off");
+    field<&Self::offnormalcolor>("offnormalcolor");
+    field<&Self::offselectcolor>("offselectcolor");
+    field<&Self::on>("on");
+    field<&Self::onnormalcolor>("onnormalcolor");
+    field<&Self::onselectcolor>("onselectcolor");
+    field<&Self::bgimg>("bgimg");
+    field<&Self::offcolor>("offcolor");
+    field<&Self::oncolor>("oncolor");
+    field<&Self::isOn>("isOn");
+    field<&Self::isAnimating>("isAnimating").isStored = false;
+    method<&Self::SetSwitch>("SetSwitch");
+    method<&Self::Toggle>("Toggle");
+}
+DESCRIBE_ENUM(ToggleExtend::ToggleState, Normal, Highlighted, Pressed, Selected);
+DESCRIBE(ToggleExtend, Component) {
+    field<&Self::text>("text");
+    field<&Self::image>("image");
+    field<&Self::checktextColor>("checktextColor");
+    field<&Self::normalcolor>("normalcolor");
+    field<&Self::state>("state");
+    event<&Self::onValueChanged>("onValueChanged");
+    method<&Self::OnSelectClicked>("OnSelectClicked");
+    method<&Self::OnChangeIsOnFasle>("OnChangeIsOnFasle");
+    method<&Self::SetTrigger>("SetTrigger");
+    method<&Self::OnPointerEnter>("OnPointerEnter");
+    method<&Self::OnPointerExit>("OnPointerExit");
+    method<&Self::OnPointerDown>("OnPointerDown");
+    method<&Self::OnPointerUp>("OnPointerUp");
+    method<&Self::Awake>("Awake");
+}
+DESCRIBE(ToggleImage, Component) {
+    field<&Self::sprites>("sprites");
+    field<&Self::image>("image");
+    field<&Self::index>("index");
+    field<&Self::codeTime>("codeTime");
+    method<&Self::Switch>("Switch");
+    method<&Self::Init>("Init");
+}
+DESCRIBE(ToggleAnimatorTrigger, Component) {
+    field<&Self::m_OnTrigger>("m_OnTrigger");
+    field<&Self::m_OffTrigger>("m_OffTrigger");
+}
+DESCRIBE(CustomSlider, Component) {}
+DESCRIBE(SliderJoystick, Component) { field<&Self::speed>("speed"); }

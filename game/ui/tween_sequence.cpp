@@ -1,0 +1,84 @@
+#include "game/ui/tween_sequence.h"
+
+#include "game/base/logger.h"
+
+using namespace engine;
+
+void TweenSequence::onCreate() {
+    m_Selectable = object().get<Selectable>();
+    for (size_t i = m_Sequence.size(); i-- > 0;) // of several steps for one property the first one's start stands
+        if (m_Sequence[i].UseFromValue) m_Sequence[i].show(m_Sequence[i].FromValue);
+    playOn(PlayType::OnCreate);
+}
+void TweenSequence::playOn(PlayType type) {
+    if (m_PlayType == type && (type == PlayType::OnCreate || !m_Selectable || m_Selectable->interactable())) PlayForward();
+}
+
+Sequence* TweenSequence::play(bool reverse) {
+    Kill();
+    if (m_Sequence.empty()) return nullptr;
+    // Where each step finds its target when it begins: there, where an earlier one has left it.
+    std::vector<std::optional<Vector4>> found;
+    for (const SequenceAnimation& step : m_Sequence) {
+        found.push_back(step.value());
+        for (size_t i = 0; i + 1 < found.size(); ++i)
+            if (found.back() && m_Sequence[i].movesSameAs(step)) found.back() = m_Sequence[i].end();
+    }
+    m_Tween = tweens::sequence();
+    std::vector<std::pair<const SequenceAnimation*, Vector4>> starts;
+    for (size_t n = 0; n < m_Sequence.size(); ++n) {
+        size_t i = reverse ? m_Sequence.size() - 1 - n : n;
+        const SequenceAnimation& step = m_Sequence[i];
+        Keep<Tween> tween = step.CreateTween(reverse, found[i]);
+        if (!tween) {
+            Varnholt::Logger::LogError("No tween for step {0}, kind {1}, target {2}", i,
+                                       enumerationOf(typeid(AnimationKind))->nameOf(int64_t(step.AnimationType)),
+                                       step.Target ? classOf(*step.Target).name : "null");
+            continue;
+        }
+        auto* numbers = dynamic_cast<ValueTween*>(tween.get());
+        starts.emplace_back(&step, numbers->from.value_or(*step.value()));
+        if (step.AddType == AddType::Join) m_Tween->join(tween);
+        else m_Tween->append(tween);
+    }
+    for (size_t i = starts.size(); i-- > 0;) starts[i].first->show(starts[i].second);
+
+    m_Tween->ease = m_Ease;
+    m_Tween->update = m_UpdateType;
+    m_Tween->unscaled = m_IgnoreTimeScale;
+    m_Tween->loops = m_Loops;
+    m_Tween->loopKind = m_LoopType;
+    m_Tween->delay = m_Delay;
+    m_Tween->onStart = m_OnPlay;
+    m_Tween->onUpdate = m_OnUpdate;
+    m_Tween->onComplete = m_OnComplete;
+    return m_Tween;
+}
+void TweenSequence::Complete(bool withCallback) {
+    if (m_Tween) m_Tween->complete(withCallback);
+}
+void TweenSequence::Kill() {
+    if (m_Tween) m_Tween->kill();
+    m_Tween = nullptr;
+}
+
+DESCRIBE_ENUM(PlayType, None, OnCreate, OnPointerEnter, OnPointExit, OnPointDown, OnPointUp);
+DESCRIBE(TweenSequence, engine::Component) {
+    field<&Self::m_Sequence>("m_Sequence");
+    field<&Self::m_SequenceName>("m_SequenceName");
+    field<&Self::m_PlayType>("m_PlayType");
+    field<&Self::m_Delay>("m_Delay");
+    field<&Self::m_Ease>("m_Ease");
+    field<&Self::m_Loops>("m_Loops");
+    field<&Self::m_LoopType>("m_LoopType");
+    field<&Self::m_UpdateType>("m_UpdateType");
+    field<&Self::m_IgnoreTimeScale>("m_IgnoreTimeScale");
+    event<&Self::m_OnPlay>("m_OnPlay");
+    event<&Self::m_OnUpdate>("m_OnUpdate");
+    event<&Self::m_OnComplete>("m_OnComplete");
+    method<&Self::PlayForward>("PlayForward");
+    method<&Self::PlayReversed>("PlayReversed");
+    method<&Self::Play>("Play");
+    method<&Self::Complete>("Complete");
+    method<&Self::Kill>("Kill");
+}

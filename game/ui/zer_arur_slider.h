@@ -1,0 +1,39 @@
+#pragma once
+
+#include "engine/ui/slider.h"
+#include "game/player/vr_ui_system.h"
+
+// The slider of the shaping panels: two more sliders show how far its value lies to the left or the right of the middle.
+class ZerArurSlider : public engine::SliderBase {
+public:
+    engine::Ref<engine::Slider> leftFill, rightFill;
+
+    void SetDirection(engine::SliderDirection direction, bool includeRectLayouts); // with the layout: it turns as a whole
+    void onCreate() override;
+
+private:
+    void refresh() override;
+};
+
+// Its handle grows while a pointer is over it or drags it.
+class ZerArurSliderAnimator : public engine::Component,
+                              public engine::PointerEnterHandler,
+                              public engine::PointerExitHandler,
+                              public engine::PointerDownHandler,
+                              public engine::PointerUpHandler {
+public:
+    engine::Ref<engine::Rectangle> Handle, rectTransform;
+    bool isdragging = false;
+    engine::Ref<Hestan::VRUISystem> vRUISystem;
+    engine::Ref<engine::SceneObject> releasObj; // what the hands' pointer drags meanwhile
+
+    void OnPointerEnter(engine::PointerEvent&) override;
+    void OnPointerExit(engine::PointerEvent&) override;
+    void OnPointerDown(engine::PointerEvent&) override;
+    void OnPointerUp(engine::PointerEvent&) override;
+    void onStart() override;
+    void onFrame() override;
+
+private:
+    void show(bool large);
+};

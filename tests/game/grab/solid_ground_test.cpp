@@ -1,0 +1,74 @@
+#include "tests/support/full_hands.h"
+
+using namespace engine;
+using namespace Hestan;
+
+// The content's own things in its own room: nothing falls through, flies off or shakes.
+namespace {
+constexpr float rates[] = {30, 72, 120};
+const char* const props[] = {"bandage_roll", "bottle", "oximeter", "pen", "plush_toy", "reflex_hammer", "syringe", "tweezers", "rubber_ball"};
+}
+
+TEST(SolidGround, WhatIsThrownStaysInTheRoomAndComesToRest) {
+    for (float rate : rates)
+        for (float speed : {0.0f, 8.0f, 30.0f}) { // metres a second
+            SCOPED_TRACE(format("{0} frames a second, {1} m/s", rate, speed));
+            PlayWorld world;
+            content().load<Template>("models/clinic.glb")->instantiate(world);
+            content().load<Template>("models/tray.glb")->instantiate(world).setPosition({0.95f, 0.834f, 0.35f});
+            auto wall = [&](const char* name) { return world.find(name)->get<Collider>()->bounds().center; };
+            float left = wall("wall_left_collider").x, right = wall("wall_right_collider").x;
+            float near = wall("wall_near_left_collider").z, far = wall("wall_far_collider").z;
+
+            Random dice(7);
+            std::vector<Ref<SceneObject>> thrown;
+            for (int i = 0; i < 5; ++i)
+                for (const char* prop : props) {
+                    SceneObject& thing = content().load<Template>("props/" + std::string(prop))->instantiate(world);
+                    bool ontoTray = i == 0;
+                    Vector3 from = ontoTray ? Vector3(0.95f, 1.3f, 0.35f) : Vector3(dice.range(-1.0f, 1.0f), 1.4f, dice.range(-1.0f, 1.0f));
+                    thing.setPose({from, dice.rotation()});
+                    thing.get<Body>()->setVelocity((ontoTray ? -up : dice.onSphere()) * speed);
+                    thing.get<Body>()->setAngularVelocity(dice.onSphere() * speed);
+                    thrown.push_back(thing);
+                    world.run(0.1, 1 / rate);
+                }
+            world.run(5, 1 / rate);
+            for (auto& thing : thrown) {
+                Vector3 at = thing->position();
+                EXPECT_TRUE(at.y > -0.02f && at.y < 3 && at.x > left && at.x < right && at.z > std::min(near, far) && at.z < std::max(near, far))
+                    << thing->name() << " at " << at.x << " " << at.y << " " << at.z;
+                if (thing->name() != "rubber_ball(Clone)") { // that one hops and rolls for long
+                    EXPECT_LT(length(thing->get<Body>()->velocity()), 0.05f) << thing->name();
+                }
+            }
+        }
+}
+
+TEST(SolidGround, WhatIsSwungAgainstATableOrAWallStaysOnItsSide) {
+    for (float rate : rates)
+        for (const char* prop : {"pen", "reflex_hammer", "bottle"})
+            for (float speed : {4.0f, 10.0f}) { // metres a second
+                SCOPED_TRACE(format("{0} frames a second, {1} at {2} m/s", rate, prop, speed));
+                FullHands w(rate);
+                w.world.box("Table", {0, 0.78f, 0.9f}, {2, 0.04f, 0.8f});
+                w.world.box("Wall", {0, 1.5f, 1.31f}, {4, 3, 0.02f});
+                FullHands::Side& side = w.sides[1];
+                side.rest.position = {0.25f, 1.1f, 0.8f};
+                w.moveHands(0.5f, [](auto& s, float) { return s.rest; });
+                Body& body = *w.take(side, prop).object().get<Body>();
+                w.run(0.6);
+                for (Vector3 way : {-up, forward})
+                    for (float t = 0; t < 1; t += w.frame) { // there, and after a while back
+                        float far = t < 0.6f ? std::min(t * speed, 0.6f) : 1.5f * (1 - t);
+                        side.device->set(Pose{side.rest.position + way * far});
+                        w.world.frame(w.frame);
+                        ASSERT_GT(body.worldCenterOfMass().y, 0.8f);
+                        ASSERT_LT(body.worldCenterOfMass().z, 1.3f);
+                        ASSERT_LT(length(body.velocity()), 2 * speed + 3);
+                    }
+                w.moveHands(1, [](auto& s, float) { return s.rest; });
+                EXPECT_TRUE(side.item->BeingHeld);
+                EXPECT_LT(distance(side.item->GetGrabPoint()->position(), side.anchor->position()), 0.01f);
+            }
+}

@@ -1,0 +1,105 @@
+#include "engine/graphics/camera.h"
+#include "engine/input/recording.h"
+#include "engine/ui/event_system.h"
+#include "game/player/mobile_input_manager.h"
+#include "game/player/player_controller.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+using Palmvane::MobileInputManager;
+using Palmvane::TouchInfo;
+
+namespace {
+// A phone's player with all that lies on the screen, whose fingers play recordings. It writes down what scripts hear, and
+// what goes on and on only once.
+struct Strokes : testing::Test {
+    Strokes() {
+        world.box("Floor", {0, -0.5f, 0}, {40, 1, 40});
+        EventSystem::require();
+        player = content().load<Template>("player/rig")->instantiate(world);
+        phone = content().load<Template>("player/phone")->instantiate(world);
+        world.part<Input>().hasKeyboard = world.part<Input>().hasMouse = false;
+        world.run(0.3, 1 / 72.0f);
+        using M = MobileInputManager;
+        M::OnTouchBegan->add([this](const TouchInfo& t) { hear("began", t.fingerId); });
+        M::OnTouchEnded->add([this](const TouchInfo& t) { hear("ended", t.fingerId); });
+        std::pair<Event<Vector2>*, const char*> placed[] = {{&*M::OnUITouch, "ui"}, {&*M::OnWorldTouch, "world"}, {&*M::OnSingleTap, "tap"},
+                                                            {&*M::OnLongPressStart, "press"}, {&*M::OnLongPressEnd, "pressEnd"}, {&*M::OnDragEnd, "dragEnd"}};
+        for (auto& [event, name] : placed) event->add([this, name = name](Vector2) { hear(name); });
+        M::OnDragStart->add([this](Vector2, Vector2) { hear("dragStart"); });
+        M::OnDrag->add([this](Vector2, Vector2) { hear("drag"); });
+        M::OnPinchStart->add([this](float, Vector2) { hear("pinchStart"); });
+        M::OnPinch->add([this](float, Vector2) { hear("pinch"); });
+        M::OnPinchEnd->add([this] { hear("pinchEnd"); });
+        M::OnMultiTouch->add([this](const std::vector<TouchInfo>& all) { hear("many", int(all.size())); });
+    }
+    void hear(std::string what, int number = -1) {
+        if (number >= 0) what += std::to_string(number);
+        bool goesOn = what == "drag" || what == "pinch" || what.starts_with("many");
+        if (!goesOn || std::find(heard.begin(), heard.end(), what) == heard.end()) heard.push_back(what);
+    }
+    struct Finger {
+        Vector2 from, to; // in shares of the screen
+    };
+    // All go down at once, move on in half a second, and come up after `held` seconds.
+    std::string play(const std::vector<Finger>& fingers, double held) {
+        heard.clear();
+        std::string down, there;
+        for (size_t i = 0; i < fingers.size(); ++i) {
+            auto at = [&](Vector2 share) { return format("{0}\"{1}\": [{2}, {3}]", i ? ", " : "", i, share.x * screenSize().x, share.y * screenSize().y); };
+            down += at(fingers[i].from);
+            there += at(fingers[i].to);
+        }
+        std::string moves = fingers[0].from == fingers[0].to ? "" : "{\"at\": 0.5, \"touches\": {" + there + "}}, ";
+        auto end = playDevices(world, "{\"marks\": [{\"at\": 0, \"touches\": {" + down + "}}, " + moves + "{\"at\": " + std::to_string(held) + ", \"touches\": {}}]}", "stroke");
+        world.run(held + 0.3, 1 / 72.0f);
+        end();
+        std::string all;
+        for (auto& one : heard) all += (all.empty() ? "" : " ") + one;
+        return all;
+    }
+    float yaw() const { return player->inChildren<Hestan::HestanPlayerController>()->object().eulerAngles().y; }
+    Vector2 middleOf(const char* control) { // in shares of the screen
+        Vector3 place = phone->descendant(control)->position();
+        return Vector2(place) / screenSize();
+    }
+
+    PlayWorld world;
+    Ref<SceneObject> player, phone;
+    std::vector<std::string> heard;
+};
+}
+
+TEST_F(Strokes, GiveTheirEventsAndNoOthersOnEveryScreen) {
+    for (auto [width, height] : {std::pair(1080, 2340), {1920, 1080}}) {
+        setScreenSize(width, height);
+        world.frames(3);
+        const Vector2 sky{0.5f, 0.7f}, right{0.3f, 0}, walk = middleOf("Joystick"), grip = middleOf("RightHand");
+        auto row = [&](size_t count, Vector2 by) {
+            std::vector<Finger> fingers;
+            for (size_t i = 0; i < count; ++i) fingers.push_back({{0.15f + 0.15f * float(i), 0.7f}, Vector2(0.15f + 0.15f * float(i), 0.7f) + by});
+            return fingers;
+        };
+        struct {
+            const char* what;
+            std::vector<Finger> fingers;
+            double held;
+            bool turns;
+            std::string heard;
+        } cases[] = {
+            {"a tap", {{sky, sky}}, 0.1, false, "began0 world tap ended0"},
+            {"a finger that stays", {{sky, sky}}, 0.8, false, "began0 world press pressEnd ended0"},
+            {"a drag", {{sky, sky + right}}, 0.6, true, "began0 world dragStart drag dragEnd ended0"},
+            {"a press on a hand", {{grip, grip}}, 0.1, false, "began0 ui tap ended0"},
+            {"a drag from the joystick over the world", {{walk, sky}}, 0.6, false, "began0 ui dragStart drag dragEnd ended0"},
+            {"two taps", row(2, {0, 0}), 0.1, false, "began0 world began1 world pinchStart pinch tap ended0 tap ended1 pinchEnd"},
+            {"five taps", row(5, {0, 0}), 0.1, false,
+             "began0 world began1 world began2 world began3 world began4 world many5 tap ended0 tap ended1 tap ended2 tap ended3 tap ended4"},
+        };
+        for (auto& c : cases) {
+            float before = yaw();
+            EXPECT_EQ(play(c.fingers, c.held), c.heard) << c.what << " on " << width << 'x' << height;
+            EXPECT_EQ(std::abs(deltaAngle(before, yaw())) > 0.5f, c.turns) << c.what << " on " << width << 'x' << height;
+        }
+    }
+}

@@ -1,0 +1,391 @@
+#include "engine/animation/tween.h"
+#include "engine/audio/audio.h"
+#include "engine/content/content.h"
+#include "engine/script/vm.h"
+#include "game/patient/extensions_behaviour_tree.h"
+#include "game/props/accessory.h"
+#include "game/props/bp_monitor.h"
+#include "game/props/oxygen_cylinder.h"
+#include "game/props/stethoscope.h"
+#include "game/props/thermometer.h"
+#include "game/sound/audio_manager.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+// The whole patient, with a table in the scripts, and tools out of reach.
+struct Examination : testing::Test {
+    PlayWorld world;
+    Vm vm;
+    Audio& audio = world.part<Audio>();
+    SceneObject* patient = nullptr;
+
+    Examination() {
+        content().addFolder(SOURCE_FOLDER "/content");
+        audio.record();
+        AudioManager::Instance().bankAddressablePaths = {"bank:/clinic"};
+        AudioManager::Instance().Startup();
+        world.box("floor", {0, -0.5f, 0}, {20, 1, 20});
+        call();
+        world.frames(5);
+    }
+    void call() {
+        patient = &content().load<Template>("patient/patient")->instantiate(world);
+        vm.run("person = person or {base = 37} function person:get_npc_base_value(key) return key == 10001 and self.base or nil end");
+        auto& bridge = *patient->inChildren<ExtensionsBehaviourTree>();
+        bridge.IsPatient = true;
+        bridge.SetLuaObject(vm.global("person").table());
+    }
+    SceneObject& tool(const std::string& name) {
+        SceneObject& made = content().load<Template>("props/" + name)->instantiate(world);
+        made.setPosition({2, 0.5f, -2});
+        world.frames(2);
+        return made;
+    }
+    SnapZone& place(const char* name) { return *patient->descendant(name)->get<SnapZone>(); }
+    bool passes(SceneObject& one, SceneObject& other) { // any of its parts through any of the other one's
+        for (Collider* a : one.allInChildren<Collider>(true))
+            for (Collider* b : other.allInChildren<Collider>(true))
+                if (!a->isTrigger() && !b->isTrigger() && a->ignores(*b)) return true;
+        return false;
+    }
+    size_t heard(std::string_view clip) {
+        return size_t(std::count_if(audio.heard.begin(), audio.heard.end(), [&](auto& h) { return h.clip == clip; }));
+    }
+    int number(const char* name) { return int(vm.global(name).number()); }
+};
+}
+
+// One table of orders for all that sit on the body, since they share one way of doing it.
+TEST_F(Examination, EachToolStaysInItsPlaceAndLeavesNothingBehind) {
+    struct {
+        const char *tool, *place, *other, *bone;
+    } cases[] = {{"oximeter", "pinch_l_virtual", "pinch_r_virtual", "Bip001 L Hand"},
+                 {"blood_pressure_monitor", "bpmonitor_node_l", "bpmonitor_node_r", "Bip001 L Forearm"},
+                 {"oxygen_cylinder", "kouqiang_virtual", nullptr, "Bip001 Head"},
+                 {"eye_mask", "glasses_virtual", nullptr, "Bip001 Head"}};
+    for (auto& c : cases) {
+        SceneObject& object = tool(c.tool);
+        Grabbable& item = *object.get<Grabbable>();
+        auto putOn = [&](const char* where) {
+            place(where).GrabGrabbable(&item, true);
+            EXPECT_EQ(object.parent(), &place(where).object()) << c.tool;
+            EXPECT_TRUE(passes(object, *patient)) << c.tool;
+            EXPECT_FALSE(place(where).HeldItem) << c.tool;
+        };
+        putOn(c.place);
+        EXPECT_EQ(item.attachToGrabbable->object().name(), c.bone);
+        Vector3 at = object.parent()->toLocal(object.position());
+        float off = 0;
+        for (int i = 0; i < 72; ++i) {
+            patient->setPosition(patient->position() + Vector3(0.01f, 0, 0));
+            world.frame(1 / 72.0f);
+            off = std::max(off, distance(object.position(), object.parent()->toWorld(at)));
+        }
+        EXPECT_LT(off, 0.001f) << c.tool << " slips on the body";
+
+        auto takeOff = [&] {
+            item.DetachFromGrabbable(true);
+            object.setParent(nullptr);
+            world.frames(2);
+            EXPECT_TRUE(passes(object, *patient)) << c.tool << " jams in what it sits on";
+            object.setPosition({2, 0.5f, -2});
+            world.run(0.3);
+            EXPECT_FALSE(item.BAttachToGrabbable()) << c.tool;
+            EXPECT_FALSE(passes(object, *patient)) << c.tool << " passes through the patient for good";
+        };
+        takeOff();
+        putOn(c.other ? c.other : c.place);
+        takeOff();
+        putOn(c.place);
+        world.run(0.2);
+        patient->destroyNow(); // with the tool on it
+        world.run(0.3);
+        for (const char* clip : {"breath", "heart"}) {
+            size_t so_far = heard(clip);
+            world.run(4);
+            EXPECT_EQ(heard(clip), so_far) << c.tool;
+        }
+        call();
+        world.frames(3);
+    }
+}
+
+TEST_F(Examination, SqueezesRaiseTheNeedleUpToThePressure) {
+    SceneObject& object = tool("blood_pressure_monitor");
+    auto& monitor = *object.get<BpMonitorController>();
+    Grabbable& item = *object.get<Grabbable>();
+    SceneObject &needle = *object.descendant("pointer"), &bulb = *object.descendant("Dummy004");
+    Quaternion rest = needle.localRotation();
+    vm.setGlobal("monitor", Value(&monitor));
+    vm.run(R"(bp, off = 80, 0
+        monitor.LuaObject = {}
+        monitor.LuaGetBpData = function(t, last) assert(t == monitor.LuaObject) return {death_rate = 0.1, bp_value = bp} end
+        monitor.LuaOnPullOff = function() off = off + 1 end)");
+    EXPECT_EQ(item.GrabPoints.size(), 2u);
+    place("bpmonitor_node_r").GrabGrabbable(&item, true);
+    EXPECT_EQ(monitor.State(), BpMonitorController::BpMonitorState::Attached);
+    EXPECT_FALSE(monitor.IsLeftArm());
+    EXPECT_EQ(item.GrabPoints.size(), 4u);
+    world.frames(2);
+
+    TestHand hand(world, ControllerHand::Right, bulb.position(), true);
+    hand.squeeze(1);
+    world.frames(2);
+    hand.grabber->GrabGrabbable(&item, false, object.descendant("rh_ra_cuff_grab_point")->get<GrabPoint>());
+    ASSERT_EQ(monitor.State(), BpMonitorController::BpMonitorState::Measuring);
+    EXPECT_TRUE(passes(hand.hand->object(), *patient));
+    auto shown = [&] { return eulerAngles(inverse(rest) * needle.localRotation()).z; };
+    auto squeeze = [&](float most) {
+        for (float trigger : {0.3f, most, most, 0.05f}) {
+            world.input->RightTrigger = trigger;
+            world.frames(2);
+        }
+        world.run(0.15);
+    };
+    for (float expected : {35, 70, 80, 80}) {
+        squeeze(1);
+        EXPECT_NEAR(shown(), expected, 0.1f);
+    }
+    squeeze(0.8f);
+    EXPECT_NEAR(shown(), 80, 0.1f) << "half a squeeze pumps nothing";
+    EXPECT_EQ(heard("squeeze"), 5u);
+    EXPECT_EQ(heard("suck"), 5u);
+    vm.run("bp = 15");
+    world.run(0.2);
+    EXPECT_NEAR(shown(), 15, 0.1f);
+
+    world.input->RightTrigger = 1;
+    world.frames(1);
+    EXPECT_LT(bulb.localScale().x, 0.7f);
+    item.DetachFromGrabbable(true); // in the middle of a squeeze
+    world.run(0.3);
+    EXPECT_NEAR(shown(), 0, 0.1f);
+    EXPECT_EQ(bulb.localScale(), Vector3(1));
+    EXPECT_FALSE(passes(hand.hand->object(), *patient));
+    EXPECT_FALSE(item.HaveSecondHandPose);
+    EXPECT_EQ(item.GrabPoints.size(), 2u);
+    EXPECT_EQ(number("off"), 1);
+
+    vm.run("bp = nil monitor.LuaGetBpData = nil");
+    hand.release();
+    object.setParent(nullptr);
+    place("bpmonitor_node_l").GrabGrabbable(&item, true);
+    world.run(1);
+    EXPECT_EQ(world.logged("获取 BP 数据失败"), 1u) << "not in each frame";
+}
+
+TEST_F(Examination, OxygenIsBreathedUntilTheMaskComesOff) {
+    SceneObject& object = tool("oxygen_cylinder");
+    auto& cylinder = *object.get<OxygenCylinderController>();
+    Grabbable& item = *object.get<Grabbable>();
+    vm.setGlobal("cylinder", Value(&cylinder));
+    vm.run("on, off = 0, 0 cylinder.LuaStartUsing = function(...) assert(select('#', ...) == 0) on = on + 1 end cylinder.LuaStopUsing = function() off = off + 1 end");
+    SceneObject& mouth = place("kouqiang_virtual").object();
+    mouth.get<SnapZone>()->OnlyAllowNames.push_back("pill");
+    SceneObject& pill = world.create("pill", &mouth);
+    place("kouqiang_virtual").GrabGrabbable(&item, true);
+    EXPECT_FALSE(cylinder.IsAttached()) << "something else is in the mouth";
+    EXPECT_FALSE(object.parent());
+    pill.destroyNow();
+    place("kouqiang_virtual").GrabGrabbable(&item, true);
+    EXPECT_TRUE(cylinder.IsAttached());
+    world.run(0.5);
+    EXPECT_EQ(heard("breath"), 1u);
+    item.DetachFromGrabbable(true);
+    EXPECT_EQ(cylinder.State(), OxygenCylinderController::OxygenCylinderState::Idle);
+    EXPECT_EQ(number("on"), 1);
+    EXPECT_EQ(number("off"), 1);
+}
+
+TEST_F(Examination, APlaceTakesOneAccessory) {
+    SceneObject &first = tool("eye_mask"), &second = tool("eye_mask");
+    auto& point = *patient->descendant("glasses_virtual")->get<AccessoryDetectPoint>();
+    world.runUntil([&] { return bool(point.rh); }, 2);
+    ASSERT_TRUE(point.rh);
+    point.ShowRingHelper(true);
+    int told = 0;
+    first.get<AccessoryController>()->OnAttachToNpc.add([&](Keep<Table> who, AccessoryDetectPoint* where) {
+        ++told;
+        EXPECT_EQ(Value(who), vm.global("person"));
+        EXPECT_EQ(where, &point);
+    });
+    place("glasses_virtual").GrabGrabbable(first.get<Grabbable>(), true);
+    EXPECT_EQ(told, 1);
+    EXPECT_FALSE(point.ShowRingHelper());
+    place("glasses_virtual").GrabGrabbable(second.get<Grabbable>(), true);
+    EXPECT_FALSE(second.get<Grabbable>()->BAttachToGrabbable());
+    first.get<Grabbable>()->DetachFromGrabbable(true);
+    first.setParent(nullptr);
+    EXPECT_TRUE(point.ShowRingHelper());
+    place("glasses_virtual").GrabGrabbable(second.get<Grabbable>(), true);
+    EXPECT_TRUE(second.get<Grabbable>()->BAttachToGrabbable());
+
+    int layer = point.object().layer();
+    point.EnableRaycastHit(true);
+    point.EnableRaycastHit(false);
+    EXPECT_EQ(point.object().layer(), layer);
+}
+
+TEST_F(Examination, TheThermometerReadsWhatItIsHeldAt) {
+    SceneObject& object = tool("thermometer");
+    object.get<Body>()->setKinematic(true);
+    auto& thermometer = *object.get<ThermometerController>();
+    auto aim = [&](Vector3 target, float away) {
+        object.setRotation(noRotation);
+        Vector3 tip = thermometer.laserStart->position() - object.position();
+        object.setPosition(target - Vector3(0, 0, away) - tip);
+    };
+    auto text = [&] { return thermometer.screenIntegerText->text() + thermometer.screenDecimalText->text(); };
+    SceneObject& cup = world.box("cup", {3, 1, 0}, Vector3(0.1f));
+    cup.add<PropItem>().Temperature = 37;
+    thermometer.Activate();
+    for (auto [away, shown] : {std::pair(0.4f, 37.0f), {1.25f, 18.5f}, {1.9f, 2.467f}}) {
+        aim({3, 1, -0.05f}, away);
+        world.frames(130);
+        EXPECT_NEAR(thermometer.currentTemperature, shown, 0.02f) << away;
+    }
+    aim({3, 3, 0}, 0.3f); // at nothing
+    world.frames(130);
+    EXPECT_EQ(text(), "20.0");
+    for (auto [value, shown] : {std::pair(36.95f, "36.9"), {0.0f, "0.0"}, {-0.5f, "-0.5"}, {-5.27f, "-5.2"}}) {
+        thermometer.currentTemperature = value;
+        thermometer.ShowTemperature();
+        EXPECT_EQ(text(), shown);
+    }
+
+    Vector3 chest = patient->descendant("heart_node")->position();
+    vm.run("person.base = 38.5");
+    thermometer.thermometryState = 10002;
+    object.setRotation(euler(0, 180, 0));
+    object.setPosition(chest + Vector3(0, 0, 0.4f) - (thermometer.laserStart->position() - object.position()));
+    thermometer.currentTemperature = 38;
+    size_t beeps = heard("beep_2");
+    world.run(0.7);
+    EXPECT_EQ(heard("beep_2"), beeps);
+    world.run(1);
+    EXPECT_EQ(text(), "38.5");
+    EXPECT_EQ(heard("beep_2"), beeps + 1);
+    EXPECT_EQ(thermometer.screenUnitText->color(), (Color{1, 0, 0, 1}));
+    world.run(2);
+    EXPECT_EQ(heard("beep_2"), beeps + 1);
+    vm.run("person.base = nil");
+    world.run(0.5);
+    EXPECT_EQ(world.logged("TemperatureMeasurement, npc's temperature is null"), 1u);
+    EXPECT_EQ(text(), "38.5");
+}
+
+TEST_F(Examination, AStethoscopePlaysWhatItLiesOn) {
+    SceneObject& object = tool("stethoscope");
+    auto& stethoscope = *object.get<StethoscopeController>();
+    SceneObject& head = *object.descendant("stethoscope_head");
+    head.get<Body>()->setKinematic(true);
+    auto hold = [&](const char* place) {
+        head.setPosition(patient->descendant(place)->position());
+        world.run(0.3);
+    };
+    hold("heart_node");
+    EXPECT_EQ(heard("heart"), 0u) << "nobody listens yet";
+    stethoscope.UseThis();
+    world.run(0.3);
+    EXPECT_EQ(heard("heart"), 1u);
+    // From one onto the other, with both below the head for a while.
+    Collider &heart = *patient->descendant("heart_node")->get<Collider>(), &belly = *patient->descendant("belly_node")->get<Collider>();
+    auto& listener = *stethoscope.stethoscopeHeadController;
+    listener.onTriggerEnter(belly);
+    world.run(0.1);
+    EXPECT_EQ(heard("belly"), 0u);
+    listener.onTriggerExit(heart);
+    world.run(0.1);
+    EXPECT_EQ(heard("belly"), 1u);
+    listener.onTriggerExit(belly);
+    hold("lung_node_l");
+    EXPECT_EQ(heard("lung"), 1u);
+    patient->destroyNow();
+    world.run(0.2);
+    EXPECT_TRUE(audio.playingCount() == 0) << "it goes on without a patient";
+}
+
+TEST_F(Examination, ATubeHangsTogether) {
+    SceneObject& object = tool("stethoscope");
+    SceneObject &head = *object.descendant("stethoscope_head"), &ears = *object.descendant("stethoscope_headset");
+    std::vector<SceneObject*> pieces;
+    for (SceneObject* piece : object.descendant("stethoscope_rope")->children())
+        if (piece->get<Body>()) pieces.push_back(piece);
+    ASSERT_EQ(pieces.size(), 10u);
+    auto gap = [&] {
+        float most = 0;
+        for (size_t i = 1; i < pieces.size(); ++i)
+            most = std::max(most, distance(pieces[i - 1]->toWorld({0, 0, -0.035f}), pieces[i]->toWorld({0, 0, 0.035f})));
+        return std::max(most, distance(pieces.back()->toWorld({0, 0, -0.035f}), head.toWorld({0, 0.0125f, -0.03f})));
+    };
+    ears.get<Body>()->setKinematic(true);
+    ears.setPosition({2, 1.5f, -2});
+    world.run(1);
+    for (int i = 0; i < 144; ++i) { // swung from side to side once a second
+        ears.get<Body>()->moveTo({2 + 0.25f * std::sin(float(i) / 72 * 2 * pi), 1.5f, -2});
+        world.frame(1 / 72.0f);
+        EXPECT_LT(gap(), 0.014f) << i; // 2 % of the tube
+    }
+    world.run(3);
+    EXPECT_LT(length(head.get<Body>()->velocity()), 0.02f) << "it whips";
+
+    auto& stethoscope = *object.get<StethoscopeController>();
+    vm.run("timers = 0 tube = {} function tube:add_reset_timer() timers = timers + 1 end function tube:remove_reset_timer() timers = timers - 1 end");
+    stethoscope.enc->SetLuaObject(vm.global("tube").table());
+    Collider &ground = *world.box("Ground", {9, 9, 9}, Vector3(1)).get<BoxCollider>(), &table = *world.box("Table", {9, 9, 9}, Vector3(1)).get<BoxCollider>();
+    struct {
+        bool enter, right;
+        int timers;
+    } steps[] = {{true, false, 0}, {true, true, 1}, {true, true, 1}, {false, true, 0}, {false, false, 0}, {true, true, 0}, {true, false, 1}};
+    for (auto& s : steps) {
+        stethoscope.OnTriggerOver(&table, s.enter, s.right);
+        stethoscope.OnTriggerOver(&ground, s.enter, s.right);
+        EXPECT_EQ(number("timers"), s.timers);
+    }
+    head.get<Body>()->setKinematic(false);
+    ears.get<Body>()->setKinematic(false);
+    stethoscope.ResetChildTransforms();
+    world.run(0.1);
+    stethoscope.ResetChildTransforms();
+    EXPECT_TRUE(ears.get<Body>()->isKinematic());
+    world.run(0.3);
+    EXPECT_FALSE(ears.get<Body>()->isKinematic()) << "the second call remembered what the first one did";
+}
+
+TEST_F(Examination, ChestPieceAndEarPiecesWorkTogether) {
+    SceneObject &worn = world.create("stethoscope_1(Clone)"), &chest = world.create("Chest piece"), &skin = world.create("Skin");
+    auto& ears = worn.add<EarPiecesController>();
+    ears.HeartSoundEvent = "event:/gameplay/steth_heart";
+    auto& piece = chest.add<ChestPieceController>();
+    piece.HeartTag = "Heart", piece.VampireTag = "Vampire";
+    auto& part = skin.add<SphereCollider>();
+    part.setTrigger(true);
+    world.frames(2);
+    ASSERT_EQ(piece.EarPieces, &ears);
+    skin.setTag("Heart");
+    ears.setEnabled(false);
+    piece.OnListenMgrTriggerEnter(&part);
+    ears.setEnabled(true);
+    world.run(0.1);
+    EXPECT_EQ(heard("heart"), 0u) << "nobody wore it when it touched";
+    piece.OnListenMgrTriggerEnter(&part);
+    world.run(0.1);
+    EXPECT_EQ(heard("heart"), 1u);
+    piece.OnListenMgrTriggerExit(&part);
+    world.frames(2);
+    EXPECT_TRUE(audio.playingCount() == 0);
+
+    int vampires = 0;
+    ears.OnStethoscopeHeadTouchVampire.add([&] { ++vampires; });
+    skin.setTag("Vampire");
+    double now = 10;
+    world.realTime = [&] { return now; };
+    for (double at : {10.0, 12.9, 13.1}) {
+        now = at;
+        piece.OnListenMgrTriggerEnter(&part);
+    }
+    EXPECT_EQ(vampires, 2);
+}

@@ -1,0 +1,142 @@
+#include "game/ui/button_event.h"
+#include "game/ui/event_triggers.h"
+#include "game/ui/point_event_binding.h"
+#include "tests/engine/ui/panel_world.h"
+#include "tests/support/script_bus.h"
+
+using namespace engine;
+using namespace Orvane::EventTrigger;
+
+struct EventTriggers : testing::Test {
+    PanelWorld world;
+    int heard = 0;
+    template <class T> T& trigger(bool withButton = false) {
+        auto& made = world.addControl<T>("thing", {100, 100}, {80, 30});
+        if (withButton) {
+            made.object().template add<Button>();
+            made.setEnabled(false), made.setEnabled(true); // it looks for the button whenever it is switched on
+        }
+        made.OnAction = [this](PointerEvent*) { ++heard; };
+        world.run(1);
+        return made;
+    }
+    void clickAt(std::initializer_list<double> seconds) { // each so long after the one before
+        for (double wait : seconds) {
+            world.run(wait - 0.06, 0.01f); // a click takes three frames
+            world.click({100, 100});
+        }
+    }
+};
+
+TEST_F(EventTriggers, ClicksThatFollowTooSoon) {
+    struct {
+        bool isDouble;
+        std::vector<double> clicks;
+        int wanted;
+    } cases[] = {{false, {1, 0.3}, 1}, {false, {1, 0.6}, 2},  {true, {1}, 0},           {true, {1, 0.2}, 1},
+                 {true, {1, 0.4}, 0},  {true, {1, 0.2, 0.3, 0.2}, 1}, {true, {1, 0.4, 0.2}, 1}, {true, {1, 0.2, 0.6, 0.2}, 2}};
+    for (bool withButton : {false, true})
+        for (bool standsStill : {false, true})
+            for (auto& c : cases) {
+                world.clock.scale = standsStill ? 0 : 1; // menus work behind a question, too
+                heard = 0;
+                RawEventTrigger& made = c.isDouble ? static_cast<RawEventTrigger&>(trigger<PointerDoubleClickEvent>(withButton))
+                                                   : trigger<PointerClickEvent>(withButton);
+                for (double wait : c.clicks) clickAt({wait});
+                EXPECT_EQ(heard, c.wanted) << c.isDouble << " with a button: " << withButton << ", clicks: " << c.clicks.size() << ", the last after "
+                                           << c.clicks.back();
+                made.object().destroyNow();
+            }
+    EXPECT_GT(world.logged("PointerClickEvent: OnPointerClick: now - codeTime < 0.5f"), 0u);
+}
+
+TEST_F(EventTriggers, ALongWindowDoesNotLoseTheNextDoubleClick) {
+    auto& made = trigger<PointerDoubleClickEvent>();
+    made.SetDoubleTabWindow(5);
+    EXPECT_EQ(made.GetDoubleTabWindow(), 2);
+    made.SetDoubleTabWindow(1);
+    clickAt({1, 0.1, 0.6, 0.6}); // the timer of the first click would end between the last two
+    EXPECT_EQ(heard, 2);
+    made.SetDoubleTabWindow(0);
+    EXPECT_EQ(made.GetDoubleTabWindow(), 0.1f);
+}
+
+TEST_F(EventTriggers, AButtonThatSleepsTellsNothing) {
+    auto& made = trigger<PointerClickEvent>(true);
+    made.object().get<Button>()->setInteractable(false);
+    clickAt({1});
+    EXPECT_EQ(heard, 0);
+}
+
+TEST_F(EventTriggers, EachKindHearsItsOwnEvent) {
+    std::string told;
+    SceneObject& thing = world.addControl<PointerDownEvent>("thing", {100, 100}, {80, 30}).object();
+    auto add = [&](RawEventTrigger& made, const char* name) { made.OnAction = [&told, name](PointerEvent* data) { told += data ? name : "?"; }; };
+    add(*thing.get<PointerDownEvent>(), "down ");
+    add(thing.add<PointerUpEvent>(), "up ");
+    add(thing.add<PointerEnterEvent>(), "enter ");
+    add(thing.add<PointerExitEvent>(), "exit ");
+    add(thing.add<PointerDragEvent>(), "drag ");
+    add(thing.add<PointerBeginDragEvent>(), "begin ");
+    add(thing.add<PointerEndDragEvent>(), "end ");
+    world.run(1);
+    world.moveMouse({100, 100});
+    world.pressMouse();
+    world.moveMouse({125, 100});
+    world.moveMouse({300, 300});
+    world.pressMouse(false);
+    EXPECT_EQ(told, "enter down begin drag exit drag up end ");
+}
+
+TEST_F(EventTriggers, AHandFeelsWhereAControlBegins) {
+    auto& made = trigger<ButtonVibrateEvent>();
+    int pulses = 0;
+    Hestan::InputBridge::Instance().onVibrationAsked.add([&](float frequency, float, float, Hestan::ControllerHand hand) {
+        pulses += frequency == 0.05f && hand == Hestan::ControllerHand::Right;
+    });
+    world.moveMouse({100, 100});
+    EXPECT_EQ(pulses, 1);
+    made.object().add<Button>().setInteractable(false);
+    world.moveMouse({500, 500});
+    world.run(1);
+    world.moveMouse({100, 100});
+    EXPECT_EQ(pulses, 1);
+}
+
+TEST_F(EventTriggers, PanelsAndScriptsTellEachOther) {
+    Vm vm;
+    ScriptBus bus(vm);
+    vm.run("heard = {} hotfix(Observer, 'Dispatch', function(_, id, values) heard[#heard + 1] = id .. (#values > 0 and '+' or '') end)");
+    auto& button = world.addControl<Button>("settings", {100, 100}, {80, 30});
+    auto& events = button.object().add<ButtonEvent>();
+    button.onClick.add(events, &ButtonEvent::OnOpenSetting);
+    world.click({100, 100});
+    auto& mirror = world.create("Mirror").add<MirrorClose>();
+    mirror.obj_npc = button.object();
+    int closed = 0;
+    mirror.OnClose();
+    mirror.Init([&] { ++closed; });
+    mirror.OnClose();
+    mirror.OnCreatNpc();
+    EXPECT_EQ(vm.run("return table.concat(heard, ' ')").text(), "18002 50001 50001 50002+");
+    EXPECT_EQ(closed, 1);
+
+    auto& line = world.create("Line").add<networkinfo>();
+    line.full = world.create("full"), line.mid = world.create("mid"), line.low = world.create("low");
+    world.frames(5);
+    EXPECT_EQ(bus.listeners(), 3);
+    bus.raise(31001);
+    EXPECT_TRUE(line.mid->isActive() && !line.full->isActive() && !line.low->isActive());
+    line.object().destroyNow();
+    EXPECT_EQ(bus.listeners(), 0);
+}
+
+TEST_F(EventTriggers, AThingListsWhatItReactsTo) {
+    using namespace Varnholt::Framework;
+    SceneObject& thing = world.create("Lamp");
+    EXPECT_TRUE(PointEventBinding::CollectObjectBinding(thing).empty());
+    auto& binding = thing.add<PointEventBinding>();
+    EXPECT_TRUE(binding.GetBindGameObjectBindings().empty());
+    binding.objectBindings.push_back({"switch", thing, Varnholt::Framework::EventType::BeGrab, "turn", true});
+    EXPECT_EQ(PointEventBinding::CollectObjectBinding(thing).at(0)->ToString(), "Name: switch, Object: Lamp, Type: 21, BindTo: turn, Vibrable: True");
+}

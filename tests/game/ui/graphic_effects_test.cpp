@@ -1,0 +1,156 @@
+#include "engine/graphics/gl/display.h"
+#include "game/ui/dynamic_text.h"
+#include "game/ui/graphic_interact_extend.h"
+#include "game/ui/input_field_states.h"
+#include "game/ui/rect_hole.h"
+#include "tests/engine/ui/panel_world.h"
+
+using namespace engine;
+
+TEST(RectHole, EachGuidesThroughItsOwnDarkness) {
+    PanelWorld world;
+    Display display(world, {.width = 800, .height = 600});
+    int clicks = 0;
+    auto& button = world.addControl<Button>("button", {400, 300}, {800, 600});
+    button.object().get<Image>()->setColor({0, 1, 0, 1});
+    button.transition = Selectable::Transition::None;
+    button.onClick.add([&] { ++clicks; });
+    RectHole2D* holes[2];
+    for (int i = 0; i < 2; ++i) { // each half of the screen is dark around its hole
+        holes[i] = &world.add<RectHole2D>("hole", {200 + 400 * i, 300 - 100 * i}, {100, 100});
+        auto& dark = world.add<Image>("dark", {0, 100 * i}, {400, 600}, &holes[i]->object());
+        dark.setColor({0, 0, 0, 1});
+        holes[i]->setPadding(Vector4(10));
+        holes[i]->setCornerRadius(20);
+    }
+    world.frames(2);
+    auto green = [&](Vector2 at) { return display.picture()->pixel(int(at.x), int(at.y)).g > 0.5f; };
+    struct {
+        Vector2 at;
+        bool isOpen;
+    } places[] = {{{200, 300}, true}, {{600, 200}, true}, {{600, 300}, false}, {{400, 300}, false}, {{165, 300}, true}, {{155, 300}, false}};
+    for (auto& place : places) {
+        EXPECT_EQ(green(place.at), place.isOpen) << place.at.x << ", " << place.at.y;
+        clicks = 0;
+        world.click(place.at);
+        EXPECT_EQ(clicks, place.isOpen) << place.at.x << ", " << place.at.y;
+    }
+    EXPECT_FALSE(green({162, 262})) << "its corner is round";
+    holes[0]->setEnabled(false);
+    world.frames(1);
+    EXPECT_FALSE(green({200, 300}));
+    EXPECT_TRUE(green({600, 200}));
+    EXPECT_FALSE(holes[0]->object().inChildren<Image>()->material());
+}
+
+struct Effects : testing::Test {
+    PanelWorld world;
+};
+
+TEST_F(Effects, AnInvisibleImageStillTakesThePointer) {
+    auto& button = world.add<RaycastOnly>("button", {100, 100}, {80, 30}).object().add<Button>();
+    int clicks = 0;
+    button.onClick.add([&] { ++clicks; });
+    world.frames(1);
+    world.click({100, 100});
+    EXPECT_EQ(clicks, 1);
+    EXPECT_TRUE(button.object().get<RaycastOnly>()->meshes().empty());
+}
+
+TEST_F(Effects, AGraphicLightsUpUnderThePointer) {
+    auto& image = world.add<Image>("image", {100, 100}, {80, 30});
+    image.setColor({0.5f, 0.5f, 0.5f, 0.5f});
+    SceneObject& tip = world.create("Tip", &world.canvas.object());
+    tip.setActive(false);
+    auto& light = image.object().add<GraphicInteractExtend>();
+    light.highlightedMode = GraphicInteractExtend::HighlightedMode::Brightness;
+    light.enterGameobj = tip;
+    world.frames(1);
+    world.moveMouse({100, 100});
+    EXPECT_EQ(image.color(), (Color{0.6f, 0.6f, 0.6f, 0.6f}));
+    EXPECT_TRUE(tip.isActive());
+    light.SetNormalColor({1, 0, 0, 1});
+    world.moveMouse({500, 500});
+    EXPECT_EQ(image.color(), (Color{1, 0, 0, 1}));
+    EXPECT_FALSE(tip.isActive());
+
+    // One that stands for a selection: its picture is shown in place of the own one.
+    auto& chosen = world.add<Image>("chosen", {300, 100}, {80, 30});
+    auto& mark = world.add<Image>("mark", {0, 0}, {10, 10}, &chosen.object());
+    mark.setColor({0, 1, 0, 1});
+    chosen.object().add(classOf<GraphicInteractExtend>(), [&](Component& c) { static_cast<GraphicInteractExtend&>(c).selectobj = mark.object(); });
+    world.frames(1);
+    world.moveMouse({300, 100});
+    EXPECT_EQ(chosen.color(), mark.color());
+    EXPECT_EQ(mark.object().localScale(), Vector3(0));
+    world.moveMouse({500, 500});
+    EXPECT_EQ(chosen.color(), (Color{1, 1, 1, 1}));
+    EXPECT_EQ(mark.object().localScale(), Vector3(1));
+}
+
+TEST_F(Effects, AColourComesAndGoes) {
+    auto& image = world.add<Image>("image", {100, 100}, {80, 30});
+    image.object().add(classOf<GraphicInteractExtend>(), [&](Component& c) { static_cast<GraphicInteractExtend&>(c).targetImage = image; });
+    for (float wanted : {0.0f, 1.0f, 0.0f}) {
+        world.run(2);
+        EXPECT_NEAR(image.color().r, wanted, 0.05f);
+    }
+}
+
+TEST_F(Effects, LettersJumpOneAfterTheOther) {
+    auto& label = world.add<Label>("label", {400, 300}, {400, 60});
+    label.setText("abc");
+    auto& text = label.object().add<dynamictext>();
+    text.label = label;
+    auto height = [&](int letter) {
+        const auto& c = label.characters()[size_t(letter)];
+        auto raised = label.meshes()[0].vertices[size_t(c.vertexIndex)].position.y;
+        return raised - c.baseline;
+    };
+    float rest = height(2);
+    world.frames(15); // 0.3 s
+    EXPECT_NEAR(height(0) - height(2), 0.2f / 0.5f * 40, 1);
+    EXPECT_NEAR(height(2) - rest, 0.1f / 0.5f * 40, 1);
+    world.run(0.55);
+    EXPECT_LT(text.timer, 0.1f) << "from the start after 0.8 s";
+    text.label = nullptr;
+    world.frames(5);
+    EXPECT_EQ(world.logged("no label assigned"), 1u);
+}
+
+TEST_F(Effects, AFieldShowsWhoTypes) {
+    auto field = [&](const char* name, float y) -> InputField& {
+        auto& made = world.addControl<InputField>(name, {400, y}, {300, 40});
+        auto& area = world.add<Rectangle>("Text Area", {0, 0}, {300, 40}, &made.object());
+        auto& hint = world.add<Label>("Placeholder", {0, 0}, {300, 40}, &area.object());
+        hint.setText("your name");
+        made.placeholder = hint;
+        made.textComponent = world.add<Label>("Text", {0, 0}, {300, 40}, &area.object());
+        return made;
+    };
+    InputField &name = field("name", 500), &other = field("other", 400);
+    name.object().add<HidePlaceholder>();
+    auto& state = name.object().add<InputFieldSateControl>();
+    state.inputField = name;
+    auto& key = world.addControl<Selectable>("Q", {400, 200}, {40, 40});
+    SceneObject& keyboard = world.create("Keyboard(Clone)", &world.canvas.object());
+    key.object().setParent(&keyboard);
+    world.frames(2);
+    auto& hint = static_cast<Label&>(*name.placeholder);
+    world.moveMouse({400, 500});
+    EXPECT_EQ(name.textComponent->color(), state.highlightTextColor);
+    world.moveMouse({10, 10});
+    EXPECT_EQ(hint.color(), state.normalTextColor);
+    world.click({400, 500});
+    world.frames(1);
+    EXPECT_EQ(hint.text(), "");
+    EXPECT_EQ(name.textComponent->color(), state.selectedTextColor);
+    key.Select();
+    world.moveMouse({10, 10});
+    world.frames(1);
+    EXPECT_EQ(name.textComponent->color(), state.selectedTextColor) << "somebody types on the keyboard in the world";
+    EXPECT_EQ(hint.text(), "your name") << "still empty";
+    other.Select();
+    world.frames(1);
+    EXPECT_EQ(name.textComponent->color(), state.normalTextColor);
+}

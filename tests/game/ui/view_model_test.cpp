@@ -1,0 +1,307 @@
+#include "engine/script/vm.h"
+#include "engine/ui/scroll_bar.h"
+#include "game/scripts/encryption_helper.h"
+#include "game/scripts/lua_manager.h"
+#include "game/ui/context.h"
+#include "game/ui/view_binding.h"
+#include "tests/engine/ui/panel_world.h"
+
+using namespace engine;
+using namespace Orvane;
+
+// What compiled code offers to view-models.
+namespace {
+class Shop : public Component {
+public:
+    std::string sold;
+    void Buy(const std::string& what) { sold += what; }
+    void Price(int number) { sold += std::to_string(number); }
+    void Close() { sold += "closed"; }
+};
+}
+DESCRIBE(Shop, Component) {
+    method<&Self::Buy>("Buy");
+    method<&Self::Price>("Price");
+    method<&Self::Close>("Close");
+}
+static const CommandAttribute buys(typeid(Shop), "Buy");
+static const ExportAttribute prices(typeid(Shop), "Price");
+
+struct ViewModels : testing::Test {
+    PanelWorld world;
+    Vm vm;
+    SceneObject& panel = world.create("Panel", &world.canvas.object());
+    UiAdapter::ViewBinding& binding = (panel.add<Rectangle>(), panel.add<UiAdapter::ViewBinding>());
+
+    ViewModels() {
+        deployment().set("scriptKey", "test-key-of-the-sample-content-1");
+        auto module = make<TextAsset>(); // as packed content has it
+        module->text = EncryptionHelper::Encrypt(files::readText(SOURCE_FOLDER "/content/scripts/base/viewmodel/orvane.lua"));
+        content().put("base/viewmodel/orvane", module);
+        vm.loader = Varnholt::LuaManager::CustomLoader;
+        panel.get<Rectangle>()->fillParent();
+        vm.run(R"(model = { name = "Ann", count = 1, on = false, part = 0.25, choice = 1, told = "" }
+            function model:more() self.count = self.count + 1 end
+            function model:changed(field, value) if field ~= "told" then self.told = self.told .. field .. " " end end)");
+    }
+    template <class T> T& control(const std::string& name, Vector2 place, const std::string& field) {
+        T& made = place == Vector2(0) ? world.add<T>(name, place, {100, 30}, &panel) : world.addControl<T>(name, place - Vector2(400, 300), {100, 30}, &panel);
+        binding.uiBindings.push_back({.Name = name, .Component = made, .BindTo = field.empty() ? "" : "model." + field});
+        return made;
+    }
+    Keep<Context> contextOf(const char* options = "return { data = { model = model } }") { return make<Context>(std::string(options), ScriptMachine::of(vm)); }
+    std::string text(const char* expression) { return vm.run(std::string("return tostring(") + expression + ")").text(); }
+};
+
+TEST_F(ViewModels, APanelFollowsItsTableAndTheTableItsPanel) {
+    auto& label = control<Label>("label", Vector2(0), "count");
+    auto& button = control<Button>("button", {100, 100}, "more");
+    auto& field = control<InputField>("field", {300, 100}, "name");
+    field.textComponent = world.add<Label>("text", {0, 0}, {100, 30}, &field.object());
+    auto& toggle = control<Toggle>("toggle", {500, 100}, "on");
+    auto& slider = control<Slider>("slider", {100, 200}, "part");
+    slider.setHandleRect(&world.add<Image>("handle", {0, 0}, {10, 30}, &slider.object()).rectangle());
+    auto& dropdown = control<Dropdown>("dropdown", {300, 200}, "choice");
+    dropdown.AddOptions({"a", "b", "c"});
+    (void)button;
+    auto context = contextOf();
+    context->Attach(panel);
+    context->Attach(panel);
+    EXPECT_THROW(context->Attach(panel, true), Error);
+    EXPECT_EQ(label.text(), "1");
+    EXPECT_EQ(field.text(), "Ann");
+    EXPECT_EQ(slider.value(), 0.25f);
+    EXPECT_EQ(dropdown.value(), 1);
+    world.frames(1);
+
+    world.click({100, 100});
+    EXPECT_EQ(label.text(), "2") << "once, though it was attached twice";
+    world.click({300, 100});
+    world.strike(Key::End);
+    world.type("e");
+    EXPECT_EQ(text("model.name"), "Anne");
+    world.click({500, 100});
+    EXPECT_EQ(text("model.on"), "true");
+    world.click({145, 200});
+    EXPECT_EQ(text("model.part > 0.94 and model.part < 0.96"), "true");
+    dropdown.setValue(2);
+    EXPECT_EQ(text("model.choice"), "2");
+    EXPECT_EQ(text("model.told"), "count name on part choice ");
+    vm.run("model.on, model.part, model.choice, model.name = false, 1, 0, 'Bo'");
+    EXPECT_FALSE(toggle.isOn());
+    EXPECT_EQ(slider.value(), 1);
+    EXPECT_EQ(dropdown.value(), 0);
+    EXPECT_EQ(field.text(), "Bo");
+
+    context->Detach(panel);
+    EXPECT_THROW(context->Detach(panel, true), Error);
+    vm.run("model.count = 7");
+    world.click({100, 100});
+    EXPECT_EQ(label.text(), "2") << "it no longer has to do with the table";
+    EXPECT_EQ(text("model.count"), "7");
+    EXPECT_EQ(text("#model.told > 0 and model.more ~= nil"), "true") << "which is one like any other";
+}
+
+TEST_F(ViewModels, AMisspeltNameTellsWhereItStands) {
+    control<Label>("label", Vector2(0), "cuont");
+    auto& other = control<Label>("other", Vector2(0), "count");
+    auto context = contextOf();
+    context->Attach(panel);
+    EXPECT_EQ(world.logged("Panel/Panel/label, bound to \"model.cuont\": model has no cuont, but changed, choice, count, more"), 1u);
+    EXPECT_EQ(other.text(), "1") << "the others live";
+    vm.run("model.count = {}");
+    EXPECT_EQ(world.logged("Panel/Panel/other, bound to \"model.count\": "), 1u);
+    binding.uiBindings.push_back({.Name = "none", .Component = panel.get<Rectangle>(), .BindTo = "model.count"});
+    EXPECT_THROW(contextOf()->Attach(panel), Error);
+    EXPECT_EQ(binding.cacheAdapters.size(), 3u) << "the former ones stay";
+}
+
+TEST_F(ViewModels, PanelsMayCloseInTheirOwnCallbacks) {
+    control<Button>("button", {100, 100}, "close");
+    auto& label = control<Label>("label", Vector2(0), "count");
+    vm.setGlobal("panel", Value(panel));
+    auto context = contextOf();
+    vm.setGlobal("context", Value(context));
+    Ref<Object> adapter;
+    Ref<SceneObject> open = panel;
+    for (const char* close : {"context:Detach(panel)", "context:Detach(panel) context:Attach(panel)", "panel:DestroyNow()"}) {
+        vm.run(std::string("function model:close() ") + close + " self.count = self.count + 1 end");
+        context->Attach(panel);
+        adapter = binding.cacheAdapters[2][0].object();
+        world.frames(1);
+        world.click({100, 100});
+    }
+    EXPECT_EQ(text("model.count"), "4");
+    EXPECT_FALSE(open);
+    (void)label;
+    world.frames(2);
+    vm.run("model.count = 9 context = nil panel = nil");
+    vm.collect();
+    world.frames(1);
+    vm.collect();
+    vm.collect();
+    EXPECT_FALSE(adapter) << "nobody holds what belonged to the panel";
+    EXPECT_EQ(world.logged("gone"), 0u);
+}
+
+TEST_F(ViewModels, OpeningAPanelAgainLeavesNothingBehind) {
+    auto& button = control<Button>("button", {100, 100}, "more");
+    auto& label = control<Label>("label", Vector2(0), "count");
+    auto first = contextOf(), second = contextOf();
+    auto open = [&] {
+        for (int i = 0; i < 50; ++i) {
+            first->Attach(panel), second->Attach(panel);
+            world.frames(1);
+            first->Detach(panel), second->Detach(panel);
+        }
+        for (int i = 0; i < 3; ++i) vm.tick(), vm.collect();
+        return vm.memoryInUse();
+    };
+    open();
+    size_t before = open();
+    EXPECT_LT(open(), before + 2000);
+    EXPECT_LT(button.onClick.size(), 70u); // the dead are swept out now and then
+    first->Attach(panel), second->Attach(panel); // both at once
+    world.frames(1);
+    vm.collect();
+    world.click({100, 100});
+    EXPECT_EQ(label.text(), "3");
+}
+
+TEST_F(ViewModels, ItsMachineMayEndFirst) {
+    control<Button>("button", {100, 100}, "more");
+    auto& label = control<Label>("label", Vector2(0), "count");
+    auto context = contextOf();
+    context->Attach(panel);
+    world.frames(1);
+    vm.close();
+    world.click({100, 100});
+    world.frames(2);
+    EXPECT_EQ(label.text(), "1");
+    EXPECT_THROW(context->Attach(panel), Error);
+    context->Dispose();
+    context->Dispose();
+    EXPECT_EQ(world.logged("pointer"), 0u);
+}
+
+TEST_F(ViewModels, AContextWithAMachineOfItsOwn) {
+    auto& label = control<Label>("label", Vector2(0), "count");
+    control<Button>("button", {100, 100}, "close");
+    Keep<Context> context = make<Context>(R"(local model = { count = 5 }
+        function model:close() self.context:Dispose() self.count = 6 end
+        return { data = { model = model } })");
+    context->options->get("data").table()->get("model").table()->set("context", Value(context));
+    context->Attach(panel);
+    Ref<Context> observed = context;
+    Ref<ScriptMachine> none;
+    world.frames(1);
+    EXPECT_EQ(label.text(), "5");
+    world.click({100, 100}); // it ends within its own script
+    world.frames(3);
+    EXPECT_THROW(context->Compile("return {}"), Error);
+    context = nullptr;
+    world.frames(2);
+    EXPECT_FALSE(observed);
+    auto shared = contextOf("return {}");
+    shared->Dispose();
+    EXPECT_EQ(text("1 + 1"), "2") << "a shared machine stays";
+}
+
+TEST_F(ViewModels, CompiledCodeOffersCommandsAndExports) {
+    auto& shop = world.create("Shop").add<Shop>();
+    control<Button>("button", {100, 100}, "more");
+    binding.uiBindings[0].BindTo = "shop.Buy";
+    auto context = contextOf("options = {} return options");
+    context->AddCompiledModule("shop", shop);
+    EXPECT_EQ(text("select('#', options.commands['shop.Buy']('pen'))"), "0");
+    vm.run("options.exports.shop.Price(3)");
+    EXPECT_EQ(shop.sold, "pen3");
+    EXPECT_EQ(text("options.commands['shop.Close'] or options.exports.shop.Buy"), "nil");
+    vm.run("options.exports = nil");
+    EXPECT_THROW(context->AddCompiledModule("shop", shop), Error);
+}
+
+TEST_F(ViewModels, ScriptsThatChangeWhileTheGameRuns) {
+    auto& label = control<Label>("label", Vector2(0), "");
+    auto& late = control<Label>("late", Vector2(0), "");
+    control<Button>("button", {100, 100}, "");
+    const char* fields[] = {"shelf.count", "shelf.colour", "shelf.add"};
+    for (int i = 0; i < 3; ++i) binding.uiBindings[size_t(i)].BindTo = fields[i];
+    std::string script = "local shelf = { count = 1 } function shelf:add() shelf.count = shelf.count + 1 end return shelf";
+    vm.loader = [&](std::string& name) { return name == "mine.shelf" ? std::optional(script) : Varnholt::LuaManager::CustomLoader(name); };
+    auto context = contextOf("return { modules = { shelf = 'mine.shelf' } }");
+    context->Attach(panel);
+    world.frames(1);
+    world.click({100, 100});
+    EXPECT_EQ(label.text(), "2");
+    script = "local shelf = { count = 0, colour = 'red' } function shelf:add() shelf.count = shelf.count + 10 end return shelf";
+    context->ReloadModule("shelf");
+    EXPECT_EQ(label.text(), "2") << "what the player has done stays";
+    EXPECT_EQ(late.text(), "red") << "a field that was missing";
+    world.click({100, 100});
+    EXPECT_EQ(label.text(), "12");
+    script = "this is no Lua";
+    EXPECT_THROW(context->ReloadModule("shelf"), Error);
+    world.click({100, 100});
+    EXPECT_EQ(label.text(), "22") << "the panel goes on with the former script";
+    script = "return { count = 0 }";
+    context->ReloadModule("shelf", true);
+    EXPECT_EQ(label.text(), "0");
+}
+
+// What stands on the controls themselves, and objects that react to a pointer.
+TEST_F(ViewModels, AdaptersOnControlsAndTriggersOnObjects) {
+    auto collected = UiAdapter::Collector::Collect(panel);
+    EXPECT_TRUE(collected.empty()) << "a binding without controls has no groups either";
+    EXPECT_TRUE(UiAdapter::Collector::CollectObjectBinding(world.create("None")).empty());
+    SceneObject& image = world.add<Image>("image", {100, 100}, {50, 50}).object();
+    binding.objectBindings.push_back({.Name = "image", .Object = image, .Type = UiAdapter::EventType::Click, .BindTo = "model.more", .Vibration = true});
+    binding.objectBindings.push_back({.Name = "image", .Object = image, .Type = UiAdapter::EventType::LongPress, .BindTo = "model.more"});
+    auto context = contextOf();
+    context->Attach(panel);
+    EXPECT_EQ(world.logged("nothing tells of this event"), 1u);
+    world.run(1);
+    world.click({100, 100});
+    EXPECT_EQ(text("model.count"), "2");
+    EXPECT_TRUE(image.get(*Class::find("Orvane.EventTrigger.ButtonVibrateEvent")));
+
+    auto made = Template::parse(R"({"name": "Second", "children": [
+        {"name": "Count", "active": false, "components": [{"type": "engine.Label"}, {"type": "Orvane.UiAdapter.TextAdapter", "BindTo": "model.count"}]},
+        {"name": "Name", "components": [{"type": "engine.InputField"}, {"type": "Orvane.UiAdapter.InputFieldAdapter", "BindTo": "model.name"}]},
+        {"name": "Choice", "components": [{"type": "engine.Dropdown"}, {"type": "Orvane.UiAdapter.DropdownOptionsAdapter", "BindTo": "model.choices"}]},
+        {"name": "More", "components": [{"type": "engine.Button"}, {"type": "Orvane.UiAdapter.ButtonAdapter", "BindTo": "model.more"}]}]})", "second");
+    SceneObject& second = made->instantiate(world, &world.canvas.object());
+    auto groups = UiAdapter::Collector::Collect(second);
+    EXPECT_EQ(groups[0].size(), 3u);
+    EXPECT_EQ(groups[1].size(), 1u);
+    EXPECT_EQ(groups[2].size(), 1u);
+    vm.run("model.choices = { 'a', 'b', [10] = 'j', [9] = 'i' }");
+    context->Attach(second);
+    world.frames(1);
+    second.child("More")->get<Button>()->Press();
+    EXPECT_EQ(second.child("Count")->get<Label>()->text(), "3");
+    second.child("Name")->get<InputField>()->setText("Cy");
+    EXPECT_EQ(text("model.name"), "Cy");
+    std::string options;
+    for (auto& option : second.child("Choice")->get<Dropdown>()->options) options += option.text;
+    EXPECT_EQ(options, "abij");
+}
+
+TEST_F(ViewModels, TheFirstKindThatAControlIsDecides) {
+    struct {
+        Component* control;
+        const char* adapter;
+    } kinds[] = {
+        {&world.create().add<PlainLabel>(), "RawTextAdapter"}, {&world.create().add<Label>(), "RichTextAdapter"},
+        {&world.create().add<BoardLabel>(), "ToolkitRichTextAdapter"}, {&world.create().add<PlainInputField>(), "RawInputFieldAdapter"},
+        {&world.create().add<InputField>(), "RichInputFieldAdapter"}, {&world.create().add<Toggle>(), "RawToggleAdapter"},
+        {&world.create().add<BoardToggle>(), "RawToolkitToggleAdapter"}, {&world.create().add<ScrollBar>(), "RawScrollBarAdapter"},
+        {&world.create().add(*Class::find("ZerArurSlider")), "RawDoubleSideSliderAdapter"}, {&world.create().add<Image>(), "RawImageAdapter"},
+        {&world.create().add<RawImage>(), "RawRawImageAdapter"}};
+    for (auto& kind : kinds) {
+        binding.uiBindings = {{.Name = "it", .Component = *kind.control, .BindTo = "model.x"}};
+        auto groups = binding.GetAdapters();
+        Value adapter = groups[0].empty() ? groups[2].at(0) : groups[0].at(0);
+        EXPECT_EQ(classOf(*adapter.object()).name, std::string("Orvane.UiAdapter.") + kind.adapter);
+    }
+}
