@@ -6,7 +6,8 @@ using namespace engine;
 
 void Plastrel_CollisionDeformation::onStart() {
     if (!plastrel_Realtime) plastrel_Realtime = *Plastrel_Realtime::instance;
-    hitCollisionReaction = object().get<HitCollisionReaction>();
+    auto reactions = object().all<HitCollisionReaction>();
+    hitCollisionReaction = reactions.empty() ? nullptr : reactions.back(); // a hand has one for all touches, and then one for blows
     if (hitCollisionReaction) hitCollisionReaction->onHitReactionCallback.add(*this, &Plastrel_CollisionDeformation::OnHitReactionCallback);
     if (!config) config = content().resource<PlastrelCollisionDeformationConfig>("Config/PlastrelCollisionDeformationConfig");
     if (!config) logError("未能加载默认的碰撞变形配置，请确保目录下有 Config/PlastrelCollisionDeformationConfig 文件。");
