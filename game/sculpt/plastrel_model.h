@@ -182,13 +182,22 @@ public:
     void take(SculptedLook look);
     void log(const std::string& message, Plastrel_Debug::DebugType type) const { Plastrel_Debug::Debug(this, message, type); }
 
-    void onStart() override { start(startUp()); }
+    void onStart() override;
+    void onEnable() override;
     void onDisable() override;
     void onDestroy() override;
 
 private:
     engine::Routine startUp();
-    void readMesh(bool includeInitialData);
+    // What a registration takes from a mesh. Any thread can read it.
+    struct MeshReading {
+        engine::Keep<engine::Mesh> mesh;
+        bool makesCopy = true, isFilter = false, withNormals = false, includesInitial = false;
+        engine::Keep<ModelData> working, stored, initial;
+        Vertices hair;
+        MeshReading done() const;
+    };
+    void takeReading(MeshReading& reading);
     void takeCollider();
     void pairWithRagdoll();
     bool takesAction(); // no seams are being found
@@ -201,6 +210,7 @@ private:
     engine::Routine liftAside(Lift lift, BakedCallback completeCallback);
     engine::Routine _ApplyHighMapAsync(float scale, std::function<void()> completeCallback);
 
+    engine::RoutineHandle starting;
     engine::Keep<ModelData> finerRest;
     engine::Keep<CoarserLevels> coarserLevels;
     std::shared_ptr<const Neighbours> theNeighbours;

@@ -1,3 +1,4 @@
+#include "engine/core/task.h"
 #include "game/sculpt/bake_heightmap.h"
 #include "game/sculpt/plastrel_model.h"
 #include "game/sculpt/plastrel_thread.h"
@@ -30,10 +31,20 @@ Routine Plastrel_Model::startUp() {
     isInitialized = true;
     OnModelInitialized.raise(this);
 }
+void Plastrel_Model::onStart() { starting = start(startUp()); }
+void Plastrel_Model::onEnable() {
+    if (!starting || starting->isRunning()) return;
+    if (!isInitialized) { // it was switched off half-way
+        workingModelData = nullptr;
+        starting = start(startUp());
+    } else if (workingModelData && !workingModelData->m_seams && !findsSeams()) {
+        RegisterSeams(true); // and so was their search
+    }
+}
 void Plastrel_Model::ManuallyResetComponent() {
     SculptingPause pause(world());
     workingModelData = nullptr;
-    start(startUp());
+    starting = start(startUp());
     RefreshMeshCollider();
 }
 
@@ -46,26 +57,31 @@ Routine Plastrel_Model::RegisterModelAsync(bool includeInitialData) {
         SceneObject::destroy(*this);
         co_return;
     }
+    Keep<Mesh>& shared = meshFilter ? meshFilter->sharedMesh : skinnedMeshRenderer->sharedMesh;
+    if (!shared) shared = make<Mesh>();
+    MeshReading reading{shared, createNewReference, bool(meshFilter), meshFilter && recalculateNormals, includeInitialData};
+    constexpr size_t mostAtOnce = 5000; // vertices: a patient who arrives holds nobody's view up
+    if (!isInitialized && createNewReference && shared->vertices.size() > mostAtOnce) {
+        auto aside = inPool([reading] { return reading.done(); });
+        reading = co_await aside;
+    } else {
+        reading = reading.done();
+    }
     {
         SculptingPause pause(world()); // no stroke works on the old data meanwhile
-        readMesh(includeInitialData);
+        takeReading(reading);
     }
     RegisterSeams(true);
     if (createCollider) takeCollider();
     co_await nextFrame();
 }
 
-void Plastrel_Model::readMesh(bool includeInitialData) {
-    workingModelData = make<ModelData>();
-    ++shownNumber;
-    Keep<Mesh>& shared = meshFilter ? meshFilter->sharedMesh : skinnedMeshRenderer->sharedMesh;
-    if (!shared) shared = make<Mesh>();
-    if (createNewReference) {
-        shared = MeshReference::CreateNewMeshReference(*shared, bool(meshFilter), meshFilter && recalculateNormals, true);
-        shared->name = format("SculptingMesh{0}", chance().range(999, 999999));
-    }
-    const Mesh& source = *shared;
-    ModelData& data = *workingModelData;
+Plastrel_Model::MeshReading Plastrel_Model::MeshReading::done() const {
+    MeshReading made = *this;
+    if (makesCopy) made.mesh = MeshReference::CreateNewMeshReference(*mesh, isFilter, withNormals, true);
+    const Mesh& source = *made.mesh;
+    made.working = make<ModelData>();
+    ModelData& data = *made.working;
     size_t count = source.vertices.size();
     data.m_name = source.name;
     data.m_vertices = source.vertices;
@@ -78,13 +94,27 @@ void Plastrel_Model::readMesh(bool includeInitialData) {
     data.m_colors = source.colors;
     if (data.m_colors.size() < count) data.m_colors.resize(count, Color{1, 1, 1, 1});
     data.m_vertColIncreases.assign(count, 0);
-    hairModelData = Vertices(count, Vector3(0));
-    forgetTriangles();
-    if (isInitialized && sculptingWeights.size() < count) sculptingWeights.resize(count, 1); // blows reach a finer mesh as a whole
     data.m_set = true;
-    storedModelData = data.Copy(data);
+    made.stored = data.Copy(data);
+    if (includesInitial) made.initial = data.Copy(data);
+    made.hair = Vertices(count, Vector3(0));
+    return made;
+}
+void Plastrel_Model::takeReading(MeshReading& reading) {
+    ++shownNumber;
+    if (reading.makesCopy) {
+        reading.mesh->name = reading.working->m_name = format("SculptingMesh{0}", chance().range(999, 999999));
+        if (meshFilter) meshFilter->sharedMesh = reading.mesh;
+        else if (skinnedMeshRenderer) skinnedMeshRenderer->sharedMesh = reading.mesh;
+    }
+    workingModelData = reading.working;
+    storedModelData = reading.stored;
+    if (reading.initial) initialModelData = reading.initial;
+    hairModelData = std::move(reading.hair);
+    forgetTriangles();
+    size_t count = workingModelData->m_vertices.size();
+    if (isInitialized && sculptingWeights.size() < count) sculptingWeights.resize(count, 1); // blows reach a finer mesh as a whole
     SetSubmeshMask(subMeshMask);
-    if (includeInitialData) initialModelData = data.Copy(*storedModelData);
 }
 void Plastrel_Model::takeCollider() {
     if (!meshCollider) meshCollider = object().get<MeshCollider>();
