@@ -269,6 +269,28 @@ TEST_F(Flight, APlatformCarriesWhoStandsOnItWithoutATremble) {
             EXPECT_EQ(player->parent(), nullptr);
         }
 }
+TEST_F(Flight, APlatformThatPassesBelowAWallLeavesThePlayerInFrontOfIt) {
+    for (float rate : {30.0f, 72.0f, 120.0f})
+        for (bool upwards : {false, true}) {
+            SceneObject& lift = put("workshop/platform", {10, 0, 10});
+            SceneObject& floor = *lift.child("Platform");
+            SceneObject& wall = upwards ? world.box("Ceiling", {10, 3.1f, 10}, {4, 0.2f, 4}) : world.box("Wall", {12, 2, 10}, {0.2f, 3, 4});
+            lift.child("Above")->setPosition(floor.position() + (upwards ? Vector3(0, 2.5f, 0) : Vector3(4, 0, 0)));
+            lift.child("Above")->get<Waypoint>()->Destination = nullptr;
+            floor.get<MoveToWaypoint>()->StartDelay = 0.5f;
+            player->inChildren<PlayerTeleport>(true)->TeleportPlayer(floor.position() + Vector3(0.1f, 0.1f, 0.1f), noRotation);
+            auto& capsule = *player->inChildren<CharacterCapsule>(true);
+            for (int i = 0; i < int(rate * 6); ++i) {
+                world.frame(1 / rate);
+                Vector3 middle = capsule.object().toWorld(capsule.center());
+                ASSERT_LT(upwards ? middle.y + capsule.height() / 2 : middle.x + capsule.radius(), upwards ? 3 : 11.9f) << rate << " frames, frame " << i;
+            }
+            lift.destroy();
+            wall.destroy();
+            player->inChildren<PlayerTeleport>(true)->TeleportPlayer({0, 0, 0}, noRotation);
+            world.run(1, frame);
+        }
+}
 TEST_F(Flight, AJetLiftsThePlayerAndGivesHisWeightBack) {
     SceneObject& tool = world.box("Jet", grabber->object().position(), Vector3(0.05f), 0.3f);
     tool.add<HandJet>();
