@@ -52,6 +52,7 @@ inline const std::vector<std::pair<std::string, int>>& gameRanks() {
         {"engine.EyeModule", 210},
         {"FixJoint", 300},
         {"engine.FullBodyIk", 400},
+        {"engine.Cloth", 450}, // hangs on bones that are where they will be shown
     };
     return ranks;
 }

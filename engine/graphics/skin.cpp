@@ -142,7 +142,7 @@ Mesh* SkinnedMeshRenderer::shownMesh(const Camera*) {
         shown->isDynamic = true;
         shownOf = sharedMesh.get();
         shownPose.clear();
-        shapedVersion = boundsVersion = 0;
+        shapedVersion = boundsVersion = shownVersion = 0; // another mesh may have come as far as the former one
         copied = {};
     }
     applyShapes();

@@ -1,5 +1,6 @@
 #include "game/mechanisms/push_button.h"
 
+#include "game/hands/interaction_finger.h"
 #include "game/player/ui_button_collider.h"
 
 #include <algorithm>
@@ -19,18 +20,31 @@ void Button::onStart() {
 template <class List, class T> static void addOnce(List& list, T* one) {
     if (one && std::find(list.begin(), list.end(), one) == list.end()) list.push_back(one);
 }
+// Any finger pushes a button; only forefingers type.
+static Component* fingertip(Collider& collider) {
+    if (auto* pointing = collider.object().get<UITrigger>()) return pointing;
+    return collider.object().get<InteractionFinger>();
+}
 void Button::onTriggerEnter(Collider& collider) {
     addOnce(grabbers, collider.object().get<Grabber>());
-    addOnce(uiTriggers, static_cast<Component*>(collider.object().get<UITrigger>()));
+    addOnce(uiTriggers, fingertip(collider));
 }
 void Button::onTriggerExit(Collider& collider) {
     std::erase(grabbers, collider.object().get<Grabber>());
-    std::erase(uiTriggers, static_cast<Component*>(collider.object().get<UITrigger>()));
+    std::erase(uiTriggers, fingertip(collider));
 }
 bool Button::isPressed() {
     std::erase_if(grabbers, [](auto& g) { return !g || !g->isActive(); }); // those say no good-bye
     std::erase_if(uiTriggers, [](auto& t) { return !t || !t->isActive(); });
-    return !uiTriggers.empty() || std::any_of(grabbers.begin(), grabbers.end(), [](auto& g) { return !g->HoldingItem(); });
+    return !uiTriggers.empty() || std::any_of(grabbers.begin(), grabbers.end(), [this](auto& g) { return !g->HoldingItem() && isPushedBy(*g); });
+}
+// A grabber's own region is as wide as the hand reaches for things. The hand itself is there when its palm is.
+bool Button::isPushedBy(const Grabber& hand) const {
+    constexpr float palm = 0.03f; // metres from its middle to its skin
+    Vector3 place = hand.object().position();
+    for (Collider* region : object().allInChildren<Collider>())
+        if (region->isTrigger() && distance(region->closestPoint(place), place) <= palm) return true;
+    return false;
 }
 
 void Button::onFrame() {

@@ -9,12 +9,6 @@ using namespace engine;
 
 namespace Hestan {
 
-static Grabbable* grabbableOf(const Collider& collider) {
-    if (auto* item = collider.object().get<Grabbable>()) return item;
-    auto* part = collider.object().get<GrabbableChild>();
-    return part ? part->ParentGrabbable.get() : nullptr;
-}
-
 void RemoteGrabber::onStart() {
     if (PhysicsCheckType != RemoteGrabType::Trigger) return;
     if (!object().get<Collider>())
