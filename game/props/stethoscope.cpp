@@ -91,6 +91,7 @@ static void relax(std::vector<Vector3>& bends, float piece) {
 // Its ends are shown where the player's hand and neck are by now, a little ahead of the simulation: so is the tube.
 void StethoscopeController::onAfterFrame() {
     if (ties.size() < 2 || ties.size() != piecesAtRest.size() + 1) return;
+    if (resetting && resetting->isRunning()) return; // all of it is on its way to its place
     std::vector<Vector3> bends;
     float most = 0; // metres between two pieces
     for (auto& tie : ties) {

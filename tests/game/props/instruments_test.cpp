@@ -366,6 +366,7 @@ TEST_F(Examination, ATubeHangsTogether) {
     ears.get<Body>()->setKinematic(false);
     stethoscope.ResetChildTransforms();
     world.run(0.1);
+    EXPECT_GT(pieces[4]->position().y, ears.position().y - 0.15f) << "the tube lies beside its ends, not in the table below";
     stethoscope.ResetChildTransforms();
     EXPECT_TRUE(ears.get<Body>()->isKinematic());
     world.run(0.3);
