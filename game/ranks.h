@@ -46,6 +46,7 @@ inline const std::vector<std::pair<std::string, int>>& gameRanks() {
         {"Hestan.PlayerGravity", 100},
         {"Hestan.PlayerClimbing", 110},
         {"Hestan.PlayerTeleport", 120},
+        {"StethoscopeController", 130}, // its tube goes with the player
         {"Hestan.HestanIKPlayerScale", 150},
         {"engine.HeadTurn", 190}, // where the patient wants to look
         {"engine.RagdollController", 200},

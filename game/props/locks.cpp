@@ -28,8 +28,9 @@ void JointHelperButton::lockPosition() {
     }
     if (LockXRotation || LockYRotation || LockZRotation) {
         currentRotation = object().localEulerAngles();
-        object().setLocalEulerAngles({LockXRotation ? initialRotation.x : currentRotation.x, LockYRotation ? initialRotation.y : currentRotation.y,
-                                      LockZRotation ? initialRotation.z : currentRotation.z});
+        Vector3 kept{LockXRotation ? initialRotation.x : currentRotation.x, LockYRotation ? initialRotation.y : currentRotation.y,
+                     LockZRotation ? initialRotation.z : currentRotation.z};
+        if (kept != currentRotation) object().setLocalEulerAngles(kept);
     }
 }
 

@@ -42,6 +42,7 @@ SplineContainer* SplineContainerHelper::GetSplineContainer(int index) const {
     return index >= 0 && size_t(index) < splineContainers.size() ? splineContainers[size_t(index)].get() : nullptr;
 }
 void SplineContainerHelper::RenormalizeSplineContainer() {
+    // All knots first: a path may hang below another one.
     for (auto& path : splineContainers) {
         if (!path) continue;
         SceneObject& at = path->object();
@@ -53,11 +54,14 @@ void SplineContainerHelper::RenormalizeSplineContainer() {
             knot.rotation = at.rotation() * knot.rotation;
             path->spline.setKnot(i, knot, Tangent::Out);
         }
-        at.setLocalPose(Vector3(0), noRotation);
-        at.setLocalScale(Vector3(1)); // the knots have grown by it
     }
-    object().setPose(Vector3(0), noRotation);
-    object().setLocalScale(Vector3(1));
+    auto clear = [](SceneObject& at) {
+        at.setPose(Vector3(0), noRotation);
+        at.setLocalScale(Vector3(1)); // the knots have grown by it
+    };
+    clear(object());
+    for (auto& path : splineContainers)
+        if (path) clear(path->object());
 }
 
 DESCRIBE(RigidMoveHelper, Component) {

@@ -21,6 +21,10 @@ void OxygenCylinderController::onStart() {
 void OxygenCylinderController::onEnable() {
     if (_state == OxygenCylinderState::Using) AudioManager::Instance().Play(breath, &object(), AudioManager::PlayMode::Single);
 }
+void OxygenCylinderController::onFrame() {
+    body.update();
+    if (_state == OxygenCylinderState::Using) AudioManager::Instance().Set3DAttributes(breath, object()); // heard where the mask is
+}
 void OxygenCylinderController::onDisable() {
     if (_state == OxygenCylinderState::Using) silence(); // it may end with its patient
 }

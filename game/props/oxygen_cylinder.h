@@ -23,7 +23,7 @@ public:
 
     void onCreate() override;
     void onStart() override;
-    void onFrame() override { body.update(); }
+    void onFrame() override;
     void onEnable() override;
     void onDisable() override;
 

@@ -4,6 +4,8 @@
 #include "game/grab/grabber.h"
 #include "game/scripts/game_utility.h"
 
+#include <cmath>
+
 using namespace engine;
 using Hestan::Grabbable;
 using Hestan::Grabber;
@@ -55,6 +57,87 @@ void StethoscopeController::onCreate() {
     ropeEndAtRest = rest(ropeEndGrabbable);
     for (auto& ground : {LeftTriggerMap, RightTriggerMap})
         if (ground) ground->onTrigger.add(*this, &StethoscopeController::OnTriggerOver);
+}
+
+void StethoscopeController::onStart() {
+    if (!rope || !ropeEnd) return;
+    for (SceneObject* piece : rope->children())
+        if (auto* tie = piece->get<Joint>()) {
+            ties.push_back(*tie);
+            piecesAtRest.push_back({piece->localPosition(), piece->localRotation()});
+        }
+    if (auto* tie = ropeEnd->get<Joint>()) ties.push_back(*tie);
+}
+
+// Between its two ends each piece has its length again.
+static void relax(std::vector<Vector3>& bends, float piece) {
+    size_t last = bends.size() - 1;
+    const Vector3 from = bends.front(), to = bends.back();
+    if (distance(from, to) >= piece * float(last)) { // taut
+        for (size_t i = 1; i < last; ++i) bends[i] = lerp(from, to, float(i) / float(last));
+        return;
+    }
+    auto pull = [piece](Vector3& bend, const Vector3& towards) {
+        Vector3 way = bend - towards;
+        if (!isZero(way)) bend = towards + way * (piece / length(way));
+    };
+    for (int round = 0; round < 20; ++round) {
+        for (size_t i = last; i-- > 1;) pull(bends[i], bends[i + 1]);
+        for (size_t i = 1; i < last; ++i) pull(bends[i], bends[i - 1]);
+        if (std::abs(distance(bends[last - 1], to) - piece) < 0.0002f) return;
+    }
+}
+
+// Its ends are shown where the player's hand and neck are by now, a little ahead of the simulation: so is the tube.
+void StethoscopeController::onAfterFrame() {
+    if (ties.size() < 2 || ties.size() != piecesAtRest.size() + 1) return;
+    if (resetting && resetting->isRunning()) return; // all of it is on its way to its place
+    std::vector<Vector3> bends;
+    float most = 0; // metres between two pieces
+    for (auto& tie : ties) {
+        if (!tie || !tie->connectedBody()) return;
+        Vector3 before = tie->connectedBody()->object().toWorld(tie->connectedAnchor()), own = tie->object().toWorld(tie->anchor());
+        most = std::max(most, distance(before, own));
+        bends.push_back(tie == ties.front() ? before : own);
+    }
+    if (most < 0.0005f) return;
+    // A player who turns at a stroke or is elsewhere takes it along. Else it came after like a whip, or caught in the furniture.
+    bool isElsewhere = most > 0.15f;
+    float piece = distance(ties[0]->anchor(), ties[1]->connectedAnchor()), whole = piece * float(piecesAtRest.size());
+    if (isElsewhere) {
+        float far = std::min(distance(bends.front(), bends.back()), whole), sag = std::sqrt(whole * whole - far * far) / 2;
+        for (size_t i = 1; i + 1 < bends.size(); ++i) {
+            float t = float(i) / float(bends.size() - 1);
+            bends[i] = lerp(bends.front(), bends.back(), t) - up * (4 * t * (1 - t) * sag);
+        }
+    }
+    auto put = [isElsewhere](Body* body, const Vector3& place, const Quaternion& turned) {
+        if (!isElsewhere) return body->object().showAt(place, turned);
+        body->object().setPose(place, turned);
+        if (body->isKinematic()) return;
+        body->setVelocity(Vector3(0));
+        body->setAngularVelocity(Vector3(0));
+    };
+    // Taut, it takes the end along that nobody holds.
+    Vector3 way = bends.back() - bends.front();
+    if (float over = length(way) - whole; over > 0 && ropeStartRigidBody && ropeEndRigidBody) {
+        way *= over / length(way);
+        bool isStart = !ropeStartRigidBody->isKinematic();
+        Body* free = isStart ? ropeStartRigidBody : ropeEndRigidBody;
+        if (!isStart) way = -way;
+        if (!free->isKinematic()) {
+            put(free, free->object().position() + way, free->object().rotation());
+            (isStart ? bends.front() : bends.back()) += way;
+        }
+    }
+    relax(bends, piece);
+    for (size_t i = 0; i < piecesAtRest.size(); ++i) {
+        SceneObject& part = ties[i]->object();
+        Vector3 start = ties[i]->anchor();
+        Quaternion turned = part.rotation();
+        turned = fromTo(turned * (ties[i + 1]->connectedAnchor() - start), bends[i + 1] - bends[i]) * turned;
+        put(ties[i]->body(), bends[i] - turned * start, turned);
+    }
 }
 
 void StethoscopeController::OnTriggerOver(Collider* collider, bool enter, bool isRightHand) {
@@ -120,6 +203,8 @@ Routine StethoscopeController::resetEnds() {
     } start(ropeStartRigidBody), end(ropeEndRigidBody);
     if (ropeStartGrabbable) ropeStartGrabbable->object().setLocalPose(ropeStartAtRest.position, ropeStartAtRest.rotation);
     if (ropeEndGrabbable) ropeEndGrabbable->object().setLocalPose(ropeEndAtRest.position, ropeEndAtRest.rotation);
+    for (size_t i = 0; i < piecesAtRest.size(); ++i)
+        if (ties[i]) ties[i]->object().setLocalPose(piecesAtRest[i].position, piecesAtRest[i].rotation);
     co_await seconds(0.2f);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/physics/joint.h"
 #include "game/grab/passing.h"
 #include "game/hands/hand_physics.h"
 #include "game/patient/extensions_behaviour_tree.h"
@@ -64,6 +65,8 @@ public:
     void OnTriggerOver(engine::Collider* collider, bool enter, bool isRightHand);
 
     void onCreate() override;
+    void onStart() override;
+    void onAfterFrame() override;
 
 private:
     DESCRIBED;
@@ -73,6 +76,8 @@ private:
     engine::Ref<Hestan::HandPhysics> _leftHand, _rightHand;
     engine::Ref<Transform> _playerController;
     engine::Pose ropeStartAtRest, ropeEndAtRest; // local
+    std::vector<engine::Ref<engine::Joint>> ties; // of each piece of the tube to the one before, and of the end to the last
+    std::vector<engine::Pose> piecesAtRest;       // local
     Passing ropeAndPlayer;
     std::vector<Passing> startAndHand, endAndHand; // the held end's part of the tube
     engine::RoutineHandle resetting;

@@ -6,6 +6,8 @@ local instruments = {}
 
 local FEVER, HIGH_FEVER = 37.5, 39 -- degrees; the thermometer knows them as 10003 and 10004
 local AWAY = 0.18                  -- metres between a hand and the arm's cuff that pull it off
+local REACH = 0.4                  -- metres between a hand and the cuff's bulb that it holds no longer
+local TUBE = 0.88                  -- metres between a stethoscope's ends that pull it off the neck
 local PICK_UP = 3                  -- seconds after which a stethoscope no longer lies on the floor
 
 local function first(class) return engine.FindComponent(class) end
@@ -29,15 +31,23 @@ function instruments:ready_monitor(monitor)
     monitor.LuaObject = {}
     monitor.LuaGetBpData = function() return { death_rate = 0, bp_value = self.room and self.room:pressure() or 0 } end
 end
--- Around an arm it gives way to a hand that holds the gauge, not the bulb, and goes on.
-function instruments:update()
-    if not engine.IsAlive(self.monitor) or self.monitor.State ~= BpMonitorController.BpMonitorState.Attached then return end
+-- Around an arm it gives way to a hand that holds the gauge, and goes on. A hand that holds the bulb loses it.
+function instruments:watch_monitor()
+    if not engine.IsAlive(self.monitor) or self.monitor.State == BpMonitorController.BpMonitorState.Idle then return end
     local item = self.monitor.object:GetComponent("Hestan.Grabbable")
     local hand = item:GetPrimaryGrabber()
-    if hand and (hand.object.position - item.object.position).length > AWAY then
+    if not hand then return end
+    local away = (hand.object.position - item.object.position).length
+    if self.monitor.State == BpMonitorController.BpMonitorState.Measuring then
+        if away > REACH then item:DropItem(hand) end
+    elseif away > AWAY then
         item:DetachFromGrabbable(true)
         hand:PullDownGrabbable() -- now it follows the hand, as any thing
     end
+end
+function instruments:update()
+    self:watch_monitor()
+    self:watch_tube()
 end
 
 function instruments:ready_mask(cylinder)
@@ -96,11 +106,18 @@ function instruments:ready_stethoscope(stethoscope)
     stethoscope.enc:SetLuaObject(tube)
 end
 
+-- Who reaches farther than the tube does pulls it off the neck.
+function instruments:watch_tube()
+    if not self.worn or not engine.IsAlive(self.tube) then return end
+    local is_taut = (self.tube.ropeStart.position - self.tube.ropeEnd.position).length > TUBE
+    self.taut = is_taut and self.taut + engine.Time.frameTime or 1
+    if is_taut and self.taut > 0.5 then self:wear(false) end -- at first the head may still be on its way to the hand
+end
 
 function instruments:wear(on)
     local ears = engine.IsAlive(self.tube) and self.tube.ropeStart
     if not ears or self.worn == on or (on and self.tube.ropeStartGrabbable.BeingHeld) then return end
-    self.worn = on
+    self.worn, self.taut = on, 0
     ears:GetComponent("engine.Body").isKinematic = on
     ears:SetParent(on and engine.Camera.main.object or self.tube.object)
     GameUtility.IgnoreCollision(ears, engine.Find("PlayerController"), on)

@@ -159,7 +159,7 @@ function clinic:say(sound)
 end
 
 function clinic:on_timer_tick(passed)
-    if not self.patient then return end
+    if not engine.IsAlive(self.patient) then return end
     if self.body.balance ~= engine.RagdollController.Balance.Standing then self.moves:SetBool("sits", false) end -- off its stool
     if not self.touched and self:is_touched() then
         self.touched = true

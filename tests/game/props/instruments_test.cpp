@@ -331,6 +331,23 @@ TEST_F(Examination, ATubeHangsTogether) {
     }
     world.run(3);
     EXPECT_LT(length(head.get<Body>()->velocity()), 0.02f) << "it whips";
+    // Who wears it and holds its head is turned at a stroke, and then somewhere else.
+    head.get<Body>()->setKinematic(true);
+    for (Vector3 way : {Vector3(0.4f, 0, 0.1f), Vector3(-3, 0, 1)}) {
+        for (SceneObject* end : {&head, &ears}) end->setPosition(end->position() + way);
+        for (int i = 0; i < 20; ++i) {
+            world.frame(1 / 72.0f);
+            EXPECT_LT(gap(), 0.001f) << i;
+        }
+    }
+    // Pulled farther than it reaches, it brings the end along that is free.
+    ears.get<Body>()->setKinematic(false);
+    for (int i = 0; i < 72; ++i) {
+        head.get<Body>()->moveTo(head.position() + Vector3(0.03f, 0, 0));
+        world.frame(1 / 72.0f);
+        EXPECT_LT(gap(), 0.018f) << i;
+    }
+    head.get<Body>()->setKinematic(false);
 
     auto& stethoscope = *object.get<StethoscopeController>();
     vm.run("timers = 0 tube = {} function tube:add_reset_timer() timers = timers + 1 end function tube:remove_reset_timer() timers = timers - 1 end");
@@ -349,6 +366,7 @@ TEST_F(Examination, ATubeHangsTogether) {
     ears.get<Body>()->setKinematic(false);
     stethoscope.ResetChildTransforms();
     world.run(0.1);
+    EXPECT_GT(pieces[4]->position().y, ears.position().y - 0.15f) << "the tube lies beside its ends, not in the table below";
     stethoscope.ResetChildTransforms();
     EXPECT_TRUE(ears.get<Body>()->isKinematic());
     world.run(0.3);

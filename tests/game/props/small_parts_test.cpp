@@ -52,9 +52,16 @@ TEST_F(SmallParts, PathsKeepTheirPlacesWithoutTheirTransforms) {
     EXPECT_EQ(helper.GetSplineContainer("Way"), &path);
     EXPECT_EQ(helper.GetSplineContainer(1), &other);
     EXPECT_FALSE(helper.GetSplineContainer(-1) || helper.GetSplineContainer(2) || helper.GetSplineContainer("Nowhere"));
+    SceneObject& below = world.create("Below", &first); // a path hangs below another one
+    below.setLocalPose({1, 0, 0}, euler(0, 0, 45));
+    auto& branch = below.add<SplineContainer>();
+    branch.spline.knots = {{.position = {0, 0, 0}}, {.position = {0, 1, 0}}};
+    Vector3 tip = branch.position(1);
+    helper.InitSplineContainer();
     std::vector<Vector3> before;
     for (float t : {0.0f, 0.3f, 0.5f, 0.9f, 1.0f}) before.push_back(path.position(t));
     helper.RenormalizeSplineContainer();
+    EXPECT_LT(distance(branch.position(1), tip), 0.001f);
     EXPECT_EQ(first.position(), Vector3(0));
     size_t i = 0;
     for (float t : {0.0f, 0.3f, 0.5f, 0.9f, 1.0f}) EXPECT_LT(distance(path.position(t), before[i++]), 0.001f) << t;
