@@ -63,7 +63,7 @@ struct Modelled {
         SceneObject& object = world.create("Ball");
         object.add<MeshRenderer>().setSharedMesh(ball(158));
         model = &object.add<Plastrel_Model>();
-        for (int i = 0; i < 20; ++i) world.frame(0.02f);
+        while (!model->isInitialized) world.frame(0.02f), std::this_thread::sleep_for(std::chrono::milliseconds(1));
         stroke.modelInput = model;
         stroke.worldPoint = {0, 1, 0};
         stroke.normalVector = {0, 1, 0};

@@ -11,6 +11,8 @@ struct Growing {
         size_t size = 64;
         while (size < old.size() * 2) size *= 2; // a closed mesh has half as many edges as corners
         table.assign(size, -1);
+        triangles.reserve(old.size() * 4); // fresh memory is what costs here
+        ends.reserve(old.size() / 2 + 64);
         for (size_t t = 0; t + 2 < old.size(); t += 3) {
             int a = old[t], b = old[t + 1], c = old[t + 2], ab = between(a, b), bc = between(b, c), ca = between(c, a);
             triangles.insert(triangles.end(), {a, ab, ca, b, bc, ab, c, ca, bc, ab, bc, ca});
@@ -30,7 +32,9 @@ struct Growing {
     }
     template <class T> void grow(MeshList<T>& list) const {
         if (list.size() < count) return;
-        std::vector<T> grown = list.list();
+        std::vector<T> grown;
+        grown.reserve(count + ends.size());
+        grown.assign(list.begin(), list.end());
         addMeans(grown);
         list = std::move(grown);
     }
