@@ -59,6 +59,14 @@ void Grabbable::onDestroy() {
         if (hanging && !hanging->isEnding() && !world().isQuitting()) hanging->DetachFromGrabbable(true);
 }
 
+Grabbable* grabbableOf(const Collider& collider) {
+    SceneObject& touched = collider.object();
+    if (auto* own = touched.get<Grabbable>()) return own;
+    if (auto* part = touched.get<GrabbableChild>()) return part->ParentGrabbable;
+    auto* copy = touched.get<GrabbableReference>();
+    return copy ? copy->targetGrabbable.get() : nullptr;
+}
+
 // --- questions
 
 bool Grabbable::canBeMoved() const { return rigid && !object().get<Joint>() && !isHandleOnJoint() && !attachToGrabbable; }

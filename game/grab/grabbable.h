@@ -362,4 +362,7 @@ protected:
     bool quitting = false;
 };
 
+// The thing that a collider is of, or stands in for in a hand; none when it is of none.
+Grabbable* grabbableOf(const engine::Collider& collider);
+
 }

@@ -13,9 +13,12 @@ void GrabbableEvents::onCreate() {
     input = InputBridge::Instance();
 }
 void GrabbableEvents::OnGrab(Grabber* grabber) { thisGrabber = grabber; }
-bool GrabbableEvents::isMeant() const {
+Grabber* GrabbableEvents::meantHand() const {
     bool holds = thisGrabber && grab && thisGrabber->HeldGrabbable == grab;
-    Grabber* hand = holds ? thisGrabber.get() : grab ? grab->GetPrimaryGrabber() : nullptr;
+    return holds ? thisGrabber.get() : grab ? grab->GetPrimaryGrabber() : nullptr;
+}
+bool GrabbableEvents::isMeant() const {
+    Grabber* hand = meantHand();
     return !inputGrabber || !hand || inputGrabber == hand;
 }
 

@@ -27,6 +27,7 @@ public:
     // Two hands on a thing call each input hook twice, and the idle one's 0 would undo what the other one pulls. Whoever
     // wants one answer listens only while this is true: for the hand that took it, or else the first one that holds it.
     bool isMeant() const;
+    Grabber* meantHand() const; // none while nobody holds it
 
     void onCreate() override; // an override does this too
 

@@ -27,8 +27,9 @@ void CollisionSound::onContactBegin(const Contact& contact) {
     // Towards the surface: a ball that rolls from one board to the next does not land there.
     float speed = contact.points.empty() ? length(contact.relativeVelocity)
                                          : std::abs(dot(contact.relativeVelocity, contact.points[0].normal));
-    bool isHeld = grab && grab->BeingHeld, trembles = world().clock.time - lastTouch < 0.25;
-    if ((speed <= 0.1f && (!isHeld || trembles)) || RecentlyPlayedSound) return;
+    double away = world().clock.time - lastTouch; // a hand that presses a thing against a table lets it bounce there
+    bool isLanding = grab && grab->BeingHeld ? away >= (speed > 0.1f ? 0.12 : 0.25) : speed > 0.1f;
+    if (!isLanding || RecentlyPlayedSound) return;
     LastRelativeVelocity = speed;
     play("event:/items/water_bottel/drop", object().position());
     RecentlyPlayedSound = true;

@@ -2,6 +2,7 @@
 
 #include "game/base/vr_utils.h"
 #include "game/grab/grabber.h"
+#include "game/mechanisms/bullet_hole.h"
 
 using namespace engine;
 
@@ -62,7 +63,13 @@ void Damageable::DestroyThis() {
     if (self && RemoveBulletHolesOnDeath) removeMarks();
 }
 void Damageable::removeMarks() {
-    if (SceneObject* decal = object().child("Decal")) decal->destroy();
+    for (auto* hole : object().allInChildren<BulletHole>(true)) hole->object().destroy();
+    auto clean = [](SceneObject& hit) { // each shot leaves a mark on what it hit
+        for (SceneObject* child : std::vector(hit.children()))
+            if (child->name() == "Decal") child->destroy();
+    };
+    clean(object());
+    for (auto* part : object().allInChildren<Collider>(true)) clean(part->object());
 }
 void Damageable::comeBack() {
     Ref<Damageable> self(this);

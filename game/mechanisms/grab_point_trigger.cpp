@@ -60,9 +60,12 @@ void GrabPointTrigger::UpdateGrabPoint(GrabPoint* newPoint) {
     dummyGrabbable->handPoseType = newPoint->handPoseType;
     SceneObject* model = currentGrabber ? currentGrabber->HandsGraphics.get() : nullptr;
     if (!model || MoveInStyle == HandMovement::None) return;
-    auto& guest = newPoint->object().getOrAdd<HandGuest>();
-    guest.host = this;
-    guest.hand = currentGrabber;
+    HandGuest* guest = nullptr; // several triggers may offer the same grip, each to another hand
+    for (auto* one : newPoint->object().all<HandGuest>())
+        if (!one->host || one->host == this) guest = one;
+    if (!guest) guest = &newPoint->object().add<HandGuest>();
+    guest->host = this;
+    guest->hand = currentGrabber;
     model->setParent(&newPoint->object());
     if (MoveInStyle == HandMovement::Instant) model->setLocalPose(currentGrabber->handsGraphicsGrabberOffset, noRotation);
 }

@@ -45,7 +45,7 @@ void RingHelper::show() {
     text->setText("o");
     Color color = RingColor;
     float size = ringSizeInRange;
-    if (handFor(*grabbable)) color = getSelectedColor(), size = ringSizeGrabbable;
+    if (takerOf(*grabbable)) color = getSelectedColor(), size = ringSizeGrabbable;
     if (scaler) scaler->dynamicPixelsPerUnit = size;
     _currentOpacity = std::min(_currentOpacity + world().clock.frameTime * RingFadeSpeed, _initalOpacity);
     text->setColor({color.r, color.g, color.b, _currentOpacity});

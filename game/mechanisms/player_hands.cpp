@@ -36,11 +36,16 @@ bool SeesHands::isGripStale(const Grabbable& item) const {
            !(rightGrabber && rightGrabber->FreshGrip);
 }
 
-Grabber* handFor(Grabbable& item) {
+Grabber* takerOf(Grabbable& item) {
     Grabber* hand = item.GetClosestGrabber();
-    if (!hand || !hand->object().parent() || hand->object().parent()->tag() != "Hand" || !item.IsGrabbable(false)) return nullptr;
+    if (!hand || !item.IsGrabbable(false)) return nullptr;
     auto* reach = hand->GrabsInTrigger();
     return !reach || !reach->ClosestGrabbable || reach->ClosestGrabbable == &item ? hand : nullptr;
+}
+Grabber* handFor(Grabbable& item) {
+    Grabber* taker = takerOf(item);
+    SceneObject* parent = taker ? taker->object().parent() : nullptr;
+    return parent && parent->tag() == "Hand" ? taker : nullptr;
 }
 
 }

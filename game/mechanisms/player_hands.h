@@ -32,7 +32,9 @@ struct SeesHands {
     void lookForHands(engine::World& world);
 };
 
-// The hand that would take this thing now; of all that are near, a hand takes one.
+// The hand, or the tool that grabs, that would take this thing now; of all that are near, it takes one.
+Grabber* takerOf(Grabbable& item);
+// The same, for hands alone.
 Grabber* handFor(Grabbable& item);
 
 }

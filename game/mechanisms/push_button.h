@@ -31,6 +31,7 @@ public:
 private:
     engine::Vector3 atHeight(float y) const { return {object().localPosition().x, y, object().localPosition().z}; }
     bool isPressed();
+    bool isPushedBy(const Grabber& hand) const;
     void stopAt(const engine::Vector3& end);
     void sound(engine::AudioClip* clip);
 

@@ -205,6 +205,9 @@ SOUNDS = {  # how loud its highest peak is, and the sound
     "knock_3": (0.6, lambda: knock(3, 240)),
     "click": (0.5, lambda: mix((0, 1, knock(4, 1500)), (0.035, 0.5, knock(5, 2100)))),
     "latch": (0.6, lambda: mix((0, 1, knock(6, 420)), (0.07, 0.8, knock(7, 380)))),
+    "toy_shot": (0.8, lambda: mix((0, 1, pop()), (0, 0.8, shaped(ring(noise(0.2, 21), 700, 500), fading(0.02))), (0.03, 0.3, knock(22, 900)))),
+    # A slide that is drawn, until 0.2 s, and lets go.
+    "toy_slide": (0.6, lambda: mix((0, 0.5, shaped(ring(noise(0.12, 23), 2600, 900), swell(0.12))), (0.11, 1, knock(24, 1100)), (0.2, 0.4, shaped(ring(noise(0.05, 25), 3000, 900), swell(0.05))), (0.24, 1.2, knock(26, 800)))),
     "coin": (0.3, lambda: mix((0, 1, tone(0.12, 1976, fall=0.06, partials=BELL)), (0.07, 1, tone(0.6, 2637, fall=0.12, partials=BELL)))),
     "shards": (0.5, shards),
     "spray": (0.35, lambda: spray(2600, 11)),

@@ -207,6 +207,30 @@ TEST_F(Mechanisms, AHandIsShownAtTheGripBeforeItTakesTheThing) {
     EXPECT_FALSE(right.grabber->HoldingItem());
 }
 
+TEST_F(Mechanisms, TwoHandsAtOneGripBothComeHome) {
+    TestHand left{world, ControllerHand::Left, {-0.5f, 1, 1}};
+    right.target.setPosition({0.5f, 1, 1});
+    SceneObject &lever = world.create("Lever"), &grip = world.create("Grip", &lever);
+    lever.setPosition({0, 1, 1});
+    grip.add<GrabPoint>();
+    std::vector<SceneObject*> models;
+    for (TestHand* hand : {&right, &left}) {
+        models.push_back(&world.create("Model", &hand->target));
+        hand->grabber->HandsGraphics = *models.back();
+        SceneObject& volume = world.create("Volume", &lever);
+        volume.setPosition(hand->target.position());
+        volume.add<SphereCollider>().setTrigger(true);
+        volume.get<SphereCollider>()->setRadius(0.1f);
+        volume.add<GrabPointTrigger>().GrabPoints = {*grip.get<GrabPoint>()};
+    }
+    world.frames(3);
+    ASSERT_TRUE(models[0]->isBelow(grip) && models[1]->isBelow(grip));
+    lever.destroy();
+    world.frames(2);
+    EXPECT_EQ(models[0]->parent(), &right.target);
+    EXPECT_EQ(models[1]->parent(), &left.target);
+}
+
 TEST_F(Mechanisms, AThingFliesHomeUnlessAnotherSitsThere) {
     SceneObject& place = world.create("Place");
     place.setPosition({0, 1, 1});

@@ -1,0 +1,110 @@
+#include "game/weapons/ammunition.h"
+
+#include "game/base/vr_utils.h"
+#include "game/mechanisms/grab_rings.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+static bool contains(const std::string& name, const std::string& part) { return name.find(part) != std::string::npos; }
+
+void BulletInsert::onTriggerEnter(Collider& collider) {
+    Ref<Grabbable> round = grabbableOf(collider);
+    if (!round || round->object().isEnding() || !contains(round->object().name(), AcceptBulletName)) return;
+    if (!Weapon || Weapon->GetBulletCount() >= Weapon->MaxInternalAmmo) return;
+    Ref<BulletInsert> self(this);
+    round->DropItem(false, true, false);
+    if (round) {
+        round->object().setParent(nullptr);
+        round->object().destroy();
+    }
+    if (!self || !Weapon) return;
+    if (Weapon->ReloadMethod == ReloadType::InternalAmmo) ++Weapon->InternalAmmo; // it counts no `Bullet`s
+    else world().create("Bullet", &Weapon->object()).add<Bullet>();
+    VRUtils::Instance().PlaySpatialClipAt(InsertSound, object().position(), 1, 0.5f);
+}
+
+Grabbable* handOut(Template& what, Grabber& hand) {
+    Pose place = hand.object().pose();
+    SceneObject& made = what.instantiate(hand.world(), nullptr, &place);
+    if (auto* maker = made.inChildren<GrabbableRingHelper>(true)) SceneObject::destroyNow(*maker);
+    if (auto* ring = made.inChildren<RingHelper>(true)) ring->object().destroyNow();
+    auto* item = made.get<Grabbable>();
+    made.setParent(&hand.object());
+    made.setLocalPosition(item ? -item->GrabPositionOffset() : Vector3(0));
+    made.setParent(nullptr);
+    Ref<Grabbable> given(item);
+    if (item) hand.GrabGrabbable(item, false, nullptr);
+    return given;
+}
+
+// --- the dispenser
+
+static bool holds(const Ref<Grabber>& hand, const char* kind) {
+    return hand && hand->HeldGrabbable && contains(hand->HeldGrabbable->object().name(), kind);
+}
+bool AmmoDispenser::grabberHasWeapon(Grabber* g) const {
+    Ref<Grabber> hand(g);
+    return holds(hand, "Shotgun") || holds(hand, "Pistol") || holds(hand, "Rifle");
+}
+void AmmoDispenser::onFrame() {
+    if (!LeftGrabber || !RightGrabber) {
+        lookForHands(world());
+        if (!LeftGrabber) LeftGrabber = leftGrabber;
+        if (!RightGrabber) RightGrabber = rightGrabber;
+    }
+    bool isWanted = grabberHasWeapon(LeftGrabber) || grabberHasWeapon(RightGrabber);
+    if (AmmoDispenserObject && AmmoDispenserObject->isActiveSelf() != isWanted) AmmoDispenserObject->setActive(isWanted);
+}
+Template* AmmoDispenser::GetAmmo() {
+    const struct {
+        const char* weapon;
+        int& left;
+        const Keep<Template>& ammo;
+    } kinds[] = {{"Shotgun", CurrentShotgunShells, ShotgunShell}, {"Rifle", CurrentRifleClips, RifleClip}, {"Pistol", CurrentPistolClips, PistolClip}};
+    for (auto& kind : kinds)
+        for (auto* hand : {&LeftGrabber, &RightGrabber})
+            if (holds(*hand, kind.weapon) && kind.left > 0) return --kind.left, kind.ammo;
+    return nullptr;
+}
+void AmmoDispenser::GrabAmmo(Grabber* grabber) {
+    if (!grabber) return;
+    if (Template* ammo = GetAmmo()) handOut(*ammo, *grabber);
+}
+void AmmoDispenser::AddAmmo(const std::string& AmmoName) {
+    if (contains(AmmoName, "Shotgun")) ++CurrentShotgunShells;
+    else if (contains(AmmoName, "Rifle")) ++CurrentRifleClips;
+    else if (contains(AmmoName, "Pistol")) ++CurrentPistolClips;
+}
+
+void AmmoDisplay::onGui() {
+    if (Weapon && AmmoLabel) AmmoLabel->setText(format("{0} / {1}", Weapon->BulletInChamber ? 1 : 0, Weapon->GetBulletCount()));
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::Bullet, Component) {}
+DESCRIBE(Hestan::BulletInsert, Component) {
+    field<&Self::Weapon>("Weapon");
+    field<&Self::AcceptBulletName>("AcceptBulletName");
+    field<&Self::InsertSound>("InsertSound");
+}
+DESCRIBE(Hestan::AmmoDispenser, Component) {
+    field<&Self::LeftGrabber>("LeftGrabber");
+    field<&Self::RightGrabber>("RightGrabber");
+    field<&Self::AmmoDispenserObject>("AmmoDispenserObject");
+    field<&Self::PistolClip>("PistolClip");
+    field<&Self::ShotgunShell>("ShotgunShell");
+    field<&Self::RifleClip>("RifleClip");
+    field<&Self::CurrentPistolClips>("CurrentPistolClips");
+    field<&Self::CurrentRifleClips>("CurrentRifleClips");
+    field<&Self::CurrentShotgunShells>("CurrentShotgunShells");
+    method<&Self::GrabAmmo>("GrabAmmo");
+    method<&Self::AddAmmo>("AddAmmo");
+}
+DESCRIBE(Hestan::AmmoDisplay, Component) {
+    field<&Self::Weapon>("Weapon");
+    field<&Self::AmmoLabel>("AmmoLabel");
+}

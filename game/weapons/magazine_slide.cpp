@@ -1,0 +1,166 @@
+#include "game/weapons/magazine_slide.h"
+
+#include "game/weapons/ammunition.h"
+#include "game/weapons/on_tool.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void MagazineSlide::onStart() {
+    grabClipArea = object().inChildren<GrabberArea>();
+    if (Ref<Grabbable> first = std::exchange(HeldMagazine, nullptr)) AttachGrabbableMagazine(first, first->object().inChildren<Collider>());
+}
+void MagazineSlide::onDisable() { makeToolGrabbable(); }
+
+// Whoever holds the tool's ammunition, on the tool and on the object above the socket; mostly these are one.
+void MagazineSlide::tellTool(void (AmmoListener::*what)()) {
+    std::vector<Ref<Component>> listeners;
+    auto add = [&](SceneObject* on) {
+        for (Component* c : on ? on->components() : std::vector<Component*>())
+            if (dynamic_cast<AmmoListener*>(c) && std::find(listeners.begin(), listeners.end(), c) == listeners.end()) listeners.push_back(c);
+    };
+    add(object().parent());
+    if (AttachedWeapon) add(&AttachedWeapon->object());
+    for (auto& listener : listeners)
+        if (listener) (dynamic_cast<AmmoListener&>(*listener).*what)();
+}
+
+// --- in
+
+void MagazineSlide::onTriggerEnter(Collider& collider) {
+    Grabbable* magazine = grabbableOf(collider);
+    bool isBrought = magazine && magazine->BeingHeld && magazine != AttachedWeapon && magazine->object().inChildren<Bullet>();
+    if (!isBrought || HeldMagazine || !isActive()) return;
+    if (magazine == lastOut && !isRested(lastEjectTime, 0.1f)) return; // the hand has just taken it out
+    AttachGrabbableMagazine(magazine, &collider);
+}
+void MagazineSlide::AttachGrabbableMagazine(Grabbable* mag, Collider* magCollider) {
+    if (!mag) return;
+    HeldMagazine = mag;
+    mag->object().setParent(&object());
+    HeldMagazineOutLine = mag->object().get<Outline>();
+    HeldCollider = magCollider;
+    for (Collider* collider : mag->object().allInChildren<Collider>()) collider->setEnabled(false);
+    if (magCollider) magCollider->setEnabled(false);
+}
+
+// Times of 0 are none.
+bool MagazineSlide::isRested(float since, float seconds) const { return since <= 0 || float(world().clock.time) - since >= seconds; }
+
+Pose MagazineSlide::home() const {
+    float y = lockedInPlace ? 0 : std::min(HeldMagazine->object().localPosition().y, 0.0f);
+    return {{0, y, 0}, noRotation};
+}
+void MagazineSlide::onStep() {
+    if (!HeldMagazine) return;
+    Body* magazine = HeldMagazine->object().get<Body>();
+    if (magazine && !lockedInPlace && HeldMagazine->object().parent() == &object()) putOnTool(*magazine, object().inParents<Body>(), home(), up);
+}
+void MagazineSlide::onAfterFrame() {
+    if (!HeldMagazine && (HeldMagazine.lifeOrNone() || magazineInPlace)) forget(); // it was destroyed in here
+    giveToHand();
+    if (!HeldMagazine) return;
+    SceneObject& magazine = HeldMagazine->object();
+    if (magazine.parent() != &object()) magazine.setParent(&object());
+    if (lockedInPlace) {
+        if (magazine.localPosition() != Vector3(0) || magazine.localRotation() != noRotation) magazine.setLocalPose(Vector3(0), noRotation);
+        return;
+    }
+    showOnTool(magazine, home());
+    MagazineDistance = distance(object().position(), magazine.position());
+    if (MagazineDistance >= ClipUnsnapDistance && isRested(lastEjectTime, 0.1f)) detachMagazine();
+    else if (MagazineDistance < ClipSnapDistance && !magazineInPlace && isRested(HeldMagazine->LastGrabTime, 1) && isRested(lastEjectTime, 0.1f))
+        attachMagazine();
+}
+void MagazineSlide::attachMagazine() {
+    Ref<MagazineSlide> self(this);
+    Ref<Grabbable> magazine = HeldMagazine;
+    magazineInPlace = lockedInPlace = true;
+    magazine->DropItem(magazine->GetPrimaryGrabber(), false, false, false);
+    if (!self || !magazine || HeldMagazine != magazine) return;
+    if (magazine->object().parent() != &object()) magazine->object().setParent(&object());
+    if (auto* body = magazine->object().get<Body>()) body->setEnabled(false);
+    magazine->object().setLocalPose(Vector3(0), noRotation);
+    magazine->setEnabled(false);
+    if (grabClipArea && !grabClipArea->grabbersInArea.empty()) OnGrabberEnter(); // the hand that brought it
+    if (object().parent()) tellTool(&AmmoListener::OnAttachedAmmo);
+}
+
+// --- out
+
+void MagazineSlide::giveToHand() {
+    if (!HeldMagazine || !grabClipArea || (AttachedWeapon && !AttachedWeapon->BeingHeld)) return;
+    Ref<Grabber> hand = grabClipArea->GetOpenGrabber();
+    InputBridge& input = InputBridge::Instance();
+    bool grips = hand && ((hand->HandSide == ControllerHand::Left && input.LeftGripDown) || (hand->HandSide == ControllerHand::Right && input.RightGripDown));
+    if (!grips) return;
+    Ref<Grabbable> magazine = detachMagazine();
+    if (magazine && hand) hand->GrabGrabbable(magazine, false, nullptr);
+}
+void MagazineSlide::forget() {
+    HeldMagazine = nullptr;
+    magazineInPlace = lockedInPlace = false;
+    HeldCollider = nullptr;
+    makeToolGrabbable();
+    if (auto outline = std::exchange(HeldMagazineOutLine, nullptr)) outline->setEnabled(false);
+    lastEjectTime = float(world().clock.time);
+    tellTool(&AmmoListener::OnDetachedAmmo);
+}
+Grabbable* MagazineSlide::detachMagazine() {
+    Ref<Grabbable> magazine = lastOut = HeldMagazine;
+    if (!magazine) return nullptr;
+    magazine->object().setParent(nullptr);
+    if (auto* body = magazine->object().get<Body>(); body && !body->isEnabled()) {
+        body->setEnabled(true);
+        if (Body* tool = object().inParents<Body>()) body->setVelocity(tool->velocityAt(body->worldCenterOfMass()));
+    }
+    for (Collider* collider : magazine->object().allInChildren<Collider>()) collider->setEnabled(true);
+    if (HeldCollider) HeldCollider->setEnabled(true);
+    magazine->setEnabled(true);
+    forget();
+    return magazine;
+}
+void MagazineSlide::EjectMagazine() {
+    Ref<Grabbable> magazine = detachMagazine();
+    lastEjectTime = float(world().clock.time);
+    if (magazine && isActive()) start(eject(magazine));
+}
+Routine MagazineSlide::eject(Ref<Grabbable> magazine) {
+    Body* body = magazine->object().get<Body>();
+    if (!body) co_return;
+    SceneObject& out = magazine->object();
+    if (object().toLocal(out.position()).y > -ClipSnapDistance) out.setPosition(object().toWorld({0, -0.1f, 0})); // past the lock
+    body->addForce(-out.up() * EjectForce, ForceMode::VelocityChange);
+    co_await physicsStep();
+    if (magazine) magazine->object().setParent(nullptr);
+}
+
+// --- a hand at the magazine
+
+void MagazineSlide::OnGrabberEnter() {
+    if (HeldMagazineOutLine) HeldMagazineOutLine->setEnabled(true);
+    if (!AttachedWeapon || !HeldMagazine || !AttachedWeapon->bGrabbable) return;
+    AttachedWeapon->bGrabbable = false;
+    blocksTool = true;
+}
+void MagazineSlide::OnGrabberEmpty() {
+    if (HeldMagazineOutLine) HeldMagazineOutLine->setEnabled(false);
+    makeToolGrabbable();
+}
+void MagazineSlide::makeToolGrabbable() {
+    if (std::exchange(blocksTool, false) && AttachedWeapon) AttachedWeapon->bGrabbable = true;
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::MagazineSlide, Component) {
+    field<&Self::AttachedWeapon>("AttachedWeapon");
+    field<&Self::ClipSnapDistance>("ClipSnapDistance");
+    field<&Self::ClipUnsnapDistance>("ClipUnsnapDistance");
+    field<&Self::EjectForce>("EjectForce");
+    field<&Self::HeldMagazine>("HeldMagazine");
+    field<&Self::magazineInPlace>("magazineInPlace").isStored = false;
+    method<&Self::EjectMagazine>("EjectMagazine");
+}

@@ -1,0 +1,91 @@
+#include "game/weapons/projectile.h"
+
+#include "game/base/vr_utils.h"
+#include "game/mechanisms/bullet_hole.h"
+#include "game/mechanisms/damageable.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+Damageable* damageableOf(Collider& hit) {
+    auto* own = hit.object().get<Damageable>();
+    return own || !hit.body() ? own : hit.body()->object().get<Damageable>();
+}
+void showHit(Template* effect, const Vector3& position, const Quaternion& rotation, Collider* hit) {
+    if (!effect) return;
+    Pose place{position, rotation};
+    if (auto* hole = effect->instantiate(World::current(), nullptr, &place).get<BulletHole>()) hole->TryAttachTo(hit);
+}
+
+void Projectile::onStep() {
+    if (rigid) speed = rigid->velocity();
+}
+void Projectile::OnCollisionEvent(const Contact& collision) {
+    if (isEnding() || !collision.collider || collision.collider->isTrigger() || collision.points.empty()) return;
+    bool brushes = rigid && MinForceHit != 0 && std::abs(object().directionToLocal(speed).z) < MinForceHit;
+    if (brushes) return;
+    Ref<Projectile> self(this);
+    Ref<Collider> hit = collision.collider;
+    Vector3 point = collision.points[0].position, normal = collision.points[0].normal;
+    DoHitFX(point, fromTo(forward, normal), hit);
+    if (auto* victim = self && hit ? damageableOf(*hit) : nullptr) {
+        victim->DealDamage(Damage, &point, &normal, true, &object(), &hit->object());
+        if (self) onDealtDamageEvent.raise();
+    }
+    if (self && !StickToObject) object().destroy();
+}
+void Projectile::DoHitFX(const Vector3& position, const Quaternion& rotation, Collider* col) {
+    showHit(HitFXPrefab, position, rotation, col);
+    if (Body* struck = col ? col->body() : nullptr)
+        struck->addForceAt(object().forward() * AddRigidForce, position, ForceMode::VelocityChange);
+}
+
+void Projectile::MarkAsRaycastBullet() {
+    if (!std::exchange(_checkRaycast, true)) start(hitWhenTimeRunsOn());
+}
+Routine Projectile::hitWhenTimeRunsOn() {
+    for (; _checkRaycast && !isEnding(); co_await frameEnd())
+        if (world().clock.scale >= 1) DoRayCastProjectile();
+}
+void Projectile::DoRayCastProjectile() {
+    for (Collider* own : object().allInChildren<Collider>()) own->setEnabled(false); // or it would hit itself
+    Hit hit = physics().ray(object().position(), object().forward(), 25, ValidLayers, Triggers::Ignore);
+    if (hit) DoHitFX(hit.point, fromTo(forward, hit.normal), hit.collider);
+    _checkRaycast = false;
+    object().destroy();
+}
+
+SceneObject* ProjectileLauncher::ShootProjectile(float projectileForce) {
+    if (!MuzzleTransform || !ProjectileObject) return nullptr;
+    Pose muzzle = MuzzleTransform->pose();
+    SceneObject& shot = ProjectileObject->instantiate(world(), nullptr, &muzzle);
+    if (auto* body = shot.inChildren<Body>()) body->addForce(MuzzleTransform->forward() * projectileForce, ForceMode::VelocityChange);
+    VRUtils::Instance().PlaySpatialClipAt(LaunchSound, shot.position(), 1);
+    if (LaunchParticles) LaunchParticles->play();
+    return &shot;
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::Projectile, Component) {
+    field<&Self::HitFXPrefab>("HitFXPrefab");
+    field<&Self::Damage>("Damage");
+    field<&Self::AddRigidForce>("AddRigidForce");
+    field<&Self::ValidLayers>("ValidLayers");
+    field<&Self::StickToObject>("StickToObject");
+    field<&Self::MinForceHit>("MinForceHit");
+    event<&Self::onDealtDamageEvent>("onDealtDamageEvent");
+}
+DESCRIBE(Hestan::ProjectileLauncher, Component) {
+    field<&Self::ProjectileObject>("ProjectileObject");
+    field<&Self::ProjectileForce>("ProjectileForce");
+    field<&Self::LaunchSound>("LaunchSound");
+    field<&Self::LaunchParticles>("LaunchParticles");
+    field<&Self::MuzzleTransform>("MuzzleTransform");
+    method<Args<>::of(&Self::ShootProjectile)>("ShootProjectile");
+    method<Args<float>::of(&Self::ShootProjectile)>("ShootProjectile");
+    method<&Self::SetForce>("SetForce");
+    method<&Self::GetInitialProjectileForce>("GetInitialProjectileForce");
+}

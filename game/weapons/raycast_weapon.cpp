@@ -1,0 +1,313 @@
+#include "game/weapons/raycast_weapon.h"
+
+#include "game/base/vr_utils.h"
+#include "game/grab/grabber.h"
+#include "game/mechanisms/damageable.h"
+#include "game/weapons/ammunition.h"
+#include "game/weapons/magazine_slide.h"
+#include "game/weapons/projectile.h"
+#include "game/weapons/weapon_slide.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void RaycastWeapon::onStart() {
+    weaponRigid = object().get<Body>();
+    showFlash(false);
+    ws = object().inChildren<WeaponSlide>();
+    updateChamberedBullet();
+}
+void RaycastWeapon::onDisable() { stopShot(); }
+
+// --- the trigger, and the buttons beside it
+
+void RaycastWeapon::OnTrigger(float triggerValue) {
+    if (!isMeant()) return; // the other hand only steadies it
+    Ref<RaycastWeapon> self(this);
+    float pull = clamp01(triggerValue);
+    if (TriggerTransform) TriggerTransform->setLocalEulerAngles({pull * 15, 0, 0});
+    if (pull <= 0.5f) {
+        readyToShoot = true;
+        playedEmptySound = false;
+    }
+    if (pull >= 0.75f && readyToShoot) {
+        readyToShoot = FiringMethod == FiringType::Automatic;
+        Shoot();
+        if (!self) return;
+    }
+    CheckReloadInput();
+    if (self) updateChamberedBullet();
+}
+
+bool RaycastWeapon::isPressed(const std::vector<GrabbedControllerBinding>& controls) const {
+    Grabber* hand = meantHand();
+    return hand && input && std::any_of(controls.begin(), controls.end(), [&](auto binding) {
+               return input->GetGrabbedControllerBinding(binding, hand->HandSide);
+           });
+}
+void RaycastWeapon::CheckReloadInput() {
+    Ref<RaycastWeapon> self(this);
+    if (isPressed(ReleaseSlideInput)) UnlockSlide();
+    if (self && isPressed(EjectInput)) EjectMagazine();
+    if (self && ReloadMethod == ReloadType::InternalAmmo && isPressed(ReloadInput)) Reload();
+}
+void RaycastWeapon::UnlockSlide() {
+    if (ws) ws->UnlockBack();
+}
+void RaycastWeapon::EjectMagazine() {
+    if (auto* socket = object().inChildren<MagazineSlide>()) socket->EjectMagazine();
+}
+
+// Who does not look knows by it what the weapon did.
+void RaycastWeapon::feel(float amplitude, float duration) {
+    Grabber* hand = meantHand() ? meantHand() : thisGrabber.get();
+    if (hand && input) input->VibrateController(0.1f, amplitude, duration, hand->HandSide);
+}
+
+// --- a shot
+
+void RaycastWeapon::Shoot() {
+    if (!mayShoot()) return;
+    Ref<RaycastWeapon> self(this);
+    VRUtils::Instance().PlaySpatialClipAt(GunShotSound, object().position(), GunShotVolume);
+    feel(0.2f, 0.1f);
+    bool flies = AlwaysFireProjectile || (FireProjectileInSlowMo && world().clock.scale < 1);
+    flies ? fireProjectile() : fireRay();
+    if (!self) return;
+    ApplyRecoil();
+    loadNext();
+    lastShotTime = float(world().clock.time);
+    onShootEvent.raise();
+    if (!self || !isActive()) return;
+    stopShot();
+    shotRoutine = start(AutoChamberRounds ? animateSlideAndEject() : doMuzzleFlash());
+}
+bool RaycastWeapon::mayShoot() {
+    float interval = world().clock.scale < 1 ? SlowMoRateOfFire : FiringRate;
+    float now = float(world().clock.time);
+    if (now - std::max(lastShotTime, lastClickTime) < interval) return false; // an empty one clicks as fast as a full one shoots
+    if (!BulletInChamber && MustChamberRounds) {
+        if (!std::exchange(playedEmptySound, true)) clickDry();
+        return false;
+    }
+    if (!ws || !ws->LockedBack) return true;
+    clickDry();
+    return false;
+}
+void RaycastWeapon::clickDry() {
+    if (FiringMethod == FiringType::Automatic) lastClickTime = float(world().clock.time);
+    VRUtils::Instance().PlaySpatialClipAt(EmptySound, object().position(), EmptySoundVolume, 0.5f);
+    feel(0.05f, 0.03f);
+}
+
+void RaycastWeapon::fireProjectile() {
+    if (!ProjectilePrefab || !MuzzlePointTransform) return;
+    Pose muzzle = MuzzlePointTransform->pose();
+    SceneObject& shot = ProjectilePrefab->instantiate(world(), nullptr, &muzzle);
+    if (grab) grab->IgnoreCollisions(&shot, true);
+    if (auto* body = shot.inChildren<Body>()) body->addForce(MuzzlePointTransform->forward() * ShotForce, ForceMode::VelocityChange);
+    if (auto* projectile = shot.get<Projectile>(); projectile && !AlwaysFireProjectile) projectile->MarkAsRaycastBullet();
+    shot.destroyAfter(20);
+}
+void RaycastWeapon::fireRay() {
+    if (!MuzzlePointTransform) return;
+    Hit hit = physics().ray(MuzzlePointTransform->position(), MuzzlePointTransform->forward(), MaxRange, ValidLayers, Triggers::Ignore);
+    if (hit) OnRaycastHit(hit);
+}
+void RaycastWeapon::OnRaycastHit(const Hit& hit) {
+    Ref<RaycastWeapon> self(this);
+    ApplyParticleFX(hit.point, fromTo(forward, hit.normal), hit.collider);
+    if (Body* struck = hit.body(); struck && MuzzlePointTransform)
+        struck->addForceAt(MuzzlePointTransform->forward() * BulletImpactForce, hit.point);
+    if (Damageable* victim = damageableOf(*hit.collider)) {
+        victim->DealDamage(Damage, &hit.point, &hit.normal, true, &object(), hit.object());
+        if (self) onDealtDamageEvent.raise(Damage);
+    }
+    if (self) onRaycastHitEvent.raise(hit);
+}
+void RaycastWeapon::ApplyParticleFX(const Vector3& position, const Quaternion& rotation, Collider* attachTo) {
+    showHit(HitFXPrefab, position, rotation, attachTo);
+}
+void RaycastWeapon::ApplyRecoil() {
+    if (!weaponRigid || !MuzzlePointTransform || lengthSquared(RecoilForce) < 1e-10f) return;
+    if (grab) grab->RequestSpringTime(RecoilDuration);
+    weaponRigid->addForceAt(MuzzlePointTransform->directionToWorld(RecoilForce), MuzzlePointTransform->position(), ForceMode::VelocityChange);
+}
+
+// --- rounds
+
+int RaycastWeapon::GetBulletCount() {
+    if (ReloadMethod == ReloadType::InfiniteAmmo) return 9999;
+    if (ReloadMethod == ReloadType::InternalAmmo) return int(InternalAmmo);
+    auto rounds = object().allInChildren<Bullet>();
+    return int(std::count_if(rounds.begin(), rounds.end(), [](Bullet* round) { return round->isActive() && !round->isEnding() && !round->object().isEnding(); }));
+}
+void RaycastWeapon::RemoveBullet() {
+    if (ReloadMethod == ReloadType::InfiniteAmmo) return;
+    if (ReloadMethod == ReloadType::InternalAmmo) --InternalAmmo;
+    else
+        for (Bullet* round : object().allInChildren<Bullet>())
+            if (round->isActive() && !round->isEnding() && !round->object().isEnding()) {
+                round->object().destroy();
+                break;
+            }
+    updateChamberedBullet();
+}
+void RaycastWeapon::chamberRound() {
+    BulletInChamber = GetBulletCount() > 0;
+    if (BulletInChamber) RemoveBullet();
+}
+void RaycastWeapon::loadNext() {
+    BulletInChamber = false;
+    if (AutoChamberRounds) chamberRound();
+    else EmptyBulletInChamber = true;
+    if (BulletInChamber) return;
+    slideForcedBack = ForceSlideBackOnLastShot;
+    if (slideForcedBack && ws) ws->LockBack();
+}
+void RaycastWeapon::OnWeaponCharged(bool allowCasingEject) {
+    Ref<RaycastWeapon> self(this);
+    if (allowCasingEject && (BulletInChamber || EmptyBulletInChamber)) {
+        ejectCasing();
+        if (!BulletInChamber) EmptyBulletInChamber = false;
+    }
+    chamberRound();
+    slideForcedBack = false;
+    feel(0.1f, 0.05f);
+    onWeaponChargedEvent.raise();
+    if (self) updateChamberedBullet();
+}
+void RaycastWeapon::OnAttachedAmmo() {
+    updateChamberedBullet();
+    feel(0.15f, 0.08f);
+    onAttachedAmmoEvent.raise();
+}
+void RaycastWeapon::OnDetachedAmmo() {
+    updateChamberedBullet();
+    onDetachedAmmoEvent.raise();
+}
+void RaycastWeapon::updateChamberedBullet() {
+    bool isThere = BulletInChamber || EmptyBulletInChamber;
+    if (ChamberedBullet && ChamberedBullet->isActiveSelf() != isThere) ChamberedBullet->setActive(isThere);
+}
+void RaycastWeapon::ejectCasing() {
+    if (!BulletCasingPrefab || !EjectPointTransform) return;
+    Pose port = EjectPointTransform->pose();
+    SceneObject& casing = BulletCasingPrefab->instantiate(world(), nullptr, &port);
+    if (grab) grab->IgnoreCollisions(&casing, true);
+    if (auto* body = casing.inChildren<Body>()) body->addForce(body->object().right() * BulletCasingForce, ForceMode::VelocityChange);
+    casing.destroyAfter(5);
+}
+
+// --- what a shot looks like
+
+void RaycastWeapon::showFlash(bool shown) {
+    if (MuzzleFlashObject) MuzzleFlashObject->setActive(shown);
+}
+void RaycastWeapon::randomizeMuzzleFlashScaleRotation() {
+    if (!MuzzleFlashObject) return;
+    MuzzleFlashObject->setLocalScale(Vector3(chance().range(0.75f, 1.5f)));
+    MuzzleFlashObject->setLocalEulerAngles({0, 0, chance().range(0.0f, 90.0f)});
+}
+void RaycastWeapon::stopShot() {
+    if (!shotRoutine) return;
+    if (shotRoutine->isRunning() && !isActive() && !slideForcedBack) placeSlide(0); // put away in the middle of a shot
+    std::exchange(shotRoutine, nullptr)->stop();
+    showFlash(false);
+}
+void RaycastWeapon::placeSlide(float z) {
+    slideZ = z;
+    if (!SlideTransform) return;
+    if (ws && &ws->object() == SlideTransform) ws->place({0, 0, z});
+    else SlideTransform->setLocalPosition({0, 0, z});
+}
+bool RaycastWeapon::moveSlide(float to) {
+    placeSlide(moveTowards(slideZ, to, world().clock.frameTime * slideSpeed));
+    return std::abs(slideZ - to) <= minSlideDistance;
+}
+
+Routine RaycastWeapon::doMuzzleFlash() {
+    showFlash(true);
+    co_await seconds(0.05f);
+    randomizeMuzzleFlashScaleRotation();
+    co_await seconds(0.05f);
+    showFlash(false);
+}
+Routine RaycastWeapon::animateSlideAndEject() {
+    showFlash(true);
+    slideZ = SlideTransform ? SlideTransform->localPosition().z : 0;
+    bool isBack = !SlideTransform || moveSlide(SlideDistance);
+    randomizeMuzzleFlashScaleRotation();
+    co_await frameEnd();
+    showFlash(false); // two frames at most, or one would see it stand still
+    if (!isBack) {
+        moveSlide(SlideDistance);
+        co_await frameEnd();
+    }
+    placeSlide(SlideDistance);
+    ejectCasing();
+    co_await frameEnd();
+    if (slideForcedBack || !SlideTransform) co_return;
+    while (!moveSlide(0)) co_await frameEnd();
+    placeSlide(0);
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE_ENUM(Hestan::FiringType, Semi, Automatic);
+DESCRIBE_ENUM(Hestan::ReloadType, InfiniteAmmo, ManualClip, InternalAmmo);
+DESCRIBE(Hestan::RaycastWeapon, Hestan::GrabbableEvents) {
+    field<&Self::MaxRange>("MaxRange");
+    field<&Self::Damage>("Damage");
+    field<&Self::FiringMethod>("FiringMethod");
+    field<&Self::ReloadMethod>("ReloadMethod");
+    field<&Self::FiringRate>("FiringRate");
+    field<&Self::BulletImpactForce>("BulletImpactForce");
+    field<&Self::InternalAmmo>("InternalAmmo");
+    field<&Self::MaxInternalAmmo>("MaxInternalAmmo");
+    field<&Self::AutoChamberRounds>("AutoChamberRounds");
+    field<&Self::MustChamberRounds>("MustChamberRounds");
+    field<&Self::AlwaysFireProjectile>("AlwaysFireProjectile");
+    field<&Self::FireProjectileInSlowMo>("FireProjectileInSlowMo");
+    field<&Self::SlowMoRateOfFire>("SlowMoRateOfFire");
+    field<&Self::ShotForce>("ShotForce");
+    field<&Self::BulletCasingForce>("BulletCasingForce");
+    field<&Self::RecoilForce>("RecoilForce");
+    field<&Self::RecoilDuration>("RecoilDuration");
+    field<&Self::ValidLayers>("ValidLayers");
+    field<&Self::TriggerTransform>("TriggerTransform");
+    field<&Self::SlideTransform>("SlideTransform");
+    field<&Self::MuzzlePointTransform>("MuzzlePointTransform");
+    field<&Self::EjectPointTransform>("EjectPointTransform");
+    field<&Self::ChamberedBullet>("ChamberedBullet");
+    field<&Self::MuzzleFlashObject>("MuzzleFlashObject");
+    field<&Self::BulletCasingPrefab>("BulletCasingPrefab");
+    field<&Self::ProjectilePrefab>("ProjectilePrefab");
+    field<&Self::HitFXPrefab>("HitFXPrefab");
+    field<&Self::GunShotSound>("GunShotSound");
+    field<&Self::GunShotVolume>("GunShotVolume");
+    field<&Self::EmptySound>("EmptySound");
+    field<&Self::EmptySoundVolume>("EmptySoundVolume");
+    field<&Self::SlideDistance>("SlideDistance");
+    field<&Self::ForceSlideBackOnLastShot>("ForceSlideBackOnLastShot");
+    field<&Self::slideSpeed>("slideSpeed");
+    field<&Self::minSlideDistance>("minSlideDistance");
+    field<&Self::EjectInput>("EjectInput");
+    field<&Self::ReleaseSlideInput>("ReleaseSlideInput");
+    field<&Self::ReloadInput>("ReloadInput");
+    field<&Self::BulletInChamber>("BulletInChamber");
+    field<&Self::EmptyBulletInChamber>("EmptyBulletInChamber");
+    event<&Self::onShootEvent>("onShootEvent");
+    event<&Self::onAttachedAmmoEvent>("onAttachedAmmoEvent");
+    event<&Self::onDetachedAmmoEvent>("onDetachedAmmoEvent");
+    event<&Self::onWeaponChargedEvent>("onWeaponChargedEvent");
+    event<&Self::onDealtDamageEvent>("onDealtDamageEvent");
+    event<&Self::onRaycastHitEvent>("onRaycastHitEvent");
+    method<&Self::Shoot>("Shoot");
+    method<&Self::Reload>("Reload");
+    method<&Self::EjectMagazine>("EjectMagazine");
+    method<&Self::UnlockSlide>("UnlockSlide");
+    method<&Self::GetBulletCount>("GetBulletCount");
+}

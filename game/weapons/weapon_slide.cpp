@@ -1,0 +1,146 @@
+#include "game/weapons/weapon_slide.h"
+
+#include "engine/audio/audio.h"
+#include "game/base/vr_utils.h"
+#include "game/controls/player_movement.h"
+#include "game/weapons/on_tool.h"
+#include "game/weapons/raycast_weapon.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void WeaponSlide::onStart() {
+    SceneObject* parent = object().parent();
+    initial = {object().localPosition(), object().localRotation()};
+    audioSource = object().get<AudioSource>();
+    parentWeapon = parent ? parent->get<RaycastWeapon>() : nullptr;
+    parentGrabbable = parent ? parent->get<Grabbable>() : nullptr;
+    thisGrabbable = object().get<Grabbable>();
+    rigid = object().get<Body>();
+    tool = parent ? parent->inParents<Body>() : nullptr;
+    if (rigid) initialMass = rigid->mass();
+    if (!parent) return;
+    auto own = object().allInChildren<Collider>();
+    for (Collider* other : parent->allInChildren<Collider>())
+        for (Collider* mine : own)
+            if (!other->object().isBelow(object())) mine->ignore(*other);
+}
+void WeaponSlide::onEnable() {
+    PlayerMovement::beforeTeleport->add(*this, &WeaponSlide::LockSlidePosition);
+    PlayerMovement::afterTeleport->add(*this, &WeaponSlide::UnlockSlidePosition);
+}
+void WeaponSlide::onDisable() {
+    PlayerMovement::beforeTeleport->remove(*this, &WeaponSlide::LockSlidePosition);
+    PlayerMovement::afterTeleport->remove(*this, &WeaponSlide::UnlockSlidePosition);
+    _lockPosition.reset(); // nobody would thaw it
+    wanted.reset();
+    if (!isEnding()) setLoose(true);
+}
+bool WeaponSlide::isInHands() const {
+    return (thisGrabbable && thisGrabbable->BeingHeld) || (parentGrabbable && parentGrabbable->BeingHeld);
+}
+
+// --- its way
+
+void WeaponSlide::setLoose(bool loose) {
+    if (!rigid || rigid->isEnabled() == loose) return;
+    rigid->setEnabled(loose);
+    if (loose) place(object().localPosition());
+}
+void WeaponSlide::place(const Vector3& local) {
+    if (!rigid || !rigid->isEnabled()) {
+        if (object().localPosition() != local) object().setLocalPosition(local);
+        return;
+    }
+    wanted = local;
+    showOnTool(object(), {local, object().localRotation()});
+}
+void WeaponSlide::onStep() {
+    if (!rigid) return;
+    bool isHeavy = !ZeroMassWhenNotHeld || (parentGrabbable && parentGrabbable->BeingHeld);
+    if (float mass = isHeavy ? initialMass : 0.0001f; rigid->mass() != mass) rigid->setMass(mass);
+    if (wanted && rigid->isEnabled()) putOnTool(*rigid, tool, {*wanted, initial.rotation}, _lockPosition ? Vector3(0) : forward);
+    wanted.reset();
+}
+void WeaponSlide::onFrame() {
+    if (_lockPosition) return place(*_lockPosition);
+    bool isHeld = thisGrabbable && thisGrabbable->BeingHeld;
+    if (isHeld) setLoose(true);
+    Vector3 rear{initial.position.x, initial.position.y, MinLocalZ}, front{initial.position.x, initial.position.y, MaxLocalZ};
+    if (LockedBack) {
+        if (isHeld) UnlockBack();
+        if (LockedBack) {
+            setLoose(false);
+            return place(rear);
+        }
+    }
+    float z = wanted ? wanted->z : object().localPosition().z;
+    if (z <= MinLocalZ) {
+        place(rear);
+        if (std::exchange(slidingBack, false)) reachRear();
+    } else if (z >= MaxLocalZ) {
+        if (!isHeld) setLoose(false);
+        place(front);
+        if (!std::exchange(slidingBack, true)) reachFront();
+    } else if (wanted) {
+        place(*wanted);
+    }
+}
+void WeaponSlide::reachRear() {
+    if (isInHands()) playSoundInterval(0, 0.2f, 0.9f);
+    if (parentWeapon) parentWeapon->OnWeaponCharged(true);
+}
+void WeaponSlide::reachFront() {
+    if (isInHands()) playSoundInterval(0.2f, 0.35f, 1);
+}
+
+void WeaponSlide::LockBack() {
+    if (std::exchange(LockedBack, true)) return;
+    if (isInHands()) VRUtils::Instance().PlaySpatialClipAt(LockedBackSound, object().position(), 1, 0.8f);
+}
+void WeaponSlide::UnlockBack() {
+    if (!std::exchange(LockedBack, false)) return;
+    slidingBack = false; // it goes ahead from here, and has loaded already
+    setLoose(true);
+    if (isInHands()) VRUtils::Instance().PlaySpatialClipAt(SlideReleaseSound, object().position(), 1, 0.9f);
+    if (parentWeapon) parentWeapon->OnWeaponCharged(false);
+}
+
+// --- while the player is put elsewhere
+
+void WeaponSlide::LockSlidePosition() {
+    bool isAtRisk = parentGrabbable && parentGrabbable->BeingHeld && !(thisGrabbable && thisGrabbable->BeingHeld);
+    if (isAtRisk && !_lockPosition) _lockPosition = object().localPosition();
+}
+void WeaponSlide::UnlockSlidePosition() {
+    if (_lockPosition) start(unfreeze());
+}
+Routine WeaponSlide::unfreeze() {
+    co_await seconds(0.2);
+    _lockPosition.reset();
+}
+
+void WeaponSlide::playSoundInterval(float from, float to, float volume) {
+    if (!audioSource) return;
+    audioSource->stop();
+    audioSource->pitch = world().clock.scale;
+    audioSource->volume = volume;
+    audioSource->setTime(from);
+    audioSource->play();
+    audioSource->endAt(world().part<Audio>().clock() + double(to - from));
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::WeaponSlide, Component) {
+    field<&Self::MinLocalZ>("MinLocalZ");
+    field<&Self::MaxLocalZ>("MaxLocalZ");
+    field<&Self::LockedBack>("LockedBack");
+    field<&Self::SlideReleaseSound>("SlideReleaseSound");
+    field<&Self::LockedBackSound>("LockedBackSound");
+    field<&Self::ZeroMassWhenNotHeld>("ZeroMassWhenNotHeld");
+    method<&Self::LockBack>("LockBack");
+    method<&Self::UnlockBack>("UnlockBack");
+}

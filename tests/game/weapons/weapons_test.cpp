@@ -1,0 +1,491 @@
+#include "engine/graphics/camera.h"
+#include "game/base/vr_utils.h"
+#include "game/mechanisms/bullet_hole.h"
+#include "game/mechanisms/damageable.h"
+#include "game/mechanisms/detachable_limb.h"
+#include "game/player/player_teleport.h"
+#include "game/player/smooth_locomotion.h"
+#include "game/weapons/ammunition.h"
+#include "game/weapons/demo_script.h"
+#include "game/weapons/magazine_slide.h"
+#include "game/weapons/weapon_slide.h"
+#include "tests/support/full_hands.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+constexpr float rates[] = {30, 72, 120};
+
+// A pistol of boxes in a hand, or in both. What it does, the hand feels; `said` keeps it: s a shot, e an empty click,
+// d the slide has loaded, m a magazine sits, o it is out.
+struct Pistol {
+    PlayWorld world;
+    TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {-0.1f, 1, 0}};
+    RaycastWeapon* weapon;
+    WeaponSlide* slide;
+    std::string said;
+
+    explicit Pistol(bool inBothHands = false) {
+        weapon = &world.itemWith<RaycastWeapon>("Pistol", {0, 1, 0}, Vector3(0.05f));
+        SceneObject& pistol = weapon->object();
+        pistol.get<Body>()->setUsesGravity(false);
+        weapon->grab->SecondaryGrabBehavior = inBothHands ? OtherGrabBehavior::DualGrab : OtherGrabBehavior::None;
+        weapon->MuzzlePointTransform = world.create("Muzzle", &pistol);
+        weapon->MuzzlePointTransform->setLocalPosition({0, 0, 0.05f});
+        SceneObject& back = world.create("Slide", &pistol);
+        slide = &back.add<WeaponSlide>();
+        weapon->SlideTransform = back;
+        weapon->onShootEvent.add([this] { said += 's'; });
+        weapon->onWeaponChargedEvent.add([this] { said += 'd'; });
+        weapon->onAttachedAmmoEvent.add([this] { said += 'm'; });
+        weapon->onDetachedAmmoEvent.add([this] { said += 'o'; });
+        world.input->onVibrationAsked.add([this](float, float amplitude, float, ControllerHand) {
+            if (amplitude == 0.05f) said += 'e';
+        });
+        world.run(0.5);
+        right.grab();
+        if (inBothHands) left.target.setPosition({0, 1, 0}), world.frames(3), left.grab();
+    }
+    void trigger(float pull) { world.input->RightTrigger = pull; }
+    // p pulls and lets go, h holds for a second, b presses the button that lets the slide go, < > draw the slide back and ahead
+    std::string play(const std::string& inputs) {
+        said.clear();
+        for (char input : inputs) {
+            if (input == 'p' || input == 'h') trigger(1);
+            if (input == 'b') world.input->AButtonDown = true;
+            if (input == '<' || input == '>') slide->object().setLocalPosition({0, 0, input == '<' ? -0.03f : 0.0f});
+            world.frame(0.02f);
+            world.input->AButtonDown = false;
+            world.run(input == 'h' ? 1 : 0.3);
+            trigger(0);
+            world.frames(2);
+        }
+        return said;
+    }
+};
+}
+
+TEST(Weapons, SlideChamberRoundAndTriggerKeepTheirOrder) {
+    using enum ReloadType;
+    const struct {
+        ReloadType rounds;
+        int count; // beside the one in the chamber
+        bool inChamber, mustChamber, autoChamber;
+        FiringType how;
+        const char *inputs, *says;
+    } cases[] = {
+        {InfiniteAmmo, 0, false, false, true, FiringType::Semi, "pph", "sss"},
+        {InternalAmmo, 1, false, false, true, FiringType::Semi, "ppppbp", "sseeds"}, // an empty chamber fires, too
+        {InternalAmmo, 0, true, true, true, FiringType::Semi, "pppb", "seed"},
+        {InternalAmmo, 2, false, true, true, FiringType::Semi, "pp<>ppp", "eedsse"},
+        {InternalAmmo, 3, true, true, true, FiringType::Semi, "<>pp", "dss"}, // the drawn round is thrown out
+        {InternalAmmo, 2, true, true, false, FiringType::Semi, "ppbpp", "sedse"}, // each one by hand
+        {InternalAmmo, 0, false, true, true, FiringType::Semi, "<>p<>p", "dede"},
+        {InternalAmmo, 2, true, true, true, FiringType::Automatic, "h", "ssse"},
+        {ManualClip, 2, true, true, true, FiringType::Semi, "pppp", "ssse"},
+        {ManualClip, 1, false, true, true, FiringType::Semi, "<<>>p", "ds"}, // once a stroke
+    };
+    for (bool both : {false, true})
+        for (auto& c : cases) {
+            Pistol w(both);
+            w.weapon->ReloadMethod = c.rounds;
+            w.weapon->InternalAmmo = float(c.count);
+            for (int i = 0; i < c.count && c.rounds == ManualClip; ++i) w.world.create("Round", &w.weapon->object()).add<Bullet>();
+            w.weapon->BulletInChamber = c.inChamber;
+            w.weapon->MustChamberRounds = c.mustChamber;
+            w.weapon->AutoChamberRounds = c.autoChamber;
+            w.weapon->FiringMethod = c.how;
+            EXPECT_EQ(w.play(c.inputs), c.says) << "case " << &c - cases << (both ? ", both hands" : "");
+        }
+}
+
+TEST(Weapons, AShotHurtsPushesAndMarksWhatItHits) {
+    Pistol w;
+    SceneObject& can = w.world.box("Can", {0, 1, 3}, Vector3(0.2f), 0.5f);
+    can.get<Body>()->setUsesGravity(false);
+    auto& life = can.add<Damageable>();
+    life.DestroyOnDeath = false;
+    SceneObject& effect = w.world.create("Effect");
+    SceneObject& mark = w.world.create("Decal", &effect);
+    effect.add<BulletHole>().BulletHoleDecal = mark;
+    effect.setPosition({0, -50, 0});
+    w.weapon->HitFXPrefab = Template::of(effect);
+    w.weapon->BulletImpactForce = 20;
+    EXPECT_EQ(w.play("pp"), "ss");
+    EXPECT_EQ(life.Health, 50);
+    EXPECT_NEAR(can.get<Body>()->velocity().z, 2 * 20 * 0.02f / 0.5f, 0.1f);
+    EXPECT_EQ(can.childCount(), 2) << "marks";
+    life.DealDamage(50);
+    w.world.frames(2);
+    EXPECT_EQ(can.childCount(), 0);
+}
+
+// In slow motion one sees the bullet fly; it must still hit what it was flying at.
+TEST(Weapons, AShotInSlowMotionHitsWhenTimeRunsOn) {
+    for (float rate : rates) {
+        Pistol w;
+        SceneObject& can = w.world.box("Can", {0, 1, 4}, Vector3(0.3f), 0.5f);
+        can.get<Body>()->setUsesGravity(false);
+        auto& life = can.add<Damageable>();
+        SceneObject& bullet = w.world.create("Projectile");
+        bullet.setPosition({0, -60, 0});
+        bullet.add<SphereCollider>().setRadius(0.01f);
+        bullet.add<Body>().setUsesGravity(false);
+        SceneObject& effect = w.world.create("Effect");
+        effect.add<BulletHole>().BulletHoleDecal = w.world.create("Decal", &effect);
+        bullet.add<Projectile>().HitFXPrefab = Template::of(effect);
+        w.weapon->ProjectilePrefab = Template::of(bullet);
+        w.world.run(0.5, 1 / rate);
+        w.world.clock.scale = 0.1f;
+        w.trigger(1);
+        w.world.run(1, 1 / rate);
+        EXPECT_EQ(w.said, "s");
+        ASSERT_EQ(w.world.all<Projectile>().size(), 2u);
+        EXPECT_EQ(can.get<Body>()->velocity(), Vector3(0));
+        w.world.clock.scale = 1;
+        w.world.run(0.1, 1 / rate);
+        EXPECT_EQ(w.world.all<Projectile>().size(), 1u) << "gone";
+        EXPECT_NEAR(can.get<Body>()->velocity().z, 5, 0.2f) << rate;
+        EXPECT_EQ(life.Health, 100);
+        EXPECT_EQ(can.childCount(), 1) << "the mark goes with it";
+    }
+}
+
+TEST(Weapons, NothingIsLeftOfFiftyShots) {
+    FullHands w(72);
+    w.world.box("Wall", {0, 1.5f, 4}, {4, 3, 0.1f});
+    Grabbable& pistol = w.take(w.sides[1], "toy_pistol");
+    auto& weapon = *pistol.object().get<RaycastWeapon>();
+    weapon.ReloadMethod = ReloadType::InfiniteAmmo;
+    weapon.BulletInChamber = true;
+    VRUtils::Instance();
+    w.run(1);
+    size_t before = w.world.objectCount();
+    int shots = 0;
+    weapon.onShootEvent.add([&] { ++shots; });
+    auto pull = InputBridge::OnInputsUpdated->add([&] { InputBridge::Instance().RightTrigger = std::fmod(w.world.clock.time, 0.2) < 0.1 ? 1 : 0; });
+    weapon.FiringRate = 0.1f;
+    while (shots < 50) w.world.frame(w.frame);
+    EXPECT_GT(w.world.objectCount(), before);
+    InputBridge::OnInputsUpdated->removeKey(pull);
+    w.run(20);
+    EXPECT_EQ(w.world.objectCount(), before);
+}
+
+// --- the magazine
+
+namespace {
+// The toy pistol in the right hand, a magazine on its way in the left one.
+struct Range : FullHands {
+    explicit Range(float rate) : FullHands(rate) {
+        pistol = take(sides[1], "toy_pistol");
+        weapon = pistol->object().get<RaycastWeapon>();
+        socket = pistol->object().inChildren<MagazineSlide>();
+        weapon->onAttachedAmmoEvent.add([this] { ++in; });
+        weapon->onDetachedAmmoEvent.add([this] { ++out; });
+        run(0.5);
+    }
+    Grabbable& magazine() { return *sides[0].item; }
+    // The left hand brings it below the grip and pushes it up, as far as `upTo` metres below its place.
+    void push(float upTo) {
+        Vector3 up = socket->object().up();
+        for (float below = 0.25f; below > upTo; below -= 0.5f * frame) {
+            sides[0].device->set(Pose{socket->object().position() - up * below - palm()});
+            world.frame(frame);
+        }
+    }
+    Vector3 palm() { return magazine().GetGrabPoint() ? magazine().object().position() - magazine().GetGrabPoint()->position() : Vector3(0); }
+    void load() {
+        if (!sides[0].item) take(sides[0], "toy_magazine");
+        run(0.3);
+        push(0);
+        run(1);
+    }
+    float gap() { // between the magazine and its place, as it is seen
+        SceneObject& there = magazine().object();
+        return distance(there.position(), socket->object().position()) + 0.1f * angle(there.rotation(), socket->object().rotation()) * toRadians;
+    }
+    Ref<Grabbable> pistol;
+    Ref<RaycastWeapon> weapon;
+    Ref<MagazineSlide> socket;
+    int in = 0, out = 0;
+};
+}
+
+TEST(Weapons, AMagazineIsPushedHomeAndStaysWhateverThePlayerDoes) {
+    for (float rate : rates) {
+        Range w(rate);
+        w.take(w.sides[0], "toy_magazine");
+        w.run(0.3);
+        w.push(0.03f);
+        EXPECT_EQ(w.socket->HeldMagazine, w.sides[0].item) << rate;
+        EXPECT_EQ(w.in, 0) << rate << ": it was taken less than a second ago";
+        w.run(1);
+        ASSERT_EQ(std::pair(w.in, w.out), std::pair(1, 0)) << rate;
+        EXPECT_FALSE(w.sides[0].hand->HoldingObject());
+        w.sides[0].grip = 0;
+        float most = 0, shake = 0;
+        Vector3 last(0);
+        auto watch = [&](const char* during, float seconds, auto&& move) {
+            most = 0;
+            for (float t = 0; t < seconds; t += w.frame) {
+                move(t);
+                w.world.frame(w.frame);
+                most = std::max(most, w.gap());
+            }
+            EXPECT_LT(most, 0.001f) << rate << ", " << during;
+        };
+        Pose rest = w.sides[1].rest;
+        watch("rest", 0.5f, [](float) {});
+        watch("a swing", 1, [&](float t) { w.sides[1].device->set(Pose{rest.position + Vector3(0.2f * std::sin(t * 11), 0.25f * std::sin(t * 8), 0), euler(60 * std::sin(t * 9), 0, 80 * std::sin(t * 7))}); });
+        w.sides[1].device->set(rest);
+        w.run(0.5);
+        w.walks = {0, 1};
+        watch("a walk", 1, [](float) {});
+        w.walks = {0, 0};
+        w.turns = {1, 0};
+        watch("a turn", 0.3f, [](float) {});
+        w.turns = {0, 0};
+        w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0));
+        watch("a teleport", 1, [](float) {});
+        // And the hand does not feel it tremble.
+        for (int i = 0; i < 50; ++i) {
+            w.world.frame(w.frame);
+            if (i > 0) shake = std::max(shake, distance(last, w.pistol->object().position()));
+            last = w.pistol->object().position();
+        }
+        EXPECT_LT(shake, 0.00005f) << rate;
+
+        w.weapon->EjectMagazine();
+        w.weapon->EjectMagazine();
+        w.run(0.5);
+        EXPECT_EQ(std::pair(w.in, w.out), std::pair(1, 1)) << rate;
+        EXPECT_LT(w.magazine().object().position().y, w.socket->object().position().y - 0.5f) << rate;
+        EXPECT_FALSE(w.socket->HeldMagazine);
+    }
+}
+
+TEST(Weapons, AHandAtTheMagazineTakesItInsteadOfThePistol) {
+    Range w(72);
+    w.load();
+    ASSERT_EQ(w.in, 1);
+    w.sides[0].grip = 0;
+    Grabbable& magazine = w.magazine();
+    auto at = [&](float below) {
+        w.sides[0].device->set(Pose{w.socket->object().position() - w.socket->object().up() * below});
+        w.run(0.4);
+    };
+    at(0.5f);
+    EXPECT_TRUE(w.pistol->bGrabbable);
+    at(0.14f);
+    EXPECT_FALSE(w.pistol->bGrabbable);
+    EXPECT_TRUE(magazine.object().get<Outline>()->isEnabled());
+    w.sides[0].grip = 1;
+    auto down = InputBridge::OnInputsUpdated->add([&] { InputBridge::Instance().LeftGripDown = true; });
+    w.world.frame(w.frame);
+    InputBridge::OnInputsUpdated->removeKey(down);
+    EXPECT_EQ(w.sides[0].hand->ThisGrabber->HeldGrabbable, &magazine);
+    EXPECT_EQ(w.out, 1);
+    EXPECT_TRUE(w.pistol->bGrabbable);
+    at(0.5f);
+    EXPECT_TRUE(magazine.BeingHeld);
+    EXPECT_FALSE(w.socket->HeldMagazine);
+
+    // One that is destroyed in there leaves room for the next one.
+    w.load();
+    ASSERT_EQ(w.in, 2);
+    magazine.object().destroy();
+    w.run(0.2);
+    EXPECT_EQ(w.out, 2);
+    w.load();
+    EXPECT_EQ(w.in, 3);
+    at(0.14f);
+    EXPECT_FALSE(w.pistol->bGrabbable);
+    w.socket->object().setActive(false);
+    EXPECT_TRUE(w.pistol->bGrabbable) << "what it took it gives back";
+}
+
+TEST(Weapons, HandsThatVanishInTheAreaAreGone) {
+    PlayWorld world;
+    TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {0, 1, 0}};
+    Grabbable& tool = world.item("Tool", {0, 1, 2});
+    SceneObject& socket = world.create("Socket", &tool.object());
+    auto& slide = socket.add<MagazineSlide>();
+    slide.AttachedWeapon = tool;
+    slide.HeldMagazine = world.item("Magazine", {0, 1, 2}, Vector3(0.02f));
+    SceneObject& region = world.create("Region");
+    region.setPosition({0, 1, 0});
+    region.add<SphereCollider>().setTrigger(true);
+    auto& area = region.add<GrabberArea>();
+    area.magazineSlide = slide;
+    tool.object().get<Body>()->setKinematic(true);
+    world.frames(5);
+    EXPECT_EQ(area.grabbersInArea.size(), 2u);
+    EXPECT_FALSE(tool.bGrabbable);
+    right.target.setActive(false);
+    world.frames(3);
+    EXPECT_FALSE(tool.bGrabbable) << "the other one is still there";
+    EXPECT_EQ(area.InArea, left.grabber);
+    left.target.setPosition({0, 5, 0});
+    world.frames(3);
+    EXPECT_TRUE(tool.bGrabbable);
+}
+
+// --- what it shoots
+
+TEST(Weapons, ADispenserHandsOutWhatTheWeaponInHandShoots) {
+    Pistol w;
+    SceneObject &box = w.world.create("Box"), &clip = w.world.create("PistolClip"), &shell = w.world.create("Shell");
+    for (SceneObject* o : {&clip, &shell}) {
+        o->setPosition({0, -40, 0});
+        o->add<SphereCollider>().setRadius(0.02f);
+        o->add<Body>().setUsesGravity(false);
+        o->add<Grabbable>();
+    }
+    SceneObject& body = w.world.create("Body", &box);
+    auto& dispenser = box.add<AmmoDispenser>();
+    dispenser.AmmoDispenserObject = body;
+    dispenser.PistolClip = Template::of(clip);
+    dispenser.ShotgunShell = Template::of(shell);
+    w.world.frames(2);
+    EXPECT_TRUE(body.isActive());
+    for (int i = 0; i < 6; ++i) {
+        dispenser.GrabAmmo(w.left.grabber);
+        EXPECT_EQ(w.left.grabber->HoldingItem(), i < 5) << i;
+        if (i < 5) {
+            EXPECT_EQ(w.left.grabber->HeldGrabbable->object().name(), "PistolClip(Clone)");
+            w.left.grabber->HeldGrabbable->object().destroyNow();
+        }
+    }
+    dispenser.AddAmmo("PistolClip(Clone)");
+    EXPECT_EQ(dispenser.CurrentPistolClips, 1);
+    w.weapon->object().setName("Pistol of a Shotgun");
+    dispenser.GrabAmmo(w.left.grabber);
+    EXPECT_EQ(dispenser.CurrentShotgunShells, 29);
+    w.right.release();
+    w.left.release();
+    w.world.frames(2);
+    EXPECT_FALSE(body.isActive());
+}
+
+TEST(Weapons, SingleRoundsGoInUntilItIsFull) {
+    for (ReloadType how : {ReloadType::ManualClip, ReloadType::InternalAmmo}) {
+        Pistol w;
+        w.weapon->ReloadMethod = how;
+        w.weapon->MaxInternalAmmo = 2;
+        SceneObject& port = w.world.create("Port");
+        port.setPosition({0, 1, 2});
+        port.add<SphereCollider>().setTrigger(true);
+        port.add<BulletInsert>().Weapon = w.weapon;
+        for (int i = 0; i < 3; ++i) {
+            Ref<Grabbable> round = w.world.item("Bullet 9 mm", {0, 1, 2}, Vector3(0.02f));
+            round->object().get<Body>()->setUsesGravity(false);
+            w.world.frames(3);
+            EXPECT_EQ(bool(round), i == 2) << i;
+            EXPECT_EQ(w.weapon->GetBulletCount(), std::min(i + 1, 2));
+        }
+    }
+}
+
+TEST(Weapons, TheToysOfTheTryingRoom) {
+    PlayWorld world;
+    SceneObject &room = world.create("Room"), &items = world.create("Items"), &ball = world.create("Ball"), &muzzle = world.create("Muzzle");
+    Grabbable &cup = world.item("Cup", {0, 1, 0}), &taken = world.item("Taken", {1, 1, 0});
+    for (Grabbable* item : {&cup, &taken}) item->object().setParent(&items);
+    ball.add<Body>().setUsesGravity(false);
+    auto& launcher = world.create("Launcher").add<ProjectileLauncher>();
+    launcher.ProjectileObject = Template::of(ball);
+    launcher.MuzzleTransform = muzzle;
+    auto& script = room.add<DemoScript>();
+    script.ItemsHolder = items;
+    script.DemoLauncher = launcher;
+    script.LabelToUpdate = world.create("Label").add<PlainLabel>();
+    script.JoystickText = world.create("Text").add<PlainLabel>();
+    SceneObject& cube = world.create("GravityCube 2");
+    cube.add<Body>().setUsesGravity(false);
+    world.frames(3);
+    EXPECT_EQ(cube.get<Body>()->angularVelocity().y, 0.2f);
+
+    taken.object().setParent(nullptr);
+    for (Grabbable* item : {&cup, &taken}) item->object().setPosition({5, 5, 5});
+    script.ResetGrabbables();
+    EXPECT_EQ(cup.object().position().x, 0);
+    EXPECT_EQ(taken.object().position().x, 5);
+
+    script.UpdateSliderText(50.9f);
+    EXPECT_EQ(script.LabelToUpdate->text(), "Power : 50%");
+    EXPECT_NEAR(launcher.ProjectileForce, 7.6f, 0.1f);
+    EXPECT_EQ(launcher.GetInitialProjectileForce(), 15);
+    script.UpdateJoystickText(0.9f, -0.4f);
+    EXPECT_EQ(script.JoystickText->text(), "X : 0\nY: 0");
+    for (int i = 0; i < 9; ++i, world.frames(1)) script.ShootLauncher();
+    int flying = 0;
+    for (SceneObject* o : world.roots()) flying += o->name() == "Ball(Clone)";
+    EXPECT_EQ(flying, 6);
+}
+
+TEST(Weapons, AHandTearsAPartOff) {
+    PlayWorld world;
+    TestHand right{world, ControllerHand::Right, {0, 1, 0}};
+    SceneObject &doll = world.create("Doll"), &arm = world.create("Arm", &doll), &wound = world.create("Wound", &doll);
+    Grabbable &loose = world.item("LooseArm", {0, 1, 2}), &cup = world.item("Cup", {0, 1, 0});
+    loose.object().setActive(false);
+    wound.setActive(false);
+    auto& limb = doll.add<DetachableLimb>();
+    limb.ShrinkBone = arm;
+    limb.EnableOnDetach = wound;
+    limb.ReplaceGrabbableWith = loose.object();
+    world.frames(3);
+    right.grab();
+    ASSERT_TRUE(cup.BeingHeld);
+    limb.DoDismemberment(right.grabber);
+    EXPECT_EQ(right.grabber->HeldGrabbable, &loose);
+    EXPECT_FALSE(arm.isActive());
+    EXPECT_TRUE(wound.isActive());
+    limb.ReverseDismemberment();
+    EXPECT_TRUE(arm.isActive());
+    EXPECT_EQ(arm.localScale(), Vector3(1));
+    EXPECT_TRUE(loose.BeingHeld);
+
+    SceneObject& marker = world.create("Marker", &cup.object());
+    marker.setLocalPosition({0, -0.1f, 0});
+    cup.object().add<CustomCenterOfMass>().CenterOfMassTransform = marker;
+    world.frames(1);
+    EXPECT_EQ(cup.object().get<Body>()->centerOfMass(), Vector3(0, -0.1f, 0));
+}
+
+TEST(Weapons, TheOtherHandDrawsTheSlideAndItRunsBack) {
+    for (float rate : rates) {
+        Range w(rate);
+        w.load();
+        w.sides[0].grip = 0;
+        SceneObject& slide = *w.pistol->object().child("toy_pistol_slide");
+        int drawn = 0;
+        w.weapon->onWeaponChargedEvent.add([&] { ++drawn; });
+        auto reach = [&](float back, float seconds) {
+            Vector3 from = w.sides[0].anchor->position(), to = w.pistol->object().toWorld({0, 0.09f, -0.03f - back});
+            for (float t = 0; t < seconds; t += w.frame) {
+                w.sides[0].device->set(Pose{lerp(from, to, t / seconds)});
+                w.world.frame(w.frame);
+            }
+        };
+        w.sides[0].device->set(Pose{{-0.2f, 1.5f, 0.2f}});
+        w.run(0.5);
+        reach(0, 0.5f);
+        w.run(0.2);
+        w.sides[0].grip = 1;
+        w.run(0.2);
+        ASSERT_TRUE(slide.get<Grabbable>()->BeingHeld) << rate;
+        Vector3 place = w.pistol->object().position();
+        reach(0.06f, 0.3f);
+        EXPECT_EQ(drawn, 1) << rate;
+        EXPECT_TRUE(w.weapon->BulletInChamber);
+        EXPECT_LT(distance(place, w.pistol->object().position()), 0.02f) << rate;
+        w.sides[0].grip = 0;
+        w.run(0.5);
+        EXPECT_EQ(slide.localPosition().z, 0) << rate;
+        EXPECT_EQ(drawn, 1) << rate;
+        EXPECT_EQ(w.weapon->GetBulletCount(), 6);
+    }
+}
