@@ -1,6 +1,8 @@
 -- What the instruments ask a room's rules. A room that has a patient calls `enter`, `update` and `leave`, and is asked back:
 --     room:pressure()       degrees of the blood-pressure monitor's needle
 --     room:breathe(begins)  the mask is on, or off again
+--     room:inject(bottle, hit) what is in the bottle goes into what the needle has hit
+--     room:swab()           a swab is in a nostril
 -- The thermometer asks the patient's own table, as it asks everything that has one: get_npc_base_value(10001).
 local instruments = {}
 
@@ -16,6 +18,9 @@ function instruments:enter(room)
     self:ready_mask(first(OxygenCylinderController))
     self:ready_thermometer(first(ThermometerController))
     self:ready_stethoscope(first(StethoscopeController))
+    self:ready_syringe(first(SyringeControll))
+    self:ready_tweezers(first(TweezersController))
+    self:ready_swab(first(NasalSwabController))
 end
 function instruments:leave()
     if self.pick_up then app.timers:cancel(self.pick_up) end
@@ -94,6 +99,40 @@ function instruments:ready_stethoscope(stethoscope)
     stethoscope.enc:SetLuaObject(tube)
 end
 
+-- The trigger injects. Without a bottle, or into the air, the plunger only clicks.
+function instruments:ready_syringe(syringe)
+    if not syringe then return end
+    syringe.luaObject = {}
+    syringe.luaFunctionPlayerAudio = function()
+        AudioManager.Instance:Play(syringe.bEmptyAmmo and "event:/gameplay/syringe_empty" or "event:/gameplay/syringe", syringe.object, AudioManager.PlayMode.Single)
+    end
+    syringe.luaFunctionOnRaycastHit = function(_, hit)
+        if self.room and self.room.inject then self.room:inject(syringe.HeldBottle, hit) end
+    end
+end
+
+-- The trigger closes them. What lies between their tips then, they take: something stuck has to be pulled.
+local CLOSED, OPEN = 0.6, 0.3 -- of the trigger
+function instruments:ready_tweezers(tweezers)
+    if not tweezers then return end
+    local ray = tweezers.clampRaycaster
+    tweezers.object:GetComponent("Hestan.GrabbableRelayEvents").onTrigger:add(function(pull)
+        tweezers:UpdateClampingValue(pull)
+        if pull > CLOSED and tweezers.IsMouthOpen then
+            ray:TryPullOut()
+            tweezers.IsMouthOpen = false
+        elseif pull < OPEN and not tweezers.IsMouthOpen then
+            tweezers:TryReleaseByGrabber()
+            tweezers.IsMouthOpen = true
+        end
+    end)
+end
+
+function instruments:ready_swab(swab)
+    if not swab then return end
+    swab.luaObject = {}
+    swab.luaOnSwabAttach = function() if self.room and self.room.swab then self.room:swab() end end
+end
 
 function instruments:wear(on)
     local ears = engine.IsAlive(self.tube) and self.tube.ropeStart
