@@ -320,8 +320,21 @@ void HandCollision::onFrame() {
     bool isSolid = EnableCollisionOnAllPoses || (holding && EnableCollisionDuringGrab) || (pointing && EnableCollisionOnPoint) ||
                    (MakingFist && EnableCollisionOnFist);
     if ((holding && !EnableCollisionDuringGrab) || justDropped) isSolid = false;
+    if (isSolid && !wasSolid && isAtOtherHandsThing()) isSolid = false;
+    wasSolid = isSolid;
     for (auto& collider : handColliders)
         if (collider) collider->setEnabled(isSolid);
+}
+// A hand that has just put a magazine into a pistol, or let its slide go, is still in it: solid at once it would tear it
+// out of the other one.
+bool HandCollision::isAtOtherHandsThing() const {
+    if (!HandGrabber) return false;
+    Ref<Collider> near[32];
+    size_t count = physics().overlapSphere(HandGrabber->object().position(), 0.07f, near, allLayers, Triggers::Ignore);
+    return std::any_of(near, near + count, [](auto& collider) {
+        Grabbable* item = collider ? grabbableOf(*collider) : nullptr;
+        return item && item->BeingHeld;
+    });
 }
 
 }

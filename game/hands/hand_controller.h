@@ -116,6 +116,10 @@ public:
     std::vector<engine::Ref<engine::Collider>> handColliders;
     void onStart() override;
     void onFrame() override;
+
+private:
+    bool isAtOtherHandsThing() const;
+    bool wasSolid = true;
 };
 
 }

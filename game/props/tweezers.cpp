@@ -164,6 +164,7 @@ void TweezersController::TryReleaseByGrabber() {
 }
 void TweezersController::letGoOfPimple() {
     regrip([&] {
+        if (selfGrabbable && selfGrabbable->BAttachToGrabbable()) selfGrabbable->DetachFromGrabbable(true);
         if (selfGrabbable) selfGrabbable->SwitchToOrigin();
     });
     if (auto* joint = object().get<FixJoint>()) SceneObject::destroyNow(*joint);

@@ -162,5 +162,6 @@ DESCRIBE(Hestan::MagazineSlide, Component) {
     field<&Self::EjectForce>("EjectForce");
     field<&Self::HeldMagazine>("HeldMagazine");
     field<&Self::magazineInPlace>("magazineInPlace").isStored = false;
+    method<&Self::AttachGrabbableMagazine>("AttachGrabbableMagazine").defaults(nullptr);
     method<&Self::EjectMagazine>("EjectMagazine");
 }

@@ -120,7 +120,7 @@ void RaycastWeapon::OnRaycastHit(const Hit& hit) {
     ApplyParticleFX(hit.point, fromTo(forward, hit.normal), hit.collider);
     if (Body* struck = hit.body(); struck && MuzzlePointTransform)
         struck->addForceAt(MuzzlePointTransform->forward() * BulletImpactForce, hit.point);
-    if (Damageable* victim = damageableOf(*hit.collider)) {
+    if (Damageable* victim = hit.collider ? damageableOf(*hit.collider) : nullptr) {
         victim->DealDamage(Damage, &hit.point, &hit.normal, true, &object(), hit.object());
         if (self) onDealtDamageEvent.raise(Damage);
     }

@@ -18,6 +18,7 @@ void WeaponSlide::onStart() {
     parentGrabbable = parent ? parent->get<Grabbable>() : nullptr;
     thisGrabbable = object().get<Grabbable>();
     rigid = object().get<Body>();
+    joint = object().get<Joint>();
     tool = parent ? parent->inParents<Body>() : nullptr;
     if (rigid) initialMass = rigid->mass();
     if (!parent) return;
@@ -47,6 +48,7 @@ void WeaponSlide::setLoose(bool loose) {
     if (!rigid || rigid->isEnabled() == loose) return;
     rigid->setEnabled(loose);
     if (loose) place(object().localPosition());
+    else if (joint) joint->setEnabled(false); // its drive would keep the tool awake
 }
 void WeaponSlide::place(const Vector3& local) {
     if (!rigid || !rigid->isEnabled()) {
@@ -62,6 +64,7 @@ void WeaponSlide::onStep() {
     if (float mass = isHeavy ? initialMass : 0.0001f; rigid->mass() != mass) rigid->setMass(mass);
     if (wanted && rigid->isEnabled()) putOnTool(*rigid, tool, {*wanted, initial.rotation}, _lockPosition ? Vector3(0) : forward);
     wanted.reset();
+    if (joint && rigid->isEnabled() && !joint->isEnabled()) joint->setEnabled(true); // it begins with both where they are
 }
 void WeaponSlide::onFrame() {
     if (_lockPosition) return place(*_lockPosition);

@@ -43,6 +43,7 @@ private:
     engine::Ref<Grabbable> parentGrabbable, thisGrabbable;
     engine::Ref<engine::AudioSource> audioSource; // the sound of a whole stroke: 0.2 s back, 0.15 s ahead
     engine::Ref<engine::Body> rigid, tool;
+    engine::Ref<engine::Joint> joint; // to the tool, if there is one
     float initialMass = 1; // kilograms
     engine::Pose initial;  // local
     std::optional<engine::Vector3> wanted; // local; until a step has put it there

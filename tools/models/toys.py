@@ -92,8 +92,8 @@ def toy_dart():
 def toy_mark():
     """What a hit leaves on a thing: flat, looks along the game's z."""
     s = Solid("toy_mark")
-    s.lathe([(0, 0.0004), (0.0052, 0.0004), (0.0056, 0.0)], material("mark_dark", "#2a2524", 1.0), rotation=AHEAD, segments=20)
-    s.lathe([(0.0056, 0.0002), (0.0095, 0.0003), (0.0100, 0.0)], material("mark_rim", "#8d7f74", 1.0), rotation=AHEAD, segments=20)
+    s.lathe([(0.0056, 0.0), (0.0052, 0.0004), (0, 0.0004)], material("mark_dark", "#2a2524", 1.0), rotation=AHEAD, segments=20)
+    s.lathe([(0.0100, 0.0), (0.0095, 0.0003), (0.0056, 0.0002)], material("mark_rim", "#8d7f74", 1.0), rotation=AHEAD, segments=20)
     s.done()
 
 

@@ -111,15 +111,30 @@ function instruments:ready_syringe(syringe)
     end
 end
 
--- The trigger closes them. What lies between their tips then, they take: something stuck has to be pulled.
-local CLOSED, OPEN = 0.6, 0.3 -- of the trigger
+-- The trigger closes them. What is stuck between their tips has to be pulled, a swelling is squeezed until it bursts.
+local CLOSED, OPEN = 0.4, 0.25 -- of the trigger
+local REACH = 0.015            -- metres from the tips
+
+local function swelling_at(place)
+    for _, shape in ipairs(engine.FindComponents(ShapeChangeController)) do
+        if not shape.alreadyDestroyed and (shape.object.position - place).length < REACH then
+            return shape.object:GetComponent("Hestan.Grabbable")
+        end
+    end
+end
+local function close(tweezers)
+    local swelling = swelling_at(tweezers.clampPoint.position)
+    if not swelling then return tweezers.clampRaycaster:TryPullOut() end
+    tweezers.clampGrabber:GrabGrabbable(swelling)
+    tweezers.selfGrabbable:AttachToGrabbable(swelling, Hestan.ControllerHand.None, 0, true, nil, PunctureType.Npc)
+    tweezers:SwitchGrabMode(true) -- they stay on it
+end
 function instruments:ready_tweezers(tweezers)
     if not tweezers then return end
-    local ray = tweezers.clampRaycaster
     tweezers.object:GetComponent("Hestan.GrabbableRelayEvents").onTrigger:add(function(pull)
         tweezers:UpdateClampingValue(pull)
         if pull > CLOSED and tweezers.IsMouthOpen then
-            ray:TryPullOut()
+            close(tweezers)
             tweezers.IsMouthOpen = false
         elseif pull < OPEN and not tweezers.IsMouthOpen then
             tweezers:TryReleaseByGrabber()

@@ -1,6 +1,8 @@
 -- A toy pistol, tins to push off a table, and a board that keeps the marks of the last shots. The red button puts the tins back.
 local range = {}
 
+local RELOADING = 1 -- seconds that it takes a player whose hands are keys
+
 function range:enter()
     self.pistol = engine.Find("ToyPistol"):GetComponent("Hestan.RaycastWeapon")
     self.shots = 0
@@ -10,6 +12,26 @@ function range:enter()
         self.tins[tin] = {position = tin.object.position, rotation = tin.object.rotation}
     end
     engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function() self:stand() end)
+end
+
+-- Without a headset nobody can push a magazine home: an empty pistol in the hand loads itself.
+function range:update()
+    if self.reloading or not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then return end
+    local is_held = self.pistol.object:GetComponent("Hestan.Grabbable").BeingHeld
+    if not is_held or self.pistol.BulletInChamber or self.pistol:GetBulletCount() > 0 then return end
+    local socket = engine.Find("toy_pistol_well"):GetComponent("Hestan.MagazineSlide")
+    socket:EjectMagazine()
+    self.reloading = app.timers:after(RELOADING, function()
+        socket:AttachGrabbableMagazine(engine.Instantiate("props/toy_magazine", socket.object):GetComponent("Hestan.Grabbable"))
+        engine.Find("toy_pistol_slide"):GetComponent("Hestan.WeaponSlide"):LockBack()
+        self.reloading = app.timers:after(0.2, function()
+            self.pistol:UnlockSlide()
+            self.reloading = nil
+        end)
+    end)
+end
+function range:leave()
+    if self.reloading then app.timers:cancel(self.reloading) end
 end
 
 function range:stand()

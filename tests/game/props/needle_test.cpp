@@ -3,7 +3,9 @@
 #include "game/props/insertable.h"
 #include "game/props/on_body.h"
 #include "game/props/syringe.h"
+#include "game/player/player_teleport.h"
 #include "tests/game/patient/patient.h"
+#include "tests/support/full_hands.h"
 
 using namespace engine;
 using namespace Hestan;
@@ -152,6 +154,54 @@ TEST_F(Needle, TheStuckNeedleOutlivesEveryChange) {
             doll->destroyNow();
         }
     }
+}
+
+// Whatever the player does with a needle that sticks in something: it stays in its line there, or it came out and is in
+// the hand again.
+TEST(NeedleInTheArm, StaysInItsLineOrComesAlong) {
+    const std::pair<const char*, std::function<void(FullHands&)>> moves[] = {
+        {"pulls sideways", [](FullHands& w) { w.moveHands(1, [](auto& s, float t) { return Pose{s.rest.position + Vector3(0.2f * t, 0, 0)}; }); }},
+        {"turns the wrist", [](FullHands& w) { w.moveHands(1, [](auto& s, float t) { return Pose{s.rest.position, euler(60 * std::sin(t * 9), 0, 90 * std::sin(t * 5))}; }); }},
+        {"walks away", [](FullHands& w) { w.walks = {0, -1}, w.run(1); }},
+        {"makes a snap turn", [](FullHands& w) { w.turns = {1, 0}, w.run(0.2); }},
+        {"teleports", [](FullHands& w) { w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0)); }},
+        {"takes it with the other hand", [](FullHands& w) { w.sides[0].hand->ThisGrabber->GrabGrabbable(w.sides[1].item, false, nullptr), w.run(0.5); }},
+    };
+    for (float rate : {30.0f, 72.0f, 120.0f})
+        for (auto& [what, move] : moves) {
+            SCOPED_TRACE(format("{0} frames a second, the player {1}", rate, what));
+            FullHands w(rate);
+            Grabbable& tool = w.take(w.sides[1], "syringe");
+            auto& needle = *tool.object().get<PunctureController>();
+            w.run(2);
+            SceneObject& arm = w.world.item("Arm", tool.object().child("syringe_tip")->position(), Vector3(0.04f), 3).object();
+            arm.get<Body>()->setUsesGravity(false);
+            arm.get<Body>()->setDamping(2);
+            w.world.frames(3, w.frame);
+            ASSERT_TRUE(needle.IsPunctured());
+            Vector3 at = arm.toLocal(tool.object().position());
+            Vector3 line = inverse(arm.rotation()) * tool.object().up();
+            auto expectInLine = [&] {
+                Vector3 off = arm.toLocal(tool.object().position()) - at;
+                EXPECT_LT(length(off - line * dot(off, line)), 0.001f);
+                EXPECT_LT(std::abs(dot(off, line)), 0.0215f);
+            };
+            move(w);
+            if (needle.IsPunctured()) expectInLine();
+            w.walks = w.turns = Vector2(0);
+            w.run(1.5);
+            EXPECT_TRUE(tool.BeingHeld);
+            EXPECT_TRUE(isFinite(arm.position()));
+            if (needle.IsPunctured()) {
+                expectInLine();
+                needle.ForceReleasePuncture();
+                w.run(1);
+            }
+            Grabber* hand = tool.GetPrimaryGrabber();
+            ASSERT_TRUE(hand);
+            EXPECT_LT(distance(tool.GetGrabPoint()->position(), hand->object().position()), 0.01f);
+            EXPECT_FALSE(tool.BAttachToGrabbable());
+        }
 }
 
 TEST_F(Needle, APatientFeelsThePrickInTheBelly) {

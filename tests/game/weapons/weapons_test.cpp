@@ -479,6 +479,7 @@ TEST(Weapons, TheOtherHandDrawsTheSlideAndItRunsBack) {
         ASSERT_TRUE(slide.get<Grabbable>()->BeingHeld) << rate;
         Vector3 place = w.pistol->object().position();
         reach(0.06f, 0.3f);
+        w.run(0.1);
         EXPECT_EQ(drawn, 1) << rate;
         EXPECT_TRUE(w.weapon->BulletInChamber);
         EXPECT_LT(distance(place, w.pistol->object().position()), 0.02f) << rate;
@@ -487,5 +488,72 @@ TEST(Weapons, TheOtherHandDrawsTheSlideAndItRunsBack) {
         EXPECT_EQ(slide.localPosition().z, 0) << rate;
         EXPECT_EQ(drawn, 1) << rate;
         EXPECT_EQ(w.weapon->GetBulletCount(), 6);
+    }
+}
+
+// What people do with it: walk, turn, teleport and let go in the middle of everything.
+TEST(Weapons, NothingPartsWhileThePlayerMoves) {
+    for (float rate : rates)
+        for (const char* what : {"a walk", "a turn", "a teleport", "a lost controller"})
+            for (bool withSlide : {false, true}) {
+                SCOPED_TRACE(format("{0}, {1} frames a second, {2} in the left hand", what, rate, withSlide ? "the slide" : "the magazine"));
+                Range w(rate);
+                SceneObject& slide = *w.pistol->object().child("toy_pistol_slide");
+                if (withSlide) {
+                    w.load();
+                    w.sides[0].grip = 0;
+                    w.run(0.2);
+                    w.sides[0].device->set(Pose{w.pistol->object().toWorld({0, 0.09f, -0.03f})});
+                    w.run(0.3);
+                    w.sides[0].hand->ThisGrabber->GrabGrabbable(slide.get<Grabbable>(), false, nullptr);
+                    w.sides[0].grip = 0.7f;
+                } else {
+                    w.take(w.sides[0], "toy_magazine");
+                    w.run(0.3);
+                    w.push(0.08f);
+                    ASSERT_EQ(w.socket->HeldMagazine, w.sides[0].item);
+                }
+                std::string move = what;
+                if (move == "a walk") w.walks = {0, 1};
+                if (move == "a turn") w.turns = {1, 0};
+                if (move == "a teleport") w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0));
+                if (move == "a lost controller") w.world.part<Input>().disconnect(*w.sides[0].device);
+                for (float t = 0; t < 1; t += w.frame) {
+                    w.world.frame(w.frame);
+                    if (t > 0.2f) w.turns = {0, 0};
+                    Vector3 at = slide.localPosition();
+                    ASSERT_LT(std::hypot(at.x, at.y), 0.0005f) << t;
+                    ASSERT_TRUE(at.z >= -0.0305f && at.z <= 0.0005f) << t << ": " << at.z;
+                    ASSERT_LT(angle(slide.localRotation(), noRotation), 0.5f) << t;
+                    ASSERT_TRUE(w.pistol->BeingHeld);
+                    if (Grabbable* magazine = w.socket->HeldMagazine) {
+                        Vector3 place = w.socket->object().toLocal(magazine->object().position());
+                        ASSERT_TRUE(std::hypot(place.x, place.z) < 0.0005f && place.y < 0.0005f) << t << ": " << place.x << " " << place.y << " " << place.z;
+                    }
+                }
+                w.walks = {0, 0};
+                w.run(1);
+                w.sides[1].item = w.pistol;
+                Pose grip = w.pistol->GetGrabPoint()->pose(), hand = w.sides[1].anchor->pose();
+                EXPECT_LT(distance(grip.position, hand.position), 0.002f);
+            }
+}
+
+TEST(Weapons, APistolThatFallsLiesStillAndWhole) {
+    for (float rate : rates) {
+        Range w(rate);
+        w.load();
+        w.sides[0].device->set(Pose{{-0.5f, 1.5f, 0}});
+        w.sides[0].grip = 0;
+        w.run(0.5);
+        w.sides[1].grip = 0;
+        w.run(4);
+        EXPECT_FALSE(w.pistol->BeingHeld);
+        EXPECT_GT(w.pistol->object().position().y, 0.005f) << rate;
+        EXPECT_LT(w.pistol->object().position().y, 0.2f) << rate;
+        EXPECT_TRUE(w.pistol->object().get<Body>()->isSleeping()) << rate;
+        EXPECT_LT(w.gap(), 0.0001f) << rate;
+        EXPECT_EQ(w.pistol->object().child("toy_pistol_slide")->localPosition(), Vector3(0));
+        EXPECT_EQ(std::pair(w.in, w.out), std::pair(1, 0));
     }
 }
