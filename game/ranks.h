@@ -51,6 +51,8 @@ inline const std::vector<std::pair<std::string, int>>& gameRanks() {
         {"engine.RagdollController", 200},
         {"engine.EyeModule", 210},
         {"FixJoint", 300},
+        {"TweezerPullableController", 310}, // keeps tweezers on what it is
+        {"Clampable", 310},
         {"engine.FullBodyIk", 400},
     };
     return ranks;

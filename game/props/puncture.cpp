@@ -95,7 +95,7 @@ void PunctureController::onDestroy() {
     if (_isPunctured && _puncturedRb && punctureType != PunctureType::Item && !world().isQuitting()) tellPrick(_puncturedRb->object(), false);
 }
 
-bool PunctureController::bNearPullOffPuncture() const { return int64_t(world().realTime() * 1000) - _puncturePullOffTime < 200; }
+bool PunctureController::bNearPullOffPuncture() const { return int64_t(world().clock.unscaledTime * 1000) - _puncturePullOffTime < 200; }
 bool PunctureController::IsShowOutline() const {
     return !_isPunctured || punctureType == PunctureType::Item || (_thisPropItem && _thisPropItem->propType == PropType::Arrow);
 }
@@ -149,7 +149,7 @@ void PunctureController::InitializePuncture(SceneObject* other, bool bTinyItem, 
     if (!_isPunctured || !_punctureJoint) return; // a listener has ended it
     _punctureJoint->onTinyItemPullPush.clear();
     if (punctureType == PunctureType::TinyItem) _punctureJoint->onTinyItemPullPush.add(*this, &PunctureController::LockOnSpringTriggerStayAction);
-    _puncturePullOffTime = int64_t(world().realTime() * 1000);
+    _puncturePullOffTime = int64_t(world().clock.unscaledTime * 1000);
     SceneObject* parent = _puncturedGrabble ? _puncturedGrabble->object().parent() : nullptr;
     static const char* const kinds[] = {"None", "TinyItem", "Item", "Npc", "Swab"};
     logInfo("InitializePuncture OK, WhoAmI:{0}, other:{1}, otherParent:{2}, punctureType:{3}", object().name(),
@@ -190,7 +190,7 @@ bool PunctureController::skewer() {
     if (!self || !item) return false;
     FixJoint* joint = item->AttachToGrabbable(_thisgrabbable, Hestan::ControllerHand::None, 1, true, nullptr, PunctureType::Npc);
     if (!joint) return false;
-    item->RemoteGrabbable = false;
+    wasRemoteGrabbable = std::exchange(item->RemoteGrabbable, false);
     listenTo(item, true);
     _punctureJoint = joint;
     _isPunctured = true;
@@ -329,7 +329,6 @@ void PunctureController::OnTinyItemNpcGrabReleaseEvent(Grabber*) {
 
 void PunctureController::OnFixJointBreak() {
     Ref<PunctureController> self(this);
-    if (_thisgrabbable) _thisgrabbable->RemoteGrabbable = true;
     if (Ref<SceneObject> left = _puncturedRb ? &_puncturedRb->object() : nullptr) {
         OnBreakEvent.raise(left);
         if (self && left && punctureType != PunctureType::Item) tellPrick(*left, false);
@@ -360,7 +359,7 @@ void PunctureController::ReleasePuncture() {
         squeezed->RunEnterExitExtrusionHandle(&object(), false);
     }
     if (self && item) {
-        if (isSkewered) item->RemoteGrabbable = true;
+        if (isSkewered) item->RemoteGrabbable = wasRemoteGrabbable;
         item->DetachFromGrabbable(true);
         if (self && item) {
             if (item->BAttachToGrabbable()) comingOff = item; // this is a listener of that very detaching
@@ -369,7 +368,6 @@ void PunctureController::ReleasePuncture() {
     }
     if (self && left && !isSkewered) tellPrick(*left, false);
     if (!self) return;
-    if (_thisgrabbable) _thisgrabbable->RemoteGrabbable = true;
     if (joint) joint->OnPunctureRelease();
     if (self) _puncturedRb = nullptr;
 }

@@ -110,7 +110,8 @@ private:
     engine::Ref<Hestan::Grabbable> _thisgrabbable, _puncturedGrabble;
     engine::Ref<FixJoint> _punctureJoint;
     bool _isPunctured = false, _isInitialized = false;
-    int64_t _puncturePullOffTime = -1000; // milliseconds of real time at the latest puncture
+    bool wasRemoteGrabbable = false; // what it has skewered
+    int64_t _puncturePullOffTime = -1000; // milliseconds, unscaled, at the latest puncture
     Passing passing, leaving;             // the tool and what it sticks in, until it is clear of it
     engine::Ref<Hestan::Grabbable> comingOff; // its former place still lets go of it
 };

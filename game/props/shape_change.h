@@ -31,7 +31,7 @@ public:
 private:
     DESCRIBED;
     void burst();
-    int64_t lastShapeChangeTime = -1000000; // milliseconds of real time
+    int64_t lastShapeChangeTime = -1000000; // milliseconds, unscaled
     engine::Ref<ShapeChangeProxy> _whoChangedMe;
 };
 

@@ -54,12 +54,7 @@ void TweezerPullableController::PullItem(TweezersController* tweezers) {
     tweezers->KeepMouseOpen = true;
     if (_grabbable && _grabbable->object().inChildren<Collider>(true)) tweezers->AdjustClampValueByCollider(nullptr);
     start(vibrate());
-    SceneObject &clamp = tweezers->ClampGrabber()->object(), &tool = tweezers->object();
-    Vector3 offset = object().position() - clamp.position();
-    Pose item = object().pose().inverse();
-    lockedTweezers = item * Pose{tool.position() + offset, tool.rotation()};
-    lockedClamp = item * Pose{clamp.position() + offset, clamp.rotation()};
-    onAfterFrame();
+    isLocked = false;
     _originalPhysicalHandPosition = handPlace();
 }
 Routine TweezerPullableController::vibrate() {
@@ -80,8 +75,18 @@ void TweezerPullableController::onFrame() {
 // They stay on the item, whatever the hand does and wherever the patient turns.
 void TweezerPullableController::onAfterFrame() {
     if (!_isPulling || !_tweezersController) return;
+    if (!std::exchange(isLocked, true)) lock(); // here the patient stands as one sees it
     _tweezersController->object().setPose(object().pose() * lockedTweezers);
     if (Grabber* clamp = _tweezersController->ClampGrabber()) clamp->object().setPose(object().pose() * lockedClamp);
+}
+
+void TweezerPullableController::lock() {
+    SceneObject& tool = _tweezersController->object();
+    Pose clamp = _tweezersController->ClampGrabber() ? _tweezersController->ClampGrabber()->object().pose() : tool.pose();
+    Vector3 offset = object().position() - clamp.position;
+    Pose item = object().pose().inverse();
+    lockedTweezers = item * Pose{tool.position() + offset, tool.rotation()};
+    lockedClamp = item * Pose{clamp.position + offset, clamp.rotation};
 }
 
 void TweezerPullableController::comeOut() {

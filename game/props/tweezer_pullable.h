@@ -38,6 +38,7 @@ private:
     DESCRIBED;
     engine::Routine findHands();
     engine::Routine vibrate();
+    void lock();
     void comeOut();
     void OnPullOut(bool isHit);
     void endPull();
@@ -47,6 +48,7 @@ private:
     engine::Ref<TweezersController> _tweezersController;
     engine::Ref<Transform> _npcGo, _leftPhysicalHand, _rightPhysicalHand, _leftModelHand, _rightModelHand, playerSpace;
     engine::Vector3 _originalPhysicalHandPosition{0};
+    bool isLocked = false;
     engine::Pose lockedTweezers, lockedClamp; // as the item sees them
 };
 

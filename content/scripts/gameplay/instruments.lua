@@ -113,7 +113,7 @@ end
 
 -- The trigger closes them. What is stuck between their tips has to be pulled, a swelling is squeezed until it bursts.
 local CLOSED, OPEN = 0.4, 0.25 -- of the trigger
-local REACH = 0.015            -- metres from the tips
+local REACH = 0.025            -- metres from the tips
 
 local function swelling_at(place)
     for _, shape in ipairs(engine.FindComponents(ShapeChangeController)) do

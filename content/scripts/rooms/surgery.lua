@@ -6,9 +6,9 @@ local surgery = {}
 
 -- What is stuck where: the place on the body, and metres in its axes.
 local TROUBLES = {
-    splinter = { "bpmonitor_node_l", 0, 0.040, -0.02 },
-    swelling = { "bpmonitor_node_l", 0, 0.032, 0.06 },
-    tick = { "bpmonitor_node_r", 0, 0.038, 0 },
+    splinter = { "bpmonitor_node_l", 0, 0.050, -0.02 },
+    swelling = { "bpmonitor_node_l", 0, 0.034, 0.06 },
+    tick = { "bpmonitor_node_r", 0, 0.041, 0 },
     tooth = { "tooth_node", 0, 0, 0 },
 }
 local AFRAID = 0.3 -- metres between a needle and a limb's middle

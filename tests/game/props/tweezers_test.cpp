@@ -63,6 +63,7 @@ TEST_F(Surgery, AStuckThingComesOutOnceTheHandHasGoneFarEnough) {
         tweezers.clampRaycaster->TryPullOut();
         tweezers.clampRaycaster->TryPullOut(); // again, in the middle of it
         EXPECT_TRUE(pullable._isPulling);
+        player.run(0.05);
         Vector3 at = tool.object().position() - thing.position();
         thing.parent()->setPosition({0, 0, -0.3f}); // the patient moves
         moveBy({0, 0.02f, 0}, 0.3f);
