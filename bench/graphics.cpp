@@ -3,6 +3,7 @@
 #include "engine/graphics/gl/display.h"
 #include "engine/graphics/gl/painter.h"
 #include "engine/graphics/light.h"
+#include "engine/graphics/still_lines.h"
 #include "engine/scene/world.h"
 #include "game/render/outline.h"
 #include "game/render/unique_material_manager.h"
@@ -190,6 +191,32 @@ static void clinic_ours(benchmark::State& state) {
     state.counters["calls"] = clinic.display.counts().calls;
     state.counters["shadow calls"] = clinic.display.counts().shadowCalls;
 }
+// A board full of writing: 2000 pieces of a marker's line, 20 points each.
+static void board_fullOfWriting(benchmark::State& state) {
+    Clinic clinic(int(state.range(0)));
+    SceneObject& board = clinic.world.create("MarkerLineHolder");
+    for (int i = 0; i < 2000; ++i) {
+        auto& piece = clinic.world.create("DrawLine", &board).add<LineRenderer>();
+        piece.alignment = LineAlignment::LocalZ, piece.capVertices = 5;
+        piece.setWidth(0.004f);
+        piece.positions.clear();
+        for (int point = 0; point < 20; ++point)
+            piece.positions.push_back({float(i % 40) * 0.04f - 0.8f + float(point) * 0.0018f, float(i / 40) * 0.02f + 1 + 0.004f * std::sin(float(point)), 3});
+    }
+    for (int i = 0; i < 40; ++i) clinic.display.draw(); // until the lines count as still
+    auto lines = clinic.world.all<LineRenderer>();
+    DrawList list;
+    for (auto _ : state) { // what they add to a frame, but for the triangles
+        for (LineRenderer* line : lines) {
+            benchmark::DoNotOptimize(line->bounds());
+            benchmark::DoNotOptimize(line->shownMesh(clinic.camera));
+        }
+        list.items.clear();
+        clinic.world.part<StillLines>().draw(*clinic.camera, list);
+    }
+    state.counters["calls"] = double(list.items.size());
+}
+BENCHMARK(board_fullOfWriting)->Arg(64)->Unit(benchmark::kMillisecond);
 BENCHMARK(clinic_bare)->Arg(64)->Arg(640)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(clinic_ours)->Arg(64)->Arg(640)->UseRealTime()->Unit(benchmark::kMillisecond);
 

@@ -1,5 +1,6 @@
 #include "engine/ui/controls.h"
 #include "engine/ui/panels.h"
+#include "game/ui/recycle_view.h"
 
 #include <benchmark/benchmark.h>
 
@@ -51,3 +52,33 @@ static void scrollList(benchmark::State& state) {
     }
 }
 BENCHMARK(scrollList)->ArgName("rows")->Arg(100)->Arg(100000)->Unit(benchmark::kMicrosecond);
+
+// A little further in every frame; 0 rows: the same panel without a list.
+static void recycleList(benchmark::State& state) {
+    World world;
+    auto& canvas = world.create("Board").add<Canvas>();
+    auto& view = world.create("View", &canvas.object()).add<ScrollView>();
+    view.object().get<Rectangle>()->setSizeDelta({300, 300});
+    SceneObject& viewport = world.create("Viewport", &view.object());
+    viewport.add<Rectangle>().setSizeDelta({300, 300});
+    auto& content = world.create("Content", &viewport).add<Rectangle>();
+    view.content = content;
+    view.viewport = viewport.get<Rectangle>();
+    SceneObject& cell = world.create("Cell", &content.object());
+    cell.add<Rectangle>().setSizeDelta({300, 30});
+    cell.get<Rectangle>()->setAnchors({0, 1}, {0, 1});
+    cell.add<Label>();
+    int rows = int(state.range(0));
+    auto& list = viewport.add<Varnholt::UI::RecycleView>();
+    list.Init([](SceneObject* shown, int index) { shown->get<Label>()->setText(std::to_string(index % 10)); });
+    list.ShowList(rows);
+    world.frame(0.011f);
+    float hidden = content.size().y - 300, at = 0, step = 7;
+    for (auto _ : state) {
+        at += step;
+        if (at > hidden || at < 0) at = std::clamp(at, 0.0f, hidden), step = -step;
+        content.setAnchoredPosition({0, at});
+        world.frame(0.011f);
+    }
+}
+BENCHMARK(recycleList)->ArgName("rows")->Arg(20)->Arg(10000)->Arg(100000)->Unit(benchmark::kMicrosecond);

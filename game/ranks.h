@@ -54,6 +54,7 @@ inline const std::vector<std::pair<std::string, int>>& gameRanks() {
         {"TweezerPullableController", 310}, // keeps tweezers on what it is
         {"Clampable", 310},
         {"engine.FullBodyIk", 400},
+        {"engine.Cloth", 450}, // hangs on bones that are where they will be shown
     };
     return ranks;
 }

@@ -86,6 +86,10 @@ static bool play(Options options) {
         watch.emplace(world, *visit);
         options.moments.insert(options.moments.end(), visit->pictures.begin(), visit->pictures.end());
         if (!seat.window && options.seconds == 0) options.seconds = visit->seconds;
+        if (visit->phone.x > 0) {
+            options.width = int(visit->phone.x);
+            options.height = int(visit->phone.y);
+        }
     }
     Pictures pictures(world, options, seat.display.get());
     if (options.window) world.part<Audio>().openDevice();

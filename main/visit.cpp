@@ -2,6 +2,8 @@
 
 #include "engine/content/content.h"
 #include "engine/core/files.h"
+#include "engine/graphics/camera.h"
+#include "engine/platform/platform.h"
 #include "engine/reflect/describe.h"
 #include "engine/reflect/json.h"
 #include "engine/scene/wanted_scene.h"
@@ -20,6 +22,7 @@ DESCRIBE(Visit, engine::Record) {
     field<&Self::about>("about");
     field<&Self::scene>("scene");
     field<&Self::seconds>("seconds");
+    field<&Self::phone>("phone");
     field<&Self::pictures>("pictures");
     field<&Self::expect>("expect");
 }
@@ -89,5 +92,12 @@ void VisitWatch::look(const std::function<void(const std::string&)>& tell) {
 EndPlaying playVisit(World& world, const Visit& visit, const std::filesystem::path& file) {
     if (!content().has(visit.scene)) throw Error("{0}: there is no scene {1}", file.filename().string(), visit.scene);
     world.part<WantedScene>().address = visit.scene;
+    if (visit.phone.x > 0) {
+        world.part<Platform>().kind = DeviceKind::Handheld;
+        Input& input = world.part<Input>();
+        input.hasTouchscreen = true;
+        input.hasMouse = input.hasKeyboard = false;
+        setScreenSize(int(visit.phone.x), int(visit.phone.y));
+    }
     return playDevices(world, file, visitGuide(world));
 }

@@ -14,6 +14,7 @@ struct Visit {
     };
     std::string about, scene;
     double seconds = 0;
+    engine::Vector2 phone{0}; // the pixels of the screen when it is a phone that plays
     std::vector<double> pictures; // at these seconds
     std::vector<Expectation> expect;
 

@@ -73,11 +73,12 @@ void EyeModule::onStart() {
 }
 
 // The look begins at `from`, beside the bone that turns: that point turns along, so the look meets the target further out.
-void EyeModule::turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept, bool follows, float limit, float most) {
+void EyeModule::turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept, const std::optional<Vector3>& target, float limit,
+                     float most) {
     if (!bone) return;
     Quaternion goal = noRotation;
-    if (follows && lookTarget) {
-        Vector3 there = bone->directionToLocal(lookTarget->position() - bone->position());
+    if (target) {
+        Vector3 there = bone->directionToLocal(*target - bone->position());
         float along = dot(from, ahead), reach = along * along + dot(there, there) - dot(from, from);
         if (!isZero(there)) goal = rotateTowards(noRotation, fromTo(from + ahead * (std::sqrt(std::max(reach, 0.0f)) - along), there), limit);
     }
@@ -118,18 +119,40 @@ void EyeModule::pin(float seconds) {
     std::erase_if(pins, [](auto& pin) { return !pin.pose.bone || pin.weight <= 0; });
 }
 
+// The head turns to where the eyes looked a moment ago.
+std::optional<Vector3> EyeModule::targetOfHead() {
+    double now = world().clock.time;
+    looked.emplace_back(now, headFollows && lookTarget ? std::optional(lookTarget->position()) : std::nullopt);
+    while (looked.size() > 1 && looked[1].first <= now - double(headDelay)) looked.pop_front();
+    return looked.front().second;
+}
+// Nobody's eyes stand still: they jump from one spot of a face to another.
+std::optional<Vector3> EyeModule::targetOfEyes() {
+    if (!eyesFollow || !lookTarget) return {};
+    Vector3 target = lookTarget->position();
+    if (restless <= 0 || !leftEye) return target;
+    auto scattered = [&](float step) { return float(std::fmod(double(jumps) * double(step), 1.0)); }; // evenly between 0 and 1
+    if (world().clock.time >= nextJump) {
+        ++jumps;
+        nextJump = world().clock.time + double(0.4f + 1.4f * scattered(0.7549f));
+    }
+    float reach = distance(target, leftEye->position()) * std::tan(restless * toRadians) * scattered(0.6180f), around = 2.4f * float(jumps % 1000);
+    return target + object().right() * (reach * std::cos(around)) + object().up() * (reach * std::sin(around));
+}
+
 void EyeModule::turnHead() {
     if (std::exchange(headFrame, world().clock.frame) == world().clock.frame) return;
     giveBack(turnedHead);
-    turn(head, turnedHead, headAhead, headEyes, headTurn, headFollows, headLimit, headSpeed * world().clock.frameTime);
+    turn(head, turnedHead, headAhead, headEyes, headTurn, targetOfHead(), headLimit, headSpeed * world().clock.frameTime);
     keep(turnedHead);
 }
 void EyeModule::onAfterFrame() {
     float seconds = world().clock.frameTime;
     turnHead(); // where nothing else asked for it
     giveBack(turned);
-    turn(leftEye, turned, forward, Vector3(0), leftTurn, eyesFollow, eyeLimit, eyeSpeed * seconds);
-    turn(rightEye, turned, forward, Vector3(0), rightTurn, eyesFollow, eyeLimit, eyeSpeed * seconds);
+    auto target = targetOfEyes();
+    turn(leftEye, turned, forward, Vector3(0), leftTurn, target, eyeLimit, eyeSpeed * seconds);
+    turn(rightEye, turned, forward, Vector3(0), rightTurn, target, eyeLimit, eyeSpeed * seconds);
     blink(seconds);
     pin(seconds);
     keep(turned);
@@ -138,6 +161,7 @@ void EyeModule::onDisable() {
     giveBack(turned);
     giveBack(turnedHead);
     pins.clear();
+    looked.clear();
     headTurn = leftTurn = rightTurn = noRotation;
     if (closed > 0) shapeFace(face, closedShapes, closed = 0);
 }
@@ -176,6 +200,8 @@ DESCRIBE(engine::EyeModule, engine::Component) {
     field<&Self::headLimit>("headLimit");
     field<&Self::eyeSpeed>("eyeSpeed");
     field<&Self::headSpeed>("headSpeed");
+    field<&Self::headDelay>("headDelay");
+    field<&Self::restless>("restless");
     field<&Self::face>("face");
     field<&Self::closedShapes>("closedShapes");
     field<&Self::closedLids>("closedLids");

@@ -2,6 +2,9 @@
 
 #include "engine/audio/audio.h"
 
+#include <deque>
+#include <optional>
+
 namespace engine {
 
 // A blend shape of the mesh that a face is drawn with.
@@ -48,6 +51,8 @@ public:
     Ref<SceneObject> head, leftEye, rightEye; // an eye looks along its forward axis
     float eyeLimit = 30, headLimit = 50;      // degrees away from straight ahead
     float eyeSpeed = 400, headSpeed = 90;     // degrees a second
+    float headDelay = 0;                      // seconds that the head comes after the eyes
+    float restless = 0;                       // degrees that the eyes stray at most; they jump now and then
     Ref<Component> face;
     std::vector<FaceShape> closedShapes{{"blink_left"}, {"blink_right"}};
     std::vector<BoneOverride> closedLids;      // for a face whose lids are bones
@@ -69,7 +74,9 @@ private:
     static SceneObject& take(SceneObject& bone, List& list);
     static void giveBack(List& list);
     static void keep(List& list);
-    void turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept, bool follows, float limit, float most);
+    void turn(SceneObject* bone, List& list, const Vector3& ahead, const Vector3& from, Quaternion& kept, const std::optional<Vector3>& target, float limit, float most);
+    std::optional<Vector3> targetOfHead();
+    std::optional<Vector3> targetOfEyes();
     void blink(float seconds);
     void pin(float seconds);
 
@@ -84,6 +91,9 @@ private:
     Vector3 headEyes{0};        // the point between the eyes, likewise, metres from its bone
     Quaternion headTurn{1, 0, 0, 0}, leftTurn{1, 0, 0, 0}, rightTurn{1, 0, 0, 0};
     float untilBlink = 0, closed = 0;
+    std::deque<std::pair<double, std::optional<Vector3>>> looked; // where, and when
+    int jumps = 0;
+    double nextJump = 0;
 };
 
 // The head's part of an eye module, so that the two can have different ranks.

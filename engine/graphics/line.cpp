@@ -1,6 +1,7 @@
 #include "engine/graphics/line.h"
 
 #include "engine/graphics/camera.h"
+#include "engine/graphics/still_lines.h"
 #include "engine/scene/world.h"
 
 namespace engine {
@@ -82,14 +83,18 @@ void LineRenderer::build(Mesh& into, const Vector3& eye) const {
 Mesh* LineRenderer::shownMesh(const Camera* seenBy) {
     if (positions.size() < 2) return nullptr;
     if (!shown) {
-        shown = make<Mesh>();
+        shown = make<LineMesh>();
         shown->isDynamic = true;
     }
+    auto& mesh = static_cast<LineMesh&>(*shown);
+    if (mesh.fits(*this)) return world().part<StillLines>().take(*this, mesh) ? nullptr : shown.get();
     if (!seenBy) seenBy = Camera::main();
     build(*shown, seenBy ? seenBy->object().position() : object().position() - forward);
+    mesh.remember(*this);
     return shown;
 }
 Bounds LineRenderer::bounds() {
+    if (shown && static_cast<LineMesh&>(*shown).fits(*this)) return static_cast<LineMesh&>(*shown).place;
     if (positions.empty()) return {object().position(), Vector3(0)};
     Bounds whole{positions[0], Vector3(0)};
     for (const Vector3& position : positions) whole.include(position);

@@ -217,6 +217,7 @@ static std::string shaderName(Material& m) { return m.shader() ? m.shader()->nam
 static void enableKeyword(Material& m, const std::string& keyword) { m.setKeyword(keyword, true); }
 static void disableKeyword(Material& m, const std::string& keyword) { m.setKeyword(keyword, false); }
 
+DESCRIBE(engine::GpuBuffer, engine::Asset) {}
 DESCRIBE(engine::PropertyBlock, engine::Record) {
     method<&Self::setFloat>("SetFloat");
     method<&Self::setInt>("SetInt");

@@ -190,8 +190,10 @@ private:
     void stay(double at, size_t kind) {
         auto isPlaced = [](auto& track) { return !track.marks.empty() && track.marks.back().second; };
         Recording::Aim here{at, {}, {}, {}};
-        if (isPlaced(recording.positions[kind])) here.position = recording.positions[kind].add(at, Vector3(0));
-        if (isPlaced(recording.rotations[kind])) here.rotation = recording.rotations[kind].add(at, noRotation);
+        auto& positions = recording.positions[kind];
+        auto& rotations = recording.rotations[kind]; // one may turn to named things while the other stays all the time
+        if (isPlaced(positions)) here.position = positions.add(at, Vector3(*positions.marks.back().second));
+        if (isPlaced(rotations)) here.rotation = rotations.add(at, Quaternion(*rotations.marks.back().second));
         recording.poseAims[kind].list.push_back(std::move(here));
     }
 

@@ -77,6 +77,7 @@ void RagdollController::onStep() {
 void RagdollController::drive(Muscle& muscle, float step) {
     constexpr float slack = 0.3f; // of its strength that a body keeps while it falls
     float strength = state != State::Alive ? 0 : theBalance == Balance::Fallen ? slack : 1;
+    if (theBalance == Balance::Rising) strength *= std::lerp(slack, 1.0f, clamp01(muscle.pinWeightMultiplier)); // it comes back with its hold
     Muscle* above = muscle.parent >= 0 ? muscles[size_t(muscle.parent)].get() : nullptr;
     if (muscle.joint && above && above->isThere()) {
         Quaternion turn = inverse(above->aim.rotation) * muscle.aim.rotation;
@@ -100,7 +101,8 @@ void RagdollController::pin(Muscle& muscle, float weight, float step) {
     // Pulled by the middle of its mass a limb turns no other way than it should. Only what hangs in a hand swings about its end.
     Vector3 point = muscle.customTarget && !muscle.angularPinning ? Vector3(0) : body.centerOfMass();
     auto at = [&](const Pose& pose) { return pose.position + pose.rotation * point; };
-    Vector3 wanted = (at(aim) - at(former)) / step + clampLength((at(aim) - at(now)) * (haste / step), 5);
+    float catchesUp = theBalance == Balance::Rising && !muscle.customTarget ? 1.5f : 5; // metres a second: nobody jerks a leg to get up
+    Vector3 wanted = (at(aim) - at(former)) / step + clampLength((at(aim) - at(now)) * (haste / step), catchesUp);
     Vector3 change = wanted - body.velocityAt(at(now));
     if (body.usesGravity()) change -= world().part<Physics>().gravity * step;
     body.addForce(change * weight, ForceMode::VelocityChange);

@@ -34,7 +34,7 @@ int64_t enumerationFrom(const Value& from, const std::type_info& info) {
     }
     if (!names) return wholeWithin(from, INT32_MIN, UINT32_MAX);
     int64_t least = 0, most = 0, all = 0;
-    for (auto& [name, number] : names->values) least = std::min(least, number), most = std::max(most, number), all |= number;
+    for (auto& [name, number] : names->values) least = std::min(least, number), most = std::max(most, number), all |= std::max<int64_t>(number, 0);
     bool areFlags = int64_t(names->values.size()) <= most; // numbers are left out between them
     return wholeWithin(from, least, areFlags ? std::max(most, all) : most);
 }

@@ -1,5 +1,6 @@
 #include "game/grab/grabber.h"
 
+#include "engine/input/input.h"
 #include "engine/physics/body.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/hand_body.h"
@@ -56,8 +57,9 @@ void Grabber::onFrame() {
         flyingTime += world().clock.frameTime;
         if (flyingTime > 5) resetFlyingGrabbable();
     }
-    updateFreshGrabStatus();
     checkGrabbableEvents();
+    if (isControllerLost() && !ForceGrab && !ForceRelease) return;
+    updateFreshGrabStatus();
     if ((!HoldingItem() && InputCheckGrab()) || ForceGrab) TryGrab();
     else if (((HoldingItem() || RemoteGrabbingItem()) && inputCheckRelease() && CanDropRelease && !isAutoAttach) || ForceRelease)
         TryRelease();
@@ -72,6 +74,16 @@ void Grabber::onDisable() {
 }
 
 // --- input
+
+// A controller that drops out for a moment reads as an open hand, and as a new grip once it is back: neither is meant.
+bool Grabber::isControllerLost() {
+    constexpr float grace = 0.3f; // seconds
+    if (HandSide == ControllerHand::None) return false;
+    InputDevice* controller = world().part<Input>().device(HandSide == ControllerHand::Right ? InputDevice::RightHand : InputDevice::LeftHand);
+    bool isBack = controller && controller->has(Control::Grip);
+    float wasAwayFor = std::exchange(awayFor, isBack ? 0 : awayFor + world().clock.frameTime);
+    return wasAwayFor < grace && (!isBack || wasAwayFor > 0);
+}
 
 void Grabber::updateFreshGrabStatus() {
     float grip = getGrabInput(GrabButton::Grip);

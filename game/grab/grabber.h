@@ -99,6 +99,7 @@ protected:
     float squeeze(GrabButton button); // of the controller or of `GrabAction`
     bool startRemoteGrab(Grabbable& item);
     bool mayTake(const Grabbable& item) const;
+    bool isControllerLost();
 
     engine::Ref<GrabbablesInTrigger> grabsInTrigger;
     engine::Ref<Grabbable> previousClosest, previousClosestRemote;
@@ -110,6 +111,7 @@ protected:
     std::string fixedJointControllerName = "fixedJointController";
     engine::Ref<Transform> fixedJointController;
     bool mustLetGo = false; // lost its item to the other hand with the button still down
+    float awayFor = 1e9f;   // seconds since the controller was there
 };
 
 }

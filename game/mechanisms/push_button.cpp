@@ -1,5 +1,6 @@
 #include "game/mechanisms/push_button.h"
 
+#include "game/hands/interaction_finger.h"
 #include "game/player/ui_button_collider.h"
 
 #include <algorithm>
@@ -19,13 +20,18 @@ void Button::onStart() {
 template <class List, class T> static void addOnce(List& list, T* one) {
     if (one && std::find(list.begin(), list.end(), one) == list.end()) list.push_back(one);
 }
+// Any finger pushes a button; only forefingers type.
+static Component* fingertip(Collider& collider) {
+    if (auto* pointing = collider.object().get<UITrigger>()) return pointing;
+    return collider.object().get<InteractionFinger>();
+}
 void Button::onTriggerEnter(Collider& collider) {
     addOnce(grabbers, collider.object().get<Grabber>());
-    addOnce(uiTriggers, static_cast<Component*>(collider.object().get<UITrigger>()));
+    addOnce(uiTriggers, fingertip(collider));
 }
 void Button::onTriggerExit(Collider& collider) {
     std::erase(grabbers, collider.object().get<Grabber>());
-    std::erase(uiTriggers, static_cast<Component*>(collider.object().get<UITrigger>()));
+    std::erase(uiTriggers, fingertip(collider));
 }
 bool Button::isPressed() {
     std::erase_if(grabbers, [](auto& g) { return !g || !g->isActive(); }); // those say no good-bye

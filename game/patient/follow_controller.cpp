@@ -87,12 +87,14 @@ void RobotFollowEvent::onStart() {
 void RobotFollowEvent::OnGrab(Hestan::Grabber* grabber) {
     GrabbableEvents::OnGrab(grabber);
     isbool = false;
+    if (rb) rb->setKinematic(false); // it hovers no more, and comes along
     if (!followController) return;
     followController->following = false;
     followController->isInHand = true;
 }
 void RobotFollowEvent::OnRelease() {
     isbool = true;
+    if (rb) rb->setKinematic(false); // it flies as it was thrown
     if (followController) followController->isKinematic_ = true;
 }
 void RobotFollowEvent::onFrame() {

@@ -1,5 +1,6 @@
 #include "game/patient/npc_turn_controller.h"
 
+#include "engine/ragdoll/ragdoll.h"
 #include "engine/scene/world.h"
 #include "game/controls/haptic_pulse.h"
 #include "game/controls/input_bridge.h"
@@ -72,8 +73,13 @@ void NPCTurnController::letGo(Hestan::Grabbable* handle) {
                                                           Constant::GrabbableHapticsDuration, side);
     handle->DropItem(hand);
 }
+bool NPCTurnController::hasFallen() const {
+    SceneObject* patient = npcRoot->parent();
+    auto* body = patient ? patient->inChildren<engine::RagdollController>(true) : nullptr;
+    return body && body->balance() != engine::RagdollController::Balance::Standing;
+}
 void NPCTurnController::turn() {
-    if (!npcRoot) return CompleteTurn();
+    if (!npcRoot || hasFallen()) return CompleteTurn(); // who lies there is not spun about
     float now = eulerAngles(npcRoot->rotation()).y, most = turnSpeed * world().clock.frameTime;
     now += std::clamp(deltaAngle(now, targetYRotation), -most, most);
     npcRoot->setRotation(euler(0, now, 0));

@@ -40,6 +40,7 @@ private:
     void startTurn(bool turnLeft);
     void letGo(Hestan::Grabbable* handle);
     void turn();
+    bool hasFallen() const;
     engine::Routine restore();
 
     Vector3 initialShoulderDirection{0, 0, 1}, currentShoulderDirection{0, 0, 1}; // level, from the root to the shoulder

@@ -3,6 +3,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/physics/character.h"
 #include "engine/physics/joint.h"
+#include "engine/physics/physics.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 
@@ -52,11 +53,26 @@ void HeadCollisionFade::onDisable() {
     currentFade = 0;
 }
 
-void HeadCollisionMove::onContactStay(const Contact& contact) {
-    if (!CollisionEnabled || !cameraRig || !centerEyeAnchor || !contact.collider) return;
-    if (OnlyCollideAgainstWorld && contact.collider->object().tag() != worldTag) return;
+bool HeadCollisionMove::isWall(const Collider* collider) const {
+    return collider && (!OnlyCollideAgainstWorld || collider->object().tag() == worldTag);
+}
+void HeadCollisionMove::pushBack() {
+    if (!cameraRig || !centerEyeAnchor) return;
     Vector3 ball = object().position(), eye = centerEyeAnchor->position(), rig = cameraRig->position();
     cameraRig->setPosition({rig.x + ball.x - eye.x, rig.y, rig.z + ball.z - eye.z});
+}
+void HeadCollisionMove::onContactStay(const Contact& contact) {
+    if (CollisionEnabled && isWall(contact.collider)) pushBack();
+}
+// A cupboard holds the ball back, but not the eye, which would see the next room through the wall behind it.
+void HeadCollisionMove::onStep() {
+    if (!CollisionEnabled || !OnlyCollideAgainstWorld || !centerEyeAnchor) return;
+    Vector3 ball = object().position(), way = centerEyeAnchor->position() - ball;
+    constexpr float near = 0.1f; // metres that the view needs before it
+    if (length(way) < near || length(way) > 2) return; // the player was taken elsewhere
+    Hit hits[16];
+    size_t count = physics().rayAll(ball, way, hits, length(way) + near, allLayers, Triggers::Ignore);
+    if (std::any_of(hits, hits + count, [this](const Hit& hit) { return isWall(hit.collider); })) pushBack();
 }
 
 void HeadFollower::onStart() { // what moves the player must not carry it through a wall
@@ -69,11 +85,21 @@ void HeadFollower::onStep() {
     if (!head) return object().destroy();
     if (!body) return;
     Vector3 way = head->position() - object().position();
-    if (length(way) > 0.5f) { // teleported, or the player stepped right through
+    if (length(way) > 0.5f && isFree(head->position())) { // teleported, or the player stepped right through
         object().setPosition(head->position());
         way = Vector3(0);
     }
-    body->setVelocity(way / world().clock.step);
+    body->setVelocity(clampLength(way, 0.5f) / world().clock.step);
+}
+// Or it would be put into the thing that the player looks into, and find it light there.
+bool HeadFollower::isFree(const Vector3& place) const {
+    auto* own = object().get<Collider>();
+    Ref<Collider> found[32];
+    size_t count = physics().overlapSphere(place, 0.08f, found, allLayers, Triggers::Ignore);
+    return std::none_of(found, found + count, [&](const Ref<Collider>& one) {
+        bool isLoose = one->body() && !one->body()->isKinematic();
+        return one != own && !isLoose && !(own && own->ignores(*one)) && !one->object().get<CharacterCapsule>();
+    });
 }
 
 }

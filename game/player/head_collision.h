@@ -36,7 +36,12 @@ public:
     bool CollisionEnabled = true, OnlyCollideAgainstWorld = true;
     std::string worldTag = "World";
     engine::Ref<engine::SceneObject> cameraRig, centerEyeAnchor;
+    void onStep() override;
     void onContactStay(const engine::Contact& contact) override;
+
+private:
+    bool isWall(const engine::Collider* collider) const;
+    void pushBack();
 };
 
 // Keeps such a ball at the head, as far as physics lets it.
@@ -45,6 +50,9 @@ public:
     engine::Ref<engine::SceneObject> head;
     void onStart() override;
     void onStep() override;
+
+private:
+    bool isFree(const engine::Vector3& place) const;
 };
 
 }

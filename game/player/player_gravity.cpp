@@ -33,6 +33,7 @@ void PlayerGravity::onStart() {
     characterController = object().get<CharacterCapsule>();
     smoothLocomotion = object().inChildren<SmoothLocomotion>(true);
     playerRigidbody = object().get<Body>();
+    platform = object().get<PlayerMovingPlatformSupport>();
     _initialGravityModifier = Gravity;
 }
 void PlayerGravity::ToggleGravity(bool gravityOn) {
@@ -49,7 +50,9 @@ void PlayerGravity::onAfterFrame() {
     if (smoothLocomotion) smoothLocomotion->MoveCharacter(motion);
     else characterController->move(motion);
     isStanding = characterController->isGrounded();
-    if (isStanding) StopFalling();
+    if (!isStanding) return;
+    StopFalling();
+    if (platform && _movementY == 0 && !(smoothLocomotion && smoothLocomotion->IsJumping())) platform->StandStill();
 }
 // Who walks down a slope keeps to it, instead of hopping from one small fall to the next.
 float PlayerGravity::dropOfTheGround() {
@@ -75,6 +78,7 @@ void PlayerMovingPlatformSupport::UpdateDistanceFromGround() {
     groundHit = groundBelow(body(), GroundedLayers, way);
     DistanceFromGround = 9999;
     if (!groundHit) return;
+    onGround = groundHit.object()->toLocal(groundHit.point);
     if (characterController)
         way += characterController->center().y - (characterController->height() * 0.5f + characterController->skinWidth);
     DistanceFromGround = float(roundEven(way, 3));
@@ -83,7 +87,7 @@ void PlayerMovingPlatformSupport::UpdateCurrentPlatform() {
     SceneObject* ground = groundHit.object();
     if (ground == _lastHitObject) return;
     _lastHitObject = ground;
-    CurrentPlatform = ground ? ground->get<MovingPlatform>() : nullptr;
+    CurrentPlatform = ground ? ground->inParents<MovingPlatform>() : nullptr; // its floor may be a part of it
 }
 
 // Whether there is a platform below.
@@ -106,7 +110,7 @@ bool PlayerMovingPlatformSupport::ride() {
             body().move(way, true);
             PlayerMovement::afterMove->raise();
         }
-        body().setParent(groundHit.object());
+        body().setParent(&CurrentPlatform->object());
         requiresReparent = true;
     }
     return true;
@@ -124,6 +128,15 @@ void PlayerMovingPlatformSupport::CheckMovingPlatform() {
         _lastHitObject = nullptr;
     }
     StepOff();
+}
+// Who falls onto it lands where physics has it, and it is shown up to a step behind: he would tremble. So he stands on the
+// spot of its floor that was below him, wherever that is shown.
+void PlayerMovingPlatformSupport::StandStill() {
+    if (!wasOnPlatform || !CurrentPlatform || !characterController || !groundHit.object() || groundHit.normal.y < 0.999f) return;
+    if (body().parent() != &CurrentPlatform->object()) return;
+    float feet = characterController->center().y - characterController->height() * 0.5f - characterController->skinWidth;
+    Vector3 place = body().position();
+    body().setPosition({place.x, groundHit.object()->toWorld(onGround).y - feet, place.z});
 }
 void PlayerMovingPlatformSupport::StepOff() {
     if (std::exchange(wasOnPlatform, false) && requiresReparent) body().setParent(_initialCharacterParent);

@@ -22,6 +22,8 @@ public:
     void onAfterFrame() override;
 };
 
+class PlayerMovingPlatformSupport;
+
 // Lets the player fall. Climbing and things that pull the player switch it off.
 class PlayerGravity : public engine::Component {
 public:
@@ -40,6 +42,7 @@ private:
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<engine::Body> playerRigidbody;
+    engine::Ref<PlayerMovingPlatformSupport> platform;
     float dropOfTheGround(); // metres in this frame
     float _movementY = 0; // metres a second
     bool isStanding = false;
@@ -58,6 +61,7 @@ public:
     virtual void UpdateCurrentPlatform();
     virtual void UpdateDistanceFromGround();
     void StepOff();
+    void StandStill(); // on a floor that moves
 
     void onStart() override;
     void onFrame() override { CheckMovingPlatform(); }
@@ -67,6 +71,7 @@ private:
     bool ride();
     engine::SceneObject& body();
     engine::Hit groundHit;
+    engine::Vector3 onGround{0}; // the point hit, in the space of what it belongs to
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<engine::SceneObject> _initialCharacterParent, _lastHitObject;

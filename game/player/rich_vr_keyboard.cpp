@@ -66,6 +66,13 @@ void RichVRKeyboard::onFrame() {
     if (inHover) OnMoveKeyBorder();
 }
 
+void RichVRKeyboard::onDisable() { // a key that closed it is let go of unseen
+    inHover = false;
+    pressedKey = nullptr;
+    hover(nullptr);
+    RayLocalPoint = Vector2(0);
+}
+
 void RichVRKeyboard::OnEnterKeyBorder() {
     HOTFIX(void, OnEnterKeyBorder);
     inHover = true;

@@ -81,6 +81,7 @@ public:
 
     void onStart() override;
     void onFrame() override;
+    void onDisable() override;
 
 private:
     bool mayType(const std::string& key);

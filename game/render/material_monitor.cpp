@@ -89,10 +89,9 @@ void MaterialUsageData::AnalyzeIssues() {
 
 std::string MaterialUsageData::GetSurfaceTypeText() const { return surfaceType < 0 ? "Unknown" : surfaceType == 0 ? "Opaque" : "Transparent"; }
 std::string MaterialUsageData::GetCullModeText() const {
-    if (cullMode < 0) return "Unknown";
+    if (!(cullMode >= 0)) return "Unknown"; // nor what is no number
     static constexpr const char* names[] = {"Off", "Front", "Back"};
-    int mode = int(cullMode);
-    return mode < 3 ? names[mode] : format("Custom({0})", cullMode);
+    return cullMode < 3 ? names[int(cullMode)] : format("Custom({0})", cullMode);
 }
 std::string MaterialUsageData::GetZWriteText() const { return zWrite < 0 ? "Unknown" : zWrite > 0 ? "On" : "Off"; }
 std::string MaterialUsageData::GetRenderQueueText() const {

@@ -5,14 +5,21 @@
 using namespace engine;
 
 void ScriptEvents::on(Component& owner, int64_t eventId, std::function<void()> heard) {
-    listeners.push_back({eventId, [alive = Ref<Component>(owner), heard = std::move(heard)] {
-                             if (alive) heard();
-                         }, {}});
+    std::function<void()> listener = [alive = Ref<Component>(owner), heard = std::move(heard)] {
+        if (alive) heard();
+    };
+    listeners.push_back({[=] { return Observer::Instance().AddListener(eventId, listener); }, {}});
+}
+void ScriptEvents::on(Component& owner, int64_t eventId, std::function<void(bool)> heard) {
+    std::function<void(bool)> listener = [alive = Ref<Component>(owner), heard = std::move(heard)](bool is) {
+        if (alive) heard(is);
+    };
+    listeners.push_back({[=] { return Observer::Instance().AddListener(eventId, listener); }, {}});
 }
 void ScriptEvents::listen() {
     if (!Observer::Exists() || !Observer::Instance().IsValid() || Observer::Instance().luaObserver == table) return;
     table = Observer::Instance().luaObserver;
-    for (Listener& listener : listeners) listener.handle = Observer::Instance().AddListener(listener.eventId, listener.heard);
+    for (Listener& listener : listeners) listener.handle = listener.enter();
 }
 void ScriptEvents::stop() {
     if (table && Observer::Exists() && Observer::Instance().luaObserver == table)

@@ -7,13 +7,13 @@
 class ScriptEvents {
 public:
     void on(engine::Component& owner, int64_t eventId, std::function<void()> heard);
+    void on(engine::Component& owner, int64_t eventId, std::function<void(bool)> heard); // one that says whether
     void listen(); // in each frame
     void stop();
 
 private:
     struct Listener {
-        int64_t eventId;
-        std::function<void()> heard;
+        std::function<engine::Value()> enter; // at the table; gives the handle
         engine::Value handle;
     };
     std::vector<Listener> listeners;

@@ -35,13 +35,20 @@ void CabinetGrid::onCreate() {
         for (Collider* collider : buttonRoot->allInChildren<Collider>(true)) parts.push_back(collider);
         for (Renderer* renderer : buttonRoot->allInChildren<Renderer>(true)) parts.push_back(renderer);
     }
-    // Its bodies move to and fro only: along the world's axis that lies nearest to the button's own.
-    Vector3 way = button ? button->object().up() : object().forward();
-    int axis = 0;
-    for (int i : {1, 2})
-        if (std::abs(way[i]) > std::abs(way[axis])) axis = i;
-    int freeAxis = int(Freeze::PositionX) << axis;
-    for (Body* body : object().allInChildren<Body>(true)) body->setConstraints(Freeze(int(Freeze::All) & ~freeAxis));
+    freeBodies();
+}
+// Its bodies move to and fro only, along the button's own axis. Constraints know the world's axes alone: where none of them is
+// it, the button's joint holds the others.
+void CabinetGrid::freeBodies() {
+    freeWay = button ? button->object().up() : object().forward();
+    int frozen = int(Freeze::Rotation);
+    bool isAligned = std::max({std::abs(freeWay.x), std::abs(freeWay.y), std::abs(freeWay.z)}) > 0.9999f;
+    for (int i = 0; isAligned && i < 3; ++i)
+        if (std::abs(freeWay[i]) < 0.5f) frozen |= int(Freeze::PositionX) << i;
+    for (Body* body : object().allInChildren<Body>(true)) body->setConstraints(Freeze(frozen));
+}
+void CabinetGrid::onStep() { // the cabinet may have been turned
+    if (distance(freeWay, button ? button->object().up() : object().forward()) > 0.005f) freeBodies();
 }
 void CabinetGrid::switchOn(bool on) {
     if (unlockTips) unlockTips->setEnabled(on);

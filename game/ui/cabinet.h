@@ -37,11 +37,14 @@ public:
     void ShowButton() { show(true); }
     void HideButton() { show(false); }
     void onCreate() override;
+    void onStep() override;
 
 private:
+    void freeBodies();
     void show(bool shows);
     void switchOn(bool on);
     std::vector<engine::Ref<engine::Component>> parts; // colliders and renderers of the button
+    engine::Vector3 freeWay{0};
     bool isGlassBroken = false;
 };
 

@@ -33,7 +33,14 @@ void CountryFlagsPanel::onStart() {
 void CountryFlagsPanel::onFrame() {
     if (inHover) OnMoveKeyBorder();
 }
+void CountryFlagsPanel::onDisable() { // nobody tells when the pointer lets go
+    inHover = false;
+    pressedItem = nullptr;
+    leave();
+    if (hoveredItem != lastPressedItem) hoveredItem = nullptr;
+}
 void CountryFlagsPanel::Init(Callback<void(std::string)> action) {
+    HOTFIX(void, Init, action);
     OnPress.add([action](std::string key) { action(std::move(key)); });
 }
 void CountryFlagsPanel::PressKey(const std::string& key) {

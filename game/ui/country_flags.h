@@ -45,6 +45,7 @@ public:
     void OnPressUpKeyBorder();
     void onStart() override;
     void onFrame() override;
+    void onDisable() override;
 
 private:
     void leave();

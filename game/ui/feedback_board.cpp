@@ -38,7 +38,7 @@ void FeedbackManager::sound(const char* event) { AudioManager::Instance().Play(e
 
 // A hand touches with several fingers, and trembles.
 bool FeedbackManager::accepts() {
-    double now = world().realTime();
+    double now = world().clock.unscaledTime;
     if (now - _lastPressAt <= pressInterval) return false;
     _lastPressAt = now;
     return true;
@@ -54,7 +54,7 @@ void FeedbackManager::OnConfirmClick() {
     if (!accepts() || _lv == FeedbackSmileFaceLv::None) return;
     _platform = _lv <= FeedbackSmileFaceLv::Okay ? FeedbackPlatform::Community : FeedbackPlatform::Store;
     showPage(_platform == FeedbackPlatform::Community ? communityInterface : storeInterface);
-    _lastPressAt = world().realTime() + 3 - pressInterval; // time to read
+    _lastPressAt = world().clock.unscaledTime + 3 - pressInterval; // time to read
     sound("event:/gameplay/cabinet_button");
     if (!feedbackOk) tip(true, 2, true);
 }

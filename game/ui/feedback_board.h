@@ -69,6 +69,6 @@ private:
     FeedbackState _state = FeedbackState::Inactive;
     FeedbackPlatform _platform = FeedbackPlatform::Community;
     FeedbackSmileFaceLv _lv = FeedbackSmileFaceLv::None;
-    double _lastPressAt = -1e9; // real time
+    double _lastPressAt = -1e9; // unscaled: a menu may hold the game
     engine::Vector3 _originTipPos{0};
 };

@@ -14,6 +14,50 @@ static int numberOf(const SceneObject& cell) {
     return int(number);
 }
 
+// --- what scripts can replace, small as it is
+
+RecycleView* RecycleView::GetInstance() {
+    HOTFIX(RecycleView*, GetInstance);
+    return this;
+}
+void RecycleView::ShowList(const std::string& text) { HOTFIX(void, ShowList, text); }
+void RecycleView::ShowListInt(int count) {
+    HOTFIX(void, ShowListInt, count);
+    ShowList(count);
+}
+void RecycleView::ChangeisClearList(bool clears) {
+    HOTFIX(void, ChangeisClearList, clears);
+    isClearList = clears;
+}
+void RecycleView::GoToOneLine() {
+    HOTFIX(void, GoToOneLine);
+    GoToCellPos(0, 0);
+}
+void RecycleView::OnLuaUpdateCheck() {
+    HOTFIX(void, OnLuaUpdateCheck);
+    UpdateCheck();
+}
+void RecycleView::OnChangeScrollRectListener(bool listens) {
+    HOTFIX(void, OnChangeScrollRectListener, listens);
+    scrol_listener = listens;
+}
+void RecycleView::OnSetLength(int length) {
+    HOTFIX(void, OnSetLength, length);
+    length_ = length;
+}
+void RecycleView::SetPoolsObjLua(SceneObject* done) {
+    HOTFIX(void, SetPoolsObjLua, done);
+    SetPoolsObj(done);
+}
+void RecycleView::OnClickCell(SceneObject* clicked) { HOTFIX(void, OnClickCell, clicked); }
+void RecycleView::OnClickExpand(int group) { HOTFIX(void, OnClickExpand, group); }
+void RecycleView::SetToPageIndex(int page) { HOTFIX(void, SetToPageIndex, page); }
+void RecycleView::SetSortFlag(bool sorts) {
+    HOTFIX(void, SetSortFlag, sorts);
+    isSort = sorts;
+}
+void RecycleView::LogRecycleView() { HOTFIX(void, LogRecycleView); }
+
 // --- set-up
 
 void RecycleView::InitBase(Fill func) {
@@ -151,6 +195,7 @@ void RecycleView::ShowList(int count) {
 }
 
 void RecycleView::UpdateCheck() {
+    HOTFIX(void, UpdateCheck);
     if (!isInited) return;
     Range now = inView(cellInfos), had = std::exchange(shown, now);
     takeBack(cellInfos, had, now); // first, as the others take these
@@ -191,13 +236,16 @@ static size_t checked(int index, size_t count) {
 void RecycleView::UpdateCell(int index) {
     HOTFIX(void, UpdateCell, index);
     size_t item = checked(index, cellInfos.size());
-    if (inView(cellInfos).has(int(item))) fill(int(item));
+    if (!IsOutRange(cellInfos[item].pos[axis()])) fill(int(item));
 }
 SceneObject* RecycleView::GetCellGameObject(int index) {
     HOTFIX(SceneObject*, GetCellGameObject, index);
     return cellInfos[checked(index, cellInfos.size())].obj;
 }
-int RecycleView::GetCellIndex(SceneObject& of) const { return numberOf(of) - 1; }
+int RecycleView::GetCellIndex(SceneObject& of) {
+    HOTFIX(int, GetCellIndex, &of);
+    return numberOf(of) - 1;
+}
 
 void RecycleView::ScrollRectListener(Vector2 value) {
     HOTFIX(void, ScrollRectListener, value);
@@ -236,7 +284,8 @@ void RecycleView::GoToCellPos(int index, float duration) {
                            [content](const Vector4& at) { content->setAnchoredPosition(Vector2(at)); }, Vector4(target, 0, 0), duration);
     glide->target = content;
 }
-void RecycleView::OnDragListener(Vector2) {
+void RecycleView::OnDragListener(Vector2 value) {
+    HOTFIX(void, OnDragListener, value);
     if (!firstArrow && !endArrow) return;
     float toStart = dir == E_Direction::Vertical ? scrollRect->verticalNormalizedPosition() : 1 - scrollRect->horizontalNormalizedPosition();
     bool isLong = contentSize - viewSize()[axis()] >= 10, isBegun = toStart < 0.9f;
@@ -244,6 +293,7 @@ void RecycleView::OnDragListener(Vector2) {
     SetActive(endArrow, isLong && (!isBegun || toStart > 0.1f));
 }
 void RecycleView::SetActive(SceneObject* thing, bool active) {
+    HOTFIX(void, SetActive, thing, active);
     if (thing) thing->setActive(active);
 }
 

@@ -33,36 +33,36 @@ public:
     float custon_hight = 0, custon_width = 0, custon_toppadding = 0; // in place of the template's and of `paddingTop`
     std::vector<CellInfo> cellInfos;
 
-    RecycleView* GetInstance() { return this; }
+    RecycleView* GetInstance();
     void InitBase(Fill func);
     virtual void Init(Fill func);
     virtual void Init(Fill func, Fill click);
     virtual void Init(Fill func, Fill click, Header header);
     virtual void ShowList(int count);
-    virtual void ShowList(const std::string&) {}
-    void ShowListInt(int count) { ShowList(count); }
-    void ChangeisClearList(bool clears) { isClearList = clears; }
+    virtual void ShowList(const std::string& text);
+    void ShowListInt(int count);
+    void ChangeisClearList(bool clears);
     virtual void UpdateList();
     void UpdateCell(int index);                          // from 1 on
     engine::SceneObject* GetCellGameObject(int index);   // from 1 on
-    int GetCellIndex(engine::SceneObject& cell) const;   // from -1 on
+    int GetCellIndex(engine::SceneObject& cell);   // from -1 on
     void GoToCellPos(int index, float duration);
-    void GoToOneLine() { GoToCellPos(0, 0); }
+    void GoToOneLine();
     void UpdateSize(int rows, int columns);
-    void OnLuaUpdateCheck() { UpdateCheck(); }
+    void OnLuaUpdateCheck();
     virtual void ScrollRectListener(engine::Vector2 value);
-    void OnChangeScrollRectListener(bool listens) { scrol_listener = listens; }
-    void OnSetLength(int length) { length_ = length; }
+    void OnChangeScrollRectListener(bool listens);
+    void OnSetLength(int length);
     void SortChild();
-    void SetPoolsObjLua(engine::SceneObject* cell) { SetPoolsObj(cell); }
+    void SetPoolsObjLua(engine::SceneObject* cell);
     void DisposeAll();
-    virtual void OnClickCell(engine::SceneObject*) {}
-    virtual void OnClickExpand(int) {}
-    virtual void SetToPageIndex(int) {}
+    virtual void OnClickCell(engine::SceneObject* cell); // for lists that are more than this, as the next two
+    virtual void OnClickExpand(int group);
+    virtual void SetToPageIndex(int page);
     void SetActive(engine::SceneObject* object, bool active);
     void SetInfo(E_Direction direction, int lines, float squareSpacing, engine::Vector2 spacing, float paddingLeft, float paddingTop);
-    void SetSortFlag(bool sorts) { isSort = sorts; }
-    void LogRecycleView() {}
+    void SetSortFlag(bool sorts);
+    void LogRecycleView();
 
     void onAfterFrame() override;
     void onDestroy() override { DisposeAll(); }

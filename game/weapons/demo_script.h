@@ -4,7 +4,7 @@
 #include "engine/ui/label.h"
 #include "engine/ui/pointer.h"
 #include "game/grab/grabbable.h"
-#include "game/weapons/projectile.h"
+#include "game/mechanisms/projectile.h"
 
 // The toys of a room in which one tries what hands can do: content wires them to buttons, sliders and pointers.
 namespace Hestan {

@@ -5,7 +5,7 @@
 #include "game/mechanisms/damageable.h"
 #include "game/weapons/ammunition.h"
 #include "game/weapons/magazine_slide.h"
-#include "game/weapons/projectile.h"
+#include "game/mechanisms/projectile.h"
 #include "game/weapons/weapon_slide.h"
 
 using namespace engine;

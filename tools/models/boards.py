@@ -16,7 +16,7 @@ def at(x, y, z):
 
 
 def cabinet():
-    """Three cells behind glass; buttons below them, and a panel with the levels above."""
+    """Three cells behind glass; buttons below them, as high as a hand needs that reaches over a table, and levels above."""
     width, deep, wall = 0.76, 0.20, 0.016
     wood, inside = material("cabinet_mint", "#8fd0c1", 0.45), material("cabinet_white", "#f4f6f5", 0.6)
     s = Solid("cabinet")
@@ -27,16 +27,16 @@ def cabinet():
         s.box((w, d, h), of, at(*where), bevel=0.003)
         body_parts.append(((w, d, h), at(*where)))
 
-    board((width, 0.46, wall), (0, 0.23, deep - wall / 2), inside)  # behind
-    board((width, 0.09, deep - wall), (0, 0.045, (deep - wall) / 2))  # buttons
-    board((width, 0.13, deep - wall), (0, 0.395, (deep - wall) / 2))  # levels
+    board((width, 0.59, wall), (0, 0.295, deep - wall / 2), inside)  # behind
+    board((width, 0.22, deep - wall), (0, 0.11, (deep - wall) / 2))  # buttons
+    board((width, 0.13, deep - wall), (0, 0.525, (deep - wall) / 2))  # levels
     for i in range(4):
-        board((wall, 0.24, deep - wall), ((i - 1.5) * (width - wall) / 3, 0.21, (deep - wall) / 2))
+        board((wall, 0.24, deep - wall), ((i - 1.5) * (width - wall) / 3, 0.34, (deep - wall) / 2))
     body = s.done()
     for i, (size, where) in enumerate(body_parts):
         collider(body, size, where, number=f"_{i + 1}")
     for i in range(3):
-        node(f"cell_{i + 1}", body, at((i - 1) * (width - wall) / 3, 0.09, 0.08))
+        node(f"cell_{i + 1}", body, at((i - 1) * (width - wall) / 3, 0.22, 0.08))
 
 
 def cabinet_glass():

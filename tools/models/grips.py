@@ -308,6 +308,7 @@ def grips():
     for name, at in (("pen", -0.038), ("swab", -0.03), ("tweezers", -0.055)):
         yield name, *between_tips((0, at, 0), (0, -1, 0), (1, 0, 0)), None, pen
     yield "oximeter", *between_tips((0, 0, 0.020), (0, 0, -1), (0, 1, 0), -0.012), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
+    yield "pupil_green", *between_tips((0, 0, 0), (0, 0, 1), (0, 1, 0), 0.004), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "oxygen_cylinder", (0.01, 0.058, 0.088), about((0, 1, 0), 180), INWARD, ((0.03, 0.03, 0.0), *round_it)  # the mask ahead
     yield "eye_mask", *between_tips((0.068, 0, -0.028), (-1, 0, 0), (0, 0, 1), -0.012), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "stethoscope_head", *between_tips((0, 0.016, 0), (0, -1, 0), (1, 0, 0), 0.002), None, (*pads, (0.03, 0.0, 0.075), curled, curled)

@@ -112,11 +112,11 @@ def stethoscope_head():
     collider(body, (0.044, 0.044, 0.022), (0, 0, 0.011))
 
 
-SEGMENTS, LENGTH = 10, 0.07
+SEGMENTS, LENGTH = 10, 0.09
 
 
 def stethoscope_tube():
-    """Ten pieces of 7 cm, one bone in the middle of each, from the ear pieces at the origin along the game's -z."""
+    """Ten pieces of 9 cm, one bone in the middle of each, from the ear pieces at the origin along the game's -z."""
     bones = [Bone(f"segment_{i}", None, (0, (i + 0.5) * LENGTH, 0), (0, (i + 0.6) * LENGTH, 0), (0, 0, 1)) for i in range(SEGMENTS)]
     armature = skeleton("stethoscope_rope", bones, {b.name: upright(b.head) for b in bones})
     s = Solid("stethoscope_rope_skin")

@@ -519,6 +519,15 @@ def robot():
     s.done(sharp=50)
 
 
+def pupil_green():
+    """A coloured lens, much larger than life, so that a glove can hold it. Its hollow looks along the game's -z."""
+    s = Solid("pupil_green")
+    tint = material("lens_green", "#4fb04a", 0.1, both_sides=True)
+    s.lathe([(0.0035, 0.0052), (0.0085, 0.0034), (0.0125, 0.0004), (0.0130, 0), (0.0122, 0.0002), (0.0080, 0.0028), (0.0035, 0.0045), (0.0035, 0.0052)], tint, rotation=turn(x=90), segments=32)
+    body = s.done(sharp=60)
+    collider(body, (0.026, 0.006, 0.026), (0, -0.002, 0))
+
+
 def ice_shell():
     """What a frozen patient stands in."""
     s = Solid("ice_shell")
@@ -533,7 +542,7 @@ def ice_shell():
 
 if __name__ == "__main__":
     for make in (oximeter, tray, kidney_dish, thermometer, stethoscope, syringe, blood_pressure_monitor, tweezers, swab, otoscope, reflex_hammer,
-                 pen, bandage_roll, bottle, glove_box, water_gun, rubber_ball, plush_toy, push_button, robot, ice_shell):
+                 pen, bandage_roll, bottle, glove_box, water_gun, rubber_ball, plush_toy, push_button, robot, ice_shell, pupil_green):
         if wanted(make.__name__):
             empty_scene()
             make()

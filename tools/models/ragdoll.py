@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Writes content/patient/patient.json: the patient's body, fitted to the bones of content/models/patient.glb.
+"""Writes the body in content/patient/patient.json, fitted to the bones of content/models/patient.glb. All else there is edited by hand.
 
 Run it after the figure or the tables below have changed. Needs Python with numpy."""
 import json
@@ -144,63 +144,20 @@ def limb(name, places, shapes):
     return made
 
 
-def finger(name):
-    """Takes the oximeter."""
-    return {"at": name, "components": [
-        {"type": "engine.SphereCollider", "isTrigger": True, "radius": 0.05},
-        {"type": "Hestan.GrabbablesInTrigger"},
-        {"type": "Hestan.SnapZone", "OnlyAllowNames": ["oximeter", "oximeter(Clone)"], "MinSnapZoneDistance": 0.06},
-        {"type": "OximeterDetectPoint"}]}
-
-
 def main():
     with open(os.path.join(CONTENT, "models", "patient.glb"), "rb") as file:
         data = file.read()
     model = json.loads(data[20:20 + struct.unpack("<I", data[12:16])[0]])
     places = bones(model)
     shapes = flesh(places, model, data)
-    head = "Bip001/Bip001 Pelvis/Bip001 Spine/Bip001 Spine1/Bip001 Neck/Bip001 Head"
-    gaze = {"head": {"ref": head}, "leftEye": {"ref": head + "/yanqiu_l_root"}, "rightEye": {"ref": head + "/yanqiu_r_root"},
-            "face": {"ref": "Bip001/body", "type": "engine.SkinnedMeshRenderer"}, "eyeLimit": 25, "headLimit": 25}
-    hands = {side + "hand": {"ref": "../RagdollRoot/Bip001 Pelvis/Bip001 Spine1/Bip001 {0} UpperArm/Bip001 {0} Forearm/Bip001 {0} Hand".format(side)}
-             for side in "LR"}
-    grabbed = [{"name": "Bip001 " + name, "deathThreshold": 10, "muscleWeight": hold} for name, _, _, _, hold in LIMBS]
-    # The finest figure is in six parts, each plainer one in one. Only the finest has a face that moves.
-    fine = [{"ref": "../" + part} for part in ("body", "clothes", "hair", "l_eye", "r_eye", "mouth", "tongue")]
-    levels = {"type": "engine.LodGroup", "size": 1.7, "localReferencePoint": [0, 0.9, 0], "levels": [
-        {"screenRelativeTransitionHeight": 0.3, "renderers": fine},
-        {"screenRelativeTransitionHeight": 0.12, "renderers": [{"ref": "../body_LOD1"}]},
-        {"screenRelativeTransitionHeight": 0, "renderers": [{"ref": "../body_LOD2"}]}]}
-    lids = [{"ref": f"{head}/yanpi_{side}_root/yanpi_{side}_{part}"} for side in "lr" for part in ("up", "low")]
-    with open(os.path.join(CONTENT, "patient", "blackboard.json")) as file:
-        variables = json.load(file)["variables"]
-    patient = {
-        "name": "b_00001_1_container",
-        "children": [
-            {"template": "models/patient.glb", "name": "b_00001_1", "components": [
-                {"type": "engine.Animator", "controller": {"asset": "patient/moves.json"}},
-                {"type": "engine.Blackboard", "variables": variables},
-                {"type": "engine.GraphOwner", "graph": {"asset": "patient/behaviour.json"}, "startsByItself": False},
-                {"type": "ExtensionsBehaviourTree", "mouthCenter": {"ref": head + "/kouqiang_virtual"}},
-                {"type": "NpcUpdateHelper"},
-                {"type": "engine.EyeModule", **gaze},
-                {"type": "EyeGazeEyelidController", "yanpis": lids, "yanpipos": [[0, 0, 0]] * 4},
-                {"type": "EyelidController", "coneAngle": 90},
-                {"type": "EyeGazeController"},
-                {"type": "RagdollMuscleHelper", **hands, "muscleProps": grabbed}],
-             "children": [finger(f"pinch_{side}_virtual") for side in "lr"] + [
-                 {"at": "kouqiang_virtual", "components": [
-                     {"type": "engine.AudioSource", "spatialBlend": 1, "minDistance": 0.7, "maxDistance": 20},
-                     {"type": "engine.LipSync", "face": {"ref": "../../../../../../body", "type": "engine.SkinnedMeshRenderer"}, "mouth": [{"name": "mouth_o", "weight": 100}]}]},
-                 # Clothes hide the second and third part of the skin. What lies in the mouth moves with the face.
-                 {"at": "body", "components": [{"type": "engine.SkinnedMeshRenderer", "sharedMaterials": [
-                     {"asset": "models/patient.glb#skin"}, {"asset": "patient/hidden.material"}, {"asset": "patient/hidden.material"}]}, levels]},
-                 *({"at": part, "components": [{"type": "engine.FacePart", "face": {"ref": "../body"}}]} for part in ("mouth", "tongue"))]},
-            {"name": "RagdollRoot", "layer": "Ragdoll", "components": [
-                {"type": "PatientRagdoll", "targetRoot": {"ref": "../b_00001_1"}},
-                {"type": "engine.RagdollBehaviour"}],
-             "children": [limb("Pelvis", places, shapes)]}]}
-    with open(os.path.join(CONTENT, "patient", "patient.json"), "w") as file:
+    path = os.path.join(CONTENT, "patient", "patient.json")
+    with open(path) as file:
+        patient = json.load(file)
+    figure, body = patient["children"]
+    body["children"] = [limb("Pelvis", places, shapes)]
+    muscles = next(one for one in figure["components"] if one["type"] == "RagdollMuscleHelper")
+    muscles["muscleProps"] = [{"name": "Bip001 " + name, "deathThreshold": 10, "muscleWeight": hold} for name, _, _, _, hold in LIMBS]
+    with open(path, "w") as file:
         file.write(pretty(patient) + "\n")
 
 

@@ -170,6 +170,37 @@ def voice():
     return mix(*parts)
 
 
+def bow():
+    """The string is drawn (to 1.66 s), let go (to 2.2 s), and the arrow sticks (from 2.46 s)."""
+    wood = shaped(mix(*((0.05 + 0.045 * i, 0.3 + 0.02 * i, knock(i, 500 + 9 * i)) for i in range(28))), lambda t: min(1, t / 0.2))
+    twang = mix((0, 1, tone(0.4, 150, fall=0.05, partials=(1, 0.6, 0.4, 0.2))), (0, 0.7, shaped(ring(noise(0.3, 21), 1500, 1200), fading(0.03))))
+    hit = mix((0, 1, knock(22, 260)), (0, 0.6, knock(23, 900)))
+    return mix((0, 0.35, wood[: round(1.6 * RATE)]), (1.68, 1, twang), (2.462, 1, hit), (2.9, 0, [0.0]))
+
+
+def motor(length=2.0, pitch=46):
+    """A small engine; whole periods, so that it goes round."""
+    fire = [sum(math.sin(2 * math.pi * pitch * (n + 1) * t) / (n + 1) for n in range(14)) for t in seconds(length)]
+    return mix((0, 1, ring(fire, 180, 160)), (0, 0.5, ring(fire, 420, 300)))
+
+
+def crank():
+    return mix(*((i * 0.09, 0.6 + 0.08 * i, shaped(ring(noise(0.08, 30 + i), 300 + 40 * i, 250), swell(0.08))) for i in range(5)))
+
+
+def boom():
+    air = noise(1.6, 24)
+    return mix((0, 1, shaped(ring(air, 70, 80), fading(0.22))), (0, 0.5, shaped(ring(air, 260, 300), fading(0.09))), (0, 0.2, shaped(air, fading(0.02))))
+
+
+def creak():
+    chance, parts, at = random.Random(25), [], 0.0
+    while at < 0.7:
+        parts.append((at, math.sin(math.pi * at / 0.7), shaped(ring(noise(0.05, round(at * 900)), 620 + 260 * at, 70), fading(0.008))))
+        at += chance.uniform(0.012, 0.03)
+    return mix((0, 1.6, knock(6, 420)), (0.05, 1, mix(*parts)))
+
+
 VOWELS = {"a": (750, 1200, 2500), "o": (480, 850, 2400), "u": (340, 750, 2300), "m": (240, 1000, 2200)}
 
 
@@ -221,6 +252,14 @@ SOUNDS = {  # how loud its highest peak is, and the sound
     "belly": (0.6, belly),
     "pen": (0.25, scratches),
     "hum": (0.08, hum),
+    "bow": (0.6, bow),
+    "motor": (0.35, motor),
+    "crank": (0.45, crank),
+    "boom": (0.9, boom),
+    "door_open": (0.4, creak),
+    "door_shut": (0.6, lambda: mix((0, 1, knock(26, 130)), (0.02, 0.7, knock(27, 420)))),
+    "roll": (0.3, lambda: endless(mix((0, 1, ring(noise(1.25, 28), 520, 220)), (0, 0.5, ring(noise(1.25, 29), 1400, 300))))),
+    "shot": (0.5, lambda: mix((0, 1, pop()), (0.02, 0.8, shaped(ring(noise(0.5, 31), 2400, 900), swell(0.5))))),
     "voice": (0.6, voice),
     "patient_touched": (0.35, lambda: say(("o", 0.12, 190, 235, 0.8), ("o", 0.16, 235, 180, 1.0), ("u", 0.10, 180, 165, 0.5))),
     "patient_well": (0.45, lambda: say(("m", 0.16, 165, 180, 0.8), ("a", 0.34, 215, 175, 1.0), ("a", 0.30, 175, 140, 0.7), ("m", 0.16, 140, 130, 0.4))),

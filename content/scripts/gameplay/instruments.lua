@@ -70,14 +70,16 @@ function instruments:ready_stethoscope(stethoscope)
     for _, grip in ipairs({ ears, chest_piece }) do
         local listens = grip == chest_piece
         grip.OnGrabEvent:add(function()
+            stethoscope:AfterGrab(grip)
+            grip.LinkType = 0 -- the tube's own joints say how far it reaches
             if listens then
                 self:wear(true)
                 stethoscope:UseThis()
                 head:AfterGrab()
             end
-            stethoscope:AfterGrab(grip)
         end)
         grip.OnReleaseEvent:add(function()
+            if not engine.IsAlive(stethoscope) then return end -- it goes with the scene
             stethoscope:AfterRelease(grip)
             if listens then
                 head:AfterDrop()
@@ -156,6 +158,7 @@ function instruments:wear(on)
     ears:GetComponent("engine.Body").isKinematic = on
     ears:SetParent(on and engine.Camera.main.object or self.tube.object)
     GameUtility.IgnoreCollision(ears, engine.Find("PlayerController"), on)
+    if self.room and engine.IsAlive(self.room.patient) then GameUtility.IgnoreCollision(self.tube.rope, self.room.patient, on) end
     if not on then return end
     ears.localPosition = engine.Vector3(0, -0.36, 0.02)
     ears.localEulerAngles = engine.Vector3(-10, 0, 0)

@@ -5,6 +5,7 @@ local BILL = 60 -- coins
 local CELLS = { -- what is behind the glass, and its price
     { thing = "props/rubber_ball", price = 20 }, { thing = "props/pen", price = 30 }, { thing = "props/plush_toy", price = 100 },
 }
+local LEVELS = { 0, 500, 2000 } -- the reputation for each
 local THANKS = 20 -- coins for a word about the game
 
 function boards:enter(scene)
@@ -16,7 +17,9 @@ function boards:enter(scene)
     self:prepare_machine()
     self:prepare_feedback()
     local board = self.room:Find("ColorPicker/Board"):GetComponent("ColorBoard")
-    board.OnColorChanged:add(function(color) self.name.object:GetComponent("engine.Image").color = color end)
+    board.OnColorChanged:add(function(color) -- pale, as there is something to read on it
+        self.name.object:GetComponent("engine.Image").color = engine.Color(0.6 + color.r * 0.4, 0.6 + color.g * 0.4, 0.6 + color.b * 0.4)
+    end)
 end
 function boards:leave()
     for _, thing in pairs(self.things) do
@@ -47,9 +50,11 @@ function boards:prepare_cabinet()
         self:fill(i)
     end
     self.cabinet.AfterGridButtonPressed:add(function(number) self:buy(number) end)
-    listen(self.cabinet.object, { create_item_in_grid = function(_, level) print("level " .. level .. " is asked for") end })
+    listen(self.cabinet.object, { create_item_in_grid = function(_, level) self:refill(level) end })
 end
 function boards:fill(number)
+    local former = self.things[number]
+    if engine.IsAlive(former) and (former.position - self.cabinet.cabinetGrids[number].object.position).length < 0.25 then GameUtility.Destroy(former) end
     local thing = engine.Instantiate(CELLS[number].thing)
     thing:GetComponent("engine.Body").isKinematic = true -- until it is paid
     self.cabinet:GridSnapItems(number - 1, thing)
@@ -57,6 +62,7 @@ function boards:fill(number)
 end
 function boards:buy(number)
     local price = CELLS[number].price
+    AudioManager.Instance:Play("event:/gameplay/cabinet_button", self.cabinet.object, AudioManager.PlayMode.Single)
     if not self.cabinet:IsGridShow(number - 1) then return end
     if self.coins < price then
         return AudioManager.Instance:Play("event:/gameplay/cabinet_locked", self.cabinet.object, AudioManager.PlayMode.Single)
@@ -67,7 +73,19 @@ function boards:buy(number)
     local thing = self.things[number]
     thing:SetParent(nil)
     thing:GetComponent("engine.Body").isKinematic = false
-    self:achieve(2, "First tool <size=14>{1}", "bought from the cabinet")
+    self:achieve(2, "First tool <size=14>{1}", "from the cabinet")
+end
+
+-- Who has the reputation for a level gets the first empty cell filled anew.
+function boards:refill(level)
+    if self.reputation < LEVELS[level + 1] then return end
+    for number in ipairs(CELLS) do
+        if not self.cabinet:IsGridShow(number - 1) then
+            self.cabinet:ShowGrid(number - 1)
+            self.cabinet:ShowGridTips(number - 1)
+            return self:fill(number)
+        end
+    end
 end
 
 -- --- the card machine

@@ -2,6 +2,7 @@
 local ads = require "gameplay.ads"
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
+local mirror = require "gameplay.mirror"
 local clinic = {}
 
 local REST, CALM, FRIGHT = 88, 98, 75 -- blood oxygen in percent: alone, with a hand to hold, and at the worst after blows
@@ -23,12 +24,14 @@ function clinic:enter()
     self:prepare_oximeter()
     instruments:enter(self)
     self:fill_board()
+    self:hang_mirror()
     AudioManager.Instance:Play("event:/gameplay/room", nil, AudioManager.PlayMode.Single)
 end
 
 function clinic:update() instruments:update() end
 
 function clinic:leave()
+    self.mirror:take_down()
     instruments:leave()
     self.look_away()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
@@ -45,6 +48,14 @@ function clinic:open_view()
     app.timers:after(0.4, function() view:DoFadeOut() end)
     app.timers:after(1.2, function() view.FadeColor = usual end)
 end
+
+function clinic:hang_mirror()
+    self.mirror = mirror.hang(engine.Vector3(-0.75, 1.05, -3))
+    local room = self.mirror:show_room("models/clinic.glb", { "wall_near", "door_frame" })
+    room:Find("stool").localPosition = engine.Find("stool").position
+    self.mirror:show_figure("models/patient.glb", self.patient:Find("b_00001_1"))
+end
+function clinic:late_update() self.mirror:late_update() end
 
 -- The patient sits down on the stool, before the player.
 function clinic:call_patient()

@@ -36,6 +36,7 @@ function letter:update()
     local pressed = self.keyboard.pressedKey
     if pressed and pressed.Keycode == "enter" then
         self.keyboard:OnExitKeyBorder()
+        engine.EventSystem.current:SetSelectedGameObject(nil) -- who chooses the same field again gets it again
         self.board:SetActive(false)
     end
 end

@@ -1,4 +1,5 @@
 -- A ladder to a loft, a stool, and a mirror that shows the player's whole body.
+local mirror = require "gameplay.mirror"
 local loft = {}
 
 local GLASS = 2.9 -- metres ahead: where the mirror hangs
@@ -38,36 +39,15 @@ function loft:enter()
         piece("Post", room, V(0.04, 2, 0.04), V(2 + 0.27 * side, 1, 1.62), wood)
         self:rung(side < 0 and "RailLeft" or "RailRight", room, V(0.04, 0.04, 0.7), V(2 + 0.4 * side, 2.55, 2.05), steel)
     end
-    self:show_body()
+    self.mirror = mirror.hang(V(0, 1.1, GLASS))
+    self.player = self.mirror.player
 end
 
 function loft:rung(name, parent, size, position, color)
     piece(name, parent, size, position, color):AddComponent("Hestan.Climbable")
 end
 
--- The player's own body only throws a shadow; the mirror shows its copy.
-function loft:show_body()
-    self.player = engine.FindComponent(Hestan.HestanPlayerController).object
-    self.body = engine.Instantiate("player/body", self.player)
-    for _, renderer in ipairs(self.body:GetComponentsInChildren("engine.Renderer")) do
-        renderer.shadowCastingMode = engine.ShadowMode.ShadowsOnly
-    end
-    self.mirror = engine.Create("Mirror")
-    self.mirror.position, self.mirror.localScale = engine.Vector3(0, 0, GLASS), engine.Vector3(1, 1, -1)
-    self.beyond = engine.Create("Beyond", self.mirror)
-    local bind = self.body:GetComponent("Hestan.PlayerSkinBindingHelper")
-    bind:StartBind()
-    self.seen = bind:CreateDummyAvatar(engine.Vector3(0, 0, 0), engine.Quaternion.Euler(0, 0, 0), self.beyond).object
-end
-
-function loft:update()
-    self.beyond.localPosition = self.player.position - self.mirror.position
-    self.beyond.localRotation = self.player.rotation
-end
-
-function loft:leave()
-    GameUtility.Destroy(self.body)
-    GameUtility.Destroy(self.mirror)
-end
+function loft:late_update() self.mirror:late_update() end
+function loft:leave() self.mirror:take_down() end
 
 return loft

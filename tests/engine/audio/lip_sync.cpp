@@ -64,6 +64,34 @@ TEST(EyeModule, AHeadLooksFromItsEyesNotFromItsNeck) {
     }
 }
 
+TEST(EyeModule, TheEyesGoFirstAndNeverStandStill) {
+    TestWorld world;
+    SceneObject &head = world.create("Head"), &eye = world.create("Eye", &head), &target = world.create("Target");
+    auto& eyes = head.add<EyeModule>();
+    eyes.head = head;
+    eyes.leftEye = eye;
+    eyes.headDelay = 0.1f;
+    eyes.restless = 1;
+    target.setPosition({0, 0, 1});
+    eyes.lookTarget = target;
+    world.run(1);
+    target.setPosition({0.4f, 0, 1});
+    world.run(0.08);
+    EXPECT_GT(angle(eye.forward(), forward), 15);
+    EXPECT_LT(angle(head.forward(), forward), 0.1f);
+    world.run(1);
+    EXPECT_GT(angle(head.forward(), forward), 15);
+    int jumps = 0;
+    Vector3 before = eye.forward();
+    for (int i = 0; i < 500; ++i) {
+        world.frames(1);
+        EXPECT_LT(angle(eye.forward(), target.position() - eye.position()), 1.05f);
+        jumps += angle(std::exchange(before, eye.forward()), eye.forward()) > 0.1f;
+    }
+    EXPECT_GT(jumps, 3);
+    EXPECT_LT(jumps, 30);
+}
+
 TEST(EyeModule, LooksWithinItsLimitsBlinksAndGivesBonesBack) {
     TestWorld world;
     SceneObject& patient = world.create("Patient");

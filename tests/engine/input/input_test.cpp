@@ -233,10 +233,11 @@ TEST_F(InputTest, ARecordedHandFollowsANamedThingUntilItIsThere) {
     };
     auto table = std::make_shared<Table>();
     EndPlaying end = playDevices(world, R"({"marks": [
-        {"at": 0, "leftController": {"position": [0, 0, 0]}, "mouse": {"position": [0, 0]}, "touches": {"0": "cup", "1": {"at": "cup", "offset": [0, 2, 0]}}},
+        {"at": 0, "headset": {"position": [0, 1.6, 0]}, "leftController": {"position": [0, 0, 0]}, "mouse": {"position": [0, 0]}, "touches": {"0": "cup", "1": {"at": "cup", "offset": [0, 2, 0]}}},
         {"at": 1, "leftController": {"at": "cup", "offset": [0, 1, 0]}, "mouse": {"at": "cup"}, "touches": {"0": [0, 0], "1": {"at": "cup", "offset": [1, 0, 0]}}},
         {"at": 2, "leftController": {"grip": 1}, "keys": ["w"]},
-        {"at": 3, "leftController": {"position": [5, 1, 0]}},
+        {"at": 3, "headset": {"at": "cup"}, "leftController": {"position": [5, 1, 0]}},
+        {"at": 3.5, "headset": {}},
         {"at": 4, "leftController": {"at": "saucer"}}]})", "visit.json", table);
     auto handIsAt = [&](Vector3 place) {
         Vector3 hand = *input.device(InputDevice::LeftHand)->position();
@@ -254,6 +255,7 @@ TEST_F(InputTest, ARecordedHandFollowsANamedThingUntilItIsThere) {
     table->cup = {9, 0, 0};
     world.run(0.9);
     handIsAt({3, 1, 0}); // until it has gripped
+    EXPECT_NEAR(input.device(InputDevice::Head)->position()->y, 1.6f, 1e-4f) << "it turns to the cup, and stays";
     world.run(0.6);
     handIsAt({4, 1, 0});
     EXPECT_TRUE(input.keys.isHeld(Key::W));

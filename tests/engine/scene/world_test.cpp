@@ -173,6 +173,17 @@ TEST(Template, FillsFieldsBeforeCreationAndLeadsReferencesIntoTheCopy) {
     EXPECT_EQ(second.name(), "Tray(Clone)(Clone)");
 }
 
+// A limb has one body, and flesh of several capsules.
+TEST(Template, WhatIsAddedToAnotherOneMayStandThereSeveralTimes) {
+    TestWorld world;
+    content().put("props/limb", Template::parse(R"({"components": [{"type": "Diary", "warmth": 1}]})", "dish"));
+    auto& made = Template::parse(R"({"template": "props/limb", "components": [{"type": "Diary", "warmth": 2}, {"type": "Diary", "warmth": 3}]})", "tray")->instantiate(world);
+    auto diaries = made.all<Diary>();
+    ASSERT_EQ(diaries.size(), 2u);
+    EXPECT_EQ(diaries[0]->warmth, 2);
+    EXPECT_EQ(diaries[1]->warmth, 3);
+}
+
 TEST(Template, ErrorsNameTheFileAndThePlaceInIt) {
     TestWorld world;
     struct {

@@ -383,6 +383,24 @@ TEST_F(Living, ARobotFollowsThePlayerAroundAWall) {
     EXPECT_LT(robot.position().z, 3.5f);
 }
 
+TEST_F(Living, ARobotComesAlongInAHandAndFallsWhereItIsLetGo) {
+    SceneObject& player = at("PlayerController", {}, &at("MaleContrller", {}));
+    at("FollowPoint", {3, 1, 0}, &player);
+    auto& events = world.itemWith<RobotFollowEvent>("Robot", {0, 1, 0.5f});
+    SceneObject& robot = events.object();
+    events.Robot = robot;
+    robot.get<Body>()->setKinematic(true); // it hovers
+    robot.add<FollowController>();
+    TestHand right{world, ControllerHand::Right, {0, 1, 0.5f}};
+    right.grab();
+    ASSERT_TRUE(events.grab->BeingHeld);
+    right.moveTo({0, 1.5f, 0.2f}, 0.5);
+    EXPECT_LT(distance(robot.position(), right.target.position()), 0.1f);
+    right.release();
+    world.run(0.8);
+    EXPECT_LT(robot.position().y, 1.3f);
+}
+
 TEST_F(Living, ATongueComesOutAsFarAsItGoes) {
     SceneObject& patient = at("Patient", {});
     SceneObject* jaw = &patient;

@@ -29,6 +29,10 @@ struct PatientScene {
         for (auto& m : body.muscles) most = std::max(most, engine::distance(m->body->simulatedPose().position, m->animatedPosition()));
         return most;
     }
+    std::string worstOne() const {
+        auto away = [](auto& m) { return engine::distance(m->body->simulatedPose().position, m->animatedPosition()); };
+        return (*std::max_element(body.muscles.begin(), body.muscles.end(), [&](auto& a, auto& b) { return away(a) < away(b); }))->name;
+    }
     // The widest gap between two parts that a joint holds together.
     float widestGap() const {
         float most = 0;

@@ -10,7 +10,7 @@ static void expectWhole(PatientScene& scene, const char* when, float gap = 0.01f
     EXPECT_LT(scene.worstTwist(), 3) << when;
 }
 static void expectStanding(PatientScene& scene, const char* when) {
-    EXPECT_LT(scene.worst(), 0.025f) << when;
+    EXPECT_LT(scene.worst(), 0.025f) << when << ": " << scene.worstOne();
     EXPECT_LT(scene.fastest(), 0.15f) << when; // it breathes
     expectWhole(scene, when);
 }

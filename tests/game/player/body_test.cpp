@@ -184,6 +184,11 @@ TEST_F(PlayerBody, AHeadInAWallIsPushedBackAndInAThingItGetsDark) {
     EXPECT_GE(darkness(), 0.5f) << fade.FadeDistance;
     world.run(0.5, frame);
     EXPECT_NEAR(darkness(), 0.95f, 0.01f);
+    cabinet.get<BoxCollider>()->setSize({1, 1, 3});
+    cabinet.get<BoxCollider>()->setCenter({0, 0, 1.35f}); // its front stays
+    look(1.2f);
+    world.run(1, frame);
+    EXPECT_NEAR(darkness(), 0.95f, 0.01f) << "however deep he leans into it";
     head->set(Pose{{0, 1.6f, 0}});
     world.run(1, frame);
     EXPECT_EQ(darkness(), 0);

@@ -111,8 +111,21 @@ TEST_F(Devices, AHandThatIsNotSeenForAMomentKeepsWhatItHolds) {
     }
     EXPECT_EQ(gripped, 1);
     EXPECT_EQ(released, 0);
-    input.disconnect(device); // unplugged: nobody grips
-    run(0.2);
+    Ref<InputDevice> present = device;
+    for (int lost : {1, 10}) { // its radio drops out
+        input.disconnect(*present);
+        world.frames(lost, 1 / 72.0f);
+        present = input.connect(InputDevice::RightHand, "device");
+        present->set(Pose{{0.2f, 1.2f, 0.4f}, euler(0, 20, 0)});
+        world.frames(1, 1 / 72.0f);
+        present->set(Control::Grip, 1);
+        run(0.2);
+        ASSERT_TRUE(grabber.HoldingItem()) << lost;
+        ASSERT_LT(distance(hand.toLocal(item.object().position()), held), 0.01f) << lost;
+    }
+    released = 0;
+    input.disconnect(*present); // unplugged: nobody grips
+    run(0.5);
     EXPECT_FALSE(grabber.HoldingItem());
     EXPECT_EQ(released, 1);
     EXPECT_LT(distance(hand.position(), place), 0.001f);

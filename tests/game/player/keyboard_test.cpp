@@ -167,6 +167,15 @@ TEST_F(Keyboards, TheRichOneRefusesWhatAFieldDoesNotTake) {
     type("7");
     EXPECT_EQ(field.text(), "a7a");
 
+    // A key that closes the keyboard while it is held can be pressed again afterwards.
+    keyboard.OnEnterKeyBorder();
+    keyboard.OnPressDownKeyBorder();
+    board.setActive(false);
+    EXPECT_FALSE(keyboard.pressedKey);
+    board.setActive(true);
+    type("7");
+    EXPECT_EQ(textLength(field.text()), 5u);
+
     // A code has a box for each character.
     InputField& pin = makeField("Code", {0, 50});
     SceneObject& list = element("stylelist", {0, 0}, {100, 20}, &pin.object());

@@ -318,8 +318,8 @@ TEST_F(Examination, ATubeHangsTogether) {
     auto gap = [&] {
         float most = 0;
         for (size_t i = 1; i < pieces.size(); ++i)
-            most = std::max(most, distance(pieces[i - 1]->toWorld({0, 0, -0.035f}), pieces[i]->toWorld({0, 0, 0.035f})));
-        return std::max(most, distance(pieces.back()->toWorld({0, 0, -0.035f}), head.toWorld({0, 0.0125f, -0.03f})));
+            most = std::max(most, distance(pieces[i - 1]->toWorld({0, 0, -0.045f}), pieces[i]->toWorld({0, 0, 0.045f})));
+        return std::max(most, distance(pieces.back()->toWorld({0, 0, -0.045f}), head.toWorld({0, 0.0125f, -0.03f})));
     };
     ears.get<Body>()->setKinematic(true);
     ears.setPosition({2, 1.5f, -2});
@@ -327,7 +327,7 @@ TEST_F(Examination, ATubeHangsTogether) {
     for (int i = 0; i < 144; ++i) { // swung from side to side once a second
         ears.get<Body>()->moveTo({2 + 0.25f * std::sin(float(i) / 72 * 2 * pi), 1.5f, -2});
         world.frame(1 / 72.0f);
-        EXPECT_LT(gap(), 0.014f) << i; // 2 % of the tube
+        EXPECT_LT(gap(), 0.018f) << i; // 2 % of the tube
     }
     world.run(3);
     EXPECT_LT(length(head.get<Body>()->velocity()), 0.02f) << "it whips";

@@ -1,4 +1,5 @@
 #include "engine/content/content.h"
+#include "engine/script/machine.h"
 #include "game/app/game_launch.h"
 #include "game/scripts/encryption_helper.h"
 #include "game/scripts/lua_manager.h"
@@ -97,12 +98,16 @@ TEST_F(LuaHostTest, AppGetsItsCallsThroughAFailureAndARestart) {
 // The settings panel's "restart" and "quit" are scripts: the machine they run in cannot go before they have returned.
 TEST_F(LuaHostTest, ScriptsMayEndTheirOwnMachine) {
     startApp();
+    Value machine = run("Varnholt.LuaManager.LuaEnv"); // as scripts hand it on
+    EXPECT_TRUE(machine.as<ScriptMachine>());
     for (const char* end : {"Restart()", "Dispose()"}) {
         run(std::string("(function() seen.onTick = function() Varnholt.LuaManager.Instance:") + end + " print('returned') end end)()");
         world.run(0.2);
     }
     EXPECT_EQ(world.logged("returned"), 2u);
     EXPECT_FALSE(LuaManager::LuaEnv());
+    EXPECT_FALSE(machine);
+    EXPECT_EQ(classOf<LuaManager>().field("LuaEnv")->read(nullptr, nullptr), Value(false));
 }
 
 TEST_F(LuaHostTest, HotFixesEndWithTheirMachine) {

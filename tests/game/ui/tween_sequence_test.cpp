@@ -1,5 +1,5 @@
 #include "engine/reflect/reference.h"
-#include "game/ui/scene_object_extension.h"
+#include "game/scripts/scene_object_extension.h"
 #include "game/ui/tween_sequence.h"
 #include "game/ui/ui_extension.h"
 #include "tests/engine/ui/panel_world.h"

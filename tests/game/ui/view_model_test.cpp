@@ -2,7 +2,9 @@
 #include "engine/ui/scroll_bar.h"
 #include "game/scripts/encryption_helper.h"
 #include "game/scripts/lua_manager.h"
+#include "game/sound/audio_manager.h"
 #include "game/ui/context.h"
+#include "game/ui/raw_adapters.h"
 #include "game/ui/view_binding.h"
 #include "tests/engine/ui/panel_world.h"
 
@@ -285,6 +287,27 @@ TEST_F(ViewModels, AdaptersOnControlsAndTriggersOnObjects) {
     std::string options;
     for (auto& option : second.child("Choice")->get<Dropdown>()->options) options += option.text;
     EXPECT_EQ(options, "abij");
+}
+
+TEST_F(ViewModels, AToggleSoundsWhenItIsSwitchedOn) {
+    Audio& audio = world.part<Audio>();
+    world.create("Ears").add<AudioListener>();
+    audio.record();
+    auto& sounds = AudioManager::Instance();
+    sounds.bankAddressablePaths = {"bank:/clinic"};
+    sounds.Startup();
+    ASSERT_TRUE(world.runUntil([&] { return sounds.IsInitialized(); }));
+    auto& toggle = control<Toggle>("toggle", {100, 100}, "on");
+    binding.uiBindings[0].EventName = "click";
+    auto flip = [&](bool on) {
+        toggle.setIsOn(on);
+        world.frames(2);
+    };
+    auto adapters = binding.GetAdapters();
+    flip(true), flip(false); // nobody listens yet
+    adapters[2].at(0).as<UiAdapter::RawToggleAdapter>()->OnAction = [](bool) {};
+    flip(true), flip(false), flip(true);
+    EXPECT_EQ(std::count_if(audio.heard.begin(), audio.heard.end(), [](auto& one) { return one.clip == "click"; }), 2);
 }
 
 TEST_F(ViewModels, TheFirstKindThatAControlIsDecides) {

@@ -1,6 +1,4 @@
-#include "game/ui/scene_object_extension.h"
-
-#include "game/ui/ui_extension.h"
+#include "game/scripts/scene_object_extension.h"
 
 using namespace engine;
 
@@ -47,16 +45,4 @@ DESCRIBE(SceneObjectExtension, engine::Record) {
     DESCRIBE_PARTS(Position);
     DESCRIBE_PARTS(LocalPosition);
     DESCRIBE_PARTS(LocalScale);
-}
-DESCRIBE(UIExtension, engine::Record) {
-    method<&Self::SetAnchoredPositionX>("SetAnchoredPositionX");
-    method<&Self::SetAnchoredPositionY>("SetAnchoredPositionY");
-    method<&Self::SetAnchoredPosition3DZ>("SetAnchoredPosition3DZ");
-    method<&Self::SetColorAlpha>("SetColorAlpha");
-    method<&Self::SetFlexibleSize>("SetFlexibleSize");
-    method<&Self::GetFlexibleSize>("GetFlexibleSize");
-    method<&Self::SetMinSize>("SetMinSize");
-    method<&Self::GetMinSize>("GetMinSize");
-    method<&Self::SetPreferredSize>("SetPreferredSize");
-    method<&Self::GetPreferredSize>("GetPreferredSize");
 }

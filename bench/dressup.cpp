@@ -1,0 +1,87 @@
+#include "engine/content/content.h"
+#include "engine/graphics/gl/display.h"
+#include "tests/game/dressup/fitting_room.h"
+
+#include <benchmark/benchmark.h>
+
+// What dressing costs, and what a dressed crowd costs afterwards against plain skinned meshes of as many triangles.
+using namespace fitting;
+
+namespace {
+// Twelve things of 3,000 vertices each, in three materials.
+struct Clothes {
+    Keep<DressMaterial> cloths[3] = {definition("cotton"), definition("wool"), definition("silk")};
+    Keep<DressRendererAsset> body = rendererNamed("body");
+    std::vector<Keep<DressSlotDataAsset>> things;
+    Clothes() {
+        std::vector<std::string> bones;
+        for (int i = 0; i < 40; ++i) bones.push_back("Bone" + std::to_string(i));
+        auto shape = Mesh::sphere(0.4f, 77);
+        auto texture = make<Texture>(128, 128, PixelFormat::RGBA8, false);
+        for (int i = 0; i < 12; ++i)
+            things.push_back(thing("Thing" + std::to_string(i), *shape, SlotType(2 << i), *cloths[i % 3], texture, *body, bones));
+    }
+    void putOn(Avatar& avatar) {
+        for (auto& item : things) avatar.wear(item->asset->slotType, {item});
+        avatar.combine();
+    }
+};
+struct Quiet : LogHandler {
+    void write(const LogLine&) override {}
+};
+}
+
+// Without a GPU: all but the drawing of the atlas.
+static void combineTwelveThings(benchmark::State& state) {
+    theLog().setHandler(std::make_shared<Quiet>());
+    content().addFolder(BENCH_CONTENT);
+    World world;
+    Clothes clothes;
+    Avatar avatar(world);
+    clothes.putOn(avatar);
+    for (auto _ : state) avatar.combiner->CombineSkinMesh(nullptr, true, 0);
+    state.counters["vertices"] = double(avatar.data->GetRenderer(0, 0)->sharedMesh->vertexCount());
+}
+BENCHMARK(combineTwelveThings)->Unit(benchmark::kMillisecond);
+
+// Frames of 20 figures that move: 1 dressed, 0 single meshes.
+static void crowd(benchmark::State& state) {
+    theLog().setHandler(std::make_shared<Quiet>());
+    content().addFolder(BENCH_CONTENT);
+    World world;
+    Display display(world, {.width = 160, .height = 90});
+    SceneObject& eye = world.create("Camera");
+    eye.setPosition({0, 1, -6});
+    eye.setTag("MainCamera");
+    eye.add<Camera>();
+    Clothes clothes;
+    Avatar model(world);
+    clothes.putOn(model);
+    Keep<Mesh> whole = model.data->GetRenderer(0, 0)->sharedMesh->copy();
+    auto triangles = whole->indices().list();
+    whole->setSubmeshCount(0);
+    whole->setSubmeshCount(1);
+    whole->setTriangles(triangles);
+    model.object.setActive(false);
+    std::vector<SceneObject*> figures;
+    for (int i = 0; i < 20; ++i) {
+        Avatar one(world);
+        one.object.setPosition({float(i % 5) - 2, 0, float(i / 5)});
+        clothes.putOn(one);
+        if (!state.range(0)) {
+            SkinnedMeshRenderer& renderer = *one.data->GetRenderer(0, 0);
+            renderer.sharedMesh = whole;
+            for (int slot = 0; slot < 3; ++slot) renderer.clearBlock(slot);
+            renderer.setSharedMaterials({Material::of("Unlit")});
+        }
+        figures.push_back(one.bones[1]);
+    }
+    float turn = 0;
+    for (auto _ : state) {
+        for (SceneObject* figure : figures) figure->setLocalEulerAngles({0, turn += 0.1f, 0});
+        world.frame(0.01f);
+    }
+    state.counters["calls"] = display.counts().calls;
+    state.counters["triangles"] = display.counts().triangles;
+}
+BENCHMARK(crowd)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);

@@ -1,0 +1,75 @@
+-- A mirror is an open window: behind it stands a second body, which does what the player's own does.
+local mirror = {}
+mirror.__index = mirror
+
+-- In front of the glass is the room, behind it nothing. It hangs across the z axis, its middle at `place`.
+function mirror.hang(place)
+    local V = engine.Vector3
+    local self = setmetatable({ place = place, copies = {} }, mirror)
+    self.player = engine.FindComponent(Hestan.HestanPlayerController).object
+    self.body = engine.Instantiate("player/body", self.player)
+    for _, renderer in ipairs(self.body:GetComponentsInChildren("engine.Renderer")) do
+        renderer.shadowCastingMode = engine.ShadowMode.ShadowsOnly -- it hides under the player's eyes
+    end
+    self.root = engine.Create("Mirror")
+    self.root.position, self.root.localScale = V(0, 0, place.z), V(1, 1, -1)
+    self.beyond = engine.Create("Beyond", self.root)
+    local bind = self.body:GetComponent("Hestan.PlayerSkinBindingHelper")
+    bind:StartBind()
+    self.seen = bind:CreateDummyAvatar(V(0, 0, 0), engine.Quaternion.Euler(0, 0, 0), self.beyond).object
+    return self
+end
+
+-- Things that stand still; `without` are those that hang on the mirror's own wall.
+function mirror:show_room(address, without)
+    local room = engine.Instantiate(address, self.root)
+    room.localPosition = engine.Vector3(0, 0, -self.place.z)
+    for _, name in ipairs(without) do room:Find(name):SetActive(false) end
+    for _, collider in ipairs(room:GetComponentsInChildren("engine.Collider")) do collider.enabled = false end
+    return room
+end
+
+-- Somebody else, whose bones move.
+function mirror:show_figure(address, figure)
+    local copy = engine.Instantiate(address, self.root)
+    local pairs_of = {}
+    local function add(from, to)
+        pairs_of[#pairs_of + 1] = { from, to }
+        for i = 0, to.childCount - 1 do
+            local part = to:GetChild(i)
+            local same = from:Find(part.name)
+            if same then add(same, part) end
+        end
+    end
+    add(figure, copy)
+    self.copies[#self.copies + 1] = pairs_of
+    return copy
+end
+
+-- After the frame: all bones have their places.
+function mirror:late_update()
+    local eye = engine.Camera.main.object
+    local way = self.place - eye.position
+    local is_seen = way.length < 8 and engine.Vector3.Dot(way, eye.forward) > 0.1 * way.length
+    if is_seen ~= self.root.active then self.root:SetActive(is_seen) end
+    if not is_seen then return end
+    self.beyond.localPosition = self.player.position - self.root.position
+    self.beyond.localRotation = self.player.rotation
+    for _, copy in ipairs(self.copies) do
+        local figure, seen = copy[1][1], copy[1][2]
+        if engine.IsAlive(figure) then
+            seen.localPosition, seen.localRotation = figure.position - self.root.position, figure.rotation
+            for i = 2, #copy do
+                local from, to = copy[i][1], copy[i][2]
+                to.localPosition, to.localRotation = from.localPosition, from.localRotation
+            end
+        end
+    end
+end
+
+function mirror:take_down()
+    if engine.IsAlive(self.body) then GameUtility.Destroy(self.body) end
+    GameUtility.Destroy(self.root)
+end
+
+return mirror

@@ -1,0 +1,200 @@
+-- A patient to get to know: it looks, flinches, lets itself be turned and pushed over, and sticks out its tongue.
+local gaze = require "gameplay.gaze"
+local room = {}
+
+local HOME, ASIDE = engine.Vector3(0, 0, 1.2), engine.Vector3(-0.9, 0, 1.8)
+local FIST, HAMMER = 3, 0.8 -- kg m/s that knock it over: a held hammer hits as part of the hand, though it weighs more
+local YIELDS = 0.2        -- of its hold that trunk and arms have
+local PEOPLE = 8          -- their layer
+local FLINCH = 0.5        -- seconds
+local NEAR_MOUTH = 0.25   -- metres: a hand there wants to see the tongue
+local TONGUE = 0.022      -- metres that it comes out by itself
+local JET, WET = 1, 0.03  -- metres: how far the water flies, and how near to an eye's middle it hits
+local GLIDE = 0.3         -- seconds that a tongue needs to go back
+
+function room:enter()
+    self.patient = engine.Instantiate("patient/playful")
+    self.patient.position, self.patient.eulerAngles = HOME, engine.Vector3(0, 180, 0)
+    self.figure = self.patient:Find("b_00001_1")
+    self.figure:SetLayerOfTree(PEOPLE)
+    GameDataController.Instance:SetNpc(self.figure)
+    self:prepare_body()
+    self:prepare_face()
+    self:prepare_eyes()
+    self.path = engine.Find("HomePath"):GetComponent("engine.SplineContainer")
+    self.bridge = self.figure:GetComponent("ExtensionsBehaviourTree")
+    self.bridge.IsPatient = true
+    self.bridge:SetLuaObject(self)
+    self.bridge:SetBlackboardVariable("splineContainer", self.path)
+    self.bridge:StartBehaviourTree()
+    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function() self:freeze() end)
+end
+
+function room:leave()
+    app.timers:cancel(self.softening)
+    self:squirt(false)
+    self.look_away()
+    for _, stop in ipairs(self.listening) do stop() end
+    if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
+end
+
+-- --- blows
+
+function room:prepare_body()
+    self.body = self.patient:GetComponentInChildren("PatientRagdoll")
+    self.moves = self.figure:GetComponent("engine.Animator")
+    self.blows = self.figure:GetComponent("ColliderController")
+    self.hammer = engine.Find("reflex_hammer"):GetComponent("Hestan.Grabbable")
+    self.figure:GetComponent("FallDetector"):StartTreat(HOME)
+    self.body.onRisen:add(function() self.bridge:SetBlackboardVariable("fall", false) end)
+    self.softening = app.timers:after(0.2, function() self:soften() end) -- once it has its muscles
+    self.flinch, self.blow_count, self.listening = 0, 0, {}
+    local told = function(force, who, _, _, is_hit) if is_hit then self:feel_blow() end end
+    for _, name in ipairs({"leftphysichand", "rightphysichand"}) do
+        local blows = engine.Find(name):GetComponent("HitCollisionReaction").onHitReactionCallback
+        blows:add(told)
+        self.listening[#self.listening + 1] = function() blows:remove(told) end
+    end
+end
+
+-- Its trunk and arms yield to a push; its legs stand.
+function room:soften()
+    local kept = self.figure:GetComponent("RagdollMuscleHelper").originMuscleProps
+    for i, muscle in ipairs(self.body.muscles) do
+        if muscle.name:find("Spine") or muscle.name:find("Head") or muscle.name:find("Arm") or muscle.name:find("arm") then
+            muscle.maxPinWeight, kept[i].muscleWeight = YIELDS, YIELDS
+        end
+    end
+end
+
+function room:feel_blow()
+    self.flinch, self.blow_count = FLINCH, self.blow_count + 1
+    self.gaze:onOpenCloseEye(false)
+end
+
+-- Its behaviour calls this once it is on its feet again.
+function room:on_stands()
+    self.blows.enabled = false
+    self.blows.enabled = true
+end
+
+-- --- the face
+
+function room:prepare_face()
+    self.look_away = gaze:follow_player(self.patient)
+    self.gaze = self.figure:GetComponent("EyeGazeEyelidController")
+    self.face = self.figure:GetComponent("engine.EyeModule").face
+    self.hands = {engine.Find("leftphysichand"), engine.Find("rightphysichand")}
+    self.mouth, self.tongue = self.figure:FindDeep("kouqiang_virtual"), self.figure:FindDeep("shetou")
+    self.tongue_place, self.pulled = self.tongue.localPosition, self.tongue:GetComponent("Hestan.Grabbable")
+    self.open, self.gliding = 0, 0
+end
+
+function room:set_tongue_out(is_out)
+    self.is_tongue_out = is_out
+    if not is_out then self.gliding = GLIDE end
+end
+
+local function towards(value, goal, most)
+    return value + math.max(-most, math.min(most, goal - value))
+end
+
+function room:shape(name, weight)
+    self.face:SetBlendShapeWeight(self.face.sharedMesh:GetBlendShapeIndex(name), weight)
+end
+
+function room:update(passed)
+    if not engine.IsAlive(self.figure) then return end
+    if self.flinch > 0 then
+        self.flinch = self.flinch - passed
+        if self.flinch <= 0 then self.gaze:onOpenCloseEye(true) end
+    end
+    self.blows.KnockdownThread = self.hammer.BeingHeld and HAMMER or FIST
+    self.blows.velocityThread = self.blows.KnockdownThread
+    self:wet_eyes()
+    self.gliding = self.gliding - passed
+    local wants_open = self.pulled.BeingHeld or self.gliding > 0
+    for _, hand in ipairs(self.hands) do
+        wants_open = wants_open or (hand.position - self.mouth.position).length < NEAR_MOUTH
+    end
+    self.open = towards(self.open, wants_open and 1 or 0, passed / 0.4)
+    self:shape("jaw_open", 100 * self.open)
+    self:shape("pain", 100 * math.max(0, self.flinch) / FLINCH)
+    self:shape("smile", 60 * (1 - self.open))
+    if not self.pulled.BeingHeld and self.gliding <= 0 then
+        self.tongue.localPosition = self.tongue_place - engine.Vector3(TONGUE * self.open, 0, 0)
+    end
+end
+
+-- --- what one does to its eyes
+
+function room:prepare_eyes()
+    self.colours = self.figure:GetComponent("EyeGazeController")
+    self.eyes = {left = self.figure:FindDeep("yanqiu_l_root"), right = self.figure:FindDeep("yanqiu_r_root")}
+    local gun = engine.Find("water_gun")
+    self.nozzle, self.jet = gun:FindDeep("water_gun_nozzle"), gun:FindDeep("Jet")
+    local squirts = gun:GetComponent("Hestan.GrabbableRelayEvents")
+    squirts.onTriggerDown:add(function() self:squirt(true) end)
+    squirts.onTriggerUp:add(function() self:squirt(false) end)
+    squirts.onRelease:add(function() self:squirt(false) end)
+    local lens = engine.Find("pupil_green")
+    lens:GetComponent("Hestan.GrabbableRelayEvents").onRelease:add(function() self:put_on(lens) end)
+end
+
+function room:squirt(is_on)
+    if self.squirts == is_on or not engine.IsAlive(self.jet) then return end
+    self.squirts = is_on
+    self.jet:SetActive(is_on)
+    local sound = "event:/gameplay/water_spray"
+    if is_on then AudioManager.Instance:Play(sound, self.nozzle, AudioManager.PlayMode.Single) else AudioManager.Instance:Stop(sound) end
+end
+
+-- Water in an eye reddens it for a while.
+function room:wet_eyes()
+    if not self.squirts then return end
+    for side, eye in pairs(self.eyes) do
+        local there = self.nozzle:InverseTransformPoint(eye.position)
+        if there.z > 0 and there.z < JET and there.x ^ 2 + there.y ^ 2 < WET ^ 2 then self.colours:RedEye(side == "left") end
+    end
+end
+
+-- An eye takes the lens out of the hand that brings it.
+function room:put_on(lens)
+    for side, eye in pairs(self.eyes) do
+        if (eye.position - lens.position).length < 0.05 then
+            local picture = engine.Load("pictures/eye_green", engine.Texture)
+            if side == "left" then self.colours:SetLeftEyeTexture(picture) else self.colours:SetRightEyeTexture(picture) end
+            lens:SetActive(false)
+            self.lens_on = side
+            return
+        end
+    end
+end
+
+-- --- in its ice
+
+-- The button freezes it, and it hops to its other place.
+function room:freeze()
+    if self.ice or self.body.balance ~= engine.RagdollController.Balance.Standing then return end
+    local here = self.figure.position
+    local goal = (here - HOME).length > (here - ASIDE).length and HOME or ASIDE
+    GameUtility.ModifyKnotPosition(self.path, 0, here)
+    GameUtility.ModifyKnotPosition(self.path, 1, goal)
+    self.ice = engine.Instantiate("models/ice_shell.glb", self.figure)
+    self.bridge:SetBlackboardVariable("is_stone", true)
+end
+
+function room:on_frozen()
+    self.moves.speed = 0
+    self.body.mode = engine.RagdollController.Mode.Kinematic
+end
+
+function room:on_thawed()
+    self.moves.speed = 1
+    self.body.mode = engine.RagdollController.Mode.Active
+    GameUtility.Destroy(self.ice)
+    self.ice = nil
+    self.figure:GetComponent("FallDetector"):StartTreat(self.figure.position)
+end
+
+return room

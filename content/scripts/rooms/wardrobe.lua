@@ -1,0 +1,137 @@
+-- A fitting room: an avatar, a mirror that shows its back, and a panel whose buttons go from one thing to the next.
+local wardrobe = {}
+
+-- Where the avatar's tables have each kind, and what there is of it.
+local KINDS = {
+    Top = { place = 8, "tops/tshirt", "tops/sweater", "tops/tank" },
+    Trousers = { place = 9, "trousers/trousers", "trousers/skirt", "trousers/shorts" },
+    Shoes = { place = 10, "shoes/sneakers", "shoes/boots", "shoes/socks" },
+}
+local MAKEUP = { Lipstick = "makeup/lipstick", Blush = "makeup/blush", Shadow = "makeup/eyeshadow" }
+local MAKEUP_PLACES = { Lipstick = 0, Blush = 1, Shadow = 2 }
+local LOOSE = { -- worn at a place of the skeleton
+    Hair = { point = "tofa_virtual", "hair/short", "hair/bun", "hair/long" },
+    Glasses = { point = "glasses_virtual", "loose/glasses" },
+    Hat = { point = "hat_virtual", "loose/party_hat" },
+}
+local COLOURS = { -- of top, trousers, shoes, hair, lips and lids
+    { "#3f8f9c", "#3d4f7a", "#f0efe9", "#4a2e1f", "#c2304a", "#5b7fb5" },
+    { "#e0a33a", "#7a4a55", "#7b4b32", "#c08a4a", "#8e2f6b", "#7a5bb5" },
+    { "#b9475a", "#5f6f5a", "#2e3138", "#1d1b1e", "#e0664f", "#4f9a76" },
+}
+local SKINS = { "#ffffff", "#d9b08e", "#8a6248" }
+
+local function colour(text) return GameUtility.HexToColor(text) end
+
+function wardrobe:enter()
+    self.avatar = engine.Find("Avatar")
+    self.data = self.avatar:GetComponent("Vestiary.DressData")
+    self.combiner = self.avatar:GetComponent("Vestiary.SkinnedMeshCombiner")
+    self.worn, self.colours, self.skin = {}, 1, 1
+    self.mirror = engine.Find("Mirror"):FindDeep("Glass"):GetComponent("Varnholt.CreateRTAndCamera")
+    local panel = engine.Find("Panel")
+    for name in pairs(KINDS) do self:on(panel, name, function() self:next(name) end) end
+    for name in pairs(MAKEUP) do self:on(panel, name, function() self:paint(name) end) end
+    for name in pairs(LOOSE) do self:on(panel, name, function() self:put(name) end) end
+    self:on(panel, "Colour", function() self:recolour() end)
+    self:on(panel, "Skin", function()
+        self.skin = self.skin % #SKINS + 1
+        self.data:SetSkinColor(colour(SKINS[self.skin]))
+    end)
+    self:on(panel, "Undress", function() self:undress() end)
+    self:put("Hair")
+    self:show()
+end
+
+function wardrobe:on(panel, name, press) panel:Find(name):GetComponent("engine.Button").onClick:add(press) end
+
+-- The next thing of a kind; after the last one, nothing.
+function wardrobe:next(kind)
+    local list = KINDS[kind]
+    local number = (self.worn[kind] or 0) + 1
+    self.worn[kind] = number <= #list and number or nil
+    self:dress(kind)
+    self:show()
+end
+
+function wardrobe:dress(kind)
+    local list, number = KINDS[kind], self.worn[kind]
+    local things = {}
+    if number then
+        things[1] = engine.Load("wardrobe/" .. list[number], Vestiary.DressSlotDataAsset)
+        local order = { Top = 1, Trousers = 2, Shoes = 3 }
+        things[1].overlayList[1]:SetColor(0, colour(COLOURS[self.colours][order[kind]]))
+    end
+    self.data.slotDataAssetTableList0[list.place].slotDataAssets = things
+end
+
+function wardrobe:paint(name)
+    local place = MAKEUP_PLACES[name]
+    self.worn[name] = not self.worn[name] or nil
+    if self.worn[name] then
+        self.data:PutOnLip(engine.Load("wardrobe/" .. MAKEUP[name], Vestiary.OverlayDataAsset), place)
+        self:tint()
+    else
+        self.data:PutOffLip(place)
+    end
+    self:show()
+end
+
+function wardrobe:tint()
+    local now = COLOURS[self.colours]
+    self.data:SetLipstickColor(colour(now[5]))
+    self.data:SetEyeShadowColor(colour(now[6]))
+    self.data:SetBlushColor(colour("#b03a3a"))
+end
+
+function wardrobe:put(name)
+    local list = LOOSE[name]
+    local number = (self.worn[name] or 0) + 1
+    if number > #list and name == "Hair" then number = 1 end
+    self.worn[name] = number <= #list and number or nil
+    if not self.worn[name] then return self.data:PutOff(list.point) end
+    self.data:PutOn(engine.Load("wardrobe/" .. list[number], engine.Template), list.point)
+    if name == "Hair" then self.data:SetHairColor(colour(COLOURS[self.colours][4])) end
+end
+
+function wardrobe:recolour()
+    self.colours = self.colours % #COLOURS + 1
+    for kind in pairs(KINDS) do self:dress(kind) end
+    self:tint()
+    self.data:SetHairColor(colour(COLOURS[self.colours][4]))
+    self:show()
+end
+
+function wardrobe:undress()
+    for kind in pairs(KINDS) do
+        self.worn[kind] = nil
+        self:dress(kind)
+    end
+    for name, place in pairs(MAKEUP_PLACES) do
+        self.worn[name] = nil
+        self.data:PutOffLip(place)
+    end
+    for _, name in ipairs { "Glasses", "Hat" } do
+        if self.worn[name] then self:put(name) end
+    end
+    self:show()
+end
+
+-- All that changed becomes visible at once.
+function wardrobe:show()
+    self.combiner:CombineSkinMesh(self.data, true, 0)
+    self.data:ComebineMeshComplete(0)
+end
+
+function wardrobe:update()
+    if self.looks then return end
+    self.looks = true -- the mirror's camera is there from its start on
+    self.mirror:SwitchZoomType(true)
+    self.mirror:SetFOV(86)
+    self.mirror:LookatTarget(self.avatar:FindDeep("Bip001 Pelvis"))
+end
+
+-- Of the avatar's renderer of this name.
+function wardrobe:part(name) return self.data:GetRendererByName(name, 0) end
+
+return wardrobe

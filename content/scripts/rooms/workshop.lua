@@ -1,0 +1,27 @@
+-- Every mechanism that a hand can work. What some of them do is said here: the lever lights a lamp, the slider dims it, the
+-- steering wheel drives the car, and a button slows time.
+local workshop = {}
+
+local SLOW = 3 -- seconds of the player's time
+
+function workshop:enter()
+    local light = engine.Find("Lamp"):GetComponent("engine.Light")
+    local lever = engine.Find("Workshop(Clone)/Lever/Handle"):GetComponent("Hestan.Lever")
+    lever:SetLeverAngle(-45)
+    lever.onLeverUp:add(function() light.enabled = true end)
+    lever.onLeverDown:add(function() light.enabled = false end)
+    engine.Find("Workshop(Clone)/Slider/Knob"):GetComponent("Hestan.Slider").onSliderChange:add(function(percent) light.intensity = 0.06 * percent end)
+
+    local car = engine.Find("Car"):GetComponent("Hestan.VehicleController")
+    local wheel = engine.Find("Steering/Column/Wheel")
+    car.SteeringGrabbable = wheel:GetComponent("Hestan.Grabbable")
+    wheel:GetComponent("Hestan.SteeringWheel").onValueChange:add(function(value) car:SetSteeringAngleInverted(value) end)
+
+    local time = engine.Find("Time"):GetComponent("Hestan.TimeController")
+    engine.Find("SlowButton/push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function()
+        time.ForceTimeScale = true
+        app.timers:after(SLOW * time.SlowTimeScale, function() time.ForceTimeScale = false end)
+    end)
+end
+
+return workshop

@@ -1,0 +1,76 @@
+#include "engine/graphics/still_lines.h"
+
+#include "engine/scene/world.h"
+
+namespace engine {
+
+bool LineMesh::fits(const LineRenderer& line) const {
+    return isKnown && line.alignment == LineAlignment::LocalZ && form.placeVersion == line.object().placeVersion() &&
+           form.useWorldSpace == line.useWorldSpace && form.loop == line.loop && form.capVertices == line.capVertices &&
+           form.startWidth == line.startWidth && form.endWidth == line.endWidth && form.widthMultiplier == line.widthMultiplier &&
+           form.startColor == line.startColor && form.endColor == line.endColor && form.widthCurve == line.widthCurve &&
+           form.gradient == line.gradient && form.positions == line.positions;
+}
+void LineMesh::remember(const LineRenderer& line) {
+    stoodFor = 0;
+    isJoined = isKnown = false;
+    if (line.alignment != LineAlignment::LocalZ) return;
+    place = const_cast<LineRenderer&>(line).bounds(); // as it is now: this one does not fit yet
+    form = {line.positions, line.widthCurve, line.gradient, line.startColor, line.endColor, line.startWidth, line.endWidth,
+            line.widthMultiplier, line.capVertices, line.object().placeVersion(), line.useWorldSpace, line.loop};
+    isKnown = true;
+}
+
+StillLines::StillLines(World& world) : world(world) { world.part<DrawSources>().add(*this); }
+StillLines::~StillLines() {
+    if (auto* sources = world.findPart<DrawSources>()) sources->remove(*this);
+}
+
+StillLines::Look StillLines::Look::of(const LineRenderer& line) {
+    return {line.sharedMaterial(), line.renderingLayers, line.object().layer(), line.sortingOrder, line.receiveShadows};
+}
+bool StillLines::take(LineRenderer& line, LineMesh& mesh) {
+    constexpr int longEnough = 30; // times
+    constexpr size_t most = 64;    // in a group, which is built anew when one of them goes
+    if (mesh.isJoined) return true;
+    if (++mesh.stoodFor < longEnough || line.hiddenFrom || line.blockOrNone(-1) || line.blockOrNone(0) || line.sharedMaterials().size() > 1)
+        return false;
+    Look look = Look::of(line);
+    auto group = std::find_if(groups.begin(), groups.end(), [&](Group& g) { return g.look == look && g.members.size() < most; });
+    if (group == groups.end()) group = groups.insert(groups.end(), {look, {}, make<Mesh>(), true});
+    group->members.push_back({line, Keep<LineMesh>(&mesh)});
+    group->isStale = mesh.isJoined = true;
+    return true;
+}
+
+bool StillLines::belongs(const Member& member, const Group& group) {
+    return member.line && member.mesh->isJoined && member.line->isActive() && Look::of(*member.line) == group.look;
+}
+void StillLines::draw(Camera&, DrawList& list) {
+    for (Group& group : groups) {
+        size_t gone = std::erase_if(group.members, [&](Member& member) {
+            if (belongs(member, group)) return false;
+            member.mesh->isJoined = false;
+            member.mesh->stoodFor = 0;
+            return true;
+        });
+        if (group.members.empty()) continue;
+        if (gone || std::exchange(group.isStale, false)) {
+            std::vector<Mesh::Part> parts;
+            for (Member& member : group.members) parts.push_back({Keep<Mesh>(member.mesh.get()), 0, Matrix(1)});
+            group.mesh->combine(parts);
+            group.mesh->recalculateBounds();
+        }
+        DrawItem item;
+        item.mesh = group.mesh;
+        item.material = group.look.material ? group.look.material : &group.members[0].line->usualMaterial();
+        item.layer = uint8_t(group.look.layer);
+        item.renderingLayers = group.look.renderingLayers;
+        item.sortingOrder = group.look.sortingOrder;
+        item.receiveShadows = group.look.receiveShadows;
+        list.add(item);
+    }
+    std::erase_if(groups, [](Group& group) { return group.members.empty(); });
+}
+
+}

@@ -1,0 +1,234 @@
+#include "game/dressup/character_stage.h"
+
+#include "engine/physics/collider.h"
+#include "game/scripts/game_utility.h"
+#include "game/scripts/scene_object_extension.h"
+
+using namespace engine;
+
+namespace VhTools {
+
+// --- things on a body
+
+SceneObject* ObjectPosition::placed() const {
+    return bodyObjectPosition && !bodyObjectPosition->multiple ? bodyObjectPosition->_bodyObject.get() : nullptr;
+}
+void ObjectPosition::SetPosition() {
+    if (!bodyObjectPosition || bodyObjectPosition->multiple) return;
+    BodyObjectPosition& owner = *bodyObjectPosition;
+    if (!owner._bodyObject) {
+        if (!owner._object) return logError("BodyObjectPosition._bodyObject is null");
+        owner._bodyObject = owner._object->instantiate(owner.world());
+        for (Collider* collider : owner._bodyObject->all<Collider>()) collider->setEnabled(false);
+    }
+    if (!parent) return logError("Parent is null");
+    owner._bodyObject->setParent(parent, false);
+    owner._bodyObject->setLocalPose(position, euler(rotation));
+    if (type == BodyObjectType::Decal) ChangeMaterial();
+    if (type == BodyObjectType::Model) ChangeAnim();
+}
+void ObjectPosition::ReadPosition() {
+    if (SceneObject* thing = placed()) position = thing->localPosition(), rotation = thing->localEulerAngles();
+}
+void ObjectPosition::SetParent() {
+    name = parent ? parent->name() : "";
+    SceneObject* thing = placed();
+    if (!thing) return;
+    thing->setParent(parent, false);
+    thing->setLocalPose(position, euler(rotation));
+}
+void ObjectPosition::ChangePosition() {
+    if (SceneObject* thing = placed()) thing->setLocalPosition(position);
+}
+void ObjectPosition::ChangeRotation() {
+    if (SceneObject* thing = placed()) thing->setLocalEulerAngles(rotation);
+}
+void ObjectPosition::ChangeAnim() {
+    SceneObject* thing = placed();
+    if (!thing || stateName.empty() || animationName.empty()) return;
+    auto* animator = thing->get<Animator>();
+    if (!animator) return logError("Animator is null");
+    if (!animationClip || !animator->controller) return;
+    auto own = make<OverrideController>(*animator->controller);
+    own->set(animationName, animationClip);
+    animator->controller = own;
+    animator->crossFade(stateName, 0.1f);
+}
+void ObjectPosition::ChangeMaterial() {
+    SceneObject* thing = placed();
+    auto* projector = thing ? thing->get<DecalProjector>() : nullptr;
+    if (projector && material) projector->material = material;
+}
+
+void BodyObjectData::SetDefault() {
+    for (ObjectPosition& place : objectPositions) {
+        place.type = type, place.stateName = stateName, place.animationName = animationName;
+        place.parent = nullptr, place.bodyObjectPosition = nullptr;
+    }
+}
+void BodyObjectPosition::onStart() {
+    if (!bodyObjectData) return logError("BodyObjectData is null");
+    _object = bodyObjectData->_object;
+    multiple = bodyObjectData->multiple;
+    objectPositions = bodyObjectData->objectPositions;
+    for (ObjectPosition& place : objectPositions) {
+        place.type = bodyObjectData->type, place.stateName = bodyObjectData->stateName, place.animationName = bodyObjectData->animationName;
+        place.bodyObjectPosition = this;
+        if (!place.name.empty()) place.parent = HierarchyExtension::FindChildRecursive(object(), place.name);
+    }
+}
+
+// --- the stage
+
+void BackGroundPicture::SetTexture() const {
+    if (CameraStage* stage = CameraStage::instance.get()) stage->SetTexture(*this);
+}
+void CameraStage::onStart() {
+    instance = Ref<CameraStage>(*this);
+    sceneObjects.clear();
+    HidePlayerHand();
+}
+void CameraStage::ResetNPCPosition() {
+    if (!previewNPC) return;
+    if (!npc) {
+        npc = previewNPC->instantiate(world());
+        npc->setName("NPC");
+    }
+    npc->setLocalPose(NPCPosition, euler(NPCRotation));
+}
+void CameraStage::ShowScene() {
+    if (!scene) scene = world().find("scene001");
+    if (!scene) throw Error("there is no scene001 to show or hide");
+    if (sceneObjects.empty()) SearchSceneObjects(*scene);
+    for (auto& thing : sceneObjects)
+        if (thing) thing->setActive(showScene);
+}
+void CameraStage::SearchSceneObjects(SceneObject& transform) {
+    for (SceneObject* child : transform.children()) {
+        if (child->isActiveSelf() && child->children().empty() && !child->get<Collider>()) sceneObjects.push_back(*child);
+        else if (!child->children().empty()) SearchSceneObjects(*child);
+    }
+}
+void CameraStage::HidePlayerHand() {
+    int layer = Layers::number("Player");
+    for (auto name : {"player01_lefthand_1", "player01_righthand_1", "DebugMenu"})
+        if (SceneObject* found = world().find(name); found && layer >= 0) SceneObjectExtension::SetLayerRecursively(*found, layer);
+}
+void CameraStage::SetTexture(const BackGroundPicture& picture) {
+    if (bgMaterail) {
+        bgMaterail->setTexture("_BaseMap", picture.texture);
+        bgMaterail->setColor("_BaseColor", picture.texture ? Color{1, 1, 1, 1} : Color{0, 1, 0, 1}); // to be cut out later
+    }
+    if (!bg) return;
+    bg->setLocalScale({picture.size, 1});
+    bg->setLocalPosition({picture.offset, distance});
+}
+
+}
+
+using namespace VhTools;
+DESCRIBE_ENUM(VhTools::BodyObjectType, Model, Decal, Prop);
+DESCRIBE(VhTools::ObjectPosition, Record) {
+    field<&Self::name>("name");
+    field<&Self::parent>("parent");
+    field<&Self::position>("position");
+    field<&Self::rotation>("rotation");
+    field<&Self::animationClip>("animationClip");
+    field<&Self::material>("material");
+    field<&Self::bodyObjectPosition>("bodyObjectPosition");
+    method<&Self::SetPosition>("SetPosition");
+    method<&Self::ReadPosition>("ReadPosition");
+    method<&Self::SetParent>("SetParent");
+    method<&Self::ChangePosition>("ChangePosition");
+    method<&Self::ChangeRotation>("ChangeRotation");
+    method<&Self::ChangeAnim>("ChangeAnim");
+    method<&Self::ChangeMaterial>("ChangeMaterial");
+}
+DESCRIBE(VhTools::BodyObjectData, StoredAsset) {
+    field<&Self::_object>("_object");
+    field<&Self::type>("type");
+    field<&Self::multiple>("multiple");
+    field<&Self::stateName>("stateName");
+    field<&Self::animationName>("animationName");
+    field<&Self::objectPositions>("objectPositions");
+    method<&Self::SetDefault>("SetDefault");
+}
+DESCRIBE(VhTools::BodyObjectPosition, Component) {
+    field<&Self::_object>("_object");
+    field<&Self::bodyObjectData>("bodyObjectData");
+    field<&Self::objectPositions>("objectPositions");
+    field<&Self::_bodyObject>("_bodyObject");
+    field<&Self::multiple>("multiple");
+    field<&Self::_objects>("_objects");
+}
+DESCRIBE(VhTools::BackGroundPicture, Record) {
+    field<&Self::texture>("texture");
+    field<&Self::size>("size");
+    field<&Self::offset>("offset");
+    method<&Self::SetTexture>("SetTexture");
+}
+DESCRIBE(VhTools::CameraStage, Component) {
+    field<&Self::bgMaterail>("bgMaterail");
+    field<&Self::bg>("bg");
+    field<&Self::distance>("distance");
+    field<&Self::scene>("scene");
+    field<&Self::showScene>("showScene");
+    field<&Self::previewNPC>("previewNPC");
+    field<&Self::NPCPosition>("NPCPosition");
+    field<&Self::NPCRotation>("NPCRotation");
+    field<&Self::backgroundPictures>("backgroundPictures");
+    method<&Self::ResetNPCPosition>("ResetNPCPosition");
+    method<&Self::ShowScene>("ShowScene");
+    method<&Self::SearchSceneObjects>("SearchSceneObjects");
+    method<&Self::HidePlayerHand>("HidePlayerHand");
+    method<&Self::SetTexture>("SetTexture");
+}
+DESCRIBE(BodyMaker::BoneSet, Record) {
+    field<&Self::bone>("bone");
+    field<&Self::moveWeight>("moveWeight");
+    field<&Self::rotateWeight>("rotateWeight");
+    field<&Self::scaleWeight>("scaleWeight");
+    field<&Self::originPos>("originPos");
+    field<&Self::originRot>("originRot");
+    field<&Self::originScale>("originScale");
+}
+DESCRIBE(BodyMaker::Controller::LimitComponent, Record) {
+    field<&Self::enable>("enable");
+    field<&Self::min>("min");
+    field<&Self::max>("max");
+}
+DESCRIBE(BodyMaker::Controller, Record) {
+    field<&Self::boneSets>("boneSets");
+    field<&Self::moveX>("moveX");
+    field<&Self::moveY>("moveY");
+    field<&Self::moveZ>("moveZ");
+    field<&Self::rotateX>("rotateX");
+    field<&Self::rotateY>("rotateY");
+    field<&Self::rotateZ>("rotateZ");
+    field<&Self::scaleX>("scaleX");
+    field<&Self::scaleY>("scaleY");
+    field<&Self::scaleZ>("scaleZ");
+}
+DESCRIBE(BodyMaker::BodySlider, Record) {
+    field<&Self::key>("key");
+    field<&Self::name>("name");
+    field<&Self::controllers>("controllers");
+    field<&Self::value>("value");
+    field<&Self::min>("min");
+    field<&Self::max>("max");
+    field<&Self::output>("output");
+}
+DESCRIBE(BodyMaker::SliderGroup, Record) {
+    field<&Self::part>("part");
+    field<&Self::name>("name");
+    field<&Self::foldout>("foldout");
+    field<&Self::ChangeCount>("ChangeCount");
+    field<&Self::count>("count");
+    field<&Self::sliders>("sliders");
+}
+DESCRIBE(BodyMaker::BodyMaker, Component) {
+    field<&Self::controllerSettingPath>("controllerSettingPath");
+    field<&Self::sliderSettingExcelPath>("sliderSettingExcelPath");
+    field<&Self::sliderValueOutputPath>("sliderValueOutputPath");
+    field<&Self::bodys>("bodys");
+}

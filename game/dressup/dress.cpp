@@ -1,0 +1,153 @@
+#include "game/dressup/dress.h"
+
+using namespace engine;
+
+AvatarTable* DressScheme::tableOf(EquipPart part) const {
+    const Keep<AvatarTable>* all[] = {&eyesTable, &facesTable, &hairsTable, &pantsTable, &shoesTable, &topsTable, &eyebrowTable, &eyelashTable, &handTable, &neckTable};
+    return size_t(part) < std::size(all) ? all[int(part)]->get() : nullptr;
+}
+
+void Dress::onCreate() {
+    Instance = Ref<Dress>(*this); // the youngest one
+    events.on(*this, 5001, [this](bool mirror) { OnMirrorChange(mirror); });
+}
+void Dress::onFrame() {
+    events.listen();
+    if (!_initDress) Init();
+}
+void Dress::Init() {
+    _goAvatar = maleSkeleton;
+    _initDress = true;
+    GenrateCombine();
+    OnMirrorChange(!isZero(Vector3(Shader::globals().getVector("_ClipPlane"))) || Shader::globals().getVector("_ClipPlane").w != 0);
+}
+
+void Dress::ChangeIndex(EquipPart parttype, int index) {
+    if (int(parttype) < 0 || parttype > EquipPart::Hand || chosen[int(parttype)] == index) return;
+    chosen[int(parttype)] = index;
+    GenrateCombine();
+}
+void Dress::InitDressIdx(Dress& dress) { std::copy(std::begin(dress.chosen), std::end(dress.chosen), chosen); }
+void Dress::ReCalculateBounds() {
+    auto* renderer = _goAvatar ? _goAvatar->get<SkinnedMeshRenderer>() : nullptr;
+    if (renderer && renderer->sharedMesh) renderer->sharedMesh->recalculateBounds();
+}
+
+void Dress::OnMirrorChange(bool mirror) {
+    isMirrored = mirror;
+    auto* renderer = object().get<SkinnedMeshRenderer>();
+    if (!renderer) return;
+    for (auto& material : renderer->materials())
+        if (material) material->setKeyword("_CLIP_PLANE_ON", mirror);
+}
+
+// --- a new mesh
+
+// One at a time: a change that comes meanwhile is part of it.
+void Dress::GenrateCombine() {
+    if (rebuilding && rebuilding->isRunning()) return;
+    rebuilding = start(Rebuild());
+}
+
+Routine Dress::Rebuild() {
+    _dressScheme = maleAvatarTable;
+    if (!_goAvatar || !_dressScheme) co_return;
+    if (_goAvatar->get<SkinnedMeshRenderer>()) co_await nextFrame(); // what else changes in this frame goes along
+    if (!_goAvatar) co_return;
+    Outfit outfit = collect(); // ahead of the old one's end, as it may fail
+    if (auto* old = _goAvatar->get<SkinnedMeshRenderer>()) SceneObject::destroyNow(*old);
+    auto& renderer = _goAvatar->add<SkinnedMeshRenderer>();
+    auto mesh = make<Mesh>();
+    mesh->combine(outfit.entries, false, false);
+    mesh->bounds = {{0, 0.97f, -0.016f}, {0.621f, 1, 0.2f}};
+    renderer.sharedMesh = mesh;
+    renderer.bones = outfit.bones;
+    renderer.rootBone = _goAvatar;
+    renderer.setSharedMaterials(outfit.materials);
+    OnMirrorChange(isMirrored);
+}
+
+Dress::Outfit Dress::collect() const {
+    Outfit outfit;
+    using enum EquipPart;
+    for (EquipPart part : {Eye, Eyebrow, Eyelash, Face, Hair, Neck, Top, Hand, Pant, Shoes}) {
+        AvatarTable* table = _dressScheme->tableOf(part);
+        size_t index = size_t(chosen[int(part)]);
+        if (table && index < table->resList.size() && table->resList[index].gameObject) ChangeEquipCombine(*table->resList[index].gameObject, outfit);
+    }
+    return outfit;
+}
+
+void Dress::ChangeEquipCombine(Template& resgo, Outfit& outfit) const {
+    std::unordered_map<std::string, Ref<SceneObject>> bones; // the first of each name
+    _goAvatar->visit([&](SceneObject& at) {
+        if (at.isActive()) bones.emplace(at.name(), at);
+    });
+    struct Aside {
+        SceneObject& place;
+        ~Aside() { place.destroyNow(); }
+    } aside{World::current().create("Aside")};
+    aside.place.setActive(false); // it is only looked at
+    SceneObject& copy = resgo.instantiate(World::current(), &aside.place);
+    auto isShown = [&](SceneObject* at) {
+        while (at != &aside.place && at->isActiveSelf()) at = at->parent();
+        return at == &aside.place;
+    };
+    auto boneOf = [&](const Ref<SceneObject>& bone) {
+        auto found = bone ? bones.find(bone->name()) : bones.end();
+        return found != bones.end() ? found->second : Ref<SceneObject>();
+    };
+    for (auto* renderer : copy.allInChildren<SkinnedMeshRenderer>(true)) {
+        if (!isShown(&renderer->object()) || !renderer->isEnabled() || !renderer->sharedMesh) continue;
+        auto materials = renderer->materials();
+        outfit.materials.insert(outfit.materials.end(), materials.begin(), materials.end());
+        Ref<SceneObject> root = boneOf(renderer->rootBone);
+        for (int part = 0; part < renderer->sharedMesh->submeshCount(); ++part) {
+            outfit.entries.push_back({renderer->sharedMesh, part, renderer->object().matrix()});
+            for (auto& bone : renderer->bones) { // as many as there are bind poses
+                Ref<SceneObject> own = boneOf(bone);
+                outfit.bones.push_back(own ? own : root ? root : _goAvatar);
+            }
+        }
+    }
+}
+
+DESCRIBE_ENUM(EquipPart, Eye, Face, Hair, Pant, Shoes, Top, Eyebrow, Eyelash, Hand, Neck);
+DESCRIBE(Elements, Record) {
+    field<&Self::gameObject>("gameObject");
+    field<&Self::sourcePath>("sourcePath");
+}
+DESCRIBE(AvatarTable, StoredAsset) { field<&Self::resList>("resList"); }
+DESCRIBE(DressScheme, StoredAsset) {
+    field<&Self::eyesTable>("eyesTable");
+    field<&Self::facesTable>("facesTable");
+    field<&Self::hairsTable>("hairsTable");
+    field<&Self::pantsTable>("pantsTable");
+    field<&Self::shoesTable>("shoesTable");
+    field<&Self::topsTable>("topsTable");
+    field<&Self::eyebrowTable>("eyebrowTable");
+    field<&Self::eyelashTable>("eyelashTable");
+    field<&Self::handTable>("handTable");
+    field<&Self::neckTable>("neckTable");
+}
+DESCRIBE(Dress, Component) {
+    field<&Self::Instance>("Instance");
+    field<&Self::maleSkeleton>("maleSkeleton");
+    field<&Self::maleAvatarTable>("maleAvatarTable");
+    using enum EquipPart;
+    property<&Self::index<Eye>>("EyesIdx");
+    property<&Self::index<Face>>("FaceIdx");
+    property<&Self::index<Hair>>("HairIdx");
+    property<&Self::index<Pant>>("PantIdx");
+    property<&Self::index<Shoes>>("ShoesIdx");
+    property<&Self::index<Top>>("TopIdx");
+    property<&Self::index<Eyebrow>>("EyebrowIdx");
+    property<&Self::index<Eyelash>>("EyelashIdx");
+    property<&Self::index<Hand>>("HandIdx");
+    property<&Self::index<Neck>>("NeckIdx");
+    method<&Self::Init>("Init");
+    method<&Self::ChangeIndex>("ChangeIndex");
+    method<&Self::InitDressIdx>("InitDressIdx");
+    method<&Self::ReCalculateBounds>("ReCalculateBounds");
+    method<&Self::GenrateCombine>("GenrateCombine");
+}

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "engine/scene/the_one.h"
+#include "engine/content/content.h"
+#include "engine/graphics/renderer.h"
+#include "engine/scene/template.h"
+#include "game/scripts/script_events.h"
+
+enum class EquipPart { Eye, Face, Hair, Pant, Shoes, Top, Eyebrow, Eyelash, Hand, Neck };
+
+struct Elements {
+    engine::Keep<engine::Template> gameObject;
+    std::string sourcePath;
+};
+// What there is for one part of an avatar.
+class AvatarTable : public engine::StoredAsset {
+public:
+    std::vector<Elements> resList;
+};
+class DressScheme : public engine::StoredAsset {
+public:
+    engine::Keep<AvatarTable> eyesTable, facesTable, hairsTable, pantsTable, shoesTable, topsTable, eyebrowTable, eyelashTable, handTable, neckTable;
+    AvatarTable* tableOf(EquipPart part) const;
+};
+
+// An avatar put together of ten parts, each picked from a table: one mesh, without an atlas.
+class Dress : public engine::Component {
+public:
+    static inline engine::TheOne<Dress> Instance;
+    engine::Ref<engine::SceneObject> maleSkeleton; // gets the renderer
+    engine::Keep<DressScheme> maleAvatarTable;
+
+    template <EquipPart part> int index() const { return chosen[int(part)]; }
+    void Init();
+    void ChangeIndex(EquipPart parttype, int index);
+    void InitDressIdx(Dress& dress);
+    void ReCalculateBounds();
+    void GenrateCombine();
+    void OnMirrorChange(bool mirror); // whether what lies behind a mirror's plane is cut off
+
+    void onCreate() override;
+    void onFrame() override;
+    void onDestroy() override { events.stop(); }
+
+private:
+    struct Outfit {
+        std::vector<engine::Mesh::Part> entries;
+        std::vector<engine::Keep<engine::Material>> materials;
+        std::vector<engine::Ref<engine::SceneObject>> bones;
+    };
+    Outfit collect() const;
+    void ChangeEquipCombine(engine::Template& resgo, Outfit& outfit) const;
+    engine::Routine Rebuild();
+
+    engine::Ref<engine::SceneObject> _goAvatar;
+    engine::Keep<DressScheme> _dressScheme;
+    int chosen[10] = {};
+    bool _initDress = false, isMirrored = false;
+    engine::RoutineHandle rebuilding;
+    ScriptEvents events;
+};

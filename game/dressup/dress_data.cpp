@@ -1,0 +1,454 @@
+#include "game/dressup/dress_data.h"
+
+#include "game/dressup/dress_utils.h"
+#include "game/dressup/skinned_mesh_combiner.h"
+#include "game/grab/near_ring.h"
+#include "game/grab/snap_zone.h"
+
+using namespace engine;
+
+namespace Vestiary {
+
+DressData::DressData() {
+    for (int l = 0; l < 4; ++l) levels[l].generatedMaterials = make<GeneratedMaterials>(l);
+}
+DressData::~DressData() = default;
+
+void DressData::onCreate() { virtualPointGroup = object().get<VirtualPointGroup>(); }
+void DressData::onDestroy() {
+    for (int l = 0; l < 4; ++l) CleanTextures(l);
+}
+
+SkinnedMeshCombiner& DressData::combiner() const {
+    auto* beside = object().get<SkinnedMeshCombiner>();
+    if (!beside) throw Error("{0} has no Vestiary.SkinnedMeshCombiner", object().name());
+    return *beside;
+}
+
+// --- what each level has
+
+int DressData::GetRendererCount(int lodLevel) const {
+    const Level* at = level(lodLevel);
+    return at && at->renderers ? int(at->renderers->size()) : 0;
+}
+std::optional<DressData::Renderers> DressData::GetRenderers(int lodLevel) const { return level(lodLevel) ? level(lodLevel)->renderers : std::nullopt; }
+void DressData::SetRenderers(const std::optional<Renderers>& renderers, int lodLevel) {
+    Level* at = level(lodLevel);
+    if (!at) return;
+    std::optional<Renderers> copy = renderers;
+    at->renderers = std::move(copy);
+    at->byName.clear();
+    if (!at->renderers) return;
+    for (auto& renderer : *at->renderers)
+        if (renderer) at->byName.emplace(renderer->object().name(), renderer); // the first one of a name
+}
+SkinnedMeshRenderer* DressData::GetRenderer(int index, int lodLevel) const {
+    return index >= 0 && index < GetRendererCount(lodLevel) ? (*level(lodLevel)->renderers)[size_t(index)].get() : nullptr;
+}
+SkinnedMeshRenderer* DressData::GetRendererByName(const std::string& name, int lodLevel) const {
+    const Level* at = level(lodLevel);
+    auto found = at ? at->byName.find(name) : decltype(at->byName.begin())();
+    return at && found != at->byName.end() ? found->second.get() : nullptr;
+}
+int DressData::GetRendererIndex(SkinnedMeshRenderer* renderer) const {
+    if (!levels[0].renderers) throw Error("{0} has no renderers yet", object().name());
+    auto& list = *levels[0].renderers;
+    auto found = std::find(list.begin(), list.end(), renderer);
+    return found == list.end() ? -1 : int(found - list.begin());
+}
+void DressData::EnsureRenderers(int lodLevel) {
+    auto present = GetRenderers(lodLevel);
+    if (!present) return;
+    std::erase_if(*present, [](auto& renderer) { return !renderer; });
+    SetRenderers(present, lodLevel);
+}
+DressRendererAsset* DressData::GetRendererAsset(int idx, int lodLevel) const {
+    if (!level(lodLevel)) return nullptr;
+    auto& assets = level(lodLevel)->rendererAssets;
+    if (idx < 0 || size_t(idx) >= assets.size()) throw Error("level {0} has {1} renderer assets, there is no {2}", lodLevel, assets.size(), idx);
+    return assets[size_t(idx)];
+}
+DressData::RendererAssets DressData::GetRendererAssets(int lodLevel) const { return level(lodLevel) ? level(lodLevel)->rendererAssets : RendererAssets(); }
+void DressData::SetRendererAssets(const RendererAssets& assets, int lodLevel) {
+    if (Level* at = level(lodLevel)) at->rendererAssets = RendererAssets(assets);
+}
+GeneratedMaterials* DressData::GetGeneratedMaterials(int lodLevel) const { return level(lodLevel) ? level(lodLevel)->generatedMaterials.get() : nullptr; }
+GeneratedMaterials* DressData::GetValidGeneratedMaterials(int lodLevel) const {
+    if (!level(lodLevel)) throw Error("there is no level {0}", lodLevel);
+    GeneratedMaterials* own = levels[lodLevel].generatedMaterials;
+    return lodLevel == 0 || !own || !own->useSharedMaterials ? own : levels[0].generatedMaterials.get();
+}
+void DressData::SetGeneratedMaterials(GeneratedMaterials* generatedMaterials, int lodLevel) {
+    if (Level* at = level(lodLevel)) at->generatedMaterials = generatedMaterials;
+}
+std::optional<DressData::SlotDataList> DressData::GetSlotDataList(int lodLevel) const { return level(lodLevel) ? level(lodLevel)->slotDataList : std::nullopt; }
+void DressData::SetSlotDataList(const std::optional<SlotDataList>& slotDataList, int lodLevel) {
+    if (Level* at = level(lodLevel)) at->slotDataList = std::optional<SlotDataList>(slotDataList);
+}
+DressData::Tables* DressData::GetSlotDataAssetTableList(int lodLevel) { return level(lodLevel) ? &level(lodLevel)->tables : nullptr; }
+DressData::MakeupTables* DressData::GetMakeupOverlayTableList(int lodLevel) { return level(lodLevel) ? &level(lodLevel)->makeup : nullptr; }
+
+// --- from tables to what is worn
+
+void DressData::copyTables(int lodLevel) {
+    Level& to = levels[lodLevel];
+    to.tables.clear(), to.makeup.clear();
+    for (auto& table : levels[0].tables) to.tables.push_back(SlotDataAssetTable::Copy(table));
+    for (auto& table : levels[0].makeup) to.makeup.push_back(MakeupOverlayTable::Copy(table));
+}
+void DressData::UpdateSlotDataTableList() {
+    for (Level& at : levels)
+        for (auto& table : at.tables) table.usePrefab = usePrefab;
+}
+void DressData::UpdateSlotDataListTable(int lodLevel) {
+    Level* at = level(lodLevel);
+    if (!at) return;
+    for (auto& table : at->tables) table.UpdateSlotDataAssets(rootName());
+}
+
+static bool has(SlotType type, SlotType mask) { return int(type) & int(mask); }
+
+void DressData::InitLODSlotDataList(bool, int lodLevel) {
+    UpdateSlotDataListTable(lodLevel);
+    Level* at = level(lodLevel);
+    if (!at) return;
+    int covered = 0;
+    for (auto& table : at->tables)
+        for (auto& thing : table.slotDataAssets)
+            if (thing) covered |= int(thing->slotMask);
+    SlotDataList worn;
+    std::map<SlotType, DressSlotData*> first;
+    for (auto& table : at->tables) {
+        if (table.slotDataAssets.empty() || !has(table.slotType, SlotType(~covered))) continue;
+        for (auto& thing : table.slotDataAssets) {
+            if (!thing || !thing->rendererAsset) continue;
+            worn.push_back(make<DressSlotData>(thing.get(), materialOrder));
+            first.emplace(table.slotType, worn.back());
+        }
+    }
+    auto find = [&](SlotType type) { return first.contains(type) ? first[type] : nullptr; };
+    DressSlotData* suit = find(SlotType::Suit);
+    putOnMakeup(*at, find(SlotType::Face), suit ? suit : find(SlotType::Top));
+    at->slotDataList = std::move(worn);
+}
+
+// It is painted onto this avatar's face, not onto the one in the wardrobe.
+void DressData::putOnMakeup(Level& at, DressSlotData* face, DressSlotData* body) {
+    for (auto& table : at.makeup) {
+        if (table.overlayList.empty()) continue;
+        using enum MakeupType;
+        bool isOnBody = table.makeupType == Skin || table.makeupType == Tattoo || table.makeupType == Socks;
+        DressSlotData* target = isOnBody ? body : face;
+        if (!target) continue;
+        if (table.makeupType == Contacts) {
+            if (auto& lenses = table.overlayList.front(); OverlayData::IsValid(lenses)) putOnLenses(*lenses->asset);
+            continue;
+        }
+        target->keepOwnList();
+        if (table.makeupType == EyeLash) {
+            target->SetOverlay(2, table.overlayList.front());
+        } else if (isOnBody || table.makeupType == FacialPaint || table.makeupType == Blush || table.makeupType == Lipstick ||
+                   table.makeupType == Eyeshadow || table.makeupType == EyeBrown || table.makeupType == Mustache) {
+            for (auto& overlay : table.overlayList)
+                if (overlay) target->AddOverlay(overlay);
+        }
+    }
+}
+void DressData::InitSlotDataList(bool) {
+    for (int l = 0; l < 4; ++l) InitLODSlotDataList(false, l);
+}
+
+void DressData::SetupSkeleton() {
+    if (!dressRoot) dressRoot = object();
+    SceneObject* root = dressRoot->child(rootName());
+    if (!root) root = &world().create(rootName(), dressRoot);
+    skeleton = make<DressSkeleton>(*root, blackBones);
+}
+SceneObject* DressData::GetGlobalTransform(int lodLevel) const {
+    if (SkinnedMeshRenderer* first = GetRenderer(0, lodLevel); first && first->rootBone) return first->rootBone;
+    return dressRoot ? dressRoot->child(rootName()) : nullptr;
+}
+
+bool DressData::AreRenderersEqual(const RendererAssets& rendererList, int lodLevel) const {
+    const Level* at = level(lodLevel);
+    if (!at || !at->renderers || rendererList.size() != at->renderers->size()) return false;
+    return at->rendererAssets.size() <= rendererList.size() &&
+           std::equal(at->rendererAssets.begin(), at->rendererAssets.end(), rendererList.begin());
+}
+void DressData::ResetRendererSettings(int idx, int lodLevel) {
+    if (SkinnedMeshRenderer* renderer = GetRenderer(idx, lodLevel)) DressRendererAsset::ResetRenderer(*renderer);
+}
+
+// --- an end
+
+void DressData::DestroyLODRenderer(int lod) {
+    if (GetRendererCount(lod) == 0) return;
+    if (SkinnedMeshRenderer* first = GetRenderer(0, lod); first && first->object().parent()) {
+        SceneObject& holder = *first->object().parent();
+        logInfo("DestroyLODRenderer: {0}", holder.name());
+        holder.destroyNow();
+    }
+    SetRenderers(std::nullopt, lod);
+}
+void DressData::CleanMesh(bool destroyRenderer, int lodLevel) {
+    for (int i = 0; i < GetRendererCount(lodLevel); ++i) {
+        SkinnedMeshRenderer* renderer = GetRenderer(i, lodLevel);
+        if (!renderer) continue;
+        renderer->setSharedMaterials({});
+        if (!destroyRenderer) continue;
+        DressUtils::DestroySceneObject(renderer->object().get<Cloth>());
+        renderer->sharedMesh = nullptr;
+        DressUtils::DestroySceneObject(renderer);
+    }
+}
+
+template <class Call> static void eachAtlas(GeneratedMaterials* record, Call&& call) {
+    if (!record) return;
+    for (auto& made : record->materials)
+        if (made)
+            for (auto& texture : made->resultingAtlasList)
+                if (texture) call(made, texture);
+}
+// An item's own picture may stand where nothing was drawn.
+void DressData::CleanTextures(int lodLevel) {
+    if (!level(lodLevel)) throw Error("there is no level {0}", lodLevel);
+    GeneratedMaterials* record = GetGeneratedMaterials(lodLevel);
+    if (lodLevel > 0 && record && record->useSharedMaterials) return;
+    eachAtlas(record, [](auto&, Keep<Texture>& texture) { DressUtils::DestroySceneObject(std::exchange(texture, nullptr)); });
+}
+std::vector<Keep<Texture>> DressData::backUpTextures(int lodLevel) {
+    if (!level(lodLevel)) throw Error("there is no level {0}", lodLevel);
+    std::vector<Keep<Texture>> list;
+    eachAtlas(GetGeneratedMaterials(lodLevel), [&](auto&, Keep<Texture>& texture) { list.push_back(std::exchange(texture, nullptr)); });
+    return list;
+}
+RenderTexture* DressData::GetFirstRenderTexture(int lodLevel) const {
+    if (!level(lodLevel)) throw Error("there is no level {0}", lodLevel);
+    RenderTexture* first = nullptr;
+    eachAtlas(GetGeneratedMaterials(lodLevel), [&](auto&, Keep<Texture>& texture) {
+        if (!first) first = dynamic_cast<RenderTexture*>(texture.get());
+    });
+    return first;
+}
+
+// --- loose things
+
+void DressData::InitLODGroup() {
+    _lodGroup = object().get<LodGroup>();
+    if (_lodGroup) return;
+    _lodGroup = object().add<LodGroup>();
+    _isInitLodGroup = true;
+}
+
+void DressData::FreshLODGroup() {
+    SkinnedMeshCombiner& beside = combiner();
+    std::vector<LodGroup*> groups = object().allInChildren<LodGroup>();
+    auto partsOf = [](LodGroup& group) { return group.object().allInChildren<Renderer>(true); };
+    if (!beside.useLOD) {
+        for (LodGroup* group : groups) {
+            if (&group->object() == &object()) continue;
+            auto parts = partsOf(*group);
+            for (size_t i = 0; i < parts.size(); ++i) parts[i]->object().setActive(int(i) == beside.defaultLOD);
+            group->setEnabled(false);
+        }
+        return;
+    }
+    InitLODGroup();
+    std::vector<Ref<Renderer>> lists[4];
+    for (int l = 0; l < 4; ++l)
+        for (auto& renderer : levels[l].renderers.value_or(Renderers()))
+            if (renderer) lists[l].push_back(renderer.get());
+    for (LodGroup* group : groups) {
+        if (group == _lodGroup || group->object().name() == object().name()) continue;
+        auto parts = partsOf(*group);
+        for (size_t i = 0; i < parts.size(); ++i) { // its parts go along with the avatar's levels
+            bool isShown = i < 4 && !lists[i].empty() && levels[i].renderers;
+            parts[i]->object().setActive(isShown);
+            if (isShown) lists[i].push_back(parts[i]);
+        }
+        logInfo("[2]Disable LODGroup: {0}", group->object().name());
+        group->setEnabled(false);
+    }
+    const float heights[] = {Lod0Transition, Lod1Transition, Lod2Transition, 0}; // the last one stays however small it gets
+    std::vector<LodLevel> shown;
+    for (auto& list : lists)
+        if (!list.empty()) shown.push_back({heights[shown.size()], list});
+    _lodGroup->setLevels(std::move(shown));
+}
+
+SceneObject* DressData::FindVirtualPoint(const std::string& pointName) const {
+    if (virtualPointGroup) return virtualPointGroup->FindVirtualPoint(pointName);
+    logError("VirtualPointGroup is null, cannot find point: {0}", pointName);
+    return nullptr;
+}
+
+// The ring that marks the place is no thing.
+static bool isWorn(const SceneObject& child) { return !child.isEnding() && !child.get<NearRing>(); }
+SceneObject* DressData::wornAt(SceneObject& point) const {
+    for (SceneObject* child : point.children())
+        if (isWorn(*child)) return child;
+    return nullptr;
+}
+
+void DressData::PutOn(Template* asset, const std::string& rootBone, Ref<SceneObject>& go) {
+    go = nullptr;
+    if (!asset) return logError("asset is null, rootBone: {0}", rootBone);
+    SceneObject* point = FindVirtualPoint(rootBone);
+    if (!point) return logError("root is null, rootBone: {0}", rootBone);
+    SceneObject& made = asset->instantiate(world(), point); // ahead of the former one's end: it may fail
+    std::vector<SceneObject*> former = point->children();
+    for (SceneObject* child : former)
+        if (child != &made && isWorn(*child)) child->destroyNow();
+    go = made;
+    if (auto* offset = made.get<Hestan::SnapZoneOffset>()) offset->Replace();
+    else made.setLocalPose(Vector3(0), noRotation);
+    if (auto* scale = made.get<Hestan::SnapZoneScale>()) made.setLocalScale(Vector3(scale->Scale));
+    RefreshClothColliders(made);
+}
+void DressData::PutOff(const std::string& rootBone) {
+    SceneObject* point = virtualPointGroup ? virtualPointGroup->FindVirtualPoint(rootBone) : nullptr;
+    if (!point) return logError("root is null, rootBone: {0}", rootBone);
+    if (SceneObject* thing = wornAt(*point)) {
+        thing->setActive(false);
+        thing->setParent(nullptr); // those who look through the avatar no longer find it
+        DressUtils::DestroySceneObject(thing);
+    }
+    FreshLODGroup();
+}
+
+void DressData::RefreshClothColliders(SceneObject& obj) {
+    auto cloths = obj.allInChildren<Cloth>();
+    if (cloths.empty()) return;
+    std::vector<Ref<Collider>> solid;
+    for (Collider* collider : object().allInChildren<Collider>())
+        if (dynamic_cast<SphereCollider*>(collider) || dynamic_cast<CapsuleCollider*>(collider)) solid.push_back(collider);
+    for (Cloth* cloth : cloths) cloth->colliders = solid;
+}
+
+}
+
+using namespace Vestiary;
+DESCRIBE_ENUM(Vestiary::DressToggleButtonNames, DressSlot, MakeupSlot);
+DESCRIBE(Vestiary::DynamicTab, Record) {
+    field<&Self::tabName>("tabName");
+    field<&Self::value>("value");
+}
+static DressData::Tables tablesOf(DressData& data, int level) {
+    auto* list = data.GetSlotDataAssetTableList(level);
+    return list ? *list : DressData::Tables();
+}
+static DressData::MakeupTables makeupOf(DressData& data, int level) {
+    auto* list = data.GetMakeupOverlayTableList(level);
+    return list ? *list : DressData::MakeupTables();
+}
+DESCRIBE(Vestiary::DressData, Component) {
+    field<&Self::globalBoneName>("globalBoneName");
+    field<&Self::skeleton>("skeleton").isStored = false;
+    field<&Self::atlasResolutionScale>("atlasResolutionScale");
+    field<&Self::dressRoot>("dressRoot");
+    field<&Self::usePrefab>("usePrefab");
+    field<&Self::blackBones>("blackBones");
+    field<&Self::virtualPointGroup>("virtualPointGroup");
+    field<&Self::materialOrder>("materialOrder");
+    field<&Self::defaultRendererAsset>("defaultRendererAsset");
+    field<&Self::showGeneratedMaterials>("showGeneratedMaterials");
+    field<&Self::ObjectSize>("ObjectSize");
+    field<&Self::Lod0Transition>("Lod0Transition");
+    field<&Self::Lod1Transition>("Lod1Transition");
+    field<&Self::Lod2Transition>("Lod2Transition");
+    field<&Self::skinColor>("skinColor");
+    field<&Self::eyeBrowColor>("eyeBrowColor");
+    field<&Self::eyeLashColor>("eyeLashColor");
+    field<&Self::eyeColor>("eyeColor");
+    field<&Self::OnApplyColorsToSubMeshesFinished>("OnApplyColorsToSubMeshesFinished");
+    field<&Self::tattooOverlayDataAsset>("tattooOverlayDataAsset");
+#define LEVEL(l, suffix)                                                                                     \
+    property<&Self::tables<l>, &Self::setTables<l>>("slotDataAssetTableList" #l).isStored = true;            \
+    property<&Self::makeup<l>, &Self::setMakeup<l>>("makeupDataList" suffix).isStored = true;                \
+    property<&Self::toggle<l>, &Self::setToggle<l>>("toggleButtonNames" #l);                                 \
+    property<&Self::slots<l>, &Self::setSlots<l>>("slotDataLOD" #l "List");                                  \
+    property<&Self::generated<l>, &Self::setGenerated<l>>("generatedMaterialsLod" #l);
+    LEVEL(0, "")
+    LEVEL(1, "1")
+    LEVEL(2, "2")
+    LEVEL(3, "3")
+#undef LEVEL
+    property<&Self::rendererCount>("rendererCount");
+    method<&Self::GetRendererCount>("GetRendererCount");
+    method<&Self::GetRenderers>("GetRenderers");
+    method<&Self::SetRenderers>("SetRenderers");
+    method<&Self::GetRenderer>("GetRenderer");
+    method<&Self::GetRendererByName>("GetRendererByName");
+    method<&Self::GetRendererIndex>("GetRendererIndex");
+    method<&Self::EnsureRenderers>("EnsureRenderers");
+    method<&Self::GetRendererAsset>("GetRendererAsset");
+    method<&Self::GetRendererAssets>("GetRendererAssets");
+    method<&Self::SetRendererAssets>("SetRendererAssets");
+    method<&Self::GetGeneratedMaterials>("GetGeneratedMaterials");
+    method<&Self::GetValidGeneratedMaterials>("GetValidGeneratedMaterials");
+    method<&Self::SetGeneratedMaterials>("SetGeneratedMaterials");
+    method<&Self::GetSlotDataList>("GetSlotDataList");
+    method<&Self::SetSlotDataList>("SetSlotDataList");
+    extension<tablesOf>("GetSlotDataAssetTableList");
+    extension<makeupOf>("GetMakeupOverlayTableList");
+    method<&Self::SetMaterialOrder>("SetMaterialOrder");
+    method<&Self::InitTab1>("InitTab1");
+    method<&Self::InitTab2>("InitTab2");
+    method<&Self::InitTab3>("InitTab3");
+    method<&Self::UpdateSlotDataTableList>("UpdateSlotDataTableList");
+    method<&Self::UpdateSlotDataListTable>("UpdateSlotDataListTable");
+    method<&Self::InitLODSlotDataList>("InitLODSlotDataList");
+    method<&Self::InitSlotDataList>("InitSlotDataList");
+    method<&Self::SetupSkeleton>("SetupSkeleton");
+    method<&Self::GetGlobalTransform>("GetGlobalTransform");
+    method<&Self::AreRenderersEqual>("AreRenderersEqual");
+    method<&Self::ResetRendererSettings>("ResetRendererSettings");
+    method<&Self::DestroyLODRenderer>("DestroyLODRenderer");
+    method<&Self::CleanMesh>("CleanMesh");
+    method<&Self::CleanTextures>("CleanTextures");
+    method<&Self::backUpTextures>("backUpTextures");
+    method<&Self::GetFirstRenderTexture>("GetFirstRenderTexture");
+    method<&Self::InitLODGroup>("InitLODGroup");
+    method<&Self::FreshLODGroup>("FreshLODGroup");
+    method<&Self::FindVirtualPoint>("FindVirtualPoint");
+    method<&Self::PutOn>("PutOn");
+    method<&Self::PutOff>("PutOff");
+
+    method<&Self::SetSkinColor>("SetSkinColor");
+    method<&Self::SetLODSkinColor>("SetLODSkinColor");
+    method<&Self::SetEyeLashColor>("SetEyeLashColor");
+    method<&Self::SetEyeColor>("SetEyeColor");
+    method<&Self::SetContacsColor>("SetContacsColor");
+    method<&Self::SetHairColor>("SetHairColor");
+    method<&Self::SetEyeBrowColor>("SetEyeBrowColor");
+    method<&Self::SetFacailPaintColor>("SetFacailPaintColor");
+    method<&Self::SetBlushColor>("SetBlushColor");
+    method<&Self::SetLipstickColor>("SetLipstickColor");
+    method<&Self::SetMustacheColor>("SetMustacheColor");
+    method<&Self::SetLODMustacheColor>("SetLODMustacheColor");
+    method<&Self::SetEyeShadowColor>("SetEyeShadowColor");
+    method<&Self::SetTattooColor>("SetTattooColor");
+    method<&Self::SetNailColor>("SetNailColor");
+    method<&Self::IsEyeRendererValid>("IsEyeRendererValid");
+    method<&Self::SetEyeMap>("SetEyeMap");
+    method<&Self::SetIrisSize>("SetIrisSize");
+    method<&Self::SetEyePupilSize>("SetEyePupilSize");
+    method<&Self::SetScleraBrightness>("SetScleraBrightness");
+    method<&Self::PutOnContacts>("PutOnContacts");
+    method<&Self::ResetContacts>("ResetContacts");
+    for (auto name : {"PutOnEyeShadow", "PutOnBlush", "PutOnEyeBrow", "PutOnFacialPaint", "PutOnLip", "PutOnMustache", "PutOnSocks"})
+        method<&Self::PutOnMakeup>(name);
+    for (auto name : {"PutOffEyeShadow", "PutOffBlush", "PutOffLip", "PutOffMustache", "PutOffSocks"}) method<&Self::PutOffMakeup>(name);
+    method<&Self::PutOffFacialPaint>("PutOffFacialPaint");
+    method<&Self::PutOffLODFacialPaint>("PutOffLODFacialPaint");
+    method<&Self::PutOnLODMakeup>("PutOnLODMustache");
+    method<&Self::PutOffLODMakeup>("PutOffLODMustache");
+    method<&Self::PutOnEyeLash>("PutOnEyeLash");
+    method<&Self::PutOnLODEyeLash>("PutOnLODEyeLash");
+    method<&Self::PutOnTattoo>("PutOnTattoo");
+    method<&Self::PutOffTattoo>("PutOffTattoo");
+    method<&Self::ComebineMeshComplete>("ComebineMeshComplete");
+    method<&Self::ApplyColorsToSubMeshes>("ApplyColorsToSubMeshes");
+    method<&Self::InitApplyColorsCallBack>("InitApplyColorsCallBack");
+    method<&Self::PrepareMaterials>("PrepareMaterials");
+}

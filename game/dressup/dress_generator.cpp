@@ -1,0 +1,337 @@
+#include "game/dressup/dress_generator.h"
+
+#include "game/dressup/dress_data.h"
+#include "game/dressup/dress_utils.h"
+
+using namespace engine;
+
+namespace Vestiary {
+
+// --- from what is worn to what is drawn
+
+void DressGenerator::Initialize(DressData& avatar, int level) {
+    if (hasInit) {
+        if (level != drawnFor) avatar.SetRendererAssets(avatar.GetRendererAssets(drawnFor), level); // it shares this one's look
+        return FreshSlotDataAsset(avatar, level);
+    }
+    drawnFor = level;
+    dressData = avatar;
+    materialOrder = avatar.materialOrder;
+    Keep<GeneratedMaterials> present = avatar.GetGeneratedMaterials(level);
+    if (!present) {
+        present = make<GeneratedMaterials>(level);
+        avatar.SetGeneratedMaterials(present, level);
+    }
+    present->rendererAssets = defaultRendererAssets;
+    present->sharedMaterials = sharedMaterials;
+    present->useSharedMaterials = useSharedMaterials;
+    bool isLevel = level >= 0 && level < 4;
+    backUpTexture = isLevel ? avatar.backUpTextures(level) : std::vector<Keep<Texture>>();
+    if (isLevel) avatar.CleanTextures(level);
+    generatedMaterials.clear(), atlassedMaterials.clear(), uniqueRenderers.clear();
+    packTexture.Init(atlasResolution, atlasResolution);
+    auto worn = avatar.GetSlotDataList(level);
+    if (!worn) return;
+    for (auto& slot : *worn)
+        if (slot && slot->asset) wear(*slot);
+    present->rendererAssets = uniqueRenderers;
+    present->materials = generatedMaterials;
+    avatar.SetRendererAssets(uniqueRenderers, level);
+}
+
+void DressGenerator::wear(DressSlotData& slot) {
+    auto& definitions = slot.GetMaterials(materialOrder);
+    if (definitions.empty()) return;
+    if (std::find(uniqueRenderers.begin(), uniqueRenderers.end(), slot.rendererAsset) == uniqueRenderers.end()) uniqueRenderers.push_back(slot.rendererAsset);
+    for (size_t j = 0; j < definitions.size(); ++j) {
+        DressMaterial* definition = definitions[j];
+        if (!definition) {
+            logError("material {0} is null", j);
+            continue;
+        }
+        Overlays overlays = slot.GetOverlays(definition);
+        if (overlays.empty()) {
+            logError("overlays.Count == 0, material {0}", definition->material ? definition->material->name : "");
+            continue;
+        }
+        auto made = FindOrCreateGeneratedMaterial(*definition, slot.rendererAsset);
+        auto isSame = [&](auto& other) { return other->slotData == &slot && other->dressMaterial == definition; };
+        if (std::any_of(made->materialFragments.begin(), made->materialFragments.end(), isSame)) continue; // two parts in one material
+        auto fragment = fragmentOf(slot, *definition, overlays);
+        for (auto& other : made->materialFragments)
+            if (!other->isRectShared && !fragment->isRectShared && scaleOf(*other->slotData) == scaleOf(slot) && fragment->OverlayDatasEqual(*other))
+                fragment->isRectShared = true, fragment->rectFragment = other.get();
+        made->materialFragments.push_back(fragment);
+    }
+}
+
+// Where a layer lies on the base picture, in its pixels.
+static bool IsUVCoordinates(const Rect& r) {
+    if (r.width == 0 || r.height == 0) {
+        logError("Invalid UV coordinates, width or height is 0.");
+        return false;
+    }
+    if (r.width > 1 || r.height > 1) {
+        logError("Invalid UV coordinates, width or height is greater than 1.");
+        return false;
+    }
+    return true;
+}
+
+Keep<MaterialFragment> DressGenerator::fragmentOf(DressSlotData& slot, DressMaterial& definition, const Overlays& layers) const {
+    auto fragment = make<MaterialFragment>();
+    fragment->dressMaterial = &definition;
+    fragment->dressDataAsset = slot.asset;
+    fragment->slotData = &slot;
+    OverlayData& base = *layers.front();
+    if (base.isEmpty()) {
+        fragment->isNoTextures = true;
+        return fragment;
+    }
+    auto pictures = [](OverlayData& layer) { return textureData{layer.textureArray(), layer.alphaMask(), layer.overlayType()}; };
+    auto add = [&](OverlayData& layer) {
+        fragment->overlayData.push_back(&layer);
+        fragment->channelMask.push_back(layer.colorData ? layer.colorData->channelMask : std::vector<Color>());
+        fragment->channelAdditiveMask.push_back(layer.colorData ? layer.colorData->channelAdditiveMask : std::vector<Color>());
+    };
+    base.Validate();
+    fragment->baseOverlay = pictures(base);
+    fragment->baseColor = base.colorData ? base.colorData->color() : Color{1, 1, 1, 1};
+    fragment->size = base.pixelCount();
+    add(base);
+    Texture* first = base.textureArray().front();
+    for (size_t i = 1; i < layers.size(); ++i) {
+        OverlayData& layer = *layers[i];
+        if (layer.isEmpty()) continue;
+        Rect r = layer.rect();
+        if (IsUVCoordinates(r) && first) {
+            Vector2 size = Vector2(first->width(), first->height()) * scaleOf(slot);
+            r = {r.x * size.x, r.y * size.y, r.width * size.x, r.height * size.y};
+        }
+        fragment->rects.push_back(r);
+        fragment->overlays.push_back(pictures(layer));
+        fragment->overlayColors.push_back(layer.GetColor(0));
+        add(layer);
+    }
+    return fragment;
+}
+
+Keep<GeneratedMaterial> DressGenerator::FindOrCreateGeneratedMaterial(DressMaterial& definition, DressRendererAsset* rendererAsset) {
+    bool isAtlas = definition.materialType == DressMaterial::MaterialType::Atlas;
+    for (auto& made : atlassedMaterials)
+        if (made->rendererAsset == rendererAsset && (made->dressMaterial == &definition || (isAtlas && definition.Equals(made->dressMaterial)))) return made;
+    auto made = make<GeneratedMaterial>();
+    made->rendererAsset = rendererAsset;
+    made->dressMaterial = &definition;
+    made->UpdateMateria();
+    atlassedMaterials.push_back(made);
+    generatedMaterials.push_back(made);
+    return made;
+}
+
+// Several things may lie in one slot: they keep their order.
+void DressGenerator::FreshSlotDataAsset(DressData& avatar, int level) {
+    auto worn = avatar.GetSlotDataList(level);
+    std::vector<std::pair<Keep<DressSlotData>, Keep<DressSlotData>>> now; // in place of which, what
+    std::vector<Keep<DressSlotData>> taken;
+    auto isTaken = [&](auto& slot) { return std::find(taken.begin(), taken.end(), slot) != taken.end(); };
+    for (auto& made : generatedMaterials)
+        for (auto& fragment : made->materialFragments) {
+            if (!fragment) {
+                logError("materialFragment is null");
+                continue;
+            }
+            if (!fragment->slotData) {
+                logError("slotData is null");
+                continue;
+            }
+            auto known = std::find_if(now.begin(), now.end(), [&](auto& pair) { return pair.first == fragment->slotData; });
+            if (known == now.end()) {
+                Keep<DressSlotData> next = fragment->slotData;
+                if (worn && fragment->slotData->asset)
+                    for (auto& slot : *worn)
+                        if (slot && slot->asset && slot->asset->slotType == fragment->slotData->asset->slotType && !isTaken(slot)) {
+                            next = slot;
+                            break;
+                        }
+                taken.push_back(next);
+                now.emplace_back(fragment->slotData, next);
+                known = now.end() - 1;
+            }
+            fragment->slotData = known->second;
+            fragment->dressDataAsset = known->second->asset;
+        }
+}
+
+void DressGenerator::ProcessTexture(DressData& avatar, bool updateMaterialList, int InitialScaleFactor, int level) {
+    scaleFactor = std::max(InitialScaleFactor, 1);
+    Keep<GeneratedMaterials> present = avatar.GetGeneratedMaterials(hasInit ? drawnFor : level);
+    if (!present) return;
+    if (!hasInit) {
+        GenerateAtlasData();
+        OptimizeAtlas();
+        TextureProcess().ProcessTexture(avatar, *this, level);
+        CleanBackUpTextures();
+        UpdateUV(level);
+    }
+    if (!updateMaterialList) return;
+    avatar.EnsureRenderers(level);
+    for (int r = 0; r < avatar.GetRendererCount(level); ++r) {
+        SkinnedMeshRenderer* renderer = avatar.GetRenderer(r, level);
+        auto assets = avatar.GetRendererAssets(level);
+        if (!renderer || size_t(r) >= assets.size()) continue;
+        std::vector<Keep<Material>> shown(present->materials.size());
+        size_t next = 0;
+        for (auto& made : present->materials) {
+            if (made->rendererAsset != assets[size_t(r)]) continue;
+            made->skinnedRenderer = renderer;
+            made->materialIndex = int(next);
+            shown[next++] = made->material;
+        }
+        renderer->setSharedMaterials(std::move(shown));
+    }
+}
+void DressGenerator::CleanBackUpTextures() {
+    for (auto& texture : backUpTexture) DressUtils::DestroySceneObject(texture);
+    backUpTexture.clear();
+}
+
+// --- packing
+
+void DressGenerator::GenerateAtlasData() {
+    float decrease = FitPercentageDecrease >= 1 || FitPercentageDecrease <= 0 ? 0.5f : std::max(FitPercentageDecrease, 0.1f);
+    for (auto& made : atlassedMaterials) {
+        if (made->dressMaterial->IsEmpty()) continue;
+        std::stable_sort(made->materialFragments.begin(), made->materialFragments.end(),
+                         [](auto& a, auto& b) { return MaterialDefinitionComparer().Compare(*a, *b) < 0; });
+        made->resolutionScale = Vector2(1 / float(scaleFactor));
+        made->cropResolution = Vector2(float(atlasResolution));
+        if (AtlasOverflowFitMethod == FitMethod::BestFitSquare) {
+            Vector2 scale(1);
+            bool grew = CalculateBestFitSquare(atlasResolution, atlasResolution, scale, *made);
+            UpdateSharedRect(*made);
+            if (!grew) continue;
+            made->resolutionScale *= scale;
+            UpdateAtlasRects(*made, scale);
+        } else {
+            while (!CalculateRects(*made, atlasResolution, atlasResolution, 0).success) made->resolutionScale *= decrease;
+            UpdateSharedRect(*made);
+        }
+    }
+}
+
+DressGenerator::PackSize DressGenerator::CalculateRects(GeneratedMaterial& material, int width, int height, int channel) {
+    packTexture.Init(width, height);
+    PackSize size;
+    for (auto& fragment : material.materialFragments) {
+        if (fragment->isRectShared || fragment->isNoTextures) continue;
+        auto& pictures = fragment->baseOverlay.textureList;
+        Texture* texture = size_t(channel) < pictures.size() ? pictures[size_t(channel)].get() : nullptr;
+        fragment->atlasRegion = {};
+        if (!texture) continue;
+        float scale = scaleOf(*fragment->slotData);
+        int w = int(std::floor(material.resolutionScale.x * float(texture->width()) * scale));
+        int h = int(std::floor(material.resolutionScale.y * float(texture->height()) * scale));
+        if (w <= 0 || h <= 0) continue;
+        size.Width = w, size.Height = h;
+        Rect region = packTexture.Insert(w, h, RectPacker::RectFitRule::RectBestLongSideFit);
+        if (region.width == 0 && fitAtlas) {
+            size.success = false;
+            return size;
+        }
+        if (region.width == 0)
+            logError("{0} finds no room in the atlas of {1}", fragment->dressDataAsset ? fragment->dressDataAsset->slotName : "", material.dressMaterial->name);
+        fragment->atlasRegion = region;
+        size.xMax = std::max(size.xMax, int(region.x + region.width));
+        size.yMax = std::max(size.yMax, int(region.y + region.height));
+    }
+    return size;
+}
+
+// The area grows in turn to the right and upwards until all have room; then all of it is scaled down.
+bool DressGenerator::CalculateBestFitSquare(int area, int atlasRes, Vector2& scale, GeneratedMaterial& material) {
+    int width = area, height = area;
+    bool wasFitting = std::exchange(fitAtlas, true); // it is what this way is for
+    PackSize size = CalculateRects(material, width, height, 0);
+    auto grown = [](int side, int used, int missing) { return used + missing > side ? used + missing : side + missing; };
+    while (!size.success) {
+        while (!size.success && width < height) {
+            width = grown(width, size.xMax, size.Width);
+            size = CalculateRects(material, width, height, 0);
+        }
+        if (size.success) break;
+        height = grown(height, size.yMax, size.Height);
+        size = CalculateRects(material, width, height, 0);
+    }
+    fitAtlas = wasFitting;
+    if ((width == atlasResolution && height == atlasResolution) || !size.xMax || !size.yMax) return false;
+    scale = Vector2(float(atlasRes)) / Vector2(size.xMax, size.yMax);
+    return true;
+}
+void DressGenerator::UpdateAtlasRects(GeneratedMaterial& material, Vector2 scale) {
+    for (auto& fragment : material.materialFragments) {
+        Rect& r = fragment->atlasRegion;
+        r = {std::ceil(r.x * scale.x), std::ceil(r.y * scale.y), std::floor(r.width * scale.x), std::floor(r.height * scale.y)};
+    }
+}
+void DressGenerator::UpdateSharedRect(GeneratedMaterial& material) {
+    for (auto& fragment : material.materialFragments)
+        if (fragment->isRectShared && fragment->rectFragment) fragment->atlasRegion = fragment->rectFragment->atlasRegion;
+}
+
+void DressGenerator::OptimizeAtlas() {
+    for (auto& made : atlassedMaterials) {
+        if (made->dressMaterial->IsEmpty()) continue;
+        Vector2 used(0);
+        for (auto& fragment : made->materialFragments) {
+            const Rect& r = fragment->atlasRegion;
+            used = glm::max(used, Vector2(r.x + r.width, r.y + r.height));
+        }
+        if (nearlyEqual(used.x, 0) || nearlyEqual(used.y, 0)) {
+            made->cropResolution = Vector2(0);
+            continue;
+        }
+        for (int axis = 0; axis < 2; ++axis)
+            for (float& side = made->cropResolution[axis] = float(atlasResolution); side / 2 >= used[axis];) side /= 2;
+    }
+}
+
+// As if the cropped atlas were as large as a whole one.
+void DressGenerator::UpdateUV(int level) {
+    Keep<GeneratedMaterials> present = dressData ? dressData->GetGeneratedMaterials(level) : nullptr;
+    if (!present) return;
+    for (auto& made : present->materials) {
+        Vector2 crop = made->cropResolution;
+        if (made->dressMaterial->materialType != DressMaterial::MaterialType::Atlas || crop.x <= 0 || crop.y <= 0) continue;
+        Vector2 scale = Vector2(float(atlasResolution)) / crop;
+        for (auto& fragment : made->materialFragments) {
+            Rect& r = fragment->atlasRegion;
+            r = {r.x * scale.x, r.y * scale.y, r.width * scale.x, r.height * scale.y};
+        }
+    }
+}
+
+}
+
+using namespace Vestiary;
+DESCRIBE_ENUM(Vestiary::DressGenerator::FitMethod, DecreaseResolution, BestFitSquare);
+DESCRIBE(Vestiary::DressGenerator, Object) {
+    field<&Self::fitAtlas>("fitAtlas");
+    field<&Self::textureMerge>("textureMerge");
+    field<&Self::convertToTexture>("convertToTexture");
+    field<&Self::convertMipMaps>("convertMipMaps");
+    field<&Self::atlasResolution>("atlasResolution");
+    field<&Self::editorAtlasResolution>("editorAtlasResolution");
+    field<&Self::AtlasOverflowFitMethod>("AtlasOverflowFitMethod");
+    field<&Self::SharperFitTextures>("SharperFitTextures");
+    field<&Self::FitPercentageDecrease>("FitPercentageDecrease");
+    field<&Self::fastGeneration>("fastGeneration");
+    field<&Self::sharedMaterials>("sharedMaterials");
+    field<&Self::useSharedMaterials>("useSharedMaterials");
+    field<&Self::hasInit>("hasInit");
+    field<&Self::lodLevel>("lodLevel");
+    field<&Self::materialOrder>("materialOrder");
+    field<&Self::defaultRendererAssets>("defaultRendererAssets");
+    field<&Self::qualityLevelMask>("qualityLevelMask");
+    field<&Self::generatedMaterials>("generatedMaterials");
+}

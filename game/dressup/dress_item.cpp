@@ -1,0 +1,317 @@
+#include "game/dressup/dress_item.h"
+
+#include "game/dressup/dress_utils.h"
+#include "game/dressup/runtime_dress_data_manager.h"
+
+using namespace engine;
+
+namespace Vestiary {
+
+// --- how a renderer is set up
+
+void DressRendererAsset::UpdateRendererAsset(SkinnedMeshRenderer& renderer) {
+    _RendererName = renderer.object().name();
+    _Layer = renderer.object().layer();
+    _LightProbes = renderer.lightProbes;
+    _RendererLayerMask = renderer.renderingLayers;
+    _RendererPriority = renderer.priority;
+    _UpdateWhenOffscreen = renderer.updateWhenOffscreen;
+    _SkinnedMotionVectors = renderer.skinnedMotionVectors;
+    _MotionVectors = renderer.motionVectors;
+    _DynamicOccluded = renderer.occludedWhenDynamic;
+    _CastShadows = renderer.shadows;
+    _ReceiveShadows = renderer.receiveShadows;
+}
+void DressRendererAsset::ApplySettingsToRenderer(SkinnedMeshRenderer& renderer) const {
+    if (!_RendererName.empty()) renderer.object().setName(_RendererName);
+    renderer.object().setLayer(_Layer);
+    renderer.lightProbes = _LightProbes;
+    renderer.renderingLayers = _RendererLayerMask;
+    renderer.priority = _RendererPriority;
+    renderer.updateWhenOffscreen = _UpdateWhenOffscreen;
+    renderer.skinnedMotionVectors = _SkinnedMotionVectors;
+    renderer.motionVectors = _MotionVectors;
+    renderer.occludedWhenDynamic = _DynamicOccluded;
+    renderer.shadows = _CastShadows;
+    renderer.receiveShadows = _ReceiveShadows;
+}
+void DressRendererAsset::ResetRenderer(SkinnedMeshRenderer& renderer) {
+    renderer.object().setLayer(0);
+    renderer.renderingLayers = 1;
+    renderer.priority = 0;
+    renderer.updateWhenOffscreen = false;
+    renderer.skinnedMotionVectors = true;
+    renderer.motionVectors = engine::MotionVectors::Object;
+    renderer.occludedWhenDynamic = true;
+    renderer.shadows = ShadowMode::On;
+    renderer.receiveShadows = true;
+}
+
+// --- a thing
+
+DressMaterial* DressDataAsset::GetMaterial(int index, MaterialOrder materialOrder) const {
+    if (materialOrder == MaterialOrder::Material) return dressMaterials.at(size_t(index));
+    return materialOrder == MaterialOrder::SecondaryMaterial ? secondaryMaterials.at(size_t(index)).get() : nullptr;
+}
+
+void DressDataAsset::UpdateMeshData(SkinnedMeshRenderer& meshRenderer, const std::string& root) {
+    slotName = meshRenderer.object().name() + "_asset_data";
+    meshData = make<DressMeshData>();
+    meshData->rootBoneName = root;
+    meshData->RetrieveDataFromMesh(meshRenderer);
+    if (auto* cloth = meshRenderer.object().get<Cloth>()) meshData->RetrieveDataFromCloth(*cloth);
+    nameHash = DressUtils::StringToHash(slotName);
+    size_t parts = size_t(meshData->subMeshCount);
+    if (dressMaterials.size() != parts) dressMaterials.assign(parts, nullptr);
+    if (secondaryMaterials.size() != parts) secondaryMaterials.assign(parts, nullptr);
+}
+
+void DressDataAsset::look(Template& item, const std::function<void(SkinnedMeshRenderer&)>& at) {
+    struct Aside {
+        SceneObject& place = World::current().create("Aside");
+        ~Aside() { place.destroyNow(); }
+    } aside;
+    aside.place.setActive(false);
+    SceneObject& made = item.instantiate(World::current(), &aside.place);
+    auto* renderer = made.inChildren<SkinnedMeshRenderer>(true);
+    if (!renderer || !renderer->sharedMesh) throw Error("{0} has no skinned mesh to wear", item.name);
+    at(*renderer);
+}
+
+void DressDataAsset::afterLoad() {
+    if (!model || meshData) return;
+    look(*model, [this](SkinnedMeshRenderer& renderer) { UpdateMeshData(renderer, rootBoneName); });
+    meshData->bones.clear(); // they went with what was looked at
+    model = nullptr;
+}
+
+// --- a choice
+
+void DressSlotDataAsset::CopyFromDressSlotData(DressSlotData& slotData) {
+    asset = slotData.asset;
+    overlayScale = slotData.overlayScale;
+    overlayScaleSecondary = slotData.overlayScaleSecondary;
+    rendererAsset = slotData.rendererAsset;
+    overlayList = Overlays(slotData.overlayList());
+}
+void DressSlotDataAsset::UpdateSlotData(DressDataAsset* dressDataAsset, DressRendererAsset* renderer, const Overlays& list, const Overlays& secondary) {
+    asset = dressDataAsset;
+    overlayScale = overlayScaleSecondary = 1;
+    slotMask = dressDataAsset ? dressDataAsset->slotMask : SlotType{};
+    rendererAsset = renderer;
+    overlayList = list;
+    secondaryOverlayList = secondary;
+}
+void DressSlotDataAsset::afterLoad() {
+    if (asset) {
+        asset->afterLoad(); // it may stand within this one
+        if (slotMask == SlotType{}) slotMask = asset->slotMask;
+        if (!rendererAsset) rendererAsset = asset->RendererAsset();
+    }
+    auto fill = [](auto& from, Overlays& to) {
+        for (auto& layer : from) {
+            if (layer) layer->afterLoad();
+            to.push_back(make<OverlayData>(layer.get()));
+        }
+        from.clear();
+    };
+    fill(overlays, overlayList);
+    fill(secondaryOverlays, secondaryOverlayList);
+}
+
+// --- as it is worn
+
+DressSlotData::DressSlotData(DressSlotDataAsset* from, MaterialOrder materialOrder) {
+    if (!from) throw Error("there is nothing to wear");
+    asset = from->asset;
+    overlayScale = from->overlayScale;
+    overlayScaleSecondary = from->overlayScaleSecondary;
+    rendererAsset = from->rendererAsset;
+    shared = from;
+    isSecondary = materialOrder != MaterialOrder::Material;
+}
+void DressSlotData::SetOverlayList(const Overlays& list) {
+    Overlays copy = list; // it may be the present one
+    shared = nullptr;
+    own = std::move(copy);
+}
+void DressSlotData::keepOwnList() {
+    if (shared) SetOverlayList(overlayList());
+}
+
+const std::vector<Keep<DressMaterial>>& DressSlotData::GetMaterials(MaterialOrder materialOrder) const {
+    static const std::vector<Keep<DressMaterial>> none;
+    if (!asset) return none;
+    return materialOrder == MaterialOrder::Material            ? asset->dressMaterials
+           : materialOrder == MaterialOrder::SecondaryMaterial ? asset->secondaryMaterials
+                                                               : none;
+}
+int DressSlotData::MaterialCount(MaterialOrder materialOrder) const { return int(GetMaterials(materialOrder).size()); }
+DressMaterial* DressSlotData::GetMaterial(int index, MaterialOrder materialOrder) const {
+    return index >= 0 && index < MaterialCount(materialOrder) ? GetMaterials(materialOrder)[size_t(index)].get() : nullptr;
+}
+
+void DressSlotData::SetOverlay(int index, OverlayData* overlay) {
+    if (index < 0) throw Error("there is no overlay {0}", index);
+    Overlays& list = overlayList();
+    if (size_t(index) >= list.size()) list.resize(size_t(index) + 1);
+    list[size_t(index)] = overlay;
+}
+void DressSlotData::UpdateOverlayList(const Overlays& list) {
+    if (list.size() == overlayList().size()) overlayList() = Overlays(list);
+    else SetOverlayList(list);
+}
+void DressSlotData::AddOverlay(OverlayData* overlay) {
+    if (OverlayData::IsValid(overlay)) overlayList().push_back(overlay);
+}
+void DressSlotData::AddOverlayList(const Overlays& list) {
+    Overlays more = list;
+    overlayList().insert(overlayList().end(), more.begin(), more.end());
+}
+Overlays DressSlotData::GetOverlays(DressMaterial* material) const {
+    Overlays found;
+    for (auto& overlay : overlayList())
+        if (OverlayData::IsValid(overlay) && overlay->asset->material == material) found.push_back(overlay);
+    return found;
+}
+OverlayData* DressSlotData::GetEquivalentOverlay(OverlayData* overlay) const {
+    for (auto& entry : overlayList())
+        if (OverlayData::Equivalent(overlay, entry)) return entry;
+    return nullptr;
+}
+OverlayData* DressSlotData::GetEquivalentUsedOverlay(OverlayData* overlay) const {
+    for (auto& entry : overlayList())
+        if (OverlayData::EquivalentAssetAndUse(overlay, entry)) return entry;
+    return nullptr;
+}
+std::vector<std::string> DressSlotData::OverlayListDrawer() const {
+    std::vector<std::string> entries{"NonMaterial"};
+    for (int i = 1; i <= MaterialCount(MaterialOrder::Material); ++i) entries.push_back("Material" + std::to_string(i));
+    return entries;
+}
+
+// --- tables
+
+SlotDataAssetTable SlotDataAssetTable::Copy(const SlotDataAssetTable& table) { return {table.slotType, table.slotDataAssets, table.slotObjects, true}; }
+void SlotDataAssetTable::UpdateSlotDataAssets(const std::string& rootName) {
+    if (!usePrefab) return;
+    slotDataAssets.clear();
+    for (auto& object : slotObjects)
+        slotDataAssets.push_back(RuntimeDressDataManager::Instance().GetOrCreateDressSlotDataAsset(*object, rootName, slotType));
+}
+MakeupOverlayTable MakeupOverlayTable::Copy(const MakeupOverlayTable& table) {
+    MakeupOverlayTable copy{table.makeupType, {}};
+    for (auto& overlay : table.overlayList) copy.overlayList.push_back(make<OverlayData>(overlay ? overlay->asset.get() : nullptr));
+    return copy;
+}
+
+}
+
+using namespace Vestiary;
+DESCRIBE_ENUM(Vestiary::SlotType, Face, Hair, Suit, Top, Bottom, ShoesL, ShoesR, GlovesL, GlovesR, Socks, HeadWear, HairWear, FaceWear, Earring,
+              Necklace, Bracelet, Ring, LegWear, TailWear, Backbling, FingerNail, Eye, Underwear, Bra, All);
+DESCRIBE_ENUM(Vestiary::MakeupType, Skin, Tattoo, Socks, FacialPaint, Blush, Lipstick, Eyeshadow, EyeBrown, EyeLash, Contacts, Mustache, All);
+DESCRIBE_ENUM(Vestiary::QualityLevelMask, High, Medium, Low, All);
+DESCRIBE_ENUM(Vestiary::MaterialOrder, Material, SecondaryMaterial);
+
+DESCRIBE(Vestiary::DressRendererAsset, StoredAsset) {
+    field<&Self::_RendererName>("_RendererName");
+    field<&Self::_Layer>("_Layer");
+    field<&Self::_UpdateWhenOffscreen>("_UpdateWhenOffscreen");
+    field<&Self::_MotionVectors>("_MotionVectors");
+    field<&Self::_CastShadows>("_CastShadows");
+    field<&Self::_ReceiveShadows>("_ReceiveShadows");
+    field<&Self::_LightProbes>("_LightProbes");
+    field<&Self::_AnchorOverride>("_AnchorOverride");
+    field<&Self::_SkinnedMotionVectors>("_SkinnedMotionVectors");
+    field<&Self::_DynamicOccluded>("_DynamicOccluded");
+    field<&Self::_RendererLayerMask>("_RendererLayerMask");
+    field<&Self::_RendererPriority>("_RendererPriority");
+    property<&Self::RendererName, &Self::setRendererName>("RendererName");
+    property<&Self::Layer>("Layer");
+    property<&Self::UpdateWhenOffscreen>("UpdateWhenOffscreen");
+    property<&Self::MotionVectors>("MotionVectors");
+    property<&Self::CastShadows>("CastShadows");
+    property<&Self::ReceiveShadows>("ReceiveShadows");
+    property<&Self::LightProbes>("LightProbes");
+    property<&Self::AnchorOverride>("AnchorOverride");
+    property<&Self::SkinnedMotionVectors>("SkinnedMotionVectors");
+    property<&Self::DynamicOccluded>("DynamicOccluded");
+    property<&Self::RendererLayerMask>("RendererLayerMask");
+    property<&Self::RendererPriority>("RendererPriority");
+    method<&Self::UpdateRendererAsset>("UpdateRendererAsset");
+    method<&Self::ApplySettingsToRenderer>("ApplySettingsToRenderer");
+    method<&Self::ResetRenderer>("ResetRenderer");
+}
+DESCRIBE(Vestiary::DressDataAsset, StoredAsset) {
+    field<&Self::slotName>("slotName");
+    field<&Self::rootBoneName>("rootBoneName");
+    field<&Self::overlayScale>("overlayScale");
+    field<&Self::slotType>("slotType");
+    field<&Self::slotMask>("slotMask");
+    field<&Self::nameHash>("nameHash");
+    field<&Self::meshData>("meshData");
+    field<&Self::dressMaterials>("dressMaterials");
+    field<&Self::secondaryMaterials>("secondaryMaterials");
+    field<&Self::model>("model");
+    field<&Self::_rendererAsset>("_rendererAsset");
+    property<&Self::RendererAsset>("RendererAsset");
+    method<&Self::GetAssetName>("GetAssetName");
+    method<&Self::GetNameHash>("GetNameHash");
+    method<&Self::GetMaterial>("GetMaterial");
+    method<&Self::UpdateMeshData>("UpdateMeshData");
+}
+DESCRIBE(Vestiary::DressSlotDataAsset, StoredAsset) {
+    field<&Self::asset>("asset");
+    field<&Self::overlayScale>("overlayScale");
+    field<&Self::overlayScaleSecondary>("overlayScaleSecondary");
+    field<&Self::slotMask>("slotMask");
+    field<&Self::rendererAsset>("rendererAsset");
+    field<&Self::overlayList>("overlayList");
+    field<&Self::secondaryOverlayList>("secondaryOverlayList");
+    field<&Self::overlays>("overlays");
+    field<&Self::secondaryOverlays>("secondaryOverlays");
+    method<&Self::CopyFromDressSlotData>("CopyFromDressSlotData");
+    method<&Self::UpdateSlotData>("UpdateSlotData");
+}
+static Overlays& overlayListOf(DressSlotData& slotData) { return slotData.overlayList(); }
+DESCRIBE(Vestiary::DressSlotData, Object) {
+    constructor<>();
+    constructor<DressSlotDataAsset*, MaterialOrder>();
+    field<&Self::asset>("asset");
+    field<&Self::overlayScale>("overlayScale");
+    field<&Self::overlayScaleSecondary>("overlayScaleSecondary");
+    field<&Self::rendererAsset>("rendererAsset");
+    field<&Self::overlayIndex>("overlayIndex");
+    property<static_cast<Overlays& (Self::*)()>(&Self::overlayList), &Self::SetOverlayList>("overlayList");
+    property<&Self::OverlayCount>("OverlayCount");
+    extension<overlayListOf>("GetOverlayList");
+    method<&Self::SetOverlayList>("SetOverlayList");
+    method<&Self::MaterialCount>("MaterialCount");
+    method<&Self::GetMaterials>("GetMaterials");
+    method<&Self::GetMaterial>("GetMaterial").defaults(MaterialOrder::Material);
+    method<&Self::GetSecondaryMaterial>("GetSecondaryMaterial");
+    method<&Self::GetOverlay>("GetOverlay");
+    method<&Self::SetOverlay>("SetOverlay");
+    method<&Self::UpdateOverlayList>("UpdateOverlayList");
+    method<&Self::AddOverlay>("AddOverlay");
+    method<&Self::AddOverlayList>("AddOverlayList");
+    method<&Self::GetOverlays>("GetOverlays");
+    method<&Self::GetEquivalentOverlay>("GetEquivalentOverlay");
+    method<&Self::GetEquivalentUsedOverlay>("GetEquivalentUsedOverlay");
+    method<&Self::OverlayListDrawer>("OverlayListDrawer");
+    method<&Self::Equals>("Equals");
+}
+DESCRIBE(Vestiary::SlotDataAssetTable, Record) {
+    field<&Self::slotType>("slotType");
+    field<&Self::slotDataAssets>("slotDataAssets");
+    field<&Self::slotObjects>("slotObjects");
+    field<&Self::usePrefab>("usePrefab");
+    method<&Self::Copy>("Copy");
+    method<&Self::UpdateSlotDataAssets>("UpdateSlotDataAssets").defaults("root");
+}
+DESCRIBE(Vestiary::MakeupOverlayTable, Record) {
+    field<&Self::makeupType>("makeupType");
+    field<&Self::overlayList>("overlayList");
+    method<&Self::Copy>("Copy");
+}

@@ -1,0 +1,169 @@
+#pragma once
+
+#include "engine/scene/template.h"
+#include "game/dressup/dress_mesh_data.h"
+#include "game/dressup/overlay.h"
+
+namespace Vestiary {
+
+// Where a thing is worn, and what it covers: flags.
+enum class SlotType {
+    Face = 2, Hair = 4, Suit = 8, Top = 16, Bottom = 32, ShoesL = 64, ShoesR = 128, GlovesL = 256, GlovesR = 512, Socks = 1024,
+    HeadWear = 2048, HairWear = 4096, FaceWear = 8192, Earring = 16384, Necklace = 32768, Bracelet = 65536, Ring = 131072,
+    LegWear = 262144, TailWear = 524288, Backbling = 1048576, FingerNail = 2097152, Eye = 4194304, Underwear = 8388608, Bra = 16777216,
+    All = -1
+};
+enum class MakeupType {
+    Skin = 2, Tattoo = 4, Socks = 8, FacialPaint = 16, Blush = 32, Lipstick = 64, Eyeshadow = 128, EyeBrown = 256, EyeLash = 512,
+    Contacts = 1024, Mustache = 2048, All = -1
+};
+enum class QualityLevelMask { High = 1, Medium = 2, Low = 4, All = 7 };
+enum class MaterialOrder { Material, SecondaryMaterial }; // which of an item's two sets of materials an avatar wears
+
+class INameProvider {
+public:
+    virtual ~INameProvider() = default;
+    virtual std::string GetAssetName() const = 0;
+    virtual int GetNameHash() const = 0;
+};
+
+// How one of an avatar's renderers is set up.
+class DressRendererAsset : public engine::StoredAsset {
+public:
+    DressRendererAsset() = default;
+    explicit DressRendererAsset(engine::SkinnedMeshRenderer& renderer) { UpdateRendererAsset(renderer); }
+
+    const std::string& RendererName() const { return _RendererName; }
+    void setRendererName(const std::string& name) { _RendererName = name; }
+    int Layer() const { return _Layer; }
+    bool UpdateWhenOffscreen() const { return _UpdateWhenOffscreen; }
+    engine::MotionVectors MotionVectors() const { return _MotionVectors; }
+    engine::ShadowMode CastShadows() const { return _CastShadows; }
+    bool ReceiveShadows() const { return _ReceiveShadows; }
+    int LightProbes() const { return _LightProbes; }
+    engine::SceneObject* AnchorOverride() const { return _AnchorOverride; }
+    bool SkinnedMotionVectors() const { return _SkinnedMotionVectors; }
+    bool DynamicOccluded() const { return _DynamicOccluded; }
+    uint32_t RendererLayerMask() const { return _RendererLayerMask; }
+    int RendererPriority() const { return _RendererPriority; }
+
+    void UpdateRendererAsset(engine::SkinnedMeshRenderer& renderer);
+    void ApplySettingsToRenderer(engine::SkinnedMeshRenderer& renderer) const;
+    static void ResetRenderer(engine::SkinnedMeshRenderer& renderer);
+
+private:
+    DESCRIBED;
+    std::string _RendererName;
+    int _Layer = 0;
+    bool _UpdateWhenOffscreen = false;
+    engine::MotionVectors _MotionVectors = engine::MotionVectors::Object;
+    engine::ShadowMode _CastShadows = engine::ShadowMode::On;
+    bool _ReceiveShadows = true;
+    int _LightProbes = 1; // 0: off
+    engine::Ref<engine::SceneObject> _AnchorOverride;
+    bool _SkinnedMotionVectors = true, _DynamicOccluded = true;
+    uint32_t _RendererLayerMask = 0;
+    int _RendererPriority = 0;
+};
+
+// A thing to wear: its mesh, and how each part of it is drawn.
+class DressDataAsset : public engine::StoredAsset, public INameProvider {
+public:
+    std::string slotName;
+    std::string rootBoneName = "Bip001";
+    float overlayScale = 1;
+    SlotType slotType = SlotType::Face;
+    SlotType slotMask{}; // what it covers is left out while it is worn
+    int nameHash = 0;
+    engine::Keep<DressMeshData> meshData;
+    std::vector<engine::Keep<DressMaterial>> dressMaterials, secondaryMaterials; // one for each part of the mesh
+    engine::Keep<engine::Template> model; // content names it, and the mesh comes from there: "models/shirt.glb#Shirt"
+
+    DressRendererAsset* RendererAsset() const { return _rendererAsset; }
+    std::string GetAssetName() const override { return slotName; }
+    int GetNameHash() const override { return nameHash; }
+    DressMaterial* GetMaterial(int index, MaterialOrder materialOrder) const;
+    void UpdateMeshData(engine::SkinnedMeshRenderer& meshRenderer, const std::string& rootBoneName);
+    void afterLoad() override;
+    // Makes one aside, asleep, only to look at its first skinned renderer.
+    static void look(engine::Template& item, const std::function<void(engine::SkinnedMeshRenderer&)>& at);
+
+private:
+    DESCRIBED;
+    engine::Keep<DressRendererAsset> _rendererAsset;
+};
+
+class DressSlotData;
+// One choice of what to wear in a slot: the thing, and what is painted on it.
+class DressSlotDataAsset : public engine::StoredAsset {
+public:
+    engine::Keep<DressDataAsset> asset;
+    float overlayScale = 1, overlayScaleSecondary = 0.5f; // of its pictures in the atlas, by the order of materials
+    SlotType slotMask{};
+    engine::Keep<DressRendererAsset> rendererAsset;
+    Overlays overlayList, secondaryOverlayList;
+    // Content lists the layers here; each becomes one of the overlays above.
+    std::vector<engine::Keep<OverlayDataAsset>> overlays, secondaryOverlays;
+
+    void CopyFromDressSlotData(DressSlotData& slotData);
+    void UpdateSlotData(DressDataAsset* dressDataAsset, DressRendererAsset* rendererAsset, const Overlays& overlayList, const Overlays& secondaryOverlayList);
+    void afterLoad() override;
+};
+
+// A thing as an avatar wears it now.
+class DressSlotData : public engine::Counted {
+public:
+    DressSlotData() = default;
+    DressSlotData(DressSlotDataAsset* from, MaterialOrder materialOrder);
+
+    engine::Keep<DressDataAsset> asset;
+    float overlayScale = 1, overlayScaleSecondary = 0.5f;
+    engine::Keep<DressRendererAsset> rendererAsset;
+
+    // The slot asset's own list, which all who wear the thing share, until this one gets a list of its own.
+    Overlays& overlayList() { return !shared ? own : isSecondary ? shared->secondaryOverlayList : shared->overlayList; }
+    const Overlays& overlayList() const { return const_cast<DressSlotData*>(this)->overlayList(); }
+    void SetOverlayList(const Overlays& list);
+    void keepOwnList(); // what is added from now on is seen on this avatar only
+
+    int MaterialCount(MaterialOrder materialOrder) const;
+    const std::vector<engine::Keep<DressMaterial>>& GetMaterials(MaterialOrder materialOrder) const;
+    DressMaterial* GetMaterial(int index, MaterialOrder materialOrder = MaterialOrder::Material) const;
+    DressMaterial* GetSecondaryMaterial(int index) const { return GetMaterial(index, MaterialOrder::SecondaryMaterial); }
+    int OverlayCount() const { return int(overlayList().size()); }
+    const Overlays& GetOverlayList() const { return overlayList(); }
+    OverlayData* GetOverlay(int index) const { return index >= 0 && index < OverlayCount() ? overlayList()[size_t(index)].get() : nullptr; }
+    void SetOverlay(int index, OverlayData* overlay);
+    void UpdateOverlayList(const Overlays& list);
+    void AddOverlay(OverlayData* overlay);
+    void AddOverlayList(const Overlays& list);
+    Overlays GetOverlays(DressMaterial* material) const;
+    OverlayData* GetEquivalentOverlay(OverlayData* overlay) const;
+    OverlayData* GetEquivalentUsedOverlay(OverlayData* overlay) const;
+    bool Equals(DressSlotData* other) { return this == other; }
+    // What a toolbar for inspecting it shows, with the chosen one.
+    std::vector<std::string> OverlayListDrawer() const;
+    int overlayIndex = 0;
+
+private:
+    engine::Keep<DressSlotDataAsset> shared;
+    bool isSecondary = false;
+    Overlays own;
+};
+
+// What an avatar wears in one slot.
+struct SlotDataAssetTable {
+    SlotType slotType{};
+    std::vector<engine::Keep<DressSlotDataAsset>> slotDataAssets;
+    std::vector<engine::Keep<engine::Template>> slotObjects; // things that are no assets: they become some
+    bool usePrefab = true;                                   // the list above is made anew from these
+    static SlotDataAssetTable Copy(const SlotDataAssetTable& table);
+    void UpdateSlotDataAssets(const std::string& rootName = "root");
+};
+struct MakeupOverlayTable {
+    MakeupType makeupType{};
+    Overlays overlayList;
+    static MakeupOverlayTable Copy(const MakeupOverlayTable& table); // in fresh colours
+};
+
+}

@@ -1,0 +1,245 @@
+#include "game/dressup/dress_mesh_data.h"
+
+#include "game/dressup/dress_utils.h"
+
+#include <unordered_set>
+
+using namespace engine;
+
+namespace Vestiary {
+
+DressBlendFrame::DressBlendFrame(int vertexCount, bool hasNormals, bool hasTangents)
+    : deltaVertices(size_t(vertexCount), Vector3(0)), deltaNormals(hasNormals ? size_t(vertexCount) : 0, Vector3(0)),
+      deltaTangents(hasTangents ? size_t(vertexCount) : 0, Vector3(0)) {}
+bool DressBlendFrame::isAllZero(const std::vector<Vector3>& array) {
+    return std::all_of(array.begin(), array.end(), [](const Vector3& v) { return lengthSquared(v) <= 1e-4f; });
+}
+
+DressMeshData::DressMeshData(SkinnedMeshRenderer& renderer) {
+    if (renderer.sharedMesh) RetrieveDataFromMesh(*renderer.sharedMesh);
+}
+
+// --- from a mesh
+
+void DressMeshData::RetrieveDataFromMesh(SkinnedMeshRenderer& renderer) {
+    if (!renderer.sharedMesh) throw Error("{0} has no mesh", renderer.object().name());
+    RetrieveDataFromMesh(*renderer.sharedMesh);
+    UpdateBones(renderer.rootBone, renderer.bones);
+}
+
+void DressMeshData::RetrieveDataFromMesh(Mesh& mesh) {
+    bindPoses = mesh.bindPoses;
+    ManagedBonesPerVertex = mesh.bonesPerVertex;
+    ManagedBoneWeights = mesh.boneWeights;
+    vertices = mesh.vertices, normals = mesh.normals, tangents = mesh.tangents, colors32 = mesh.colors;
+    vertexCount = int(vertices.size());
+    for (size_t i = 0; i < 4; ++i) *uvs()[i] = mesh.uv[i];
+    subMeshCount = mesh.submeshCount();
+    submeshes.clear();
+    for (int i = 0; i < subMeshCount; ++i) submeshes.push_back({mesh.triangles(i)});
+    blendShapes.clear();
+    for (const BlendShape& shape : mesh.blendShapes) {
+        DressBlendShape& own = blendShapes.emplace_back();
+        own.shapeName = shape.name;
+        for (const BlendShapeFrame& frame : shape.frames) {
+            DressBlendFrame& made = own.frames.emplace_back();
+            made.frameWeight = frame.weight;
+            made.deltaVertices = frame.positions;
+            if (!DressBlendFrame::isAllZero(frame.normals)) made.deltaNormals = frame.normals;
+            if (!DressBlendFrame::isAllZero(frame.tangents)) made.deltaTangents = frame.tangents;
+        }
+    }
+}
+
+void DressMeshData::RetrieveDataFromCloth(Cloth& cloth) {
+    clothSkinning = cloth.measured();
+    clothSkinningSerialized.resize(clothSkinning.size());
+    for (size_t i = 0; i < clothSkinning.size(); ++i) DressUtils::ConvertData(clothSkinning[i], clothSkinningSerialized[i]);
+}
+
+// Its own skeleton's root is above it; only then is the rest of the tree asked, where another figure may stand.
+SceneObject* DressMeshData::findRoot(SceneObject* from) const {
+    for (SceneObject* at = from; at; at = at->parent())
+        if (at->name() == rootBoneName) return at;
+    SceneObject& top = from->root();
+    return top.name() == rootBoneName ? &top : top.descendant(rootBoneName);
+}
+
+void DressMeshData::UpdateBones(SceneObject* start, const std::vector<Ref<SceneObject>>& given) {
+    for (size_t i = 0; !start && i < given.size(); ++i) start = given[i];
+    if (!start) throw Error("a mesh without bones can't be worn");
+    SceneObject* root = findRoot(start);
+    if (!root) throw Error("there is no {0} above or beside {1}", rootBoneName, start->name());
+    rootBoneName = root->name();
+    rootBoneHash = DressUtils::StringToHash(rootBoneName);
+
+    std::unordered_set<const SceneObject*> recorded;
+    dressBones.clear();
+    for (const Ref<SceneObject>& bone : given) {
+        if (!bone) continue;
+        std::vector<SceneObject*> way;
+        SceneObject* at = bone;
+        while (at && at != root && at->name() != rootBoneName && !recorded.contains(at)) {
+            way.push_back(at);
+            at = at->parent();
+        }
+        if (!at) {
+            logError("{0} is not below {1}: it is left out", bone->name(), rootBoneName);
+            continue;
+        }
+        for (SceneObject* one : way) {
+            recorded.insert(one);
+            dressBones.emplace_back(*one, DressUtils::StringToHash(one->name()), DressUtils::StringToHash(one->parent()->name()));
+        }
+    }
+    std::stable_sort(dressBones.begin(), dressBones.end(), DressTransformComparer());
+    auto isTwice = [](const DressTransform& a, const DressTransform& b) { return a.hash == b.hash; };
+    dressBones.erase(std::unique(dressBones.begin(), dressBones.end(), isTwice), dressBones.end());
+    dressBoneCount = int(dressBones.size());
+    boneNameHashes.clear();
+    for (const Ref<SceneObject>& bone : given) boneNameHashes.push_back(bone ? DressUtils::StringToHash(bone->name()) : rootBoneHash);
+    rootBone = root;
+    bones = given;
+}
+
+std::string DressMeshData::fault() const {
+    size_t count = vertices.size();
+    if (!count) return "it has no vertices";
+    auto fits = [&](size_t size) { return size == 0 || size == count; };
+    if (!fits(normals.size()) || !fits(tangents.size()) || !fits(colors32.size())) return "its lists are not equally long";
+    if (ManagedBonesPerVertex.size() != count) return "not each vertex knows its bones";
+    size_t weights = 0;
+    for (uint8_t number : ManagedBonesPerVertex) weights += number;
+    if (weights != ManagedBoneWeights.size()) return "its bone weights are not as many as its vertices say";
+    if (boneNameHashes.size() != bindPoses.size()) return "its bones are not as many as its bind poses";
+    for (const BoneWeight& weight : ManagedBoneWeights)
+        if (weight.bone < 0 || size_t(weight.bone) >= bindPoses.size()) return "it hangs on a bone that it does not have";
+    if (submeshes.size() != size_t(subMeshCount)) return "some of its parts are missing";
+    for (const SubMeshTriangles& part : submeshes)
+        for (uint32_t index : part.triangles)
+            if (index >= count) return "a triangle has a corner that is not there";
+    return "";
+}
+
+// --- onto an avatar
+
+std::vector<uint32_t> DressMeshData::GetSubmeshBuffer(int size, int) const { return std::vector<uint32_t>(size_t(std::max(size, 0))); }
+
+bool DressMeshData::setBoneWeights(Mesh& mesh) const {
+    if (ManagedBonesPerVertex.empty() || ManagedBoneWeights.empty()) {
+        logError("Error! Boneweights and BonesPerVertex is invalid. The slot must be regenerated.");
+        return false;
+    }
+    mesh.bonesPerVertex = ManagedBonesPerVertex;
+    mesh.boneWeights = ManagedBoneWeights;
+    return true;
+}
+
+// Around all that hangs on bones, with room for where they go. What is no larger than a point gets room by its name.
+Bounds DressMeshData::boundsFor(const Mesh& mesh, const std::string& renderer) const {
+    Bounds whole;
+    bool any = false;
+    size_t next = 0;
+    for (size_t v = 0; v < vertices.size(); ++v) {
+        size_t count = v < mesh.bonesPerVertex.size() ? mesh.bonesPerVertex[v] : 0;
+        bool counts = count == 0;
+        for (size_t end = std::min(next + count, mesh.boneWeights.size()); next < end; ++next) counts |= mesh.boneWeights[next].weight > 0.001f;
+        if (!counts) continue;
+        if (any) whole.include(vertices[v]);
+        else whole = {vertices[v], Vector3(0)};
+        any = true;
+    }
+    if (length(whole.extents * 2.0f) > 0.01f) return {whole.center, whole.extents * 1.3f};
+    Bounds plain = mesh.bounds;
+    std::string name = lowered(renderer);
+    static constexpr std::pair<const char*, float> rooms[] = {{"face", 1.2f}, {"head", 1.2f}, {"hand", 1.3f}, {"finger", 1.3f}, {"foot", 1.4f},
+                                                              {"shoe", 1.4f}, {"hair", 1.8f}, {"cloth", 1.7f}, {"dress", 1.7f}};
+    float largest = std::max({plain.extents.x, plain.extents.y, plain.extents.z});
+    float room = largest < 0.1f ? 1.2f : largest <= 1 ? 1.5f : 1.8f;
+    for (auto& [part, own] : rooms)
+        if (name.find(part) != name.npos) {
+            room = own;
+            break;
+        }
+    return {plain.center, plain.extents * room};
+}
+
+void DressMeshData::ApplyDataToMesh(SkinnedMeshRenderer* renderer, DressSkeleton& skeleton) {
+    if (!renderer) return logError("Renderer is null!");
+    for (int i = 0; i < std::min(dressBoneCount, int(dressBones.size())); ++i) skeleton.EnsureBone(dressBones[size_t(i)]);
+    skeleton.EnsureBoneHierarchy();
+
+    auto mesh = make<Mesh>();
+    if (renderer->sharedMesh) mesh->name = renderer->sharedMesh->name;
+    mesh->setSubmeshCount(int(submeshes.size())); // ahead of the vertices: they are measured once
+    for (size_t i = 0; i < submeshes.size(); ++i) mesh->setTriangles(submeshes[i].triangles, int(i));
+    mesh->wideIndices = vertices.size() > 65536;
+    mesh->vertices = vertices;
+    if (!ManagedBoneWeights.empty() || !ManagedBonesPerVertex.empty()) setBoneWeights(*mesh);
+    mesh->normals = normals, mesh->tangents = tangents, mesh->colors = colors32;
+    for (size_t i = 0; i < 4; ++i) mesh->uv[i] = *uvs()[i];
+    mesh->bindPoses = bindPoses;
+    for (const DressBlendShape& shape : blendShapes) {
+        BlendShape& made = mesh->blendShapes.emplace_back();
+        made.name = shape.shapeName;
+        for (const DressBlendFrame& frame : shape.frames)
+            made.frames.push_back({frame.frameWeight, frame.deltaVertices,
+                                   DressBlendFrame::isAllZero(frame.deltaNormals) ? std::vector<Vector3>() : frame.deltaNormals,
+                                   DressBlendFrame::isAllZero(frame.deltaTangents) ? std::vector<Vector3>() : frame.deltaTangents});
+    }
+    mesh->recalculateBounds();
+    mesh->bounds = boundsFor(*mesh, renderer->object().name());
+
+    bool isLive = !bones.empty() && std::all_of(bones.begin(), bones.end(), [](auto& bone) { return bool(bone); });
+    renderer->bones = isLive ? bones : skeleton.HashesToTransforms(boneNameHashes);
+    renderer->sharedMesh = mesh;
+    if (rootBone) renderer->rootBone = rootBone;
+    else if (skeleton.BoneExists(rootBoneHash)) renderer->rootBone = skeleton.GetBoneTransform(rootBoneHash);
+
+    for (Cloth* former : renderer->object().all<Cloth>()) SceneObject::destroyNow(*former);
+    if (!clothSkinning.empty()) renderer->object().add<Cloth>().coefficients = clothSkinning;
+    if (!renderer->isEnabled()) renderer->setEnabled(true);
+}
+
+}
+
+using namespace Vestiary;
+DESCRIBE(Vestiary::SubMeshTriangles, Record) { field<&Self::triangles>("triangles"); }
+DESCRIBE(Vestiary::DressBlendFrame, Record) {
+    field<&Self::frameWeight>("frameWeight");
+    field<&Self::deltaVertices>("deltaVertices");
+    field<&Self::deltaNormals>("deltaNormals");
+    field<&Self::deltaTangents>("deltaTangents");
+}
+DESCRIBE(Vestiary::DressBlendShape, Record) {
+    field<&Self::shapeName>("shapeName");
+    field<&Self::frames>("frames");
+}
+DESCRIBE(Vestiary::DressMeshData, Object) {
+    field<&Self::vertices>("vertices");
+    field<&Self::normals>("normals");
+    field<&Self::tangents>("tangents");
+    field<&Self::colors32>("colors32");
+    field<&Self::uv>("uv");
+    field<&Self::uv2>("uv2");
+    field<&Self::uv3>("uv3");
+    field<&Self::uv4>("uv4");
+    field<&Self::blendShapes>("blendShapes");
+    field<&Self::clothSkinning>("clothSkinning");
+    field<&Self::clothSkinningSerialized>("clothSkinningSerialized");
+    field<&Self::submeshes>("submeshes");
+    field<&Self::bones>("bones");
+    field<&Self::rootBone>("rootBone");
+    field<&Self::dressBones>("dressBones");
+    field<&Self::dressBoneCount>("dressBoneCount");
+    field<&Self::rootBoneHash>("rootBoneHash");
+    field<&Self::boneNameHashes>("boneNameHashes");
+    field<&Self::subMeshCount>("subMeshCount");
+    field<&Self::vertexCount>("vertexCount");
+    field<&Self::rootBoneName>("rootBoneName");
+    method<Args<SkinnedMeshRenderer&>::of(&Self::RetrieveDataFromMesh)>("RetrieveDataFromMesh");
+    method<Args<Mesh&>::of(&Self::RetrieveDataFromMesh)>("RetrieveDataFromMesh");
+    method<&Self::RetrieveDataFromCloth>("RetrieveDataFromCloth");
+    method<&Self::UpdateBones>("UpdateBones");
+    method<&Self::ApplyDataToMesh>("ApplyDataToMesh");
+}

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "engine/ragdoll/cloth.h"
+#include "game/dressup/dress_skeleton.h"
+
+namespace Vestiary {
+
+struct SubMeshTriangles {
+    std::vector<uint32_t> triangles;
+};
+
+struct DressBlendFrame {
+    DressBlendFrame() = default;
+    DressBlendFrame(int vertexCount, bool hasNormals, bool hasTangents);
+    float frameWeight = 100;
+    std::vector<engine::Vector3> deltaVertices, deltaNormals, deltaTangents;
+    bool HasNormals() const { return !deltaNormals.empty(); }
+    bool HasTangents() const { return !deltaTangents.empty(); }
+    static bool isAllZero(const std::vector<engine::Vector3>& array); // a change of up to a centimetre doesn't count
+};
+struct DressBlendShape {
+    std::string shapeName;
+    std::vector<DressBlendFrame> frames;
+};
+
+// A skinned mesh as plain lists, with bones that are known by name: any avatar can put it on.
+class DressMeshData : public engine::Counted {
+public:
+    DressMeshData() = default;
+    explicit DressMeshData(engine::SkinnedMeshRenderer& renderer);
+
+    std::vector<engine::Matrix> bindPoses;
+    std::vector<engine::BoneWeight> ManagedBoneWeights; // of all vertices, one vertex after another
+    std::vector<uint8_t> ManagedBonesPerVertex;
+    std::vector<engine::Vector3> vertices, normals;
+    std::vector<engine::Vector4> tangents;
+    std::vector<engine::Color> colors32;
+    std::vector<engine::Vector2> uv, uv2, uv3, uv4;
+    std::vector<DressBlendShape> blendShapes;
+    std::vector<engine::ClothSkinningCoefficient> clothSkinning; // one for each distinct place
+    std::vector<engine::Vector2> clothSkinningSerialized;        // the same as (collision sphere distance, max distance)
+    std::vector<SubMeshTriangles> submeshes;
+    std::vector<engine::Ref<engine::SceneObject>> bones; // of a living renderer
+    engine::Ref<engine::SceneObject> rootBone;
+    std::vector<DressTransform> dressBones; // its own bones, by rising hash
+    int dressBoneCount = 0;
+    int rootBoneHash = 0;
+    std::vector<int> boneNameHashes; // as the bind poses count them
+    int subMeshCount = 0, vertexCount = 0;
+    std::string rootBoneName = "Bip001";
+
+    void RetrieveDataFromMesh(engine::SkinnedMeshRenderer& renderer);
+    void RetrieveDataFromMesh(engine::Mesh& mesh);
+    void RetrieveDataFromCloth(engine::Cloth& cloth);
+    void UpdateBones(engine::SceneObject* root, const std::vector<engine::Ref<engine::SceneObject>>& bones);
+    std::vector<uint32_t> GetSubmeshBuffer(int size, int submeshIndex) const;
+    void ApplyDataToMesh(engine::SkinnedMeshRenderer* renderer, DressSkeleton& skeleton);
+
+    std::string fault() const; // in words, why nobody can wear it; empty: it is sound
+    std::array<std::vector<engine::Vector2>*, 4> uvs() { return {&uv, &uv2, &uv3, &uv4}; }
+
+private:
+    engine::SceneObject* findRoot(engine::SceneObject* from) const;
+    bool setBoneWeights(engine::Mesh& mesh) const;
+    engine::Bounds boundsFor(const engine::Mesh& mesh, const std::string& renderer) const;
+};
+
+}

@@ -1,0 +1,86 @@
+#include "game/dressup/dress_utils.h"
+
+#include "engine/animation/animator.h"
+#include "engine/graphics/pipeline.h"
+
+using namespace engine;
+
+namespace Vestiary {
+
+int DressUtils::StringToHash(const std::string& str) { return Animator::idOf(str); }
+
+void DressUtils::ConvertData(const ClothSkinningCoefficient& coefficient, Vector2& pair) {
+    pair = {coefficient.collisionSphereDistance, coefficient.maxDistance};
+}
+void DressUtils::ConvertData(const Vector2& pair, ClothSkinningCoefficient& coefficient) {
+    coefficient.maxDistance = pair.y;
+    coefficient.collisionSphereDistance = pair.x;
+}
+
+// There is one kind of pipeline here, and its shaders use the light one's names.
+DressUtils::PipelineType DressUtils::DetectPipeline() { return PipelineType::LightPipeline; }
+
+std::string DressUtils::TranslatedSRPTextureName(const std::string& BuiltinName) {
+    if (pipeline == PipelineType::NotSet) pipeline = DetectPipeline();
+    if (pipeline != PipelineType::LightPipeline && pipeline != PipelineType::FullPipeline) return BuiltinName;
+    return BuiltinName == "_MainTex" ? "_BaseMap" : BuiltinName == "_MetallicMap" ? "_MaskMap" : BuiltinName;
+}
+
+void DressUtils::DestroySceneObject(Object* obj) {
+    if (!obj) return;
+    std::function<void()> end;
+    if (auto* object = dynamic_cast<SceneObject*>(obj)) {
+        end = [object = Ref<SceneObject>(object)] {
+            if (object) object->destroy();
+        };
+    } else if (auto* component = dynamic_cast<Component*>(obj)) {
+        end = [component = Ref<Component>(component)] {
+            if (component) SceneObject::destroy(*component);
+        };
+    } else if (auto* asset = dynamic_cast<Counted*>(obj)) {
+        end = [asset = Keep<Counted>(asset)] {
+            if (auto* target = dynamic_cast<RenderTexture*>(asset.get())) target->release();
+            if (asset) asset->destroy();
+        };
+    } else {
+        return;
+    }
+    if (!Replaced::add(end)) end();
+}
+
+float DressUtils::GaussianRandom(float mean, float dev) {
+    float first = std::max(chance().value(), 1e-9f), second = chance().value();
+    return std::sqrt(-2 * std::log(first)) * std::sin(6.2831855f * second) * dev + mean;
+}
+int DressUtils::GetCardinality(const std::vector<bool>& bitArray) { return int(std::count(bitArray.begin(), bitArray.end(), true)); }
+std::string DressUtils::GetAssetFolder(const std::string& path) {
+    size_t last = path.rfind('/');
+    return last == path.npos ? "" : path.substr(0, last);
+}
+
+bool Replaced::add(std::function<void()> end) {
+    if (!present) return false;
+    present->ends.push_back(std::move(end));
+    return true;
+}
+void Replaced::end() {
+    auto all = std::exchange(ends, {});
+    present = outer; // what ends now ends at once
+    for (auto& one : all) one();
+    present = this;
+}
+
+}
+
+using Vestiary::DressUtils;
+DESCRIBE_ENUM(Vestiary::DressUtils::PipelineType, Unsupported, BuiltInPipeline, LightPipeline, FullPipeline, NotSet);
+DESCRIBE(Vestiary::DressUtils, Record) {
+    method<&Self::StringToHash>("StringToHash");
+    method<&Self::TranslatedSRPTextureName>("TranslatedSRPTextureName");
+    method<&Self::DetectPipeline>("DetectPipeline");
+    method<&Self::DestroySceneObject>("DestroySceneObject");
+    method<&Self::DestroyAvatar>("DestroyAvatar");
+    method<&Self::GaussianRandom>("GaussianRandom");
+    method<&Self::GetCardinality>("GetCardinality");
+    method<&Self::GetAssetFolder>("GetAssetFolder");
+}

@@ -1,0 +1,299 @@
+#include "game/dressup/overlay.h"
+
+#include "game/dressup/dress_utils.h"
+
+using namespace engine;
+
+namespace Vestiary {
+
+void OverlayDataAsset::UpdateOverlayDataAsset(DressMaterial* from) {
+    if (!from) throw Error("an overlay wants a dress material");
+    overlayName = from->name;
+    material = from;
+    nameHash = DressUtils::StringToHash(overlayName);
+    overlayType = OverlayType::Normal;
+    rect = {0, 0, 1, 1};
+    textureList.clear();
+    for (auto& channel : from->channels)
+        textureList.push_back(from->material ? from->material->getTexture(channel.materialPropertyName) : nullptr);
+}
+void OverlayDataAsset::afterLoad() { nameHash = DressUtils::StringToHash(overlayName); }
+
+// --- colours
+
+static float* partsOf(Color& color) { return &color.r; }
+bool OverlayColorData::isDefault(int channel) const {
+    if (channel < 0 || channel >= channelCount()) return false;
+    auto near = [](const Color& a, const Color& b) { return same(Vector4(a.r, a.g, a.b, a.a), Vector4(b.r, b.g, b.b, b.a)); };
+    return near(channelMask[size_t(channel)], {1, 1, 1, 1}) && near(channelAdditiveMask[size_t(channel)], EmptyAdditive);
+}
+bool OverlayColorData::SameColor(const Color& c1, const Color& c2) {
+    return nearlyEqual(c1.r, c2.r) && nearlyEqual(c1.g, c2.g) && nearlyEqual(c1.b, c2.b) && nearlyEqual(c1.a, c2.a);
+}
+void OverlayColorData::EnsureChannels(int channels) {
+    size_t wanted = size_t(std::max(channels, 0));
+    if (channelMask.size() < wanted) channelMask.resize(wanted, Color{1, 1, 1, 1});
+    if (channelAdditiveMask.size() < wanted) channelAdditiveMask.resize(wanted, EmptyAdditive);
+}
+void OverlayColorData::SetChannels(int channels) {
+    EnsureChannels(channels);
+    channelMask.resize(size_t(std::max(channels, 0)));
+    channelAdditiveMask.resize(size_t(std::max(channels, 0)));
+}
+static Keep<DressMaterialPropertyBlock> copyOf(const DressMaterialPropertyBlock& from) {
+    auto copy = make<DressMaterialPropertyBlock>();
+    copy->alwaysUpdate = from.alwaysUpdate;
+    for (auto& property : from.shaderProperties) copy->shaderProperties.push_back(property ? property->Clone() : nullptr);
+    return copy;
+}
+Keep<OverlayColorData> OverlayColorData::Duplicate() const {
+    auto copy = make<OverlayColorData>();
+    copy->name = name;
+    copy->channelMask = channelMask;
+    copy->channelAdditiveMask = channelAdditiveMask;
+    if (PropertyBlock) copy->PropertyBlock = copyOf(*PropertyBlock);
+    return copy;
+}
+void OverlayColorData::AssignTo(OverlayColorData& dest) const {
+    if (HasName()) dest.name = name;
+    dest.channelMask = channelMask;
+    dest.channelAdditiveMask = channelAdditiveMask;
+}
+void OverlayColorData::AssignFrom(const OverlayColorData& src) {
+    if (src.HasName()) name = src.name;
+    EnsureChannels(src.channelCount());
+    std::copy(src.channelMask.begin(), src.channelMask.end(), channelMask.begin());
+    std::copy(src.channelAdditiveMask.begin(), src.channelAdditiveMask.end(), channelAdditiveMask.begin());
+    PropertyBlock = src.PropertyBlock ? copyOf(*src.PropertyBlock) : make<DressMaterialPropertyBlock>();
+}
+bool OverlayColorData::Same(OverlayColorData* a, OverlayColorData* b) {
+    if (!a || !b) return a == b;
+    return std::equal(a->channelMask.begin(), a->channelMask.end(), b->channelMask.begin(), b->channelMask.end(), SameColor) &&
+           std::equal(a->channelAdditiveMask.begin(), a->channelAdditiveMask.end(), b->channelAdditiveMask.begin(), b->channelAdditiveMask.end(), SameColor);
+}
+
+// --- a layer in use
+
+OverlayData::OverlayData(OverlayDataAsset* from) {
+    if (!from) logError("Overlay Data Asset is NULL!");
+    asset = from;
+    Validate();
+}
+int OverlayData::pixelCount() const {
+    Texture* first = asset->textureList.empty() ? nullptr : asset->textureList[0].get();
+    return first ? first->width() * first->height() : 0;
+}
+
+void OverlayData::Validate() {
+    if (!asset || asset->textureList.empty()) return;
+    if (!asset->material) return logError("Overlay '{0}' doesn't have a Dress Material assigned. {1}", asset->overlayName, "");
+    if (!colorData) colorData = make<OverlayColorData>(int(asset->material->channels.size()));
+}
+
+bool OverlayData::Validate(DressMaterial* targetMaterial, bool isBaseOverlay) {
+    Validate();
+    if (!asset->material) return false;
+    if (isEmpty()) return true;
+    bool valid = asset->material->Equals(targetMaterial);
+    auto& channels = targetMaterial->channels;
+    if (asset->textureList.size() != channels.size()) {
+        logError("Overlay '{0}' doesn't have the right number of channels", asset->overlayName);
+        valid = false;
+    } else if (!isProcedural()) {
+        for (size_t i = 0; i < channels.size() && (i == 0 || isBaseOverlay); ++i) {
+            if (asset->textureList[i] || channels[i].channelType == DressMaterial::ChannelType::MaterialColor) continue;
+            logError("Overlay '{0}' missing required texture in channel {1}", asset->overlayName, i);
+            valid = false;
+        }
+    }
+    EnsureChannels(int(channels.size()));
+    return valid;
+}
+
+// Of several adjustments the larger ones count for more.
+float OverlayData::GetComponentAdjustmentsForChannel(float inColor, int channel, int component, bool additive) const {
+    using enum ColorComponentAdjuster::AdjustmentType;
+    float total = 0, weighed = 0;
+    for (auto& adjuster : colorComponentAdjusters) {
+        if (adjuster.channel != channel || adjuster.colorComponent != component || adjuster.Additive() != additive) continue;
+        bool isRelative = adjuster.adjustmentType == Adjust || adjuster.adjustmentType == AdjustAdditive;
+        float delta = isRelative ? adjuster.adjustment : adjuster.adjustment - inColor;
+        total += std::abs(delta);
+        weighed += delta * std::abs(delta);
+    }
+    return total > 0 ? weighed / total : 0;
+}
+
+static Color inSteps(Color color) {
+    for (int i = 0; i < 4; ++i) partsOf(color)[i] = float(roundEven(clamp01(partsOf(color)[i]) * 255)) / 255;
+    return color;
+}
+OverlayColorData& OverlayData::colors() {
+    if (!colorData) colorData = make<OverlayColorData>(1);
+    return *colorData;
+}
+void OverlayData::SetColor(int channel, const Color& color) {
+    EnsureChannels(channel + 1);
+    colorData->channelMask.at(size_t(channel)) = inSteps(color);
+}
+Color OverlayData::GetColor(int channel) {
+    EnsureChannels(channel + 1);
+    return inSteps(colorData->channelMask.at(size_t(channel)));
+}
+void OverlayData::SetAdditive(int channel, const Color& color) {
+    EnsureChannels(channel + 1);
+    colorData->channelAdditiveMask.at(size_t(channel)) = inSteps(color);
+}
+Color OverlayData::GetAdditive(int channel) {
+    EnsureChannels(channel + 1);
+    return inSteps(colorData->channelAdditiveMask.at(size_t(channel)));
+}
+void OverlayData::CopyColors(const OverlayData& overlay) { colorData = overlay.colorData ? overlay.colorData->Duplicate() : nullptr; }
+Keep<OverlayData> OverlayData::Duplicate() const {
+    auto copy = make<OverlayData>(asset.get());
+    copy->Rotation = Rotation;
+    copy->instanceTransformed = instanceTransformed;
+    if (colorData) copy->colorData = colorData->Duplicate();
+    return copy;
+}
+
+bool OverlayData::Equivalent(OverlayData* a, OverlayData* b) {
+    if (!IsValid(a) || !IsValid(b)) return IsValid(a) == IsValid(b);
+    return a->asset == b->asset && OverlayColorData::Same(a->colorData, b->colorData);
+}
+bool OverlayData::EquivalentAssetAndUse(OverlayData* a, OverlayData* b) {
+    return IsValid(a) && IsValid(b) && a->asset == b->asset && a->rect() == b->rect();
+}
+
+// --- grey by height
+
+void NormalizeVertexColors::onStart() {
+    if (!meshComponent) meshComponent = object().get<MeshFilter>();
+    if (!skinnedRenderer) skinnedRenderer = object().get<SkinnedMeshRenderer>();
+}
+void NormalizeVertexColors::InnerNormalizeMeshVertexColors(Mesh& mesh, SceneObject* transform) {
+    logInfo("Normalizing vertex colors for mesh: {0}", mesh.name);
+    const SceneObject& at = transform ? *transform : object();
+    std::vector<Color> colors;
+    float height = yMax - yMin;
+    for (const Vector3& vertex : mesh.vertices) {
+        float above = at.toWorld(vertex).y - yMin;
+        float grey = height != 0 ? clamp01(1 - above / height) : above < 0 ? 1.0f : 0.0f;
+        colors.push_back({grey, grey, grey, 1});
+    }
+    mesh.colors = std::move(colors);
+}
+void NormalizeVertexColors::NormalizeMeshVertexColors() {
+    if (meshComponent && meshComponent->sharedMesh) {
+        InnerNormalizeMeshVertexColors(*meshComponent->sharedMesh);
+        logInfo("Normalized vertex colors of mesh component {0}", meshComponent->object().name());
+    } else if (skinnedRenderer && skinnedRenderer->sharedMesh) {
+        InnerNormalizeMeshVertexColors(*skinnedRenderer->sharedMesh);
+        logInfo("Normalized vertex colors of skinned renderer {0}", skinnedRenderer->object().name());
+    }
+}
+void NormalizeVertexColors::NormalizeAllMeshVertexColors() {
+    for (auto* filter : object().allInChildren<MeshFilter>(true))
+        if (filter->sharedMesh) InnerNormalizeMeshVertexColors(*filter->sharedMesh, &filter->object());
+    for (auto* skinned : object().allInChildren<SkinnedMeshRenderer>(true))
+        if (skinned->sharedMesh) InnerNormalizeMeshVertexColors(*skinned->sharedMesh, &skinned->object());
+}
+
+}
+
+using namespace Vestiary;
+DESCRIBE_ENUM(Vestiary::OverlayDataAsset::OverlayType, Normal, Cutout);
+DESCRIBE(Vestiary::OverlayDataAsset, StoredAsset) {
+    field<&Self::overlayName>("overlayName");
+    field<&Self::nameHash>("nameHash");
+    field<&Self::overlayType>("overlayType");
+    field<&Self::rect>("rect");
+    field<&Self::alphaMask>("alphaMask");
+    field<&Self::textureList>("textureList");
+    field<&Self::tags>("tags");
+    field<&Self::material>("material");
+    field<&Self::materialName>("materialName");
+    field<&Self::autoGeneratedLOD>("autoGeneratedLOD");
+    field<&Self::lastActionTime>("lastActionTime");
+    field<&Self::doSave>("doSave");
+    field<&Self::additionalFoldout>("additionalFoldout");
+    field<&Self::textureFoldout>("textureFoldout");
+    property<&Self::textureCount>("textureCount");
+    method<&Self::GetAlphaMask>("GetAlphaMask");
+    method<&Self::UpdateOverlayDataAsset>("UpdateOverlayDataAsset");
+}
+DESCRIBE(Vestiary::OverlayColorData, Object) {
+    field<&Self::instance>("instance");
+    field<&Self::name>("name");
+    field<&Self::channelMask>("channelMask");
+    field<&Self::channelAdditiveMask>("channelAdditiveMask");
+    field<&Self::PropertyBlock>("PropertyBlock");
+    constant("UNSHARED", Value("-"));
+    property<&Self::color, &Self::setColor>("color");
+    property<&Self::channelCount>("channelCount");
+    property<&Self::IsASharedColor>("IsASharedColor");
+    property<&Self::HasName>("HasName");
+    property<&Self::HasColors>("HasColors");
+    property<&Self::HasPropertyBlock>("HasPropertyBlock");
+    property<&Self::HasProperties>("HasProperties");
+    property<&Self::isOnlyColors>("isOnlyColors");
+    property<&Self::isValid>("isValid");
+    property<&Self::isOnlyProperties>("isOnlyProperties");
+    method<&Self::isDefault>("isDefault");
+    method<&Self::SameColor>("SameColor");
+    method<&Self::DifferentColor>("DifferentColor");
+    method<&Self::SetChannels>("SetChannels");
+    method<&Self::EnsureChannels>("EnsureChannels");
+    method<&Self::Duplicate>("Duplicate");
+    method<&Self::AssignTo>("AssignTo");
+    method<&Self::AssignFrom>("AssignFrom");
+    method<&Self::Equals>("Equals");
+}
+DESCRIBE_ENUM(Vestiary::OverlayData::ColorComponentAdjuster::AdjustmentType, Absolute, Adjust, AbsoluteAdditive, AdjustAdditive, BlendFactor);
+DESCRIBE(Vestiary::OverlayData::ColorComponentAdjuster, Record) {
+    field<&Self::channel>("channel");
+    field<&Self::colorComponent>("colorComponent");
+    field<&Self::adjustment>("adjustment");
+    field<&Self::adjustmentType>("adjustmentType");
+    property<&Self::Additive>("Additive");
+}
+DESCRIBE(Vestiary::OverlayData, Object) {
+    constructor<>();
+    constructor<OverlayDataAsset*>();
+    field<&Self::asset>("asset");
+    field<&Self::colorComponentAdjusters>("colorComponentAdjusters");
+    field<&Self::colorData>("colorData");
+    field<&Self::instanceTransformed>("instanceTransformed");
+    field<&Self::Rotation>("Rotation");
+    property<&Self::material>("material");
+    property<&Self::rect>("rect");
+    property<&Self::overlayName>("overlayName");
+    property<&Self::overlayType>("overlayType");
+    property<&Self::textureArray>("textureArray");
+    property<&Self::isEmpty>("isEmpty");
+    property<&Self::alphaMask>("alphaMask");
+    property<&Self::isProcedural>("isProcedural");
+    property<&Self::pixelCount>("pixelCount");
+    method<Args<>::of(&Self::Validate)>("Validate");
+    method<Args<DressMaterial*, bool>::of(&Self::Validate)>("Validate");
+    method<&Self::GetComponentAdjustmentsForChannel>("GetComponentAdjustmentsForChannel").defaults(false);
+    method<&Self::SetColor>("SetColor");
+    method<&Self::GetColor>("GetColor");
+    method<&Self::SetAdditive>("SetAdditive");
+    method<&Self::GetAdditive>("GetAdditive");
+    method<&Self::EnsureChannels>("EnsureChannels");
+    method<&Self::CopyColors>("CopyColors");
+    method<&Self::Duplicate>("Duplicate");
+    method<&Self::Equivalent>("Equivalent");
+    method<&Self::EquivalentAssetAndUse>("EquivalentAssetAndUse");
+    method<&Self::Equals>("Equals");
+}
+DESCRIBE(Vestiary::NormalizeVertexColors, Component) {
+    field<&Self::meshComponent>("meshComponent");
+    field<&Self::skinnedRenderer>("skinnedRenderer");
+    field<&Self::yMin>("yMin");
+    field<&Self::yMax>("yMax");
+    method<&Self::NormalizeMeshVertexColors>("NormalizeMeshVertexColors");
+    method<&Self::NormalizeAllMeshVertexColors>("NormalizeAllMeshVertexColors");
+    method<&Self::InnerNormalizeMeshVertexColors>("InnerNormalizeMeshVertexColors").defaults(static_cast<SceneObject*>(nullptr));
+}

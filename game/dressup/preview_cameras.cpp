@@ -1,0 +1,146 @@
+#include "game/dressup/preview_cameras.h"
+
+#include "engine/graphics/drawing.h"
+#include "game/render/graph_setting.h"
+
+using namespace engine;
+
+namespace Varnholt {
+
+// --- the mirror
+
+void CreateRTAndCamera::onEnable() {
+    objectStateManager = object().get<ObjectStateManager::ObjectStateManager>();
+    rawImage = object().get<RawImage>();
+    zoomType = ZoomType::Normal;
+    if (auto* place = object().get<Rectangle>()) width = int(place->size().x), height = int(place->size().y);
+    if (!lookAtTarget) lookAtTarget = world().create("LookAtTarget");
+}
+void CreateRTAndCamera::onStart() {
+    renderTexture = make<RenderTexture>(std::max(width * solution, 1), std::max(height * solution, 1), 24);
+    if (!mirrorCamera) {
+        ownCamera = world().create("RT Camera");
+        mirrorCamera = ownCamera->add<Camera>();
+    }
+    mirrorCamera->object().setForward(-object().forward());
+    mirrorCamera->object().setLocalPosition(Vector3(0));
+    mirrorCamera->target = renderTexture;
+    if (rawImage) rawImage->setTexture(renderTexture);
+    SwitchQualityLevel(Framework::GraphSetting::Instance().qualityLevel());
+    ResetCamera();
+}
+void CreateRTAndCamera::onDestroy() {
+    if (renderTexture) renderTexture->release();
+    renderTexture = nullptr;
+    if (ownCamera) ownCamera->destroy(); // it would go on and draw onto the player's screen
+    else if (mirrorCamera) mirrorCamera->setEnabled(false);
+    if (lookAtTarget) lookAtTarget->destroy();
+}
+
+float CreateRTAndCamera::ahead(const SceneObject& of) const { return dot(of.position() - object().position(), object().forward()); }
+void CreateRTAndCamera::place(const SceneObject& at, float distance) {
+    mirrorCamera->nearClip = zoomType == ZoomType::Zoom ? 0.03f : distance;
+    if (!lookAtTarget) return;
+    Vector3 point = at.position();
+    point.y = mirrorCamera->object().position().y;
+    lookAtTarget->setPosition(point + at.rotation() * (zoomType == ZoomType::Zoom ? zoomOffset : normalOffset));
+}
+void CreateRTAndCamera::setTarget(SceneObject* wanted) {
+    target = wanted;
+    if (!mirrorCamera || !target) return;
+    float distance = posOffsrt + std::abs(ahead(*target));
+    mirrorCamera->object().setPosition(object().position() + object().forward() * distance);
+    logInfo("distance: {0}", distance);
+    place(*target, distance);
+}
+void CreateRTAndCamera::ResetCamera() {
+    if (!mirrorCamera || !target) return;
+    float distance = posOffsrt + std::abs(ahead(*target));
+    mirrorCamera->object().setPosition(object().position() + object().forward() * distance);
+    mirrorCamera->object().setForward(-object().forward());
+    place(*target, distance);
+}
+void CreateRTAndCamera::LookatTarget(SceneObject& at) {
+    if (!mirrorCamera) return logError("mirrorCamera == null");
+    float distance = std::abs(ahead(at));
+    mirrorCamera->object().setPosition(at.position() + object().forward() * distance);
+    mirrorCamera->object().setForward(-object().forward());
+    place(at, distance);
+}
+void CreateRTAndCamera::TurnLeft(float angle) {
+    if (mirrorCamera && lookAtTarget) mirrorCamera->object().turnAround(lookAtTarget->position(), up, angle);
+}
+bool CreateRTAndCamera::IsTargetValid() const { return lookAtTarget && !same(lookAtTarget->position(), Vector3(0)); }
+void CreateRTAndCamera::SwitchQualityLevel(int level) {
+    if (objectStateManager) objectStateManager->EnterState(level == 0 ? "Level0" : level == 2 ? "Level2" : "Level1");
+}
+void CreateRTAndCamera::SetFOV(float fov) {
+    if (mirrorCamera) mirrorCamera->fieldOfView = fov;
+}
+
+// --- the portrait
+
+Keep<RenderTexture> DressAvatarCamera::newTexture() const {
+    return make<RenderTexture>(std::max(width * solution, 1), std::max(height * solution, 1), 24);
+}
+void DressAvatarCamera::onStart() {
+    SceneObject& place = world().create("RT Camera", &object());
+    place.setForward(-object().forward());
+    place.setLocalPosition({0, cameraHeight, cameraDistance});
+    dressCamera = place.add<Camera>();
+    dressCamera->cullingMask = layerMask;
+    dressCamera->clearFlags = ClearFlags::Color;
+    dressCamera->background = {0, 0, 0, 1};
+    dressCamera->target = renderTexture = newTexture();
+}
+void DressAvatarCamera::SetSize(int newWidth, int newHeight) {
+    width = newWidth, height = newHeight;
+    if (!dressCamera) return;
+    if (renderTexture) renderTexture->release();
+    dressCamera->target = renderTexture = newTexture();
+}
+Keep<Texture> DressAvatarCamera::GetCameraTexture() {
+    if (!renderTexture) return nullptr;
+    auto copy = make<Texture>(renderTexture->width(), renderTexture->height(), PixelFormat::RGB8, false);
+    Drawing::current().read(renderTexture, *copy);
+    return copy;
+}
+void DressAvatarCamera::onDestroy() {
+    if (renderTexture) renderTexture->release();
+    renderTexture = nullptr;
+}
+
+}
+
+DESCRIBE_ENUM(Varnholt::ZoomType, Normal, Zoom);
+DESCRIBE(Varnholt::CreateRTAndCamera, Component) {
+    field<&Self::target>("target");
+    field<&Self::rawImage>("rawImage");
+    field<&Self::solution>("solution");
+    field<&Self::posOffsrt>("posOffsrt");
+    field<&Self::normalOffset>("normalOffset");
+    field<&Self::zoomOffset>("zoomOffset");
+    field<&Self::zoomType>("zoomType");
+    field<&Self::mirrorCamera>("mirrorCamera");
+    field<&Self::objectStateManager>("objectStateManager");
+    property<&Self::Target, &Self::setTarget>("Target");
+    property<&Self::CameraAnchor, &Self::setCameraAnchor>("CameraAnchor");
+    method<&Self::onEnable>("OnEnable");
+    method<&Self::IsTargetValid>("IsTargetValid");
+    method<&Self::SwitchZoomType>("SwitchZoomType");
+    method<&Self::SwitchQualityLevel>("SwitchQualityLevel");
+    method<&Self::SetFOV>("SetFOV");
+    method<&Self::LookatTarget>("LookatTarget");
+    method<&Self::ResetCamera>("ResetCamera");
+    method<&Self::TurnLeft>("TurnLeft");
+    method<&Self::TurnRight>("TurnRight");
+}
+DESCRIBE(Varnholt::DressAvatarCamera, Component) {
+    field<&Self::solution>("solution");
+    field<&Self::cameraDistance>("cameraDistance");
+    field<&Self::cameraHeight>("cameraHeight");
+    field<&Self::layerMask>("layerMask");
+    property<&Self::DressCamera>("DressCamera");
+    method<&Self::GetCameraTexture>("GetCameraTexture");
+    method<&Self::SetSize>("SetSize");
+}

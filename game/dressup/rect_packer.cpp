@@ -1,0 +1,102 @@
+#include "game/dressup/rect_packer.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+namespace Vestiary {
+
+void RectPacker::Init(int width, int height, bool rotations) {
+    binWidth = width, binHeight = height, allowRotations = rotations;
+    usedRectangles.clear();
+    freeRectangles = {{0, 0, float(width), float(height)}};
+}
+
+// How much of its border lies at the bin's edge or at others.
+float RectPacker::touching(const Rect& place) const {
+    auto shared = [](float a, float aEnd, float b, float bEnd) { return std::max(0.0f, std::min(aEnd, bEnd) - std::max(a, b)); };
+    float right = place.x + place.width, top = place.y + place.height, sum = 0;
+    if (place.x == 0 || right == float(binWidth)) sum += place.height;
+    if (place.y == 0 || top == float(binHeight)) sum += place.width;
+    for (const Rect& other : usedRectangles) {
+        if (other.x == right || other.x + other.width == place.x) sum += shared(other.y, other.y + other.height, place.y, top);
+        if (other.y == top || other.y + other.height == place.y) sum += shared(other.x, other.x + other.width, place.x, right);
+    }
+    return sum;
+}
+
+RectPacker::Fit RectPacker::find(float width, float height, RectFitRule method) const {
+    Fit best;
+    auto look = [&](float w, float h) {
+        for (const Rect& free : freeRectangles) {
+            if (free.width < w || free.height < h) continue;
+            float across = free.width - w, up = free.height - h;
+            Fit fit{{free.x, free.y, w, h}};
+            switch (method) {
+            case RectFitRule::RectBestShortSideFit: fit.first = std::min(across, up), fit.second = std::max(across, up); break;
+            case RectFitRule::RectBestLongSideFit: fit.first = std::max(across, up), fit.second = 0; break; // the first of equals stays
+            case RectFitRule::RectBestAreaFit: fit.first = free.width * free.height - w * h, fit.second = std::min(across, up); break;
+            case RectFitRule::RectBottomLeftRule: fit.first = free.y + h, fit.second = free.x; break;
+            case RectFitRule::RectContactPointRule: fit.first = -touching(fit.place), fit.second = 0; break;
+            }
+            if (fit.isBetterThan(best)) best = fit;
+        }
+    };
+    look(width, height);
+    if (allowRotations && width != height) look(height, width);
+    return best;
+}
+
+Rect RectPacker::Insert(int width, int height, RectFitRule method) {
+    Rect place = find(float(width), float(height), method).place;
+    if (place.height > 0) take(place);
+    return place;
+}
+std::vector<Rect> RectPacker::Insert(std::vector<Vector2>& sizes, RectFitRule method) {
+    std::vector<Rect> placed;
+    while (!sizes.empty()) {
+        Fit best;
+        size_t chosen = 0;
+        for (size_t i = 0; i < sizes.size(); ++i)
+            if (Fit fit = find(sizes[i].x, sizes[i].y, method); fit.isBetterThan(best)) best = fit, chosen = i;
+        if (best.place.height <= 0) break;
+        take(best.place);
+        placed.push_back(best.place);
+        sizes.erase(sizes.begin() + ptrdiff_t(chosen));
+    }
+    return placed;
+}
+
+void RectPacker::take(const Rect& place) {
+    usedRectangles.push_back(place);
+    float right = place.x + place.width, top = place.y + place.height;
+    std::vector<Rect> left, cut; // those that it does not touch, and what remains of the others
+    for (const Rect& free : freeRectangles) {
+        float freeRight = free.x + free.width, freeTop = free.y + free.height;
+        if (place.x >= freeRight || right <= free.x || place.y >= freeTop || top <= free.y) {
+            left.push_back(free);
+            continue;
+        }
+        if (place.y > free.y) cut.push_back({free.x, free.y, free.width, place.y - free.y});
+        if (top < freeTop) cut.push_back({free.x, top, free.width, freeTop - top});
+        if (place.x > free.x) cut.push_back({free.x, free.y, place.x - free.x, free.height});
+        if (right < freeRight) cut.push_back({right, free.y, freeRight - right, free.height});
+    }
+    auto holds = [](const Rect& a, const Rect& b) {
+        return b.x >= a.x && b.y >= a.y && b.x + b.width <= a.x + a.width && b.y + b.height <= a.y + a.height;
+    };
+    for (size_t i = 0; i < cut.size(); ++i) { // only new ones can lie within others
+        bool isWithin = std::any_of(left.begin(), left.end(), [&](auto& other) { return holds(other, cut[i]); });
+        for (size_t k = 0; k < cut.size() && !isWithin; ++k) isWithin = k != i && holds(cut[k], cut[i]) && (k < i || !holds(cut[i], cut[k]));
+        if (!isWithin) left.push_back(cut[i]);
+    }
+    freeRectangles = std::move(left);
+}
+
+float RectPacker::Occupancy() const {
+    float used = 0;
+    for (const Rect& one : usedRectangles) used += one.width * one.height;
+    return binWidth && binHeight ? used / (float(binWidth) * float(binHeight)) : 0;
+}
+
+}

@@ -1,0 +1,109 @@
+#include "game/dressup/runtime_dress_data_manager.h"
+
+using namespace engine;
+
+namespace Vestiary {
+
+RuntimeDressDataManager& RuntimeDressDataManager::Instance() {
+    Ref<RuntimeDressDataManager>& one = _instance.look();
+    if (!one) one = World::current().create("DressDataManager").add<RuntimeDressDataManager>();
+    return *one;
+}
+void RuntimeDressDataManager::onEnable() { object().root().survivesScenes = true; }
+
+RuntimeDressDataManager::Item& RuntimeDressDataManager::itemOf(Template& go, const std::string& rootBoneName) {
+    for (Item& item : items)
+        if (item.go == &go) return item;
+    Item item{&go, make<DressDataAsset>(), make<DressRendererAsset>(), nullptr};
+    DressDataAsset::look(go, [&](SkinnedMeshRenderer& renderer) {
+        item.data->UpdateMeshData(renderer, rootBoneName);
+        item.data->meshData->bones.clear(); // they go with what is looked at
+        item.settings->UpdateRendererAsset(renderer);
+        auto& materials = renderer.sharedMaterials();
+        if (materials.empty()) throw Error("{0} has no material", go.name);
+        for (size_t i = 0; i < item.data->dressMaterials.size(); ++i)
+            item.data->dressMaterials[i] = GetOrCreateDressMaterial(materials[std::min(i, materials.size() - 1)]);
+        item.data->secondaryMaterials = item.data->dressMaterials;
+    });
+    return items.emplace_back(std::move(item));
+}
+Keep<DressDataAsset> RuntimeDressDataManager::GetOrCreateDressDataAsset(Template& go, const std::string& rootBoneName) { return itemOf(go, rootBoneName).data; }
+
+Keep<DressSlotDataAsset> RuntimeDressDataManager::GetOrCreateDressSlotDataAsset(Template& go, const std::string& rootName, SlotType slotType) {
+    Item& item = itemOf(go, rootName);
+    if (item.slot) {
+        rendererAssetOf(item.data->slotType, *item.settings);
+        return item.slot;
+    }
+    item.data->slotType = slotType;
+    Overlays lists[2];
+    for (auto& material : item.data->dressMaterials)
+        if (auto overlay = overlayOf(material)) lists[0].push_back(make<OverlayData>(overlay.get()));
+    for (auto& material : item.data->secondaryMaterials)
+        if (auto overlay = overlayOf(material)) lists[1].push_back(make<OverlayData>(overlay.get()));
+    item.slot = make<DressSlotDataAsset>();
+    item.slot->name = go.name;
+    item.slot->UpdateSlotData(item.data, rendererAssetOf(slotType, *item.settings), lists[0], lists[1]);
+    return item.slot;
+}
+
+// The one that was met last decides for its slot.
+Keep<DressRendererAsset> RuntimeDressDataManager::rendererAssetOf(SlotType slotType, const DressRendererAsset& settings) {
+    Keep<DressRendererAsset>& asset = _dressRendererAssetMap[slotType];
+    if (!asset) asset = make<DressRendererAsset>();
+    *asset = settings;
+    return asset;
+}
+Keep<DressRendererAsset> RuntimeDressDataManager::GetOrCreateDressRendererAsset(SlotType slotType, SkinnedMeshRenderer& smr) {
+    return rendererAssetOf(slotType, DressRendererAsset(smr));
+}
+
+Keep<DressMaterial> RuntimeDressDataManager::GetOrCreateDressMaterial(Material* material) {
+    for (auto& [known, made] : _dressMaterialMap)
+        if (known == material) return made;
+    auto made = make<DressMaterial>();
+    made->UpdateMaterial(material);
+    _dressMaterialMap.emplace_back(material, made);
+    return made;
+}
+std::vector<TextureChannel> RuntimeDressDataManager::GetTextureChannels(DressMaterial& dressMaterial) const {
+    std::vector<TextureChannel> list;
+    for (auto& channel : dressMaterial.channels) {
+        Texture* texture = dressMaterial.material ? dressMaterial.material->getTexture(channel.materialPropertyName) : nullptr;
+        list.push_back({texture && texture->kind() == Texture::Kind::Flat ? texture : nullptr, channel.materialPropertyName});
+    }
+    return list;
+}
+Keep<OverlayDataAsset> RuntimeDressDataManager::GetOrCreateOverlayDataAsset(DressMaterial* dressMaterial, const std::vector<TextureChannel>& textureChannels) {
+    if (!dressMaterial) {
+        logError("DressMaterial is null");
+        return nullptr;
+    }
+    OverlayGeneratorKey key{dressMaterial, textureChannels};
+    for (auto& [known, made] : _dressMaterialTextureMap)
+        if (known == key) return made;
+    auto made = make<OverlayDataAsset>();
+    made->UpdateOverlayDataAsset(dressMaterial);
+    _dressMaterialTextureMap.emplace_back(std::move(key), made);
+    return made;
+}
+Keep<OverlayDataAsset> RuntimeDressDataManager::overlayOf(DressMaterial* material) {
+    return GetOrCreateOverlayDataAsset(material, material ? GetTextureChannels(*material) : std::vector<TextureChannel>());
+}
+
+}
+
+using namespace Vestiary;
+DESCRIBE(Vestiary::TextureChannel, Record) {
+    field<&Self::texture>("texture");
+    field<&Self::channelName>("channelName");
+}
+DESCRIBE(Vestiary::RuntimeDressDataManager, Component) {
+    property<&Self::Instance>("Instance");
+    method<&Self::GetOrCreateDressSlotDataAsset>("GetOrCreateDressSlotDataAsset").defaults("root", SlotType::Face);
+    method<&Self::GetOrCreateDressDataAsset>("GetOrCreateDressDataAsset");
+    method<&Self::GetOrCreateDressMaterial>("GetOrCreateDressMaterial");
+    method<&Self::GetOrCreateDressRendererAsset>("GetOrCreateDressRendererAsset");
+    method<&Self::GetTextureChannels>("GetTextureChannels");
+    method<&Self::GetOrCreateOverlayDataAsset>("GetOrCreateOverlayDataAsset");
+}

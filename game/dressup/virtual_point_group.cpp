@@ -1,0 +1,41 @@
+#include "game/dressup/virtual_point_group.h"
+
+#include "engine/core/log.h"
+
+using namespace engine;
+
+namespace Vestiary {
+
+bool VirtualPointGroup::enter(const std::string& name, Ref<SceneObject> transform) {
+    if (virtualPoints.emplace(name, transform).second) return true;
+    logWarning("VirtualPointGroup: {0} already exists, skipping", name);
+    return false;
+}
+void VirtualPointGroup::onCreate() {
+    if (RemapOnStart) return RemapVirtualPoint();
+    for (auto& pair : virtualPointPairs) enter(pair.name, pair.transform);
+}
+void VirtualPointGroup::RemapVirtualPoint() {
+    virtualPoints.clear();
+    object().visit([this](SceneObject& at) {
+        if (at.isActive() && at.name().ends_with("virtual") && enter(at.name(), at)) virtualPointPairs.push_back({at.name(), at});
+    });
+}
+SceneObject* VirtualPointGroup::FindVirtualPoint(const std::string& name) const {
+    auto found = virtualPoints.find(name);
+    return found == virtualPoints.end() ? nullptr : found->second.get();
+}
+
+}
+
+DESCRIBE(Vestiary::VirtualPointPair, Record) {
+    field<&Self::name>("name");
+    field<&Self::transform>("transform");
+}
+DESCRIBE(Vestiary::VirtualPointGroup, Component) {
+    field<&Self::RemapOnStart>("RemapOnStart");
+    field<&Self::virtualPointPairs>("virtualPointPairs");
+    field<&Self::virtualPoints>("virtualPoints");
+    method<&Self::RemapVirtualPoint>("RemapVirtualPoint");
+    method<&Self::FindVirtualPoint>("FindVirtualPoint");
+}

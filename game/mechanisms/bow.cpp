@@ -1,0 +1,270 @@
+#include "game/mechanisms/bow.h"
+
+#include "engine/content/content.h"
+#include "engine/scene/template.h"
+#include "game/grab/grabber.h"
+#include "game/grab/hand_body.h"
+#include "game/mechanisms/arrow.h"
+#include "game/mechanisms/sound_slice.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void Bow::onStart() {
+    if (ArrowKnock) initialKnockPosition = ArrowKnock->localPosition();
+    audioSource = object().get<AudioSource>();
+    drawDefs = {{30, 0.1f, 0.1f}, {40, 0.1f, 0.1f}, {50, 0.1f, 0.1f}, {60, 0.1f, 0.1f},
+                {70, 0.1f, 0.1f}, {80, 0.1f, 0.1f}, {90, 0.1f, 0.9f}, {100, 0.1f, 1}};
+}
+void Bow::onFrame() {
+    if (!ArrowKnock) return;
+    updateDrawDistance();
+    checkBowHaptics();
+    if (!grab || !grab->BeingHeld) {
+        if (GrabbedArrow) ReleaseArrow();
+        return resetStringPosition();
+    }
+    if (canGrabArrowFromKnock()) takeNewArrow();
+    if (!GrabbedArrow) resetStringPosition();
+    StringDistance = arrowGrabber ? distance(object().position(), arrowGrabber->object().position()) : 0;
+    if (GrabbedArrow) {
+        setKnockPosition();
+        alignArrow();
+        checkDrawSound();
+        checkBowHaptics();
+        if (getGrabArrowInput() <= 0.2f) ReleaseArrow();
+    }
+    alignBow();
+}
+void Bow::onDisable() {
+    if (GrabbedArrow && !world().isQuitting()) ReleaseArrow();
+}
+
+// --- hands
+
+float Bow::inputOf(ControllerHand hand, bool trigger) const {
+    if (!input || hand == ControllerHand::None) return 0;
+    if (hand == ControllerHand::Right) return trigger ? input->RightTrigger : input->RightGrip;
+    return trigger ? input->LeftTrigger : input->LeftGrip;
+}
+float Bow::getGrabArrowInput() const { // of the hand that draws
+    if (!arrowGrabber || !arrowGrabbable) return 0;
+    GrabButton button = arrowGrabber->GetGrabButton(arrowGrabbable);
+    if (button != GrabButton::Trigger && button != GrabButton::Grip) return 0;
+    return inputOf(arrowGrabber->HandSide, button == GrabButton::Trigger);
+}
+bool Bow::canGrabArrowFromKnock() const {
+    if (!CanGrabArrowFromKnock || !CanGrabArrow || GrabbedArrow || !ClosestGrabber || ClosestGrabber->HoldingItem()) return false;
+    Grabber* holder = grab->GetPrimaryGrabber();
+    bool isInLeft = holder && holder->HandSide == ControllerHand::Left;
+    return inputOf(isInLeft ? ControllerHand::Right : ControllerHand::Left, true) > 0.75f;
+}
+
+// --- an arrow
+
+Bow::Transform* Bow::getArrowRest() const {
+    Grabber* holder = grab ? grab->GetPrimaryGrabber() : nullptr;
+    return holder && holder->HandSide == ControllerHand::Right && ArrowRestLeftHanded ? ArrowRestLeftHanded : ArrowRest;
+}
+void Bow::takeNewArrow() {
+    Keep<Template> made = content().resource<Template>(ArrowPrefabName);
+    if (!made) return;
+    Pose place{ArrowKnock->position(), object().rotation()};
+    if (Transform* rest = getArrowRest(); rest && !isZero(rest->position() - place.position))
+        place.rotation = lookRotation(rest->position() - place.position);
+    SceneObject& shaft = made->instantiate(world(), nullptr, &place);
+    auto* arrow = shaft.get<Arrow>();
+    if (!arrow) return shaft.destroy();
+    if (Grabbable* item = arrow->item()) {
+        item->GrabButton = GrabButton::Trigger;
+        item->AddControllerVelocityOnDrop = false;
+    }
+    GrabArrow(arrow);
+}
+void Bow::GrabArrow(Arrow* arrow) {
+    if (!arrow || !ClosestGrabber) return;
+    arrowGrabber = ClosestGrabber;
+    GrabbedArrow = arrow;
+    if (arrow->ShaftCollider) arrow->ShaftCollider->setEnabled(false);
+    arrowGrabbable = arrow->item();
+    if (arrowGrabbable) {
+        arrowGrabbable->GrabItem(*arrowGrabber, false, nullptr);
+        if (!arrowGrabbable) return;
+        arrowGrabbable->AddControllerVelocityOnDrop = false;
+    }
+    SceneObject* player = world().findByTag("Player");
+    auto* body = player ? player->inChildren<Collider>() : nullptr;
+    if (body && GrabbedArrow && GrabbedArrow->ShaftCollider) GrabbedArrow->ShaftCollider->ignore(*body);
+}
+void Bow::ReleaseArrow() {
+    playBowRelease();
+    Ref<Arrow> arrow = std::exchange(GrabbedArrow, nullptr);
+    Ref<Grabbable> item = std::exchange(arrowGrabbable, nullptr);
+    Ref<Grabber> hand = std::exchange(arrowGrabber, nullptr);
+    playedDrawSound = false;
+    float speed = BowForce * StringDistance;
+    if (item) {
+        item->GrabButton = GrabButton::Grip;
+        item->DropItem(false, true, false);
+        if (item) item->AddControllerVelocityOnDrop = true;
+    }
+    if (arrow) arrow->ShootArrow(arrow->object().forward() * speed);
+    if (hand) hand->ResetHandGraphics();
+}
+
+// --- the string
+
+void Bow::updateDrawDistance() {
+    _lastDrawPercent = DrawPercent;
+    float drawn = distance(ArrowKnock->localPosition(), initialKnockPosition);
+    DrawPercent = MaxStringDistance > 0 ? drawn / MaxStringDistance * 100 : 0;
+    if (PercentageUI) PercentageUI->setText(format("{0}%", int(DrawPercent)));
+}
+void Bow::resetStringPosition() {
+    ArrowKnock->setLocalPosition(lerp(ArrowKnock->localPosition(), initialKnockPosition, world().clock.frameTime * 100));
+}
+void Bow::setKnockPosition() {
+    if (!arrowGrabber) return;
+    Transform& knock = *ArrowKnock;
+    Vector3 hand = arrowGrabber->object().position();
+    if (StringDistance <= MaxStringDistance) {
+        knock.setPosition(hand);
+    } else { // it gives no further
+        knock.setLocalPosition(initialKnockPosition);
+        knock.lookAt(hand, knock.forward());
+        knock.setPosition(knock.position() + knock.forward() * (MaxStringDistance * 0.65f));
+    }
+    Vector3 place = knock.localPosition();
+    if (Transform* rest = getArrowRest(); IgnoreXPosition && rest) place.x = rest->localPosition().x;
+    if (IgnoreYPosition) place.y = 0;
+    if (!AllowNegativeZ) place.z = std::min(place.z, initialKnockPosition.z);
+    knock.setLocalPosition(place);
+}
+void Bow::alignArrow() {
+    SceneObject& arrow = GrabbedArrow->object();
+    arrow.setParent(&object());
+    if (auto* body = arrow.get<Body>()) {
+        body->setCollisionMode(CollisionMode::Discrete);
+        body->setKinematic(true);
+    }
+    arrow.setPosition(ArrowKnock->position());
+    if (Transform* rest = getArrowRest()) arrow.lookAt(rest->position());
+}
+
+// --- the bow follows
+
+void Bow::alignBow() {
+    if (!AlignBowToArrow || !BowModel || !grab || !grab->BeingHeld) return;
+    if (!GrabbedArrow) return BowModel->setLocalRotation(slerp(BowModel->localRotation(), noRotation, world().clock.frameTime * AlignBowSpeed));
+    BowModel->setRotation(GrabbedArrow->object().rotation());
+    Vector3 turned = BowModel->localEulerAngles();
+    BowModel->setLocalEulerAngles({turned.x, turned.y, 0});
+}
+void Bow::ResetBowAlignment() {
+    if (BowModel) BowModel->setLocalRotation(noRotation);
+}
+void Bow::OnRelease() {
+    ResetBowAlignment();
+    if (ArrowKnock) resetStringPosition();
+}
+
+// --- what one hears and feels
+
+void Bow::playBowDraw() { playSoundInterval(audioSource, 0, 1.66f, 0.4f); }
+void Bow::playBowRelease() { playSoundInterval(audioSource, 1.67f, 2.2f, 0.3f); }
+void Bow::checkDrawSound() {
+    if (DrawPercent <= 30 || std::exchange(playedDrawSound, true)) return;
+    playBowDraw();
+}
+void Bow::checkBowHaptics() {
+    double now = world().clock.time;
+    if (DrawPercent < _lastDrawPercent || (_lastDrawHapticTime >= 0 && now - _lastDrawHapticTime < 0.11)) return;
+    const DrawDefinition* reached = nullptr;
+    for (const DrawDefinition& one : drawDefs)
+        if (one.DrawPercentage <= DrawPercent) reached = &one;
+    if (!reached || reached->DrawPercentage == _lastDrawHaptic || !arrowGrabber || !input) return;
+    input->VibrateController(reached->HapticFrequency, reached->HapticAmplitude, 0.1f, arrowGrabber->HandSide);
+    _lastDrawHaptic = reached->DrawPercentage;
+    _lastDrawHapticTime = now;
+}
+
+// --- who is at the string
+
+// Else the fingers at the string push the bow away.
+static void passThrough(Grabber* hand, const Bow& bow, bool passes) {
+    if (hand && hand->handPhysics && bow.grab) hand->handPhysics->IgnoreGrabbableCollisions(bow.grab, passes);
+}
+void ArrowGrabArea::onStart() { theBow = object().parent() ? object().parent()->get<Bow>() : nullptr; }
+void ArrowGrabArea::onTriggerEnter(Collider& collider) {
+    auto* hand = collider.object().get<Grabber>();
+    if (!theBow || !hand || (hand->HeldGrabbable && hand->HeldGrabbable == theBow->grab)) return;
+    theBow->ClosestGrabber = hand;
+    passThrough(hand, *theBow, true);
+    if (!hand->HoldingItem()) {
+        theBow->CanGrabArrow = true;
+    } else if (auto* arrow = hand->HeldGrabbable->object().get<Arrow>(); arrow && !theBow->GrabbedArrow) {
+        theBow->GrabArrow(arrow);
+    }
+}
+void ArrowGrabArea::onTriggerExit(Collider& collider) {
+    auto* hand = collider.object().get<Grabber>();
+    if (!theBow || !hand || theBow->ClosestGrabber != hand) return;
+    if (hand->HeldGrabbable != theBow->grab) passThrough(hand, *theBow, false);
+    theBow->ClosestGrabber = nullptr;
+    theBow->CanGrabArrow = false;
+}
+
+void BowArm::onStart() {
+    Vector3 turned = object().localEulerAngles();
+    _startRotation = _endRotation = euler(turned);
+    if (RotateX) _endRotation = euler(turned + Vector3(RotateDegrees, 0, 0));
+    if (RotateZ) _endRotation = euler(turned + Vector3(0, 0, RotateDegrees));
+}
+void BowArm::onFrame() {
+    if (!BowItem) return;
+    float drawn = BowItem->DrawPercent, most = Speed * world().clock.frameTime;
+    if (drawn >= BowPercentStart) object().setLocalRotation(rotateTowards(object().localRotation(), _endRotation, most));
+    else if (drawn > 5) object().setLocalRotation(rotateTowards(object().localRotation(), _startRotation, most));
+    else object().setLocalRotation(_startRotation);
+}
+
+void AutoGrabGrabbable::OnBecomesClosestGrabbable(Grabber* touchingGrabber) {
+    if (touchingGrabber && grab) touchingGrabber->GrabGrabbable(grab, false, nullptr);
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::Bow, Hestan::GrabbableEvents) {
+    field<&Self::BowForce>("BowForce");
+    field<&Self::AlignBowToArrow>("AlignBowToArrow");
+    field<&Self::BowModel>("BowModel");
+    field<&Self::ArrowRest>("ArrowRest");
+    field<&Self::CanGrabArrowFromKnock>("CanGrabArrowFromKnock");
+    field<&Self::ArrowPrefabName>("ArrowPrefabName");
+    field<&Self::ArrowRestLeftHanded>("ArrowRestLeftHanded");
+    field<&Self::ArrowKnock>("ArrowKnock");
+    field<&Self::IgnoreXPosition>("IgnoreXPosition");
+    field<&Self::IgnoreYPosition>("IgnoreYPosition");
+    field<&Self::AllowNegativeZ>("AllowNegativeZ");
+    field<&Self::CanGrabArrow>("CanGrabArrow").isStored = false;
+    field<&Self::ClosestGrabber>("ClosestGrabber").isStored = false;
+    field<&Self::GrabbedArrow>("GrabbedArrow").isStored = false;
+    field<&Self::MaxStringDistance>("MaxStringDistance");
+    field<&Self::StringDistance>("StringDistance").isStored = false;
+    field<&Self::DrawPercent>("DrawPercent").isStored = false;
+    field<&Self::PercentageUI>("PercentageUI");
+    field<&Self::AlignBowSpeed>("AlignBowSpeed");
+    method<&Self::GrabArrow>("GrabArrow");
+}
+DESCRIBE(Hestan::ArrowGrabArea, Component) {}
+DESCRIBE(Hestan::BowArm, Component) {
+    field<&Self::BowItem>("BowItem");
+    field<&Self::BowPercentStart>("BowPercentStart");
+    field<&Self::RotateDegrees>("RotateDegrees");
+    field<&Self::Speed>("Speed");
+    field<&Self::RotateX>("RotateX");
+    field<&Self::RotateZ>("RotateZ");
+}
+DESCRIBE(Hestan::AutoGrabGrabbable, Hestan::GrabbableEvents) {}

@@ -1,0 +1,78 @@
+#include "game/mechanisms/explosive.h"
+
+#include "engine/physics/physics.h"
+#include "game/mechanisms/damageable.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+// An explosion goes on when the barrel is gone, which it often is in the same frame.
+class Blast : public Component {
+public:
+    Ref<SceneObject> source;
+    float radius = 0, damage = 0, force = 0, upwards = 0;
+    void goOff() { start(run()); }
+
+private:
+    std::vector<Ref<Collider>> near() const {
+        std::vector<Ref<Collider>> found(256);
+        for (;; found.resize(found.size() * 2)) {
+            size_t count = physics().overlapSphere(object().position(), radius, found);
+            if (count == found.size()) continue;
+            found.resize(count);
+            return found;
+        }
+    }
+    void hurt() {
+        Vector3 centre = object().position();
+        for (auto& hit : near()) {
+            auto* victim = hit ? hit->object().get<Damageable>() : nullptr;
+            if (!victim) continue;
+            if (hit->object().get<Explosive>()) {
+                start(dealDelayedDamaged(victim));
+                continue;
+            }
+            Vector3 point = hit->closestPoint(centre);
+            victim->DealDamage(damage, &point, nullptr, true, source, &hit->object());
+        }
+    }
+    Routine dealDelayedDamaged(Ref<Damageable> victim) {
+        co_await seconds(0.1);
+        if (victim) victim->DealDamage(damage);
+    }
+    void push() {
+        for (auto& hit : near())
+            if (auto* body = hit ? hit->object().get<Body>() : nullptr)
+                body->addExplosionForce(force, object().position(), radius, upwards);
+    }
+    Routine run() {
+        if (damage > 0) hurt();
+        co_await physicsStep();
+        push();
+        co_await seconds(0.5); // until the others have gone off
+        object().destroy();
+    }
+};
+
+void Explosive::DoExplosion() {
+    SceneObject& place = world().create("Explosion");
+    place.setPosition(object().position());
+    auto& blast = place.add<Blast>();
+    blast.source = object();
+    blast.radius = ExplosionRadius, blast.damage = ExplosionDamage;
+    blast.force = ExplosionForce, blast.upwards = ExplosiveUpwardsModifier;
+    blast.goOff();
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::Blast, Component) {}
+DESCRIBE(Hestan::Explosive, Component) {
+    field<&Self::ExplosionRadius>("ExplosionRadius");
+    field<&Self::ExplosionDamage>("ExplosionDamage");
+    field<&Self::ExplosionForce>("ExplosionForce");
+    field<&Self::ExplosiveUpwardsModifier>("ExplosiveUpwardsModifier");
+    method<&Self::DoExplosion>("DoExplosion");
+}

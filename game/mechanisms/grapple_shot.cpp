@@ -1,0 +1,166 @@
+#include "game/mechanisms/grapple_shot.h"
+
+#include "engine/physics/physics.h"
+#include "game/grab/grabber.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void GrappleShot::onStart() {
+    player.find(world());
+    audioSource = object().get<AudioSource>();
+}
+
+// --- aiming
+
+void GrappleShot::onAfterFrame() {
+    bool isHeld = grab && grab->BeingHeld;
+    if (grappling) followTarget();
+    if (grappling || !isHeld || requireRelease) hideGrappleHelper();
+    else drawGrappleHelper();
+    bool isOut = grappling && validTargetFound && isHeld && MuzzleTransform && HitTargetPrefab;
+    if (isOut && GrappleLine) GrappleLine->positions = {MuzzleTransform->position(), HitTargetPrefab->position()};
+    showLine(GrappleLine, isOut);
+}
+void GrappleShot::showLine(LineRenderer* line, bool shown) {
+    if (line && line->isEnabled() != shown) line->setEnabled(shown);
+}
+void GrappleShot::hideGrappleHelper() {
+    if (HitTargetPrefab) HitTargetPrefab->setActive(false);
+    showLine(HelperLine, false);
+}
+void GrappleShot::drawGrappleHelper() {
+    if (!HitTargetPrefab || !MuzzleTransform) return;
+    Hit hit = physics().ray(MuzzleTransform->position(), MuzzleTransform->forward(), MaxRange, GrappleLayers, Triggers::Ignore);
+    if (hit && !hit.object()->name().starts_with("Grapple")) return aimAt(hit);
+    hideGrappleHelper();
+    validTargetFound = isDynamic = false;
+}
+// The marker is nobody's child: it would be gone with its target.
+void GrappleShot::aimAt(const Hit& target) {
+    HitTargetPrefab->setActive(true);
+    HitTargetPrefab->setParent(nullptr);
+    HitTargetPrefab->setPose(target.point, lookRotation(target.normal));
+    HitTargetPrefab->setLocalScale(Vector3(1));
+    if (HelperLine) HelperLine->positions = {MuzzleTransform->position(), target.point};
+    showLine(HelperLine, true);
+    grappleTargetCollider = target.collider;
+    grappleTargetRigid = target.object()->get<Body>();
+    isDynamic = grappleTargetRigid && !grappleTargetRigid->isKinematic() && grappleTargetRigid->usesGravity();
+    grappleTargetParent = isDynamic ? grappleTargetRigid->object().parent() : nullptr;
+    onTarget = target.object()->pose().inverse() * HitTargetPrefab->pose();
+    validTargetFound = true;
+}
+void GrappleShot::followTarget() {
+    if (grappleTargetCollider && HitTargetPrefab) HitTargetPrefab->setPose(grappleTargetCollider->object().pose() * onTarget);
+}
+
+// --- shooting
+
+void GrappleShot::OnTrigger(float triggerValue) {
+    if (!isMeant()) return;
+    updateGrappleDistance();
+    if (triggerValue < 0.25f) grappling = requireRelease = false;
+    else if (grappling) reelInGrapple(triggerValue);
+    else if (!requireRelease) shootGrapple();
+    if (!grappling && wasGrappling) onReleaseGrapple();
+}
+void GrappleShot::updateGrappleDistance() {
+    currentGrappleDistance =
+        grappling && MuzzleTransform && HitTargetPrefab ? distance(MuzzleTransform->position(), HitTargetPrefab->position()) : 0;
+}
+void GrappleShot::shootGrapple() {
+    if (!validTargetFound) return;
+    if (GrappleShotSound && audioSource) {
+        audioSource->clip = GrappleShotSound;
+        audioSource->pitch = world().clock.scale;
+        audioSource->play();
+    }
+    grappling = wasGrappling = requireRelease = true;
+}
+void GrappleShot::reelInGrapple(float triggerValue) {
+    if (!validTargetFound) return;
+    if (!grappleTargetCollider || !grappleTargetCollider->isActive()) return onReleaseGrapple(); // nothing holds any more
+    if (currentGrappleDistance <= MinReelDistance) return arrive();
+    if (isDynamic) pullTarget();
+    else if (!climbing) pullPlayer(triggerValue);
+}
+void GrappleShot::pullTarget() {
+    if (!grappleTargetRigid || !MuzzleTransform) return;
+    Body& loose = *grappleTargetRigid;
+    loose.setKinematic(false);
+    loose.object().setParent(grappleTargetParent);
+    loose.setUsesGravity(false);
+    loose.addForce((MuzzleTransform->position() - loose.object().position()) * 0.1f, ForceMode::VelocityChange);
+}
+void GrappleShot::pullPlayer(float triggerValue) {
+    if (!MuzzleTransform || !HitTargetPrefab) return;
+    Vector3 way = (HitTargetPrefab->position() - MuzzleTransform->position()) * GrappleReelForce;
+    changeGravity(false);
+    if (!player.isRigid()) return player.move(way * (world().clock.frameTime * triggerValue));
+    if (!player.playerRigid) return;
+    Body& body = *player.playerRigid;
+    if (GrappleForceMode == ForceMode::VelocityChange)
+        body.setVelocity(moveTowards(body.velocity(), way * (GrappleForce * world().clock.step), 1));
+    else body.addForce(way * GrappleForce, GrappleForceMode);
+}
+void GrappleShot::arrive() {
+    if (isDynamic) {
+        if (!grappleTargetRigid) return;
+        if (!grappleTargetRigid->isKinematic()) grappleTargetRigid->setVelocity(Vector3(0));
+        grappleTargetRigid->setKinematic(true);
+        grappleTargetRigid->object().setParent(&object()); // the gun carries it
+    } else if (!climbing && player.playerClimbing && ClimbHelper && thisGrabber) {
+        ClimbHelper->object().setLocalPosition(Vector3(0));
+        player.playerClimbing->AddClimber(ClimbHelper, thisGrabber);
+        climbing = true;
+    }
+}
+
+// --- and letting go, on every way out
+
+void GrappleShot::onReleaseGrapple() {
+    changeGravity(true);
+    if (isDynamic && grappleTargetRigid) {
+        grappleTargetRigid->setUsesGravity(true);
+        grappleTargetRigid->setKinematic(false);
+        grappleTargetRigid->object().setParent(grappleTargetParent);
+        if (auto* item = grappleTargetRigid->object().get<Grabbable>()) item->ResetParent();
+    }
+    if (ClimbHelper) ClimbHelper->object().setLocalPosition(Vector3(0));
+    if (climbing && player.playerClimbing && thisGrabber) player.playerClimbing->RemoveClimber(thisGrabber);
+    climbing = false;
+    dropGrapple();
+}
+void GrappleShot::dropGrapple() { grappling = wasGrappling = validTargetFound = isDynamic = false; }
+void GrappleShot::OnRelease() {
+    onReleaseGrapple();
+    requireRelease = false;
+}
+void GrappleShot::onDisable() {
+    if (world().isQuitting()) return;
+    if (wasGrappling || climbing) onReleaseGrapple();
+    hideGrappleHelper();
+    showLine(GrappleLine, false);
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::GrappleShot, Hestan::GrabbableEvents) {
+    field<&Self::MaxRange>("MaxRange");
+    field<&Self::GrappleReelForce>("GrappleReelForce");
+    field<&Self::MinReelDistance>("MinReelDistance");
+    field<&Self::GrappleForce>("GrappleForce");
+    field<&Self::GrappleForceMode>("GrappleForceMode");
+    field<&Self::GrappleLayers>("GrappleLayers");
+    field<&Self::MuzzleTransform>("MuzzleTransform");
+    field<&Self::HitTargetPrefab>("HitTargetPrefab");
+    field<&Self::GrappleLine>("GrappleLine");
+    field<&Self::HelperLine>("HelperLine");
+    field<&Self::GrappleShotSound>("GrappleShotSound");
+    field<&Self::ClimbHelper>("ClimbHelper");
+    field<&Self::currentGrappleDistance>("currentGrappleDistance").isStored = false;
+    method<&Self::dropGrapple>("dropGrapple");
+}

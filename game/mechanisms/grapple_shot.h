@@ -1,0 +1,59 @@
+#pragma once
+
+#include "engine/audio/source.h"
+#include "engine/graphics/line.h"
+#include "game/grab/grabbable_events.h"
+#include "game/mechanisms/player_mover.h"
+#include "game/player/climbing.h"
+
+namespace Hestan {
+
+// Shoots a line: it pulls the player to what is fixed, and what is loose to the player.
+class GrappleShot : public GrabbableEvents {
+public:
+    using Transform = engine::SceneObject;
+    float MaxRange = 100;          // metres
+    float GrappleReelForce = 0.5f; // of the way, a second
+    float MinReelDistance = 0.25f; // metres: there
+    float GrappleForce = 3;        // of a player that is a rigid body
+    engine::ForceMode GrappleForceMode = engine::ForceMode::Acceleration;
+    uint32_t GrappleLayers = 1;
+    engine::Ref<Transform> MuzzleTransform, HitTargetPrefab; // the marker at the target
+    engine::Ref<engine::LineRenderer> GrappleLine, HelperLine;
+    engine::Keep<engine::AudioClip> GrappleShotSound;
+    engine::Ref<Climbable> ClimbHelper; // what the player holds on to once he is there
+    float currentGrappleDistance = 0;
+
+    void OnTrigger(float triggerValue) override;
+    void OnRelease() override;
+    void changeGravity(bool on) { player.setGravity(on); }
+    void dropGrapple();
+    bool isGrappling() const { return grappling; }
+    void onStart() override;
+    void onAfterFrame() override;
+    void onDisable() override;
+
+private:
+    void drawGrappleHelper();
+    void hideGrappleHelper();
+    void showLine(engine::LineRenderer* line, bool shown);
+    void aimAt(const engine::Hit& target);
+    void followTarget();
+    void updateGrappleDistance();
+    void shootGrapple();
+    void reelInGrapple(float triggerValue);
+    void pullTarget();
+    void pullPlayer(float triggerValue);
+    void arrive();
+    void onReleaseGrapple();
+
+    PlayerMover player;
+    engine::Ref<engine::AudioSource> audioSource;
+    engine::Ref<engine::Body> grappleTargetRigid;
+    engine::Ref<engine::Collider> grappleTargetCollider;
+    engine::Ref<Transform> grappleTargetParent;
+    engine::Pose onTarget; // where the marker is on it
+    bool grappling = false, wasGrappling = false, validTargetFound = false, isDynamic = false, requireRelease = false, climbing = false;
+};
+
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "engine/audio/clip.h"
+#include "engine/physics/body.h"
+#include "engine/ui/label.h"
+#include "game/grab/grabbable_events.h"
+
+namespace Hestan {
+
+// On a door or dial that turns about its y axis: tells its angle, and clicks from one to the next of its marks.
+class HingeHelper : public GrabbableEvents {
+public:
+    bool SnapToDegrees = false;
+    float SnapDegrees = 5; // between two marks; 0: none
+    engine::Ref<engine::SceneObject> SnapGraphics;
+    engine::Keep<engine::AudioClip> SnapSound;
+    float RandomizePitch = 0.001f, SnapHaptics = 0.5f;
+    engine::Ref<engine::Label> LabelToUpdate;
+    FloatEvent onHingeChange, onHingeSnapChange;
+
+    void OnHingeChange(float hingeAmount) { onHingeChange.raise(hingeAmount); }
+    void OnSnapChange(float yAngle);
+    void OnRelease() override;
+    void onStart() override;
+    void onFrame() override;
+
+private:
+    engine::Ref<engine::Body> rigid;
+    float lastDegrees = 0, lastSnapDegrees = 0;
+};
+
+}

@@ -1,0 +1,125 @@
+#include "game/mechanisms/joystick.h"
+
+#include "game/grab/grabber.h"
+#include "game/mechanisms/turns.h"
+
+#include <cmath>
+
+using namespace engine;
+
+namespace Hestan {
+
+void JoystickControl::onStart() {
+    grab = object().get<Grabbable>();
+    rigid = object().get<Body>();
+}
+void JoystickControl::stop() {
+    if (!rigid || rigid->isKinematic()) return;
+    rigid->setVelocity(Vector3(0));
+    rigid->setAngularVelocity(Vector3(0));
+}
+void JoystickControl::onStep() { stop(); }
+
+void JoystickControl::onFrame() {
+    look();
+    Vector3 turned = object().localEulerAngles();
+    auto whole = [](float degrees) { return signedDegrees(std::floor(degrees)); };
+    angleX = whole(turned.x), angleY = whole(turned.y);
+    Vector3 kept(clamp(angleX, MinDegrees, MaxDegrees) == angleX ? turned.x : clamp(angleX, MinDegrees, MaxDegrees),
+                 clamp(angleY, MinDegrees, MaxDegrees) == angleY ? turned.y : clamp(angleY, MinDegrees, MaxDegrees), 0);
+    object().setLocalPose(Vector3(0), euler(kept));
+
+    float partX = partOf(angleY, MinDegrees, MaxDegrees), partY = partOf(angleX, MinDegrees, MaxDegrees);
+    LeverPercentageX = partX * 100, LeverPercentageY = partY * 100;
+    Ref<JoystickControl> self(this);
+    OnJoystickChange(LeverPercentageX, LeverPercentageY);
+    if (!self) return;
+    LeverVector = {asStick(partX, DeadZone), asStick(partY, DeadZone)};
+    OnJoystickChange(LeverVector);
+}
+void JoystickControl::look() {
+    Grabber* hand = grab && grab->BeingHeld ? grab->GetPrimaryGrabber() : nullptr;
+    if (rigid) rigid->setKinematic(KinematicWhileInactive && !hand);
+    float share = world().clock.frameTime * SmoothLookSpeed;
+    if (hand) {
+        stop();
+        Vector3 way = hand->object().position() - object().position();
+        if (isZero(way)) return;
+        Quaternion wanted = lookRotation(way, object().up());
+        object().setRotation(UseSmoothLook ? slerp(object().rotation(), wanted, share) : wanted);
+    } else if (rigid && rigid->isKinematic()) {
+        object().setLocalRotation(slerp(object().localRotation(), noRotation, share));
+    }
+}
+
+// --- of two hinges
+
+void JoystickVehicleControl::lean(SceneObject& hinge, const Grabber& hand, bool aboutX) {
+    Vector3 way = hand.object().position() - hinge.position();
+    if (isZero(way)) return;
+    Quaternion before = hinge.localRotation();
+    hinge.setRotation(lookRotation(way, -right));
+    Vector3 turned = hinge.localEulerAngles();
+    float& angle = aboutX ? angleX : angleY;
+    angle = signedDegrees(aboutX ? turned.x : turned.y);
+    Quaternion wanted = aboutX ? euler(clamp(angle, MinXAngle, MaxXAngle), 0, 0) : euler(0, clamp(angle, MinYAngle, MaxYAngle), 0);
+    hinge.setLocalRotation(UseSmoothLook ? slerp(before, wanted, world().clock.frameTime * SmoothLookSpeed) : wanted);
+}
+void JoystickVehicleControl::onFrame() {
+    if (!JoystickGrabbable) return;
+    Grabber* hand = JoystickGrabbable->BeingHeld ? JoystickGrabbable->GetPrimaryGrabber() : nullptr;
+    for (auto& hinge : {HingeXTransform, HingeYTransform}) {
+        if (!hinge) continue;
+        if (hand) lean(*hinge, *hand, hinge == HingeXTransform);
+        else if (!JoystickGrabbable->BeingHeld && ReturnToCenterSpeed > 0)
+            hinge->setLocalRotation(slerp(hinge->localRotation(), noRotation, world().clock.frameTime * ReturnToCenterSpeed));
+    }
+    CallJoystickEvents();
+}
+void JoystickVehicleControl::CallJoystickEvents() {
+    if (!HingeXTransform || !HingeYTransform) return;
+    angleX = signedDegrees(HingeXTransform->localEulerAngles().x);
+    angleY = signedDegrees(HingeYTransform->localEulerAngles().y);
+    float partX = partOf(angleY, MinYAngle, MaxYAngle), partY = partOf(angleX, MinXAngle, MaxXAngle);
+    LeverPercentageX = partX * 100, LeverPercentageY = partY * 100;
+    Ref<JoystickVehicleControl> self(this);
+    OnJoystickChange(LeverPercentageX, LeverPercentageY);
+    if (!self) return;
+    LeverVector = {asStick(partX, DeadZone), asStick(partY, DeadZone)};
+    OnJoystickChange(LeverVector);
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::JoystickControl, Component) {
+    field<&Self::DeadZone>("DeadZone");
+    field<&Self::MinDegrees>("MinDegrees");
+    field<&Self::MaxDegrees>("MaxDegrees");
+    field<&Self::LeverPercentageX>("LeverPercentageX").isStored = false;
+    field<&Self::LeverPercentageY>("LeverPercentageY").isStored = false;
+    field<&Self::LeverVector>("LeverVector").isStored = false;
+    field<&Self::UseSmoothLook>("UseSmoothLook");
+    field<&Self::SmoothLookSpeed>("SmoothLookSpeed");
+    field<&Self::KinematicWhileInactive>("KinematicWhileInactive");
+    event<&Self::onJoystickChange>("onJoystickChange");
+    event<&Self::onJoystickVectorChange>("onJoystickVectorChange");
+}
+DESCRIBE(Hestan::JoystickVehicleControl, Component) {
+    field<&Self::JoystickGrabbable>("JoystickGrabbable");
+    field<&Self::UseSmoothLook>("UseSmoothLook");
+    field<&Self::SmoothLookSpeed>("SmoothLookSpeed");
+    field<&Self::HingeXTransform>("HingeXTransform");
+    field<&Self::MinXAngle>("MinXAngle");
+    field<&Self::MaxXAngle>("MaxXAngle");
+    field<&Self::HingeYTransform>("HingeYTransform");
+    field<&Self::MinYAngle>("MinYAngle");
+    field<&Self::MaxYAngle>("MaxYAngle");
+    field<&Self::ReturnToCenterSpeed>("ReturnToCenterSpeed");
+    field<&Self::DeadZone>("DeadZone");
+    event<&Self::onJoystickChange>("onJoystickChange");
+    event<&Self::onJoystickVectorChange>("onJoystickVectorChange");
+    field<&Self::LeverPercentageX>("LeverPercentageX").isStored = false;
+    field<&Self::LeverPercentageY>("LeverPercentageY").isStored = false;
+    field<&Self::LeverVector>("LeverVector").isStored = false;
+}

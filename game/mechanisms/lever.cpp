@@ -1,0 +1,103 @@
+#include "game/mechanisms/lever.h"
+
+#include "game/grab/grabber.h"
+#include "game/mechanisms/turns.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void Lever::onCreate() { object().setLocalEulerAngles({InitialXRotation, 0, 0}); }
+void Lever::onStart() {
+    grab = object().get<Grabbable>();
+    rigid = object().get<Body>();
+    hinge = object().get<HingeJoint>();
+    configJoint = object().get<ConfigurableJoint>();
+    audioSource = object().get<AudioSource>();
+    if (!audioSource && (SwitchOnSound || SwitchOffSound)) {
+        audioSource = object().add<AudioSource>();
+        audioSource->spatialBlend = 1;
+    }
+}
+
+// --- it follows the hand
+
+void Lever::onStep() {
+    Grabber* hand = grab && grab->BeingHeld ? grab->GetPrimaryGrabber() : nullptr;
+    if (hand) return follow(*hand);
+    isFollowing = false;
+    if (ReturnToCenter && !AllowPhysicsForces)
+        object().setLocalRotation(slerp(object().localRotation(), noRotation, world().clock.step * ReturnLookSpeed));
+}
+void Lever::follow(const Grabber& hand) {
+    Quaternion base = object().parent() ? object().parent()->rotation() : noRotation;
+    Vector3 way = inverse(base) * (hand.object().position() - object().position());
+    if (isZero(way * Vector3(0, 1, 1))) return; // a hand on the axis points nowhere
+    float pointed = std::atan2(-way.y, way.z) * toDegrees, present = turnAbout(object().localRotation(), right);
+    if (!std::exchange(isFollowing, true)) {
+        wanted = present;
+        handAngle = SnapToGrabber ? present : pointed; // else it keeps the angle at which it was taken
+    }
+    wanted += deltaAngle(std::exchange(handAngle, pointed), pointed); // a hand may go on past the end, and all the way round
+    bool hasStops = hinge && hinge->useLimits;
+    float goal = clamp(wanted, hasStops ? hinge->minLimit : MinimumXRotation, hasStops ? hinge->maxLimit : MaximumXRotation);
+    object().setLocalRotation(angleAxis(UseSmoothLook ? lerp(present, goal, world().clock.step * SmoothLookSpeed) : goal, right));
+    if (!rigid || rigid->isKinematic()) return;
+    rigid->setVelocity(Vector3(0)); // the hand bears it
+    rigid->setAngularVelocity(Vector3(0));
+}
+
+// --- and tells where it is
+
+void Lever::onFrame() {
+    bool isHeld = grab && grab->BeingHeld;
+    if (rigid) rigid->setKinematic(!AllowPhysicsForces && !isHeld);
+    float angle = signedDegrees(float(roundEven(object().localEulerAngles().x)));
+    LeverPercentage = GetAnglePercentage(angle);
+    OnLeverChange(LeverPercentage);
+    if (LeverPercentage + SwitchTolerance > 99 && !switchedOn) OnLeverUp();
+    else if (LeverPercentage - SwitchTolerance < 1 && switchedOn) OnLeverDown();
+}
+float Lever::GetAnglePercentage(float currentAngle) {
+    if (hinge) return partOf(currentAngle, hinge->minLimit, hinge->maxLimit) * 100;
+    return configJoint ? partOf(currentAngle, 0, configJoint->linearLimit.limit) * 100 : 0;
+}
+void Lever::SetLeverAngle(float angle) {
+    object().setLocalEulerAngles({clamp(angle, MinimumXRotation, MaximumXRotation), 0, 0});
+}
+void Lever::OnLeverUp() { switchTo(true, SwitchOnSound, onLeverUp); }
+void Lever::OnLeverDown() { switchTo(false, SwitchOffSound, onLeverDown); }
+void Lever::switchTo(bool on, AudioClip* sound, Event<>& event) {
+    switchedOn = on;
+    if (sound && audioSource) {
+        audioSource->clip = sound;
+        audioSource->play();
+    }
+    Ref<Lever> self(this);
+    event.raise();
+    if (self && DropLeverOnActivation && grab && grab->BeingHeld) grab->DropItem(false, false, false);
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE(Hestan::Lever, Component) {
+    field<&Self::MinimumXRotation>("MinimumXRotation");
+    field<&Self::MaximumXRotation>("MaximumXRotation");
+    field<&Self::InitialXRotation>("InitialXRotation");
+    field<&Self::SwitchOnSound>("SwitchOnSound");
+    field<&Self::SwitchOffSound>("SwitchOffSound");
+    field<&Self::SwitchTolerance>("SwitchTolerance");
+    field<&Self::UseSmoothLook>("UseSmoothLook");
+    field<&Self::SmoothLookSpeed>("SmoothLookSpeed");
+    field<&Self::AllowPhysicsForces>("AllowPhysicsForces");
+    field<&Self::ReturnToCenter>("ReturnToCenter");
+    field<&Self::ReturnLookSpeed>("ReturnLookSpeed");
+    field<&Self::SnapToGrabber>("SnapToGrabber");
+    field<&Self::DropLeverOnActivation>("DropLeverOnActivation");
+    field<&Self::LeverPercentage>("LeverPercentage").isStored = false;
+    event<&Self::onLeverDown>("onLeverDown");
+    event<&Self::onLeverUp>("onLeverUp");
+    event<&Self::onLeverChange>("onLeverChange");
+    method<&Self::SetLeverAngle>("SetLeverAngle");
+}

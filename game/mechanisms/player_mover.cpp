@@ -1,0 +1,28 @@
+#include "game/mechanisms/player_mover.h"
+
+#include "game/player/climbing.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void PlayerMover::find(World& world) {
+    SceneObject* player = world.findByTag("Player");
+    if (!player) return logInfo("No player object found.");
+    characterController = player->inChildren<CharacterCapsule>();
+    smoothLocomotion = player->inChildren<SmoothLocomotion>();
+    playerGravity = player->inChildren<PlayerGravity>();
+    playerClimbing = player->inChildren<PlayerClimbing>();
+    playerRigid = player->get<Body>();
+}
+void PlayerMover::move(const Vector3& way) {
+    if (smoothLocomotion) smoothLocomotion->MoveCharacter(way);
+    else if (characterController) characterController->move(way);
+}
+void PlayerMover::setGravity(bool on) {
+    if (on != tookGravity || !playerGravity) return;
+    tookGravity = !on;
+    playerGravity->ToggleGravity(on);
+}
+
+}

@@ -1,0 +1,36 @@
+#include "game/mechanisms/scene_loader.h"
+
+#include "game/scripts/asset_load_extension.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+void SceneLoader::LoadScene(std::string SceneName) {
+    if (!content().has("scenes/" + SceneName)) return logError("There is no scene \"{0}\" to load.", SceneName); // before it gets dark
+    _loadSceneName = std::move(SceneName);
+    if (UseSceenFader) start(FadeThenLoadScene());
+    else load();
+}
+void SceneLoader::load() {
+    Ref<ScreenFader> cover = UseSceenFader ? sf : nullptr;
+    bool isThere = AssetLoadExtension::LoadSceneSync("scenes/" + _loadSceneName, int(loadSceneMode)); // may end this object
+    if (cover && (!isThere || !cover->FadeOnSceneLoaded)) cover->DoFadeOut(); // else it clears by itself
+}
+Routine SceneLoader::FadeThenLoadScene() {
+    if (!sf) sf = world().first<ScreenFader>();
+    if (sf) sf->DoFadeIn();
+    if (ScreenFadeTime > 0) co_await seconds(ScreenFadeTime);
+    load();
+}
+
+}
+
+using namespace Hestan;
+DESCRIBE_ENUM(Hestan::SceneLoader::LoadSceneMode, Single, Additive);
+DESCRIBE(Hestan::SceneLoader, Component) {
+    field<&Self::loadSceneMode>("loadSceneMode");
+    field<&Self::UseSceenFader>("UseSceenFader");
+    field<&Self::ScreenFadeTime>("ScreenFadeTime");
+    method<&Self::LoadScene>("LoadScene");
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "game/player/screen_fader.h"
+
+namespace Hestan {
+
+// Takes the player to another scene of the build, by its name. Doors and buttons of a scene call it.
+class SceneLoader : public engine::Component {
+public:
+    enum class LoadSceneMode { Single, Additive };
+    LoadSceneMode loadSceneMode = LoadSceneMode::Single;
+    bool UseSceenFader = true;
+    float ScreenFadeTime = 0.5f; // seconds between the fade's start and the load
+    void LoadScene(std::string SceneName);
+
+private:
+    void load();
+    engine::Routine FadeThenLoadScene();
+    engine::Ref<ScreenFader> sf;
+    std::string _loadSceneName;
+};
+
+}

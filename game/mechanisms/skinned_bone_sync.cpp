@@ -1,0 +1,226 @@
+#include "game/mechanisms/skinned_bone_sync.h"
+
+#include "game/grab/grabber.h"
+#include "game/hands/hand_physics.h"
+
+using namespace engine;
+
+namespace Hestan::Framework {
+
+// --- bones by name
+
+void HumanBodyBonesReference::InitBoneDictionary() {
+    BoneDictionary.clear();
+    for (auto& bone : bones.list())
+        if (bone && !bone->name().empty()) BoneDictionary[bone->name()] = bone;
+}
+SceneObject* HumanBodyBonesReference::GetBone(const std::string& boneName) {
+    if (BoneDictionary.empty()) InitBoneDictionary();
+    auto found = BoneDictionary.find(boneName);
+    if (found != BoneDictionary.end() && found->second) return found->second;
+    logWarning("Bone '{0}' not found in the dictionary.", boneName);
+    return nullptr;
+}
+void HumanBodyBonesReference::BindHumandBones() {
+    if (!animator) animator = object().inChildren<Animator>();
+    _animatorNotExit = !animator;
+    if (!animator) return;
+    bones = HumanBones::detect(animator->object());
+    InitBoneDictionary();
+}
+
+// --- what follows what
+
+void SkinnedBoneSync::onStart() {
+    targetHumanBodyBonesReference = object().get<HumanBodyBonesReference>();
+    targetRoot = object();
+    _grabbable = object().get<Grabbable>();
+    if (_grabbable) globalScale = _grabbable->initialScale;
+    originalLocalPositions.clear();
+    if (!targetHumanBodyBonesReference) return;
+    for (auto& bone : targetHumanBodyBonesReference->bones.list())
+        if (bone) originalLocalPositions.push_back({bone, {bone->localPosition(), bone->localRotation()}, bone->localScale()});
+}
+const SkinnedBoneSync::Rest* SkinnedBoneSync::restOf(const Transform* bone) const {
+    for (const Rest& rest : originalLocalPositions)
+        if (rest.bone == bone) return &rest;
+    return nullptr;
+}
+void SkinnedBoneSync::SetupHumanBodyBonesReference(HumanBodyBonesReference* source, HumanBodyBonesReference* target) {
+    if (!source || !target) return;
+    sourceHumanBodyBonesReference = source;
+    targetHumanBodyBonesReference = target;
+    sourceRoot = source->object();
+    targetRoot = target->object();
+}
+void SkinnedBoneSync::RebuildBonePairs() {
+    bonePairs.clear();
+    if (!sourceHumanBodyBonesReference || !targetHumanBodyBonesReference) return;
+    auto from = sourceHumanBodyBonesReference->bones.list(), to = targetHumanBodyBonesReference->bones.list();
+    for (size_t i = 1; i < std::min(from.size(), to.size()); ++i) AddBonePair(from[i], to[i]); // not the root
+}
+void SkinnedBoneSync::AddBonePair(Transform* source, Transform* target) {
+    if (source && target) bonePairs.push_back({source, target});
+}
+SceneObject* SkinnedBoneSync::FindChildRecursive(Transform* parent, const std::string& childName) {
+    return !parent ? nullptr : parent->name() == childName ? parent : parent->descendant(childName);
+}
+
+void SkinnedBoneSync::onAfterFrame() {
+    Ref<SkinnedBoneSync> self(this);
+    if (_updateGrabPoint && _grabbable && _grabbable->BeingHeld) grip();
+    if (self && _updateRoot && !(_grabbable && _grabbable->BeingHeld)) settle();
+    if (self) syncSkeleton();
+}
+
+// --- in the hand, by another bone
+
+void SkinnedBoneSync::SetupGrabPoint(const std::string& boneName, const Vector3& localPosition, const Quaternion& localRotation) {
+    Transform* bone = targetHumanBodyBonesReference ? targetHumanBodyBonesReference->GetBone(boneName) : nullptr;
+    if (!bone) return;
+    _lockTarget = bone->child("LockTarget");
+    if (!_lockTarget) _lockTarget = world().create("LockTarget", bone);
+    _lockTarget->setLocalPose(localPosition, localRotation);
+    _updateGrabPoint = true;
+    _lastLockTime = world().clock.time;
+    if (_grabbable) _grabbable->updateGrabbable = _grabbable->autoCombineColliders = false;
+}
+void SkinnedBoneSync::ResetGrabPoint() {
+    logInfo("Resetting Grab Point");
+    _updateGrabPoint = false;
+    if (_grabbable) _grabbable->autoCombineColliders = true;
+}
+void SkinnedBoneSync::grip() {
+    Ref<Grabber> hand = _grabbable->GetPrimaryGrabber();
+    if (!hand || !_lockTarget) return;
+    float passed = world().clock.frameTime;
+    object().setLocalScale(lerp(object().localScale(), globalScale, passed / 0.2f));
+    // The body as the hand has it; the bone goes to the hand's middle and turns like it.
+    Pose inHand = hand->object().pose().inverse(), lock = inHand * _lockTarget->pose(), body = inHand * object().pose();
+    body.rotation = slerp(body.rotation, inverse(lock.rotation) * body.rotation, passed * 10);
+    body.position = lerp(body.position, body.position - lock.position, passed * 10);
+    object().setPose(hand->object().pose() * body);
+    if (world().clock.time - _lastLockTime <= 1) return;
+    _lastLockTime = 0;
+    object().setLocalScale(globalScale);
+    ResetGrabPoint();
+    if (auto* physical = dynamic_cast<HandPhysics*>(hand->handPhysics.get())) physical->CombineGrabbableColliders(_grabbable);
+    UpdateGrabPointComplete();
+}
+
+// --- to another parent
+
+void SkinnedBoneSync::SetupParent(Transform* parent, bool forceUpdate, bool stayOnOrigin) {
+    object().setParent(parent);
+    _updateRoot = forceUpdate;
+    _stayOnOrigin = stayOnOrigin;
+    _original = {object().localPosition(), object().localRotation()};
+}
+void SkinnedBoneSync::settle() {
+    float passed = world().clock.frameTime;
+    Pose goal = _stayOnOrigin ? _original : Pose{};
+    if (_stayOnOrigin) {
+        object().setLocalPose(goal.position, goal.rotation);
+    } else {
+        object().setLocalPose(lerp(object().localPosition(), goal.position, passed * 10), slerp(object().localRotation(), goal.rotation, passed * 10));
+        object().setLocalScale(lerp(object().localScale(), Vector3(1), passed / 0.2f));
+    }
+    bool isThere = distance(object().localPosition(), goal.position) <= 0.001f && angle(object().localRotation(), goal.rotation) <= 0.01f;
+    if (!isThere) return;
+    object().setLocalScale(Vector3(1));
+    _updateRoot = _stayOnOrigin = false;
+    UpdateRootTransformComplete();
+}
+
+// --- bone by bone
+
+void SkinnedBoneSync::StartRevert(float revertTime) {
+    resetTargetBones = true;
+    startRevertTime = world().clock.time + revertTime;
+}
+void SkinnedBoneSync::syncSkeleton() {
+    if (bonePairs.empty() || !globalEnableSync) return;
+    if (resetTargetBones && world().clock.time >= startRevertTime) return finishRevert();
+    for (const BonePair& pair : bonePairs)
+        if (pair.sourceBone && pair.targetBone) syncPair(pair);
+}
+void SkinnedBoneSync::finishRevert() {
+    resetTargetBones = false;
+    for (const BonePair& pair : bonePairs) {
+        const Rest* rest = pair.targetBone ? restOf(pair.targetBone) : nullptr;
+        if (!rest) continue;
+        pair.targetBone->setLocalPose(rest->pose.position, rest->pose.rotation);
+        pair.targetBone->setLocalScale(rest->scale);
+    }
+    globalEnableSync = false;
+    ResetSkeletonComplete();
+}
+void SkinnedBoneSync::syncPair(const BonePair& pair) {
+    Transform &from = *pair.sourceBone, &bone = *pair.targetBone;
+    const Rest* rest = resetTargetBones ? restOf(&bone) : nullptr;
+    if (resetTargetBones && !rest) return;
+    Pose goal = rest ? rest->pose : Pose{from.localPosition(), from.localRotation()};
+    Vector3 scale = rest ? rest->scale : from.localScale();
+    bool all = overrideSyncSettings;
+    float passed = world().clock.frameTime;
+    if (all ? globalSyncLocalPosition : pair.syncLocalPosition)
+        bone.setLocalPosition(lerp(bone.localPosition(), goal.position, passed * (all ? globalPositionSpeed : pair.positionSyncSpeed)));
+    if (all ? globalSyncLocalRotation : pair.syncLocalRotation)
+        bone.setLocalRotation(slerp(bone.localRotation(), goal.rotation, passed * (all ? globalRotationSpeed : pair.rotationSyncSpeed)));
+    float time = all ? globalScaleSyncTime : pair.scaleSyncTime;
+    if (all ? globalSyncLocalScale : pair.syncLocalScale)
+        bone.setLocalScale(lerp(bone.localScale(), scale, time > 0 ? passed / time : 1));
+}
+
+}
+
+using namespace Hestan::Framework;
+DESCRIBE(Hestan::Framework::HumanBodyBonesReference, Component) {
+    field<&Self::animator>("animator");
+    field<&Self::bones>("bones");
+    field<&Self::BoneDictionary>("BoneDictionary").isStored = false;
+    method<&Self::InitBoneDictionary>("InitBoneDictionary");
+    method<&Self::GetBone>("GetBone");
+    method<&Self::BindHumandBones>("BindHumandBones");
+}
+DESCRIBE(Hestan::Framework::BonePair, Record) {
+    constructor<>();
+    field<&Self::sourceBone>("sourceBone");
+    field<&Self::targetBone>("targetBone");
+    field<&Self::syncLocalPosition>("syncLocalPosition");
+    field<&Self::syncLocalRotation>("syncLocalRotation");
+    field<&Self::syncLocalScale>("syncLocalScale");
+    field<&Self::positionSyncSpeed>("positionSyncSpeed");
+    field<&Self::rotationSyncSpeed>("rotationSyncSpeed");
+    field<&Self::scaleSyncTime>("scaleSyncTime");
+}
+DESCRIBE(Hestan::Framework::SkinnedBoneSync, Component) {
+    field<&Self::sourceHumanBodyBonesReference>("sourceHumanBodyBonesReference");
+    field<&Self::targetHumanBodyBonesReference>("targetHumanBodyBonesReference");
+    field<&Self::sourceRoot>("sourceRoot");
+    field<&Self::targetRoot>("targetRoot");
+    field<&Self::bonePairs>("bonePairs");
+    field<&Self::overrideSyncSettings>("overrideSyncSettings");
+    field<&Self::globalSyncLocalPosition>("globalSyncLocalPosition");
+    field<&Self::globalSyncLocalRotation>("globalSyncLocalRotation");
+    field<&Self::globalSyncLocalScale>("globalSyncLocalScale");
+    field<&Self::globalPositionSpeed>("globalPositionSpeed");
+    field<&Self::globalRotationSpeed>("globalRotationSpeed");
+    field<&Self::globalScaleSyncTime>("globalScaleSyncTime");
+    field<&Self::resetTargetBones>("resetTargetBones");
+    field<&Self::globalEnableSync>("globalEnableSync");
+    field<&Self::showDebugGizmos>("showDebugGizmos");
+    field<&Self::globalScale>("globalScale");
+    field<&Self::UpdateGrabPointComplete>("UpdateGrabPointComplete");
+    field<&Self::UpdateRootTransformComplete>("UpdateRootTransformComplete");
+    field<&Self::ResetSkeletonComplete>("ResetSkeletonComplete");
+    method<&Self::SetupHumanBodyBonesReference>("SetupHumanBodyBonesReference");
+    method<&Self::RebuildBonePairs>("RebuildBonePairs");
+    method<&Self::AddBonePair>("AddBonePair");
+    method<&Self::ClearAllBonePairs>("ClearAllBonePairs");
+    method<&Self::StartRevert>("StartRevert");
+    method<&Self::SetupParent>("SetupParent");
+    method<&Self::SetupGrabPoint>("SetupGrabPoint");
+    method<&Self::ResetGrabPoint>("ResetGrabPoint");
+    method<&Self::FindChildRecursive>("FindChildRecursive");
+}

@@ -1,0 +1,175 @@
+#include "fitting_room.h"
+#include "tests/support/studio.h"
+
+#include "game/dressup/preview_cameras.h"
+
+using namespace fitting;
+
+namespace {
+struct Atlas : Studio {
+    Atlas() : Studio(240, 180) {}
+    Keep<DressRendererAsset> body = rendererNamed("body");
+    Keep<Texture> atlasOf(Avatar& avatar, int slot = 0) {
+        auto copy = make<Texture>(1, 1, PixelFormat::RGBA8, false);
+        auto* drawn = dynamic_cast<RenderTexture*>(avatar.data->GetRenderer(0, 0)->block(slot).getTexture("_BaseMap"));
+        if (!drawn || !Drawing::current().read(drawn, *copy)) throw Error("there is no atlas");
+        return copy;
+    }
+    static bool isNear(const Color& a, const Color& b, float most = 0.02f) {
+        return std::abs(a.r - b.r) < most && std::abs(a.g - b.g) < most && std::abs(a.b - b.b) < most;
+    }
+};
+}
+
+TEST_F(Atlas, LayersLieWhereTheyBelongInTheirColours) {
+    auto cloth = definition("cloth");
+    auto corners = painted(64, [](float x, float y) { return Color{x > 0.5f ? 0.8f : 0.2f, y > 0.5f ? 0.8f : 0.2f, 0.4f, 1}; });
+    auto bar = painted(16, [](float, float y) { return Color{1, 1, 1, y > 0.5f ? 1.0f : 0.0f}; }); // its upper half
+    auto box = Mesh::box(Vector3(0.3f));
+    auto shirt = thing("Shirt", *box, SlotType::Top, *cloth, corners, *body);
+    auto plain = thing("Trousers", *box, SlotType::Bottom, *cloth, corners, *body);
+    plain->overlayList[0]->SetColor(0, {1, 0.5f, 1, 1});
+    auto stripe = make<OverlayData>(layer(*cloth, bar, {0.25f, 0.25f, 0.5f, 0.5f}).get());
+    stripe->SetColor(0, {1, 0, 0, 1});
+    stripe->instanceTransformed = true, stripe->Rotation = 180;
+    shirt->overlayList.push_back(stripe);
+    Avatar avatar(world);
+    avatar.wear(SlotType::Top, {shirt});
+    avatar.wear(SlotType::Bottom, {plain});
+    avatar.combine();
+
+    auto atlas = atlasOf(avatar);
+    auto fragments = [&] { return avatar.data->GetGeneratedMaterials(0)->materials.at(0)->materialFragments; };
+    ASSERT_EQ(fragments().size(), 2u);
+    auto at = [&](size_t fragment, float x, float y) {
+        Rect r = fragments()[fragment]->atlasRegion;
+        return atlas->sample({(r.x + x * r.width) / 1024, (r.y + y * r.height) / 1024});
+    };
+    size_t first = fragments()[0]->dressDataAsset == shirt->asset ? 0 : 1;
+    EXPECT_TRUE(isNear(at(first, 0.1f, 0.1f), {0.2f, 0.2f, 0.4f, 1})) << "left below";
+    EXPECT_TRUE(isNear(at(first, 0.9f, 0.1f), {0.8f, 0.2f, 0.4f, 1})) << "right below";
+    EXPECT_TRUE(isNear(at(first, 0.1f, 0.9f), {0.2f, 0.8f, 0.4f, 1})) << "left above";
+    EXPECT_TRUE(isNear(at(first, 0.4f, 0.35f), {1, 0, 0, 1})) << "the layer, upside down";
+    EXPECT_TRUE(isNear(at(first, 0.4f, 0.65f), {0.2f, 0.8f, 0.4f, 1})) << "its see-through half";
+    Color tinted = toGamma({toLinear({0.8f, 0, 0, 1}).r, toLinear({0, 0.8f, 0, 1}).g * toLinear({0, 0.5f, 0, 1}).g, toLinear({0, 0, 0.4f, 1}).b, 1});
+    EXPECT_TRUE(isNear(at(1 - first, 0.9f, 0.9f), tinted)) << "the other one has its own colour";
+
+    shirt->overlayList.pop_back();
+    avatar.combine();
+    atlas = atlasOf(avatar);
+    EXPECT_TRUE(isNear(at(first, 0.4f, 0.35f), {0.2f, 0.2f, 0.4f, 1})) << "nothing is left of it";
+}
+
+TEST_F(Atlas, AHoleIsCutOut) {
+    auto cloth = definition("cloth");
+    auto hole = layer(*cloth, painted(16, [](float x, float y) { return Color{1, 1, 1, std::hypot(x - 0.5f, y - 0.5f) < 0.4f ? 1.0f : 0.0f}; }), {0.25f, 0.25f, 0.5f, 0.5f});
+    hole->overlayType = OverlayDataAsset::OverlayType::Cutout;
+    auto shirt = thing("Shirt", *Mesh::box(Vector3(0.3f)), SlotType::Top, *cloth, Texture::plain({0.5f, 0.6f, 0.7f, 1}), *body);
+    shirt->overlayList[0]->asset->textureList[0] = painted(64, [](float, float) { return Color{0.5f, 0.6f, 0.7f, 1}; });
+    shirt->overlayList.push_back(make<OverlayData>(hole.get()));
+    Avatar avatar(world);
+    avatar.wear(SlotType::Top, {shirt});
+    avatar.combine();
+    auto atlas = atlasOf(avatar);
+    EXPECT_LT(atlas->sample({0.5f, 0.5f}).a, 0.05f);
+    EXPECT_GT(atlas->sample({0.1f, 0.5f}).a, 0.95f);
+    EXPECT_TRUE(isNear(atlas->sample({0.5f, 0.5f}), {0.5f, 0.6f, 0.7f, 1})) << "its edge does not darken";
+}
+
+// Twelve things, seen once as an avatar wears them, and once each with its own material.
+TEST_F(Atlas, LooksAsIfEachWereDrawnByItself) {
+    Keep<DressMaterial> cloths[] = {definition("cotton"), definition("wool"), definition("silk")};
+    Avatar avatar(world);
+    avatar.combiner->lod0Generator->convertMipMaps = true;
+    std::vector<SceneObject*> single;
+    for (int i = 0; i < 12; ++i) {
+        float turn = float(i);
+        auto texture = painted(i % 2 ? 64 : 128, [=](float x, float y) {
+            float wave = 0.5f + 0.3f * std::sin(x * 9 + turn) * std::cos(y * 7 - turn);
+            return Color{wave, x * 0.8f + 0.1f, 1 - y * 0.7f, 1};
+        });
+        auto shape = Mesh::quad();
+        for (Vector3& v : shape->vertices.write()) v = v * 0.55f + Vector3(float(i % 4) * 0.62f - 0.93f, float(i / 4) * 0.62f - 0.62f, 0);
+        for (Vector2& uv : shape->uv[0].write()) uv = uv * 0.75f + Vector2(0.125f); // the picture goes on past what is shown
+        shape->recalculateBounds();
+        Color tint{1, 0.6f + 0.03f * turn, 0.9f, 1};
+        auto item = thing("Thing" + std::to_string(i), *shape, SlotType(2 << i), *cloths[i % 3], texture, *body);
+        item->overlayList[0]->SetColor(0, tint);
+        avatar.wear(item->asset->slotType, {item});
+        auto material = Material::of("Unlit");
+        material->setTexture("_BaseMap", texture);
+        material->setColor("_BaseColor", item->overlayList[0]->GetColor(0));
+        single.push_back(&put(shape, material, {0, 0, 0}).object());
+    }
+    avatar.object.setActive(false);
+    look();
+    auto wanted = picture;
+    int apart = display.counts().calls;
+    for (SceneObject* one : single) one->destroyNow();
+    look();
+    int none = display.counts().calls;
+    avatar.object.setActive(true);
+    avatar.combine();
+    look();
+    EXPECT_EQ(apart - none, 12);
+    EXPECT_EQ(display.counts().calls - none, 3);
+    double difference = 0;
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+            Color a = picture->pixel(x, y), b = wanted->pixel(x, y);
+            difference += std::abs(a.r - b.r) + std::abs(a.g - b.g) + std::abs(a.b - b.b);
+        }
+    double average = difference / 3 / (width * height) * 255;
+    EXPECT_LT(average, 3);
+    RecordProperty("average", std::to_string(average));
+}
+
+TEST_F(Atlas, AMirrorKeepsItsTargetInTheMiddle) {
+    auto& target = put(Mesh::sphere(0.25f), unlit({1, 0, 0, 1}), {0.4f, 0.3f, 3});
+    SceneObject& panel = world.create("Panel");
+    panel.add<Canvas>();
+    panel.setPosition({0, 0.3f, 5}); // it faces us: its forward leads away
+    SceneObject& glass = world.create("Glass", &panel);
+    glass.add<Rectangle>().setSizeDelta({64, 64});
+    glass.add<RawImage>();
+    auto& mirror = glass.add<Varnholt::CreateRTAndCamera>();
+    world.frames(1);
+    ASSERT_TRUE(mirror.mirrorCamera);
+    mirror.mirrorCamera->clearFlags = ClearFlags::Color;
+    mirror.SwitchZoomType(true);
+    mirror.LookatTarget(target.object());
+    auto middle = [&] {
+        world.frames(1);
+        auto seen = make<Texture>(1, 1, PixelFormat::RGBA8, false);
+        EXPECT_TRUE(Drawing::current().read(mirror.mirrorCamera->target, *seen));
+        Vector2 sum(0);
+        float count = 0;
+        for (int y = 0; y < seen->height(); ++y)
+            for (int x = 0; x < seen->width(); ++x)
+                if (isRed(seen->pixel(x, y))) sum += Vector2(x, y), ++count;
+        return count ? sum / count : Vector2(-1);
+    };
+    auto expectMiddle = [&](const char* after) {
+        Vector2 at = middle();
+        EXPECT_NEAR(at.x, 31.5f, 3) << after;
+        EXPECT_NEAR(at.y, 31.5f, 3) << after;
+    };
+    expectMiddle("at first");
+    mirror.zoomOffset = Vector3(0);
+    mirror.LookatTarget(target.object());
+    mirror.TurnLeft(50);
+    expectMiddle("turned");
+    mirror.SetFOV(30);
+    expectMiddle("closer");
+
+    auto& portrait = world.create("Portrait").add<Varnholt::DressAvatarCamera>();
+    portrait.object().setPosition({0.4f, 0.3f - 0.88f, 3});
+    portrait.layerMask = ~0u, portrait.solution = 2;
+    portrait.SetSize(50, 100);
+    world.frames(2);
+    auto photo = portrait.GetCameraTexture();
+    ASSERT_EQ(photo->width(), 100);
+    ASSERT_EQ(photo->height(), 200);
+    EXPECT_TRUE(isRed(photo->pixel(50, 100)));
+    EXPECT_FALSE(isRed(photo->pixel(5, 100)));
+}

@@ -1,0 +1,461 @@
+#include "fitting_room.h"
+#include "tests/support/studio.h"
+
+#include "game/dressup/character_stage.h"
+#include "game/dressup/dress.h"
+#include "game/dressup/override_clips.h"
+#include "game/dressup/runtime_dress_data_manager.h"
+#include "game/mechanisms/grab_rings.h"
+
+using namespace fitting;
+
+namespace {
+struct Wearing : testing::Test {
+    TestWorld world;
+    Keep<DressMaterial> cloth = definition("cloth"), skin = definition("skin");
+    Keep<DressRendererAsset> body = rendererNamed("body");
+    Keep<Texture> white = Texture::plain({1, 1, 1, 1});
+    Keep<Mesh> box = Mesh::box({0.3f, 1, 0.3f});
+    Keep<DressSlotDataAsset> item(const std::string& name, SlotType slot = SlotType::Top, const std::vector<std::string>& bones = {"Pelvis", "Spine", "Head"}) {
+        return thing(name, *box, slot, *cloth, white, *body, bones);
+    }
+    static void bend(const std::vector<SceneObject*>& bones) {
+        for (size_t i = 0; i < bones.size(); ++i) bones[i]->setLocalEulerAngles({10 * float(i), -25, 7 * float(i)});
+    }
+};
+}
+
+TEST_F(Wearing, AnItemBendsOnAnotherAvatarAsOnItsOwn) {
+    SceneObject& figure = world.create("Figure");
+    auto own = skeletonBelow(figure);
+    for (auto name : {"Tail", "Tip"}) own.push_back(&world.create(name, own.back())), own.back()->setLocalPosition({0.1f, 0, -0.2f});
+    SceneObject& object = world.create("Coat", &figure);
+    auto source = Mesh::sphere(0.6f, 16);
+    source->addBlendShapeFrame("puffed", 100, std::vector<Vector3>(source->vertices.size(), Vector3(0, 0, 0.1f)));
+    SkinnedMeshRenderer& original = skinned(object, *source, own);
+    DressMeshData item;
+    item.RetrieveDataFromMesh(original);
+    EXPECT_EQ(item.dressBoneCount, 5) << "all but the root";
+    EXPECT_EQ(item.fault(), "");
+
+    SceneObject& other = world.create("Other");
+    auto bones = skeletonBelow(other);
+    DressSkeleton skeleton(*bones[0], {});
+    auto& worn = world.create("Worn", &other).add<SkinnedMeshRenderer>();
+    SkinnedMeshCombiner::ShallowInstanceMesh(item)->ApplyDataToMesh(&worn, skeleton);
+    ASSERT_TRUE(bones[3]->child("Tail")) << "it brings its own bones";
+    bones.push_back(bones[3]->child("Tail")), bones.push_back(bones[3]->descendant("Tip"));
+    bend(own), bend(bones);
+    original.setBlendShapeWeight(0, 40), worn.setBlendShapeWeight(0, 40);
+    auto before = places(original), after = places(worn);
+    ASSERT_EQ(before.size(), after.size());
+    for (size_t i = 0; i < before.size(); ++i) ASSERT_LT(distance(before[i], after[i]), 1e-4f) << i;
+    EXPECT_EQ(worn.rootBone, bones[0]);
+}
+
+TEST_F(Wearing, MergedThingsStayWhereTheyWere) {
+    Avatar one(world), three(world, true); // merged, and each on its own
+    auto longer = Mesh::box({0.5f, 1.4f, 0.2f});
+    std::vector<Keep<DressSlotDataAsset>> things{item("Shirt"), thing("Cape", *longer, SlotType::Top, *cloth, white, *body, {"Pelvis", "Spine", "Wing"}),
+                                                 thing("Tie", *Mesh::sphere(0.2f, 12), SlotType::Top, *skin, white, *body, {"Pelvis"})};
+    for (Avatar* avatar : {&one, &three}) {
+        avatar->wear(SlotType::Top, things);
+        avatar->combine();
+        bend(avatar->bones);
+        avatar->bones[2]->child("Wing")->setLocalEulerAngles({40, 0, 0});
+    }
+    ASSERT_EQ(one.data->rendererCount(), 1);
+    ASSERT_EQ(three.data->rendererCount(), 3);
+    EXPECT_EQ(one.data->GetRenderer(0, 0)->sharedMesh->submeshCount(), 2) << "one for each material";
+    std::vector<Vector3> merged = places(*one.data->GetRenderer(0, 0)), apart;
+    for (int i = 0; i < 3; ++i)
+        for (Vector3 place : places(*three.data->GetRenderer(i, 0))) apart.push_back(place);
+    ASSERT_EQ(merged.size(), apart.size());
+    for (const Vector3& place : apart) {
+        auto nearest = std::min_element(merged.begin(), merged.end(), [&](auto& a, auto& b) { return distance(a, place) < distance(b, place); });
+        ASSERT_LT(distance(*nearest, place), 1e-4f);
+    }
+}
+
+TEST_F(Wearing, WhatIsCoveredIsLeftOutAndMakeupComesOffAgain) {
+    Avatar avatar(world);
+    auto face = thing("Face", *box, SlotType::Face, *skin, white, *rendererNamed("face"));
+    auto suit = item("Suit", SlotType::Suit);
+    suit->slotMask = SlotType(int(SlotType::Top) | int(SlotType::Bottom));
+    avatar.wear(SlotType::Face, {face});
+    avatar.wear(SlotType::Top, {item("Shirt")});
+    avatar.data->levels[0].makeup = {{MakeupType::Lipstick, {}}, {MakeupType::EyeLash, {}}};
+    avatar.combine();
+    EXPECT_EQ(avatar.data->GetSlotDataList(0)->size(), 2u);
+    avatar.wear(SlotType::Suit, {suit});
+    auto lipstick = layer(*skin, white, {0.4f, 0.2f, 0.2f, 0.1f});
+    avatar.data->PutOnMakeup(lipstick, 0);
+    avatar.data->PutOnMakeup(lipstick, 1);
+    avatar.data->SetLipstickColor({1, 0, 0, 1});
+    for (int i = 0; i < 3; ++i) {
+        avatar.combine();
+        auto worn = *avatar.data->GetSlotDataList(0);
+        ASSERT_EQ(worn.size(), 2u) << "the suit covers the shirt";
+        EXPECT_EQ(worn[0]->OverlayCount(), 3) << "skin, lips, lashes: they do not pile up";
+        EXPECT_EQ(face->overlayList.size(), 1u) << "the wardrobe's face stays clean";
+    }
+    avatar.data->PutOffMakeup(0);
+    avatar.data->PutOffMakeup(1);
+    avatar.combine();
+    EXPECT_EQ((*avatar.data->GetSlotDataList(0))[0]->OverlayCount(), 1);
+}
+
+TEST_F(Wearing, ARefusedThingLeavesTheAvatarAsItWas) {
+    Avatar avatar(world);
+    avatar.wear(SlotType::Top, {item("Shirt")});
+    avatar.combine();
+    SkinnedMeshRenderer* renderer = avatar.data->GetRenderer(0, 0);
+    Keep<Mesh> mesh = renderer->sharedMesh;
+    Keep<Material> material = renderer->sharedMaterial();
+    Keep<Texture> atlas = renderer->block(0).getTexture("_BaseMap");
+    ASSERT_TRUE(atlas);
+    auto expectUnchanged = [&](const char* why) {
+        ASSERT_EQ(avatar.data->GetRenderer(0, 0), renderer) << why;
+        EXPECT_EQ(renderer->sharedMesh, mesh) << why;
+        EXPECT_EQ(renderer->sharedMaterial(), material) << why;
+        EXPECT_EQ(renderer->block(0).getTexture("_BaseMap"), atlas.get()) << why;
+        EXPECT_TRUE(renderer->isEnabled() && atlas) << why;
+    };
+    struct Case {
+        const char* says;
+        std::function<void(DressSlotDataAsset&)> spoil;
+    };
+    const Case cases[] = {
+        {"it has no mesh", [](auto& item) { item.asset->meshData = nullptr; }},
+        {"it hangs on a bone that it does not have", [](auto& item) { item.asset->meshData->ManagedBoneWeights[5].bone = 99; }},
+        {"a triangle has a corner that is not there", [](auto& item) { item.asset->meshData->submeshes[0].triangles[0] = 5000; }},
+        {"nothing is painted on it", [](auto& item) { item.overlayList.clear(); }},
+    };
+    size_t objects = world.objectCount();
+    for (const Case& one : cases) {
+        auto hat = item("Hat", SlotType::HeadWear);
+        one.spoil(*hat);
+        avatar.wear(SlotType::HeadWear, {hat});
+        avatar.combine();
+        EXPECT_EQ(world.logged(std::string("Avatar can't wear Hat_asset_data: ") + one.says), 1u);
+        expectUnchanged(one.says);
+    }
+    // What fails half-way is undone, too.
+    avatar.wear(SlotType::HeadWear, {item("Hat", SlotType::HeadWear)});
+    avatar.combiner->lod0Generator->textureMerge = make<TextureMerge>();
+    avatar.combiner->lod0Generator->textureMerge->diffusePostProcesses = {nullptr};
+    avatar.combine();
+    expectUnchanged("a pass is missing");
+    avatar.combiner->lod0Generator->textureMerge = nullptr;
+    avatar.combine();
+    EXPECT_GT(avatar.data->GetRenderer(0, 0)->sharedMesh->vertexCount(), mesh->vertexCount());
+    world.frames(1);
+    EXPECT_EQ(world.objectCount(), objects);
+}
+
+TEST_F(Wearing, TwoHundredChangesLeaveNothingBehind) {
+    for (bool independent : {false, true}) {
+        Avatar avatar(world, independent);
+        std::vector<Keep<DressSlotDataAsset>> tops{item("Shirt"), item("Vest"), item("Coat")}, hats{item("Cap", SlotType::HeadWear), item("Crown", SlotType::HeadWear)};
+        std::vector<Ref<Object>> seen;
+        size_t first = 0, objects = 0;
+        for (int i = 0; i < 206; ++i) {
+            avatar.wear(SlotType::Top, {tops[size_t(i % 3)]});
+            if (i % 2) avatar.wear(SlotType::HeadWear, {hats[size_t(i / 2 % 2)]});
+            else avatar.wear(SlotType::HeadWear, {});
+            avatar.combine();
+            world.frames(1);
+            for (int r = 0; r < avatar.data->rendererCount(); ++r) {
+                SkinnedMeshRenderer* renderer = avatar.data->GetRenderer(r, 0);
+                seen.push_back(renderer->sharedMesh.get());
+                seen.push_back(renderer->sharedMaterial());
+                seen.push_back(renderer->block(0).getTexture("_BaseMap"));
+            }
+            size_t alive = 0;
+            std::erase_if(seen, [](auto& one) { return !one; });
+            std::vector<Object*> distinct;
+            for (auto& one : seen) distinct.push_back(one.get());
+            std::sort(distinct.begin(), distinct.end());
+            alive = size_t(std::unique(distinct.begin(), distinct.end()) - distinct.begin());
+            if (i == 5) first = alive, objects = world.objectCount();
+            if (i > 5 && i % 6 == 5) {
+                ASSERT_EQ(alive, first) << "change " << i;
+                ASSERT_EQ(world.objectCount(), objects) << "change " << i;
+            }
+        }
+        avatar.object.destroyNow();
+    }
+}
+
+TEST_F(Wearing, LooseThingsComeAndGoBesideTheRing) {
+    Avatar avatar(world);
+    SceneObject* point = avatar.data->FindVirtualPoint("hat_virtual");
+    ASSERT_TRUE(point);
+    SceneObject& ring = world.create("Ring", point);
+    ring.add<NearRingHelper>();
+    SceneObject& original = world.create("Hat");
+    original.add<MeshRenderer>().setSharedMesh(box);
+    original.get<MeshRenderer>()->setSharedMaterial(Material::plain({1, 1, 1, 1}));
+    original.add<LodGroup>().levels = {{0.5f, {original.get<MeshRenderer>()}}};
+    auto hat = Template::of(original);
+    Ref<SceneObject> worn, next;
+    avatar.data->PutOn(hat, "hat_virtual", worn);
+    avatar.data->PutOn(hat, "hat_virtual", next);
+    EXPECT_FALSE(worn) << "one hat at a time";
+    ASSERT_TRUE(next);
+    EXPECT_EQ(point->childCount(), 2);
+    avatar.combiner->useLOD = true;
+    avatar.data->PutOff("hat_virtual");
+    for (auto& level : avatar.object.get<LodGroup>()->levels)
+        for (auto& renderer : level.renderers) EXPECT_NE(&renderer->object(), next.get()) << "the group no longer has it";
+    world.frames(1);
+    EXPECT_FALSE(next);
+    EXPECT_TRUE(ring.isAlive());
+
+    avatar.data->PutOn(hat, "tofa_virtual", worn);
+    avatar.data->SetHairColor({0, 1, 0, 1});
+    EXPECT_EQ(worn->get<MeshRenderer>()->block(0).getColor("_BaseColor"), (Color{0, 1, 0, 1}));
+    avatar.data->PutOn(hat, "no_virtual", worn);
+    EXPECT_EQ(world.logged("root is null, rootBone: no_virtual"), 1u);
+}
+
+TEST_F(Wearing, TemplatesKeepTheirOwnPictures) {
+    SceneObject& figure = world.create("Vest");
+    auto texture = Texture::plain({0, 0, 1, 1});
+    auto material = Material::of("Lit");
+    material->name = "blue";
+    material->setTexture("_BaseMap", texture);
+    SceneObject& object = world.create("vest_mesh", &figure);
+    skinned(object, *box, skeletonBelow(figure)).setSharedMaterial(material);
+    auto vest = Template::of(figure);
+    Avatar avatar(world);
+    auto& table = avatar.wear(SlotType::Top, {});
+    table.slotObjects = {vest};
+    table.usePrefab = true;
+    avatar.combine();
+    avatar.combine();
+    SkinnedMeshRenderer* renderer = avatar.data->GetRenderer(0, 0);
+    ASSERT_TRUE(renderer && renderer->sharedMesh);
+    EXPECT_EQ(renderer->sharedMaterial()->getTexture("_BaseMap"), texture.get());
+    EXPECT_EQ(renderer->sharedMesh->uv[0].list(), box->uv[0].list());
+    EXPECT_EQ(RuntimeDressDataManager::Instance().GetOrCreateDressSlotDataAsset(*vest, "Bip001", SlotType::Hair), table.slotDataAssets[0]);
+}
+
+TEST_F(Wearing, LevelsOfDetailShareTheFinestOnesAtlas) {
+    Avatar avatar(world);
+    avatar.combiner->useLOD = true;
+    avatar.wear(SlotType::Top, {item("Shirt"), item("Tie")});
+    avatar.data->InitTab1(), avatar.data->InitTab2(), avatar.data->InitTab3();
+    for (auto& level : avatar.data->levels)
+        for (auto& table : level.tables) table.usePrefab = false;
+    avatar.combine();
+    avatar.data->FreshLODGroup();
+    auto& levels = avatar.object.get<LodGroup>()->levels;
+    ASSERT_EQ(levels.size(), 4u);
+    EXPECT_EQ(levels[3].screenHeight, 0);
+    Texture* atlas = avatar.data->GetRenderer(0, 0)->block(0).getTexture("_BaseMap");
+    ASSERT_TRUE(atlas);
+    for (int l = 0; l < 4; ++l) {
+        ASSERT_EQ(avatar.data->GetRendererCount(l), 1) << l;
+        EXPECT_EQ(avatar.data->GetRenderer(0, l)->sharedMesh->vertexCount(), 2 * box->vertexCount()) << l;
+        EXPECT_EQ(avatar.data->GetRenderer(0, l)->block(0).getTexture("_BaseMap"), atlas) << l;
+    }
+}
+
+TEST_F(Wearing, EachAvatarHasItsOwnLenses) {
+    Avatar one(world), other(world);
+    auto iris = definition("eye");
+    auto eye = thing("Eye", *box, SlotType::Eye, *iris, white, *rendererNamed("eye"));
+    for (Avatar* avatar : {&one, &other}) {
+        avatar->wear(SlotType::Eye, {eye});
+        avatar->combine();
+    }
+    one.data->SetEyeColor({0, 1, 0, 1}, "_EyeColor");
+    one.data->SetContacsColor({1, 0, 0, 1});
+    one.combine();
+    auto colorOf = [](Avatar& avatar, const char* property) { return avatar.data->GetRendererByName("eye", 0)->sharedMaterial()->getColor(property); };
+    EXPECT_EQ(colorOf(one, "_Color"), (Color{1, 0, 0, 1}));
+    EXPECT_EQ(colorOf(one, "_EyeColor"), (Color{0, 1, 0, 1})) << "the lens does not tint the iris";
+    EXPECT_NE(colorOf(other, "_Color"), (Color{1, 0, 0, 1}));
+}
+
+TEST_F(Wearing, PartsOfAClothGetTheirColoursLittleByLittle) {
+    Avatar avatar(world);
+    auto sphere = Mesh::sphere(0.5f, 40);
+    sphere->colors = std::vector<Color>(sphere->vertices.size(), Color{1, 1, 1, 1});
+    auto& renderer = world.create("Skirt").add<SkinnedMeshRenderer>();
+    renderer.sharedMesh = sphere;
+    bool done = false;
+    avatar.data->InitApplyColorsCallBack([&] { done = true; });
+    struct Colors : Table {
+        Value get(const Value&) override { return Value(Color{1, 0, 0, 1}); }
+        void set(const Value&, const Value&) override {}
+        size_t length() override { return 1; }
+        std::vector<std::pair<Value, Value>> pairs() override { return {}; }
+    };
+    auto colors = make<Colors>();
+    avatar.data->ApplyColorsToSubMeshes(&renderer, colors);
+    EXPECT_FALSE(done);
+    int frames = 0;
+    while (!done && ++frames < 100) world.frames(1);
+    EXPECT_EQ(frames, int(sphere->vertices.size() / 500));
+    EXPECT_EQ(renderer.sharedMesh->colors[7], (Color{1, 0, 0, 1}));
+    EXPECT_EQ(sphere->colors[7], (Color{1, 1, 1, 1})) << "others wear it, too";
+}
+
+// --- the plain outfit
+
+TEST_F(Wearing, TwoPartsChangedInOneFrameMakeOneRenderer) {
+    SceneObject& avatar = world.create("Male");
+    auto bones = skeletonBelow(avatar);
+    auto scheme = make<DressScheme>();
+    auto table = [&](float width) {
+        auto made = make<AvatarTable>();
+        for (int i = 0; i < 3; ++i) {
+            SceneObject& part = world.create("Part");
+            auto shape = Mesh::box({width * float(i + 1), 0.2f, 0.2f});
+            skinned(world.create("mesh", &part), *shape, skeletonBelow(part, {"Pelvis", i == 1 ? "Unknown" : "Spine"})).setSharedMaterial(Material::plain({1, 0, 0, 1}));
+            made->resList.push_back({Template::of(part), ""});
+        }
+        return made;
+    };
+    scheme->topsTable = table(0.1f), scheme->pantsTable = table(0.5f);
+    auto& dress = avatar.add<Dress>();
+    dress.maleSkeleton = avatar, dress.maleAvatarTable = scheme;
+    world.frames(2);
+    dress.ChangeIndex(EquipPart::Top, 1);
+    dress.ChangeIndex(EquipPart::Top, 2);
+    dress.ChangeIndex(EquipPart::Pant, 1);
+    dress.ChangeIndex(EquipPart::Neck, 1);
+    world.frames(1);
+    ASSERT_EQ(avatar.all<SkinnedMeshRenderer>().size(), 1u);
+    SkinnedMeshRenderer& renderer = *avatar.get<SkinnedMeshRenderer>();
+    EXPECT_EQ(renderer.bones.size(), renderer.sharedMesh->bindPoses.size()) << "also for the bone that it lacks";
+    EXPECT_EQ(renderer.sharedMaterials().size(), 2u);
+    renderer.sharedMesh->recalculateBounds();
+    EXPECT_NEAR(renderer.sharedMesh->bounds.extents.x, 0.5f, 1e-3f);
+    EXPECT_EQ(world.first<Dress>()->index<EquipPart::Neck>(), 0);
+    dress.OnMirrorChange(true);
+    dress.ChangeIndex(EquipPart::Pant, 2);
+    world.frames(2);
+    EXPECT_TRUE(avatar.get<SkinnedMeshRenderer>()->sharedMaterial()->isKeywordOn("_CLIP_PLANE_ON"));
+}
+
+// --- dancing, and things on a stage
+
+TEST(OverrideClips, ThreeDancesTakeTurns) {
+    using Varnholt::Framework::AnimatorOverrideControllerExtensions;
+    TestWorld world;
+    auto clip = [](const char* name) {
+        auto made = make<Clip>();
+        made->name = name, made->length = 2, made->loops = true;
+        return made;
+    };
+    auto machine = make<AnimatorController>();
+    machine->parameters = {{"common_1", ParameterKind::Bool, 0}, {"bfirst", ParameterKind::Bool, 1}};
+    machine->layers.emplace_back();
+    for (auto name : {"dance_standby", "common", "common_1"}) {
+        AnimatorState state;
+        state.name = name, state.clip = clip(name);
+        machine->layers[0].states.push_back(state);
+    }
+    SceneObject& dancer = world.create("Dancer");
+    auto& animator = dancer.add<Animator>();
+    animator.controller = machine;
+    const char* replaced[] = {"dance_standby", "common", "dance_standby"};
+    for (int i = 0; i < 3; ++i) {
+        auto dance = clip("dance");
+        AnimatorOverrideControllerExtensions::SetDancer90OverrideClip(dancer, dance, true, 0, "");
+        for (auto& pair : static_cast<OverrideController&>(*animator.controller).pairs())
+            if (pair.base->name == replaced[i]) {
+                EXPECT_EQ(pair.replacement, dance) << i;
+            }
+        EXPECT_EQ(animator.currentState().name, "common_1") << "no state is started anew but for the first";
+    }
+    for (float start : {0.5f, 1.0f, 1.5f}) {
+        AnimatorOverrideControllerExtensions::SetDancer90OverrideClip(dancer, clip("dance"), true, start, "common");
+        EXPECT_EQ(animator.currentState().name, "common");
+        EXPECT_NEAR(animator.currentState().normalizedTime, start / 2, 1e-4f);
+    }
+    using Varnholt::Framework::SpaceMathUtility;
+    EXPECT_EQ(SpaceMathUtility::GetSymmetricPoint({1, 2, 3}, {0, 1, 0}, {0, 1, 0}), Vector3(1, 0, 3));
+}
+
+TEST_F(Wearing, APropMovesFromOneBoneToTheNext) {
+    SceneObject& figure = world.create("Figure");
+    auto bones = skeletonBelow(figure);
+    SceneObject& cup = world.create("Cup");
+    cup.add<SphereCollider>();
+    auto data = make<VhTools::BodyObjectData>();
+    data->_object = Template::of(cup);
+    data->type = VhTools::BodyObjectType::Prop;
+    data->objectPositions.resize(2);
+    data->objectPositions[0].name = "Spine", data->objectPositions[0].position = {0, 0.1f, 0};
+    data->objectPositions[1].name = "Head", data->objectPositions[1].rotation = {0, 90, 0};
+    auto& holder = figure.add<VhTools::BodyObjectPosition>();
+    holder.bodyObjectData = data;
+    world.frames(1);
+    holder.objectPositions[0].SetPosition();
+    Ref<SceneObject> placed = holder._bodyObject;
+    ASSERT_TRUE(placed);
+    EXPECT_EQ(placed->parent(), bones[2]);
+    EXPECT_FALSE(placed->get<SphereCollider>()->isEnabled());
+    holder.objectPositions[1].SetPosition();
+    EXPECT_EQ(holder._bodyObject, placed);
+    EXPECT_EQ(placed->parent(), bones[3]);
+    EXPECT_NEAR(placed->localEulerAngles().y, 90, 1e-3f);
+}
+
+// --- cloth
+
+TEST_F(Wearing, ASkirtSwingsAroundTheLegs) {
+    for (float frame : {1 / 30.0f, 1 / 72.0f, 1 / 120.0f}) {
+        SceneObject& hips = world.create("Hips");
+        hips.setPosition({0, 1, 0});
+        auto cylinder = Mesh::cylinder(0.15f, 0.6f, 16);
+        auto shape = make<Mesh>(); // a tube of several rings
+        std::vector<Vector3> vertices;
+        std::vector<uint32_t> triangles;
+        std::vector<Vector2> free;
+        for (int ring = 0; ring < 9; ++ring)
+            for (int i = 0; i < 16; ++i) {
+                float a = float(i) * pi / 8;
+                vertices.push_back({0.15f * std::cos(a), -0.075f * float(ring), 0.15f * std::sin(a)});
+                free.push_back({float(ring) / 8, 0});
+                if (ring == 8) continue;
+                uint32_t at = uint32_t(ring * 16 + i), next = uint32_t(ring * 16 + (i + 1) % 16);
+                triangles.insert(triangles.end(), {at, at + 16, next, next, at + 16, next + 16});
+            }
+        shape->vertices = vertices, shape->uv[1] = free;
+        shape->setTriangles(triangles);
+        shape->recalculateNormals();
+        auto& renderer = skinned(world.create("Skirt", &hips), *shape, {&hips});
+        SceneObject& leg = world.create("Leg", &hips);
+        leg.setLocalPosition({0, -0.5f, 0});
+        auto& solid = leg.add<CapsuleCollider>();
+        solid.setRadius(0.08f), solid.setHeight(1), solid.setTrigger(true);
+        auto& cloth = renderer.object().add<Cloth>();
+        cloth.reach = 0.12f;
+        cloth.colliders = {&solid};
+        float most = 0;
+        for (float t = 0; t < 2; t += frame) {
+            hips.setPosition({0.3f * std::sin(t * 7), 1, 0});
+            hips.setEulerAngles({0, 60 * std::sin(t * 3), 0});
+            leg.setLocalPosition({0, -0.5f, 0.09f * std::sin(t * 11)}); // it kicks
+            world.frame(frame);
+            auto shown = places(renderer);
+            Matrix at = hips.matrix();
+            for (size_t v = 0; v < shown.size(); ++v) {
+                float away = distance(shown[v], transformPoint(at, vertices[v]));
+                Vector3 toLeg = shown[v] - leg.position();
+                most = std::max(most, away);
+                ASSERT_TRUE(isFinite(shown[v]));
+                ASSERT_TRUE(free[v].x > 0 || away < 1e-4f) << "the waist stays on the hips";
+                ASSERT_TRUE(free[v].x < 0.2f || length(Vector3(toLeg.x, 0, toLeg.z)) > 0.079f) << "at " << 1 / frame << " frames a second";
+            }
+        }
+        EXPECT_GT(most, 0.02f) << "it swings";
+        EXPECT_LT(most, 0.2f);
+        hips.destroyNow();
+    }
+}

@@ -1,0 +1,408 @@
+#include "engine/scene/template.h"
+#include "game/mechanisms/arrow.h"
+#include "game/mechanisms/bow.h"
+#include "game/mechanisms/damageable.h"
+#include "game/mechanisms/explosive.h"
+#include "game/mechanisms/grapple_shot.h"
+#include "game/mechanisms/hand_jet.h"
+#include "game/mechanisms/hand_lights.h"
+#include "game/mechanisms/remote_grabber.h"
+#include "game/mechanisms/skinned_bone_sync.h"
+#include "game/mechanisms/vehicle_controller.h"
+#include "game/player/moving_platform.h"
+#include "game/player/player_teleport.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+struct Range : testing::Test {
+    Range() { world.box("Floor", {0, -0.5f, 0}, {200, 1, 200}); }
+    SceneObject& put(const std::string& address, Vector3 place, Quaternion turned = noRotation) {
+        Pose pose{place, turned};
+        SceneObject& made = content().load<Template>(address)->instantiate(world, nullptr, &pose);
+        world.run(0.1, frame);
+        return made;
+    }
+    void take(SceneObject& item, TestHand& by) {
+        item.get<Grabbable>()->BreakDistance = 0;
+        by.squeeze(1);
+        by.grabber->GrabGrabbable(item.get<Grabbable>(), false, nullptr);
+    }
+    void run(double seconds) { world.run(seconds, frame); }
+
+    PlayWorld world;
+    float frame = 1 / 72.0f;
+    TestHand hand{world, ControllerHand::Right, {0, 1.4f, -0.4f}}, other{world, ControllerHand::Left, {0, 1.4f, 0}};
+};
+}
+
+// --- bow and arrow
+
+TEST_F(Range, ADrawnArrowLeavesWithItsSpeedAndTheHandIsFree) {
+    SceneObject& object = put("workshop/bow", {0, 1.4f, 0});
+    auto& bow = *object.get<Bow>();
+    bow.BowForce = 50;
+    take(object, other);
+    run(0.5);
+    SceneObject& string = *object.child("String");
+    hand.target.setPosition(string.position());
+    run(0.1);
+    EXPECT_TRUE(bow.CanGrabArrow);
+    world.input->RightTrigger = 1;
+    run(0.1);
+    ASSERT_TRUE(bow.GrabbedArrow) << "it takes one off the string";
+    Ref<Arrow> arrow = bow.GrabbedArrow;
+    hand.moveTo(object.toWorld({0, 0.03f, -0.45f}), 0.3f);
+    run(0.1);
+    EXPECT_LT(distance(arrow->object().position(), bow.ArrowKnock->position()), 0.001f) << "all in one frame";
+    EXPECT_NEAR(bow.StringDistance, 0.45f, 0.005f);
+    Vector3 ahead = arrow->object().forward();
+    world.input->RightTrigger = 0;
+    world.frames(3, frame);
+    EXPECT_FALSE(bow.GrabbedArrow);
+    EXPECT_FALSE(hand.grabber->HoldingItem());
+    Vector3 flight = arrow->object().get<Body>()->velocity();
+    EXPECT_NEAR(length(flight), 22.5f, 0.5f);
+    EXPECT_LT(angle(flight, ahead), 3);
+    EXPECT_TRUE(arrow->Flying);
+    SceneObject& lost = put("resources/Arrow2", {0, 5, 0});
+    Ref<SceneObject> last = lost;
+    lost.get<Arrow>()->destroyTime = 0.5f;
+    lost.get<Arrow>()->ShootArrow({0, 20, 0});
+    run(0.7);
+    EXPECT_FALSE(last) << "nobody has picked it up";
+}
+
+TEST_F(Range, AnArrowSticksWhereItStruckAndGoesAlong) {
+    struct {
+        const char* what;
+        float mass; // 0: no body
+        bool kinematic, isStatic;
+        float scale, away;
+    } cases[] = {{"a wall", 0, false, true, 1, 5},       {"a board", 0, false, false, 1, 5},   {"a lift", 5, true, false, 1, 5},
+                 {"a stretched lift", 5, true, false, 2, 5}, {"a crate", 5, false, false, 1, 5}, {"a wall nearby", 0, false, true, 1, 0.9f}};
+    for (auto& c : cases) {
+        SceneObject& target = world.box("Bowl", {0, 1, c.away + 0.5f}, Vector3(1) / c.scale, c.mass);
+        target.setLocalScale({c.scale, c.scale, c.scale});
+        target.isStatic = c.isStatic;
+        if (c.mass > 0) {
+            target.get<Body>()->setKinematic(c.kinematic);
+            target.get<Body>()->setUsesGravity(false);
+        }
+        SceneObject& shaft = put("resources/Arrow2", {0.1f, 1.1f, -0.8f});
+        auto& arrow = *shaft.get<Arrow>();
+        arrow.ShaftCollider->setEnabled(false); // as the bow has it
+        shaft.setPose({0.1f, 1.2f, -0.8f}, noRotation);
+        shaft.get<Body>()->setVelocity(Vector3(0));
+        shaft.get<Body>()->setAngularVelocity(Vector3(0));
+        arrow.ShootArrow({0, 0, 22.5f});
+        Vector3 tip;
+        ASSERT_TRUE(world.runUntil([&] { return !arrow.Flying; }, 1, frame)) << c.what;
+        world.frames(2, frame);
+        tip = shaft.toWorld({0, 0, 0.72f});
+        EXPECT_NEAR(target.toLocal(tip).z * c.scale, -0.5f, 0.01f) << c.what;
+        EXPECT_NEAR(shaft.position().x, 0.1f, 0.02f) << c.what;
+        Vector3 at = target.toLocal(tip);
+        if (c.kinematic) target.get<Body>()->moveTo(target.position() + Vector3(0.5f, 0, 0));
+        else if (c.mass > 0) target.get<Body>()->setVelocity({1, 0, 0});
+        else if (!c.isStatic) target.setPosition(target.position() + Vector3(0.5f, 0, 0));
+        run(0.5);
+        tip = shaft.toWorld({0, 0, 0.72f});
+        if (c.scale == 1) {
+            EXPECT_LT(distance(target.toLocal(tip), at), 0.01f) << c.what;
+        }
+        take(shaft, hand); // and comes out again
+        run(0.5);
+        EXPECT_LT(distance(shaft.position(), target.position()), 100) << c.what;
+        EXPECT_FALSE(shaft.get<Body>()->isKinematic()) << c.what;
+        hand.release();
+        shaft.destroy();
+        target.destroy();
+        run(0.1);
+    }
+}
+
+// --- car
+
+TEST_F(Range, TheCarCranksDrivesStraightAndStaysOnItsWheels) {
+    SceneObject& object = put("workshop/car", {0, 0.05f, 0});
+    auto& car = *object.get<VehicleController>();
+    run(1);
+    Vector3 start = object.position();
+    car.SetMotorTorqueInput(0.01f);
+    run(0.2);
+    EXPECT_FALSE(car.EngineOn);
+    car.SetMotorTorqueInput(1.0f);
+    run(0.3);
+    EXPECT_FALSE(car.EngineOn) << "it cranks";
+    ASSERT_TRUE(world.runUntil([&] { return car.CurrentSpeed > 29; }, 15, frame)) << car.CurrentSpeed;
+    Vector3 way = object.position() - start;
+    EXPECT_LT(std::abs(way.x), 0.02f * way.z) << "straight ahead";
+    car.SetSteeringAngle(1.0f);
+    for (int i = 0; i < 3 * 72; ++i) {
+        world.frame(frame);
+        ASSERT_GT(object.up().y, 0.9f) << "it tips";
+    }
+    EXPECT_GT(angle(object.forward(), forward), 20);
+    object.setPosition({0, -600, 0});
+    run(0.2);
+    EXPECT_LT(distance(object.position(), start), 0.5f);
+    run(2);
+    EXPECT_GT(object.position().y, -0.1f) << "it does not fall through the ground";
+}
+TEST_F(Range, ABrakedCarStandsOnASlope) {
+    SceneObject& slope = world.box("Slope", {0, 2, 50}, {20, 0.5f, 20});
+    slope.setRotation(euler(10, 0, 0));
+    SceneObject& object = put("workshop/car", slope.toWorld({0, 0.3f, 0}), euler(10, 0, 0));
+    for (auto& wheel : object.get<VehicleController>()->Wheels) wheel.Wheel->brakeTorque = 100;
+    run(1);
+    Vector3 start = object.position();
+    run(10);
+    EXPECT_LT(distance(object.position(), start), 0.01f);
+}
+
+// --- explosions
+
+TEST_F(Range, OneBarrelSetsOffTheNext) {
+    SceneObject &first = put("workshop/barrel", {0, 0, 5}), &second = put("workshop/barrel", {1.5f, 0, 5});
+    Ref<SceneObject> next = second, gone = first;
+    SceneObject& crate = put("workshop/crate", {0, 0, 6});
+    Vector3 place = crate.position();
+    first.get<Damageable>()->DealDamage(50);
+    world.frames(2, frame);
+    EXPECT_FALSE(gone);
+    EXPECT_TRUE(next) << "not in the same frame";
+    run(0.15);
+    EXPECT_FALSE(next);
+    EXPECT_GT(distance(crate.position(), place), 0.1f);
+    run(2);
+    EXPECT_FALSE(world.find("Explosion"));
+}
+
+// --- tools that carry the player
+
+namespace {
+struct Flight : Range {
+    Flight() {
+        player = content().load<Template>("player/rig")->instantiate(world);
+        Input& input = world.part<Input>();
+        input.hasKeyboard = false;
+        input.connect(InputDevice::Head, "headset").set(Pose{{0, 1.6f, 0}});
+        device = input.connect(InputDevice::RightHand, "right");
+        device->set(Pose{{0.2f, 1.3f, 0.3f}});
+        run(0.5);
+        grabber = player->inChildren<HestanPlayerController>()->rightHandPhysics->ThisGrabber;
+    }
+    SceneObject& hold(const char* tool) {
+        SceneObject& object = put(tool, grabber->object().position());
+        device->set(Control::Grip, 1);
+        grabber->GrabGrabbable(object.get<Grabbable>(), false, nullptr);
+        run(0.3);
+        return object;
+    }
+    bool falls() { return player->inChildren<PlayerGravity>(true)->Gravity.y < -9; }
+    Ref<SceneObject> player;
+    Ref<InputDevice> device;
+    Ref<Grabber> grabber;
+};
+}
+
+TEST_F(Flight, AGrappleReelsInHangsAndLetsGoWhenItsTargetIsGone) {
+    Ref<SceneObject> wall = world.box("Wall", {0, 4, 8}, {6, 8, 0.4f});
+    SceneObject& gun = hold("workshop/grapple");
+    ASSERT_TRUE(grabber->HoldingItem());
+    auto& shot = *gun.get<GrappleShot>();
+    device->set(Pose{{0.2f, 1.3f, 0.3f}, euler(-20, 0, 0)});
+    run(0.3);
+    EXPECT_TRUE(shot.HitTargetPrefab->isActive());
+    device->set(Control::Trigger, 1);
+    run(0.1);
+    EXPECT_TRUE(shot.isGrappling());
+    EXPECT_FALSE(falls());
+    float last = player->position().z;
+    for (int i = 0; i < 6 * 72; ++i) {
+        world.frame(frame);
+        ASSERT_GT(player->position().z, last - 0.002f) << "without a tremble";
+        ASSERT_LT(player->position().z, 7.7f) << "never in the wall";
+        last = player->position().z;
+    }
+    EXPECT_GT(player->position().y, 1);
+    EXPECT_GT(player->position().z, 6.5f);
+    wall->destroy();
+    run(2);
+    EXPECT_TRUE(falls());
+    EXPECT_NEAR(player->position().y, 0, 0.05f);
+    EXPECT_TRUE(shot.HitTargetPrefab) << "it still has its marker";
+    device->set(Control::Trigger, 0);
+    world.box("Wall", {0, 4, 12}, {10, 8, 0.4f});
+    run(0.3);
+    device->set(Control::Trigger, 1);
+    run(0.1);
+    EXPECT_TRUE(shot.isGrappling());
+    gun.setActive(false); // switched off half-way
+    run(1);
+    EXPECT_TRUE(falls());
+}
+TEST_F(Flight, APlatformCarriesWhoStandsOnItWithoutATremble) {
+    for (float rate : {30.0f, 72.0f, 120.0f})
+        for (Vector3 way : {Vector3(0, 2, 0), Vector3(3, 0, 1), Vector3(-1, 1, 2)}) {
+            SceneObject& lift = put("workshop/platform", {10, 0, 10});
+            SceneObject& floor = *lift.child("Platform");
+            auto& mover = *floor.get<MoveToWaypoint>();
+            lift.child("Above")->setPosition(floor.position() + way);
+            lift.child("Above")->get<Waypoint>()->Destination = nullptr;
+            mover.StartDelay = 0.5f, mover.MovementSpeed = 1;
+            player->inChildren<PlayerTeleport>(true)->TeleportPlayer(floor.position() + Vector3(0.3f, 0.1f, 0.2f), noRotation);
+            world.run(0.4, 1 / rate);
+            SceneObject& eye = *player->descendant("CenterEyeAnchor");
+            Vector3 spot = eye.position() - floor.position();
+            for (int i = 0; i < int(rate * 4); ++i) {
+                world.frame(1 / rate);
+                ASSERT_LT(distance(eye.position() - floor.position(), spot), 0.002f) << rate << " frames, " << way.x << " " << way.y << ", frame " << i;
+            }
+            EXPECT_TRUE(mover.ReachedDestination);
+            lift.destroy();
+            player->inChildren<PlayerTeleport>(true)->TeleportPlayer({0, 0, 0}, noRotation);
+            world.run(1, frame);
+            EXPECT_EQ(player->parent(), nullptr);
+        }
+}
+TEST_F(Flight, AJetLiftsThePlayerAndGivesHisWeightBack) {
+    SceneObject& tool = world.box("Jet", grabber->object().position(), Vector3(0.05f), 0.3f);
+    tool.add<HandJet>();
+    tool.add<Grabbable>();
+    device->set(Control::Grip, 1);
+    device->set(Pose{{0.2f, 1.3f, 0.3f}, euler(-90, 0, 0)});
+    run(0.2);
+    tool.setPose(grabber->object().pose());
+    grabber->GrabGrabbable(tool.get<Grabbable>(), false, nullptr);
+    tool.get<HandJet>()->JetForce = 2;
+    run(0.2);
+    ASSERT_TRUE(grabber->HoldingItem());
+    EXPECT_FALSE(falls());
+    float ground = player->position().y;
+    device->set(Control::Trigger, 1);
+    run(1);
+    EXPECT_GT(player->position().y, ground + 1);
+    device->set(Control::Trigger, 0);
+    run(0.2);
+    float high = player->position().y;
+    run(0.5);
+    EXPECT_NEAR(player->position().y, high, 0.01f) << "it floats while he holds it";
+    device->set(Control::Grip, 0);
+    run(2);
+    EXPECT_TRUE(falls());
+    EXPECT_NEAR(player->position().y, ground, 0.05f);
+}
+
+// --- lights, liquid, reach
+
+TEST_F(Range, ABladeEndsAtTheWallAndATorchShinesWhileItIsPulled) {
+    SceneObject& sword = world.box("Sword", {0, 1, 0}, Vector3(0.05f), 0.2f);
+    auto& laser = sword.add<LaserSword>();
+    laser.grab = sword.add<Grabbable>();
+    laser.BladeTransform = world.create("Blade", &sword);
+    laser.RaycastTransform = world.create("Ray", &sword);
+    laser.RaycastTransform->setLocalRotation(euler(90, 0, 0)); // ahead
+    laser.CollisionParticle = world.create("Sparks", &world.create("SparksPlace")).add<ParticleEffect>();
+    sword.get<Body>()->setKinematic(true);
+    sword.get<Grabbable>()->GrabPhysics = GrabPhysics::None;
+    world.box("Wall", {0, 1, 0.9f}, {2, 2, 1}); // 0.4 m away
+    take(sword, hand);
+    world.input->RightTrigger = 1;
+    run(1);
+    EXPECT_NEAR(laser.BladeTransform->localScale().y, 0.4f, 0.01f);
+    EXPECT_TRUE(laser.Colliding);
+    world.input->RightTrigger = 0;
+    run(2);
+    EXPECT_FALSE(laser.BladeTransform->isActiveSelf());
+    hand.release();
+
+    SceneObject& torch = put("workshop/torch", {0, 1, -1});
+    auto& light = *torch.get<Flashlight>()->SpotLight;
+    take(torch, hand);
+    for (float pulled : {0.1f, 0.5f, 0.0f}) {
+        world.input->RightTrigger = pulled;
+        world.frames(2, frame);
+        EXPECT_EQ(light.isEnabled(), pulled > 0.2f) << pulled;
+    }
+}
+TEST_F(Range, ALiquidComesToRestAlsoAfterAPause) {
+    SceneObject& bottle = world.create("Bottle");
+    auto& liquid = bottle.add<LiquidWobble>();
+    run(0.1);
+    for (int i = 0; i < 20; ++i) bottle.setPosition({float(i) * 0.05f, 0, 0}), world.frame(frame);
+    EXPECT_GT(std::abs(liquid.slosh.amplitude.x), 0.01f);
+    for (int i = 0; i < 3; ++i) bottle.setPosition({2, 0, 0}), world.frame(0);
+    run(12);
+    EXPECT_TRUE(isFinite(liquid.slosh.lean.x));
+    EXPECT_LT(std::abs(liquid.slosh.amplitude.x), 0.001f);
+}
+TEST_F(Range, APointingHandHasOneCandidateAtATime) {
+    Grabbable &left = world.item("Left", {-1, 1, 3}), &right = world.item("Right", {1, 1, 3});
+    for (Grabbable* item : {&left, &right}) item->object().get<Body>()->setKinematic(true);
+    other.target.setPosition({0, 1, -9});
+    left.RemoteGrabbable = right.RemoteGrabbable = true;
+    SceneObject& aim = world.create("Aim", &hand.grabber->object());
+    run(0.1);
+    for (auto type : {RemoteGrabber::RemoteGrabType::Raycast, RemoteGrabber::RemoteGrabType::Spherecast}) {
+        auto& remote = aim.add<RemoteGrabber>();
+        remote.PhysicsCheckType = type;
+        remote.ParentGrabber = hand.grabber->GrabsInTrigger();
+        auto& candidates = remote.ParentGrabber->ValidRemoteGrabbables;
+        for (Grabbable* item : {&left, &right, &left}) {
+            aim.lookAt(item->object().position());
+            world.frames(1, frame);
+            ASSERT_EQ(candidates.size(), 1u);
+            EXPECT_EQ(candidates.begin()->second, item);
+        }
+        aim.lookAt({0, 50, 0});
+        world.frames(1, frame);
+        EXPECT_TRUE(candidates.empty());
+        SceneObject::destroyNow(remote);
+    }
+}
+
+// --- a figure that follows another one
+
+TEST_F(Range, AFigureFollowsAnotherOneAndComesBackToItself) {
+    using namespace Hestan::Framework;
+    SceneObject* figures[2];
+    for (auto& figure : figures) {
+        figure = &content().load<Template>("models/patient.glb")->instantiate(world);
+        auto& bones = figure->add<HumanBodyBonesReference>();
+        bones.bones = HumanBones::detect(*figure);
+        bones.InitBoneDictionary();
+    }
+    auto& sync = figures[1]->add<SkinnedBoneSync>();
+    run(0.1);
+    auto &from = figures[0]->get<HumanBodyBonesReference>()->bones, &to = figures[1]->get<HumanBodyBonesReference>()->bones;
+    sync.SetupHumanBodyBonesReference(figures[0]->get<HumanBodyBonesReference>(), figures[1]->get<HumanBodyBonesReference>());
+    sync.RebuildBonePairs();
+    EXPECT_EQ(sync.bonePairs.size(), 21u);
+    Quaternion rest = to.leftForearm->localRotation();
+    from.leftForearm->setLocalRotation(euler(0, 0, 50) * rest);
+    run(1);
+    EXPECT_LT(angle(to.leftForearm->localRotation(), from.leftForearm->localRotation()), 0.5f);
+    int done = 0;
+    sync.ResetSkeletonComplete = engine::Callback<void()>([&] { ++done; });
+    sync.StartRevert(0.5f);
+    run(1);
+    EXPECT_EQ(to.leftForearm->localRotation(), rest);
+    EXPECT_EQ(done, 1);
+    int moved = 0;
+    sync.UpdateRootTransformComplete = engine::Callback<void()>([&] { ++moved; });
+    SceneObject& shelf = world.create("Shelf");
+    shelf.setPosition({2, 1, 0});
+    figures[1]->setLocalScale(Vector3(0.5f));
+    sync.SetupParent(&shelf, true, true);
+    run(1);
+    EXPECT_EQ(moved, 1);
+    EXPECT_EQ(figures[1]->localScale(), Vector3(1));
+    sync.SetupParent(&shelf, true, false);
+    run(3);
+    EXPECT_EQ(moved, 2);
+    EXPECT_LT(length(figures[1]->localPosition()), 0.001f);
+}

@@ -1,0 +1,398 @@
+#include "engine/graphics/camera.h"
+#include "engine/scene/template.h"
+#include "game/mechanisms/doors.h"
+#include "game/mechanisms/hinge_helper.h"
+#include "game/mechanisms/joystick.h"
+#include "game/mechanisms/lever.h"
+#include "game/mechanisms/marker.h"
+#include "game/mechanisms/remote_grabber.h"
+#include "game/mechanisms/scene_loader.h"
+#include "game/mechanisms/steering_wheel.h"
+#include "game/mechanisms/time_controller.h"
+#include "game/mechanisms/zipline.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+// The workshop's own things, and a right hand that takes them.
+struct Workshop : testing::Test {
+    Workshop() { world.box("Floor", {0, -0.5f, 0}, {100, 1, 100}); }
+    SceneObject& put(const std::string& what, Vector3 place = {0, 0, 0}, float turned = 0) {
+        Pose pose{place, euler(0, turned, 0)};
+        SceneObject& made = content().load<Template>("workshop/" + what)->instantiate(world, nullptr, &pose);
+        world.run(0.1, frame);
+        return made;
+    }
+    void take(Grabbable& item, TestHand& by) {
+        by.squeeze(1);
+        by.grabber->GrabGrabbable(&item, false, nullptr);
+    }
+    void run(double seconds) { world.run(seconds, frame); }
+
+    PlayWorld world;
+    float frame = 1 / 72.0f;
+    TestHand hand{world, ControllerHand::Right, {0, 1, -3}}, other{world, ControllerHand::Left, {0, 1, -3}};
+};
+}
+
+TEST_F(Workshop, ADoorOpensOnceItsHandleIsTurnedAndStaysOnItsHinge) {
+    SceneObject& leaf = *put("door").descendant("Leaf");
+    auto& body = *leaf.get<Body>();
+    auto& door = *leaf.get<DoorHelper>();
+    Grabbable& handle = *leaf.descendant("Handle")->get<Grabbable>();
+    Vector3 hinge = leaf.position();
+    auto opened = [&] { return std::abs(deltaAngle(leaf.localEulerAngles().y, 180)); };
+    for (int i = 0; i < 20; ++i) { // somebody leans against it, from both sides
+        if (!body.isKinematic()) body.addForceAt({0, 0, i % 2 ? 300.0f : -300.0f}, leaf.toWorld({0.8f, 1, 0}));
+        run(0.05);
+        ASSERT_LT(opened(), 0.5f) << "it is locked";
+    }
+    handle.BreakDistance = 0;
+    hand.target.setPosition(handle.object().position());
+    take(handle, hand);
+    hand.moveTo(hand.target.position() + Vector3(0, 0, -0.15f), 0.3);
+    EXPECT_LT(opened(), 0.5f) << "the handle is not turned";
+    hand.moveTo(handle.object().position() + Vector3(0, -0.12f, 0), 0.2);
+    run(0.3);
+    EXPECT_GE(door.DegreesTurned, 10);
+    EXPECT_LT(door.DegreesTurned, 56);
+    hand.moveTo(handle.object().position() + Vector3(0, -0.12f, -0.6f), 0.5);
+    run(0.5);
+    EXPECT_GT(opened(), 20);
+
+    // Pulled at its edge from 2 m away, to both of its stops and upwards.
+    for (Vector3 pull : {Vector3(0, 2, -2), Vector3(-2, 0, -2), Vector3(2, -1, 2), Vector3(0, 0, 2), Vector3(3, 0, -1)}) {
+        hand.moveTo(hinge + pull + Vector3(0.4f, 1, 0), 0.1f);
+        for (int i = 0; i < 100; ++i) {
+            world.frame(frame);
+            ASSERT_LT(distance(leaf.position(), hinge), 0.005f) << pull.x << " " << pull.y << " " << pull.z;
+            float turned = deltaAngle(180, leaf.localEulerAngles().y);
+            ASSERT_GT(turned, -1) << "through its frame";
+            ASSERT_LT(turned, 101) << "past its stop";
+        }
+    }
+}
+
+TEST_F(Workshop, ADrawerRunsInItsRailsAndIsQuietAtFirst) {
+    SceneObject& cabinet = put("cabinet", {2, 0, 0}, 90);
+    SceneObject& drawer = *cabinet.descendant("Drawer");
+    Vector3 shut = drawer.position();
+    EXPECT_EQ(world.first<AudioSource>(), nullptr) << "nobody has opened it";
+    Grabbable& handle = *drawer.inChildren<Grabbable>();
+    handle.BreakDistance = 0;
+    hand.target.setPosition(handle.object().position());
+    take(handle, hand);
+    hand.moveTo(handle.object().position() + cabinet.forward(), 0.5);
+    run(0.5);
+    EXPECT_NEAR(distance(drawer.position(), shut), 0.33f, 0.005f);
+    EXPECT_LT(length(projectOnPlane(drawer.position() - shut, cabinet.forward())), 0.002f);
+    EXPECT_EQ(drawer.get<Slider>()->SlidePercentage(), 0) << "it tells how far it is shut";
+    EXPECT_NE(world.first<AudioSource>(), nullptr);
+}
+
+TEST_F(Workshop, ALeverSwitchesOnceNearEachEndHoweverItStands) {
+    for (float turned : {0.0f, 90.0f, 200.0f}) {
+        SceneObject& base = put("lever", {turned * 0.01f, 1, 0}, turned);
+        auto& lever = *base.inChildren<Lever>();
+        SceneObject& object = lever.object();
+        int on = 0, off = 0;
+        lever.onLeverUp.add([&] { ++on; });
+        lever.onLeverDown.add([&] { ++off; });
+        auto place = [&](float degrees) { return object.position() + base.rotation() * euler(degrees, 0, 0) * Vector3(0, 0.2f, 0); };
+        Grabbable& item = *object.get<Grabbable>();
+        item.BreakDistance = 0;
+        hand.target.setPosition(place(0));
+        take(item, hand);
+        run(0.05);
+        for (float degrees : {60.0f, -60.0f, 60.0f, 0.0f}) {
+            float from = degrees < 0 ? 60 : -60;
+            for (int i = 0; i <= 30; ++i) {
+                hand.target.setPosition(place(lerp(from, degrees, float(i) / 30)));
+                world.frame(frame);
+            }
+            run(0.3);
+            float angle = deltaAngle(0, object.localEulerAngles().x);
+            EXPECT_NEAR(angle, clamp(degrees, -45, 45), 1.5f) << turned;
+        }
+        EXPECT_EQ(on, 2) << turned;
+        EXPECT_EQ(off, 1) << turned;
+        // Without smoothing it is with the hand in each step, with it nearly so after 0.2 s.
+        lever.UseSmoothLook = false;
+        hand.target.setPosition(place(30));
+        world.run(0.03, frame);
+        EXPECT_NEAR(deltaAngle(0, object.localEulerAngles().x), 30, 1) << turned;
+        lever.UseSmoothLook = true;
+        hand.target.setPosition(place(-30));
+        run(0.2);
+        EXPECT_LT(deltaAngle(0, object.localEulerAngles().x), -30 + 0.05f * 60 + 1) << turned;
+        hand.release();
+        base.destroy();
+        run(0.1);
+    }
+}
+
+TEST_F(Workshop, AJoystickLeansToTheHandAndComesBack) {
+    auto& stick = *put("joystick", {0, 1, 0}).inChildren<JoystickControl>();
+    SceneObject& object = stick.object();
+    EXPECT_EQ(stick.LeverVector, Vector2(0));
+    object.get<Grabbable>()->BreakDistance = 0;
+    hand.target.setPosition(object.toWorld({0, 0, 0.15f}));
+    take(*object.get<Grabbable>(), hand);
+    for (float rate : {30.0f, 72.0f, 120.0f}) {
+        hand.target.setPosition(object.parent()->toWorld({0.2f, 0, 0.1f})); // far over to the right
+        world.run(0.2, 1 / rate);
+        EXPECT_GT(stick.LeverVector.x, 0.9f) << rate;
+        EXPECT_NEAR(stick.LeverVector.y, 0, 0.05f) << rate;
+        hand.target.setPosition(object.parent()->toWorld({0, 0, 0.2f}));
+        world.run(0.5, 1 / rate);
+        EXPECT_NEAR(stick.LeverVector.x, 0, 0.05f) << rate;
+    }
+    hand.target.setPosition(object.parent()->toWorld({0, -0.2f, 0.1f}));
+    run(0.5);
+    EXPECT_GT(std::abs(stick.LeverVector.y), 0.9f);
+    hand.release();
+    run(1);
+    EXPECT_NEAR(length(stick.LeverVector), 0, 0.05f);
+}
+
+TEST_F(Workshop, ADialClicksFromMarkToMark) {
+    auto& dial = *put("dial", {0, 1, 0}).inChildren<HingeHelper>();
+    std::vector<float> marks;
+    dial.onHingeSnapChange.add([&](float degrees) { marks.push_back(degrees); });
+    for (float degrees : {10.0f, 20.0f, 44.0f, 46.0f, 357.6f}) {
+        dial.object().setLocalEulerAngles({0, degrees, 0});
+        world.frame(frame);
+    }
+    EXPECT_EQ(marks, (std::vector<float>{30, 60, 0}));
+    dial.SnapDegrees = 0;
+    world.frame(frame);
+    EXPECT_TRUE(isFinite(marks.back()));
+}
+
+TEST_F(Workshop, AWheelAddsUpTurnsAndDoesNotJumpForASecondHand) {
+    auto& wheel = *put("steering").inChildren<SteeringWheel>();
+    SceneObject& object = wheel.object();
+    object.get<Grabbable>()->BreakDistance = 0;
+    wheel.MinAngle = -360, wheel.MaxAngle = 360;
+    auto rim = [&](float degrees) { return object.toWorld(euler(0, 0, degrees) * Vector3(0.17f, 0, 0)); };
+    hand.target.setPosition(rim(0));
+    take(*object.get<Grabbable>(), hand);
+    for (int i = 0; i <= 180; ++i) { // one and a half times round
+        hand.target.setPosition(rim(float(i) * 3));
+        world.frame(frame);
+        if (i == 30) {
+            EXPECT_NEAR(wheel.Angle(), 90, 3.1f);
+        }
+    }
+    EXPECT_EQ(wheel.Angle(), 360);
+    EXPECT_EQ(wheel.ScaleValue(), 1);
+    for (int i = 180; i >= 60; --i) hand.target.setPosition(rim(float(i) * 3)), world.frame(frame);
+    float before = wheel.Angle();
+    other.target.setPosition(rim(0));
+    take(*object.get<Grabbable>(), other);
+    ASSERT_TRUE(wheel.GetSecondaryGrabber());
+    run(0.1);
+    EXPECT_NEAR(wheel.Angle(), before, 0.1f) << "the second hand only takes hold";
+    for (int i = 1; i <= 30; ++i) { // both by the same angle
+        hand.target.setPosition(rim(180 - float(i)));
+        other.target.setPosition(rim(-float(i)));
+        world.frame(frame);
+    }
+    EXPECT_NEAR(wheel.Angle(), before - 30, 0.5f);
+    hand.release();
+    run(0.1);
+    EXPECT_NEAR(wheel.Angle(), before - 30, 0.5f) << "the other one holds it still";
+    other.release();
+    run(3);
+    EXPECT_EQ(wheel.Angle(), 0);
+    wheel.MinAngle = wheel.MaxAngle = 0;
+    EXPECT_EQ(wheel.ScaleValue(), 0);
+}
+
+TEST_F(Workshop, ASliderReadsWholePercents) {
+    struct {
+        float low, high, at, percent;
+    } cases[] = {{-1, 5, -1, 67}, {-0.1f, 0.1f, -0.1f, 0}, {-0.1f, 0.1f, 0.1f, 100}, {-0.02f, 0.02f, -0.021f, 0}, {0, 0, 1, 0}};
+    for (auto& c : cases) {
+        SceneObject& object = world.create("Knob");
+        object.setLocalPosition({c.at, 0, 0});
+        auto& slider = object.add<Slider>();
+        slider.slideRangeLow = c.low, slider.slideRangeHigh = c.high;
+        world.frames(2, frame);
+        EXPECT_EQ(slider.SlidePercentage(), c.percent) << c.low << " " << c.at;
+    }
+}
+
+TEST_F(Workshop, TimeSlowsWhileTheButtonIsHeldAndEveryWayOutGivesItBack) {
+    SceneObject& object = world.create("Time");
+    auto& time = object.add<TimeController>();
+    Clock& clock = world.clock;
+    float step = clock.step;
+    auto hold = [&](bool held) { world.input->YButton = held; };
+    run(0.1);
+    hold(true);
+    run(0.1);
+    EXPECT_EQ(clock.scale, 0.5f);
+    EXPECT_FLOAT_EQ(clock.step, step / 2);
+    hold(false);
+    run(0.5); // on its way back
+    EXPECT_EQ(clock.scale, 0.5f);
+    hold(true);
+    run(1);
+    EXPECT_EQ(clock.scale, 0.5f) << "pressed again, it stays slow";
+    hold(false);
+    run(0.9);
+    EXPECT_EQ(clock.scale, 1);
+    EXPECT_FLOAT_EQ(clock.step, step);
+    time.SlowTimeScale = 0;
+    hold(true);
+    run(0.1);
+    EXPECT_EQ(clock.scale, 0);
+    EXPECT_GT(clock.step, 0);
+    object.setActive(false);
+    EXPECT_EQ(clock.scale, 1);
+    EXPECT_FLOAT_EQ(clock.step, step);
+}
+
+TEST_F(Workshop, AnUnknownSceneLeavesThePlayerWhereHeIsAndInTheLight) {
+    SceneObject& eye = world.create("Eye");
+    eye.add<Camera>();
+    auto& fader = eye.add<ScreenFader>();
+    auto& loader = world.create("Exit").add<SceneLoader>();
+    loader.LoadScene("nowhere");
+    run(1);
+    SceneObject* cover = eye.child("ScreenFader");
+    EXPECT_TRUE(!cover || !cover->isActiveSelf());
+    EXPECT_EQ(world.logged("There is no scene \"nowhere\" to load."), 1u);
+    EXPECT_TRUE(fader.isActive());
+}
+
+TEST_F(Workshop, ATrolleyRunsAtItsSpeedWhateverTheFrameRate) {
+    for (float rate : {30.0f, 72.0f, 120.0f}) {
+        SceneObject& line = put("zipline", {rate * 0.1f, 0, 0});
+        auto& zipline = *line.inChildren<Zipline>();
+        SceneObject& trolley = zipline.object();
+        float begin = trolley.position().z;
+        take(*trolley.get<Grabbable>(), hand);
+        world.input->RightTrigger = 1;
+        world.run(1, 1 / rate);
+        EXPECT_NEAR(trolley.position().z - begin, 2.5f, 0.1f) << rate;
+        world.input->RightTrigger = 0;
+        world.run(0.5, 1 / rate);
+        EXPECT_NEAR(trolley.position().z - begin, 2.5f, 0.1f) << rate;
+        hand.release();
+        line.destroy();
+    }
+}
+
+TEST_F(Workshop, AMarkerLeavesJoinedPiecesOfOneWidth) {
+    SceneObject& board = world.box("Board", {0, 1, 5}, {12, 1, 0.02f});
+    board.setLayer(Layers::number("Surface"));
+    SceneObject& pen = put("marker", {0, 1, 4});
+    auto& marker = *pen.get<Marker>();
+    pen.get<Body>()->setUsesGravity(false);
+    pen.get<Grabbable>()->GrabPhysics = GrabPhysics::None;
+    SceneObject& tip = *pen.descendant("marker_tip");
+    auto touch = [&](float x, float depth) { // the tip points at the board
+        pen.setRotation(euler(-90, 0, 0));
+        pen.setPosition(Vector3(x, 1, 4.99f - marker.RaycastLength + depth) + pen.position() - tip.position());
+    };
+    touch(-2.5f, -0.1f);
+    take(*pen.get<Grabbable>(), hand);
+    for (int i = 0; i <= 500; ++i) { // 5 m
+        touch(-2.5f + float(i) * 0.01f, 0.015f);
+        world.frame(0.02f);
+    }
+    auto lines = world.all<LineRenderer>();
+    ASSERT_GE(lines.size(), 5u);
+    Vector3 end = lines[0]->positions[0];
+    for (LineRenderer* line : lines) {
+        EXPECT_LE(line->positions.size(), 100u);
+        EXPECT_LT(distance(line->positions[0], end), 1e-5f) << "they join";
+        EXPECT_NEAR(line->startWidth, marker.LineWidth / 2, 0.0005f);
+        EXPECT_EQ(line->object().parent()->name(), "MarkerLineHolder");
+        end = line->positions.back();
+    }
+    EXPECT_GT(end.x, 2.4f);
+    touch(0, -0.1f);
+    world.run(0.1, frame);
+    touch(0, 0.015f);
+    world.run(0.1, frame);
+    auto more = world.all<LineRenderer>();
+    EXPECT_EQ(more.size(), lines.size() + 1) << "lifted, it begins anew";
+    EXPECT_EQ(more.back()->positions[0], more.back()->positions[1]);
+}
+
+TEST_F(Workshop, AHandleWithABodyOfItsOwnComesBackToItsPlace) {
+    SceneObject& lid = world.box("Lid", {0, 1, 0}, {1, 0.05f, 1}, 3);
+    lid.get<Body>()->setKinematic(true);
+    SceneObject& place = world.create("Place", &lid);
+    SceneObject& handle = world.create("Handle", &place);
+    handle.add<BoxCollider>().setSize(Vector3(0.05f));
+    handle.add<Body>().setUsesGravity(false);
+    Grabbable& grab = handle.add<Grabbable>();
+    auto& helper = handle.add<HandleHelper>();
+    helper.ParentRigid = lid.get<Body>(), helper.HandleTransform = place;
+    run(0.1);
+    hand.target.setPosition(handle.position());
+    take(grab, hand);
+    grab.BreakDistance = 0.3f;
+    hand.moveTo(handle.position() + Vector3(0, 0.2f, 0), 0.3f);
+    EXPECT_TRUE(grab.BeingHeld);
+    hand.moveTo(handle.position() + Vector3(0, 0.6f, 0), 0.3f);
+    run(0.2);
+    EXPECT_FALSE(grab.BeingHeld);
+    EXPECT_LT(distance(handle.position(), place.position()), 0.001f);
+}
+
+// Two hands that take, carry, pull, let go and switch off whatever there is, at any pace of time.
+TEST_F(Workshop, HandsThatDoAnythingBreakNothing) {
+    const char* names[] = {"door", "cabinet", "lever", "joystick", "dial", "slider", "steering", "bow", "zipline", "platform", "grapple", "torch", "marker", "crate", "car"};
+    std::vector<Ref<SceneObject>> things;
+    for (const char* name : names) things.push_back(put(name, {float(things.size() % 4) * 4 - 6, 0.02f, float(things.size() / 4) * 4 - 6}, chance().range(0.0f, 360.0f)));
+    SceneObject &leaf = *things[0]->descendant("Leaf"), &drawer = *things[1]->descendant("Drawer"), &lever = *things[2]->descendant("Handle");
+    Vector3 hinge = leaf.position(), rail = drawer.position();
+    leaf.get<DoorHelper>()->RequireHandleTurnToOpen = false;
+    TestHand* hands[] = {&hand, &other};
+    for (int i = 0; i < 1500; ++i) {
+        TestHand& by = *hands[chance().range(0, 2)];
+        SceneObject& thing = *things[size_t(chance().range(0, int(things.size())))];
+        int what = chance().range(0, 12);
+        if (what < 4) {
+            auto items = thing.allInChildren<Grabbable>();
+            if (!items.empty()) {
+                Grabbable& item = *items[size_t(chance().range(0, int(items.size())))];
+                by.release();
+                by.target.setPosition(item.object().position());
+                run(0.2); // or it would throw as fast as it came
+                take(item, by);
+            }
+        } else if (what < 8) {
+            by.moveTo(by.target.position() + chance().insideSphere() * (what == 7 ? 2.0f : 0.4f), chance().range(0.02f, 0.3f), 1 / (i % 3 ? 72.0f : 30.0f));
+        } else if (what == 8) {
+            (by.right ? world.input->RightTrigger : world.input->LeftTrigger) = chance().range(0.0f, 1.0f);
+        } else if (what == 9) {
+            by.release();
+        } else if (what == 10) {
+            thing.setActive(!thing.isActiveSelf());
+        } else {
+            world.frames(2, 0); // time stands still
+        }
+        world.frame(frame);
+        for (auto& one : things) {
+            ASSERT_TRUE(one) << i;
+            for (Body* body : one->allInChildren<Body>()) {
+                ASSERT_TRUE(isFinite(body->object().position()) && isFinite(body->object().rotation())) << i << " " << body->object().name();
+                ASSERT_LT(length(body->object().position()), 500) << i << " " << body->object().name();
+            }
+        }
+        ASSERT_LT(distance(leaf.position(), hinge), 0.01f) << i;
+        ASSERT_LT(distance(drawer.position(), rail), 0.35f) << i;
+        ASSERT_LT(std::abs(deltaAngle(0, lever.localEulerAngles().x)), 46) << i;
+    }
+    hand.release(), other.release();
+    for (auto& one : things) one->setActive(true);
+    run(1);
+}

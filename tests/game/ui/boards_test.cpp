@@ -1,0 +1,480 @@
+#include "engine/script/vm.h"
+#include "game/controls/input_bridge.h"
+#include "game/sound/audio_manager.h"
+#include "game/ui/button_helpers.h"
+#include "game/ui/cabinet.h"
+#include "game/ui/color_picker.h"
+#include "game/ui/countdown_timer.h"
+#include "game/ui/country_flags.h"
+#include "game/ui/feedback_board.h"
+#include "game/ui/finger_scroll.h"
+#include "game/ui/nameplate.h"
+#include "game/ui/physics_gadget.h"
+#include "game/ui/pos_machine.h"
+#include "game/ui/recycle_view.h"
+#include "game/ui/scene_widgets.h"
+#include "game/ui/toggles.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+
+namespace {
+struct Boards : testing::Test {
+    PlayWorld world;
+    Vm vm;
+    SceneObject& place(const char* address, Vector3 at = Vector3(0), float turn = 0) {
+        SceneObject& object = content().load<Template>(address)->instantiate(world);
+        object.setPose(at, euler(0, turn, 0));
+        return object;
+    }
+    Keep<Table> table(const char* lua) { return vm.run(lua, "test").table(); }
+};
+
+// A fingertip that the test moves at a pace, as heavy as a hand behind it.
+struct Fingertip {
+    Fingertip(PlayWorld& world, const char* name = "Bip001 R Finger12") : world(world), object(world.create(name)) {
+        body = object.add<Body>();
+        body->setKinematic(true);
+        object.add<SphereCollider>().setRadius(0.008f);
+        object.add<Hestan::InteractionFinger>();
+    }
+    void go(Vector3 to, float speed) { // metres a second
+        Vector3 from = object.position();
+        int steps = std::max(1, int(distance(from, to) / speed * 72));
+        for (int i = 1; i <= steps; ++i) {
+            body->moveTo(lerp(from, to, float(i) / float(steps)));
+            world.frame(1 / 72.0f);
+        }
+    }
+    PlayWorld& world;
+    SceneObject& object;
+    Ref<Body> body;
+};
+}
+
+TEST_F(Boards, ACabinetsButtonIsPressedOnceAPressFromWhereverAndHowever) {
+    for (float turn : {0.0f, 90.0f, 125.0f}) {
+        SceneObject& object = place("boards/cabinet", {0, 1, 0}, turn);
+        auto& cabinet = *object.get<Cabinet>();
+        std::vector<int> pressed;
+        cabinet.AfterGridButtonPressed.add([&](int number) { pressed.push_back(number); });
+        world.run(0.3, 1 / 72.0f);
+        EXPECT_TRUE(pressed.empty()) << "nobody has touched it";
+        SceneObject& button = cabinet.cabinetGrids[1]->button->object();
+        Vector3 rest = button.position(), in = button.up(), side = button.right();
+        auto before = [&](float far, float aside = 0) { return rest - in * far + side * aside; };
+        struct {
+            const char* what;
+            float speed, aside;
+        } cases[] = {{"slowly", 0.05f, 0}, {"as one does", 0.4f, 0}, {"struck", 2, 0}, {"at an angle", 0.4f, 0.05f}};
+        Fingertip finger(world);
+        for (auto& c : cases) {
+            pressed.clear();
+            finger.object.setPosition(before(0.1f, c.aside));
+            world.frames(2, 1 / 72.0f);
+            finger.go(before(0.012f), c.speed); // its tip is 8 mm thick, the cap stands out by 10
+            world.run(0.3, 1 / 72.0f);          // and stays there
+            EXPECT_EQ(pressed, std::vector<int>({2})) << c.what << " at " << turn;
+            finger.go(before(0.1f, c.aside), 0.5f);
+            world.run(0.5, 1 / 72.0f);
+            EXPECT_LT(distance(button.position(), rest), 0.0005f) << "it comes back, " << c.what << " at " << turn;
+        }
+        // Half pressed it tells nothing, however long, and two fingers are one press.
+        pressed.clear();
+        finger.go(before(0.0165f), 0.2f);
+        world.run(60, 1 / 30.0f);
+        EXPECT_TRUE(pressed.empty()) << "half pressed for a minute";
+        Fingertip other(world, "Bip001 L Finger12");
+        other.object.setPosition(before(0.1f, 0.01f));
+        finger.object.setPosition(before(0.1f, -0.01f));
+        world.frames(2, 1 / 72.0f);
+        finger.go(before(0.012f, -0.008f), 0.4f);
+        other.go(before(0.012f, 0.008f), 0.4f);
+        finger.go(before(0.1f, -0.01f), 0.4f);
+        other.go(before(0.1f, 0.01f), 0.4f);
+        EXPECT_EQ(pressed, std::vector<int>({2})) << "two fingers";
+        // A locked one does not give.
+        world.run(1);
+        cabinet.cabinetGrids[1]->button->SetButtonState(PressableButtonState::Success);
+        pressed.clear();
+        finger.go(before(0.012f), 0.4f);
+        EXPECT_LT(distance(button.position(), rest), 0.0002f);
+        EXPECT_TRUE(pressed.empty());
+        object.destroyNow();
+        finger.object.destroyNow();
+        other.object.destroyNow();
+    }
+}
+
+TEST_F(Boards, ALevelWantsItsReputation) {
+    SceneObject& object = place("boards/cabinet");
+    auto& cabinet = *object.get<Cabinet>();
+    object.get<ExtensionsBehaviourTree>()->SetLuaObject(
+        table("asked = '' return { create_item_in_grid = function(_, level) asked = asked .. level .. ' ' end }"));
+    world.run(0.2);
+    cabinet.setReputation(600);
+    auto state = [&](int i) { return cabinet.propLevelButtons[size_t(i)]->state(); };
+    using enum PressableButtonState;
+    cabinet.propLevelButtons[1]->TriggerPressByUI(1);
+    EXPECT_EQ(state(1), Success);
+    cabinet.propLevelButtons[2]->TriggerPressByUI(1);
+    EXPECT_EQ(state(2), Fail);
+    EXPECT_EQ(state(1), Normal);
+    EXPECT_EQ(vm.global("asked").text(), "1 2 ");
+    cabinet.setReputation(2000);
+    EXPECT_EQ(state(2), Success);
+    cabinet.setReputation(1999);
+    EXPECT_EQ(state(2), Fail);
+    cabinet.OnReputationButtonPressed(7, 0); // content may have more buttons than limits
+    EXPECT_EQ(world.logged("has no level 7"), 1u);
+
+    // The glass breaks, and is whole again even while it still breaks.
+    auto& cell = *cabinet.cabinetGrids[0];
+    SceneObject& pane = *cell.glass->object().child("Pane");
+    cabinet.HideGrid(0, true);
+    world.run(0.3);
+    EXPECT_FALSE(cabinet.IsGridShow(0) || pane.isActive());
+    cabinet.ShowGrid(0);
+    world.run(0.5);
+    EXPECT_TRUE(cabinet.IsGridShow(0) && pane.isActive());
+    cabinet.HideGrid(0, false);
+    EXPECT_FALSE(cell.glass->object().isActive());
+}
+
+TEST_F(Boards, APatientPaysWhatTheDisplaySays) {
+    SceneObject& object = place("boards/pos_machine");
+    auto& machine = *object.get<PosMachine>();
+    vm.setGlobal("machine", Value(&machine));
+    object.get<ExtensionsBehaviourTree>()->SetLuaObject(table(R"(
+        rates = ""
+        return {
+            update_charge_probability = function(_, rate) rates = rates .. rate .. " " end,
+            try_charge = function() machine.State = PosMachineState.Success end,
+        })"));
+    world.run(0.2);
+    machine.OnButtonPress(0, 5); // nothing is charged yet
+    struct {
+        int coins, rate;
+        const char* shown;
+    } cases[] = {{60, 5, "63"}, {100, 15, "115"}, {120, 15, "138"}, {7, 25, "8"}};
+    for (auto& c : cases) {
+        machine.Coin = c.coins;
+        machine.setState(PosMachineState::Charging);
+        EXPECT_EQ(machine.tips->text(), std::to_string(c.coins));
+        machine.OnButtonPress(1, c.rate);
+        EXPECT_EQ(machine.tips->text(), c.shown);
+    }
+    machine.OnButtonPress(1, 25);
+    EXPECT_EQ(machine.tips->text(), "7") << "a second press takes it back";
+    EXPECT_EQ(vm.global("rates").text(), "0 5 0 15 0 15 0 25 0 ");
+    machine.HideTips();
+    EXPECT_TRUE(machine.tips->isEnabled());
+    SceneObject& card = world.box("Card", {0, 1, 0}, Vector3(0.02f), 0.02f);
+    card.setTag("BankCard");
+    card.get<Body>()->setKinematic(true);
+    world.run(0.1);
+    card.setPosition(object.toWorld({0, 0.07f, 0.05f}));
+    world.run(0.2);
+    EXPECT_EQ(machine.tips->text(), "Paid");
+}
+
+TEST_F(Boards, TheNameplateCountsToWhatThePlayerHas) {
+    StarStages stages;
+    std::pair<int, float> fills[] = {{0, 0.02f}, {500, 0.3f}, {1250, 0.5f}, {5000, 0.98f}, {5001, 1}};
+    for (auto& [reputation, fill] : fills) EXPECT_NEAR(stages.filled(reputation), fill, 1e-4f) << reputation;
+    auto& name = *place("boards/nameplate").get<NameplateController>();
+    world.frames(1);
+    name.setReputation(1250);
+    name.setGoldCoin(25);
+    for (const char* shown : {"10", "20", "25"}) {
+        world.frames(1, 1 / 72.0f);
+        EXPECT_EQ(name.GoldCoinText1->text(), shown);
+    }
+    world.run(3, 1 / 72.0f);
+    EXPECT_NEAR(name.Process(), 0.5f, 1e-4f);
+    EXPECT_EQ(name.ReputationText1->text(), "1250");
+    name.setGoldCoin(0);
+    world.run(1);
+    EXPECT_EQ(name.GoldCoinText1->text(), "0");
+}
+
+TEST_F(Boards, AchievementsAreNewUntilTheyAreSeenAlsoAfterARestart) {
+    auto report = [](AchievementController& page, int id, int64_t time) { page.UpdateIllness(id, "text", 3, time, "three <size=14>{1}", true, 1000 + id, "today"); };
+    {
+        auto& page = *place("boards/achievements").get<AchievementController>();
+        world.frames(2);
+        EXPECT_FALSE(page.Left_imgar->isActive()) << "there is nothing to see yet";
+        for (auto [id, time] : {std::pair(1, 30), {2, 10}, {3, 20}, {1, 99}}) report(page, id, time);
+        page.SetNewtag();
+        world.frames(2);
+        EXPECT_TRUE(page.Left_imgar->isActive() && page.New_image->isActive());
+        auto list = AchievementController::achievementInfoList();
+        ASSERT_EQ(list.size(), 3u) << "each is told once";
+        EXPECT_EQ(list[1].id * 10 + list[1].order, 32);
+        auto* row = page.IllnessListView->Row(0)->get<AchievementItem>();
+        EXPECT_TRUE(row->firstitem->isActive());
+        EXPECT_EQ(row->f_tagtext->text(), "three <size=14><color=#00FF00>#3</size></color>");
+        page.object().destroyNow();
+    }
+    auto& page = *place("boards/achievements").get<AchievementController>(); // the same settings
+    world.frames(2);
+    EXPECT_TRUE(page.New_image->isActive());
+    page.OnStartViewingAchievements();
+    EXPECT_FALSE(page.New_image->isActive());
+    page.SetNewtag(); // it is being looked at
+    EXPECT_EQ(world.settings->whole("HasNewAchievement", -1), 0);
+    EXPECT_TRUE(world.settings->text("LastViewedAchievementTime").starts_with("-")) << "a local time";
+}
+
+TEST_F(Boards, ARatingLeadsToItsPlatform) {
+    SceneObject& object = place("boards/feedback");
+    auto& board = *object.get<FeedbackManager>();
+    object.get<ExtensionsBehaviourTree>()->SetLuaObject(
+        table("led = '' return { redirect_to_feedback = function(_, platform) led = led .. platform .. ' ' end }"));
+    world.run(1);
+    auto rate = [&](int face, double wait) {
+        board.SetInactive();
+        board.SetActive();
+        world.run(0.7);
+        board.OnSmileFaceClick(board.feedbackFaces[size_t(face)]);
+        world.run(0.7);
+        board.OnConfirmClick();
+        world.run(wait);
+        board.OnRedirect();
+        world.run(4);
+    };
+    rate(2, 3.1);
+    rate(3, 3.1);
+    rate(3, 2);
+    EXPECT_EQ(vm.global("led").text(), "1 2 ");
+    EXPECT_TRUE(board.storeInterface->isActive());
+    EXPECT_FALSE(board.communityInterface->isActive() || board.activateInterface->isActive());
+}
+
+TEST_F(Boards, ACountdownWarnsOnceAndEndsOnce) {
+    auto& timer = world.create("Timer").add<CountdownTimer>();
+    timer.countdownText = world.create("Text").add<Label>();
+    vm.run("done = 0", "test");
+    timer.LuaFunctionOnCmp = vm.run("return function() done = done + 1 end", "test").function();
+    timer.SetTotalSecond(90, false);
+    EXPECT_EQ(timer.countdownText->text(), "01:30");
+    timer.SetTotalSecond(16, true);
+    world.run(17);
+    EXPECT_EQ(vm.global("done").whole(), 1);
+    EXPECT_EQ(timer.countdownText->text(), "00:00");
+    EXPECT_FALSE(timer.broadcast) << "it has warned";
+    timer.SetTotalSecond(-0.6f, true);
+    EXPECT_FALSE(timer.bRun);
+}
+
+TEST_F(Boards, TheColourUnderTheMarkIsTheColour) {
+    SceneObject& object = place("boards/color_picker");
+    auto& board = *object.inChildren<ColorBoard>();
+    auto& hue = *board.colorHue;
+    world.frames(1);
+    EXPECT_NEAR(hue.GetSliderValueByColor({0, 1, 0, 1}), 86 / 259.0f, 1e-5f);
+    EXPECT_EQ(hue.GetSliderValueByColor({1, 0, 0, 1}), 0);
+    EXPECT_NEAR(hue.GetColorBySliderValue(0.5f).b, 0.5f, 0.01f);
+    int told = 0;
+    board.OnColorChanged.add([&](Color) { ++told; });
+    for (Color c : {Color{0.5f, 0.25f, 0.25f, 1}, {0.1f, 0.8f, 0.4f, 1}, {1, 1, 0, 1}, {0, 0, 0, 1}, {1, 1, 1, 1}, {0.3f, 0.3f, 0.9f, 1}}) {
+        board.SetPanelHSV(c);
+        Color now = board.GetBoardColor();
+        EXPECT_NEAR(now.r, c.r, 0.012f) << c.r << ' ' << c.g << ' ' << c.b;
+        EXPECT_NEAR(now.g, c.g, 0.012f);
+        EXPECT_NEAR(now.b, c.b, 0.012f);
+    }
+    EXPECT_EQ(told, 6);
+    int ends = 0;
+    board.OnEndDrageEvent.add([&] { ++ends; });
+    auto event = make<PointerEvent>();
+    board.OnEndDrag(*event);
+    world.run(0.2);
+    board.OnEndDrag(*event);
+    EXPECT_EQ(ends, 1);
+}
+
+TEST_F(Boards, WidgetsTurnSlideAndGiveBackWhatTheyTook) {
+    SceneObject& table = world.create("Table");
+    auto& turntable = world.create("Turn").add<TurntableController>();
+    turntable.turntable = table;
+    int finished = 0;
+    turntable.OnRotateFinishedEvent.add([&] { ++finished; });
+    turntable.RotateTurntable(90, 5);
+    world.run(0.2);
+    table.setEulerAngles({0, 0, 0});
+    turntable.RotateTurntable(720, 2);
+    float turned = 0, last = 0;
+    for (int i = 0; i < 110; ++i) {
+        world.frames(1);
+        float now = table.eulerAngles().z;
+        turned += std::abs(deltaAngle(last, now));
+        last = now;
+    }
+    EXPECT_NEAR(turned, 720, 1);
+    EXPECT_EQ(finished, 1);
+
+    // The stick changes a slider under the pointer and does not turn the player, until the pointer or the panel has gone.
+    auto& rotation = world.input->object().getOrAdd<Hestan::PlayerRotation>();
+    SceneObject& panel = world.create("Slider");
+    auto& slider = panel.add<Slider>();
+    slider.setMaxValue(10);
+    slider.setWholeNumbers(true);
+    auto& stick = panel.add<SliderJoystick>();
+    world.frames(1);
+    auto pointer = make<PointerEvent>();
+    for (bool allowed : {true, false}) {
+        rotation.AllowInput = allowed;
+        stick.OnPointerEnter(*pointer);
+        EXPECT_FALSE(rotation.AllowInput);
+        panel.setActive(false);
+        EXPECT_EQ(rotation.AllowInput, allowed);
+        panel.setActive(true);
+    }
+    stick.OnPointerEnter(*pointer);
+    Hestan::InputBridge::OnInputsUpdated->add([&] { world.input->RightThumbstickAxis = {1, 0}; });
+    world.run(3.1);
+    EXPECT_EQ(slider.value(), 3);
+    stick.OnPointerExit(*pointer);
+    world.run(1);
+    EXPECT_EQ(slider.value(), 3);
+    auto& picture = world.create("Picture").add<ToggleImage>();
+    picture.Switch(); // without any
+    picture.Init(3);
+}
+
+TEST_F(Boards, ABoardThatGoesInTheMiddleLeavesNothingBehind) {
+    AudioManager::Instance();
+    struct {
+        const char* address;
+        std::function<void(SceneObject&)> begin;
+    } cases[] = {
+        {"boards/cabinet", [](SceneObject& o) { o.get<Cabinet>()->setReputation(5000), o.get<Cabinet>()->HideGrid(1, true); }},
+        {"boards/pos_machine", [](SceneObject& o) { o.get<PosMachine>()->setState(PosMachineState::Charging), o.get<PosMachine>()->Shake(); }},
+        {"boards/nameplate", [](SceneObject& o) { o.get<NameplateController>()->setGoldCoin(10000); }},
+        {"boards/feedback", [](SceneObject& o) { o.get<FeedbackManager>()->SetActive(); }},
+        {"boards/achievements", [](SceneObject& o) { o.inChildren<HorizontalScrollHelper>()->JumpToTargetachievement(); }},
+        {"boards/color_picker", [](SceneObject& o) { o.inChildren<ColorBoard>()->SetPanelHSV({0, 1, 0, 1}); }},
+        {"boards/settings", [](SceneObject& o) { o.inChildren<Switch>()->SetSwitch(true), o.inChildren<CountdownTimer>()->SetTotalSecond(5, true); }},
+        {"boards/lists", [](SceneObject& o) { o.inChildren<Varnholt::UI::RecycleView>()->GoToCellPos(900, 1); }},
+    };
+    world.run(0.1);
+    for (int round = 0; round < 2; ++round) { // the first one may make services, which stay
+        for (auto& c : cases) {
+            size_t count = world.objectCount(), complaints = world.logged("exception");
+            SceneObject& board = place(c.address);
+            world.run(0.2);
+            c.begin(board);
+            world.run(0.1);
+            board.setActive(false);
+            world.run(0.3);
+            board.setActive(true);
+            c.begin(board);
+            world.run(0.1);
+            board.destroyNow();
+            world.run(1);
+            EXPECT_TRUE(round == 0 || world.objectCount() == count) << c.address;
+            EXPECT_EQ(world.logged("exception"), complaints) << c.address;
+        }
+    }
+}
+
+TEST_F(Boards, SmallThingsOfPanels) {
+    // Each button of the robot's menu has its panel.
+    auto& menu = world.create("Menu").add<MainRobot>();
+    for (const char* name : {"One", "Two"}) {
+        menu.mainbtns.push_back(world.create(name).add<Button>());
+        menu.panels.push_back(world.create(std::string(name) + "Panel"));
+    }
+    world.frames(1);
+    menu.mainbtns[1]->onClick.raise();
+    EXPECT_TRUE(menu.panels[1]->isActive() && !menu.panels[0]->isActive());
+
+    // A number that counts up once.
+    auto& effect = world.create("Effect").add<economyUI>();
+    effect.coinEffectNumber = world.create("Counting");
+    effect.coinTrueNumber = world.create("Plain");
+    effect.coinEffectNumberTop = effect.coinEffectNumber->add<Label>();
+    effect.StartCoinEffect(10, 60);
+    world.run(1);
+    EXPECT_TRUE(effect.coinEffectNumber->isActive() && !effect.coinTrueNumber->isActive());
+    int now = std::stoi(effect.coinEffectNumberTop->text());
+    EXPECT_TRUE(now > 10 && now < 60) << now;
+    world.run(2);
+    EXPECT_EQ(effect.coinEffectNumberTop->text(), "60");
+    EXPECT_TRUE(effect.coinTrueNumber->isActive());
+    effect.StartCoinEffect(7, 7);
+    world.frames(2);
+    EXPECT_TRUE(effect.coinTrueNumber->isActive());
+
+    // A toggle's label follows it, also when a script has set the label later.
+    SceneObject& box = world.create("Box");
+    auto& toggle = box.add<Toggle>();
+    auto& looks = box.add<ToggleExtend>();
+    looks.text = world.create("Label").add<Label>();
+    looks.checktextColor = {1, 0, 0, 1};
+    int changes = 0;
+    looks.onValueChanged.add([&](bool) { ++changes; });
+    looks.Awake();
+    looks.Awake();
+    toggle.setIsOn(true);
+    EXPECT_EQ(changes, 1);
+    EXPECT_EQ(looks.text->color().g, 0);
+
+    // A joint's button says once that it is in, and stays so where it locks.
+    SceneObject& base = world.box("Base", {0, 0, 0}, Vector3(0.02f));
+    base.add<Body>().setKinematic(true);
+    SceneObject& cap = world.create("Cap");
+    cap.setPosition({0, 0.1f, 0});
+    cap.add<Body>().setUsesGravity(false);
+    auto& joint = cap.add<ConfigurableJoint>();
+    joint.setConnectedBody(base.get<Body>());
+    joint.setMotions(JointMotion::Locked, JointMotion::Locked);
+    joint.yMotion = JointMotion::Limited;
+    joint.linearLimit.limit = 0.01f;
+    joint.yDrive = {500, 20};
+    auto& button = cap.add<PhysicsGadgetButton>();
+    std::string heard;
+    button.OnPressed.add([&](int) { heard += "in "; });
+    button.OnUnpressed.add([&] { heard += "out "; });
+    world.run(0.2);
+    for (int i = 0; i < 2; ++i) {
+        for (int step = 0; step < 30; ++step) cap.get<Body>()->addForce({0, -50, 0}), world.frames(1);
+        world.run(1);
+    }
+    EXPECT_EQ(heard, "in out in out ");
+    button.lockOnPressed = true;
+    button.TriggerPressByUI(0);
+    world.run(1);
+    EXPECT_TRUE(button.isPressed() && cap.get<Body>()->isKinematic());
+    button.Unlock();
+    world.run(1);
+    EXPECT_FALSE(button.isPressed());
+}
+
+TEST_F(Boards, AFingertipClicksAPanelsButtonOnce) {
+    SceneObject& panel = world.create("Panel");
+    int clicks = 0;
+    panel.add<Button>().onClick.add([&] { ++clicks; });
+    auto& box = panel.add<BoxCollider>();
+    box.setTrigger(true);
+    box.setSize(Vector3(0.05f));
+    panel.add<ButtonHelper>();
+    Fingertip first(world), second(world, "Bip001 R Finger22");
+    for (auto* finger : {&first, &second}) finger->object.setPosition({0, 0, 1});
+    world.run(0.1);
+    first.object.setPosition(Vector3(0));
+    world.run(0.7);
+    second.object.setPosition(Vector3(0));
+    world.run(0.7);
+    second.object.setPosition({0, 0, 1});
+    world.run(0.7);
+    second.object.setPosition(Vector3(0));
+    world.run(0.1);
+    EXPECT_EQ(clicks, 1) << "one finger has never left";
+    for (auto* finger : {&first, &second}) finger->object.setPosition({0, 0, 1});
+    world.run(0.1);
+    first.object.setPosition(Vector3(0));
+    world.run(0.1);
+    EXPECT_EQ(clicks, 2);
+}

@@ -1,0 +1,506 @@
+"""The wardrobe: clothes that are cut from the patient's own skin and moved outwards, so that they fit and bend as it does.
+
+Needs only numpy, and a finished content/models/patient.glb. Everything here is in the axes of that file: metres, y up, the
+figure looks along z, its left arm lies at +x. Pictures have colours near white, as wearers choose the colour.
+"""
+
+import json
+import os
+import struct
+import zlib
+
+import numpy as np
+
+HERE = os.path.dirname(os.path.abspath(__file__))
+CONTENT = os.path.normpath(os.path.join(HERE, "..", "..", "content"))
+ROOM = os.path.join(CONTENT, "wardrobe")
+SHOULDER, ELBOW, WRIST = np.array([0.168, 1.380, -0.014]), np.array([0.3357, 1.1788, -0.0192]), np.array([0.4828, 0.9943, 0.0117])
+EDGE = 0.045  # of a picture: it goes on past what is shown, so that neighbours in an atlas never shine through
+
+
+# ---------------------------------------------------------------- the patient
+
+class Figure:
+    def __init__(self, path):
+        data = open(path, "rb").read()
+        size = struct.unpack("<I", data[12:16])[0]
+        self.json, self.bytes = json.loads(data[20 : 20 + size]), data[28 + size :]
+        self.nodes = self.json["nodes"]
+        self.parents = {child: i for i, node in enumerate(self.nodes) for child in node.get("children", [])}
+        skin = self.json["skins"][0]
+        self.joints = skin["joints"]
+        self.inverse = self.read(skin["inverseBindMatrices"])
+
+    def read(self, accessor):
+        a = self.json["accessors"][accessor]
+        view = self.json["bufferViews"][a["bufferView"]]
+        kind = {5126: np.float32, 5123: np.uint16, 5125: np.uint32, 5121: np.uint8}[a["componentType"]]
+        width = {"SCALAR": 1, "VEC2": 2, "VEC3": 3, "VEC4": 4, "MAT4": 16}[a["type"]]
+        start = view.get("byteOffset", 0) + a.get("byteOffset", 0)
+        return np.frombuffer(self.bytes, kind, a["count"] * width, start).reshape(-1, width).copy()
+
+    def node(self, name):
+        return next(i for i, node in enumerate(self.nodes) if node.get("name") == name)
+
+    def place(self, name):
+        """Where a node stands in the rest pose; the places for loose things are not turned."""
+        at, point = self.node(name), np.zeros(3)
+        while at is not None:
+            node = self.nodes[at]
+            point = turned(node.get("rotation", [0, 0, 0, 1]), point * node.get("scale", [1, 1, 1])) + node.get("translation", [0, 0, 0])
+            at = self.parents.get(at)
+        return point
+
+    def mesh(self, name, parts=None, shapes=()):
+        mesh = next(m for m in self.json["meshes"] if m["name"] == name)
+        targets = (mesh.get("extras") or {}).get("targetNames", [])
+        pieces = []
+        for i, primitive in enumerate(mesh["primitives"]):
+            if parts is not None and i not in parts:
+                continue
+            a = primitive["attributes"]
+            points = self.read(a["POSITION"])
+            for shape in ("without_shirt", "without_shorts"):  # clothes press the skin in
+                if shape in targets:
+                    points = points + self.read(primitive["targets"][targets.index(shape)]["POSITION"])
+            uv = self.read(a["TEXCOORD_0"])
+            pieces.append(Piece(points, uv, self.read(a["TEXCOORD_1"]) if "TEXCOORD_1" in a else uv, self.read(a["JOINTS_0"]), self.read(a["WEIGHTS_0"]),
+                                self.read(primitive["indices"]).reshape(-1, 3),
+                                {s: self.read(primitive["targets"][targets.index(s)]["POSITION"]) for s in shapes}))
+        return joined(pieces)
+
+
+def turned(q, p):
+    u, w = np.array(q[:3]), q[3]
+    return p + 2 * np.cross(u, np.cross(u, p) + w * p)
+
+
+# ---------------------------------------------------------------- pieces
+
+class Piece:
+    def __init__(self, points, uv, uv1, joints, weights, triangles, shapes=None):
+        self.points, self.uv, self.uv1 = points.astype(float), uv.astype(float), uv1.astype(float)
+        self.joints, self.weights, self.triangles = joints.astype(int), weights.astype(float), triangles.astype(int)
+        self.shapes = shapes or {}
+
+    def taken(self, vertices, triangles):
+        return Piece(self.points[vertices], self.uv[vertices], self.uv1[vertices], self.joints[vertices], self.weights[vertices], triangles,
+                     {name: d[vertices] for name, d in self.shapes.items()})
+
+    def part(self, keep):
+        """Whole triangles, by number or by a flag each."""
+        chosen = self.triangles[keep]
+        vertices, numbers = np.unique(chosen, return_inverse=True)
+        return self.taken(vertices, numbers.reshape(-1, 3))
+
+    def cut(self, inside):
+        """What lies where `inside`, a number for each vertex, is above 0; the hem runs straight through the triangles."""
+        ends, made, triangles = [], {}, []
+
+        def on_hem(i, j):
+            key = (min(i, j), max(i, j))
+            if key not in made:
+                made[key] = len(self.points) + len(ends)
+                ends.append((*key, inside[key[0]] / (inside[key[0]] - inside[key[1]])))
+            return made[key]
+
+        is_in = inside > 0
+        count = is_in[self.triangles].sum(1)
+        for corners in self.triangles[(count == 1) | (count == 2)]:
+            polygon = []
+            for i, j in zip(corners, np.roll(corners, -1)):
+                if is_in[i]:
+                    polygon.append(i)
+                if is_in[i] != is_in[j]:
+                    polygon.append(on_hem(i, j))
+            triangles += [(polygon[0], polygon[k], polygon[k + 1]) for k in range(1, len(polygon) - 1)]
+        a, b = (np.array([e[k] for e in ends], int) for k in (0, 1))
+        t = np.array([e[2] for e in ends])[:, None]
+        def longer(values): return np.concatenate([values, values[a] * (1 - t) + values[b] * t]) if len(ends) else values
+        nearer = np.where(t[:, 0] < 0.5, a, b) if len(ends) else np.zeros(0, int)  # bones are not mixed within a triangle's width
+        whole = Piece(longer(self.points), longer(self.uv), longer(self.uv1), np.concatenate([self.joints, self.joints[nearer]]),
+                      np.concatenate([self.weights, self.weights[nearer]]),
+                      np.concatenate([self.triangles[count == 3], np.array(triangles, int).reshape(-1, 3)]), {n: longer(d) for n, d in self.shapes.items()})
+        return whole.part(np.arange(len(whole.triangles)))
+
+    def middle(self, values):
+        return values[self.triangles].mean(1)
+
+    def welded(self):
+        """Vertices of one place count as one: seams of pictures must not tear."""
+        _, same = np.unique(np.round(self.points, 5), axis=0, return_inverse=True)
+        return same.ravel()
+
+    def normals(self):
+        same = self.welded()
+        a, b, c = (self.points[self.triangles[:, i]] for i in range(3))
+        face = np.cross(b - a, c - a)
+        total = np.zeros((same.max() + 1, 3))
+        for i in range(3):
+            np.add.at(total, same[self.triangles[:, i]], face)
+        total /= np.maximum(np.linalg.norm(total, axis=1, keepdims=True), 1e-12)
+        return total[same]
+
+    def grown(self, by):
+        self.points = self.points + self.normals() * (by(self.points)[:, None] if callable(by) else by)
+        return self
+
+    def smoothed(self, rounds, share=0.5):
+        """Cloth bridges what skin has between toes and muscles. Its edges stay."""
+        same = self.welded()
+        count = same.max() + 1
+        place = np.zeros((count, 3))
+        place[same] = self.points
+        edges = np.sort(np.concatenate([same[self.triangles[:, [i, (i + 1) % 3]]] for i in range(3)]), axis=1)
+        edges, uses = np.unique(edges, axis=0, return_counts=True)
+        rim = np.zeros(count, bool)
+        rim[edges[uses == 1].ravel()] = True
+        for _ in range(rounds):
+            total, degree = np.zeros((count, 3)), np.zeros(count)
+            for a, b in ((0, 1), (1, 0)):
+                np.add.at(total, edges[:, a], place[edges[:, b]])
+                np.add.at(degree, edges[:, a], 1)
+            mean = total / np.maximum(degree, 1)[:, None]
+            place = np.where(rim[:, None], place, place + share * (mean - place))
+        self.points = place[same]
+        return self
+
+    def flat(self):
+        """The picture is laid on from the front and from behind, each on its half of it."""
+        behind = self.normals()[self.triangles].mean(1)[:, 2] < 0
+        key = self.triangles + np.where(behind, len(self.points), 0)[:, None]
+        vertices, numbers = np.unique(key, return_inverse=True)
+        low, high = self.points.min(0), self.points.max(0)
+        made = self.taken(vertices % len(self.points), numbers.reshape(-1, 3))
+        across = (made.points[:, 0] - low[0]) / (high[0] - low[0])
+        down = 1 - (made.points[:, 1] - low[1]) / (high[1] - low[1])
+        on_back = vertices >= len(self.points)
+        half = 0.5 - 2 * EDGE
+        made.uv = np.stack([np.where(on_back, 0.5 + EDGE + across * half, EDGE + across * half), EDGE + down * (1 - 2 * EDGE)], 1)
+        return made
+
+
+def joined(pieces):
+    first, parts = 0, []
+    for piece in pieces:
+        parts.append(piece.triangles + first)
+        first += len(piece.points)
+    def all_of(name): return np.concatenate([getattr(piece, name) for piece in pieces])
+    shapes = {name: np.concatenate([piece.shapes[name] for piece in pieces]) for name in pieces[0].shapes}
+    return Piece(all_of("points"), all_of("uv"), all_of("uv1"), all_of("joints"), all_of("weights"), np.concatenate(parts), shapes)
+
+
+def ramp(x, low, high):
+    return np.clip((x - low) / (high - low), 0, 1)
+
+
+def solid(rings, closed=(True, True)):
+    """A skin over rings of equally many points; it hangs on no bones."""
+    rings = np.array(rings)
+    count, around = rings.shape[:2]
+    points = np.concatenate([rings, rings[:, :1]], 1).reshape(-1, 3)
+    v, u = np.mgrid[0:count, 0 : around + 1]
+    uv = np.stack([EDGE + u.ravel() / around * (1 - 2 * EDGE), EDGE + v.ravel() / max(count - 1, 1) * (1 - 2 * EDGE)], 1)
+    triangles = []
+    for i in range(count - 1):
+        for k in range(around):
+            a, b = i * (around + 1) + k, (i + 1) * (around + 1) + k
+            triangles += [(a, b, a + 1), (a + 1, b, b + 1)]
+    for end, is_closed in ((0, closed[0]), (count - 1, closed[1])):
+        if is_closed:
+            start = end * (around + 1)
+            triangles += [(start, start + k, start + k + 1)[:: -1 if end else 1] for k in range(1, around - 1)]
+    zero = np.zeros((len(points), 4))
+    return Piece(points, uv, uv.copy(), zero, zero, np.array(triangles))
+
+
+def ball(middle, radius, rows=12, around=20):
+    radius = np.broadcast_to(radius, 3)
+    rings = [[np.array(middle) + radius * (np.sin(t) * np.cos(a), -np.cos(t), np.sin(t) * np.sin(a)) for a in np.arange(around) * 2 * np.pi / around]
+             for t in np.linspace(0.02, np.pi - 0.02, rows)]
+    return outward(solid(rings))
+
+
+def tube(path, radius, around=8, closed=False):
+    path = np.array(path, float)
+    rings = []
+    for i, p in enumerate(path):
+        before, after = (path[i - 1], path[(i + 1) % len(path)]) if closed else (path[max(i - 1, 0)], path[min(i + 1, len(path) - 1)])
+        ahead = (after - before) / np.linalg.norm(after - before)
+        side = np.cross(ahead, (0, 0, 1) if abs(ahead[2]) < 0.9 else (1, 0, 0))
+        side /= np.linalg.norm(side)
+        up = np.cross(ahead, side)
+        rings.append([p + radius * (np.cos(a) * side + np.sin(a) * up) for a in np.arange(around) * 2 * np.pi / around])
+    return outward(solid(rings + rings[:1] if closed else rings, (not closed, not closed)))
+
+
+def outward(piece):
+    a, b, c = (piece.points[piece.triangles[:, i]] for i in range(3))
+    middle = piece.points.mean(0)
+    if np.einsum("ij,ij->", np.cross(a - middle, b - middle), c - middle) < 0:
+        piece.triangles = piece.triangles[:, ::-1]
+    return piece
+
+
+# ---------------------------------------------------------------- the file
+
+class Writer:
+    """Each thing is a node of its own with the bones that it hangs on, as a model's part has to be whole."""
+
+    def __init__(self, figure):
+        self.figure, self.data = figure, bytearray()
+        self.json = {"asset": {"version": "2.0", "generator": "wardrobe.py"}, "scene": 0, "scenes": [{"nodes": []}], "nodes": [], "meshes": [],
+                     "skins": [], "accessors": [], "bufferViews": [], "buffers": []}
+
+    def put(self, values, kind, form, target=None, bounds=False):
+        values = np.ascontiguousarray(values, kind)
+        while len(self.data) % 4:
+            self.data.append(0)
+        self.json["bufferViews"].append({"buffer": 0, "byteOffset": len(self.data), "byteLength": values.nbytes, **({"target": target} if target else {})})
+        self.data += values.tobytes()
+        component = {"f4": 5126, "u2": 5123, "u1": 5121}[kind]
+        count = values.size if form == "SCALAR" else len(values)
+        accessor = {"bufferView": len(self.json["bufferViews"]) - 1, "componentType": component, "count": count, "type": form}
+        if bounds:
+            accessor.update(min=values.min(0).tolist(), max=values.max(0).tolist())
+        self.json["accessors"].append(accessor)
+        return len(self.json["accessors"]) - 1
+
+    def mesh(self, name, piece, is_skinned):
+        attributes = {
+            "POSITION": self.put(piece.points, "f4", "VEC3", 34962, True),
+            "NORMAL": self.put(piece.normals(), "f4", "VEC3", 34962),
+            "TEXCOORD_0": self.put(piece.uv, "f4", "VEC2", 34962),
+            "TEXCOORD_1": self.put(piece.uv1, "f4", "VEC2", 34962),
+        }
+        if is_skinned:
+            attributes["JOINTS_0"] = self.put(piece.joints, "u1", "VEC4", 34962)
+            attributes["WEIGHTS_0"] = self.put(piece.weights, "f4", "VEC4", 34962)
+        primitive = {"attributes": attributes, "indices": self.put(piece.triangles.ravel(), "u2", "SCALAR", 34963)}
+        mesh = {"name": name, "primitives": [primitive]}
+        if piece.shapes:
+            primitive["targets"] = [{"POSITION": self.put(d, "f4", "VEC3", 34962, True)} for d in piece.shapes.values()]
+            mesh["extras"] = {"targetNames": list(piece.shapes)}
+        self.json["meshes"].append(mesh)
+        return len(self.json["meshes"]) - 1
+
+    def node(self, **fields):
+        self.json["nodes"].append(fields)
+        return len(self.json["nodes"]) - 1
+
+    def loose(self, name, piece, point):
+        """Worn at a place of the skeleton, whose middle becomes its own."""
+        piece.points = piece.points - self.figure.place(point)
+        self.json["scenes"][0]["nodes"].append(self.node(name=name, mesh=self.mesh(name, piece, False)))
+
+    def worn(self, name, piece):
+        figure = self.figure
+        used = np.unique(piece.joints[piece.weights > 0])
+        bones = {}
+
+        def bone(node):  # with all above it
+            if node in bones:
+                return bones[node]
+            from_ = figure.nodes[node]
+            bones[node] = self.node(name=from_["name"], **{k: from_[k] for k in ("translation", "rotation", "scale") if k in from_})
+            if from_["name"] != "Bip001":
+                self.json["nodes"][bone(figure.parents[node])].setdefault("children", []).append(bones[node])
+            return bones[node]
+
+        joints = [bone(figure.joints[j]) for j in used]
+        piece.joints = np.searchsorted(used, np.where(piece.weights > 0, piece.joints, used[0]))
+        self.json["skins"].append({"joints": joints, "inverseBindMatrices": self.put(figure.inverse[used], "f4", "MAT4")})
+        shown = self.node(name=name + "_mesh", mesh=self.mesh(name, piece, True), skin=len(self.json["skins"]) - 1)
+        root = bone(figure.node("Bip001"))
+        self.json["scenes"][0]["nodes"].append(self.node(name=name, children=[root, shown]))
+
+    def save(self, path):
+        while len(self.data) % 4:
+            self.data.append(0)
+        self.json["buffers"] = [{"byteLength": len(self.data)}]
+        text = json.dumps(self.json, separators=(",", ":")).encode()
+        text += b" " * (-len(text) % 4)
+        with open(path, "wb") as file:
+            file.write(struct.pack("<4sII", b"glTF", 2, 28 + len(text) + len(self.data)))
+            file.write(struct.pack("<I4s", len(text), b"JSON") + text + struct.pack("<I4s", len(self.data), b"BIN\0") + self.data)
+
+
+# ---------------------------------------------------------------- pictures
+
+def save_picture(name, colours):
+    """Height x width x 3 or 4, 0 to 1, the upper row first."""
+    pixels = np.round(np.clip(colours, 0, 1) * 255).astype(np.uint8)
+    height, width, channels = pixels.shape
+    rows = b"".join(b"\0" + row.tobytes() for row in pixels)
+
+    def chunk(kind, data):
+        return struct.pack(">I", len(data)) + kind + data + struct.pack(">I", zlib.crc32(kind + data))
+
+    head = struct.pack(">IIBBBBB", width, height, 8, 6 if channels == 4 else 2, 0, 0, 0)
+    with open(os.path.join(ROOM, name + ".png"), "wb") as file:
+        file.write(b"\x89PNG\r\n\x1a\n" + chunk(b"IHDR", head) + chunk(b"IDAT", zlib.compress(rows, 9)) + chunk(b"IEND", b""))
+
+
+def cloth_pictures():
+    size = 256
+    y, x = np.mgrid[0:size, 0:size] + 0.5
+    weave = 0.94 + 0.03 * np.sin(x * np.pi / 2) * np.sin(y * np.pi / 2)
+    plain = np.repeat(weave[..., None], 3, 2)
+
+    def striped(width, dark):
+        return plain * np.where((y // width) % 2 == 0, 1, dark)[..., None]
+
+    save_picture("plain", plain)
+    save_picture("stripes", striped(16, 0.55))
+    knit = 0.86 + 0.08 * np.abs(np.sin(x * np.pi / 8)) + 0.05 * np.sin((y + 4 * np.abs(np.sin(x * np.pi / 8))) * np.pi / 4)
+    sweater = np.repeat(knit[..., None], 3, 2)
+    hx, hy = (x - size * 0.25) / 26, -(y - size * 0.30) / 26 + 0.25  # a heart on the chest
+    heart = (hx**2 + hy**2 - 0.6) ** 3 - hx**2 * hy**3 * 1.6 < 0
+    sweater[heart] *= (0.95, 0.25, 0.3)
+    save_picture("knit", sweater)
+    denim = 0.80 + 0.10 * np.sin((x + y) * np.pi / 3) * 0.5 + 0.08 * np.cos(x / size * 4 * np.pi)
+    save_picture("denim", np.repeat(denim[..., None], 3, 2))
+    checks = 1 - 0.22 * ((x // 16) % 2 == 0) - 0.22 * ((y // 16) % 2 == 0)
+    save_picture("checks", plain * checks[..., None])
+    leather = 0.86 + 0.05 * np.sin(x * 0.9 + 2 * np.sin(y * 0.3)) * np.sin(y * 1.1)
+    shoe = np.repeat(leather[..., None], 3, 2)
+    shoe[y > size * 0.86] = 0.97  # the sole
+    save_picture("leather", shoe)
+
+
+def makeup_pictures():
+    """For the skin's picture of 1024 pixels: each covers the rectangle that its layer names."""
+    y, x = np.mgrid[0:64, 0:128] + 0.5  # lips: 246 to 374, 356 to 420
+    across, down = (x + 246 - 310) / 49, y + 356
+    line = 385.5 - 9 * across**2
+    full = np.clip(1 - across**2, 0, 1) ** 0.6
+    lips = ramp(15 * full - (line - down), -1, 1.5) * ramp(18 * full - (down - line), -1, 1.5) * (np.abs(across) < 1)
+    save_picture("lipstick", np.dstack([np.ones((64, 128, 3)), lips]))
+
+    y, x = np.mgrid[0:64, 0:160] + 0.5  # cheeks: 150 to 470, 254 to 382, at half the size
+    px, py = 150 + 2 * x, 254 + 2 * y
+    cheeks = sum(np.exp(-(((px - m) / 34) ** 2 + ((py - 318) / 27) ** 2)) for m in (232, 388))
+    save_picture("blush", np.dstack([np.ones((64, 160, 3)), 0.45 * cheeks * ramp(np.minimum(py - 254, 382 - py), 0, 12)]))
+
+    y, x = np.mgrid[0:64, 0:128] + 0.5  # lids: 182 to 438, 172 to 300, at half the size
+    px, py = 182 + 2 * x, 172 + 2 * y
+    lids = sum(np.exp(-(((px - m) / 33) ** 2 + ((py - 222) / 17) ** 2)) for m in (248, 372)) * (py < 252)
+    save_picture("eyeshadow", np.dstack([np.ones((64, 128, 3)), np.clip(lids * 1.1, 0, 1)]))
+
+
+def patient_pictures(figure):
+    """The skin and the eye as the patient has them."""
+    for image in figure.json["images"]:
+        if image["name"] in ("skin", "eye"):
+            view = figure.json["bufferViews"][image["bufferView"]]
+            start = view.get("byteOffset", 0)
+            with open(os.path.join(ROOM, image["name"] + ".png"), "wb") as file:
+                file.write(figure.bytes[start : start + view["byteLength"]])
+
+
+# ---------------------------------------------------------------- what there is to wear
+
+def main():
+    figure = Figure(os.path.join(CONTENT, "models", "patient.glb"))
+    out = Writer(figure)
+    body = figure.mesh("body", shapes=("blink_left", "blink_right", "smile"))
+    names = [figure.nodes[j]["name"] for j in figure.joints]
+
+    def fields(piece):
+        p = piece.points
+        x = np.abs(p[:, 0])
+        along = ((np.stack([x, p[:, 1], p[:, 2]], 1) - SHOULDER) @ (WRIST - SHOULDER)) / ((WRIST - SHOULDER) @ (WRIST - SHOULDER))
+        return x, p[:, 1], p[:, 2], along
+
+    # Skin, in parts: what is covered can be left out. The patient knows how deep each place lies below its shirt.
+    x, y, z, along = fields(body)
+    below_shorts = np.minimum.reduce([y - 0.665, 0.965 - y, 0.26 - x])
+    hips, rest = body.cut(below_shorts), body.cut(-below_shorts)
+    torso, rest = rest.cut(rest.uv1[:, 0] - 0.3), rest.cut(0.3 - rest.uv1[:, 0])
+    middle = rest.middle(rest.points)
+    is_face, is_hand = middle[:, 1] > 1.28, (middle[:, 1] > 0.7) & (np.abs(middle[:, 0]) > 0.2)
+    is_face &= np.abs(middle[:, 0]) < 0.17
+    face, hands, legs = rest.part(is_face), rest.part(is_hand & ~is_face), rest.part(~is_hand & ~is_face)
+    feet, legs = legs.cut(0.10 - legs.points[:, 1]), legs.cut(legs.points[:, 1] - 0.10)
+    for name, piece in (("skin_face", face), ("skin_torso", torso), ("skin_hands", hands), ("skin_hips", hips), ("skin_legs", legs), ("skin_feet", feet)):
+        piece.uv1 = piece.uv.copy()  # where a tattoo lies, whatever an atlas does to the first one
+        if name != "skin_face":
+            piece.shapes = {}
+        out.worn(name, piece)
+    body.shapes = {}
+    out.worn("eyes", joined([figure.mesh("l_eye"), figure.mesh("r_eye")]))
+
+    # Tops
+    tee = figure.mesh("clothes", [0])
+    tee.uv = EDGE + tee.uv * (1 - 2 * EDGE)
+    out.worn("tshirt", tee)
+    collar = np.maximum(1.415 - y, np.hypot(x, z + 0.018) - 0.076)
+    sweater = body.cut(np.minimum.reduce([y - 0.945, collar, 1.465 - y, 0.93 - along]))
+    out.worn("sweater", sweater.smoothed(6).grown(lambda p: 0.0125 + 0.006 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).flat())
+    neckline = np.maximum(1.335 + 0.05 * ramp(-z, 0, 0.05) - y, x - 0.066)
+    armhole = np.minimum(np.maximum(0.132 - x, 1.255 - y), 0.21 - x)
+    tank = body.cut(np.minimum.reduce([y - 0.945, neckline, armhole, np.maximum(1.40 - y, x - 0.066)]))
+    out.worn("tank", tank.smoothed(2).grown(lambda p: 0.0085 + 0.008 * ramp(1.05 - p[:, 1], 0, 0.1)).flat())
+
+    # Trousers
+    short = figure.mesh("clothes", [1])
+    out.worn("shorts", short.flat())
+    trousers = body.cut(np.minimum.reduce([y - 0.075, 1.005 - y, 0.26 - x]))
+    out.worn("trousers", trousers.smoothed(5).grown(lambda p: 0.0085 + 0.012 * ramp(0.45 - p[:, 1], 0, 0.35)).flat())
+    around = np.arange(56) * 2 * np.pi / 56
+    rings = []
+    for t in np.linspace(0, 1, 16):
+        height = 1.010 - 0.47 * t
+        flare, folds = ramp(t, 0, 0.25) * 0.040 + t * 0.085, 0.010 * ramp(t, 0.2, 1) * np.sin(9 * around)
+        rings.append(np.stack([(0.143 + flare + folds) * np.cos(around), np.full(56, height), -0.006 + (0.112 + flare + folds) * np.sin(around)], 1))
+    skirt = outward(solid(rings, (False, False)))
+    skirt.joints[:, 0], skirt.weights[:, 0] = names.index("Bip001 Pelvis"), 1
+    skirt.uv1[:, 0] = ramp(0.93 - skirt.points[:, 1], 0, 0.35)  # how free it hangs
+    out.worn("skirt", skirt)
+
+    # Shoes
+    def shod(height, rounds, thick):
+        piece = body.cut(height - y).smoothed(rounds).grown(thick)
+        piece.points[:, 1] = np.where(piece.points[:, 1] < 0.012, 0.0012, piece.points[:, 1])
+        return piece.flat()
+
+    out.worn("sneakers", shod(0.105, 14, 0.0105))
+    out.worn("boots", shod(0.330, 14, 0.0125))
+    out.worn("socks", shod(0.210, 6, 0.0045))
+
+    # Hair and other loose things
+    def hair():
+        return figure.mesh("hair")
+
+    out.loose("hair_short", hair(), "tofa_virtual")
+    out.loose("hair_bun", joined([hair(), ball((0, 1.748, -0.055), (0.040, 0.036, 0.040))]), "tofa_virtual")
+    long = hair()
+    down = ramp(1.640 - long.points[:, 1], 0, 0.08) * ramp(0.035 - long.points[:, 2], 0, 0.05)
+    long.points = long.points + np.stack([long.points[:, 0] * 0.18 * down, -0.16 * down, -0.020 * down], 1)
+    out.loose("hair_long", long, "tofa_virtual")
+
+    turn = np.arange(28) * 2 * np.pi / 28
+    parts = []
+    for side in (-1, 1):
+        middle = np.array([0.034 * side, 1.600, 0.0985])
+        parts.append(tube([middle + (0.0245 * np.cos(a), 0.0205 * np.sin(a), -0.002 * abs(np.cos(a))) for a in turn], 0.0019, closed=True))
+        parts.append(tube([(0.0585 * side, 1.603, 0.096), (0.074 * side, 1.603, 0.078), (0.0815 * side, 1.602, 0.020), (0.0825 * side, 1.594, -0.015), (0.080 * side, 1.575, -0.026)], 0.0017))
+    parts.append(tube([(-0.0105, 1.604, 0.0985), (0, 1.607, 0.1005), (0.0105, 1.604, 0.0985)], 0.0017))
+    out.loose("glasses", joined(parts), "glasses_virtual")
+    cone = [[(r * np.cos(a), h, r * np.sin(a)) for a in turn] for r, h in ((0.098, 1.688), (0.060, 1.775), (0.030, 1.840), (0.002, 1.900))]
+    hat = joined([outward(solid(cone, (False, True))), ball((0, 1.905, 0), 0.016)])
+    hat.points[:, 2] -= 0.012
+    out.loose("party_hat", hat, "hat_virtual")
+
+    os.makedirs(ROOM, exist_ok=True)
+    out.save(os.path.join(ROOM, "wardrobe.glb"))
+    cloth_pictures()
+    makeup_pictures()
+    patient_pictures(figure)
+    for mesh in out.json["meshes"]:
+        a = out.json["accessors"]
+        print(mesh["name"], a[mesh["primitives"][0]["attributes"]["POSITION"]]["count"], "points,", a[mesh["primitives"][0]["indices"]]["count"] // 3, "triangles")
+
+
+if __name__ == "__main__":
+    main()
