@@ -13,6 +13,8 @@ public:
     using Script = engine::Keep<engine::Function>;
     enum class Sound { Locked, Shot, Empty }; // what the scripts are asked to play
 
+    SyringeControll() { ForceSlideBackOnLastShot = false; } // a plunger goes down, and stays a hand's business
+
     engine::Ref<Transform> emptyTip; // blinks where there is no bottle
     int tipTimes = 3;
     float tipSpanSecond = 1;

@@ -204,6 +204,28 @@ TEST(NeedleInTheArm, StaysInItsLineOrComesAlong) {
         }
 }
 
+TEST_F(Needle, ALimbFollowsTheHandThatPullsAtItsNeedle) {
+    SceneObject& patient = PatientScene::place(world, {0, 0, 0.6f});
+    world.box("Ground", {0, -0.5f, 0}, {20, 1, 20});
+    hold();
+    SceneObject& arm = *OnBody::boneOf(patient, "Bip001 L Forearm");
+    tipTo(arm.toWorld({-0.08f, 0, 0}), 1);
+    if (!needle.IsPunctured()) needle.InitializePuncture(&arm, false, false);
+    ASSERT_TRUE(needle.IsPunctured());
+    world.run(0.2, frame);
+    Vector3 from = arm.position(), at = arm.toLocal(syringe.position()), line = inverse(arm.rotation()) * syringe.up();
+    hand.moveTo(hand.target.position() + syringe.right() * 0.12f, 1, frame);
+    float off = 0;
+    for (int i = 0; i < 36; ++i) {
+        world.frame(frame);
+        Vector3 way = arm.toLocal(syringe.position()) - at;
+        off = std::max(off, length(way - line * dot(way, line)));
+    }
+    EXPECT_LT(off, 0.001f) << "it stays in its line";
+    EXPECT_GT(distance(arm.position(), from), 0.05f) << "the arm follows";
+    EXPECT_LT(distance(arm.position(), from), 0.25f) << "and is not torn away";
+}
+
 TEST_F(Needle, APatientFeelsThePrickInTheBelly) {
     SceneObject& patient = PatientScene::place(world, {0, 0, 2});
     auto& bridge = *patient.inChildren<ExtensionsBehaviourTree>();

@@ -182,6 +182,30 @@ TEST_F(Surgery, ASwellingFollowsTheSqueezeUntilItBursts) {
     EXPECT_EQ(shape.speed, 0);
 }
 
+TEST_F(Surgery, APartThatHangsOnThePatientComesAlongGently) {
+    SceneObject& wart = player.world.item("Wart", tweezers.ClampGrabber()->object().position(), Vector3(0.01f), 0.05f).object();
+    wart.get<Body>()->setUsesGravity(false);
+    auto& part = wart.add<Clampable>();
+    part.OtherPoint = player.world.create("Root", &wart);
+    part.ClampItem(&tweezers);
+    ASSERT_TRUE(part.BeingClamped());
+    float fastest = 0;
+    for (Vector3 way : {Vector3(0.15f, 0, 0), Vector3(0, 0.1f, 0.1f)}) {
+        Vector3 from = wart.position();
+        moveBy(way, 0.5f);
+        for (int i = 0; i < 60; ++i) {
+            player.run(1 / 72.0);
+            if (i > 30) fastest = std::max(fastest, length(wart.get<Body>()->velocity()));
+        }
+        EXPECT_LT(distance(wart.position(), from + way), 0.01f);
+        EXPECT_LT(distance(tweezers.ClampGrabber()->object().position(), wart.position()), 0.005f) << "they stay on it";
+    }
+    EXPECT_LT(fastest, 0.01f) << "it trembles";
+    tool.DropItem(right.hand->ThisGrabber); // in the middle of it
+    player.run(0.1);
+    EXPECT_FALSE(part.BeingClamped());
+}
+
 TEST(NasalSwab, GoesInSlidesAndComesOutTwice) {
     PlayWorld world;
     Vm vm;
