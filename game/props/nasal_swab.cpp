@@ -25,6 +25,10 @@ void NasalSwabController::onDestroy() {
 }
 void NasalSwabController::onFrame() {
     if (isInserted && !targetNostril) OnFixJointBreak(); // the patient has gone
+    if (comesOff && thisGrabbable && !thisGrabbable->BAttachToGrabbable()) {
+        comesOff = false;
+        if (thisGrabbable->IsBeingDragged()) backToHand(*thisGrabbable); // else it would hang in the air
+    }
     if (!leaving) return;
     if (leaving.isApart()) leaving.end();
     else leaving.renew();
@@ -115,7 +119,9 @@ void NasalSwabController::Reset() {
     thisGrabbable->SwitchToOrigin();
 }
 void NasalSwabController::OnPullOff(Grabbable*) {
-    if (isEntered) unpin();
+    if (!isEntered) return;
+    unpin();
+    comesOff = true;
 }
 
 DESCRIBE(NasalSwabController, Component) {

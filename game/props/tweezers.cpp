@@ -145,7 +145,8 @@ void TweezersController::TryReleaseByGrabber() {
         if (!self) return;
     }
     if (shapeChangeProxy) shapeChangeProxy->ShapeChange(0);
-    if (self && clampGrabber && clampGrabber->HeldGrabbable) {
+    bool holds = self && clampGrabber && (clampGrabber->HeldGrabbable || _clampingObjectIsPimple); // or it went with the patient
+    if (holds) {
         clampGrabber->TryRelease();
         if (!self) return;
         if (!clampGrabber || !clampGrabber->HeldGrabbable) {

@@ -106,6 +106,42 @@ TEST_F(Surgery, WhatIsLetGoTooEarlyStaysWhereItIs) {
     EXPECT_LT(pullable.object().position().y, 0.1f);
 }
 
+// In the middle of a pull, and with the thing between their tips.
+TEST_F(Surgery, WhateverHappensTheTweezersEndFree) {
+    const std::pair<const char*, std::function<void(SceneObject&)>> cases[] = {
+        {"they are let go", [&](SceneObject&) { tool.DropItem(right.hand->ThisGrabber); }},
+        {"the other hand takes them", [&](SceneObject&) { player.sides[0].hand->ThisGrabber->GrabGrabbable(&tool, false, nullptr); }},
+        {"the patient goes", [&](SceneObject&) { player.world.find("Wall")->destroyNow(); }},
+        {"the thing goes", [&](SceneObject& thing) { thing.destroyNow(); }},
+        {"they are switched off and on", [&](SceneObject&) { tool.object().setActive(false), player.run(0.1), tool.object().setActive(true); }},
+    };
+    for (bool isOut : {false, true})
+        for (auto& [what, happens] : cases) {
+            SCOPED_TRACE(format("{0}, {1}", what, isOut ? "out" : "in the middle of the pull"));
+            if (tool.GetPrimaryGrabber() != right.hand->ThisGrabber) {
+                tool.object().setPose(right.anchor->pose());
+                right.hand->ThisGrabber->GrabGrabbable(&tool, false, nullptr);
+                player.run(0.5);
+            }
+            Ref<TweezerPullableController> pullable = stuck("tooth");
+            tweezers.clampRaycaster->TryPullOut();
+            ASSERT_TRUE(pullable->_isPulling);
+            if (isOut) moveBy({0, 0.04f, 0}, 0.3f), moveBy({0, -0.04f, 0}, 0.3f);
+            happens(pullable->object());
+            player.run(0.3);
+            tweezers.TryReleaseByGrabber();
+            player.run(0.3);
+            EXPECT_FALSE(pullable && pullable->_isPulling);
+            EXPECT_FALSE(tweezers.KeepMouseOpen);
+            EXPECT_FALSE(tweezers.clampRaycaster->IsGrabbing());
+            EXPECT_FALSE(tweezers.ClampGrabber()->HeldGrabbable);
+            EXPECT_FALSE(tool.object().get<Body>()->isKinematic());
+            for (auto& line : player.world.lines) EXPECT_NE(line.level, LogLevel::Error) << line.text;
+            if (pullable) pullable->object().destroyNow();
+            if (SceneObject* wall = player.world.find("Wall")) wall->destroyNow();
+        }
+}
+
 TEST_F(Surgery, EarwaxIsLiftedInOneStroke) {
     SceneObject& ear = player.world.create("Ear");
     ear.setPosition({0, 1, 2});
@@ -143,6 +179,18 @@ TEST_F(Surgery, APimpleIsLetGoOnce) {
         EXPECT_EQ(vm.global("told"), Value(1));
     }
     tweezers.SnapToGrab(pimple.get<Grabbable>());
+    tool.AttachToGrabbable(pimple.get<Grabbable>(), ControllerHand::None, 0, true, nullptr, PunctureType::Npc);
+    tweezers.SwitchGrabMode(true); // they stay on it
+    pimple.destroyNow();
+    player.run(0.1);
+    tweezers.TryReleaseByGrabber();
+    player.run(0.5);
+    EXPECT_TRUE(tool.BeingHeld);
+    EXPECT_FALSE(tool.IsBeingDragged());
+    EXPECT_LT(distance(tool.GetGrabPoint()->position(), right.hand->ThisGrabber->object().position()), 0.01f);
+
+    SceneObject& other = player.world.item("Pimple", {0, 1, 2}, Vector3(0.01f)).object();
+    tweezers.SnapToGrab(other.get<Grabbable>());
     tool.DropItem(right.hand->ThisGrabber);
     player.run(0.1);
     EXPECT_FALSE(tool.BeingHeld);
@@ -259,4 +307,12 @@ TEST(NasalSwab, GoesInSlidesAndComesOutTwice) {
         world.run(0.2);
         EXPECT_NEAR(before.x - object.position().x, 0.1f, 0.01f) << "it follows the hand";
     }
+    hand.moveTo(hand.target.position() + Vector3(0, 1.25f, 0) - swab.swabTip->position(), 0.6);
+    world.runUntil([&] { return swab.wasInsert(); }, 0.5);
+    ASSERT_TRUE(swab.wasInsert());
+    patient.destroyNow();
+    world.run(0.3);
+    EXPECT_FALSE(swab.wasInsert());
+    EXPECT_TRUE(item.BeingHeld);
+    EXPECT_TRUE(item.updateGrabbable);
 }
