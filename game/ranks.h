@@ -52,6 +52,8 @@ inline const std::vector<std::pair<std::string, int>>& gameRanks() {
         {"engine.RagdollController", 200},
         {"engine.EyeModule", 210},
         {"FixJoint", 300},
+        {"TweezerPullableController", 310}, // keeps tweezers on what it is
+        {"Clampable", 310},
         {"engine.FullBodyIk", 400},
         {"engine.Cloth", 450}, // hangs on bones that are where they will be shown
     };

@@ -133,7 +133,8 @@ void FixJoint::ApplySpring(Vector3& step, Hestan::Grabber* by) {
     Vector3 way = by->object().position() - springController->position();
     if (length(way) <= 0.0001f) return;
     float time = world().clock.frameTime;
-    velocity = (object().directionToLocal(way) * springStiffness - velocity * damper) * time;
+    constexpr float pull = 1 / 72.0f; // seconds: what the stiffness and damper are meant for, at any frame rate
+    velocity = (object().directionToLocal(way) * springStiffness - velocity * damper) * pull;
     step = withoutLocked(step + velocity * time);
     if (!bSingleDirection) return;
     float along = dot(moveForward, step);

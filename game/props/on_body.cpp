@@ -1,5 +1,6 @@
 #include "game/props/on_body.h"
 
+#include "game/grab/grabber.h"
 #include "game/scripts/game_utility.h"
 
 using namespace engine;
@@ -31,4 +32,9 @@ bool OnBody::putOn(Grabbable& tool, SceneObject& place, const std::string& boneN
 void OnBody::end() {
     if (npc) leaving = std::move(passing);
     npc = bone = nullptr;
+}
+
+void backToHand(Grabbable& item) {
+    if (auto* hand = item.GetPrimaryGrabber()) hand->PullDownGrabbable();
+    else item.SwitchToOrigin();
 }

@@ -27,3 +27,6 @@ struct OnBody {
     }
     explicit operator bool() const { return bool(npc); }
 };
+
+// It came off: its hand takes it anew, and it follows that as any thing does.
+void backToHand(Hestan::Grabbable& item);

@@ -77,7 +77,7 @@ public:
     void onStart() override;
     void onDisable() override;
 
-private:
+protected:
     DESCRIBED;
     bool isPressed(const std::vector<GrabbedControllerBinding>& controls) const;
     bool mayShoot();

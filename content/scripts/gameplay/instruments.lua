@@ -1,6 +1,8 @@
 -- What the instruments ask a room's rules. A room that has a patient calls `enter`, `update` and `leave`, and is asked back:
 --     room:pressure()       degrees of the blood-pressure monitor's needle
 --     room:breathe(begins)  the mask is on, or off again
+--     room:inject(bottle, hit) what is in the bottle goes into what the needle has hit
+--     room:swab()           a swab is in a nostril
 -- The thermometer asks the patient's own table, as it asks everything that has one: get_npc_base_value(10001).
 local instruments = {}
 
@@ -18,6 +20,9 @@ function instruments:enter(room)
     self:ready_mask(first(OxygenCylinderController))
     self:ready_thermometer(first(ThermometerController))
     self:ready_stethoscope(first(StethoscopeController))
+    self:ready_syringe(first(SyringeControll))
+    self:ready_tweezers(first(TweezersController))
+    self:ready_swab(first(NasalSwabController))
 end
 function instruments:leave()
     if self.pick_up then app.timers:cancel(self.pick_up) end
@@ -112,6 +117,56 @@ function instruments:watch_tube()
     local is_taut = (self.tube.ropeStart.position - self.tube.ropeEnd.position).length > TUBE
     self.taut = is_taut and self.taut + engine.Time.frameTime or 1
     if is_taut and self.taut > 0.5 then self:wear(false) end -- at first the head may still be on its way to the hand
+end
+
+-- The trigger injects. Without a bottle, or into the air, the plunger only clicks.
+function instruments:ready_syringe(syringe)
+    if not syringe then return end
+    syringe.luaObject = {}
+    syringe.luaFunctionPlayerAudio = function()
+        AudioManager.Instance:Play(syringe.bEmptyAmmo and "event:/gameplay/syringe_empty" or "event:/gameplay/syringe", syringe.object, AudioManager.PlayMode.Single)
+    end
+    syringe.luaFunctionOnRaycastHit = function(_, hit)
+        if self.room and self.room.inject then self.room:inject(syringe.HeldBottle, hit) end
+    end
+end
+
+-- The trigger closes them. What is stuck between their tips has to be pulled, a swelling is squeezed until it bursts.
+local CLOSED, OPEN = 0.4, 0.25 -- of the trigger
+local REACH = 0.025            -- metres from the tips
+
+local function swelling_at(place)
+    for _, shape in ipairs(engine.FindComponents(ShapeChangeController)) do
+        if not shape.alreadyDestroyed and (shape.object.position - place).length < REACH then
+            return shape.object:GetComponent("Hestan.Grabbable")
+        end
+    end
+end
+local function close(tweezers)
+    local swelling = swelling_at(tweezers.clampPoint.position)
+    if not swelling then return tweezers.clampRaycaster:TryPullOut() end
+    tweezers.clampGrabber:GrabGrabbable(swelling)
+    tweezers.selfGrabbable:AttachToGrabbable(swelling, Hestan.ControllerHand.None, 0, true, nil, PunctureType.Npc)
+    tweezers:SwitchGrabMode(true) -- they stay on it
+end
+function instruments:ready_tweezers(tweezers)
+    if not tweezers then return end
+    tweezers.object:GetComponent("Hestan.GrabbableRelayEvents").onTrigger:add(function(pull)
+        tweezers:UpdateClampingValue(pull)
+        if pull > CLOSED and tweezers.IsMouthOpen then
+            close(tweezers)
+            tweezers.IsMouthOpen = false
+        elseif pull < OPEN and not tweezers.IsMouthOpen then
+            tweezers:TryReleaseByGrabber()
+            tweezers.IsMouthOpen = true
+        end
+    end)
+end
+
+function instruments:ready_swab(swab)
+    if not swab then return end
+    swab.luaObject = {}
+    swab.luaOnSwabAttach = function() if self.room and self.room.swab then self.room:swab() end end
 end
 
 function instruments:wear(on)

@@ -34,7 +34,8 @@ function props:fits(name)
     local item = engine.Find(name):GetComponent("Hestan.Grabbable")
     local hand = item:GetPrimaryGrabber()
     local grip = item:GetGrabPoint()
-    return hand ~= nil and hand.HandsGraphics.parent == grip and (grip.position - hand.object.position).length < 0.03
+    local is_on_it = hand ~= nil and (hand.HandsGraphics.parent == grip or not item.ParentHandModel) -- tweezers hang in the hand
+    return is_on_it and (grip.position - hand.object.position).length < 0.03
 end
 
 return props

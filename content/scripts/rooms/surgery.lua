@@ -1,0 +1,92 @@
+-- A patient with a splinter, a tick, a swelling and a bad tooth: there is a syringe against the pain, and tweezers for the
+-- rest.
+local gaze = require "gameplay.gaze"
+local instruments = require "gameplay.instruments"
+local surgery = {}
+
+-- What is stuck where: the place on the body, and metres in its axes.
+local TROUBLES = {
+    splinter = { "bpmonitor_node_l", 0, 0.050, -0.02 },
+    swelling = { "bpmonitor_node_l", 0, 0.034, 0.06 },
+    tick = { "bpmonitor_node_r", 0, 0.041, 0 },
+    tooth = { "tooth_node", 0, 0, 0 },
+}
+local AFRAID = 0.3 -- metres between a needle and a limb's middle
+
+function surgery:enter()
+    self.out, self.injected, self.swabbed, self.pain = {}, 0, 0, 0
+    self:call_patient()
+    for name, place in pairs(TROUBLES) do self:plant(name, table.unpack(place)) end
+    instruments:enter(self)
+    self.needle = engine.FindComponent(PunctureController)
+end
+function surgery:update(seconds)
+    instruments:update()
+    self:wince(seconds)
+end
+function surgery:leave()
+    instruments:leave()
+    self.look_away()
+    if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
+end
+
+function surgery:call_patient()
+    local stool = engine.Find("stool")
+    self.patient = engine.Instantiate("patient/patient")
+    self.patient.position = stool.position
+    self.patient.eulerAngles = engine.Vector3(0, 180, 0)
+    GameUtility.IgnoreCollision(self.patient, stool, true)
+    local figure = self.patient:Find("b_00001_1")
+    GameDataController.Instance:SetNpc(figure)
+    self.bridge = figure:GetComponent("ExtensionsBehaviourTree")
+    self.bridge.IsPatient = true
+    self.bridge:SetLuaObject(self)
+    local moves = self.patient:GetComponentInChildren("engine.Animator")
+    moves:SetBool("sits", true)
+    moves:Play("Sit")
+    self.face = self.patient:GetComponentInChildren("engine.EyeModule").face
+    self.limbs = self.patient:GetComponentsInChildren("LimbGrabbableCondition")
+    self.look_away = gaze:follow_player(self.patient)
+end
+
+function surgery:plant(name, node, x, y, z)
+    local thing = engine.Instantiate("props/" .. name, GameUtility.RecursiveSearchChildren(self.patient, node))
+    thing.name = name
+    thing.localPosition = engine.Vector3(x, y, z)
+    local pullable = thing:GetComponent("TweezerPullableController")
+    if pullable then
+        pullable.LuaObject = {}
+        pullable.LuaPullOutCallback = function() self.out[name] = true end
+    else
+        thing:GetComponent("ShapeChangeController"):SetExtensionsBehaviourTree(self.bridge)
+    end
+end
+
+-- Who sees a needle come makes a face before it touches.
+function surgery:wince(seconds)
+    if not engine.IsAlive(self.needle) or not engine.IsAlive(self.face) then return end
+    local fear = 0
+    if self.needle.IsPunctured and self.needle.punctureType == PunctureType.Npc then
+        fear = 1
+    elseif self.needle.object:GetComponent("Hestan.Grabbable").BeingHeld then
+        local tip = self.needle:GetPointer().position
+        for _, limb in ipairs(self.limbs) do
+            fear = math.max(fear, 1 - (limb.object.position - tip).length / AFRAID)
+        end
+    end
+    self.pain = self.pain + (fear - self.pain) * math.min(1, 6 * seconds)
+    for shape, weight in pairs({ pain = 80, brows_up = 50 }) do
+        self.face:SetBlendShapeWeight(self.face.sharedMesh:GetBlendShapeIndex(shape), weight * self.pain)
+    end
+end
+
+-- --- what the instruments tell, and the swelling once it has burst
+
+function surgery:inject(bottle, hit) self.injected = self.injected + 1 end
+function surgery:swab() self.swabbed = self.swabbed + 1 end
+function surgery:play_grabbed_effect(where)
+    self.out[where.name] = true
+    AudioManager.Instance:Play("event:/gameplay/swelling", where, AudioManager.PlayMode.Single)
+end
+
+return surgery

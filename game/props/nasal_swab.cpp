@@ -1,0 +1,143 @@
+#include "game/props/nasal_swab.h"
+
+#include "game/base/ask.h"
+#include "game/grab/grabber.h"
+#include "game/props/on_body.h"
+
+using namespace engine;
+using Hestan::Grabbable;
+using Hestan::Grabber;
+
+void NasalSwabController::onStart() {
+    thisGrabbable = object().get<Grabbable>();
+    if (swabTip) _tipToObjectdistance = distance(object().position(), swabTip->position());
+    if (!_springController) {
+        _springController = world().create("SpringController");
+        _springController->isHidden = true;
+    }
+    if (!thisGrabbable) return;
+    thisGrabbable->OnGrabEvent.add(*this, &NasalSwabController::OnGrabEvent);
+    thisGrabbable->OnGrabReleaseEvent.add(*this, &NasalSwabController::OnGrabReleaseEvent);
+    thisGrabbable->OnPullOffEvent.add(*this, &NasalSwabController::OnPullOff);
+}
+void NasalSwabController::onDestroy() {
+    if (_springController) _springController->destroy();
+}
+void NasalSwabController::onFrame() {
+    if (isInserted && !targetNostril) OnFixJointBreak(); // the patient has gone
+    if (comesOff && thisGrabbable && !thisGrabbable->BAttachToGrabbable()) {
+        comesOff = false;
+        if (thisGrabbable->IsBeingDragged()) backToHand(*thisGrabbable); // else it would hang in the air
+    }
+    if (!leaving) return;
+    if (leaving.isApart()) leaving.end();
+    else leaving.renew();
+}
+
+// --- in
+
+void NasalSwabController::TextTriggerEnter() {
+    if (nostrilCollider) onTriggerEnter(*nostrilCollider);
+    else logError("Nostril Collider is not assigned!");
+}
+void NasalSwabController::onTriggerEnter(Collider& collider) {
+    if (!isGrabbed() || isEntered || collider.object().tag() != "Nostril") return;
+    Ref<NasalSwabController> self(this);
+    isEntered = true;
+    thisGrabbable->updateGrabbable = false;
+    targetNostril = collider.object();
+    Ref<Grabber> hand = thisGrabbable->GetPrimaryGrabber();
+    if (hand) attach(hand);
+    if (!self || !isEntered || !targetNostril) return;
+    insertionDirection = targetNostril->up();
+    object().setRotation(lookRotation(cross(insertionDirection, object().right()), -insertionDirection));
+    object().setPosition(targetNostril->position() + object().up() * _tipToObjectdistance);
+    pin(hand);
+}
+void NasalSwabController::attach(Grabber* given) {
+    Ref<NasalSwabController> self(this);
+    Ref<Grabber> hand(given);
+    logInfo("<color=green>---------进入鼻孔: {0}</color>", targetNostril->name());
+    SceneObject& patient = targetNostril->root();
+    SceneObject* bone = patient.child("RagdollRoot/Bip001 Pelvis/Bip001 Spine1/Bip001 Head");
+    if (auto* head = bone ? bone->get<Grabbable>() : nullptr) {
+        leaving.end();
+        passing = Passing(object(), patient);
+        thisGrabbable->AttachToGrabbable(head, Hestan::ControllerHand::None, 1, false, nullptr, PunctureType::Npc);
+        wasAttach = true;
+    }
+    thisGrabbable->DropItem(hand);
+    if (self && thisGrabbable && hand) hand->GrabGrabbable(thisGrabbable, false, nullptr);
+    if (self) ask(luaOnSwabAttach, luaObject, hand);
+}
+void NasalSwabController::pin(Grabber* hand) {
+    fixJoint = object().get<FixJoint>();
+    if (!fixJoint) return;
+    fixJoint->SetTarget(targetNostril, true, targetNostril, true, nullptr);
+    fixJoint->punctureType = PunctureType::Swab;
+    _springController->setParent(targetNostril);
+    _springController->setPose(hand ? hand->object().pose() : targetNostril->pose());
+    fixJoint->SetSpringController(_springController);
+    fixJoint->OnPunctureGrab(hand, nullptr);
+    fixJoint->maxPositionOffset = {insertDepth, -insertDepth};
+    fixJoint->OnBreakEvent.remove(*this, &NasalSwabController::OnFixJointBreak);
+    fixJoint->OnBreakEvent.add(*this, &NasalSwabController::OnFixJointBreak);
+    isInserted = true;
+}
+
+void NasalSwabController::OnGrabEvent(Grabber* grabber) {
+    if (isInserted && fixJoint) fixJoint->OnPunctureGrab(grabber, nullptr);
+}
+void NasalSwabController::OnGrabReleaseEvent(Grabber*) {
+    if (fixJoint) fixJoint->OnPunctureRelease();
+}
+
+// --- out
+
+void NasalSwabController::unpin() {
+    isInserted = isEntered = wasAttach = false;
+    if (passing) leaving = std::move(passing);
+    if (!fixJoint) return;
+    fixJoint->OnBreakEvent.remove(*this, &NasalSwabController::OnFixJointBreak);
+    fixJoint->SetTarget(nullptr, false, nullptr, false, nullptr);
+}
+void NasalSwabController::OnFixJointBreak() {
+    Ref<NasalSwabController> self(this);
+    unpin();
+    thisGrabbable->DetachFromGrabbable(false);
+    if (self && thisGrabbable) backToHand(*thisGrabbable);
+}
+void NasalSwabController::FixJointBreak() {
+    unpin();
+    thisGrabbable->ParentToHands = true;
+    thisGrabbable->ParentHandModel = thisGrabbable->SnapHandModel = false;
+    thisGrabbable->updateGrabbable = true;
+    if (thisGrabbable->BAttachToGrabbable()) thisGrabbable->DetachFromGrabbable(false);
+}
+void NasalSwabController::Reset() {
+    unpin();
+    thisGrabbable->SwitchToOrigin();
+}
+void NasalSwabController::OnPullOff(Grabbable*) {
+    if (!isEntered) return;
+    unpin();
+    comesOff = true;
+}
+
+DESCRIBE(NasalSwabController, Component) {
+    field<&Self::swabTip>("swabTip");
+    field<&Self::attachDepth>("attachDepth");
+    field<&Self::disattachDistance>("disattachDistance");
+    field<&Self::insertDepth>("insertDepth");
+    field<&Self::initValue>("initValue");
+    field<&Self::luaObject>("luaObject");
+    field<&Self::luaOnSwabAttach>("luaOnSwabAttach");
+    field<&Self::nostrilCollider>("nostrilCollider");
+    field<&Self::swabCollider>("swabCollider");
+    field<&Self::_springController>("_springController");
+    property<&Self::isGrabbed>("isGrabbed");
+    property<&Self::wasInsert>("wasInsert");
+    method<&Self::TextTriggerEnter>("TextTriggerEnter");
+    method<&Self::FixJointBreak>("FixJointBreak");
+    method<&Self::Reset>("Reset");
+}

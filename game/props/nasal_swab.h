@@ -1,0 +1,49 @@
+#pragma once
+
+#include "game/grab/fix_joint.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/passing.h"
+
+// A swab that goes into a nostril and slides to and fro there, until a hand pulls it out.
+class NasalSwabController : public engine::Component {
+public:
+    using Transform = engine::SceneObject;
+
+    engine::Ref<Transform> swabTip;
+    float attachDepth = 0.03f, disattachDistance = 0.02f, initValue = 0.06f;
+    float insertDepth = 0.03f; // metres that it slides in, and out before it is free
+    engine::Keep<engine::Table> luaObject;
+    engine::Keep<engine::Function> luaOnSwabAttach; // also gets the hand
+    engine::Ref<engine::Collider> nostrilCollider, swabCollider;
+    engine::Ref<Transform> _springController;
+
+    bool isGrabbed() const { return thisGrabbable && thisGrabbable->BeingHeld; }
+    bool wasInsert() const { return isInserted; }
+    void TextTriggerEnter();
+    void FixJointBreak();
+    void Reset();
+
+    void onStart() override;
+    void onFrame() override;
+    void onDestroy() override;
+    void onTriggerEnter(engine::Collider& collider) override;
+
+private:
+    DESCRIBED;
+    void attach(Hestan::Grabber* hand);
+    void pin(Hestan::Grabber* hand);
+    void OnGrabEvent(Hestan::Grabber* grabber);
+    void OnGrabReleaseEvent(Hestan::Grabber*);
+    void OnPullOff(Hestan::Grabbable*);
+    void OnFixJointBreak();
+    void unpin();
+
+    bool wasAttach = false, isInserted = false, isEntered = false;
+    bool comesOff = false; // somebody else has taken it off
+    engine::Ref<Transform> targetNostril;
+    engine::Vector3 insertionDirection{0};
+    engine::Ref<Hestan::Grabbable> thisGrabbable;
+    float _tipToObjectdistance = 0;
+    engine::Ref<FixJoint> fixJoint;
+    Passing passing, leaving; // it and the head, until it is clear of the nostril
+};

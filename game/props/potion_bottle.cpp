@@ -1,0 +1,69 @@
+#include "game/props/potion_bottle.h"
+
+#include "game/base/ask.h"
+#include "game/props/syringe.h"
+
+using namespace engine;
+
+void PotionBottle::onCreate() { _rb = object().get<Body>(); }
+void PotionBottle::OnAttachSyringe(SyringeControll* syringe) { ask(luaFuncOnAttachedAmmo, luaObject, syringe); }
+void PotionBottle::OnDetachSyringe(SyringeControll* syringe) { ask(luaFuncOnDetachedAmmo, luaObject, syringe); }
+void PotionBottle::switchGrabbable(bool on) {
+    if (GrabbaleTarget) GrabbaleTarget->setEnabled(on);
+}
+void PotionBottle::EnableAllCollider(bool enable) {
+    for (Collider* collider : object().allInChildren<Collider>(true)) collider->setEnabled(enable);
+}
+
+// --- the liquid
+
+void FluidFillController::onCreate() {
+    if (!liquidRenderer) liquidRenderer = object().get<Liquid>();
+    if (liquidRenderer) fullLevel = finalLevel = liquidRenderer->level;
+}
+void FluidFillController::SetLiquidLevel(float level) {
+    _finished = false;
+    finalLevel = level;
+    if (nearlyEqual(level, 0)) _onClearLiquidEvent.raise();
+}
+void FluidFillController::RecoverLiquid(bool immediately) {
+    SetLiquidLevel(fullLevel);
+    if (immediately && liquidRenderer) liquidRenderer->level = fullLevel;
+}
+void FluidFillController::onFrame() {
+    if (!liquidRenderer || nearlyEqual(liquidRenderer->level, finalLevel)) return;
+    float level = liquidRenderer->level;
+    direction = level > finalLevel ? -1 : 1;
+    float next = std::abs(finalLevel - level) <= speed ? finalLevel : level + direction * speed; // never past it, to and fro
+    liquidRenderer->level = clamp(next, minRange, maxRange);
+    if (nearlyEqual(liquidRenderer->level, finalLevel) && !std::exchange(_finished, true)) OnFinishEvent.raise();
+}
+
+DESCRIBE(PotionBottle, Component) {
+    field<&Self::TargetPosition>("TargetPosition");
+    field<&Self::TargetEulerAngles>("TargetEulerAngles");
+    field<&Self::GrabbaleTarget>("GrabbaleTarget");
+    field<&Self::luaObject>("luaObject");
+    field<&Self::luaFuncOnAttachedAmmo>("luaFuncOnAttachedAmmo");
+    field<&Self::luaFuncOnDetachedAmmo>("luaFuncOnDetachedAmmo");
+    property<&Self::RB>("RB");
+    method<&Self::OnAttachSyringe>("OnAttachSyringe");
+    method<&Self::OnDetachSyringe>("OnDetachSyringe");
+    method<&Self::ResetLocalPosition>("ResetLocalPosition");
+    method<&Self::DisableGrabbable>("DisableGrabbable");
+    method<&Self::EnableGrabbable>("EnableGrabbable");
+    method<&Self::EnableAllCollider>("EnableAllCollider");
+}
+DESCRIBE(FluidFillController, Component) {
+    field<&Self::liquidRenderer>("liquidRenderer");
+    field<&Self::speed>("speed");
+    field<&Self::fullLevel>("fullLevel");
+    field<&Self::finalLevel>("finalLevel");
+    field<&Self::minRange>("minRange");
+    field<&Self::maxRange>("maxRange");
+    event<&Self::_onClearLiquidEvent>("OnClearLiquid");
+    event<&Self::OnFinishEvent>("OnFinishEvent");
+    method<&Self::SetLiquidLevel>("SetLiquidLevel");
+    method<&Self::ClearLiquid>("ClearLiquid");
+    method<&Self::RecoverLiquid>("RecoverLiquid");
+}

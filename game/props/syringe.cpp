@@ -1,0 +1,234 @@
+#include "game/props/syringe.h"
+
+#include "game/base/ask.h"
+#include "game/grab/grabber.h"
+#include "game/scripts/game_utility.h"
+#include "game/weapons/weapon_slide.h"
+
+using namespace engine;
+using Hestan::Grabbable;
+
+void SyringeControll::onCreate() {
+    RaycastWeapon::onCreate();
+    if (!potionSnapZone) return;
+    potionSnapZone->CheckCanSnap.add(*this, &SyringeControll::CheckGrabbableIsPotion);
+    potionSnapZone->OnSnapEvent.add(*this, &SyringeControll::AttachBottle);
+    potionSnapZone->OnDetachEvent.add(*this, &SyringeControll::DetachBottle);
+}
+void SyringeControll::onStart() {
+    RaycastWeapon::onStart();
+    if (!punctureController) punctureController = object().get<PunctureController>();
+    if (emptyTip) emptyTip->setActive(false);
+}
+
+// --- the bottle
+
+bool SyringeControll::CheckGrabbableIsPotion(Grabbable* item) { return item && item->object().get<PotionBottle>(); }
+void SyringeControll::AttachBottle(Grabbable* item) {
+    _heldBottle = item ? item->object().get<PotionBottle>() : nullptr;
+    if (!_heldBottle) return;
+    OnAttachedAmmo();
+    _heldBottle->OnAttachSyringe(this);
+}
+void SyringeControll::DetachBottle(Grabbable*) {
+    OnDetachedAmmo();
+    if (_heldBottle) _heldBottle->OnDetachSyringe(this);
+}
+
+// --- an injection
+
+void SyringeControll::playAudio(Sound sound) { ask(luaFunctionPlayerAudio, luaObject, int(sound)); }
+
+void SyringeControll::Shoot() {
+    if (!BulletInChamber && MustChamberRounds) {
+        playedEmptySound = true;
+        return playAudio(Sound::Empty);
+    }
+    if (ws && ws->LockedBack) return playAudio(Sound::Locked);
+    Ref<SyringeControll> self(this);
+    playAudio(Sound::Shot);
+    if (self) inject();
+    if (!self) return;
+    ApplyRecoil();
+    loadNext();
+    OnFire();
+    if (!self) return;
+    lastShotTime = float(world().clock.time);
+    stopShot();
+    if (!AutoChamberRounds && isActive()) shotRoutine = start(doMuzzleFlash());
+}
+void SyringeControll::inject() {
+    if (bEmptyAmmo) {
+        if (isActive()) start(ShowEmptyTip());
+        return void(ask(luaOnShootNoPlug, luaObject));
+    }
+    Hit hit;
+    if (MuzzlePointTransform)
+        hit = physics().ray(MuzzlePointTransform->position(), MuzzlePointTransform->forward(), MaxRange, ValidLayers, Triggers::Ignore);
+    if (hit) ask(luaFunctionOnRaycastHit, luaObject, toValue(hit));
+    else ask(luaOnShootNoPlug, luaObject);
+}
+void SyringeControll::OnFire() {
+    if (bEmptyAmmo || !_heldBottle) return; // the one that was taken out keeps what it has
+    if (auto* liquid = _heldBottle->object().inChildren<FluidFillController>()) liquid->ClearLiquid();
+}
+void SyringeControll::ApplyRecoil() {
+    if (!weaponRigid || lengthSquared(RecoilForce) < 1e-10f) return;
+    if (MuzzlePointTransform) RaycastWeapon::ApplyRecoil();
+    else if (grab) grab->RequestSpringTime(RecoilDuration);
+}
+
+Routine SyringeControll::ShowEmptyTip() {
+    if (bPlayEmptyTipIng) co_return;
+    struct Blinking { // also when the syringe is put away meanwhile
+        explicit Blinking(SyringeControll& of) : of(of) { of.bPlayEmptyTipIng = true; }
+        ~Blinking() {
+            if (!of) return;
+            of->bPlayEmptyTipIng = false;
+            show(false);
+        }
+        void show(bool shown) {
+            if (of->emptyTip && !of->emptyTip->isEnding()) of->emptyTip->setActive(shown);
+        }
+        Ref<SyringeControll> of;
+    } blinking(*this);
+    for (int i = 0; i < tipTimes; ++i) {
+        blinking.show(true);
+        co_await seconds(tipSpanSecond * 0.5f);
+        blinking.show(false);
+        co_await seconds(tipSpanSecond * 0.5f);
+    }
+}
+
+// --- called by the scripts
+
+void SyringeControll::onSyringGrab() {
+    if (weaponRigid) weaponRigid->setKinematic(true);
+}
+void SyringeControll::setLoose() {
+    if (!weaponRigid) return;
+    weaponRigid->setKinematic(false);
+    weaponRigid->setUsesGravity(true);
+}
+bool SyringeControll::onSyringRelease() {
+    setLoose();
+    return false;
+}
+void SyringeControll::onNpcGone() {
+    setLoose();
+    Ref<SyringeControll> self(this);
+    if (punctureController) punctureController->ForceReleasePuncture();
+    if (self && grab) grab->RemoteGrabbable = true;
+}
+
+// --- the needle
+
+static bool isLimb(const Collider& collider) { return collider.object().layer() == Layers::number("Ragdoll"); }
+
+void SyringeNeedle::onStart() {
+    syringGrab = syringeControll ? syringeControll->object().get<Grabbable>() : object().inParents<Grabbable>();
+    if (syringGrab) syringGrab->OnPullOffEvent.add(*this, &SyringeNeedle::onSyringPutOff);
+}
+void SyringeNeedle::onTriggerEnter(Collider& collider) {
+    if (!isLimb(collider)) return;
+    triggerCollider = collider;
+    ++triggerTimes;
+}
+void SyringeNeedle::onTriggerExit(Collider& collider) {
+    if (!isLimb(collider)) return;
+    --triggerTimes;
+    bool isStuck = _bPluginNpc || (syringeControll && syringeControll->bPlug()); // then it goes on through the limb
+    if (syringGrab && !isStuck) GameUtility::IgnoreCollision(syringGrab->object(), collider.object(), false);
+    if (triggerCollider == &collider && !_bPluginNpc) triggerCollider = nullptr;
+}
+void SyringeNeedle::setFree(bool free) {
+    _bPluginNpc = !free;
+    if (syringGrab) syringGrab->RemoteGrabbable = free;
+    if (syringNeddleSpring) syringNeddleSpring->setActive(free);
+}
+void SyringeNeedle::FixJoinTheTrigger() {
+    if (!triggerCollider || !syringGrab) return;
+    SceneObject &limb = triggerCollider->object(), &syringe = syringGrab->object();
+    syringe.setParent(&limb);
+    syringGrab->AttachToGrabbable(&limb, Hestan::ControllerHand::None, 1, true, nullptr, PunctureType::Npc);
+    syringGrab->UpdateOriginalParent(&limb);
+    setFree(false);
+    syringe.setParent(&limb);
+    GameUtility::IgnoreCollision(syringe, limb, true);
+}
+void SyringeNeedle::ReleaseFixJoinTheTrigger() {
+    if (Ref<Collider> limb = std::exchange(triggerCollider, nullptr); limb && syringGrab)
+        GameUtility::IgnoreCollision(syringGrab->object(), limb->object(), false);
+    if (syringGrab) syringGrab->object().setParent(nullptr);
+    setFree(true);
+}
+void SyringeNeedle::onSyringPutOff(Grabbable*) { setFree(true); }
+
+// --- the potion's colour
+
+void SyringPotionParticle::onStart() {
+    particleRenderer = object().get<ParticleEffect>();
+    if (!particleRenderer) return logError("未找到粒子渲染器组件");
+    if (bHasColor) ChangeFillColor(setColor);
+}
+void SyringPotionParticle::ChangeFillColor(Color color) {
+    if (!particleRenderer) {
+        setColor = color;
+        bHasColor = true;
+        return;
+    }
+    Keep<Material> tinted = GameUtility::CloneMaterial(particleRenderer->sharedMaterial());
+    if (!tinted) return;
+    tinted->setColor(fillColorProperty, color);
+    tinted->setFloat(fillColorIntensityProperty, 1.7f);
+    particleRenderer->setSharedMaterial(tinted);
+}
+void SyringPotionParticle::ChangeFillColor(const std::string& hex) {
+    if (Color color; parseColor("#" + hex, color)) ChangeFillColor(color);
+}
+
+DESCRIBE(SyringeControll, Hestan::RaycastWeapon) {
+    field<&Self::emptyTip>("emptyTip");
+    field<&Self::tipTimes>("tipTimes");
+    field<&Self::tipSpanSecond>("tipSpanSecond");
+    field<&Self::HitFXPrefab>("HitFXTemplate");
+    field<&Self::potionSnapZone>("potionSnapZone");
+    field<&Self::bEmptyAmmo>("bEmptyAmmo").isStored = false;
+    field<&Self::hitNpcTr>("hitNpcTr");
+    field<&Self::HitRadio>("HitRadio");
+    field<&Self::HitIndentity>("HitIndentity");
+    field<&Self::luaObject>("luaObject");
+    field<&Self::luaFunctionOnRaycastHit>("luaFunctionOnRaycastHit");
+    field<&Self::luaFunctionPlayerAudio>("luaFunctionPlayerAudio");
+    field<&Self::luaOnShootNoPlug>("luaOnShootNoPlug");
+    property<&Self::PotionSnapZone>("PotionSnapZone");
+    property<&Self::HeldBottle>("HeldBottle");
+    property<&Self::HoldingBottle>("HoldingBottle");
+    property<&Self::bPlug>("bPlug");
+    method<&Self::OnTrigger>("OnTrigger");
+    method<&Self::CheckReloadInput>("CheckReloadInput");
+    method<&Self::ApplyRecoil>("ApplyRecoil");
+    method<&Self::OnAttachedAmmo>("OnAttachedAmmo");
+    method<&Self::OnDetachedAmmo>("OnDetachedAmmo");
+    method<&Self::RemoveBullet>("RemoveBullet");
+    method<&Self::OnWeaponCharged>("OnWeaponCharged");
+    method<&Self::OnFire>("OnFire");
+    method<&Self::onSyringGrab>("onSyringGrab");
+    method<&Self::onNpcGone>("onNpcGone");
+    method<&Self::onSyringRelease>("onSyringRelease");
+    method<&Self::GetPotionParticlePointer>("GetPotionParticlePointer");
+}
+DESCRIBE(SyringeNeedle, Component) {
+    field<&Self::syringeControll>("syringeControll");
+    field<&Self::syringNeddleSpring>("syringNeddleSpring");
+    property<&Self::bPluginNpc>("bPluginNpc");
+    property<&Self::bCanPluginNpc>("bCanPluginNpc");
+    method<&Self::FixJoinTheTrigger>("FixJoinTheTrigger");
+    method<&Self::ReleaseFixJoinTheTrigger>("ReleaseFixJoinTheTrigger");
+}
+DESCRIBE(SyringPotionParticle, Component) {
+    field<&Self::fillColorProperty>("fillColorProperty");
+    field<&Self::fillColorIntensityProperty>("fillColorIntensityProperty");
+    method<Args<Color>::of(&Self::ChangeFillColor)>("ChangeFillColor");
+    method<Args<const std::string&>::of(&Self::ChangeFillColor)>("ChangeFillColor");
+}

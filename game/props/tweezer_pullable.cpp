@@ -1,0 +1,230 @@
+#include "game/props/tweezer_pullable.h"
+
+#include "game/base/ask.h"
+#include "game/player/player_controller.h"
+#include "game/props/tweezers.h"
+#include "game/scripts/game_utility.h"
+
+using namespace engine;
+using Hestan::ControllerHand;
+using Hestan::Grabbable;
+using Hestan::Grabber;
+
+void TweezerPullableController::onStart() {
+    if (!_grabbable) _grabbable = object().get<Grabbable>();
+    _npcGo = object().root();
+    start(findHands());
+    OnInitCallback();
+}
+Routine TweezerPullableController::findHands() {
+    co_await nextFrame();
+    auto* player = Hestan::HestanPlayerController::GetPlayerController(*Hestan::HestanPlayerController::PlayerCount - 1);
+    if (!player) co_return;
+    playerSpace = player->object();
+    auto take = [](auto& hand, Ref<SceneObject>& body, Ref<SceneObject>& model) {
+        if (!hand) return;
+        body = hand->object();
+        model = hand->HandModelOffset;
+    };
+    take(player->leftHandPhysics, _leftPhysicalHand, _leftModelHand);
+    take(player->rightHandPhysics, _rightPhysicalHand, _rightModelHand);
+}
+
+void TweezerPullableController::passThroughPatient(bool passes) {
+    if (_npcGo) GameUtility::IgnoreCollision(object(), _npcGo, passes);
+}
+Vector3 TweezerPullableController::handPlace() const {
+    Grabber* clamp = _tweezersController ? _tweezersController->ClampGrabber() : nullptr;
+    SceneObject* hand = clamp && clamp->HandSide == ControllerHand::Left ? _leftPhysicalHand : _rightPhysicalHand;
+    if (!hand) return Vector3(0);
+    return playerSpace ? playerSpace->toLocal(hand->position()) : hand->position();
+}
+
+// --- the pull
+
+void TweezerPullableController::PullItem(TweezersController* tweezers) {
+    if (_isPulling || !tweezers || !tweezers->ClampGrabber()) return;
+    if (!_leftPhysicalHand || !_rightPhysicalHand) {
+        logWarning("Physical hands not initialized yet. Cannot pull item. Trying init again...");
+        start(findHands());
+        return;
+    }
+    _tweezersController = tweezers;
+    _isPulling = true;
+    tweezers->KeepMouseOpen = true;
+    if (_grabbable && _grabbable->object().inChildren<Collider>(true)) tweezers->AdjustClampValueByCollider(nullptr);
+    start(vibrate());
+    isLocked = false;
+    _originalPhysicalHandPosition = handPlace();
+}
+Routine TweezerPullableController::vibrate() {
+    while (_isPulling && _tweezersController) {
+        if (Grabber* clamp = _tweezersController->ClampGrabber())
+            Hestan::InputBridge::Instance().VibrateController(0.2f, 0.2f, 0.1f, clamp->HandSide);
+        co_await seconds(0.1f);
+    }
+}
+void TweezerPullableController::onFrame() {
+    if (!_isPulling) return;
+    if (!_tweezersController) return void(_isPulling = false);
+    Ref<TweezerPullableController> self(this);
+    ask(LuaOnPulling, LuaObject);
+    constexpr float give = 0.025f; // metres that the hand goes for nothing
+    if (self && _isPulling && distance(handPlace(), _originalPhysicalHandPosition) > give) comeOut();
+}
+// They stay on the item, whatever the hand does and wherever the patient turns.
+void TweezerPullableController::onAfterFrame() {
+    if (!_isPulling || !_tweezersController) return;
+    if (!std::exchange(isLocked, true)) lock(); // here the patient stands as one sees it
+    _tweezersController->object().setPose(object().pose() * lockedTweezers);
+    if (Grabber* clamp = _tweezersController->ClampGrabber()) clamp->object().setPose(object().pose() * lockedClamp);
+}
+
+void TweezerPullableController::lock() {
+    SceneObject& tool = _tweezersController->object();
+    Pose clamp = _tweezersController->ClampGrabber() ? _tweezersController->ClampGrabber()->object().pose() : tool.pose();
+    Vector3 offset = object().position() - clamp.position;
+    Pose item = object().pose().inverse();
+    lockedTweezers = item * Pose{tool.position() + offset, tool.rotation()};
+    lockedClamp = item * Pose{clamp.position + offset, clamp.rotation};
+}
+
+void TweezerPullableController::comeOut() {
+    Ref<TweezerPullableController> self(this);
+    _isPulling = false;
+    Ref<Grabber> clamp = _tweezersController ? _tweezersController->ClampGrabber() : nullptr;
+    if (clamp && _grabbable) clamp->GrabGrabbable(_grabbable, false, nullptr);
+    if (!self) return;
+    if (clamp) object().setPose(clamp->object().pose());
+    object().setLocalEulerAngles(object().localEulerAngles() + _clampAngleOffset);
+    OnPullOut(false);
+}
+void TweezerPullableController::endPull() {
+    _isPulling = false;
+    if (!_tweezersController) return;
+    _tweezersController->KeepMouseOpen = false;
+    _tweezersController->openArmsFreely();
+}
+void TweezerPullableController::OnPullOut(bool isHit) {
+    endPull();
+    if (_tweezersController) _tweezersController->IsRaycasterClamping = false;
+    RestoreCollisions();
+    _isPulledOut = true;
+    Ref<TweezerPullableController> self(this);
+    ask(LuaPullOutCallback, LuaObject, isHit);
+    if (self) OnPullOutCallback();
+}
+void TweezerPullableController::ReleasePull() { endPull(); }
+void TweezerPullableController::ForcePullOut(TweezersController* tweezers) {
+    _tweezersController = tweezers;
+    comeOut();
+}
+void TweezerPullableController::ForceDrop(bool isHit) {
+    Ref<TweezerPullableController> self(this);
+    endPull();
+    object().setParent(nullptr);
+    OnFroceDropCallback();
+    if (self) OnPullOut(isHit);
+}
+
+// --- clamped and dragged
+
+void Clampable::ClampItem(TweezersController* tweezers) {
+    ClampedByGrabbable = tweezers ? tweezers->selfGrabbable.get() : nullptr;
+    Grabber* hand = ClampedByGrabbable ? ClampedByGrabbable->GetPrimaryGrabber() : nullptr;
+    if (!hand) return;
+    ClampedBy = tweezers;
+    GetMoveRef(hand);
+    localClampReferenceRotation = inverse(MoveRef->rotation()) * tweezers->object().rotation();
+    AfterClamp.raise();
+}
+SceneObject* Clampable::GetMoveRef(Grabber* grabber) {
+    auto place = [this](Ref<SceneObject>& ref, const char* name, SceneObject* parent) {
+        if (!ref) ref = world().create(name);
+        ref->setPose(object().pose());
+        ref->setParent(parent);
+    };
+    place(JudgeRef, "ClampJudgeReference", grabber ? &grabber->object() : nullptr);
+    place(MoveRef, "ClampMoveReference", ClampedBy ? &ClampedBy->object() : nullptr);
+    return MoveRef;
+}
+void Clampable::onStep() {
+    if (_toHitNpc) HitNpc();
+    bool isHeld = ClampedByGrabbable && ClampedByGrabbable->BeingHeld;
+    if (ClampedBy && !isHeld) ReleaseItem(); // the tweezers were let go, or are gone
+    else if (ClampedBy && JudgeRef && OtherPoint) pull();
+}
+void Clampable::pull() {
+    float reach = MaxDistance + BreakDistance;
+    if (distance(object().position(), OtherPoint->position()) >= reach) return;
+    if (!rb) return object().setPosition(moveTowards(object().position(), JudgeRef->position(), reach));
+    // As stiff as the step allows without trembling, and no stronger than a hand.
+    constexpr float strongest = 100; // newtons
+    float step = world().clock.step, stiffness = std::min(ForceMultiplier * step, 0.25f * rb->mass() / (step * step));
+    Vector3 force = (JudgeRef->position() - OtherPoint->position()) * stiffness - rb->velocity() * (2 * std::sqrt(stiffness * rb->mass()));
+    if (float size = length(force); size > strongest) force *= strongest / size;
+    rb->addForce(force);
+}
+void Clampable::onAfterFrame() {
+    if (!ClampedBy || !JudgeRef || !MoveRef) return;
+    SceneObject& tool = ClampedBy->object();
+    tool.setRotation(JudgeRef->rotation() * localClampReferenceRotation);
+    tool.setPosition(object().position() + (tool.position() - MoveRef->position()));
+}
+void Clampable::ReleaseItem() {
+    ClampedBy = nullptr;
+    if (auto tool = std::exchange(ClampedByGrabbable, nullptr)) tool->updateGrabbable = true;
+    _toHitNpc = true;
+    AfterRelease.raise();
+}
+void Clampable::HitNpc() {
+    _toHitNpc = false;
+    if (headRigidGrab && OtherPoint) headRigidGrab->DoHit(hitUnPin, object().position() - OtherPoint->position());
+}
+void Clampable::onDestroy() {
+    for (auto* ref : {&JudgeRef, &MoveRef})
+        if (*ref) (*ref)->destroy();
+}
+
+DESCRIBE(TweezerPullableController, Component) {
+    field<&Self::_vibrateFrequency>("_vibrateFrequency");
+    field<&Self::_vibrateAmplitude>("_vibrateAmplitude");
+    field<&Self::LuaObject>("LuaObject");
+    field<&Self::LuaPullOutCallback>("LuaPullOutCallback");
+    field<&Self::LuaOnPulling>("LuaOnPulling");
+    event<&Self::OnFroceDropCallback>("OnFroceDropCallback");
+    event<&Self::OnInitCallback>("OnInitCallback");
+    event<&Self::OnPullOutCallback>("OnPullOutCallback");
+    field<&Self::_attachPoint>("_attachPoint");
+    field<&Self::_grabbable>("_grabbable");
+    field<&Self::_clampAngleOffset>("_clampAngleOffset");
+    field<&Self::_isPulling>("IsPulling").isStored = false;
+    field<&Self::_isPulledOut>("IsPulledOut").isStored = false;
+    property<&Self::AttachPoint>("AttachPoint");
+    method<&Self::PullItem>("PullItem");
+    method<&Self::ReleasePull>("ReleasePull");
+    method<&Self::ForcePullOut>("ForcePullOut");
+    method<&Self::ForceDrop>("ForceDrop");
+    method<&Self::IgnoreCollisions>("IgnoreCollisions");
+    method<&Self::RestoreCollisions>("RestoreCollisions");
+}
+DESCRIBE(Clampable, Component) {
+    field<&Self::ClampedBy>("ClampedBy").isStored = false;
+    field<&Self::ClampedByGrabbable>("ClampedByGrabbable").isStored = false;
+    field<&Self::JudgeRef>("JudgeRef").isStored = false;
+    field<&Self::MoveRef>("MoveRef").isStored = false;
+    field<&Self::ForceMultiplier>("ForceMultiplier");
+    field<&Self::OtherPoint>("OtherPoint");
+    field<&Self::MaxDistance>("MaxDistance");
+    field<&Self::BreakDistance>("BreakDistance");
+    field<&Self::headRigidGrab>("headRigidGrab");
+    field<&Self::hitUnPin>("hitUnPin");
+    event<&Self::AfterClamp>("AfterClamp");
+    event<&Self::AfterRelease>("AfterRelease");
+    property<&Self::BeingClamped>("BeingClamped");
+    method<&Self::ClampItem>("ClampItem");
+    method<&Self::ReleaseItem>("ReleaseItem");
+    method<&Self::GetMoveRef>("GetMoveRef");
+    method<&Self::HitNpc>("HitNpc");
+    method<&Self::CutOff>("CutOff");
+}

@@ -1,0 +1,377 @@
+#include "game/props/tweezers.h"
+
+#include "game/grab/grabber.h"
+#include "game/mechanisms/grab_highlights.h"
+#include "game/patient/extensions_behaviour_tree.h"
+#include "game/props/puncture.h"
+#include "game/scripts/observer.h"
+
+using namespace engine;
+using Hestan::ControllerHand;
+using Hestan::Grabbable;
+using Hestan::Grabber;
+using Hestan::SnapZone;
+
+[[maybe_unused]] static const int tinyLayer = (Layers::setName(26, "Tiny"), 26); // what the ray between their tips looks for
+
+static constexpr int64_t pimpleCameOff = 96004;
+
+static SnapZone* socketOf(SceneObject& item) { return item.parent() ? item.parent()->get<SnapZone>() : nullptr; }
+
+void TweezersController::onCreate() {
+    if (!bodyRigidbody) bodyRigidbody = object().get<Body>();
+    if (!propItem) propItem = object().get<PropItem>();
+    if (!selfGrabbable) selfGrabbable = object().get<Grabbable>();
+    if (leftClampArm) leftMaxAngle = leftClampArm->localEulerAngles().z - 360;
+    if (rightClampArm) rightMaxAngle = rightClampArm->localEulerAngles().z;
+}
+void TweezersController::onStart() {
+    if (selfGrabbable) selfGrabbable->ParentHandModel = false;
+    auto hand = [&](const char* name) {
+        SceneObject* found = world().find(name);
+        return found ? found->get<Hestan::HandPhysics>() : nullptr;
+    };
+    _leftHand = hand("leftphysichand");
+    _rightHand = hand("rightphysichand");
+    auto said = [](bool isThere) { return isThere ? "found" : "null"; };
+    if (!_leftHand || !_rightHand)
+        logError("leftHand or rightHand is null, leftHand:{0}, rightHand:{1}", said(bool(_leftHand)), said(bool(_rightHand)));
+}
+void TweezersController::onEnable() { listenToClamp(true); }
+void TweezersController::onDisable() {
+    listenToClamp(false);
+    if (lifting) std::exchange(lifting, nullptr)->kill();
+    EndClampGrabbableByUI();
+}
+void TweezersController::listenToClamp(bool listens) {
+    if (!clampGrabber) return;
+    clampGrabber->onAfterGrabEvent.remove(*this, &TweezersController::OnClampEvent);
+    clampGrabber->onReleaseEvent.remove(*this, &TweezersController::OnLoosenEvent);
+    if (!listens) return;
+    clampGrabber->onAfterGrabEvent.add(*this, &TweezersController::OnClampEvent);
+    clampGrabber->onReleaseEvent.add(*this, &TweezersController::OnLoosenEvent);
+}
+
+// --- in a hand
+
+void TweezersController::OnGrab() {
+    Grabber* hand = selfGrabbable ? selfGrabbable->GetPrimaryGrabber() : nullptr;
+    if (!hand) return;
+    if (clampGrabber) clampGrabber->HandSide = hand->HandSide;
+    _handController = hand->handPhysics ? hand->handPhysics->object().inChildren<Hestan::HandController>(true) : nullptr;
+}
+void TweezersController::OnRelease() {
+    if (isRegripping) return; // the hand only takes them anew
+    if (lifting) std::exchange(lifting, nullptr)->kill();
+    EndClampGrabbableByUI();
+    TryReleaseByGrabber();
+    if (_handController) _handController->EndCustomGrabBlending();
+    _handController = nullptr;
+    _isExtractingPoop = false;
+}
+void TweezersController::regrip(const std::function<void()>& between) {
+    Ref<TweezersController> self(this);
+    Ref<Grabber> hand = selfGrabbable ? selfGrabbable->GetPrimaryGrabber() : nullptr;
+    bool wasRegripping = std::exchange(isRegripping, true);
+    if (hand) selfGrabbable->DropItem(hand);
+    if (!self) return;
+    between();
+    if (hand && selfGrabbable) hand->GrabGrabbable(selfGrabbable, false, nullptr);
+    if (self) isRegripping = wasRegripping;
+}
+void TweezersController::SwitchGrabMode(bool drag) {
+    regrip([&] {
+        if (selfGrabbable) drag ? selfGrabbable->SwitchToDrag() : selfGrabbable->SwitchToOrigin();
+    });
+}
+
+// --- the arms
+
+void TweezersController::UpdateClampingValue(float value) {
+    inClampingValue = value > 1 ? 2 - value : value;
+    if (_handController) _handController->SetGrabBlending(inClampingValue);
+}
+void TweezersController::onFrame() {
+    _actionType = ActionType::None;
+    if (!InUsed()) return;
+    Ref<TweezersController> self(this);
+    if (shapeChangeProxy && clampGrabber && clampGrabber->HeldGrabbable) {
+        float squeeze = (inClampingValue - _exactClampValue) / (1 - _exactClampValue);
+        shapeChangeProxy->ShapeChange(squeeze > 0.9f ? 1 : std::max(squeeze, 0.0f));
+        if (!self) return;
+    }
+    float opening = std::max(1 - inClampingValue, _adaptiveClampValue);
+    auto turn = [&](SceneObject* arm, float closed, float open) {
+        if (!arm) return;
+        Vector3 angles = arm->localEulerAngles();
+        arm->setLocalEulerAngles({angles.x, angles.y, closed + opening * (open - closed)});
+    };
+    turn(leftClampArm, leftMinAngle + 360, leftMaxAngle + 360);
+    turn(rightClampArm, rightMinAngle, rightMaxAngle);
+}
+
+// --- what they hold
+
+void TweezersController::OnClampEvent(Grabbable* item) {
+    if (!item || item->IsSnapZoneProxy) return;
+    ControllerHand side = clampGrabber->HandSide;
+    Hestan::HandPhysics* hand = side == ControllerHand::Right ? _rightHand : side == ControllerHand::Left ? _leftHand : nullptr;
+    handAndItem = hand ? Passing(hand->object(), item->object()) : Passing();
+    if (shapeChangeProxy) shapeChangeProxy->SetClosestClampable(&item->object());
+    setExactClampValue(inClampingValue);
+    auto* prop = item->object().get<PropItem>();
+    PropType kind = prop ? prop->propType : PropType::None;
+    _clampingObjectIsPimple = kind == PropType::Pimple || kind == PropType::Beripimple;
+    if (kind != PropType::BigEarwax) return;
+    auto* joint = item->object().get<FixJoint>();
+    auto* puncture = item->object().get<PunctureController>();
+    if (joint && puncture && puncture->IsPunctured()) joint->BreakJoint();
+}
+void TweezersController::OnLoosenEvent(Grabbable* item) {
+    handAndItem.end();
+    auto* prop = item ? item->object().get<PropItem>() : nullptr;
+    if (prop && prop->propType == PropType::Poop) item->GrabMechanic = Hestan::GrabType::Snap;
+}
+
+void TweezersController::TryReleaseByGrabber() {
+    Ref<TweezersController> self(this);
+    if (selfGrabbable) selfGrabbable->ParentHandModel = false;
+    if (clampRaycaster && clampRaycaster->IsGrabbing()) {
+        clampRaycaster->TryReleasePull();
+        if (!self) return;
+        regrip([&] {
+            if (selfGrabbable) selfGrabbable->ParentHandModel = false;
+        });
+        if (!self) return;
+    }
+    if (shapeChangeProxy) shapeChangeProxy->ShapeChange(0);
+    bool holds = self && clampGrabber && (clampGrabber->HeldGrabbable || _clampingObjectIsPimple); // or it went with the patient
+    if (holds) {
+        clampGrabber->TryRelease();
+        if (!self) return;
+        if (!clampGrabber || !clampGrabber->HeldGrabbable) {
+            if (std::exchange(_clampingObjectIsPimple, false)) letGoOfPimple();
+            if (!self) return;
+            _exactClampValue = 0;
+            if (auto limb = std::exchange(_clampingLimb, nullptr)) limb->canBeGrabbed = false;
+            if (shapeChangeProxy) {
+                shapeChangeProxy->ShapeChange(0);
+                if (shapeChangeProxy) shapeChangeProxy->RemoveClosestClampable();
+            }
+            _isExtractingPoop = false;
+        }
+    }
+    if (self && clampRaycaster) clampRaycaster->EnableClampRaycaster();
+}
+void TweezersController::letGoOfPimple() {
+    regrip([&] {
+        if (selfGrabbable && selfGrabbable->BAttachToGrabbable()) selfGrabbable->DetachFromGrabbable(true);
+        if (selfGrabbable) selfGrabbable->SwitchToOrigin();
+    });
+    if (auto* joint = object().get<FixJoint>()) SceneObject::destroyNow(*joint);
+    Observer::Instance().Dispatch(pimpleCameOff);
+}
+
+void TweezersController::SnapToGrab(Grabbable* item) {
+    if (!item || !clampGrabber) return;
+    if (clampPoint) item->object().setPosition(clampPoint->position());
+    clampGrabber->GrabGrabbable(item, false, nullptr);
+}
+void TweezersController::ClampGrabbableFromLua(Grabbable* item) { start(clampAtFrameEnd(item)); }
+Routine TweezersController::clampAtFrameEnd(Ref<Grabbable> item) {
+    co_await frameEnd();
+    if (item && clampGrabber && !clampGrabber->HeldGrabbable) {
+        item->GrabMechanic = Hestan::GrabType::Precise;
+        clampGrabber->GrabGrabbable(item, false, nullptr);
+    }
+    _isExtractingPoop = false;
+}
+
+// --- lifting something out of the patient
+
+bool TweezersController::prepareLift(Grabbable& item, PropType kind) {
+    SceneObject& thing = item.object();
+    switch (kind) {
+    case PropType::BigEarwax:
+    case PropType::Bullet:
+    case PropType::Snivel:
+        _droppingPuncture = thing.get<PunctureController>();
+        return _droppingPuncture && _droppingPuncture->IsPunctured() && _droppingPuncture->PunctureJoint();
+    case PropType::NoseHair: _droppingSnapZone = thing.parent() ? thing.parent()->inParents<SnapZone>() : nullptr; return bool(_droppingSnapZone);
+    case PropType::ToothDecay: _droppingPullable = thing.get<TweezerPullableController>(); return bool(_droppingPullable);
+    default: return false;
+    }
+}
+bool TweezersController::ClampGrabbableByUI(Grabbable* item) {
+    auto* prop = item ? item->object().get<PropItem>() : nullptr;
+    if (!prop || (lifting && lifting->isActive())) return false;
+    EndClampGrabbableByUI();
+    if (!prepareLift(*item, prop->propType)) return EndClampGrabbableByUI(), false;
+    if (prop->propType == PropType::Snivel) _droppingSnapZone = socketOf(item->object());
+    _droppingGrabbable = item;
+    _isDropping = true;
+    // Closed at 1, and open again on the way to 2.
+    lifting = tweens::value([this] { return inClampingValue; }, [this](float value) {
+        Ref<TweezersController> self(this);
+        UpdateClampingValue(value);
+        if (self && _isDropping && value >= clampWait) lift();
+    }, 2, clampAnimationLast);
+    lifting->target = Ref<Object>(this);
+    return true;
+}
+void TweezersController::lift() {
+    Ref<TweezersController> self(this);
+    if (_droppingPuncture && _droppingPuncture->PunctureJoint()) _droppingPuncture->PunctureJoint()->BreakJoint();
+    if (self && _droppingSnapZone) _droppingSnapZone->ReleaseAll();
+    if (self && _droppingPullable) _droppingPullable->ForcePullOut(this);
+    if (self) DetachAndGrabItem();
+}
+void TweezersController::DetachAndGrabItem() {
+    _isDropping = false;
+    Ref<Grabbable> item = _droppingGrabbable;
+    if (!item) return;
+    if (auto* outline = item->object().get<Outline>()) outline->setEnabled(false);
+    if (clampGrabber && clampGrabber->HeldGrabbable == item) return; // it came out into them already
+    item->object().setParent(nullptr);
+    if (auto* body = item->object().get<Body>()) {
+        body->setKinematic(false);
+        body->setUsesGravity(true);
+    }
+    SnapToGrab(item);
+}
+void TweezersController::EndClampGrabbableByUI() {
+    _isDropping = false;
+    _droppingGrabbable = nullptr;
+    _droppingPuncture = nullptr;
+    _droppingPullable = nullptr;
+    _droppingSnapZone = nullptr;
+}
+
+void TweezersController::TryExtractPoopPortion(Grabbable* poop, PropItem*) {
+    if (!poop || _isExtractingPoop || !clampGrabber || clampGrabber->HeldGrabbable) return;
+    constexpr float portion = 0.2f; // the most that the tweezers take whole
+    _isExtractingPoop = true;
+    float scale = poop->object().localScale().x;
+    if (scale * scale * scale <= portion) return takePoopWhole(*poop, scale);
+    // The scripts answer with the new portion, maybe later.
+    if (enc && enc->luaObject) enc->luaObject->call("on_create_small_poop", &poop->object());
+    else _isExtractingPoop = false;
+}
+void TweezersController::takePoopWhole(Grabbable& given, float scale) {
+    Ref<Grabbable> poop(given);
+    Ref<TweezersController> self(this);
+    guarded("tweezers that take a poop", [&] {
+        if (SnapZone* socket = socketOf(poop->object()); socket && socket->HeldItem == poop) socket->ReleaseAll();
+        if (!self || !poop) return;
+        if (auto* size = poop->object().get<Hestan::SnapZoneScale>()) size->Scale = scale;
+        poop->GrabMechanic = Hestan::GrabType::Precise;
+        if (clampGrabber) clampGrabber->GrabGrabbable(poop, false, nullptr);
+    });
+    if (self) _isExtractingPoop = false;
+}
+
+// --- the ray
+
+void ClampRaycaster::onFrame() {
+    if (!_isEnabled || isGrabbing || !_tweezersController || !_tweezersController->IsMouthOpen) return void(HoveredGrabbable = nullptr);
+    Hit hit = physics().ray(object().position(), object().forward(), _grabDistance, _grabbableLayers);
+    if (!hit) return; // it keeps what it had
+    SceneObject& thing = *hit.object();
+    auto* pullable = thing.get<TweezerPullableController>();
+    HoveredGrabbable = pullable && !pullable->_isPulledOut ? thing.get<Grabbable>() : nullptr;
+    if (!HoveredGrabbable) return;
+    if (auto* light = thing.get<Hestan::GrabbableHighlightHelper>()) light->ClampRaycasterLight();
+}
+bool ClampRaycaster::begin(bool jumps) {
+    if (isGrabbing || !HoveredGrabbable) return false;
+    if (jumps) TeleportToGrabbable();
+    if (auto* condition = HoveredGrabbable->object().get<GrabbableCondition>()) condition->canBeGrabbed = true;
+    isGrabbing = true;
+    _heldGrabbable = std::exchange(HoveredGrabbable, nullptr);
+    return true;
+}
+void ClampRaycaster::TeleportToGrabbable() {
+    if (!_snapToTarget || !_tweezersController) return;
+    SceneObject& tool = _tweezersController->object();
+    tool.setPosition(tool.position() + HoveredGrabbable->object().position() - object().position());
+    _heldOriginalRoot = HoveredGrabbable->object().root();
+}
+void ClampRaycaster::TryGrab() {
+    if (begin(true) && _grabber) _grabber->GrabGrabbable(_heldGrabbable, false, nullptr);
+}
+void ClampRaycaster::TryClamp() { begin(true); }
+void ClampRaycaster::TryPullOut() {
+    if (!begin(false)) return;
+    if (auto* pullable = _heldGrabbable->object().get<TweezerPullableController>()) pullable->PullItem(_tweezersController);
+}
+void ClampRaycaster::TryReleasePull() {
+    if (_tweezersController) _tweezersController->IsRaycasterClamping = false;
+    if (Ref<Grabbable> held = std::exchange(_heldGrabbable, nullptr)) {
+        if (auto* condition = held->object().get<GrabbableCondition>()) condition->canBeGrabbed = false;
+        if (auto* pullable = held->object().get<TweezerPullableController>()) pullable->ReleasePull();
+    }
+    isGrabbing = false;
+}
+void ClampRaycaster::DisableClampRaycaster() {
+    HoveredGrabbable = nullptr;
+    _isEnabled = false;
+}
+
+DESCRIBE(ClampRaycaster, Component) {
+    field<&Self::_tweezersController>("_tweezersController");
+    field<&Self::_grabber>("_grabber");
+    field<&Self::_grabDistance>("_grabDistance");
+    field<&Self::_grabbableLayers>("_grabbableLayers");
+    field<&Self::_snapToTarget>("_snapToTarget");
+    field<&Self::HoveredGrabbable>("HoveredGrabbable").isStored = false;
+    field<&Self::_isEnabled>("IsEnabled");
+    property<&Self::IsGrabbing>("IsGrabbing");
+    method<&Self::TryGrab>("TryGrab");
+    method<&Self::TryClamp>("TryClamp");
+    method<&Self::TryPullOut>("TryPullOut");
+    method<&Self::TryReleasePull>("TryReleasePull");
+    method<&Self::EnableClampRaycaster>("EnableClampRaycaster");
+    method<&Self::DisableClampRaycaster>("DisableClampRaycaster");
+}
+DESCRIBE_ENUM(TweezersController::ActionType, None, Clamp, Release);
+DESCRIBE(TweezersController, Component) {
+    field<&Self::enc>("enc");
+    field<&Self::bodyRigidbody>("bodyRigidbody");
+    field<&Self::propItem>("propItem");
+    field<&Self::selfGrabbable>("selfGrabbable");
+    field<&Self::clampGrabber>("clampGrabber");
+    field<&Self::clampRaycaster>("clampRaycaster");
+    field<&Self::leftClampArm>("leftClampArm");
+    field<&Self::rightClampArm>("rightClampArm");
+    field<&Self::leftMinAngle>("leftMinAngle");
+    field<&Self::rightMinAngle>("rightMinAngle");
+    field<&Self::clampPoint>("clampPoint");
+    field<&Self::allowGrabbableNames>("allowGrabbableNames");
+    field<&Self::_generatingNoseHair>("_generatingNoseHair");
+    field<&Self::shapeChangeProxy>("shapeChangeProxy");
+    field<&Self::inClampingValue>("inClampingValue");
+    field<&Self::_clampingLimb>("_clampingLimb");
+    field<&Self::IsMouthOpen>("IsMouthOpen");
+    field<&Self::KeepMouseOpen>("KeepMouseOpen");
+    field<&Self::IsRaycasterClamping>("IsRaycasterClamping");
+    field<&Self::TargetClampOffset>("TargetClampOffset");
+    field<&Self::_actionType>("_actionType").isStored = false;
+    field<&Self::clampWait>("clampWait");
+    field<&Self::clampAnimationLast>("clampAnimationLast");
+    property<&Self::ExactClampValue, &Self::setExactClampValue>("ExactClampValue");
+    property<&Self::InUsed>("InUsed");
+    property<&Self::ClampGrabber>("ClampGrabber");
+    property<&Self::DroppingGrabbable>("DroppingGrabbable");
+    method<&Self::OnGrab>("OnGrab");
+    method<&Self::OnRelease>("OnRelease");
+    method<&Self::UpdateClampingValue>("UpdateClampingValue");
+    method<&Self::TryReleaseByGrabber>("TryReleaseByGrabber");
+    method<&Self::SwitchGrabMode>("SwitchGrabMode");
+    method<&Self::ClampGrabbableByUI>("ClampGrabbableByUI");
+    method<&Self::EndClampGrabbableByUI>("EndClampGrabbableByUI");
+    method<&Self::TryExtractPoopPortion>("TryExtractPoopPortion");
+    method<&Self::ClampGrabbableFromLua>("ClampGrabbableFromLua");
+    method<&Self::AdjustClampValueByCollider>("AdjustClampValueByCollider");
+    method<&Self::DetachAndGrabItem>("DetachAndGrabItem");
+    method<&Self::SnapToGrab>("SnapToGrab");
+}

@@ -1,0 +1,434 @@
+#include "engine/script/vm.h"
+#include "game/patient/extensions_behaviour_tree.h"
+#include "game/props/insertable.h"
+#include "game/props/on_body.h"
+#include "game/props/syringe.h"
+#include "game/player/player_teleport.h"
+#include "tests/game/patient/patient.h"
+#include "tests/support/full_hands.h"
+
+using namespace engine;
+using namespace Hestan;
+
+namespace {
+// The content's syringe in a hand, and something to stick it into.
+struct Needle : testing::Test {
+    PlayWorld world;
+    Vm vm;
+    SceneObject& syringe = prop("syringe", {0, 1.3f, 0});
+    PunctureController& needle = *syringe.get<PunctureController>();
+    SyringeControll& shots = *syringe.get<SyringeControll>();
+    Grabbable& tool = *syringe.get<Grabbable>();
+    CaringHand hand{world, ControllerHand::Right, {0, 1.3f, 0}};
+    float frame = 1 / 72.0f;
+
+    SceneObject& prop(const std::string& name, Vector3 at) {
+        content().addFolder(SOURCE_FOLDER "/content");
+        Pose pose{at};
+        SceneObject& made = content().load<Template>("props/" + name)->instantiate(world, nullptr, &pose);
+        if (auto* body = made.get<Body>()) body->setUsesGravity(false);
+        return made;
+    }
+    void hold() {
+        world.run(2.1, frame); // a needle rests after its latest prick, and as long at first
+        syringe.get<Body>()->setVelocity(Vector3(0));
+        syringe.get<Body>()->setAngularVelocity(Vector3(0));
+        syringe.setPose(hand.target.position(), noRotation);
+        hand.squeeze(1);
+        hand.grabber->GrabGrabbable(&tool, false, nullptr);
+        world.run(0.5, frame);
+        ASSERT_TRUE(tool.BeingHeld);
+    }
+    SceneObject& tip() { return *syringe.child("syringe_tip"); }
+    // Brings the tip there; the hand's own place in the syringe stays what it is.
+    void tipTo(Vector3 place, double seconds) { hand.moveTo(hand.target.position() + place - tip().position(), seconds, frame); }
+    bool passes(SceneObject& one, SceneObject& other) {
+        for (Collider* a : one.allInChildren<Collider>(true))
+            for (Collider* b : other.allInChildren<Collider>(true))
+                if (!a->isTrigger() && !b->isTrigger() && a->ignores(*b)) return true;
+        return false;
+    }
+};
+}
+
+TEST_F(Needle, TheNeedleGoesInSlidesAndComesOut) {
+    for (float rate : {30.0f, 72.0f, 120.0f}) {
+        frame = 1 / rate;
+        Grabbable& doll = world.item("Doll", {0, 1, 0}, Vector3(0.2f), 5);
+        doll.object().get<Body>()->setKinematic(true);
+        tool.object().setPosition({0, 1.3f, 0});
+        int broke = 0, joined = 0, off = 0;
+        auto out = needle.OnBreakEvent.add([&](SceneObject* of) { broke += of == &doll.object(); });
+        auto in = needle.OnJointEvent.add([&](SceneObject* of) { joined += of == &doll.object(); });
+        auto pulled = tool.OnPullOffEvent.add([&](Grabbable*) { ++off; });
+        hold();
+        Vector3 upright = tool.object().up();
+        tipTo(Vector3(0, 1.1f, 0) - upright * 0.002f, 1);
+        ASSERT_TRUE(needle.IsPunctured()) << rate;
+        EXPECT_EQ(joined, 1);
+        EXPECT_EQ(needle.punctureType, PunctureType::Npc);
+        EXPECT_TRUE(tool.BeingHeld);
+        EXPECT_TRUE(passes(syringe, doll.object()));
+
+        Vector3 at = doll.object().toLocal(syringe.position());
+        hand.moveTo(hand.target.position() - upright * 0.1f, 0.2, frame);
+        world.run(2, frame);
+        Vector3 way = doll.object().toLocal(syringe.position()) - at;
+        EXPECT_NEAR(length(way), 0.02f, 0.003f) << "as deep as it goes, " << rate;
+        EXPECT_LT(angle(fromTo(way, -upright), noRotation), 3) << "along itself, " << rate;
+
+        hand.moveTo(hand.target.position() + upright * 0.3f, 0.3, frame);
+        world.runUntil([&] { return !needle.IsPunctured(); }, 6);
+        EXPECT_FALSE(needle.IsPunctured()) << rate;
+        EXPECT_EQ(broke, 1);
+        EXPECT_EQ(off, 1);
+        EXPECT_TRUE(tool.BeingHeld);
+        world.run(0.5, frame);
+        EXPECT_LT(distance(hand.grabber->object().position(), tool.GetGrabPoint()->position()), 0.01f) << "follows the hand again, " << rate;
+        EXPECT_FALSE(passes(syringe, doll.object())) << rate;
+        tipTo(Vector3(0, 1.09f, 0), 0.5);
+        EXPECT_FALSE(needle.IsPunctured()) << "it rests for two seconds";
+        needle.OnBreakEvent.removeKey(out);
+        needle.OnJointEvent.removeKey(in);
+        tool.OnPullOffEvent.removeKey(pulled);
+        tool.DropItem(hand.grabber);
+        hand.squeeze(0);
+        doll.object().destroyNow();
+        hand.target.setPosition({0, 1.3f, 0});
+        world.frames(5);
+    }
+}
+
+// Whatever happens to who holds it and what it sticks in: it is somebody's or nobody's, and nothing stays behind.
+TEST_F(Needle, TheStuckNeedleOutlivesEveryChange) {
+    struct {
+        const char* what;
+        std::function<void(SceneObject&)> happens;
+        bool stays;
+    } cases[] = {
+        {"let go", [&](SceneObject&) { tool.DropItem(hand.grabber); }, true},
+        {"let go and taken again", [&](SceneObject&) { tool.DropItem(hand.grabber); hand.grabber->GrabGrabbable(&tool, false, nullptr); }, true},
+        {"pulled off by a script", [&](SceneObject&) { tool.DetachFromGrabbable(true); }, false},
+        {"released", [&](SceneObject&) { needle.ForceReleasePuncture(); }, false},
+        {"the patient goes", [&](SceneObject& doll) { doll.destroyNow(); }, false},
+        {"a listener ends it twice", [&](SceneObject&) {
+             auto key = needle.OnBreakEvent.add([&](SceneObject*) { needle.ForceReleasePuncture(); });
+             needle.PunctureJoint()->BreakJoint();
+             needle.OnBreakEvent.removeKey(key);
+         }, false},
+    };
+    for (auto& c : cases) {
+        Ref<SceneObject> doll = world.item("Doll", {0, 1, 0}, Vector3(0.2f), 5).object();
+        doll->get<Body>()->setUsesGravity(false);
+        hold();
+        needle.InitializePuncture(doll, false, false);
+        ASSERT_TRUE(needle.IsPunctured()) << c.what;
+        world.run(0.2, frame);
+        c.happens(*doll);
+        world.run(0.3, frame);
+        EXPECT_EQ(needle.IsPunctured(), c.stays) << c.what;
+        EXPECT_EQ(tool.BAttachToGrabbable(), c.stays) << c.what;
+        EXPECT_FALSE(doll && doll->get<Body>()->isKinematic()) << c.what;
+        if (c.stays) {
+            Vector3 at = doll->toLocal(syringe.position());
+            doll->get<Body>()->setVelocity({0.5f, 0, 0});
+            float off = 0;
+            for (int i = 0; i < 20; ++i) {
+                world.frame(frame);
+                off = std::max(off, distance(doll->toLocal(syringe.position()), at));
+            }
+            EXPECT_LT(off, 0.004f) << c.what;
+            needle.ForceReleasePuncture();
+        }
+        if (tool.BeingHeld) tool.DropItem(hand.grabber);
+        hand.squeeze(0);
+        world.frames(2);
+        EXPECT_FALSE(tool.BeingHeld) << c.what;
+        EXPECT_FALSE(syringe.get<Body>()->isKinematic()) << c.what << ": it is free, and falls";
+        syringe.get<Body>()->setVelocity(Vector3(0));
+        syringe.setPosition({0, 1.3f, 0});
+        hand.target.setPosition({0, 1.3f, 0});
+        world.run(0.3, frame);
+        if (doll) {
+            EXPECT_FALSE(passes(syringe, *doll)) << c.what;
+            doll->destroyNow();
+        }
+    }
+}
+
+// Whatever the player does with a needle that sticks in something: it stays in its line there, or it came out and is in
+// the hand again.
+TEST(NeedleInTheArm, StaysInItsLineOrComesAlong) {
+    const std::pair<const char*, std::function<void(FullHands&)>> moves[] = {
+        {"pulls sideways", [](FullHands& w) { w.moveHands(1, [](auto& s, float t) { return Pose{s.rest.position + Vector3(0.2f * t, 0, 0)}; }); }},
+        {"turns the wrist", [](FullHands& w) { w.moveHands(1, [](auto& s, float t) { return Pose{s.rest.position, euler(60 * std::sin(t * 9), 0, 90 * std::sin(t * 5))}; }); }},
+        {"walks away", [](FullHands& w) { w.walks = {0, -1}, w.run(1); }},
+        {"makes a snap turn", [](FullHands& w) { w.turns = {1, 0}, w.run(0.2); }},
+        {"teleports", [](FullHands& w) { w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0)); }},
+        {"takes it with the other hand", [](FullHands& w) { w.sides[0].hand->ThisGrabber->GrabGrabbable(w.sides[1].item, false, nullptr), w.run(0.5); }},
+    };
+    for (float rate : {30.0f, 72.0f, 120.0f})
+        for (auto& [what, move] : moves) {
+            SCOPED_TRACE(format("{0} frames a second, the player {1}", rate, what));
+            FullHands w(rate);
+            Grabbable& tool = w.take(w.sides[1], "syringe");
+            auto& needle = *tool.object().get<PunctureController>();
+            w.run(2);
+            SceneObject& arm = w.world.item("Arm", tool.object().child("syringe_tip")->position(), Vector3(0.04f), 3).object();
+            arm.get<Body>()->setUsesGravity(false);
+            arm.get<Body>()->setDamping(2);
+            w.world.frames(3, w.frame);
+            ASSERT_TRUE(needle.IsPunctured());
+            Vector3 at = arm.toLocal(tool.object().position());
+            Vector3 line = inverse(arm.rotation()) * tool.object().up();
+            auto expectInLine = [&] {
+                Vector3 off = arm.toLocal(tool.object().position()) - at;
+                EXPECT_LT(length(off - line * dot(off, line)), 0.001f);
+                EXPECT_LT(std::abs(dot(off, line)), 0.0215f);
+            };
+            move(w);
+            if (needle.IsPunctured()) expectInLine();
+            w.walks = w.turns = Vector2(0);
+            w.run(1.5);
+            EXPECT_TRUE(tool.BeingHeld);
+            EXPECT_TRUE(isFinite(arm.position()));
+            if (needle.IsPunctured()) {
+                expectInLine();
+                needle.ForceReleasePuncture();
+                w.run(1);
+            }
+            Grabber* hand = tool.GetPrimaryGrabber();
+            ASSERT_TRUE(hand);
+            EXPECT_LT(distance(tool.GetGrabPoint()->position(), hand->object().position()), 0.01f);
+            EXPECT_FALSE(tool.BAttachToGrabbable());
+        }
+}
+
+TEST_F(Needle, ALimbFollowsTheHandThatPullsAtItsNeedle) {
+    SceneObject& patient = PatientScene::place(world, {0, 0, 0.6f});
+    world.box("Ground", {0, -0.5f, 0}, {20, 1, 20});
+    hold();
+    SceneObject& arm = *OnBody::boneOf(patient, "Bip001 L Forearm");
+    tipTo(arm.toWorld({-0.08f, 0, 0}), 1);
+    if (!needle.IsPunctured()) needle.InitializePuncture(&arm, false, false);
+    ASSERT_TRUE(needle.IsPunctured());
+    world.run(0.2, frame);
+    Vector3 from = arm.position(), at = arm.toLocal(syringe.position()), line = inverse(arm.rotation()) * syringe.up();
+    hand.moveTo(hand.target.position() + syringe.right() * 0.12f, 1, frame);
+    float off = 0;
+    for (int i = 0; i < 36; ++i) {
+        world.frame(frame);
+        Vector3 way = arm.toLocal(syringe.position()) - at;
+        off = std::max(off, length(way - line * dot(way, line)));
+    }
+    EXPECT_LT(off, 0.001f) << "it stays in its line";
+    EXPECT_GT(distance(arm.position(), from), 0.05f) << "the arm follows";
+    EXPECT_LT(distance(arm.position(), from), 0.25f) << "and is not torn away";
+}
+
+TEST_F(Needle, APatientFeelsThePrickInTheBelly) {
+    SceneObject& patient = PatientScene::place(world, {0, 0, 2});
+    auto& bridge = *patient.inChildren<ExtensionsBehaviourTree>();
+    vm.run("said = '' person = {} function person:on_prick(into, tool) said = said .. (into and 'in' or 'out') .. tool.name:sub(1, 1) end");
+    bridge.SetLuaObject(vm.global("person").table());
+    hold();
+    SceneObject& belly = *OnBody::boneOf(patient, "Bip001 Pelvis");
+    needle.InitializePuncture(&belly, false, false);
+    ASSERT_TRUE(needle.IsPunctured());
+    EXPECT_EQ(vm.global("said").text(), "ins");
+    EXPECT_TRUE(passes(syringe, *OnBody::boneOf(patient, "Bip001 Head")));
+    world.run(0.2, frame);
+    needle.PunctureJoint()->BreakJoint();
+    EXPECT_EQ(vm.global("said").text().substr(0, 6), "insout");
+    syringe.setPosition({0, 1.3f, -1});
+    hand.target.setPosition({0, 1.3f, -1});
+    world.run(0.5, frame);
+    EXPECT_FALSE(passes(syringe, patient));
+}
+
+TEST_F(Needle, WhatIsRefusedLeavesNothingBehind) {
+    hold();
+    auto touch = [&](SceneObject& thing) {
+        needle.InitializePuncture(&thing, false, false);
+        return needle.IsPunctured();
+    };
+    SceneObject& stone = world.item("Stone", {0, 0.5f, 0}).object();
+    stone.get<Grabbable>()->couldBePunctured = false;
+    EXPECT_FALSE(touch(stone));
+    EXPECT_FALSE(passes(syringe, stone));
+    EXPECT_EQ(needle.punctureType, PunctureType::None);
+    stone.get<Grabbable>()->couldBePunctured = true;
+    needle.force_joint = false;
+    int told = 0;
+    needle.OnJointEvent.add([&](SceneObject*) { told = told * 10 + 1; });
+    needle.OnBreakEvent.add([&](SceneObject*) { told = told * 10 + 2; });
+    EXPECT_FALSE(touch(stone));
+    EXPECT_EQ(told, 12);
+    EXPECT_TRUE(passes(syringe, stone)) << "it goes through";
+    needle.force_joint = true;
+    tool.DropItem(hand.grabber);
+    EXPECT_FALSE(touch(stone)) << "nobody holds it";
+}
+
+TEST_F(Needle, ThingsAreSkewered) {
+    hold();
+    SceneObject& apple = world.item("Apple", tip().position(), Vector3(0.05f)).object();
+    apple.get<Body>()->setUsesGravity(false);
+    auto& item = apple.add<PropItem>();
+    item.Spiked = true;
+    world.frames(3, frame);
+    ASSERT_TRUE(needle.IsPunctured());
+    EXPECT_EQ(needle.punctureType, PunctureType::Item);
+    EXPECT_TRUE(needle.IsShowOutline());
+    Vector3 at = syringe.toLocal(apple.position());
+    hand.moveTo({0.5f, 1.5f, 0.3f}, 0.5, frame);
+    EXPECT_LT(distance(syringe.toLocal(apple.position()), at), 0.01f);
+    needle.ForceReleasePuncture();
+    world.frames(2, frame);
+    EXPECT_FALSE(apple.get<Grabbable>()->BAttachToGrabbable());
+    EXPECT_FALSE(apple.get<Body>()->isKinematic());
+}
+
+TEST_F(Needle, APimpleIsSqueezedUntilItBursts) {
+    SceneObject& pimple = world.item("Pimple", {3, 1, 0}, Vector3(0.01f)).object();
+    auto& item = pimple.add<PropItem>();
+    item.Broken = true;
+    vm.setGlobal("pimple", Value(item));
+    vm.run("most, said = 0, '' pimple.luaOnExtrusionHandle = function(_, _, how) most = how end "
+           "pimple.luaOnEnterExitExtrusionHandle = function(_, _, into) said = said .. (into and 'in' or 'out') end");
+    hold();
+    needle.InitializePuncture(&pimple, true, false);
+    ASSERT_TRUE(needle.IsPunctured());
+    EXPECT_EQ(needle.punctureType, PunctureType::TinyItem);
+    world.frames(2, frame);
+    hand.moveTo(hand.target.position() - syringe.up() * 0.1f, 0.2, frame);
+    world.runUntil([&] { return !needle.IsPunctured(); }, 3);
+    EXPECT_FALSE(needle.IsPunctured());
+    EXPECT_GT(vm.global("most").number(), 0.99);
+    EXPECT_EQ(vm.global("said").text(), "inout");
+}
+
+// --- what it injects
+
+TEST_F(Needle, AnInjectionEmptiesTheSeatedBottle) {
+    SceneObject &bottle = prop("bottle", {2, 1, 0}), &ball = prop("rubber_ball", {2, 1, 1});
+    auto& liquid = *bottle.inChildren<FluidFillController>();
+    vm.setGlobal("syringe", Value(shots));
+    vm.setGlobal("bottle", Value(*bottle.get<PotionBottle>()));
+    vm.run(R"(said = ''
+        syringe.luaObject = {}
+        syringe.luaFunctionPlayerAudio = function(t, code) assert(t == syringe.luaObject) said = said .. code end
+        syringe.luaFunctionOnRaycastHit = function(_, hit) said = said .. 'h' assert(hit.distance < 0.06 and hit.collider.object.name == 'Arm') end
+        syringe.luaOnShootNoPlug = function() said = said .. 'n' end
+        bottle.luaObject = {}
+        bottle.luaFuncOnAttachedAmmo = function(t, tool) assert(tool == syringe) said = said .. 'a' end
+        bottle.luaFuncOnDetachedAmmo = function(t, tool) said = said .. 'd' end)");
+    auto said = [&] {
+        std::string all = vm.global("said").text();
+        vm.run("said = ''");
+        return all;
+    };
+    auto press = [&](float most = 1) {
+        world.input->RightTrigger = most;
+        world.frames(3, frame);
+        world.input->RightTrigger = 0;
+        world.frames(3, frame);
+        return said();
+    };
+    hold();
+    shots.emptyTip = world.create("Tip", &syringe);
+    EXPECT_EQ(press(), "1n") << "no bottle";
+    EXPECT_TRUE(shots.emptyTip->isActive());
+    SnapZone& seat = *shots.PotionSnapZone();
+    seat.GrabGrabbable(ball.get<Grabbable>(), true);
+    EXPECT_FALSE(seat.HeldItem) << "no potion";
+    seat.GrabGrabbable(bottle.get<Grabbable>(), true);
+    ASSERT_TRUE(seat.HeldItem);
+    EXPECT_EQ(said(), "a");
+    world.box("Arm", tip().position(), Vector3(0.04f));
+    EXPECT_EQ(press(0.6f), "");
+    EXPECT_EQ(press(), "1h");
+    world.run(1.6, frame);
+    EXPECT_EQ(liquid.liquidRenderer->level, 0);
+
+    liquid.RecoverLiquid(true);
+    world.input->BButtonDown = true;
+    world.frame(frame);
+    world.input->BButtonDown = false;
+    EXPECT_FALSE(seat.HeldItem);
+    EXPECT_EQ(said(), "d");
+    EXPECT_EQ(press(), "1n");
+    world.run(1, frame);
+    EXPECT_EQ(liquid.liquidRenderer->level, 1) << "what was taken out keeps its liquid";
+    EXPECT_EQ(shots.HeldBottle(), bottle.get<PotionBottle>());
+    shots.MustChamberRounds = true, shots.BulletInChamber = false;
+    EXPECT_EQ(press(), "2");
+}
+
+TEST(FluidFillController, EndsAtItsTarget) {
+    PlayWorld world;
+    SceneObject& glass = world.create("Glass");
+    glass.add<Liquid>().level = 0.755f;
+    auto& fill = glass.add<FluidFillController>();
+    int cleared = 0, finished = 0;
+    fill.RegisterOnClearEvent([&] { ++cleared; });
+    fill.OnFinishEvent.add([&] { ++finished; });
+    fill.ClearLiquid();
+    EXPECT_EQ(cleared, 1);
+    world.frames(100);
+    EXPECT_EQ(finished, 1);
+    fill.RecoverLiquid(false);
+    world.frames(100);
+    EXPECT_EQ(finished, 2);
+    EXPECT_EQ(glass.get<Liquid>()->level, 0.755f);
+    fill.SetLiquidLevel(1.5f); // more than it holds
+    world.frames(100);
+    EXPECT_EQ(finished, 2);
+    EXPECT_EQ(glass.get<Liquid>()->level, 1);
+}
+
+TEST(Insertable, StaysInItsSocketUntilItIsPulledOut) {
+    PlayWorld world;
+    SceneObject& socket = world.create("Socket");
+    socket.setPosition({0, 1, 0});
+    auto& around = socket.add<SphereCollider>();
+    around.setTrigger(true);
+    around.setRadius(0.1f);
+    auto& insertor = socket.add<Insertor>();
+    insertor.AttachPoint = world.create("Point", &socket);
+    insertor.GrabbableComp = socket.add<Grabbable>();
+    Grabbable& plug = world.item("Plug", {0, 1, 0.4f}, Vector3(0.04f));
+    plug.object().get<Body>()->setUsesGravity(false);
+    auto& insertable = plug.object().add<Insertable>();
+    TestHand hand(world, ControllerHand::Right, {0, 1, 0.4f}, true);
+    world.run(0.3);
+    hand.grab();
+    ASSERT_TRUE(plug.BeingHeld);
+    auto plugTo = [&](Vector3 place) { hand.moveTo(hand.target.position() + place - plug.object().position(), 0.5); };
+    plugTo({0, 1, 0.1f});
+    EXPECT_TRUE(insertable.InInsertingProgress()) << plug.object().position().z;
+    plugTo({0, 1, 0});
+    EXPECT_TRUE(insertable.IsAttached());
+    EXPECT_FALSE(plug.BeingHeld);
+    EXPECT_EQ(plug.object().localPosition(), Vector3(0));
+
+    for (float way : {0.1f, 0.3f}) { // half way, and out
+        hand.squeeze(0);
+        hand.target.setPosition({0, 1, 0});
+        world.run(0.3);
+        hand.squeeze(1);
+        hand.grabber->GrabGrabbable(&plug, false, nullptr);
+        EXPECT_TRUE(insertable.InRemovalProgress());
+        hand.moveTo({0, 1, way}, 0.6);
+        EXPECT_EQ(insertable.IsAttached(), way < 0.15f);
+        hand.release();
+    }
+    EXPECT_FALSE(plug.object().parent());
+    EXPECT_FALSE(plug.object().get<Body>()->isKinematic());
+    Vector3 at = plug.object().position();
+    socket.setPosition({0, 5, 0});
+    insertor.GrabbableComp->OnReleaseEvent.raise();
+    world.frames(2);
+    EXPECT_LT(distance(plug.object().position(), at), 0.1f);
+    EXPECT_TRUE(plug.isEnabled());
+}
