@@ -307,6 +307,22 @@ TEST(Weapons, AHandAtTheMagazineTakesItInsteadOfThePistol) {
     EXPECT_TRUE(w.pistol->bGrabbable) << "what it took it gives back";
 }
 
+TEST(Weapons, ANewMagazinePushesTheFormerOneOut) {
+    PlayWorld world;
+    Grabbable& tool = world.item("Tool", {0, 1, 2});
+    tool.object().get<Body>()->setKinematic(true);
+    auto& socket = world.create("Socket", &tool.object()).add<MagazineSlide>();
+    Grabbable &first = world.item("First", {0, 1, 2}, Vector3(0.02f)), &second = world.item("Second", {0, 1, 2}, Vector3(0.02f));
+    for (Grabbable* magazine : {&first, &second}) {
+        socket.AttachGrabbableMagazine(magazine, nullptr);
+        world.run(0.5);
+        EXPECT_EQ(socket.HeldMagazine, magazine);
+        EXPECT_FALSE(magazine->isEnabled()) << "it is locked";
+    }
+    EXPECT_FALSE(first.object().parent());
+    EXPECT_TRUE(first.isEnabled() && first.object().get<Collider>()->isEnabled());
+}
+
 TEST(Weapons, HandsThatVanishInTheAreaAreGone) {
     PlayWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {0, 1, 0}};
