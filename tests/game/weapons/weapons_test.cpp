@@ -312,15 +312,17 @@ TEST(Weapons, ANewMagazinePushesTheFormerOneOut) {
     Grabbable& tool = world.item("Tool", {0, 1, 2});
     tool.object().get<Body>()->setKinematic(true);
     auto& socket = world.create("Socket", &tool.object()).add<MagazineSlide>();
-    Grabbable &first = world.item("First", {0, 1, 2}, Vector3(0.02f)), &second = world.item("Second", {0, 1, 2}, Vector3(0.02f));
-    for (Grabbable* magazine : {&first, &second}) {
-        socket.AttachGrabbableMagazine(magazine, nullptr);
+    std::vector<Grabbable*> magazines;
+    for (const char* name : {"First", "Second"}) {
+        magazines.push_back(&world.item(name, {0, 1, 2}, Vector3(0.02f)));
+        socket.AttachGrabbableMagazine(magazines.back(), nullptr);
         world.run(0.5);
-        EXPECT_EQ(socket.HeldMagazine, magazine);
-        EXPECT_FALSE(magazine->isEnabled()) << "it is locked";
+        EXPECT_EQ(socket.HeldMagazine, magazines.back()) << name;
+        EXPECT_FALSE(magazines.back()->isEnabled()) << name << " is not locked";
     }
-    EXPECT_FALSE(first.object().parent());
-    EXPECT_TRUE(first.isEnabled() && first.object().get<Collider>()->isEnabled());
+    Grabbable& out = *magazines.front();
+    EXPECT_FALSE(out.object().parent());
+    EXPECT_TRUE(out.isEnabled() && out.object().get<Collider>()->isEnabled());
 }
 
 TEST(Weapons, HandsThatVanishInTheAreaAreGone) {
