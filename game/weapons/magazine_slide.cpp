@@ -36,13 +36,16 @@ void MagazineSlide::onTriggerEnter(Collider& collider) {
     AttachGrabbableMagazine(magazine, &collider);
 }
 void MagazineSlide::AttachGrabbableMagazine(Grabbable* mag, Collider* magCollider) {
-    if (!mag) return;
-    HeldMagazine = mag;
+    Ref<Grabbable> next(mag);
+    Ref<Collider> touched(magCollider);
+    if (HeldMagazine && next && HeldMagazine != next) EjectMagazine(); // there is room for one
+    if (!next || HeldMagazine) return;
+    HeldMagazine = next;
     mag->object().setParent(&object());
     HeldMagazineOutLine = mag->object().get<Outline>();
-    HeldCollider = magCollider;
+    HeldCollider = touched;
     for (Collider* collider : mag->object().allInChildren<Collider>()) collider->setEnabled(false);
-    if (magCollider) magCollider->setEnabled(false);
+    if (touched) touched->setEnabled(false);
 }
 
 // Times of 0 are none.

@@ -2,8 +2,9 @@
 local boards = {}
 
 local BILL = 60 -- coins
+local NEXT_PATIENT = 6 -- seconds from one bill to the next
 local CELLS = { -- what is behind the glass, and its price
-    { thing = "props/rubber_ball", price = 20 }, { thing = "props/pen", price = 30 }, { thing = "props/plush_toy", price = 100 },
+    { thing = "props/rubber_ball", price = 20 }, { thing = "props/pen", price = 30, lies = true }, { thing = "props/plush_toy", price = 100 },
 }
 local LEVELS = { 0, 500, 2000 } -- the reputation for each
 local THANKS = 20 -- coins for a word about the game
@@ -22,6 +23,8 @@ function boards:enter(scene)
     end)
 end
 function boards:leave()
+    app.timers:cancel(self.next_patient)
+    app.timers:cancel(self.release)
     for _, thing in pairs(self.things) do
         if engine.IsAlive(thing) then GameUtility.Destroy(thing) end
     end
@@ -58,6 +61,7 @@ function boards:fill(number)
     local thing = engine.Instantiate(CELLS[number].thing)
     thing:GetComponent("engine.Body").isKinematic = true -- until it is paid
     self.cabinet:GridSnapItems(number - 1, thing)
+    if CELLS[number].lies then thing.localPosition, thing.localEulerAngles = engine.Vector3(0, -0.04, 0), engine.Vector3(0, 0, 90) end
     self.things[number] = thing
 end
 function boards:buy(number)
@@ -76,11 +80,21 @@ function boards:buy(number)
     self:achieve(2, "First tool <size=14>{1}", "from the cabinet")
 end
 
--- Who has the reputation for a level gets the first empty cell filled anew.
+-- The glass must not shut a hand in.
+function boards:has_hand(number)
+    local place = self.cabinet.cabinetGrids[number].snapZone.position
+    for _, hand in ipairs(engine.FindComponents("Hestan.HandPhysics")) do
+        if (hand.object.position - place).length < 0.2 then return true end
+    end
+end
+
+-- Who has the reputation for a level gets the first empty cell filled anew. The button stays down for a moment.
 function boards:refill(level)
+    app.timers:cancel(self.release)
+    self.release = app.timers:after(1, function() self.cabinet.propLevelButtons[level + 1]:SetButtonState(PressableButtonState.Normal) end)
     if self.reputation < LEVELS[level + 1] then return end
     for number in ipairs(CELLS) do
-        if not self.cabinet:IsGridShow(number - 1) then
+        if not self.cabinet:IsGridShow(number - 1) and not self:has_hand(number) then
             self.cabinet:ShowGrid(number - 1)
             self.cabinet:ShowGridTips(number - 1)
             return self:fill(number)
@@ -100,6 +114,7 @@ function boards:prepare_machine()
             self.machine.State = PosMachineState.Success
             self:earn(BILL * (100 + rate) // 100, 600)
             self:achieve(1, "First bill <size=14>{1}", "a patient has paid")
+            self.next_patient = app.timers:after(NEXT_PATIENT, function() self.machine.State = PosMachineState.Charging end)
         end,
     })
     self.machine.State = PosMachineState.Charging

@@ -7,6 +7,7 @@ function range:enter()
     self.pistol = engine.Find("ToyPistol"):GetComponent("Hestan.RaycastWeapon")
     self.shots = 0
     self.pistol.onShootEvent:add(function() self.shots = self.shots + 1 end)
+    self.pistol.onAttachedAmmoEvent:add(function() engine.Find("AmmoBox"):GetComponent("Hestan.AmmoDispenser"):AddAmmo("Pistol") end) -- it never runs dry
     self.tins = {}
     for _, tin in ipairs(engine.Find("Tins"):GetComponentsInChildren("Hestan.Grabbable")) do
         self.tins[tin] = {position = tin.object.position, rotation = tin.object.rotation}

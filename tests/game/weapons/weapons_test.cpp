@@ -307,6 +307,24 @@ TEST(Weapons, AHandAtTheMagazineTakesItInsteadOfThePistol) {
     EXPECT_TRUE(w.pistol->bGrabbable) << "what it took it gives back";
 }
 
+TEST(Weapons, ANewMagazinePushesTheFormerOneOut) {
+    PlayWorld world;
+    Grabbable& tool = world.item("Tool", {0, 1, 2});
+    tool.object().get<Body>()->setKinematic(true);
+    auto& socket = world.create("Socket", &tool.object()).add<MagazineSlide>();
+    std::vector<Grabbable*> magazines;
+    for (const char* name : {"First", "Second"}) {
+        magazines.push_back(&world.item(name, {0, 1, 2}, Vector3(0.02f)));
+        socket.AttachGrabbableMagazine(magazines.back(), nullptr);
+        world.run(0.5);
+        EXPECT_EQ(socket.HeldMagazine, magazines.back()) << name;
+        EXPECT_FALSE(magazines.back()->isEnabled()) << name << " is not locked";
+    }
+    Grabbable& out = *magazines.front();
+    EXPECT_FALSE(out.object().parent());
+    EXPECT_TRUE(out.isEnabled() && out.object().get<Collider>()->isEnabled());
+}
+
 TEST(Weapons, HandsThatVanishInTheAreaAreGone) {
     PlayWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}}, left{world, ControllerHand::Left, {0, 1, 0}};
