@@ -133,11 +133,11 @@ end
 
 -- The trigger closes them. What is stuck between their tips has to be pulled, a swelling is squeezed until it bursts.
 local CLOSED, OPEN = 0.4, 0.25 -- of the trigger
-local REACH = 0.025            -- metres from the tips
+local AT_TIPS = 0.025            -- metres from the tips
 
 local function swelling_at(place)
     for _, shape in ipairs(engine.FindComponents(ShapeChangeController)) do
-        if not shape.alreadyDestroyed and (shape.object.position - place).length < REACH then
+        if not shape.alreadyDestroyed and (shape.object.position - place).length < AT_TIPS then
             return shape.object:GetComponent("Hestan.Grabbable")
         end
     end
