@@ -17,7 +17,8 @@ local function write(record, field, value)
     local shown = {} -- a control may open or close a panel
     for show in pairs(record.shown[field] or {}) do shown[#shown + 1] = show end
     for _, show in ipairs(shown) do show(record.fields[field]) end -- or give the field another value
-    if record.fields.changed then record.fields.changed(record.model, field, value) end
+    local changed = record.fields.changed
+    if type(changed) == "function" then changed(record.model, field, value) end -- it may be a field like any other
 end
 
 local function watch(model, record)
@@ -27,6 +28,7 @@ local function watch(model, record)
         __index = record.fields,
         __newindex = function(_, field, value) write(record, field, value) end,
         __pairs = function() return next, record.fields end,
+        __len = function() return #record.fields end,
     })
 end
 
