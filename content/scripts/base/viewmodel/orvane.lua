@@ -88,7 +88,8 @@ local function attach(options, view)
         local command = options.commands[named]
         if command then return command(...) end
         local own = record.fields[field]
-        if type(own) == "function" then own(record.model, ...) else write(record, field, (...)) end
+        if type(own) == "function" then own(record.model, ...)
+        elseif select("#", ...) > 0 then write(record, field, (...)) end
     end
 
     local is_listed = view:GetComponent("Orvane.UiAdapter.ViewBinding") ~= nil
@@ -106,6 +107,7 @@ local function attach(options, view)
 
     local groups = Orvane.UiAdapter.Collector.Collect(view)
     each(groups[1], function(adapter, control, named, record, field)
+        if type(record.fields[field]) == "function" then complain(control, named, "it shows a field, and this is a function") end
         follow(control, named, record, field, function(value) adapter.Value = value end)
     end)
     each(groups[2], function(adapter, _, _, record, field)
@@ -113,6 +115,7 @@ local function attach(options, view)
     end)
     each(groups[3], function(adapter, control, named, record, field)
         follow(control, named, record, field, function(value) -- toggles and sliders
+            if engine.ClassName(control) == "engine.Button" then error("a button wants a function, and this is a field", 0) end
             if type(value) == "boolean" then control.isOn = value else control.value = value end
         end)
         listen(adapter, "OnAction", function(...) act(named, record, field, ...) end)
