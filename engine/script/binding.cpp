@@ -522,7 +522,10 @@ static int construct(lua_State* L) {
     if (!box) throw Error("this is no class of the game");
     const Class& type = *box->type;
     bool named = lua_gettop(L) == 2 && lua_istable(L, 2) && lua_rawlen(L, 2) == 0; // {field = value, …}
-    if (type.constructor && !named) return invoke(L, *type.constructor, nullptr, nullptr, 2);
+    if (type.constructor && !named) {
+        if (type.constructor->name.empty()) type.constructor->name = type.name; // what it says about its arguments begins with it
+        return invoke(L, *type.constructor, nullptr, nullptr, 2);
+    }
     if (type.isComponent) throw Error("a {0} is made with object:AddComponent", type.name);
     if (lua_gettop(L) > 1 && !lua_istable(L, 2)) throw Error("{0} is made without arguments, or from a table", type.name);
     Value made;

@@ -121,7 +121,11 @@ void DressData::InitLODSlotDataList(bool, int lodLevel) {
     for (auto& table : at->tables) {
         if (table.slotDataAssets.empty() || !has(table.slotType, SlotType(~covered))) continue;
         for (auto& thing : table.slotDataAssets) {
-            if (!thing || !thing->rendererAsset) continue;
+            if (!thing) continue;
+            if (!thing->rendererAsset) {
+                logError("{0} can't wear {1}: it has no rendererAsset", object().name(), thing->asset ? thing->asset->slotName : "a thing");
+                continue;
+            }
             worn.push_back(make<DressSlotData>(thing.get(), materialOrder));
             first.emplace(table.slotType, worn.back());
         }

@@ -11,6 +11,8 @@ function bruises:enter()
     moves:SetBool("sits", true)
     moves:Play("Sit")
     self.skin = self.patient:GetComponentInChildren("Plastrel_Model")
+    local body = self.patient:GetComponentInChildren("engine.RagdollController")
+    body.onRisen:add(function() body:Teleport(stool.position, engine.Quaternion.Euler(0, 180, 0)) end) -- or it would sit on air
 end
 function bruises:leave()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end

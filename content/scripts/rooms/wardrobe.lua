@@ -124,8 +124,8 @@ function wardrobe:show()
 end
 
 function wardrobe:update()
-    if self.looks then return end
-    self.looks = true -- the mirror's camera is there from its start on
+    if self.looks or not engine.IsAlive(self.mirror.mirrorCamera) then return end -- it is there from its start on
+    self.looks = true
     self.mirror:SwitchZoomType(true)
     self.mirror:SetFOV(86)
     self.mirror:LookatTarget(self.avatar:FindDeep("Bip001 Pelvis"))

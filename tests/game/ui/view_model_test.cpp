@@ -104,6 +104,22 @@ TEST_F(ViewModels, APanelFollowsItsTableAndTheTableItsPanel) {
     EXPECT_EQ(text("#model.told > 0 and model.more ~= nil"), "true") << "which is one like any other";
 }
 
+TEST_F(ViewModels, ItsTableIsAListTooAndAButtonLeavesAFieldAlone) {
+    auto& label = control<Label>("label", Vector2(0), "changed");
+    control<Button>("button", {100, 100}, "count");
+    vm.run("model.changed = 'no function'");
+    auto context = contextOf();
+    context->Attach(panel);
+    EXPECT_EQ(text("table.insert(model, 'a') or table.insert(model, 'b') or #model .. model[1] .. model[2]"), "2ab");
+    vm.run("model.changed = 'nor now'");
+    EXPECT_EQ(label.text(), "nor now");
+    world.frames(1);
+    world.click({100, 100});
+    EXPECT_EQ(text("model.count"), "1");
+    EXPECT_EQ(world.logged("a button wants a function"), 1u);
+    EXPECT_NE(text("select(2, pcall(Orvane.Context, {}, 1, 2))").find("Orvane.Context has no form"), std::string::npos);
+}
+
 TEST_F(ViewModels, AMisspeltNameTellsWhereItStands) {
     control<Label>("label", Vector2(0), "cuont");
     auto& other = control<Label>("other", Vector2(0), "count");

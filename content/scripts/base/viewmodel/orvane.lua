@@ -17,7 +17,8 @@ local function write(record, field, value)
     local shown = {} -- a control may open or close a panel
     for show in pairs(record.shown[field] or {}) do shown[#shown + 1] = show end
     for _, show in ipairs(shown) do show(record.fields[field]) end -- or give the field another value
-    if record.fields.changed then record.fields.changed(record.model, field, value) end
+    local changed = record.fields.changed
+    if type(changed) == "function" then changed(record.model, field, value) end -- it may be a field like any other
 end
 
 local function watch(model, record)
@@ -27,6 +28,7 @@ local function watch(model, record)
         __index = record.fields,
         __newindex = function(_, field, value) write(record, field, value) end,
         __pairs = function() return next, record.fields end,
+        __len = function() return #record.fields end,
     })
 end
 
@@ -86,7 +88,8 @@ local function attach(options, view)
         local command = options.commands[named]
         if command then return command(...) end
         local own = record.fields[field]
-        if type(own) == "function" then own(record.model, ...) else write(record, field, (...)) end
+        if type(own) == "function" then own(record.model, ...)
+        elseif select("#", ...) > 0 then write(record, field, (...)) end
     end
 
     local is_listed = view:GetComponent("Orvane.UiAdapter.ViewBinding") ~= nil
@@ -104,6 +107,7 @@ local function attach(options, view)
 
     local groups = Orvane.UiAdapter.Collector.Collect(view)
     each(groups[1], function(adapter, control, named, record, field)
+        if type(record.fields[field]) == "function" then complain(control, named, "it shows a field, and this is a function") end
         follow(control, named, record, field, function(value) adapter.Value = value end)
     end)
     each(groups[2], function(adapter, _, _, record, field)
@@ -111,6 +115,7 @@ local function attach(options, view)
     end)
     each(groups[3], function(adapter, control, named, record, field)
         follow(control, named, record, field, function(value) -- toggles and sliders
+            if engine.ClassName(control) == "engine.Button" then error("a button wants a function, and this is a field", 0) end
             if type(value) == "boolean" then control.isOn = value else control.value = value end
         end)
         listen(adapter, "OnAction", function(...) act(named, record, field, ...) end)
