@@ -15,8 +15,27 @@ function range:enter()
     engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function() self:stand() end)
 end
 
--- Without a headset nobody can push a magazine home: an empty pistol in the hand loads itself.
+-- The other hand steadies the pistol or draws its slide. When the one that holds it lets go, the pistol stays with the other.
+function range:pass_over()
+    local pistol, was_held = self.pistol.object:GetComponent("Hestan.Grabbable"), self.was_held
+    self.was_held = pistol.BeingHeld
+    if pistol.BeingHeld or not was_held then return end
+    local input = engine.FindComponent(Hestan.InputBridge)
+    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
+        local grip = hand.HandSide == Hestan.ControllerHand.Left and input.LeftGrip or input.RightGrip
+        local is_free = not hand.HeldGrabbable or hand.HeldGrabbable.OtherGrabbableMustBeGrabbed == pistol -- or it has the slide
+        if is_free and grip > 0.9 and (hand.object.position - pistol.object.position).length < 0.15 then return hand:GrabGrabbable(pistol) end
+    end
+end
+
 function range:update()
+    if not engine.IsAlive(self.pistol) then return end
+    self:pass_over()
+    self:reload()
+end
+
+-- Without a headset nobody can push a magazine home: an empty pistol in the hand loads itself.
+function range:reload()
     if self.reloading or not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then return end
     local is_held = self.pistol.object:GetComponent("Hestan.Grabbable").BeingHeld
     if not is_held or self.pistol.BulletInChamber or self.pistol:GetBulletCount() > 0 then return end
