@@ -1,4 +1,8 @@
-#include "game/sculpt/plastrel_thread.h"
+#include "engine/graphics/skin_place.h"
+#include "engine/scene/template.h"
+#include "game/ranks.h"
+#include "game/sculpt/model_binding_helper.h"
+#include "game/sculpt/plastrel_realtime.h"
 #include "game/sculpt/procedural_primitives.h"
 
 #include <benchmark/benchmark.h>
@@ -23,7 +27,7 @@ struct Large {
     Indices triangles;
     Large() {
         auto one = ball(158);
-        for (int i = 0; i < 4; ++i) {
+        for (int i = 0; i < 5; ++i) {
             int base = int(vertices.size());
             for (const Vector3& v : one->vertices) vertices.push_back(v + Vector3(float(i) * 3, 0, 0));
             for (int t : trianglesOf(*one)) triangles.push_back(base + t);
@@ -84,6 +88,54 @@ static void BruisePass(benchmark::State& state) {
     clay.stroke.isCustomHit = true;
     for (auto _ : state) Plastrel_Thread::Kd_ProcessVertices(&clay.stroke);
 }
+// What a blow costs the main thread: in the frame in which it falls, and in the one that first shows it, beyond bending the
+// skin, which is done in each frame anyway. The dearer one counts.
+static void BlowToSkin(benchmark::State& state) {
+    World world;
+    theLog().filter = LogLevel::Error;
+    world.setRanks(gameRanks());
+    content().addFolder(BENCH_CONTENT);
+    auto& brush = world.create("Brush").add<Plastrel_Realtime>();
+    brush.Kdt_Setup(nullptr, nullptr, true, true);
+    SceneObject& patient = content().load<Template>("patient/patient.json")->instantiate(world);
+    auto& model = *patient.descendant("body")->get<Plastrel_Model>();
+    auto rest = [&] {
+        do std::this_thread::sleep_for(std::chrono::milliseconds(3));
+        while (!Plastrel_Thread::threadDone || Plastrel_Thread::threadProcessTimes > 0);
+    };
+    auto settle = [&] {
+        for (int i = 0; i < 100; ++i) world.frame(0.014f), std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    };
+    settle();
+    brush.lockedModelTarget = model;
+    if (state.range(0)) brush.Kdt_SubdivideTarget(), settle();
+    SkinnedMeshRenderer& skin = *model.skinnedMeshRenderer;
+    SceneObject& arm = *patient.descendant("RagdollRoot")->descendant("Bip001 L Forearm");
+    auto spent = [] { // by this thread alone, seconds
+        timespec time;
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+    };
+    auto timed = [&](auto call) {
+        double begun = spent();
+        call();
+        return spent() - begun;
+    };
+    for (auto _ : state) {
+        auto bend = [&] { skin.bones[5]->setPosition(skin.bones[5]->position() + Vector3(0, 1e-6f, 0)), skin.bounds(), skin.shownMesh(); };
+        bend();
+        double usual = timed(bend);
+        double blow = timed([&] {
+            SkinPlace place = nearestPlace(skin, arm, {-0.1f, 0, 0});
+            brush.Kdt_OnCustomHitSculpting(&model, place.point, {0, -1, 0}, true, 0.05f, 0.01f, false);
+        });
+        rest();
+        double shown = timed([&] { mainThread().drain(), bend(); }) - usual;
+        state.SetIterationTime(std::max({blow, shown, 1e-9}));
+    }
+    state.counters["vertices"] = double(skin.sharedMesh->vertices.size());
+}
+BENCHMARK(BlowToSkin)->ArgName("finer")->Arg(0)->Arg(1)->Iterations(200)->UseManualTime()->Unit(benchmark::kMicrosecond);
 BENCHMARK(Subdivide40000)->Unit(benchmark::kMillisecond);
 BENCHMARK(Smooth100000)->Unit(benchmark::kMillisecond);
 BENCHMARK(SmoothHc100000)->Unit(benchmark::kMillisecond);

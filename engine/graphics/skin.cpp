@@ -1,5 +1,6 @@
 #include "engine/graphics/renderer.h"
 #include "engine/graphics/skin_place.h"
+#include "engine/graphics/skin_pose.h"
 #include "engine/scene/world.h"
 
 #include <algorithm>
@@ -127,7 +128,7 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
 static void copyRest(const Mesh& from, Mesh& into, std::array<uint32_t, 10>& copied) {
     auto changed = [&](size_t slot, uint32_t version) { return std::exchange(copied[slot], version) != version; };
     if (changed(0, from.indices().version)) into.takeIndices(from);
-    if (changed(1, from.colors.version)) into.colors = from.colors;
+    if (changed(1, from.colors.version)) into.colors.write() = from.colors.list(); // in the same memory: a bruise grows frame by frame
     for (size_t i = 0; i < from.uv.size(); ++i)
         if (changed(i + 2, from.uv[i].version)) into.uv[i] = from.uv[i];
 }
@@ -176,23 +177,58 @@ void SkinnedMeshRenderer::bake(Mesh& into, bool useScale) {
     }
 }
 
+SkinPose poseNow(SkinnedMeshRenderer& skin) {
+    if (!skin.sharedMesh) throw Error("{0} has no mesh to pose", skin.object().name());
+    const auto& bindPoses = skin.sharedMesh->bindPoses;
+    Matrix here = glm::inverse(skin.object().matrix());
+    SkinPose now{skin.sharedMesh, std::vector<Matrix>(std::max<size_t>(bindPoses.size(), 1), Matrix(1)), {}};
+    for (size_t i = 0; i < std::min(bindPoses.size(), skin.bones.size()); ++i)
+        if (skin.bones[i]) now.bones[i] = here * skin.bones[i]->matrix() * bindPoses[i];
+    for (int i = 0; i < skin.sharedMesh->blendShapeCount(); ++i)
+        if (float weight = skin.blendShapeWeight(i); weight != 0) now.shapes.emplace_back(i, weight);
+    return now;
+}
+std::vector<Vector3> SkinPose::bend(std::vector<Vector3> vertices) const {
+    std::vector<Vector3> none;
+    for (auto& [shape, weight] : shapes) addShape(mesh->blendShapes[size_t(shape)], weight, vertices, none);
+    std::vector<BoneColumns> columns;
+    for (const Matrix& bone : bones) columns.push_back(columnsOf(bone));
+    bool hasBones = mesh->bonesPerVertex.size() == vertices.size() && !mesh->bindPoses.empty();
+    const BoneWeight* weight = mesh->boneWeights.data();
+    const BoneWeight* end = weight + mesh->boneWeights.size();
+    for (size_t v = 0; v < vertices.size(); ++v) {
+        const Vector3 p = vertices[v];
+        auto placed = [&](const BoneColumns& m) { return times(m.column[0], p.x) + times(m.column[1], p.y) + times(m.column[2], p.z) + m.column[3]; };
+        Four place{};
+        if (!hasBones || !mesh->bonesPerVertex[v]) place = placed(columns[0]);
+        else
+            for (int left = mesh->bonesPerVertex[v]; left && weight != end; --left, ++weight)
+                if (size_t(weight->bone) < columns.size()) place += times(placed(columns[size_t(weight->bone)]), weight->weight);
+        vertices[v] = {place[0], place[1], place[2]};
+    }
+    return vertices;
+}
+
 // A box around all that hangs on a bone moves with it, so that what nobody sees need not be bent.
 void SkinnedMeshRenderer::measureBones() {
     const Mesh& from = *sharedMesh;
     uint32_t version = from.vertices.version + from.boneWeights.version + from.bindPoses.version;
     if (boundsVersion == version) return;
     boundsVersion = version;
-    boneBounds.assign(from.bindPoses.size(), {Vector3(0), Vector3(-1)});
+    std::vector<std::pair<Four, Four>> boxes(from.bindPoses.size(), {Four{1e30f, 1e30f, 1e30f}, Four{-1e30f, -1e30f, -1e30f}});
     const BoneWeight* weight = from.boneWeights.data();
     const BoneWeight* end = weight + from.boneWeights.size();
-    for (size_t v = 0; v < std::min(from.vertices.size(), from.bonesPerVertex.size()); ++v)
+    for (size_t v = 0; v < std::min(from.vertices.size(), from.bonesPerVertex.size()); ++v) {
+        const Vector3& p = from.vertices[v];
+        Four place = {p.x, p.y, p.z, 0};
         for (int left = from.bonesPerVertex[v]; left && weight != end; --left, ++weight) {
-            if (size_t(weight->bone) >= boneBounds.size() || weight->weight <= 0) continue;
-            Bounds& box = boneBounds[size_t(weight->bone)];
-            Vector3 place = from.vertices[v];
-            if (box.extents.x < 0) box = {place, Vector3(0)};
-            else box.include(place);
+            if (size_t(weight->bone) >= boxes.size() || weight->weight <= 0) continue;
+            auto& [low, high] = boxes[size_t(weight->bone)];
+            low = place < low ? place : low, high = place > high ? place : high;
         }
+    }
+    boneBounds.clear();
+    for (auto& [low, high] : boxes) boneBounds.push_back(Bounds::between({low[0], low[1], low[2]}, {high[0], high[1], high[2]}));
 }
 
 Bounds SkinnedMeshRenderer::bounds() {

@@ -17,6 +17,7 @@ struct SkinMap {
         uint32_t firstOwner = 0, ownerCount = 0;       // of `owners`
         Vector3 center{0};
         float radius = 0; // with all that blend shapes may add
+        float shapes = 0; // what they may add
     };
     struct Triangle {
         uint32_t number;    // in the mesh
@@ -27,6 +28,7 @@ struct SkinMap {
     std::vector<Triangle> triangles;
     std::vector<uint32_t> vertices, firstWeights; // the latter for each vertex of the mesh
     std::vector<int> bones, owners; // those that move anything of a patch, and those that move a triangle of it most
+    std::vector<Vector3> measured; // where the mesh's vertices were when the patches were measured
     uint32_t version = 0, form = 0;
 
     void build(const Mesh& mesh);
@@ -40,7 +42,7 @@ private:
 }
 
 void SkinMap::build(const Mesh& mesh) {
-    patches.clear(), triangles.clear(), vertices.clear(), bones.clear(), owners.clear();
+    patches.clear(), triangles.clear(), vertices.clear(), bones.clear(), owners.clear(), measured.clear();
     firstWeights.assign(mesh.vertices.size(), 0);
     bool hasBones = mesh.bonesPerVertex.size() == mesh.vertices.size();
     for (size_t v = 1; hasBones && v < firstWeights.size(); ++v) firstWeights[v] = firstWeights[v - 1] + mesh.bonesPerVertex[v - 1];
@@ -95,6 +97,13 @@ void SkinMap::addPatch(const Mesh& mesh, std::span<const uint32_t> list) {
                 if (std::find(bones.begin() + patch.firstBone, bones.end(), bone) == bones.end()) bones.push_back(bone);
             }
     patch.boneCount = uint32_t(bones.size()) - patch.firstBone;
+    for (const BlendShape& shape : mesh.blendShapes) {
+        float most = 0;
+        for (const BlendShapeFrame& frame : shape.frames)
+            for (size_t i = patch.firstVertex; i < vertices.size(); ++i)
+                if (vertices[i] < frame.positions.size()) most = std::max(most, length(frame.positions[vertices[i]]));
+        patch.shapes += most;
+    }
     patches.push_back(patch);
 }
 
@@ -116,21 +125,22 @@ int SkinMap::ownerOf(const Mesh& mesh, const uint32_t* corners) const {
     return owner;
 }
 
-void SkinMap::measure(const Mesh& mesh) {
+void SkinMap::measure(const Mesh& mesh) { // only what has moved
+    const auto& now = mesh.vertices.list();
+    bool isNew = measured.size() != now.size();
+    std::vector<uint32_t> moved;
     for (Patch& patch : patches) {
         auto mine = std::span(vertices).subspan(patch.firstVertex, patch.vertexCount);
+        if (!isNew && std::ranges::none_of(mine, [&](uint32_t v) { return now[v] != measured[v]; })) continue;
+        moved.insert(moved.end(), mine.begin(), mine.end());
         Bounds box{mesh.vertices[mine[0]], Vector3(0)};
         for (uint32_t v : mine) box.include(mesh.vertices[v]);
         patch.center = box.center, patch.radius = 0;
         for (uint32_t v : mine) patch.radius = std::max(patch.radius, distance(box.center, mesh.vertices[v]));
-        for (const BlendShape& shape : mesh.blendShapes) {
-            float most = 0;
-            for (const BlendShapeFrame& frame : shape.frames)
-                for (uint32_t v : mine)
-                    if (v < frame.positions.size()) most = std::max(most, length(frame.positions[v]));
-            patch.radius += most;
-        }
+        patch.radius += patch.shapes;
     }
+    if (isNew) measured = now;
+    else for (uint32_t v : moved) measured[v] = now[v];
 }
 
 // Patients that look alike share a map.

@@ -46,6 +46,9 @@ struct ColliderState {
     btCollisionObject object; // where the simulation has it
     std::unique_ptr<btCollisionShape> shape;
     std::unique_ptr<MeshForm> mesh;    // of the kind Mesh
+    std::optional<NewForm> made;       // the next one, if somebody has made it already
+    Keep<Surface> wanted;              // what another thread makes one of
+    bool isMaking = false, isStale = false; // it has changed since
     std::vector<btVector4> planes;     // of the kind Hull: normals and distances
     Kind kind = Kind::None;
     BodyState* body = nullptr;

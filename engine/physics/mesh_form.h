@@ -5,13 +5,24 @@
 #include <BulletCollision/CollisionShapes/btBvhTriangleMeshShape.h>
 #include <BulletCollision/CollisionShapes/btTriangleIndexVertexArray.h>
 
+#include <memory>
+#include <span>
+
 namespace engine {
 
+// Triangles, ready to be looked up: made on any thread.
 struct MeshForm {
     std::vector<btVector3> points;
     std::vector<int> indices;
     btTriangleIndexVertexArray triangles;
     btBvhTriangleMeshShape* shape = nullptr; // the collider owns it
+    float size = 0;                          // from corner to corner
 };
+struct NewForm {
+    std::unique_ptr<MeshForm> mesh;
+    std::unique_ptr<btCollisionShape> shape;
+    Vector3 scale{1};
+};
+NewForm makeForm(std::span<const Vector3> points, std::span<const uint32_t> triangles, const Vector3& scale, const std::string& whose);
 
 }

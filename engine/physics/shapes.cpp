@@ -1,5 +1,6 @@
 #include "engine/physics/distance.h"
 #include "engine/physics/inside.h"
+#include "engine/physics/new_form.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
 #include <BulletCollision/CollisionShapes/btCapsuleShape.h>
@@ -137,29 +138,30 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     c.kind = ColliderState::Kind::Hull;
 }
 
-static void buildTriangles(ColliderState& c, const Surface& surface) {
-    auto points = surface.points();
-    auto indices = surface.triangles();
-    bool again = c.mesh && c.mesh->points.size() == points.size() && c.mesh->indices.size() == indices.size() &&
-                 std::equal(indices.begin(), indices.end(), c.mesh->indices.begin(),
-                            [](uint32_t a, int b) { return int(a) == b; });
-    if (!again) c.mesh = std::make_unique<MeshForm>();
-    MeshForm& mesh = *c.mesh;
+// The corners in their object's scale, and what holds them all.
+static void takePoints(MeshForm& mesh, std::span<const Vector3> points, const Vector3& scale, btVector3& low, btVector3& high, const std::string& whose) {
     mesh.points.resize(points.size());
-    btVector3 low(1e30f, 1e30f, 1e30f), high = -low;
+    low = btVector3(1e30f, 1e30f, 1e30f), high = -low;
     for (size_t i = 0; i < points.size(); ++i) {
-        if (!isFinite(points[i])) throw Error("the mesh of {0} has a point that is no number", c.collider.object().name());
-        mesh.points[i] = bt(points[i] * c.scale);
+        if (!isFinite(points[i])) throw Error("the mesh of {0} has a point that is no number", whose);
+        mesh.points[i] = bt(points[i] * scale);
         low.setMin(mesh.points[i]);
         high.setMax(mesh.points[i]);
     }
-    c.kind = ColliderState::Kind::Mesh;
-    c.outerRadius = c.innerRadius = float((high - low).length()) / 2;
-    if (again && c.shape) { // a deformed surface: the tree only widens
-        mesh.shape->refitTree(low, high);
-        return;
-    }
-    mesh.indices.assign(indices.begin(), indices.end());
+    mesh.size = float((high - low).length());
+}
+static void checkTriangles(std::span<const Vector3> points, std::span<const uint32_t> triangles, const std::string& whose) {
+    for (uint32_t index : triangles)
+        if (index >= points.size()) throw Error("the mesh of {0} names a point that it lacks", whose);
+}
+
+NewForm makeForm(std::span<const Vector3> points, std::span<const uint32_t> triangles, const Vector3& scale, const std::string& whose) {
+    checkTriangles(points, triangles, whose);
+    NewForm made{std::make_unique<MeshForm>(), nullptr, scale};
+    MeshForm& mesh = *made.mesh;
+    btVector3 low, high;
+    takePoints(mesh, points, scale, low, high, whose);
+    mesh.indices.assign(triangles.begin(), triangles.end());
     btIndexedMesh part;
     part.m_numTriangles = int(mesh.indices.size() / 3);
     part.m_triangleIndexBase = reinterpret_cast<const unsigned char*>(mesh.indices.data());
@@ -171,19 +173,47 @@ static void buildTriangles(ColliderState& c, const Surface& surface) {
     auto shape = std::make_unique<btBvhTriangleMeshShape>(&mesh.triangles, true);
     shape->setMargin(0.02f); // metres; only how far ahead triangles are looked for
     mesh.shape = shape.get();
-    c.shape = std::move(shape);
+    made.shape = std::move(shape);
+    return made;
+}
+static void takeForm(ColliderState& c, NewForm made) {
+    c.scale = made.scale;
+    c.massCenter = c.offset = Vector3{0};
+    c.volume = 0;
+    c.kind = ColliderState::Kind::Mesh;
+    c.shape = std::move(made.shape); // the former one goes before its triangles
+    c.mesh = std::move(made.mesh);
+    c.outerRadius = c.innerRadius = c.mesh->size / 2;
+    c.object.setCollisionShape(c.shape.get());
 }
 
+static void buildTriangles(ColliderState& c, const Surface& surface) {
+    auto points = surface.points();
+    auto indices = surface.triangles();
+    bool again = c.shape && c.mesh && c.mesh->points.size() == points.size() && c.mesh->indices.size() == indices.size() &&
+                 std::equal(indices.begin(), indices.end(), c.mesh->indices.begin(), [](uint32_t a, int b) { return int(a) == b; });
+    if (!again) return takeForm(c, makeForm(points, indices, c.scale, c.collider.object().name()));
+    btVector3 low, high;
+    takePoints(*c.mesh, points, c.scale, low, high, c.collider.object().name());
+    c.outerRadius = c.innerRadius = c.mesh->size / 2;
+    c.mesh->shape->refitTree(low, high); // a deformed surface: the tree only widens
+}
+
+static bool isNothing(const Vector3& scale) { return std::max({scale.x, scale.y, scale.z}) < 1e-6f; }
+static bool wantsTriangles(const ColliderState& c, const MeshCollider& collider) {
+    return !collider.isConvex() && !c.trigger && (!c.body || c.body->body.isKinematic()) && !isNothing(c.scale);
+}
 static void buildMesh(ColliderState& c, const MeshCollider& collider) {
     const Surface* surface = collider.mesh();
+    std::optional<NewForm> made = std::exchange(c.made, std::nullopt);
+    if (made && made->scale == c.scale && wantsTriangles(c, collider)) return takeForm(c, std::move(*made));
     if (!surface || surface->triangles().size() < 3) {
         c.shape.reset();
         c.mesh.reset();
         return;
     }
-    for (uint32_t index : surface->triangles())
-        if (index >= surface->points().size()) throw Error("the mesh of {0} names a point that it lacks", c.collider.object().name());
-    if (collider.isConvex() || c.trigger || (c.body && !c.body->body.isKinematic())) {
+    if (!wantsTriangles(c, collider)) {
+        checkTriangles(surface->points(), surface->triangles(), c.collider.object().name());
         c.shape.reset();
         c.mesh.reset();
         buildHull(c, surface->points());
@@ -198,7 +228,7 @@ void buildShape(ColliderState& c) {
     c.scale = glm::abs(collider.object().worldScale());
     c.massCenter = c.offset = Vector3{0};
     c.volume = 0;
-    if (std::max({c.scale.x, c.scale.y, c.scale.z}) < 1e-6f) { // shrunk to nothing: nobody touches it
+    if (isNothing(c.scale)) { // shrunk to nothing: nobody touches it
         c.shape.reset();
         c.mesh.reset();
     } else if (auto* box = dynamic_cast<BoxCollider*>(&collider)) {
@@ -218,6 +248,43 @@ void buildShape(ColliderState& c) {
     }
     if (!c.shape) c.kind = ColliderState::Kind::None;
     c.object.setCollisionShape(c.shape.get());
+}
+
+// --- on another thread
+
+static void take(MeshCollider& collider, ColliderState& c, std::optional<NewForm> made) {
+    c.isMaking = false;
+    Keep<Surface> wanted = c.wanted;
+    if (c.isStale) return renewMesh(collider, wanted);
+    c.wanted = nullptr;
+    c.made = std::move(made);
+    collider.setMesh(wanted);
+    c.made = std::nullopt;
+}
+static ColliderState* stateOf(MeshCollider& collider) {
+    auto& placed = collider.world().part<Physics>().inside().placed;
+    auto found = placed.find(&collider.object());
+    if (found == placed.end()) return nullptr;
+    auto own = std::ranges::find_if(found->second.colliders, [&](auto* c) { return &c->collider == &collider; });
+    return own == found->second.colliders.end() ? nullptr : *own;
+}
+static void makeAside(Ref<MeshCollider> collider, ColliderState& c) {
+    auto points = std::make_shared<PointSurface>(std::vector(c.wanted->points().begin(), c.wanted->points().end()),
+                                                 std::vector(c.wanted->triangles().begin(), c.wanted->triangles().end()));
+    runInPool([collider, points, scale = c.scale, whose = collider->object().name()] {
+        auto made = std::make_shared<std::optional<NewForm>>();
+        guarded("a collider's new form", [&] { *made = makeForm(points->corners, points->indices, scale, whose); });
+        mainThread().post([collider, made] {
+            if (ColliderState* c = collider ? stateOf(*collider) : nullptr) take(*collider, *c, std::move(*made));
+        });
+    });
+}
+void renewMesh(MeshCollider& collider, const Keep<Surface>& mesh) {
+    ColliderState* c = stateOf(collider);
+    if (!c || !c->on || !mesh || mesh->triangles().size() < 3 || !wantsTriangles(*c, collider)) return collider.setMesh(mesh);
+    c->wanted = mesh;
+    c->isStale = c->isMaking;
+    if (!std::exchange(c->isMaking, true)) makeAside(&collider, *c);
 }
 
 // --- distances

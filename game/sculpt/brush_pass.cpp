@@ -1,5 +1,7 @@
 #include "game/sculpt/plastrel_thread.h"
 
+#include <cstring>
+
 using namespace engine;
 
 static constexpr float fade = 0.05f; // how much of a brush's strength one pass has
@@ -87,6 +89,8 @@ Vector3 Plastrel_Thread::Kd_ProcessVertex(const SculptingInputData& sid, const V
 // --- one pass
 
 namespace {
+using Four = float __attribute__((vector_size(16)));
+using FourFlags = int __attribute__((vector_size(16)));
 struct Pass {
     explicit Pass(SculptingInputData& sid)
         : sid(sid), model(*sid.modelInput), working(*model.workingModelData), initial(model.atRest()), count(working.m_vertices.size()),
@@ -104,15 +108,39 @@ struct Pass {
         float most = sid.radius / scale, square = most < 0 ? -1 : most * most;
         const Vector3* v = seen.data();
         if (isEven)
-            for (size_t i = 0; i < below; ++i) {
-                Vector3 apart = v[i] - centre;
-                near[found] = uint32_t(i);
-                found += apart.x * apart.x + apart.y * apart.y + apart.z * apart.z <= square;
+            for (size_t i = 0; i < below; i += block) {
+                if (i + block <= below && !reachesAny(v + i, square)) continue;
+                for (size_t k = i; k < std::min(i + block, below); ++k) {
+                    near[found] = uint32_t(k);
+                    found += squareTo(v[k]) <= square;
+                }
             }
         else
             for (size_t i = 0; i < below; ++i) near[found] = uint32_t(i), found += away(i) <= sid.radius;
         near.resize(found);
         return near;
+    }
+    static constexpr size_t block = 64;
+    float squareTo(const Vector3& v) const {
+        float x = v.x - centre.x, y = v.y - centre.y, z = v.z - centre.z;
+        return x * x + y * y + z * z;
+    }
+    // Whether it reaches any of a whole block: four vertices at once, which are three times four numbers.
+    bool reachesAny(const Vector3* v, float square) const {
+        const Vector3& c = centre;
+        const Four middle[3] = {{c.x, c.y, c.z, c.x}, {c.y, c.z, c.x, c.y}, {c.z, c.x, c.y, c.z}};
+        FourFlags found{};
+        for (size_t k = 0; k < block; k += 4) {
+            Four a, b, d;
+            std::memcpy(&a, &v[k].x, sizeof a), std::memcpy(&b, &v[k + 1].y, sizeof b), std::memcpy(&d, &v[k + 2].z, sizeof d);
+            a -= middle[0], b -= middle[1], d -= middle[2];
+            a *= a, b *= b, d *= d;
+            Four x = __builtin_shuffle(__builtin_shuffle(a, b, FourFlags{0, 3, 6, 0}), d, FourFlags{0, 1, 2, 5});
+            Four y = __builtin_shuffle(__builtin_shuffle(a, b, FourFlags{1, 4, 7, 0}), d, FourFlags{0, 1, 2, 6});
+            Four z = __builtin_shuffle(__builtin_shuffle(a, b, FourFlags{2, 5, 0, 0}), d, FourFlags{0, 1, 4, 7});
+            found |= x + y + z <= square;
+        }
+        return found[0] | found[1] | found[2] | found[3];
     }
     // How far the brush is from a vertex, in the world.
     float away(size_t i) const {
@@ -219,6 +247,7 @@ bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
     if (!model || !model->workingModelData || !model->initialModelData) return false;
     if (!isFinite(sid->worldPoint) || !isFinite(sid->radius) || !isFinite(sid->intensity)) return false;
     auto begun = std::chrono::steady_clock::now();
+    model->bendFor(*sid);
     ModelData& working = *model->workingModelData;
     BrushState state = sid->addParams->brushState;
     if (state == BrushState::Heightmap) {
@@ -226,7 +255,11 @@ bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
     } else if (state == BrushState::Smooth) {
         smooth(*sid, *model);
     } else if ((state == BrushState::Raise || state == BrushState::Lower) && sid->shapeBrushEnabled) {
-        if (auto result = Kd_ProcessShape(*sid)) working.m_vertices = std::move(*result);
+        if (auto result = Kd_ProcessShape(*sid)) {
+            working.m_vertices = std::move(*result);
+            sid->hasMoved |= model->is_sculpting; // its first pass may have done all there was to do
+            model->is_sculpting = sid->hasMoved;
+        }
     } else {
         Pass pass(*sid);
         if (sid->isCustomHit) pass.bruise();
@@ -234,7 +267,7 @@ bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
         Kd_CalculateVerticesLimit(*sid, model->atRest().m_vertices, working.m_vertices);
     }
     Kd_CloseSeams(*sid);
-    if (model->recalculateNormals && model->alternativeNormalsRecalculation && working.m_normals.size() <= 9999)
+    if (model->recalculateNormals && model->alternativeNormalsRecalculation && working.m_normals.size() <= Plastrel_Model::mostNormalsInPass)
         working.m_normals = AlternativeNormals::RecalculateNormals({working.m_vertices, working.m_triangles}, model->normalsAngle);
     if (sid->isCustomHit)
         sid->timeThreadProcessing = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begun).count();

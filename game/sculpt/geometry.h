@@ -55,6 +55,20 @@ struct AlternativeNormals {
     static Vertices RecalculateNormals(const NormalData& nd, float angle);
 };
 
+// How a surface was modelled to be shaded, turned as it has turned since. Vertices of one place are shaded alike.
+class Shading {
+public:
+    Shading(const Vertices& rest, const Vertices& normals, const Indices& triangles);
+    Vertices normalsOf(const Vertices& vertices) const;
+    size_t vertexCount() const { return places.size(); }
+
+private:
+    Vertices smooth(const Vertices& vertices) const; // one for each place
+    Indices triangles, places;
+    size_t placeCount = 0;
+    Vertices apart; // what the model's own normals have beyond the smooth ones
+};
+
 struct HeightmapPixelData {
     float lightness = 0;
     engine::Vector3 pos{0}; // in a unit square around the origin, flat

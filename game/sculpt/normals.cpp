@@ -78,6 +78,34 @@ void AlternativeNormals::RecalculateNormals(Mesh& mesh, float angle) {
     mesh.normals = RecalculateNormals({mesh.vertices.list(), trianglesOf(mesh)}, angle);
 }
 
+Shading::Shading(const Vertices& rest, const Vertices& normals, const Indices& list) : triangles(list), places(placesOf(rest)), apart(rest.size(), Vector3(0)) {
+    placeCount = places.empty() ? 0 : size_t(*std::max_element(places.begin(), places.end())) + 1;
+    if (normals.size() != rest.size()) return;
+    Vertices even = smooth(rest);
+    for (size_t i = 0; i < rest.size(); ++i) // one that looks the other way was turned inside out
+        if (const Vector3& own = even[size_t(places[i])]; dot(own, normals[i]) > 0) apart[i] = normals[i] - own;
+}
+Vertices Shading::smooth(const Vertices& vertices) const {
+    Vertices sums(placeCount, Vector3(0));
+    for (size_t t = 0; t + 2 < triangles.size(); t += 3) {
+        size_t a = size_t(triangles[t]), b = size_t(triangles[t + 1]), c = size_t(triangles[t + 2]);
+        Vector3 area = cross(vertices[b] - vertices[a], vertices[c] - vertices[a]); // larger ones count for more
+        for (size_t corner : {a, b, c}) sums[size_t(places[corner])] += area;
+    }
+    for (Vector3& sum : sums)
+        if (float size = dot(sum, sum); size > 0) sum /= std::sqrt(size);
+    return sums;
+}
+Vertices Shading::normalsOf(const Vertices& vertices) const {
+    Vertices even = smooth(vertices), normals(vertices.size());
+    for (size_t i = 0; i < normals.size(); ++i) {
+        Vector3 sum = even[size_t(places[i])] + apart[i];
+        float size = dot(sum, sum);
+        normals[i] = size > 0 ? sum / std::sqrt(size) : sum;
+    }
+    return normals;
+}
+
 // --- a mesh's triangles as one list
 
 std::vector<uint32_t> unsignedOf(const Indices& triangles) { return {triangles.begin(), triangles.end()}; }

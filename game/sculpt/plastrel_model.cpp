@@ -1,7 +1,9 @@
 #include "game/sculpt/plastrel_model.h"
 
+#include "engine/physics/new_form.h"
 #include "game/sculpt/bake_heightmap.h"
 #include "game/sculpt/plastrel_thread.h"
+#include "game/sculpt/texture_data.h"
 
 using namespace engine;
 using DebugType = Plastrel_Debug::DebugType;
@@ -12,25 +14,94 @@ Mesh* Plastrel_Model::mesh() const {
 
 void Plastrel_Model::RefreshVertices() {
     if (!workingModelData) return;
+    SculptingPause pause(world());
+    ++shownNumber;
     if (Mesh* shown = mesh()) {
         shown->vertices = workingModelData->m_vertices;
         shown->colors = workingModelData->m_colors;
     }
+    if (coarserLevels) coarserLevels->paint();
     UpdateVertices.raise(workingModelData->m_vertices);
 }
 void Plastrel_Model::RecalculateNormals(bool force) {
     Mesh* shown = mesh();
     if (!shown || !(force || recalculateNormals)) return;
     if (alternativeNormalsRecalculation) return AlternativeNormals::RecalculateNormals(*shown, normalsAngle);
-    shown->recalculateNormals();
-    auto& seams = workingModelData ? workingModelData->m_seams : storedModelData->m_seams;
-    if (!seams || seams->empty()) return;
-    Vertices& normals = shown->normals.write(); // copies along the texture's seams are shaded alike
-    Vertices sums = normals;
-    for (auto [a, b] : *seams)
-        if (size_t(std::max(a, b)) < normals.size()) sums[size_t(a)] += normals[size_t(b)], sums[size_t(b)] += normals[size_t(a)];
-    for (auto [a, b] : *seams)
-        if (size_t(std::max(a, b)) < normals.size()) normals[size_t(a)] = normalized(sums[size_t(a)]), normals[size_t(b)] = normalized(sums[size_t(b)]);
+    SculptingPause pause(world());
+    if (workingModelData && shading()->vertexCount() == shown->vertices.size()) shown->normals = shading()->normalsOf(shown->vertices);
+    else shown->recalculateNormals();
+}
+
+// --- what the worker made
+
+SculptedLook Plastrel_Model::look() {
+    const ModelData& data = *workingModelData;
+    SculptedLook look{this, shownNumber, data.m_vertices, {}, data.m_colors};
+    if (recalculateNormals && !alternativeNormalsRecalculation) look.shading = shading();
+    else if (recalculateNormals && data.m_normals.size() <= mostNormalsInPass) look.normals = data.m_normals;
+    return look;
+}
+void SculptedLook::shade() {
+    if (shading) normals = shading->normalsOf(vertices);
+    if (vertices.empty()) return;
+    Vector3 low = vertices[0], high = low;
+    for (const Vector3& v : vertices) low = glm::min(low, v), high = glm::max(high, v);
+    bounds = Bounds::between(low, high);
+}
+SculptedLook SculptedLook::since(const SculptedLook& former) const {
+    size_t count = vertices.size();
+    bool isLikeIt = former.number == number && former.vertices.size() == count && former.normals.size() == normals.size() &&
+                    (normals.empty() || normals.size() == count) && former.colors.size() == count && colors.size() == count;
+    if (!isLikeIt) return *this;
+    SculptedLook news{model, number, {}, {}, {}, bounds};
+    news.changed.emplace();
+    for (size_t i = 0; i < count; ++i) {
+        if (vertices[i] == former.vertices[i] && colors[i] == former.colors[i] && (normals.empty() || normals[i] == former.normals[i])) continue;
+        news.changed->push_back(uint32_t(i));
+        news.vertices.push_back(vertices[i]);
+        news.colors.push_back(colors[i]);
+        if (!normals.empty()) news.normals.push_back(normals[i]);
+    }
+    return news;
+}
+template <class List> static void put(const std::vector<uint32_t>& places, const List& from, List& into) {
+    for (size_t k = 0; k < std::min(places.size(), from.size()); ++k) into[places[k]] = from[k];
+}
+void SculptedLook::add(SculptedLook later) {
+    if (!later.changed || later.number != number) {
+        *this = std::move(later);
+        return;
+    }
+    bounds = later.bounds;
+    if (!changed) {
+        put(*later.changed, later.vertices, vertices), put(*later.changed, later.normals, normals), put(*later.changed, later.colors, colors);
+        return;
+    }
+    auto append = [](auto& list, const auto& more) { list.insert(list.end(), more.begin(), more.end()); };
+    append(*changed, *later.changed), append(vertices, later.vertices), append(normals, later.normals), append(colors, later.colors);
+}
+void Plastrel_Model::take(SculptedLook look) {
+    Mesh* shown = mesh();
+    if (!shown || look.number != shownNumber) return;
+    if (look.changed) {
+        put(*look.changed, look.vertices, shown->vertices.write());
+        put(*look.changed, look.colors, shown->colors.write());
+        if (!look.normals.empty()) put(*look.changed, look.normals, shown->normals.write());
+    } else {
+        if (shown->vertices.size() != look.vertices.size()) return;
+        shown->vertices = std::move(look.vertices);
+        shown->colors = std::move(look.colors);
+        if (!look.normals.empty()) shown->normals = std::move(look.normals);
+    }
+    shown->bounds = look.bounds;
+    UpdateVertices.raise(shown->vertices.list());
+    if (!look.isHit) BakeDeformation();
+    if (!skinnedMeshRenderer) return;
+    if (!coarserLevels) coarserLevels = make<CoarserLevels>(*skinnedMeshRenderer);
+    coarserLevels->paint();
+}
+void Plastrel_Model::bendFor(SculptingInputData& stroke) {
+    if (stroke.pose && !std::exchange(stroke.isPosed, true)) bakeVertices = stroke.pose->bend(workingModelData->m_vertices);
 }
 void Plastrel_Model::RecalculateBounds() {
     if (Mesh* shown = mesh()) shown->recalculateBounds();
@@ -53,7 +124,7 @@ void Plastrel_Model::RefreshEntireMesh(bool trisGoFirst) {
     if (!shown->tangents.empty() && shown->tangents.size() != count) shown->recalculateTangents(); // it was finer or coarser
 }
 void Plastrel_Model::RefreshMeshCollider() {
-    if (meshCollider) meshCollider->setMesh(mesh());
+    if (meshCollider) renewMesh(*meshCollider, mesh());
 }
 
 void Plastrel_Model::UpdateBakeVertices() {
@@ -133,12 +204,17 @@ ModelData& Plastrel_Model::atRest() {
     return *finerRest;
 }
 const Neighbours& Plastrel_Model::neighbours() {
-    const ModelData& data = *workingModelData;
-    if (!theNeighbours || neighboursOf != data.m_triangles.size())
-        theNeighbours = std::make_shared<Neighbours>(initialModelData && initialModelData->m_vertices.size() == data.m_vertices.size()
-                                                         ? initialModelData->m_vertices : data.m_vertices, data.m_triangles);
-    neighboursOf = data.m_triangles.size();
+    if (!theNeighbours) theNeighbours = std::make_shared<Neighbours>(atRest().m_vertices, workingModelData->m_triangles);
     return *theNeighbours;
+}
+const std::shared_ptr<const Shading>& Plastrel_Model::shading() {
+    if (!theShading) theShading = std::make_shared<Shading>(atRest().m_vertices, atRest().m_normals, workingModelData->m_triangles);
+    return theShading;
+}
+void Plastrel_Model::forgetTriangles() {
+    theNeighbours = nullptr;
+    theShading = nullptr;
+    finerRest = nullptr;
 }
 
 DESCRIBE(SubMesh, Record) {
@@ -203,7 +279,25 @@ DESCRIBE(Plastrel_Model, Component) {
     field<&Self::isBakingDeformation>("isBakingDeformation");
     method<&Self::RegisterRagdollHelper>("RegisterRagdollHelper");
     method<&Self::SampleSculptingWeights>("SampleSculptingWeights");
-    method<&Self::DivideMeshByMask>("DivideMeshByMask");
+    field<&Self::TextureDataToPower>("TextureDataToPower").isStored = false;
+    method<&Self::DivideMeshesByMask>("DivideMeshesByMask").defaults(MaskChannel::All);
+    method<&Self::DivideMeshByMask>("DivideMeshByMask").defaults(MaskChannel::All, MaskArea::Positive);
+    method<&Self::ExchangeHightMap2BakeVertices>("ExchangeHightMap2BakeVertices");
+    method<&Self::ExchangeHightMap2BakeVerticesAsync>("ExchangeHightMap2BakeVerticesAsync").defaults(nullptr);
+    method<&Self::ExchangeHightMaps2BakeVerticesListAsync>("ExchangeHightMaps2BakeVerticesListAsync").defaults(nullptr);
+    method<&Self::ExchangeTextureData2BakeVerticesListAsync>("ExchangeTextureData2BakeVerticesListAsync").defaults(nullptr);
+    method<&Self::ExchangeTextureData2BakeVerticesListWithMaskAsync>("ExchangeTextureData2BakeVerticesListWithMaskAsync").defaults(nullptr);
+    method<&Self::TestApplyHighMapAsync>("TestApplyHighMapAsync");
+    method<&Self::LoadBakeVertices>("LoadBakeVertices");
+    method<&Self::LoadBakeVerticesList>("LoadBakeVerticesList");
+    method<&Self::ApplyHigMapAsync>("ApplyHigMapAsync").defaults(1.0f, nullptr);
+    method<&Self::ApplyHighMap>("ApplyHighMap").defaults(1.0f);
+    method<&Self::ApplyHighMapJop>("ApplyHighMapJop").defaults(1.0f);
+    method<&Self::SaveDeformationMap>("SaveDeformationMap");
+    method<&Self::FreshFiredHairLength>("FreshFiredHairLength");
+    method<&Self::ClearHairKeepDeformation>("ClearHairKeepDeformation");
+    method<&Self::ApplyHairOnly>("ApplyHairOnly");
+    method<&Self::IsSubMeshHasDeformation>("IsSubMeshHasDeformation");
     method<&Self::DivideMeshByMaskAsync>("DivideMeshByMaskAsync");
     method<&Self::UpdateBakeVertices>("UpdateBakeVertices");
     method<&Self::ManuallyResetComponent>("ManuallyResetComponent");

@@ -2,12 +2,34 @@
 
 #include "engine/graphics/renderer.h"
 #include "engine/physics/collider.h"
+#include "game/sculpt/coarser_levels.h"
 #include "game/sculpt/sculpting_assets.h"
 
 #include <mutex>
 #include <thread>
 
 class Plastrel_BakeHeightmap;
+class Plastrel_TextureData;
+
+class SculptingInputData;
+class Plastrel_Model;
+
+// What a pass made of a model, ready to be seen.
+struct SculptedLook {
+    engine::Ref<Plastrel_Model> model;
+    uint32_t number = 0; // older ones than what is shown are of no use
+    Vertices vertices, normals; // without normals, those stay as they are
+    std::vector<engine::Color> colors;
+    engine::Bounds bounds;
+    std::shared_ptr<const Shading> shading; // none: the normals stand already
+    std::optional<std::vector<uint32_t>> changed; // which vertices these are; none: all of them
+    bool isHit = false;
+
+    // --- any thread
+    void shade();
+    SculptedLook since(const SculptedLook& former) const; // only what is new
+    void add(SculptedLook later);
+};
 
 // Makes the mesh of its object sculptable. Its shape is the shape at rest, plus what strokes did, plus what was laid on:
 // working = initial + deformation + hair, vertex by vertex.
@@ -21,6 +43,12 @@ public:
         std::atomic<float> progress{0}; // percent
         std::jthread threadSrc;
     };
+    using TextureData = engine::Keep<Plastrel_TextureData>;
+    using Baked = engine::Keep<Plastrel_BakeVertices>;
+    using BakedList = std::vector<Baked>;
+    using BakedCallback = std::function<void(Baked)>;
+    using AllBakedCallback = std::function<void(BakedList)>;
+    using Lift = std::function<std::optional<float>(const engine::Vector2& uv)>; // how far out a vertex goes, if it does
     struct HistoryRecord {
         Vertices vertices;
         std::optional<Indices> triangles; // only a deep one has these three
@@ -28,6 +56,8 @@ public:
         std::vector<engine::Vector2> uvs;
         bool restore = false;
     };
+
+    static constexpr size_t mostNormalsInPass = 9999; // a larger model's angle-based ones are found once a stroke
 
     engine::Keep<ModelData> workingModelData, storedModelData, initialModelData;
     std::optional<Vertices> hairModelData, backupHairModelData;
@@ -71,6 +101,9 @@ public:
     engine::Keep<SeamThread> seamThreadWorker;
     engine::Event<const Vertices&> UpdateVertices; // after each upload
     bool isBakingDeformation = false;
+    // For each texture data that was laid on below a mask: how far it lifted each vertex.
+    std::unordered_map<engine::Ref<Plastrel_TextureData>, std::vector<float>, engine::SameObject<Plastrel_TextureData>,
+                       engine::SameObject<Plastrel_TextureData>> TextureDataToPower;
 
     // --- what is seen
     engine::Mesh* mesh() const;
@@ -90,7 +123,8 @@ public:
     void RegisterModel(bool includeInitialData = false);
     engine::Routine RegisterModelAsync(bool includeInitialData = false);
     engine::Routine DivideMeshByMaskAsync();
-    SubMesh DivideMeshByMask(engine::Texture* mask, MaskChannel channel, MaskArea area) const;
+    std::vector<SubMesh> DivideMeshesByMask(engine::Texture* mask, MaskChannel channelMask = MaskChannel::All) const; // inside, outside
+    SubMesh DivideMeshByMask(engine::Texture* mask, MaskChannel channelMask = MaskChannel::All, MaskArea maskArea = MaskArea::Positive) const;
     std::optional<std::vector<float>> SampleSculptingWeights(engine::Texture* tex, bool revert) const;
     void SetSubmeshMask(int mask);
     void RegisterSeams(bool includeInitialData = false);
@@ -105,25 +139,81 @@ public:
     void CombineMesh();
     void CombineSkinnedMesh() {}
 
+    // --- shapes that were prepared ahead
+    Baked ExchangeHightMap2BakeVertices(engine::Texture* texture, float scale);
+    engine::Routine ExchangeHightMap2BakeVerticesRoutine(engine::Keep<engine::Texture> texture, float scale, BakedCallback completeCallback);
+    engine::Routine ExchangeHightMaps2BakeVerticesListRoutine(std::vector<engine::Keep<engine::Texture>> textures, float scale,
+                                                              AllBakedCallback completeCallback = {});
+    engine::Routine ExchangeTexturedata2BakeVerticesRoutine(TextureData textureData, float scale, BakedCallback completeCallback = {});
+    engine::Routine ExchangeTexturedata2BakeVerticesRoutine(TextureData textureData, TextureData maskTextureData, float scale,
+                                                            BakedCallback completeCallback);
+    engine::Routine ExchangeTextures2BakeVerticesListRoutine(std::vector<TextureData> textures, std::vector<float> scales,
+                                                             AllBakedCallback completeCallback = {});
+    engine::Routine ExchangeTextures2BakeVerticesListRoutine(std::vector<TextureData> textures, TextureData maskTextureData, std::vector<float> scales,
+                                                             AllBakedCallback completeCallback);
+    void ExchangeHightMap2BakeVerticesAsync(engine::Texture* texture, float scale, BakedCallback completeCallback = {});
+    void ExchangeHightMaps2BakeVerticesListAsync(std::vector<engine::Keep<engine::Texture>> textures, float scale, AllBakedCallback completeCallback = {});
+    void ExchangeTextureData2BakeVerticesListAsync(std::vector<TextureData> textureDatas, std::vector<float> scales,
+                                                   AllBakedCallback completeCallback = {});
+    void ExchangeTextureData2BakeVerticesListWithMaskAsync(std::vector<TextureData> textureDatas, TextureData maskTextureData,
+                                                           std::vector<float> scales, AllBakedCallback completeCallback = {});
+    void TestApplyHighMapAsync();
+    void LoadBakeVertices(Plastrel_BakeVertices* bakeData);
+    void LoadBakeVerticesList(const BakedList& bakeVerticesData);
+    void ApplyHigMapAsync(float scale = 1, std::function<void()> completeCallback = {});
+    Vertices ApplyHighMap(float scale = 1);
+    Vertices ApplyHighMapJop(float scale = 1);
+    void SaveDeformationMap(const std::string& path);
+
+    // --- hair, and what is bruised
+    void FreshFiredHairLength(float hairLength);
+    void ClearHairKeepDeformation();
+    void ApplyHairOnly();
+    void RestoreToInitialModelData();
+    bool IsSubMeshHasDeformation(int subMeshIndex);
+
     // The shape at rest of the mesh as it is now: a finer one has more vertices than the initial set.
     ModelData& atRest();
     const Neighbours& neighbours(); // of the working vertices; found once for a mesh
+    const std::shared_ptr<const Shading>& shading(); // the same
+    void forgetTriangles(); // they are others now
+    void bendFor(SculptingInputData& stroke); // the posed vertices are those of its pose
+    SculptedLook look();
+    void take(SculptedLook look);
     void log(const std::string& message, Plastrel_Debug::DebugType type) const { Plastrel_Debug::Debug(this, message, type); }
 
-    void onStart() override { start(startUp()); }
+    void onStart() override;
+    void onEnable() override;
     void onDisable() override;
     void onDestroy() override;
 
 private:
     engine::Routine startUp();
-    void readMesh(bool includeInitialData);
+    // What a registration takes from a mesh. Any thread can read it.
+    struct MeshReading {
+        engine::Keep<engine::Mesh> mesh;
+        bool makesCopy = true, isFilter = false, withNormals = false, includesInitial = false;
+        engine::Keep<ModelData> working, stored, initial;
+        Vertices hair;
+        MeshReading done() const;
+    };
+    void takeReading(MeshReading& reading);
     void takeCollider();
     void pairWithRagdoll();
     bool takesAction(); // no seams are being found
     void cancelSeams();
     bool fits(const char* who);
+    void takeDeformation(); // what strokes did is what the offsets don't explain
+    void showOffsets();
+    Indices verticesOf(const Plastrel_SubMesh& part) const;
+    bool isLiftable(const engine::Object* picture) const;
+    engine::Routine liftAside(Lift lift, BakedCallback completeCallback);
+    engine::Routine _ApplyHighMapAsync(float scale, std::function<void()> completeCallback);
 
+    engine::RoutineHandle starting;
     engine::Keep<ModelData> finerRest;
-    std::shared_ptr<Neighbours> theNeighbours;
-    size_t neighboursOf = 0; // how many triangles they were found for
+    engine::Keep<CoarserLevels> coarserLevels;
+    std::shared_ptr<const Neighbours> theNeighbours;
+    std::shared_ptr<const Shading> theShading;
+    uint32_t shownNumber = 0; // how often the main thread itself has shown the working vertices
 };

@@ -1,3 +1,4 @@
+#include "engine/core/task.h"
 #include "game/sculpt/bake_heightmap.h"
 #include "game/sculpt/plastrel_model.h"
 #include "game/sculpt/plastrel_thread.h"
@@ -18,9 +19,11 @@ Routine Plastrel_Model::startUp() {
         alternativeNormalsRecalculation = !Plastrel_Preferences::pref_RecalculateNormalsOptimized;
         auto registering = start(RegisterModelAsync(true));
         co_await registering;
+        if (!workingModelData) co_return; // there is nothing to sculpt
         auto dividing = start(DivideMeshByMaskAsync()); // it looks at what was registered
         co_await dividing;
-        size_t count = workingModelData ? workingModelData->m_vertices.size() : 0;
+        SculptingPause pause(world()); // a blow may have come already
+        size_t count = workingModelData->m_vertices.size();
         if (sculptingWeights.size() != count) sculptingWeights.assign(count, 1);
     }
     bakeHeightmapComp = object().get<Plastrel_BakeHeightmap>();
@@ -28,10 +31,20 @@ Routine Plastrel_Model::startUp() {
     isInitialized = true;
     OnModelInitialized.raise(this);
 }
+void Plastrel_Model::onStart() { starting = start(startUp()); }
+void Plastrel_Model::onEnable() {
+    if (!starting || starting->isRunning()) return;
+    if (!isInitialized) { // it was switched off half-way
+        workingModelData = nullptr;
+        starting = start(startUp());
+    } else if (workingModelData && !workingModelData->m_seams && !findsSeams()) {
+        RegisterSeams(true); // and so was their search
+    }
+}
 void Plastrel_Model::ManuallyResetComponent() {
     SculptingPause pause(world());
     workingModelData = nullptr;
-    start(startUp());
+    starting = start(startUp());
     RefreshMeshCollider();
 }
 
@@ -44,25 +57,31 @@ Routine Plastrel_Model::RegisterModelAsync(bool includeInitialData) {
         SceneObject::destroy(*this);
         co_return;
     }
+    Keep<Mesh>& shared = meshFilter ? meshFilter->sharedMesh : skinnedMeshRenderer->sharedMesh;
+    if (!shared) shared = make<Mesh>();
+    MeshReading reading{shared, createNewReference, bool(meshFilter), meshFilter && recalculateNormals, includeInitialData};
+    constexpr size_t mostAtOnce = 5000; // vertices: a patient who arrives holds nobody's view up
+    if (!isInitialized && createNewReference && shared->vertices.size() > mostAtOnce) {
+        auto aside = inPool([reading] { return reading.done(); });
+        reading = co_await aside;
+    } else {
+        reading = reading.done();
+    }
     {
         SculptingPause pause(world()); // no stroke works on the old data meanwhile
-        readMesh(includeInitialData);
+        takeReading(reading);
     }
     RegisterSeams(true);
     if (createCollider) takeCollider();
     co_await nextFrame();
 }
 
-void Plastrel_Model::readMesh(bool includeInitialData) {
-    workingModelData = make<ModelData>();
-    Keep<Mesh>& shared = meshFilter ? meshFilter->sharedMesh : skinnedMeshRenderer->sharedMesh;
-    if (!shared) shared = make<Mesh>();
-    if (createNewReference) {
-        shared = MeshReference::CreateNewMeshReference(*shared, bool(meshFilter), meshFilter && recalculateNormals, true);
-        shared->name = format("SculptingMesh{0}", chance().range(999, 999999));
-    }
-    const Mesh& source = *shared;
-    ModelData& data = *workingModelData;
+Plastrel_Model::MeshReading Plastrel_Model::MeshReading::done() const {
+    MeshReading made = *this;
+    if (makesCopy) made.mesh = MeshReference::CreateNewMeshReference(*mesh, isFilter, withNormals, true);
+    const Mesh& source = *made.mesh;
+    made.working = make<ModelData>();
+    ModelData& data = *made.working;
     size_t count = source.vertices.size();
     data.m_name = source.name;
     data.m_vertices = source.vertices;
@@ -75,14 +94,27 @@ void Plastrel_Model::readMesh(bool includeInitialData) {
     data.m_colors = source.colors;
     if (data.m_colors.size() < count) data.m_colors.resize(count, Color{1, 1, 1, 1});
     data.m_vertColIncreases.assign(count, 0);
-    hairModelData = Vertices(count, Vector3(0));
-    theNeighbours = nullptr;
-    finerRest = nullptr;
-    if (isInitialized && sculptingWeights.size() < count) sculptingWeights.resize(count, 1); // blows reach a finer mesh as a whole
     data.m_set = true;
-    storedModelData = data.Copy(data);
+    made.stored = data.Copy(data);
+    if (includesInitial) made.initial = data.Copy(data);
+    made.hair = Vertices(count, Vector3(0));
+    return made;
+}
+void Plastrel_Model::takeReading(MeshReading& reading) {
+    ++shownNumber;
+    if (reading.makesCopy) {
+        reading.mesh->name = reading.working->m_name = format("SculptingMesh{0}", chance().range(999, 999999));
+        if (meshFilter) meshFilter->sharedMesh = reading.mesh;
+        else if (skinnedMeshRenderer) skinnedMeshRenderer->sharedMesh = reading.mesh;
+    }
+    workingModelData = reading.working;
+    storedModelData = reading.stored;
+    if (reading.initial) initialModelData = reading.initial;
+    hairModelData = std::move(reading.hair);
+    forgetTriangles();
+    size_t count = workingModelData->m_vertices.size();
+    if (isInitialized && sculptingWeights.size() < count) sculptingWeights.resize(count, 1); // blows reach a finer mesh as a whole
     SetSubmeshMask(subMeshMask);
-    if (includeInitialData) initialModelData = data.Copy(*storedModelData);
 }
 void Plastrel_Model::takeCollider() {
     if (!meshCollider) meshCollider = object().get<MeshCollider>();
@@ -117,14 +149,19 @@ static std::pair<Indices, Indices> divide(const ModelData& data, const Texture& 
     return parts;
 }
 Routine Plastrel_Model::DivideMeshByMaskAsync() {
-    if (!maskTex || !workingModelData) co_return;
-    auto [inside, outside] = divide(*workingModelData, *maskTex, channelMask);
-    subMeshes = {SubMesh{std::move(inside)}, SubMesh{std::move(outside)}};
+    if (!maskTex) co_return;
+    auto parts = DivideMeshesByMask(maskTex, channelMask);
+    SculptingPause pause(world());
+    subMeshes = std::move(parts);
 }
-SubMesh Plastrel_Model::DivideMeshByMask(Texture* mask, MaskChannel channel, MaskArea area) const {
+std::vector<SubMesh> Plastrel_Model::DivideMeshesByMask(Texture* mask, MaskChannel channel) const {
     if (!mask || !workingModelData) return {};
     auto [inside, outside] = divide(*workingModelData, *mask, channel);
-    return {area == MaskArea::Negative ? outside : inside};
+    return {SubMesh{std::move(inside)}, SubMesh{std::move(outside)}};
+}
+SubMesh Plastrel_Model::DivideMeshByMask(Texture* mask, MaskChannel channel, MaskArea area) const {
+    std::vector<SubMesh> parts = DivideMeshesByMask(mask, channel);
+    return parts.empty() ? SubMesh{} : parts[area == MaskArea::Negative];
 }
 std::optional<std::vector<float>> Plastrel_Model::SampleSculptingWeights(Texture* tex, bool revert) const {
     if (!tex) {
@@ -141,14 +178,25 @@ std::optional<std::vector<float>> Plastrel_Model::SampleSculptingWeights(Texture
     return weights;
 }
 void Plastrel_Model::SetSubmeshMask(int mask) {
+    SculptingPause pause(world());
     subMeshMask = mask;
     verticesMask.assign(workingModelData ? workingModelData->m_vertices.size() : 0, mask == -1);
     if (mask == 0 || mask == -1) return;
     for (size_t k = 0; k < subMeshList.size(); ++k) {
-        if (!(uint32_t(mask) >> (k % 32) & 1) || !subMeshList[k] || !subMeshList[k]->subMesh.vertexIndices) continue;
-        for (int i : *subMeshList[k]->subMesh.vertexIndices)
+        if (!(uint32_t(mask) >> (k % 32) & 1) || !subMeshList[k]) continue;
+        for (int i : verticesOf(*subMeshList[k]))
             if (i >= 0 && size_t(i) < verticesMask.size()) verticesMask[size_t(i)] = 1;
     }
+}
+// Without a list of its own, part 1 or 2 is what the second texture coordinate marks with its x or y: skin under clothes.
+Indices Plastrel_Model::verticesOf(const Plastrel_SubMesh& part) const {
+    if (part.subMesh.vertexIndices) return *part.subMesh.vertexIndices;
+    Indices vertices;
+    if (!workingModelData || part.index < 1 || part.index > 2) return vertices;
+    const auto& marks = workingModelData->m_uvs2;
+    for (size_t i = 0; i < marks.size(); ++i)
+        if (marks[i][part.index - 1] > 0) vertices.push_back(int(i));
+    return vertices;
 }
 
 // --- seams
@@ -180,6 +228,7 @@ void Plastrel_Model::RegisterSeams(bool) {
     if (findsSeams())
         return log(format("You can't register vertex seams. The process is already running. Progress report: {0:F1}%", seamThreadWorker->progress.load()),
                    DebugType::Information);
+    SculptingPause pause(world());
     std::vector<Keep<ModelData>> sets{workingModelData, storedModelData, initialModelData};
     for (auto& set : sets)
         if (set) set->m_seams = std::nullopt;
@@ -208,6 +257,7 @@ void Plastrel_Model::cancelSeams() {
     bool wasActive = seamThreadWorker->isActive.exchange(false);
     seamThreadWorker->threadSrc = {}; // asks it to stop, and waits
     if (!wasActive) return;
+    SculptingPause pause(world());
     for (auto& set : {workingModelData, storedModelData, initialModelData})
         if (set) set->m_seams = std::nullopt;
 }
@@ -247,6 +297,7 @@ void Plastrel_Model::UndoHistory() {
     workingModelData->m_vertices = std::move(record.vertices);
     if (!record.triangles) return RefreshEntireMesh(true);
     workingModelData->m_triangles = std::move(*record.triangles);
+    forgetTriangles();
     workingModelData->m_normals = std::move(record.normals);
     workingModelData->m_uvs = std::move(record.uvs);
     bool isSame = count == workingModelData->m_vertices.size();
@@ -260,6 +311,7 @@ void Plastrel_Model::RestoreOriginalMesh() {
     SculptingPause pause(world());
     workingModelData = initialModelData->Copy(*initialModelData);
     storedModelData = initialModelData->Copy(*initialModelData);
+    forgetTriangles();
     RefreshEntireMesh(true);
 }
 void Plastrel_Model::CombineMesh() {

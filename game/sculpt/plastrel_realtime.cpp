@@ -13,12 +13,19 @@ void Plastrel_Realtime::onCreate() {
     instance = this;
     SetupSculpting();
 }
+void Plastrel_Realtime::onDestroy() { // a scene's own one goes, and the game's serves again
+    if (*instance && *instance != this) return;
+    instance = Ref<Plastrel_Realtime>();
+    for (Plastrel_Realtime* other : world().all<Plastrel_Realtime>(true))
+        if (other != this && other->autoSetupRealtimeSculpting) instance = other;
+}
 void Plastrel_Realtime::Kdt_Setup(Camera* camera, Transform* brush, bool multithreading, bool custom) {
     sid = make<SculptingInputData>();
     mainCamera = camera;
     targetBrush = brush;
     useMultithreading = multithreading;
     customSculpting = custom;
+    setEnabled(true); // it may have found nothing to set itself up with
     SetupSculpting();
 }
 void Plastrel_Realtime::SetupSculpting() {
@@ -84,7 +91,7 @@ Routine Plastrel_Realtime::FinishOperation() {
     sid->keepRefreshing = historyRecorded = false;
     Ref<Plastrel_Model> model = sid->modelInput;
     co_await frameEnd();
-    if (!model || !model->workingModelData) co_return;
+    if (useMultithreading || !model || !model->workingModelData) co_return; // the worker shows what it does
     SculptingPause pause(world());
     model->RefreshEntireMesh(true);
 }
@@ -213,27 +220,24 @@ void Plastrel_Realtime::begin(Plastrel_Model& model, bool recordToHistory) {
 bool Plastrel_Realtime::Kdt_OnCustomHitSculpting(Plastrel_Model* model, Vector3 worldPoint, Vector3 worldNormal, bool raiseBrush, float radius,
                                                  float intensity, bool recordToHistory) {
     if (!model) return false;
-    {
-        SculptingPause pause(world());
-        model->UpdateBakeVertices();
-    }
+    double begun = world().realTime();
     SculptingInputData& stroke = newStroke(*model, worldPoint, worldNormal);
+    stroke.totalStopwatch = begun;
     stroke.addParams->brushState = raiseBrush ? BrushState::Raise : BrushState::Lower;
     stroke.addParams->sculptType = SculptType::VertexNormal;
     stroke.addParams->vertexNormalType = VertextNormalType::VertexOrigin;
-    stroke.isCustomHit = true;
+    stroke.isCustomHit = stroke.storedDeformationLimit = true;
     stroke.radius = radius;
     stroke.intensity = model->colliderIntensity * intensity;
+    stroke.takePose();
+    stroke.timeToKdtOnCustomHitSculpting = int64_t((world().realTime() - begun) * 1000);
     return Kdt_OnCustomSculpting(&stroke, recordToHistory);
 }
 bool Plastrel_Realtime::Ktd_OnCustomShapeSculpting(Plastrel_Model* model, Transform* goBrush, ShapeBoundBase* shapeBound, Vector3 worldPoint,
                                                    Vector3 worldNormal, bool raiseBrush, float intensity, bool recordToHistory) {
     if (!model) return false;
-    {
-        SculptingPause pause(world());
-        model->UpdateBakeVertices();
-    }
     SculptingInputData& stroke = newStroke(*model, worldPoint, worldNormal);
+    stroke.takePose();
     stroke.shapeBrushEnabled = true;
     stroke.addParams->goBrush = goBrush;
     stroke.shapeBound = shapeBound;
@@ -275,17 +279,18 @@ bool Plastrel_Realtime::Kdt_OnCustomSculpting(SculptingInputData* stroke, bool r
         logWarning("Plastrel_Thread doesn't exist in the current scene! Please ensure Plastrel_Thread is present in the scene.");
         return false;
     }
-    if (!stroke || !stroke->modelInput) return false;
+    if (!stroke || !stroke->modelInput || !stroke->modelInput->workingModelData) return false;
     sid = stroke;
     begin(*stroke->modelInput, recordToHistory);
     _inCustomSculpting = true;
     if (useMultithreading) {
-        worker->owe(*stroke, 2);
+        worker->owe(*stroke, Plastrel_Thread::passesOfBlow);
         return true;
     }
     stroke->isLimited = Plastrel_Thread::Kd_EnableLimit(*stroke);
     SculptingPause pause(world());
-    if (!Plastrel_Thread::Kd_ProcessVertices(stroke)) return false;
+    for (int i = 0; i < Plastrel_Thread::passesOfBlow; ++i) // a blow is as bad with the worker as without
+        if (!Plastrel_Thread::Kd_ProcessVertices(stroke)) return false;
     Plastrel_Thread::show(*stroke->modelInput, stroke->isCustomHit);
     return true;
 }
@@ -337,6 +342,7 @@ void Plastrel_Realtime::Kdt_SubdivideTarget() {
     model->RecordHistory(true);
     {
         SculptingPause pause(world());
+        model->RefreshVertices(); // the last pass may not be seen yet
         VertexSubdivision::Subdivide(*model->mesh(), !model->meshFilter);
     }
     model->RegisterModel(false);
@@ -360,6 +366,7 @@ void Plastrel_Realtime::Kdt_FlipTarget() {
     model->RecordHistory(true);
     SculptingPause pause(world());
     model->workingModelData->m_triangles = GeometryModification::FlipMesh(trianglesOf(*model->mesh()));
+    model->forgetTriangles();
     model->RefreshEntireMesh(true);
 }
 void Plastrel_Realtime::Kdt_TryCloseSeamsTarget(float v) {
@@ -367,7 +374,7 @@ void Plastrel_Realtime::Kdt_TryCloseSeamsTarget(float v) {
     if (!model || !model->mesh()) return;
     model->RecordHistory(true);
     SculptingPause pause(world());
-    model->workingModelData->m_vertices = GeometryModification::TryCloseSeams(model->mesh()->vertices, v);
+    model->workingModelData->m_vertices = GeometryModification::TryCloseSeams(model->workingModelData->m_vertices, v);
     model->RefreshEntireMesh(true);
 }
 

@@ -78,6 +78,7 @@ public:
 
     void onCreate() override;
     void onFrame() override;
+    void onDestroy() override;
 
 private:
     void SetupSculpting();

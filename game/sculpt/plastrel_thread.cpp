@@ -26,8 +26,13 @@ SculptingInputData& SculptingInputData::operator=(const SculptingInputData& othe
     totalStopwatch = other.totalStopwatch;
     timeToKdtOnCustomHitSculpting = other.timeToKdtOnCustomHitSculpting, timeToKdPassData = other.timeToKdPassData;
     timeInKdPassData = other.timeInKdPassData;
-    isLimited = other.isLimited;
+    isLimited = other.isLimited, isHealing = other.isHealing;
+    pose = other.pose, isPosed = other.isPosed;
     return *this;
+}
+void SculptingInputData::takePose() {
+    if (modelInput && modelInput->useBakeVertices && modelInput->skinnedMeshRenderer && modelInput->skinnedMeshRenderer->sharedMesh)
+        pose = std::make_shared<engine::SkinPose>(engine::poseNow(*modelInput->skinnedMeshRenderer));
 }
 
 // --- the component
@@ -95,19 +100,29 @@ Plastrel_Thread::Work* Plastrel_Thread::next() {
 }
 // It chooses its stroke only when nobody else is at the models: one that is forgotten meanwhile is not begun.
 void Plastrel_Thread::makePass() {
-    std::lock_guard alone(pass);
     Keep<SculptingInputData> stroke;
+    std::optional<SculptedLook> look;
     bool isOwed;
     {
-        std::lock_guard guard(lock);
-        Work* work = next();
-        if (!work) return;
-        isOwed = !owed.empty();
-        if (!isOwed) --work->passes;
-        stroke = work->stroke;
-        threadDone = false;
+        std::lock_guard alone(pass);
+        {
+            std::lock_guard guard(lock);
+            Work* work = next();
+            if (!work) return;
+            isOwed = !owed.empty();
+            if (!isOwed) --work->passes;
+            stroke = work->stroke;
+            threadDone = false;
+        }
+        bool isDone = stroke->isHealing ? Kd_FullRestoreVertices(stroke) : Kd_ProcessVertices(stroke);
+        if (isDone) look = stroke->modelInput->look();
     }
-    Kd_ProcessVertices(stroke);
+    if (look) {
+        look->shade();
+        SculptedLook news = takeNews(std::move(*look));
+        news.isHit = stroke->isCustomHit || stroke->isHealing;
+        showSoon(std::move(news));
+    }
     std::lock_guard guard(lock);
     if (isOwed && !owed.empty() && owed.front().stroke.get() == stroke.get()) { // else its model went, and this is another blow
         --threadProcessTimes;
@@ -119,7 +134,38 @@ void Plastrel_Thread::makePass() {
     mainThread().post([stroke = std::move(stroke)] {}); // or the worker might be its last keeper
     threadDone = true;
 }
-// The main thread shows the end of a stroke; what the stroke refers to is let go there too.
+// A bruise changes some hundred vertices of many thousand: the others need not travel.
+SculptedLook Plastrel_Thread::takeNews(SculptedLook look) {
+    constexpr size_t most = 4; // models
+    auto former = std::ranges::find_if(known, [&](auto& one) { return one.model.lifeOrNone() == look.model.lifeOrNone(); });
+    SculptedLook news = former == known.end() ? look : look.since(*former);
+    if (former != known.end()) known.erase(former);
+    if (known.size() >= most) known.erase(known.begin());
+    known.push_back(std::move(look));
+    return news;
+}
+// The main thread only takes over what the worker has prepared: the latest look of each model.
+void Plastrel_Thread::showSoon(SculptedLook look) {
+    std::lock_guard guard(lock);
+    auto former = std::find_if(looks.begin(), looks.end(), [&](auto& one) { return one.model.lifeOrNone() == look.model.lifeOrNone(); });
+    if (former != looks.end()) {
+        former->add(std::move(look));
+        return;
+    }
+    looks.push_back(std::move(look));
+    if (looks.size() > 1) return;
+    mainThread().post([self = Ref(this)] {
+        if (!self) return;
+        std::vector<SculptedLook> ready;
+        {
+            std::lock_guard guard(self->lock);
+            ready.swap(self->looks);
+        }
+        for (SculptedLook& one : ready)
+            if (Plastrel_Model* model = one.model) model->take(std::move(one));
+    });
+}
+// What the stroke refers to is let go on the main thread too.
 void Plastrel_Thread::tellEnd(Work work) {
     mainThread().post([work = std::move(work)] {
         if (work.origin) {
@@ -128,7 +174,11 @@ void Plastrel_Thread::tellEnd(Work work) {
             to.affectedVertexCount = from.affectedVertexCount, to.maxColorIncrease = from.maxColorIncrease;
             to.avgDeformation = from.avgDeformation;
         }
-        if (Plastrel_Model* model = work.stroke->modelInput) show(*model, work.stroke->isCustomHit);
+        Plastrel_Model* model = work.stroke->modelInput;
+        if (!model || !model->workingModelData) return;
+        bool isLate = model->alternativeNormalsRecalculation && model->workingModelData->m_normals.size() > Plastrel_Model::mostNormalsInPass;
+        if (isLate) model->RecalculateNormals(true);
+        model->RefreshMeshCollider();
     });
 }
 void Plastrel_Thread::show(Plastrel_Model& model, bool isHit) {
@@ -140,10 +190,9 @@ void Plastrel_Thread::show(Plastrel_Model& model, bool isHit) {
 }
 
 void Plastrel_Thread::Kd_PassData(SculptingInputData* sid) {
-    auto tell = [](const char* why) { Plastrel_Debug::Debug(nullptr, why, DebugType::Information); };
-    if (!sid || !sid->modelInput) return tell("model input is null");
+    if (!sid || !sid->modelInput) return logInfo("model input is null");
     if (!sid->keepRefreshing) {
-        tell("Keep Refreshing is false");
+        logInfo("Keep Refreshing is false");
         return letGo(*sid);
     }
     sculptingInputData = sid;
@@ -159,9 +208,6 @@ void Plastrel_Thread::Kd_PassData(SculptingInputData* sid) {
         work->stroke = make<SculptingInputData>(*sid);
     }
     changed.notify_all();
-    if (!pass.try_lock()) return; // a pass is running: the next frame shows more
-    std::lock_guard alone(pass, std::adopt_lock);
-    show(*sid->modelInput, sid->isCustomHit);
 }
 std::vector<Plastrel_Thread::Work>::iterator Plastrel_Thread::heldBy(const SculptingInputData& sid) {
     return std::find_if(held.begin(), held.end(), [&](const Work& work) { return work.origin.get() == &sid; });
@@ -182,6 +228,8 @@ void Plastrel_Thread::letGo(const SculptingInputData& sid) {
     changed.notify_all();
 }
 void Plastrel_Thread::owe(SculptingInputData& sid, int passes) {
+    double begun = sid.modelInput->world().realTime();
+    sid.timeToKdPassData = int64_t((begun - sid.totalStopwatch) * 1000);
     sculptingInputData = &sid;
     sid.isLimited = Kd_EnableLimit(sid);
     letGo(sid);
@@ -191,6 +239,16 @@ void Plastrel_Thread::owe(SculptingInputData& sid, int passes) {
         threadProcessTimes += passes;
     }
     changed.notify_all();
+    sid.timeInKdPassData = int64_t((sid.modelInput->world().realTime() - begun) * 1000);
+}
+void Plastrel_Thread::heal(SculptingInputData& sid) {
+    sid.isHealing = true;
+    if (Instance() && Instance()->useMultithreading) return Instance()->owe(sid, 1);
+    if (Kd_FullRestoreVertices(&sid)) show(*sid.modelInput, true);
+}
+bool Plastrel_Thread::owes(const Plastrel_Model& model) {
+    std::lock_guard guard(lock);
+    return std::ranges::any_of(owed, [&](const Work& work) { return work.stroke->modelInput.lifeOrNone() == model.life(); });
 }
 void Plastrel_Thread::forget(Plastrel_Model& model) {
     if (Plastrel_Thread* worker = Instance()) {
@@ -225,7 +283,10 @@ void Plastrel_Thread::Kd_ResetAllVerticestoOriginal(Plastrel_Model* model) {
     std::fill(working.m_vertColIncreases.begin(), working.m_vertColIncreases.end(), 0.0f);
     working.m_colors = initial.m_colors;
     if (model->storedModelData && !model->storedModelData->m_vertices.empty()) model->storedModelData->m_vertices = initial.m_vertices;
-    if (model->hairModelData && model->backupHairModelData) model->hairModelData = model->backupHairModelData;
+    if (model->hairModelData && model->backupHairModelData && model->backupHairModelData->size() == working.m_vertices.size()) {
+        model->hairModelData = model->backupHairModelData; // it lies on the shape at rest
+        for (size_t i = 0; i < working.m_vertices.size(); ++i) working.m_vertices[i] += (*model->hairModelData)[i];
+    }
     show(*model, false);
 }
 

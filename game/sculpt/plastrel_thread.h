@@ -22,6 +22,7 @@ public:
     bool threadCheckRunning = false; // a start or an end is coming
 
     static constexpr double passTime = 0.02; // seconds of a held brush for each pass
+    static constexpr int passesOfBlow = 2;
     static inline std::atomic<bool> threadDone{true};      // no pass is running
     static inline std::atomic<int> threadProcessTimes{0};  // passes that are owed to blows
 
@@ -31,8 +32,10 @@ public:
     engine::Routine Kd_ThreadCheckingRltm(bool createSculptThread, float delay);
     void Kd_KillThread();
     void Kd_AddAction(std::function<void()> action) { actionList.push_back(std::move(action)); }
-    void Kd_PassData(SculptingInputData* sid); // hands a held stroke over, and shows what it did so far
+    void Kd_PassData(SculptingInputData* sid); // hands a held stroke over; each pass shows by itself what it did
     void owe(SculptingInputData& sid, int passes); // a stroke that ends by itself
+    bool owes(const Plastrel_Model& model);
+    static void heal(SculptingInputData& sid); // once
     void follow(const SculptingInputData& former, SculptingInputData& sid); // the same hand goes on with another record
     void Kd_RecordGlobalHistory(Plastrel_Model* model);
     void Kd_UndoGlobalHistory();
@@ -76,6 +79,8 @@ private:
     bool isWanted(std::stop_token stop);
     Work* next();
     void makePass();
+    SculptedLook takeNews(SculptedLook look);
+    void showSoon(SculptedLook look);
     void tellEnd(Work work);
     void letGo(const SculptingInputData& sid);
     std::vector<Work>::iterator heldBy(const SculptingInputData& sid);
@@ -84,6 +89,8 @@ private:
     std::condition_variable_any changed;
     std::vector<Work> held; // one for each hand: it owes a pass for each 20 ms of game time, as long as its brush is down
     std::deque<Work> owed;
+    std::vector<SculptedLook> looks; // that the main thread has not taken yet
+    std::vector<SculptedLook> known; // how models looked last; the worker's own
     std::jthread workingThread;
     static inline std::recursive_mutex pass; // whoever reads or writes a model's vertices has it
     static inline thread_local std::stop_token stopping;

@@ -39,7 +39,7 @@ public:
 class Plastrel_SubMesh : public engine::StoredAsset {
 public:
     std::string subname = "SubMesh";
-    int index = 0;
+    int index = 0; // without a list below, 1 is the skin under a shirt, 2 that under shorts
     engine::Keep<engine::Texture> maskTex;
     MaskChannel channelMask = MaskChannel::All;
     MaskArea maskArea = MaskArea::All;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/graphics/skin_pose.h"
 #include "game/sculpt/sculpting_assets.h"
 #include "game/sculpt/shape_bounds.h"
 
@@ -63,4 +64,9 @@ public:
     float maxColorIncrease = 0, avgDeformation = 0;
 
     bool isLimited = false; // a collider of the model limits this brush: found when the stroke is handed over
+    bool isHealing = false; // it takes back what others did
+    bool hasMoved = false;  // a shape, something
+    std::shared_ptr<const engine::SkinPose> pose; // the skin as it was bent when the stroke fell
+    bool isPosed = false;                         // the model's posed vertices are those of this pose
+    void takePose(); // main thread
 };

@@ -152,17 +152,21 @@ bool Plastrel_Thread::Kd_FullRestoreVertices(SculptingInputData* sid) {
     Plastrel_Model* model = sid->modelInput;
     if (!model || !model->workingModelData || !model->initialModelData) return false;
     SculptingPause pause(model->world());
+    model->bendFor(*sid);
     ModelData &working = *model->workingModelData, &initial = model->atRest();
     const Vertices& seen = model->useBakeVertices && model->bakeVertices.size() >= working.m_vertices.size() ? model->bakeVertices : working.m_vertices;
     auto isColored = [&](size_t k) { return k < working.m_colors.size() && k < initial.m_colors.size(); };
     size_t count = std::min(working.m_vertices.size(), initial.m_vertices.size());
+    bool hasStages = !model->deformationGradient.keys.empty() && working.m_vertColIncreases.size() >= count;
     for (size_t k = 0; k < count; ++k) {
         Vector3 at = Transformations::TransformPoint(sid->modelTransformData, seen[k]);
         Vector3 &v = working.m_vertices[k], rest = initial.m_vertices[k];
         if (distance(at, sid->worldPoint) <= sid->radius) {
             v = distance(v, rest) < 0.001f ? rest : v + (rest - v) * 0.3f;
             if (k < working.m_vertColIncreases.size()) working.m_vertColIncreases[k] = healed(working.m_vertColIncreases[k]);
-            if (isColored(k))
+            if (hasStages && isColored(k)) // a bruise heals through the colours that it has had
+                working.m_colors[k] = working.m_vertColIncreases[k] > 0 ? model->deformationGradient.evaluate(working.m_vertColIncreases[k]) : initial.m_colors[k];
+            else if (isColored(k))
                 working.m_colors[k] = GameUtility::IsColorApproximatelyEqual(working.m_colors[k], initial.m_colors[k])
                                           ? initial.m_colors[k] : lerp(working.m_colors[k], initial.m_colors[k], 0.3f);
         }

@@ -122,6 +122,32 @@ TEST(Clay, IsAsDeepAtEachFrameRate) {
     for (float d : depth) EXPECT_NEAR(depth[0], d, depth[0] * 0.05f);
 }
 
+// Switched off while it comes to life, or while its seams are looked for: it is whole all the same.
+TEST(Clay, IsWholeThoughItWasSwitchedOff) {
+    Clay world;
+    for (int side : {32, 80}) { // a large one comes to life on another thread
+        SceneObject& object = world.create("Ball");
+        object.add<MeshRenderer>().setSharedMesh(PlastrelGeometry_Sphere::GetPrimitive(side, side, 1, 360, 180, "ball"));
+        auto& ball = object.add<Plastrel_Model>();
+        world.frame(0.01f);
+        object.setActive(false);
+        world.frames(2);
+        object.setActive(true);
+        auto isReady = [&] { return ball.isInitialized && !ball.findsSeams(); };
+        ASSERT_TRUE(world.waitFor(isReady));
+        ball.RegisterSeams();
+        ball.setEnabled(false);
+        ball.setEnabled(true);
+        ASSERT_TRUE(world.waitFor(isReady));
+        ASSERT_TRUE(ball.workingModelData->m_seams && !ball.workingModelData->m_seams->empty());
+        world.hit(ball, {0, 1, 0});
+        ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+        EXPECT_GT(highest(ball), 1.001f);
+        EXPECT_EQ(torn(ball), 0);
+        object.destroyNow();
+    }
+}
+
 struct BrushCase {
     BrushState state;
     SculptType type;

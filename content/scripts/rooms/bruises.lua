@@ -1,0 +1,30 @@
+-- A patient who takes it: a hammer, a ball, and a lamp that heals as long as its trigger is held.
+local bruises = {}
+
+function bruises:enter()
+    local stool = engine.Find("stool")
+    self.patient = engine.Instantiate("patient/patient")
+    self.patient.position, self.patient.eulerAngles = stool.position, engine.Vector3(0, 180, 0)
+    GameUtility.IgnoreCollision(self.patient, stool, true)
+    GameDataController.Instance:SetNpc(self.patient:Find("b_00001_1"))
+    local moves = self.patient:GetComponentInChildren("engine.Animator")
+    moves:SetBool("sits", true)
+    moves:Play("Sit")
+    self.skin = self.patient:GetComponentInChildren("Plastrel_Model")
+end
+function bruises:leave()
+    if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
+end
+
+-- How bad the worst bruise on the patient's left or right half is, from 0 to 1, and how many points of the skin have one.
+function bruises:look(side)
+    local worst, count = 0, 0
+    local skin = self.skin.initialModelData
+    if not skin then return worst, count end
+    for i, bad in ipairs(self.skin.workingModelData.m_vertColIncreases) do
+        if bad > 0.02 and (skin.m_vertices[i].x < 0) == (side == "left") then worst, count = math.max(worst, bad), count + 1 end
+    end
+    return worst, count
+end
+
+return bruises

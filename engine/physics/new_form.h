@@ -1,0 +1,11 @@
+#pragma once
+
+#include "engine/physics/collider.h"
+
+namespace engine {
+
+// Gives a collider this mesh, also after its points changed, and lets another thread make its form: some frames long the
+// former one counts.
+void renewMesh(MeshCollider& collider, const Keep<Surface>& mesh);
+
+}

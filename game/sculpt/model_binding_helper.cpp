@@ -1,0 +1,111 @@
+#include "game/sculpt/model_binding_helper.h"
+
+#include "game/mechanisms/set_up_helpers.h"
+#include "game/sculpt/plastrel_thread.h"
+
+using namespace engine;
+
+// --- the body as a whole
+
+Routine SculptingModelHelper::bindAll() {
+    std::vector<Ref<Plastrel_ModelBindingHelper>> parts = modelBindingHelpers;
+    for (auto& part : parts) {
+        if (!part) continue;
+        auto binding = start(part->InitializeCoroutine());
+        co_await binding;
+    }
+}
+Routine SculptingModelHelper::StartCoroutineInit() {
+    if (modelBindingHelpers.empty()) co_return;
+    auto binding = start(bindAll());
+    co_await binding;
+    OnAllModelBindingHelpersInitialized.raise();
+}
+Routine SculptingModelHelper::StartCoroutineInitEx() {
+    if (modelBindingHelpers.empty()) co_return;
+    struct Hidden {
+        std::vector<Ref<Renderer>> renderers;
+        ~Hidden() {
+            for (auto& renderer : renderers)
+                if (renderer) renderer->setEnabled(true);
+        }
+    };
+    {
+        Hidden hidden;
+        for (auto& part : modelBindingHelpers)
+            if (part && part->modelObject)
+                for (Renderer* renderer : part->modelObject->allInChildren<Renderer>(true))
+                    if (renderer->isEnabled()) hidden.renderers.push_back(renderer), renderer->setEnabled(false);
+        auto binding = start(bindAll());
+        co_await binding;
+        co_await frameEnd();
+    }
+    OnAllModelBindingHelpersInitialized.raise();
+}
+
+// --- one part
+
+void Plastrel_ModelBindingHelper::onCreate() {
+    isInitialized = false;
+    if (!sculptingModelHelper) sculptingModelHelper = object().inParents<SculptingModelHelper>();
+    if (sculptingModelHelper) sculptingModelHelper->AddModelBindingHelper(this);
+    else logWarning("{0} gets no skin: there is no SculptingModelHelper above it", object().name());
+}
+Routine Plastrel_ModelBindingHelper::InitializeCoroutine() {
+    co_await frameEnd();
+    if (!modelObject || model || NoAssignment) co_return;
+    findModel();
+    hand();
+    while (model && !model->isInitialized) co_await frameEnd();
+    if (!model) {
+        logWarning("{0} gets no skin: {1} has none to sculpt", object().name(), modelObject ? modelObject->name() : "what is gone");
+        co_return;
+    }
+    isRunInitFinish = true;
+}
+void Plastrel_ModelBindingHelper::findModel() {
+    model = modelObject->get<Plastrel_Model>();
+    if (model) return;
+    model = modelObject->add<Plastrel_Model>();
+    for (auto& follower : vertexObjects)
+        if (follower) model->UpdateVertices.add(*follower, &VertexObject::UpdateVertices);
+}
+void Plastrel_ModelBindingHelper::hand() {
+    {
+        SculptingPause pause(world()); // a blow may be at work on it
+        model->pivot = modelPivot ? modelPivot : modelObject;
+        model->createCollider = createCollider;
+        model->deformationGradient = deformatonGradient;
+        model->hitDeformationLimit = deformationLimit;
+        model->colliderIntensity = colliderIntensity;
+        model->recalculateNormals = recalculateNormals;
+        model->useBakeVertices = useBakeVertices;
+        if (!subMeshList.empty()) model->subMeshList = subMeshList;
+        if (sculptingWeights) model->sculptingWeights = sculptingWeights->weights;
+    }
+    if (auto* ragdoll = object().inParents<Hestan::RagdollHelper>()) model->RegisterRagdollHelper(&ragdoll->object(), true);
+}
+
+DESCRIBE(SculptingModelHelper, Component) {
+    field<&Self::hairTriggerDistance>("hairTriggerDistance");
+    field<&Self::InitExtended>("InitExtended");
+    readOnly<&Self::modelBindingHelpers>("modelBindingHelpers");
+    event<&Self::OnAllModelBindingHelpersInitialized>("OnAllModelBindingHelpersInitialized");
+}
+DESCRIBE(Plastrel_ModelBindingHelper, Component) {
+    field<&Self::model>("model");
+    field<&Self::modelPivot>("modelPivot");
+    field<&Self::modelObject>("modelObject");
+    field<&Self::deformatonGradient>("deformatonGradient");
+    field<&Self::deformationLimit>("deformationLimit");
+    field<&Self::createCollider>("createCollider");
+    field<&Self::recalculateNormals>("recalculateNormals");
+    field<&Self::useBakeVertices>("useBakeVertices");
+    field<&Self::colliderIntensity>("colliderIntensity");
+    readOnly<&Self::isRunInitFinish>("isRunInitFinish");
+    field<&Self::vertexObjects>("vertexObjects");
+    field<&Self::sculptingModelHelper>("sculptingModelHelper");
+    field<&Self::sculptingWeights>("sculptingWeights");
+    field<&Self::subMeshList>("subMeshList");
+    field<&Self::NoAssignment>("NoAssignment");
+}

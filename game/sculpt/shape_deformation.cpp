@@ -1,0 +1,86 @@
+#include "game/sculpt/shape_deformation.h"
+
+#include "engine/reflect/names.h"
+
+using namespace engine;
+
+ShapeBoundBase* Plastrel_ShapeDeformation::shapeBound() {
+    switch (boundShape) {
+    case BoundShape::Sphere:
+        if (!_sphereBound) _sphereBound = make<SphereBound>(Vector3(0), 1.0f);
+        return _sphereBound;
+    case BoundShape::Box:
+        if (!_boxBound) _boxBound = make<BoxBound>(Vector3(0), Vector3(1));
+        return _boxBound;
+    case BoundShape::Capsule:
+        if (!_capsuleBound) _capsuleBound = make<CapsuleBound>(Vector3(0), 1.0f, 2.0f);
+        return _capsuleBound;
+    }
+    logWarning("Unknown shape bound type: {0}", nameOf(boundShape));
+    return nullptr;
+}
+void Plastrel_ShapeDeformation::stroke(ShapeBoundBase& bound, const Vector3& normal, bool isRaise, float intensity) {
+    if (plastrel_Realtime)
+        plastrel_Realtime->Ktd_OnCustomShapeSculpting(plastrel_Model, &object(), &bound, object().position(), normal, isRaise, intensity, false);
+}
+void Plastrel_ShapeDeformation::DeformHairLength(float lengthOffset, bool isRaise) {
+    ShapeBoundBase* bound = plastrel_Model ? shapeBound() : nullptr;
+    if (!bound) return logWarning("Plastrel_Model or shapeBound is null. Cannot deform hair length.");
+    logInfo("Deforming hair length: {0}", lengthOffset);
+    stroke(*bound, object().forward(), isRaise, lengthOffset);
+}
+void Plastrel_ShapeDeformation::RestoreHairLength() {
+    if (!plastrel_Model) return;
+    logInfo("Restoring hair length.");
+    if (plastrel_Realtime) plastrel_Realtime->Kdt_RestoreShapeSculpting(plastrel_Model);
+}
+void Plastrel_ShapeDeformation::tell(bool changes) {
+    is_sculpting = changes;
+    if (onChangeState) onChangeState(changes);
+}
+
+void Plastrel_ShapeDeformation::onStart() {
+    if (!plastrel_Realtime) plastrel_Realtime = *Plastrel_Realtime::instance;
+    if (!plastrel_Realtime) logError("Plastrel_Realtime instance not found. Please ensure it is set in the scene.");
+}
+void Plastrel_ShapeDeformation::onFrame() {
+    float time = world().clock.frameTime;
+    if (plastrel_Model && plastrel_Model->is_sculpting != is_sculpting) tell(plastrel_Model->is_sculpting);
+    if (plastrel_Model) {
+        SceneObject& pivot = plastrel_Model->pivot ? *plastrel_Model->pivot : plastrel_Model->object();
+        float away = distance(object().position(), pivot.position());
+        if (away <= triggerDistance && _coolingTime <= 0) {
+            _coolingTime = std::max(0.0f, _coolingTime - time * (2 * std::min(away / triggerDistance, 1.0f) + 1));
+            Plastrel_Thread* worker = Plastrel_Thread::Instance();
+            if (!plastrel_Realtime || !autoTrigger || (worker && worker->owes(*plastrel_Model))) return; // one after another
+            if (ShapeBoundBase* bound = shapeBound()) stroke(*bound, -object().forward(), false, 1);
+            return;
+        }
+    }
+    _coolingTime -= time;
+    if (!is_sculpting) return;
+    if (plastrel_Model) plastrel_Model->is_sculpting = false;
+    tell(false);
+}
+
+DESCRIBE(Plastrel_ShapeDeformation, Component) {
+    field<&Self::plastrel_Realtime>("plastrel_Realtime");
+    field<&Self::plastrel_Model>("plastrel_Model");
+    field<&Self::autoTrigger>("autoTrigger");
+    field<&Self::triggerDistance>("triggerDistance");
+    field<&Self::coolingTime>("coolingTime");
+    field<&Self::_coolingTime>("_coolingTime");
+    field<&Self::boundShape>("boundShape");
+    field<&Self::is_sculpting>("is_sculpting");
+    field<&Self::onChangeState>("onChangeState");
+    field<&Self::_boxBound>("_boxBound");
+    field<&Self::_sphereBound>("_sphereBound");
+    field<&Self::_capsuleBound>("_capsuleBound");
+    field<&Self::showGizmo>("showGizmo");
+    property<&Self::shapeBound>("shapeBound");
+    method<&Self::InitCallBack>("InitCallBack");
+    method<&Self::RemoveCallBack>("RemoveCallBack");
+    method<&Self::DeformHairLength>("DeformHairLength");
+    method<&Self::DeformHairLengthEditor>("DeformHairLengthEditor");
+    method<&Self::RestoreHairLength>("RestoreHairLength");
+}

@@ -1,0 +1,211 @@
+#include "game/sculpt/bake_heightmap.h"
+#include "game/sculpt/procedural_primitives.h"
+#include "game/sculpt/shape_deformation.h"
+#include "game/sculpt/texture_data.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+
+namespace {
+Keep<Texture> picture(int width, int height, const std::vector<Color>& pixels, const std::string& name = "picture") {
+    auto made = make<Texture>(width, height, PixelFormat::RGBAFloat, false);
+    made->name = name;
+    made->setPixels(pixels);
+    return made;
+}
+constexpr Color black{0, 0, 0, 1}, white{1, 1, 1, 1}, red{1, 0, 0, 1};
+
+// A flat piece of clay, 1 by 1 m, without a worker.
+struct Flat : TestWorld {
+    Plastrel_Realtime& brush = create("Brush").add<Plastrel_Realtime>();
+    Plastrel_Model& clay = plane();
+
+    Flat() {
+        brush.Kdt_Setup(nullptr, nullptr, false, true);
+        EXPECT_TRUE(runUntil([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            return clay.isInitialized && !clay.findsSeams();
+        }));
+    }
+    Plastrel_Model& plane() {
+        SceneObject& object = create("Clay");
+        object.add<MeshRenderer>().setSharedMesh(PlastrelGeometry_Plane::GetPrimitive(9, 1, 1, "plane"));
+        return object.add<Plastrel_Model>();
+    }
+    const Vertices& now() const { return clay.workingModelData->m_vertices; }
+    const Vertices& rest() const { return clay.initialModelData->m_vertices; }
+    static Keep<Plastrel_BakeVertices> baked(std::vector<VertexData> records) {
+        auto asset = make<Plastrel_BakeVertices>();
+        asset->m_vertices = std::move(records);
+        return asset;
+    }
+    size_t middle() const { return size_t(std::ranges::min_element(rest(), {}, [](const Vector3& v) { return length(v); }) - rest().begin()); }
+};
+}
+
+// What was prepared lies on what strokes did, whatever is loaded in between.
+TEST(Offsets, LieOnTheStrokes) {
+    Flat scene;
+    size_t middle = scene.middle();
+    scene.brush.Kdt_OnCustomSculpting(&scene.clay, {0, 0, 0}, {0, 1, 0}, true, 0.3f, 1, false, SculptType::SurfaceNormal);
+    Vertices stroke = scene.now();
+    ASSERT_GT(stroke[middle].y, 0);
+    auto a = Flat::baked({{int(middle), scene.rest()[middle] + Vector3(0, 0.5f, 0)}, {0, scene.rest()[0] + Vector3(1, 0, 0)}});
+    auto b = Flat::baked({{int(middle), scene.rest()[middle] + Vector3(0, 0.2f, 0)}});
+    auto isStrokePlusB = [&] {
+        for (size_t i = 0; i < stroke.size(); ++i)
+            if (distance(scene.now()[i], stroke[i] + Vector3(0, i == middle ? 0.2f : 0, 0)) > 1e-5f) return false;
+        return true;
+    };
+    scene.clay.LoadBakeVertices(a);
+    EXPECT_NEAR(scene.now()[0].x, stroke[0].x + 1, 1e-5f);
+    scene.clay.LoadBakeVertices(b);
+    EXPECT_TRUE(isStrokePlusB());
+    scene.clay.LoadBakeVertices(b);
+    EXPECT_TRUE(isStrokePlusB());
+    scene.clay.LoadBakeVertices(Flat::baked({{0, {5, 5, 5}}, {int(stroke.size()), {5, 5, 5}}}));
+    EXPECT_EQ(scene.logged("index: " + std::to_string(stroke.size()) + ", vertexs length: 2"), 1u);
+    EXPECT_TRUE(isStrokePlusB());
+    scene.clay.ApplyHairOnly();
+    EXPECT_TRUE(isStrokePlusB());
+
+    Plastrel_Thread::Kd_ResetAllVerticestoOriginal(&scene.clay); // the strokes go, the hair is whole again
+    EXPECT_NEAR(scene.now()[middle].y, 0.2f, 1e-5f);
+}
+
+TEST(Offsets, HairGrowsAndGoesWithoutTheBruise) {
+    Flat scene;
+    size_t middle = scene.middle();
+    for (int i = 0; i < 20; ++i) scene.brush.Kdt_OnCustomHitSculpting(&scene.clay, {0, 0, 0}, {0, 1, 0}, true, 0.3f, 10, false);
+    Vertices bruised = scene.now();
+    ASSERT_GT(bruised[middle].y, 0.05f);
+    (*scene.clay.hairModelData)[0] = {0.01f, 0.03f, 0};
+    (*scene.clay.hairModelData)[1] = {0, -0.05f, 0};
+    scene.clay.ApplyDeformationAndHair();
+    scene.clay.FreshFiredHairLength(0.02f);
+    EXPECT_EQ((*scene.clay.hairModelData)[0], Vector3(0, 0.02f, 0));
+    EXPECT_EQ((*scene.clay.hairModelData)[1], Vector3(0));
+    EXPECT_EQ(scene.logged("applied hair length 0.02 to " + std::to_string(bruised.size()) + " vertices"), 1u);
+    scene.clay.ClearHairKeepDeformation();
+    EXPECT_EQ((*scene.clay.hairModelData)[0], Vector3(0));
+}
+
+TEST(Offsets, CountsWhatIsBruised) {
+    Flat scene;
+    auto part = make<Plastrel_SubMesh>();
+    part->subMesh.vertexIndices = Indices(81);
+    std::iota(part->subMesh.vertexIndices->begin(), part->subMesh.vertexIndices->end(), 0);
+    scene.clay.subMeshList = {part};
+    auto& bruises = scene.clay.workingModelData->m_vertColIncreases;
+    ASSERT_GE(bruises.size(), 81u);
+    std::fill_n(bruises.begin(), 79, 0.2f);
+    bruises[79] = 0.15f;
+    EXPECT_FALSE(scene.clay.IsSubMeshHasDeformation(0));
+    EXPECT_EQ(scene.logged("Submesh 0 has 79/81 vertices"), 1u);
+    EXPECT_EQ(bruises[79], 0); // too faint
+    bruises[79] = 0.16f;
+    EXPECT_TRUE(scene.clay.IsSubMeshHasDeformation(0));
+    EXPECT_FALSE(scene.clay.IsSubMeshHasDeformation(1));
+    EXPECT_EQ(scene.logged("Submesh index out of range: 1"), 1u);
+}
+
+// Pictures lift the clay: at once, over some frames, below a mask, several at a time.
+TEST(Offsets, ComeFromPictures) {
+    Flat scene;
+    size_t middle = scene.middle();
+    auto half = picture(1, 1, {{0.5f, 0.5f, 0.5f, 1}});
+    auto lifted = scene.clay.ExchangeHightMap2BakeVertices(half, 0.4f);
+    ASSERT_EQ(lifted->m_vertices.size(), scene.rest().size());
+    EXPECT_NEAR(lifted->m_vertices[middle].vertexPosition.y, 0.2f, 1e-5f);
+    EXPECT_EQ(scene.clay.ExchangeHightMap2BakeVertices(picture(1, 1, {black}), 1)->m_vertices.size(), 0u);
+
+    int answers = 0;
+    scene.clay.ExchangeHightMaps2BakeVerticesListAsync({half, nullptr, half}, 1, [&](auto list) { answers += int(list.size()); });
+    EXPECT_TRUE(scene.runUntil([&] { return answers == 2; }));
+
+    struct Case {
+        float height, mask, wanted;
+    };
+    for (Case one : {Case{0.5f, 0.2f, 0.01f}, {0.5f, 0, 0.5f}, {0.005f, 1, 0.005f}}) {
+        auto data = Plastrel_TextureDataUtility::CreateTextureData(picture(1, 1, {{one.height, one.height, one.height, 1}}));
+        auto mask = Plastrel_TextureDataUtility::CreateTextureData(picture(1, 1, {{one.mask, one.mask, one.mask, 1}}));
+        float height = -1;
+        scene.clay.ExchangeTextureData2BakeVerticesListWithMaskAsync({data}, mask, {1}, [&](auto list) { height = list[0]->m_vertices[middle].vertexPosition.y; });
+        EXPECT_TRUE(scene.runUntil([&] { return height >= 0; }));
+        EXPECT_NEAR(height, one.wanted, 1e-5f);
+        EXPECT_EQ(scene.clay.TextureDataToPower[data].size(), scene.rest().size());
+    }
+    bool called = false;
+    scene.clay.ExchangeTextureData2BakeVerticesListAsync({Plastrel_TextureDataUtility::CreateTextureData(half)}, {}, [&](auto) { called = true; });
+    scene.clay.ApplyHigMapAsync(1, [&] { called = true; }); // there is none
+    scene.frames(5);
+    EXPECT_FALSE(called);
+    EXPECT_EQ(scene.logged("High map texture is not assigned."), 1u);
+
+    scene.clay.highMap = half;
+    EXPECT_NEAR(scene.clay.ApplyHighMap(2)[middle].y, 1, 1e-5f);
+    EXPECT_EQ(scene.now()[middle].y, 0);
+    scene.clay.ApplyHigMapAsync(2, [&] { called = true; });
+    EXPECT_TRUE(scene.runUntil([&] { return called; }));
+    EXPECT_NEAR(scene.now()[middle].y, 1, 1e-5f);
+}
+
+TEST(TextureData, IsThePictureAgain) {
+    TestWorld world;
+    auto data = Plastrel_TextureDataUtility::CreateTextureData(picture(2, 2, {red, white, red, red}, "ears"));
+    EXPECT_EQ(data->uniqueColors, (std::vector<Color>{red, white}));
+    EXPECT_EQ(data->pixelIndices, (Indices{0, 1, 0, 0}));
+    auto frequent = data->GetMostFrequentColors(5);
+    ASSERT_EQ(frequent.size(), 2u);
+    EXPECT_EQ(std::tuple(frequent[0].count, frequent[0].percentage, frequent[1].count), std::tuple(3, 75.0f, 1));
+    EXPECT_EQ(data->CreateTexture()->pixels(), (std::vector<Color>{red, white, red, red}));
+    EXPECT_EQ(data->GetPixelUV(1, 1), (Color{0, 0, 0, 0})); // just outside
+    EXPECT_EQ(data->BilinearSample(1, 1), red);
+    EXPECT_NEAR(data->BilinearSample(0.5f, 0.5f).g, 0.25f, 1e-6f);
+    auto unreadable = picture(3, 1, {red, red, red});
+    unreadable->isReadable = false;
+    data->SetTextureData(unreadable);
+    EXPECT_EQ(world.logged("Failed to get pixel data from texture: "), 1u);
+    EXPECT_TRUE(data->IsDataValid());
+    data->pixelIndices.pop_back();
+    EXPECT_EQ(data->GetPixel(1, 1), (Color{0, 0, 0, 0}));
+    EXPECT_EQ(data->GetMemoryInfo(), "Invalid data");
+
+    auto one = Plastrel_TextureDataUtility::CreateTextureData(picture(1, 1, {white}));
+    auto grid = Plastrel_TextureDataUtility::MergeTextureData({one, one, one}, 4, 4);
+    EXPECT_EQ(grid->GetPixel(1, 3), white);
+    EXPECT_EQ(grid->GetPixel(3, 3), (Color{0, 0, 0, 0})); // the fourth is not there
+    EXPECT_EQ(Plastrel_TextureDataUtility::ConvertToChannelMask(one, MaskChannel::OneMinusChannelR)->GetPixel(0, 0), black);
+}
+
+// A ball is pushed into hair: the tips lie on it, and whoever wants to know hears of it.
+TEST(Hair, IsCutToAShape) {
+    Flat scene;
+    size_t middle = scene.middle();
+    std::vector<VertexData> tips;
+    for (size_t i = 0; i < scene.rest().size(); ++i) tips.push_back({int(i), scene.rest()[i] + Vector3(0, 0.3f, 0)});
+    scene.clay.LoadBakeVertices(Flat::baked(tips));
+    ASSERT_NEAR(scene.now()[middle].y, 0.3f, 1e-5f);
+
+    SceneObject& ball = scene.create("Ball");
+    ball.setLayer(7);
+    ball.setPosition({0, 0.35f, 0});
+    ball.add<SphereCollider>().setRadius(0.2f);
+    auto& shears = ball.add<Plastrel_ShapeDeformation>();
+    shears.plastrel_Realtime = scene.brush;
+    shears.plastrel_Model = scene.clay;
+    shears.boundShape = BoundShape::Sphere;
+    shears._sphereBound = make<SphereBound>(Vector3(0), 0.2f);
+    std::vector<bool> heard;
+    shears.InitCallBack([&](bool changes) { heard.push_back(changes); });
+    scene.frames(4);
+    EXPECT_NEAR(scene.now()[middle].y, 0.15f, 0.01f);
+    for (const Vector3& v : scene.now()) EXPECT_GT(distance(v, ball.position()), 0.19f);
+    ASSERT_FALSE(heard.empty());
+    EXPECT_TRUE(heard[0]);
+    ball.setPosition({0, 5, 0});
+    scene.frames(3);
+    EXPECT_FALSE(heard.back());
+    shears.RestoreHairLength();
+    EXPECT_NEAR(scene.now()[middle].y, 0.3f, 1e-5f);
+}
