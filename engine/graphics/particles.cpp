@@ -4,6 +4,8 @@
 #include "engine/scene/obstacle.h"
 #include "engine/scene/world.h"
 
+#include <optional>
+
 namespace engine {
 
 static constexpr float particleStep = 1 / 50.0f; // seconds; fixed, so that a time always shows the same picture
@@ -165,6 +167,8 @@ void ParticleEffect::build(Mesh& into, const Vector3& right, const Vector3& up) 
     vertices.clear(), normals.clear(), colors.clear(), uv.clear();
     const Matrix& matrix = object().matrix();
     Vector3 facing = cross(up, right);
+    std::optional<Vector3> eye;
+    if (const Camera* main = stretch > 0 ? Camera::main() : nullptr) eye = main->object().position();
     for (const Particle& p : particles) {
         float part = p.age / p.lifetime, half = p.size / 2 * (sizeOverLife.keys.empty() ? 1 : sizeOverLife.evaluate(part));
         Color color = p.color;
@@ -176,11 +180,10 @@ void ParticleEffect::build(Mesh& into, const Vector3& right, const Vector3& up) 
         float c = std::cos(p.angle * toRadians), s = std::sin(p.angle * toRadians);
         Vector3 x = (right * c + up * s) * half, y = (up * c - right * s) * half;
         if (stretch > 0) {
-            Vector3 way = useWorldSpace ? p.velocity : object().directionToWorld(p.velocity);
-            Vector3 shownWay = way - facing * dot(way, facing);
-            y = normalized(shownWay) * (half + length(shownWay) * std::min(stretch, p.age) / 2), x = normalized(cross(y, facing)) * half;
-            if (length(x) < 1e-5f) x = right * half, y = up * half; // it comes straight at the eye
-            middle -= way * (std::min(stretch, p.age) / 2);
+            Vector3 way = (useWorldSpace ? p.velocity : object().directionToWorld(p.velocity)) * (std::min(stretch, p.age) / 2);
+            Vector3 side = normalized(cross(way, eye ? *eye - middle : facing));
+            middle -= way;
+            if (side != Vector3(0)) x = side * half, y = way + normalized(way) * half; // else it comes straight at the eye
         }
         vertices.insert(vertices.end(), {middle - x - y, middle + x - y, middle - x + y, middle + x + y});
         normals.insert(normals.end(), 4, facing);

@@ -12,6 +12,7 @@ using namespace engine;
 namespace marks {
 
 static constexpr int bodyLayer = 27; // of the patient's parts
+[[maybe_unused]] static const bool named = (Layers::setName(12, "Marks"), true); // only water looks for them
 
 bool canTake(const SceneObject& surface) {
     if (surface.layer() != bodyLayer) return true;

@@ -63,7 +63,7 @@ void WaterGunV2::fire() {
 void WaterGunV2::ForceStopFire() {
     if (waterShotParticle) {
         waterShotParticle->colliderForce = originColliderForce;
-        waterShotParticle->stop();
+        waterShotParticle->stop(true, true);
         waterShotParticle->object().setActive(false);
     }
     if (std::exchange(isFiring, false)) AudioManager::Instance().Stop(sound, 1);

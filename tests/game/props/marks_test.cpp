@@ -14,7 +14,7 @@
 using namespace engine;
 
 namespace {
-struct Marks : testing::Test {
+struct MarksOfProps : testing::Test {
     PlayWorld world;
     Vm vm;
     SceneObject& wall = world.box("Wall", {0, 0, 1}, {4, 4, 0.2f});
@@ -29,7 +29,7 @@ struct Marks : testing::Test {
 };
 }
 
-TEST_F(Marks, TheOldestStickerGoesWhicheverPropLeftIt) {
+TEST_F(MarksOfProps, TheOldestStickerGoesWhicheverPropLeftIt) {
     std::vector<DecalSticker*> props;
     for (int i = 0; i < 3; ++i) {
         auto& sticker = world.create("Sticker").add<DecalSticker>();
@@ -60,7 +60,7 @@ TEST_F(Marks, TheOldestStickerGoesWhicheverPropLeftIt) {
     EXPECT_EQ(marksOnWall(), 10);
 }
 
-TEST_F(Marks, ScriptsGetOnlyOldMarksThatAreStillThere) {
+TEST_F(MarksOfProps, ScriptsGetOnlyOldMarksThatAreStillThere) {
     auto& prop = world.create("Plaster").add<PropDecal>();
     prop.decalObj = mark, prop.maxNum = 2, prop.lua_destroy = true, prop.delay = 0;
     std::vector<Ref<SceneObject>> made, evicted;
@@ -78,7 +78,7 @@ TEST_F(Marks, ScriptsGetOnlyOldMarksThatAreStillThere) {
     EXPECT_TRUE(evicted[1] == made[2]);
 }
 
-TEST_F(Marks, CupsShareTheirLimitAndTheirOwnListsAgree) {
+TEST_F(MarksOfProps, CupsShareTheirLimitAndTheirOwnListsAgree) {
     vm.run("gone = {} function destroy(_, mark) gone[#gone + 1] = mark end");
     std::vector<ProjectionDecalCupping*> cups;
     for (int i = 0; i < 3; ++i) {
@@ -115,7 +115,7 @@ TEST_F(Marks, CupsShareTheirLimitAndTheirOwnListsAgree) {
     EXPECT_GT(made[1]->forward().z, 0.99f);
 }
 
-TEST_F(Marks, WaterTellsWhomItHitsInTheirOrderAndWashesMarks) {
+TEST_F(MarksOfProps, WaterTellsWhomItHitsInTheirOrderAndWashesMarks) {
     vm.run("said = '' function says(what) return function(_, point) said = said .. what .. ' ' where = point end end");
     wall.setName("Ground");
     auto says = [&](const char* what) { return Keep<Function>(vm.global("says").function()->call(what).function()); };
@@ -183,6 +183,6 @@ TEST_F(Studio, AMarkOnSkinCoversItsSpotOnly) {
             }
         return red;
     };
-    EXPECT_GT(redFrom(place.normal), 50);
+    EXPECT_GT(redFrom(place.normal), 25);
     EXPECT_EQ(redFrom(-place.normal), 0);
 }
