@@ -103,12 +103,12 @@ TEST_F(MarksOfProps, CupsShareTheirLimitAndTheirOwnListsAgree) {
         world.frames(2);
         if (i == 4) made[0]->destroyNow(); // by hand
     }
-    Table& gone = *vm.global("gone").table();
-    EXPECT_EQ(gone.length(), 0u); // the oldest one was gone already
+    Keep<Table> gone(vm.global("gone").table());
+    EXPECT_EQ(gone->length(), 0u); // the oldest one was gone already
     cups[0]->object().move({0, 0.05f, 0}, true);
     cups[0]->DoProjection();
-    ASSERT_EQ(gone.length(), 1u);
-    EXPECT_EQ(gone.get(1).object(), made[1].get());
+    ASSERT_EQ(gone->length(), 1u);
+    EXPECT_EQ(gone->get(1).object(), made[1].get());
     size_t listed = 0;
     for (auto* cup : cups) listed += cup->GeneratedProjectors().size();
     EXPECT_EQ(listed, 10u);

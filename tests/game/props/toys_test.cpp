@@ -98,6 +98,7 @@ TEST_F(Toys, ASprayReachesWhatItsConeCovers) {
 }
 
 TEST_F(Toys, AFlameTellsOfPropsIceAndAPatientUnderTreatment) {
+    figure.add<GraphOwner>();
     figure.add<Blackboard>();
     bridge.ManuallyResetComponent();
     head.setLayer(Layers::number("Ragdoll"));
