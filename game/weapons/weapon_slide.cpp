@@ -56,13 +56,15 @@ void WeaponSlide::place(const Vector3& local) {
         return;
     }
     wanted = local;
-    showOnTool(object(), {local, object().localRotation()});
+    showOnTool(object(), {local, initial.rotation});
 }
 void WeaponSlide::onStep() {
     if (!rigid) return;
     bool isHeavy = !ZeroMassWhenNotHeld || (parentGrabbable && parentGrabbable->BeingHeld);
     if (float mass = isHeavy ? initialMass : 0.0001f; rigid->mass() != mass) rigid->setMass(mass);
-    if (wanted && rigid->isEnabled()) putOnTool(*rigid, tool, {*wanted, initial.rotation}, _lockPosition ? Vector3(0) : forward);
+    // A hand twists and lifts it, too; it only slides.
+    Vector3 place = wanted.value_or(onRail(clamp(object().localPosition().z, MinLocalZ, MaxLocalZ)));
+    if (rigid->isEnabled()) putOnTool(*rigid, tool, {place, initial.rotation}, _lockPosition ? Vector3(0) : forward);
     wanted.reset();
     if (joint && rigid->isEnabled() && !joint->isEnabled()) joint->setEnabled(true); // it begins with both where they are
 }
@@ -70,7 +72,7 @@ void WeaponSlide::onFrame() {
     if (_lockPosition) return place(*_lockPosition);
     bool isHeld = thisGrabbable && thisGrabbable->BeingHeld;
     if (isHeld) setLoose(true);
-    Vector3 rear{initial.position.x, initial.position.y, MinLocalZ}, front{initial.position.x, initial.position.y, MaxLocalZ};
+    Vector3 rear = onRail(MinLocalZ), front = onRail(MaxLocalZ);
     if (LockedBack) {
         if (isHeld) UnlockBack();
         if (LockedBack) {
@@ -88,6 +90,8 @@ void WeaponSlide::onFrame() {
         if (!std::exchange(slidingBack, true)) reachFront();
     } else if (wanted) {
         place(*wanted);
+    } else if (rigid && rigid->isEnabled()) {
+        showOnTool(object(), {onRail(z), initial.rotation});
     }
 }
 void WeaponSlide::reachRear() {

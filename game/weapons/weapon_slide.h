@@ -33,6 +33,7 @@ public:
 private:
     bool isInHands() const;
     void setLoose(bool loose);
+    engine::Vector3 onRail(float z) const { return {initial.position.x, initial.position.y, z}; }
     void reachRear();
     void reachFront();
     void playSoundInterval(float from, float to, float volume);

@@ -55,11 +55,32 @@ function aim:measure(thing, eye)
     return least, far
 end
 
+-- A hand that hangs on the view hardly meets a push button: the one under the dot is pushed for it.
+function aim:push()
+    local input = Hestan.InputBridge.Instance
+    if self.finger or not (input.RightGripDown or input.LeftGripDown) then return end
+    local eye = engine.Camera.main.object.position
+    for _, button in ipairs(engine.FindComponents(Hestan.Button)) do
+        local off, far = self:measure(button.object, eye)
+        if off == 0 and far < REACH then
+            self.finger = engine.Create("Finger")
+            self.finger.position = button.object.position
+            self.finger:AddComponent("Hestan.UITrigger")
+            self.finger:AddComponent("engine.SphereCollider").radius = 0.015
+            return app.timers:after(0.3, function()
+                GameUtility.Destroy(self.finger)
+                self.finger = nil
+            end)
+        end
+    end
+end
+
 function aim:update()
     if not self.mark then -- a headset may be taken off at any time
         if not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then return end
         self:begin()
     end
+    self:push()
     local oximeter = engine.FindComponent(OximeterController)
     local held = oximeter and not oximeter.IsAttachFinger and oximeter.object:GetComponent("Hestan.Grabbable").BeingHeld
     local finger = (held or self.held) and self:nearest(OximeterDetectPoint)

@@ -154,5 +154,12 @@ TEST(ThingsAnswer, AFingertipPressesTheButtonAndNoHandThatPassesOverIt) {
         hand.device->set(Pose{cap + Vector3(0, 0.03f, 0)});
         w.run(0.5);
         EXPECT_EQ(presses, 2) << rate << ": a flat hand on it";
+        hand.device->set(Pose{cap + Vector3(0, 0.3f, 0)});
+        w.run(0.5);
+        w.take(hand, "pen");
+        w.run(0.5);
+        hand.device->set(Pose{cap + Vector3(0, 0.02f, 0)});
+        w.run(0.5);
+        EXPECT_EQ(presses, 2) << rate << ": a full hand";
     }
 }

@@ -1,5 +1,6 @@
 #include "engine/graphics/camera.h"
 #include "game/base/vr_utils.h"
+#include "game/grab/snap_zone.h"
 #include "game/mechanisms/bullet_hole.h"
 #include "game/mechanisms/damageable.h"
 #include "game/mechanisms/detachable_limb.h"
@@ -178,8 +179,8 @@ TEST(Weapons, NothingIsLeftOfFiftyShots) {
 namespace {
 // The toy pistol in the right hand, a magazine on its way in the left one.
 struct Range : FullHands {
-    explicit Range(float rate) : FullHands(rate) {
-        pistol = take(sides[1], "toy_pistol");
+    explicit Range(float rate, GrabPhysics kind = GrabPhysics::Velocity) : FullHands(rate) {
+        pistol = take(sides[1], "toy_pistol", kind);
         weapon = pistol->object().get<RaycastWeapon>();
         socket = pistol->object().inChildren<MagazineSlide>();
         weapon->onAttachedAmmoEvent.add([this] { ++in; });
@@ -456,8 +457,11 @@ TEST(Weapons, AHandTearsAPartOff) {
 }
 
 TEST(Weapons, TheOtherHandDrawsTheSlideAndItRunsBack) {
-    for (float rate : rates) {
-        Range w(rate);
+    const std::pair<float, GrabPhysics> cases[] = {{30, GrabPhysics::Velocity}, {72, GrabPhysics::Velocity}, {120, GrabPhysics::Velocity},
+                                                   {72, GrabPhysics::Kinematic}, {72, GrabPhysics::PhysicsJoint}, {72, GrabPhysics::FixedJoint}};
+    for (auto& [rate, kind] : cases) {
+        SCOPED_TRACE(int(kind));
+        Range w(rate, kind);
         w.load();
         w.sides[0].grip = 0;
         SceneObject& slide = *w.pistol->object().child("toy_pistol_slide");
@@ -494,7 +498,7 @@ TEST(Weapons, TheOtherHandDrawsTheSlideAndItRunsBack) {
 // What people do with it: walk, turn, teleport and let go in the middle of everything.
 TEST(Weapons, NothingPartsWhileThePlayerMoves) {
     for (float rate : rates)
-        for (const char* what : {"a walk", "a turn", "a teleport", "a lost controller"})
+        for (const char* what : {"a walk", "a turn", "a teleport", "a twist of the hand", "a lost controller"})
             for (bool withSlide : {false, true}) {
                 SCOPED_TRACE(format("{0}, {1} frames a second, {2} in the left hand", what, rate, withSlide ? "the slide" : "the magazine"));
                 Range w(rate);
@@ -517,6 +521,7 @@ TEST(Weapons, NothingPartsWhileThePlayerMoves) {
                 if (move == "a walk") w.walks = {0, 1};
                 if (move == "a turn") w.turns = {1, 0};
                 if (move == "a teleport") w.player->inChildren<PlayerTeleport>()->TeleportPlayer({3, 0, 3}, euler(0, 90, 0));
+                if (move == "a twist of the hand") w.sides[0].device->set(Pose{w.player->pose().inverse() * Pose{w.sides[0].anchor->position(), euler(30, 0, 50)}});
                 if (move == "a lost controller") w.world.part<Input>().disconnect(*w.sides[0].device);
                 for (float t = 0; t < 1; t += w.frame) {
                     w.world.frame(w.frame);
@@ -524,7 +529,7 @@ TEST(Weapons, NothingPartsWhileThePlayerMoves) {
                     Vector3 at = slide.localPosition();
                     ASSERT_LT(std::hypot(at.x, at.y), 0.0005f) << t;
                     ASSERT_TRUE(at.z >= -0.0305f && at.z <= 0.0005f) << t << ": " << at.z;
-                    ASSERT_LT(angle(slide.localRotation(), noRotation), 0.5f) << t;
+                    ASSERT_LT(angle(slide.localRotation(), noRotation), 0.1f) << t;
                     ASSERT_TRUE(w.pistol->BeingHeld);
                     if (Grabbable* magazine = w.socket->HeldMagazine) {
                         Vector3 place = w.socket->object().toLocal(magazine->object().position());
@@ -556,4 +561,81 @@ TEST(Weapons, APistolThatFallsLiesStillAndWhole) {
         EXPECT_EQ(w.pistol->object().child("toy_pistol_slide")->localPosition(), Vector3(0));
         EXPECT_EQ(std::pair(w.in, w.out), std::pair(1, 0));
     }
+}
+
+// Listeners that take back, let go or destroy, in the middle of what they are told.
+TEST(Weapons, ListenersMayDoAnything) {
+    const std::pair<const char*, std::function<void(Range&)>> plans[] = {
+        {"throws it out as it locks", [](Range& w) { w.weapon->onAttachedAmmoEvent.add([&] { w.weapon->EjectMagazine(); }); }},
+        {"destroys the magazine as it locks", [](Range& w) { w.weapon->onAttachedAmmoEvent.add([&] { if (w.sides[0].item) w.magazine().object().destroyNow(); }); }},
+        {"destroys the pistol as it locks", [](Range& w) { w.weapon->onAttachedAmmoEvent.add([&] { w.pistol->object().destroyNow(); }); }},
+        {"lets the pistol go as it loads", [](Range& w) { w.weapon->onWeaponChargedEvent.add([&] { w.pistol->DropItem(false, true, false); }); }},
+        {"destroys the pistol as it shoots", [](Range& w) { w.weapon->onShootEvent.add([&] { w.pistol->object().destroyNow(); }); }},
+        {"switches the pistol off as it shoots", [](Range& w) { w.weapon->onShootEvent.add([&] { w.pistol->object().setActive(false); }); }},
+        {"throws it out as it shoots", [](Range& w) { w.weapon->onShootEvent.add([&] { w.weapon->EjectMagazine(); }); }},
+        {"stops time as it shoots", [](Range& w) { w.weapon->onShootEvent.add([&] { w.world.clock.scale = 0; }); }},
+    };
+    for (auto& [what, plan] : plans) {
+        SCOPED_TRACE(what);
+        Range w(72);
+        plan(w);
+        w.load();
+        w.sides[0].grip = 0;
+        if (w.pistol) {
+            auto& slide = *w.pistol->object().inChildren<WeaponSlide>();
+            slide.LockBack();
+            w.run(0.1);
+            w.weapon->UnlockSlide();
+        }
+        w.run(0.3);
+        auto pull = InputBridge::OnInputsUpdated->add([&] { InputBridge::Instance().RightTrigger = 1; });
+        w.run(0.5);
+        InputBridge::OnInputsUpdated->removeKey(pull);
+        w.run(1);
+        w.world.clock.scale = 1;
+        w.run(1);
+        for (auto& line : w.world.lines) EXPECT_EQ(line.trace, "") << line.text;
+        auto* slide = w.pistol ? w.pistol->object().inChildren<WeaponSlide>() : nullptr;
+        EXPECT_TRUE(!slide || std::abs(slide->object().localPosition().z) < 0.0311f);
+        for (auto& side : w.sides) { // each hand's model is at its hand
+            side.grip = 0;
+            w.run(0.1);
+            EXPECT_LT(distance(side.hand->HandModelOffset->position(), side.anchor->position()), 0.2f) << side.isRight;
+        }
+    }
+}
+
+TEST(Weapons, ALoadedPistolIsCopiedHolsteredAndTakenAgain) {
+    Range w(72);
+    w.load();
+    w.sides[0].grip = 0;
+    w.sides[0].device->set(Pose{{-0.5f, 1.5f, 0}});
+    w.run(0.5);
+    SceneObject& copy = Template::of(w.pistol->object())->instantiate(w.world);
+    copy.setPosition({2, 1, 2});
+    copy.get<Body>()->setKinematic(true);
+    w.run(0.2);
+    EXPECT_EQ(copy.get<RaycastWeapon>()->GetBulletCount(), 7);
+    copy.get<RaycastWeapon>()->EjectMagazine();
+    w.run(0.5);
+    EXPECT_EQ(copy.get<RaycastWeapon>()->GetBulletCount(), 0);
+    EXPECT_EQ(w.weapon->GetBulletCount(), 7) << "the first one's stays";
+
+    SceneObject& holster = w.world.create("Holster");
+    holster.setPosition({0, 1, 3});
+    auto& zone = holster.add<SnapZone>();
+    w.run(0.1);
+    zone.GrabGrabbable(w.pistol, true);
+    w.run(0.5);
+    EXPECT_EQ(zone.HeldItem, w.pistol);
+    EXPECT_LT(w.gap(), 0.0001f);
+    w.sides[1].grip = 0.7f;
+    zone.GrabEquipped(w.sides[1].hand->ThisGrabber);
+    w.run(1);
+    EXPECT_TRUE(w.pistol->BeingHeld);
+    EXPECT_LT(w.gap(), 0.0001f);
+    EXPECT_EQ(std::pair(w.in, w.out), std::pair(1, 0));
+    w.weapon->EjectMagazine();
+    w.run(0.5);
+    EXPECT_LT(w.magazine().object().position().y, 0.8f) << "it falls free";
 }
