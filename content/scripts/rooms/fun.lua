@@ -1,10 +1,11 @@
--- What one does to a patient when nobody watches: stickers, water, sweets. Its face answers at once.
+-- What one does to a patient when nobody watches: stickers, water, sweets, a spray, a flame. Its face answers at once.
 local gaze = require "gameplay.gaze"
 local room = {}
 
 local HOME = engine.Vector3(0, 0, 1.2)
 local PEOPLE = 8        -- their layer
 local SQUINT = 0.3      -- seconds after the last drop
+local SPRAYED = 0.7     -- metres from the mouth to a spray that it minds
 local SMILE = 2         -- seconds after a present
 local CHEWING = 1.5     -- seconds
 local BITES = 3         -- a second
@@ -30,6 +31,19 @@ function room:enter()
     end)
     local gun = engine.Find("water_gun"):GetComponent("PropItem")
     gun.luaObject, gun.luaOnWaterGunHitNpc = self, function() self.wet = SQUINT end
+    self:prepare_flame()
+    self.mouth, self.cloud = self.figure:FindDeep("kouqiang_virtual"), engine.Find("spray_can"):Find("effect")
+end
+
+-- A flame leaves black marks, which water washes off.
+function room:prepare_flame()
+    self.bridge:SetBlackboardVariable("is_treatment", true)
+    local thrower, nothing = engine.Find("flamethrower"), function() end
+    local marks = thrower:Find("Scorch"):GetComponent("PropDecal")
+    thrower:GetComponent("FlamethrowerDetector"):InitCallBack(function()
+        self.wet, self.burns = SQUINT, (self.burns or 0) + 1
+        marks:CalculateCrossSection()
+    end, nothing, nothing)
 end
 
 function room:leave()
@@ -65,6 +79,7 @@ end
 
 function room:update(passed)
     if not engine.IsAlive(self.figure) then return end
+    if self.cloud.activeInTree and (self.cloud.position - self.mouth.position).length < SPRAYED then self.wet = SQUINT end
     self.wet, self.happy, self.chewing = math.max(0, self.wet - passed), math.max(0, self.happy - passed), math.max(0, self.chewing - passed)
     local goal = self.wants and 1 or self.chewing > 0 and 0.25 + 0.25 * math.sin(self.chewing * BITES * 2 * math.pi) or 0
     self.open = towards(self.open, goal, passed / 0.15)

@@ -1,6 +1,7 @@
 #include "engine/script/vm.h"
 #include "game/patient/game_data_controller.h"
 #include "game/patient/patient_eyes.h"
+#include "game/props/drop_gun.h"
 #include "game/props/feed_controller.h"
 #include "game/props/flamethrower_detector.h"
 #include "game/props/sleepy_bubble.h"
@@ -169,4 +170,25 @@ TEST_F(Toys, ACarDrivesRoundAndOneWithoutAWayStandsStill) {
     }
     EXPECT_EQ(order, (std::vector{0, 1, 2, 0, 1}));
     EXPECT_EQ(lost.object().position(), Vector3(0));
+}
+
+TEST_F(Toys, DropsComeBackAndNoneFliesForLongAfterTheTrigger) {
+    SceneObject& nozzle = world.create("Nozzle");
+    nozzle.setPosition({0, 5, 0});
+    auto& gun = world.itemWith<WaterGun>("Gun", {0, 8, 0});
+    gun.firePoint = nozzle;
+    gun.waterDropTemplate = Template::parse(R"({"name": "Drop", "components": [{"type": "engine.Body", "mass": 0.005}, {"type": "engine.SphereCollider"}]})", "Drop");
+    auto flying = [&] {
+        int count = 0;
+        world.each<WaterDrop>([&](WaterDrop& drop) { count += drop.isActive(); });
+        return count;
+    };
+    world.frames(3);
+    EXPECT_EQ(flying(), 0);
+    gun.OnTrigger(1);
+    world.run(5);
+    EXPECT_NEAR(flying(), 20, 4);
+    gun.OnRelease();
+    world.run(1.1);
+    EXPECT_EQ(flying(), 0);
 }
