@@ -8,15 +8,15 @@
 using namespace fitting;
 
 namespace {
-// Twelve things of 3,000 vertices each, in three materials.
+// Twelve things in three materials.
 struct Clothes {
     Keep<DressMaterial> cloths[3] = {definition("cotton"), definition("wool"), definition("silk")};
     Keep<DressRendererAsset> body = rendererNamed("body");
     std::vector<Keep<DressSlotDataAsset>> things;
-    Clothes() {
+    explicit Clothes(int segments) { // 77 make 3,000 vertices for each
         std::vector<std::string> bones;
         for (int i = 0; i < 40; ++i) bones.push_back("Bone" + std::to_string(i));
-        auto shape = Mesh::sphere(0.4f, 77);
+        auto shape = Mesh::sphere(0.4f, segments);
         auto texture = make<Texture>(128, 128, PixelFormat::RGBA8, false);
         for (int i = 0; i < 12; ++i)
             things.push_back(thing("Thing" + std::to_string(i), *shape, SlotType(2 << i), *cloths[i % 3], texture, *body, bones));
@@ -36,7 +36,7 @@ static void combineTwelveThings(benchmark::State& state) {
     theLog().setHandler(std::make_shared<Quiet>());
     content().addFolder(BENCH_CONTENT);
     World world;
-    Clothes clothes;
+    Clothes clothes(77);
     Avatar avatar(world);
     clothes.putOn(avatar);
     for (auto _ : state) avatar.combiner->CombineSkinMesh(nullptr, true, 0);
@@ -54,7 +54,7 @@ static void crowd(benchmark::State& state) {
     eye.setPosition({0, 1, -6});
     eye.setTag("MainCamera");
     eye.add<Camera>();
-    Clothes clothes;
+    Clothes clothes(30); // 11,000 triangles for each avatar
     Avatar model(world);
     clothes.putOn(model);
     Keep<Mesh> whole = model.data->GetRenderer(0, 0)->sharedMesh->copy();
@@ -71,12 +71,13 @@ static void crowd(benchmark::State& state) {
         if (!state.range(0)) {
             SkinnedMeshRenderer& renderer = *one.data->GetRenderer(0, 0);
             renderer.sharedMesh = whole;
-            for (int slot = 0; slot < 3; ++slot) renderer.clearBlock(slot);
-            renderer.setSharedMaterials({Material::of("Unlit")});
+            renderer.clearBlock(1), renderer.clearBlock(2); // it has a picture of its own, too
+            renderer.setSharedMaterials({renderer.sharedMaterial()});
         }
         figures.push_back(one.bones[1]);
     }
     float turn = 0;
+    for (int i = 0; i < 3; ++i) world.frame(0.01f);
     for (auto _ : state) {
         for (SceneObject* figure : figures) figure->setLocalEulerAngles({0, turn += 0.1f, 0});
         world.frame(0.01f);
@@ -84,4 +85,4 @@ static void crowd(benchmark::State& state) {
     state.counters["calls"] = display.counts().calls;
     state.counters["triangles"] = display.counts().triangles;
 }
-BENCHMARK(crowd)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(crowd)->Arg(0)->Arg(1)->MinTime(1)->Unit(benchmark::kMillisecond);

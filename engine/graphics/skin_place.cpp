@@ -32,12 +32,13 @@ struct SkinMap {
     uint32_t version = 0, form = 0;
 
     void build(const Mesh& mesh);
-    void measure(const Mesh& mesh);
+    void measure(const Mesh& mesh); // what has moved
 
 private:
     void split(const Mesh& mesh, std::span<uint32_t> list, const std::vector<Vector3>& middles);
     void addPatch(const Mesh& mesh, std::span<const uint32_t> list);
     int ownerOf(const Mesh& mesh, const uint32_t* corners) const;
+    void measure(const Mesh& mesh, Patch& patch);
 };
 }
 
@@ -125,22 +126,30 @@ int SkinMap::ownerOf(const Mesh& mesh, const uint32_t* corners) const {
     return owner;
 }
 
-void SkinMap::measure(const Mesh& mesh) { // only what has moved
+void SkinMap::measure(const Mesh& mesh, Patch& patch) {
+    auto mine = std::span(vertices).subspan(patch.firstVertex, patch.vertexCount);
+    Bounds box{mesh.vertices[mine[0]], Vector3(0)};
+    for (uint32_t v : mine) box.include(mesh.vertices[v]);
+    patch.center = box.center, patch.radius = 0;
+    for (uint32_t v : mine) patch.radius = std::max(patch.radius, distance(box.center, mesh.vertices[v]));
+    patch.radius += patch.shapes;
+}
+void SkinMap::measure(const Mesh& mesh) {
     const auto& now = mesh.vertices.list();
-    bool isNew = measured.size() != now.size();
-    std::vector<uint32_t> moved;
-    for (Patch& patch : patches) {
-        auto mine = std::span(vertices).subspan(patch.firstVertex, patch.vertexCount);
-        if (!isNew && std::ranges::none_of(mine, [&](uint32_t v) { return now[v] != measured[v]; })) continue;
-        moved.insert(moved.end(), mine.begin(), mine.end());
-        Bounds box{mesh.vertices[mine[0]], Vector3(0)};
-        for (uint32_t v : mine) box.include(mesh.vertices[v]);
-        patch.center = box.center, patch.radius = 0;
-        for (uint32_t v : mine) patch.radius = std::max(patch.radius, distance(box.center, mesh.vertices[v]));
-        patch.radius += patch.shapes;
+    if (measured.size() != now.size()) {
+        for (Patch& patch : patches) measure(mesh, patch);
+        measured = now;
+        return;
     }
-    if (isNew) measured = now;
-    else for (uint32_t v : moved) measured[v] = now[v];
+    std::vector<uint8_t> moved(now.size());
+    bool any = false;
+    for (size_t v = 0; v < now.size(); ++v)
+        if (now[v] != measured[v]) any = true, moved[v] = 1, measured[v] = now[v];
+    if (!any) return;
+    for (Patch& patch : patches) { // a bruise moves few of them
+        auto mine = std::span(vertices).subspan(patch.firstVertex, patch.vertexCount);
+        if (std::ranges::any_of(mine, [&](uint32_t v) { return moved[v] != 0; })) measure(mesh, patch);
+    }
 }
 
 // Patients that look alike share a map.

@@ -235,9 +235,14 @@ RenderTexture* DressData::GetFirstRenderTexture(int lodLevel) const {
 
 void DressData::InitLODGroup() {
     _lodGroup = object().get<LodGroup>();
-    if (_lodGroup) return;
-    _lodGroup = object().add<LodGroup>();
-    _isInitLodGroup = true;
+    if (!_lodGroup) {
+        _lodGroup = object().add<LodGroup>();
+        _isInitLodGroup = true;
+    }
+    if (_isInitLodGroup) _lodGroup->setEnabled(true);
+}
+void DressData::RestLODGroup() {
+    if (_isInitLodGroup && _lodGroup) _lodGroup->setEnabled(false);
 }
 
 void DressData::FreshLODGroup() {
@@ -245,6 +250,7 @@ void DressData::FreshLODGroup() {
     std::vector<LodGroup*> groups = object().allInChildren<LodGroup>();
     auto partsOf = [](LodGroup& group) { return group.object().allInChildren<Renderer>(true); };
     if (!beside.useLOD) {
+        RestLODGroup();
         for (LodGroup* group : groups) {
             if (&group->object() == &object()) continue;
             auto parts = partsOf(*group);
@@ -274,6 +280,7 @@ void DressData::FreshLODGroup() {
     for (auto& list : lists)
         if (!list.empty()) shown.push_back({heights[shown.size()], list});
     _lodGroup->setLevels(std::move(shown));
+    if (_isInitLodGroup) _lodGroup->recalculateBounds(); // an avatar is larger than the usual metre
 }
 
 SceneObject* DressData::FindVirtualPoint(const std::string& pointName) const {

@@ -85,6 +85,7 @@ public:
     // --- loose things at places of the skeleton
     void InitLODGroup();
     void FreshLODGroup();
+    void RestLODGroup(); // one that it made itself would go on choosing levels that are no longer there
     engine::SceneObject* FindVirtualPoint(const std::string& pointName) const;
     void PutOn(engine::Template* asset, const std::string& rootBone, engine::Ref<engine::SceneObject>& go);
     void PutOff(const std::string& rootBone);

@@ -92,7 +92,7 @@ void OverlayData::Validate() {
 
 bool OverlayData::Validate(DressMaterial* targetMaterial, bool isBaseOverlay) {
     Validate();
-    if (!asset->material) return false;
+    if (!asset->material || !targetMaterial) return false;
     if (isEmpty()) return true;
     bool valid = asset->material->Equals(targetMaterial);
     auto& channels = targetMaterial->channels;

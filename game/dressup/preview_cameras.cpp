@@ -17,7 +17,7 @@ void CreateRTAndCamera::onEnable() {
     if (!lookAtTarget) lookAtTarget = world().create("LookAtTarget");
 }
 void CreateRTAndCamera::onStart() {
-    renderTexture = make<RenderTexture>(std::max(width * solution, 1), std::max(height * solution, 1), 24);
+    renderTexture = make<RenderTexture>(std::max(width, 1), std::max(height, 1), 24);
     if (!mirrorCamera) {
         ownCamera = world().create("RT Camera");
         mirrorCamera = ownCamera->add<Camera>();

@@ -183,6 +183,7 @@ void SkinnedMeshCombiner::CombineSkinMesh(DressData* wanted, bool updateAtlas, i
             combineLevel(data, l, updateAtlas);
             if (!useLOD) break;
         }
+        if (!useLOD) data.RestLODGroup();
         return true;
     });
 }

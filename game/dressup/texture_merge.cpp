@@ -211,7 +211,10 @@ void TextureProcess::drawChannel(GeneratedMaterial& made, int index, DressGenera
     result->filter = definition.MatFilterMode;
     result->setWrap(WrapMode::Repeat);
     resultingTextures[size_t(index)] = result;
-    if (!channel.NonShaderTexture) show(made, channel.materialPropertyName, result);
+    if (channel.NonShaderTexture) return;
+    show(made, channel.materialPropertyName, result);
+    bool wasRead = (generator.convertToTexture || channel.ConvertToTexture) && !fast;
+    if (wasRead) made.propertyBlock.setTexture(DressUtils::TranslatedSRPTextureName(channel.materialPropertyName), result); // under both names
 }
 
 // Nothing is drawn: the items' own pictures are shown, the last one's where there are several.

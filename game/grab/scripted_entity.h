@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/core/error.h"
 #include "engine/scene/world.h"
 
 // The bridge between an object and its table in the scripts: the patient has one, and many props.
@@ -9,5 +10,12 @@ public:
     // Calls the table's function of that name with the table; nothing happens without one.
     void tell(std::string_view function) {
         if (auto table = scriptTable()) table->call(function);
+    }
+    // The same for a function that such a table has to have.
+    template <class... Arguments> void demand(std::string_view function, const Arguments&... arguments) {
+        auto table = scriptTable();
+        if (!table) return;
+        if (!table->has(function)) throw engine::Error("{0} has no function {1} in its table", object().name(), function);
+        table->call(function, arguments...);
     }
 };

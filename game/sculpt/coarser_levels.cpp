@@ -73,6 +73,7 @@ void CoarserLevels::paint() {
         auto& colors = mesh->colors.write();
         colors.resize(mesh->vertices.size(), Color{1, 1, 1, 1});
         for (size_t i = 0; i < level.nearest.size(); ++i)
-            if (size_t(level.nearest[i]) < from.size()) colors[size_t(level.vertices[i])] = from[size_t(level.nearest[i])];
+            if (size_t(level.nearest[i]) < from.size() && size_t(level.vertices[i]) < colors.size())
+                colors[size_t(level.vertices[i])] = from[size_t(level.nearest[i])];
     }
 }

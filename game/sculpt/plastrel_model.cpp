@@ -65,7 +65,8 @@ SculptedLook SculptedLook::since(const SculptedLook& former) const {
     return news;
 }
 template <class List> static void put(const std::vector<uint32_t>& places, const List& from, List& into) {
-    for (size_t k = 0; k < std::min(places.size(), from.size()); ++k) into[places[k]] = from[k];
+    for (size_t k = 0; k < std::min(places.size(), from.size()); ++k)
+        if (places[k] < into.size()) into[places[k]] = from[k]; // somebody may have given it another mesh
 }
 void SculptedLook::add(SculptedLook later) {
     if (!later.changed || later.number != number) {

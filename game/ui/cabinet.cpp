@@ -132,7 +132,7 @@ void Cabinet::OnReputationButtonPressed(int index, int) {
         if (button && button->index != index) button->SetButtonState(PressableButtonState::Normal);
     _pressedButton = propLevelButtons[size_t(index)];
     if (_pressedButton) _pressedButton->SetButtonState(judge(index));
-    if (auto table = enc ? enc->scriptTable() : nullptr) table->call("create_item_in_grid", index);
+    if (enc) enc->demand("create_item_in_grid", index);
 }
 void Cabinet::ReputationButtonSimulatePress(int index) {
     if (index >= 0 && size_t(index) < propLevelButtons.size() && propLevelButtons[size_t(index)]) propLevelButtons[size_t(index)]->SimulatePress();

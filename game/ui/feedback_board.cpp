@@ -133,6 +133,7 @@ DESCRIBE(FeedbackManager, Component) {
     field<&Self::shakeAnimator>("shakeAnimator");
     field<&Self::tipEffect>("tipEffect");
     field<&Self::tipAnimator>("tipAnimator");
+    field<&Self::_state>("_state");
     field<&Self::feedbackOk>("feedbackOk");
     field<&Self::pressInterval>("pressInterval");
     field<&Self::tipPosInJoinPage>("tipPosInJoinPage");

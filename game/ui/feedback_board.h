@@ -60,6 +60,7 @@ public:
     void onStart() override;
 
 private:
+    DESCRIBED;
     bool accepts(); // this touch
     void showPage(const engine::Ref<engine::SceneObject>& page);
     void choose(FeedbackFaceClick* face);

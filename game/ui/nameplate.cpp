@@ -15,7 +15,7 @@ void NameplateController::setReputation(int value) {
     _finalProcess = StarStages{BothEndsGap, MiddleGap, StarsLimit}.filled(value);
 }
 void NameplateController::tell(const char* function, int value) {
-    if (auto table = enc ? enc->scriptTable() : nullptr) table->call(function, value);
+    if (enc) enc->demand(function, value);
 }
 void NameplateController::RefreshGoldCoinAndReputation() {
     for (int64_t id : {80001, 80002}) Observer::Instance().Dispatch(id);

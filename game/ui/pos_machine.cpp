@@ -49,7 +49,7 @@ void PosMachine::setCurrentRate(int rate) {
     _currentRate = rate;
     if (_state != PosMachineState::Charging) return;
     if (tips) tips->setText(std::to_string(int64_t(Coin) * (100 + rate) / 100));
-    if (auto table = enc ? enc->scriptTable() : nullptr) table->call("update_charge_probability", rate);
+    if (enc) enc->demand("update_charge_probability", rate);
 }
 void PosMachine::ResetButtonPressState() {
     _currentPressIndex = -1;
@@ -69,7 +69,7 @@ void PosMachine::TriggerPressByUI(int index) {
 void PosMachine::onTriggerEnter(Collider& other) {
     if (_state != PosMachineState::Charging || other.object().tag() != "BankCard") return;
     _currentPressIndex = -1;
-    if (auto table = enc ? enc->scriptTable() : nullptr) table->call("try_charge");
+    if (enc) enc->demand("try_charge");
 }
 
 void PosMachine::ShowTips() {

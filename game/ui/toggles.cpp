@@ -131,6 +131,7 @@ void SliderJoystick::OnPointerEnter(PointerEvent&) {
     auto* rotation = Hestan::InputBridge::Instance().object().inChildren<Hestan::PlayerRotation>(true);
     if (!playerRotation && rotation && rotation->AllowInput) { // else the scripts keep it, and give it back
         playerRotation = rotation;
+        logInfo("AllowInput: {0}  {1}", object().name(), rotation->AllowInput);
         rotation->AllowInput = false;
     }
 }

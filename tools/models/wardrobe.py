@@ -354,7 +354,7 @@ def cloth_pictures():
     save_picture("stripes", striped(16, 0.55))
     knit = 0.86 + 0.08 * np.abs(np.sin(x * np.pi / 8)) + 0.05 * np.sin((y + 4 * np.abs(np.sin(x * np.pi / 8))) * np.pi / 4)
     sweater = np.repeat(knit[..., None], 3, 2)
-    hx, hy = (x - size * 0.25) / 26, -(y - size * 0.30) / 26 + 0.25  # a heart on the chest
+    hx, hy = (x - size * 0.25) / 9, -(y - size * 0.38) / 36 + 0.25  # a heart on the chest
     heart = (hx**2 + hy**2 - 0.6) ** 3 - hx**2 * hy**3 * 1.6 < 0
     sweater[heart] *= (0.95, 0.25, 0.3)
     save_picture("knit", sweater)
@@ -370,12 +370,13 @@ def cloth_pictures():
 
 def makeup_pictures():
     """For the skin's picture of 1024 pixels: each covers the rectangle that its layer names."""
-    y, x = np.mgrid[0:64, 0:128] + 0.5  # lips: 246 to 374, 356 to 420
-    across, down = (x + 246 - 310) / 49, y + 356
+    y, x = np.mgrid[0:368, 0:656] + 0.5  # lips: 246 to 902, 52 to 420; their inner side lies apart, above on the right
+    across, down = (x + 246 - 310) / 49, y + 52
     line = 385.5 - 9 * across**2
     full = np.clip(1 - across**2, 0, 1) ** 0.6
     lips = ramp(15 * full - (line - down), -1, 1.5) * ramp(18 * full - (down - line), -1, 1.5) * (np.abs(across) < 1)
-    save_picture("lipstick", np.dstack([np.ones((64, 128, 3)), lips]))
+    inner = 1 - ramp(np.hypot((x + 246 - 845) / 46, (down - 88) / 24), 0.85, 1)
+    save_picture("lipstick", np.dstack([np.ones((368, 656, 3)), np.maximum(lips, inner)]))
 
     y, x = np.mgrid[0:64, 0:160] + 0.5  # cheeks: 150 to 470, 254 to 382, at half the size
     px, py = 150 + 2 * x, 254 + 2 * y
@@ -416,7 +417,7 @@ def main():
     x, y, z, along = fields(body)
     below_shorts = np.minimum.reduce([y - 0.665, 0.965 - y, 0.26 - x])
     hips, rest = body.cut(below_shorts), body.cut(-below_shorts)
-    torso, rest = rest.cut(rest.uv1[:, 0] - 0.3), rest.cut(0.3 - rest.uv1[:, 0])
+    torso, rest = rest.cut(rest.uv1[:, 0] - 0.6), rest.cut(0.6 - rest.uv1[:, 0])
     middle = rest.middle(rest.points)
     is_face, is_hand = middle[:, 1] > 1.28, (middle[:, 1] > 0.7) & (np.abs(middle[:, 0]) > 0.2)
     is_face &= np.abs(middle[:, 0]) < 0.17
@@ -431,10 +432,8 @@ def main():
     out.worn("eyes", joined([figure.mesh("l_eye"), figure.mesh("r_eye")]))
 
     # Tops
-    tee = figure.mesh("clothes", [0])
-    tee.uv = EDGE + tee.uv * (1 - 2 * EDGE)
-    out.worn("tshirt", tee)
-    collar = np.maximum(1.415 - y, np.hypot(x, z + 0.018) - 0.076)
+    out.worn("tshirt", figure.mesh("clothes", [0]).flat())
+    collar = np.maximum(1.415 - y, np.hypot(x, z + 0.018) - 0.067)
     sweater = body.cut(np.minimum.reduce([y - 0.945, collar, 1.465 - y, 0.93 - along]))
     out.worn("sweater", sweater.smoothed(6).grown(lambda p: 0.0125 + 0.006 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).flat())
     neckline = np.maximum(1.335 + 0.05 * ramp(-z, 0, 0.05) - y, x - 0.066)

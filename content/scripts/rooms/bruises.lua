@@ -3,7 +3,7 @@ local bruises = {}
 
 function bruises:enter()
     local stool = engine.Find("stool")
-    self.patient = engine.Instantiate("patient/patient")
+    self.patient = engine.Instantiate("patient/battered")
     self.patient.position, self.patient.eulerAngles = stool.position, engine.Vector3(0, 180, 0)
     GameUtility.IgnoreCollision(self.patient, stool, true)
     GameDataController.Instance:SetNpc(self.patient:Find("b_00001_1"))
@@ -16,13 +16,18 @@ function bruises:leave()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 
--- How bad the worst bruise on the patient's left or right half is, from 0 to 1, and how many points of the skin have one.
-function bruises:look(side)
+-- How bad the worst bruise is, from 0 to 1, and how many points of the skin have one: "left" or "right" for the patient's
+-- arms, or "legs".
+function bruises:look(where)
     local worst, count = 0, 0
     local skin = self.skin.initialModelData
     if not skin then return worst, count end
     for i, bad in ipairs(self.skin.workingModelData.m_vertColIncreases) do
-        if bad > 0.02 and (skin.m_vertices[i].x < 0) == (side == "left") then worst, count = math.max(worst, bad), count + 1 end
+        if bad > 0.02 then
+            local x = skin.m_vertices[i].x
+            local side = x < -0.25 and "left" or x > 0.25 and "right" or "legs"
+            if side == where then worst, count = math.max(worst, bad), count + 1 end
+        end
     end
     return worst, count
 end

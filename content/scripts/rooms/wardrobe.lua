@@ -19,7 +19,7 @@ local COLOURS = { -- of top, trousers, shoes, hair, lips and lids
     { "#e0a33a", "#7a4a55", "#7b4b32", "#c08a4a", "#8e2f6b", "#7a5bb5" },
     { "#b9475a", "#5f6f5a", "#2e3138", "#1d1b1e", "#e0664f", "#4f9a76" },
 }
-local SKINS = { "#ffffff", "#d9b08e", "#8a6248" }
+local SKINS = { "#ffffff", "#d8c4b8", "#9a8176" }
 
 local function colour(text) return GameUtility.HexToColor(text) end
 

@@ -260,6 +260,9 @@ TEST_F(Wearing, LevelsOfDetailShareTheFinestOnesAtlas) {
         EXPECT_EQ(avatar.data->GetRenderer(0, l)->sharedMesh->vertexCount(), 2 * box->vertexCount()) << l;
         EXPECT_EQ(avatar.data->GetRenderer(0, l)->block(0).getTexture("_BaseMap"), atlas) << l;
     }
+    avatar.combiner->useLOD = false;
+    avatar.combine();
+    EXPECT_FALSE(avatar.object.get<LodGroup>()->isEnabled()) << "it would hide what is shown now";
 }
 
 TEST_F(Wearing, EachAvatarHasItsOwnLenses) {

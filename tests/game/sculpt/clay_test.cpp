@@ -334,6 +334,21 @@ TEST(Clay, OutlivesWhatHappensDuringAStroke) {
     EXPECT_TRUE(world.waitFor([&] { return world.isIdle(); }));
 }
 
+// A script gives the ball another mesh while it is beaten, and a coarser one without telling anybody.
+TEST(Clay, MayGetAnotherMesh) {
+    Clay world;
+    auto& ball = world.ball();
+    for (int i = 0; i < 20; ++i) {
+        world.hit(ball, {0, 1, 0});
+        if (i % 4 == 1) ball.meshFilter->sharedMesh = Mesh::box();
+        if (i % 4 == 3) ball.RegisterModel(true);
+        world.frame(0.01f);
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        EXPECT_EQ(ball.mesh()->fault(), "") << i;
+    }
+    EXPECT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+}
+
 // Whoever waits is told in each case.
 TEST(Clay, TheDispatcherLeavesNobodyWaiting) {
     TestWorld world;

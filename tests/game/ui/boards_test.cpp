@@ -127,6 +127,9 @@ TEST_F(Boards, ALevelWantsItsReputation) {
     EXPECT_EQ(state(2), Fail);
     cabinet.OnReputationButtonPressed(7, 0); // content may have more buttons than limits
     EXPECT_EQ(world.logged("has no level 7"), 1u);
+    object.get<ExtensionsBehaviourTree>()->SetLuaObject(table("return {}"));
+    EXPECT_THROW(cabinet.propLevelButtons[1]->TriggerPressByUI(1), Error);
+    EXPECT_EQ(state(1), Success) << "though nothing comes of it";
 
     // The glass breaks, and is whole again even while it still breaks.
     auto& cell = *cabinet.cabinetGrids[0];
