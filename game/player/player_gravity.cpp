@@ -102,20 +102,28 @@ bool PlayerMovingPlatformSupport::ride() {
     }
     bool isRigid = smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::Rigidbody;
     if (characterController || isRigid) {
-        const Vector3& way = CurrentPlatform->PositionDelta;
-        if (wasOnPlatform && !isZero(way) && body().parent() == &CurrentPlatform->object()) {
-            // It has carried the player along already: hands hear of it as of any other move, from where it began.
-            body().move(-way, true);
-            PlayerMovement::beforeMove->raise();
-            body().move(way, true);
-            PlayerMovement::afterMove->raise();
-        }
         body().setParent(&CurrentPlatform->object());
         requiresReparent = true;
     }
     return true;
 }
+// The platform that he is a part of has carried the player along already. Hands hear of it as of any other move, from where it
+// began; and where a wall is in his way, it goes on below his feet.
+void PlayerMovingPlatformSupport::goAlong() {
+    isHindered = false;
+    auto* platform = wasOnPlatform && body().parent() ? body().parent()->get<MovingPlatform>() : nullptr;
+    if (!platform || isZero(platform->PositionDelta)) return;
+    using Capsule = CharacterCapsule;
+    Vector3 way = platform->PositionDelta, carried = body().position();
+    body().move(-way, true);
+    PlayerMovement::beforeMove->raise();
+    int touched = characterController ? characterController->move(way) : Capsule::None;
+    isHindered = touched & (Capsule::Sides | Capsule::Above) && distance(body().position(), carried) > 0.001f;
+    if (!isHindered) body().setPosition(carried);
+    PlayerMovement::afterMove->raise();
+}
 void PlayerMovingPlatformSupport::CheckMovingPlatform() {
+    goAlong();
     // A platform that sinks is up to a few physics steps ahead of its rider.
     if (groundHit && DistanceFromGround < (wasOnPlatform ? 0.06f : 0.01f)) {
         UpdateCurrentPlatform();
@@ -132,7 +140,7 @@ void PlayerMovingPlatformSupport::CheckMovingPlatform() {
 // Who falls onto it lands where physics has it, and it is shown up to a step behind: he would tremble. So he stands on the
 // spot of its floor that was below him, wherever that is shown.
 void PlayerMovingPlatformSupport::StandStill() {
-    if (!wasOnPlatform || !CurrentPlatform || !characterController || !groundHit.object() || groundHit.normal.y < 0.999f) return;
+    if (!wasOnPlatform || isHindered || !CurrentPlatform || !characterController || !groundHit.object() || groundHit.normal.y < 0.999f) return;
     if (body().parent() != &CurrentPlatform->object()) return;
     float feet = characterController->center().y - characterController->height() * 0.5f - characterController->skinWidth;
     Vector3 place = body().position();

@@ -69,13 +69,14 @@ public:
 
 private:
     bool ride();
+    void goAlong();
     engine::SceneObject& body();
     engine::Hit groundHit;
     engine::Vector3 onGround{0}; // the point hit, in the space of what it belongs to
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<engine::SceneObject> _initialCharacterParent, _lastHitObject;
-    bool wasOnPlatform = false, requiresReparent = false;
+    bool wasOnPlatform = false, requiresReparent = false, isHindered = false;
 };
 
 }

@@ -9,6 +9,7 @@
 #include "game/mechanisms/remote_grabber.h"
 #include "game/mechanisms/skinned_bone_sync.h"
 #include "game/mechanisms/vehicle_controller.h"
+#include "game/mechanisms/zipline.h"
 #include "game/player/moving_platform.h"
 #include "game/player/player_teleport.h"
 #include "tests/support/player.h"
@@ -268,6 +269,62 @@ TEST_F(Flight, APlatformCarriesWhoStandsOnItWithoutATremble) {
             world.run(1, frame);
             EXPECT_EQ(player->parent(), nullptr);
         }
+}
+TEST_F(Flight, APlatformThatPassesBelowAWallLeavesThePlayerInFrontOfIt) {
+    for (float rate : {30.0f, 72.0f, 120.0f})
+        for (bool upwards : {false, true}) {
+            SceneObject& lift = put("workshop/platform", {10, 0, 10});
+            SceneObject& floor = *lift.child("Platform");
+            SceneObject& wall = upwards ? world.box("Ceiling", {10, 3.1f, 10}, {4, 0.2f, 4}) : world.box("Wall", {12, 2, 10}, {0.2f, 3, 4});
+            lift.child("Above")->setPosition(floor.position() + (upwards ? Vector3(0, 2.5f, 0) : Vector3(4, 0, 0)));
+            lift.child("Above")->get<Waypoint>()->Destination = nullptr;
+            floor.get<MoveToWaypoint>()->StartDelay = 0.5f;
+            player->inChildren<PlayerTeleport>(true)->TeleportPlayer(floor.position() + Vector3(0.1f, 0.1f, 0.1f), noRotation);
+            auto& capsule = *player->inChildren<CharacterCapsule>(true);
+            for (int i = 0; i < int(rate * 6); ++i) {
+                world.frame(1 / rate);
+                Vector3 middle = capsule.object().toWorld(capsule.center());
+                ASSERT_LT(upwards ? middle.y + capsule.height() / 2 : middle.x + capsule.radius(), upwards ? 3 : 11.9f) << rate << " frames, frame " << i;
+            }
+            lift.destroy();
+            wall.destroy();
+            player->inChildren<PlayerTeleport>(true)->TeleportPlayer({0, 0, 0}, noRotation);
+            world.run(1, frame);
+        }
+}
+TEST_F(Flight, ATrolleyCarriesThePlayerSteadilyAndNotIntoAWall) {
+    for (float rate : {30.0f, 72.0f, 120.0f}) {
+        device->set(Pose{{0.2f, 1.9f, 0.3f}});
+        device->set(Control::Grip, 1);
+        SceneObject& line = put("workshop/zipline", {0.2f, -0.45f, 0});
+        SceneObject& wall = world.box("Wall", {0, 0.75f, 5}, {6, 1.5f, 0.4f}); // below the line
+        SceneObject& trolley = line.inChildren<Zipline>()->object();
+        run(0.1);
+        grabber->GrabGrabbable(trolley.get<Grabbable>(), false, nullptr);
+        world.run(0.3, 1 / rate);
+        ASSERT_TRUE(grabber->HoldingItem());
+        device->set(Pose{{0.2f, 1.6f, 0.3f}}); // pulls himself up
+        world.run(0.3, 1 / rate);
+        device->set(Control::Trigger, 1);
+        auto& capsule = *player->inChildren<CharacterCapsule>(true);
+        SceneObject& eye = *player->descendant("CenterEyeAnchor");
+        Vector3 spot = eye.position() - trolley.position();
+        for (int i = 0; i < int(rate * 3); ++i) {
+            world.frame(1 / rate);
+            float front = capsule.object().toWorld(capsule.center()).z + capsule.radius();
+            ASSERT_LT(front, 4.8f) << rate << " frames, frame " << i;
+            bool isCarried = front < 4.7f;
+            ASSERT_LT(isCarried ? distance(eye.position() - trolley.position(), spot) : 0, 0.002f) << rate << " frames, frame " << i;
+        }
+        EXPECT_FALSE(grabber->HoldingItem()) << "it has run away from his hand";
+        EXPECT_TRUE(falls());
+        device->set(Control::Trigger, 0);
+        device->set(Control::Grip, 0);
+        line.destroy();
+        wall.destroy();
+        player->inChildren<PlayerTeleport>(true)->TeleportPlayer({0, 0, 0}, noRotation);
+        run(1);
+    }
 }
 TEST_F(Flight, AJetLiftsThePlayerAndGivesHisWeightBack) {
     SceneObject& tool = world.box("Jet", grabber->object().position(), Vector3(0.05f), 0.3f);

@@ -275,6 +275,7 @@ TEST_F(Workshop, ATrolleyRunsAtItsSpeedWhateverTheFrameRate) {
         auto& zipline = *line.inChildren<Zipline>();
         SceneObject& trolley = zipline.object();
         float begin = trolley.position().z;
+        trolley.get<Grabbable>()->BreakDistance = 0; // nobody hangs on this hand
         take(*trolley.get<Grabbable>(), hand);
         world.input->RightTrigger = 1;
         world.run(1, 1 / rate);
