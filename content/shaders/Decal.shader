@@ -7,6 +7,7 @@
 @property _DecalTiling vector 1 1 0 0
 @property _DecalFade float 1
 @property _DecalAngles vector -1 -1 0 0
+@property _DecalOnSkin float 0
 @property _Surface float 1
 @queue 2000
 @pass Decal
@@ -22,6 +23,7 @@ void main() {
     vec3 normal = normalize(worldNormal);
     vec3 along = normalize(vec3(_DecalMatrix[0].z, _DecalMatrix[1].z, _DecalMatrix[2].z));
     float facing = dot(-along, normal);
+    if (_DecalOnSkin > 0.5) at = vec3(uv, uv1.x), facing = uv1.y; // its place on the skin at rest
     if (any(greaterThan(abs(at), vec3(0.5))) || facing <= _DecalAngles.y) discard;
     vec4 color = _BaseColor * texture(_BaseMap, (at.xy + 0.5) * _DecalTiling.xy + _DecalTiling.zw);
     color.a *= _DecalFade * clamp((facing - _DecalAngles.y) / max(_DecalAngles.x - _DecalAngles.y, 0.001), 0.0, 1.0);

@@ -13,6 +13,13 @@ const PropertyBlock& DecalProjector::values() {
     block.setVector(angles, {std::cos(startAngleFade * toRadians / 2), std::cos(endAngleFade * toRadians / 2), 0, 0});
     return block;
 }
+SkinPatch& DecalProjector::patchOn(SkinnedMeshRenderer& skin) {
+    SceneObject* holder = object().parent();
+    for (SkinPatch& patch : patches)
+        if (patch.isOf(skin, holder)) return patch;
+    std::erase_if(patches, [&](const SkinPatch& patch) { return patch.isOld(holder); });
+    return patches.emplace_back(skin, holder);
+}
 }
 
 using namespace engine;

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "engine/graphics/material.h"
-#include "engine/scene/object.h"
+#include "engine/graphics/skin_patch.h"
 
 namespace engine {
 
-// Throws a picture along its forward axis onto whatever lies in its box and has a common rendering layer.
+// Throws a picture along its forward axis onto whatever lies in its box and has a common rendering layer. One that hangs
+// on a limb is a mark on that limb's skin: it bends with it, and shows on no other skin.
 class DecalProjector : public Component {
 public:
     Keep<Material> material;
@@ -18,8 +18,10 @@ public:
 
     Matrix boxMatrix() const; // a unit cube to the world
     const PropertyBlock& values(); // what its shader wants to know
+    SkinPatch& patchOn(SkinnedMeshRenderer& skin);
 
 private:
+    std::vector<SkinPatch> patches; // of each skin that it came across
     PropertyBlock block;
 };
 

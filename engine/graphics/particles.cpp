@@ -1,7 +1,10 @@
 #include "engine/graphics/particles.h"
 
 #include "engine/graphics/camera.h"
+#include "engine/scene/obstacle.h"
 #include "engine/scene/world.h"
+
+#include <optional>
 
 namespace engine {
 
@@ -87,9 +90,23 @@ void ParticleEffect::spawn(float age) {
         p.position = object().toWorld(p.position);
         p.velocity = object().directionToWorld(p.velocity);
     }
+    Vector3 from = p.position;
     p.position += p.velocity * age;
     p.age = age;
-    if (p.lifetime > 0) particles.push_back(p);
+    if (p.lifetime > 0 && flies(p, from)) particles.push_back(p);
+}
+
+bool ParticleEffect::flies(Particle& particle, const Vector3& from) {
+    if (!collides || isQuiet) return true;
+    auto inWorld = [&](const Vector3& at) { return useWorldSpace ? at : object().toWorld(at); };
+    Obstacle obstacle = Obstacle::between(inWorld(from), inWorld(particle.position), colliderForce, collisionLayers);
+    if (!obstacle) return true;
+    if (std::find(struck.begin(), struck.end(), obstacle.object) == struck.end()) struck.emplace_back(obstacle.object);
+    return false;
+}
+void ParticleEffect::reportHits() {
+    for (const Ref<SceneObject>& object : std::exchange(struck, {}))
+        if (object) onHit.raise(object);
 }
 
 // Content and scripts may ask for anything; a frame must end all the same.
@@ -97,6 +114,7 @@ int ParticleEffect::most() const { return std::min(mostParticles, 100000); }
 
 void ParticleEffect::advance(float seconds, bool quietly) {
     seconds = std::min(seconds, 600.0f);
+    isQuiet = quietly;
     Vector3 pull = Vector3(0, -9.81f * gravity, 0);
     if (!useWorldSpace && gravity) pull = object().directionToLocal(pull);
     for (; seconds > 1e-6f; seconds -= particleStep) {
@@ -108,27 +126,24 @@ void ParticleEffect::advance(float seconds, bool quietly) {
             p.velocity += pull * step;
             p.position += p.velocity * step;
             p.angle += spin * step;
-            if (!collides || !collide || quietly) continue;
-            auto world = [&](const Vector3& at) { return useWorldSpace ? at : object().toWorld(at); };
-            Vector3 hit, normal;
-            SceneObject* wall = collide(world(from), world(p.position), colliderForce, hit, normal);
-            if (!wall) continue;
-            p.age = p.lifetime;
-            onHit.raise(wall);
+            if (!flies(p, from)) p.age = p.lifetime;
         }
         std::erase_if(particles, [](const Particle& p) { return p.age >= p.lifetime; });
-        if (!emitting) continue;
-        float end = std::max(duration, 0.001f);
-        if (looping || before < end) {
-            float from = looping ? std::fmod(before, end) : before, to = from + step;
-            for (const ParticleBurst& burst : bursts)
-                if ((burst.time >= from && burst.time < to) || (looping && burst.time + end >= from && burst.time + end < to))
-                    for (int i = std::min(burst.count, most()); i > 0; --i) spawn(0);
-            for (due = std::min(due + rate * step, float(most())); due >= 1; due -= 1) spawn(random.value() * step);
-        } else {
-            emitting = false;
-        }
+        if (emitting) emitDue(before, step);
+        if (!struck.empty()) reportHits();
     }
+}
+void ParticleEffect::emitDue(float before, float step) {
+    float end = std::max(duration, 0.001f);
+    if (!looping && before >= end) {
+        emitting = false;
+        return;
+    }
+    float from = looping ? std::fmod(before, end) : before, to = from + step;
+    for (const ParticleBurst& burst : bursts)
+        if ((burst.time >= from && burst.time < to) || (looping && burst.time + end >= from && burst.time + end < to))
+            for (int i = std::min(burst.count, most()); i > 0; --i) spawn(0);
+    for (due = std::min(due + rate * step, float(most())); due >= 1; due -= 1) spawn(random.value() * step);
 }
 
 void ParticleEffect::onEnable() {
@@ -152,6 +167,8 @@ void ParticleEffect::build(Mesh& into, const Vector3& right, const Vector3& up) 
     vertices.clear(), normals.clear(), colors.clear(), uv.clear();
     const Matrix& matrix = object().matrix();
     Vector3 facing = cross(up, right);
+    std::optional<Vector3> eye;
+    if (const Camera* main = stretch > 0 ? Camera::main() : nullptr) eye = main->object().position();
     for (const Particle& p : particles) {
         float part = p.age / p.lifetime, half = p.size / 2 * (sizeOverLife.keys.empty() ? 1 : sizeOverLife.evaluate(part));
         Color color = p.color;
@@ -162,6 +179,12 @@ void ParticleEffect::build(Mesh& into, const Vector3& right, const Vector3& up) 
         Vector3 middle = useWorldSpace ? p.position : transformPoint(matrix, p.position);
         float c = std::cos(p.angle * toRadians), s = std::sin(p.angle * toRadians);
         Vector3 x = (right * c + up * s) * half, y = (up * c - right * s) * half;
+        if (stretch > 0) {
+            Vector3 way = (useWorldSpace ? p.velocity : object().directionToWorld(p.velocity)) * (std::min(stretch, p.age) / 2);
+            Vector3 side = normalized(cross(way, eye ? *eye - middle : facing));
+            middle -= way;
+            if (side != Vector3(0)) x = side * half, y = way + normalized(way) * half; // else it comes straight at the eye
+        }
         vertices.insert(vertices.end(), {middle - x - y, middle + x - y, middle - x + y, middle + x + y});
         normals.insert(normals.end(), 4, facing);
         colors.insert(colors.end(), 4, color);
@@ -237,7 +260,9 @@ DESCRIBE(engine::ParticleEffect, engine::Renderer) {
     field<&Self::simulationSpeed>("simulationSpeed");
     field<&Self::stopAction>("stopAction");
     field<&Self::collides>("collision");
+    field<&Self::collisionLayers>("collisionLayers");
     field<&Self::colliderForce>("colliderForce");
+    field<&Self::stretch>("stretch");
     field<&Self::values>("values");
     field<&Self::surface>("surface");
     property<&Self::isPlaying>("isPlaying");

@@ -36,8 +36,10 @@ public:
     uint32_t seed = 1;
     float simulationSpeed = 1;
     ParticleStop stopAction = ParticleStop::None;
-    bool collides = false;        // with colliders: `collide` is asked
-    float colliderForce = 0;      // how hard particles push what they hit
+    bool collides = false;                // ends where it hits something solid
+    uint32_t collisionLayers = ~(1u << 2); // all but "Ignore Raycast"
+    float colliderForce = 0;              // newtons with which each one pushes what it hits
+    float stretch = 0;                    // seconds of its flight that one is long, like a drop in a jet
     std::map<std::string, float> values; // named numbers for whoever reads them
     Ref<SkinnedMeshRenderer> surface;    // they start on its skin instead of in the shape
 
@@ -55,11 +57,9 @@ public:
     float time() const { return clock; }
     void setTime(float time) { simulate(time, false, true); }
 
-    Event<Ref<SceneObject>> onHit;
+    Event<Ref<SceneObject>> onHit; // once for an object and step, however many hit it
     Event<> onStopped;
     Event<const std::string&> onEvent;
-    // The physics room answers: what stands between two points, and where.
-    static inline std::function<SceneObject*(const Vector3& from, const Vector3& to, float force, Vector3& hit, Vector3& normal)> collide;
 
     struct Particle {
         Vector3 position, velocity;
@@ -79,9 +79,14 @@ public:
 private:
     int most() const;
     void advance(float seconds, bool quietly);
+    void emitDue(float before, float step);
     void spawn(float age);
+    bool flies(Particle& particle, const Vector3& from); // false: something stands in its way
+    void reportHits();
     template <class Call> void below(bool withChildren, const Call& call);
     std::vector<Particle> particles;
+    std::vector<Ref<SceneObject>> struck; // in this step
+    bool isQuiet = false;                 // shows another time, and touches nothing
     Random random;
     bool playing = false, paused = false, emitting = false;
     float clock = 0, due = 0;

@@ -294,6 +294,9 @@ def grips():
     round_it = (WRAP,) * 4
     yield "thermometer", (0, 0.038, 0.030), UPRIGHT, INWARD, ((0.02, 0.04, 0.0), *round_it)
     yield "water_gun", (0, 0.021, 0.018), UPRIGHT, INWARD, ((0.02, 0.03, 0.0), (-0.015, 0.034, 0.047), WRAP, WRAP, WRAP)
+    yield "spray_can", (0, 0.0, 0.0), UPRIGHT, INWARD, ((0.03, 0.03, 0.0), (0, 0.058, 0.024), WRAP, WRAP, WRAP)
+    yield "flamethrower", (0, 0.0, 0.0), UPRIGHT, INWARD, ((0.03, 0.02, 0.0), (0, 0.043, 0.032), WRAP, WRAP, WRAP)
+    yield "magnifier", (0, -0.015, 0.0), UPRIGHT, INWARD, ((0.02, 0.02, 0.0), *round_it)
     yield "otoscope", (0, 0.045, 0.012), ASLANT, INWARD, ((0.02, 0.04, 0.0), *round_it)
     yield "reflex_hammer", (0, 0.045, 0.010), ASLANT, INWARD, ((0.02, 0.03, 0.005), *round_it)
     yield "syringe", (0, 0.004, 0.016), about((1, 0, 0), -28), INWARD, ((-0.01, 0.10, -0.03), *round_it)

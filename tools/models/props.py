@@ -433,6 +433,59 @@ def water_gun():
     collider(body, (0.046, 0.076, 0.056), (0, -0.006, 0.108), number="_tank")
 
 
+def spray_can():
+    """Origin in the can's middle, where the hand is; the nozzle looks ahead from under its trigger."""
+    s = Solid("spray_can")
+    steel, green, white = material("can_steel", "#d5d9dc", 0.25, 0.9), material("can_green", "#3fae8c", 0.35), material("can_white", "#f6f4ee", 0.4)
+    s.lathe([(0, -0.070), (0.0225, -0.070), (0.0255, -0.067), (0.0255, -0.063), (0.0250, -0.062)], steel, segments=36)
+    s.lathe([(0.0250, -0.062), (0.0250, -0.030)], green, segments=36)
+    s.lathe([(0.0250, -0.030), (0.0250, 0.012)], white, segments=36)
+    s.lathe([(0.0250, 0.012), (0.0250, 0.044)], green, segments=36)
+    s.lathe([(0.0250, 0.044), (0.0262, 0.046), (0.0255, 0.050), (0.0190, 0.062), (0.0120, 0.066), (0, 0.066)], steel, segments=36)
+    s.box((0.018, 0.030, 0.020), white, (0, -0.006, 0.074), bevel=0.004, segments=3)
+    s.lathe([(0.0045, 0), (0.0045, 0.008), (0.0025, 0.009), (0, 0.007)], green, (0, -0.020, 0.076), turn(x=90), segments=20)
+    body = s.done()
+    trigger = Solid("spray_can_trigger")
+    trigger.box((0.010, 0.006, 0.022), green, (0, 0, -0.011), turn(x=-14), bevel=0.002, segments=2)
+    trigger.done(body, (0, -0.021, 0.068))
+    node("spray_can_nozzle", body, (0, -0.030, 0.076))
+    collider(body, (0.051, 0.051, 0.136), (0, 0, -0.002))
+    collider(body, (0.018, 0.034, 0.020), (0, -0.008, 0.075), number="_head")
+
+
+def flamethrower():
+    """A burner on its gas bottle, which the hand holds; the flame comes out ahead."""
+    s = Solid("flamethrower")
+    red, steel, brass, black = red_plastic(), material("burner_steel", "#aab0b4", 0.3, 0.9), material("burner_brass", "#c9a24a", 0.3, 0.9), material("burner_black", "#2c2f33", 0.6)
+    s.lathe([(0, -0.090), (0.0180, -0.090), (0.0225, -0.085), (0.0225, 0.020), (0.0190, 0.032), (0.0100, 0.038), (0, 0.038)], red, segments=36)
+    s.lathe([(0.0100, 0.036), (0.0130, 0.038), (0.0130, 0.050), (0.0100, 0.052), (0, 0.052)], brass, segments=28)
+    s.box((0.026, 0.052, 0.028), black, (0, -0.008, 0.064), bevel=0.006, segments=3)
+    s.tube(curve([(0, -0.030, 0.066), (0, -0.070, 0.068), (0, -0.100, 0.072)], 6), 0.0055, steel, 14)
+    s.lathe([(0.0060, 0), (0.0125, 0.006), (0.0135, 0.010), (0.0135, 0.046), (0.0115, 0.046), (0.0110, 0.012), (0, 0.010)], steel, (0, -0.098, 0.072), turn(x=90), segments=30)
+    body = s.done()
+    trigger = Solid("flamethrower_trigger")
+    trigger.box((0.009, 0.007, 0.022), brass, (0, 0, -0.011), turn(x=-12), bevel=0.002, segments=2)
+    trigger.done(body, (0, -0.028, 0.054))
+    node("flamethrower_nozzle", body, (0, -0.146, 0.072))
+    collider(body, (0.045, 0.045, 0.130), (0, 0, -0.026))
+    collider(body, (0.028, 0.150, 0.030), (0, -0.068, 0.070), number="_pipe")
+
+
+def magnifier():
+    """Held by its handle; one looks through the lens along the game's z. The lens is a mesh of its own."""
+    s = Solid("magnifier")
+    wood, steel = material("handle_wood", "#7a4a2b", 0.45), material("rim_steel", "#c9ced2", 0.2, 0.9)
+    s.lathe([(0, -0.060), (0.0080, -0.059), (0.0115, -0.052), (0.0105, -0.010), (0.0085, 0.030), (0.0070, 0.036), (0, 0.036)], wood, segments=28)
+    s.lathe([(0.0072, 0.035), (0.0078, 0.037), (0.0050, 0.052), (0.0045, 0.062)], steel, segments=24)
+    s.lathe([(0.0500, -0.004), (0.0530, -0.004), (0.0545, 0), (0.0530, 0.004), (0.0500, 0.004), (0.0500, -0.004)], steel, (0, 0, 0.112), turn(x=90), segments=56)
+    body = s.done()
+    lens = Solid("magnifier_lens")
+    lens.lathe([(0, -0.0015), (0.0502, -0.0015), (0.0502, 0.0015), (0, 0.0015)], material("lens", "#ffffff", 0.05, alpha=0.3), rotation=turn(x=90), segments=56)
+    lens.done(body, (0, 0, 0.112))
+    collider(body, (0.022, 0.022, 0.120), (0, 0, 0))
+    collider(body, (0.106, 0.010, 0.106), (0, 0, 0.112), number="_rim")
+
+
 def rubber_ball():
     s = Solid("rubber_ball")
     radius = 0.035
@@ -542,7 +595,8 @@ def ice_shell():
 
 if __name__ == "__main__":
     for make in (oximeter, tray, kidney_dish, thermometer, stethoscope, syringe, blood_pressure_monitor, tweezers, swab, otoscope, reflex_hammer,
-                 pen, bandage_roll, bottle, glove_box, water_gun, rubber_ball, plush_toy, push_button, robot, ice_shell, pupil_green):
+                 pen, bandage_roll, bottle, glove_box, water_gun, rubber_ball, plush_toy, push_button, robot, ice_shell, pupil_green,
+                 spray_can, flamethrower, magnifier):
         if wanted(make.__name__):
             empty_scene()
             make()

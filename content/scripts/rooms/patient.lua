@@ -32,7 +32,6 @@ end
 
 function room:leave()
     app.timers:cancel(self.softening)
-    self:squirt(false)
     self.look_away()
     for _, stop in ipairs(self.listening) do stop() end
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
@@ -133,25 +132,13 @@ function room:prepare_eyes()
     self.eyes = {left = self.figure:FindDeep("yanqiu_l_root"), right = self.figure:FindDeep("yanqiu_r_root")}
     local gun = engine.Find("water_gun")
     self.nozzle, self.jet = gun:FindDeep("water_gun_nozzle"), gun:FindDeep("Jet")
-    local squirts = gun:GetComponent("Hestan.GrabbableRelayEvents")
-    squirts.onTriggerDown:add(function() self:squirt(true) end)
-    squirts.onTriggerUp:add(function() self:squirt(false) end)
-    squirts.onRelease:add(function() self:squirt(false) end)
     local lens = engine.Find("pupil_green")
     lens:GetComponent("Hestan.GrabbableRelayEvents").onRelease:add(function() self:put_on(lens) end)
 end
 
-function room:squirt(is_on)
-    if self.squirts == is_on or not engine.IsAlive(self.jet) then return end
-    self.squirts = is_on
-    self.jet:SetActive(is_on)
-    local sound = "event:/gameplay/water_spray"
-    if is_on then AudioManager.Instance:Play(sound, self.nozzle, AudioManager.PlayMode.Single) else AudioManager.Instance:Stop(sound) end
-end
-
 -- Water in an eye reddens it for a while.
 function room:wet_eyes()
-    if not self.squirts then return end
+    if not engine.IsAlive(self.jet) or not self.jet.activeInTree then return end
     for side, eye in pairs(self.eyes) do
         local there = self.nozzle:InverseTransformPoint(eye.position)
         if there.z > 0 and there.z < JET and there.x ^ 2 + there.y ^ 2 < WET ^ 2 then self.colours:RedEye(side == "left") end

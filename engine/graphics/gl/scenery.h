@@ -6,6 +6,10 @@
 
 #include <algorithm>
 
+namespace engine {
+class DecalProjector;
+}
+
 namespace engine::gl {
 
 // Keeps a list in order without taking memory for it; equals stay as they came.
@@ -60,6 +64,7 @@ private:
     bool takeOwnColors(const Item& item, const Material& material);
     void numberObjects();
     void gatherDecals(Camera& camera);
+    bool markSkins(DecalProjector& decal, int pass, const std::vector<std::pair<uint32_t, SkinnedMeshRenderer*>>& skins);
     void setFrameValues(Camera& camera, Eye eye);
     void drawShadows();
     void placeShadowMap(Camera& camera, PipelineAsset& pipeline);

@@ -335,7 +335,8 @@ void Scenery::makeCalls(std::vector<DrawCall>& calls, const std::vector<uint32_t
     }
 }
 
-// Decals are drawn with the meshes they fall on, which keeps them on moving skin and off what has another layer.
+// Decals are drawn with the meshes they fall on, which keeps them off what has another layer; on a skin that they hang on
+// with the few triangles that they cover.
 void Scenery::gatherDecals(Camera& camera) {
     decalCalls.clear();
     static thread_local std::vector<DecalProjector*> decals;
@@ -345,18 +346,45 @@ void Scenery::gatherDecals(Camera& camera) {
             distance(decal.object().position(), camera.object().position()) <= decal.drawDistance)
             insertOrdered(decals, &decal, [](DecalProjector* a, DecalProjector* b) { return a->material->renderQueue() < b->material->renderQueue(); });
     });
+    if (decals.empty()) return;
+    static thread_local std::vector<std::pair<uint32_t, SkinnedMeshRenderer*>> skins; // one item of each
+    skins.clear();
+    for (uint32_t index : opaque)
+        if (auto* skin = dynamic_cast<SkinnedMeshRenderer*>(items[index].renderer))
+            if (std::none_of(skins.begin(), skins.end(), [&](auto& known) { return known.second == skin; })) skins.emplace_back(index, skin);
     for (DecalProjector* decal : decals) {
         int pass = decal->material->shader() ? decal->material->shader()->pass("Decal") : -1;
         if (pass < 0) continue;
+        bool isOnSkin = markSkins(*decal, pass, skins);
         Bounds box = Bounds{Vector3(0), Vector3(0.5f)}.transformed(decal->boxMatrix());
         const PropertyBlock* values = nullptr;
         for (uint32_t index : opaque) {
             const Item& item = items[index];
             if (!(item.renderingLayers & decal->renderingLayers) || !item.bounds.intersects(box)) continue;
+            if (isOnSkin && dynamic_cast<SkinnedMeshRenderer*>(item.renderer)) continue;
             if (!values) values = &decal->values();
             decalCalls.push_back({item.mesh, decal->material, item.submesh, pass, values, nullptr, item.object, 1, item.isMirrored});
         }
     }
+}
+
+bool Scenery::markSkins(DecalProjector& decal, int pass, const std::vector<std::pair<uint32_t, SkinnedMeshRenderer*>>& skins) {
+    static const PropertyBlock onSkin = [] {
+        PropertyBlock block;
+        block.setFloat("_DecalOnSkin", 1);
+        return block;
+    }();
+    bool isOnSkin = false;
+    for (auto& [index, skin] : skins) {
+        SkinPatch& patch = decal.patchOn(*skin);
+        if (!patch.isOnSkin()) continue;
+        isOnSkin = true;
+        const Item& item = items[index];
+        if (!(item.renderingLayers & decal.renderingLayers)) continue;
+        if (Mesh* mesh = patch.cover(decal.boxMatrix(), decal.object().position(), *item.mesh))
+            decalCalls.push_back({mesh, decal.material, 0, pass, &decal.values(), &onSkin, item.object, 1, item.isMirrored});
+    }
+    return isOnSkin;
 }
 
 void Scenery::numberObjects() {

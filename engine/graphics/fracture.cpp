@@ -1,0 +1,166 @@
+#include "engine/graphics/fracture.h"
+
+#include <algorithm>
+#include <map>
+#include <numeric>
+
+namespace engine {
+
+namespace {
+struct Corner {
+    Vector3 place{0}, normal{0};
+    Vector2 uv{0};
+};
+struct Face {
+    Corner corners[3];
+    int submesh = 0;
+};
+using Faces = std::vector<Face>;
+
+struct Plane {
+    Vector3 normal;
+    float away;
+    float above(const Vector3& point) const { return dot(normal, point) - away; }
+};
+
+// The open border that a cut leaves, as the faces beside it go along it.
+struct Edge {
+    Vector3 from, to;
+    int submesh;
+};
+
+bool isBefore(const Vector3& a, const Vector3& b) { return a.x != b.x ? a.x < b.x : a.y != b.y ? a.y < b.y : a.z < b.z; }
+
+// Both faces of an edge get the very same point.
+Corner between(const Corner& a, const Corner& b, const Plane& plane) {
+    if (isBefore(b.place, a.place)) return between(b, a, plane);
+    float low = plane.above(a.place), high = plane.above(b.place), t = low / (low - high);
+    return {lerp(a.place, b.place, t), normalized(lerp(a.normal, b.normal, t)), a.uv + (b.uv - a.uv) * t};
+}
+
+// What lies above the plane, and its new border.
+void keepAbove(const Faces& faces, const Plane& plane, Faces& kept, std::vector<Edge>& border) {
+    for (const Face& face : faces) {
+        bool isAbove[3];
+        int count = 0;
+        for (int i = 0; i < 3; ++i) count += isAbove[i] = plane.above(face.corners[i].place) >= 0;
+        if (count == 3) kept.push_back(face);
+        if (count == 0 || count == 3) continue;
+        int odd = 0; // the corner that is alone on its side
+        while (isAbove[odd] != (count == 1)) ++odd;
+        const Corner &a = face.corners[odd], &b = face.corners[(odd + 1) % 3], &c = face.corners[(odd + 2) % 3];
+        Corner ab = between(a, b, plane), ca = between(a, c, plane);
+        if (count == 1) {
+            kept.push_back({{a, ab, ca}, face.submesh});
+            border.push_back({ab.place, ca.place, face.submesh});
+        } else {
+            kept.push_back({{ab, b, c}, face.submesh});
+            kept.push_back({{ab, c, ca}, face.submesh});
+            border.push_back({ca.place, ab.place, face.submesh});
+        }
+    }
+}
+
+// Each ring of the border gets a face with a point in its middle.
+void close(const std::vector<Edge>& border, const Vector3& outwards, Faces& faces) {
+    auto less = [](const Vector3& a, const Vector3& b) { return isBefore(a, b); };
+    std::map<Vector3, size_t, decltype(less)> numbers(less);
+    std::vector<size_t> ring;
+    auto numberOf = [&](const Vector3& place) {
+        auto [found, isNew] = numbers.emplace(place, ring.size());
+        if (isNew) ring.push_back(ring.size());
+        return found->second;
+    };
+    auto ringOf = [&](size_t number) {
+        while (ring[number] != number) number = ring[number] = ring[ring[number]];
+        return number;
+    };
+    for (const Edge& edge : border) {
+        size_t from = numberOf(edge.from), to = numberOf(edge.to);
+        ring[ringOf(from)] = ringOf(to);
+    }
+    struct Middle {
+        Vector3 sum{0};
+        float count = 0;
+    };
+    std::map<size_t, Middle> middles;
+    for (const Edge& edge : border) {
+        Middle& middle = middles[ringOf(numberOf(edge.from))];
+        middle.sum += edge.from + edge.to, middle.count += 2;
+    }
+    Vector3 side = normalized(cross(outwards, std::abs(outwards.y) < 0.9f ? up : right)), other = cross(side, outwards);
+    auto corner = [&](const Vector3& place) { return Corner{place, outwards, {dot(place, side), dot(place, other)}}; };
+    for (const Edge& edge : border) {
+        if (edge.from == edge.to) continue;
+        const Middle& middle = middles[ringOf(numberOf(edge.from))];
+        faces.push_back({{corner(middle.sum / middle.count), corner(edge.to), corner(edge.from)}, edge.submesh});
+    }
+}
+
+Bounds boundsOf(const Faces& faces) {
+    Bounds box{faces[0].corners[0].place, Vector3(0)};
+    for (const Face& face : faces)
+        for (const Corner& corner : face.corners) box.include(corner.place);
+    return box;
+}
+
+Keep<Mesh> meshOf(const Faces& faces, int submeshes) {
+    auto mesh = make<Mesh>();
+    auto &vertices = mesh->vertices.write(), &normals = mesh->normals.write();
+    auto& uv = mesh->uv[0].write();
+    std::vector<std::vector<uint32_t>> indices;
+    indices.resize(size_t(submeshes));
+    for (const Face& face : faces)
+        for (const Corner& corner : face.corners) {
+            indices[size_t(face.submesh)].push_back(uint32_t(vertices.size()));
+            vertices.push_back(corner.place), normals.push_back(corner.normal), uv.push_back(corner.uv);
+        }
+    mesh->setSubmeshCount(submeshes);
+    for (int i = 0; i < submeshes; ++i) mesh->setTriangles(indices[size_t(i)], i);
+    mesh->recalculateBounds();
+    return mesh;
+}
+}
+
+// Corners that only rounding keeps apart are one: about 0.01 mm.
+static Vector3 settled(const Vector3& place) { return glm::round(place * 65536.0f) / 65536.0f; }
+
+std::vector<Keep<Mesh>> fracture(const Mesh& mesh, int pieces, Random& random) {
+    std::vector<Faces> parts(1);
+    bool hasNormals = mesh.normals.size() == mesh.vertices.size(), hasUv = mesh.uv[0].size() == mesh.vertices.size();
+    for (int s = 0; s < mesh.submeshCount(); ++s) {
+        if (mesh.submesh(s).topology != Topology::Triangles) continue;
+        auto triangles = mesh.triangles(s);
+        for (size_t t = 0; t + 2 < triangles.size(); t += 3) {
+            Face face;
+            face.submesh = s;
+            for (size_t i = 0; i < 3; ++i) {
+                uint32_t v = triangles[t + i];
+                face.corners[i] = {settled(mesh.vertices[v]), hasNormals ? mesh.normals[v] : up, hasUv ? mesh.uv[0][v] : Vector2(0)};
+            }
+            parts[0].push_back(face);
+        }
+    }
+    if (parts[0].empty()) return {};
+    auto sizeOf = [](const Faces& part) { return length(boundsOf(part).extents); };
+    for (int tries = 0; int(parts.size()) < pieces && tries < pieces * 4; ++tries) {
+        auto largest = std::max_element(parts.begin(), parts.end(), [&](auto& a, auto& b) { return sizeOf(a) < sizeOf(b); });
+        Bounds box = boundsOf(*largest);
+        Vector3 along = normalized(box.extents / std::max(length(box.extents), 1e-6f) + random.onSphere() * 0.6f); // rather across its length
+        Plane plane{along, dot(along, box.center + box.extents * random.range(-0.2f, 0.2f))}, back{-plane.normal, -plane.away};
+        Faces upper, lower;
+        std::vector<Edge> upperBorder, lowerBorder;
+        keepAbove(*largest, plane, upper, upperBorder);
+        keepAbove(*largest, back, lower, lowerBorder);
+        if (upper.empty() || lower.empty()) continue;
+        close(upperBorder, -along, upper);
+        close(lowerBorder, along, lower);
+        *largest = std::move(upper);
+        parts.push_back(std::move(lower));
+    }
+    std::vector<Keep<Mesh>> made;
+    for (const Faces& part : parts) made.push_back(meshOf(part, mesh.submeshCount()));
+    return made;
+}
+
+}

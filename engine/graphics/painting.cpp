@@ -1,0 +1,98 @@
+#include "engine/graphics/painting.h"
+
+#include <algorithm>
+
+namespace engine {
+
+Texture* Paintable::picture() {
+    auto* renderer = object().get<Renderer>();
+    if (own || !renderer) return own;
+    Material* material = renderer->material();
+    if (!material) {
+        renderer->setSharedMaterial(Material::of("Lit"));
+        material = renderer->material();
+    }
+    Texture* given = material->getTexture(Property(property));
+    if (given && given->kind() == Texture::Kind::Flat && given->format() == PixelFormat::RGBA8 && given->width() > 8) {
+        own = given->copy();
+    } else {
+        own = make<Texture>(size, size);
+        own->setPixels(std::vector<Color>(size_t(size) * size_t(size), ground));
+    }
+    material->setTexture(Property(property), own);
+    return own;
+}
+
+void Paintable::paint(const Vector2& uv, float radius, const Color& color) {
+    Texture* target = picture();
+    if (!target) return;
+    int width = target->width(), height = target->height();
+    Vector2 middle(uv.x * float(width), uv.y * float(height));
+    float reach = std::max(radius * float(width), 0.75f);
+    int left = std::max(int(middle.x - reach), 0), right = std::min(int(middle.x + reach) + 1, width);
+    int low = std::max(int(middle.y - reach), 0), high = std::min(int(middle.y + reach) + 1, height);
+    if (left >= right || low >= high) return;
+    auto texels = target->pixels(left, low, right - left, high - low);
+    for (int y = low; y < high; ++y)
+        for (int x = left; x < right; ++x) {
+            float away = length(Vector2(float(x) + 0.5f, float(y) + 0.5f) - middle), share = clamp01(reach - away + 0.5f);
+            Color& texel = texels[size_t(y - low) * size_t(right - left) + size_t(x - left)];
+            texel = lerp(texel, color, share);
+        }
+    target->setPixels(left, low, right - left, high - low, texels);
+}
+void Paintable::paintLine(const Vector2& from, const Vector2& to, float radius, const Color& color) {
+    int steps = std::clamp(int(length(to - from) / std::max(radius / 2, 1e-4f)), 1, 1000);
+    for (int i = 1; i <= steps; ++i) paint(from + (to - from) * (float(i) / float(steps)), radius, color);
+}
+
+int Paintable::count(int channel) {
+    Texture* target = picture();
+    if (!target || channel < 0 || channel > 3) return 0;
+    if (countedVersion != target->version()) {
+        countedVersion = target->version();
+        std::fill(std::begin(counted), std::end(counted), 0);
+        for (const Color& texel : target->pixels())
+            counted[0] += texel.r >= 0.5f, counted[1] += texel.g >= 0.5f, counted[2] += texel.b >= 0.5f, counted[3] += texel.a >= 0.5f;
+    }
+    return counted[channel];
+}
+
+Vector2 Paintable::uvAt(const Vector3& point) {
+    auto* renderer = object().get<Renderer>();
+    Mesh* mesh = renderer ? renderer->shownMesh() : nullptr;
+    if (!mesh || mesh->uv[0].size() != mesh->vertices.size()) return Vector2(0);
+    Vector3 at = transformPoint(glm::inverse(renderer->shownMatrix()), point);
+    auto triangles = mesh->triangles();
+    Vector2 found(0);
+    float least = 1e30f;
+    for (size_t t = 0; t + 2 < triangles.size(); t += 3) {
+        const Vector3 &a = mesh->vertices[triangles[t]], &b = mesh->vertices[triangles[t + 1]], &c = mesh->vertices[triangles[t + 2]];
+        Vector3 normal = cross(b - a, c - a);
+        float area = dot(normal, normal);
+        if (area <= 0) continue;
+        Vector3 shares(dot(cross(c - b, at - b), normal) / area, dot(cross(a - c, at - c), normal) / area, 0);
+        shares.z = 1 - shares.x - shares.y;
+        shares = glm::max(shares, Vector3(0)); // beside the triangle: a point of its rim
+        shares /= shares.x + shares.y + shares.z;
+        float away = distance(a * shares.x + b * shares.y + c * shares.z, at);
+        if (away >= least) continue;
+        least = away;
+        found = mesh->uv[0][triangles[t]] * shares.x + mesh->uv[0][triangles[t + 1]] * shares.y + mesh->uv[0][triangles[t + 2]] * shares.z;
+    }
+    return found;
+}
+
+}
+
+using namespace engine;
+DESCRIBE(engine::Paintable, engine::Component) {
+    field<&Self::property>("property");
+    field<&Self::size>("size");
+    field<&Self::ground>("ground");
+    property<&Self::picture>("picture");
+    method<&Self::paint>("Paint");
+    method<&Self::paintLine>("PaintLine");
+    method<&Self::count>("Count");
+    method<&Self::uvAt>("UvAt");
+}

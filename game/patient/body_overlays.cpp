@@ -1,0 +1,185 @@
+#include "game/patient/body_overlays.h"
+
+#include "engine/scene/world.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+// --- patches
+
+// About x, then y, then z, each only where there is something to turn.
+Vector3 MeshVertexAlign::rotated(Vector3 v, const Vector3& degrees) {
+    if (dot(degrees, degrees) < 1e-10f) return v;
+    auto turn = [](float& a, float& b, float angle) {
+        if (angle == 0) return;
+        float c = std::cos(angle * toRadians), s = std::sin(angle * toRadians), first = a;
+        a = first * c - b * s, b = first * s + b * c;
+    };
+    turn(v.y, v.z, degrees.x);
+    turn(v.z, v.x, degrees.y);
+    turn(v.x, v.y, degrees.z);
+    return v;
+}
+
+void MeshVertexAlign::SetDictionary(const Vector3& rotation, float distance) {
+    if (!skinnedMeshRenderer && baker) skinnedMeshRenderer = baker->GetSkinnedMeshRenderer();
+    if (!meshFilter) meshFilter = object().get<MeshFilter>();
+    originMesh = skinnedMeshRenderer ? skinnedMeshRenderer->sharedMesh : nullptr;
+    if (!originMesh || !meshFilter || !meshFilter->sharedMesh) return;
+    const Mesh& own = *meshFilter->sharedMesh;
+    vertexIndexMap.assign(own.vertices.size(), -1);
+    for (size_t i = 0; i < vertexIndexMap.size(); ++i) {
+        Vector3 at = rotated(own.vertices[i], rotation);
+        auto found = std::find_if(originMesh->vertices.begin(), originMesh->vertices.end(),
+                                  [&](const Vector3& vertex) { return engine::distance(vertex, at) < distance; });
+        if (found != originMesh->vertices.end()) vertexIndexMap[i] = int(found - originMesh->vertices.begin());
+    }
+}
+
+// Triangles with a corner that follows nothing would become spikes across the body.
+void MeshVertexAlign::takeMesh() {
+    if (std::exchange(inited, true)) return;
+    if (!meshFilter) meshFilter = object().get<MeshFilter>();
+    mesh = meshFilter ? meshFilter->mesh() : nullptr;
+    if (!mesh) return;
+    mesh->isDynamic = true;
+    auto follows = [&](uint32_t vertex) { return vertex < vertexIndexMap.size() && vertexIndexMap[vertex] >= 0; };
+    for (int s = 0; s < mesh->submeshCount(); ++s) {
+        std::vector<uint32_t> kept, all = mesh->triangles(s);
+        for (size_t t = 0; t + 2 < all.size(); t += 3)
+            if (follows(all[t]) && follows(all[t + 1]) && follows(all[t + 2])) kept.insert(kept.end(), {all[t], all[t + 1], all[t + 2]});
+        if (kept.size() != all.size()) mesh->setTriangles(kept, s);
+    }
+}
+void MeshVertexAlign::MyUpdate() {
+    takeMesh();
+    if (!mesh || !baker) return;
+    constexpr float above = 0.001f; // metres
+    auto &places = mesh->vertices.write(), &directions = mesh->normals.write();
+    directions.resize(places.size());
+    const Vector3* any = nullptr; // where the rest hides
+    for (size_t i = 0; i < std::min(places.size(), vertexIndexMap.size()); ++i) {
+        size_t from = size_t(vertexIndexMap[i]);
+        if (vertexIndexMap[i] < 0 || from >= baker->vertices.size() || from >= baker->normals.size()) continue;
+        places[i] = baker->vertices[from] + baker->normals[from] * above;
+        directions[i] = baker->normals[from];
+        any = &places[i];
+    }
+    for (size_t i = 0; any && i < places.size(); ++i)
+        if (i >= vertexIndexMap.size() || vertexIndexMap[i] < 0) places[i] = *any;
+    mesh->recalculateBounds();
+}
+
+SkinnedMeshRenderer* MeshVertexBaker::GetSkinnedMeshRenderer() { return body ? body->get<SkinnedMeshRenderer>() : nullptr; }
+void MeshVertexBaker::onStart() {
+    if (!skinnedMeshRenderer) skinnedMeshRenderer = GetSkinnedMeshRenderer();
+    bakemesh = make<Mesh>();
+    for (auto& align : aligns)
+        if (align && (!created || align != chosen())) align->object().setActive(false);
+}
+MeshVertexAlign* MeshVertexBaker::chosen() const { return index >= 0 && size_t(index) < aligns.size() ? aligns[size_t(index)].get() : nullptr; }
+
+int MeshVertexBaker::CreateIllness() {
+    if (aligns.empty()) return -1;
+    if (created) Cure(); // of the one before
+    index = chance().range(0, int(aligns.size()));
+    created = true;
+    texelCounter = chosen() ? chosen()->object().get<Paintable>() : nullptr;
+    return index;
+}
+void MeshVertexBaker::Cure() {
+    created = false;
+    if (chosen()) chosen()->object().setActive(false);
+}
+int MeshVertexBaker::GetDirty() { return texelCounter ? texelCounter->count(3) : 0; }
+SceneObject* MeshVertexBaker::GetDirtyObj() { return chosen() ? &chosen()->object() : nullptr; }
+
+void MeshVertexBaker::onAfterFrame() {
+    if (!created || !skinnedMeshRenderer || !skinnedMeshRenderer->sharedMesh || !bakemesh) return;
+    skinnedMeshRenderer->bake(*bakemesh);
+    vertices = bakemesh->vertices, normals = bakemesh->normals;
+    if (!chosen()) return;
+    chosen()->object().setActive(true);
+    chosen()->MyUpdate();
+}
+
+// --- colours
+
+void MeshColor::onCreate() {
+    if (!data) return;
+    findSlots();
+    for (const ColorList& list : data->colorlists) {
+        ColorList& own = colorlists.emplace_back(list);
+        if (indexs.empty()) continue;
+        own.colors.clear();
+        for (int from : indexs) own.colors.push_back(size_t(from) < list.colors.size() ? list.colors[size_t(from)] : Color{1, 1, 1, 1});
+    }
+}
+void MeshColor::findSlots() {
+    auto* renderer = object().get<Renderer>();
+    if (!renderer) return;
+    auto slots = renderer->sharedMaterials();
+    indexs.assign(slots.size(), 0);
+    for (size_t i = 0; i < std::min(data->materials.size(), slots.size()); ++i) {
+        auto isIt = [&](const Keep<Material>& slot) { return slot && data->materials[i] && slot->name == data->materials[i]->name; };
+        if (std::any_of(slots.begin(), slots.end(), isIt)) indexs[i] = int(i);
+    }
+    if (!data->unionmaterial) return;
+    std::fill(slots.begin(), slots.end(), data->unionmaterial);
+    renderer->setSharedMaterials(slots);
+}
+
+void MeshColor::UseColorList(const std::vector<Color>& colors) {
+    auto* renderer = object().get<Renderer>();
+    if (!renderer) return;
+    auto slots = renderer->sharedMaterials();
+    if (indexs.empty()) indexs.assign(slots.size(), 0);
+    for (size_t i = 0; i < std::min({slots.size(), indexs.size(), colors.size()}); ++i) {
+        if (!slots[i]) continue;
+        std::string name = slots[i]->name;
+        slots[i] = slots[i]->copy();
+        slots[i]->name = name;
+        slots[i]->setColor("_BaseColor", colors[i]);
+    }
+    renderer->setSharedMaterials(slots);
+}
+void MeshColor::UseColorList(const std::vector<Color>& colors, Renderer* target) {
+    if (!target) return;
+    if (indexs.empty()) indexs.assign(target->sharedMaterials().size(), 0);
+    for (size_t i = 0; i < std::min(indexs.size(), colors.size()); ++i) target->writeBlock(int(i)).setColor("_BaseColor", colors[i]);
+}
+
+DESCRIBE(MeshVertexAlign, Component) {
+    field<&Self::baker>("baker");
+    field<&Self::meshFilter>("meshFilter");
+    field<&Self::skinnedMeshRenderer>("skinnedMeshRenderer");
+    field<&Self::vertexIndexMap>("vertexIndexMap");
+    field<&Self::originMesh>("originMesh");
+    field<&Self::mesh>("mesh").isStored = false;
+    method<&Self::SetDictionary>("SetDictionary");
+    method<&Self::MyUpdate>("MyUpdate");
+}
+DESCRIBE(MeshVertexBaker, Component) {
+    field<&Self::body>("body");
+    field<&Self::skinnedMeshRenderer>("skinnedMeshRenderer");
+    field<&Self::aligns>("aligns");
+    method<&Self::CreateIllness>("CreateIllness");
+    method<&Self::Cure>("Cure");
+    method<&Self::GetDirty>("GetDirty");
+    method<&Self::GetDirtyObj>("GetDirtyObj");
+    method<&Self::GetSkinnedMeshRenderer>("GetSkinnedMeshRenderer");
+}
+DESCRIBE(ColorList, Record) { field<&Self::colors>("colors"); }
+DESCRIBE(MeshColorData, Asset) {
+    field<&Self::unionmaterial>("unionmaterial");
+    field<&Self::materials>("materials");
+    field<&Self::colorlists>("colorlists");
+}
+DESCRIBE(MeshColor, Component) {
+    field<&Self::data>("data");
+    field<&Self::colorlists>("colorlists").isStored = false;
+    field<&Self::indexs>("indexs").isStored = false;
+    method<Args<const std::vector<Color>&>::of(&Self::UseColorList)>("UseColorList");
+    method<Args<const std::vector<Color>&, Renderer*>::of(&Self::UseColorList)>("UseColorList");
+}

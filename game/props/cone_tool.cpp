@@ -1,0 +1,98 @@
+#include "game/props/cone_tool.h"
+
+#include "game/grab/grabber.h"
+#include "game/sound/audio_manager.h"
+
+#include <algorithm>
+
+using namespace engine;
+using Hestan::ControllerHand;
+
+void ConeTool::onStart() {
+    grabbable = object().get<Hestan::Grabbable>();
+    if (grabbable) {
+        grabbable->OnGrabEvent.add(*this, &ConeTool::take);
+        grabbable->OnReleaseEvent.add(*this, &ConeTool::letGo);
+    }
+    effect = object().child("effect");
+    if (detectionLayers.empty()) return;
+    layerValue = 0;
+    for (const std::string& name : detectionLayers)
+        if (int layer = Layers::number(name); layer >= 0) layerValue |= 1u << layer;
+}
+
+void ConeTool::take(Hestan::Grabber* grabber) {
+    grabing = true;
+    handside = grabber && grabber->HandSide == ControllerHand::Right ? 1 : 2;
+}
+void ConeTool::letGo() {
+    spray(false);
+    if (std::exchange(grabing, false)) moveTrigger(0);
+    handside = 0;
+}
+
+void ConeTool::spray(bool on) {
+    if (on == useing) return;
+    useing = on;
+    if (on) {
+        AudioManager::Instance().Play(sound, &object(), AudioPlayMode::Single);
+        AudioManager::Instance().Set3DAttributes(sound, object());
+    } else {
+        moveTrigger(0);
+        AudioManager::Instance().Stop(sound, 1);
+    }
+    if (effect) effect->setActive(on);
+}
+
+void ConeTool::onFrame() {
+    if (!grabing) return;
+    detectionItems.clear();
+    if (vertex) look();
+    pull();
+    if (!useing) return;
+    AudioManager::Instance().Set3DAttributes(sound, object());
+    reach();
+}
+
+void ConeTool::pull() {
+    Hestan::InputBridge& input = Hestan::InputBridge::Instance();
+    float value = handside == 1 ? input.RightTrigger : handside == 2 ? input.LeftTrigger : 0;
+    if (value <= 0) return;
+    moveTrigger(value);
+    float strength = maxValue * clamp01(value);
+    input.VibrateController(strength, strength, 0.1f, handside == 1 ? ControllerHand::Right : ControllerHand::Left);
+}
+
+std::vector<Ref<Collider>> ConeTool::near() const {
+    std::vector<Ref<Collider>> found(256);
+    found.resize(physics().overlapSphere(vertex->position(), fovRange, found, layerValue));
+    return found;
+}
+void ConeTool::addWanted(PropItem& prop) {
+    bool isWanted = std::find(detectionTypes.begin(), detectionTypes.end(), prop.propType) != detectionTypes.end();
+    if (isWanted && std::find(detectionItems.begin(), detectionItems.end(), &prop) == detectionItems.end()) detectionItems.emplace_back(prop);
+}
+
+std::vector<Vector3> ConeTool::GetCircularConePoints() const {
+    std::vector<Vector3> points;
+    float widest = fovRange * std::tan(fovAngle / 2 * toRadians);
+    for (int i = 0; i <= resolution; ++i) {
+        float around = float(i) * 2 * pi / 1.618034f, out = resolution ? widest * std::sqrt(float(i) / float(resolution)) : 0;
+        Vector3 point(std::cos(around) * out, std::sin(around) * out, fovRange);
+        points.push_back(vertex ? vertex->rotation() * point : point);
+    }
+    return points;
+}
+
+DESCRIBE(ConeTool, Component) {
+    field<&Self::vertex>("vertex");
+    field<&Self::fovAngle>("fovAngle");
+    field<&Self::fovRange>("fovRange");
+    field<&Self::resolution>("resolution");
+    field<&Self::detectionTypes>("detectionTypes");
+    field<&Self::detectionLayers>("detectionLayers");
+    field<&Self::triggerTransform>("triggerTransform");
+    field<&Self::maxValue>("maxValue");
+    field<&Self::drawGizmos>("drawGizmos");
+    method<&Self::GetCircularConePoints>("GetCircularConePoints");
+}

@@ -1,0 +1,153 @@
+#include "game/props/decal_base.h"
+
+#include "engine/core/log.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/rigid_grab.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+void DecalBase::onStart() {
+    _projectDepthDict.clear();
+    for (size_t i = 0; i < std::min(ProjectableWhiteList.size(), WhitListProjectDepths.size()); ++i)
+        _projectDepthDict[ProjectableWhiteList[i]] = WhitListProjectDepths[i];
+}
+void DecalBase::onFrame() { _cooldown -= world().clock.frameTime; }
+
+void DecalBase::onContactBegin(const Contact& contact) {
+    if (!TriggerOnCollision || !isActive() || _cooldown > 0 || !DecalObj || contact.points.empty()) return;
+    const ContactPoint& last = contact.points.back();
+    SceneObject* surface = last.otherCollider ? &last.otherCollider->object() : nullptr;
+    if (!surface || !(surface->layerBit() & Layers) || !marks::canTake(*surface)) return;
+    _cooldown = Delay;
+    CreateDecal(last.position, marks::into(last.normal), surface, object().eulerAngles().z);
+    OnHitCallBack();
+}
+
+SceneObject& DecalBase::CreateDecal(const Vector3& targetPoint, const Quaternion& rotation, SceneObject* parent, float angle) {
+    SectionHit where(targetPoint, rotation, parent, angle);
+    SceneObject& decal = marks::Stamp{*DecalObj, where, Anglez, NoDelay, IsSetLayer ? &LayerMaskIndex : nullptr, _projectDepth}.put();
+    limitCount(decal);
+    return decal;
+}
+
+// --- how many there may be
+
+void DecalBase::limitCount(SceneObject& decal) {
+    if (!UseGlobalMaxNum) return LocalCountLimit(&decal);
+    try {
+        if (LimitCountMethod limit = LimitGlobalCount()) return limit(&decal);
+    } catch (const std::exception&) {
+    }
+    logError("UseGlobalMaxNum is enabled but LimitGlobalCount is not implemented in the derived class!");
+    LocalCountLimit(&decal);
+}
+
+static void keepAtMost(marks::List& list, int most, SceneObject* added) {
+    marks::dropGone(list);
+    if (most > 0 && int(list.size()) >= most) {
+        list.front()->destroy();
+        list.erase(list.begin());
+    }
+    list.emplace_back(added);
+}
+void DecalBase::LocalCountLimit(SceneObject* decalObj) {
+    if (MaxNum > 0) keepAtMost(_decals, MaxNum, decalObj);
+}
+void DecalSticker::DecalStickerCountLimitService::LimitCount(SceneObject* decalObj) { keepAtMost(*_globalDecals, *GlobalMaxNum, decalObj); }
+
+// --- a line through the prop
+
+void DecalBase::AddPointIfUnique(const Hit& hit, std::vector<Hit>& hits) {
+    if (std::none_of(hits.begin(), hits.end(), [&](const Hit& known) { return distance(known.point, hit.point) < 0.001f; })) hits.push_back(hit);
+}
+
+void DecalBase::CalculateCrossSection() {
+    if (!isActive() || _cooldown > 0 || !DecalObj) return;
+    _cooldown = Delay;
+    Vector3 origin = marks::middleOf(object(), HitCollider), axis = HitCollider ? HitCollider->object().forward() : object().forward();
+    std::vector<Hit> found;
+    auto isListed = [&](const Hit& hit) {
+        return std::find(ProjectableWhiteList.begin(), ProjectableWhiteList.end(), hit.object()->name()) != ProjectableWhiteList.end();
+    };
+    for (const Vector3& direction : {-axis, axis}) {
+        auto hits = marks::hitsAlong(origin, direction, 1, Layers);
+        if (auto hit = std::find_if(hits.begin(), hits.end(), isListed); hit != hits.end()) AddPointIfUnique(*hit, found);
+    }
+    for (const Hit& hit : found) {
+        if (!hit.collider) continue; // a script has ended it
+        SceneObject& surface = *hit.object();
+        if (auto* limb = surface.get<RigidGrab>(); limb && IsSetLayer) LayerMaskIndex = limb->IsEquipGrabbablesEmpty() ? 3 : 4;
+        if (auto depth = _projectDepthDict.find(surface.name()); depth != _projectDepthDict.end()) _projectDepth = depth->second;
+        _sectionHit = SectionHit(hit.point, marks::into(hit.normal), &surface, object().eulerAngles().z);
+        _hitObj = CreateCrossSection();
+        OnHitCallBack();
+    }
+}
+SceneObject* DecalBase::CreateCrossSection() {
+    if (!_sectionHit || !DecalObj) return nullptr;
+    SectionHit hit = *std::exchange(_sectionHit, std::nullopt);
+    return &CreateDecal(hit.point, hit.rotation, hit.transform, hit.angle);
+}
+void DecalBase::ShowHitObj() {
+    if (Ref<SceneObject> hidden = std::exchange(_hitObj, nullptr)) hidden->setActive(true);
+}
+
+// --- a cup's place
+
+bool CuppingRaycast::RaycastToColliderSurface(const Vector3& origin, Collider* other, float maxDistance, Vector3& hitPoint, Vector3& hitNormal) {
+    hitPoint = Vector3(0), hitNormal = up;
+    if (!other) return false;
+    Vector3 way = other->closestPoint(origin) - origin;
+    if (dot(way, way) < 1e-4f) {
+        way = origin - other->bounds().center;
+        if (dot(way, way) < 1e-4f) way = up;
+    }
+    Hit hit = physics().ray(origin, normalized(way), maxDistance);
+    if (!hit || hit.collider != other) return false;
+    hitPoint = hit.point, hitNormal = hit.normal;
+    return true;
+}
+
+DESCRIBE(DecalBase, Component) {
+    field<&Self::DecalObj>("DecalObj");
+    field<&Self::Layers>("Layers");
+    field<&Self::Delay>("Delay");
+    field<&Self::TriggerOnCollision>("TriggerOnCollision");
+    field<&Self::HitCollider>("HitCollider");
+    field<&Self::Anglez>("Anglez");
+    field<&Self::NoDelay>("NoDelay");
+    field<&Self::DrawGizmos>("DrawGizmos");
+    field<&Self::IsSetLayer>("IsSetLayer");
+    field<&Self::LayerMaskIndex>("LayerMaskIndex");
+    field<&Self::MaxNum>("MaxNum");
+    field<&Self::UseGlobalMaxNum>("UseGlobalMaxNum");
+    field<&Self::ProjectableWhiteList>("ProjectableWhiteList");
+    field<&Self::WhitListProjectDepths>("WhitListProjectDepths");
+    event<&Self::OnHitCallBack>("OnHitCallBack");
+    method<&Self::CalculateCrossSection>("CalculateCrossSection");
+    method<&Self::CreateCrossSection>("CreateCrossSection");
+    method<&Self::ShowHitObj>("ShowHitObj");
+}
+DESCRIBE(DecalSticker, DecalBase) {}
+DESCRIBE(DecalSticker::DecalStickerCountLimitService, Record) {
+    field<&Self::GlobalMaxNum>("GlobalMaxNum");
+    method<&Self::LimitCount>("LimitCount");
+}
+DESCRIBE(DecalBandaid, DecalBase) {}
+DESCRIBE(CuppingRaycast, Component) { method<&Self::RaycastToColliderSurface>("RaycastToColliderSurface"); }
+DESCRIBE(PenlightDecalHelper, Component) {
+    field<&Self::maxScale>("maxScale");
+    field<&Self::minScale>("minScale");
+    field<&Self::maxAlpha>("maxAlpha");
+    field<&Self::minAlpha>("minAlpha");
+    field<&Self::maxDistance>("maxDistance");
+    field<&Self::projectionDepth>("projectionDepth");
+    property<&Self::MaxScale>("MaxScale");
+    property<&Self::MinScale>("MinScale");
+    property<&Self::MaxAlpha>("MaxAlpha");
+    property<&Self::MinAlpha>("MinAlpha");
+    property<&Self::MaxDistance>("MaxDistance");
+    property<&Self::ProjectionDepth>("ProjectionDepth");
+}

@@ -1,0 +1,237 @@
+#include "game/props/drop_gun.h"
+
+#include "game/scripts/game_utility.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+// --- drops
+
+void WaterDrop::onCreate() {
+    if (!rigidbody) rigidbody = object().get<Body>();
+    if (!sphereCollider) sphereCollider = object().get<SphereCollider>();
+}
+void WaterDrop::onFrame() { OnUpdate(world().clock.frameTime); }
+void WaterDrop::OnUpdate(float dt) {
+    lifeTime -= dt;
+    if (lifeTime > 0) return;
+    if (pool) pool->Release(this, 0);
+    else object().destroy(); // its gun is gone
+    if (!waterLine) return;
+    waterLine->RemoveDrop(this);
+    waterLine->removeLastPoint();
+}
+void WaterDrop::SetLinearVelocity(const Vector3& velocity) {
+    if (rigidbody) rigidbody->setVelocity(velocity);
+}
+
+WaterDropPool::WaterDropPool(Keep<Template> drop, int initialCount, Ref<SceneObject> parent) : drop(drop), parent(parent) {
+    for (int i = 0; i < initialCount; ++i) {
+        WaterDrop& made = make();
+        made.object().setActive(false);
+        resting.emplace_back(made);
+    }
+}
+WaterDrop& WaterDropPool::make() {
+    if (!drop) throw Error("a water gun has no drops");
+    WaterDrop& made = drop->instantiate(World::current(), parent).getOrAdd<WaterDrop>();
+    made.pool = this;
+    return made;
+}
+WaterDrop* WaterDropPool::Get(const Vector3& position, const Quaternion& rotation, float width) {
+    std::erase_if(resting, [](auto& known) { return !known; });
+    WaterDrop* next = resting.empty() ? &make() : resting.back().get();
+    if (!resting.empty()) resting.pop_back();
+    next->object().setPose(position, rotation);
+    next->object().setActive(true);
+    next->width = width;
+    if (next->sphereCollider) next->sphereCollider->setRadius(width / 2);
+    return next;
+}
+void WaterDropPool::Release(WaterDrop* waterDrop, float delay) {
+    if (!waterDrop) return;
+    if (delay > 0) {
+        waterDrop->lifeTime = delay;
+        return;
+    }
+    waterDrop->object().setActive(false);
+    if (std::find(resting.begin(), resting.end(), waterDrop) == resting.end()) resting.emplace_back(waterDrop);
+}
+
+// --- the line
+
+WaterLinePool::WaterLinePool(Keep<Material> lineMaterial, Ref<SceneObject> parent) : lineMaterial(lineMaterial), parent(parent) {}
+WaterLine* WaterLinePool::Get() {
+    std::erase_if(resting, [](auto& known) { return !known; });
+    if (!resting.empty()) {
+        WaterLine* line = resting.back();
+        resting.pop_back();
+        line->object().setActive(true);
+        return line;
+    }
+    SceneObject& made = World::current().create("WaterGunLine", parent);
+    auto& renderer = made.add<LineRenderer>();
+    renderer.setPositionCount(0);
+    renderer.setSharedMaterial(lineMaterial);
+    renderer.startColor = {0, 1, 1, 1}, renderer.endColor = {0, 0, 1, 1};
+    auto& line = made.add<WaterLine>();
+    line.pool = this, line.lineRenderer = renderer, line.startPoint = startPoint;
+    return &line;
+}
+void WaterLinePool::Release(WaterLine* waterLine) {
+    if (!waterLine) return;
+    waterLine->object().setActive(false);
+    if (waterLine->lineRenderer) waterLine->lineRenderer->setPositionCount(0);
+    resting.emplace_back(waterLine);
+}
+
+void WaterLine::onStart() {
+    if (lineRenderer) lineRenderer->widthCurve.keys = {{.time = 0, .value = 0.01f}, {.time = 1, .value = 0.02f}};
+    particles.fill({});
+}
+void WaterLine::onFrame() {
+    if (!lineRenderer) return;
+    if (bFiring && startPoint) {
+        particles[particleIndex] = {startPoint->position(), startPoint->forward() * 2.0f};
+        particleIndex = (particleIndex + 1) % most;
+        particleCount = std::min(particleCount + 1, most);
+    }
+    lineRenderer->setPositionCount(int(particleCount));
+    float dt = world().clock.frameTime;
+    for (size_t i = 0; i < particleCount; ++i) {
+        Point& point = particles[(particleIndex + most - particleCount + i) % most]; // the oldest first
+        lineRenderer->setPosition(int(i), point.pos);
+        point.speed += Vector3(0, -0.981f, 0) * dt;
+        point.pos += point.speed * dt;
+    }
+}
+
+void WaterLine::RemoveDrop(WaterDrop* waterDrop) {
+    if (std::erase(waterDrops, waterDrop)) rebuild();
+}
+void WaterLine::rebuild() {
+    if (!lineRenderer) return;
+    std::erase_if(waterDrops, [](auto& drop) { return !drop; });
+    if (waterDrops.empty()) {
+        if (pool) pool->Release(this);
+        if (waterSplashParticle) waterSplashParticle->stop();
+        return;
+    }
+    std::vector<std::pair<Vector3, float>> points; // and how wide it is there
+    if (bHasLastPoint) points.emplace_back(lastPoint, 0.01f);
+    for (auto& drop : waterDrops) points.emplace_back(drop->object().position(), drop->width);
+    if (bFiring && startPoint) points.emplace_back(startPoint->position(), 0.01f);
+    lineRenderer->setPositionCount(int(points.size()));
+    lineRenderer->widthCurve.keys.clear();
+    for (size_t i = 0; i < points.size(); ++i) {
+        lineRenderer->setPosition(int(i), points[i].first);
+        lineRenderer->widthCurve.keys.push_back({.time = float(i) / float(std::max<size_t>(points.size() - 1, 1)), .value = points[i].second});
+    }
+}
+void WaterLine::SetLastPoint(const Vector3& position) {
+    lastPoint = position, bHasLastPoint = true;
+    if (!waterSplashParticle) return;
+    waterSplashParticle->object().setPosition(position);
+    waterSplashParticle->play();
+}
+void WaterLine::removeLastPoint() {
+    bHasLastPoint = false;
+    if (waterSplashParticle) waterSplashParticle->stop();
+}
+
+// --- the gun
+
+static SceneObject& rootNamed(World& world, const char* name) {
+    SceneObject* found = world.find(name);
+    return found ? *found : world.create(name);
+}
+void WaterGun::onStart() {
+    lineMaterial = Material::of("Sprites/Default");
+    if (!waterDropPool && waterDropTemplate)
+        waterDropPool = new WaterDropPool(waterDropTemplate, 10, rootNamed(world(), "WaterDropTransformRoot"));
+    if (!waterLinePool) {
+        waterLinePool = new WaterLinePool(lineMaterial, rootNamed(world(), "WaterLineRoot"));
+        waterLinePool->startPoint = firePoint;
+    }
+}
+
+void WaterGun::OnTrigger(float triggerValue) {
+    GrabbableEvents::OnTrigger(triggerValue);
+    if (TriggerTransform) TriggerTransform->setLocalEulerAngles({15 * triggerValue, 0, 0});
+    bool fires = triggerValue > 0.2f;
+    if (fires && !bFire && currentWaterLine) currentWaterLine->removeLastPoint();
+    bFire = fires;
+}
+void WaterGun::OnRelease() {
+    GrabbableEvents::OnRelease();
+    OnTrigger(0);
+}
+
+void WaterGun::onFrame() {
+    if (currentWaterLine) currentWaterLine->bFiring = bFire;
+    if (!bFire) return;
+    fireTimer += world().clock.frameTime;
+    if (fireTimer >= fireRate) {
+        fireTimer = 0;
+        fire();
+    }
+    if ((currentWaterLine && currentWaterLine->object().isActive()) || !waterLinePool) return;
+    currentWaterLine = waterLinePool->Get();
+    currentWaterLine->waterSplashParticle = waterSplashParticle, currentWaterLine->firePoint = firePoint;
+    fire();
+}
+void WaterGun::fire() {
+    if (!waterDropPool || !firePoint) return;
+    WaterDrop* drop = waterDropPool->Get(firePoint->position(), firePoint->rotation(), chance().range(minWidth, maxWidth));
+    GameUtility::IgnoreCollision(&drop->object(), &object(), true);
+    drop->SetLinearVelocity(firePoint->forward() * fireForce);
+    waterDropPool->Release(drop, maxDropLifeTime);
+}
+
+DESCRIBE(WaterDrop, Component) {
+    field<&Self::rigidbody>("rigidbody");
+    field<&Self::sphereCollider>("sphereCollider");
+    field<&Self::width>("width");
+    field<&Self::lifeTime>("lifeTime");
+    method<&Self::OnUpdate>("OnUpdate");
+    method<&Self::SetLinearVelocity>("SetLinearVelocity");
+}
+DESCRIBE(WaterDropPool, Object) {
+    method<&Self::Get>("Get");
+    method<&Self::Release>("Release");
+}
+DESCRIBE(WaterLine, Component) {
+    field<&Self::waterDrops>("waterDrops");
+    field<&Self::lineRenderer>("lineRenderer");
+    field<&Self::needUpdate>("needUpdate");
+    field<&Self::bFiring>("bFiring");
+    field<&Self::bHasLastPoint>("bHasLastPoint");
+    field<&Self::startPoint>("startPoint");
+    field<&Self::firePoint>("firePoint");
+    field<&Self::waterSplashParticle>("waterSplashParticle");
+    method<&Self::AddDrop>("AddDrop");
+    method<&Self::RemoveDrop>("RemoveDrop");
+    method<&Self::SetLastPoint>("SetLastPoint");
+    method<&Self::removeLastPoint>("removeLastPoint");
+}
+DESCRIBE(WaterLinePool, Object) {
+    field<&Self::startPoint>("startPoint");
+    method<&Self::Get>("Get");
+    method<&Self::Release>("Release");
+}
+DESCRIBE(WaterGun, Hestan::GrabbableEvents) {
+    field<&Self::waterDropTemplate>("waterDropTemplate");
+    field<&Self::firePoint>("firePoint");
+    field<&Self::fireForce>("fireForce");
+    field<&Self::fireRate>("fireRate");
+    field<&Self::maxDropLifeTime>("maxDropLifeTime");
+    field<&Self::minWidth>("minWidth");
+    field<&Self::maxWidth>("maxWidth");
+    field<&Self::waterSplashParticle>("waterSplashParticle");
+    field<&Self::waterDropPool>("waterDropPool");
+    field<&Self::waterLinePool>("waterLinePool");
+    field<&Self::TriggerTransform>("TriggerTransform");
+    field<&Self::currentWaterLine>("currentWaterLine");
+}
+DESCRIBE(WaterGunWater, Component) {}

@@ -1,0 +1,152 @@
+#include "game/props/feed_controller.h"
+
+#include "engine/animation/tween.h"
+#include "engine/core/log.h"
+#include "game/grab/grabber.h"
+#include "game/grab/hand_body.h"
+#include "game/patient/extensions_behaviour_tree.h"
+#include "game/patient/game_data_controller.h"
+
+using namespace engine;
+using Hestan::Grabbable;
+using Hestan::Grabber;
+
+void FeedController::onCreate() {
+    for (Collider* collider : object().allInChildren<Collider>(true)) colliders.emplace_back(collider);
+    grabbable = object().get<Grabbable>();
+    if (grabbable) {
+        grabbable->OnGrabBeforeEvent.add(*this, &FeedController::BeforeGrab);
+        grabbable->OnGrabEvent.add(*this, &FeedController::OnGrab);
+        grabbable->OnReleaseEvent.add(*this, &FeedController::OnRelease);
+    }
+    propItem = object().get<PropItem>();
+    if (propItem) propItem->OnFixJoint2GrabbableAction.add(*this, &FeedController::OnFixJoint2Grabbable);
+}
+void FeedController::InitCallBack(Callback<void()> onMouthOpened, Callback<void()> onMouthClosed, Callback<void(bool)> onChewingStarted) {
+    OnMouthOpened = std::move(onMouthOpened);
+    OnMouthClosed = std::move(onMouthClosed);
+    OnChewingStarted = std::move(onChewingStarted);
+}
+
+// --- in a hand, or on a skewer
+
+bool FeedController::BGrabing() const { return grabing || (bFixJoint && fixJointGrabbable && fixJointGrabbable->BeingHeld); }
+
+void FeedController::BeforeGrab(Grabber* grabber) {
+    if (grabber) object().setPosition(grabber->object().position());
+}
+void FeedController::OnGrab(Grabber* grabber) {
+    grabing = true, bFixJoint = false;
+    GameDataController::Instance().IgnoreHeadCollisionQueue(colliders);
+    if (grabber && grabber->handPhysics) handAndFood = Passing(&grabber->handPhysics->object(), &object());
+}
+void FeedController::OnRelease() {
+    grabing = false;
+    closeMouth();
+    GameDataController::Instance().IgnoreHeadCollision(colliders, false);
+    handAndFood.end();
+}
+void FeedController::OnFixJoint2Grabbable(SceneObject* tool) {
+    BreakFixjoint(); // of another skewer
+    bFixJoint = true;
+    fixJointGrabbable = tool ? tool->get<Grabbable>() : nullptr;
+    joint = object().get<FixJoint>();
+    if (joint) jointKey = joint->OnBreakEvent.add(*this, [this] { BreakFixjoint(); });
+}
+void FeedController::BreakFixjoint() {
+    bFixJoint = false;
+    if (Ref<FixJoint> broken = std::exchange(joint, nullptr)) broken->OnBreakEvent.removeKey(jointKey);
+}
+
+// --- the mouth
+
+bool FeedController::findMouth() {
+    npc = GameDataController::Instance().GetNpc();
+    auto* bridge = npc ? npc->get<ExtensionsBehaviourTree>() : nullptr;
+    mouthCenter = bridge && !bridge->NpcIsFrozen() ? bridge->mouthCenter : nullptr;
+    return bool(mouthCenter);
+}
+void FeedController::closeMouth() {
+    if (isNearMouth && !isEaten) {
+        isNearMouth = false;
+        OnMouthClosed();
+    }
+}
+void FeedController::onFrame() {
+    if (BGrabing()) watchMouth();
+    else closeMouth(); // also when its skewer was let go
+}
+void FeedController::watchMouth() {
+    if (isEaten || !findMouth()) return;
+    Ref<FeedController> self(this); // the callbacks may do anything
+    float away = distance(object().position(), mouthCenter->position());
+    if (!isNearMouth && away <= openMouthDistance) {
+        isNearMouth = true;
+        OnMouthOpened();
+        if (!self || !isNearMouth) return;
+    }
+    if (isNearMouth && away > closeMouthDistance) {
+        isNearMouth = false;
+        OnMouthClosed();
+        if (!self || !isNearMouth) return;
+    }
+    if (isEaten || chewDistance == 0 || away > chewDistance) return;
+    isEaten = true;
+    isNearMouth = false; // for the next bite
+    OnChewingStarted(SetActiveChewing);
+}
+
+void FeedController::FlyToMouthAndEat() {
+    if (isFlying || isEaten) return;
+    if (!findMouth()) return logWarning("无法飞到嘴边：NPC 或嘴巴位置未设置");
+    isFlying = true;
+    if (auto* body = object().get<Body>()) body->setKinematic(true), body->setUsesGravity(false);
+    for (auto& collider : colliders)
+        if (collider) collider->setEnabled(false);
+    if (grabbable) grabbable->setEnabled(false);
+    auto flight = tweens::position(object(), mouthCenter->position(), flyDuration);
+    flight->ease = flyEaseType;
+    flight->onComplete.add(*this, [this] {
+        isEaten = true, isNearMouth = false;
+        Ref<FeedController> self(this);
+        OnChewingStarted(SetActiveChewing);
+        if (!self) return;
+        isFlying = false;
+        if (!SetActiveChewing) object().setActive(false);
+    });
+}
+void FeedController::Recover() {
+    isEaten = false;
+    if (auto* body = object().get<Body>()) body->setKinematic(false), body->setUsesGravity(true);
+    for (auto& collider : colliders)
+        if (collider) collider->setEnabled(true);
+    if (grabbable) grabbable->setEnabled(true);
+}
+void FeedController::OnReputOnCabinet() {
+    isEaten = false;
+    for (auto& collider : colliders)
+        if (collider && collider->isTrigger()) collider->setEnabled(true);
+    if (grabbable) grabbable->setEnabled(true);
+}
+
+DESCRIBE(FeedController, Component) {
+    field<&Self::npc>("npc");
+    field<&Self::mouthCenter>("mouthCenter");
+    field<&Self::openMouthDistance>("openMouthDistance");
+    field<&Self::closeMouthDistance>("closeMouthDistance");
+    field<&Self::chewDistance>("chewDistance");
+    field<&Self::trueDistance>("trueDistance");
+    event<&Self::OnMouthOpened>("OnMouthOpened");
+    event<&Self::OnMouthClosed>("OnMouthClosed");
+    event<&Self::OnChewingStarted>("OnChewingStarted");
+    field<&Self::SetActiveChewing>("SetActiveChewing");
+    field<&Self::flyDuration>("flyDuration");
+    field<&Self::flyEaseType>("flyEaseType");
+    property<&Self::BGrabing>("BGrabing");
+    method<&Self::InitCallBack>("InitCallBack");
+    method<&Self::RemoveAllInityCallBack>("RemoveAllInityCallBack");
+    method<&Self::FlyToMouthAndEat>("FlyToMouthAndEat");
+    method<&Self::Recover>("Recover");
+    method<&Self::OnReputOnCabinet>("OnReputOnCabinet");
+    method<&Self::BreakFixjoint>("BreakFixjoint");
+}

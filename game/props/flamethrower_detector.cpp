@@ -1,0 +1,67 @@
+#include "game/props/flamethrower_detector.h"
+
+#include "game/patient/extensions_behaviour_tree.h"
+#include "game/scripts/game_utility.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+void FlamethrowerDetector::onStart() {
+    if (triggerTransform) pos = triggerTransform->localPosition();
+    ConeTool::onStart();
+}
+void FlamethrowerDetector::InitCallBack(Callback<void()> onFireNpc, Callback<void(const Props&)> ondetectionItems,
+                                        Callback<void(const Colliders&)> onFlameIceShellAction) {
+    this->onFireNpc = std::move(onFireNpc);
+    this->ondetectionItems = std::move(ondetectionItems);
+    this->onFlameIceShellAction = std::move(onFlameIceShellAction);
+}
+void FlamethrowerDetector::UpdateDetectionArea() {
+    detectionItems.clear();
+    if (vertex) look();
+}
+
+static bool isTreated(SceneObject& limb) {
+    SceneObject* top = GameUtility::GetTopmostParent(&limb);
+    SceneObject* figure = top ? top->child("b_00001_1") : nullptr;
+    auto* bridge = figure ? figure->get<ExtensionsBehaviourTree>() : nullptr;
+    return bridge && bridge->GetBlackboardVariable<bool>("is_treatment");
+}
+
+void FlamethrowerDetector::look() {
+    iceShellItems.clear();
+    firingNpc = false;
+    float narrow = std::cos(fovAngle / 2 * toRadians);
+    for (const auto& collider : near()) {
+        SceneObject& found = collider->object();
+        Vector3 way = normalized(found.position() - vertex->position());
+        if (way != Vector3(0) && dot(way, vertex->forward()) < narrow) continue;
+        if (auto* prop = found.get<PropItem>()) {
+            addWanted(*prop);
+            continue;
+        }
+        if (!firingNpc && found.layer() == Layers::number("Ragdoll")) firingNpc = isTreated(found);
+        if (found.tag() == "IceShell" && found.name() != "ice_shell") iceShellItems.push_back(collider);
+    }
+}
+void FlamethrowerDetector::reach() {
+    Ref<FlamethrowerDetector> self(this); // scripts may end it
+    if (!detectionItems.empty()) ondetectionItems(detectionItems);
+    if (self && !iceShellItems.empty()) onFlameIceShellAction(iceShellItems);
+    if (self && firingNpc) onFireNpc();
+}
+void FlamethrowerDetector::moveTrigger(float value) {
+    if (triggerTransform) triggerTransform->setLocalPosition(slerp(pos, maxPos, clamp01(value)));
+}
+
+DESCRIBE(FlamethrowerDetector, ConeTool) {
+    field<&Self::maxPos>("maxPos");
+    event<&Self::onFireNpc>("onFireNpc");
+    event<&Self::ondetectionItems>("ondetectionItems");
+    event<&Self::onFlameIceShellAction>("onFlameIceShellAction");
+    method<&Self::InitCallBack>("InitCallBack");
+    method<&Self::RemoveCallBack>("RemoveCallBack");
+    method<&Self::Fire>("Fire");
+    method<&Self::UpdateDetectionArea>("UpdateDetectionArea");
+}

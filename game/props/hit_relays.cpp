@@ -1,0 +1,75 @@
+#include "game/props/hit_relays.h"
+
+#include "game/grab/grabber.h"
+#include "game/hands/hand_physics.h"
+#include "game/scripts/game_utility.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+void ShatterHit::onStart() {
+    if (!enc) enc = object().get<ExtensionsBehaviourTree>();
+    if (!velocityTracker) velocityTracker = object().get<Hestan::VelocityTracker>();
+    if (grabbale) grabbale->OnGrabFinalEvent.add(*this, &ShatterHit::AfterGrab);
+}
+// The hand that holds it has copies of its colliders, and those are no hit.
+void ShatterHit::AfterGrab(Hestan::Grabber* grabber) {
+    auto* hand = grabber ? dynamic_cast<Hestan::HandPhysics*>(grabber->handPhysics.get()) : nullptr;
+    if (hand && hitTrigger && hand->GrabbableColRoot()) GameUtility::IgnoreCollision(hand->GrabbableColRoot(), hitTrigger, true, true);
+}
+void ShatterHit::onTriggerEnter(Collider& other) {
+    if (!IsEnableHit) return;
+    const SceneObject& struck = other.object();
+    bool counts = (struck.layerBit() & hitLayerMask) || std::find(hitTags.begin(), hitTags.end(), struck.tag()) != hitTags.end();
+    if (!counts || (speedThreshold > 0 && velocityTracker && velocityTracker->GetSpeedValue() < speedThreshold)) return;
+    if (enc) enc->OnHitOtherProp();
+}
+
+void ItemCollisionTrigger::ClearAllListeners() {
+    auto clear = [](auto&... events) { (events.removeAll(), ...); };
+    clear(triggerEnter, triggerExit, triggerStay, colliderEnter, colliderExit, colliderStay);
+}
+
+void ChoppedUpController::onStart() {
+    if (detectionLayers.empty()) return;
+    layerValue = 0;
+    for (const std::string& name : detectionLayers)
+        if (int layer = Layers::number(name); layer >= 0) layerValue |= int(1u << layer);
+}
+void ChoppedUpController::onTriggerEnter(Collider& other) {
+    if (!(other.object().layerBit() & uint32_t(layerValue))) return;
+    auto* item = other.object().get<PropItem>();
+    if (!item) return;
+    for (auto count = std::count(detectionTypes.begin(), detectionTypes.end(), item->propType); count > 0; --count) onChoppedUpCallBack();
+}
+
+DESCRIBE(ShatterHit, Component) {
+    field<&Self::enc>("enc");
+    field<&Self::grabbale>("grabbale");
+    field<&Self::hitTrigger>("hitTrigger");
+    field<&Self::hitLayerMask>("hitLayerMask");
+    field<&Self::velocityTracker>("velocityTracker");
+    field<&Self::hitTags>("hitTags");
+    field<&Self::speedThreshold>("speedThreshold");
+    field<&Self::IsEnableHit>("IsEnableHit");
+    method<&Self::AfterGrab>("AfterGrab");
+}
+DESCRIBE(ItemCollisionTrigger, Component) {
+    field<&Self::triggerCollider>("triggerCollider");
+    event<&Self::triggerEnter>("triggerEnter");
+    event<&Self::triggerExit>("triggerExit");
+    event<&Self::triggerStay>("triggerStay");
+    event<&Self::colliderEnter>("colliderEnter");
+    event<&Self::colliderExit>("colliderExit");
+    event<&Self::colliderStay>("colliderStay");
+    method<&Self::ClearAllListeners>("ClearAllListeners");
+}
+DESCRIBE(ChoppedUpController, Component) {
+    field<&Self::detectionLayers>("detectionLayers");
+    field<&Self::detectionTypes>("detectionTypes");
+    field<&Self::layerValue>("layerValue").isStored = false;
+    event<&Self::onChoppedUpCallBack>("onChoppedUpCallBack");
+    method<&Self::InitCallBack>("InitCallBack");
+    method<&Self::RemoveCallBack>("RemoveCallBack");
+}

@@ -1,0 +1,136 @@
+#include "game/props/pen_and_paper.h"
+
+#include "engine/physics/physics.h"
+#include "game/grab/grabber.h"
+#include "game/grab/hand_body.h"
+#include "game/sound/audio_manager.h"
+
+using namespace engine;
+
+void TipPainter::onFrame() {
+    constexpr float usualLength = 0.01f; // metres
+    Vector3 start = from ? from->position() : object().position(), end = to ? to->position() : start + object().forward() * usualLength;
+    Hit hit = physics().line(start, end, layers, Triggers::Ignore);
+    if (!hit) {
+        painted = nullptr;
+        return onNotHit.raise();
+    }
+    if (auto* paper = hit.object()->inParents<Paintable>()) {
+        Vector2 uv = paper->uvAt(hit.point);
+        paper->paintLine(painted == paper ? last : uv, uv, radius, color);
+        painted = paper, last = uv;
+    }
+    onHit.raise(hit.collider);
+}
+
+// --- the pen
+
+void PenHelper::onStart() {
+    if (TipPainter) {
+        TipPainter->onNotHit.add(*this, &PenHelper::OnPenNotWrite);
+        TipPainter->onHit.add(*this, &PenHelper::OnPenHit);
+    }
+    if (!grabbable) return;
+    grabbable->OnGrabEvent.add(*this, &PenHelper::OnGrab);
+    grabbable->OnReleaseEvent.add(*this, &PenHelper::OnRelease);
+    grabbable->OnGrabFinalEvent.add(*this, &PenHelper::IgnoreCollisionWithGrabber);
+}
+void PenHelper::AddFinishSignEvent(Keep<Function> callback) {
+    if (callback) _finishSign.add([callback] { callback->call(); });
+}
+void PenHelper::IgnoreCollisionWithGrabber(Hestan::Grabber* grabber) {
+    if (!grabber || !grabber->handPhysics) return;
+    grabedBy = grabber;
+    penAndHand = Passing(&grabber->handPhysics->object(), &object());
+}
+void PenHelper::OnGrab(Hestan::Grabber* grabber) {
+    if (rd) rd->setKinematic(false);
+    IgnoreCollisionWithGrabber(grabber);
+}
+void PenHelper::OnRelease() {
+    if (TipPainter) TipPainter->setEnabled(false);
+    SoundControl(false);
+    if (rd) rd->setKinematic(true);
+    penAndHand.end();
+    grabedBy = nullptr;
+}
+void PenHelper::OnPenHit(Collider* collider) {
+    bool writes = collider && collider->object().tag() == "SignArea";
+    _alreadySigned |= writes;
+    SoundControl(writes);
+}
+void PenHelper::SoundControl(bool play) {
+    if (play == _soundPlaying || (play && !isEnabled())) return;
+    _soundPlaying = play;
+    if (play) AudioManager::Instance().Play(_soundEvent, &object(), AudioPlayMode::Loop);
+    else AudioManager::Instance().Stop(_soundEvent, 1);
+}
+void PenHelper::FinishSign() {
+    setEnabled(false);
+    SoundControl(false);
+    _finishSign();
+}
+
+// --- the paper
+
+void PaperHelper::onCreate() {
+    if (smokeEffect) {
+        smokeEffect->play();
+        _duration = _simulationTime = smokeEffect->duration;
+    }
+    for (auto* renderer : object().allInChildren<MeshRenderer>(true)) MeshRenderers.emplace_back(renderer);
+}
+void PaperHelper::ShowCoin(int coin) {
+    if (CoinText) CoinText->setText(std::to_string(coin));
+}
+void PaperHelper::Disappear() {
+    if (smokeEffect) smokeEffect->stop(true, true);
+    _isDisappear = true;
+}
+void PaperHelper::onFrame() {
+    if (!_isDisappear) return;
+    if (_simulationTime <= 0) return object().destroy();
+    for (auto& renderer : MeshRenderers)
+        if (renderer) renderer->setEnabled(false);
+    if (CoinText) CoinText->object().setActive(false);
+    _simulationTime -= world().clock.frameTime;
+    if (smokeEffect) smokeEffect->simulate(_simulationTime, true, true);
+}
+
+DESCRIBE(TipPainter, Component) {
+    field<&Self::from>("from");
+    field<&Self::to>("to");
+    field<&Self::color>("color");
+    field<&Self::radius>("radius");
+    field<&Self::layers>("layers");
+    event<&Self::onHit>("onHit");
+    event<&Self::onNotHit>("onNotHit");
+}
+DESCRIBE(PenHelper, Component) {
+    field<&Self::InitPositionOffset>("InitPositionOffset");
+    field<&Self::InitRotationOffset>("InitRotationOffset");
+    field<&Self::TipPainter>("TipPainter");
+    field<&Self::rd>("rd");
+    field<&Self::grabbable>("grabbable");
+    field<&Self::grabedBy>("grabedBy");
+    field<&Self::_soundEvent>("_soundEvent");
+    property<&Self::AlreadySigned>("AlreadySigned");
+    method<&Self::AddFinishSignEvent>("AddFinishSignEvent");
+    method<&Self::FinishSign>("FinishSign");
+    method<&Self::ForceFinishSign>("ForceFinishSign");
+    method<&Self::OnPenHit>("OnPenHit");
+    method<&Self::OnPenNotWrite>("OnPenNotWrite");
+    method<&Self::OnGrab>("OnGrab");
+    method<&Self::OnRelease>("OnRelease");
+    method<&Self::IgnoreCollisionWithGrabber>("IgnoreCollisionWithGrabber");
+    method<&Self::SoundControl>("SoundControl");
+}
+DESCRIBE(PaperHelper, Component) {
+    field<&Self::InitPositionOffset>("InitPositionOffset");
+    field<&Self::InitRotationOffset>("InitRotationOffset");
+    field<&Self::MeshRenderers>("MeshRenderers").isStored = false;
+    field<&Self::smokeEffect>("smokeEffect");
+    field<&Self::CoinText>("CoinText");
+    method<&Self::ShowCoin>("ShowCoin");
+    method<&Self::Disappear>("Disappear");
+}

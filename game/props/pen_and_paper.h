@@ -1,0 +1,75 @@
+#pragma once
+
+#include "engine/graphics/painting.h"
+#include "engine/graphics/particles.h"
+#include "engine/ui/label.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/passing.h"
+
+// Paints what lies between two points, such as the ends of a pen's tip, and tells what that is.
+class TipPainter : public engine::Component {
+public:
+    engine::Ref<engine::SceneObject> from, to; // none: this object, and 1 cm ahead of it
+    engine::Color color{0.05f, 0.08f, 0.3f, 1};
+    float radius = 0.004f; // part of the picture's width
+    uint32_t layers = engine::allLayers;
+    engine::Event<engine::Collider*> onHit;
+    engine::Event<> onNotHit;
+
+    void onFrame() override;
+    void onDisable() override { painted = nullptr; }
+
+private:
+    engine::Ref<engine::Paintable> painted; // in the frame before
+    engine::Vector2 last{0};
+};
+
+// A pen to sign with: it can be heard while it writes where one should sign.
+class PenHelper : public engine::Component {
+public:
+    using finishSignEvent = engine::Callback<void()>;
+    engine::Vector3 InitPositionOffset{0}, InitRotationOffset{0}; // for scripts
+    engine::Ref<::TipPainter> TipPainter;
+    engine::Ref<engine::Body> rd;
+    engine::Ref<Hestan::Grabbable> grabbable;
+    engine::Ref<Hestan::Grabber> grabedBy;
+
+    bool AlreadySigned() const { return _alreadySigned; }
+    void AddFinishSignEvent(engine::Keep<engine::Function> callback);
+    void FinishSign();
+    void ForceFinishSign() { FinishSign(); }
+    void OnPenHit(engine::Collider* collider);
+    void OnPenNotWrite() { SoundControl(false); }
+    void OnGrab(Hestan::Grabber* grabber);
+    void OnRelease();
+    void IgnoreCollisionWithGrabber(Hestan::Grabber* grabber);
+    void SoundControl(bool play);
+
+    void onStart() override;
+    void onDestroy() override { SoundControl(false); }
+
+private:
+    DESCRIBED;
+    finishSignEvent _finishSign;
+    bool _alreadySigned = false, _soundPlaying = false;
+    std::string _soundEvent = "event:/gameplay/signpen_write";
+    Passing penAndHand;
+};
+
+// A sheet with an amount of coins. It vanishes in smoke that flows back.
+class PaperHelper : public engine::Component {
+public:
+    engine::Vector3 InitPositionOffset{0}, InitRotationOffset{0}; // for scripts
+    std::vector<engine::Ref<engine::MeshRenderer>> MeshRenderers;
+    engine::Ref<engine::ParticleEffect> smokeEffect;
+    engine::Ref<engine::Label> CoinText;
+
+    void ShowCoin(int coin);
+    void Disappear();
+    void onCreate() override;
+    void onFrame() override;
+
+private:
+    float _simulationTime = 0, _duration = 0; // seconds
+    bool _isDisappear = false;
+};

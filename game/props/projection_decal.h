@@ -1,0 +1,127 @@
+#pragma once
+
+#include "engine/scene/routine.h"
+#include "game/props/marks.h"
+
+class ProjectionDecalBase;
+
+// How many projected marks there may be, of one kind of props or of all. Old ones go first: the scripts remove them, or they
+// are destroyed.
+class ProjectorSharedCountLimitServiceBase : public engine::Object {
+public:
+    bool IsDestroyByLua = false;
+    engine::Keep<engine::Table> LuaObject;
+    engine::Keep<engine::Function> LuaDestroyProjector;
+    virtual void AddProjectorWithCountLimit(ProjectionDecalBase* projectionDecalBase, engine::DecalProjector* projector) = 0;
+};
+
+struct PlacedProjector {
+    engine::Ref<ProjectionDecalBase> owner;
+    engine::Ref<engine::DecalProjector> projector;
+};
+
+class ProjectorSharedCountLimitService : public ProjectorSharedCountLimitServiceBase {
+public:
+    int MaxCount = 10; // below 0: any number
+    void AddProjectorWithCountLimit(ProjectionDecalBase* projectionDecalBase, engine::DecalProjector* projector) override;
+
+private:
+    std::vector<PlacedProjector> queue; // the oldest first
+};
+
+struct GlobalProjectorSharedCountLimitService {
+    static inline engine::PerWorld<int> MaxCount{-1}; // 0 and below: any number
+    static inline engine::PerWorld<bool> IsDestroyByLua;
+    static inline engine::PerWorld<engine::Keep<engine::Table>> LuaObject;
+    static inline engine::PerWorld<engine::Keep<engine::Function>> LuaDestroyProjector;
+    static int CurrentCount() { return int(queue->size()); }
+    static void CheckGlobalCountLimit(ProjectionDecalBase* projectionDecalBase, engine::DecalProjector* projector);
+
+private:
+    static inline engine::PerWorld<std::vector<PlacedProjector>> queue;
+};
+
+// Looks around from a prop along some of its axes, and puts a mark on each surface that it finds there.
+class ProjectionDecalBase : public engine::Component {
+public:
+    using SceneObject = engine::SceneObject;
+    enum class RayDirection { Forward, Backward, Up, Down, Left, Right, FB, UD, LR, FBUD, FBLR, UDLR, All };
+
+    engine::Keep<engine::Table> LuaObject;
+    engine::Keep<engine::Function> LuaOnProjectionCallBack, LuaDestroyProjector; // get the mark
+
+    virtual ProjectorSharedCountLimitService* SharedCountLimitService() { return nullptr; } // of this kind of props
+    void EnableProjection();
+    void DisableProjection();
+    void DoProjection();
+    void DoProjectionOnDirection(const engine::Vector3& worldPosition);
+    void ClearProjectors();
+    void SetRayDistance(float distance) { _rayDistance = distance; }
+    uint32_t RayLayerMask() const { return _layerMask; }
+    uint32_t RenderingLayerMaskIndex() const { return renderingLayers; }
+    void SetRenderingLayerMaskIndex(uint32_t mask) { renderingLayers = mask; }
+    engine::Hit CanProjectOnObject(const engine::Vector3& worldPoint);
+    const std::vector<engine::Ref<engine::DecalProjector>>& GeneratedProjectors() const { return _generatedProjectors; }
+
+    void onCreate() override { rebuildDirections(); }
+    void onStart() override;
+
+protected:
+    DESCRIBED;
+    friend class ProjectorSharedCountLimitService;
+    friend struct GlobalProjectorSharedCountLimitService;
+    friend struct ProjectorQueue;
+    ProjectionDecalBase() = default;
+
+    RayDirection _rayDirection = RayDirection::All;
+    float _rayDistance = 0.12f; // metres
+    uint32_t _layerMask = engine::allLayers;
+    float _updateInterval = 0.5f; // seconds
+    bool _enableUpdateOnStart = false;
+    engine::Keep<engine::Template> _projectorTemplate;
+    float _projectionDepthOffset = -0.02f; // metres along its forward axis
+    float _projectionRotationOffset = 0;   // degrees
+    bool _freeRotation = false;            // turned as this prop is
+    bool _mirrorProjection = false;
+    int _maxCount = -1; // of this prop; below 0: any number
+    bool _enableSharedCountLimit = false;
+    bool _setRenderingLayer = true;
+    std::vector<std::string> _projectableNodeNames; // empty: anything takes a mark
+    bool _isDestroyByLua = false;
+    bool _showDebugRays = true;
+    engine::Color _rayColor{1, 0, 0, 1};
+
+private:
+    bool hasMoved();
+    void rebuildDirections();
+    std::vector<engine::Vector3> chosenDirections() const;
+    engine::Routine keepProjecting();
+    engine::Routine place(std::vector<engine::Vector3> directions);
+    bool accepts(const engine::Hit& hit) const;
+    void placeAlong(const engine::Vector3& direction);
+    void placeOn(const engine::Hit& hit);
+    void limitOwn(engine::DecalProjector& projector);
+
+    engine::Vector3 _lastPosition{0};
+    engine::Quaternion _lastRotation{0, 0, 0, 0};
+    engine::RoutineHandle _updateRoutine;
+    std::array<engine::Vector3, 6> _rayDirections{}; // forward, back, up, down, left, right
+    std::vector<engine::Ref<engine::DecalProjector>> _generatedProjectors; // the oldest first
+    uint32_t renderingLayers = 1;
+};
+
+template <class Kind> class ProjectionDecalOf : public ProjectionDecalBase {
+public:
+    ProjectorSharedCountLimitService* SharedCountLimitService() override {
+        if (!*limitService) *limitService = engine::make<ProjectorSharedCountLimitService>();
+        return *limitService;
+    }
+
+private:
+    static inline engine::PerWorld<engine::Keep<ProjectorSharedCountLimitService>> limitService;
+};
+class ProjectionDecalBandaid : public ProjectionDecalOf<ProjectionDecalBandaid> {};
+class ProjectionDecalCupping : public ProjectionDecalOf<ProjectionDecalCupping> {};
+class ProjectionDecalPoop : public ProjectionDecalOf<ProjectionDecalPoop> {};
+class ProjectionDecalScalpel : public ProjectionDecalOf<ProjectionDecalScalpel> {};
+class ProjectionDecalSticker : public ProjectionDecalOf<ProjectionDecalSticker> {};

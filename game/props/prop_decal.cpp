@@ -1,0 +1,83 @@
+#include "game/props/prop_decal.h"
+
+using namespace engine;
+
+void PropDecal::InitCallBack(Told OnHitCallBack, Told OnDestroyCallBack) {
+    this->OnHitCallBack = std::move(OnHitCallBack);
+    this->OnDestroyCallBack = std::move(OnDestroyCallBack);
+}
+void PropDecal::RemoveCallBack() { OnHitCallBack = {}, OnDestroyCallBack = {}; }
+void PropDecal::Update() { cooldown -= world().clock.frameTime; }
+
+void PropDecal::onContactBegin(const Contact& contact) {
+    if (useExtend || !isActive() || cooldown > 0 || !decalObj || contact.points.empty()) return;
+    const ContactPoint& last = contact.points.back();
+    SceneObject* surface = last.otherCollider ? &last.otherCollider->object() : nullptr;
+    if (!surface || !(surface->layerBit() & layers) || !marks::canTake(*surface)) return;
+    cooldown = delay;
+    OnHitCallBack(&CreateDecal(SectionHit(last.position, marks::into(last.normal), surface, object().eulerAngles().z)));
+}
+
+SceneObject& PropDecal::CreateDecal(const SectionHit& where) {
+    SceneObject& decal = marks::Stamp{*decalObj, where, anglez, noDelay, issetlayer ? &LayerMaskIndex : nullptr}.put();
+    if (useGlobalMaxNum && *GlobalMaxNum > 0) add(*GlobalDecals, *GlobalMaxNum, decal);
+    if (maxNum > 0) add(decals, maxNum, decal);
+    return decal;
+}
+void PropDecal::add(marks::List& list, int most, SceneObject& decal) {
+    marks::dropGone(list);
+    Ref<SceneObject> oldest;
+    if (int(list.size()) >= most) {
+        oldest = list.front();
+        list.erase(list.begin());
+    }
+    list.emplace_back(decal); // the owner may look at the list, or change it
+    if (!oldest) return;
+    if (lua_destroy) OnDestroyCallBack(oldest);
+    else oldest->destroy();
+}
+
+void PropDecal::CalculateCrossSection() {
+    if (!useExtend || !isActive() || cooldown > 0 || !decalObj) return;
+    cooldown = delay;
+    Vector3 origin = marks::middleOf(object(), hitCollider), axis = hitCollider ? hitCollider->object().forward() : object().forward();
+    Hit hit = physics().ray(origin, -axis, 1, layers);
+    if (!hit) hit = physics().ray(origin, axis, 1, layers);
+    if (!hit) return;
+    sectionHit = SectionHit(hit.point, marks::into(hit.normal), hit.object(), object().eulerAngles().z);
+    hitObj = CreateCrossSection();
+    OnHitCallBack(hitObj);
+}
+SceneObject* PropDecal::CreateCrossSection() {
+    if (!sectionHit || !decalObj) return nullptr;
+    return &CreateDecal(*std::exchange(sectionHit, std::nullopt));
+}
+void PropDecal::ShowHitObj() {
+    if (Ref<SceneObject> hidden = std::exchange(hitObj, nullptr)) hidden->setActive(true);
+}
+
+DESCRIBE(PropDecal, Component) {
+    field<&Self::decalObj>("decalObj");
+    field<&Self::layers>("layers");
+    field<&Self::delay>("delay");
+    field<&Self::maxNum>("maxNum");
+    field<&Self::useExtend>("useExtend");
+    field<&Self::hitCollider>("hitCollider");
+    field<&Self::anglez>("anglez");
+    field<&Self::noDelay>("noDelay");
+    field<&Self::drawGizmos>("drawGizmos");
+    field<&Self::useGlobalMaxNum>("useGlobalMaxNum");
+    event<&Self::OnHitCallBack>("OnHitCallBack");
+    event<&Self::OnDestroyCallBack>("OnDestroyCallBack");
+    field<&Self::lua_destroy>("lua_destroy");
+    field<&Self::issetlayer>("issetlayer");
+    field<&Self::LayerMaskIndex>("LayerMaskIndex");
+    field<&Self::GlobalDecals>("GlobalDecals");
+    field<&Self::GlobalMaxNum>("GlobalMaxNum");
+    method<&Self::InitCallBack>("InitCallBack");
+    method<&Self::RemoveCallBack>("RemoveCallBack");
+    method<&Self::CalculateCrossSection>("CalculateCrossSection");
+    method<&Self::CreateCrossSection>("CreateCrossSection");
+    method<&Self::ShowHitObj>("ShowHitObj");
+    method<&Self::Update>("Update");
+}

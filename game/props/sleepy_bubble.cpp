@@ -1,0 +1,86 @@
+#include "game/props/sleepy_bubble.h"
+
+#include "game/grab/prop_item.h"
+#include "game/hands/interaction_finger.h"
+
+using namespace engine;
+
+void SleepyBubble::onTriggerEnter(Collider& other) {
+    Ref<Collider> touching(other);
+    if (auto* prop = other.object().inParents<PropItem>(); prop && prop->BrokenAble) prop->RunLuaHitSleepyBubble(&object());
+    if (!touching) return;
+    if (auto* finger = touching->object().inParents<Hestan::InteractionFinger>()) finger->RunLuaOnHitSleepyBubble(&object());
+}
+
+void SleepyBubbleBroken::onStart() { forceStartTime = world().clock.time; }
+void SleepyBubbleBroken::onStep() {
+    if (!isApplyingForce || !headRigid) return;
+    double passed = world().clock.time - forceStartTime;
+    if (passed >= riseTime + fallTime) {
+        isApplyingForce = false;
+        return;
+    }
+    double quarter = double(pi) / 2;
+    float share = float(passed < riseTime ? std::sin(quarter * passed / riseTime) : std::cos(quarter * (passed - riseTime) / fallTime));
+    float force = std::min(share * breakForce * forceMultiplier, maxForcePerFrame);
+    headRigid->addForceAt(dir * (0.4f * force), pos);
+    for (const Rigid& body : {leftShoulderRigid, rightShoulderRigid, torsoRigid})
+        if (body) body->addForce(dir * (0.2f * force));
+}
+
+void SnivelControll::onCreate() {
+    auto own = object().allInChildren<Collider>(true);
+    for (size_t i = 0; i < own.size(); ++i)
+        for (size_t k = i + 1; k < own.size(); ++k) own[i]->ignore(*own[k]);
+}
+void SnivelControll::IgnoreCollisionWithHead(Transform* headObject) {
+    if (!headObject || !SelfCollider) return;
+    for (Collider* part : headObject->allInChildren<Collider>(true)) SelfCollider->ignore(*part);
+}
+void SnivelControll::switchBones(bool on) {
+    isHold = !on;
+    if (!BoneRoot) return;
+    for (Collider* bone : BoneRoot->allInChildren<Collider>(true)) bone->setEnabled(on);
+}
+void SnivelControll::onFrame() {
+    if (!TailGrabbable || !TailGrabbable->BeingHeld) {
+        if (isHold) switchBones(true);
+        return;
+    }
+    if (!IsAttach) return;
+    if (!isHold) switchBones(false);
+    if (!StartTransform || !EndTransform || distance(StartTransform->position(), EndTransform->position()) <= MaxLength) return;
+    IsAttach = false;
+    if (enc) enc->tell("on_pull_down");
+}
+
+DESCRIBE(SleepyBubble, Component) {
+    field<&Self::breakForce>("breakForce");
+    field<&Self::bHitForce>("bHitForce");
+}
+DESCRIBE(SleepyBubbleBroken, Component) {
+    field<&Self::breakForce>("breakForce");
+    field<&Self::headRigid>("headRigid");
+    field<&Self::pos>("pos");
+    field<&Self::dir>("dir");
+    field<&Self::riseTime>("riseTime");
+    field<&Self::fallTime>("fallTime");
+    field<&Self::forceMultiplier>("forceMultiplier");
+    field<&Self::maxForcePerFrame>("maxForcePerFrame");
+    field<&Self::leftShoulderRigid>("leftShoulderRigid");
+    field<&Self::rightShoulderRigid>("rightShoulderRigid");
+    field<&Self::torsoRigid>("torsoRigid");
+}
+DESCRIBE(SnivelControll, Component) {
+    field<&Self::HeadGrabbable>("HeadGrabbable");
+    field<&Self::TailGrabbable>("TailGrabbable");
+    field<&Self::MaxLength>("MaxLength");
+    field<&Self::StartTransform>("StartTransform");
+    field<&Self::EndTransform>("EndTransform");
+    field<&Self::BoneRoot>("BoneRoot");
+    field<&Self::enc>("enc");
+    field<&Self::IsAttach>("IsAttach");
+    field<&Self::SelfCollider>("SelfCollider");
+    field<&Self::isHold>("isHold").isStored = false;
+    method<&Self::IgnoreCollisionWithHead>("IgnoreCollisionWithHead");
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "engine/physics/body.h"
+#include "game/grab/grabbable.h"
+#include "game/patient/extensions_behaviour_tree.h"
+
+// The bubble at a sleeping patient's nose: the scripts hear what touches it, and pop it.
+class SleepyBubble : public engine::Component {
+public:
+    float breakForce = 180; // these two for scripts
+    bool bHitForce = false;
+    void onTriggerEnter(engine::Collider& other) override;
+};
+
+// Placed when it pops: pushes the patient's head and trunk away from it.
+class SleepyBubbleBroken : public engine::Component {
+public:
+    using Rigid = engine::Ref<engine::Body>;
+    float breakForce = 30000; // newtons, before it is scaled
+    Rigid headRigid;
+    engine::Vector3 pos{0}, dir{0}; // where the head is pushed, and which way
+    double riseTime = 0.25, fallTime = 0.25; // seconds
+    float forceMultiplier = 0.3f, maxForcePerFrame = 5000;
+    Rigid leftShoulderRigid, rightShoulderRigid, torsoRigid;
+
+    void onStart() override;
+    void onStep() override;
+
+private:
+    DESCRIBED;
+    double forceStartTime = 0;
+    bool isApplyingForce = true;
+};
+
+// A strand of snivel: its tail is pulled until it tears off.
+class SnivelControll : public engine::Component {
+public:
+    using Transform = engine::SceneObject;
+    engine::Ref<Hestan::Grabbable> HeadGrabbable, TailGrabbable;
+    float MaxLength = 0.5f; // metres
+    engine::Ref<Transform> StartTransform, EndTransform, BoneRoot;
+    engine::Ref<ExtensionsBehaviourTree> enc;
+    bool IsAttach = true; // to the nose
+    engine::Ref<engine::Collider> SelfCollider;
+    bool isHold = false;
+
+    void IgnoreCollisionWithHead(Transform* headObject);
+    void onCreate() override;
+    void onFrame() override;
+
+private:
+    void switchBones(bool on);
+};

@@ -1,0 +1,62 @@
+#include "game/props/spray_detector.h"
+
+#include "game/patient/patient_eyes.h"
+
+#include <algorithm>
+
+using namespace engine;
+
+void SprayDetector::onStart() {
+    if (triggerTransform) atRest = {triggerTransform->localPosition(), triggerTransform->localRotation()};
+    ConeTool::onStart();
+}
+
+bool SprayDetector::isInside(const Vector3& point) const {
+    Vector3 way = point - vertex->position();
+    float away = length(way), ahead = dot(normalized(way), vertex->forward());
+    return ahead >= std::cos(fovAngle / 2 * toRadians) || away < tinyDist || (ahead > 0 && away < plantFovDist);
+}
+void SprayDetector::look() {
+    otherItems.clear();
+    for (const auto& collider : near()) {
+        SceneObject& found = collider->object();
+        if (!isInside(found.position())) continue;
+        if (auto* prop = found.get<PropItem>()) addWanted(*prop);
+        else if (std::find(otherItems.begin(), otherItems.end(), &found) == otherItems.end()) otherItems.emplace_back(found);
+    }
+}
+
+void SprayDetector::reach() {
+    Ref<SprayDetector> self(this); // scripts may end it
+    if (!detectionItems.empty()) ondetectionItems(detectionItems);
+    if (!self) return;
+    for (const auto& other : std::vector(otherItems)) {
+        if (!other) continue;
+        bool isLeft = other->name().find("yanqiu_l_root") != std::string::npos;
+        if (!isLeft && other->name().find("yanqiu_r_root") == std::string::npos) continue;
+        if (auto* eyes = other->inParents<EyeGazeController>()) eyes->RedEye(isLeft);
+    }
+}
+
+void SprayDetector::moveTrigger(float value) {
+    if (!triggerTransform) return;
+    if (triggerTransformType == TriggerTransformType::Rotation)
+        return triggerTransform->setLocalRotation(value > 0 ? slerp(atRest.rotation, euler(maxAngle), value) : atRest.rotation);
+    Vector3 place = atRest.position;
+    place[int(triggerTransformType) - 1] += maxMoveRange * std::max(value, 0.0f);
+    triggerTransform->setLocalPosition(place);
+}
+
+DESCRIBE_ENUM(SprayDetector::TriggerTransformType, Rotation, MoveXDirection, MoveYDirection, MoveZDirection);
+DESCRIBE(SprayDetector, ConeTool) {
+    field<&Self::plantFovDist>("plantFovDist");
+    field<&Self::tinyDist>("tinyDist");
+    field<&Self::maxAngle>("maxAngle");
+    field<&Self::triggerTransformType>("triggerTransformType");
+    field<&Self::maxMoveRange>("maxMoveRange");
+    event<&Self::ondetectionItems>("ondetectionItems");
+    method<&Self::InitCallBack>("InitCallBack");
+    method<&Self::RemoveCallBack>("RemoveCallBack");
+    method<&Self::StartSpray>("StartSpray");
+    method<&Self::StopSpray>("StopSpray");
+}

@@ -1,0 +1,44 @@
+#include "game/props/vision_stick.h"
+
+using namespace engine;
+
+void VisionStickController::onCreate() {
+    _meshRenderer = object().inChildren<Renderer>();
+    paint({1, 1, 1, 1});
+}
+void VisionStickController::paint(const Color& color) {
+    if (Material* material = _meshRenderer ? _meshRenderer->sharedMaterial() : nullptr) material->setColor("_BaseColor", color);
+}
+void VisionStickController::OnGrab(Hestan::Grabber*) {
+    IsStartCheck = true;
+    paint({1, 1, 1, 1});
+}
+void VisionStickController::OnRelease() {
+    IsStartCheck = false;
+    paint({0.5f, 0.5f, 0.5f, 1});
+}
+
+void VisionStickController::onFrame() {
+    if (!IsStartCheck || !targetTransform || world().clock.time - _lastCheckTime <= double(CheckInterval)) return;
+    _lastCheckTime = world().clock.time;
+    std::vector<std::string> names; // listeners may change the boxes
+    for (auto& box : BoxBounds)
+        if (box && box->IsInside(targetTransform->position())) names.push_back(box->object().name());
+    if (names.empty()) names.emplace_back("empty");
+    for (const std::string& name : names) OnCheckSuccess.raise(name);
+}
+
+using Told = TypeOfListeners<Event<const std::string&>, void, const std::string&>;
+static void registerEvent(VisionStickController& stick, Keep<Function> callback) { Told::add(&stick.OnCheckSuccess, nullptr, callback, false); }
+static void unregisterEvent(VisionStickController& stick, Keep<Function> callback) { stick.OnCheckSuccess.removeKey(Told::key(callback)); }
+DESCRIBE(VisionStickController, Component) {
+    field<&Self::BoxBounds>("BoxBounds");
+    field<&Self::IsStartCheck>("IsStartCheck");
+    field<&Self::targetTransform>("targetTransform");
+    field<&Self::CheckInterval>("CheckInterval");
+    event<&Self::OnCheckSuccess>("OnCheckSuccess");
+    extension<registerEvent>("RegisterCheckSuccessEvent");
+    extension<unregisterEvent>("UnregisterCheckSuccessEvent");
+    method<&Self::OnGrab>("OnGrab");
+    method<&Self::OnRelease>("OnRelease");
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "engine/graphics/renderer.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
+#include "game/player/smooth_locomotion.h"
+
+// The pointer of an eye test: while it is held, it tells in which boxes its tip is, or "empty".
+class VisionStickController : public engine::Component {
+public:
+    std::vector<engine::Ref<Hestan::PlayerBound>> BoxBounds;
+    bool IsStartCheck = false;
+    engine::Ref<engine::SceneObject> targetTransform; // its tip
+    float CheckInterval = 0.15f;                      // seconds
+    engine::Event<const std::string&> OnCheckSuccess;
+
+    void OnGrab(Hestan::Grabber* grabber);
+    void OnRelease();
+
+    void onCreate() override;
+    void onFrame() override;
+
+private:
+    void paint(const engine::Color& color);
+    double _lastCheckTime = 0;
+    engine::Ref<engine::Renderer> _meshRenderer;
+};
