@@ -18,6 +18,7 @@ void SyringeControll::onCreate() {
 void SyringeControll::onStart() {
     RaycastWeapon::onStart();
     if (!punctureController) punctureController = object().get<PunctureController>();
+    if (punctureController) punctureController->OnBreakEvent.add(*this, &SyringeControll::OnPunctureBreak);
     if (emptyTip) emptyTip->setActive(false);
 }
 
@@ -113,6 +114,11 @@ void SyringeControll::setLoose() {
 bool SyringeControll::onSyringRelease() {
     setLoose();
     return false;
+}
+void SyringeControll::OnPunctureBreak(Transform* part) {
+    if (!part || !hitNpcTr || !bruise) return;
+    Hit hit = physics().ray(hitNpcTr->position(), hitNpcTr->forward(), 0.2f, ValidLayers);
+    if (hit) bruise(*part, hit.point, hitNpcTr->forward(), HitRadio, HitIndentity);
 }
 void SyringeControll::onNpcGone() {
     setLoose();
@@ -215,6 +221,7 @@ DESCRIBE(SyringeControll, Hestan::RaycastWeapon) {
     method<&Self::OnFire>("OnFire");
     method<&Self::onSyringGrab>("onSyringGrab");
     method<&Self::onNpcGone>("onNpcGone");
+    method<&Self::OnPunctureBreak>("OnPunctureBreak");
     method<&Self::onSyringRelease>("onSyringRelease");
     method<&Self::GetPotionParticlePointer>("GetPotionParticlePointer");
 }

@@ -40,6 +40,10 @@ public:
     void onSyringGrab();
     bool onSyringRelease();
     void onNpcGone();
+    void OnPunctureBreak(Transform* part); // the needle came out of that part, and leaves a bruise
+    // Marks the skin of a part; the sculpting, which stands above the props, answers.
+    using Bruise = void(Transform& part, const engine::Vector3& point, const engine::Vector3& normal, float radius, float intensity);
+    static inline Bruise* bruise = nullptr;
     Transform* GetPotionParticlePointer() { return punctureController ? punctureController->GetPotionParticlePointer() : nullptr; }
 
     void onCreate() override;

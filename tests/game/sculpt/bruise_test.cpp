@@ -1,5 +1,6 @@
 #include "engine/animation/animator.h"
 #include "engine/graphics/lod_group.h"
+#include "game/props/syringe.h"
 #include "game/sculpt/black_and_blue.h"
 #include "game/sculpt/collision_deformation.h"
 #include "game/sculpt/ragdoll_sculpting_raycaster.h"
@@ -63,6 +64,24 @@ struct Brawl : PatientScene {
 }
 
 // A thing flies against an arm: the skin is bruised there, swells outwards and stays closed, and the muscle feels it once.
+TEST(Bruise, IsLeftByANeedleWhereItCameOut) {
+    Brawl brawl;
+    SceneObject& forearm = *brawl.muscle("L Forearm").transform;
+    Vector3 middle = forearm.allInChildren<Collider>().front()->bounds().center;
+    SceneObject &object = brawl.world.create("Syringe"), &tip = brawl.world.create("Tip", &object);
+    auto& syringe = object.add<SyringeControll>();
+    syringe.hitNpcTr = tip;
+    syringe.HitRadio = 0.03f;
+    syringe.OnPunctureBreak(&forearm); // far from anybody
+    EXPECT_TRUE(brawl.rests());
+    EXPECT_EQ(Brawl::worstOf(brawl.skin), 0);
+    tip.setPose(middle + Vector3(0, 0.12f, 0), euler(90, 0, 0));
+    syringe.OnPunctureBreak(&forearm);
+    ASSERT_TRUE(brawl.waitFor([&] { return Brawl::worstOf(brawl.skin) > 0; }));
+    EXPECT_TRUE(brawl.rests());
+    EXPECT_LT(distance(Brawl::middleOf(brawl.skin), middle), 0.08f);
+}
+
 TEST(Bruise, RisesWhereTheBlowFell) {
     Brawl scene;
     scene.patient.inChildren<Animator>()->setBool("sits", true);
