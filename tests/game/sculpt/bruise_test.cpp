@@ -79,7 +79,8 @@ TEST(Bruise, IsLeftByANeedleWhereItCameOut) {
     syringe.OnPunctureBreak(&forearm);
     ASSERT_TRUE(brawl.waitFor([&] { return Brawl::worstOf(brawl.skin) > 0; }));
     EXPECT_TRUE(brawl.rests());
-    EXPECT_LT(distance(Brawl::middleOf(brawl.skin), middle), 0.08f);
+    Vector3 hit = physics().ray(tip.position(), tip.forward(), 0.2f).point;
+    EXPECT_LT(distance(Brawl::middleOf(brawl.skin), hit), 0.02f);
 }
 
 TEST(Bruise, RisesWhereTheBlowFell) {
