@@ -260,6 +260,16 @@ void buildShape(ColliderState& c) {
     c.object.setCollisionShape(c.shape.get());
 }
 
+namespace {
+struct Opened : MeshCollider {
+    using MeshCollider::state;
+};
+}
+void prepareHull(MeshCollider& collider) {
+    ColliderState& c = *(collider.*&Opened::state);
+    if (!c.on) buildShape(c);
+}
+
 // --- on another thread
 
 static void take(MeshCollider& collider, ColliderState& c, std::optional<NewForm> made) {

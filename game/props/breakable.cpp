@@ -1,7 +1,8 @@
 #include "game/props/breakable.h"
 
 #include "engine/graphics/fracture.h"
-#include "engine/physics/physics.h"
+#include "engine/physics/contact.h"
+#include "engine/physics/new_form.h"
 #include "game/grab/prop_item.h"
 #include "game/props/on_body.h"
 #include "game/scripts/game_utility.h"
@@ -42,9 +43,8 @@ void Breakable::prepare(Renderer& renderer, Mesh& mesh, int count) {
         auto& form = shard.add<MeshCollider>();
         form.setConvex(true);
         form.setMesh(roughly(*part));
+        prepareHull(form);
         shard.add<Body>().setMass(body ? std::max(body->mass() / float(std::max(pieces, 1)), 0.005f) : 0.05f);
-        shard.setActive(true); // its form is made now, not under the blow
-        shard.setActive(false);
         shards.emplace_back(shard);
     }
 }
