@@ -107,6 +107,16 @@ static btVector3 offFromHold(const Handed& contact, btManifoldPoint& point) {
     return {0, 0, 0};
 }
 
+static float combine(float a, float b, PhysicsMaterial::Combine one, PhysicsMaterial::Combine other) {
+    switch (std::max(one, other)) {
+    case PhysicsMaterial::Combine::Average: return (a + b) / 2;
+    case PhysicsMaterial::Combine::Minimum: return std::min(a, b);
+    case PhysicsMaterial::Combine::Multiply: return a * b;
+    case PhysicsMaterial::Combine::Maximum: return std::max(a, b);
+    }
+    return a;
+}
+
 void IslandSolver::addContact(const Handed& contact, ContactPairs& pairs, int lane) {
     int a = pairs.a[lane], b = pairs.b[lane];
     rub(contact, a, b);
@@ -115,6 +125,14 @@ void IslandSolver::addContact(const Handed& contact, ContactPairs& pairs, int la
     pairs.lightB.set(lane, other.lightness);
     for (int i = 0; i < 3; ++i) pairs.spinA[i].set(lane, one.spin[i]), pairs.spinB[i].set(lane, other.spin[i]);
 
+    float friction = combine(contact.a->friction, contact.b->friction, contact.a->frictionCombine, contact.b->frictionCombine);
+    float rest = combine(contact.a->staticFriction, contact.b->staticFriction, contact.a->frictionCombine, contact.b->frictionCombine);
+    float bounce = combine(contact.a->bounciness, contact.b->bounciness, contact.a->bounceCombine, contact.b->bounceCombine);
+    auto slides = [&](const btVector3& normal, const btVector3& armA, const btVector3& armB) {
+        btVector3 speed = one.now.linear + one.now.turning.cross(armA) - other.now.linear - other.now.turning.cross(armB);
+        constexpr float still = 0.01f; // metres a second
+        return (speed - normal * normal.dot(speed)).length2() >= still * still;
+    };
     float lasts = lasting(a, b);
     bool rolls = isRound(*contact.a) || isRound(*contact.b); // away from any point that it lay on
     auto middle = [](const ColliderState& c) { return c.body ? c.body->rigid.getWorldTransform().getOrigin() : btVector3(0, 0, 0); };
@@ -126,16 +144,17 @@ void IslandSolver::addContact(const Handed& contact, ContactPairs& pairs, int la
         place.axes[0].set(lane, normal);
         place.axes[1].set(lane, sides[0]);
         place.axes[2].set(lane, sides[1]);
-        place.armA.set(lane, point.getPositionWorldOnA() - middleA);
-        place.armB.set(lane, point.getPositionWorldOnB() - middleB);
-        place.friction[lane] = point.m_combinedFriction;
+        btVector3 armA = point.getPositionWorldOnA() - middleA, armB = point.getPositionWorldOnB() - middleB;
+        place.armA.set(lane, armA);
+        place.armB.set(lane, armB);
+        place.friction[lane] = rest == friction || slides(normal, armA, armB) ? friction : rest;
         // It mostly presses as it did a step ago.
         place.speed.impulse[0][lane] = point.m_appliedImpulse * lasts;
         place.speed.impulse[1][lane] = point.m_appliedImpulseLateral1 * lasts;
         place.speed.impulse[2][lane] = point.m_appliedImpulseLateral2 * lasts;
         place.source[lane] = &point;
         // The rest is written out by `prepare`.
-        place.speed.wanted[0][lane] = point.m_combinedRestitution;
+        place.speed.wanted[0][lane] = bounce;
         place.place.wanted[0][lane] = point.getDistance();
         if (rolls) continue;
         btVector3 off = offFromHold(contact, point);
