@@ -92,7 +92,7 @@ void FeedController::watchMouth() {
         OnMouthClosed();
         if (!self || !isNearMouth) return;
     }
-    if (isEaten || chewDistance == 0 || away > chewDistance) return;
+    if (isEaten || isFlying || chewDistance == 0 || away > chewDistance) return;
     isEaten = true;
     isNearMouth = false; // for the next bite
     OnChewingStarted(SetActiveChewing);

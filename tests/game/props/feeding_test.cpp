@@ -130,6 +130,53 @@ TEST_P(Feeding, AMouthClosesOnceHoweverTheFoodIsTakenFromIt) {
     }
 }
 
+TEST_P(Feeding, TheOtherHandMayTakeItAwayFromTheMouth) {
+    meal.take(meal.hand, meal.item);
+    meal.bring(0.15f);
+    CaringHand other(meal.world, ControllerHand::Left, meal.ball.position());
+    meal.take(other, meal.item);
+    EXPECT_FALSE(meal.hand.grabber->HoldingItem());
+    other.moveTo(meal.away, 0.5, meal.frame);
+    meal.world.run(0.3, meal.frame);
+    EXPECT_EQ(meal.said, "open close open close "); // a hand let go of it in between
+    EXPECT_TRUE(meal.food.BGrabing());
+}
+
+// What scripts do when they are told.
+TEST_P(Feeding, ListenersMayTakeTheFoodAway) {
+    auto say = [&](const char* what) { return [this, what] { meal.said += what; }; };
+    auto chew = [&](bool) { meal.said += "chew "; };
+    auto serve = [&] {
+        meal.said = "";
+        meal.hand.release();
+        meal.food.Recover();
+        meal.ball.get<Body>()->setUsesGravity(false);
+        meal.hand.target.setPosition(meal.away);
+        meal.world.run(0.3, meal.frame);
+        meal.ball.setActive(true);
+        meal.ball.setPosition(meal.away);
+        meal.take(meal.hand, meal.item);
+    };
+    meal.food.InitCallBack([&] { meal.said += "open ", meal.food.FlyToMouthAndEat(); }, say("close "), chew);
+    serve();
+    meal.bring(0.01f);
+    EXPECT_EQ(meal.said, "open chew ");
+    EXPECT_FALSE(meal.ball.isActive() || meal.hand.grabber->HoldingItem());
+
+    meal.food.InitCallBack([&] { meal.said += "open ", meal.item.DropItem(meal.item.GetPrimaryGrabber()); }, say("close "), chew);
+    serve();
+    meal.bring(0.15f);
+    EXPECT_EQ(meal.said, "open close ");
+
+    meal.food.InitCallBack(say("open "), say("close "), [&](bool) { meal.said += "chew ", meal.ball.destroyNow(); });
+    serve();
+    Vector3 grip = meal.ball.position() - meal.hand.target.position();
+    meal.hand.moveTo(meal.mouth() - grip, 0.7, meal.frame);
+    meal.world.run(0.3, meal.frame);
+    EXPECT_EQ(meal.said, "open chew ");
+    EXPECT_FALSE(meal.hand.grabber->HoldingItem());
+}
+
 TEST_P(Feeding, FoodOnASkewerCountsUntilItComesOff) {
     Grabbable& tool = meal.skewer();
     meal.bring(0.15f);

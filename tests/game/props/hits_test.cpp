@@ -3,6 +3,7 @@
 #include "game/props/breakable.h"
 #include "game/props/hit_relays.h"
 #include "game/props/vision_stick.h"
+#include "game/props/water_gun.h"
 #include "game/sculpt/shape_bounds.h"
 #include "tests/support/player.h"
 
@@ -117,6 +118,31 @@ TEST_F(Hits, AHammerTellsOfWhatItStrikesFastEnoughButNotOfItsOwnHand) {
         hammer.object().destroyNow();
         hand.hand->object().destroyNow();
         hand.target.destroyNow();
+    }
+}
+
+TEST_F(Hits, AJetTellsOfTheCottonBudAndOfHandsOnceAStep) {
+    vm.run(R"(heard = '' hotfix(Observer, 'Dispatch', function(_, id, values)
+        heard = heard .. id .. ' ' .. (values[1] and values[1].object.name .. ' ' or '') end))");
+    SceneObject& nozzle = world.create("Nozzle");
+    auto& jet = nozzle.add<ParticleEffect>();
+    jet.shape = ParticleShape::Point, jet.rate = 500, jet.speedMin = jet.speedMax = 5, jet.collides = true;
+    nozzle.add<WatergunCollider>();
+    struct {
+        const char *name, *tag;
+        bool hasGrabber;
+        const char* answer;
+    } cases[] = {{"cotton_bud_collider", "Hand", true, "97001 "}, {"palm", "Hand", true, "97002 Grip "}, {"glove", "Hand", false, ""}, {"wall", "", true, ""}};
+    for (auto& c : cases) {
+        SceneObject& target = world.box(c.name, {0, 0, 1}, Vector3(0.5f));
+        target.setTag(c.tag);
+        if (c.hasGrabber) world.create("Grip", &target).add<Grabber>();
+        jet.clear();
+        world.run(0.5);
+        heard();
+        world.frames(1);
+        EXPECT_EQ(heard(), c.answer) << c.name;
+        target.destroyNow();
     }
 }
 
