@@ -422,14 +422,20 @@ void Grabbable::callEvents(Grabber& grabber) {
         {right ? in.BButtonUp : in.YButtonUp, &GrabbableEvents::OnButton2Up},
     };
     Ref<Grabber> by(grabber);
+    auto present = events;
+    auto tellWhose = [&](Grabber* hand) { // one listener may pass a hook on to another
+        for (auto& listener : present)
+            if (listener) listener->inputGrabber = hand;
+    };
+    tellWhose(by);
     tellListeners(events, [&](GrabbableEvents& listener) {
         Ref<GrabbableEvents> alive(listener);
-        listener.inputGrabber = by;
         listener.OnGrip(grip);
         if (alive) alive->OnTrigger(trigger);
         for (auto& [isSet, hook] : hooks)
             if (isSet && alive) (alive.get()->*hook)();
     });
+    tellWhose(nullptr);
 }
 
 // --- the hand's model
