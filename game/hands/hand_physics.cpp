@@ -313,10 +313,8 @@ void HandPhysics::LockOffset() {
 void HandPhysics::UnlockOffset() {
     if (!AttachTo || isParked) return;
     Vector3 place = AttachTo->toWorld(_priorLocalOffsetPosition);
-    Vector3 before = object().position();
-    if (distance(before, place) <= 0.0005f) return;
-    object().setPosition(sweptPlace(object(), rigid, place)); // carried along with the player, but not into a wall
-    aimAtStep += object().position() - before;
+    // Carried along with the player, but not into a wall.
+    if (distance(object().position(), place) > 0.0005f) object().setPosition(sweptPlace(object(), rigid, place));
 }
 
 // --- what it touches
