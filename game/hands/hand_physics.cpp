@@ -5,6 +5,7 @@
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/grab/sweep.h"
+#include "game/hands/hand_rest.h"
 
 #include <cmath>
 
@@ -198,7 +199,8 @@ static void takeAlong(const Body& hand, const Grabbable& held) {
 }
 Pose HandPhysics::aim() const { return *PlayerMovement::asSeen * AttachTo->pose(); }
 void HandPhysics::followByVelocity() {
-    const Pose goal = aim();
+    Pose goal = aim();
+    goal.position.y += riseOf(*this, goal);
     float step = world().clock.step;
     Grabbable* held = ThisGrabber ? ThisGrabber->HeldGrabbable.get() : nullptr;
     bool isJointed = held && held->GetPrimaryGrabber() == ThisGrabber &&
@@ -257,7 +259,7 @@ void HandPhysics::predict(float ratio) {
     Pose body = rigid->simulatedPose();
     if (!collisions.empty()) return;
     float step = world().clock.step, time = step * ratio;
-    Vector3 target = AttachTo->position(), speed = rigid->velocity(), way = target - body.position;
+    Vector3 target = AttachTo->position() + up * riseOf(*this, AttachTo->pose()), speed = rigid->velocity(), way = target - body.position;
     float off = length(way);
 
     Vector3 acceleration{0};

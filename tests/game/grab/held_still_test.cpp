@@ -206,6 +206,33 @@ TEST(HeldStill, AHandGlidesOverATable) {
     }
 }
 
+TEST(HeldStill, AHandThatPutsSomethingDownStaysAboveTheTable) {
+    for (float rate : rates)
+        for (const char* prop : {"pen", "oximeter", "bottle"}) {
+            SCOPED_TRACE(format("{0}, {1} frames a second", prop, rate));
+            FullHands w(rate);
+            FullHands::Side& side = w.sides[1];
+            w.world.box("Table", {0, 0.4f, 0.8f}, {2, 0.8f, 1});
+            Body& thing = *w.take(side, prop).object().get<Body>();
+            w.run(0.5);
+            auto move = [&](float from, float to, float seconds) { // metres above the table
+                for (float t = 0; t < seconds; t += w.frame) {
+                    side.device->set(Pose{{side.rest.position.x, 0.8f + lerp(from, to, t / seconds), side.rest.position.z}});
+                    w.world.frame(w.frame);
+                    for (auto& finger : side.hand->handColliders) ASSERT_GT(finger->object().position().y, 0.79f);
+                }
+            };
+            move(0.4f, -0.08f, 0.5f);
+            move(-0.08f, -0.08f, 0.5f);
+            side.grip = 0;
+            move(-0.08f, -0.08f, 1.5f);
+            EXPECT_LT(thing.worldCenterOfMass().y, 0.9f);
+            EXPECT_GT(thing.worldCenterOfMass().y, 0.8f);
+            move(-0.08f, 0.4f, 0.5f);
+            if (testing::Test::HasFatalFailure()) return;
+        }
+}
+
 // A script may hide what is held, or shrink it: the hand stays as it is.
 TEST(HeldStill, TheHandStaysWhenItsThingVanishes) {
     FullHands w(72);
