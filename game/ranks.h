@@ -56,6 +56,7 @@ inline const std::vector<std::pair<std::string, int>>& gameRanks() {
         {"Clampable", 310},
         {"engine.FullBodyIk", 400},
         {"engine.Cloth", 450}, // hangs on bones that are where they will be shown
+        {"MeshVertexBaker", 460}, // rashes lie on the skin as it is shown
     };
     return ranks;
 }
