@@ -177,8 +177,7 @@ TEST_F(MarksOfProps, ManyMarksOfAllPropsKeepToTheirLimits) {
             ASSERT_LE(now[k], limits[k]) << "after " << made.size();
             most[k] = std::max(most[k], now[k]);
         }
-        for (size_t k = 3; k < 12; ++k)
-            if (k < 6 || k > 8) ASSERT_LE(count(k, k + 1), 4) << "after " << made.size();
+        for (size_t k : {3, 4, 5, 9, 10, 11}) ASSERT_LE(count(k, k + 1), 4) << "after " << made.size();
         for (size_t k = 6; k < 12; ++k) { // each prop knows its marks, and no others
             if (!props[k]) continue;
             auto& listed = props[k]->get<ProjectionDecalBase>()->GeneratedProjectors();
