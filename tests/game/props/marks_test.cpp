@@ -130,7 +130,11 @@ TEST_F(MarksOfProps, ManyMarksOfAllPropsKeepToTheirLimits) {
         if (i < 3) {
             auto& sticker = prop.add<DecalSticker>();
             sticker.DecalObj = mark, sticker.TriggerOnCollision = sticker.UseGlobalMaxNum = true, sticker.Delay = 0;
-            sticker.OnHitCallBack = [&made, this, i] { made.push_back({wall.childAt(wall.childCount() - 1), i}); };
+            sticker.OnHitCallBack = [&made, this, i] {
+                SceneObject* newest = nullptr;
+                for (int child = 0; wall.childAt(child); ++child) newest = wall.childAt(child);
+                made.push_back({newest, i});
+            };
         } else if (i < 6) {
             auto& plaster = prop.add<PropDecal>();
             plaster.decalObj = mark, plaster.useGlobalMaxNum = true, plaster.maxNum = 4, plaster.delay = 0;
@@ -183,7 +187,7 @@ TEST_F(MarksOfProps, ManyMarksOfAllPropsKeepToTheirLimits) {
             auto& listed = props[k]->get<ProjectionDecalBase>()->GeneratedProjectors();
             ASSERT_EQ(std::ranges::count_if(listed, [](auto& known) { return known && !known->object().isEnding(); }), count(k, k + 1)) << "after " << made.size();
         }
-        ASSERT_EQ(DecalProjectorHelper::AllDecalCount(), count(0, 12));
+        ASSERT_EQ(DecalProjectorHelper::AllDecalCount(), count(0, 12)) << "after " << made.size();
     }
     for (ptrdiff_t reached : most) EXPECT_GE(reached, 8); // they were needed
 }
