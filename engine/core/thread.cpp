@@ -175,12 +175,7 @@ private:
     void run(std::stop_token stop) {
         std::unique_lock lock(mutex);
         while (!stop.stop_requested()) {
-            if (!hasWork()) {
-                ++sleepers;
-                changed.wait(lock, stop, [this] { return hasWork(); });
-                --sleepers;
-                continue;
-            }
+            // Others take the last batches without the lock, at any moment.
             auto found = std::find_if(shared.begin(), shared.end(), [](auto& batches) { return !batches->isTaken(); });
             if (found != shared.end()) {
                 auto batches = *found;
@@ -189,12 +184,17 @@ private:
                 batches = nullptr;
                 size_t known = news;
                 lookOut([&] { return news != known || stop.stop_requested(); });
-            } else {
+            } else if (!jobs.empty()) {
                 auto job = std::move(jobs.front());
                 jobs.pop_front();
                 lock.unlock();
                 guarded("a pool job", job);
                 job = nullptr; // what it holds goes outside the lock
+            } else {
+                ++sleepers;
+                changed.wait(lock, stop, [this] { return hasWork(); });
+                --sleepers;
+                continue;
             }
             lock.lock();
         }
