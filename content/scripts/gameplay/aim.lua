@@ -1,6 +1,6 @@
 -- Without a headset the middle of the screen is what the player points at. A thing there comes to the hand that grips, that
 -- hand takes a limb of the patient, and an oximeter that is let go over a finger of the patient goes onto it.
-local aim = {}
+local aim = { parts_of_limbs = setmetatable({}, { __mode = "k" }) }
 
 local REACH = 2 -- metres from the eyes
 local NEAR = 5  -- degrees beside a thing that still mean it
@@ -50,10 +50,8 @@ function aim:measure(thing, eye)
         if off < least or (off == least and way.length < far) then least, far, there = off, way.length, point end
     end
     try(thing.position)
-    local is_limb = thing:GetComponent(LimbGrabbableCondition)
-    for _, collider in ipairs(thing:GetComponentsInChildren("engine.Collider")) do
-        local is_others = is_limb and collider.object:GetComponentInParent(LimbGrabbableCondition) ~= is_limb -- a hand is no part of its arm
-        if not collider.isTrigger and not is_others then
+    for _, collider in ipairs(self:parts(thing)) do
+        if engine.IsAlive(collider) and not collider.isTrigger then
             local point = collider.object.position
             for _ = 1, 4 do -- from the thing to the line of sight and back comes nearer each time
                 point = collider:ClosestPoint(eye + ahead * engine.Vector3.Dot(point - eye, ahead))
@@ -62,6 +60,19 @@ function aim:measure(thing, eye)
         end
     end
     return least, far, there
+end
+
+-- A hand is no part of the arm that it hangs on.
+function aim:parts(thing)
+    if self.parts_of_limbs[thing] then return self.parts_of_limbs[thing] end
+    local limb, colliders = thing:GetComponent(LimbGrabbableCondition), thing:GetComponentsInChildren("engine.Collider")
+    if not limb then return colliders end
+    local own = {}
+    for _, collider in ipairs(colliders) do
+        if collider.object:GetComponentInParent(LimbGrabbableCondition) == limb then own[#own + 1] = collider end
+    end
+    self.parts_of_limbs[thing] = own
+    return own
 end
 
 -- A hand that hangs on the view hardly meets a push button: the one under the dot is pushed for it.
@@ -119,6 +130,7 @@ function aim:update()
     local is_over_finger = held and finger
     if engine.IsAlive(self.limb) and not self.finger then self:hold() end
     self.ring:SetActive(self.centre.LastHitObject ~= nil or not not (is_over_finger or self.limb))
+    self.limb = nil -- until the next look
 end
 
 function aim:dispose()
