@@ -44,7 +44,6 @@ void ConeTool::spray(bool on) {
 }
 
 void ConeTool::onFrame() {
-    if (grabing && !(grabbable && grabbable->BeingHeld)) letGo(); // its hand is gone, which nobody tells
     if (!grabing) return;
     detectionItems.clear();
     if (vertex) look();
@@ -101,6 +100,7 @@ DESCRIBE(ConeTool, Component) {
     field<&Self::triggerTransform>("triggerTransform");
     field<&Self::maxValue>("maxValue");
     field<&Self::drawGizmos>("drawGizmos");
+    field<&Self::detectionItems>("detectionItems");
     property<&Self::isHeld>("grabing");
     property<&Self::isSpraying>("useing");
     property<&Self::handside>("handside");

@@ -10,6 +10,7 @@
 #include "game/render/decal_projector_helper.h"
 #include "game/sound/audio_manager.h"
 #include "tests/support/player.h"
+#include "tests/support/studio.h"
 
 using namespace engine;
 using Hestan::ControllerHand;
@@ -244,4 +245,65 @@ TEST(Tools, NoWaterGoesThroughAWall) {
         EXPECT_EQ(tool.vm.global("said").text(), "") << away;
         for (auto& drop : tool.jet().living()) EXPECT_LT(tool.nozzle->toLocal(drop.position).z, away) << away;
     }
+}
+
+TEST(Tools, EachLensHasItsOwnMiddle) {
+    PlayWorld world;
+    auto& eye = world.create("Eye");
+    eye.setTag("MainCamera");
+    eye.add<Camera>();
+    MagnifierController* lenses[2];
+    for (int i : {0, 1}) {
+        Pose pose{{i ? 0.2f : -0.2f, 0, 1}};
+        lenses[i] = content().load<Template>("props/magnifier")->instantiate(world, nullptr, &pose).get<MagnifierController>();
+        lenses[i]->object().get<Body>()->setKinematic(true);
+    }
+    world.frames(2);
+    for (auto* lens : lenses) lens->EnableMagnifierOpaqueTexture();
+    world.frames(2);
+    auto middle = [](MagnifierController* lens) { return lens->magnifierMaterial->getVector("_CenterL").x; };
+    EXPECT_GT(middle(lenses[1]) - middle(lenses[0]), 0.1f);
+    lenses[0]->DisableMagnifierOpaqueTexture();
+    EXPECT_TRUE(MagnifierOpaqueTexture::IsEnabled());
+    EXPECT_EQ(lenses[1]->magnifierMaterial->getFloat("_EnableMagnifierOpaqueTexture"), 1);
+    lenses[1]->object().setActive(false); // somebody has put it away
+    EXPECT_FALSE(MagnifierOpaqueTexture::IsEnabled());
+    lenses[1]->object().setActive(true);
+    EXPECT_TRUE(MagnifierOpaqueTexture::IsEnabled());
+    lenses[1]->object().destroy();
+    world.frames(1);
+    EXPECT_FALSE(MagnifierOpaqueTexture::IsEnabled());
+}
+
+struct Lens : Studio {
+    Lens() : Studio(320, 240) {}
+};
+TEST_F(Lens, WhatIsBehindItLooksLargerWhileItIsUsed) {
+    physics().gravity = Vector3(0);
+    eye.setPosition({0, 0, -0.5f});
+    camera.nearClip = 0.01f;
+    auto& magnifier = content().load<Template>("props/magnifier")->instantiate(world);
+    magnifier.get<Body>()->setKinematic(true);
+    SceneObject& lens = *magnifier.descendant("magnifier_lens");
+    magnifier.setRotation(lookRotation(eye.forward(), up) * inverse(lens.rotation()));
+    magnifier.setPosition(magnifier.position() - lens.position());
+    put(Mesh::box(), unlit({1, 0, 0, 1}), {0, 0, 0.3f}).object().setLocalScale(Vector3(0.02f));
+    auto red = [&] {
+        look(), look();
+        int count = 0;
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) {
+                Color c = picture->pixel(x, y); // glass lightens it
+                count += c.r > 0.6f && c.g < c.r / 2;
+            }
+        return count;
+    };
+    int usual = red();
+    auto& use = *magnifier.get<MagnifierController>();
+    use.EnableMagnifierOpaqueTexture();
+    int larger = red();
+    EXPECT_GT(usual, 20);
+    EXPECT_GT(larger, 3 * usual);
+    use.DisableMagnifierOpaqueTexture();
+    EXPECT_EQ(red(), usual);
 }
