@@ -307,3 +307,14 @@ TEST_F(Lens, WhatIsBehindItLooksLargerWhileItIsUsed) {
     use.DisableMagnifierOpaqueTexture();
     EXPECT_EQ(red(), usual);
 }
+
+TEST(Tools, AJetTellsOfAThingOnceAStepHoweverManyDropsHitIt) {
+    Tool tool("water_gun");
+    tool.box("Wall", 0.5f, {2, 2, 0.1f}, false);
+    tool.fire();
+    tool.world.run(0.2, 1 / 72.0f);
+    int told = 0;
+    tool.jet().onHit.add([&](Ref<SceneObject> thing) { told += thing->name() == "Wall"; });
+    tool.world.frames(20, 1 / 72.0f);
+    EXPECT_EQ(told, 20);
+}
