@@ -318,3 +318,25 @@ TEST(Tools, AJetTellsOfAThingOnceAStepHoweverManyDropsHitIt) {
     tool.world.frames(20, 1 / 72.0f);
     EXPECT_EQ(told, 20);
 }
+
+TEST(Tools, AHandThatOnlySteadiesAGunPullsNoTrigger) {
+    Tool tool("water_gun");
+    auto& gun = *tool.object->get<Hestan::Grabbable>();
+    gun.SecondaryGrabBehavior = Hestan::OtherGrabBehavior::DualGrab;
+    gun.TwoHandedDropBehavior = Hestan::TwoHandedDropMechanic::None;
+    TestHand left(tool.world, ControllerHand::Left, tool.object->position());
+    left.grab();
+    ASSERT_TRUE(gun.BeingHeldWithTwoHands());
+    tool.fire();
+    tool.world.frames(2);
+    for (int i = 0; i < 10; ++i) {
+        tool.world.frames(1);
+        EXPECT_TRUE(tool.jet().object().isActive() && tool.jet().particleCount() > 10) << i;
+    }
+    tool.hand.release(); // the other one keeps it
+    ASSERT_TRUE(gun.BeingHeld);
+    EXPECT_FALSE(tool.sounds());
+    tool.world.input->LeftTrigger = 1;
+    tool.world.frames(3);
+    EXPECT_TRUE(tool.sounds());
+}
