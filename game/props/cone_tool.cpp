@@ -32,6 +32,7 @@ void ConeTool::letGo() {
 }
 
 void ConeTool::spray(bool on) {
+    on &= isActive();
     if (on == useing) return;
     useing = on;
     if (on) {

@@ -152,6 +152,7 @@ TEST(Tools, EndWithTheirHold) {
         {"it is let go", [](Tool& t) { t.hand.squeeze(0); }},
         {"it is switched off", [](Tool& t) { t.object->setActive(false); }},
         {"its part is switched off", [](Tool& t) { t.detector().setEnabled(false); }},
+        {"a script starts it when it is off", [](Tool& t) { t.detector().setEnabled(false), t.fire(); }},
         {"it is destroyed", [](Tool& t) { t.object->destroy(); }},
         {"its hand is destroyed", [](Tool& t) { t.hand.target.destroy(); }},
         {"its hand forgets it", [](Tool& t) { t.hand.squeeze(0), t.hand.grabber->HeldGrabbable = nullptr; }},
