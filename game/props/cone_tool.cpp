@@ -32,6 +32,7 @@ void ConeTool::letGo() {
 }
 
 void ConeTool::spray(bool on) {
+    on &= isActive();
     if (on == useing) return;
     useing = on;
     if (on) {
@@ -44,7 +45,6 @@ void ConeTool::spray(bool on) {
 }
 
 void ConeTool::onFrame() {
-    if (grabing && !(grabbable && grabbable->BeingHeld)) letGo(); // its hand is gone, which nobody tells
     if (!grabing) return;
     detectionItems.clear();
     if (vertex) look();
@@ -101,6 +101,7 @@ DESCRIBE(ConeTool, Component) {
     field<&Self::triggerTransform>("triggerTransform");
     field<&Self::maxValue>("maxValue");
     field<&Self::drawGizmos>("drawGizmos");
+    field<&Self::detectionItems>("detectionItems");
     property<&Self::isHeld>("grabing");
     property<&Self::isSpraying>("useing");
     property<&Self::handside>("handside");

@@ -168,6 +168,7 @@ void WaterGun::onStart() {
 }
 
 void WaterGun::OnTrigger(float triggerValue) {
+    if (!isMeant()) return; // the other hand only steadies it
     GrabbableEvents::OnTrigger(triggerValue);
     if (TriggerTransform) TriggerTransform->setLocalEulerAngles({15 * triggerValue, 0, 0});
     bool fires = triggerValue > 0.2f;

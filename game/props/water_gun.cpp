@@ -29,12 +29,10 @@ void WaterGunV2::onStart() {
 
 void WaterGunV2::OnGrab(Hestan::Grabber* grabber) {
     GrabbableEvents::OnGrab(grabber);
-    isHeld = true;
     shotHandFrameDecay = 0;
 }
 void WaterGunV2::OnRelease() {
     GrabbableEvents::OnRelease();
-    isHeld = false;
     pull(0);
     ForceStopFire();
 }
@@ -72,7 +70,6 @@ void WaterGunV2::ForceStopFire() {
 }
 
 void WaterGunV2::onFrame() {
-    if (isHeld && !(grab && grab->BeingHeld)) OnRelease(); // its hand is gone, which nobody tells
     if (forceUse) pull(1);
     if (!isFiring) return;
     noise.follow(object());

@@ -47,7 +47,7 @@ private:
     float originColliderForce = 0;
     engine::Ref<PropItem> propItem;
     ToolNoise noise{"event:/gameplay/water_spray"};
-    bool isFiring = false, isHeld = false;
+    bool isFiring = false;
     engine::Vector3 initialTriggerPosition{0};
     int shotHandFrameDecay = 0; // looks that the water goes without force
     int step = 0;

@@ -10,6 +10,7 @@
 #include "game/render/decal_projector_helper.h"
 #include "game/sound/audio_manager.h"
 #include "tests/support/player.h"
+#include "tests/support/studio.h"
 
 using namespace engine;
 using Hestan::ControllerHand;
@@ -151,6 +152,7 @@ TEST(Tools, EndWithTheirHold) {
         {"it is let go", [](Tool& t) { t.hand.squeeze(0); }},
         {"it is switched off", [](Tool& t) { t.object->setActive(false); }},
         {"its part is switched off", [](Tool& t) { t.detector().setEnabled(false); }},
+        {"a script starts it when it is off", [](Tool& t) { t.detector().setEnabled(false), t.fire(); }},
         {"it is destroyed", [](Tool& t) { t.object->destroy(); }},
         {"its hand is destroyed", [](Tool& t) { t.hand.target.destroy(); }},
         {"its hand forgets it", [](Tool& t) { t.hand.squeeze(0), t.hand.grabber->HeldGrabbable = nullptr; }},
@@ -244,4 +246,98 @@ TEST(Tools, NoWaterGoesThroughAWall) {
         EXPECT_EQ(tool.vm.global("said").text(), "") << away;
         for (auto& drop : tool.jet().living()) EXPECT_LT(tool.nozzle->toLocal(drop.position).z, away) << away;
     }
+}
+
+TEST(Tools, EachLensHasItsOwnMiddle) {
+    PlayWorld world;
+    auto& eye = world.create("Eye");
+    eye.setTag("MainCamera");
+    eye.add<Camera>();
+    MagnifierController* lenses[2];
+    for (int i : {0, 1}) {
+        Pose pose{{i ? 0.2f : -0.2f, 0, 1}};
+        lenses[i] = content().load<Template>("props/magnifier")->instantiate(world, nullptr, &pose).get<MagnifierController>();
+        lenses[i]->object().get<Body>()->setKinematic(true);
+    }
+    world.frames(2);
+    for (auto* lens : lenses) lens->EnableMagnifierOpaqueTexture();
+    world.frames(2);
+    auto middle = [](MagnifierController* lens) { return lens->magnifierMaterial->getVector("_CenterL").x; };
+    EXPECT_GT(middle(lenses[1]) - middle(lenses[0]), 0.1f);
+    lenses[0]->DisableMagnifierOpaqueTexture();
+    EXPECT_TRUE(MagnifierOpaqueTexture::IsEnabled());
+    EXPECT_EQ(lenses[1]->magnifierMaterial->getFloat("_EnableMagnifierOpaqueTexture"), 1);
+    lenses[1]->object().setActive(false); // somebody has put it away
+    EXPECT_FALSE(MagnifierOpaqueTexture::IsEnabled());
+    lenses[1]->object().setActive(true);
+    EXPECT_TRUE(MagnifierOpaqueTexture::IsEnabled());
+    lenses[1]->object().destroy();
+    world.frames(1);
+    EXPECT_FALSE(MagnifierOpaqueTexture::IsEnabled());
+}
+
+struct Lens : Studio {
+    Lens() : Studio(320, 240) {}
+};
+TEST_F(Lens, WhatIsBehindItLooksLargerWhileItIsUsed) {
+    physics().gravity = Vector3(0);
+    eye.setPosition({0, 0, -0.5f});
+    camera.nearClip = 0.01f;
+    auto& magnifier = content().load<Template>("props/magnifier")->instantiate(world);
+    magnifier.get<Body>()->setKinematic(true);
+    SceneObject& lens = *magnifier.descendant("magnifier_lens");
+    magnifier.setRotation(lookRotation(eye.forward(), up) * inverse(lens.rotation()));
+    magnifier.setPosition(magnifier.position() - lens.position());
+    put(Mesh::box(), unlit({1, 0, 0, 1}), {0, 0, 0.3f}).object().setLocalScale(Vector3(0.02f));
+    auto red = [&] {
+        look(), look();
+        int count = 0;
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) {
+                Color c = picture->pixel(x, y); // glass lightens it
+                count += c.r > 0.6f && c.g < c.r / 2;
+            }
+        return count;
+    };
+    int usual = red();
+    auto& use = *magnifier.get<MagnifierController>();
+    use.EnableMagnifierOpaqueTexture();
+    int larger = red();
+    EXPECT_GT(usual, 20);
+    EXPECT_GT(larger, 3 * usual);
+    use.DisableMagnifierOpaqueTexture();
+    EXPECT_EQ(red(), usual);
+}
+
+TEST(Tools, AJetTellsOfAThingOnceAStepHoweverManyDropsHitIt) {
+    Tool tool("water_gun");
+    tool.box("Wall", 0.5f, {2, 2, 0.1f}, false);
+    tool.fire();
+    tool.world.run(0.2, 1 / 72.0f);
+    int told = 0;
+    tool.jet().onHit.add([&](Ref<SceneObject> thing) { told += thing->name() == "Wall"; });
+    tool.world.frames(20, 1 / 72.0f);
+    EXPECT_EQ(told, 20);
+}
+
+TEST(Tools, AHandThatOnlySteadiesAGunPullsNoTrigger) {
+    Tool tool("water_gun");
+    auto& gun = *tool.object->get<Hestan::Grabbable>();
+    gun.SecondaryGrabBehavior = Hestan::OtherGrabBehavior::DualGrab;
+    gun.TwoHandedDropBehavior = Hestan::TwoHandedDropMechanic::None;
+    TestHand left(tool.world, ControllerHand::Left, tool.object->position());
+    left.grab();
+    ASSERT_TRUE(gun.BeingHeldWithTwoHands());
+    tool.fire();
+    tool.world.frames(2);
+    for (int i = 0; i < 10; ++i) {
+        tool.world.frames(1);
+        EXPECT_TRUE(tool.jet().object().isActive() && tool.jet().particleCount() > 10) << i;
+    }
+    tool.hand.release(); // the other one keeps it
+    ASSERT_TRUE(gun.BeingHeld);
+    EXPECT_FALSE(tool.sounds());
+    tool.world.input->LeftTrigger = 1;
+    tool.world.frames(3);
+    EXPECT_TRUE(tool.sounds());
 }
