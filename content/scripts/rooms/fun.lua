@@ -6,7 +6,7 @@ local room = {}
 local HOME = engine.Vector3(0, 0, 1.2)
 local PEOPLE = 8   -- their layer
 local QUICK = 0.06 -- seconds until a face shows what it feels
-local TOYS = {"stickers", "sprays", "food", "ice", "sleep", "pen", "rash", "sight"}
+local TOYS = {"stickers", "sprays", "food", "ice", "sleep", "pen", "rash", "sight", "lens"}
 local MOODS = { -- the first one that lasts is shown
     {name = "pain", shapes = {pain = 100}},
     {name = "startled", shapes = {brows_up = 100, mouth_o = 80}},
