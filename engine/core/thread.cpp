@@ -3,6 +3,7 @@
 #include "engine/core/log.h"
 
 #include <pthread.h>
+#include <sched.h>
 
 #include <algorithm>
 #include <atomic>
@@ -98,11 +99,47 @@ void Worker::run(std::stop_token stop) {
     }
 }
 
+// This program's share: it may be allowed on fewer than the machine has.
+static unsigned coreCount() {
+    cpu_set_t cores;
+    return sched_getaffinity(0, sizeof(cores), &cores) == 0 ? unsigned(CPU_COUNT(&cores)) : std::thread::hardware_concurrency();
+}
+
 namespace {
+// Batches that several threads take side by side.
+struct Batches {
+    Batches(size_t count, size_t batch, const std::function<void(size_t, size_t)>& part)
+        : count(count), batch(batch), all((count + batch - 1) / batch), open(all), part(part) {}
+    bool isTaken() const { return next >= all; }
+    // Who comes late finds no batch left and never touches `part`.
+    void work() {
+        for (size_t index; (index = next++) < all;) {
+            try {
+                part(index * batch, std::min(count, (index + 1) * batch));
+            } catch (...) {
+                std::lock_guard lock(mutex);
+                if (!failure) failure = std::current_exception();
+            }
+            if (--open == 0) open.notify_all();
+        }
+    }
+    size_t count, batch, all;
+    std::atomic<size_t> next{0}, open;
+    const std::function<void(size_t, size_t)>& part;
+    std::mutex mutex;
+    std::exception_ptr failure;
+};
+
+// Waking a thread takes longer than many a batch: who has just worked looks out for more a little while.
+template <class Condition> void lookOut(const Condition& isOver) {
+    constexpr std::chrono::microseconds patience(100);
+    for (auto begin = std::chrono::steady_clock::now(); !isOver() && std::chrono::steady_clock::now() - begin < patience;) std::this_thread::yield();
+}
+
 class Pool {
 public:
     Pool() {
-        unsigned count = std::clamp(std::thread::hardware_concurrency(), 2u, 8u);
+        unsigned count = std::clamp(coreCount(), 2u, 8u);
         for (unsigned i = 0; i < count; ++i)
             threads.emplace_back([this](std::stop_token stop) {
                 nameThisThread("pool");
@@ -117,26 +154,56 @@ public:
         {
             std::lock_guard lock(mutex);
             jobs.push_back(std::move(job));
+            ++news;
         }
         changed.notify_one();
     }
-    size_t size() const { return threads.size(); }
+    void share(const std::shared_ptr<Batches>& batches) {
+        {
+            std::lock_guard lock(mutex);
+            shared.push_back(batches);
+            ++news;
+        }
+        if (sleepers) changed.notify_all();
+        batches->work();
+        std::lock_guard lock(mutex);
+        std::erase(shared, batches);
+    }
 
 private:
+    bool hasWork() const { return !jobs.empty() || std::any_of(shared.begin(), shared.end(), [](auto& batches) { return !batches->isTaken(); }); }
     void run(std::stop_token stop) {
         std::unique_lock lock(mutex);
-        while (changed.wait(lock, stop, [this] { return !jobs.empty(); }) && !stop.stop_requested()) {
-            auto job = std::move(jobs.front());
-            jobs.pop_front();
-            lock.unlock();
-            guarded("a pool job", job);
-            job = nullptr;
+        while (!stop.stop_requested()) {
+            // Others take the last batches without the lock, at any moment.
+            auto found = std::find_if(shared.begin(), shared.end(), [](auto& batches) { return !batches->isTaken(); });
+            if (found != shared.end()) {
+                auto batches = *found;
+                lock.unlock();
+                batches->work();
+                batches = nullptr;
+                size_t known = news;
+                lookOut([&] { return news != known || stop.stop_requested(); });
+            } else if (!jobs.empty()) {
+                auto job = std::move(jobs.front());
+                jobs.pop_front();
+                lock.unlock();
+                guarded("a pool job", job);
+                job = nullptr; // what it holds goes outside the lock
+            } else {
+                ++sleepers;
+                changed.wait(lock, stop, [this] { return hasWork(); });
+                --sleepers;
+                continue;
+            }
             lock.lock();
         }
     }
     std::mutex mutex;
     std::condition_variable_any changed;
     std::deque<std::function<void()>> jobs;
+    std::vector<std::shared_ptr<Batches>> shared;
+    std::atomic<size_t> news{0}, sleepers{0};
     std::vector<std::jthread> threads;
 };
 Pool& pool() {
@@ -150,35 +217,13 @@ void runInPool(std::function<void()> job) { pool().post(std::move(job)); }
 void parallelFor(size_t count, size_t batch, const std::function<void(size_t, size_t)>& part) {
     if (!count) return;
     batch = std::max<size_t>(batch, 1);
-    struct Shared {
-        std::atomic<size_t> next{0};
-        std::mutex mutex;
-        std::condition_variable done;
-        size_t open = 0;
-        std::exception_ptr failure;
-    };
-    auto shared = std::make_shared<Shared>();
-    size_t batches = (count + batch - 1) / batch;
-    shared->open = batches;
-    // A helper that comes late finds no batch left and never touches `part`.
-    auto work = [shared, batches, batch, count, &part] {
-        for (size_t index; (index = shared->next++) < batches;) {
-            std::exception_ptr failure;
-            try {
-                part(index * batch, std::min(count, (index + 1) * batch));
-            } catch (...) {
-                failure = std::current_exception();
-            }
-            std::lock_guard lock(shared->mutex);
-            if (failure && !shared->failure) shared->failure = failure;
-            if (!--shared->open) shared->done.notify_all();
-        }
-    };
-    for (size_t i = 1; i < std::min(batches, pool().size()); ++i) pool().post(work);
-    work();
-    std::unique_lock lock(shared->mutex);
-    shared->done.wait(lock, [&] { return !shared->open; });
-    if (shared->failure) std::rethrow_exception(shared->failure);
+    static const bool isAlone = coreCount() == 1;
+    if (isAlone || count <= batch) return part(0, count);
+    auto batches = std::make_shared<Batches>(count, batch, part);
+    pool().share(batches);
+    lookOut([&] { return !batches->open; });
+    for (size_t open; (open = batches->open);) batches->open.wait(open);
+    if (batches->failure) std::rethrow_exception(batches->failure);
 }
 
 }

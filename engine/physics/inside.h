@@ -63,6 +63,8 @@ struct ColliderState {
     float friction = 0.6f, staticFriction = 0.6f, bounciness = 0;
     PhysicsMaterial::Combine frictionCombine{}, bounceCombine{};
     uint64_t movedIn = 0;              // the step
+    btVector3 low{0, 0, 0}, high{0, 0, 0}; // of the box around it
+    bool isAway = false;               // from where the broad phase has it
     uint32_t hearing = 0;              // callbacks of the components that hear of it
     uint64_t hearingAsOf = 0;
 };
@@ -105,6 +107,7 @@ struct BodyState {
     float step = 0;         // seconds that it moves on now
     float solvedFor = 0.02f; // seconds that its last impulses are for
     float freePart = 1;     // of this step's way, until something is in it
+    bool isFast = false;    // enough to pass something in this part of a step
     bool isAhead = false;   // it has gone this step's whole way, while others go theirs bit by bit
     bool running = false, asleep = false, massChanged = true, moving = false;
     bool guided = false; // its last way was asked for
@@ -149,6 +152,7 @@ struct Physics::Inside {
     void remake(ColliderState& collider); // in the broad phase, after it became another kind of thing
     void reshape(ColliderState& collider);
     void place(ColliderState& collider, const Pose& pose, bool alsoFrom = false);
+    void enter(ColliderState& collider); // the broad phase, or move in it
     void wakeAround(const ColliderState& collider);
 
     // --- transforms
@@ -171,6 +175,8 @@ struct Physics::Inside {
     };
     void advance(const Part& part);
     void startKinematic(BodyState& body, float length);
+    enum class Meeting : uint8_t { None, Begins, GoesOn, OnMesh, Ends };
+    Meeting meetingOf(const btBroadphasePair& pair, bool isFirst) const;
     void findContacts(bool isFirst);
     void testTriggers();
     void handToBodies(); // contacts
@@ -178,13 +184,14 @@ struct Physics::Inside {
     void findFine(float wholeStep);  // islands that need small steps
     void shareOut(const Part& part); // how far each island goes in this part
     void solve(const Part& part);
+    void moveAll(const Part& part);
     void move(BodyState& body, const Part& part);
     struct Obstacle;
     Obstacle firstInWay(const BodyState& body);
     float freePart(BodyState& body); // of a fast body's way
     void rest(float length);
     void breakJoints();
-    bool collide(const ColliderState& a, const ColliderState& b);
+    bool collide(const ColliderState& a, const ColliderState& b) const;
     bool overlap(const ColliderState& a, const ColliderState& b) const;
 
     // --- what touches
@@ -224,12 +231,14 @@ struct Physics::Inside {
     std::vector<Island> islands;
     size_t islandCount = 0; // those in use; the others keep their memory
     std::vector<int> roots, islandNumbers;
-    std::vector<btBroadphasePair*> meeting;
+    std::vector<Meeting> meetings; // of the broad phase's pairs
+    std::vector<btBroadphasePair*> begun;
     Contact contact; // the one that callbacks get
     Vector3 gravity{0};     // the last that was made of numbers
     uint64_t stepCount = 1;
     int triggerCount = 0; // switched on
     bool bodiesSorted = true, stepping = false;
+    bool movesAll = false; // side by side: the broad phase hears of it afterwards
 };
 
 inline ColliderState& stateOf(const btBroadphaseProxy* proxy) {

@@ -202,18 +202,19 @@ void Physics::Inside::place(ColliderState& c, const Pose& pose, bool alsoFrom) {
     Quaternion turn = c.capsule && !c.body ? noRotation : pose.rotation;
     btTransform there(bt(turn), bt(pose.position + turn * c.offset));
     c.object.setWorldTransform(there);
-    btVector3 low, high;
-    c.shape->getAabb(there, low, high);
+    c.shape->getAabb(there, c.low, c.high);
     btVector3 wider(1, 1, 1);
     wider *= reach(c);
-    low -= wider;
-    high += wider;
-    if (btBroadphaseProxy* proxy = c.object.getBroadphaseHandle()) {
-        if (alsoFrom) low.setMin(proxy->m_aabbMin), high.setMax(proxy->m_aabbMax);
-        broadphase.setAabb(proxy, low, high, &dispatcher);
-    } else {
-        c.object.setBroadphaseHandle(broadphase.createProxy(low, high, c.shape->getShapeType(), &c.object, 1, -1, &dispatcher));
-    }
+    c.low -= wider;
+    c.high += wider;
+    if (const btBroadphaseProxy* proxy = c.object.getBroadphaseHandle(); proxy && alsoFrom) c.low.setMin(proxy->m_aabbMin), c.high.setMax(proxy->m_aabbMax);
+    c.isAway = true;
+    if (!movesAll) enter(c);
+}
+void Physics::Inside::enter(ColliderState& c) {
+    c.isAway = false;
+    if (btBroadphaseProxy* proxy = c.object.getBroadphaseHandle()) broadphase.setAabb(proxy, c.low, c.high, &dispatcher);
+    else c.object.setBroadphaseHandle(broadphase.createProxy(c.low, c.high, c.shape->getShapeType(), &c.object, 1, -1, &dispatcher));
 }
 
 void Physics::Inside::wakeAround(const ColliderState& c) {

@@ -64,8 +64,8 @@ struct RowBuilder {
     }
     float motion(const JointRow& row) const {
         const SolverBody &one = solver.bodies[size_t(a)], &other = solver.bodies[size_t(b)];
-        return float(row.along.dot(one.linear + one.forced - other.linear - other.forced) + row.turnA.dot(one.turning + one.torqued) +
-                     row.turnB.dot(other.turning + other.torqued));
+        return float(row.along.dot(one.now.linear + one.forced.linear - other.now.linear - other.forced.linear) + row.turnA.dot(one.now.turning + one.forced.turning) +
+                     row.turnB.dot(other.now.turning + other.forced.turning));
     }
 
     void hard(const btVector3& axis, bool turning, float error) {
@@ -306,17 +306,17 @@ void IslandSolver::addJoint(Joint::State& joint) {
 }
 
 float IslandSolver::missing(const JointRow& row) const {
-    const SolverBody &a = bodies[size_t(row.a)], &b = bodies[size_t(row.b)];
+    const Motion &a = changes[size_t(row.a)], &b = changes[size_t(row.b)];
     return row.target - row.softness * row.impulse -
-           sum(four(row.along) * (four(a.change) - four(b.change)) + four(row.turnA) * four(a.turnChange) + four(row.turnB) * four(b.turnChange));
+           sum(four(row.along) * (four(a.linear) - four(b.linear)) + four(row.turnA) * four(a.turning) + four(row.turnB) * four(b.turning));
 }
 void IslandSolver::apply(JointRow& row, float change) {
-    SolverBody &a = bodies[size_t(row.a)], &b = bodies[size_t(row.b)];
+    Motion &a = changes[size_t(row.a)], &b = changes[size_t(row.b)];
     row.impulse += change;
-    four(a.change) += four(row.pushA) * change;
-    four(a.turnChange) += four(row.spinA) * change;
-    four(b.change) += four(row.pushB) * change;
-    four(b.turnChange) += four(row.spinB) * change;
+    four(a.linear) += four(row.pushA) * change;
+    four(a.turning) += four(row.spinA) * change;
+    four(b.linear) += four(row.pushB) * change;
+    four(b.turning) += four(row.spinB) * change;
 }
 float IslandSolver::solve(JointRow& row) {
     float change = std::clamp(row.impulse + missing(row) * row.inverse, row.least, row.most) - row.impulse;
@@ -456,132 +456,10 @@ template <class Missing> void IslandSolver::solve(JointBlock& block, const Missi
     block.solve();
 }
 
-// Going through contacts one by one a stack gives way like rubber, and sways until it falls. What presses and sticks by now
-// is solved exactly, all at once: as very stiff dampers between the bodies, for which their velocities are sought. Where that
-// would make a contact pull or grip too hard it stops on the way, lets go of that one, and tries again.
-void IslandSolver::settleContacts() {
-    for (ContactPart& part : contacts) part.isLoose = !(part.away.impulse > 0), part.slips = part.isLoose || part.isSliding();
-    for (int tries = 0; tries < 6; ++tries)
-        if (!gatherPressed() || settlePressed()) break;
-}
-
-// The numbers of its motions among those of all, and how they count for a contact.
-struct IslandSolver::Lever {
-    int first[2];
-    double share[12];
-    Lever(const IslandSolver& solver, const ContactPart& part, const ContactRow& row) {
-        for (int side : {0, 1}) {
-            int body = side ? part.b : part.a;
-            const btVector3 &lightness = solver.bodies[size_t(body)].lightness, &turn = side ? row.turnB : row.turnA;
-            first[side] = solver.bodies[size_t(body)].body ? 6 * (body - 1) : -1;
-            for (int i = 0; i < 3; ++i) {
-                share[6 * side + i] = lightness[i] > 0 ? (side ? -row.along[i] : row.along[i]) : 0; // else it is frozen
-                share[6 * side + 3 + i] = turn[i];
-            }
-        }
-    }
-};
-
-bool IslandSolver::gatherPressed() {
-    constexpr double most = 60000; // multiplications; beyond it the exact way costs more than it gives
-    pressed.clear();
-    size_t count = 0;
-    while (count + 1 < bodies.size() && bodies[count + 1].body) ++count;
-    std::vector<int>& nearest = groups; // of those that a body touches, the first
-    nearest.resize(count);
-    std::iota(nearest.begin(), nearest.end(), 0);
-    for (ContactPart& part : contacts) {
-        if (part.isLoose) continue;
-        pressed.push_back({&part, &part.away});
-        if (!part.slips) pressed.push_back({&part, &part.side[0]}), pressed.push_back({&part, &part.side[1]});
-        int low = std::min(part.a, part.b) - 1, high = std::max(part.a, part.b) - 1;
-        if (low >= 0 && size_t(high) < count) nearest[size_t(high)] = std::min(nearest[size_t(high)], low);
-    }
-    double cost = 0;
-    for (size_t i = 0; i < count; ++i) cost += 3 * 36 * double(int(i) - nearest[i] + 1) * double(int(i) - nearest[i] + 1);
-    if (pressed.empty() || cost > most) return false;
-
-    JointBlock& all = pressedBlock;
-    size_t width = 6 * count;
-    all.begin(width);
-    for (size_t i = 0; i < count; ++i) {
-        const btRigidBody& rigid = bodies[i + 1].body->rigid;
-        if (rigid.getAngularFactor() != btVector3(1, 1, 1)) return false;
-        for (size_t line = 6 * i; line < 6 * i + 6; ++line)
-            std::fill(all.lower.begin() + ptrdiff_t(line * width + 6 * size_t(nearest[i])), all.lower.begin() + ptrdiff_t(line * width + line + 1), 0.0);
-        btMatrix3x3 inertia = rigid.getInvInertiaTensorWorld().inverse();
-        for (size_t k = 0; k < 3; ++k) {
-            float lightness = float(bodies[i + 1].lightness[int(k)]);
-            all.lower[(6 * i + k) * width + 6 * i + k] = lightness > 0 ? 1 / double(lightness) : 1;
-            for (size_t j = 0; j <= k; ++j) all.lower[(6 * i + 3 + k) * width + 6 * i + 3 + j] = inertia[int(k)][int(j)];
-        }
-        for (size_t k = 0; k < 6; ++k) all.first[6 * i + k] = 6 * nearest[i];
-    }
-    std::fill(all.change.begin(), all.change.end(), 0.0);
-    for (Pressed& one : pressed) {
-        Lever lever(*this, *one.part, *one.row);
-        one.stiffness = 1000 * double(one.row->inverse); // four corners know the same thing, not quite alike
-        one.missing = missing(*one.part, *one.row);
-        for (int a : {0, 1}) {
-            if (lever.first[a] < 0) continue;
-            for (int i = 0; i < 6; ++i) {
-                double share = one.stiffness * lever.share[6 * a + i];
-                size_t number = size_t(lever.first[a] + i);
-                double* line = &all.lower[number * width];
-                all.change[number] += share * one.missing;
-                for (int b : {0, 1}) { // only what lies left of the diagonal
-                    if (lever.first[b] < 0 || lever.first[b] > lever.first[a]) continue;
-                    int count = b == a ? i + 1 : 6;
-                    for (int k = 0; k < count; ++k) line[lever.first[b] + k] += share * lever.share[6 * b + k];
-                }
-            }
-        }
-    }
-    if (!all.factor()) return false;
-    all.solve();
-    for (Pressed& one : pressed) {
-        Lever lever(*this, *one.part, *one.row);
-        double motion = 0;
-        for (int a : {0, 1})
-            for (int i = 0; i < 6 && lever.first[a] >= 0; ++i) motion += lever.share[6 * a + i] * all.change[size_t(lever.first[a] + i)];
-        one.change = float(one.stiffness * (one.missing - motion));
-    }
-    return true;
-}
-
-// Says whether it came all the way.
-bool IslandSolver::settlePressed() {
-    float share = 1;
-    ContactPart *pulling = nullptr, *slipping = nullptr; // who would have to hold what it can't
-    for (Pressed& one : pressed) {
-        if (one.row != &one.part->away || one.part->away.impulse + one.change * share >= 0) continue;
-        share = one.part->away.impulse / -one.change;
-        pulling = one.part;
-    }
-    for (size_t i = 1; i + 1 < pressed.size(); ++i) {
-        ContactPart& part = *pressed[i].part;
-        if (pressed[i].row != &part.side[0]) continue;
-        auto holds = [&](float share) {
-            float one = part.side[0].impulse + share * pressed[i].change, other = part.side[1].impulse + share * pressed[i + 1].change;
-            float grip = part.friction * (part.away.impulse + share * pressed[i - 1].change);
-            return one * one + other * other <= grip * grip;
-        };
-        if (holds(share)) continue;
-        float low = 0, high = share;
-        for (int k = 0; k < 8; ++k) (holds((low + high) / 2) ? low : high) = (low + high) / 2;
-        share = low;
-        slipping = &part;
-    }
-    for (Pressed& one : pressed) apply(*one.part, *one.row, share * one.change);
-    if (slipping) slipping->slips = true;
-    else if (pulling) pulling->isLoose = pulling->slips = true;
-    return !slipping && !pulling;
-}
-
 void IslandSolver::repair() {
     // An anchor that swings goes along a curve, and the step along its tangent.
     auto curve = [&](int body, const btVector3& arm) {
-        btVector3 turning = bodies[size_t(body)].turning + bodies[size_t(body)].turnChange;
+        btVector3 turning = bodies[size_t(body)].now.turning + changes[size_t(body)].turning;
         btScalar speed = turning.length();
         if (speed * times.step < 0.1f) return turning.cross(turning.cross(arm)) * (times.step / 2);
         constexpr float mostAngle = pi / 4; // that the library turns a body by in one step
@@ -592,15 +470,15 @@ void IslandSolver::repair() {
         if (!row.armA.isZero() || !row.armB.isZero()) row.repair -= float(row.along.dot(curve(row.a, row.armA) - curve(row.b, row.armB)));
     // What is pushed out of another body takes along all that hangs on it.
     auto missing = [&](const JointRow& row) {
-        const SolverBody &a = bodies[size_t(row.a)], &b = bodies[size_t(row.b)];
-        return row.repair - float(row.along.dot(a.shift + a.push - b.shift - b.push) + row.turnA.dot(a.turnShift + a.turnPush) + row.turnB.dot(b.turnShift + b.turnPush));
+        const Motion &a = bodies[size_t(row.a)].shift, &b = bodies[size_t(row.b)].shift, &pushA = pushes[size_t(row.a)], &pushB = pushes[size_t(row.b)];
+        return row.repair - float(row.along.dot(a.linear + pushA.linear - b.linear - pushB.linear) + row.turnA.dot(a.turning + pushA.turning) + row.turnB.dot(b.turning + pushB.turning));
     };
     auto shift = [&](const JointRow& row, float change) {
-        SolverBody &a = bodies[size_t(row.a)], &b = bodies[size_t(row.b)];
-        a.shift += row.pushA * change;
-        a.turnShift += row.spinA * change;
-        b.shift += row.pushB * change;
-        b.turnShift += row.spinB * change;
+        Motion &a = bodies[size_t(row.a)].shift, &b = bodies[size_t(row.b)].shift;
+        a.linear += row.pushA * change;
+        a.turning += row.spinA * change;
+        b.linear += row.pushB * change;
+        b.turning += row.spinB * change;
     };
     for (int round = 0; round < 4; ++round) {
         for (int i : single) {

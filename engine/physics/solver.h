@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/physics/joint.h"
+#include "engine/physics/wide.h"
 
 #include <BulletDynamics/Dynamics/btRigidBody.h>
 
@@ -15,44 +16,37 @@ struct BodyState;
 struct ColliderState;
 struct TouchingPair;
 
-// The library's vectors as the processor takes them, all numbers at once. The fourth one is 0.
-using Four = float __attribute__((vector_size(16), may_alias, aligned(4)));
-inline const Four& four(const btVector3& v) { return reinterpret_cast<const Four&>(v); }
-inline Four& four(btVector3& v) { return reinterpret_cast<Four&>(v); }
-inline float sum(Four v) { return v[0] + v[1] + v[2]; }
-
+struct Motion {
+    btVector3 linear{0, 0, 0}, turning{0, 0, 0};
+};
 // A body while its island is solved.
 struct SolverBody {
     BodyState* body = nullptr;                             // none for what is only pushed against
-    btVector3 linear{0, 0, 0}, turning{0, 0, 0};           // velocities as the step begins
-    btVector3 forced{0, 0, 0}, torqued{0, 0, 0};           // what this step's forces add to them
-    btVector3 change{0, 0, 0}, turnChange{0, 0, 0};        // what contacts and joints do
-    btVector3 push{0, 0, 0}, turnPush{0, 0, 0};            // gets overlapping things apart, without speed
-    btVector3 shift{0, 0, 0}, turnShift{0, 0, 0};          // gets parted joints together, without speed
+    Motion now, forced;                                    // as the step begins, and what this step's forces add
+    Motion shift;                                          // gets parted joints together, without speed
     btVector3 lightness{0, 0, 0};                          // 1 / kilograms, along the world's axes
+    btMatrix3x3 spin{0, 0, 0, 0, 0, 0, 0, 0, 0};           // what a turning push makes of it
 };
 
-// One motion between two bodies that touch: away from each other, or along the surface.
-struct ContactRow {
-    btVector3 along, turnA, turnB; // how the bodies' motions count for it
-    btVector3 spinA, spinB;        // what a unit of impulse changes
-    float inverse = 0;             // of the motion's resistance
-    float target = 0;              // change of the motion that this step wants
-    float impulse = 0;             // newton seconds
+// One point of contact of each of four pairs. What they hold there is a motion away from each other, and two along the surface.
+struct ContactPoints {
+    Wide axes[3], armA, armB;            // from the mass centres
+    Four inverse[3]{};                   // of the motions' resistance
+    Four friction{};
+    struct Aim {
+        Four wanted[3]{};                // changes of the motions
+        Four impulse[3]{};               // newton seconds
+    };
+    Aim speed, place;                    // the second gets them out of each other, and back to where they stuck together
+    Four grip{};                         // of the second's impulses
+    btManifoldPoint* source[4]{};
 };
-struct ContactPart {
-    int a = 0, b = 0; // bodies in the solver
-    ContactRow away, side[2];
-    float friction = 0;
-    float apart = 0, back[2] = {};  // motions that get them out of each other, and back to where they stuck together
-    float push = 0, pull[2] = {};   // impulses for that
-    btManifoldPoint* point = nullptr;
-    bool rolls = false;                  // one of the two is round
-    bool isLoose = false, slips = false; // while all that holds is solved at once
-    bool isSliding() const {
-        float grip = friction * away.impulse * 0.99f;
-        return side[0].impulse * side[0].impulse + side[1].impulse * side[1].impulse >= grip * grip;
-    }
+// Pairs of bodies that touch, none in two of them, so that they are solved side by side.
+struct ContactPairs {
+    int a[4]{}, b[4]{};                  // bodies in the solver
+    int count = 0, room = 0;             // pairs; the most points that one has
+    size_t first = 0;                    // of its points
+    Wide lightA, lightB, spinA[3], spinB[3];
 };
 
 // One motion between two bodies that a joint rules: along or about an axis.
@@ -155,15 +149,13 @@ private:
     struct Lever;
     void begin(Island& island);
     int find(BodyState* body); // in `bodies`; 0 is all that stands still
-    void addContact(const Handed& contact);
-    void addRow(const ContactPart& part, ContactRow& row, const btVector3& along, const btVector3& armA, const btVector3& armB) const;
-    void apply(const ContactPart& part, ContactRow& row, float change);
-    float missing(const ContactPart& part, const ContactRow& row) const;
+    void addContacts(const std::vector<Handed*>& contacts);
+    void pairUp(const std::vector<Handed*>& contacts);
+    void addContact(const Handed& contact, ContactPairs& pairs, int lane);
+    void prepare(ContactPairs& pairs);
     float lasting(int a, int b) const; // the share of the last impulses that makes a good first guess
     void rub(const Handed& contact, int a, int b);
-    void noteHold(const Handed& contact, ContactPart& part) const;
-    float solveContacts();
-    void pushApart(int rounds);
+    template <bool isSpeed> bool solveContacts(float enough);
     void addJoint(Joint::State& joint);
     float solveJoints();
     float solve(JointRow& row);
@@ -172,40 +164,29 @@ private:
     void gatherBlocks();
     bool factor(JointBlock& block) const;
     template <class Missing> void solve(JointBlock& block, const Missing& missing);
-    void settleContacts();
-    bool gatherPressed(), settlePressed();
+    bool settleContacts(); // all of them
+    bool findSettled(), settle();
     void repair(); // errors of place: they shift the bodies and add nothing to their speed
     void finish(Island& island);
 
     Times times;
     std::vector<SolverBody> bodies;
-    std::vector<ContactPart> contacts;
+    std::vector<Motion> changes, pushes; // of each: by contacts and joints, and to get overlapping things apart without speed
+    std::vector<ContactPairs> pairs;
+    std::vector<ContactPoints> points;
     std::vector<JointRow> rows;
-    struct Pressed { // a motion that a contact holds
-        ContactPart* part;
-        ContactRow* row;
-        double stiffness = 0, missing = 0;
-        float change = 0; // of its impulse
+    struct Settling { // a point while all that holds is solved at once
+        Four presses{}, sticks{}; // 0 or 1
+        Four change[3]{};         // of its impulses
     };
-    std::vector<Pressed> pressed;
-    JointBlock pressedBlock;
+    std::vector<Settling> settling;
+    std::vector<Motion> settled;
+    JointBlock settlingBlock;
     std::vector<JointBlock> blocks;
     size_t blockCount = 0; // those in use; the others keep their memory
     std::vector<int> groups, single;
+    std::vector<int> places;     // of each contact: its pairs, and which of the four
+    std::vector<uint64_t> taken; // which of the last pairs a body is in
 };
-
-inline float IslandSolver::missing(const ContactPart& part, const ContactRow& row) const {
-    const SolverBody &a = bodies[size_t(part.a)], &b = bodies[size_t(part.b)];
-    return row.target - sum(four(row.along) * (four(a.change) - four(b.change)) + four(row.turnA) * four(a.turnChange) + four(row.turnB) * four(b.turnChange));
-}
-inline void IslandSolver::apply(const ContactPart& part, ContactRow& row, float change) {
-    SolverBody &a = bodies[size_t(part.a)], &b = bodies[size_t(part.b)];
-    row.impulse += change;
-    Four along = four(row.along) * change;
-    four(a.change) += along * four(a.lightness);
-    four(a.turnChange) += four(row.spinA) * change;
-    four(b.change) -= along * four(b.lightness);
-    four(b.turnChange) += four(row.spinB) * change;
-}
 
 }

@@ -13,6 +13,12 @@
 
 namespace engine {
 
+// What is little is done at once: waking other threads takes longer.
+template <class Part> static void sideBySide(size_t count, size_t batch, bool isWorthIt, const Part& part) {
+    if (isWorthIt) parallelFor(count, batch, part);
+    else part(size_t(0), count);
+}
+
 void Physics::Inside::step(float length) {
     if (stepping) throw Error("physics cannot step within a step");
     if (!(length > 0) || !isFinite(length)) throw Error("{0} is no length for a physics step", length);
@@ -84,7 +90,8 @@ int Physics::Inside::partsOf(float length) const {
 // One part of a step.
 void Physics::Inside::advance(const Part& part) {
     for (BodyState* body : bodies) {
-        if (part.isFirst) body->isAhead = false;
+        body->isAhead &= !part.isFirst;
+        body->isFast = false;
         if (body->isDynamic() && !body->asleep && !body->joints.empty()) body->steady(part.length);
     }
     broadphase.calculateOverlappingPairs(&dispatcher);
@@ -95,14 +102,8 @@ void Physics::Inside::advance(const Part& part) {
         if (!body->asleep || body->depth > 0 || body->body.isKinematic()) stirring.push_back(body);
     solve(part);
     noteImpulses();
-    for (BodyState* body : stirring) {
-        body->freePart = 1;
-        if (!body->isDynamic() || body->asleep) continue;
-        if (body->joints.empty()) body->limitTurning(); // else the joint's points would part
-        body->freePart = body->step > 0 ? freePart(*body) : 1;
-    }
-    for (BodyState* body : stirring)
-        if (body->isAwake()) move(*body, part);
+    for (BodyState* body : stirring) body->freePart = body->isFast ? freePart(*body) : 1;
+    moveAll(part);
 }
 
 // A kinematic body goes the way from its last place to the new one within the step, so that it pushes and takes along
@@ -147,7 +148,7 @@ void Physics::Inside::startKinematic(BodyState& body, float length) {
     body.moving = moves;
 }
 
-bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) {
+bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) const {
     if (!a.on || !b.on || (a.body && a.body == b.body)) return false;
     if (!(physics.layerTable[size_t(a.layer)] >> b.layer & 1)) return false;
     if (a.ignoresSome && b.ignoresSome && ignored.contains(key(a.id, b.id))) return false;
@@ -160,12 +161,6 @@ bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) {
     return true;
 }
 
-// What is little is done at once: waking other threads takes longer.
-template <class Part> static void sideBySide(size_t count, size_t batch, bool isWorthIt, const Part& part) {
-    if (isWorthIt) parallelFor(count, batch, part);
-    else part(size_t(0), count);
-}
-
 static bool awake(const ColliderState& c, uint64_t step) { return c.body ? c.body->isAwake() : c.movedIn + 1 >= step; }
 
 // A box needs to know its sides once it meets a hull or triangles, so that they lie flat on each other. That takes long
@@ -176,6 +171,23 @@ static void giveSides(ColliderState& box, const ColliderState& other) {
     if (!shape.getConvexPolyhedron()) shape.initializePolyhedralFeatures();
 }
 
+// What has to be done for a pair that the broad phase found.
+Physics::Inside::Meeting Physics::Inside::meetingOf(const btBroadphasePair& pair, bool isFirst) const {
+    // The broad phase keeps pairs that are some centimetres apart.
+    bool near = TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin, pair.m_pProxy1->m_aabbMax);
+    if (!near && !pair.m_algorithm) return Meeting::None;
+    const ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
+    if (a.trigger || b.trigger) return Meeting::None;
+    bool dynamic = (a.body && a.body->isDynamic()) || (b.body && b.body->isDynamic());
+    if (dynamic && !awake(a, stepCount) && !awake(b, stepCount)) return Meeting::None;
+    auto goesOn = [](const ColliderState& c) { return c.body && c.body->isDynamic() && !c.body->isAhead; };
+    if (!isFirst && !goesOn(a) && !goesOn(b)) return Meeting::None;
+    if (!near || !dynamic || !collide(a, b)) return pair.m_algorithm ? Meeting::Ends : Meeting::None;
+    if (!pair.m_algorithm) return Meeting::Begins;
+    // Triangles come and go with the library's memory, which is the main thread's.
+    return a.kind == ColliderState::Kind::Mesh || b.kind == ColliderState::Kind::Mesh ? Meeting::OnMesh : Meeting::GoesOn;
+}
+
 void Physics::Inside::findContacts(bool isFirst) {
     auto meet = [this](const btBroadphasePair& pair) {
         ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
@@ -184,47 +196,37 @@ void Physics::Inside::findContacts(bool isFirst) {
         btManifoldResult result(&one, &other);
         pair.m_algorithm->processCollision(&one, &other, dispatchInfo, &result);
     };
-    meeting.clear();
     auto& list = pairs.getOverlappingPairArray();
-    for (int i = 0; i < list.size(); ++i) {
-        btBroadphasePair& pair = list[i];
-        // The broad phase keeps pairs that are some centimetres apart.
-        bool near = TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin, pair.m_pProxy1->m_aabbMax);
-        if (!near && !pair.m_algorithm) continue;
+    size_t count = size_t(list.size());
+    meetings.resize(count);
+    sideBySide(count, 128, count > 512, [&](size_t first, size_t below) {
+        for (size_t i = first; i < below; ++i) {
+            meetings[i] = meetingOf(list[int(i)], isFirst);
+            if (meetings[i] == Meeting::GoesOn) meet(list[int(i)]);
+        }
+    });
+    begun.clear();
+    for (size_t i = 0; i < count; ++i) {
+        if (meetings[i] == Meeting::None || meetings[i] == Meeting::GoesOn) continue;
+        btBroadphasePair& pair = list[int(i)];
         ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
-        if (a.trigger || b.trigger) continue;
-        bool dynamic = (a.body && a.body->isDynamic()) || (b.body && b.body->isDynamic());
-        if (dynamic && !awake(a, stepCount) && !awake(b, stepCount)) continue;
-        auto goesOn = [](const ColliderState& c) { return c.body && c.body->isDynamic() && !c.body->isAhead; };
-        if (!isFirst && !goesOn(a) && !goesOn(b)) continue;
-        if (!near || !dynamic || !collide(a, b)) {
-            if (pair.m_algorithm) pairs.cleanOverlappingPair(pair, &dispatcher);
+        if (meetings[i] == Meeting::Ends) {
+            pairs.cleanOverlappingPair(pair, &dispatcher);
             continue;
         }
-        if (!pair.m_algorithm) {
+        if (meetings[i] == Meeting::Begins) {
             giveSides(a, b);
             giveSides(b, a);
             btCollisionObjectWrapper one(nullptr, a.shape.get(), &a.object, a.object.getWorldTransform(), -1, -1);
             btCollisionObjectWrapper other(nullptr, b.shape.get(), &b.object, b.object.getWorldTransform(), -1, -1);
             pair.m_algorithm = dispatcher.findAlgorithm(&one, &other, nullptr, BT_CONTACT_POINT_ALGORITHMS);
         }
-        // Triangles come and go with the library's memory, which is the main thread's.
         if (a.kind == ColliderState::Kind::Mesh || b.kind == ColliderState::Kind::Mesh) meet(pair);
-        else meeting.push_back(&pair);
+        else begun.push_back(&pair);
     }
-    sideBySide(meeting.size(), 64, meeting.size() > 256, [&](size_t first, size_t below) {
-        for (size_t i = first; i < below; ++i) meet(*meeting[i]);
+    sideBySide(begun.size(), 64, begun.size() > 256, [&](size_t first, size_t below) {
+        for (size_t i = first; i < below; ++i) meet(*begun[i]);
     });
-}
-
-static float combine(float a, float b, PhysicsMaterial::Combine one, PhysicsMaterial::Combine other) {
-    switch (std::max(one, other)) {
-    case PhysicsMaterial::Combine::Average: return (a + b) / 2;
-    case PhysicsMaterial::Combine::Minimum: return std::min(a, b);
-    case PhysicsMaterial::Combine::Multiply: return a * b;
-    case PhysicsMaterial::Combine::Maximum: return std::max(a, b);
-    }
-    return a;
 }
 
 static btVector3 velocityAt(const ColliderState& c, const btVector3& point) {
@@ -246,18 +248,6 @@ void Physics::Inside::handToBodies() {
         if (dynamicB && b.body->asleep && restless(a)) b.body->wake();
         if (!(dynamicA && !a.body->asleep) && !(dynamicB && !b.body->asleep)) continue;
 
-        float friction = combine(a.friction, b.friction, a.frictionCombine, b.frictionCombine);
-        float rest = combine(a.staticFriction, b.staticFriction, a.frictionCombine, b.frictionCombine);
-        float bounce = combine(a.bounciness, b.bounciness, a.bounceCombine, b.bounceCombine);
-        for (int p = 0; p < manifold->getNumContacts(); ++p) {
-            btManifoldPoint& point = manifold->getContactPoint(p);
-            point.m_combinedFriction = friction;
-            point.m_combinedRestitution = bounce;
-            if (rest == friction) continue;
-            btVector3 slide = velocityAt(a, point.getPositionWorldOnA()) - velocityAt(b, point.getPositionWorldOnB());
-            slide -= point.m_normalWorldOnB * point.m_normalWorldOnB.dot(slide);
-            if (slide.length2() < 0.01f * 0.01f) point.m_combinedFriction = rest;
-        }
         Handed one{manifold, &a, &b, nullptr};
         constexpr uint32_t contacts = uint32_t(Callbacks::Contact) | uint32_t(Callbacks::ContactStay);
         if ((hearing(a) | hearing(b)) & contacts) {
@@ -363,17 +353,33 @@ void Physics::Inside::shareOut(const Part& part) {
         Island& island = islands[i];
         bool goesOn = std::any_of(island.bodies.begin(), island.bodies.end(), [](BodyState* body) { return !body->isAhead; });
         island.step = part.isFirst && !island.isFine ? part.wholeStep : goesOn ? part.length : 0;
-        for (BodyState* body : island.bodies) {
-            body->step = body->isAhead ? 0 : island.step;
-            if (body->isAhead) continue;
-            btRigidBody& rigid = body->rigid;
-            // The whole step loses as much as one that is not parted.
-            auto left = [&](float damping) { return std::pow(std::max(0.0f, 1 - damping * part.wholeStep), body->step / part.wholeStep); };
-            rigid.setLinearVelocity(rigid.getLinearVelocity() * left(body->body.damping()));
-            rigid.setAngularVelocity(rigid.getAngularVelocity() * left(body->body.angularDamping()));
-            body->limitTurning();
-        }
+        for (BodyState* body : island.bodies) body->step = body->isAhead ? 0 : island.step;
     }
+}
+
+// What slows a body by itself.
+static void slow(BodyState& body, float wholeStep) {
+    if (body.isAhead) return;
+    btRigidBody& rigid = body.rigid;
+    // The whole step loses as much as one that is not parted.
+    auto left = [&](float damping) {
+        float whole = std::max(0.0f, 1 - damping * wholeStep);
+        return body.step == wholeStep ? whole : std::pow(whole, body.step / wholeStep);
+    };
+    rigid.setLinearVelocity(rigid.getLinearVelocity() * left(body.body.damping()));
+    rigid.setAngularVelocity(rigid.getAngularVelocity() * left(body.body.angularDamping()));
+    body.limitTurning();
+}
+
+// A form's way within this part of a step. Says whether it is long enough to pass something.
+static bool isFast(const BodyState& body, const ColliderState& c, Sweep& sweep) {
+    if (c.trigger || !c.shape || c.kind == ColliderState::Kind::Mesh) return false;
+    sweep.way = (body.rigid.getLinearVelocity() + body.shift) * body.step;
+    sweep.turn = (body.rigid.getAngularVelocity() + body.turningShift) * body.step;
+    sweep.pivot = body.rigid.getWorldTransform().getOrigin();
+    sweep.from = c.object.getWorldTransform();
+    sweep.radius = c.outerRadius + float((sweep.from * bt(c.massCenter)).distance(sweep.pivot));
+    return sweep.way.length() + sweep.turn.length() * sweep.radius >= c.innerRadius;
 }
 
 // What happens in one island depends on nothing elsewhere, nor on the order in which they are solved.
@@ -383,11 +389,30 @@ void Physics::Inside::solve(const Part& part) {
     if (!islandCount) return;
     sideBySide(islandCount, islandCount / 64 + 1, islandCount > 1 && handed.size() > 200, [&](size_t first, size_t below) {
         static thread_local IslandSolver solver;
-        for (size_t i = first; i < below; ++i)
-            if (islands[i].step > 0) solver.solve(islands[i], {islands[i].step, part.wholeStep});
+        for (size_t i = first; i < below; ++i) {
+            Island& island = islands[i];
+            for (BodyState* body : island.bodies) slow(*body, part.wholeStep);
+            if (island.step > 0) solver.solve(island, {island.step, part.wholeStep});
+            for (BodyState* body : island.bodies) {
+                if (body->joints.empty()) body->limitTurning(); // else the joint's points would part
+                Sweep sweep;
+                body->isFast = body->step > 0 && std::any_of(body->colliders.begin(), body->colliders.end(), [&](ColliderState* c) { return isFast(*body, *c, sweep); });
+            }
+        }
     });
 }
 
+void Physics::Inside::moveAll(const Part& part) {
+    movesAll = true;
+    sideBySide(stirring.size(), 32, stirring.size() > 256, [&](size_t first, size_t below) {
+        for (size_t i = first; i < below; ++i)
+            if (stirring[i]->isAwake()) move(*stirring[i], part);
+    });
+    movesAll = false;
+    for (BodyState* body : stirring)
+        for (ColliderState* c : body->colliders)
+            if (c->isAway) enter(*c);
+}
 void Physics::Inside::move(BodyState& body, const Part& part) {
     btRigidBody& rigid = body.rigid;
     if (!body.isDynamic()) {
@@ -447,18 +472,10 @@ Physics::Inside::Obstacle Physics::Inside::firstInWay(const BodyState& body) {
         const Sweep& sweep;
         Obstacle& first;
     };
-    const btRigidBody& rigid = body.rigid;
-    Sweep sweep;
-    sweep.way = (rigid.getLinearVelocity() + body.shift) * body.step;
-    sweep.turn = (rigid.getAngularVelocity() + body.turningShift) * body.step;
-    sweep.pivot = rigid.getWorldTransform().getOrigin();
-    float way = float(sweep.way.length()), turn = float(sweep.turn.length());
     Obstacle first;
     for (ColliderState* c : body.colliders) {
-        if (c->trigger || !c->shape || c->kind == ColliderState::Kind::Mesh) continue;
-        sweep.from = c->object.getWorldTransform();
-        sweep.radius = c->outerRadius + float((sweep.from * bt(c->massCenter)).distance(sweep.pivot));
-        if (way + turn * sweep.radius < c->innerRadius) continue;
+        Sweep sweep;
+        if (!isFast(body, *c, sweep)) continue;
         // What lies on something is not stopped by it; and a link that stops parts from the next one.
         sweep.slack = c->innerRadius * (body.joints.empty() ? 0.2f : 0.8f);
         sweep.deepest = c->innerRadius * 0.9f;
@@ -505,9 +522,8 @@ static bool staysPut(BodyState& body) {
 static bool isApart(Joint::State& state) {
     BodyState *own = state.own(), *other = state.other();
     if (!own || state.isLoose() || !(state.isRigid() || dynamic_cast<HingeJoint*>(&state.joint))) return false;
-    auto placeOf = [](BodyState& body, const Vector3& anchor) { return (body.now * Pose{anchor * body.body.object().worldScale()}).position; };
-    Vector3 there = other ? placeOf(*other, state.joint.connectedAnchor()) : state.joint.connectedAnchor();
-    return distance(placeOf(*own, state.joint.anchor()), there) > 0.05f;
+    auto placeOf = [](const BodyState& body, const Vector3& anchor) { return (body.now * Pose{anchor}).position; };
+    return distance(placeOf(*own, state.anchors[0]), other ? placeOf(*other, state.anchors[1]) : state.anchors[1]) > 0.05f;
 }
 
 // Limbs that nothing drives, on something that bears them, tremble like a heap. What hangs from the world swings or creeps.
@@ -518,11 +534,11 @@ static bool liesLimp(const Island& island) {
            std::any_of(island.contacts.begin(), island.contacts.end(), bears);
 }
 
-void Physics::Inside::rest(float length) {
-    for (BodyState* body : stirring) body->rigid.setUserIndex(0);
-    for (Handed& one : handed)
-        for (ColliderState* c : {one.a, one.b})
-            if (c->body) c->body->rigid.setUserIndex(1); // it lies on something
+static void rest(Island& island, float length) {
+    for (BodyState* body : island.bodies) body->rigid.setUserIndex(0);
+    for (Handed* one : island.contacts)
+        for (ColliderState* c : {one->a, one->b})
+            if (takesPart(c->body)) c->body->rigid.setUserIndex(1); // it lies on something
 
     auto quiet = [&](BodyState& body, bool lies) {
         for (Joint::State* joint : body.joints)
@@ -534,23 +550,25 @@ void Physics::Inside::rest(float length) {
         return body.rigid.getLinearVelocity().length2() < still * still && body.rigid.getAngularVelocity().length2() < still * still;
     };
     constexpr float patience = 0.5f, longPatience = 1.5f; // seconds
-    for (size_t i = 0; i < islandCount; ++i) {
-        Island& island = islands[i];
-        bool isQuiet = true, lies = liesLimp(island);
-        for (BodyState* body : island.bodies) {
-            body->quietFor = quiet(*body, lies) ? body->quietFor + length : 0;
-            isQuiet &= body->quietFor >= (lies && !body->joints.empty() ? longPatience : patience); // what swings turns back sooner
-        }
-        // In a large heap somebody always stirs: who lies far enough from him sleeps, until he comes nearer.
-        for (Handed* one : island.contacts) {
-            BodyState *a = one->a->body, *b = one->b->body;
-            if (isQuiet || !takesPart(a) || !takesPart(b)) continue;
-            if (a->quietFor < patience) b->rigid.setUserIndex(2);
-            if (b->quietFor < patience) a->rigid.setUserIndex(2);
-        }
-        for (BodyState* body : island.bodies)
-            if (isQuiet || (body->quietFor >= longPatience && body->joints.empty() && body->rigid.getUserIndex() == 1)) body->fallAsleep();
+    bool isQuiet = true, lies = liesLimp(island);
+    for (BodyState* body : island.bodies) {
+        body->quietFor = quiet(*body, lies) ? body->quietFor + length : 0;
+        isQuiet &= body->quietFor >= (lies && !body->joints.empty() ? longPatience : patience); // what swings turns back sooner
     }
+    // In a large heap somebody always stirs: who lies far enough from him sleeps, until he comes nearer.
+    for (Handed* one : island.contacts) {
+        BodyState *a = one->a->body, *b = one->b->body;
+        if (isQuiet || !takesPart(a) || !takesPart(b)) continue;
+        if (a->quietFor < patience) b->rigid.setUserIndex(2);
+        if (b->quietFor < patience) a->rigid.setUserIndex(2);
+    }
+    for (BodyState* body : island.bodies)
+        if (isQuiet || (body->quietFor >= longPatience && body->joints.empty() && body->rigid.getUserIndex() == 1)) body->fallAsleep();
+}
+void Physics::Inside::rest(float length) {
+    sideBySide(islandCount, islandCount / 64 + 1, islandCount > 1 && stirring.size() > 256, [&](size_t first, size_t below) {
+        for (size_t i = first; i < below; ++i) engine::rest(islands[i], length);
+    });
 }
 
 }

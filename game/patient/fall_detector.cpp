@@ -4,8 +4,6 @@
 
 using namespace engine;
 
-[[maybe_unused]] static const int grabbableLayer = (Layers::setName(10, "Grabbable"), 10); // what is thrown at the patient counts there
-
 // --- the rules
 
 void FallDetector::onStart() { ground = world().find("Ground"); }

@@ -1,24 +1,11 @@
 -- A table with all that hands can take, and a button that puts back what lies about. There is nothing to win here.
+local tidy = require "gameplay.tidy"
 local props = {}
 
 local TABLE = 0.74 -- metres
 
 function props:enter()
-    self.places = {}
-    for _, item in ipairs(engine.Find("Things"):GetComponentsInChildren("Hestan.Grabbable")) do
-        self.places[item] = {position = item.object.position, rotation = item.object.rotation}
-    end
-    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function() self:tidy() end)
-end
-
-function props:tidy()
-    for item, place in pairs(self.places) do
-        if not item.BeingHeld then
-            local body = item.object:GetComponent("engine.Body")
-            item.object.position, item.object.rotation = place.position, place.rotation
-            body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
-        end
-    end
+    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(tidy("Things"))
 end
 
 -- Whether this thing lies still on the table, and in nobody's hand.

@@ -1,4 +1,5 @@
 -- A toy pistol, tins to push off a table, and a board that keeps the marks of the last shots. The red button puts the tins back.
+local tidy = require "gameplay.tidy"
 local range = {}
 
 local RELOADING = 1 -- seconds that it takes a player whose hands are keys
@@ -8,11 +9,7 @@ function range:enter()
     self.shots = 0
     self.pistol.onShootEvent:add(function() self.shots = self.shots + 1 end)
     self.pistol.onAttachedAmmoEvent:add(function() engine.Find("AmmoBox"):GetComponent("Hestan.AmmoDispenser"):AddAmmo("Pistol") end) -- it never runs dry
-    self.tins = {}
-    for _, tin in ipairs(engine.Find("Tins"):GetComponentsInChildren("Hestan.Grabbable")) do
-        self.tins[tin] = {position = tin.object.position, rotation = tin.object.rotation}
-    end
-    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function() self:stand() end)
+    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(tidy("Tins"))
 end
 
 -- The other hand steadies the pistol or draws its slide. When the one that holds it lets go, the pistol stays with the other.
@@ -52,16 +49,6 @@ function range:reload()
 end
 function range:leave()
     if self.reloading then app.timers:cancel(self.reloading) end
-end
-
-function range:stand()
-    for tin, place in pairs(self.tins) do
-        if not tin.BeingHeld then
-            local body = tin.object:GetComponent("engine.Body")
-            tin.object.position, tin.object.rotation = place.position, place.rotation
-            body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
-        end
-    end
 end
 
 return range

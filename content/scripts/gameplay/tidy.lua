@@ -1,0 +1,16 @@
+-- Remembers where the things below an object lie. What it returns puts back those that nobody holds.
+return function(name)
+    local places = {}
+    for _, item in ipairs(engine.Find(name):GetComponentsInChildren("Hestan.Grabbable")) do
+        places[item] = {position = item.object.position, rotation = item.object.rotation}
+    end
+    return function()
+        for item, place in pairs(places) do
+            if engine.IsAlive(item) and not item.BeingHeld then
+                local body = item.object:GetComponent("engine.Body")
+                item.object.position, item.object.rotation = place.position, place.rotation
+                body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
+            end
+        end
+    end
+end
