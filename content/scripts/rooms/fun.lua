@@ -1,12 +1,14 @@
--- What one does to a patient when nobody watches. Each toy is a file of fun/; whatever it does, the face answers at once.
+-- What one does to a patient when nobody watches. Each toy is a file of fun/; whatever it does, the face answers at once. The
+-- red button puts the things back.
 local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
+local tidy = require "gameplay.tidy"
 local room = {}
 
-local HOME = engine.Vector3(0, 0, 1.2)
+local HOME, AHEAD = engine.Vector3(0, 0, 1.2), engine.Quaternion.Euler(0, 180, 0)
 local PEOPLE = 8   -- their layer
 local QUICK = 0.06 -- seconds until a face shows what it feels
-local TOYS = {"stickers", "sprays", "food", "ice", "sleep", "pen", "rash", "sight"}
+local TOYS = {"stickers", "sprays", "food", "ice", "sleep", "pen", "rash", "sight", "lens"}
 local MOODS = { -- the first one that lasts is shown
     {name = "pain", shapes = {pain = 100}},
     {name = "startled", shapes = {brows_up = 100, mouth_o = 80}},
@@ -17,6 +19,7 @@ local OF_MOUTH = {pain = true, smile = true, mouth_o = true} -- not while that i
 
 function room:enter()
     self:call_patient()
+    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(tidy("Things"))
     self.left, self.toys = {}, {}
     for _, name in ipairs(TOYS) do
         local toy = setmetatable({room = self}, {__index = require("rooms.fun." .. name)})
@@ -27,7 +30,7 @@ end
 
 function room:call_patient()
     self.patient = engine.Instantiate("patient/playful")
-    self.patient.position, self.patient.eulerAngles = HOME, engine.Vector3(0, 180, 0)
+    self.patient.position, self.patient.rotation = HOME, AHEAD
     self.figure = self.patient:Find("b_00001_1")
     self.figure:SetLayerOfTree(PEOPLE)
     GameDataController.Instance:SetNpc(self.figure)
@@ -38,6 +41,7 @@ function room:call_patient()
     self.look_away = gaze:follow_player(self.patient)
     self.face = face.of(self.figure)
     self.body = self.patient:GetComponentInChildren("PatientRagdoll")
+    self.body.onRisen:add(function() self.body:Teleport(HOME, AHEAD) end) -- where the toys are
     self.mouth = self.figure:FindDeep("kouqiang_virtual")
 end
 

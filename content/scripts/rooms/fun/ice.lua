@@ -20,7 +20,7 @@ function ice:prepare()
 end
 
 function ice:freeze()
-    if self.is_shut then return end
+    if self.is_shut or self.room.body.balance ~= engine.RagdollController.Balance.Standing then return end
     self.is_shut = true
     self.room:feel("startled", 0.1, "freeze")
     GameUtility.IgnoreCollision(self.shell, self.room.patient, true)

@@ -54,14 +54,20 @@ function rash:spread(mesh, of_body)
     patch:SetParent(self.skin.object, false)
     local shown = patch:AddComponent("engine.MeshRenderer")
     shown.sharedMesh = mesh
-    shown:SetSharedMaterial(engine.Load("props/rash.material", engine.Material))
-    patch:AddComponent("engine.Paintable")
     local align = patch:AddComponent("MeshVertexAlign")
     align.baker, align.vertexIndexMap = self.baker, of_body
     return align
 end
 
+function rash:renew(patch)
+    local former = patch:GetComponent("engine.Paintable")
+    if former then GameUtility.Destroy(former) end
+    patch:GetComponent("engine.MeshRenderer"):SetSharedMaterial(engine.Load("props/rash.material", engine.Material))
+    patch:AddComponent("engine.Paintable")
+end
+
 function rash:break_out()
+    for _, patch in ipairs(self.baker.aligns) do self:renew(patch.object) end
     self.patch, self.count = PATCHES[self.baker:CreateIllness() + 1], self.count + 1
     self.ink = self.baker:GetDirtyObj():GetComponent("engine.Paintable")
     self.whole = self.baker:GetDirty()
