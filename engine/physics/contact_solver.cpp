@@ -26,8 +26,8 @@ struct Touching {
         gather(pairs.a, motionOf, linearA, turningA);
         gather(pairs.b, motionOf, linearB, turningB);
     }
-    Wide at(const ContactPoints& point) const { return linearA + cross(turningA, point.armA) - linearB - cross(turningB, point.armB); }
-    void push(const ContactPoints& point, const Wide& impulse) {
+    [[gnu::always_inline]] Wide at(const ContactPoints& point) const { return linearA + cross(turningA, point.armA) - linearB - cross(turningB, point.armB); }
+    [[gnu::always_inline]] void push(const ContactPoints& point, const Wide& impulse) {
         linearA = linearA + impulse * pairs.lightA;
         linearB = linearB - impulse * pairs.lightB;
         Wide a = cross(point.armA, impulse), b = cross(point.armB, impulse);

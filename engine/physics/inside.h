@@ -50,6 +50,7 @@ struct ColliderState {
     Keep<Surface> wanted;              // what another thread makes one of
     bool isMaking = false, isStale = false; // it has changed since
     std::vector<btVector4> planes;     // of the kind Hull: normals and distances
+    bool hasItsHull = false;           // made from the mesh that the collider has now
     Kind kind = Kind::None;
     BodyState* body = nullptr;
     Pose local;                        // towards its body
@@ -164,6 +165,8 @@ struct Physics::Inside {
     void show(BodyState& body, const Pose& pose);
     void showAside(BodyState& body, const Pose& pose); // elsewhere than the simulation has it
     void showHeld();
+    void showHanging();
+    Pose poseBetweenSteps(const BodyState& body) const;
     void sortBodies();
 
     // --- one step
@@ -225,6 +228,7 @@ struct Physics::Inside {
     std::vector<SceneObject*> moved;
     std::vector<BodyState*> bodies; // parents first
     std::vector<BodyState*> stirring; // in this step
+    std::vector<BodyState*> held;     // things that are shown in a tracked hand
     std::vector<Joint::State*> joints;
     std::vector<std::unique_ptr<TouchingPair>> touches;
     std::vector<Handed> handed;

@@ -309,17 +309,17 @@ void Physics::Inside::backToSimulation() {
         show(*body, body->now);
     }
 }
+Pose Physics::Inside::poseBetweenSteps(const BodyState& body) const {
+    float t = world.simulatesByItself ? float(world.clock.blend) : 1;
+    if (body.body.interpolation() == Interpolation::None || equal(body.before, body.now)) return body.now;
+    return blend(body.before, body.now, body.body.interpolation() == Interpolation::Interpolate ? t : 1 + t);
+}
 void Physics::Inside::show() {
     takeTransforms();
     sortBodies();
-    float t = world.simulatesByItself ? float(world.clock.blend) : 1;
     for (BodyState* body : bodies) {
         bool below = body->depth > 0 && body->isDynamic();
-        Pose pose = body->now;
-        if (!equal(body->before, body->now)) {
-            if (body->body.interpolation() == Interpolation::Interpolate) pose = blend(body->before, body->now, t);
-            else if (body->body.interpolation() == Interpolation::Extrapolate) pose = blend(body->before, body->now, 1 + t);
-        }
+        Pose pose = poseBetweenSteps(*body);
         if (equal(pose, body->now) && !body->isShown && !below) continue;
         showAside(*body, pose);
     }
@@ -336,6 +336,7 @@ void Physics::Inside::showAside(BodyState& body, const Pose& pose) {
 // only how it lies in the hand.
 void Physics::Inside::showHeld() {
     float t = world.simulatesByItself ? float(world.clock.blend) : 1;
+    held.clear();
     for (Joint::State* joint : joints) {
         BodyState *hand = joint->own(), *item = joint->other();
         if (!hand || !item || !joint->isRigid()) continue;
@@ -343,6 +344,43 @@ void Physics::Inside::showHeld() {
         if (!hand->hasWrittenWay() || !item->isDynamic() || item->asleep) continue;
         Pose now = hand->start.inverse() * item->now, before = hand->earlier.inverse() * item->before;
         showAside(*item, hand->body.object().pose() * (equal(item->before, item->now) ? now : blend(before, now, t)));
+        held.push_back(item);
+    }
+    if (!held.empty()) showHanging();
+}
+// The simulation is a little behind the hand, so a rope would be seen torn from it. Its links go along with what is held,
+// each a little less than the one before.
+void Physics::Inside::showHanging() {
+    struct Link {
+        BodyState* body;
+        Vector3 aside; // metres, of what is held
+        int far;       // links from there
+    };
+    std::vector<Link> shown;
+    for (BodyState* item : held) {
+        std::vector<Link> rope{{item, Vector3(0), 0}};
+        for (size_t i = 0; i < rope.size(); ++i)
+            for (Joint::State* joint : rope[i].body->joints) {
+                bool isOwn = joint->listedAt[0] == rope[i].body;
+                BodyState* next = joint->listedAt[isOwn];
+                if (!next || !next->isDynamic() || next->asleep || next->depth > 0 || !joint->isRigid() || joint->isDriven()) continue;
+                if (std::find(held.begin(), held.end(), next) != held.end()) continue;
+                if (std::any_of(rope.begin(), rope.end(), [next](const Link& link) { return link.body == next; })) continue;
+                Pose anchor{joint->anchors[!isOwn]};
+                Vector3 aside = i ? rope[i].aside : (item->body.object().pose() * anchor).position - (poseBetweenSteps(*item) * anchor).position;
+                rope.push_back({next, aside, rope[i].far + 1});
+            }
+        for (size_t i = 1; i < rope.size(); ++i) {
+            Link& link = rope[i];
+            link.aside *= 1 - float(link.far) / float(rope.back().far + 1);
+            auto known = std::find_if(shown.begin(), shown.end(), [&](const Link& one) { return one.body == link.body; });
+            if (known == shown.end()) shown.push_back(link);
+            else known->aside += link.aside; // both its ends are held
+        }
+    }
+    for (const Link& one : shown) {
+        Pose pose = poseBetweenSteps(*one.body);
+        showAside(*one.body, {pose.position + one.aside, pose.rotation});
     }
 }
 

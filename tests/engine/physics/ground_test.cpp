@@ -285,6 +285,29 @@ TEST(Ground, AStackDoesNotFeelWhatFallsElsewhere) {
     EXPECT_EQ(tops[0], tops[1]); // to the last bit, whoever solves it
 }
 
+// Threads take the heaps as they come; what happens does not depend on it.
+TEST(Ground, ManyHeapsFallTheSameWayEachTime) {
+    std::vector<Pose> first;
+    for (int run = 0; run < 2; ++run) {
+        PhysicsWorld world;
+        world.box({100, 1, 100}, {0, -0.5f, 0}, 0, "Floor");
+        std::vector<SceneObject*> crates;
+        for (int i = 0; i < 600; ++i) {
+            Vector3 ground(float(i / 20 % 6) * 3 - 9, 0, float(i / 120) * 3 - 9);
+            crates.push_back(&world.box(Vector3(0.4f), ground + Vector3(float(i % 2) * 0.3f, 0.3f + 0.45f * float(i % 20), float(i % 3) * 0.1f), 5, "Crate"));
+        }
+        world.run(2);
+        if (!run)
+            for (SceneObject* crate : crates) first.push_back(bodyOf(*crate).simulatedPose());
+        int others = 0;
+        for (size_t i = 0; i < crates.size(); ++i) {
+            Pose pose = bodyOf(*crates[i]).simulatedPose();
+            others += !(pose.position == first[i].position && pose.rotation == first[i].rotation);
+        }
+        EXPECT_EQ(others, 0);
+    }
+}
+
 TEST(Ground, AHeapOfPropsComesToRest) {
     PhysicsWorld world;
     world.floor();

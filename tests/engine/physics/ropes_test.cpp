@@ -1,5 +1,8 @@
 #include "tests/engine/physics/scenes.h"
 
+#include <algorithm>
+#include <numeric>
+
 using namespace engine;
 
 namespace {
@@ -31,14 +34,23 @@ struct Rope {
         joint.setConnectedBody(links.back()->get<Body>());
         links.push_back(&weight);
     }
-    float widestGap() const { // metres, between the links
-        float most = 0;
-        for (size_t i = 1; i < links.size(); ++i) {
-            Pose pose = bodyOf(*links[i]).simulatedPose(), above = bodyOf(*links[i - 1]).simulatedPose();
-            Vector3 top{0, links[i]->name() == "Load" ? 0.05f : length / 2, 0}, end{0, -length / 2, 0};
-            most = std::max(most, distance((pose * Pose{top}).position, (above * Pose{end}).position));
+    template <class PoseOf> std::vector<float> gaps(const PoseOf& poseOf) const { // metres, from the hand on
+        std::vector<float> all;
+        Vector3 end = poseOf(*hand).position;
+        for (SceneObject* link : links) {
+            Pose pose = poseOf(*link);
+            all.push_back(distance((pose * Pose{{0, link->name() == "Load" ? 0.05f : length / 2, 0}}).position, end));
+            end = (pose * Pose{{0, -length / 2, 0}}).position;
         }
-        return most;
+        return all;
+    }
+    float stretch() const {
+        auto all = gaps([](SceneObject& object) { return bodyOf(object).simulatedPose(); });
+        return std::accumulate(all.begin() + 1, all.end(), 0.0f); // between steps the hand is ahead
+    }
+    float widestGapSeen() const {
+        auto all = gaps([](SceneObject& object) { return object.pose(); });
+        return *std::max_element(all.begin(), all.end());
     }
     float fastest() const {
         float most = 0;
@@ -57,13 +69,15 @@ TEST(Ropes, HoldTogetherWhileTheHandSwingsThem) {
         PhysicsWorld world;
         Rope rope(world, {0, 2, 0}, -up, 10, 0.02f);
         for (SceneObject* link : rope.links) bodyOf(*link).setDamping(2.5f), bodyOf(*link).setAngularDamping(10);
-        float gap = 0;
+        float most = 0, seen = 0;
         for (float t = 0; t < 5; t += frame) {
             rope.hand->setPosition(Vector3(0.25f * std::sin(t * 2 * pi), 2, 0));
             world.frames(1, frame);
-            gap = std::max(gap, rope.widestGap());
+            most = std::max(most, rope.stretch());
+            seen = std::max(seen, rope.widestGapSeen());
         }
-        EXPECT_LT(gap, 0.01f);
+        EXPECT_LT(most, 0.01f);
+        EXPECT_LT(seen, 0.005f);
         world.run(3, frame);
         EXPECT_LT(rope.fastest(), 0.05f); // it swings out like any pendulum
     }
@@ -76,13 +90,15 @@ TEST(Ropes, HoldTogetherOverATablesEdge) {
         world.box({0.6f, 0.04f, 0.6f}, {0.35f, 1.75f, 0}, 0, "Table"); // its edge is 5 cm beside the middle of the hand's way
         Rope rope(world, {0, 2, 0}, -up, 10, 0.02f);
         for (SceneObject* link : rope.links) bodyOf(*link).setDamping(2.5f), bodyOf(*link).setAngularDamping(10);
-        float gap = 0;
+        float most = 0, seen = 0;
         for (float t = 0; t < 5; t += frame) {
             rope.hand->setPosition(Vector3(0.25f * std::sin(t * 2 * pi), 2, 0));
             world.frames(1, frame);
-            gap = std::max(gap, rope.widestGap());
+            most = std::max(most, rope.stretch());
+            seen = std::max(seen, rope.widestGapSeen());
         }
-        EXPECT_LT(gap, 0.01f);
+        EXPECT_LT(most, 0.01f);
+        EXPECT_LT(seen, 0.005f);
     }
 }
 
@@ -93,13 +109,15 @@ TEST(Ropes, BearAHeavyLoadThatIsPushed) {
         Rope rope(world, {0, 3, 0}, -up, 10, 0.1f);
         rope.load(world, 10);
         world.run(2);
-        EXPECT_LT(rope.widestGap(), 1e-3f);
+        EXPECT_LT(rope.stretch(), 1e-3f);
         bodyOf(*rope.links.back()).addForce({push, 0, 0}, ForceMode::VelocityChange);
-        float gap = 0;
+        float most = 0, seen = 0;
         for (int i = 0; i < 250; ++i) {
             world.frames(1);
-            gap = std::max(gap, rope.widestGap());
+            most = std::max(most, rope.stretch());
+            seen = std::max(seen, rope.widestGapSeen());
         }
-        EXPECT_LT(gap, 0.01f);
+        EXPECT_LT(most, 0.01f);
+        EXPECT_LT(seen, 0.005f);
     }
 }
