@@ -25,7 +25,8 @@ void main() {
     float facing = dot(-along, normal);
     if (_DecalOnSkin > 0.5) at = vec3(uv, uv1.x), facing = uv1.y; // its place on the skin at rest
     if (any(greaterThan(abs(at), vec3(0.5))) || facing <= _DecalAngles.y) discard;
-    vec4 color = _BaseColor * texture(_BaseMap, (at.xy + 0.5) * _DecalTiling.xy + _DecalTiling.zw);
+    vec2 rim = 0.5 * min(max(_BaseMap_TexelSize.xy, fwidth(at.xy)), vec2(1.0)); // beyond it the opposite edge would shine through
+    vec4 color = _BaseColor * texture(_BaseMap, clamp(at.xy + 0.5, rim, 1.0 - rim) * _DecalTiling.xy + _DecalTiling.zw);
     color.a *= _DecalFade * clamp((facing - _DecalAngles.y) / max(_DecalAngles.x - _DecalAngles.y, 0.001), 0.0, 1.0);
     if (color.a < 0.004) discard;
     Surface s;

@@ -20,6 +20,22 @@ SkinPatch& DecalProjector::patchOn(SkinnedMeshRenderer& skin) {
     std::erase_if(patches, [&](const SkinPatch& patch) { return patch.isOld(holder); });
     return patches.emplace_back(skin, holder);
 }
+const std::vector<SkinPatch::Cutting>& DecalProjector::coverOn(std::span<SkinnedMeshRenderer* const> skins) {
+    static const std::vector<SkinPatch::Cutting> none;
+    static thread_local std::vector<SkinPatch::Cutting> found;
+    found.assign(skins.size(), nullptr);
+    bool isOnSkin = false;
+    Matrix box = boxMatrix();
+    for (size_t i = 0; i < skins.size(); ++i) {
+        SkinPatch& patch = patchOn(*skins[i]);
+        if (!patch.isOnSkin()) continue;
+        isOnSkin = true;
+        found[i] = patch.cover(box, object().position());
+    }
+    if (!isOnSkin) return none;
+    if (found != pieces) pieces = found, seen = uppermost(pieces, size.z);
+    return seen;
+}
 }
 
 using namespace engine;

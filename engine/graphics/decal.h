@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/graphics/skin_patch.h"
+#include "engine/graphics/mark_sheet.h"
 
 namespace engine {
 
@@ -18,10 +18,13 @@ public:
 
     Matrix boxMatrix() const; // a unit cube to the world
     const PropertyBlock& values(); // what its shader wants to know
-    SkinPatch& patchOn(SkinnedMeshRenderer& skin);
+    // What it covers of these skins, one after another. Empty: it hangs on none of them.
+    const std::vector<SkinPatch::Cutting>& coverOn(std::span<SkinnedMeshRenderer* const> skins);
 
 private:
+    SkinPatch& patchOn(SkinnedMeshRenderer& skin);
     std::vector<SkinPatch> patches; // of each skin that it came across
+    std::vector<SkinPatch::Cutting> pieces, seen; // of the skins that were shown last, and what of them lies on top
     PropertyBlock block;
 };
 

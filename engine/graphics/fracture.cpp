@@ -23,7 +23,7 @@ struct Plane {
     float above(const Vector3& point) const { return dot(normal, point) - away; }
 };
 
-// The open border that a cut leaves, as the faces beside it go along it.
+// An open border, as the faces beside it go along it.
 struct Edge {
     Vector3 from, to;
     int submesh;
@@ -61,10 +61,13 @@ void keepAbove(const Faces& faces, const Plane& plane, Faces& kept, std::vector<
     }
 }
 
+struct Before {
+    bool operator()(const Vector3& a, const Vector3& b) const { return isBefore(a, b); }
+};
+
 // Each ring of the border gets a face with a point in its middle.
-void close(const std::vector<Edge>& border, const Vector3& outwards, Faces& faces) {
-    auto less = [](const Vector3& a, const Vector3& b) { return isBefore(a, b); };
-    std::map<Vector3, size_t, decltype(less)> numbers(less);
+void close(const std::vector<Edge>& border, Faces& faces) {
+    std::map<Vector3, size_t, Before> numbers;
     std::vector<size_t> ring;
     auto numberOf = [&](const Vector3& place) {
         auto [found, isNew] = numbers.emplace(place, ring.size());
@@ -79,22 +82,54 @@ void close(const std::vector<Edge>& border, const Vector3& outwards, Faces& face
         size_t from = numberOf(edge.from), to = numberOf(edge.to);
         ring[ringOf(from)] = ringOf(to);
     }
-    struct Middle {
-        Vector3 sum{0};
+    struct Cover {
+        Vector3 middle{0}, outwards{0};
         float count = 0;
     };
-    std::map<size_t, Middle> middles;
+    std::map<size_t, Cover> covers;
     for (const Edge& edge : border) {
-        Middle& middle = middles[ringOf(numberOf(edge.from))];
-        middle.sum += edge.from + edge.to, middle.count += 2;
+        Cover& cover = covers[ringOf(numberOf(edge.from))];
+        cover.middle += edge.from + edge.to, cover.count += 2;
     }
-    Vector3 side = normalized(cross(outwards, std::abs(outwards.y) < 0.9f ? up : right)), other = cross(side, outwards);
-    auto corner = [&](const Vector3& place) { return Corner{place, outwards, {dot(place, side), dot(place, other)}}; };
+    for (auto& [number, cover] : covers) cover.middle /= cover.count;
+    for (const Edge& edge : border) {
+        Cover& cover = covers[ringOf(numberOf(edge.from))];
+        cover.outwards += cross(edge.to - cover.middle, edge.from - cover.middle);
+    }
     for (const Edge& edge : border) {
         if (edge.from == edge.to) continue;
-        const Middle& middle = middles[ringOf(numberOf(edge.from))];
-        faces.push_back({{corner(middle.sum / middle.count), corner(edge.to), corner(edge.from)}, edge.submesh});
+        const Cover& cover = covers[ringOf(numberOf(edge.from))];
+        Vector3 outwards = normalized(cover.outwards), side = normalized(cross(outwards, std::abs(outwards.y) < 0.9f ? up : right));
+        auto corner = [&](const Vector3& place) { return Corner{place, outwards, {dot(place, side), dot(place, cross(side, outwards))}}; };
+        faces.push_back({{corner(cover.middle), corner(edge.to), corner(edge.from)}, edge.submesh});
     }
+}
+
+// A label around a tin is open at both ends, and so would be all that is cut from it.
+void closeHoles(Faces& faces) {
+    struct Beside {
+        int balance = 0; // how much more often faces go from the first point to the second one
+        int submesh = 0;
+    };
+    struct PairBefore {
+        bool operator()(const std::pair<Vector3, Vector3>& a, const std::pair<Vector3, Vector3>& b) const {
+            return a.first == b.first ? isBefore(a.second, b.second) : isBefore(a.first, b.first);
+        }
+    };
+    std::map<std::pair<Vector3, Vector3>, Beside, PairBefore> edges;
+    for (const Face& face : faces)
+        for (int i = 0; i < 3; ++i) {
+            const Vector3 &from = face.corners[i].place, &to = face.corners[(i + 1) % 3].place;
+            if (from == to) continue;
+            bool isForward = isBefore(from, to);
+            Beside& beside = edges[isForward ? std::pair(from, to) : std::pair(to, from)];
+            beside.balance += isForward ? 1 : -1, beside.submesh = face.submesh;
+        }
+    std::vector<Edge> border;
+    for (auto& [ends, beside] : edges)
+        for (int i = std::abs(beside.balance); i > 0; --i)
+            border.push_back(beside.balance > 0 ? Edge{ends.first, ends.second, beside.submesh} : Edge{ends.second, ends.first, beside.submesh});
+    close(border, faces);
 }
 
 Bounds boundsOf(const Faces& faces) {
@@ -142,6 +177,7 @@ std::vector<Keep<Mesh>> fracture(const Mesh& mesh, int pieces, Random& random) {
         }
     }
     if (parts[0].empty()) return {};
+    closeHoles(parts[0]);
     auto sizeOf = [](const Faces& part) { return length(boundsOf(part).extents); };
     for (int tries = 0; int(parts.size()) < pieces && tries < pieces * 4; ++tries) {
         auto largest = std::max_element(parts.begin(), parts.end(), [&](auto& a, auto& b) { return sizeOf(a) < sizeOf(b); });
@@ -153,8 +189,8 @@ std::vector<Keep<Mesh>> fracture(const Mesh& mesh, int pieces, Random& random) {
         keepAbove(*largest, plane, upper, upperBorder);
         keepAbove(*largest, back, lower, lowerBorder);
         if (upper.empty() || lower.empty()) continue;
-        close(upperBorder, -along, upper);
-        close(lowerBorder, along, lower);
+        close(upperBorder, upper);
+        close(lowerBorder, lower);
         *largest = std::move(upper);
         parts.push_back(std::move(lower));
     }

@@ -4,11 +4,11 @@
 #include "engine/scene/obstacle.h"
 #include "engine/scene/world.h"
 
-#include <optional>
-
 namespace engine {
 
 static constexpr float particleStep = 1 / 50.0f; // seconds; fixed, so that a time always shows the same picture
+static constexpr float fastestNozzle = 15;       // metres a second; what is faster was put elsewhere, as by a teleport
+static constexpr float mostTurn = 40;            // degrees in a frame; what is more was a snap turn
 
 template <class Call> void ParticleEffect::below(bool withChildren, const Call& call) {
     if (!withChildren) return call(*this);
@@ -89,11 +89,35 @@ void ParticleEffect::spawn(float age) {
     if (useWorldSpace) {
         p.position = object().toWorld(p.position);
         p.velocity = object().directionToWorld(p.velocity);
+        if (motion.length > 0) beginEarlier(p, age);
     }
     Vector3 from = p.position;
-    p.position += p.velocity * age;
-    p.age = age;
+    if (barrel > 0) from = useWorldSpace ? object().position() - object().forward() * barrel : Vector3(0, 0, -barrel);
+    move(p, age);
     if (p.lifetime > 0 && flies(p, from)) particles.push_back(p);
+}
+
+void ParticleEffect::move(Particle& p, float seconds) const {
+    p.age += seconds;
+    p.position += p.velocity * seconds + pull * (seconds * seconds / 2);
+    p.velocity += pull * seconds;
+    p.angle += spin * seconds;
+}
+
+// A nozzle in a swinging hand is elsewhere in each frame; its drops begin all along the way, or the jet would be in pieces.
+void ParticleEffect::followNozzle(float seconds) {
+    motion = {};
+    Pose now = object().pose();
+    if (wasAt && seconds > 0 && distance(wasAt->position, now.position) < fastestNozzle * seconds && angle(wasAt->rotation, now.rotation) < mostTurn)
+        motion = {seconds, 0, now.position - wasAt->position, wasAt->rotation * inverse(now.rotation)};
+    wasAt = now;
+}
+void ParticleEffect::beginEarlier(Particle& p, float age) const {
+    float part = std::min((age + motion.left) / motion.length, 1.0f);
+    Quaternion turn = slerp(noRotation, motion.turn, part);
+    Vector3 nozzle = object().position();
+    p.position = nozzle + turn * (p.position - nozzle) - motion.way * part;
+    p.velocity = turn * p.velocity + motion.way * (inheritVelocity / motion.length);
 }
 
 bool ParticleEffect::flies(Particle& particle, const Vector3& from) {
@@ -115,17 +139,15 @@ int ParticleEffect::most() const { return std::min(mostParticles, 100000); }
 void ParticleEffect::advance(float seconds, bool quietly) {
     seconds = std::min(seconds, 600.0f);
     isQuiet = quietly;
-    Vector3 pull = Vector3(0, -9.81f * gravity, 0);
+    pull = Vector3(0, -9.81f * gravity, 0);
     if (!useWorldSpace && gravity) pull = object().directionToLocal(pull);
     for (; seconds > 1e-6f; seconds -= particleStep) {
         float step = std::min(seconds, particleStep), before = clock;
         clock += step;
+        motion.left = seconds - step;
         for (Particle& p : particles) {
             Vector3 from = p.position;
-            p.age += step;
-            p.velocity += pull * step;
-            p.position += p.velocity * step;
-            p.angle += spin * step;
+            move(p, step);
             if (!flies(p, from)) p.age = p.lifetime;
         }
         std::erase_if(particles, [](const Particle& p) { return p.age >= p.lifetime; });
@@ -148,11 +170,15 @@ void ParticleEffect::emitDue(float before, float step) {
 
 void ParticleEffect::onEnable() {
     random.setSeed(seed);
+    wasAt.reset();
     if (playOnAwake) play(false);
 }
 void ParticleEffect::onFrame() {
-    if (!playing || paused) return;
-    advance(world().clock.frameTime * simulationSpeed, false);
+    if (!playing || paused) return wasAt.reset();
+    float passed = world().clock.frameTime * simulationSpeed;
+    followNozzle(passed);
+    advance(passed, false);
+    motion = {};
     if (isLive()) return;
     playing = false;
     onStopped.raise();
@@ -262,7 +288,9 @@ DESCRIBE(engine::ParticleEffect, engine::Renderer) {
     field<&Self::collides>("collision");
     field<&Self::collisionLayers>("collisionLayers");
     field<&Self::colliderForce>("colliderForce");
+    field<&Self::barrel>("barrel");
     field<&Self::stretch>("stretch");
+    field<&Self::inheritVelocity>("inheritVelocity");
     field<&Self::values>("values");
     field<&Self::surface>("surface");
     property<&Self::isPlaying>("isPlaying");

@@ -2,6 +2,8 @@
 
 #include "engine/graphics/renderer.h"
 
+#include <optional>
+
 namespace engine {
 
 enum class ParticleShape { Point, Sphere, Cone, Box };
@@ -39,7 +41,9 @@ public:
     bool collides = false;                // ends where it hits something solid
     uint32_t collisionLayers = ~(1u << 2); // all but "Ignore Raycast"
     float colliderForce = 0;              // newtons with which each one pushes what it hits
+    float barrel = 0;                     // metres behind the nozzle where they come from: pressed into a wall it lets nothing through
     float stretch = 0;                    // seconds of its flight that one is long, like a drop in a jet
+    float inheritVelocity = 0;            // part of the nozzle's own motion that they take along, in world space
     std::map<std::string, float> values; // named numbers for whoever reads them
     Ref<SkinnedMeshRenderer> surface;    // they start on its skin instead of in the shape
 
@@ -82,6 +86,9 @@ private:
     void emitDue(float before, float step);
     void spawn(float age);
     bool flies(Particle& particle, const Vector3& from); // false: something stands in its way
+    void move(Particle& particle, float seconds) const;
+    void followNozzle(float seconds);
+    void beginEarlier(Particle& particle, float age) const;
     void reportHits();
     template <class Call> void below(bool withChildren, const Call& call);
     std::vector<Particle> particles;
@@ -90,6 +97,14 @@ private:
     Random random;
     bool playing = false, paused = false, emitting = false;
     float clock = 0, due = 0;
+    Vector3 pull{0}; // metres a second, each second
+
+    std::optional<Pose> wasAt; // in the frame before
+    struct {
+        float length = 0, left = 0; // seconds of this frame, and those still to be shown
+        Vector3 way{0};
+        Quaternion turn = noRotation; // back to the frame before
+    } motion;
     Keep<Mesh> shown;
 };
 

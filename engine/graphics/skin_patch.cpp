@@ -1,6 +1,7 @@
 #include "engine/graphics/skin_patch.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 namespace engine {
 
@@ -23,30 +24,18 @@ static bool isSame(const Matrix& a, const Matrix& b) {
     return true;
 }
 
-Mesh* SkinPatch::cover(const Matrix& box, const Vector3& point, const Mesh& bent) {
-    if (!skin || !limb || !skin->sharedMesh) return nullptr;
+const SkinPatch::Cutting& SkinPatch::cover(const Matrix& box, const Vector3& point) {
+    static const Cutting none;
+    if (!skin || !limb || !skin->sharedMesh || bone >= skin->sharedMesh->bindPoses.size()) return none;
     const Mesh& rest = *skin->sharedMesh;
-    if (bone >= rest.bindPoses.size() || bent.vertices.size() != rest.vertices.size()) return nullptr;
     Matrix toLimb = limb->inverseMatrix(), inLimb = toLimb * box;
     uint32_t newForm = rest.indices().version + rest.bonesPerVertex.version;
-    if (!mesh || form != newForm || !isSame(inLimb, chosenAt)) {
+    if (form != newForm || !isSame(inLimb, chosenAt)) {
         form = newForm, chosenAt = inLimb;
         Matrix toRest = glm::inverse(rest.bindPoses[bone]);
         choose(toRest * inLimb, transformPoint(toRest * toLimb, point));
-        takenFrom = nullptr;
     }
-    if (vertices.empty()) return nullptr;
-    uint32_t version = bent.vertices.version;
-    if (std::exchange(takenFrom, &bent) == &bent && takenVersion == version) return mesh;
-    takenVersion = version;
-    auto &places = mesh->vertices.write(), &normals = mesh->normals.write();
-    bool hasNormals = bent.normals.size() == bent.vertices.size();
-    normals.resize(hasNormals ? vertices.size() : 0);
-    for (size_t i = 0; i < vertices.size(); ++i) {
-        places[i] = bent.vertices[vertices[i]];
-        if (hasNormals) normals[i] = bent.normals[vertices[i]];
-    }
-    return mesh;
+    return cutting;
 }
 
 void SkinPatch::choose(const Matrix& box, const Vector3& point) {
@@ -62,7 +51,7 @@ void SkinPatch::choose(const Matrix& box, const Vector3& point) {
     }
     std::vector<uint32_t> triangles = facingTriangles(corners, along);
     keepConnected(triangles, point);
-    build(triangles, corners);
+    cutting = cut(rest, triangles, corners);
 }
 
 // Of those that reach into the cube: each by its first index.
@@ -118,24 +107,79 @@ void SkinPatch::keepConnected(std::vector<uint32_t>& triangles, const Vector3& p
     triangles.resize(kept);
 }
 
-void SkinPatch::build(const std::vector<uint32_t>& triangles, const std::vector<Corner>& corners) {
-    auto indices = skin->sharedMesh->triangles();
-    vertices.clear();
-    for (uint32_t t : triangles) vertices.insert(vertices.end(), {indices[t], indices[t + 1], indices[t + 2]});
-    std::vector<uint32_t> own = vertices;
-    std::sort(vertices.begin(), vertices.end());
-    vertices.erase(std::unique(vertices.begin(), vertices.end()), vertices.end());
-    for (uint32_t& vertex : own) vertex = uint32_t(std::lower_bound(vertices.begin(), vertices.end(), vertex) - vertices.begin());
-    mesh = make<Mesh>();
-    mesh->isDynamic = true;
-    mesh->vertices.write().resize(vertices.size());
-    auto &at = mesh->uv[0].write(), &depth = mesh->uv[1].write();
-    for (uint32_t vertex : vertices) {
-        const Corner& corner = corners[vertex];
-        at.push_back(Vector2(corner.at));
-        depth.emplace_back(corner.at.z, corner.facing);
+// --- cutting
+
+namespace {
+struct CutPoint {
+    Vector3 at{0}; // in the cube
+    float facing = 0;
+    Vector3 shares{0}; // of the triangle's corners
+};
+}
+
+static CutPoint between(const CutPoint& a, const CutPoint& b, int axis, float edge) {
+    if (a.at[axis] > b.at[axis]) return between(b, a, axis, edge); // the neighbour gets the very same point
+    float part = (edge - a.at[axis]) / (b.at[axis] - a.at[axis]);
+    CutPoint cut{a.at + (b.at - a.at) * part, a.facing + (b.facing - a.facing) * part, a.shares + (b.shares - a.shares) * part};
+    cut.at[axis] = edge;
+    return cut;
+}
+
+// What of a triangle lies in the cube, corner by corner.
+static void cutToCube(std::vector<CutPoint>& shape) {
+    static thread_local std::vector<CutPoint> whole;
+    for (int axis = 0; axis < 3; ++axis)
+        for (float side : {-1.0f, 1.0f}) {
+            auto isIn = [&](const CutPoint& point) { return point.at[axis] * side <= 0.5f; };
+            if (std::ranges::all_of(shape, isIn)) continue;
+            whole.swap(shape);
+            shape.clear();
+            for (size_t i = 0; i < whole.size(); ++i) {
+                const CutPoint &from = whole[i], &to = whole[(i + 1) % whole.size()];
+                if (isIn(from)) shape.push_back(from);
+                if (isIn(from) != isIn(to)) shape.push_back(between(from, to, axis, side * 0.5f));
+            }
+        }
+}
+
+SkinPatch::Cutting SkinPatch::cut(const Mesh& rest, const std::vector<uint32_t>& triangles, const std::vector<Corner>& corners) {
+    auto made = std::make_shared<SkinCutting>();
+    auto add = [&](const SkinCutting::Corner& corner, const CutPoint& point, const Vector3& place) {
+        made->corners.push_back(corner);
+        made->at.emplace_back(point.at);
+        made->depth.emplace_back(point.at.z, point.facing);
+        if (made->corners.size() == 1) made->bounds = {place, Vector3(0)};
+        made->bounds.include(place);
+        return uint32_t(made->corners.size() - 1);
+    };
+    std::unordered_map<uint32_t, uint32_t> known; // vertices that are whole
+    std::vector<CutPoint> shape;
+    auto indices = rest.triangles();
+    for (uint32_t t : triangles) {
+        std::array<uint32_t, 3> vertices{indices[t], indices[t + 1], indices[t + 2]};
+        shape.clear();
+        for (int i = 0; i < 3; ++i) {
+            CutPoint& point = shape.emplace_back(CutPoint{corners[vertices[size_t(i)]].at, corners[vertices[size_t(i)]].facing});
+            point.shares[i] = 1;
+        }
+        cutToCube(shape);
+        std::vector<uint32_t> numbers;
+        for (const CutPoint& point : shape) {
+            Vector3 place(0);
+            for (int i = 0; i < 3; ++i) place += corners[vertices[size_t(i)]].place * point.shares[i];
+            int whole = point.shares.x == 1 ? 0 : point.shares.y == 1 ? 1 : point.shares.z == 1 ? 2 : -1;
+            if (whole < 0) {
+                numbers.push_back(add({vertices, point.shares}, point, place));
+                continue;
+            }
+            uint32_t vertex = vertices[size_t(whole)];
+            auto [at, isNew] = known.try_emplace(vertex, 0);
+            if (isNew) at->second = add({{vertex, vertex, vertex}, {1, 0, 0}}, point, place);
+            numbers.push_back(at->second);
+        }
+        for (size_t i = 2; i < numbers.size(); ++i) made->triangles.insert(made->triangles.end(), {numbers[0], numbers[i - 1], numbers[i]});
     }
-    mesh->setTriangles(own);
+    return made->triangles.empty() ? nullptr : made;
 }
 
 }

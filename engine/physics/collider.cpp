@@ -153,6 +153,7 @@ void CapsuleCollider::setDirection(int direction) {
 }
 void MeshCollider::setMesh(const Keep<Surface>& mesh) {
     theMesh = mesh;
+    state->hasItsHull = false;
     changeShape();
 }
 void MeshCollider::setConvex(bool value) {

@@ -50,6 +50,7 @@ struct ColliderState {
     Keep<Surface> wanted;              // what another thread makes one of
     bool isMaking = false, isStale = false; // it has changed since
     std::vector<btVector4> planes;     // of the kind Hull: normals and distances
+    bool hasItsHull = false;           // made from the mesh that the collider has now
     Kind kind = Kind::None;
     BodyState* body = nullptr;
     Pose local;                        // towards its body

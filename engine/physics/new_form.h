@@ -8,4 +8,7 @@ namespace engine {
 // former one counts.
 void renewMesh(MeshCollider& collider, const Keep<Surface>& mesh);
 
+// Makes the hull of a collider that is still switched off, so that switching it on costs little.
+void prepareHull(MeshCollider& collider);
+
 }

@@ -217,15 +217,25 @@ static void buildMesh(ColliderState& c, const MeshCollider& collider) {
         c.shape.reset();
         c.mesh.reset();
         buildHull(c, surface->points());
+        c.hasItsHull = true;
     } else {
         if (c.kind != ColliderState::Kind::Mesh) c.shape.reset();
         buildTriangles(c, *surface);
     }
 }
 
+// It takes long to make one: what is only switched on, or gets another body, keeps it.
+static bool keepsHull(const ColliderState& c, const Vector3& scale) {
+    auto* mesh = dynamic_cast<const MeshCollider*>(&c.collider);
+    return mesh && c.hasItsHull && c.shape && c.kind == ColliderState::Kind::Hull && !wantsTriangles(c, *mesh) &&
+           distance(scale, c.scale) <= 1e-5f * length(c.scale);
+}
+
 void buildShape(ColliderState& c) {
     Collider& collider = c.collider;
-    c.scale = glm::abs(collider.object().worldScale());
+    Vector3 scale = glm::abs(collider.object().worldScale());
+    if (keepsHull(c, scale)) return;
+    c.scale = scale;
     c.massCenter = c.offset = Vector3{0};
     c.volume = 0;
     if (isNothing(c.scale)) { // shrunk to nothing: nobody touches it
@@ -248,6 +258,16 @@ void buildShape(ColliderState& c) {
     }
     if (!c.shape) c.kind = ColliderState::Kind::None;
     c.object.setCollisionShape(c.shape.get());
+}
+
+namespace {
+struct Opened : MeshCollider {
+    using MeshCollider::state;
+};
+}
+void prepareHull(MeshCollider& collider) {
+    ColliderState& c = *(collider.*&Opened::state);
+    if (!c.on) buildShape(c);
 }
 
 // --- on another thread

@@ -177,12 +177,19 @@ void Grabbable::takeSecond(Grabber& by) {
 
 // --- letting go
 
+static void tellRelease(Grabbable& item, const std::vector<Ref<GrabbableEvents>>& events, Ref<Grabber> by) {
+    Ref<Grabbable> alive(item);
+    tellListeners(events, [](GrabbableEvents& listener) { listener.OnRelease(); });
+    if (alive) item.OnReleaseEvent.raise();
+    if (alive) item.OnGrabReleaseEvent.raise(by.get());
+}
+
 void Grabbable::DropItem(bool resetVelocity, bool resetParent, bool switchHand) {
     DropItem(GetPrimaryGrabber(), resetVelocity, resetParent, switchHand);
 }
 
 void Grabbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParent, bool switchHand) {
-    if (!droppedBy) { // nobody holds it, or the hand is gone: only its own state is put in order
+    if (!droppedBy) { // nobody holds it, or the hand is gone
         removeGrabber(nullptr);
         if (!heldByGrabbers.empty() || !std::exchange(BeingHeld, false)) return;
         BeingHeldByProp = false;
@@ -190,7 +197,8 @@ void Grabbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParen
         leaveHand();
         primaryGrabOffset = nullptr;
         takePose(nullptr);
-        return restoreBody();
+        restoreBody();
+        return tellRelease(*this, events, nullptr);
     }
     if (object().layer() == Layers::number("Ragdoll"))
         if (auto* limb = object().get<LimbGrabbableCondition>())
@@ -255,10 +263,7 @@ void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent
     BeingHeld = BeingHeldByProp = false;
     LastDropTime = float(world().clock.time);
     restoreBody();
-    tellListeners(events, [](GrabbableEvents& listener) { listener.OnRelease(); });
-    if (!self) return;
-    OnReleaseEvent.raise();
-    if (self) OnGrabReleaseEvent.raise(hand.get());
+    tellRelease(*this, events, hand);
     if (!self || !heldByGrabbers.empty()) return; // again
     takePose(nullptr);
     if (resetVelocity && hand) throwFrom(*hand);
@@ -422,14 +427,20 @@ void Grabbable::callEvents(Grabber& grabber) {
         {right ? in.BButtonUp : in.YButtonUp, &GrabbableEvents::OnButton2Up},
     };
     Ref<Grabber> by(grabber);
+    auto present = events;
+    auto tellWhose = [&](Grabber* hand) { // one listener may pass a hook on to another
+        for (auto& listener : present)
+            if (listener) listener->inputGrabber = hand;
+    };
+    tellWhose(by);
     tellListeners(events, [&](GrabbableEvents& listener) {
         Ref<GrabbableEvents> alive(listener);
-        listener.inputGrabber = by;
         listener.OnGrip(grip);
         if (alive) alive->OnTrigger(trigger);
         for (auto& [isSet, hook] : hooks)
             if (isSet && alive) (alive.get()->*hook)();
     });
+    tellWhose(nullptr);
 }
 
 // --- the hand's model

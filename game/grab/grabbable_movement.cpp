@@ -208,7 +208,8 @@ void Grabbable::UpdateKinematicPhysics() {
     SceneObject& carrier = grabTransform();
     Grabber* hand = GetPrimaryGrabber();
     float step = world().clock.step;
-    auto follow = [&] { moveTo(carrier.pose()); };
+    bool isPartOfHand = ParentToHands && !isHandle() && carrier.parent() && object().parent() == carrier.parent(); // and moves with it
+    auto follow = [&] { isPartOfHand ? object().setLocalPose(carrier.localPosition(), carrier.localRotation()) : moveTo(carrier.pose()); };
     if (GrabMechanic == GrabType::Precise) return follow();
     if (GrabMechanic == GrabType::SnapThenPrecise) {
         float duration = snapToPreciseTransitionTime;

@@ -6,7 +6,7 @@ namespace Hestan {
 
 // How far a ball in the middle of `collider` comes. It begins a little behind, as a pressed thing sits slightly in the wall,
 // and queries do not see what they begin in.
-static float freeWay(const Collider& collider, const Body* body, const Vector3& direction, float distance) {
+static float freeWay(const SceneObject& object, const Collider& collider, const Body* body, const Vector3& direction, float distance) {
     Bounds bounds = collider.bounds();
     float radius = std::min({bounds.extents.x, bounds.extents.y, bounds.extents.z}) * 0.9f;
     if (radius <= 0) return distance;
@@ -17,7 +17,8 @@ static float freeWay(const Collider& collider, const Body* body, const Vector3& 
         Hit hit = rest > 0 ? physics().sphereCast(start + direction * gone, radius, direction, rest, defaultLayers, Triggers::Ignore) : Hit{};
         if (!hit) return distance;
         gone += hit.distance;
-        if (!(body && hit.body() == body) && !hit.collider->ignores(collider)) return clamp(gone - back, 0, distance);
+        bool isOwn = (body && hit.body() == body) || hit.object()->isBelow(object); // a hand may carry its thing below it
+        if (!isOwn && !hit.collider->ignores(collider)) return clamp(gone - back, 0, distance);
         gone += 0.001f; // on, through what it may pass
     }
     return distance;
@@ -30,7 +31,7 @@ Vector3 sweptPlace(const SceneObject& object, const Body* body, const Vector3& t
     float free = distance;
     // A ball for each collider: enough for the few centimetres that a frame of walking moves.
     for (Collider* collider : object.allInChildren<Collider>())
-        if (collider->isEnabled() && !collider->isTrigger()) free = std::min(free, freeWay(*collider, body, way / distance, distance));
+        if (collider->isEnabled() && !collider->isTrigger()) free = std::min(free, freeWay(object, *collider, body, way / distance, distance));
     return start + way * (free / distance);
 }
 

@@ -5,6 +5,7 @@
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/grab/sweep.h"
+#include "game/hands/hand_rest.h"
 
 #include <cmath>
 
@@ -107,12 +108,12 @@ void HandPhysics::onDisable() {
 // --- each frame
 
 // A script may put the player elsewhere without a word: what the hand holds comes along, as it does with a teleport.
+// `way`: that the hand has yet to go.
 static void bringAlong(const Grabber* grabber, const Vector3& way) {
     Grabbable* held = grabber ? grabber->HeldGrabbable.get() : nullptr;
     bool isOurs = held && held->GetPrimaryGrabber() == grabber && held->updateGrabbable && held->LinkType() == RopeLinkType::None;
     if (!isOurs || !held->CanBeMoved()) return;
     Body& thing = *held->object().inParents<Body>(); // a handle brings its whole thing
-    if (thing.object().isBelow(grabber->GrabbableParent())) return;
     Vector3 place = thing.object().position() + held->grabTransform().position() + way - held->object().position();
     thing.object().setPosition(place);
     thing.moveTo(place); // whatever it was to do in this step
@@ -122,9 +123,9 @@ void HandPhysics::onFrame() {
     hitPause = std::max(0.0f, hitPause - world().clock.frameTime);
     placeModel();
     watchFlyingItem();
-    if (Vector3 way = AttachTo->position() - object().position(); SnapBackDistance > 0 && length(way) > SnapBackDistance) {
-        bringAlong(ThisGrabber, way);
+    if (SnapBackDistance > 0 && distance(AttachTo->position(), object().position()) > SnapBackDistance) {
         object().setPosition(AttachTo->position());
+        bringAlong(ThisGrabber, Vector3(0));
     }
     if (!AttachTo->isActive()) return park(); // the controller is out of sight
     if (std::exchange(isParked, false)) object().setParent(nullptr);
@@ -168,8 +169,8 @@ void HandPhysics::onStep() {
     switch (updateType) {
     case UpdateType::JOINT:
         if (configJoint) {
-            configJoint->targetPosition = AttachTo->position();
-            configJoint->targetRotation = AttachTo->rotation();
+            configJoint->targetPosition = aim().position;
+            configJoint->targetRotation = aim().rotation;
         }
         break;
     case UpdateType::RIGID: followByVelocity(); break;
@@ -196,17 +197,20 @@ static void takeAlong(const Body& hand, const Grabbable& held) {
     thing->setVelocity(hand.velocityAt(thing->worldCenterOfMass()));
     thing->setAngularVelocity(hand.angularVelocity());
 }
+Pose HandPhysics::aim() const { return *PlayerMovement::asSeen * AttachTo->pose(); }
 void HandPhysics::followByVelocity() {
+    Pose goal = aim();
+    goal.position.y += riseOf(*this, goal);
     float step = world().clock.step;
     Grabbable* held = ThisGrabber ? ThisGrabber->HeldGrabbable.get() : nullptr;
     bool isJointed = held && held->GetPrimaryGrabber() == ThisGrabber &&
                      (held->GrabPhysics == GrabPhysics::FixedJoint || held->GrabPhysics == GrabPhysics::PhysicsJoint);
     bool thingTouches = isJointed && held->RecentlyCollided(); // and stops this hand
-    Vector3 way = AttachTo->position() - object().position();
+    Vector3 way = goal.position - object().position();
     float off = length(way);
     if (off > 1) {
         bringAlong(ThisGrabber, way);
-        rigid->moveTo(AttachTo->position());
+        rigid->moveTo(goal.position);
     } else {
         Vector3 approach = way * (step * 1200);
         if (touchesSpecial()) approach *= 0.1f;
@@ -216,21 +220,21 @@ void HandPhysics::followByVelocity() {
     }
     float degrees;
     Vector3 axis;
-    toAngleAxis(AttachTo->rotation() * inverse(object().rotation()), degrees, axis);
+    toAngleAxis(goal.rotation * inverse(object().rotation()), degrees, axis);
     if (degrees > 180) degrees -= 360;
     if (degrees != 0)
         rigid->setAngularVelocity(moveTowards(rigid->angularVelocity(), axis * (degrees * smoothRotationSpeed * step), 60));
     if (isJointed && !thingTouches) takeAlong(*rigid, *held);
     lastFixedTime = world().clock.time;
-    aimAtStep = AttachTo->position();
+    aimAtStep = goal.position;
 }
 void HandPhysics::followByForce() {
     float step = world().clock.step;
-    Pose body = rigid->simulatedPose();
-    rigid->addForce(clampLength(AttachTo->position() - body.position, maxDistance) * (forceMultiplier * step));
+    const Pose goal = aim(), body = rigid->simulatedPose();
+    rigid->addForce(clampLength(goal.position - body.position, maxDistance) * (forceMultiplier * step));
     float degrees;
     Vector3 axis;
-    toAngleAxis(AttachTo->rotation() * inverse(body.rotation), degrees, axis);
+    toAngleAxis(goal.rotation * inverse(body.rotation), degrees, axis);
     rigid->addTorque(axis * (degrees * torqueMultiplier * step));
 }
 
@@ -255,7 +259,7 @@ void HandPhysics::predict(float ratio) {
     Pose body = rigid->simulatedPose();
     if (!collisions.empty()) return;
     float step = world().clock.step, time = step * ratio;
-    Vector3 target = AttachTo->position(), speed = rigid->velocity(), way = target - body.position;
+    Vector3 target = AttachTo->position() + up * riseOf(*this, AttachTo->pose()), speed = rigid->velocity(), way = target - body.position;
     float off = length(way);
 
     Vector3 acceleration{0};

@@ -91,6 +91,7 @@ public:
 private:
     DESCRIBED;
     bool isReady() const { return AttachTo && rigid; }
+    engine::Pose aim() const;
     void followByVelocity();
     void followByForce();
     void placeModel();

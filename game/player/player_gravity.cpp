@@ -49,10 +49,10 @@ void PlayerGravity::onAfterFrame() {
     Vector3 motion(0, std::min(_movementY * duration, -dropOfTheGround()), 0);
     if (smoothLocomotion) smoothLocomotion->MoveCharacter(motion);
     else characterController->move(motion);
-    isStanding = characterController->isGrounded();
-    if (!isStanding) return;
-    StopFalling();
-    if (platform && _movementY == 0 && !(smoothLocomotion && smoothLocomotion->IsJumping())) platform->StandStill();
+    bool hasStood = std::exchange(isStanding, characterController->isGrounded()), jumps = smoothLocomotion && smoothLocomotion->IsJumping();
+    // A lift that sinks is gone from below his feet in each frame: who fell after it would hop all the way down.
+    if (platform && (isStanding || hasStood) && !jumps && platform->StandStill()) isStanding = true;
+    if (isStanding) StopFalling();
 }
 // Who walks down a slope keeps to it, instead of hopping from one small fall to the next.
 float PlayerGravity::dropOfTheGround() {
@@ -102,27 +102,41 @@ bool PlayerMovingPlatformSupport::ride() {
     }
     bool isRigid = smoothLocomotion && smoothLocomotion->ControllerType == PlayerControllerType::Rigidbody;
     if (characterController || isRigid) {
+        if (body().parent() != &CurrentPlatform->object()) seen = CurrentPlatform->object().pose();
         body().setParent(&CurrentPlatform->object());
         requiresReparent = true;
     }
     return true;
 }
-// The platform that he is a part of has carried the player along already. Hands hear of it as of any other move, from where it
-// began; and where a wall is in his way, it goes on below his feet.
+// What he is a part of while he stands on it.
+MovingPlatform* PlayerMovingPlatformSupport::carrier() {
+    return wasOnPlatform && body().parent() ? body().parent()->get<MovingPlatform>() : nullptr;
+}
+void PlayerMovingPlatformSupport::onStep() {
+    UpdateDistanceFromGround();
+    MovingPlatform* platform = carrier();
+    PlayerMovement::asSeen = platform ? seen * platform->object().pose().inverse() : Pose{};
+}
+void PlayerMovingPlatformSupport::onDisable() { PlayerMovement::asSeen = Pose{}; }
+
+// The platform has carried the player along already. Hands hear of it as of any other move, from where it began, and before
+// they are shown; and where a wall is in his way, it goes on below his feet.
 void PlayerMovingPlatformSupport::goAlong() {
-    isHindered = false;
-    auto* platform = wasOnPlatform && body().parent() ? body().parent()->get<MovingPlatform>() : nullptr;
-    if (!platform || isZero(platform->PositionDelta)) return;
-    using Capsule = CharacterCapsule;
-    Vector3 way = platform->PositionDelta, carried = body().position();
-    body().move(-way, true);
-    PlayerMovement::beforeMove->raise();
-    int touched = characterController ? characterController->move(way) : Capsule::None;
-    isHindered = touched & (Capsule::Sides | Capsule::Above) && distance(body().position(), carried) > 0.001f;
-    if (!isHindered) body().setPosition(carried);
-    PlayerMovement::afterMove->raise();
+    MovingPlatform* platform = carrier();
+    if (!platform) return;
+    Pose there = platform->object().pose(), before = std::exchange(seen, there) * there.inverse() * body().pose();
+    Vector3 carried = body().position(), way = carried - before.position;
+    if (isZero(way)) return;
+    body().setPosition(before.position);
+    PlayerMovement::withHands([&] {
+        using Capsule = CharacterCapsule;
+        int touched = characterController ? characterController->move(way) : Capsule::None;
+        isHindered |= touched & (Capsule::Sides | Capsule::Above) && distance(body().position(), carried) > 0.001f;
+        if (!isHindered) body().setPosition(carried);
+    });
 }
 void PlayerMovingPlatformSupport::CheckMovingPlatform() {
+    isHindered = false;
     goAlong();
     // A platform that sinks is up to a few physics steps ahead of its rider.
     if (groundHit && DistanceFromGround < (wasOnPlatform ? 0.06f : 0.01f)) {
@@ -139,12 +153,13 @@ void PlayerMovingPlatformSupport::CheckMovingPlatform() {
 }
 // Who falls onto it lands where physics has it, and it is shown up to a step behind: he would tremble. So he stands on the
 // spot of its floor that was below him, wherever that is shown.
-void PlayerMovingPlatformSupport::StandStill() {
-    if (!wasOnPlatform || isHindered || !CurrentPlatform || !characterController || !groundHit.object() || groundHit.normal.y < 0.999f) return;
-    if (body().parent() != &CurrentPlatform->object()) return;
+bool PlayerMovingPlatformSupport::StandStill() {
+    if (!wasOnPlatform || isHindered || !CurrentPlatform || !characterController || !groundHit.object() || groundHit.normal.y < 0.999f) return false;
     float feet = characterController->center().y - characterController->height() * 0.5f - characterController->skinWidth;
     Vector3 place = body().position();
-    body().setPosition({place.x, groundHit.object()->toWorld(onGround).y - feet, place.z});
+    float y = groundHit.object()->toWorld(onGround).y - feet;
+    if (std::abs(y - place.y) > 1e-5f) PlayerMovement::withHands([&] { body().setPosition({place.x, y, place.z}); });
+    return true;
 }
 void PlayerMovingPlatformSupport::StepOff() {
     if (std::exchange(wasOnPlatform, false) && requiresReparent) body().setParent(_initialCharacterParent);

@@ -61,18 +61,22 @@ public:
     virtual void UpdateCurrentPlatform();
     virtual void UpdateDistanceFromGround();
     void StepOff();
-    void StandStill(); // on a floor that moves
+    bool StandStill(); // on a floor that moves; false where there is none
 
     void onStart() override;
+    void onDisable() override;
     void onFrame() override { CheckMovingPlatform(); }
-    void onStep() override { UpdateDistanceFromGround(); }
+    void onAfterFrame() override { goAlong(); }
+    void onStep() override;
 
 private:
     bool ride();
+    MovingPlatform* carrier();
     void goAlong();
     engine::SceneObject& body();
     engine::Hit groundHit;
     engine::Vector3 onGround{0}; // the point hit, in the space of what it belongs to
+    engine::Pose seen;           // of the platform, up to where the hands have come along
     engine::Ref<SmoothLocomotion> smoothLocomotion;
     engine::Ref<engine::CharacterCapsule> characterController;
     engine::Ref<engine::SceneObject> _initialCharacterParent, _lastHitObject;

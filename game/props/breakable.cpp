@@ -2,29 +2,48 @@
 
 #include "engine/graphics/fracture.h"
 #include "engine/physics/contact.h"
+#include "engine/physics/new_form.h"
 #include "game/grab/prop_item.h"
+#include "game/props/on_body.h"
 #include "game/scripts/game_utility.h"
 #include "game/scripts/observer.h"
 
 using namespace engine;
+using Hestan::Grabbable;
 
-void Breakable::onStart() {
+void Breakable::cut() {
+    if (std::exchange(isCut, true)) return;
     std::vector<std::pair<Renderer*, Mesh*>> solid;
     for (auto* renderer : object().allInChildren<MeshRenderer>())
         if (Mesh* mesh = renderer->sharedMesh(); mesh && renderer->isActive()) solid.emplace_back(renderer, mesh);
     for (auto& [renderer, mesh] : solid) prepare(*renderer, *mesh, std::max(pieces / int(solid.size()), 1));
+}
+// The hull of its outermost points: eight that lie within each other have many corners to compare.
+static Keep<Surface> roughly(const Mesh& mesh) {
+    std::vector<Vector3> outermost;
+    for (int x : {-1, 0, 1})
+        for (int y : {-1, 0, 1})
+            for (int z : {-1, 0, 1}) {
+                Vector3 way(x, y, z);
+                auto farthest = std::ranges::max_element(mesh.vertices, {}, [&](const Vector3& v) { return dot(v, way); });
+                if (std::ranges::find(outermost, *farthest) == outermost.end()) outermost.push_back(*farthest);
+            }
+    outermost.resize(std::max(outermost.size(), size_t(3)), outermost[0]); // a splinter
+    return make<PointSurface>(std::move(outermost), std::vector<uint32_t>{0, 1, 2});
 }
 void Breakable::prepare(Renderer& renderer, Mesh& mesh, int count) {
     auto* body = object().get<Body>();
     for (const Keep<Mesh>& part : fracture(mesh, count, chance())) {
         SceneObject& shard = world().create("Shard", &renderer.object());
         shard.setActive(false);
-        shard.setLocalPose(Vector3(0), noRotation);
+        shard.setLayer(renderer.object().layer());
         auto& shown = shard.add<MeshRenderer>();
         shown.setSharedMesh(part);
         shown.setSharedMaterials(renderer.sharedMaterials());
-        shard.add<MeshCollider>().setMesh(part);
-        shard.get<MeshCollider>()->setConvex(true);
+        auto& form = shard.add<MeshCollider>();
+        form.setConvex(true);
+        form.setMesh(roughly(*part));
+        prepareHull(form);
         shard.add<Body>().setMass(body ? std::max(body->mass() / float(std::max(pieces, 1)), 0.005f) : 0.05f);
         shards.emplace_back(shard);
     }
@@ -39,6 +58,7 @@ bool Breakable::ApplyDamage(float damage, const Vector3& point, float) {
 }
 void Breakable::Demolish(const Vector3& point) {
     if (std::exchange(isBroken, true)) return;
+    cut();
     auto* body = object().get<Body>();
     for (auto& shard : shards) {
         if (!shard) continue;
@@ -50,8 +70,21 @@ void Breakable::Demolish(const Vector3& point) {
         if (body) own.setAngularVelocity(body->angularVelocity());
         shard->destroyAfter(pieceLifeTime);
     }
+    Ref<Breakable> self(this);
     OnDemolished.raise();
-    object().setActive(false);
+    if (self) letGo();
+    if (self) object().setActive(false);
+}
+// Neither hands nor what stuck in it hold on to what is no more.
+void Breakable::letGo() {
+    Ref<Grabbable> item = object().get<Grabbable>();
+    if (!item) return;
+    leaveHands(item);
+    if (!item) return;
+    if (item->BAttachToGrabbable()) item->DetachFromGrabbable(true);
+    if (!item) return;
+    for (auto& hanging : std::vector<Ref<Grabbable>>(item->attachedGrabbables))
+        if (hanging) hanging->DetachFromGrabbable(true);
 }
 
 // --- blows
@@ -71,13 +104,13 @@ void DamageHelper::tryShatterOther(SceneObject* other, bool callPropDetach) {
 void DamageHelper::shatter(SceneObject& other, const Vector3& point, bool callPropDetach) {
     Ref<PropItem> prop = other.get<PropItem>();
     auto* breakable = other.get<Breakable>();
-    if (!prop || !prop->CouldBeShattered || !breakable) return;
+    if (!prop || !prop->CouldBeShattered || !breakable || breakable->IsBroken()) return;
+    bool isInBody = callPropDetach && other.parent() && GameUtility::FindGameObjectInParents(other.parent(), "zhongjizhu_virtual");
     if (!breakable->ApplyDamage(damageValue, point, damageRadius)) {
         if (!breakable->damageEnabled || breakable->currentDamage < breakable->maxDamage) return;
         breakable->Demolish(point);
     }
-    bool isInBody = callPropDetach && prop && other.parent() && GameUtility::FindGameObjectInParents(other.parent(), "zhongjizhu_virtual");
-    if (isInBody) Observer::Instance().Dispatch(62002, {prop});
+    if (isInBody && prop) Observer::Instance().Dispatch(62002, {prop});
 }
 
 DESCRIBE(Breakable, Component) {
@@ -95,4 +128,6 @@ DESCRIBE(DamageHelper, Component) {
     field<&Self::damageValue>("damageValue");
     field<&Self::damageRadius>("damageRadius");
     method<&Self::tryShatterOther>("tryShatterOther");
+    method<&Self::onTriggerEnter>("OnTriggerEnter");
+    method<&Self::onContactBegin>("OnContactBegin");
 }

@@ -15,12 +15,15 @@ public:
 
     bool ApplyDamage(float damage, const engine::Vector3& point, float radius); // true: that broke it
     void Demolish(const engine::Vector3& point);
-    void onStart() override;
+    bool IsBroken() const { return isBroken; }
+    void onStart() override { cut(); }
 
 private:
+    void cut();
     void prepare(engine::Renderer& renderer, engine::Mesh& mesh, int count);
+    void letGo();
     std::vector<engine::Ref<engine::SceneObject>> shards; // hidden until then
-    bool isBroken = false;
+    bool isCut = false, isBroken = false;
 };
 
 // Breaks what it touches.

@@ -1,7 +1,6 @@
 #include "game/props/cone_tool.h"
 
 #include "game/grab/grabber.h"
-#include "game/sound/audio_manager.h"
 
 #include <algorithm>
 
@@ -21,25 +20,26 @@ void ConeTool::onStart() {
         if (int layer = Layers::number(name); layer >= 0) layerValue |= 1u << layer;
 }
 
-void ConeTool::take(Hestan::Grabber* grabber) {
-    grabing = true;
-    handside = grabber && grabber->HandSide == ControllerHand::Right ? 1 : 2;
+// Two hands may hold it, and pass it on without letting go.
+int ConeTool::handside() const {
+    Hestan::Grabber* by = grabing && grabbable ? grabbable->GetPrimaryGrabber() : nullptr;
+    return !by ? 0 : by->HandSide == ControllerHand::Right ? 1 : 2;
 }
 void ConeTool::letGo() {
     spray(false);
     if (std::exchange(grabing, false)) moveTrigger(0);
-    handside = 0;
+    isPulled = false;
 }
 
 void ConeTool::spray(bool on) {
+    on &= isActive();
     if (on == useing) return;
     useing = on;
     if (on) {
-        AudioManager::Instance().Play(sound, &object(), AudioPlayMode::Single);
-        AudioManager::Instance().Set3DAttributes(sound, object());
+        noise.begin(object());
     } else {
         moveTrigger(0);
-        AudioManager::Instance().Stop(sound, 1);
+        noise.end();
     }
     if (effect) effect->setActive(on);
 }
@@ -50,22 +50,29 @@ void ConeTool::onFrame() {
     if (vertex) look();
     pull();
     if (!useing) return;
-    AudioManager::Instance().Set3DAttributes(sound, object());
-    reach();
+    noise.follow(object());
+    if (world().clock.frameTime > 0) reach();
 }
 
 void ConeTool::pull() {
     Hestan::InputBridge& input = Hestan::InputBridge::Instance();
-    float value = handside == 1 ? input.RightTrigger : handside == 2 ? input.LeftTrigger : 0;
-    if (value <= 0) return;
+    int side = handside();
+    float value = side == 1 ? input.RightTrigger : side == 2 ? input.LeftTrigger : 0;
+    if (value <= 0) {
+        if (std::exchange(isPulled, false)) moveTrigger(0);
+        return;
+    }
+    isPulled = true;
     moveTrigger(value);
     float strength = maxValue * clamp01(value);
-    input.VibrateController(strength, strength, 0.1f, handside == 1 ? ControllerHand::Right : ControllerHand::Left);
+    input.VibrateController(strength, strength, 0.1f, side == 1 ? ControllerHand::Right : ControllerHand::Left);
 }
 
 std::vector<Ref<Collider>> ConeTool::near() const {
     std::vector<Ref<Collider>> found(256);
-    found.resize(physics().overlapSphere(vertex->position(), fovRange, found, layerValue));
+    size_t count;
+    while ((count = physics().overlapSphere(vertex->position(), fovRange, found, layerValue)) == found.size()) found.resize(2 * count);
+    found.resize(count);
     return found;
 }
 void ConeTool::addWanted(PropItem& prop) {
@@ -94,5 +101,9 @@ DESCRIBE(ConeTool, Component) {
     field<&Self::triggerTransform>("triggerTransform");
     field<&Self::maxValue>("maxValue");
     field<&Self::drawGizmos>("drawGizmos");
+    field<&Self::detectionItems>("detectionItems");
+    property<&Self::isHeld>("grabing");
+    property<&Self::isSpraying>("useing");
+    property<&Self::handside>("handside");
     method<&Self::GetCircularConePoints>("GetCircularConePoints");
 }

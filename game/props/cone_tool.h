@@ -3,6 +3,7 @@
 #include "engine/physics/physics.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/prop_item.h"
+#include "game/props/tool_noise.h"
 
 // What a spray can and a flamethrower share: while a hand holds one, its trigger follows the finger, and everything in a
 // cone before its nozzle is found. The scripts say when it sprays; letting go ends it.
@@ -24,11 +25,11 @@ public:
     std::vector<engine::Vector3> GetCircularConePoints() const; // around the nozzle
     void onStart() override;
     void onFrame() override;
-    void onDisable() override { letGo(); }
+    void onDisable() override { spray(false); }
 
 protected:
     DESCRIBED;
-    explicit ConeTool(const char* sound) : sound(sound) {}
+    explicit ConeTool(const char* sound) : noise(sound) {}
     void spray(bool on);
     bool isSpraying() const { return useing; }
     std::vector<engine::Ref<engine::Collider>> near() const;
@@ -40,14 +41,16 @@ protected:
     Props detectionItems;                   // in the cone now
 
 private:
-    void take(Hestan::Grabber* grabber);
+    void take(Hestan::Grabber*) { grabing = true; }
     void letGo();
     void pull();
+    bool isHeld() const { return grabing; }
+    int handside() const; // 0: nobody holds it, 1: the right hand does, 2: the left one
 
-    const char* const sound;
+    ToolNoise noise;
     uint32_t layerValue = engine::allLayers;
     engine::Ref<Hestan::Grabbable> grabbable;
     engine::Ref<Transform> effect; // what one sees of it
     bool grabing = false, useing = false;
-    int handside = 0; // 1: the right hand, 2: the left one
+    bool isPulled = false; // its trigger, by the finger
 };

@@ -10,8 +10,8 @@ using namespace engine;
 
 void DecalBase::onStart() {
     _projectDepthDict.clear();
-    for (size_t i = 0; i < std::min(ProjectableWhiteList.size(), WhitListProjectDepths.size()); ++i)
-        _projectDepthDict[ProjectableWhiteList[i]] = WhitListProjectDepths[i];
+    for (size_t i = 0; i < ProjectableWhiteList.size(); ++i)
+        _projectDepthDict[ProjectableWhiteList[i]] = i < WhitListProjectDepths.size() ? WhitListProjectDepths[i] : usualDepth;
 }
 void DecalBase::onFrame() { _cooldown -= world().clock.frameTime; }
 

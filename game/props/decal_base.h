@@ -47,7 +47,8 @@ protected:
     engine::Ref<SceneObject> _hitObj; // not shown yet
     marks::List _decals;
     std::map<std::string, float> _projectDepthDict;
-    float _projectDepth = 0.3f; // metres
+    static constexpr float usualDepth = 0.3f; // metres
+    float _projectDepth = usualDepth;
 
 private:
     void limitCount(SceneObject& decal);

@@ -59,6 +59,11 @@ void WaterDropPool::Release(WaterDrop* waterDrop, float delay) {
     if (std::find(resting.begin(), resting.end(), waterDrop) == resting.end()) resting.emplace_back(waterDrop);
 }
 
+void WaterDropPool::clear() {
+    for (auto& drop : std::exchange(resting, {}))
+        if (drop) drop->object().destroy();
+}
+
 // --- the line
 
 WaterLinePool::WaterLinePool(Keep<Material> lineMaterial, Ref<SceneObject> parent) : lineMaterial(lineMaterial), parent(parent) {}
@@ -86,19 +91,24 @@ void WaterLinePool::Release(WaterLine* waterLine) {
     resting.emplace_back(waterLine);
 }
 
+static constexpr float out = 5; // seconds until the last water has fallen out of sight
+
 void WaterLine::onStart() {
     if (lineRenderer) lineRenderer->widthCurve.keys = {{.time = 0, .value = 0.01f}, {.time = 1, .value = 0.02f}};
     particles.fill({});
 }
 void WaterLine::onFrame() {
     if (!lineRenderer) return;
-    if (bFiring && startPoint) {
+    float dt = world().clock.frameTime;
+    bool isFed = bFiring && startPoint;
+    if (isFed ? sinceFired > 0 : sinceFired > out) particleCount = 0; // a new jet has no part in the old one
+    sinceFired = isFed ? 0 : sinceFired + dt;
+    if (isFed) {
         particles[particleIndex] = {startPoint->position(), startPoint->forward() * 2.0f};
         particleIndex = (particleIndex + 1) % most;
         particleCount = std::min(particleCount + 1, most);
     }
     lineRenderer->setPositionCount(int(particleCount));
-    float dt = world().clock.frameTime;
     for (size_t i = 0; i < particleCount; ++i) {
         Point& point = particles[(particleIndex + most - particleCount + i) % most]; // the oldest first
         lineRenderer->setPosition(int(i), point.pos);
@@ -128,6 +138,7 @@ void WaterLine::rebuild() {
         lineRenderer->setPosition(int(i), points[i].first);
         lineRenderer->widthCurve.keys.push_back({.time = float(i) / float(std::max<size_t>(points.size() - 1, 1)), .value = points[i].second});
     }
+    for (size_t i = 0; i < points.size(); ++i) lineRenderer->widthCurve.smoothTangents(int(i));
 }
 void WaterLine::SetLastPoint(const Vector3& position) {
     lastPoint = position, bHasLastPoint = true;
@@ -157,6 +168,7 @@ void WaterGun::onStart() {
 }
 
 void WaterGun::OnTrigger(float triggerValue) {
+    if (!isMeant()) return; // the other hand only steadies it
     GrabbableEvents::OnTrigger(triggerValue);
     if (TriggerTransform) TriggerTransform->setLocalEulerAngles({15 * triggerValue, 0, 0});
     bool fires = triggerValue > 0.2f;
@@ -166,6 +178,15 @@ void WaterGun::OnTrigger(float triggerValue) {
 void WaterGun::OnRelease() {
     GrabbableEvents::OnRelease();
     OnTrigger(0);
+}
+
+void WaterGun::onDisable() {
+    OnTrigger(0);
+    if (currentWaterLine) currentWaterLine->bFiring = false;
+}
+void WaterGun::onDestroy() {
+    if (waterDropPool) waterDropPool->clear();
+    if (currentWaterLine) currentWaterLine->object().destroy();
 }
 
 void WaterGun::onFrame() {
@@ -194,6 +215,8 @@ DESCRIBE(WaterDrop, Component) {
     field<&Self::sphereCollider>("sphereCollider");
     field<&Self::width>("width");
     field<&Self::lifeTime>("lifeTime");
+    field<&Self::pool>("pool");
+    field<&Self::waterLine>("waterLine");
     method<&Self::OnUpdate>("OnUpdate");
     method<&Self::SetLinearVelocity>("SetLinearVelocity");
 }
@@ -203,6 +226,7 @@ DESCRIBE(WaterDropPool, Object) {
 }
 DESCRIBE(WaterLine, Component) {
     field<&Self::waterDrops>("waterDrops");
+    field<&Self::pool>("pool");
     field<&Self::lineRenderer>("lineRenderer");
     field<&Self::needUpdate>("needUpdate");
     field<&Self::bFiring>("bFiring");

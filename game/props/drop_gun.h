@@ -31,6 +31,7 @@ public:
     WaterDropPool(engine::Keep<engine::Template> drop, int initialCount, engine::Ref<engine::SceneObject> parent);
     WaterDrop* Get(const engine::Vector3& position, const engine::Quaternion& rotation, float width);
     void Release(WaterDrop* waterDrop, float delay);
+    void clear(); // of those that wait
 
 private:
     WaterDrop& make();
@@ -64,6 +65,7 @@ private:
     static constexpr size_t most = 30;
     std::array<Point, most> particles;
     size_t particleCount = 0, particleIndex = 0;
+    float sinceFired = 0; // seconds
     engine::Vector3 lastPoint{0};
 };
 
@@ -99,6 +101,8 @@ public:
     void OnRelease() override;
     void onStart() override;
     void onFrame() override;
+    void onDisable() override;
+    void onDestroy() override;
 
 private:
     void fire();

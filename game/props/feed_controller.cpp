@@ -6,6 +6,7 @@
 #include "game/grab/hand_body.h"
 #include "game/patient/extensions_behaviour_tree.h"
 #include "game/patient/game_data_controller.h"
+#include "game/props/on_body.h"
 
 using namespace engine;
 using Hestan::Grabbable;
@@ -42,7 +43,8 @@ void FeedController::OnGrab(Grabber* grabber) {
 }
 void FeedController::OnRelease() {
     grabing = false;
-    closeMouth();
+    bFixJoint = bool(joint); // it was taken, but has not come off its skewer
+    if (!BGrabing() && !isFlying) closeMouth();
     GameDataController::Instance().IgnoreHeadCollision(colliders, false);
     handAndFood.end();
 }
@@ -74,7 +76,7 @@ void FeedController::closeMouth() {
 }
 void FeedController::onFrame() {
     if (BGrabing()) watchMouth();
-    else closeMouth(); // also when its skewer was let go
+    else if (!isFlying) closeMouth(); // also when its skewer was let go
 }
 void FeedController::watchMouth() {
     if (isEaten || !findMouth()) return;
@@ -90,7 +92,7 @@ void FeedController::watchMouth() {
         OnMouthClosed();
         if (!self || !isNearMouth) return;
     }
-    if (isEaten || chewDistance == 0 || away > chewDistance) return;
+    if (isEaten || isFlying || chewDistance == 0 || away > chewDistance) return;
     isEaten = true;
     isNearMouth = false; // for the next bite
     OnChewingStarted(SetActiveChewing);
@@ -100,11 +102,16 @@ void FeedController::FlyToMouthAndEat() {
     if (isFlying || isEaten) return;
     if (!findMouth()) return logWarning("无法飞到嘴边：NPC 或嘴巴位置未设置");
     isFlying = true;
+    Vector3 mouth = mouthCenter->position();
+    Ref<FeedController> self(this);
+    if (joint) joint->BreakJoint();
+    if (self) leaveHands(grabbable);
+    if (!self) return;
     if (auto* body = object().get<Body>()) body->setKinematic(true), body->setUsesGravity(false);
     for (auto& collider : colliders)
         if (collider) collider->setEnabled(false);
     if (grabbable) grabbable->setEnabled(false);
-    auto flight = tweens::position(object(), mouthCenter->position(), flyDuration);
+    auto flight = tweens::position(object(), mouth, flyDuration);
     flight->ease = flyEaseType;
     flight->onComplete.add(*this, [this] {
         isEaten = true, isNearMouth = false;

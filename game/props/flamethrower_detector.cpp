@@ -57,6 +57,8 @@ void FlamethrowerDetector::moveTrigger(float value) {
 
 DESCRIBE(FlamethrowerDetector, ConeTool) {
     field<&Self::maxPos>("maxPos");
+    field<&Self::iceShellItems>("iceShellItems");
+    field<&Self::firingNpc>("firingNpc");
     event<&Self::onFireNpc>("onFireNpc");
     event<&Self::ondetectionItems>("ondetectionItems");
     event<&Self::onFlameIceShellAction>("onFlameIceShellAction");

@@ -27,6 +27,7 @@ protected:
     void moveTrigger(float value) override;
 
 private:
+    DESCRIBED;
     engine::Vector3 pos{0}; // the trigger's at rest, local
     Colliders iceShellItems;
     bool firingNpc = false;

@@ -63,6 +63,10 @@ DESCRIBE(ItemCollisionTrigger, Component) {
     event<&Self::colliderEnter>("colliderEnter");
     event<&Self::colliderExit>("colliderExit");
     event<&Self::colliderStay>("colliderStay");
+    method<&Self::onTriggerEnter>("OnTriggerEnter");
+    method<&Self::onTriggerExit>("OnTriggerExit");
+    method<&Self::onContactBegin>("OnContactBegin");
+    method<&Self::onContactEnd>("OnContactEnd");
     method<&Self::ClearAllListeners>("ClearAllListeners");
 }
 DESCRIBE(ChoppedUpController, Component) {

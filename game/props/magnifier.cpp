@@ -22,10 +22,27 @@ void MagnifierOpaqueTexture::addPasses(PassList& passes, Camera&) {
 
 void MagnifierController::onStart() {
     if (!xrCamera) xrCamera = Camera::main();
+    takeOwnLens();
+}
+// Two lenses are in two places, and their props share a material.
+void MagnifierController::takeOwnLens() {
+    Keep<Material> shared = magnifierMaterial;
+    if (!shared) return;
+    for (Renderer* part : object().allInChildren<Renderer>(true))
+        for (int slot = 0; slot < int(part->sharedMaterials().size()); ++slot) {
+            if (part->sharedMaterial(slot) != shared) continue;
+            if (magnifierMaterial == shared) magnifierMaterial = part->material(slot);
+            else part->setSharedMaterial(magnifierMaterial, slot);
+        }
+    if (magnifierMaterial != shared) magnifierMaterial->setFloat("_EnableMagnifierOpaqueTexture", isUsed);
 }
 void MagnifierController::use(bool on) {
-    if (std::exchange(isUsed, on) != on) *MagnifierOpaqueTexture::users = std::max(*MagnifierOpaqueTexture::users + (on ? 1 : -1), 0);
+    isUsed = on;
+    count(on && isActive());
     if (magnifierMaterial) magnifierMaterial->setFloat("_EnableMagnifierOpaqueTexture", on);
+}
+void MagnifierController::count(bool counts) {
+    if (std::exchange(isCounted, counts) != counts) *MagnifierOpaqueTexture::users = std::max(*MagnifierOpaqueTexture::users + (counts ? 1 : -1), 0);
 }
 
 // Each eye sees the lens elsewhere.

@@ -29,11 +29,14 @@ public:
 
     void onStart() override;
     void onBeforeRender() override;
-    void onDestroy() override { use(false); }
+    void onEnable() override { count(isUsed); }
+    void onDisable() override { count(false); }
 
 private:
     DESCRIBED;
     void use(bool on);
+    void takeOwnLens();
+    void count(bool counts);
     engine::Ref<engine::Camera> xrCamera;
-    bool isUsed = false;
+    bool isUsed = false, isCounted = false; // whoever put it away looks through none
 };

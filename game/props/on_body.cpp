@@ -38,3 +38,7 @@ void backToHand(Grabbable& item) {
     if (auto* hand = item.GetPrimaryGrabber()) hand->PullDownGrabbable();
     else item.SwitchToOrigin();
 }
+
+void leaveHands(Ref<Grabbable> item) {
+    for (int hands = 2; hands > 0 && item && item->BeingHeld; --hands) item->DropItem(item->GetPrimaryGrabber());
+}

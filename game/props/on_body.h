@@ -30,3 +30,6 @@ struct OnBody {
 
 // It came off: its hand takes it anew, and it follows that as any thing does.
 void backToHand(Hestan::Grabbable& item);
+
+// Whoever holds it lets go, both hands if need be.
+void leaveHands(engine::Ref<Hestan::Grabbable> item);

@@ -23,6 +23,11 @@ void TipPainter::onFrame() {
     onHit.raise(hit.collider);
 }
 
+void TipPainter::onDisable() {
+    painted = nullptr;
+    onNotHit.raise();
+}
+
 // --- the pen
 
 void PenHelper::onStart() {

@@ -17,7 +17,7 @@ public:
     engine::Event<> onNotHit;
 
     void onFrame() override;
-    void onDisable() override { painted = nullptr; }
+    void onDisable() override;
 
 private:
     engine::Ref<engine::Paintable> painted; // in the frame before
@@ -46,7 +46,7 @@ public:
     void SoundControl(bool play);
 
     void onStart() override;
-    void onDestroy() override { SoundControl(false); }
+    void onDisable() override { SoundControl(false); }
 
 private:
     DESCRIBED;

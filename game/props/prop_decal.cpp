@@ -9,7 +9,7 @@ void PropDecal::InitCallBack(Told OnHitCallBack, Told OnDestroyCallBack) {
 void PropDecal::RemoveCallBack() { OnHitCallBack = {}, OnDestroyCallBack = {}; }
 void PropDecal::Update() { cooldown -= world().clock.frameTime; }
 
-void PropDecal::onContactBegin(const Contact& contact) {
+void PropDecal::OnCollisionEnter(const Contact& contact) {
     if (useExtend || !isActive() || cooldown > 0 || !decalObj || contact.points.empty()) return;
     const ContactPoint& last = contact.points.back();
     SceneObject* surface = last.otherCollider ? &last.otherCollider->object() : nullptr;
@@ -80,4 +80,5 @@ DESCRIBE(PropDecal, Component) {
     method<&Self::CreateCrossSection>("CreateCrossSection");
     method<&Self::ShowHitObj>("ShowHitObj");
     method<&Self::Update>("Update");
+    method<&Self::OnCollisionEnter>("OnCollisionEnter");
 }

@@ -33,9 +33,10 @@ public:
     SceneObject* CreateCrossSection();
     void ShowHitObj();
     void Update(); // each frame
+    void OnCollisionEnter(const engine::Contact& contact);
 
     void onFrame() override { Update(); }
-    void onContactBegin(const engine::Contact& contact) override;
+    void onContactBegin(const engine::Contact& contact) override { OnCollisionEnter(contact); }
 
 private:
     SceneObject& CreateDecal(const SectionHit& where);

@@ -42,6 +42,9 @@ void SnivelControll::switchBones(bool on) {
     if (!BoneRoot) return;
     for (Collider* bone : BoneRoot->allInChildren<Collider>(true)) bone->setEnabled(on);
 }
+void SnivelControll::onDisable() {
+    if (isHold) switchBones(true);
+}
 void SnivelControll::onFrame() {
     if (!TailGrabbable || !TailGrabbable->BeingHeld) {
         if (isHold) switchBones(true);

@@ -47,6 +47,7 @@ public:
     void IgnoreCollisionWithHead(Transform* headObject);
     void onCreate() override;
     void onFrame() override;
+    void onDisable() override;
 
 private:
     void switchBones(bool on);

@@ -2,23 +2,29 @@
 
 using namespace engine;
 
-void AutoCar::onStart() {
-    if (currentPointIndex >= 0 && size_t(currentPointIndex) < points.size()) targetPoint = points[size_t(currentPointIndex)];
-}
 void AutoCar::onFrame() {
     if (points.empty()) return;
+    if (!std::exchange(isOnItsWay, true)) targetPoint = points[size_t(currentPointIndex) % points.size()]; // a script may bring them late
     Vector3 way = targetPoint - object().position();
     float step = speed * world().clock.frameTime, left = length(way);
     object().setPosition(left <= step ? targetPoint : object().position() + way * (step / left));
     if (distance(object().position(), targetPoint) >= 0.1f) return;
     currentPointIndex = int(size_t(currentPointIndex + 1) % points.size());
     targetPoint = points[size_t(currentPointIndex)];
-    object().lookAt(targetPoint);
-    object().turn({0, 180, 0}); // its model faces backward
+    if (Vector3 ahead = targetPoint - object().position(); !isZero(ahead))
+        object().setRotation(lookRotation(ahead) * euler({0, 180, 0})); // its model faces backward
 }
 
 void ParticleStopped::onStart() {
     if (auto* effect = object().get<ParticleEffect>()) effect->onStopped.add(*this, &ParticleStopped::OnParticleSystemStopped);
+}
+
+void RecordGrabbablepos::OnReset() {
+    object().setPose(pos, rotion);
+    auto* body = object().get<Body>();
+    if (!body) return;
+    body->setVelocity(Vector3(0)); // it lies there, and does not fly on
+    body->setAngularVelocity(Vector3(0));
 }
 
 DESCRIBE(AutoCar, Component) {

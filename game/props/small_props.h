@@ -9,12 +9,12 @@ public:
     std::vector<engine::Vector3> points; // in the world
     float speed = 5;                     // metres a second
     int currentPointIndex = 0;
-    void onStart() override;
     void onFrame() override;
 
 private:
     DESCRIBED;
     engine::Vector3 targetPoint{0};
+    bool isOnItsWay = false;
 };
 
 // Hides its object when its particles have come to an end.
@@ -29,7 +29,7 @@ class RecordGrabbablepos : public engine::Component {
 public:
     engine::Vector3 pos{0};
     engine::Quaternion rotion = engine::noRotation;
-    void OnReset() { object().setPose(pos, rotion); }
+    void OnReset();
     void onCreate() override { pos = object().position(), rotion = object().rotation(); }
 };
 

@@ -7,16 +7,15 @@
 #include "game/props/marks.h"
 #include "game/render/decal_projector_helper.h"
 #include "game/scripts/observer.h"
-#include "game/sound/audio_manager.h"
 
 #include <algorithm>
 
 using namespace engine;
 using Hestan::ControllerHand;
 
-static const char* const sound = "event:/gameplay/water_spray";
 static constexpr int looksAreEvery = 2; // frames
 static constexpr float reach = 10;      // metres
+static constexpr float barrel = 0.05f;  // metres that the water has come when it leaves the nozzle, which may be pressed into a wall
 
 void WaterGunV2::onStart() {
     if (triggerTransform) initialTriggerPosition = triggerTransform->localPosition();
@@ -30,17 +29,18 @@ void WaterGunV2::onStart() {
 
 void WaterGunV2::OnGrab(Hestan::Grabber* grabber) {
     GrabbableEvents::OnGrab(grabber);
-    handSide = grabber ? grabber->HandSide : ControllerHand::None;
     shotHandFrameDecay = 0;
 }
 void WaterGunV2::OnRelease() {
     GrabbableEvents::OnRelease();
-    PullTrigger(0);
+    pull(0);
     ForceStopFire();
-    handSide = ControllerHand::None;
 }
 
 void WaterGunV2::PullTrigger(float value) {
+    if (isMeant()) pull(value); // another hand only steadies it
+}
+void WaterGunV2::pull(float value) {
     if (triggerTransform) {
         Vector3 place = initialTriggerPosition;
         place[int(triggerMoveType)] += value * triggerSensitivity;
@@ -57,8 +57,7 @@ void WaterGunV2::fire() {
         waterShotParticle->object().setActive(true);
         waterShotParticle->play();
     }
-    AudioManager::Instance().Play(sound, &object(), AudioPlayMode::Single);
-    AudioManager::Instance().Set3DAttributes(sound, object());
+    noise.begin(object());
 }
 void WaterGunV2::ForceStopFire() {
     if (waterShotParticle) {
@@ -66,25 +65,28 @@ void WaterGunV2::ForceStopFire() {
         waterShotParticle->stop(true, true);
         waterShotParticle->object().setActive(false);
     }
-    if (std::exchange(isFiring, false)) AudioManager::Instance().Stop(sound, 1);
+    isFiring = false;
+    noise.end();
 }
 
 void WaterGunV2::onFrame() {
-    if (forceUse) PullTrigger(1);
-    if (!propItem || !isFiring || ++step < looksAreEvery) return;
+    if (forceUse) pull(1);
+    if (!isFiring) return;
+    noise.follow(object());
+    if (!propItem || world().clock.frameTime <= 0 || ++step < looksAreEvery) return;
     step = 0;
     look();
 }
 
 void WaterGunV2::look() {
-    AudioManager::Instance().Set3DAttributes(sound, object());
     if (!waterPointTransform) return;
     Ref<WaterGunV2> self(this); // scripts may end it
     Found found = wet();
     if (found.body && self && propItem) ask(propItem->luaOnWaterGunHitNpc, propItem->luaObject);
     if (found.ground && self && propItem) ask(propItem->luaOnWaterGunHitGround, propItem->luaObject, found.groundPoint);
     if (!self || !isFiring) return;
-    if (handSide != ControllerHand::None && input) input->VibrateController(vibrationIntensity, vibrationIntensity, 0.1f, handSide);
+    if (Hestan::Grabber* by = meantHand(); by && by->HandSide != ControllerHand::None && input)
+        input->VibrateController(vibrationIntensity, vibrationIntensity, 0.1f, by->HandSide);
     if (found.hand) shotHandFrameDecay = 3;
     if (waterShotParticle) waterShotParticle->colliderForce = shotHandFrameDecay > 0 ? 0 : originColliderForce;
     if (shotHandFrameDecay > 0) --shotHandFrameDecay;
@@ -93,7 +95,8 @@ void WaterGunV2::look() {
 // Water goes through people and things, but not through what stands fast: who is behind a wall stays dry.
 WaterGunV2::Found WaterGunV2::wet() {
     Found found;
-    for (const Hit& hit : marks::hitsAlong(waterPointTransform->position(), waterPointTransform->forward(), reach, waterDetectLayer)) {
+    Vector3 ahead = waterPointTransform->forward();
+    for (const Hit& hit : marks::hitsAlong(waterPointTransform->position() - ahead * barrel, ahead, reach + barrel, waterDetectLayer)) {
         if (!hit.collider || hit.object()->isBelow(object())) continue;
         SceneObject& struck = *hit.object();
         found.hand |= struck.tag() == "Hand";
@@ -103,9 +106,9 @@ WaterGunV2::Found WaterGunV2::wet() {
         }
         Ref<PropItem> prop = struck.get<PropItem>();
         if (hit.collider->isTrigger() && !prop) continue; // a place, not a thing
-        if (struck.name().find("Ground") != std::string::npos) found.ground = true, found.groundPoint = hit.point;
-        else found.body = true;
         bool isWall = !hit.collider->isTrigger() && !hit.body();
+        if (struck.name().find("Ground") != std::string::npos) found.ground = true, found.groundPoint = hit.point;
+        else if (prop || !isWall) found.body = true;
         if (prop && std::find(detectionTypes.begin(), detectionTypes.end(), prop->propType) != detectionTypes.end())
             ask(prop->luaOnWaterGunHit, prop->luaObject);
         if (isWall) break;

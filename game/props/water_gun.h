@@ -4,6 +4,7 @@
 #include "game/grab/grabbable.h"
 #include "game/grab/grabbable_events.h"
 #include "game/grab/prop_item.h"
+#include "game/props/tool_noise.h"
 
 // Shoots a jet of water while its trigger is pulled: it washes marks off, wets props and the patient, and makes puddles.
 // The template wires `PullTrigger` to the trigger.
@@ -25,6 +26,7 @@ public:
 
 private:
     DESCRIBED;
+    void pull(float value);
     void fire();
     void look();
     struct Found {
@@ -44,8 +46,8 @@ private:
 
     float originColliderForce = 0;
     engine::Ref<PropItem> propItem;
+    ToolNoise noise{"event:/gameplay/water_spray"};
     bool isFiring = false;
-    Hestan::ControllerHand handSide = Hestan::ControllerHand::None;
     engine::Vector3 initialTriggerPosition{0};
     int shotHandFrameDecay = 0; // looks that the water goes without force
     int step = 0;

@@ -304,6 +304,7 @@ def grips():
     yield "bandage_roll", (0.01, 0, 0.020), UPRIGHT, INWARD, ((0.03, 0.03, 0.0), *round_it)
     yield "rubber_ball", (0.02, 0.005, 0.022), UPRIGHT, INWARD, ((0.04, 0.04, 0.0), *round_it)
     yield "plush_toy", (0.05, -0.145, 0.020), UPRIGHT, INWARD, ((0.05, 0.04, -0.01), *round_it)
+    yield "cream", (0, -0.018, 0.014), ASLANT, INWARD, ((0.02, 0.03, 0.005), *round_it)
     curled = ((60, 75, 45),) * 2
     yield "tray", (0.150, 0.044, 0.030), UPRIGHT, None, ((0.0, 0.09, 0.012), *(curled,) * 4)  # its rim lies on the index finger
     pads = (0.03, 0.028, 0.020), (0.030, 0.030, 0.075)
@@ -312,6 +313,9 @@ def grips():
         yield name, *between_tips((0, at, 0), (0, -1, 0), (1, 0, 0)), None, pen
     yield "oximeter", *between_tips((0, 0, 0.020), (0, 0, -1), (0, 1, 0), -0.012), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "pupil_green", *between_tips((0, 0, 0), (0, 0, 1), (0, 1, 0), 0.004), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
+    yield "strawberry", *between_tips((0, 0.010, 0), (0, -1, 0), (1, 0, 0), 0.004), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
+    yield "plaster", *between_tips((0.044, 0, 0), (-1, 0, 0), (0, 1, 0), -0.006), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
+    yield "ice_lolly", *between_tips((0, -0.080, 0), (0, 1, 0), (1, 0, 0), 0.004), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "oxygen_cylinder", (0.01, 0.058, 0.088), about((0, 1, 0), 180), INWARD, ((0.03, 0.03, 0.0), *round_it)  # the mask ahead
     yield "eye_mask", *between_tips((0.068, 0, -0.028), (-1, 0, 0), (0, 0, 1), -0.012), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "stethoscope_head", *between_tips((0, 0.016, 0), (0, -1, 0), (1, 0, 0), 0.002), None, (*pads, (0.03, 0.0, 0.075), curled, curled)

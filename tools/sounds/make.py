@@ -223,6 +223,25 @@ def say(*parts):
     return mix(*sounds)
 
 
+def snore():
+    """In through the nose, rattling, and out with a whistle."""
+    air = noise(1.6, 33)
+    rattle = shaped(ring(air[:36000], 240, 160), lambda t: swell(1.1)(t) * (0.55 + 0.45 * math.sin(2 * math.pi * 27 * t)))
+    return mix((0, 1, rattle), (1.5, 0.25, shaped(tone(1.0, 620, attack=0.2, bend=-0.35), swell(1.0))), (1.5, 0.25, shaped(ring(air[:32000], 900, 500), swell(1.0))), (3, 0, [0.0]))
+
+
+def bite():
+    return mix(*((at, loud, shaped(ring(noise(0.09, seed), 1400 - 250 * i, 900), fading(0.014))) for i, (at, loud, seed) in enumerate(((0, 1, 41), (0.05, 0.7, 42), (0.33, 0.6, 43), (0.66, 0.5, 44)))))
+
+
+def freeze():
+    """Crackles that run upwards, and a ring like glass."""
+    chance, parts = random.Random(34), [(0, 0.5, tone(0.8, 1900, fall=0.16, partials=(1, 0.3, 0.5), bend=0.15))]
+    for i in range(26):
+        parts.append((0.5 * (i / 26) ** 1.4, chance.uniform(0.3, 1), shaped(ring(noise(0.04, 50 + i), 1500 + 140 * i, 700), fading(0.005))))
+    return mix(*parts)
+
+
 SOUNDS = {  # how loud its highest peak is, and the sound
     "applause": (0.5, applause),
     "beep_1": (0.16, lambda: beeps(880, 1)),
@@ -241,6 +260,9 @@ SOUNDS = {  # how loud its highest peak is, and the sound
     "toy_slide": (0.6, lambda: mix((0, 0.5, shaped(ring(noise(0.12, 23), 2600, 900), swell(0.12))), (0.11, 1, knock(24, 1100)), (0.2, 0.4, shaped(ring(noise(0.05, 25), 3000, 900), swell(0.05))), (0.24, 1.2, knock(26, 800)))),
     "coin": (0.3, lambda: mix((0, 1, tone(0.12, 1976, fall=0.06, partials=BELL)), (0.07, 1, tone(0.6, 2637, fall=0.12, partials=BELL)))),
     "shards": (0.5, shards),
+    "snore": (0.35, snore),
+    "bite": (0.5, bite),
+    "freeze": (0.45, freeze),
     "spray": (0.35, lambda: spray(2600, 11)),
     "water": (0.35, lambda: spray(900, 12)),
     "flame": (0.45, lambda: spray(240, 13)),

@@ -1,91 +1,89 @@
--- What one does to a patient when nobody watches: stickers, water, sweets, a spray, a flame. Its face answers at once.
+-- What one does to a patient when nobody watches. Each toy is a file of fun/; whatever it does, the face answers at once. The
+-- red button puts the things back.
+local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
+local tidy = require "gameplay.tidy"
 local room = {}
 
-local HOME = engine.Vector3(0, 0, 1.2)
-local PEOPLE = 8        -- their layer
-local SQUINT = 0.3      -- seconds after the last drop
-local SPRAYED = 0.7     -- metres from the mouth to a spray that it minds
-local SMILE = 2         -- seconds after a present
-local CHEWING = 1.5     -- seconds
-local BITES = 3         -- a second
+local HOME, AHEAD = engine.Vector3(0, 0, 1.2), engine.Quaternion.Euler(0, 180, 0)
+local PEOPLE = 8   -- their layer
+local QUICK = 0.06 -- seconds until a face shows what it feels
+local TOYS = {"stickers", "sprays", "food", "ice", "sleep", "pen", "rash", "sight", "lens"}
+local MOODS = { -- the first one that lasts is shown
+    {name = "pain", shapes = {pain = 100}},
+    {name = "startled", shapes = {brows_up = 100, mouth_o = 80}},
+    {name = "squint", shapes = {brows_down = 100, blink_left = 45, blink_right = 45}},
+    {name = "smile", shapes = {smile = 100}},
+}
+local OF_MOUTH = {pain = true, smile = true, mouth_o = true} -- not while that is open
 
 function room:enter()
+    self:call_patient()
+    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(tidy("Things"))
+    self.left, self.toys = {}, {}
+    for _, name in ipairs(TOYS) do
+        local toy = setmetatable({room = self}, {__index = require("rooms.fun." .. name)})
+        self[name], self.toys[#self.toys + 1] = toy, toy
+        app:call(toy, "enter")
+    end
+end
+
+function room:call_patient()
     self.patient = engine.Instantiate("patient/playful")
-    self.patient.position, self.patient.eulerAngles = HOME, engine.Vector3(0, 180, 0)
+    self.patient.position, self.patient.rotation = HOME, AHEAD
     self.figure = self.patient:Find("b_00001_1")
     self.figure:SetLayerOfTree(PEOPLE)
     GameDataController.Instance:SetNpc(self.figure)
     self.bridge = self.figure:GetComponent("ExtensionsBehaviourTree")
     self.bridge.IsPatient = true
     self.bridge:SetLuaObject(self)
-    self.look_away = gaze:follow_player(self.patient)
-    self.face = self.figure:GetComponent("engine.EyeModule").face
-    self.wet, self.happy, self.chewing, self.open = 0, 0, 0, 0
-    self.stickers, self.bites = 0, 0
-    self:prepare_sweet()
-
-    engine.Find("sticker_roll"):GetComponent("DecalSticker").OnHitCallBack:add(function()
-        self.happy, self.stickers = SMILE, self.stickers + 1
-        AudioManager.Instance:Play("event:/gameplay/item_attach", self.figure, AudioManager.PlayMode.Single)
-    end)
-    local gun = engine.Find("water_gun"):GetComponent("PropItem")
-    gun.luaObject, gun.luaOnWaterGunHitNpc = self, function() self.wet = SQUINT end
-    self:prepare_flame()
-    self.mouth, self.cloud = self.figure:FindDeep("kouqiang_virtual"), engine.Find("spray_can"):Find("effect")
-end
-
--- A flame leaves black marks, which water washes off.
-function room:prepare_flame()
     self.bridge:SetBlackboardVariable("is_treatment", true)
-    local thrower, nothing = engine.Find("flamethrower"), function() end
-    local marks = thrower:Find("Scorch"):GetComponent("PropDecal")
-    thrower:GetComponent("FlamethrowerDetector"):InitCallBack(function()
-        self.wet, self.burns = SQUINT, (self.burns or 0) + 1
-        marks:CalculateCrossSection()
-    end, nothing, nothing)
+    self.look_away = gaze:follow_player(self.patient)
+    self.face = face.of(self.figure)
+    self.body = self.patient:GetComponentInChildren("PatientRagdoll")
+    self.body.onRisen:add(function() self.body:Teleport(HOME, AHEAD) end) -- where the toys are
+    self.mouth = self.figure:FindDeep("kouqiang_virtual")
 end
 
 function room:leave()
-    app.timers:cancel(self.refill)
+    for _, toy in ipairs(self.toys) do app:call(toy, "leave") end
     self.look_away()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 
--- The mouth opens for a sweet, and there is a new one on the trolley once it is eaten.
-function room:prepare_sweet()
-    local sweet = engine.Find("sweet")
-    local food, place, hand = sweet:GetComponent("FeedController"), sweet:GetComponent("RecordGrabbablepos"), sweet:GetComponent("Hestan.Grabbable")
-    food:InitCallBack(function() self.wants = true end, function() self.wants = false end, function()
-        self.wants, self.chewing, self.happy, self.bites = false, CHEWING, CHEWING + SMILE, self.bites + 1
-        AudioManager.Instance:Play("event:/gameplay/pull", self.figure, AudioManager.PlayMode.Single)
-        local holder = hand:GetPrimaryGrabber()
-        if holder then hand:DropItem(holder) end
-        sweet:SetActive(false)
-        self.refill = app.timers:after(CHEWING, function()
-            sweet:SetActive(true)
-            food:Recover()
-            place:OnReset()
-        end)
-    end)
-end
+-- --- its answers
 
-local function towards(value, goal, most)
-    return value + math.max(-most, math.min(most, goal - value))
+-- What it feels for some seconds, and what is heard of it.
+function room:feel(mood, seconds, sound)
+    if self:is_frozen() and mood ~= "startled" then return end
+    self.left[mood] = math.max(self.left[mood] or 0, seconds)
+    self.sleep:wake()
+    if sound then self:play(sound) end
 end
-function room:shape(name, weight)
-    self.face:SetBlendShapeWeight(self.face.sharedMesh:GetBlendShapeIndex(name), weight)
+function room:play(sound, where)
+    AudioManager.Instance:Play("event:/gameplay/" .. sound, where or self.mouth, AudioManager.PlayMode.Single)
 end
 
 function room:update(passed)
     if not engine.IsAlive(self.figure) then return end
-    if self.cloud.activeInTree and (self.cloud.position - self.mouth.position).length < SPRAYED then self.wet = SQUINT end
-    self.wet, self.happy, self.chewing = math.max(0, self.wet - passed), math.max(0, self.happy - passed), math.max(0, self.chewing - passed)
-    local goal = self.wants and 1 or self.chewing > 0 and 0.25 + 0.25 * math.sin(self.chewing * BITES * 2 * math.pi) or 0
-    self.open = towards(self.open, goal, passed / 0.15)
-    self:shape("jaw_open", 100 * self.open)
-    self:shape("pain", self.wet > 0 and 100 or 0)
-    self:shape("smile", self.happy > 0 and self.wet == 0 and 100 * (1 - self.open) or 0)
+    for _, toy in ipairs(self.toys) do app:call(toy, "update", passed) end
+    local shown
+    for _, mood in ipairs(MOODS) do
+        local left = self.left[mood.name] or 0
+        if left > 0 and not shown then shown = mood end
+        self.left[mood.name] = math.max(0, left - passed)
+    end
+    for _, mood in ipairs(MOODS) do
+        for shape, weight in pairs(mood.shapes) do
+            if OF_MOUTH[shape] then weight = weight * (1 - self.face.open) end
+            self.face:glide(shape, mood == shown and weight or 0, 100 * passed / QUICK)
+        end
+    end
 end
+
+-- --- what props ask about it
+
+function room:is_frozen() return self.ice.is_shut end
+function room:on_pull_down() self.sleep:tear_off() end
 
 return room

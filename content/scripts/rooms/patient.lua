@@ -1,4 +1,5 @@
 -- A patient to get to know: it looks, flinches, lets itself be turned and pushed over, and sticks out its tongue.
+local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local room = {}
 
@@ -82,24 +83,16 @@ end
 function room:prepare_face()
     self.look_away = gaze:follow_player(self.patient)
     self.gaze = self.figure:GetComponent("EyeGazeEyelidController")
-    self.face = self.figure:GetComponent("engine.EyeModule").face
+    self.face = face.of(self.figure)
     self.hands = {engine.Find("leftphysichand"), engine.Find("rightphysichand")}
     self.mouth, self.tongue = self.figure:FindDeep("kouqiang_virtual"), self.figure:FindDeep("shetou")
     self.tongue_place, self.pulled = self.tongue.localPosition, self.tongue:GetComponent("Hestan.Grabbable")
-    self.open, self.gliding = 0, 0
+    self.gliding = 0
 end
 
 function room:set_tongue_out(is_out)
     self.is_tongue_out = is_out
     if not is_out then self.gliding = GLIDE end
-end
-
-local function towards(value, goal, most)
-    return value + math.max(-most, math.min(most, goal - value))
-end
-
-function room:shape(name, weight)
-    self.face:SetBlendShapeWeight(self.face.sharedMesh:GetBlendShapeIndex(name), weight)
 end
 
 function room:update(passed)
@@ -116,12 +109,11 @@ function room:update(passed)
     for _, hand in ipairs(self.hands) do
         wants_open = wants_open or (hand.position - self.mouth.position).length < NEAR_MOUTH
     end
-    self.open = towards(self.open, wants_open and 1 or 0, passed / 0.4)
-    self:shape("jaw_open", 100 * self.open)
-    self:shape("pain", 100 * math.max(0, self.flinch) / FLINCH)
-    self:shape("smile", 60 * (1 - self.open))
+    self.face:open_mouth(wants_open and 1 or 0, passed / 0.4)
+    self.face:shape("pain", 100 * math.max(0, self.flinch) / FLINCH)
+    self.face:shape("smile", 60 * (1 - self.face.open))
     if not self.pulled.BeingHeld and self.gliding <= 0 then
-        self.tongue.localPosition = self.tongue_place - engine.Vector3(TONGUE * self.open, 0, 0)
+        self.tongue.localPosition = self.tongue_place - engine.Vector3(TONGUE * self.face.open, 0, 0)
     end
 end
 

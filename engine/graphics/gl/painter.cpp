@@ -110,6 +110,20 @@ static const PropertyBlock::Entry* find(Property property, const DrawCall& call)
     return call.material->shader() ? call.material->shader()->defaults.find(property) : nullptr;
 }
 
+bool holdSame(const PropertyBlock::Entry& a, const PropertyBlock::Entry& b) {
+    return a.property == b.property && a.kind == b.kind && a.value == b.value && a.asset == b.asset && a.values == b.values;
+}
+bool looksSame(const DrawCall& a, const DrawCall& b) {
+    if (a.material->shader() != b.material->shader() || a.pass != b.pass) return false;
+    MaterialSide::Pass x = readyMaterial(*a.material, a.pass, a.block, a.slotBlock), y = readyMaterial(*b.material, b.pass, b.block, b.slotBlock);
+    auto isSame = [&](Property property) {
+        auto one = find(property, a), other = find(property, b);
+        return one == other || (one && other && holdSame(*one, *other));
+    };
+    return x.program == y.program && x.state == y.state && std::ranges::all_of(x.program->uniforms, isSame, &Uniform::property) &&
+           std::ranges::all_of(x.program->blocks, isSame, &Block::property);
+}
+
 void Painter::giveTexture(const Uniform& uniform, const Texture* texture) {
     glActiveTexture(GL_TEXTURE0 + GLenum(uniform.unit));
     bool wantsCube = uniform.type == GL_SAMPLER_CUBE;

@@ -47,6 +47,8 @@ struct DrawCall {
     bool isMirrored = false;
     bool hasOwnColors = false; // they come with the objects
 };
+bool looksSame(const DrawCall& a, const DrawCall& b); // whatever their meshes are
+bool holdSame(const PropertyBlock::Entry& a, const PropertyBlock::Entry& b);
 
 // Draws with the GPU: keeps its state, and changes only what differs.
 class Painter final : public Drawing {

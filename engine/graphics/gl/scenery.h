@@ -1,14 +1,11 @@
 #pragma once
 
+#include "engine/graphics/decal.h"
 #include "engine/graphics/gl/painter.h"
 #include "engine/graphics/light.h"
 #include "engine/scene/world.h"
 
 #include <algorithm>
-
-namespace engine {
-class DecalProjector;
-}
 
 namespace engine::gl {
 
@@ -64,7 +61,7 @@ private:
     bool takeOwnColors(const Item& item, const Material& material);
     void numberObjects();
     void gatherDecals(Camera& camera);
-    bool markSkins(DecalProjector& decal, int pass, const std::vector<std::pair<uint32_t, SkinnedMeshRenderer*>>& skins);
+    void addToSheet(const Item& skin, DecalProjector& decal, int pass, const SkinPatch::Cutting& cutting);
     void setFrameValues(Camera& camera, Eye eye);
     void drawShadows();
     void placeShadowMap(Camera& camera, PipelineAsset& pipeline);
@@ -78,6 +75,14 @@ private:
     std::vector<Item> items;
     std::vector<uint32_t> opaque, transparent, casters; // indices of items, in drawing order
     std::vector<DrawCall> opaqueCalls, transparentCalls, shadowCalls, decalCalls;
+    struct Sheet { // of marks on a skin; kept from frame to frame
+        MarkSheet marks;
+        DrawCall call;
+        const Mesh* skin = nullptr;
+        bool isCovered = false; // by something that is thrown onto all of the skin
+    };
+    std::vector<Sheet> sheets;
+    size_t usedSheets = 0; // by this view
     std::vector<ObjectValues> objects, ownColors;
     std::vector<LightValues> lights;
     struct Reach {

@@ -278,7 +278,7 @@ static bool hasSameRest(const PropertyBlock* a, const PropertyBlock* b, const Sh
     auto next = [&](auto at, const PropertyBlock& block) { return std::find_if_not(at, block.all().end(), [&](auto& entry) { return travels(entry, shader); }); };
     auto x = next(a->all().begin(), *a), y = next(b->all().begin(), *b);
     for (; x != a->all().end() && y != b->all().end(); x = next(x + 1, *a), y = next(y + 1, *b))
-        if (x->property != y->property || x->kind != y->kind || x->value != y->value || x->asset != y->asset || x->values != y->values) return false;
+        if (!holdSame(*x, *y)) return false;
     return x == a->all().end() && y == b->all().end();
 }
 
@@ -339,6 +339,7 @@ void Scenery::makeCalls(std::vector<DrawCall>& calls, const std::vector<uint32_t
 // with the few triangles that they cover.
 void Scenery::gatherDecals(Camera& camera) {
     decalCalls.clear();
+    usedSheets = 0;
     static thread_local std::vector<DecalProjector*> decals;
     decals.clear();
     world.each<DecalProjector>([&](DecalProjector& decal) {
@@ -347,44 +348,56 @@ void Scenery::gatherDecals(Camera& camera) {
             insertOrdered(decals, &decal, [](DecalProjector* a, DecalProjector* b) { return a->material->renderQueue() < b->material->renderQueue(); });
     });
     if (decals.empty()) return;
-    static thread_local std::vector<std::pair<uint32_t, SkinnedMeshRenderer*>> skins; // one item of each
-    skins.clear();
+    static thread_local std::vector<SkinnedMeshRenderer*> skins;
+    static thread_local std::vector<uint32_t> skinItems; // one of each
+    skins.clear(), skinItems.clear();
     for (uint32_t index : opaque)
         if (auto* skin = dynamic_cast<SkinnedMeshRenderer*>(items[index].renderer))
-            if (std::none_of(skins.begin(), skins.end(), [&](auto& known) { return known.second == skin; })) skins.emplace_back(index, skin);
+            if (std::ranges::find(skins, skin) == skins.end()) skins.push_back(skin), skinItems.push_back(index);
     for (DecalProjector* decal : decals) {
         int pass = decal->material->shader() ? decal->material->shader()->pass("Decal") : -1;
         if (pass < 0) continue;
-        bool isOnSkin = markSkins(*decal, pass, skins);
+        auto& pieces = decal->coverOn(skins);
+        bool isOnSkin = !pieces.empty();
+        for (size_t i = 0; i < pieces.size(); ++i)
+            if (const Item& skin = items[skinItems[i]]; pieces[i] && (skin.renderingLayers & decal->renderingLayers)) addToSheet(skin, *decal, pass, pieces[i]);
         Bounds box = Bounds{Vector3(0), Vector3(0.5f)}.transformed(decal->boxMatrix());
         const PropertyBlock* values = nullptr;
         for (uint32_t index : opaque) {
             const Item& item = items[index];
             if (!(item.renderingLayers & decal->renderingLayers) || !item.bounds.intersects(box)) continue;
             if (isOnSkin && dynamic_cast<SkinnedMeshRenderer*>(item.renderer)) continue;
+            for (Sheet& sheet : std::span(sheets).first(usedSheets)) sheet.isCovered |= sheet.skin == item.mesh;
             if (!values) values = &decal->values();
             decalCalls.push_back({item.mesh, decal->material, item.submesh, pass, values, nullptr, item.object, 1, item.isMirrored});
         }
     }
+    for (Sheet& sheet : std::span(sheets).first(usedSheets)) sheet.marks.bend(*sheet.skin);
 }
 
-bool Scenery::markSkins(DecalProjector& decal, int pass, const std::vector<std::pair<uint32_t, SkinnedMeshRenderer*>>& skins) {
+// Marks that look the same are drawn at once, unless others lie between them.
+void Scenery::addToSheet(const Item& skin, DecalProjector& decal, int pass, const SkinPatch::Cutting& cutting) {
     static const PropertyBlock onSkin = [] {
         PropertyBlock block;
         block.setFloat("_DecalOnSkin", 1);
+        block.setMatrix("_DecalMatrix", Matrix(1)); // each has its own: the mesh tells where its corners lie
         return block;
     }();
-    bool isOnSkin = false;
-    for (auto& [index, skin] : skins) {
-        SkinPatch& patch = decal.patchOn(*skin);
-        if (!patch.isOnSkin()) continue;
-        isOnSkin = true;
-        const Item& item = items[index];
-        if (!(item.renderingLayers & decal.renderingLayers)) continue;
-        if (Mesh* mesh = patch.cover(decal.boxMatrix(), decal.object().position(), *item.mesh))
-            decalCalls.push_back({mesh, decal.material, 0, pass, &decal.values(), &onSkin, item.object, 1, item.isMirrored});
+    DrawCall call{nullptr, decal.material, 0, pass, &decal.values(), &onSkin, skin.object, 1, skin.isMirrored};
+    for (size_t i = usedSheets; i-- > 0;) {
+        Sheet& sheet = sheets[i];
+        if (sheet.skin != skin.mesh) continue;
+        if (sheet.isCovered) break;
+        if (looksSame(sheet.call, call)) return sheet.marks.add(cutting);
+        if (sheet.marks.isUnder(*cutting)) break;
     }
-    return isOnSkin;
+    if (usedSheets == sheets.size()) sheets.emplace_back();
+    Sheet& sheet = sheets[usedSheets++];
+    sheet.marks.restart();
+    sheet.marks.add(cutting);
+    call.mesh = sheet.marks.mesh;
+    sheet.call = call, sheet.skin = skin.mesh, sheet.isCovered = false;
+    decalCalls.push_back(call);
 }
 
 void Scenery::numberObjects() {

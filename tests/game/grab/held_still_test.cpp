@@ -96,26 +96,76 @@ TEST(HeldStill, BothHandsWalkWithOneThing) {
         }
 }
 
-TEST(HeldStill, ALiftTakesHandsAndThingsAlong) {
+// A lift that a script moves, by its place in each frame or as a body in each step.
+class ScriptedLift : public Component {
+public:
+    bool isBody = false;
+    Vector3 speed{0};
+    void onFrame() override {
+        if (!isBody) object().setPosition(object().position() + speed * world().clock.frameTime);
+    }
+    void onStep() override {
+        if (isBody) object().get<Body>()->moveTo(object().get<Body>()->simulatedPose().position + speed * world().clock.step);
+    }
+};
+DESCRIBE(ScriptedLift, Component) {}
+
+TEST(HeldStill, ALiftTakesEyesHandsAndThingsAlong) {
+    for (auto method : {MovingPlatformMethod::ParentToPlatform, MovingPlatformMethod::PositionDifference})
+        for (bool isBody : {false, true})
+            for (GrabPhysics kind : kinds)
+                for (float rate : rates) {
+                    FullHands w(rate);
+                    w.take(w.sides[0], "bottle", kind);
+                    w.take(w.sides[1], "pen", kind);
+                    SceneObject& lift = w.world.box("Lift", {0, -0.09f, 0}, {3, 0.2f, 3}, 1);
+                    lift.get<Body>()->setKinematic(true);
+                    lift.add<MovingPlatform>().MovementMethod = method;
+                    auto& script = lift.add<ScriptedLift>();
+                    script.isBody = isBody;
+                    w.player->setPosition({0, 0.03f, 0});
+                    w.run(1);
+                    SceneObject& eyes = *w.player->descendant("CenterEyeAnchor");
+                    float height = eyes.position().y - lift.position().y;
+                    // At once up, still, down and aside: nothing may shake or trail.
+                    for (Vector3 speed : {Vector3(0, 1.5f, 0), Vector3(0), Vector3(0.5f, -1, 0)}) {
+                        script.speed = speed;
+                        for (float t = 0; t < 0.5f; t += w.frame) {
+                            w.expectInPlace("on the lift", w.frame / 2, 0.002f);
+                            ASSERT_NEAR(eyes.position().y - lift.position().y, height, 0.001f);
+                            for (auto& side : w.sides) ASSERT_LT(distance(side.hand->object().position(), side.anchor->position()), 0.002f);
+                        }
+                    }
+                    if (testing::Test::HasFatalFailure()) return;
+                }
+}
+
+TEST(HeldStill, HandsAndThingsFallWithThePlayer) {
     for (GrabPhysics kind : kinds)
-        for (float rate : rates) {
-            FullHands w(rate);
-            w.take(w.sides[0], "bottle", kind);
-            w.take(w.sides[1], "pen", kind);
-            SceneObject &lift = w.world.box("Lift", {0, -0.09f, 0}, {3, 0.2f, 3}, 1), &top = w.world.create("Top");
-            top.setPosition({4, 3, 4});
-            lift.add<MovingPlatform>();
-            auto& way = lift.add<MoveToWaypoint>();
-            way.Destination = top.add<Waypoint>();
-            way.MovementSpeed = 1;
-            way.IsActive = way.MoveInFixedUpdate = true;
-            way.StartDelay = 1;
-            w.player->setPosition({0, 0.03f, 0});
-            w.run(1.3);
-            ASSERT_EQ(w.player->parent(), &lift);
-            w.expectInPlace("on the way up", 1.5f, 0.025f);
-            if (testing::Test::HasFatalFailure()) return;
-        }
+        for (GrabType how : {GrabType::Snap, GrabType::Precise})
+            for (bool isPartOfHand : {false, true})
+                for (float rate : rates) {
+                    SCOPED_TRACE(format("kind {0}, {1}, below the hand: {2}, {3} frames a second", int(kind), int(how), isPartOfHand, rate));
+                    FullHands w(rate);
+                    FullHands::Side& side = w.sides[1];
+                    SceneObject& bottle = content().load<Template>("props/bottle")->instantiate(w.world);
+                    bottle.setPose(side.anchor->pose());
+                    Grabbable& item = *bottle.get<Grabbable>();
+                    item.GrabPhysics = kind;
+                    item.GrabMechanic = how;
+                    item.ParentToHands = isPartOfHand;
+                    w.world.frames(1, w.frame);
+                    side.hand->ThisGrabber->GrabGrabbable(&item, false, nullptr);
+                    w.run(1);
+                    Vector3 inHand = side.anchor->toLocal(bottle.position());
+                    w.player->setPosition({0, 5, 0});
+                    w.world.frames(2, w.frame);
+                    while (w.player->position().y > 0.1f) {
+                        w.world.frame(w.frame);
+                        ASSERT_LT(distance(side.hand->object().position(), side.anchor->position()), 0.002f);
+                        ASSERT_LT(distance(side.anchor->toLocal(bottle.position()), inHand), 0.002f);
+                    }
+                }
 }
 
 // Time stands still, the player does not: he may want to point at a menu.
@@ -154,6 +204,33 @@ TEST(HeldStill, AHandGlidesOverATable) {
         EXPECT_GT(shortest, 0.3f * w.frame * 0.5f) << rate;
         EXPECT_LT(longest, 0.3f * w.frame * 1.7f) << rate;
     }
+}
+
+TEST(HeldStill, AHandThatPutsSomethingDownStaysAboveTheTable) {
+    for (float rate : rates)
+        for (const char* prop : {"pen", "oximeter", "bottle"}) {
+            SCOPED_TRACE(format("{0}, {1} frames a second", prop, rate));
+            FullHands w(rate);
+            FullHands::Side& side = w.sides[1];
+            w.world.box("Table", {0, 0.4f, 0.8f}, {2, 0.8f, 1});
+            Body& thing = *w.take(side, prop).object().get<Body>();
+            w.run(0.5);
+            auto move = [&](float from, float to, float seconds) { // metres above the table
+                for (float t = 0; t < seconds; t += w.frame) {
+                    side.device->set(Pose{{side.rest.position.x, 0.8f + lerp(from, to, t / seconds), side.rest.position.z}});
+                    w.world.frame(w.frame);
+                    for (auto& finger : side.hand->handColliders) ASSERT_GT(finger->object().position().y, 0.79f);
+                }
+            };
+            move(0.4f, -0.08f, 0.5f);
+            move(-0.08f, -0.08f, 0.5f);
+            side.grip = 0;
+            move(-0.08f, -0.08f, 1.5f);
+            EXPECT_LT(thing.worldCenterOfMass().y, 0.9f);
+            EXPECT_GT(thing.worldCenterOfMass().y, 0.8f);
+            move(-0.08f, 0.4f, 0.5f);
+            if (testing::Test::HasFatalFailure()) return;
+        }
 }
 
 // A script may hide what is held, or shrink it: the hand stays as it is.

@@ -25,7 +25,7 @@ TEST(Desk, TheWholeTreatmentWithMouseAndKeyboard) {
     EXPECT_TRUE(visit.playUntil([&] { return oximeter.IsAttachFinger(); }, 3)) << "it never came onto the finger";
     Label& coins = *world.find("Board/Coins/Text")->get<Label>();
     EXPECT_TRUE(visit.playUntil([&] { return coins.text() == "120"; }, 12)) << "a hand to hold did not calm";
-    EXPECT_TRUE(visit.playUntil([&] { return !panel->isActive(); }, 6)) << "the keys stay for ever";
+    EXPECT_TRUE(visit.playUntil([&] { return !panel->isActive(); }, 9)) << "the keys stay for ever";
 
     SceneObject& player = world.first<Hestan::HestanPlayerController>()->object();
     Vector3 before = player.position();

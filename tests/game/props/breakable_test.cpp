@@ -3,11 +3,12 @@
 #include "game/props/breakable.h"
 #include "game/grab/prop_item.h"
 #include "game/scripts/observer.h"
-#include "tests/support/player.h"
+#include "tests/game/patient/patient.h"
 
 #include <map>
 
 using namespace engine;
+using namespace Hestan;
 
 namespace {
 // Every edge is gone along as often one way as the other.
@@ -34,7 +35,14 @@ float volumeOf(const Mesh& mesh) {
 }
 
 TEST(Fracture, PiecesAreClosedAndMakeUpTheWhole) {
-    for (auto& [name, mesh] : {std::pair("ball", Mesh::sphere(0.1f)), {"box", Mesh::box(Vector3(0.1f, 0.3f, 0.2f))}, {"can", Mesh::cylinder(0.05f, 0.2f)}}) {
+    auto tube = Mesh::cylinder(0.05f, 0.2f); // without its lids
+    auto sides = tube->triangles();
+    std::vector<uint32_t> open;
+    for (size_t t = 0; t + 2 < sides.size(); t += 3)
+        if (std::abs(tube->normals[sides[t]].y) < 0.5f) open.insert(open.end(), {sides[t], sides[t + 1], sides[t + 2]});
+    tube->setTriangles(open);
+    ASSERT_FALSE(isClosed(*tube));
+    for (auto& [name, mesh] : {std::pair("ball", Mesh::sphere(0.1f)), {"box", Mesh::box(Vector3(0.1f, 0.3f, 0.2f))}, {"can", Mesh::cylinder(0.05f, 0.2f)}, {"tube", tube}}) {
         SCOPED_TRACE(name);
         Random random(3);
         auto pieces = fracture(*mesh, 8, random);
@@ -44,8 +52,55 @@ TEST(Fracture, PiecesAreClosedAndMakeUpTheWhole) {
             EXPECT_TRUE(isClosed(*piece));
             volume += volumeOf(*piece);
         }
-        EXPECT_NEAR(volume / volumeOf(*mesh), 1, 0.01f);
+        EXPECT_NEAR(volume / volumeOf(mesh == tube ? *Mesh::cylinder(0.05f, 0.2f) : *mesh), 1, 0.01f);
     }
+}
+
+TEST(Fracture, AThingThatBreaksInTheHandLeavesItEmptyWhateverListenersDo) {
+    std::vector<std::function<void(SceneObject&)>> listeners = {
+        [](SceneObject&) {}, [](SceneObject& pot) { pot.destroyNow(); }, [](SceneObject& pot) { pot.get<Breakable>()->Demolish(pot.position()); },
+        [](SceneObject& pot) { pot.get<Grabbable>()->DropItem(pot.get<Grabbable>()->GetPrimaryGrabber()); }};
+    for (auto& listener : listeners) {
+        PlayWorld world;
+        physics().gravity = Vector3(0);
+        Grabbable& pot = world.item("Pot", {0, 1, 0}, Vector3(0.1f));
+        pot.object().add<MeshRenderer>().setSharedMesh(Mesh::box(Vector3(0.1f)));
+        auto& breakable = pot.object().add<Breakable>();
+        Grabbable& arrow = world.item("Arrow", {0, 1, 0.1f}, Vector3(0.02f));
+        arrow.AttachToGrabbable(&pot, ControllerHand::None, 0, true, nullptr, PunctureType::Npc);
+        TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+        hand.grab();
+        ASSERT_EQ(hand.grabber->HeldGrabbable, &pot);
+        breakable.OnDemolished.add([&] { listener(pot.object()); });
+        breakable.Demolish({0, 1, -0.1f});
+        EXPECT_FALSE(hand.grabber->HoldingItem());
+        world.frames(3);
+        EXPECT_FALSE(arrow.BAttachToGrabbable());
+        EXPECT_FALSE(arrow.object().get<Body>()->isKinematic());
+        int shards = 0;
+        world.each<Body>([&](Body& body) { shards += body.object().name() == "Shard" && body.isActive(); });
+        EXPECT_EQ(shards, 8);
+    }
+}
+
+TEST(Fracture, WhoStandsInTheIceKeepsStandingAndThePiecesFallAside) {
+    PatientScene scene;
+    SceneObject& ice = content().load<Template>("models/ice_shell.glb")->instantiate(scene.world);
+    ice.add<Body>().setKinematic(true);
+    ice.get<Body>()->setMass(20);
+    auto& breakable = ice.add<Breakable>();
+    scene.world.run(1);
+    breakable.Demolish({0, 1, 0.4f});
+    float worst = 0;
+    for (int i = 0; i < 100; ++i) {
+        scene.world.frames(1);
+        worst = std::max(worst, scene.worst());
+    }
+    EXPECT_LT(worst, 0.1f);
+    scene.world.each<Body>([&](Body& body) {
+        bool isInTheAir = body.object().name() == "Shard" && body.worldCenterOfMass().y > 0.8f;
+        EXPECT_FALSE(isInTheAir);
+    });
 }
 
 TEST(Fracture, AThingBreaksUnderABlowAndItsPiecesFlyOnAndVanish) {

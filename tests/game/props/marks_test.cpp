@@ -115,6 +115,83 @@ TEST_F(MarksOfProps, CupsShareTheirLimitAndTheirOwnListsAgree) {
     EXPECT_GT(made[1]->forward().z, 0.99f);
 }
 
+// Random hands put on 300 marks, wash some off and destroy others, and one prop vanishes half-way.
+TEST_F(MarksOfProps, ManyMarksOfAllPropsKeepToTheirLimits) {
+    struct Made {
+        Ref<SceneObject> mark;
+        size_t prop; // three of each kind, one after another
+        bool isThere() const { return mark && !mark->isEnding(); }
+    };
+    std::vector<Made> made;
+    std::vector<Ref<SceneObject>> props;
+    for (size_t i = 0; i < 12; ++i) {
+        SceneObject& prop = world.create("Prop");
+        props.emplace_back(prop);
+        if (i < 3) {
+            auto& sticker = prop.add<DecalSticker>();
+            sticker.DecalObj = mark, sticker.TriggerOnCollision = sticker.UseGlobalMaxNum = true, sticker.Delay = 0;
+            sticker.OnHitCallBack = [&made, this, i] {
+                SceneObject* newest = nullptr;
+                for (int child = 0; wall.childAt(child); ++child) newest = wall.childAt(child);
+                made.push_back({newest, i});
+            };
+        } else if (i < 6) {
+            auto& plaster = prop.add<PropDecal>();
+            plaster.decalObj = mark, plaster.useGlobalMaxNum = true, plaster.maxNum = 4, plaster.delay = 0;
+            plaster.InitCallBack([&made, i](SceneObject* decal) { made.push_back({decal, i}); }, {});
+        } else {
+            const Class& kind = i < 9 ? classOf<ProjectionDecalCupping>() : classOf<ProjectionDecalPoop>();
+            prop.add(kind, [&](Component& component) {
+                auto set = [&](const char* name, const Value& value) { kind.field(name)->write(&component, value); };
+                set("_rayDirection", "Forward"), set("_projectorTemplate", mark);
+                if (i < 9) set("_enableSharedCountLimit", true);
+                else set("_maxCount", 4);
+            });
+        }
+    }
+    GlobalProjectorSharedCountLimitService::MaxCount = 15;
+    world.frames(1);
+
+    auto count = [&](size_t from, size_t to) {
+        return std::ranges::count_if(made, [&](const Made& known) { return known.isThere() && known.prop >= from && known.prop < to; });
+    };
+    std::array<ptrdiff_t, 4> most{};
+    while (made.size() < 300) {
+        size_t i = size_t(chance().range(0, 12));
+        if (!props[i]) continue;
+        if (auto* sticker = props[i]->get<DecalSticker>()) sticker->onContactBegin(touch());
+        if (auto* plaster = props[i]->get<PropDecal>()) plaster->onContactBegin(touch());
+        if (auto* cup = props[i]->get<ProjectionDecalBase>()) {
+            cup->object().setPosition({chance().range(-1.5f, 1.5f), chance().range(-1.5f, 1.5f), 0.85f});
+            cup->DoProjection();
+            made.push_back({cup->GeneratedProjectors().back()->object(), i});
+        }
+        const Made& any = made[size_t(chance().range(0, int(made.size())))];
+        if (any.isThere() && chance().range(0, 4) == 0) any.mark->destroy();
+        if (any.isThere() && chance().range(0, 4) == 0) { // until nothing is left of it
+            auto* helper = any.mark->get<DecalProjectorHelper>();
+            helper->fadeMode = FadeMode::Linear, helper->fadeDelta = 0.001f, helper->destroyOnFadeout = true;
+            helper->onHitByWaterGun();
+        }
+        if (made.size() == 150 && props[7]) props[7]->destroyNow();
+        world.frames(1);
+
+        ptrdiff_t now[] = {count(0, 3), count(3, 6), count(6, 9), count(6, 12)}, limits[] = {10, 10, 10, 15};
+        for (size_t k = 0; k < 4; ++k) {
+            ASSERT_LE(now[k], limits[k]) << "after " << made.size();
+            most[k] = std::max(most[k], now[k]);
+        }
+        for (size_t k : {3, 4, 5, 9, 10, 11}) ASSERT_LE(count(k, k + 1), 4) << "after " << made.size();
+        for (size_t k = 6; k < 12; ++k) { // each prop knows its marks, and no others
+            if (!props[k]) continue;
+            auto& listed = props[k]->get<ProjectionDecalBase>()->GeneratedProjectors();
+            ASSERT_EQ(std::ranges::count_if(listed, [](auto& known) { return known && !known->object().isEnding(); }), count(k, k + 1)) << "after " << made.size();
+        }
+        ASSERT_EQ(DecalProjectorHelper::AllDecalCount(), count(0, 12)) << "after " << made.size();
+    }
+    for (ptrdiff_t reached : most) EXPECT_GE(reached, 8); // they were needed
+}
+
 TEST_F(MarksOfProps, WaterTellsWhomItHitsInTheirOrderAndWashesMarks) {
     vm.run("said = '' function says(what) return function(_, point) said = said .. what .. ' ' where = point end end");
     wall.setName("Ground");
@@ -165,10 +242,32 @@ TEST_F(Studio, AMarkOnSkinCoversItsSpotOnly) {
     projector.material->setColor("_BaseColor", {1, 0, 0, 1});
     mark.setParent(hand);
 
-    Mesh* covered = projector.patchOn(*skin).cover(projector.boxMatrix(), mark.position(), *skin->shownMesh());
-    ASSERT_TRUE(covered && covered->vertexCount() > 3);
-    EXPECT_LT(covered->vertexCount(), 400);
-    for (const Vector3& vertex : covered->vertices) EXPECT_LT(distance(vertex, place.point), 0.1f);
+    MarkSheet sheet;
+    sheet.add(projector.coverOn(std::array{skin}).at(0));
+    sheet.bend(*skin->shownMesh());
+    ASSERT_GT(sheet.mesh->vertexCount(), 3);
+    EXPECT_LT(sheet.mesh->vertexCount(), 400);
+    for (const Vector3& vertex : sheet.mesh->vertices) EXPECT_LT(distance(vertex, place.point), 0.1f);
+    auto isUpright = [&](const Vector3& middle, const Vector3& right, const Vector3& up) { // and not mirrored
+        for (int i = 0; i < sheet.mesh->vertexCount(); ++i) {
+            Vector3 from = sheet.mesh->vertices[size_t(i)] - middle;
+            Vector2 at = sheet.mesh->uv[0][size_t(i)] * 0.05f;
+            if (distance(at, Vector2(dot(from, right), dot(from, up))) > 0.006f) return false;
+        }
+        return true;
+    };
+    EXPECT_TRUE(isUpright(place.point, mark.right(), mark.up()));
+
+    // The arm bends, and takes it along.
+    SceneObject* forearm = patient.descendant("b_00001_1")->descendant("Bip001 L Forearm");
+    Quaternion straight = forearm->localRotation(), before = forearm->rotation();
+    forearm->setLocalRotation(straight * euler(0, 0, 70));
+    Quaternion turned = forearm->rotation() * inverse(before);
+    sheet.bend(*skin->shownMesh());
+    SkinPlace now = placeNow(*skin, place);
+    EXPECT_GT(distance(now.point, place.point), 0.1f);
+    EXPECT_TRUE(isUpright(now.point, turned * mark.right(), turned * mark.up()));
+    forearm->setLocalRotation(straight);
 
     auto redFrom = [&](const Vector3& side) {
         eye.setPosition(place.point + side * 0.4f);

@@ -1,8 +1,11 @@
+#include "engine/script/vm.h"
 #include "game/patient/body_overlays.h"
 #include "game/props/pen_and_paper.h"
+#include "game/sound/audio_manager.h"
 #include "tests/support/player.h"
 
 using namespace engine;
+using namespace Hestan;
 
 TEST(Painting, APenWritesWhereOneSignsAndIsHeardThere) {
     PlayWorld world;
@@ -30,6 +33,108 @@ TEST(Painting, APenWritesWhereOneSignsAndIsHeardThere) {
     tip.setPosition({0, 0, -1});
     world.frames(2);
     EXPECT_EQ(sheet.count(0), left);
+}
+
+// The content's own pen in a hand, over a sheet on a table.
+TEST(Painting, APenIsHeardOnlyWhileItWrites) {
+    for (float rate : {30.0f, 72.0f, 120.0f}) {
+        SCOPED_TRACE(rate);
+        PlayWorld world;
+        auto& sounds = AudioManager::Instance();
+        sounds.bankAddressablePaths = {"bank:/clinic"};
+        sounds.Startup();
+        ASSERT_TRUE(world.runUntil([&] { return sounds.IsInitialized(); }));
+        auto isHeard = [&] { return sounds.GetPlayingTime("event:/gameplay/signpen_write") >= 0; };
+        world.box("Table", {0, 0.4f, 0}, {1, 0.8f, 1});
+        SceneObject& paper = world.box("Paper", {0, 0.801f, 0}, {1, 1, 0.002f});
+        paper.setRotation(euler(90, 0, 0));
+        paper.setLocalScale({0.21f, 0.3f, 1});
+        paper.add<MeshRenderer>().setSharedMesh(Mesh::quad());
+        paper.setTag("SignArea");
+        auto& sheet = paper.add<Paintable>();
+
+        SceneObject& pen = content().load<Template>("props/pen")->instantiate(world);
+        pen.setPosition({0, 1, 0});
+        SceneObject &tip = world.create("Tip", &pen), &end = world.create("End", &pen);
+        tip.setLocalPosition({0, -0.06f, 0}), end.setLocalPosition({0, -0.09f, 0});
+        auto& painter = tip.add<TipPainter>();
+        painter.to = end, painter.color = {0, 0, 0, 1};
+        auto& helper = pen.add<PenHelper>();
+        helper.TipPainter = painter, helper.rd = pen.get<Body>(), helper.grabbable = pen.get<Grabbable>();
+        TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+        hand.squeeze(1);
+        hand.grabber->GrabGrabbable(helper.grabbable, false, nullptr);
+        world.run(0.3, 1 / rate);
+        Vector3 grip = (tip.position() + end.position()) * 0.5f - hand.target.position();
+        auto tipTo = [&](Vector3 place, double seconds) { hand.moveTo(place - grip, seconds, 1 / rate); };
+        int ink = sheet.count(0);
+        auto hasWritten = [&] { return std::exchange(ink, sheet.count(0)) - ink > 30; };
+
+        tipTo({-0.05f, 0.85f, 0}, 0.3);
+        EXPECT_FALSE(isHeard() || hasWritten() || helper.AlreadySigned());
+        tipTo({-0.05f, 0.805f, 0}, 0.3);
+        tipTo({0.05f, 0.805f, 0}, 0.3);
+        EXPECT_TRUE(isHeard() && hasWritten() && helper.AlreadySigned());
+        tipTo({0.05f, 0.9f, 0}, 0.3);
+        hasWritten();
+        tipTo({-0.05f, 0.9f, 0.05f}, 0.3);
+        EXPECT_FALSE(isHeard() || hasWritten());
+        tipTo({-0.05f, 0.805f, 0.05f}, 0.3);
+        paper.setPosition({0.03f, 0.801f, 0}); // somebody pulls at the sheet
+        world.run(0.1, 1 / rate);
+        EXPECT_TRUE(isHeard() && hasWritten());
+        paper.setTag("");
+        world.run(0.1, 1 / rate);
+        EXPECT_FALSE(isHeard());
+        paper.setTag("SignArea");
+        world.run(0.1, 1 / rate);
+        EXPECT_TRUE(isHeard());
+        pen.setActive(false); // the room is left in the middle of a line
+        EXPECT_FALSE(isHeard());
+        pen.setActive(true);
+        world.run(0.1, 1 / rate);
+        EXPECT_TRUE(isHeard());
+        hand.release();
+        world.run(0.1, 1 / rate);
+        EXPECT_FALSE(isHeard());
+        painter.setEnabled(true);
+        world.run(0.1, 1 / rate);
+        EXPECT_TRUE(isHeard());
+        Vm vm;
+        helper.AddFinishSignEvent(Keep<Function>(vm.run("finished = 0 return function() finished = finished + 1 end").function()));
+        helper.FinishSign();
+        world.run(0.1, 1 / rate);
+        EXPECT_FALSE(isHeard());
+        EXPECT_EQ(vm.global("finished").whole(), 1);
+    }
+}
+
+TEST(Painting, APaperVanishesInTheSmokeThatFlowsBack) {
+    PlayWorld world;
+    SceneObject &paper = world.create("Paper"), &smoke = world.create("Smoke", &paper), &text = world.create("Text", &paper);
+    paper.add<MeshRenderer>().setSharedMesh(Mesh::quad());
+    auto& effect = smoke.add<ParticleEffect>();
+    effect.duration = 2, effect.playOnAwake = false;
+    auto& label = text.add<Label>();
+    auto& helper = static_cast<PaperHelper&>(paper.add(classOf<PaperHelper>(), [&](Component& made) {
+        static_cast<PaperHelper&>(made).smokeEffect = effect, static_cast<PaperHelper&>(made).CoinText = label;
+    }));
+    Ref<SceneObject> alive(paper);
+    helper.ShowCoin(25);
+    EXPECT_EQ(label.text(), "25");
+    world.run(1);
+    EXPECT_GT(effect.particleCount(), 0);
+    helper.Disappear();
+    world.frames(1);
+    EXPECT_FALSE(paper.get<MeshRenderer>()->isEnabled() || text.isActive());
+    int most = effect.particleCount();
+    EXPECT_GT(most, 10);
+    world.run(1);
+    EXPECT_LT(effect.particleCount(), most * 2 / 3);
+    world.run(0.9);
+    EXPECT_TRUE(alive);
+    world.run(0.2);
+    EXPECT_FALSE(alive);
 }
 
 TEST(Painting, APatchLiesOnTheSkinAsThatBends) {

@@ -1,0 +1,29 @@
+-- A patient's face: its shapes by their names, and a mouth that takes its time.
+local face = {}
+face.__index = face
+
+local function towards(value, goal, most)
+    return value + math.max(-most, math.min(most, goal - value))
+end
+
+function face.of(patient)
+    return setmetatable({mesh = patient:GetComponentInChildren("engine.EyeModule").face, open = 0}, face)
+end
+
+function face:shape(name, weight)
+    self.mesh:SetBlendShapeWeight(self.mesh.sharedMesh:GetBlendShapeIndex(name), weight)
+end
+function face:weight(name)
+    return self.mesh:GetBlendShapeWeight(self.mesh.sharedMesh:GetBlendShapeIndex(name))
+end
+
+-- Both come nearer to `goal` by `most`: a shape of 0 to 100, and the mouth, which is wide open at 1.
+function face:glide(name, goal, most)
+    self:shape(name, towards(self:weight(name), goal, most))
+end
+function face:open_mouth(goal, most)
+    self.open = towards(self.open, goal, most)
+    self:shape("jaw_open", 100 * self.open)
+end
+
+return face

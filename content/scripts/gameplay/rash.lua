@@ -1,0 +1,109 @@
+-- A rash: a patch cut out of a body's own skin, which bends with it, and which can be wiped away.
+local rash = {}
+
+local RED = engine.Color(0.72, 0.1, 0.08, 1)
+local BLUSH = engine.Color(0.8, 0.2, 0.15, 0.3)
+local GONE = engine.Color(0.72, 0.1, 0.08, 0)
+local SPOTS = 36
+local WIPED = 0.16 -- of its width, at once
+local LEFT = 0.15 -- of its spots, where it counts as cured
+
+-- The skin around a place of the resting body, with the body's vertex for each of its own.
+local function cut(skin, place, radius)
+    local vertices, normals, triangles = skin:GetVertices(), skin:GetNormals(), skin:GetTriangles(0)
+    local middle, least = 1, math.huge
+    for i, vertex in ipairs(vertices) do
+        local away = (vertex - place).length
+        if away < least then middle, least = i, away end
+    end
+    local center, out = vertices[middle], normals[middle].normalized
+    local right = engine.Vector3.Cross(out, engine.Vector3(0, 0, 1)).normalized
+    local up = engine.Vector3.Cross(right, out)
+    local numbers, map, own, directions, uvs, kept = {}, {}, {}, {}, {}, {}
+    local function is_near(corner)
+        return (vertices[corner + 1] - center).length < radius and engine.Vector3.Dot(normals[corner + 1], out) > 0
+    end
+    local function number(corner)
+        if not numbers[corner] then
+            local from = vertices[corner + 1] - center
+            map[#map + 1], own[#own + 1], directions[#directions + 1] = corner, vertices[corner + 1], normals[corner + 1]
+            uvs[#uvs + 1] = engine.Vector2(0.5 + engine.Vector3.Dot(from, right) / (2 * radius), 0.5 + engine.Vector3.Dot(from, up) / (2 * radius))
+            numbers[corner] = #own - 1
+        end
+        return numbers[corner]
+    end
+    for t = 1, #triangles, 3 do
+        local a, b, c = triangles[t], triangles[t + 1], triangles[t + 2]
+        if is_near(a) and is_near(b) and is_near(c) then
+            kept[#kept + 1], kept[#kept + 2], kept[#kept + 3] = number(a), number(b), number(c)
+        end
+    end
+    local mesh = engine.Mesh()
+    mesh:SetVertices(own)
+    mesh:SetNormals(directions)
+    mesh:SetUVs(0, uvs)
+    mesh:SetTriangles(kept)
+    return mesh, map, uvs
+end
+
+-- `place` is on the body's skin at rest, in metres.
+function rash.on(figure, place, radius)
+    local self = setmetatable({}, {__index = rash})
+    local body = figure:FindDeep("body")
+    local patch = engine.Create("Rash", body)
+    patch.localPosition, patch.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
+    local mesh, map
+    mesh, map, self.uvs = cut(body:GetComponent("engine.SkinnedMeshRenderer").sharedMesh, place, radius)
+    local renderer = patch:AddComponent("engine.MeshRenderer")
+    renderer.sharedMesh = mesh
+    renderer.shadowCastingMode = "Off"
+    local material = engine.Material.Of("Lit")
+    material:SetFloat("_Surface", 1)
+    material:SetFloat("_Smoothness", 0.45)
+    renderer:SetSharedMaterial(material)
+
+    self.picture = patch:AddComponent("engine.Paintable")
+    self.picture.size, self.picture.ground = 128, GONE
+    self.picture:Paint(engine.Vector2(0.5, 0.5), 0.42, BLUSH)
+    for i = 1, SPOTS do -- as seeds lie in a sunflower
+        local away, turn = 0.36 * math.sqrt(i / SPOTS), i * 2.4
+        self.picture:Paint(engine.Vector2(0.5 + away * math.cos(turn), 0.5 + away * math.sin(turn)), 0.018 + 0.012 * (i * 7 % 5) / 5, RED)
+    end
+    self.whole = self.picture:Count(3)
+
+    self.patch = patch:AddComponent("MeshVertexAlign")
+    self.baker = figure:AddComponent("MeshVertexBaker")
+    self.baker.body, self.baker.aligns = body, {self.patch}
+    self.patch.baker, self.patch.vertexIndexMap = self.baker, map
+    self.baker:CreateIllness()
+    return self
+end
+
+-- Where its middle is now; nil before it was first seen.
+function rash:middle()
+    local list = self.patch.mesh and self.patch.mesh:GetVertices() or {}
+    local least, middle = 1, nil
+    for i, uv in ipairs(self.uvs) do
+        local away = (uv - engine.Vector2(0.5, 0.5)).length
+        if list[i] and away < least then least, middle = away, list[i] end
+    end
+    return middle and self.patch.object:TransformPoint(middle)
+end
+
+-- Something that wipes is there. True once nothing is left of it.
+function rash:wipe(point, reach)
+    if self.is_cured or not self.patch.mesh then return self.is_cured end
+    local here, nearest = self.patch.object, nil
+    for i, vertex in ipairs(self.patch.mesh:GetVertices()) do
+        local away = (here:TransformPoint(vertex) - point).length
+        if away < reach then reach, nearest = away, self.uvs[i] end
+    end
+    if nearest then self.picture:Paint(nearest, WIPED, GONE) end
+    if self.baker:GetDirty() < LEFT * self.whole then
+        self.baker:Cure()
+        self.is_cured = true
+    end
+    return self.is_cured
+end
+
+return rash

@@ -1,0 +1,43 @@
+-- Who eats ice too fast freezes, from head to foot. A hammer helps.
+local ice = {}
+
+local BELOW = engine.Vector3(0, -5, 0) -- where a shell waits: it is cut before anybody needs it
+local RELIEF = 2.5                     -- seconds
+
+function ice:enter()
+    self.shattered = 0
+    self.moves = self.room.figure:GetComponent("engine.Animator")
+    self:prepare()
+end
+function ice:leave()
+    if engine.IsAlive(self.shell) then GameUtility.Destroy(self.shell) end
+end
+
+function ice:prepare()
+    self.shell = engine.Instantiate("props/ice_shell")
+    self.shell.position = BELOW
+    self.shell:GetComponent("Breakable").OnDemolished:add(function() self:thaw() end)
+end
+
+function ice:freeze()
+    if self.is_shut or self.room.body.balance ~= engine.RagdollController.Balance.Standing then return end
+    self.is_shut = true
+    self.room:feel("startled", 0.1, "freeze")
+    GameUtility.IgnoreCollision(self.shell, self.room.patient, true)
+    self.shell.position, self.shell.rotation = self.room.figure.position, self.room.figure.rotation
+    self.moves.speed, self.room.body.mode = 0, engine.RagdollController.Mode.Kinematic
+end
+
+function ice:update()
+    if self.is_shut then self.room:feel("startled", 0.1) end
+end
+
+function ice:thaw()
+    self.is_shut, self.shattered = false, self.shattered + 1
+    self.moves.speed, self.room.body.mode = 1, engine.RagdollController.Mode.Active
+    self.room:play("shatter", self.room.figure)
+    self.room:feel("smile", RELIEF)
+    self:prepare()
+end
+
+return ice

@@ -1,0 +1,91 @@
+-- A pen writes on what it touches: on the patient, and on the form, which one signs. Then it is paid, and there is another.
+local pen = {}
+
+local LIMB = 27                                  -- the layer of the patient's parts
+local INK = engine.Color(0.05, 0.08, 0.3, 1)
+local LINE = 0.0035                              -- half its width, in parts of the skin's picture
+local JUMP = 0.03                                -- between two points of one line, the same
+local BREAKS = 0.1                               -- seconds off the skin that end a line
+local COVERS = 0.01                              -- metres beside a place where cloth still lies over it
+local TICKLES = 0.3                              -- seconds
+local LIFTED = 1                                 -- second after which a name is written
+local SCRIBBLE = "event:/gameplay/scribble"
+local COINS = 25
+local SHEET = engine.Vector3(0, 0.0052, -0.006)  -- on its board
+
+function pen:enter()
+    self.signed, self.scribbled, self.off = 0, 0, 0
+    local marker = engine.Find("marker")
+    self.tip = marker:FindDeep("pen_tip")
+    local painter, hold = marker:GetComponentInChildren("TipPainter"), marker:GetComponent("Hestan.Grabbable")
+    painter.onHit:add(function(touched) self:write(touched.object) end)
+    hold.OnGrabEvent:add(function() painter.enabled = true end)
+    hold.OnReleaseEvent:add(function() self.falls = marker:GetComponent("engine.Body") end)
+    self.skin, self.cloth = self:surface("body"), self:surface("clothes")
+    self:lay_form()
+end
+function pen:surface(name)
+    local mesh = self.room.figure:FindDeep(name):GetComponent("engine.SkinnedMeshRenderer")
+    return {mesh = mesh, clean = mesh:GetSharedMaterial():GetTexture("_BaseMap"), ink = mesh.object:AddComponent("engine.Paintable")}
+end
+function pen:wash()
+    for _, surface in ipairs({self.skin, self.cloth}) do
+        GameUtility.Destroy(surface.ink)
+        surface.mesh:GetMaterial():SetTexture("_BaseMap", surface.clean)
+        surface.ink = surface.mesh.object:AddComponent("engine.Paintable")
+    end
+    self.scribbled = 0
+end
+
+function pen:write(touched)
+    if touched.tag == "SignArea" then
+        self.since = 0
+    elseif touched.layer == LIMB and not self.room:is_frozen() then
+        self:scribble(touched)
+    end
+end
+
+-- On the skin, or on the cloth where that covers it.
+function pen:scribble(limb)
+    local there = limb:InverseTransformPoint(self.tip.position)
+    local place, cloth, ink = self.skin.mesh:NearestPlace(limb, there), self.cloth.mesh:NearestPlace(limb, there), self.skin.ink
+    local way = cloth.point - place.point
+    if cloth.triangle >= 0 and (way - place.normal * engine.Vector3.Dot(way, place.normal)).length < COVERS then place, ink = cloth, self.cloth.ink end
+    local goes_on = self.last and self.ink == ink and (place.uv - self.last).length < JUMP
+    ink:PaintLine(goes_on and self.last or place.uv, place.uv, LINE, INK)
+    if not self.last then AudioManager.Instance:Play(SCRIBBLE, self.tip) end
+    self.last, self.ink, self.off, self.scribbled = place.uv, ink, 0, self.scribbled + 1
+    self.room:feel("smile", TICKLES)
+end
+
+function pen:lay_form()
+    self.form = engine.Instantiate("props/form", engine.Find("clipboard"))
+    self.form.localPosition = SHEET
+    self.form:GetComponent("PaperHelper"):ShowCoin(COINS)
+end
+
+function pen:lift(passed)
+    if self.falls then self.falls.isKinematic, self.falls = false, nil end -- it would stay in the air
+    self.off = self.off + passed
+    if not self.last or self.off < BREAKS then return end
+    self.last = nil
+    AudioManager.Instance:Stop(SCRIBBLE)
+end
+
+function pen:update(passed)
+    self:lift(passed)
+    if not self.since then return end
+    self.since = self.since + passed
+    if self.since < LIFTED then return end
+    self.since, self.signed = nil, self.signed + 1
+    self.form:GetComponent("PaperHelper"):Disappear()
+    self.room:feel("smile", 2)
+    AudioManager.Instance:Play("event:/ui/common/coin", nil, AudioManager.PlayMode.Single)
+    self.next = app.timers:after(1.5, function() self:lay_form() end)
+end
+function pen:leave()
+    app.timers:cancel(self.next)
+    AudioManager.Instance:Stop(SCRIBBLE)
+end
+
+return pen

@@ -1,0 +1,42 @@
+-- A board of letters, and a stick to point at them: the patient reads what it can.
+local sight = {}
+
+local READS = {["E"] = true, ["F P"] = true, ["T O Z"] = true}
+local LASTS = 1.5                           -- seconds that an answer stands there
+local ABOVE = engine.Vector3(0, 0.36, 0)    -- the mouth
+
+function sight:enter()
+    local stick = engine.Find("pointer"):GetComponent("VisionStickController")
+    stick.BoxBounds = engine.Find("letter_board"):GetComponentsInChildren("Plastrel_MonoBoxBound")
+    stick:RegisterCheckSuccessEvent(function(row) self:ask(row) end)
+    self.panel = engine.Instantiate("ui/answer")
+    self.text = self.panel:GetComponentInChildren("engine.Label")
+    self.panel:SetActive(false)
+    self.left = 0
+    self.board, self.eyes = engine.Find("letter_board"), self.room.figure:GetComponent("EyeGazeEyelidController")
+end
+function sight:leave() GameUtility.Destroy(self.panel) end
+
+function sight:ask(row)
+    if row == self.asked then return end
+    self.asked = row
+    if row == "empty" or self.room:is_frozen() then return end
+    self.answer, self.left = READS[row] and row or "?", LASTS
+    self.text.text = self.answer
+    self.panel:SetActive(true)
+    self.eyes:ForceSetTarget(self.board:FindDeep(row))
+    if READS[row] then self.room:feel("smile", LASTS, "tip") else self.room:feel("squint", LASTS, "shut_down") end
+end
+
+function sight:update(passed)
+    if self.left <= 0 then return end
+    self.left = self.left - passed
+    if self.left <= 0 then
+        self.panel:SetActive(false)
+        self.eyes:SetStatue(EyeGazeEyelidController.EYEStatue.Normal)
+    end
+    self.panel.position = self.room.mouth.position + ABOVE
+    self.panel.rotation = engine.Quaternion.LookRotation(self.panel.position - engine.Camera.main.object.position)
+end
+
+return sight

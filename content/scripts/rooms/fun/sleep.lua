@@ -1,0 +1,106 @@
+-- Nobody there? Then it looks after its toy car, and dozes off, with a bubble at its nose. Whoever bursts that wakes it, and
+-- snivel is left, to be pulled off.
+local sleep = {}
+
+local BORED = 6      -- seconds without anything in anybody's hand until it sleeps
+local WATCHES = 2    -- seconds until it looks after the car
+local BREATH = 3     -- seconds from one to the next
+local BUBBLE = 0.1   -- metres across, at its largest
+local STARTLED = 1.5 -- seconds
+local RELIEF = 2
+
+function sleep:enter()
+    self.awake, self.popped, self.torn = 0, 0, 0
+    self.lids, self.car = self.room.figure:GetComponent("EyeGazeEyelidController"), engine.Find("toy_car")
+    self.hands = {engine.Find("leftphysichand"):GetComponentInChildren("Hestan.Grabber"), engine.Find("rightphysichand"):GetComponentInChildren("Hestan.Grabber")}
+    self.bubble = engine.Instantiate("props/sleepy_bubble", self.room.figure:FindDeep("nostril_l"))
+    self.bubble:SetActive(false)
+    self.snivel = engine.Instantiate("props/snivel", self.room.figure:FindDeep("nostril_r"))
+    self.snivel:GetComponent("SnivelControll").enc = self.room.bridge
+    self.strand, self.drop = self.snivel:Find("strand"), self.snivel:Find("snivel_drop")
+    self.hangs, self.pulled = self.drop.localPosition, self.drop:GetComponent("Hestan.Grabbable")
+    self.snivel:SetActive(false)
+    local pop = function() self:pop() end
+    self.pointed = engine.FindComponents(Hestan.InteractionFinger)
+    for _, item in ipairs(engine.Find("Things"):GetComponentsInChildren("PropItem")) do
+        item.BrokenAble = true
+        self.pointed[#self.pointed + 1] = item
+    end
+    for _, thing in ipairs(self.pointed) do thing.luaOnHitSleepyBubble = pop end
+end
+function sleep:leave()
+    if engine.IsAlive(self.lids) then self:wake() end
+    for _, thing in ipairs(self.pointed) do
+        if engine.IsAlive(thing) then thing.luaOnHitSleepyBubble = nil end
+    end
+end
+
+function sleep:update(passed)
+    if self.snivel.active then self:stretch() end
+    self.awake = self.awake + passed
+    if self.hands[1].HeldGrabbable or self.hands[2].HeldGrabbable or self.room:is_frozen() then self:wake() end
+    if self.awake > WATCHES and not self.watches then
+        self.watches = true
+        self.lids:ForceSetTarget(self.car)
+    end
+    if not self.since and self.awake > BORED then self:doze_off() end
+    if not self.since then return end
+    self.since = self.since + passed
+    self.lids:onOpenCloseEye(false) -- whatever comes near them
+    local size = BUBBLE * math.min(1, 2 * self.since / BREATH) * (0.75 - 0.25 * math.cos(self.since / BREATH * 2 * math.pi))
+    self.bubble.localScale = engine.Vector3(size, size, size)
+end
+function sleep:stretch()
+    if not self.pulled.BeingHeld then self.drop.localPosition = self.hangs end
+    local way = self.drop.position - self.strand.position
+    self.strand.rotation = engine.Quaternion.LookRotation(way)
+    self.strand.localScale = engine.Vector3(1, 1, way.length)
+end
+
+function sleep:doze_off()
+    self.since = 0
+    self.bubble:SetActive(true)
+    AudioManager.Instance:Play("event:/gameplay/snore", self.room.mouth)
+end
+
+function sleep:wake()
+    self.awake = 0
+    if self.watches then
+        self.watches = false
+        self.lids:SetStatue(EyeGazeEyelidController.EYEStatue.Normal)
+    end
+    if not self.since then return end
+    self.since = nil
+    self.bubble:SetActive(false)
+    self.lids:onOpenCloseEye(true)
+    AudioManager.Instance:Stop("event:/gameplay/snore")
+end
+
+function sleep:pop()
+    if not self.since then return end
+    self.popped = self.popped + 1
+    self:burst()
+    self.snivel:GetComponent("SnivelControll").IsAttach = true
+    self.snivel:SetActive(true)
+    self.room:play("pull")
+    self.room:feel("startled", STARTLED)
+end
+
+-- Drops, and a push that the head feels.
+function sleep:burst()
+    local burst, body = engine.Instantiate("props/bubble_burst"), self.room.body
+    burst.position = self.bubble:TransformPoint(engine.Vector3(0, 0, 0.5))
+    local push = burst:GetComponent("SleepyBubbleBroken")
+    push.pos, push.dir = burst.position, self.bubble.forward * -1
+    push.headRigid = body:Find("Bip001 Head").body
+end
+
+function sleep:tear_off()
+    self.torn = self.torn + 1
+    self.pulled:DropItem(self.pulled:GetPrimaryGrabber())
+    self.snivel:SetActive(false)
+    self.room:play("pull")
+    self.room:feel("smile", RELIEF)
+end
+
+return sleep

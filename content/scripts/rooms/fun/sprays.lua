@@ -1,0 +1,42 @@
+-- A jet of water, a cloud that burns in the eyes, and a flame. The flame leaves black marks; water washes them off, and
+-- all else that somebody put on the patient.
+local sprays = {}
+
+local SQUINT = 0.3  -- seconds after the last drop
+local SOAKED = 0.8  -- seconds of water that take the ink off
+local SPRAYED = 0.7 -- metres from the mouth to a cloud that it minds
+
+function sprays:enter()
+    self.drops, self.burns, self.wet, self.soaked = 0, 0, 0, 0
+    local gun = engine.Find("water_gun"):GetComponent("PropItem")
+    gun.luaObject, gun.luaOnWaterGunHitNpc = self, function()
+        self.drops, self.wet = self.drops + 1, SQUINT
+        self.room:feel("pain", SQUINT)
+    end
+    self:prepare_flame(engine.Find("flamethrower"))
+    self.cloud = engine.Find("spray_can"):Find("effect")
+end
+
+function sprays:prepare_flame(thrower)
+    local marks, nothing = thrower:Find("Scorch"):GetComponent("PropDecal"), function() end
+    thrower:GetComponent("FlamethrowerDetector"):InitCallBack(function()
+        self.burns = self.burns + 1
+        self.room:feel("pain", SQUINT)
+        marks:CalculateCrossSection()
+    end, nothing, nothing)
+end
+
+function sprays:update(passed)
+    if self.wet > 0 then self:soak(passed) end
+    if not self.cloud.activeInTree then return end
+    if (self.cloud.position - self.room.mouth.position).length < SPRAYED then self.room:feel("pain", SQUINT) end
+end
+
+function sprays:soak(passed)
+    self.wet, self.soaked = self.wet - passed, self.soaked + passed
+    if self.soaked < SOAKED then return end
+    self.soaked = 0
+    if self.room.pen.scribbled > 0 then self.room.pen:wash() end
+end
+
+return sprays

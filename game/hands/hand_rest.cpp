@@ -1,0 +1,65 @@
+#include "game/hands/hand_rest.h"
+
+#include "engine/physics/physics.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
+#include "game/hands/hand_physics.h"
+
+using namespace engine;
+
+namespace Hestan {
+
+static bool hasColliders(const HandPhysics& hand) {
+    Grabber* grabber = hand.ThisGrabber;
+    if (!grabber) return true;
+    if (Grabbable* held = grabber->HeldGrabbable) return !held->CanBeMoved() || held->GrabPhysics == GrabPhysics::None; // or needs none
+    double since = hand.world().clock.time - grabber->LastDropTime;
+    bool isBack = since > 0.6 && (since > 2 || !hand.collisions.empty()); // they have to touch the table before they bear the hand
+    return grabber->LastDropTime <= 0 || isBack;
+}
+
+// The same for a ball of the hand's form; what is above `top` is nothing to lie on.
+static float riseOfBall(const Vector3& place, float radius, float top) {
+    constexpr float margin = 0.05f, softness = 0.004f; // metres
+    float start = top + margin + radius, way = start - place.y - softness, gone = 0;
+    for (int passed = 0; passed < 6 && gone < way; ++passed) {
+        Hit hit = physics().sphereCast({place.x, start - gone, place.z}, radius, -up, way - gone, defaultLayers, Triggers::Ignore);
+        if (!hit) return 0;
+        gone += hit.distance;
+        if (!hit.body() && hit.normal.y > 0.7f && hit.point.y < top + 0.03f) return way - gone;
+        gone += 0.001f; // on, through what gives way
+    }
+    return 0;
+}
+
+float riseOf(const HandPhysics& hand, const Pose& goal) {
+    if (hasColliders(hand)) return 0;
+    Ref<Collider> near[64];
+    size_t count = physics().overlapSphere(goal.position, 0.2f, near, defaultLayers, Triggers::Ignore);
+    if (std::none_of(near, near + count, [](auto& one) { return one && !one->object().template inParents<Body>(); })) return 0;
+
+    // The fingers as they are once the hand is there, and the thing in it.
+    Pose way = goal * hand.object().pose().inverse();
+    Grabbable* held = hand.ThisGrabber->HeldGrabbable;
+    if (held && hand.HandModelOffset && hand.HandModelOffset->isBelow(held->object()))
+        way = way * held->grabTransform().pose() * held->object().pose().inverse();
+    float most = 0, top = hand.object().position().y;
+    for (auto& part : hand.handColliders) {
+        auto look = [&](const Vector3& middle, float radius) {
+            most = std::max(most, riseOfBall((way * Pose{part->object().toWorld(middle)}).position, radius, top));
+        };
+        if (auto* finger = dynamic_cast<CapsuleCollider*>(part.get())) {
+            Vector3 end{0};
+            end[finger->direction()] = finger->height() / 2 - finger->radius();
+            for (float side : {-1.0f, 1.0f}) look(finger->center() + end * side, finger->radius());
+        } else if (auto* palm = dynamic_cast<BoxCollider*>(part.get())) {
+            Vector3 size = palm->size();
+            float radius = std::min({size.x, size.y, size.z}) / 2;
+            for (float x : {-1.0f, 1.0f})
+                for (float z : {-1.0f, 1.0f}) look(palm->center() + Vector3(x * (size.x / 2 - radius), 0, z * (size.z / 2 - radius)), radius);
+        }
+    }
+    return most;
+}
+
+}

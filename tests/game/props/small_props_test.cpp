@@ -1,0 +1,73 @@
+#include "game/props/small_props.h"
+#include "game/props/stethoscope.h"
+#include "tests/support/player.h"
+
+using namespace engine;
+
+TEST(SmallProps, ACarTakesAWayThatItGetsLateAndRestsAtItsOnlyPoint) {
+    PlayWorld world;
+    SceneObject& object = world.create("Car");
+    object.setPosition({5, 0, 0});
+    auto& car = object.add<AutoCar>();
+    world.frames(5);
+    car.points = {{6, 0, 0}, {6, 0, 3}};
+    world.frames(5);
+    EXPECT_EQ(object.position().z, 0); // and not by way of the origin
+    EXPECT_GT(object.position().x, 5.3f);
+    ASSERT_TRUE(world.runUntil([&] { return object.position().z > 0.5f && car.currentPointIndex == 1; }, 2));
+    EXPECT_NEAR(object.forward().z, -1, 0.01f); // its model faces backward
+    car.points = {{6, 0, 3}};
+    world.run(2);
+    Quaternion then = object.rotation();
+    world.frames(1);
+    EXPECT_LT(angle(object.rotation(), then), 0.01f);
+}
+
+TEST(SmallProps, AThingThatIsPutBackLiesWhereItWas) {
+    PlayWorld world;
+    physics().gravity = Vector3(0);
+    SceneObject& cup = world.box("Cup", {1, 2, 3}, Vector3(0.1f), 0.2f);
+    cup.setRotation(euler(10, 20, 30));
+    auto& place = cup.add<RecordGrabbablepos>();
+    cup.get<Body>()->setVelocity({3, 0, 0});
+    cup.get<Body>()->setAngularVelocity({0, 5, 0});
+    world.run(1);
+    EXPECT_GT(cup.position().x, 3);
+    place.OnReset();
+    world.run(1);
+    EXPECT_LT(distance(cup.position(), {1, 2, 3}), 1e-4f);
+    EXPECT_LT(angle(cup.rotation(), euler(10, 20, 30)), 0.1f);
+}
+
+TEST(SmallProps, SmokeHidesItsObjectOnceItHasGone) {
+    PlayWorld world;
+    SceneObject& smoke = world.create("Smoke");
+    auto& effect = smoke.add<ParticleEffect>();
+    effect.looping = false, effect.duration = 0.5f, effect.lifetimeMin = effect.lifetimeMax = 0.5f;
+    smoke.add<ParticleStopped>();
+    world.run(0.8);
+    EXPECT_TRUE(smoke.isActive());
+    world.run(0.4);
+    EXPECT_FALSE(smoke.isActive());
+}
+
+TEST(SmallProps, ATubesEndStopsBeforeItOverstretchesTheTube) {
+    for (bool isKinematic : {false, true})
+        for (float away : {0.89f, 0.91f}) {
+            PlayWorld world;
+            physics().gravity = Vector3(0);
+            auto& tube = world.create("Tube").add<StethoscopeController>();
+            tube.ropeLength = 1;
+            auto end = [&](float x) -> RopePoint& {
+                auto& point = world.box("End", {x, 0, 0}, Vector3(0.01f), 0.1f).add<RopePoint>();
+                point.rb = point.object().get<Body>(), point.stethoscopeController = tube;
+                return point;
+            };
+            RopePoint &first = end(0), &other = end(away);
+            other.OtherPoint = first;
+            other.rb->setKinematic(isKinematic);
+            other.rb->setVelocity({0, 0.1f, 0});
+            world.frames(2);
+            EXPECT_EQ(length(other.rb->velocity()) > 0, !isKinematic && away < 0.9f);
+        }
+}
