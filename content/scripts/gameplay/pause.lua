@@ -3,7 +3,8 @@ local pause = {}
 
 local BEFORE = 0.3   -- metres that it stands before a patient's head
 local NEAREST = 0.35 -- metres from the eyes
-local ASIDE = 0.6    -- metres beside the view where nobody hides anything
+local HEAD = 0.15    -- metres, half its height
+local MENU = 0.34    -- metres, half its size
 
 -- Whoever stands before it would hide it: then it is nearer, and smaller by as much.
 local function bring_forward(menu)
@@ -12,7 +13,7 @@ local function bring_forward(menu)
     local eye = engine.Camera.main.object.position
     local way, head = menu.position - eye, patient:FindDeep("Bip001 Head").position - eye
     local ahead = engine.Vector3.Dot(head, way.normalized)
-    if ahead < 0 or (head - way.normalized * ahead).length > ASIDE then return end
+    if ahead < 0 or (head - way.normalized * ahead).length > HEAD + MENU * ahead / way.length then return end
     local part = math.max(ahead - BEFORE, NEAREST) / way.length
     if part > 1 then return end
     menu.position, menu.localScale = eye + way * part, menu.localScale * part
