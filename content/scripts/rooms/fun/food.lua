@@ -42,6 +42,7 @@ function food:serve(name, colour, eaten)
     end)
 end
 function food:is_offered(thing)
+    if not engine.IsAlive(self.room.mouth) then return false end -- its scene is left with it in the hand
     local eye, mouth = engine.Camera.main.object, self.room.mouth.position
     return (thing.position - mouth).length < SNAPS and engine.Vector3.Angle(mouth - eye.position, eye.forward) < AIMED
 end
