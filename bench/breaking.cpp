@@ -9,25 +9,33 @@
 
 using namespace engine;
 
-// What the player waits for: the blow itself, or the frame in which the thing is loaded and cut.
-static void breaking(benchmark::State& state, const char* model, bool isBlow) {
+// What the player waits for: the frame in which a thing is loaded and cut, the same for the next one of its kind, or the
+// blow itself.
+enum class Moment { First, Next, Blow };
+static void breaking(benchmark::State& state, const char* model, Moment moment) {
     content().addFolder(BENCH_CONTENT);
     for (auto _ : state) {
         World world;
         theLog().enabled = false;
-        SceneObject& thing = content().load<Template>(model)->instantiate(world);
-        thing.add<Body>();
-        auto& breakable = thing.add<Breakable>();
+        auto load = [&]() -> Breakable& {
+            SceneObject& thing = content().load<Template>(model)->instantiate(world);
+            thing.add<Body>();
+            auto& breakable = thing.add<Breakable>();
+            breakable.pieces = 28;
+            return breakable;
+        };
+        Breakable& first = load();
+        if (moment != Moment::First) world.frame(0.02f);
+        if (moment == Moment::Next) load();
         auto begin = std::chrono::steady_clock::now();
-        world.frame(0.02f);
-        if (isBlow) {
-            begin = std::chrono::steady_clock::now();
-            breakable.Demolish({0, 1, 0});
-        }
+        if (moment == Moment::Blow) first.Demolish({0, 1, 0});
+        else world.frame(0.02f);
         state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
     }
 }
-BENCHMARK_CAPTURE(breaking, ice_shell_blow, "models/ice_shell.glb", true)->UseManualTime()->Iterations(200)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(breaking, tin_blow, "models/tin.glb", true)->UseManualTime()->Iterations(200)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(breaking, ice_shell_load, "models/ice_shell.glb", false)->UseManualTime()->Iterations(200)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(breaking, tin_load, "models/tin.glb", false)->UseManualTime()->Iterations(200)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(breaking, ice_shell_first, "models/ice_shell.glb", Moment::First)->UseManualTime()->Iterations(100)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(breaking, ice_shell_next, "models/ice_shell.glb", Moment::Next)->UseManualTime()->Iterations(100)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(breaking, ice_shell_blow, "models/ice_shell.glb", Moment::Blow)->UseManualTime()->Iterations(100)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(breaking, tin_first, "models/tin.glb", Moment::First)->UseManualTime()->Iterations(100)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(breaking, tin_next, "models/tin.glb", Moment::Next)->UseManualTime()->Iterations(100)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(breaking, tin_blow, "models/tin.glb", Moment::Blow)->UseManualTime()->Iterations(100)->Unit(benchmark::kMicrosecond);

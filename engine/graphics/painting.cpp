@@ -52,8 +52,9 @@ int Paintable::count(int channel) {
     if (countedVersion != target->version()) {
         countedVersion = target->version();
         std::fill(std::begin(counted), std::end(counted), 0);
-        for (const Color& texel : target->pixels())
-            counted[0] += texel.r >= 0.5f, counted[1] += texel.g >= 0.5f, counted[2] += texel.b >= 0.5f, counted[3] += texel.a >= 0.5f;
+        const Bytes& bytes = target->data(); // four for each texel, as `picture` makes it
+        for (size_t i = 0; i + 3 < bytes.size(); i += 4)
+            for (size_t part = 0; part < 4; ++part) counted[part] += bytes[i + part] >= 128;
     }
     return counted[channel];
 }

@@ -18,12 +18,15 @@ void Breakable::cut() {
         if (Mesh* mesh = renderer->sharedMesh(); mesh && renderer->isActive()) solid.emplace_back(renderer, mesh);
     for (auto& [renderer, mesh] : solid) prepare(*renderer, *mesh, std::max(pieces / int(solid.size()), 1));
 }
-// The hull of its outermost points: eight that lie within each other have many corners to compare.
+// The hull of its outermost points, along its axes and towards its corners: pieces lie within each other at first, and have
+// many corners to compare.
 static Keep<Surface> roughly(const Mesh& mesh) {
     std::vector<Vector3> outermost;
     for (int x : {-1, 0, 1})
         for (int y : {-1, 0, 1})
             for (int z : {-1, 0, 1}) {
+                int parts = std::abs(x) + std::abs(y) + std::abs(z);
+                if (parts != 1 && parts != 3) continue;
                 Vector3 way(x, y, z);
                 auto farthest = std::ranges::max_element(mesh.vertices, {}, [&](const Vector3& v) { return dot(v, way); });
                 if (std::ranges::find(outermost, *farthest) == outermost.end()) outermost.push_back(*farthest);
@@ -31,18 +34,35 @@ static Keep<Surface> roughly(const Mesh& mesh) {
     outermost.resize(std::max(outermost.size(), size_t(3)), outermost[0]); // a splinter
     return make<PointSurface>(std::move(outermost), std::vector<uint32_t>{0, 1, 2});
 }
+// It takes long to cut a thing, and a new one may be wanted in the very moment in which one breaks: those of one model
+// break alike.
+struct Cut {
+    Keep<Mesh> whole;
+    uint32_t version; // of its vertices
+    int count;
+    std::vector<std::pair<Keep<Mesh>, Keep<Surface>>> pieces; // as they are seen, and as they are felt
+};
+static PerWorld<std::vector<Cut>> cuts;
+static const Cut& cutOf(Mesh& mesh, int count) {
+    auto isIt = [&](const Cut& cut) { return cut.whole == &mesh && cut.version == mesh.vertices.version && cut.count == count; };
+    if (auto known = std::ranges::find_if(*cuts, isIt); known != cuts->end()) return *known;
+    Cut cut{&mesh, mesh.vertices.version, count, {}};
+    for (const Keep<Mesh>& piece : fracture(mesh, count, chance())) cut.pieces.emplace_back(piece, roughly(*piece));
+    return cuts->emplace_back(std::move(cut));
+}
+
 void Breakable::prepare(Renderer& renderer, Mesh& mesh, int count) {
     auto* body = object().get<Body>();
-    for (const Keep<Mesh>& part : fracture(mesh, count, chance())) {
+    for (auto& [seen, felt] : cutOf(mesh, count).pieces) {
         SceneObject& shard = world().create("Shard", &renderer.object());
         shard.setActive(false);
         shard.setLayer(renderer.object().layer());
         auto& shown = shard.add<MeshRenderer>();
-        shown.setSharedMesh(part);
+        shown.setSharedMesh(seen);
         shown.setSharedMaterials(renderer.sharedMaterials());
         auto& form = shard.add<MeshCollider>();
         form.setConvex(true);
-        form.setMesh(roughly(*part));
+        form.setMesh(felt);
         prepareHull(form);
         shard.add<Body>().setMass(body ? std::max(body->mass() / float(std::max(pieces, 1)), 0.005f) : 0.05f);
         shards.emplace_back(shard);

@@ -88,7 +88,7 @@ void WaterLinePool::Release(WaterLine* waterLine) {
     if (!waterLine) return;
     waterLine->object().setActive(false);
     if (waterLine->lineRenderer) waterLine->lineRenderer->setPositionCount(0);
-    resting.emplace_back(waterLine);
+    if (std::find(resting.begin(), resting.end(), waterLine) == resting.end()) resting.emplace_back(waterLine);
 }
 
 static constexpr float out = 5; // seconds until the last water has fallen out of sight

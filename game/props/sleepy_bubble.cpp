@@ -7,8 +7,9 @@ using namespace engine;
 
 void SleepyBubble::onTriggerEnter(Collider& other) {
     Ref<Collider> touching(other);
+    Ref<SleepyBubble> self(this);
     if (auto* prop = other.object().inParents<PropItem>(); prop && prop->BrokenAble) prop->RunLuaHitSleepyBubble(&object());
-    if (!touching) return;
+    if (!touching || !self) return; // a script has popped it
     if (auto* finger = touching->object().inParents<Hestan::InteractionFinger>()) finger->RunLuaOnHitSleepyBubble(&object());
 }
 

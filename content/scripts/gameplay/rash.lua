@@ -4,6 +4,7 @@ local rash = {}
 local RED = engine.Color(0.72, 0.1, 0.08, 1)
 local BLUSH = engine.Color(0.8, 0.2, 0.15, 0.3)
 local GONE = engine.Color(0.72, 0.1, 0.08, 0)
+local MIDDLE = engine.Vector2(0.5, 0.5)
 local SPOTS = 36
 local WIPED = 0.16 -- of its width, at once
 local LEFT = 0.15 -- of its spots, where it counts as cured
@@ -64,19 +65,29 @@ function rash.on(figure, place, radius)
 
     self.picture = patch:AddComponent("engine.Paintable")
     self.picture.size, self.picture.ground = 128, GONE
-    self.picture:Paint(engine.Vector2(0.5, 0.5), 0.42, BLUSH)
-    for i = 1, SPOTS do -- as seeds lie in a sunflower
-        local away, turn = 0.36 * math.sqrt(i / SPOTS), i * 2.4
-        self.picture:Paint(engine.Vector2(0.5 + away * math.cos(turn), 0.5 + away * math.sin(turn)), 0.018 + 0.012 * (i * 7 % 5) / 5, RED)
-    end
-    self.whole = self.picture:Count(3)
 
     self.patch = patch:AddComponent("MeshVertexAlign")
     self.baker = figure:AddComponent("MeshVertexBaker")
     self.baker.body, self.baker.aligns = body, {self.patch}
     self.patch.baker, self.patch.vertexIndexMap = self.baker, map
-    self.baker:CreateIllness()
+    self:break_out()
     return self
+end
+
+function rash:break_out()
+    self.picture:Paint(MIDDLE, 1, GONE) -- what was left of the last time
+    self.picture:Paint(MIDDLE, 0.42, BLUSH)
+    for i = 1, SPOTS do -- as seeds lie in a sunflower
+        local away, turn = 0.36 * math.sqrt(i / SPOTS), i * 2.4
+        self.picture:Paint(engine.Vector2(0.5 + away * math.cos(turn), 0.5 + away * math.sin(turn)), 0.018 + 0.012 * (i * 7 % 5) / 5, RED)
+    end
+    self.whole = self.picture:Count(3)
+    self.is_cured = false
+    self.baker:CreateIllness()
+end
+function rash:cure()
+    self.baker:Cure()
+    self.is_cured = true
 end
 
 -- Where its middle is now; nil before it was first seen.
@@ -84,25 +95,22 @@ function rash:middle()
     local list = self.patch.mesh and self.patch.mesh:GetVertices() or {}
     local least, middle = 1, nil
     for i, uv in ipairs(self.uvs) do
-        local away = (uv - engine.Vector2(0.5, 0.5)).length
+        local away = (uv - MIDDLE).length
         if list[i] and away < least then least, middle = away, list[i] end
     end
     return middle and self.patch.object:TransformPoint(middle)
 end
 
--- Something that wipes is there. True once nothing is left of it.
-function rash:wipe(point, reach)
+-- Something that wipes is there; `width` is a part of the rash's. True once nothing is left of it.
+function rash:wipe(point, reach, width)
     if self.is_cured or not self.patch.mesh then return self.is_cured end
     local here, nearest = self.patch.object, nil
     for i, vertex in ipairs(self.patch.mesh:GetVertices()) do
         local away = (here:TransformPoint(vertex) - point).length
         if away < reach then reach, nearest = away, self.uvs[i] end
     end
-    if nearest then self.picture:Paint(nearest, WIPED, GONE) end
-    if self.baker:GetDirty() < LEFT * self.whole then
-        self.baker:Cure()
-        self.is_cured = true
-    end
+    if nearest then self.picture:Paint(nearest, width or WIPED, GONE) end
+    if self.baker:GetDirty() < LEFT * self.whole then self:cure() end
     return self.is_cured
 end
 
