@@ -1,4 +1,5 @@
--- A patient whom blows have knocked out comes to after some seconds. One who was thrown out of the world is put back.
+-- A patient whom blows have knocked out comes to after some seconds. One who was thrown out of the world is put back, and so
+-- is one who sat, or it would sit on air.
 local wake = {}
 
 local OUT = 4    -- seconds
@@ -8,6 +9,11 @@ function wake:meet(figure)
     self.figure, self.out = figure, 0
     self.position, self.rotation = figure.position, figure.rotation
     self.body = figure.parent and figure.parent:GetComponentInChildren("PatientRagdoll")
+    if not self.body then return end
+    local body, position, rotation, moves = self.body, self.position, self.rotation, figure:GetComponent("engine.Animator")
+    body.onRisen:add(function()
+        if moves:GetBool("sits") then body:Teleport(position, rotation) end
+    end)
 end
 
 function wake:on_timer_tick(passed)
