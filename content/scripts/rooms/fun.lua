@@ -19,8 +19,7 @@ local OF_MOUTH = {pain = true, smile = true, mouth_o = true} -- not while that i
 
 function room:enter()
     self:call_patient()
-    self.put_back = tidy("Things")
-    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function() self.put_back() end)
+    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(tidy("Things"))
     self.left, self.toys = {}, {}
     for _, name in ipairs(TOYS) do
         local toy = setmetatable({room = self}, {__index = require("rooms.fun." .. name)})
@@ -64,8 +63,6 @@ end
 function room:play(sound, where)
     AudioManager.Instance:Play("event:/gameplay/" .. sound, where or self.mouth, AudioManager.PlayMode.Single)
 end
-
-function room:on_timer_tick() self.put_back(true) end
 
 function room:update(passed)
     if not engine.IsAlive(self.figure) then return end
