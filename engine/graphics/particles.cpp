@@ -117,13 +117,14 @@ void ParticleEffect::beginEarlier(Particle& p, float age) const {
     Quaternion turn = slerp(noRotation, motion.turn, part);
     Vector3 nozzle = object().position();
     p.position = nozzle + turn * (p.position - nozzle) - motion.way * part;
-    p.velocity = turn * p.velocity + motion.way * (inheritVelocity / motion.length);
+    Vector3 own = clampLength(motion.way / motion.length, length(p.velocity)); // a flame that is waved about stays behind
+    p.velocity = turn * p.velocity + own * inheritVelocity;
 }
 
 bool ParticleEffect::flies(Particle& particle, const Vector3& from) {
     if (!collides || isQuiet) return true;
     auto inWorld = [&](const Vector3& at) { return useWorldSpace ? at : object().toWorld(at); };
-    Obstacle obstacle = Obstacle::between(inWorld(from), inWorld(particle.position), colliderForce, collisionLayers);
+    Obstacle obstacle = Obstacle::between(inWorld(from), inWorld(particle.position), colliderForce, collisionLayers, barrel > 0 ? &object() : nullptr);
     if (!obstacle) return true;
     if (std::find(struck.begin(), struck.end(), obstacle.object) == struck.end()) struck.emplace_back(obstacle.object);
     return false;

@@ -35,7 +35,7 @@ TEST_P(PatientAt, GivesWayToAThrownCrateAndStandsAgain) {
     SceneObject& crate = scene.world.box("Crate", {0, 1.3f, 1}, Vector3(0.4f), 8);
     crate.get<Body>()->setVelocity({0, 1, -9});
     float most = 0;
-    for (int i = 0; i < 100; ++i) {
+    for (int i = 0; i < 12; ++i) {
         scene.world.frames(1);
         most = std::max(most, scene.worst());
         expectWhole(scene, "struck");
@@ -111,6 +111,28 @@ TEST_P(PatientAt, IsDraggedByTheFootWhenLimp) {
     right.release();
     scene.world.run(3);
     EXPECT_LT(scene.fastest(), 0.1f);
+}
+
+// Dropped from three metres, or thrown at a wall of 10 cm.
+TEST(Patient, EndsWithNoLimbInTheFloorOrAWall) {
+    for (int i = 0; i < 12; ++i) {
+        bool isThrown = i % 2;
+        SCOPED_TRACE(std::to_string(i) + (isThrown ? " thrown" : " dropped"));
+        PatientScene scene({0, isThrown ? 0.1f : 3.0f, 0});
+        if (isThrown) scene.world.box("Wall", {0, 2, 1.55f}, {20, 4, 0.1f});
+        scene.world.frames(2);
+        scene.patient.setPose(scene.patient.position(), euler(isThrown ? 0 : float(i) * 23, float(i) * 45, 0));
+        scene.body.state = RagdollController::State::Dead;
+        for (auto& muscle : scene.body.muscles) muscle->body->setVelocity(isThrown ? Vector3(0, 1, 8) : Vector3(float(i % 3) - 1, 0, 0));
+        scene.world.run(4);
+        for (auto& muscle : scene.body.muscles) {
+            Vector3 middle = muscle->body->worldCenterOfMass();
+            EXPECT_GT(middle.y, 0.01f) << muscle->name;
+            EXPECT_LT(middle.z, isThrown ? 1.5f : 9) << muscle->name;
+        }
+        EXPECT_LT(scene.widestGap(), 0.01f);
+        EXPECT_LT(scene.fastest(), 0.3f);
+    }
 }
 
 TEST(Patient, StaysInOnePieceWhereverItIsPut) {

@@ -341,3 +341,17 @@ TEST(Tools, AHandThatOnlySteadiesAGunPullsNoTrigger) {
     tool.world.frames(3);
     EXPECT_TRUE(tool.sounds());
 }
+
+// A tool follows its hand by physics, and is shown a little elsewhere: it must not stand in its own way.
+TEST(Tools, SprayOnWhileTheyAreCarriedAbout) {
+    for (std::string name : {"water_gun", "flamethrower", "spray_can"})
+        for (Vector3 way : {Vector3(2, 0, 0), Vector3(-2, 0, 0), Vector3(0, 0, 2), Vector3(0, 0, -2), Vector3(0, 2, 0)}) {
+            Tool tool(name);
+            tool.fire();
+            for (float time = 0; time < 0.6f; time += 1 / 72.0f) {
+                tool.hand.target.setPosition(Vector3(0, 1.2f, 0) + way * time);
+                tool.world.frame(1 / 72.0f);
+            }
+            EXPECT_GT(float(tool.jet().particleCount()), 0.7f * tool.jet().rate * tool.jet().lifetimeMin) << name << " " << way.x << " " << way.y << " " << way.z;
+        }
+}

@@ -3,6 +3,7 @@ local ice = {}
 
 local BELOW = engine.Vector3(0, -5, 0) -- where a shell waits: it is cut before anybody needs it
 local RELIEF = 2.5                     -- seconds
+local LATER = 1                        -- second after which the next one is cut: a blow has enough to do
 
 function ice:enter()
     self.shattered = 0
@@ -10,10 +11,12 @@ function ice:enter()
     self:prepare()
 end
 function ice:leave()
+    app.timers:cancel(self.next)
     if engine.IsAlive(self.shell) then GameUtility.Destroy(self.shell) end
 end
 
 function ice:prepare()
+    app.timers:cancel(self.next)
     self.shell = engine.Instantiate("props/ice_shell")
     self.shell.position = BELOW
     self.shell:GetComponent("Breakable").OnDemolished:add(function() self:thaw() end)
@@ -22,6 +25,7 @@ end
 function ice:freeze()
     if self.is_shut or self.room.body.balance ~= engine.RagdollController.Balance.Standing then return end
     self.is_shut = true
+    if not self.shell then self:prepare() end
     self.room:feel("startled", 0.1, "freeze")
     GameUtility.IgnoreCollision(self.shell, self.room.patient, true)
     self.shell.position, self.shell.rotation = self.room.figure.position, self.room.figure.rotation
@@ -37,7 +41,8 @@ function ice:thaw()
     self.moves.speed, self.room.body.mode = 1, engine.RagdollController.Mode.Active
     self.room:play("shatter", self.room.figure)
     self.room:feel("smile", RELIEF)
-    self:prepare()
+    self.shell = nil
+    self.next = app.timers:after(LATER, function() self:prepare() end)
 end
 
 return ice

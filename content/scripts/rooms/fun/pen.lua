@@ -26,13 +26,22 @@ function pen:enter()
 end
 function pen:surface(name)
     local mesh = self.room.figure:FindDeep(name):GetComponent("engine.SkinnedMeshRenderer")
-    return {mesh = mesh, clean = mesh:GetSharedMaterial():GetTexture("_BaseMap"), ink = mesh.object:AddComponent("engine.Paintable")}
+    local surface = {mesh = mesh, clean = mesh:GetSharedMaterial():GetTexture("_BaseMap")}
+    self:renew(surface)
+    mesh:NearestPlace(mesh.object, engine.Vector3(0, 0, 0)) -- looked through now, not at the first stroke
+    return surface
+end
+function pen:renew(surface)
+    surface.ink, surface.is_inked = surface.mesh.object:AddComponent("engine.Paintable"), false
+    surface.picture = surface.ink.picture -- copied now, too
 end
 function pen:wash()
     for _, surface in ipairs({self.skin, self.cloth}) do
-        GameUtility.Destroy(surface.ink)
-        surface.mesh:GetMaterial():SetTexture("_BaseMap", surface.clean)
-        surface.ink = surface.mesh.object:AddComponent("engine.Paintable")
+        if surface.is_inked then
+            GameUtility.Destroy(surface.ink)
+            surface.mesh:GetMaterial():SetTexture("_BaseMap", surface.clean)
+            self:renew(surface)
+        end
     end
     self.scribbled = 0
 end
@@ -48,13 +57,14 @@ end
 -- On the skin, or on the cloth where that covers it.
 function pen:scribble(limb)
     local there = limb:InverseTransformPoint(self.tip.position)
-    local place, cloth, ink = self.skin.mesh:NearestPlace(limb, there), self.cloth.mesh:NearestPlace(limb, there), self.skin.ink
+    local place, cloth, surface = self.skin.mesh:NearestPlace(limb, there), self.cloth.mesh:NearestPlace(limb, there), self.skin
     local way = cloth.point - place.point
-    if cloth.triangle >= 0 and (way - place.normal * engine.Vector3.Dot(way, place.normal)).length < COVERS then place, ink = cloth, self.cloth.ink end
-    local goes_on = self.last and self.ink == ink and (place.uv - self.last).length < JUMP
-    ink:PaintLine(goes_on and self.last or place.uv, place.uv, LINE, INK)
+    if cloth.triangle >= 0 and (way - place.normal * engine.Vector3.Dot(way, place.normal)).length < COVERS then place, surface = cloth, self.cloth end
+    local goes_on = self.last and self.written == surface and (place.uv - self.last).length < JUMP
+    surface.is_inked = true
+    surface.ink:PaintLine(goes_on and self.last or place.uv, place.uv, LINE, INK)
     if not self.last then AudioManager.Instance:Play(SCRIBBLE, self.tip) end
-    self.last, self.ink, self.off, self.scribbled = place.uv, ink, 0, self.scribbled + 1
+    self.last, self.written, self.off, self.scribbled = place.uv, surface, 0, self.scribbled + 1
     self.room:feel("smile", TICKLES)
 end
 
