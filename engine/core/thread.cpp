@@ -179,10 +179,10 @@ private:
             auto found = std::find_if(shared.begin(), shared.end(), [](auto& batches) { return !batches->isTaken(); });
             if (found != shared.end()) {
                 auto batches = *found;
+                size_t known = news; // others may be shared before this thread has put its last batch away
                 lock.unlock();
                 batches->work();
                 batches = nullptr;
-                size_t known = news;
                 lookOut([&] { return news != known || stop.stop_requested(); });
             } else if (!jobs.empty()) {
                 auto job = std::move(jobs.front());

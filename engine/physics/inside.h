@@ -183,6 +183,7 @@ struct Physics::Inside {
     void findContacts(bool isFirst);
     void testTriggers();
     void handToBodies(); // contacts
+    void freeWedged();   // what sticks in something that stands still
     void gatherIslands();
     void findFine(float wholeStep);  // islands that need small steps
     void shareOut(const Part& part); // how far each island goes in this part

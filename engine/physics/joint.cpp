@@ -132,6 +132,7 @@ void Joint::State::unlist() {
     for (BodyState*& listed : listedAt) {
         if (!listed) continue;
         std::erase(listed->joints, this);
+        if (listed->joints.empty()) listed->massChanged = true; // it turns as lightly as before again
         listed->wake();
         listed = nullptr;
     }

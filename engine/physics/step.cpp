@@ -97,6 +97,7 @@ void Physics::Inside::advance(const Part& part) {
     broadphase.calculateOverlappingPairs(&dispatcher);
     findContacts(part.isFirst);
     handToBodies();
+    freeWedged();
     stirring.clear(); // the others sleep, and cost nothing from here on
     for (BodyState* body : bodies)
         if (!body->asleep || body->depth > 0 || body->body.isKinematic()) stirring.push_back(body);

@@ -108,6 +108,36 @@ TEST(Ground, WhoIsInsideIsPushedOutAtTheNearestSide) {
     }
 }
 
+// A hand that jumps may leave its gun in a table top: the barrel wants out upwards, the grip downwards.
+TEST(Ground, WhatSticksInATopComesOut) {
+    PhysicsWorld world;
+    Chance chance;
+    std::vector<SceneObject*> guns;
+    for (int i = 0; i < 40; ++i) {
+        Vector3 at(float(i % 8) * 2 - 8, 1, float(i / 8) * 2 - 5);
+        world.box({1, 0.03f, 1}, at, 0, "Top");
+        SceneObject& gun = *guns.emplace_back(&world.at(at + Vector3(0, chance(-0.05f, 0.05f), 0), "Gun"));
+        gun.setRotation(euler(chance(0, 360), chance(0, 360), chance(0, 360)));
+        gun.add<BoxCollider>().setSize({0.03f, 0.04f, 0.18f});
+        auto& grip = world.create("Grip", &gun).add<BoxCollider>();
+        grip.object().setLocalPose({0, -0.06f, -0.06f}, noRotation);
+        grip.setSize({0.025f, 0.1f, 0.04f});
+        world.weigh(gun, 0.3f);
+    }
+    world.run(2);
+    int stuck = 0;
+    for (SceneObject* gun : guns) {
+        bool isAbove = false, isBelow = false;
+        for (Collider* part : gun->allInChildren<Collider>()) {
+            float high = part->bounds().center.y;
+            (high > 1 ? isAbove : isBelow) = true;
+            stuck += std::abs(high - 1) < 0.02f;
+        }
+        stuck += isAbove && isBelow;
+    }
+    EXPECT_EQ(stuck, 0);
+}
+
 TEST(Ground, AJumpPushesNothing) {
     struct Case {
         const char* what;

@@ -338,3 +338,25 @@ TEST(Joints, RestOnTheGroundButNotWhileTheySwingOrCreep) {
     world.run(90);
     EXPECT_NEAR(weak.angle(), 20, 0.5f);
 }
+
+// While it is pulled hard it turns as if it were heavier, or the steps could not follow it.
+TEST(Joints, WhatWasLetGoTurnsAsLightlyAsBefore) {
+    PhysicsWorld world;
+    world.physics.gravity = Vector3(0);
+    SceneObject &held = world.box({0.02f, 0.2f, 0.02f}, {0, 1, 0}, 0.05f, "Pen"), &other = world.box({0.02f, 0.2f, 0.02f}, {1, 1, 0}, 0.05f, "Pen");
+    auto& joint = held.add<ConfigurableJoint>();
+    joint.setMotions(JointMotion::Locked, JointMotion::Free);
+    joint.setAnchor({0, 0.1f, 0});
+    for (int i = 0; i < 10; ++i) {
+        bodyOf(held).addForce({0, -200, 0});
+        world.frames(1);
+    }
+    joint.setEnabled(false);
+    world.frames(2);
+    for (SceneObject* pen : {&held, &other}) {
+        bodyOf(*pen).setAngularVelocity(Vector3(0));
+        bodyOf(*pen).addTorque({1e-4f, 0, 0}, ForceMode::Impulse);
+    }
+    EXPECT_NEAR(bodyOf(held).angularVelocity().x, bodyOf(other).angularVelocity().x, 1e-3f);
+    EXPECT_GT(bodyOf(other).angularVelocity().x, 0.1f);
+}
