@@ -287,7 +287,11 @@ void HandPhysics::predict(float ratio) {
     } else {
         rotation = slerp(body.rotation, AttachTo->rotation(), ratio);
     }
-    object().showAt(byTarget + (byPhysics - byTarget) * weight, rotation);
+    // Not yet in what will stop it.
+    Vector3 ahead = byTarget + (byPhysics - byTarget) * weight - body.position, seen = object().position();
+    constexpr float most = 0.02f; // metres; below it the fingers hide it
+    if (length(ahead) > most) ahead = sweptPlace(object(), rigid, seen + ahead) - seen;
+    object().showAt(body.position + ahead, rotation);
 }
 
 // --- while the player is moved
