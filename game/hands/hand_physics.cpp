@@ -290,7 +290,7 @@ void HandPhysics::predict(float ratio) {
     // Not yet in what will stop it.
     Vector3 ahead = byTarget + (byPhysics - byTarget) * weight - body.position, seen = object().position();
     constexpr float most = 0.02f; // metres; below it the fingers hide it
-    if (length(ahead) > most) ahead = sweptPlace(object(), rigid, seen + ahead) - seen;
+    if (length(ahead) > most) ahead = sweptPlace(object(), seen + ahead) - seen;
     object().showAt(body.position + ahead, rotation);
 }
 
@@ -320,7 +320,7 @@ void HandPhysics::UnlockOffset() {
     if (!AttachTo || isParked) return;
     Vector3 place = AttachTo->toWorld(_priorLocalOffsetPosition);
     // Carried along with the player, but not into a wall.
-    if (distance(object().position(), place) > 0.0005f) object().setPosition(sweptPlace(object(), rigid, place));
+    if (distance(object().position(), place) > 0.0005f) object().setPosition(sweptPlace(object(), place));
 }
 
 // --- what it touches
