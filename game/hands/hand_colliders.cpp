@@ -1,6 +1,7 @@
 // The hand's own colliders, and copies of those of the thing that it holds: with them the thing stops at walls and pushes
 // others as the hand does.
 #include "engine/physics/character.h"
+#include "engine/physics/physics.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/hands/hand_physics.h"
@@ -8,6 +9,12 @@
 using namespace engine;
 
 namespace Hestan {
+
+static bool isIn(const auto& list, const auto& one) { return std::find(list.begin(), list.end(), one) != list.end(); }
+
+static bool isTaking(const Grabber* grabber, const Ref<Grabbable>& item) {
+    return grabber && (grabber->HeldGrabbable == item || grabber->flyingGrabbable == item);
+}
 
 Routine HandPhysics::ignorePlayer() {
     co_await nextFrame();
@@ -79,9 +86,7 @@ Routine HandPhysics::restoreLater(Ref<Grabbable> item) {
     struct Restore { // even when the hand is switched off meanwhile
         Restore(HandPhysics& hand, Ref<Grabbable> item) : hand(hand), item(item) {}
         ~Restore() {
-            Grabber* grabber = hand ? hand->ThisGrabber.get() : nullptr;
-            if (!hand || !item || (grabber && (grabber->HeldGrabbable == item || grabber->flyingGrabbable == item))) return;
-            hand->IgnoreGrabbableCollisions(item, false);
+            if (hand && item && !isIn(hand->passing, item) && !isTaking(hand->ThisGrabber, item)) hand->IgnoreGrabbableCollisions(item, false);
         }
         Ref<HandPhysics> hand;
         Ref<Grabbable> item;
@@ -100,6 +105,45 @@ void HandPhysics::watchFlyingItem() {
     if (!flying || flying == remoteIgnoredGrabbable) return;
     remoteIgnoredGrabbable = flying;
     IgnoreGrabbableCollisions(flying, true);
+}
+
+// --- what it is about to take
+
+// Fingers that come before the grip would push a small thing out of the hand that wants it. Blows, a fist that has been
+// closed for a while, and a palm that looks up meet it all the same.
+bool HandPhysics::isReaching() const {
+    constexpr float blow = 2; // metres a second
+    if (!ThisGrabber || ThisGrabber->HoldingItem() || !ThisGrabber->FreshGrip) return false;
+    Vector3 palm = object().right() * (controllerHand == ControllerHand::Left ? 1.0f : -1.0f);
+    return palm.y < 0.5f && aimPace < blow;
+}
+bool HandPhysics::isSmallAndStill(Grabbable& item) const {
+    Body* body = item.object().get<Body>();
+    bool isSmall = body && !body->isKinematic() && body->mass() < 0.2f; // kilograms
+    return isSmall && length(body->velocity()) < 0.5f && item.bGrabbable && item.CanBeMoved() && item.IsGrabbable(false);
+}
+void HandPhysics::letSmallThingsPass() {
+    constexpr float reach = 0.15f; // metres: the fingers, and a step ahead of them
+    bool reaches = isReaching();
+    if (!reaches && passing.empty()) return;
+    auto isInFingers = [this](const Collider& part) {
+        return std::any_of(handColliders.begin(), handColliders.end(), [&](auto& own) { return own && own->bounds().intersects(part.bounds()); });
+    };
+    auto liesOnHand = [this](const Ref<Collider>& part) { return isIn(collisions, part) && part->bounds().center.y > object().position().y; };
+    Ref<Collider> near[64];
+    size_t count = physics().overlapSphere(object().position(), reach, near, defaultLayers, Triggers::Ignore);
+    std::vector<Ref<Grabbable>> present;
+    for (auto& part : std::span(near, count)) {
+        Ref<Grabbable> item = part ? grabbableOf(*part) : nullptr;
+        if (!item || item->BeingHeld || isIn(present, item)) continue;
+        bool passes = isIn(passing, item) ? reaches || isInFingers(*part) : reaches && isSmallAndStill(*item) && !liesOnHand(part);
+        if (passes) present.push_back(item);
+    }
+    for (auto& item : passing)
+        if (item && !isIn(present, item) && !isTaking(ThisGrabber, item)) IgnoreGrabbableCollisions(item, false);
+    for (auto& item : present)
+        if (!isIn(passing, item)) IgnoreGrabbableCollisions(item, true);
+    passing = std::move(present);
 }
 
 // --- copies

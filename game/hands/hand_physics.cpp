@@ -176,6 +176,7 @@ void HandPhysics::onStep() {
     case UpdateType::RIGID: followByVelocity(); break;
     case UpdateType::FORCE: followByForce(); break;
     }
+    letSmallThingsPass();
     collisions.clear(); // the contacts of this step fill it again
 }
 
@@ -226,6 +227,7 @@ void HandPhysics::followByVelocity() {
         rigid->setAngularVelocity(moveTowards(rigid->angularVelocity(), axis * (degrees * smoothRotationSpeed * step), 60));
     if (isJointed && !thingTouches) takeAlong(*rigid, *held);
     lastFixedTime = world().clock.time;
+    aimPace = lerp(aimPace, distance(goal.position, aimAtStep) / step, 0.3f); // frames and steps differ: it comes in jerks
     aimAtStep = goal.position;
 }
 void HandPhysics::followByForce() {

@@ -98,6 +98,9 @@ private:
     void beginTeleport(), endTeleport();
     void watchHeldItem();
     void watchFlyingItem();
+    bool isReaching() const;
+    bool isSmallAndStill(Grabbable& item) const;
+    void letSmallThingsPass();
     void predict(float ratio);
     bool touchesSpecial() const;
     bool isValid(engine::Collider* collider) const;
@@ -109,6 +112,7 @@ private:
     engine::Routine restoreLater(engine::Ref<Grabbable> item);
 
     engine::Vector3 lastPosition{0}, aimAtStep{0};
+    float aimPace = 0; // metres a second, of the player's own hand
     engine::Pose handOffset; // of the model, local
     engine::Ref<Grabbable> _wasHoldingGrabbable, remoteIgnoredGrabbable;
     engine::Ref<Transform> grabbableColRoot, _priorParent;
@@ -117,6 +121,7 @@ private:
     bool _lockTransform = false, isParked = false, isTeleporting = false;
     engine::Pose locked;
     engine::Vector3 _priorLocalOffsetPosition{0};
+    std::vector<engine::Ref<Grabbable>> passing; // small things that it may take, and does not push meanwhile
     std::vector<engine::Ref<engine::Collider>> switchedOff; // the held item's own, while copies stand for them
 };
 
