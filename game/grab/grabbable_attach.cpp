@@ -202,7 +202,7 @@ void Grabbable::UnlockGrabbable() {
         if (off > 0.001f) carried().setPosition(place);
     } else if (LockPos()) {
         // A walk carries it along, but not into what stands in the way.
-        if (off > 0.0005f) carried().setPosition(sweptPlace(carried(), rigid, place));
+        if (off > 0.0005f) carried().setPosition(sweptPlace(carried(), place));
         if (LockRot()) carried().setRotation(hand.rotation() * _priorLocalOffsetRotation);
     }
     if (_lockPos && _lockRot) carried().setParent(_priorParent); // whatever `enableLockPos` and `enableLockRot` say by now

@@ -304,7 +304,7 @@ void Grabbable::rotateWithVelocity() {
     angularTarget = axis * (angle * pace);
     angularMovement = moveTowards(rigid->angularVelocity(), angularTarget, MoveAngularVelocityForce);
     if (length(angularMovement) > 0.05f) rigid->setAngularVelocity(angularMovement);
-    if (std::abs(angle) < 1) {
+    if (std::abs(angle) < 1 && !RecentlyCollided()) { // else it would be turned into what it touches, bit by bit
         turnTo(target);
         rigid->setAngularVelocity(Vector3(0));
     }

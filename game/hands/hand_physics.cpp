@@ -289,7 +289,11 @@ void HandPhysics::predict(float ratio) {
     } else {
         rotation = slerp(body.rotation, AttachTo->rotation(), ratio);
     }
-    object().showAt(byTarget + (byPhysics - byTarget) * weight, rotation);
+    // Not yet in what will stop it.
+    Vector3 ahead = byTarget + (byPhysics - byTarget) * weight - body.position, seen = object().position();
+    constexpr float most = 0.02f; // metres; below it the fingers hide it
+    if (length(ahead) > most) ahead = sweptPlace(object(), seen + ahead) - seen;
+    object().showAt(body.position + ahead, rotation);
 }
 
 // --- while the player is moved
@@ -318,7 +322,7 @@ void HandPhysics::UnlockOffset() {
     if (!AttachTo || isParked) return;
     Vector3 place = AttachTo->toWorld(_priorLocalOffsetPosition);
     // Carried along with the player, but not into a wall.
-    if (distance(object().position(), place) > 0.0005f) object().setPosition(sweptPlace(object(), rigid, place));
+    if (distance(object().position(), place) > 0.0005f) object().setPosition(sweptPlace(object(), place));
 }
 
 // --- what it touches

@@ -780,6 +780,27 @@ TEST(HeldItem, IsFreeAgainWhenThePlayerTurnedInTheMiddleOfATeleport) {
     EXPECT_LT(hand.hand->object().position().z, 5.4f);
 }
 
+TEST(HeldItem, StopsWithItsTipAtAWallThatItIsWalkedTo) {
+    PlayWorld world;
+    TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+    Grabbable& stick = world.item("Stick", {0, 1, 0.06f}, {0.02f, 0.02f, 0.3f});
+    stick.object().get<Body>()->setUsesGravity(false);
+    world.box("Wall", {0, 1, 1}, {2, 2, 0.2f}); // its face at 0.9
+    world.frames(10, 1 / 72.0f);
+    hand.grab();
+    world.run(0.3, 1 / 72.0f);
+    float farthest = 0;
+    for (int i = 0; i < 100; ++i) { // a metre a second
+        PlayerMovement::beforeMove->raise();
+        hand.target.move({0, 0, 1 / 72.0f}, true);
+        PlayerMovement::afterMove->raise();
+        world.frame(1 / 72.0f);
+        farthest = std::max(farthest, stick.object().toWorld({0, 0, 0.15f}).z);
+    }
+    EXPECT_GT(farthest, 0.88f);
+    EXPECT_LT(farthest, 0.92f);
+}
+
 TEST(HeldItem, IsNotWalkedThroughAWallAndNorIsTheHand) {
     for (bool holds : {false, true}) {
         PlayWorld world;

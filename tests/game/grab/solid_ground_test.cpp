@@ -95,3 +95,21 @@ TEST(SolidGround, TweezersThatArePressedDownKeepTheHandAboveTheTable) {
         }
     }
 }
+
+// It is shown ahead of the last physics step, which knows nothing yet of what will stop it.
+TEST(SolidGround, AHandThatSlapsATableIsSeenAboveIt) {
+    for (float rate : rates)
+        for (float speed : {2.0f, 8.0f}) { // metres a second
+            SCOPED_TRACE(format("{0} frames a second, {1} m/s", rate, speed));
+            FullHands w(rate);
+            w.world.box("Table", {0, 0.735f, 1}, {3, 0.03f, 1.2f});
+            FullHands::Side& side = w.sides[1];
+            side.rest.position = {0.2f, 1.1f, 0.7f};
+            w.moveHands(0.4f, [](auto& s, float) { return s.rest; });
+            for (float t = 0; t < 0.5f; t += w.frame) {
+                side.device->set(Pose{side.rest.position - up * std::min(t * speed, 0.6f)});
+                w.world.frame(w.frame);
+                ASSERT_GT(side.hand->HandModelOffset->position().y, 0.75f);
+            }
+        }
+}

@@ -1,0 +1,53 @@
+#include "engine/physics/free_way.h"
+
+#include "engine/physics/inside.h"
+
+#include <algorithm>
+
+namespace engine {
+
+namespace {
+struct Seek final : btBroadphaseAabbCallback {
+    Seek(Physics::Inside& physics, const ColliderState& self, const Sweep& sweep) : physics(physics), self(self), sweep(sweep) {}
+    bool process(const btBroadphaseProxy* proxy) override {
+        const ColliderState& other = stateOf(proxy);
+        btVector3 normal, point;
+        if (&other == &self || other.trigger || !physics.collide(self, other)) return true;
+        if (float found = sweepMeets(self.convex(), sweep, other, normal, point); found >= 0) free = std::min(free, found);
+        return true;
+    }
+    Physics::Inside& physics;
+    const ColliderState& self;
+    const Sweep& sweep;
+    float free = 1;
+};
+}
+
+float freeWay(const Collider& collider, const Vector3& way) {
+    if (isZero(way)) return 1;
+    Physics::Inside& physics = collider.object().world().part<Physics>().inside();
+    physics.takeTransforms();
+    auto found = physics.placed.find(&collider.object());
+    if (found == physics.placed.end()) return 1;
+    for (ColliderState* c : found->second.colliders) {
+        if (&c->collider != &collider || !c->on || !c->shape || c->kind == ColliderState::Kind::Mesh) continue;
+        Sweep sweep;
+        // It begins a little behind: what is pressed sits slightly in the wall, and sweeps do not see what they begin in.
+        constexpr float behind = 0.02f; // metres
+        float far = length(way);
+        sweep.from = c->object.getWorldTransform();
+        sweep.from.getOrigin() -= bt(way * (behind / far));
+        sweep.pivot = sweep.from.getOrigin();
+        sweep.way = bt(way * (1 + behind / far));
+        sweep.slack = c->innerRadius * 0.2f; // what lies on something may slide along it
+        sweep.deepest = -1;
+        btVector3 low, high;
+        sweep.bounds(c->convex(), low, high);
+        Seek seek(physics, *c, sweep);
+        physics.broadphase.aabbTest(low, high, seek);
+        return std::clamp((seek.free * (far + behind) - behind) / far, 0.0f, 1.0f);
+    }
+    return 1;
+}
+
+}
