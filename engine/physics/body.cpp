@@ -104,10 +104,12 @@ void BodyState::steady(float length) {
     rigid.setInvInertiaDiagLocal(btVector3(1 / least.x(), 1 / least.y(), 1 / least.z()));
     rigid.updateInertiaTensor();
 }
-void BodyState::limitTurning() {
+bool BodyState::limitTurning() {
     btVector3 turning = rigid.getAngularVelocity();
-    if (btScalar speed = turning.length(); speed > body.maxAngularVelocity())
-        rigid.setAngularVelocity(turning * (body.maxAngularVelocity() / speed));
+    btScalar speed = turning.length();
+    if (speed <= body.maxAngularVelocity()) return false;
+    rigid.setAngularVelocity(turning * (body.maxAngularVelocity() / speed));
+    return true;
 }
 
 // The mass spreads evenly over the colliders that are solid and switched on.

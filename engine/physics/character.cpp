@@ -149,8 +149,12 @@ struct Walk {
             bool walkable = isWalkable(block);
             if (normal.y > 0 && !walkable) normal = normalized(Vector3(normal.x, 0, normal.z));
             way *= 1 - block.part;
-            if (walkable && way.y >= 0) way.y = -(normal.x * way.x + normal.z * way.z) / normal.y; // keeps its pace over the ground
-            else way = projectOnPlane(way, normal);
+            if (walkable && way.y >= 0) { // keeps its pace over the ground, and gets no higher than an edge
+                way.y = -(normal.x * way.x + normal.z * way.z) / normal.y;
+                if (normal.y < steepest) way.y = std::min(way.y, std::max(block.point.y - feet(), 0.0f) + skin);
+            } else {
+                way = projectOnPlane(way, normal);
+            }
             walls[count++] = normal;
             for (int k = 0; k + 1 < count; ++k)
                 if (dot(way, walls[k]) < 0) { // a corner: only along both
@@ -158,6 +162,12 @@ struct Walk {
                     way = edge * dot(way, edge);
                 }
         }
+    }
+    // In pieces, as the ground may end where a long way would go on rising.
+    void follow(const Vector3& way) {
+        constexpr float piece = 0.05f; // metres
+        int pieces = std::clamp(int(std::ceil(length(way) / piece)), 1, 20);
+        for (int i = 0; i < pieces; ++i) slide(way / float(pieces));
     }
 };
 
@@ -221,7 +231,7 @@ int CharacterCapsule::move(const Vector3& motion) {
     if (!isZero(level)) {
         btTransform before = walk.place;
         int touchedBefore = walk.touched;
-        walk.slide(level);
+        walk.follow(level);
         btTransform plain = walk.place;
         // In front of a step it tries from a step's height, and keeps that where it lands higher up and gets further.
         if (walk.touched & Sides && stepOffset > 0) {
@@ -229,10 +239,10 @@ int CharacterCapsule::move(const Vector3& motion) {
             auto advance = [&](const btTransform& place) { return (place.getOrigin() - before.getOrigin()).dot(bt(level)); };
             walk.place = before;
             walk.touched = touchedBefore;
+            float highest = walk.feet() + stepOffset + 0.002f;
             walk.go({0, stepOffset, 0});
             float risen = float(walk.place.getOrigin().y() - before.getOrigin().y());
-            walk.slide(level);
-            float highest = walk.feet() - risen + stepOffset + 0.002f;
+            walk.follow(level);
             Walk::Block ground = walk.go({0, -risen - walk.skin, 0});
             if (!ground || ground.point.y > highest || !walk.isWalkable(ground) || advance(walk.place) <= advance(plain) + 1e-5f) {
                 walk.place = plain;

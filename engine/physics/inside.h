@@ -78,7 +78,7 @@ struct BodyState {
     void placeColliders(const Pose& pose, bool alsoFrom = false);
     void updateMass();
     void applyConstraints();
-    void limitTurning();
+    bool limitTurning(); // says whether it had to
     void steady(float length);
     void wake();
     void fallAsleep();
@@ -108,6 +108,7 @@ struct BodyState {
     float step = 0;         // seconds that it moves on now
     float solvedFor = 0.02f; // seconds that its last impulses are for
     float freePart = 1;     // of this step's way, until something is in it
+    bool turnsLess = false; // than it should have, to get out of the way
     bool isFast = false;    // enough to pass something in this part of a step
     bool isAhead = false;   // it has gone this step's whole way, while others go theirs bit by bit
     bool running = false, asleep = false, massChanged = true, moving = false;

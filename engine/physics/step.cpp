@@ -383,6 +383,24 @@ static bool isFast(const BodyState& body, const ColliderState& c, Sweep& sweep) 
     return sweep.way.length() + sweep.turn.length() * sweep.radius >= c.innerRadius;
 }
 
+// Who should turn out of the way faster than a body may turn stops instead, or it would sink in with the end that touches.
+static void stopAtGround(Island& island) {
+    for (int round = 0; round < 4; ++round)
+        for (Handed* one : island.contacts) {
+            bool isA = takesPart(one->a->body);
+            BodyState* body = (isA ? one->a : one->b)->body;
+            if (!body->turnsLess || (isA && takesPart(one->b->body))) continue;
+            for (int i = 0; i < one->manifold->getNumContacts(); ++i) {
+                const btManifoldPoint& point = one->manifold->getContactPoint(i);
+                if (point.getDistance() > 0) continue;
+                btVector3 away = isA ? point.m_normalWorldOnB : -point.m_normalWorldOnB;
+                btVector3 speed = velocityAt(isA ? *one->a : *one->b, point.getPositionWorldOnA()) - velocityAt(isA ? *one->b : *one->a, point.getPositionWorldOnB());
+                if (btScalar into = -speed.dot(away); into > 0)
+                    body->rigid.setLinearVelocity(body->rigid.getLinearVelocity() + away * into * body->rigid.getLinearFactor());
+            }
+        }
+}
+
 // What happens in one island depends on nothing elsewhere, nor on the order in which they are solved.
 void Physics::Inside::solve(const Part& part) {
     gatherIslands();
@@ -394,8 +412,10 @@ void Physics::Inside::solve(const Part& part) {
             Island& island = islands[i];
             for (BodyState* body : island.bodies) slow(*body, part.wholeStep);
             if (island.step > 0) solver.solve(island, {island.step, part.wholeStep});
+            bool turnsLess = false;
+            for (BodyState* body : island.bodies) turnsLess |= body->turnsLess = body->joints.empty() && body->limitTurning(); // else the joint's points would part
+            if (turnsLess) stopAtGround(island);
             for (BodyState* body : island.bodies) {
-                if (body->joints.empty()) body->limitTurning(); // else the joint's points would part
                 Sweep sweep;
                 body->isFast = body->step > 0 && std::any_of(body->colliders.begin(), body->colliders.end(), [&](ColliderState* c) { return isFast(*body, *c, sweep); });
             }

@@ -9,19 +9,22 @@ struct Touch {
     btPersistentManifold* manifold;
     const ColliderState *form, *other;
     btVector3 out; // of what stands still
-    bool isLike(const Touch& one) const { return form->body == one.form->body && other == one.other; }
+    bool isDeep;
 };
 }
 
-// How far a thing has to go along `out` until all its forms have left the other one.
+static btVector3 farthest(const ColliderState& c, const btVector3& way) {
+    const btTransform& place = c.object.getWorldTransform();
+    return place * c.convex().localGetSupportingVertex(way * place.getBasis());
+}
+// How far a form has to go along `out` to leave the other one.
+static btScalar wayOut(const ColliderState& form, const ColliderState& other, const btVector3& out) {
+    return (farthest(other, out) - farthest(form, -out)).dot(out);
+}
 static btScalar wayOut(const BodyState& body, const ColliderState& other, const btVector3& out) {
-    auto farthest = [](const ColliderState& c, const btVector3& way) {
-        const btTransform& place = c.object.getWorldTransform();
-        return (place * c.convex().localGetSupportingVertex(way * place.getBasis())).dot(way);
-    };
     btScalar most = 0;
     for (const ColliderState* form : body.colliders)
-        if (form->shape && !form->trigger) most = std::max(most, farthest(other, out) + farthest(*form, -out));
+        if (form->shape && !form->trigger) most = std::max(most, wayOut(*form, other, out));
     return most;
 }
 
@@ -32,8 +35,23 @@ static const btManifoldPoint* deepestOf(const btPersistentManifold& manifold) {
     return deepest;
 }
 
-// A hand that jumps, or a script, may put a thing of several forms into a table top. Some of them would be pushed out upwards,
-// the others downwards, and it would stick there for good: all take the way that is the shortest for the whole thing.
+// In place of what was found there.
+static void turnTo(const btVector3& out, const Touch& touch) {
+    btScalar way = wayOut(*touch.form, *touch.other, out);
+    btVector3 on = farthest(*touch.form, -out), there = on + out * way;
+    bool isA = touch.manifold->getBody0() == &touch.form->object;
+    const btTransform &a = static_cast<const btCollisionObject*>(touch.manifold->getBody0())->getWorldTransform(),
+                      &b = static_cast<const btCollisionObject*>(touch.manifold->getBody1())->getWorldTransform();
+    btManifoldPoint point(a.invXform(isA ? on : there), b.invXform(isA ? there : on), isA ? out : -out, -way);
+    point.m_positionWorldOnA = isA ? on : there;
+    point.m_positionWorldOnB = isA ? there : on;
+    touch.manifold->clearManifold();
+    touch.manifold->addManifoldPoint(point);
+}
+
+// A hand that jumps, fingers that close, or a script, may put a thing of several forms into a table top. Some of them would be
+// pushed out upwards, the others downwards, and it would stick there for good, or slip through: all take the way that is the
+// shortest for the whole thing.
 void Physics::Inside::freeWedged() {
     auto moves = [](const ColliderState* c) { return c->body && c->body->isDynamic() && !c->body->asleep; };
     auto mayStick = [&](const Handed& one) {
@@ -50,17 +68,20 @@ void Physics::Inside::freeWedged() {
     for (Handed& one : handed) {
         if (!mayStick(one)) continue;
         const btVector3& away = deepestOf(*one.manifold)->m_normalWorldOnB; // from b
-        if (moves(one.a)) touches.push_back({one.manifold, one.a, one.b, away});
-        else touches.push_back({one.manifold, one.b, one.a, -away});
+        if (moves(one.a)) touches.push_back({one.manifold, one.a, one.b, away, isDeep(*one.manifold)});
+        else touches.push_back({one.manifold, one.b, one.a, -away, isDeep(*one.manifold)});
     }
-    for (const Touch& deep : touches) {
-        if (!isDeep(*deep.manifold)) continue;
-        btVector3 best = deep.out;
+    for (size_t i = 0; i < touches.size(); ++i) {
+        auto isLike = [&](const Touch& one) { return one.form->body == touches[i].form->body && one.other == touches[i].other; };
+        bool isDone = std::any_of(touches.begin(), touches.begin() + ptrdiff_t(i), [&](const Touch& one) { return one.isDeep && isLike(one); });
+        if (!touches[i].isDeep || isDone) continue;
+        btVector3 best(0, 0, 0);
         btScalar least = BT_LARGE_FLOAT;
         for (const Touch& one : touches)
-            if (btScalar way = one.isLike(deep) ? wayOut(*one.form->body, *one.other, one.out) : BT_LARGE_FLOAT; way < least) least = way, best = one.out;
+            for (const btVector3& out : {one.out, -one.out})
+                if (btScalar way = isLike(one) ? wayOut(*one.form->body, *one.other, out) : BT_LARGE_FLOAT; way < least) least = way, best = out;
         for (const Touch& one : touches)
-            if (one.isLike(deep) && one.out.dot(best) < 0) one.manifold->clearManifold();
+            if (isLike(one) && one.out.dot(best) < 0) one.isDeep ? turnTo(best, one) : one.manifold->clearManifold();
     }
 }
 

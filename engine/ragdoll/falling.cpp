@@ -10,7 +10,7 @@ Muscle* RagdollController::hips() const { return !muscles.empty() && muscles[0]-
 Animator* RagdollController::animator() const { return targetRoot ? targetRoot->inChildren<Animator>(true) : nullptr; }
 
 void RagdollController::fall() {
-    if (state != State::Alive || !hips()) return;
+    if (state != State::Alive || theMode != Mode::Active || !hips()) return; // who only follows its animation can't
     theBalance = Balance::Fallen;
     switchingToAlive = false;
     lainStill = 0;

@@ -237,6 +237,7 @@ void RagdollController::setMode(Mode mode) {
     if (theMode == mode) return;
     Mode former = std::exchange(theMode, mode);
     switchingMode = true;
+    if (mode != Mode::Active) theBalance = Balance::Standing;
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
         for (Collider* collider : muscle->transform->all<Collider>()) collider->setEnabled(mode != Mode::Disabled);

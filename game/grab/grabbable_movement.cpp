@@ -278,9 +278,12 @@ void Grabbable::moveWithVelocity() {
     Vector3 held = GrabMechanic == GrabType::Snap ? grabPosition() : object().position(); // what should be at the hand
     Vector3 along = hand ? hand->velocityAt(held) : Vector3(0);
     if (length(way) > 0.002f) {
-        Vector3 wanted = along + clampLength(way * (MoveVelocityForce * step), fastestTo(length(way), change, step));
+        float fastest = fastestTo(length(way), change, step);
+        Vector3 wanted = along + clampLength(way * (MoveVelocityForce * step), fastest);
         Vector3 speed = rigid->velocityAt(held);
-        rigid->setVelocity(rigid->velocity() + moveTowards(speed, wanted, change) - speed);
+        // One whose colliders are on the hand is stopped by what stops that.
+        Vector3 from = !ParentHandModel && autoCombineColliders ? along + clampLength(speed - along, fastest) : speed;
+        rigid->setVelocity(rigid->velocity() + moveTowards(from, wanted, change) - speed);
     } else {
         rigid->moveTo(rigid->object().position() + way);
         rigid->setVelocity(rigid->velocity() + along - rigid->velocityAt(held));

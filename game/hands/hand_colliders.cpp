@@ -51,11 +51,20 @@ void HandPhysics::EnableHandColliders() {
 
 // --- holding, and letting go
 
+// A thing comes a little after the hand. Its colliders are where it will be, or a table would stop them when the hand is through.
+static Pose placeInHand(Grabbable& item, const Grabber* hand) {
+    bool isOnItsWay = item.GrabPhysics == GrabPhysics::Velocity && item.updateGrabbable && item.CanBeMoved() && item.LinkType() == RopeLinkType::None;
+    if (!isOnItsWay || item.GetPrimaryGrabber() != hand || !item.object().get<Body>()) return item.object().pose();
+    Vector3 fromGrip = item.GrabMechanic == GrabType::Snap ? item.object().position() - item.grabPosition() : Vector3(0);
+    Quaternion turned = item.GetGrabbersAveragedRotation();
+    return {item.GetGrabbersAveragedPosition() - fromGrip + turned * (inverse(item.object().rotation()) * fromGrip), turned};
+}
+
 void HandPhysics::watchHeldItem() {
     Ref<Grabbable> held = ThisGrabber ? ThisGrabber->HeldGrabbable : nullptr;
     if (held && held != _wasHoldingGrabbable) OnGrabbedObject(held);
     else if (!held && _wasHoldingGrabbable.lifeOrNone()) OnReleasedObject(_wasHoldingGrabbable);
-    if (held && grabbableColRoot) grabbableColRoot->setPose(held->object().pose());
+    if (held && grabbableColRoot) grabbableColRoot->setPose(placeInHand(*held, ThisGrabber));
     _wasHoldingGrabbable = held;
 }
 void HandPhysics::OnGrabbedObject(Grabbable* item) {

@@ -3,6 +3,8 @@ local events = require "base.events"
 local timers = require "base.timers"
 local rules = require "gameplay.rules"
 
+local ABYSS = -3 -- metres, below all floors
+
 app = { observer = events.new(), timers = timers.new(), parts = {} }
 
 local function rules_of(name)
@@ -26,10 +28,14 @@ function app:enter(scene)
     local former = self.scene or engine.Find("Boot/Ground")
     self.scene = engine.Instantiate(scene)
     if former then GameUtility.Destroy(former) end -- at once, or the parts would find its things
-    local start, player = engine.Find("PlayerStart"), engine.FindComponent(Hestan.PlayerTeleport)
-    if start and player then player:TeleportPlayerNoAuto(start.position, start.rotation) end
+    self:place_player()
     self:load_room(scene:match("[^/]+$"))
     self:tell("enter", scene)
+end
+
+function app:place_player()
+    local start, player = engine.Find("PlayerStart"), engine.FindComponent(Hestan.PlayerTeleport)
+    if start and player then player:TeleportPlayerNoAuto(start.position, start.rotation) end
 end
 
 -- A scene's own rules are the module in rooms/ that is named like it. They come and go with the scene.
@@ -65,6 +71,7 @@ function app:late_update(passed)
     self:tell("late_update", passed)
 end
 function app:on_timer_tick(passed)
+    if engine.Camera.main.object.position.y < ABYSS then self:place_player() end -- who has walked off the floor falls for ever
     self:tell("on_timer_tick", passed)
 end
 -- The game ends, or the scripts begin anew: then nothing of theirs may stand there twice.

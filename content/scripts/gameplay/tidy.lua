@@ -1,12 +1,15 @@
--- Remembers where the things below an object lie. What it returns puts back those that nobody holds.
+-- Remembers where the things below an object lie. What it returns puts back those that nobody holds, or with `true` only
+-- those that have left the world.
+local LOST = -1 -- metres, below all floors
+
 return function(name)
     local places = {}
     for _, item in ipairs(engine.Find(name):GetComponentsInChildren("Hestan.Grabbable")) do
         places[item] = {position = item.object.position, rotation = item.object.rotation}
     end
-    return function()
+    return function(lost_only)
         for item, place in pairs(places) do
-            if engine.IsAlive(item) and not item.BeingHeld then
+            if engine.IsAlive(item) and not item.BeingHeld and (not lost_only or item.object.position.y < LOST) then
                 local body = item.object:GetComponent("engine.Body")
                 item.object.position, item.object.rotation = place.position, place.rotation
                 body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)

@@ -8,7 +8,7 @@ local room = {}
 local HOME, AHEAD = engine.Vector3(0, 0, 1.2), engine.Quaternion.Euler(0, 180, 0)
 local PEOPLE = 8   -- their layer
 local QUICK = 0.06 -- seconds until a face shows what it feels
-local TOYS = {"stickers", "sprays", "food", "ice", "sleep", "pen", "rash", "sight", "lens"}
+local TOYS = {"stickers", "sprays", "food", "ice", "sleep", "pen", "rash", "sight", "lens", "glass"}
 local MOODS = { -- the first one that lasts is shown
     {name = "pain", shapes = {pain = 100}},
     {name = "startled", shapes = {brows_up = 100, mouth_o = 80}},
@@ -19,7 +19,8 @@ local OF_MOUTH = {pain = true, smile = true, mouth_o = true} -- not while that i
 
 function room:enter()
     self:call_patient()
-    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(tidy("Things"))
+    self.put_back = tidy("Things")
+    engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function() self.put_back() end)
     self.left, self.toys = {}, {}
     for _, name in ipairs(TOYS) do
         local toy = setmetatable({room = self}, {__index = require("rooms.fun." .. name)})
@@ -64,6 +65,8 @@ function room:play(sound, where)
     AudioManager.Instance:Play("event:/gameplay/" .. sound, where or self.mouth, AudioManager.PlayMode.Single)
 end
 
+function room:on_timer_tick() self.put_back(true) end
+
 function room:update(passed)
     if not engine.IsAlive(self.figure) then return end
     for _, toy in ipairs(self.toys) do app:call(toy, "update", passed) end
@@ -85,5 +88,6 @@ end
 
 function room:is_frozen() return self.ice.is_shut end
 function room:on_pull_down() self.sleep:tear_off() end
+function room:set_tongue_out(is_out) self:feel(is_out and "startled" or "smile", 1, "pull") end
 
 return room

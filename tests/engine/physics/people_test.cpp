@@ -45,6 +45,30 @@ TEST(People, ClimbLowStepsAndGentleSlopesOnly) {
     }
 }
 
+// A body that was held back by somebody's knee catches up with its head in one long move.
+TEST(People, RiseNoHigherThanWhatTheyStepOn) {
+    for (float way : {0.05f, 0.2f, 0.4f, 0.8f})
+        for (float radius : {0.04f, 0.07f, 0.1f, 0.15f}) {
+            SCOPED_TRACE(format("{0} m towards a limb of {1} m", way, radius));
+            PhysicsWorld world;
+            world.floor();
+            auto& limb = world.at({0, radius, 0.4f}).add<CapsuleCollider>();
+            limb.setRadius(radius);
+            limb.setHeight(1);
+            limb.setDirection(0);
+            CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
+            float highest = 0;
+            for (int i = 0; i < 20; ++i) {
+                float before = capsule.object().position().y;
+                capsule.move({0, 0, way});
+                highest = std::max(highest, capsule.object().position().y - before);
+                capsule.move({0, -0.05f, 0});
+                world.frames(1);
+            }
+            EXPECT_LE(highest, 2 * radius > 1.5f * capsule.stepOffset ? 0.005f : 2 * radius + 0.005f);
+        }
+}
+
 TEST(People, AreLiftedByWhatRisesBelowThem) {
     PhysicsWorld world;
     SceneObject& lift = world.box({2, 0.2f, 2}, {0, -0.1f, 0}, 1);

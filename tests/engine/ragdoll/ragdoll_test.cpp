@@ -104,8 +104,10 @@ TEST(Ragdoll, FallsWhenDeadAndFollowsExactlyWhileKinematic) {
     EXPECT_LT(figure.worst(), 0.01f);
 
     figure.controller->setMode(RagdollController::Mode::Kinematic);
+    figure.controller->fall(); // struck while it is held by ice
     figure.bones->setPosition({2, 1, 0});
     world.frames(3);
+    EXPECT_EQ(figure.controller->balance(), RagdollController::Balance::Standing);
     EXPECT_LT(figure.worst(), 1e-4f);
     figure.controller->setMode(RagdollController::Mode::Disabled);
     EXPECT_FALSE(world.physics.ray({2, 1.1f, -3}, forward, 10));

@@ -72,3 +72,26 @@ TEST(SolidGround, WhatIsSwungAgainstATableOrAWallStaysOnItsSide) {
                 EXPECT_LT(distance(side.item->GetGrabPoint()->position(), side.anchor->position()), 0.01f);
             }
 }
+
+// Their colliders are on the hand while it holds them.
+TEST(SolidGround, TweezersThatArePressedDownKeepTheHandAboveTheTable) {
+    Random dice(3);
+    for (int i = 0; i < 12; ++i) {
+        SCOPED_TRACE(i);
+        FullHands w(rates[i % 3]);
+        w.world.box("Table", {0, 0.735f, 1}, {3, 0.03f, 1.2f});
+        FullHands::Side& side = w.sides[1];
+        side.rest.position = {0.2f, 1.2f, 0.7f};
+        w.moveHands(0.3f, [](auto& s, float) { return s.rest; });
+        w.take(side, "tweezers");
+        w.run(0.4);
+        Quaternion turned = euler(dice.range(-90.0f, 90.0f), dice.range(-90.0f, 90.0f), dice.range(-180.0f, 180.0f));
+        w.moveHands(0.3f, [&](auto& s, float t) { return Pose{s.rest.position, slerp(noRotation, s.isRight ? turned : noRotation, t / 0.3f)}; });
+        for (float t = 0; t < 1; t += w.frame) {
+            float part = std::min(t / 0.4f, 1.0f);
+            side.device->set(Pose{side.rest.position - up * (0.7f * part * part * (3 - 2 * part)), turned});
+            w.world.frame(w.frame);
+            ASSERT_GT(side.hand->rigid->simulatedPose().position.y, 0.7f);
+        }
+    }
+}

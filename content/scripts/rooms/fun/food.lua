@@ -8,7 +8,7 @@ local AIMED = 12    -- degrees that the player may look past the mouth then
 local SMILE = 2     -- seconds after a sweet
 
 function food:enter()
-    self.bites, self.chewing, self.refills = 0, 0, {}
+    self.bites, self.chewing, self.refills, self.wanted = 0, 0, {}, {}
     self.crumbs = engine.Instantiate("props/crumbs", self.room.mouth)
     self.crumbs:SetActive(false)
     self:serve("sweet", engine.Color(0.9, 0.25, 0.2, 1), function() self.room:feel("smile", CHEWING + SMILE) end)
@@ -22,8 +22,8 @@ end
 function food:serve(name, colour, eaten)
     local thing = engine.Find(name)
     local meal, place, hand = thing:GetComponent("FeedController"), thing:GetComponent("RecordGrabbablepos"), thing:GetComponent("Hestan.Grabbable")
-    meal:InitCallBack(function() self.wanted = meal end, function() self.wanted = nil end, function()
-        self.wanted, self.chewing, self.bites = nil, CHEWING, self.bites + 1
+    meal:InitCallBack(function() self.wanted[name] = true end, function() self.wanted[name] = nil end, function()
+        self.wanted[name], self.chewing, self.bites = nil, CHEWING, self.bites + 1
         self.room:play("bite")
         self.crumbs:GetComponent("engine.ParticleEffect").startColor = colour
         self.crumbs:SetActive(true)
@@ -42,6 +42,7 @@ function food:serve(name, colour, eaten)
     end)
 end
 function food:is_offered(thing)
+    if not engine.IsAlive(self.room.mouth) then return false end -- its scene is left with it in the hand
     local eye, mouth = engine.Camera.main.object, self.room.mouth.position
     return (thing.position - mouth).length < SNAPS and engine.Vector3.Angle(mouth - eye.position, eye.forward) < AIMED
 end
@@ -51,7 +52,7 @@ function food:update(passed)
     if self.chewing == 0 then self.crumbs:SetActive(false) end
     if self.room:is_frozen() then return end
     local chews = self.chewing > 0 and 0.25 + 0.25 * math.sin(self.chewing * BITES * 2 * math.pi) or 0
-    self.room.face:open_mouth(self.wanted and 1 or chews, passed / 0.15)
+    self.room.face:open_mouth(next(self.wanted) and 1 or chews, passed / 0.15)
 end
 
 return food

@@ -1,13 +1,19 @@
--- Who eats ice too fast freezes, from head to foot. A hammer helps.
+-- Who eats ice too fast freezes, from head to foot. A hammer helps, or a flame.
 local ice = {}
 
 local BELOW = engine.Vector3(0, -5, 0) -- where a shell waits: it is cut before anybody needs it
 local RELIEF = 2.5                     -- seconds
+local MELTS = 1.5                      -- seconds in a flame
+local HOLDS = 0.3                      -- seconds in which nothing breaks it: a hammer may be there already
+local ACHES = 1                        -- second after a blow without ice
 local LATER = 1                        -- second after which the next one is cut: a blow has enough to do
 
 function ice:enter()
     self.shattered = 0
     self.moves = self.room.figure:GetComponent("engine.Animator")
+    engine.Find("reflex_hammer"):GetComponent("HitCollisionReaction").onHitReactionCallback:add(function()
+        self.room:feel("pain", ACHES, "wonder")
+    end)
     self:prepare()
 end
 function ice:leave()
@@ -19,21 +25,30 @@ function ice:prepare()
     app.timers:cancel(self.next)
     self.shell = engine.Instantiate("props/ice_shell")
     self.shell.position = BELOW
-    self.shell:GetComponent("Breakable").OnDemolished:add(function() self:thaw() end)
+    self.breaks = self.shell:GetComponent("Breakable")
+    self.breaks.OnDemolished:add(function() self:thaw() end)
 end
 
 function ice:freeze()
     if self.is_shut or self.room.body.balance ~= engine.RagdollController.Balance.Standing then return end
-    self.is_shut = true
+    self.is_shut, self.since, self.heat = true, 0, 0
     if not self.shell then self:prepare() end
+    self.breaks.damageEnabled = false
     self.room:feel("startled", 0.1, "freeze")
     GameUtility.IgnoreCollision(self.shell, self.room.patient, true)
     self.shell.position, self.shell.rotation = self.room.figure.position, self.room.figure.rotation
     self.moves.speed, self.room.body.mode = 0, engine.RagdollController.Mode.Kinematic
 end
 
-function ice:update()
-    if self.is_shut then self.room:feel("startled", 0.1) end
+function ice:update(passed)
+    if not self.is_shut then return end
+    self.room:feel("startled", 0.1)
+    self.since = self.since + passed
+    self.breaks.damageEnabled = self.since > HOLDS
+end
+function ice:melt(passed, from)
+    self.heat = self.heat + passed
+    if self.heat > MELTS then self.breaks:Demolish(from) end
 end
 
 function ice:thaw()

@@ -6,6 +6,7 @@ local rash = {}
 local PLACES = {engine.Vector3(0.049, 1.571, 0.081), engine.Vector3(-0.049, 1.571, 0.081), engine.Vector3(0, 1.656, 0.081)}
 local RADIUS, REACH = 0.036, 0.04 -- metres
 local RUB = 0.45                   -- of its width
+local FACE = 0.13                  -- metres around the mouth, where cream feels good without a rash, too
 local ITCHES, RELIEF = 1.2, 2.5    -- seconds
 
 function rash:enter()
@@ -25,7 +26,10 @@ function rash:break_out()
 end
 
 function rash:update()
-    if not self.patch then return end
+    if not self.patch then
+        if (self.nozzle.position - self.room.mouth.position).length < FACE then self.room:feel("smile", 0.3) end
+        return
+    end
     local left = self.patch.baker:GetDirty()
     local is_gone = self.patch:wipe(self.nozzle.position, REACH, RUB)
     if self.patch.baker:GetDirty() < left then self.room:feel("smile", 0.3) end

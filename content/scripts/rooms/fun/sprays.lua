@@ -1,5 +1,5 @@
 -- A jet of water, a cloud that burns in the eyes, and a flame. The flame leaves black marks; water washes them off, and
--- all else that somebody put on the patient.
+-- all else that somebody put on the patient. Ice melts in the flame.
 local sprays = {}
 
 local SQUINT = 0.3  -- seconds after the last drop
@@ -18,8 +18,12 @@ function sprays:enter()
 end
 
 function sprays:prepare_flame(thrower)
-    local marks, nothing = thrower:Find("Scorch"):GetComponent("PropDecal"), function() end
+    local marks, nothing, nozzle = thrower:Find("Scorch"):GetComponent("PropDecal"), function() end, thrower:FindDeep("flamethrower_nozzle")
+    marks:InitCallBack(function(mark) -- it looks for skin behind the flame, too
+        if engine.Vector3.Dot(mark.position - nozzle.position, nozzle.forward) < 0 then GameUtility.Destroy(mark) end
+    end, nothing)
     thrower:GetComponent("FlamethrowerDetector"):InitCallBack(function()
+        if self.room:is_frozen() then return self.room.ice:melt(engine.Time.frameTime, nozzle.position) end
         self.burns = self.burns + 1
         self.room:feel("pain", SQUINT)
         marks:CalculateCrossSection()

@@ -1,0 +1,24 @@
+-- A bottle that breaks. Soon there is another one in its place.
+local glass = {}
+
+local LATER = 6 -- seconds
+
+function glass:enter()
+    local bottle = engine.Find("bottle")
+    self.shelf, self.position, self.rotation = bottle.parent, bottle.position, bottle.rotation
+    self:watch(bottle)
+end
+function glass:leave() app.timers:cancel(self.next) end
+
+function glass:watch(bottle)
+    bottle:GetComponent("Breakable").OnDemolished:add(function()
+        self.next = app.timers:after(LATER, function()
+            GameUtility.Destroy(bottle)
+            local another = engine.Instantiate("props/glass_bottle", self.shelf)
+            another.position, another.rotation = self.position, self.rotation
+            self:watch(another)
+        end)
+    end)
+end
+
+return glass
