@@ -136,13 +136,18 @@ void HandPhysics::letSmallThingsPass() {
     for (auto& part : std::span(near, count)) {
         Ref<Grabbable> item = part ? grabbableOf(*part) : nullptr;
         if (!item || item->BeingHeld || isIn(present, item)) continue;
-        bool passes = isIn(passing, item) ? reaches || isInFingers(*part) : reaches && isSmallAndStill(*item) && !liesOnHand(part);
-        if (passes) present.push_back(item);
+        bool isNew = !isIn(passing, item);
+        if (isNew ? !reaches || !isSmallAndStill(*item) || liesOnHand(part) : !reaches && !isInFingers(*part)) continue;
+        present.push_back(item);
+        if (!isNew) continue;
+        IgnoreGrabbableCollisions(item, true);
+        Vector3 half = part->bounds().extents;
+        if (std::min({half.x, half.y, half.z}) < 0.025f) continue;
+        for (auto& own : handColliders) // the palm may roll a ball along; what is thin would shoot out between it and the table
+            if (dynamic_cast<BoxCollider*>(own.get())) own->ignore(*part, false);
     }
     for (auto& item : passing)
         if (item && !isIn(present, item) && !isTaking(ThisGrabber, item)) IgnoreGrabbableCollisions(item, false);
-    for (auto& item : present)
-        if (!isIn(passing, item)) IgnoreGrabbableCollisions(item, true);
     passing = std::move(present);
 }
 

@@ -35,7 +35,9 @@ TEST_P(SmallThings, AreTakenAndNotPushedAway) {
         Vector3 offset; // metres, for the right hand
         Vector3 turn;   // of its wrist
     } ways[] = {{"above", {0, 0.2f, 0}, {20, 0, 90}}, {"the side", {0.2f, 0.05f, -0.05f}, {0, 0, 20}}, {"the front", {0, 0.1f, -0.2f}, {30, 0, 45}}};
-    for (const char* prop : {"sweet", "strawberry", "pen", "tweezers", "swab", "sticker_roll", "rubber_ball"})
+    const std::pair<const char*, float> things[] = { // and how far the palm may roll them, in metres
+        {"sweet", 0.005f}, {"strawberry", 0.005f}, {"pen", 0.005f}, {"tweezers", 0.005f}, {"swab", 0.005f}, {"sticker_roll", 0.08f}, {"rubber_ball", 0.08f}};
+    for (auto& [prop, most] : things)
         for (auto& way : ways)
             for (float seconds : {0.6f, 0.2f})
                 for (auto& side : w.sides) {
@@ -48,7 +50,7 @@ TEST_P(SmallThings, AreTakenAndNotPushedAway) {
                     move(side, before, before, 0.3f);
                     move(side, before, there, seconds);
                     move(side, there, there, 0.1f);
-                    EXPECT_LT(distance(middle(thing), place), 0.005f);
+                    EXPECT_LT(distance(middle(thing), place), most);
                     for (float t = 0; t < 0.12f; t += w.frame) side.grip = t / 0.12f, move(side, there, there, w.frame / 2);
                     side.grip = 1;
                     move(side, there, there, 0.5f);
@@ -60,7 +62,7 @@ TEST_P(SmallThings, AreTakenAndNotPushedAway) {
 }
 
 TEST_P(SmallThings, LieOnAnOpenHand) {
-    for (const char* prop : {"sweet", "strawberry", "bandage_roll", "rubber_ball"})
+    for (const char* prop : {"sweet", "strawberry", "bandage_roll"})
         for (auto& side : w.sides) {
             SCOPED_TRACE(format("{0}, {1} hand", prop, side.isRight ? "right" : "left"));
             Pose low{{0, 1.1f, 0.3f}, euler(0, 0, side.isRight ? -90 : 90)}, high{low.position + up * 0.2f, low.rotation};
@@ -74,14 +76,18 @@ TEST_P(SmallThings, LieOnAnOpenHand) {
         }
 }
 
-// A blow, a finger that points and a hand that has long been a fist are no hands that take something.
+// A blow and a hand that has long been a fist are no hands that take something.
 TEST_P(SmallThings, AreKnockedAway) {
     FullHands::Side& side = w.sides[1];
     const struct {
         const char* by;
         const char* prop;
         float grip, seconds;
-    } cases[] = {{"a blow", "rubber_ball", 0, 0.25f}, {"a fist", "rubber_ball", 1, 0.6f}, {"a fist", "pen", 1, 0.6f}, {"an open hand", "bottle", 0, 0.6f}};
+    } cases[] = {{"a blow", "rubber_ball", 0, 0.25f},
+                 {"a fist", "rubber_ball", 1, 0.6f},
+                 {"a fist", "pen", 1, 0.6f},
+                 {"an open palm", "rubber_ball", 0, 1.5f},
+                 {"an open hand", "bottle", 0, 0.6f}};
     for (auto& c : cases) {
         SCOPED_TRACE(format("{0} by {1}", c.prop, c.by));
         SceneObject& thing = put(c.prop);
