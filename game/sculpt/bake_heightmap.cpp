@@ -1,6 +1,7 @@
 #include "game/sculpt/bake_heightmap.h"
 
 #include "engine/graphics/drawing.h"
+#include "game/sculpt/plastrel_thread.h"
 
 using namespace engine;
 
@@ -71,6 +72,7 @@ void Plastrel_BakeHeightmap::BakeDeformationByBlit(float longest) {
     if (!copyMesh) return;
     if (!heightmap || heightmap->width() != textureSize || heightmap->height() != textureSize) makeTarget();
     if (!mode->hairModelData || mode->hairModelData->empty()) {
+        SculptingPause pause(world());
         mode->hairModelData = Vertices(copyMesh->vertices.size(), Vector3(0));
         return;
     }

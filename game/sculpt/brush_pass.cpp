@@ -1,5 +1,6 @@
 #include "game/sculpt/plastrel_thread.h"
 
+#include <algorithm>
 #include <cstring>
 
 using namespace engine;
@@ -218,6 +219,11 @@ void Pass::bruise() {
 }
 }
 
+// Into the same memory: the main thread, and scripts with it, may look at the list meanwhile.
+static void take(Vertices& vertices, Vertices result) {
+    if (vertices.size() == result.size()) std::copy(result.begin(), result.end(), vertices.begin());
+    else vertices = std::move(result);
+}
 static bool stamp(const SculptingInputData& sid, ModelData& working) {
     auto& brush = sid.addParams->heightmapBrush;
     if (!brush || brush->pixelData.empty()) return false;
@@ -226,16 +232,16 @@ static bool stamp(const SculptingInputData& sid, ModelData& working) {
     ha.vertices = working.m_vertices;
     ha.brushPos = sid.worldPoint, ha.brushDir = sid.normalVector, ha.brushWorldEulerAngles = sid.brushWorldEuler;
     ha.brushSize = sid.radius, ha.brushIntens = -sid.intensity;
-    if (auto result = GeometryModification::StampHeightmap(&ha, &brush->pixelData, sid.modelInput)) working.m_vertices = std::move(*result);
+    if (auto result = GeometryModification::StampHeightmap(&ha, &brush->pixelData, sid.modelInput)) take(working.m_vertices, std::move(*result));
     return true;
 }
 static void smooth(const SculptingInputData& sid, Plastrel_Model& model) {
     SculptingAttributes atr{.worldPoint = sid.worldPoint, .radius = sid.radius, .transformModelData = sid.modelTransformData};
     Vertices& vertices = model.workingModelData->m_vertices;
     if (sid.addParams->smoothingType == SmoothingType::LaplacianFilter)
-        vertices = LaplacianFilterSmoothing::LaplacianFilter(vertices, model.neighbours(), sid.intensity, atr);
+        take(vertices, LaplacianFilterSmoothing::LaplacianFilter(vertices, model.neighbours(), sid.intensity, atr));
     if (sid.addParams->smoothingType == SmoothingType::HCFilter)
-        vertices = HCFilterSmoothing::HCFilter(vertices, model.neighbours(), atr, sid.intensity);
+        take(vertices, HCFilterSmoothing::HCFilter(vertices, model.neighbours(), atr, sid.intensity));
 }
 
 bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
@@ -256,7 +262,7 @@ bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
         smooth(*sid, *model);
     } else if ((state == BrushState::Raise || state == BrushState::Lower) && sid->shapeBrushEnabled) {
         if (auto result = Kd_ProcessShape(*sid)) {
-            working.m_vertices = std::move(*result);
+            take(working.m_vertices, std::move(*result));
             sid->hasMoved |= model->is_sculpting; // its first pass may have done all there was to do
             model->is_sculpting = sid->hasMoved;
         }
@@ -268,7 +274,7 @@ bool Plastrel_Thread::Kd_ProcessVertices(SculptingInputData* sid) {
     }
     Kd_CloseSeams(*sid);
     if (model->recalculateNormals && model->alternativeNormalsRecalculation && working.m_normals.size() <= Plastrel_Model::mostNormalsInPass)
-        working.m_normals = AlternativeNormals::RecalculateNormals({working.m_vertices, working.m_triangles}, model->normalsAngle);
+        take(working.m_normals, AlternativeNormals::RecalculateNormals({working.m_vertices, working.m_triangles}, model->normalsAngle));
     if (sid->isCustomHit)
         sid->timeThreadProcessing = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begun).count();
     return true;
