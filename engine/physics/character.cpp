@@ -16,6 +16,7 @@ DESCRIBE(engine::CharacterCapsule, engine::Collider) {
     field<&Self::skinWidth>("skinWidth");
     field<&Self::stepOffset>("stepOffset");
     field<&Self::slopeLimit>("slopeLimit");
+    field<&Self::wallLayers>("wallLayers");
     method<&Self::move>("Move");
 }
 
@@ -82,6 +83,7 @@ struct Walk {
     btTransform place;
     float skin, stepOffset, tall; // metres
     float steepest;               // the least upward part of a normal that one can stand on
+    uint32_t wallLayers;
     int touched = 0;
 
     struct Block {
@@ -131,6 +133,7 @@ struct Walk {
     float feet() const { return float(place.getOrigin().y()) - tall / 2; }
     // Gentle enough to stand on. On the edge of a step it is the step's top that counts.
     bool isWalkable(const Block& block) const {
+        if (wallLayers >> block.collider->layer & 1) return false;
         if (block.normal.y >= steepest) return true;
         if (block.normal.y <= 0 || block.point.y > feet() + stepOffset + skin) return false;
         Vector3 top, inwards = normalized(Vector3(-block.normal.x, 0, -block.normal.z));
@@ -191,7 +194,7 @@ static bool standsIn(Walk& walk, float stepOffset) {
 
 static Walk begin(const CharacterCapsule& capsule, Physics::Inside& physics, ColliderState& self) {
     return {physics, self, self.convex(), self.object.getWorldTransform(), std::max(capsule.skinWidth, 0.0005f), std::max(capsule.stepOffset, 0.0f),
-            2 * self.outerRadius, std::cos(std::clamp(capsule.slopeLimit, 0.0f, 89.0f) * toRadians) - 0.001f};
+            2 * self.outerRadius, std::cos(std::clamp(capsule.slopeLimit, 0.0f, 89.0f) * toRadians) - 0.001f, capsule.wallLayers};
 }
 
 void CharacterCapsule::makeRoom() {

@@ -27,6 +27,7 @@ public:
     float skinWidth = 0.001f;  // metres that it keeps off
     float stepOffset = 0.1f;   // metres that it climbs
     float slopeLimit = 45;     // degrees
+    uint32_t wallLayers = 0;   // what it never steps onto, however low, such as other people's feet
 
     int move(const Vector3& motion); // at once; returns what it touched, as `Touch` bits
     bool isGrounded() const { return touched & Below; } // after the last move

@@ -69,6 +69,28 @@ TEST(People, RiseNoHigherThanWhatTheyStepOn) {
         }
 }
 
+// Whoever leans over a patient would hop on and off his toes, and the view and both hands with them.
+TEST(People, StepOnNobodysFeet) {
+    for (float aside : {0.0f, 0.05f, 0.12f, 0.2f}) {
+        SCOPED_TRACE(aside);
+        PhysicsWorld world;
+        world.floor();
+        auto& foot = world.at({aside, 0.04f, 0.5f}).add<CapsuleCollider>();
+        foot.setRadius(0.04f);
+        foot.setHeight(0.25f);
+        foot.setDirection(2);
+        foot.object().setLayer(5);
+        CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
+        capsule.wallLayers = 1u << 5;
+        for (int i = 0; i < 40; ++i) {
+            capsule.move({0, 0, 0.2f});
+            capsule.move({0, -0.05f, 0});
+            world.frames(1);
+            ASSERT_LT(capsule.object().position().y, 0.011f);
+        }
+    }
+}
+
 TEST(People, AreLiftedByWhatRisesBelowThem) {
     PhysicsWorld world;
     SceneObject& lift = world.box({2, 0.2f, 2}, {0, -0.1f, 0}, 1);
