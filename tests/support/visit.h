@@ -20,11 +20,12 @@ struct PlayedVisit {
         playVisit(world, Visit::read(file), file);
         engine::content().load<engine::Template>("scenes/boot")->load(world, "boot");
     }
-    void frame() { world.frame(1 / 72.0f); }
+    void frame() { world.frame(frameLength); }
     bool playUntil(const std::function<bool()>& condition, double most) {
         for (double end = world.clock.time + most; !condition(); frame())
             if (world.clock.time > end) return false;
         return true;
     }
     TestWorld world;
+    float frameLength = 1 / 72.0f; // seconds
 };

@@ -10,6 +10,7 @@
 #include "game/props/thermometer.h"
 #include "game/sound/audio_manager.h"
 #include "tests/support/player.h"
+#include "tests/support/visit.h"
 
 using namespace engine;
 using namespace Hestan;
@@ -175,6 +176,20 @@ TEST_F(Examination, SqueezesRaiseTheNeedleUpToThePressure) {
     place("bpmonitor_node_l").GrabGrabbable(&item, true);
     world.run(1);
     EXPECT_EQ(world.logged("获取 BP 数据失败"), 1u) << "not in each frame";
+}
+
+// Each frame of a slow device has a physics step, and the rules look between that and the pin's turn.
+TEST(SlowDevice, AHandPullsTheCuffOffTheArm) {
+    PlayedVisit visit("examination");
+    visit.frameLength = 1 / 30.0f;
+    using State = BpMonitorController::BpMonitorState;
+    auto isIn = [&](State state) {
+        auto* monitor = visit.world.first<BpMonitorController>();
+        return monitor && monitor->State() == state && monitor->object().get<Grabbable>()->BeingHeld == (state != State::Attached);
+    };
+    ASSERT_TRUE(visit.playUntil([&] { return isIn(State::Measuring); }, 17));
+    ASSERT_TRUE(visit.playUntil([&] { return isIn(State::Attached); }, 4));
+    EXPECT_TRUE(visit.playUntil([&] { return isIn(State::Idle); }, 2));
 }
 
 TEST_F(Examination, OxygenIsBreathedUntilTheMaskComesOff) {
