@@ -258,8 +258,10 @@ int CharacterCapsule::move(const Vector3& motion) {
     }
     if (motion.y < 0) {
         btTransform before = walk.place;
+        walk.wallLayers = 0; // who falls onto somebody stands on him
         Walk::Block ground = walk.go({0, motion.y, 0});
         if (!ground && stepOffset > 0) {
+            walk.wallLayers = wallLayers;
             std::swap(before, walk.place);
             if (!standsIn(walk, stepOffset)) walk.place = before;
         } else if (ground && !walk.isWalkable(ground)) // too steep: it slips down
