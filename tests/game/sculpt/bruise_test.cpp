@@ -149,17 +149,16 @@ TEST(Bruise, LiesWithinMillimetres) {
         Vector3 there = limb.get<Collider>()->closestPoint(start);
         auto& ball = scene.ball({0, 5, 0}, Vector3(0));
         scene.world.frames(2);
+        scene.skin.UpdateBakeVertices(); // the patient moves on while it gets its bruise
+        std::vector<float> away;
         ball.ApplyForceToModel(5, there, {0, 0, -1}, &limb);
-        Vector3 struck = limb.toLocal(ball.hitPos);
+        for (const Vector3& v : scene.skin.bakeVertices) away.push_back(distance(scene.skin.object().toWorld(v), ball.hitPos));
         EXPECT_LT(distance(ball.hitPos, there), 0.06f) << name; // a head is no capsule
         ASSERT_TRUE(scene.rests());
-        scene.skin.UpdateBakeVertices();
         auto& bruises = scene.skin.workingModelData->m_vertColIncreases;
         size_t worst = size_t(std::ranges::max_element(bruises) - bruises.begin());
         ASSERT_GT(bruises[worst], 0.1f) << name;
-        float nearest = 1; // vertices are some millimetres apart
-        for (const Vector3& v : scene.skin.bakeVertices) nearest = std::min(nearest, distance(scene.skin.object().toWorld(v), limb.toWorld(struck)));
-        EXPECT_LT(distance(scene.skin.object().toWorld(scene.skin.bakeVertices[worst]), limb.toWorld(struck)), nearest + 0.005f) << name;
+        EXPECT_LT(away[worst], std::ranges::min(away) + 0.005f) << name; // vertices are some millimetres apart
         ball.object().destroyNow();
     }
 }
