@@ -150,15 +150,18 @@ TEST(Bruise, LiesWithinMillimetres) {
         auto& ball = scene.ball({0, 5, 0}, Vector3(0));
         scene.world.frames(2);
         scene.skin.UpdateBakeVertices(); // the patient moves on while it gets its bruise
-        std::vector<float> away;
+        std::vector<Vector3> skin = scene.skin.bakeVertices;
+        for (Vector3& v : skin) v = scene.skin.object().toWorld(v);
         ball.ApplyForceToModel(5, there, {0, 0, -1}, &limb);
-        for (const Vector3& v : scene.skin.bakeVertices) away.push_back(distance(scene.skin.object().toWorld(v), ball.hitPos));
+        Vector3 struck = ball.hitPos;
         EXPECT_LT(distance(ball.hitPos, there), 0.06f) << name; // a head is no capsule
         ASSERT_TRUE(scene.rests());
         auto& bruises = scene.skin.workingModelData->m_vertColIncreases;
         size_t worst = size_t(std::ranges::max_element(bruises) - bruises.begin());
         ASSERT_GT(bruises[worst], 0.1f) << name;
-        EXPECT_LT(away[worst], std::ranges::min(away) + 0.005f) << name; // vertices are some millimetres apart
+        float nearest = 1; // vertices are some millimetres apart
+        for (const Vector3& v : skin) nearest = std::min(nearest, distance(v, struck));
+        EXPECT_LT(distance(skin[worst], struck), nearest + 0.005f) << name;
         ball.object().destroyNow();
     }
 }
