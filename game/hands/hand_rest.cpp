@@ -18,7 +18,7 @@ static bool hasColliders(const HandPhysics& hand) {
     return grabber->LastDropTime <= 0 || isBack;
 }
 
-// The same for a ball of the hand's form; what is above `top` is nothing to lie on.
+// How far a ball of the hand's form has to rise to lie on what is below it. What is above `top` is nothing to lie on.
 static float riseOfBall(const Vector3& place, float radius, float top) {
     constexpr float margin = 0.05f, softness = 0.004f; // metres
     float start = top + margin + radius, way = start - place.y - softness, gone = 0;
