@@ -453,7 +453,9 @@ def main():
         flare, folds = ramp(t, 0, 0.25) * 0.040 + t * 0.085, 0.010 * ramp(t, 0.2, 1) * np.sin(9 * around)
         rings.append(np.stack([(0.143 + flare + folds) * np.cos(around), np.full(56, height), -0.006 + (0.112 + flare + folds) * np.sin(around)], 1))
     skirt = outward(solid(rings, (False, False)))
-    skirt.joints[:, 0], skirt.weights[:, 0] = names.index("Bip001 Pelvis"), 1
+    thighs, left = ramp(0.97 - skirt.points[:, 1], 0, 0.16), ramp(skirt.points[:, 0], -0.09, 0.09)  # it goes along when they rise
+    for i, (bone, weight) in enumerate((("Pelvis", 1 - thighs), ("L Thigh", thighs * left), ("R Thigh", thighs * (1 - left)))):
+        skirt.joints[:, i], skirt.weights[:, i] = names.index("Bip001 " + bone), weight
     skirt.uv1[:, 0] = ramp(0.93 - skirt.points[:, 1], 0, 0.35)  # how free it hangs
     out.worn("skirt", skirt)
 
