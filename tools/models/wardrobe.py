@@ -459,15 +459,49 @@ def main():
     skirt.uv1[:, 0] = ramp(0.93 - skirt.points[:, 1], 0, 0.35)  # how free it hangs
     out.worn("skirt", skirt)
 
-    # Shoes
-    def shod(height, rounds, thick):
-        piece = body.cut(height - y).smoothed(rounds).grown(thick)
-        piece.points[:, 1] = np.where(piece.points[:, 1] < 0.012, 0.0012, piece.points[:, 1])
-        return piece.flat()
+    # Shoes: a leg in rings, each the outline of what is there of the foot, on a sole
+    def shod(height, thick, rise):
+        feet = body.cut(height + 0.02 - y)
+        corners = feet.points[feet.triangles]
+        shares = np.array([(i, k, 6 - i - k) for i in range(7) for k in range(7 - i)]) / 6
+        inside = np.einsum("sc,tcx->tsx", shares, corners).reshape(-1, 3)
+        angles = np.arange(40) * 2 * np.pi / 40
+        away = np.stack([np.cos(angles), np.sin(angles)], 1)
+        pieces = []
+        for side in (1, -1):
+            foot = inside[inside[:, 0] * side > 0]
+            levels = [*np.linspace(height, 0.035, rise), 0.022, 0.0205, 0.0012]
+            rings = []
+            for level in levels:
+                low = level < 0.03
+                near = foot[foot[:, 1] < 0.045] if low else foot[np.abs(foot[:, 1] - level) < 0.007]
+                near, out_by = near[:, [0, 2]], thick + (0.004 if level < 0.021 else 0)
+                middle = (near.min(0) + near.max(0)) / 2
+                reach = ((near - middle) @ away.T).max(0) + out_by
+                turned_by = np.cos(angles[:, None] - angles[None, :])
+                radius = np.where(turned_by > 0.05, reach[None, :] / np.maximum(turned_by, 0.05), np.inf).min(1)
+                ring = middle + away * radius[:, None]
+                rings.append(np.stack([ring[:, 0], np.full(40, level), ring[:, 1]], 1))
+            shoe = outward(solid(rings, (False, False)))
+            last = len(shoe.points) - 41
+            across = [(last + k % 40, last + (20 - k) % 40, last + (k + 1) % 40, last + (19 - k) % 40) for k in range(-10, 10)]  # it bends there
+            shoe.triangles = np.concatenate([shoe.triangles, [t for a, b, c, d in across for t in ((a, c, b), (c, d, b))]])
+            hold = np.zeros((len(feet.points), feet.joints.max() + 1))  # each point of the foot by each bone
+            np.add.at(hold, (np.arange(len(hold))[:, None], feet.joints), feet.weights)
+            hold[feet.points[:, 0] * side < 0] = 0
+            far = ((shoe.points[:, None] - feet.points[None]) ** 2).sum(2)
+            hold = np.exp(-far / 0.02**2) @ hold  # the sole bends, it does not break
+            shoe.joints = np.argsort(-hold, 1)[:, :4]
+            shoe.weights = np.take_along_axis(hold, shoe.joints, 1)
+            shoe.weights /= shoe.weights.sum(1, keepdims=True)
+            pieces.append(shoe)
+        return joined(pieces)
 
-    out.worn("sneakers", shod(0.105, 14, 0.0105))
-    out.worn("boots", shod(0.330, 14, 0.0125))
-    out.worn("socks", shod(0.210, 6, 0.0045))
+    out.worn("sneakers", shod(0.105, 0.0075, 8))
+    out.worn("boots", shod(0.330, 0.0095, 18))
+    socks = body.cut(0.210 - y).smoothed(6).grown(0.0045)
+    socks.points[:, 1] = np.where(socks.points[:, 1] < 0.012, 0.0012, socks.points[:, 1])
+    out.worn("socks", socks.flat())
 
     # Hair and other loose things
     def hair():
