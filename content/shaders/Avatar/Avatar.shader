@@ -14,6 +14,7 @@
 @property _AlphaClip float 0
 @property _Surface float 0
 @property _Cull float 2
+@include DissolveValues.glsl
 @keyword _EFFECTMASKMAP
 @keyword _DETAIL
 @keyword _CLIP_PLANE_ON
@@ -21,7 +22,9 @@
 @state _SrcBlend 1
 @fragment
 @include Lighting.glsl
+@include Dissolve.glsl
 void main() {
+    float edge = dissolve();
 #ifdef _CLIP_PLANE_ON
     if (dot(vec4(worldPosition, 1.0), _ClipPlane) < 0.0) discard;
 #endif
@@ -59,12 +62,16 @@ void main() {
     s.smoothness = 1.0 - (1.0 - _Smoothness) * made.g;
 #endif
     if (!gl_FrontFacing) s.normal = -s.normal;
+    s.color = mix(s.color, vec3(0.0), edge * _DissolveColor.a);
+    s.emission += edge * _DissolveColor.a * _DissolveColor.rgb;
     shine(s);
 }
 @pass Shadow
 @state _ColorMask 0
 @fragment
+@include Dissolve.glsl
 void main() {
+    dissolve();
 #ifdef _CLIP_PLANE_ON
     if (dot(vec4(worldPosition, 1.0), _ClipPlane) < 0.0) discard;
 #endif

@@ -10,12 +10,15 @@
 @property _ClipPlane vector 0 0 0 0
 @property _Surface float 0
 @property _Cull float 2
+@include DissolveValues.glsl
 @keyword _CLIP_PLANE_ON
 @pass Forward
 @state _SrcBlend 1
 @fragment
 @include Lighting.glsl
+@include Dissolve.glsl
 void main() {
+    float edge = dissolve();
 #ifdef _CLIP_PLANE_ON
     if (dot(vec4(worldPosition, 1.0), _ClipPlane) < 0.0) discard;
 #endif
@@ -38,9 +41,12 @@ void main() {
     s.occlusion = 1.0;
     s.emission = vec3(0.0);
     s.skin = 0.0;
+    s.color = mix(s.color, vec3(0.0), edge * _DissolveColor.a);
+    s.emission += edge * _DissolveColor.a * _DissolveColor.rgb;
     shine(s);
 }
 @pass Shadow
 @state _ColorMask 0
 @fragment
-void main() {}
+@include Dissolve.glsl
+void main() { dissolve(); }
