@@ -27,19 +27,60 @@ function wardrobe:enter()
     self.avatar = engine.Find("Avatar")
     self.data = self.avatar:GetComponent("Vestiary.DressData")
     self.combiner = self.avatar:GetComponent("Vestiary.SkinnedMeshCombiner")
-    self.worn, self.colours, self.skin = {}, 1, 1
+    self.worn = {}
     self.mirror = engine.Find("Mirror"):FindDeep("Glass"):GetComponent("Varnholt.CreateRTAndCamera")
     local panel = engine.Find("Panel")
     for name in pairs(KINDS) do self:on(panel, name, function() self:next(name) end) end
-    for name in pairs(MAKEUP) do self:on(panel, name, function() self:paint(name) end) end
-    for name in pairs(LOOSE) do self:on(panel, name, function() self:put(name) end) end
+    for name in pairs(MAKEUP) do
+        self:on(panel, name, function()
+            self.worn[name] = not self.worn[name] and 1 or nil
+            self:paint(name)
+            self:show()
+        end)
+    end
+    for name in pairs(LOOSE) do
+        self:on(panel, name, function()
+            self:put(name)
+            self:keep()
+        end)
+    end
     self:on(panel, "Colour", function() self:recolour() end)
     self:on(panel, "Skin", function()
         self.skin = self.skin % #SKINS + 1
         self.data:SetSkinColor(colour(SKINS[self.skin]))
+        self:keep()
     end)
     self:on(panel, "Undress", function() self:undress() end)
-    self:put("Hair")
+    self:recall()
+end
+
+-- What somebody has chosen is worn the next time, too.
+function wardrobe:keep()
+    for _, list in ipairs { KINDS, MAKEUP, LOOSE } do
+        for name in pairs(list) do engine.Settings.Set("wardrobe." .. name, self.worn[name] or 0) end
+    end
+    engine.Settings.Set("wardrobe.colours", self.colours)
+    engine.Settings.Set("wardrobe.skin", self.skin)
+end
+function wardrobe:recall()
+    local function last(name, least) return math.max(engine.Settings.Get("wardrobe." .. name, 0), least or 0) end
+    self.colours, self.skin = last("colours", 1), last("skin", 1)
+    self.data:SetSkinColor(colour(SKINS[self.skin]))
+    for kind, list in pairs(KINDS) do
+        self.worn[kind] = list[last(kind)] and last(kind)
+        self:dress(kind)
+    end
+    for name in pairs(MAKEUP) do
+        self.worn[name] = last(name) == 1 and 1 or nil
+        self:paint(name)
+    end
+    for name in pairs(LOOSE) do
+        local number = last(name, name == "Hair" and 1)
+        if number > 0 then
+            self.worn[name] = number - 1
+            self:put(name)
+        end
+    end
     self:show()
 end
 
@@ -67,14 +108,9 @@ end
 
 function wardrobe:paint(name)
     local place = MAKEUP_PLACES[name]
-    self.worn[name] = not self.worn[name] or nil
-    if self.worn[name] then
-        self.data:PutOnLip(engine.Load("wardrobe/" .. MAKEUP[name], Vestiary.OverlayDataAsset), place)
-        self:tint()
-    else
-        self.data:PutOffLip(place)
-    end
-    self:show()
+    if not self.worn[name] then return self.data:PutOffLip(place) end
+    self.data:PutOnLip(engine.Load("wardrobe/" .. MAKEUP[name], Vestiary.OverlayDataAsset), place)
+    self:tint()
 end
 
 function wardrobe:tint()
@@ -121,6 +157,7 @@ end
 function wardrobe:show()
     self.combiner:CombineSkinMesh(self.data, true, 0)
     self.data:ComebineMeshComplete(0)
+    self:keep()
 end
 
 function wardrobe:update()
