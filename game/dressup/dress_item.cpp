@@ -82,6 +82,7 @@ void DressDataAsset::afterLoad() {
     if (!model || meshData) return;
     look(*model, [this](SkinnedMeshRenderer& renderer) { UpdateMeshData(renderer, rootBoneName); });
     meshData->bones.clear(); // they went with what was looked at
+    if (std::none_of(secondaryMaterials.begin(), secondaryMaterials.end(), [](auto& one) { return bool(one); })) secondaryMaterials = dressMaterials;
     model = nullptr;
 }
 
@@ -117,6 +118,7 @@ void DressSlotDataAsset::afterLoad() {
     };
     fill(overlays, overlayList);
     fill(secondaryOverlays, secondaryOverlayList);
+    if (secondaryOverlayList.empty()) secondaryOverlayList = overlayList; // the same, in its colours, serves lower qualities
 }
 
 // --- as it is worn

@@ -105,6 +105,22 @@ TEST_F(Wearing, WhatIsCoveredIsLeftOutAndMakeupComesOffAgain) {
     EXPECT_EQ((*avatar.data->GetSlotDataList(0))[0]->OverlayCount(), 1);
 }
 
+TEST_F(Wearing, ALowerQualityShowsTheSameInHalfTheSize) {
+    Avatar avatar(world);
+    auto shirt = thing("Shirt", *box, SlotType::Top, *cloth, painted(64, [](float, float) { return Color{1, 1, 1, 1}; }), *body);
+    shirt->overlays = {shirt->overlayList.front()->asset};
+    shirt->overlayList.clear(), shirt->secondaryOverlayList.clear();
+    shirt->afterLoad(); // as content has it
+    avatar.wear(SlotType::Top, {shirt});
+    for (int quality : {0, 1, 2}) {
+        avatar.combiner->CombineSkinMesh(nullptr, true, quality);
+        ASSERT_EQ(avatar.data->rendererCount(), 1) << quality;
+        Texture* atlas = avatar.data->GetRenderer(0, 0)->block(0).getTexture("_BaseMap");
+        ASSERT_TRUE(atlas) << quality;
+        EXPECT_EQ(atlas->width(), quality ? 32 : 64) << quality;
+    }
+}
+
 TEST_F(Wearing, ARefusedThingLeavesTheAvatarAsItWas) {
     Avatar avatar(world);
     avatar.wear(SlotType::Top, {item("Shirt")});
