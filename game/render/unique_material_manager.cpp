@@ -44,15 +44,19 @@ RendererMaterialInfo::RendererMaterialInfo(Renderer* renderer, int materialIndex
     if (m.has("_Color")) mainColor = m.getColor("_Color");
 }
 
-template <class To> static void writeValues(const RendererMaterialInfo& info, To& to) {
+template <class To> static void writeValues(const RendererMaterialInfo& info, To& to, const Renderer* shownBy = nullptr) {
+    // What a renderer has of its own is shown instead of the material's.
+    auto isFree = [&](const char* name) { return !shownBy || !(shownBy->block().has(name) || shownBy->block(info.materialIndex).has(name)); };
     auto color = [&](const Color& value, std::initializer_list<const char*> names, const char* what) {
         if (value.r * value.r + value.g * value.g + value.b * value.b + value.a * value.a < 1e-10f) return;
-        for (const char* name : names) to.setColor(name, value);
+        for (const char* name : names)
+            if (isFree(name)) to.setColor(name, value);
         logInfo("Applying {0}: {1}", what, value);
     };
     auto texture = [&](const Keep<Texture>& value, std::initializer_list<const char*> names, const char* what) {
         if (!value) return;
-        for (const char* name : names) to.setTexture(name, value);
+        for (const char* name : names)
+            if (isFree(name)) to.setTexture(name, value);
         logInfo("Applying {0}: {1}", what, value->name);
     };
     color(info.baseColor, {"_BaseColor", "_Color"}, "BaseColor");
@@ -89,23 +93,21 @@ void UniqueMaterialGroup::AddRenderer(Renderer* renderer, int materialIndex, Mat
     ++originalMaterialCount;
 }
 
-static void putInto(const RendererMaterialInfo& info, Material* material) {
-    if (info.materialIndex < int(info.renderer->sharedMaterials().size())) info.renderer->setSharedMaterial(material, info.materialIndex);
-}
 void UniqueMaterialGroup::ApplyToRenderers() {
     for (RendererMaterialInfo& info : rendererInfos) {
         if (!info.renderer) continue;
-        putInto(info, uniqueMaterial);
+        if (info.materialIndex < int(info.renderer->sharedMaterials().size())) info.renderer->setSharedMaterial(uniqueMaterial, info.materialIndex);
         info.formerBlock = info.propertyBlock = info.renderer->block(info.materialIndex);
-        info.ApplyPropertiesToBlock();
+        writeValues(info, info.propertyBlock, info.renderer.get());
         info.renderer->setBlock(info.propertyBlock, info.materialIndex);
     }
 }
+// What others did to a slot since then stays.
 void UniqueMaterialGroup::RestoreOriginalMaterials() {
     for (RendererMaterialInfo& info : rendererInfos) {
-        if (!info.renderer) continue;
-        putInto(info, info.originalMaterial);
-        info.renderer->setBlock(info.formerBlock, info.materialIndex);
+        if (!info.renderer || info.renderer->sharedMaterial(info.materialIndex) != uniqueMaterial) continue;
+        info.renderer->setSharedMaterial(info.originalMaterial, info.materialIndex);
+        if (info.renderer->block(info.materialIndex).version == info.propertyBlock.version) info.renderer->setBlock(info.formerBlock, info.materialIndex);
     }
 }
 

@@ -42,6 +42,8 @@ struct Crowd : Studio {
 TEST_F(Crowd, IsDrawnWithOneMaterialAndLooksTheSame) {
     Renderer& tinted = *room->inChildren<Renderer>();
     tinted.writeBlock(0).setFloat("_Smoothness", 0.2f); // somebody else's
+    tinted.writeBlock(0).setColor("_BaseColor", {0, 1, 0, 1});
+    room->children()[9]->get<Renderer>()->writeBlock().setColor("_BaseColor", {0, 0, 0, 1});
     look();
     Keep<Texture> before = picture->copy();
     int calls = display.counts().calls;
@@ -69,10 +71,16 @@ TEST_F(Crowd, IsDrawnWithOneMaterialAndLooksTheSame) {
         }
     EXPECT_LE(most, 2.01f / 255);
 
+    // Meanwhile two things are painted anew, one of them with a material of its own.
+    Renderer &painted = *room->children()[1]->get<Renderer>(), &changed = *room->children()[2]->get<Renderer>();
+    painted.writeBlock(0).setColor("_BaseColor", {1, 0, 0, 1});
+    changed.setSharedMaterial(original[2] = Material::plain({0, 0, 1, 1}));
     merger.RestoreOriginalMaterials();
     EXPECT_EQ(held(*room), original);
     EXPECT_FLOAT_EQ(tinted.block(0).getFloat("_Smoothness"), 0.2f);
-    EXPECT_FALSE(tinted.block(0).has("_BaseColor"));
+    EXPECT_EQ(tinted.block(0).getColor("_BaseColor"), (Color{0, 1, 0, 1}));
+    EXPECT_EQ(painted.block(0).getColor("_BaseColor"), (Color{1, 0, 0, 1}));
+    EXPECT_TRUE(room->children()[3]->get<Renderer>()->block(0).empty());
 }
 
 TEST_F(Crowd, StoredGroupsServeTheSceneLoadedAnew) {
