@@ -14,7 +14,25 @@ DressData::DressData() {
 }
 DressData::~DressData() = default;
 
-void DressData::onCreate() { virtualPointGroup = object().get<VirtualPointGroup>(); }
+void DressData::onCreate() {
+    virtualPointGroup = object().get<VirtualPointGroup>();
+    for (int l = 0; l < 4; ++l)
+        if (SceneObject* holder = object().child("LOD" + std::to_string(l))) {
+            Renderers copied;
+            for (auto* renderer : holder->allInChildren<SkinnedMeshRenderer>(true)) copied.push_back(renderer);
+            if (!copied.empty()) SetRenderers(copied, l);
+        }
+}
+// A copy of somebody who is dressed has his renderers, but his atlases stay with him.
+void DressData::onStart() {
+    auto isDrawn = [](const Level& at) { return at.generatedMaterials && !at.generatedMaterials->materials.empty(); };
+    bool isCopy = std::any_of(levels, levels + 4, [](const Level& at) { return bool(at.renderers); });
+    if (!isCopy || std::any_of(levels, levels + 4, isDrawn)) return;
+    InitSlotDataList(false);
+    for (int l = 0; l < 4; ++l)
+        if (levels[l].renderers) combiner().CombineLODSkinMesh(this, l);
+    ComebineMeshComplete(0);
+}
 void DressData::onDestroy() {
     for (int l = 0; l < 4; ++l) CleanTextures(l);
 }

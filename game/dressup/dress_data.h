@@ -133,6 +133,7 @@ public:
     void PrepareMaterials(engine::SceneObject& goObj);
 
     void onCreate() override;
+    void onStart() override;
     void onDestroy() override;
 
     // The four levels, as content and scripts name their parts.

@@ -328,10 +328,10 @@ DESCRIBE(Vestiary::DressGenerator, Object) {
     field<&Self::fastGeneration>("fastGeneration");
     field<&Self::sharedMaterials>("sharedMaterials");
     field<&Self::useSharedMaterials>("useSharedMaterials");
-    field<&Self::hasInit>("hasInit");
+    field<&Self::hasInit>("hasInit").isStored = false; // nor are the atlases
     field<&Self::lodLevel>("lodLevel");
     field<&Self::materialOrder>("materialOrder");
     field<&Self::defaultRendererAssets>("defaultRendererAssets");
     field<&Self::qualityLevelMask>("qualityLevelMask");
-    field<&Self::generatedMaterials>("generatedMaterials");
+    field<&Self::generatedMaterials>("generatedMaterials").isStored = false;
 }

@@ -121,6 +121,23 @@ TEST_F(Wearing, ALowerQualityShowsTheSameInHalfTheSize) {
     }
 }
 
+TEST_F(Wearing, ACopyOfSomebodyDressedHasALookOfItsOwn) {
+    Avatar avatar(world);
+    avatar.wear(SlotType::Top, {item("Shirt")});
+    avatar.combine();
+    SceneObject& copy = Template::of(avatar.object)->instantiate(world);
+    auto& data = *copy.get<DressData>();
+    auto atlasOf = [](DressData& of) { return of.GetRenderer(0, 0)->block(0).getTexture("_BaseMap"); };
+    world.frames(1);
+    ASSERT_EQ(data.rendererCount(), 1);
+    ASSERT_TRUE(atlasOf(data));
+    EXPECT_NE(atlasOf(data), atlasOf(*avatar.data));
+    data.levels[0].tables = {{SlotType::Top, {thing("Cape", *box, SlotType::Top, *cloth, white, *rendererNamed("cape"))}, {}, false}};
+    data.object().get<SkinnedMeshCombiner>()->CombineSkinMesh(nullptr, true, 0);
+    EXPECT_EQ(copy.allInChildren<SkinnedMeshRenderer>(true).size(), 1u) << "it no longer wears the shirt";
+    EXPECT_EQ(avatar.data->GetRenderer(0, 0)->object().name(), "body");
+}
+
 TEST_F(Wearing, ARefusedThingLeavesTheAvatarAsItWas) {
     Avatar avatar(world);
     avatar.wear(SlotType::Top, {item("Shirt")});
