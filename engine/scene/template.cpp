@@ -124,7 +124,7 @@ private:
                 const Class& wanted = classFor(entry);
                 auto known = std::find_if(present.begin(), present.end(), [&](Component* c) { return c && classOf(*c).isA(wanted); });
                 if (known == present.end()) addComponent(object, entry);
-                else waitingFields.push_back({std::exchange(*known, nullptr), &entry, place});
+                else readComponent(*std::exchange(*known, nullptr), entry);
             }
         }
         if (auto list = json.find("children"); list != json.end()) {
@@ -171,8 +171,8 @@ private:
         return *type;
     }
 
-    void addComponent(SceneObject& object, const Json& json) {
-        Component& component = object.add(classFor(json));
+    void addComponent(SceneObject& object, const Json& json) { readComponent(object.add(classFor(json)), json); }
+    void readComponent(Component& component, const Json& json) {
         if (json.contains("enabled")) {
             if (!json["enabled"].is_boolean()) fail("enabled: wants true or false");
             component.setEnabled(json["enabled"].get<bool>());

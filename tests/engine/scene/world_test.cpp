@@ -177,11 +177,13 @@ TEST(Template, FillsFieldsBeforeCreationAndLeadsReferencesIntoTheCopy) {
 TEST(Template, WhatIsAddedToAnotherOneMayStandThereSeveralTimes) {
     TestWorld world;
     content().put("props/limb", Template::parse(R"({"components": [{"type": "Diary", "warmth": 1}]})", "dish"));
-    auto& made = Template::parse(R"({"template": "props/limb", "components": [{"type": "Diary", "warmth": 2}, {"type": "Diary", "warmth": 3}]})", "tray")->instantiate(world);
+    auto& made = Template::parse(R"({"template": "props/limb", "components": [{"type": "Diary", "warmth": 2, "enabled": false}, {"type": "Diary", "warmth": 3}]})", "tray")->instantiate(world);
     auto diaries = made.all<Diary>();
     ASSERT_EQ(diaries.size(), 2u);
     EXPECT_EQ(diaries[0]->warmth, 2);
     EXPECT_EQ(diaries[1]->warmth, 3);
+    EXPECT_FALSE(diaries[0]->isEnabled());
+    EXPECT_TRUE(diaries[1]->isEnabled());
 }
 
 TEST(Template, ErrorsNameTheFileAndThePlaceInIt) {
