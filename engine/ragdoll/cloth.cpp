@@ -151,8 +151,10 @@ void Cloth::onAfterFrame() {
         place.skin = vertices[v];
         if (hasNormals) place.inwards = -shown->normals[v];
     }
-    if (isFresh || moved > 0.25f) // it was carried elsewhere, and does not trail behind
+    if (isFresh || moved > 0.25f) { // it was carried elsewhere: it does not trail behind, and hangs already
         for (Place& place : places) place.now = place.before = place.skin;
+        for (int i = 0; i < 10; ++i) swing(0.1f);
+    }
     isFresh = false;
     if (world().clock.frameTime > 0) swing(world().clock.frameTime);
     leaves.resize(placeOf.size());

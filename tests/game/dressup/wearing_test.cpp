@@ -444,34 +444,50 @@ TEST_F(Wearing, APropMovesFromOneBoneToTheNext) {
 
 // --- cloth
 
+// Of several rings, 0.6 m long.
+static Cloth& skirtBelow(SceneObject& hips, float hem) {
+    std::vector<Vector3> vertices;
+    std::vector<uint32_t> triangles;
+    std::vector<Vector2> free;
+    for (int ring = 0; ring < 9; ++ring)
+        for (int i = 0; i < 16; ++i) {
+            float a = float(i) * pi / 8, down = float(ring) / 8, radius = 0.15f + (hem - 0.15f) * down;
+            vertices.push_back({radius * std::cos(a), -0.6f * down, radius * std::sin(a)});
+            free.push_back({down, 0});
+            if (ring == 8) continue;
+            uint32_t at = uint32_t(ring * 16 + i), next = uint32_t(ring * 16 + (i + 1) % 16);
+            triangles.insert(triangles.end(), {at, at + 16, next, next, at + 16, next + 16});
+        }
+    auto shape = make<Mesh>();
+    shape->vertices = vertices, shape->uv[1] = free;
+    shape->setTriangles(triangles);
+    shape->recalculateNormals();
+    auto& cloth = skinned(hips.world().create("Skirt", &hips), *shape, {&hips}).object().add<Cloth>();
+    cloth.reach = 0.12f;
+    return cloth;
+}
+TEST_F(Wearing, ASkirtHangsFromItsFirstPictureOn) {
+    SceneObject& hips = world.create("Hips");
+    auto& shown = *skirtBelow(hips, 0.3f).object().get<SkinnedMeshRenderer>(); // it was made as if it flew
+    world.frame(1 / 72.0f);
+    auto first = places(shown);
+    for (int i = 0; i < 144; ++i) world.frame(1 / 72.0f);
+    auto later = places(shown);
+    for (size_t v = 0; v < first.size(); ++v) ASSERT_LT(distance(first[v], later[v]), 0.02f) << v;
+    EXPECT_GT(distance(first.back(), shown.sharedMesh->vertices.list().back()), 0.05f);
+}
 TEST_F(Wearing, ASkirtSwingsAroundTheLegs) {
     for (float frame : {1 / 30.0f, 1 / 72.0f, 1 / 120.0f}) {
         SceneObject& hips = world.create("Hips");
         hips.setPosition({0, 1, 0});
-        auto cylinder = Mesh::cylinder(0.15f, 0.6f, 16);
-        auto shape = make<Mesh>(); // a tube of several rings
-        std::vector<Vector3> vertices;
-        std::vector<uint32_t> triangles;
-        std::vector<Vector2> free;
-        for (int ring = 0; ring < 9; ++ring)
-            for (int i = 0; i < 16; ++i) {
-                float a = float(i) * pi / 8;
-                vertices.push_back({0.15f * std::cos(a), -0.075f * float(ring), 0.15f * std::sin(a)});
-                free.push_back({float(ring) / 8, 0});
-                if (ring == 8) continue;
-                uint32_t at = uint32_t(ring * 16 + i), next = uint32_t(ring * 16 + (i + 1) % 16);
-                triangles.insert(triangles.end(), {at, at + 16, next, next, at + 16, next + 16});
-            }
-        shape->vertices = vertices, shape->uv[1] = free;
-        shape->setTriangles(triangles);
-        shape->recalculateNormals();
-        auto& renderer = skinned(world.create("Skirt", &hips), *shape, {&hips});
+        Cloth& cloth = skirtBelow(hips, 0.15f);
+        auto& renderer = *cloth.object().get<SkinnedMeshRenderer>();
+        const auto &vertices = renderer.sharedMesh->vertices.list();
+        const auto &free = renderer.sharedMesh->uv[1].list();
         SceneObject& leg = world.create("Leg", &hips);
         leg.setLocalPosition({0, -0.5f, 0});
         auto& solid = leg.add<CapsuleCollider>();
         solid.setRadius(0.08f), solid.setHeight(1), solid.setTrigger(true);
-        auto& cloth = renderer.object().add<Cloth>();
-        cloth.reach = 0.12f;
         cloth.colliders = {&solid};
         float most = 0;
         for (float t = 0; t < 2; t += frame) {
