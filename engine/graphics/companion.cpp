@@ -2,5 +2,21 @@
 
 #include "engine/reflect/describe.h"
 
+namespace engine {
+
+// Cloth moves what the bones have placed, and its outline goes along.
+Mesh* CompanionSkin::shownMesh(const Camera* camera) {
+    if (!isShown()) return nullptr;
+    Mesh* own = SkinnedMeshRenderer::shownMesh(camera);
+    Mesh* seen = source ? source->shownMesh(camera) : nullptr;
+    if (!own || !seen || own == sharedMesh.get() || seen->vertices.size() != own->vertices.size()) return own;
+    if (seen->vertices.version == sourceVersion && own->vertices.version == ownVersion) return own;
+    own->vertices.write() = seen->vertices.list();
+    sourceVersion = seen->vertices.version, ownVersion = own->vertices.version;
+    return own;
+}
+
+}
+
 DESCRIBE(engine::CompanionMesh, engine::MeshRenderer) {}
 DESCRIBE(engine::CompanionSkin, engine::SkinnedMeshRenderer) {}

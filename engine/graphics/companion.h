@@ -20,7 +20,10 @@ public:
 };
 class CompanionSkin : public SkinnedMeshRenderer, public Companion {
 public:
-    Mesh* shownMesh(const Camera* camera = nullptr) override { return isShown() ? SkinnedMeshRenderer::shownMesh(camera) : nullptr; }
+    Mesh* shownMesh(const Camera* camera = nullptr) override;
+
+private:
+    uint32_t sourceVersion = 0, ownVersion = 0; // of the vertices, when they were taken over
 };
 
 }

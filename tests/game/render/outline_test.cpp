@@ -169,6 +169,9 @@ TEST_F(Outlines, LeaveNothingBehind) {
     skin.setBlendShapeWeight(0, 50);
     look();
     EXPECT_FLOAT_EQ(first[1]->get<SkinnedMeshRenderer>()->blendShapeWeight(0), 50);
+    for (Vector3& place : skin.shownMesh()->vertices.write()) place.x += 0.1f; // as cloth does
+    look();
+    EXPECT_EQ(first[1]->get<SkinnedMeshRenderer>()->shownMesh()->vertices.list(), skin.shownMesh()->vertices.list());
 
     for (int i = 0; i < 1000; ++i) outline.setEnabled(i % 2);
     look();
