@@ -11,14 +11,21 @@ static bool isNamed(const Material* material, std::string_view part) { return ma
 
 // --- skin and lashes
 
+// Where each thing has a renderer of its own, the body has several.
+template <class Call> void DressData::eachBody(int lod, Call&& call) {
+    if (level(lod))
+        for (auto& renderer : levels[lod].renderers.value_or(Renderers()))
+            if (renderer && renderer->object().name() == "body") call(*renderer);
+}
 void DressData::SetLODSkinColor(int lod, const Color& color) {
     if (SkinnedMeshRenderer* face = GetRendererByName("face", lod)) {
         if (Material* skin = face->sharedMaterial()) skin->setKeyword("_EFFECTMASKMAP", true);
         face->writeBlock(0).setColor("_BaseColor", color);
     }
-    SkinnedMeshRenderer* body = GetRendererByName("body", lod);
-    for (int i = 0; body && i < int(body->sharedMaterials().size()); ++i)
-        if (isNamed(body->sharedMaterial(i), "body")) return body->writeBlock(i).setColor("_BaseColor", color);
+    eachBody(lod, [&](SkinnedMeshRenderer& body) {
+        for (int i = 0; i < int(body.sharedMaterials().size()); ++i)
+            if (isNamed(body.sharedMaterial(i), "body")) return body.writeBlock(i).setColor("_BaseColor", color);
+    });
 }
 void DressData::SetSkinColor(const Color& color) {
     SkinnedMeshCombiner& beside = combiner();
@@ -152,9 +159,10 @@ void DressData::PutOnEyeLash(OverlayDataAsset* overlayDataAsset, int typeIndex) 
 // --- a tattoo is a detail of the skin
 
 template <class Call> void DressData::eachBodyMaterial(int lod, Call&& call) {
-    SkinnedMeshRenderer* body = GetRendererByName("body", lod);
-    for (int i = 0; body && i < int(body->sharedMaterials().size()); ++i)
-        if (isNamed(body->sharedMaterial(i), "body")) call(*body->material(i));
+    eachBody(lod, [&](SkinnedMeshRenderer& body) {
+        for (int i = 0; i < int(body.sharedMaterials().size()); ++i)
+            if (isNamed(body.sharedMaterial(i), "body")) call(*body.material(i));
+    });
 }
 void DressData::PutOnTattoo(OverlayDataAsset* overlayDataAsset, int) {
     if (!overlayDataAsset) return;

@@ -173,6 +173,7 @@ private:
     template <class Call> void eachEye(Call&& call);
     void setEyes(const std::string& property, float value);
     void putOnLenses(OverlayDataAsset& lenses);
+    template <class Call> void eachBody(int lod, Call&& call);
     template <class Call> void eachBodyMaterial(int lod, Call&& call);
     engine::SceneObject* wornAt(engine::SceneObject& point) const;
     engine::Routine ColorSubMeshes(engine::Keep<engine::Mesh> mesh, std::vector<engine::Color> colors, std::function<void()> finished);

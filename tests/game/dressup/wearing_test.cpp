@@ -298,6 +298,20 @@ TEST_F(Wearing, LevelsOfDetailShareTheFinestOnesAtlas) {
     EXPECT_FALSE(avatar.object.get<LodGroup>()->isEnabled()) << "it would hide what is shown now";
 }
 
+TEST_F(Wearing, AllPartsOfABodyHaveItsColour) {
+    skin->material->name = "body";
+    for (bool independent : {false, true}) {
+        Avatar avatar(world, independent);
+        avatar.wear(SlotType::Bra, {thing("Torso", *box, SlotType::Bra, *skin, white, *body)});
+        avatar.wear(SlotType::LegWear, {thing("Legs", *box, SlotType::LegWear, *skin, white, *body)});
+        avatar.data->SetSkinColor({0.5f, 0.4f, 0.3f, 1});
+        avatar.combine();
+        ASSERT_EQ(avatar.data->rendererCount(), independent ? 2 : 1);
+        for (int i = 0; i < avatar.data->rendererCount(); ++i)
+            EXPECT_EQ(avatar.data->GetRenderer(i, 0)->block(0).getColor("_BaseColor"), (Color{0.5f, 0.4f, 0.3f, 1}));
+    }
+}
+
 TEST_F(Wearing, EachAvatarHasItsOwnLenses) {
     Avatar one(world), other(world);
     auto iris = definition("eye");
