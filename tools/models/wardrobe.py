@@ -354,9 +354,11 @@ def cloth_pictures():
     save_picture("stripes", striped(16, 0.55))
     knit = 0.86 + 0.08 * np.abs(np.sin(x * np.pi / 8)) + 0.05 * np.sin((y + 4 * np.abs(np.sin(x * np.pi / 8))) * np.pi / 4)
     sweater = np.repeat(knit[..., None], 3, 2)
-    hx, hy = (x - size * 0.25) / 9, -(y - size * 0.38) / 36 + 0.25  # a heart on the chest
-    heart = (hx**2 + hy**2 - 0.6) ** 3 - hx**2 * hy**3 * 1.6 < 0
-    sweater[heart] *= (0.95, 0.25, 0.3)
+    heart = np.zeros((size, size, 1))  # on the chest; how much of each pixel it covers, or it would have steps
+    for dx, dy in np.ndindex(8, 8):
+        hx, hy = (x + dx / 8 - 0.44 - size * 0.25) / 9, -(y + dy / 8 - 0.44 - size * 0.38) / 36 + 0.25
+        heart[..., 0] += ((hx**2 + hy**2 - 0.6) ** 3 - hx**2 * hy**3 * 1.6 < 0) / 64
+    sweater *= 1 - heart * (0.05, 0.75, 0.7)
     save_picture("knit", sweater)
     denim = 0.80 + 0.10 * np.sin((x + y) * np.pi / 3) * 0.5 + 0.08 * np.cos(x / size * 4 * np.pi)
     save_picture("denim", np.repeat(denim[..., None], 3, 2))
