@@ -345,6 +345,12 @@ private:
             for (size_t i = 0; i < type.list->length(from); ++i) copyAt(element, type.list->at(from, i), type.list->at(to, i));
             return;
         }
+        case Type::Kind::Map:
+            type.write(to, placeOf(type, std::shared_ptr<void>(std::shared_ptr<void>(), from)));
+            if (type.map->element().kind != Type::Kind::Object) return;
+            for (const Value& key : type.map->keys(to))
+                if (Value held = type.map->get(to, key); !held.isNone()) type.map->set(to, key, led(held));
+            return;
         case Type::Kind::Event: return copyListeners(type, from, to);
         default:
             if (type.inPlace()) type.write(to, placeOf(type, std::shared_ptr<void>(std::shared_ptr<void>(), from)));

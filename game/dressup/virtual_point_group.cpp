@@ -35,7 +35,7 @@ DESCRIBE(Vestiary::VirtualPointPair, Record) {
 DESCRIBE(Vestiary::VirtualPointGroup, Component) {
     field<&Self::RemapOnStart>("RemapOnStart");
     field<&Self::virtualPointPairs>("virtualPointPairs");
-    field<&Self::virtualPoints>("virtualPoints");
+    field<&Self::virtualPoints>("virtualPoints").isStored = false; // made from the pairs
     method<&Self::RemapVirtualPoint>("RemapVirtualPoint");
     method<&Self::FindVirtualPoint>("FindVirtualPoint");
 }

@@ -12,6 +12,7 @@ struct Diary : Component { // writes down what happens to it
     Ref<SceneObject> friendly;
     Ref<Diary> partner;
     std::vector<Ref<Diary>> group;
+    std::map<std::string, Ref<Diary>> byName;
     Event<float> onWarm;
     void note(std::string what) { lines.push_back(id + " " + what); }
     void SetWarmth(float value) { warmth = value; }
@@ -39,6 +40,7 @@ DESCRIBE(Diary, Component) {
     field<&Diary::friendly>("friendly");
     field<&Diary::partner>("partner");
     field<&Diary::group>("group");
+    field<&Diary::byName>("byName");
     field<&Diary::onWarm>("onWarm");
     method<&Diary::SetWarmth>("SetWarmth");
 }
@@ -158,6 +160,7 @@ TEST(Template, FillsFieldsBeforeCreationAndLeadsReferencesIntoTheCopy) {
     EXPECT_EQ(first.name(), "Tray(Clone)");
     EXPECT_EQ(first.position(), (Vector3{3, 0, 0}));
     first.get<Diary>()->warmth = 7;
+    first.get<Diary>()->byName = {{"cup", first.child("Cup")->get<Diary>()}, {"nobody", nullptr}};
     SceneObject& second = Template::of(first)->instantiate(world); // a copy of the living one
     for (SceneObject* made : {&first, &second}) {
         Diary& diary = *made->get<Diary>();
@@ -165,6 +168,7 @@ TEST(Template, FillsFieldsBeforeCreationAndLeadsReferencesIntoTheCopy) {
         EXPECT_EQ(diary.friendly, cup);
         EXPECT_EQ(diary.partner, cup->get<Diary>());
         EXPECT_EQ(diary.group, (std::vector<Ref<Diary>>{cup->get<Diary>(), diary}));
+        EXPECT_EQ(diary.byName, (std::map<std::string, Ref<Diary>>{{"cup", cup->get<Diary>()}, {"nobody", nullptr}}));
         diary.onWarm.raise(36.5f);
         EXPECT_EQ(cup->get<Diary>()->warmth, 36.5f);
         EXPECT_FALSE(cup->isActive());
