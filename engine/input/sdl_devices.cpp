@@ -4,7 +4,11 @@
 
 namespace engine {
 
-static Key keyOf(SDL_Keycode code) {
+static Key keyOf(const SDL_Keysym& key) {
+    SDL_Keycode code = key.sym;
+    // Cyrillic, Greek and other layouts have none of the letters that keys are named by: there their places count.
+    if (code >= 128 && !(code & SDLK_SCANCODE_MASK) && key.scancode >= SDL_SCANCODE_A && key.scancode <= SDL_SCANCODE_Z)
+        code = 'a' + key.scancode - SDL_SCANCODE_A;
     if (code > 0 && code < 128) return Key(code); // the number of its character, with SDL as here
     if (code >= SDLK_F1 && code <= SDLK_F12) return Key(int(Key::F1) + code - SDLK_F1);
     switch (code) {
@@ -120,7 +124,7 @@ private:
         if (isSilent(event)) return;
         switch (event.type) {
         case SDL_KEYDOWN: case SDL_KEYUP:
-            if (!event.key.repeat) input.report(keyOf(event.key.keysym.sym), event.type == SDL_KEYDOWN);
+            if (!event.key.repeat) input.report(keyOf(event.key.keysym), event.type == SDL_KEYDOWN);
             return;
         case SDL_TEXTINPUT: input.type(event.text.text); return;
         case SDL_MOUSEMOTION:

@@ -337,6 +337,8 @@ TEST_F(InputTest, TheWindowsEventsArriveAndAGameControllerCanBeUnplugged) {
         event.type = SDL_KEYDOWN;
         event.key.keysym.sym = SDLK_LEFT;
         SDL_PushEvent(&event);
+        event.key.keysym = {SDL_SCANCODE_W, 0x446}; // on a Russian keyboard
+        SDL_PushEvent(&event);
         event = {};
         event.type = SDL_MOUSEMOTION;
         event.motion.xrel = 5;
@@ -345,7 +347,7 @@ TEST_F(InputTest, TheWindowsEventsArriveAndAGameControllerCanBeUnplugged) {
         pad = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GAMECONTROLLER, SDL_CONTROLLER_AXIS_MAX, SDL_CONTROLLER_BUTTON_MAX, 0);
         ASSERT_GE(pad, 0) << SDL_GetError();
         world.frames(2);
-        EXPECT_TRUE(input.keys.isHeld(Key::LeftArrow));
+        EXPECT_TRUE(input.keys.isHeld(Key::LeftArrow) && input.keys.isHeld(Key::W));
 
         InputDevice* device = input.device(InputDevice::GameController);
         ASSERT_TRUE(device);
