@@ -10,7 +10,7 @@ namespace engine {
 
 struct Window::State {
     SDL_Window* window = nullptr;
-    bool cursorShown = true, cursorLocked = false, maySleep = true;
+    bool cursorShown = true, cursorLocked = false, maySleep = true, typing = false;
 
     ~State() {
         if (window) SDL_DestroyWindow(window);
@@ -35,6 +35,7 @@ struct Window::State {
             SDL_SetRelativeMouseMode(input.locksCursor ? SDL_TRUE : SDL_FALSE);
         if (std::exchange(maySleep, platform.screenMaySleep) != platform.screenMaySleep)
             platform.screenMaySleep ? SDL_EnableScreenSaver() : SDL_DisableScreenSaver();
+        if (bool types = input.typist; std::exchange(typing, types) != types) types ? SDL_StartTextInput() : SDL_StopTextInput();
     }
 };
 
@@ -58,6 +59,7 @@ Window::Window(World& world, const std::string& title, int width, int height) {
     state->window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
                                      SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
     if (!state->window) throw failed("the window cannot be opened");
+    SDL_StopTextInput(); // or an input method for Chinese, say, takes the keys that walk
 
     Input& input = world.part<Input>();
     Platform& platform = world.part<Platform>();
