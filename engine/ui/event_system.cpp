@@ -156,7 +156,7 @@ static void readDevices(World& world, std::vector<ScreenPointer>& pointers) {
     const auto& touches = input.allTouches();
     if (input.hasMouse && !(input.mouseTouches && !touches.empty())) {
         ScreenPointer mouse;
-        mouse.position = input.mousePosition;
+        mouse.position = input.locksCursor ? screenSize() * 0.5f : input.mousePosition; // who looks around points with the middle
         mouse.scroll = input.scroll;
         static constexpr std::pair<MouseButton, PointerButton> buttons[] = {
             {MouseButton::Left, PointerButton::Left}, {MouseButton::Right, PointerButton::Right}, {MouseButton::Middle, PointerButton::Middle}};

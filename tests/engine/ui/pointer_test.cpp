@@ -74,6 +74,18 @@ TEST_F(PointerTest, MouseAndFingerSendTheSameEventsInTheSameOrder) {
     }
 }
 
+TEST_F(PointerTest, WhoLooksAroundClicksWithTheMiddleOfTheScreen) {
+    world.addControl<Witness>("middle", screenSize() * 0.5f, {20, 20});
+    world.input.locksCursor = true;
+    world.input.moveMouse({100, 100}); // the cursor is hidden, and a press there would be none of his
+    world.frames(1);
+    for (bool isDown : {true, false}) {
+        world.input.report(MouseButton::Left, isDown);
+        world.frames(1);
+    }
+    EXPECT_EQ(take(), "middle.enter middle.down middle.up middle.click ");
+}
+
 TEST_F(PointerTest, TwoFingersAndTheMouseWorkSideBySide) {
     world.touch(1, TouchPhase::Began, {100, 100});
     world.touch(2, TouchPhase::Began, {300, 100});
