@@ -1,5 +1,6 @@
 #include "game/player/vr_emulator.h"
 
+#include "engine/ui/event_system.h"
 #include "game/controls/input_bridge.h"
 #include "game/controls/player_movement.h"
 #include "game/player/mobile_input_manager.h"
@@ -198,16 +199,28 @@ std::vector<VREmulator::Emulated> VREmulator::emulatedInputs() {
             {&VREmulator::RightGripAction, InputDevice::RightHand, &B::RightGrip, &B::RightGripDown, &B::RightGripUp}};
 }
 
+// Whether the mouse presses something on a panel. That click is no grip, too.
+static bool isPanelClicked(World& world) {
+    EventSystem* panels = *EventSystem::current;
+    auto* module = panels ? panels->object().get<ScreenInput>() : nullptr;
+    PointerEvent* mouse = module ? module->pointer(-1) : nullptr;
+    if (!mouse) return false;
+    if (!world.part<Input>().mouse.wentDown(MouseButton::Left)) return mouse->pointerPress || mouse->pointerDrag;
+    SceneObject* over = mouse->pointerEnter; // which has not heard of it yet
+    return handlerAbove<PointerDownHandler>(over) || handlerAbove<PointerClickHandler>(over);
+}
+
 void VREmulator::UpdateInputs() {
     if (!EmulatorEnabled || HMDIsActive || !HasRequiredFocus()) return;
     InputBridge& input = InputBridge::Instance();
     float pressed = input.DownThreshold();
     auto isHere = [&](uint32_t hand) { return world().part<Input>().device(hand); }; // with a pose or without
+    bool isClick = isPanelClicked(world());
     for (Emulated& e : emulated) {
         const Action& action = this->*e.action;
         if (!action) continue;
-        bool isReal = isHere(e.hand);
-        float before = std::exchange(e.before, isReal ? input.*e.value : action->value());
+        bool isReal = isHere(e.hand), isFree = e.before < pressed;
+        float before = std::exchange(e.before, isReal ? input.*e.value : isClick && isFree ? 0 : action->value());
         if (isReal) continue;
         input.*e.value = e.before;
         input.*e.down = before < pressed && e.before >= pressed;

@@ -1,5 +1,6 @@
 #include "game/player/vr_emulator.h"
 
+#include "engine/ui/controls.h"
 #include "game/controls/input_bridge.h"
 #include "game/player/mobile_input_manager.h"
 #include "game/player/tracked_pose.h"
@@ -61,6 +62,32 @@ TEST_F(VREmulatorTest, AKeyGripsOnceAndLetsGoOnce) {
     hand.set(Control::Grip, 0.5f);
     EXPECT_EQ(play(2), "D-");
     EXPECT_FLOAT_EQ(bridge.RightGrip, 0.5f);
+}
+
+TEST_F(VREmulatorTest, AClickOnAPanelIsNoGrip) {
+    EventSystem::require();
+    SceneObject& panel = world.create("Panel");
+    panel.add<Canvas>().renderMode = CanvasMode::Overlay;
+    panel.add<GraphicRaycaster>();
+    SceneObject& button = world.create("Button", &panel);
+    button.getOrAdd<Rectangle>().setSizeDelta({100, 100});
+    button.add<Image>();
+    button.add<Button>();
+    auto gripsAt = [&](Vector2 place) {
+        input.moveMouse(place);
+        world.frames(2);
+        input.report(MouseButton::Left, true);
+        bool grips = false;
+        for (int i = 0; i < 3; ++i) {
+            world.frames(1);
+            grips |= bridge.RightGrip > 0;
+        }
+        input.report(MouseButton::Left, false);
+        world.frames(2);
+        return grips;
+    };
+    EXPECT_FALSE(gripsAt(screenSize() * 0.5f));
+    EXPECT_TRUE(gripsAt({5, 5}));
 }
 
 TEST_F(VREmulatorTest, TheMouseLooksAroundFromTheHeightOfTheEyes) {
