@@ -1,6 +1,8 @@
--- On a phone, fingers do what controllers do elsewhere: a joystick walks, two buttons open and close the hands, and a
--- finger anywhere else looks about.
+-- On a phone, fingers do what controllers do elsewhere: a joystick walks, two buttons open and close the hands, what a closed
+-- hand holds is used by a third one above it, and a finger anywhere else looks about.
 local phone = {}
+
+local ASIDE = 0.55 -- metres to each side that are seen a metre ahead, at least
 
 local function is_phone()
     return Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld"
@@ -10,21 +12,37 @@ function phone:enter()
     if self.controls or not is_phone() then return end
     self.controls = engine.Instantiate("player/phone")
     engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
-    local held = { Left = false, Right = false }
-    for side in pairs(held) do
-        local button = self.controls:Find("Controls/" .. side .. "Hand"):GetComponent("engine.Toggle")
-        button.onValueChanged:add(function(closed) held[side] = closed end)
+    local held, before, calls_menu = {}, {}, false
+    for _, side in ipairs({ "Left", "Right" }) do
+        local grip, trigger, use = side .. "Grip", side .. "Trigger", self.controls:Find("Controls/" .. side .. "Use")
+        held[grip], held[trigger], before[grip], before[trigger] = false, false, false, false
+        self.controls:Find("Controls/" .. side .. "Hand"):GetComponent("engine.Toggle").onValueChanged:add(function(closed)
+            held[grip], held[trigger] = closed, false
+            use:SetActive(closed)
+        end)
+        local finger = use:GetComponent("Hestan.PointerEvents")
+        finger.OnPointerDownEvent:add(function() held[trigger] = true end)
+        finger.OnPointerUpEvent:add(function() held[trigger] = false end)
     end
-    local before = { Left = false, Right = false }
+    self.controls:Find("Controls/Menu"):GetComponent("engine.Button").onClick:add(function() calls_menu = true end)
     Hestan.InputBridge.OnInputsUpdated:add(function()
         local input = Hestan.InputBridge.Instance
-        for side, closed in pairs(held) do
-            input[side .. "Grip"] = closed and 1 or 0
-            input[side .. "GripDown"] = closed and not before[side]
-            input[side .. "GripUp"] = before[side] and not closed
-            before[side] = closed
+        for control, is_held in pairs(held) do
+            input[control] = is_held and 1 or 0
+            input[control .. "Down"] = is_held and not before[control]
+            input[control .. "Up"] = before[control] and not is_held
+            before[control] = is_held
         end
+        input.BackButtonDown, calls_menu = calls_menu, false
     end)
+end
+
+-- Held upright, a phone would show neither the hands nor who sits beside the middle.
+function phone:update()
+    if not self.controls then return end
+    local camera = engine.Camera.main
+    self.height = self.height or math.tan(math.rad(camera.fieldOfView / 2))
+    camera.fieldOfView = 2 * math.deg(math.atan(math.max(self.height, ASIDE / camera.aspect)))
 end
 
 function phone:dispose()
