@@ -1,6 +1,6 @@
 -- The settings panel: `ui/settings` names the fields and functions of this table on its controls. A button whose click
 -- raises event 18002 opens it, such as the pause menu's.
-local settings = { sound = 1, music = 1, silence = false, comfort = 1, shaking = 1 }
+local settings = { sound = 1, music = 1, silence = false, comfort = 1, shaking = 1, teleport = false }
 
 local OPEN = 18002
 
@@ -10,6 +10,10 @@ local APPLY = {
     silence = function(set, on) set:SetMuteByBus("bus:/", on) end,
     comfort = function(set, level) set:SetMaskDizziness(level) end,
     shaking = function(set, level) set:SetImpulse(level) end,
+    teleport = function(_, on) -- instead of walking
+        local way = on and Hestan.LocomotionType.Teleport or Hestan.LocomotionType.SmoothLocomotion
+        engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(way, false)
+    end,
 }
 local function percent(part) return string.format("%.0f %%", part * 100) end
 local function word(level) return ({ "off 关", "some 弱", "much 强" })[level + 1] end
@@ -47,6 +51,8 @@ function settings:open()
     self.panel.localPosition = engine.Vector3(0, 0, -0.02) -- before the menu that opened it
     self.context = self.context or Orvane.Context(function() return { modules = { settings = "gameplay.settings" } } end, Varnholt.LuaManager.LuaEnv)
     self.context:Attach(self.panel)
+    local has_screen = engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent
+    self.panel:Find("Teleport"):SetActive(not has_screen) -- where keys and fingers walk
 end
 function settings:close()
     if engine.IsAlive(self.panel) then GameUtility.Destroy(self.panel) end
