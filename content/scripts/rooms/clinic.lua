@@ -10,6 +10,11 @@ local PEOPLE = 8     -- their layer: what shines in the room does not mirror the
 local BREATHLESS = 1 -- the illness on the board
 local FEE, CURE = 20, 100 -- coins: for the first reading, and once it is low no more
 local AD = 10             -- coins for an ad that was seen to its end
+local HINTS = {           -- the board's, for who is here for the first time
+    measure = "Put the oximeter from the tray onto a finger\n把托盘里的血氧仪夹到病人手指上",
+    calm = "Short of breath: hold the patient's hand\n呼吸困难：握住病人的手",
+    cured = "Well again! Try the other instruments, too\n已好转！也试试其他仪器",
+}
 
 local function risk_of(oxygen)
     if oxygen >= 95 then return "low" end
@@ -186,6 +191,8 @@ function clinic:fill_board()
     self.board = board:GetComponent("ClincInfoManager")
     self.oxygen_label = board:Find("Oxygen/Value"):GetComponent("engine.Label")
     self.coin_label = board:Find("Coins/Text"):GetComponent("engine.Label")
+    self.hint_label = board:Find("Hint"):GetComponent("engine.Label")
+    self.hint_label.text = HINTS.measure
     self.board:AddIllness(BREATHLESS, "Low oxygen 血氧过低", "ui/illness_breath.sprite")
     self.board:UpdateIllness(BREATHLESS, IllnessState.New, CURE, 5)
     DataManager.GetMainPlayerInfoAsync(function(player)
@@ -211,10 +218,12 @@ function clinic:pay(value)
     if not self.player then return end
     if not self.paid then
         self.paid = true
+        self.hint_label.text = HINTS.calm
         self:earn(FEE, 0)
     end
     if not self.cured and risk_of(value) == "low" then
         self.cured = true
+        self.hint_label.text = HINTS.cured
         self:say("patient_well")
         self.board:UpdateIllness(BREATHLESS, IllnessState.Cure, CURE, 5)
         self:earn(CURE, 5)
