@@ -135,8 +135,11 @@ void VREmulator::goToDesk() {
 }
 
 void VREmulator::controlHead() {
-    if (!LockCameraAction) return;
     Input& input = world().part<Input>();
+    constexpr float padSpeed = 90; // degrees a second, up and down; sideways its stick turns the player
+    if (InputDevice* pad = isHeadReal ? nullptr : input.device(InputDevice::GameController))
+        if (float tilt = pad->axis(Control::RightStick).y) look(0, -tilt * padSpeed * world().clock.frameTime, 1, 1);
+    if (!LockCameraAction) return;
     bool isLooking = !isHeadReal && LockCameraAction->value() == 1;
     input.showsCursor = !isLooking;
     input.locksCursor = isLooking;

@@ -119,6 +119,17 @@ TEST_F(VREmulatorTest, TheMouseLooksAroundFromTheHeightOfTheEyes) {
     EXPECT_FALSE(body.ElevateCameraIfNoHMDPresent);
 }
 
+TEST_F(VREmulatorTest, AGameControllersStickLooksUpAndDown) {
+    InputDevice& pad = input.connect(InputDevice::GameController, "pad");
+    world.frames(1);
+    pad.set(Control::RightStick, Vector2(0, -1));
+    world.run(0.5, 1 / 72.0f);
+    EXPECT_NEAR(pitch(), 45, 3); // down at a tray
+    input.disconnect(pad);
+    world.run(0.5, 1 / 72.0f);
+    EXPECT_NEAR(pitch(), 45, 3);
+}
+
 TEST_F(VREmulatorTest, WhoTakesTheHeadsetOffStandsAtADesk) {
     SceneObject &hand = *space.child("RightControllerAnchor"), &anchor = world.create("RightHandAnchor", &space);
     anchor.add<XRTrackedPoseDriver>().Device = TrackableXRDevice::RightController;
