@@ -8,7 +8,17 @@ local function is_desk()
         and Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Desktop"
 end
 
+-- A screen shows less to the sides than a headset: the first look is at who needs help.
+local function face_patient()
+    local patient, start = GameDataController.Instance:GetNpc(), engine.Find("PlayerStart")
+    if not patient or not start then return end
+    local way = patient.position - start.position
+    local player = engine.FindComponent(Hestan.PlayerTeleport)
+    player:TeleportPlayerNoAuto(start.position, engine.Quaternion.LookRotation(engine.Vector3(way.x, 0, way.z)))
+end
+
 function desk:begin()
+    face_patient()
     self.keys = engine.Instantiate("ui/keys")
     self.key = engine.Load("input/keys", engine.InputAction)
     self.reading = app.timers:after(READING, function() self.keys:SetActive(false) end)
@@ -16,6 +26,8 @@ function desk:begin()
     engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(Hestan.LocomotionType.Teleport, false)
     engine.Load("input/locomotion", engine.InputAction):Disable() -- so there is nothing to choose
     engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
+    local turning = engine.FindComponent(Hestan.PlayerRotation) -- nor does turning without steps, by which one aims
+    turning.RotationType, turning.SmoothTurnSpeed = Hestan.RotationMechanic.Smooth, 90
 end
 
 function desk:update()
@@ -23,9 +35,14 @@ function desk:update()
         if is_desk() then self:begin() end
         return
     end
-    if not self.key:WasPerformed() then return end
+    if self.key:WasPerformed() then self:show(not self.keys.active) end
+end
+function desk:show(is_shown)
     app.timers:cancel(self.reading)
-    self.keys:SetActive(not self.keys.active)
+    self.keys:SetActive(is_shown)
+end
+function desk:pause()
+    if self.keys then self:show(false) end -- they would hide the menu
 end
 
 function desk:dispose()

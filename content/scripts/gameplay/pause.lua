@@ -53,6 +53,7 @@ function pause:stop()
     end)
     if not has_screen() then bring_forward(self.menu) end
     GameUtility.PauseGame()
+    app:tell("pause")
 end
 
 function pause:go_on()
