@@ -9,7 +9,7 @@ local function is_desk()
 end
 
 -- A screen shows less to the sides than a headset: the first look is at who needs help.
-local function face_patient()
+function desk.face_patient()
     local patient, start = GameDataController.Instance:GetNpc(), engine.Find("PlayerStart")
     if not patient or not start then return end
     local way = patient.position - start.position
@@ -18,7 +18,7 @@ local function face_patient()
 end
 
 function desk:begin()
-    face_patient()
+    desk.face_patient()
     self.keys = engine.Instantiate("ui/keys")
     self.key = engine.Load("input/keys", engine.InputAction)
     self.reading = app.timers:after(READING, function() self.keys:SetActive(false) end)

@@ -1,8 +1,10 @@
 -- On a phone, fingers do what controllers do elsewhere: a joystick walks, two buttons open and close the hands, what a closed
 -- hand holds is used by a third one above it, and a finger anywhere else looks about.
+local desk = require "gameplay.desk"
 local phone = {}
 
 local ASIDE = 0.55 -- metres to each side that are seen a metre ahead, at least
+local TURN = 110   -- degrees for a finger's way across the screen's shorter side
 
 local function is_phone()
     return Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld"
@@ -37,11 +39,20 @@ function phone:enter()
     end)
 end
 
+function phone:begin(camera)
+    desk.face_patient()
+    self.height = math.tan(math.rad(camera.fieldOfView / 2))
+    -- By pixels alone, a fine screen turns too fast to aim at anything.
+    local emulator, screen = engine.FindComponent(Hestan.VREmulator), camera.pixelRect
+    emulator.MobileCameraSensitivityX = TURN / math.min(screen.width, screen.height)
+    emulator.MobileCameraSensitivityY = emulator.MobileCameraSensitivityX
+end
+
 -- Held upright, a phone would show neither the hands nor who sits beside the middle.
 function phone:update()
     if not self.controls then return end
     local camera = engine.Camera.main
-    self.height = self.height or math.tan(math.rad(camera.fieldOfView / 2))
+    if not self.height then self:begin(camera) end
     camera.fieldOfView = 2 * math.deg(math.atan(math.max(self.height, ASIDE / camera.aspect)))
 end
 
