@@ -16,6 +16,12 @@ void CenterRaycastInteraction::onDestroy() {
     Hestan::ScreenCentre::lastHitObject = Ref<SceneObject>();
 }
 
+void CenterRaycastInteraction::onDisable() { // points at nothing that a hand could take
+    if (world().isQuitting()) return;
+    lastHasHit = false;
+    aimAt(nullptr);
+}
+
 void CenterRaycastInteraction::onFrame() {
     if (!mainCamera) mainCamera = Camera::main();
     if (!mainCamera || OnCheckRaycast.empty()) return;

@@ -36,6 +36,7 @@ public:
 
     void onCreate() override;
     void onFrame() override;
+    void onDisable() override;
     void onDestroy() override;
 
 private:

@@ -119,6 +119,7 @@ function aim:update()
         if not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then return end
         self:begin()
     end
+    if not self.mark.active then return end
     self:push()
     local oximeter = engine.FindComponent(OximeterController)
     local held = oximeter and not oximeter.IsAttachFinger and oximeter.object:GetComponent("Hestan.Grabbable").BeingHeld
@@ -131,6 +132,14 @@ function aim:update()
     if engine.IsAlive(self.limb) and not self.finger then self:hold() end
     self.ring:SetActive(self.centre.LastHitObject ~= nil or not not (is_over_finger or self.limb))
     self.limb = nil -- until the next look
+end
+
+-- Behind the menu nobody grips.
+function aim:pause()
+    if self.mark then self.mark:SetActive(false) end
+end
+function aim:resume()
+    if self.mark then self.mark:SetActive(true) end
 end
 
 function aim:dispose()

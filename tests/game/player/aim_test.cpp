@@ -1,6 +1,7 @@
 #include "engine/core/files.h"
 #include "engine/graphics/camera.h"
 #include "engine/script/vm.h"
+#include "game/controls/screen_centre.h"
 #include "game/player/center_raycast_interaction.h"
 #include "tests/support/player.h"
 
@@ -44,5 +45,11 @@ TEST(Aim, TheDotIsOnAThingWhicheverPartOfItItIsOn) {
     ball.setPosition(lerp(eye.position(), crown, 0.6f));
     EXPECT_FALSE(seen(crown));
     ball.setPosition(lerp(eye.position(), crown, 1.3f));
+    EXPECT_TRUE(seen(crown - Vector3(0, 0.02f, 0)));
+
+    // The menu lies over it all.
+    vm.run("aim:pause()");
+    EXPECT_FALSE(*Hestan::ScreenCentre::lastHitObject);
+    vm.run("aim:resume()");
     EXPECT_TRUE(seen(crown - Vector3(0, 0.02f, 0)));
 }
