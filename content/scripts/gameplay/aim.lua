@@ -115,11 +115,11 @@ function aim:hold()
 end
 
 function aim:update()
-    if not self.mark then -- a headset may be taken off at any time
-        if not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then return end
-        self:begin()
-    end
-    if not self.mark.active then return end
+    local player = engine.FindComponent(Hestan.HestanPlayerController)
+    local is_wanted = not self.is_paused and (not player or player.ElevateCameraIfNoHMDPresent) -- a headset comes and goes
+    if is_wanted and not self.mark then self:begin() end
+    if self.mark and self.mark.active ~= is_wanted then self.mark:SetActive(is_wanted) end
+    if not is_wanted then return end
     self:push()
     local oximeter = engine.FindComponent(OximeterController)
     local held = oximeter and not oximeter.IsAttachFinger and oximeter.object:GetComponent("Hestan.Grabbable").BeingHeld
@@ -136,11 +136,10 @@ end
 
 -- Behind the menu nobody grips.
 function aim:pause()
+    self.is_paused = true
     if self.mark then self.mark:SetActive(false) end
 end
-function aim:resume()
-    if self.mark then self.mark:SetActive(true) end
-end
+function aim:resume() self.is_paused = false end
 
 function aim:dispose()
     if engine.IsAlive(self.mark) then GameUtility.Destroy(self.mark) end

@@ -18,24 +18,37 @@ function desk.face_patient()
 end
 
 function desk:begin()
-    desk.face_patient()
+    if not self.walks then desk.face_patient() end
     self.keys = engine.Instantiate("ui/keys")
     self.key = engine.Load("input/keys", engine.InputAction)
     self.reading = app.timers:after(READING, function() self.keys:SetActive(false) end)
     -- A controller's stick either walks or teleports. Here each has its own keys, and the emulator walks by itself.
-    engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(Hestan.LocomotionType.Teleport, false)
+    local movement = engine.FindComponent(Hestan.LocomotionManager)
+    self.walks = movement.SelectedLocomotion
+    movement:ChangeLocomotion(Hestan.LocomotionType.Teleport, false)
     engine.Load("input/locomotion", engine.InputAction):Disable() -- so there is nothing to choose
-    engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
+    self.fader = engine.FindComponent(Hestan.SpeechFader)
+    self.fader.enabled = false -- a screen makes nobody dizzy
     local turning = engine.FindComponent(Hestan.PlayerRotation) -- nor does turning without steps, by which one aims
     turning.RotationType, turning.SmoothTurnSpeed = Hestan.RotationMechanic.Smooth, 90
 end
 
+-- Somebody has put the headset on: all is as if there had been no desk.
+function desk:finish()
+    app.timers:cancel(self.reading)
+    GameUtility.Destroy(self.keys)
+    self.keys = nil
+    engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(self.walks, false)
+    engine.Load("input/locomotion", engine.InputAction):Enable()
+    self.fader.enabled = true
+    engine.FindComponent(Hestan.PlayerRotation).RotationType = Hestan.RotationMechanic.Snap
+end
+
 function desk:update()
-    if not self.keys then -- a headset may be taken off at any time
-        if is_desk() then self:begin() end
-        return
+    if is_desk() ~= (self.keys ~= nil) then -- a headset comes and goes at any time
+        if self.keys then self:finish() else self:begin() end
     end
-    if self.key:WasPerformed() then self:show(not self.keys.active) end
+    if self.keys and self.key:WasPerformed() then self:show(not self.keys.active) end
 end
 function desk:show(is_shown)
     app.timers:cancel(self.reading)
