@@ -31,8 +31,14 @@ struct Window::State {
     }
     void obey(const Input& input, const Platform& platform) {
         if (std::exchange(cursorShown, input.showsCursor) != input.showsCursor) SDL_ShowCursor(input.showsCursor ? SDL_ENABLE : SDL_DISABLE);
-        if (std::exchange(cursorLocked, input.locksCursor) != input.locksCursor)
+        if (std::exchange(cursorLocked, input.locksCursor) != input.locksCursor) {
             SDL_SetRelativeMouseMode(input.locksCursor ? SDL_TRUE : SDL_FALSE);
+            if (!input.locksCursor && SDL_GetKeyboardFocus() == window) { // it comes back where it has pointed meanwhile
+                int width = 0, height = 0;
+                SDL_GetWindowSize(window, &width, &height);
+                SDL_WarpMouseInWindow(window, width / 2, height / 2);
+            }
+        }
         if (std::exchange(maySleep, platform.screenMaySleep) != platform.screenMaySleep)
             platform.screenMaySleep ? SDL_EnableScreenSaver() : SDL_DisableScreenSaver();
         if (bool types = input.typist; std::exchange(typing, types) != types) types ? SDL_StartTextInput() : SDL_StopTextInput();
