@@ -76,12 +76,9 @@ bool Kcp::dropOldest() {
     // The rest of a message that has begun to go out stays, or the other end would join it to the next one.
     auto first = queued.begin();
     std::advance(first, std::min(stillToFollow, queued.size()));
-    if (first == queued.end()) return false;
-    for (bool isLast = false; !isLast;) {
-        auto gone = first++;
-        isLast = !gone->fragment;
-        spare(queued, gone);
-    }
+    auto last = std::find_if(first, queued.end(), [](const Segment& segment) { return !segment.fragment; });
+    if (last == queued.end() || std::next(last) == queued.end()) return false; // the newest is the one that the others make room for
+    for (auto end = std::next(last); first != end;) spare(queued, first++);
     return true;
 }
 

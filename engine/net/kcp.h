@@ -25,7 +25,7 @@ public:
     void setWindows(int send, int receive); // segments; 0 leaves one as it is
 
     bool send(ByteView message); // false for one that the other end could never put together
-    bool dropOldest();           // of the messages that wait and have not begun to go out
+    bool dropOldest();           // of the messages that wait and have not begun to go out; never the newest
     void flush();                // sends now what may go out
     void update();               // the same when a round is due
 

@@ -329,6 +329,17 @@ TEST(TruskKcpNetwork, AllArriveOnceAndInOrderThroughBadWeather) {
     for (int i = 0; i < count; ++i) EXPECT_EQ(player.heard[size_t(i) + 1], std::to_string(i) + " " + std::string(200, 'k'));
 }
 
+TEST(TruskKcpNetwork, TheMessageThatFillsTheWindowArrives) {
+    Network world;
+    GameServer server;
+    Player<KcpLine> player(server.ports.kcp, 65536);
+    player.client->setDropPackage(true); // as for a script that says nothing
+    player.client->Connect();
+    std::string progress(43000, 'p'); // 32 segments
+    player.client->SendMessage(toServer(1, progress, false));
+    EXPECT_TRUE(player.hears("1 " + progress));
+}
+
 TEST(TruskKcpNetwork, RawDatagramsAndDamagedOnes) {
     Network world;
     TestPort server;
