@@ -133,7 +133,7 @@ Routine BootLoader::BringMissing() {
         if (loading->status == LoadStatus::Succeeded) co_return;
         Logger::LogError("the game's content has not arrived: {0}", loading->failure);
         triesAgain = waits = false;
-        StartMessage::show(world(), "The game could not be downloaded. Is there a network,\nand room on this device?\n游戏下载失败，请检查网络和存储空间。", "Try again 重试", [self = Ref<BootLoader>(this)] {
+        StartMessage::show(world(), "The game could not be downloaded. Is there a network,\nroom on this device, and is its date right?\n游戏下载失败，请检查网络、存储空间和日期。", "Try again 重试", [self = Ref<BootLoader>(this)] {
             if (self) self->triesAgain = self->waits = true;
         });
         co_await until([this] { return triesAgain; });
