@@ -63,3 +63,15 @@ TEST(Sample, TheEarnButtonComesBack) {
     EXPECT_FALSE(isOn());
     EXPECT_TRUE(visit.playUntil(isOn, 5)) << "an ad that could not be shown";
 }
+
+TEST(Sample, InDebugModeTheConsoleIsAButtonAway) {
+    PlayedVisit visit("clinic");
+    TestWorld& world = visit.world;
+    deployment().set("scriptDebuggerPort", "0"); // any free one
+    world.settings->set("HarrowVinelyDebugTimeStamps", unixTime() - 60);
+    ASSERT_TRUE(visit.playUntil([&] { return world.find("Developer(Clone)") != nullptr; }, 15));
+    world.run(0.2); // its options come a little later
+    world.find("Developer(Clone)/Console")->get<Button>()->onClick.raise();
+    world.run(0.1);
+    EXPECT_TRUE(world.find("Boot/UIRoot/RootOffset/DebugConsolePanel/Board/View/List/金币数量"));
+}

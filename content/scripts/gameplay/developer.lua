@@ -1,0 +1,20 @@
+-- In debug mode a corner of the view says how many frames a second there are, and opens the developers' console.
+local pause = require "gameplay.pause"
+
+local developer = {}
+
+function developer:enter()
+    if not IsDebug or engine.IsAlive(self.board) then return end
+    self.board = engine.Instantiate("ui/developer", engine.Camera.main.object)
+    self.board:Find("Console"):GetComponent("engine.Button").onClick:add(function() self:open() end)
+end
+function developer:open()
+    if engine.IsAlive(pause.menu) then pause:go_on() end -- it would stand before the console
+    engine.Find("Boot/UIRoot"):GetComponent("UIController"):ForceFrontCenter()
+    self.board:GetComponent("ShowFPS"):showDebugConsole()
+end
+function developer:dispose()
+    if engine.IsAlive(self.board) then GameUtility.Destroy(self.board) end
+end
+
+return developer
