@@ -26,6 +26,13 @@ static void readSize(const std::string& text, Options& options) {
         throw Error("--size wants something like 1280x720, not \"{0}\"", text);
 }
 
+// Players start the program where it was installed, in the content root, and without any words.
+static std::filesystem::path contentAround() {
+    std::error_code none;
+    std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe", none).parent_path();
+    return std::filesystem::exists(folder / "catalog.json", none) ? folder : std::filesystem::path();
+}
+
 Options Options::read(int count, char** words) {
     Options options;
     const std::map<std::string, std::function<void(const std::string&)>> valued = {
@@ -56,6 +63,7 @@ Options Options::read(int count, char** words) {
             throw Error("there is no option {0}\n{1}", word, help());
         }
     }
+    if (options.content.empty()) options.content = contentAround();
     if (options.content.empty() && !options.describe) throw Error("--content names the folder with the game's content\n{0}", help());
     if (!options.visit.empty() && !options.devices.empty()) throw Error("a visit brings its own devices");
     return options;

@@ -58,6 +58,12 @@ TEST_F(ProgramTest, TheGameItselfReachesItsScene) {
     EXPECT_GT(std::filesystem::file_size(folder / "visit.png"), 20000u); // a room, no blank wall
 }
 
+TEST_F(ProgramTest, PlaysTheContentThatItWasInstalledIn) {
+    ASSERT_EQ(pack(SOURCE_FOLDER "/content"), 0);
+    std::filesystem::copy_file(BUILD_FOLDER "/varnholt", folder / "root/varnholt");
+    EXPECT_EQ(run((folder / "root/varnholt").string() + " --no-window --fast --seconds 1 --data " + (folder / "data").string()), 0);
+}
+
 // The first Ctrl+C lets the game put its things in order; the second one is for a game that hangs.
 TEST_F(ProgramTest, EndsAtOnceWhenAskedTwice) {
     auto source = folder / "source";
