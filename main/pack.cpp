@@ -130,6 +130,14 @@ static std::string signedBy(const Options& options, std::string catalog) {
     return catalog;
 }
 
+// Whoever has the voice service's key can speak as anybody.
+static std::string forPlayers(const fs::path& file) {
+    std::string text = files::readText(file);
+    if (file.filename() != "deployment.json") return text;
+    Json settings = parseJson(text, "deployment.json");
+    return settings.erase("voiceSecretKey") ? settings.dump(4) : text;
+}
+
 static void pack(const Options& options) {
     deployment().load(options.source / "deployment.json");
     content().addFolder(options.source);
@@ -188,7 +196,7 @@ static void pack(const Options& options) {
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".hash"), bundleHash(viewOf(text)));
     }
     for (auto& path : files::list(options.source, {}, false))
-        if (path.filename() != "version.bytes") writeIfOther(options.root / path.filename(), files::readText(path));
+        if (path.filename() != "version.bytes") writeIfOther(options.root / path.filename(), forPlayers(path));
     // The application's own version is the author's to raise, in SOURCE/version.bytes.
     Json version = Json::parse(files::tryReadText(options.source / "version.bytes").value_or("{}"), nullptr, false);
     std::string application = version.is_object() ? version.value("appversion", "1.0.0") : "1.0.0";

@@ -117,6 +117,15 @@ TEST_F(ContentTest, AuthorsLearnWhereTheFaultIs) {
     }
 }
 
+TEST_F(ContentTest, TheKeyOfTheVoiceServiceStaysWithWhoPacks) {
+    writeSmallGame();
+    files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "voiceSecretKey": "only ours"})"));
+    ASSERT_TRUE(pack().first);
+    std::string installed = files::readText(root / "deployment.json");
+    EXPECT_NE(installed.find("0123456789abcdef"), std::string::npos);
+    EXPECT_EQ(installed.find("only ours"), std::string::npos);
+}
+
 TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     writeSmallGame();
     files::write(source / "scripts/a.lua", std::string_view("x = = 1"));
