@@ -39,7 +39,7 @@ public:
     void PostRequestTexture(const std::string& url, Done callback);
 
     std::string GetIpAddress();  // of the first network card that is up
-    std::string GetExtranetIp(); // blocks for 5 seconds at most
+    std::string GetExtranetIp(); // blocks for 3 seconds at most
     engine::Routine GetLocalIPAddress(engine::Callback<void(std::optional<std::string>)> callback);
     std::string GetDeviceId();
     std::string GetSystemLanguage();
