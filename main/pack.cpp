@@ -29,6 +29,11 @@ struct Options {
 };
 }
 
+static bool liesIn(const fs::path& file, const fs::path& folder) {
+    auto whole = [](const fs::path& path) { return fs::weakly_canonical(fs::absolute(path)); };
+    return *whole(file).lexically_relative(whole(folder)).begin() != "..";
+}
+
 static Options readOptions(int count, char** words) {
     Options options;
     std::vector<std::string> places;
@@ -43,6 +48,7 @@ static Options readOptions(int count, char** words) {
     if (places.size() != 2) throw Error("wants a source folder and a root\n{0}", help);
     options.source = places[0], options.root = places[1];
     if (!fs::is_directory(options.source)) throw Error("there is no folder {0}", places[0]);
+    if (!options.key.empty() && liesIn(options.key, options.source)) throw Error("{0} lies in {1}: players would get the key", options.key.string(), places[0]);
     return options;
 }
 

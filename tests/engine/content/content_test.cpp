@@ -155,6 +155,9 @@ TEST_F(ContentTest, OnceThereIsAKeyOnlySignedCatalogsCount) {
     std::string remote = "--remote https://127.0.0.1/cdn --version 7";
     EXPECT_NE(pack(remote).second.find("is not signed"), std::string::npos); // or no player would take it
     EXPECT_NE(pack(remote + " --sign " + theirs).second.find("signed by somebody else"), std::string::npos);
+    std::filesystem::copy_file(folder / "ours.pem", source / "ours.pem");
+    EXPECT_NE(pack(remote + " --sign " + (source / "ours.pem").string()).second.find("players would get the key"), std::string::npos);
+    std::filesystem::remove(source / "ours.pem");
     auto [packed, said] = pack(remote + " --sign " + (folder / "ours.pem").string());
     ASSERT_TRUE(packed) << said;
 
