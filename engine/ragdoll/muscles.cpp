@@ -107,7 +107,7 @@ void RagdollController::pin(Muscle& muscle, float weight, float step) {
     if (body.usesGravity()) change -= world().part<Physics>().gravity * step;
     body.addForce(change * weight, ForceMode::VelocityChange);
     if (muscle.customTarget) muscle.pull = lerp(muscle.pull, change * (weight * body.mass() * 0.02f / step), inStep(0.2f, step));
-    if (state != State::Alive) // a limp body does not come along by itself: the pull reaches further than the limb
+    if (isDown()) // a limp body does not come along by itself: the pull reaches further than the limb
         for (auto [above, share] = std::pair(muscle.parent, weight / 2); above >= 0; above = muscles[size_t(above)]->parent, share /= 2)
             if (muscles[size_t(above)]->isThere()) muscles[size_t(above)]->body->addForce(change * share, ForceMode::VelocityChange);
     if (!muscle.angularPinning) return;

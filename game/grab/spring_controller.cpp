@@ -47,6 +47,10 @@ void SpringController::TakeControl() {
     controlVisualTransform.Init(*controlPointC);
     referenceRotation = inverse(controlPointC->rotation()) * object().rotation();
 }
+void SpringController::carry(const Pose& way) {
+    controlVisualTransform.position = (way * Pose{controlVisualTransform.position}).position;
+    object().setPosition((way * Pose{object().position()}).position);
+}
 void SpringController::ResetSpring() {
     static_cast<SpringSettingsOfGrab&>(*this) = defaults;
     isRigid = defaultIsRigid;

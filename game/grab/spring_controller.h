@@ -34,6 +34,7 @@ public:
 
     void TakeControl();
     void ReleaseControl() { isControlled = false; }
+    void carry(const engine::Pose& way); // whoever it holds goes on by that, and it goes along
     void ResetSpring();
     bool IsConnected() const;
     bool EnableControl() const { return controls; }

@@ -205,10 +205,14 @@ void RagdollMuscleHelper::hit(int index, float unPin, const Vector3& force, cons
         if (behaviour) behaviour->MuscleHit({index, unPin, force, point}, false);
 }
 
+bool RagdollMuscleHelper::isLimp() const {
+    return body->state != RagdollController::State::Alive || body->balance() == RagdollController::Balance::Fallen;
+}
+
 // The bones are shown where the body is, so where the animation wants a limb stands in an object of its own. A limp body
 // wants it where it lies, or lay when a hand took it.
 void RagdollMuscleHelper::placeTarget(SceneObject& target, const Muscle& muscle) {
-    if (body->state == RagdollController::State::Alive) target.setPose(muscle.animatedPose());
+    if (!isLimp()) target.setPose(muscle.animatedPose());
     else if (!muscle.customTarget && muscle.isThere()) target.setPose(muscle.transform->pose());
 }
 SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
@@ -223,14 +227,22 @@ SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
     return target;
 }
 // Who is awake pulls back, so a limb goes further than the hand before it is led along. A limp one goes where the hand goes.
+static SpringController* springOf(const Ref<Muscle>& held) {
+    return held && held->customTarget ? held->customTarget->get<SpringController>() : nullptr;
+}
 void RagdollMuscleHelper::giveWay() {
-    if (body->state == RagdollController::State::Alive) return;
     for (auto& held : muscleStack)
-        if (auto* spring = held && held->customTarget ? held->customTarget->get<SpringController>() : nullptr)
-            spring->controlStiffness = std::min(spring->controlStiffness, spring->springStiffness);
+        if (auto* spring = springOf(held)) spring->controlStiffness = std::min(spring->controlStiffness, spring->springStiffness);
+}
+// Somebody walks or turns while his hand is held: only what the player's hand has moved beyond that pulls.
+void RagdollMuscleHelper::comeAlong() {
+    Pose now = object().pose(), way = now * std::exchange(stood, now).inverse();
+    for (auto& held : muscleStack)
+        if (auto* spring = springOf(held)) spring->carry(way);
 }
 void RagdollMuscleHelper::showTargets() {
-    giveWay();
+    if (isLimp()) giveWay();
+    else comeAlong();
     for (size_t i = 0; i < targets.size(); ++i)
         if (Muscle* muscle = at(int(i)); muscle && targets[i]) placeTarget(*targets[i], *muscle);
     BeforeUpdate.raise();

@@ -82,9 +82,12 @@ private:
     void setHandOpen(const Muscle& muscle, bool open);
     void placeTarget(engine::SceneObject& target, const Muscle& muscle);
     void showTargets();
+    bool isLimp() const;
     void giveWay();
+    void comeAlong();
 
     engine::Ref<PatientRagdoll> body;
     std::vector<float> masses; // before any scale
+    engine::Pose stood;        // where it was when it last came along
     std::vector<engine::Ref<engine::SceneObject>> targets; // one for each limb that was asked for
 };

@@ -113,6 +113,32 @@ TEST_P(PatientAt, IsDraggedByTheFootWhenLimp) {
     EXPECT_LT(scene.fastest(), 0.1f);
 }
 
+// It walks beside the player, then lies there and is dragged: three metres each.
+TEST(Patient, GoesWithTheHandThatHoldsIt) {
+    PatientScene scene;
+    CaringHand hand(scene.world, Hestan::ControllerHand::Right, {-0.8f, 1, 0.5f});
+    scene.world.run(1);
+    SceneObject &model = *scene.patient.childAt(0), &held = *scene.muscle("L Hand").transform;
+    ASSERT_TRUE(hand.take(held));
+    auto apart = [&] { return distance(held.position(), hand.target.position()); };
+    for (int i = 0; i < 240; ++i) {
+        Vector3 step{0, 0, 1 / 80.0f};
+        model.move(step, true);
+        hand.target.move(step, true);
+        scene.world.frames(1);
+        EXPECT_LT(apart(), 0.2f) << i;
+    }
+    scene.body.risesByItself = false;
+    scene.body.fall();
+    scene.world.run(2);
+    Vector3 lay = scene.muscle("Pelvis").transform->position();
+    hand.moveTo(hand.target.position() + Vector3(0, -0.4f, 3), 4);
+    scene.world.run(1);
+    EXPECT_LT(apart(), 0.4f);
+    EXPECT_GT(distance(scene.muscle("Pelvis").transform->position(), lay), 1.8f);
+    expectWhole(scene, "dragged");
+}
+
 // Dropped from three metres, or thrown at a wall of 10 cm.
 TEST(Patient, EndsWithNoLimbInTheFloorOrAWall) {
     for (int i = 0; i < 12; ++i) {
