@@ -14,6 +14,8 @@ void RagdollController::fall() {
     theBalance = Balance::Fallen;
     switchingToAlive = false;
     lainStill = 0;
+    aside = Vector3(0);
+    stillToCrawl = std::numeric_limits<float>::infinity();
 }
 
 float RagdollController::groundBelow(const Vector3& point, float most) {
@@ -76,18 +78,67 @@ void RagdollController::rise() {
     readTargets();
 }
 
+// Who lay at a wall may have got up into it. Then the character comes to where its body can stand.
+bool RagdollController::isAtItsPlace() {
+    Muscle* muscle = hips();
+    if (!targetRoot || muscle->target == targetRoot) return true;
+    Vector3 away = muscle->transform->position() - (muscle->animated * muscle->offset).position;
+    away.y = 0;
+    constexpr float near = 0.08f, pace = 1; // metres, and metres a second
+    if (length(away) < near) return true;
+    targetRoot->move(clampLength(away, pace * world().clock.frameTime), true);
+    return false;
+}
+
+// How far it has to crawl until nothing is above it that it could not push aside.
+Vector3 RagdollController::wayToRoom() {
+    auto& physics = world().part<Physics>();
+    auto isFree = [&](const Vector3& from, const Vector3& to) {
+        Ref<Collider> found[32];
+        size_t count = physics.overlapCapsule(from, to, 0.1f, found, defaultLayers, Triggers::Ignore);
+        return std::none_of(found, found + count, [](auto& thing) { return !thing->body() || thing->body()->isKinematic(); });
+    };
+    for (float far = 0; far < 2.5f; far += 0.25f)
+        for (int turn = 0; turn < (far > 0 ? 360 : 1); turn += 30) {
+            Vector3 way = angleAxis(float(turn), up) * forward * far;
+            if (std::ranges::all_of(muscles, [&](auto& muscle) {
+                    if (!muscle->isThere()) return true;
+                    Vector3 lies = muscle->body->worldCenterOfMass() + up * 0.1f, there = lies + way;
+                    return isFree(lies, there) && isFree(there, there + up * hipsHeight);
+                }))
+                return way;
+        }
+    return Vector3(0);
+}
+void RagdollController::crawl() {
+    constexpr float pace = 0.6f; // metres a second
+    float passed = world().clock.frameTime;
+    for (auto& muscle : muscles) {
+        if (!muscle->isThere()) continue;
+        Vector3 change = normalized(aside) * pace - muscle->body->velocity();
+        muscle->body->addForce({change.x, 0, change.z}, ForceMode::VelocityChange);
+    }
+    aside = length(aside) > pace * passed ? aside - normalized(aside) * (pace * passed) : Vector3(0);
+}
+
 void RagdollController::keepBalance() {
     Muscle* muscle = hips();
     if (!muscle || state != State::Alive || theBalance == Balance::Standing) return;
     if (theBalance == Balance::Fallen) {
+        if (aside != Vector3(0)) return crawl();
         bool isStill = length(muscle->body->velocity()) < 0.15f && isLying();
         lainStill = isStill ? lainStill + world().clock.frameTime : 0;
-        if (risesByItself && lainStill >= restBeforeRise) rise();
+        if (!risesByItself || lainStill < restBeforeRise) return;
+        aside = wayToRoom();
+        float far = length(aside);
+        if (far > 0 && far < std::exchange(stillToCrawl, far)) return; // unless it is stuck there
+        aside = Vector3(0);
+        rise();
         return;
     }
     Animator* animated = animator();
     bool isUp = risesBy.empty() || !animated || (!animated->currentState().isName(risesBy) && !animated->nextState().isName(risesBy));
-    if (!isUp || switchingToAlive) return;
+    if (!isUp || switchingToAlive || !isAtItsPlace()) return;
     theBalance = Balance::Standing;
     onRisen.raise();
 }

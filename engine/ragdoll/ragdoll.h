@@ -149,6 +149,9 @@ private:
     float groundBelow(const Vector3& point, float most);
     Pose placeOfFallen();
     void followBody();
+    bool isAtItsPlace();
+    Vector3 wayToRoom();
+    void crawl();
     void keepBalance();
 
     Pose root;                   // where this object stood last
@@ -157,6 +160,8 @@ private:
     Vector3 hipsUp{0}, hipsAhead{0}; // of the figure, in the space of its hips' body
     float hipsHeight = 0;        // metres, as it stands
     float lainStill = 0;         // seconds
+    Vector3 aside{0};            // it still crawls so far, to get up there
+    float stillToCrawl = 0;      // metres, when it last looked
     Balance theBalance = Balance::Standing;
     std::string risesBy;         // the state of its animator
     Mode theMode = Mode::Active;

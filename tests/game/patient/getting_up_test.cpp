@@ -42,6 +42,27 @@ TEST_P(Falls, AndGetsUpWhereItLies) {
     EXPECT_LT(angle(model.up(), up), 1);
 }
 
+// It crawls out from under a table, and stands beside a post that is in its way.
+TEST(Patient, GetsUpWhereThereIsRoom) {
+    auto rise = [](auto place) { // whatever stands there once it lies; returns where it has got up
+        PatientScene scene;
+        scene.world.run(1);
+        scene.body.risesByItself = false;
+        scene.body.fall();
+        scene.world.run(3);
+        place(scene.world, scene.muscle("Pelvis").transform->position());
+        scene.body.risesByItself = true;
+        scene.world.run(12);
+        EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
+        EXPECT_LT(scene.worst(), 0.2f) << scene.worstOne();
+        EXPECT_GT(scene.muscle("Head").transform->position().y, 1.4f);
+        return scene.patient.childAt(0)->position();
+    };
+    Vector3 stands = rise([](PlayWorld&, Vector3) {});
+    rise([](PlayWorld& world, Vector3 lies) { world.box("Table", {lies.x + 0.2f, 0.72f, lies.z}, {0.7f, 0.04f, 1.5f}); });
+    rise([&](PlayWorld& world, Vector3) { world.box("Post", stands + up, {0.2f, 2, 0.2f}); });
+}
+
 TEST(Patient, IsAliveAgainWhereItLay) {
     PatientScene scene;
     scene.world.run(1);
