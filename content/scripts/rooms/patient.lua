@@ -1,6 +1,7 @@
 -- A patient to get to know: it looks, flinches, lets itself be turned and pushed over, and sticks out its tongue.
 local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
+local company = require "gameplay.company"
 local room = {}
 
 local HOME, ASIDE = engine.Vector3(0, 0, 1.2), engine.Vector3(-0.9, 0, 1.8)
@@ -22,6 +23,7 @@ function room:enter()
     self:prepare_body()
     self:prepare_face()
     self:prepare_eyes()
+    self.company = company.of(self.patient)
     self.path = engine.Find("HomePath"):GetComponent("engine.SplineContainer")
     self.bridge = self.figure:GetComponent("ExtensionsBehaviourTree")
     self.bridge.IsPatient = true
@@ -104,6 +106,9 @@ function room:update(passed)
     self.blows.KnockdownThread = self.hammer.BeingHeld and HAMMER or FIST
     self.blows.velocityThread = self.blows.KnockdownThread
     self:wet_eyes()
+    if not self.ice and self.company:update(passed) then
+        self.figure:GetComponent("FallDetector"):StartTreat(self.figure.position) -- it belongs wherever it is led
+    end
     self.gliding = self.gliding - passed
     local wants_open = self.pulled.BeingHeld or self.gliding > 0
     for _, hand in ipairs(self.hands) do
