@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""Makes the stage's moves from the patient's standing pose: the dance of a minute to sounds/dance, and what the audience does.
-Run it with the folder to write to: tools/models/dance.py content/stage
+"""Makes moves from the patient's standing pose: the dance of a minute to sounds/dance, what the audience does, and what
+the patient does while it waits. Run it with the folder to write to: tools/models/dance.py content
 
 Everything turns about the figure's own axes: x to its left, y up, z ahead; degrees.
 """
@@ -134,6 +134,23 @@ def sway(t):
     return pose, hips
 
 
+def shift(t):
+    """Stands on the other leg for a while, stretches its back and comes back."""
+    def there(start, end):  # from 0 to 1 and back, a second each
+        s = min(1, max(0, t - start), max(0, end - t))
+        return s * s * (3 - 2 * s)
+
+    lean, stretch = 4.5 * there(0, 8), there(3, 6)
+    breath = math.sin(math.pi * t)
+    pose, hips = standing(lean=lean, knees=2.5 * there(0, 8))
+    pose["spine"] = turned(z=0.5 * lean, x=-3 * stretch)
+    pose["chest"] = turned(z=0.4 * lean, x=-5 * stretch - 1.4 * breath, y=4 * there(1, 7))
+    for side, sign in (("l", 1), ("r", -1)):
+        pose[side + "_arm"] = turned(x=9 * stretch, z=sign * (2 * stretch + breath))
+        pose[side + "_fore"] = turned(x=-6 * stretch)
+    return pose, hips
+
+
 def clip(figure, move, length, every, loops):
     count = round(length / every) + 1
     moments = [round(i * every, 3) for i in range(count)]
@@ -154,8 +171,9 @@ EVENTS = {"dance": [{"time": 37, "call": "ShowActionEvent"}]}  # the score comes
 
 def main(folder):
     figure = Figure(MODEL)
-    for name, move, length, every, loops in (("dance", dance, 60, 0.125, False), ("clap", clap, 1, 0.0625, True),
-                                             ("cheer", cheer, 1, 0.0625, True), ("sway", sway, 2, 0.125, True)):
+    for name, move, length, every, loops in (("stage/dance", dance, 60, 0.125, False), ("stage/clap", clap, 1, 0.0625, True),
+                                             ("stage/cheer", cheer, 1, 0.0625, True), ("stage/sway", sway, 2, 0.125, True),
+                                             ("patient/shift", shift, 8, 0.125, False)):
         lines = json.dumps(clip(figure, move, length, every, loops)).replace('{"path"', '\n{"path"')
         (folder / f"{name}.json").write_text(lines + "\n")
 

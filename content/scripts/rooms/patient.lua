@@ -13,6 +13,8 @@ local NEAR_MOUTH = 0.25   -- metres: a hand there wants to see the tongue
 local TONGUE = 0.022      -- metres that it comes out by itself
 local JET, WET = 1, 0.03  -- metres: how far the water flies, and how near to an eye's middle it hits
 local GLIDE = 0.3         -- seconds that a tongue needs to go back
+local NEAR = 0.7          -- metres: a hand there wants something of it
+local PATIENCE, GLANCE = 8, 2 -- seconds until it looks about, and how long
 
 function room:enter()
     self.patient = engine.Instantiate("patient/playful")
@@ -35,6 +37,7 @@ end
 
 function room:leave()
     app.timers:cancel(self.softening)
+    app.timers:cancel(self.glancing)
     self.look_away()
     for _, stop in ipairs(self.listening) do stop() end
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
@@ -89,7 +92,7 @@ function room:prepare_face()
     self.hands = {engine.Find("leftphysichand"), engine.Find("rightphysichand")}
     self.mouth, self.tongue = self.figure:FindDeep("kouqiang_virtual"), self.figure:FindDeep("shetou")
     self.tongue_place, self.pulled = self.tongue.localPosition, self.tongue:GetComponent("Hestan.Grabbable")
-    self.gliding = 0
+    self.gliding, self.waited = 0, 0
 end
 
 function room:set_tongue_out(is_out)
@@ -109,6 +112,7 @@ function room:update(passed)
     if not self.ice and self.company:update(passed) then
         self.figure:GetComponent("FallDetector"):StartTreat(self.figure.position) -- it belongs wherever it is led
     end
+    self:wait(passed)
     self.gliding = self.gliding - passed
     local wants_open = self.pulled.BeingHeld or self.gliding > 0
     for _, hand in ipairs(self.hands) do
@@ -119,6 +123,29 @@ function room:update(passed)
     self.face:shape("smile", 60 * (1 - self.face.open))
     if not self.pulled.BeingHeld and self.gliding <= 0 then
         self.tongue.localPosition = self.tongue_place - engine.Vector3(TONGUE * self.face.open, 0, 0)
+    end
+end
+
+-- Left alone it stands on its other leg now and then, and looks at what lies about.
+function room:wait(passed)
+    local stands = not self.ice and self.body.balance == engine.RagdollController.Balance.Standing
+    self.waited = stands and self.waited + passed or 0
+    for _, hand in ipairs(self.hands) do
+        if (hand.position - self.body:Find("Bip001 Spine1").transform.position).length < NEAR then self.waited = 0 end
+    end
+    if self.waited < PATIENCE or self.gaze.CurrentEyeStatue ~= EyeGazeEyelidController.EYEStatue.Normal then return end
+    self.waited = math.random() * PATIENCE / 2
+    self.moves:SetTrigger("shifts")
+    local things = engine.Find("Things"):GetChildren()
+    self.gaze:ForceSetTarget(things[math.random(#things)])
+    app.timers:cancel(self.glancing)
+    self.glancing = app.timers:after(GLANCE, function() self:look_back() end)
+end
+function room:look_back()
+    self.gaze:SetStatue(EyeGazeEyelidController.EYEStatue.Normal)
+    for _, hand in ipairs(self.hands) do
+        local grabber = hand:GetComponentInChildren("Hestan.Grabber")
+        if grabber.HoldingItem then self.gaze:grabItem(grabber.HandSide) end
     end
 end
 
