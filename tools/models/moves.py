@@ -26,7 +26,7 @@ def idle(t):
 
 
 def walk(t):
-    """In place, one double step in 1.1 s, loops. The game moves the figure by 1.15 m each time."""
+    """In place, one double step in 1.1 s, loops. The game moves the figure by 1.3 m each time."""
     def leg(p):
         thigh = 7 + 23 * wave(p)
         calf = 10 + 44 * max(0, wave(p, 0.28)) ** 1.5
