@@ -1,4 +1,4 @@
--- A patient who is taken by the hand comes along, and one who is pulled down loses his balance.
+-- A patient who is taken by the hand comes along. One who is pulled down, or by a leg, loses his balance.
 local company = {}
 company.__index = company
 
@@ -6,6 +6,7 @@ local ARM, NEAR = 0.6, 0.45      -- metres to the hand that leads it: from there
 local PACE, TURN = 0.95, 150     -- metres and degrees a second
 local STUCK = 0.2                -- metres that its body is behind: something is in the way
 local BENT, STUMBLES = 0.75, 0.4 -- metres that its head is above the ground at least; seconds that it stands lower
+local STRIDE = 0.6               -- metres that a leg can be pulled from its place
 
 function company.of(patient)
     local figure = patient:Find("b_00001_1")
@@ -17,24 +18,24 @@ end
 
 local function level(way) return engine.Vector3(way.x, 0, way.z) end
 
--- From the figure to the hand that holds one of its hands.
-function company:way()
+-- Where the player's hand is that holds one of these parts, and the part's name.
+function company:held(...)
     for _, limb in ipairs(self.limbs.rigidGrabs) do
-        if limb.onGrab and limb.heldGrabber and limb.object.name:find("Hand") then
-            return level(limb.heldGrabber.object.position - self.figure.position)
+        for _, part in ipairs({...}) do
+            if limb.onGrab and limb.heldGrabber and limb.object.name:find(part) then return limb.heldGrabber.object.position, limb.object.name end
         end
     end
-    return engine.Vector3(0, 0, 0)
 end
 
 -- Says whether it has gone on.
 function company:update(passed)
+    self:keep_balance(passed)
     local stands = self.body.balance == engine.RagdollController.Balance.Standing
-    local way = self:way()
+    local hand = self:held("Hand")
+    local way = hand and level(hand - self.figure.position) or engine.Vector3(0, 0, 0)
     local walks = stands and way.length > (self.walks and NEAR or ARM)
     if walks ~= self.walks then self.moves:SetBool("walks", walks) end
     self.walks = walks
-    if stands then self:keep_balance(passed) end
     if not walks then return false end
     self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, engine.Quaternion.LookRotation(way), TURN * passed)
     local hips = self.body:Find("Bip001 Pelvis")
@@ -45,9 +46,14 @@ function company:update(passed)
 end
 
 function company:keep_balance(passed)
+    local hand, leg = self:held("Foot", "Calf", "Thigh")
+    self.body.risesByItself = not leg
+    local balance, Balance = self.body.balance, engine.RagdollController.Balance
+    if balance == Balance.Fallen then return end
     local height = self.body:Find("Bip001 Head").transform.position.y - self.figure.position.y
-    self.bent = height < BENT and self.bent + passed or 0
-    if self.bent > STUMBLES then self.body:Fall() end
+    self.bent = balance == Balance.Standing and height < BENT and self.bent + passed or 0
+    local is_tripped = leg and (hand - self.body:Find(leg).animatedPosition).length > STRIDE
+    if is_tripped or self.bent > STUMBLES then self.body:Fall() end
 end
 
 return company
