@@ -35,6 +35,7 @@ public:
     void TakeControl();
     void ReleaseControl() { isControlled = false; }
     void carry(const engine::Pose& way); // whoever it holds goes on by that, and it goes along
+    void pullFrom(const engine::Vector3& place) { controlVisualTransform.position = place; } // as if the hand had taken it there
     void ResetSpring();
     bool IsConnected() const;
     bool EnableControl() const { return controls; }

@@ -234,15 +234,20 @@ void RagdollMuscleHelper::giveWay() {
     for (auto& held : muscleStack)
         if (auto* spring = springOf(held)) spring->controlStiffness = std::min(spring->controlStiffness, spring->springStiffness);
 }
-// Somebody walks or turns while his hand is held: only what the player's hand has moved beyond that pulls.
-void RagdollMuscleHelper::comeAlong() {
-    Pose now = object().pose(), way = now * std::exchange(stood, now).inverse();
-    for (auto& held : muscleStack)
-        if (auto* spring = springOf(held)) spring->carry(way);
+// Somebody walks or turns while his hand is held: only what the player's hand has moved beyond that pulls. Who gets up is
+// pulled by all that lies between his hand and the player's.
+void RagdollMuscleHelper::comeAlong(const Pose& way) {
+    bool getsUp = body->balance() == RagdollController::Balance::Rising;
+    for (auto& held : muscleStack) {
+        auto* spring = springOf(held);
+        if (spring && getsUp) spring->pullFrom(held->animatedPosition());
+        else if (spring) spring->carry(way);
+    }
 }
 void RagdollMuscleHelper::showTargets() {
+    Pose now = object().pose(), way = now * std::exchange(stood, now).inverse();
     if (isLimp()) giveWay();
-    else comeAlong();
+    else comeAlong(way);
     for (size_t i = 0; i < targets.size(); ++i)
         if (Muscle* muscle = at(int(i)); muscle && targets[i]) placeTarget(*targets[i], *muscle);
     BeforeUpdate.raise();

@@ -84,10 +84,10 @@ private:
     void showTargets();
     bool isLimp() const;
     void giveWay();
-    void comeAlong();
+    void comeAlong(const engine::Pose& way);
 
     engine::Ref<PatientRagdoll> body;
     std::vector<float> masses; // before any scale
-    engine::Pose stood;        // where it was when it last came along
+    engine::Pose stood;        // in the last frame
     std::vector<engine::Ref<engine::SceneObject>> targets; // one for each limb that was asked for
 };
