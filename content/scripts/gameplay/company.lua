@@ -49,7 +49,10 @@ function company:keep_balance(passed)
     local hand, leg = self:held("Foot", "Calf", "Thigh")
     self.body.risesByItself = not leg
     local balance, Balance = self.body.balance, engine.RagdollController.Balance
-    if balance == Balance.Fallen then return end
+    local lies = balance == Balance.Fallen
+    if lies and not self.lies then self.moves:Play("Fall") end -- it braces itself
+    self.lies = lies
+    if lies then return end
     local height = self.body:Find("Bip001 Head").transform.position.y - self.figure.position.y
     self.bent = balance == Balance.Standing and height < BENT and self.bent + passed or 0
     local is_tripped = leg and (hand - self.body:Find(leg).animatedPosition).length > STRIDE
