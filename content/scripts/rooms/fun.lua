@@ -1,5 +1,6 @@
 -- What one does to a patient when nobody watches. Each toy is a file of fun/; whatever it does, the face answers at once. The
 -- red button puts the things back.
+local company = require "gameplay.company"
 local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local tidy = require "gameplay.tidy"
@@ -40,6 +41,7 @@ function room:call_patient()
     self.bridge:SetBlackboardVariable("is_treatment", true)
     self.look_away = gaze:follow_player(self.patient)
     self.face = face.of(self.figure)
+    self.company = company.of(self.patient)
     self.body = self.patient:GetComponentInChildren("PatientRagdoll")
     self.body.onRisen:add(function() self.body:Teleport(HOME, AHEAD) end) -- where the toys are
     self.mouth = self.figure:FindDeep("kouqiang_virtual")
@@ -67,6 +69,7 @@ end
 function room:update(passed)
     if not engine.IsAlive(self.figure) then return end
     for _, toy in ipairs(self.toys) do app:call(toy, "update", passed) end
+    if not self:is_frozen() then self.company:update(passed) end
     local shown
     for _, mood in ipairs(MOODS) do
         local left = self.left[mood.name] or 0
