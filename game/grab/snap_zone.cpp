@@ -52,6 +52,7 @@ void SnapZone::onStart() {
     if (UpdateHelper) UpdateHelper->RegisterSnapZone(this);
     gZone = object().get<GrabbablesInTrigger>();
     _scaleTo = ScaleItem;
+    if (HeldItem && HeldItem->isInZone()) return; // a script was faster
     Ref<Grabbable> first = StartingItem ? StartingItem : std::exchange(HeldItem, nullptr);
     if (!first) return;
     if (first->object().parent() == &object()) { // content built it in

@@ -138,6 +138,17 @@ TEST_F(Places, WhatLiesThereFromTheBeginningMakesNoSound) {
 }
 
 // A script puts what a hand holds into a place: the hand is empty then.
+TEST_F(Places, WhatIsPutIntoANewPlaceAtOnceComesOutWhole) {
+    Grabbable& item = clip();
+    SnapZone& stand = place("Stand", {0.5f, 1, 0});
+    stand.GrabGrabbable(&item, true); // ahead of its start
+    world.run(0.2);
+    expectIn(stand, item);
+    stand.ReleaseAll();
+    world.run(1.5);
+    expectFree(item);
+}
+
 TEST_F(Places, WhatIsPutIntoAPlaceIsInNoHand) {
     SnapZone &stand = place("Stand", {0.5f, 1, 0}), &other = place("Other", {2, 1, 0});
     Grabbable& item = clip();
