@@ -3,7 +3,9 @@
 --     room:breathe(begins)  the mask is on, or off again
 --     room:inject(bottle, hit) what is in the bottle goes into what the needle has hit
 --     room:swab()           a swab is in a nostril
+-- At a desk a hand hangs on the view and meets nothing small: there the tools go to what is under the dot.
 -- The thermometer asks the patient's own table, as it asks everything that has one: get_npc_base_value(10001).
+local aim = require "gameplay.aim"
 local instruments = {}
 
 local FEVER, HIGH_FEVER = 37.5, 39 -- degrees; the thermometer knows them as 10003 and 10004
@@ -129,6 +131,14 @@ function instruments:ready_syringe(syringe)
     syringe.luaFunctionOnRaycastHit = function(_, hit)
         if self.room and self.room.inject then self.room:inject(syringe.HeldBottle, hit) end
     end
+    local tool = syringe.object:GetComponent("Hestan.Grabbable")
+    for _, bottle in ipairs(engine.FindComponents(PotionBottle)) do
+        local item = bottle.object:GetComponent("Hestan.Grabbable")
+        item.OnReleaseEvent:add(function()
+            local seat = aim.mark and engine.IsAlive(syringe) and tool.BeingHeld and syringe.PotionSnapZone
+            if seat and not seat.HeldItem then seat:GrabGrabbable(item, true) end
+        end)
+    end
 end
 
 -- The trigger closes them. What is stuck between their tips has to be pulled, a swelling is squeezed until it bursts.
@@ -142,7 +152,21 @@ local function swelling_at(place)
         end
     end
 end
+local function is_stuck(item)
+    local pullable, shape = item.object:GetComponent("TweezerPullableController"), item.object:GetComponent("ShapeChangeController")
+    return pullable and not pullable.IsPulledOut or shape and not shape.alreadyDestroyed
+end
+local function reach(tweezers)
+    local thing, ray = aim.mark and aim:nearest(PropItem, is_stuck), tweezers.clampRaycaster
+    if not thing or ray.HoveredGrabbable then return end
+    if thing:GetComponent("TweezerPullableController") then
+        ray.HoveredGrabbable = thing:GetComponent("Hestan.Grabbable")
+    else
+        tweezers.object.position = tweezers.object.position + thing.position - tweezers.clampPoint.position
+    end
+end
 local function close(tweezers)
+    reach(tweezers)
     local swelling = swelling_at(tweezers.clampPoint.position)
     if not swelling then return tweezers.clampRaycaster:TryPullOut() end
     tweezers.clampGrabber:GrabGrabbable(swelling)
@@ -167,6 +191,12 @@ function instruments:ready_swab(swab)
     if not swab then return end
     swab.luaObject = {}
     swab.luaOnSwabAttach = function() if self.room and self.room.swab then self.room:swab() end end
+    swab.object:GetComponent("Hestan.GrabbableRelayEvents").onTriggerDown:add(function()
+        local nostril = aim.mark and not swab.wasInsert and aim:nearest("engine.SphereCollider", function(c) return c.object.tag == "Nostril" end)
+        if not nostril then return end
+        swab.nostrilCollider = nostril:GetComponent("engine.SphereCollider")
+        swab:TextTriggerEnter()
+    end)
 end
 
 function instruments:wear(on)
