@@ -14,38 +14,38 @@ local REACH = 0.4                  -- metres between a hand and the cuff's bulb 
 local TUBE = 0.88                  -- metres between a stethoscope's ends that pull it off the neck
 local PICK_UP = 3                  -- seconds after which a stethoscope no longer lies on the floor
 
-local function first(class) return engine.FindComponent(class) end
-
 function instruments:enter(room)
-    self.room = room
-    self:ready_monitor(first(BpMonitorController))
-    self:ready_mask(first(OxygenCylinderController))
-    self:ready_thermometer(first(ThermometerController))
-    self:ready_stethoscope(first(StethoscopeController))
-    self:ready_syringe(first(SyringeControll))
-    self:ready_tweezers(first(TweezersController))
-    self:ready_swab(first(NasalSwabController))
+    self.room, self.monitors = room, {}
+    self:each(BpMonitorController, self.ready_monitor)
+    self:each(OxygenCylinderController, self.ready_mask)
+    self:each(ThermometerController, self.ready_thermometer)
+    self:each(SyringeControll, self.ready_syringe)
+    self:each(TweezersController, self.ready_tweezers)
+    self:each(NasalSwabController, self.ready_swab)
+    self:ready_stethoscope(engine.FindComponent(StethoscopeController)) -- nobody wears two
+end
+function instruments:each(class, ready)
+    for _, tool in ipairs(engine.FindComponents(class)) do ready(self, tool) end
 end
 function instruments:leave()
     if self.pick_up then app.timers:cancel(self.pick_up) end
     self:wear(false)
-    self.room, self.monitor, self.tube, self.pick_up = nil, nil, nil, nil
+    self.room, self.monitors, self.tube, self.pick_up = nil, {}, nil, nil
 end
 
 function instruments:ready_monitor(monitor)
-    self.monitor = monitor
-    if not monitor then return end
+    self.monitors[#self.monitors + 1] = monitor
     monitor.LuaObject = {}
     monitor.LuaGetBpData = function() return { death_rate = 0, bp_value = self.room and self.room:pressure() or 0 } end
 end
 -- Around an arm it gives way to a hand that holds the gauge, and goes on. A hand that holds the bulb loses it.
-function instruments:watch_monitor()
-    if not engine.IsAlive(self.monitor) or self.monitor.State == BpMonitorController.BpMonitorState.Idle then return end
-    local item = self.monitor.object:GetComponent("Hestan.Grabbable")
+local function watch_monitor(monitor)
+    if not engine.IsAlive(monitor) or monitor.State == BpMonitorController.BpMonitorState.Idle then return end
+    local item = monitor.object:GetComponent("Hestan.Grabbable")
     local hand = item:GetPrimaryGrabber()
     if not hand then return end
     local away = (hand.object.position - item.object.position).length
-    if self.monitor.State == BpMonitorController.BpMonitorState.Measuring then
+    if monitor.State == BpMonitorController.BpMonitorState.Measuring then
         if away > REACH then item:DropItem(hand) end
     elseif away > AWAY then
         item:DetachFromGrabbable(true)
@@ -53,19 +53,17 @@ function instruments:watch_monitor()
     end
 end
 function instruments:update()
-    self:watch_monitor()
+    for _, monitor in ipairs(self.monitors) do watch_monitor(monitor) end
     self:watch_tube()
 end
 
 function instruments:ready_mask(cylinder)
-    if not cylinder then return end
     cylinder.LuaObject = {}
     cylinder.LuaStartUsing = function() if self.room then self.room:breathe(true) end end
     cylinder.LuaStopUsing = function() if self.room then self.room:breathe(false) end end
 end
 
 function instruments:ready_thermometer(thermometer)
-    if not thermometer then return end
     thermometer.LuaObject = {}
     thermometer.luaFunctionGetTemperatureState = function(_, reading)
         thermometer.thermometryState = reading >= HIGH_FEVER and 10004 or reading >= FEVER and 10003 or 0
@@ -123,7 +121,6 @@ end
 
 -- The trigger injects. Without a bottle, or into the air, the plunger only clicks.
 function instruments:ready_syringe(syringe)
-    if not syringe then return end
     syringe.luaObject = {}
     syringe.luaFunctionPlayerAudio = function()
         AudioManager.Instance:Play(syringe.bEmptyAmmo and "event:/gameplay/syringe_empty" or "event:/gameplay/syringe", syringe.object, AudioManager.PlayMode.Single)
@@ -174,7 +171,6 @@ local function close(tweezers)
     tweezers:SwitchGrabMode(true) -- they stay on it
 end
 function instruments:ready_tweezers(tweezers)
-    if not tweezers then return end
     tweezers.object:GetComponent("Hestan.GrabbableRelayEvents").onTrigger:add(function(pull)
         tweezers:UpdateClampingValue(pull)
         if pull > CLOSED and tweezers.IsMouthOpen then
@@ -188,7 +184,6 @@ function instruments:ready_tweezers(tweezers)
 end
 
 function instruments:ready_swab(swab)
-    if not swab then return end
     swab.luaObject = {}
     swab.luaOnSwabAttach = function() if self.room and self.room.swab then self.room:swab() end end
     swab.object:GetComponent("Hestan.GrabbableRelayEvents").onTriggerDown:add(function()
