@@ -86,10 +86,21 @@ void PunctureController::onCreate() {
 void PunctureController::onFrame() {
     // The patient may go with the needle in it.
     if (_isPunctured && _puncturedGrabble.lifeOrNone() && !_puncturedGrabble) OnFixJointBreak();
+    if (_isPunctured && punctureType == PunctureType::Item) followTaker();
     if (comingOff && !comingOff->BAttachToGrabbable()) backToHand(*Ref<Grabbable>(std::exchange(comingOff, nullptr)));
     if (!leaving) return;
     if (leaving.isApart()) leaving.end();
     else leaving.renew(); // coming off has given the bone back
+}
+// The joint feels only a hand that pulls along the needle. To one that goes far any other way the thing comes, too.
+void PunctureController::followTaker() {
+    constexpr float reach = 0.25f, near = 0.05f; // metres
+    Grabber* hand = _puncturedGrabble ? _puncturedGrabble->GetPrimaryGrabber() : nullptr;
+    if (!hand || !_punctureJoint) return;
+    SceneObject& item = _puncturedGrabble->object();
+    if (distance(hand->object().position(), item.position()) < reach) return;
+    item.setPosition(moveTowards(hand->object().position(), item.position(), near));
+    _punctureJoint->BreakJoint();
 }
 void PunctureController::onDestroy() {
     if (_isPunctured && _puncturedRb && punctureType != PunctureType::Item && !world().isQuitting()) tellPrick(_puncturedRb->object(), false);

@@ -101,6 +101,7 @@ private:
     FixJoint* PushIntoGrabbableBySelf(Hestan::Grabbable* into);
     void RefreshJointConfig(bool registerBreakEvent);
     void refuse();
+    void followTaker();
     void ReleasePuncture();
     void listenTo(Hestan::Grabbable* item, bool listens);
     void tellPrick(Transform& part, bool into);

@@ -289,6 +289,28 @@ TEST_F(Needle, ThingsAreSkewered) {
     EXPECT_FALSE(apple.get<Body>()->isKinematic());
 }
 
+TEST_F(Needle, AHandTakesASkeweredThingWhicheverWayItPulls) {
+    for (bool isToolHeld : {true, false}) {
+        SCOPED_TRACE(isToolHeld);
+        hold();
+        Grabbable& apple = world.item("Apple", tip().position(), Vector3(0.05f));
+        apple.object().add<PropItem>().Spiked = true;
+        world.frames(3, frame);
+        ASSERT_TRUE(needle.IsPunctured());
+        if (!isToolHeld) tool.DropItem(hand.grabber);
+        CaringHand other{world, ControllerHand::Left, apple.object().position()};
+        other.squeeze(1);
+        other.grabber->GrabGrabbable(&apple, false, nullptr);
+        other.moveTo(other.target.position() + Vector3(0.6f, 0, 0), 0.5, frame);
+        world.run(0.5, frame);
+        EXPECT_FALSE(needle.IsPunctured());
+        EXPECT_EQ(other.grabber->HeldGrabbable, &apple);
+        EXPECT_LT(distance(apple.object().position(), other.target.position()), 0.1f);
+        apple.object().destroyNow();
+        other.hand->object().destroyNow();
+    }
+}
+
 TEST_F(Needle, APimpleIsSqueezedUntilItBursts) {
     SceneObject& pimple = world.item("Pimple", {3, 1, 0}, Vector3(0.01f)).object();
     auto& item = pimple.add<PropItem>();
