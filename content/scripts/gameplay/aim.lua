@@ -1,6 +1,6 @@
 -- Without a headset the middle of the screen is what the player points at. A thing there comes to the hand that grips, that
--- hand takes a limb of the patient, and an oximeter that is let go over a finger of the patient goes onto it.
-local aim = { parts_of_limbs = setmetatable({}, { __mode = "k" }) }
+-- hand takes a limb of the patient, and what is let go over its place on a patient goes there: an oximeter onto a finger.
+local aim = { parts_of_limbs = setmetatable({}, { __mode = "k" }), held = {} }
 
 local REACH = 2 -- metres from the eyes
 local NEAR = 5  -- degrees beside a thing that still mean it
@@ -114,6 +114,36 @@ function aim:hold()
     end
 end
 
+-- The free place on a patient under the dot that takes such a thing.
+function aim:place_for(item)
+    return self:nearest(Hestan.SnapZone, function(zone)
+        if zone.HeldItem or not zone.object:GetComponentInParent(ExtensionsBehaviourTree) then return false end
+        for _, name in ipairs(zone.OnlyAllowNames) do
+            if name == item.object.name then return true end
+        end
+        return false
+    end)
+end
+-- Whether a hand holds something over its place.
+function aim:put_on()
+    local held, is_over = {}, false
+    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
+        local item = not hand.IsProp and hand.HeldGrabbable
+        if item and not item.attachToGrabbable then held[item], is_over = true, is_over or self:place_for(item) ~= nil end
+    end
+    for item in pairs(self.held) do
+        local place = engine.IsAlive(item) and not item.BeingHeld and not item.attachToGrabbable and self:place_for(item)
+        local oximeter = place and item.object:GetComponent(OximeterController)
+        if oximeter then
+            oximeter:OnPutOnPhone(place:GetComponent("Hestan.SnapZone"))
+        elseif place then
+            place:GetComponent("Hestan.SnapZone"):GrabGrabbable(item, true)
+        end
+    end
+    self.held = held
+    return is_over
+end
+
 function aim:update()
     local player = engine.FindComponent(Hestan.HestanPlayerController)
     local is_wanted = not self.is_paused and (not player or player.ElevateCameraIfNoHMDPresent) -- a headset comes and goes
@@ -121,16 +151,9 @@ function aim:update()
     if self.mark and self.mark.active ~= is_wanted then self.mark:SetActive(is_wanted) end
     if not is_wanted then return end
     self:push()
-    local oximeter = engine.FindComponent(OximeterController)
-    local held = oximeter and not oximeter.IsAttachFinger and oximeter.object:GetComponent("Hestan.Grabbable").BeingHeld
-    local finger = (held or self.held) and self:nearest(OximeterDetectPoint)
-    if self.held and not held and finger and not oximeter.IsAttachFinger then
-        oximeter:OnPutOnPhone(finger:GetComponent("Hestan.SnapZone"))
-    end
-    self.held = held
-    local is_over_finger = held and finger
+    local is_over_place = self:put_on()
     if engine.IsAlive(self.limb) and not self.finger then self:hold() end
-    self.ring:SetActive(self.centre.LastHitObject ~= nil or not not (is_over_finger or self.limb))
+    self.ring:SetActive(self.centre.LastHitObject ~= nil or is_over_place or self.limb ~= nil)
     self.limb = nil -- until the next look
 end
 

@@ -44,13 +44,11 @@ local function watch_monitor(monitor)
     local item = monitor.object:GetComponent("Hestan.Grabbable")
     local hand = item:GetPrimaryGrabber()
     if not hand then return end
-    local away = (hand.object.position - item.object.position).length
-    if monitor.State == BpMonitorController.BpMonitorState.Measuring then
-        if away > REACH then item:DropItem(hand) end
-    elseif away > AWAY then
-        item:DetachFromGrabbable(true)
-        hand:PullDownGrabbable() -- now it follows the hand, as any thing
-    end
+    local is_pumped = monitor.State == BpMonitorController.BpMonitorState.Measuring
+    if (hand.object.position - item.object.position).length <= (is_pumped and REACH or AWAY) then return end
+    if is_pumped and not aim.mark then return item:DropItem(hand) end -- at a desk it has no other grip
+    item:DetachFromGrabbable(true)
+    hand:PullDownGrabbable() -- now it follows the hand, as any thing
 end
 function instruments:update()
     for _, monitor in ipairs(self.monitors) do watch_monitor(monitor) end
