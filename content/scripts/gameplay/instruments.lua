@@ -11,11 +11,13 @@ local instruments = {}
 local FEVER, HIGH_FEVER = 37.5, 39 -- degrees; the thermometer knows them as 10003 and 10004
 local AWAY = 0.18                  -- metres between a hand and the arm's cuff that pull it off
 local REACH = 0.4                  -- metres between a hand and the cuff's bulb that it holds no longer
+local SIGHT = 3                    -- metres that the dot reaches
+local BEFORE = 0.03                -- metres
 local TUBE = 0.88                  -- metres between a stethoscope's ends that pull it off the neck
 local PICK_UP = 3                  -- seconds after which a stethoscope no longer lies on the floor
 
 function instruments:enter(room)
-    self.room, self.monitors = room, {}
+    self.room, self.monitors, self.thermometers = room, {}, {}
     self:each(BpMonitorController, self.ready_monitor)
     self:each(OxygenCylinderController, self.ready_mask)
     self:each(ThermometerController, self.ready_thermometer)
@@ -30,7 +32,7 @@ end
 function instruments:leave()
     if self.pick_up then app.timers:cancel(self.pick_up) end
     self:wear(false)
-    self.room, self.monitors, self.tube, self.pick_up = nil, {}, nil, nil
+    self.room, self.monitors, self.thermometers, self.tube, self.pick_up = nil, {}, {}, nil, nil
 end
 
 function instruments:ready_monitor(monitor)
@@ -50,8 +52,19 @@ local function watch_monitor(monitor)
     item:DetachFromGrabbable(true)
     hand:PullDownGrabbable() -- now it follows the hand, as any thing
 end
+-- At a desk the laser ends where the dot is. It begins a little before the tip, or it would end at the thermometer itself.
+local function point(thermometer, rest)
+    if not aim.mark or not engine.IsAlive(thermometer) or not thermometer.isActive then return end
+    local eye, tip = engine.Camera.main.object, thermometer.laserStart
+    local hit = engine.Space.Ray(eye.position, eye.forward, SIGHT, thermometer.validLayers, engine.Triggers.Ignore)
+    local there = hit and hit.collider and hit.point or eye.position + eye.forward * SIGHT
+    tip.localPosition = rest
+    local way = (there - tip.position).normalized
+    tip.position, tip.rotation = tip.position + way * BEFORE, engine.Quaternion.LookRotation(way)
+end
 function instruments:update()
     for _, monitor in ipairs(self.monitors) do watch_monitor(monitor) end
+    for thermometer, rest in pairs(self.thermometers) do point(thermometer, rest) end
     self:watch_tube()
 end
 
@@ -62,6 +75,7 @@ function instruments:ready_mask(cylinder)
 end
 
 function instruments:ready_thermometer(thermometer)
+    self.thermometers[thermometer] = thermometer.laserStart.localPosition
     thermometer.LuaObject = {}
     thermometer.luaFunctionGetTemperatureState = function(_, reading)
         thermometer.thermometryState = reading >= HIGH_FEVER and 10004 or reading >= FEVER and 10003 or 0
