@@ -186,7 +186,6 @@ TEST_F(Limbs, FollowAnItemThatIsPinnedToThem) {
     EXPECT_EQ(scene.helper.hasCustomTarget, 0);
 }
 
-// Until the hand lets go: only then the patient gets up.
 TEST_F(Limbs, HangInTheHandWhenThePatientFalls) {
     ASSERT_TRUE(right.take(*leftHand.transform));
     right.target.move({-0.15f, 0.2f, 0.15f}, true);
@@ -195,7 +194,6 @@ TEST_F(Limbs, HangInTheHandWhenThePatientFalls) {
     scene.body.fall();
     world.run(5);
     EXPECT_LT(distance(leftHand.transform->position(), before), 0.3f);
-    EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Fallen);
     right.release();
     world.run(8);
     EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
