@@ -4,6 +4,7 @@
 #include "engine/physics/physics.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
+#include "game/grab/passing.h"
 #include "game/hands/hand_physics.h"
 
 using namespace engine;
@@ -151,9 +152,17 @@ void HandPhysics::letSmallThingsPass() {
     passing = std::move(present);
 }
 
+// Whoever bends over what he holds, or presses it to his chest, would push it out of his hand, and could not walk on.
+// Thrown from behind the shoulder it passes him too.
+Routine HandPhysics::passPlayer(Ref<Grabbable> item) {
+    Passing passing(item->object(), world().findByTag("Player"));
+    while (item && (item->BeingHeld || !passing.isApart())) co_await nextFrame();
+}
+
 // --- copies
 
 void HandPhysics::OnAfterGrabEvent(Grabbable* item) {
+    if (item && item->CanBeMoved()) start(passPlayer(item));
     if (item && !item->IsSnapZoneProxy && !item->ParentHandModel && item->autoCombineColliders) CombineGrabbableColliders(item);
 }
 void HandPhysics::OnReleaseEvent(Grabbable*) { dropCopies(); }

@@ -1,3 +1,4 @@
+#include "engine/physics/character.h"
 #include "game/controls/player_movement.h"
 #include "game/player/moving_platform.h"
 #include "game/player/player_teleport.h"
@@ -231,6 +232,33 @@ TEST(HeldStill, AHandThatPutsSomethingDownStaysAboveTheTable) {
             move(-0.08f, 0.4f, 0.5f);
             if (testing::Test::HasFatalFailure()) return;
         }
+}
+
+// He bends over it, presses it to his chest, and walks on with it.
+TEST(HeldStill, APlayerIsNotInTheWayOfWhatHeHolds) {
+    for (GrabPhysics kind : kinds) {
+        SCOPED_TRACE(int(kind));
+        FullHands w(72);
+        w.take(w.sides[0], "pen", kind);
+        Grabbable& ball = w.take(w.sides[1], "rubber_ball", kind);
+        w.run(0.5);
+        w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.isRight ? lerp(s.rest.position, Vector3(0.03f, 1.2f, 0.06f), 2 * t) : s.rest.position}; });
+        w.run(0.5);
+        w.expectInPlace("at the chest", 0.3f, 0.001f);
+        w.player->inChildren<SmoothLocomotion>()->WalkSpeed = 1.25f;
+        w.walks = {0, 1};
+        w.run(1);
+        w.walks = {0, 0};
+        EXPECT_GT(w.player->position().z, 1);
+
+        auto& capsule = *w.player->inChildren<CharacterCapsule>();
+        EXPECT_TRUE(capsule.ignores(*ball.object().get<Collider>()));
+        w.sides[1].grip = 0;
+        w.run(0.1);
+        w.player->setPosition({5, 0, 5});
+        w.run(0.1);
+        EXPECT_FALSE(capsule.ignores(*ball.object().get<Collider>())) << "it lies in his way again";
+    }
 }
 
 // A script may hide what is held, or shrink it: the hand stays as it is.
