@@ -152,17 +152,46 @@ void HandPhysics::letSmallThingsPass() {
     passing = std::move(present);
 }
 
+// In a hand nothing bounces, or a rubber ball would drum on the wall that it is pressed against.
+class Deadened {
+public:
+    explicit Deadened(SceneObject& thing) {
+        for (Collider* part : thing.allInChildren<Collider>()) {
+            Keep<PhysicsMaterial> own = part->material();
+            if (!own || own->bounciness <= 0) continue;
+            auto dead = make<PhysicsMaterial>();
+            dead->friction = own->friction;
+            dead->staticFriction = own->staticFriction;
+            dead->frictionCombine = own->frictionCombine;
+            part->setMaterial(dead);
+            parts.emplace_back(*part, own);
+        }
+    }
+    Deadened(const Deadened&) = delete;
+    ~Deadened() {
+        for (auto& [part, own] : parts)
+            if (part) part->setMaterial(own);
+    }
+
+private:
+    std::vector<std::pair<Ref<Collider>, Keep<PhysicsMaterial>>> parts;
+};
+
 // Whoever bends over what he holds, or presses it to his chest, would push it out of his hand, and could not walk on.
 // Thrown from behind the shoulder it passes him too.
-Routine HandPhysics::passPlayer(Ref<Grabbable> item) {
+Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
     Passing passing(item->object(), world().findByTag("Player"));
-    while (item && (item->BeingHeld || !passing.isApart())) co_await nextFrame();
+    {
+        Deadened deadened(item->object());
+        while (item && item->BeingHeld) co_await nextFrame();
+    }
+    while (!passing.isApart()) co_await nextFrame();
 }
 
 // --- copies
 
 void HandPhysics::OnAfterGrabEvent(Grabbable* item) {
-    if (item && item->CanBeMoved()) start(passPlayer(item));
+    if (item && item->CanBeMoved()) start(whileInHand(item));
     if (item && !item->IsSnapZoneProxy && !item->ParentHandModel && item->autoCombineColliders) CombineGrabbableColliders(item);
 }
 void HandPhysics::OnReleaseEvent(Grabbable*) { dropCopies(); }

@@ -110,7 +110,7 @@ private:
     bool copyCollider(engine::Collider& original, Grabbable& item, Transform& root);
     engine::Routine ignorePlayer();
     engine::Routine restoreLater(engine::Ref<Grabbable> item);
-    engine::Routine passPlayer(engine::Ref<Grabbable> item);
+    engine::Routine whileInHand(engine::Ref<Grabbable> item);
 
     engine::Vector3 lastPosition{0}, aimAtStep{0};
     float aimPace = 0; // metres a second, of the player's own hand

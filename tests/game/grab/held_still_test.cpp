@@ -261,6 +261,25 @@ TEST(HeldStill, APlayerIsNotInTheWayOfWhatHeHolds) {
     }
 }
 
+TEST(HeldStill, ARubberBallDoesNotDrumOnAWall) {
+    for (float rate : rates) {
+        FullHands w(rate);
+        w.world.box("Wall", {0, 1.2f, 0.75f}, {2, 1, 0.1f});
+        FullHands::Side& side = w.sides[1];
+        SceneObject& ball = w.take(side, "rubber_ball").object();
+        w.run(0.5);
+        w.moveHands(1, [](auto& s, float t) { return Pose{s.rest.position + Vector3(0, 0, 0.6f * t)}; }); // 30 cm into it
+        Vector3 place = ball.position();
+        for (float t = 0; t < 1; t += w.frame) {
+            w.world.frame(w.frame);
+            ASSERT_LT(distance(ball.position(), place), 0.002f) << rate;
+        }
+        side.grip = 0;
+        w.run(0.1);
+        EXPECT_GT(ball.get<Collider>()->material()->bounciness, 0.5f) << "thrown, it bounces";
+    }
+}
+
 // A script may hide what is held, or shrink it: the hand stays as it is.
 TEST(HeldStill, TheHandStaysWhenItsThingVanishes) {
     FullHands w(72);
