@@ -288,6 +288,7 @@ void Plastrel_Model::RecordHistory(bool deepHistory, bool restore) {
 void Plastrel_Model::UndoHistory() {
     if (!takesAction()) return;
     SculptingPause pause(world());
+    Plastrel_Thread::takeBack(*this);
     size_t count = workingModelData ? workingModelData->m_vertices.size() : 0;
     while (!historyRecords.empty() && !historyRecords.back().triangles && historyRecords.back().vertices.size() != count)
         historyRecords.pop_back(); // from before the mesh had other vertices: it fits no more

@@ -123,6 +123,7 @@ void Plastrel_Realtime::Kdt_ProcessRaycast() {
     SceneObject* struck = hit.object();
     auto* model = struck ? struck->get<Plastrel_Model>() : nullptr;
     if (!model || (!allowedTag.empty() && struck->tag() != allowedTag) || (lockedSculpting && model != lockedModelTarget)) return Kdt_RefreshBrushData(false);
+    if (sid->keepRefreshing && model != sid->modelInput) Kdt_RefreshBrushData(false); // what it did to the former one was a stroke of its own
     Kdt_RefreshBrushData(true);
     place(hit.point, hit.normal);
     AdditionalParams& brush = *sid->addParams;
@@ -153,6 +154,14 @@ void Plastrel_Realtime::Kdt_RefreshBrushData(bool status) {
     if (status || !sid->keepRefreshing) return;
     historyRecorded = alreadyGrabbing = sid->keepRefreshing = false;
     Kdt_PassDataIntern();
+    start(FinishOperation());
+}
+// One record for each stroke, and its place in the order of all: an undo takes back the last stroke, however it ended.
+void Plastrel_Realtime::record(Plastrel_Model& model) {
+    if (std::exchange(historyRecorded, true) && recordedModel == model) return;
+    recordedModel = model;
+    model.RecordHistory(false, false);
+    if (Plastrel_Thread* worker = Plastrel_Thread::Instance()) worker->Kd_RecordGlobalHistory(&model);
 }
 
 // Without the worker a held brush makes as many passes a second as with it, whatever the frame rate.
@@ -174,8 +183,7 @@ void Plastrel_Realtime::Kdt_OnProcessSculpting() {
     if (!casting && !alreadyGrabbing) return Kdt_OnStopSculpting();
     if (!Plastrel_Thread::Instance()) return log("Plastrel_Thread is missing!", DebugType::Error);
     if (!historyRecorded) {
-        historyRecorded = true;
-        sid->modelInput->RecordHistory(false, false);
+        record(*sid->modelInput);
         sid->addParams->grabOrigin = targetPlatform == TargetPlatform::VR && mainController ? mainController->position() + mainController->forward()
                                                                                              : Vector3(world().part<Input>().mousePosition, 0);
     }
@@ -184,13 +192,7 @@ void Plastrel_Realtime::Kdt_OnProcessSculpting() {
     if (!alreadyGrabbing) Kdt_PassDataIntern(); // one that grabs is passed on with the ray
 }
 void Plastrel_Realtime::Kdt_OnStopSculpting() {
-    if (!casting && !alreadyGrabbing) return;
-    Ref<Plastrel_Model> model = sid->modelInput;
-    if (customSculpting) casting = false;
-    Kdt_RefreshBrushData(false);
-    if (!model || !model->workingModelData) return;
-    if (Plastrel_Thread::Instance()) Plastrel_Thread::Instance()->Kd_RecordGlobalHistory(model);
-    start(FinishOperation());
+    if (casting || alreadyGrabbing) Kdt_RefreshBrushData(false);
 }
 
 // --- strokes from others
@@ -213,7 +215,7 @@ SculptingInputData& Plastrel_Realtime::newStroke(Plastrel_Model& model, const Ve
 }
 void Plastrel_Realtime::begin(Plastrel_Model& model, bool recordToHistory) {
     casting = true;
-    if (recordToHistory && !std::exchange(historyRecorded, true)) model.RecordHistory(false, false);
+    if (recordToHistory) record(model);
     sid->keepRefreshing = true;
 }
 
@@ -330,6 +332,7 @@ Plastrel_Model* Plastrel_Realtime::lockedFor(const char* otherwise, bool withSea
 }
 void Plastrel_Realtime::Kdt_OnUndo() {
     if (!Plastrel_Thread::Instance()) return;
+    historyRecorded = false; // a brush that is still down begins another stroke
     if (!lockedSculpting) Plastrel_Thread::Instance()->Kd_UndoGlobalHistory();
     else if (lockedModelTarget) lockedModelTarget->UndoHistory();
 }

@@ -92,9 +92,11 @@ private:
     void place(const Vector3& point, const Vector3& normal);
     SculptingInputData& newStroke(Plastrel_Model& model, const Vector3& worldPoint, const Vector3& worldNormal);
     void begin(Plastrel_Model& model, bool recordToHistory);
+    void record(Plastrel_Model& model);
     bool hasWorker();
     void log(const std::string& message, Plastrel_Debug::DebugType type) { Plastrel_Debug::Debug(this, message, type); }
     Plastrel_Model* lockedFor(const char* otherwise, bool withSeams = true);
 
+    engine::Ref<Plastrel_Model> recordedModel; // whose shape before this stroke is kept
     double inlineOwed = 0; // seconds of a held brush that no pass has used yet
 };

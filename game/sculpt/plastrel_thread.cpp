@@ -253,13 +253,26 @@ bool Plastrel_Thread::owes(const Plastrel_Model& model) {
 void Plastrel_Thread::forget(Plastrel_Model& model) {
     if (Plastrel_Thread* worker = Instance()) {
         std::lock_guard guard(worker->lock);
-        auto isItsOwn = [&](const Work& work) { return work.stroke->modelInput.lifeOrNone() == model.life(); };
-        std::erase_if(worker->held, isItsOwn);
-        for (const Work& work : worker->owed)
-            if (isItsOwn(work)) threadProcessTimes -= work.passes;
-        std::erase_if(worker->owed, isItsOwn);
+        std::erase_if(worker->held, [&](const Work& work) { return work.stroke->modelInput.lifeOrNone() == model.life(); });
+        worker->drop(model, true);
     }
     SculptingPause pause(model.world()); // the running pass comes to its end
+}
+void Plastrel_Thread::takeBack(const Plastrel_Model& model) {
+    Plastrel_Thread* worker = Instance();
+    if (!worker) return;
+    std::lock_guard guard(worker->lock);
+    for (Work& work : worker->held)
+        if (work.stroke->modelInput.lifeOrNone() == model.life()) work.passes = 0;
+    worker->drop(model, false);
+}
+void Plastrel_Thread::drop(const Plastrel_Model& model, bool withBlows) {
+    std::erase_if(owed, [&](const Work& work) {
+        bool isBlow = work.stroke->isCustomHit || work.stroke->isHealing || work.stroke->shapeBrushEnabled;
+        if (work.stroke->modelInput.lifeOrNone() != model.life() || (isBlow && !withBlows)) return false;
+        threadProcessTimes -= work.passes;
+        return true;
+    });
 }
 
 // --- who was sculpted last
@@ -271,7 +284,7 @@ void Plastrel_Thread::Kd_RecordGlobalHistory(Plastrel_Model* model) {
 void Plastrel_Thread::Kd_UndoGlobalHistory() {
     if (historyRecords.empty()) return;
     Ref<Plastrel_Model> last = historyRecords.back();
-    historyRecords.pop_back();
+    if (!last || !last->findsSeams()) historyRecords.pop_back(); // else it has to be asked again
     if (last) last->UndoHistory();
 }
 void Plastrel_Thread::Kd_ResetAllVerticestoOriginal(Plastrel_Model* model) {

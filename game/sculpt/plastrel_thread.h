@@ -42,6 +42,7 @@ public:
     static void Kd_ResetAllVerticestoOriginal(Plastrel_Model* model);
     static bool Kd_FullRestoreVertices(SculptingInputData* sid); // heals a little
     static void forget(Plastrel_Model& model); // it goes: nobody works on it any more
+    static void takeBack(const Plastrel_Model& model); // its last stroke is undone: what that still owes is dropped
     static void show(Plastrel_Model& model, bool isHit);
 
     // --- either thread
@@ -83,6 +84,7 @@ private:
     void showSoon(SculptedLook look);
     void tellEnd(Work work);
     void letGo(const SculptingInputData& sid);
+    void drop(const Plastrel_Model& model, bool withBlows); // with the lock
     std::vector<Work>::iterator heldBy(const SculptingInputData& sid);
 
     std::mutex lock; // of these

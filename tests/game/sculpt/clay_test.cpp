@@ -301,6 +301,50 @@ TEST(Clay, TwoHandsSculptAtOnce) {
     EXPECT_NEAR(-ball.workingModelData->m_vertices.back().y - 1, wanted, wanted * 0.05f);
 }
 
+// Each undo takes back one stroke: one that slid off its ball, one that went on to the next ball, one that the worker still is at.
+TEST(Clay, UndoTakesBackOneStrokeHoweverItEnded) {
+    Clay world;
+    SceneObject &hand = world.create("Hand"), &tool = world.create("Tool");
+    auto& brush = tool.add<Plastrel_Realtime>();
+    brush.targetPlatform = Plastrel_Realtime::TargetPlatform::VR;
+    brush.mainController = hand;
+    brush.Kdt_Setup(nullptr, &world.create("Ring"), true, false);
+    Ref<Plastrel_Model> balls[] = {world.ball({0, 0, 3}), world.ball({1.9f, 0, 3})};
+    for (auto& ball : balls) {
+        ball->createCollider = true; // the start takes it away, and the ray wants one
+        ball->RegisterModel(true);
+        ASSERT_TRUE(world.waitFor([&] { return ball->workingModelData->m_seams.has_value(); }));
+    }
+    auto shapes = [&] { return std::pair(balls[0]->workingModelData->m_vertices, balls[1]->workingModelData->m_vertices); };
+    auto sweep = [&](float from, float to) {
+        for (float part = 0; part <= 1; part += 0.02f) {
+            hand.setPosition({from + (to - from) * part, 0, 0});
+            world.frame(1 / 60.0f);
+            brush.Kdt_OnProcessSculpting();
+        }
+    };
+    auto rests = [&] { return world.waitFor([&] { return world.isIdle(); }); };
+    std::vector<std::pair<Vertices, Vertices>> before{shapes()};
+    for (auto [from, to] : {std::pair(1.9f, 1.8f), {0.0f, -2.0f}, {0.0f, 1.9f}}) {
+        sweep(from, to);
+        brush.Kdt_OnStopSculpting();
+        ASSERT_TRUE(rests());
+        EXPECT_NE(shapes(), before.back());
+        before.push_back(shapes());
+    }
+    sweep(0, 0.1f); // faster than the worker: it has most of this before it
+    brush.Kdt_OnStopSculpting();
+    brush.Kdt_OnUndo();
+    ASSERT_TRUE(rests());
+    EXPECT_EQ(shapes(), before[3]);
+    brush.Kdt_OnUndo(); // what the third did to the second ball
+    EXPECT_EQ(shapes(), std::pair(before[3].first, before[2].second));
+    for (int i : {2, 1, 0}) {
+        brush.Kdt_OnUndo();
+        EXPECT_EQ(shapes(), before[size_t(i)]) << i;
+    }
+}
+
 // Whatever is done to a ball while two hands are at it: nothing hangs, tears or becomes infinite.
 TEST(Clay, OutlivesWhatHappensDuringAStroke) {
     Clay world;
