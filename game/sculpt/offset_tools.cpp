@@ -17,6 +17,7 @@ void Plastrel_Model::takeDeformation() {
 void Plastrel_Model::showOffsets() {
     RefreshVertices();
     RecalculateNormals(true);
+    RefreshMeshCollider();
     BakeDeformation();
 }
 

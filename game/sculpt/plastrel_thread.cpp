@@ -301,6 +301,7 @@ void Plastrel_Thread::Kd_ResetAllVerticestoOriginal(Plastrel_Model* model) {
         for (size_t i = 0; i < working.m_vertices.size(); ++i) working.m_vertices[i] += (*model->hairModelData)[i];
     }
     show(*model, false);
+    model->RefreshMeshCollider(); // or the next brush would touch what is gone
 }
 
 DESCRIBE(Plastrel_Thread, Component) {

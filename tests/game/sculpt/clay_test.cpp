@@ -345,6 +345,21 @@ TEST(Clay, UndoTakesBackOneStrokeHoweverItEnded) {
     }
 }
 
+// Whoever sculpts on after a reset touches the ball as it is seen.
+TEST(Clay, AResetIsFeltToo) {
+    Clay world(false);
+    auto& ball = world.ball();
+    ball.createCollider = true;
+    ball.RegisterModel(true);
+    auto top = [] { return physics().ray({0, 5, 0}, {0, -1, 0}, 9).point.y; };
+    ASSERT_TRUE(world.waitFor([&] { return std::abs(top() - 1) < 0.01f; }));
+    world.realtime->Kdt_OnCustomSculpting(&ball, {0, 1, 0}, {0, 1, 0}, true, 0.5f, 20, false);
+    world.realtime->Kdt_OnStopSculpting();
+    EXPECT_TRUE(world.waitFor([&] { return top() > 1.1f; }));
+    Plastrel_Thread::Kd_ResetAllVerticestoOriginal(&ball);
+    EXPECT_TRUE(world.waitFor([&] { return std::abs(top() - 1) < 0.01f; }));
+}
+
 // Whatever is done to a ball while two hands are at it: nothing hangs, tears or becomes infinite.
 TEST(Clay, OutlivesWhatHappensDuringAStroke) {
     Clay world;
