@@ -45,19 +45,61 @@ static Vector3 noiseBy(NoiseDirections directions, const Vector3& n, const Vecto
     return Vector3(0);
 }
 // The nearest other vertex; copies of the same place don't count.
-static Vector3 nearestOther(const Vertices& vertices, const Vector3& v) {
-    Vector3 nearest = v;
+struct NearestOther {
+    Vector3 from, place = from;
     float least = std::numeric_limits<float>::infinity();
-    for (const Vector3& other : vertices) {
-        Vector3 apart = other - v;
+    uint32_t number = 0; // of two that are as near the first one counts
+    void look(const Vector3& other, uint32_t its) {
+        Vector3 apart = other - from;
         float square = dot(apart, apart);
-        if (square >= 9.99999944e-11f && square < least) least = square, nearest = other;
+        if (square >= 9.99999944e-11f && (square < least || (square == least && its < number))) least = square, place = other, number = its;
     }
-    return nearest;
+};
+static Vector3 nearestOther(const Vertices& vertices, const Vector3& v) {
+    NearestOther nearest{v};
+    for (uint32_t i = 0; i < vertices.size(); ++i) nearest.look(vertices[i], i);
+    return nearest.place;
 }
+// The same for each vertex below a brush while these move. All around it lie in the order of the axis along which they are
+// spread most, so that only a few of them are looked at.
+class Surroundings {
+public:
+    Surroundings(const Vertices& vertices, const Vector3& centre, float reach) : vertices(vertices), centre(centre), reach(reach) {
+        Vector3 low(std::numeric_limits<float>::infinity()), high = -low;
+        for (uint32_t i = 0; i < vertices.size(); ++i)
+            if (distance(vertices[i], centre) <= reach) order.push_back({0, i}), low = glm::min(low, vertices[i]), high = glm::max(high, vertices[i]);
+        Vector3 size = high - low;
+        axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
+        for (auto& [at, i] : order) at = vertices[i][axis];
+        std::ranges::sort(order);
+    }
+    Vector3 nearestTo(const Vector3& v) const {
+        NearestOther nearest{v};
+        auto middle = std::ranges::lower_bound(order, v[axis], {}, &std::pair<float, uint32_t>::first);
+        auto look = [&](const std::pair<float, uint32_t>& one) { // whether others beyond it may be nearer
+            float apart = std::abs(one.first - v[axis]) - furthest;
+            if (apart > 0 && apart * apart > nearest.least) return false;
+            nearest.look(vertices[one.second], one.second);
+            return true;
+        };
+        for (auto up = middle; up != order.end() && look(*up);) ++up;
+        for (auto down = middle; down != order.begin() && look(*std::prev(down));) --down;
+        bool isSure = distance(v, centre) + std::sqrt(nearest.least) + furthest <= reach; // none beyond the rim is nearer
+        return isSure ? nearest.place : nearestOther(vertices, v);
+    }
+    void hasMoved(const Vector3& way) { furthest = std::max(furthest, length(way)); }
 
-Vector3 Plastrel_Thread::Kd_ProcessVertex(const SculptingInputData& sid, const Vector3& v, const Vector3& o, const Vector3& n, int vertexIdx,
-                                          bool isMirror) {
+private:
+    const Vertices& vertices;
+    Vector3 centre;
+    float reach, furthest = 0; // how far one has moved at most
+    int axis = 0;
+    std::vector<std::pair<float, uint32_t>> order;
+};
+
+template <class Nearest>
+static Vector3 stepOf(const SculptingInputData& sid, const Vector3& v, const Vector3& o, const Vector3& n, int vertexIdx, bool isMirror,
+                      const Nearest& nearestTo) {
     const AdditionalParams& brush = *sid.addParams;
     const TransformModelData& place = sid.modelTransformData;
     const Vector3 world = Transformations::TransformPoint(place, v);
@@ -68,7 +110,7 @@ Vector3 Plastrel_Thread::Kd_ProcessVertex(const SculptingInputData& sid, const V
     case BrushState::Raise:
     case BrushState::Lower: {
         float step = force * falloff(isMirror ? sid.mirrorWorldPoint : sid.worldPoint);
-        moved += Kd_ProcessSculptingType(sid, v, vertexIdx, isMirror) * (brush.brushState == BrushState::Lower ? -step : step);
+        moved += Plastrel_Thread::Kd_ProcessSculptingType(sid, v, vertexIdx, isMirror) * (brush.brushState == BrushState::Lower ? -step : step);
         break;
     }
     case BrushState::Revert:
@@ -76,15 +118,18 @@ Vector3 Plastrel_Thread::Kd_ProcessVertex(const SculptingInputData& sid, const V
         break;
     case BrushState::Grab: moved += brush.grabDirection * (force * falloff(sid.worldPoint) / 64.42f); break;
     case BrushState::Noise: moved += noiseBy(brush.noiseDirections, place.rot * n, world, place.pos) * force; break;
-    case BrushState::Stylize:
-        moved = Transformations::TransformPoint(place, Math3D::CustomLerp(v, nearestOther(sid.modelInput->workingModelData->m_vertices, v), part));
-        break;
+    case BrushState::Stylize: moved = Transformations::TransformPoint(place, Math3D::CustomLerp(v, nearestTo(v), part)); break;
     case BrushState::SetHeight: moved.y += (place.pos.y + brush.targetHeight - moved.y) * part; break;
     default: return Vector3(0);
     }
     if (brush.distanceLimit && distance(moved, Transformations::TransformPoint(place, o)) > std::abs(brush.distanceLimitUnits)) return Vector3(0);
     Vector3 step = Transformations::TransformPointInverse(place, moved) - v;
     return isFinite(step) ? step : Vector3(0); // a model may be flat
+}
+Vector3 Plastrel_Thread::Kd_ProcessVertex(const SculptingInputData& sid, const Vector3& v, const Vector3& o, const Vector3& n, int vertexIdx,
+                                          bool isMirror) {
+    return stepOf(sid, v, o, n, vertexIdx, isMirror,
+                  [&](const Vector3& from) { return nearestOther(sid.modelInput->workingModelData->m_vertices, from); });
 }
 
 // --- one pass
@@ -175,18 +220,28 @@ std::vector<uint8_t> Pass::maskedOut() const {
 void Pass::brush() {
     std::vector<uint8_t> out = maskedOut();
     size_t whole = std::min(count, std::min(initial.m_vertices.size(), working.m_normals.size()));
+    std::optional<Surroundings> around; // only one brush asks for them
+    auto begin = [&](const Vector3& point) {
+        if (sid.addParams->brushState != BrushState::Stylize) return;
+        bool isRound = isEven && &seen == &working.m_vertices;
+        around.emplace(working.m_vertices, Transformations::TransformPointInverse(sid.modelTransformData, point),
+                       isRound ? 1.25f * sid.radius / scale : std::numeric_limits<float>::infinity());
+    };
     auto move = [&](size_t i, bool mirrored) {
         if (stays(i) || (!out.empty() && out[i])) return;
-        working.m_vertices[i] += Plastrel_Thread::Kd_ProcessVertex(sid, working.m_vertices[i], initial.m_vertices[i], working.m_normals[i], int(i), mirrored);
+        Vector3& v = working.m_vertices[i];
+        Vector3 step = stepOf(sid, v, initial.m_vertices[i], working.m_normals[i], int(i), mirrored, [&](const Vector3& from) { return around->nearestTo(from); });
+        v += step;
+        if (around) around->hasMoved(step);
     };
-    if (sid.enableMirror) {
-        Vertices before(seen.begin(), seen.begin() + ptrdiff_t(whole)); // the other side is found where it was
-        for (uint32_t i : reached(whole)) move(i, false);
-        for (size_t i = 0; i < whole; ++i)
-            if (distance(Transformations::TransformPoint(sid.modelTransformData, before[i]), sid.mirrorWorldPoint) <= sid.radius) move(i, true);
-        return;
-    }
+    Vertices before; // the other side is found where it was
+    if (sid.enableMirror) before.assign(seen.begin(), seen.begin() + ptrdiff_t(whole));
+    begin(sid.worldPoint);
     for (uint32_t i : reached(whole)) move(i, false);
+    if (!sid.enableMirror) return;
+    begin(sid.mirrorWorldPoint);
+    for (size_t i = 0; i < whole; ++i)
+        if (distance(Transformations::TransformPoint(sid.modelTransformData, before[i]), sid.mirrorWorldPoint) <= sid.radius) move(i, true);
 }
 
 void Pass::bruise() {

@@ -275,6 +275,34 @@ TEST(Clay, AFinerBallIsSculptedAsAWhole) {
     EXPECT_EQ(ball.mesh()->fault(), "");
 }
 
+// Only the vertices around the brush are looked through for the nearest one: as if it had been all.
+TEST(Clay, FacetsLieAtTheNearestVertices) {
+    Clay world(false);
+    for (float radius : {0.1f, 0.5f, 3.0f}) {
+        auto& ball = world.ball();
+        SculptingInputData stroke;
+        stroke.modelInput = ball;
+        stroke.worldPoint = {0.6f, 0, 0.8f};
+        stroke.radius = radius;
+        stroke.intensity = 0.5f;
+        stroke.modelTransformData = TransformModelData::of(ball.object());
+        stroke.addParams->brushState = BrushState::Stylize;
+        Vertices& vertices = ball.workingModelData->m_vertices;
+        for (int pass = 0; pass < 3; ++pass) {
+            const Vertices before = vertices;
+            Plastrel_Thread::Kd_ProcessVertices(&stroke);
+            Vertices made = std::exchange(vertices, before);
+            for (size_t i = 0; i < before.size(); ++i)
+                if (distance(before[i], stroke.worldPoint) <= radius)
+                    vertices[i] += Plastrel_Thread::Kd_ProcessVertex(stroke, vertices[i], {}, {}, int(i), false);
+            Plastrel_Thread::Kd_CloseSeams(stroke);
+            EXPECT_NE(made, before);
+            EXPECT_EQ(made, vertices) << radius;
+        }
+        ball.object().destroyNow();
+    }
+}
+
 // Each hand's brush has its own passes, and goes on when the other lets go.
 TEST(Clay, TwoHandsSculptAtOnce) {
     Clay world;
