@@ -160,6 +160,9 @@ void Plastrel_Realtime::Kdt_RefreshBrushData(bool status) {
 void Plastrel_Realtime::record(Plastrel_Model& model) {
     if (std::exchange(historyRecorded, true) && recordedModel == model) return;
     recordedModel = model;
+    remember(model);
+}
+void Plastrel_Realtime::remember(Plastrel_Model& model) {
     model.RecordHistory(false, false);
     if (Plastrel_Thread* worker = Plastrel_Thread::Instance()) worker->Kd_RecordGlobalHistory(&model);
 }
@@ -202,20 +205,20 @@ bool Plastrel_Realtime::hasWorker() {
     log("Plastrel_Thread doesn't exist in the current scene!", DebugType::Error);
     return false;
 }
-SculptingInputData& Plastrel_Realtime::newStroke(Plastrel_Model& model, const Vector3& worldPoint, const Vector3& worldNormal) {
+Keep<SculptingInputData> Plastrel_Realtime::newStroke(Plastrel_Model& model, const Vector3& worldPoint, const Vector3& worldNormal) const {
     auto stroke = make<SculptingInputData>();
     stroke->modelInput = model;
     stroke->worldPoint = worldPoint;
     stroke->normalVector = worldNormal;
     stroke->autoCloseSeams = tryAutoCloseSeams;
     stroke->modelTransformData = TransformModelData::of(model.object());
-    if (Plastrel_Thread* worker = Plastrel_Thread::Instance()) worker->follow(*sid, *stroke);
-    sid = stroke;
-    return *stroke;
+    return stroke;
 }
-void Plastrel_Realtime::begin(Plastrel_Model& model, bool recordToHistory) {
+void Plastrel_Realtime::begin(SculptingInputData& stroke, bool recordToHistory) {
+    if (Plastrel_Thread* worker = Plastrel_Thread::Instance()) worker->follow(*sid, stroke);
+    sid = &stroke;
     casting = true;
-    if (recordToHistory) record(model);
+    if (recordToHistory) record(*stroke.modelInput);
     sid->keepRefreshing = true;
 }
 
@@ -223,56 +226,56 @@ bool Plastrel_Realtime::Kdt_OnCustomHitSculpting(Plastrel_Model* model, Vector3 
                                                  float intensity, bool recordToHistory) {
     if (!model) return false;
     double begun = world().realTime();
-    SculptingInputData& stroke = newStroke(*model, worldPoint, worldNormal);
-    stroke.totalStopwatch = begun;
-    stroke.addParams->brushState = raiseBrush ? BrushState::Raise : BrushState::Lower;
-    stroke.addParams->sculptType = SculptType::VertexNormal;
-    stroke.addParams->vertexNormalType = VertextNormalType::VertexOrigin;
-    stroke.isCustomHit = stroke.storedDeformationLimit = true;
-    stroke.radius = radius;
-    stroke.intensity = model->colliderIntensity * intensity;
-    stroke.takePose();
-    stroke.timeToKdtOnCustomHitSculpting = int64_t((world().realTime() - begun) * 1000);
-    return Kdt_OnCustomSculpting(&stroke, recordToHistory);
+    auto stroke = newStroke(*model, worldPoint, worldNormal);
+    stroke->totalStopwatch = begun;
+    stroke->addParams->brushState = raiseBrush ? BrushState::Raise : BrushState::Lower;
+    stroke->addParams->sculptType = SculptType::VertexNormal;
+    stroke->addParams->vertexNormalType = VertextNormalType::VertexOrigin;
+    stroke->isCustomHit = stroke->storedDeformationLimit = true;
+    stroke->radius = radius;
+    stroke->intensity = model->colliderIntensity * intensity;
+    stroke->takePose();
+    stroke->timeToKdtOnCustomHitSculpting = int64_t((world().realTime() - begun) * 1000);
+    return Kdt_OnCustomSculpting(stroke, recordToHistory);
 }
 bool Plastrel_Realtime::Ktd_OnCustomShapeSculpting(Plastrel_Model* model, Transform* goBrush, ShapeBoundBase* shapeBound, Vector3 worldPoint,
                                                    Vector3 worldNormal, bool raiseBrush, float intensity, bool recordToHistory) {
     if (!model) return false;
-    SculptingInputData& stroke = newStroke(*model, worldPoint, worldNormal);
-    stroke.takePose();
-    stroke.shapeBrushEnabled = true;
-    stroke.addParams->goBrush = goBrush;
-    stroke.shapeBound = shapeBound;
-    stroke.addParams->brushState = raiseBrush ? BrushState::Raise : BrushState::Lower;
-    stroke.addParams->sculptType = SculptType::VertexNormal;
-    stroke.addParams->vertexNormalType = VertextNormalType::VertexOrigin;
-    stroke.intensity = model->colliderIntensity * intensity;
-    return Kdt_OnCustomSculpting(&stroke, recordToHistory);
+    auto stroke = newStroke(*model, worldPoint, worldNormal);
+    stroke->takePose();
+    stroke->shapeBrushEnabled = true;
+    stroke->addParams->goBrush = goBrush;
+    stroke->shapeBound = shapeBound;
+    stroke->addParams->brushState = raiseBrush ? BrushState::Raise : BrushState::Lower;
+    stroke->addParams->sculptType = SculptType::VertexNormal;
+    stroke->addParams->vertexNormalType = VertextNormalType::VertexOrigin;
+    stroke->intensity = model->colliderIntensity * intensity;
+    return Kdt_OnCustomSculpting(stroke, recordToHistory);
 }
 void Plastrel_Realtime::Kdt_OnCustomSculpting(Plastrel_Model* model, Vector3 worldPoint, Vector3 worldNormal, bool raiseBrush, float radius,
                                               float intensity, bool recordToHistory, SculptType sculptType, VertextNormalType vertexNormalType) {
     if (!hasWorker() || !model) return;
-    SculptingInputData& stroke = newStroke(*model, worldPoint, worldNormal);
-    stroke.addParams->brushState = raiseBrush ? BrushState::Raise : BrushState::Lower;
-    stroke.addParams->sculptType = sculptType;
-    stroke.addParams->vertexNormalType = vertexNormalType;
-    stroke.radius = radius;
-    stroke.intensity = intensity;
-    begin(*model, recordToHistory);
+    auto stroke = newStroke(*model, worldPoint, worldNormal);
+    stroke->addParams->brushState = raiseBrush ? BrushState::Raise : BrushState::Lower;
+    stroke->addParams->sculptType = sculptType;
+    stroke->addParams->vertexNormalType = vertexNormalType;
+    stroke->radius = radius;
+    stroke->intensity = intensity;
+    begin(*stroke, recordToHistory);
     Kdt_PassDataIntern();
 }
 void Plastrel_Realtime::Kdt_OnCustomSculpting(Plastrel_Model* model, Vector3 worldPoint, Vector3 worldNormal, Vector3 worldEuler,
                                               Plastrel_HeightmapBrushSrc* hbs, float yRotation, float radius, float intensity, bool recordToHistory) {
     if (!hasWorker() || !model) return;
-    SculptingInputData& stroke = newStroke(*model, worldPoint, worldNormal);
-    stroke.addParams->brushState = BrushState::Heightmap;
-    stroke.addParams->heightmapBrush = hbs;
-    stroke.addParams->heightmapYRotationOffset = yRotation;
-    stroke.addParams->heightmapHorizontalBrush = yRotation == 0;
-    stroke.brushWorldEuler = worldEuler;
-    stroke.radius = radius;
-    stroke.intensity = intensity;
-    begin(*model, recordToHistory);
+    auto stroke = newStroke(*model, worldPoint, worldNormal);
+    stroke->addParams->brushState = BrushState::Heightmap;
+    stroke->addParams->heightmapBrush = hbs;
+    stroke->addParams->heightmapYRotationOffset = yRotation;
+    stroke->addParams->heightmapHorizontalBrush = yRotation == 0;
+    stroke->brushWorldEuler = worldEuler;
+    stroke->radius = radius;
+    stroke->intensity = intensity;
+    begin(*stroke, recordToHistory);
     Kdt_PassDataIntern();
 }
 bool Plastrel_Realtime::Kdt_OnCustomSculpting(SculptingInputData* stroke, bool recordToHistory) {
@@ -282,9 +285,12 @@ bool Plastrel_Realtime::Kdt_OnCustomSculpting(SculptingInputData* stroke, bool r
         return false;
     }
     if (!stroke || !stroke->modelInput || !stroke->modelInput->workingModelData) return false;
-    sid = stroke;
-    begin(*stroke->modelInput, recordToHistory);
-    _inCustomSculpting = true;
+    if (customSculpting) {
+        begin(*stroke, recordToHistory);
+        _inCustomSculpting = true;
+    } else if (recordToHistory) { // a hand's own brush stays as it is
+        remember(*stroke->modelInput);
+    }
     if (useMultithreading) {
         worker->owe(*stroke, Plastrel_Thread::passesOfBlow);
         return true;

@@ -90,9 +90,10 @@ private:
     void grab();
     std::optional<engine::Ray> ray() const;
     void place(const Vector3& point, const Vector3& normal);
-    SculptingInputData& newStroke(Plastrel_Model& model, const Vector3& worldPoint, const Vector3& worldNormal);
-    void begin(Plastrel_Model& model, bool recordToHistory);
+    engine::Keep<SculptingInputData> newStroke(Plastrel_Model& model, const Vector3& worldPoint, const Vector3& worldNormal) const;
+    void begin(SculptingInputData& stroke, bool recordToHistory);
     void record(Plastrel_Model& model);
+    void remember(Plastrel_Model& model);
     bool hasWorker();
     void log(const std::string& message, Plastrel_Debug::DebugType type) { Plastrel_Debug::Debug(this, message, type); }
     Plastrel_Model* lockedFor(const char* otherwise, bool withSeams = true);

@@ -26,6 +26,20 @@ struct Clay : TestWorld {
         model.deformationGradient.keys = {{0, {1, 1, 1, 1}}, {1, {0, 0, 1, 1}}};
         return model;
     }
+    Plastrel_Model& ballToTouch(const Vector3& at) { // with a collider, for rays
+        auto& model = ball(at);
+        model.createCollider = true; // the start takes it away
+        model.RegisterModel(true);
+        EXPECT_TRUE(waitFor([&] { return model.workingModelData->m_seams && physics().ray(at + Vector3(0, 5, 0), {0, -1, 0}, 9); }));
+        return model;
+    }
+    Plastrel_Realtime& brushOf(SceneObject& hand) { // that sculpts what the hand points at
+        auto& brush = create("Tool").add<Plastrel_Realtime>();
+        brush.targetPlatform = Plastrel_Realtime::TargetPlatform::VR;
+        brush.mainController = hand;
+        brush.Kdt_Setup(nullptr, &create("Ring"), true, false);
+        return brush;
+    }
     template <class Condition> bool waitFor(Condition condition) {
         for (int i = 0; i < 5000; ++i) {
             if (condition()) return true;
@@ -332,17 +346,9 @@ TEST(Clay, TwoHandsSculptAtOnce) {
 // Each undo takes back one stroke: one that slid off its ball, one that went on to the next ball, one that the worker still is at.
 TEST(Clay, UndoTakesBackOneStrokeHoweverItEnded) {
     Clay world;
-    SceneObject &hand = world.create("Hand"), &tool = world.create("Tool");
-    auto& brush = tool.add<Plastrel_Realtime>();
-    brush.targetPlatform = Plastrel_Realtime::TargetPlatform::VR;
-    brush.mainController = hand;
-    brush.Kdt_Setup(nullptr, &world.create("Ring"), true, false);
-    Ref<Plastrel_Model> balls[] = {world.ball({0, 0, 3}), world.ball({1.9f, 0, 3})};
-    for (auto& ball : balls) {
-        ball->createCollider = true; // the start takes it away, and the ray wants one
-        ball->RegisterModel(true);
-        ASSERT_TRUE(world.waitFor([&] { return ball->workingModelData->m_seams.has_value(); }));
-    }
+    SceneObject& hand = world.create("Hand");
+    auto& brush = world.brushOf(hand);
+    Ref<Plastrel_Model> balls[] = {world.ballToTouch({0, 0, 3}), world.ballToTouch({1.9f, 0, 3})};
     auto shapes = [&] { return std::pair(balls[0]->workingModelData->m_vertices, balls[1]->workingModelData->m_vertices); };
     auto sweep = [&](float from, float to) {
         for (float part = 0; part <= 1; part += 0.02f) {
@@ -373,12 +379,30 @@ TEST(Clay, UndoTakesBackOneStrokeHoweverItEnded) {
     }
 }
 
+// Somebody sculpts while a thing hits another model: the blow goes there, and the brush stays what it was.
+TEST(Clay, ABlowTakesNobodysBrushAway) {
+    Clay world;
+    auto& brush = world.brushOf(world.create("Hand"));
+    auto &ball = world.ballToTouch({0, 0, 3}), &beaten = world.ball({5, 0, 3});
+    brush.Kdt_ChangeBrushState(int(BrushState::Lower));
+    for (int i = 0; i < 60; ++i) {
+        world.frame(1 / 60.0f);
+        brush.Kdt_OnProcessSculpting();
+        if (i == 30) brush.Kdt_OnCustomHitSculpting(&beaten, {5, 1, 3}, {0, 1, 0}, true, 0.5f, 10, false);
+    }
+    brush.Kdt_OnStopSculpting();
+    ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+    auto worst = [](const Plastrel_Model& model) { return *std::ranges::max_element(model.workingModelData->m_vertColIncreases); };
+    EXPECT_GT(worst(beaten), 0);
+    EXPECT_EQ(worst(ball), 0);
+    EXPECT_EQ(brush.sid->addParams->brushState, BrushState::Lower);
+    EXPECT_EQ(ball.historyRecords.size(), 1u);
+}
+
 // Whoever sculpts on after a reset touches the ball as it is seen.
 TEST(Clay, AResetIsFeltToo) {
     Clay world(false);
-    auto& ball = world.ball();
-    ball.createCollider = true;
-    ball.RegisterModel(true);
+    auto& ball = world.ballToTouch({0, 0, 0});
     auto top = [] { return physics().ray({0, 5, 0}, {0, -1, 0}, 9).point.y; };
     ASSERT_TRUE(world.waitFor([&] { return std::abs(top() - 1) < 0.01f; }));
     world.realtime->Kdt_OnCustomSculpting(&ball, {0, 1, 0}, {0, 1, 0}, true, 0.5f, 20, false);
