@@ -81,8 +81,7 @@ void Plastrel_Realtime::onFrame() {
         if (isBusy) threadOperationProgress->setText(threadOperationProgressMessage + format("{0:F1}%", sculptingProgress * 100));
     }
     threadWasInOperation |= isBusy;
-    bool isOver = _inCustomSculpting ? Plastrel_Thread::threadProcessTimes == 0 : threadWasInOperation && !isBusy;
-    if (!isOver) return;
+    if (!_inCustomSculpting || Plastrel_Thread::threadProcessTimes > 0) return; // a held brush is one stroke, however slow its passes are
     _inCustomSculpting = false;
     start(FinishOperation());
 }
