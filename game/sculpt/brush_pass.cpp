@@ -252,6 +252,7 @@ void Pass::bruise() {
     float swollen = 0;
     const bool hasColors = !model.deformationGradient.keys.empty();
     Vertices& stored = model.storedModelData->m_vertices;
+    const std::vector<float>& room = model.room();
     size_t whole = std::min({count, model.sculptingWeights.size(), initial.m_vertices.size(), initial.m_normals.size(), working.m_vertColIncreases.size()});
     for (uint32_t i : reached(whole)) {
         sculptingProgress = float(i) / float(count);
@@ -264,10 +265,11 @@ void Pass::bruise() {
         if (hasColors && i < working.m_colors.size()) working.m_colors[i] = model.deformationGradient.evaluate(bad);
         sid.maxColorIncrease = std::max(sid.maxColorIncrease, bad);
         if (stays(i) || model.hitDeformationLimit <= 0) continue;
-        Vector3 rest = initial.m_vertices[i] + initial.m_normals[i] * (model.hitDeformationLimit * bad);
+        float high = std::min(model.hitDeformationLimit * bad, i < room.size() ? room[i] : 0);
+        Vector3 rest = initial.m_vertices[i] + initial.m_normals[i] * high;
         if (i < stored.size()) stored[i] = rest;
         working.m_vertices[i] = model.hairModelData && i < model.hairModelData->size() ? rest + (*model.hairModelData)[i] : rest;
-        swollen += model.hitDeformationLimit * bad;
+        swollen += high;
     }
     sculptingProgress = 0;
     if (sid.affectedVertexCount > 0) sid.avgDeformation = swollen / float(sid.affectedVertexCount);

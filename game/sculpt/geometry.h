@@ -26,6 +26,9 @@ private:
 };
 // A number for each place: vertices that lie there have the same one.
 std::vector<int> placesOf(const Vertices& vertices);
+// How far each vertex can go along its normal before faces fold there, as lips and eyelids soon do. It changes gently from
+// vertex to vertex.
+std::vector<float> roomOf(const Vertices& vertices, const Vertices& normals, const Indices& triangles, const Neighbours& neighbours);
 
 // Each vertex goes a little towards the mean of its neighbours.
 struct LaplacianFilterSmoothing {

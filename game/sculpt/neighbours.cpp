@@ -57,3 +57,40 @@ Neighbours::Neighbours(const Vertices& vertices, const Indices& triangles) : gro
     connect(triangles, vertices.size(), nullptr, byVertex, vertexEnds);
     connect(triangles, size_t(most + 1), &groups, byGroup, groupEnds);
 }
+
+// A face may become this much smaller. Its size is a parabola of the way that its corners have gone.
+static float roomOf(const Vector3 (&corner)[3], const Vector3 (&normal)[3]) {
+    constexpr float least = 0.3f;
+    Vector3 b = corner[1] - corner[0], c = corner[2] - corner[0], towardsB = normal[1] - normal[0], towardsC = normal[2] - normal[0];
+    Vector3 face = cross(b, c);
+    double size = dot(face, face), slope = dot(cross(b, towardsC) + cross(towardsB, c), face), bend = dot(cross(towardsB, towardsC), face);
+    double under = slope * slope - 4 * bend * size * (1 - least);
+    if (under < 0 || size <= 0) return std::numeric_limits<float>::infinity();
+    double way = 2 * size * (1 - least) / (std::sqrt(under) - slope);
+    return way > 0 ? float(way) : std::numeric_limits<float>::infinity();
+}
+std::vector<float> roomOf(const Vertices& vertices, const Vertices& normals, const Indices& triangles, const Neighbours& neighbours) {
+    constexpr float steepest = 0.5f;
+    std::vector<float> rooms(neighbours.groupCount(), std::numeric_limits<float>::infinity()), room(vertices.size());
+    Vertices places(rooms.size());
+    for (size_t i = 0; i < vertices.size(); ++i) places[size_t(neighbours.groupOf(i))] = vertices[i];
+    for (size_t t = 0; t + 2 < triangles.size(); t += 3) {
+        size_t a = size_t(triangles[t]), b = size_t(triangles[t + 1]), c = size_t(triangles[t + 2]);
+        float most = roomOf({vertices[a], vertices[b], vertices[c]}, {normals[a], normals[b], normals[c]});
+        for (size_t corner : {a, b, c}) {
+            float& its = rooms[size_t(neighbours.groupOf(corner))];
+            its = std::min(its, most);
+        }
+    }
+    bool hasChanged = true;
+    for (int sweep = 0; sweep < 50 && std::exchange(hasChanged, false); ++sweep)
+        for (size_t n = 0; n < rooms.size(); ++n) {
+            size_t g = sweep % 2 ? rooms.size() - 1 - n : n;
+            for (int other : neighbours.ofGroup(g)) {
+                float most = rooms[size_t(other)] + steepest * distance(places[g], places[size_t(other)]);
+                if (most < rooms[g]) rooms[g] = most, hasChanged = true;
+            }
+        }
+    for (size_t i = 0; i < room.size(); ++i) room[i] = rooms[size_t(neighbours.groupOf(i))];
+    return room;
+}

@@ -212,8 +212,15 @@ const std::shared_ptr<const Shading>& Plastrel_Model::shading() {
     if (!theShading) theShading = std::make_shared<Shading>(atRest().m_vertices, atRest().m_normals, workingModelData->m_triangles);
     return theShading;
 }
+const std::vector<float>& Plastrel_Model::room() {
+    const ModelData& rest = atRest();
+    if (theRoom.empty() && rest.m_normals.size() == rest.m_vertices.size())
+        theRoom = roomOf(rest.m_vertices, rest.m_normals, workingModelData->m_triangles, neighbours());
+    return theRoom;
+}
 void Plastrel_Model::forgetTriangles() {
     theNeighbours = nullptr;
+    theRoom.clear();
     theShading = nullptr;
     finerRest = nullptr;
 }

@@ -176,6 +176,7 @@ public:
     ModelData& atRest();
     const Neighbours& neighbours(); // of the working vertices; found once for a mesh
     const std::shared_ptr<const Shading>& shading(); // the same
+    const std::vector<float>& room(); // how far each vertex can swell; the same
     void forgetTriangles(); // they are others now
     void bendFor(SculptingInputData& stroke); // the posed vertices are those of its pose
     SculptedLook look();
@@ -215,5 +216,6 @@ private:
     engine::Keep<CoarserLevels> coarserLevels;
     std::shared_ptr<const Neighbours> theNeighbours;
     std::shared_ptr<const Shading> theShading;
+    std::vector<float> theRoom;
     uint32_t shownNumber = 0; // how often the main thread itself has shown the working vertices
 };

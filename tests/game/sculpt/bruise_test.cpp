@@ -166,6 +166,24 @@ TEST(Bruise, LiesWithinMillimetres) {
     }
 }
 
+// However often a face is beaten, its lips and lids are still lips and lids.
+TEST(Bruise, AFaceSwellsWithoutFolding) {
+    Brawl scene;
+    Vector3 face = scene.muscle("Head").transform->allInChildren<Collider>().front()->bounds().center;
+    for (int i = 0; i < 30; ++i) scene.brush.Kdt_OnCustomHitSculpting(&scene.skin, face, {0, 0, 1}, true, 0.2f, 10, false);
+    ASSERT_TRUE(scene.rests());
+    const ModelData &now = *scene.skin.workingModelData, &rest = *scene.skin.initialModelData;
+    int folded = 0, swollen = 0;
+    for (size_t t = 0; t < now.m_triangles.size(); t += 3) {
+        const int* corner = &now.m_triangles[t];
+        auto side = [&](const Vertices& v) { return cross(v[size_t(corner[1])] - v[size_t(corner[0])], v[size_t(corner[2])] - v[size_t(corner[0])]); };
+        folded += dot(side(now.m_vertices), side(rest.m_vertices)) < 0;
+        swollen += distance(now.m_vertices[size_t(corner[0])], rest.m_vertices[size_t(corner[0])]) > 0.01f;
+    }
+    EXPECT_LT(folded, 5);
+    EXPECT_GT(swollen, 500);
+}
+
 // The tool heals once a second while it is held and in use, and only what is bruised.
 TEST(Bruise, HealsUnderTheTool) {
     Brawl scene;
