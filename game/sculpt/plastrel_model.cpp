@@ -232,6 +232,17 @@ DESCRIBE(SubMesh, Record) {
 DESCRIBE_ENUM(MaskChannel, All, ChannelR, ChannelG, ChannelB, ChannelA, OneMinusChannelR, OneMinusChannelG, OneMinusChannelB,
               OneMinusChannelA);
 DESCRIBE_ENUM(MaskArea, All, Positive, Negative);
+DESCRIBE(Plastrel_Model::SeamThread, Object) {
+    property<&Self::isRunning>("isActive");
+    property<&Self::percent>("progress");
+}
+DESCRIBE(Plastrel_Model::HistoryRecord, Record) {
+    field<&Self::vertices>("vertices");
+    field<&Self::triangles>("triangles");
+    field<&Self::normals>("normals");
+    field<&Self::uvs>("uvs");
+    field<&Self::restore>("restore");
+}
 DESCRIBE(Plastrel_Model, Component) {
     field<&Self::workingModelData>("workingModelData");
     field<&Self::hairModelData>("hairModelData");
@@ -258,6 +269,7 @@ DESCRIBE(Plastrel_Model, Component) {
     field<&Self::verticesMask>("verticesMask");
     field<&Self::limitLower>("limitLower");
     field<&Self::pivot>("pivot");
+    field<&Self::historyRecords>("historyRecords").isStored = false;
     field<&Self::meshFilter>("meshFilter");
     field<&Self::skinnedMeshRenderer>("skinnedMeshRenderer");
     field<&Self::bakeVertices>("bakeVertices");
@@ -283,6 +295,7 @@ DESCRIBE(Plastrel_Model, Component) {
     event<&Self::OnModelInitialized>("OnModelInitialized");
     field<&Self::deformationData>("deformationData");
     field<&Self::backupDeformationData>("backupDeformationData");
+    readOnly<&Self::seamThreadWorker>("seamThreadWorker").isStored = false;
     event<&Self::UpdateVertices>("UpdateVertices");
     field<&Self::isBakingDeformation>("isBakingDeformation");
     method<&Self::RegisterRagdollHelper>("RegisterRagdollHelper");

@@ -42,6 +42,8 @@ public:
         std::atomic<bool> isActive{false};
         std::atomic<float> progress{0}; // percent
         std::jthread threadSrc;
+        bool isRunning() const { return isActive; }
+        float percent() const { return progress; }
     };
     using TextureData = engine::Keep<Plastrel_TextureData>;
     using Baked = engine::Keep<Plastrel_BakeVertices>;
