@@ -25,6 +25,7 @@ function clay:enter()
     for i, name in ipairs(BRUSHES) do
         room:Find("Brushes/" .. name):GetComponent("engine.Button").onClick:add(function() self:choose(i) end)
     end
+    room:Find("Brushes/Undo"):GetComponent("engine.Button").onClick:add(function() self.tool:Kdt_OnUndo() end)
     self.tool:Kdt_ChangeRadius(0.07)
     self.tool:Kdt_ChangeHeightmapBrush(engine.Load("pictures/heart_stamp", Plastrel_HeightmapBrushSrc))
     self:choose(1)
