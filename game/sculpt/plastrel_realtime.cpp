@@ -217,6 +217,7 @@ void Plastrel_Realtime::begin(SculptingInputData& stroke, bool recordToHistory) 
     if (Plastrel_Thread* worker = Plastrel_Thread::Instance()) worker->follow(*sid, stroke);
     sid = &stroke;
     casting = true;
+    _inCustomSculpting = false; // the end of a blow before it is not its own
     if (recordToHistory) record(*stroke.modelInput);
     sid->keepRefreshing = true;
 }
