@@ -132,6 +132,11 @@ void Plastrel_Realtime::Kdt_ProcessRaycast() {
     sid->normalVector = hit.normal;
     if (targetHeightmapBrush) sid->brushWorldEuler = targetHeightmapBrush->eulerAngles();
     sid->modelTransformData = TransformModelData::of(model->object());
+    if (sid->enableMirror) { // the other brush is across the model's own middle
+        sid->surfaceNormal = model->object().right();
+        sid->mirrorWorldPoint = Transformations::MirrorPoint(hit.point, model->object().position(), sid->surfaceNormal);
+        sid->mirrorNormalVector = Transformations::MirrorVector(hit.normal, sid->surfaceNormal);
+    }
     grab();
 }
 void Plastrel_Realtime::grab() {

@@ -379,6 +379,28 @@ TEST(Clay, UndoTakesBackOneStrokeHoweverItEnded) {
     }
 }
 
+// With the mirror on, both sides of a turned ball grow alike.
+TEST(Clay, AMirroredBrushSculptsBothSides) {
+    Clay world;
+    SceneObject& hand = world.create("Hand");
+    auto& brush = world.brushOf(hand);
+    auto& ball = world.ballToTouch({0, 0, 3});
+    ball.object().setEulerAngles({0, 0, 90}); // its own x looks up
+    brush.sid->enableMirror = true;
+    for (float at = 0.3f; at < 0.5f; at += 0.01f) {
+        hand.setPosition({0, at, 0});
+        world.frame(1 / 60.0f);
+        brush.Kdt_OnProcessSculpting();
+    }
+    brush.Kdt_OnStopSculpting();
+    ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+    float up = 0, down = 0;
+    const Vertices &now = ball.workingModelData->m_vertices, &rest = ball.initialModelData->m_vertices;
+    for (size_t i = 0; i < now.size(); ++i) (rest[i].x > 0 ? up : down) += distance(now[i], rest[i]);
+    EXPECT_GT(up, 0.01f);
+    EXPECT_NEAR(up, down, up * 0.01f);
+}
+
 // Somebody sculpts while a thing hits another model: the blow goes there, and the brush stays what it was.
 TEST(Clay, ABlowTakesNobodysBrushAway) {
     Clay world;
