@@ -2,5 +2,8 @@
 -- rooms/, under the scene's name.
 return {
     scene = "scenes/clinic",
-    parts = { "gameplay.phone", "gameplay.desk", "gameplay.aim", "gameplay.pause", "gameplay.settings", "gameplay.ads", "gameplay.wake", "gameplay.lost", "gameplay.developer" },
+    parts = {
+        "gameplay.phone", "gameplay.desk", "gameplay.aim", "gameplay.handles", "gameplay.archery", "gameplay.pause", "gameplay.settings",
+        "gameplay.ads", "gameplay.wake", "gameplay.lost", "gameplay.developer"
+    },
 }

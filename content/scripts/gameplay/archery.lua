@@ -1,0 +1,50 @@
+-- Hands that hang on the view cannot draw a bow. While one holds it, the trigger of the other one does: that hand goes to the
+-- string, takes an arrow and pulls, and letting go shoots.
+local aim = require "gameplay.aim"
+local archery = {}
+
+local PACE = 1.2 -- metres a second
+-- In the view, in metres: where the bow is held meanwhile, beside what the dot is on, and where the arrow is pointed. It falls
+-- on its way.
+local AT_EYES = { Left = engine.Vector3(-0.1, -0.12, 0.6), Right = engine.Vector3(0.1, -0.12, 0.6) }
+local AIM = engine.Vector3(0, 0.3, 8)
+local OTHER = { Left = "Right", Right = "Left" }
+
+local function held_bow()
+    for _, bow in ipairs(engine.FindComponents(Hestan.Bow)) do
+        local hand = bow.grab.BeingHeld and bow.grab:GetPrimaryGrabber()
+        if hand then return bow, hand.HandSide == Hestan.ControllerHand.Left and "Left" or "Right" end
+    end
+end
+local function is_free(side)
+    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
+        if not hand.IsProp and hand.HandSide == Hestan.ControllerHand[side] then return not hand.HoldingItem end
+    end
+end
+
+function archery:place(side, position)
+    self.usual[side] = self.usual[side] or self.emulator[side .. "ControllerPosition"]
+    self.emulator[side .. "ControllerPosition"] = position
+end
+function archery:rest()
+    for side, position in pairs(self.usual) do self.emulator[side .. "ControllerPosition"] = position end
+    self.usual, self.drawn = nil, nil
+end
+
+function archery:update(passed)
+    if not aim.mark then return end
+    local bow, side = held_bow()
+    local pull = bow and Hestan.InputBridge.Instance[OTHER[side] .. "Trigger"] or 0
+    if self.drawn and pull < 0.2 then return self:rest() end
+    if not self.drawn then
+        if pull < 0.75 or not is_free(OTHER[side]) then return end
+        self.emulator, self.usual = engine.FindComponent(Hestan.VREmulator), {}
+        self.drawn = (bow.ArrowRest.position - bow.ArrowKnock.position).length
+    end
+    if bow.GrabbedArrow and bow.StringDistance < 0.95 * bow.MaxStringDistance then self.drawn = self.drawn + PACE * passed end
+    local rest = engine.Camera.main.object:InverseTransformPoint(bow.ArrowRest.position)
+    self:place(side, AT_EYES[side])
+    self:place(OTHER[side], rest - (AIM - rest).normalized * self.drawn)
+end
+
+return archery
