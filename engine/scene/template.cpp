@@ -383,7 +383,7 @@ Keep<Template> Template::of(Json json, std::string name) {
     auto made = make<Template>();
     made->json = std::move(json);
     made->name = std::move(name);
-    made->isScene = made->json.is_object() && made->json.contains("roots");
+    made->hasRoots = made->json.is_object() && made->json.contains("roots");
     if (made->json.is_object() && made->json.contains("name")) made->name = made->json["name"].get<std::string>();
     return made;
 }
@@ -411,7 +411,7 @@ SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose
     TemplateReader reader(world, *this);
     try {
         if (!original && json.is_null()) throw Error("{0} is gone, and with it what it was made from", name);
-        if (isScene) throw Error("{0} is a scene, not a template", name);
+        if (hasRoots) throw Error("{0} is a scene, not a template", name);
         if (original) {
             Copier copier(world);
             made = &copier.copy(*original, nullptr);
@@ -434,7 +434,7 @@ SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose
 }
 
 std::vector<Ref<SceneObject>> Template::load(World& world, const std::string& sceneName, bool inPlaceOfOthers) {
-    if (!isScene) throw Error("{0} is no scene: it has no \"roots\"", name);
+    if (!hasRoots) throw Error("{0} is no scene: it has no \"roots\"", name);
     std::vector<Ref<SceneObject>> others;
     if (inPlaceOfOthers) others.assign(world.roots().begin(), world.roots().end());
     std::string former = std::exchange(world.activeScene, sceneName);

@@ -24,6 +24,7 @@ public:
         if (!found) throw Error("{0} has no {1}", name, classOf<T>().name);
         return *found;
     }
+    bool isScene() const { return hasRoots; } // else it is one tree
     // The roots of a scene keep their names. In place of others it ends all objects that do not survive scenes, once it
     // is sure that this one can be made.
     std::vector<Ref<SceneObject>> load(World& world, const std::string& sceneName, bool inPlaceOfOthers = false);
@@ -32,7 +33,7 @@ private:
     friend class TemplateReader;
     Json json;
     Ref<SceneObject> original;
-    bool isScene = false;
+    bool hasRoots = false;
     std::map<std::string, Keep<Asset>> uses; // what its instances are made of stays loaded
 };
 

@@ -56,10 +56,20 @@ void AssetLoadExtension::Release(Ref<Loading> handle) {
 
 // --- scenes
 
+// Most scenes are rooms of the game: its rules take the player there, who keeps his rig.
+static bool enterRoom(const std::string& address) {
+    Table* app = Varnholt::LuaManager::LuaEnv() ? Varnholt::LuaManager::Instance().App.get() : nullptr;
+    Keep<Function> enter = app ? app->get("enter").function() : nullptr;
+    if (!enter) return false;
+    enter->call(app, address);
+    if (auto* room = app->get("scene").as<SceneObject>()) World::current().onSceneLoaded.raise(*room);
+    return true;
+}
 std::string AssetLoadExtension::enter(Loading& scene, const std::string& name, int mode) {
     if (scene.status != LoadStatus::Succeeded) return scene.failure;
     try {
-        static_cast<Template&>(*scene.result()).load(World::current(), name, mode == 0);
+        auto& wanted = static_cast<Template&>(*scene.result());
+        if (wanted.isScene() || mode != 0 || !enterRoom(scene.address)) wanted.load(World::current(), name, mode == 0);
         return {};
     } catch (const std::exception& failure) {
         return failure.what();

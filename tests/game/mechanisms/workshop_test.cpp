@@ -10,7 +10,9 @@
 #include "game/mechanisms/steering_wheel.h"
 #include "game/mechanisms/time_controller.h"
 #include "game/mechanisms/zipline.h"
+#include "game/player/player_controller.h"
 #include "tests/support/player.h"
+#include "tests/support/visit.h"
 
 using namespace engine;
 using namespace Hestan;
@@ -267,6 +269,20 @@ TEST_F(Workshop, AnUnknownSceneLeavesThePlayerWhereHeIsAndInTheLight) {
     EXPECT_TRUE(!cover || !cover->isActiveSelf());
     EXPECT_EQ(world.logged("There is no scene \"nowhere\" to load."), 1u);
     EXPECT_TRUE(fader.isActive());
+}
+
+// As a door of the game does.
+TEST(Rooms, ASceneLoaderTakesThePlayerToTheNextOne) {
+    PlayedVisit visit("workshop");
+    TestWorld& world = visit.world;
+    ASSERT_TRUE(visit.playUntil([&] { return world.find("Workshop(Clone)"); }, 15));
+    Ref<SceneObject> player = world.first<HestanPlayerController>()->object();
+    world.create("Exit", world.find("Workshop(Clone)")).add<SceneLoader>().LoadScene("range");
+    EXPECT_TRUE(visit.playUntil([&] { return world.find("Range(Clone)"); }, 2));
+    EXPECT_FALSE(world.find("Workshop(Clone)"));
+    EXPECT_TRUE(visit.playUntil([&] { return player && distance(player->position(), world.find("PlayerStart")->position()) < 0.1f; }, 1));
+    SceneObject* cover = world.find("ScreenFader");
+    EXPECT_TRUE(visit.playUntil([&] { return !cover || !cover->isActive(); }, 3)) << "it stays dark";
 }
 
 TEST_F(Workshop, ATrolleyRunsAtItsSpeedWhateverTheFrameRate) {
