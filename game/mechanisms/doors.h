@@ -45,7 +45,8 @@ private:
     engine::Vector3 initialRot{0};
 };
 
-// On a handle with a body of its own, below a door or lid: it comes back to its place when it is let go.
+// On a handle with a body of its own, joined to the door or lid above it: it comes back to its place when it is let go. With
+// "GrabPhysics": "PhysicsJoint" it pulls the door along.
 class HandleHelper : public engine::Component {
 public:
     engine::Ref<engine::Body> ParentRigid;
