@@ -1,23 +1,7 @@
 -- The pause menu: a controller's menu button, or Escape at a desk. The game stands still behind it.
 local pause = {}
 
-local BEFORE = 0.3   -- metres that it stands before a patient's head
-local NEAREST = 0.35 -- metres from the eyes
-local HEAD = 0.15    -- metres, half its height
-local MENU = 0.34    -- metres, half its size
-
--- Whoever stands before it would hide it: then it is nearer, and smaller by as much.
-local function bring_forward(menu)
-    local patient = GameDataController.Instance:GetNpc()
-    if not patient then return end
-    local eye = engine.Camera.main.object.position
-    local way, head = menu.position - eye, patient:FindDeep("Bip001 Head").position - eye
-    local ahead = engine.Vector3.Dot(head, way.normalized)
-    if ahead < 0 or (head - way.normalized * ahead).length > HEAD + MENU * ahead / way.length then return end
-    local part = math.max(ahead - BEFORE, NEAREST) / way.length
-    if part > 1 then return end
-    menu.position, menu.localScale = eye + way * part, menu.localScale * part
-end
+local in_sight = require("gameplay.in_sight")
 
 function pause:update()
     self.key = self.key or engine.Load("input/pause", engine.InputAction)
@@ -34,8 +18,10 @@ function pause:stop()
     self.menu:Find("Quit"):GetComponent("engine.Button").onClick:add(function()
         self:go_on()
         Varnholt.GameLaunch.Instance:OnQuitGameUI()
+        local question = place:Find("Quit(Clone)")
+        if question then in_sight(question) end
     end)
-    bring_forward(self.menu)
+    in_sight(self.menu)
     GameUtility.PauseGame()
 end
 
