@@ -1,6 +1,8 @@
 -- At a desk, with mouse and keyboard: the keys are shown until the player has read them, and whenever H is pressed.
 local desk = {}
 
+local pause = require("gameplay.pause")
+
 local READING = 15 -- seconds
 
 local function is_desk()
@@ -10,6 +12,7 @@ end
 
 function desk:begin()
     self.keys = engine.Instantiate("ui/keys")
+    self.card = self.keys:Find("Card")
     self.key = engine.Load("input/keys", engine.InputAction)
     self.reading = app.timers:after(READING, function() self.keys:SetActive(false) end)
     -- A controller's stick either walks or teleports. Here each has its own keys, and the emulator walks by itself.
@@ -23,6 +26,7 @@ function desk:update()
         if is_desk() then self:begin() end
         return
     end
+    self.card:SetActive(not engine.IsAlive(pause.menu)) -- it would lie over the menu
     if not self.key:WasPerformed() then return end
     app.timers:cancel(self.reading)
     self.keys:SetActive(not self.keys.active)

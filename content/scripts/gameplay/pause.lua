@@ -1,4 +1,4 @@
--- The pause menu: a controller's menu button, or Escape at a desk. The game stands still behind it.
+-- The pause menu: a controller's menu button, Escape at a desk, or a button on a phone's screen. The game stands still behind it.
 local pause = {}
 
 local in_sight = require("gameplay.in_sight")
@@ -6,20 +6,31 @@ local in_sight = require("gameplay.in_sight")
 function pause:update()
     self.key = self.key or engine.Load("input/pause", engine.InputAction)
     local input = Hestan.InputBridge.Instance
-    if not (input.StartButtonDown or input.BackButtonDown or self.key:WasPerformed()) then return end
-    if engine.IsAlive(self.menu) then self:go_on() else self:stop() end
+    if input.StartButtonDown or input.BackButtonDown or self.key:WasPerformed() then self:toggle() end
+end
+function pause:toggle()
+    if engine.IsAlive(self.question) then GameUtility.Destroy(self.question) -- the player stays
+    elseif engine.IsAlive(self.menu) then self:go_on() else self:stop() end
+end
+
+-- Before the player at the height of the eyes. Who plays on a screen gets it where he looks: he would not look up for it.
+local function place_before(front)
+    front:ForceFrontCenter()
+    if Hestan.InputBridge.Instance:GetHMDName() ~= "" then return end
+    local head = front.followTarget
+    front.object.position, front.object.rotation = head.position + head.forward * front.defautDistance, head.rotation
 end
 
 function pause:stop()
     local place = engine.Find("Boot/UIRoot/RootOffset")
-    place.parent:GetComponent("UIController"):ForceFrontCenter()
+    place_before(place.parent:GetComponent("UIController"))
     self.menu = engine.Instantiate("ui/pause", place)
     self.menu:GetComponent("UIPausePanel"):InitCallBack(function() self:go_on() end, nil)
     self.menu:Find("Quit"):GetComponent("engine.Button").onClick:add(function()
         self:go_on()
         Varnholt.GameLaunch.Instance:OnQuitGameUI()
-        local question = place:Find("Quit(Clone)")
-        if question then in_sight(question) end
+        self.question = place:Find("Quit(Clone)")
+        if self.question then in_sight(self.question) end
     end)
     in_sight(self.menu)
     GameUtility.PauseGame()

@@ -1,6 +1,8 @@
--- On a phone, fingers do what controllers do elsewhere: a joystick walks, two buttons open and close the hands, and a
--- finger anywhere else looks about.
+-- On a phone, fingers do what controllers do elsewhere: a joystick walks, two buttons open and close the hands, one
+-- pauses, and a finger anywhere else looks about.
 local phone = {}
+
+local pause = require("gameplay.pause")
 
 local function is_phone()
     return Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld"
@@ -10,6 +12,7 @@ function phone:enter()
     if self.controls or not is_phone() then return end
     self.controls = engine.Instantiate("player/phone")
     engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
+    self.controls:Find("Controls/Menu"):GetComponent("engine.Button").onClick:add(function() pause:toggle() end)
     local held = { Left = false, Right = false }
     for side in pairs(held) do
         local button = self.controls:Find("Controls/" .. side .. "Hand"):GetComponent("engine.Toggle")
