@@ -178,9 +178,17 @@ void VRUISystem::scroll() {
 
 void VRUISystem::chooseHand() {
     InputBridge& input = InputBridge::Instance();
+    ControllerHand before = SelectedHand;
     if (input.GetControllerBindingValue(ControllerBinding::LeftTrigger)) SelectedHand = ControllerHand::Left;
     else if (input.GetControllerBindingValue(ControllerBinding::RightTrigger)) SelectedHand = ControllerHand::Right;
     UpdateControllerHand(SelectedHand);
+    if (SelectedHand == before || !_lastInputDown) return;
+    // What one hand holds does not jump to where the other one points. The left one goes before the right one, so it has just
+    // pressed, or else just let go; a trigger that the right one still holds is no new press.
+    bool isLeft = SelectedHand == ControllerHand::Left;
+    if (isLeft) letGo();
+    isStale = !isLeft;
+    inputDown = IsInputDown = false;
 }
 
 bool VRUISystem::CameraCasterReady() {
