@@ -40,7 +40,7 @@ function boards:earn(coins, reputation)
 end
 function boards:achieve(id, title, text)
     self.time = self.time + 1
-    self.achievements:UpdateIllness(id, text, 1, self.time, title, true, 1000 + id, "today")
+    self.achievements:UpdateIllness(id, text, 1, self.time, title, true, 1000 + id, "new 新")
     self.achievements:SetNewtag()
 end
 
@@ -77,7 +77,7 @@ function boards:buy(number)
     local thing = self.things[number]
     thing:SetParent(nil)
     thing:GetComponent("engine.Body").isKinematic = false
-    self:achieve(2, "First tool <size=14>{1}", "from the cabinet")
+    self:achieve(2, "First tool 第一件工具 <size=14>{1}", "cabinet 柜子")
 end
 
 -- The glass must not shut a hand in.
@@ -113,7 +113,7 @@ function boards:prepare_machine()
             local rate = self.machine.CurrentRate
             self.machine.State = PosMachineState.Success
             self:earn(BILL * (100 + rate) // 100, 600)
-            self:achieve(1, "First bill <size=14>{1}", "a patient has paid")
+            self:achieve(1, "First bill 第一笔账单 <size=14>{1}", "patient paid 已付款")
             self.next_patient = app.timers:after(NEXT_PATIENT, function() self.machine.State = PosMachineState.Charging end)
         end,
     })
