@@ -30,6 +30,14 @@ function phone:enter()
     end)
 end
 
+-- Who writes has a keyboard there.
+function phone:update()
+    if not self.controls then return end
+    local chosen = engine.EventSystem.current.currentSelectedGameObject
+    local field = chosen and chosen:GetComponent("engine.InputField")
+    self.controls:Find("Controls"):SetActive(not (field and field.isFocused))
+end
+
 function phone:dispose()
     if engine.IsAlive(self.controls) then GameUtility.Destroy(self.controls) end
 end

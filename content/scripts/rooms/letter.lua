@@ -1,6 +1,8 @@
 -- Two fields and a keyboard. It comes when a field is chosen, knows what that field takes, and goes with its OK key.
 local letter = {}
 
+local NEAR, WIDTH = 0.6, 0.6 -- metres to the keyboard, and that it wants of the view
+
 function letter:enter()
     self.card = engine.Find("Letter(Clone)/Card")
     self.board = engine.Instantiate("ui/keyboard")
@@ -24,7 +26,10 @@ function letter:ask(name, kind, most)
         local handle = self.board:Find("Handle") -- it may have been dragged away
         handle.localPosition, handle.localRotation = self.place, self.tilt
         local front = self.board:GetComponent("UIController")
-        front.followTarget = engine.Camera.main.object
+        local eyes = engine.Camera.main
+        front.followTarget = eyes.object
+        -- As near as a hand likes it, but a narrow screen wants all the keys in view.
+        front.defautDistance = math.max(NEAR, WIDTH / 2 / (math.tan(math.rad(eyes.fieldOfView / 2)) * eyes.aspect))
         front:ForceFrontCenter()
         self.board:SetActive(true)
     end)
