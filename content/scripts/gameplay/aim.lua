@@ -10,6 +10,11 @@ function aim:begin()
     self.ring = self.mark:Find("Ring")
     self.centre = self.mark:GetComponent("Palmvane.Interaction.CenterRaycastInteraction")
     self.centre.OnCheckRaycast:add(function(hits)
+        self.button = self:find_button()
+        if self.button then -- what lies beside it stays there
+            self.limb, self.centre.lastHasHit = nil, false
+            return
+        end
         local thing, off, far = self:nearest(PropItem, function(item)
             local grabbable = item.object:GetComponent("Hestan.Grabbable")
             return grabbable and grabbable.enabled and not grabbable.BeingHeld
@@ -75,24 +80,35 @@ function aim:parts(thing)
     return own
 end
 
--- A hand that hangs on the view hardly meets a push button: the one under the dot is pushed for it.
-function aim:push()
-    local input = Hestan.InputBridge.Instance
-    if self.finger or not (input.RightGripDown or input.LeftGripDown) then return end
+-- A hand that hangs on the view hardly meets what wants a push: the one under the dot is pushed for it.
+local PUSHES = {
+    { Hestan.Button, function(button)
+        local finger = engine.Create("Finger")
+        finger.position = button.object.position
+        finger:AddComponent("Hestan.UITrigger")
+        finger:AddComponent("engine.SphereCollider").radius = 0.015
+        app.timers:after(0.3, function() GameUtility.Destroy(finger) end)
+        return finger
+    end },
+    { PressableButton, function(button) if button:CanPress() then button:TriggerPressByUI(1) end end },
+    { FeedbackFaceClick, function(face) face.feedbackManager:OnSmileFaceClick(face) end },
+    { FeedbackClick, function(button)
+        if button.confirm then button.feedbackManager:OnConfirmClick() else button.feedbackManager:OnRedirect() end
+    end },
+}
+-- The one right under the dot, as the function that pushes it.
+function aim:find_button()
     local eye = engine.Camera.main.object.position
-    for _, button in ipairs(engine.FindComponents(Hestan.Button)) do
-        local off, far = self:measure(button.object, eye)
-        if off == 0 and far < REACH then
-            self.finger = engine.Create("Finger")
-            self.finger.position = button.object.position
-            self.finger:AddComponent("Hestan.UITrigger")
-            self.finger:AddComponent("engine.SphereCollider").radius = 0.015
-            return app.timers:after(0.3, function()
-                GameUtility.Destroy(self.finger)
-                self.finger = nil
-            end)
+    for _, way in ipairs(PUSHES) do
+        for _, button in ipairs(engine.FindComponents(way[1])) do
+            local off, far = self:measure(button.object, eye)
+            if off == 0 and far < REACH then return function() return way[2](button) end end
         end
     end
+end
+function aim:push()
+    local input = Hestan.InputBridge.Instance
+    if self.button and (input.RightGripDown or input.LeftGripDown) and not engine.IsAlive(self.finger) then self.finger = self.button() end
 end
 
 -- Who looks at a limb of the patient takes it, without having to lay the hand on it first.
@@ -128,8 +144,8 @@ function aim:update()
     end
     self.held = held
     local is_over_finger = held and finger
-    if engine.IsAlive(self.limb) and not self.finger then self:hold() end
-    self.ring:SetActive(self.centre.LastHitObject ~= nil or not not (is_over_finger or self.limb))
+    if engine.IsAlive(self.limb) then self:hold() end
+    self.ring:SetActive(self.centre.LastHitObject ~= nil or not not (is_over_finger or self.limb or self.button))
     self.limb = nil -- until the next look
 end
 
