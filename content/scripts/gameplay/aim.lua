@@ -108,7 +108,8 @@ function aim:find_button()
 end
 function aim:push()
     local input = Hestan.InputBridge.Instance
-    if self.button and (input.RightGripDown or input.LeftGripDown) and not engine.IsAlive(self.finger) then self.finger = self.button() end
+    if not self.button or engine.IsAlive(self.finger) or not (input.RightGripDown or input.LeftGripDown) then return end
+    self.finger = self.button()
 end
 
 -- Who looks at a limb of the patient takes it, without having to lay the hand on it first.
