@@ -254,9 +254,23 @@ TEST_F(HandPointerTest, WhatOneHandDragsStaysWhereItIsWhenTheOtherOnePresses) {
     world.input->LeftTrigger = 0;
     world.frames(3);
     EXPECT_EQ(since(), "list click\nlist up\n") << "the right trigger is still held: that is no new press";
+    for (float pulled : {1.0f, 0.0f}) {
+        world.input->LeftTrigger = pulled;
+        world.frames(2);
+    }
+    EXPECT_EQ(since(), "list down\nlist click\nlist up\n");
     pull(false);
     pull(true, 2);
     EXPECT_EQ(since(), "knob down\n");
+    pull(false);
+    since();
+    for (float* trigger : {&world.input->LeftTrigger, &world.input->RightTrigger}) { // who writes fast presses one key before the last one is up
+        *trigger = 1;
+        world.frames(2);
+    }
+    world.input->LeftTrigger = 0;
+    world.frames(2);
+    EXPECT_EQ(since(), "list down\nlist click\nlist up\nknob down\n");
 }
 
 TEST_F(HandPointerTest, TrackedHandsPressNothingWhileTheirGesturesHaveAMeaning) {
