@@ -21,11 +21,19 @@ function desk:begin()
     engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
 end
 
+-- The mouse points: a hand that hangs on the view would press whatever panel it happens to be over.
+function desk:let_mouse_point(alone)
+    if alone == self.is_mouse_alone then return end
+    self.is_mouse_alone = alone
+    Hestan.VRUISystem.Instance.allowInput = not alone
+end
+
 function desk:update()
-    if not self.keys then -- a headset may be taken off at any time
+    if not self.keys then -- a headset may be taken off at any time, and put on again
         if is_desk() then self:begin() end
         return
     end
+    self:let_mouse_point(is_desk())
     self.card:SetActive(not engine.IsAlive(pause.menu)) -- it would lie over the menu
     if not self.key:WasPerformed() then return end
     app.timers:cancel(self.reading)
