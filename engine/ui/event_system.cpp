@@ -161,7 +161,8 @@ static void readDevices(World& world, std::vector<ScreenPointer>& pointers) {
         static constexpr std::pair<MouseButton, PointerButton> buttons[] = {
             {MouseButton::Left, PointerButton::Left}, {MouseButton::Right, PointerButton::Right}, {MouseButton::Middle, PointerButton::Middle}};
         for (auto [from, to] : buttons) {
-            mouse.pressed |= uint32_t(input.mouse.wentDown(from)) << int(to);
+            bool turnsView = input.locksCursor && to != PointerButton::Left; // and moves nothing on its way
+            mouse.pressed |= uint32_t(input.mouse.wentDown(from) && !turnsView) << int(to);
             mouse.released |= uint32_t(input.mouse.wentUp(from)) << int(to);
         }
         pointers.push_back(mouse);

@@ -139,15 +139,7 @@ void VRUISystem::DoProcess() {
     HOTFIX(void, DoProcess);
     if (!eventData) return;
     if (!CameraCasterReady()) return letGo();
-    aim();
-    if (EventSystem* system = *EventSystem::current) system->RaycastAll(*eventData, hits);
-    const PointerHit* hit = firstHit(hits);
-    eventData->pointerCurrentRaycast = hit ? *hit : PointerHit();
-    hits.clear();
-
-    const Ref<SceneObject>& over = eventData->pointerCurrentRaycast.gameObject;
-    handlePointerExitAndEnter(*eventData, over);
-    enterUi = over && (over->layer() == 5 || over->layer() == 10);
+    look();
     send<DragHandler>(eventData->pointerDrag, *eventData);
     if (RightThumbstickScroll) scroll();
 
@@ -161,6 +153,17 @@ void VRUISystem::DoProcess() {
     _lastInputDown = inputDown;
 }
 
+void VRUISystem::look() {
+    aim();
+    if (EventSystem* system = *EventSystem::current) system->RaycastAll(*eventData, hits);
+    const PointerHit* hit = firstHit(hits);
+    eventData->pointerCurrentRaycast = hit ? *hit : PointerHit();
+    hits.clear();
+
+    const Ref<SceneObject>& over = eventData->pointerCurrentRaycast.gameObject;
+    handlePointerExitAndEnter(*eventData, over);
+    enterUi = over && (over->layer() == 5 || over->layer() == 10);
+}
 void VRUISystem::aim() {
     if (!cameraCaster) return;
     Rect pixels = cameraCaster->pixelRect();
@@ -178,9 +181,23 @@ void VRUISystem::scroll() {
 
 void VRUISystem::chooseHand() {
     InputBridge& input = InputBridge::Instance();
+    bool isRightPulled = input.GetControllerBindingValue(ControllerBinding::RightTrigger);
+    ControllerHand before = SelectedHand;
     if (input.GetControllerBindingValue(ControllerBinding::LeftTrigger)) SelectedHand = ControllerHand::Left;
-    else if (input.GetControllerBindingValue(ControllerBinding::RightTrigger)) SelectedHand = ControllerHand::Right;
+    else if (isRightPulled) SelectedHand = ControllerHand::Right;
     UpdateControllerHand(SelectedHand);
+    isRightCutOff = isRightCutOff && isRightPulled;
+    if (SelectedHand == before) return;
+    bool isLeft = SelectedHand == ControllerHand::Left; // it goes before the right one: just pulled, or else just let go
+    if (_lastInputDown) { // what one hand holds does not jump to where the other one points: that one presses anew
+        if (isLeft) letGo();
+        else Release();
+        isRightCutOff = isRightCutOff || (isLeft && isRightPulled);
+        _lastInputDown = isStale = false;
+    }
+    if (isRightCutOff) isStale = !isLeft;
+    inputDown = IsInputDown = InputReady() && !isStale;
+    look();
 }
 
 bool VRUISystem::CameraCasterReady() {

@@ -76,6 +76,7 @@ private:
     void init();
     bool serves();
     void letGo();
+    void look(); // at what lies under the ray
     void aim();
     void scroll();
     void chooseHand();
@@ -91,6 +92,7 @@ private:
     engine::Ref<engine::SceneObject> heldDown; // has had its down and not yet its up
     bool _lastInputDown = false, inputDown = false, _allowInput = true, grabed = false;
     bool isStale = false; // the trigger is held since before the pointer came back: that is no press
+    bool isRightCutOff = false; // the left trigger has ended its press, though it is still held
     int graphicLevel = 2;
     engine::Vector3 lastPos{0};
     bool canDrag = false; // the ray has moved far enough since the press

@@ -118,7 +118,7 @@ void ColorBoard::OnDrag(PointerEvent& data) {
     OnDrageEvent();
 }
 void ColorBoard::OnEndDrag(PointerEvent&) {
-    float now = float(world().clock.time);
+    float now = float(world().clock.unscaledTime);
     if (now - lastTime < coldTime) return;
     lastTime = now;
     OnEndDrageEvent();

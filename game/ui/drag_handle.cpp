@@ -27,7 +27,7 @@ Routine DragHandle::fadeImage(float from, float to) {
         color.a = alpha;
         childImage->setColor(color);
     };
-    for (float elapsed = 0; elapsed < duration; elapsed += world().clock.frameTime) {
+    for (float elapsed = 0; elapsed < duration; elapsed += world().clock.unscaledFrameTime) {
         show(lerp(from, to, elapsed / duration));
         co_await nextFrame();
     }

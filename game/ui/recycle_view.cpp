@@ -283,6 +283,7 @@ void RecycleView::GoToCellPos(int index, float duration) {
     glide = tweens::vector([content] { return Vector4(content->anchoredPosition(), 0, 0); },
                            [content](const Vector4& at) { content->setAnchoredPosition(Vector2(at)); }, Vector4(target, 0, 0), duration);
     glide->target = content;
+    glide->unscaled = true; // menus scroll while the game stands still
 }
 void RecycleView::OnDragListener(Vector2 value) {
     HOTFIX(void, OnDragListener, value);

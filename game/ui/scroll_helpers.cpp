@@ -29,6 +29,7 @@ void ScrollViewNevigation::Nevigate(Rectangle* item) {
     Ref<ScrollView> view = scrollRect;
     glide = tweens::value([view] { return view->verticalNormalizedPosition(); }, [view](float y) { view->setVerticalNormalizedPosition(y); }, to, 0.2f);
     glide->target = view;
+    glide->unscaled = true; // menus scroll while the game stands still
 }
 
 void ScrollViewSlider::setScrollView() {

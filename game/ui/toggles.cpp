@@ -24,6 +24,7 @@ void Switch::Toggle() {
     slide = tweens::value([knob] { return knob->anchoredPosition().x; },
                           [knob](float at) { knob->setAnchoredPosition({at, knob->anchoredPosition().y}); }, x, 0.5f);
     slide->target = knob;
+    slide->unscaled = true; // it may be on the pause menu
     slide->onComplete.add(*this, &Switch::arrive);
 }
 void Switch::arrive() {
@@ -72,7 +73,7 @@ void ToggleExtend::onFrame() { // a group may have switched it off while its ani
 
 void ToggleImage::Switch() {
     if (!image || sprites.empty()) return;
-    double now = world().clock.time;
+    double now = world().clock.unscaledTime;
     if (now - lastTime < codeTime) return logWarning("Switch: now - codeTime < 0.5f");
     lastTime = now;
     Init((index + 1) % int(sprites.size()));
@@ -149,7 +150,7 @@ void SliderJoystick::onFrame() {
     if (!isEnter || !slider || !slider->IsInteractable()) return;
     float x = Hestan::InputBridge::Instance().RightThumbstickAxis.x;
     if (std::abs(x) < 0.3f) return;
-    addValue += (x > 0 ? speed : -speed) * world().clock.frameTime;
+    addValue += (x > 0 ? speed : -speed) * world().clock.unscaledFrameTime;
     float whole = slider->wholeNumbers() ? std::trunc(addValue) : addValue;
     if (whole == 0) return;
     addValue -= whole;

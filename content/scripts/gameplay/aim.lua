@@ -10,6 +10,11 @@ function aim:begin()
     self.ring = self.mark:Find("Ring")
     self.centre = self.mark:GetComponent("Palmvane.Interaction.CenterRaycastInteraction")
     self.centre.OnCheckRaycast:add(function(hits)
+        self.button = self:find_button()
+        if self.button then -- what lies beside it stays there
+            self.limb, self.centre.lastHasHit = nil, false
+            return
+        end
         local thing, off, far = self:nearest(PropItem, function(item)
             local grabbable = item.object:GetComponent("Hestan.Grabbable")
             return grabbable and grabbable.enabled and not grabbable.BeingHeld
@@ -75,24 +80,36 @@ function aim:parts(thing)
     return own
 end
 
--- A hand that hangs on the view hardly meets a push button: the one under the dot is pushed for it.
-function aim:push()
-    local input = Hestan.InputBridge.Instance
-    if self.finger or not (input.RightGripDown or input.LeftGripDown) then return end
+-- A hand that hangs on the view hardly meets what wants a push: the one under the dot is pushed for it.
+local PUSHES = {
+    { Hestan.Button, function(button)
+        local finger = engine.Create("Finger")
+        finger.position = button.object.position
+        finger:AddComponent("Hestan.UITrigger")
+        finger:AddComponent("engine.SphereCollider").radius = 0.015
+        app.timers:after(0.3, function() GameUtility.Destroy(finger) end)
+        return finger
+    end },
+    { PressableButton, function(button) if button:CanPress() then button:TriggerPressByUI(1) end end },
+    { FeedbackFaceClick, function(face) face.feedbackManager:OnSmileFaceClick(face) end },
+    { FeedbackClick, function(button)
+        if button.confirm then button.feedbackManager:OnConfirmClick() else button.feedbackManager:OnRedirect() end
+    end },
+}
+-- The one right under the dot, as the function that pushes it.
+function aim:find_button()
     local eye = engine.Camera.main.object.position
-    for _, button in ipairs(engine.FindComponents(Hestan.Button)) do
-        local off, far = self:measure(button.object, eye)
-        if off == 0 and far < REACH then
-            self.finger = engine.Create("Finger")
-            self.finger.position = button.object.position
-            self.finger:AddComponent("Hestan.UITrigger")
-            self.finger:AddComponent("engine.SphereCollider").radius = 0.015
-            return app.timers:after(0.3, function()
-                GameUtility.Destroy(self.finger)
-                self.finger = nil
-            end)
+    for _, way in ipairs(PUSHES) do
+        for _, button in ipairs(engine.FindComponents(way[1])) do
+            local off, far = self:measure(button.object, eye)
+            if off == 0 and far < REACH then return function() return way[2](button) end end
         end
     end
+end
+function aim:push()
+    local input = Hestan.InputBridge.Instance
+    if not self.button or engine.IsAlive(self.finger) or not (input.RightGripDown or input.LeftGripDown) then return end
+    self.finger = self.button()
 end
 
 -- Who looks at a limb of the patient takes it, without having to lay the hand on it first.
@@ -153,7 +170,7 @@ function aim:update()
     self:push()
     local is_over_place = self:put_on()
     if engine.IsAlive(self.limb) and not self.finger then self:hold() end
-    self.ring:SetActive(self.centre.LastHitObject ~= nil or is_over_place or self.limb ~= nil)
+    self.ring:SetActive(self.centre.LastHitObject ~= nil or is_over_place or self.limb ~= nil or self.button ~= nil)
     self.limb = nil -- until the next look
 end
 

@@ -17,7 +17,13 @@ function desk.face_patient()
     player:TeleportPlayerNoAuto(start.position, engine.Quaternion.LookRotation(engine.Vector3(way.x, 0, way.z)))
 end
 
+-- The mouse points: a hand that hangs on the view would press whatever panel it happens to be over.
+local function let_mouse_point(alone)
+    Hestan.VRUISystem.Instance.allowInput = not alone
+end
+
 function desk:begin()
+    let_mouse_point(true)
     if not self.walks then desk.face_patient() end
     self.keys = engine.Instantiate("ui/keys")
     self.key = engine.Load("input/keys", engine.InputAction)
@@ -35,6 +41,7 @@ end
 
 -- Somebody has put the headset on: all is as if there had been no desk.
 function desk:finish()
+    let_mouse_point(false)
     app.timers:cancel(self.reading)
     GameUtility.Destroy(self.keys)
     self.keys = nil

@@ -54,6 +54,9 @@ function phone:update()
     local camera = engine.Camera.main
     if not self.height then self:begin(camera) end
     camera.fieldOfView = 2 * math.deg(math.atan(math.max(self.height, ASIDE / camera.aspect)))
+    local chosen = engine.EventSystem.current.currentSelectedGameObject -- who writes has a keyboard there
+    local field = chosen and chosen:GetComponent("engine.InputField")
+    self.controls:Find("Controls"):SetActive(not (field and field.isFocused))
 end
 
 function phone:dispose()

@@ -2,6 +2,8 @@
 -- raises event 18002 opens it, such as the pause menu's.
 local settings = { sound = 1, music = 1, silence = false, comfort = 1, shaking = 1, teleport = false }
 
+local in_sight = require("gameplay.in_sight")
+
 local OPEN = 18002
 
 local APPLY = {
@@ -48,7 +50,7 @@ end
 function settings:open()
     if engine.IsAlive(self.panel) then return end
     self.panel = engine.Instantiate("ui/settings", engine.Find("Boot/UIRoot/RootOffset"))
-    self.panel.localPosition = engine.Vector3(0, 0, -0.02) -- before the menu that opened it
+    in_sight(self.panel)
     self.context = self.context or Orvane.Context(function() return { modules = { settings = "gameplay.settings" } } end, Varnholt.LuaManager.LuaEnv)
     self.context:Attach(self.panel)
     local has_screen = engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent

@@ -1,6 +1,8 @@
 -- Furniture that talks: patients pay by card, the cabinet sells, and boards tell what the player has reached.
 local boards = {}
 
+local aim = require("gameplay.aim")
+
 local BILL = 60 -- coins
 local NEXT_PATIENT = 6 -- seconds from one bill to the next
 local CELLS = { -- what is behind the glass, and its price
@@ -40,7 +42,7 @@ function boards:earn(coins, reputation)
 end
 function boards:achieve(id, title, text)
     self.time = self.time + 1
-    self.achievements:UpdateIllness(id, text, 1, self.time, title, true, 1000 + id, "today")
+    self.achievements:UpdateIllness(id, text, 1, self.time, title, true, 1000 + id, "new 新")
     self.achievements:SetNewtag()
 end
 
@@ -77,7 +79,7 @@ function boards:buy(number)
     local thing = self.things[number]
     thing:SetParent(nil)
     thing:GetComponent("engine.Body").isKinematic = false
-    self:achieve(2, "First tool <size=14>{1}", "from the cabinet")
+    self:achieve(2, "First tool 第一件工具 <size=14>{1}", "cabinet 柜子")
 end
 
 -- The glass must not shut a hand in.
@@ -109,15 +111,25 @@ function boards:prepare_machine()
     self.machine.Coin = BILL
     listen(self.machine.object, {
         update_charge_probability = function(_, rate) print("a rate of " .. rate .. " %") end,
-        try_charge = function()
-            local rate = self.machine.CurrentRate
-            self.machine.State = PosMachineState.Success
-            self:earn(BILL * (100 + rate) // 100, 600)
-            self:achieve(1, "First bill <size=14>{1}", "a patient has paid")
-            self.next_patient = app.timers:after(NEXT_PATIENT, function() self.machine.State = PosMachineState.Charging end)
-        end,
+        try_charge = function() self:charge() end,
     })
     self.machine.State = PosMachineState.Charging
+    self.card = self.room:FindDeep("bank_card"):GetComponent("Hestan.Grabbable")
+end
+function boards:charge()
+    local rate = self.machine.CurrentRate
+    self.machine.State = PosMachineState.Success
+    self:earn(BILL * (100 + rate) // 100, 600)
+    self:achieve(1, "First bill 第一笔账单 <size=14>{1}", "patient paid 已付款")
+    self.next_patient = app.timers:after(NEXT_PATIENT, function() self.machine.State = PosMachineState.Charging end)
+end
+
+-- Without a headset the hand hardly reaches the machine: there a card pays that is let go with the dot on it.
+function boards:update()
+    local had, has = self.has_card, self.card.BeingHeld
+    self.has_card = has
+    if not had or has or not aim.mark or self.machine.State ~= PosMachineState.Charging then return end
+    if aim:measure(self.machine.object, engine.Camera.main.object.position) == 0 then self:charge() end
 end
 
 -- --- how the player likes it

@@ -1,6 +1,8 @@
 -- Two fields and a keyboard. It comes when a field is chosen, knows what that field takes, and goes with its OK key.
 local letter = {}
 
+local NEAR, WIDTH = 0.6, 0.6 -- metres to the keyboard, and that it wants of the view
+
 function letter:enter()
     self.card = engine.Find("Letter(Clone)/Card")
     self.board = engine.Instantiate("ui/keyboard")
@@ -9,8 +11,8 @@ function letter:enter()
     self.board:SetActive(false)
     self:ask("NameField", RichInputFieldType.common, 40)
     self:ask("NumberField", RichInputFieldType.num, 4)
-    self.keyboard.OnInputEvent:add(function() self:tip("That is all that fits here.") end)
-    self.keyboard.OnInputEventTip2:add(function() self:tip("Only digits, please.") end)
+    self.keyboard.OnInputEvent:add(function() self:tip("That is all that fits here. 写满了。") end)
+    self.keyboard.OnInputEventTip2:add(function() self:tip("Only digits, please. 只能输入数字。") end)
 end
 
 -- A field of this kind, for so many characters.
@@ -24,7 +26,10 @@ function letter:ask(name, kind, most)
         local handle = self.board:Find("Handle") -- it may have been dragged away
         handle.localPosition, handle.localRotation = self.place, self.tilt
         local front = self.board:GetComponent("UIController")
-        front.followTarget = engine.Camera.main.object
+        local eyes = engine.Camera.main
+        front.followTarget = eyes.object
+        -- As near as a hand likes it, but a narrow screen wants all the keys in view.
+        front.defautDistance = math.max(NEAR, WIDTH / 2 / (math.tan(math.rad(eyes.fieldOfView / 2)) * eyes.aspect))
         front:ForceFrontCenter()
         self.board:SetActive(true)
     end)

@@ -98,6 +98,19 @@ TEST_F(PointerTest, TwoFingersAndTheMouseWorkSideBySide) {
     EXPECT_TRUE(EventSystem::require().IsPointerOverGameObject(-1));
 }
 
+TEST_F(PointerTest, AButtonThatTurnsTheViewPressesNothing) {
+    for (bool turnsView : {false, true}) {
+        world.moveMouse({100, 100});
+        world.input.locksCursor = turnsView;
+        take();
+        for (bool down : {true, false}) {
+            world.input.report(MouseButton::Right, down);
+            world.frames(1);
+        }
+        EXPECT_EQ(take(), turnsView ? "" : "a.down a.up a.click ");
+    }
+}
+
 TEST_F(PointerTest, WhatEndsInTheMiddleOfAPressGetsNothingMore) {
     world.moveMouse({100, 100});
     world.pressMouse();

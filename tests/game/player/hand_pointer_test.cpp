@@ -236,6 +236,43 @@ TEST_F(HandPointerTest, AButtonClicksOnceAListScrollsAndTheOtherTriggerTakesTheP
     EXPECT_FALSE(left.isActive() || right.isActive());
 }
 
+TEST_F(HandPointerTest, WhatOneHandDragsStaysWhereItIsWhenTheOtherOnePresses) {
+    for (const char* name : {"knob", "list"}) {
+        SceneObject& thing = element(name, {name[0] == 'k' ? 100.0f : -100.0f, 0}, {80, 180});
+        thing.add<HearsPresses>();
+        thing.add<HearsDrags>();
+    }
+    left.lookAt(canvas.object().toWorld({-100, 0, 0}));
+    right.lookAt(canvas.object().toWorld({100, 0, 0}));
+    pull(true, 2);
+    right.lookAt(canvas.object().toWorld({100, 40, 0}));
+    world.frames(3);
+    since();
+    world.input->LeftTrigger = 1;
+    world.frames(3);
+    EXPECT_EQ(since(), "knob drag\nknob up\nknob end\nlist down\n");
+    world.input->LeftTrigger = 0;
+    world.frames(3);
+    EXPECT_EQ(since(), "list click\nlist up\n") << "the right trigger is still held: that is no new press";
+    for (float pulled : {1.0f, 0.0f}) {
+        world.input->LeftTrigger = pulled;
+        world.frames(2);
+    }
+    EXPECT_EQ(since(), "list down\nlist click\nlist up\n");
+    pull(false);
+    pull(true, 2);
+    EXPECT_EQ(since(), "knob down\n");
+    pull(false);
+    since();
+    for (float* trigger : {&world.input->LeftTrigger, &world.input->RightTrigger}) { // who writes fast presses one key before the last one is up
+        *trigger = 1;
+        world.frames(2);
+    }
+    world.input->LeftTrigger = 0;
+    world.frames(2);
+    EXPECT_EQ(since(), "list down\nlist click\nlist up\nknob down\n");
+}
+
 TEST_F(HandPointerTest, TrackedHandsPressNothingWhileTheirGesturesHaveAMeaning) {
     int clicks = 0;
     element("button", {0, 0}, {60, 60}).add<Button>().onClick.add([&] { ++clicks; });

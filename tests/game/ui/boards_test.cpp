@@ -346,6 +346,27 @@ TEST_F(Boards, WidgetsTurnSlideAndGiveBackWhatTheyTook) {
     picture.Init(3);
 }
 
+TEST_F(Boards, PanelsWorkWhileTheGameStandsStill) {
+    auto& knob = *place("boards/settings").inChildren<Switch>();
+    SceneObject& lists = place("boards/lists");
+    auto& rows = *lists.inChildren<Varnholt::UI::RecycleView>();
+    auto& colors = *place("boards/color_picker").inChildren<ColorBoard>();
+    int ends = 0;
+    colors.OnEndDrageEvent.add([&] { ++ends; });
+    world.run(0.1);
+    world.clock.scale = 0;
+    rows.GoToCellPos(500, 0.3f);
+    for (bool on : {true, false}) {
+        knob.SetSwitch(on);
+        colors.OnEndDrag(*make<PointerEvent>());
+        world.run(0.7);
+        EXPECT_EQ(knob.isOn, on);
+        EXPECT_FALSE(knob.isAnimating);
+    }
+    EXPECT_EQ(ends, 2);
+    EXPECT_TRUE(rows.GetCellGameObject(501));
+}
+
 TEST_F(Boards, ABoardThatGoesInTheMiddleLeavesNothingBehind) {
     AudioManager::Instance();
     struct {
