@@ -2,5 +2,5 @@
 -- rooms/, under the scene's name.
 return {
     scene = "scenes/clinic",
-    parts = { "gameplay.phone", "gameplay.desk", "gameplay.aim", "gameplay.pause", "gameplay.settings", "gameplay.ads", "gameplay.wake", "gameplay.lost" },
+    parts = { "gameplay.phone", "gameplay.desk", "gameplay.aim", "gameplay.sights", "gameplay.pause", "gameplay.settings", "gameplay.ads", "gameplay.wake", "gameplay.lost" },
 }
