@@ -40,7 +40,7 @@ end
 
 -- A scene's own rules are the module in rooms/ that is named like it. They come and go with the scene.
 function app:load_room(name)
-    if not engine.HasContent("rooms/" .. name) then return end
+    if not engine.HasContent("rooms/" .. name) then return print("it has no rules of its own: there is no rooms/" .. name .. ".lua") end
     self.room_module = "rooms." .. name
     local done, room = xpcall(rules_of, debug.traceback, self.room_module)
     if done then self.room = room else Varnholt.Logger.LogError(room) end
