@@ -23,6 +23,7 @@ end
 
 -- Leaves the present scene for another one; its own rules and the parts hear of it once that stands.
 function app:enter(scene)
+    if not engine.HasContent(scene) then error("there is no " .. scene, 2) end -- the present one goes on
     print("entering " .. scene)
     self:leave_room()
     local former = self.scene or engine.Find("Boot/Ground")
