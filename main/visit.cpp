@@ -25,6 +25,7 @@ DESCRIBE(Visit, engine::Record) {
     field<&Self::phone>("phone");
     field<&Self::pictures>("pictures");
     field<&Self::expect>("expect");
+    method<&Self::Find>("Find");
 }
 
 Visit Visit::read(const std::filesystem::path& file) {
@@ -45,13 +46,9 @@ Visit Visit::read(const std::filesystem::path& file) {
 }
 
 // What conditions may say beside all that scripts know: the("Tray") is the object, the("Board/Text", engine.Label) a component
-// of it or below, and "/" goes to any depth.
+// of it or below.
 static constexpr const char* words = R"(local function the(path, class)
-    local thing
-    for name in path:gmatch("[^/]+") do
-        if thing then thing = thing:FindDeep(name) else thing = engine.Find(name) end
-        if not thing then error("there is no " .. path, 0) end
-    end
+    local thing = Visit.Find(path) or error("there is no " .. path, 0)
     return class and (thing:GetComponentInChildren(class) or error(path .. " has no " .. tostring(class), 0)) or thing
 end
 local function held(path) return the(path, Hestan.Grabbable).BeingHeld end

@@ -19,6 +19,8 @@ struct Visit {
     std::vector<Expectation> expect;
 
     static Visit read(const std::filesystem::path& file);
+    // "trolley/pen" is a pen somewhere below a trolley: of several trolleys, one that has a pen.
+    static engine::SceneObject* Find(const std::string& path);
 };
 
 // Sees to it that a visit goes as its file says.

@@ -10,15 +10,18 @@
 
 using namespace engine;
 
-// "trolley/pen": below the first, which may be anywhere, names go to any depth.
-static SceneObject* find(World& world, const std::string& path) {
-    SceneObject* thing = nullptr;
-    for (const std::string& name : split(path, '/')) {
-        thing = thing ? thing->descendant(name) : world.find(name);
-        if (!thing) break;
+static SceneObject* find(const std::vector<SceneObject*>& among, const std::vector<std::string>& names, size_t next) {
+    for (SceneObject* one : among) {
+        bool fits = one->name() == names[next] && (next > 0 || one->isActive());
+        if (fits && next + 1 == names.size()) return one;
+        if (SceneObject* found = find(one->children(), names, next + fits)) return found;
     }
-    return thing;
+    return nullptr;
 }
+static SceneObject* find(World& world, const std::string& path) {
+    return path.find('/') == path.npos ? world.find(path) : find(world.roots(), split(path, '/'), 0);
+}
+SceneObject* Visit::Find(const std::string& path) { return find(World::current(), path); }
 
 namespace {
 

@@ -150,11 +150,10 @@ def main():
             rows.add((name, "", code.find(owner, "")[0] if (owner, "") in code.members else "", str(path.relative_to(ROOT).parent)))
             for target, member in MEMBER.findall(block[2]):
                 said, parameters = code.find(owner, target.split("::")[-1])
-                if not target.startswith("Self::") and not said and not parameters:
-                    found = [v for (scope, function), v in own.members.items() if function == target.split("::")[-1]]
-                    said, parameters = found[0] if found else ("", [])
-                    if f"extension<{target}" in block[2] or f"extension<&{target}" in block[2]:
-                        parameters = parameters[1:]
+                found = [] if target.startswith("Self::") else [v for (scope, function), v in own.members.items() if function == target.split("::")[-1]]
+                is_extension = f"extension<{target}" in block[2] or f"extension<&{target}" in block[2]
+                if found and (is_extension or not said and not parameters):
+                    said, parameters = found[0][0] or said, found[0][1][is_extension:]
                 if said or any(parameters):
                     rows.add((name, member, said, ",".join(map(code.told, parameters))))
     lines = "".join(f"    {{{', '.join(map(quoted, row))}}},\n" for row in sorted(rows))

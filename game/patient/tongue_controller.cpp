@@ -1,10 +1,12 @@
 #include "game/patient/tongue_controller.h"
 
+#include "game/patient/whole_patient.h"
+
 using namespace engine;
 using namespace Hestan;
 
 void TongueController::onStart() {
-    SceneObject* jaw = object().root().child("RagdollRoot/Bip001 Pelvis/Bip001 Spine1/Bip001 Head/xiaba02");
+    SceneObject* jaw = wholePatient(object()).child("RagdollRoot/Bip001 Pelvis/Bip001 Spine1/Bip001 Head/xiaba02");
     if (!jaw) logError("未找到下巴对象 xiaba02，请检查病人的对象模板");
     else if (!(headGrabbable = jaw->get<Grabbable>())) logError("下巴对象 xiaba02 上没有 Grabbable 组件，请检查病人的对象模板");
     if (!shetouGrabbable) return;
@@ -104,7 +106,7 @@ void TongueController::IgnoreCollision(SceneObject* grabberTransform, bool flag)
     if (!grabberTransform->parent()) return logError("grabberTransform 的父对象为 null，无法获取 HandPhysics 组件");
     auto* hand = grabberTransform->parent()->get<HandPhysics>();
     if (!hand) return logError("未找到物理手对象，无法忽略碰撞");
-    if (headGrabbable) hand->IgnoreGameObjectCollisions(&headGrabbable->object().root(), flag);
+    if (headGrabbable) hand->IgnoreGameObjectCollisions(&wholePatient(headGrabbable->object()), flag);
 }
 
 // --- near hands

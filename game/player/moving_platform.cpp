@@ -56,5 +56,6 @@ DESCRIBE(MoveToWaypoint, Component) {
     field<&Self::StartDelay>("StartDelay");
     field<&Self::MoveInUpdate>("MoveInUpdate");
     field<&Self::MoveInFixedUpdate>("MoveInFixedUpdate");
+    method<&Self::resetDelayStatus>("resetDelayStatus");
 }
 DESCRIBE(MovingPlatform, Component) { field<&Self::MovementMethod>("MovementMethod"); }

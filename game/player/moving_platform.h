@@ -22,13 +22,14 @@ public:
     bool MoveInUpdate = true, MoveInFixedUpdate = true;
     engine::Vector3 PositionDifference{0}; // since the frame before
 
+    void resetDelayStatus(); // it waits anew
+
     void onStart() override;
     void onFrame() override;
     void onStep() override;
 
 private:
     void movePlatform(float duration);
-    void resetDelayStatus();
     engine::Ref<engine::Body> rigid;
     engine::Vector3 previousPosition{0};
     float delayedTime = 0;

@@ -5,6 +5,7 @@
 #include "game/grab/hand_body.h"
 #include "game/patient/extensions_behaviour_tree.h"
 #include "engine/scene/template.h"
+#include "game/patient/whole_patient.h"
 #include "game/scripts/asset_load_extension.h"
 
 using namespace engine;
@@ -60,9 +61,9 @@ void AccessoryController::OnPutOn(SnapZone* snapZone) {
 
     _accessoryDetectPoint = place.inParents<AccessoryDetectPoint>();
     std::string bone = _accessoryDetectPoint ? _accessoryDetectPoint->_attachObjectName : "";
-    SceneObject* found = bone.empty() ? nullptr : OnBody::boneOf(place.root(), bone);
+    SceneObject* found = bone.empty() ? nullptr : OnBody::boneOf(wholePatient(place), bone);
     if (!found) return refuse(), logError("Attach object '{0}' not found in RagdollRoot.", bone);
-    SceneObject* figure = place.root().child("b_00001_1");
+    SceneObject* figure = wholePatient(place).child("b_00001_1");
     auto* bridge = figure ? figure->get<ExtensionsBehaviourTree>() : nullptr;
     if (!bridge || !bridge->luaObject) return refuse(), logWarning("未找到NPC实体，无法执行挂载操作");
 

@@ -3,6 +3,7 @@
 #include "game/base/ask.h"
 #include "game/grab/grabber.h"
 #include "game/grab/hand_body.h"
+#include "game/patient/whole_patient.h"
 #include "game/scripts/game_utility.h"
 #include "game/sound/audio_manager.h"
 
@@ -63,7 +64,7 @@ void BpMonitorController::OnPutOn(SnapZone* snapZone) {
     SceneObject& arm = zone->object();
     bool isLeft = arm.name().find("bpmonitor_node_l") != std::string::npos;
     const char* bone = isLeft ? "Bip001 L Forearm" : "Bip001 R Forearm";
-    SceneObject* forearm = OnBody::boneOf(arm.root(), bone);
+    SceneObject* forearm = OnBody::boneOf(wholePatient(arm), bone);
     if (!forearm || !forearm->get<Grabbable>()) return object().setParent(nullptr);
 
     object().setParent(&arm);

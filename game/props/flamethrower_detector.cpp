@@ -1,7 +1,7 @@
 #include "game/props/flamethrower_detector.h"
 
 #include "game/patient/extensions_behaviour_tree.h"
-#include "game/scripts/game_utility.h"
+#include "game/patient/whole_patient.h"
 
 #include <algorithm>
 
@@ -23,8 +23,7 @@ void FlamethrowerDetector::UpdateDetectionArea() {
 }
 
 static bool isTreated(SceneObject& limb) {
-    SceneObject* top = GameUtility::GetTopmostParent(&limb);
-    SceneObject* figure = top ? top->child("b_00001_1") : nullptr;
+    SceneObject* figure = wholePatient(limb).child("b_00001_1");
     auto* bridge = figure ? figure->get<ExtensionsBehaviourTree>() : nullptr;
     return bridge && bridge->GetBlackboardVariable<bool>("is_treatment");
 }

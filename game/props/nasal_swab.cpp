@@ -2,6 +2,7 @@
 
 #include "game/base/ask.h"
 #include "game/grab/grabber.h"
+#include "game/patient/whole_patient.h"
 #include "game/props/on_body.h"
 
 using namespace engine;
@@ -58,7 +59,7 @@ void NasalSwabController::attach(Grabber* given) {
     Ref<NasalSwabController> self(this);
     Ref<Grabber> hand(given);
     logInfo("<color=green>---------进入鼻孔: {0}</color>", targetNostril->name());
-    SceneObject& patient = targetNostril->root();
+    SceneObject& patient = wholePatient(*targetNostril);
     SceneObject* bone = patient.child("RagdollRoot/Bip001 Pelvis/Bip001 Spine1/Bip001 Head");
     if (auto* head = bone ? bone->get<Grabbable>() : nullptr) {
         leaving.end();

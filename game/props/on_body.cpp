@@ -1,6 +1,7 @@
 #include "game/props/on_body.h"
 
 #include "game/grab/grabber.h"
+#include "game/patient/whole_patient.h"
 #include "game/scripts/game_utility.h"
 
 using namespace engine;
@@ -16,7 +17,7 @@ SceneObject* OnBody::boneOf(SceneObject& npc, const std::string& name) {
 }
 
 bool OnBody::putOn(Grabbable& tool, SceneObject& place, const std::string& boneName) {
-    SceneObject& patient = place.root();
+    SceneObject& patient = wholePatient(place);
     SceneObject* found = boneOf(patient, boneName);
     if (!found || !found->get<Grabbable>()) return false;
     *this = {};

@@ -2,6 +2,7 @@
 
 #include "game/base/ask.h"
 #include "game/grab/grabber.h"
+#include "game/patient/whole_patient.h"
 #include "game/scripts/game_utility.h"
 #include "game/sound/audio_manager.h"
 
@@ -36,7 +37,7 @@ void OxygenCylinderController::OnPutOn(SnapZone* snapZone) {
     zone->ReleaseAll();
     if (!self || !zone) return;
     SceneObject& mouth = zone->object();
-    if (isMouthTaken(mouth.root()) || !body.putOn(*_grabbable, mouth, "Bip001 Head")) return object().setParent(nullptr);
+    if (isMouthTaken(wholePatient(mouth)) || !body.putOn(*_grabbable, mouth, "Bip001 Head")) return object().setParent(nullptr);
     _isAttached = true;
     StartUsing();
 }

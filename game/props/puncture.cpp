@@ -2,6 +2,7 @@
 
 #include "game/grab/grabber.h"
 #include "game/patient/extensions_behaviour_tree.h"
+#include "game/patient/whole_patient.h"
 #include "game/props/insertable.h"
 #include "game/props/on_body.h"
 #include "game/scripts/game_utility.h"
@@ -116,7 +117,7 @@ SceneObject* PunctureController::GetPotionParticlePointer() {
 }
 
 void PunctureController::tellPrick(SceneObject& part, bool into) {
-    SceneObject* figure = part.root().child("b_00001_1");
+    SceneObject* figure = wholePatient(part).child("b_00001_1");
     if (auto* patient = figure ? figure->get<ExtensionsBehaviourTree>() : nullptr) patient->NpcOnPrick(&part, into, &object());
 }
 void PunctureController::ApplyHapticFeedback(float intensity) {
@@ -230,7 +231,7 @@ bool PunctureController::enter() {
         if (_puncturedPropItem) _puncturedPropItem->RunEnterExitExtrusionHandle(&object(), true);
         return self && _isPunctured;
     }
-    passing = Passing(object(), into->object().root());
+    passing = Passing(object(), wholePatient(into->object()));
     tellPrick(into->object(), true);
     return self && _isPunctured;
 }

@@ -1,6 +1,7 @@
 #include "game/props/tweezer_pullable.h"
 
 #include "game/base/ask.h"
+#include "game/patient/whole_patient.h"
 #include "game/player/player_controller.h"
 #include "game/props/tweezers.h"
 #include "game/scripts/game_utility.h"
@@ -12,7 +13,7 @@ using Hestan::Grabber;
 
 void TweezerPullableController::onStart() {
     if (!_grabbable) _grabbable = object().get<Grabbable>();
-    _npcGo = object().root();
+    _npcGo = wholePatient(object());
     start(findHands());
     OnInitCallback();
 }

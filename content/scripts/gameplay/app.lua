@@ -23,6 +23,7 @@ end
 
 -- Leaves the present scene for another one; its own rules and the parts hear of it once that stands.
 function app:enter(scene)
+    if not engine.HasContent(scene) then error("there is no " .. scene, 2) end -- the present one goes on
     print("entering " .. scene)
     self:leave_room()
     local former = self.scene or engine.Find("Boot/Ground")
@@ -40,7 +41,7 @@ end
 
 -- A scene's own rules are the module in rooms/ that is named like it. They come and go with the scene.
 function app:load_room(name)
-    if not engine.HasContent("rooms/" .. name) then return end
+    if not engine.HasContent("rooms/" .. name) then return print("it has no rules of its own: there is no rooms/" .. name .. ".lua") end
     self.room_module = "rooms." .. name
     local done, room = xpcall(rules_of, debug.traceback, self.room_module)
     if done then self.room = room else Varnholt.Logger.LogError(room) end

@@ -3,7 +3,7 @@
 return {
     scene = "scenes/clinic",
     parts = {
-        "gameplay.phone", "gameplay.desk", "gameplay.aim", "gameplay.handles", "gameplay.archery", "gameplay.pause", "gameplay.settings",
-        "gameplay.ads", "gameplay.wake", "gameplay.lost", "gameplay.developer"
+        "gameplay.phone", "gameplay.desk", "gameplay.aim", "gameplay.handles", "gameplay.archery", "gameplay.sights", "gameplay.pause",
+        "gameplay.settings", "gameplay.ads", "gameplay.wake", "gameplay.lost", "gameplay.developer"
     },
 }

@@ -1,29 +1,40 @@
 -- A patient whom blows have knocked out comes to after some seconds. One who was thrown out of the world is put back, and so
 -- is one who sat, or it would sit on air.
-local wake = {}
+local wake = { patients = {} }
 
 local OUT = 4    -- seconds
 local ABYSS = -3 -- metres, below all floors
 
 function wake:meet(figure)
-    self.figure, self.out = figure, 0
-    self.position, self.rotation = figure.position, figure.rotation
-    self.body = figure.parent and figure.parent:GetComponentInChildren("PatientRagdoll")
-    if not self.body then return end
-    local body, position, rotation, moves = self.body, self.position, self.rotation, figure:GetComponent("engine.Animator")
-    body.onRisen:add(function()
-        if moves:GetBool("sits") then body:Teleport(position, rotation) end
-    end)
+    local body = figure.parent and figure.parent:GetComponentInChildren("PatientRagdoll")
+    local patient = { body = body, out = 0, position = figure.position, rotation = figure.rotation }
+    if body then
+        local moves = figure:GetComponent("engine.Animator")
+        body.onRisen:add(function()
+            if moves:GetBool("sits") then body:Teleport(patient.position, patient.rotation) end
+        end)
+    end
+    self.patients[figure] = patient
+    return patient
+end
+
+function wake:watch(figure, passed)
+    local patient = self.patients[figure] or self:meet(figure)
+    if not patient.body then return end
+    if figure.position.y < ABYSS then patient.body:Teleport(patient.position, patient.rotation) end
+    patient.out = patient.body.state == engine.RagdollController.State.Dead and patient.out + passed or 0
+    if patient.out > OUT then patient.body:Resurrect() end
 end
 
 function wake:on_timer_tick(passed)
-    local figure = GameDataController.Instance:GetNpc()
-    if not figure then return end
-    if figure ~= self.figure then self:meet(figure) end
-    if not self.body then return end
-    if figure.position.y < ABYSS then self.body:Teleport(self.position, self.rotation) end
-    self.out = self.body.state == engine.RagdollController.State.Dead and self.out + passed or 0
-    if self.out > OUT then self.body:Resurrect() end
+    local treated = GameDataController.Instance:GetNpc()
+    if treated then self:watch(treated, passed) end
+    for _, bridge in ipairs(engine.FindComponents(ExtensionsBehaviourTree)) do -- a room may have several
+        if bridge.IsPatient and bridge.object ~= treated then self:watch(bridge.object, passed) end
+    end
+    for figure in pairs(self.patients) do
+        if not engine.IsAlive(figure) then self.patients[figure] = nil end
+    end
 end
 
 return wake

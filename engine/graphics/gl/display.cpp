@@ -71,7 +71,9 @@ Display::Display(World& world, const Options& options) : inside(std::make_shared
     gl::Painter::get().begin(inside->screen);
     std::weak_ptr<Inside> alive = inside;
     world.at(Stage::Draw, [this, alive] {
-        if (!alive.expired() && inside->options.everyFrame) draw();
+        if (alive.expired()) return;
+        if (inside->options.everyFrame) draw();
+        else gl::sweep(); // what is drawn into textures leaves things behind, too
     });
     world.at(Stage::End, [this, alive] {
         if (!alive.expired()) present();

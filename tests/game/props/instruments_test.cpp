@@ -33,7 +33,7 @@ struct Examination : testing::Test {
         world.frames(5);
     }
     void call() {
-        patient = &content().load<Template>("patient/patient")->instantiate(world);
+        patient = &content().load<Template>("patient/patient")->instantiate(world, &world.create("Scene"));
         vm.run("person = person or {base = 37} function person:get_npc_base_value(key) return key == 10001 and self.base or nil end");
         auto& bridge = *patient->inChildren<ExtensionsBehaviourTree>();
         bridge.IsPatient = true;
