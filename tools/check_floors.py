@@ -1,5 +1,6 @@
 #!/usr/bin/env python3
-"""Each room may use only those below it, rooms of one floor know each other one way at most, and a name is defined once.
+"""Each room may use only those below it, rooms of one floor know each other one way at most, a name is defined once, and
+nothing is awaited in a way that g++ 12 gets wrong.
 Prints every line that breaks this, and fails if there is one."""
 import pathlib
 import re
@@ -94,8 +95,19 @@ def defined_twice():
             first.setdefault(name, place)
 
 
+CAPTURE = re.compile(r"\bco_await [^;{]*[(,] *\[(?!this\]|\])[^\]]*\] *[({]")
+
+
+def destroyed_twice():
+    for path in sorted(p for house in ("engine", "game", "main", "tests") for p in ROOT.glob(f"{house}/**/*.[hc]*")):
+        text = path.read_text()
+        for found in CAPTURE.finditer(text):
+            line = text.count("\n", 0, found.start()) + 1
+            yield f"{path.relative_to(ROOT)}:{line}: g++ 12 destroys this lambda's captures twice: name it before the co_await"
+
+
 def main():
-    wrong = [*looks_up("engine", ENGINE), *looks_up("game", GAME), *defined_twice()]
+    wrong = [*looks_up("engine", ENGINE), *looks_up("game", GAME), *defined_twice(), *destroyed_twice()]
     print("\n".join(wrong), end="\n" if wrong else "")
     return 1 if wrong else 0
 

@@ -318,10 +318,6 @@ static AudioListener* youngestListener(World& world) {
     });
     return found;
 }
-Vector3 Audio::listenerPosition() const {
-    AudioListener* listener = youngestListener(world);
-    return listener ? listener->object().position() : Vector3(0);
-}
 
 // The library is right-handed.
 static void set(ALuint source, ALenum what, const Vector3& v) { alSource3f(source, what, v.x, v.y, -v.z); }

@@ -80,7 +80,6 @@ public:
     // Plays a clip once.
     Keep<SoundChannel> playAt(AudioClip& clip, const Vector3& position, float volume = 1, float spatialBlend = 1);
     size_t playingCount() const { return channels.size(); }
-    Vector3 listenerPosition() const;
 
     // For tests: from now on it keeps what was begun and all that was mixed, left and right in turn.
     void record() { records = true; }

@@ -66,12 +66,10 @@ float inverseLerp(float from, float to, float value) { return from == to ? 0 : c
 float repeat(float value, float length) {
     return length > 0 ? clamp(value - std::floor(value / length) * length, 0, length) : 0;
 }
-float pingPong(float value, float length) { return length - std::abs(repeat(value, length * 2) - length); }
 float deltaAngle(float from, float to) {
     float turn = repeat(to - from, 360);
     return turn > 180 ? turn - 360 : turn;
 }
-float lerpAngle(float from, float to, float t) { return from + deltaAngle(from, to) * clamp01(t); }
 float moveTowards(float from, float to, float most) {
     return std::abs(to - from) <= most ? to : from + std::copysign(most, to - from);
 }
@@ -90,9 +88,6 @@ float smoothDamp(float from, float to, float& speed, float time, float frameTime
     float result = smoothDamp({from, 0, 0}, {to, 0, 0}, velocity, time, frameTime, mostSpeed).x;
     speed = velocity.x;
     return result;
-}
-float smoothDampAngle(float from, float to, float& speed, float time, float frameTime, float mostSpeed) {
-    return smoothDamp(from, from + deltaAngle(from, to), speed, time, frameTime, mostSpeed);
 }
 
 Vector3 smoothDamp(const Vector3& from, const Vector3& to, Vector3& speed, float time, float frameTime,

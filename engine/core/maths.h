@@ -72,17 +72,14 @@ float clamp(float value, float min, float max);
 float clamp01(float value);
 float lerp(float from, float to, float t); // t is clamped to 0..1, as in all lerps here
 float inverseLerp(float from, float to, float value);
-float lerpAngle(float from, float to, float t);
 float deltaAngle(float from, float to); // the shortest turn, -180 to 180
 float repeat(float value, float length);
-float pingPong(float value, float length);
 float moveTowards(float from, float to, float most);
 float smoothStep(float from, float to, float t);
 double roundEven(double value);               // halves go to the even neighbour
 double roundEven(double value, int decimals); // the same, to so many decimals
 // Critically damped: `speed` is kept between calls.
 float smoothDamp(float from, float to, float& speed, float time, float frameTime, float mostSpeed = 1e30f);
-float smoothDampAngle(float from, float to, float& speed, float time, float frameTime, float mostSpeed = 1e30f);
 float perlin(float x, float y); // 0 to 1, 0.5 on whole numbers
 
 // --- vectors

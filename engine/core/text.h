@@ -45,14 +45,18 @@ private:
 // patterns. Always a decimal point; flags as True and False; "{{" is a brace. Without words the text stays untouched.
 std::string formatWords(std::string_view pattern, const Word* words, size_t count);
 
-template <class... Words> std::string format(std::string_view pattern, const Words&... words) {
-    if constexpr (sizeof...(words) == 0) {
-        return std::string(pattern);
-    } else {
-        const Word list[] = {Word(words)...};
-        return formatWords(pattern, list, sizeof...(words));
+// An object, as the words of a call to a function would bring in `std::format` too.
+struct Formatter {
+    template <class... Words> std::string operator()(std::string_view pattern, const Words&... words) const {
+        if constexpr (sizeof...(words) == 0) {
+            return std::string(pattern);
+        } else {
+            const Word list[] = {Word(words)...};
+            return formatWords(pattern, list, sizeof...(words));
+        }
     }
-}
+};
+inline constexpr Formatter format;
 
 std::string numberText(double value, int decimals); // halves away from zero
 std::string numberText(double value);               // the shortest text that reads back as the same number

@@ -21,14 +21,6 @@ Camera* Camera::main() {
         if (Camera* camera = object->get<Camera>(); camera && camera->isActive()) return camera;
     return nullptr;
 }
-std::vector<Camera*> Camera::allByDepth() {
-    std::vector<Camera*> cameras;
-    World::current().each<Camera>([&](Camera& camera) {
-        if (camera.isActive()) cameras.push_back(&camera);
-    });
-    std::stable_sort(cameras.begin(), cameras.end(), [](Camera* a, Camera* b) { return a->depth < b->depth; });
-    return cameras;
-}
 
 Vector2 Camera::targetSize() const { return target ? Vector2(target->width(), target->height()) : screenSize(); }
 Rect Camera::pixelRect() const {
@@ -55,7 +47,6 @@ Matrix Camera::eyeViewMatrix(Eye which) const {
     return looking(object().position() + object().right() * (side * engine::eyeDistance()), object().rotation());
 }
 Matrix Camera::projectionMatrix() const {
-    if (ownProjection) return *ownProjection;
     float near = orthographic ? nearClip : std::max(nearClip, 0.001f), far = std::max(farClip, near + 0.001f);
     return orthographic ? engine::orthographic(std::max(orthographicSize, 1e-4f), aspect(), near, far)
                         : perspective(clamp(fieldOfView, 0.001f, 179), aspect(), near, far);

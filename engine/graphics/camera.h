@@ -45,7 +45,6 @@ public:
     CameraData data;
 
     static Camera* main(); // the first active one with the tag "MainCamera"
-    static std::vector<Camera*> allByDepth();
 
     Vector2 targetSize() const;
     Rect pixelRect() const;
@@ -55,8 +54,6 @@ public:
     Matrix viewMatrix() const; // world to camera, z forward
     Matrix eyeViewMatrix(Eye eye) const;
     Matrix projectionMatrix() const;
-    void setProjectionMatrix(const Matrix& matrix) { ownProjection = matrix; }
-    void resetProjectionMatrix() { ownProjection.reset(); }
 
     Ray screenPointToRay(const Vector3& screen) const;
     Ray viewportPointToRay(const Vector3& viewport) const;
@@ -70,7 +67,6 @@ public:
 
 private:
     float ownAspect = 0;
-    std::optional<Matrix> ownProjection;
 };
 
 // The player's screen in pixels; the display writes it.

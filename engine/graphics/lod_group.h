@@ -20,7 +20,6 @@ public:
     void setLevels(std::vector<LodLevel> levels) { this->levels = std::move(levels); }
     void recalculateBounds();
     void force(int level) { forced = level; } // -1: it chooses by itself
-    int forcedLevel() const { return forced; }
     int levelAt(float screenHeight) const;    // -1: too small to be shown
     int levelFor(const class Camera& camera) const;
 

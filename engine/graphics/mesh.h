@@ -89,7 +89,6 @@ public:
     int blendShape(std::string_view name) const; // its index, or -1
     int blendShapeCount() const { return int(blendShapes.size()); }
     std::string blendShapeName(int index) const { return blendShapes.at(size_t(index)).name; }
-    void clearBlendShapes() { blendShapes.clear(); }
 
     int vertexCount() const { return int(vertices.size()); }
     int submeshCount() const { return int(submeshes.size()); }

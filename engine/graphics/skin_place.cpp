@@ -153,25 +153,25 @@ void SkinMap::measure(const Mesh& mesh) {
 }
 
 // Patients that look alike share a map.
-static const SkinMap& mapOf(const Ref<Mesh>& mesh) {
+static const SkinMap& mapOf(Mesh& mesh) {
     struct Known {
         Ref<Mesh> mesh;
         std::shared_ptr<SkinMap> map;
     };
     static PerWorld<std::vector<Known>> maps;
     auto& list = *maps;
-    auto found = std::ranges::find_if(list, [&](auto& known) { return known.mesh == mesh; });
+    auto found = std::ranges::find_if(list, [&](auto& known) { return known.mesh == &mesh; });
     if (found == list.end()) {
         std::erase_if(list, [](auto& known) { return !known.mesh; });
         found = list.insert(list.end(), {mesh, std::make_shared<SkinMap>()});
     }
     SkinMap& map = *found->map;
-    uint32_t version = mesh->version();
+    uint32_t version = mesh.version();
     if (map.version == version) return map;
-    if (std::string why = mesh->fault(); !why.empty()) throw Error("{0} has no places to find: {1}", mesh->name, why);
-    uint32_t form = mesh->indices().version + mesh->bonesPerVertex.version + mesh->boneWeights.version;
-    if (std::exchange(map.form, form) != form) map.build(*mesh);
-    map.measure(*mesh); // a bruise changes only this
+    if (std::string why = mesh.fault(); !why.empty()) throw Error("{0} has no places to find: {1}", mesh.name, why);
+    uint32_t form = mesh.indices().version + mesh.bonesPerVertex.version + mesh.boneWeights.version;
+    if (std::exchange(map.form, form) != form) map.build(mesh);
+    map.measure(mesh); // a bruise changes only this
     map.version = version;
     return map;
 }
@@ -219,7 +219,7 @@ struct Bent {
     std::vector<Matrix>& pose;
     std::vector<std::pair<const BlendShape*, float>> shapes; // that count now, and how much
 
-    explicit Bent(SkinnedMeshRenderer& skin) : mesh(*skin.sharedMesh), map(mapOf(skin.sharedMesh.get())), pose(poses()) {
+    explicit Bent(SkinnedMeshRenderer& skin) : mesh(*skin.sharedMesh), map(mapOf(*skin.sharedMesh)), pose(poses()) {
         pose.assign(std::max<size_t>(mesh.bindPoses.size(), 1), skin.object().matrix());
         for (size_t i = 0; i < std::min(mesh.bindPoses.size(), skin.bones.size()); ++i)
             if (skin.bones[i]) pose[i] = skin.bones[i]->matrix() * mesh.bindPoses[i];

@@ -38,7 +38,6 @@ void Input::disconnect(InputDevice& device) {
     std::erase_if(theDevices, [&](auto& d) { return d == gone; });
     gone->destroy();
 }
-size_t Input::deviceCount() const { return theDevices.size() + hasKeyboard + hasMouse + hasTouchscreen; }
 
 bool Input::isHeadsetWorn() const {
     InputDevice* headset = device(InputDevice::Head);

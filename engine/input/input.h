@@ -88,7 +88,6 @@ public:
     bool readsTouches = false;   // nothing arrives until somebody switches it on
     bool mouseTouches = false;   // the left mouse button is a finger
     bool hasTouchscreen = false; // set by the driver
-    size_t deviceCount() const;  // keyboard, mouse and touchscreen included
 
     // "Horizontal" and "Vertical" of keys and sticks, "Mouse X", "Mouse Y" and "Mouse ScrollWheel".
     float axis(std::string_view name) const;

@@ -211,10 +211,6 @@ bool UdpSocket::send(ByteView datagram) const {
     }
     return true;
 }
-bool UdpSocket::sendTo(const std::string& host, int port, ByteView datagram) const {
-    Addresses at = resolve(host, port, SOCK_DGRAM);
-    return ::sendto(number, datagram.data(), datagram.size(), MSG_NOSIGNAL, at->ai_addr, at->ai_addrlen) == ssize_t(datagram.size());
-}
 
 std::string localAddress() {
     ifaddrs* first = nullptr;

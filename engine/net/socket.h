@@ -88,7 +88,6 @@ public:
     explicit UdpSocket(int port = 0, const std::string& host = "0.0.0.0");
     static UdpSocket connect(const std::string& host, int port); // sends to, and hears, only this one
     bool send(ByteView datagram) const; // false when the system has no room now; throws a SocketError for all else
-    bool sendTo(const std::string& host, int port, ByteView datagram) const;
 
 private:
     explicit UdpSocket(Socket&& socket) : Socket(std::move(socket)) {}

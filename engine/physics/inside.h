@@ -202,7 +202,6 @@ struct Physics::Inside {
     // --- what touches
     uint32_t hearing(ColliderState& collider);
     TouchingPair& touchOf(btBroadphasePair& pair);
-    void noteContact(btPersistentManifold& manifold, ColliderState& a, ColliderState& b);
     void noteImpulses();
     void report();
     void tell(TouchingPair& touch, Callbacks what, bool end = false);

@@ -121,7 +121,6 @@ public:
     Vector3 directionToWorld(const Vector3& direction) const { return rotation() * direction; } // without scale
     Vector3 directionToLocal(const Vector3& direction) const { return inverse(rotation()) * direction; }
     Vector3 vectorToWorld(const Vector3& vector) const { return transformDirection(matrix(), vector); }
-    Vector3 vectorToLocal(const Vector3& vector) const { return transformDirection(inverseMatrix(), vector); }
     uint32_t placeVersion() const { return version; } // changes whenever its world place may have changed
 
     void tellSizeChange(); // to its components

@@ -16,6 +16,8 @@ namespace engine {
 //     }
 //
 // Parameters are taken by value. It starts with `component.start(Ring())`. What it throws is logged and ends it.
+// Name a capturing lambda or a braced record before you await what takes it: made in the awaited expression, g++ 12
+// destroys it twice.
 class Routine {
 public:
     struct promise_type;
@@ -56,7 +58,6 @@ private:
     friend class Component;
     friend struct Routine::promise_type;
     bool isDue(Wait phase) const;
-    bool belongsToNone() const;
 
     Routine::Body body;
     Ref<Component> runner, owner;

@@ -110,7 +110,6 @@ public:
     int addQuitQuery(std::function<bool()> query); // each may refuse; returns a number to take it off by
     void removeQuitQuery(int number) { quitQueries.erase(number); }
     void quit();                                    // asks them; `isOver` then tells the loop
-    void quitNow() { over = true; }
     bool isOver() const { return over; }
     bool isQuitting() const { return over || closing; }
     void setFocus(bool focused);

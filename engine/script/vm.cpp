@@ -414,12 +414,6 @@ Keep<Function> Vm::compile(std::string_view text, const std::string& chunkName) 
         throw ScriptError("{0}", lua_tostring(L, -1));
     return Keep<Function>(Binding::get(L, -1).function());
 }
-std::vector<Value> Vm::runForAll(std::string_view text, const std::string& chunkName, const std::vector<Value>& arguments) {
-    Value results[8];
-    size_t count = compile(text, chunkName)->invoke(arguments.data(), arguments.size(), results, 8);
-    while (count && results[count - 1].isNone()) --count;
-    return std::vector<Value>(results, results + count);
-}
 Value Vm::run(std::string_view text, const std::string& chunkName) {
     Value result;
     compile(text, chunkName)->invoke(nullptr, 0, &result, 1);

@@ -30,7 +30,6 @@ public:
 
     // Runs a text; its first results come back. Failures are ScriptErrors.
     Value run(std::string_view text, const std::string& chunkName = "chunk");
-    std::vector<Value> runForAll(std::string_view text, const std::string& chunkName, const std::vector<Value>& arguments = {});
     // The text as a function that has not run yet.
     Keep<Function> compile(std::string_view text, const std::string& chunkName);
 

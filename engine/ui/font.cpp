@@ -179,7 +179,6 @@ float Font::lineHeight() const { return face ? float(face->face->height) * face-
 Texture* Font::page(int number) const {
     return face && number >= 0 && size_t(number) < face->pages.size() ? face->pages[size_t(number)].get() : nullptr;
 }
-int Font::pageCount() const { return face ? int(face->pages.size()) : 0; }
 
 void Font::clear() {
     if (!face) return;

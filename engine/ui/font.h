@@ -35,7 +35,6 @@ public:
     float ascent() const, descent() const, lineHeight() const; // in parts of its size; descent is below 0
 
     Texture* page(int number) const;
-    int pageCount() const;
     void clear(); // forgets all letters and shows all labels anew; its textures keep their size
 
     // Pixels: of a letter's square, of the soft edge around it, of a texture's side.

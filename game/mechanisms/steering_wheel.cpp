@@ -19,7 +19,7 @@ Vector3 SteeringWheel::pointOf(const Grabber& grabber) const {
 }
 void SteeringWheel::OnGrab(Grabber* grabber) {
     if (!grabber) return;
-    (grabber == GetSecondaryGrabber() ? secondary : primary) = {grabber, pointOf(*grabber)};
+    (grabber == GetSecondaryGrabber() ? secondary : primary) = Hand{grabber, pointOf(*grabber)};
 }
 
 void SteeringWheel::onFrame() {
