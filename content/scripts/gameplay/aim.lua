@@ -115,10 +115,11 @@ function aim:hold()
 end
 
 function aim:update()
-    if not self.mark then -- a headset may be taken off at any time
-        if not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then return end
-        self:begin()
+    local is_wanted = engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent
+    if is_wanted ~= (self.mark ~= nil) then -- a headset may be taken off and put on at any time
+        if is_wanted then self:begin() else self:dispose() end
     end
+    if not self.mark then return end
     self:push()
     local oximeter = engine.FindComponent(OximeterController)
     local held = oximeter and not oximeter.IsAttachFinger and oximeter.object:GetComponent("Hestan.Grabbable").BeingHeld
@@ -135,6 +136,7 @@ end
 
 function aim:dispose()
     if engine.IsAlive(self.mark) then GameUtility.Destroy(self.mark) end
+    self.mark, self.held, self.limb = nil, nil, nil
 end
 
 return aim
