@@ -489,7 +489,8 @@ void Audio::update() {
     if (mixer->card) readBack();
     apply();
     if (!mixer->card) {
-        owed += world.clock.unscaledFrameTime * double(rate);
+        constexpr float longest = 5; // seconds: a machine that slept for longer than that has played nothing
+        owed += std::min(world.clock.unscaledFrameTime, longest) * double(rate);
         size_t frames = size_t(owed + 1e-3);
         owed -= double(frames);
         std::vector<float> samples(frames * 2);

@@ -23,6 +23,25 @@ struct Functions {
         if (!source) wants("a template, its address, or an object to copy", what);
         return source->instantiate(World::current(), parent);
     }
+    // In place of the present scene: what came with that goes, wherever hands have carried it, but for roots that survive scenes.
+    static SceneObject& EnterScene(const std::string& address) {
+        World& world = World::current();
+        Keep<Template> source = content().load<Template>(address);
+        std::vector<Ref<SceneObject>> former;
+        for (SceneObject* root : world.roots())
+            if (!root->sceneName.empty() && root->sceneName == world.activeScene && !root->survivesScenes) former.push_back(root);
+        std::string before = std::exchange(world.activeScene, std::filesystem::path(address).stem().string());
+        SceneObject* made = nullptr;
+        try {
+            made = &source->instantiate(world);
+        } catch (...) {
+            world.activeScene = before;
+            throw;
+        }
+        for (auto& root : former)
+            if (root) root->destroyNow();
+        return *made;
+    }
     static Keep<Asset> Load(const std::string& address, const Class& type) { return content().load(address, type); }
     static void Destroy(Object* what, float seconds) {
         if (auto* object = dynamic_cast<SceneObject*>(what)) object->destroyAfter(seconds);
@@ -101,6 +120,7 @@ DESCRIBE(engine::Functions, engine::Record) {
     method<&Self::FindComponents>("FindComponents");
     method<&Self::Create>("Create").defaults(nullptr);
     method<&Self::Instantiate>("Instantiate").defaults(nullptr);
+    method<&Self::EnterScene>("EnterScene");
     method<&Self::Load>("Load").defaults(Value(classOf<Asset>()));
     method<&Self::Destroy>("Destroy").defaults(0.0f);
     method<&Self::HasContent>("HasContent");

@@ -53,6 +53,8 @@ void Grabbable::onDestroy() {
             if (holder && holder != GetPrimaryGrabber()) DropItem(holder, false, false, false);
         DropItem(false, false, false);
     }
+    for (auto& carrier : {isOwnCarrier ? _grabTransform : nullptr, _grabTransformSecondary}) // they hang on hands
+        if (carrier) carrier->destroy();
     UnsubscribeFromMoveEvents();
     if (attachToGrabbable) std::erase(attachToGrabbable->attachedGrabbables, this);
     for (auto& hanging : std::vector<Ref<Grabbable>>(attachedGrabbables)) // what is not a part of it comes off

@@ -84,7 +84,8 @@ void MuscleCollisionBroadcaster::Hit(float unPin, Vector3 force, Vector3 positio
         body->state = RagdollController::State::Dead;
         if (struck->body) {
             struck->body->setKinematic(false);
-            struck->body->addForceAt(push, position, ForceMode::VelocityChange);
+            constexpr float fastest = 6; // m/s: the whole push would throw the patient over the roof
+            struck->body->addForceAt(clampLength(push, fastest), position, ForceMode::VelocityChange);
         }
         OnHitCallback.raise(push, position, true, true);
         return;

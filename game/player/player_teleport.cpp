@@ -26,6 +26,7 @@ void PlayerTeleport::setupVariables() {
     cameraRig = playerController ? playerController->CameraRig : nullptr;
     fader = cameraRig ? cameraRig->inChildren<ScreenFader>(true) : nullptr;
     if (TeleportLine) {
+        TeleportLine->object().survivesScenes = object().root().survivesScenes;
         TeleportLine->object().setParent(nullptr);
         TeleportLine->object().setPose(Vector3(0), noRotation);
         _initialLineWidth = TeleportLine->startWidth;

@@ -311,6 +311,7 @@ void VirtualJoystickExampleController::createTestEnvironment() {
     auto* canvas = world().first<Canvas>();
     if (!showDebugInfo || debugText || !canvas) return;
     SceneObject& back = world().create("Debug Text", &canvas->object());
+    shown = &back;
     auto& place = back.add<Rectangle>();
     place.setAnchors({1, 1}, {1, 1});
     place.setPivot({1, 1});
@@ -322,6 +323,9 @@ void VirtualJoystickExampleController::createTestEnvironment() {
     debugText = text.add<PlainLabel>();
     debugText->setFontSize(12);
     debugText->setAlignment(Alignment::UpperRight);
+}
+void VirtualJoystickExampleController::onDestroy() {
+    if (shown) shown->destroy();
 }
 void VirtualJoystickExampleController::onFrame() {
     moveTarget();

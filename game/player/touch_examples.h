@@ -87,11 +87,13 @@ public:
     void ToggleDebugInfo();
     void onStart() override;
     void onFrame() override;
+    void onDestroy() override;
 
 private:
     void createTestEnvironment();
     void moveTarget();
     void showState();
+    engine::Ref<engine::SceneObject> shown; // on whichever canvas there was
     engine::Ref<UI::VirtualJoystick> virtualJoystick;
     engine::Vector2 currentInput{0};
     engine::Vector3 initialPosition{0};

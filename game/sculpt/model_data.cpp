@@ -3,6 +3,7 @@
 #include "engine/graphics/renderer.h"
 #include "game/sculpt/geometry.h"
 #include "game/sculpt/sculpting_assets.h"
+#include "game/sculpt/worked_list.h"
 
 using namespace engine;
 
@@ -82,15 +83,15 @@ DESCRIBE(SeamPair, Record) {
 DESCRIBE(ModelData, Object) {
     field<&Self::m_set>("m_set");
     field<&Self::m_name>("m_name");
-    field<&Self::m_vertices>("m_vertices");
+    field<&Self::m_vertices>("m_vertices").type = &workedList<Vertices>();
     field<&Self::m_seams>("m_seams");
     field<&Self::m_triangles>("m_triangles");
-    field<&Self::m_normals>("m_normals");
+    field<&Self::m_normals>("m_normals").type = &workedList<Vertices>();
     field<&Self::m_uvs>("m_uvs");
     field<&Self::m_uvs2>("m_uvs2");
     field<&Self::m_uvs3>("m_uvs3");
-    field<&Self::m_colors>("m_colors");
-    field<&Self::m_vertColIncreases>("m_vertColIncreases");
+    field<&Self::m_colors>("m_colors").type = &workedList<std::vector<Color>>();
+    field<&Self::m_vertColIncreases>("m_vertColIncreases").type = &workedList<std::vector<float>>();
     method<&Self::Copy>("Copy");
 }
 DESCRIBE(TransformModelData, Record) {

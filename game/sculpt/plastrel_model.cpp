@@ -4,6 +4,7 @@
 #include "game/sculpt/bake_heightmap.h"
 #include "game/sculpt/plastrel_thread.h"
 #include "game/sculpt/texture_data.h"
+#include "game/sculpt/worked_list.h"
 
 using namespace engine;
 using DebugType = Plastrel_Debug::DebugType;
@@ -272,7 +273,7 @@ DESCRIBE(Plastrel_Model, Component) {
     field<&Self::historyRecords>("historyRecords").isStored = false;
     field<&Self::meshFilter>("meshFilter");
     field<&Self::skinnedMeshRenderer>("skinnedMeshRenderer");
-    field<&Self::bakeVertices>("bakeVertices");
+    field<&Self::bakeVertices>("bakeVertices").type = &workedList<Vertices>();
     field<&Self::bakeNormals>("bakeNormals");
     field<&Self::bindBone>("bindBone");
     field<&Self::meshCollider>("meshCollider");

@@ -163,10 +163,11 @@ end
 
 function aim:update()
     local player = engine.FindComponent(Hestan.HestanPlayerController)
-    local is_wanted = not self.is_paused and (not player or player.ElevateCameraIfNoHMDPresent) -- a headset comes and goes
-    if is_wanted and not self.mark then self:begin() end
-    if self.mark and self.mark.active ~= is_wanted then self.mark:SetActive(is_wanted) end
-    if not is_wanted then return end
+    local is_wanted = not player or player.ElevateCameraIfNoHMDPresent -- a headset comes and goes
+    if is_wanted ~= (self.mark ~= nil) then
+        if is_wanted then self:begin() else self:dispose() end
+    end
+    if not self.mark or self.is_paused then return end
     self:push()
     local is_over_place = self:put_on()
     if engine.IsAlive(self.limb) and not self.finger then self:hold() end
@@ -179,10 +180,14 @@ function aim:pause()
     self.is_paused = true
     if self.mark then self.mark:SetActive(false) end
 end
-function aim:resume() self.is_paused = false end
+function aim:resume()
+    self.is_paused = false
+    if self.mark then self.mark:SetActive(true) end
+end
 
 function aim:dispose()
     if engine.IsAlive(self.mark) then GameUtility.Destroy(self.mark) end
+    self.mark, self.held, self.limb = nil, {}, nil
 end
 
 return aim

@@ -21,14 +21,16 @@ function app:init_app()
     self:enter(engine.WantedScene() or rules.scene)
 end
 
--- Leaves the present scene for another one; its own rules and the parts hear of it once that stands.
+-- Leaves the present scene for another one; its own rules and the parts hear of it once that stands. What belongs to no scene
+-- sets its `survivesScenes`.
 function app:enter(scene)
     if not engine.HasContent(scene) then error("there is no " .. scene, 2) end -- the present one goes on
     print("entering " .. scene)
     self:leave_room()
+    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do hand:TryRelease() end
     local former = self.scene or engine.Find("Boot/Ground")
-    self.scene = engine.Instantiate(scene)
-    if former then GameUtility.Destroy(former) end -- at once, or the parts would find its things
+    self.scene = engine.EnterScene(scene)
+    if engine.IsAlive(former) then GameUtility.Destroy(former) end -- at once, or the parts would find its things
     self:place_player()
     self:load_room(scene:match("[^/]+$"))
     self:tell("enter", scene)

@@ -172,7 +172,7 @@ end
 -- An eye takes the lens out of the hand that brings it.
 function room:put_on(lens)
     for side, eye in pairs(self.eyes) do
-        if (eye.position - lens.position).length < 0.05 then
+        if engine.IsAlive(eye) and (eye.position - lens.position).length < 0.05 then
             local picture = engine.Load("pictures/eye_green", engine.Texture)
             if side == "left" then self.colours:SetLeftEyeTexture(picture) else self.colours:SetRightEyeTexture(picture) end
             lens:SetActive(false)

@@ -139,6 +139,14 @@ TEST(Audio, GroupsTurnTheirSoundsDownTogetherAndAFilteredOneKeepsItsPitch) {
     EXPECT_NEAR(channel->time() - before, 2.8, 0.02);
 }
 
+TEST(Audio, AMachineThatSleptHasPlayedNothingMeanwhile) {
+    TestWorld world;
+    Audio& audio = world.part<Audio>();
+    audio.record();
+    world.frame(24 * 3600);
+    EXPECT_LT(audio.recording.size(), 20u * Audio::rate);
+}
+
 TEST(Audio, ASoundCardMixesWhileTheGameWorks) {
     setenv("SDL_AUDIODRIVER", "dummy", 1); // a card that takes its time and plays to nobody
     TestWorld world;

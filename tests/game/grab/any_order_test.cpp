@@ -34,6 +34,7 @@ struct AnyOrder {
         }
         finger = world.box("Finger", {1, 1, 0}, Vector3(0.03f)).add<Grabbable>();
         world.frames(3);
+        bareHands = onHands();
         for (auto& thing : things) {
             thing->OnGrabBeforeEvent.add([this](Grabber*) { surprise(); });
             thing->OnGrabEvent.add([this](Grabber*) { surprise(); });
@@ -137,6 +138,15 @@ struct AnyOrder {
             EXPECT_FALSE(hand->grabber->HoldingItem() || hand->grabber->RemoteGrabbingItem());
             EXPECT_LT(distance(hand->grabber->object().position(), hand->target.position()), 0.01f);
         }
+        for (auto& thing : things) thing->object().destroyNow();
+        world.frames(1);
+        EXPECT_EQ(onHands(), bareHands) << "something of them stays on the hands";
+    }
+    size_t onHands() const {
+        size_t count = 0;
+        for (TestHand* hand : hands)
+            for (SceneObject* part : hand->grabber->object().children()) count += part->name() != "fixedJointController"; // it is kept
+        return count;
     }
 
     std::mt19937 random;
@@ -145,6 +155,7 @@ struct AnyOrder {
     TestHand* hands[2] = {&right, &left};
     Ref<Grabbable> things[2], finger;
     Ref<SnapZone> places[2];
+    size_t bareHands = 0;
     int depth = 0;
     std::string story;
 };

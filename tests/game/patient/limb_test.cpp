@@ -296,6 +296,13 @@ TEST_F(Limbs, TheFifthBlowKillsAtTheLatest) {
     EXPECT_EQ(scene.body.state, RagdollController::State::Alive);
 }
 
+TEST_F(Limbs, WhoIsKnockedOutIsNotThrownOverTheRoof) {
+    scene.body.hit_time = -30;
+    leftHand.transform->get<MuscleCollisionBroadcaster>()->Hit(1, {0, 68, 0}, leftHand.transform->position(), false, true, true);
+    ASSERT_EQ(scene.body.state, RagdollController::State::Dead);
+    EXPECT_LT(length(leftHand.body->velocity()), 7);
+}
+
 // --- the present patient
 
 TEST(PresentPatient, PropsPassThroughItsHeadWhileTheyAreHeld) {

@@ -3,6 +3,7 @@
 #include "engine/script/vm.h"
 #include "game/controls/screen_centre.h"
 #include "game/player/center_raycast_interaction.h"
+#include "game/player/player_controller.h"
 #include "tests/support/player.h"
 
 using namespace engine;
@@ -22,7 +23,9 @@ TEST(Aim, TheDotIsOnAThingWhicheverPartOfItItIsOn) {
     toy.setPosition({0, 1.4f, 1});
     Collider& skin = *toy.inChildren<Collider>();
     vm.setGlobal("aim", vm.run(files::readText(SOURCE_FOLDER "/content/scripts/gameplay/aim.lua"), "aim"));
-    vm.run("aim:begin()");
+    auto& player = world.create("Player").add<Hestan::HestanPlayerController>();
+    world.frames(1);
+    player.ElevateCameraIfNoHMDPresent = true;
     auto seen = [&](Vector3 at) {
         eye.lookAt(at);
         for (int i = 0; i < 3; ++i) {

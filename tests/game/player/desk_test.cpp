@@ -1,4 +1,5 @@
 #include "game/grab/grabber.h"
+#include "game/player/locomotion_manager.h"
 #include "game/player/player_controller.h"
 #include "game/props/oximeter.h"
 #include "tests/support/visit.h"
@@ -30,6 +31,10 @@ TEST(Desk, TheWholeTreatmentWithMouseAndKeyboard) {
     SceneObject& player = world.first<Hestan::HestanPlayerController>()->object();
     Vector3 before = player.position();
     EXPECT_TRUE(visit.playUntil([&] { return distance(std::exchange(before, player.position()), player.position()) > 1; }, 15)) << "no teleport";
+
+    world.part<Input>().connect(InputDevice::Head, "Headset").set(Pose{{0, 1.6f, 0}, noRotation});
+    EXPECT_TRUE(visit.playUntil([&] { return !panel && !world.find("Aim(Clone)"); }, 1)) << "what is for a screen hangs in the headset's view";
+    EXPECT_EQ(world.first<Hestan::LocomotionManager>()->SelectedLocomotion(), Hestan::LocomotionType::SmoothLocomotion);
     world.quit();
     EXPECT_TRUE(visit.playUntil([&] { return world.isOver(); }, 5));
 }

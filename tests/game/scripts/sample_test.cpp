@@ -1,5 +1,6 @@
 #include "engine/platform/ads.h"
 #include "engine/ui/button.h"
+#include "game/grab/grabbable.h"
 #include "game/patient/patient_ragdoll.h"
 #include "game/scripts/lua_manager.h"
 #include "tests/support/visit.h"
@@ -21,9 +22,14 @@ TEST(Sample, NothingOfASceneOutlivesIt) {
         return names;
     };
     auto before = standing();
-    host.SafeDoString("app:enter('scenes/props')");
+    host.SafeDoString(R"(
+        engine.Find("oximeter"):SetParent(nil) -- as props do that were put on somebody
+        engine.Find("rightphysichand"):GetComponentInChildren("Hestan.Grabber"):GrabGrabbable(engine.Find("rubber_ball"):GetComponent("Hestan.Grabbable")))");
+    ASSERT_TRUE(world.find("rubber_ball")->get<Hestan::Grabbable>()->BeingHeld);
+    host.SafeDoString("app:enter('scenes/letter')");
     standing();
     EXPECT_EQ(world.all<PatientRagdoll>().size(), 0u);
+    for (const char* former : {"oximeter", "rubber_ball"}) EXPECT_FALSE(world.find(former)) << former;
     host.SafeDoString("app:enter('scenes/clinic')");
     EXPECT_EQ(standing(), before);
     EXPECT_EQ(world.all<PatientRagdoll>().size(), 1u);

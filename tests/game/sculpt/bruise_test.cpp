@@ -47,7 +47,10 @@ struct Brawl : PatientScene {
         for (size_t i = 0; i < bruises.size(); ++i) sum += skin.bakeVertices[i] * bruises[i], weight += bruises[i];
         return skin.object().toWorld(weight > 0 ? sum / weight : Vector3(1e3f));
     }
-    static float worstOf(const Plastrel_Model& skin) { return *std::ranges::max_element(skin.workingModelData->m_vertColIncreases); }
+    static float worstOf(const Plastrel_Model& skin) {
+        SculptingPause pause(World::current());
+        return *std::ranges::max_element(skin.workingModelData->m_vertColIncreases);
+    }
     // A ball with the reactions of a prop.
     Plastrel_CollisionDeformation& ball(const Vector3& at, const Vector3& velocity) {
         SceneObject& ball = world.create("Ball");

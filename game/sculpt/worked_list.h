@@ -1,0 +1,28 @@
+#pragma once
+
+#include "game/sculpt/plastrel_thread.h"
+
+// A list that the sculpting worker writes: whoever reaches into it by its name, such as a script, waits for the pass that runs.
+template <class List> const engine::Type& workedList() {
+    using engine::Type, engine::Value;
+    static const Type& plain = engine::typeOf<List>();
+    struct Alone : SculptingPause {
+        Alone() : SculptingPause(engine::World::current()) {}
+    };
+    static const Type::ListAccess access{
+        plain.list->element,
+        [](void* list) { return Alone(), plain.list->length(list); },
+        plain.list->at,
+        [](void* list, size_t index) { return Alone(), plain.list->get(list, index); },
+        [](void* list, size_t index, const Value& value) { Alone(), plain.list->set(list, index, value); },
+        [](void* list, size_t index, const Value& value) { Alone(), plain.list->insert(list, index, value); },
+        [](void* list, size_t index) { Alone(), plain.list->erase(list, index); },
+        [](void* list) { Alone(), plain.list->clear(list); }};
+    static const Type type = [] {
+        Type type = plain;
+        type.list = &access;
+        type.write = [](void* at, const Value& from) { Alone(), plain.write(at, from); };
+        return type;
+    }();
+    return type;
+}
