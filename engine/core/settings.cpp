@@ -8,7 +8,12 @@
 namespace engine {
 
 StoredSettings::StoredSettings(std::filesystem::path path) : file(std::move(path)) {
-    auto content = file.empty() ? std::nullopt : files::tryReadText(file);
+    std::optional<std::string> content;
+    try {
+        if (!file.empty()) content = files::tryReadText(file);
+    } catch (const std::exception&) {
+        content = ""; // another user's, after a game played as root
+    }
     if (!content) return;
     auto json = nlohmann::json::parse(*content, nullptr, false);
     if (!json.is_object()) {

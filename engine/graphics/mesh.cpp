@@ -39,6 +39,7 @@ std::span<const uint32_t> Mesh::triangles() const {
 void Mesh::setIndices(const std::vector<uint32_t>& indices, Topology topology, int index) {
     if (index < 0 || size_t(index) >= submeshes.size()) throw Error("{0} has {1} submeshes, there is no {2}", name, submeshes.size(), index);
     if (topology == Topology::Triangles && indices.size() % 3) throw Error("{0} indices make no whole triangles", indices.size());
+    if (std::ranges::find(indices, UINT32_MAX) != indices.end()) throw Error("no mesh has a vertex {0}", UINT32_MAX); // one more is 0 again
     Submesh& part = submeshes[size_t(index)];
     auto& all = theIndices.write();
     if (indices.size() == part.indexCount) {

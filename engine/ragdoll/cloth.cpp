@@ -49,6 +49,8 @@ void Cloth::weave(const Mesh& mesh) {
     }
     std::vector<Vector3> rest(count);
     for (size_t v = 0; v < placeOf.size(); ++v) rest[placeOf[v]] = mesh.vertices[v];
+    threads.clear();
+    if (!mesh.fault().empty()) return; // whoever draws it says so
     std::vector<std::pair<uint32_t, uint32_t>> pairs;
     const auto& indices = mesh.indices();
     for (size_t i = 0; i + 2 < indices.size(); i += 3)
@@ -58,7 +60,6 @@ void Cloth::weave(const Mesh& mesh) {
         }
     std::sort(pairs.begin(), pairs.end());
     pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
-    threads.clear();
     for (auto [a, b] : pairs) threads.push_back({a, b, distance(rest[a], rest[b])});
 }
 

@@ -17,7 +17,7 @@ Json parseJson(std::string_view text, std::string_view file, int mostDepth) {
             if (c == '\\') ++i;
             else if (c == '"') inText = false;
         } else if (c == '/') { // a comment
-            size_t end = text.substr(i, 2) == "/*" ? text.find("*/", i + 2) : text.find('\n', i);
+            size_t end = text.substr(i, 2) == "/*" ? text.find("*/", i + 2) : text.find_first_of({"\n\r\0", 3}, i); // as the parser has it
             if (end == text.npos) break;
             line += int(std::count(text.begin() + ptrdiff_t(i), text.begin() + ptrdiff_t(end), '\n'));
             i = text[end] == '*' ? end + 1 : end - 1;

@@ -704,7 +704,10 @@ static void checkLength(lua_State* L, lua_Integer length) {
     constexpr lua_Integer most = 1 << 27; // about a second
     if (length > most) luaL_error(L, "a list of %I entries is too long", static_cast<LUAI_UACINT>(length));
 }
-static int changeList(lua_State* L) { // insert, remove, sort; upvalue: the library's function
+static void checkRange(lua_State* L, lua_Integer first, lua_Integer last) {
+    if (last > first) checkLength(L, lua_Integer(lua_Unsigned(last) - lua_Unsigned(first) > INT64_MAX ? INT64_MAX : last - first));
+}
+static int changeList(lua_State* L) { // insert, remove; upvalue: the library's function
     if (lua_istable(L, 1) && lua_getmetatable(L, 1)) {
         lua_pop(L, 1);
         checkLength(L, luaL_len(L, 1));
@@ -712,8 +715,36 @@ static int changeList(lua_State* L) { // insert, remove, sort; upvalue: the libr
     return libraryFunction(L, 1);
 }
 static int moveEntries(lua_State* L) { // upvalue: the library's function
-    lua_Integer first = luaL_checkinteger(L, 2), last = luaL_checkinteger(L, 3);
-    if (last > first) checkLength(L, lua_Integer(lua_Unsigned(last) - lua_Unsigned(first) > INT64_MAX ? INT64_MAX : last - first));
+    checkRange(L, luaL_checkinteger(L, 2), luaL_checkinteger(L, 3));
+    return libraryFunction(L, 1);
+}
+static int joinEntries(lua_State* L) { // upvalue: the library's function
+    if (lua_istable(L, 1)) checkRange(L, luaL_optinteger(L, 3, 1), lua_isnoneornil(L, 4) ? luaL_len(L, 1) : luaL_checkinteger(L, 4));
+    return libraryFunction(L, 1);
+}
+static int isBefore(lua_State* L) { // upvalue: the script's order, or none
+    static unsigned count = 0;
+    if (++count % 4096 == 0) endIfLate(L);
+    if (lua_isnil(L, lua_upvalueindex(1))) return lua_pushboolean(L, lua_compare(L, 1, 2, LUA_OPLT)), 1;
+    lua_pushvalue(L, lua_upvalueindex(1));
+    lua_insert(L, 1);
+    lua_call(L, 2, 1);
+    return 1;
+}
+static int sortEntries(lua_State* L) { // upvalue: the library's function
+    constexpr lua_Integer fewEnough = 1 << 20; // others can be interrupted, which takes twice the time
+    bool isOrder = lua_isnoneornil(L, 2) || lua_isfunction(L, 2);
+    if (lua_istable(L, 1) && isOrder && luaL_len(L, 1) > fewEnough) {
+        lua_settop(L, 2);
+        lua_pushcclosure(L, isBefore, 1);
+    }
+    return libraryFunction(L, 1);
+}
+static int repeatText(lua_State* L) { // upvalue: the library's function, which repeats nothing as often as anything else
+    size_t length = 0, between = 0;
+    luaL_checklstring(L, 1, &length);
+    luaL_optlstring(L, 3, "", &between);
+    if (length + between == 0) return lua_pushliteral(L, ""), 1;
     return libraryFunction(L, 1);
 }
 
@@ -810,8 +841,11 @@ void Binding::open(Vm&, lua_State* L) {
     lua_pushliteral(L, "__gc");
     lua_pushcclosure(L, setMetatable, 2);
     lua_setglobal(L, "setmetatable");
-    for (const char* name : {"insert", "remove", "sort"}) wrapOver(L, LUA_TABLIBNAME, name, changeList);
+    for (const char* name : {"insert", "remove"}) wrapOver(L, LUA_TABLIBNAME, name, changeList);
     wrapOver(L, LUA_TABLIBNAME, "move", moveEntries);
+    wrapOver(L, LUA_TABLIBNAME, "concat", joinEntries);
+    wrapOver(L, LUA_TABLIBNAME, "sort", sortEntries);
+    wrapOver(L, LUA_STRLIBNAME, "rep", repeatText);
     openPatterns(L);
     keepOnly(L, LUA_LOADLIBNAME, {"loaded", "preload", "searchers", "config", "path"});
     for (const char* name : {"dofile", "loadfile"}) {

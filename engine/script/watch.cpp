@@ -88,7 +88,10 @@ struct Watch {
 };
 
 void endIfLate(lua_State* L) {
-    if (Watch::isLate()) Watch::end(L, 1);
+    if (!Watch::isLate()) return;
+    int level = 1; // past the library's functions, to the script's line
+    for (lua_Debug info; lua_getstack(L, level, &info) && lua_getinfo(L, "l", &info) && info.currentline < 0;) ++level;
+    Watch::end(L, level);
 }
 
 Running::Running(lua_State* thread) : Running(thread, 0) {}

@@ -74,11 +74,11 @@ void OnScreen::layOut() {
             place->setActive(false);
             continue;
         }
-        if (!place) {
-            place = &world.create("Item", canvas);
-            place->add<Image>().raycastTarget = false;
-            world.create("Text", place).add<Label>().raycastTarget = false;
-        }
+        if (!place) place = &world.create("Item", canvas);
+        SceneObject& words = place->childAt(0) ? *place->childAt(0) : world.create("Text", place);
+        Image& background = place->getOrAdd<Image>();
+        Label& label = words.getOrAdd<Label>(); // a script may have taken the former one away
+        background.raycastTarget = label.raycastTarget = false;
         const Item& item = shown[i];
         place->setActive(true);
         Rectangle& rectangle = place->getOrAdd<Rectangle>();
@@ -86,8 +86,7 @@ void OnScreen::layOut() {
         rectangle.setPivot({0, 1});
         rectangle.setSizeDelta({item.rect.width, item.rect.height});
         rectangle.setAnchoredPosition({item.rect.x, -item.rect.y});
-        place->get<Image>()->setColor(item.background);
-        Label& label = *place->childAt(0)->get<Label>();
+        background.setColor(item.background);
         label.rectangle().fillParent();
         label.setFontSize(item.size);
         label.setAlignment(item.alignment);

@@ -98,6 +98,7 @@ static void growDirections(Mesh& mesh, const Vector3& scale) {
 
 Keep<Mesh> growingCopy(const Mesh& source, const Vector3& scale) {
     Keep<Mesh> copy = source.copy();
+    if (!copy->fault().empty()) return copy; // whoever draws it says so
     if (copy->submeshCount() > 1) {
         std::vector<uint32_t> all;
         for (int i = 0; i < copy->submeshCount(); ++i)

@@ -161,7 +161,10 @@ template <class Call> void ExpandableView::listenOnce(SceneObject& thing, Call c
     });
 }
 void ExpandableView::OnClickCell(SceneObject* clicked) {
-    if (clicked) tell(numbersOf(*clicked).first, clicked, m_FuncOnClickCallBack);
+    if (!clicked) return;
+    int group = numbersOf(*clicked).first;
+    if (group < 0 || size_t(group) >= m_ExpandInfos.size()) throw Error("{0} is no cell of this list", clicked->name());
+    tell(group, clicked, m_FuncOnClickCallBack);
 }
 
 void ExpandableView::OnClickExpand(int group) {
@@ -183,7 +186,8 @@ void ExpandableView::OnClickExpand(SceneObject* header) {
     if (!header) return;
     int group = numbersOf(*header).first + 1;
     toggle(group, [this, group, header = Ref<SceneObject>(header)] {
-        if (FuncOnButtonClickCallBack) FuncOnButtonClickCallBack(group, m_ExpandInfos[size_t(group - 1)].isExpand, header);
+        bool isThere = size_t(group) <= m_ExpandInfos.size(); // the scripts may have shown another list meanwhile
+        if (FuncOnButtonClickCallBack) FuncOnButtonClickCallBack(group, isThere && m_ExpandInfos[size_t(group - 1)].isExpand, header);
     });
 }
 void ExpandableView::OnClickExpandSelectButton(int group) {

@@ -29,6 +29,7 @@ TEST_F(TwoTriangles, ListsMayComeInAnyOrderAndFaultsAreTold) {
     EXPECT_EQ(mesh->indices().size(), 9u);
     mesh->vertices.write().pop_back();
     EXPECT_EQ(mesh->fault(), "a triangle uses vertex 3 of 3");
+    EXPECT_THROW(mesh->setTriangles({0, 1, UINT32_MAX}, 0), Error);
     mesh->setSubmeshCount(0);
     mesh->normals = {{0, 0, 1}};
     EXPECT_EQ(mesh->fault(), "1 normals for 3 vertices");

@@ -56,7 +56,7 @@ TEST(Descriptions, RefuseAClassThatBeginsWithAnInterface) {
 
 TEST(Json, NothingLiftsTheLimitOnNesting) {
     std::string open(5000, '['), close(5000, ']');
-    for (std::string trick : {"", "// ]]]]\n", "/* ]]]] */", "\"]]]]\","}) {
+    for (std::string trick : {"", "// ]]]]\n", "//\r", "/* ]]]] */", "\"]]]]\","}) {
         std::string text;
         for (int i = 0; i < 5000; ++i) text += "[" + trick;
         EXPECT_THROW(parseJson(text + "1" + close, "deep"), Error) << trick;

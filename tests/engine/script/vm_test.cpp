@@ -296,6 +296,7 @@ TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {
              "load(function() return 'x = 1 ' end)",
              "return ('a'):rep(400):find(('.-'):rep(12) .. 'b')",
              "setmetatable({}, {__gc = function() while true do end end}) collectgarbage() for i = 1, 9 do end",
+             "table.sort(setmetatable({}, {__len = function() return 1 << 26 end, __index = rawlen, __newindex = rawequal}))",
          }) {
         auto began = std::clock(); // what it works, however busy the machine is
         try {
@@ -304,7 +305,7 @@ TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {
         } catch (const ScriptError& error) {
             std::string why = error.what();
             EXPECT_TRUE(why.find("was ended") != why.npos || why.find("for the script debugger") != why.npos) << loop << "\n" << why;
-            EXPECT_TRUE(why.find("rules:1: ") != why.npos) << why;
+            EXPECT_TRUE(why.find("rules:1: ") != why.npos) << loop << "\n" << why;
         }
         EXPECT_LT(double(std::clock() - began) / CLOCKS_PER_SEC, 5) << loop;
         check("local n = 0 for i = 1, 100000 do n = n + i end return n == 5000050000");
@@ -315,6 +316,8 @@ TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {
     } catch (const ScriptError& error) {
         EXPECT_TRUE(std::string(error.what()).starts_with("rules:2: this call took")) << error.what();
     }
+    check("return ('').rep('', 1 << 60) == '' and ('').rep('', 3, '-') == '--'"); // as fast as its result is short
+    check("return not pcall(table.concat, setmetatable({}, {__index = getmetatable, __metatable = ''}), '', 1, 1 << 60)");
     check("kept = coroutine.wrap(function() while true do coroutine.yield(1) end end) return kept() == 1");
     EXPECT_THROW(vm.run("kept() while true do end"), ScriptError);
     check("return kept() == 1"); // it slept meanwhile, and is none of those that were ended

@@ -176,6 +176,8 @@ TEST_F(Lists, GroupsUnfoldInAnyOrderAndCoverNothing) {
         }
     }
     EXPECT_GT(clicks, 80);
+    SceneObject& stranger = world.create("7000-1");
+    EXPECT_THROW(list.OnClickCell(&stranger), Error);
 }
 
 TEST_F(Lists, ARingStopsWithOneItemInFront) {
