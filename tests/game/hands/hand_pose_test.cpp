@@ -63,6 +63,16 @@ TEST_F(Fingers, APoseOfOneHandFitsTheOthers) {
     }
 }
 
+TEST_F(Fingers, APoseOfFingersAloneLeavesTheWristAsItIs) {
+    PlayWorld world;
+    Hand hand(world, "right", {0, 1, 0});
+    Quaternion wrist = hand.poser.WristJoint->localRotation();
+    auto pose = make<HandPose>();
+    pose->Joints.IndexJoints = poseNamed("fist")->Joints.IndexJoints;
+    hand.poser.UpdateHandPose(pose, false);
+    EXPECT_EQ(hand.poser.WristJoint->localRotation(), wrist);
+}
+
 TEST_F(Fingers, FingersCloseAroundWhatTheyTouch) {
     PlayWorld world;
     Hand hand(world, "left", {0, 1, 0});
