@@ -73,6 +73,28 @@ TEST_F(Fingers, APoseOfFingersAloneLeavesTheWristAsItIs) {
     EXPECT_EQ(hand.poser.WristJoint->localRotation(), wrist);
 }
 
+TEST_F(Fingers, AroundAThingTheWristIsStraightAgainAfterAPoseThatBentIt) {
+    PlayWorld world;
+    physics().gravity = Vector3(0);
+    Hand hand(world, "right", {0, 1, 0});
+    auto& ball = static_cast<Grabbable&>(world.box("Ball", {0, 1, 0}, Vector3(0.03f), 0.1f).add(classOf<Grabbable>(), [](Component& made) {
+        static_cast<Grabbable&>(made).handPoseType = HandPoseType::AutoPoseContinuous;
+    }));
+    auto bent = make<HandPose>();
+    bent->Joints = poseNamed("fist")->Joints;
+    bent->Joints.WristJoint.LocalRotation = bent->Joints.WristJoint.LocalRotation * euler(0, 0, 50);
+    world.frames(10);
+    Quaternion straight = hand.poser.WristJoint->localRotation();
+    world.input->RightGrip = 1;
+    hand.grabber.GrabGrabbable(&ball, false, nullptr);
+    hand.controller.SetHandPoseOverride(bent);
+    world.run(1);
+    EXPECT_GT(angle(hand.poser.WristJoint->localRotation(), straight), 45);
+    hand.controller.SetHandPoseOverride(nullptr);
+    world.run(1);
+    EXPECT_LT(angle(hand.poser.WristJoint->localRotation(), straight), 1);
+}
+
 TEST_F(Fingers, FingersCloseAroundWhatTheyTouch) {
     PlayWorld world;
     Hand hand(world, "left", {0, 1, 0});
