@@ -163,7 +163,9 @@ void HandController::UpdateGrabBlending(float value) {
     grabPoseBlender->UpdatePoseFromInputs();
 }
 void HandController::InitializeGrabBlending() {
-    if (!grabPoseBlender) grabPoseBlender = object().inChildren<GrabHandPoseBlender>();
+    // On the hand that is shown: an avatar brings its own.
+    if (findPoser() && !(grabPoseBlender && &grabPoseBlender->object() == &handPoser->object()))
+        grabPoseBlender = handPoser->object().getOrAdd<GrabHandPoseBlender>();
     if (!grabPoseBlender || !held()) return;
     grabPoseBlender->Pose1 = held()->SelectedHandPose;
     grabPoseBlender->Pose2 = secondPoseOf(*held());

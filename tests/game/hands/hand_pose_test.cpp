@@ -41,6 +41,11 @@ struct Hand {
     AutoPoser& autoPoser;
 };
 Keep<HandPose> poseNamed(const std::string& name) { return content().load<HandPose>("player/poses/" + name); }
+Grabbable& penIn(PlayWorld& world) {
+    return static_cast<Grabbable&>(world.box("Pen", {0, 1, 0}, Vector3(0.02f), 0.1f).add(classOf<Grabbable>(), [](Component& made) {
+        static_cast<Grabbable&>(made).SelectedHandPose = poseNamed("pen");
+    }));
+}
 }
 
 TEST_F(Fingers, APoseOfOneHandFitsTheOthers) {
@@ -125,9 +130,7 @@ TEST_F(Fingers, EachSourceHasItsTurn) {
     PlayWorld world;
     physics().gravity = Vector3(0);
     Hand hand(world, "right", {0, 1, 0});
-    auto& pen = static_cast<Grabbable&>(world.box("Pen", {0, 1, 0}, Vector3(0.02f), 0.1f).add(classOf<Grabbable>(), [](Component& made) {
-        static_cast<Grabbable&>(made).SelectedHandPose = poseNamed("pen");
-    }));
+    Grabbable& pen = penIn(world);
     auto shows = [&](const char* pose, const char* when) {
         world.run(0.8);
         EXPECT_LT(hand.awayFrom(pose), 2) << when;
@@ -159,6 +162,25 @@ TEST_F(Fingers, EachSourceHasItsTurn) {
     pen.object().destroyNow();
     world.input->RightGrip = world.input->RightTrigger = 0;
     shows("relaxed", "it broke");
+}
+
+TEST_F(Fingers, ATwoGripToolShapesTheHandOfAnAvatar) {
+    PlayWorld world;
+    physics().gravity = Vector3(0);
+    Hand hand(world, "right", {0, 1, 0}), avatar(world, "right", {0, 1, 2});
+    Grabbable& pen = penIn(world);
+    pen.HaveSecondHandPose = true;
+    pen.SecondRightHandPose = poseNamed("fist");
+    avatar.controller.setEnabled(false);
+    hand.poser.object().setActive(false);
+    hand.controller.handPoser = avatar.poser;
+    world.frames(5);
+    world.input->RightGrip = 1;
+    world.run(1);
+    EXPECT_LT(avatar.awayFrom("pen"), 2);
+    world.input->RightTrigger = 1;
+    world.run(1);
+    EXPECT_LT(avatar.awayFrom("fist"), 2);
 }
 
 TEST_F(Fingers, AToolLiesInTheHandAsItWasFitted) {
