@@ -44,7 +44,7 @@ Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::CreateConfig(FirstP
     return made;
 }
 Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::LoadConfig(const std::string& path) {
-    return content().has(path) ? content().load<FirstPersonAnimationConfig>(path) : nullptr;
+    return content().resource<FirstPersonAnimationConfig>(path);
 }
 Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::DuplicateConfig(const std::string&) const {
     Keep<FirstPersonAnimationConfig> made(copy());

@@ -107,7 +107,7 @@ public:
     engine::Event<> OnAnimationStart, OnAnimationEnd, OnAnimationProgress, OnAnimationRestore;
 
     static engine::Keep<FirstPersonAnimationConfig> CreateConfig(FirstPersonAnimationType type, const std::string& fileName = {});
-    static engine::Keep<FirstPersonAnimationConfig> LoadConfig(const std::string& path); // none when there is none
+    static engine::Keep<FirstPersonAnimationConfig> LoadConfig(const std::string& path); // "Gestica/Configs/Punch_Default"
     void SaveConfig() {}
     // All of it but the asset's name.
     engine::Keep<FirstPersonAnimationConfig> DuplicateConfig(const std::string& newFileName = {}) const;

@@ -79,6 +79,8 @@ TEST(HandAnimation, ConfigsLoadByTheirClassAndThePackagedOneCounts) {
     EXPECT_EQ(jab->RaycastLayerMask, -1);
     EXPECT_TRUE(jab->RestoreToInitialPositionOnComplete);
     EXPECT_EQ(configs.GetConfigByName("Other"), other);
+    EXPECT_TRUE(dynamic_cast<FirstPersonPunchAnimationConfig*>(FirstPersonAnimationConfig::LoadConfig("Gestica/Configs/Jab").get()));
+    EXPECT_FALSE(FirstPersonAnimationConfig::LoadConfig("Gestica/Configs/Other"));
     EXPECT_EQ(world.logged("Hands"), 1u);
     EXPECT_EQ(world.logged("已加载 3 个默认配置。"), 1u);
 
