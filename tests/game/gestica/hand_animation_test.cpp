@@ -175,6 +175,27 @@ TEST(HandAnimation, TheHandComesBackWhenNobodyIsLeftToMoveIt) {
     EXPECT_TRUE(p.isAtRest());
 }
 
+TEST(HandAnimation, APreviewShowsWhatIsAskedFor) {
+    Player p;
+    auto& jab = p.add<FirstPersonPunchAnimationConfig>("Jab", Kind::Punch);
+    auto& punch = p.add<FirstPersonPunchAnimationConfig>("Punch", Kind::Punch);
+    jab.Settings.MaxPunchDistance = 0.2f;
+    p.add<FirstPersonCompositeAnimationConfig>("Both", Kind::Composite).CreateSequence({&jab, &punch});
+    const struct {
+        const char* name;
+        float progress, reach;
+    } previews[] = {{"Jab", 0.5f, 0.2f}, {"Punch", 0.5f, 0.5f}, {"Both", 0.25f, 0.2f}, {"Both", 0.75f, 0.5f}};
+    for (auto& preview : previews) {
+        p.hands.PreviewAnimationAtProgress(preview.name, preview.progress);
+        EXPECT_NEAR(p.away(), preview.reach, 1e-3f) << preview.name << " at " << preview.progress;
+    }
+    p.hands.StopPreview();
+    EXPECT_TRUE(p.isAtRest());
+    jab.Settings.MaxPunchDistance = 0.3f; // its designer tries again
+    p.hands.PreviewAnimationAtProgress("Jab", 0.5f);
+    EXPECT_NEAR(p.away(), 0.3f, 1e-3f);
+}
+
 TEST(HandAnimation, TimeStandsStillWhileItIsSwitchedOff) {
     Player p;
     p.add("Punch", Kind::Punch);
