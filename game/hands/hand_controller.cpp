@@ -28,6 +28,7 @@ void HandController::onStart() {
     SetHandAnimator();
 }
 void HandController::Update() {
+    if (!HandPoseOverride && std::exchange(wasOverridden, false) && held()) PreviousHeldObject = nullptr; // its own source begins anew
     CheckForGrabChange();
     UpdateFromInputs();
     if (HandPoseOverride) UpdateHandPoser();
@@ -136,10 +137,7 @@ bool HandController::IsAutoPoserGrabbable() const {
 void HandController::SetHandPoseOverride(HandPose* handPose) {
     HandPoseOverride = handPose;
     if (handPose) return UpdateHandPoser();
-    if (HoldingObject()) {
-        PreviousHeldObject = nullptr; // the next frame sets up the item's own source again
-        return;
-    }
+    if (HoldingObject()) return; // the next frame shows its pose again
     OnGrabDrop();
     UpdateIdleState();
 }
@@ -224,6 +222,7 @@ void HandController::UpdateHandPoser() {
     if (!DoUpdateHandPoser) return;
     findPoser();
     if (HandPoseOverride) { // nobody else writes the bones
+        wasOverridden = true;
         DisableHandAnimator();
         DisableAutoPoser();
     } else if (!IsHandPoserGrabbable()) {

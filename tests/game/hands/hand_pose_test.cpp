@@ -95,7 +95,7 @@ TEST_F(Fingers, AroundAThingTheWristIsStraightAgainAfterAPoseThatBentIt) {
     hand.controller.SetHandPoseOverride(bent);
     world.run(1);
     EXPECT_GT(angle(hand.poser.WristJoint->localRotation(), straight), 45);
-    hand.controller.SetHandPoseOverride(nullptr);
+    hand.controller.HandPoseOverride = nullptr; // as scripts may
     world.run(1);
     EXPECT_LT(angle(hand.poser.WristJoint->localRotation(), straight), 1);
 }
