@@ -49,6 +49,8 @@ Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::LoadConfig(const st
 Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::DuplicateConfig(const std::string&) const {
     Keep<FirstPersonAnimationConfig> made(copy());
     made->name.clear();
+    for (auto* event : {&made->OnAnimationStart, &made->OnAnimationEnd, &made->OnAnimationProgress, &made->OnAnimationRestore}) event->removeAll();
+    if (auto* clip = dynamic_cast<FirstPersonAnimationClipAnimationConfig*>(made.get())) clip->Settings.OnClipComplete.removeAll();
     return made;
 }
 

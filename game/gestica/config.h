@@ -109,7 +109,7 @@ public:
     static engine::Keep<FirstPersonAnimationConfig> CreateConfig(FirstPersonAnimationType type, const std::string& fileName = {});
     static engine::Keep<FirstPersonAnimationConfig> LoadConfig(const std::string& path); // "Gestica/Configs/Punch_Default"
     void SaveConfig() {}
-    // All of it but the asset's name.
+    // All of it but the asset's name and who listens to it.
     engine::Keep<FirstPersonAnimationConfig> DuplicateConfig(const std::string& newFileName = {}) const;
     static Vector3AnimationData CopyVector3AnimationData(const Vector3AnimationData& record) { return record; }
     static void CopySubclassSettingsIfAny(const FirstPersonAnimationConfig* source, FirstPersonAnimationConfig& dest);

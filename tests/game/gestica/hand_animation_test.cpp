@@ -84,7 +84,9 @@ TEST(HandAnimation, ConfigsLoadByTheirClassAndThePackagedOneCounts) {
     EXPECT_EQ(world.logged("Hands"), 1u);
     EXPECT_EQ(world.logged("已加载 3 个默认配置。"), 1u);
 
+    jab->OnAnimationStart.add([] {});
     auto variant = configs.CreateConfigVariant("Jab", "Fast");
+    EXPECT_TRUE(variant->OnAnimationStart.empty());
     EXPECT_EQ(configs.GetConfigByName("Jab_Fast"), variant);
     EXPECT_EQ(variant->Hand, Left);
     EXPECT_EQ(dynamic_cast<FirstPersonPunchAnimationConfig&>(*variant).Settings.MaxPunchDistance, 0.8f);
