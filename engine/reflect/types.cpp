@@ -22,6 +22,7 @@ int64_t wholeWithin(const Value& from, int64_t least, int64_t most) {
         wants("a whole number", from);
     }
     int64_t whole = from.whole();
+    if (least == 0 && most == UINT32_MAX) least = INT32_MIN; // masks come with a sign, too: -1 is all layers, ~(1 << 8) all but one
     if (whole < least || whole > most) throw Error("wants a whole number from {0} to {1}, got {2}", least, most, whole);
     return whole;
 }

@@ -44,11 +44,13 @@ Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::CreateConfig(FirstP
     return made;
 }
 Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::LoadConfig(const std::string& path) {
-    return content().has(path) ? content().load<FirstPersonAnimationConfig>(path) : nullptr;
+    return content().resource<FirstPersonAnimationConfig>(path);
 }
 Keep<FirstPersonAnimationConfig> FirstPersonAnimationConfig::DuplicateConfig(const std::string&) const {
     Keep<FirstPersonAnimationConfig> made(copy());
     made->name.clear();
+    for (auto* event : {&made->OnAnimationStart, &made->OnAnimationEnd, &made->OnAnimationProgress, &made->OnAnimationRestore}) event->removeAll();
+    if (auto* clip = dynamic_cast<FirstPersonAnimationClipAnimationConfig*>(made.get())) clip->Settings.OnClipComplete.removeAll();
     return made;
 }
 

@@ -107,9 +107,9 @@ public:
     engine::Event<> OnAnimationStart, OnAnimationEnd, OnAnimationProgress, OnAnimationRestore;
 
     static engine::Keep<FirstPersonAnimationConfig> CreateConfig(FirstPersonAnimationType type, const std::string& fileName = {});
-    static engine::Keep<FirstPersonAnimationConfig> LoadConfig(const std::string& path); // none when there is none
+    static engine::Keep<FirstPersonAnimationConfig> LoadConfig(const std::string& path); // "Gestica/Configs/Punch_Default"
     void SaveConfig() {}
-    // All of it but the asset's name.
+    // All of it but the asset's name and who listens to it.
     engine::Keep<FirstPersonAnimationConfig> DuplicateConfig(const std::string& newFileName = {}) const;
     static Vector3AnimationData CopyVector3AnimationData(const Vector3AnimationData& record) { return record; }
     static void CopySubclassSettingsIfAny(const FirstPersonAnimationConfig* source, FirstPersonAnimationConfig& dest);

@@ -90,10 +90,10 @@ void FirstPersonAnimationExecutorBase::Resume() {
     m_LastUpdateTime = now();
 }
 void FirstPersonAnimationExecutorBase::Stop() {
+    m_LastPreviewProgress = 0;
     if (m_IsRestoringToInitial || isWaitingToRestore()) return CompleteRestoreToInitial();
     if (!m_IsPlaying) return;
     m_IsPlaying = m_IsPaused = m_RaycastCacheValid = m_RaycastHitObstacle = false;
-    m_LastPreviewProgress = 0;
     OnAnimationStop();
     if (m_ShouldRestoreToInitial) {
         RestoreInitialState();
@@ -114,8 +114,9 @@ void FirstPersonAnimationExecutorBase::SetProgress(float progress) {
     if (m_CurrentRequest) OnAnimationUpdate(easedProgress());
 }
 void FirstPersonAnimationExecutorBase::PreviewAtProgress(Request request, float progress) {
+    bool isAnother = config() != request->Config;
     m_CurrentRequest = request;
-    if (m_LastPreviewProgress == 0) {
+    if (isAnother || m_LastPreviewProgress == 0) {
         CacheInitialState();
         OnAnimationStart();
     }

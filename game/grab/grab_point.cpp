@@ -57,7 +57,7 @@ void GrabPoint::UpdateChildAnimators() {
                 Value time(world().clock.frameTime);
                 callMember(*animator, "Update", {&time, 1});
             }
-        } else if (handPoseType != HandPoseType::HandPose || SelectedHandPose) {
+        } else if (handPoseType == HandPoseType::HandPose ? bool(SelectedHandPose) : handPoseType != HandPoseType::None) {
             animator->setEnabled(false);
         }
     }

@@ -46,6 +46,9 @@ void AutoPoser::UpdateAutoPoseOnce() {
 std::optional<HandPoseDefinition> AutoPoser::GetAutoPose() {
     if (!InspectedPose || !OpenHandPose || !ClosedHandPose) return std::nullopt;
     tempPose = InspectedPose->GetHandPoseDefinition();
+    const HandPoseDefinition& open = OpenHandPose->Joints;
+    if (!open.WristJoint.isNone()) tempPose->WristJoint.LocalRotation = open.WristJoint.LocalRotation;
+    tempPose->OtherJoints = open.OtherJoints;
     closed = ClosedHandPose->Joints;
     int stepsLeft[5];
     for (int finger = 0; finger < 5; ++finger) stepsLeft[finger] = openFinger(finger);

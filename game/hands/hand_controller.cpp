@@ -28,6 +28,7 @@ void HandController::onStart() {
     SetHandAnimator();
 }
 void HandController::Update() {
+    if (!HandPoseOverride && std::exchange(wasOverridden, false) && held()) PreviousHeldObject = nullptr; // its own source begins anew
     CheckForGrabChange();
     UpdateFromInputs();
     if (HandPoseOverride) UpdateHandPoser();
@@ -136,10 +137,7 @@ bool HandController::IsAutoPoserGrabbable() const {
 void HandController::SetHandPoseOverride(HandPose* handPose) {
     HandPoseOverride = handPose;
     if (handPose) return UpdateHandPoser();
-    if (HoldingObject()) {
-        PreviousHeldObject = nullptr; // the next frame sets up the item's own source again
-        return;
-    }
+    if (HoldingObject()) return; // the next frame shows its pose again
     OnGrabDrop();
     UpdateIdleState();
 }
@@ -163,7 +161,9 @@ void HandController::UpdateGrabBlending(float value) {
     grabPoseBlender->UpdatePoseFromInputs();
 }
 void HandController::InitializeGrabBlending() {
-    if (!grabPoseBlender) grabPoseBlender = object().inChildren<GrabHandPoseBlender>();
+    // On the hand that is shown: an avatar brings its own.
+    if (findPoser() && !(grabPoseBlender && &grabPoseBlender->object() == &handPoser->object()))
+        grabPoseBlender = handPoser->object().getOrAdd<GrabHandPoseBlender>();
     if (!grabPoseBlender || !held()) return;
     grabPoseBlender->Pose1 = held()->SelectedHandPose;
     grabPoseBlender->Pose2 = secondPoseOf(*held());
@@ -222,6 +222,7 @@ void HandController::UpdateHandPoser() {
     if (!DoUpdateHandPoser) return;
     findPoser();
     if (HandPoseOverride) { // nobody else writes the bones
+        wasOverridden = true;
         DisableHandAnimator();
         DisableAutoPoser();
     } else if (!IsHandPoserGrabbable()) {

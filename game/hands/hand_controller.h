@@ -97,7 +97,7 @@ private:
     float _prevGrip = 0, _prevPoint = 0, _prevThumb = 0; // as the animator has them
     bool _thumbIsNear = false, _indexIsNear = false;
     float _triggerValue = 0, _gripValue = 0;
-    bool isUsingGrabBlend = false, _updateGrabBlendingOnlyCustom = false;
+    bool isUsingGrabBlend = false, _updateGrabBlendingOnlyCustom = false, wasOverridden = false;
     float _updateGrabBlendingCustomTriggerValue = 0;
     engine::Ref<ControllerOffsetHelper> offset;
     engine::Ref<engine::Body> rigid;

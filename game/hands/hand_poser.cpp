@@ -55,7 +55,7 @@ void HandPoser::UpdateHandPose(HandPose* pose, bool lerp) {
     if (pose) UpdateHandPose(pose->Joints, lerp);
 }
 void HandPoser::UpdateHandPose(const HandPoseDefinition& pose, bool lerp) {
-    UpdateJoint(pose.WristJoint, WristJoint, lerp, UpdateWristPosition, UpdateJointRotations);
+    if (!pose.WristJoint.isNone()) UpdateJoint(pose.WristJoint, WristJoint, lerp, UpdateWristPosition, UpdateJointRotations);
     UpdateJoints(pose.ThumbJoints, ThumbJoints, lerp);
     UpdateJoints(pose.IndexJoints, IndexJoints, lerp);
     UpdateJoints(pose.MiddleJoints, MiddleJoints, lerp);

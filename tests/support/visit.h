@@ -2,6 +2,7 @@
 
 #include "engine/core/settings.h"
 #include "game/ranks.h"
+#include "game/save/awaitable_sql_conn.h"
 #include "main/visit.h"
 #include "tests/support/test_world.h"
 
@@ -19,6 +20,10 @@ struct PlayedVisit {
         std::filesystem::path file = SOURCE_FOLDER "/visits/" + name + ".json";
         playVisit(world, Visit::read(file), file);
         engine::content().load<engine::Template>("scenes/boot")->load(world, "boot");
+    }
+    ~PlayedVisit() { // what the rules still want from the database is answered here, not in the next test
+        AwaitableSqlConnMgr::instance().Dispose();
+        engine::mainThread().drain();
     }
     void frame() { world.frame(frameLength); }
     bool playUntil(const std::function<bool()>& condition, double most) {

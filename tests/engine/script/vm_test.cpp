@@ -15,6 +15,7 @@ class Oximeter : public Component {
 public:
     float beepVolume = 0.5f;
     int steps = 3;
+    uint32_t layers = 1;
     bool running = false;
     std::string label = "SpO2";
     Side side = Side::Right;
@@ -63,6 +64,7 @@ DESCRIBE(Hestan::Reading, Record) {
 DESCRIBE(Hestan::Oximeter, Component) {
     field<&Self::beepVolume>("beepVolume");
     field<&Self::steps>("steps");
+    field<&Self::layers>("layers");
     field<&Self::running>("running");
     field<&Self::label>("label");
     field<&Self::side>("side");
@@ -110,6 +112,7 @@ TEST_F(ScriptTest, ReachesEverythingThatIsDescribed) {
     for (const char* text : {
              "return tool.beepVolume == 0.5 and tool.steps == 3 and math.type(tool.steps) == 'integer'",
              "tool.beepVolume = 1; tool.running = true; tool.label = 'x'; return tool.running and tool.label == 'x'",
+             "tool.layers = ~(1 << 3) return tool.layers == 0xfffffff7",
              "return tool.side == Hestan.Side.Right",
              "tool:PutOn(Hestan.Side.Left) return tool.side == 0",
              "return tool:ShowList(4) == 'number 4' and tool:ShowList('coins') == 'name coins'",

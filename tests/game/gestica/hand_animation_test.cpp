@@ -79,10 +79,14 @@ TEST(HandAnimation, ConfigsLoadByTheirClassAndThePackagedOneCounts) {
     EXPECT_EQ(jab->RaycastLayerMask, -1);
     EXPECT_TRUE(jab->RestoreToInitialPositionOnComplete);
     EXPECT_EQ(configs.GetConfigByName("Other"), other);
+    EXPECT_TRUE(dynamic_cast<FirstPersonPunchAnimationConfig*>(FirstPersonAnimationConfig::LoadConfig("Gestica/Configs/Jab").get()));
+    EXPECT_FALSE(FirstPersonAnimationConfig::LoadConfig("Gestica/Configs/Other"));
     EXPECT_EQ(world.logged("Hands"), 1u);
     EXPECT_EQ(world.logged("已加载 3 个默认配置。"), 1u);
 
+    jab->OnAnimationStart.add([] {});
     auto variant = configs.CreateConfigVariant("Jab", "Fast");
+    EXPECT_TRUE(variant->OnAnimationStart.empty());
     EXPECT_EQ(configs.GetConfigByName("Jab_Fast"), variant);
     EXPECT_EQ(variant->Hand, Left);
     EXPECT_EQ(dynamic_cast<FirstPersonPunchAnimationConfig&>(*variant).Settings.MaxPunchDistance, 0.8f);
@@ -171,6 +175,27 @@ TEST(HandAnimation, TheHandComesBackWhenNobodyIsLeftToMoveIt) {
     EXPECT_GT(p.away(), 0.2f);
     SceneObject::destroyNow(p.hands);
     EXPECT_TRUE(p.isAtRest());
+}
+
+TEST(HandAnimation, APreviewShowsWhatIsAskedFor) {
+    Player p;
+    auto& jab = p.add<FirstPersonPunchAnimationConfig>("Jab", Kind::Punch);
+    auto& punch = p.add<FirstPersonPunchAnimationConfig>("Punch", Kind::Punch);
+    jab.Settings.MaxPunchDistance = 0.2f;
+    p.add<FirstPersonCompositeAnimationConfig>("Both", Kind::Composite).CreateSequence({&jab, &punch});
+    const struct {
+        const char* name;
+        float progress, reach;
+    } previews[] = {{"Jab", 0.5f, 0.2f}, {"Punch", 0.5f, 0.5f}, {"Both", 0.25f, 0.2f}, {"Both", 0.75f, 0.5f}};
+    for (auto& preview : previews) {
+        p.hands.PreviewAnimationAtProgress(preview.name, preview.progress);
+        EXPECT_NEAR(p.away(), preview.reach, 1e-3f) << preview.name << " at " << preview.progress;
+    }
+    p.hands.StopPreview();
+    EXPECT_TRUE(p.isAtRest());
+    jab.Settings.MaxPunchDistance = 0.3f; // its designer tries again
+    p.hands.PreviewAnimationAtProgress("Jab", 0.5f);
+    EXPECT_NEAR(p.away(), 0.3f, 1e-3f);
 }
 
 TEST(HandAnimation, TimeStandsStillWhileItIsSwitchedOff) {

@@ -41,6 +41,11 @@ struct Hand {
     AutoPoser& autoPoser;
 };
 Keep<HandPose> poseNamed(const std::string& name) { return content().load<HandPose>("player/poses/" + name); }
+Grabbable& penIn(PlayWorld& world) {
+    return static_cast<Grabbable&>(world.box("Pen", {0, 1, 0}, Vector3(0.02f), 0.1f).add(classOf<Grabbable>(), [](Component& made) {
+        static_cast<Grabbable&>(made).SelectedHandPose = poseNamed("pen");
+    }));
+}
 }
 
 TEST_F(Fingers, APoseOfOneHandFitsTheOthers) {
@@ -61,6 +66,38 @@ TEST_F(Fingers, APoseOfOneHandFitsTheOthers) {
         Vector3 tip = left.object.toLocal(left.poser.ThumbJoints[i]->position()), twin = right.object.toLocal(right.poser.ThumbJoints[i]->position());
         EXPECT_LT(distance(twin, tip * Vector3(-1, 1, 1)), 0.0005f) << "joint " << i; // the mirror image
     }
+}
+
+TEST_F(Fingers, APoseOfFingersAloneLeavesTheWristAsItIs) {
+    PlayWorld world;
+    Hand hand(world, "right", {0, 1, 0});
+    Quaternion wrist = hand.poser.WristJoint->localRotation();
+    auto pose = make<HandPose>();
+    pose->Joints.IndexJoints = poseNamed("fist")->Joints.IndexJoints;
+    hand.poser.UpdateHandPose(pose, false);
+    EXPECT_EQ(hand.poser.WristJoint->localRotation(), wrist);
+}
+
+TEST_F(Fingers, AroundAThingTheWristIsStraightAgainAfterAPoseThatBentIt) {
+    PlayWorld world;
+    physics().gravity = Vector3(0);
+    Hand hand(world, "right", {0, 1, 0});
+    auto& ball = static_cast<Grabbable&>(world.box("Ball", {0, 1, 0}, Vector3(0.03f), 0.1f).add(classOf<Grabbable>(), [](Component& made) {
+        static_cast<Grabbable&>(made).handPoseType = HandPoseType::AutoPoseContinuous;
+    }));
+    auto bent = make<HandPose>();
+    bent->Joints = poseNamed("fist")->Joints;
+    bent->Joints.WristJoint.LocalRotation = bent->Joints.WristJoint.LocalRotation * euler(0, 0, 50);
+    world.frames(10);
+    Quaternion straight = hand.poser.WristJoint->localRotation();
+    world.input->RightGrip = 1;
+    hand.grabber.GrabGrabbable(&ball, false, nullptr);
+    hand.controller.SetHandPoseOverride(bent);
+    world.run(1);
+    EXPECT_GT(angle(hand.poser.WristJoint->localRotation(), straight), 45);
+    hand.controller.HandPoseOverride = nullptr; // as scripts may
+    world.run(1);
+    EXPECT_LT(angle(hand.poser.WristJoint->localRotation(), straight), 1);
 }
 
 TEST_F(Fingers, FingersCloseAroundWhatTheyTouch) {
@@ -93,9 +130,7 @@ TEST_F(Fingers, EachSourceHasItsTurn) {
     PlayWorld world;
     physics().gravity = Vector3(0);
     Hand hand(world, "right", {0, 1, 0});
-    auto& pen = static_cast<Grabbable&>(world.box("Pen", {0, 1, 0}, Vector3(0.02f), 0.1f).add(classOf<Grabbable>(), [](Component& made) {
-        static_cast<Grabbable&>(made).SelectedHandPose = poseNamed("pen");
-    }));
+    Grabbable& pen = penIn(world);
     auto shows = [&](const char* pose, const char* when) {
         world.run(0.8);
         EXPECT_LT(hand.awayFrom(pose), 2) << when;
@@ -127,6 +162,25 @@ TEST_F(Fingers, EachSourceHasItsTurn) {
     pen.object().destroyNow();
     world.input->RightGrip = world.input->RightTrigger = 0;
     shows("relaxed", "it broke");
+}
+
+TEST_F(Fingers, ATwoGripToolShapesTheHandOfAnAvatar) {
+    PlayWorld world;
+    physics().gravity = Vector3(0);
+    Hand hand(world, "right", {0, 1, 0}), avatar(world, "right", {0, 1, 2});
+    Grabbable& pen = penIn(world);
+    pen.HaveSecondHandPose = true;
+    pen.SecondRightHandPose = poseNamed("fist");
+    avatar.controller.setEnabled(false);
+    hand.poser.object().setActive(false);
+    hand.controller.handPoser = avatar.poser;
+    world.frames(5);
+    world.input->RightGrip = 1;
+    world.run(1);
+    EXPECT_LT(avatar.awayFrom("pen"), 2);
+    world.input->RightTrigger = 1;
+    world.run(1);
+    EXPECT_LT(avatar.awayFrom("fist"), 2);
 }
 
 TEST_F(Fingers, AToolLiesInTheHandAsItWasFitted) {
