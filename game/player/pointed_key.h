@@ -7,7 +7,7 @@ namespace Hestan {
 
 bool isOver(const engine::Rectangle* area, const engine::PointerEvent& data);
 
-// A key of a panel that finds by itself what the hand's pointer is on. Its looks are the states "Normal", "Highlighted" and
+// A key of a panel that finds by itself what the pointer is on. Its looks are the states "Normal", "Highlighted" and
 // "Pressed"; the hand feels it light up.
 class PointedKey : public engine::Component {
 public:

@@ -21,7 +21,7 @@ void RichVRKeyboardKey::PlayClickSound() {
 }
 void RichVRKeyboardKey::ToggleShift() {
     UseCapsKey = !UseCapsKey;
-    if (thisButtonText) thisButtonText->setText(UseCapsKey && !KeycodeCaps.empty() ? KeycodeCaps : Keycode);
+    if (thisButtonText && !KeycodeCaps.empty()) thisButtonText->setText(UseCapsKey ? KeycodeCaps : Keycode); // others may show a sign
 }
 void RichVRKeyboardKey::OnKeyHit() { OnKeyHit(UseCapsKey && !KeycodeCaps.empty() ? KeycodeCaps : Keycode); }
 void RichVRKeyboardKey::OnKeyHit(const std::string& key) {
@@ -73,9 +73,10 @@ void RichVRKeyboard::onDisable() { // a key that closed it is let go of unseen
     RayLocalPoint = Vector2(0);
 }
 
-void RichVRKeyboard::OnEnterKeyBorder() {
-    HOTFIX(void, OnEnterKeyBorder);
+void RichVRKeyboard::OnEnterKeyBorder(PointerEvent* by) {
+    HOTFIX(void, OnEnterKeyBorder, by);
     inHover = true;
+    pointer = by;
 }
 void RichVRKeyboard::OnExitKeyBorder() {
     HOTFIX(void, OnExitKeyBorder);
@@ -83,7 +84,7 @@ void RichVRKeyboard::OnExitKeyBorder() {
 }
 void RichVRKeyboard::OnMoveKeyBorder() {
     HOTFIX(void, OnMoveKeyBorder);
-    PointerEvent* data = vrUISystem ? vrUISystem->EventData() : nullptr;
+    PointerEvent* data = pointer ? pointer.get() : vrUISystem ? vrUISystem->EventData() : nullptr;
     auto point = movedTo(RayLocalPoint, rectTransform, data);
     if (!point) return;
     RayLocalPoint = *point;
@@ -98,8 +99,9 @@ void RichVRKeyboard::hover(RichVRKeyboardKey* key) {
     hoveredKey = key;
     if (key && key != pressedKey) key->EnterState("Highlighted");
 }
-void RichVRKeyboard::OnPressDownKeyBorder() {
-    HOTFIX(void, OnPressDownKeyBorder);
+void RichVRKeyboard::OnPressDownKeyBorder(PointerEvent* by) {
+    HOTFIX(void, OnPressDownKeyBorder, by);
+    pointer = by;
     OnMoveKeyBorder(); // a quick hand is already over another key than a frame ago
     if (!hoveredKey || hoveredKey == pressedKey) return;
     pressedKey = hoveredKey;
@@ -283,9 +285,9 @@ DESCRIBE(Hestan::RichVRKeyboard, Component) {
     method<&Self::MoveCaretBack>("MoveCaretBack");
     method<&Self::SetCaretPosition>("SetCaretPosition");
     method<&Self::ToggleShift>("ToggleShift");
-    method<&Self::OnPressDownKeyBorder>("OnPressDownKeyBorder");
+    method<&Self::OnPressDownKeyBorder>("OnPressDownKeyBorder").defaults(nullptr);
     method<&Self::OnPressUpKeyBorder>("OnPressUpKeyBorder");
-    method<&Self::OnEnterKeyBorder>("OnEnterKeyBorder");
+    method<&Self::OnEnterKeyBorder>("OnEnterKeyBorder").defaults(nullptr);
     method<&Self::OnExitKeyBorder>("OnExitKeyBorder");
     method<&Self::OnMoveKeyBorder>("OnMoveKeyBorder");
     method<&Self::AttachToInputField>("AttachToInputField");

@@ -41,7 +41,7 @@ public:
     void onCreate() override;
 };
 
-// The game's keyboard: it finds the key under the hand's pointer by itself, lights it up, and types when the hand presses.
+// The game's keyboard: it finds the key under the pointer by itself, lights it up, and types when that one presses.
 class RichVRKeyboard : public engine::Component {
 public:
     engine::Ref<engine::InputField> AttachedInputField;
@@ -73,9 +73,10 @@ public:
     void MoveCaretUp(int n);
     void MoveCaretBack(int n);
     virtual void PlayClickSound();
-    void OnEnterKeyBorder();
+    // The panel's events tell whose pointer it is; scripts that leave it out mean the hand's.
+    void OnEnterKeyBorder(engine::PointerEvent* by = nullptr);
     void OnExitKeyBorder();
-    void OnPressDownKeyBorder();
+    void OnPressDownKeyBorder(engine::PointerEvent* by = nullptr);
     void OnPressUpKeyBorder();
     void OnMoveKeyBorder();
 
@@ -91,6 +92,7 @@ private:
     void showBoxes(const std::string& text);
     engine::Routine placeCaret(int place);
     engine::Routine moveCaret(int by);
+    engine::Keep<engine::PointerEvent> pointer;
     std::vector<engine::Ref<engine::Label>> codeBoxTexts;
     std::vector<engine::Ref<engine::ClipPlayer>> curAnim; // the carets of the boxes
 };

@@ -60,7 +60,7 @@ void VRKeyboardKey::onCreate() {
 }
 void VRKeyboardKey::ToggleShift() {
     UseShiftKey = !UseShiftKey;
-    if (thisButtonText) thisButtonText->setText(UseShiftKey && !KeycodeShift.empty() ? KeycodeShift : Keycode);
+    if (thisButtonText && !KeycodeShift.empty()) thisButtonText->setText(UseShiftKey ? KeycodeShift : Keycode); // others may show a sign
 }
 void VRKeyboardKey::OnKeyHit() { OnKeyHit(UseShiftKey && !KeycodeShift.empty() ? KeycodeShift : Keycode); }
 void VRKeyboardKey::OnKeyHit(const std::string& key) {

@@ -54,9 +54,10 @@ void CountryFlagsPanel::PressKey(const std::string& key) {
 void CountryFlagsPanel::leave() {
     if (hoveredItem && hoveredItem != lastPressedItem) hoveredItem->EnterState("Normal");
 }
-void CountryFlagsPanel::OnEnterKeyBorder() {
-    HOTFIX(void, OnEnterKeyBorder);
+void CountryFlagsPanel::OnEnterKeyBorder(PointerEvent* by) {
+    HOTFIX(void, OnEnterKeyBorder, by);
     inHover = true;
+    pointer = by;
 }
 void CountryFlagsPanel::OnExitKeyBorder() {
     HOTFIX(void, OnExitKeyBorder);
@@ -67,7 +68,7 @@ void CountryFlagsPanel::OnExitKeyBorder() {
 }
 void CountryFlagsPanel::OnMoveKeyBorder() {
     HOTFIX(void, OnMoveKeyBorder);
-    PointerEvent* data = vrUISystem ? vrUISystem->EventData() : nullptr;
+    PointerEvent* data = pointer ? pointer.get() : vrUISystem ? vrUISystem->EventData() : nullptr;
     auto point = Hestan::movedTo(RayLocalPoint, rectTransform, data);
     if (!point) return;
     RayLocalPoint = *point;
@@ -79,9 +80,10 @@ void CountryFlagsPanel::OnMoveKeyBorder() {
     hoveredItem = found;
     if (found && found != pressedItem) found->EnterState("Highlighted");
 }
-void CountryFlagsPanel::OnPressDownKeyBorder() {
-    HOTFIX(void, OnPressDownKeyBorder);
-    if (inHover) OnMoveKeyBorder(); // a quick hand is already over another one than a frame ago
+void CountryFlagsPanel::OnPressDownKeyBorder(PointerEvent* by) {
+    HOTFIX(void, OnPressDownKeyBorder, by);
+    pointer = by;
+    if (inHover || by) OnMoveKeyBorder(); // a quick hand is already over another one than a frame ago
     if (!hoveredItem || hoveredItem == pressedItem) return;
     pressedItem = hoveredItem;
     if (lastPressedItem && lastPressedItem != pressedItem) lastPressedItem->EnterState("Normal");
@@ -114,9 +116,9 @@ DESCRIBE(CountryFlagsPanel, Component) {
     field<&Self::lastPressedItem>("lastPressedItem").isStored = false;
     method<&Self::Init>("Init");
     method<&Self::PressKey>("PressKey");
-    method<&Self::OnEnterKeyBorder>("OnEnterKeyBorder");
+    method<&Self::OnEnterKeyBorder>("OnEnterKeyBorder").defaults(nullptr);
     method<&Self::OnExitKeyBorder>("OnExitKeyBorder");
     method<&Self::OnMoveKeyBorder>("OnMoveKeyBorder");
-    method<&Self::OnPressDownKeyBorder>("OnPressDownKeyBorder");
+    method<&Self::OnPressDownKeyBorder>("OnPressDownKeyBorder").defaults(nullptr);
     method<&Self::OnPressUpKeyBorder>("OnPressUpKeyBorder");
 }

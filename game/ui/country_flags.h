@@ -22,7 +22,7 @@ public:
     void onCreate() override;
 };
 
-// Flags to choose from with the hand's pointer: the last one that was pressed stays marked.
+// Flags to choose from with a pointer: the last one that was pressed stays marked.
 class CountryFlagsPanel : public engine::Component {
 public:
     static inline engine::PerWorld<engine::Ref<CountryFlagsPanel>> instance; // the one that started last
@@ -38,10 +38,11 @@ public:
 
     void Init(engine::Callback<void(std::string)> action);
     void PressKey(const std::string& key);
-    void OnEnterKeyBorder();
+    // The panel's events tell whose pointer it is; scripts that leave it out mean the hand's.
+    void OnEnterKeyBorder(engine::PointerEvent* by = nullptr);
     void OnExitKeyBorder();
     void OnMoveKeyBorder();
-    void OnPressDownKeyBorder();
+    void OnPressDownKeyBorder(engine::PointerEvent* by = nullptr);
     void OnPressUpKeyBorder();
     void onStart() override;
     void onFrame() override;
@@ -49,4 +50,5 @@ public:
 
 private:
     void leave();
+    engine::Keep<engine::PointerEvent> pointer;
 };

@@ -1,6 +1,9 @@
+#include "engine/input/input.h"
+#include "game/player/pointer_events.h"
 #include "game/player/rich_vr_keyboard.h"
 #include "game/player/ui_pointer.h"
 #include "game/player/vr_keyboard.h"
+#include "game/ui/country_flags.h"
 #include "tests/support/player.h"
 
 using namespace engine;
@@ -195,4 +198,66 @@ TEST_F(Keyboards, TheRichOneRefusesWhatAFieldDoesNotTake) {
     for (int i = 0; i < 4; ++i) EXPECT_EQ(carets[size_t(i)]->object().isActive(), i == 2) << i;
     for (const char* key : {"7", "7", "7"}) type(key);
     EXPECT_EQ(pin.text(), "7a77");
+}
+
+TEST_F(Keyboards, TheMousePressesWhatItIsOnWhereverTheHandPoints) {
+    setScreenSize(800, 600);
+    Camera& eyes = world.create("Eyes").add<Camera>();
+    eyes.object().setTag("MainCamera");
+    eyes.object().setPosition({0, 1.5f, 0});
+    Input& input = world.part<Input>();
+    input.hasMouse = true;
+
+    SceneObject& board = element("Rich", {0, 20}, {250, 30}, &canvas.object());
+    SceneObject& row = element("Row", {0, 0}, {250, 30}, &board);
+    SceneObject &a = element("a", {-40, 0}, {28, 28}, &row), &caps = element("⇧", {40, 0}, {28, 28}, &row);
+    Label& sign = world.create("Sign", &caps).add<Label>();
+    sign.setText("⇧");
+    a.add(classOf<RichVRKeyboardKey>(), [](Component& c) { static_cast<RichVRKeyboardKey&>(c).Keycode = "a", static_cast<RichVRKeyboardKey&>(c).KeycodeCaps = "A"; });
+    caps.add(classOf<RichVRKeyboardKey>(), [](Component& c) { static_cast<RichVRKeyboardKey&>(c).Keycode = "caps"; });
+    row.add<RichVRKeyboardRow>();
+    auto& keyboard = board.add<RichVRKeyboard>();
+    keyboard.AttachToInputField(&field);
+
+    SceneObject& flags = element("Flags", {0, -40}, {250, 30}, &canvas.object());
+    SceneObject& line = element("Line", {0, 0}, {250, 30}, &flags);
+    SceneObject &ireland = element("IE", {-40, 0}, {28, 28}, &line), &romania = element("RO", {40, 0}, {28, 28}, &line);
+    for (SceneObject* flag : {&ireland, &romania})
+        flag->add(classOf<CountryFlagsItem>(), [&](Component& c) { static_cast<CountryFlagsItem&>(c).Keycode = flag->name(); });
+    line.add<CountryFlagsRow>();
+    auto& panel = flags.add<CountryFlagsPanel>();
+    std::string chosen;
+    panel.OnPress.add([&](std::string key) { chosen += key; });
+
+    auto wire = [](auto& keys) { // as content does
+        using Keys = std::remove_reference_t<decltype(keys)>;
+        auto& events = keys.object().template add<PointerEvents>();
+        events.OnPointerEnterEvent.add(keys, &Keys::OnEnterKeyBorder);
+        events.OnPointerDownEvent.add(keys, &Keys::OnPressDownKeyBorder);
+        events.OnPointerUpEvent.add(keys, [&keys](PointerEvent*) { keys.OnPressUpKeyBorder(); });
+    };
+    wire(keyboard);
+    wire(panel);
+    world.frames(2);
+
+    auto click = [&](SceneObject& on) {
+        Vector3 at = eyes.worldToScreenPoint(on.position());
+        input.moveMouse({at.x, at.y});
+        world.frames(2);
+        for (bool down : {true, false}) {
+            input.report(MouseButton::Left, down);
+            world.frames(1);
+        }
+    };
+    hand.lookAt(caps.position());
+    click(a);
+    click(caps);
+    click(a);
+    EXPECT_EQ(field.text(), "aA");
+    EXPECT_EQ(sign.text(), "⇧") << "a key without capitals has got another caption";
+    hand.lookAt(romania.position());
+    click(ireland);
+    press(romania);
+    click(ireland);
+    EXPECT_EQ(chosen, "IEROIE");
 }
