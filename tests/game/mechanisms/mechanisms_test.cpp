@@ -365,6 +365,17 @@ TEST_F(Mechanisms, AShakeLeavesCameraAndBodyAsTheyWere) {
     EXPECT_TRUE(isBack()) << "cut short";
 }
 
+TEST_F(Mechanisms, WhatTurnsToATargetComesToRestLookingAtIt) {
+    SceneObject& lamp = world.create("Lamp");
+    SceneObject& cup = world.create("Cup");
+    cup.setPosition({3, 0, 0});
+    lamp.add<RotateTowards>().TargetTransform = cup;
+    world.run(1);
+    EXPECT_NEAR(lamp.eulerAngles().y, toDegrees, 1.5f) << "a radian a second";
+    world.run(1);
+    EXPECT_NEAR(lamp.forward().x, 1, 1e-5f);
+}
+
 TEST_F(Mechanisms, ATooltipHangsBesideItsThing) {
     SceneObject& eye = world.create("Eye");
     eye.setTag("MainCamera");
