@@ -363,6 +363,8 @@ TEST_F(Mechanisms, AShakeLeavesCameraAndBodyAsTheyWere) {
     world.frames(3);
     eye.setActive(false);
     EXPECT_TRUE(isBack()) << "cut short";
+    shake.ShakeFor(0.5f, 0.1f);
+    EXPECT_TRUE(isBack()) << "nothing would end it";
 }
 
 TEST_F(Mechanisms, WhatTurnsToATargetComesToRestLookingAtIt) {
