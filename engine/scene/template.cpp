@@ -209,7 +209,10 @@ private:
         std::string path = json.is_string() ? json.get<std::string>() : json.value("ref", std::string());
         if (path.empty()) fail("wants {\"ref\": \"path\"} or {\"asset\": \"address\"}");
         SceneObject* object = follow(path);
-        if (!object) return {};
+        if (!object) { // a script may fill it in later
+            logWarning("{0}, {1}: there is no object {2}", file, place, path);
+            return {};
+        }
         if (json.is_object() && json.contains("type")) wanted = Class::find(json["type"].get<std::string>());
         if (!wanted || wanted == &classOf<SceneObject>() || wanted == &classOf<Object>()) return Value(object);
         if (wanted == &classOf<Template>()) return Value(Template::of(*object));

@@ -164,6 +164,9 @@ const Font::Glyph& Font::glyph(char32_t letter, Font*& from) {
         if (auto* glyph = font && font != this ? own(*font) : nullptr) return *glyph;
     Keep<Font> last = standard();
     if (last != this) return last->glyph(letter, from);
+    static constexpr char32_t plain[][2] = {{U'\u2705', U'\u2714'}, {U'\u274C', U'\u2718'}}; // coloured ticks and crosses
+    for (auto& [picture, sign] : plain)
+        if (letter == picture) return glyph(sign, from);
     return letter == U'\u25A1' ? none : glyph(U'\u25A1', from); // an empty box for what nobody has
 }
 float Font::kerning(char32_t left, char32_t right) {

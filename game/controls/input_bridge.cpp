@@ -1,5 +1,6 @@
 #include "game/controls/input_bridge.h"
 
+#include "engine/reflect/any_number.h"
 #include "engine/reflect/names.h"
 #include "engine/scene/the_one.h"
 #include "game/scripts/observer.h"
@@ -131,6 +132,18 @@ void InputBridge::GetKeyboardInput(Key keyCode, bool& keyDown, bool& keyUp) cons
     keyDown = isLetter && input.keys.wentDown(keyCode);
     keyUp = isLetter && input.keys.wentUp(keyCode);
     if (!isLetter) logWarning("GetKeyboardInput: KeyCode not recognized: {0}", nameOf(keyCode));
+}
+
+// Whether the player does now what the binding stands for. A number that is no binding is never done.
+static bool bindingValue(const InputBridge& input, AnyNumber<ControllerBinding> binding) {
+    return input.GetControllerBindingValue(binding.value);
+}
+static bool grabbedBinding(const InputBridge& input, AnyNumber<GrabbedControllerBinding> binding, AnyNumber<ControllerHand> hand) {
+    return input.GetGrabbedControllerBinding(binding.value, hand.value);
+}
+static Vector2 axisValue(const InputBridge& input, AnyNumber<InputAxis> axis) { return input.GetInputAxisValue(axis.value); }
+static void keyboardInput(const InputBridge& input, AnyNumber<Key> keyCode, bool& keyDown, bool& keyUp) {
+    input.GetKeyboardInput(keyCode.value, keyDown, keyUp);
 }
 
 bool InputBridge::IsLeftHandTracking() const { return handVisualizer && handVisualizer->leftHandTracked(); }
@@ -274,10 +287,10 @@ DESCRIBE(Hestan::InputBridge, engine::Component) {
     property<&Self::IsPicoDevice>("IsPicoDevice");
     property<&Self::IsValveIndexController>("IsValveIndexController");
 
-    method<&Self::GetControllerBindingValue>("GetControllerBindingValue");
-    method<&Self::GetGrabbedControllerBinding>("GetGrabbedControllerBinding");
-    method<&Self::GetInputAxisValue>("GetInputAxisValue");
-    method<&Self::GetKeyboardInput>("GetKeyboardInput");
+    extension<&Hestan::bindingValue>("GetControllerBindingValue");
+    extension<&Hestan::grabbedBinding>("GetGrabbedControllerBinding");
+    extension<&Hestan::axisValue>("GetInputAxisValue");
+    extension<&Hestan::keyboardInput>("GetKeyboardInput");
     method<&Self::IsLeftHandTracking>("IsLeftHandTracking");
     method<&Self::IsRightHandTracking>("IsRightHandTracking");
     method<&Self::UpdateInputs>("UpdateInputs");

@@ -6,6 +6,8 @@
 
 using namespace engine;
 
+static const int playerLayer = (Layers::setName(8, "Player"), 8); // what a stage's camera leaves out
+
 namespace VhTools {
 
 // --- things on a body
@@ -110,9 +112,8 @@ void CameraStage::SearchSceneObjects(SceneObject& transform) {
     }
 }
 void CameraStage::HidePlayerHand() {
-    int layer = Layers::number("Player");
     for (auto name : {"player01_lefthand_1", "player01_righthand_1", "DebugMenu"})
-        if (SceneObject* found = world().find(name); found && layer >= 0) SceneObjectExtension::SetLayerRecursively(*found, layer);
+        if (SceneObject* found = world().find(name); found) SceneObjectExtension::SetLayerRecursively(*found, playerLayer);
 }
 void CameraStage::SetTexture(const BackGroundPicture& picture) {
     if (bgMaterail) {

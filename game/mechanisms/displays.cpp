@@ -10,6 +10,7 @@ void CameraShake::ShakeFor(float forSeconds, float strength) {
     stop();
     seconds = forSeconds;
     quake = strength;
+    if (!isActive()) return; // nothing would end it
     timer = 0;
     isShaking = true;
     if (!hestanPlayerController) return;

@@ -52,10 +52,8 @@ void LookAtTransform::look() {
 
 void RotateTowards::onFrame() {
     if (!TargetTransform) return;
-    Vector3 side = object().right(), way = normalized(TargetTransform->position() - object().position());
-    float turn = angle(side, way);
-    if (turn > 0) side = slerp(side, way, std::min(1.0f, world().clock.frameTime * toDegrees / turn));
-    object().setRotation(lookRotation(side));
+    Vector3 way = TargetTransform->position() - object().position();
+    if (!isZero(way)) object().setRotation(rotateTowards(object().rotation(), lookRotation(way), world().clock.frameTime * toDegrees));
 }
 
 void ScaleBetweenPoints::onFrame() {

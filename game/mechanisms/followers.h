@@ -58,7 +58,7 @@ private:
     void look();
 };
 
-// Turns its right side, by at most a radian a second.
+// Turns to look at something, by at most a radian a second.
 class RotateTowards : public engine::Component {
 public:
     Ref<SceneObject> TargetTransform;

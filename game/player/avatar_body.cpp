@@ -183,6 +183,7 @@ DESCRIBE(Hestan::IKReference, Record) {
 }
 DESCRIBE(Hestan::IKTargetReference, Component) {
     field<&Self::ikTargets>("ikTargets");
+    field<&Self::_buttonName>("_buttonName");
     field<&Self::_regexPattern>("_regexPattern");
     method<&Self::FindAllIkTargets>("FindAllIkTargets");
     method<&Self::GetIKTarget>("GetIKTarget");

@@ -125,5 +125,6 @@ DESCRIBE(Hestan::CalibratePlayerHeight, Component) {
 DESCRIBE(Hestan::PlayerScaler, Component) {
     field<&Self::ScaleObjects>("ScaleObjects");
     field<&Self::Scale>("Scale");
+    field<&Self::scaleSpeed>("scaleSpeed");
 }
 DESCRIBE(Hestan::Seat, Component) { field<&Self::index>("index"); }

@@ -75,6 +75,7 @@ class PlayerScaler : public engine::Component {
 public:
     std::vector<engine::Ref<engine::SceneObject>> ScaleObjects;
     float Scale = 1;
+    float scaleSpeed = 0.1f; // kept for content
     void onFrame() override;
 };
 

@@ -2,6 +2,8 @@
 
 using namespace engine;
 
+static const int interactionLayer = (Layers::setName(9, "Interaction"), 9); // of zones that notice each other
+
 void GestureInteractionMono::Start() { HOTFIX(void, Start); }
 
 void GestureInteractionMono::InitCallBack(OnTouch enter, OnTouch exit) {
@@ -27,7 +29,7 @@ void GestureInteractionMono::OnTriggerExit(Collider& other) {
 }
 
 void GestureInteractionMono::tell(const OnTouch& listener, Collider& other) {
-    if (other.object().layer() != Layers::number("Interaction")) return;
+    if (other.object().layer() != interactionLayer) return;
     PlayerInfo* player = other.object().inParents<PlayerInfo>();
     if (!player || (playerInfo && player->playerId == playerInfo->playerId)) return;
     if (auto* zone = other.object().get<GestureInteractionMono>()) listener(int(zone->gestureInteractionType), player);

@@ -17,20 +17,17 @@ void UIInteractionManager::onStart() {
     RegisterAllHandlers();
     if (*MobileInputManager::Instance) logInfo("UIInteractionManager integrated with MobileInputManager");
 }
-void UIInteractionManager::onDestroy() {
-    for (Heard& one : heard) forget(one);
-}
+void UIInteractionManager::onDestroy() { forget(nullptr); }
 
 // --- whom it hears
 
 void UIInteractionManager::RegisterHandler(UIClickHandler* handler) {
     if (!handler) return;
-    std::erase_if(heard, [](const Heard& one) { return !one.handler; });
-    if (std::any_of(heard.begin(), heard.end(), [&](const Heard& one) { return one.handler == handler; })) return;
     std::string key = handler->object().name();
-    if (auto known = registeredHandlers.find(key); known != registeredHandlers.end() && known->second)
-        logWarning("Handler for {0} already registered. Overwriting...", key);
-    registeredHandlers[key] = handler;
+    Ref<UIClickHandler>& known = registeredHandlers[key];
+    if (known && known != handler) logWarning("Handler for {0} already registered. Overwriting...", key);
+    known = handler;
+    forget(handler); // what it does counts once
     listen(*handler, key);
     debug("Registered UI handler: {0}", key);
 }
@@ -61,18 +58,18 @@ void UIInteractionManager::listen(UIClickHandler& handler, const std::string& ke
         debug("UI Drag End: {0} at {1}", key, at);
     });
 }
-void UIInteractionManager::forget(Heard& one) {
-    if (!one.handler) return;
-    for (auto& [event, key] : one.plain) event->removeKey(key);
-    for (auto& [event, key] : one.placed) event->removeKey(key);
+void UIInteractionManager::forget(const UIClickHandler* handler) {
+    std::erase_if(heard, [&](const Heard& one) {
+        if (!one.handler) return true;
+        if (handler && one.handler != handler) return false;
+        for (auto& [event, key] : one.plain) event->removeKey(key);
+        for (auto& [event, key] : one.placed) event->removeKey(key);
+        return true;
+    });
 }
 void UIInteractionManager::UnregisterHandler(UIClickHandler* handler) {
     if (!handler) return;
-    auto known = std::find_if(heard.begin(), heard.end(), [&](const Heard& one) { return one.handler == handler; });
-    if (known != heard.end()) {
-        forget(*known);
-        heard.erase(known);
-    }
+    forget(handler);
     const std::string& key = handler->object().name();
     if (registeredHandlers.erase(key)) debug("Unregistered UI handler: {0}", key);
 }

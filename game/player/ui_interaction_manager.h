@@ -23,7 +23,7 @@ public:
     engine::Event<std::string> OnAnyUIClick, OnAnyUILongPress, OnAnyUIDoubleClick;
     engine::Event<std::string, engine::Vector2> OnAnyUIDrag;
 
-    void RegisterHandler(UIClickHandler* handler); // a known one stays as it is
+    void RegisterHandler(UIClickHandler* handler); // by its object's present name
     void UnregisterHandler(UIClickHandler* handler);
     void RegisterAllHandlers();
     std::vector<InteractionRecord> GetInteractionHistory() const { return {interactionHistory.begin(), interactionHistory.end()}; }
@@ -55,7 +55,7 @@ private:
         std::vector<std::pair<engine::Event<engine::Vector2>*, engine::ListenerKey>> placed;
     };
     void listen(UIClickHandler& handler, const std::string& key);
-    void forget(Heard& one);
+    void forget(const UIClickHandler* handler); // none: all of them
     void record(const std::string& name, const char* kind, const engine::Vector2& position = engine::Vector2(0));
     template <class... Words> void debug(std::string_view pattern, const Words&... words) const {
         if (enableUIDebug) engine::logInfo(pattern, words...);

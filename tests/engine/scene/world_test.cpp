@@ -212,6 +212,8 @@ TEST(Template, ErrorsNameTheFileAndThePlaceInIt) {
         }
         EXPECT_EQ(world.objectCount(), 0u + world.roots().size());
     }
+    Template::parse(R"({"components": [{"type": "Diary", "friendly": "/Boot/UIRoot"}]})", "tray")->instantiate(world).destroyNow();
+    EXPECT_EQ(world.logged("tray, components/0/friendly: there is no object /Boot/UIRoot"), 1u);
     EXPECT_THROW(Template::parse("{\n\"name\": }", "tray"), Error);
     EXPECT_THROW(Template::parse(std::string(5000, '['), "deep"), Error);
     world.frames(1);

@@ -151,6 +151,8 @@ TEST_F(LabelTest, LatinAndChineseComeFromTheInstalledFonts) {
         EXPECT_GT(inside, 20) << uint32_t(letter);
         EXPECT_GT(outside, 20) << uint32_t(letter);
     }
+    Font* from = nullptr;
+    EXPECT_NE(&font->glyph(U'✅', from), &font->glyph(U'❌', from)) << "passed and failed look different";
     EXPECT_THROW(Font::read(Bytes{1, 2, 3}, "broken.ttf"), Error);
 }
 

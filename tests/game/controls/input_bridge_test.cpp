@@ -176,6 +176,8 @@ TEST_F(InputBridgeTest, ScriptsReadItAndListen) {
         bridge:VibrateController(0.3, 0.1, 0.1, Hestan.ControllerHand.Left)
         assert(not bridge:IsControllerVibrating(Hestan.ControllerHand.Left))
         bridge:GetKeyboardInput(string.byte("1"))
+        assert(not bridge:GetControllerBindingValue(99) and not bridge:GetGrabbedControllerBinding(9, 5))
+        assert(bridge:GetInputAxisValue(7) == engine.Vector2(0, 0) and not bridge:GetKeyboardInput(9999))
     )", "test");
     EXPECT_EQ(world.logged("GetKeyboardInput: KeyCode not recognized: Digit1"), 1u);
 }

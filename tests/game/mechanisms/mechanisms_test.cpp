@@ -363,6 +363,19 @@ TEST_F(Mechanisms, AShakeLeavesCameraAndBodyAsTheyWere) {
     world.frames(3);
     eye.setActive(false);
     EXPECT_TRUE(isBack()) << "cut short";
+    shake.ShakeFor(0.5f, 0.1f);
+    EXPECT_TRUE(isBack()) << "nothing would end it";
+}
+
+TEST_F(Mechanisms, WhatTurnsToATargetComesToRestLookingAtIt) {
+    SceneObject& lamp = world.create("Lamp");
+    SceneObject& cup = world.create("Cup");
+    cup.setPosition({3, 0, 0});
+    lamp.add<RotateTowards>().TargetTransform = cup;
+    world.run(1);
+    EXPECT_NEAR(lamp.eulerAngles().y, toDegrees, 1.5f) << "a radian a second";
+    world.run(1);
+    EXPECT_NEAR(lamp.forward().x, 1, 1e-5f);
 }
 
 TEST_F(Mechanisms, ATooltipHangsBesideItsThing) {

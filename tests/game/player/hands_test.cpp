@@ -31,9 +31,9 @@ struct Palm {
 
 TEST(Hands, APalmThatTouchesAnotherPlayersTellsWhoseItIs) {
     TestWorld world;
-    Layers::setName(9, "Interaction");
-    Palm mine(world, 1, true, {0, 1, 0}, 9), myOther(world, 1, true, {0, 1, 0.05f}, 9);
-    Palm friends(world, 2, false, {0, 1, 2}, 9), stranger(world, 3, false, {0, 1, 0.05f}, 0);
+    int layer = Layers::number("Interaction");
+    Palm mine(world, 1, true, {0, 1, 0}, layer), myOther(world, 1, true, {0, 1, 0.05f}, layer);
+    Palm friends(world, 2, false, {0, 1, 2}, layer), stranger(world, 3, false, {0, 1, 0.05f}, 0);
     friends.gesture->gestureInteractionType = GestureInteractionType::LeftHandBack;
     std::string heard;
     auto hear = [&](const char* what) { return [&heard, what](int type, PlayerInfo* who) { heard += format("{0} {1} of {2};", what, type, who->playerId); }; };
@@ -48,7 +48,6 @@ TEST(Hands, APalmThatTouchesAnotherPlayersTellsWhoseItIs) {
     EXPECT_EQ(heard, "touch 4 of 2;leave 4 of 2;");
     mine.gesture->ReleaseCallBack();
     EXPECT_FALSE(mine.gesture->isEnabled());
-    Layers::setName(9, "");
 }
 
 // A rig whose controllers tell their name.

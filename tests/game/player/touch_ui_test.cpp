@@ -98,9 +98,15 @@ TEST_F(TouchUi, ScriptsAddWhatAButtonLacksAndEachTouchCountsOnce) {
     UIInteractionConfig::Relaxed()->ApplyTo(&handler);
     EXPECT_EQ(handler.dragThreshold, 50);
     EXPECT_EQ(handler.pressedScale, 0.95f);
+    object.setName("Start");
+    handler.OnClick.clear(); // as a script does that sets another listener
+    vm.run("button:AddAdvancedClick()");
+    manager.SimulateClick("Start");
+    EXPECT_EQ(manager.TotalClicks(), 2);
+    EXPECT_EQ(manager.GetElementHistory("Start").size(), 1u);
     manager.UnregisterHandler(&handler);
     handler.SimulateClick();
-    EXPECT_EQ(manager.TotalClicks(), 1) << "nobody listens any more";
+    EXPECT_EQ(manager.TotalClicks(), 2) << "nobody listens any more";
 }
 
 TEST_F(TouchUi, ABackgroundFillsTheScreenWithoutSqueezingItsPicture) {
