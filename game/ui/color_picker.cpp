@@ -69,10 +69,16 @@ void ColorBoard::SetColorPanel(const Color& endColor) {
         }
     tex2d->setPixels(colors);
 }
+// Who hears of it may set a colour in turn, such as another board that shows the same one: that is no news any more.
+void ColorBoard::tell() {
+    if (std::exchange(isTelling, true)) return;
+    guarded("a new colour", [this] { OnColorChanged(GetBoardColor()); });
+    isTelling = false;
+}
 void ColorBoard::turnHue(float value) {
     if (!colorHue) return;
     SetColorPanel(colorHue->GetColorBySliderValue(value));
-    OnColorChanged(GetBoardColor());
+    tell();
 }
 
 // The mark stands there before anybody hears of it, and the board has the pure hue: so the colour under the mark is this one.
@@ -91,7 +97,7 @@ void ColorBoard::SetPanelHSV(const Color& color) {
     if (circleRect) circleRect->setAnchoredPosition(GetClampPosition({saturation * float(tex2d->width()), most * float(tex2d->height())}));
     if (sliderCRGB) sliderCRGB->SetValueWithoutNotify(hue);
     SetColorPanel(pure);
-    OnColorChanged(GetBoardColor());
+    tell();
 }
 Color ColorBoard::GetColorByPosition(Vector2 pos) const { return tex2d->pixel(int(pos.x), int(pos.y)); }
 Vector2 ColorBoard::GetClampPosition(Vector2 touchPos) const {
@@ -107,7 +113,7 @@ void ColorBoard::moveMark(PointerEvent& data) {
         circleRect->object().setPosition(now.value_or(data.pointerPressRaycast.worldPosition));
     }
     circleRect->setAnchoredPosition(GetClampPosition(circleRect->anchoredPosition()));
-    OnColorChanged(GetBoardColor());
+    tell();
 }
 void ColorBoard::OnPointerClick(PointerEvent& data) {
     moveMark(data);

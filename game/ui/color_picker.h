@@ -47,6 +47,8 @@ public:
 private:
     void turnHue(float value);
     void moveMark(engine::PointerEvent& data);
+    void tell();
+    bool isTelling = false;
     engine::Keep<engine::Texture> tex2d;
     engine::Ref<engine::Rectangle> rt;
 };

@@ -295,6 +295,9 @@ TEST_F(Boards, TheColourUnderTheMarkIsTheColour) {
         EXPECT_NEAR(now.b, c.b, 0.012f);
     }
     EXPECT_EQ(told, 6);
+    board.OnColorChanged.add([&](Color c) { board.SetPanelHSV(c); }); // as two boards do that show one colour
+    board.SetPanelHSV({0.2f, 0.4f, 0.6f, 1});
+    EXPECT_EQ(told, 7);
     int ends = 0;
     board.OnEndDrageEvent.add([&] { ++ends; });
     auto event = make<PointerEvent>();
