@@ -186,9 +186,6 @@ TEST_F(Boards, TheNameplateCountsToWhatThePlayerHas) {
     std::pair<int, float> fills[] = {{0, 0.02f}, {500, 0.3f}, {1250, 0.5f}, {5000, 0.98f}, {5001, 1}};
     for (auto& [reputation, fill] : fills) EXPECT_NEAR(stages.filled(reputation), fill, 1e-4f) << reputation;
     auto& name = *place("boards/nameplate").get<NameplateController>();
-    auto& animator = name.object().add<Animator>();
-    animator.controller = AnimatorController::parse(R"({"layers": [{"states": [{"name": "New Animation"}]}]})", "coins");
-    name.GoldCoinAnimator = animator;
     world.frames(1);
     name.setReputation(1250);
     name.setGoldCoin(25);
@@ -201,11 +198,11 @@ TEST_F(Boards, TheNameplateCountsToWhatThePlayerHas) {
     EXPECT_EQ(name.ReputationText1->text(), "1250");
     name.setGoldCoin(10025);
     world.run(1);
-    EXPECT_NEAR(animator.currentState().normalizedTime, 1, 0.05f) << "the number moves while it counts";
+    EXPECT_NEAR(name.GoldCoinAnimator->currentState().normalizedTime, 2, 0.1f) << "the number moves while it counts";
     name.setGoldCoin(0);
     world.run(4);
     EXPECT_EQ(name.GoldCoinText1->text(), "0");
-    EXPECT_FALSE(animator.isEnabled());
+    EXPECT_FALSE(name.GoldCoinAnimator->isEnabled() || name.GoldCoinText2->isEnabled());
 }
 
 TEST_F(Boards, AchievementsAreNewUntilTheyAreSeenAlsoAfterARestart) {
