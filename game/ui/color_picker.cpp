@@ -45,7 +45,8 @@ float ColorHue::GetSliderValueByColor(const Color& targetColor) {
 
 // --- the board
 
-void ColorBoard::onCreate() {
+void ColorBoard::begin() {
+    if (tex2d) return;
     rt = object().getOrAdd<Rectangle>();
     if (SceneObject* mark = circleRect ? nullptr : object().child("Point")) circleRect = mark->getOrAdd<Rectangle>();
     tex2d = make<Texture>(std::max(int(rt->size().x), 1), std::max(int(rt->size().y), 1), PixelFormat::RGB8);
@@ -58,6 +59,7 @@ void ColorBoard::onCreate() {
     colorHue->OnEndDrageEvent.add(*this, [this] { OnEndDrageEvent(); });
 }
 void ColorBoard::SetColorPanel(const Color& endColor) {
+    begin();
     int length = tex2d->width(), height = tex2d->height();
     std::vector<Color> colors;
     colors.reserve(size_t(length * height));
@@ -83,6 +85,7 @@ void ColorBoard::turnHue(float value) {
 
 // The mark stands there before anybody hears of it, and the board has the pure hue: so the colour under the mark is this one.
 void ColorBoard::SetPanelHSV(const Color& color) {
+    begin();
     float most = std::max({color.r, color.g, color.b}), least = std::min({color.r, color.g, color.b}), range = most - least;
     float hue = 0;
     if (range > 0) {
@@ -99,12 +102,19 @@ void ColorBoard::SetPanelHSV(const Color& color) {
     SetColorPanel(pure);
     tell();
 }
-Color ColorBoard::GetColorByPosition(Vector2 pos) const { return tex2d->pixel(int(pos.x), int(pos.y)); }
-Vector2 ColorBoard::GetClampPosition(Vector2 touchPos) const {
+Color ColorBoard::GetColorByPosition(Vector2 pos) {
+    begin();
+    return tex2d->pixel(int(pos.x), int(pos.y));
+}
+Vector2 ColorBoard::GetClampPosition(Vector2 touchPos) {
+    begin();
     Vector2 size = rt->size();
     return {clamp(touchPos.x, 0.001f, size.x), clamp(touchPos.y, 0.001f, size.y)};
 }
-Color ColorBoard::GetBoardColor() const { return GetColorByPosition(circleRect ? circleRect->anchoredPosition() : Vector2(0)); }
+Color ColorBoard::GetBoardColor() {
+    begin(); // finds the mark
+    return GetColorByPosition(circleRect ? circleRect->anchoredPosition() : Vector2(0));
+}
 
 void ColorBoard::moveMark(PointerEvent& data) {
     if (!circleRect) return;

@@ -275,10 +275,15 @@ TEST_F(Boards, ACountdownWarnsOnceAndEndsOnce) {
 }
 
 TEST_F(Boards, TheColourUnderTheMarkIsTheColour) {
-    SceneObject& object = place("boards/color_picker");
-    auto& board = *object.inChildren<ColorBoard>();
+    SceneObject& hidden = world.create("Hidden");
+    hidden.setActive(false);
+    SceneObject& object = content().load<Template>("boards/color_picker")->instantiate(world, &hidden);
+    auto& board = *object.inChildren<ColorBoard>(true);
     auto& hue = *board.colorHue;
+    board.SetPanelHSV({0.3f, 0.3f, 0.9f, 1});
+    hidden.setActive(true);
     world.frames(1);
+    EXPECT_NEAR(board.GetBoardColor().b, 0.9f, 0.012f) << "set before it is shown";
     EXPECT_NEAR(hue.GetSliderValueByColor({0, 1, 0, 1}), 86 / 259.0f, 1e-5f);
     EXPECT_EQ(hue.GetSliderValueByColor({1, 0, 0, 1}), 0);
     EXPECT_NEAR(hue.GetColorBySliderValue(0.5f).b, 0.5f, 0.01f);
