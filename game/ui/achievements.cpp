@@ -136,7 +136,7 @@ void AchievementController::OnStopViewingAchievements() {
 // --- the plain list
 
 void AchievementPanel::onCreate() {
-    if (achievementListView) achievementListView->Init(0, [this](ListView* view, int index) { return book.row(*view, index); });
+    if (achievementListView) achievementListView->Init(int(book.list.size()), [this](ListView* view, int index) { return book.row(*view, index); });
 }
 void AchievementPanel::UpdateIllness(int id, const std::string& text, int count, int64_t time, const std::string& title, bool isRed, int typeId,
                                      const std::string& displayTime) {
