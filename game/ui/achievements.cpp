@@ -65,10 +65,10 @@ SceneObject* AchievementBook::row(ListView& view, int index) const {
 
 void AchievementController::onCreate() {
     if (IllnessListView) IllnessListView->Init(0, [](ListView* view, int index) { return book->row(*view, index); });
+    hasShownFirstTime = world().settings->whole("HasShownFirstAchievement") == 1; // before a script stores anything
+    hasNewAchievement = world().settings->whole("HasNewAchievement") == 1;
 }
 void AchievementController::onStart() {
-    hasShownFirstTime = world().settings->whole("HasShownFirstAchievement") == 1;
-    hasNewAchievement = world().settings->whole("HasNewAchievement") == 1;
     showPage();
     RefreshNewImageStatus();
     if (IllnessListView) IllnessListView->SetCount(int(book->list.size())); // what another board has heard

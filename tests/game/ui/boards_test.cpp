@@ -111,6 +111,7 @@ TEST_F(Boards, ALevelWantsItsReputation) {
     auto& cabinet = *object.get<Cabinet>();
     object.get<ExtensionsBehaviourTree>()->SetLuaObject(
         table("asked = '' return { create_item_in_grid = function(_, level) asked = asked .. level .. ' ' end }"));
+    cabinet.ReputationButtonSimulatePress(0); // as a script does that enters the scene
     world.run(0.2);
     cabinet.setReputation(600);
     auto state = [&](int i) { return cabinet.propLevelButtons[size_t(i)]->state(); };
@@ -120,7 +121,7 @@ TEST_F(Boards, ALevelWantsItsReputation) {
     cabinet.propLevelButtons[2]->TriggerPressByUI(1);
     EXPECT_EQ(state(2), Fail);
     EXPECT_EQ(state(1), Normal);
-    EXPECT_EQ(vm.global("asked").text(), "1 2 ");
+    EXPECT_EQ(vm.global("asked").text(), "0 1 2 ");
     cabinet.setReputation(2000);
     EXPECT_EQ(state(2), Success);
     cabinet.setReputation(1999);
@@ -238,7 +239,12 @@ TEST_F(Boards, ARatingLeadsToItsPlatform) {
     auto& board = *object.get<FeedbackManager>();
     object.get<ExtensionsBehaviourTree>()->SetLuaObject(
         table("led = '' return { redirect_to_feedback = function(_, platform) led = led .. platform .. ' ' end }"));
+    SceneObject& tip = world.create("Tip", &object);
+    tip.setLocalPosition({0, 1, 0});
+    board.tipEffect = tip.add<ParticleEffect>();
+    board.SetActive(); // by a script that enters the scene
     world.run(1);
+    EXPECT_EQ(tip.localPosition(), Vector3(0, 1, 0));
     auto rate = [&](int face, double wait) {
         board.SetInactive();
         board.SetActive();
