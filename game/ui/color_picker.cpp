@@ -1,5 +1,7 @@
 #include "game/ui/color_picker.h"
 
+#include "game/ui/pointer_call.h"
+
 using namespace engine;
 
 static Vector4 parts(const Color& c) { return {c.r, c.g, c.b, c.a}; }
@@ -146,8 +148,8 @@ DESCRIBE(ColorHue, Component) {
     method<&Self::GetColorBySliderValue>("GetColorBySliderValue");
     method<&Self::GetSliderValueByColor>("GetSliderValueByColor");
     method<&Self::CalcArrayColor>("CalcArrayColor");
-    method<&Self::OnDrag>("OnDrag");
-    method<&Self::OnEndDrag>("OnEndDrag");
+    extension<&pointerCall<Self, &Self::OnDrag>>("OnDrag").defaults(nullptr);
+    extension<&pointerCall<Self, &Self::OnEndDrag>>("OnEndDrag").defaults(nullptr);
 }
 DESCRIBE(ColorBoard, Component) {
     field<&Self::sliderCRGB>("sliderCRGB");
@@ -163,7 +165,7 @@ DESCRIBE(ColorBoard, Component) {
     method<&Self::GetColorByPosition>("GetColorByPosition");
     method<&Self::GetClampPosition>("GetClampPosition");
     method<&Self::GetBoardColor>("GetBoardColor");
-    method<&Self::OnPointerClick>("OnPointerClick");
-    method<&Self::OnDrag>("OnDrag");
-    method<&Self::OnEndDrag>("OnEndDrag");
+    extension<&pointerCall<Self, &Self::OnPointerClick>>("OnPointerClick").defaults(nullptr);
+    extension<&pointerCall<Self, &Self::OnDrag>>("OnDrag").defaults(nullptr);
+    extension<&pointerCall<Self, &Self::OnEndDrag>>("OnEndDrag").defaults(nullptr);
 }

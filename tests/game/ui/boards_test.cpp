@@ -462,6 +462,9 @@ TEST_F(Boards, SmallThingsOfPanels) {
     toggle.setIsOn(true);
     EXPECT_EQ(changes, 1);
     EXPECT_EQ(looks.text->color().g, 0);
+    vm.setGlobal("looks", Value(&looks));
+    vm.run("looks:OnPointerEnter(nil)", "test");
+    EXPECT_EQ(looks.state, ToggleExtend::ToggleState::Highlighted);
 
     // A joint's button says once that it is in, and stays so where it locks.
     SceneObject& base = world.box("Base", {0, 0, 0}, Vector3(0.02f));
