@@ -17,6 +17,7 @@ public:
     void MoveTo(float t);
     void Recover(); // back at once
 
+    void onCreate() override;
     void onStart() override;
     void onStep() override;
 };

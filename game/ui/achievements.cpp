@@ -10,9 +10,10 @@ using namespace engine;
 // --- a row
 
 void AchievementItem::onCreate() {
-    if (f_icon) own = f_icon->sprite();
+    if (f_icon) f_own = f_icon->sprite();
+    if (s_icon) s_own = s_icon->sprite();
 }
-Sprite* AchievementItem::iconOf(int typeId) const {
+Sprite* AchievementItem::iconOf(int typeId, Sprite* own) const {
     switch (typeId) {
     case 1001: return completehealingcount_sprite;
     case 1002: return completedhealingcount_sprite;
@@ -33,8 +34,8 @@ void AchievementItem::SetData(const std::string& text, int count, const std::str
     write(isFirst ? f_tagtext : s_tagtext, replaceAll(title, "{1}", number));
     write(isFirst ? f_infotext : s_infotext, text);
     write(isFirst ? f_daytext : s_daytext, displayTime);
-    for (auto& icon : {f_icon, s_icon})
-        if (icon) icon->setSprite(iconOf(typeId));
+    if (f_icon) f_icon->setSprite(iconOf(typeId, f_own));
+    if (s_icon) s_icon->setSprite(iconOf(typeId, s_own));
 }
 void AchievementItem::SetRed(bool isRed) {
     if (f_tagtext) f_tagtext->setColor(isRed ? Color{1, 0, 0, 1} : Color{1, 1, 1, 1});
@@ -64,10 +65,10 @@ SceneObject* AchievementBook::row(ListView& view, int index) const {
 
 void AchievementController::onCreate() {
     if (IllnessListView) IllnessListView->Init(0, [](ListView* view, int index) { return book->row(*view, index); });
+    hasShownFirstTime = world().settings->whole("HasShownFirstAchievement") == 1; // before a script stores anything
+    hasNewAchievement = world().settings->whole("HasNewAchievement") == 1;
 }
 void AchievementController::onStart() {
-    hasShownFirstTime = world().settings->whole("HasShownFirstAchievement") == 1;
-    hasNewAchievement = world().settings->whole("HasNewAchievement") == 1;
     showPage();
     RefreshNewImageStatus();
     if (IllnessListView) IllnessListView->SetCount(int(book->list.size())); // what another board has heard
@@ -135,7 +136,7 @@ void AchievementController::OnStopViewingAchievements() {
 // --- the plain list
 
 void AchievementPanel::onCreate() {
-    if (achievementListView) achievementListView->Init(0, [this](ListView* view, int index) { return book.row(*view, index); });
+    if (achievementListView) achievementListView->Init(int(book.list.size()), [this](ListView* view, int index) { return book.row(*view, index); });
 }
 void AchievementPanel::UpdateIllness(int id, const std::string& text, int count, int64_t time, const std::string& title, bool isRed, int typeId,
                                      const std::string& displayTime) {

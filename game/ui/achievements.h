@@ -30,8 +30,8 @@ public:
     void onCreate() override;
 
 private:
-    engine::Sprite* iconOf(int typeId) const;
-    engine::Keep<engine::Sprite> own; // the row's, for kinds that have none
+    engine::Sprite* iconOf(int typeId, engine::Sprite* own) const;
+    engine::Keep<engine::Sprite> f_own, s_own; // the row's, for kinds that have none
 };
 
 // Each achievement once, the newest first.

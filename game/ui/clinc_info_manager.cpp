@@ -31,7 +31,8 @@ void ClincInfoManager::onCreate() {
     _illItemBackDict = {{Init, illItemBackSick}, {New, illItemBackSick}, {Cure, illItemBackCure}, {Best, illItemBackBest}};
     if (infoRect) _originRectHeight = _maxRectHeight = infoRect->size().y;
     if (itemRect) _maxRectHeight += 2 * itemRect->size().y * itemRect->object().localScale().y;
-    if (illnessListView) illnessListView->Init(0, [this](ListView*, int index) { return row(index); });
+    // Scripts may have filled it before it is shown for the first time.
+    if (illnessListView) illnessListView->Init(int(_patientIllness.size()), [this](ListView*, int index) { return row(index); });
 
     events.on(*this, 94005, [this] { // a new achievement
         if (achievementNewTag && !_viewAchievement) achievementNewTag->setActive(true);

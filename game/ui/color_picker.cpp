@@ -1,5 +1,7 @@
 #include "game/ui/color_picker.h"
 
+#include "game/ui/pointer_call.h"
+
 using namespace engine;
 
 static Vector4 parts(const Color& c) { return {c.r, c.g, c.b, c.a}; }
@@ -45,7 +47,8 @@ float ColorHue::GetSliderValueByColor(const Color& targetColor) {
 
 // --- the board
 
-void ColorBoard::onCreate() {
+void ColorBoard::begin() {
+    if (tex2d) return;
     rt = object().getOrAdd<Rectangle>();
     if (SceneObject* mark = circleRect ? nullptr : object().child("Point")) circleRect = mark->getOrAdd<Rectangle>();
     tex2d = make<Texture>(std::max(int(rt->size().x), 1), std::max(int(rt->size().y), 1), PixelFormat::RGB8);
@@ -58,6 +61,7 @@ void ColorBoard::onCreate() {
     colorHue->OnEndDrageEvent.add(*this, [this] { OnEndDrageEvent(); });
 }
 void ColorBoard::SetColorPanel(const Color& endColor) {
+    begin();
     int length = tex2d->width(), height = tex2d->height();
     std::vector<Color> colors;
     colors.reserve(size_t(length * height));
@@ -69,14 +73,21 @@ void ColorBoard::SetColorPanel(const Color& endColor) {
         }
     tex2d->setPixels(colors);
 }
+// Who hears of it may set a colour in turn, such as another board that shows the same one: that is no news any more.
+void ColorBoard::tell() {
+    if (std::exchange(isTelling, true)) return;
+    guarded("a new colour", [this] { OnColorChanged(GetBoardColor()); });
+    isTelling = false;
+}
 void ColorBoard::turnHue(float value) {
     if (!colorHue) return;
     SetColorPanel(colorHue->GetColorBySliderValue(value));
-    OnColorChanged(GetBoardColor());
+    tell();
 }
 
 // The mark stands there before anybody hears of it, and the board has the pure hue: so the colour under the mark is this one.
 void ColorBoard::SetPanelHSV(const Color& color) {
+    begin();
     float most = std::max({color.r, color.g, color.b}), least = std::min({color.r, color.g, color.b}), range = most - least;
     float hue = 0;
     if (range > 0) {
@@ -91,14 +102,21 @@ void ColorBoard::SetPanelHSV(const Color& color) {
     if (circleRect) circleRect->setAnchoredPosition(GetClampPosition({saturation * float(tex2d->width()), most * float(tex2d->height())}));
     if (sliderCRGB) sliderCRGB->SetValueWithoutNotify(hue);
     SetColorPanel(pure);
-    OnColorChanged(GetBoardColor());
+    tell();
 }
-Color ColorBoard::GetColorByPosition(Vector2 pos) const { return tex2d->pixel(int(pos.x), int(pos.y)); }
-Vector2 ColorBoard::GetClampPosition(Vector2 touchPos) const {
+Color ColorBoard::GetColorByPosition(Vector2 pos) {
+    begin();
+    return tex2d->pixel(int(pos.x), int(pos.y));
+}
+Vector2 ColorBoard::GetClampPosition(Vector2 touchPos) {
+    begin();
     Vector2 size = rt->size();
     return {clamp(touchPos.x, 0.001f, size.x), clamp(touchPos.y, 0.001f, size.y)};
 }
-Color ColorBoard::GetBoardColor() const { return GetColorByPosition(circleRect ? circleRect->anchoredPosition() : Vector2(0)); }
+Color ColorBoard::GetBoardColor() {
+    begin(); // finds the mark
+    return GetColorByPosition(circleRect ? circleRect->anchoredPosition() : Vector2(0));
+}
 
 void ColorBoard::moveMark(PointerEvent& data) {
     if (!circleRect) return;
@@ -107,7 +125,7 @@ void ColorBoard::moveMark(PointerEvent& data) {
         circleRect->object().setPosition(now.value_or(data.pointerPressRaycast.worldPosition));
     }
     circleRect->setAnchoredPosition(GetClampPosition(circleRect->anchoredPosition()));
-    OnColorChanged(GetBoardColor());
+    tell();
 }
 void ColorBoard::OnPointerClick(PointerEvent& data) {
     moveMark(data);
@@ -130,8 +148,8 @@ DESCRIBE(ColorHue, Component) {
     method<&Self::GetColorBySliderValue>("GetColorBySliderValue");
     method<&Self::GetSliderValueByColor>("GetSliderValueByColor");
     method<&Self::CalcArrayColor>("CalcArrayColor");
-    method<&Self::OnDrag>("OnDrag");
-    method<&Self::OnEndDrag>("OnEndDrag");
+    extension<&pointerCall<Self, &Self::OnDrag>>("OnDrag").defaults(nullptr);
+    extension<&pointerCall<Self, &Self::OnEndDrag>>("OnEndDrag").defaults(nullptr);
 }
 DESCRIBE(ColorBoard, Component) {
     field<&Self::sliderCRGB>("sliderCRGB");
@@ -147,7 +165,7 @@ DESCRIBE(ColorBoard, Component) {
     method<&Self::GetColorByPosition>("GetColorByPosition");
     method<&Self::GetClampPosition>("GetClampPosition");
     method<&Self::GetBoardColor>("GetBoardColor");
-    method<&Self::OnPointerClick>("OnPointerClick");
-    method<&Self::OnDrag>("OnDrag");
-    method<&Self::OnEndDrag>("OnEndDrag");
+    extension<&pointerCall<Self, &Self::OnPointerClick>>("OnPointerClick").defaults(nullptr);
+    extension<&pointerCall<Self, &Self::OnDrag>>("OnDrag").defaults(nullptr);
+    extension<&pointerCall<Self, &Self::OnEndDrag>>("OnEndDrag").defaults(nullptr);
 }

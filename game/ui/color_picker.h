@@ -36,17 +36,20 @@ public:
 
     void SetColorPanel(const engine::Color& endColor);
     void SetPanelHSV(const engine::Color& color);
-    engine::Color GetColorByPosition(engine::Vector2 pos) const;
-    engine::Vector2 GetClampPosition(engine::Vector2 touchPos) const;
-    engine::Color GetBoardColor() const;
+    engine::Color GetColorByPosition(engine::Vector2 pos);
+    engine::Vector2 GetClampPosition(engine::Vector2 touchPos);
+    engine::Color GetBoardColor();
     void OnPointerClick(engine::PointerEvent& data) override;
     void OnDrag(engine::PointerEvent& data) override;
     void OnEndDrag(engine::PointerEvent& data) override;
-    void onCreate() override;
+    void onCreate() override { begin(); }
 
 private:
+    void begin(); // scripts may set a colour before the board is shown for the first time
     void turnHue(float value);
     void moveMark(engine::PointerEvent& data);
+    void tell();
+    bool isTelling = false;
     engine::Keep<engine::Texture> tex2d;
     engine::Ref<engine::Rectangle> rt;
 };

@@ -2,6 +2,10 @@
 
 using namespace engine;
 
+void CountryFlagsItem::EnterState(const std::string& state) {
+    HOTFIX(void, EnterState, state);
+    PointedKey::EnterState(state);
+}
 void CountryFlagsItem::PlayClickSound() {
     HOTFIX(void, PlayClickSound);
     if (panel) play(panel->KeyEnterSound);
@@ -14,6 +18,14 @@ void CountryFlagsItem::OnKeyHit(const std::string& key) {
 void CountryFlagsRow::onCreate() {
     rectTransform = object().get<Rectangle>();
     for (CountryFlagsItem* item : object().allInChildren<CountryFlagsItem>()) items.push_back(item);
+}
+bool CountryFlagsRow::IsInRect(PointerEvent& data) {
+    HOTFIX(bool, IsInRect, &data);
+    return Hestan::isOver(rectTransform, data);
+}
+CountryFlagsItem* CountryFlagsRow::GetKey(PointerEvent& data) {
+    HOTFIX(CountryFlagsItem*, GetKey, &data);
+    return Hestan::keyUnder(items, data);
 }
 
 void CountryFlagsPanel::onStart() {

@@ -8,6 +8,7 @@ class CountryFlagsItem : public Hestan::PointedKey {
 public:
     engine::Ref<CountryFlagsPanel> panel;
     std::string Keycode; // what its press tells
+    void EnterState(const std::string& state);
     void PlayClickSound() override;
     virtual void OnKeyHit() { OnKeyHit(Keycode); }
     virtual void OnKeyHit(const std::string& key);
@@ -17,8 +18,8 @@ class CountryFlagsRow : public engine::Component {
 public:
     std::vector<engine::Ref<CountryFlagsItem>> items;
     engine::Ref<engine::Rectangle> rectTransform;
-    bool IsInRect(const engine::PointerEvent& data) const { return Hestan::isOver(rectTransform, data); }
-    CountryFlagsItem* GetKey(const engine::PointerEvent& data) const { return Hestan::keyUnder(items, data); }
+    bool IsInRect(engine::PointerEvent& data);
+    CountryFlagsItem* GetKey(engine::PointerEvent& data);
     void onCreate() override;
 };
 

@@ -57,8 +57,8 @@ Vector3 ExpandableView::cellPlace(int group, int item, int linesBefore) const {
     return isVertical() ? Vector3((cellW + squareSpacing) * beside, -along, 0) : Vector3(along, -(cellH + squareSpacing) * beside, 0);
 }
 
-// All from this group on, and the length of the whole.
-void ExpandableView::layOut(int from) {
+// All from this group on, and the length of the whole. Scripts hear of a group's cells, then of its header.
+void ExpandableView::layOut(int from, bool tellsHeaders) {
     int before = 0, change = ++changes;
     for (int d = 0; d < int(m_ExpandInfos.size()); ++d) {
         ExpandInfo& info = m_ExpandInfos[size_t(d)];
@@ -73,6 +73,7 @@ void ExpandableView::layOut(int from) {
         for (CellInfo& info : m_ExpandInfos[size_t(d)].cellInfos)
             if (info.obj) place(*info.obj, info.pos);
         showCells(d);
+        if (tellsHeaders && change == changes) tell(d, nullptr, m_FuncCallBackFunc);
     }
 }
 
@@ -136,8 +137,7 @@ void ExpandableView::ShowList(const std::string& counts) {
         info.size = (cellLength() + squareSpacing) * float(linesOf(info.cellCount));
         ExpandBackground(info);
     }
-    layOut(0);
-    for (int d = 0, change = changes; d < int(sizes.size()) && change == changes; ++d) tell(d, nullptr, m_FuncCallBackFunc);
+    layOut(0, true);
     if (!std::exchange(isInited, true) && !m_ExpandInfos.empty()) OnClickExpand(m_ExpandInfos[0].button);
 }
 

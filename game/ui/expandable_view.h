@@ -41,7 +41,7 @@ private:
     float cellLength() const { return isVertical() ? cellH : cellW; }
     engine::Vector3 headerPlace(int group, int linesBefore) const;
     engine::Vector3 cellPlace(int group, int cell, int linesBefore) const;
-    void layOut(int from);
+    void layOut(int from, bool tellsHeaders = false);
     void showCells(int group);
     void ExpandBackground(const ExpandInfo& info);
     void toggle(int group, const std::function<void()>& tell);

@@ -24,7 +24,6 @@ void FeedbackClick::onContactBegin(const Contact& contact) {
 
 void FeedbackManager::onStart() {
     if (canvas) canvas->sortingOrder = 1;
-    if (tipEffect) _originTipPos = tipEffect->object().localPosition();
 }
 void FeedbackManager::showPage(const Ref<SceneObject>& page) {
     for (auto& one : {activateInterface, communityInterface, storeInterface, awardInterface})
@@ -98,7 +97,10 @@ void FeedbackManager::Shake(bool flag) {
     play(shakeEffect, flag);
 }
 void FeedbackManager::tip(bool flag, int page, bool inJoinPage) {
-    if (tipEffect) tipEffect->object().setLocalPosition(inJoinPage ? tipPosInJoinPage : _originTipPos);
+    if (tipEffect) {
+        if (!_originTipPos) _originTipPos = tipEffect->object().localPosition();
+        tipEffect->object().setLocalPosition(inJoinPage ? tipPosInJoinPage : *_originTipPos);
+    }
     if (tipAnimator) {
         tipAnimator->setBool("tip", flag);
         tipAnimator->setInteger("page", flag ? page : 0);

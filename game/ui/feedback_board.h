@@ -71,5 +71,5 @@ private:
     FeedbackPlatform _platform = FeedbackPlatform::Community;
     FeedbackSmileFaceLv _lv = FeedbackSmileFaceLv::None;
     double _lastPressAt = -1e9; // unscaled: a menu may hold the game
-    engine::Vector3 _originTipPos{0};
+    std::optional<engine::Vector3> _originTipPos; // where content has put it
 };

@@ -1,5 +1,7 @@
 #include "game/ui/graphic_interact_extend.h"
 
+#include "game/ui/pointer_call.h"
+
 using namespace engine;
 
 void GraphicInteractExtend::onCreate() {
@@ -93,7 +95,8 @@ DESCRIBE(GraphicInteractExtend, engine::Component) {
     field<&Self::endColor>("endColor");
     field<&Self::transitionDuration>("transitionDuration");
     method<&Self::SetNormalColor>("SetNormalColor");
-    method<&Self::OnPointerEnter>("OnPointerEnter");
-    method<&Self::OnPointerExit>("OnPointerExit");
+    method<&Self::OnEnable>("OnEnable");
+    extension<&pointerCall<Self, &Self::OnPointerEnter>>("OnPointerEnter").defaults(nullptr);
+    extension<&pointerCall<Self, &Self::OnPointerExit>>("OnPointerExit").defaults(nullptr);
 }
 DESCRIBE(GraphicSetColor, engine::Selectable) {}

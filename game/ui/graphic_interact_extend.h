@@ -27,6 +27,7 @@ public:
     float transitionDuration = 2; // seconds
 
     void SetNormalColor(const engine::Color& color);
+    void OnEnable() {} // scripts call it; all is done at its creation
     void OnPointerEnter(engine::PointerEvent&) override;
     void OnPointerExit(engine::PointerEvent&) override;
     void onCreate() override;

@@ -40,8 +40,9 @@ void NameplateController::show(Count& number, int value) {
     if (copy) copy->setEnabled(isMoving);
     if (animator) {
         animator->setEnabled(isMoving);
-        if (isMoving) animator->play(moves);
+        if (isMoving && !number.isMoving) animator->play(moves); // once: it would begin anew each frame
     }
+    number.isMoving = isMoving;
     if (!isMoving && number.isWritten) return;
     number.isWritten = true;
     number.shown = value;

@@ -39,7 +39,7 @@ private:
         engine::Ref<engine::Label> NameplateController::*still, NameplateController::*moving;
         engine::Ref<engine::Animator> NameplateController::*animator;
         int goal = 0, shown = 0, way = 0;
-        bool isWritten = false;
+        bool isWritten = false, isMoving = false;
         void aim(int value) { goal = value, way = std::abs(value - shown); }
     };
     void count(Count& number);

@@ -107,7 +107,8 @@ DESCRIBE(PosMachine, Component) {
     field<&Self::_currentRate>("_currentRate");
     property<&Self::State, &Self::setState>("State").isStored = false;
     property<&Self::CurrentRate, &Self::setCurrentRate>("CurrentRate").isStored = false;
-    field<&Self::ChargeSuccessProbability>("ChargeSuccessProbability");
+    field<&Self::ChargeSuccessProbability>("_chargeSuccessProbability"); // in scenes; scripts know it by the next name
+    field<&Self::ChargeSuccessProbability>("ChargeSuccessProbability").isStored = false;
     field<&Self::Coin>("Coin");
     field<&Self::NpcType>("NpcType");
     field<&Self::NpcWealth>("NpcWealth");

@@ -23,9 +23,10 @@ void PressableButton::onCreate() {
     for (Collider* collider : object().allInChildren<Collider>(true))
         if (!pressCollider && !collider->isTrigger()) pressCollider = collider;
 }
-void PressableButton::onStart() {
-    _initPos = object().localPosition();
-    _initRot = object().localRotation();
+void PressableButton::onStart() { restPose(); }
+const Pose& PressableButton::restPose() {
+    if (!_init) _init = Pose{object().localPosition(), object().localRotation()};
+    return *_init;
 }
 void PressableButton::onDisable() { _touchingFingers.clear(); } // they say no good-bye
 
@@ -38,6 +39,7 @@ void PressableButton::ResetButton(int number, float mass, float depth, Body* con
     _cj->yMotion = JointMotion::Limited;
     _cj->linearLimit = limit;
     _cj->yDrive = drive;
+    if (isToGoIn) pushIn();
 }
 
 // --- fingers
@@ -65,14 +67,14 @@ void PressableButton::leave(Collider* collider) {
 void PressableButton::rest() {
     if (!enableRecover || _state != PressableButtonState::Normal) return;
     _rb->setKinematic(true);
-    object().setLocalPose(_initPos, _initRot);
+    object().setLocalPose(restPose().position, restPose().rotation);
 }
 void PressableButton::onFrame() {
     if (_recoverInitCool > 0) {
         _recoverInitCool -= world().clock.frameTime;
         if (_recoverInitCool <= 0) rest();
     }
-    float depth = object().localPosition().y - _initPos.y;
+    float depth = object().localPosition().y - restPose().position.y;
     _currentPercent = _pressDepth > 0 ? clamp01((invert ? -depth : depth) / _pressDepth) : 0;
     if (_currentPercent < pressPercent) {
         pressed = false;
@@ -87,14 +89,19 @@ void PressableButton::onFrame() {
 
 // --- its owner
 
-void PressableButton::pushIn() { object().setLocalPosition(_initPos + Vector3(0, invert ? -_pressDepth : _pressDepth, 0)); }
+// Scripts may ask for it when they enter a scene, before its owner has set it up.
+void PressableButton::pushIn() {
+    isToGoIn = _pressDepth <= 0;
+    if (!isToGoIn) object().setLocalPosition(restPose().position + Vector3(0, invert ? -_pressDepth : _pressDepth, 0));
+}
 void PressableButton::SetRigidbodyToKinematic() { _rb->setKinematic(true); }
 void PressableButton::SetButtonState(PressableButtonState state) {
     PressableButtonState before = std::exchange(_state, state);
     bool isLocked = state != PressableButtonState::Normal;
     _rb->setKinematic(isLocked || (enableRecover && _recoverInitCool <= 0));
+    if (!isLocked) isToGoIn = false;
     if (isLocked && forceFixPositionAfterPress) pushIn();
-    else if (!isLocked && enableRecover && _recoverInitCool <= 0) object().setLocalPose(_initPos, _initRot);
+    else if (!isLocked && enableRecover && _recoverInitCool <= 0) object().setLocalPose(restPose().position, restPose().rotation);
     if (std::exchange(playOnFirstPress, true) && isLocked)
         AudioManager::Instance().Play(state == PressableButtonState::Fail ? "event:/gameplay/cabinet_locked" : "event:/gameplay/cabinet_button", &object(),
                                       AudioManager::PlayMode::Single);

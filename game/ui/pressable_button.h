@@ -47,15 +47,15 @@ private:
     void leave(engine::Collider* collider);
     void rest();
     void pushIn();
+    const engine::Pose& restPose(); // where it was before anybody moved it
     Hestan::InteractionFinger* finger();
 
     engine::Ref<engine::Body> _rb;
     engine::Ref<engine::ConfigurableJoint> _cj;
     float _pressDepth = 0; // metres
-    engine::Vector3 _initPos{0};
-    engine::Quaternion _initRot{1, 0, 0, 0};
+    std::optional<engine::Pose> _init; // the local one
     float _currentPercent = 0, _recoverInitCool = -1;
     PressableButtonState _state = PressableButtonState::Normal;
     std::vector<engine::Ref<Hestan::InteractionFinger>> _touchingFingers;
-    bool pressed = false;
+    bool pressed = false, isToGoIn = false; // the second one: as soon as it knows how far
 };

@@ -98,6 +98,7 @@ void RecycleView::Init(Fill func, Fill click) {
     else squareSpacing = 0;
     contentRectTrans->setPivot({0, 1});
     CheckAnchor(*contentRectTrans);
+    contentSize = contentRectTrans->size()[axis()]; // a horizontal staggered list keeps it
     scrollRect->onValueChanged.removeAll();
     scrollRect->onValueChanged.add(*this, &RecycleView::ScrollRectListener);
     if (firstArrow || endArrow) {

@@ -1,6 +1,7 @@
 #include "game/ui/rotary_list.h"
 
 #include "engine/scene/template.h"
+#include "game/ui/pointer_call.h"
 
 #include <algorithm>
 #include <cmath>
@@ -169,7 +170,7 @@ DESCRIBE(Varnholt::RotaryList, Component) {
     method<&Self::GetCenterItemIndex>("GetCenterItemIndex");
     method<&Self::GetListItemData>("GetListItemData");
     method<&Self::Dispose>("Dispose");
-    method<&Self::OnBeginDrag>("OnBeginDrag");
-    method<&Self::OnDrag>("OnDrag");
-    method<&Self::OnEndDrag>("OnEndDrag");
+    extension<&pointerCall<Self, &Self::OnBeginDrag>>("OnBeginDrag").defaults(nullptr);
+    extension<&pointerCall<Self, &Self::OnDrag>>("OnDrag").defaults(nullptr);
+    extension<&pointerCall<Self, &Self::OnEndDrag>>("OnEndDrag").defaults(nullptr);
 }

@@ -16,6 +16,7 @@ void ScrollViewNevigation::Init() {
     find(content, "Viewport/Content");
 }
 void ScrollViewNevigation::Nevigate(Rectangle* item) {
+    Init(); // a script may be earlier
     if (!item || !scrollRect || !viewport || !content) return;
     relayoutNow(viewport->object()); // texts may be new
     float hidden = content->size().y - viewport->size().y;

@@ -1,5 +1,6 @@
 #include "game/ui/toggles.h"
 
+#include "game/ui/pointer_call.h"
 
 using namespace engine;
 
@@ -188,10 +189,10 @@ DESCRIBE(ToggleExtend, Component) {
     method<&Self::OnSelectClicked>("OnSelectClicked");
     method<&Self::OnChangeIsOnFasle>("OnChangeIsOnFasle");
     method<&Self::SetTrigger>("SetTrigger");
-    method<&Self::OnPointerEnter>("OnPointerEnter");
-    method<&Self::OnPointerExit>("OnPointerExit");
-    method<&Self::OnPointerDown>("OnPointerDown");
-    method<&Self::OnPointerUp>("OnPointerUp");
+    extension<&pointerCall<Self, &Self::OnPointerEnter>>("OnPointerEnter").defaults(nullptr);
+    extension<&pointerCall<Self, &Self::OnPointerExit>>("OnPointerExit").defaults(nullptr);
+    extension<&pointerCall<Self, &Self::OnPointerDown>>("OnPointerDown").defaults(nullptr);
+    extension<&pointerCall<Self, &Self::OnPointerUp>>("OnPointerUp").defaults(nullptr);
     method<&Self::Awake>("Awake");
 }
 DESCRIBE(ToggleImage, Component) {

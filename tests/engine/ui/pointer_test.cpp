@@ -102,6 +102,7 @@ TEST_F(PointerTest, AButtonThatTurnsTheViewPressesNothing) {
     for (bool turnsView : {false, true}) {
         world.moveMouse({100, 100});
         world.input.locksCursor = turnsView;
+        world.frames(1); // the middle of the screen points then
         take();
         for (bool down : {true, false}) {
             world.input.report(MouseButton::Right, down);

@@ -24,6 +24,7 @@ TEST_F(SmallParts, AMoverArrivesOnceAndComesBack) {
     auto& mover = cell.add<RigidMoveHelper>();
     int arrivals = 0;
     mover.afterMove.add([&] { ++arrivals; });
+    mover.Recover(); // as a script does that empties a cabinet's cell when it enters the scene
     world.frames(2);
     mover.MoveTo(2.15f);
     float step = world.clock.step;

@@ -111,6 +111,7 @@ TEST_F(Boards, ALevelWantsItsReputation) {
     auto& cabinet = *object.get<Cabinet>();
     object.get<ExtensionsBehaviourTree>()->SetLuaObject(
         table("asked = '' return { create_item_in_grid = function(_, level) asked = asked .. level .. ' ' end }"));
+    cabinet.ReputationButtonSimulatePress(0); // as a script does that enters the scene
     world.run(0.2);
     cabinet.setReputation(600);
     auto state = [&](int i) { return cabinet.propLevelButtons[size_t(i)]->state(); };
@@ -120,7 +121,7 @@ TEST_F(Boards, ALevelWantsItsReputation) {
     cabinet.propLevelButtons[2]->TriggerPressByUI(1);
     EXPECT_EQ(state(2), Fail);
     EXPECT_EQ(state(1), Normal);
-    EXPECT_EQ(vm.global("asked").text(), "1 2 ");
+    EXPECT_EQ(vm.global("asked").text(), "0 1 2 ");
     cabinet.setReputation(2000);
     EXPECT_EQ(state(2), Success);
     cabinet.setReputation(1999);
@@ -196,9 +197,13 @@ TEST_F(Boards, TheNameplateCountsToWhatThePlayerHas) {
     world.run(3, 1 / 72.0f);
     EXPECT_NEAR(name.Process(), 0.5f, 1e-4f);
     EXPECT_EQ(name.ReputationText1->text(), "1250");
-    name.setGoldCoin(0);
+    name.setGoldCoin(10025);
     world.run(1);
+    EXPECT_NEAR(name.GoldCoinAnimator->currentState().normalizedTime, 2, 0.1f) << "the number moves while it counts";
+    name.setGoldCoin(0);
+    world.run(4);
     EXPECT_EQ(name.GoldCoinText1->text(), "0");
+    EXPECT_FALSE(name.GoldCoinAnimator->isEnabled() || name.GoldCoinText2->isEnabled());
 }
 
 TEST_F(Boards, AchievementsAreNewUntilTheyAreSeenAlsoAfterARestart) {
@@ -234,7 +239,12 @@ TEST_F(Boards, ARatingLeadsToItsPlatform) {
     auto& board = *object.get<FeedbackManager>();
     object.get<ExtensionsBehaviourTree>()->SetLuaObject(
         table("led = '' return { redirect_to_feedback = function(_, platform) led = led .. platform .. ' ' end }"));
+    SceneObject& tip = world.create("Tip", &object);
+    tip.setLocalPosition({0, 1, 0});
+    board.tipEffect = tip.add<ParticleEffect>();
+    board.SetActive(); // by a script that enters the scene
     world.run(1);
+    EXPECT_EQ(tip.localPosition(), Vector3(0, 1, 0));
     auto rate = [&](int face, double wait) {
         board.SetInactive();
         board.SetActive();
@@ -271,10 +281,15 @@ TEST_F(Boards, ACountdownWarnsOnceAndEndsOnce) {
 }
 
 TEST_F(Boards, TheColourUnderTheMarkIsTheColour) {
-    SceneObject& object = place("boards/color_picker");
-    auto& board = *object.inChildren<ColorBoard>();
+    SceneObject& hidden = world.create("Hidden");
+    hidden.setActive(false);
+    SceneObject& object = content().load<Template>("boards/color_picker")->instantiate(world, &hidden);
+    auto& board = *object.inChildren<ColorBoard>(true);
     auto& hue = *board.colorHue;
+    board.SetPanelHSV({0.3f, 0.3f, 0.9f, 1});
+    hidden.setActive(true);
     world.frames(1);
+    EXPECT_NEAR(board.GetBoardColor().b, 0.9f, 0.012f) << "set before it is shown";
     EXPECT_NEAR(hue.GetSliderValueByColor({0, 1, 0, 1}), 86 / 259.0f, 1e-5f);
     EXPECT_EQ(hue.GetSliderValueByColor({1, 0, 0, 1}), 0);
     EXPECT_NEAR(hue.GetColorBySliderValue(0.5f).b, 0.5f, 0.01f);
@@ -288,6 +303,9 @@ TEST_F(Boards, TheColourUnderTheMarkIsTheColour) {
         EXPECT_NEAR(now.b, c.b, 0.012f);
     }
     EXPECT_EQ(told, 6);
+    board.OnColorChanged.add([&](Color c) { board.SetPanelHSV(c); }); // as two boards do that show one colour
+    board.SetPanelHSV({0.2f, 0.4f, 0.6f, 1});
+    EXPECT_EQ(told, 7);
     int ends = 0;
     board.OnEndDrageEvent.add([&] { ++ends; });
     auto event = make<PointerEvent>();
@@ -444,6 +462,9 @@ TEST_F(Boards, SmallThingsOfPanels) {
     toggle.setIsOn(true);
     EXPECT_EQ(changes, 1);
     EXPECT_EQ(looks.text->color().g, 0);
+    vm.setGlobal("looks", Value(&looks));
+    vm.run("looks:OnPointerEnter(nil)", "test");
+    EXPECT_EQ(looks.state, ToggleExtend::ToggleState::Highlighted);
 
     // A joint's button says once that it is in, and stays so where it locks.
     SceneObject& base = world.box("Base", {0, 0, 0}, Vector3(0.02f));

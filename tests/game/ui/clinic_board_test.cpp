@@ -71,6 +71,16 @@ TEST_F(ClinicBoardTest, ShowsWhatThePatientHas) {
     EXPECT_EQ(world.logged("Asset 加载失败: ui/nowhere"), 1u);
 }
 
+TEST_F(ClinicBoardTest, CanBeFilledBeforeItIsShown) {
+    SceneObject& hidden = world.create("Hidden");
+    hidden.setActive(false);
+    SceneObject& other = content().load<Template>("ui/clinic_board")->instantiate(world, &hidden);
+    other.get<ClincInfoManager>()->UpdateIllness(2, int(IllnessState::New), 10, 5);
+    hidden.setActive(true);
+    world.frames(2);
+    EXPECT_TRUE(other.child("Info/List")->get<ListView>()->Row(0));
+}
+
 TEST_F(ClinicBoardTest, TheNeedleAndTheFold) {
     auto pointed = [&] { return deltaAngle(0, board.child("Risk/Needle")->localEulerAngles().z); };
     auto tip = [&] { return board.child("Risk/Needle")->up().x; };
