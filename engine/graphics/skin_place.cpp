@@ -7,7 +7,6 @@
 
 namespace engine {
 
-namespace {
 // The skin in small patches, each with a ball around it that all its bones carry along: what is far away need not be bent.
 struct SkinMap {
     struct Patch {
@@ -31,16 +30,16 @@ struct SkinMap {
     std::vector<Vector3> measured; // where the mesh's vertices were when the patches were measured
     uint32_t version = 0, form = 0;
 
-    void build(const Mesh& mesh);
-    void measure(const Mesh& mesh); // what has moved
+    void follow(const Mesh& mesh); // throws for a mesh that is wrong
 
 private:
+    void build(const Mesh& mesh);
+    void measure(const Mesh& mesh); // what has moved
     void split(const Mesh& mesh, std::span<uint32_t> list, const std::vector<Vector3>& middles);
     void addPatch(const Mesh& mesh, std::span<const uint32_t> list);
     int ownerOf(const Mesh& mesh, const uint32_t* corners) const;
     void measure(const Mesh& mesh, Patch& patch);
 };
-}
 
 void SkinMap::build(const Mesh& mesh) {
     patches.clear(), triangles.clear(), vertices.clear(), bones.clear(), owners.clear(), measured.clear();
@@ -152,8 +151,18 @@ void SkinMap::measure(const Mesh& mesh) {
     }
 }
 
+void SkinMap::follow(const Mesh& mesh) {
+    uint32_t now = mesh.version();
+    if (version == now) return;
+    if (std::string why = mesh.fault(); !why.empty()) throw Error("{0} has no places to find: {1}", mesh.name, why);
+    uint32_t nowForm = mesh.indices().version + mesh.bonesPerVertex.version + mesh.boneWeights.version;
+    if (std::exchange(form, nowForm) != nowForm) build(mesh);
+    measure(mesh); // a bruise changes only this
+    version = now;
+}
+
 // Patients that look alike share a map.
-static const SkinMap& mapOf(Mesh& mesh) {
+static std::shared_ptr<SkinMap>& knownMap(Mesh& mesh) {
     struct Known {
         Ref<Mesh> mesh;
         std::shared_ptr<SkinMap> map;
@@ -161,20 +170,21 @@ static const SkinMap& mapOf(Mesh& mesh) {
     static PerWorld<std::vector<Known>> maps;
     auto& list = *maps;
     auto found = std::ranges::find_if(list, [&](auto& known) { return known.mesh == &mesh; });
-    if (found == list.end()) {
-        std::erase_if(list, [](auto& known) { return !known.mesh; });
-        found = list.insert(list.end(), {mesh, std::make_shared<SkinMap>()});
-    }
-    SkinMap& map = *found->map;
-    uint32_t version = mesh.version();
-    if (map.version == version) return map;
-    if (std::string why = mesh.fault(); !why.empty()) throw Error("{0} has no places to find: {1}", mesh.name, why);
-    uint32_t form = mesh.indices().version + mesh.bonesPerVertex.version + mesh.boneWeights.version;
-    if (std::exchange(map.form, form) != form) map.build(mesh);
-    map.measure(mesh); // a bruise changes only this
-    map.version = version;
+    if (found != list.end()) return found->map;
+    std::erase_if(list, [](auto& known) { return !known.mesh; });
+    return list.emplace_back(Known{mesh, std::make_shared<SkinMap>()}).map;
+}
+static const SkinMap& mapOf(Mesh& mesh) {
+    SkinMap& map = *knownMap(mesh);
+    map.follow(mesh);
     return map;
 }
+std::shared_ptr<SkinMap> mapSkin(const Mesh& mesh) {
+    auto map = std::make_shared<SkinMap>();
+    if (mesh.fault().empty()) map->follow(mesh); // else the first touch tells
+    return map;
+}
+void keepMap(Mesh& mesh, std::shared_ptr<SkinMap> map) { knownMap(mesh) = std::move(map); }
 
 // Those that hang on the limb's own bone, but not beyond the next limb.
 static std::vector<bool> findBones(const SkinnedMeshRenderer& skin, SceneObject& limb) {

@@ -19,4 +19,10 @@ SkinPlace nearestPlace(SkinnedMeshRenderer& skin, SceneObject& limb, const Vecto
 // Where a place is now, however the body has bent since.
 SkinPlace placeNow(SkinnedMeshRenderer& skin, const SkinPlace& place);
 
+// The first touch of a skin has to get to know all of it, which takes milliseconds. Any thread can do that ahead, while nobody
+// writes the mesh; the main thread then keeps it for the touches.
+struct SkinMap;
+std::shared_ptr<SkinMap> mapSkin(const Mesh& mesh);
+void keepMap(Mesh& mesh, std::shared_ptr<SkinMap> map);
+
 }

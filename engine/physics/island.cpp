@@ -18,18 +18,48 @@ void IslandSolver::solve(Island& island, const Times& now) {
     times = now;
     begin(island);
     // Few contacts get more rounds: a stack stands straight, and a heap costs what it should.
+    bool hangsTogether = !island.joints.empty();
     int rounds = std::clamp(4000 / std::max(island.points, 1), 10, 40);
     for (int round = 0; round < rounds / 2 && !solveContacts<false>(1e-3f); ++round) {}
     constexpr float rightEnough = 1e-4f; // metres a second
-    bool isSettled = island.joints.empty() && settleContacts(); // what joints pull at is better looked at first
+    bool isSettled = !hangsTogether && settleContacts();
     for (int round = 0; round < rounds; ++round) {
         bool isRight = solveJoints() < rightEnough;
         // The last word: nothing is held inside a wall. Four corners that know the same thing, not quite alike, never agree.
         isRight &= solveContacts<true>(isSettled ? 3 * rightEnough : rightEnough);
         if (isRight) break;
-        if (round % 12 == 6) isSettled = settleContacts() && island.joints.empty();
+        if (hangsTogether) hasten(round == 0);
+        else if (round % 12 == 6) isSettled = settleContacts();
     }
     finish(island);
+}
+
+// Feet and the body above them pass what is wrong to and fro, and each round takes only a small part of it away. So they go on
+// along the way that the rounds took so far, by conjugate gradients, and begin anew once that leads away.
+void IslandSolver::hasten(bool isFirst) {
+    if (isFirst) courses.assign(2 * changes.size() + 3 * points.size() + rows.size(), {}), lastHaste = 0;
+    Course* course = &courses[2 * changes.size()];
+    Four sizes{};
+    auto measure = [&](Four now) {
+        Four step = now - (course++)->last;
+        sizes += step * step;
+    };
+    for (const ContactPoints& point : points)
+        for (const Four& impulse : point.speed.impulse) measure(impulse);
+    for (const JointRow& row : rows) measure(Four{row.impulse});
+    float haste = sum(sizes) + sizes[3], share = haste < lastHaste ? haste / lastHaste : 0;
+    lastHaste = isFirst ? 0 : haste;
+
+    course = courses.data();
+    auto goOn = [&](Four now) {
+        Four more = course->way * share;
+        course->way = isFirst ? Four{} : now - course->last + more;
+        return (course++)->last = now + more;
+    };
+    for (Motion& change : changes) four(change.linear) = goOn(four(change.linear)), four(change.turning) = goOn(four(change.turning));
+    for (ContactPoints& point : points)
+        for (Four& impulse : point.speed.impulse) impulse = goOn(impulse);
+    for (JointRow& row : rows) row.impulse = goOn(Four{row.impulse})[0];
 }
 
 void IslandSolver::begin(Island& island) {

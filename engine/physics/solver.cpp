@@ -410,8 +410,8 @@ void JointBlock::begin(size_t count) { // who fills it writes each number that c
     change.resize(count);
     std::iota(first.begin(), first.end(), 0);
 }
+using Two = double __attribute__((vector_size(16), may_alias, aligned(8)));
 static double product(const double* a, const double* b, size_t count) {
-    using Two = double __attribute__((vector_size(16), may_alias, aligned(8)));
     auto at = [](const double* p) { return *reinterpret_cast<const Two*>(p); };
     Two sums[2] = {};
     size_t i = 0;
@@ -421,7 +421,12 @@ static double product(const double* a, const double* b, size_t count) {
     for (; i < count; ++i) sum += a[i] * b[i];
     return sum;
 }
-// Turns the numbers into their Cholesky factors, in place.
+static void subtract(double* from, const double* what, double times, size_t count) {
+    size_t i = 0;
+    for (; i + 2 <= count; i += 2) reinterpret_cast<Two&>(from[i]) -= reinterpret_cast<const Two&>(what[i]) * times;
+    if (i < count) from[i] -= what[i] * times;
+}
+// Turns the numbers into their Cholesky factors, in place; those on the diagonal are turned over, as dividing takes long.
 bool JointBlock::factor() {
     size_t count = first.size();
     for (size_t i = 0; i < count; ++i) {
@@ -430,8 +435,8 @@ bool JointBlock::factor() {
             const double* above = &lower[k * count];
             size_t from = size_t(std::max(first[i], first[k]));
             double sum = line[k] - (from < k ? product(line + from, above + from, k - from) : 0);
-            if (k < i) line[k] = sum / above[k];
-            else if (sum > 0) line[k] = std::sqrt(sum);
+            if (k < i) line[k] = sum * above[k];
+            else if (sum > 0) line[k] = 1 / std::sqrt(sum);
             else return false;
         }
     }
@@ -443,12 +448,12 @@ void JointBlock::solve() {
     double* x = change.data();
     for (size_t i = 0; i < count; ++i) {
         const double* line = &lower[i * count];
-        x[i] = (x[i] - product(line + first[i], x + first[i], i - size_t(first[i]))) / line[i];
+        x[i] = (x[i] - product(line + first[i], x + first[i], i - size_t(first[i]))) * line[i];
     }
     for (size_t i = count; i-- > 0;) {
         const double* line = &lower[i * count];
-        x[i] /= line[i];
-        for (size_t k = size_t(first[i]); k < i; ++k) x[k] -= line[k] * x[i];
+        x[i] *= line[i];
+        subtract(x + first[i], line + first[i], x[i], i - size_t(first[i]));
     }
 }
 template <class Missing> void IslandSolver::solve(JointBlock& block, const Missing& missing) {

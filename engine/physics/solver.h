@@ -166,6 +166,7 @@ private:
     template <class Missing> void solve(JointBlock& block, const Missing& missing);
     bool settleContacts(); // all of them
     bool findSettled(), settle();
+    void hasten(bool isFirst); // goes further the way that the last rounds went
     void repair(); // errors of place: they shift the bodies and add nothing to their speed
     void finish(Island& island);
 
@@ -181,6 +182,11 @@ private:
     };
     std::vector<Settling> settling;
     std::vector<Motion> settled;
+    struct Course { // of four numbers, from round to round
+        Four last{}, way{};
+    };
+    std::vector<Course> courses; // of the bodies' changes, then of all impulses
+    float lastHaste = 0;
     JointBlock settlingBlock;
     std::vector<JointBlock> blocks;
     size_t blockCount = 0; // those in use; the others keep their memory

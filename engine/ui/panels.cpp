@@ -44,15 +44,13 @@ static Component* drawingRoot(const SceneObject& object) {
 }
 CanvasDrawing* Panels::drawingOf(const SceneObject& object) {
     Component* root = drawingRoot(object);
-    if (!root) return nullptr;
-    for (auto& drawing : drawings)
-        if (drawing->root == root) return drawing;
-    return nullptr;
+    auto found = byRoot.find(root);
+    return root && found != byRoot.end() && found->second->root == root ? found->second : nullptr;
 }
 CanvasDrawing& Panels::drawingWithRoot(Component& root) {
-    for (auto& drawing : drawings)
-        if (drawing->root == &root) return *drawing;
-    return *drawings.emplace_back(make<CanvasDrawing>(root));
+    CanvasDrawing*& known = byRoot[&root];
+    if (!known || known->root != &root) known = drawings.emplace_back(make<CanvasDrawing>(root)).get(); // else one that is gone lay there
+    return *known;
 }
 void Panels::changed(const SceneObject& object) {
     if (Component* root = drawingRoot(object)) object.world().part<Panels>().drawingWithRoot(*root).isChanged = true;
@@ -82,9 +80,13 @@ void Panels::prepare() {
     world.each<Canvas>([&](Canvas& canvas) {
         if (canvas.isActive() && canvas.drawsItself()) drawingWithRoot(canvas);
     });
-    std::erase_if(drawings, [](auto& drawing) { // one that is switched off is looked at again when it comes back
+    size_t gone = std::erase_if(drawings, [](auto& drawing) { // one that is switched off is looked at again when it comes back
         return !drawing->root || (drawing->root->isActive() && drawingRoot(drawing->root->object()) != drawing->root);
     });
+    if (gone) {
+        byRoot.clear();
+        for (auto& drawing : drawings) byRoot[drawing->root.get()] = drawing.get();
+    }
     for (auto& drawing : drawings) drawing->update();
 }
 

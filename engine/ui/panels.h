@@ -117,6 +117,7 @@ public:
 
     World& world;
     std::vector<Keep<CanvasDrawing>> drawings;
+    std::unordered_map<const Component*, CanvasDrawing*> byRoot; // a room full of things has a canvas on each
     std::vector<Ref<SceneObject>> waiting; // for their layout
     SceneObject* layingOut = nullptr;
     std::vector<Ref<Graphic>> fading, toMeasure;

@@ -6,9 +6,11 @@ using namespace engine;
 
 [[maybe_unused]] static const bool named = (Layers::setName(CollisionSound::soundingLayer, "Surface"), true);
 
+static constexpr const char *bank = "bank:/items/common", *drop = "event:/items/water_bottel/drop";
+
 // Each with a voice of its own, where the thing is now: two that fall are heard as two.
 static void play(const char* sound, const Vector3& place) {
-    AudioManager::Instance().LoadBank("bank:/items/common", [=] {
+    AudioManager::Instance().LoadBank(bank, [=] {
         auto voice = World::current().part<SoundEvents>().create(sound);
         voice->place.position = place;
         voice->start();
@@ -20,6 +22,8 @@ void CollisionSound::onStart() {
     if (!col) col = object().get<Collider>();
     grab = object().get<Hestan::Grabbable>();
     startTime = float(world().clock.time);
+    // Whoever asks for its length has it read: else the first thing to fall would wait for that.
+    if (AudioManager::Exists() && AudioManager::Instance().isBankLoaded(bank)) world().part<SoundEvents>().event(drop).length();
 }
 void CollisionSound::onContactBegin(const Contact& contact) {
     bool isSettling = world().clock.time - startTime < 0.2;
@@ -31,7 +35,7 @@ void CollisionSound::onContactBegin(const Contact& contact) {
     bool isLanding = grab && grab->BeingHeld ? away >= (speed > 0.1f ? 0.12 : 0.25) : speed > 0.1f;
     if (!isLanding || RecentlyPlayedSound) return;
     LastRelativeVelocity = speed;
-    play("event:/items/water_bottel/drop", object().position());
+    play(drop, object().position());
     RecentlyPlayedSound = true;
     callAfter(0.1f, [this] { RecentlyPlayedSound = false; });
 }

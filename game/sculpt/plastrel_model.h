@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/graphics/renderer.h"
+#include "engine/graphics/skin_place.h"
 #include "engine/physics/collider.h"
 #include "game/sculpt/coarser_levels.h"
 #include "game/sculpt/sculpting_assets.h"
@@ -198,6 +199,7 @@ private:
         bool makesCopy = true, isFilter = false, withNormals = false, includesInitial = false;
         engine::Keep<ModelData> working, stored, initial;
         Vertices hair;
+        std::shared_ptr<engine::SkinMap> places;
         MeshReading done() const;
     };
     void takeReading(MeshReading& reading);

@@ -62,7 +62,11 @@ Routine Plastrel_Model::RegisterModelAsync(bool includeInitialData) {
     MeshReading reading{shared, createNewReference, bool(meshFilter), meshFilter && recalculateNormals, includeInitialData};
     constexpr size_t mostAtOnce = 5000; // vertices: a patient who arrives holds nobody's view up
     if (!isInitialized && createNewReference && shared->vertices.size() > mostAtOnce) {
-        auto aside = inPool([reading] { return reading.done(); });
+        auto aside = inPool([reading] {
+            MeshReading made = reading.done();
+            if (!made.isFilter) made.places = mapSkin(*made.mesh); // or the first blow would wait for it
+            return made;
+        });
         reading = co_await aside;
     } else {
         reading = reading.done();
@@ -107,6 +111,7 @@ void Plastrel_Model::takeReading(MeshReading& reading) {
         if (meshFilter) meshFilter->sharedMesh = reading.mesh;
         else if (skinnedMeshRenderer) skinnedMeshRenderer->sharedMesh = reading.mesh;
     }
+    if (reading.places) keepMap(*reading.mesh, reading.places);
     workingModelData = reading.working;
     storedModelData = reading.stored;
     if (reading.initial) initialModelData = reading.initial;
