@@ -45,7 +45,10 @@ private:
 // patterns. Always a decimal point; flags as True and False; "{{" is a brace. Without words the text stays untouched.
 std::string formatWords(std::string_view pattern, const Word* words, size_t count);
 
-template <class... Words> std::string format(std::string_view pattern, const Words&... words) {
+// Takes everything as it comes, or else `std::format` fits better wherever a word is of a standard type.
+template <class Pattern, class... Words>
+    requires std::is_convertible_v<const Pattern&, std::string_view>
+std::string format(const Pattern& pattern, Words&&... words) {
     if constexpr (sizeof...(words) == 0) {
         return std::string(pattern);
     } else {

@@ -123,7 +123,8 @@ void ZipWriter::add(const std::string& name, const Bytes& content) {
     std::tm local{};
     localtime_r(&now, &local);
     zip_fileinfo info{};
-    info.tmz_date = {uInt(local.tm_sec), uInt(local.tm_min), uInt(local.tm_hour), uInt(local.tm_mday), uInt(local.tm_mon), uInt(local.tm_year + 1900)};
+    using Part = decltype(info.tmz_date.tm_sec); // the library's versions differ in it
+    info.tmz_date = {Part(local.tm_sec), Part(local.tm_min), Part(local.tm_hour), Part(local.tm_mday), Part(local.tm_mon), Part(local.tm_year + 1900)};
     bool isSecret = !password.empty() && !name.ends_with('/');
     uint32_t crc = crc32(content);
     Bytes packed = deflated(content);

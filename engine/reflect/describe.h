@@ -2,6 +2,8 @@
 
 #include "engine/reflect/types.h"
 
+#include <algorithm>
+
 // One description a class, beside its code:
 //
 //     DESCRIBE(Oximeter, Component) {
