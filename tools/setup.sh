@@ -17,17 +17,30 @@ install_missing() {
         command -v sudo >/dev/null || { echo "These packages are missing, and there is no sudo to install them:" $missing >&2; exit 1; }
         root="sudo"
     fi
-    echo "Installing" $missing
+    echo "Installing these packages, which takes a minute or more:" $missing
     $root env DEBIAN_FRONTEND=noninteractive apt-get update -q >/dev/null
     $root env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends $missing >/dev/null
+}
+
+# alone DOING: two at once would write the same files. Lasts until `exec 9>&-`, or as long as the process.
+alone() {
+    exec 9>"build/.$1"
+    flock -n 9 && return
+    echo "Waiting for another run, which is $1 in this folder"
+    flock 9
 }
 
 # build PRESET [TARGET…]
 build() {
     local preset=$1
     shift
-    [ -f "build/$preset/build.ninja" ] || cmake --preset "$preset" >/dev/null
+    alone building
+    if [ ! -f "build/$preset/build.ninja" ]; then
+        echo "Building, which takes some minutes the first time"
+        cmake --preset "$preset" >/dev/null
+    fi
     cmake --build "build/$preset" --target "$@"
+    exec 9>&-
 }
 
 # Asking dpkg for thirty packages takes longer than all else: once is enough for a list.

@@ -72,8 +72,16 @@ def bank_card():
     collider(body, (0.0856, 0.0540, 0.0040), (0, 0, 0.0012))
 
 
+def turntable():
+    """What is shown sits on it, 1.25 m high; its origin is where it stands."""
+    s = Solid("turntable")
+    s.lathe([(0, 0), (0.170, 0), (0.176, 0.006), (0.170, 0.018), (0.040, 0.034), (0.022, 0.060), (0.020, 1.190), (0.040, 1.215), (0, 1.216)], steel(), segments=40)
+    s.lathe([(0, 1.214), (0.140, 1.214), (0.148, 1.222), (0.148, 1.242), (0.140, 1.250), (0, 1.250)], mint_plastic(), segments=48)
+    collider(s.done(), (0.29, 0.29, 1.25), (0, 0, 0.625))
+
+
 if __name__ == "__main__":
-    for make in (cabinet, cabinet_glass, cabinet_button, pos_machine, bank_card):
+    for make in (cabinet, cabinet_glass, cabinet_button, pos_machine, bank_card, turntable):
         if wanted(make.__name__):
             empty_scene()
             make()

@@ -37,22 +37,22 @@ def around(hole, outer):
     return [((left, a), (near, far)), ((b, right), (near, far)), ((a, b), (near, c)), ((a, b), (d, far))]
 
 
-def mirror_wall(root):
+def mirror_wall(root, name="wall_near", z=-DEPTH / 2, facing=0, x=MIRROR_X, width=MIRROR_WIDTH, openings=((2.2, 1.0, 0, 2.1),)):
     """As thin as glass, or one would look past the mirror into the wall; its colliders are as thick as ever."""
     clinic.WALL = 0.012
-    thing = wall("wall_near", WIDTH + 2 * WALL, ((2.2, 1.0, 0, 2.1), (-MIRROR_X, MIRROR_WIDTH, MIRROR_LOW, MIRROR_TOP)))
+    thing = wall(name, WIDTH + 2 * WALL, (*openings, (-x, width, MIRROR_LOW, MIRROR_TOP)))
     clinic.WALL = WALL
     thing.parent = root
     for part in thing.children:
         part.scale.y *= WALL / 0.012
         part.location.y = WALL / 2
-    stand(thing, 0, -DEPTH / 2)
+    stand(thing, 0, z, facing)
     frame = Solid("mirror_frame")
     middle, high = (MIRROR_LOW + MIRROR_TOP) / 2, MIRROR_TOP - MIRROR_LOW
     for side in (-1, 1):
-        frame.box((0.05, 0.035, high + 0.1), wood(), (side * (MIRROR_WIDTH / 2 + 0.005), -0.012, middle), bevel=0.006)
-        frame.box((MIRROR_WIDTH - 0.04, 0.035, 0.05), wood(), (0, -0.012, middle + side * (high / 2 + 0.005)), bevel=0.006)
-    stand(frame.done(root, uv_size=1), MIRROR_X, -DEPTH / 2)
+        frame.box((0.05, 0.035, high + 0.1), wood(), (side * (width / 2 + 0.005), -0.012, middle), bevel=0.006)
+        frame.box((width - 0.04, 0.035, 0.05), wood(), (0, -0.012, middle + side * (high / 2 + 0.005)), bevel=0.006)
+    stand(frame.done(root, uv_size=1), x, z, facing)
 
 
 def hatch(root):
@@ -106,21 +106,21 @@ def loft(root):
     stand(rug.done(root), 1.2, -0.4, 0, FLOOR)
 
 
-def ladder(root):
+def ladder(root, x=LADDER_X, z=LADDER_Z, top=FLOOR):
     s = Solid("ladder")
     for side in (-1, 1):
-        s.box((0.04, 0.05, FLOOR), wood(), (side * 0.27, 0, FLOOR / 2), bevel=0.006)
-        s.tube([(side * 0.36, -0.16, FLOOR), (side * 0.36, -0.16, FLOOR + 0.45), (side * 0.36, -0.20, FLOOR + 0.5),
-                (side * 0.36, -0.72, FLOOR + 0.5), (side * 0.36, -0.76, FLOOR + 0.45), (side * 0.36, -0.76, FLOOR)], 0.014, steel(), 12)
+        s.box((0.04, 0.05, top), wood(), (side * 0.27, 0, top / 2), bevel=0.006)
+        s.tube([(side * 0.36, -0.16, top), (side * 0.36, -0.16, top + 0.45), (side * 0.36, -0.20, top + 0.5),
+                (side * 0.36, -0.72, top + 0.5), (side * 0.36, -0.76, top + 0.45), (side * 0.36, -0.76, top)], 0.014, steel(), 12)
     thing = s.done(root, uv_size=1)
-    stand(thing, LADDER_X, LADDER_Z)
-    for i in range(1, 11):
+    stand(thing, x, z)
+    for i in range(1, int(top / 0.3) + 1):
         rung = Solid(f"rung_{i}")
         rung.tube([(-0.27, 0, 0), (0.27, 0, 0)], 0.017, pale_wood(), 16)
         made = rung.done(thing, (0, 0, 0.3 * i))
         collider(made, (0.5, 0.035, 0.035))
     for name, side in (("rail_left", 1), ("rail_right", -1)):
-        rail = node(name, thing, (side * 0.36, -0.46, FLOOR + 0.5))
+        rail = node(name, thing, (side * 0.36, -0.46, top + 0.5))
         collider(rail, (0.035, 0.6, 0.035))
 
 

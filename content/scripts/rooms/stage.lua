@@ -3,23 +3,8 @@ local stage = {}
 
 local DANCE = 60 -- seconds
 
-local function piece(name, parent, size, position, color, glow)
-    local made = engine.Create(name, parent)
-    made.position = position
-    local material = engine.Material.Of(glow and "Unlit" or "Lit")
-    material.color = color
-    local renderer = made:AddComponent("engine.MeshRenderer")
-    renderer.sharedMesh = engine.Mesh.Box(size)
-    renderer:SetSharedMaterial(material)
-    return made, material
-end
-
 function stage:enter()
-    local room, V, C = engine.Find("Stage(Clone)"), engine.Vector3, engine.Color
-    piece("Ground", room, V(14, 0.1, 14), V(0, -0.05, 0), C(0.16, 0.14, 0.2, 1))
-    piece("Boards", room, V(5, 0.4, 2.6), V(0, 0.2, 3.6), C(0.45, 0.3, 0.2, 1))
-    piece("Edge", room, V(5, 0.05, 0.04), V(0, 0.38, 2.29), C(1, 0.8, 0.4, 1), true)
-    piece("Back", room, V(9, 5, 0.1), V(0, 2.5, 5.2), C(0.22, 0.16, 0.3, 1))
+    local room = engine.Find("Stage(Clone)")
     self:hang_screen(room)
     self.lights = {}
     for _, name in ipairs({ "Spot1", "Spot2", "Wash" }) do
@@ -50,7 +35,11 @@ end
 
 -- Above the stage hangs what the cameras see; the score takes turns with it.
 function stage:hang_screen(room)
-    local screen, picture = piece("Screen", room, engine.Vector3(2.6, 1.46, 0.05), engine.Vector3(0, 3.1, 5), engine.Color(1, 1, 1, 1), true)
+    local screen, picture = engine.Create("Screen", room), engine.Material.Of("Unlit")
+    screen.position = engine.Vector3(0, 3.1, 5)
+    local renderer = screen:AddComponent("engine.MeshRenderer")
+    renderer.sharedMesh = engine.Mesh.Box(engine.Vector3(2.6, 1.46, 0.05))
+    renderer:SetSharedMaterial(picture)
     local seen = engine.RenderTexture(640, 360)
     engine.Find("ScreenCamera"):GetComponent("engine.Camera").targetTexture = seen
     picture.mainTexture = seen
