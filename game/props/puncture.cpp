@@ -88,6 +88,7 @@ void PunctureController::onFrame() {
     // The patient may go with the needle in it.
     if (_isPunctured && _puncturedGrabble.lifeOrNone() && !_puncturedGrabble) OnFixJointBreak();
     if (_isPunctured && punctureType == PunctureType::Item) followTaker();
+    if (_isPunctured && punctureType == PunctureType::Npc) followHolder();
     if (comingOff && !comingOff->BAttachToGrabbable()) backToHand(*Ref<Grabbable>(std::exchange(comingOff, nullptr)));
     if (!leaving) return;
     if (leaving.isApart()) leaving.end();
@@ -102,6 +103,11 @@ void PunctureController::followTaker() {
     if (distance(hand->object().position(), item.position()) < reach) return;
     item.setPosition(moveTowards(hand->object().position(), item.position(), near));
     _punctureJoint->BreakJoint();
+}
+void PunctureController::followHolder() {
+    constexpr float reach = 0.4f; // metres
+    Grabber* hand = _thisgrabbable ? _thisgrabbable->GetPrimaryGrabber() : nullptr;
+    if (hand && _punctureJoint && distance(hand->object().position(), object().position()) > reach) _punctureJoint->BreakJoint();
 }
 void PunctureController::onDestroy() {
     if (_isPunctured && _puncturedRb && punctureType != PunctureType::Item && !world().isQuitting()) tellPrick(_puncturedRb->object(), false);

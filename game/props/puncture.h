@@ -102,6 +102,7 @@ private:
     void RefreshJointConfig(bool registerBreakEvent);
     void refuse();
     void followTaker();
+    void followHolder();
     void ReleasePuncture();
     void listenTo(Hestan::Grabbable* item, bool listens);
     void tellPrick(Transform& part, bool into);
