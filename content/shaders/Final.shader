@@ -2,7 +2,7 @@
 @property _MainTex texture white
 @property _Grade vector 1 1 1 1      // saturation, contrast, exposure; 0: nothing but the colours as they are
 @property _Filter color 1 1 1 1
-@property _Vignette vector 0 0.2 0 0 // intensity, smoothness
+@property _Vignette vector 0 0.2 0 0 // intensity, smoothness, how far its middle lies off
 @property _VignetteColor color 0 0 0 1
 @property _SrcBlend float 1
 @property _DstBlend float 0
@@ -28,7 +28,7 @@ void main() {
         seen = max(mix(vec3(dot(seen, vec3(0.2126, 0.7152, 0.0722))), seen, _Grade.x), 0.0);
         color.rgb = withinRange(seen);
         if (_Vignette.x > 0.0) {
-            vec2 corner = abs(uv - 0.5) * _Vignette.x * 3.0;
+            vec2 corner = abs(uv - 0.5 - _Vignette.zw) * _Vignette.x * 3.0;
             float open = pow(clamp(1.0 - dot(corner, corner), 0.0, 1.0), _Vignette.y * 5.0);
             color.rgb *= mix(_VignetteColor.rgb, vec3(1.0), open);
         }

@@ -12,7 +12,7 @@ vec3 seenAt(vec2 at) { // in the camera's space; places between pixels belong to
     at = (vec2(pixel) + 0.5) / vec2(size);
     float depth = texelFetch(_CameraDepthTexture, pixel, 0).r * 2.0 - 1.0;
     float away = _CameraPosition.w > 0.5 ? (depth - _SceneProjection[3][2]) / _SceneProjection[2][2] : _SceneProjection[3][2] / (depth - _SceneProjection[2][2]);
-    vec2 side = (at * 2.0 - 1.0) / vec2(_SceneProjection[0][0], _SceneProjection[1][1]);
+    vec2 side = (at * 2.0 - 1.0 - _SceneProjection[2].xy) / vec2(_SceneProjection[0][0], _SceneProjection[1][1]);
     return vec3(_CameraPosition.w > 0.5 ? side : side * away, away);
 }
 void main() {

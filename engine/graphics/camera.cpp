@@ -9,12 +9,13 @@ namespace engine {
 
 struct Screen {
     Vector2 size{1280, 720};
-    float eyeDistance = 0.063f;
+    EyeView eyes[2] = {{{{-0.0315f, 0, 0}}}, {{{0.0315f, 0, 0}}}};
 };
 static PerWorld<Screen> screen;
 Vector2 screenSize() { return screen->size; }
 void setScreenSize(int width, int height) { screen->size = {std::max(width, 1), std::max(height, 1)}; }
-float& eyeDistance() { return screen->eyeDistance; }
+EyeView& eyeView(Eye eye) { return screen->eyes[eye == Eye::Right]; }
+float eyeDistance() { return distance(screen->eyes[0].pose.position, screen->eyes[1].pose.position); }
 
 Camera* Camera::main() {
     for (SceneObject* object : World::current().allByTag("MainCamera"))
@@ -37,14 +38,43 @@ float Camera::aspect() const {
     return pixels.width > 0 && pixels.height > 0 ? pixels.width / pixels.height : 1;
 }
 
-static Matrix looking(const Vector3& from, const Quaternion& rotation) {
-    Quaternion back = inverse(rotation);
-    return placement(back * -from, back, Vector3(1));
+static Matrix looking(const Pose& from) {
+    Quaternion back = inverse(from.rotation);
+    return placement(back * -from.position, back, Vector3(1));
 }
-Matrix Camera::viewMatrix() const { return looking(object().position(), object().rotation()); }
-Matrix Camera::eyeViewMatrix(Eye which) const {
-    float side = which == Eye::Left ? -0.5f : which == Eye::Right ? 0.5f : 0;
-    return looking(object().position() + object().right() * (side * engine::eyeDistance()), object().rotation());
+static Matrix reaching(const Vector4& edges, float near, float far) {
+    float width = edges.y - edges.x, height = edges.w - edges.z;
+    Matrix m{0};
+    m[0][0] = 2 / width, m[1][1] = 2 / height;
+    m[2] = {-(edges.x + edges.y) / width, -(edges.z + edges.w) / height, (far + near) / (far - near), 1};
+    m[3][2] = -2 * far * near / (far - near);
+    return m;
+}
+// Seen from between the eyes, as far as one of them sees; they may look past each other.
+static Vector4 reachOfBoth() {
+    Vector4 all(0);
+    for (Eye which : {Eye::Left, Eye::Right}) {
+        const EyeView& eye = eyeView(which);
+        for (float x : {eye.reach.x, eye.reach.y})
+            for (float y : {eye.reach.z, eye.reach.w}) {
+                Vector3 corner = eye.pose.rotation * Vector3(x, y, 1);
+                corner /= std::max(corner.z, 0.05f);
+                all = {std::min(all.x, corner.x), std::max(all.y, corner.x), std::min(all.z, corner.y), std::max(all.w, corner.y)};
+            }
+    }
+    return all;
+}
+
+Pose Camera::eyePose(Eye which) const {
+    return which == Eye::Left || which == Eye::Right ? object().pose() * eyeView(which).pose : object().pose();
+}
+Matrix Camera::viewMatrix() const { return looking(object().pose()); }
+Matrix Camera::eyeViewMatrix(Eye which) const { return looking(eyePose(which)); }
+Matrix Camera::eyeProjectionMatrix(Eye which) const {
+    Vector4 reach = which == Eye::None ? Vector4(0) : which == Eye::Both ? reachOfBoth() : eyeView(which).reach;
+    if (orthographic || reach == Vector4(0)) return projectionMatrix();
+    float near = std::max(nearClip, 0.001f);
+    return reaching(reach, near, std::max(farClip, near + 0.001f));
 }
 Matrix Camera::projectionMatrix() const {
     float near = orthographic ? nearClip : std::max(nearClip, 0.001f), far = std::max(farClip, near + 0.001f);

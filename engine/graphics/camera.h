@@ -11,6 +11,12 @@ enum class CameraOption { Off, On, FromPipeline };
 enum class AntiAliasing { None, Fast, Smooth }; // on top of the samples of each pixel
 enum class Eye { None, Left, Right, Both };
 
+// How an eye looks through a headset.
+struct EyeView {
+    Pose pose;        // from the middle between the eyes
+    Vector4 reach{0}; // tangents of the angles to its left, right, lower and upper edge; 0: as wide as the camera sees
+};
+
 // What the pipeline wants to know of a camera beyond its view.
 struct CameraData {
     CameraKind kind = CameraKind::Base; // an overlay draws onto what the base before it drew
@@ -52,8 +58,11 @@ public:
     float aspect() const;
     void setAspect(float aspect) { ownAspect = aspect; } // 0: as its target
     Matrix viewMatrix() const; // world to camera, z forward
-    Matrix eyeViewMatrix(Eye eye) const;
     Matrix projectionMatrix() const;
+    // The same for the left or the right eye; for none it is the camera's own, and `Both` is all that either sees.
+    Pose eyePose(Eye eye) const;
+    Matrix eyeViewMatrix(Eye eye) const;
+    Matrix eyeProjectionMatrix(Eye eye) const;
 
     Ray screenPointToRay(const Vector3& screen) const;
     Ray viewportPointToRay(const Vector3& viewport) const;
@@ -72,6 +81,7 @@ private:
 // The player's screen in pixels; the display writes it.
 Vector2 screenSize();
 void setScreenSize(int width, int height);
-float& eyeDistance(); // metres between the eyes
+EyeView& eyeView(Eye eye); // of the left or the right one; a headset writes it
+float eyeDistance();       // metres between them
 
 }

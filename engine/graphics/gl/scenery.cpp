@@ -163,7 +163,7 @@ void Scenery::draw(Camera** cameras, size_t count, bool twoEyes) {
         if (!isFor(base, eyes[e])) continue;
         Rect place = pixels;
         if (eyes[e] == Eye::Right) place.x += float(to->width()) / 2;
-        finish(base, colorOf(eyes[e]), to, place, isFirst && e == 0);
+        finish(base, eyes[e], colorOf(eyes[e]), to, place, isFirst && e == 0);
     }
     begun.push_back(to);
 }
@@ -178,7 +178,7 @@ void Scenery::setFrameValues(Camera& camera, Eye eye) {
     };
     const Clock& clock = world.clock;
     float side = eye == Eye::Left ? -1.0f : eye == Eye::Right ? 1.0f : 0.0f;
-    frame.cameraPosition = Vector4(camera.object().position() + camera.object().right() * (side * eyeDistance() / 2), camera.orthographic);
+    frame.cameraPosition = Vector4(camera.eyePose(eye).position, camera.orthographic);
     frame.cameraForward = Vector4(camera.object().forward(), 0);
     frame.time = {float(clock.time), clock.frameTime, float(clock.unscaledTime), 0};
     frame.sky = light(around.sky, around.ambientIntensity, around.reflectionIntensity);
@@ -249,7 +249,7 @@ void Scenery::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTe
     painter.setTarget(&color);
     painter.setLights(lights);
     setFrameValues(camera, eye);
-    painter.setView(camera.eyeViewMatrix(eye), camera.projectionMatrix());
+    painter.setView(camera.eyeViewMatrix(eye), camera.eyeProjectionMatrix(eye));
     bool keepsOthers = camera.clearFlags == ClearFlags::Depth || camera.clearFlags == ClearFlags::Nothing;
     if (isBase) {
         Color back = keepsOthers && !isFirst ? Color{0, 0, 0, 0} : camera.background;
@@ -295,7 +295,7 @@ void Scenery::drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTe
     bool hasOcclusion = pipeline.ambientOcclusion > 0 && camera.data.postProcessing && renderer.drawsScene && !camera.target;
     if (hasOcclusion || (camera.textureMode & 1) || wants(camera.data.depthTexture, pipeline.depthTexture))
         copyDepth(color);
-    if (hasOcclusion) darkenCorners(camera, pipeline, color);
+    if (hasOcclusion) darkenCorners(camera, eye, pipeline, color);
     runPasses(PassPoint::AfterOpaque, PassPoint::AfterSky, context);
     if (isBase && renderer.drawsScene && camera.clearFlags == ClearFlags::Skybox) drawSky();
     if (wants(camera.data.opaqueTexture, pipeline.opaqueTexture) || isColorRead) {
@@ -326,14 +326,14 @@ void Scenery::copyDepth(RenderTexture& from) {
     painter.setTarget(&from);
 }
 
-void Scenery::darkenCorners(Camera& camera, PipelineAsset& pipeline, RenderTexture& color) {
+void Scenery::darkenCorners(Camera& camera, Eye eye, PipelineAsset& pipeline, RenderTexture& color) {
     static const Property projection("_SceneProjection"), found("_Occlusion"), amount("_Amount");
     if (!occlusionMaterial) occlusionMaterial = Material::of("Occlusion");
     Painter& painter = Painter::get();
     int width = std::max(color.width() / 2, 1), height = std::max(color.height() / 2, 1);
     RenderTexture& looked = scratch("Occlusion", width, height, 0, 1, PixelFormat::RGBAHalf);
     RenderTexture& gathered = scratch("Gathered", width, height, 0, 1, PixelFormat::RGBAHalf);
-    occlusionMaterial->setMatrix(projection, camera.projectionMatrix());
+    occlusionMaterial->setMatrix(projection, camera.eyeProjectionMatrix(eye));
     occlusionMaterial->setFloat(amount, pipeline.ambientOcclusion);
     painter.blit(nullptr, &looked, occlusionMaterial, 0);
     occlusionMaterial->setTexture(found, &looked);
@@ -345,9 +345,9 @@ void Scenery::darkenCorners(Camera& camera, PipelineAsset& pipeline, RenderTextu
 
 // --- from light to what a screen shows
 
-void Scenery::adjustPicture(Camera& camera) {
+void Scenery::adjustPicture(Camera& camera, Eye eye) {
     Color filter{1, 1, 1, 1}, vignette{0, 0, 0, 1};
-    Vector4 grade(1, 1, 1, 0), corners(0, 0.2f, 0, 0); // saturation, contrast, exposure; intensity, smoothness
+    Vector4 grade(1, 1, 1, 0), corners(0, 0.2f, 0, 0); // saturation, contrast, exposure; intensity, smoothness, middle
     float exposure = Surroundings::current().exposure;
     bool isOn = camera.data.postProcessing;
     static thread_local std::vector<Volume*> volumes;
@@ -359,7 +359,8 @@ void Scenery::adjustPicture(Camera& camera) {
         });
     for (Volume* volume : volumes) {
         if (auto* v = volume->profile->find<Vignette>(); v && v->active) {
-            corners = {lerp(corners.x, v->intensity, volume->weight), v->smoothness, 0, 0};
+            Vector4 ahead = camera.eyeProjectionMatrix(eye)[2]; // a headset's eyes see further to their own side
+            corners = {lerp(corners.x, v->intensity, volume->weight), v->smoothness, ahead.x / 2, ahead.y / 2};
             vignette = v->color;
         }
         if (auto* a = volume->profile->find<ColorAdjustments>(); a && a->active) {
@@ -375,13 +376,13 @@ void Scenery::adjustPicture(Camera& camera) {
     finalMaterial->setColor("_Filter", filter);
 }
 
-void Scenery::finish(Camera& camera, RenderTexture& color, RenderTexture* to, const Rect& pixels, bool isFirst) {
+void Scenery::finish(Camera& camera, Eye eye, RenderTexture& color, RenderTexture* to, const Rect& pixels, bool isFirst) {
     Painter& painter = Painter::get();
     if (!finalMaterial) {
         finalMaterial = Material::of("Final");
         smoothMaterial = Material::of("Smooth");
     }
-    adjustPicture(camera);
+    adjustPicture(camera, eye);
     bool covers = isFirst || camera.clearFlags == ClearFlags::Skybox || camera.clearFlags == ClearFlags::Color;
     finalMaterial->setFloat("_DstBlend", covers ? 0 : 10);
     Texture* shown = &color;
@@ -410,10 +411,13 @@ void Scenery::drawScreenItems(bool twoEyes) {
     for (DrawSource* source : sources->list) source->drawScreen(others, size);
     if (others.items.empty()) return;
     Matrix pixels(1);
-    pixels[0][0] = 2 / size.x, pixels[3][0] = -1, pixels[1][1] = 2 / size.y, pixels[3][1] = -1;
+    pixels[0][0] = 2 / size.x, pixels[1][1] = 2 / size.y;
     pixels[2][2] = 0; // depth has no say
     painter.setTarget(nullptr);
+    Camera* camera = twoEyes ? Camera::main() : nullptr;
     for (int eye = 0; eye < (twoEyes ? 2 : 1); ++eye) {
+        Vector4 ahead = camera ? camera->eyeProjectionMatrix(eye ? Eye::Right : Eye::Left)[2] : Vector4(0); // or they would be seen twice
+        pixels[3] = {ahead.x - 1, ahead.y - 1, 0, 1};
         painter.setViewport({float(eye) * size.x, 0, size.x, size.y});
         painter.setView(Matrix(1), pixels);
         for (const DrawItem& item : others.items)

@@ -44,8 +44,8 @@ private:
     void draw(Camera** cameras, size_t count, bool twoEyes); // a base and its overlays
     void look(Camera& camera, PipelineAsset& pipeline, bool twoEyes);
     void drawEye(Camera& camera, PipelineAsset& pipeline, Eye eye, RenderTexture& color, bool isBase, bool isFirst);
-    void finish(Camera& camera, RenderTexture& color, RenderTexture* to, const Rect& pixels, bool isFirst);
-    void adjustPicture(Camera& camera);
+    void finish(Camera& camera, Eye eye, RenderTexture& color, RenderTexture* to, const Rect& pixels, bool isFirst);
+    void adjustPicture(Camera& camera, Eye eye);
     RenderTexture& scratch(std::string_view name, int width, int height, int depthBits, int samples, PixelFormat format);
 
     // --- what it sees
@@ -67,7 +67,7 @@ private:
     void placeShadowMap(Camera& camera, PipelineAsset& pipeline);
     void drawSky();
     void copyDepth(RenderTexture& from);
-    void darkenCorners(Camera& camera, PipelineAsset& pipeline, RenderTexture& color);
+    void darkenCorners(Camera& camera, Eye eye, PipelineAsset& pipeline, RenderTexture& color);
     void runPasses(PassPoint from, PassPoint below, class Pass& context);
 
     World& world;

@@ -28,7 +28,7 @@ static bool isInside(const Vector4 (&planes)[6], const Bounds& box, float margin
 void Scenery::look(Camera& camera, PipelineAsset& pipeline, bool twoEyes) {
     ++turn;
     items.clear(), objects.clear(), ownColors.clear();
-    planesOf(camera.projectionMatrix() * camera.viewMatrix(), planes);
+    planesOf(camera.eyeProjectionMatrix(twoEyes ? Eye::Both : Eye::None) * camera.viewMatrix(), planes);
     gatherLights(camera);
     hasShadows = mainLight && mainLight->shadows != LightShadows::None && pipeline.shadows && camera.data.shadows;
     if (hasShadows) placeShadowMap(camera, pipeline);
