@@ -5,12 +5,14 @@
 #include "engine/content/content.h"
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
+#include "engine/headset/headset.h"
 #include "engine/input/sdl_devices.h"
 #include "engine/platform/ads.h"
 #include "engine/platform/platform.h"
 #include "engine/platform/window.h"
 #include "engine/reflect/reference.h"
 #include "game/app/boot_loader.h"
+#include "game/controls/input_bridge.h"
 #include "game/ranks.h"
 
 #include <csignal>
@@ -36,8 +38,8 @@ static std::filesystem::path usualDataFolder() {
     return "varnholt-data";
 }
 
-// Where the player sits: a window where there is a display, with its keyboard, mouse, touches and game controllers. A
-// recording plays first, if there is one, and the player may take over.
+// Where the player sits: a window where there is a display, with its keyboard, mouse, touches and game controllers, or the
+// headset that is found beside it. A recording plays first, if there is one, and the player may take over.
 struct Seat {
     Seat(World& world, const Options& options, const std::optional<Visit>& visit) {
         world.part<Platform>().useThisMachine();
@@ -59,10 +61,25 @@ struct Seat {
         devices->waitForPlayer(nullptr);
         std::puts("You play now.");
     }
+    // As World::frame wants it; nothing while no headset sets the pace.
+    std::optional<float> waitForHeadset(World& world) {
+        if (!window || recording) return {};
+        if (!headset) {
+            headset = std::make_unique<Headset>(world, *display);
+            headset->onFocus.add([](bool has) {
+                auto& input = Hestan::InputBridge::Instance();
+                has ? input.OnInputFocusAcquired() : input.OnInputFocusLost();
+            });
+        }
+        std::optional<float> passed = headset->waitForFrame();
+        window->decideFocus(!headset->isWorn());
+        return passed;
+    }
     EndPlaying recording; // while it plays
     std::unique_ptr<Window> window;
     std::unique_ptr<Display> display;
     std::unique_ptr<SdlDevices> devices;
+    std::unique_ptr<Headset> headset;
 };
 
 // False when a visit did not go as its file says.
@@ -99,15 +116,16 @@ static bool play(Options options) {
     double last = world.realTime();
     bool isTimeUp = false, isAsExpected = true;
     while (!world.isOver()) {
+        std::optional<float> shown = seat.waitForHeadset(world);
         double now = world.realTime();
         int rate = Quality::current().targetFrameRate;
         float frameLength = rate > 0 && !options.fast ? 1 / float(rate) : usualLength;
-        if (!options.fast && now - last < frameLength) {
+        if (!shown && !options.fast && now - last < frameLength) {
             std::this_thread::sleep_for(std::chrono::duration<double>(frameLength - (now - last)));
             now = world.realTime();
         }
         bool standsStill = !world.isFocused && !world.runsInBackground;
-        float passed = standsStill ? 0 : options.fast ? frameLength : float(now - last);
+        float passed = standsStill ? 0 : shown ? *shown : options.fast ? frameLength : float(now - last);
         if (seat.recording) passed = std::min(passed, world.mostFrameTime); // on a slow machine it plays slowly, and misses nothing
         if (options.fast && BootLoader::isWaiting(world)) { // or the run would end before the game begins
             std::this_thread::sleep_for(std::chrono::milliseconds(1));

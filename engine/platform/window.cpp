@@ -9,23 +9,25 @@
 namespace engine {
 
 struct Window::State {
+    explicit State(World& world) : world(world) {}
+    World& world;
     SDL_Window* window = nullptr;
-    bool cursorShown = true, cursorLocked = false, maySleep = true, typing = false;
+    bool cursorShown = true, cursorLocked = false, maySleep = true, typing = false, decidesFocus = true;
 
     ~State() {
         if (window) SDL_DestroyWindow(window);
         SDL_QuitSubSystem(SDL_INIT_VIDEO);
     }
-    void read(World& world) {
+    void read() {
         SDL_PumpEvents();
         SDL_Event event; // devices read their own kinds
         while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_QUIT, SDL_SYSWMEVENT) > 0) {
             if (event.type == SDL_QUIT) world.quit();
             if (event.type != SDL_WINDOWEVENT) continue;
-            if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) world.setFocus(true);
+            if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED && decidesFocus) world.setFocus(true);
             if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) {
                 world.part<Input>().releaseAll();
-                world.setFocus(false);
+                if (decidesFocus) world.setFocus(false);
             }
         }
     }
@@ -57,7 +59,7 @@ Window::Window(World& world, const std::string& title, int width, int height) {
     SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
     SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, "1");
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) throw failed("there is no display to open a window on");
-    state = std::make_shared<State>();
+    state = std::make_shared<State>(world);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
@@ -74,8 +76,8 @@ Window::Window(World& world, const std::string& title, int width, int height) {
         platform.refreshRate = float(mode.refresh_rate);
     float density = 0;
     if (SDL_GetDisplayDPI(SDL_GetWindowDisplayIndex(state->window), &density, nullptr, nullptr) == 0 && density > 0) screenDensity() = density;
-    world.at(Stage::Input, [&world, state = std::weak_ptr(state)] {
-        if (auto open = state.lock()) open->read(world);
+    world.at(Stage::Input, [state = std::weak_ptr(state)] {
+        if (auto open = state.lock()) open->read();
     }, -3);
     world.at(Stage::End, [&input, &platform, state = std::weak_ptr(state)] {
         if (auto open = state.lock()) open->obey(input, platform);
@@ -89,5 +91,9 @@ Vector2 Window::size() const {
     return {width, height};
 }
 SDL_Window* Window::handle() const { return state->window; }
+void Window::decideFocus(bool decides) {
+    if (std::exchange(state->decidesFocus, decides) == decides || !decides) return;
+    state->world.setFocus(SDL_GetWindowFlags(state->window) & SDL_WINDOW_INPUT_FOCUS);
+}
 
 }

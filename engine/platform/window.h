@@ -17,6 +17,7 @@ public:
 
     Vector2 size() const; // in pixels
     SDL_Window* handle() const;
+    void decideFocus(bool decides); // it does, unless the player looks into a headset
 
 private:
     struct State;

@@ -4,8 +4,9 @@
 
 #include <filesystem>
 
-// Leaks in libraries, for the sanitizer: libsndfile forgets a little of each Ogg file that it cannot read.
-extern "C" const char* __lsan_default_suppressions() { return "leak:vorbis_info_init\n"; }
+// Leaks in libraries, for the sanitizer: libsndfile forgets a little of each Ogg file that it cannot read, and OpenXR's
+// loader of each runtime.
+extern "C" const char* __lsan_default_suppressions() { return "leak:vorbis_info_init\nleak:libopenxr_loader\n"; }
 
 int main(int count, char** words) {
     std::filesystem::current_path(RUNS_IN);

@@ -53,12 +53,19 @@ struct Display::Inside {
     FrameTiming& timing = world.part<FrameTiming>();
     DrawCounts counts;
     GpuTimer timer;
+    std::optional<Options> unworn; // what it is without the headset
 
     int pictureWidth() const { return options.width * (options.twoEyes ? 2 : 1); }
     Vector2 windowSize() const { // for one eye
         int width = 0, height = 0;
         SDL_GL_GetDrawableSize(options.window, &width, &height);
-        return {width / (options.twoEyes ? 2 : 1), height};
+        return {width / (options.twoEyes && !unworn ? 2 : 1), height};
+    }
+    // The middle of what the left eye sees, as far as the window is wide or high.
+    Rect leftEye(Vector2 window) const {
+        float wide = window.x / std::max(window.y, 1.0f) * float(options.height) / float(options.width);
+        Vector2 part(std::min(wide, 1.0f), std::min(1 / std::max(wide, 1e-3f), 1.0f));
+        return {(1 - part.x) / 4, (1 - part.y) / 2, part.x / 2, part.y};
     }
 };
 
@@ -95,6 +102,22 @@ void Display::resize(int width, int height) {
     }
 }
 
+void Display::wear(int width, int height) {
+    bool isWorn = width > 0;
+    if (isWorn == bool(inside->unworn)) return;
+    Options& options = inside->options;
+    if (isWorn) {
+        inside->unworn = options;
+        options.twoEyes = true;
+    } else {
+        options = *std::exchange(inside->unworn, std::nullopt);
+        width = options.width, height = options.height;
+    }
+    if (options.window) SDL_GL_SetSwapInterval(options.verticalSync && !isWorn); // the headset sets the pace
+    resize(width, height);
+}
+RenderTexture& Display::screen() const { return *inside->screen; }
+
 void Display::draw() {
     auto start = std::chrono::steady_clock::now();
     gl::sweep();
@@ -122,14 +145,15 @@ void Display::present() {
     // The window's own buffer stores what it is given: the shader encodes.
     painter.screen = nullptr;
     painter.setTarget(nullptr);
-    painter.setViewport({0, 0, size.x * (inside->options.twoEyes ? 2.0f : 1.0f), size.y});
+    bool isWorn = inside->unworn.has_value();
+    painter.setViewport({0, 0, size.x * (inside->options.twoEyes && !isWorn ? 2.0f : 1.0f), size.y});
     painter.setView(Matrix(1), Matrix(1));
-    painter.drawRect({-1, -1, 2, 2}, inside->screen, inside->shown, 0, {0, 0, 1, 1});
+    painter.drawRect({-1, -1, 2, 2}, inside->screen, inside->shown, 0, isWorn ? inside->leftEye(size) : Rect{0, 0, 1, 1});
     painter.screen = inside->screen;
     inside->timing.presentCalled = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
     SDL_GL_SwapWindow(window);
     inside->timing.frameComplete = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
-    if (size.x > 0 && size.y > 0 && size != screenSize()) resize(int(size.x), int(size.y)); // the player has pulled at its edge
+    if (!isWorn && size.x > 0 && size.y > 0 && size != screenSize()) resize(int(size.x), int(size.y)); // the player has pulled at its edge
 }
 
 Keep<Texture> Display::picture() {

@@ -26,6 +26,9 @@ public:
     Display(const Display&) = delete;
 
     void resize(int width, int height);
+    // While a headset is worn it draws for two eyes of this size, and a window shows what the left one sees. 0: no longer.
+    void wear(int width, int height);
+    RenderTexture& screen() const; // what is drawn
     void draw();    // what Stage::Draw does
     void present(); // a window shows it; Stage::End does it
     Keep<Texture> picture();

@@ -1,0 +1,186 @@
+#include "engine/headset/controllers.h"
+
+#include "engine/reflect/names.h"
+
+#include <algorithm>
+
+namespace engine::xr {
+
+struct Binding {
+    Control control;
+    const char* left;
+    const char* right = left; // none: that hand lacks it
+};
+struct Profile {
+    const char* path;
+    const char* name; // of the controller, as the game knows it
+    const char* extension;
+    std::vector<Binding> bindings;
+};
+
+static const std::vector<Profile>& profiles() {
+    using enum Control;
+    static const std::vector<Binding> letters = {
+        {PrimaryButton, "x/click", "a/click"}, {SecondaryButton, "y/click", "b/click"}};
+    static const std::vector<Binding> letterTouches = {
+        {PrimaryTouched, "x/touch", "a/touch"}, {SecondaryTouched, "y/touch", "b/touch"},
+        {TriggerTouched, "trigger/touch"}, {ThumbstickTouched, "thumbstick/touch"}};
+    static const std::vector<Binding> stick = {
+        {Trigger, "trigger/value"}, {Primary2DAxis, "thumbstick"}, {Primary2DAxisClick, "thumbstick/click"}};
+    auto all = [](std::initializer_list<std::vector<Binding>> parts) {
+        std::vector<Binding> bindings;
+        for (auto& part : parts) bindings.insert(bindings.end(), part.begin(), part.end());
+        return bindings;
+    };
+    static const std::vector<Profile> known = {
+        {"oculus/touch_controller", "Touch Controller", nullptr,
+         all({stick, letters, letterTouches, {{Grip, "squeeze/value"}, {Menu, "menu/click", nullptr}}})},
+        {"valve/index_controller", "Index Controller", nullptr,
+         all({stick, {{Grip, "squeeze/value"}, {TriggerTouched, "trigger/touch"}, {ThumbstickTouched, "thumbstick/touch"},
+                      {PrimaryButton, "a/click"}, {SecondaryButton, "b/click"}, {PrimaryTouched, "a/touch"}, {SecondaryTouched, "b/touch"},
+                      {Secondary2DAxis, "trackpad"}, {Menu, "trackpad/force"}}})}, // its only menu button is the system's
+        {"bytedance/pico_neo3_controller", "Pico Controller", "XR_BD_controller_interaction",
+         all({stick, letters, letterTouches, {{Grip, "squeeze/value"}, {Menu, "menu/click"}}})},
+        {"bytedance/pico4_controller", "Pico Controller", "XR_BD_controller_interaction",
+         all({stick, letters, letterTouches, {{Grip, "squeeze/value"}, {Menu, "menu/click", nullptr}}})},
+        {"hp/mixed_reality_controller", "Mixed Reality Controller", "XR_EXT_hp_mixed_reality_controller",
+         all({stick, letters, {{Grip, "squeeze/value"}, {Menu, "menu/click"}}})},
+        {"microsoft/motion_controller", "Mixed Reality Controller", nullptr,
+         all({stick, {{Grip, "squeeze/click"}, {Menu, "menu/click"}, {Secondary2DAxis, "trackpad"}, {PrimaryButton, "trackpad/click"}}})},
+        {"htc/vive_controller", "Vive Controller", nullptr,
+         {{Grip, "squeeze/click"}, {Trigger, "trigger/value"}, {Menu, "menu/click"}, {Primary2DAxis, "trackpad"},
+          {Primary2DAxisClick, "trackpad/click", nullptr}, {PrimaryButton, nullptr, "trackpad/click"}, {ThumbstickTouched, "trackpad/touch"}}},
+        {"khr/simple_controller", "Simple Controller", nullptr, // its one button takes things and uses them
+         {{Grip, "select/click"}, {Trigger, "select/click"}, {Menu, "menu/click", nullptr}, {PrimaryButton, nullptr, "menu/click"}}},
+    };
+    return known;
+}
+static std::string pathOf(const Profile& profile) { return std::string("/interaction_profiles/") + profile.path; }
+static bool isAxis(Control control) { return control == Control::Primary2DAxis || control == Control::Secondary2DAxis; }
+
+// --- what the game asks for
+
+Controllers::Controllers(const Runtime& runtime) : runtime(runtime) {
+    for (Hand& hand : hands) hand.user = runtime.path(hand.path);
+    XrActionSetCreateInfo wanted{XR_TYPE_ACTION_SET_CREATE_INFO};
+    write("hands", wanted.actionSetName);
+    write("Hands", wanted.localizedActionSetName);
+    XR(xrCreateActionSet, runtime.instance, &wanted, &actions);
+    grip = make("hand", XR_ACTION_TYPE_POSE_INPUT);
+    for (const Profile& profile : profiles())
+        for (const Binding& binding : profile.bindings)
+            if (XrAction& action = controls[binding.control]; !action)
+                action = make(nameOf(binding.control), isAxis(binding.control) ? XR_ACTION_TYPE_VECTOR2F_INPUT : XR_ACTION_TYPE_FLOAT_INPUT);
+
+    for (const Profile& profile : profiles()) {
+        if (profile.extension && !runtime.has(profile.extension)) continue;
+        std::vector<XrActionSuggestedBinding> suggested;
+        for (Hand& hand : hands) {
+            bool isLeft = &hand == hands;
+            auto suggest = [&](XrAction action, const char* input) {
+                if (input) suggested.push_back({action, runtime.path(std::string(hand.path) + "/input/" + input)});
+            };
+            suggest(grip, "grip/pose");
+            for (const Binding& binding : profile.bindings) suggest(controls[binding.control], isLeft ? binding.left : binding.right);
+        }
+        XrInteractionProfileSuggestedBinding all{XR_TYPE_INTERACTION_PROFILE_SUGGESTED_BINDING};
+        all.interactionProfile = runtime.path(pathOf(profile));
+        all.countSuggestedBindings = uint32_t(suggested.size());
+        all.suggestedBindings = suggested.data();
+        if (XrResult result = xrSuggestInteractionProfileBindings(runtime.instance, &all); XR_FAILED(result))
+            logWarning("{0} does not take the bindings of {1}: {2}", runtime.name, profile.path, int(result));
+    }
+}
+Controllers::~Controllers() {
+    if (actions) xrDestroyActionSet(actions);
+}
+
+XrAction Controllers::make(const std::string& name, XrActionType type) {
+    XrPath users[] = {hands[0].user, hands[1].user};
+    XrActionCreateInfo wanted{XR_TYPE_ACTION_CREATE_INFO};
+    std::string plain = name;
+    std::transform(plain.begin(), plain.end(), plain.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+    write(plain, wanted.actionName);
+    write(name, wanted.localizedActionName);
+    wanted.actionType = type;
+    wanted.countSubactionPaths = 2, wanted.subactionPaths = users;
+    XrAction action = XR_NULL_HANDLE;
+    XR(xrCreateAction, actions, &wanted, &action);
+    return action;
+}
+
+// --- a session
+
+void Controllers::begin(XrSession with) {
+    session = with;
+    XrSessionActionSetsAttachInfo attached{XR_TYPE_SESSION_ACTION_SETS_ATTACH_INFO};
+    attached.countActionSets = 1, attached.actionSets = &actions;
+    XR(xrAttachSessionActionSets, session, &attached);
+    for (Hand& hand : hands) {
+        XrActionSpaceCreateInfo wanted{XR_TYPE_ACTION_SPACE_CREATE_INFO};
+        wanted.action = grip, wanted.subactionPath = hand.user;
+        // A grip looks along the handle, and the game's hands to where they point.
+        wanted.poseInActionSpace = poseOf(Pose{{0, -0.02f, 0.04f}, euler(60, 0, 0)});
+        XR(xrCreateActionSpace, session, &wanted, &hand.grip);
+    }
+}
+void Controllers::end() {
+    for (Hand& hand : hands) {
+        if (hand.grip) xrDestroySpace(hand.grip);
+        hand.grip = XR_NULL_HANDLE, hand.profile = XR_NULL_PATH;
+    }
+    session = XR_NULL_HANDLE;
+}
+
+void Controllers::look(Input& input) {
+    for (Hand& hand : hands) {
+        XrInteractionProfileState state{XR_TYPE_INTERACTION_PROFILE_STATE};
+        XR(xrGetCurrentInteractionProfile, session, hand.user, &state);
+        if (bool(hand.device) == (state.interactionProfile != XR_NULL_PATH) && hand.profile == state.interactionProfile) continue;
+        hand.profile = state.interactionProfile;
+        if (hand.device) input.disconnect(*hand.device);
+        if (!hand.profile) continue;
+        auto found = std::find_if(profiles().begin(), profiles().end(), [&](auto& profile) {
+            return (!profile.extension || runtime.has(profile.extension)) && runtime.path(pathOf(profile)) == hand.profile;
+        });
+        hand.device = &input.connect(hand.traits, found == profiles().end() ? "Controller" : found->name);
+    }
+}
+void Controllers::unplug(Input& input) {
+    for (Hand& hand : hands)
+        if (hand.device) input.disconnect(*hand.device);
+}
+
+void Controllers::read(Input& input, XrSpace floor, XrTime time) {
+    XrActiveActionSet active{actions, XR_NULL_PATH};
+    XrActionsSyncInfo all{XR_TYPE_ACTIONS_SYNC_INFO};
+    all.countActiveActionSets = 1, all.activeActionSets = &active;
+    // While a menu of the system has the controllers, the hands keep what they hold.
+    if (XR(xrSyncActions, session, &all) == XR_SESSION_NOT_FOCUSED) return;
+    look(input);
+    for (Hand& hand : hands) {
+        if (!hand.device) continue;
+        for (auto& [control, action] : controls) {
+            XrActionStateGetInfo which{XR_TYPE_ACTION_STATE_GET_INFO};
+            which.action = action, which.subactionPath = hand.user;
+            Vector2 value(0);
+            bool isThere = false;
+            if (isAxis(control)) {
+                XrActionStateVector2f state{XR_TYPE_ACTION_STATE_VECTOR2F};
+                XR(xrGetActionStateVector2f, session, &which, &state);
+                isThere = state.isActive, value = {state.currentState.x, state.currentState.y};
+            } else {
+                XrActionStateFloat state{XR_TYPE_ACTION_STATE_FLOAT};
+                XR(xrGetActionStateFloat, session, &which, &state);
+                isThere = state.isActive, value.x = state.currentState;
+            }
+            if (isThere || hand.device->has(control)) hand.device->set(control, isThere ? value : Vector2(0));
+        }
+        XrSpaceLocation place{XR_TYPE_SPACE_LOCATION};
+        XR(xrLocateSpace, hand.grip, floor, time, &place);
+        if (isWhole(place)) hand.device->set(poseOf(place.pose));
+        else hand.device->losePose();
+    }
+}
+
+}

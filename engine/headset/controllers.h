@@ -1,0 +1,41 @@
+#pragma once
+
+#include "engine/headset/runtime.h"
+#include "engine/input/input.h"
+
+#include <map>
+
+namespace engine::xr {
+
+// The player's tracked controllers, whoever made them.
+class Controllers {
+public:
+    explicit Controllers(const Runtime& runtime);
+    ~Controllers();
+    Controllers(const Controllers&) = delete;
+
+    void begin(XrSession session); // once for each
+    void end();
+    void look(Input& input); // which ones there are
+    void read(Input& input, XrSpace floor, XrTime time);
+    void unplug(Input& input);
+
+private:
+    struct Hand {
+        const char* path;
+        uint32_t traits;
+        XrPath user = XR_NULL_PATH, profile = XR_NULL_PATH;
+        XrSpace grip = XR_NULL_HANDLE;
+        Ref<InputDevice> device;
+    };
+    XrAction make(const std::string& name, XrActionType type);
+
+    const Runtime& runtime;
+    XrSession session = XR_NULL_HANDLE;
+    XrActionSet actions = XR_NULL_HANDLE;
+    std::map<Control, XrAction> controls;
+    XrAction grip = XR_NULL_HANDLE;
+    Hand hands[2] = {{"/user/hand/left", InputDevice::LeftHand}, {"/user/hand/right", InputDevice::RightHand}};
+};
+
+}

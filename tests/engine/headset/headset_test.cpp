@@ -1,0 +1,124 @@
+#include "engine/graphics/camera.h"
+#include "engine/graphics/renderer.h"
+#include "engine/headset/headset.h"
+#include "game/player/tracked_pose.h"
+#include "tests/support/player.h"
+#include "tests/support/scripted_headset.h"
+
+using namespace engine;
+using Hestan::InputBridge;
+
+struct Worn : testing::Test {
+    ScriptedHeadset player;
+    PlayWorld world;
+    Input& input = world.part<Input>();
+    Display display{world, {.width = 64, .height = 48}};
+    Headset headset{world, display};
+
+    void frames(int count) {
+        while (count-- > 0) world.frame(headset.waitForFrame().value_or(0.02f));
+    }
+    bool frames(int most, const std::function<bool()>& until) {
+        while (!until() && most-- > 0) frames(1);
+        return until();
+    }
+};
+
+TEST_F(Worn, ControllersAreTheHandsOfTheGame) {
+    player.hands[1] = {{0.2f, 1.2f, -0.4f}, angleAxis(60, right)}; // a handle leans back when its hand points ahead
+    for (auto& [path, value] : std::map<std::string, Vector2>{{"right/input/trigger/value", {0.8f, 0}}, {"left/input/squeeze/value", {0.6f, 0}},
+                                                             {"left/input/thumbstick", {0, 1}}, {"right/input/a/click", {1, 0}}})
+        player.inputs["/user/hand/" + path] = value;
+    InputBridge& bridge = *world.input;
+    bridge.InputSource = Hestan::XRInputSource::ActionInput;
+    frames(5);
+    EXPECT_TRUE(bridge.HMDActive);
+    EXPECT_FLOAT_EQ(bridge.RightTrigger, 0.8f);
+    EXPECT_FLOAT_EQ(bridge.LeftGrip, 0.6f);
+    EXPECT_FLOAT_EQ(bridge.LeftThumbstickAxis.y, 1);
+    EXPECT_TRUE(bridge.AButton && !bridge.XButton);
+    InputDevice* hand = input.device(InputDevice::RightHand);
+    ASSERT_TRUE(hand && hand->isTracked());
+    EXPECT_EQ(hand->name, "Touch Controller");
+    EXPECT_LT(distance(*hand->position(), {0.2f, 1.2f, 0.4f}), 0.05f);
+    EXPECT_LT(angle(*hand->rotation(), noRotation), 0.1f);
+
+    player.report(XR_SESSION_STATE_VISIBLE); // a menu of the system
+    frames(2);
+    EXPECT_FALSE(world.isFocused);
+    player.report(XR_SESSION_STATE_FOCUSED);
+    player.profile = "/interaction_profiles/khr/simple_controller"; // other ones are taken
+    player.inputs["/user/hand/left/input/select/click"] = {1, 0};
+    frames(3);
+    EXPECT_TRUE(world.isFocused);
+    EXPECT_FLOAT_EQ(bridge.LeftGrip, 1);
+    EXPECT_FLOAT_EQ(bridge.RightTrigger, 0);
+}
+
+TEST_F(Worn, EachEyeSeesFromItsOwnPlaceAsFarAsItsLensShows) {
+    SceneObject& head = world.create("Head");
+    head.setTag("MainCamera");
+    auto& camera = head.add<Camera>();
+    camera.clearFlags = ClearFlags::Color, camera.background = {0, 0, 0, 1};
+    head.add<Hestan::XRTrackedPoseDriver>().Device = Hestan::TrackableXRDevice::HMD;
+    auto& ball = world.create("Ball").add<MeshRenderer>();
+    ball.setSharedMesh(Mesh::box(Vector3(0.03f)));
+    ball.setSharedMaterial(Material::of("Unlit"));
+    const Vector3 place(-0.25f, 1.45f, -0.3f); // in OpenXR's space
+    ball.object().setPosition({place.x, place.y, -place.z});
+    player.head = {{0.05f, 1.5f, 0.1f}, angleAxis(35, up)}; // looks to the left
+    player.eyes[1].pose.rotation = angleAxis(-4, up);       // and its right lens outwards
+    frames(5);
+    ASSERT_GT(player.pictures, 0);
+    for (auto& eye : player.eyes) {
+        Pose from = player.head * eye.pose;
+        auto& [turned, at] = eye.shown.pose; // what the runtime hears of it
+        EXPECT_LT(distance({at.x, at.y, at.z}, from.position), 1e-4f);
+        EXPECT_LT(angle({turned.w, turned.x, turned.y, turned.z}, from.rotation), 0.1f);
+        Vector3 seen = inverse(from.rotation) * (place - from.position);
+        auto part = [&](float along, float low, float high) { return (along / -seen.z - std::tan(low)) / (std::tan(high) - std::tan(low)) * float(player.size); };
+        int x = int(part(seen.x, eye.reach.angleLeft, eye.reach.angleRight)), y = int(part(seen.y, eye.reach.angleDown, eye.reach.angleUp));
+        EXPECT_GT(eye.pixel(x, y).r, 0.8f) << x << ", " << y;
+        for (int away : {-9, 9}) EXPECT_LT(eye.pixel(x + away, y).r + eye.pixel(x, y + away).r, 0.1f);
+    }
+    // A player who chooses another middle stands there, on the same floor.
+    player.recenter({{0.05f, 1.2f, 0.1f}, angleAxis(35, up)});
+    frames(2);
+    EXPECT_LT(distance(head.localPosition(), {0, 1.5f, 0}), 1e-4f);
+    EXPECT_LT(angle(head.localRotation(), noRotation), 0.1f);
+    // Lost from sight, the game still shows what was seen from there.
+    player.isTracked = false;
+    int before = player.pictures;
+    frames(2);
+    EXPECT_EQ(player.pictures, before + 2);
+    EXPECT_LT(distance(head.localPosition(), {0, 1.5f, 0}), 1e-4f);
+    // The window on the desk has it back as soon as the headset is put down.
+    EXPECT_EQ(screenSize(), Vector2(player.size));
+    player.report(XR_SESSION_STATE_SYNCHRONIZED);
+    frames(2);
+    EXPECT_EQ(screenSize(), Vector2(64, 48));
+}
+
+TEST_F(Worn, WhatIsLostLeavesThePlayerAtTheDeskAndMayComeBack) {
+    auto isWorn = [&] { return headset.isWorn() && input.device(InputDevice::Head) && input.device(InputDevice::LeftHand); };
+    auto isAtDesk = [&] { return !headset.isWorn() && !input.device(InputDevice::Head) && !input.device(InputDevice::LeftHand); };
+    ASSERT_TRUE(frames(10, isWorn));
+    player.session = XR_ERROR_SESSION_LOST, player.isPluggedIn = false;
+    ASSERT_TRUE(frames(2, isAtDesk));
+    frames(300);
+    EXPECT_TRUE(isAtDesk());
+    player.isPluggedIn = true;
+    ASSERT_TRUE(frames(300, isWorn));
+    player.session = XR_ERROR_INSTANCE_LOST; // the runtime itself has ended, and is started again
+    ASSERT_TRUE(frames(2, isAtDesk));
+    ASSERT_TRUE(frames(300, isWorn));
+    EXPECT_EQ(player.sessions, 3);
+    player.report(XR_SESSION_STATE_STOPPING), player.report(XR_SESSION_STATE_IDLE); // it sleeps, and wakes
+    ASSERT_TRUE(frames(2, isAtDesk));
+    player.report(XR_SESSION_STATE_READY);
+    ASSERT_TRUE(frames(5, isWorn));
+    player.report(XR_SESSION_STATE_STOPPING), player.report(XR_SESSION_STATE_EXITING); // from the system's menu: for good
+    ASSERT_TRUE(frames(2, isAtDesk));
+    frames(300);
+    EXPECT_TRUE(isAtDesk());
+}
