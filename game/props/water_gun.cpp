@@ -92,6 +92,15 @@ void WaterGunV2::look() {
     if (shotHandFrameDecay > 0) --shotHandFrameDecay;
 }
 
+// Whose hand a part is of. What a hand holds is no hand.
+static SceneObject* handOf(SceneObject& part) {
+    for (SceneObject* at = &part; at; at = at->parent()) {
+        if (at->tag() == "Hand") return at;
+        if (at->get<Hestan::Grabbable>() || at->get<Hestan::GrabbableReference>()) break;
+    }
+    return nullptr;
+}
+
 // Water goes through people and things, but not through what stands fast: who is behind a wall stays dry.
 WaterGunV2::Found WaterGunV2::wet() {
     Found found;
@@ -99,7 +108,7 @@ WaterGunV2::Found WaterGunV2::wet() {
     for (const Hit& hit : marks::hitsAlong(waterPointTransform->position() - ahead * barrel, ahead, reach + barrel, waterDetectLayer)) {
         if (!hit.collider || hit.object()->isBelow(object())) continue;
         SceneObject& struck = *hit.object();
-        found.hand |= struck.tag() == "Hand";
+        found.hand |= handOf(struck) != nullptr;
         if (auto* mark = struck.get<DecalProjectorHelper>()) {
             mark->onHitByWaterGun();
             continue;
@@ -122,8 +131,10 @@ void WatergunCollider::onStart() {
 void WatergunCollider::OnParticleCollision(SceneObject* other) {
     if (!other) return;
     if (other->name() == "cotton_bud_collider") return Observer::Instance().Dispatch(97001, {});
-    if (other->tag() != "Hand") return;
-    if (auto* grabber = other->inChildren<Hestan::Grabber>()) Observer::Instance().Dispatch(97002, {grabber});
+    SceneObject* hand = handOf(*other);
+    if (!hand || std::find(wet.begin(), wet.end(), hand) != wet.end()) return;
+    wet.emplace_back(hand);
+    if (auto* grabber = hand->inChildren<Hestan::Grabber>()) Observer::Instance().Dispatch(97002, {grabber});
 }
 
 DESCRIBE_ENUM(WaterGunV2::TriggerMoveType, X, Y, Z);

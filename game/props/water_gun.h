@@ -57,5 +57,9 @@ private:
 class WatergunCollider : public engine::Component {
 public:
     void onStart() override;
+    void onFrame() override { wet.clear(); }
     void OnParticleCollision(engine::SceneObject* other);
+
+private:
+    std::vector<engine::Ref<engine::SceneObject>> wet; // hands, in this frame: a jet hits several fingers at once
 };

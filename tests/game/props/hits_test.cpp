@@ -126,15 +126,20 @@ TEST_F(Hits, AJetTellsOfTheCottonBudAndOfHandsOnceAStep) {
         heard = heard .. id .. ' ' .. (values[1] and values[1].object.name .. ' ' or '') end))");
     SceneObject& nozzle = world.create("Nozzle");
     auto& jet = nozzle.add<ParticleEffect>();
-    jet.shape = ParticleShape::Point, jet.rate = 500, jet.speedMin = jet.speedMax = 5, jet.collides = true;
+    jet.shape = ParticleShape::Cone, jet.shapeRadius = 0.005f, jet.shapeAngle = 0;
+    jet.rate = 5000, jet.speedMin = jet.speedMax = 5, jet.collides = true;
     nozzle.add<WatergunCollider>();
     struct {
         const char *name, *tag;
         bool hasGrabber;
         const char* answer;
-    } cases[] = {{"cotton_bud_collider", "Hand", true, "97001 "}, {"palm", "Hand", true, "97002 Grip "}, {"glove", "Hand", false, ""}, {"wall", "", true, ""}};
+    } cases[] = {{"cotton_bud_collider", "Hand", true, "97001 "}, {"palm", "Hand", true, "97002 Grip "}, {"fingers", "Hand", true, "97002 Grip "},
+                 {"glove", "Hand", false, ""}, {"wall", "", true, ""}};
     for (auto& c : cases) {
-        SceneObject& target = world.box(c.name, {0, 0, 1}, Vector3(0.5f));
+        bool isInParts = std::string_view(c.name) == "fingers"; // as the player's are
+        SceneObject& target = isInParts ? world.create(c.name) : world.box(c.name, {0, 0, 1}, Vector3(0.5f));
+        for (float x : {-0.003f, 0.003f})
+            if (isInParts) world.box("finger", {x, 0, 1}, {0.006f, 0.5f, 0.5f}).setParent(&target);
         target.setTag(c.tag);
         if (c.hasGrabber) world.create("Grip", &target).add<Grabber>();
         jet.clear();
