@@ -23,6 +23,10 @@ void BodySound::listen(SceneObject& from) {
     }
     if (isPlaying()) AudioManager::Instance().Set3DAttributes(_playingSound, from);
 }
+void BodySound::silence() {
+    touches.clear();
+    stop();
+}
 void BodySound::stop() {
     _collider = nullptr;
     if (std::string playing = std::exchange(_playingSound, ""); !playing.empty()) AudioManager::Instance().Stop(playing);

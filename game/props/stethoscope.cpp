@@ -274,7 +274,7 @@ void EarPiecesController::onEnable() {
 }
 void EarPiecesController::onFrame() { sound.listen(object()); }
 void EarPiecesController::onDisable() {
-    StopPlay();
+    sound.stop();
     if (enc) enc->tell("on_snap_exit");
 }
 

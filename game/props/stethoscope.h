@@ -28,10 +28,10 @@ public:
 
     void AfterGrab();
     void AfterDrop();
-    void StopPlay() { sound.stop(); }
+    void StopPlay() { sound.silence(); }
 
     void onFrame() override;
-    void onDisable() override { StopPlay(); }
+    void onDisable() override { sound.stop(); }
     void onTriggerEnter(engine::Collider& other) override;
     void onTriggerExit(engine::Collider& other) override { sound.leave(other); }
 
@@ -107,7 +107,7 @@ public:
 
     void ChestPieceTouchNpc(engine::Collider* collider, ChestType type);
     void ChestPieceLeaveNpc(engine::Collider* collider);
-    void StopPlay() { sound.stop(); }
+    void StopPlay() { sound.silence(); }
     void ForceStopPlay() { StopPlay(); }
     std::string TypeToEvent(ChestType type) const;
 

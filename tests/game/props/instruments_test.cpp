@@ -315,6 +315,9 @@ TEST_F(Examination, AStethoscopePlaysWhatItLiesOn) {
     listener.onTriggerExit(heart);
     world.run(0.1);
     EXPECT_EQ(heard("belly"), 1u);
+    listener.StopPlay();
+    world.run(0.1);
+    EXPECT_TRUE(audio.playingCount() == 0) << "told to be silent, it is, wherever it lies";
     listener.onTriggerExit(belly);
     hold("lung_node_l");
     EXPECT_EQ(heard("lung"), 1u);
