@@ -12,6 +12,7 @@ void ConeTool::onStart() {
     if (grabbable) {
         grabbable->OnGrabEvent.add(*this, &ConeTool::take);
         grabbable->OnReleaseEvent.add(*this, &ConeTool::letGo);
+        grabing = grabbable->BeingHeld; // scripts may put a new one right into a hand
     }
     effect = object().child("effect");
     if (detectionLayers.empty()) return;

@@ -98,6 +98,23 @@ TEST_F(Toys, ASprayReachesWhatItsConeCovers) {
     EXPECT_FALSE(can.object().child("effect")->isActive());
 }
 
+TEST_F(Toys, ASprayThatAScriptPutsRightIntoAHandSprays) {
+    TestHand hand(world, ControllerHand::Right, {0, 0, -0.3f});
+    hand.squeeze(1);
+    world.frames(2);
+    auto& can = world.item("Can", {0, 0, -0.3f});
+    auto& spray = can.object().add<SprayDetector>();
+    spray.vertex = can.object();
+    spray.detectionTypes = {PropType::Foxtail};
+    prop(PropType::Foxtail, Vector3(0));
+    size_t found = 0;
+    spray.InitCallBack([&](const SprayDetector::Props& list) { found = list.size(); });
+    hand.grabber->GrabGrabbable(&can, false, nullptr);
+    spray.StartSpray();
+    world.frames(2);
+    EXPECT_EQ(found, 1u);
+}
+
 TEST_F(Toys, AFlameTellsOfPropsIceAndAPatientUnderTreatment) {
     figure.add<GraphOwner>();
     figure.add<Blackboard>();
