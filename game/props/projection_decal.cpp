@@ -44,7 +44,7 @@ void ProjectorSharedCountLimitService::AddProjectorWithCountLimit(ProjectionDeca
     queue.push_back({owner, projector});
     ProjectorQueue::shorten(queue, MaxCount, {IsDestroyByLua, LuaObject, LuaDestroyProjector, "ProjectorSharedCountLimitService"});
 }
-void GlobalProjectorSharedCountLimitService::CheckGlobalCountLimit(ProjectionDecalBase* owner, DecalProjector* projector) {
+void ProjectionDecalBase::GlobalProjectorSharedCountLimitService::CheckGlobalCountLimit(ProjectionDecalBase* owner, DecalProjector* projector) {
     if (*MaxCount <= 0) return;
     queue->push_back({owner, projector});
     ProjectorQueue::shorten(*queue, *MaxCount, {*IsDestroyByLua, *LuaObject, *LuaDestroyProjector, "GlobalProjectorSharedCountLimitService"});
@@ -130,10 +130,10 @@ bool ProjectionDecalBase::accepts(const Hit& hit) const {
     return _projectableNodeNames.empty() ||
            std::find(_projectableNodeNames.begin(), _projectableNodeNames.end(), hit.object()->name()) != _projectableNodeNames.end();
 }
-Hit ProjectionDecalBase::CanProjectOnObject(const Vector3& worldPoint) {
+std::optional<Hit> ProjectionDecalBase::CanProjectOnObject(const Vector3& worldPoint) {
     Vector3 from = object().position();
     Hit hit = physics().ray(from, normalized(worldPoint - from), _rayDistance, _layerMask);
-    return accepts(hit) ? hit : Hit();
+    return accepts(hit) ? std::optional(hit) : std::nullopt;
 }
 
 void ProjectionDecalBase::placeAlong(const Vector3& direction) {
@@ -200,7 +200,7 @@ DESCRIBE(ProjectorSharedCountLimitServiceBase, Object) {
     method<&Self::AddProjectorWithCountLimit>("AddProjectorWithCountLimit");
 }
 DESCRIBE(ProjectorSharedCountLimitService, ProjectorSharedCountLimitServiceBase) { field<&Self::MaxCount>("MaxCount"); }
-DESCRIBE(GlobalProjectorSharedCountLimitService, Record) {
+DESCRIBE(ProjectionDecalBase::GlobalProjectorSharedCountLimitService, Record) {
     field<&Self::MaxCount>("MaxCount");
     field<&Self::IsDestroyByLua>("IsDestroyByLua");
     field<&Self::LuaObject>("LuaObject");

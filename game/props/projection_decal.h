@@ -3,6 +3,8 @@
 #include "engine/scene/routine.h"
 #include "game/props/marks.h"
 
+#include <optional>
+
 class ProjectionDecalBase;
 
 // How many projected marks there may be, of one kind of props or of all. Old ones go first: the scripts remove them, or they
@@ -29,23 +31,24 @@ private:
     std::vector<PlacedProjector> queue; // the oldest first
 };
 
-struct GlobalProjectorSharedCountLimitService {
-    static inline engine::PerWorld<int> MaxCount{-1}; // 0 and below: any number
-    static inline engine::PerWorld<bool> IsDestroyByLua;
-    static inline engine::PerWorld<engine::Keep<engine::Table>> LuaObject;
-    static inline engine::PerWorld<engine::Keep<engine::Function>> LuaDestroyProjector;
-    static int CurrentCount() { return int(queue->size()); }
-    static void CheckGlobalCountLimit(ProjectionDecalBase* projectionDecalBase, engine::DecalProjector* projector);
-
-private:
-    static inline engine::PerWorld<std::vector<PlacedProjector>> queue;
-};
-
 // Looks around from a prop along some of its axes, and puts a mark on each surface that it finds there.
 class ProjectionDecalBase : public engine::Component {
 public:
     using SceneObject = engine::SceneObject;
     enum class RayDirection { Forward, Backward, Up, Down, Left, Right, FB, UD, LR, FBUD, FBLR, UDLR, All };
+
+    // Of the marks of all kinds of props.
+    struct GlobalProjectorSharedCountLimitService {
+        static inline engine::PerWorld<int> MaxCount{-1}; // 0 and below: any number
+        static inline engine::PerWorld<bool> IsDestroyByLua;
+        static inline engine::PerWorld<engine::Keep<engine::Table>> LuaObject;
+        static inline engine::PerWorld<engine::Keep<engine::Function>> LuaDestroyProjector;
+        static int CurrentCount() { return int(queue->size()); }
+        static void CheckGlobalCountLimit(ProjectionDecalBase* projectionDecalBase, engine::DecalProjector* projector);
+
+    private:
+        static inline engine::PerWorld<std::vector<PlacedProjector>> queue;
+    };
 
     engine::Keep<engine::Table> LuaObject;
     engine::Keep<engine::Function> LuaOnProjectionCallBack, LuaDestroyProjector; // get the mark
@@ -60,7 +63,7 @@ public:
     uint32_t RayLayerMask() const { return _layerMask; }
     uint32_t RenderingLayerMaskIndex() const { return renderingLayers; }
     void SetRenderingLayerMaskIndex(uint32_t mask) { renderingLayers = mask; }
-    engine::Hit CanProjectOnObject(const engine::Vector3& worldPoint);
+    std::optional<engine::Hit> CanProjectOnObject(const engine::Vector3& worldPoint);
     const std::vector<engine::Ref<engine::DecalProjector>>& GeneratedProjectors() const { return _generatedProjectors; }
 
     void onCreate() override { rebuildDirections(); }
@@ -69,7 +72,6 @@ public:
 protected:
     DESCRIBED;
     friend class ProjectorSharedCountLimitService;
-    friend struct GlobalProjectorSharedCountLimitService;
     friend struct ProjectorQueue;
     ProjectionDecalBase() = default;
 

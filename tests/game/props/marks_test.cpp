@@ -113,6 +113,11 @@ TEST_F(MarksOfProps, CupsShareTheirLimitAndTheirOwnListsAgree) {
     for (auto* cup : cups) listed += cup->GeneratedProjectors().size();
     EXPECT_EQ(listed, 10u);
     EXPECT_GT(made[1]->forward().z, 0.99f);
+
+    vm.setGlobal("cup", Value(cups[0]));
+    vm.run("reaches = {cup:CanProjectOnObject(cup.object.position + engine.Vector3(0, 0, 1)) ~= nil, cup:CanProjectOnObject(engine.Vector3(0, 0, -9)) ~= nil}");
+    EXPECT_TRUE(vm.global("reaches").table()->get(1).flag());
+    EXPECT_FALSE(vm.global("reaches").table()->get(2).flag());
 }
 
 // Random hands put on 300 marks, wash some off and destroy others, and one prop vanishes half-way.
@@ -149,7 +154,7 @@ TEST_F(MarksOfProps, ManyMarksOfAllPropsKeepToTheirLimits) {
             });
         }
     }
-    GlobalProjectorSharedCountLimitService::MaxCount = 15;
+    vm.run("ProjectionDecalBase.GlobalProjectorSharedCountLimitService.MaxCount = 15");
     world.frames(1);
 
     auto count = [&](size_t from, size_t to) {
