@@ -1,5 +1,6 @@
 #include "game/grab/fix_joint.h"
 
+#include "engine/reflect/join.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 
@@ -241,6 +242,8 @@ DESCRIBE(FixJointCfgOverride, Component) {
     field<&Self::puncturePullDepth>("puncturePullDepth");
     field<&Self::fixjointOffSet>("fixjointOffSet");
 }
+static void addBreakEvent(FixJoint& joint, Keep<Function> e) { join(joint.OnBreakEvent, e); }
+static void removeBreakEvent(FixJoint& joint, Keep<Function> e) { leave(joint.OnBreakEvent, e); }
 DESCRIBE(FixJoint, Component) {
     field<&Self::targetPosition>("targetPosition");
     field<&Self::referencePosition>("referencePosition");
@@ -290,6 +293,9 @@ DESCRIBE(FixJoint, Component) {
     method<&Self::OnPunctureGrab>("OnPunctureGrab").defaults(nullptr);
     method<&Self::OnPunctureRelease>("OnPunctureRelease");
     method<&Self::BreakJoint>("BreakJoint");
+    extension<addBreakEvent>("AddBreakEvent");
+    extension<removeBreakEvent>("RemoveBreakEvent");
+    method<&Self::RegisterRagdollUpdateEvent>("RegisterRagdollUpdateEvent");
     method<&Self::StartAutoPull>("StartAutoPull");
     method<&Self::StopAutoPull>("StopAutoPull");
     method<&Self::ToggleAutoPull>("ToggleAutoPull");

@@ -1,5 +1,6 @@
 #include "game/props/potion_bottle.h"
 
+#include "engine/reflect/join.h"
 #include "game/base/ask.h"
 #include "game/props/syringe.h"
 
@@ -54,6 +55,8 @@ DESCRIBE(PotionBottle, Component) {
     method<&Self::EnableGrabbable>("EnableGrabbable");
     method<&Self::EnableAllCollider>("EnableAllCollider");
 }
+static void registerOnClear(FluidFillController& liquid, Keep<Function> callback) { join(liquid._onClearLiquidEvent, callback); }
+static void unregisterOnClear(FluidFillController& liquid, Keep<Function> callback) { leave(liquid._onClearLiquidEvent, callback); }
 DESCRIBE(FluidFillController, Component) {
     field<&Self::liquidRenderer>("liquidRenderer");
     field<&Self::speed>("speed");
@@ -66,4 +69,6 @@ DESCRIBE(FluidFillController, Component) {
     method<&Self::SetLiquidLevel>("SetLiquidLevel");
     method<&Self::ClearLiquid>("ClearLiquid");
     method<&Self::RecoverLiquid>("RecoverLiquid");
+    extension<registerOnClear>("RegisterOnClearEvent");
+    extension<unregisterOnClear>("UnregisterOnClearEvent");
 }

@@ -1,5 +1,7 @@
 #include "game/props/vision_stick.h"
 
+#include "engine/reflect/join.h"
+
 using namespace engine;
 
 void VisionStickController::onCreate() {
@@ -28,9 +30,8 @@ void VisionStickController::onFrame() {
     for (const std::string& name : names) OnCheckSuccess.raise(name);
 }
 
-using Told = TypeOfListeners<Event<const std::string&>, void, const std::string&>;
-static void registerEvent(VisionStickController& stick, Keep<Function> callback) { Told::add(&stick.OnCheckSuccess, nullptr, callback, false); }
-static void unregisterEvent(VisionStickController& stick, Keep<Function> callback) { stick.OnCheckSuccess.removeKey(Told::key(callback)); }
+static void registerEvent(VisionStickController& stick, Keep<Function> callback) { join(stick.OnCheckSuccess, callback); }
+static void unregisterEvent(VisionStickController& stick, Keep<Function> callback) { leave(stick.OnCheckSuccess, callback); }
 DESCRIBE(VisionStickController, Component) {
     field<&Self::BoxBounds>("BoxBounds");
     field<&Self::IsStartCheck>("IsStartCheck");
