@@ -197,7 +197,7 @@ DESCRIBE(BpMonitorController, Component) {
     property<Args<>::of(&Self::IsLeftArm), Args<bool>::of(&Self::IsLeftArm)>("IsLeftArm");
     property<&Self::NpcRoot>("NpcRoot");
     property<&Self::State>("State");
-    property<Args<>::of(&Self::GPState), Args<Self::GrabPointState>::of(&Self::GPState)>("GPState");
+    property<Args<>::of(&Self::GPState), Args<AnyNumber<Self::GrabPointState>>::of(&Self::GPState)>("GPState");
     method<&Self::OnPutOn>("OnPutOn");
     method<&Self::OnGrab>("OnGrab");
     method<&Self::OnRelease>("OnRelease");

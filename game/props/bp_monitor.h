@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/animation/tween.h"
+#include "engine/reflect/any_number.h"
 #include "game/player/avatar_body.h"
 #include "game/props/on_body.h"
 
@@ -29,6 +30,7 @@ public:
     BpMonitorState State() const { return _state; }
     GrabPointState GPState() const { return _gpState; }
     void GPState(GrabPointState state); // where hands can take it
+    void GPState(engine::AnyNumber<GrabPointState> state) { GPState(state.value); }
 
     void OnPutOn(Hestan::SnapZone* snapZone);
     void OnGrab(Hestan::Grabber* grabber);

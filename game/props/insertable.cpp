@@ -168,6 +168,8 @@ DESCRIBE(Insertable, Component) {
     method<&Self::DetachTarget>("DetachTarget");
     method<&Self::DisableCollision>("DisableCollision");
     method<&Self::EnableCollision>("EnableCollision");
+    method<&Self::OnInsertorGrabbed>("OnInsertorGrabbed");
+    method<&Self::OnInsertorReleased>("OnInsertorReleased");
 }
 DESCRIBE(Insertor, Component) {
     field<&Self::AttachPoint>("AttachPoint");

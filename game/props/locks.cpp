@@ -97,6 +97,9 @@ DESCRIBE(JointHelperButton, Component) {
     field<&Self::LockXRotation>("LockXRotation");
     field<&Self::LockYRotation>("LockYRotation");
     field<&Self::LockZRotation>("LockZRotation");
+    field<&Self::initialPosition>("initialPosition").isStored = false;
+    field<&Self::initialRotation>("initialRotation").isStored = false;
+    field<&Self::initialScale>("initialScale").isStored = false;
     method<&Self::lockPosition>("lockPosition");
 }
 DESCRIBE(JointHelperSpine, Component) {

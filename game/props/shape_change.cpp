@@ -79,4 +79,5 @@ DESCRIBE(ShapeChangeProxy, Component) {
     method<&Self::SetClosestClampable>("SetClosestClampable");
     method<&Self::RemoveClosestClampable>("RemoveClosestClampable");
     method<&Self::ShapeChange>("ShapeChange");
+    method<&Self::closestClampableOnDestroy>("closestClampableOnDestroy");
 }

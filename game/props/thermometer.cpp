@@ -196,4 +196,6 @@ DESCRIBE(ThermometerController, Component) {
     method<&Self::UpdateTextColor>("UpdateTextColor");
     method<&Self::PlayWarningSound>("PlayWarningSound");
     method<&Self::setLine>("setLine");
+    method<&Self::onEnable>("OnEnable");
+    method<&Self::onDisable>("OnDisable");
 }

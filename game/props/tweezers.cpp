@@ -249,10 +249,9 @@ void TweezersController::EndClampGrabbableByUI() {
 
 void TweezersController::TryExtractPoopPortion(Grabbable* poop, PropItem*) {
     if (!poop || _isExtractingPoop || !clampGrabber || clampGrabber->HeldGrabbable) return;
-    constexpr float portion = 0.2f; // the most that the tweezers take whole
     _isExtractingPoop = true;
     float scale = poop->object().localScale().x;
-    if (scale * scale * scale <= portion) return takePoopWhole(*poop, scale);
+    if (scale * scale * scale <= POOP_VOLUME_EXTRACT_AMOUNT) return takePoopWhole(*poop, scale);
     // The scripts answer with the new portion, maybe later.
     if (enc && enc->luaObject) enc->luaObject->call("on_create_small_poop", &poop->object());
     else _isExtractingPoop = false;
@@ -335,6 +334,9 @@ DESCRIBE(ClampRaycaster, Component) {
 }
 DESCRIBE_ENUM(TweezersController::ActionType, None, Clamp, Release);
 DESCRIBE(TweezersController, Component) {
+    constant("POOP_VOLUME_EXTRACT_AMOUNT", Self::POOP_VOLUME_EXTRACT_AMOUNT);
+    constant("POOP_SMALL_SCALE_FACTOR", Self::POOP_SMALL_SCALE_FACTOR);
+    constant("POOP_MIN_SCALE", Self::POOP_MIN_SCALE);
     field<&Self::enc>("enc");
     field<&Self::bodyRigidbody>("bodyRigidbody");
     field<&Self::propItem>("propItem");

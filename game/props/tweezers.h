@@ -48,6 +48,8 @@ class TweezersController : public engine::Component {
 public:
     using Transform = engine::SceneObject;
     enum class ActionType { None, Clamp, Release };
+    static constexpr float POOP_VOLUME_EXTRACT_AMOUNT = 0.2f; // the most that they take whole
+    static constexpr float POOP_SMALL_SCALE_FACTOR = 0.585f, POOP_MIN_SCALE = 0.2f; // for scripts
 
     engine::Ref<ExtensionsBehaviourTree> enc;
     engine::Ref<engine::Body> bodyRigidbody;
