@@ -18,8 +18,15 @@ void ShatterHit::AfterGrab(Hestan::Grabber* grabber) {
     auto* hand = grabber ? dynamic_cast<Hestan::HandPhysics*>(grabber->handPhysics.get()) : nullptr;
     if (hand && hitTrigger && hand->GrabbableColRoot()) GameUtility::IgnoreCollision(hand->GrabbableColRoot(), hitTrigger, true, true);
 }
+bool ShatterHit::isOfHolder(const SceneObject& part) const {
+    if (!grabbale) return false;
+    auto& hands = grabbale->HeldByGrabbers();
+    return std::any_of(hands.begin(), hands.end(), [&](auto& hand) {
+        return hand && part.isBelow(hand->handPhysics ? hand->handPhysics->object() : hand->object());
+    });
+}
 void ShatterHit::onTriggerEnter(Collider& other) {
-    if (!IsEnableHit) return;
+    if (!IsEnableHit || isOfHolder(other.object())) return;
     const SceneObject& struck = other.object();
     bool counts = (struck.layerBit() & hitLayerMask) || std::find(hitTags.begin(), hitTags.end(), struck.tag()) != hitTags.end();
     if (!counts || (speedThreshold > 0 && velocityTracker && velocityTracker->GetSpeedValue() < speedThreshold)) return;

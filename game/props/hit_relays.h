@@ -21,6 +21,9 @@ public:
     void AfterGrab(Hestan::Grabber* grabber);
     void onStart() override;
     void onTriggerEnter(engine::Collider& other) override;
+
+private:
+    bool isOfHolder(const engine::SceneObject& part) const; // of a hand that has it
 };
 
 // Passes on what touches its object.

@@ -67,11 +67,11 @@ TEST_F(Hits, AVisionStickNamesTheBoxesThatItsTipIsIn) {
 }
 
 TEST_F(Hits, AHammerTellsOfWhatItStrikesFastEnoughButNotOfItsOwnHand) {
-    for (float rate : {30.0f, 72.0f, 120.0f}) {
-        SCOPED_TRACE(rate);
+    for (auto [rate, ownColliders] : {std::pair(30.0f, false), {72.0f, false}, {120.0f, false}, {72.0f, true}}) {
+        SCOPED_TRACE(testing::Message() << rate << ownColliders);
         vm.run("heard = '' entity = {hit_other_prop = function() heard = heard .. 'hit ' end}");
         Grabbable& hammer = world.item("Hammer", {0, 0, 0});
-        hammer.ParentHandModel = false; // its colliders get copies on the hand
+        hammer.ParentHandModel = ownColliders; // else the hand has copies of them
         SceneObject& head = world.create("Head", &hammer.object());
         head.setLocalPosition({0, 0, 0.1f});
         auto& striking = head.add<BoxCollider>();
@@ -82,14 +82,14 @@ TEST_F(Hits, AHammerTellsOfWhatItStrikesFastEnoughButNotOfItsOwnHand) {
         hits.grabbale = hammer, hits.hitTrigger = striking;
         hits.hitLayerMask = 1, hits.hitTags = {"IceShell"};
         hits.IsEnableHit = true;
-        TestHand hand(world, ControllerHand::Right, {0, 0, 0}, true);
-        hand.target.setLayerOfTree(5);
+        TestHand hand(world, ControllerHand::Right, {0, 0, -0.5f}, true);
+        hand.squeeze(1);
         world.run(0.1, 1 / rate);
-        hand.hand->object().setLayerOfTree(5);
-        hand.grab();
+        hand.grabber->GrabGrabbable(&hammer, false, nullptr); // it comes to the hand
         ASSERT_TRUE(hammer.BeingHeld);
+        hand.moveTo({0, 0, 0}, 0.4, 1 / rate);
         world.run(0.5, 1 / rate);
-        ASSERT_TRUE(hand.hand->GrabbableColRoot());
+        ASSERT_EQ(bool(hand.hand->GrabbableColRoot()), !ownColliders);
         EXPECT_EQ(heard(), "");
 
         struct {
