@@ -114,9 +114,10 @@ WaterGunV2::Found WaterGunV2::wet() {
             continue;
         }
         Ref<PropItem> prop = struck.get<PropItem>();
-        if (hit.collider->isTrigger() && !prop) continue; // a place, not a thing
+        bool isGround = struck.name().find("Ground") != std::string::npos;
+        if (hit.collider->isTrigger() && !prop && !isGround) continue; // a place, not a thing
         bool isWall = !hit.collider->isTrigger() && !hit.body();
-        if (struck.name().find("Ground") != std::string::npos) found.ground = true, found.groundPoint = hit.point;
+        if (isGround) found.ground = true, found.groundPoint = hit.point;
         else if (prop || !isWall) found.body = true;
         if (prop && std::find(detectionTypes.begin(), detectionTypes.end(), prop->propType) != detectionTypes.end())
             ask(prop->luaOnWaterGunHit, prop->luaObject);

@@ -199,7 +199,7 @@ TEST_F(MarksOfProps, ManyMarksOfAllPropsKeepToTheirLimits) {
 
 TEST_F(MarksOfProps, WaterTellsWhomItHitsInTheirOrderAndWashesMarks) {
     vm.run("said = '' function says(what) return function(_, point) said = said .. what .. ' ' where = point end end");
-    wall.setName("Ground");
+    world.box("Ground", {0, 0, 0.89f}, {4, 4, 0.02f}).get<Collider>()->setTrigger(true); // over what stands fast, as in rooms
     auto says = [&](const char* what) { return Keep<Function>(vm.global("says").function()->call(what).function()); };
     SceneObject &gun = world.create("Gun"), &ball = world.box("Ball", {0, 0, 0.5f}, Vector3(0.1f), 1);
     ball.get<Body>()->setKinematic(true);
@@ -219,7 +219,7 @@ TEST_F(MarksOfProps, WaterTellsWhomItHitsInTheirOrderAndWashesMarks) {
     water.forceUse = true;
     world.frames(4);
     EXPECT_EQ(vm.global("said").text(), "prop npc ground prop npc ground ");
-    EXPECT_LT(distance(Vector3(vm.global("where").vector()), {0, 0, 0.9f}), 0.01f);
+    EXPECT_LT(distance(Vector3(vm.global("where").vector()), {0, 0, 0.88f}), 0.01f);
 
     Pose pose{{0, 0, 0.3f}};
     SceneObject& sticker = mark->instantiate(world, nullptr, &pose);
