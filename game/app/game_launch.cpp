@@ -75,14 +75,14 @@ void GameLaunch::StartGame() {
 // --- the queue of services
 
 Routine GameLaunch::EnterGame() {
-    size_t total = monosingletons.size();
     bool hasUpdate = false;
-    for (size_t finished = 0; finished < total && !monosingletons.empty();) {
+    for (size_t finished = 0; !monosingletons.empty();) { // a hot fix may add to them, once the scripts' host has started
         Ref<ServiceBase> service = monosingletons.front();
         monosingletons.erase(monosingletons.begin());
         bool isUpdater = service && classOf(*service).shortName() == "Updater";
         co_await startService(service);
         ++finished;
+        size_t total = finished + monosingletons.size();
         Object* overlay = hasUpdate || isUpdater ? instanceOf("UpdateTip") : nullptr;
         if (overlay && hasUpdate) callMember(*overlay, "SetProgress", std::vector<Value>{float(finished) / float(total), 0.15f});
         if (overlay && isUpdater) callMember(*overlay, "StartIniting");
