@@ -69,7 +69,9 @@ std::string AssetLoadExtension::enter(Loading& scene, const std::string& name, i
     if (scene.status != LoadStatus::Succeeded) return scene.failure;
     try {
         auto& wanted = static_cast<Template&>(*scene.result());
-        if (wanted.isScene() || mode != 0 || !enterRoom(scene.address)) wanted.load(World::current(), name, mode == 0);
+        World& world = World::current();
+        if (!wanted.isScene() && mode != 0) world.onSceneLoaded.raise(wanted.instantiate(world)); // a room beside the present one
+        else if (wanted.isScene() || !enterRoom(scene.address)) wanted.load(world, name, mode == 0);
         return {};
     } catch (const std::exception& failure) {
         return failure.what();
