@@ -105,6 +105,21 @@ TEST_F(ContentTest, PackedContentReadsLikeItsFolder) {
     EXPECT_EQ(pack().second, "notes: 1 files\n");
 }
 
+TEST_F(ContentTest, AFolderMayBePackedEnciphered) {
+    writeSmallGame();
+    files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "bundleKey": "0123456789abcdef", "bundleStart": "fedcba9876543210"})"));
+    auto isReadable = [&] { return files::readText(root / "ab/notes.bundle").find("a pen") != std::string::npos; };
+    ASSERT_TRUE(pack().first);
+    EXPECT_TRUE(isReadable());
+    auto [packed, said] = pack("--encipher notes");
+    ASSERT_TRUE(packed) << said;
+    EXPECT_FALSE(isReadable());
+    deployment().load(root / "deployment.json");
+    content().addFolder(root);
+    EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
+    EXPECT_NE(pack("--encipher nots").second.find("has no such folder"), std::string::npos);
+}
+
 TEST_F(ContentTest, AuthorsLearnWhereTheFaultIs) {
     for (auto [name, text, place] : {std::tuple{"scripts/a.lua", "x = 1\ny = = 2", "scripts/a.lua:2"}, {"props/a.json", "{\n\"name\": \n}", "props/a.json, line 3"},
                                      {"props/b.json", R"({"children": [{"template": "props/gone"}]})", "props/b.json, children/0/template: there is no content at props/gone"}}) {
