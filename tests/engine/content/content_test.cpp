@@ -151,10 +151,12 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     for (const char* mistake : {"scripts/a.lua:1", "scripts/b.lua:1", "props/gone", "props/lost"}) EXPECT_NE(said.find(mistake), std::string::npos) << said;
 }
 
-TEST_F(ContentTest, AnAssetOfAnyKindMayBeATemplateOrAScene) {
+TEST_F(ContentTest, AnAssetOfAnyKindIsWhatItsFileSays) {
     writeSmallGame();
     files::write(source / "scenes/ward.json", std::string_view(R"({"roots": [{"name": "Bed"}]})"));
+    files::write(source / "notes/dance.json", std::string_view(R"({"type": "engine.MusicTrack", "music": "event:/dance"})"));
     content().addFolder(source);
+    EXPECT_EQ(classOf(*content().load<Asset>("notes/dance")).name, "engine.MusicTrack");
     EXPECT_TRUE(dynamic_cast<Template*>(content().load<Asset>("props/pen").get()));
     EXPECT_TRUE(dynamic_cast<Template*>(content().load<Asset>("scenes/ward").get()));
 }
