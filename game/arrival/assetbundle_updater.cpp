@@ -17,6 +17,17 @@ using Varnholt::URLSetting;
 
 static Routine nothing() { co_return; }
 
+namespace {
+// What a script in place of a step gives back: a coroutine that takes its time, or nothing when it is done already.
+struct ScriptedStep {
+    Value answer;
+    operator Routine() const { return answer.isNone() ? nothing() : TypeOf<Routine>::from(answer); }
+};
+}
+template <> struct engine::TypeOf<ScriptedStep> {
+    static ScriptedStep from(const Value& answer) { return {answer}; }
+};
+
 // --- its panel
 
 void AssetbundleUpdater::onCreate() {
@@ -52,7 +63,7 @@ Routine AssetbundleUpdater::timed(const char* step, Routine routine) {
 }
 
 Routine AssetbundleUpdater::CheckUpdateOrDownloadGame() {
-    HOTFIX(Routine, CheckUpdateOrDownloadGame);
+    HOTFIX(ScriptedStep, CheckUpdateOrDownloadGame);
     return checkAll();
 }
 Routine AssetbundleUpdater::checkAll() {
@@ -65,12 +76,12 @@ Routine AssetbundleUpdater::checkAll() {
 }
 
 Routine AssetbundleUpdater::InitLocalVersion() {
-    HOTFIX(Routine, InitLocalVersion);
+    HOTFIX(ScriptedStep, InitLocalVersion);
     clientAppVersion = ChannelManager::instance().appVersion;
     return nothing();
 }
 Routine AssetbundleUpdater::InitSDK() {
-    HOTFIX(Routine, InitSDK);
+    HOTFIX(ScriptedStep, InitSDK);
     return askChannel();
 }
 Routine AssetbundleUpdater::askChannel() {
@@ -81,7 +92,7 @@ Routine AssetbundleUpdater::askChannel() {
 }
 
 Routine AssetbundleUpdater::GetUrlListAndCheckUpdate(bool isInternalVersion) {
-    HOTFIX(Routine, GetUrlListAndCheckUpdate, isInternalVersion);
+    HOTFIX(ScriptedStep, GetUrlListAndCheckUpdate, isInternalVersion);
     return compareVersions(isInternalVersion);
 }
 Routine AssetbundleUpdater::compareVersions(bool isInternalVersion) {
@@ -99,7 +110,7 @@ Routine AssetbundleUpdater::compareVersions(bool isInternalVersion) {
 // --- the list of servers
 
 Routine AssetbundleUpdater::OutnetGetUrlList() {
-    HOTFIX(Routine, OutnetGetUrlList);
+    HOTFIX(ScriptedStep, OutnetGetUrlList);
     return askForServers();
 }
 Routine AssetbundleUpdater::askForServers() {
@@ -168,7 +179,7 @@ void AssetbundleUpdater::takeServers(const std::string& answer) {
 // --- the update
 
 Routine AssetbundleUpdater::CheckGameUpdate(bool isInternal) {
-    HOTFIX(Routine, CheckGameUpdate, isInternal);
+    HOTFIX(ScriptedStep, CheckGameUpdate, isInternal);
     return update(isInternal);
 }
 Routine AssetbundleUpdater::update(bool isInternal) {
@@ -181,18 +192,18 @@ Routine AssetbundleUpdater::update(bool isInternal) {
     co_await timed("UpdateFinish", UpdateFinish());
 }
 Routine AssetbundleUpdater::UpdateFinish() {
-    HOTFIX(Routine, UpdateFinish);
+    HOTFIX(ScriptedStep, UpdateFinish);
     say("正在准备资源...");
     return nothing();
 }
 Routine AssetbundleUpdater::StartGame() {
-    HOTFIX(Routine, StartGame);
+    HOTFIX(ScriptedStep, StartGame);
     say("正在准备资源...");
     return nothing();
 }
 
 Routine AssetbundleUpdater::DownloadGame() {
-    HOTFIX(Routine, DownloadGame);
+    HOTFIX(ScriptedStep, DownloadGame);
     DownloadGameForAndroid();
     return nothing();
 }
@@ -228,33 +239,34 @@ std::string AssetbundleUpdater::KBSizeToString(int kbSize) {
 // --- what the hot-fix layer fills
 
 Routine AssetbundleUpdater::InternalGetUrlList() {
-    HOTFIX(Routine, InternalGetUrlList);
+    HOTFIX(ScriptedStep, InternalGetUrlList);
     return nothing();
 }
 Routine AssetbundleUpdater::CheckIfNeededUpdate(bool isInternal) {
-    HOTFIX(Routine, CheckIfNeededUpdate, isInternal);
+    HOTFIX(ScriptedStep, CheckIfNeededUpdate, isInternal);
     return nothing();
 }
 Routine AssetbundleUpdater::StartUpdate() {
-    HOTFIX(Routine, StartUpdate);
+    HOTFIX(ScriptedStep, StartUpdate);
     return nothing();
 }
 Routine AssetbundleUpdater::DownloadLocalServerAppVersion() {
-    HOTFIX(Routine, DownloadLocalServerAppVersion);
+    HOTFIX(ScriptedStep, DownloadLocalServerAppVersion);
     return nothing();
 }
 Routine AssetbundleUpdater::DownloadLocalServerResVersion() {
-    HOTFIX(Routine, DownloadLocalServerResVersion);
+    HOTFIX(ScriptedStep, DownloadLocalServerResVersion);
     return nothing();
 }
 Routine AssetbundleUpdater::DownloadHostManifest(const std::string& downloadManifestUrl, bool isInternal) {
-    HOTFIX(Routine, DownloadHostManifest, downloadManifestUrl, isInternal);
+    HOTFIX(ScriptedStep, DownloadHostManifest, downloadManifestUrl, isInternal);
     return nothing();
 }
 Routine AssetbundleUpdater::GetDownloadAssetBundlesSize() {
-    HOTFIX(Routine, GetDownloadAssetBundlesSize);
+    HOTFIX(ScriptedStep, GetDownloadAssetBundlesSize);
     return nothing();
 }
+void AssetbundleUpdater::Update() { HOTFIX(void, Update); }
 void AssetbundleUpdater::DownloadGameSuccess() { HOTFIX(void, DownloadGameSuccess); }
 void AssetbundleUpdater::DownloadGameFail() { HOTFIX(void, DownloadGameFail); }
 

@@ -126,7 +126,8 @@ TEST_F(Requests, TheStartUpServiceNamesServersAndVersions) {
     Varnholt::URLSetting::SERVER_LIST_URL = std::string("https://former");
     deployment().set("startUpUrl", host + "/startup");
     Vm vm;
-    vm.run("hotfix(AssetbundleUpdater, 'StartUpdate', function() updated = true end)");
+    vm.run("hotfix(AssetbundleUpdater, 'StartUpdate', function() updated = true end)"
+           "hotfix(AssetbundleUpdater, 'UpdateFinish', function() finished = true end)");
     auto& updater = world.create("Updater").add<AssetbundleUpdater>();
     updater.clientResVersion = "1.0.0";
     updater.StartCheckUpdate();
@@ -141,6 +142,7 @@ TEST_F(Requests, TheStartUpServiceNamesServersAndVersions) {
     updater.start(updater.CheckGameUpdate(false));
     world.frames(3);
     EXPECT_TRUE(vm.global("updated").flag());
+    EXPECT_TRUE(vm.global("finished").flag()); // a step that returns nothing is done
     EXPECT_EQ(updater.KBSizeToString(1023) + updater.KBSizeToString(1536), "1023K1.5M");
     EXPECT_TRUE(updater.ShowUpdatePrompt(5242880));
     EXPECT_FALSE(updater.ShowUpdatePrompt(5242879));
