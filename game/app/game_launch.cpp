@@ -335,6 +335,7 @@ DESCRIBE(Varnholt::GameLaunch, Component) {
     method<&Self::RecordStartupLog>("RecordStartupLog");
     method<&Self::OnExitGame>("OnExitGame");
     method<&Self::OnQuitGameUI>("OnQuitGameUI");
+    method<&Self::SendDeviceInfo>("SendDeviceInfo");
     method<&Self::OnSetLoggerEnableState>("OnSetLoggerEnableState");
     method<&Self::OnGetLoggerEnableState>("OnGetLoggerEnableState");
     method<&Self::OnGetRecordEnableState>("OnGetRecordEnableState");

@@ -136,7 +136,7 @@ TEST_F(Requests, TheStartUpServiceNamesServersAndVersions) {
     EXPECT_EQ(asked[0], "package=Test&app_version=1.9.9&res_version=1.0.0&notice_version=");
     EXPECT_FALSE(updater.needUpdateGame);
     EXPECT_EQ(*Varnholt::URLSetting::SERVER_LIST_URL, "");
-    EXPECT_EQ(*Varnholt::URLSetting::LOGIN_URL, "https://login");
+    EXPECT_EQ(vm.run("return Varnholt.URLSetting.LOGIN_URL").text(), "https://login");
     EXPECT_EQ(*Varnholt::URLSetting::APP_DOWNLOAD_URL, "https://app");
     EXPECT_EQ(*Varnholt::URLSetting::SERVER_RESOURCE_URL, "");
     updater.start(updater.CheckGameUpdate(false));
