@@ -3,6 +3,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/platform/platform.h"
 #include "engine/reflect/json.h"
+#include "engine/scene/scripted_routine.h"
 #include "engine/ui/rectangle.h"
 #include "game/app/start_message.h"
 #include "game/arrival/http_client_wrapper.h"
@@ -284,19 +285,19 @@ void GameLaunch::RecordStartupLog(int stepType) { HOTFIX(void, RecordStartupLog,
 
 static Routine nothing() { co_return; }
 Routine GameLaunch::InitAppVersion() {
-    HOTFIX(Routine, InitAppVersion);
+    HOTFIX(ScriptedRoutine, InitAppVersion);
     return nothing();
 }
 Routine GameLaunch::InitChannel() {
-    HOTFIX(Routine, InitChannel);
+    HOTFIX(ScriptedRoutine, InitChannel);
     return nothing();
 }
 Routine GameLaunch::InitNoticeTipPrefab() {
-    HOTFIX(Routine, InitNoticeTipPrefab);
+    HOTFIX(ScriptedRoutine, InitNoticeTipPrefab);
     return nothing();
 }
 Routine GameLaunch::InitLaunchPrefab() {
-    HOTFIX(Routine, InitLaunchPrefab);
+    HOTFIX(ScriptedRoutine, InitLaunchPrefab);
     return nothing();
 }
 

@@ -2,6 +2,7 @@
 
 #include "engine/platform/platform.h"
 #include "engine/reflect/json.h"
+#include "engine/scene/scripted_routine.h"
 #include "game/arrival/channel_manager.h"
 #include "game/arrival/simple_http.h"
 #include "game/base/build_utils.h"
@@ -16,17 +17,6 @@ using Varnholt::Logger;
 using Varnholt::URLSetting;
 
 static Routine nothing() { co_return; }
-
-namespace {
-// What a script in place of a step gives back: a coroutine that takes its time, or nothing when it is done already.
-struct ScriptedStep {
-    Value answer;
-    operator Routine() const { return answer.isNone() ? nothing() : TypeOf<Routine>::from(answer); }
-};
-}
-template <> struct engine::TypeOf<ScriptedStep> {
-    static ScriptedStep from(const Value& answer) { return {answer}; }
-};
 
 // --- its panel
 
@@ -63,7 +53,7 @@ Routine AssetbundleUpdater::timed(const char* step, Routine routine) {
 }
 
 Routine AssetbundleUpdater::CheckUpdateOrDownloadGame() {
-    HOTFIX(ScriptedStep, CheckUpdateOrDownloadGame);
+    HOTFIX(ScriptedRoutine, CheckUpdateOrDownloadGame);
     return checkAll();
 }
 Routine AssetbundleUpdater::checkAll() {
@@ -76,12 +66,12 @@ Routine AssetbundleUpdater::checkAll() {
 }
 
 Routine AssetbundleUpdater::InitLocalVersion() {
-    HOTFIX(ScriptedStep, InitLocalVersion);
+    HOTFIX(ScriptedRoutine, InitLocalVersion);
     clientAppVersion = ChannelManager::instance().appVersion;
     return nothing();
 }
 Routine AssetbundleUpdater::InitSDK() {
-    HOTFIX(ScriptedStep, InitSDK);
+    HOTFIX(ScriptedRoutine, InitSDK);
     return askChannel();
 }
 Routine AssetbundleUpdater::askChannel() {
@@ -92,7 +82,7 @@ Routine AssetbundleUpdater::askChannel() {
 }
 
 Routine AssetbundleUpdater::GetUrlListAndCheckUpdate(bool isInternalVersion) {
-    HOTFIX(ScriptedStep, GetUrlListAndCheckUpdate, isInternalVersion);
+    HOTFIX(ScriptedRoutine, GetUrlListAndCheckUpdate, isInternalVersion);
     return compareVersions(isInternalVersion);
 }
 Routine AssetbundleUpdater::compareVersions(bool isInternalVersion) {
@@ -110,7 +100,7 @@ Routine AssetbundleUpdater::compareVersions(bool isInternalVersion) {
 // --- the list of servers
 
 Routine AssetbundleUpdater::OutnetGetUrlList() {
-    HOTFIX(ScriptedStep, OutnetGetUrlList);
+    HOTFIX(ScriptedRoutine, OutnetGetUrlList);
     return askForServers();
 }
 Routine AssetbundleUpdater::askForServers() {
@@ -179,7 +169,7 @@ void AssetbundleUpdater::takeServers(const std::string& answer) {
 // --- the update
 
 Routine AssetbundleUpdater::CheckGameUpdate(bool isInternal) {
-    HOTFIX(ScriptedStep, CheckGameUpdate, isInternal);
+    HOTFIX(ScriptedRoutine, CheckGameUpdate, isInternal);
     return update(isInternal);
 }
 Routine AssetbundleUpdater::update(bool isInternal) {
@@ -192,18 +182,18 @@ Routine AssetbundleUpdater::update(bool isInternal) {
     co_await timed("UpdateFinish", UpdateFinish());
 }
 Routine AssetbundleUpdater::UpdateFinish() {
-    HOTFIX(ScriptedStep, UpdateFinish);
+    HOTFIX(ScriptedRoutine, UpdateFinish);
     say("正在准备资源...");
     return nothing();
 }
 Routine AssetbundleUpdater::StartGame() {
-    HOTFIX(ScriptedStep, StartGame);
+    HOTFIX(ScriptedRoutine, StartGame);
     say("正在准备资源...");
     return nothing();
 }
 
 Routine AssetbundleUpdater::DownloadGame() {
-    HOTFIX(ScriptedStep, DownloadGame);
+    HOTFIX(ScriptedRoutine, DownloadGame);
     DownloadGameForAndroid();
     return nothing();
 }
@@ -239,31 +229,31 @@ std::string AssetbundleUpdater::KBSizeToString(int kbSize) {
 // --- what the hot-fix layer fills
 
 Routine AssetbundleUpdater::InternalGetUrlList() {
-    HOTFIX(ScriptedStep, InternalGetUrlList);
+    HOTFIX(ScriptedRoutine, InternalGetUrlList);
     return nothing();
 }
 Routine AssetbundleUpdater::CheckIfNeededUpdate(bool isInternal) {
-    HOTFIX(ScriptedStep, CheckIfNeededUpdate, isInternal);
+    HOTFIX(ScriptedRoutine, CheckIfNeededUpdate, isInternal);
     return nothing();
 }
 Routine AssetbundleUpdater::StartUpdate() {
-    HOTFIX(ScriptedStep, StartUpdate);
+    HOTFIX(ScriptedRoutine, StartUpdate);
     return nothing();
 }
 Routine AssetbundleUpdater::DownloadLocalServerAppVersion() {
-    HOTFIX(ScriptedStep, DownloadLocalServerAppVersion);
+    HOTFIX(ScriptedRoutine, DownloadLocalServerAppVersion);
     return nothing();
 }
 Routine AssetbundleUpdater::DownloadLocalServerResVersion() {
-    HOTFIX(ScriptedStep, DownloadLocalServerResVersion);
+    HOTFIX(ScriptedRoutine, DownloadLocalServerResVersion);
     return nothing();
 }
 Routine AssetbundleUpdater::DownloadHostManifest(const std::string& downloadManifestUrl, bool isInternal) {
-    HOTFIX(ScriptedStep, DownloadHostManifest, downloadManifestUrl, isInternal);
+    HOTFIX(ScriptedRoutine, DownloadHostManifest, downloadManifestUrl, isInternal);
     return nothing();
 }
 Routine AssetbundleUpdater::GetDownloadAssetBundlesSize() {
-    HOTFIX(ScriptedStep, GetDownloadAssetBundlesSize);
+    HOTFIX(ScriptedRoutine, GetDownloadAssetBundlesSize);
     return nothing();
 }
 void AssetbundleUpdater::Update() { HOTFIX(void, Update); }

@@ -5,6 +5,7 @@
 #include "engine/graph/blackboard.h"
 #include "engine/graph/graph.h"
 #include "engine/graphics/material.h"
+#include "engine/scene/scripted_routine.h"
 #include "engine/scene/template.h"
 #include "engine/ui/font.h"
 #include "engine/ui/image.h"
@@ -129,7 +130,7 @@ void SceneLoader::LoadScene(const std::string& sceneName, int loadSceneMode, Act
     start(LoadSceneAsync(sceneName, loadSceneMode, std::move(onLoaded)));
 }
 Routine SceneLoader::LoadSceneAsync(const std::string& sceneName, int loadSceneMode, Action onLoaded) {
-    HOTFIX(Routine, LoadSceneAsync, sceneName, loadSceneMode, onLoaded);
+    HOTFIX(ScriptedRoutine, LoadSceneAsync, sceneName, loadSceneMode, onLoaded);
     return load(sceneName, loadSceneMode, std::move(onLoaded));
 }
 Routine SceneLoader::load(std::string sceneName, int loadSceneMode, Action onLoaded) {
