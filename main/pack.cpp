@@ -20,12 +20,14 @@
 using namespace engine;
 namespace fs = std::filesystem;
 
-static constexpr const char* help = "varnholt-pack SOURCE ROOT [--remote URL [--version VERSION] [--sign KEY.pem]]\n";
+static constexpr const char* help = "varnholt-pack SOURCE ROOT [--encipher FOLDER,…] [--remote URL [--version VERSION] [--sign KEY.pem]]\n";
 
 namespace {
 struct Options {
     fs::path source, root, key;
     std::string remote, version = "1";
+    std::vector<std::string> enciphered; // folders whose bundles nobody reads without the deployment's "bundleKey"
+    bool enciphers(const std::string& name) const { return std::find(enciphered.begin(), enciphered.end(), name) != enciphered.end(); }
 };
 }
 
@@ -43,6 +45,7 @@ static Options readOptions(int count, char** words) {
         else if (i + 1 < count && word == "--remote") options.remote = words[++i];
         else if (i + 1 < count && word == "--version") options.version = words[++i];
         else if (i + 1 < count && word == "--sign") options.key = words[++i];
+        else if (i + 1 < count && word == "--encipher") options.enciphered = split(words[++i], ',');
         else throw Error("{0} means nothing here\n{1}", word, help);
     }
     if (places.size() != 2) throw Error("wants a source folder and a root\n{0}", help);
@@ -102,8 +105,11 @@ static std::map<std::string, Group> look(const Options& options) {
         group.files.push_back(path);
         group.stamp += relative.generic_string() + format("|{0}|{1}|", fs::file_size(path), fs::last_write_time(path).time_since_epoch().count());
     }
+    for (auto& name : options.enciphered)
+        if (!groups.contains(name)) throw Error("--encipher {0}: {1} has no such folder", name, options.source.string());
     for (auto& [name, group] : groups) {
         if (name == "scripts") group.stamp += deployment().text("scriptKey");
+        if (options.enciphers(name)) group.stamp += "|" + deployment().text("bundleKey") + deployment().text("bundleStart");
         group.stamp = hexText(sha256(viewOf(group.stamp)));
     }
     return groups;
@@ -121,8 +127,12 @@ static Json makeBundle(const std::string& name, const Group& group, const Option
         }
     }
     Bytes bundle = Bundle::pack(entries);
+    uint32_t crc = crc32(bundle);
+    if (options.enciphers(name)) bundle = encipherBundle(bundle);
     files::write(options.root / "ab" / (name + ".bundle"), bundle);
-    return {{"key", name + ".bundle"}, {"address", "ab/" + name + ".bundle"}, {"hash", bundleHash(bundle)}, {"crc", crc32(bundle)}, {"size", bundle.size()}};
+    Json json = {{"key", name + ".bundle"}, {"address", "ab/" + name + ".bundle"}, {"hash", bundleHash(bundle)}, {"crc", crc}, {"size", bundle.size()}};
+    if (options.enciphers(name)) json["encrypted"] = true;
+    return json;
 }
 
 static void writeIfOther(const fs::path& path, const std::string& text) {

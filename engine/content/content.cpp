@@ -98,6 +98,7 @@ public:
             type = named->is_string() ? Class::find(named->get<std::string>()) : nullptr;
             if (!type) fail("there is no class " + named->dump());
         }
+        if (type == &classOf<Asset>()) fail("wants a \"type\" that says what it is");
         if (!type->isA(classOf<Asset>()) || !type->create) fail(type->name + " is no settings asset");
         if (!type->isA(wanted)) fail("this is a " + type->name + ", not a " + wanted.name);
         Keep<Asset> asset(static_cast<Asset*>(type->create()));
@@ -150,6 +151,11 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
     bool exact = best && (&best->type() == &wanted || wanted.isA(best->type()));
     if (!json.is_null() && !exact && part.empty() && wanted.create) return SettingsReader().make(file, json, wanted);
     if (!isJson && !(best && best->knowsParts)) file.bytes = read(place);
+    if (best && named == &best->type()) { // its own reader knows that already
+        json.erase("type");
+        std::string rest = json.dump();
+        file.bytes.assign(rest.begin(), rest.end());
+    }
     if (best) return best->read(file);
     if (&type == &classOf<Asset>() && part.empty()) return plainAsset(file, isText(file.text()) ? classOf<TextAsset>() : classOf<ByteAsset>());
     throw Error("{0} cannot be read as a {1}", address, type.name);

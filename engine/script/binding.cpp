@@ -530,7 +530,7 @@ static int construct(lua_State* L) {
     if (lua_gettop(L) > 1 && !lua_istable(L, 2)) throw Error("{0} is made without arguments, or from a table", type.name);
     Value made;
     if (type.isRecord && type.makeRecord) made = placeOf(*type.recordType, type.makeRecord());
-    else if (type.create && type.isA(classOf<Asset>())) made = Value(type.create());
+    else if (type.create && (type.constructor || type.isA(classOf<Asset>()))) made = Value(type.create());
     else throw Error("a {0} cannot be made by scripts", type.name);
     if (lua_istable(L, 2)) {
         Value fields = Binding::get(L, 2);

@@ -3,6 +3,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/platform/platform.h"
 #include "engine/reflect/json.h"
+#include "engine/scene/scripted_routine.h"
 #include "engine/ui/rectangle.h"
 #include "game/app/start_message.h"
 #include "game/arrival/http_client_wrapper.h"
@@ -75,14 +76,14 @@ void GameLaunch::StartGame() {
 // --- the queue of services
 
 Routine GameLaunch::EnterGame() {
-    size_t total = monosingletons.size();
     bool hasUpdate = false;
-    for (size_t finished = 0; finished < total && !monosingletons.empty();) {
+    for (size_t finished = 0; !monosingletons.empty();) { // a hot fix may add to them, once the scripts' host has started
         Ref<ServiceBase> service = monosingletons.front();
         monosingletons.erase(monosingletons.begin());
         bool isUpdater = service && classOf(*service).shortName() == "Updater";
         co_await startService(service);
         ++finished;
+        size_t total = finished + monosingletons.size();
         Object* overlay = hasUpdate || isUpdater ? instanceOf("UpdateTip") : nullptr;
         if (overlay && hasUpdate) callMember(*overlay, "SetProgress", std::vector<Value>{float(finished) / float(total), 0.15f});
         if (overlay && isUpdater) callMember(*overlay, "StartIniting");
@@ -284,19 +285,19 @@ void GameLaunch::RecordStartupLog(int stepType) { HOTFIX(void, RecordStartupLog,
 
 static Routine nothing() { co_return; }
 Routine GameLaunch::InitAppVersion() {
-    HOTFIX(Routine, InitAppVersion);
+    HOTFIX(ScriptedRoutine, InitAppVersion);
     return nothing();
 }
 Routine GameLaunch::InitChannel() {
-    HOTFIX(Routine, InitChannel);
+    HOTFIX(ScriptedRoutine, InitChannel);
     return nothing();
 }
 Routine GameLaunch::InitNoticeTipPrefab() {
-    HOTFIX(Routine, InitNoticeTipPrefab);
+    HOTFIX(ScriptedRoutine, InitNoticeTipPrefab);
     return nothing();
 }
 Routine GameLaunch::InitLaunchPrefab() {
-    HOTFIX(Routine, InitLaunchPrefab);
+    HOTFIX(ScriptedRoutine, InitLaunchPrefab);
     return nothing();
 }
 
@@ -335,6 +336,7 @@ DESCRIBE(Varnholt::GameLaunch, Component) {
     method<&Self::RecordStartupLog>("RecordStartupLog");
     method<&Self::OnExitGame>("OnExitGame");
     method<&Self::OnQuitGameUI>("OnQuitGameUI");
+    method<&Self::SendDeviceInfo>("SendDeviceInfo");
     method<&Self::OnSetLoggerEnableState>("OnSetLoggerEnableState");
     method<&Self::OnGetLoggerEnableState>("OnGetLoggerEnableState");
     method<&Self::OnGetRecordEnableState>("OnGetRecordEnableState");

@@ -2,6 +2,7 @@
 
 #include "engine/platform/platform.h"
 #include "engine/reflect/json.h"
+#include "engine/scene/scripted_routine.h"
 #include "game/arrival/channel_manager.h"
 #include "game/arrival/simple_http.h"
 #include "game/base/build_utils.h"
@@ -52,7 +53,7 @@ Routine AssetbundleUpdater::timed(const char* step, Routine routine) {
 }
 
 Routine AssetbundleUpdater::CheckUpdateOrDownloadGame() {
-    HOTFIX(Routine, CheckUpdateOrDownloadGame);
+    HOTFIX(ScriptedRoutine, CheckUpdateOrDownloadGame);
     return checkAll();
 }
 Routine AssetbundleUpdater::checkAll() {
@@ -65,12 +66,12 @@ Routine AssetbundleUpdater::checkAll() {
 }
 
 Routine AssetbundleUpdater::InitLocalVersion() {
-    HOTFIX(Routine, InitLocalVersion);
+    HOTFIX(ScriptedRoutine, InitLocalVersion);
     clientAppVersion = ChannelManager::instance().appVersion;
     return nothing();
 }
 Routine AssetbundleUpdater::InitSDK() {
-    HOTFIX(Routine, InitSDK);
+    HOTFIX(ScriptedRoutine, InitSDK);
     return askChannel();
 }
 Routine AssetbundleUpdater::askChannel() {
@@ -81,7 +82,7 @@ Routine AssetbundleUpdater::askChannel() {
 }
 
 Routine AssetbundleUpdater::GetUrlListAndCheckUpdate(bool isInternalVersion) {
-    HOTFIX(Routine, GetUrlListAndCheckUpdate, isInternalVersion);
+    HOTFIX(ScriptedRoutine, GetUrlListAndCheckUpdate, isInternalVersion);
     return compareVersions(isInternalVersion);
 }
 Routine AssetbundleUpdater::compareVersions(bool isInternalVersion) {
@@ -99,7 +100,7 @@ Routine AssetbundleUpdater::compareVersions(bool isInternalVersion) {
 // --- the list of servers
 
 Routine AssetbundleUpdater::OutnetGetUrlList() {
-    HOTFIX(Routine, OutnetGetUrlList);
+    HOTFIX(ScriptedRoutine, OutnetGetUrlList);
     return askForServers();
 }
 Routine AssetbundleUpdater::askForServers() {
@@ -168,7 +169,7 @@ void AssetbundleUpdater::takeServers(const std::string& answer) {
 // --- the update
 
 Routine AssetbundleUpdater::CheckGameUpdate(bool isInternal) {
-    HOTFIX(Routine, CheckGameUpdate, isInternal);
+    HOTFIX(ScriptedRoutine, CheckGameUpdate, isInternal);
     return update(isInternal);
 }
 Routine AssetbundleUpdater::update(bool isInternal) {
@@ -181,18 +182,18 @@ Routine AssetbundleUpdater::update(bool isInternal) {
     co_await timed("UpdateFinish", UpdateFinish());
 }
 Routine AssetbundleUpdater::UpdateFinish() {
-    HOTFIX(Routine, UpdateFinish);
+    HOTFIX(ScriptedRoutine, UpdateFinish);
     say("正在准备资源...");
     return nothing();
 }
 Routine AssetbundleUpdater::StartGame() {
-    HOTFIX(Routine, StartGame);
+    HOTFIX(ScriptedRoutine, StartGame);
     say("正在准备资源...");
     return nothing();
 }
 
 Routine AssetbundleUpdater::DownloadGame() {
-    HOTFIX(Routine, DownloadGame);
+    HOTFIX(ScriptedRoutine, DownloadGame);
     DownloadGameForAndroid();
     return nothing();
 }
@@ -228,33 +229,34 @@ std::string AssetbundleUpdater::KBSizeToString(int kbSize) {
 // --- what the hot-fix layer fills
 
 Routine AssetbundleUpdater::InternalGetUrlList() {
-    HOTFIX(Routine, InternalGetUrlList);
+    HOTFIX(ScriptedRoutine, InternalGetUrlList);
     return nothing();
 }
 Routine AssetbundleUpdater::CheckIfNeededUpdate(bool isInternal) {
-    HOTFIX(Routine, CheckIfNeededUpdate, isInternal);
+    HOTFIX(ScriptedRoutine, CheckIfNeededUpdate, isInternal);
     return nothing();
 }
 Routine AssetbundleUpdater::StartUpdate() {
-    HOTFIX(Routine, StartUpdate);
+    HOTFIX(ScriptedRoutine, StartUpdate);
     return nothing();
 }
 Routine AssetbundleUpdater::DownloadLocalServerAppVersion() {
-    HOTFIX(Routine, DownloadLocalServerAppVersion);
+    HOTFIX(ScriptedRoutine, DownloadLocalServerAppVersion);
     return nothing();
 }
 Routine AssetbundleUpdater::DownloadLocalServerResVersion() {
-    HOTFIX(Routine, DownloadLocalServerResVersion);
+    HOTFIX(ScriptedRoutine, DownloadLocalServerResVersion);
     return nothing();
 }
 Routine AssetbundleUpdater::DownloadHostManifest(const std::string& downloadManifestUrl, bool isInternal) {
-    HOTFIX(Routine, DownloadHostManifest, downloadManifestUrl, isInternal);
+    HOTFIX(ScriptedRoutine, DownloadHostManifest, downloadManifestUrl, isInternal);
     return nothing();
 }
 Routine AssetbundleUpdater::GetDownloadAssetBundlesSize() {
-    HOTFIX(Routine, GetDownloadAssetBundlesSize);
+    HOTFIX(ScriptedRoutine, GetDownloadAssetBundlesSize);
     return nothing();
 }
+void AssetbundleUpdater::Update() { HOTFIX(void, Update); }
 void AssetbundleUpdater::DownloadGameSuccess() { HOTFIX(void, DownloadGameSuccess); }
 void AssetbundleUpdater::DownloadGameFail() { HOTFIX(void, DownloadGameFail); }
 

@@ -21,6 +21,7 @@ public:
 
     void onCreate() override;
     void onStart() override;
+    void onFrame() override { Update(); }
 
     void StartCheckUpdate();
     void TestHotfix();
@@ -45,6 +46,7 @@ public:
     Routine DownloadLocalServerResVersion();
     Routine DownloadHostManifest(const std::string& downloadManifestUrl, bool isInternal);
     Routine GetDownloadAssetBundlesSize();
+    void Update(); // each frame
     void DownloadGameSuccess();
     void DownloadGameFail();
 

@@ -35,7 +35,10 @@ static void queue(int type, const std::string& message) {
 void Logger::LogToMainThread(const std::string& message) { queue(0, message); }
 void Logger::LogErrorToMainThread(const std::string& message) { queue(1, message); }
 
-std::string Logger::useMemory() { return std::to_string(mallinfo2().uordblks / 1048576) + " mb"; }
+std::string Logger::useMemory() {
+    auto heap = mallinfo2();
+    return std::to_string((heap.uordblks + heap.hblkhd) / 1048576) + " mb"; // small and large blocks
+}
 
 // --- error reports
 

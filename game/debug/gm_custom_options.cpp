@@ -4,6 +4,7 @@
 #include "engine/graphics/pipeline.h"
 #include "engine/scene/standstill.h"
 #include "engine/scene/template.h"
+#include "engine/scene/wanted_scene.h"
 #include "game/scripts/lua_manager.h"
 
 #include <malloc.h>
@@ -68,10 +69,18 @@ void GMCustomOptions::addAdOptions() {
 
 static void reloadScene() {
     World& world = World::current();
-    std::string name = world.activeScene;
-    Keep<Template> scene = content().load<Template>("scenes/" + name);
-    world.removeScene(name);
-    scene->load(world, name);
+    std::string name = world.activeScene, address = "scenes/" + name;
+    Keep<Template> scene = content().load<Template>(address);
+    if (scene->isScene()) {
+        world.removeScene(name);
+        scene->load(world, name);
+        return;
+    }
+    // A room belongs to the game's rules: they begin anew, there, and with what has changed in them.
+    std::string& wanted = world.part<WantedScene>().address;
+    std::string before = std::exchange(wanted, address);
+    guarded("the rules' new start", [] { Varnholt::LuaManager::Instance().Restart(); });
+    wanted = before;
 }
 void GMCustomOptions::addGameOptions() {
     const char* category = "GM工具";

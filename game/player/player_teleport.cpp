@@ -1,6 +1,7 @@
 #include "game/player/player_teleport.h"
 
 #include "engine/physics/jump.h"
+#include "engine/scene/scripted_routine.h"
 #include "game/controls/input_bridge.h"
 #include "game/controls/player_movement.h"
 #include "game/grab/grabbable.h"
@@ -342,7 +343,7 @@ struct PlayerTeleport::Covering {
 };
 
 Routine PlayerTeleport::doTeleport(const Vector3& position, const Quaternion& rotation, bool turns, bool automatic) {
-    HOTFIX(Routine, doTeleport, position, rotation, turns, automatic);
+    HOTFIX(ScriptedRoutine, doTeleport, position, rotation, turns, automatic);
     return moveRig(position, rotation, turns, automatic);
 }
 Routine PlayerTeleport::moveRig(Vector3 position, Quaternion rotation, bool turns, bool automatic) {

@@ -5,6 +5,7 @@
 #include "engine/graph/blackboard.h"
 #include "engine/graph/graph.h"
 #include "engine/graphics/material.h"
+#include "engine/scene/scripted_routine.h"
 #include "engine/scene/template.h"
 #include "engine/ui/font.h"
 #include "engine/ui/image.h"
@@ -69,7 +70,9 @@ std::string AssetLoadExtension::enter(Loading& scene, const std::string& name, i
     if (scene.status != LoadStatus::Succeeded) return scene.failure;
     try {
         auto& wanted = static_cast<Template&>(*scene.result());
-        if (wanted.isScene() || mode != 0 || !enterRoom(scene.address)) wanted.load(World::current(), name, mode == 0);
+        World& world = World::current();
+        if (!wanted.isScene() && mode != 0) world.onSceneLoaded.raise(wanted.instantiate(world)); // a room beside the present one
+        else if (wanted.isScene() || !enterRoom(scene.address)) wanted.load(world, name, mode == 0);
         return {};
     } catch (const std::exception& failure) {
         return failure.what();
@@ -127,7 +130,7 @@ void SceneLoader::LoadScene(const std::string& sceneName, int loadSceneMode, Act
     start(LoadSceneAsync(sceneName, loadSceneMode, std::move(onLoaded)));
 }
 Routine SceneLoader::LoadSceneAsync(const std::string& sceneName, int loadSceneMode, Action onLoaded) {
-    HOTFIX(Routine, LoadSceneAsync, sceneName, loadSceneMode, onLoaded);
+    HOTFIX(ScriptedRoutine, LoadSceneAsync, sceneName, loadSceneMode, onLoaded);
     return load(sceneName, loadSceneMode, std::move(onLoaded));
 }
 Routine SceneLoader::load(std::string sceneName, int loadSceneMode, Action onLoaded) {

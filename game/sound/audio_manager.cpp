@@ -1,5 +1,6 @@
 #include "game/sound/audio_manager.h"
 
+#include "engine/audio/cues.h"
 #include "engine/content/content.h"
 #include "game/base/logger.h"
 
@@ -146,7 +147,7 @@ void AudioManager::LoadTimingMapAndBack(const std::string& bankName, const std::
     };
     if (timingMap.empty()) ready();
     else later([=](AudioManager&) {
-        *map = content().load<Asset>(timingMap);
+        *map = content().load<MusicTrack>(timingMap);
         ready();
     });
     LoadBank(bankName, ready);

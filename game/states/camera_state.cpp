@@ -119,6 +119,7 @@ DESCRIBE(Varnholt::ObjectStateManager::MainProperty, Record) {
     field<&Self::rectValue>("rectValue");
 }
 DESCRIBE(Varnholt::ObjectStateManager::CameraState, BaseObjectState) {
+    constructor<>();
     field<&Self::camera>("camera");
     field<&Self::enable>("enable");
     field<&Self::mainPropertyType>("mainPropertyType");

@@ -131,6 +131,7 @@ DESCRIBE(Varnholt::ObjectStateManager::MonoBehaviourProperty, Record) {
     field<&Self::animationClipValue>("animationClipValue");
 }
 DESCRIBE(Varnholt::ObjectStateManager::MonoBehaviorState, BaseObjectState) {
+    constructor<>();
     field<&Self::monoBehaviour>("monoBehaviour");
     field<&Self::oldMonoBehaviour>("oldMonoBehaviour");
     field<&Self::enable>("enable");

@@ -74,12 +74,14 @@ void AnimatorState::EnterState() {
 
 using namespace Varnholt::ObjectStateManager;
 DESCRIBE(Varnholt::ObjectStateManager::GameObjectState, BaseObjectState) {
+    constructor<>();
     field<&Self::gameObject>("gameObject");
     field<&Self::isVisuable>("isVisuable");
 }
 
 DESCRIBE_ENUM(Varnholt::ObjectStateManager::TransformObjectState::ValueType, Position, Rotation, Scale);
 DESCRIBE(Varnholt::ObjectStateManager::TransformObjectState, BaseObjectState) {
+    constructor<>();
     field<&Self::transform>("transform");
     field<&Self::valueType>("valueType");
     field<&Self::localPosition>("localPosition");
@@ -89,6 +91,7 @@ DESCRIBE(Varnholt::ObjectStateManager::TransformObjectState, BaseObjectState) {
 
 DESCRIBE_ENUM(Varnholt::ObjectStateManager::RectTransformObjectState::ValueType, AnchoredPosition, Width, Height, Pivot, Size);
 DESCRIBE(Varnholt::ObjectStateManager::RectTransformObjectState, BaseObjectState) {
+    constructor<>();
     field<&Self::rectTransform>("rectTransform");
     field<&Self::valueType>("valueType");
     field<&Self::anchoredPosition>("anchoredPosition");
@@ -99,6 +102,7 @@ DESCRIBE(Varnholt::ObjectStateManager::RectTransformObjectState, BaseObjectState
 }
 
 DESCRIBE(Varnholt::ObjectStateManager::ImageState, BaseObjectState) {
+    constructor<>();
     field<&Self::image>("image");
     field<&Self::sprite>("sprite");
     field<&Self::material>("material");
@@ -117,6 +121,7 @@ DESCRIBE(Varnholt::ObjectStateManager::MateiralPropertyValue, Record) {
     field<&Self::intValue>("intValue");
 }
 DESCRIBE(Varnholt::ObjectStateManager::MaterialState, BaseObjectState) {
+    constructor<>();
     field<&Self::material>("material");
     field<&Self::selectedPropertyIndex>("selectedPropertyIndex");
     field<&Self::properties>("properties");
@@ -132,6 +137,7 @@ DESCRIBE(Varnholt::ObjectStateManager::AnimatorStateValue, Record) {
     field<&Self::floatValue>("floatValue");
 }
 DESCRIBE(Varnholt::ObjectStateManager::AnimatorState, BaseObjectState) {
+    constructor<>();
     field<&Self::animator>("animator");
     field<&Self::stateValues>("stateValues");
 }

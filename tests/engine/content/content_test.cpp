@@ -105,6 +105,21 @@ TEST_F(ContentTest, PackedContentReadsLikeItsFolder) {
     EXPECT_EQ(pack().second, "notes: 1 files\n");
 }
 
+TEST_F(ContentTest, AFolderMayBePackedEnciphered) {
+    writeSmallGame();
+    files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "bundleKey": "0123456789abcdef", "bundleStart": "fedcba9876543210"})"));
+    auto isReadable = [&] { return files::readText(root / "ab/notes.bundle").find("a pen") != std::string::npos; };
+    ASSERT_TRUE(pack().first);
+    EXPECT_TRUE(isReadable());
+    auto [packed, said] = pack("--encipher notes");
+    ASSERT_TRUE(packed) << said;
+    EXPECT_FALSE(isReadable());
+    deployment().load(root / "deployment.json");
+    content().addFolder(root);
+    EXPECT_EQ(content().load<TextAsset>("notes/pen")->text, "a pen");
+    EXPECT_NE(pack("--encipher nots").second.find("has no such folder"), std::string::npos);
+}
+
 TEST_F(ContentTest, AuthorsLearnWhereTheFaultIs) {
     for (auto [name, text, place] : {std::tuple{"scripts/a.lua", "x = 1\ny = = 2", "scripts/a.lua:2"}, {"props/a.json", "{\n\"name\": \n}", "props/a.json, line 3"},
                                      {"props/b.json", R"({"children": [{"template": "props/gone"}]})", "props/b.json, children/0/template: there is no content at props/gone"}}) {
@@ -136,10 +151,12 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     for (const char* mistake : {"scripts/a.lua:1", "scripts/b.lua:1", "props/gone", "props/lost"}) EXPECT_NE(said.find(mistake), std::string::npos) << said;
 }
 
-TEST_F(ContentTest, AnAssetOfAnyKindMayBeATemplateOrAScene) {
+TEST_F(ContentTest, AnAssetOfAnyKindIsWhatItsFileSays) {
     writeSmallGame();
     files::write(source / "scenes/ward.json", std::string_view(R"({"roots": [{"name": "Bed"}]})"));
+    files::write(source / "notes/dance.json", std::string_view(R"({"type": "engine.MusicTrack", "music": "event:/dance"})"));
     content().addFolder(source);
+    EXPECT_EQ(classOf(*content().load<Asset>("notes/dance")).name, "engine.MusicTrack");
     EXPECT_TRUE(dynamic_cast<Template*>(content().load<Asset>("props/pen").get()));
     EXPECT_TRUE(dynamic_cast<Template*>(content().load<Asset>("scenes/ward").get()));
 }

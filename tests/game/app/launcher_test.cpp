@@ -125,6 +125,13 @@ TEST_F(LauncherTest, ServicesStartInOrderAndALateOneHoldsTheAppBack) {
     EXPECT_EQ(started, names);
 }
 
+TEST_F(LauncherTest, AServiceThatAHotFixQueuesStartsToo) {
+    script("hotfix/hotfixmain", "HotfixMain = { stop = function() end, start = function() "
+                                "table.insert(Varnholt.GameLaunch.Instance.monosingletons, SlowService.Instance) end }");
+    EXPECT_GT(whenLogged("the app starts"), 0);
+    EXPECT_EQ(world.logged("SlowService started"), 1u);
+}
+
 TEST_F(LauncherTest, OneQuitRequestEndsTheGameInOrder) {
     whenLogged("the app starts");
     world.frames(2);

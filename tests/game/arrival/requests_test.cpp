@@ -126,7 +126,8 @@ TEST_F(Requests, TheStartUpServiceNamesServersAndVersions) {
     Varnholt::URLSetting::SERVER_LIST_URL = std::string("https://former");
     deployment().set("startUpUrl", host + "/startup");
     Vm vm;
-    vm.run("hotfix(AssetbundleUpdater, 'StartUpdate', function() updated = true end)");
+    vm.run("hotfix(AssetbundleUpdater, 'StartUpdate', function() updated = true end)"
+           "hotfix(AssetbundleUpdater, 'UpdateFinish', function() finished = true end)");
     auto& updater = world.create("Updater").add<AssetbundleUpdater>();
     updater.clientResVersion = "1.0.0";
     updater.StartCheckUpdate();
@@ -135,12 +136,13 @@ TEST_F(Requests, TheStartUpServiceNamesServersAndVersions) {
     EXPECT_EQ(asked[0], "package=Test&app_version=1.9.9&res_version=1.0.0&notice_version=");
     EXPECT_FALSE(updater.needUpdateGame);
     EXPECT_EQ(*Varnholt::URLSetting::SERVER_LIST_URL, "");
-    EXPECT_EQ(*Varnholt::URLSetting::LOGIN_URL, "https://login");
+    EXPECT_EQ(vm.run("return Varnholt.URLSetting.LOGIN_URL").text(), "https://login");
     EXPECT_EQ(*Varnholt::URLSetting::APP_DOWNLOAD_URL, "https://app");
     EXPECT_EQ(*Varnholt::URLSetting::SERVER_RESOURCE_URL, "");
     updater.start(updater.CheckGameUpdate(false));
     world.frames(3);
     EXPECT_TRUE(vm.global("updated").flag());
+    EXPECT_TRUE(vm.global("finished").flag()); // a step that returns nothing is done
     EXPECT_EQ(updater.KBSizeToString(1023) + updater.KBSizeToString(1536), "1023K1.5M");
     EXPECT_TRUE(updater.ShowUpdatePrompt(5242880));
     EXPECT_FALSE(updater.ShowUpdatePrompt(5242879));

@@ -45,6 +45,8 @@ TEST_F(AssetLoad, AChangeOfSceneCoversTheViewAndTellsOnce) {
     world.run(1);
     EXPECT_EQ(told, 1);
     EXPECT_TRUE(world.find("OldRoom") && world.find("Bed"));
+    EXPECT_TRUE(AssetLoadExtension::LoadSceneSync("props/pen", 1)); // a room of one tree, as most are
+    EXPECT_TRUE(world.find("OldRoom") && world.find("Pen(Clone)"));
 
     AssetLoadExtension::UseSceenFader = true;
     go("some/folder/Ward.scene", 1, false); // by its name, and always in place of the others

@@ -1,5 +1,6 @@
 #include "engine/platform/ads.h"
 #include "engine/ui/button.h"
+#include "game/debug/debug_console.h"
 #include "game/grab/grabbable.h"
 #include "game/patient/patient_ragdoll.h"
 #include "game/scripts/lua_manager.h"
@@ -80,4 +81,10 @@ TEST(Sample, InDebugModeTheConsoleIsAButtonAway) {
     world.find("Developer(Clone)/Console")->get<Button>()->onClick.raise();
     world.run(0.1);
     EXPECT_TRUE(world.find("Boot/UIRoot/RootOffset/DebugConsolePanel/Board/View/List/金币数量"));
+
+    Varnholt::LuaManager::Instance().SafeDoString("app:enter('scenes/letter')");
+    Ref<SceneObject> room = world.find("Letter(Clone)");
+    DebugConsole::Instance().find("重载场景")->run();
+    EXPECT_FALSE(room);
+    EXPECT_TRUE(world.find("Letter(Clone)")) << "the player stands nowhere";
 }

@@ -203,6 +203,9 @@ TEST(AudioManager, BanksCallBackOnceAllLoadsHaveEnded) {
     EXPECT_TRUE(manager.isBankLoaded("bank:/voice/npc/1"));
     manager.LoadTimingMapAndBack("bank:/clinic", "", [&](Keep<Asset> map) { calls += map ? 100 : 1; });
     EXPECT_EQ(calls, 5);
+    manager.LoadTimingMapAndBack("bank:/clinic", "stage/show", [&](Keep<Asset> map) { calls += map ? 100 : 1; });
+    world.frames(2);
+    EXPECT_EQ(calls, 105);
     EXPECT_NEAR(manager.GetMusicLength(jingle), 0.83f, 0.001f);
 }
 

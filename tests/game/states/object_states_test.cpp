@@ -103,8 +103,14 @@ TEST(ObjectStates, ScriptsFindManagersByObjectAndName) {
         third:EnterState("B")
         assert(third.currentState == "B" and third:GetAllStateGroupNames()[2] == "B")
         assert(Manager.GetObjectStateManager(panel, "Other") == nil)
+
+        local hidden = Varnholt.ObjectStateManager.StateGroup("Hidden")
+        hidden:AddState(Varnholt.ObjectStateManager.GameObjectState{gameObject = panel, isVisuable = false})
+        third.stateGroups, third.hasInit = {hidden}, false
+        third:EnterState("Hidden")
     )");
     EXPECT_EQ(world.logged("Panel StateGroups: AB"), 1u);
+    EXPECT_FALSE(panel.isActive());
     panel.destroyNow();
     EXPECT_TRUE(Manager::objectStateManagerDic->empty());
 }
