@@ -105,15 +105,11 @@ void DressSlotDataAsset::UpdateSlotData(DressDataAsset* dressDataAsset, DressRen
 }
 void DressSlotDataAsset::afterLoad() {
     if (asset) {
-        asset->afterLoad(); // it may stand within this one
         if (slotMask == SlotType{}) slotMask = asset->slotMask;
         if (!rendererAsset) rendererAsset = asset->RendererAsset();
     }
     auto fill = [](auto& from, Overlays& to) {
-        for (auto& layer : from) {
-            if (layer) layer->afterLoad();
-            to.push_back(make<OverlayData>(layer.get()));
-        }
+        for (auto& layer : from) to.push_back(make<OverlayData>(layer.get()));
         from.clear();
     };
     fill(overlays, overlayList);
