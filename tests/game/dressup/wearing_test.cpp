@@ -1,6 +1,7 @@
 #include "fitting_room.h"
 #include "tests/support/studio.h"
 
+#include "engine/script/vm.h"
 #include "game/dressup/character_stage.h"
 #include "game/dressup/dress.h"
 #include "game/dressup/override_clips.h"
@@ -103,6 +104,23 @@ TEST_F(Wearing, WhatIsCoveredIsLeftOutAndMakeupComesOffAgain) {
     avatar.data->PutOffMakeup(1);
     avatar.combine();
     EXPECT_EQ((*avatar.data->GetSlotDataList(0))[0]->OverlayCount(), 1);
+}
+
+TEST_F(Wearing, ItsFileAndScriptsSayHowSomebodyIsPainted) {
+    auto file = Template::parse(R"({"components": [{"type": "Vestiary.DressData", "makeupDataList": [{"makeupType": "Lipstick", "overlayList": [{
+        "asset": {"overlayName": "rosy"},
+        "colorData": {"PropertyBlock": {"serializedProperties": [{"propertType": "DressFloatProperty", "p11": {"name": "_Gloss", "Value": 0.5}}]}}
+    }]}]}]})", "painted");
+    auto* data = file->instantiate(world).get<DressData>();
+    auto& lipstick = data->levels[0].makeup.at(0);
+    ASSERT_EQ(lipstick.overlayList.size(), 1u);
+    EXPECT_EQ(lipstick.overlayList[0]->overlayName(), "rosy");
+    EXPECT_EQ(lipstick.overlayList[0]->colorData->PropertyBlock->shaderProperties.size(), 1u);
+    Vm vm;
+    vm.setGlobal("data", Value(data));
+    vm.run("data:GetMakeupOverlayTableList(0)[1].overlayList = {}");
+    EXPECT_TRUE(lipstick.overlayList.empty());
+    EXPECT_TRUE(vm.run("return data:GetMakeupOverlayTableList(4) == nil").flag());
 }
 
 TEST_F(Wearing, ALowerQualityShowsTheSameInHalfTheSize) {
