@@ -272,7 +272,12 @@ DESCRIBE(Vestiary::DressSlotDataAsset, StoredAsset) {
     method<&Self::CopyFromDressSlotData>("CopyFromDressSlotData");
     method<&Self::UpdateSlotData>("UpdateSlotData");
 }
-static Overlays& overlayListOf(DressSlotData& slotData) { return slotData.overlayList(); }
+// Scripts get the lists themselves, which live as long as who has them.
+static Value overlayListOf(DressSlotData& slotData) { return toValue(slotData.overlayList(), &slotData.holder()); }
+static Value materialsOf(DressSlotData& slotData, MaterialOrder order) {
+    DressDataAsset* asset = slotData.asset;
+    return asset ? toValue(order == MaterialOrder::Material ? asset->dressMaterials : asset->secondaryMaterials, asset) : Value();
+}
 DESCRIBE(Vestiary::DressSlotData, Object) {
     constructor<>();
     constructor<DressSlotDataAsset*, MaterialOrder>();
@@ -281,12 +286,14 @@ DESCRIBE(Vestiary::DressSlotData, Object) {
     field<&Self::overlayScaleSecondary>("overlayScaleSecondary");
     field<&Self::rendererAsset>("rendererAsset");
     field<&Self::overlayIndex>("overlayIndex");
-    property<static_cast<Overlays& (Self::*)()>(&Self::overlayList), &Self::SetOverlayList>("overlayList");
+    property<static_cast<Overlays& (Self::*)()>(&Self::overlayList), &Self::SetOverlayList>("overlayList").get = [](void* self) {
+        return overlayListOf(*static_cast<Self*>(self));
+    };
     property<&Self::OverlayCount>("OverlayCount");
     extension<overlayListOf>("GetOverlayList");
     method<&Self::SetOverlayList>("SetOverlayList");
     method<&Self::MaterialCount>("MaterialCount");
-    method<&Self::GetMaterials>("GetMaterials");
+    extension<materialsOf>("GetMaterials");
     method<&Self::GetMaterial>("GetMaterial").defaults(MaterialOrder::Material);
     method<&Self::GetSecondaryMaterial>("GetSecondaryMaterial");
     method<&Self::GetOverlay>("GetOverlay");

@@ -121,6 +121,17 @@ TEST_F(Wearing, ItsFileAndScriptsSayHowSomebodyIsPainted) {
     vm.run("data:GetMakeupOverlayTableList(0)[1].overlayList = {}");
     EXPECT_TRUE(lipstick.overlayList.empty());
     EXPECT_TRUE(vm.run("return data:GetMakeupOverlayTableList(4) == nil").flag());
+    vm.run(R"(
+        local thing = Vestiary.DressSlotDataAsset()
+        thing.asset, thing.overlayList = Vestiary.DressDataAsset(), { Vestiary.OverlayData(Vestiary.OverlayDataAsset()) }
+        worn = Vestiary.DressSlotData(thing, 0)
+        worn:GetMaterials(0)[1], worn.overlayList[1].textureArray[1] = Vestiary.DressMaterial(), engine.Texture(4, 4)
+        former, thing = worn.overlayList, nil
+        worn:SetOverlayList({}) -- nobody has the thing any more
+    )");
+    vm.collect();
+    EXPECT_EQ(vm.run("return #worn.asset.dressMaterials").whole(), 1);
+    EXPECT_THROW(vm.run("return #former"), ScriptError);
 }
 
 TEST_F(Wearing, ALowerQualityShowsTheSameInHalfTheSize) {
