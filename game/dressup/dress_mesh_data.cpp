@@ -226,6 +226,7 @@ DESCRIBE(Vestiary::DressBlendShape, Record) {
     field<&Self::frames>("frames");
 }
 DESCRIBE(Vestiary::DressMeshData, Object) {
+    constructor<>();
     property<&Self::poseColumns, &Self::setPoseColumns>("bindPoses").isStored = true;
     field<&Self::ManagedBoneWeights>("ManagedBoneWeights");
     field<&Self::ManagedBonesPerVertex>("ManagedBonesPerVertex");

@@ -193,6 +193,7 @@ DESCRIBE(Vestiary::PropertyHolder, Record) {
     property<&Self::property, &Self::setProperty>("property");
 }
 DESCRIBE(Vestiary::DressMaterialPropertyBlock, Object) {
+    constructor<>();
     field<&Self::alwaysUpdate>("alwaysUpdate");
     property<&Self::stored, &Self::setStored>("serializedProperties");
     field<&Self::shaderProperties>("shaderProperties");

@@ -132,6 +132,12 @@ TEST_F(Wearing, ItsFileAndScriptsSayHowSomebodyIsPainted) {
     vm.collect();
     EXPECT_EQ(vm.run("return #worn.asset.dressMaterials").whole(), 1);
     EXPECT_THROW(vm.run("return #former"), ScriptError);
+    vm.run(R"(
+        part, whole = Vestiary.DressMeshData(), Vestiary.DressMeshData()
+        part.vertices = { engine.Vector3(0, 1, 0) }
+        Vestiary.SkinnedMeshCombiner.CombineMeshes(whole, { { meshData = part }, { meshData = part } }, nil)
+    )");
+    EXPECT_EQ(vm.run("return whole.vertexCount").whole(), 2);
 }
 
 TEST_F(Wearing, ALowerQualityShowsTheSameInHalfTheSize) {
