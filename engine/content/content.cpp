@@ -231,4 +231,4 @@ std::vector<Keep<Asset>> Content::resources(const std::string& folder, const Cla
 
 DESCRIBE(engine::TextAsset, engine::Asset) { field<&Self::text>("text"); }
 DESCRIBE(engine::ByteAsset, engine::Asset) { field<&Self::bytes>("bytes"); }
-DESCRIBE(engine::StoredAsset, engine::Asset) {}
+DESCRIBE(engine::StoredAsset, engine::Asset) { method<&Self::afterLoad>("afterLoad"); }

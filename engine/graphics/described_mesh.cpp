@@ -10,6 +10,10 @@ static std::vector<Vector2> getUvs(Mesh& mesh, int channel) { return mesh.uv.at(
 static void setUvs(Mesh& mesh, int channel, const std::vector<Vector2>& items) { mesh.uv.at(size_t(channel)) = items; }
 static std::vector<uint32_t> allTriangles(Mesh& mesh) { return mesh.indices().list(); }
 
+DESCRIBE(engine::BoneWeight, engine::Record) {
+    field<&Self::bone>("bone");
+    field<&Self::weight>("weight");
+}
 DESCRIBE(engine::Mesh, engine::Surface) {
     field<&Self::bounds>("bounds");
     field<&Self::wideIndices>("wideIndices");

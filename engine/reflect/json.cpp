@@ -100,11 +100,16 @@ static Value vectorValue(JsonReader& reader, Type::Kind kind, const Json& json) 
     }
 }
 
-// A shared record may stand with all its fields where it is first used, in place of a reference to it.
-static const Class* classToMake(const Type& type, const Json& json) {
-    if (!json.is_object() || json.contains("ref") || json.contains("asset")) return nullptr;
-    const Class* wanted = json.contains("type") ? Class::find(json["type"].get<std::string>()) : type.objectClass();
-    return wanted && wanted->create && !wanted->isComponent ? wanted : nullptr;
+// A shared record may stand with all its fields where it is first used, in place of a reference to it. "type" names its
+// class, "ref" and "asset" what it refers to; what is neither is a field of that name.
+static std::pair<const Class*, bool> classToMake(const Type& type, const Json& json) {
+    auto textOf = [&](const char* name) { return json.contains(name) && json[name].is_string() ? json[name].get<std::string>() : ""; };
+    if (!json.is_object() || !textOf("ref").empty() || !textOf("asset").empty()) return {};
+    const Class *wanted = type.objectClass(), *named = Class::find(textOf("type"));
+    bool isNamed = named && (!wanted || named->isA(*wanted));
+    if (isNamed) wanted = named;
+    else if (json.contains("type") && wanted && !wanted->field("type")) return {};
+    return {wanted && wanted->create && !wanted->isComponent ? wanted : nullptr, isNamed};
 }
 
 void JsonReader::read(const Type& type, void* at, const Json& json) {
@@ -134,9 +139,10 @@ void JsonReader::read(const Type& type, void* at, const Json& json) {
         case Type::Kind::Class: return type.write(at, plainValue(json));
         case Type::Kind::Object:
             if (json.is_null()) return type.write(at, Value());
-            if (const Class* shared = classToMake(type, json)) {
+            if (auto [shared, isNamed] = classToMake(type, json); shared) {
                 Value made(shared->create());
-                readFields(*shared, made.object(), json, {"type"});
+                readFields(*shared, made.object(), json, {isNamed ? "type" : ""});
+                if (shared->method("afterLoad")) callMember(*made.object(), "afterLoad"); // as in a file of its own
                 return type.write(at, made);
             }
             return type.write(at, reference(type, json));

@@ -148,6 +148,7 @@ DESCRIBE(VhTools::ObjectPosition, Record) {
 DESCRIBE(VhTools::BodyObjectData, StoredAsset) {
     field<&Self::_object>("_object");
     field<&Self::type>("type");
+    field<&Self::type>("objectType"); // in content "type" names the class
     field<&Self::multiple>("multiple");
     field<&Self::stateName>("stateName");
     field<&Self::animationName>("animationName");

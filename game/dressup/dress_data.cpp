@@ -362,13 +362,14 @@ DESCRIBE(Vestiary::DynamicTab, Record) {
     field<&Self::tabName>("tabName");
     field<&Self::value>("value");
 }
-static DressData::Tables tablesOf(DressData& data, int level) {
+// Scripts change the lists themselves.
+static Value tablesOf(DressData& data, int level) {
     auto* list = data.GetSlotDataAssetTableList(level);
-    return list ? *list : DressData::Tables();
+    return list ? toValue(*list, &data) : Value();
 }
-static DressData::MakeupTables makeupOf(DressData& data, int level) {
+static Value makeupOf(DressData& data, int level) {
     auto* list = data.GetMakeupOverlayTableList(level);
-    return list ? *list : DressData::MakeupTables();
+    return list ? toValue(*list, &data) : Value();
 }
 DESCRIBE(Vestiary::DressData, Component) {
     field<&Self::globalBoneName>("globalBoneName");

@@ -316,6 +316,7 @@ void DressGenerator::UpdateUV(int level) {
 using namespace Vestiary;
 DESCRIBE_ENUM(Vestiary::DressGenerator::FitMethod, DecreaseResolution, BestFitSquare);
 DESCRIBE(Vestiary::DressGenerator, Object) {
+    constructor<>();
     field<&Self::fitAtlas>("fitAtlas");
     field<&Self::textureMerge>("textureMerge");
     field<&Self::convertToTexture>("convertToTexture");

@@ -105,15 +105,11 @@ void DressSlotDataAsset::UpdateSlotData(DressDataAsset* dressDataAsset, DressRen
 }
 void DressSlotDataAsset::afterLoad() {
     if (asset) {
-        asset->afterLoad(); // it may stand within this one
         if (slotMask == SlotType{}) slotMask = asset->slotMask;
         if (!rendererAsset) rendererAsset = asset->RendererAsset();
     }
     auto fill = [](auto& from, Overlays& to) {
-        for (auto& layer : from) {
-            if (layer) layer->afterLoad();
-            to.push_back(make<OverlayData>(layer.get()));
-        }
+        for (auto& layer : from) to.push_back(make<OverlayData>(layer.get()));
         from.clear();
     };
     fill(overlays, overlayList);
@@ -276,7 +272,12 @@ DESCRIBE(Vestiary::DressSlotDataAsset, StoredAsset) {
     method<&Self::CopyFromDressSlotData>("CopyFromDressSlotData");
     method<&Self::UpdateSlotData>("UpdateSlotData");
 }
-static Overlays& overlayListOf(DressSlotData& slotData) { return slotData.overlayList(); }
+// Scripts get the lists themselves, which live as long as who has them.
+static Value overlayListOf(DressSlotData& slotData) { return toValue(slotData.overlayList(), &slotData.holder()); }
+static Value materialsOf(DressSlotData& slotData, MaterialOrder order) {
+    DressDataAsset* asset = slotData.asset;
+    return asset ? toValue(order == MaterialOrder::Material ? asset->dressMaterials : asset->secondaryMaterials, asset) : Value();
+}
 DESCRIBE(Vestiary::DressSlotData, Object) {
     constructor<>();
     constructor<DressSlotDataAsset*, MaterialOrder>();
@@ -285,12 +286,14 @@ DESCRIBE(Vestiary::DressSlotData, Object) {
     field<&Self::overlayScaleSecondary>("overlayScaleSecondary");
     field<&Self::rendererAsset>("rendererAsset");
     field<&Self::overlayIndex>("overlayIndex");
-    property<static_cast<Overlays& (Self::*)()>(&Self::overlayList), &Self::SetOverlayList>("overlayList");
+    property<static_cast<Overlays& (Self::*)()>(&Self::overlayList), &Self::SetOverlayList>("overlayList").get = [](void* self) {
+        return overlayListOf(*static_cast<Self*>(self));
+    };
     property<&Self::OverlayCount>("OverlayCount");
     extension<overlayListOf>("GetOverlayList");
     method<&Self::SetOverlayList>("SetOverlayList");
     method<&Self::MaterialCount>("MaterialCount");
-    method<&Self::GetMaterials>("GetMaterials");
+    extension<materialsOf>("GetMaterials");
     method<&Self::GetMaterial>("GetMaterial").defaults(MaterialOrder::Material);
     method<&Self::GetSecondaryMaterial>("GetSecondaryMaterial");
     method<&Self::GetOverlay>("GetOverlay");

@@ -124,6 +124,7 @@ public:
     Overlays& overlayList() { return !shared ? own : isSecondary ? shared->secondaryOverlayList : shared->overlayList; }
     const Overlays& overlayList() const { return const_cast<DressSlotData*>(this)->overlayList(); }
     void SetOverlayList(const Overlays& list);
+    engine::Object& holder() { return shared ? static_cast<engine::Object&>(*shared) : *this; } // of that list
     void keepOwnList(); // what is added from now on is seen on this avatar only
 
     int MaterialCount(MaterialOrder materialOrder) const;

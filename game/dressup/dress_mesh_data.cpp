@@ -102,6 +102,16 @@ void DressMeshData::UpdateBones(SceneObject* start, const std::vector<Ref<SceneO
     bones = given;
 }
 
+std::vector<Vector4> DressMeshData::poseColumns() const {
+    std::vector<Vector4> columns;
+    for (const Matrix& pose : bindPoses) columns.insert(columns.end(), {pose[0], pose[1], pose[2], pose[3]});
+    return columns;
+}
+void DressMeshData::setPoseColumns(const std::vector<Vector4>& columns) {
+    bindPoses.clear();
+    for (size_t i = 0; i + 3 < columns.size(); i += 4) bindPoses.emplace_back(columns[i], columns[i + 1], columns[i + 2], columns[i + 3]);
+}
+
 std::string DressMeshData::fault() const {
     size_t count = vertices.size();
     if (!count) return "it has no vertices";
@@ -216,6 +226,10 @@ DESCRIBE(Vestiary::DressBlendShape, Record) {
     field<&Self::frames>("frames");
 }
 DESCRIBE(Vestiary::DressMeshData, Object) {
+    constructor<>();
+    property<&Self::poseColumns, &Self::setPoseColumns>("bindPoses").isStored = true;
+    field<&Self::ManagedBoneWeights>("ManagedBoneWeights");
+    field<&Self::ManagedBonesPerVertex>("ManagedBonesPerVertex");
     field<&Self::vertices>("vertices");
     field<&Self::normals>("normals");
     field<&Self::tangents>("tangents");
@@ -228,8 +242,8 @@ DESCRIBE(Vestiary::DressMeshData, Object) {
     field<&Self::clothSkinning>("clothSkinning");
     field<&Self::clothSkinningSerialized>("clothSkinningSerialized");
     field<&Self::submeshes>("submeshes");
-    field<&Self::bones>("bones");
-    field<&Self::rootBone>("rootBone");
+    field<&Self::bones>("bones").isStored = false; // of a living figure
+    field<&Self::rootBone>("rootBone").isStored = false;
     field<&Self::dressBones>("dressBones");
     field<&Self::dressBoneCount>("dressBoneCount");
     field<&Self::rootBoneHash>("rootBoneHash");

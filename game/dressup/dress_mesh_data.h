@@ -56,6 +56,10 @@ public:
     std::vector<uint32_t> GetSubmeshBuffer(int size, int submeshIndex) const;
     void ApplyDataToMesh(engine::SkinnedMeshRenderer* renderer, DressSkeleton& skeleton);
 
+    // Bind poses as content writes them: the columns of one matrix after another.
+    std::vector<engine::Vector4> poseColumns() const;
+    void setPoseColumns(const std::vector<engine::Vector4>& columns);
+
     std::string fault() const; // in words, why nobody can wear it; empty: it is sound
     std::array<std::vector<engine::Vector2>*, 4> uvs() { return {&uv, &uv2, &uv3, &uv4}; }
 

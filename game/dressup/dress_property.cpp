@@ -7,10 +7,10 @@ namespace Vestiary {
 // --- as text: always with a point, whatever the country
 
 static std::string digits(float value) { return numberText(double(value), 4); }
-static float number(const std::string& text) {
+static double number(const std::string& text) {
     double value = 0;
     if (!parseNumber(text, value)) throw Error("{0} is no number", text);
-    return float(value);
+    return value;
 }
 
 std::string DressFloatProperty::ToString() const { return "Float;" + digits(Value) + ";" + name; }
@@ -32,7 +32,7 @@ Keep<DressProperty> DressProperty::FromString(const std::string& text) {
     Keep<DressProperty> made;
     if (kind == "Float") {
         auto one = make<DressFloatProperty>();
-        one->Value = number(value);
+        one->Value = float(number(value));
         made = one;
     } else if (kind == "Int") {
         auto one = make<DressIntProperty>();
@@ -42,7 +42,7 @@ Keep<DressProperty> DressProperty::FromString(const std::string& text) {
         auto pieces = split(value, ',');
         if (pieces.size() < 4) throw Error("{0} has fewer than four parts", value);
         auto one = make<DressVectorProperty>();
-        one->Value = {number(pieces[0]), number(pieces[1]), number(pieces[2]), number(pieces[3])};
+        one->Value = Vector4(number(pieces[0]), number(pieces[1]), number(pieces[2]), number(pieces[3]));
         made = one;
     } else if (kind == "Color") {
         auto one = make<DressColorProperty>();
@@ -137,6 +137,10 @@ void DressMaterialPropertyBlock::OnBeforeSerialize() {
     for (auto& property : shaderProperties)
         if (property) serializedProperties.emplace_back(property.get());
 }
+void DressMaterialPropertyBlock::setStored(const std::vector<PropertyHolder>& properties) {
+    serializedProperties = std::vector(properties);
+    OnAfterDeserialize();
+}
 void DressMaterialPropertyBlock::OnAfterDeserialize() {
     shaderProperties.clear();
     for (auto& holder : serializedProperties) shaderProperties.push_back(holder.property());
@@ -189,8 +193,9 @@ DESCRIBE(Vestiary::PropertyHolder, Record) {
     property<&Self::property, &Self::setProperty>("property");
 }
 DESCRIBE(Vestiary::DressMaterialPropertyBlock, Object) {
+    constructor<>();
     field<&Self::alwaysUpdate>("alwaysUpdate");
-    field<&Self::serializedProperties>("serializedProperties");
+    property<&Self::stored, &Self::setStored>("serializedProperties");
     field<&Self::shaderProperties>("shaderProperties");
     method<&Self::PropertyTypeStrings>("PropertyTypeStrings");
     method<&Self::Validate>("Validate");

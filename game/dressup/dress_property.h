@@ -128,6 +128,8 @@ public:
     template <class T> engine::Keep<T> AddProperty(const std::string& propertyName) {
         return static_cast<T*>(AddProperty(engine::classOf<T>(), propertyName).get());
     }
+    const std::vector<PropertyHolder>& stored() const { return serializedProperties; }
+    void setStored(const std::vector<PropertyHolder>& properties); // as content does, which then uses them
     void OnBeforeSerialize();
     void OnAfterDeserialize();
 };

@@ -176,7 +176,7 @@ SceneObject* AlloSkeleton::GetBone(const std::string& name) {
         logError("AlloSkeleton not init, call InitAlloSkeleton first");
         InitAlloSkeleton();
     }
-    if (!hasInit) {
+    if (!hasInit && bones.empty()) {
         logError("AlloSkeleton bones is null");
         return nullptr;
     }

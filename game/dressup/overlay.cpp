@@ -269,7 +269,10 @@ DESCRIBE(Vestiary::OverlayData, Object) {
     property<&Self::rect>("rect");
     property<&Self::overlayName>("overlayName");
     property<&Self::overlayType>("overlayType");
-    property<&Self::textureArray>("textureArray");
+    property<&Self::textureArray>("textureArray").get = [](void* self) { // the asset's own list
+        OverlayDataAsset& asset = *static_cast<Self*>(self)->asset;
+        return toValue(asset.textureList, &asset);
+    };
     property<&Self::isEmpty>("isEmpty");
     property<&Self::alphaMask>("alphaMask");
     property<&Self::isProcedural>("isProcedural");

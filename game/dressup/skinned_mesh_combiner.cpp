@@ -449,6 +449,9 @@ static ClothSkinningCoefficient convertPair(const Vector2& from) {
     DressUtils::ConvertData(from, made);
     return made;
 }
+static void combineMeshes(DressMeshData& target, const std::vector<CombineInstance>& sources, std::optional<BlendShapeSettings> settings) {
+    SkinnedMeshCombiner::CombineMeshes(target, sources, settings.value_or(BlendShapeSettings()));
+}
 DESCRIBE(Vestiary::SkinnedMeshCombiner, Component) {
     field<&Self::lod0Generator>("lod0Generator");
     field<&Self::lod1Generator>("lod1Generator");
@@ -467,7 +470,7 @@ DESCRIBE(Vestiary::SkinnedMeshCombiner, Component) {
     method<&Self::GetGenerator>("GetGenerator");
     method<&Self::GetValidGenerator>("GetValidGenerator");
     method<&Self::ShallowInstanceMesh>("ShallowInstanceMesh");
-    method<&Self::CombineMeshes>("CombineMeshes").defaults(BlendShapeSettings());
+    method<combineMeshes>("CombineMeshes").defaults(std::optional<BlendShapeSettings>());
     method<convertPair>("ConvertData");
     method<convertCoefficient>("ConvertData");
 }

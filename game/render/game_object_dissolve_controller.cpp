@@ -169,6 +169,7 @@ DESCRIBE(GameObjectDissolveController, Component) {
     field<&Self::showDelay>("showDelay");
     field<&Self::targets>("targets");
     field<&Self::type>("type");
+    field<&Self::type>("dissolveType"); // in content "type" names the class
     field<&Self::dissolveReverce>("dissolveReverce");
     field<&Self::noiseTexture2D>("noiseTexture2D");
     field<&Self::dissolveColor>("dissolveColor");

@@ -60,8 +60,8 @@ Routine Plastrel_BakeHeightmap::StartBakeAsync() {
 }
 float Plastrel_BakeHeightmap::CalculateMaxDeformation(const Plastrel_Model* model) const {
     float most = 0;
-    if (model && model->hairModelData)
-        for (const Vector3& offset : *model->hairModelData) most = std::max(most, dot(offset, offset));
+    if (model)
+        for (const Vector3& offset : model->hairModelData) most = std::max(most, dot(offset, offset));
     return std::sqrt(most);
 }
 
@@ -71,12 +71,12 @@ void Plastrel_BakeHeightmap::BakeDeformationByBlit(float longest) {
     if (!copyMesh || copyMesh->vertices.size() != count) CopyMesh();
     if (!copyMesh) return;
     if (!heightmap || heightmap->width() != textureSize || heightmap->height() != textureSize) makeTarget();
-    if (!mode->hairModelData || mode->hairModelData->empty()) {
+    if (mode->hairModelData.empty()) {
         SculptingPause pause(world());
-        mode->hairModelData = Vertices(copyMesh->vertices.size(), Vector3(0));
+        mode->hairModelData.assign(copyMesh->vertices.size(), Vector3(0));
         return;
     }
-    copyMesh->vertices = *mode->hairModelData;
+    copyMesh->vertices = mode->hairModelData;
     Material* material = BlitMaterial();
     Drawing& drawing = Drawing::current();
     if (!material || !drawing.works()) return;

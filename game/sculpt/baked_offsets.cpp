@@ -186,10 +186,10 @@ void Plastrel_Model::LoadBakeVertices(Plastrel_BakeVertices* bakeData) {
     ValidateAndInitializeDataArrays();
     takeDeformation();
     backupDeformationData = deformationData;
-    std::fill(hairModelData->begin(), hairModelData->end(), Vector3(0));
+    std::fill(hairModelData.begin(), hairModelData.end(), Vector3(0));
     for (const VertexData& record : bakeData->m_vertices) {
         size_t i = size_t(record.vertexIndex);
-        (*hairModelData)[i] = record.vertexPosition - initialModelData->m_vertices[i];
+        hairModelData[i] = record.vertexPosition - initialModelData->m_vertices[i];
     }
     backupHairModelData = hairModelData;
     ApplyDeformationAndHair();

@@ -268,7 +268,7 @@ void Pass::bruise() {
         float high = std::min(model.hitDeformationLimit * bad, i < room.size() ? room[i] : 0);
         Vector3 rest = initial.m_vertices[i] + initial.m_normals[i] * high;
         if (i < stored.size()) stored[i] = rest;
-        working.m_vertices[i] = model.hairModelData && i < model.hairModelData->size() ? rest + (*model.hairModelData)[i] : rest;
+        working.m_vertices[i] = i < model.hairModelData.size() ? rest + model.hairModelData[i] : rest;
         swollen += high;
     }
     sculptingProgress = 0;

@@ -9,10 +9,9 @@ static constexpr int verticesOfBruise = 80;
 
 void Plastrel_Model::takeDeformation() {
     size_t count = workingModelData->m_vertices.size();
-    if (!deformationData || deformationData->size() != count) deformationData = Vertices(count, Vector3(0));
+    if (deformationData.size() != count) deformationData.assign(count, Vector3(0));
     for (size_t i = 0; i < count; ++i)
-        (*deformationData)[i] = workingModelData->m_vertices[i] - initialModelData->m_vertices[i] -
-                                (hairModelData && i < hairModelData->size() ? (*hairModelData)[i] : Vector3(0));
+        deformationData[i] = workingModelData->m_vertices[i] - initialModelData->m_vertices[i] - (i < hairModelData.size() ? hairModelData[i] : Vector3(0));
 }
 void Plastrel_Model::showOffsets() {
     RefreshVertices();
@@ -25,11 +24,11 @@ void Plastrel_Model::FreshFiredHairLength(float hairLength) {
     if (!ValidateAndInitializeDataArrays()) return logError("FreshFiredHairLength: Failed to validate and initialize data arrays");
     SculptingPause pause(world());
     takeDeformation();
-    for (Vector3& hair : *hairModelData) hair = hair.y > leastHair ? Vector3(0, hairLength, 0) : Vector3(0);
+    for (Vector3& hair : hairModelData) hair = hair.y > leastHair ? Vector3(0, hairLength, 0) : Vector3(0);
     ApplyDeformationAndHair();
     try {
         showOffsets();
-        logInfo("FreshFiredHairLength: Successfully applied hair length {0} to {1} vertices", hairLength, hairModelData->size());
+        logInfo("FreshFiredHairLength: Successfully applied hair length {0} to {1} vertices", hairLength, hairModelData.size());
     } catch (const std::exception& failure) {
         logError("FreshFiredHairLength: Error occurred - {0}\nStack trace: {1}", failure.what(), thrownFrom());
         try {
@@ -46,7 +45,7 @@ void Plastrel_Model::ClearHairKeepDeformation() {
     if (!fits("ClearHairKeepDeformation")) return;
     SculptingPause pause(world());
     takeDeformation();
-    if (hairModelData) std::fill(hairModelData->begin(), hairModelData->end(), Vector3(0));
+    std::fill(hairModelData.begin(), hairModelData.end(), Vector3(0));
     ApplyDeformationAndHair();
     showOffsets();
 }

@@ -179,17 +179,17 @@ bool Plastrel_Model::fits(const char* who) {
 }
 void Plastrel_Model::ApplyDeformationAndHair() {
     if (!fits("ApplyDeformationAndHair")) return;
-    auto at = [](const std::optional<Vertices>& offsets, size_t i) { return offsets && i < offsets->size() ? (*offsets)[i] : Vector3(0); };
+    auto at = [](const Vertices& offsets, size_t i) { return i < offsets.size() ? offsets[i] : Vector3(0); };
     for (size_t i = 0; i < workingModelData->m_vertices.size(); ++i)
         workingModelData->m_vertices[i] = initialModelData->m_vertices[i] + at(deformationData, i) + at(hairModelData, i);
 }
 bool Plastrel_Model::ValidateAndInitializeDataArrays() {
     if (!fits("ValidateAndInitializeDataArrays")) return false;
     size_t count = workingModelData->m_vertices.size();
-    auto prepare = [&](std::optional<Vertices>& offsets, const char* name) {
-        if (offsets && offsets->size() == count) return;
+    auto prepare = [&](Vertices& offsets, const char* name) {
+        if (offsets.size() == count) return;
         if (name) logInfo("ValidateAndInitializeDataArrays: Initializing {0} with {1} vertices", name, count);
-        offsets = Vertices(count, Vector3(0));
+        offsets.assign(count, Vector3(0));
     };
     prepare(deformationData, "deformationData");
     prepare(hairModelData, "hairModelData");
@@ -227,7 +227,11 @@ void Plastrel_Model::forgetTriangles() {
 }
 
 DESCRIBE(SubMesh, Record) {
-    field<&Self::vertexIndices>("vertexIndices");
+    Field& list = field<&Self::vertexIndices>("vertexIndices"); // content writes it as a plain list; none is no empty one
+    list.type = &typeOf<Indices>();
+    list.isProperty = true;
+    list.get = [](void* self) { return toValue(static_cast<SubMesh*>(self)->vertexIndices); };
+    list.set = [](void* self, const Value& value) { static_cast<SubMesh*>(self)->vertexIndices = TypeOf<std::optional<Indices>>::from(value); };
     method<&Self::IsContains>("IsContains");
 }
 DESCRIBE_ENUM(MaskChannel, All, ChannelR, ChannelG, ChannelB, ChannelA, OneMinusChannelR, OneMinusChannelG, OneMinusChannelB,
@@ -244,10 +248,18 @@ DESCRIBE(Plastrel_Model::HistoryRecord, Record) {
     field<&Self::uvs>("uvs");
     field<&Self::restore>("restore");
 }
+// Scripts change offsets where they stand, and find none before there are any.
+template <Vertices Plastrel_Model::*offsets> static void readInPlace(Field& field) {
+    field.type = &workedList<Vertices>();
+    field.get = [](void* self) {
+        auto& model = *static_cast<Plastrel_Model*>(self);
+        return (model.*offsets).empty() ? Value() : Value(make<Place>(workedList<Vertices>(), &(model.*offsets), &model));
+    };
+}
 DESCRIBE(Plastrel_Model, Component) {
     field<&Self::workingModelData>("workingModelData");
-    field<&Self::hairModelData>("hairModelData");
-    field<&Self::backupHairModelData>("backupHairModelData");
+    readInPlace<&Self::hairModelData>(field<&Self::hairModelData>("hairModelData"));
+    readInPlace<&Self::backupHairModelData>(field<&Self::backupHairModelData>("backupHairModelData"));
     field<&Self::storedModelData>("storedModelData");
     field<&Self::initialModelData>("initialModelData");
     field<&Self::bakeOriVerticesData>("bakeOriVerticesData");
@@ -267,7 +279,7 @@ DESCRIBE(Plastrel_Model, Component) {
     field<&Self::sculptingWeights>("sculptingWeights");
     field<&Self::subMeshList>("subMeshList");
     field<&Self::subMeshMask>("subMeshMask");
-    field<&Self::verticesMask>("verticesMask");
+    field<&Self::verticesMask>("verticesMask").type = &workedList<std::vector<bool>>();
     field<&Self::limitLower>("limitLower");
     field<&Self::pivot>("pivot");
     field<&Self::historyRecords>("historyRecords").isStored = false;
@@ -294,8 +306,8 @@ DESCRIBE(Plastrel_Model, Component) {
     field<&Self::useBakeVertices>("useBakeVertices");
     field<&Self::isInitialized>("isInitialized");
     event<&Self::OnModelInitialized>("OnModelInitialized");
-    field<&Self::deformationData>("deformationData");
-    field<&Self::backupDeformationData>("backupDeformationData");
+    readInPlace<&Self::deformationData>(field<&Self::deformationData>("deformationData"));
+    readInPlace<&Self::backupDeformationData>(field<&Self::backupDeformationData>("backupDeformationData"));
     readOnly<&Self::seamThreadWorker>("seamThreadWorker").isStored = false;
     event<&Self::UpdateVertices>("UpdateVertices");
     field<&Self::isBakingDeformation>("isBakingDeformation");

@@ -63,7 +63,7 @@ public:
     static constexpr size_t mostNormalsInPass = 9999; // a larger model's angle-based ones are found once a stroke
 
     engine::Keep<ModelData> workingModelData, storedModelData, initialModelData;
-    std::optional<Vertices> hairModelData, backupHairModelData;
+    Vertices hairModelData, backupHairModelData; // empty: none
     engine::Keep<Plastrel_BakeVertices> bakeOriVerticesData;
     engine::Keep<Plastrel_BakeModelNormals> bakeModelNormalData;
     engine::Ref<Plastrel_BakeHeightmap> bakeHeightmapComp;
@@ -79,7 +79,7 @@ public:
     std::vector<float> sculptingWeights;
     std::vector<engine::Keep<Plastrel_SubMesh>> subMeshList;
     int subMeshMask = 0;
-    std::vector<uint8_t> verticesMask; // 1: stays where it is
+    std::vector<bool> verticesMask;    // set: stays where it is
     bool limitLower = false;           // nothing sinks below the shape at rest
     engine::Ref<Transform> pivot;
     std::vector<HistoryRecord> historyRecords; // the oldest first
@@ -100,7 +100,7 @@ public:
     bool useBakeVertices = false; // the brush finds the skin where it is, not where it was modelled
     bool isInitialized = false;
     engine::Event<Plastrel_Model*> OnModelInitialized;
-    std::optional<Vertices> deformationData, backupDeformationData;
+    Vertices deformationData, backupDeformationData; // empty: none
     engine::Keep<SeamThread> seamThreadWorker;
     engine::Event<const Vertices&> UpdateVertices; // after each upload
     bool isBakingDeformation = false;

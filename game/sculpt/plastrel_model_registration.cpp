@@ -190,7 +190,7 @@ void Plastrel_Model::SetSubmeshMask(int mask) {
     for (size_t k = 0; k < subMeshList.size(); ++k) {
         if (!(uint32_t(mask) >> (k % 32) & 1) || !subMeshList[k]) continue;
         for (int i : verticesOf(*subMeshList[k]))
-            if (i >= 0 && size_t(i) < verticesMask.size()) verticesMask[size_t(i)] = 1;
+            if (i >= 0 && size_t(i) < verticesMask.size()) verticesMask[size_t(i)] = true;
     }
 }
 // Without a list of its own, part 1 or 2 is what the second texture coordinate marks with its x or y: skin under clothes.

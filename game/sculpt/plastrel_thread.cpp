@@ -296,9 +296,9 @@ void Plastrel_Thread::Kd_ResetAllVerticestoOriginal(Plastrel_Model* model) {
     std::fill(working.m_vertColIncreases.begin(), working.m_vertColIncreases.end(), 0.0f);
     working.m_colors = initial.m_colors;
     if (model->storedModelData && !model->storedModelData->m_vertices.empty()) model->storedModelData->m_vertices = initial.m_vertices;
-    if (model->hairModelData && model->backupHairModelData && model->backupHairModelData->size() == working.m_vertices.size()) {
+    if (!model->hairModelData.empty() && model->backupHairModelData.size() == working.m_vertices.size()) {
         model->hairModelData = model->backupHairModelData; // it lies on the shape at rest
-        for (size_t i = 0; i < working.m_vertices.size(); ++i) working.m_vertices[i] += (*model->hairModelData)[i];
+        for (size_t i = 0; i < working.m_vertices.size(); ++i) working.m_vertices[i] += model->hairModelData[i];
     }
     show(*model, false);
     model->RefreshMeshCollider(); // or the next brush would touch what is gone

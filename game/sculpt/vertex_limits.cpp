@@ -131,7 +131,7 @@ std::optional<Vertices> Plastrel_Thread::Kd_ProcessShape(const SculptingInputDat
         if (dot(hits[j].point - world, (*rays)[j].direction) > 0) continue; // the shape lies beyond it
         result[k] = before[k] + Transformations::TransformPointInverse(sid.modelTransformData, hits[j].point) - seen;
         if (dot(result[k] - stored[k], normals[k]) < 0) result[k] = stored[k];
-        if (model.hairModelData && k < model.hairModelData->size()) (*model.hairModelData)[k] = result[k] - stored[k];
+        if (k < model.hairModelData.size()) model.hairModelData[k] = result[k] - stored[k];
         hasMoved |= distance(before[k], result[k]) > 0.001f;
     }
     model.is_sculpting = hasMoved;

@@ -14,7 +14,8 @@ public:
     float force = 1;
     std::vector<int> fingers;
     Keep<TextAsset> note;
-    Keep<GripSettings> next;
+    Keep<GripSettings> next, asset;
+    int type = 0;
     void afterLoad() override { force *= 2; }
 };
 
@@ -60,6 +61,18 @@ DESCRIBE(GripSettings, StoredAsset) {
     field<&Self::fingers>("fingers");
     field<&Self::note>("note");
     field<&Self::next>("next");
+    field<&Self::asset>("asset");
+    field<&Self::type>("type");
+}
+
+TEST_F(ContentTest, SettingsStandWhereTheyAreUsed) {
+    files::write(source / "grip.json", std::string_view(R"({"type": "GripSettings", "next": {"type": 5, "force": 3, "asset": {"type": "GripSettings", "fingers": [7, 8]}}})"));
+    content().addFolder(source);
+    auto next = content().load<GripSettings>("grip")->next;
+    ASSERT_TRUE(next && next->asset);
+    EXPECT_EQ(next->force, 6) << "and are put right there too";
+    EXPECT_EQ(next->type, 5);
+    EXPECT_EQ(next->asset->fingers, (std::vector{7, 8}));
 }
 
 TEST_F(ContentTest, SettingsReferToOtherAssets) {

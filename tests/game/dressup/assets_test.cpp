@@ -41,6 +41,18 @@ TEST(DressProperty, ABlockOfEachClassIsStoredAndReadBack) {
     EXPECT_EQ(color->ToString(), "Color;#FF8000FF;_Tint");
 }
 
+TEST(DressMeshData, IsStoredWhole) {
+    TestWorld world;
+    files::write(world.dataFolder / "rag.json", std::string_view(R"({"type": "Vestiary.DressDataAsset", "meshData": {
+        "vertices": [[0, 0, 0], [1, 0, 0], [0, 1, 0]], "vertexCount": 3, "submeshes": [{"triangles": [0, 1, 2]}], "subMeshCount": 1,
+        "ManagedBonesPerVertex": [1, 1, 1], "ManagedBoneWeights": [{"weight": 1}, {"weight": 1}, {"weight": 1}],
+        "boneNameHashes": [54604631], "bindPoses": [[1, 0, 0, 0], [0, 1, 0, 0], [0, 0, 1, 0], [0, -2, 0, 1]]}})"));
+    content().addFolder(world.dataFolder);
+    auto rag = content().load<DressDataAsset>("rag");
+    EXPECT_EQ(rag->meshData->fault(), "");
+    EXPECT_EQ(Vector3(rag->meshData->bindPoses.at(0)[3]), Vector3(0, -2, 0));
+}
+
 TEST(Overlay, LargerAdjustmentsCountForMore) {
     TestWorld world;
     using Adjuster = OverlayData::ColorComponentAdjuster;

@@ -1,6 +1,7 @@
 #include "fitting_room.h"
 #include "tests/support/studio.h"
 
+#include "engine/script/vm.h"
 #include "game/dressup/character_stage.h"
 #include "game/dressup/dress.h"
 #include "game/dressup/override_clips.h"
@@ -103,6 +104,40 @@ TEST_F(Wearing, WhatIsCoveredIsLeftOutAndMakeupComesOffAgain) {
     avatar.data->PutOffMakeup(1);
     avatar.combine();
     EXPECT_EQ((*avatar.data->GetSlotDataList(0))[0]->OverlayCount(), 1);
+}
+
+TEST_F(Wearing, ItsFileAndScriptsSayHowSomebodyIsPainted) {
+    auto file = Template::parse(R"({"components": [{"type": "Vestiary.DressData", "makeupDataList": [{"makeupType": "Lipstick", "overlayList": [{
+        "asset": {"overlayName": "rosy"},
+        "colorData": {"PropertyBlock": {"serializedProperties": [{"propertType": "DressFloatProperty", "p11": {"name": "_Gloss", "Value": 0.5}}]}}
+    }]}]}]})", "painted");
+    auto* data = file->instantiate(world).get<DressData>();
+    auto& lipstick = data->levels[0].makeup.at(0);
+    ASSERT_EQ(lipstick.overlayList.size(), 1u);
+    EXPECT_EQ(lipstick.overlayList[0]->overlayName(), "rosy");
+    EXPECT_EQ(lipstick.overlayList[0]->colorData->PropertyBlock->shaderProperties.size(), 1u);
+    Vm vm;
+    vm.setGlobal("data", Value(data));
+    vm.run("data:GetMakeupOverlayTableList(0)[1].overlayList = {}");
+    EXPECT_TRUE(lipstick.overlayList.empty());
+    EXPECT_TRUE(vm.run("return data:GetMakeupOverlayTableList(4) == nil").flag());
+    vm.run(R"(
+        local thing = Vestiary.DressSlotDataAsset()
+        thing.asset, thing.overlayList = Vestiary.DressDataAsset(), { Vestiary.OverlayData(Vestiary.OverlayDataAsset()) }
+        worn = Vestiary.DressSlotData(thing, 0)
+        worn:GetMaterials(0)[1], worn.overlayList[1].textureArray[1] = Vestiary.DressMaterial(), engine.Texture(4, 4)
+        former, thing = worn.overlayList, nil
+        worn:SetOverlayList({}) -- nobody has the thing any more
+    )");
+    vm.collect();
+    EXPECT_EQ(vm.run("return #worn.asset.dressMaterials").whole(), 1);
+    EXPECT_THROW(vm.run("return #former"), ScriptError);
+    vm.run(R"(
+        part, whole = Vestiary.DressMeshData(), Vestiary.DressMeshData()
+        part.vertices = { engine.Vector3(0, 1, 0) }
+        Vestiary.SkinnedMeshCombiner.CombineMeshes(whole, { { meshData = part }, { meshData = part } }, nil)
+    )");
+    EXPECT_EQ(vm.run("return whole.vertexCount").whole(), 2);
 }
 
 TEST_F(Wearing, ALowerQualityShowsTheSameInHalfTheSize) {

@@ -1,3 +1,4 @@
+#include "engine/script/vm.h"
 #include "game/sculpt/bake_heightmap.h"
 #include "game/sculpt/input_sample.h"
 #include "game/sculpt/main_thread_dispatcher.h"
@@ -508,10 +509,13 @@ TEST(Clay, TheDispatcherLeavesNobodyWaiting) {
 TEST(Clay, MasksAndWeightsProtect) {
     Clay world(false);
     auto& ball = world.ball();
-    auto all = make<Plastrel_SubMesh>();
-    all->subMesh.vertexIndices = Indices{0, 1, 2};
-    ball.subMeshList = {all};
+    files::write(world.dataFolder / "top.json", std::string_view(R"({"type": "Plastrel_SubMesh", "subMesh": {"vertexIndices": [0, 1, 2]}})"));
+    content().addFolder(world.dataFolder);
+    ball.subMeshList = {content().load<Plastrel_SubMesh>("top")};
     ball.SetSubmeshMask(1);
+    Vm vm;
+    vm.setGlobal("ball", Value(ball));
+    EXPECT_TRUE(vm.run("return ball.verticesMask[3] and not ball.verticesMask[4]").flag());
     world.hit(ball, {0, 1, 0});
     EXPECT_GT(ball.workingModelData->m_vertColIncreases[0], 0); // coloured, not moved
     EXPECT_EQ(ball.workingModelData->m_vertices[0], ball.initialModelData->m_vertices[0]);
@@ -528,7 +532,7 @@ TEST_F(BakedClay, OffsetsAreReadBackFromTheirPicture) {
     auto& plane = put(PlastrelGeometry_Plane::GetPrimitive(9, 1, 1, "plane"), Studio::unlit({1, 1, 1, 1}), Vector3(0));
     auto& model = plane.object().add<Plastrel_Model>();
     ASSERT_TRUE(world.runUntil([&] { return model.isInitialized; }));
-    (*model.hairModelData)[40] = {0, 0.02f, 0}; // the middle
+    model.hairModelData[40] = {0, 0.02f, 0}; // the middle
     ASSERT_TRUE(model.BakeDeformation());
     world.frames(5);
     Plastrel_BakeHeightmap& bake = *model.bakeHeightmapComp;

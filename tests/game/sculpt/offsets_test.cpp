@@ -1,3 +1,4 @@
+#include "engine/script/vm.h"
 #include "game/sculpt/bake_heightmap.h"
 #include "game/sculpt/procedural_primitives.h"
 #include "game/sculpt/shape_deformation.h"
@@ -79,15 +80,16 @@ TEST(Offsets, HairGrowsAndGoesWithoutTheBruise) {
     for (int i = 0; i < 20; ++i) scene.brush.Kdt_OnCustomHitSculpting(&scene.clay, {0, 0, 0}, {0, 1, 0}, true, 0.3f, 10, false);
     Vertices bruised = scene.now();
     ASSERT_GT(bruised[middle].y, 0.05f);
-    (*scene.clay.hairModelData)[0] = {0.01f, 0.03f, 0};
-    (*scene.clay.hairModelData)[1] = {0, -0.05f, 0};
+    Vm vm;
+    vm.setGlobal("clay", Value(scene.clay));
+    vm.run("clay.hairModelData[1], clay.hairModelData[2] = engine.Vector3(0.01, 0.03, 0), engine.Vector3(0, -0.05, 0)");
     scene.clay.ApplyDeformationAndHair();
     scene.clay.FreshFiredHairLength(0.02f);
-    EXPECT_EQ((*scene.clay.hairModelData)[0], Vector3(0, 0.02f, 0));
-    EXPECT_EQ((*scene.clay.hairModelData)[1], Vector3(0));
+    EXPECT_EQ(scene.clay.hairModelData[0], Vector3(0, 0.02f, 0));
+    EXPECT_EQ(scene.clay.hairModelData[1], Vector3(0));
     EXPECT_EQ(scene.logged("applied hair length 0.02 to " + std::to_string(bruised.size()) + " vertices"), 1u);
     scene.clay.ClearHairKeepDeformation();
-    EXPECT_EQ((*scene.clay.hairModelData)[0], Vector3(0));
+    EXPECT_EQ(scene.clay.hairModelData[0], Vector3(0));
 }
 
 TEST(Offsets, CountsWhatIsBruised) {
