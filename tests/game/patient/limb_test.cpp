@@ -329,6 +329,18 @@ TEST(PresentPatient, PropsPassThroughItsHeadWhileTheyAreHeld) {
     EXPECT_FALSE(data.GetNpc());
 }
 
+TEST(PresentPatient, HasLimbsOfItsOwnBesideAnotherOne) {
+    PatientScene scene;
+    SceneObject &ward = scene.world.create("Ward"), &other = PatientScene::place(scene.world, {3, 0, 0});
+    for (SceneObject* patient : {&scene.patient, &other}) patient->setParent(&ward);
+    scene.world.run(0.3);
+    SceneObject& point = scene.world.create("Point");
+    point.add<SpringController>();
+    other.inChildren<PatientRagdoll>()->find("Bip001 L Hand")->transform->get<RigidGrab>()->OnGrabEvent(&point, false);
+    EXPECT_EQ(scene.helper.hasCustomTarget, 0);
+    EXPECT_EQ(other.inChildren<RagdollMuscleHelper>()->hasCustomTarget, 1);
+}
+
 TEST(PresentPatient, UpdatesItsZonesAndMarksOnceAFrame) {
     PatientScene scene;
     scene.world.frames(1);
