@@ -134,6 +134,9 @@ TEST_F(Living, SprayedEyesAreRedForAWhile) {
     }
     auto& colors = patient.add<EyeGazeController>();
     auto green = [&](int eye) { return whites[size_t(eye)]->material()->getColor("_BaseColor").g; };
+    auto lens = Texture::plain({0, 1, 0, 1});
+    colors.SetRightEyeTexture(lens); // a new patient gets it at once
+    EXPECT_EQ(colors.GetRightEyeTexture(), lens);
     world.frames(1);
     for (int i = 0; i < 144; ++i) {
         colors.RedEye(true);
@@ -268,9 +271,11 @@ TEST_F(Living, AnAnimatorThatIsSteppedKeepsItsPace) {
     SceneObject& figure = at("Figure", {});
     at("Arm", {}, &figure);
     auto& animator = figure.add<Animator>();
-    animator.controller = looping("", "");
+    animator.controller = looping(R"({"name": "sick", "kind": "Bool"})", "");
     auto& control = figure.add<ManualAnimatorController>();
+    control.SetAnimationParameter("sick", true); // a script may be quicker than the first frame
     world.frames(1);
+    EXPECT_TRUE(animator.getBool("sick"));
     float before = animator.currentState().normalizedTime, last = before;
     int steps = 0;
     for (int i = 0; i < 300; ++i) {

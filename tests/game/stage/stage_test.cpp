@@ -139,6 +139,23 @@ TEST(Stage, ShotsGoOnAfterTheirDirectorWasOff) {
     EXPECT_TRUE(player.isPlaying());
 }
 
+TEST(Stage, AShotMayBeAskedForBeforeTheFirstFrame) {
+    Hall world;
+    SceneObject& stage = world.create("Stage");
+    auto& cameras = stage.add<ScreenCameraController>();
+    cameras.playableDirector = stage.add<TimelinePlayer>();
+    auto shot = make<Timeline>();
+    shot->length = 0.5f;
+    cameras.screenCameraSets = {{1, "asked for", shot, false, false}, {2, "by itself", shot, false, true}};
+    cameras.setEnabled(false);
+    cameras.setEnabled(true);
+    cameras.StartCamera(1, 0);
+    world.run(0.3);
+    EXPECT_EQ(cameras.playing, 1);
+    world.run(0.4);
+    EXPECT_EQ(cameras.playing, 2);
+}
+
 namespace {
 struct Concert : Hall {
     MusicPlayer& music;
