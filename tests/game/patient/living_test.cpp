@@ -1,4 +1,5 @@
 #include "engine/content/content.h"
+#include "engine/script/vm.h"
 #include "game/patient/animation_state_behaviour.h"
 #include "game/patient/face_capture_client.h"
 #include "game/patient/fall_detector.h"
@@ -386,6 +387,13 @@ TEST_F(Living, ARobotFollowsThePlayerAroundAWall) {
     world.run(0.5);
     EXPECT_NEAR(control.moveSpeed, 3, 1e-6f);
     EXPECT_LT(robot.position().z, 3.5f);
+
+    robot.setPosition({0.3f, 1, 1.25f}); // a script asks how it gets along the wall
+    Vm vm;
+    vm.setGlobal("robot", Value(control));
+    vm.run("way, ahead = robot:AdjustMoveDirection(engine.Vector3(0.6, 0, 0.8), 0.3)");
+    EXPECT_NEAR(vm.global("way").number(), 0.3, 1e-5);
+    EXPECT_EQ(vm.global("ahead"), Value(engine::right));
 }
 
 TEST_F(Living, ARobotComesAlongInAHandAndFallsWhereItIsLetGo) {
