@@ -87,7 +87,7 @@ void CanvasScaler::apply(Canvas& canvas) {
     if (canvas.mode() == CanvasMode::World) {
         if (drawnFor == dynamicPixelsPerUnit) return;
         drawnFor = dynamicPixelsPerUnit;
-        for (auto* label : object().allInChildren<PlainLabel>()) label->redraw();
+        for (auto* label : object().allInChildren<PlainLabel>()) label->ForceMeshUpdate(); // their size hangs on it
         return;
     }
     canvas.scaleFactor = scaleFactor;

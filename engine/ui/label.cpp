@@ -158,6 +158,7 @@ struct Label::Layout {
     size_t lineOfDots = 0;
     Vector2 size{0};            // of all lines
     float fontSize = 0;
+    Color color; // of letters without one of their own
     bool fits = true, keepsWords = true, wraps = false;
 };
 
@@ -208,7 +209,7 @@ Label::Layout Label::laidOut(Vector2 room, float size) {
     Keep<Font> main = theFont ? theFont : Font::standard();
     Look look;
     look.size = size;
-    look.color = theColor;
+    look.color = result.color = theColor;
     look.isBold = int(theStyle) & 1;
     look.isItalic = int(theStyle) & 2;
     TagReader(result.letters, result.links, look, size).read(codePoints(theText), rich);
@@ -354,6 +355,7 @@ const Label::Layout& Label::layout() {
 // --- the picture
 
 void Label::build(std::vector<UiMesh>& meshes) {
+    if (present && present->color != theColor) present.reset();
     Layout& layout = const_cast<Layout&>(this->layout());
     movedBy.clear();
     auto meshOf = [&](const Letter& letter) {

@@ -28,5 +28,5 @@ public:
 
     engine::Event<> BeforeUpdate; // ahead of its own after-frame work, with this frame's animation in the bones
 
-    static LimbBody* of(const engine::SceneObject& limb); // among the limb's parents, or its root's children
+    static LimbBody* of(const engine::SceneObject& limb); // the nearest: several may stand below one object
 };

@@ -69,7 +69,8 @@ void SnapZone::onDestroy() {
     if (HeldItem && !object().isEnding()) ReleaseAll(); // else nobody could ever take it
 }
 void SnapZone::onFrame() {
-    if (!UpdateHelper) DoUpdate(world().clock.frameTime, world().clock.unscaledFrameTime);
+    bool isUpdated = UpdateHelper && UpdateHelper->object().isActive(); // a patient who is hidden updates nobody else's
+    if (!isUpdated) DoUpdate(world().clock.frameTime, world().clock.unscaledFrameTime);
 }
 
 void SnapZone::DoUpdate(float, float) {

@@ -6,10 +6,9 @@
 using namespace engine;
 
 LimbBody* LimbBody::of(const SceneObject& limb) {
-    if (auto* above = limb.inParents<LimbBody>()) return above;
-    const SceneObject* root = &limb;
-    while (root->parent()) root = root->parent();
-    return root->inChildren<LimbBody>(true);
+    for (const SceneObject* above = &limb; above; above = above->parent())
+        if (auto* body = above->inChildren<LimbBody>(true)) return body;
+    return nullptr;
 }
 
 void VisualTransform::Init(const SceneObject& from) {

@@ -255,6 +255,7 @@ DESCRIBE(Hestan::Bow, Hestan::GrabbableEvents) {
     field<&Self::StringDistance>("StringDistance").isStored = false;
     field<&Self::DrawPercent>("DrawPercent").isStored = false;
     field<&Self::PercentageUI>("PercentageUI");
+    field<&Self::BowUp>("BowUp");
     field<&Self::AlignBowSpeed>("AlignBowSpeed");
     method<&Self::GrabArrow>("GrabArrow");
 }

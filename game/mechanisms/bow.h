@@ -31,6 +31,7 @@ public:
     float MaxStringDistance = 0.3f, StringDistance = 0; // metres
     float DrawPercent = 0;
     engine::Ref<engine::Label> PercentageUI;
+    engine::Vector3 BowUp{0, 0, 1}; // kept for content
     float AlignBowSpeed = 20;
 
     void GrabArrow(Arrow* arrow);

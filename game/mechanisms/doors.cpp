@@ -141,6 +141,7 @@ DESCRIBE(Hestan::DoorHelper, Component) {
     field<&Self::angle>("angle").isStored = false;
     field<&Self::AngularVelocity>("AngularVelocity").isStored = false;
     field<&Self::DoorIsLocked>("DoorIsLocked");
+    field<&Self::AngularVelocitySnapDoor>("AngularVelocitySnapDoor");
 }
 DESCRIBE(Hestan::HandleGFXHelper, Component) {
     field<&Self::LookAt>("LookAt");

@@ -18,6 +18,7 @@ public:
     float angle = 0;                                    // degrees that it is open
     float AngularVelocity = 0.2f;                       // radians a second
     bool DoorIsLocked = false;                          // whatever the handle does
+    float AngularVelocitySnapDoor = 0.2f;               // kept for content
 
     void onStart() override;
     void onFrame() override;

@@ -74,5 +74,6 @@ DESCRIBE(Hestan::Explosive, Component) {
     field<&Self::ExplosionDamage>("ExplosionDamage");
     field<&Self::ExplosionForce>("ExplosionForce");
     field<&Self::ExplosiveUpwardsModifier>("ExplosiveUpwardsModifier");
+    field<&Self::ShowExplosionRadius>("ShowExplosionRadius");
     method<&Self::DoExplosion>("DoExplosion");
 }

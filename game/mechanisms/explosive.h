@@ -13,6 +13,7 @@ public:
     float ExplosionDamage = 0;
     float ExplosionForce = 500; // newtons, in one physics step
     float ExplosiveUpwardsModifier = 3;
+    bool ShowExplosionRadius = false; // kept for content
     virtual void DoExplosion();
 };
 

@@ -92,7 +92,8 @@ void GrappleShot::pullTarget() {
     loose.setKinematic(false);
     loose.object().setParent(grappleTargetParent);
     loose.setUsesGravity(false);
-    loose.addForce((MuzzleTransform->position() - loose.object().position()) * 0.1f, ForceMode::VelocityChange);
+    constexpr float haste = 7.2f; // metres a second that each metre of the way adds, a second
+    loose.addForce((MuzzleTransform->position() - loose.object().position()) * (haste * world().clock.frameTime), ForceMode::VelocityChange);
 }
 void GrappleShot::pullPlayer(float triggerValue) {
     if (!MuzzleTransform || !HitTargetPrefab) return;

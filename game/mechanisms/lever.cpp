@@ -96,6 +96,7 @@ DESCRIBE(Hestan::Lever, Component) {
     field<&Self::SnapToGrabber>("SnapToGrabber");
     field<&Self::DropLeverOnActivation>("DropLeverOnActivation");
     field<&Self::LeverPercentage>("LeverPercentage").isStored = false;
+    field<&Self::ShowEditorGizmos>("ShowEditorGizmos");
     event<&Self::onLeverDown>("onLeverDown");
     event<&Self::onLeverUp>("onLeverUp");
     event<&Self::onLeverChange>("onLeverChange");

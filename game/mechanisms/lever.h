@@ -20,6 +20,7 @@ public:
     bool SnapToGrabber = false;     // else it keeps the angle at which it was taken
     bool DropLeverOnActivation = false;
     float LeverPercentage = 0;
+    bool ShowEditorGizmos = true; // kept for content
     engine::Event<> onLeverDown, onLeverUp; // off, on
     FloatEvent onLeverChange;               // each frame
 

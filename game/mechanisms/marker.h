@@ -31,7 +31,7 @@ private:
     void startPiece(const engine::Vector3& from, const engine::Vector3& to, float width, const engine::Color& color,
                     const engine::Quaternion& rotation);
     void stopWriting();
-    bool IsNewDraw = false;
+    bool IsNewDraw = true; // the next touch begins a line
     engine::Vector3 lastDrawPoint{0};
     engine::Ref<engine::LineRenderer> LineRenderer;
     engine::Ref<Transform> root; // above all pieces

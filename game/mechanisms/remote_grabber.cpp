@@ -82,6 +82,7 @@ DESCRIBE(Hestan::RemoteGrabber, Component) {
     field<&Self::SphereCastRadius>("SphereCastRadius");
     field<&Self::RemoteGrabLayers>("RemoteGrabLayers");
     field<&Self::ParentGrabber>("ParentGrabber");
+    field<&Self::ShowGizmos>("ShowGizmos");
 }
 DESCRIBE(Hestan::Slider, Component) {
     event<&Self::onSliderChange>("onSliderChange");

@@ -14,6 +14,7 @@ public:
     float RaycastLength = 20, SphereCastLength = 20, SphereCastRadius = 0.05f; // metres
     uint32_t RemoteGrabLayers = engine::allLayers;                             // of the ray
     engine::Ref<GrabbablesInTrigger> ParentGrabber;
+    bool ShowGizmos = true; // kept for content, as all that only an editor draws
 
     virtual void ObjectHit(engine::Collider& colliderHit);
     void RemovePreviousHitObject();

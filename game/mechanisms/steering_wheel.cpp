@@ -84,6 +84,7 @@ DESCRIBE(Hestan::SteeringWheel, Hestan::GrabbableEvents) {
     field<&Self::DebugText>("DebugText");
     event<&Self::onAngleChange>("onAngleChange");
     event<&Self::onValueChange>("onValueChange");
+    field<&Self::ShowEditorGizmos>("ShowEditorGizmos");
     property<&Self::Angle>("Angle");
     property<&Self::RawAngle>("RawAngle");
     property<&Self::ScaleValue>("ScaleValue");

@@ -17,6 +17,7 @@ public:
     engine::Ref<engine::Label> DebugText;
     FloatEvent onAngleChange; // in degrees, when it changes
     FloatEvent onValueChange; // from -1 to 1, each frame
+    bool ShowEditorGizmos = true; // kept for content
 
     float Angle() const { return engine::clamp(smoothedAngle, MinAngle, MaxAngle); }
     float RawAngle() const { return targetAngle; }

@@ -33,11 +33,15 @@ void ExtensionsBehaviourTree::ManuallyResetComponent() {
     blackboard = !owner ? nullptr : owner->blackboard ? owner->blackboard.get() : object().get<Blackboard>();
 }
 void ExtensionsBehaviourTree::onEnable() {
-    if (owner) owner->onStarted.add(*this, &ExtensionsBehaviourTree::OnTreeStarted);
+    if (owner) owner->onStarted.add(*this, &ExtensionsBehaviourTree::tellFirstStart);
 }
 void ExtensionsBehaviourTree::onDisable() {
-    if (owner) owner->onStarted.remove(*this, &ExtensionsBehaviourTree::OnTreeStarted);
+    if (owner) owner->onStarted.remove(*this, &ExtensionsBehaviourTree::tellFirstStart);
     if (object().tag() == "IceShell" && !object().isActive()) NotifyNpcShattered();
+}
+// Scripts may restart the graph when they hear of it.
+void ExtensionsBehaviourTree::tellFirstStart() {
+    if (!std::exchange(hasBegun, true)) OnTreeStarted();
 }
 void ExtensionsBehaviourTree::OnDestroy() {
     if (!luaObject) return;

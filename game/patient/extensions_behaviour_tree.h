@@ -100,6 +100,9 @@ private:
     enum class Missing { Skipped, Logged, Required }; // what a table or function that is not there comes to
     template <class... Arguments> engine::Value tellScript(Missing rule, std::string_view function, const Arguments&... arguments);
 
+    void tellFirstStart();
+
     engine::Ref<engine::GraphOwner> owner;
     engine::Ref<engine::Blackboard> blackboard;
+    bool hasBegun = false;
 };

@@ -65,7 +65,8 @@ void ColliderController::onCreate() {
 }
 // A patient of flesh is struck at its limbs, and falls as they do.
 void ColliderController::onStart() {
-    if (SceneObject* patient = object().parent()) ragdoll = patient->inChildren<PatientRagdoll>(true);
+    ragdoll = object().inChildren<PatientRagdoll>(true);
+    if (SceneObject* patient = object().parent(); patient && !ragdoll) ragdoll = patient->inChildren<PatientRagdoll>(true);
     if (ragdoll) ragdoll->onTouched.add(*this, [this](const Contact& contact) { onContactBegin(contact); });
 }
 void ColliderController::onStep() {

@@ -109,6 +109,12 @@ void RobotController::UpdateTransform(const Vector3& localPosition, const Quater
     object().setLocalPose(localPosition, localRotation);
 }
 
+// Scripts give the direction, and get it back after the distance.
+static float adjustDirection(FollowController& robot, const Vector3& direction, float distance, Vector3& adjusted) {
+    adjusted = direction;
+    return robot.AdjustMoveDirection(adjusted, distance);
+}
+
 DESCRIBE(FollowController, Component) {
     field<&Self::beginFollowDis>("beginFollowDis");
     field<&Self::endFollowDis>("endFollowDis");
@@ -124,7 +130,7 @@ DESCRIBE(FollowController, Component) {
     field<&Self::followOffset>("followOffset");
     method<&Self::GetBodyHeight>("GetBodyHeight");
     method<&Self::StartFollow>("StartFollow");
-    method<&Self::AdjustMoveDirection>("AdjustMoveDirection");
+    extension<adjustDirection>("AdjustMoveDirection");
     method<&Self::CheckInViewFov>("CheckInViewFov");
     method<&Self::GetViewAngle>("GetViewAngle");
     method<&Self::GetCrossValue>("GetCrossValue");

@@ -4,15 +4,18 @@
 
 using namespace engine;
 
+void ManualAnimatorController::takeAnimator() {
+    if (animator || !(animator = object().get<Animator>())) return;
+    originalUpdateMode = animator->updateMode;
+    originalCullingMode = animator->cullingMode;
+    originalSpeed = animator->speed;
+}
 void ManualAnimatorController::onStart() {
-    animator = object().get<Animator>();
+    takeAnimator();
     if (!animator) {
         logError("ManualAnimatorController: 未找到Animator组件在 {0}", object().name());
         return setEnabled(false);
     }
-    originalUpdateMode = animator->updateMode;
-    originalCullingMode = animator->cullingMode;
-    originalSpeed = animator->speed;
     if (useManualControl) enterManualMode();
     if (showDebugInfo) diagnose();
     weighLayersFrom(1, 0);

@@ -25,11 +25,13 @@ public:
     void ForceUpdateAnimator();
     bool ShouldUpdateDuringTimer() const { return !(enablePerformanceTimer && useManualControl); }
 
+    void onCreate() override { takeAnimator(); } // scripts may set parameters at once
     void onStart() override;
     void onFrame() override;
     void onDestroy() override;
 
 private:
+    void takeAnimator();
     void enterManualMode();
     void restoreAutomaticMode();
     void weighLayersFrom(int first, float weight);

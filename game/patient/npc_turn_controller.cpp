@@ -75,7 +75,8 @@ void NPCTurnController::letGo(Hestan::Grabbable* handle) {
 }
 bool NPCTurnController::hasFallen() const {
     SceneObject* patient = npcRoot->parent();
-    auto* body = patient ? patient->inChildren<engine::RagdollController>(true) : nullptr;
+    auto* body = npcRoot->inChildren<engine::RagdollController>(true);
+    if (!body && patient) body = patient->inChildren<engine::RagdollController>(true);
     return body && body->balance() != engine::RagdollController::Balance::Standing;
 }
 void NPCTurnController::turn() {

@@ -164,13 +164,17 @@ void EyelidController::onAfterFrame() {
 
 // --- colours
 
-void EyeGazeController::onStart() {
+void EyeGazeController::findEyes() {
+    if (hasBoth()) return;
     auto find = [&](const char* name) -> Renderer* {
         SceneObject* eye = GameUtility::RecursiveSearchChildren(&object(), name);
         return eye ? eye->get<Renderer>() : nullptr;
     };
     left.renderer = find("l_eye");
     right.renderer = find("r_eye");
+}
+void EyeGazeController::onStart() {
+    findEyes();
     if (left.renderer && left.renderer->material()) init_eye_color = left.renderer->material()->getColor("_BaseColor");
 }
 void EyeGazeController::colorStep(Eye& eye, const Color& goal) {

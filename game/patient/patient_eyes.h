@@ -94,6 +94,7 @@ public:
     engine::Texture* GetLeftEyeTexture() { return texture(this->left); }
     engine::Texture* GetRightEyeTexture() { return texture(this->right); }
 
+    void onCreate() override { findEyes(); } // scripts give a new patient its eyes at once
     void onStart() override;
     void onFrame() override;
 
@@ -107,6 +108,7 @@ private:
     void colorStep(Eye& eye, const engine::Color& goal);
     static void setTexture(Eye& eye, engine::Texture* texture);
     static engine::Texture* texture(Eye& eye);
+    void findEyes();
 
     Eye left, right;
     engine::Color init_eye_color{1, 1, 1, 1}, target_red{0.78f, 0.09f, 0.09f, 1};

@@ -18,17 +18,16 @@ void MoveToWaypoint::onFrame() {
         delayedTime += world().clock.frameTime;
         reachedDelay = StartDelay <= delayedTime;
     }
-    if (MoveInUpdate && !MoveInFixedUpdate) movePlatform(world().clock.frameTime);
     PositionDifference = object().position() - previousPosition;
     previousPosition = object().position();
 }
 void MoveToWaypoint::onStep() {
-    if (MoveInFixedUpdate) movePlatform(world().clock.step);
+    if (MoveInUpdate || MoveInFixedUpdate) movePlatform(); // a body moves in steps, whoever asks
 }
-void MoveToWaypoint::movePlatform(float duration) {
+void MoveToWaypoint::movePlatform() {
     if (!IsActive || ReachedDestination || !reachedDelay || !Destination || !rigid) return;
     Vector3 goal = Destination->object().position(), here = rigid->simulatedPose().position;
-    rigid->moveTo(moveTowards(here, goal, MovementSpeed * duration));
+    rigid->moveTo(moveTowards(here, goal, MovementSpeed * world().clock.step));
     if (distance(here, goal) >= 0.02f) return;
     resetDelayStatus();
     ReachedDestination = !Destination->Destination;

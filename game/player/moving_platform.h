@@ -29,7 +29,7 @@ public:
     void onStep() override;
 
 private:
-    void movePlatform(float duration);
+    void movePlatform();
     engine::Ref<engine::Body> rigid;
     engine::Vector3 previousPosition{0};
     float delayedTime = 0;

@@ -100,6 +100,7 @@ DESCRIBE(Hestan::ScreenFader, Component) {
     field<&Self::FadeOutSpeed>("FadeOutSpeed");
     field<&Self::bAutoFadeToWhite>("bAutoFadeToWhite");
     field<&Self::SceneFadeInDelay>("SceneFadeInDelay");
+    field<&Self::faderName>("faderName");
     field<&Self::luaOnFadeInCmp>("luaOnFadeInCmp");
     method<&Self::DoFadeIn>("DoFadeIn");
     method<&Self::DoFadeOut>("DoFadeOut");

@@ -61,10 +61,12 @@ Routine AudienceBehaviorController::endAfter(float howLong, std::string name) {
     if (debug) logInfo("{0}stop show", name);
     stopping = nullptr;
     playing = 0;
+    if (eventInstance && eventInstance->description().event.loop) stopSound(); // others fade away by themselves
     StartBehavior(idle);
 }
 
 void AudienceBehaviorController::startSound(const AudienceBehavior& behavior) {
+    if (eventInstance) eventInstance->release();
     eventInstance = world().part<SoundEvents>().create(behavior.soundEvent);
     const SoundEvent& event = eventInstance->description().event;
     if (event.is3D) eventInstance->place = SoundPlace::of(object());

@@ -13,7 +13,7 @@ void ScreenCameraController::onEnable() {
     if (hasBegun) NextCamera(); // the last shot may have ended meanwhile
 }
 void ScreenCameraController::onStart() {
-    playing = lastPlay = 0;
+    if (!playableDirector || !playableDirector->isPlaying()) playing = lastPlay = 0; // else a script was faster
     if (playableDirector) playableDirector->onStopped.add(*this, &ScreenCameraController::OnTimelineStopped);
     hasBegun = true;
     NextCamera();

@@ -72,6 +72,15 @@ TEST_F(LabelTest, TagsChangeLettersAndUnknownOnesAreText) {
     EXPECT_EQ(label.links()[0].text, "cure");
 }
 
+TEST_F(LabelTest, ANewColourShowsInAllLettersWithoutTheirOwn) {
+    label.setText("a<color=#00FF00>b</color>");
+    label.meshes();
+    label.setColor({1, 0, 0, 1});
+    auto& corners = label.meshes()[0].vertices;
+    EXPECT_EQ(corners[0].color, Color(1, 0, 0, 1));
+    EXPECT_EQ(corners[4].color, Color(0, 1, 0, 1));
+}
+
 TEST_F(LabelTest, KeepsToItsRectangle) {
     label.setFontSize(20);
     label.setText("The patient is sleeping soundly in the second bed of the ward");

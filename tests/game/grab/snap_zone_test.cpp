@@ -15,6 +15,10 @@ struct InOrOut : GrabbableEvents {
     void OnSnapZoneGetIn(SnapZone*) override { ++in; }
     void OnSnapZoneGetOut(SnapZone*) override { --in; }
 };
+struct Idler : SnapZoneUpdater {
+    void RegisterSnapZone(SnapZone*) override {}
+    void UnregisterSnapZone(SnapZone*) override {}
+};
 
 struct Places : testing::Test {
     PlayWorld world;
@@ -55,6 +59,24 @@ struct Places : testing::Test {
 };
 }
 DESCRIBE(InOrOut, Hestan::GrabbableEvents) {}
+DESCRIBE(Idler, Hestan::SnapZoneUpdater) {}
+
+// A patient updates the places of its room, and is gone before they are.
+TEST_F(Places, GoOnWithoutWhoeverUpdatedThem) {
+    SceneObject &room = world.create("Room"), &patient = world.create("Patient", &room);
+    patient.add<Idler>();
+    SnapZone& stand = place("Stand", {0.5f, 1, 0});
+    stand.object().setParent(&room);
+    Grabbable& item = clip();
+    right.grab();
+    right.moveTo({0.5f, 1, 0}, 0.3);
+    ASSERT_TRUE(stand.UpdateHelper);
+    patient.setActive(false);
+    world.run(0.3);
+    right.release();
+    world.run(0.3);
+    expectIn(stand, item);
+}
 
 // It comes off a finger, and whoever hears of it puts it back into its stand.
 TEST_F(Places, WhatComesOffAThingStaysInThePlaceThatTakesItBack) {

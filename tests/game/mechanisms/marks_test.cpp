@@ -176,11 +176,14 @@ TEST_F(Marks, ARingFloatsOnWhatIsNear) {
     EXPECT_TRUE(canvas.isEnabled());
     EXPECT_EQ(text.text(), "o");
     EXPECT_EQ(scaler.dynamicPixelsPerUnit, 1500);
+    auto width = [&] { return text.characters()[0].right - text.characters()[0].left; };
+    float small = width();
     EXPECT_LT(angle(mark.forward(), eye.position() - mark.position()), 0.1f);
 
     left.target.setPosition({0, 1, 0.45f});
     world.frames(5);
     EXPECT_EQ(scaler.dynamicPixelsPerUnit, 1100);
+    EXPECT_GT(width(), 1.3f * small);
     EXPECT_EQ(text.color().r, 0) << "the left hand's colour";
 
     eye.setPosition({0, 1, -3});

@@ -246,6 +246,21 @@ TEST_F(Flight, AGrappleReelsInHangsAndLetsGoWhenItsTargetIsGone) {
     run(1);
     EXPECT_TRUE(falls());
 }
+TEST_F(Flight, AGrapplePullsWhatIsLooseEquallyFastAtAnyRate) {
+    SceneObject& gun = hold("workshop/grapple");
+    for (float rate : {30.0f, 72.0f, 120.0f}) {
+        frame = 1 / rate;
+        Vector3 muzzle = gun.get<GrappleShot>()->MuzzleTransform->position();
+        SceneObject& load = world.box("Load", muzzle + Vector3(0, 0, 5), Vector3(0.5f), 2);
+        world.frames(2, frame);
+        device->set(Control::Trigger, 1);
+        run(0.3);
+        EXPECT_NEAR(distance(load.position(), muzzle), 3.8f, 0.4f) << rate;
+        device->set(Control::Trigger, 0);
+        load.destroy();
+        run(0.2);
+    }
+}
 TEST_F(Flight, APlatformCarriesWhoStandsOnItWithoutATremble) {
     for (float rate : {30.0f, 72.0f, 120.0f})
         for (Vector3 way : {Vector3(0, 2, 0), Vector3(3, 0, 1), Vector3(-1, 1, 2)}) {

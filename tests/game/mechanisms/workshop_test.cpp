@@ -316,7 +316,7 @@ TEST_F(Workshop, AMarkerLeavesJoinedPiecesOfOneWidth) {
         pen.setRotation(euler(-90, 0, 0));
         pen.setPosition(Vector3(x, 1, 4.99f - marker.RaycastLength + depth) + pen.position() - tip.position());
     };
-    touch(-2.5f, -0.1f);
+    touch(-2.5f, 0.015f); // it is taken with its tip on the board
     take(*pen.get<Grabbable>(), hand);
     for (int i = 0; i <= 500; ++i) { // 5 m
         touch(-2.5f + float(i) * 0.01f, 0.015f);
@@ -325,6 +325,7 @@ TEST_F(Workshop, AMarkerLeavesJoinedPiecesOfOneWidth) {
     auto lines = world.all<LineRenderer>();
     ASSERT_GE(lines.size(), 5u);
     Vector3 end = lines[0]->positions[0];
+    EXPECT_NEAR(end.x, -2.5f, 0.01f);
     for (LineRenderer* line : lines) {
         EXPECT_LE(line->positions.size(), 100u);
         EXPECT_LT(distance(line->positions[0], end), 1e-5f) << "they join";

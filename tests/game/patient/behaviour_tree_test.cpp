@@ -187,6 +187,7 @@ TEST(BehaviourBridge, LeadsThroughAVisit) {
         return s.vm.global("told").text();
     };
     EXPECT_EQ(after("b:RestartBehaviourTree()"), "on_behaviour_tree_start_callback()");
+    EXPECT_EQ(after("b:RestartBehaviourTree()"), "") << "a patient comes once";
     EXPECT_EQ(after("b:EnableNpcMoveToDoctor(true)"), "on_start_move_to_seat()on_movement_complete_callback()");
     EXPECT_EQ(after("b:SetBlackboardVariable('is_treatment', true)"), "notify_treatment_start()");
     EXPECT_EQ(after("b:SetBlackboardVariable('is_treatment', false)"), "notify_treatment_complete()");

@@ -1,6 +1,7 @@
 #include "tests/game/patient/patient.h"
 
 #include "engine/script/vm.h"
+#include "game/patient/fall_detector.h"
 #include "game/patient/game_data_controller.h"
 #include "game/patient/npc_update_helper.h"
 
@@ -327,6 +328,35 @@ TEST(PresentPatient, PropsPassThroughItsHeadWhileTheyAreHeld) {
     EXPECT_EQ(data.GetNpc(), scene.patient.childAt(0));
     data.Reset();
     EXPECT_FALSE(data.GetNpc());
+}
+
+TEST(PresentPatient, HasLimbsOfItsOwnBesideAnotherOne) {
+    PatientScene scene;
+    SceneObject &ward = scene.world.create("Ward"), &other = PatientScene::place(scene.world, {3, 0, 0});
+    for (SceneObject* patient : {&scene.patient, &other}) patient->setParent(&ward);
+    scene.world.run(0.3);
+    SceneObject& point = scene.world.create("Point");
+    point.add<SpringController>();
+    other.inChildren<PatientRagdoll>()->find("Bip001 L Hand")->transform->get<RigidGrab>()->OnGrabEvent(&point, false);
+    EXPECT_EQ(scene.helper.hasCustomTarget, 0);
+    EXPECT_EQ(other.inChildren<RagdollMuscleHelper>()->hasCustomTarget, 1);
+}
+
+TEST(PresentPatient, FallsAloneWhenItIsStruck) {
+    PatientScene scene;
+    SceneObject &ward = scene.world.create("Ward"), &other = PatientScene::place(scene.world, {3, 0, 0});
+    for (SceneObject* patient : {&scene.patient, &other}) patient->setParent(&ward);
+    auto& body = *other.inChildren<PatientRagdoll>();
+    auto& blows = other.add<ColliderController>();
+    blows.KnockdownThread = blows.coolTime = 0.5f;
+    scene.world.run(0.6);
+    blows.rigidbody = body.find("Bip001 Spine1")->body;
+    SceneObject& ball = scene.world.box("Ball", {3, 1.1f, 1}, Vector3(0.15f), 2);
+    ball.setLayer(Layers::number("Grabbable"));
+    ball.get<Body>()->setVelocity({0, 1, -8});
+    scene.world.run(0.4);
+    EXPECT_EQ(body.balance(), RagdollController::Balance::Fallen);
+    EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
 }
 
 TEST(PresentPatient, UpdatesItsZonesAndMarksOnceAFrame) {

@@ -1,4 +1,5 @@
 #include "engine/content/content.h"
+#include "engine/script/vm.h"
 #include "game/patient/animation_state_behaviour.h"
 #include "game/patient/face_capture_client.h"
 #include "game/patient/fall_detector.h"
@@ -134,6 +135,9 @@ TEST_F(Living, SprayedEyesAreRedForAWhile) {
     }
     auto& colors = patient.add<EyeGazeController>();
     auto green = [&](int eye) { return whites[size_t(eye)]->material()->getColor("_BaseColor").g; };
+    auto lens = Texture::plain({0, 1, 0, 1});
+    colors.SetRightEyeTexture(lens); // a new patient gets it at once
+    EXPECT_EQ(colors.GetRightEyeTexture(), lens);
     world.frames(1);
     for (int i = 0; i < 144; ++i) {
         colors.RedEye(true);
@@ -268,9 +272,11 @@ TEST_F(Living, AnAnimatorThatIsSteppedKeepsItsPace) {
     SceneObject& figure = at("Figure", {});
     at("Arm", {}, &figure);
     auto& animator = figure.add<Animator>();
-    animator.controller = looping("", "");
+    animator.controller = looping(R"({"name": "sick", "kind": "Bool"})", "");
     auto& control = figure.add<ManualAnimatorController>();
+    control.SetAnimationParameter("sick", true); // a script may be quicker than the first frame
     world.frames(1);
+    EXPECT_TRUE(animator.getBool("sick"));
     float before = animator.currentState().normalizedTime, last = before;
     int steps = 0;
     for (int i = 0; i < 300; ++i) {
@@ -381,6 +387,13 @@ TEST_F(Living, ARobotFollowsThePlayerAroundAWall) {
     world.run(0.5);
     EXPECT_NEAR(control.moveSpeed, 3, 1e-6f);
     EXPECT_LT(robot.position().z, 3.5f);
+
+    robot.setPosition({0.3f, 1, 1.25f}); // a script asks how it gets along the wall
+    Vm vm;
+    vm.setGlobal("robot", Value(control));
+    vm.run("way, ahead = robot:AdjustMoveDirection(engine.Vector3(0.6, 0, 0.8), 0.3)");
+    EXPECT_NEAR(vm.global("way").number(), 0.3, 1e-5);
+    EXPECT_EQ(vm.global("ahead"), Value(engine::right));
 }
 
 TEST_F(Living, ARobotComesAlongInAHandAndFallsWhereItIsLetGo) {

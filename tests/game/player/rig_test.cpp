@@ -243,6 +243,7 @@ TEST_F(Rig, RidesOnAPlatform) {
         SceneObject& goal = world.create("Goal");
         goal.setPosition({0, 0.5f, 3});
         mover.Destination = goal.add<Waypoint>();
+        mover.MoveInFixedUpdate = method == MovingPlatformMethod::PositionDifference;
         mover.StartDelay = 1;
         world.run(0.9, frame);
         EXPECT_NEAR(place().y, 0.6f, 0.03f) << int(method);

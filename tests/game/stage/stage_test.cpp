@@ -59,7 +59,7 @@ TEST(Stage, TheAudienceIsInterruptedByLowerNumbersOnly) {
     guest.object().setParent(&hall);
     auto& audience = hall.add<AudienceBehaviorController>();
     set(audience, R"({"stateMachine": ["Sit", "Clap"], "audienceBehaviors": [
-        {"id": 2, "name": "calm", "time": 1, "animationRate": [1, 0]}, {"id": 3, "name": "applause", "animationRate": [0, 4]},
+        {"id": 2, "name": "calm", "time": 1, "animationRate": [1, 0], "soundEvent": "event:/gameplay/steth_heart"}, {"id": 3, "name": "applause", "animationRate": [0, 4]},
         {"id": 5, "name": "cheer", "animationRate": [0, 1], "soundEvent": "event:/gameplay/steth_heart"}, {"id": 6, "name": "idle"}]})");
     struct {
         const char* does;
@@ -81,8 +81,9 @@ TEST(Stage, TheAudienceIsInterruptedByLowerNumbersOnly) {
     hall.setActive(false);
     world.run(2);
     hall.setActive(true);
-    world.run(0.1);
+    world.run(0.5);
     EXPECT_EQ(audience.GetPlayingBehaviorName(), "idle"); // it was over meanwhile
+    EXPECT_EQ(world.part<Audio>().playingCount(), 0u) << "and so was its sound";
 }
 
 // With no shot, with one, and with three to choose from; another one is asked for meanwhile, again and again.
@@ -137,6 +138,23 @@ TEST(Stage, ShotsGoOnAfterTheirDirectorWasOff) {
     cameras.StartCamera(1, 0);
     EXPECT_EQ(cameras.playing, 1);
     EXPECT_TRUE(player.isPlaying());
+}
+
+TEST(Stage, AShotMayBeAskedForBeforeTheFirstFrame) {
+    Hall world;
+    SceneObject& stage = world.create("Stage");
+    auto& cameras = stage.add<ScreenCameraController>();
+    cameras.playableDirector = stage.add<TimelinePlayer>();
+    auto shot = make<Timeline>();
+    shot->length = 0.5f;
+    cameras.screenCameraSets = {{1, "asked for", shot, false, false}, {2, "by itself", shot, false, true}};
+    cameras.setEnabled(false);
+    cameras.setEnabled(true);
+    cameras.StartCamera(1, 0);
+    world.run(0.3);
+    EXPECT_EQ(cameras.playing, 1);
+    world.run(0.4);
+    EXPECT_EQ(cameras.playing, 2);
 }
 
 namespace {
