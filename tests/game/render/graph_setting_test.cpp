@@ -2,7 +2,7 @@
 
 #include "engine/core/settings.h"
 #include "engine/platform/platform.h"
-#include "tests/support/test_world.h"
+#include "tests/support/studio.h"
 
 using namespace engine;
 using namespace Varnholt::Framework;
@@ -32,6 +32,19 @@ TEST(GraphSetting, AQualityLevelBringsItsOwnPipeline) {
     EXPECT_EQ(Quality::current().antiAliasing, 8);
     settings.EnableDepthTexture(true);
     EXPECT_EQ(camera.data.depthTexture, CameraOption::On);
+}
+
+TEST_F(Studio, EdgesAreSmoothAsSoonAsAScriptWantsThemSo) {
+    put(Mesh::quad(), unlit({1, 1, 1, 1}), {0, 0, 0}).object().setEulerAngles({0, 0, 7});
+    GraphSetting& settings = GraphSetting::Instance();
+    settings.SetQualityLevel(2);
+    for (bool isSmooth : {true, false, true}) {
+        settings.SetMsaaSampleCount(isSmooth ? 4 : 1);
+        look();
+        int between = 0;
+        for (const Color& c : picture->pixels()) between += c.r > 0.1f && c.r < 0.85f;
+        EXPECT_EQ(between > 30, isSmooth) << between;
+    }
 }
 
 TEST(GraphSetting, CameraTexturesFollowDeviceAndScene) {
