@@ -94,6 +94,12 @@ TEST(GraphSetting, TheMonitorFallsBackAndRecovers) {
     EXPECT_EQ(camera.textureMode, 1u);
 }
 
+TEST_F(Studio, WhatStartsWithTheGameLearnsThatFramesAreMeasured) {
+    world.create("Scaler").add<DynamicResolution>();
+    look();
+    EXPECT_EQ(DynamicResolution::IsSupportedOnPlatform(), world.part<FrameTiming>().gpuFrequency != 0);
+}
+
 TEST(DynamicResolution, FollowsWhatTheFramesCost) {
     TestWorld world;
     FrameTiming& timing = world.part<FrameTiming>();
