@@ -156,6 +156,8 @@ DESCRIBE(Varnholt::Framework::GraphSetting::TextureStatus, engine::Record) {
 DESCRIBE(Varnholt::Framework::GraphSetting, Varnholt::Framework::ServiceBase) {
     field<&Self::_enableDepth>("_enableDepth");
     field<&Self::_enableOpaque>("_enableOpaque");
+    field<&Self::_enableScriptableRenderPipelineBatching>("_enableScriptableRenderPipelineBatching");
+    field<&Self::_enableDynamicBatching>("_enableDynamicBatching");
     field<&Self::_closeLog>("_closeLog");
     field<&Self::hignRenderPipelineAsset>("hignRenderPipelineAsset");
     field<&Self::midRenderPipelineAsset>("midRenderPipelineAsset");
