@@ -112,7 +112,8 @@ int GraphSetting::SaveQualityLevel(int level) {
 void GraphSetting::SetQualityLevel(int level) {
     HOTFIX(void, SetQualityLevel, level);
     Logger::Log("===graphic SetQualityLevel: {0}", level);
-    Quality::current().setLevel(level < 2 ? 1 : 2, false);
+    Quality& quality = Quality::current();
+    quality.setLevel(std::min(level < 2 ? 1 : 2, int(quality.levels.size()) - 1), false); // content may have fewer of them
     SaveQualityLevel(level);
     SynchroAA();
 }

@@ -32,6 +32,9 @@ TEST(GraphSetting, AQualityLevelBringsItsOwnPipeline) {
         EXPECT_EQ(settings.GetQualityLevel(), c.given);
     }
     EXPECT_EQ(Quality::current().antiAliasing, 8);
+    Quality::current().levels.resize(2);
+    settings.SetQualityLevel(7);
+    EXPECT_EQ(settings.qualityLevel(), 1);
     settings.EnableDepthTexture(true);
     EXPECT_EQ(camera.data.depthTexture, CameraOption::On);
 }
