@@ -24,8 +24,9 @@ static Keep<Quality> usualLevels() {
         pipeline->ambientOcclusion = samples > 2;
         made->levels.push_back({name, pipeline});
     };
-    add("Low", 0.8f, 1, 1024);
-    add("Medium", 1, 2, 1024);
+    // Far enough apart that a lower level is still faster where a game draws the highest at 0.7 of its size.
+    add("Low", 0.5f, 1, 1024);
+    add("Medium", 0.6f, 2, 1024);
     add("High", 1, 4, 1536);
     made->defaultPipeline = made->levels.back().pipeline;
     return made;

@@ -135,7 +135,7 @@ public:
     int level() const { return chosen; }
     void setLevel(int index, bool applyExpensiveChanges = true);
     PipelineAsset& pipeline(); // of the level, or the default one
-    int antiAliasing = 0;      // samples, 0: the pipeline's
+    int antiAliasing = 0;      // samples, as scripts were told last; what is drawn follows the pipeline
     int targetFrameRate = -1;
     bool debugPanel = false;
 

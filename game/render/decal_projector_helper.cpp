@@ -102,6 +102,8 @@ DESCRIBE(DecalProjectorHelper, Component) {
     field<&Self::animationCurve>("animationCurve");
     field<&Self::accumulatedTime>("accumulatedTime");
     field<&Self::projector>("projector");
+    field<&Self::_renderOrder>("_renderOrder").isStored = false; // a copy takes one of its own
+    field<&Self::_priority>("_priority").isStored = false;
     property<Args<>::of(&Self::RenderOrder), Args<int>::of(&Self::RenderOrder)>("RenderOrder");
     property<Args<>::of(&Self::Priority), Args<int>::of(&Self::Priority)>("Priority");
     property<&Self::AllDecalCount>("AllDecalCount");

@@ -112,7 +112,8 @@ int GraphSetting::SaveQualityLevel(int level) {
 void GraphSetting::SetQualityLevel(int level) {
     HOTFIX(void, SetQualityLevel, level);
     Logger::Log("===graphic SetQualityLevel: {0}", level);
-    Quality::current().setLevel(level < 2 ? 1 : 2, false);
+    Quality& quality = Quality::current();
+    quality.setLevel(std::min(level < 2 ? 1 : 2, int(quality.levels.size()) - 1), false); // content may have fewer of them
     SaveQualityLevel(level);
     SynchroAA();
 }
@@ -156,6 +157,8 @@ DESCRIBE(Varnholt::Framework::GraphSetting::TextureStatus, engine::Record) {
 DESCRIBE(Varnholt::Framework::GraphSetting, Varnholt::Framework::ServiceBase) {
     field<&Self::_enableDepth>("_enableDepth");
     field<&Self::_enableOpaque>("_enableOpaque");
+    field<&Self::_enableScriptableRenderPipelineBatching>("_enableScriptableRenderPipelineBatching");
+    field<&Self::_enableDynamicBatching>("_enableDynamicBatching");
     field<&Self::_closeLog>("_closeLog");
     field<&Self::hignRenderPipelineAsset>("hignRenderPipelineAsset");
     field<&Self::midRenderPipelineAsset>("midRenderPipelineAsset");

@@ -8,45 +8,50 @@ using namespace engine;
 
 namespace Varnholt::GamePlay {
 
-using Renderers = std::vector<Ref<Renderer>>;
+using Part = std::vector<Ref<Renderer>>; // finest first; a gap for each that has nothing to show, but never at the end
 
 static bool showsNothing(const Renderer& renderer) {
     auto* skin = dynamic_cast<const SkinnedMeshRenderer*>(&renderer);
     return skin ? !skin->sharedMesh : renderer.sharedMaterials().empty();
 }
-// The k-th renderer of each part goes to the k-th list, and stays off until a level shows it.
-static std::vector<Renderers> collect(const std::vector<LodGroup*>& groups, const LodGroup& whole) {
-    std::vector<Renderers> lists(2);
-    for (LodGroup* group : groups) {
-        if (group == &whole) continue;
-        size_t k = 0;
-        for (Renderer* renderer : group->object().allInChildren<Renderer>(true)) {
-            if (isCompanion(*renderer)) continue; // an outline follows what it belongs to
-            size_t level = k++; // of an empty one too: those after it keep theirs
-            renderer->setEnabled(false);
-            if (showsNothing(*renderer)) continue;
-            if (level >= lists.size()) lists.resize(level + 1);
-            lists[level].push_back(renderer);
-        }
-        group->setEnabled(false);
+// Everything of a part stays off until a level shows it.
+static Part take(LodGroup& group) {
+    Part part;
+    for (Renderer* renderer : group.object().allInChildren<Renderer>(true)) {
+        if (isCompanion(*renderer)) continue; // an outline follows what it belongs to
+        renderer->setEnabled(false);
+        part.push_back(showsNothing(*renderer) ? nullptr : renderer);
     }
-    return lists;
+    group.setEnabled(false);
+    while (!part.empty() && !part.back()) part.pop_back();
+    return part;
+}
+// A part that lacks this level shows the next coarser one, or its last: else it would be missing from the whole.
+static LodLevel levelOf(const std::vector<Part>& parts, size_t index, float screenHeight) {
+    LodLevel level{screenHeight, {}};
+    for (const Part& part : parts) {
+        if (part.empty()) continue;
+        size_t at = std::min(index, part.size() - 1);
+        while (!part[at]) ++at;
+        part[at]->setEnabled(true);
+        level.renderers.push_back(part[at]);
+    }
+    return level;
 }
 
 void LODGroupRecombine::Recombine() {
     std::vector<LodGroup*> groups = object().allInChildren<LodGroup>();
     if (groups.size() < 2) return;
     lODGroup = object().getOrAdd<LodGroup>();
-    std::vector<Renderers> lists = collect(groups, *lODGroup);
-    logInfo("renderers count:{0}", lists.size());
+    std::vector<Part> parts;
+    size_t most = 2;
+    for (LodGroup* group : groups)
+        if (group != lODGroup) most = std::max(most, parts.emplace_back(take(*group)).size());
+    logInfo("renderers count:{0}", most);
 
-    size_t last = lists.size() - 1;
-    while (last > 0 && lists[last].empty()) --last;
-    size_t fine = std::min(size_t(std::max(Quality::current().level(), 0)), last);
-    std::vector<LodLevel> levels{{Lod0TransitionHeight, lists[fine]}, {Lod1TransitionHeight, lists.size() > 3 ? lists[3] : Renderers()}};
-    for (LodLevel& level : levels)
-        for (auto& renderer : level.renderers) renderer->setEnabled(true);
-    lODGroup->setLevels(std::move(levels));
+    constexpr size_t coarse = 3;
+    size_t fine = size_t(std::max(Quality::current().level(), 0));
+    lODGroup->setLevels({levelOf(parts, fine, Lod0TransitionHeight), levelOf(parts, coarse, Lod1TransitionHeight)});
     lODGroup->recalculateBounds();
 }
 void LODGroupRecombine::EnableLod(bool enable) {

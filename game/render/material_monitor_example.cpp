@@ -100,6 +100,7 @@ DESCRIBE(MaterialMonitor::Examples::MaterialMonitorExample, Component) {
     field<&Self::monitorInterval>("monitorInterval");
     field<&Self::showReportInConsole>("showReportInConsole");
     field<&Self::showOnlyProblems>("showOnlyProblems");
+    field<&Self::manager>("manager");
     method<&Self::ScanScene>("ScanScene");
     method<&Self::GetLastReport>("GetLastReport");
     method<&Self::GetMaterialUsage>("GetMaterialUsage");

@@ -168,6 +168,7 @@ DESCRIBE(MaterialMonitor::Examples::MaterialOptimizationExample, Component) {
     field<&Self::showOptimizationReport>("showOptimizationReport");
     field<&Self::optimizeKey>("optimizeKey");
     field<&Self::restoreKey>("restoreKey");
+    field<&Self::materialOptimizer>("materialOptimizer");
     method<&Self::OptimizeMaterials>("OptimizeMaterials");
     method<&Self::RestoreMaterials>("RestoreMaterials");
     method<&Self::GetOptimizationInfo>("GetOptimizationInfo");
@@ -178,6 +179,7 @@ DESCRIBE(MaterialMonitor::Examples::RuntimeMaterialOptimizationExample, Componen
     field<&Self::usePersistedData>("usePersistedData");
     field<&Self::delayBeforeOptimization>("delayBeforeOptimization");
     field<&Self::enablePerformanceLogging>("enablePerformanceLogging");
+    field<&Self::materialManager>("materialManager");
     method<&Self::ForceReoptimize>("ForceReoptimize");
     method<&Self::RestoreOriginals>("RestoreOriginals");
     method<&Self::ShowOptimizationStatus>("ShowOptimizationStatus");

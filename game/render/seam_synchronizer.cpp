@@ -69,6 +69,7 @@ DESCRIBE(SeamSynchronizer, Component) {
     field<&Self::_seamClosingDistance>("_seamClosingDistance");
     field<&Self::_modelVertices>("_modelVertices");
     field<&Self::_seams>("_seams");
+    field<&Self::_timer>("_timer");
     method<&Self::InitModelVertices>("InitModelVertices");
     method<&Self::RegisterSeams>("RegisterSeams");
     method<&Self::TryCloseSeams>("TryCloseSeams");

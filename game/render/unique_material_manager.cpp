@@ -285,6 +285,9 @@ DESCRIBE(MaterialMonitor::UniqueMaterialManager, Component) {
     field<&Self::autoOptimizeOnStart>("autoOptimizeOnStart");
     field<&Self::debugMode>("debugMode");
     field<&Self::enablePersistence>("enablePersistence");
+    property<&Self::IsOptimized, &Self::wasOptimized>("isOptimized");
+    property<&Self::TotalGroups, &Self::hadCount>("totalGroups");
+    property<&Self::SavedMaterials, &Self::hadCount>("savedMaterials");
     field<&Self::serializedGroups>("serializedGroups");
     field<&Self::lastSceneName>("lastSceneName");
     field<&Self::lastAnalysisTime>("lastAnalysisTime");

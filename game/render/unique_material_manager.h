@@ -126,6 +126,9 @@ public:
 
 private:
     DESCRIBED;
+    // A scene stores how it was left as well; what counts is what this run has done.
+    void wasOptimized(bool) {}
+    void hadCount(int) {}
     UniqueMaterialGroup& groupFor(const engine::Material& material);
     void SaveData();
     void LoadPersistedData();

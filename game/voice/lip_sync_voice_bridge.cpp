@@ -33,6 +33,7 @@ float LipSyncVoiceBridge::ExternalAnalysis() {
 
 DESCRIBE(LipSyncVoiceBridge, Component) {
     field<&Self::lipSync>("lipSync");
+    readOnly<&Self::voiceParticipant>("voiceParticipant"); // for a script that analyses the voice itself
     field<&Self::multiple>("multiple");
     readOnly<&Self::SpectrumNum>("SpectrumNum");
     readOnly<&Self::isSpeaking>("isSpeaking");

@@ -1,6 +1,6 @@
 -- The settings panel: `ui/settings` names the fields and functions of this table on its controls. A button whose click
 -- raises event 18002 opens it, such as the pause menu's.
-local settings = { sound = 1, music = 1, silence = false, comfort = 1, shaking = 1, teleport = false }
+local settings = { sound = 1, music = 1, silence = false, comfort = 1, picture = 1, teleport = false }
 
 local in_sight = require("gameplay.in_sight")
 
@@ -11,15 +11,19 @@ local APPLY = {
     music = function(set, part) set:SetVolumeByBus("bus:/Music", part) end,
     silence = function(set, on) set:SetMuteByBus("bus:/", on) end,
     comfort = function(set, level) set:SetMaskDizziness(level) end,
-    shaking = function(set, level) set:SetImpulse(level) end,
+    picture = function(_, fine) Varnholt.Framework.GraphSetting.Instance:SetQualityLevel(fine + 1) end,
     teleport = function(_, on) -- instead of walking
         local way = on and Hestan.LocomotionType.Teleport or Hestan.LocomotionType.SmoothLocomotion
         engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(way, false)
     end,
 }
 local function percent(part) return string.format("%.0f %%", part * 100) end
-local function word(level) return ({ "off 关", "some 弱", "much 强" })[level + 1] end
-local TEXTS = { sound = percent, music = percent, comfort = word, shaking = word }
+local function one_of(words)
+    return function(level) return words[level + 1] end
+end
+local TEXTS = {
+    sound = percent, music = percent, comfort = one_of { "off 关", "some 弱", "much 强" }, picture = one_of { "fast 流畅", "fine 清晰" },
+}
 
 -- Called for each field that changes, whoever changes it.
 function settings:changed(field, value)

@@ -12,8 +12,12 @@ namespace engine {
 // How long the GPU works on a frame; asked for a few frames later, so that nobody waits.
 class GpuTimer {
 public:
+    void find() {
+        if (!gl::has("GL_EXT_disjoint_timer_query")) return;
+        read = reinterpret_cast<Read>(eglGetProcAddress("glGetQueryObjectui64vEXT"));
+        if (read) glGenQueries(4, queries);
+    }
     void begin() {
-        if (!isKnown) find();
         if (!read) return;
         GLuint& query = queries[frame % 4];
         if (frame >= 4) {
@@ -32,17 +36,10 @@ public:
 
 private:
     static constexpr GLenum timeElapsed = 0x88BF;
-    void find() {
-        isKnown = true;
-        if (!gl::has("GL_EXT_disjoint_timer_query")) return;
-        read = reinterpret_cast<Read>(eglGetProcAddress("glGetQueryObjectui64vEXT"));
-        if (read) glGenQueries(4, queries);
-    }
     using Read = void (*)(GLuint, GLenum, uint64_t*);
     Read read = nullptr;
     GLuint queries[4] = {};
     uint64_t frame = 0;
-    bool isKnown = false;
 };
 
 struct Display::Inside {
@@ -76,6 +73,10 @@ Display::Display(World& world, const Options& options) : inside(std::make_shared
     if (options.window) size = inside->windowSize();
     resize(int(size.x), int(size.y));
     gl::Painter::get().begin(inside->screen);
+    // Before the first picture: what starts with the game asks then whether frames can be measured.
+    inside->timer.find();
+    inside->timing.cpuFrequency = 1000000000;
+    inside->timing.gpuFrequency = inside->timer.works() ? 1000000000 : 0;
     std::weak_ptr<Inside> alive = inside;
     world.at(Stage::Draw, [this, alive] {
         if (alive.expired()) return;
@@ -131,9 +132,7 @@ void Display::draw() {
     auto stamp = std::chrono::steady_clock::now();
     inside->timing.cpuTime = std::chrono::duration<double, std::milli>(stamp - start).count();
     inside->timing.presentCalled = inside->timing.frameComplete = uint64_t(stamp.time_since_epoch().count());
-    inside->timing.cpuFrequency = 1000000000;
     inside->timing.gpuTime = inside->timer.milliseconds;
-    inside->timing.gpuFrequency = inside->timer.works() ? 1000000000 : 0;
 }
 
 void Display::present() {

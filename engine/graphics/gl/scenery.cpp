@@ -142,7 +142,7 @@ void Scenery::draw(Camera** cameras, size_t count, bool twoEyes) {
     Rect pixels = base.pixelRect();
     Vector2 scale = Vector2(pipeline.renderScale) * (base.dynamicResolution ? ScalableBuffers::factor() : Vector2(1));
     int width = std::max(int(std::lround(pixels.width * scale.x)), 1), height = std::max(int(std::lround(pixels.height * scale.y)), 1);
-    int samples = !base.msaa ? 1 : Quality::current().antiAliasing > 0 ? Quality::current().antiAliasing : pipeline.msaaSamples;
+    int samples = base.msaa ? pipeline.msaaSamples : 1;
     PixelFormat format = base.hdr && pipeline.hdr ? PixelFormat::RGBAHalf : PixelFormat::RGBA8;
     RenderTexture* to = base.target ? base.target.get() : painter.screen;
     if (!to) return;

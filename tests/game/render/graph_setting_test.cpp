@@ -2,7 +2,7 @@
 
 #include "engine/core/settings.h"
 #include "engine/platform/platform.h"
-#include "tests/support/test_world.h"
+#include "tests/support/studio.h"
 
 using namespace engine;
 using namespace Varnholt::Framework;
@@ -17,6 +17,8 @@ TEST(GraphSetting, AQualityLevelBringsItsOwnPipeline) {
     settings.Startup();
     EXPECT_FLOAT_EQ(old->renderScale, 0.7f);
     EXPECT_EQ(settings.GetQualityLevel(), -1);
+    settings.SetQualityLevel(0);
+    EXPECT_LE(Quality::current().pipeline().renderScale, old->renderScale); // or the lower level would be the slower one
 
     auto fine = make<PipelineAsset>();
     fine->msaaSamples = 8;
@@ -30,8 +32,24 @@ TEST(GraphSetting, AQualityLevelBringsItsOwnPipeline) {
         EXPECT_EQ(settings.GetQualityLevel(), c.given);
     }
     EXPECT_EQ(Quality::current().antiAliasing, 8);
+    Quality::current().levels.resize(2);
+    settings.SetQualityLevel(7);
+    EXPECT_EQ(settings.qualityLevel(), 1);
     settings.EnableDepthTexture(true);
     EXPECT_EQ(camera.data.depthTexture, CameraOption::On);
+}
+
+TEST_F(Studio, EdgesAreSmoothAsSoonAsAScriptWantsThemSo) {
+    put(Mesh::quad(), unlit({1, 1, 1, 1}), {0, 0, 0}).object().setEulerAngles({0, 0, 7});
+    GraphSetting& settings = GraphSetting::Instance();
+    settings.SetQualityLevel(2);
+    for (bool isSmooth : {true, false, true}) {
+        settings.SetMsaaSampleCount(isSmooth ? 4 : 1);
+        look();
+        int between = 0;
+        for (const Color& c : picture->pixels()) between += c.r > 0.1f && c.r < 0.85f;
+        EXPECT_EQ(between > 30, isSmooth) << between;
+    }
 }
 
 TEST(GraphSetting, CameraTexturesFollowDeviceAndScene) {
@@ -77,6 +95,12 @@ TEST(GraphSetting, TheMonitorFallsBackAndRecovers) {
     EXPECT_FALSE(settings.GetCameraTextureStatus().opaque);
     world.run(5.1, 1 / 90.0f);
     EXPECT_EQ(camera.textureMode, 1u);
+}
+
+TEST_F(Studio, WhatStartsWithTheGameLearnsThatFramesAreMeasured) {
+    world.create("Scaler").add<DynamicResolution>();
+    look();
+    EXPECT_EQ(DynamicResolution::IsSupportedOnPlatform(), world.part<FrameTiming>().gpuFrequency != 0);
 }
 
 TEST(DynamicResolution, FollowsWhatTheFramesCost) {

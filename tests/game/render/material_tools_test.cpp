@@ -109,6 +109,14 @@ TEST_F(Crowd, StoredGroupsServeTheSceneLoadedAnew) {
     EXPECT_NE(restored.GetPersistenceInfo().find("Groups: 1"), std::string::npos);
 }
 
+TEST(UniqueMaterialManager, BeginsAnewWhereItsSceneWasStoredMerged) {
+    TestWorld world;
+    auto scene = Template::parse(R"({"components": [{"type": "MaterialMonitor.UniqueMaterialManager", "isOptimized": true, "totalGroups": 3, "savedMaterials": 2}]})", "merged");
+    auto& merger = *scene->instantiate(world).get<UniqueMaterialManager>();
+    EXPECT_FALSE(merger.IsOptimized());
+    EXPECT_EQ(merger.TotalGroups(), 0);
+}
+
 TEST_F(Studio, TheMonitorFindsWhatIsWastefulAndChangesNothing) {
     auto glass = Material::plain({0.5f, 0.5f, 1, 0.3f});
     glass->name = "glass";

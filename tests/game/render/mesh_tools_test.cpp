@@ -42,6 +42,19 @@ TEST_F(Studio, PartsShareTwoLevelsOfDetail) {
     lost.add<SkinnedMeshRenderer>();
     recombine.Recombine();
     EXPECT_EQ(recombine.lODGroup->levels[1].renderers[0], all[3]);
+
+    // Nor is anything missing from the whole, near or far, that has fewer levels.
+    SceneObject& handle = world.create("Part", &whole);
+    handle.add<LodGroup>();
+    MeshRenderer& only = put(Mesh::quad(), unlit({1, 1, 1, 1}), {0, 0, 0});
+    only.object().setParent(&handle);
+    Quality::current().setLevel(1);
+    recombine.Recombine();
+    for (const LodLevel& level : recombine.lODGroup->levels) {
+        EXPECT_EQ(level.renderers.size(), 4u);
+        EXPECT_EQ(level.renderers.back(), &only);
+    }
+    EXPECT_EQ(recombine.lODGroup->levels[0].renderers[0], all[2]); // instead of the lost one
 }
 
 TEST(SeamSynchronizer, ClosesSmallGapsOnly) {
