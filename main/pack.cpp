@@ -203,6 +203,7 @@ static void pack(const Options& options) {
 
     std::string remoteCatalog = options.remote + "/catalog_" + options.version;
     if (!options.remote.empty()) catalog["remote"] = remoteCatalog;
+    if (!options.key.empty()) catalog["signedAt"] = unixTime();
     writeIfOther(options.root / "catalog.json", catalog.dump());
     writeIfOther(options.root / "ab/AssetCacheInfo.json", Json{{"keys", keys}, {"values", hashes}}.dump(4));
     if (!options.remote.empty()) {

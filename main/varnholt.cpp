@@ -88,6 +88,7 @@ static bool play(Options options) {
     if (!options.visit.empty()) visit = Visit::read(options.visit);
     ::umask(077); // what the game writes is the player's alone
     World world;
+    if (options.fast) world.realTime = [&world] { return world.clock.unscaledTime; }; // what takes real minutes happens all the same
     world.dataFolder = options.data.empty() ? usualDataFolder() : options.data;
     std::filesystem::create_directories(world.dataFolder);
     if (options.data.empty()) std::filesystem::permissions(world.dataFolder, std::filesystem::perms::owner_all);

@@ -20,6 +20,7 @@ struct CatalogAsset {
 };
 struct CatalogFile {
     std::string remote;
+    int64_t signedAt = 0; // seconds since 1970
     std::vector<CatalogBundle> bundles;
     std::vector<CatalogAsset> assets;
 };
@@ -46,6 +47,7 @@ DESCRIBE(engine::CatalogAsset, engine::Record) {
 }
 DESCRIBE(engine::CatalogFile, engine::Record) {
     field<&Self::remote>("remote");
+    field<&Self::signedAt>("signedAt");
     field<&Self::bundles>("bundles");
     field<&Self::assets>("assets");
 }

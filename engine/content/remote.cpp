@@ -1,5 +1,7 @@
 #include "engine/content/content.h"
 #include "engine/core/log.h"
+#include "engine/core/settings.h"
+#include "engine/reflect/json.h"
 
 #include <set>
 
@@ -342,6 +344,8 @@ Task<std::string> Content::fetchCatalog(std::string remote, std::string ending, 
     co_return response.text();
 }
 
+static int64_t signedAt(const Catalog& catalog) { return parseJson(catalog.text, catalog.id).value("signedAt", int64_t(0)); }
+
 Task<std::shared_ptr<Catalog>> Content::newer(std::shared_ptr<Catalog> present, double patience) {
     auto begun = RealClock::now();
     Task<std::string> asked = fetchCatalog(present->remote, ".hash", patience);
@@ -353,6 +357,11 @@ Task<std::shared_ptr<Catalog>> Content::newer(std::shared_ptr<Catalog> present, 
     Catalog::verify(text, present->id);
     auto catalog = Catalog::parse(std::move(text), present->id);
     if (catalog->hash != hash) throw Error("the catalog {0} is damaged: its digest differs", present->id);
+    // A former release is rightly signed too: whoever holds the server could bring its mistakes back.
+    if (!deployment().text("catalogKey").empty() && signedAt(*catalog) < signedAt(*present)) {
+        logWarning("{0} holds a catalog that was signed before the one that is here, which stays", present->remote);
+        co_return nullptr;
+    }
     if (catalog->remote.empty()) catalog->remote = present->remote;
     fixSources(*catalog);
     co_return catalog;

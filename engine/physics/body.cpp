@@ -132,7 +132,7 @@ void BodyState::updateMass() {
         float part = mass * std::max(c->volume, 1e-12f) / volume;
         inertia += part * (turn * c->inertia * glm::transpose(turn) + glm::mat3(dot(away, away)) - glm::outerProduct(away, away));
     }
-    if (volume == 0) inertia = glm::mat3(0.1f * mass); // as a ball of half a metre
+    if (volume == 0 || !isFinite(inertia[0][0] + inertia[1][1] + inertia[2][2])) inertia = glm::mat3(0.1f * mass); // as a ball of half a metre
     btMatrix3x3 tensor(inertia[0][0], inertia[1][0], inertia[2][0], inertia[0][1], inertia[1][1], inertia[2][1],
                        inertia[0][2], inertia[1][2], inertia[2][2]);
     btMatrix3x3 axes = btMatrix3x3::getIdentity();

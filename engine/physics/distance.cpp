@@ -50,7 +50,7 @@ struct Core {
     }
     static btVector3 farthest(const btVector3* points, int count, const btVector3& way) {
         btScalar best;
-        return points[way.maxDot(points, count, best)];
+        return points[std::max(way.maxDot(points, count, best), 0l)]; // -1 for a way that is no number
     }
     Point support(const Point& way) const { return of(place * localSupport(bt(way) * place.getBasis())); }
 

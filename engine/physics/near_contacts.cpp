@@ -146,7 +146,7 @@ private:
         const btTransform &placeA = a.getWorldTransform(), &placeB = b.getWorldTransform();
         Gap gap = gapBetween(shapeA, placeA, shapeB, placeB);
         btScalar reach = manifold->getContactBreakingThreshold();
-        if (gap.distance > reach || isFoundElsewhere(a, b, gap)) return;
+        if (!(gap.distance <= reach) || isFoundElsewhere(a, b, gap)) return;
         Closer closer;
         closer.result = &result;
         for (auto* shape : {&shapeA, &shapeB})

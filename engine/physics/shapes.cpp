@@ -133,7 +133,7 @@ static void buildHull(ColliderState& c, std::span<const Vector3> points) {
     float margin = float(hull.compute(&corners[0].x(), int(sizeof(btVector3)), corners.size(), thinMargin, 0.2f));
     auto shape = std::make_unique<btConvexHullShape>(&hull.vertices[0].x(), hull.vertices.size(), int(sizeof(btVector3)));
     shape->setMargin(std::max(margin, 1e-5f));
-    if (hull.faces.size() >= 4) shape->initializePolyhedralFeatures();
+    if (hull.faces.size() >= 4 && !c.planes.empty()) shape->initializePolyhedralFeatures();
     c.shape = std::move(shape);
     c.kind = ColliderState::Kind::Hull;
 }
@@ -224,6 +224,11 @@ static void buildMesh(ColliderState& c, const MeshCollider& collider) {
     }
 }
 
+// The squares of its measures have to be numbers too, or no side of it would count as the nearest one.
+static bool isMeasurable(const ColliderState& c) {
+    return isFinite(c.outerRadius) && isFinite(c.volume) && isFinite(length(c.offset)) && isFinite(c.inertia[0][0] + c.inertia[1][1] + c.inertia[2][2]);
+}
+
 // It takes long to make one: what is only switched on, or gets another body, keeps it.
 static bool keepsHull(const ColliderState& c, const Vector3& scale) {
     auto* mesh = dynamic_cast<const MeshCollider*>(&c.collider);
@@ -256,8 +261,14 @@ void buildShape(ColliderState& c) {
     } else if (auto* mesh = dynamic_cast<MeshCollider*>(&collider)) {
         buildMesh(c, *mesh);
     }
+    bool fits = !c.shape || isMeasurable(c);
+    if (!fits) {
+        c.shape.reset();
+        c.mesh.reset();
+    }
     if (!c.shape) c.kind = ColliderState::Kind::None;
     c.object.setCollisionShape(c.shape.get());
+    if (!fits) throw Error("the collider of {0} is too large to collide with anything", collider.object().name());
 }
 
 namespace {

@@ -97,7 +97,7 @@ void SceneObject::setParent(SceneObject* parent, bool keepWorldPose) {
         if (parent) {
             Vector3 above = parent->worldScale();
             for (int i = 0; i < 3; ++i)
-                if (std::abs(above[i]) > 1e-9f) scale[i] = size[i] / above[i];
+                if (std::abs(above[i]) > 1e-9f && isFinite(size[i] / above[i])) scale[i] = size[i] / above[i];
         } else {
             scale = size;
         }
@@ -250,7 +250,12 @@ static void checkFinite(bool fine, const SceneObject& object) {
 const Matrix& SceneObject::matrix() const {
     if (dirty) {
         worldMatrix = placement(here.position, here.rotation, scale);
-        if (theParent) worldMatrix = theParent->matrix() * worldMatrix;
+        if (theParent) {
+            const Matrix& above = theParent->matrix();
+            worldMatrix = above * worldMatrix;
+            // What the parents' scales would bring beyond all numbers lies at its parent.
+            if (!isFinite(Vector3(worldMatrix[0] + worldMatrix[1] + worldMatrix[2] + worldMatrix[3]))) worldMatrix = above;
+        }
         dirty = false;
     }
     return worldMatrix;
@@ -279,14 +284,19 @@ void SceneObject::touch(bool written) {
     for (SceneObject* c : theChildren) c->touch(written);
 }
 
-void SceneObject::place(const Vector3& position, const Quaternion& rotation, bool written) {
+// False when its parent's scale leaves no number for the position: it keeps the one it had.
+bool SceneObject::place(const Vector3& position, const Quaternion& rotation, bool written) {
     here.rotation = theParent ? normalized(inverse(theParent->rotation()) * rotation) : normalized(rotation);
-    here.position = theParent ? theParent->toLocal(position) : position;
+    Vector3 local = theParent ? theParent->toLocal(position) : position;
+    bool fits = isFinite(local);
+    if (fits) here.position = local;
     touch(written);
+    return fits;
 }
 void SceneObject::setPosition(const Vector3& position) {
-    checkFinite(isFinite(position), *this);
-    here.position = theParent ? theParent->toLocal(position) : position;
+    Vector3 local = theParent ? theParent->toLocal(position) : position;
+    checkFinite(isFinite(position) && isFinite(local), *this);
+    here.position = local;
     touch(true);
 }
 void SceneObject::setRotation(const Quaternion& rotation) {
@@ -296,7 +306,7 @@ void SceneObject::setRotation(const Quaternion& rotation) {
 }
 void SceneObject::setPose(const Vector3& position, const Quaternion& rotation) {
     checkFinite(isFinite(position) && isFinite(rotation), *this);
-    place(position, rotation, true);
+    checkFinite(place(position, rotation, true), *this);
 }
 void SceneObject::setLocalPosition(const Vector3& position) {
     checkFinite(isFinite(position), *this);

@@ -147,7 +147,7 @@ private:
     void wake(Component& component);
     void touch(bool written);
     void listAsMoved();
-    void place(const Vector3& position, const Quaternion& rotation, bool written);
+    bool place(const Vector3& position, const Quaternion& rotation, bool written);
     void tellTreeChange();
     void countWatched(int change);
     void forgetChild(SceneObject& child);

@@ -94,9 +94,10 @@ bool Graphic::isHit(Vector2 screen, Camera* camera) const {
                 if (!ignoresGroups && !group->blocksRaycasts) return false;
                 ignoresGroups |= group->ignoreParentGroups;
             }
-            if (c != this && maskable && (dynamic_cast<RectMask*>(c) || dynamic_cast<Mask*>(c)) && o != &object() &&
-                !isOver(*o->get<Rectangle>(), screen, camera))
-                return false;
+            if (c != this && maskable && (dynamic_cast<RectMask*>(c) || dynamic_cast<Mask*>(c)) && o != &object()) {
+                auto* area = o->get<Rectangle>();
+                if (area && !isOver(*area, screen, camera)) return false;
+            }
             if (auto* filter = dynamic_cast<RaycastFilter*>(c); filter && !filter->IsRaycastLocationValid(screen, camera)) return false;
         }
         if (auto* canvas = o->get<Canvas>(); canvas && canvas->drawsItself()) break;

@@ -154,6 +154,7 @@ struct Label::Layout {
     std::vector<Character> characters;
     std::vector<Line> lines;
     std::vector<Link> links;
+    std::vector<Keep<Font>> fonts; // of the letters: a fallback may be taken from its list meanwhile
     std::optional<Letter> dots; // after the last letter that is shown
     size_t lineOfDots = 0;
     Vector2 size{0};            // of all lines
@@ -320,6 +321,12 @@ const Label::Layout& Label::layout() {
         made.size.y = -last.bottom;
     }
 
+    auto keep = [&](Font* font) {
+        if (font && (made.fonts.empty() || made.fonts.back() != font)) made.fonts.emplace_back(font);
+    };
+    for (const Letter& letter : made.letters) keep(letter.font);
+    if (made.dots) keep(made.dots->font);
+
     // Where the lines lie in the rectangle.
     Vector2 align = fractions(theAlignment);
     float upper = r.y + r.height - (r.height - made.size.y) * (1 - align.y);
@@ -359,7 +366,7 @@ void Label::build(std::vector<UiMesh>& meshes) {
     Layout& layout = const_cast<Layout&>(this->layout());
     movedBy.clear();
     auto meshOf = [&](const Letter& letter) {
-        Texture* page = letter.font->page(letter.glyph.page);
+        Texture* page = letter.font ? letter.font->page(letter.glyph.page) : nullptr;
         for (size_t i = 0; i < meshes.size(); ++i)
             if (meshes[i].texture == page) return int(i);
         meshes.emplace_back().texture = page;

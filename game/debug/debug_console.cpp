@@ -81,7 +81,8 @@ static void addButton(SceneObject& object, const std::string& text, std::functio
 }
 
 SceneObject& DebugConsole::panel() {
-    if (thePanel) return *thePanel;
+    if (thePanel && thePanel->child("Board/View/List")) return *thePanel;
+    if (thePanel) thePanel->destroy(); // a script has taken parts of it away
     SceneObject& root = world.create("DebugConsolePanel");
     root.survivesScenes = true;
     root.setLayer(5);
@@ -142,7 +143,9 @@ void DebugConsole::addRow(SceneObject& list, const Keep<DebugOption>& option) {
 }
 
 void DebugConsole::fill() {
-    SceneObject& list = *panel().child("Board/View/List");
+    SceneObject* present = thePanel ? thePanel->child("Board/View/List") : nullptr;
+    if (!present) return;
+    SceneObject& list = *present;
     for (SceneObject* old : std::vector(list.children())) old->destroy();
     if (!showsOptions) {
         std::string text;
@@ -172,10 +175,10 @@ void DebugConsole::HidePanel() {
 // At a scale of 3 a thousand of its units are a metre.
 SceneObject& DebugConsole::EnableWorldSpace() {
     SceneObject& board = *panel().child("Board");
-    board.get<Canvas>()->renderMode = CanvasMode::World;
+    board.getOrAdd<Canvas>().renderMode = CanvasMode::World;
     board.setLocalPose(Vector3(0), noRotation);
     board.setLocalScale(Vector3(1 / 3000.0f));
-    board.get<Rectangle>()->fillParent();
+    board.getOrAdd<Rectangle>().fillParent();
     const Class* forHands = Class::find("Hestan.VRCanvas");
     if (forHands && !board.get(*forHands)) board.add(*forHands); // they point at it
     return panel();

@@ -112,11 +112,11 @@ void HandPhysics::onDisable() {
 static void bringAlong(const Grabber* grabber, const Vector3& way) {
     Grabbable* held = grabber ? grabber->HeldGrabbable.get() : nullptr;
     bool isOurs = held && held->GetPrimaryGrabber() == grabber && held->updateGrabbable && held->LinkType() == RopeLinkType::None;
-    if (!isOurs || !held->CanBeMoved()) return;
-    Body& thing = *held->object().inParents<Body>(); // a handle brings its whole thing
-    Vector3 place = thing.object().position() + held->grabTransform().position() + way - held->object().position();
-    thing.object().setPosition(place);
-    thing.moveTo(place); // whatever it was to do in this step
+    Body* thing = isOurs && held->CanBeMoved() ? held->object().inParents<Body>() : nullptr; // a handle brings its whole thing
+    if (!thing) return;
+    Vector3 place = thing->object().position() + held->grabTransform().position() + way - held->object().position();
+    thing->object().setPosition(place);
+    thing->moveTo(place); // whatever it was to do in this step
 }
 void HandPhysics::onFrame() {
     if (!isReady()) return;

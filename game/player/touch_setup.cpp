@@ -177,7 +177,8 @@ void QuickSetup::createScene() {
     SceneObject& ball = testThing(world(), "GestureTestSphere", Mesh::sphere(), {3, 0, 0}, {1, 235 / 255.0f, 4 / 255.0f, 1});
     SceneObject& plane = testThing(world(), "MultiTouchPlane", Mesh::plane(), {-3, 0, 0}, {0, 1, 0, 1});
     plane.setLocalScale({0.5f, 1, 0.5f});
-    if (Material* paint = plane.get<Renderer>()->sharedMaterial()) {
+    auto* shown = plane.get<Renderer>();
+    if (Material* paint = shown ? shown->sharedMaterial() : nullptr) {
         paint->setFloat("_Metallic", 0.2f);
         paint->setFloat("_Smoothness", 0.8f);
     }

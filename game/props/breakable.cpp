@@ -84,11 +84,12 @@ void Breakable::Demolish(const Vector3& point) {
         if (!shard) continue;
         shard->setParent(nullptr);
         shard->setActive(true);
-        auto& own = *shard->get<Body>();
-        Vector3 middle = own.worldCenterOfMass();
-        own.setVelocity((body ? body->velocityAt(middle) : Vector3(0)) + normalized(middle - point) * spread);
-        if (body) own.setAngularVelocity(body->angularVelocity());
         shard->destroyAfter(pieceLifeTime);
+        auto* own = shard->get<Body>();
+        if (!own) continue;
+        Vector3 middle = own->worldCenterOfMass();
+        own->setVelocity((body ? body->velocityAt(middle) : Vector3(0)) + normalized(middle - point) * spread);
+        if (body) own->setAngularVelocity(body->angularVelocity());
     }
     Ref<Breakable> self(this);
     OnDemolished.raise();

@@ -2,6 +2,8 @@
 
 #include "engine/reflect/names.h"
 
+#include <unistd.h>
+
 using namespace engine;
 
 DESCRIBE_ENUM(OperationType, Execute, ExecuteScalar, Query, Insert, InsertOrReplace, InsertAll, Update, Delete, CreateTable, Work);
@@ -49,22 +51,32 @@ static void salvage(Database& fresh, const std::string& damaged) {
     }
 }
 
-// A damaged file is put aside, never replaced in silence.
+// After a game that was played as root the file may be one that this player's game can look at, at best: nothing would be saved.
+static bool isForeign(const std::string& path) {
+    return euidaccess(path.c_str(), R_OK | W_OK) != 0 && errno == EACCES && euidaccess(std::filesystem::path(path).parent_path().c_str(), W_OK) == 0;
+}
+
+// What is damaged or another user's is put aside, never replaced in silence.
 std::unique_ptr<Database> DatabaseThread::openSound() {
+    bool foreign = isForeign(DatabasePath);
+    std::string trouble = "belongs to another user";
     try {
-        auto database = open();
-        database->checkSoundness();
-        return database;
+        if (!foreign) {
+            auto database = open();
+            database->checkSoundness();
+            return database;
+        }
     } catch (const DatabaseError& failure) {
         if (!failure.isDamage()) throw;
-        std::string aside = DatabasePath + ".damaged-" + timeText(unixTime(), "yyyyMMdd_HHmmss");
-        for (const char* part : {"", "-journal", "-wal"})
-            if (std::filesystem::exists(DatabasePath + part)) std::filesystem::rename(DatabasePath + part, aside + part);
-        logError("The saved progress is damaged ({0}). It is kept as {1}, and a new file begins with what can still be read.", failure.what(),
-                 std::filesystem::path(aside).filename().string());
-        guarded("reading the damaged progress", [&] { salvage(*open(), aside); });
-        return open();
+        trouble = format("is damaged ({0})", failure.what());
     }
+    std::string aside = DatabasePath + (foreign ? ".foreign-" : ".damaged-") + timeText(unixTime(), "yyyyMMdd_HHmmss");
+    for (const char* part : {"", "-journal", "-wal"})
+        if (std::filesystem::exists(DatabasePath + part)) std::filesystem::rename(DatabasePath + part, aside + part);
+    logError("The saved progress {0}. It is kept as {1}, and a new file begins with what can still be read.", trouble,
+             std::filesystem::path(aside).filename().string());
+    guarded("reading the former progress", [&] { salvage(*open(), aside); });
+    return open();
 }
 
 Database& DatabaseThread::connection() {

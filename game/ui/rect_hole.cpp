@@ -16,9 +16,9 @@ Material* RectHole2D::defaultMaterial() {
 void RectHole2D::UpdateHole() {
     if (object().isBuilding()) return; // once all stands
     auto former = std::exchange(cut, {});
-    if (isActive()) {
-        m_PreviousSizeDelta = rectTransform()->size();
-        auto corners = rectTransform()->worldCorners();
+    if (Rectangle* own = rectTransform(); own && isActive()) { // scripts may destroy it
+        m_PreviousSizeDelta = own->size();
+        auto corners = own->worldCorners();
         for (Graphic* graphic : object().allInChildren<Graphic>(true)) {
             auto known = std::find_if(former.begin(), former.end(), [&](auto& one) { return one.first == graphic; });
             Keep<Material> material = known != former.end() ? known->second : defaultMaterial()->copy();
@@ -36,15 +36,17 @@ void RectHole2D::UpdateHole() {
     }
 }
 void RectHole2D::onFrame() {
-    Vector2 grown = rectTransform()->size() - m_PreviousSizeDelta;
+    Rectangle* own = rectTransform();
+    Vector2 grown = own ? own->size() - m_PreviousSizeDelta : Vector2(0);
     if (dot(Vector3(grown, 0), Vector3(grown, 0)) >= 1e-10f) UpdateHole();
 }
 
 bool RectHole2D::IsRaycastLocationValid(Vector2 screen, Camera* camera) {
-    if (!isActive()) return true;
-    auto point = pointOn(*rectTransform(), screen, camera);
+    Rectangle* own = rectTransform();
+    if (!own || !isActive()) return true;
+    auto point = pointOn(*own, screen, camera);
     if (!point) return true;
-    Rect r = rectTransform()->rect();
+    Rect r = own->rect();
     return !Rect{r.x + m_Padding.x, r.y + m_Padding.y, r.width - m_Padding.x - m_Padding.z, r.height - m_Padding.y - m_Padding.w}.contains(*point);
 }
 

@@ -264,6 +264,36 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     thread.join();
 }
 
+TEST_F(ContentTest, AServerCannotBringAFormerReleaseBack) {
+    writeSmallGame();
+    std::string key = (folder / "key.pem").string();
+    ASSERT_EQ(std::system(("openssl genpkey -algorithm ed25519 -out " + key + " && openssl pkey -in " + key + " -pubout -outform DER | base64 -w0 > " + key + ".txt").c_str()), 0);
+    files::write(source / "deployment.json", Json{{"scriptKey", "0123456789abcdef0123456789abcdef"}, {"catalogKey", files::readText(key + ".txt")}}.dump());
+    httplib::Server server;
+    server.set_keep_alive_timeout(1);
+    int port = server.bind_to_any_port("127.0.0.1");
+    auto [packed, said] = pack("--remote http://127.0.0.1:" + std::to_string(port) + "/cdn --version 7 --sign " + key);
+    ASSERT_TRUE(packed) << said;
+    server.set_mount_point("/cdn", (root / "ab").string());
+    std::thread thread([&] { server.listen_after_bind(); });
+    deployment().set("catalogKey", files::readText(key + ".txt"));
+    content().addFolder(root);
+    content().start().wait();
+    std::string present = content().newest()[0]->hash;
+    for (int later : {-1, 1}) {
+        Json other = parseJson(files::readText(root / "catalog.json"), "catalog.json");
+        other["signedAt"] = other["signedAt"].get<int64_t>() + later;
+        std::string text = Catalog::sign(other.dump(), key), hash = bundleHash(viewOf(text));
+        files::write(root / "ab/catalog_7.json", text);
+        files::write(root / "ab/catalog_7.hash", hash);
+        content().update(content().findUpdates().wait()).wait();
+        EXPECT_EQ(content().newest()[0]->hash, later > 0 ? hash : present);
+    }
+    deployment().set("catalogKey", "");
+    server.stop();
+    thread.join();
+}
+
 TEST_F(ContentTest, AServerThatNeverAnswersDelaysThePlayerForThreeSecondsAtMost) {
     writeSmallGame();
     httplib::Server silent; // connections are taken, nobody reads them

@@ -212,6 +212,37 @@ TEST(Bodies, WhatIsNoNumberLeavesTheWorldSound) {
     EXPECT_NEAR(crate.position().y, 0.1f, 1e-3f);
 }
 
+// 1e30 is a number, but its square is none.
+TEST(Bodies, WhatHasOutgrownTheNumbersTouchesNothing) {
+    PhysicsWorld world;
+    world.floor();
+    auto pyramid = [](float size) {
+        return make<PointSurface>(std::vector<Vector3>{{0, size, 0}, {size, 0, size}, {-size, 0, size}, {0, 0, -size}},
+                                  std::vector<uint32_t>{0, 1, 2, 0, 2, 3, 0, 3, 1, 1, 3, 2});
+    };
+    SceneObject& rock = world.at({0, 0.1f, 0}, "Rock");
+    auto& hull = rock.add<MeshCollider>();
+    hull.setConvex(true);
+    hull.setMesh(pyramid(0.2f));
+    rock.add<Body>();
+    SceneObject &crate = world.box(Vector3(0.2f), {0, 3, 0}, 0, "Crate"), &part = world.at({0, 3, 0}, "Part", &crate);
+    auto& box = *crate.get<BoxCollider>();
+    auto& other = part.add<MeshCollider>();
+    other.setConvex(true);
+    EXPECT_THROW(other.setMesh(pyramid(1e30f)), Error);
+    EXPECT_THROW(box.setCenter(Vector3(1e30f)), Error);
+    box.setCenter(Vector3(0));
+    EXPECT_THROW(box.setSize(Vector3(1e30f)), Error);
+    box.setSize(Vector3(0.2f));
+    world.run(0.5f);
+    crate.setLocalScale(Vector3(1e30f));
+    part.setLocalScale(Vector3(1e30f));
+    part.setLocalPosition(Vector3(1e30f));
+    EXPECT_TRUE(isFinite(part.position()) && isFinite(part.worldScale()));
+    world.run(0.5f);
+    EXPECT_NEAR(rock.position().y, 0, 2e-3f);
+}
+
 TEST(Bodies, ExplosionsAndForcesActInRealUnits) {
     PhysicsWorld world;
     world.physics.gravity = Vector3(0);

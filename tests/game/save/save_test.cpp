@@ -115,6 +115,33 @@ TEST_F(Save, AnOlderFileGainsItsColumnsAndADamagedOneIsPutAside) {
     next.dataFolder = files::temporaryFolder("varnholt-test");
 }
 
+TEST_F(Save, WhoOncePlayedAsRootStillSaves) {
+    using std::filesystem::perms;
+    static bool isRoot = geteuid() == 0; // who may write everything
+    struct Player {
+        Player() { EXPECT_TRUE(!isRoot || seteuid(65534) == 0); }
+        ~Player() { EXPECT_TRUE(!isRoot || seteuid(0) == 0); }
+    };
+    for (auto [rights, coins] : {std::pair(perms::none, 0), {perms::owner_read | perms::group_read | perms::others_read, 70}}) {
+        TestWorld next;
+        std::filesystem::path file = next.dataFolder / "game.db";
+        ASSERT_TRUE(!isRoot || chown(next.dataFolder.c_str(), 65534, 65534) == 0);
+        {
+            Database former(file);
+            makeTables(former);
+            former.execute("insert into main_player (id, coin) values (3, 70)");
+        }
+        std::filesystem::permissions(file, rights);
+        Player player;
+        int found = -1;
+        DataManager::GetMainPlayerInfoAsync([&](auto info) { found = info.Coin; }).wait();
+        EXPECT_EQ(found, coins);
+        EXPECT_EQ(euidaccess(file.c_str(), W_OK), 0);
+        EXPECT_EQ(next.logged("The saved progress belongs to another user"), 1u);
+        AwaitableSqlConnMgr::instance().Dispose();
+    }
+}
+
 TEST_F(Save, ADamagedTableCostsNoOther) {
     {
         Database file(world.dataFolder / "game.db");
