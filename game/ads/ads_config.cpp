@@ -14,7 +14,8 @@ void AdsConfig::SetPlatformRewardedVideoAdUnitId(std::string id) {
     (androidConfig ? androidConfig->RewardedVideoAdUnitId : RewardedVideoAdUnitId) = id;
 }
 std::string AdsConfig::GetCustomParameter(const std::string& key) const {
-    for (const ABTestParameter& parameter : GetABTestingConfig()->customParameters)
+    Keep<ABTestingConfig> testing = GetABTestingConfig();
+    for (const ABTestParameter& parameter : testing->customParameters)
         if (parameter.key == key) return parameter.value;
     return "";
 }
