@@ -1,9 +1,9 @@
 #include "engine/core/event.h"
 #include "engine/scene/world.h"
+#include "engine/script/lua_api.h"
 #include "engine/script/vm.h"
 
 #include <benchmark/benchmark.h>
-#include <lua.hpp>
 
 // What the house costs against the bare thing, side by side in one run.
 using namespace engine;

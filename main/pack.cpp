@@ -2,8 +2,7 @@
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
 #include "engine/reflect/json.h"
-
-#include <lua.hpp>
+#include "engine/script/lua_api.h"
 
 #include <cstdio>
 #include <cstring>

@@ -3,9 +3,8 @@
 #include "engine/script/vm.h"
 
 #include "engine/reflect/describe.h"
+#include "engine/script/lua_api.h"
 #include "engine/script/watch.h"
-
-#include <lua.hpp>
 
 // Between the Lua stack and C++ values. Only the script room includes this.
 namespace engine {

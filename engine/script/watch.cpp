@@ -1,13 +1,13 @@
 #include "engine/script/watch.h"
 
 #include "engine/core/text.h"
+#include "engine/script/lua_api.h"
 
 #include <condition_variable>
 #include <csignal>
 #include <mutex>
 #include <thread>
 
-#include <lua.hpp>
 #include <pthread.h>
 
 namespace engine {

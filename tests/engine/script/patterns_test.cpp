@@ -1,7 +1,7 @@
+#include "engine/script/lua_api.h"
 #include "engine/script/vm.h"
 
 #include <gtest/gtest.h>
-#include <lua.hpp>
 
 using namespace engine;
 
