@@ -9,7 +9,8 @@
 extern "C" const char* __lsan_default_suppressions() { return "leak:vorbis_info_init\nleak:libopenxr_loader\n"; }
 
 int main(int count, char** words) {
-    std::filesystem::current_path(RUNS_IN);
+    std::error_code shut; // to a program that has given its rights away
+    std::filesystem::current_path(RUNS_IN, shut);
     if (int result = TestProgram::run(count, words); result >= 0) return result;
     testing::InitGoogleTest(&count, words);
     return RUN_ALL_TESTS();
