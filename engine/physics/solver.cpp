@@ -330,6 +330,10 @@ float IslandSolver::solveJoints() {
         JointRow& row = rows[size_t(i)];
         most = std::max(most, std::abs(solve(row)) / row.inverse);
     }
+    return std::max(most, solveBlocks());
+}
+float IslandSolver::solveBlocks() {
+    float most = 0;
     for (size_t i = 0; i < blockCount; ++i) {
         solve(blocks[i], [&](const JointRow& row) {
             float wrong = missing(row);
@@ -358,7 +362,7 @@ void IslandSolver::gatherBlocks() {
     for (const JointRow& row : rows)
         if (isExact(row) && moves(row.a) && moves(row.b)) groups[size_t(rootOf(row.a))] = rootOf(row.b);
     std::unordered_map<int, size_t> found;
-    for (size_t i = 0; i < rows.size(); ++i) {
+    for (size_t i = rows.size(); i-- > 0;) { // a body's joints were made from its middle outwards; from the ends inwards few rows know each other
         if (!isExact(rows[i])) {
             single.push_back(int(i));
             continue;
@@ -380,7 +384,17 @@ void IslandSolver::gatherBlocks() {
     }
 }
 
-// How much of each row's motion a unit of impulse on each other row makes.
+float answerOf(const JointRow& row, const JointRow& by) {
+    if (row.a != by.a && row.a != by.b && row.b != by.a && row.b != by.b) return 0;
+    Four sums{};
+    auto feel = [&](int body, float sign, const btVector3& turn) {
+        if (body == by.a) sums += four(row.along) * four(by.pushA) * sign + four(turn) * four(by.spinA);
+        if (body == by.b) sums += four(row.along) * four(by.pushB) * sign + four(turn) * four(by.spinB);
+    };
+    feel(row.a, 1, row.turnA);
+    feel(row.b, -1, row.turnB);
+    return sum(sums);
+}
 bool IslandSolver::factor(JointBlock& block) const {
     size_t count = block.rows.size();
     block.begin(count);
@@ -388,19 +402,10 @@ bool IslandSolver::factor(JointBlock& block) const {
         const JointRow& row = rows[size_t(block.rows[i])];
         double* line = &block.lower[i * count];
         for (size_t k = 0; k <= i; ++k) {
-            const JointRow& other = rows[size_t(block.rows[k])];
-            double sum = 0;
-            auto share = [&](int body, int otherBody, const btVector3& along, const btVector3& turn, const btVector3& push, const btVector3& spin) {
-                if (body == otherBody) sum += double(along.dot(push)) + double(turn.dot(spin));
-            };
-            share(row.a, other.a, row.along, row.turnA, other.pushA, other.spinA);
-            share(row.a, other.b, row.along, row.turnA, other.pushB, other.spinB);
-            share(row.b, other.a, -row.along, row.turnB, other.pushA, other.spinA);
-            share(row.b, other.b, -row.along, row.turnB, other.pushB, other.spinB);
-            if (k == i) sum += row.softness + 1e-6 * sum; // two joints may want the same
-            line[k] = sum;
-            if (sum != 0) block.first[i] = std::min(block.first[i], int(k));
+            line[k] = answerOf(row, rows[size_t(block.rows[k])]);
+            if (line[k] != 0) block.first[i] = std::min(block.first[i], int(k));
         }
+        line[i] += row.softness + 1e-6 * line[i]; // two joints may want the same
     }
     return block.factor();
 }
@@ -485,6 +490,7 @@ void IslandSolver::repair() {
         b.linear += row.pushB * change;
         b.turning += row.spinB * change;
     };
+    bool areExact = std::none_of(single.begin(), single.end(), [this](int i) { return rows[size_t(i)].repair != 0; });
     for (int round = 0; round < 4; ++round) {
         for (int i : single) {
             const JointRow& row = rows[size_t(i)];
@@ -494,7 +500,7 @@ void IslandSolver::repair() {
             solve(blocks[i], missing);
             for (size_t k = 0; k < blocks[i].rows.size(); ++k) shift(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
         }
-        if (single.empty()) break;
+        if (areExact) break;
     }
 }
 
