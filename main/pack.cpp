@@ -1,4 +1,6 @@
 #include "engine/content/content.h"
+#include "engine/core/cipher.h"
+#include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
 #include "engine/reflect/json.h"

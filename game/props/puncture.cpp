@@ -1,5 +1,6 @@
 #include "game/props/puncture.h"
 
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/patient/extensions_behaviour_tree.h"
 #include "game/patient/whole_patient.h"

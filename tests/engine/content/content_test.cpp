@@ -1,5 +1,6 @@
 #include "engine/core/settings.h"
 #include "engine/reflect/describe.h"
+#include "engine/reflect/json.h"
 #include "tests/support/test_world.h"
 
 #include <httplib.h>
