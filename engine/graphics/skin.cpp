@@ -1,3 +1,4 @@
+#include "engine/graphics/drape.h"
 #include "engine/graphics/renderer.h"
 #include "engine/graphics/skin_place.h"
 #include "engine/graphics/skin_pose.h"
@@ -133,7 +134,7 @@ static void copyRest(const Mesh& from, Mesh& into, std::array<uint32_t, 10>& cop
         if (changed(i + 2, from.uv[i].version)) into.uv[i] = from.uv[i];
 }
 
-Mesh* SkinnedMeshRenderer::shownMesh(const Camera*) {
+Mesh* SkinnedMeshRenderer::shownMesh(const Camera* seenBy) {
     if (!sharedMesh) return nullptr;
     if (shownOf != sharedMesh.get() || shownVersion != sharedMesh->version()) isFaulty = !sharedMesh->fault().empty();
     if (isFaulty) return sharedMesh; // whoever draws it says why
@@ -149,11 +150,14 @@ Mesh* SkinnedMeshRenderer::shownMesh(const Camera*) {
     applyShapes();
     takePose(pose, Matrix(1));
     uint32_t version = sharedMesh->version();
-    if (version == shownVersion && pose == shownPose) return shown;
-    if (version != shownVersion) copyRest(*sharedMesh, *shown, copied);
-    deform(*shown, pose);
-    shownPose = pose;
-    shownVersion = version;
+    if (version != shownVersion || pose != shownPose) {
+        if (version != shownVersion) copyRest(*sharedMesh, *shown, copied);
+        deform(*shown, pose);
+        shownPose = pose;
+        shownVersion = version;
+    }
+    if (auto* drapes = seenBy ? world().findPart<Drapes>() : nullptr)
+        if (auto found = drapes->list.find(&object()); found != drapes->list.end()) found->second->hang(*shown);
     return shown;
 }
 
