@@ -75,7 +75,8 @@ void IslandSolver::findAnswers() {
     width = (count + 3) / 4 * 4;
     answers.assign(count * width, 0);
     for (size_t i = 0; i < count; ++i) {
-        for (size_t k = 0; k <= i; ++k) answers[i * width + k] = answers[k * width + i] = answerOf(*grips[i], *grips[k]);
+        for (size_t k = 0; k <= i; ++k)
+            if (shareBody(*grips[i], *grips[k])) answers[i * width + k] = answerOf(*grips[i], *grips[k]);
         answers[i * width + i] += grips[i]->softness;
     }
     // The joints take a share of each push: one on a foot is felt along the leg, and hardly in the hands.
@@ -83,17 +84,24 @@ void IslandSolver::findAnswers() {
         const JointBlock& block = blocks[i];
         size_t lines = block.rows.size();
         felt.assign(lines * width, 0);
+        for (size_t joint = 0; joint + 1 < block.joints.size(); ++joint)
+            for (size_t k = 0; k < count; ++k) {
+                size_t begin = size_t(block.joints[joint]), end = size_t(block.joints[joint + 1]);
+                if (!shareBody(rows[size_t(block.rows[begin])], *grips[k])) continue;
+                for (size_t line = begin; line < end; ++line) felt[line * width + k] = answerOf(rows[size_t(block.rows[line])], *grips[k]);
+            }
         for (size_t line = 0; line < lines; ++line) {
             const double* factors = &block.lower[line * lines];
             float* here = &felt[line * width];
-            for (size_t k = 0; k < count; ++k) here[k] = answerOf(rows[size_t(block.rows[line])], *grips[k]);
             for (size_t k = size_t(block.first[line]); k < line; ++k)
                 if (factors[k] != 0) add(here, &felt[k * width], float(-factors[k]), width);
-            for (size_t k = 0; k < count; ++k) here[k] *= float(factors[line]);
+            for (size_t k = 0; k < width; k += 4) reinterpret_cast<Four&>(here[k]) *= float(factors[line]);
             for (size_t k = 0; k < count; ++k)
-                if (here[k] != 0) add(&answers[k * width], here, -here[k], width);
+                if (here[k] != 0) add(&answers[k * width], here, -here[k], k + 1);
         }
     }
+    for (size_t i = 0; i < count; ++i)
+        for (size_t k = i + 1; k < width; ++k) answers[i * width + k] = k < count ? answers[k * width + i] : 0; // both ways alike
 }
 
 void IslandSolver::solveGrips() {

@@ -370,11 +370,15 @@ void IslandSolver::gatherBlocks() {
         auto [place, isNew] = found.emplace(rootOf(moves(rows[i].a) ? rows[i].a : rows[i].b), blockCount);
         if (isNew) {
             if (blocks.size() == blockCount) blocks.emplace_back();
-            blocks[blockCount++].rows.clear();
+            blocks[blockCount].rows.clear();
+            blocks[blockCount++].joints.clear();
         }
-        blocks[place->second].rows.push_back(int(i));
+        JointBlock& block = blocks[place->second];
+        if (block.rows.empty() || rows[size_t(block.rows.back())].joint != rows[i].joint) block.joints.push_back(int(block.rows.size()));
+        block.rows.push_back(int(i));
     }
     for (size_t i = 0; i < blockCount;) {
+        blocks[i].joints.push_back(int(blocks[i].rows.size()));
         if (blocks[i].rows.size() <= most && factor(blocks[i])) {
             ++i;
             continue;
@@ -385,7 +389,6 @@ void IslandSolver::gatherBlocks() {
 }
 
 float answerOf(const JointRow& row, const JointRow& by) {
-    if (row.a != by.a && row.a != by.b && row.b != by.a && row.b != by.b) return 0;
     Four sums{};
     auto feel = [&](int body, float sign, const btVector3& turn) {
         if (body == by.a) sums += four(row.along) * four(by.pushA) * sign + four(turn) * four(by.spinA);
@@ -398,14 +401,20 @@ float answerOf(const JointRow& row, const JointRow& by) {
 bool IslandSolver::factor(JointBlock& block) const {
     size_t count = block.rows.size();
     block.begin(count);
-    for (size_t i = 0; i < count; ++i) {
-        const JointRow& row = rows[size_t(block.rows[i])];
-        double* line = &block.lower[i * count];
-        for (size_t k = 0; k <= i; ++k) {
-            line[k] = answerOf(row, rows[size_t(block.rows[k])]);
-            if (line[k] != 0) block.first[i] = std::min(block.first[i], int(k));
+    auto rowAt = [&](int i) -> const JointRow& { return rows[size_t(block.rows[size_t(i)])]; };
+    for (size_t joint = 0; joint + 1 < block.joints.size(); ++joint)
+        for (size_t other = 0; other <= joint; ++other) {
+            bool feels = shareBody(rowAt(block.joints[joint]), rowAt(block.joints[other]));
+            for (int i = block.joints[joint]; i < block.joints[joint + 1]; ++i) {
+                double* line = &block.lower[size_t(i) * count];
+                int end = std::min(block.joints[other + 1], i + 1);
+                if (feels) block.first[size_t(i)] = std::min(block.first[size_t(i)], block.joints[other]);
+                for (int k = block.joints[other]; k < end; ++k) line[k] = feels ? answerOf(rowAt(i), rowAt(k)) : 0;
+            }
         }
-        line[i] += row.softness + 1e-6 * line[i]; // two joints may want the same
+    for (size_t i = 0; i < count; ++i) {
+        double& own = block.lower[i * count + i];
+        own += rowAt(int(i)).softness + 1e-6 * own; // two joints may want the same
     }
     return block.factor();
 }
@@ -416,7 +425,7 @@ void JointBlock::begin(size_t count) { // who fills it writes each number that c
     std::iota(first.begin(), first.end(), 0);
 }
 using Two = double __attribute__((vector_size(16), may_alias, aligned(8)));
-static double product(const double* a, const double* b, size_t count) {
+[[gnu::always_inline]] static inline double product(const double* a, const double* b, size_t count) {
     auto at = [](const double* p) { return *reinterpret_cast<const Two*>(p); };
     Two sums[2] = {};
     size_t i = 0;
@@ -426,7 +435,7 @@ static double product(const double* a, const double* b, size_t count) {
     for (; i < count; ++i) sum += a[i] * b[i];
     return sum;
 }
-static void subtract(double* from, const double* what, double times, size_t count) {
+[[gnu::always_inline]] static inline void subtract(double* from, const double* what, double times, size_t count) {
     size_t i = 0;
     for (; i + 2 <= count; i += 2) reinterpret_cast<Two&>(from[i]) -= reinterpret_cast<const Two&>(what[i]) * times;
     if (i < count) from[i] -= what[i] * times;

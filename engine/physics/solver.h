@@ -108,6 +108,7 @@ struct JointBlock {
     bool factor();
     void solve();
     std::vector<int> rows;
+    std::vector<int> joints;   // where each joint's rows begin among those, and their end
     std::vector<double> lower; // of their resistance's factors, row by row
     std::vector<int> first;    // of each row's numbers that are not zero
     std::vector<double> change;
@@ -135,6 +136,7 @@ struct Island {
     void clear();
 };
 
+inline bool shareBody(const JointRow& a, const JointRow& b) { return a.a == b.a || a.a == b.b || a.b == b.a || a.b == b.b; }
 float answerOf(const JointRow& row, const JointRow& by); // how a unit of impulse on the second changes the first one's motion
 
 // Solves an island: contacts and joints by rounds, in real units. A joint's row of stiffness k and damper c becomes, for a
