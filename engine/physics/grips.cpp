@@ -12,20 +12,23 @@ namespace engine {
 
 constexpr float fine = 3e-5f; // metres or radians a second
 
-void IslandSolver::settleGrips() {
+// Says whether it came all the way.
+bool IslandSolver::settleGrips() {
     constexpr size_t most = 120; // grips; beyond it rounds cost less
-    if (!blockCount || std::any_of(single.begin(), single.end(), [this](int i) { return rows[size_t(i)].isScaled; })) return;
+    if (!blockCount || std::any_of(single.begin(), single.end(), [this](int i) { return rows[size_t(i)].isScaled; })) return false;
     solveBlocks();
     gatherTouching();
     idle = single;
     for (int tries = 0; tries < 4; ++tries) {
         size_t former = tries ? grips.size() : 0;
         gatherLimits();
-        if (grips.size() == former || grips.size() > most) return;
+        if (grips.size() == former) return true;
+        if (grips.size() > most) return false;
         findAnswers();
         solveGrips();
         solveBlocks();
     }
+    return false;
 }
 
 void IslandSolver::gatherTouching() {

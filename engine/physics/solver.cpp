@@ -177,7 +177,7 @@ struct RowBuilder {
                 float bounce = i == 0 ? c.highAngularXLimit.bounciness : i == 1 ? c.angularYLimit.bounciness : c.angularZLimit.bounciness;
                 float reach = 2 * mostTurning * h; // further off it cannot be passed in this step
                 if (errors[i] < high - reach && errors[i] > low + reach) continue;
-                btVector3 grows = frame * growthOf(turn, i);
+                btVector3 grows = frame * growthOf(turn, i, errors[i]);
                 limit(grows, true, errors[i] - high, false, bounce, spring);
                 limit(grows, true, low - errors[i], true, bounce, spring);
             }
@@ -198,14 +198,13 @@ struct RowBuilder {
     static constexpr float mostTurning = 25; // radians a second, as bodies have it at first
 
     // Which turning motion lets the twist or a swing grow, in the joint's axes. Near the rest it is the axis itself.
-    static btVector3 growthOf(const Quaternion& turn, int angle) {
+    static btVector3 growthOf(const Quaternion& turn, int angle, float now) {
         auto measure = [angle](const Quaternion& of) {
             float twist, swing[2];
             swingAndTwist(of, twist, swing);
             return angle == 0 ? twist : swing[angle - 1];
         };
         constexpr float little = 0.01f;
-        float now = measure(turn);
         btVector3 growth;
         for (int i = 0; i < 3; ++i) {
             Vector3 axis(0);

@@ -169,7 +169,7 @@ private:
     template <class Missing> void solve(JointBlock& block, const Missing& missing);
     bool settleContacts(); // all of them
     bool findSettled(), settle();
-    void settleGrips(); // with all that hangs on them
+    bool settleGrips(); // with all that hangs on them
     float solveBlocks();
     void gatherTouching(), gatherLimits(), findAnswers(), solveGrips(), hastenGrips(bool isFirst, float& lastSize);
     void hasten(bool isFirst); // goes further the way that the last rounds went
