@@ -25,6 +25,7 @@ bool IslandSolver::settleGrips() {
         if (grips.size() == former) return true;
         if (grips.size() > most) return false;
         findAnswers();
+        if (!allGiveWay()) return false;
         solveGrips();
         solveBlocks();
     }
@@ -105,6 +106,13 @@ void IslandSolver::findAnswers() {
     }
     for (size_t i = 0; i < count; ++i)
         for (size_t k = i + 1; k < width; ++k) answers[i * width + k] = k < count ? answers[k * width + i] : 0; // both ways alike
+}
+
+// What a hand holds fast has nowhere to go when it meets a wall: no impulse settles that, and only rounds keep it moderate.
+bool IslandSolver::allGiveWay() const {
+    for (size_t i = 0; i < grips.size(); ++i)
+        if (!(answers[i * width + i] * grips[i]->inverse > 1e-4f)) return false; // of how it would give way alone
+    return true;
 }
 
 void IslandSolver::solveGrips() {

@@ -170,6 +170,7 @@ private:
     bool settleContacts(); // all of them
     bool findSettled(), settle();
     bool settleGrips(); // with all that hangs on them
+    bool allGiveWay() const;
     float solveBlocks();
     void gatherTouching(), gatherLimits(), findAnswers(), solveGrips(), hastenGrips(bool isFirst, float& lastSize);
     void hasten(bool isFirst); // goes further the way that the last rounds went

@@ -390,3 +390,27 @@ TEST(Joints, LightFeetBearAHeavyBody) {
     EXPECT_LT(fastest, 1e-3f);
     EXPECT_NEAR(angle(body.rotation(), noRotation), 5, 0.1f);
 }
+
+// A hand that goes on into the floor has no end of force, but what it holds is not torn off.
+TEST(Joints, AToolIsPressedAgainstTheFloor) {
+    PhysicsWorld world;
+    world.floor();
+    SceneObject& hand = world.weigh(world.at({0, 0.5f, 0}, "Hand"), 1);
+    bodyOf(hand).setKinematic(true);
+    SceneObject& handle = world.box({0.05f, 0.3f, 0.05f}, {0, 0.5f, 0}, 0.3f);
+    auto& held = handle.add<ConfigurableJoint>();
+    held.setMotions(JointMotion::Locked, JointMotion::Locked);
+    held.setConnectedBody(hand.get<Body>());
+    SceneObject& tip = world.box({0.04f, 0.1f, 0.04f}, {0, 0.3f, 0}, 0.1f);
+    auto& hinge = tip.add<HingeJoint>();
+    hinge.setAnchor({0, 0.05f, 0});
+    hinge.setConnectedBody(handle.get<Body>());
+    float most = 0;
+    for (int i = 0; i < 200; ++i) {
+        hand.setPosition({0, 0.5f - 0.002f * float(std::min(i, 150)), 0.001f * float(i)});
+        world.frames(1);
+        most = std::max(most, length(held.currentForce()));
+    }
+    EXPECT_GT(tip.position().y, 0);
+    EXPECT_LT(most, 20000) << "newtons";
+}
