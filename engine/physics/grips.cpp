@@ -15,7 +15,8 @@ constexpr float fine = 3e-5f; // metres or radians a second
 // Says whether it came all the way.
 bool IslandSolver::settleGrips() {
     constexpr size_t most = 120; // grips; beyond it rounds cost less
-    if (!blockCount || std::any_of(single.begin(), single.end(), [this](int i) { return rows[size_t(i)].isScaled; })) return false;
+    auto isScaled = [this](int i) { return rows[size_t(i)].isScaled; };
+    if (!blockCount || std::any_of(single.begin(), single.end(), isScaled)) return false;
     solveBlocks();
     gatherTouching();
     idle = single;
@@ -131,7 +132,8 @@ void IslandSolver::solveGrips() {
     };
     for (int round = 0; round < mostRounds; ++round) {
         most = 0;
-        for (size_t i = touching.size(); i < count; ++i) change(i, std::clamp(impulses[i] + wrong[i] / resistance(i), grips[i]->least, grips[i]->most));
+        for (size_t i = touching.size(); i < count; ++i)
+            change(i, std::clamp(impulses[i] + wrong[i] / resistance(i), grips[i]->least, grips[i]->most));
         for (size_t i = 0; i < touching.size(); i += 3) {
             change(i, std::max(impulses[i] + wrong[i] / resistance(i), 0.0f));
             // What slides is slowed the way that single rounds slow it.

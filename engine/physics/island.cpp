@@ -22,9 +22,10 @@ void IslandSolver::solve(Island& island, const Times& now) {
     int rounds = std::clamp(4000 / std::max(island.points, 1), 10, 40);
     for (int round = 0; round < rounds / 2 && !solveContacts<false>(1e-3f); ++round) {}
     constexpr float rightEnough = 1e-4f; // metres a second
-    bool isSettled = !hangsTogether && settleContacts(), hangsRight = hangsTogether && settleGrips();
+    bool isSettled = !hangsTogether && settleContacts();
+    bool areJointsRight = hangsTogether && settleGrips(); // until the first round
     for (int round = 0; round < rounds; ++round) {
-        bool isRight = std::exchange(hangsRight, false) || solveJoints() < rightEnough;
+        bool isRight = std::exchange(areJointsRight, false) || solveJoints() < rightEnough;
         // The last word: nothing is held inside a wall. Four corners that know the same thing, not quite alike, never agree.
         isRight &= solveContacts<true>(isSettled ? 3 * rightEnough : rightEnough);
         if (isRight) break;

@@ -361,7 +361,8 @@ void IslandSolver::gatherBlocks() {
     for (const JointRow& row : rows)
         if (isExact(row) && moves(row.a) && moves(row.b)) groups[size_t(rootOf(row.a))] = rootOf(row.b);
     std::unordered_map<int, size_t> found;
-    for (size_t i = rows.size(); i-- > 0;) { // a body's joints were made from its middle outwards; from the ends inwards few rows know each other
+    // A figure's joints were made from its middle outwards. From hands and feet inwards its factors keep most of their zeros.
+    for (size_t i = rows.size(); i-- > 0;) {
         if (!isExact(rows[i])) {
             single.push_back(int(i));
             continue;

@@ -76,14 +76,23 @@ void Cloth::weave(const Mesh& mesh) {
     take([&](size_t i) { return all[i].free <= 0 && holds[i]; });
     std::vector<Vector3> rest(places.size());
     for (size_t v = 0; v < numbers.size(); ++v)
-        if (uint32_t place = placeOf[numbers[v]]; place != none) vertices.emplace_back(uint32_t(v), place), rest[place] = mesh.vertices[v];
-    for (auto [a, b] : pairs) threads.push_back({placeOf[a], placeOf[b], distance(rest[placeOf[a]], rest[placeOf[b]]), all[a].free <= 0 ? 0.0f : all[b].free <= 0 ? 1.0f : 0.5f});
+        if (uint32_t place = placeOf[numbers[v]]; place != none) {
+            vertices.emplace_back(uint32_t(v), place);
+            rest[place] = mesh.vertices[v];
+        }
+    for (auto [a, b] : pairs) {
+        uint32_t one = placeOf[a], other = placeOf[b];
+        threads.push_back({one, other, distance(rest[one], rest[other]), all[a].free <= 0 ? 0.0f : all[b].free <= 0 ? 1.0f : 0.5f});
+    }
 }
 
 // Those that it can reach.
 std::vector<Cloth::Ball> Cloth::balls() const {
     Vector3 low(1e30f), high(-1e30f);
-    for (const Place& place : std::span(places.data(), looseCount)) low = glm::min(low, place.skin - place.free), high = glm::max(high, place.skin + place.free);
+    for (const Place& place : std::span(places.data(), looseCount)) {
+        low = glm::min(low, place.skin - place.free);
+        high = glm::max(high, place.skin + place.free);
+    }
     Bounds room = Bounds::between(low, high);
     std::vector<Ball> list;
     auto add = [&](const Vector3& from, const Vector3& to, float radius) {
@@ -182,13 +191,9 @@ void Cloth::hang(Mesh& shown) {
     float moved = readSkin(shown), passed = float(clock.time - hungAt);
     Quaternion turn = renderer->rootBone ? renderer->rootBone->rotation() : object().rotation();
     constexpr float longest = 0.15f; // seconds between two looks at one movement
-    if (isFresh) {
-        settle();
-    } else if (moved > 0.25f || passed > longest) {
-        comeBack(turn * inverse(hungTurn));
-    } else if (passed > 0) {
-        swing(passed);
-    }
+    if (isFresh) settle();
+    else if (moved > 0.25f || passed > longest) comeBack(turn * inverse(hungTurn));
+    else if (passed > 0) swing(passed);
     isFresh = false;
     hungIn = clock.frame, hungAt = clock.time, hungTurn = turn;
 
