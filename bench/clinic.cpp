@@ -19,11 +19,16 @@ using namespace engine;
 // asked to draw, and what our own code takes for it.
 static void clinic_forAHeadset(benchmark::State& state) {
     theLog().filter = LogLevel::Error;
+    struct Folder {
+        std::filesystem::path path = files::temporaryFolder("varnholt-bench");
+        ~Folder() { std::filesystem::remove_all(path); }
+    } folder;
     World world;
     world.realTime = [&] { return world.clock.unscaledTime; };
-    world.dataFolder = files::temporaryFolder("varnholt-bench");
-    world.packagedFolder = world.dataFolder / "content";
-    if (std::system((BENCH_PACKER " " BENCH_CONTENT " " + world.packagedFolder.string() + " > /dev/null").c_str()) != 0) return state.SkipWithError("the content was not packed");
+    world.dataFolder = folder.path;
+    world.packagedFolder = folder.path / "content";
+    std::string pack = BENCH_PACKER " " BENCH_CONTENT " " + world.packagedFolder.string() + " > /dev/null";
+    if (std::system(pack.c_str()) != 0) return state.SkipWithError("the content was not packed");
     deployment().load(world.packagedFolder / "deployment.json");
     content().clear();
     content().addFolder(world.packagedFolder);

@@ -239,7 +239,6 @@ void Painter::apply(const RenderState& wanted, bool mirrored) {
 
 // --- drawing
 
-void Painter::draw(const DrawCall& call) { draw(call, objects); }
 void Painter::draw(const DrawCall& wanted, const ObjectBuffer& from) {
     DrawCall call = wanted;
     const MeshSide* side = readyMesh(*call.mesh);
