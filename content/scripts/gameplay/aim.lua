@@ -19,9 +19,16 @@ function aim:begin()
     end)
 end
 
-local function comes(item)
-    local grabbable = item.object:GetComponent("Hestan.Grabbable")
-    return grabbable and grabbable.enabled and not grabbable.BeingHeld
+-- Things come to the hand, and so do those that lie in a place for them. What hangs on a joint, or stands in the air, stays.
+local function is_loose(one)
+    if one.object:GetComponent(PropItem) then return true end
+    local body, parent = one.object:GetComponent("engine.Body"), one.object.parent
+    if not body or one.GrabPhysics == Hestan.GrabPhysics.None or one.object:GetComponent("engine.Joint") then return false end
+    return not body.isKinematic or one.attachToGrabbable ~= nil or (parent and parent:GetComponent(Hestan.SnapZone) ~= nil)
+end
+local function is_of_patient(one) return one.object:GetComponentInParent(LimbGrabbableCondition) ~= nil end
+local function comes(one)
+    return one.enabled and not one.BeingHeld and is_loose(one) and not is_of_patient(one)
 end
 local function can_be_led(limb)
     return limb.CouldBeingHeldByHand and limb.grabbable and limb.grabbable.bGrabbable and not limb.grabbable.BeingHeld
@@ -29,8 +36,7 @@ end
 local function stays(one)
     local tool = one.OtherGrabbableMustBeGrabbed
     return one.enabled and one.bGrabbable and not one.BeingHeld and (not tool or tool.BeingHeld)
-        and not one.object:GetComponent(PropItem) and not one.object:GetComponent(Hestan.SnapZone)
-        and not one.object:GetComponentInParent(LimbGrabbableCondition)
+        and not is_loose(one) and not one.object:GetComponent(Hestan.SnapZone) and not is_of_patient(one)
 end
 
 -- Once a frame, for all who want to know what the dot is on, `aim.on` has one of these at most: the `button`, as the function
@@ -38,7 +44,7 @@ end
 function aim:look(is_over_place)
     local button = self:find_button()
     if button then return { button = button } end -- what lies beside it stays there
-    local thing, off, far = self:nearest(PropItem, comes)
+    local thing, off, far = self:nearest(Hestan.Grabbable, comes)
     local limb, limb_off, limb_far = self:nearest(LimbGrabbableCondition, can_be_led)
     if limb and (limb_off < off or (limb_off == off and limb_far < far)) then return { limb = limb } end
     if thing or is_over_place then return { thing = thing } end
