@@ -54,6 +54,16 @@ bool Window::isPossible() {
     return driver != "dummy" && driver != "offscreen";
 }
 
+// A phone's screen has more lines than a desk's: in the same shape, as much of it as the desktop has room for.
+static void fit(int& width, int& height) {
+    SDL_Rect room{};
+    constexpr int title = 40; // above the window
+    if (SDL_GetDisplayUsableBounds(0, &room) != 0 || room.w <= 0 || room.h <= title) return;
+    float part = std::min({1.0f, float(room.w) / float(width), float(room.h - title) / float(height)});
+    width = int(float(width) * part);
+    height = int(float(height) * part);
+}
+
 Window::Window(World& world, const std::string& title, int width, int height) {
     auto failed = [](const char* what) { return Error("{0}: {1}", what, SDL_GetError()); };
     SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
@@ -64,6 +74,7 @@ Window::Window(World& world, const std::string& title, int width, int height) {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
     SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
+    fit(width, height);
     state->window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
                                      SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
     if (!state->window) throw failed("the window cannot be opened");

@@ -395,6 +395,7 @@ DESCRIBE(Hestan::VREmulator, engine::Component) {
     field<&Self::HMDIsActive>("HMDIsActive");
     field<&Self::LeftControllerPosition>("LeftControllerPosition");
     field<&Self::RightControllerPosition>("RightControllerPosition");
+    property<&Self::MouseRotationY, &Self::SetMouseRotationY>("mouseRotationY");
     field<&Self::player>("player");
     field<&Self::smoothLocomotion>("smoothLocomotion");
     field<&Self::playerTeleport>("playerTeleport");

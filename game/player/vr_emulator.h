@@ -41,6 +41,7 @@ public:
 
     float MouseRotationX() const { return 0; }
     float MouseRotationY() const { return mouseRotationY; } // pitch, positive looks down
+    void SetMouseRotationY(float pitch) { look(0, pitch - mouseRotationY, 1, 1); }
     virtual bool HasRequiredFocus() const;
     virtual void UpdateControllerPositions();
     virtual void ResetHands();

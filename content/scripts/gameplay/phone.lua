@@ -5,29 +5,43 @@ local phone = {}
 
 local ASIDE = 0.55 -- metres to each side that are seen a metre ahead, at least
 local TURN = 110   -- degrees for a finger's way across the screen's shorter side
+local DOWN = 25    -- degrees of the first look: what one needs lies lower than the eyes
+local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both are seen whole, however the phone is held
+local READING = 20 -- seconds
+local TAKE, LET_GO = "take\n拿", "let go\n放"
 
 local function is_phone()
     return Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld"
 end
 
 function phone:enter()
-    if self.controls or not is_phone() then return end
+    if not is_phone() then return end
+    if not self.controls then self:show_controls() end
+    self.is_placed = false
+end
+
+function phone:show_controls()
     self.controls = engine.Instantiate("player/phone")
     self.fingers = self.controls:Find("Controls")
+    self.hint = self.fingers:Find("Hint")
+    app.timers:after(READING, function() self.hint:SetActive(false) end)
     engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
     local held, before, calls_menu = {}, {}, false
     for _, side in ipairs({ "Left", "Right" }) do
-        local grip, trigger, use = side .. "Grip", side .. "Trigger", self.controls:Find("Controls/" .. side .. "Use")
+        local grip, trigger, use = side .. "Grip", side .. "Trigger", self.fingers:Find(side .. "Use")
         held[grip], held[trigger], before[grip], before[trigger] = false, false, false, false
-        self.controls:Find("Controls/" .. side .. "Hand"):GetComponent("engine.Toggle").onValueChanged:add(function(closed)
+        local hand = self.fingers:Find(side .. "Hand")
+        hand:GetComponent("engine.Toggle").onValueChanged:add(function(closed)
             held[grip], held[trigger] = closed, false
+            hand:Find("Text"):GetComponent("engine.Label").text = closed and LET_GO or TAKE
             use:SetActive(closed)
+            self.hint:SetActive(false)
         end)
         local finger = use:GetComponent("Hestan.PointerEvents")
         finger.OnPointerDownEvent:add(function() held[trigger] = true end)
         finger.OnPointerUpEvent:add(function() held[trigger] = false end)
     end
-    self.controls:Find("Controls/Menu"):GetComponent("engine.Button").onClick:add(function() calls_menu = true end)
+    self.fingers:Find("Menu"):GetComponent("engine.Button").onClick:add(function() calls_menu = true end)
     Hestan.InputBridge.OnInputsUpdated:add(function()
         local input = Hestan.InputBridge.Instance
         for control, is_held in pairs(held) do
@@ -41,12 +55,25 @@ function phone:enter()
 end
 
 function phone:begin(camera)
-    desk.face_patient()
     self.height = math.tan(math.rad(camera.fieldOfView / 2))
-    -- By pixels alone, a fine screen turns too fast to aim at anything.
     local emulator, screen = engine.FindComponent(Hestan.VREmulator), camera.pixelRect
+    emulator.LeftControllerPosition = engine.Vector3(-HAND.x, HAND.y, HAND.z)
+    emulator.RightControllerPosition = engine.Vector3(HAND.x, HAND.y, HAND.z)
+    -- By pixels alone, a fine screen turns too fast to aim at anything.
     emulator.MobileCameraSensitivityX = TURN / math.min(screen.width, screen.height)
     emulator.MobileCameraSensitivityY = emulator.MobileCameraSensitivityX
+end
+
+-- From a scene's `PhoneStart`, a small screen shows at once whom to help, and what with.
+function phone:place_player()
+    self.is_placed = true
+    local start = engine.Find("PhoneStart")
+    if start then
+        engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(start.position, start.rotation)
+    else
+        desk.face_patient()
+    end
+    engine.FindComponent(Hestan.VREmulator).mouseRotationY = DOWN
 end
 
 -- Held upright, a phone would show neither the hands nor who sits beside the middle.
@@ -54,6 +81,7 @@ function phone:update()
     if not self.controls then return end
     local camera = engine.Camera.main
     if not self.height then self:begin(camera) end
+    if not self.is_placed then self:place_player() end
     camera.fieldOfView = 2 * math.deg(math.atan(math.max(self.height, ASIDE / camera.aspect)))
     local chosen = engine.EventSystem.current.currentSelectedGameObject -- who writes has a keyboard there
     local field = chosen and chosen:GetComponent("engine.InputField")
