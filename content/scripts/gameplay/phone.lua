@@ -5,6 +5,7 @@ local phone = {}
 
 local ASIDE = 0.55 -- metres to each side that are seen a metre ahead, at least
 local TURN = 110   -- degrees for a finger's way across the screen's shorter side
+local FASTEST = 500 -- degrees a second
 local DOWN = 25    -- degrees of the first look: what one needs lies lower than the eyes
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both are seen whole, however the phone is held
 local READING = 20 -- seconds
@@ -76,12 +77,20 @@ function phone:place_player()
     engine.FindComponent(Hestan.VREmulator).mouseRotationY = DOWN
 end
 
+-- The emulator smooths by frames: a finger shall turn the view as far and as softly with 15 of them a second as with 120.
+local function keep_pace(passed)
+    local emulator, frames = engine.FindComponent(Hestan.VREmulator), passed * 72
+    emulator.MaxRotationSpeedPerFrame = FASTEST * passed / emulator.MobileCameraSensitivityX
+    emulator.MobileSmoothingFactor, emulator.InputDecayRate = 0.65 ^ frames, 0.6 ^ frames
+end
+
 -- Held upright, a phone would show neither the hands nor who sits beside the middle.
 function phone:update()
     if not self.controls then return end
     local camera = engine.Camera.main
     if not self.height then self:begin(camera) end
     if not self.is_placed then self:place_player() end
+    keep_pace(engine.Time.unscaledFrameTime)
     camera.fieldOfView = 2 * math.deg(math.atan(math.max(self.height, ASIDE / camera.aspect)))
     local chosen = engine.EventSystem.current.currentSelectedGameObject -- who writes has a keyboard there
     local field = chosen and chosen:GetComponent("engine.InputField")
