@@ -3,10 +3,9 @@
 local desk = require "gameplay.desk"
 local phone = {}
 
-local ASIDE = 0.55 -- metres to each side that are seen a metre ahead, at least
-local TURN = 110   -- degrees for a finger's way across the screen's shorter side
+local TURN = 110    -- degrees for a finger's way across the screen's shorter side
 local FASTEST = 500 -- degrees a second
-local DOWN = 25    -- degrees of the first look: what one needs lies lower than the eyes
+local DOWN = 25     -- degrees of the first look: what one needs lies lower than the eyes
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both are seen whole, however the phone is held
 local READING = 20 -- seconds
 local TAKE, LET_GO = "take\n拿", "let go\n放"
@@ -17,7 +16,10 @@ end
 
 function phone:enter()
     if not is_phone() then return end
-    if not self.controls then self:show_controls() end
+    if not self.controls then
+        self:show_controls()
+        self:take_rig()
+    end
     self.is_placed = false
 end
 
@@ -55,9 +57,9 @@ function phone:show_controls()
     end)
 end
 
-function phone:begin(camera)
-    self.height = math.tan(math.rad(camera.fieldOfView / 2))
-    local emulator, screen = engine.FindComponent(Hestan.VREmulator), camera.pixelRect
+function phone:take_rig()
+    Hestan.VRUISystem.Instance.allowInput = false -- fingers press panels, no hand's ray
+    local emulator, screen = engine.FindComponent(Hestan.VREmulator), engine.Camera.main.pixelRect
     emulator.LeftControllerPosition = engine.Vector3(-HAND.x, HAND.y, HAND.z)
     emulator.RightControllerPosition = engine.Vector3(HAND.x, HAND.y, HAND.z)
     -- By pixels alone, a fine screen turns too fast to aim at anything.
@@ -84,14 +86,10 @@ local function keep_pace(passed)
     emulator.MobileSmoothingFactor, emulator.InputDecayRate = 0.65 ^ frames, 0.6 ^ frames
 end
 
--- Held upright, a phone would show neither the hands nor who sits beside the middle.
 function phone:update()
     if not self.controls then return end
-    local camera = engine.Camera.main
-    if not self.height then self:begin(camera) end
     if not self.is_placed then self:place_player() end
     keep_pace(engine.Time.unscaledFrameTime)
-    camera.fieldOfView = 2 * math.deg(math.atan(math.max(self.height, ASIDE / camera.aspect)))
     local chosen = engine.EventSystem.current.currentSelectedGameObject -- who writes has a keyboard there
     local field = chosen and chosen:GetComponent("engine.InputField")
     self.fingers:SetActive(not (field and field.isFocused))
