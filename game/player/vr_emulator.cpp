@@ -187,8 +187,8 @@ void VREmulator::widenView() {
     if (!camera) return;
     constexpr float half = pi / 360;
     if (camera->fieldOfView != shownView) usualView = camera->fieldOfView; // somebody has chosen another one
-    float height = std::tan(usualView * half);
-    camera->fieldOfView = shownView = isHeadReal || height * camera->aspect() >= leastAside ? usualView : std::atan(leastAside / camera->aspect()) / half;
+    float growth = isHeadReal ? 1 : leastAspect / camera->aspect();
+    camera->fieldOfView = shownView = growth <= 1 ? usualView : std::atan(std::tan(usualView * half) * growth) / half;
 }
 
 void VREmulator::look(float dx, float dy, float sensitivityX, float sensitivityY) {
@@ -404,7 +404,7 @@ DESCRIBE(Hestan::VREmulator, engine::Component) {
     field<&Self::MaxRotationSpeedPerFrame>("MaxRotationSpeedPerFrame");
     field<&Self::InputDeadzone>("InputDeadzone");
     field<&Self::InputDecayRate>("InputDecayRate");
-    field<&Self::leastAside>("leastAside");
+    field<&Self::leastAspect>("leastAspect");
     field<&Self::HMDIsActive>("HMDIsActive");
     field<&Self::LeftControllerPosition>("LeftControllerPosition");
     field<&Self::RightControllerPosition>("RightControllerPosition");

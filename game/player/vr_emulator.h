@@ -33,7 +33,7 @@ public:
     float MaxRotationSpeedPerFrame = 15; // pixels
     float InputDeadzone = 0.1f;
     float InputDecayRate = 0.6f; // for each frame without a drag
-    float leastAside = 0.55f;    // metres to each side that are seen a metre ahead, however narrow the screen
+    float leastAspect = 0.79f;   // a screen that is narrower for its height shows more above and below, not less beside
     bool HMDIsActive = false;    // no emulated grips and triggers at all
     engine::Vector3 LeftControllerPosition{-0.2f, -0.2f, 0.5f}, RightControllerPosition{0.2f, -0.2f, 0.5f};
     engine::Ref<HestanPlayerController> player; // found in the scene when it is not set

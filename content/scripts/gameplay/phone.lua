@@ -1,13 +1,15 @@
 -- On a phone, fingers do what controllers do elsewhere: a joystick walks, two buttons open and close the hands, what a closed
 -- hand holds is used by a third one above it, and a finger anywhere else looks about.
 local desk = require "gameplay.desk"
-local phone = {}
+local phone = { empty = { Left = 0, Right = 0 } }
 
 local TURN = 110    -- degrees for a finger's way across the screen's shorter side
 local FASTEST = 500 -- degrees a second
 local DOWN = 25     -- degrees of the first look: what one needs lies lower than the eyes
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both are seen whole, however the phone is held
 local READING = 20 -- seconds
+local EMPTY = 0.7  -- seconds: a thing flies to the hand meanwhile
+local SIDES = { [Hestan.ControllerHand.Left] = "Left", [Hestan.ControllerHand.Right] = "Right" }
 local TAKE, LET_GO = "take\n拿", "let go\n放"
 
 local function is_phone()
@@ -27,6 +29,7 @@ function phone:show_controls()
     self.controls = engine.Instantiate("player/phone")
     self.fingers = self.controls:Find("Controls")
     self.hint = self.fingers:Find("Hint")
+    self.toggles = {}
     app.timers:after(READING, function() self.hint:SetActive(false) end)
     engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
     local held, before, calls_menu = {}, {}, false
@@ -34,7 +37,8 @@ function phone:show_controls()
         local grip, trigger, use = side .. "Grip", side .. "Trigger", self.fingers:Find(side .. "Use")
         held[grip], held[trigger], before[grip], before[trigger] = false, false, false, false
         local hand = self.fingers:Find(side .. "Hand")
-        hand:GetComponent("engine.Toggle").onValueChanged:add(function(closed)
+        self.toggles[side] = hand:GetComponent("engine.Toggle")
+        self.toggles[side].onValueChanged:add(function(closed)
             held[grip], held[trigger] = closed, false
             hand:Find("Text"):GetComponent("engine.Label").text = closed and LET_GO or TAKE
             use:SetActive(closed)
@@ -86,10 +90,23 @@ local function keep_pace(passed)
     emulator.MobileSmoothingFactor, emulator.InputDecayRate = 0.65 ^ frames, 0.6 ^ frames
 end
 
-function phone:update()
+-- A hand that has found nothing, or has pushed a button, opens again: the next touch shall take.
+function phone:open_empty_hands(passed)
+    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
+        local side = not hand.IsProp and SIDES[hand.HandSide]
+        if side then
+            local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not hand.RemoteGrabbingItem
+            self.empty[side] = is_empty and self.empty[side] + passed or 0
+            if self.empty[side] > EMPTY then self.toggles[side].isOn = false end
+        end
+    end
+end
+
+function phone:update(passed)
     if not self.controls then return end
     if not self.is_placed then self:place_player() end
     keep_pace(engine.Time.unscaledFrameTime)
+    self:open_empty_hands(passed)
     local chosen = engine.EventSystem.current.currentSelectedGameObject -- who writes has a keyboard there
     local field = chosen and chosen:GetComponent("engine.InputField")
     self.fingers:SetActive(not (field and field.isFocused))
