@@ -18,6 +18,7 @@ end
 
 function phone:enter()
     if not is_phone() then return end
+    if not Palmvane.MobileInputManager.Instance then engine.Instantiate("player/fingers") end -- a scene may bring its own
     if not self.controls then
         self:show_controls()
         self:take_rig()
