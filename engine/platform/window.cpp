@@ -1,7 +1,9 @@
 #include "engine/platform/window.h"
 
+#include "engine/input/clipboard.h"
 #include "engine/input/input.h"
 #include "engine/platform/platform.h"
+#include "engine/ui/input_field.h"
 #include "engine/ui/screen_density.h"
 
 #include <SDL.h>
@@ -43,7 +45,7 @@ struct Window::State {
         }
         if (std::exchange(maySleep, platform.screenMaySleep) != platform.screenMaySleep)
             platform.screenMaySleep ? SDL_EnableScreenSaver() : SDL_DisableScreenSaver();
-        if (bool types = input.typist; std::exchange(typing, types) != types) types ? SDL_StartTextInput() : SDL_StopTextInput();
+        if (bool types = dynamic_cast<InputField*>(input.typist.get()); std::exchange(typing, types) != types) types ? SDL_StartTextInput() : SDL_StopTextInput();
     }
 };
 
@@ -80,6 +82,12 @@ Window::Window(World& world, const std::string& title, int width, int height) {
     if (!state->window) throw failed("the window cannot be opened");
     SDL_StopTextInput(); // or an input method for Chinese, say, takes the keys that walk
 
+    auto& clipboard = world.part<Clipboard>();
+    clipboard.read = [] {
+        std::unique_ptr<char, void (*)(void*)> text(SDL_GetClipboardText(), SDL_free);
+        return std::string(text ? text.get() : "");
+    };
+    clipboard.write = [](const std::string& text) { SDL_SetClipboardText(text.c_str()); };
     Input& input = world.part<Input>();
     Platform& platform = world.part<Platform>();
     SDL_DisplayMode mode{};

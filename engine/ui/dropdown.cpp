@@ -1,5 +1,6 @@
 #include "engine/ui/dropdown.h"
 
+#include "engine/input/input.h"
 #include "engine/scene/template.h"
 #include "engine/ui/button.h"
 #include "engine/ui/scroll_view.h"
@@ -76,6 +77,7 @@ void Dropdown::Show() {
         if (hidden > 0) view->setVerticalNormalizedPosition(1 - clamp01(before / hidden));
     }
     addBlocker(canvas->root());
+    world().part<Input>().typist = this; // Escape closes it and arrows choose: neither means the game
 }
 
 void Dropdown::addLine(SceneObject& original, SceneObject& first, int index, float top) {
@@ -117,6 +119,7 @@ void Dropdown::Hide() {
     if (list) list->destroy();
     if (blocker) blocker->destroy();
     list = blocker = nullptr;
+    if (Ref<Object>& typist = world().part<Input>().typist; typist == this) typist = nullptr;
     if (isActive()) Select();
 }
 

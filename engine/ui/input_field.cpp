@@ -1,5 +1,6 @@
 #include "engine/ui/input_field.h"
 
+#include "engine/input/clipboard.h"
 #include "engine/ui/panels.h"
 
 #include <algorithm>
@@ -302,10 +303,6 @@ bool InputField::isStruck(Key key) {
     nextRepeat = now + 0.04;
     return true;
 }
-static std::string& clipboard() {
-    static std::string text;
-    return text;
-}
 
 void InputField::moveByKey(Key key, bool select) {
     bool hasSelection = caret != anchor && !select;
@@ -332,10 +329,10 @@ void InputField::OnUpdateSelected(UiEvent& data) {
     if (keys.isHeld(Key::LeftCtrl) || keys.isHeld(Key::RightCtrl)) {
         if (keys.wentDown(Key::A)) SelectAll();
         if ((keys.wentDown(Key::C) || keys.wentDown(Key::X)) && caret != anchor && contentType != ContentType::Password) {
-            clipboard() = selectedText();
+            world().part<Clipboard>().write(selectedText());
             if (keys.wentDown(Key::X)) Backspace();
         }
-        if (keys.wentDown(Key::V)) Insert(clipboard());
+        if (keys.wentDown(Key::V)) Insert(world().part<Clipboard>().read());
         return;
     }
     if (!input.typedText.empty()) Insert(input.typedText);
