@@ -1,5 +1,6 @@
 -- On a phone, fingers do what controllers do elsewhere: a joystick walks, two buttons open and close the hands, what a closed
 -- hand holds is used by a third one above it, and a finger anywhere else looks about.
+local aim = require "gameplay.aim"
 local desk = require "gameplay.desk"
 local phone = { empty = { Left = 0, Right = 0 } }
 
@@ -9,7 +10,6 @@ local DOWN = 25     -- degrees of the first look: what one needs lies lower than
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both are seen whole, however the phone is held
 local READING = 20 -- seconds
 local EMPTY = 0.7  -- seconds: a thing flies to the hand meanwhile
-local SIDES = { [Hestan.ControllerHand.Left] = "Left", [Hestan.ControllerHand.Right] = "Right" }
 local TAKE, LET_GO = "take\n拿", "let go\n放"
 
 local function is_phone()
@@ -93,13 +93,10 @@ end
 
 -- A hand that has found nothing, or has pushed a button, opens again: the next touch shall take.
 function phone:open_empty_hands(passed)
-    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
-        local side = not hand.IsProp and SIDES[hand.HandSide]
-        if side then
-            local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not hand.RemoteGrabbingItem
-            self.empty[side] = is_empty and self.empty[side] + passed or 0
-            if self.empty[side] > EMPTY then self.toggles[side].isOn = false end
-        end
+    for side, hand in pairs(aim.hands) do
+        local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not hand.RemoteGrabbingItem
+        self.empty[side] = is_empty and self.empty[side] + passed or 0
+        if self.empty[side] > EMPTY then self.toggles[side].isOn = false end
     end
 end
 
