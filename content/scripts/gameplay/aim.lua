@@ -31,7 +31,7 @@ local function is_loose(one)
     if one.object:GetComponent(PropItem) then return true end
     local body = one.object:GetComponent(engine.Body)
     if not body or one.GrabPhysics == Hestan.GrabPhysics.None or one.object:GetComponent(engine.Joint) then return false end
-    return not body.isKinematic or one.attachToGrabbable ~= nil or one.object.parent:GetComponent(Hestan.SnapZone) ~= nil
+    return not body.isKinematic or one.attachToGrabbable ~= nil or one.object:GetComponentInParent(Hestan.SnapZone) ~= nil
 end
 -- What a hand can do with it now, if anything.
 local function use_of(one)
