@@ -1,5 +1,5 @@
 -- Without a headset the middle of the screen is what the player points at. A thing there comes to the hand that grips, that
--- hand takes a limb of the patient, and what is let go over its place on a patient goes there: an oximeter onto a finger.
+-- hand takes a limb of the patient, and what is let go over its place goes there: an oximeter onto a patient's finger.
 local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, held = {}, on = {} }
 
 local REACH = 2 -- metres from the eyes
