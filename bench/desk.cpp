@@ -2,7 +2,7 @@
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
-#include "engine/scene/template.h"
+#include "game/app/boot_loader.h"
 #include "game/ranks.h"
 #include "main/visit.h"
 
@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <ctime>
 #include <numeric>
+#include <thread>
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -25,19 +26,20 @@ constexpr const char* headset = R"("headset": {"position": [0, 1.6, 0], "rotatio
     "leftController": {"position": [-0.25, 1.1, 0.4]}, "rightController": {"position": [0.25, 1.1, 0.4]})";
 constexpr const char* desk = R"("mouse": {"position": [640, 360], "buttons": []})";
 
-std::vector<float> play(const std::string& devices, const std::filesystem::path& folder) {
+std::vector<float> play(const std::string& devices, const std::filesystem::path& root) {
     theLog().filter = LogLevel::Error;
-    files::write(folder / "visit.json", R"({"scene": "scenes/clinic", "seconds": 20, "marks": [{"at": 0, )" + devices + "}]}");
+    std::filesystem::path file = root / "visit.json";
+    files::write(file, R"({"scene": "scenes/clinic", "seconds": 20, "marks": [{"at": 0, )" + devices + "}]}");
     World world;
     world.realTime = [&] { return world.clock.unscaledTime; };
-    world.dataFolder = folder;
-    world.packagedFolder = BENCH_CONTENT;
-    deployment().load(world.packagedFolder / "deployment.json");
-    content().clear();
-    content().addFolder(BENCH_CONTENT);
+    world.dataFolder = root / "data";
+    world.packagedFolder = root;
+    deployment().load(root / "deployment.json");
+    content().addFolder(root);
     world.setRanks(gameRanks());
-    playVisit(world, Visit::read(folder / "visit.json"), folder / "visit.json");
-    content().load<Template>("scenes/boot")->load(world, "boot");
+    BootLoader::chooseContent();
+    playVisit(world, Visit::read(file), file);
+    BootLoader::enter("scenes/boot");
     auto spent = [] {
         timespec now{};
         clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
@@ -45,16 +47,20 @@ std::vector<float> play(const std::string& devices, const std::filesystem::path&
     };
     std::vector<float> frames;
     while (world.clock.unscaledTime < end) {
+        bool waits = BootLoader::isWaiting(world);
+        if (waits) std::this_thread::sleep_for(std::chrono::milliseconds(1));
         double begun = spent();
-        world.frame(1 / 72.0f);
-        if (world.clock.unscaledTime > entered) frames.push_back(float(spent() - begun));
+        world.frame(waits ? 0 : 1 / 72.0f);
+        if (!waits && world.clock.unscaledTime > entered) frames.push_back(float(spent() - begun));
     }
     return frames;
 }
 
 // In a process of its own, as a player has it.
 std::vector<float> playAnew(const std::string& devices) {
-    std::filesystem::path folder = files::temporaryFolder("bench");
+    std::filesystem::path folder = files::temporaryFolder("bench"), programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    if (std::system(((programs / "varnholt-pack").string() + " " BENCH_CONTENT " " + folder.string() + " > /dev/null").c_str()) != 0)
+        throw Error("the content was not packed");
     if (pid_t child = fork()) {
         waitpid(child, nullptr, 0);
     } else {

@@ -1,6 +1,6 @@
 #include "engine/ui/dropdown.h"
 
-#include "engine/input/input.h"
+#include "engine/input/typing.h"
 #include "engine/scene/template.h"
 #include "engine/ui/button.h"
 #include "engine/ui/scroll_view.h"
@@ -77,7 +77,7 @@ void Dropdown::Show() {
         if (hidden > 0) view->setVerticalNormalizedPosition(1 - clamp01(before / hidden));
     }
     addBlocker(canvas->root());
-    world().part<Input>().typist = this; // Escape closes it and arrows choose: neither means the game
+    takeKeys(world(), *this);
 }
 
 void Dropdown::addLine(SceneObject& original, SceneObject& first, int index, float top) {
@@ -119,12 +119,15 @@ void Dropdown::Hide() {
     if (list) list->destroy();
     if (blocker) blocker->destroy();
     list = blocker = nullptr;
-    if (Ref<Object>& typist = world().part<Input>().typist; typist == this) typist = nullptr;
+    giveKeysBack(world(), *this);
     if (isActive()) Select();
 }
 
 void Dropdown::OnPointerClick(PointerEvent& data) {
     if (mayBePressed(data)) Show();
+}
+void Dropdown::onFrame() { // also where keys choose nothing else on panels
+    if (list && world().part<Input>().keys.wentDown(Key::Escape)) Hide();
 }
 void Dropdown::onCreate() {
     Selectable::onCreate();

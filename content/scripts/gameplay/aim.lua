@@ -1,5 +1,5 @@
 -- Without a headset the middle of the screen is what the player points at. A thing there comes to the hand that grips, that
--- hand takes a limb of the patient, and what is let go over its place on a patient goes there: an oximeter onto a finger.
+-- hand takes a limb of the patient, and what is let go over its place goes there: an oximeter onto a patient's finger.
 local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, held = {}, on = {} }
 
 local REACH = 2 -- metres from the eyes
@@ -31,7 +31,7 @@ local function is_loose(one)
     if one.object:GetComponent(PropItem) then return true end
     local body = one.object:GetComponent(engine.Body)
     if not body or one.GrabPhysics == Hestan.GrabPhysics.None or one.object:GetComponent(engine.Joint) then return false end
-    return not body.isKinematic or one.attachToGrabbable ~= nil or one.object.parent:GetComponent(Hestan.SnapZone) ~= nil
+    return not body.isKinematic or one.attachToGrabbable ~= nil or one.object:GetComponentInParent(Hestan.SnapZone) ~= nil
 end
 -- What a hand can do with it now, if anything.
 local function use_of(one)

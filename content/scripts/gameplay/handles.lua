@@ -14,21 +14,23 @@ local PULL = 1.2    -- metres a second, on a ladder and to the skin
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
 local OVER = 0.3    -- metres that the hand is then behind him: what has no ladder above it he has passed
 
+-- In the view, which the hands hang on.
+local function put(side, place) engine.FindComponent(Hestan.VREmulator)[side .. "ControllerPosition"] = place end
+
 function handles:start(side, way)
-    local emulator = engine.FindComponent(Hestan.VREmulator)
-    way.usual = emulator[side .. "ControllerPosition"]
+    way.usual = engine.FindComponent(Hestan.VREmulator)[side .. "ControllerPosition"]
     self.reaching[side] = way
 end
 function handles:reach(side, thing, place)
     local eye = engine.Camera.main.object
     local way = { thing = thing, left = LONGEST, place = eye:InverseTransformPoint(place), height = place.y }
-    if thing:GetComponent(Hestan.Lever) or thing:GetComponent(Hestan.JoystickControl) then way.follow = self.tip
-    elseif thing:GetComponent(Hestan.HingeHelper) then way.wrist = self:wrist_for(side, thing)
-        way.follow = way.wrist and self.turn
-    elseif thing:GetComponent(Hestan.Climbable) then way.follow = self.climb end
+    way.wrist = thing:GetComponent(Hestan.HingeHelper) and self:wrist_for(side, thing)
+    if way.wrist then way.follow = self.turn
+    elseif thing:GetComponent(Hestan.Climbable) then way.follow = self.climb
+    elseif thing:GetComponent(Hestan.Lever) or thing:GetComponent(Hestan.JoystickControl) then way.follow = self.tip end
     self:start(side, way)
     aim.hands[side].FreshGrip = false -- it takes nothing by itself on the way
-    engine.FindComponent(Hestan.VREmulator)[side .. "ControllerPosition"] = way.place
+    put(side, way.place)
 end
 -- What the hand hangs on, turned as it holds the dial by the nearest of its grips.
 function handles:wrist_for(side, thing)
@@ -61,19 +63,18 @@ function handles:climb(side, way, passed)
     end
     if (way.arm - way.up).length < 0.01 then way.up = way.over end
     way.arm = engine.Vector3.MoveTowards(way.arm, way.up, PULL * passed)
-    engine.FindComponent(Hestan.VREmulator)[side .. "ControllerPosition"] = eye:InverseTransformDirection(way.arm)
+    put(side, eye:InverseTransformDirection(way.arm))
 end
 -- A stick is tipped by looking further away, or nearer: the hand on it stays at one height.
 function handles:tip(side, way)
     local eye, ahead = engine.Camera.main.object, way.place.normalized
     local fall = -eye:TransformDirection(ahead).y
     if fall <= 0 then return end
-    local far = math.min((eye.position.y - way.height) / fall, ARM)
-    engine.FindComponent(Hestan.VREmulator)[side .. "ControllerPosition"] = ahead * far
+    put(side, ahead * math.min((eye.position.y - way.height) / fall, ARM))
 end
 function handles:let_go(side)
     local way = self.reaching[side]
-    engine.FindComponent(Hestan.VREmulator)[side .. "ControllerPosition"] = way.usual
+    put(side, way.usual)
     if way.wrist then
         way.wrist.object.localPosition, way.wrist.object.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
         if engine.IsAlive(way.thing) then GameUtility.IgnoreCollision(aim.hands[side].handPhysics.object, way.thing, false) end
@@ -108,11 +109,14 @@ function handles:press(side, way, passed)
         goal = engine.Camera.main.object:InverseTransformPoint(skin) - way.inHand
     end
     way.place = engine.Vector3.MoveTowards(way.place, goal, PULL * passed)
-    engine.FindComponent(Hestan.VREmulator)[side .. "ControllerPosition"] = way.place
+    put(side, way.place)
 end
 
 function handles:update(passed)
-    if not aim.mark then return end
+    if not aim.mark then -- the headset is on
+        for side in pairs(self.reaching) do self:let_go(side) end
+        return
+    end
     local input = Hestan.InputBridge.Instance
     for _, side in ipairs(aim.sides) do
         local hand, way = aim.hands[side], self.reaching[side]

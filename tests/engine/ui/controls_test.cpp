@@ -342,8 +342,11 @@ TEST_F(ControlsTest, ADropdownUnfoldsAndCloses) {
     ASSERT_TRUE(dropdown.IsExpanded());
     bool gamePauses = false;
     world.at(Stage::Input, [&] { gamePauses = gamePauses || world.input.plays(Key::Escape); }, 1);
-    world.strike(Key::Escape); // its chosen line has the keys now
-    world.frames(1);
+    EventSystem::require().sendNavigationEvents = false; // as the game has it
+    world.input.report(Key::Escape, true);
+    world.frames(5); // nobody is faster
+    world.input.report(Key::Escape, false);
+    world.frames(2);
     EXPECT_FALSE(dropdown.IsExpanded());
     EXPECT_FALSE(gamePauses);
     world.strike(Key::Escape);
