@@ -44,6 +44,7 @@ void Physics::Inside::step(float length) {
     }
     for (BodyState* body : bodies) {
         if (body->massChanged) body->updateMass();
+        if (body->asleep && !body->movesTo && !body->turnsTo) continue;
         if (body->body.isKinematic()) {
             startKinematic(*body, length);
             continue;
@@ -58,7 +59,7 @@ void Physics::Inside::step(float length) {
         } else {
             body->before = body->now;
         }
-        if (!body->asleep && body->body.usesGravity()) body->rigid.applyCentralForce(bt(physics.gravity * body->body.mass()));
+        if (body->body.usesGravity()) body->rigid.applyCentralForce(bt(physics.gravity * body->body.mass()));
     }
 
     int parts = partsOf(length);
@@ -92,7 +93,7 @@ void Physics::Inside::advance(const Part& part) {
     for (BodyState* body : bodies) {
         body->isAhead &= !part.isFirst;
         body->isFast = false;
-        if (body->isDynamic() && !body->asleep && !body->joints.empty()) body->steady(part.length);
+        if (!body->asleep && !body->joints.empty() && body->isDynamic()) body->steady(part.length);
     }
     broadphase.calculateOverlappingPairs(&dispatcher);
     findContacts(part.isFirst);
@@ -100,7 +101,7 @@ void Physics::Inside::advance(const Part& part) {
     freeWedged();
     stirring.clear(); // the others sleep, and cost nothing from here on
     for (BodyState* body : bodies)
-        if (!body->asleep || body->depth > 0 || body->body.isKinematic()) stirring.push_back(body);
+        if (!body->asleep || body->depth > 0) stirring.push_back(body);
     solve(part);
     noteImpulses();
     for (BodyState* body : stirring) body->freePart = body->isFast ? freePart(*body) : 1;
