@@ -109,7 +109,7 @@ static void things_lying(benchmark::State& state) {
     for (auto _ : state) room.frame(1 / 72.0f);
     state.counters["awake"] = double(room.part<Physics>().awakeCount());
 }
-BENCHMARK(things_lying)->Arg(2000)->Arg(4000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(things_lying)->Arg(2000)->Arg(4000)->Iterations(500)->Unit(benchmark::kMicrosecond);
 
 // One search of the auto poser: with nothing near, and around a pipe.
 static void close_fingers(benchmark::State& state) {

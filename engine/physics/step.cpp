@@ -175,10 +175,12 @@ static void giveSides(ColliderState& box, const ColliderState& other) {
 
 // What has to be done for a pair that the broad phase found.
 Physics::Inside::Meeting Physics::Inside::meetingOf(const btBroadphasePair& pair, bool isFirst) const {
+    const ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
+    auto rests = [this](const ColliderState& c) { return c.body ? c.body->asleep : c.movedIn + 1 < stepCount; };
+    if (rests(a) && rests(b)) return Meeting::None; // most pairs of a room full of things
     // The broad phase keeps pairs that are some centimetres apart.
     bool near = TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin, pair.m_pProxy1->m_aabbMax);
     if (!near && !pair.m_algorithm) return Meeting::None;
-    const ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
     if (a.trigger || b.trigger) return Meeting::None;
     bool dynamic = (a.body && a.body->isDynamic()) || (b.body && b.body->isDynamic());
     if (dynamic && !awake(a, stepCount) && !awake(b, stepCount)) return Meeting::None;
@@ -243,6 +245,8 @@ void Physics::Inside::handToBodies() {
         btPersistentManifold* manifold = dispatcher.getManifoldByIndexInternal(i);
         if (!manifold->getNumContacts()) continue;
         ColliderState &a = stateOf(manifold->getBody0()), &b = stateOf(manifold->getBody1());
+        auto rests = [this](const ColliderState& c) { return c.body ? c.body->asleep : c.movedIn < stepCount; };
+        if (rests(a) && rests(b)) continue;
         bool dynamicA = a.body && a.body->isDynamic(), dynamicB = b.body && b.body->isDynamic();
         // Whoever moves wakes what it touches.
         auto restless = [&](const ColliderState& c) { return c.body ? c.body->isAwake() && (!c.body->isDynamic() || c.body->quietFor == 0) : c.movedIn >= stepCount; };
