@@ -85,25 +85,28 @@ void sleepers(benchmark::State& state) {
     for (auto _ : state) scene.step();
 }
 
-// Walls and shelves that were made one after the other: the room's end, and the making with its first steps.
+// Walls and shelves that were made one after the other: the making with its first steps, or their end in the same order.
 void row(benchmark::State& state) {
     for (auto _ : state) {
         state.PauseTiming();
-        auto world = std::make_unique<World>();
+        World world;
+        std::vector<SceneObject*> boxes;
         auto make = [&] {
             for (int i = 0; i < state.range(0); ++i) {
-                SceneObject& box = world->create("Box");
+                SceneObject& box = world.create("Box");
                 box.setPosition({float(i), 0, 0});
                 box.add<BoxCollider>();
+                boxes.push_back(&box);
             }
-            for (int i = 0; i < 4; ++i) world->simulate(0.02f);
+            for (int i = 0; i < 4; ++i) world.simulate(0.02f);
         };
         if (state.range(1)) make();
         state.ResumeTiming();
-        if (state.range(1)) world.reset();
-        else make();
+        if (!state.range(1)) make();
+        for (SceneObject* box : boxes)
+            if (state.range(1)) box->destroyNow();
         state.PauseTiming();
-        world.reset();
+        world.frame(0);
         state.ResumeTiming();
     }
 }
