@@ -22,6 +22,7 @@ function pen:enter()
     hold.OnGrabEvent:add(function() painter.enabled = true end)
     hold.OnReleaseEvent:add(function() self.falls = marker:GetComponent("engine.Body") end)
     self.skin, self.cloth = self:surface("body"), self:surface("clothes")
+    self.coins = engine.Load("ui/icons.png", engine.Texture) -- kept while no form is there
     self:lay_form()
 end
 function pen:surface(name)
