@@ -25,11 +25,20 @@ public:
     Keep<Material> material(const std::string& part) const;
     Keep<Texture> texture(const std::string& part) const;
     Keep<Clip> clip(const std::string& part) const;
+    void makeParts(); // at once, for whoever asks next for one of them
 
 private:
     size_t find(const char* kind, const std::string& part) const;
     struct Tree;
     Gltf file;
+    struct Made { // by their numbers in the file; each is given away once
+        std::vector<Keep<Mesh>> meshes;
+        std::vector<Keep<Texture>> textures;
+        std::vector<Keep<Clip>> clips;
+        std::map<size_t, Keep<Template>> trees; // by their uppermost nodes
+        Keep<Template> whole;
+    };
+    mutable Made made;
 };
 
 }

@@ -1,6 +1,6 @@
 #include "engine/scene/template.h"
 
-#include "engine/content/content.h"
+#include "engine/content/prepare.h"
 #include "engine/reflect/json.h"
 #include "engine/reflect/reference.h"
 
@@ -476,6 +476,11 @@ std::vector<Ref<SceneObject>> Template::load(World& world, const std::string& sc
 
 static AssetReader readsTemplates(classOf<Template>, {".json"}, [](const AssetFile& file) -> Keep<Asset> {
     return Template::parse(file.text(), file.address);
+});
+static ReadsAhead readsTrees({".json"}, [](const AssetFile& file) -> Keep<Asset> {
+    Json json = parseJson(file.text(), file.address);
+    bool isTree = json.is_object() && !json.contains("type"); // all other assets say what they are
+    return isTree ? Template::of(std::move(json), file.address) : nullptr;
 });
 
 }

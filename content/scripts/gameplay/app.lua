@@ -1,6 +1,7 @@
 -- The game starts here: the host loads this module and then calls the functions of the table "app".
 local events = require "base.events"
 local timers = require "base.timers"
+local prepare = require "gameplay.prepare"
 local rules = require "gameplay.rules"
 
 local ABYSS = -3 -- metres, below all floors
@@ -20,6 +21,9 @@ function app:init_app()
     end
     self:enter(engine.WantedScene() or rules.scene)
 end
+
+-- Whoever covers the view before the player goes to another scene says so here first.
+function app:prepare(scene) prepare(scene) end
 
 -- Leaves the present scene for another one; its own rules and the parts hear of it once that stands. What belongs to no scene
 -- sets its `survivesScenes`, and comes along in the hand that holds it.
