@@ -28,6 +28,10 @@ struct Prepared {
     explicit Prepared(const StoredFile& file) : file(file) {}
     void make();
     void read();
+    void finish() {
+        isMade = true;
+        isMade.notify_all();
+    }
 
     const StoredFile file;
     std::atomic<bool> isTaken{false}, isMade{false}; // by the pool, or by somebody who could not wait
@@ -36,11 +40,26 @@ struct Prepared {
     Names names; // what it mentions
 };
 
+using Files = std::vector<std::shared_ptr<Prepared>>;
+
 // All that is prepared for what comes next.
 struct Round {
-    std::map<std::string, std::shared_ptr<Prepared>> files; // main thread only
-    std::map<std::string, Keep<Asset>> shared; // those that the game knows by now
+    std::shared_ptr<Prepared> find(const std::string& name) {
+        std::lock_guard lock(mutex);
+        auto found = files.find(name);
+        return found == files.end() ? nullptr : found->second;
+    }
+    std::shared_ptr<Prepared> add(const StoredFile& file) {
+        std::lock_guard lock(mutex);
+        return files[file.name] = std::make_shared<Prepared>(file);
+    }
     std::atomic<bool> isOver{false};
+    std::map<std::string, Keep<Asset>> shared; // those that the game knows by now
+    std::map<std::string, std::weak_ptr<const Bundle>> bundles; // by hash: those that are open
+
+private:
+    std::mutex mutex;
+    std::map<std::string, std::shared_ptr<Prepared>> files;
 };
 std::shared_ptr<Round>& present() {
     static std::shared_ptr<Round> round;
@@ -84,22 +103,20 @@ void Prepared::make() {
         read();
     } catch (const std::exception&) { // whoever loads it hears of it
     }
-    isMade = true;
-    isMade.notify_all();
+    finish();
 }
 
 Keep<Asset> takePrepared(const std::string& name, const Class& type) {
     auto round = present();
     if (!round) return nullptr;
     if (auto known = round->shared.find(name); known != round->shared.end()) return &classOf(*known->second) == &type ? known->second : nullptr;
-    auto found = round->files.find(name);
-    if (found == round->files.end()) return nullptr;
-    Prepared& file = *found->second;
-    if (!file.isTaken.exchange(true)) return nullptr;
-    file.isMade.wait(false);
-    if (!file.asset || &classOf(*file.asset) != &type) return nullptr;
-    if (file.kind == ReadsAhead::Shared) round->shared[name] = file.asset;
-    return std::exchange(file.asset, nullptr);
+    auto file = round->find(name);
+    if (!file) return nullptr;
+    if (!file->isTaken.exchange(true)) return file->finish(), nullptr;
+    file->isMade.wait(false);
+    if (!file->asset || &classOf(*file->asset) != &type) return nullptr;
+    if (file->kind == ReadsAhead::Shared) round->shared[name] = file->asset;
+    return std::exchange(file->asset, nullptr);
 }
 void forgetPrepared() {
     auto round = std::exchange(present(), nullptr);
@@ -118,40 +135,59 @@ public:
     explicit Index(const std::vector<std::shared_ptr<Catalog>>& catalogs) {
         for (auto& catalog : catalogs)
             for (auto& key : catalog->keys)
-                if (!catalog->find(key).front()->bundle) files[stemOf(key)].insert(key);
+                if (auto& place = catalog->find(key).front(); !place->bundle) files[stemOf(key)].emplace(key, place);
     }
-    Names newOnes(const Names& names) {
-        Names found;
+    std::vector<Keep<Location>> newOnes(const Names& names) {
+        std::vector<Keep<Location>> found;
         for (auto& name : names) {
             std::string address = replaceAll(name.substr(0, name.find('#')), ":/", "/");
             if (address.find('/') == address.npos) address = replaceAll(address, ".", "/"); // a module
             auto same = files.find(stemOf(address));
             if (same == files.end()) continue;
             bool isWhole = same->second.contains(address);
-            for (auto& file : same->second)
-                if ((!isWhole || file == address) && known.insert(file).second) found.push_back(file);
+            for (auto& [file, place] : same->second)
+                if ((!isWhole || file == address) && known.insert(file).second) found.push_back(place);
         }
         return found;
     }
 
 private:
     static std::string stemOf(const std::string& file) { return file.substr(0, file.find('.', file.rfind('/') + 1)); }
-    std::unordered_map<std::string, std::set<std::string>> files; // by their names without endings
+    std::unordered_map<std::string, std::map<std::string, Keep<Location>>> files; // by their names without endings
     std::set<std::string> known;
 };
 }
 
-using Files = std::vector<std::shared_ptr<Prepared>>;
+static void readAll(const Files& files) {
+    constexpr int helpers = 2; // the rest of the pool is the frame's
+    auto work = [files] {
+        for (auto& file : files) file->make();
+    };
+    for (int i = 0; i < helpers && files.size() > 1; ++i) runInPool(work);
+    work();
+    for (auto& file : files) file->isMade.wait(false); // others may still be at one
+}
 
-static Task<void> readAll(std::shared_ptr<Round> round, std::shared_ptr<const Files> files) {
-    constexpr size_t atOnce = 3; // the rest of the pool is the frame's
-    auto next = std::make_shared<std::atomic<size_t>>(0);
-    std::vector<Task<void>> sharing;
-    for (size_t i = 0; i < std::min(atOnce, files->size()); ++i)
-        sharing.push_back(inPool([round, files, next] {
-            for (size_t i; !round->isOver && (i = (*next)++) < files->size();) (*files)[i]->make();
-        }));
-    for (auto& share : sharing) co_await share;
+// Reads these and what they name, and so on. Answers what lies in bundles that have to be opened first.
+static Names readFrom(Round& round, Index& index, Files files, Names names) {
+    Names closed;
+    while (!round.isOver) {
+        for (auto& place : index.newOnes(names)) {
+            auto known = round.bundles.find(place->dependencies.front()->bundle->hash);
+            StoredFile file;
+            file.name = place->key;
+            file.entry = place->address;
+            if (known != round.bundles.end()) file.bundle = known->second.lock();
+            if (file.bundle) files.push_back(round.add(file));
+            else closed.push_back(place->key);
+        }
+        if (files.empty()) break;
+        readAll(files);
+        names.clear();
+        for (auto& file : files) names.insert(names.end(), file->names.begin(), file->names.end());
+        files.clear();
+    }
+    return closed;
 }
 
 static Task<void> prepare(std::shared_ptr<Round> round, Names names) {
@@ -160,31 +196,33 @@ static Task<void> prepare(std::shared_ptr<Round> round, Names names) {
         return std::make_shared<Index>(catalogs);
     });
     std::shared_ptr<Index> index = co_await indexing;
+    Files files;
     while (!round->isOver) {
-        Task<Names> looking = inPool([index, names] { return index->newOnes(names); });
-        names = co_await looking;
-        if (names.empty() || round->isOver) break;
-        Keep<Loading> places = content().beginAll(names, classOf<StoredFile>()); // their bundles are opened meanwhile
-        Task<void> arrival = places->task();
-        co_await arrival;
-        auto files = std::make_shared<Files>();
+        Task<Names> reading = inPool([round, index, files, names] { return readFrom(*round, *index, files, names); });
+        Names closed = co_await reading;
+        if (closed.empty() || round->isOver) break;
+        Keep<Loading> places = content().beginAll(closed, classOf<StoredFile>());
+        Task<void> opening = places->task();
+        co_await opening;
+        names.clear();
+        files.clear();
         for (auto& place : places->results) {
-            files->push_back(std::make_shared<Prepared>(static_cast<StoredFile&>(*place)));
-            round->files[place->name] = files->back();
+            auto& file = static_cast<StoredFile&>(*place);
+            files.push_back(round->add(file));
+            for (auto& location : content().locations({file.name}))
+                if (!location->bundle) round->bundles[location->dependencies.front()->bundle->hash] = file.bundle;
         }
         places->release();
-        Task<void> reading = readAll(round, files);
-        co_await reading;
-        names.clear();
-        for (auto& file : *files) names.insert(names.end(), file->names.begin(), file->names.end());
     }
     round->isOver = true;
 }
 
 void prepareContent(Names addresses) {
+    auto round = std::make_shared<Round>();
+    if (present()) round->bundles = present()->bundles;
     forgetPrepared();
-    present() = std::make_shared<Round>();
-    prepare(present(), std::move(addresses));
+    present() = round;
+    prepare(round, std::move(addresses));
 }
 bool isPreparingContent() { return present() && !present()->isOver; }
 
