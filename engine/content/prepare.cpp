@@ -109,7 +109,8 @@ void Prepared::make() {
 Keep<Asset> takePrepared(const std::string& name, const Class& type) {
     auto round = present();
     if (!round) return nullptr;
-    if (auto known = round->shared.find(name); known != round->shared.end()) return &classOf(*known->second) == &type ? known->second : nullptr;
+    if (auto known = round->shared.find(name); known != round->shared.end())
+        return known->second && &classOf(*known->second) == &type ? known->second : nullptr;
     auto file = round->find(name);
     if (!file) return nullptr;
     if (!file->isTaken.exchange(true)) return file->finish(), nullptr;

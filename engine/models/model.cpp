@@ -482,7 +482,8 @@ Json Model::Tree::build(size_t node) const {
 
 Keep<Template> Model::tree(const std::string& part) const {
     size_t node = part.empty() ? 0 : find("nodes", part);
-    if (auto ready = part.empty() ? std::exchange(made.whole, nullptr) : std::exchange(made.trees[node], nullptr)) return ready;
+    if (part.empty() && made.whole) return made.whole;
+    if (auto ready = made.trees.find(node); !part.empty() && ready != made.trees.end() && ready->second) return ready->second;
     Tree tree(file);
     std::vector<size_t> roots = part.empty() ? tree.roots() : std::vector{node};
     for (size_t root : roots)

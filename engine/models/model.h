@@ -31,11 +31,11 @@ private:
     size_t find(const char* kind, const std::string& part) const;
     struct Tree;
     Gltf file;
-    struct Made { // by their numbers in the file; each is given away once
+    struct Made { // by their numbers in the file; each is given away once, but for trees, which nobody changes
         std::vector<Keep<Mesh>> meshes;
         std::vector<Keep<Texture>> textures;
         std::vector<Keep<Clip>> clips;
-        std::map<size_t, Keep<Template>> trees; // by their uppermost nodes
+        std::map<size_t, Keep<Template>> trees; // of the uppermost nodes
         Keep<Template> whole;
     };
     mutable Made made;

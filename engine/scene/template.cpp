@@ -481,7 +481,7 @@ static ReadsAhead readsTrees({".json"}, [](const AssetFile& file) -> Keep<Asset>
     Json json = parseJson(file.text(), file.address);
     bool isTree = json.is_object() && !json.contains("type"); // all other assets say what they are
     return isTree ? Template::of(std::move(json), file.address) : nullptr;
-});
+}, ReadsAhead::Shared);
 
 }
 

@@ -136,12 +136,11 @@ TEST_F(ContentTest, WhatATextNamesIsReadAheadAndFoundByLoads) {
     };
     prepare();
     for (auto name : {"props/tray.json", "props/pen.json"}) EXPECT_TRUE(takePrepared(name, classOf<Template>())) << name;
-    EXPECT_FALSE(takePrepared("props/pen.json", classOf<Template>())) << "as each load makes it anew";
     EXPECT_FALSE(takePrepared("pictures/other.png", classOf<Texture>()));
 
     prepare();
     auto ready = content().load<Texture>("pictures/dot");
-    EXPECT_FALSE(takePrepared("pictures/dot.png", classOf<Texture>())) << "it is that one";
+    EXPECT_FALSE(takePrepared("pictures/dot.png", classOf<Texture>())) << "a further load makes one anew";
     forgetPrepared();
     EXPECT_EQ(content().load<Texture>("pictures/dot"), ready);
     EXPECT_EQ(ready->name, "pictures/dot");
