@@ -132,6 +132,10 @@ static Keep<Asset> plainAsset(const AssetFile& file, const Class& type) {
     return made;
 }
 
+bool isTree(const Json& json) {
+    return json.is_object() && (json.contains("components") || json.contains("children") || json.contains("template") || json.contains("roots"));
+}
+
 Keep<Asset> Content::read(const Place& place, const std::string& address, const std::string& part, const Class& type) {
     if (&type == &classOf<StoredFile>()) {
         auto file = make<StoredFile>();
@@ -153,9 +157,7 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
         json = parseJson(file.text(), address);
         if (auto found = json.is_object() ? json.find("type") : json.end(); found != json.end() && found->is_string())
             named = Class::find(found->get<std::string>());
-        // A template or a scene names no type of its own.
-        bool isTree = json.is_object() && (json.contains("components") || json.contains("children") || json.contains("template") || json.contains("roots"));
-        if (!named && isTree && &type == &classOf<Asset>()) named = Class::find("engine.Template");
+        if (!named && isTree(json) && &type == &classOf<Asset>()) named = Class::find("engine.Template");
     }
     const Class& wanted = named && named->isA(type) ? *named : type;
     const Reader* best = nullptr;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/content/content.h"
+#include "engine/reflect/json_name.h"
 
 namespace engine {
 
@@ -30,6 +31,7 @@ public:
 };
 
 // For `Content`: what the pool has made of the file, if it is of this very class.
+bool isTree(const Json& json); // of a template or a scene, which name no type of their own
 Keep<Asset> takePrepared(const std::string& file, const Class& type);
 void forgetPrepared();
 

@@ -191,8 +191,9 @@ private:
     SceneObject* follow(const std::string& path) {
         if (path.starts_with('/')) return world.find(path.substr(1));
         SceneObject* at = here;
-        for (auto& part : split(path, '/')) {
-            if (!at) break;
+        for (std::string_view rest = path; at && !rest.empty();) {
+            std::string_view part = rest.substr(0, rest.find('/'));
+            rest.remove_prefix(std::min(part.size() + 1, rest.size()));
             if (part == "..") at = at->parent();
             else if (!part.empty() && part != ".") at = at->child(part);
         }
@@ -479,8 +480,7 @@ static AssetReader readsTemplates(classOf<Template>, {".json"}, [](const AssetFi
 });
 static ReadsAhead readsTrees({".json"}, [](const AssetFile& file) -> Keep<Asset> {
     Json json = parseJson(file.text(), file.address);
-    bool isTree = json.is_object() && !json.contains("type"); // all other assets say what they are
-    return isTree ? Template::of(std::move(json), file.address) : nullptr;
+    return isTree(json) && !json.contains("type") ? Template::of(std::move(json), file.address) : nullptr;
 }, ReadsAhead::Shared);
 
 }

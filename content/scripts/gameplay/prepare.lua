@@ -1,9 +1,25 @@
 -- What a scene needs is read and decoded ahead, while the player still looks at something else: entering it takes no time then.
 local rules = require "gameplay.rules"
 
+-- One module a frame. Whoever requires it runs it, as ever.
+local function compile(modules)
+    for _, name in ipairs(modules) do
+        coroutine.yield()
+        local run = not package.loaded[name] and load(Varnholt.LuaManager.CustomLoader(name), "@" .. name:gsub("%.", "/"))
+        package.preload[name] = run and function(...)
+            package.preload[name] = nil -- the next time its text may be another one
+            return run(...)
+        end
+    end
+end
+
 return function(scene)
-    local needed = { scene, "rooms/" .. scene:match("[^/]+$") }
-    table.move(rules.parts, 1, #rules.parts, #needed + 1, needed)
+    local room = scene:match("[^/]+$")
+    local modules = engine.HasContent("rooms/" .. room) and { "rooms." .. room } or {}
+    table.move(rules.parts, 1, #rules.parts, #modules + 1, modules)
+    Varnholt.LuaManager.Instance:StartRoutine(coroutine.create(function() compile(modules) end))
+
+    local needed = table.move(modules, 1, #modules, 2, { scene })
     for _, bank in ipairs(AudioManager.Instance.bankAddressablePaths) do needed[#needed + 1] = bank end
     engine.Prepare(needed)
 end
