@@ -154,7 +154,8 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
     Json json;
     const Class* named = nullptr; // by the file itself: it says more than its ending
     if (isJson) {
-        json = parseJson(file.text(), address);
+        auto ready = takePreparedJson(place.name);
+        json = ready ? std::move(*ready) : parseJson(file.text(), address);
         if (auto found = json.is_object() ? json.find("type") : json.end(); found != json.end() && found->is_string())
             named = Class::find(found->get<std::string>());
         if (!named && isTree(json) && &type == &classOf<Asset>()) named = Class::find("engine.Template");

@@ -3,6 +3,7 @@
 #include "engine/core/files.h"
 #include "engine/core/text.h"
 #include "engine/reflect/describe.h"
+#include "engine/reflect/json.h"
 
 #include <algorithm>
 #include <cstring>
@@ -36,6 +37,7 @@ struct Prepared {
     const StoredFile file;
     std::atomic<bool> isTaken{false}, isMade{false}; // by the pool, or by somebody who could not wait
     Keep<Asset> asset;
+    std::shared_ptr<Json> json;
     ReadsAhead::Kind kind = ReadsAhead::Own;
     Names names; // what it mentions
 };
@@ -44,10 +46,16 @@ using Files = std::vector<std::shared_ptr<Prepared>>;
 
 // All that is prepared for what comes next.
 struct Round {
-    std::shared_ptr<Prepared> find(const std::string& name) {
-        std::lock_guard lock(mutex);
+    // None when it is not among them, or the pool has not begun with it: then whoever asks does it himself.
+    std::shared_ptr<Prepared> finished(const std::string& name) {
+        std::unique_lock lock(mutex);
         auto found = files.find(name);
-        return found == files.end() ? nullptr : found->second;
+        if (found == files.end()) return nullptr;
+        auto file = found->second;
+        lock.unlock();
+        if (!file->isTaken.exchange(true)) return file->finish(), nullptr;
+        file->isMade.wait(false);
+        return file;
     }
     std::shared_ptr<Prepared> add(const StoredFile& file) {
         std::lock_guard lock(mutex);
@@ -96,6 +104,7 @@ void Prepared::read() {
         kind = reader.kind;
         return;
     }
+    if (whole.address.ends_with(".json")) json = std::make_shared<Json>(parseJson(whole.text(), whole.address));
 }
 void Prepared::make() {
     if (isTaken.exchange(true)) return;
@@ -111,13 +120,14 @@ Keep<Asset> takePrepared(const std::string& name, const Class& type) {
     if (!round) return nullptr;
     if (auto known = round->shared.find(name); known != round->shared.end())
         return known->second && &classOf(*known->second) == &type ? known->second : nullptr;
-    auto file = round->find(name);
-    if (!file) return nullptr;
-    if (!file->isTaken.exchange(true)) return file->finish(), nullptr;
-    file->isMade.wait(false);
-    if (!file->asset || &classOf(*file->asset) != &type) return nullptr;
+    auto file = round->finished(name);
+    if (!file || !file->asset || &classOf(*file->asset) != &type) return nullptr;
     if (file->kind == ReadsAhead::Shared) round->shared[name] = file->asset;
     return std::exchange(file->asset, nullptr);
+}
+std::shared_ptr<Json> takePreparedJson(const std::string& name) {
+    auto file = present() ? present()->finished(name) : nullptr;
+    return file ? std::exchange(file->json, nullptr) : nullptr;
 }
 void forgetPrepared() {
     auto round = std::exchange(present(), nullptr);

@@ -33,6 +33,7 @@ public:
 // For `Content`: what the pool has made of the file, if it is of this very class.
 bool isTree(const Json& json); // of a template or a scene, which name no type of their own
 Keep<Asset> takePrepared(const std::string& file, const Class& type);
+std::shared_ptr<Json> takePreparedJson(const std::string& file); // of what only the main thread can make an asset of
 void forgetPrepared();
 
 }
