@@ -20,9 +20,12 @@ local function cut(skin, place, radius)
     local center, out = vertices[middle], normals[middle].normalized
     local right = engine.Vector3.Cross(out, engine.Vector3(0, 0, 1)).normalized
     local up = engine.Vector3.Cross(right, out)
-    local numbers, map, own, directions, uvs, kept = {}, {}, {}, {}, {}, {}
-    local function is_near(corner)
-        return (vertices[corner + 1] - center).length < radius and engine.Vector3.Dot(normals[corner + 1], out) > 0
+    local numbers, map, own, directions, uvs, kept, near = {}, {}, {}, {}, {}, {}, {}
+    local function is_near(corner) -- several triangles share it
+        if near[corner] == nil then
+            near[corner] = (vertices[corner + 1] - center).length < radius and engine.Vector3.Dot(normals[corner + 1], out) > 0
+        end
+        return near[corner]
     end
     local function number(corner)
         if not numbers[corner] then
