@@ -21,25 +21,26 @@ static double spent() { // ms
     return double(now.tv_sec) * 1e3 + double(now.tv_nsec) * 1e-6;
 }
 
-static const std::filesystem::path& packedContent() {
-    static const std::filesystem::path root = [] {
-        std::filesystem::path made = files::temporaryFolder("bench"), programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-        std::string command = (programs / "varnholt-pack").string() + " " BENCH_CONTENT " " + made.string() + " > /dev/null";
-        if (std::system(command.c_str()) != 0) throw Error("the content was not packed");
-        return made;
-    }();
-    return root;
-}
-
 namespace {
+struct PackedContent {
+    PackedContent() {
+        auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        std::string command = (programs / "varnholt-pack").string() + " " BENCH_CONTENT " " + root.string() + " > /dev/null";
+        if (std::system(command.c_str()) != 0) throw Error("the content was not packed");
+    }
+    ~PackedContent() { std::filesystem::remove_all(root); }
+    std::filesystem::path root = files::temporaryFolder("bench");
+};
+
 struct Game {
     explicit Game(const std::string& scene) {
+        static PackedContent packed;
         content().clear();
-        content().addFolder(packedContent());
-        deployment().load(packedContent() / "deployment.json");
+        content().addFolder(packed.root);
+        deployment().load(packed.root / "deployment.json");
         world.realTime = [this] { return world.clock.unscaledTime; };
         world.dataFolder = files::temporaryFolder("bench");
-        world.packagedFolder = packedContent();
+        world.packagedFolder = packed.root;
         world.setRanks(gameRanks());
         world.part<WantedScene>().address = "scenes/" + scene;
         BootLoader::enter("scenes/boot");
@@ -72,7 +73,7 @@ static void entering(benchmark::State& state, const std::string& scene) {
     constexpr double settling = 1.5; // seconds
     for (auto _ : state) {
         Game game(scene);
-        state.counters["ms of notice"] = game.longestUntil([] { return bool(Varnholt::LuaManager::Instance().App); });
+        game.longestUntil([] { return bool(Varnholt::LuaManager::Instance().App); });
         state.counters["ms entering"] = game.last;
         state.counters["ms after"] = game.longestOf(settling);
         auto& door = game.world.create("Door").add<Hestan::SceneLoader>();
