@@ -23,13 +23,14 @@ function app:init_app()
 end
 
 -- Whoever covers the view before the player goes to another scene says so here first.
-function app:prepare(scene) prepare(scene) end
+function app:prepare(scene) prepare:start(scene) end
 
 -- Leaves the present scene for another one; its own rules and the parts hear of it once that stands. What belongs to no scene
 -- sets its `survivesScenes`, and comes along in the hand that holds it.
 function app:enter(scene)
     if not engine.HasContent(scene) then error("there is no " .. scene, 2) end -- the present one goes on
     print("entering " .. scene)
+    prepare:finish(scene)
     self:leave_room()
     for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
         local item = hand.HeldGrabbable
