@@ -43,9 +43,9 @@ Texture& Texture::placeholder() {
 }
 
 Keep<Texture> Texture::copy() const {
-    auto made = make<Texture>(0, 0, theFormat, mipMaps, linear);
+    auto made = make<Texture>();
+    made->theWidth = theWidth, made->theHeight = theHeight, made->theFormat = theFormat, made->mipMaps = mipMaps, made->linear = linear;
     made->name = name;
-    made->theWidth = theWidth, made->theHeight = theHeight;
     made->bytes = bytes;
     made->filter = filter, made->wrapU = wrapU, made->wrapV = wrapV, made->anisotropy = anisotropy, made->mipBias = mipBias;
     return made;

@@ -1,6 +1,7 @@
 #include "engine/models/model.h"
 
 #include "engine/content/prepare.h"
+#include "engine/graphics/skin_place.h"
 #include "engine/reflect/describe.h"
 
 #include <algorithm>
@@ -176,7 +177,10 @@ static std::optional<size_t> firstSkin(const Gltf& file, size_t mesh) {
 Keep<Mesh> Model::mesh(const std::string& part) const {
     size_t colon = part.starts_with(':') ? part.find(':', 1) : std::string::npos;
     size_t number = find("meshes", part.substr(0, colon));
-    if (auto ready = colon == std::string::npos ? takeFrom(made.meshes, number) : nullptr) return ready;
+    if (auto ready = colon == std::string::npos ? takeFrom(made.meshes, number) : nullptr) {
+        if (made.skins[number]) keepMap(*ready, std::exchange(made.skins[number], nullptr));
+        return ready;
+    }
     auto hangsOn = colon == std::string::npos ? firstSkin(file, number) : find("skins", part.substr(colon));
     const Json& from = file.item("meshes", number);
     MeshParts parts;
@@ -571,7 +575,10 @@ Keep<Clip> Model::clip(const std::string& part) const {
 
 void Model::makeParts() {
     Made all;
-    for (size_t i = 0; i < file.count("meshes"); ++i) all.meshes.push_back(mesh(":" + std::to_string(i)));
+    for (size_t i = 0; i < file.count("meshes"); ++i) {
+        all.meshes.push_back(mesh(":" + std::to_string(i)));
+        all.skins.push_back(all.meshes.back()->bindPoses.empty() ? nullptr : mapSkin(*all.meshes.back()));
+    }
     for (size_t i = 0; i < file.count("images"); ++i) all.textures.push_back(texture(":" + std::to_string(i)));
     for (size_t i = 0; i < file.count("animations"); ++i) all.clips.push_back(clip(":" + std::to_string(i)));
     all.whole = tree("");
