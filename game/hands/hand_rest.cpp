@@ -32,14 +32,8 @@ static float riseOfBall(const Vector3& place, float radius, float top) {
     return 0;
 }
 
-static bool touchesFurnitureAlone(const HandPhysics& hand) {
-    auto gives = [](auto& one) { return !one || one->object().template inParents<Body>(); };
-    return !hand.collisions.empty() && std::none_of(hand.collisions.begin(), hand.collisions.end(), gives);
-}
-
 float riseOf(const HandPhysics& hand, const Pose& goal) {
-    bool isBorne = hasColliders(hand);
-    if (isBorne && !touchesFurnitureAlone(hand)) return 0; // a thing to take is worth bending for
+    if (hasColliders(hand)) return 0;
     Ref<Collider> near[64];
     size_t count = physics().overlapSphere(goal.position, 0.2f, near, defaultLayers, Triggers::Ignore);
     if (std::none_of(near, near + count, [](auto& one) { return one && !one->object().template inParents<Body>(); })) return 0;
@@ -65,8 +59,7 @@ float riseOf(const HandPhysics& hand, const Pose& goal) {
                 for (float z : {-1.0f, 1.0f}) look(palm->center() + Vector3(x * (size.x / 2 - radius), 0, z * (size.z / 2 - radius)), radius);
         }
     }
-    constexpr float pressure = 0.004f; // metres into the table, so that their touch lasts
-    return isBorne ? std::max(most - pressure, 0.0f) : most;
+    return most;
 }
 
 }

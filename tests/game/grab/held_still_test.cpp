@@ -207,22 +207,6 @@ TEST(HeldStill, AHandGlidesOverATable) {
     }
 }
 
-TEST(HeldStill, AHandPushedIntoATableStaysAsThePlayerHoldsIt) {
-    for (float rate : rates) {
-        FullHands w(rate);
-        FullHands::Side& side = w.sides[1];
-        w.world.box("Table", {0, 0.4f, 0.8f}, {2, 0.8f, 1});
-        const Quaternion held = euler(60, 0, 0); // the fingers point down
-        for (float t = 0; t < 2; t += w.frame) { // 10 cm into it, then along it
-            float depth = clamp01(t) * 0.5f, way = std::max(t - 1, 0.0f) * 0.2f;
-            side.device->set(Pose{side.rest.position + Vector3(0, -depth, way), held});
-            w.world.frame(w.frame);
-            if (t < 0.3f) continue; // it has yet to turn
-            ASSERT_LT(angle(side.hand->object().rotation(), held), 20) << rate << ", " << t;
-        }
-    }
-}
-
 TEST(HeldStill, AHandThatPutsSomethingDownStaysAboveTheTable) {
     for (float rate : rates)
         for (const char* prop : {"pen", "oximeter", "bottle"}) {
