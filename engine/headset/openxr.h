@@ -7,6 +7,7 @@
 #include <EGL/egl.h>
 #include <GLES3/gl32.h>
 #define XR_USE_PLATFORM_EGL
+#define XR_USE_GRAPHICS_API_OPENGL
 #define XR_USE_GRAPHICS_API_OPENGL_ES
 #include <openxr/openxr.h>
 #include <openxr/openxr_platform.h>

@@ -20,6 +20,7 @@ struct State {
     EGLSurface surface = EGL_NO_SURFACE;
     SDL_GLContext windowContext = nullptr;
     std::string name, extensions;
+    bool isES = true;
     std::mutex mutex;
     std::vector<std::pair<Kind, GLuint>> ended;
 };
@@ -31,6 +32,20 @@ static State& state() {
 int context() { return state().current; }
 const std::string& deviceName() { return state().name; }
 bool has(const char* extension) { return state().extensions.find(extension) != std::string::npos; }
+bool isES() { return state().isES; }
+
+void encode(bool on) {
+    constexpr GLenum framebufferSrgb = 0x8DB9;
+    if (isES()) return; // it does so by itself
+    on ? glEnable(framebufferSrgb) : glDisable(framebufferSrgb);
+}
+// What OpenGL ES always does, and what it calls an extension.
+static void beLikeES() {
+    constexpr GLenum seamlessCubes = 0x884F, pointSizes = 0x8642;
+    glEnable(seamlessCubes), glEnable(pointSizes);
+    encode(true);
+    state().extensions += "GL_OES_texture_float_linear GL_EXT_disjoint_timer_query ";
+}
 
 static void begin(int number) {
     State& s = state();
@@ -44,10 +59,14 @@ static void begin(int number) {
         return std::string(found ? found : "");
     };
     s.name = text(GL_RENDERER);
-    s.extensions = text(GL_EXTENSIONS);
-    GLint major = 0, minor = 0;
+    s.isES = text(GL_VERSION).starts_with("OpenGL ES");
+    GLint major = 0, minor = 0, extensions = 0;
     glGetIntegerv(GL_MAJOR_VERSION, &major), glGetIntegerv(GL_MINOR_VERSION, &minor);
-    if (major * 10 + minor < 32) throw Error("{0} draws with OpenGL ES {1}.{2}; 3.2 is needed", s.name, major, minor);
+    if (s.isES && major * 10 + minor < 32) throw Error("{0} draws with OpenGL ES {1}.{2}; 3.2 is needed", s.name, major, minor);
+    glGetIntegerv(GL_NUM_EXTENSIONS, &extensions);
+    s.extensions.clear();
+    for (GLuint i = 0; i < GLuint(extensions); ++i) (s.extensions += reinterpret_cast<const char*>(glGetStringi(GL_EXTENSIONS, i))) += ' ';
+    if (!s.isES) beLikeES();
 }
 
 void openOffscreen() {
@@ -82,9 +101,6 @@ void openOffscreen() {
 void openWindow(SDL_Window* window, bool verticalSync) {
     State& s = state();
     closeWindow();
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
     s.windowContext = SDL_GL_CreateContext(window);
     if (!s.windowContext) throw Error("the window can't be drawn into: {0}", SDL_GetError());
     SDL_GL_SetSwapInterval(verticalSync ? 1 : 0);
