@@ -1,3 +1,4 @@
+#include "engine/core/files.h"
 #include "engine/models/model.h"
 #include "engine/scene/world.h"
 

@@ -1,6 +1,7 @@
 #include "engine/content/content.h"
 #include "engine/physics/collider.h"
 #include "engine/scene/template.h"
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/hands/auto_poser.h"

@@ -1,4 +1,6 @@
 #include "engine/content/content.h"
+#include "engine/core/cipher.h"
+#include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
 #include "engine/reflect/json.h"
@@ -76,7 +78,12 @@ static void checkScript(const std::string& text, const std::string& file) {
 }
 static void check(const fs::path& path, const std::string& name, Mistakes& mistakes) {
     try {
-        if (name.ends_with(".json") || name.ends_with(".material")) checkReferences(parseJson(files::readText(path), name), "", name, mistakes);
+        if (name.ends_with(".json") || name.ends_with(".material")) {
+            Json json = parseJson(files::readText(path), name);
+            checkReferences(json, "", name, mistakes);
+            if (json.is_object() && json.value("VoiceSecretKey", Json("")) != "")
+                mistakes.push_back(name + ": players would get the VoiceSecretKey; \"voiceSecretKey\" in deployment.json stays here");
+        }
         if (name.ends_with(".lua")) checkScript(files::readText(path), name);
     } catch (const Error& error) {
         mistakes.push_back(error.what());

@@ -1,6 +1,8 @@
 #include "engine/content/bundle.h"
 
+#include "engine/core/cipher.h"
 #include "engine/core/error.h"
+#include "engine/core/files.h"
 #include "engine/core/settings.h"
 
 #include <cstring>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/core/cipher.h"
+#include "engine/core/byte_view.h"
 
 #include <map>
 #include <memory>

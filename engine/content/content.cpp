@@ -1,5 +1,6 @@
 #include "engine/content/content.h"
 
+#include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/reflect/describe.h"
 #include "engine/reflect/json.h"

@@ -2,13 +2,14 @@
 
 #include "engine/content/catalog.h"
 #include "engine/content/loading.h"
-#include "engine/net/http.h"
 #include "engine/reflect/class.h"
 
 #include <functional>
 #include <set>
 
 namespace engine {
+
+class HttpCall;
 
 class TextAsset : public Asset {
 public:
@@ -110,7 +111,7 @@ private:
     // A bundle on its way into memory.
     struct Arrival {
         std::filesystem::path file; // where it lies or goes to; empty: it is not stored
-        HttpCall call;              // none when it is here already
+        std::shared_ptr<HttpCall> call; // none when it is here already
         struct Result {
             std::shared_ptr<Bundle> bundle;
             std::string failure;
@@ -141,7 +142,7 @@ private:
     Catalogs fromNextStart; // whole, but the game is played with others
     std::map<std::string, std::filesystem::path> packed; // where the local bundles of a catalog lie
     std::map<std::string, std::shared_ptr<Bundle>> opened; // by hash
-    std::map<std::string, HttpCall> arriving;              // by hash
+    std::map<std::string, std::shared_ptr<HttpCall>> arriving; // by hash
     std::set<std::string> unstored;                        // hashes of those that could not be written
 };
 Content& content();

@@ -1,6 +1,8 @@
 #include "engine/content/content.h"
+#include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
+#include "engine/net/http.h"
 #include "engine/reflect/json.h"
 
 #include <set>
@@ -39,18 +41,19 @@ Content::Arrival Content::bring(const Location& location) {
     if (store && !unstored.contains(options.hash)) request.file = store->arrival(location.key, options);
     request.resume = true;
     std::filesystem::path file = request.file;
-    HttpCall& call = arriving[options.hash];
-    if (!call) {
-        call = http::send(std::move(request));
+    auto call = arriving.find(options.hash);
+    if (call == arriving.end()) {
+        auto sent = std::make_shared<HttpCall>(http::send(std::move(request)));
+        call = arriving.emplace(options.hash, sent).first;
         firstSent.try_emplace(options.hash, RealClock::now());
     }
-    return {file, call};
+    return {file, call->second};
 }
 
 Content::Arrival::Result Content::Arrival::open(const BundleOptions& options, const std::string& key) const {
     try {
-        if (call && !call.wait().isGood()) return {nullptr, call.wait().error};
-        return {file.empty() ? Bundle::open(call.wait().body, options, key) : Bundle::open(file, options), ""};
+        if (call && !call->wait().isGood()) return {nullptr, call->wait().error};
+        return {file.empty() ? Bundle::open(call->wait().body, options, key) : Bundle::open(file, options), ""};
     } catch (const std::exception& error) {
         return {nullptr, error.what()};
     }
@@ -76,7 +79,7 @@ void Content::settle(const Location& location, const Arrival& arrival, const Arr
     }
     std::error_code none;
     std::filesystem::remove(arrival.file, none);
-    const HttpResponse& response = arrival.call.wait();
+    const HttpResponse& response = arrival.call->wait();
     if (response.result == HttpResult::DataProcessingError && !arrival.file.empty()) { // a full disk
         if (purpose == Purpose::Store) throw Error("{0} could not be stored on this device: {1}", location.key, response.error);
         if (unstored.insert(options.hash).second) return logWarning("{0}; it is not stored", response.error); // it can be played all the same
@@ -99,7 +102,7 @@ std::shared_ptr<Bundle> Content::open(Location& location) {
     auto& options = *location.bundle;
     for (int attempts = 0; !opened[options.hash];) {
         Arrival arrival = bring(location);
-        if (arrival.call) waitFor(arrival.call, firstSent[options.hash], location.key);
+        if (arrival.call) waitFor(*arrival.call, firstSent[options.hash], location.key);
         settle(location, arrival, arrival.open(options, location.key), attempts, Purpose::Use);
     }
     return opened[options.hash];
@@ -111,7 +114,7 @@ Task<void> Content::fetch(Keep<Location> location, Keep<Loading> loading, Purpos
     for (int attempts = 0; loading->isValid() && !opened[options.hash];) {
         Arrival arrival = bring(*location);
         if (arrival.call) {
-            Task<HttpResponse> answer = arrival.call.task();
+            Task<HttpResponse> answer = arrival.call->task();
             co_await answer;
         }
         Arrival::Result result;
@@ -270,7 +273,7 @@ Keep<Loading> Content::download(const std::vector<std::string>& keys) {
             double size = double(bundle->bundle->size);
             all += size;
             auto call = arriving.find(bundle->bundle->hash);
-            if (call != arriving.end()) here += std::min(size, double(call->second.received()));
+            if (call != arriving.end()) here += std::min(size, double(call->second->received()));
             else if (isHere(*bundle)) here += size;
         }
         return all > 0 ? float(here / all) : 0;
@@ -278,7 +281,7 @@ Keep<Loading> Content::download(const std::vector<std::string>& keys) {
     loading->cancel = [this, bundles] {
         for (auto& bundle : bundles) {
             firstSent.erase(bundle->bundle->hash);
-            if (auto call = arriving.extract(bundle->bundle->hash)) call.mapped().cancel();
+            if (auto call = arriving.extract(bundle->bundle->hash)) call.mapped()->cancel();
         }
     };
     fetchAll(loading, bundles);

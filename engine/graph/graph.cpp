@@ -119,15 +119,15 @@ static Keep<GraphNode> buildNode(GraphReader& reader, const Json& json, const st
 Keep<BehaviourGraph> BehaviourGraph::parse(std::string_view text, const std::string& name) {
     auto graph = make<BehaviourGraph>();
     graph->name = name;
-    graph->json = parseJson(text, name);
+    graph->json = std::make_shared<const Json>(parseJson(text, name));
     GraphReader reader(name);
-    buildNode(reader, graph->json, [](auto&, auto&) {}); // so that faults are found here
+    buildNode(reader, *graph->json, [](auto&, auto&) {}); // so that faults are found here
     return graph;
 }
 Keep<GraphNode> BehaviourGraph::build(GraphOwner& owner) const {
-    if (json.is_null()) return nullptr;
+    if (!json) return nullptr;
     GraphReader reader(name);
-    return buildNode(reader, json, [&](GraphNode& node, auto& bound) {
+    return buildNode(reader, *json, [&](GraphNode& node, auto& bound) {
         node.theOwner = owner;
         for (auto& [field, variable] : bound) node.bindings.push_back({field, variable, {}, field->read(&node, &node)});
     });

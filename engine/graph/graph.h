@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/graph/blackboard.h"
-#include "engine/reflect/json.h"
+#include "engine/reflect/json_name.h"
 
 namespace engine {
 
@@ -79,7 +79,7 @@ public:
     Keep<GraphNode> build(GraphOwner& owner) const;
 
 private:
-    Json json;
+    std::shared_ptr<const Json> json;
 };
 
 // Runs a behaviour graph for its object, one step a frame.

@@ -1,5 +1,7 @@
 #include "engine/models/gltf.h"
 
+#include "engine/core/cipher.h"
+
 #include <algorithm>
 #include <cstring>
 

@@ -28,8 +28,8 @@ void IslandSolver::solve(Island& island, const Times& now) {
         // The last word: nothing is held inside a wall. Four corners that know the same thing, not quite alike, never agree.
         isRight &= solveContacts<true>(isSettled ? 3 * rightEnough : rightEnough);
         if (isRight) break;
-        if (hangsTogether) hasten(round == 0);
-        else if (round % 12 == 6) isSettled = settleContacts();
+        if (!hangsTogether && round % 12 == 6) isSettled = settleContacts();
+        if (hangsTogether && round + 1 < rounds) hasten(round == 0); // it may go too far, so another round looks after it
     }
     finish(island);
 }

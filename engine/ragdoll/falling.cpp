@@ -35,6 +35,15 @@ bool RagdollController::isLying() const {
     return dot(muscle->transform->rotation() * hipsUp, up) < 0.6f || muscle->transform->position().y < model.seen().position.y + 0.5f * hipsHeight;
 }
 
+// It hangs in a hand, or flies: nobody stands there.
+bool RagdollController::isInAir() {
+    Muscle* muscle = hips();
+    if (!muscle || muscle->target == targetRoot) return false;
+    Vector3 place = muscle->transform->position();
+    float reach = hipsHeight + 0.1f;
+    return groundBelow(place, reach) <= place.y - reach;
+}
+
 // On its feet below the hips, and looking to where it will look once it has got up.
 Pose RagdollController::placeOfFallen() {
     Pose place = hips()->transform->pose();
@@ -126,9 +135,10 @@ void RagdollController::keepBalance() {
     if (!muscle || state != State::Alive || theBalance == Balance::Standing) return;
     if (theBalance == Balance::Fallen) {
         if (aside != Vector3(0)) return crawl();
-        bool isStill = length(muscle->body->velocity()) < 0.15f && isLying();
+        // Also on its knees, or on its feet, where a hand holds it up.
+        bool isStill = length(muscle->body->velocity()) < 0.15f && muscle->target != targetRoot;
         lainStill = isStill ? lainStill + world().clock.frameTime : 0;
-        if (!risesByItself || lainStill < restBeforeRise) return;
+        if (!risesByItself || lainStill < restBeforeRise || isInAir()) return;
         aside = wayToRoom();
         float far = length(aside);
         if (far > 0 && far < std::exchange(stillToCrawl, far)) return; // unless it is stuck there

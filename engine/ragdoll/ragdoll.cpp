@@ -258,7 +258,8 @@ void RagdollController::resurrect() {
     state = lastState = State::Alive;
     switchingToAlive = true;
     for (auto& muscle : muscles) muscle->pinWeightMultiplier = 0;
-    if (isLying()) rise();
+    if (isInAir()) fall(); // and gets up once it lies
+    else if (isLying()) rise();
     else theBalance = Balance::Standing;
 }
 void RagdollController::teleport(const Vector3& position, const Quaternion& rotation) {

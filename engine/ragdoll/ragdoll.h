@@ -146,6 +146,7 @@ private:
     Muscle* hips() const;
     Animator* animator() const;
     bool isLying() const;
+    bool isInAir();
     float groundBelow(const Vector3& point, float most);
     Pose placeOfFallen();
     void followBody();

@@ -1,12 +1,11 @@
 #pragma once
 
 #include "engine/reflect/class.h"
+#include "engine/reflect/json_name.h"
 
 #include <nlohmann/json.hpp>
 
 namespace engine {
-
-using Json = nlohmann::ordered_json;
 
 // Parses with a limit on nesting; a syntax error names the file and the line.
 Json parseJson(std::string_view text, std::string_view file, int mostDepth = 200);

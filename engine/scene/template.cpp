@@ -1,6 +1,7 @@
 #include "engine/scene/template.h"
 
 #include "engine/content/content.h"
+#include "engine/reflect/json.h"
 #include "engine/reflect/reference.h"
 
 #include <algorithm>
@@ -150,7 +151,7 @@ private:
         TemplateReader reader(world, *inner);
         reader.file = json["template"].get<std::string>(); // where it is to be mended
         reader.depth = depth;
-        SceneObject& object = reader.build(inner->json, parent, inner->name);
+        SceneObject& object = reader.build(inner->tree(), parent, inner->name);
         if (!top) top = object;
         --depth;
         if (json.contains("name")) object.setName(json["name"].get<std::string>());
@@ -384,11 +385,15 @@ Keep<Template> Template::parse(std::string_view text, std::string name) {
 }
 Keep<Template> Template::of(Json json, std::string name) {
     auto made = make<Template>();
-    made->json = std::move(json);
     made->name = std::move(name);
-    made->hasRoots = made->json.is_object() && made->json.contains("roots");
-    if (made->json.is_object() && made->json.contains("name")) made->name = made->json["name"].get<std::string>();
+    made->hasRoots = json.is_object() && json.contains("roots");
+    if (json.is_object() && json.contains("name")) made->name = json["name"].get<std::string>();
+    made->json = std::make_shared<const Json>(std::move(json));
     return made;
+}
+const Json& Template::tree() const {
+    static const Json none;
+    return json ? *json : none;
 }
 Keep<Template> Template::of(SceneObject& original) {
     auto made = make<Template>();
@@ -413,7 +418,7 @@ SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose
     SceneObject* made = nullptr;
     TemplateReader reader(world, *this);
     try {
-        if (!original && json.is_null()) throw Error("{0} is gone, and with it what it was made from", name);
+        if (!original && tree().is_null()) throw Error("{0} is gone, and with it what it was made from", name);
         if (hasRoots) throw Error("{0} is a scene, not a template", name);
         if (original) {
             Copier copier(world);
@@ -422,7 +427,7 @@ SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose
             if (parent) made->setParent(parent, false); // last: it may hang below what is copied
         } else {
             reader.file = name;
-            made = &reader.build(json, parent, name);
+            made = &reader.build(tree(), parent, name);
             reader.fillFields();
         }
     } catch (...) {
@@ -446,10 +451,11 @@ std::vector<Ref<SceneObject>> Template::load(World& world, const std::string& sc
     try {
         reader.file = name;
         JsonReader::Step all(reader, "roots");
-        for (size_t i = 0; i < json["roots"].size(); ++i) {
+        const Json& roots = tree()["roots"];
+        for (size_t i = 0; i < roots.size(); ++i) {
             JsonReader::Step one(reader, i);
             reader.top = nullptr;
-            made.push_back(reader.build(json["roots"][i], nullptr, "Object"));
+            made.push_back(reader.build(roots[i], nullptr, "Object"));
         }
         reader.fillFields();
     } catch (...) {

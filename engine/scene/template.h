@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/reflect/json.h"
+#include "engine/reflect/json_name.h"
 #include "engine/scene/world.h"
 
 namespace engine {
@@ -31,7 +31,8 @@ public:
 
 private:
     friend class TemplateReader;
-    Json json;
+    const Json& tree() const; // null when it was made from an object
+    std::shared_ptr<const Json> json;
     Ref<SceneObject> original;
     bool hasRoots = false;
     std::map<std::string, Keep<Asset>> uses; // what its instances are made of stays loaded

@@ -23,13 +23,13 @@ struct Functions {
         if (!source) wants("a template, its address, or an object to copy", what);
         return source->instantiate(World::current(), parent);
     }
-    // In place of the present scene: what came with that goes, wherever hands have carried it, but for roots that survive scenes.
+    // In place of all scenes: what came with them goes, wherever hands have carried it, but for roots that survive scenes.
     static SceneObject& EnterScene(const std::string& address) {
         World& world = World::current();
         Keep<Template> source = content().load<Template>(address);
         std::vector<Ref<SceneObject>> former;
         for (SceneObject* root : world.roots())
-            if (!root->sceneName.empty() && root->sceneName == world.activeScene && !root->survivesScenes) former.push_back(root);
+            if (!root->sceneName.empty() && !root->survivesScenes) former.push_back(root);
         std::string before = std::exchange(world.activeScene, std::filesystem::path(address).stem().string());
         SceneObject* made = nullptr;
         try {

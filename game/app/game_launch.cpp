@@ -283,7 +283,6 @@ bool GameLaunch::OnGetIsHttps() {
 }
 void GameLaunch::RecordStartupLog(int stepType) { HOTFIX(void, RecordStartupLog, stepType); }
 
-static Routine nothing() { co_return; }
 Routine GameLaunch::InitAppVersion() {
     HOTFIX(ScriptedRoutine, InitAppVersion);
     return nothing();

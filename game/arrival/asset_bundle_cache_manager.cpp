@@ -1,5 +1,6 @@
 #include "game/arrival/asset_bundle_cache_manager.h"
 
+#include "engine/core/files.h"
 #include "engine/reflect/json.h"
 #include "game/base/launcher.h"
 #include "game/base/logger.h"

@@ -16,8 +16,6 @@ using GameChannel::ChannelManager;
 using Varnholt::Logger;
 using Varnholt::URLSetting;
 
-static Routine nothing() { co_return; }
-
 // --- its panel
 
 void AssetbundleUpdater::onCreate() {

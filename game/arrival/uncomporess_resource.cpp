@@ -1,6 +1,7 @@
 #include "game/arrival/uncomporess_resource.h"
 
 #include "engine/core/zip.h"
+#include "engine/net/http.h"
 #include "engine/reflect/json.h"
 #include "game/arrival/asset_bundle_cache_manager.h"
 #include "game/base/logger.h"

@@ -1,5 +1,6 @@
 #include "game/base/logger.h"
 
+#include "engine/core/files.h"
 #include "engine/core/repeats.h"
 #include "engine/net/http.h"
 #include "game/base/url_setting.h"

@@ -1,6 +1,7 @@
 #include "game/grab/grabbable.h"
 
 #include "engine/physics/character.h"
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/grab/rigid_grab.h"
 #include "game/grab/snap_zone.h"

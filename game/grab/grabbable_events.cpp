@@ -1,5 +1,6 @@
 #include "game/grab/grabbable_events.h"
 
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/grab/snap_zone.h"

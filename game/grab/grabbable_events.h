@@ -1,6 +1,6 @@
 #pragma once
 
-#include "game/controls/input_bridge.h"
+#include "game/controls/controller_bindings.h"
 
 class RigidGrab;
 
@@ -8,6 +8,7 @@ namespace Hestan {
 
 class Grabbable;
 class Grabber;
+class InputBridge;
 class SnapZone;
 
 using FloatEvent = engine::Event<float>;

@@ -1,4 +1,5 @@
 // How a grabbable is taken, shared, passed on and let go.
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/grab/rigid_grab.h"

@@ -2,6 +2,7 @@
 
 #include "engine/input/input.h"
 #include "engine/physics/body.h"
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/hand_body.h"
 #include "game/grab/snap_zone.h"

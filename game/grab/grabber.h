@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/input/action.h"
 #include "engine/physics/joint.h"
 #include "game/grab/grab_types.h"
 #include "game/grab/grabbable_events.h"

@@ -2,6 +2,7 @@
 
 #include "engine/content/content.h"
 #include "engine/scene/template.h"
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/grab/hand_body.h"
 #include "game/mechanisms/arrow.h"

@@ -1,6 +1,7 @@
 #include "game/mechanisms/hand_lights.h"
 
 #include "engine/physics/physics.h"
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 

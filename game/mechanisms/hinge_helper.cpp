@@ -1,6 +1,7 @@
 #include "game/mechanisms/hinge_helper.h"
 
 #include "game/base/vr_utils.h"
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 

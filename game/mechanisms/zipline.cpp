@@ -1,5 +1,6 @@
 #include "game/mechanisms/zipline.h"
 
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 

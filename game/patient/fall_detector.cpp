@@ -65,8 +65,7 @@ void ColliderController::onCreate() {
 }
 // A patient of flesh is struck at its limbs, and falls as they do.
 void ColliderController::onStart() {
-    ragdoll = object().inChildren<PatientRagdoll>(true);
-    if (SceneObject* patient = object().parent(); patient && !ragdoll) ragdoll = patient->inChildren<PatientRagdoll>(true);
+    ragdoll = PatientRagdoll::of(object());
     if (ragdoll) ragdoll->onTouched.add(*this, [this](const Contact& contact) { onContactBegin(contact); });
 }
 void ColliderController::onStep() {

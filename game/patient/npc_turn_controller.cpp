@@ -1,10 +1,10 @@
 #include "game/patient/npc_turn_controller.h"
 
-#include "engine/ragdoll/ragdoll.h"
 #include "engine/scene/world.h"
 #include "game/controls/haptic_pulse.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
+#include "game/patient/patient_ragdoll.h"
 
 using namespace engine;
 using Hestan::ControllerHand;
@@ -74,9 +74,7 @@ void NPCTurnController::letGo(Hestan::Grabbable* handle) {
     handle->DropItem(hand);
 }
 bool NPCTurnController::hasFallen() const {
-    SceneObject* patient = npcRoot->parent();
-    auto* body = npcRoot->inChildren<engine::RagdollController>(true);
-    if (!body && patient) body = patient->inChildren<engine::RagdollController>(true);
+    auto* body = PatientRagdoll::of(*npcRoot);
     return body && body->balance() != engine::RagdollController::Balance::Standing;
 }
 void NPCTurnController::turn() {

@@ -14,6 +14,11 @@ void PatientRagdoll::OnHit(const Vector3& hitForce, const Vector3& hitPoint, boo
     OnHitEvent.raise(hitForce, hitPoint, isDead, isHit);
 }
 
+PatientRagdoll* PatientRagdoll::of(const SceneObject& figure) {
+    auto* below = figure.inChildren<PatientRagdoll>(true);
+    return below || !figure.parent() ? below : figure.parent()->inChildren<PatientRagdoll>(true);
+}
+
 // How many joints lie between two muscles.
 static int apart(const RagdollController& body, int a, int b) {
     int steps = 0;

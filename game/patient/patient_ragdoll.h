@@ -12,6 +12,7 @@ public:
 
     bool bHitCD();
     void OnHit(const engine::Vector3& hitForce, const engine::Vector3& hitPoint, bool isDead, bool isHit);
+    static PatientRagdoll* of(const engine::SceneObject& figure); // below it or beside it
 
     void onStart() override;
 };

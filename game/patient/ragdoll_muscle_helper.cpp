@@ -226,28 +226,21 @@ SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
     }
     return target;
 }
-// Who is awake pulls back, so a limb goes further than the hand before it is led along. A limp one goes where the hand goes.
-static SpringController* springOf(const Ref<Muscle>& held) {
-    return held && held->customTarget ? held->customTarget->get<SpringController>() : nullptr;
-}
-void RagdollMuscleHelper::giveWay() {
-    for (auto& held : muscleStack)
-        if (auto* spring = springOf(held)) spring->controlStiffness = std::min(spring->controlStiffness, spring->springStiffness);
-}
-// Somebody walks or turns while his hand is held: only what the player's hand has moved beyond that pulls. Who gets up is
-// pulled by all that lies between his hand and the player's.
-void RagdollMuscleHelper::comeAlong(const Pose& way) {
-    bool getsUp = body->balance() == RagdollController::Balance::Rising;
+// Who stands pulls back, so a limb goes further than the hand before it is led along. As he walks or turns it goes along: only
+// what the player's hand has moved beyond that pulls. A limp one goes where the hand goes, and who gets up comes up to it.
+void RagdollMuscleHelper::lead(const Pose& way) {
+    bool getsUp = !isLimp() && body->balance() == RagdollController::Balance::Rising;
     for (auto& held : muscleStack) {
-        auto* spring = springOf(held);
-        if (spring && getsUp) spring->pullFrom(held->animatedPosition());
-        else if (spring) spring->carry(way);
+        auto* spring = held && held->customTarget ? held->customTarget->get<SpringController>() : nullptr;
+        if (!spring) continue;
+        if (isLimp() || getsUp) spring->controlStiffness = std::min(spring->controlStiffness, spring->springStiffness);
+        else spring->carry(way);
+        if (getsUp) spring->pullFrom(held->animatedPosition());
     }
 }
 void RagdollMuscleHelper::showTargets() {
-    Pose now = object().pose(), way = now * std::exchange(stood, now).inverse();
-    if (isLimp()) giveWay();
-    else comeAlong(way);
+    Pose now = object().pose();
+    lead(now * std::exchange(stood, now).inverse());
     for (size_t i = 0; i < targets.size(); ++i)
         if (Muscle* muscle = at(int(i)); muscle && targets[i]) placeTarget(*targets[i], *muscle);
     BeforeUpdate.raise();

@@ -83,8 +83,7 @@ private:
     void placeTarget(engine::SceneObject& target, const Muscle& muscle);
     void showTargets();
     bool isLimp() const;
-    void giveWay();
-    void comeAlong(const engine::Pose& way);
+    void lead(const engine::Pose& way);
 
     engine::Ref<PatientRagdoll> body;
     std::vector<float> masses; // before any scale

@@ -2,7 +2,7 @@
 
 #include "engine/input/action.h"
 #include "game/player/player_controller.h"
-#include "game/player/virtual_joystick.h"
+#include "game/touch/virtual_joystick.h"
 
 namespace Hestan {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/ui/label.h"
-#include "game/player/ui_interaction_manager.h"
+#include "game/touch/ui_interaction_manager.h"
 
 namespace Palmvane::Testing {
 

@@ -3,8 +3,8 @@
 #include "engine/ui/event_system.h"
 #include "game/controls/input_bridge.h"
 #include "game/controls/player_movement.h"
-#include "game/player/mobile_input_manager.h"
 #include "game/player/tracked_pose.h"
+#include "game/touch/mobile_input_manager.h"
 
 using namespace engine;
 using Palmvane::MobileInputManager;

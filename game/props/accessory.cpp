@@ -3,7 +3,6 @@
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/grab/hand_body.h"
-#include "game/patient/extensions_behaviour_tree.h"
 #include "engine/scene/template.h"
 #include "game/patient/whole_patient.h"
 #include "game/scripts/asset_load_extension.h"
@@ -63,8 +62,7 @@ void AccessoryController::OnPutOn(SnapZone* snapZone) {
     std::string bone = _accessoryDetectPoint ? _accessoryDetectPoint->_attachObjectName : "";
     SceneObject* found = bone.empty() ? nullptr : OnBody::boneOf(wholePatient(place), bone);
     if (!found) return refuse(), logError("Attach object '{0}' not found in RagdollRoot.", bone);
-    SceneObject* figure = wholePatient(place).child("b_00001_1");
-    auto* bridge = figure ? figure->get<ExtensionsBehaviourTree>() : nullptr;
+    auto* bridge = bridgeOfPatient(place);
     if (!bridge || !bridge->luaObject) return refuse(), logWarning("未找到NPC实体，无法执行挂载操作");
 
     if (!body.putOn(*_grabbable, place, bone)) return refuse();

@@ -1,5 +1,6 @@
 #include "game/props/cone_tool.h"
 
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 
 #include <algorithm>

@@ -1,6 +1,5 @@
 #include "game/props/flamethrower_detector.h"
 
-#include "game/patient/extensions_behaviour_tree.h"
 #include "game/patient/whole_patient.h"
 
 #include <algorithm>
@@ -23,8 +22,7 @@ void FlamethrowerDetector::UpdateDetectionArea() {
 }
 
 static bool isTreated(SceneObject& limb) {
-    SceneObject* figure = wholePatient(limb).child("b_00001_1");
-    auto* bridge = figure ? figure->get<ExtensionsBehaviourTree>() : nullptr;
+    auto* bridge = bridgeOfPatient(limb);
     return bridge && bridge->GetBlackboardVariable<bool>("is_treatment");
 }
 

@@ -1,6 +1,7 @@
 #include "game/props/insertable.h"
 
 #include "game/base/ask.h"
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/patient/extensions_behaviour_tree.h"
 #include "game/scripts/game_utility.h"

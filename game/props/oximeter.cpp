@@ -2,6 +2,7 @@
 
 #include "engine/content/content.h"
 #include "game/base/ask.h"
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/sound/audio_manager.h"
 

@@ -1,7 +1,7 @@
 #include "game/props/puncture.h"
 
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
-#include "game/patient/extensions_behaviour_tree.h"
 #include "game/patient/whole_patient.h"
 #include "game/props/insertable.h"
 #include "game/props/on_body.h"
@@ -123,8 +123,7 @@ SceneObject* PunctureController::GetPotionParticlePointer() {
 }
 
 void PunctureController::tellPrick(SceneObject& part, bool into) {
-    SceneObject* figure = wholePatient(part).child("b_00001_1");
-    if (auto* patient = figure ? figure->get<ExtensionsBehaviourTree>() : nullptr) patient->NpcOnPrick(&part, into, &object());
+    if (auto* patient = bridgeOfPatient(part)) patient->NpcOnPrick(&part, into, &object());
 }
 void PunctureController::ApplyHapticFeedback(float intensity) {
     Grabber* hand = _thisgrabbable ? _thisgrabbable->GetPrimaryGrabber() : nullptr;

@@ -3,6 +3,7 @@
 #include "engine/core/log.h"
 #include "engine/physics/physics.h"
 #include "game/base/ask.h"
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/props/marks.h"
 #include "game/render/decal_projector_helper.h"

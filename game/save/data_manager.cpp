@@ -123,16 +123,22 @@ Task<MainPlayer> DataManager::CreateDefaultPlayerAsync() {
 }
 
 Done DataManager::SaveMainPlayerInfoAsync(std::optional<MainPlayer> playerInfo) {
-    return store("SaveMainPlayerInfoAsync error: ",
-                 "\r\ninsert into main_player (id, coin, reputation, last_login_at, finish_pos_hint, is_vip, donate_count, "
-                 "penalty_count, discord_reward, cabinet_tab_owned_1, cabinet_tab_owned_2) \r\nvalues (?, ?, ?, ?, ?, ?, ?, ?, "
-                 "?, ?, ?) \r\non CONFLICT(id) do update set \r\n    coin = excluded.coin , \r\n    reputation = "
-                 "excluded.reputation , \r\n    last_login_at = excluded.last_login_at ,\r\n    finish_pos_hint = "
-                 "excluded.finish_pos_hint,\r\n    is_vip = excluded.is_vip,\r\n\tdonate_count = excluded.donate_count,\r\n    "
-                 "penalty_count = excluded.penalty_count,\r\n    discord_reward = excluded.discord_reward,\r\n    "
-                 "cabinet_tab_owned_1 = excluded.cabinet_tab_owned_1,\r\n    cabinet_tab_owned_2 = "
-                 "excluded.cabinet_tab_owned_2;\r\n",
-                 playerInfo);
+    return store("SaveMainPlayerInfoAsync error: ", R"(
+        insert into main_player (
+            id, coin, reputation, last_login_at, finish_pos_hint, is_vip, donate_count, penalty_count,
+            discord_reward, cabinet_tab_owned_1, cabinet_tab_owned_2)
+        values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+        on CONFLICT(id) do update set
+            coin = excluded.coin,
+            reputation = excluded.reputation,
+            last_login_at = excluded.last_login_at,
+            finish_pos_hint = excluded.finish_pos_hint,
+            is_vip = excluded.is_vip,
+            donate_count = excluded.donate_count,
+            penalty_count = excluded.penalty_count,
+            discord_reward = excluded.discord_reward,
+            cabinet_tab_owned_1 = excluded.cabinet_tab_owned_1,
+            cabinet_tab_owned_2 = excluded.cabinet_tab_owned_2;)", playerInfo);
 }
 Done DataManager::ClearMainPlayerData() {
     return run("ClearMainPlayerData: ", "MainPlayer table data cleared successfully", "DELETE FROM main_player");
@@ -155,36 +161,45 @@ Done DataManager::GetAchievementListAsync(Rows<AchievementList> action) { return
 Done DataManager::GetNpcAttachItemDataAsync(Rows<NpcAttachItem> action) { return read("npc_attach_item", std::move(action)); }
 
 Done DataManager::SaveTaskStatisticDataAsync(std::optional<TaskStatistic> taskStatistic) {
-    return store("SaveTaskStatisticDataAsync: ",
-                 "\r\ninsert into task_statistic (id, progress) \r\nvalues (?, ?) \r\non CONFLICT(id) do update set \r\n    "
-                 "progress = excluded.progress;\r\n",
-                 taskStatistic);
+    return store("SaveTaskStatisticDataAsync: ", R"(
+        insert into task_statistic (id, progress)
+        values (?, ?)
+        on CONFLICT(id) do update set
+            progress = excluded.progress;)", taskStatistic);
 }
 Done DataManager::SaveSignEventDataAsync(std::optional<SignEvent> signEvent) {
-    return store("SaveSignEventDataAsync: ",
-                 "\r\ninsert into sign_event (id, coin, is_penalty, npc_type, is_dead, wait_patient_count, finish) \r\nvalues (?, "
-                 "?, ?, ?, ?, ?, ?) \r\non CONFLICT(id) do update set \r\n    coin = excluded.coin,\r\n    is_penalty = "
-                 "excluded.is_penalty,\r\n    npc_type = excluded.npc_type,\r\n    is_dead = excluded.is_dead,\r\n    "
-                 "wait_patient_count = excluded.wait_patient_count,\r\n    finish = excluded.finish;\r\n",
-                 signEvent);
+    return store("SaveSignEventDataAsync: ", R"(
+        insert into sign_event (id, coin, is_penalty, npc_type, is_dead, wait_patient_count, finish)
+        values (?, ?, ?, ?, ?, ?, ?)
+        on CONFLICT(id) do update set
+            coin = excluded.coin,
+            is_penalty = excluded.is_penalty,
+            npc_type = excluded.npc_type,
+            is_dead = excluded.is_dead,
+            wait_patient_count = excluded.wait_patient_count,
+            finish = excluded.finish;)", signEvent);
 }
 Done DataManager::SaveUnlockItemDataAsync(std::optional<UnlockItem> unlockItem) {
-    return store("SaveUnlockItemDataAsync: ",
-                 "\r\ninsert into unlock_item (item_id, unlock) \r\nvalues (?, ?) \r\non CONFLICT(item_id) do update set \r\n    "
-                 "unlock = excluded.unlock;\r\n",
-                 unlockItem);
+    return store("SaveUnlockItemDataAsync: ", R"(
+        insert into unlock_item (item_id, unlock)
+        values (?, ?)
+        on CONFLICT(item_id) do update set
+            unlock = excluded.unlock;)", unlockItem);
 }
 Done DataManager::SaveGridDayLimitDataAsync(std::optional<CabinetGridDayLimit> dayLimit) {
-    return store("SaveGridDayLimitDataAsync: ",
-                 "\r\ninsert into cabinet_grid_day_limit (id, day_limit) \r\nvalues (?, ?) \r\non CONFLICT(id) do update set \r\n  "
-                 "  day_limit = excluded.day_limit;\r\n",
-                 dayLimit);
+    return store("SaveGridDayLimitDataAsync: ", R"(
+        insert into cabinet_grid_day_limit (id, day_limit)
+        values (?, ?)
+        on CONFLICT(id) do update set
+            day_limit = excluded.day_limit;)", dayLimit);
 }
 Done DataManager::SaveAchievementTypeAsync(std::optional<AchievementType> achievementType) {
-    return store("SaveAchievementTypeAsync: ",
-                 "\r\ninsert into achievement_type (id, value, create_at, update_at) \r\nvalues (?, ?, ?, ?) \r\non CONFLICT(id) "
-                 "do update set \r\n    value = excluded.value,\r\n    update_at = excluded.update_at;\r\n",
-                 achievementType);
+    return store("SaveAchievementTypeAsync: ", R"(
+        insert into achievement_type (id, value, create_at, update_at)
+        values (?, ?, ?, ?)
+        on CONFLICT(id) do update set
+            value = excluded.value,
+            update_at = excluded.update_at;)", achievementType);
 }
 
 Done DataManager::ClearSignEventData() {
@@ -214,8 +229,12 @@ Done DataManager::CheckAchievementAsync(int id) {
 
 // --- attached items: a list that drops its oldest entry when it is full
 
-static const std::string dropOldest = "\r\n            DELETE FROM npc_attach_item \r\n            WHERE id = (\r\n                "
-                                      "SELECT MIN(id) \r\n                FROM npc_attach_item\r\n            );\r\n            ";
+static const std::string dropOldest = R"(
+    DELETE FROM npc_attach_item
+    WHERE id = (
+        SELECT MIN(id)
+        FROM npc_attach_item
+    );)";
 
 Done DataManager::SaveNpcAttachItemDataAsync(std::optional<NpcAttachItem> npcAttachItem, int maxNum) {
     Waiting untilLogged;
@@ -225,11 +244,15 @@ Done DataManager::SaveNpcAttachItemDataAsync(std::optional<NpcAttachItem> npcAtt
         std::function<int(Database&)> append = [item = int64_t(npcAttachItem->ItemId), maxNum](Database& database) {
             int added = 0;
             database.together([&] {
-                auto count = std::get<int64_t>(database.scalar("SELECT COUNT(*) FROM npc_attach_item"));
-                if (count >= maxNum) database.execute(dropOldest);
-                added = database.execute("\r\n            insert into npc_attach_item (item_id) \r\n            values "
-                                         "(?);\r\n            ",
-                                         {item});
+                try {
+                    auto count = std::get<int64_t>(database.scalar("SELECT COUNT(*) FROM npc_attach_item"));
+                    if (count >= maxNum) database.execute(dropOldest);
+                } catch (const std::exception& error) { // rather one too many than one lost
+                    logError("Check count error: {0}", error.what());
+                }
+                added = database.execute(R"(
+                    insert into npc_attach_item (item_id)
+                    values (?);)", {item});
             });
             return added;
         };
@@ -240,11 +263,14 @@ Done DataManager::SaveNpcAttachItemDataAsync(std::optional<NpcAttachItem> npcAtt
     }
 }
 Done DataManager::RemoveNpcAttachItemDataAsync(int item_id) {
-    return run("RemoveNpcAttachItemDataAsync: ", {},
-               "\r\n            delete from npc_attach_item \r\n            where item_id = ? \r\n            and rowid = (\r\n      "
-               "          select rowid from npc_attach_item \r\n                where item_id = ? \r\n                limit 1\r\n   "
-               "         );\r\n            ",
-               {int64_t(item_id), int64_t(item_id)});
+    return run("RemoveNpcAttachItemDataAsync: ", {}, R"(
+        delete from npc_attach_item
+        where item_id = ?
+        and rowid = (
+            select rowid from npc_attach_item
+            where item_id = ?
+            limit 1
+        );)", {int64_t(item_id), int64_t(item_id)});
 }
 Done DataManager::RemoveEarliestItem() { return run("RemoveEarliestItem: ", {}, dropOldest); }
 

@@ -1,4 +1,5 @@
 #include "engine/core/cipher.h"
+#include "engine/core/files.h"
 #include "game/base/logger.h"
 #include "game/scripts/game_utility.h"
 

@@ -1,5 +1,6 @@
 #include "game/scripts/lua_debugger.h"
 
+#include "engine/core/files.h"
 #include "game/base/logger.h"
 
 using namespace engine;

@@ -1,5 +1,6 @@
 #include "game/scripts/lua_manager.h"
 
+#include "engine/core/files.h"
 #include "engine/script/machine.h"
 #include "game/base/launcher.h"
 #include "game/base/logger.h"

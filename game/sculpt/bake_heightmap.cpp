@@ -1,5 +1,6 @@
 #include "game/sculpt/bake_heightmap.h"
 
+#include "engine/core/files.h"
 #include "engine/graphics/drawing.h"
 #include "game/sculpt/plastrel_thread.h"
 

@@ -1,3 +1,4 @@
+#include "engine/core/files.h"
 #include "engine/graphics/renderer.h"
 #include "engine/ui/on_screen.h"
 #include "game/sculpt/texture_data.h"

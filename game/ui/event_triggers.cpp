@@ -1,6 +1,7 @@
 #include "game/ui/event_triggers.h"
 
 #include "game/base/logger.h"
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/player/vr_ui_system.h"

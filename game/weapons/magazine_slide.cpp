@@ -1,5 +1,6 @@
 #include "game/weapons/magazine_slide.h"
 
+#include "game/controls/input_bridge.h"
 #include "game/weapons/ammunition.h"
 #include "game/weapons/on_tool.h"
 

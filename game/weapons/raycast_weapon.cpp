@@ -1,6 +1,7 @@
 #include "game/weapons/raycast_weapon.h"
 
 #include "game/base/vr_utils.h"
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/mechanisms/damageable.h"
 #include "game/weapons/ammunition.h"

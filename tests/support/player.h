@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/physics/collider.h"
+#include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/hands/hand_physics.h"

@@ -1,6 +1,6 @@
 -- Without a headset the middle of the screen is what the player points at. A thing there comes to the hand that grips, that
 -- hand takes a limb of the patient, and what is let go over its place on a patient goes there: an oximeter onto a finger.
-local aim = { parts_of_limbs = setmetatable({}, { __mode = "k" }), held = {} }
+local aim = { parts_of_limbs = setmetatable({}, { __mode = "k" }), held = {}, on = {} }
 
 local REACH = 2 -- metres from the eyes
 local NEAR = 5  -- degrees beside a thing that still mean it
@@ -9,45 +9,66 @@ function aim:begin()
     self.mark = engine.Instantiate("ui/aim")
     self.ring = self.mark:Find("Ring")
     self.centre = self.mark:GetComponent("Palmvane.Interaction.CenterRaycastInteraction")
-    self.centre.OnCheckRaycast:add(function(hits)
-        self.button = self:find_button()
-        if self.button then -- what lies beside it stays there
-            self.limb, self.centre.lastHasHit = nil, false
-            return
-        end
-        local thing, off, far = self:nearest(PropItem, function(item)
-            local grabbable = item.object:GetComponent("Hestan.Grabbable")
-            return grabbable and grabbable.enabled and not grabbable.BeingHeld
-        end)
-        local limb, limb_off, limb_far = self:nearest(LimbGrabbableCondition, function(one)
-            return one.CouldBeingHeldByHand and one.grabbable and one.grabbable.bGrabbable and not one.grabbable.BeingHeld
-        end)
-        local is_limb_nearer = limb and (limb_off < off or (limb_off == off and limb_far < far))
-        if is_limb_nearer then thing = nil end
-        self.limb = is_limb_nearer and limb or nil
-        self.centre.lastHasHit = thing ~= nil
-        if not thing then return end
+    self.centre.OnCheckRaycast:add(function(hits) -- what it hits comes to the hand
+        local thing = self.on.thing
+        self.centre.lastHasHit = engine.IsAlive(thing)
+        if not self.centre.lastHasHit then return end
         local hit = hits[1]
         hit.collider = thing:GetComponentInChildren("engine.Collider")
         self.centre.LastHit = hit
     end)
 end
 
+local function comes(item)
+    local grabbable = item.object:GetComponent("Hestan.Grabbable")
+    return grabbable and grabbable.enabled and not grabbable.BeingHeld
+end
+local function can_be_led(limb)
+    return limb.CouldBeingHeldByHand and limb.grabbable and limb.grabbable.bGrabbable and not limb.grabbable.BeingHeld
+end
+local function stays(one)
+    local tool = one.OtherGrabbableMustBeGrabbed
+    return one.enabled and one.bGrabbable and not one.BeingHeld and (not tool or tool.BeingHeld)
+        and not one.object:GetComponent(PropItem) and not one.object:GetComponent(Hestan.SnapZone)
+        and not one.object:GetComponentInParent(LimbGrabbableCondition)
+end
+
+-- Once a frame, for all who want to know what the dot is on, `aim.on` has one of these at most: the `button`, as the function
+-- that pushes it; the `thing` that would come to the hand; the patient's `limb`; the `handle` of what stays where it is.
+function aim:look(is_over_place)
+    local button = self:find_button()
+    if button then return { button = button } end -- what lies beside it stays there
+    local thing, off, far = self:nearest(PropItem, comes)
+    local limb, limb_off, limb_far = self:nearest(LimbGrabbableCondition, can_be_led)
+    if limb and (limb_off < off or (limb_off == off and limb_far < far)) then return { limb = limb } end
+    if thing or is_over_place then return { thing = thing } end
+    return { handle = self:nearest(Hestan.Grabbable, stays) }
+end
+
+-- Where the line of sight meets something on these layers, or ends. It begins so many metres ahead, if the hand is in its way.
+function aim:point(range, layers, ahead)
+    local from = self.eye + self.ahead * (ahead or 0)
+    local hit = engine.Space.Ray(from, self.ahead, range, layers, engine.Triggers.Ignore)
+    return hit and hit.collider and hit.point or self.eye + self.ahead * range
+end
+
 -- The object with such a component that the player looks at, if any, and how it was measured. Right under the dot the nearest
 -- one counts.
 function aim:nearest(kind, suits)
-    local eye, found, least, nearest = engine.Camera.main.object.position, nil, NEAR, REACH
+    local found, least, nearest = nil, NEAR, REACH
     for _, one in ipairs(engine.FindComponents(kind)) do
-        local off, far = self:measure(one.object, eye)
-        local is_better = off < least or (off == least and far < nearest)
-        if is_better and far < REACH and (not suits or suits(one)) then found, least, nearest = one.object, off, far end
+        if not suits or suits(one) then -- first, as measuring takes longer
+            local off, far = self:measure(one.object)
+            local is_better = off < least or (off == least and far < nearest)
+            if is_better and far < REACH then found, least, nearest = one.object, off, far end
+        end
     end
     return found, least, nearest
 end
 
 -- By how many degrees the dot misses a thing, whichever part of it, how far away that is, and where.
-function aim:measure(thing, eye)
-    local ahead, least, far, there = self.centre.lastRayDirection, 180, REACH, nil
+function aim:measure(thing)
+    local eye, ahead, least, far, there = self.eye, self.ahead, 180, REACH, nil
     local function try(point)
         local way = point - eye
         local off = engine.Vector3.Angle(way, ahead)
@@ -98,18 +119,17 @@ local PUSHES = {
 }
 -- The one right under the dot, as the function that pushes it.
 function aim:find_button()
-    local eye = engine.Camera.main.object.position
     for _, way in ipairs(PUSHES) do
         for _, button in ipairs(engine.FindComponents(way[1])) do
-            local off, far = self:measure(button.object, eye)
+            local off, far = self:measure(button.object)
             if off == 0 and far < REACH then return function() return way[2](button) end end
         end
     end
 end
 function aim:push()
     local input = Hestan.InputBridge.Instance
-    if not self.button or engine.IsAlive(self.finger) or not (input.RightGripDown or input.LeftGripDown) then return end
-    self.finger = self.button()
+    if engine.IsAlive(self.finger) or not (input.RightGripDown or input.LeftGripDown) then return end
+    self.finger = self.on.button()
 end
 
 -- Who looks at a limb of the patient takes it, without having to lay the hand on it first.
@@ -119,10 +139,10 @@ function aim:hold()
         local side = hand.HandSide == Hestan.ControllerHand.Right and "Right" or "Left"
         local is_free = not hand.IsProp and not hand.HoldingItem and not hand.RemoteGrabbingItem
         if is_free and hand.HandSide ~= Hestan.ControllerHand.None and input[side .. "GripDown"] then
-            local limb, eye = self.limb:GetComponent(LimbGrabbableCondition), engine.Camera.main.object.position
-            local _, _, skin = self:measure(self.limb, eye)
+            local limb = self.on.limb:GetComponent(LimbGrabbableCondition)
+            local _, _, skin = self:measure(self.on.limb)
             limb[side .. "HitPointPosition"] = skin
-            limb[side .. "HitPointNormal"] = (eye - skin).normalized
+            limb[side .. "HitPointNormal"] = (self.eye - skin).normalized
             hand:GrabGrabbable(limb.grabbable)
             local yaw, roll = engine.Camera.main.object.eulerAngles.y, side == "Right" and 60 or -60
             if hand.HoldingItem then hand.HandsGraphics.eulerAngles = engine.Vector3(10, yaw, roll) end -- laid on it from above
@@ -162,22 +182,25 @@ function aim:put_on()
 end
 
 function aim:update()
+    if self.is_paused then return end
     local player = engine.FindComponent(Hestan.HestanPlayerController)
     local is_wanted = not player or player.ElevateCameraIfNoHMDPresent -- a headset comes and goes
     if is_wanted ~= (self.mark ~= nil) then
         if is_wanted then self:begin() else self:dispose() end
     end
-    if not self.mark or self.is_paused then return end
-    self:push()
+    if not self.mark then return end
+    local eye = engine.Camera.main.object
+    self.eye, self.ahead = eye.position, eye.forward
     local is_over_place = self:put_on()
-    if engine.IsAlive(self.limb) and not self.finger then self:hold() end
-    self.ring:SetActive(self.centre.LastHitObject ~= nil or is_over_place or self.limb ~= nil or self.button ~= nil)
-    self.limb = nil -- until the next look
+    self.on = self:look(is_over_place)
+    if self.on.button then self:push() elseif self.on.limb then self:hold() end
+    local on = self.on
+    self.ring:SetActive(self.centre.LastHitObject ~= nil or is_over_place or (on.button or on.limb or on.handle) ~= nil)
 end
 
 -- Behind the menu nobody grips.
 function aim:pause()
-    self.is_paused = true
+    self.is_paused, self.on = true, {}
     if self.mark then self.mark:SetActive(false) end
 end
 function aim:resume()
@@ -187,7 +210,7 @@ end
 
 function aim:dispose()
     if engine.IsAlive(self.mark) then GameUtility.Destroy(self.mark) end
-    self.mark, self.held, self.limb = nil, {}, nil
+    self.mark, self.held, self.on = nil, {}, {}
 end
 
 return aim

@@ -22,12 +22,15 @@ function app:init_app()
 end
 
 -- Leaves the present scene for another one; its own rules and the parts hear of it once that stands. What belongs to no scene
--- sets its `survivesScenes`.
+-- sets its `survivesScenes`, and comes along in the hand that holds it.
 function app:enter(scene)
     if not engine.HasContent(scene) then error("there is no " .. scene, 2) end -- the present one goes on
     print("entering " .. scene)
     self:leave_room()
-    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do hand:TryRelease() end
+    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
+        local item = hand.HeldGrabbable
+        if not (item and item.object.survivesScenes) then hand:TryRelease() end -- or it would stay below the hand
+    end
     local former = self.scene or engine.Find("Boot/Ground")
     self.scene = engine.EnterScene(scene)
     if engine.IsAlive(former) then GameUtility.Destroy(former) end -- at once, or the parts would find its things

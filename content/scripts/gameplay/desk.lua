@@ -36,6 +36,7 @@ function desk:begin()
     self.fader = engine.FindComponent(Hestan.SpeechFader)
     self.fader.enabled = false -- a screen makes nobody dizzy
     local turning = engine.FindComponent(Hestan.PlayerRotation) -- nor does turning without steps, by which one aims
+    self.turns, self.pace = turning.RotationType, turning.SmoothTurnSpeed
     turning.RotationType, turning.SmoothTurnSpeed = Hestan.RotationMechanic.Smooth, 90
 end
 
@@ -48,7 +49,8 @@ function desk:finish()
     engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(self.walks, false)
     engine.Load("input/locomotion", engine.InputAction):Enable()
     self.fader.enabled = true
-    engine.FindComponent(Hestan.PlayerRotation).RotationType = Hestan.RotationMechanic.Snap
+    local turning = engine.FindComponent(Hestan.PlayerRotation)
+    turning.RotationType, turning.SmoothTurnSpeed = self.turns, self.pace
 end
 
 function desk:update()

@@ -7,20 +7,9 @@ local THERE = 0.05  -- metres from its place that count as there
 local LONGEST = 0.5 -- seconds on the way: something may bar it
 local ARM = 1.5     -- metres
 
-local function stays(one)
-    local tool = one.OtherGrabbableMustBeGrabbed
-    return one.enabled and one.bGrabbable and not one.BeingHeld and (not tool or tool.BeingHeld)
-        and not one.object:GetComponent(PropItem) and not one.object:GetComponent(Hestan.SnapZone)
-        and not one.object:GetComponentInParent(LimbGrabbableCondition)
-end
-
-function handles:on_timer_tick()
-    self.thing = aim.mark and aim:nearest(Hestan.Grabbable, stays)
-end
-
 function handles:reach(side, thing)
     local eye, emulator = engine.Camera.main.object, engine.FindComponent(Hestan.VREmulator)
-    local _, _, place = aim:measure(thing, eye.position)
+    local _, _, place = aim:measure(thing)
     local anchor = side .. "ControllerPosition"
     place = place or thing.position
     local way = { thing = thing, usual = emulator[anchor], left = LONGEST, place = eye:InverseTransformPoint(place) }
@@ -52,9 +41,6 @@ end
 
 function handles:update(passed)
     if not aim.mark then return end
-    -- What comes to the hand, comes, and a push button is pushed.
-    if not engine.IsAlive(self.thing) or aim.ring.active or aim.finger then self.thing = nil end
-    if self.thing then aim.ring:SetActive(true) end
     local input = Hestan.InputBridge.Instance
     for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
         local side = not hand.IsProp and ({ [Hestan.ControllerHand.Left] = "Left", [Hestan.ControllerHand.Right] = "Right" })[hand.HandSide]
@@ -63,8 +49,8 @@ function handles:update(passed)
             self:let_go(side)
         elseif way then
             self:take(side, hand, passed)
-        elseif side and self.thing and input[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem then
-            self:reach(side, self.thing)
+        elseif side and aim.on.handle and input[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem then
+            self:reach(side, aim.on.handle)
         end
     end
 end

@@ -55,11 +55,9 @@ end
 -- At a desk the laser ends where the dot is. It begins a little before the tip, or it would end at the thermometer itself.
 local function point(thermometer, rest)
     if not aim.mark or not engine.IsAlive(thermometer) or not thermometer.isActive then return end
-    local eye, tip = engine.Camera.main.object, thermometer.laserStart
-    local hit = engine.Space.Ray(eye.position, eye.forward, SIGHT, thermometer.validLayers, engine.Triggers.Ignore)
-    local there = hit and hit.collider and hit.point or eye.position + eye.forward * SIGHT
+    local tip = thermometer.laserStart
     tip.localPosition = rest
-    local way = (there - tip.position).normalized
+    local way = (aim:point(SIGHT, thermometer.validLayers) - tip.position).normalized
     tip.position, tip.rotation = tip.position + way * BEFORE, engine.Quaternion.LookRotation(way)
 end
 function instruments:update()

@@ -13,6 +13,7 @@ end
 function phone:enter()
     if self.controls or not is_phone() then return end
     self.controls = engine.Instantiate("player/phone")
+    self.fingers = self.controls:Find("Controls")
     engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
     local held, before, calls_menu = {}, {}, false
     for _, side in ipairs({ "Left", "Right" }) do
@@ -56,7 +57,7 @@ function phone:update()
     camera.fieldOfView = 2 * math.deg(math.atan(math.max(self.height, ASIDE / camera.aspect)))
     local chosen = engine.EventSystem.current.currentSelectedGameObject -- who writes has a keyboard there
     local field = chosen and chosen:GetComponent("engine.InputField")
-    self.controls:Find("Controls"):SetActive(not (field and field.isFocused))
+    self.fingers:SetActive(not (field and field.isFocused))
 end
 
 function phone:dispose()

@@ -4,18 +4,12 @@ local sights = {}
 
 local NEAREST = 0.6 -- metres from the eyes; the hand itself is nearer
 
-local function under_dot(range, layers)
-    local eye = engine.Camera.main.object
-    local hit = engine.Space.Ray(eye.position + eye.forward * NEAREST, eye.forward, range, layers, engine.Triggers.Ignore)
-    return hit and hit.collider and hit.point or eye.position + eye.forward * range
-end
-
 function sights:update()
     if not aim.mark then return end
     for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
         local weapon = hand.HeldGrabbable and hand.HeldGrabbable.object:GetComponent("Hestan.RaycastWeapon")
         if weapon and weapon.MaxRange > NEAREST then -- no needle
-            weapon.MuzzlePointTransform:LookAt(under_dot(weapon.MaxRange, weapon.ValidLayers))
+            weapon.MuzzlePointTransform:LookAt(aim:point(weapon.MaxRange, weapon.ValidLayers, NEAREST))
         end
     end
 end

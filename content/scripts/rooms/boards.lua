@@ -129,7 +129,7 @@ function boards:update()
     local had, has = self.has_card, self.card.BeingHeld
     self.has_card = has
     if not had or has or not aim.mark or self.machine.State ~= PosMachineState.Charging then return end
-    if aim:measure(self.machine.object, engine.Camera.main.object.position) == 0 then self:charge() end
+    if aim:measure(self.machine.object) == 0 then self:charge() end
 end
 
 -- --- how the player likes it

@@ -1,4 +1,5 @@
 #include "engine/audio/source.h"
+#include "engine/reflect/json.h"
 #include "tests/support/test_world.h"
 
 using namespace engine;

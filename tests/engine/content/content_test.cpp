@@ -1,5 +1,6 @@
 #include "engine/core/settings.h"
 #include "engine/reflect/describe.h"
+#include "engine/reflect/json.h"
 #include "tests/support/test_world.h"
 
 #include <httplib.h>
@@ -152,6 +153,8 @@ TEST_F(ContentTest, TheKeyOfTheVoiceServiceStaysWithWhoPacks) {
     std::string installed = files::readText(root / "deployment.json");
     EXPECT_NE(installed.find("0123456789abcdef"), std::string::npos);
     EXPECT_EQ(installed.find("only ours"), std::string::npos);
+    files::write(source / "settings/voice.json", std::string_view(R"({"type": "Varnholt.VoiceChat.VoiceSettings", "VoiceSecretKey": "only ours"})"));
+    EXPECT_NE(pack().second.find("settings/voice.json: players would get"), std::string::npos);
 }
 
 TEST_F(ContentTest, AllMistakesAreToldInOneRun) {

@@ -1,3 +1,4 @@
+#include "engine/core/cipher.h"
 #include "engine/core/settings.h"
 #include "engine/core/zip.h"
 #include "engine/platform/platform.h"

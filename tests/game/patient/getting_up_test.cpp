@@ -63,6 +63,38 @@ TEST(Patient, GetsUpWhereThereIsRoom) {
     rise([&](PlayWorld& world, Vector3) { world.box("Post", stands + up, {0.2f, 2, 0.2f}); });
 }
 
+// Lifted by a foot it hangs, also when it comes to life there. A hand that holds it up on its knees helps it up.
+TEST(Patient, GetsUpWhereTheFloorIsNear) {
+    PatientScene scene;
+    SceneObject &grip = scene.world.create("Grip"), &model = *scene.patient.childAt(0);
+    auto lift = [&](Muscle& limb, float high) {
+        Vector3 from = limb.transform->position(), middle = scene.muscle("Pelvis").transform->position();
+        limb.customTarget = grip;
+        for (int i = 0; i <= 100; ++i) {
+            grip.setPosition(lerp(from, Vector3(middle.x, high, middle.z), float(i) / 100));
+            scene.world.frames(1);
+        }
+    };
+    scene.world.run(1);
+    scene.body.state = RagdollController::State::Dead;
+    scene.world.run(2);
+    lift(scene.muscle("R Foot"), 2.1f);
+    scene.body.state = RagdollController::State::Alive;
+    scene.world.run(3);
+    EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Fallen);
+    scene.muscle("R Foot").customTarget = nullptr;
+    scene.world.run(10);
+    EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
+    EXPECT_NEAR(model.position().y, 0, 0.01f);
+
+    scene.body.fall();
+    scene.world.run(0.9);
+    lift(scene.muscle("L Hand"), 1.4f);
+    scene.world.run(6);
+    EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
+    EXPECT_NEAR(model.position().y, 0, 0.01f);
+}
+
 TEST(Patient, IsAliveAgainWhereItLay) {
     PatientScene scene;
     scene.world.run(1);

@@ -4,6 +4,7 @@
 #include "game/controls/screen_centre.h"
 #include "game/player/center_raycast_interaction.h"
 #include "game/player/player_controller.h"
+#include "game/player/vr_emulator.h"
 #include "tests/support/player.h"
 
 using namespace engine;
@@ -55,4 +56,44 @@ TEST(Aim, TheDotIsOnAThingWhicheverPartOfItItIsOn) {
     EXPECT_FALSE(*Hestan::ScreenCentre::lastHitObject);
     vm.run("aim:resume()");
     EXPECT_TRUE(seen(crown - Vector3(0, 0.02f, 0)));
+}
+
+// A push button, and then a handle beside it: the hand that has pushed the one goes to the other.
+TEST(Aim, TheHandThatHasPushedAButtonGoesToAHandle) {
+    PlayWorld world;
+    Vm vm;
+    SceneObject& eye = world.create("Eye");
+    eye.setTag("MainCamera");
+    eye.add<Camera>();
+    eye.setPosition({0, 1.6f, 0});
+    SceneObject& button = content().load<Template>("props/push_button")->instantiate(world);
+    button.setPosition({0.4f, 1, 0.6f});
+    SceneObject& handle = world.item("Handle", {-0.4f, 1, 0.6f}).object();
+    handle.get<Body>()->setKinematic(true);
+    TestHand hand(world, Hestan::ControllerHand::Right, {0.2f, 1, 0.3f});
+    auto& player = world.create("Player").add<Hestan::HestanPlayerController>();
+    player.object().add<Hestan::VREmulator>();
+    world.frames(1);
+    player.ElevateCameraIfNoHMDPresent = true;
+    vm.run("app = {timers = {after = function(_, _, act) app.later = act end}}");
+    for (const char* name : {"aim", "handles"}) {
+        vm.setGlobal(name, vm.run(files::readText(SOURCE_FOLDER "/content/scripts/gameplay/" + std::string(name) + ".lua"), name));
+        vm.run(format("package.loaded['gameplay.{0}'] = {0}", name));
+    }
+    auto gripAt = [&](const SceneObject& thing) {
+        eye.lookAt(thing.position());
+        for (bool isDown : {false, true}) {
+            world.frames(1);
+            world.input->RightGripDown = isDown;
+            world.input->RightGrip = isDown;
+            vm.run("aim:update() handles:update(0.01)");
+        }
+    };
+    gripAt(*world.find("push_button_cap"));
+    ASSERT_TRUE(world.find("Finger"));
+    vm.run("app.later()");
+    world.input->RightGrip = 0;
+    vm.run("handles:update(0.01)");
+    gripAt(handle);
+    EXPECT_EQ(vm.run("return handles.reaching.Right.thing").as<SceneObject>(), &handle);
 }

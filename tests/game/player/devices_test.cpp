@@ -1,11 +1,11 @@
 #include "engine/ui/button.h"
 #include "engine/ui/event_system.h"
 #include "engine/ui/input_field.h"
-#include "game/player/gesture_recognizer.h"
 #include "game/player/locomotion_manager.h"
-#include "game/player/mobile_input_manager.h"
 #include "game/player/ui_pointer.h"
 #include "game/player/vr_emulator.h"
+#include "game/touch/gesture_recognizer.h"
+#include "game/touch/mobile_input_manager.h"
 #include "tests/support/player.h"
 
 using namespace engine;

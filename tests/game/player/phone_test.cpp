@@ -1,5 +1,5 @@
 #include "game/player/center_raycast_interaction.h"
-#include "game/player/virtual_joystick.h"
+#include "game/touch/virtual_joystick.h"
 
 #include "engine/input/input.h"
 #include "engine/script/vm.h"

@@ -1,8 +1,8 @@
 #include "engine/graphics/camera.h"
 #include "engine/input/recording.h"
 #include "engine/ui/event_system.h"
-#include "game/player/mobile_input_manager.h"
 #include "game/player/player_controller.h"
+#include "game/touch/mobile_input_manager.h"
 #include "tests/support/player.h"
 
 using namespace engine;

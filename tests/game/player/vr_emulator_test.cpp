@@ -2,9 +2,9 @@
 
 #include "engine/ui/controls.h"
 #include "game/controls/input_bridge.h"
-#include "game/player/mobile_input_manager.h"
 #include "game/player/tracked_pose.h"
 #include "game/ranks.h"
+#include "game/touch/mobile_input_manager.h"
 #include "tests/support/test_world.h"
 
 using namespace engine;

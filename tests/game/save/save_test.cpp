@@ -94,6 +94,14 @@ TEST_F(Save, EveryTableKeepsWhatScriptsStore) {
     EXPECT_EQ(world.logged("SaveTaskStatisticDataAsync: "), 1u);
 }
 
+TEST_F(Save, AnItemThatCannotBeAttachedIsCountedAndStoredInVain) {
+    AwaitableSqlConnMgr::instance().GetAsyncSqlConn().ExecuteAsync("drop table npc_attach_item").wait();
+    play("DataManager.SaveNpcAttachItemDataAsync(dao.NpcAttachItem{ItemId = 1}, 3) "
+         "DataManager.GetTaskStatisticDataAsync(function() done = true end)");
+    EXPECT_EQ(world.logged("Check count error: "), 1u);
+    EXPECT_EQ(world.logged("SaveNpcAttachItemDataAsync: "), 1u);
+}
+
 TEST_F(Save, AnOlderFileGainsItsColumnsAndADamagedOneIsPutAside) {
     {
         Database old(world.dataFolder / "game.db");

@@ -27,7 +27,15 @@ TEST(Sample, NothingOfASceneOutlivesIt) {
         engine.Find("oximeter"):SetParent(nil) -- as props do that were put on somebody
         engine.Find("rightphysichand"):GetComponentInChildren("Hestan.Grabber"):GrabGrabbable(engine.Find("rubber_ball"):GetComponent("Hestan.Grabbable")))");
     ASSERT_TRUE(world.find("rubber_ball")->get<Hestan::Grabbable>()->BeingHeld);
-    host.SafeDoString("app:enter('scenes/letter')");
+    host.SafeDoString(R"(
+        keepsake = engine.Find("thermometer")
+        keepsake:SetParent(nil)
+        keepsake.survivesScenes = true
+        engine.Find("leftphysichand"):GetComponentInChildren("Hestan.Grabber"):GrabGrabbable(keepsake:GetComponent("Hestan.Grabbable"))
+        app:enter('scenes/letter'))");
+    SceneObject* keepsake = world.find("thermometer");
+    EXPECT_TRUE(keepsake && keepsake->get<Hestan::Grabbable>()->BeingHeld) << "it comes along";
+    host.SafeDoString("GameUtility.Destroy(keepsake) keepsake = nil");
     standing();
     EXPECT_EQ(world.all<PatientRagdoll>().size(), 0u);
     for (const char* former : {"oximeter", "rubber_ball"}) EXPECT_FALSE(world.find(former)) << former;

@@ -5,6 +5,8 @@
 #include "game/sculpt/texture_data.h"
 #include "tests/support/test_world.h"
 
+#include <numeric>
+
 using namespace engine;
 
 namespace {

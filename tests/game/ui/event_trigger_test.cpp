@@ -1,3 +1,4 @@
+#include "game/controls/input_bridge.h"
 #include "game/ui/button_event.h"
 #include "game/ui/event_triggers.h"
 #include "game/ui/point_event_binding.h"

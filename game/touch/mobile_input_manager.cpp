@@ -1,4 +1,4 @@
-#include "game/player/mobile_input_manager.h"
+#include "game/touch/mobile_input_manager.h"
 
 #include "engine/graphics/camera.h"
 #include "engine/ui/event_system.h"

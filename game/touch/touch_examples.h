@@ -1,10 +1,10 @@
 #pragma once
 
 #include "engine/ui/label.h"
-#include "game/player/input_system_configurator.h"
-#include "game/player/mobile_input_manager.h"
-#include "game/player/ui_interaction_manager.h"
-#include "game/player/virtual_joystick.h"
+#include "game/touch/input_system_configurator.h"
+#include "game/touch/mobile_input_manager.h"
+#include "game/touch/ui_interaction_manager.h"
+#include "game/touch/virtual_joystick.h"
 
 // One scene each that shows what the touch package can do: for script authors to copy from.
 namespace Palmvane::Examples {

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "engine/graphics/renderer.h"
-#include "game/player/gesture_recognizer.h"
-#include "game/player/input_system_configurator.h"
-#include "game/player/mobile_input_manager.h"
+#include "game/touch/gesture_recognizer.h"
+#include "game/touch/input_system_configurator.h"
+#include "game/touch/mobile_input_manager.h"
 
 // Puts into a scene what reads fingers, and things to try them on.
 namespace Palmvane {

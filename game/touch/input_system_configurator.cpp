@@ -1,8 +1,8 @@
-#include "game/player/input_system_configurator.h"
+#include "game/touch/input_system_configurator.h"
 
-#include "game/player/gesture_recognizer.h"
-#include "game/player/mobile_input_manager.h"
-#include "game/player/touch_support.h"
+#include "game/touch/gesture_recognizer.h"
+#include "game/touch/mobile_input_manager.h"
+#include "game/touch/touch_support.h"
 
 using namespace engine;
 

@@ -1,6 +1,6 @@
-#include "game/player/ui_click_handler.h"
+#include "game/touch/ui_click_handler.h"
 
-#include "game/player/mobile_input_manager.h"
+#include "game/touch/mobile_input_manager.h"
 
 using namespace engine;
 

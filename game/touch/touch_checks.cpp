@@ -1,10 +1,10 @@
-#include "game/player/touch_checks.h"
+#include "game/touch/touch_checks.h"
 
 #include "engine/physics/physics.h"
 #include "engine/reflect/names.h"
 #include "engine/ui/on_screen.h"
-#include "game/player/input_system_configurator.h"
-#include "game/player/touch_support.h"
+#include "game/touch/input_system_configurator.h"
+#include "game/touch/touch_support.h"
 
 using namespace engine;
 

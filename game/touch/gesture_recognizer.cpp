@@ -1,4 +1,4 @@
-#include "game/player/gesture_recognizer.h"
+#include "game/touch/gesture_recognizer.h"
 
 #include <cmath>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "game/player/ui_click_handler.h"
+#include "game/touch/ui_click_handler.h"
 
 #include "engine/scene/the_one.h"
 

@@ -3,8 +3,8 @@
 #include "engine/graphics/camera.h"
 #include "engine/graphics/renderer.h"
 #include "engine/scene/routine.h"
-#include "game/player/gesture_recognizer.h"
-#include "game/player/mobile_input_manager.h"
+#include "game/touch/gesture_recognizer.h"
+#include "game/touch/mobile_input_manager.h"
 
 // What developers place in a scene to see whether fingers reach it.
 namespace Palmvane {

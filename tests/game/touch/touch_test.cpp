@@ -1,11 +1,11 @@
-#include "game/player/gesture_recognizer.h"
-#include "game/player/input_system_configurator.h"
-#include "game/player/mobile_input_manager.h"
 #include "engine/graphics/camera.h"
 #include "engine/ui/canvas.h"
 #include "engine/ui/event_system.h"
 #include "engine/ui/image.h"
 #include "game/ranks.h"
+#include "game/touch/gesture_recognizer.h"
+#include "game/touch/input_system_configurator.h"
+#include "game/touch/mobile_input_manager.h"
 #include "tests/support/test_world.h"
 
 using namespace engine;

@@ -1,9 +1,9 @@
-#include "game/player/touch_setup.h"
+#include "game/touch/touch_setup.h"
 
 #include "engine/audio/source.h"
 #include "engine/physics/collider.h"
 #include "engine/reflect/names.h"
-#include "game/player/touch_checks.h"
+#include "game/touch/touch_checks.h"
 
 using namespace engine;
 

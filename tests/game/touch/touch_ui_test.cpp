@@ -2,11 +2,11 @@
 #include "engine/script/vm.h"
 #include "engine/ui/controls.h"
 #include "game/player/auto_fit_background.h"
-#include "game/player/touch_checks.h"
-#include "game/player/touch_examples.h"
-#include "game/player/touch_setup.h"
 #include "game/player/ui_function_tester.h"
-#include "game/player/ui_interaction_manager.h"
+#include "game/touch/touch_checks.h"
+#include "game/touch/touch_examples.h"
+#include "game/touch/touch_setup.h"
+#include "game/touch/ui_interaction_manager.h"
 #include "tests/support/test_world.h"
 
 using namespace engine;

@@ -1,9 +1,9 @@
-#include "game/player/ui_interaction_manager.h"
+#include "game/touch/ui_interaction_manager.h"
 
 #include "engine/graphics/camera.h"
 #include "engine/reflect/extend.h"
 #include "engine/ui/on_screen.h"
-#include "game/player/mobile_input_manager.h"
+#include "game/touch/mobile_input_manager.h"
 
 using namespace engine;
 

@@ -1,4 +1,4 @@
-#include "game/player/virtual_joystick.h"
+#include "game/touch/virtual_joystick.h"
 
 #include "engine/graphics/camera.h"
 #include "engine/input/input.h"

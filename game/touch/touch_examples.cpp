@@ -1,11 +1,11 @@
-#include "game/player/touch_examples.h"
+#include "game/touch/touch_examples.h"
 
 #include "engine/audio/source.h"
 #include "engine/graphics/camera.h"
 #include "engine/physics/physics.h"
 #include "engine/reflect/names.h"
 #include "engine/ui/on_screen.h"
-#include "game/player/touch_setup.h"
+#include "game/touch/touch_setup.h"
 
 #include <ctime>
 
