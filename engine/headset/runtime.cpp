@@ -4,6 +4,18 @@
 
 namespace engine::xr {
 
+std::string explain(const char* call, XrResult result) {
+    switch (result) {
+    case XR_ERROR_RUNTIME_UNAVAILABLE:
+    case XR_ERROR_FILE_ACCESS_ERROR: return "there is no OpenXR runtime, or it has not been started";
+    case XR_ERROR_FORM_FACTOR_UNSUPPORTED:
+    case XR_ERROR_FORM_FACTOR_UNAVAILABLE: return "the OpenXR runtime finds none";
+    case XR_ERROR_INSTANCE_LOST:
+    case XR_ERROR_SESSION_LOST: return "the OpenXR runtime has let go of it";
+    default: return format("{0} answers {1}", call, int(result));
+    }
+}
+
 static constexpr const char* welcome[] = {"XR_EXT_hp_mixed_reality_controller", "XR_BD_controller_interaction"};
 
 // Of what the runtime knows.
@@ -28,8 +40,8 @@ bool Runtime::takes(Sharing sharing) { return Known().takes(sharing); }
 Runtime::Runtime(Sharing sharing) : sharing(sharing) {
     Known known;
     if (!known.takes(sharing)) {
-        if (known.takes(Sharing::Glx)) throw Error("its runtime takes pictures of GLX alone, and this window has none");
-        throw Error("its runtime takes no pictures of OpenGL ({0})", XR_KHR_OPENGL_ENABLE_EXTENSION_NAME);
+        if (known.takes(Sharing::Glx)) throw Error("the OpenXR runtime takes pictures of GLX alone, and this window has none");
+        throw Error("the OpenXR runtime takes no pictures of OpenGL ({0})", XR_KHR_OPENGL_ENABLE_EXTENSION_NAME);
     }
     for (const char* name : extensionsFor(sharing)) extensions.push_back(name);
     for (const char* name : welcome)

@@ -13,11 +13,15 @@
 namespace engine::gl {
 
 // Lives until the program ends: assets that are static may outlast everything else.
-struct State {
-    int current = 0, last = 0, offscreen = 0;
-    EGLDisplay display = EGL_NO_DISPLAY;
-    EGLContext eglContext = EGL_NO_CONTEXT;
+struct Offscreen {
+    int number = 0;
+    EGLContext context = EGL_NO_CONTEXT;
     EGLSurface surface = EGL_NO_SURFACE;
+};
+struct State {
+    int current = 0, last = 0;
+    EGLDisplay display = EGL_NO_DISPLAY;
+    Offscreen offscreen[2]; // the OpenGL of desktops, OpenGL ES
     SDL_GLContext windowContext = nullptr;
     std::string name, extensions;
     bool isES = true;
@@ -69,33 +73,34 @@ static void begin(int number) {
     if (!s.isES) beLikeES();
 }
 
-void openOffscreen() {
+void openOffscreen(bool isES) {
     State& s = state();
-    if (s.offscreen) {
-        eglMakeCurrent(s.display, s.surface, s.surface, s.eglContext);
-        return begin(s.offscreen);
-    }
+    Offscreen& own = s.offscreen[isES];
     auto fail = [](const char* what) { throw Error("nothing can be drawn: {0} failed with {1}", what, int(eglGetError())); };
+    if (!eglBindAPI(isES ? EGL_OPENGL_ES_API : EGL_OPENGL_API)) fail("eglBindAPI");
+    if (own.number) {
+        eglMakeCurrent(s.display, own.surface, own.surface, own.context);
+        return begin(own.number);
+    }
     const char* client = eglQueryString(EGL_NO_DISPLAY, EGL_EXTENSIONS);
     bool surfaceless = client && std::strstr(client, "EGL_MESA_platform_surfaceless");
     s.display = surfaceless ? eglGetPlatformDisplay(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr)
                             : eglGetDisplay(EGL_DEFAULT_DISPLAY);
     if (!eglInitialize(s.display, nullptr, nullptr)) fail("eglInitialize");
-    if (!eglBindAPI(EGL_OPENGL_ES_API)) fail("eglBindAPI");
-    const EGLint wanted[] = {EGL_SURFACE_TYPE, EGL_PBUFFER_BIT, EGL_RENDERABLE_TYPE, EGL_OPENGL_ES3_BIT, EGL_NONE};
+    const EGLint wanted[] = {EGL_SURFACE_TYPE, EGL_PBUFFER_BIT, EGL_RENDERABLE_TYPE, isES ? EGL_OPENGL_ES3_BIT : EGL_OPENGL_BIT, EGL_NONE};
     EGLConfig config;
     EGLint count = 0;
     if (!eglChooseConfig(s.display, wanted, &config, 1, &count) || !count) fail("eglChooseConfig");
-    const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, 3, EGL_CONTEXT_MINOR_VERSION, 2, EGL_NONE};
-    s.eglContext = eglCreateContext(s.display, config, EGL_NO_CONTEXT, version);
-    if (s.eglContext == EGL_NO_CONTEXT) fail("eglCreateContext");
+    const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, isES ? 3 : 4, EGL_CONTEXT_MINOR_VERSION, isES ? 2 : 3, EGL_NONE};
+    own.context = eglCreateContext(s.display, config, EGL_NO_CONTEXT, version);
+    if (own.context == EGL_NO_CONTEXT) fail("eglCreateContext");
     if (!surfaceless) {
         const EGLint size[] = {EGL_WIDTH, 16, EGL_HEIGHT, 16, EGL_NONE};
-        s.surface = eglCreatePbufferSurface(s.display, config, size);
+        own.surface = eglCreatePbufferSurface(s.display, config, size);
     }
-    if (!eglMakeCurrent(s.display, s.surface, s.surface, s.eglContext)) fail("eglMakeCurrent");
-    s.offscreen = ++s.last;
-    begin(s.offscreen);
+    if (!eglMakeCurrent(s.display, own.surface, own.surface, own.context)) fail("eglMakeCurrent");
+    own.number = ++s.last;
+    begin(own.number);
 }
 
 void openWindow(SDL_Window* window, bool verticalSync) {
