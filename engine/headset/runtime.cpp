@@ -8,6 +8,7 @@ std::string explain(const char* call, XrResult result) {
     switch (result) {
     case XR_ERROR_RUNTIME_UNAVAILABLE:
     case XR_ERROR_FILE_ACCESS_ERROR: return "there is no OpenXR runtime, or it has not been started";
+    case XR_ERROR_RUNTIME_FAILURE: return "the OpenXR runtime fails; has it been started?";
     case XR_ERROR_FORM_FACTOR_UNSUPPORTED:
     case XR_ERROR_FORM_FACTOR_UNAVAILABLE: return "the OpenXR runtime finds none";
     case XR_ERROR_INSTANCE_LOST:

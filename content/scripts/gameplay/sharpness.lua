@@ -2,7 +2,7 @@
 local sharpness = {}
 
 local FULL = { [0] = 0.5, 0.6, 0.7 } -- of the size, by quality level, as the game begins
-local SOFTEST = 0.4
+local SOFTEST = 0.5 -- with less, panels can't be read
 local HELD = 7 / 8 -- of the headset's rate; with less, too many pictures are late
 
 local function is_worn()
