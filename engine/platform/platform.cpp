@@ -87,10 +87,10 @@ void Platform::openLink(const std::string& link) {
 }
 
 namespace engine {
-struct Screen { // of the headset while one is worn
+struct PlayerScreen { // the one he looks at: the headset's while it is worn
     static float refreshRate() { return World::current().part<Platform>().refreshRate; }
 };
 }
-DESCRIBE(engine::Screen, engine::Record) { property<&Self::refreshRate>("refreshRate"); }
+DESCRIBE(engine::PlayerScreen, engine::Record) { property<&Self::refreshRate>("refreshRate"); }
 DESCRIBE_ENUM(engine::DeviceKind, Unknown, Handheld, Console, Desktop);
 DESCRIBE_ENUM(engine::Reachability, None, Carrier, Local);

@@ -13,13 +13,14 @@ function sharpness:begin()
     self.full = FULL[Varnholt.Framework.GraphSetting.Instance.qualityLevel]
     self.scaler = engine.Create("Sharpness"):AddComponent("AdaptiveFFRManager")
     self.scaler.maxResolutionScale, self.scaler.minResolutionScale = self.full, SOFTEST
-    self.scaler.appPerfRate = engine.Screen.refreshRate
-    self.scaler.lowFrameRateThreshold = HELD * engine.Screen.refreshRate
+    self.scaler.appPerfRate = engine.PlayerScreen.refreshRate
+    self.scaler.lowFrameRateThreshold = HELD * engine.PlayerScreen.refreshRate
     -- What was too much once would be so again, and a picture that goes to and fro is the worst.
     self.scaler.highFrameRateThreshold = math.huge
 end
 function sharpness:finish()
     self.scaler:SetResolutionScale(self.full)
+    self.scaler:SetPefreshRate(-1) -- the desk has its own
     GameUtility.Destroy(self.scaler.object)
 end
 
