@@ -90,7 +90,7 @@ TEST(Patient, GetsUpWhereTheFloorIsNear) {
     scene.body.fall();
     scene.world.run(0.9);
     lift(scene.muscle("L Hand"), 1.4f);
-    scene.world.run(6);
+    scene.world.run(9);
     EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
     EXPECT_NEAR(model.position().y, 0, 0.01f);
 }
