@@ -86,3 +86,29 @@ static void crowd(benchmark::State& state) {
     state.counters["triangles"] = display.counts().triangles;
 }
 BENCHMARK(crowd)->Arg(0)->Arg(1)->MinTime(1)->Unit(benchmark::kMillisecond);
+
+// Twenty who walk about in skirts, each with four levels of detail of it, while a camera sees nobody, or one level of each.
+static void skirts(benchmark::State& state) {
+    theLog().setHandler(std::make_shared<Quiet>());
+    content().addFolder(BENCH_CONTENT);
+    World world;
+    Camera& eye = world.create("Camera").add<Camera>();
+    auto skirt = content().load<Template>("wardrobe/trousers/skirt_cloth.json");
+    std::vector<SceneObject*> figures;
+    std::vector<Renderer*> seen;
+    for (int i = 0; i < 20; ++i) {
+        figures.push_back(&world.create("Figure"));
+        for (int level = 0; level < 4; ++level) {
+            SceneObject& worn = skirt->instantiate(world, figures.back());
+            if (level == 0 && state.range(0)) seen.push_back(worn.inChildren<SkinnedMeshRenderer>());
+        }
+    }
+    auto frame = [&] {
+        for (SceneObject* figure : figures) figure->move({0, 0, 0.01f}), figure->turn({0, 1, 0});
+        world.frame(1 / 72.0f);
+        for (Renderer* one : seen) one->shownMesh(&eye);
+    };
+    for (int i = 0; i < 10; ++i) frame();
+    for (auto _ : state) frame();
+}
+BENCHMARK(skirts)->ArgName("seen")->Arg(0)->Arg(1)->MinTime(1)->Unit(benchmark::kMicrosecond);

@@ -27,4 +27,21 @@ static void patients(benchmark::State& state) {
     for (auto _ : state) world.frame(0.02f);
     state.counters["a patient"] = benchmark::Counter(double(state.range(0)), benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
+
+// A frame of the clinic and five patients, without drawing.
+static void clinic(benchmark::State& state) {
+    World world;
+    theLog().filter = LogLevel::Error;
+    world.setRanks(gameRanks());
+    content().addFolder(BENCH_CONTENT);
+    content().load<Template>("scenes/clinic.json")->instantiate(world);
+    auto patient = content().load<Template>("patient/patient.json");
+    for (int i = 0; i < state.range(0); ++i) {
+        Pose pose{{float(i) - 2, 0, -1.5f}};
+        patient->instantiate(world, nullptr, &pose);
+    }
+    for (int i = 0; i < 200; ++i) world.frame(1 / 72.0f);
+    for (auto _ : state) world.frame(1 / 72.0f);
+}
+BENCHMARK(clinic)->ArgName("patients")->Arg(0)->Arg(5)->Iterations(1000)->Unit(benchmark::kMicrosecond);
 BENCHMARK(patients)->ArgNames({"count", "limp"})->Args({1, 0})->Args({10, 0})->Args({1, 1})->Args({10, 1})->Iterations(500)->Unit(benchmark::kMicrosecond);

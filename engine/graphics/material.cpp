@@ -112,14 +112,17 @@ void Material::setShader(Shader* shader) {
 }
 
 int Material::defaultQueue() const {
-    if (getFloat("_Surface") > 0.5f) return int(RenderQueue::Transparent);
-    if (getFloat("_AlphaClip") > 0.5f) return int(RenderQueue::AlphaTest);
+    static const Property surface("_Surface"), clip("_AlphaClip");
+    if (getFloat(surface) > 0.5f) return int(RenderQueue::Transparent);
+    if (getFloat(clip) > 0.5f) return int(RenderQueue::AlphaTest);
     return theShader ? theShader->renderQueue : int(RenderQueue::Geometry);
 }
 
 bool Material::has(Property property) const { return values.has(property) || (theShader && theShader->defaults.has(property)); }
-float Material::getFloat(Property property) const {
-    return values.has(property) || !theShader ? values.getFloat(property) : theShader->defaults.getFloat(property);
+float Material::getFloat(Property property) const { // for each thing in each frame
+    auto found = values.find(property);
+    if (!found && theShader) found = theShader->defaults.find(property);
+    return found ? found->value.x : 0;
 }
 Color Material::getColor(Property property) const {
     return values.has(property) || !theShader ? values.getColor(property) : theShader->defaults.getColor(property);

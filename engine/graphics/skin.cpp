@@ -1,3 +1,4 @@
+#include "engine/graphics/drape.h"
 #include "engine/graphics/renderer.h"
 #include "engine/graphics/skin_place.h"
 #include "engine/graphics/skin_pose.h"
@@ -79,9 +80,11 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
     bool hasNormals = normals.size() == count, hasTangents = from.tangents.size() == count;
     bool hasBones = from.bonesPerVertex.size() == count && !from.bindPoses.empty();
 
-    static thread_local std::vector<BoneColumns> columns;
-    columns.resize(places.size());
+    static thread_local std::vector<BoneColumns> columns; // and one that moves nothing, for bones that are not there
+    columns.resize(places.size() + 1);
     for (size_t i = 0; i < places.size(); ++i) columns[i] = columnsOf(places[i]);
+    columns.back() = {};
+    auto boneOf = [&](const BoneWeight& weight) -> const BoneColumns& { return columns[std::min(size_t(weight.bone), places.size())]; };
 
     auto& toVertices = into.vertices.write();
     auto& toNormals = into.normals.write();
@@ -94,30 +97,34 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
     });
     Four least = {1e30f, 1e30f, 1e30f, 0}, most = -least;
     const BoneWeight* weight = from.boneWeights.data();
-    const BoneWeight* end = weight + from.boneWeights.size();
     for (size_t v = 0; v < count; ++v) {
-        BoneColumns m = columns[0];
-        if (hasBones && from.bonesPerVertex[v]) {
-            m = {};
-            for (int left = from.bonesPerVertex[v]; left && weight != end; --left, ++weight) {
-                if (size_t(weight->bone) >= columns.size()) continue;
-                for (int c = 0; c < 4; ++c) m.column[c] += times(columns[size_t(weight->bone)].column[c], weight->weight);
+        int hangs = hasBones ? from.bonesPerVertex[v] : 0;
+        const BoneColumns& first = hangs ? boneOf(*weight) : columns[0];
+        Four x = first.column[0], y = first.column[1], z = first.column[2], origin = first.column[3];
+        if (hangs > 1 || (hangs && weight->weight != 1)) { // most hang on a single bone
+            float share = weight->weight;
+            x = times(x, share), y = times(y, share), z = times(z, share), origin = times(origin, share);
+            for (int i = 1; i < hangs; ++i) {
+                const BoneColumns& other = boneOf(weight[i]);
+                share = weight[i].weight;
+                x += times(other.column[0], share), y += times(other.column[1], share), z += times(other.column[2], share);
+                origin += times(other.column[3], share);
             }
         }
+        weight += hangs;
         const Vector3& p = vertices[v];
-        Four place = times(m.column[0], p.x) + times(m.column[1], p.y) + times(m.column[2], p.z) + m.column[3];
+        Four place = times(x, p.x) + times(y, p.y) + times(z, p.z) + origin;
         toVertices[v] = {place[0], place[1], place[2]};
         least = place < least ? place : least, most = place > most ? place : most;
         auto turn = [&](const Vector3& d) {
-            Four turned = times(m.column[0], d.x) + times(m.column[1], d.y) + times(m.column[2], d.z);
+            Four turned = times(x, d.x) + times(y, d.y) + times(z, d.z);
             return Vector3(turned[0], turned[1], turned[2]);
         };
         if (hasNormals && isEven) {
             toNormals[v] = turn(normals[v]);
         } else if (hasNormals) {
-            auto column = [&](int c) { return Vector3(m.column[c][0], m.column[c][1], m.column[c][2]); };
-            Vector3 x = column(0), y = column(1), z = column(2), n = normals[v], yz = cross(y, z);
-            toNormals[v] = normalized(yz * n.x + cross(z, x) * n.y + cross(x, y) * n.z) * (dot(x, yz) < 0 ? -1.0f : 1.0f);
+            Vector3 a(x[0], x[1], x[2]), b(y[0], y[1], y[2]), c(z[0], z[1], z[2]), n = normals[v], bc = cross(b, c);
+            toNormals[v] = normalized(bc * n.x + cross(c, a) * n.y + cross(a, b) * n.z) * (dot(a, bc) < 0 ? -1.0f : 1.0f);
         }
         if (hasTangents) toTangents[v] = Vector4(turn(Vector3(from.tangents[v])), from.tangents[v].w);
     }
@@ -133,7 +140,7 @@ static void copyRest(const Mesh& from, Mesh& into, std::array<uint32_t, 10>& cop
         if (changed(i + 2, from.uv[i].version)) into.uv[i] = from.uv[i];
 }
 
-Mesh* SkinnedMeshRenderer::shownMesh(const Camera*) {
+Mesh* SkinnedMeshRenderer::shownMesh(const Camera* seenBy) {
     if (!sharedMesh) return nullptr;
     if (shownOf != sharedMesh.get() || shownVersion != sharedMesh->version()) isFaulty = !sharedMesh->fault().empty();
     if (isFaulty) return sharedMesh; // whoever draws it says why
@@ -149,11 +156,14 @@ Mesh* SkinnedMeshRenderer::shownMesh(const Camera*) {
     applyShapes();
     takePose(pose, Matrix(1));
     uint32_t version = sharedMesh->version();
-    if (version == shownVersion && pose == shownPose) return shown;
-    if (version != shownVersion) copyRest(*sharedMesh, *shown, copied);
-    deform(*shown, pose);
-    shownPose = pose;
-    shownVersion = version;
+    if (version != shownVersion || pose != shownPose) {
+        if (version != shownVersion) copyRest(*sharedMesh, *shown, copied);
+        deform(*shown, pose);
+        shownPose = pose;
+        shownVersion = version;
+    }
+    if (auto* drapes = seenBy ? world().findPart<Drapes>() : nullptr)
+        if (auto found = drapes->list.find(&object()); found != drapes->list.end()) found->second->hang(*shown);
     return shown;
 }
 

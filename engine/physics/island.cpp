@@ -23,8 +23,9 @@ void IslandSolver::solve(Island& island, const Times& now) {
     for (int round = 0; round < rounds / 2 && !solveContacts<false>(1e-3f); ++round) {}
     constexpr float rightEnough = 1e-4f; // metres a second
     bool isSettled = !hangsTogether && settleContacts();
+    bool areJointsRight = hangsTogether && settleGrips(); // until the first round
     for (int round = 0; round < rounds; ++round) {
-        bool isRight = solveJoints() < rightEnough;
+        bool isRight = std::exchange(areJointsRight, false) || solveJoints() < rightEnough;
         // The last word: nothing is held inside a wall. Four corners that know the same thing, not quite alike, never agree.
         isRight &= solveContacts<true>(isSettled ? 3 * rightEnough : rightEnough);
         if (isRight) break;

@@ -177,7 +177,7 @@ struct RowBuilder {
                 float bounce = i == 0 ? c.highAngularXLimit.bounciness : i == 1 ? c.angularYLimit.bounciness : c.angularZLimit.bounciness;
                 float reach = 2 * mostTurning * h; // further off it cannot be passed in this step
                 if (errors[i] < high - reach && errors[i] > low + reach) continue;
-                btVector3 grows = frame * growthOf(turn, i);
+                btVector3 grows = frame * growthOf(turn, i, errors[i]);
                 limit(grows, true, errors[i] - high, false, bounce, spring);
                 limit(grows, true, low - errors[i], true, bounce, spring);
             }
@@ -198,14 +198,13 @@ struct RowBuilder {
     static constexpr float mostTurning = 25; // radians a second, as bodies have it at first
 
     // Which turning motion lets the twist or a swing grow, in the joint's axes. Near the rest it is the axis itself.
-    static btVector3 growthOf(const Quaternion& turn, int angle) {
+    static btVector3 growthOf(const Quaternion& turn, int angle, float now) {
         auto measure = [angle](const Quaternion& of) {
             float twist, swing[2];
             swingAndTwist(of, twist, swing);
             return angle == 0 ? twist : swing[angle - 1];
         };
         constexpr float little = 0.01f;
-        float now = measure(turn);
         btVector3 growth;
         for (int i = 0; i < 3; ++i) {
             Vector3 axis(0);
@@ -330,6 +329,10 @@ float IslandSolver::solveJoints() {
         JointRow& row = rows[size_t(i)];
         most = std::max(most, std::abs(solve(row)) / row.inverse);
     }
+    return std::max(most, solveBlocks());
+}
+float IslandSolver::solveBlocks() {
+    float most = 0;
     for (size_t i = 0; i < blockCount; ++i) {
         solve(blocks[i], [&](const JointRow& row) {
             float wrong = missing(row);
@@ -358,7 +361,8 @@ void IslandSolver::gatherBlocks() {
     for (const JointRow& row : rows)
         if (isExact(row) && moves(row.a) && moves(row.b)) groups[size_t(rootOf(row.a))] = rootOf(row.b);
     std::unordered_map<int, size_t> found;
-    for (size_t i = 0; i < rows.size(); ++i) {
+    // A figure's joints were made from its middle outwards. From hands and feet inwards its factors keep most of their zeros.
+    for (size_t i = rows.size(); i-- > 0;) {
         if (!isExact(rows[i])) {
             single.push_back(int(i));
             continue;
@@ -366,11 +370,15 @@ void IslandSolver::gatherBlocks() {
         auto [place, isNew] = found.emplace(rootOf(moves(rows[i].a) ? rows[i].a : rows[i].b), blockCount);
         if (isNew) {
             if (blocks.size() == blockCount) blocks.emplace_back();
-            blocks[blockCount++].rows.clear();
+            blocks[blockCount].rows.clear();
+            blocks[blockCount++].joints.clear();
         }
-        blocks[place->second].rows.push_back(int(i));
+        JointBlock& block = blocks[place->second];
+        if (block.rows.empty() || rows[size_t(block.rows.back())].joint != rows[i].joint) block.joints.push_back(int(block.rows.size()));
+        block.rows.push_back(int(i));
     }
     for (size_t i = 0; i < blockCount;) {
+        blocks[i].joints.push_back(int(blocks[i].rows.size()));
         if (blocks[i].rows.size() <= most && factor(blocks[i])) {
             ++i;
             continue;
@@ -380,27 +388,33 @@ void IslandSolver::gatherBlocks() {
     }
 }
 
-// How much of each row's motion a unit of impulse on each other row makes.
+float answerOf(const JointRow& row, const JointRow& by) {
+    Four sums{};
+    auto feel = [&](int body, float sign, const btVector3& turn) {
+        if (body == by.a) sums += four(row.along) * four(by.pushA) * sign + four(turn) * four(by.spinA);
+        if (body == by.b) sums += four(row.along) * four(by.pushB) * sign + four(turn) * four(by.spinB);
+    };
+    feel(row.a, 1, row.turnA);
+    feel(row.b, -1, row.turnB);
+    return sum(sums);
+}
 bool IslandSolver::factor(JointBlock& block) const {
     size_t count = block.rows.size();
     block.begin(count);
-    for (size_t i = 0; i < count; ++i) {
-        const JointRow& row = rows[size_t(block.rows[i])];
-        double* line = &block.lower[i * count];
-        for (size_t k = 0; k <= i; ++k) {
-            const JointRow& other = rows[size_t(block.rows[k])];
-            double sum = 0;
-            auto share = [&](int body, int otherBody, const btVector3& along, const btVector3& turn, const btVector3& push, const btVector3& spin) {
-                if (body == otherBody) sum += double(along.dot(push)) + double(turn.dot(spin));
-            };
-            share(row.a, other.a, row.along, row.turnA, other.pushA, other.spinA);
-            share(row.a, other.b, row.along, row.turnA, other.pushB, other.spinB);
-            share(row.b, other.a, -row.along, row.turnB, other.pushA, other.spinA);
-            share(row.b, other.b, -row.along, row.turnB, other.pushB, other.spinB);
-            if (k == i) sum += row.softness + 1e-6 * sum; // two joints may want the same
-            line[k] = sum;
-            if (sum != 0) block.first[i] = std::min(block.first[i], int(k));
+    auto rowAt = [&](int i) -> const JointRow& { return rows[size_t(block.rows[size_t(i)])]; };
+    for (size_t joint = 0; joint + 1 < block.joints.size(); ++joint)
+        for (size_t other = 0; other <= joint; ++other) {
+            bool feels = shareBody(rowAt(block.joints[joint]), rowAt(block.joints[other]));
+            for (int i = block.joints[joint]; i < block.joints[joint + 1]; ++i) {
+                double* line = &block.lower[size_t(i) * count];
+                int end = std::min(block.joints[other + 1], i + 1);
+                if (feels) block.first[size_t(i)] = std::min(block.first[size_t(i)], block.joints[other]);
+                for (int k = block.joints[other]; k < end; ++k) line[k] = feels ? answerOf(rowAt(i), rowAt(k)) : 0;
+            }
         }
+    for (size_t i = 0; i < count; ++i) {
+        double& own = block.lower[i * count + i];
+        own += rowAt(int(i)).softness + 1e-6 * own; // two joints may want the same
     }
     return block.factor();
 }
@@ -411,7 +425,7 @@ void JointBlock::begin(size_t count) { // who fills it writes each number that c
     std::iota(first.begin(), first.end(), 0);
 }
 using Two = double __attribute__((vector_size(16), may_alias, aligned(8)));
-static double product(const double* a, const double* b, size_t count) {
+[[gnu::always_inline]] static inline double product(const double* a, const double* b, size_t count) {
     auto at = [](const double* p) { return *reinterpret_cast<const Two*>(p); };
     Two sums[2] = {};
     size_t i = 0;
@@ -421,7 +435,7 @@ static double product(const double* a, const double* b, size_t count) {
     for (; i < count; ++i) sum += a[i] * b[i];
     return sum;
 }
-static void subtract(double* from, const double* what, double times, size_t count) {
+[[gnu::always_inline]] static inline void subtract(double* from, const double* what, double times, size_t count) {
     size_t i = 0;
     for (; i + 2 <= count; i += 2) reinterpret_cast<Two&>(from[i]) -= reinterpret_cast<const Two&>(what[i]) * times;
     if (i < count) from[i] -= what[i] * times;
@@ -485,6 +499,7 @@ void IslandSolver::repair() {
         b.linear += row.pushB * change;
         b.turning += row.spinB * change;
     };
+    bool areExact = std::none_of(single.begin(), single.end(), [this](int i) { return rows[size_t(i)].repair != 0; });
     for (int round = 0; round < 4; ++round) {
         for (int i : single) {
             const JointRow& row = rows[size_t(i)];
@@ -494,7 +509,7 @@ void IslandSolver::repair() {
             solve(blocks[i], missing);
             for (size_t k = 0; k < blocks[i].rows.size(); ++k) shift(rows[size_t(blocks[i].rows[k])], float(blocks[i].change[k]));
         }
-        if (single.empty()) break;
+        if (areExact) break;
     }
 }
 

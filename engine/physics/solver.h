@@ -108,6 +108,7 @@ struct JointBlock {
     bool factor();
     void solve();
     std::vector<int> rows;
+    std::vector<int> joints;   // where each joint's rows begin among those, and their end
     std::vector<double> lower; // of their resistance's factors, row by row
     std::vector<int> first;    // of each row's numbers that are not zero
     std::vector<double> change;
@@ -135,6 +136,9 @@ struct Island {
     void clear();
 };
 
+inline bool shareBody(const JointRow& a, const JointRow& b) { return a.a == b.a || a.a == b.b || a.b == b.a || a.b == b.b; }
+float answerOf(const JointRow& row, const JointRow& by); // how a unit of impulse on the second changes the first one's motion
+
 // Solves an island: contacts and joints by rounds, in real units. A joint's row of stiffness k and damper c becomes, for a
 // step h, an aim of k/(hk + c) of its error and a softness of 1/(h(hk + c)) that also counts in its resistance.
 class IslandSolver {
@@ -146,7 +150,6 @@ public:
 
 private:
     friend struct RowBuilder;
-    struct Lever;
     void begin(Island& island);
     int find(BodyState* body); // in `bodies`; 0 is all that stands still
     void addContacts(const std::vector<Handed*>& contacts);
@@ -166,6 +169,10 @@ private:
     template <class Missing> void solve(JointBlock& block, const Missing& missing);
     bool settleContacts(); // all of them
     bool findSettled(), settle();
+    bool settleGrips(); // with all that hangs on them
+    bool allGiveWay() const;
+    float solveBlocks();
+    void gatherTouching(), gatherLimits(), findAnswers(), solveGrips(), hastenGrips(bool isFirst, float& lastSize);
     void hasten(bool isFirst); // goes further the way that the last rounds went
     void repair(); // errors of place: they shift the bodies and add nothing to their speed
     void finish(Island& island);
@@ -188,6 +195,13 @@ private:
     std::vector<Course> courses; // of the bodies' changes, then of all impulses
     float lastHaste = 0;
     JointBlock settlingBlock;
+    std::vector<JointRow> touching;       // three for each point of contact
+    std::vector<float> friction;          // of each point
+    std::vector<JointRow*> grips;         // those, and joints' rows that stand at a limit or use all their force
+    std::vector<int> idle;                // joints' rows that may still get there
+    size_t width = 0;                     // of the grips' lists, which the processor takes by fours
+    std::vector<float> answers, felt;     // of each grip's motion to a unit of impulse on each; what the joints take of it
+    std::vector<float> wrong, impulses;   // of each grip
     std::vector<JointBlock> blocks;
     size_t blockCount = 0; // those in use; the others keep their memory
     std::vector<int> groups, single;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 namespace engine {
 
@@ -38,33 +39,69 @@ const std::vector<ClothSkinningCoefficient>& Cloth::measured() {
 
 void Cloth::weave(const Mesh& mesh) {
     woven = const_cast<Mesh*>(&mesh);
+    vertexCount = mesh.vertices.size();
     isFresh = true;
+    vertices.clear(), places.clear(), threads.clear();
+    if (!mesh.fault().empty()) return; // whoever draws it says so
     size_t count = 0;
-    placeOf = distinctPlaces(mesh.vertices, count);
-    places.assign(count, {});
+    auto numbers = distinctPlaces(mesh.vertices, count);
+    std::vector<Place> all(count);
     const auto& free = measured();
     for (size_t i = 0; i < std::min(count, free.size()); ++i) {
-        places[i].free = std::max(free[i].maxDistance, 0.0f);
-        places[i].deep = free[i].collisionSphereDistance;
+        all[i].free = std::max(free[i].maxDistance, 0.0f);
+        all[i].deep = free[i].collisionSphereDistance;
     }
-    std::vector<Vector3> rest(count);
-    for (size_t v = 0; v < placeOf.size(); ++v) rest[placeOf[v]] = mesh.vertices[v];
-    threads.clear();
-    if (!mesh.fault().empty()) return; // whoever draws it says so
     std::vector<std::pair<uint32_t, uint32_t>> pairs;
     const auto& indices = mesh.indices();
     for (size_t i = 0; i + 2 < indices.size(); i += 3)
         for (size_t k = 0; k < 3; ++k) {
-            uint32_t a = placeOf[indices[i + k]], b = placeOf[indices[i + (k + 1) % 3]];
-            if (a != b && (places[a].free > 0 || places[b].free > 0)) pairs.push_back(std::minmax(a, b));
+            uint32_t a = numbers[indices[i + k]], b = numbers[indices[i + (k + 1) % 3]];
+            if (a != b && (all[a].free > 0 || all[b].free > 0)) pairs.push_back(std::minmax(a, b));
         }
     std::sort(pairs.begin(), pairs.end());
     pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
-    for (auto [a, b] : pairs) threads.push_back({a, b, distance(rest[a], rest[b])});
+    if (pairs.empty()) return;
+
+    // A skirt is a part of all that is worn: what neither swings nor holds something that does is left out.
+    std::vector<bool> holds(count);
+    for (auto [a, b] : pairs) holds[a] = holds[b] = true;
+    constexpr uint32_t none = ~0u;
+    std::vector<uint32_t> placeOf(count, none);
+    auto take = [&](auto isWanted) {
+        for (size_t i = 0; i < count; ++i)
+            if (isWanted(i)) placeOf[i] = uint32_t(places.size()), places.push_back(all[i]);
+    };
+    take([&](size_t i) { return all[i].free > 0; });
+    looseCount = places.size();
+    take([&](size_t i) { return all[i].free <= 0 && holds[i]; });
+    std::vector<Vector3> rest(places.size());
+    for (size_t v = 0; v < numbers.size(); ++v)
+        if (uint32_t place = placeOf[numbers[v]]; place != none) {
+            vertices.emplace_back(uint32_t(v), place);
+            rest[place] = mesh.vertices[v];
+        }
+    for (auto [a, b] : pairs) {
+        uint32_t one = placeOf[a], other = placeOf[b];
+        threads.push_back({one, other, distance(rest[one], rest[other]), all[a].free <= 0 ? 0.0f : all[b].free <= 0 ? 1.0f : 0.5f});
+    }
 }
 
+// Those that it can reach.
 std::vector<Cloth::Ball> Cloth::balls() const {
+    Vector3 low(1e30f), high(-1e30f);
+    for (const Place& place : std::span(places.data(), looseCount)) {
+        low = glm::min(low, place.skin - place.free);
+        high = glm::max(high, place.skin + place.free);
+    }
+    Bounds room = Bounds::between(low, high);
     std::vector<Ball> list;
+    auto add = [&](const Vector3& from, const Vector3& to, float radius) {
+        Bounds box = Bounds::between(glm::min(from, to) - Vector3(radius), glm::max(from, to) + Vector3(radius));
+        if (!box.intersects(room)) return;
+        Vector3 way = to - from;
+        float long2 = glm::dot(way, way);
+        list.push_back({from, way, long2 > 0 ? way / long2 : way, radius});
+    };
     for (const Ref<Collider>& collider : colliders) {
         if (!collider || !collider->isActive()) continue;
         const SceneObject& at = collider->object();
@@ -72,11 +109,11 @@ std::vector<Cloth::Ball> Cloth::balls() const {
         float widest = std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
         if (auto* sphere = dynamic_cast<SphereCollider*>(collider.get())) {
             Vector3 middle = at.toWorld(sphere->center());
-            list.push_back({middle, middle, sphere->radius() * widest});
+            add(middle, middle, sphere->radius() * widest);
         } else if (auto* capsule = dynamic_cast<CapsuleCollider*>(collider.get())) {
             Vector3 along(0);
             along[capsule->direction()] = std::max(capsule->height() / 2 - capsule->radius(), 0.0f);
-            list.push_back({at.toWorld(capsule->center() - along), at.toWorld(capsule->center() + along), capsule->radius() * widest});
+            add(at.toWorld(capsule->center() - along), at.toWorld(capsule->center() + along), capsule->radius() * widest);
         }
     }
     return list;
@@ -87,87 +124,104 @@ void Cloth::swing(float seconds) {
     int steps = std::clamp(int(std::ceil(seconds / longest - 1e-3f)), 1, 9);
     float step = seconds / float(steps), keeps = std::exp(-damping * step);
     auto solid = balls();
+    std::span loose(places.data(), looseCount);
+    // The inline forms: this is where cloth spends its time.
     for (int i = 0; i < steps; ++i) {
-        for (Place& place : places) {
-            if (place.free <= 0) {
-                place.now = place.before = place.skin;
-                continue;
-            }
+        Vector3 fall(0, -gravity * step * step, 0);
+        for (Place& place : loose) {
             Vector3 speed = (place.now - place.before) * keeps;
             place.before = place.now;
-            place.now += speed - Vector3(0, gravity * step * step, 0);
+            place.now += speed + fall;
         }
         for (int round = 0; round < 4; ++round)
             for (const Thread& thread : threads) {
-                Place &a = places[thread.a], &b = places[thread.b];
-                Vector3 apart = b.now - a.now;
-                float length = engine::length(apart);
-                if (length <= thread.length || length < 1e-6f) continue; // it may hang slack
-                float shareOfA = a.free <= 0 ? 0.0f : b.free <= 0 ? 1.0f : 0.5f;
-                Vector3 back = apart * ((length - thread.length) / length);
-                a.now += back * shareOfA;
-                b.now -= back * (1 - shareOfA);
+                Vector3 &a = places[thread.a].now, &b = places[thread.b].now, apart = b - a;
+                float length2 = glm::dot(apart, apart), rest2 = thread.length * thread.length;
+                if (length2 <= rest2) continue; // it may hang slack
+                Vector3 back = apart * ((length2 - rest2) / (length2 + rest2)); // what a root would say, while it is stretched a little
+                a += back * thread.shareOfA;
+                b -= back * (1 - thread.shareOfA);
             }
-        for (Place& place : places) {
-            if (place.free <= 0) continue;
-            place.now = place.skin + clampLength(place.now - place.skin, place.free);
-            float sunk = dot(place.now - place.skin, place.inwards) - place.deep;
-            if (sunk > 0) place.now -= place.inwards * sunk;
+        for (Place& place : loose) {
+            Vector3 leaves = place.now - place.skin;
+            if (float far2 = glm::dot(leaves, leaves); far2 > place.free * place.free) leaves *= place.free / std::sqrt(far2);
+            if (float sunk = glm::dot(leaves, place.inwards) - place.deep; sunk > 0) leaves -= place.inwards * sunk;
+            place.now = place.skin + leaves;
             for (const Ball& ball : solid) {
-                Vector3 axis = ball.b - ball.a;
-                float long2 = dot(axis, axis), along = long2 > 0 ? clamp01(dot(place.now - ball.a, axis) / long2) : 0;
-                Vector3 nearest = ball.a + axis * along, out = place.now - nearest;
-                float away = engine::length(out);
-                if (away < ball.radius && away > 1e-6f) place.now = nearest + out * (ball.radius / away);
+                float along = glm::clamp(glm::dot(place.now - ball.a, ball.axis), 0.0f, 1.0f);
+                Vector3 nearest = ball.a + ball.way * along, out = place.now - nearest;
+                float away2 = glm::dot(out, out);
+                if (away2 < ball.radius * ball.radius && away2 > 1e-12f) place.now = nearest + out * (ball.radius / std::sqrt(away2));
             }
         }
     }
 }
 
 // The bent mesh as the bones have it: it is bent anew only when they move.
-void Cloth::layBack(Mesh* shown) {
-    if (shown && shown->vertices.version == shownVersion && leaves.size() == shown->vertices.size()) {
-        auto& vertices = shown->vertices.write();
-        for (size_t v = 0; v < leaves.size(); ++v) vertices[v] -= leaves[v];
+void Cloth::layBack() {
+    if (hungOn && hungOn->vertices.version == hungVersion && leaves.size() == vertices.size()) {
+        auto& shown = hungOn->vertices.write();
+        for (size_t i = 0; i < vertices.size(); ++i) shown[vertices[i].first] -= leaves[i];
     }
-    shownVersion = 0;
+    hungOn = nullptr;
 }
 
-void Cloth::onAfterFrame() {
+float Cloth::readSkin(const Mesh& shown) {
+    bool hasNormals = shown.normals.size() == vertexCount;
+    float moved = 0;
+    for (auto [v, number] : vertices) {
+        Place& place = places[number];
+        Vector3 way = shown.vertices[v] - place.skin;
+        moved = std::max(moved, glm::dot(way, way));
+        place.skin = shown.vertices[v];
+        if (hasNormals) place.inwards = -shown.normals[v];
+    }
+    for (size_t i = looseCount; i < places.size(); ++i) places[i].now = places[i].before = places[i].skin;
+    return moved;
+}
+
+void Cloth::hang(Mesh& shown) {
+    const Clock& clock = world().clock;
+    if (hungOn == &shown && shown.vertices.version == hungVersion && hungIn == clock.frame) return; // another eye sees it too
     if (!renderer) renderer = object().get<SkinnedMeshRenderer>();
     if (!renderer || !renderer->sharedMesh) return;
-    if (woven != renderer->sharedMesh.get()) {
-        weave(*renderer->sharedMesh);
-        shownVersion = 0;
-    }
-    Mesh* shown = threads.empty() ? nullptr : renderer->shownMesh();
-    if (!shown || shown->vertices.size() != placeOf.size() || shown == renderer->sharedMesh.get()) return;
-    layBack(shown);
-    auto& vertices = shown->vertices.write();
-    bool hasNormals = shown->normals.size() == vertices.size();
-    float moved = 0;
-    for (size_t v = 0; v < placeOf.size(); ++v) {
-        Place& place = places[placeOf[v]];
-        moved = std::max(moved, lengthSquared(vertices[v] - place.skin));
-        place.skin = vertices[v];
-        if (hasNormals) place.inwards = -shown->normals[v];
-    }
-    if (isFresh || moved > 0.25f) { // it was carried elsewhere: it does not trail behind, and hangs already
-        for (Place& place : places) place.now = place.before = place.skin;
-        for (int i = 0; i < 10; ++i) swing(0.1f);
-    }
+    layBack();
+    if (woven != renderer->sharedMesh.get()) weave(*renderer->sharedMesh);
+    if (threads.empty() || shown.vertices.size() != vertexCount) return;
+    float moved = readSkin(shown), passed = float(clock.time - hungAt);
+    Quaternion turn = renderer->rootBone ? renderer->rootBone->rotation() : object().rotation();
+    constexpr float longest = 0.15f; // seconds between two looks at one movement
+    if (isFresh) settle();
+    else if (moved > 0.25f || passed > longest) comeBack(turn * inverse(hungTurn));
+    else if (passed > 0) swing(passed);
     isFresh = false;
-    if (world().clock.frameTime > 0) swing(world().clock.frameTime);
-    leaves.resize(placeOf.size());
-    for (size_t v = 0; v < placeOf.size(); ++v) {
-        leaves[v] = places[placeOf[v]].now - places[placeOf[v]].skin;
-        vertices[v] += leaves[v];
+    hungIn = clock.frame, hungAt = clock.time, hungTurn = turn;
+
+    leaves.resize(vertices.size());
+    auto& seen = shown.vertices.write();
+    for (size_t i = 0; i < vertices.size(); ++i) {
+        const Place& place = places[vertices[i].second];
+        leaves[i] = place.now - place.skin;
+        seen[vertices[i].first] += leaves[i];
     }
-    shownVersion = shown->vertices.version;
+    hungOn = &shown, hungVersion = shown.vertices.version;
+}
+void Cloth::settle() {
+    for (Place& place : places) place.now = place.before = place.skin;
+    for (int i = 0; i < 10; ++i) swing(0.1f);
+}
+// Nobody looked for a while, or it was carried elsewhere: it does not trail behind, but hangs as it did.
+void Cloth::comeBack(const Quaternion& turned) {
+    if (dot(turned * up, up) < 0.9f) return settle(); // who lies down wears it another way
+    for (size_t i = 0; i < vertices.size(); ++i)
+        if (Place& place = places[vertices[i].second]; place.free > 0) place.now = place.before = place.skin + turned * leaves[i];
+    if (float passed = world().clock.frameTime; passed > 0) swing(passed);
 }
 
+void Cloth::onEnable() { world().part<Drapes>().list[&object()] = this; }
 void Cloth::onDisable() {
-    if (renderer && renderer->sharedMesh && shownVersion) layBack(renderer->shownMesh());
+    layBack();
+    world().part<Drapes>().list.erase(&object());
     isFresh = true;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/graphics/drape.h"
 #include "engine/graphics/renderer.h"
 #include "engine/physics/collider.h"
 
@@ -14,7 +15,7 @@ struct ClothSkinningCoefficient {
 };
 
 // Lets a SkinnedMeshRenderer's mesh swing and hang, and keeps it outside of what it would fall through.
-class Cloth : public Component {
+class Cloth : public Component, public Drape {
 public:
     // One for each distinct place of the mesh, in the order in which its vertices first name them.
     std::vector<ClothSkinningCoefficient> coefficients;
@@ -25,7 +26,8 @@ public:
     float gravity = 9.81f;                // metres a second squared
 
     const std::vector<ClothSkinningCoefficient>& measured(); // the coefficients, read from the mesh if need be
-    void onAfterFrame() override;
+    void hang(Mesh& shown) override;
+    void onEnable() override;
     void onDisable() override;
 
 private:
@@ -35,24 +37,33 @@ private:
     };
     struct Thread { // between two places that a triangle joins
         uint32_t a, b;
-        float length;
+        float length, shareOfA; // metres; of what brings them together again
     };
     struct Ball { // or, with two ends, a capsule
-        Vector3 a, b;
+        Vector3 a, way, axis; // from one end to the other; times a place's way from there it tells its share of that
         float radius;
     };
     void weave(const Mesh& mesh);
+    float readSkin(const Mesh& shown); // the square of the longest way since the last time
+    void settle();
+    void comeBack(const Quaternion& turned);
     void swing(float seconds);
-    void layBack(Mesh* shown);
+    void layBack();
     std::vector<Ball> balls() const;
 
     Ref<SkinnedMeshRenderer> renderer;
     Ref<Mesh> woven; // what the places were made of
-    std::vector<uint32_t> placeOf; // each vertex
+    size_t vertexCount = 0;                              // of that
+    std::vector<std::pair<uint32_t, uint32_t>> vertices; // those that swing or hold what does, and each one's place
     std::vector<Place> places;
+    size_t looseCount = 0; // the first of them swing
     std::vector<Thread> threads;
-    std::vector<Vector3> leaves; // metres from the skin, each vertex
-    uint32_t shownVersion = 0;   // of the shown vertices, while they have those in them
+    std::vector<Vector3> leaves; // metres from the skin, of each of the vertices
+    Ref<Mesh> hungOn;            // the shown mesh that has those in it,
+    uint32_t hungVersion = 0;    // while its vertices are these
+    uint64_t hungIn = 0;         // the frame
+    double hungAt = 0;           // game time
+    Quaternion hungTurn{1, 0, 0, 0};
     bool isFresh = true;
 };
 

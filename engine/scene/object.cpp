@@ -267,7 +267,10 @@ Matrix SceneObject::inverseMatrix() const {
 Vector3 SceneObject::toLocal(const Vector3& point) const { return transformPoint(inverseMatrix(), point); }
 Vector3 SceneObject::position() const { return theParent ? Vector3(matrix()[3]) : here.position; }
 Quaternion SceneObject::rotation() const {
-    return theParent ? normalized(theParent->rotation() * here.rotation) : here.rotation;
+    if (!theParent) return here.rotation;
+    Quaternion turn = here.rotation;
+    for (const SceneObject* o = theParent; o; o = o->theParent) turn = o->here.rotation * turn;
+    return normalized(turn); // once is enough: each of them is
 }
 Vector3 SceneObject::worldScale() const {
     if (!theParent) return scale;

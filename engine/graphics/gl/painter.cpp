@@ -240,7 +240,6 @@ void Painter::apply(const RenderState& wanted, bool mirrored) {
 
 // --- drawing
 
-void Painter::draw(const DrawCall& call) { draw(call, objects); }
 void Painter::draw(const DrawCall& wanted, const ObjectBuffer& from) {
     DrawCall call = wanted;
     const MeshSide* side = readyMesh(*call.mesh);
@@ -284,12 +283,13 @@ void Painter::drawRect(const Rect& place, Texture* texture, Material* look, int 
     const Vector2 corners[] = {{source.x, bottom}, {source.x + source.width, bottom}, {source.x, top}, {source.x + source.width, top}};
     if (!std::equal(quad->uv[0].begin(), quad->uv[0].end(), corners)) std::copy_n(corners, 4, quad->uv[0].write().begin());
     Matrix matrix = placement({place.x + place.width / 2, place.y + place.height / 2, 0}, noRotation, {place.width, place.height, 1});
-    pictureBlock.setTexture("_MainTex", texture);
+    static const Property picture("_MainTex");
+    pictureBlock.setTexture(picture, texture);
     Material& used = look ? *look : *copyMaterial;
     ObjectValues object = ObjectValues::of(matrix);
     // An upside-down view shows it from behind.
     draw({quad, &used, 0, pass, texture ? &pictureBlock : nullptr, nullptr, ownObjects.add(&object, 1), 1, isDownwards}, ownObjects);
-    pictureBlock.setTexture("_MainTex", nullptr);
+    pictureBlock.setTexture(picture, nullptr);
 }
 
 void Painter::blit(Texture* from, RenderTexture* to, Material* look, int pass) {

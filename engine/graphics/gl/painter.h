@@ -65,7 +65,8 @@ public:
     void setShadowMap(GLuint texture) { bindFixed(shadowUnit, texture); }
     void setDepthTexture(GLuint texture) { bindFixed(depthUnit, texture); }
     ObjectBuffer objects;
-    void draw(const DrawCall& call); // with objects of `objects`
+    void draw(const DrawCall& call) { draw(call, objects); }
+    void draw(const DrawCall& call, const ObjectBuffer& from); // whose objects the call numbers
     void forgetState(); // after others have used OpenGL
 
     bool works() const override { return true; }
@@ -90,7 +91,6 @@ private:
     void apply(const RenderState& state, bool isMirrored);
     void uploadFrame();
     void bindFixed(int unit, GLuint texture);
-    void draw(const DrawCall& call, const ObjectBuffer& from);
 
     Name frameBuffer = Name::of(Kind::Buffer), lightBuffer = Name::of(Kind::Buffer);
     ObjectBuffer ownObjects; // of immediate drawing

@@ -302,33 +302,38 @@ static Program* variant(const Shader& shader, int pass, uint64_t switches) {
 // --- state
 
 static RenderState stateOf(const Material& material, const Shader& shader, const Shader::Pass& pass) {
-    auto value = [&](const char* name, float otherwise) {
-        Property property(name);
+    static const struct {
+        Property surface{"_Surface"}, cull{"_Cull"}, zTest{"_ZTest"}, zWrite{"_ZWrite"}, colorMask{"_ColorMask"},
+            srcBlend{"_SrcBlend"}, dstBlend{"_DstBlend"}, blendOp{"_BlendOp"}, stencil{"_Stencil"},
+            stencilComp{"_StencilComp"}, stencilOp{"_StencilOp"}, stencilReadMask{"_StencilReadMask"},
+            stencilWriteMask{"_StencilWriteMask"}, offsetFactor{"_OffsetFactor"}, offsetUnits{"_OffsetUnits"};
+    } named;
+    auto value = [&](Property property, float otherwise) {
         for (const PropertyBlock* from : {&material.values, &pass.state, &shader.defaults})
             if (auto found = from->find(property)) return found->value.x;
         return otherwise;
     };
-    auto fixed = [&](const char* name, float otherwise) { // the pass knows better than the material
-        auto found = pass.state.find(name);
-        return found ? found->value.x : value(name, otherwise);
+    auto fixed = [&](Property property, float otherwise) { // the pass knows better than the material
+        auto found = pass.state.find(property);
+        return found ? found->value.x : value(property, otherwise);
     };
     RenderState state;
-    bool isTransparent = value("_Surface", 0) > 0.5f;
-    state.cull = int(value("_Cull", 2));
-    state.depthTest = int(fixed("_ZTest", 4));
-    state.depthWrite = fixed("_ZWrite", isTransparent ? 0 : 1) > 0.5f;
-    state.colorMask = int(fixed("_ColorMask", 15));
-    state.blendSource = int(fixed("_SrcBlend", isTransparent ? 5 : 1));
-    state.blendTarget = int(fixed("_DstBlend", isTransparent ? 10 : 0));
-    state.blendOperation = int(fixed("_BlendOp", 0));
+    bool isTransparent = value(named.surface, 0) > 0.5f;
+    state.cull = int(value(named.cull, 2));
+    state.depthTest = int(fixed(named.zTest, 4));
+    state.depthWrite = fixed(named.zWrite, isTransparent ? 0 : 1) > 0.5f;
+    state.colorMask = int(fixed(named.colorMask, 15));
+    state.blendSource = int(fixed(named.srcBlend, isTransparent ? 5 : 1));
+    state.blendTarget = int(fixed(named.dstBlend, isTransparent ? 10 : 0));
+    state.blendOperation = int(fixed(named.blendOp, 0));
     state.blend = state.blendSource != 1 || state.blendTarget != 0;
-    state.stencil = int(value("_Stencil", 0));
-    state.stencilTest = int(value("_StencilComp", 8));
-    state.stencilPass = int(value("_StencilOp", 0));
-    state.stencilRead = int(value("_StencilReadMask", 255));
-    state.stencilWrite = int(value("_StencilWriteMask", 255));
-    state.offsetFactor = value("_OffsetFactor", 0);
-    state.offsetUnits = value("_OffsetUnits", 0);
+    state.stencil = int(value(named.stencil, 0));
+    state.stencilTest = int(value(named.stencilComp, 8));
+    state.stencilPass = int(value(named.stencilOp, 0));
+    state.stencilRead = int(value(named.stencilReadMask, 255));
+    state.stencilWrite = int(value(named.stencilWriteMask, 255));
+    state.offsetFactor = value(named.offsetFactor, 0);
+    state.offsetUnits = value(named.offsetUnits, 0);
     return state;
 }
 

@@ -197,8 +197,8 @@ void Scenery::setFrameValues(Camera& camera, Eye eye) {
     frame.shadowRange = Vector4(0);
     if (hasShadows) {
         bool isSoft = pipeline.softShadows && mainLight->shadows == LightShadows::Soft;
-        frame.shadowMatrix = placement(Vector3(0.5f), noRotation, Vector3(0.5f)) * shadowProjection * shadowView;
-        frame.shadowRange = {mainLight->shadowStrength, 1 / float(shadowSize), 2 * shadowBox.extents.x / float(shadowSize), isSoft};
+        frame.shadowMatrix = placement(Vector3(0.5f), noRotation, Vector3(0.5f)) * shadows.projection * shadows.view;
+        frame.shadowRange = {mainLight->shadowStrength, 1 / float(shadows.size), shadows.texel, isSoft};
     }
     frame.lights = int(lights.size()), frame.lightsPerPixel = pipeline.lightsPerPixel;
     painter.changeFrame();
@@ -209,29 +209,9 @@ void Scenery::setFrameValues(Camera& camera, Eye eye) {
 
 void Scenery::drawShadows() {
     if (!hasShadows) return;
-    Painter& painter = Painter::get();
-    if (!shadowMap || shadowMapSize != shadowSize) {
-        shadowMap = Name(Kind::Texture), shadowFramebuffer = Name(Kind::Framebuffer);
-        shadowMapSize = shadowSize;
-        glActiveTexture(GL_TEXTURE0 + shadowUnit);
-        glBindTexture(GL_TEXTURE_2D, shadowMap);
-        glTexStorage2D(GL_TEXTURE_2D, 1, GL_DEPTH_COMPONENT24, shadowSize, shadowSize);
-        auto set = [](GLenum what, GLenum value) { glTexParameteri(GL_TEXTURE_2D, what, GLint(value)); };
-        set(GL_TEXTURE_MIN_FILTER, GL_LINEAR), set(GL_TEXTURE_MAG_FILTER, GL_LINEAR);
-        set(GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE), set(GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-        set(GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE), set(GL_TEXTURE_COMPARE_FUNC, GL_LEQUAL);
-        glBindFramebuffer(GL_FRAMEBUFFER, shadowFramebuffer);
-        glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, shadowMap, 0);
-    }
-    glBindFramebuffer(GL_FRAMEBUFFER, shadowFramebuffer);
-    painter.setShadowMap(0); // nobody may read it now
-    painter.setViewport({0, 0, float(shadowSize), float(shadowSize)});
-    painter.clear(false, true, {});
-    painter.setView(shadowView, shadowProjection);
-    int before = painter.counts.calls;
-    for (const DrawCall& call : shadowCalls) painter.draw(call);
-    counts.shadowCalls += painter.counts.calls - before;
-    painter.setShadowMap(shadowMap);
+    int before = Painter::get().counts.calls;
+    shadows.draw(shadowCalls, *shadowMaterial);
+    counts.shadowCalls += Painter::get().counts.calls - before;
 }
 
 void Scenery::drawSky() {
@@ -370,10 +350,11 @@ void Scenery::adjustPicture(Camera& camera, Eye eye) {
         }
     }
     grade.z = isOn ? exposure : 1, grade.w = isOn;
-    finalMaterial->setVector("_Grade", grade);
-    finalMaterial->setVector("_Vignette", corners);
-    finalMaterial->setColor("_VignetteColor", vignette);
-    finalMaterial->setColor("_Filter", filter);
+    static const Property gradeName("_Grade"), vignetteName("_Vignette"), vignetteColor("_VignetteColor"), filterName("_Filter");
+    finalMaterial->setVector(gradeName, grade);
+    finalMaterial->setVector(vignetteName, corners);
+    finalMaterial->setColor(vignetteColor, vignette);
+    finalMaterial->setColor(filterName, filter);
 }
 
 void Scenery::finish(Camera& camera, Eye eye, RenderTexture& color, RenderTexture* to, const Rect& pixels, bool isFirst) {
@@ -384,7 +365,8 @@ void Scenery::finish(Camera& camera, Eye eye, RenderTexture& color, RenderTextur
     }
     adjustPicture(camera, eye);
     bool covers = isFirst || camera.clearFlags == ClearFlags::Skybox || camera.clearFlags == ClearFlags::Color;
-    finalMaterial->setFloat("_DstBlend", covers ? 0 : 10);
+    static const Property blend("_DstBlend");
+    finalMaterial->setFloat(blend, covers ? 0 : 10);
     Texture* shown = &color;
     Material* last = finalMaterial;
     if (camera.data.antiAliasing != AntiAliasing::None && covers) {

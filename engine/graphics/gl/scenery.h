@@ -2,6 +2,7 @@
 
 #include "engine/graphics/decal.h"
 #include "engine/graphics/gl/painter.h"
+#include "engine/graphics/gl/shadows.h"
 #include "engine/graphics/light.h"
 #include "engine/scene/world.h"
 
@@ -63,8 +64,8 @@ private:
     void gatherDecals(Camera& camera);
     void addToSheet(const Item& skin, DecalProjector& decal, int pass, const SkinPatch::Cutting& cutting);
     void setFrameValues(Camera& camera, Eye eye);
+    void placeShadows(Camera& camera, PipelineAsset& pipeline);
     void drawShadows();
-    void placeShadowMap(Camera& camera, PipelineAsset& pipeline);
     void drawSky();
     void copyDepth(RenderTexture& from);
     void darkenCorners(Camera& camera, Eye eye, PipelineAsset& pipeline, RenderTexture& color);
@@ -97,11 +98,10 @@ private:
     PassList passes;
     std::vector<Scratch> scratches;
     std::vector<RenderTexture*> begun; // targets that a camera of this frame has drawn into
-    Matrix shadowView{1}, shadowProjection{1};
-    Bounds shadowBox; // in the light's view
-    Name shadowMap = Name::of(Kind::Texture), shadowFramebuffer = Name::of(Kind::Framebuffer);
+    ShadowMap shadows;
+    Ref<Camera> shadowKeeper; // whose still things keep their shadows
     Name depthCopy = Name::of(Kind::Texture), depthFramebuffer = Name::of(Kind::Framebuffer);
-    int shadowSize = 0, shadowMapSize = 0, depthWidth = 0, depthHeight = 0;
+    int depthWidth = 0, depthHeight = 0;
     bool hasShadows = false;
     uint64_t turn = 0; // counts the views
     Keep<Material> shadowMaterial, skyMaterial, finalMaterial, smoothMaterial, lineMaterial, occlusionMaterial;

@@ -10,7 +10,7 @@
 // What a camera sees, and in which order it is drawn.
 namespace engine::gl {
 
-static constexpr int lastOpaqueQueue = 2500, lastQueue = 5000; // beyond it a material hides what has it
+static constexpr int lastQueue = 5000; // beyond it a material hides what has it
 
 static void planesOf(const Matrix& m, Vector4 (&planes)[6]) {
     auto row = [&](int i) { return Vector4(m[0][i], m[1][i], m[2][i], m[3][i]); };
@@ -31,9 +31,10 @@ void Scenery::look(Camera& camera, PipelineAsset& pipeline, bool twoEyes) {
     planesOf(camera.eyeProjectionMatrix(twoEyes ? Eye::Both : Eye::None) * camera.viewMatrix(), planes);
     gatherLights(camera);
     hasShadows = mainLight && mainLight->shadows != LightShadows::None && pipeline.shadows && camera.data.shadows;
-    if (hasShadows) placeShadowMap(camera, pipeline);
+    if (hasShadows) placeShadows(camera, pipeline);
     chooseLevels(camera);
     gatherRenderers(camera, twoEyes);
+    if (hasShadows) shadows.forgetOthers();
     gatherOthers(camera);
     sortItems();
     makeCalls(shadowCalls, casters, true);
@@ -69,7 +70,7 @@ void Scenery::gatherRenderers(Camera& camera, bool twoEyes) {
         if (!renderer.isActive() || renderer.hiddenFrom == turn || !(renderer.object().layerBit() & camera.cullingMask)) return;
         Bounds bounds = renderer.bounds();
         bool isSeen = renderer.shadows != ShadowMode::ShadowsOnly && isInside(planes, bounds, margin);
-        bool casts = hasShadows && renderer.shadows != ShadowMode::Off && bounds.transformed(shadowView).intersects(shadowBox);
+        bool casts = hasShadows && renderer.shadows != ShadowMode::Off && shadows.wants(renderer, bounds);
         if (!isSeen && !casts) {
             ++counts.culled;
             return;
@@ -205,19 +206,9 @@ void Scenery::gatherLights(Camera& camera) {
     }
 }
 
-// A square around what lies ahead of the camera. It moves in whole texels, so that edges stand still.
-void Scenery::placeShadowMap(Camera& camera, PipelineAsset& pipeline) {
-    shadowSize = std::clamp(pipeline.shadowMapSize, 256, 4096);
-    float radius = std::max(pipeline.shadowDistance, 1.0f) * 0.6f;
-    Vector3 middle = camera.object().position() + camera.object().forward() * (radius * 0.6f);
-    Quaternion turned = inverse(mainLight->object().rotation());
-    Vector3 seen = turned * middle;
-    float texel = 2 * radius / float(shadowSize);
-    seen.x = std::round(seen.x / texel) * texel, seen.y = std::round(seen.y / texel) * texel;
-    constexpr float depth = 25; // metres towards the light and away from it
-    shadowView = placement(-seen, turned, Vector3(1));
-    shadowProjection = orthographic(radius, 1, -depth, depth);
-    shadowBox = {Vector3(0), {radius, radius, depth}};
+void Scenery::placeShadows(Camera& camera, PipelineAsset& pipeline) {
+    if (!camera.target && (!shadowKeeper || !shadowKeeper->isActive())) shadowKeeper = camera;
+    shadows.place(camera, *mainLight, pipeline, shadowKeeper.get() == &camera);
 }
 
 // --- order
@@ -244,12 +235,6 @@ void Scenery::sortItems() {
         if (x.sortingOrder != y.sortingOrder) return x.sortingOrder < y.sortingOrder;
         return x.away != y.away ? x.away > y.away : a < b;
     });
-}
-
-// Things with holes, and those that dissolve.
-static bool castsItsOwnWay(const Material& material) {
-    static const Property clip("_AlphaClip"), dissolve("_UseDissolve");
-    return (material.getFloat(clip) > 0.5f || material.getFloat(dissolve) > 0.5f) && material.shader() && material.shader()->pass("Shadow") >= 0;
 }
 
 static int cameraPass(const Material& material) {

@@ -10,13 +10,9 @@
 
 namespace engine::gl {
 
-template <class Side, class Held> static Side& sideOf(const Held& asset) {
-    auto* side = dynamic_cast<Side*>(asset.gpu.get());
-    if (!side) {
-        asset.gpu = std::make_unique<Side>();
-        side = static_cast<Side*>(asset.gpu.get());
-    }
-    return *side;
+template <class Side, class Held> static Side& sideOf(const Held& asset) { // an asset has one kind of it, always
+    if (!asset.gpu) asset.gpu = std::make_unique<Side>();
+    return static_cast<Side&>(*asset.gpu);
 }
 
 // --- textures

@@ -360,3 +360,57 @@ TEST(Joints, WhatWasLetGoTurnsAsLightlyAsBefore) {
     EXPECT_NEAR(bodyOf(held).angularVelocity().x, bodyOf(other).angularVelocity().x, 1e-3f);
     EXPECT_GT(bodyOf(other).angularVelocity().x, 0.1f);
 }
+
+// A body that weighs a hundred times what its feet do, and leans against the limit of its ankles.
+TEST(Joints, LightFeetBearAHeavyBody) {
+    PhysicsWorld world;
+    world.floor();
+    SceneObject& body = world.box({0.5f, 0.4f, 0.3f}, {0, 0.6f, 0}, 60);
+    std::vector<SceneObject*> feet;
+    for (float side : {-0.2f, 0.2f}) {
+        SceneObject& leg = world.box({0.1f, 0.3f, 0.1f}, {side, 0.25f, 0}, 2);
+        SceneObject& foot = world.box({0.1f, 0.06f, 0.5f}, {side, 0.03f, 0}, 0.6f);
+        auto& hip = leg.add<ConfigurableJoint>();
+        hip.setMotions(JointMotion::Locked, JointMotion::Locked);
+        hip.setAnchor({0, 0.15f, 0});
+        hip.setConnectedBody(body.get<Body>());
+        auto& ankle = foot.add<HingeJoint>();
+        ankle.setAnchor({0, 0.06f, 0});
+        ankle.setConnectedBody(leg.get<Body>());
+        ankle.useLimits = true, ankle.minLimit = -5, ankle.maxLimit = 5;
+        feet.push_back(&foot);
+    }
+    float fastest = 0;
+    for (int i = 0; i < 300; ++i) {
+        bodyOf(body).wake();
+        world.frames(1);
+        if (i < 200) continue; // it has leant over by then
+        for (SceneObject* part : {&body, feet[0], feet[1]}) fastest = std::max(fastest, length(bodyOf(*part).velocity()));
+    }
+    EXPECT_LT(fastest, 1e-3f);
+    EXPECT_NEAR(angle(body.rotation(), noRotation), 5, 0.1f);
+}
+
+// A hand that goes on into the floor has no end of force, but what it holds is not torn off.
+TEST(Joints, AToolIsPressedAgainstTheFloor) {
+    PhysicsWorld world;
+    world.floor();
+    SceneObject& hand = world.weigh(world.at({0, 0.5f, 0}, "Hand"), 1);
+    bodyOf(hand).setKinematic(true);
+    SceneObject& handle = world.box({0.05f, 0.3f, 0.05f}, {0, 0.5f, 0}, 0.3f);
+    auto& held = handle.add<ConfigurableJoint>();
+    held.setMotions(JointMotion::Locked, JointMotion::Locked);
+    held.setConnectedBody(hand.get<Body>());
+    SceneObject& tip = world.box({0.04f, 0.1f, 0.04f}, {0, 0.3f, 0}, 0.1f);
+    auto& hinge = tip.add<HingeJoint>();
+    hinge.setAnchor({0, 0.05f, 0});
+    hinge.setConnectedBody(handle.get<Body>());
+    float most = 0;
+    for (int i = 0; i < 200; ++i) {
+        hand.setPosition({0, 0.5f - 0.002f * float(std::min(i, 150)), 0.001f * float(i)});
+        world.frames(1);
+        most = std::max(most, length(held.currentForce()));
+    }
+    EXPECT_GT(tip.position().y, 0);
+    EXPECT_LT(most, 20000) << "newtons";
+}

@@ -515,15 +515,36 @@ static Cloth& skirtBelow(SceneObject& hips, float hem) {
     cloth.reach = 0.12f;
     return cloth;
 }
+// It swings only for who looks.
+static std::vector<Vector3> seen(SkinnedMeshRenderer& skirt) {
+    Camera* eye = skirt.world().first<Camera>();
+    return skirt.shownMesh(eye ? eye : &skirt.world().create("Eye").add<Camera>())->vertices;
+}
 TEST_F(Wearing, ASkirtHangsFromItsFirstPictureOn) {
     SceneObject& hips = world.create("Hips");
     auto& shown = *skirtBelow(hips, 0.3f).object().get<SkinnedMeshRenderer>(); // it was made as if it flew
-    world.frame(1 / 72.0f);
-    auto first = places(shown);
-    for (int i = 0; i < 144; ++i) world.frame(1 / 72.0f);
-    auto later = places(shown);
-    for (size_t v = 0; v < first.size(); ++v) ASSERT_LT(distance(first[v], later[v]), 0.02f) << v;
+    auto look = [&] {
+        world.frame(1 / 72.0f);
+        return seen(shown);
+    };
+    auto hangsFrom = [&](const std::vector<Vector3>& first) {
+        std::vector<Vector3> later;
+        for (int i = 0; i < 144; ++i) later = look();
+        for (size_t v = 0; v < first.size(); ++v) ASSERT_LT(distance(first[v], later[v]), 0.02f) << v;
+    };
+    auto first = look();
+    hangsFrom(first);
     EXPECT_GT(distance(first.back(), shown.sharedMesh->vertices.list().back()), 0.05f);
+
+    for (const char* turned : {"about", "onto its back"}) { // and again after nobody has looked for a while
+        SCOPED_TRACE(turned);
+        for (int i = 0; i < 72; ++i) {
+            hips.move({0.004f, 0, 0}, true);
+            hips.turn(turned == std::string("about") ? Vector3(0, 1, 0) : Vector3(1.25f, 0, 0));
+            world.frame(1 / 72.0f);
+        }
+        hangsFrom(look());
+    }
 }
 TEST_F(Wearing, ASkirtSwingsAroundTheLegs) {
     for (float frame : {1 / 30.0f, 1 / 72.0f, 1 / 120.0f}) {
@@ -544,7 +565,7 @@ TEST_F(Wearing, ASkirtSwingsAroundTheLegs) {
             hips.setEulerAngles({0, 60 * std::sin(t * 3), 0});
             leg.setLocalPosition({0, -0.5f, 0.09f * std::sin(t * 11)}); // it kicks
             world.frame(frame);
-            auto shown = places(renderer);
+            auto shown = seen(renderer);
             Matrix at = hips.matrix();
             for (size_t v = 0; v < shown.size(); ++v) {
                 float away = distance(shown[v], transformPoint(at, vertices[v]));

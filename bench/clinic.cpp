@@ -1,0 +1,65 @@
+#include "bench/muted_gl.h"
+#include "engine/content/content.h"
+#include "engine/core/files.h"
+#include "engine/core/log.h"
+#include "engine/core/settings.h"
+#include "engine/graphics/gl/display.h"
+#include "game/app/boot_loader.h"
+#include "game/ranks.h"
+#include "main/visit.h"
+
+#include <benchmark/benchmark.h>
+
+#include <cstdlib>
+#include <ctime>
+
+using namespace engine;
+
+// The clinic as a headset shows it, while the player of its visit takes the oximeter to the patient: how often the driver is
+// asked to draw, and what our own code takes for it.
+static void clinic_forAHeadset(benchmark::State& state) {
+    theLog().filter = LogLevel::Error;
+    struct Folder {
+        std::filesystem::path path = files::temporaryFolder("varnholt-bench");
+        ~Folder() { std::filesystem::remove_all(path); }
+    } folder;
+    World world;
+    world.realTime = [&] { return world.clock.unscaledTime; };
+    world.dataFolder = folder.path;
+    world.packagedFolder = folder.path / "content";
+    std::string pack = BENCH_PACKER " " BENCH_CONTENT " " + world.packagedFolder.string() + " > /dev/null";
+    if (std::system(pack.c_str()) != 0) return state.SkipWithError("the content was not packed");
+    deployment().load(world.packagedFolder / "deployment.json");
+    content().clear();
+    content().addFolder(world.packagedFolder);
+    world.setRanks(gameRanks());
+    std::filesystem::path file = BENCH_CONTENT "/../visits/clinic.json";
+    playVisit(world, Visit::read(file), file);
+    Display display(world, {.width = 64, .height = 64, .twoEyes = true, .everyFrame = false});
+    BootLoader::chooseContent();
+    BootLoader::enter("scenes/boot");
+    auto frame = [&] { world.frame(BootLoader::isWaiting(world) ? 0 : 1 / 72.0f); };
+    while (world.clock.unscaledTime < 13) frame();
+    for (int i = 0; i < 72; ++i) frame(), display.draw();
+
+    auto now = [] {
+        timespec time;
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return double(time.tv_sec) * 1000 + double(time.tv_nsec) * 1e-6;
+    };
+    double calls = 0, shadowCalls = 0, triangles = 0;
+    isDriverMuted = true;
+    for (auto _ : state) {
+        frame();
+        double start = now();
+        display.draw();
+        state.SetIterationTime((now() - start) / 1000);
+        calls += display.counts().calls, shadowCalls += display.counts().shadowCalls, triangles += display.counts().triangles;
+    }
+    isDriverMuted = false;
+    world.quit();
+    for (int i = 0; i < 100 && !world.isOver(); ++i) frame();
+    auto mean = [](double sum) { return benchmark::Counter(sum, benchmark::Counter::kAvgIterations); };
+    state.counters["calls"] = mean(calls), state.counters["shadow calls"] = mean(shadowCalls), state.counters["triangles"] = mean(triangles);
+}
+BENCHMARK(clinic_forAHeadset)->UseManualTime()->Iterations(288)->Unit(benchmark::kMillisecond);

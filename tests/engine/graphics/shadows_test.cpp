@@ -1,0 +1,59 @@
+#include "tests/support/studio.h"
+
+using namespace engine;
+
+// The shadow of what stands still is drawn once. Whatever happens to it, the player sees what a camera sees that draws all of
+// it anew, as those with a target of their own do.
+TEST_F(Studio, ShadowsOfStillThingsFollowWhatHappensToThem) {
+    Light& light = sun({50, 30, 0});
+    eye.setPosition({0, 2, -3});
+    eye.setEulerAngles({25, 0, 0});
+    auto white = Material::plain({0.9f, 0.9f, 0.9f, 1}), glass = Material::plain({0.9f, 0.9f, 0.9f, 1});
+    put(Mesh::plane(40), white, {0, 0, 0});
+    put(Mesh::box({0.8f, 0.1f, 0.8f}), glass, {0, 0.8f, 0});
+    MeshRenderer& cup = put(Mesh::box({0.2f, 0.3f, 0.2f}), white, {0.2f, 1, 0});
+    MeshRenderer& lamp = put(Mesh::sphere(0.2f), white, {-1, 1, 0.5f});
+    Camera& fresh = eye.add<Camera>();
+    fresh.setEnabled(false); // only draws when it is asked to
+    fresh.clearFlags = camera.clearFlags, fresh.background = camera.background;
+    fresh.target = make<RenderTexture>(width, height, 24);
+    Texture wanted(width, height);
+
+    auto expectSame = [&](const char* after) {
+        look();
+        fresh.render();
+        Drawing::current().read(fresh.target, wanted);
+        float most = 0;
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) most = std::max(most, std::abs(bright(picture->pixel(x, y)) - bright(wanted.pixel(x, y))));
+        EXPECT_LT(most, 0.12f) << after; // an edge may lie a texel further
+    };
+    auto rest = [&] { // what has often moved must stand longer
+        for (int i = 0; i < 400 && (i < 2 || display.counts().shadowCalls); ++i) world.frames(1);
+    };
+    struct Change {
+        const char* what;
+        std::function<void()> make;
+    };
+    const Change changes[] = {
+        {"nothing", [] {}},
+        {"a cup is moved", [&] { cup.object().setPosition({0.6f, 0.6f, -0.3f}); }},
+        {"a lamp is switched off", [&] { lamp.object().setActive(false); }},
+        {"and on", [&] { lamp.object().setActive(true); }},
+        {"a cup grows", [&] { cup.object().setLocalScale({3, 1, 1}); }},
+        {"the table becomes glass", [&] { glass->setFloat("_Surface", 1); }},
+        {"the table is solid again", [&] { glass->setFloat("_Surface", 0); }},
+        {"a lamp is cut into shape", [&] { lamp.setSharedMesh(Mesh::box(Vector3(0.5f))); }},
+        {"a lamp casts none", [&] { lamp.shadows = ShadowMode::Off; }},
+        {"the sun moves", [&] { light.object().setEulerAngles({40, -30, 0}); }},
+        {"the player turns", [&] { eye.setPosition({0, 2, 3}), eye.setEulerAngles({25, 180, 0}); }},
+        {"the player steps back", [&] { eye.setPosition({0, 4, 9}); }},
+        {"a cup is gone", [&] { cup.object().destroyNow(); }},
+    };
+    for (auto& [what, make] : changes) {
+        rest();
+        EXPECT_EQ(display.counts().shadowCalls, 0) << "before: " << what;
+        make();
+        expectSame(what);
+    }
+}
