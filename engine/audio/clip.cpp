@@ -89,6 +89,7 @@ Keep<AudioClip> AudioClip::decode(const Bytes& bytes, std::string name) {
         return clip;
     }
     // Piece by piece: the length that a file claims may be a lie.
+    clip->samples.reserve(std::min(frames, size_t(rate) * longest) * size_t(channels));
     reader.goTo(0);
     while (size_t count = reader.read(piece.data(), 4096)) {
         if (clip->samples.size() > mostSamples) throw Error("{0} does not say how long it is, and is too long to be kept in memory", name);
