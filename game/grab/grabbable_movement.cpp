@@ -111,10 +111,19 @@ static void placeForJoint(const Grabber& hand, Body& thing, const SceneObject& i
     thing.object().setPose(place * onThing.inverse());
 }
 
+// A wall that stops a thing stops the hand, however light the thing is: to their joint the hand is the lighter one.
+// What hangs on a joint of its own needs the hand's whole weight.
+static void letThingLead(Joint& joint, const Body& thing) {
+    constexpr float lighter = 100;
+    float weight = joint.body() ? joint.body()->mass() / thing.mass() : 1;
+    joint.massScale = thing.object().get<Joint>() ? 1 : lighter * std::max(weight, 1.0f);
+}
+
 void Grabbable::setupConfigJointGrab(Grabber& grabbedBy, GrabType grabType) {
     connectedJoint = grabbedBy.joint;
     if (!connectedJoint || !rigid) return;
     connectedJoint->setEnabled(true);
+    letThingLead(*connectedJoint, *rigid);
     placeForJoint(grabbedBy, *rigid, object(), grabType == GrabType::Precise ? object().rotation() : grabTransform().rotation());
     if (grabType == GrabType::Precise) {
         connectedJoint->setAutomaticAnchor(true);
@@ -133,6 +142,7 @@ void Grabbable::setupFixedJointGrab(Grabber& grabbedBy, GrabType grabType) {
     placeForJoint(grabbedBy, *rigid, object(), grabType == GrabType::Precise ? object().rotation() : grabTransform().rotation());
     FixedJoint& joint = (grabbedBy.handPhysics ? grabbedBy.handPhysics->object() : grabbedBy.object()).add<FixedJoint>();
     fixedJoint = joint;
+    letThingLead(joint, *rigid);
     joint.setAutomaticAnchor(grabType == GrabType::Precise);
     joint.setConnectedBody(rigid);
     if (grabType != GrabType::Precise) {
@@ -231,18 +241,27 @@ void Grabbable::UpdateKinematicPhysics() {
     }
 }
 
+// An end of a rope follows the hand no farther than the rope reaches, and not at any speed.
+static bool isKeptByRope(const Grabbable& end, const Body& body, const Vector3& place) {
+    if (end.LinkType() == RopeLinkType::None) return false;
+    const Grabbable* other = end.OtherRopePointGrabbable;
+    bool isHeld = other && (other->LinkType() == RopeLinkType::BeFollowed || other->LinkType() == RopeLinkType::ForceMove);
+    bool isTaut = isHeld && distance(place, other->object().position()) >= end.RopeHaywireLength;
+    return isTaut || distance(body.simulatedPose().position, place) > end.maxMoveDistancePerFrame;
+}
+
 // A kinematic body is a part of the hand: between the steps too it is seen there, wherever the hand is shown by now.
 void Grabbable::showInHand() {
     bool isPaused = world().clock.frameTime <= 0 && GrabPhysics != Hestan::GrabPhysics::None; // else the glove would hang in the air with it
     bool isRigid = (isPaused || GrabPhysics == Hestan::GrabPhysics::Kinematic) && rigid && BeingHeld && isMovedHere() && !ParentToHands;
-    if (!isRigid || attachToGrabbable || isHandleOnJoint() || _linkType != RopeLinkType::None) return;
+    if (!isRigid || attachToGrabbable || isHandleOnJoint()) return;
     Pose place = grabTransform().pose();
     if (GrabMechanic == GrabType::Snap && BeingHeldWithTwoHands()) place.position = GetGrabbersAveragedPosition();
     constexpr float turnTime = 0.25f; // seconds after which a snapped item has come to the hand's rotation
     bool flies = GrabMechanic == GrabType::Snap ? snapProgress() < 1 || world().clock.time - LastGrabTime < turnTime
                                                 : GrabMechanic == GrabType::SnapThenPrecise && world().clock.time < snapEndTime;
     Pose body = bodyAt(place);
-    if (!flies) carried().showAt(body.position, body.rotation);
+    if (!flies && !isKeptByRope(*this, *rigid, body.position)) carried().showAt(body.position, body.rotation);
 }
 
 void Grabbable::UpdateVelocityPhysics() {

@@ -9,6 +9,7 @@
 #include "game/props/stethoscope.h"
 #include "game/props/thermometer.h"
 #include "game/sound/audio_manager.h"
+#include "tests/support/full_hands.h"
 #include "tests/support/player.h"
 #include "tests/support/visit.h"
 
@@ -389,6 +390,37 @@ TEST_F(Examination, ATubeHangsTogether) {
     EXPECT_TRUE(ears.get<Body>()->isKinematic());
     world.run(0.3);
     EXPECT_FALSE(ears.get<Body>()->isKinematic()) << "the second call remembered what the first one did";
+}
+
+// In a scene of anybody's own, without a word of a script.
+TEST(Stethoscope, IsHeldByItsEndsAndKeepsItsLength) {
+    FullHands w(72);
+    SceneObject& object = content().load<Template>("props/stethoscope")->instantiate(w.world);
+    auto& stethoscope = *object.get<StethoscopeController>();
+    object.setPosition({0, 1, 0.5f});
+    w.world.frames(1, w.frame);
+    for (auto& side : w.sides) {
+        side.item = side.isRight ? stethoscope.ropeEndGrabbable : stethoscope.ropeStartGrabbable;
+        side.hand->ThisGrabber->GrabGrabbable(side.item, false, nullptr);
+    }
+    EXPECT_TRUE(stethoscope.BeingUsed);
+    auto length = [&] { return distance(stethoscope.ropeStart->position(), stethoscope.ropeEnd->position()); };
+    w.run(0.5);
+    w.expectInPlace("held", 0.2f, 0.01f);
+    w.moveHands(1, [&](auto& s, float t) {
+        EXPECT_LT(length(), 0.95f);
+        return Pose{s.rest.position * Vector3(1 + 3 * t, 1, 1)};
+    });
+    EXPECT_GT(length(), 0.85f);
+    w.moveHands(0.6f, [](auto& s, float) { return s.rest; });
+    w.expectInPlace("together again", 0.2f, 0.01f);
+    w.player->move({4, 0, 2}, true); // as a script may do it
+    w.world.frames(3, w.frame);
+    w.expectInPlace("elsewhere", 0.2f, 0.01f);
+    w.sides[1].hand->ThisGrabber->TryRelease();
+    w.run(0.5);
+    EXPECT_FALSE(stethoscope.BeingUsed);
+    EXPECT_LT(stethoscope.ropeEnd->position().y, 0.8f) << "it hangs from the other hand";
 }
 
 TEST_F(Examination, ChestPieceAndEarPiecesWorkTogether) {
