@@ -17,10 +17,35 @@ void Grabbable::moveTo(const Pose& place) {
     rigid->turnTo(body.rotation);
 }
 
+// What a handle with a body of its own is fixed to, as that of a pot's lid.
+static Body* fixedTo(const Body& handle) {
+    for (auto* joint : handle.object().all<FixedJoint>())
+        if (Body* lid = joint->connectedBody(); lid && !lid->isKinematic()) return lid;
+    SceneObject* above = handle.object().parent();
+    Body* lid = above ? above->inParents<Body>() : nullptr;
+    if (lid && !lid->isKinematic())
+        for (auto* joint : lid->object().all<FixedJoint>())
+            if (joint->connectedBody() == &handle) return lid;
+    return nullptr;
+}
+static bool isHinged(const Body& lid, const Body& handle) {
+    auto joints = lid.object().all<Joint>();
+    return std::any_of(joints.begin(), joints.end(), [&](Joint* joint) { return joint->connectedBody() != &handle; });
+}
+
 // The joint says how a door moves; the hand only pulls at the handle, as a strong spring does.
 void Grabbable::pullHandle() {
     Vector3 handle = object().position(), way = clampLength(GetGrabbersAveragedPosition() - handle, 0.2f);
-    rigid->addForceAt((way * 150.0f - rigid->velocityAt(handle) * 15.0f) * rigid->mass(), handle);
+    Body* lid = fixedTo(*rigid);
+    float mass = rigid->mass() + (lid ? lid->mass() : 0);
+    rigid->addForceAt((way * 150.0f - rigid->velocityAt(handle) * 15.0f) * mass, handle);
+    if (!lid || isHinged(*lid, *rigid)) return;
+    if (lid->usesGravity()) rigid->addForceAt(physics().gravity * -lid->mass(), handle);
+    float degrees;
+    Vector3 about;
+    toAngleAxis(GetGrabbersAveragedRotation() * inverse(object().rotation()), degrees, about);
+    Vector3 turn = about * (deltaAngle(0, degrees) * toRadians);
+    for (Body* part : {&*rigid, lid}) part->addTorque(turn * 300.0f - part->angularVelocity() * 30.0f, ForceMode::Acceleration);
 }
 
 bool Grabbable::isMovedHere() const {
@@ -273,6 +298,7 @@ void Grabbable::UpdateVelocityPhysics() {
     }
     if (rigid) {
         setCollisionModeWhileHeld();
+        if (fixedTo(*rigid)) return pullHandle(); // the handle alone is too light to take it along
         rotateWithVelocity(); // first: a thing that turns swings about the hand
         moveWithVelocity();
     }
