@@ -423,6 +423,30 @@ TEST(Stethoscope, IsHeldByItsEndsAndKeepsItsLength) {
     EXPECT_LT(stethoscope.ropeEnd->position().y, 0.8f) << "it hangs from the other hand";
 }
 
+// A hand that is suddenly elsewhere takes all of it along, and pulls no tube through a board.
+TEST(Stethoscope, IsNotThreadedThroughAShelf) {
+    for (float rate : {30.0f, 72.0f, 120.0f})
+        for (bool byHead : {false, true}) {
+            SCOPED_TRACE(format("{0} frames a second, {1}", rate, byHead));
+            FullHands w(rate);
+            w.world.box("Shelf", {0.25f, 1, 1.4f}, {1.2f, 0.03f, 0.6f});
+            SceneObject& object = content().load<Template>("props/stethoscope")->instantiate(w.world);
+            auto& stethoscope = *object.get<StethoscopeController>();
+            object.setPosition({0.25f, 1.02f, 1.4f});
+            FullHands::Side& side = w.sides[1];
+            side.rest.position = {0.25f, 1.1f, 1.3f};
+            w.moveHands(0.5f, [](auto& s, float) { return s.rest; });
+            side.hand->ThisGrabber->GrabGrabbable(byHead ? stethoscope.ropeEndGrabbable : stethoscope.ropeStartGrabbable, false, nullptr);
+            w.run(0.5);
+            side.device->set(Pose{{0.25f, 0.1f, 1.8f}});
+            w.run(2);
+            for (SceneObject* piece : stethoscope.rope->children())
+                if (piece->get<Body>()) {
+                    EXPECT_LT(piece->position().y, 1);
+                }
+        }
+}
+
 TEST_F(Examination, ChestPieceAndEarPiecesWorkTogether) {
     SceneObject &worn = world.create("stethoscope_1(Clone)"), &chest = world.create("Chest piece"), &skin = world.create("Skin");
     auto& ears = worn.add<EarPiecesController>();
