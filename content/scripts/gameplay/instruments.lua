@@ -85,8 +85,13 @@ end
 function instruments:ready_stethoscope(stethoscope)
     if not stethoscope then return end
     self.tube = stethoscope
-    stethoscope.ropeStartGrabbable.OnGrabBeforeEvent:add(function() self:wear(false) end)
-    stethoscope.ropeEndGrabbable.OnGrabEvent:add(function() self:wear(true) end)
+    local ears, chest_piece = stethoscope.ropeStartGrabbable, stethoscope.ropeEndGrabbable
+    ears.OnGrabBeforeEvent:add(function() self:wear(false) end)
+    chest_piece.OnGrabEvent:add(function() self:wear(true) end)
+    local parts = { stethoscope.rope, ears.object, chest_piece.object }
+    for _, item in ipairs(engine.FindComponents(PropItem)) do -- or it would sweep the tray clean on its way to the hand
+        for _, part in ipairs(parts) do GameUtility.IgnoreCollision(part, item.object, true) end
+    end
     local tube = {}
     function tube.add_reset_timer()
         self.pick_up = app.timers:after(PICK_UP, function()
