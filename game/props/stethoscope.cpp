@@ -95,26 +95,24 @@ static void putStill(Body& body, const Vector3& place, const Quaternion& turned)
     body.setVelocity(Vector3(0));
     body.setAngularVelocity(Vector3(0));
 }
-// Where one end is held, all the rest hangs from it as before. Left behind, the other end could be on the far side of a shelf.
+// Where one end is held, all the rest comes after it, piece by piece and turned as before. Left behind, the other end could be
+// on the far side of a shelf.
 bool StethoscopeController::bringWhole() {
     if (!ropeStartRigidBody || !ropeEndRigidBody || ropeStartRigidBody->isKinematic() == ropeEndRigidBody->isKinematic()) return false;
     bool isStartHeld = ropeStartRigidBody->isKinematic();
-    Joint& tie = isStartHeld ? *ties.front() : *ties.back();
-    Vector3 way = tie.connectedBody()->object().toWorld(tie.connectedAnchor()) - tie.object().toWorld(tie.anchor());
-    if (length(way) < 0.1f) return false; // it is torn somewhere else
-    if (!isStartHeld) way = -way;
     Vector3 hand = (isStartHeld ? ropeStartRigidBody : ropeEndRigidBody)->object().position();
-    auto bring = [&](Body& body) {
-        Vector3 place = body.object().position() + way;
+    for (size_t i = 0; i < ties.size(); ++i) {
+        Joint& tie = *ties[isStartHeld ? i : ties.size() - 1 - i];
+        Body& next = isStartHeld ? *tie.body() : *tie.connectedBody();
+        Vector3 way = tie.connectedBody()->object().toWorld(tie.connectedAnchor()) - tie.object().toWorld(tie.anchor());
+        Vector3 place = next.object().position() + (isStartHeld ? way : -way);
         Hit hits[16]; // a floor or a board is between
-        float free = 1, far = distance(hand, place);
+        float far = distance(hand, place), free = far;
         size_t count = physics().rayAll(hand, normalized(place - hand), hits, far, defaultLayers, Triggers::Ignore);
         for (auto& hit : std::span(hits, count))
-            if (!hit.body()) free = std::min(free, std::max(hit.distance - 0.02f, 0.0f) / far);
-        putStill(body, lerp(hand, place, free), body.object().rotation());
-    };
-    for (size_t i = 0; i < piecesAtRest.size(); ++i) bring(*ties[i]->body());
-    bring(isStartHeld ? *ropeEndRigidBody : *ropeStartRigidBody);
+            if (!hit.body()) free = std::min(free, std::max(hit.distance - 0.02f, 0.0f));
+        putStill(next, moveTowards(hand, place, free), next.object().rotation());
+    }
     return true;
 }
 

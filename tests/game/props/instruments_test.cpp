@@ -429,7 +429,7 @@ TEST(Stethoscope, IsNotThreadedThroughAShelf) {
         for (bool byHead : {false, true}) {
             SCOPED_TRACE(format("{0} frames a second, {1}", rate, byHead));
             FullHands w(rate);
-            w.world.box("Shelf", {0.25f, 1, 1.4f}, {1.2f, 0.03f, 0.6f});
+            for (float height : {1.0f, 1.5f}) w.world.box("Shelf", {0.25f, height, 1.4f}, {1.2f, 0.03f, 0.6f});
             SceneObject& object = content().load<Template>("props/stethoscope")->instantiate(w.world);
             auto& stethoscope = *object.get<StethoscopeController>();
             object.setPosition({0.25f, 1.02f, 1.4f});
@@ -438,11 +438,12 @@ TEST(Stethoscope, IsNotThreadedThroughAShelf) {
             w.moveHands(0.5f, [](auto& s, float) { return s.rest; });
             side.hand->ThisGrabber->GrabGrabbable(byHead ? stethoscope.ropeEndGrabbable : stethoscope.ropeStartGrabbable, false, nullptr);
             w.run(0.5);
-            side.device->set(Pose{{0.25f, 0.1f, 1.8f}});
+            side.device->set(Pose{{0.25f, 2.2f, 1.4f}});
             w.run(2);
             for (SceneObject* piece : stethoscope.rope->children())
                 if (piece->get<Body>()) {
-                    EXPECT_LT(piece->position().y, 1);
+                    Vector3 off = glm::abs(piece->position() - Vector3(0.25f, 1.25f, 1.4f));
+                    EXPECT_FALSE(off.x < 0.55f && off.y < 0.24f && off.z < 0.25f) << "below the upper shelf, with the hand above it";
                 }
         }
 }
