@@ -1,6 +1,6 @@
 #include "engine/audio/clip.h"
 
-#include "engine/content/content.h"
+#include "engine/content/prepare.h"
 #include "engine/reflect/describe.h"
 
 #include <sndfile.h>
@@ -99,11 +99,13 @@ Keep<AudioClip> AudioClip::decode(const Bytes& bytes, std::string name) {
     return clip;
 }
 
-static AssetReader readsClips(classOf<AudioClip>, {".wav", ".ogg"}, [](const AssetFile& file) -> Keep<Asset> {
+static Keep<Asset> readClip(const AssetFile& file) {
     auto clip = AudioClip::decode(file.bytes, file.address);
     clip->name.clear(); // the content names it after its file
     return clip;
-});
+}
+static AssetReader readsClips(classOf<AudioClip>, {".wav", ".ogg"}, readClip);
+static ReadsAhead decodesClips({".wav", ".ogg"}, readClip);
 
 }
 
