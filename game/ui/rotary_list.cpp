@@ -13,8 +13,9 @@ namespace Varnholt {
 void RotaryList::SetData(SceneObject* prefab, int count) {
     if (!prefab) return;
     auto clear = [this] {
-        for (auto& item : std::exchange(m_ListItemDataList, {}))
-            if (item->go) item->go->destroy();
+        auto items = std::exchange(m_ListItemDataList, {});
+        for (size_t i = items.size(); i-- > 0;) // the last child leaves a long row at once
+            if (items[i]->go) items[i]->go->destroy();
     };
     clear();
     Vector2 size = prefab->getOrAdd<Rectangle>().size();

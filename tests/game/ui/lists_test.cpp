@@ -290,3 +290,12 @@ TEST_F(Lists, TextsThatAreTooLongShowTheirEnds) {
     world.run(0.5);
     EXPECT_NEAR(wanderer.textRectTransform->anchoredPosition().x, 25, 8);
 }
+
+TEST_F(Lists, ARingOfABillionItemsIsRefused) {
+    SceneObject& ring = element("Ring", panel, {600, 100});
+    auto& list = ring.add<Varnholt::RotaryList>();
+    size_t before = world.objectCount() + 1;
+    EXPECT_THROW(list.SetData(&element("Item", panel, {100, 100}), 1'000'000'000), Error);
+    world.frames(2);
+    EXPECT_EQ(world.objectCount(), before);
+}
