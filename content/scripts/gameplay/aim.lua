@@ -213,6 +213,7 @@ function aim:update()
     local is_over_place = self:put_on()
     self.on = self:look(is_over_place)
     local on = self.on
+    self.centre.enabled = on.thing ~= nil -- it casts a ray in each frame
     if on.button then self:push() elseif on.limb then self:hold() end
     self.ring:SetActive(self.centre.LastHitObject ~= nil or is_over_place or (on.button or on.limb or on.handle) ~= nil)
 end

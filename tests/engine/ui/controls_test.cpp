@@ -1,3 +1,4 @@
+#include "engine/input/clipboard.h"
 #include "engine/ui/panels.h"
 #include "tests/engine/ui/panel_world.h"
 
@@ -419,6 +420,25 @@ TEST_F(InputFieldTest, TakesWhatIsTyped) {
     world.strike(Key::Enter);
     EXPECT_EQ(submitted, "Li");
     EXPECT_FALSE(field.isFocused());
+}
+
+TEST_F(InputFieldTest, SharesWhatIsCopiedWithOtherPrograms) {
+    std::string shared;
+    world.part<Clipboard>().write = [&](const std::string& text) { shared = text; };
+    world.part<Clipboard>().read = [&] { return shared; };
+    auto chord = [&](Key key) { // all within a slow frame
+        for (bool isDown : {true, false})
+            for (Key k : {Key::LeftCtrl, key}) world.input.report(k, isDown);
+        world.frames(2);
+    };
+    world.click({300, 300});
+    world.type("Ann");
+    chord(Key::A);
+    chord(Key::C);
+    EXPECT_EQ(shared, "Ann");
+    shared = "安";
+    chord(Key::V);
+    EXPECT_EQ(field.text(), "安");
 }
 
 TEST_F(InputFieldTest, RefusesWhatDoesNotFit) {
