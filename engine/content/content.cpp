@@ -160,7 +160,9 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
             named = Class::find(found->get<std::string>());
         if (!named && isTree(json) && &type == &classOf<Asset>()) named = Class::find("engine.Template");
     }
-    const Class& wanted = named && named->isA(type) ? *named : type;
+    const Class* nodes = named && &type == &classOf<Asset>() ? Class::find("engine.GraphNode") : nullptr;
+    bool isGraph = nodes && named->isA(*nodes); // its file begins with its first node
+    const Class& wanted = isGraph ? *Class::find("engine.BehaviourGraph") : named && named->isA(type) ? *named : type;
     const Reader* best = nullptr;
     for (auto& reader : readers()) {
         bool reads = std::any_of(reader.endings.begin(), reader.endings.end(), [&](auto& ending) { return place.name.ends_with(ending); });
