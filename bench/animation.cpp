@@ -3,7 +3,7 @@
 
 #include <benchmark/benchmark.h>
 
-// A figure's bones, moved by a walk: what it costs beside setting the same bones' places bare.
+// A figure's bones, moved by a walk: what it costs beside a plain loop that reads the same keys and turns the same bones.
 using namespace engine;
 
 namespace {
@@ -40,10 +40,17 @@ struct Crowd {
 
 static void moveBones_bare(benchmark::State& state) {
     Crowd crowd(10);
-    float angle = 0;
+    const auto& channels = crowd.walk->channels;
+    float time = 0;
     for (auto _ : state) {
-        Quaternion turned = euler(angle += 1, 0, 0);
-        for (SceneObject* bone : crowd.bones) bone->setLocalRotation(turned);
+        time = std::fmod(time + 0.014f, crowd.walk->length);
+        for (size_t i = 0; i < crowd.bones.size(); ++i) {
+            const Channel& turn = channels[i % channels.size()];
+            size_t next = size_t(std::ranges::upper_bound(turn.times, time) - turn.times.begin());
+            auto key = [&](size_t k) { return Quaternion(turn.values[4 * k + 3], turn.values[4 * k], turn.values[4 * k + 1], turn.values[4 * k + 2]); };
+            float part = (time - turn.times[next - 1]) / (turn.times[next] - turn.times[next - 1]);
+            crowd.bones[i]->setLocalRotation(slerp(key(next - 1), key(next), part));
+        }
     }
 }
 BENCHMARK(moveBones_bare)->Unit(benchmark::kMicrosecond);

@@ -86,6 +86,31 @@ static void marks_far_away(benchmark::State& state) {
 }
 BENCHMARK(marks_far_away)->Args({0, 1})->Args({1, 1})->Args({1, 0})->Unit(benchmark::kMicrosecond);
 
+// A room full of the sample's things, which lie on the floor while nobody is near: 4,000 should cost little more than twice
+// as much as 2,000.
+static void things_lying(benchmark::State& state) {
+    Room room;
+    physics().gravity = {0, -9.81f, 0};
+    content().addFolder(BENCH_CONTENT);
+    SceneObject& floor = room.create("Ground");
+    floor.setPosition({0, -0.5f, 0});
+    floor.add<BoxCollider>().setSize({200, 1, 200});
+    SceneObject& eye = room.create("Eye");
+    eye.setTag("MainCamera");
+    eye.setPosition({0, 1.6f, -10});
+    room.hand({-0.2f, 1, -10}, 0.1f).HandSide = ControllerHand::Left;
+    room.hand({0.2f, 1, -10}, 0.1f);
+    const char* kinds[] = {"props/rubber_ball", "props/pen", "props/plush_toy", "props/bottle"};
+    for (int i = 0; i < state.range(0); ++i) {
+        Pose place{{float(i % 50) * 0.4f - 10, 0.04f, float(i / 50) * 0.4f}, euler(i % 4 == 1 ? 90.0f : 0, 0, 0)};
+        content().load<Template>(kinds[i % 4])->instantiate(room, nullptr, &place);
+    }
+    room.frames(400);
+    for (auto _ : state) room.frame(1 / 72.0f);
+    state.counters["awake"] = double(room.part<Physics>().awakeCount());
+}
+BENCHMARK(things_lying)->Arg(2000)->Arg(4000)->Iterations(500)->Unit(benchmark::kMicrosecond);
+
 // One search of the auto poser: with nothing near, and around a pipe.
 static void close_fingers(benchmark::State& state) {
     Room room;

@@ -62,4 +62,4 @@ static void stickersOnAPatient(benchmark::State& state) {
     state.counters["ms they add"] = (spent[1] - spent[0]) * times;
     state.counters["calls"] = display.counts().calls;
 }
-BENCHMARK(stickersOnAPatient)->ArgNames({"stickers", "width"})->ArgsProduct({{30}, {64, 1280}})->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(stickersOnAPatient)->ArgNames({"stickers", "width"})->ArgsProduct({{30, 120}, {64, 1280}})->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);

@@ -85,6 +85,32 @@ void sleepers(benchmark::State& state) {
     for (auto _ : state) scene.step();
 }
 
+// Walls and shelves that were made one after the other: the making with its first steps, or their end in the same order.
+void row(benchmark::State& state) {
+    for (auto _ : state) {
+        state.PauseTiming();
+        World world;
+        std::vector<SceneObject*> boxes;
+        auto make = [&] {
+            for (int i = 0; i < state.range(0); ++i) {
+                SceneObject& box = world.create("Box");
+                box.setPosition({float(i), 0, 0});
+                box.add<BoxCollider>();
+                boxes.push_back(&box);
+            }
+            for (int i = 0; i < 4; ++i) world.simulate(0.02f);
+        };
+        if (state.range(1)) make();
+        state.ResumeTiming();
+        if (!state.range(1)) make();
+        for (SceneObject* box : boxes)
+            if (state.range(1)) box->destroyNow();
+        state.PauseTiming();
+        world.frame(0);
+        state.ResumeTiming();
+    }
+}
+
 void rays(benchmark::State& state) {
     Ours scene(500, 0);
     scene.step();
@@ -105,5 +131,6 @@ void overlaps(benchmark::State& state) {
 BENCHMARK(heap<Ours>)->Name("physics/heap")->Args({125, 1})->Args({500, 1})->Args({1000, 1})->Args({40, 50})->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(heap<Bare>)->Name("physics/heap, bare library")->Args({125, 1})->Args({500, 1})->Args({1000, 1})->Args({40, 50})->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(sleepers)->Name("physics/sleeping crates, one step")->Arg(500)->Arg(4000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(row)->Name("physics/fixed boxes in a row")->ArgNames({"boxes", "ending"})->ArgsProduct({{1000, 4000}, {0, 1}})->Unit(benchmark::kMillisecond);
 BENCHMARK(rays)->Name("physics/1000 rays")->Unit(benchmark::kMicrosecond);
 BENCHMARK(overlaps)->Name("physics/1500 small overlaps")->Unit(benchmark::kMicrosecond);

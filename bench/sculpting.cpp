@@ -59,9 +59,9 @@ struct Modelled {
     World world;
     Plastrel_Model* model;
     SculptingInputData stroke;
-    Modelled() {
+    explicit Modelled(int side = 158) {
         SceneObject& object = world.create("Ball");
-        object.add<MeshRenderer>().setSharedMesh(ball(158));
+        object.add<MeshRenderer>().setSharedMesh(ball(side));
         model = &object.add<Plastrel_Model>();
         while (!model->isInitialized) world.frame(0.02f), std::this_thread::sleep_for(std::chrono::milliseconds(1));
         stroke.modelInput = model;
@@ -80,11 +80,11 @@ static void DistancesOnly(benchmark::State& state) {
     }
 }
 static void BrushPass(benchmark::State& state) {
-    Modelled clay;
+    Modelled clay(int(state.range(0)));
     for (auto _ : state) Plastrel_Thread::Kd_ProcessVertices(&clay.stroke);
 }
 static void BruisePass(benchmark::State& state) {
-    Modelled clay;
+    Modelled clay(int(state.range(0)));
     clay.stroke.isCustomHit = true;
     for (auto _ : state) Plastrel_Thread::Kd_ProcessVertices(&clay.stroke);
 }
@@ -142,5 +142,5 @@ BENCHMARK(SmoothHc100000)->Unit(benchmark::kMillisecond);
 BENCHMARK(FindNeighbours100000)->Unit(benchmark::kMillisecond);
 BENCHMARK(Normals100000)->Unit(benchmark::kMillisecond);
 BENCHMARK(DistancesOnly)->Unit(benchmark::kMicrosecond);
-BENCHMARK(BrushPass)->Unit(benchmark::kMicrosecond);
-BENCHMARK(BruisePass)->Unit(benchmark::kMicrosecond);
+BENCHMARK(BrushPass)->ArgName("side")->Arg(79)->Arg(158)->Arg(316)->Unit(benchmark::kMicrosecond);
+BENCHMARK(BruisePass)->ArgName("side")->Arg(79)->Arg(158)->Arg(316)->Unit(benchmark::kMicrosecond);

@@ -14,7 +14,7 @@ struct Options {
     double every = 0;    // a picture each so many seconds
     std::vector<double> moments; // a picture at each of these seconds
     std::optional<std::string> describe; // a class to tell of in place of playing; empty: all
-    int width = 1280, height = 720; // of pictures without a window
+    int width = 1280, height = 720; // of the window, or of pictures without one
     bool bothEyes = false;          // beside each other in such a picture, each of that size: what a headset shows
 
     static Options read(int count, char** words); // throws an Error that says what is wrong

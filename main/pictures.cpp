@@ -1,5 +1,6 @@
 #include "main/pictures.h"
 
+#include "engine/graphics/camera.h"
 #include "engine/scene/world.h"
 
 #include <algorithm>
@@ -14,6 +15,10 @@ Pictures::Pictures(World& world, const Options& options, Display* window)
     // Drawing without a graphics card takes far longer than playing: only what is saved is drawn.
     offScreen = std::make_unique<Display>(world, Display::Options{.width = options.width, .height = options.height, .twoEyes = options.bothEyes, .everyFrame = false});
     display = offScreen.get();
+    if (!options.bothEyes) return;
+    float up = 1.1f * float(options.height) / float(options.width); // as far as a usual headset shows, in a picture of this shape
+    eyeView(Eye::Left).reach = {-1.2f, 1, -up, up};
+    eyeView(Eye::Right).reach = {-1, 1.2f, -up, up};
 }
 
 void Pictures::take(const std::filesystem::path& file) {

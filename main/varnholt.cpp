@@ -48,7 +48,7 @@ struct Seat {
         if (visit) recording = playVisit(world, *visit, options.visit);
         else if (!options.devices.empty()) recording = playDevices(world, options.devices, visitGuide(world));
         if (!options.window || !Window::isPossible()) return;
-        window = std::make_unique<Window>(world, "Varnholt");
+        window = std::make_unique<Window>(world, "Varnholt", options.width, options.height);
         display = std::make_unique<Display>(world, Display::Options{.window = window->handle()});
         devices = std::make_unique<SdlDevices>(world);
         if (!recording) return;
@@ -86,6 +86,10 @@ struct Seat {
 static bool play(Options options) {
     std::optional<Visit> visit;
     if (!options.visit.empty()) visit = Visit::read(options.visit);
+    if (visit && visit->phone.x > 0) {
+        options.width = int(visit->phone.x);
+        options.height = int(visit->phone.y);
+    }
     ::umask(077); // what the game writes is the player's alone
     World world;
     if (options.fast) world.realTime = [&world] { return world.clock.unscaledTime; }; // what takes real minutes happens all the same
@@ -104,10 +108,6 @@ static bool play(Options options) {
         watch.emplace(world, *visit);
         options.moments.insert(options.moments.end(), visit->pictures.begin(), visit->pictures.end());
         if (!seat.window && options.seconds == 0) options.seconds = visit->seconds;
-        if (visit->phone.x > 0) {
-            options.width = int(visit->phone.x);
-            options.height = int(visit->phone.y);
-        }
     }
     Pictures pictures(world, options, seat.display.get());
     if (options.window) world.part<Audio>().openDevice();

@@ -40,22 +40,32 @@ public:
     }
 
     std::optional<Vector2> mouse(const NamedPlace& place, Vector2 now) override {
-        SceneObject* thing = find(world, place.at);
-        Camera* camera = Camera::main();
-        if (!thing || !camera) return {};
-        Vector3 point = thing->position() + place.offset;
         auto* emulator = world.first<Hestan::VREmulator>();
         if (!emulator || !world.part<Input>().locksCursor) return onScreen(place);
-        // The mouse turns the view: so far that the thing comes to its middle, or in line with what hangs on the view.
-        SceneObject* with = place.with.empty() ? nullptr : find(world, place.with);
-        if (!with && !place.with.empty()) return {};
-        const SceneObject& eye = camera->object();
-        Vector3 turn = viewTo(point - eye.position(), with ? eye.toLocal(with->position()) : forward) - eye.eulerAngles();
-        return now + Vector2(std::remainder(turn.y, 360.0f) / emulator->CameraLookSensitivityX,
-                             -std::remainder(turn.x, 360.0f) / emulator->CameraLookSensitivityY);
+        return dragged(place, now, {emulator->CameraLookSensitivityX, emulator->CameraLookSensitivityY});
     }
 
-    std::optional<Vector2> onScreen(const NamedPlace& place) override {
+    std::optional<Vector2> finger(const NamedPlace& place, Vector2 now) override {
+        auto* emulator = world.first<Hestan::VREmulator>();
+        if (!emulator || place.with.empty()) return onScreen(place);
+        return dragged(place, now, {emulator->MobileCameraSensitivityX, emulator->MobileCameraSensitivityY});
+    }
+
+private:
+    // Where mouse or finger come to when they turn the view, by so many degrees a pixel, until the thing is in its middle, or
+    // in line with what hangs on the view.
+    std::optional<Vector2> dragged(const NamedPlace& place, Vector2 now, Vector2 sensitivity) {
+        SceneObject* thing = find(world, place.at);
+        SceneObject* with = place.with.empty() ? nullptr : find(world, place.with);
+        Camera* camera = Camera::main();
+        if (!thing || !camera || (!with && !place.with.empty())) return {};
+        const SceneObject& eye = camera->object();
+        Vector3 way = thing->position() + place.offset - eye.position();
+        Vector3 turn = viewTo(way, with && with != &eye ? eye.toLocal(with->position()) : forward) - eye.eulerAngles();
+        return now + Vector2(std::remainder(turn.y, 360.0f), -std::remainder(turn.x, 360.0f)) / sensitivity;
+    }
+
+    std::optional<Vector2> onScreen(const NamedPlace& place) {
         SceneObject* thing = find(world, place.at);
         if (!thing) return {};
         if (Canvas* canvas = Canvas::above(*thing); canvas && canvas->mode() == CanvasMode::Overlay) // its units are its own
@@ -65,7 +75,6 @@ public:
         return Vector2(seen);
     }
 
-private:
     // Pitch and yaw of a level head, in degrees, that bring a point of its own, such as a hand, into this direction.
     static Vector3 viewTo(const Vector3& direction, const Vector3& own) {
         float rise = std::asin(clamp(normalized(direction).y * length(own) / std::hypot(own.y, own.z), -1, 1));

@@ -2,6 +2,7 @@
 
 #include "engine/animation/animated_tree.h"
 #include "engine/animation/reader.h"
+#include "engine/content/prepare.h"
 
 #include <algorithm>
 #include <cmath>
@@ -74,13 +75,17 @@ void Clip::check() const {
     }
 }
 
-static AssetReader readsClips(classOf<Clip>, {".json"}, [](const AssetFile& file) -> Keep<Asset> {
+static Keep<Asset> readClip(const AssetFile& file) {
     auto clip = make<Clip>();
     AnimationReader(file.address).readAsset(*clip, file.text());
     clip->check();
     if (clip->length <= 0)
         for (const Channel& c : clip->channels) clip->length = std::max(clip->length, c.times.back());
     return clip;
+}
+static AssetReader readsClips(classOf<Clip>, {".json"}, readClip);
+static ReadsAhead readsClipsAhead({".json"}, [](const AssetFile& file) -> Keep<Asset> {
+    return file.text().find("\"channels\"") == std::string::npos ? nullptr : readClip(file);
 });
 
 }

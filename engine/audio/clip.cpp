@@ -1,6 +1,6 @@
 #include "engine/audio/clip.h"
 
-#include "engine/content/content.h"
+#include "engine/content/prepare.h"
 #include "engine/reflect/describe.h"
 
 #include <sndfile.h>
@@ -89,6 +89,7 @@ Keep<AudioClip> AudioClip::decode(const Bytes& bytes, std::string name) {
         return clip;
     }
     // Piece by piece: the length that a file claims may be a lie.
+    clip->samples.reserve(std::min(frames, size_t(rate) * longest) * size_t(channels));
     reader.goTo(0);
     while (size_t count = reader.read(piece.data(), 4096)) {
         if (clip->samples.size() > mostSamples) throw Error("{0} does not say how long it is, and is too long to be kept in memory", name);
@@ -98,11 +99,13 @@ Keep<AudioClip> AudioClip::decode(const Bytes& bytes, std::string name) {
     return clip;
 }
 
-static AssetReader readsClips(classOf<AudioClip>, {".wav", ".ogg"}, [](const AssetFile& file) -> Keep<Asset> {
+static Keep<Asset> readClip(const AssetFile& file) {
     auto clip = AudioClip::decode(file.bytes, file.address);
     clip->name.clear(); // the content names it after its file
     return clip;
-});
+}
+static AssetReader readsClips(classOf<AudioClip>, {".wav", ".ogg"}, readClip);
+static ReadsAhead decodesClips({".wav", ".ogg"}, readClip);
 
 }
 

@@ -1,5 +1,6 @@
 #include "engine/content/content.h"
 
+#include "engine/content/prepare.h"
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/reflect/describe.h"
@@ -39,7 +40,10 @@ void Content::put(const std::string& address, Keep<Asset> asset) {
     asset->name = asset->name.empty() ? address : asset->name;
     own[address] = std::move(asset);
 }
-void Content::clear() { *this = Content(); }
+void Content::clear() {
+    forgetPrepared();
+    *this = Content();
+}
 
 // --- finding
 
@@ -128,19 +132,33 @@ static Keep<Asset> plainAsset(const AssetFile& file, const Class& type) {
     return made;
 }
 
+bool isTree(const Json& json) {
+    return json.is_object() && (json.contains("components") || json.contains("children") || json.contains("template") || json.contains("roots"));
+}
+
 Keep<Asset> Content::read(const Place& place, const std::string& address, const std::string& part, const Class& type) {
+    if (&type == &classOf<StoredFile>()) {
+        auto file = make<StoredFile>();
+        file->name = place.name;
+        file->path = place.file;
+        if (place.location) file->bundle = open(*place.location->dependencies.front()), file->entry = place.location->address;
+        return file;
+    }
+    if (Keep<Asset> ready = part.empty() ? takePrepared(place.name, type) : nullptr) {
+        if (ready->name == place.name) ready->name = address;
+        return ready;
+    }
     bool isJson = place.name.ends_with(".json"), isPlain = &type == &classOf<TextAsset>() || &type == &classOf<ByteAsset>();
     AssetFile file{address, isJson || isPlain ? read(place) : Bytes(), part};
     if (isPlain) return plainAsset(file, type);
     Json json;
     const Class* named = nullptr; // by the file itself: it says more than its ending
     if (isJson) {
-        json = parseJson(file.text(), address);
+        auto ready = takePreparedJson(place.name);
+        json = ready ? std::move(*ready) : parseJson(file.text(), address);
         if (auto found = json.is_object() ? json.find("type") : json.end(); found != json.end() && found->is_string())
             named = Class::find(found->get<std::string>());
-        // A template or a scene names no type of its own.
-        bool isTree = json.is_object() && (json.contains("components") || json.contains("children") || json.contains("template") || json.contains("roots"));
-        if (!named && isTree && &type == &classOf<Asset>()) named = Class::find("engine.Template");
+        if (!named && isTree(json) && &type == &classOf<Asset>()) named = Class::find("engine.Template");
     }
     const Class& wanted = named && named->isA(type) ? *named : type;
     const Reader* best = nullptr;

@@ -94,24 +94,28 @@ std::string base64(ByteView bytes) {
 }
 
 static int sixBits(char c) {
-    if (c >= 'A' && c <= 'Z') return c - 'A';
-    if (c >= 'a' && c <= 'z') return c - 'a' + 26;
-    if (c >= '0' && c <= '9') return c - '0' + 52;
-    return c == '+' ? 62 : c == '/' ? 63 : -1;
+    static constexpr auto values = [] {
+        std::array<int8_t, 256> list{};
+        for (int i = 0; i < 256; ++i)
+            list[size_t(i)] = int8_t(i >= 'A' && i <= 'Z' ? i - 'A' : i >= 'a' && i <= 'z' ? i - 'a' + 26 : i >= '0' && i <= '9' ? i - '0' + 52
+                                     : i == '+' ? 62 : i == '/' ? 63 : -1);
+        return list;
+    }();
+    return values[uint8_t(c)];
 }
 
 Bytes fromBase64(std::string_view text) {
     if (text.size() % 4) throw Error("this is no Base64 text: {0} letters", text.size());
     size_t padding = text.ends_with("==") ? 2 : text.ends_with('=') ? 1 : 0;
-    Bytes bytes;
-    bytes.reserve(text.size() / 4 * 3);
+    Bytes bytes(text.size() / 4 * 3);
+    auto* to = bytes.data();
     uint32_t gathered = 0;
     for (size_t i = 0; i < text.size(); ++i) {
         int bits = i >= text.size() - padding ? 0 : sixBits(text[i]);
         if (bits < 0) throw Error("this is no Base64 text: letter {0} is not of its alphabet", i + 1);
         gathered = gathered << 6 | uint32_t(bits);
         if (i % 4 != 3) continue;
-        for (int shift : {16, 8, 0}) bytes.push_back(uint8_t(gathered >> shift));
+        for (int shift : {16, 8, 0}) *to++ = uint8_t(gathered >> shift);
         gathered = 0;
     }
     bytes.resize(bytes.size() - padding);

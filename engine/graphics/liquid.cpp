@@ -20,9 +20,9 @@ void Slosh::advance(const SceneObject& container, float seconds) {
 
 void Liquid::onEnable() { renderer = object().get<MeshRenderer>(); }
 
-void Liquid::measure() {
+bool Liquid::measure() {
     Mesh* mesh = renderer->sharedMesh();
-    if (measured == mesh && placeVersion == object().placeVersion()) return;
+    if (measured == mesh && placeVersion == object().placeVersion()) return false;
     measured = mesh, placeVersion = object().placeVersion();
     const Matrix& m = object().matrix();
     lowest = 1e9f, highest = -1e9f;
@@ -30,11 +30,12 @@ void Liquid::measure() {
         float y = m[0].y * v.x + m[1].y * v.y + m[2].y * v.z;
         lowest = std::min(lowest, y), highest = std::max(highest, y);
     }
+    return true;
 }
 void Liquid::onBeforeRender() {
     static const Property place("transformPosition"), height("_HeightFactor"), x("_WobbleX"), z("_WobbleZ");
     if (!renderer || !renderer->sharedMesh()) return;
-    measure();
+    if (!measure() && slosh.isCalm() && std::exchange(shownLevel, level) == level) return;
     slosh.advance(object(), world().clock.frameTime);
     PropertyBlock& block = renderer->writeBlock();
     block.setVector(place, Vector4(object().position(), 0));

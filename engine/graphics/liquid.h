@@ -13,6 +13,7 @@ struct Slosh {
     float time = 0.5f;
 
     void advance(const SceneObject& container, float seconds);
+    bool isCalm() const { return std::max(std::abs(amplitude.x), std::abs(amplitude.y)) < 1e-5f; }
 
 private:
     Vector3 lastPosition{0}, lastAngles{0};
@@ -29,10 +30,11 @@ public:
     void onBeforeRender() override;
 
 private:
-    void measure();
+    bool measure(); // whether it has another form or stands elsewhere
     Ref<MeshRenderer> renderer;
     Ref<Mesh> measured;
     uint32_t placeVersion = 0;
+    float shownLevel = -1;
     float lowest = 0, highest = 0; // in the world, from the container's origin
 };
 

@@ -15,6 +15,7 @@ Texture* Paintable::picture() {
     Texture* given = material->getTexture(Property(property));
     if (given && given->kind() == Texture::Kind::Flat && given->format() == PixelFormat::RGBA8 && given->width() > 8) {
         own = given->copy();
+        unpainted = given;
     } else {
         own = make<Texture>(size, size);
         own->setPixels(std::vector<Color>(size_t(size) * size_t(size), ground));
@@ -40,6 +41,25 @@ void Paintable::paint(const Vector2& uv, float radius, const Color& color) {
             texel = lerp(texel, color, share);
         }
     target->setPixels(left, low, right - left, high - low, texels);
+    size_t columns = size_t((width + tile - 1) / tile);
+    paintedTiles.resize(columns * size_t((height + tile - 1) / tile));
+    for (int row = low / tile; row * tile < high; ++row)
+        for (int column = left / tile; column * tile < right; ++column) paintedTiles[size_t(row) * columns + size_t(column)] = true;
+}
+// A skin's picture is large, and what somebody has drawn on it is little.
+void Paintable::clean() {
+    if (!own) return;
+    int width = own->width(), height = own->height(), columns = (width + tile - 1) / tile;
+    for (size_t i = 0; i < paintedTiles.size(); ++i) {
+        if (!paintedTiles[i]) continue;
+        int left = int(i) % columns * tile, low = int(i) / columns * tile, across = std::min(tile, width - left), high = std::min(low + tile, height);
+        if (!unpainted) own->setPixels(left, low, across, high - low, std::vector<Color>(size_t(across) * size_t(high - low), ground));
+        for (int y = low; unpainted && y < high; ++y) {
+            size_t at = (size_t(y) * size_t(width) + size_t(left)) * 4;
+            std::copy_n(unpainted->data().begin() + ptrdiff_t(at), size_t(across) * 4, own->writeData().begin() + ptrdiff_t(at));
+        }
+    }
+    paintedTiles.clear();
 }
 void Paintable::paintLine(const Vector2& from, const Vector2& to, float radius, const Color& color) {
     int steps = std::clamp(int(length(to - from) / std::max(radius / 2, 1e-4f)), 1, 1000);
@@ -94,6 +114,7 @@ DESCRIBE(engine::Paintable, engine::Component) {
     property<&Self::picture>("picture");
     method<&Self::paint>("Paint");
     method<&Self::paintLine>("PaintLine");
+    method<&Self::clean>("Clean");
     method<&Self::count>("Count");
     method<&Self::uvAt>("UvAt");
 }

@@ -15,7 +15,7 @@
 
 #include "engine/graphics/texture.h"
 
-#include "engine/content/content.h"
+#include "engine/content/prepare.h"
 #include "engine/core/log.h"
 #include "engine/reflect/describe.h"
 
@@ -125,7 +125,8 @@ static Picture decodeOther(const Bytes& file, const std::string& name) {
 Keep<Texture> Texture::decode(const Bytes& file, const std::string& name, bool linear) {
     bool isJpeg = file.size() > 2 && file[0] == 0xff && file[1] == 0xd8;
     Picture picture = isJpeg ? decodeJpeg(file, name) : decodeOther(file, name);
-    auto texture = make<Texture>(picture.width, picture.height, PixelFormat::RGBA8, true, linear);
+    auto texture = make<Texture>(0, 0, PixelFormat::RGBA8, true, linear);
+    texture->theWidth = picture.width, texture->theHeight = picture.height;
     texture->name = name;
     texture->bytes = std::move(picture.pixels);
     return texture;
@@ -196,6 +197,9 @@ static AssetReader readsPictures(classOf<Texture>, {".png", ".jpg", ".jpeg", ".t
         logError("{0}", error.what());
         return Texture::placeholder().copy();
     }
+});
+static ReadsAhead decodesPictures({".png", ".jpg", ".jpeg", ".tga", ".bmp"}, [](const AssetFile& file) -> Keep<Asset> {
+    return Texture::decode(file.bytes, file.address);
 });
 
 }

@@ -43,7 +43,8 @@ Texture& Texture::placeholder() {
 }
 
 Keep<Texture> Texture::copy() const {
-    auto made = make<Texture>(theWidth, theHeight, theFormat, mipMaps, linear);
+    auto made = make<Texture>();
+    made->theWidth = theWidth, made->theHeight = theHeight, made->theFormat = theFormat, made->mipMaps = mipMaps, made->linear = linear;
     made->name = name;
     made->bytes = bytes;
     made->filter = filter, made->wrapU = wrapU, made->wrapV = wrapV, made->anisotropy = anisotropy, made->mipBias = mipBias;

@@ -11,10 +11,13 @@ struct Binding {
     const char* left;
     const char* right = left; // none: that hand lacks it
 };
+// By how many degrees a handle's upper end leans back while the hand that holds it points ahead.
+constexpr float handle = 60, wand = 45; // this lies flatter in the hand
 struct Profile {
     const char* path;
     const char* name; // of the controller, as the game knows it
     const char* extension;
+    float lean;
     std::vector<Binding> bindings;
 };
 
@@ -33,29 +36,35 @@ static const std::vector<Profile>& profiles() {
         return bindings;
     };
     static const std::vector<Profile> known = {
-        {"oculus/touch_controller", "Touch Controller", nullptr,
+        {"oculus/touch_controller", "Touch Controller", nullptr, handle,
          all({stick, letters, letterTouches, {{Grip, "squeeze/value"}, {Menu, "menu/click", nullptr}}})},
-        {"valve/index_controller", "Index Controller", nullptr,
+        {"valve/index_controller", "Index Controller", nullptr, handle,
          all({stick, {{Grip, "squeeze/value"}, {TriggerTouched, "trigger/touch"}, {ThumbstickTouched, "thumbstick/touch"},
                       {PrimaryButton, "a/click"}, {SecondaryButton, "b/click"}, {PrimaryTouched, "a/touch"}, {SecondaryTouched, "b/touch"},
                       {Secondary2DAxis, "trackpad"}, {Menu, "trackpad/force"}}})}, // its only menu button is the system's
-        {"bytedance/pico_neo3_controller", "Pico Controller", "XR_BD_controller_interaction",
+        {"bytedance/pico_neo3_controller", "Pico Controller", "XR_BD_controller_interaction", handle,
          all({stick, letters, letterTouches, {{Grip, "squeeze/value"}, {Menu, "menu/click"}}})},
-        {"bytedance/pico4_controller", "Pico Controller", "XR_BD_controller_interaction",
+        {"bytedance/pico4_controller", "Pico Controller", "XR_BD_controller_interaction", handle,
          all({stick, letters, letterTouches, {{Grip, "squeeze/value"}, {Menu, "menu/click", nullptr}}})},
-        {"hp/mixed_reality_controller", "Mixed Reality Controller", "XR_EXT_hp_mixed_reality_controller",
+        {"hp/mixed_reality_controller", "Mixed Reality Controller", "XR_EXT_hp_mixed_reality_controller", handle,
          all({stick, letters, {{Grip, "squeeze/value"}, {Menu, "menu/click"}}})},
-        {"microsoft/motion_controller", "Mixed Reality Controller", nullptr,
+        {"microsoft/motion_controller", "Mixed Reality Controller", nullptr, handle,
          all({stick, {{Grip, "squeeze/click"}, {Menu, "menu/click"}, {Secondary2DAxis, "trackpad"}, {PrimaryButton, "trackpad/click"}}})},
-        {"htc/vive_controller", "Vive Controller", nullptr,
+        {"htc/vive_controller", "Vive Controller", nullptr, wand,
          {{Grip, "squeeze/click"}, {Trigger, "trigger/value"}, {Menu, "menu/click"}, {Primary2DAxis, "trackpad"},
           {Primary2DAxisClick, "trackpad/click", nullptr}, {PrimaryButton, nullptr, "trackpad/click"}, {ThumbstickTouched, "trackpad/touch"}}},
-        {"khr/simple_controller", "Simple Controller", nullptr, // its one button takes things and uses them
+        {"khr/simple_controller", "Simple Controller", nullptr, handle, // its one button takes things and uses them
          {{Grip, "select/click"}, {Trigger, "select/click"}, {Menu, "menu/click", nullptr}, {PrimaryButton, nullptr, "menu/click"}}},
     };
     return known;
 }
 static std::string pathOf(const Profile& profile) { return std::string("/interaction_profiles/") + profile.path; }
+// From the middle of the handle to the hand whose fist is closed around it.
+static Pose holding(float lean, bool isLeft) {
+    const Vector3 fist(isLeft ? -0.015f : 0.015f, -0.005f, -0.008f); // metres from where the game has a hand
+    Quaternion turn = euler(lean, 0, 0);
+    return {turn * -fist, turn};
+}
 static bool isAxis(Control control) { return control == Control::Primary2DAxis || control == Control::Secondary2DAxis; }
 
 // --- what the game asks for
@@ -119,8 +128,7 @@ void Controllers::begin(XrSession with) {
     for (Hand& hand : hands) {
         XrActionSpaceCreateInfo wanted{XR_TYPE_ACTION_SPACE_CREATE_INFO};
         wanted.action = grip, wanted.subactionPath = hand.user;
-        // A grip looks along the handle, and the game's hands to where they point.
-        wanted.poseInActionSpace = poseOf(Pose{{0, -0.02f, 0.04f}, euler(60, 0, 0)});
+        wanted.poseInActionSpace = poseOf(Pose{});
         XR(xrCreateActionSpace, session, &wanted, &hand.grip);
     }
 }
@@ -143,7 +151,9 @@ void Controllers::look(Input& input) {
         auto found = std::find_if(profiles().begin(), profiles().end(), [&](auto& profile) {
             return (!profile.extension || runtime.has(profile.extension)) && runtime.path(pathOf(profile)) == hand.profile;
         });
-        hand.device = &input.connect(hand.traits, found == profiles().end() ? "Controller" : found->name);
+        bool isKnown = found != profiles().end();
+        hand.hold = holding(isKnown ? found->lean : handle, &hand == hands);
+        hand.device = &input.connect(hand.traits, isKnown ? found->name : "Controller");
     }
 }
 void Controllers::unplug(Input& input) {
@@ -178,7 +188,7 @@ void Controllers::read(Input& input, XrSpace floor, XrTime time) {
         }
         XrSpaceLocation place{XR_TYPE_SPACE_LOCATION};
         XR(xrLocateSpace, hand.grip, floor, time, &place);
-        if (isWhole(place)) hand.device->set(poseOf(place.pose));
+        if (isWhole(place)) hand.device->set(poseOf(place.pose) * hand.hold);
         else hand.device->losePose();
     }
 }

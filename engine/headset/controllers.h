@@ -26,6 +26,7 @@ private:
         uint32_t traits;
         XrPath user = XR_NULL_PATH, profile = XR_NULL_PATH;
         XrSpace grip = XR_NULL_HANDLE;
+        Pose hold; // the hand, from the grip
         Ref<InputDevice> device;
     };
     XrAction make(const std::string& name, XrActionType type);

@@ -164,7 +164,7 @@ private:
             bool isNamed = value.is_object() || value.is_string();
             size_t position = recording.touches[finger].add(mark.at, isNamed ? Vector2(0) : get<Vector2>(value));
             if (!isNamed) continue;
-            NamedPlace place = value.is_string() ? NamedPlace{.at = get<std::string>(value)} : readPlace(value, {"at", "offset"});
+            NamedPlace place = value.is_string() ? NamedPlace{.at = get<std::string>(value)} : readPlace(value, {"at", "with", "offset"});
             recording.touchAims[finger].list.push_back({mark.at, std::move(place), position, {}});
         }
         for (auto& [finger, track] : recording.touches)
@@ -310,8 +310,9 @@ void Recording::aim(double now) {
     });
     for (auto& [finger, aims] : touchAims)
         follow(aims, now, [&, finger = finger](const Aim& aim) {
-            auto found = guide ? guide->onScreen(aim.place) : std::nullopt;
-            touches[finger].marks[*aim.position].second = found.value_or(Vector2(0));
+            Vector2 position = touches[finger].at(now).value_or(Vector2(0));
+            auto found = guide ? guide->finger(aim.place, position) : std::nullopt;
+            touches[finger].marks[*aim.position].second = found.value_or(position);
             return found.has_value();
         });
 }

@@ -23,7 +23,7 @@ public:
     // In the tracking space, as the device would report it. `now` is what it reports at present.
     virtual std::optional<Pose> pose(uint32_t device, const NamedPlace& place, const Pose& now) = 0;
     virtual std::optional<Vector2> mouse(const NamedPlace& place, Vector2 now) = 0;
-    virtual std::optional<Vector2> onScreen(const NamedPlace& place) = 0; // where a finger touches it, in pixels
+    virtual std::optional<Vector2> finger(const NamedPlace& place, Vector2 now) = 0; // on the screen, in pixels
 };
 
 // Plays what devices did, from a JSON file, in game time:

@@ -41,6 +41,7 @@ Gltf::Gltf(const Bytes& file, std::string fileName) : name(std::move(fileName)) 
 Bytes Gltf::load(const Json& from) const {
     std::string uri = from.is_object() ? from.value("uri", std::string()) : "";
     if (uri.starts_with("data:")) return fromBase64(std::string_view(uri).substr(std::min(uri.size(), uri.find(',') + 1)));
+    if (!mainThread().isHere()) fail("needs other files");
     return content().bytes((std::filesystem::path(name).parent_path() / uri).generic_string());
 }
 

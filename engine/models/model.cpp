@@ -1,5 +1,7 @@
 #include "engine/models/model.h"
 
+#include "engine/content/prepare.h"
+#include "engine/graphics/skin_place.h"
 #include "engine/reflect/describe.h"
 
 #include <algorithm>
@@ -18,6 +20,11 @@ size_t Model::find(const char* kind, const std::string& part) const {
     for (size_t i = 0; i < file.count(kind); ++i)
         if (file.item(kind, i).value("name", std::string()) == part) return i;
     file.fail(format("there is no {0} among its {1}", part, kind));
+}
+
+// One that was made ahead is for whoever asks first: later ones get their own.
+template <class T> static Keep<T> takeFrom(std::vector<Keep<T>>& made, size_t number) {
+    return number < made.size() ? std::exchange(made[number], nullptr) : nullptr;
 }
 
 // --- meshes
@@ -170,6 +177,10 @@ static std::optional<size_t> firstSkin(const Gltf& file, size_t mesh) {
 Keep<Mesh> Model::mesh(const std::string& part) const {
     size_t colon = part.starts_with(':') ? part.find(':', 1) : std::string::npos;
     size_t number = find("meshes", part.substr(0, colon));
+    if (auto ready = colon == std::string::npos ? takeFrom(made.meshes, number) : nullptr) {
+        if (made.skins[number]) keepMap(*ready, std::exchange(made.skins[number], nullptr));
+        return ready;
+    }
     auto hangsOn = colon == std::string::npos ? firstSkin(file, number) : find("skins", part.substr(colon));
     const Json& from = file.item("meshes", number);
     MeshParts parts;
@@ -229,6 +240,7 @@ static std::string place(const Gltf& file, size_t index) { return file.name + "#
 
 Keep<Texture> Model::texture(const std::string& part) const {
     size_t number = find("images", part);
+    if (auto ready = takeFrom(made.textures, number)) return ready;
     return Texture::decode(file.picture(number), file.item("images", number).value("name", std::string()));
 }
 
@@ -473,8 +485,11 @@ Json Model::Tree::build(size_t node) const {
 }
 
 Keep<Template> Model::tree(const std::string& part) const {
+    size_t node = part.empty() ? 0 : find("nodes", part);
+    if (part.empty() && made.whole) return made.whole;
+    if (auto ready = made.trees.find(node); !part.empty() && ready != made.trees.end() && ready->second) return ready->second;
     Tree tree(file);
-    std::vector<size_t> roots = part.empty() ? tree.roots() : std::vector{find("nodes", part)};
+    std::vector<size_t> roots = part.empty() ? tree.roots() : std::vector{node};
     for (size_t root : roots)
         if (root >= tree.parents.size()) file.fail("its scene wants a node that is not there");
     std::string stem = std::filesystem::path(file.name).stem().string();
@@ -499,7 +514,9 @@ static bool endsAsItBegan(const Clip& clip) {
 }
 
 Keep<Clip> Model::clip(const std::string& part) const {
-    const Json& from = file.item("animations", find("animations", part));
+    size_t number = find("animations", part);
+    if (auto ready = takeFrom(made.clips, number)) return ready;
+    const Json& from = file.item("animations", number);
     Tree tree(file);
     std::vector<size_t> roots = tree.roots();
     auto clip = make<Clip>();
@@ -554,6 +571,21 @@ Keep<Clip> Model::clip(const std::string& part) const {
     return clip;
 }
 
+// --- all at once
+
+void Model::makeParts() {
+    Made all;
+    for (size_t i = 0; i < file.count("meshes"); ++i) {
+        all.meshes.push_back(mesh(":" + std::to_string(i)));
+        all.skins.push_back(all.meshes.back()->bindPoses.empty() ? nullptr : mapSkin(*all.meshes.back()));
+    }
+    for (size_t i = 0; i < file.count("images"); ++i) all.textures.push_back(texture(":" + std::to_string(i)));
+    for (size_t i = 0; i < file.count("animations"); ++i) all.clips.push_back(clip(":" + std::to_string(i)));
+    all.whole = tree("");
+    for (size_t node : Tree(file).roots()) all.trees[node] = tree(":" + std::to_string(node));
+    made = std::move(all);
+}
+
 // --- how content reads them
 
 // The last few stay open, as their parts are asked for one after another.
@@ -580,6 +612,11 @@ static AssetReader readsMaterials(classOf<Material>, endings, take<&Model::mater
 static AssetReader readsTextures(classOf<Texture>, endings, take<&Model::texture>, true);
 static AssetReader readsClips(classOf<Clip>, endings, take<&Model::clip>, true);
 static AssetReader readsModels(classOf<Model>, endings, [](const AssetFile& file) -> Keep<Asset> { return make<Model>(file.bytes, file.address); });
+static ReadsAhead readsModelsAhead({".glb"}, [](const AssetFile& file) -> Keep<Asset> {
+    auto model = make<Model>(file.bytes, file.address);
+    model->makeParts();
+    return model;
+}, ReadsAhead::Shared);
 
 }
 

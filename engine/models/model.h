@@ -8,6 +8,8 @@
 
 namespace engine {
 
+struct SkinMap;
+
 // A glTF 2.0 file in the engine's axes. Its parts have addresses, by their names in the file:
 //
 //     "models/clinic.glb"          as a Template all of it, as a Clip or a Mesh the first one
@@ -25,11 +27,21 @@ public:
     Keep<Material> material(const std::string& part) const;
     Keep<Texture> texture(const std::string& part) const;
     Keep<Clip> clip(const std::string& part) const;
+    void makeParts(); // at once, for whoever asks next for one of them
 
 private:
     size_t find(const char* kind, const std::string& part) const;
     struct Tree;
     Gltf file;
+    struct Made { // by their numbers in the file; each is given away once, but for trees, which nobody changes
+        std::vector<Keep<Mesh>> meshes;
+        std::vector<std::shared_ptr<SkinMap>> skins; // of meshes with bones: the first touch wants them
+        std::vector<Keep<Texture>> textures;
+        std::vector<Keep<Clip>> clips;
+        std::map<size_t, Keep<Template>> trees; // of the uppermost nodes
+        Keep<Template> whole;
+    };
+    mutable Made made;
 };
 
 }

@@ -12,12 +12,22 @@ DESCRIBE(engine::PhysicsMaterial, engine::Asset) {
 }
 
 static void ignore(Collider& own, Collider& other, bool ignore) { own.ignore(other, ignore); }
+// Where it is nearest to a line: from the one to the other and back comes nearer each time.
+static Vector3 closestPointToRay(Collider& own, const Vector3& origin, const Vector3& direction) {
+    Vector3 ahead = normalized(direction), point = own.object().position();
+    for (int i = 0; i < 8; ++i) {
+        Vector3 before = std::exchange(point, own.closestPoint(origin + ahead * std::max(0.0f, dot(point - origin, ahead))));
+        if (distance(before, point) < 1e-4f) break;
+    }
+    return point;
+}
 
 DESCRIBE(engine::Collider, engine::Component) {
     property<&Self::isTrigger, &Self::setTrigger>("isTrigger").isStored = true;
     property<&Self::material, &Self::setMaterial>("material").isStored = true;
     property<&Self::body>("body");
     method<&Self::closestPoint>("ClosestPoint");
+    extension<closestPointToRay>("ClosestPointToRay");
     extension<ignore>("Ignore").defaults(true);
     method<&Self::ignores>("Ignores");
 }

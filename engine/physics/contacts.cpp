@@ -1,5 +1,7 @@
 #include "engine/physics/inside.h"
 
+#include <LinearMath/btAabbUtil2.h>
+
 #include <algorithm>
 
 namespace engine {
@@ -29,7 +31,12 @@ TouchingPair& Physics::Inside::touchOf(btBroadphasePair& pair) {
         touch->a = touch->stateA->collider;
         touch->b = touch->stateB->collider;
         touch->isTrigger = touch->stateA->trigger || touch->stateB->trigger;
+        touch->number = ++touchesSoFar;
+        touch->place = touches.size();
+        touch->isDue = true;
+        for (ColliderState* c : {touch->stateA, touch->stateB}) c->touches.push_back(touch.get());
         pair.m_internalInfo1 = touch.get();
+        due.push_back(touch.get());
         touches.push_back(std::move(touch));
     }
     return *static_cast<TouchingPair*>(pair.m_internalInfo1);
@@ -80,28 +87,56 @@ void Physics::Inside::testTriggers() {
         bool isNew = !list[i].m_internalInfo1;
         TouchingPair& touch = touchOf(list[i]);
         touch.seenIn = stepCount;
-        if (!collide(a, b)) touch.touches = false;
+        // The broad phase keeps pairs that are some centimetres apart.
+        bool isNear = TestAabbAgainstAabb2(list[i].m_pProxy0->m_aabbMin, list[i].m_pProxy0->m_aabbMax, list[i].m_pProxy1->m_aabbMin, list[i].m_pProxy1->m_aabbMax);
+        if (!isNear || !collide(a, b)) touch.touches = false;
         else if (isNew || !touch.touches || a.movedIn + 1 >= stepCount || b.movedIn + 1 >= stepCount) touch.touches = overlap(a, b);
     }
 }
 
+static bool lies(const ColliderState* c) { return !c || !c->body || !c->body->isAwake(); }
+static bool lies(const TouchingPair& touch) { return lies(touch.stateA) && lies(touch.stateB); }
+
+void Physics::Inside::lookAt(TouchingPair* touch) {
+    if (!std::exchange(touch->isDue, true)) due.push_back(touch);
+}
 void Physics::Inside::report() {
-    for (size_t i = 0; i < touches.size(); ++i) {
-        TouchingPair& touch = *touches[i];
-        if (touch.apart) touch.touches = false;
-        else if (touch.seenIn != stepCount) {
-            // Both sleep, and lie as they lay; else their forms parted.
-            auto rests = [](const ColliderState& c) { return !c.body || !c.body->isAwake(); };
-            if (!touch.a || !touch.b || !rests(*touch.stateA) || !rests(*touch.stateB) || !collide(*touch.stateA, *touch.stateB))
-                touch.touches = false;
-        }
-        bool began = touch.touches && !touch.told, ended = !touch.touches && touch.told;
-        touch.told = touch.touches;
-        if (began) tell(touch, touch.isTrigger ? Callbacks::Trigger : Callbacks::Contact);
-        else if (ended) tell(touch, touch.isTrigger ? Callbacks::Trigger : Callbacks::Contact, true);
-        else if (touch.touches) tell(touch, touch.isTrigger ? Callbacks::TriggerStay : Callbacks::ContactStay);
-    }
-    std::erase_if(touches, [](auto& touch) { return touch->apart && !touch->told; });
+    for (TouchingPair* touch : std::exchange(pairs.parted, {})) lookAt(touch);
+    for (BodyState* body : stirring) // whoever stirs may touch something else, or nothing any more
+        if (body->isAwake())
+            for (ColliderState* c : body->colliders)
+                for (TouchingPair* touch : c->touches) lookAt(touch);
+    bool isWithin = telling > 0; // one of those who hear of it goes through a step of his own
+    if (!isWithin) std::sort(due.begin(), due.end(), [](TouchingPair* a, TouchingPair* b) { return a->number < b->number; });
+    for (size_t i = 0; i < due.size(); ++i) report(*due[i]);
+    if (!isWithin) forgetTouches();
+}
+void Physics::Inside::report(TouchingPair& touch) {
+    if (touch.apart) touch.touches = false;
+    else if (touch.seenIn != stepCount && !(touch.a && touch.b && lies(touch) && collide(*touch.stateA, *touch.stateB)))
+        touch.touches = false; // their forms parted; who sleeps lies as he lay
+    bool began = touch.touches && !touch.told, ended = !touch.touches && touch.told;
+    touch.told = touch.touches;
+    if (began) tell(touch, touch.isTrigger ? Callbacks::Trigger : Callbacks::Contact);
+    else if (ended) tell(touch, touch.isTrigger ? Callbacks::Trigger : Callbacks::Contact, true);
+    else if (touch.touches && touch.isTrigger) tell(touch, Callbacks::TriggerStay);
+    else if (touch.touches && !lies(touch)) tell(touch, Callbacks::ContactStay);
+}
+// A room full of things that lie there has thousands of touches, and nothing to tell.
+void Physics::Inside::forgetTouches() {
+    for (TouchingPair* touch : std::exchange(pairs.parted, {})) lookAt(touch);
+    std::erase_if(due, [this](TouchingPair* touch) {
+        bool isOver = touch->apart && !touch->told;
+        if (!isOver && (touch->isTrigger || touch->apart || !lies(*touch))) return false;
+        touch->isDue = false;
+        if (!isOver) return true;
+        for (ColliderState* c : {touch->stateA, touch->stateB})
+            if (c) std::erase(c->touches, touch);
+        touches.back()->place = touch->place;
+        std::swap(touches[touch->place], touches.back());
+        touches.pop_back();
+        return true;
+    });
 }
 
 // Both sides hear of it: the components on the collider's object, and those on its body's.
@@ -114,8 +149,9 @@ void Physics::Inside::tell(TouchingPair& touch, Callbacks what, bool end) {
     struct Round {
         TouchingPair& touch;
         const std::vector<Ref<Component>>* outer;
-        ~Round() { touch.heardSoFar = outer; }
-    } round{touch, heardBefore};
+        int& telling;
+        ~Round() { touch.heardSoFar = outer, --telling; }
+    } round{touch, heardBefore, ++telling};
     if (begins) touch.heardSoFar = &heard;
     for (bool first : {true, false}) {
         Collider *own = first ? touch.a.get() : touch.b.get(), *other = first ? touch.b.get() : touch.a.get();
@@ -162,11 +198,9 @@ void Physics::Inside::tell(TouchingPair& touch, Callbacks what, bool end) {
 
 // A collider that is switched off or destroyed leaves at once, while all can still be asked who it was.
 void Physics::Inside::endTouches(ColliderState& c) {
-    for (size_t i = 0; i < touches.size(); ++i) {
-        TouchingPair& touch = *touches[i];
-        if (touch.stateA != &c && touch.stateB != &c) continue;
-        touch.touches = false;
-        if (std::exchange(touch.told, false)) tell(touch, touch.isTrigger ? Callbacks::Trigger : Callbacks::Contact, true);
+    for (TouchingPair* touch : std::vector(c.touches)) {
+        touch->touches = false;
+        if (std::exchange(touch->told, false)) tell(*touch, touch->isTrigger ? Callbacks::Trigger : Callbacks::Contact, true);
     }
 }
 

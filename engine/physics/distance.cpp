@@ -172,44 +172,68 @@ Gap overlapBetween(const Core& a, const Core& b) {
     return out;
 }
 
+// Two forms near the origin, where numbers are fine, and the part of their difference that is nearest to it.
+struct Search {
+    Search(const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB, const btTransform& placeB, float most)
+        : a(shapeA, btTransform(placeA.getBasis(), placeA.getOrigin() - placeB.getOrigin())), b(shapeB, btTransform(placeB.getBasis(), {0, 0, 0})),
+          way(of(a.place.getOrigin())) {
+        double limit = double(most) + a.roundness + b.roundness;
+        if (glm::dot(way, way) < 1e-14) way = {0, 1, 0};
+        for (int i = 0; i < 40; ++i) {
+            Point onA = a.support(-way), onB = b.support(way), difference = onA - onB;
+            double far = glm::dot(way, way), along = glm::dot(way, difference);
+            if (along > limit * std::sqrt(far)) { // no way leads past the gap between them
+                distance = along / std::sqrt(far);
+                isApart = true;
+                return;
+            }
+            if (simplex.count) {
+                if (far < 1e-14 || far - along <= 1e-7 * far) break;
+                bool known = false;
+                for (int k = 0; k < simplex.count; ++k) known |= simplex.difference[k] == difference;
+                if (known) break;
+            }
+            simplex.difference[simplex.count] = difference;
+            simplex.onB[simplex.count] = onB;
+            simplex.share[simplex.count] = simplex.count ? 0 : 1;
+            ++simplex.count;
+            if (!simplex.reduce()) {
+                way = Point(0);
+                break;
+            }
+            way = simplex.nearest();
+        }
+        distance = glm::length(way);
+    }
+    bool overlaps() const { return !isApart && distance < 1e-7; }
+
+    Core a, b;
+    Simplex simplex;
+    Point way;
+    double distance = 0; // without their roundness
+    bool isApart = false; // farther than was asked
+};
+
 }
 
-Gap gapBetween(const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB, const btTransform& placeB) {
-    // Near the origin, where numbers are fine.
-    btVector3 middle = placeB.getOrigin();
-    Core a(shapeA, btTransform(placeA.getBasis(), placeA.getOrigin() - middle)), b(shapeB, btTransform(placeB.getBasis(), {0, 0, 0}));
-    Point way = of(a.place.getOrigin());
-    if (glm::dot(way, way) < 1e-14) way = {0, 1, 0};
-    Simplex simplex;
-    for (int i = 0; i < 40; ++i) {
-        Point onA = a.support(-way), onB = b.support(way), difference = onA - onB;
-        double far = glm::dot(way, way);
-        if (simplex.count) {
-            if (far < 1e-14 || far - glm::dot(way, difference) <= 1e-7 * far) break;
-            bool known = false;
-            for (int k = 0; k < simplex.count; ++k) known |= simplex.difference[k] == difference;
-            if (known) break;
-        }
-        simplex.difference[simplex.count] = difference;
-        simplex.onB[simplex.count] = onB;
-        simplex.share[simplex.count] = simplex.count ? 0 : 1;
-        ++simplex.count;
-        if (!simplex.reduce()) {
-            way = Point(0);
-            break;
-        }
-        way = simplex.nearest();
-    }
-    double far = glm::length(way);
+Gap gapBetween(const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB, const btTransform& placeB, float most) {
+    Search found(shapeA, placeA, shapeB, placeB, most);
     Gap gap;
-    if (far < 1e-7) {
-        gap = overlapBetween(a, b);
+    if (found.overlaps()) {
+        gap = overlapBetween(found.a, found.b);
     } else {
-        Point normal = way / far;
-        gap = {float(far - a.roundness - b.roundness), bt(normal), bt(simplex.nearestOnB() + normal * b.roundness)};
+        Point normal = found.way / glm::length(found.way);
+        gap = {float(found.distance - found.a.roundness - found.b.roundness), bt(normal), bt(found.simplex.nearestOnB() + normal * found.b.roundness)};
     }
-    gap.point += middle;
+    gap.point += placeB.getOrigin();
     return gap;
+}
+
+bool areWithin(float distance, const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB, const btTransform& placeB) {
+    Search found(shapeA, placeA, shapeB, placeB, distance);
+    if (found.isApart) return false;
+    if (found.overlaps()) return distance >= 0 || overlapBetween(found.a, found.b).distance <= distance;
+    return float(found.distance - found.a.roundness - found.b.roundness) <= distance;
 }
 
 }

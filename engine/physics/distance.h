@@ -2,6 +2,8 @@
 
 #include <BulletCollision/CollisionShapes/btConvexShape.h>
 
+#include <limits>
+
 namespace engine {
 
 // How two forms lie to each other, exact to a thousandth of a millimetre whatever their size. The library's own tests
@@ -11,6 +13,9 @@ struct Gap {
     btVector3 normal; // from the second one to the first one
     btVector3 point;  // on the second one's surface
 };
-Gap gapBetween(const btConvexShape& a, const btTransform& placeA, const btConvexShape& b, const btTransform& placeB);
+// What lies farther apart than `most` may count as a little nearer than it is, and is found in less time.
+Gap gapBetween(const btConvexShape& a, const btTransform& placeA, const btConvexShape& b, const btTransform& placeB,
+               float most = std::numeric_limits<float>::infinity());
+bool areWithin(float distance, const btConvexShape& a, const btTransform& placeA, const btConvexShape& b, const btTransform& placeB);
 
 }

@@ -1,12 +1,12 @@
 #pragma once
 
+#include "engine/physics/broad_phase.h"
 #include "engine/physics/character.h"
 #include "engine/physics/joint.h"
 #include "engine/physics/mesh_form.h"
 #include "engine/physics/physics.h"
 #include "engine/physics/solver.h"
 
-#include <BulletCollision/BroadphaseCollision/btDbvtBroadphase.h>
 #include <BulletCollision/BroadphaseCollision/btCollisionAlgorithm.h>
 #include <BulletCollision/CollisionDispatch/btCollisionDispatcher.h>
 #include <BulletCollision/CollisionDispatch/btCollisionObject.h>
@@ -32,6 +32,8 @@ inline Pose of(const btTransform& t) { return {of(t.getOrigin()), of(t.getRotati
 Pose blend(const Pose& from, const Pose& to, float t);
 
 constexpr float thinMargin = 0.0005f; // metres; so much the library rounds the corners of boxes and hulls
+
+struct TouchingPair;
 
 struct ColliderState {
     enum class Kind : uint8_t { None, Box, Sphere, Capsule, Hull, Mesh };
@@ -68,6 +70,7 @@ struct ColliderState {
     bool isAway = false;               // from where the broad phase has it
     uint32_t hearing = 0;              // callbacks of the components that hear of it
     uint64_t hearingAsOf = 0;
+    std::vector<TouchingPair*> touches; // that it takes part in, the oldest first
 };
 
 struct BodyState {
@@ -95,13 +98,11 @@ struct BodyState {
     Pose now, before;    // of the object, after the last two steps
     // Kinematic: at the last two steps' ends, and where it has to be at the next one's. Else `start` is where it came to lie.
     Pose earlier, start, target;
-    bool movesTo = false, turnsTo = false; // asked for by moveTo and turnTo
-    bool isShown = false;        // its object is shown elsewhere than `now`
     Pose shown, shownLocal;
     btVector3 shift{0, 0, 0}, turningShift{0, 0, 0}; // what joints put right in this step, as velocities
     std::vector<ColliderState*> colliders;
-    std::vector<Joint::State*> joints;
     BodyState* carrier = nullptr; // the nearest body above it
+    std::vector<Joint::State*> joints; // from here on lies all that is asked of sleepers, too
     int depth = 0;          // bodies above it
     int island = 0, slot = 0; // of this step; in its solver
     float quietFor = 0;     // seconds
@@ -112,6 +113,8 @@ struct BodyState {
     bool isFast = false;    // enough to pass something in this part of a step
     bool isAhead = false;   // it has gone this step's whole way, while others go theirs bit by bit
     bool running = false, asleep = false, massChanged = true, moving = false;
+    bool movesTo = false, turnsTo = false; // asked for by moveTo and turnTo
+    bool isShown = false; // its object is shown elsewhere than `now`
     bool guided = false; // its last way was asked for
     Physics::Inside* physics = nullptr;
 };
@@ -119,7 +122,10 @@ struct BodyState {
 // Two colliders that touch, while somebody wants to know.
 struct TouchingPair {
     Ref<Collider> a, b;
-    ColliderState *stateA, *stateB;
+    ColliderState *stateA, *stateB; // none once they are gone
+    uint64_t number = 0;            // the order in which they are told
+    size_t place = 0;               // among all touches
+    bool isDue = false;             // it is looked at after each step
     bool isTrigger = false, touches = false, told = false; // told: that it began
     bool apart = false; // their boxes parted
     uint64_t seenIn = 0;
@@ -131,6 +137,7 @@ struct TouchingPair {
 // Says when a pair that somebody listens to has parted.
 struct PairCache final : btHashedOverlappingPairCache {
     void* removeOverlappingPair(btBroadphaseProxy* a, btBroadphaseProxy* b, btDispatcher* dispatcher) override;
+    std::vector<TouchingPair*> parted; // since the last reports
 };
 struct PairFilter final : btOverlapFilterCallback {
     bool needBroadphaseCollision(btBroadphaseProxy* a, btBroadphaseProxy* b) const override;
@@ -203,7 +210,10 @@ struct Physics::Inside {
     uint32_t hearing(ColliderState& collider);
     TouchingPair& touchOf(btBroadphasePair& pair);
     void noteImpulses();
+    void lookAt(TouchingPair* touch); // once this step is over
     void report();
+    void report(TouchingPair& touch);
+    void forgetTouches();
     void tell(TouchingPair& touch, Callbacks what, bool end = false);
     void endTouches(ColliderState& collider);
 
@@ -218,7 +228,7 @@ struct Physics::Inside {
     Dispatcher dispatcher{&configuration};
     PairCache pairs;
     PairFilter filter;
-    btDbvtBroadphase broadphase{&pairs};
+    BroadPhase broadphase{&pairs};
     btDispatcherInfo dispatchInfo;
 
     struct Placed {
@@ -232,6 +242,9 @@ struct Physics::Inside {
     std::vector<BodyState*> held;     // things that are shown in a tracked hand
     std::vector<Joint::State*> joints;
     std::vector<std::unique_ptr<TouchingPair>> touches;
+    std::vector<TouchingPair*> due; // those that may have something to tell; what lies still has not
+    uint64_t touchesSoFar = 0;
+    int telling = 0; // rounds of callbacks, one within the other
     std::vector<Handed> handed;
     std::vector<Island> islands;
     size_t islandCount = 0; // those in use; the others keep their memory

@@ -144,8 +144,8 @@ private:
     void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
         auto &shapeA = *static_cast<const btPolyhedralConvexShape*>(a.getCollisionShape()), &shapeB = *static_cast<const btPolyhedralConvexShape*>(b.getCollisionShape());
         const btTransform &placeA = a.getWorldTransform(), &placeB = b.getWorldTransform();
-        Gap gap = gapBetween(shapeA, placeA, shapeB, placeB);
         btScalar reach = manifold->getContactBreakingThreshold();
+        Gap gap = gapBetween(shapeA, placeA, shapeB, placeB, reach);
         if (!(gap.distance <= reach) || isFoundElsewhere(a, b, gap)) return;
         Closer closer;
         closer.result = &result;
@@ -173,8 +173,9 @@ public:
 private:
     void find(const btCollisionObjectWrapper& a, const btCollisionObjectWrapper& b, btManifoldResult& result) override {
         auto &shapeA = *static_cast<const btConvexShape*>(a.getCollisionShape()), &shapeB = *static_cast<const btConvexShape*>(b.getCollisionShape());
-        Gap gap = gapBetween(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform());
-        if (gap.distance > manifold->getContactBreakingThreshold() || isFoundElsewhere(a, b, gap)) return;
+        btScalar reach = manifold->getContactBreakingThreshold();
+        Gap gap = gapBetween(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform(), reach);
+        if (gap.distance > reach || isFoundElsewhere(a, b, gap)) return;
         result.addContactPoint(gap.normal, gap.point, gap.distance);
         if (shapeA.getShapeType() == CAPSULE_SHAPE_PROXYTYPE) addEnds(shapeA, a.getWorldTransform(), shapeB, b.getWorldTransform(), gap, false, result);
         else if (shapeB.getShapeType() == CAPSULE_SHAPE_PROXYTYPE) addEnds(shapeB, b.getWorldTransform(), shapeA, a.getWorldTransform(), gap, true, result);

@@ -123,6 +123,7 @@ void Physics::Inside::remove(ColliderState& c, bool forGood) {
     if (!forGood) return;
     if (auto* proxy = c.object.getBroadphaseHandle()) broadphase.destroyProxy(proxy, &dispatcher);
     c.object.setBroadphaseHandle(nullptr);
+    for (TouchingPair* touch : std::exchange(c.touches, {})) (touch->stateA == &c ? touch->stateA : touch->stateB) = nullptr;
     if (auto found = placed.find(&c.collider.object()); found != placed.end()) {
         std::erase(found->second.colliders, &c);
         if (found->second.colliders.empty() && !found->second.body) placed.erase(found);
@@ -318,6 +319,7 @@ void Physics::Inside::show() {
     takeTransforms();
     sortBodies();
     for (BodyState* body : bodies) {
+        if (body->asleep && !body->isShown && body->depth == 0) continue;
         bool below = body->depth > 0 && body->isDynamic();
         Pose pose = poseBetweenSteps(*body);
         if (equal(pose, body->now) && !body->isShown && !below) continue;
@@ -388,7 +390,9 @@ void Physics::Inside::showHanging() {
 
 void* PairCache::removeOverlappingPair(btBroadphaseProxy* a, btBroadphaseProxy* b, btDispatcher* dispatcher) {
     void* touch = btHashedOverlappingPairCache::removeOverlappingPair(a, b, dispatcher);
-    if (touch) static_cast<TouchingPair*>(touch)->apart = true;
+    if (!touch) return touch;
+    static_cast<TouchingPair*>(touch)->apart = true;
+    parted.push_back(static_cast<TouchingPair*>(touch));
     return touch;
 }
 bool PairFilter::needBroadphaseCollision(btBroadphaseProxy* one, btBroadphaseProxy* other) const {

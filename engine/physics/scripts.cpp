@@ -24,6 +24,12 @@ struct Space {
         found.resize(physics().overlapSphere(center, radius, found, layers, triggers));
         return found;
     }
+    // `a` and `b` are the middles of the two caps.
+    static std::vector<Ref<Collider>> OverlapCapsule(const Vector3& a, const Vector3& b, float radius, uint32_t layers, Triggers triggers) {
+        std::vector<Ref<Collider>> found(256);
+        found.resize(physics().overlapCapsule(a, b, radius, found, layers, triggers));
+        return found;
+    }
     static void IgnoreLayers(int a, int b, bool ignore) { physics().ignoreLayers(a, b, ignore); }
     static void Jumped(SceneObject& object) { jumped(object); }
     static Vector3 gravity() { return physics().gravity; }
@@ -41,6 +47,7 @@ DESCRIBE(engine::Space, engine::Record) {
     method<&Self::RayAll>("RayAll").defaults(unlimited, defaultLayers, Triggers::Default);
     method<&Self::SphereCast>("SphereCast").defaults(unlimited, defaultLayers, Triggers::Default);
     method<&Self::OverlapSphere>("OverlapSphere").defaults(allLayers, Triggers::Default);
+    method<&Self::OverlapCapsule>("OverlapCapsule").defaults(allLayers, Triggers::Default);
     method<&Self::IgnoreLayers>("IgnoreLayers").defaults(true);
     method<&Self::Jumped>("Jumped");
     property<&Self::gravity, &Self::setGravity>("gravity");

@@ -429,7 +429,7 @@ bool touches(const btConvexShape& shape, const btTransform& place, const Collide
             if (found) return;
             btTriangleShape triangle(corners[0], corners[1], corners[2]);
             triangle.setMargin(0);
-            found = gapBetween(shape, local, triangle, btTransform::getIdentity()).distance <= within;
+            found = areWithin(within, shape, local, triangle, btTransform::getIdentity());
         });
         return found;
     }
@@ -438,7 +438,7 @@ bool touches(const btConvexShape& shape, const btTransform& place, const Collide
         nearestPoint(c, there.invXform(place.getOrigin()), distance);
         return distance <= shape.getMargin() + within;
     }
-    return gapBetween(shape, place, c.convex(), there).distance <= within;
+    return areWithin(within, shape, place, c.convex(), there);
 }
 
 // --- rays

@@ -44,6 +44,7 @@ void Physics::Inside::step(float length) {
     }
     for (BodyState* body : bodies) {
         if (body->massChanged) body->updateMass();
+        if (body->asleep && !body->movesTo && !body->turnsTo) continue;
         if (body->body.isKinematic()) {
             startKinematic(*body, length);
             continue;
@@ -58,7 +59,7 @@ void Physics::Inside::step(float length) {
         } else {
             body->before = body->now;
         }
-        if (!body->asleep && body->body.usesGravity()) body->rigid.applyCentralForce(bt(physics.gravity * body->body.mass()));
+        if (body->body.usesGravity()) body->rigid.applyCentralForce(bt(physics.gravity * body->body.mass()));
     }
 
     int parts = partsOf(length);
@@ -92,7 +93,7 @@ void Physics::Inside::advance(const Part& part) {
     for (BodyState* body : bodies) {
         body->isAhead &= !part.isFirst;
         body->isFast = false;
-        if (body->isDynamic() && !body->asleep && !body->joints.empty()) body->steady(part.length);
+        if (!body->asleep && !body->joints.empty() && body->isDynamic()) body->steady(part.length);
     }
     broadphase.calculateOverlappingPairs(&dispatcher);
     findContacts(part.isFirst);
@@ -100,7 +101,7 @@ void Physics::Inside::advance(const Part& part) {
     freeWedged();
     stirring.clear(); // the others sleep, and cost nothing from here on
     for (BodyState* body : bodies)
-        if (!body->asleep || body->depth > 0 || body->body.isKinematic()) stirring.push_back(body);
+        if (!body->asleep || body->depth > 0) stirring.push_back(body);
     solve(part);
     noteImpulses();
     for (BodyState* body : stirring) body->freePart = body->isFast ? freePart(*body) : 1;
@@ -174,10 +175,12 @@ static void giveSides(ColliderState& box, const ColliderState& other) {
 
 // What has to be done for a pair that the broad phase found.
 Physics::Inside::Meeting Physics::Inside::meetingOf(const btBroadphasePair& pair, bool isFirst) const {
+    const ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
+    auto rests = [this](const ColliderState& c) { return c.body ? c.body->asleep : c.movedIn + 1 < stepCount; };
+    if (rests(a) && rests(b)) return Meeting::None; // most pairs of a room full of things
     // The broad phase keeps pairs that are some centimetres apart.
     bool near = TestAabbAgainstAabb2(pair.m_pProxy0->m_aabbMin, pair.m_pProxy0->m_aabbMax, pair.m_pProxy1->m_aabbMin, pair.m_pProxy1->m_aabbMax);
     if (!near && !pair.m_algorithm) return Meeting::None;
-    const ColliderState &a = stateOf(pair.m_pProxy0), &b = stateOf(pair.m_pProxy1);
     if (a.trigger || b.trigger) return Meeting::None;
     bool dynamic = (a.body && a.body->isDynamic()) || (b.body && b.body->isDynamic());
     if (dynamic && !awake(a, stepCount) && !awake(b, stepCount)) return Meeting::None;
@@ -242,6 +245,8 @@ void Physics::Inside::handToBodies() {
         btPersistentManifold* manifold = dispatcher.getManifoldByIndexInternal(i);
         if (!manifold->getNumContacts()) continue;
         ColliderState &a = stateOf(manifold->getBody0()), &b = stateOf(manifold->getBody1());
+        auto rests = [this](const ColliderState& c) { return c.body ? c.body->asleep : c.movedIn < stepCount; };
+        if (rests(a) && rests(b)) continue;
         bool dynamicA = a.body && a.body->isDynamic(), dynamicB = b.body && b.body->isDynamic();
         // Whoever moves wakes what it touches.
         auto restless = [&](const ColliderState& c) { return c.body ? c.body->isAwake() && (!c.body->isDynamic() || c.body->quietFor == 0) : c.movedIn >= stepCount; };

@@ -1,7 +1,9 @@
 #include "engine/platform/window.h"
 
+#include "engine/input/clipboard.h"
 #include "engine/input/input.h"
 #include "engine/platform/platform.h"
+#include "engine/ui/input_field.h"
 #include "engine/ui/screen_density.h"
 
 #include <SDL.h>
@@ -43,7 +45,7 @@ struct Window::State {
         }
         if (std::exchange(maySleep, platform.screenMaySleep) != platform.screenMaySleep)
             platform.screenMaySleep ? SDL_EnableScreenSaver() : SDL_DisableScreenSaver();
-        if (bool types = input.typist; std::exchange(typing, types) != types) types ? SDL_StartTextInput() : SDL_StopTextInput();
+        if (bool types = dynamic_cast<InputField*>(input.typist.get()); std::exchange(typing, types) != types) types ? SDL_StartTextInput() : SDL_StopTextInput();
     }
 };
 
@@ -52,6 +54,16 @@ bool Window::isPossible() {
     std::string driver = SDL_GetCurrentVideoDriver();
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
     return driver != "dummy" && driver != "offscreen";
+}
+
+// A phone's screen has more lines than a desk's: in the same shape, as much of it as the desktop has room for.
+static void fit(int& width, int& height) {
+    SDL_Rect room{};
+    constexpr int title = 40; // above the window
+    if (SDL_GetDisplayUsableBounds(0, &room) != 0 || room.w <= 0 || room.h <= title) return;
+    float part = std::min({1.0f, float(room.w) / float(width), float(room.h - title) / float(height)});
+    width = int(float(width) * part);
+    height = int(float(height) * part);
 }
 
 Window::Window(World& world, const std::string& title, int width, int height) {
@@ -64,11 +76,18 @@ Window::Window(World& world, const std::string& title, int width, int height) {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
     SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
+    fit(width, height);
     state->window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
                                      SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
     if (!state->window) throw failed("the window cannot be opened");
     SDL_StopTextInput(); // or an input method for Chinese, say, takes the keys that walk
 
+    auto& clipboard = world.part<Clipboard>();
+    clipboard.read = [] {
+        std::unique_ptr<char, void (*)(void*)> text(SDL_GetClipboardText(), SDL_free);
+        return std::string(text ? text.get() : "");
+    };
+    clipboard.write = [](const std::string& text) { SDL_SetClipboardText(text.c_str()); };
     Input& input = world.part<Input>();
     Platform& platform = world.part<Platform>();
     SDL_DisplayMode mode{};

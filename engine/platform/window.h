@@ -10,6 +10,7 @@ namespace engine {
 // it, and follows what `Input` wants of the cursor and `Platform` of the screen's sleep.
 class Window {
 public:
+    // Smaller, in the same shape, where the desktop has no room for that.
     Window(World& world, const std::string& title, int width = 1280, int height = 720);
     ~Window();
     Window(const Window&) = delete;

@@ -1,6 +1,6 @@
 #include "engine/scene/template.h"
 
-#include "engine/content/content.h"
+#include "engine/content/prepare.h"
 #include "engine/reflect/json.h"
 #include "engine/reflect/reference.h"
 #include "engine/scene/layer_names.h"
@@ -237,8 +237,9 @@ private:
     SceneObject* follow(const std::string& path) {
         if (path.starts_with('/')) return world.find(path.substr(1));
         SceneObject* at = here;
-        for (auto& part : split(path, '/')) {
-            if (!at) break;
+        for (std::string_view rest = path; at && !rest.empty();) {
+            std::string_view part = rest.substr(0, rest.find('/'));
+            rest.remove_prefix(std::min(part.size() + 1, rest.size()));
             if (part == "..") at = at->parent();
             else if (!part.empty() && part != ".") at = at->child(part);
         }
@@ -531,6 +532,10 @@ std::vector<Ref<SceneObject>> Template::load(World& world, const std::string& sc
 static AssetReader readsTemplates(classOf<Template>, {".json"}, [](const AssetFile& file) -> Keep<Asset> {
     return Template::parse(file.text(), file.address);
 });
+static ReadsAhead readsTrees({".json"}, [](const AssetFile& file) -> Keep<Asset> {
+    Json json = parseJson(file.text(), file.address);
+    return isTree(json) && !json.contains("type") ? Template::of(std::move(json), file.address) : nullptr;
+}, ReadsAhead::Shared);
 
 }
 

@@ -581,9 +581,15 @@ static void setNamespace(lua_State* L, const std::string& prefix) { // of the ta
     lua_setmetatable(L, -2);
 }
 static bool isNamespace(const std::string& prefix) {
-    auto names = Class::allNames();
-    for (auto* enumeration : allEnumerations()) names.push_back(enumeration->name);
-    return std::any_of(names.begin(), names.end(), [&](auto& name) { return name.starts_with(prefix); });
+    static const std::set<std::string> all = [] { // asked for each global that is none
+        auto names = Class::allNames();
+        for (auto* enumeration : allEnumerations()) names.push_back(enumeration->name);
+        std::set<std::string> prefixes;
+        for (auto& name : names)
+            for (size_t dot = 0; (dot = name.find('.', dot)) != name.npos;) prefixes.insert(name.substr(0, ++dot));
+        return prefixes;
+    }();
+    return all.contains(prefix);
 }
 
 // A namespace finds its classes when they are first named.

@@ -1,4 +1,4 @@
-#include "engine/content/content.h"
+#include "engine/content/prepare.h"
 #include "engine/reflect/reference.h"
 #include "engine/scene/standstill.h"
 #include "engine/scene/template.h"
@@ -43,6 +43,8 @@ struct Functions {
         return *made;
     }
     static Keep<Asset> Load(const std::string& address, const Class& type) { return content().load(address, type); }
+    // Content that is needed soon is read and decoded beside the game, with all that it names.
+    static void Prepare(std::vector<std::string> addresses) { prepareContent(std::move(addresses)); }
     static void Destroy(Object* what, float seconds) {
         if (auto* object = dynamic_cast<SceneObject*>(what)) object->destroyAfter(seconds);
         else if (auto* component = dynamic_cast<Component*>(what)) SceneObject::destroy(*component);
@@ -123,6 +125,7 @@ DESCRIBE(engine::Functions, engine::Record) {
     method<&Self::EnterScene>("EnterScene");
     method<&Self::Load>("Load").defaults(Value(classOf<Asset>()));
     method<&Self::Destroy>("Destroy").defaults(0.0f);
+    method<&Self::Prepare>("Prepare");
     method<&Self::HasContent>("HasContent");
     method<&Self::WantedScene>("WantedScene");
     method<&Self::IsAlive>("IsAlive");

@@ -69,11 +69,14 @@ static void redrawBelow(SceneObject& object) {
 }
 void Canvas::onCreate() { rectangle(); }
 void Canvas::onEnable() {
-    world().part<Panels>();
+    world().part<Panels>().canvasesChanged = true;
     placeOnScreen();
     redrawBelow(object());
 }
-void Canvas::onDisable() { Panels::changed(object()); }
+void Canvas::onDisable() {
+    world().part<Panels>().canvasesChanged = true;
+    Panels::changed(object());
+}
 void Canvas::onTreeChange() { redrawBelow(object()); }
 
 struct Density {

@@ -1,5 +1,6 @@
 #include "engine/ui/dropdown.h"
 
+#include "engine/input/typing.h"
 #include "engine/scene/template.h"
 #include "engine/ui/button.h"
 #include "engine/ui/scroll_view.h"
@@ -76,6 +77,7 @@ void Dropdown::Show() {
         if (hidden > 0) view->setVerticalNormalizedPosition(1 - clamp01(before / hidden));
     }
     addBlocker(canvas->root());
+    takeKeys(world(), *this);
 }
 
 void Dropdown::addLine(SceneObject& original, SceneObject& first, int index, float top) {
@@ -117,11 +119,15 @@ void Dropdown::Hide() {
     if (list) list->destroy();
     if (blocker) blocker->destroy();
     list = blocker = nullptr;
+    giveKeysBack(world(), *this);
     if (isActive()) Select();
 }
 
 void Dropdown::OnPointerClick(PointerEvent& data) {
     if (mayBePressed(data)) Show();
+}
+void Dropdown::onFrame() { // also where keys choose nothing else on panels
+    if (list && world().part<Input>().keys.wentDown(Key::Escape)) Hide();
 }
 void Dropdown::onCreate() {
     Selectable::onCreate();

@@ -34,6 +34,7 @@ public:
     void OnSubmit(UiEvent&) override { Show(); }
     void OnCancel(UiEvent&) override { Hide(); }
     void onCreate() override;
+    void onFrame() override;
     void onEnable() override;
     void onDisable() override;
 

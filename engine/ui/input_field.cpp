@@ -1,5 +1,7 @@
 #include "engine/ui/input_field.h"
 
+#include "engine/input/clipboard.h"
+#include "engine/input/typing.h"
 #include "engine/ui/panels.h"
 
 #include <algorithm>
@@ -214,7 +216,7 @@ void InputField::ActivateInputField() {
     if (selectedObjectIsOther()) Select();
     if (focused) return;
     focused = true;
-    world().part<Input>().typist = this;
+    takeKeys(world(), *this);
     originalText = theText;
     blinkStart = world().clock.unscaledTime;
     if (!caretGraphic && textComponent && textComponent->object().parent()) {
@@ -233,7 +235,7 @@ void InputField::ActivateInputField() {
 void InputField::DeactivateInputField() {
     if (!focused) return;
     focused = false;
-    if (Ref<Object>& typist = world().part<Input>().typist; typist == this) typist = nullptr;
+    giveKeysBack(world(), *this);
     anchor = caret;
     refresh();
     onEndEdit.raise(theText);
@@ -302,10 +304,6 @@ bool InputField::isStruck(Key key) {
     nextRepeat = now + 0.04;
     return true;
 }
-static std::string& clipboard() {
-    static std::string text;
-    return text;
-}
 
 void InputField::moveByKey(Key key, bool select) {
     bool hasSelection = caret != anchor && !select;
@@ -328,14 +326,15 @@ void InputField::OnUpdateSelected(UiEvent& data) {
     data.Use(); // arrows and Enter belong to the text
     Input& input = world().part<Input>();
     const auto& keys = input.keys;
-    bool shift = keys.isHeld(Key::LeftShift) || keys.isHeld(Key::RightShift);
-    if (keys.isHeld(Key::LeftCtrl) || keys.isHeld(Key::RightCtrl)) {
+    auto has = [&](Key key) { return keys.isHeld(key) || keys.wentDown(key); }; // a whole chord may fall into one frame
+    bool shift = has(Key::LeftShift) || has(Key::RightShift);
+    if (has(Key::LeftCtrl) || has(Key::RightCtrl)) {
         if (keys.wentDown(Key::A)) SelectAll();
         if ((keys.wentDown(Key::C) || keys.wentDown(Key::X)) && caret != anchor && contentType != ContentType::Password) {
-            clipboard() = selectedText();
+            world().part<Clipboard>().write(selectedText());
             if (keys.wentDown(Key::X)) Backspace();
         }
-        if (keys.wentDown(Key::V)) Insert(clipboard());
+        if (keys.wentDown(Key::V)) Insert(world().part<Clipboard>().read());
         return;
     }
     if (!input.typedText.empty()) Insert(input.typedText);

@@ -42,9 +42,7 @@ void relayout(SceneObject& object) {
     if (panels.layingOut && object.isBelow(*panels.layingOut)) return; // its own doing
     SceneObject* top = &object;
     while (top->parent() && activeOn<LayoutGroup>(*top->parent())) top = top->parent();
-    for (auto& waiting : panels.waiting)
-        if (waiting == top) return;
-    panels.waiting.push_back(top);
+    if (panels.isWaiting.insert(top).second) panels.waiting.push_back(top);
 }
 
 // Than when it was arranged last.

@@ -18,17 +18,25 @@ Panels::~Panels() {
     if (auto* sources = world.findPart<DrawSources>()) sources->remove(*this);
 }
 
-void Panels::layOut() {
-    world.each<Canvas>([](Canvas& canvas) {
-        if (canvas.isActive()) canvas.placeOnScreen();
+const std::vector<Ref<Canvas>>& Panels::canvases() {
+    if (!std::exchange(canvasesChanged, false)) return activeCanvases;
+    activeCanvases.clear();
+    world.each<Canvas>([this](Canvas& canvas) {
+        if (canvas.isActive()) activeCanvases.push_back(canvas);
     });
+    return activeCanvases;
+}
+
+void Panels::layOut() {
+    for (size_t i = 0; i < canvases().size(); ++i) // one may switch another
+        if (Ref<Canvas> canvas = activeCanvases[i]; canvas && canvas->isActive()) canvas->placeOnScreen();
     relayoutChanged(world);
     measureChanged();
     drawAwaitedLetters();
     // What is laid out may change the size of others, which then have their turn too.
     for (int round = 0; round < 8 && !waiting.empty(); ++round) {
-        auto now = std::move(waiting);
-        waiting.clear();
+        auto now = std::exchange(waiting, {});
+        isWaiting.clear();
         for (auto& object : now)
             if (object && object->isActive()) relayoutNow(*object);
     }
@@ -49,7 +57,11 @@ CanvasDrawing* Panels::drawingOf(const SceneObject& object) {
 }
 CanvasDrawing& Panels::drawingWithRoot(Component& root) {
     CanvasDrawing*& known = byRoot[&root];
-    if (!known || known->root != &root) known = drawings.emplace_back(make<CanvasDrawing>(root)).get(); // else one that is gone lay there
+    if (!known || known->root != &root) { // else one that is gone lay there
+        known = drawings.emplace_back(make<CanvasDrawing>(root)).get();
+        known->number = ++drawingsSoFar;
+    }
+    if (!std::exchange(known->isShown, true)) shown.push_back(known);
     return *known;
 }
 void Panels::changed(const SceneObject& object) {
@@ -77,22 +89,29 @@ void Panels::prepare() {
     tellGroups();
     float passed = world.clock.unscaledFrameTime;
     std::erase_if(fading, [&](Ref<Graphic>& graphic) { return !graphic || !graphic->glide(passed); });
-    world.each<Canvas>([&](Canvas& canvas) {
-        if (canvas.isActive() && canvas.drawsItself()) drawingWithRoot(canvas);
-    });
-    size_t gone = std::erase_if(drawings, [](auto& drawing) { // one that is switched off is looked at again when it comes back
+    for (auto& canvas : canvases())
+        if (canvas && canvas->isActive() && canvas->drawsItself()) drawingWithRoot(*canvas);
+    std::ranges::sort(shown, {}, &CanvasDrawing::number);
+    auto isGone = [](CanvasDrawing* drawing) { // it belongs to another canvas now
         return !drawing->root || (drawing->root->isActive() && drawingRoot(drawing->root->object()) != drawing->root);
-    });
-    if (gone) {
-        byRoot.clear();
-        for (auto& drawing : drawings) byRoot[drawing->root.get()] = drawing.get();
-    }
-    for (auto& drawing : drawings) drawing->update();
+    };
+    bool anyGone = false;
+    for (CanvasDrawing* drawing : shown) anyGone |= drawing->isGone = isGone(drawing);
+    if (anyGone || drawings.size() > 2 * knownDrawings + 100) forgetGone();
+    for (CanvasDrawing* drawing : shown) drawing->update();
+    std::erase_if(shown, [](CanvasDrawing* drawing) { return !(drawing->isShown = drawing->root && drawing->root->isActive()); });
+}
+void Panels::forgetGone() {
+    std::erase_if(shown, [](CanvasDrawing* drawing) { return drawing->isGone; });
+    std::erase_if(drawings, [](auto& drawing) { return drawing->isGone || !drawing->root; });
+    knownDrawings = drawings.size();
+    byRoot.clear();
+    for (auto& drawing : drawings) byRoot[drawing->root.get()] = drawing.get();
 }
 
 void Panels::draw(Camera& camera, DrawList& list) {
     SceneObject& eye = camera.object();
-    for (auto& drawing : drawings) {
+    for (CanvasDrawing* drawing : shown) {
         if (drawing->isOverlay() || !drawing->root) continue;
         // How far ahead it stands, the same for all its parts, so that a small sign lies in front of the wide board behind it.
         Vector3 middle = drawing->mesh ? drawing->root->object().toWorld(drawing->mesh->bounds.center) : Vector3(0);
@@ -101,7 +120,7 @@ void Panels::draw(Camera& camera, DrawList& list) {
 }
 void Panels::drawScreen(DrawList& list, Vector2) {
     std::vector<CanvasDrawing*> overlays;
-    for (auto& drawing : drawings)
+    for (CanvasDrawing* drawing : shown)
         if (drawing->isOverlay()) overlays.push_back(drawing);
     std::stable_sort(overlays.begin(), overlays.end(), [](auto* a, auto* b) { return a->sortingOrder() < b->sortingOrder(); });
     for (CanvasDrawing* drawing : overlays) drawing->draw(list, 0);

@@ -3,6 +3,8 @@
 #include "engine/graphics/pipeline.h"
 #include "engine/ui/graphic.h"
 
+#include <unordered_set>
+
 namespace engine {
 
 // How a mask cuts: where its picture is not transparent.
@@ -65,6 +67,9 @@ public:
     void update();
     void draw(DrawList& list, float distance) const; // from the camera
 
+    bool isShown = false; // the panels look at it
+    bool isGone = false;  // its root is, or belongs to another one
+    uint64_t number = 0;  // older ones are drawn first
     bool isChanged = true;
     std::vector<Ref<Graphic>> redrawn; // who only shows something else at its place
     std::vector<Item> items; // in drawing order
@@ -117,8 +122,12 @@ public:
 
     World& world;
     std::vector<Keep<CanvasDrawing>> drawings;
-    std::unordered_map<const Component*, CanvasDrawing*> byRoot; // a room full of things has a canvas on each
+    // A room full of things has a canvas on each, and most are switched off: they cost nothing.
+    std::unordered_map<const Component*, CanvasDrawing*> byRoot;
+    std::vector<CanvasDrawing*> shown; // those that were switched on when it was looked at them last
+    bool canvasesChanged = true;       // one was switched on or off
     std::vector<Ref<SceneObject>> waiting; // for their layout
+    std::unordered_set<Ref<SceneObject>, SameObject<SceneObject>, SameObject<SceneObject>> isWaiting;
     SceneObject* layingOut = nullptr;
     std::vector<Ref<Graphic>> fading, toMeasure;
     // How much room objects wanted along each axis when they were arranged last: least, preferred, flexible.
@@ -126,6 +135,11 @@ public:
     Material& material(); // of all graphics that have none of their own
 
 private:
+    const std::vector<Ref<Canvas>>& canvases(); // that are switched on
+    std::vector<Ref<Canvas>> activeCanvases;
+    void forgetGone();
+    size_t knownDrawings = 0;
+    uint64_t drawingsSoFar = 0;
     void measureChanged();
     size_t knownSizes = 0;
     void tellGroups(); // buttons below a group that has changed its mind

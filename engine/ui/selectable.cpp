@@ -19,8 +19,8 @@ bool Selectable::IsInteractable() const { return mayInteract && CanvasGroup::at(
 Selectable::State Selectable::state() const {
     if (!IsInteractable()) return State::Disabled;
     if (isPointerDown) return State::Pressed;
-    if (isSelected) return State::Selected;
-    return isPointerInside ? State::Highlighted : State::Normal;
+    if (isPointerInside) return State::Highlighted; // also the one that was clicked last
+    return isSelected ? State::Selected : State::Normal;
 }
 void Selectable::refreshState(bool atOnce) {
     if (!isActive()) return;

@@ -24,8 +24,8 @@ public:
     enum class Transition { None, ColorTint, SpriteSwap, Animation };
     enum class State { Normal, Highlighted, Pressed, Selected, Disabled };
     struct Colors {
-        Color normalColor{1, 1, 1, 1}, highlightedColor{0.96f, 0.96f, 0.96f, 1}, pressedColor{0.78f, 0.78f, 0.78f, 1},
-            selectedColor{0.96f, 0.96f, 0.96f, 1}, disabledColor{0.78f, 0.78f, 0.78f, 0.5f};
+        Color normalColor{1, 1, 1, 1}, highlightedColor{0.82f, 0.82f, 0.82f, 1}, pressedColor{0.62f, 0.62f, 0.62f, 1},
+            selectedColor{0.92f, 0.92f, 0.92f, 1}, disabledColor{0.78f, 0.78f, 0.78f, 0.5f};
         float colorMultiplier = 1, fadeDuration = 0.1f;
         bool operator==(const Colors&) const = default;
     };

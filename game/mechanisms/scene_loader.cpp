@@ -20,6 +20,7 @@ void SceneLoader::load() {
 Routine SceneLoader::FadeThenLoadScene() {
     if (!sf) sf = world().first<ScreenFader>();
     if (sf) sf->DoFadeIn();
+    AssetLoadExtension::prepare("scenes/" + _loadSceneName);
     if (ScreenFadeTime > 0) co_await seconds(ScreenFadeTime);
     load();
 }

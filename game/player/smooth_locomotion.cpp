@@ -224,6 +224,7 @@ void SmoothLocomotion::MoveRigidCharacter() {
     HOTFIX(void, MoveRigidCharacter);
     if (!playerRigid) return;
     Body& body = *playerRigid;
+    body.wake(); // or nothing would tell that he stands on the ground
     Vector3 way = movement(), speed = body.velocity();
     const float most = MovementForce * world().clock.step; // of a change, metres a second
     Vector3 missing(way.x - speed.x, 0, way.z - speed.z);

@@ -1,5 +1,6 @@
 #include "game/player/vr_emulator.h"
 
+#include "engine/graphics/camera.h"
 #include "engine/ui/event_system.h"
 #include "game/controls/input_bridge.h"
 #include "game/controls/player_movement.h"
@@ -97,6 +98,7 @@ void VREmulator::onFrame() {
     if (!EditorOnly && !isHeadReal) controlPlayer();
     if (EnableMobileInput && EnableMobileSmoothing) smoothDrag();
     placeHead();
+    widenView();
     UpdateControllerPositions();
 }
 
@@ -177,6 +179,16 @@ void VREmulator::placeHead() {
     Vector3 raised = head.position();
     raised.y = player->object().position().y + player->ElevateCameraHeight;
     head.setPosition(raised);
+}
+
+// Held upright, a phone would show neither the hands nor who sits beside the middle.
+void VREmulator::widenView() {
+    Camera* camera = eyes ? eyes->get<Camera>() : nullptr;
+    if (!camera) return;
+    constexpr float half = pi / 360;
+    if (camera->fieldOfView != shownView) usualView = camera->fieldOfView; // somebody has chosen another one
+    float growth = isHeadReal ? 1 : leastAspect / camera->aspect();
+    camera->fieldOfView = shownView = growth <= 1 ? usualView : std::atan(std::tan(usualView * half) * growth) / half;
 }
 
 void VREmulator::look(float dx, float dy, float sensitivityX, float sensitivityY) {
@@ -392,9 +404,11 @@ DESCRIBE(Hestan::VREmulator, engine::Component) {
     field<&Self::MaxRotationSpeedPerFrame>("MaxRotationSpeedPerFrame");
     field<&Self::InputDeadzone>("InputDeadzone");
     field<&Self::InputDecayRate>("InputDecayRate");
+    field<&Self::leastAspect>("leastAspect");
     field<&Self::HMDIsActive>("HMDIsActive");
     field<&Self::LeftControllerPosition>("LeftControllerPosition");
     field<&Self::RightControllerPosition>("RightControllerPosition");
+    property<&Self::MouseRotationY, &Self::SetMouseRotationY>("mouseRotationY");
     field<&Self::player>("player");
     field<&Self::smoothLocomotion>("smoothLocomotion");
     field<&Self::playerTeleport>("playerTeleport");

@@ -33,6 +33,7 @@ public:
     float MaxRotationSpeedPerFrame = 15; // pixels
     float InputDeadzone = 0.1f;
     float InputDecayRate = 0.6f; // for each frame without a drag
+    float leastAspect = 0.79f;   // a screen that is narrower for its height shows more above and below, not less beside
     bool HMDIsActive = false;    // no emulated grips and triggers at all
     engine::Vector3 LeftControllerPosition{-0.2f, -0.2f, 0.5f}, RightControllerPosition{0.2f, -0.2f, 0.5f};
     engine::Ref<HestanPlayerController> player; // found in the scene when it is not set
@@ -41,6 +42,7 @@ public:
 
     float MouseRotationX() const { return 0; }
     float MouseRotationY() const { return mouseRotationY; } // pitch, positive looks down
+    void SetMouseRotationY(float pitch) { look(0, pitch - mouseRotationY, 1, 1); }
     virtual bool HasRequiredFocus() const;
     virtual void UpdateControllerPositions();
     virtual void ResetHands();
@@ -77,6 +79,7 @@ private:
     void controlHead();
     void controlPlayer();
     void placeHead();
+    void widenView();
     engine::Vector2 dragged() const;
     void smoothDrag();
     void letGo();
@@ -88,6 +91,7 @@ private:
     std::vector<Emulated> emulated = emulatedInputs();
     engine::Keep<engine::RunningRoutine> listening;
     float mouseRotationY = 0;
+    float usualView = 0, shownView = 0; // degrees, from the lower to the upper edge
     float originalHeight = 1.8f; // of the camera, metres
     bool priorStraightSetting = false, isHeadEmulated = false;
     bool isHeadReal = false, isLeftReal = false, isRightReal = false; // has been seen, if only once

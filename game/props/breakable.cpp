@@ -53,6 +53,7 @@ static const Cut& cutOf(Mesh& mesh, int count) {
 
 void Breakable::prepare(Renderer& renderer, Mesh& mesh, int count) {
     auto* body = object().get<Body>();
+    std::vector<MeshCollider*> forms;
     for (auto& [seen, felt] : cutOf(mesh, count).pieces) {
         SceneObject& shard = world().create("Shard", &renderer.object());
         shard.setActive(false);
@@ -64,6 +65,9 @@ void Breakable::prepare(Renderer& renderer, Mesh& mesh, int count) {
         form.setConvex(true);
         form.setMesh(felt);
         prepareHull(form);
+        // They lie within each other at first, and all at once would have to find out. Nobody sees it of splinters that fall.
+        for (MeshCollider* other : forms) form.ignore(*other);
+        forms.push_back(&form);
         shard.add<Body>().setMass(body ? std::max(body->mass() / float(std::max(pieces, 1)), 0.005f) : 0.05f);
         shards.emplace_back(shard);
     }

@@ -50,7 +50,7 @@ void MagnifierController::onBeforeRender() {
     if (!targetWorldPoint || !xrCamera || !magnifierMaterial) return;
     static const Property left("_CenterL"), right("_CenterR");
     auto tell = [&](const Property& property, Eye eye) {
-        Vector4 seen = xrCamera->projectionMatrix() * xrCamera->eyeViewMatrix(eye) * Vector4(targetWorldPoint->position(), 1);
+        Vector4 seen = xrCamera->eyeProjectionMatrix(eye) * xrCamera->eyeViewMatrix(eye) * Vector4(targetWorldPoint->position(), 1);
         if (seen.w > 0) magnifierMaterial->setVector(property, {seen.x / seen.w / 2 + 0.5f, seen.y / seen.w / 2 + 0.5f, 0, 0});
     };
     tell(left, Eye::Left);

@@ -1,5 +1,8 @@
 #include "game/render/outline.h"
 
+#include "engine/core/thread.h"
+
+#include <atomic>
 #include <cstring>
 
 using namespace engine;
@@ -25,15 +28,14 @@ struct Edge {
 };
 }
 
-static void growDirections(Mesh& mesh, const Vector3& scale) {
-    const auto& indices = mesh.indices();
+static std::vector<Vector4> growDirections(const std::vector<Vector3>& vertices, const std::vector<uint32_t>& indices, const Vector3& extents, const Vector3& scale) {
     std::unordered_map<Vector3, uint32_t, PlaceHash> places;
-    std::vector<uint32_t> placeOf(mesh.vertices.size());
+    std::vector<uint32_t> placeOf(vertices.size());
     std::vector<Vector3> at;
-    Vector3 size = mesh.bounds.extents * glm::abs(scale);
+    Vector3 size = extents * glm::abs(scale);
     float grid = std::max({size.x, size.y, size.z, 1e-6f}) / 65536; // what is closer than this is one place
     for (size_t i = 0; i < placeOf.size(); ++i) {
-        Vector3 p = glm::round(mesh.vertices[i] * scale / grid) * grid + Vector3(0); // -0 becomes 0
+        Vector3 p = glm::round(vertices[i] * scale / grid) * grid + Vector3(0); // -0 becomes 0
         auto [found, isNew] = places.try_emplace(p, uint32_t(at.size()));
         if (isNew) at.push_back(p);
         placeOf[i] = found->second;
@@ -93,23 +95,83 @@ static void growDirections(Mesh& mesh, const Vector3& scale) {
         const Corner& corner = corners[placeOf[i]];
         tangents[i] = Vector4(glm::normalize(corner.sum * back + Vector3(0, 1e-12f, 0)), 1 / clamp(corner.least, 0.7f, 1));
     }
-    mesh.tangents = std::move(tangents);
+    return tangents;
+}
+
+static std::vector<uint32_t> allTriangles(const Mesh& mesh) {
+    if (mesh.submeshCount() == 1) return mesh.indices();
+    std::vector<uint32_t> all;
+    for (int i = 0; i < mesh.submeshCount(); ++i)
+        if (mesh.submesh(i).topology == Topology::Triangles) {
+            auto part = mesh.triangles(i);
+            all.insert(all.end(), part.begin(), part.end());
+        }
+    return all;
+}
+
+namespace {
+// Which way a mesh grows, found by whoever comes first: the pool, or who wants to know it.
+struct Growth {
+    std::vector<Vector3> vertices;
+    std::vector<uint32_t> triangles;
+    Vector3 extents, scale;
+    std::vector<Vector4> directions;
+    std::atomic<bool> isBegun = false, isDone = false;
+
+    void work() {
+        if (isBegun.exchange(true)) return;
+        directions = growDirections(vertices, triangles, extents, scale);
+        vertices = {}, triangles = {};
+        isDone = true;
+        isDone.notify_all();
+    }
+    const std::vector<Vector4>& result() {
+        work();
+        isDone.wait(false);
+        return directions;
+    }
+};
+struct Grown {
+    Ref<const Mesh> source;
+    uint32_t version; // of the source
+    Vector3 scale;
+    std::shared_ptr<Growth> growth; // until there is a copy
+    Ref<Mesh> copy;                 // as long as somebody shows it
+};
+}
+static PerWorld<std::unordered_map<const Mesh*, std::vector<Grown>>> grown;
+
+static Grown& growthOf(const Mesh& source, const Vector3& scale) {
+    if (!grown->contains(&source)) std::erase_if(*grown, [](auto& one) { return !one.second.front().source; });
+    auto& known = (*grown)[&source];
+    std::erase_if(known, [&](const Grown& one) { return one.source != &source || one.version != source.version(); });
+    auto found = std::ranges::find_if(known, [&](const Grown& one) { return same(one.scale, scale); });
+    Grown& one = found != known.end() ? *found : known.emplace_back(Grown{&source, source.version(), scale, nullptr, nullptr});
+    if (one.copy || one.growth) return one;
+    one.growth = std::make_shared<Growth>();
+    one.growth->vertices = source.vertices;
+    one.growth->triangles = allTriangles(source);
+    one.growth->extents = source.bounds.extents;
+    one.growth->scale = scale;
+    return one;
+}
+void growAhead(const Mesh& source, const Vector3& scale) {
+    if (!source.fault().empty()) return;
+    if (auto growth = growthOf(source, scale).growth; growth && !growth->isBegun) runInPool([growth] { growth->work(); });
 }
 
 Keep<Mesh> growingCopy(const Mesh& source, const Vector3& scale) {
+    if (!source.fault().empty()) return source.copy(); // whoever draws it says so
+    Grown& one = growthOf(source, scale);
+    if (one.copy) return one.copy.get();
     Keep<Mesh> copy = source.copy();
-    if (!copy->fault().empty()) return copy; // whoever draws it says so
     if (copy->submeshCount() > 1) {
-        std::vector<uint32_t> all;
-        for (int i = 0; i < copy->submeshCount(); ++i)
-            if (copy->submesh(i).topology == Topology::Triangles) {
-                auto part = copy->triangles(i);
-                all.insert(all.end(), part.begin(), part.end());
-            }
         copy->setSubmeshCount(1);
-        copy->setTriangles(all);
+        copy->setTriangles(allTriangles(source));
         copy->recalculateNormals();
     }
-    growDirections(*copy, scale);
+    copy->tangents = one.growth->result();
+    one.growth = nullptr;
+    one.copy = copy;
     return copy;
 }

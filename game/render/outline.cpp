@@ -24,8 +24,16 @@ void Outline::onCreate() {
         }
     InitOutlineMaterials();
     needsUpdate = true;
+    eachMesh([](SceneObject& shown, Renderer* source, Mesh* mesh) {
+        bool isSkin = dynamic_cast<SkinnedMeshRenderer*>(source);
+        if (mesh && !isOutline(shown)) growAhead(*mesh, isSkin ? Vector3(1) : shown.worldScale());
+    });
 }
 
+template <class Call> void Outline::eachMesh(const Call& call) {
+    for (MeshFilter* filter : object().allInChildren<MeshFilter>(true)) call(filter->object(), filter->object().get<MeshRenderer>(), filter->sharedMesh);
+    for (SkinnedMeshRenderer* skin : object().allInChildren<SkinnedMeshRenderer>(true)) call(skin->object(), skin, skin->sharedMesh);
+}
 void Outline::onEnable() {
     CreateOrUpdateOutlineRenderers();
     if (debugStack) logStack(" outline enabled 调用堆栈:\n");
@@ -45,8 +53,7 @@ void Outline::CreateOrUpdateOutlineRenderers() {
         }
         return UpdateOutlineProperties();
     }
-    for (MeshFilter* filter : object().allInChildren<MeshFilter>(true)) build(filter->object(), filter->object().get<MeshRenderer>(), filter->sharedMesh);
-    for (SkinnedMeshRenderer* skin : object().allInChildren<SkinnedMeshRenderer>(true)) build(skin->object(), skin, skin->sharedMesh);
+    eachMesh([this](SceneObject& shown, Renderer* source, Mesh* mesh) { build(shown, source, mesh); });
     outlineRenderersCreated = true;
 }
 
@@ -85,7 +92,7 @@ void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
     made.setLocalScale(shown.worldScale() / glm::max(glm::abs(object().worldScale()), Vector3(1e-6f)));
     made.setLayer(shown.layer());
     Twin companion{made, source, nullptr, mesh, mesh->version(), from ? Vector3(1) : shown.worldScale(), nullptr, source != nullptr};
-    companion.mesh = meshFor(*mesh, companion.scale);
+    companion.mesh = growingCopy(*mesh, companion.scale);
     if (from) {
         auto& skin = made.add<CompanionSkin>();
         skin.source = source;
@@ -102,13 +109,6 @@ void Outline::build(SceneObject& shown, Renderer* source, Mesh* mesh) {
     companion.renderer->setSharedMaterials({outlineMaskMaterial, outlineFillMaterial});
     SetOutlineProperties(companion.renderer);
     companions.push_back(std::move(companion));
-}
-
-// Another colour needs no other shape.
-Keep<Mesh> Outline::meshFor(Mesh& source, const Vector3& scale) {
-    for (Twin& old : former)
-        if (old.mesh && old.sourceMesh == &source && old.sourceVersion == source.version() && same(old.scale, scale)) return std::exchange(old.mesh, nullptr);
-    return growingCopy(source, scale);
 }
 
 void Outline::DestroyOutlineRenderer(bool forceDestroy) {
@@ -130,10 +130,9 @@ void Outline::showChanges() {
 void Outline::onFrame() {
     if (!std::exchange(needsUpdate, false)) return;
     if (outlineRenderersCreated) {
-        former = companions;
+        auto former = companions; // another colour needs no other shape
         DestroyOutlineRenderer(true);
         CreateOrUpdateOutlineRenderers();
-        former.clear();
     }
     showChanges();
 }

@@ -45,14 +45,14 @@ private:
         engine::Ref<engine::Mesh> sourceMesh;
         uint32_t sourceVersion = 0;
         engine::Vector3 scale{1};
-        engine::Keep<engine::Mesh> mesh; // its own
+        engine::Keep<engine::Mesh> mesh; // that of all outlines of its kind
         bool hasSource = true;           // a mesh may be outlined that nothing shows
     };
     void CreateOrUpdateOutlineRenderers();
     void showChanges();
+    template <class Call> void eachMesh(const Call& call);
     void build(engine::SceneObject& shown, engine::Renderer* source, engine::Mesh* mesh);
     static void followShape(Twin& companion, bool edited);
-    engine::Keep<engine::Mesh> meshFor(engine::Mesh& source, const engine::Vector3& scale);
     void logStack(const char* what);
 
     Mode outlineMode = Mode::OutlineAll;
@@ -60,10 +60,11 @@ private:
     float outlineWidth = 2;
     int outlineRenderQueue = 3001; // of the fill; the mask comes one before
     engine::Keep<engine::Material> outlineMaskMaterial, outlineFillMaterial;
-    std::vector<Twin> companions, former;
+    std::vector<Twin> companions;
     bool outlineRenderersCreated = false;
 };
 
 // A copy of a mesh with one submesh, whose tangents say where each corner goes when it grows: the same way for all
-// vertices of a place, so that hard edges do not tear. `scale` is the one it is shown with.
+// vertices of a place, so that hard edges do not tear. `scale` is the one it is shown with. All who ask alike share it.
 engine::Keep<engine::Mesh> growingCopy(const engine::Mesh& source, const engine::Vector3& scale);
+void growAhead(const engine::Mesh& source, const engine::Vector3& scale); // it takes milliseconds, and a hand may come soon

@@ -2,6 +2,7 @@
 
 #include "engine/animation/clip.h"
 #include "engine/animation/controller.h"
+#include "engine/content/prepare.h"
 #include "engine/graph/blackboard.h"
 #include "engine/graph/graph.h"
 #include "engine/graphics/material.h"
@@ -57,12 +58,24 @@ void AssetLoadExtension::Release(Ref<Loading> handle) {
 
 // --- scenes
 
+// The game's rules, when they know how to do this with a scene.
+static Table* tellApp(const char* what, const std::string& address) {
+    Table* app = Varnholt::LuaManager::LuaEnv() ? Varnholt::LuaManager::Instance().App.get() : nullptr;
+    Keep<Function> function = app ? app->get(what).function() : nullptr;
+    if (!function) return nullptr;
+    function->call(app, address);
+    return app;
+}
+void AssetLoadExtension::prepare(const std::string& address) {
+    guarded("preparing " + address, [&] {
+        if (!tellApp("prepare", address)) prepareContent({address}); // they know what comes with it
+    });
+}
+
 // Most scenes are rooms of the game: its rules take the player there, who keeps his rig.
 static bool enterRoom(const std::string& address) {
-    Table* app = Varnholt::LuaManager::LuaEnv() ? Varnholt::LuaManager::Instance().App.get() : nullptr;
-    Keep<Function> enter = app ? app->get("enter").function() : nullptr;
-    if (!enter) return false;
-    enter->call(app, address);
+    Table* app = tellApp("enter", address);
+    if (!app) return false;
     if (auto* room = app->get("scene").as<SceneObject>()) World::current().onSceneLoaded.raise(*room);
     return true;
 }
@@ -102,13 +115,14 @@ static void tellFader(const char* operation, std::initializer_list<Value> argume
 Routine AssetLoadExtension::FadeThenLoadScene(std::string address, int mode, Action action, bool throughAB) {
     const Class* faders = Class::find("Hestan.ScreenFader");
     if (!*sf && faders) sf = Ref<Component>(World::current().first(*faders));
+    std::string name = sceneNameIn(address), mark = throughAB ? "[AssetLoad][AB] LoadSceneAsync " : "[AssetLoad] LoadSceneAsync ";
     if (*UseSceenFader) {
         tellFader("DoFadeIn");
+        prepare(throughAB ? address : "scenes/" + name);
         if (*ScreenFadeTime > 0) co_await seconds(*ScreenFadeTime);
     } else {
         tellFader("SetSceneAlpha", {1, false});
     }
-    std::string name = sceneNameIn(address), mark = throughAB ? "[AssetLoad][AB] LoadSceneAsync " : "[AssetLoad] LoadSceneAsync ";
     std::string shown = throughAB ? address : name;
     Handle handle = LoadGameObjectAsync(throughAB ? address : "scenes/" + name);
     Logger::Log(mark + shown + " start， Time:" + timeText(unixTime()));

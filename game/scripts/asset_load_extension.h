@@ -30,6 +30,8 @@ public:
     static inline engine::PerWorld<engine::Ref<engine::Component>> sf; // the screen fader: the first one found
     static inline engine::PerWorld<float> ScreenFadeTime{0.5f}; // seconds between the fade's start and the load's
 
+    // Whoever covers the view before a scene is loaded has its content read meanwhile.
+    static void prepare(const std::string& address);
     // Puts a loaded scene into the world; answers what went wrong.
     static std::string enter(engine::Loading& scene, const std::string& name, int mode);
 };

@@ -15,6 +15,12 @@ Vector3 DragHandle::eye() {
     if (!mainCamera) mainCamera = Camera::main();
     return mainCamera ? mainCamera->object().position() : Vector3(0);
 }
+Ray DragHandle::rayOf(const PointerEvent& pointer) {
+    Camera* camera = pointer.isOnScreen ? pointer.pressEventCamera() : nullptr;
+    if (camera) return camera->screenPointToRay({pointer.position, 0});
+    Camera* caster = eventsystem ? eventsystem->CameraCaster() : nullptr;
+    return caster ? Ray{caster->object().position(), caster->object().forward()} : Ray{eye(), forward};
+}
 
 void DragHandle::fade(float from, float to) {
     if (fading) fading->stop();

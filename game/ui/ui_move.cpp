@@ -42,7 +42,7 @@ void UIMove::OnPointerExit(PointerEvent&) {
     isenter = false;
     if (!isdrag) fade(hovered, idle);
 }
-void UIMove::OnPointerDown(PointerEvent&) {
+void UIMove::OnPointerDown(PointerEvent& data) {
     Camera* caster = eventsystem ? eventsystem->CameraCaster() : nullptr;
     if (!showbg || !caster) return;
     isdown = true;
@@ -51,6 +51,11 @@ void UIMove::OnPointerDown(PointerEvent&) {
     if (!dragObject) dragObject = world().create("DragObject", &caster->object());
     dragObject->setPose(object().pose());
     DragCasterDistance = eventsystem->GetCasterDistance();
+    pointer = &data;
+    if (!data.isOnScreen) return;
+    const Vector3& point = data.pointerCurrentRaycast.worldPosition;
+    DragCasterDistance = distance(rayOf(data).origin, point);
+    grasp = point - object().position();
 }
 void UIMove::OnBeginDrag(PointerEvent&) {
     if (!showbg) return;
@@ -74,10 +79,12 @@ void UIMove::OnEndDrag(PointerEvent&) {
 void UIMove::onBeforeRender() {
     Camera* caster = eventsystem ? eventsystem->CameraCaster() : nullptr;
     if (!isdrag || !isdown || !showbg || !dragObject || !caster) return;
-    // The point keeps its direction from the eyes; how far the ray reaches says how far it is.
-    Vector3 from = eye(), ahead = normalized(dragObject->position() - from);
-    Vector3 aimedAt = caster->object().position() + caster->object().forward() * DragCasterDistance;
-    dragObject->setPosition(from + project(aimedAt - from, ahead));
+    Ray ray = rayOf(*pointer);
+    Vector3 from = eye(), aimedAt = ray.origin + ray.direction * DragCasterDistance;
+    // The hand that the point hangs on gives it its direction from the eyes; how far the ray reaches says how far it is.
+    if (pointer->isOnScreen) dragObject->setPosition(aimedAt - grasp);
+    Vector3 ahead = normalized(dragObject->position() - from);
+    if (!pointer->isOnScreen) dragObject->setPosition(from + project(aimedAt - from, ahead));
     dragObject->setForward(ahead);
     float pitch = pitchOf(ahead);
     if (flattened(ahead) == Vector3(0) || pitch > float(uprotate) || pitch < float(downrotate) || !panel() || !UIRoot) return;

@@ -39,7 +39,9 @@ private:
     void settle();
     engine::Routine recenter();
 
+    engine::Keep<engine::PointerEvent> pointer; // the one that holds it
     float DragCasterDistance = 0;
+    engine::Vector3 grasp{0}; // from the handle's middle to where a mouse or a finger has it
     bool isdrag = false, isenter = false, isdown = false;
     bool movesPanel = false; // only the handle that was dragged last does
     std::vector<engine::Vector3> dragSmoothPositionList;

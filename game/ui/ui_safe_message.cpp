@@ -1,11 +1,13 @@
 #include "game/ui/ui_safe_message.h"
 
+#include "engine/input/input.h"
 #include "game/app/game_launch.h"
 #include "game/controls/input_bridge.h"
 
 using namespace engine;
 
 void UISafeMessage::onFrame() {
+    if (controllerHint) controllerHint->setActive(world().part<Input>().device(InputDevice::InHand));
     if (Hestan::InputBridge::Instance().AButtonDown) LoginIn();
 }
 Routine UISafeMessage::confirmByItself() {
@@ -32,4 +34,5 @@ Routine UISafeMessage::FadeOutCanvasGroup() {
 DESCRIBE(UISafeMessage, Component) {
     field<&Self::loging>("loging");
     field<&Self::cg>("cg");
+    field<&Self::controllerHint>("controllerHint");
 }

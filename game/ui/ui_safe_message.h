@@ -8,6 +8,7 @@ class UISafeMessage : public engine::Component {
 public:
     bool loging = false; // confirmed
     engine::Ref<engine::CanvasGroup> cg;
+    engine::Ref<engine::SceneObject> controllerHint; // says which button confirms: for those who have one
 
     void onStart() override { start(confirmByItself()); }
     void onFrame() override;

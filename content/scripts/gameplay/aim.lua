@@ -1,9 +1,11 @@
 -- Without a headset the middle of the screen is what the player points at. A thing there comes to the hand that grips, that
--- hand takes a limb of the patient, and what is let go over its place on a patient goes there: an oximeter onto a finger.
-local aim = { parts_of_limbs = setmetatable({}, { __mode = "k" }), held = {}, on = {} }
+-- hand takes a limb of the patient, and what is let go over its place goes there: an oximeter onto a patient's finger.
+local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, held = {}, on = {} }
 
 local REACH = 2 -- metres from the eyes
 local NEAR = 5  -- degrees beside a thing that still mean it
+local SPREAD = REACH * math.tan(math.rad(NEAR))
+local SIDES = { [Hestan.ControllerHand.Left] = "Left", [Hestan.ControllerHand.Right] = "Right" }
 
 function aim:begin()
     self.mark = engine.Instantiate("ui/aim")
@@ -17,88 +19,28 @@ function aim:begin()
         hit.collider = thing:GetComponentInChildren("engine.Collider")
         self.centre.LastHit = hit
     end)
-end
-
-local function comes(item)
-    local grabbable = item.object:GetComponent("Hestan.Grabbable")
-    return grabbable and grabbable.enabled and not grabbable.BeingHeld
-end
-local function can_be_led(limb)
-    return limb.CouldBeingHeldByHand and limb.grabbable and limb.grabbable.bGrabbable and not limb.grabbable.BeingHeld
-end
-local function stays(one)
-    local tool = one.OtherGrabbableMustBeGrabbed
-    return one.enabled and one.bGrabbable and not one.BeingHeld and (not tool or tool.BeingHeld)
-        and not one.object:GetComponent(PropItem) and not one.object:GetComponent(Hestan.SnapZone)
-        and not one.object:GetComponentInParent(LimbGrabbableCondition)
-end
-
--- Once a frame, for all who want to know what the dot is on, `aim.on` has one of these at most: the `button`, as the function
--- that pushes it; the `thing` that would come to the hand; the patient's `limb`; the `handle` of what stays where it is.
-function aim:look(is_over_place)
-    local button = self:find_button()
-    if button then return { button = button } end -- what lies beside it stays there
-    local thing, off, far = self:nearest(PropItem, comes)
-    local limb, limb_off, limb_far = self:nearest(LimbGrabbableCondition, can_be_led)
-    if limb and (limb_off < off or (limb_off == off and limb_far < far)) then return { limb = limb } end
-    if thing or is_over_place then return { thing = thing } end
-    return { handle = self:nearest(Hestan.Grabbable, stays) }
-end
-
--- Where the line of sight meets something on these layers, or ends. It begins so many metres ahead, if the hand is in its way.
-function aim:point(range, layers, ahead)
-    local from = self.eye + self.ahead * (ahead or 0)
-    local hit = engine.Space.Ray(from, self.ahead, range, layers, engine.Triggers.Ignore)
-    return hit and hit.collider and hit.point or self.eye + self.ahead * range
-end
-
--- The object with such a component that the player looks at, if any, and how it was measured. Right under the dot the nearest
--- one counts.
-function aim:nearest(kind, suits)
-    local found, least, nearest = nil, NEAR, REACH
-    for _, one in ipairs(engine.FindComponents(kind)) do
-        if not suits or suits(one) then -- first, as measuring takes longer
-            local off, far = self:measure(one.object)
-            local is_better = off < least or (off == least and far < nearest)
-            if is_better and far < REACH then found, least, nearest = one.object, off, far end
-        end
+    self.hands = {} -- the player's, by their sides
+    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
+        local side = not hand.IsProp and SIDES[hand.HandSide]
+        if side then self.hands[side] = hand end
     end
-    return found, least, nearest
 end
 
--- By how many degrees the dot misses a thing, whichever part of it, how far away that is, and where.
-function aim:measure(thing)
-    local eye, ahead, least, far, there = self.eye, self.ahead, 180, REACH, nil
-    local function try(point)
-        local way = point - eye
-        local off = engine.Vector3.Angle(way, ahead)
-        if off < 1 then off = 0 end -- right under it
-        if off < least or (off == least and way.length < far) then least, far, there = off, way.length, point end
-    end
-    try(thing.position)
-    for _, collider in ipairs(self:parts(thing)) do
-        if engine.IsAlive(collider) and not collider.isTrigger then
-            local point = collider.object.position
-            for _ = 1, 4 do -- from the thing to the line of sight and back comes nearer each time
-                point = collider:ClosestPoint(eye + ahead * engine.Vector3.Dot(point - eye, ahead))
-            end
-            try(point)
-        end
-    end
-    return least, far, there
+-- Things come to the hand, also from a place for them. What hangs on a joint, or stands in the air, stays.
+local function is_loose(one)
+    if one.object:GetComponent(PropItem) then return true end
+    local body = one.object:GetComponent(engine.Body)
+    if not body or one.GrabPhysics == Hestan.GrabPhysics.None or one.object:GetComponent(engine.Joint) then return false end
+    return not body.isKinematic or one.attachToGrabbable ~= nil or one.object:GetComponentInParent(Hestan.SnapZone) ~= nil
 end
-
--- A hand is no part of the arm that it hangs on.
-function aim:parts(thing)
-    if self.parts_of_limbs[thing] then return self.parts_of_limbs[thing] end
-    local limb, colliders = thing:GetComponent(LimbGrabbableCondition), thing:GetComponentsInChildren("engine.Collider")
-    if not limb then return colliders end
-    local own = {}
-    for _, collider in ipairs(colliders) do
-        if collider.object:GetComponentInParent(LimbGrabbableCondition) == limb then own[#own + 1] = collider end
-    end
-    self.parts_of_limbs[thing] = own
-    return own
+-- What a hand can do with it now, if anything.
+local function use_of(one)
+    if not one.enabled or one.BeingHeld then return end
+    local limb = one.object:GetComponent(LimbGrabbableCondition)
+    if limb then return limb.CouldBeingHeldByHand and one.bGrabbable and "limb" end
+    if is_loose(one) then return "thing" end
+    local tool, zone = one.OtherGrabbableMustBeGrabbed, one.object:GetComponent(Hestan.SnapZone)
+    return one.bGrabbable and (not tool or tool.BeingHeld) and (not zone or zone.HeldItem) and "handle"
 end
 
 -- A hand that hangs on the view hardly meets what wants a push: the one under the dot is pushed for it.
@@ -117,44 +59,121 @@ local PUSHES = {
         if button.confirm then button.feedbackManager:OnConfirmClick() else button.feedbackManager:OnRedirect() end
     end },
 }
--- The one right under the dot, as the function that pushes it.
-function aim:find_button()
+
+-- What a collider is a part of: a button, or a thing that may itself be on another one. Most are of neither.
+function aim:owners_of(collider)
+    local owners = self.owners[collider]
+    if owners then return owners end
+    owners = {}
     for _, way in ipairs(PUSHES) do
-        for _, button in ipairs(engine.FindComponents(way[1])) do
-            local off, far = self:measure(button.object)
-            if off == 0 and far < REACH then return function() return way[2](button) end end
-        end
+        local button = collider.object:GetComponentInParent(way[1])
+        if button then owners.push = function() return way[2](button) end end
+    end
+    local one = collider.object:GetComponentInParent(Hestan.Grabbable)
+    if one and collider.isTrigger and one.object ~= collider.object then one = nil end -- it only watches what comes near
+    while one do
+        owners[#owners + 1] = one
+        local is_limb, parent = one.object:GetComponent(LimbGrabbableCondition), one.object.parent
+        one = not is_limb and parent and parent:GetComponentInParent(Hestan.Grabbable) or nil -- a hand is no part of the arm
+    end
+    self.owners[collider] = owners
+    return owners
+end
+
+local function first_use(owners)
+    if owners.push then return "button", owners.push end
+    for _, one in ipairs(owners) do
+        local use = engine.IsAlive(one) and use_of(one)
+        if use then return use, one.object end
     end
 end
+
+-- Once a frame, for all who want to know what the dot is on, `aim.on` has one of these at most: the `button`, as the function
+-- that pushes it; the `thing` that would come to the hand; the patient's `limb`; the `handle` of what stays where it is. `at`
+-- is the place. Right under the dot the nearest one counts.
+function aim:look(is_over_place)
+    local on, least, nearest = {}, NEAR, REACH
+    for _, collider in ipairs(engine.Space.OverlapCapsule(self.eye, self.eye + self.ahead * REACH, SPREAD)) do
+        local use, owner = first_use(self:owners_of(collider))
+        if use and not (use == "handle" and is_over_place) then
+            local off, far, place = self:miss(collider)
+            if use == "button" and off == 0 and far < REACH then return { button = owner, at = place } end -- what lies beside it stays there
+            if use ~= "button" and far < REACH and (off < least or (off == least and far < nearest)) then
+                on, least, nearest = { [use] = owner, at = place }, off, far
+            end
+        end
+    end
+    return on
+end
+
+-- By how many degrees the dot misses a point, and how far away that is.
+function aim:miss_point(point)
+    local way = point - self.eye
+    local off = engine.Vector3.Angle(way, self.ahead)
+    return off < 1 and 0 or off, way.length, point -- right under it
+end
+function aim:miss(collider)
+    return self:miss_point(collider.isTrigger and collider.object.position or collider:ClosestPointToRay(self.eye, self.ahead))
+end
+-- The same for a thing, whichever part of it.
+function aim:measure(thing)
+    local least, far, place = self:miss_point(thing.position)
+    for _, collider in ipairs(thing:GetComponentsInChildren(engine.Collider)) do
+        if not collider.isTrigger then
+            local off, way, point = self:miss(collider)
+            if off < least or (off == least and way < far) then least, far, place = off, way, point end
+        end
+    end
+    return least, far, place
+end
+-- The object with such a component that the player looks at, if any: for tools, which know what they are for.
+function aim:nearest(kind, suits)
+    local found, least, nearest = nil, NEAR, REACH
+    for _, one in ipairs(engine.FindComponents(kind)) do
+        if suits(one) then -- first, as measuring takes longer
+            local off, far = self:measure(one.object)
+            if far < REACH and (off < least or (off == least and far < nearest)) then found, least, nearest = one.object, off, far end
+        end
+    end
+    return found
+end
+
+-- Where the line of sight meets something on these layers, or ends. It begins so many metres ahead, if the hand is in its way.
+function aim:point(range, layers, ahead)
+    local from = self.eye + self.ahead * (ahead or 0)
+    local hit = engine.Space.Ray(from, self.ahead, range, layers, engine.Triggers.Ignore)
+    return hit and hit.collider and hit.point or self.eye + self.ahead * range
+end
+
 function aim:push()
     local input = Hestan.InputBridge.Instance
     if engine.IsAlive(self.finger) or not (input.RightGripDown or input.LeftGripDown) then return end
     self.finger = self.on.button()
 end
-
--- Who looks at a limb of the patient takes it, without having to lay the hand on it first.
-function aim:hold()
+-- The side of a free hand that has just closed, if any.
+function aim:closing()
     local input = Hestan.InputBridge.Instance
-    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
-        local side = hand.HandSide == Hestan.ControllerHand.Right and "Right" or "Left"
-        local is_free = not hand.IsProp and not hand.HoldingItem and not hand.RemoteGrabbingItem
-        if is_free and hand.HandSide ~= Hestan.ControllerHand.None and input[side .. "GripDown"] then
-            local limb = self.on.limb:GetComponent(LimbGrabbableCondition)
-            local _, _, skin = self:measure(self.on.limb)
-            limb[side .. "HitPointPosition"] = skin
-            limb[side .. "HitPointNormal"] = (self.eye - skin).normalized
-            hand:GrabGrabbable(limb.grabbable)
-            local yaw, roll = engine.Camera.main.object.eulerAngles.y, side == "Right" and 60 or -60
-            if hand.HoldingItem then hand.HandsGraphics.eulerAngles = engine.Vector3(10, yaw, roll) end -- laid on it from above
-            return
-        end
+    for _, side in ipairs(self.sides) do
+        local hand = input[side .. "GripDown"] and self.hands[side]
+        if hand and not hand.HoldingItem and not hand.RemoteGrabbingItem then return side end
     end
 end
+-- Who looks at a limb of the patient takes it, without having to lay the hand on it first.
+function aim:hold()
+    local side = self:closing()
+    if not side then return end
+    local hand, limb, skin = self.hands[side], self.on.limb:GetComponent(LimbGrabbableCondition), self.on.at
+    limb[side .. "HitPointPosition"] = skin
+    limb[side .. "HitPointNormal"] = (self.eye - skin).normalized
+    hand:GrabGrabbable(limb.grabbable)
+    local yaw, roll = engine.Camera.main.object.eulerAngles.y, side == "Right" and 60 or -60
+    if hand.HoldingItem then hand.HandsGraphics.eulerAngles = engine.Vector3(10, yaw, roll) end -- laid on it from above
+end
 
--- The free place on a patient under the dot that takes such a thing.
+-- The free place under the dot that takes such a thing: on a patient, on a shelf.
 function aim:place_for(item)
     return self:nearest(Hestan.SnapZone, function(zone)
-        if zone.HeldItem or not zone.object:GetComponentInParent(ExtensionsBehaviourTree) then return false end
+        if zone.HeldItem then return false end
         for _, name in ipairs(zone.OnlyAllowNames) do
             if name == item.object.name then return true end
         end
@@ -164,8 +183,8 @@ end
 -- Whether a hand holds something over its place.
 function aim:put_on()
     local held, is_over = {}, false
-    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
-        local item = not hand.IsProp and hand.HeldGrabbable
+    for _, side in ipairs(self.sides) do
+        local item = self.hands[side] and self.hands[side].HeldGrabbable
         if item and not item.attachToGrabbable then held[item], is_over = true, is_over or self:place_for(item) ~= nil end
     end
     for item in pairs(self.held) do
@@ -193,8 +212,9 @@ function aim:update()
     self.eye, self.ahead = eye.position, eye.forward
     local is_over_place = self:put_on()
     self.on = self:look(is_over_place)
-    if self.on.button then self:push() elseif self.on.limb then self:hold() end
     local on = self.on
+    self.centre.enabled = on.thing ~= nil -- it casts a ray in each frame
+    if on.button then self:push() elseif on.limb then self:hold() end
     self.ring:SetActive(self.centre.LastHitObject ~= nil or is_over_place or (on.button or on.limb or on.handle) ~= nil)
 end
 

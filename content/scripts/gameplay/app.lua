@@ -1,6 +1,7 @@
 -- The game starts here: the host loads this module and then calls the functions of the table "app".
 local events = require "base.events"
 local timers = require "base.timers"
+local prepare = require "gameplay.prepare"
 local rules = require "gameplay.rules"
 
 local ABYSS = -3 -- metres, below all floors
@@ -21,11 +22,15 @@ function app:init_app()
     self:enter(engine.WantedScene() or rules.scene)
 end
 
+-- Whoever covers the view before the player goes to another scene says so here first.
+function app:prepare(scene) prepare:start(scene) end
+
 -- Leaves the present scene for another one; its own rules and the parts hear of it once that stands. What belongs to no scene
 -- sets its `survivesScenes`, and comes along in the hand that holds it.
 function app:enter(scene)
     if not engine.HasContent(scene) then error("there is no " .. scene, 2) end -- the present one goes on
     print("entering " .. scene)
+    prepare:finish(scene)
     self:leave_room()
     for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
         local item = hand.HeldGrabbable

@@ -3,9 +3,11 @@ local desk = {}
 
 local READING = 15 -- seconds
 
+local device
 local function is_desk()
-    return engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent
-        and Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Desktop"
+    if not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then return false end
+    device = device or Varnholt.Framework.GraphSetting.Instance:GetDeviceType() -- which stays what it is
+    return device == "Desktop"
 end
 
 -- A screen shows less to the sides than a headset: the first look is at who needs help.

@@ -1,56 +1,134 @@
 -- Without a headset, a lever, a drawer or a wheel cannot come to the hand. The hand that grips goes to the one under the dot
--- instead, and from then on it is where the player looks: he pulls and turns by looking about and by walking.
+-- instead, and from then on it is where the player looks: he pulls and turns by looking about and by walking. On a ladder it
+-- pulls him up, and a stethoscope is held against what he looks at.
 local aim = require "gameplay.aim"
 local handles = { reaching = {} }
 
-local THERE = 0.05  -- metres from its place that count as there
+local THERE, STRAIGHT = 0.05, 10 -- metres and degrees from its place that count as there
 local LONGEST = 0.5 -- seconds on the way: something may bar it
 local ARM = 1.5     -- metres
+local BEFORE = 0.03 -- metres from the skin that a stethoscope stays
+local WRIST = 4     -- degrees that a dial turns for one of the view
+local PULL = 1.2    -- metres a second, on a ladder and to the skin
+-- Metres from the eyes up to the hand that has pulled, or has let the player down from a rung at his feet.
+local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
+local OVER = 0.3    -- metres that the hand is then behind him: what has no ladder above it he has passed
 
-function handles:reach(side, thing)
-    local eye, emulator = engine.Camera.main.object, engine.FindComponent(Hestan.VREmulator)
-    local _, _, place = aim:measure(thing)
-    local anchor = side .. "ControllerPosition"
-    place = place or thing.position
-    local way = { thing = thing, usual = emulator[anchor], left = LONGEST, place = eye:InverseTransformPoint(place) }
-    if thing:GetComponent(Hestan.Lever) or thing:GetComponent(Hestan.JoystickControl) then way.height = place.y end
-    self.reaching[side], emulator[anchor] = way, way.place
+-- In the view, which the hands hang on.
+local function put(side, place) engine.FindComponent(Hestan.VREmulator)[side .. "ControllerPosition"] = place end
+
+function handles:start(side, way)
+    way.usual = engine.FindComponent(Hestan.VREmulator)[side .. "ControllerPosition"]
+    self.reaching[side] = way
+end
+function handles:reach(side, thing, place)
+    local eye = engine.Camera.main.object
+    local way = { thing = thing, left = LONGEST, place = eye:InverseTransformPoint(place), height = place.y }
+    way.wrist = thing:GetComponent(Hestan.HingeHelper) and self:wrist_for(side, thing)
+    if way.wrist then way.follow = self.turn
+    elseif thing:GetComponent(Hestan.Climbable) then way.follow = self.climb
+    elseif thing:GetComponent(Hestan.Lever) or thing:GetComponent(Hestan.JoystickControl) then way.follow = self.tip end
+    self:start(side, way)
+    aim.hands[side].FreshGrip = false -- it takes nothing by itself on the way
+    put(side, way.place)
+end
+-- What the hand hangs on, turned as it holds the dial by the nearest of its grips.
+function handles:wrist_for(side, thing)
+    local wrist, ahead, least = { object = aim.hands[side].handPhysics.AttachTo, turned = 0 }, engine.Camera.main.object.forward, 180
+    for _, grip in ipairs(thing:GetComponentsInChildren(Hestan.GrabPoint)) do
+        local off = engine.Vector3.Angle(grip.object.forward, ahead)
+        if grip[side .. "HandIsValid"] and off < least then
+            least, wrist.rotation, wrist.arm = off, grip.object.rotation, grip.object.position - thing.position
+        end
+    end
+    if not wrist.arm then return end
+    GameUtility.IgnoreCollision(aim.hands[side].handPhysics.object, thing, true) -- or it would knock the dial on the way
+    return wrist
+end
+-- A dial turns with the view, further than a head does. The hand stays on it.
+function handles:turn(_, way)
+    local yaw, wrist = engine.Camera.main.object.eulerAngles.y, way.wrist
+    wrist.turned, wrist.yaw = wrist.turned + WRIST * ((yaw - (wrist.yaw or yaw) + 180) % 360 - 180), yaw
+    local turn = engine.Quaternion.AngleAxis(wrist.turned, way.thing.up)
+    wrist.object.position, wrist.object.rotation = way.thing.position + turn * wrist.arm, turn * wrist.rotation
+end
+-- Whatever the player looks at meanwhile: first he is pulled up, then over the edge.
+function handles:climb(side, way, passed)
+    local eye = engine.Camera.main.object
+    if not way.arm then
+        way.arm = eye:TransformDirection(way.place)
+        local height = way.arm.y < FEET and LET_DOWN or PULLED
+        way.up = engine.Vector3(way.arm.x, height, way.arm.z)
+        way.over = engine.Vector3(-way.arm.x, 0, -way.arm.z).normalized * OVER + engine.Vector3(0, height, 0)
+    end
+    if (way.arm - way.up).length < 0.01 then way.up = way.over end
+    way.arm = engine.Vector3.MoveTowards(way.arm, way.up, PULL * passed)
+    put(side, eye:InverseTransformDirection(way.arm))
 end
 -- A stick is tipped by looking further away, or nearer: the hand on it stays at one height.
 function handles:tip(side, way)
     local eye, ahead = engine.Camera.main.object, way.place.normalized
     local fall = -eye:TransformDirection(ahead).y
     if fall <= 0 then return end
-    local far = math.min((eye.position.y - way.height) / fall, ARM)
-    engine.FindComponent(Hestan.VREmulator)[side .. "ControllerPosition"] = ahead * far
+    put(side, ahead * math.min((eye.position.y - way.height) / fall, ARM))
 end
 function handles:let_go(side)
-    engine.FindComponent(Hestan.VREmulator)[side .. "ControllerPosition"] = self.reaching[side].usual
+    local way = self.reaching[side]
+    put(side, way.usual)
+    if way.wrist then
+        way.wrist.object.localPosition, way.wrist.object.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
+        if engine.IsAlive(way.thing) then GameUtility.IgnoreCollision(aim.hands[side].handPhysics.object, way.thing, false) end
+    end
     self.reaching[side] = nil
 end
 
 function handles:take(side, hand, passed)
     local way = self.reaching[side]
-    if way.has then return way.height and self:tip(side, way) end
+    if way.grip then return way.follow and way.follow(self, side, way, passed) end
     way.left = way.left - passed
-    local anchor = engine.FindComponent(Hestan.PlayerClimbing)[side .. "ControllerTransform"]
-    if way.left > 0 and (hand.object.position - anchor.position).length > THERE then return end
-    hand:GrabGrabbable(way.thing:GetComponent(Hestan.Grabbable))
-    way.has = true
+    if way.wrist then way.wrist.object.position, way.wrist.object.rotation = way.thing.position + way.wrist.arm, way.wrist.rotation end
+    local goal = hand.handPhysics.AttachTo
+    local is_there = (hand.object.position - goal.position).length < THERE and engine.Vector3.Angle(hand.object.forward, goal.forward) < STRAIGHT
+    if way.left > 0 and not is_there then return end
+    way.grip = way.thing:GetComponent(Hestan.Grabbable)
+    hand:GrabGrabbable(way.grip)
+end
+
+-- While the trigger is held, a stethoscope lies where the dot is on the patient.
+function handles:listen(side, hand)
+    local item, eye = hand.HeldGrabbable, engine.Camera.main.object
+    if not item or not item.object:GetComponentInChildren(StethoscopeHeadController) then return end
+    local way = { thing = item.object, grip = item, control = "Trigger", follow = self.press }
+    self:start(side, way)
+    way.inHand, way.place = eye:InverseTransformPoint(item.object.position) - way.usual, way.usual
+end
+function handles:press(side, way, passed)
+    local limb, goal = aim.on.limb, way.usual
+    if limb then -- gently: a hand can push a patient off the chair
+        local skin = aim:point(ARM, 1 << limb.layer) - aim.ahead * BEFORE
+        goal = engine.Camera.main.object:InverseTransformPoint(skin) - way.inHand
+    end
+    way.place = engine.Vector3.MoveTowards(way.place, goal, PULL * passed)
+    put(side, way.place)
 end
 
 function handles:update(passed)
-    if not aim.mark then return end
+    if not aim.mark then -- the headset is on
+        for side in pairs(self.reaching) do self:let_go(side) end
+        return
+    end
     local input = Hestan.InputBridge.Instance
-    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
-        local side = not hand.IsProp and ({ [Hestan.ControllerHand.Left] = "Left", [Hestan.ControllerHand.Right] = "Right" })[hand.HandSide]
-        local way = side and self.reaching[side]
-        if way and (input[side .. "Grip"] < 0.5 or not engine.IsAlive(way.thing) or (way.has and not hand.HoldingItem)) then
-            self:let_go(side)
-        elseif way then
-            self:take(side, hand, passed)
-        elseif side and aim.on.handle and input[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem then
-            self:reach(side, aim.on.handle)
+    for _, side in ipairs(aim.sides) do
+        local hand, way = aim.hands[side], self.reaching[side]
+        if way then
+            local held = hand.HeldGrabbable
+            local has_another = held and held.object ~= way.thing -- a shelf has handed it over
+            local is_over = input[side .. (way.control or "Grip")] < 0.5 or not engine.IsAlive(way.thing) or (way.grip and not held)
+            if is_over or has_another then self:let_go(side) else self:take(side, hand, passed) end
+        elseif hand and input[side .. "TriggerDown"] then
+            self:listen(side, hand)
+        elseif hand and aim.on.handle and input[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem then
+            self:reach(side, aim.on.handle, aim.on.at)
         end
     end
 end

@@ -107,6 +107,10 @@ function instruments:ready_stethoscope(stethoscope)
             end
         end)
     end
+    local parts = { stethoscope.rope, ears.object, chest_piece.object }
+    for _, item in ipairs(engine.FindComponents(PropItem)) do -- or it would sweep the tray clean on its way to the hand
+        for _, part in ipairs(parts) do GameUtility.IgnoreCollision(part, item.object, true) end
+    end
     local tube = {}
     function tube.add_reset_timer()
         self.pick_up = app.timers:after(PICK_UP, function()

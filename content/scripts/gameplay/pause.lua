@@ -13,12 +13,18 @@ function pause:toggle()
     elseif engine.IsAlive(self.menu) then self:go_on() else self:stop() end
 end
 
--- Before the player at the height of the eyes. Who plays on a screen gets it where he looks: he would not look up for it.
+-- Where the player looks. In a headset it stands upright, and who bends over a patient looks up a little to read it.
+local LOWEST = 20 -- degrees
 local function place_before(front)
     front:ForceFrontCenter()
-    if Hestan.InputBridge.Instance:GetHMDName() ~= "" then return end
-    local head = front.followTarget
-    front.object.position, front.object.rotation = head.position + head.forward * front.defautDistance, head.rotation
+    local head, menu = front.followTarget, front.object
+    if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then
+        menu.rotation = head.rotation
+    else
+        local down = (head.eulerAngles.x + 180) % 360 - 180
+        menu.rotation = engine.Quaternion.Euler(math.max(-LOWEST, math.min(down, LOWEST)), menu.eulerAngles.y, 0)
+    end
+    menu.position = head.position + menu.forward * front.defautDistance
 end
 
 function pause:stop()

@@ -1,33 +1,55 @@
 -- On a phone, fingers do what controllers do elsewhere: a joystick walks, two buttons open and close the hands, what a closed
 -- hand holds is used by a third one above it, and a finger anywhere else looks about.
+local aim = require "gameplay.aim"
 local desk = require "gameplay.desk"
-local phone = {}
+local phone = { empty = { Left = 0, Right = 0 } }
 
-local ASIDE = 0.55 -- metres to each side that are seen a metre ahead, at least
-local TURN = 110   -- degrees for a finger's way across the screen's shorter side
+local TURN = 110    -- degrees for a finger's way across the screen's shorter side
+local FASTEST = 500 -- degrees a second
+local DOWN = 25     -- degrees of the first look: what one needs lies lower than the eyes
+local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both are seen whole, however the phone is held
+local READING = 20 -- seconds
+local EMPTY = 0.7  -- seconds: a thing flies to the hand meanwhile
+local TAKE, LET_GO = "take\n拿", "let go\n放"
 
 local function is_phone()
     return Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld"
 end
 
 function phone:enter()
-    if self.controls or not is_phone() then return end
+    if not is_phone() then return end
+    if not Palmvane.MobileInputManager.Instance then engine.Instantiate("player/fingers") end -- a scene may bring its own
+    if not self.controls then
+        self:show_controls()
+        self:take_rig()
+    end
+    self.is_placed = false
+end
+
+function phone:show_controls()
     self.controls = engine.Instantiate("player/phone")
     self.fingers = self.controls:Find("Controls")
+    self.hint = self.fingers:Find("Hint")
+    self.toggles = {}
+    app.timers:after(READING, function() self.hint:SetActive(false) end)
     engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
     local held, before, calls_menu = {}, {}, false
     for _, side in ipairs({ "Left", "Right" }) do
-        local grip, trigger, use = side .. "Grip", side .. "Trigger", self.controls:Find("Controls/" .. side .. "Use")
+        local grip, trigger, use = side .. "Grip", side .. "Trigger", self.fingers:Find(side .. "Use")
         held[grip], held[trigger], before[grip], before[trigger] = false, false, false, false
-        self.controls:Find("Controls/" .. side .. "Hand"):GetComponent("engine.Toggle").onValueChanged:add(function(closed)
+        local hand = self.fingers:Find(side .. "Hand")
+        self.toggles[side] = hand:GetComponent("engine.Toggle")
+        self.toggles[side].onValueChanged:add(function(closed)
             held[grip], held[trigger] = closed, false
+            hand:Find("Text"):GetComponent("engine.Label").text = closed and LET_GO or TAKE
             use:SetActive(closed)
+            self.hint:SetActive(false)
         end)
         local finger = use:GetComponent("Hestan.PointerEvents")
         finger.OnPointerDownEvent:add(function() held[trigger] = true end)
         finger.OnPointerUpEvent:add(function() held[trigger] = false end)
     end
-    self.controls:Find("Controls/Menu"):GetComponent("engine.Button").onClick:add(function() calls_menu = true end)
+    self.fingers:Find("Menu"):GetComponent("engine.Button").onClick:add(function() calls_menu = true end)
     Hestan.InputBridge.OnInputsUpdated:add(function()
         local input = Hestan.InputBridge.Instance
         for control, is_held in pairs(held) do
@@ -40,21 +62,49 @@ function phone:enter()
     end)
 end
 
-function phone:begin(camera)
-    desk.face_patient()
-    self.height = math.tan(math.rad(camera.fieldOfView / 2))
+function phone:take_rig()
+    Hestan.VRUISystem.Instance.allowInput = false -- fingers press panels, no hand's ray
+    local emulator, screen = engine.FindComponent(Hestan.VREmulator), engine.Camera.main.pixelRect
+    emulator.LeftControllerPosition = engine.Vector3(-HAND.x, HAND.y, HAND.z)
+    emulator.RightControllerPosition = engine.Vector3(HAND.x, HAND.y, HAND.z)
     -- By pixels alone, a fine screen turns too fast to aim at anything.
-    local emulator, screen = engine.FindComponent(Hestan.VREmulator), camera.pixelRect
     emulator.MobileCameraSensitivityX = TURN / math.min(screen.width, screen.height)
     emulator.MobileCameraSensitivityY = emulator.MobileCameraSensitivityX
 end
 
--- Held upright, a phone would show neither the hands nor who sits beside the middle.
-function phone:update()
+-- From a scene's `PhoneStart`, a small screen shows at once whom to help, and what with.
+function phone:place_player()
+    self.is_placed = true
+    local start = engine.Find("PhoneStart")
+    if start then
+        engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(start.position, start.rotation)
+    else
+        desk.face_patient()
+    end
+    engine.FindComponent(Hestan.VREmulator).mouseRotationY = DOWN
+end
+
+-- The emulator smooths by frames: a finger shall turn the view as far and as softly with 15 of them a second as with 120.
+local function keep_pace(passed)
+    local emulator, frames = engine.FindComponent(Hestan.VREmulator), passed * 72
+    emulator.MaxRotationSpeedPerFrame = FASTEST * passed / emulator.MobileCameraSensitivityX
+    emulator.MobileSmoothingFactor, emulator.InputDecayRate = 0.65 ^ frames, 0.6 ^ frames
+end
+
+-- A hand that has found nothing, or has pushed a button, opens again: the next touch shall take.
+function phone:open_empty_hands(passed)
+    for side, hand in pairs(aim.hands) do
+        local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not hand.RemoteGrabbingItem
+        self.empty[side] = is_empty and self.empty[side] + passed or 0
+        if self.empty[side] > EMPTY then self.toggles[side].isOn = false end
+    end
+end
+
+function phone:update(passed)
     if not self.controls then return end
-    local camera = engine.Camera.main
-    if not self.height then self:begin(camera) end
-    camera.fieldOfView = 2 * math.deg(math.atan(math.max(self.height, ASIDE / camera.aspect)))
+    if not self.is_placed then self:place_player() end
+    keep_pace(engine.Time.unscaledFrameTime)
+    self:open_empty_hands(passed)
     local chosen = engine.EventSystem.current.currentSelectedGameObject -- who writes has a keyboard there
     local field = chosen and chosen:GetComponent("engine.InputField")
     self.fingers:SetActive(not (field and field.isFocused))

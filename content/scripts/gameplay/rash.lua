@@ -9,6 +9,11 @@ local SPOTS = 36
 local WIPED = 0.16 -- of its width, at once
 local LEFT = 0.15 -- of its spots, where it counts as cured
 
+-- A body has thousands of vertices: in a routine, each frame looks at some of them.
+local function breathe(i)
+    if i % 400 == 0 and coroutine.isyieldable() then coroutine.yield() end
+end
+
 -- The skin around a place of the resting body, with the body's vertex for each of its own.
 local function cut(skin, place, radius)
     local vertices, normals, triangles = skin:GetVertices(), skin:GetNormals(), skin:GetTriangles(0)
@@ -16,13 +21,17 @@ local function cut(skin, place, radius)
     for i, vertex in ipairs(vertices) do
         local away = (vertex - place).length
         if away < least then middle, least = i, away end
+        breathe(i)
     end
     local center, out = vertices[middle], normals[middle].normalized
     local right = engine.Vector3.Cross(out, engine.Vector3(0, 0, 1)).normalized
     local up = engine.Vector3.Cross(right, out)
-    local numbers, map, own, directions, uvs, kept = {}, {}, {}, {}, {}, {}
-    local function is_near(corner)
-        return (vertices[corner + 1] - center).length < radius and engine.Vector3.Dot(normals[corner + 1], out) > 0
+    local numbers, map, own, directions, uvs, kept, near = {}, {}, {}, {}, {}, {}, {}
+    local function is_near(corner) -- several triangles share it
+        if near[corner] == nil then
+            near[corner] = (vertices[corner + 1] - center).length < radius and engine.Vector3.Dot(normals[corner + 1], out) > 0
+        end
+        return near[corner]
     end
     local function number(corner)
         if not numbers[corner] then
@@ -38,6 +47,7 @@ local function cut(skin, place, radius)
         if is_near(a) and is_near(b) and is_near(c) then
             kept[#kept + 1], kept[#kept + 2], kept[#kept + 3] = number(a), number(b), number(c)
         end
+        breathe(t // 3)
     end
     local mesh = engine.Mesh()
     mesh:SetVertices(own)
@@ -47,7 +57,7 @@ local function cut(skin, place, radius)
     return mesh, map, uvs
 end
 
--- `place` is on the body's skin at rest, in metres.
+-- `place` is on the body's skin at rest, in metres. Takes its time where a routine calls it.
 function rash.on(figure, place, radius)
     local self = setmetatable({}, {__index = rash})
     local body = figure:FindDeep("body")

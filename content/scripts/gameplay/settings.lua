@@ -61,7 +61,9 @@ function settings:open()
     self.panel:Find("Teleport"):SetActive(not has_screen) -- where keys and fingers walk
 end
 function settings:close()
-    if engine.IsAlive(self.panel) then GameUtility.Destroy(self.panel) end
+    if not engine.IsAlive(self.panel) then return end
+    GameUtility.Destroy(self.panel)
+    engine.Settings.Save() -- a game that is killed would forget them
 end
 settings.resume = settings.close -- with the pause menu
 settings.dispose = settings.close

@@ -6,8 +6,9 @@ local NEAREST = 0.6 -- metres from the eyes; the hand itself is nearer
 
 function sights:update()
     if not aim.mark then return end
-    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
-        local weapon = hand.HeldGrabbable and hand.HeldGrabbable.object:GetComponent("Hestan.RaycastWeapon")
+    for _, hand in pairs(aim.hands) do
+        local item = hand.HeldGrabbable
+        local weapon = item and item.object:GetComponent(Hestan.RaycastWeapon)
         if weapon and weapon.MaxRange > NEAREST then -- no needle
             weapon.MuzzlePointTransform:LookAt(aim:point(weapon.MaxRange, weapon.ValidLayers, NEAREST))
         end

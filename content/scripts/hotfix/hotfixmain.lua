@@ -20,6 +20,7 @@ local function update()
 end
 
 function HotfixMain.start()
+    require("gameplay.prepare"):start(engine.WantedScene() or require("gameplay.rules").scene)
     local updater = Updater.Instance
     if UpdateTip.Instance or not updater.VersionURL:find("^https?://") then return end
     engine.Instantiate("ui/update", engine.Find("Boot/UIRoot/RootOffset"))

@@ -384,6 +384,14 @@ void Scenery::finish(Camera& camera, Eye eye, RenderTexture& color, RenderTextur
 
 // --- panels over everything
 
+// In a headset the screen hangs before the player, where the camera itself would show it: pixels of the picture to the world.
+static Matrix screenAhead(const Camera& head, Vector2 size) {
+    constexpr float away = 1.5f; // metres, at which eyes read without strain
+    float height = 2 * away * std::tan(head.fieldOfView * toRadians / 2), pixel = height / size.y;
+    const Pose place = head.object().pose() * Pose{{-size.x * pixel / 2, -height / 2, away}};
+    return placement(place.position, place.rotation, {pixel, pixel, 0}); // flat: depth has no say
+}
+
 void Scenery::drawScreenItems(bool twoEyes) {
     auto* sources = world.findPart<DrawSources>();
     Painter& painter = Painter::get();
@@ -392,16 +400,14 @@ void Scenery::drawScreenItems(bool twoEyes) {
     Vector2 size = screenSize();
     for (DrawSource* source : sources->list) source->drawScreen(others, size);
     if (others.items.empty()) return;
-    Matrix pixels(1);
-    pixels[0][0] = 2 / size.x, pixels[1][1] = 2 / size.y;
-    pixels[2][2] = 0; // depth has no say
+    const Matrix flat = placement({-1, -1, 0}, noRotation, {2 / size.x, 2 / size.y, 0});
     painter.setTarget(nullptr);
-    Camera* camera = twoEyes ? Camera::main() : nullptr;
-    for (int eye = 0; eye < (twoEyes ? 2 : 1); ++eye) {
-        Vector4 ahead = camera ? camera->eyeProjectionMatrix(eye ? Eye::Right : Eye::Left)[2] : Vector4(0); // or they would be seen twice
-        pixels[3] = {ahead.x - 1, ahead.y - 1, 0, 1};
-        painter.setViewport({float(eye) * size.x, 0, size.x, size.y});
-        painter.setView(Matrix(1), pixels);
+    const Camera* head = twoEyes ? Camera::main() : nullptr;
+    for (int i = 0; i < (twoEyes ? 2 : 1); ++i) {
+        Eye eye = i ? Eye::Right : Eye::Left;
+        painter.setViewport({float(i) * size.x, 0, size.x, size.y});
+        if (head) painter.setView(head->eyeViewMatrix(eye) * screenAhead(*head, size), head->eyeProjectionMatrix(eye));
+        else painter.setView(Matrix(1), flat);
         for (const DrawItem& item : others.items)
             if (item.mesh)
                 painter.drawMesh(*item.mesh, item.matrix, item.material ? *item.material : Material::standard(), item.submesh, 0,

@@ -1,4 +1,6 @@
+#include "engine/content/prepare.h"
 #include "engine/core/settings.h"
+#include "engine/graphics/texture.h"
 #include "engine/reflect/describe.h"
 #include "engine/reflect/json.h"
 #include "tests/support/test_world.h"
@@ -117,6 +119,32 @@ TEST_F(ContentTest, PackedContentReadsLikeItsFolder) {
     EXPECT_EQ(pack().second, ""); // nothing changed
     files::write(source / "notes/pen.txt", std::string_view("a red pen"));
     EXPECT_EQ(pack().second, "notes: 1 files\n");
+}
+
+TEST_F(ContentTest, WhatATextNamesIsReadAheadAndFoundByLoads) {
+    writeSmallGame();
+    files::write(source / "scripts/rooms/tower.lua", std::string_view(R"(local main = require "app.main" return {tray = "props/tray"})"));
+    files::write(source / "props/tray.json", std::string_view(R"({"children": [{"template": "props/pen"}], "components": [{"type": "Sign", "shows": {"asset": "pictures/dot"}}]})"));
+    files::write(source / "pictures/dot.png", Texture(2, 3).toPng());
+    files::write(source / "pictures/other.png", Texture(2, 3).toPng());
+    ASSERT_TRUE(pack().first);
+    deployment().load(root / "deployment.json");
+    content().addFolder(root);
+    auto prepare = [&] {
+        prepareContent({"rooms.tower"});
+        while (isPreparingContent()) mainThread().drainWithin(std::chrono::milliseconds(1));
+    };
+    prepare();
+    for (auto name : {"props/tray.json", "props/pen.json"}) EXPECT_TRUE(takePrepared(name, classOf<Template>())) << name;
+    EXPECT_FALSE(takePrepared("pictures/other.png", classOf<Texture>()));
+
+    prepare();
+    auto ready = content().load<Texture>("pictures/dot");
+    EXPECT_FALSE(takePrepared("pictures/dot.png", classOf<Texture>())) << "a further load makes one anew";
+    forgetPrepared();
+    EXPECT_EQ(content().load<Texture>("pictures/dot"), ready);
+    EXPECT_EQ(ready->name, "pictures/dot");
+    EXPECT_EQ(ready->height(), 3);
 }
 
 TEST_F(ContentTest, AFolderMayBePackedEnciphered) {

@@ -1,6 +1,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/graphics/renderer.h"
 #include "engine/headset/headset.h"
+#include "engine/ui/image.h"
 #include "game/player/tracked_pose.h"
 #include "tests/support/player.h"
 #include "tests/support/scripted_headset.h"
@@ -22,6 +23,21 @@ struct Worn : testing::Test {
         while (!until() && most-- > 0) frames(1);
         return until();
     }
+    SceneObject& eyesInTheDark() {
+        SceneObject& head = world.create("Head");
+        head.setTag("MainCamera");
+        auto& camera = head.add<Camera>();
+        camera.clearFlags = ClearFlags::Color, camera.background = {0, 0, 0, 1};
+        head.add<Hestan::XRTrackedPoseDriver>().Device = Hestan::TrackableXRDevice::HMD;
+        return head;
+    }
+    // The pixel at which an eye shows a place of OpenXR's space.
+    std::pair<int, int> seen(const ScriptedHeadset::Eye& eye, const Vector3& place) {
+        Pose from = player.head * eye.pose;
+        Vector3 way = inverse(from.rotation) * (place - from.position);
+        auto part = [&](float along, float low, float high) { return int((along / -way.z - std::tan(low)) / (std::tan(high) - std::tan(low)) * float(player.size)); };
+        return {part(way.x, eye.reach.angleLeft, eye.reach.angleRight), part(way.y, eye.reach.angleDown, eye.reach.angleUp)};
+    }
 };
 
 TEST_F(Worn, ControllersAreTheHandsOfTheGame) {
@@ -40,8 +56,8 @@ TEST_F(Worn, ControllersAreTheHandsOfTheGame) {
     InputDevice* hand = input.device(InputDevice::RightHand);
     ASSERT_TRUE(hand && hand->isTracked());
     EXPECT_EQ(hand->name, "Touch Controller");
-    EXPECT_LT(distance(*hand->position(), {0.2f, 1.2f, 0.4f}), 0.05f);
     EXPECT_LT(angle(*hand->rotation(), noRotation), 0.1f);
+    EXPECT_LT(distance(*hand->position() + Vector3(0.015f, -0.005f, -0.008f), {0.2f, 1.2f, 0.4f}), 1e-4f); // the handle is in its fist
 
     player.report(XR_SESSION_STATE_VISIBLE); // a menu of the system
     frames(2);
@@ -53,14 +69,13 @@ TEST_F(Worn, ControllersAreTheHandsOfTheGame) {
     EXPECT_TRUE(world.isFocused);
     EXPECT_FLOAT_EQ(bridge.LeftGrip, 1);
     EXPECT_FLOAT_EQ(bridge.RightTrigger, 0);
+    player.profile = "/interaction_profiles/htc/vive_controller"; // a wand lies otherwise in the hand
+    frames(3);
+    EXPECT_NEAR(angle(*input.device(InputDevice::RightHand)->rotation(), noRotation), 15, 0.1f);
 }
 
 TEST_F(Worn, EachEyeSeesFromItsOwnPlaceAsFarAsItsLensShows) {
-    SceneObject& head = world.create("Head");
-    head.setTag("MainCamera");
-    auto& camera = head.add<Camera>();
-    camera.clearFlags = ClearFlags::Color, camera.background = {0, 0, 0, 1};
-    head.add<Hestan::XRTrackedPoseDriver>().Device = Hestan::TrackableXRDevice::HMD;
+    SceneObject& head = eyesInTheDark();
     auto& ball = world.create("Ball").add<MeshRenderer>();
     ball.setSharedMesh(Mesh::box(Vector3(0.03f)));
     ball.setSharedMaterial(Material::of("Unlit"));
@@ -75,9 +90,7 @@ TEST_F(Worn, EachEyeSeesFromItsOwnPlaceAsFarAsItsLensShows) {
         auto& [turned, at] = eye.shown.pose; // what the runtime hears of it
         EXPECT_LT(distance({at.x, at.y, at.z}, from.position), 1e-4f);
         EXPECT_LT(angle({turned.w, turned.x, turned.y, turned.z}, from.rotation), 0.1f);
-        Vector3 seen = inverse(from.rotation) * (place - from.position);
-        auto part = [&](float along, float low, float high) { return (along / -seen.z - std::tan(low)) / (std::tan(high) - std::tan(low)) * float(player.size); };
-        int x = int(part(seen.x, eye.reach.angleLeft, eye.reach.angleRight)), y = int(part(seen.y, eye.reach.angleDown, eye.reach.angleUp));
+        auto [x, y] = seen(eye, place);
         EXPECT_GT(eye.pixel(x, y).r, 0.8f) << x << ", " << y;
         for (int away : {-9, 9}) EXPECT_LT(eye.pixel(x + away, y).r + eye.pixel(x, y + away).r, 0.1f);
     }
@@ -97,6 +110,22 @@ TEST_F(Worn, EachEyeSeesFromItsOwnPlaceAsFarAsItsLensShows) {
     player.report(XR_SESSION_STATE_SYNCHRONIZED);
     frames(2);
     EXPECT_EQ(screenSize(), Vector2(64, 48));
+}
+
+TEST_F(Worn, PanelsOfTheScreenHangBeforeTheEyes) {
+    eyesInTheDark();
+    SceneObject& screen = world.create("Screen");
+    screen.add<Canvas>().renderMode = CanvasMode::Overlay;
+    auto& dot = world.create("Dot", &screen).add<Image>();
+    dot.rectangle().setSizeDelta({8, 8});
+    player.head = {{0.05f, 1.5f, 0.1f}, angleAxis(35, up)};
+    player.eyes[0].pose.position.x = -0.3f, player.eyes[1].pose.position.x = 0.3f; // so far apart that it shows
+    frames(5);
+    for (auto& eye : player.eyes) {
+        auto [x, y] = seen(eye, player.head.position + player.head.rotation * Vector3(0, 0, -1.5f));
+        EXPECT_GT(eye.pixel(x, y).r, 0.8f) << x << ", " << y;
+        for (int away : {-5, 5}) EXPECT_LT(eye.pixel(x + away, y).r + eye.pixel(x, y + away).r, 0.1f);
+    }
 }
 
 TEST_F(Worn, WhatIsLostLeavesThePlayerAtTheDeskAndMayComeBack) {

@@ -229,7 +229,7 @@ TEST_F(InputTest, ARecordedHandFollowsANamedThingUntilItIsThere) {
             return Pose{cup + place.offset, noRotation};
         }
         std::optional<Vector2> mouse(const NamedPlace&, Vector2 now) override { return now + Vector2(10, 0); }
-        std::optional<Vector2> onScreen(const NamedPlace& place) override { return Vector2(cup + place.offset) * 100.0f; }
+        std::optional<Vector2> finger(const NamedPlace& place, Vector2) override { return Vector2(cup + place.offset) * 100.0f; }
     };
     auto table = std::make_shared<Table>();
     EndPlaying end = playDevices(world, R"({"marks": [

@@ -41,13 +41,44 @@ TEST(Contacts, TellImpulseAndSpeedFromBefore) {
     EXPECT_EQ(other.object, &crate);
     EXPECT_EQ(contact.points.size(), 4u);
     for (const ContactPoint& point : contact.points) EXPECT_NEAR(point.normal.y, 1, 1e-4f);
+    world.run(0.4);
+    EXPECT_GE(above.stays, 20); // each step
     world.run(3);
     int stays = above.stays;
-    EXPECT_GT(stays, 100); // each step, also while it sleeps
+    world.run(1);
+    EXPECT_EQ(above.stays, stays); // while it sleeps there is nothing to tell
+    floor.get<Collider>()->setEnabled(false); // but that the ground is gone
+    EXPECT_EQ(above.taken(), Lines{"parts from Floor"});
+    EXPECT_EQ(below.taken(), Lines{"parts from Crate"});
+    floor.get<Collider>()->setEnabled(true);
+    world.run(3);
+    EXPECT_EQ(above.taken(), Lines{"touches Floor"});
+    EXPECT_EQ(below.taken(), Lines{"touches Crate"});
     crate.setPosition({0, 2, 0});
     world.frames(1);
     EXPECT_EQ(above.taken(), Lines{"parts from Floor"});
     EXPECT_EQ(below.taken(), Lines{"parts from Crate"});
+}
+
+namespace {
+struct Hasty : Ear { // goes through a step of its own as soon as something touches it
+    void onContactBegin(const Contact& c) override {
+        Ear::onContactBegin(c);
+        world().simulate(0.02f);
+    }
+};
+}
+DESCRIBE(Hasty, Ear) {}
+
+TEST(Contacts, AreToldOnceAlsoWhereAListenerSteps) {
+    PhysicsWorld world;
+    Ear& below = world.floor().add<Ear>();
+    for (int i = 0; i < 4; ++i) world.ball(0.1f, {float(i), 0.15f + 0.1f * float(i), 0}, 1, "Ball").add<Hasty>();
+    world.run(4);
+    EXPECT_EQ(below.taken(), Lines(4, "touches Ball"));
+    world.each<Hasty>([](Hasty& ball) { ball.object().destroy(); });
+    world.frames(2);
+    EXPECT_EQ(below.taken(), Lines(4, "parts from Ball"));
 }
 
 namespace {

@@ -76,6 +76,31 @@ TEST(Queries, KeepToLayersTriggersAndTheCallersBuffer) {
     EXPECT_EQ(hits[1].object()->name(), "2");
 }
 
+// Made from one end to the other, moved and thinned out, each is found where it is.
+TEST(Queries, FindEachOfALongRow) {
+    PhysicsWorld world;
+    constexpr int count = 600;
+    std::vector<SceneObject*> row;
+    for (int i = 0; i < count; ++i) row.push_back(&world.box(Vector3(0.5f), {float(i), 0, 0}, 0, std::to_string(i)));
+    auto at = [&](Vector3 place) {
+        SceneObject* found = world.physics.ray(place + Vector3(0, 1, 0), {0, -1, 0}, 2).object();
+        return found ? found->name() : "";
+    };
+    auto expectAt = [&](float height, auto isThere) {
+        for (int i = 0; i < count; ++i) EXPECT_EQ(at({float(i), height, 0}), isThere(i) ? std::to_string(i) : "") << height;
+    };
+    expectAt(0, [](int) { return true; });
+    world.frames(4); // they rest
+    expectAt(0, [](int) { return true; });
+    for (int i = 0; i < count; i += 2) row[size_t(i)]->setPosition({float(i), 5, 0});
+    for (int i = 1; i < count; i += 4) row[size_t(i)]->destroyNow();
+    expectAt(5, [](int i) { return i % 2 == 0; });
+    expectAt(0, [](int i) { return i % 4 == 3; });
+    world.frames(4);
+    expectAt(5, [](int i) { return i % 2 == 0; });
+    expectAt(0, [](int i) { return i % 4 == 3; });
+}
+
 TEST(Queries, DoNotAllocate) {
     PhysicsWorld world;
     for (int i = 0; i < 200; ++i) world.ball(0.1f, {float(i % 20), 0, float(i / 20)}, i % 2 ? 1 : 0);

@@ -1,3 +1,4 @@
+#include "engine/input/clipboard.h"
 #include "engine/ui/panels.h"
 #include "tests/engine/ui/panel_world.h"
 
@@ -69,10 +70,13 @@ TEST_F(ControlsTest, ATintGlidesWhileTheGameStandsStill) {
     world.moveMouse({100, 100});
     world.pressMouse();
     world.frames(1);
-    float half = button.object().get<Image>()->shownTint().r;
-    EXPECT_TRUE(half < 1 && half > 0.79f) << half;
+    float half = button.object().get<Image>()->shownTint().r, pressed = button.colors.pressedColor.r;
+    EXPECT_TRUE(half < 1 && half > pressed + 0.01f) << half;
     world.run(0.2);
-    EXPECT_NEAR(button.object().get<Image>()->shownTint().r, 0.78f, 1e-3f);
+    EXPECT_NEAR(button.object().get<Image>()->shownTint().r, pressed, 1e-3f);
+    world.pressMouse(false);
+    world.run(0.2);
+    EXPECT_NEAR(button.object().get<Image>()->shownTint().r, button.colors.highlightedColor.r, 1e-3f) << "the mouse is still on it";
 }
 
 TEST_F(ControlsTest, OneOfAGroupIsOn) {
@@ -337,9 +341,17 @@ TEST_F(ControlsTest, ADropdownUnfoldsAndCloses) {
     world.click({300, 400});
     world.frames(1);
     ASSERT_TRUE(dropdown.IsExpanded());
-    world.strike(Key::Escape); // its chosen line has the keys now
-    world.frames(1);
+    bool gamePauses = false;
+    world.at(Stage::Input, [&] { gamePauses = gamePauses || world.input.plays(Key::Escape); }, 1);
+    EventSystem::require().sendNavigationEvents = false; // as the game has it
+    world.input.report(Key::Escape, true);
+    world.frames(5); // nobody is faster
+    world.input.report(Key::Escape, false);
+    world.frames(2);
     EXPECT_FALSE(dropdown.IsExpanded());
+    EXPECT_FALSE(gamePauses);
+    world.strike(Key::Escape);
+    EXPECT_TRUE(gamePauses);
 }
 
 TEST_F(ControlsTest, ADropdownOpensAtItsChosenLine) {
@@ -408,6 +420,25 @@ TEST_F(InputFieldTest, TakesWhatIsTyped) {
     world.strike(Key::Enter);
     EXPECT_EQ(submitted, "Li");
     EXPECT_FALSE(field.isFocused());
+}
+
+TEST_F(InputFieldTest, SharesWhatIsCopiedWithOtherPrograms) {
+    std::string shared;
+    world.part<Clipboard>().write = [&](const std::string& text) { shared = text; };
+    world.part<Clipboard>().read = [&] { return shared; };
+    auto chord = [&](Key key) { // all within a slow frame
+        for (bool isDown : {true, false})
+            for (Key k : {Key::LeftCtrl, key}) world.input.report(k, isDown);
+        world.frames(2);
+    };
+    world.click({300, 300});
+    world.type("Ann");
+    chord(Key::A);
+    chord(Key::C);
+    EXPECT_EQ(shared, "Ann");
+    shared = "安";
+    chord(Key::V);
+    EXPECT_EQ(field.text(), "安");
 }
 
 TEST_F(InputFieldTest, RefusesWhatDoesNotFit) {

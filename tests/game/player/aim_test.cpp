@@ -51,6 +51,17 @@ TEST(Aim, TheDotIsOnAThingWhicheverPartOfItItIsOn) {
     ball.setPosition(lerp(eye.position(), crown, 1.3f));
     EXPECT_TRUE(seen(crown - Vector3(0, 0.02f, 0)));
 
+    // A body, a collider and a Grabbable make a thing, unless it hangs on something.
+    Hestan::Grabbable& mug = world.item("Mug", {1, 1.4f, 1});
+    mug.object().get<Body>()->setUsesGravity(false);
+    auto sees = [&](const Hestan::Grabbable& thing) {
+        seen(thing.object().position());
+        return (*CenterRaycastInteraction::Instance)->LastHitObject() == &thing.object();
+    };
+    EXPECT_TRUE(sees(mug));
+    mug.object().add<ConfigurableJoint>();
+    EXPECT_FALSE(sees(mug));
+
     // The menu lies over it all.
     vm.run("aim:pause()");
     EXPECT_FALSE(*Hestan::ScreenCentre::lastHitObject);

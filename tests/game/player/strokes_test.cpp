@@ -18,6 +18,7 @@ struct Strokes : testing::Test {
         EventSystem::require();
         player = content().load<Template>("player/rig")->instantiate(world);
         phone = content().load<Template>("player/phone")->instantiate(world);
+        content().load<Template>("player/fingers")->instantiate(world);
         world.part<Input>().hasKeyboard = world.part<Input>().hasMouse = false;
         world.run(0.3, 1 / 72.0f);
         using M = MobileInputManager;

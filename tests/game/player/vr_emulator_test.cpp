@@ -156,6 +156,24 @@ TEST_F(VREmulatorTest, WhoTakesTheHeadsetOffStandsAtADesk) {
     }
 }
 
+TEST_F(VREmulatorTest, APhoneThatIsHeldUprightShowsWhoSitsBesideTheMiddle) {
+    auto& camera = eye.add<Camera>();
+    auto aside = [&] { return std::tan(camera.fieldOfView * toRadians / 2) * camera.aspect(); }; // metres, a metre ahead
+    setScreenSize(1280, 720);
+    world.frames(1);
+    EXPECT_NEAR(camera.fieldOfView, 60, 1e-3f);
+    setScreenSize(720, 1280);
+    world.frames(1);
+    float usual = aside();
+    EXPECT_GT(usual, 0.45f);
+    camera.fieldOfView = 20; // a script looks through a spyglass
+    world.frames(2);
+    EXPECT_LT(aside(), usual / 2);
+    setScreenSize(1280, 720);
+    world.frames(1);
+    EXPECT_NEAR(camera.fieldOfView, 20, 1e-3f);
+}
+
 TEST_F(VREmulatorTest, AFingerThatIsDraggedOverTheWorldTurnsThePlayer) {
     auto& fingers = world.create("Touch").add<Palmvane::MobileInputManager>();
     fingers.SetDragThreshold(1);

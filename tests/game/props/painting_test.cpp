@@ -137,6 +137,27 @@ TEST(Painting, APaperVanishesInTheSmokeThatFlowsBack) {
     EXPECT_FALSE(alive);
 }
 
+TEST(Painting, WhatWasDrawnIsWashedOffWhole) {
+    TestWorld world;
+    for (bool hasPicture : {true, false}) {
+        SceneObject& skin = world.create("Skin");
+        auto& renderer = skin.add<MeshRenderer>();
+        renderer.setSharedMesh(Mesh::quad());
+        renderer.setSharedMaterial(Material::of("Lit"));
+        auto picture = make<Texture>(200, 150); // no whole number of tiles
+        for (int i = 0; i < 200 * 150; ++i) picture->setPixel(i % 200, i / 200, {float(i % 7) / 7, float(i % 11) / 11, 0, 1});
+        if (hasPicture) renderer.material()->setTexture("_BaseMap", picture);
+        auto& ink = skin.add<Paintable>();
+        Bytes before = ink.picture()->data();
+        for (int time = 0; time < 2; ++time) {
+            ink.paintLine({0.1f, 0.05f}, {1, 1}, 0.05f, {0, 0, 1, 1});
+            EXPECT_NE(ink.picture()->data(), before);
+            ink.clean();
+            EXPECT_TRUE(ink.picture()->data() == before);
+        }
+    }
+}
+
 TEST(Painting, APatchLiesOnTheSkinAsThatBends) {
     PlayWorld world;
     SceneObject &body = world.create("Body"), &bone = world.create("Bone", &body), &patch = world.create("Patch", &body);

@@ -42,6 +42,10 @@ TEST(Sample, NothingOfASceneOutlivesIt) {
     host.SafeDoString("app:enter('scenes/clinic')");
     EXPECT_EQ(standing(), before);
     EXPECT_EQ(world.all<PatientRagdoll>().size(), 1u);
+    host.SafeDoString("app:prepare('scenes/clinic')"); // a door may lead back into the same room
+    standing();
+    host.SafeDoString("app:enter('scenes/clinic')");
+    EXPECT_EQ(standing(), before);
     host.Restart();
     EXPECT_EQ(standing(), before);
 

@@ -22,26 +22,20 @@ function pen:enter()
     hold.OnGrabEvent:add(function() painter.enabled = true end)
     hold.OnReleaseEvent:add(function() self.falls = marker:GetComponent("engine.Body") end)
     self.skin, self.cloth = self:surface("body"), self:surface("clothes")
+    self.coins = engine.Load("ui/icons.png", engine.Texture) -- kept while no form is there
     self:lay_form()
 end
 function pen:surface(name)
     local mesh = self.room.figure:FindDeep(name):GetComponent("engine.SkinnedMeshRenderer")
-    local surface = {mesh = mesh, clean = mesh:GetSharedMaterial():GetTexture("_BaseMap")}
-    self:renew(surface)
+    local surface = {mesh = mesh, ink = mesh.object:AddComponent("engine.Paintable"), is_inked = false}
     mesh:NearestPlace(mesh.object, engine.Vector3(0, 0, 0)) -- looked through now, not at the first stroke
+    surface.picture = surface.ink.picture                   -- copied now, too
     return surface
-end
-function pen:renew(surface)
-    surface.ink, surface.is_inked = surface.mesh.object:AddComponent("engine.Paintable"), false
-    surface.picture = surface.ink.picture -- copied now, too
 end
 function pen:wash()
     for _, surface in ipairs({self.skin, self.cloth}) do
-        if surface.is_inked then
-            GameUtility.Destroy(surface.ink)
-            surface.mesh:GetMaterial():SetTexture("_BaseMap", surface.clean)
-            self:renew(surface)
-        end
+        if surface.is_inked then surface.ink:Clean() end
+        surface.is_inked = false
     end
     self.scribbled = 0
 end

@@ -12,15 +12,19 @@ local ITCHES, RELIEF = 1.2, 2.5    -- seconds
 function rash:enter()
     self.count, self.cured, self.patches = 0, 0, {}
     self.nozzle = engine.Find("cream"):FindDeep("cream_tip")
-    for i, place in ipairs(PLACES) do
-        self.patches[i] = patch.on(self.room.figure, place, RADIUS)
-        self.patches[i]:cure()
-    end
+    self.room.figure:GetComponentInChildren("engine.Animator"):StartRoutine(coroutine.create(function()
+        for i, place in ipairs(PLACES) do
+            local made = patch.on(self.room.figure, place, RADIUS)
+            made:cure()
+            self.patches[i] = made
+        end
+    end))
 end
 
 function rash:break_out()
+    if #self.patches == 0 then return end -- who eats one at once has to wait for it
     if self.patch then self.patch:cure() end
-    self.patch, self.count = self.patches[math.random(#PLACES)], self.count + 1
+    self.patch, self.count = self.patches[math.random(#self.patches)], self.count + 1
     self.patch:break_out()
     self.room:feel("startled", ITCHES)
 end

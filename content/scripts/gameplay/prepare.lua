@@ -1,0 +1,36 @@
+-- What a scene needs is read and decoded ahead, while the player still looks at something else: entering it takes no time then.
+local rules = require "gameplay.rules"
+local prepare = {} -- `scene` is the latest one
+
+-- One module a frame. Whoever requires it runs it, as ever.
+local function compile(modules)
+    for _, name in ipairs(modules) do
+        coroutine.yield()
+        local run = not package.loaded[name] and load(Varnholt.LuaManager.CustomLoader(name), "@" .. name:gsub("%.", "/"))
+        if run then
+            package.preload[name] = function(...)
+                package.preload[name] = nil -- the next time its text may be another one
+                return run(...)
+            end
+        end
+    end
+end
+
+function prepare:start(scene)
+    self.scene = scene
+    local room = scene:match("[^/]+$")
+    local modules = engine.HasContent("rooms/" .. room) and { "rooms." .. room } or {}
+    table.move(rules.parts, 1, #rules.parts, #modules + 1, modules)
+    Varnholt.LuaManager.Instance:StartRoutine(coroutine.create(function() compile(modules) end))
+
+    local needed = table.move(modules, 1, #modules, 2, { scene })
+    for _, bank in ipairs(AudioManager.Instance.bankAddressablePaths) do needed[#needed + 1] = bank end
+    engine.Prepare(needed)
+end
+-- The player goes there now. What was prepared for another scene is given back.
+function prepare:finish(scene)
+    if self.scene ~= scene then engine.Prepare({}) end
+    self.scene = scene
+end
+
+return prepare

@@ -1,0 +1,242 @@
+#include "engine/content/prepare.h"
+
+#include "engine/core/files.h"
+#include "engine/core/text.h"
+#include "engine/reflect/describe.h"
+#include "engine/reflect/json.h"
+
+#include <algorithm>
+#include <cstring>
+#include <set>
+#include <unordered_map>
+
+namespace engine {
+
+using Names = std::vector<std::string>;
+
+namespace {
+struct Reader {
+    std::vector<std::string> endings;
+    ReadsAhead::Read read;
+    ReadsAhead::Kind kind;
+};
+std::vector<Reader>& readers() {
+    static std::vector<Reader> list;
+    return list;
+}
+
+struct Prepared {
+    explicit Prepared(const StoredFile& file) : file(file) {}
+    void make();
+    void read();
+    void finish() {
+        isMade = true;
+        isMade.notify_all();
+    }
+
+    const StoredFile file;
+    std::atomic<bool> isTaken{false}, isMade{false}; // by the pool, or by somebody who could not wait
+    Keep<Asset> asset;
+    std::shared_ptr<Json> json;
+    ReadsAhead::Kind kind = ReadsAhead::Own;
+    Names names; // what it mentions
+};
+
+using Files = std::vector<std::shared_ptr<Prepared>>;
+
+// All that is prepared for what comes next.
+struct Round {
+    // None when it is not among them, or the pool has not begun with it: then whoever asks does it himself.
+    std::shared_ptr<Prepared> finished(const std::string& name) {
+        std::unique_lock lock(mutex);
+        auto found = files.find(name);
+        if (found == files.end()) return nullptr;
+        auto file = found->second;
+        lock.unlock();
+        if (!file->isTaken.exchange(true)) return file->finish(), nullptr;
+        file->isMade.wait(false);
+        return file;
+    }
+    std::shared_ptr<Prepared> add(const StoredFile& file) {
+        std::lock_guard lock(mutex);
+        return files[file.name] = std::make_shared<Prepared>(file);
+    }
+    std::atomic<bool> isOver{false};
+    std::map<std::string, Keep<Asset>> shared; // those that the game knows by now
+    std::map<std::string, std::weak_ptr<const Bundle>> bundles; // by hash: those that are open
+
+private:
+    std::mutex mutex;
+    std::map<std::string, std::shared_ptr<Prepared>> files;
+};
+std::shared_ptr<Round>& present() {
+    static std::shared_ptr<Round> round;
+    return round;
+}
+}
+
+ReadsAhead::ReadsAhead(std::vector<std::string> endings, Read read, Kind kind) { readers().push_back({std::move(endings), read, kind}); }
+Bytes StoredFile::read() const { return bundle ? bundle->read(entry) : files::readBytes(path); }
+
+// --- a file
+
+// Templates, settings and scripts alike name others in quotes.
+static Names namesIn(std::string_view text) {
+    auto isPartOfName = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || (c && std::strchr("_-./:# ", c)); };
+    Names names;
+    for (size_t begin = 0; (begin = text.find('"', begin)) != text.npos;) {
+        size_t end = ++begin;
+        while (end < text.size() && isPartOfName(text[end])) ++end;
+        if (end > begin && end < text.size() && text[end] == '"') names.emplace_back(text.substr(begin, end - begin));
+        begin = end;
+    }
+    return names;
+}
+
+void Prepared::read() {
+    AssetFile whole{file.name, file.read(), {}};
+    bool isScript = whole.address.find('.') == std::string::npos;
+    if (isScript) whole.bytes = decipherScript(whole.text());
+    if (isScript || whole.text().starts_with('{')) names = namesIn(whole.text());
+    for (auto& reader : readers()) {
+        bool fits = std::any_of(reader.endings.begin(), reader.endings.end(), [&](auto& ending) { return whole.address.ends_with(ending); });
+        if (!fits || !(asset = reader.read(whole))) continue;
+        kind = reader.kind;
+        return;
+    }
+    if (whole.address.ends_with(".json")) json = std::make_shared<Json>(parseJson(whole.text(), whole.address));
+}
+void Prepared::make() {
+    if (isTaken.exchange(true)) return;
+    try {
+        read();
+    } catch (const std::exception&) { // whoever loads it hears of it
+    }
+    finish();
+}
+
+Keep<Asset> takePrepared(const std::string& name, const Class& type) {
+    auto round = present();
+    if (!round) return nullptr;
+    if (auto known = round->shared.find(name); known != round->shared.end())
+        return known->second && &classOf(*known->second) == &type ? known->second : nullptr;
+    auto file = round->finished(name);
+    if (!file || !file->asset || &classOf(*file->asset) != &type) return nullptr;
+    if (file->kind == ReadsAhead::Shared) round->shared[name] = file->asset;
+    return std::exchange(file->asset, nullptr);
+}
+std::shared_ptr<Json> takePreparedJson(const std::string& name) {
+    auto file = present() ? present()->finished(name) : nullptr;
+    return file ? std::exchange(file->json, nullptr) : nullptr;
+}
+void forgetPrepared() {
+    auto round = std::exchange(present(), nullptr);
+    if (!round) return;
+    round->isOver = true;
+    auto known = std::move(round->shared);    // ends here, as all that the game knows
+    runInPool([round = std::move(round)] {}); // giving back much memory takes a while
+}
+
+// --- from file to file
+
+namespace {
+// Where names lead. The content itself belongs to the main thread.
+class Index {
+public:
+    explicit Index(const std::vector<std::shared_ptr<Catalog>>& catalogs) {
+        for (auto& catalog : catalogs)
+            for (auto& key : catalog->keys)
+                if (auto& place = catalog->find(key).front(); !place->bundle) files[stemOf(key)].emplace(key, place);
+    }
+    std::vector<Keep<Location>> newOnes(const Names& names) {
+        std::vector<Keep<Location>> found;
+        for (auto& name : names) {
+            std::string address = replaceAll(name.substr(0, name.find('#')), ":/", "/");
+            if (address.find('/') == address.npos) address = replaceAll(address, ".", "/"); // a module
+            auto same = files.find(stemOf(address));
+            if (same == files.end()) continue;
+            bool isWhole = same->second.contains(address);
+            for (auto& [file, place] : same->second)
+                if ((!isWhole || file == address) && known.insert(file).second) found.push_back(place);
+        }
+        return found;
+    }
+
+private:
+    static std::string stemOf(const std::string& file) { return file.substr(0, file.find('.', file.rfind('/') + 1)); }
+    std::unordered_map<std::string, std::map<std::string, Keep<Location>>> files; // by their names without endings
+    std::set<std::string> known;
+};
+}
+
+static void readAll(const Files& files) {
+    constexpr int helpers = 2; // the rest of the pool is the frame's
+    auto work = [files] {
+        for (auto& file : files) file->make();
+    };
+    for (int i = 0; i < helpers && files.size() > 1; ++i) runInPool(work);
+    work();
+    for (auto& file : files) file->isMade.wait(false); // others may still be at one
+}
+
+// Reads these and what they name, and so on. Answers what lies in bundles that have to be opened first.
+static Names readFrom(Round& round, Index& index, Files files, Names names) {
+    Names closed;
+    while (!round.isOver) {
+        for (auto& place : index.newOnes(names)) {
+            auto known = round.bundles.find(place->dependencies.front()->bundle->hash);
+            StoredFile file;
+            file.name = place->key;
+            file.entry = place->address;
+            if (known != round.bundles.end()) file.bundle = known->second.lock();
+            if (file.bundle) files.push_back(round.add(file));
+            else closed.push_back(place->key);
+        }
+        if (files.empty()) break;
+        readAll(files);
+        names.clear();
+        for (auto& file : files) names.insert(names.end(), file->names.begin(), file->names.end());
+        files.clear();
+    }
+    return closed;
+}
+
+static Task<void> prepare(std::shared_ptr<Round> round, Names names) {
+    Task<std::shared_ptr<Index>> indexing = inPool([catalogs = content().catalogs()] {
+        Class::all(); // describes them, which would else take its time at their first use
+        return std::make_shared<Index>(catalogs);
+    });
+    std::shared_ptr<Index> index = co_await indexing;
+    Files files;
+    while (!round->isOver) {
+        Task<Names> reading = inPool([round, index, files, names] { return readFrom(*round, *index, files, names); });
+        Names closed = co_await reading;
+        if (closed.empty() || round->isOver) break;
+        Keep<Loading> places = content().beginAll(closed, classOf<StoredFile>());
+        Task<void> opening = places->task();
+        co_await opening;
+        names.clear();
+        files.clear();
+        for (auto& place : places->results) {
+            auto& file = static_cast<StoredFile&>(*place);
+            files.push_back(round->add(file));
+            for (auto& location : content().locations({file.name}))
+                if (!location->bundle) round->bundles[location->dependencies.front()->bundle->hash] = file.bundle;
+        }
+        places->release();
+    }
+    round->isOver = true;
+}
+
+void prepareContent(Names addresses) {
+    auto round = std::make_shared<Round>();
+    if (present()) round->bundles = present()->bundles;
+    forgetPrepared();
+    present() = round;
+    prepare(round, std::move(addresses));
+}
+bool isPreparingContent() { return present() && !present()->isOver; }
+
+}
+
+DESCRIBE(engine::StoredFile, engine::Asset) {}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+namespace engine {
+
+// What was copied last. A window shares it with the other programs.
+struct Clipboard {
+    Clipboard() = default;
+    Clipboard(const Clipboard&) = delete;
+    std::function<std::string()> read = [this] { return own; };
+    std::function<void(const std::string&)> write = [this](const std::string& text) { own = text; };
+
+private:
+    std::string own;
+};
+
+}

@@ -1,0 +1,21 @@
+#include "engine/input/typing.h"
+
+namespace engine {
+
+namespace {
+struct LastStroke : Object { // has the keys meanwhile
+    explicit LastStroke(World& world) {
+        world.at(Stage::Input, [this, &input = world.part<Input>()] {
+            if (input.typist == this && !input.keys.any()) input.typist = nullptr;
+        });
+    }
+};
+}
+
+void takeKeys(World& world, Object& typist) { world.part<Input>().typist = typist; }
+void giveKeysBack(World& world, const Object& typist) {
+    Input& input = world.part<Input>();
+    if (input.typist == &typist) input.typist = input.keys.any() ? &world.part<LastStroke>() : nullptr;
+}
+
+}
