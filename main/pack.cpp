@@ -1,4 +1,4 @@
-#include "engine/content/content.h"
+#include "engine/content/prepare.h"
 #include "engine/core/cipher.h"
 #include "engine/core/files.h"
 #include "engine/core/log.h"
@@ -76,7 +76,7 @@ static void checkReferences(const Json& json, const std::string& place, const st
 static void checkJson(const Json& json, const std::string& file, Mistakes& mistakes) {
     World world;
     auto has = [&](const char* name) { return json.is_object() && json.contains(name); };
-    if (!has("type") && (has("components") || has("children") || has("template") || has("roots"))) {
+    if (isTree(json) && !has("type")) {
         for (auto& mistake : mistakesIn(*content().load<Template>(file), world)) mistakes.push_back(mistake);
         return;
     }

@@ -437,11 +437,11 @@ private:
 
 Keep<Template> Template::parse(std::string_view text, std::string name) {
     Json json = parseJson(text, name);
-    if (json.is_object()) json[fileKey] = name;
     return of(std::move(json), std::move(name));
 }
 Keep<Template> Template::of(Json json, std::string name) {
     auto made = make<Template>();
+    if (json.is_object()) json[fileKey] = name;
     made->name = std::move(name);
     made->hasRoots = json.is_object() && json.contains("roots");
     if (json.is_object() && json.contains("name")) made->name = json["name"].get<std::string>();
