@@ -48,7 +48,7 @@ struct Seat {
         if (visit) recording = playVisit(world, *visit, options.visit);
         else if (!options.devices.empty()) recording = playDevices(world, options.devices, visitGuide(world));
         if (!options.window || !Window::isPossible()) return;
-        window = std::make_unique<Window>(world, "Varnholt", options.width, options.height);
+        window = std::make_unique<Window>(world, "Varnholt", options.width, options.height, Headset::wantsGlx());
         display = std::make_unique<Display>(world, Display::Options{.window = window->handle()});
         devices = std::make_unique<SdlDevices>(world);
         if (!recording) return;

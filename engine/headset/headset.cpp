@@ -32,12 +32,22 @@ private:
     int terminal = fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 3);
 };
 
+// A runtime may start programs before it answers, or hang: nobody waits longer than that for it.
+template <class Question> auto ask(Question question, std::chrono::milliseconds patience) {
+    std::packaged_task<std::invoke_result_t<Question>()> task(question);
+    auto answer = task.get_future();
+    Hush hush;
+    std::thread(std::move(task)).detach();
+    answer.wait_for(patience);
+    return answer;
+}
+
 }
 
 struct Headset::State {
     State(World& world, Display& display, Event<bool>& onFocus)
         : world(world), input(world.part<Input>()), platform(world.part<Platform>()), display(display), onFocus(onFocus) {
-        ask(1s);
+        findRuntime(1s);
     }
     ~State() { leave(); }
 
@@ -52,21 +62,19 @@ struct Headset::State {
     std::unique_ptr<xr::Session> session;
     std::optional<double> nextTry; // to have a session, or the runtime that was lost
     bool isWorn = false, isFocused = true, hasWorked = false;
-    std::string lastFailure;
-    bool isUntold = false;
+    std::string lastNews, untold; // for the log
     float deskRate = 0;
 
-    // A runtime may start programs before it answers, or hang: nobody waits longer than that for it.
-    void ask(std::chrono::milliseconds patience) {
-        std::packaged_task<std::unique_ptr<xr::Runtime>()> question([] {
-            auto found = std::make_unique<xr::Runtime>();
+    void tell(const std::string& news) {
+        if (std::exchange(lastNews, news) != news) untold = news;
+    }
+
+    void findRuntime(std::chrono::milliseconds patience) {
+        answer = ask([sharing = xr::presentSharing()] {
+            auto found = std::make_unique<xr::Runtime>(sharing);
             found->headset();
             return found;
-        });
-        answer = question.get_future();
-        Hush hush;
-        std::thread(std::move(question)).detach();
-        answer.wait_for(patience);
+        }, patience);
     }
     void hearAnswer() {
         if (!answer.valid() || answer.wait_for(0s) != std::future_status::ready) return;
@@ -77,12 +85,12 @@ struct Headset::State {
 
     std::optional<float> waitForFrame() {
         constexpr double logBegins = 10; // seconds; until then the game's lines go to the terminal
-        if (isUntold && world.clock.unscaledTime > logBegins) logInfo("No headset: {0}", lastFailure), isUntold = false;
+        if (!untold.empty() && world.clock.unscaledTime > logBegins) logInfo("{0}", std::exchange(untold, {}));
         hearAnswer();
         if (nextTry && world.realTime() >= *nextTry) {
             nextTry.reset();
             if (runtime) session = std::make_unique<xr::Session>(*runtime, *controllers, input);
-            else ask(50ms);
+            else findRuntime(50ms);
         }
         if (runtime) hearEvents();
         if (!session || !session->isRunning) {
@@ -108,6 +116,8 @@ struct Headset::State {
             hasWorked = true;
             display.wear(session->width, session->height);
             deskRate = std::exchange(platform.refreshRate, 1 / session->frameLength);
+            tell(format("Headset: {0}, {1} by {2} pixels for each eye, {3} times a second", session->name, session->width, session->height,
+                        std::lround(platform.refreshRate)));
             world.setFocus(true);
         }
         if (isFocused != session->isFocused()) setFocus(session->isFocused());
@@ -137,7 +147,7 @@ struct Headset::State {
             runtime.reset();
         }
         if (hasWorked) nextTry = world.realTime() + 2;
-        if (std::exchange(lastFailure, failure.what()) != failure.what()) isUntold = true;
+        tell(format("No headset: {0}", failure.what()));
     }
 };
 
@@ -153,6 +163,14 @@ Headset::Headset(World& world, Display& display) : state(std::make_shared<State>
     }, -1);
 }
 Headset::~Headset() = default;
+bool Headset::wantsGlx() {
+    auto answer = ask([] { return xr::Runtime::takes(xr::Sharing::Glx); }, 1s);
+    try {
+        return answer.wait_for(0s) == std::future_status::ready && answer.get();
+    } catch (const Error&) {
+        return false; // the log says why once the game asks for the headset
+    }
+}
 
 std::optional<float> Headset::waitForFrame() {
     try {

@@ -17,6 +17,7 @@ public:
     Headset(World& world, Display& display);
     ~Headset();
     Headset(const Headset&) = delete;
+    static bool wantsGlx(); // of the window, before there is one: its runtime takes pictures from there
 
     // Until it is time to draw for it: seconds since the frame before, or nothing when no headset sets the pace.
     std::optional<float> waitForFrame();

@@ -7,18 +7,21 @@
 #include <EGL/egl.h>
 #include <GLES3/gl32.h>
 #define XR_USE_PLATFORM_EGL
+#define XR_USE_GRAPHICS_API_OPENGL
 #define XR_USE_GRAPHICS_API_OPENGL_ES
 #include <openxr/openxr.h>
 #include <openxr/openxr_platform.h>
 
+#include <string>
 #include <string_view>
 #include <vector>
 
 // What the rest of this room needs to speak OpenXR.
 namespace engine::xr {
 
+std::string explain(const char* call, XrResult result); // to the player, who reads it in the log
 struct Failure : Error {
-    Failure(const char* call, XrResult result) : Error("{0} answers {1}", call, int(result)), result(result) {}
+    Failure(const char* call, XrResult result) : Error("{0}", explain(call, result)), result(result) {}
     XrResult result;
 };
 inline XrResult check(XrResult result, const char* call) {

@@ -4,24 +4,49 @@
 
 namespace engine::xr {
 
-// The game draws with OpenGL ES in a context of EGL. Runtimes that only know others' contexts would be asked for here.
-static constexpr const char* needed[] = {XR_KHR_OPENGL_ES_ENABLE_EXTENSION_NAME, XR_MNDX_EGL_ENABLE_EXTENSION_NAME};
+std::string explain(const char* call, XrResult result) {
+    switch (result) {
+    case XR_ERROR_RUNTIME_UNAVAILABLE:
+    case XR_ERROR_FILE_ACCESS_ERROR: return "there is no OpenXR runtime, or it has not been started";
+    case XR_ERROR_RUNTIME_FAILURE: return "the OpenXR runtime fails; has it been started?";
+    case XR_ERROR_FORM_FACTOR_UNSUPPORTED:
+    case XR_ERROR_FORM_FACTOR_UNAVAILABLE: return "the OpenXR runtime finds none";
+    case XR_ERROR_INSTANCE_LOST:
+    case XR_ERROR_SESSION_LOST: return "the OpenXR runtime has let go of it";
+    default: return format("{0} answers {1}", call, int(result));
+    }
+}
+
 static constexpr const char* welcome[] = {"XR_EXT_hp_mixed_reality_controller", "XR_BD_controller_interaction"};
 
-Runtime::Runtime() {
-    uint32_t count = 0;
-    XR(xrEnumerateInstanceExtensionProperties, nullptr, 0, &count, nullptr);
-    std::vector<XrExtensionProperties> known(count, {XR_TYPE_EXTENSION_PROPERTIES});
-    XR(xrEnumerateInstanceExtensionProperties, nullptr, count, &count, known.data());
-    auto isKnown = [&](std::string_view name) {
-        return std::any_of(known.begin(), known.end(), [&](auto& extension) { return name == extension.extensionName; });
-    };
-    for (const char* name : needed) {
-        if (!isKnown(name)) throw Error("the headset's runtime lacks {0}", name);
-        extensions.push_back(name);
+// Of what the runtime knows.
+struct Known {
+    Known() {
+        uint32_t count = 0;
+        XR(xrEnumerateInstanceExtensionProperties, nullptr, 0, &count, nullptr);
+        list.assign(count, {XR_TYPE_EXTENSION_PROPERTIES});
+        XR(xrEnumerateInstanceExtensionProperties, nullptr, count, &count, list.data());
     }
+    bool has(std::string_view name) const {
+        return std::any_of(list.begin(), list.end(), [&](auto& extension) { return name == extension.extensionName; });
+    }
+    bool takes(Sharing sharing) const {
+        return std::ranges::all_of(extensionsFor(sharing), [&](const char* name) { return has(name); });
+    }
+    std::vector<XrExtensionProperties> list;
+};
+
+bool Runtime::takes(Sharing sharing) { return Known().takes(sharing); }
+
+Runtime::Runtime(Sharing sharing) : sharing(sharing) {
+    Known known;
+    if (!known.takes(sharing)) {
+        if (known.takes(Sharing::Glx)) throw Error("the OpenXR runtime takes pictures of GLX alone, and this window has none");
+        throw Error("the OpenXR runtime takes no pictures of OpenGL ({0})", XR_KHR_OPENGL_ENABLE_EXTENSION_NAME);
+    }
+    for (const char* name : extensionsFor(sharing)) extensions.push_back(name);
     for (const char* name : welcome)
-        if (isKnown(name)) extensions.push_back(name);
+        if (known.has(name)) extensions.push_back(name);
 
     std::vector<const char*> names;
     for (const std::string& name : extensions) names.push_back(name.c_str());

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/headset/openxr.h"
+#include "engine/headset/sharing.h"
 
 #include <memory>
 #include <string>
@@ -10,9 +10,12 @@ namespace engine::xr {
 // The program that drives the player's headset, as the system's OpenXR loader finds it.
 class Runtime {
 public:
-    Runtime(); // throws an Error that says what is missing; may take its time
+    explicit Runtime(Sharing sharing); // throws an Error that says what is missing; may take its time
     ~Runtime();
     Runtime(const Runtime&) = delete;
+
+    static bool takes(Sharing sharing); // asks without starting it
+    const Sharing sharing;
 
     XrInstance instance = XR_NULL_HANDLE;
     std::string name;

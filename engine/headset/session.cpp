@@ -12,26 +12,18 @@ static constexpr XrViewConfigurationType twoEyes = XR_VIEW_CONFIGURATION_TYPE_PR
 
 Session::Session(const Runtime& runtime, Controllers& controllers, Input& input)
     : runtime(runtime), controllers(controllers), input(input), system(runtime.headset()) {
-    XrGraphicsRequirementsOpenGLESKHR versions{XR_TYPE_GRAPHICS_REQUIREMENTS_OPENGL_ES_KHR};
-    auto askForVersions = runtime.function<PFN_xrGetOpenGLESGraphicsRequirementsKHR>("xrGetOpenGLESGraphicsRequirementsKHR");
-    check(askForVersions(runtime.instance, system, &versions), "xrGetOpenGLESGraphicsRequirementsKHR");
-
-    XrGraphicsBindingEGLMNDX drawing{XR_TYPE_GRAPHICS_BINDING_EGL_MNDX};
-    drawing.getProcAddress = reinterpret_cast<decltype(drawing.getProcAddress)>(&eglGetProcAddress);
-    drawing.display = eglGetCurrentDisplay(), drawing.context = eglGetCurrentContext();
-    EGLint number = 0, count = 0;
-    eglQueryContext(drawing.display, drawing.context, EGL_CONFIG_ID, &number);
-    const EGLint which[] = {EGL_CONFIG_ID, number, EGL_NONE};
-    eglChooseConfig(drawing.display, which, &drawing.config, 1, &count);
-    XrSessionCreateInfo wanted{XR_TYPE_SESSION_CREATE_INFO, &drawing};
-    wanted.systemId = system;
-    XR(xrCreateSession, runtime.instance, &wanted, &session);
+    XrSystemProperties found{XR_TYPE_SYSTEM_PROPERTIES};
+    XR(xrGetSystemProperties, runtime.instance, system, &found);
+    name = format("{0} ({1})", found.systemName, runtime.name);
+    session = startSession(runtime, system);
+    comeBack();
     try {
         head = space(XR_REFERENCE_SPACE_TYPE_VIEW);
         makePictures();
         controllers.begin(session);
     } catch (...) {
         xrDestroySession(session); // and all that belongs to it
+        comeBack();
         throw;
     }
 }
@@ -39,6 +31,7 @@ Session::~Session() {
     putDown();
     controllers.end();
     xrDestroySession(session);
+    comeBack();
     if (framebuffer) glDeleteFramebuffers(1, &framebuffer);
     eyeView(Eye::Left) = before[0], eyeView(Eye::Right) = before[1];
     gl::Painter::get().forgetState();
@@ -68,10 +61,9 @@ void Session::makePictures() {
         wanted.width = uint32_t(width), wanted.height = uint32_t(height);
         wanted.sampleCount = wanted.faceCount = wanted.arraySize = wanted.mipCount = 1;
         XR(xrCreateSwapchain, session, &wanted, &side.chain);
-        XR(xrEnumerateSwapchainImages, side.chain, 0, &count, nullptr);
-        side.images.assign(count, {XR_TYPE_SWAPCHAIN_IMAGE_OPENGL_ES_KHR});
-        XR(xrEnumerateSwapchainImages, side.chain, count, &count, reinterpret_cast<XrSwapchainImageBaseHeader*>(side.images.data()));
+        side.images = texturesOf(side.chain, runtime.sharing);
     }
+    comeBack();
     gl::Painter::get().forgetState();
 }
 
@@ -88,6 +80,7 @@ void Session::hear(const XrEventDataBuffer& event) {
         isRunning = true;
     } else if (state == XR_SESSION_STATE_STOPPING) {
         isRunning = isBegun = false;
+        shownAt = 0; // no frame lasts as long as it sleeps
         XR(xrEndSession, session);
         putDown();
     }
@@ -121,6 +114,7 @@ float Session::begin() {
     XrFrameState frame{XR_TYPE_FRAME_STATE};
     XR(xrWaitFrame, session, nullptr, &frame);
     XR(xrBeginFrame, session, nullptr);
+    comeBack();
     isBegun = true;
     isWanted = frame.shouldRender;
     frameLength = std::max(float(double(frame.predictedDisplayPeriod) / 1e9), 0.001f);
@@ -165,10 +159,11 @@ void Session::copy(RenderTexture& picture, int side) {
     XR(xrAcquireSwapchainImage, sides[side].chain, nullptr, &image);
     XrSwapchainImageWaitInfo patience{XR_TYPE_SWAPCHAIN_IMAGE_WAIT_INFO, nullptr, XR_INFINITE_DURATION};
     XR(xrWaitSwapchainImage, sides[side].chain, &patience);
+    comeBack();
     if (!framebuffer) glGenFramebuffers(1, &framebuffer);
     glBindFramebuffer(GL_READ_FRAMEBUFFER, gl::framebufferOf(picture));
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffer);
-    glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, sides[side].images[image].image, 0);
+    glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, sides[side].images[image], 0);
     glDisable(GL_SCISSOR_TEST);
     int half = picture.width() / 2;
     glBlitFramebuffer(side * half, 0, (side + 1) * half, picture.height(), 0, 0, width, height, GL_COLOR_BUFFER_BIT, GL_LINEAR);
@@ -190,6 +185,7 @@ void Session::end(RenderTexture* picture) {
     }
     XrFrameEndInfo wanted{XR_TYPE_FRAME_END_INFO, nullptr, shownAt, XR_ENVIRONMENT_BLEND_MODE_OPAQUE, isDrawn ? 1u : 0u, &layer};
     XR(xrEndFrame, session, &wanted);
+    comeBack();
     gl::Painter::get().forgetState();
 }
 

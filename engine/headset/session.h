@@ -22,12 +22,13 @@ public:
     float begin();
     void end(RenderTexture* picture); // both eyes side by side
     int width = 0, height = 0;        // of what one eye sees, pixels
-    float frameLength = 0;
+    float frameLength = 0;            // seconds
+    std::string name;                 // of the headset, and of what drives it
 
 private:
     struct Side {
         XrSwapchain chain = XR_NULL_HANDLE;
-        std::vector<XrSwapchainImageOpenGLESKHR> images;
+        std::vector<GLuint> images; // textures
         XrPosef pose{{0, 0, 0, 1}, {0, 0, 0}};
         XrFovf reach{};
     };
@@ -41,6 +42,7 @@ private:
     const Runtime& runtime;
     Controllers& controllers;
     Input& input;
+    const std::function<void()> comeBack = wayBack(); // to the game's context
     XrSystemId system;
     XrSession session = XR_NULL_HANDLE;
     XrSessionState state = XR_SESSION_STATE_UNKNOWN;

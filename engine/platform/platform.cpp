@@ -3,6 +3,7 @@
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/reflect/describe.h"
+#include "engine/scene/world.h"
 
 #include <SDL.h>
 #include <ifaddrs.h>
@@ -85,5 +86,11 @@ void Platform::openLink(const std::string& link) {
 
 }
 
+namespace engine {
+struct PlayerScreen { // the one he looks at: the headset's while it is worn
+    static float refreshRate() { return World::current().part<Platform>().refreshRate; }
+};
+}
+DESCRIBE(engine::PlayerScreen, engine::Record) { property<&Self::refreshRate>("refreshRate"); }
 DESCRIBE_ENUM(engine::DeviceKind, Unknown, Handheld, Console, Desktop);
 DESCRIBE_ENUM(engine::Reachability, None, Carrier, Local);

@@ -10,15 +10,44 @@
 
 namespace engine {
 
+// A phone's screen has more lines than a desk's: in the same shape, as much of it as the desktop has room for.
+static void fit(int& width, int& height) {
+    SDL_Rect room{};
+    constexpr int title = 40; // above the window
+    if (SDL_GetDisplayUsableBounds(0, &room) != 0 || room.w <= 0 || room.h <= title) return;
+    float part = std::min({1.0f, float(room.w) / float(width), float(room.h - title) / float(height)});
+    width = int(float(width) * part);
+    height = int(float(height) * part);
+}
+
 struct Window::State {
     explicit State(World& world) : world(world) {}
     World& world;
     SDL_Window* window = nullptr;
-    bool cursorShown = true, cursorLocked = false, maySleep = true, typing = false, decidesFocus = true;
+    bool hasVideo = false, cursorShown = true, cursorLocked = false, maySleep = true, typing = false, decidesFocus = true;
 
-    ~State() {
-        if (window) SDL_DestroyWindow(window);
-        SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    ~State() { close(); }
+    bool open(const std::string& title, int width, int height, bool withGlx) {
+        SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, withGlx ? "0" : "1"); // whoever sets it outside has his way
+        SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, withGlx ? "0" : "1");
+        if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return false;
+        hasVideo = true;
+        if (withGlx && (SDL_GetHintBoolean(SDL_HINT_VIDEO_X11_FORCE_EGL, SDL_FALSE) || std::string_view(SDL_GetCurrentVideoDriver()) != "x11")) return false;
+        SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, withGlx ? SDL_GL_CONTEXT_PROFILE_CORE : SDL_GL_CONTEXT_PROFILE_ES);
+        SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, withGlx ? 4 : 3);
+        SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, withGlx ? 3 : 2);
+        SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
+        fit(width, height);
+        window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
+                                  SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
+        if (!window || !withGlx) return window;
+        SDL_GLContext trial = SDL_GL_CreateContext(window); // an older graphics card may not have that much of it
+        if (trial) SDL_GL_DeleteContext(trial);
+        return trial;
+    }
+    void close() {
+        if (window) SDL_DestroyWindow(std::exchange(window, nullptr));
+        if (std::exchange(hasVideo, false)) SDL_QuitSubSystem(SDL_INIT_VIDEO);
     }
     void read() {
         SDL_PumpEvents();
@@ -56,30 +85,10 @@ bool Window::isPossible() {
     return driver != "dummy" && driver != "offscreen";
 }
 
-// A phone's screen has more lines than a desk's: in the same shape, as much of it as the desktop has room for.
-static void fit(int& width, int& height) {
-    SDL_Rect room{};
-    constexpr int title = 40; // above the window
-    if (SDL_GetDisplayUsableBounds(0, &room) != 0 || room.w <= 0 || room.h <= title) return;
-    float part = std::min({1.0f, float(room.w) / float(width), float(room.h - title) / float(height)});
-    width = int(float(width) * part);
-    height = int(float(height) * part);
-}
-
-Window::Window(World& world, const std::string& title, int width, int height) {
-    auto failed = [](const char* what) { return Error("{0}: {1}", what, SDL_GetError()); };
-    SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
-    SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, "1");
-    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) throw failed("there is no display to open a window on");
-    state = std::make_shared<State>(world);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
-    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
-    fit(width, height);
-    state->window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
-                                     SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
-    if (!state->window) throw failed("the window cannot be opened");
+Window::Window(World& world, const std::string& title, int width, int height, bool withGlx) : state(std::make_shared<State>(world)) {
+    bool isOpen = withGlx && state->open(title, width, height, true);
+    if (!isOpen) state->close();
+    if (!isOpen && !state->open(title, width, height, false)) throw Error("no window can be opened: {0}", SDL_GetError());
     SDL_StopTextInput(); // or an input method for Chinese, say, takes the keys that walk
 
     auto& clipboard = world.part<Clipboard>();

@@ -10,8 +10,9 @@ namespace engine {
 // it, and follows what `Input` wants of the cursor and `Platform` of the screen's sleep.
 class Window {
 public:
-    // Smaller, in the same shape, where the desktop has no room for that.
-    Window(World& world, const std::string& title, int width = 1280, int height = 720);
+    // Smaller, in the same shape, where the desktop has no room for it. `withGlx`: its context shall be one of GLX, with the
+    // OpenGL of desktops, where the system has it. Else it is one of EGL, with OpenGL ES.
+    Window(World& world, const std::string& title, int width = 1280, int height = 720, bool withGlx = false);
     ~Window();
     Window(const Window&) = delete;
     static bool isPossible(); // there is a display to open it on

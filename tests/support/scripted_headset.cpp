@@ -47,10 +47,17 @@ template <class Item> XrResult list(std::initializer_list<Item> items, uint32_t 
 }
 const std::string& textOf(XrPath path) { return paths.at(size_t(path) - 1); }
 
+// A runtime may draw with a context of its own in all calls about pictures, and need not bring the game's back.
+XrResult loseContext() {
+    eglMakeCurrent(eglGetCurrentDisplay(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    return headset->session;
+}
+
 XrResult extensions(const char*, uint32_t capacity, uint32_t* count, XrExtensionProperties* into) {
-    XrExtensionProperties es{XR_TYPE_EXTENSION_PROPERTIES, nullptr, XR_KHR_OPENGL_ES_ENABLE_EXTENSION_NAME, 1};
-    XrExtensionProperties egl{XR_TYPE_EXTENSION_PROPERTIES, nullptr, XR_MNDX_EGL_ENABLE_EXTENSION_NAME, 1};
-    return list({es, egl}, capacity, count, into);
+    *count = uint32_t(headset->extensions.size());
+    for (size_t i = 0; i < std::min(headset->extensions.size(), size_t(capacity)); ++i)
+        std::strcpy(into[i].extensionName, headset->extensions[i]);
+    return XR_SUCCESS;
 }
 XrResult createInstance(const XrInstanceCreateInfo*, XrInstance* instance) {
     *instance = handleOf<XrInstance>(&paths);
@@ -59,6 +66,10 @@ XrResult createInstance(const XrInstanceCreateInfo*, XrInstance* instance) {
 }
 XrResult nameInstance(XrInstance, XrInstanceProperties* into) {
     std::strcpy(into->runtimeName, "Scripted");
+    return XR_SUCCESS;
+}
+XrResult nameSystem(XrInstance, XrSystemId, XrSystemProperties* into) {
+    std::strcpy(into->systemName, "Cardboard");
     return XR_SUCCESS;
 }
 XrResult getSystem(XrInstance, const XrSystemGetInfo*, XrSystemId* system) {
@@ -91,11 +102,12 @@ XrResult createSession(XrInstance, const XrSessionCreateInfo* wanted, XrSession*
     headset->session = XR_SUCCESS;
     ++headset->sessions;
     headset->report(XR_SESSION_STATE_IDLE), headset->report(XR_SESSION_STATE_READY);
-    return XR_SUCCESS;
+    return loseContext();
 }
 XrResult destroySession(XrSession) {
     for (Chain& chain : chains) glDeleteTextures(1, &chain.texture);
     chains.clear(), spaces.clear();
+    loseContext();
     return XR_SUCCESS;
 }
 XrResult beginSession(XrSession, const XrSessionBeginInfo*) {
@@ -154,15 +166,15 @@ XrResult acquire(XrSwapchain, const XrSwapchainImageAcquireInfo*, uint32_t* inde
     *index = 0;
     return headset->session;
 }
-XrResult waitForImage(XrSwapchain, const XrSwapchainImageWaitInfo*) { return headset->session; }
+XrResult waitForImage(XrSwapchain, const XrSwapchainImageWaitInfo*) { return loseContext(); }
 XrResult release(XrSwapchain, const XrSwapchainImageReleaseInfo*) { return headset->session; }
 XrResult waitFrame(XrSession, const XrFrameWaitInfo*, XrFrameState* frame) {
     frame->predictedDisplayPeriod = 20'000'000;
-    frame->predictedDisplayTime = now += frame->predictedDisplayPeriod;
+    frame->predictedDisplayTime = now += frame->predictedDisplayPeriod * (1 + std::exchange(headset->missed, 0));
     frame->shouldRender = true;
     return headset->session;
 }
-XrResult beginFrame(XrSession, const XrFrameBeginInfo*) { return headset->session; }
+XrResult beginFrame(XrSession, const XrFrameBeginInfo*) { return loseContext(); }
 XrResult endFrame(XrSession, const XrFrameEndInfo* frame) {
     ++headset->frames;
     if (frame->displayTime != now) return XR_ERROR_TIME_INVALID;
@@ -181,7 +193,7 @@ XrResult endFrame(XrSession, const XrFrameEndInfo* frame) {
         glReadPixels(0, 0, headset->size, headset->size, GL_RGBA, GL_UNSIGNED_BYTE, eye.pixels.data());
     }
     glDeleteFramebuffers(1, &framebuffer);
-    return headset->session;
+    return loseContext();
 }
 
 // --- controllers
@@ -229,7 +241,7 @@ XrResult find(XrInstance, const char* name, PFN_xrVoidFunction* function) {
     static const std::map<std::string, PFN_xrVoidFunction> known = {
         {"xrGetInstanceProcAddr", f(find)}, {"xrEnumerateInstanceExtensionProperties", f(extensions)},
         {"xrCreateInstance", f(createInstance)}, {"xrDestroyInstance", f(forget<XrInstance>)}, {"xrGetInstanceProperties", f(nameInstance)},
-        {"xrGetSystem", f(getSystem)}, {"xrStringToPath", f(toPath)}, {"xrPollEvent", f(pollEvent)},
+        {"xrGetSystem", f(getSystem)}, {"xrGetSystemProperties", f(nameSystem)}, {"xrStringToPath", f(toPath)}, {"xrPollEvent", f(pollEvent)},
         {"xrGetOpenGLESGraphicsRequirementsKHR", f(versions)}, {"xrCreateSession", f(createSession)}, {"xrDestroySession", f(destroySession)},
         {"xrBeginSession", f(beginSession)}, {"xrEndSession", f(endSession)}, {"xrCreateReferenceSpace", f(createSpace)},
         {"xrCreateActionSpace", f(createHandSpace)}, {"xrDestroySpace", f(forget<XrSpace>)}, {"xrLocateSpace", f(locate)},

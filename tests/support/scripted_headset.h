@@ -19,6 +19,7 @@ struct ScriptedHeadset {
     std::string profile = "/interaction_profiles/oculus/touch_controller";
     XrResult session = XR_SUCCESS; // what its calls answer: XR_ERROR_SESSION_LOST
     bool isPluggedIn = true, isTracked = true;
+    std::vector<const char*> extensions = {XR_KHR_OPENGL_ES_ENABLE_EXTENSION_NAME, XR_MNDX_EGL_ENABLE_EXTENSION_NAME};
     void report(XrSessionState state);
     void recenter(const engine::Pose& to);
 
@@ -36,6 +37,7 @@ struct ScriptedHeadset {
     static constexpr int size = 128;
     Eye eyes[2] = {{{{-0.03f, 0, 0}}, {-0.9f, 0.7f, 0.8f, -0.8f}}, {{{0.03f, 0, 0}}, {-0.7f, 0.9f, 0.8f, -0.8f}}};
     int frames = 0, pictures = 0; // that were ended, and those of them with pictures
+    int missed = 0;               // pictures that it shows twice, as the next one is late
 
     std::deque<XrEventDataBuffer> events;
     int sessions = 0;

@@ -8,16 +8,17 @@ namespace engine {
 
 // Each test draws a scene off-screen and looks at the picture.
 struct Studio : testing::Test {
-    explicit Studio(int width = 160, int height = 120) : width(width), height(height) {
+    explicit Studio(int width = 160, int height = 120, bool isES = true) : width(width), height(height), isES(isES) {
         eye.setTag("MainCamera");
         eye.setPosition({0, 0, -3});
         camera.clearFlags = ClearFlags::Color;
         camera.background = {0, 0, 0, 1};
     }
     int width, height;
+    bool isES;
     bool hasContent = (content().addFolder(SOURCE_FOLDER "/content"), true);
     TestWorld world;
-    Display display{world, {.width = width, .height = height}};
+    Display display{world, {.width = width, .height = height, .isES = isES}};
     SceneObject& eye = world.create("Camera");
     Camera& camera = eye.add<Camera>();
     Keep<Texture> picture;

@@ -13,13 +13,18 @@
 namespace engine::gl {
 
 // Lives until the program ends: assets that are static may outlast everything else.
-struct State {
-    int current = 0, last = 0, offscreen = 0;
-    EGLDisplay display = EGL_NO_DISPLAY;
-    EGLContext eglContext = EGL_NO_CONTEXT;
+struct Offscreen {
+    int number = 0;
+    EGLContext context = EGL_NO_CONTEXT;
     EGLSurface surface = EGL_NO_SURFACE;
+};
+struct State {
+    int current = 0, last = 0;
+    EGLDisplay display = EGL_NO_DISPLAY;
+    Offscreen offscreen[2]; // the OpenGL of desktops, OpenGL ES
     SDL_GLContext windowContext = nullptr;
     std::string name, extensions;
+    bool isES = true;
     std::mutex mutex;
     std::vector<std::pair<Kind, GLuint>> ended;
 };
@@ -31,6 +36,20 @@ static State& state() {
 int context() { return state().current; }
 const std::string& deviceName() { return state().name; }
 bool has(const char* extension) { return state().extensions.find(extension) != std::string::npos; }
+bool isES() { return state().isES; }
+
+void encode(bool on) {
+    constexpr GLenum framebufferSrgb = 0x8DB9;
+    if (isES()) return; // it does so by itself
+    on ? glEnable(framebufferSrgb) : glDisable(framebufferSrgb);
+}
+// What OpenGL ES always does, and what it calls an extension.
+static void beLikeES() {
+    constexpr GLenum seamlessCubes = 0x884F, pointSizes = 0x8642;
+    glEnable(seamlessCubes), glEnable(pointSizes);
+    encode(true);
+    state().extensions += "GL_OES_texture_float_linear GL_EXT_disjoint_timer_query ";
+}
 
 static void begin(int number) {
     State& s = state();
@@ -44,47 +63,49 @@ static void begin(int number) {
         return std::string(found ? found : "");
     };
     s.name = text(GL_RENDERER);
-    s.extensions = text(GL_EXTENSIONS);
-    GLint major = 0, minor = 0;
+    s.isES = text(GL_VERSION).starts_with("OpenGL ES");
+    GLint major = 0, minor = 0, extensions = 0;
     glGetIntegerv(GL_MAJOR_VERSION, &major), glGetIntegerv(GL_MINOR_VERSION, &minor);
-    if (major * 10 + minor < 32) throw Error("{0} draws with OpenGL ES {1}.{2}; 3.2 is needed", s.name, major, minor);
+    if (s.isES && major * 10 + minor < 32) throw Error("{0} draws with OpenGL ES {1}.{2}; 3.2 is needed", s.name, major, minor);
+    glGetIntegerv(GL_NUM_EXTENSIONS, &extensions);
+    s.extensions.clear();
+    for (GLuint i = 0; i < GLuint(extensions); ++i) (s.extensions += reinterpret_cast<const char*>(glGetStringi(GL_EXTENSIONS, i))) += ' ';
+    if (!s.isES) beLikeES();
 }
 
-void openOffscreen() {
+void openOffscreen(bool isES) {
     State& s = state();
-    if (s.offscreen) {
-        eglMakeCurrent(s.display, s.surface, s.surface, s.eglContext);
-        return begin(s.offscreen);
-    }
+    Offscreen& own = s.offscreen[isES];
     auto fail = [](const char* what) { throw Error("nothing can be drawn: {0} failed with {1}", what, int(eglGetError())); };
+    if (!eglBindAPI(isES ? EGL_OPENGL_ES_API : EGL_OPENGL_API)) fail("eglBindAPI");
+    if (own.number) {
+        eglMakeCurrent(s.display, own.surface, own.surface, own.context);
+        return begin(own.number);
+    }
     const char* client = eglQueryString(EGL_NO_DISPLAY, EGL_EXTENSIONS);
     bool surfaceless = client && std::strstr(client, "EGL_MESA_platform_surfaceless");
     s.display = surfaceless ? eglGetPlatformDisplay(EGL_PLATFORM_SURFACELESS_MESA, EGL_DEFAULT_DISPLAY, nullptr)
                             : eglGetDisplay(EGL_DEFAULT_DISPLAY);
     if (!eglInitialize(s.display, nullptr, nullptr)) fail("eglInitialize");
-    if (!eglBindAPI(EGL_OPENGL_ES_API)) fail("eglBindAPI");
-    const EGLint wanted[] = {EGL_SURFACE_TYPE, EGL_PBUFFER_BIT, EGL_RENDERABLE_TYPE, EGL_OPENGL_ES3_BIT, EGL_NONE};
+    const EGLint wanted[] = {EGL_SURFACE_TYPE, EGL_PBUFFER_BIT, EGL_RENDERABLE_TYPE, isES ? EGL_OPENGL_ES3_BIT : EGL_OPENGL_BIT, EGL_NONE};
     EGLConfig config;
     EGLint count = 0;
     if (!eglChooseConfig(s.display, wanted, &config, 1, &count) || !count) fail("eglChooseConfig");
-    const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, 3, EGL_CONTEXT_MINOR_VERSION, 2, EGL_NONE};
-    s.eglContext = eglCreateContext(s.display, config, EGL_NO_CONTEXT, version);
-    if (s.eglContext == EGL_NO_CONTEXT) fail("eglCreateContext");
+    const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, isES ? 3 : 4, EGL_CONTEXT_MINOR_VERSION, isES ? 2 : 3, EGL_NONE};
+    own.context = eglCreateContext(s.display, config, EGL_NO_CONTEXT, version);
+    if (own.context == EGL_NO_CONTEXT) fail("eglCreateContext");
     if (!surfaceless) {
         const EGLint size[] = {EGL_WIDTH, 16, EGL_HEIGHT, 16, EGL_NONE};
-        s.surface = eglCreatePbufferSurface(s.display, config, size);
+        own.surface = eglCreatePbufferSurface(s.display, config, size);
     }
-    if (!eglMakeCurrent(s.display, s.surface, s.surface, s.eglContext)) fail("eglMakeCurrent");
-    s.offscreen = ++s.last;
-    begin(s.offscreen);
+    if (!eglMakeCurrent(s.display, own.surface, own.surface, own.context)) fail("eglMakeCurrent");
+    own.number = ++s.last;
+    begin(own.number);
 }
 
 void openWindow(SDL_Window* window, bool verticalSync) {
     State& s = state();
     closeWindow();
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 2);
     s.windowContext = SDL_GL_CreateContext(window);
     if (!s.windowContext) throw Error("the window can't be drawn into: {0}", SDL_GetError());
     SDL_GL_SetSwapInterval(verticalSync ? 1 : 0);

@@ -37,13 +37,16 @@ private:
     int context = 0;
 };
 
-// Makes a context current: of the window, or one for drawing off-screen that all displays without a window share.
+// Makes a context current: of the window, or one for drawing off-screen that all displays without a window share. Both
+// OpenGL ES 3.2 and the OpenGL of desktops will do; SDL's attributes tell which one a window has.
 void openWindow(SDL_Window* window, bool verticalSync);
-void openOffscreen();
+void openOffscreen(bool isES = true);
 void closeWindow(); // the one that `openWindow` made
 int context();      // changes whenever another one becomes current; 0: none
 void sweep();       // deletes what ended since the last time
 const std::string& deviceName();
-bool has(const char* extension);
+bool has(const char* extension); // by its name in OpenGL ES
+bool isES();
+void encode(bool on); // colours as sRGB, where the target wants them so; a window never does
 
 }

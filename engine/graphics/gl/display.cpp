@@ -14,7 +14,7 @@ class GpuTimer {
 public:
     void find() {
         if (!gl::has("GL_EXT_disjoint_timer_query")) return;
-        read = reinterpret_cast<Read>(eglGetProcAddress("glGetQueryObjectui64vEXT"));
+        read = reinterpret_cast<Read>(eglGetProcAddress(gl::isES() ? "glGetQueryObjectui64vEXT" : "glGetQueryObjectui64v"));
         if (read) glGenQueries(4, queries);
     }
     void begin() {
@@ -68,7 +68,7 @@ struct Display::Inside {
 
 Display::Display(World& world, const Options& options) : inside(std::make_shared<Inside>(Inside{world, options})) {
     if (options.window) gl::openWindow(options.window, options.verticalSync);
-    else gl::openOffscreen();
+    else gl::openOffscreen(options.isES);
     Vector2 size(options.width, options.height);
     if (options.window) size = inside->windowSize();
     resize(int(size.x), int(size.y));
@@ -144,11 +144,13 @@ void Display::present() {
     // The window's own buffer stores what it is given: the shader encodes.
     painter.screen = nullptr;
     painter.setTarget(nullptr);
+    gl::encode(false);
     bool isWorn = inside->unworn.has_value();
     painter.setViewport({0, 0, size.x * (inside->options.twoEyes && !isWorn ? 2.0f : 1.0f), size.y});
     painter.setView(Matrix(1), Matrix(1));
     painter.drawRect({-1, -1, 2, 2}, inside->screen, inside->shown, 0, isWorn ? inside->leftEye(size) : Rect{0, 0, 1, 1});
     painter.screen = inside->screen;
+    gl::encode(true);
     inside->timing.presentCalled = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
     SDL_GL_SwapWindow(window);
     inside->timing.frameComplete = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());

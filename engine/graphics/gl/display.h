@@ -18,6 +18,7 @@ public:
         int width = 1280, height = 720; // of what one eye sees; a window has its own
         SDL_Window* window = nullptr;
         bool twoEyes = false; // side by side, as a headset wants them
+        bool isES = true;     // off-screen; a window that shares with a headset may have the OpenGL of desktops instead
         bool verticalSync = true;
         bool everyFrame = true; // else only when `draw` is called: for a few pictures of a long game
     };

@@ -70,6 +70,7 @@ void Painter::end() {
 void Painter::forgetState() {
     isStateKnown = false, isFrameOld = true, program = nullptr, material = nullptr, objectsBound = 0;
     useArrays(0);
+    encode(true);
 }
 
 // --- values that all shaders see

@@ -7,7 +7,7 @@
 namespace engine::gl {
 
 // What every shader has at hand. `FrameValues` and `ObjectValues` in painter.h mirror it.
-static const char* commonText = R"(#version 320 es
+static const char* commonText = R"(
 precision highp float;
 precision highp int;
 precision highp sampler2D;
@@ -165,8 +165,8 @@ static std::string declarations(const Shader& shader, uint64_t switches, bool in
 
 static void compile(GLuint program, GLenum stage, const std::string& text, const std::string& name) {
     GLuint shader = glCreateShader(stage);
-    const char* start = text.c_str();
-    glShaderSource(shader, 1, &start, nullptr);
+    const char* parts[] = {isES() ? "#version 320 es\n" : "#version 430\n", text.c_str()};
+    glShaderSource(shader, 2, parts, nullptr);
     glCompileShader(shader);
     GLint works = 0;
     glGetShaderiv(shader, GL_COMPILE_STATUS, &works);

@@ -20,6 +20,24 @@ TEST_F(Studio, NearThingsCoverFarOnesAndColoursComeOutAsWritten) {
     EXPECT_LT(bright(seen({0.9f, 0, 0})), 0.01f); // the background
 }
 
+// Most headsets want the window's pictures from there.
+struct DesktopStudio : Studio {
+    DesktopStudio() : Studio(160, 120, false) {}
+};
+TEST_F(DesktopStudio, TheOpenGLOfDesktopsShowsTheSameColours) {
+    sun({50, 90, 0});
+    put(Mesh::quad(), unlit({0.2f, 0.5f, 0.7f, 1}), {0, 0, 1});
+    put(Mesh::sphere(0.3f), Material::plain({0.8f, 0.8f, 0.8f, 1}), {0.5f, 0, 0});
+    put(Mesh::quad(), unlit({1, 0, 0, 0.5f}), {-0.8f, 0, 0});
+    camera.data.postProcessing = false;
+    look();
+    EXPECT_NEAR(seen({0, 0, 1}).r, 0.2f, 0.01f);
+    EXPECT_NEAR(seen({0, 0, 1}).g, 0.5f, 0.01f);
+    EXPECT_NEAR(seen({0, 0, 1}).b, 0.7f, 0.01f);
+    EXPECT_NEAR(seen({-1, 0, 0}).r, 0.735f, 0.02f); // half of the light, not of the number
+    EXPECT_GT(bright(seen({0.3f, 0.1f, -0.2f})), bright(seen({0.65f, -0.1f, -0.2f})) + 0.1f);
+}
+
 TEST_F(Studio, TheLitSideIsBrightAndNothingIsBlack) {
     sun({50, 90, 0}); // from the upper left
     put(Mesh::sphere(0.5f), Material::plain({0.8f, 0.8f, 0.8f, 1}), {0, 0, 0});

@@ -151,3 +151,35 @@ TEST_F(Worn, WhatIsLostLeavesThePlayerAtTheDeskAndMayComeBack) {
     frames(300);
     EXPECT_TRUE(isAtDesk());
 }
+
+TEST_F(Worn, TheGameKeepsTheTimeOfWhatIsShown) {
+    ASSERT_TRUE(frames(10, [&] { return headset.isWorn(); }));
+    auto passes = [&](int pictures) {
+        double before = world.clock.time;
+        frames(pictures);
+        return std::lround((world.clock.time - before) / 0.02);
+    };
+    EXPECT_EQ(passes(10), 10);
+    player.missed = 2; // the game was late: it goes on where the player expects it
+    EXPECT_EQ(passes(10), 12);
+    player.report(XR_SESSION_STATE_STOPPING), player.report(XR_SESSION_STATE_IDLE), player.report(XR_SESSION_STATE_READY);
+    player.missed = 3000; // a minute on the shelf is none in the game
+    EXPECT_EQ(passes(10), 10);
+}
+
+TEST(Headset, ARuntimeThatKnowsVulkanAloneLeavesThePlayerAtTheDeskAndTheLogSaysSo) {
+    ScriptedHeadset player;
+    player.extensions = {"XR_KHR_vulkan_enable2"};
+    EXPECT_FALSE(Headset::wantsGlx());
+    PlayWorld world;
+    Display display(world, {.width = 64, .height = 48});
+    Headset headset(world, display);
+    std::string log;
+    int tap = theLog().tap([&](const LogLine& line) { log += line.text + "\n"; });
+    for (int i = 0; i < 110; ++i) world.frame(headset.waitForFrame().value_or(0.1f));
+    theLog().untap(tap);
+    EXPECT_EQ(player.sessions, 0);
+    EXPECT_NE(log.find("No headset: the OpenXR runtime takes no pictures of OpenGL"), std::string::npos) << log;
+    player.extensions = {"XR_KHR_vulkan_enable2", XR_KHR_OPENGL_ENABLE_EXTENSION_NAME};
+    EXPECT_TRUE(Headset::wantsGlx());
+}

@@ -1,5 +1,6 @@
 #include "engine/input/input.h"
 #include "engine/platform/platform.h"
+#include "engine/graphics/gl/display.h"
 #include "engine/platform/window.h"
 #include "tests/support/test_world.h"
 
@@ -54,11 +55,14 @@ TEST(Platform, KnowsThisMachine) {
 // Needs a display: `xvfb-run` gives one where there is none.
 TEST(Platform, TheWindowFollowsTheGame) {
     if (!Window::isPossible()) GTEST_SKIP() << "there is no display";
-    TestWorld world;
-    Window window(world, "varnholt", 320, 200);
-    EXPECT_EQ(window.size(), Vector2(320, 200));
-    world.part<Input>().locksCursor = true;
-    world.part<Platform>().screenMaySleep = false;
-    world.frames(2);
-    EXPECT_FALSE(world.isOver());
+    for (bool withGlx : {false, true}) { // as most headsets want it
+        TestWorld world;
+        Window window(world, "varnholt", 320, 200, withGlx);
+        EXPECT_EQ(window.size(), Vector2(320, 200));
+        Display display(world, {.window = window.handle()});
+        world.part<Input>().locksCursor = true;
+        world.part<Platform>().screenMaySleep = false;
+        world.frames(2);
+        EXPECT_FALSE(world.isOver());
+    }
 }

@@ -159,11 +159,11 @@ TEST_F(Devices, PhoneControlsAndPanelsThatAreReplacedWithinAFrameWorkOn) {
         run(0.3);
         EXPECT_TRUE(present && !former) << address;
     };
-    Ref<SceneObject> phone = content().load<Template>("player/phone")->instantiate(world);
+    Ref<SceneObject> phone = content().load<Template>("player/fingers")->instantiate(world);
     Ref<SceneObject> panels = VRUISystem::Instance().object();
     run(0.3);
     for (bool isNewFirst : {false, true}) {
-        replace("player/phone", phone, isNewFirst);
+        replace("player/fingers", phone, isNewFirst);
         ASSERT_TRUE(*MobileInputManager::Instance && *Palmvane::GestureRecognizer::Instance);
         EXPECT_EQ(&(*MobileInputManager::Instance)->object(), phone);
 
