@@ -1,9 +1,10 @@
-#include "engine/content/content.h"
+#include "engine/content/prepare.h"
 #include "engine/core/cipher.h"
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
 #include "engine/reflect/json.h"
+#include "engine/scene/template_check.h"
 #include "engine/script/lua_api.h"
 
 #include <cstdio>
@@ -71,6 +72,19 @@ static void checkReferences(const Json& json, const std::string& place, const st
     if (!json.is_structured()) return;
     for (auto& [name, value] : json.items()) checkReferences(value, place.empty() ? name : place + "/" + name, file, mistakes);
 }
+// What the game would make of it: a tree of objects, or settings of a described class.
+static void checkJson(const Json& json, const std::string& file, Mistakes& mistakes) {
+    World world;
+    auto has = [&](const char* name) { return json.is_object() && json.contains(name); };
+    if (isTree(json) && !has("type")) {
+        for (auto& mistake : mistakesIn(*content().load<Template>(file), world)) mistakes.push_back(mistake);
+        return;
+    }
+    size_t before = mistakes.size();
+    checkReferences(json, "", file, mistakes);
+    const Class* type = has("type") && json["type"].is_string() ? Class::find(json["type"].get<std::string>()) : nullptr;
+    if (type && type->isA(classOf<Asset>()) && mistakes.size() == before) content().load(file, *type);
+}
 static void checkScript(const std::string& text, const std::string& file) {
     std::unique_ptr<lua_State, decltype(&lua_close)> state(luaL_newstate(), lua_close);
     if (luaL_loadbufferx(state.get(), text.data(), text.size(), ("@" + file).c_str(), "t") != LUA_OK)
@@ -80,7 +94,7 @@ static void check(const fs::path& path, const std::string& name, Mistakes& mista
     try {
         if (name.ends_with(".json") || name.ends_with(".material")) {
             Json json = parseJson(files::readText(path), name);
-            checkReferences(json, "", name, mistakes);
+            checkJson(json, name, mistakes);
             if (json.is_object() && json.value("VoiceSecretKey", Json("")) != "")
                 mistakes.push_back(name + ": players would get the VoiceSecretKey; \"voiceSecretKey\" in deployment.json stays here");
         }

@@ -8,7 +8,7 @@ import sys
 ROOT = pathlib.Path(__file__).parent.parent
 SCOPE = re.compile(r"^(?:template ?<.*> ?)?(namespace|enum class|enum|class|struct|union)\b ?([\w:]*)([^;(=]*)\{$")
 STRINGS = re.compile(r'R"(\w*)\(.*?\)\1"|"(?:\\.|[^"\\])*"|(?<![0-9a-fA-F])\'(?:\\.|[^\'\\])+\'')
-MEMBER = re.compile(r'(?:field|readOnly|event|property|method|extension)<(?:Args<.*?>::of\()?&?([\w:]+).*?>\("(\w+)"\)')
+MEMBER = re.compile(r'(?:field|readOnly|event|property|method|extension)<(?:Args<(.*?)>::(of)\()?&?([\w:]+).*?>\("(\w+)"\)')
 
 
 WRITTEN = re.compile(r"(?!const\b)([\w:]+) ?&(?!&)")  # "Hit& hitInfo" is a result, unless it is an object
@@ -50,7 +50,7 @@ def declared(statement):
 
 class Code:
     def __init__(self):
-        self.members, self.bases = {}, {}  # "Hestan::SnapZone", "HeldItem" -> comment, parameters
+        self.members, self.bases = {}, {}  # "Hestan::SnapZone", "HeldItem" -> comment, parameters of each overload
 
     def keep(self, owner, names, remark):
         for name, parameters in names:
@@ -60,7 +60,9 @@ class Code:
             else:
                 key = (owner, name)
             known = self.members.get(key, ("", []))
-            self.members[key] = (known[0] or remark, known[1] or parameters)
+            others = [overload for overload in known[1] if len(overload) != len(parameters)]  # a body may name them otherwise
+            fresh = bool(parameters) and len(others) == len(known[1])
+            self.members[key] = (known[0] or remark, known[1] + [parameters] * fresh)
 
     def read(self, path):
         scopes, statement, above, beside, continued = [], "", [], "", None
@@ -140,23 +142,28 @@ def main():
     code = Code()
     for path in sorted(files, key=lambda p: p.suffix != ".h"):
         code.read(path)
-    rows = set()
+    rows = {}
     for path in files:
         own = Code()  # functions that the file keeps to itself
         if path.suffix == ".cpp":
             own.read(path)
         for block in re.finditer(r"^DESCRIBE\(([\w:]+), [^\n]*?\) \{(.*?)(?:^\}|\}$)", path.read_text(), re.M | re.S):
             owner, name = block[1], block[1].replace("::", ".")
-            rows.add((name, "", code.find(owner, "")[0] if (owner, "") in code.members else "", str(path.relative_to(ROOT).parent)))
-            for target, member in MEMBER.findall(block[2]):
+            rows[name, ""] = (code.find(owner, "")[0] if (owner, "") in code.members else "", [str(path.relative_to(ROOT).parent)])
+            for arguments, is_picked, target, member in MEMBER.findall(block[2]):
                 said, parameters = code.find(owner, target.split("::")[-1])
+                if is_picked:  # one of several, by its arguments
+                    count = without(arguments, "<", ">").count(",") + 1 if arguments else 0
+                    parameters = [overload for overload in parameters if len(overload) == count]
                 found = [] if target.startswith("Self::") else [v for (scope, function), v in own.members.items() if function == target.split("::")[-1]]
                 is_extension = f"extension<{target}" in block[2] or f"extension<&{target}" in block[2]
                 if found and (is_extension or not said and not parameters):
-                    said, parameters = found[0][0] or said, found[0][1][is_extension:]
-                if said or any(parameters):
-                    rows.add((name, member, said, ",".join(map(code.told, parameters))))
-    lines = "".join(f"    {{{', '.join(map(quoted, row))}}},\n" for row in sorted(rows))
+                    said, parameters = found[0][0] or said, [overload[is_extension:] for overload in found[0][1]]
+                known = rows.get((name, member), ("", []))
+                told = [",".join(map(code.told, overload)) for overload in parameters if any(overload)]
+                if said or told or known[1]:
+                    rows[name, member] = (known[0] or said, known[1] + [names for names in told if names not in known[1]])
+    lines = "".join(f"    {{{', '.join(map(quoted, (*key, said, ';'.join(more))))}}},\n" for key, (said, more) in sorted(rows.items()))
     made = f'#include "engine/reflect/reference.h"\n\nstatic const engine::Remark remarks[] = {{\n{lines}}};\nstatic const engine::Remarks collected(remarks);\n'
     target = pathlib.Path(sys.argv[1])
     if not target.exists() or target.read_text() != made:

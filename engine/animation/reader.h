@@ -3,6 +3,7 @@
 #include "engine/content/content.h"
 #include "engine/reflect/describe.h"
 #include "engine/reflect/json.h"
+#include "engine/scene/layer_names.h"
 
 namespace engine {
 
@@ -17,6 +18,7 @@ public:
     }
 
 protected:
+    bool special(const Type& type, void* at, const Json& json) override { return readLayerNames(*this, type, at, json); }
     Value reference(const Type& type, const Json& json) override {
         std::string address = json.is_string() ? json.get<std::string>() : json.is_object() ? json.value("asset", std::string()) : "";
         if (address.empty()) fail("wants {\"asset\": \"address\"}");

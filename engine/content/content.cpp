@@ -160,7 +160,9 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
             named = Class::find(found->get<std::string>());
         if (!named && isTree(json) && &type == &classOf<Asset>()) named = Class::find("engine.Template");
     }
-    const Class& wanted = named && named->isA(type) ? *named : type;
+    const Class* nodes = named && &type == &classOf<Asset>() ? Class::find("engine.GraphNode") : nullptr;
+    bool isGraph = nodes && named->isA(*nodes); // its file begins with its first node
+    const Class& wanted = isGraph ? *Class::find("engine.BehaviourGraph") : named && named->isA(type) ? *named : type;
     const Reader* best = nullptr;
     for (auto& reader : readers()) {
         bool reads = std::any_of(reader.endings.begin(), reader.endings.end(), [&](auto& ending) { return place.name.ends_with(ending); });
@@ -193,17 +195,19 @@ Keep<Asset> Content::load(const std::string& address, const Class& type) {
     std::string part = hash == std::string::npos ? "" : address.substr(hash + 1);
     Place place = find(address.substr(0, hash), &type);
     if (!place) throw Error("there is no content at {0}", address);
-    if (std::find(beingRead.begin(), beingRead.end(), key) != beingRead.end()) throw Error("{0} refers to itself", address);
+    std::string exact = place.name + (part.empty() ? "" : "#" + part) + "|" + type.name; // others may ask with its ending
+    if (auto found = loaded.find(exact); found != loaded.end() && found->second) return loaded[key] = found->second;
+    if (std::find(beingRead.begin(), beingRead.end(), exact) != beingRead.end()) throw Error("{0} refers to itself", address);
     struct Mark {
         std::vector<std::string>& list;
         ~Mark() { list.pop_back(); }
     };
-    beingRead.push_back(key);
+    beingRead.push_back(exact);
     Mark mark{beingRead};
     Keep<Asset> asset = read(place, part.empty() ? address : place.name, part, type);
     if (!asset || !classOf(*asset).isA(type)) throw Error("{0} holds no {1}", address, type.name);
     if (asset->name.empty()) asset->name = part.empty() ? std::filesystem::path(place.name).stem().string() : part;
-    loaded[key] = asset;
+    loaded[key] = loaded[exact] = asset;
     return asset;
 }
 

@@ -28,7 +28,64 @@ static void addLine(std::string& text, std::string line, std::string_view remark
     text += line + "\n";
 }
 
+// --- what functions take and give: only the C++ name of their type tells it, "std::function<void (dao::MainPlayer)>"
+
+// "A, B<C, D>" by its outer commas.
+static std::vector<std::string_view> partsOf(std::string_view list) {
+    std::vector<std::string_view> parts;
+    size_t from = 0;
+    int depth = 0;
+    for (size_t i = 0; i <= list.size(); ++i) {
+        char c = i < list.size() ? list[i] : ',';
+        depth += (c == '<' || c == '(') - (c == '>' || c == ')');
+        if (c != ',' || (depth && i < list.size())) continue;
+        if (i > from) parts.push_back(list.substr(from, i - from));
+        from = i + 1;
+    }
+    return parts;
+}
+
+static std::string kindNamed(std::string_view code) {
+    while (code.starts_with(' ')) code.remove_prefix(1);
+    if (code.starts_with("const ")) code.remove_prefix(6);
+    for (std::string_view tail : {"&", "*", " const", " "})
+        if (code.ends_with(tail)) return kindNamed(code.substr(0, code.size() - tail.size()));
+    size_t open = std::min(code.find('<'), code.size());
+    std::string_view outer = code.substr(0, open), inner = open < code.size() ? code.substr(open + 1, code.rfind('>') - open - 1) : "";
+    auto part = [&](size_t index) { return kindNamed(partsOf(inner).at(index)); };
+    if (outer == "std::function") {
+        size_t bracket = inner.size(); // before the arguments, which come last
+        int depth = 0;
+        do --bracket, depth += (inner[bracket] == ')') - (inner[bracket] == '(');
+        while (depth);
+        std::string arguments, result = kindNamed(inner.substr(0, bracket));
+        for (auto argument : partsOf(inner.substr(bracket + 1, inner.size() - bracket - 2))) arguments += (arguments.empty() ? "" : ", ") + kindNamed(argument);
+        return "function(" + arguments + ")" + (result.empty() ? "" : " -> " + result);
+    }
+    if (outer == "std::optional") return part(0) + " or nil";
+    if (outer == "std::vector") return "list of " + part(0);
+    if (outer == "std::map" || outer == "std::unordered_map") return "map of " + part(1);
+    if (outer == "engine::Ref" || outer == "engine::Keep") return part(0);
+    if (outer == "engine::Task") return "engine.Awaitable" + (inner == "void" ? "" : " of " + part(0));
+    if (outer.ends_with("basic_string") || outer.ends_with("basic_string_view")) return "text";
+    if (outer == "glm::vec") return "vector";
+    if (outer == "glm::qua") return "rotation";
+    if (outer == "void") return "";
+    if (outer == "bool") return "flag";
+    if (outer == "float" || outer == "double") return "number";
+    for (std::string_view whole : {"int", "long", "short", "char"})
+        if (outer.ends_with(whole) && outer.find(':') == outer.npos) return "whole number";
+    if (outer == "engine::Color") return "colour";
+    if (outer == "engine::Function") return "function";
+    if (outer == "engine::Table") return "table";
+    std::string name = replaceAll(std::string(code), "::", ".");
+    if (findEnumeration(name)) return name;
+    const Class* type = Class::find(name);
+    return type ? type->name : "value";
+}
+
 static std::string kindOf(const Type& type) {
+    if (type.kind == Type::Kind::Function || type.kind == Type::Kind::Any) return kindNamed(typeName(*type.info));
     if (type.kind != Type::Kind::Event) return type.describe();
     std::string arguments;
     for (size_t i = 0; i < type.event->argumentCount; ++i) arguments += (i ? ", " : "") + kindOf(*type.event->argument(i));
@@ -58,6 +115,17 @@ static std::string startOf(const Field& field, void* fresh) {
     if (names) return names->nameOf(value.whole());
     Json json = toJson(*field.type, at);
     return json.is_structured() ? json.dump() : shown(value);
+}
+
+// Of "hand;hand,amplitude" those that fit it; a result, ">hitInfo", counts or not.
+static std::vector<std::string> namesFor(const Method& method, std::string_view overloads) {
+    size_t wanted = method.parameters.size();
+    for (auto& overload : split(overloads, ';')) {
+        auto names = split(overload, ',');
+        size_t results = size_t(std::count_if(names.begin(), names.end(), [](auto& name) { return name.starts_with('>'); }));
+        if (names.size() == wanted || names.size() - results == wanted) return names;
+    }
+    return {};
 }
 
 static std::string shapeOf(const Method& method, std::vector<std::string> names) {
@@ -99,7 +167,7 @@ static void describeMembers(std::string& text, const Class& type, const Class& a
         Remark remark = remarkOf(type.name, first->name);
         bool canFix = std::erase(replaceable, first->name);
         for (const Method* method = first.get(); method; method = method->overload.get()) {
-            std::string line = std::string("  ") + (method->isStatic ? "." : ":") + method->name + shapeOf(*method, split(remark.more, ','));
+            std::string line = std::string("  ") + (method->isStatic ? "." : ":") + method->name + shapeOf(*method, namesFor(*method, remark.more));
             addLine(operations, line + (canFix ? " *" : ""), remark.text);
         }
     }

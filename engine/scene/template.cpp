@@ -3,6 +3,8 @@
 #include "engine/content/prepare.h"
 #include "engine/reflect/json.h"
 #include "engine/reflect/reference.h"
+#include "engine/scene/layer_names.h"
+#include "engine/scene/template_check.h"
 
 #include <algorithm>
 
@@ -31,9 +33,28 @@ size_t WiredCall::invoke(const Value* arguments, size_t count, Value* results, s
     return call.resultCount;
 }
 
+// A tree knows the file that it came from, for those who mend it: its name may be another.
+static constexpr const char* fileKey = "(file)";
+
 class TemplateReader : public JsonReader {
 public:
-    TemplateReader(World& world, Template& source) : world(world), source(source) {}
+    TemplateReader(World& world, Template& source) : world(world), source(source) {
+        file = source.tree().is_object() ? source.tree().value(fileKey, source.name) : source.name;
+    }
+
+    // Builds it only to see what is wrong in it: all of it, where a game stops at the first.
+    std::vector<std::string> check() {
+        std::vector<std::string> found;
+        mistakes = &found;
+        attempt([&] {
+            if (!source.isScene()) return (void)build(source.tree(), nullptr, source.name);
+            Step all(*this, "roots");
+            eachOf(source.tree()["roots"], [&](const Json& root) { build(root, nullptr, "Object"); });
+        });
+        fillFields();
+        mistakes = nullptr;
+        return found;
+    }
 
     SceneObject& build(const Json& json, SceneObject* parent, const std::string& fallbackName) {
         if (!json.is_object()) fail("wants an object with its name and components");
@@ -45,21 +66,13 @@ public:
         readPlace(json, object);
         if (auto list = json.find("components"); list != json.end()) {
             Step all(*this, "components");
-            if (!list->is_array()) fail("wants a list");
-            for (size_t i = 0; i < list->size(); ++i) {
-                Step one(*this, i);
-                addComponent(object, (*list)[i]);
-            }
+            eachOf(*list, [&](const Json& entry) { addComponent(object, entry); });
         }
         if (auto list = json.find("children"); list != json.end()) {
             Step all(*this, "children");
-            for (size_t i = 0; i < list->size(); ++i) {
-                Step one(*this, i);
-                build((*list)[i], &object, "Object");
-            }
+            eachOf(*list, [&](const Json& entry) { build(entry, &object, "Object"); });
         }
-        for (auto& [name, value] : json.items())
-            if (!isKnown(name)) fail("an object has no " + name);
+        checkNames(json);
         return object;
     }
 
@@ -68,7 +81,9 @@ public:
         for (auto& waiting : waitingFields) {
             place = waiting.place;
             here = &waiting.component->object();
-            readFields(classOf(*waiting.component), waiting.component.get(), *waiting.json, {"type", "enabled"});
+            for (auto& [name, value] : waiting.json->items())
+                if (name != "type" && name != "enabled")
+                    attempt([&] { readField(classOf(*waiting.component), waiting.component.get(), name, value); });
         }
         waitingFields.clear();
         place.clear();
@@ -77,11 +92,33 @@ public:
     Ref<SceneObject> top; // the first one that was made, to take it away when the rest fails
 
 private:
-    static bool isKnown(const std::string& name) {
-        static constexpr std::string_view known[] = {"name", "tag", "layer", "active", "position", "rotation", "scale",
-                                                     "components", "children", "template", "static", "survivesScenes",
-                                                     "comment"};
-        return std::find(std::begin(known), std::end(known), name) != std::end(known);
+    template <class Part> void attempt(const Part& part) {
+        if (!mistakes) return part();
+        try {
+            part();
+        } catch (const Error& error) {
+            mistakes->push_back(error.what());
+        } catch (const std::exception& error) { // a text where a number belongs, and the like
+            mistakes->push_back(format("{0}, {1}: {2}", file, place, error.what()));
+        }
+    }
+    template <class Read> void eachOf(const Json& list, const Read& read) {
+        if (!list.is_array()) return attempt([&] { fail("wants a list"); });
+        for (size_t i = 0; i < list.size(); ++i) {
+            Step one(*this, i);
+            attempt([&] { read(list[i]); });
+        }
+    }
+
+    void checkNames(const Json& json, std::string_view another = fileKey) {
+        static const std::vector<std::string> known = {"name", "tag", "layer", "active", "position", "rotation", "scale",
+                                                       "components", "children", "template", "static", "survivesScenes",
+                                                       "comment"};
+        for (auto& [name, value] : json.items()) {
+            if (name == fileKey || name == another || std::find(known.begin(), known.end(), name) != known.end()) continue;
+            std::string near = nearestNames(name, known);
+            attempt([&] { fail("an object has no " + name + (near.empty() ? "" : ", but " + near)); });
+        }
     }
 
     void readPlace(const Json& json, SceneObject& object) {
@@ -91,7 +128,7 @@ private:
             auto found = json.find(name);
             if (found == json.end()) return;
             Step step(*this, name);
-            read(typeOf<decltype(value)>(), &value, *found);
+            attempt([&] { read(typeOf<decltype(value)>(), &value, *found); });
         };
         part("position", position);
         part("rotation", rotation);
@@ -107,8 +144,8 @@ private:
         if (auto layer = json.find("layer"); layer != json.end()) {
             Step step(*this, "layer");
             int number = layer->is_string() ? Layers::number(layer->get<std::string>()) : layer->is_number() ? layer->get<int>() : -1;
-            if (number < 0) fail("there is no layer " + layer->dump());
-            object.setLayer(number);
+            if (number < 0) attempt([&] { fail("there is no layer " + layer->dump()); });
+            else object.setLayer(number);
         }
     }
 
@@ -119,41 +156,46 @@ private:
             Step all(*this, "components");
             // Several of a kind change those that it has one after another; the others are new.
             std::vector<Component*> present = object.components();
-            for (size_t i = 0; i < list->size(); ++i) {
-                Step one(*this, i);
-                const Json& entry = (*list)[i];
+            eachOf(*list, [&](const Json& entry) {
                 const Class& wanted = classFor(entry);
                 auto known = std::find_if(present.begin(), present.end(), [&](Component* c) { return c && classOf(*c).isA(wanted); });
                 if (known == present.end()) addComponent(object, entry);
                 else readComponent(*std::exchange(*known, nullptr), entry);
-            }
+            });
         }
         if (auto list = json.find("children"); list != json.end()) {
             Step all(*this, "children");
-            for (size_t i = 0; i < list->size(); ++i) {
-                Step one(*this, i);
-                const Json& entry = (*list)[i];
-                if (!entry.is_object() || !entry.contains("at")) {
-                    build(entry, &object, "Object");
-                    continue;
-                }
+            eachOf(*list, [&](const Json& entry) {
+                if (!entry.is_object() || !entry.contains("at")) return (void)build(entry, &object, "Object");
                 SceneObject* present = object.descendant(entry["at"].get<std::string>());
-                if (!present) fail(object.name() + " has nothing named " + entry["at"].dump());
+                if (!present) fail(object.name() + " has nothing named " + entry["at"].dump() + butNamed(object, entry["at"]));
                 readPlace(entry, *present);
                 extend(*present, entry);
-            }
+            });
         }
+        if (mistakes) checkNames(json, "at"); // a game plays older content, whose slips do no harm
+    }
+    static std::string butNamed(SceneObject& object, const std::string& wanted) {
+        std::vector<std::string> names;
+        object.visit([&](SceneObject& part) { names.push_back(part.name()); });
+        std::string near = nearestNames(wanted, names);
+        return near.empty() ? "" : ", but " + near;
     }
 
     SceneObject& buildNested(const Json& json, SceneObject* parent) {
-        Keep<Template> inner(static_cast<Template*>(asset(json["template"].get<std::string>(), classOf<Template>())));
-        if (++depth > 50) fail("templates that contain each other");
+        Keep<Template> inner;
+        {
+            Step step(*this, "template");
+            inner = static_cast<Template*>(asset(json["template"].get<std::string>(), classOf<Template>()));
+        }
+        if (depth == 50) fail("templates that contain each other");
         TemplateReader reader(world, *inner);
         reader.file = json["template"].get<std::string>(); // where it is to be mended
-        reader.depth = depth;
+        reader.depth = depth + 1;
+        std::vector<std::string> itsOwn; // are told with its own file
+        if (mistakes) reader.mistakes = &itsOwn;
         SceneObject& object = reader.build(inner->tree(), parent, inner->name);
         if (!top) top = object;
-        --depth;
         if (json.contains("name")) object.setName(json["name"].get<std::string>());
         readPlace(json, object);
         reader.fillFields();
@@ -183,7 +225,11 @@ private:
 
     Asset* asset(const std::string& address, const Class& type) {
         Keep<Asset>& known = source.uses[address + "|" + type.name];
-        if (!known) known = content().load(address, type);
+        if (!known) try {
+            known = content().load(address, type);
+        } catch (const Error& error) {
+            fail(error.what()); // that it is asked for here may be the mistake
+        }
         return known;
     }
 
@@ -212,7 +258,7 @@ private:
         if (path.empty()) fail("wants {\"ref\": \"path\"} or {\"asset\": \"address\"}");
         SceneObject* object = follow(path);
         if (!object) { // a script may fill it in later
-            logWarning("{0}, {1}: there is no object {2}", file, place, path);
+            if (!mistakes) logWarning("{0}, {1}: there is no object {2}", file, place, path);
             return {};
         }
         if (json.is_object() && json.contains("type")) wanted = Class::find(json["type"].get<std::string>());
@@ -231,8 +277,10 @@ private:
             if (!entry.contains("call")) fail("a listener wants a \"target\" and a \"call\"");
             auto call = make<WiredCall>();
             call->operation = entry["call"].get<std::string>();
-            SceneObject* object = follow(entry.value("target", std::string(".")));
-            if (!object) fail("there is no target");
+            std::string path = entry.value("target", std::string("."));
+            SceneObject* object = follow(path);
+            if (!object && mistakes) continue; // it may stand in the scene around this
+            if (!object) fail("there is no object " + path);
             auto knows = [&](Object& o) {
                 return classOf(o).method(call->operation) || classOf(o).field(call->operation);
             };
@@ -259,15 +307,7 @@ private:
     }
 
     bool special(const Type& type, void* at, const Json& json) override {
-        if (type.kind != Type::Kind::Whole || !json.is_array()) return false;
-        uint32_t mask = 0; // a list of layer names is a mask
-        for (auto& name : json) {
-            int layer = name.is_string() ? Layers::number(name.get<std::string>()) : -1;
-            if (layer < 0) fail("there is no layer " + name.dump());
-            mask |= 1u << layer;
-        }
-        type.write(at, type.size == 4 && type.fits(Value(int64_t(mask))) ? Value(int64_t(int32_t(mask))) : Value(int64_t(mask)));
-        return true;
+        return readLayerNames(*this, type, at, json);
     }
 
     struct Waiting {
@@ -279,8 +319,23 @@ private:
     Template& source;
     SceneObject* here = nullptr;
     std::vector<Waiting> waitingFields;
-    int depth = 0;
+    int depth = 0; // of templates in templates
+    std::vector<std::string>* mistakes = nullptr; // where it only checks
 };
+
+std::vector<std::string> mistakesIn(Template& content, World& world) { return TemplateReader(world, content).check(); }
+
+bool readLayerNames(JsonReader& reader, const Type& type, void* at, const Json& json) {
+    if (type.kind != Type::Kind::Whole || !json.is_array()) return false;
+    uint32_t mask = 0;
+    for (auto& name : json) {
+        int layer = name.is_string() ? Layers::number(name.get<std::string>()) : -1;
+        if (layer < 0) reader.fail("there is no layer " + name.dump());
+        mask |= 1u << layer;
+    }
+    type.write(at, type.size == 4 && type.fits(Value(int64_t(mask))) ? Value(int64_t(int32_t(mask))) : Value(int64_t(mask)));
+    return true;
+}
 
 // Copies an object with all below it: authored fields, with references inside the tree led into the copy.
 class Copier {
@@ -386,6 +441,7 @@ Keep<Template> Template::parse(std::string_view text, std::string name) {
 }
 Keep<Template> Template::of(Json json, std::string name) {
     auto made = make<Template>();
+    if (json.is_object()) json[fileKey] = name;
     made->name = std::move(name);
     made->hasRoots = json.is_object() && json.contains("roots");
     if (json.is_object() && json.contains("name")) made->name = json["name"].get<std::string>();
@@ -427,7 +483,6 @@ SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose
             copier.copyFields();
             if (parent) made->setParent(parent, false); // last: it may hang below what is copied
         } else {
-            reader.file = name;
             made = &reader.build(tree(), parent, name);
             reader.fillFields();
         }
@@ -450,7 +505,6 @@ std::vector<Ref<SceneObject>> Template::load(World& world, const std::string& sc
     std::vector<Ref<SceneObject>> made;
     TemplateReader reader(world, *this);
     try {
-        reader.file = name;
         JsonReader::Step all(reader, "roots");
         const Json& roots = tree()["roots"];
         for (size_t i = 0; i < roots.size(); ++i) {

@@ -306,7 +306,11 @@ void World::purge() {
 
 // --- objects
 
+// Whoever asks for more has gone wrong, and would take all time and memory.
+static constexpr size_t mostObjects = 200000;
+
 SceneObject& World::create(std::string name, SceneObject* parent) {
+    if (count >= mostObjects) throw Error("{0} cannot be made: there are {1} objects already", name, mostObjects);
     auto* object = new SceneObject(*this, std::move(name));
     ++count;
     theRoots.push_back(object);

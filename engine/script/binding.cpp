@@ -111,6 +111,8 @@ static int invoke(lua_State* L, const Method& method, void* self, Object* owner,
         bool isNamed = why.starts_with(method.name);
         if (isNamed && missing.empty()) throw;
         throw Error("{0}{1}{2}", isNamed ? "" : method.name + ": ", why, missing);
+    } catch (const std::out_of_range&) { // in the library's own words it would help nobody
+        throw Error("{0}: an index or a number is out of range", method.name);
     }
     noteIfMissing(L, method, call);
     return pushResults(L, call);

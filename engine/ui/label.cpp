@@ -12,6 +12,7 @@ namespace {
 constexpr float slant = 0.2f;      // of italic letters
 constexpr float boldness = 0.07f;  // how far the edge of bold letters moves out; the shader's measure
 constexpr float boldSpacing = 0.02f;
+constexpr size_t longest = 200000; // bytes that a label shows: more would stop the game, and nobody could read them
 
 struct Look { // what the tags have set
     float size = 0, rise = 0;
@@ -213,7 +214,9 @@ Label::Layout Label::laidOut(Vector2 room, float size) {
     look.color = result.color = theColor;
     look.isBold = int(theStyle) & 1;
     look.isItalic = int(theStyle) & 2;
-    TagReader(result.letters, result.links, look, size).read(codePoints(theText), rich);
+    size_t end = std::min(theText.size(), longest);
+    while (end < theText.size() && (theText[end] & 0xC0) == 0x80) --end; // whole letters
+    TagReader(result.letters, result.links, look, size).read(codePoints(std::string_view(theText).substr(0, end)), rich);
 
     auto& letters = result.letters;
     for (Letter& l : letters) {

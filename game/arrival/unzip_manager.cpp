@@ -48,27 +48,32 @@ void UnzipManager::Startup() {
 
 void UnzipManager::CoUnZip(const std::string&, const Path& zipPath, const Path& saveRoadDir) {
     if (!worker) worker = std::make_unique<Worker>("unzip");
-    worker->post([zipPath, saveRoadDir, self = Ref<UnzipManager>(this)](std::stop_token stop) {
+    Path played = AssetBundleCacheManager::folder();
+    worker->post([zipPath, saveRoadDir, played, self = Ref<UnzipManager>(this)](std::stop_token stop) {
         std::string failure, stamp = stampOf(zipPath);
         std::error_code none;
-        fs::path beside = saveRoadDir.string() + ".new"; // what is played stays until all of it is here
+        // What is played stays until all of it is here. Any other folder keeps what else it has.
+        bool isPlayed = saveRoadDir == played;
+        fs::path beside = isPlayed ? fs::path(saveRoadDir.string() + ".new") : fs::path(saveRoadDir);
         try {
-            fs::remove_all(beside);
+            if (isPlayed) fs::remove_all(beside);
             unpack(zipPath, beside, stop);
         } catch (const std::exception& error) {
             failure = error.what();
-            fs::remove_all(beside, none);
+            if (isPlayed) fs::remove_all(beside, none);
         }
-        mainThread().post([self, failure, stamp, beside, zipPath] {
+        mainThread().post([self, failure, stamp, beside, zipPath, isPlayed] {
             if (!self) return;
             if (!failure.empty()) {
                 self->startupFailure = failure;
                 return Logger::LogError("解压资源循环成功:失败" + failure);
             }
-            AssetBundleCacheManager::Instance()->replaceWith(beside);
             std::error_code none;
+            if (isPlayed) {
+                AssetBundleCacheManager::Instance()->replaceWith(beside);
+                self->world().settings->set(unpacked, stamp);
+            }
             fs::remove(zipPath, none);
-            self->world().settings->set(unpacked, stamp);
             self->initState = Varnholt::Framework::InitState::Inited;
         });
     });

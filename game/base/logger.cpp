@@ -54,11 +54,16 @@ void Logger::CheckReportError() {
     if (counter > 1000) counter = 0;
 }
 void Logger::DealWithReportError() {
-    // Without an address the texts wait; only a request that is under way counts as one.
-    if (reports->m_errorList.empty() || URLSetting::REPORT_ERROR_URL->empty()) return;
+    auto& errors = reports->m_errorList;
+    if (URLSetting::REPORT_ERROR_URL->empty()) { // the newest ones wait for an address
+        constexpr size_t most = 100;
+        if (errors.size() > most) errors.erase(errors.begin(), errors.end() - most);
+        return;
+    }
+    if (errors.empty()) return;
     reports->counter = 0;
     std::string text;
-    for (auto& error : std::exchange(reports->m_errorList, {})) text += error + " | \n";
+    for (auto& error : std::exchange(errors, {})) text += error + " | \n";
     SendToHttpSvr(text);
 }
 

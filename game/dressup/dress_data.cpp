@@ -371,6 +371,9 @@ static Value makeupOf(DressData& data, int level) {
     auto* list = data.GetMakeupOverlayTableList(level);
     return list ? toValue(*list, &data) : Value();
 }
+static Value rendererAssetsOf(DressData& data, int level) {
+    return level >= 0 && level < 4 ? toValue(data.levels[level].rendererAssets, &data) : toValue(DressData::RendererAssets());
+}
 DESCRIBE(Vestiary::DressData, Component) {
     field<&Self::globalBoneName>("globalBoneName");
     field<&Self::skeleton>("skeleton").isStored = false;
@@ -412,7 +415,7 @@ DESCRIBE(Vestiary::DressData, Component) {
     method<&Self::GetRendererIndex>("GetRendererIndex");
     method<&Self::EnsureRenderers>("EnsureRenderers");
     method<&Self::GetRendererAsset>("GetRendererAsset");
-    method<&Self::GetRendererAssets>("GetRendererAssets");
+    extension<rendererAssetsOf>("GetRendererAssets");
     method<&Self::SetRendererAssets>("SetRendererAssets");
     method<&Self::GetGeneratedMaterials>("GetGeneratedMaterials");
     method<&Self::GetValidGeneratedMaterials>("GetValidGeneratedMaterials");

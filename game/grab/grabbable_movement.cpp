@@ -17,10 +17,35 @@ void Grabbable::moveTo(const Pose& place) {
     rigid->turnTo(body.rotation);
 }
 
+// What a handle with a body of its own is fixed to, as that of a pot's lid.
+static Body* fixedTo(const Body& handle) {
+    for (auto* joint : handle.object().all<FixedJoint>())
+        if (Body* lid = joint->connectedBody(); lid && !lid->isKinematic()) return lid;
+    SceneObject* above = handle.object().parent();
+    Body* lid = above ? above->inParents<Body>() : nullptr;
+    if (lid && !lid->isKinematic())
+        for (auto* joint : lid->object().all<FixedJoint>())
+            if (joint->connectedBody() == &handle) return lid;
+    return nullptr;
+}
+static bool isHinged(const Body& lid, const Body& handle) {
+    auto joints = lid.object().all<Joint>();
+    return std::any_of(joints.begin(), joints.end(), [&](Joint* joint) { return joint->connectedBody() != &handle; });
+}
+
 // The joint says how a door moves; the hand only pulls at the handle, as a strong spring does.
 void Grabbable::pullHandle() {
     Vector3 handle = object().position(), way = clampLength(GetGrabbersAveragedPosition() - handle, 0.2f);
-    rigid->addForceAt((way * 150.0f - rigid->velocityAt(handle) * 15.0f) * rigid->mass(), handle);
+    Body* lid = fixedTo(*rigid);
+    float mass = rigid->mass() + (lid ? lid->mass() : 0);
+    rigid->addForceAt((way * 150.0f - rigid->velocityAt(handle) * 15.0f) * mass, handle);
+    if (!lid || isHinged(*lid, *rigid)) return;
+    if (lid->usesGravity()) rigid->addForceAt(physics().gravity * -lid->mass(), handle);
+    float degrees;
+    Vector3 about;
+    toAngleAxis(GetGrabbersAveragedRotation() * inverse(object().rotation()), degrees, about);
+    Vector3 turn = about * (deltaAngle(0, degrees) * toRadians);
+    for (Body* part : {&*rigid, lid}) part->addTorque(turn * 300.0f - part->angularVelocity() * 30.0f, ForceMode::Acceleration);
 }
 
 bool Grabbable::isMovedHere() const {
@@ -111,10 +136,19 @@ static void placeForJoint(const Grabber& hand, Body& thing, const SceneObject& i
     thing.object().setPose(place * onThing.inverse());
 }
 
+// A wall that stops a thing stops the hand, however light the thing is: to their joint the hand is the lighter one.
+// What hangs on a joint of its own needs the hand's whole weight.
+static void letThingLead(Joint& joint, const Body& thing) {
+    constexpr float lighter = 100;
+    float weight = joint.body() ? joint.body()->mass() / thing.mass() : 1;
+    joint.massScale = thing.object().get<Joint>() ? 1 : lighter * std::max(weight, 1.0f);
+}
+
 void Grabbable::setupConfigJointGrab(Grabber& grabbedBy, GrabType grabType) {
     connectedJoint = grabbedBy.joint;
     if (!connectedJoint || !rigid) return;
     connectedJoint->setEnabled(true);
+    letThingLead(*connectedJoint, *rigid);
     placeForJoint(grabbedBy, *rigid, object(), grabType == GrabType::Precise ? object().rotation() : grabTransform().rotation());
     if (grabType == GrabType::Precise) {
         connectedJoint->setAutomaticAnchor(true);
@@ -133,6 +167,7 @@ void Grabbable::setupFixedJointGrab(Grabber& grabbedBy, GrabType grabType) {
     placeForJoint(grabbedBy, *rigid, object(), grabType == GrabType::Precise ? object().rotation() : grabTransform().rotation());
     FixedJoint& joint = (grabbedBy.handPhysics ? grabbedBy.handPhysics->object() : grabbedBy.object()).add<FixedJoint>();
     fixedJoint = joint;
+    letThingLead(joint, *rigid);
     joint.setAutomaticAnchor(grabType == GrabType::Precise);
     joint.setConnectedBody(rigid);
     if (grabType != GrabType::Precise) {
@@ -231,18 +266,27 @@ void Grabbable::UpdateKinematicPhysics() {
     }
 }
 
+// An end of a rope follows the hand no farther than the rope reaches, and not at any speed.
+static bool isKeptByRope(const Grabbable& end, const Body& body, const Vector3& place) {
+    if (end.LinkType() == RopeLinkType::None) return false;
+    const Grabbable* other = end.OtherRopePointGrabbable;
+    bool isHeld = other && (other->LinkType() == RopeLinkType::BeFollowed || other->LinkType() == RopeLinkType::ForceMove);
+    bool isTaut = isHeld && distance(place, other->object().position()) >= end.RopeHaywireLength;
+    return isTaut || distance(body.simulatedPose().position, place) > end.maxMoveDistancePerFrame;
+}
+
 // A kinematic body is a part of the hand: between the steps too it is seen there, wherever the hand is shown by now.
 void Grabbable::showInHand() {
     bool isPaused = world().clock.frameTime <= 0 && GrabPhysics != Hestan::GrabPhysics::None; // else the glove would hang in the air with it
     bool isRigid = (isPaused || GrabPhysics == Hestan::GrabPhysics::Kinematic) && rigid && BeingHeld && isMovedHere() && !ParentToHands;
-    if (!isRigid || attachToGrabbable || isHandleOnJoint() || _linkType != RopeLinkType::None) return;
+    if (!isRigid || attachToGrabbable || isHandleOnJoint()) return;
     Pose place = grabTransform().pose();
     if (GrabMechanic == GrabType::Snap && BeingHeldWithTwoHands()) place.position = GetGrabbersAveragedPosition();
     constexpr float turnTime = 0.25f; // seconds after which a snapped item has come to the hand's rotation
     bool flies = GrabMechanic == GrabType::Snap ? snapProgress() < 1 || world().clock.time - LastGrabTime < turnTime
                                                 : GrabMechanic == GrabType::SnapThenPrecise && world().clock.time < snapEndTime;
     Pose body = bodyAt(place);
-    if (!flies) carried().showAt(body.position, body.rotation);
+    if (!flies && !isKeptByRope(*this, *rigid, body.position)) carried().showAt(body.position, body.rotation);
 }
 
 void Grabbable::UpdateVelocityPhysics() {
@@ -254,6 +298,7 @@ void Grabbable::UpdateVelocityPhysics() {
     }
     if (rigid) {
         setCollisionModeWhileHeld();
+        if (fixedTo(*rigid)) return pullHandle(); // the handle alone is too light to take it along
         rotateWithVelocity(); // first: a thing that turns swings about the hand
         moveWithVelocity();
     }

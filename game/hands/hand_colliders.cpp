@@ -152,29 +152,45 @@ void HandPhysics::letSmallThingsPass() {
     passing = std::move(present);
 }
 
-// In a hand nothing bounces, or a rubber ball would drum on the wall that it is pressed against.
-class Deadened {
+// The surfaces of a thing while a hand holds it. Nothing bounces, or a rubber ball would drum on the wall that it is pressed
+// against. And what is kept from the hand slides along whatever keeps it: a pen gets out from below a desk.
+class HeldSurfaces {
 public:
-    explicit Deadened(SceneObject& thing) {
+    explicit HeldSurfaces(SceneObject& thing) {
+        smooth->friction = smooth->staticFriction = 0;
+        smooth->frictionCombine = PhysicsMaterial::Combine::Minimum;
         for (Collider* part : thing.allInChildren<Collider>()) {
-            Keep<PhysicsMaterial> own = part->material();
-            if (!own || own->bounciness <= 0) continue;
-            auto dead = make<PhysicsMaterial>();
-            dead->friction = own->friction;
-            dead->staticFriction = own->staticFriction;
-            dead->frictionCombine = own->frictionCombine;
-            part->setMaterial(dead);
-            parts.emplace_back(*part, own);
+            Keep<PhysicsMaterial> own = part->material(), held = own;
+            if (own && own->bounciness > 0) {
+                held = make<PhysicsMaterial>();
+                held->friction = own->friction;
+                held->staticFriction = own->staticFriction;
+                held->frictionCombine = own->frictionCombine;
+                part->setMaterial(held);
+            }
+            parts.push_back({*part, own, held});
         }
     }
-    Deadened(const Deadened&) = delete;
-    ~Deadened() {
-        for (auto& [part, own] : parts)
-            if (part) part->setMaterial(own);
+    HeldSurfaces(const HeldSurfaces&) = delete;
+    ~HeldSurfaces() {
+        slide(false);
+        for (auto& [part, own, held] : parts)
+            if (part && own != held) part->setMaterial(own);
+    }
+    void slide(bool now) {
+        if (std::exchange(slides, now) == now) return;
+        for (auto& [part, own, held] : parts)
+            if (part) part->setMaterial(now ? smooth : held);
     }
 
 private:
-    std::vector<std::pair<Ref<Collider>, Keep<PhysicsMaterial>>> parts;
+    struct Part {
+        Ref<Collider> collider;
+        Keep<PhysicsMaterial> own, held;
+    };
+    std::vector<Part> parts;
+    Keep<PhysicsMaterial> smooth = make<PhysicsMaterial>();
+    bool slides = false;
 };
 
 // Whoever bends over what he holds, or presses it to his chest, would push it out of his hand, and could not walk on.
@@ -182,8 +198,14 @@ private:
 Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
     Passing passing(item->object(), world().findByTag("Player"));
     {
-        Deadened deadened(item->object());
-        while (item && item->BeingHeld) co_await nextFrame();
+        constexpr float kept = 0.05f; // metres from where the player wants it
+        HeldSurfaces surfaces(item->object());
+        while (item && item->BeingHeld) {
+            float off = distance(item->GetGrabbersAveragedPosition(), item->object().position());
+            if (isReady()) off += distance(AttachTo->position(), object().position()); // a joint keeps the hand at the thing
+            surfaces.slide(off > kept && item->RecentlyCollided());
+            co_await nextFrame();
+        }
     }
     while (!passing.isApart()) co_await nextFrame();
 }

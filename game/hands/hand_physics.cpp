@@ -111,8 +111,9 @@ void HandPhysics::onDisable() {
 // `way`: that the hand has yet to go.
 static void bringAlong(const Grabber* grabber, const Vector3& way) {
     Grabbable* held = grabber ? grabber->HeldGrabbable.get() : nullptr;
-    bool isOurs = held && held->GetPrimaryGrabber() == grabber && held->updateGrabbable && held->LinkType() == RopeLinkType::None;
-    Body* thing = isOurs && held->CanBeMoved() ? held->object().inParents<Body>() : nullptr; // a handle brings its whole thing
+    bool isOurs = held && held->GetPrimaryGrabber() == grabber && held->updateGrabbable;
+    bool goesAlong = isOurs && (held->LinkType() == RopeLinkType::None ? held->CanBeMoved() : held->LinkType() == RopeLinkType::BeFollowed);
+    Body* thing = goesAlong ? held->object().inParents<Body>() : nullptr; // a handle brings its whole thing
     if (!thing) return;
     Vector3 place = thing->object().position() + held->grabTransform().position() + way - held->object().position();
     thing->object().setPosition(place);
@@ -191,11 +192,17 @@ bool HandPhysics::touchesSpecial() const {
     return false;
 }
 
+static Grabbable* onJoint(const Grabber* hand) {
+    Grabbable* held = hand ? hand->HeldGrabbable.get() : nullptr;
+    bool isJointed = held && (held->GrabPhysics == GrabPhysics::FixedJoint || held->GrabPhysics == GrabPhysics::PhysicsJoint);
+    return isJointed && held->GetPrimaryGrabber() == hand ? held : nullptr;
+}
 // What hangs on a hand by a joint moves as a part of it; else a light hand would swing with a heavy thing for long.
-static void takeAlong(const Body& hand, const Grabbable& held) {
+// `change`: metres a second in one step. What it touches may stop it, and the joint then stops the hand.
+static void takeAlong(const Body& hand, const Grabbable& held, float change) {
     Body* thing = held.object().inParents<Body>();
     if (!thing || thing == &hand || thing->object().get<Joint>()) return;
-    thing->setVelocity(hand.velocityAt(thing->worldCenterOfMass()));
+    thing->setVelocity(moveTowards(thing->velocity(), hand.velocityAt(thing->worldCenterOfMass()), change));
     thing->setAngularVelocity(hand.angularVelocity());
 }
 Pose HandPhysics::aim() const { return *PlayerMovement::asSeen * AttachTo->pose(); }
@@ -203,10 +210,8 @@ void HandPhysics::followByVelocity() {
     Pose goal = aim();
     goal.position.y += riseOf(*this, goal);
     float step = world().clock.step;
-    Grabbable* held = ThisGrabber ? ThisGrabber->HeldGrabbable.get() : nullptr;
-    bool isJointed = held && held->GetPrimaryGrabber() == ThisGrabber &&
-                     (held->GrabPhysics == GrabPhysics::FixedJoint || held->GrabPhysics == GrabPhysics::PhysicsJoint);
-    bool thingTouches = isJointed && held->RecentlyCollided(); // and stops this hand
+    Grabbable* jointed = onJoint(ThisGrabber);
+    bool thingTouches = jointed && jointed->RecentlyCollided(); // and stops this hand
     Vector3 way = goal.position - object().position();
     float off = length(way);
     if (off > 1) {
@@ -225,7 +230,7 @@ void HandPhysics::followByVelocity() {
     if (degrees > 180) degrees -= 360;
     if (degrees != 0)
         rigid->setAngularVelocity(moveTowards(rigid->angularVelocity(), axis * (degrees * smoothRotationSpeed * step), 60));
-    if (isJointed && !thingTouches) takeAlong(*rigid, *held);
+    if (jointed) takeAlong(*rigid, *jointed, thingTouches ? 1 : unlimited);
     lastFixedTime = world().clock.time;
     aimPace = lerp(aimPace, distance(goal.position, aimAtStep) / step, 0.3f); // frames and steps differ: it comes in jerks
     aimAtStep = goal.position;
@@ -259,7 +264,8 @@ void HandPhysics::onAfterFrame() {
 
 void HandPhysics::predict(float ratio) {
     Pose body = rigid->simulatedPose();
-    if (!collisions.empty()) return;
+    Grabbable* jointed = onJoint(ThisGrabber);
+    if (!collisions.empty() || (jointed && jointed->RecentlyCollided())) return;
     float step = world().clock.step, time = step * ratio;
     Vector3 target = AttachTo->position() + up * riseOf(*this, AttachTo->pose()), speed = rigid->velocity(), way = target - body.position;
     float off = length(way);

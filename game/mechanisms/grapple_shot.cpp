@@ -102,9 +102,10 @@ void GrappleShot::pullPlayer(float triggerValue) {
     if (!player.isRigid()) return player.move(way * (world().clock.frameTime * triggerValue));
     if (!player.playerRigid) return;
     Body& body = *player.playerRigid;
+    float share = 72 * world().clock.frameTime; // the forces are those of a headset's frames, however many there are
     if (GrappleForceMode == ForceMode::VelocityChange)
-        body.setVelocity(moveTowards(body.velocity(), way * (GrappleForce * world().clock.step), 1));
-    else body.addForce(way * GrappleForce, GrappleForceMode);
+        body.setVelocity(moveTowards(body.velocity(), way * (GrappleForce * world().clock.step), share));
+    else body.addForce(way * (GrappleForce * share), GrappleForceMode);
 }
 void GrappleShot::arrive() {
     if (isDynamic) {

@@ -15,8 +15,14 @@ void PunctureCollider::onStart() {
 void PunctureCollider::onContactBegin(const Contact& contact) {
     if (HasPunctured || !isActive() || contact.points.empty() || !contact.collider) return;
     float force = length(contact.impulse) / world().clock.step;
-    if (force > FRequiredPenetrationForce && CanPunctureObject(contact.object))
-        DoPuncture(contact.collider, contact.points[0].position);
+    if (!(force > FRequiredPenetrationForce) || !CanPunctureObject(contact.object)) return;
+    DoPuncture(contact.collider, contact.points[0].position);
+    Body* struck = HasPunctured ? contact.collider->body() : nullptr;
+    if (!struck || !rigid || rigid->isKinematic()) return;
+    // What sticks does not bounce off, or a heavy skewer would take a rubber ball up to the ceiling.
+    Vector3 back = normalized(contact.impulse);
+    float speed = dot(rigid->velocity() - struck->velocity(), back);
+    if (speed > 0) rigid->setVelocity(rigid->velocity() - back * speed);
 }
 bool PunctureCollider::CanPunctureObject(SceneObject* go) {
     if (!go || go->isStatic) return false;

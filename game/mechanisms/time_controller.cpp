@@ -7,11 +7,13 @@ using namespace engine;
 
 namespace Hestan {
 
+void TimeController::onCreate() { originalFixedDelta = world().clock.step; }
 void TimeController::onStart() {
     Clock& clock = world().clock;
     float rate = world().part<Platform>().refreshRate;
     if (SetFixedDelta && rate > 0 && clock.scale > 0) clock.step = clock.scale / rate;
-    originalFixedDelta = clock.step;
+    bool isSlow = _slowingTime && clock.scale > 0; // somebody asked for it before the first frame
+    originalFixedDelta = isSlow ? clock.step / clock.scale : clock.step;
     audioSource = object().get<AudioSource>();
     if (SlowTimeAction) SlowTimeAction->enable();
 }

@@ -20,6 +20,7 @@ public:
     void SlowTime();
     void ResumeTime();
     virtual bool SlowTimeInputDown();
+    void onCreate() override;
     void onStart() override;
     void onFrame() override;
     void onDisable() override;

@@ -14,6 +14,9 @@ void GameDataController::SetNpc(SceneObject* npc) {
     for (Collider* collider : bone->all<Collider>()) head.emplace_back(collider);
 }
 void GameDataController::Reset() {
+    Colliders held = std::exchange(passing, {});
+    IgnoreHeadCollision(held, false);
+    IgnoreHeadCollisionQueue(held); // the next one's, until they are let go
     patient = nullptr;
     head.clear();
 }
@@ -25,13 +28,15 @@ void GameDataController::IgnoreHeadCollisionQueue(const Colliders& colliders) {
 void GameDataController::IgnoreHeadCollision(const Colliders& colliders, bool shouldIgnore) {
     for (auto& collider : colliders) {
         if (!collider) continue;
-        if (!shouldIgnore) std::erase(waiting, collider); // else it would be ignored later, for good
+        std::erase(passing, collider);
+        if (!shouldIgnore) std::erase(waiting, collider); // it would be ignored later, for good
+        else if (!head.empty()) passing.push_back(collider);
         for (auto& part : head)
             if (part) part->ignore(*collider, shouldIgnore);
     }
 }
 void GameDataController::onFrame() {
-    std::erase_if(waiting, [](auto& collider) { return !collider; });
+    for (Colliders* known : {&waiting, &passing}) std::erase_if(*known, [](auto& collider) { return !collider; });
     if (patient && !head.empty()) IgnoreHeadCollision(std::exchange(waiting, {}), true);
 }
 

@@ -18,5 +18,5 @@ public:
 
 private:
     engine::Ref<engine::SceneObject> patient;
-    Colliders head, waiting;
+    Colliders head, waiting, passing; // the last ones go through the head now
 };

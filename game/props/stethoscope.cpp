@@ -1,5 +1,6 @@
 #include "game/props/stethoscope.h"
 
+#include "engine/physics/physics.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/scripts/game_utility.h"
@@ -88,6 +89,33 @@ static void relax(std::vector<Vector3>& bends, float piece) {
     }
 }
 
+static void putStill(Body& body, const Vector3& place, const Quaternion& turned) {
+    body.object().setPose(place, turned);
+    if (body.isKinematic()) return;
+    body.setVelocity(Vector3(0));
+    body.setAngularVelocity(Vector3(0));
+}
+// Where one end is held, all the rest comes after it, piece by piece and turned as before. Left behind, the other end could be
+// on the far side of a shelf.
+bool StethoscopeController::bringWhole() {
+    if (!ropeStartRigidBody || !ropeEndRigidBody || ropeStartRigidBody->isKinematic() == ropeEndRigidBody->isKinematic()) return false;
+    bool isStartHeld = ropeStartRigidBody->isKinematic();
+    Vector3 hand = (isStartHeld ? ropeStartRigidBody : ropeEndRigidBody)->object().position();
+    for (size_t i = 0; i < ties.size(); ++i) {
+        Joint& tie = *ties[isStartHeld ? i : ties.size() - 1 - i];
+        Body& next = isStartHeld ? *tie.body() : *tie.connectedBody();
+        Vector3 way = tie.connectedBody()->object().toWorld(tie.connectedAnchor()) - tie.object().toWorld(tie.anchor());
+        Vector3 place = next.object().position() + (isStartHeld ? way : -way);
+        Hit hits[16]; // a floor or a board is between
+        float far = distance(hand, place), free = far;
+        size_t count = physics().rayAll(hand, normalized(place - hand), hits, far, defaultLayers, Triggers::Ignore);
+        for (auto& hit : std::span(hits, count))
+            if (!hit.body()) free = std::min(free, std::max(hit.distance - 0.02f, 0.0f));
+        putStill(next, moveTowards(hand, place, free), next.object().rotation());
+    }
+    return true;
+}
+
 // Its ends are shown where the player's hand and neck are by now, a little ahead of the simulation: so is the tube.
 void StethoscopeController::onAfterFrame() {
     if (ties.size() < 2 || ties.size() != piecesAtRest.size() + 1) return;
@@ -104,6 +132,7 @@ void StethoscopeController::onAfterFrame() {
     // A player who turns at a stroke or is elsewhere takes it along. Else it came after like a whip, or caught in the furniture.
     bool isElsewhere = most > 0.15f;
     float piece = distance(ties[0]->anchor(), ties[1]->connectedAnchor()), whole = piece * float(piecesAtRest.size());
+    if (isElsewhere && bringWhole()) return;
     if (isElsewhere) {
         float far = std::min(distance(bends.front(), bends.back()), whole), sag = std::sqrt(whole * whole - far * far) / 2;
         for (size_t i = 1; i + 1 < bends.size(); ++i) {
@@ -113,10 +142,7 @@ void StethoscopeController::onAfterFrame() {
     }
     auto put = [isElsewhere](Body* body, const Vector3& place, const Quaternion& turned) {
         if (!isElsewhere) return body->object().showAt(place, turned);
-        body->object().setPose(place, turned);
-        if (body->isKinematic()) return;
-        body->setVelocity(Vector3(0));
-        body->setAngularVelocity(Vector3(0));
+        putStill(*body, place, turned);
     };
     // Taut, it takes the end along that nobody holds.
     Vector3 way = bends.back() - bends.front();

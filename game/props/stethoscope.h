@@ -72,6 +72,7 @@ private:
     DESCRIBED;
     engine::Routine resetEnds();
     void letPlayerPass();
+    bool bringWhole();
 
     engine::Ref<Hestan::HandPhysics> _leftHand, _rightHand;
     engine::Ref<Transform> _playerController;

@@ -86,7 +86,7 @@ float GameUtility::DistanceBetweenPoints(const Vector3& point1, const Vector3& p
     return distance(point1, point2);
 }
 double GameUtility::GetCSTime() {
-    HOTFIX_STATIC(GameUtility, double, GetCSTime);
+    HOTFIX_HERE(double, GetCSTime, *this);
     return World::current().clock.time;
 }
 

@@ -10,6 +10,14 @@ namespace Varnholt::Framework {
 static constexpr int32_t longestCommand = 1 << 20; // who announces more is no debugger's client
 static constexpr float patience = 1;               // seconds for a client that takes nothing
 
+// Those who have not said the word yet. They wait beside the developer: nobody else puts him out.
+struct Caller {
+    TcpSocket socket;
+    Bytes said;
+};
+static constexpr size_t mostCallers = 8; // the oldest has to go
+static PerWorld<std::vector<std::shared_ptr<Caller>>> callers;
+
 static const char usageTips[] = "\r\n"
                                 "        打印变量:               p <var>\r\n"
                                 "        加断点:                 b(bt) <filename>:<lineno>\r\n"
@@ -67,11 +75,49 @@ void LuaDebugger::StartNetLdbDebugOnce() {
     }
 }
 
+static bool hearTo(Caller& caller, size_t count) {
+    size_t had = caller.said.size();
+    if (had >= count) return true;
+    caller.said.resize(count);
+    auto got = caller.socket.receive(std::span(caller.said).subspan(had));
+    if (got.state == Socket::State::Ended) throw Error("a caller has gone");
+    caller.said.resize(had + (got.state == Socket::State::Got ? got.count : 0));
+    return caller.said.size() == count;
+}
+// None while he has not finished. Nothing past it is read: that is his first command.
+static std::optional<std::string> firstWord(Caller& caller) {
+    if (!hearTo(caller, 4)) return {};
+    size_t length = 0;
+    for (size_t i = 0; i < 4; ++i) length |= size_t(caller.said[i]) << 8 * i;
+    if (length > 100) throw Error("a caller says too much");
+    if (!hearTo(caller, 4 + length)) return {};
+    return trimmed(textOf(ByteView(caller.said).subspan(4)));
+}
+static std::optional<TcpSocket> whoSays(const std::string& word, const TcpListener& door) {
+    while (auto socket = door.accept()) {
+        callers->push_back(std::make_shared<Caller>(Caller{std::move(*socket), {}}));
+        if (callers->size() > mostCallers) callers->erase(callers->begin());
+    }
+    std::optional<TcpSocket> developer;
+    std::erase_if(*callers, [&](auto& caller) {
+        if (developer) return false; // the others have their turn in the next frame
+        try {
+            auto said = firstWord(*caller);
+            if (said == word) developer = std::move(caller->socket);
+            return said.has_value();
+        } catch (const Error&) { // let go without an answer
+            return true;
+        }
+    });
+    return developer;
+}
+
 void LuaDebugger::OnClientConnect(TcpSocket client) {
     OnClientDisConnect();
     m_Client = std::move(client);
     m_PackageLen = 0;
     m_NReadBytes = 0;
+    welcome();
 }
 void LuaDebugger::welcome() {
     m_IsKnown = true;
@@ -80,6 +126,7 @@ void LuaDebugger::welcome() {
     Logger::WarningDelegate->add(*this, &LuaDebugger::AddWarning);
     Logger::ErrorDelegate->add(*this, &LuaDebugger::AddError);
     Logger::Log("new debug session connected! " + m_Client.peer());
+    Send("ret ok");
 }
 void LuaDebugger::unsubscribe() {
     Logger::LogDelegate->remove(*this, &LuaDebugger::AddLog);
@@ -94,6 +141,7 @@ void LuaDebugger::OnClientDisConnect() {
 void LuaDebugger::CloseConnect() {
     if (!m_Server && !m_Client.isOpen()) return;
     OnClientDisConnect();
+    callers->clear();
     m_Server.reset();
     Logger::Log("Closed lua debugger.");
 }
@@ -112,13 +160,14 @@ void LuaDebugger::Send(const std::string& text) {
 }
 void LuaDebugger::wait(float seconds) const {
     if (m_Client.isOpen()) m_Client.waitToReceive(seconds);
+    else if (!callers->empty()) callers->back()->socket.waitToReceive(seconds);
 }
 
 // --- serving the client
 
 void LuaDebugger::Tick() {
     Ref<LuaDebugger> self = this; // a command may end the scripts, and this with them
-    while (auto client = m_Server ? m_Server->accept() : std::nullopt) OnClientConnect(std::move(*client));
+    if (auto developer = m_Server ? whoSays(m_Word, *m_Server) : std::nullopt) OnClientConnect(std::move(*developer));
     while (self && m_Client.isOpen()) {
         std::optional<std::string> command;
         try {
@@ -128,12 +177,6 @@ void LuaDebugger::Tick() {
             OnClientDisConnect();
         }
         if (!command) return;
-        if (!m_IsKnown) {
-            if (trimmed(*command) != m_Word) return OnClientDisConnect();
-            welcome();
-            Send("ret ok");
-            continue;
-        }
         try {
             bool isDone = DoCommand(trimmed(*command));
             if (self) Send(isDone ? "ret ok" : "ret not ok");

@@ -173,6 +173,7 @@ void QuickSetup::createScene() {
         eye.lookAt(Vector3(0));
     }
     SceneObject& cube = testThing(world(), "TouchTestCube", Mesh::box(), {0, 0, 0}, {0, 1, 1, 1});
+    cube.setPosition(Vector3(0)); // the parts' own set-up has put it farther away
     cube.getOrAdd<SimpleRotator>();
     SceneObject& ball = testThing(world(), "GestureTestSphere", Mesh::sphere(), {3, 0, 0}, {1, 235 / 255.0f, 4 / 255.0f, 1});
     SceneObject& plane = testThing(world(), "MultiTouchPlane", Mesh::plane(), {-3, 0, 0}, {0, 1, 0, 1});

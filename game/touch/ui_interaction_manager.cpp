@@ -71,7 +71,10 @@ void UIInteractionManager::UnregisterHandler(UIClickHandler* handler) {
     if (!handler) return;
     forget(handler);
     const std::string& key = handler->object().name();
-    if (registeredHandlers.erase(key)) debug("Unregistered UI handler: {0}", key);
+    auto known = registeredHandlers.find(key);
+    if (known == registeredHandlers.end() || (known->second && known->second != handler)) return; // another one of its name
+    registeredHandlers.erase(known);
+    debug("Unregistered UI handler: {0}", key);
 }
 void UIInteractionManager::RegisterAllHandlers() {
     int found = 0;

@@ -5,7 +5,9 @@
 using namespace engine;
 
 void FingerScroll::onStart() {
-    if (ScrollContent) _targetScrollPosition = contentStartPosition = leftAt = ScrollContent->anchoredPosition();
+    if (!ScrollContent) return;
+    contentStartPosition = leftAt = ScrollContent->anchoredPosition();
+    if (!isAsked) _targetScrollPosition = leftAt;
 }
 void FingerScroll::onDisable() { // nobody tells when the finger leaves
     _interactionFinger = nullptr;

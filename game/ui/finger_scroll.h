@@ -18,7 +18,7 @@ public:
     float scrollInterval = 0.016f;      // seconds between two samples
 
     engine::Vector2 targetScrollPosition() const { return _targetScrollPosition; }
-    void setTargetScrollPosition(engine::Vector2 position) { _targetScrollPosition = position; }
+    void setTargetScrollPosition(engine::Vector2 position) { _targetScrollPosition = position, isAsked = true; }
     bool IsHandSideTouching(bool isRightHand) const { return _interactionFinger && _interactionFinger->IsRightHand == isRightHand; }
 
     void onStart() override;
@@ -48,6 +48,7 @@ private:
     engine::Ref<Hestan::InteractionFinger> _interactionFinger;
     double lastUpdateTime = 0;
     bool raySmoothing = false; // a thumbstick scrolls
+    bool isAsked = false;      // for a place, maybe before the first frame
 };
 
 class ScrollHelper : public FingerScroll {

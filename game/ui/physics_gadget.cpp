@@ -22,6 +22,7 @@ float PhysicsGadgetConfigurableLimitReader::GetValue() {
 }
 
 void PhysicsGadgetButton::onStart() {
+    if (joint || body) return; // it was pressed before its first frame
     PhysicsGadgetConfigurableLimitReader::onStart();
     startPos = object().localPosition();
     body = object().get<Body>();
@@ -47,6 +48,7 @@ void PhysicsGadgetButton::Released() {
     OnUnpressed();
 }
 void PhysicsGadgetButton::TriggerPressByUI(int handIdx) {
+    PhysicsGadgetButton::onStart();
     hand = handIdx;
     float limit = joint ? joint->linearLimit.limit : 0;
     if (limit > 0) object().setLocalPosition(startPos - limitAxis * (0.8f * limit));

@@ -8,17 +8,21 @@
 using namespace engine;
 using Hestan::InteractionFinger;
 
-void PressableButton::onCreate() {
+// Scripts may lock one that nobody has seen yet.
+void PressableButton::know() {
+    if (_rb && _cj) return;
     _rb = object().getOrAdd<Body>();
-    if (enableRecover) _rb->setKinematic(true);
     _cj = object().getOrAdd<ConfigurableJoint>();
+    SceneObject* owner = object().parent();
+    if (owner && !haptics) haptics = owner->get<Hestan::GrabbableHaptics>();
+    if (owner && !animator) animator = owner->get<Animator>();
+}
+void PressableButton::onCreate() {
+    know();
+    if (enableRecover) _rb->setKinematic(true);
     if (auto* relay = object().inChildren<TriggerEvent>()) {
         relay->onTriggerEnterCallback.add(*this, &PressableButton::touch);
         relay->onTriggerExitCallback.add(*this, &PressableButton::leave);
-    }
-    if (SceneObject* owner = object().parent()) {
-        if (!haptics) haptics = owner->get<Hestan::GrabbableHaptics>();
-        if (!animator) animator = owner->get<Animator>();
     }
     for (Collider* collider : object().allInChildren<Collider>(true))
         if (!pressCollider && !collider->isTrigger()) pressCollider = collider;
@@ -31,6 +35,7 @@ const Pose& PressableButton::restPose() {
 void PressableButton::onDisable() { _touchingFingers.clear(); } // they say no good-bye
 
 void PressableButton::ResetButton(int number, float mass, float depth, Body* connectedRb, const JointLimit& limit, const JointDrive& drive) {
+    know();
     index = number;
     _pressDepth = depth;
     _rb->setMass(mass);
@@ -94,8 +99,12 @@ void PressableButton::pushIn() {
     isToGoIn = _pressDepth <= 0;
     if (!isToGoIn) object().setLocalPosition(restPose().position + Vector3(0, invert ? -_pressDepth : _pressDepth, 0));
 }
-void PressableButton::SetRigidbodyToKinematic() { _rb->setKinematic(true); }
+void PressableButton::SetRigidbodyToKinematic() {
+    know();
+    _rb->setKinematic(true);
+}
 void PressableButton::SetButtonState(PressableButtonState state) {
+    know();
     PressableButtonState before = std::exchange(_state, state);
     bool isLocked = state != PressableButtonState::Normal;
     _rb->setKinematic(isLocked || (enableRecover && _recoverInitCool <= 0));
@@ -114,6 +123,7 @@ void PressableButton::SimulatePress() {
     pushIn();
 }
 void PressableButton::TriggerPressByUI(int) {
+    know();
     if (setKinematicAfterPress) SetButtonState(PressableButtonState::Success);
     else _rb->setKinematic(false);
     pressed = true;

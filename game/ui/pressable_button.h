@@ -43,6 +43,7 @@ public:
     void onDisable() override;
 
 private:
+    void know();
     void touch(engine::Collider* collider);
     void leave(engine::Collider* collider);
     void rest();

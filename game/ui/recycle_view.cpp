@@ -192,6 +192,7 @@ void RecycleView::ShowList(int count) {
     takeBack(cellInfos, shown, now);
     shown = now;
     for (int i = now.from, change = changes; i < now.end && change == changes; ++i) show(i);
+    if (isSort) SortChild();
     OnDragListener({0, 0});
 }
 
@@ -200,13 +201,14 @@ void RecycleView::UpdateCheck() {
     if (!isInited) return;
     Range now = inView(cellInfos), had = std::exchange(shown, now);
     takeBack(cellInfos, had, now); // first, as the others take these
+    bool isNew = false;
     for (int i = now.from, change = ++changes; i < now.end && change == changes; ++i)
-        if (!cellInfos[size_t(i)].obj) show(i);
+        if (!cellInfos[size_t(i)].obj) show(i), isNew = true;
+    if (isNew && isSort) SortChild();
 }
 void RecycleView::show(int index) {
     CellInfo& info = cellInfos[size_t(index)];
-    bool isNew = !info.obj;
-    if (isNew) info.obj = GetPoolsObj();
+    if (!info.obj) info.obj = GetPoolsObj();
     Vector3 at = info.pos;
     if (special != 0) {
         if (index % 2 == 0) at += Vector3(351, index == 0 ? 22 : 0, 0);
@@ -215,7 +217,6 @@ void RecycleView::show(int index) {
     info.obj->setName(std::to_string(index));
     place(*info.obj, at);
     info.obj->setActive(true);
-    if (isNew && isSort) SortChild();
     fill(index);
 }
 void RecycleView::place(SceneObject& thing, const Vector3& position) const { thing.setLocalPose(position, noRotation); }

@@ -12,8 +12,12 @@ namespace Varnholt {
 
 void RotaryList::SetData(SceneObject* prefab, int count) {
     if (!prefab) return;
-    for (auto& item : std::exchange(m_ListItemDataList, {}))
-        if (item->go) item->go->destroy();
+    auto clear = [this] {
+        auto items = std::exchange(m_ListItemDataList, {});
+        for (size_t i = items.size(); i-- > 0;) // the last child leaves a long row at once
+            if (items[i]->go) items[i]->go->destroy();
+    };
+    clear();
     Vector2 size = prefab->getOrAdd<Rectangle>().size();
     m_DeltaValue = spacing + (rotaryType == RotaryType::Vertical ? size.y : size.x);
     m_TotalValue = m_DeltaValue * float(std::max(count, 0));
@@ -21,7 +25,12 @@ void RotaryList::SetData(SceneObject* prefab, int count) {
     for (int i = 0; i < count; ++i) {
         auto item = make<ListItemData>();
         item->index = i;
-        item->go = model->instantiate(world(), &object());
+        try {
+            item->go = model->instantiate(world(), &object());
+        } catch (...) { // more than there can be
+            clear();
+            throw;
+        }
         item->targetValue = item->tempValue = m_DeltaValue * float(i);
         m_ListItemDataList.push_back(std::move(item));
     }

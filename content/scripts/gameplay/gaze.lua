@@ -18,6 +18,7 @@ function gaze:follow_player(patient)
         grabber.onGrabEvent:add(taken)
         grabber.onReleaseEvent:add(put_down)
         watched[#watched + 1] = function()
+            if not engine.IsAlive(grabber) then return end -- the game ends
             grabber.onGrabEvent:remove(taken)
             grabber.onReleaseEvent:remove(put_down)
         end

@@ -85,28 +85,9 @@ end
 function instruments:ready_stethoscope(stethoscope)
     if not stethoscope then return end
     self.tube = stethoscope
-    local head, ears, chest_piece = stethoscope.stethoscopeHeadController, stethoscope.ropeStartGrabbable, stethoscope.ropeEndGrabbable
+    local ears, chest_piece = stethoscope.ropeStartGrabbable, stethoscope.ropeEndGrabbable
     ears.OnGrabBeforeEvent:add(function() self:wear(false) end)
-    for _, grip in ipairs({ ears, chest_piece }) do
-        local listens = grip == chest_piece
-        grip.OnGrabEvent:add(function()
-            stethoscope:AfterGrab(grip)
-            grip.LinkType = 0 -- the tube's own joints say how far it reaches
-            if listens then
-                self:wear(true)
-                stethoscope:UseThis()
-                head:AfterGrab()
-            end
-        end)
-        grip.OnReleaseEvent:add(function()
-            if not engine.IsAlive(stethoscope) then return end -- it goes with the scene
-            stethoscope:AfterRelease(grip)
-            if listens then
-                head:AfterDrop()
-                stethoscope:UseThisEnd()
-            end
-        end)
-    end
+    chest_piece.OnGrabEvent:add(function() self:wear(true) end)
     local parts = { stethoscope.rope, ears.object, chest_piece.object }
     for _, item in ipairs(engine.FindComponents(PropItem)) do -- or it would sweep the tray clean on its way to the hand
         for _, part in ipairs(parts) do GameUtility.IgnoreCollision(part, item.object, true) end

@@ -68,8 +68,9 @@ function mirror:late_update()
 end
 
 function mirror:take_down()
-    if engine.IsAlive(self.body) then GameUtility.Destroy(self.body) end
-    GameUtility.Destroy(self.root)
+    for _, object in ipairs({ self.body, self.root }) do -- at the game's end they may be gone
+        if engine.IsAlive(object) then GameUtility.Destroy(object) end
+    end
 end
 
 return mirror

@@ -187,7 +187,7 @@ end
 -- --- the board on the wall, and what the player earns
 
 function clinic:fill_board()
-    local board = engine.Find("Board")
+    local board = app.scene:FindDeep("Board") -- the developers' console has one, too
     self.board = board:GetComponent("ClincInfoManager")
     self.oxygen_label = board:Find("Oxygen/Value"):GetComponent("engine.Label")
     self.coin_label = board:Find("Coins/Text"):GetComponent("engine.Label")

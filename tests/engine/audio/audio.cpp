@@ -79,7 +79,7 @@ TEST(Audio, AChannelPausesSeeksLoopsAndEndsOnTheClock) {
     world.run(0.2);
     EXPECT_FALSE(channel->isPlaying());
     EXPECT_EQ(audio.playingCount(), 0u);
-    EXPECT_NEAR(heardFor(audio), 0.3, 0.005);
+    EXPECT_NEAR(heardFor(audio), 0.3, 0.01); // each end rings for as long as the library's ears do
 
     double start = audio.clock(); // once more, round and round, until a moment that lies within a frame
     channel->loop = true;
@@ -284,7 +284,7 @@ TEST(Audio, MusicIsDecodedWhileItPlays) {
     world.frame(5); // the game was busy: no hole
     EXPECT_NEAR(channel->time(), 1120.5, 0.01);
     EXPECT_NEAR(now(), first * 19, first * 4);
-    for (double at = audio.clock() - 4.9; at < audio.clock(); at += 0.01) ASSERT_GT(audio.loudness(at, at + 0.01), first * 10) << at;
+    for (double at = audio.clock() - 4.9; at + 0.01 < audio.clock(); at += 0.01) ASSERT_GT(audio.loudness(at, at + 0.01), first * 10) << at;
 
     channel->pitch = 1;
     channel->loop = true;

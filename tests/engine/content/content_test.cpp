@@ -124,7 +124,7 @@ TEST_F(ContentTest, PackedContentReadsLikeItsFolder) {
 TEST_F(ContentTest, WhatATextNamesIsReadAheadAndFoundByLoads) {
     writeSmallGame();
     files::write(source / "scripts/rooms/tower.lua", std::string_view(R"(local main = require "app.main" return {tray = "props/tray"})"));
-    files::write(source / "props/tray.json", std::string_view(R"({"children": [{"template": "props/pen"}], "components": [{"type": "Sign", "shows": {"asset": "pictures/dot"}}]})"));
+    files::write(source / "props/tray.json", std::string_view(R"({"children": [{"template": "props/pen"}], "components": [{"type": "engine.RawImage", "texture": {"asset": "pictures/dot"}}]})"));
     files::write(source / "pictures/dot.png", Texture(2, 3).toPng());
     files::write(source / "pictures/other.png", Texture(2, 3).toPng());
     ASSERT_TRUE(pack().first);
@@ -190,9 +190,29 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     files::write(source / "scripts/a.lua", std::string_view("x = = 1"));
     files::write(source / "scripts/b.lua", std::string_view("if"));
     files::write(source / "props/c.json", std::string_view(R"({"children": [{"template": "props/gone"}, {"template": "props/lost"}]})"));
+    files::write(source / "scenes/shed.json", std::string_view(R"({"roots": [{"name": "Shed", "components": [
+        {"type": "engine.Boddy", "mass": 1}, {"type": "engine.Body", "mas": 1, "mass": "much"},
+        {"type": "Hestan.Button", "onButtonDown": [{"call": "SetActiv", "value": true}]}], "children": [
+        {"template": "props/pen", "positon": [0, 1, 0], "children": [{"at": "Tipp", "active": false}]}]}]})"));
+    files::write(source / "settings/voice.json", std::string_view(R"({"type": "Varnholt.VoiceChat.VoiceSettings", "Voice": 1})"));
     auto [packed, said] = pack();
     EXPECT_FALSE(packed);
-    for (const char* mistake : {"scripts/a.lua:1", "scripts/b.lua:1", "props/gone", "props/lost"}) EXPECT_NE(said.find(mistake), std::string::npos) << said;
+    for (const char* mistake : {
+             "scripts/a.lua:1", "scripts/b.lua:1", "props/gone", "props/lost", "settings/voice.json, Voice: ",
+             "scenes/shed.json, roots/0/components/0: there is no component engine.Boddy, but engine.Body\n",
+             "scenes/shed.json, roots/0/components/1/mas: engine.Body has no such field, but mass\n",
+             "scenes/shed.json, roots/0/components/1/mass: wants a number", "Shed has no operation SetActiv, but SetActive\n",
+             "scenes/shed.json, roots/0/children/0: an object has no positon, but position\n",
+             "scenes/shed.json, roots/0/children/0/children/0: Pen has nothing named \"Tipp\", but Tip\n",
+         })
+        EXPECT_NE(said.find(mistake), std::string::npos) << mistake << "\nis missing in\n" << said;
+}
+
+TEST_F(ContentTest, WithItsEndingAndWithoutItIsTheSameAsset) {
+    writeSmallGame();
+    content().addFolder(source);
+    auto pen = content().load<Template>("props/pen");
+    EXPECT_EQ(pen, content().load<Template>("props/pen.json"));
 }
 
 TEST_F(ContentTest, AnAssetOfAnyKindIsWhatItsFileSays) {

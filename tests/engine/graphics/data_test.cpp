@@ -222,7 +222,7 @@ TEST(Camera, PointsAndRaysAgree) {
         camera.orthographic = orthographic;
         EXPECT_TRUE(near(camera.worldToScreenPoint(object.toWorld({0, 0, 5})), {600, 200, 5}));
         Vector3 screen(650, 320, 7), point = camera.screenToWorldPoint(screen);
-        EXPECT_TRUE(near(camera.worldToScreenPoint(point), screen));
+        EXPECT_LT(distance(camera.worldToScreenPoint(point), screen), 1e-3f); // of a pixel
         Ray ray = camera.screenPointToRay(screen);
         EXPECT_LT(length(cross(point - ray.origin, ray.direction)), 1e-3f);
         EXPECT_GT(dot(point - ray.origin, ray.direction), 0);

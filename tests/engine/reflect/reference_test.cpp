@@ -21,6 +21,11 @@ TEST(Reference, TellsWhatAScriptAuthorWouldLookUpInTheCode) {
     EXPECT_NE(launch.find("  :StartGame() *\n"), std::string::npos) << launch;
     std::string ray = "  .RayCastUtil(origin: vector, direction: vector, maxDistance: number, layerMask: whole number, queryTriggerInteraction: engine.Triggers = ";
     EXPECT_NE(describe("GameUtility").find(ray + "0) -> flag, hitInfo *"), std::string::npos) << describe("GameUtility");
+    std::string data = describe("DataManager"), object = describe("engine.SceneObject");
+    for (const char* line : {"GetMainPlayerInfoAsync(d: function(dao.MainPlayer)) -> ", "SaveMainPlayerInfoAsync(playerInfo: dao.MainPlayer or nil)",
+                             "GetSignEventDataAsync(action: function(list of dao.SignEvent))"})
+        EXPECT_NE(data.find(line), std::string::npos) << line << "\nis missing in\n" << data;
+    EXPECT_NE(object.find(":Destroy(seconds: number)"), std::string::npos) << object;
     EXPECT_NE(describe("Hestan.GrabType").find(" = "), std::string::npos);
     EXPECT_NE(describe("").find("\ngame/grab\n"), std::string::npos);
     EXPECT_EQ(Vm().run("return engine.Describe('Hestan.SnapZone')").text(), zone);

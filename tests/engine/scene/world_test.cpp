@@ -200,7 +200,8 @@ TEST(Template, ErrorsNameTheFileAndThePlaceInIt) {
         {R"({"components": [{"type": "Diary", "colour": 1}]})", "components/0/colour: Diary has no such field"},
         {R"({"components": [{"type": "Dairy"}]})", "there is no component Dairy"},
         {R"({"components": [{"type": "Diary", "friendly": "Cup"}]})", "there is no object Cup"},
-        {R"({"positon": [0, 0, 0]})", "an object has no positon"},
+        {R"({"positon": [0, 0, 0]})", "an object has no positon, but position"},
+        {R"({"name": "Odd", "children": [{"template": "props/gone"}]})", "tray, children/0/template: there is no content at props/gone"},
     };
     content().put("props/dish", Template::parse(R"({"name": "Dish", "components": [{"type": "Diary", "warmth": "hot"}]})", "props/dish"));
     for (auto& c : cases) {

@@ -17,6 +17,16 @@ struct LabelTest : testing::Test {
     }
 };
 
+TEST_F(LabelTest, ATextOfManyMegabytesDoesNotStopTheGame) {
+    std::string letters;
+    while (letters.size() < 10'000'000) letters += "血氧仪";
+    label.setText(letters);
+    EXPECT_GT(label.characters().size(), 60'000u);
+    EXPECT_LT(label.characters().size(), 70'000u);
+    EXPECT_EQ(label.characters().back().letter, U'仪'); // a whole one
+    EXPECT_EQ(label.text().size(), letters.size());
+}
+
 TEST_F(LabelTest, BreaksLinesWhereAReaderExpectsIt) {
     label.setFontSize(20);
     struct {

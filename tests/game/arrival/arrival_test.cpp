@@ -531,4 +531,14 @@ TEST(Unzip, PackedFoldersComeBackAndFailuresLeaveNoArchive) {
     EXPECT_EQ(files::readText(world.dataFolder / "ab/bundles/deep/b.bundle"), "second");
     EXPECT_FALSE(fs::exists(world.dataFolder / "ab/bundles/deep/c.tmp"));
     EXPECT_FALSE(fs::exists(shipped / "RemoteRes.zip"));
+
+    files::write(source / "mine.txt", std::string_view("kept"));
+    EXPECT_TRUE(UnzipManager::Zip({(source / "a.bundle").string()}, (shipped / "more.zip").string()));
+    unzip.CoUnZip("", shipped / "more.zip", source); // elsewhere, it comes beside what is there
+    for (int i = 0; i < 3000 && fs::exists(shipped / "more.zip"); ++i) {
+        world.frame(0.001f);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_EQ(files::readText(source / "mine.txt"), "kept");
+    EXPECT_TRUE(fs::exists(world.dataFolder / "ab/bundles/deep/b.bundle"));
 }

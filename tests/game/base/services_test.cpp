@@ -108,6 +108,15 @@ TEST(SessionLog, CollectedErrorsAreReportedTogetherOnce) {
     EXPECT_EQ(bodies, std::vector<std::string>{"first | \nsecond | \n"});
 }
 
+TEST(SessionLog, OnlyTheNewestErrorsWaitForAnAddress) {
+    TestWorld world;
+    LoggerHelper::Instance();
+    for (int i = 0; i < 1000; ++i) Logger::AddError(std::to_string(i));
+    world.run(6);
+    ASSERT_EQ(Logger::reports->m_errorList.size(), 100u);
+    EXPECT_EQ(Logger::reports->m_errorList.back(), "999");
+}
+
 TEST(Versions, AreComparedNumberByNumber) {
     TestWorld world;
     for (auto [source, target, isNewer] : {std::tuple{"1.2.3", "1.2.4", true}, {"1.2.3", "1.3.0", true}, {"1.2.3", "1.2.3.9", false},

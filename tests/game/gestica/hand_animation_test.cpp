@@ -60,7 +60,7 @@ DESCRIBE(PosedHand, Component) { method<&PosedHand::SetHandPoseOverride>("SetHan
 TEST(HandAnimation, ConfigsLoadByTheirClassAndThePackagedOneCounts) {
     TestWorld world;
     files::write(world.dataFolder / "resources/Gestica/Configs/Jab.json", R"({"type": "Gestica.FirstPersonPunchAnimationConfig",
-        "AnimationType": "Punch", "Hand": "Left", "Settings": {"MaxPunchDistance": 0.8}})");
+        "AnimationType": "Punch", "Hand": "Left", "Settings": {"MaxPunchDistance": 0.8}, "RaycastLayerMask": ["Ragdoll"]})");
     files::write(world.dataFolder / "resources/Gestica/Configs/Broken.json", R"({"Hands": 2})");
     content().addFolder(world.dataFolder);
     auto own = make<FirstPersonAnimationConfig>(), other = make<FirstPersonAnimationConfig>();
@@ -76,7 +76,8 @@ TEST(HandAnimation, ConfigsLoadByTheirClassAndThePackagedOneCounts) {
     EXPECT_EQ(jab->Hand, Left);
     EXPECT_EQ(jab->Settings.MaxPunchDistance, 0.8f);
     EXPECT_EQ(jab->Settings.PunchDirection, Vector3(0, 0, 0.3f));
-    EXPECT_EQ(jab->RaycastLayerMask, -1);
+    EXPECT_EQ(jab->RaycastLayerMask, 1 << 27); // by name, as in a scene
+    EXPECT_EQ(own->RaycastLayerMask, -1);
     EXPECT_TRUE(jab->RestoreToInitialPositionOnComplete);
     EXPECT_EQ(configs.GetConfigByName("Other"), other);
     EXPECT_TRUE(dynamic_cast<FirstPersonPunchAnimationConfig*>(FirstPersonAnimationConfig::LoadConfig("Gestica/Configs/Jab").get()));

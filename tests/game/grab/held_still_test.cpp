@@ -398,6 +398,36 @@ TEST_F(Handles, APanHangsOnItsHandle) {
     }
 }
 
+// The handle is a light body of its own.
+TEST_F(Handles, ALidFollowsItsHandle) {
+    for (bool isHinged : {true, false}) {
+        SCOPED_TRACE(isHinged);
+        SceneObject& pot = world.box("Pot", {0, 0.9f, 0.2f}, {0.36f, 0.18f, 0.36f});
+        SceneObject& lid = world.box("Lid", {0, 1, 0.2f}, {0.4f, 0.02f, 0.4f}, 2);
+        if (isHinged) {
+            auto& hinge = lid.add<HingeJoint>();
+            hinge.setAxis({1, 0, 0});
+            hinge.setAnchor({0, 0, 0.2f});
+        }
+        SceneObject& knob = world.box("Knob", {0, 1.03f, 0.02f}, {0.1f, 0.02f, 0.02f}, 0.1f);
+        knob.add<FixedJoint>().setConnectedBody(lid.get<Body>());
+        auto& handle = knob.add<Grabbable>();
+        right.target.setPose({0, 1.03f, -0.02f}, noRotation);
+        world.run(0.5, frame);
+        right.grabber->GrabGrabbable(&handle, false, nullptr);
+        right.squeeze(0.7f);
+        world.run(0.3, frame);
+        right.moveTo({0, 1.3f, 0.1f}, 1);
+        world.run(1, frame);
+        EXPECT_LT(distance(knob.position(), right.target.position()), 0.1f);
+        EXPECT_LT(distance(lid.toLocal(knob.position()), {0, 0.03f, -0.18f}), 0.001f);
+        EXPECT_LT(length(lid.get<Body>()->velocity()), 0.05f);
+        right.release();
+        for (SceneObject* part : {&knob, &lid, &pot}) part->destroyNow();
+        world.frames(2);
+    }
+}
+
 TEST_F(Handles, ASecondHandOnAHandleDisturbsNothing) {
     for (GrabPhysics kind : kinds)
         for (bool firstGoesFirst : {false, true}) {

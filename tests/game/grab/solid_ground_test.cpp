@@ -73,6 +73,48 @@ TEST(SolidGround, WhatIsSwungAgainstATableOrAWallStaysOnItsSide) {
             }
 }
 
+// However it is held, it waits there for the hand.
+TEST(SolidGround, WhatIsPushedAgainstAThinWallStaysBeforeIt) {
+    for (float rate : rates)
+        for (GrabPhysics kind : {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint})
+            for (auto [prop, pitch] : {std::pair("pen", -90.0f), {"swab", -90.0f}, {"syringe", 0.0f}, {"syringe", 45.0f}}) {
+                SCOPED_TRACE(format("{0} frames a second, {1} turned by {2}, kind {3}", rate, prop, pitch, int(kind)));
+                FullHands w(rate);
+                w.world.box("Wall", {0, 1.5f, 1.31f}, {4, 3, 0.02f});
+                FullHands::Side& side = w.sides[1];
+                side.rest = {{0.25f, 1.1f, 0.9f}, euler(pitch, pitch / 1.5f, 0)};
+                w.moveHands(0.5f, [](auto& s, float) { return s.rest; });
+                Body& body = *w.take(side, prop, kind).object().get<Body>();
+                w.run(0.6);
+                for (float t = 0; t < 1; t += w.frame) {
+                    side.device->set(Pose{side.rest.position + forward * std::min(t * 6, 0.7f), side.rest.rotation});
+                    w.world.frame(w.frame);
+                    ASSERT_LT(body.worldCenterOfMass().z, 1.31f);
+                }
+                EXPECT_LT(side.hand->rigid->simulatedPose().position.z, kind == GrabPhysics::Velocity ? 2 : 1.4f) << "it pulls at the thing";
+                w.moveHands(1, [](auto& s, float) { return s.rest; });
+                EXPECT_LT(distance(side.item->GetGrabPoint()->position(), side.anchor->position()), 0.01f);
+            }
+}
+
+TEST(SolidGround, WhatIsPickedUpBelowADeskComesOutToTheHand) {
+    for (float rate : rates)
+        for (const char* prop : {"pen", "syringe"})
+            for (Vector3 place : {Vector3(0.25f, 1.1f, 0.5f), Vector3(0.9f, 1.5f, 0.3f)}) { // before it, and beside its corner
+                SCOPED_TRACE(format("{0} frames a second, {1} to {2}", rate, prop, place));
+                FullHands w(rate);
+                w.world.box("Top", {0.1f, 0.74f, 0.9f}, {1.2f, 0.03f, 0.6f});
+                w.world.box("Side", {0.69f, 0.36f, 0.9f}, {0.02f, 0.72f, 0.6f});
+                FullHands::Side& side = w.sides[1];
+                side.rest.position = {0.45f, 0.1f, 1};
+                w.moveHands(0.7f, [](auto& s, float) { return s.rest; });
+                w.take(side, prop);
+                w.run(0.4);
+                w.moveHands(2, [&](auto& s, float t) { return Pose{s.isRight ? lerp(s.rest.position, place, std::min(t / 0.6f, 1.0f)) : s.rest.position}; });
+                EXPECT_LT(distance(side.item->GetGrabPoint()->position(), side.anchor->position()), 0.01f);
+            }
+}
+
 // Their colliders are on the hand while it holds them.
 TEST(SolidGround, TweezersThatArePressedDownKeepTheHandAboveTheTable) {
     Random dice(3);

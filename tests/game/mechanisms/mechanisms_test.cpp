@@ -152,6 +152,29 @@ TEST_F(Mechanisms, ANeedleSticksUntilItIsPulledOut) {
     EXPECT_FALSE(world.find("JointHelper")) << "what it pinned hangs in the air";
 }
 
+TEST_F(Mechanisms, ASkewerThatSticksInARubberBallStaysDown) {
+    world.box("Floor", {5, -0.5f, 5}, {4, 1, 4});
+    SceneObject &ball = world.create("Ball"), &skewer = world.create("Skewer");
+    ball.setPosition({5, 0.035f, 5});
+    ball.add<SphereCollider>().setRadius(0.035f);
+    auto rubber = make<PhysicsMaterial>();
+    rubber->bounciness = 0.8f;
+    ball.get<SphereCollider>()->setMaterial(rubber);
+    ball.add<Body>().setMass(0.06f);
+    skewer.setPosition({5, 0.4f, 5});
+    skewer.add<CapsuleCollider>().setRadius(0.005f);
+    skewer.get<CapsuleCollider>()->setHeight(0.3f);
+    skewer.add<Body>();
+    auto& sharp = skewer.add<PunctureCollider>();
+    world.frames(2);
+    skewer.get<Body>()->setVelocity({0, -6, 0});
+    for (int i = 0; i < 72; ++i) {
+        world.frames(1);
+        ASSERT_LT(ball.position().y, 0.1f);
+    }
+    EXPECT_TRUE(sharp.HasPunctured);
+}
+
 TEST_F(Mechanisms, AHandIsShownAtTheGripBeforeItTakesTheThing) {
     SceneObject& model = world.create("Model", &right.target);
     right.grabber->HandsGraphics = model;

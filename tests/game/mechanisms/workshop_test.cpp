@@ -256,6 +256,13 @@ TEST_F(Workshop, TimeSlowsWhileTheButtonIsHeldAndEveryWayOutGivesItBack) {
     object.setActive(false);
     EXPECT_EQ(clock.scale, 1);
     EXPECT_FLOAT_EQ(clock.step, step);
+
+    auto& early = world.create("Early").add<TimeController>(); // slowed before its first frame
+    early.SlowTime();
+    hold(false);
+    run(1.5);
+    EXPECT_EQ(clock.scale, 1);
+    EXPECT_FLOAT_EQ(clock.step, step);
 }
 
 TEST_F(Workshop, AnUnknownSceneLeavesThePlayerWhereHeIsAndInTheLight) {

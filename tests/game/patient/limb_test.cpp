@@ -326,8 +326,15 @@ TEST(PresentPatient, PropsPassThroughItsHeadWhileTheyAreHeld) {
     scene.world.frames(2);
     EXPECT_FALSE(spoon.ignores(head));
     EXPECT_EQ(data.GetNpc(), scene.patient.childAt(0));
+    data.IgnoreHeadCollision({spoon, fork}, true); // taken once more
     data.Reset();
     EXPECT_FALSE(data.GetNpc());
+    data.IgnoreHeadCollision({spoon}, false); // and let go while nobody is there
+    EXPECT_FALSE(spoon.ignores(head));
+    data.SetNpc(scene.patient.childAt(0));
+    scene.world.frames(1);
+    EXPECT_FALSE(spoon.ignores(head));
+    EXPECT_TRUE(fork.ignores(head)) << "it is still held";
 }
 
 TEST(PresentPatient, HasLimbsOfItsOwnBesideAnotherOne) {

@@ -9,6 +9,7 @@
 #include "game/props/stethoscope.h"
 #include "game/props/thermometer.h"
 #include "game/sound/audio_manager.h"
+#include "tests/support/full_hands.h"
 #include "tests/support/player.h"
 #include "tests/support/visit.h"
 
@@ -389,6 +390,62 @@ TEST_F(Examination, ATubeHangsTogether) {
     EXPECT_TRUE(ears.get<Body>()->isKinematic());
     world.run(0.3);
     EXPECT_FALSE(ears.get<Body>()->isKinematic()) << "the second call remembered what the first one did";
+}
+
+// In a scene of anybody's own, without a word of a script.
+TEST(Stethoscope, IsHeldByItsEndsAndKeepsItsLength) {
+    FullHands w(72);
+    SceneObject& object = content().load<Template>("props/stethoscope")->instantiate(w.world);
+    auto& stethoscope = *object.get<StethoscopeController>();
+    object.setPosition({0, 1, 0.5f});
+    w.world.frames(1, w.frame);
+    for (auto& side : w.sides) {
+        side.item = side.isRight ? stethoscope.ropeEndGrabbable : stethoscope.ropeStartGrabbable;
+        side.hand->ThisGrabber->GrabGrabbable(side.item, false, nullptr);
+    }
+    EXPECT_TRUE(stethoscope.BeingUsed);
+    auto length = [&] { return distance(stethoscope.ropeStart->position(), stethoscope.ropeEnd->position()); };
+    w.run(0.5);
+    w.expectInPlace("held", 0.2f, 0.01f);
+    w.moveHands(1, [&](auto& s, float t) {
+        EXPECT_LT(length(), 0.95f);
+        return Pose{s.rest.position * Vector3(1 + 3 * t, 1, 1)};
+    });
+    EXPECT_GT(length(), 0.85f);
+    w.moveHands(0.6f, [](auto& s, float) { return s.rest; });
+    w.expectInPlace("together again", 0.2f, 0.01f);
+    w.player->move({4, 0, 2}, true); // as a script may do it
+    w.world.frames(3, w.frame);
+    w.expectInPlace("elsewhere", 0.2f, 0.01f);
+    w.sides[1].hand->ThisGrabber->TryRelease();
+    w.run(0.5);
+    EXPECT_FALSE(stethoscope.BeingUsed);
+    EXPECT_LT(stethoscope.ropeEnd->position().y, 0.8f) << "it hangs from the other hand";
+}
+
+// A hand that is suddenly elsewhere takes all of it along, and pulls no tube through a board.
+TEST(Stethoscope, IsNotThreadedThroughAShelf) {
+    for (float rate : {30.0f, 72.0f, 120.0f})
+        for (bool byHead : {false, true}) {
+            SCOPED_TRACE(format("{0} frames a second, {1}", rate, byHead));
+            FullHands w(rate);
+            for (float height : {1.0f, 1.5f}) w.world.box("Shelf", {0.25f, height, 1.4f}, {1.2f, 0.03f, 0.6f});
+            SceneObject& object = content().load<Template>("props/stethoscope")->instantiate(w.world);
+            auto& stethoscope = *object.get<StethoscopeController>();
+            object.setPosition({0.25f, 1.02f, 1.4f});
+            FullHands::Side& side = w.sides[1];
+            side.rest.position = {0.25f, 1.1f, 1.3f};
+            w.moveHands(0.5f, [](auto& s, float) { return s.rest; });
+            side.hand->ThisGrabber->GrabGrabbable(byHead ? stethoscope.ropeEndGrabbable : stethoscope.ropeStartGrabbable, false, nullptr);
+            w.run(0.5);
+            side.device->set(Pose{{0.25f, 2.2f, 1.4f}});
+            w.run(2);
+            for (SceneObject* piece : stethoscope.rope->children())
+                if (piece->get<Body>()) {
+                    Vector3 off = glm::abs(piece->position() - Vector3(0.25f, 1.25f, 1.4f));
+                    EXPECT_FALSE(off.x < 0.55f && off.y < 0.24f && off.z < 0.25f) << "below the upper shelf, with the hand above it";
+                }
+        }
 }
 
 TEST_F(Examination, ChestPieceAndEarPiecesWorkTogether) {

@@ -1,3 +1,4 @@
+#include "engine/graph/graph.h"
 #include "engine/graphics/camera.h"
 #include "engine/script/vm.h"
 #include "game/player/screen_fader.h"
@@ -93,4 +94,12 @@ TEST_F(AssetLoad, ScriptsLoadAndReleaseAssets) {
     )");
     world.frames(3);
     EXPECT_TRUE(vm.global("again").flag());
+}
+
+TEST_F(AssetLoad, AGraphIsKnownByItsFirstNode) {
+    files::write(world.dataFolder / "more/calm.json", std::string_view(R"({"type": "engine.SequenceNode", "children": []})"));
+    content().addFolder(world.dataFolder / "more");
+    auto handle = AssetLoadExtension::LoadAssetAsync("calm");
+    EXPECT_EQ(handle->wait().status, LoadStatus::Succeeded) << handle->failure;
+    EXPECT_TRUE(dynamic_cast<BehaviourGraph*>(handle->result()));
 }

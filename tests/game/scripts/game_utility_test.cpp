@@ -176,6 +176,8 @@ TEST(GameUtility, ScriptsFindPlaceAndReplace) {
 
         hotfix(GameUtility, "Raycast", function(from, to, mask) return true, to, patient end)
         hotfix(GameUtility, "GetMD5Hash", function(text) return "of " .. text end)
+        hotfix(GameUtility, "GetCSTime", function(self) return self:GetCSTime() + 100 end)
+        assert(GameUtility():GetCSTime() >= 100)
         U.Destroy(hand)
         assert(U.IsNull(hand) and not U.IsNull(deep))
         assert(#U.GetAllDirsInFolder(".") >= 0)

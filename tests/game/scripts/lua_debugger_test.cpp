@@ -157,6 +157,22 @@ TEST(LuaDebugger, NoClientCanHurtTheGame) {
     }
     tick();
     EXPECT_FALSE(world.debugger->IsConnected());
+    { // who knocks puts nobody out; who says the word takes over
+        Developer developer(port, word);
+        tick();
+        developer.hearUntil("ret ok");
+        Developer silent(port), stranger(port, "let me in");
+        tick();
+        developer.send("p 6*7");
+        tick();
+        EXPECT_NE(developer.hearUntil("ret").find("print 42"), std::string::npos);
+        EXPECT_THROW(stranger.hear(), Error);
+        silent.send(word);
+        tick();
+        silent.hearUntil("ret ok");
+        EXPECT_THROW(developer.hearUntil("nothing more"), Error);
+    }
+    tick();
     for (std::string rubbish : {"GET / HTTP/1.1\r\n\r\n", "\xFF\xFF\xFF\xFF"}) {
         Developer other(port, word);
         tick();

@@ -99,4 +99,10 @@ TEST(Sample, InDebugModeTheConsoleIsAButtonAway) {
     DebugConsole::Instance().find("重载场景")->run();
     EXPECT_FALSE(room);
     EXPECT_TRUE(world.find("Letter(Clone)")) << "the player stands nowhere";
+
+    Varnholt::LuaManager::Instance().SafeDoString("app:enter('scenes/clinic')");
+    world.run(0.5);
+    DebugConsole::Instance().find("重载场景")->run();
+    world.run(0.5);
+    for (const LogLine& line : world.lines) EXPECT_NE(line.level, LogLevel::Error) << line.text;
 }

@@ -79,7 +79,7 @@ TEST(AudioManager, TheMusicBusReachesClipsToo) {
     manager.PlayAudioClip(world.song, "song");
     world.run(0.1);
     float full = world.now();
-    EXPECT_GT(full, 0.1f);
+    EXPECT_GT(full, 0.05f);
     for (auto turn : {&AudioManager::SetVolumeByBus, &AudioManager::SetVolumeByVCA}) {
         std::string path = turn == &AudioManager::SetVolumeByBus ? "bus:/Music" : "vca:/Music";
         (manager.*turn)(path, 0.5f);

@@ -495,6 +495,30 @@ TEST_F(Boards, SmallThingsOfPanels) {
     button.Unlock();
     world.run(1);
     EXPECT_FALSE(button.isPressed());
+
+    SceneObject& early = world.create("Early"); // pressed by a script before its first frame
+    early.setPosition({1, 0.1f, 0});
+    early.add<Body>().setUsesGravity(false);
+    auto& tie = early.add<ConfigurableJoint>();
+    tie.setMotions(JointMotion::Locked, JointMotion::Locked);
+    tie.yMotion = JointMotion::Limited;
+    tie.linearLimit.limit = 0.01f;
+    auto& lock = early.add<PhysicsGadgetButton>();
+    lock.lockOnPressed = true;
+    lock.TriggerPressByUI(1);
+    EXPECT_TRUE(early.get<Body>()->isKinematic());
+    EXPECT_NEAR(early.localPosition().y, 0.092f, 1e-4f);
+}
+
+TEST_F(Boards, AButtonThatNobodyHasSeenYetIsLockedToo) {
+    SceneObject& hidden = world.create("Hidden");
+    hidden.setActive(false);
+    auto& button = hidden.add<PressableButton>();
+    button.SimulatePress();
+    button.SetButtonState(PressableButtonState::Success);
+    hidden.setActive(true);
+    world.run(0.1);
+    EXPECT_TRUE(hidden.get<Body>()->isKinematic());
 }
 
 TEST_F(Boards, AFingertipClicksAPanelsButtonOnce) {

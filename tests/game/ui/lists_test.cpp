@@ -231,6 +231,7 @@ TEST_F(Lists, AFingerTurnsThePagesOfTheAchievements) {
     pages.ScrollViewport = viewport.get<engine::Rectangle>();
     pages.achievementController = controller;
     pages.scrollSensitivity = 1;
+    pages.setTargetScrollPosition({200, 0}); // before the first frame
     panel.setLocalScale(Vector3(0.001f)); // a unit is a millimetre
     SceneObject& tip = world.create("Bip001 R Finger12");
     tip.add<Body>().setKinematic(true);
@@ -238,6 +239,7 @@ TEST_F(Lists, AFingerTurnsThePagesOfTheAchievements) {
     tip.add<Hestan::InteractionFinger>();
     tip.setPosition({0, 0, 1});
     world.run(0.3);
+    EXPECT_GT(content.get<engine::Rectangle>()->anchoredPosition().x, 100);
     auto stroke = [&](float from, float to) {
         for (int i = 0; i <= 20; ++i) {
             tip.setPosition({lerp(from, to, float(i) / 20), 0, 0});
@@ -287,4 +289,13 @@ TEST_F(Lists, TextsThatAreTooLongShowTheirEnds) {
     box.get<engine::Rectangle>()->setSizeDelta({100, 30});
     world.run(0.5);
     EXPECT_NEAR(wanderer.textRectTransform->anchoredPosition().x, 25, 8);
+}
+
+TEST_F(Lists, ARingOfABillionItemsIsRefused) {
+    SceneObject& ring = element("Ring", panel, {600, 100});
+    auto& list = ring.add<Varnholt::RotaryList>();
+    size_t before = world.objectCount() + 1;
+    EXPECT_THROW(list.SetData(&element("Item", panel, {100, 100}), 1'000'000'000), Error);
+    world.frames(2);
+    EXPECT_EQ(world.objectCount(), before);
 }
