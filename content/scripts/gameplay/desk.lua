@@ -2,6 +2,7 @@
 local desk = {}
 
 local READING = 15 -- seconds
+local DOWN = 22    -- degrees of the first look: patient and board are seen whole, and the ceiling is not
 
 local device
 local function is_desk()
@@ -26,7 +27,10 @@ end
 
 function desk:begin()
     let_mouse_point(true)
-    if not self.walks then desk.face_patient() end
+    if not self.walks then
+        desk.face_patient()
+        engine.FindComponent(Hestan.VREmulator).mouseRotationY = DOWN
+    end
     self.keys = engine.Instantiate("ui/keys")
     self.key = engine.Load("input/keys", engine.InputAction)
     self.reading = app.timers:after(READING, function() self.keys:SetActive(false) end)
