@@ -158,7 +158,7 @@ function aim:closing()
         if hand and not hand.HoldingItem and not hand.RemoteGrabbingItem then return side end
     end
 end
-local LOW = 0.95   -- metres below the eyes: a lap, or one who lies, but no chest
+local LOW, STEEP = 0.95, -0.75 -- metres below the eyes, as a lap is; the line of sight's slope to one who lies
 local THICK = 0.05 -- metres: a hand
 -- Who looks at a limb of the patient takes it, without having to lay the hand on it first.
 function aim:hold()
@@ -170,7 +170,7 @@ function aim:hold()
     hand:GrabGrabbable(limb.grabbable)
     if not hand.HoldingItem then return end
     local view, roll, glove = engine.Camera.main.object.eulerAngles, side == "Right" and 60 or -60, hand.HandsGraphics
-    if self.eye.y - skin.y > LOW then
+    if self.eye.y - skin.y > LOW or self.ahead.y < STEEP then
         glove.eulerAngles = engine.Vector3(10, view.y, roll) -- laid on it from above
     else
         glove.eulerAngles = engine.Vector3(-60, view.y, roll) -- the fingers up: else one sees a sleeve alone
