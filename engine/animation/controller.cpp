@@ -65,13 +65,13 @@ public:
         behaviour.type = Class::find(json["type"].get<std::string>());
         if (!behaviour.type || !behaviour.type->isA(classOf<StateBehaviour>()) || !behaviour.type->create)
             fail("there is no state behaviour " + json["type"].get<std::string>());
-        behaviour.fields = json;
+        behaviour.fields = std::make_shared<const Json>(json);
         Keep<StateBehaviour> trial = make(behaviour); // so that a wrong field is found here
         return true;
     }
     Keep<StateBehaviour> make(const BehaviourData& data) {
         Keep<StateBehaviour> made(static_cast<StateBehaviour*>(data.type->create()));
-        readFields(*data.type, made.get(), data.fields, {"type"});
+        readFields(*data.type, made.get(), *data.fields, {"type"});
         return made;
     }
 };

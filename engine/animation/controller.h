@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/animation/clip.h"
-#include "engine/reflect/json.h"
+#include "engine/reflect/json_name.h"
 
 namespace engine {
 
@@ -42,7 +42,7 @@ public:
 };
 struct BehaviourData {
     const Class* type = nullptr;
-    Json fields;
+    std::shared_ptr<const Json> fields;
     Keep<StateBehaviour> make() const;
 };
 
