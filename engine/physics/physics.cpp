@@ -263,6 +263,7 @@ void Physics::Inside::takeBody(SceneObject& object, BodyState& body) {
     }
     if (equal(pose, body.now)) return;
     if (body.body.isKinematic()) {
+        for (ColliderState* c : body.colliders) wakeAround(*c); // what slept on it must not hang in the air
         body.target = pose;
         body.movesTo = body.turnsTo = false;
     }

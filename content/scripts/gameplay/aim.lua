@@ -158,6 +158,8 @@ function aim:closing()
         if hand and not hand.HoldingItem and not hand.RemoteGrabbingItem then return side end
     end
 end
+local LOW, STEEP = 0.95, -0.75 -- metres below the eyes, as a lap is; the line of sight's slope to one who lies
+local THICK = 0.05 -- metres: a hand
 -- Who looks at a limb of the patient takes it, without having to lay the hand on it first.
 function aim:hold()
     local side = self:closing()
@@ -166,8 +168,14 @@ function aim:hold()
     limb[side .. "HitPointPosition"] = skin
     limb[side .. "HitPointNormal"] = (self.eye - skin).normalized
     hand:GrabGrabbable(limb.grabbable)
-    local yaw, roll = engine.Camera.main.object.eulerAngles.y, side == "Right" and 60 or -60
-    if hand.HoldingItem then hand.HandsGraphics.eulerAngles = engine.Vector3(10, yaw, roll) end -- laid on it from above
+    if not hand.HoldingItem then return end
+    local view, roll, glove = engine.Camera.main.object.eulerAngles, side == "Right" and 60 or -60, hand.HandsGraphics
+    if self.eye.y - skin.y > LOW or self.ahead.y < STEEP then
+        glove.eulerAngles = engine.Vector3(10, view.y, roll) -- laid on it from above
+    else
+        glove.eulerAngles = engine.Vector3(-60, view.y, roll) -- the fingers up: else one sees a sleeve alone
+        glove.position = glove.position - self.ahead * THICK
+    end
 end
 
 -- The free place under the dot that takes such a thing: on a patient, on a shelf.

@@ -2,6 +2,7 @@
 local desk = {}
 
 local READING = 15 -- seconds
+local DOWN = 22    -- degrees of the first look: patient and board are seen whole, and the ceiling is not
 
 local device
 local function is_desk()
@@ -10,13 +11,14 @@ local function is_desk()
     return device == "Desktop"
 end
 
--- A screen shows less to the sides than a headset: the first look is at who needs help.
+-- A screen shows less to the sides than a headset: the first look is at who needs help, if anybody does.
 function desk.face_patient()
     local patient, start = GameDataController.Instance:GetNpc(), engine.Find("PlayerStart")
     if not patient or not start then return end
     local way = patient.position - start.position
     local player = engine.FindComponent(Hestan.PlayerTeleport)
     player:TeleportPlayerNoAuto(start.position, engine.Quaternion.LookRotation(engine.Vector3(way.x, 0, way.z)))
+    return true
 end
 
 -- The mouse points: a hand that hangs on the view would press whatever panel it happens to be over.
@@ -26,7 +28,7 @@ end
 
 function desk:begin()
     let_mouse_point(true)
-    if not self.walks then desk.face_patient() end
+    if not self.walks and desk.face_patient() then engine.FindComponent(Hestan.VREmulator).mouseRotationY = DOWN end
     self.keys = engine.Instantiate("ui/keys")
     self.key = engine.Load("input/keys", engine.InputAction)
     self.reading = app.timers:after(READING, function() self.keys:SetActive(false) end)

@@ -15,16 +15,21 @@ end
 
 -- Where the player looks. In a headset it stands upright, and who bends over a patient looks up a little to read it.
 local LOWEST = 20 -- degrees
+local WIDTH, PART = 0.91, 0.95 -- metres: the widest of these panels; and how much of a phone's shorter side it takes
 local function place_before(front)
     front:ForceFrontCenter()
-    local head, menu = front.followTarget, front.object
+    local head, menu, distance = front.followTarget, front.object, front.defautDistance
+    if Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld" then -- fingers are broad
+        local eyes = engine.Camera.main
+        distance = WIDTH / PART / 2 / (math.tan(math.rad(eyes.fieldOfView / 2)) * math.min(eyes.aspect, 1))
+    end
     if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then
         menu.rotation = head.rotation
     else
         local down = (head.eulerAngles.x + 180) % 360 - 180
         menu.rotation = engine.Quaternion.Euler(math.max(-LOWEST, math.min(down, LOWEST)), menu.eulerAngles.y, 0)
     end
-    menu.position = head.position + menu.forward * front.defautDistance
+    menu.position = head.position + menu.forward * distance
 end
 
 function pause:stop()

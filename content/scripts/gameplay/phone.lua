@@ -110,6 +110,16 @@ function phone:update(passed)
     self.fingers:SetActive(not (field and field.isFocused))
 end
 
+-- The menu wants the whole screen.
+function phone:pause()
+    if not self.controls then return end
+    self.has_hint = self.hint.active
+    self.hint:SetActive(false)
+end
+function phone:resume()
+    if self.controls and self.has_hint then self.hint:SetActive(true) end
+end
+
 function phone:dispose()
     if engine.IsAlive(self.controls) then GameUtility.Destroy(self.controls) end
 end

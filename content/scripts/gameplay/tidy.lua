@@ -5,7 +5,9 @@ local LOST = -1 -- metres, below all floors
 return function(name)
     local places = {}
     for _, item in ipairs(engine.Find(name):GetComponentsInChildren("Hestan.Grabbable")) do
-        places[item] = {position = item.object.position, rotation = item.object.rotation}
+        if item.object:GetComponent("engine.Body") then -- a handle goes where its thing goes
+            places[item] = {position = item.object.position, rotation = item.object.rotation}
+        end
     end
     return function(lost_only)
         for item, place in pairs(places) do

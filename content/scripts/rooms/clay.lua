@@ -1,4 +1,4 @@
--- Nine balls of clay and a panel of brushes. The right hand points, its trigger sculpts.
+-- Nine balls of clay and a panel of brushes. The hand whose trigger was drawn last points, and sculpts.
 local clay = { ready = 0 }
 
 local BRUSHES = { "Raise", "Lower", "Revert", "Grab", "Noise", "Smooth", "Stylize", "SetHeight", "Heightmap" }
@@ -12,15 +12,16 @@ function clay:enter()
     for i = 1, #BRUSHES do
         self.balls[i] = self:ball(room, i, engine.Vector3((i - 1) % 3 * 0.36 - 0.42, 1.6 - (i - 1) // 3 * 0.33, 1.1))
     end
-    local hand = engine.FindComponent(Hestan.HestanPlayerController).object:FindDeep("RightControllerAnchor")
+    local player = engine.FindComponent(Hestan.HestanPlayerController).object
+    self.hands = { Left = player:FindDeep("LeftControllerAnchor"), Right = player:FindDeep("RightControllerAnchor") }
     local ring = room:Find("Ring")
     local tool = room:Find("Tool")
     tool:SetActive(false)
     self.tool = tool:AddComponent("Plastrel_Realtime")
     self.tool.targetPlatform = Plastrel_Realtime.TargetPlatform.VR
     self.tool.allowedLayers = 1 << LAYER
-    self.tool.mainController, self.tool.targetBrush = hand, ring
-    tool:AddComponent("Plastrel_InputVR_CorvaneR")
+    self.tool.mainController, self.tool.targetBrush = self.hands.Right, ring
+    self.input = tool:AddComponent("Plastrel_InputVR_CorvaneR")
     tool:SetActive(true)
     for i, name in ipairs(BRUSHES) do
         room:Find("Brushes/" .. name):GetComponent("engine.Button").onClick:add(function() self:choose(i) end)
@@ -29,6 +30,15 @@ function clay:enter()
     self.tool:Kdt_ChangeRadius(0.07)
     self.tool:Kdt_ChangeHeightmapBrush(engine.Load("pictures/heart_stamp", Plastrel_HeightmapBrushSrc))
     self:choose(1)
+end
+
+function clay:update()
+    if self.input.inputState then return end -- one hand at a time
+    for side, hand in pairs(self.hands) do
+        if Hestan.InputBridge.Instance[side .. "TriggerDown"] then
+            self.tool.mainController, self.input.inputButton = hand, Hestan.ControllerBinding[side .. "Trigger"]
+        end
+    end
 end
 
 function clay:ball(room, number, position)

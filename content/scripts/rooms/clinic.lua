@@ -3,6 +3,7 @@ local ads = require "gameplay.ads"
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
 local mirror = require "gameplay.mirror"
+local people = require "gameplay.people"
 local clinic = {}
 
 local REST, CALM, FRIGHT = 88, 98, 75 -- blood oxygen in percent: alone, with a hand to hold, and at the worst after blows
@@ -58,7 +59,7 @@ function clinic:hang_mirror()
     self.mirror = mirror.hang(engine.Vector3(-0.75, 1.05, -3))
     local room = self.mirror:show_room("models/clinic.glb", { "wall_near", "door_frame" })
     room:Find("stool").localPosition = engine.Find("stool").position
-    self.mirror:show_figure("models/patient.glb", self.patient:Find("b_00001_1"))
+    people.dress(self.mirror:show_figure("models/patient.glb", self.patient:Find("b_00001_1")), self.person)
 end
 function clinic:late_update() self.mirror:late_update() end
 
@@ -66,6 +67,8 @@ function clinic:late_update() self.mirror:late_update() end
 function clinic:call_patient()
     local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/patient")
+    self.person = people.next()
+    people.dress(self.patient, self.person)
     self.patient.position = stool.position
     self.patient.eulerAngles = engine.Vector3(0, 180, 0)
     self.patient:Find("b_00001_1"):SetLayerOfTree(PEOPLE)

@@ -36,6 +36,19 @@ TEST(Bodies, AStackSleepsAndWakesWhenItsGroundGoes) {
     EXPECT_NEAR(stack.front()->position().y, 0.1f, 2e-3f);
 }
 
+TEST(Bodies, WhatSleptOnAGuidedBodyFallsWhenThatIsPutElsewhere) {
+    PhysicsWorld world;
+    world.floor();
+    SceneObject& tray = world.box({1, 0.1f, 1}, {0, 0.95f, 0}, 1, "Tray");
+    bodyOf(tray).setKinematic(true);
+    SceneObject& crate = world.box({0.2f, 0.2f, 0.2f}, {0, 1.1f, 0});
+    world.run(4);
+    ASSERT_TRUE(bodyOf(crate).isSleeping());
+    tray.setPosition({5, 0.95f, 0});
+    world.run(4);
+    EXPECT_NEAR(crate.position().y, 0.1f, 2e-3f);
+}
+
 TEST(Bodies, AThrownBallNeitherTunnelsNorSticks) {
     for (float speed : {3.0f, 15.0f, 60.0f}) {
         SCOPED_TRACE(speed);
