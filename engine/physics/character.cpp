@@ -207,8 +207,15 @@ void CharacterCapsule::makeRoom() {
         walk.go({0, -lower, 0});
         lift = lower - (start - walk.feet());
     }
-    if (!hasRoom(wanted, lift)) return;
-    present = wanted;
+    Form next = wanted;
+    if (!hasRoom(next, lift)) { // below a low ceiling the legs alone come down, or the feet would sink into the floor
+        float head = present.center.y + std::abs(present.height) / 2 - lift / state->scale.y;
+        float foot = wanted.center.y - std::abs(wanted.height) / 2;
+        next.center.y = (head + foot) / 2;
+        next.height = head - foot;
+        if (lower <= 0 || next.height < 2 * std::abs(next.radius) || !hasRoom(next, lift)) return;
+    }
+    present = next;
     if (lift > 0) object().setPosition(object().position() + up * lift);
     changeShape();
     physics.takeTransforms();

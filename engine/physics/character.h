@@ -15,7 +15,7 @@ public:
         float radius = 0.5f, height = 2;
         bool operator==(const Form&) const = default;
     };
-    // One that grows makes room: it is lifted onto what its feet would be in, and stays as it was where it would not fit.
+    // One that grows makes room: it is lifted onto what its feet would be in, and where it would not fit its legs alone grow.
     const Form& form() const { return present; }
 
     const Vector3& center() const { return wanted.center; }

@@ -258,7 +258,7 @@ void RagdollController::resurrect() {
     state = lastState = State::Alive;
     switchingToAlive = true;
     for (auto& muscle : muscles) muscle->pinWeightMultiplier = 0;
-    if (isInAir()) fall(); // and gets up once it lies
+    if (isInAir() || (isLying() && risesByItself && wayToRoom() != Vector3(0))) fall(); // and gets up once it lies where there is room
     else if (isLying()) rise();
     else theBalance = Balance::Standing;
 }

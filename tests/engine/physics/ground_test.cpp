@@ -233,14 +233,16 @@ TEST(Ground, AFreeWheelSlowsDown) {
 TEST(Ground, WhoGrowsMakesRoom) {
     struct Case {
         const char* what;
-        float ceiling, feet, height; // where the feet and the body's length end
+        float ceiling, feet, height; // where it is put, and the body's length in the end
     };
-    for (auto& c : std::vector<Case>{{"onto a loft", 5, 0, 1.6f}, {"under a low roof", 1, -1, 0.5f}}) {
+    for (auto& c : std::vector<Case>{{"onto a loft", 5, -0.55f, 1.6f}, // hauled up: the short body is over the edge, the legs hang
+                                     {"under a low roof", 1, -0.55f, 0.5f},
+                                     {"from a rope to a low room", 1.5f, 0.01f, 1.05f}}) {
         SCOPED_TRACE(c.what);
         PhysicsWorld world;
         world.box({4, 0.1f, 4}, {0, -0.05f, 0}, 0, "Loft"); // a long way up
         world.box({4, 0.1f, 4}, {0, c.ceiling + 0.05f, 0}, 0, "Roof");
-        SceneObject& player = world.at({0, -0.55f, 0}, "Player"); // hauled up: the short body is over the edge, the legs hang
+        SceneObject& player = world.at({0, c.feet, 0}, "Player");
         auto& capsule = player.add<CharacterCapsule>();
         capsule.setRadius(0.2f);
         capsule.setHeight(0.5f);
@@ -250,6 +252,7 @@ TEST(Ground, WhoGrowsMakesRoom) {
         for (int i = 0; i < 50; ++i) {
             capsule.move({0, -0.02f, 0});
             world.frames(1);
+            ASSERT_NEAR(player.position().y, 0, 0.02f) << i;
         }
         EXPECT_TRUE(capsule.isGrounded());
         EXPECT_NEAR(2 * capsule.bounds().extents.y, c.height, 0.01f);

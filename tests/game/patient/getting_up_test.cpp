@@ -44,14 +44,16 @@ TEST_P(Falls, AndGetsUpWhereItLies) {
 
 // It crawls out from under a table, and stands beside a post that is in its way.
 TEST(Patient, GetsUpWhereThereIsRoom) {
-    auto rise = [](auto place) { // whatever stands there once it lies; returns where it has got up
+    auto rise = [](auto place, bool isRevived = false) { // whatever stands there once it lies; returns where it has got up
         PatientScene scene;
         scene.world.run(1);
         scene.body.risesByItself = false;
-        scene.body.fall();
+        if (isRevived) scene.body.state = RagdollController::State::Dead;
+        else scene.body.fall();
         scene.world.run(3);
         place(scene.world, scene.muscle("Pelvis").transform->position());
         scene.body.risesByItself = true;
+        scene.body.state = RagdollController::State::Alive;
         scene.world.run(12);
         EXPECT_EQ(scene.body.balance(), RagdollController::Balance::Standing);
         EXPECT_LT(scene.worst(), 0.2f) << scene.worstOne();
@@ -59,7 +61,9 @@ TEST(Patient, GetsUpWhereThereIsRoom) {
         return scene.patient.childAt(0)->position();
     };
     Vector3 stands = rise([](PlayWorld&, Vector3) {});
-    rise([](PlayWorld& world, Vector3 lies) { world.box("Table", {lies.x + 0.2f, 0.72f, lies.z}, {0.7f, 0.04f, 1.5f}); });
+    auto table = [](PlayWorld& world, Vector3 lies) { world.box("Table", {lies.x + 0.2f, 0.72f, lies.z}, {0.7f, 0.04f, 1.5f}); };
+    rise(table);
+    rise(table, true);
     rise([&](PlayWorld& world, Vector3) { world.box("Post", stands + up, {0.2f, 2, 0.2f}); });
 }
 
