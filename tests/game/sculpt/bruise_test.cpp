@@ -147,6 +147,7 @@ TEST(Bruise, LiesWithinMillimetres) {
     scene.world.run(2);
     for (const char* name : {"L Forearm", "R Calf", "R Hand", "Head"}) {
         Plastrel_Thread::Kd_ResetAllVerticestoOriginal(&scene.skin);
+        scene.world.run(1); // it sits upright again after the blow before
         SceneObject& limb = *scene.muscle(name).transform;
         Vector3 start = limb.toWorld({-0.08f, 0, 0}) + Vector3(0, 0, 0.5f);
         Vector3 there = limb.get<Collider>()->closestPoint(start);
