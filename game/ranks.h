@@ -55,7 +55,6 @@ inline const std::vector<std::pair<std::string, int>>& gameRanks() {
         {"TweezerPullableController", 310}, // keeps tweezers on what it is
         {"Clampable", 310},
         {"engine.FullBodyIk", 400},
-        {"engine.Cloth", 450}, // hangs on bones that are where they will be shown
         {"MeshVertexBaker", 460}, // rashes lie on the skin as it is shown
     };
     return ranks;
