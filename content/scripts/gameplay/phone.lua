@@ -30,6 +30,11 @@ function phone:show_controls()
     self.controls = engine.Instantiate("player/phone")
     self.fingers = self.controls:Find("Controls")
     self.hint = self.fingers:Find("Hint")
+    if app.room and app.room.task then
+        local text = self.hint:Find("Text"):GetComponent("engine.Label")
+        text.text = "<b>" .. app.room.task .. "</b>\n" .. text.text
+        self.hint:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(510, 148)
+    end
     self.toggles = {}
     app.timers:after(READING, function() self.hint:SetActive(false) end)
     engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
@@ -72,15 +77,9 @@ function phone:take_rig()
     emulator.MobileCameraSensitivityY = emulator.MobileCameraSensitivityX
 end
 
--- From a scene's `PhoneStart`, a small screen shows at once whom to help, and what with.
 function phone:place_player()
     self.is_placed = true
-    local start = engine.Find("PhoneStart")
-    if start then
-        engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(start.position, start.rotation)
-    else
-        desk.face_patient()
-    end
+    desk.place_player()
     engine.FindComponent(Hestan.VREmulator).mouseRotationY = DOWN
 end
 
