@@ -84,7 +84,10 @@ function desk:show(card)
     for _, name in ipairs({ "First", "All" }) do self.keys:Find(name):SetActive(name == card) end
 end
 function desk:pause()
-    if self.keys then self:show() end -- they would hide the menu
+    if self.keys then self.keys:SetActive(false) end -- they would hide the menu
+end
+function desk:resume()
+    if self.keys then self.keys:SetActive(self.shown ~= nil) end
 end
 
 function desk:dispose()
