@@ -1,7 +1,7 @@
 -- At a desk, with mouse and keyboard: a card names the task and the first keys until the player has read it, and H shows all.
 local desk = {}
 
-local READING = 18 -- seconds
+local READING = 16 -- seconds
 local DOWN = 25    -- degrees of the first look: what one needs lies lower than the eyes, and the ceiling shows nothing
 
 local device

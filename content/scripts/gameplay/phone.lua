@@ -29,7 +29,7 @@ end
 
 -- A scene with touch controls of its own has the screen to itself. The way to the menu goes where none of them is.
 function phone:make_room()
-    local has_own = app.scene:GetComponentInChildren("Palmvane.MobileInputManager") or app.scene:GetComponentInChildren("Palmvane.QuickSetup")
+    local has_own = app.scene and (app.scene:GetComponentInChildren("Palmvane.MobileInputManager") or app.scene:GetComponentInChildren("Palmvane.QuickSetup"))
     for _, name in ipairs({ "Joystick", "LeftHand", "RightHand" }) do self.fingers:Find(name):SetActive(not has_own) end
     if has_own then self.hint:SetActive(false) end
     local menu, corner = self.fingers:Find("Menu"):GetComponent("engine.Rectangle"), engine.Vector2(1, has_own and 0 or 1)
