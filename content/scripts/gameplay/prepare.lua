@@ -2,17 +2,23 @@
 local rules = require "gameplay.rules"
 local prepare = {} -- `scene` is the latest one
 
--- One module a frame. Whoever requires it runs it, as ever.
+local MODULE = '"([%l_]+%.[%l_.]+)"' -- where another one is named
+
+-- One module a frame, and then those that it names. Whoever requires it runs it, as ever.
 local function compile(modules)
-    for _, name in ipairs(modules) do
-        coroutine.yield()
-        local run = not package.loaded[name] and load(Varnholt.LuaManager.CustomLoader(name), "@" .. name:gsub("%.", "/"))
-        if run then
-            package.preload[name] = function(...)
+    local queue, known = table.move(modules, 1, #modules, 1, {}), {}
+    for _, name in ipairs(queue) do -- it grows meanwhile
+        if not known[name] and not package.loaded[name] and engine.HasContent((name:gsub("%.", "/"))) then
+            coroutine.yield()
+            local text = Varnholt.LuaManager.CustomLoader(name)
+            for other in text:gmatch(MODULE) do queue[#queue + 1] = other end
+            local run = load(text, "@" .. name:gsub("%.", "/"))
+            package.preload[name] = run and function(...)
                 package.preload[name] = nil -- the next time its text may be another one
                 return run(...)
             end
         end
+        known[name] = true
     end
 end
 
