@@ -2,6 +2,12 @@
 local rules = require "gameplay.rules"
 local prepare = {} -- `scene` is the latest one
 
+-- No file says that an oximeter shows these.
+local FACES = {
+    "Assets/Res/element/pro/oximeter/textures/oximeter_mask.jpg",
+    "Assets/Res/element/pro/oximeter/textures/oximeter.jpg"
+}
+
 local MODULE = '"([%l_]+%.[%l_.]+)"' -- where another one is named
 
 -- One module a frame, and then those that it names. Whoever requires it runs it, as ever.
@@ -30,6 +36,7 @@ function prepare:start(scene)
     Varnholt.LuaManager.Instance:StartRoutine(coroutine.create(function() compile(modules) end))
 
     local needed = table.move(modules, 1, #modules, 2, { scene })
+    table.move(FACES, 1, #FACES, #needed + 1, needed)
     for _, bank in ipairs(AudioManager.Instance.bankAddressablePaths) do needed[#needed + 1] = bank end
     engine.Prepare(needed)
 end
