@@ -8,16 +8,19 @@ local FACES = {
     "Assets/Res/element/pro/oximeter/textures/oximeter.jpg"
 }
 
-local MODULE = '"([%l_]+%.[%l_.]+)"' -- where another one is named
+local FOLDERS = { base = true, gameplay = true, rooms = true } -- of modules
 
 -- One module a frame, and then those that it names. Whoever requires it runs it, as ever.
 local function compile(modules)
     local queue, known = table.move(modules, 1, #modules, 1, {}), {}
+    local function is_wanted(name) return not known[name] and not package.loaded[name] end
     for _, name in ipairs(queue) do -- it grows meanwhile
-        if not known[name] and not package.loaded[name] and engine.HasContent((name:gsub("%.", "/"))) then
-            coroutine.yield()
+        if is_wanted(name) then coroutine.yield() end
+        if is_wanted(name) and engine.HasContent((name:gsub("%.", "/"))) then
             local text = Varnholt.LuaManager.CustomLoader(name)
-            for other in text:gmatch(MODULE) do queue[#queue + 1] = other end
+            for other, folder in text:gmatch('"((%l+)%.[%w_.]+)"') do
+                if FOLDERS[folder] then queue[#queue + 1] = other end
+            end
             local run = load(text, "@" .. name:gsub("%.", "/"))
             package.preload[name] = run and function(...)
                 package.preload[name] = nil -- the next time its text may be another one
