@@ -4,6 +4,7 @@ local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "L
 
 local REACH = 2 -- metres from the eyes
 local NEAR = 5  -- degrees beside a thing that still mean it
+local SLIM = 3  -- degrees beside a patient's hand that mean it, and not the knee on which it lies
 local SPREAD = REACH * math.tan(math.rad(NEAR))
 local SIDES = { [Hestan.ControllerHand.Left] = "Left", [Hestan.ControllerHand.Right] = "Right" }
 
@@ -101,17 +102,21 @@ end
 -- is the place. Right under the dot the nearest one counts.
 function aim:look(is_over_place)
     local on, least, nearest = {}, NEAR, REACH
+    local palm, beside = nil, SLIM
     for _, collider in ipairs(engine.Space.OverlapCapsule(self.eye, self.eye + self.ahead * REACH, SPREAD)) do
         local use, owner = first_use(self:owners_of(collider))
         if use and not (use == "handle" and is_over_place) then
             local off, far, place = self:miss(collider)
             if use == "button" and off == 0 and far < REACH then return { button = owner, at = place } end -- what lies beside it stays there
+            if use == "limb" and far < REACH and off < beside and owner.name:find("Hand") then
+                palm, beside = { limb = owner, at = place }, off
+            end
             if use ~= "button" and far < REACH and (off < least or (off == least and far < nearest)) then
                 on, least, nearest = { [use] = owner, at = place }, off, far
             end
         end
     end
-    return on
+    return on.limb and palm or on
 end
 
 -- By how many degrees the dot misses a point, and how far away that is.
@@ -196,6 +201,27 @@ function aim:place_for(item)
         return false
     end)
 end
+-- What has no place there is laid down where the dot is: from the hand it would fall at the player's feet, out of his sight.
+-- What is let go with a swing is thrown.
+local SWING = 1.5 -- metres a second
+local GAP = 0.01  -- metres
+local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
+local function lay_down(item, eye, ahead)
+    local body, hangs = item.object:GetComponent(engine.Body), item.object:GetComponent("RopePoint")
+    if not is_loose(item) or hangs or body.isKinematic or body.velocity.length > SWING then return end
+    local hit = engine.Space.Ray(eye, ahead, REACH, SOLID, engine.Triggers.Ignore)
+    if not hit or not hit.collider or hit.collider.body == body then return end
+    local depth = 0 -- of the thing, towards what it is laid on
+    for _, collider in ipairs(item.object:GetComponentsInChildren(engine.Collider)) do
+        if not collider.isTrigger and collider.body == body then
+            local nearest = collider:ClosestPoint(item.object.position - hit.normal * 10)
+            depth = math.max(depth, engine.Vector3.Dot(item.object.position - nearest, hit.normal))
+        end
+    end
+    item.object.position = hit.point + hit.normal * (depth + GAP)
+    body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
+end
+
 -- Whether a hand holds something over its place.
 function aim:put_on()
     local held, is_over = {}, false
@@ -210,6 +236,8 @@ function aim:put_on()
             oximeter:OnPutOnPhone(place:GetComponent("Hestan.SnapZone"))
         elseif place then
             place:GetComponent("Hestan.SnapZone"):GrabGrabbable(item, true)
+        elseif place == nil then -- it is free, and nothing takes it
+            lay_down(item, self.eye, self.ahead)
         end
     end
     self.held = held

@@ -1,7 +1,7 @@
 -- At a desk, with mouse and keyboard: a card names the task and the first keys until the player has read it, and H shows all.
 local desk = {}
 
-local READING = 16 -- seconds
+local READING, GLANCE = 16, 8 -- seconds: the keys, and a task that is new
 local DOWN = 25    -- degrees of the first look: what one needs lies lower than the eyes, and the ceiling shows nothing
 
 local device
@@ -34,12 +34,8 @@ end
 function desk:begin()
     let_mouse_point(true)
     self.keys = engine.Instantiate("ui/keys")
-    if app.room and app.room.task then
-        self.keys:Find("First/Title"):GetComponent("engine.Label").text = "<b>" .. app.room.task .. "</b>"
-    end
-    self:show("First")
+    self:show_task(READING)
     self.key = engine.Load("input/keys", engine.InputAction)
-    self.reading = app.timers:after(READING, function() self:show() end)
     -- A controller's stick either walks or teleports. Here each has its own keys, and the emulator walks by itself.
     local movement = engine.FindComponent(Hestan.LocomotionManager)
     self.walks = movement.SelectedLocomotion
@@ -65,6 +61,14 @@ function desk:finish()
     turning.RotationType, turning.SmoothTurnSpeed = self.turns, self.pace
 end
 
+-- What there is to do now. The boards that tell it, too, are mostly out of sight.
+function desk:show_task(time)
+    self.task = app.room and app.room.task
+    if self.task then self.keys:Find("First/Title"):GetComponent("engine.Label").text = "<b>" .. self.task .. "</b>" end
+    self:show("First")
+    self.reading = app.timers:after(time, function() self:show() end)
+end
+
 function desk:enter() self.is_placed = false end
 
 function desk:update()
@@ -74,6 +78,7 @@ function desk:update()
     end
     if is_here and not self.is_placed then desk.place_player() end
     self.is_placed = true
+    if self.keys and app.room and app.room.task ~= self.task and self.shown ~= "All" then self:show_task(GLANCE) end
     if self.keys and self.key:WasPerformed() then self:show(self.shown ~= "All" and "All" or nil) end
 end
 -- One of the cards, or none.
