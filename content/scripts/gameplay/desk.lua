@@ -34,7 +34,7 @@ end
 function desk:begin()
     let_mouse_point(true)
     self.keys = engine.Instantiate("ui/keys")
-    self:show_task(READING)
+    self:show_task("First", READING)
     self.key = engine.Load("input/keys", engine.InputAction)
     -- A controller's stick either walks or teleports. Here each has its own keys, and the emulator walks by itself.
     local movement = engine.FindComponent(Hestan.LocomotionManager)
@@ -61,11 +61,11 @@ function desk:finish()
     turning.RotationType, turning.SmoothTurnSpeed = self.turns, self.pace
 end
 
--- What there is to do now. The boards that tell it, too, are mostly out of sight.
-function desk:show_task(time)
+-- What there is to do now. The board that tells it, too, is mostly out of sight.
+function desk:show_task(card, time)
     self.task = app.room and app.room.task
-    if self.task then self.keys:Find("First/Title"):GetComponent("engine.Label").text = "<b>" .. self.task .. "</b>" end
-    self:show("First")
+    if self.task then self.keys:Find(card .. "/Title"):GetComponent("engine.Label").text = "<b>" .. self.task .. "</b>" end
+    self:show(card)
     self.reading = app.timers:after(time, function() self:show() end)
 end
 
@@ -78,7 +78,8 @@ function desk:update()
     end
     if is_here and not self.is_placed then desk.place_player() end
     self.is_placed = true
-    if self.keys and app.room and app.room.task ~= self.task and self.shown ~= "All" then self:show_task(GLANCE) end
+    local task = app.room and app.room.task
+    if self.keys and task and task ~= self.task and self.shown ~= "All" then self:show_task("Task", GLANCE) end
     if self.keys and self.key:WasPerformed() then self:show(self.shown ~= "All" and "All" or nil) end
 end
 -- One of the cards, or none.
@@ -86,7 +87,7 @@ function desk:show(card)
     app.timers:cancel(self.reading)
     self.shown = card
     self.keys:SetActive(card ~= nil)
-    for _, name in ipairs({ "First", "All" }) do self.keys:Find(name):SetActive(name == card) end
+    for _, name in ipairs({ "First", "Task", "All" }) do self.keys:Find(name):SetActive(name == card) end
 end
 function desk:pause()
     if self.keys then self.keys:SetActive(false) end -- they would hide the menu

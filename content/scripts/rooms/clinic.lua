@@ -15,7 +15,7 @@ local AD = 10             -- coins for an ad that was seen to its end
 local HINTS = {           -- the board's, for who is here for the first time
     measure = "Put the oximeter from the tray onto a finger\n把托盘里的血氧仪夹到病人手指上",
     calm = "Short of breath: hold the patient's hand\n呼吸困难：握住病人的手",
-    cured = "Well again! Call the next patient, or try the other instruments\n已好转！叫下一位病人，或试试其他仪器",
+    cured = "Well again! Call the next one below the board\n已好转！在屏幕下方叫下一位病人",
 }
 local LIGHT = engine.Color(0.81, 0.91, 0.89) -- the notice's
 
