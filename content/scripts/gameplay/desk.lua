@@ -2,6 +2,7 @@
 local desk = {}
 
 local READING, GLANCE = 16, 8 -- seconds: the keys, and a task that is new
+local STEP = 0.3   -- metres
 local DOWN = 25    -- degrees of the first look: what one needs lies lower than the eyes, and the ceiling shows nothing
 
 local device
@@ -24,6 +25,12 @@ function desk.place_player()
     if not start then return end
     engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(start.position, turn)
     engine.FindComponent(Hestan.VREmulator).mouseRotationY = DOWN
+    desk.first_place = start.position
+end
+-- A headset shows more: who has not walked yet stands between the trolleys with it, and not before one.
+local function leave_first_place()
+    local way = desk.first_place and engine.FindComponent(Hestan.HestanPlayerController).object.position - desk.first_place
+    if way and engine.Vector3(way.x, 0, way.z).length < STEP then app:place_player() end
 end
 
 -- The mouse points: a hand that hangs on the view would press whatever panel it happens to be over.
@@ -54,6 +61,7 @@ function desk:finish()
     app.timers:cancel(self.reading)
     GameUtility.Destroy(self.keys)
     self.keys = nil
+    leave_first_place()
     engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(self.walks, false)
     engine.Load("input/locomotion", engine.InputAction):Enable()
     self.fader.enabled = true
@@ -69,7 +77,7 @@ function desk:show_task(card, time)
     self.reading = app.timers:after(time, function() self:show() end)
 end
 
-function desk:enter() self.is_placed = false end
+function desk:enter() self.is_placed, self.first_place = false, nil end
 
 function desk:update()
     local is_here = is_desk()
