@@ -134,6 +134,7 @@ function clinic:change_patient()
     instruments:meet_patient()
     self.bring_back()
     self.board:UpdateIllness(BREATHLESS, IllnessState.New, CURE, 5)
+    self:show_earnings()
     self:show_oxygen(nil)
     self:hint(HINTS.measure)
 end
@@ -249,13 +250,14 @@ function clinic:fill_board()
     self.board = board:GetComponent("ClincInfoManager")
     self.oxygen_label = board:Find("Oxygen/Value"):GetComponent("engine.Label")
     self.coin_label = board:Find("Coins/Text"):GetComponent("engine.Label")
+    self.reputation_label = board:Find("Reputation/Text"):GetComponent("engine.Label")
     self.hint_label = board:Find("Hint"):GetComponent("engine.Label")
     self:hint(HINTS.measure)
     self.board:AddIllness(BREATHLESS, "Low oxygen 血氧过低", "ui/illness_breath.sprite")
     self.board:UpdateIllness(BREATHLESS, IllnessState.New, CURE, 5)
     DataManager.GetMainPlayerInfoAsync(function(player)
         self.player = player
-        self:show_coins()
+        self:show_earnings()
         if self.owed then self:earn(self.owed, 0) end
     end)
     self:offer_next()
@@ -274,8 +276,10 @@ function clinic:show_oxygen(value)
     self.board:UpdateDeath(self:danger())
 end
 
-function clinic:show_coins()
-    if engine.IsAlive(self.coin_label) then self.coin_label.text = tostring(self.player.Coin) end
+-- What the player has, in place of what this patient's illness brings.
+function clinic:show_earnings()
+    if not self.player or not engine.IsAlive(self.coin_label) then return end
+    self.coin_label.text, self.reputation_label.text = tostring(self.player.Coin), tostring(self.player.Reputation)
 end
 
 function clinic:pay(value)
@@ -300,7 +304,7 @@ function clinic:earn(coins, reputation)
     self.player.Reputation = self.player.Reputation + reputation
     DataManager.SaveMainPlayerInfoAsync(self.player)
     AudioManager.Instance:Play("event:/ui/common/coin", nil, AudioManager.PlayMode.Single)
-    self:show_coins()
+    self:show_earnings()
     print("earned " .. coins .. " coins, now " .. self.player.Coin)
 end
 
