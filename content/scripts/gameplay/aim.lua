@@ -206,9 +206,9 @@ end
 local SWING = 1.5 -- metres a second
 local GAP = 0.01  -- metres
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
-local function lay_down(item, eye, ahead)
+local function lay_down(item, eye, ahead, is_flying)
     local body, hangs = item.object:GetComponent(engine.Body), item.object:GetComponent("RopePoint")
-    if not is_loose(item) or hangs or body.isKinematic or body.velocity.length > SWING then return end
+    if not is_loose(item) or hangs or body.isKinematic or (not is_flying and body.velocity.length > SWING) then return end
     local hit = engine.Space.Ray(eye, ahead, REACH, SOLID, engine.Triggers.Ignore)
     if not hit or not hit.collider or hit.collider.body == body then return end
     local depth = 0 -- of the thing, towards what it is laid on
@@ -222,14 +222,16 @@ local function lay_down(item, eye, ahead)
     body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
 end
 
--- Whether a hand holds something over its place.
+-- Whether a hand holds something over its place. Who only taps the key lets go while the thing is still on its way: it goes back.
 function aim:put_on()
     local held, is_over = {}, false
     for _, side in ipairs(self.sides) do
-        local item = self.hands[side] and self.hands[side].HeldGrabbable
-        if item and not item.attachToGrabbable then held[item], is_over = true, is_over or self:place_for(item) ~= nil end
+        local hand = self.hands[side]
+        local item, flying = hand and hand.HeldGrabbable, hand and hand.RemoteGrabbingGrabbable
+        if item and not item.attachToGrabbable then held[item], is_over = "held", is_over or self:place_for(item) ~= nil end
+        if flying and not item then held[flying] = "flying" end
     end
-    for item in pairs(self.held) do
+    for item, how in pairs(self.held) do
         local place = engine.IsAlive(item) and not item.BeingHeld and not item.attachToGrabbable and self:place_for(item)
         local oximeter = place and item.object:GetComponent(OximeterController)
         if oximeter then
@@ -237,7 +239,7 @@ function aim:put_on()
         elseif place then
             place:GetComponent("Hestan.SnapZone"):GrabGrabbable(item, true)
         elseif place == nil then -- it is free, and nothing takes it
-            lay_down(item, self.eye, self.ahead)
+            lay_down(item, self.eye, self.ahead, how == "flying")
         end
     end
     self.held = held
