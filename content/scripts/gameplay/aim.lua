@@ -1,5 +1,5 @@
--- Without a headset the middle of the screen is what the player points at. A thing there comes to the hand that grips, that
--- hand takes a limb of the patient, and what is let go over its place goes there: an oximeter onto a patient's finger.
+-- Without a headset the player points with a dot: where the mouse is, or in the middle of the screen. A thing there comes to the
+-- hand that grips, that hand takes a limb of the patient, and what is let go over its place goes there: an oximeter onto a finger.
 local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, held = {}, on = {} }
 
 local REACH = 2 -- metres from the eyes
@@ -11,6 +11,7 @@ local SIDES = { [Hestan.ControllerHand.Left] = "Left", [Hestan.ControllerHand.Ri
 function aim:begin()
     self.mark = engine.Instantiate("ui/aim")
     self.ring = self.mark:Find("Ring")
+    self.parts = { self.ring:GetComponent("engine.Rectangle"), self.mark:Find("Dot"):GetComponent("engine.Rectangle") }
     self.centre = self.mark:GetComponent("Palmvane.Interaction.CenterRaycastInteraction")
     self.centre.OnCheckRaycast:add(function(hits) -- what it hits comes to the hand
         local thing = self.on.thing
@@ -25,6 +26,34 @@ function aim:begin()
         local side = not hand.IsProp and SIDES[hand.HandSide]
         if side then self.hands[side] = hand end
     end
+end
+
+-- The dot is where the mouse points. It is in the middle while that turns the view, until it is moved again, and for who turns
+-- by other means or has no mouse.
+local TURNED = 0.2 -- degrees in a frame
+local RESTING = 0.15 -- seconds: the pointer, hidden meanwhile, comes back to where it was, which is no movement
+function aim:follow_pointer(camera)
+    self.pointer = self.pointer or engine.Load("input/pointer", engine.InputAction)
+    self.looking = self.looking or engine.Load("input/look", engine.InputAction)
+    local place, ahead, rest = self.pointer:ReadValue2D(), camera.object.forward, self.rest or 0
+    if self.looking:IsPressed() then
+        self.place, rest = nil, RESTING
+    elseif rest > 0 then
+        rest = rest - engine.Time.unscaledFrameTime
+    elseif self.pointed and (place - self.pointed).length > 0 then
+        self.place = place
+    elseif self.before and engine.Vector3.Angle(ahead, self.before) > TURNED then
+        self.place = nil
+    end
+    self.pointed, self.before, self.rest = place, ahead, rest
+
+    local screen = camera.pixelRect
+    local x, y = screen.width / 2, screen.height / 2
+    if self.place then x, y = self.place.x, self.place.y end
+    local way = camera:ScreenPointToRay(engine.Vector3(x, y, 0))
+    local anchor = engine.Vector2(x / screen.width, y / screen.height)
+    for _, part in ipairs(self.parts) do part.anchorMin, part.anchorMax = anchor, anchor end
+    return way.direction
 end
 
 -- Things come to the hand, also from a place for them. What hangs on a joint, or stands in the air, stays.
@@ -254,8 +283,7 @@ function aim:update()
         if is_wanted then self:begin() else self:dispose() end
     end
     if not self.mark then return end
-    local eye = engine.Camera.main.object
-    self.eye, self.ahead = eye.position, eye.forward
+    self.eye, self.ahead = engine.Camera.main.object.position, self:follow_pointer(engine.Camera.main)
     local is_over_place = self:put_on()
     self.on = self:look(is_over_place)
     local on = self.on
