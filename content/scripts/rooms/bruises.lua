@@ -5,7 +5,7 @@ local bruises = {}
 function bruises:enter()
     local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/battered")
-    people.dress(self.patient, people.next())
+    people.dress(self.patient, people.next(), true)
     self.patient.position, self.patient.eulerAngles = stool.position, engine.Vector3(0, 180, 0)
     GameUtility.IgnoreCollision(self.patient, stool, true)
     GameDataController.Instance:SetNpc(self.patient:Find("b_00001_1"))

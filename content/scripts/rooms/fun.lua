@@ -32,7 +32,7 @@ end
 
 function room:call_patient()
     self.patient = engine.Instantiate("patient/playful")
-    people.dress(self.patient, people.next())
+    people.dress(self.patient, people.next(), true)
     self.patient.position, self.patient.rotation = HOME, AHEAD
     self.figure = self.patient:Find("b_00001_1")
     self.figure:SetLayerOfTree(PEOPLE)

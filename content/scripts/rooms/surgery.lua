@@ -34,7 +34,7 @@ end
 function surgery:call_patient()
     local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/patient")
-    people.dress(self.patient, people.next())
+    people.dress(self.patient, people.next(), true)
     self.patient.position = stool.position
     self.patient.eulerAngles = engine.Vector3(0, 180, 0)
     GameUtility.IgnoreCollision(self.patient, stool, true)
