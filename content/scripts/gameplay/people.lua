@@ -72,34 +72,41 @@ function people.next()
     return turn % #PERSONS + 1
 end
 
+-- Who was the last one.
+function people.latest() return (engine.Settings.Get("people.turn", 0) - 1) % #PERSONS + 1 end
+
 local function wears(person, thing)
     for _, one in ipairs(person.wears or {}) do
         if one[1] == thing then return true end
     end
 end
 
--- What the model's parts are made of, slot by slot. The coarser figures have all in one.
-local function paint(figure, person, in_gown)
+local function part(figure, name) return figure:FindDeep(name):GetComponent("engine.Renderer") end
+local function tinted(renderer, slot, tint)
+    local material = renderer:GetSharedMaterial(slot):Copy()
+    material.color = colour(tint)
+    return material
+end
+
+-- What clothes hide of the body is not drawn. The coarser figures have all in one, and hair of their own on top.
+local function cover(figure, person, in_gown)
     local hidden = engine.Load("patient/hidden.material", engine.Material)
-    local function tinted(part, slot, tint)
-        local material = figure:FindDeep(part):GetComponent("engine.Renderer"):GetSharedMaterial(slot):Copy()
-        material.color = colour(tint)
-        return material
-    end
-    local skin, gown, shorts = tinted("body", 0, person.skin), tinted("clothes", 0, person.gown), tinted("clothes", 1, person.shorts)
+    local body, clothes = part(figure, "body"), part(figure, "clothes")
+    local skin, gown, shorts = body:GetSharedMaterial(), clothes:GetSharedMaterial(), clothes:GetSharedMaterial(1)
     local is_bare = not in_gown and wears(person, SHOWS_SHOULDERS)
-    local body = figure:FindDeep("body"):GetComponent("engine.SkinnedMeshRenderer")
     body:SetSharedMaterials({ skin, is_bare and skin or hidden, not in_gown and wears(person, SHOWS_LEGS) and shorts or hidden })
     body:SetBlendShapeWeight(body.sharedMesh:GetBlendShapeIndex("without_shirt"), is_bare and 100 or 0)
-    figure:FindDeep("clothes"):GetComponent("engine.Renderer"):SetSharedMaterials({ gown, shorts })
     for _, name in ipairs({ "body_LOD1", "body_LOD2" }) do
-        local coarse = figure:FindDeep(name):GetComponent("engine.Renderer")
+        local coarse = part(figure, name)
         coarse:SetSharedMaterials({ skin, in_gown and gown or hidden, in_gown and shorts or hidden, hidden, coarse:GetSharedMaterial(4) })
     end
-    if not person.eyes then return end
-    local eye = figure:FindDeep("l_eye"):GetComponent("engine.Renderer"):GetSharedMaterial():Copy()
-    eye.mainTexture = engine.Load(EYES[person.eyes], engine.Texture)
-    for _, name in ipairs({ "l_eye", "r_eye" }) do figure:FindDeep(name):GetComponent("engine.Renderer"):SetSharedMaterial(eye) end
+    clothes.object:SetActive(in_gown)
+end
+
+local function paint(figure, person)
+    local body, clothes = part(figure, "body"), part(figure, "clothes")
+    body:SetSharedMaterial(tinted(body, 0, person.skin))
+    clothes:SetSharedMaterials({ tinted(clothes, 0, person.gown), tinted(clothes, 1, person.shorts) })
 end
 
 local function build(figure, person)
@@ -117,10 +124,27 @@ local function own(thing, tint, renderer)
     return made
 end
 
-local function put_on(figure, person, in_gown)
+local function put_on_head(figure, person)
+    local style, tint = person.hair:match("(%S+) (%S+)")
+    local hair = engine.Instantiate(HAIR[style], figure:FindDeep("tofa_virtual")):GetComponent("engine.Renderer")
+    hair:SetSharedMaterial(tinted(hair, 0, tint))
+    hair.object.layer = figure.layer
+    figure:FindDeep("hair"):SetActive(false)
+    if person.glasses then engine.Instantiate("wardrobe/loose/glasses", figure:FindDeep("glasses_virtual")).layer = figure.layer end
+    if not person.eyes then return end
+    local eye = part(figure, "l_eye"):GetSharedMaterial():Copy()
+    eye.mainTexture = engine.Load(EYES[person.eyes], engine.Texture)
+    for _, name in ipairs({ "l_eye", "r_eye" }) do part(figure, name):SetSharedMaterial(eye) end
+end
+
+local function things_of(person, in_gown)
     local things = {}
     for _, one in ipairs(in_gown and {} or person.wears) do things[#things + 1] = own(one[1], one[2], "wardrobe/renderer_outfit") end
     if person.beard then things[#things + 1] = own("wardrobe/hair/beard", person.hair:match("#.*"), "wardrobe/renderer_beard") end
+    return things
+end
+
+local function put_on(figure, things)
     if #things == 0 then return end
     local outfit = engine.Instantiate("wardrobe/outfit", figure)
     local data = outfit:GetComponent("Vestiary.DressData")
@@ -128,43 +152,56 @@ local function put_on(figure, person, in_gown)
     data.slotDataAssetTableList0[1].slotDataAssets = things
     outfit:GetComponent("Vestiary.SkinnedMeshCombiner"):CombineSkinMesh(data, true, 0)
     outfit:SetLayerOfTree(figure.layer)
-    if person.beard then
-        data:GetRendererByName("beard", 0).object:AddComponent("engine.FacePart").face = figure:FindDeep("body"):GetComponent("engine.SkinnedMeshRenderer")
-    end
-end
-
-local function put_on_head(figure, person)
-    local style, tint = person.hair:match("(%S+) (%S+)")
-    local hair = engine.Instantiate(HAIR[style], figure:FindDeep("tofa_virtual")):GetComponent("engine.Renderer")
-    local material = hair:GetSharedMaterial():Copy()
-    material.color = colour(tint)
-    hair:SetSharedMaterial(material)
-    figure:FindDeep("hair"):SetActive(false)
-    if person.glasses then engine.Instantiate("wardrobe/loose/glasses", figure:FindDeep("glasses_virtual")) end
+    local beard = data:GetRendererByName("beard", 0)
+    if beard then beard.object:AddComponent("engine.FacePart").face = part(figure, "body") end
 end
 
 -- From afar a plainer figure is enough, in the same clothes and with the same hair. Below a sleeve it is too plain for near ones.
 local function choose_levels(figure, in_gown)
     local group, fine = figure:FindDeep("body"):GetComponent("engine.LodGroup"), {}
-    for _, name in ipairs(FINE) do fine[#fine + 1] = figure:FindDeep(name):GetComponent("engine.Renderer") end
+    for _, name in ipairs(FINE) do fine[#fine + 1] = part(figure, name) end
     group.levels[1].renderers = fine
-    for level, height in ipairs(in_gown and { 0.3, 0.12 } or { 0.12, 0.05 }) do group.levels[level].screenRelativeTransitionHeight = height end
-    group.levels[3].screenRelativeTransitionHeight = 0
+    for level, height in ipairs(in_gown and { 0.3, 0.12, 0 } or { 0.12, 0.05, 0 }) do group.levels[level].screenRelativeTransitionHeight = height end
     group.size, group.localReferencePoint = 1.7, engine.Vector3(0, 0.9, 0)
 end
 
+-- Hair, things and clothes take a moment each: one of them a frame, and one person after another.
+local free = 0 -- the first frame in which nobody changes
+local function change(figure, person, in_gown, is_ready)
+    local begin = math.max(free, engine.Time.frame + 1)
+    free = begin + 3
+    Varnholt.LuaManager.Instance:StartRoutine(coroutine.create(function()
+        while engine.Time.frame < begin do coroutine.yield() end
+        if not engine.IsAlive(figure) then return end
+        put_on_head(figure, person)
+        coroutine.yield()
+        local things = things_of(person, in_gown)
+        coroutine.yield()
+        if not engine.IsAlive(figure) then return end
+        put_on(figure, things)
+        cover(figure, person, in_gown)
+        choose_levels(figure, in_gown)
+        if is_ready then is_ready() end
+    end))
+end
+
 -- Before anything is painted onto the figure: bruises and stickers lie over these materials. `in_gown` is for who is to be
--- treated on arms and legs; others come as they are.
-function people.dress(figure, who, in_gown)
+-- treated on arms and legs. In the first frames, while the view is still dark, everybody wears one; then `is_ready` is called.
+function people.dress(figure, who, in_gown, is_ready)
     figure = figure:FindDeep("Bip001").parent
     local person = PERSONS[who]
-    in_gown = in_gown or not person.wears
-    paint(figure, person, in_gown)
+    paint(figure, person)
     build(figure, person)
-    put_on_head(figure, person)
-    put_on(figure, person, in_gown)
-    choose_levels(figure, in_gown)
-    figure:FindDeep("clothes"):SetActive(in_gown)
+    cover(figure, person, true)
+    choose_levels(figure, true)
+    change(figure, person, in_gown or not person.wears, is_ready)
+end
+
+-- A crowd of all but one person: figures that are switched off until each is dressed.
+function people.arrive(figures, except)
+    for i, figure in ipairs(figures) do
+        people.dress(figure, (except + i - 1) % #PERSONS + 1, false, function() figure:SetActive(true) end)
+    end
 end
 
 return people
