@@ -358,26 +358,27 @@ def save_picture(name, colours):
         file.write(b"\x89PNG\r\n\x1a\n" + chunk(b"IHDR", head) + chunk(b"IDAT", zlib.compress(rows, 9)) + chunk(b"IEND", b""))
 
 
+def woven(size):
+    y, x = np.mgrid[0:size, 0:size] + 0.5
+    return y, x, np.repeat((0.94 + 0.03 * np.sin(x * np.pi / 2) * np.sin(y * np.pi / 2))[..., None], 3, 2)
+
+
 def cloth_pictures():
     size = 256
-    y, x = np.mgrid[0:size, 0:size] + 0.5
-    weave = 0.94 + 0.03 * np.sin(x * np.pi / 2) * np.sin(y * np.pi / 2)
-    plain = np.repeat(weave[..., None], 3, 2)
-
-    def striped(width, dark):
-        return plain * np.where((y // width) % 2 == 0, 1, dark)[..., None]
-
+    y, x, plain = woven(size)
     save_picture("plain", plain)
-    save_picture("stripes", striped(16, 0.55))
-    knit = 0.86 + 0.08 * np.abs(np.sin(x * np.pi / 8)) + 0.05 * np.sin((y + 4 * np.abs(np.sin(x * np.pi / 8))) * np.pi / 4)
+    # Tops are seen from near by
+    top, (v, u, fine) = 2 * size, woven(2 * size)
+    save_picture("stripes", fine * np.where((v // 32) % 2 == 0, 1, 0.55)[..., None])
+    save_picture("checks", fine * (1 - 0.22 * ((u // 32) % 2 == 0) - 0.22 * ((v // 32) % 2 == 0))[..., None])
+    knit = 0.86 + 0.08 * np.abs(np.sin(u * np.pi / 10)) + 0.05 * np.sin((v + 5 * np.abs(np.sin(u * np.pi / 10))) * np.pi / 5)
     sweater = np.repeat(knit[..., None], 3, 2)
     save_picture("ribs", sweater)
-    heart = np.zeros((size, size, 1))  # on the chest; how much of each pixel it covers, or it would have steps
-    for dx, dy in np.ndindex(8, 8):
-        hx, hy = (x + dx / 8 - 0.44 - size * 0.25) / 9, -(y + dy / 8 - 0.44 - size * 0.38) / 36 + 0.25
-        heart[..., 0] += ((hx**2 + hy**2 - 0.6) ** 3 - hx**2 * hy**3 * 1.6 < 0) / 64
-    sweater *= 1 - heart * (0.05, 0.75, 0.7)
-    save_picture("knit", sweater)
+    heart = np.zeros((top, top, 1))  # on the chest; how much of each pixel it covers, or it would have steps
+    for dx, dy in np.ndindex(4, 4):
+        hx, hy = (u + dx / 4 - 0.375 - top * 0.25) / 18, -(v + dy / 4 - 0.375 - top * 0.38) / 72 + 0.25
+        heart[..., 0] += ((hx**2 + hy**2 - 0.6) ** 3 - hx**2 * hy**3 * 1.6 < 0) / 16
+    save_picture("knit", sweater * (1 - heart * (0.05, 0.75, 0.7)))
     # A coat: from its hem at 0.565 m to its collar at 1.465 m, its chest between a sixth and five sixths of each half
     w = 2 * size
     v, u = np.mgrid[0:w, 0:w] + 0.5
@@ -402,8 +403,6 @@ def cloth_pictures():
     save_picture("coat", coat)
     denim = 0.80 + 0.10 * np.sin((x + y) * np.pi / 3) * 0.5 + 0.08 * np.cos(x / size * 4 * np.pi)
     save_picture("denim", np.repeat(denim[..., None], 3, 2))
-    checks = 1 - 0.22 * ((x // 16) % 2 == 0) - 0.22 * ((y // 16) % 2 == 0)
-    save_picture("checks", plain * checks[..., None])
     leather = 0.86 + 0.05 * np.sin(x * 0.9 + 2 * np.sin(y * 0.3)) * np.sin(y * 1.1)
     shoe = np.repeat(leather[..., None], 3, 2)
     shoe[y > size * 0.86] = 0.97  # the sole
@@ -450,6 +449,31 @@ def read_picture(data):
             nearest = np.where((away[0] <= away[1]) & (away[0] <= away[2]), left, np.where(away[1] <= away[2], up, corner))
             rows[y + 1, x + 1] = (value + (0, left, up, (left + up) // 2, nearest)[line[0]]) % 256
     return rows[1:, 1:] / 255
+
+
+def drawn(triangles, size):
+    """Where a picture of size x size pixels shows triangles, given as three places in it each."""
+    shown = np.zeros((size, size), bool)
+    for a, b, c in triangles * size:
+        low, high = np.floor(np.min([a, b, c], 0)).astype(int) - 1, np.ceil(np.max([a, b, c], 0)).astype(int) + 1
+        x, y = np.meshgrid(np.arange(max(low[0], 0), min(high[0], size)) + 0.5, np.arange(max(low[1], 0), min(high[1], size)) + 0.5)
+        area = np.cross(b - a, c - a)
+        if x.size and abs(area) > 1e-9:
+            inside = np.min([np.cross(q - p, np.stack([x, y], 2) - p) / area for p, q in ((a, b), (b, c), (c, a))], 0) > -0.2
+            shown[max(low[1], 0) : min(high[1], size), max(low[0], 0) : min(high[0], size)] |= inside
+    return shown
+
+
+def skin_from_afar(figure, covered):
+    """The skin without what clothes cover, as a coarse figure would come through them."""
+    view = figure.json["bufferViews"][next(i for i in figure.json["images"] if i["name"] == "skin")["bufferView"]]
+    start = view.get("byteOffset", 0)
+    skin = read_picture(figure.bytes[start : start + view["byteLength"]])[..., :3]
+    half = skin.reshape(skin.shape[0] // 4, 4, skin.shape[1] // 4, 4, 3).mean((1, 3))
+    masks = {name: drawn(piece.uv[piece.triangles], len(half)) for name, piece in covered.items()}
+    for names in (("arms",), ("legs",), ("arms", "legs")):
+        hidden = np.any([masks[name] for name in names], 0)
+        save_picture("skin_without_" + "_".join(names), np.dstack([half, ~hidden]))
 
 
 def patient_pictures(figure):
@@ -506,6 +530,10 @@ def main():
         out.worn(name, piece)
     body.shapes = {}
     out.worn("eyes", joined([figure.mesh("l_eye"), figure.mesh("r_eye")]))
+
+    # What long sleeves and trousers hide
+    inner = np.minimum(0.90 - along, np.maximum(x - 0.19, along - 0.12))
+    skin_from_afar(figure, {"arms": body.cut(np.minimum(inner, y - 0.9)), "legs": body.cut(np.minimum(0.93 - y, 0.26 - x))})
 
     # Tops
     out.worn("tshirt", figure.mesh("clothes", [0]).flat())

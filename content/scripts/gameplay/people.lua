@@ -61,6 +61,8 @@ local PERSONS = {
 }
 
 local SHOWS_SHOULDERS, SHOWS_LEGS = "wardrobe/tops/tank", "wardrobe/trousers/skirt"
+local HIDES_ARMS = { "wardrobe/tops/sweater", "wardrobe/tops/pullover", "wardrobe/tops/coat" }
+local HIDES_LEGS = { "wardrobe/trousers/trousers" }
 local FINE = { "body", "clothes", "l_eye", "r_eye", "mouth", "tongue" } -- what the coarser figures stand in for
 
 local colour = GameUtility.HexToColor
@@ -75,9 +77,11 @@ end
 -- Who was the last one.
 function people.latest() return (engine.Settings.Get("people.turn", 0) - 1) % #PERSONS + 1 end
 
-local function wears(person, thing)
+local function wears(person, ...)
     for _, one in ipairs(person.wears or {}) do
-        if one[1] == thing then return true end
+        for _, thing in ipairs({ ... }) do
+            if one[1] == thing then return true end
+        end
     end
 end
 
@@ -85,6 +89,17 @@ local function part(figure, name) return figure:FindDeep(name):GetComponent("eng
 local function tinted(renderer, slot, tint)
     local material = renderer:GetSharedMaterial(slot):Copy()
     material.color = colour(tint)
+    return material
+end
+
+-- A coarse body would come through sleeves and trouser legs.
+local function skin_from_afar(person, skin)
+    local arms, legs = wears(person, table.unpack(HIDES_ARMS)), wears(person, table.unpack(HIDES_LEGS))
+    if not arms and not legs then return skin end
+    local material = skin:Copy()
+    material.mainTexture = engine.Load(
+        arms and legs and "wardrobe/skin_without_arms_legs" or arms and "wardrobe/skin_without_arms" or "wardrobe/skin_without_legs", engine.Texture)
+    material:SetFloat("_AlphaClip", 1)
     return material
 end
 
@@ -96,9 +111,10 @@ local function cover(figure, person, in_gown)
     local is_bare = not in_gown and wears(person, SHOWS_SHOULDERS)
     body:SetSharedMaterials({ skin, is_bare and skin or hidden, not in_gown and wears(person, SHOWS_LEGS) and shorts or hidden })
     body:SetBlendShapeWeight(body.sharedMesh:GetBlendShapeIndex("without_shirt"), is_bare and 100 or 0)
+    local afar = in_gown and skin or skin_from_afar(person, skin)
     for _, name in ipairs({ "body_LOD1", "body_LOD2" }) do
         local coarse = part(figure, name)
-        coarse:SetSharedMaterials({ skin, in_gown and gown or hidden, in_gown and shorts or hidden, hidden, coarse:GetSharedMaterial(4) })
+        coarse:SetSharedMaterials({ afar, in_gown and gown or hidden, in_gown and shorts or hidden, hidden, part(figure, "l_eye"):GetSharedMaterial() })
     end
     clothes.object:SetActive(in_gown)
 end
@@ -156,12 +172,12 @@ local function put_on(figure, things)
     if beard then beard.object:AddComponent("engine.FacePart").face = part(figure, "body") end
 end
 
--- From afar a plainer figure is enough, in the same clothes and with the same hair. Below a sleeve it is too plain for near ones.
-local function choose_levels(figure, in_gown)
+-- From afar a plainer figure is enough, in the same clothes and with the same hair.
+local function choose_levels(figure)
     local group, fine = figure:FindDeep("body"):GetComponent("engine.LodGroup"), {}
     for _, name in ipairs(FINE) do fine[#fine + 1] = part(figure, name) end
     group.levels[1].renderers = fine
-    for level, height in ipairs(in_gown and { 0.3, 0.12, 0 } or { 0.12, 0.05, 0 }) do group.levels[level].screenRelativeTransitionHeight = height end
+    for level, height in ipairs({ 0.3, 0.12, 0 }) do group.levels[level].screenRelativeTransitionHeight = height end
     group.size, group.localReferencePoint = 1.7, engine.Vector3(0, 0.9, 0)
 end
 
@@ -180,7 +196,6 @@ local function change(figure, person, in_gown, is_ready)
         if not engine.IsAlive(figure) then return end
         put_on(figure, things)
         cover(figure, person, in_gown)
-        choose_levels(figure, in_gown)
         if is_ready then is_ready() end
     end))
 end
@@ -193,7 +208,7 @@ function people.dress(figure, who, in_gown, is_ready)
     paint(figure, person)
     build(figure, person)
     cover(figure, person, true)
-    choose_levels(figure, true)
+    choose_levels(figure)
     change(figure, person, in_gown or not person.wears, is_ready)
 end
 
