@@ -9,9 +9,12 @@ local HAIR = {
 local EYES = { brown = "wardrobe/eye_brown", grey = "wardrobe/eye_grey", hazel = "wardrobe/eye_hazel", green = "pictures/eye_green" }
 
 -- `skin` and `gown` are tints over the model's own pictures. `face` says how long, deep and broad a head is, `belly` how deep and
--- broad a waist. `wears` is what somebody came in from the street.
+-- broad a waist. `wears` is what somebody came in from the street; who is `bedded` is here for longer, and in a gown.
 local PERSONS = {
-    { skin = "#ffffff", hair = "short #4a2e1f", gown = "#ffffff", shorts = "#4e8fa4" },
+    {
+        skin = "#ffffff", hair = "short #4a2e1f", gown = "#ffffff", shorts = "#4e8fa4", bedded = true,
+        wears = { { "wardrobe/tops/checked", "#7fb0a8" }, { "wardrobe/trousers/trousers", "#5f6f8a" }, { "wardrobe/shoes/sneakers", "#f0efe9" } },
+    },
     {
         skin = "#8a6a58", hair = "cropped #1c1613", eyes = "brown", face = { 1.05, 1, 0.95 }, gown = "#ffd973", shorts = "#6b4a2b",
         wears = { { "wardrobe/tops/sweater", "#e0a33a" }, { "wardrobe/trousers/trousers", "#4a4a55" }, { "wardrobe/shoes/sneakers", "#6b4632" } },
@@ -25,7 +28,10 @@ local PERSONS = {
         gown = "#ff9999", shorts = "#7a3a45",
         wears = { { "wardrobe/tops/pullover", "#6f7f5a" }, { "wardrobe/trousers/trousers", "#7b6248" }, { "wardrobe/shoes/sneakers", "#5b3a2b" } },
     },
-    { skin = "#a67c62", hair = "curls #2a1a14", eyes = "brown", face = { 0.97, 1, 0.97 }, gown = "#99f299", shorts = "#3f6f4a" },
+    {
+        skin = "#a67c62", hair = "curls #2a1a14", eyes = "brown", face = { 0.97, 1, 0.97 }, gown = "#99f299", shorts = "#3f6f4a", bedded = true,
+        wears = { { "wardrobe/tops/tank", "#e8a24a" }, { "wardrobe/trousers/skirt", "#6f8fb5" }, { "wardrobe/shoes/sneakers", "#f0efe9" } },
+    },
     {
         skin = "#ffe6db", hair = "short #b8471f", beard = true, eyes = "grey", face = { 1.04, 1.02, 1.03 }, belly = { 1.12, 1.08 }, gown = "#d9a6ff", shorts = "#54407a",
         wears = { { "wardrobe/tops/checked", "#8fb0c9" }, { "wardrobe/trousers/shorts", "#8a6b4a" }, { "wardrobe/shoes/sneakers", "#3d6f7a" } },
@@ -38,7 +44,10 @@ local PERSONS = {
         skin = "#6f5346", hair = "curls #17110f", beard = true, eyes = "brown", face = { 1.02, 1, 1 }, gown = "#ffb866", shorts = "#6f6f78",
         wears = { { "wardrobe/tops/tshirt", "#e0c83a" }, { "wardrobe/trousers/trousers", "#3d4f7a" }, { "wardrobe/shoes/sneakers", "#c23a3a" } },
     },
-    { skin = "#f5dbbf", hair = "cropped #1a1614", eyes = "brown", face = { 0.96, 0.98, 1.05 }, gown = "#f2f299", shorts = "#5a7a4a" },
+    {
+        skin = "#f5dbbf", hair = "cropped #1a1614", eyes = "brown", face = { 0.96, 0.98, 1.05 }, gown = "#f2f299", shorts = "#5a7a4a", bedded = true,
+        wears = { { "wardrobe/tops/pullover", "#5f8fc0" }, { "wardrobe/trousers/shorts", "#c8b48a" }, { "wardrobe/shoes/sneakers", "#4a4a55" } },
+    },
     {
         skin = "#fff7f2", hair = "bun #e3d3a6", face = { 1.03, 1, 0.92 }, gown = "#ffb3d9", shorts = "#8a4a68",
         wears = { { "wardrobe/tops/tank", "#3f8f9c" }, { "wardrobe/trousers/shorts", "#4a4f6b" }, { "wardrobe/shoes/socks", "#f0efe9" } },
@@ -201,7 +210,8 @@ local function change(figure, person, in_gown, is_ready)
 end
 
 -- Before anything is painted onto the figure: bruises and stickers lie over these materials. `in_gown` is for who is to be
--- treated on arms and legs. In the first frames, while the view is still dark, everybody wears one; then `is_ready` is called.
+-- treated on arms and legs; without it they come as they are. In the first frames, while the view is still dark, everybody
+-- wears a gown, until `is_ready` is called.
 function people.dress(figure, who, in_gown, is_ready)
     figure = figure:FindDeep("Bip001").parent
     local person = PERSONS[who]
@@ -209,7 +219,8 @@ function people.dress(figure, who, in_gown, is_ready)
     build(figure, person)
     cover(figure, person, true)
     choose_levels(figure)
-    change(figure, person, in_gown or not person.wears, is_ready)
+    if in_gown == nil then in_gown = person.bedded end
+    change(figure, person, in_gown, is_ready)
 end
 
 -- A crowd of all but one person: figures that are switched off until each is dressed.
