@@ -219,7 +219,7 @@ function people.dress(figure, who, in_gown, is_ready)
     build(figure, person)
     cover(figure, person, true)
     choose_levels(figure)
-    if in_gown == nil then in_gown = person.bedded end
+    if in_gown == nil then in_gown = person.bedded or false end
     change(figure, person, in_gown, is_ready)
 end
 
