@@ -30,7 +30,7 @@ local PERSONS = {
     },
     {
         skin = "#a67c62", hair = "curls #2a1a14", eyes = "brown", face = { 0.97, 1, 0.97 }, gown = "#99f299", shorts = "#3f6f4a", bedded = true,
-        wears = { { "wardrobe/tops/tank", "#e8a24a" }, { "wardrobe/trousers/skirt", "#6f8fb5" }, { "wardrobe/shoes/sneakers", "#f0efe9" } },
+        wears = { { "wardrobe/tops/tshirt", "#e8a24a" }, { "wardrobe/trousers/skirt", "#6f8fb5" }, { "wardrobe/shoes/sneakers", "#f0efe9" } },
     },
     {
         skin = "#ffe6db", hair = "short #b8471f", beard = true, eyes = "grey", face = { 1.04, 1.02, 1.03 }, belly = { 1.12, 1.08 }, gown = "#d9a6ff", shorts = "#54407a",
@@ -50,7 +50,7 @@ local PERSONS = {
     },
     {
         skin = "#fff7f2", hair = "bun #e3d3a6", face = { 1.03, 1, 0.92 }, gown = "#ffb3d9", shorts = "#8a4a68",
-        wears = { { "wardrobe/tops/tank", "#3f8f9c" }, { "wardrobe/trousers/shorts", "#4a4f6b" }, { "wardrobe/shoes/socks", "#f0efe9" } },
+        wears = { { "wardrobe/tops/plain", "#3f8f9c" }, { "wardrobe/trousers/shorts", "#4a4f6b" }, { "wardrobe/shoes/socks", "#f0efe9" } },
     },
     {
         skin = "#d1ad8f", hair = "long #2a1d18", glasses = true, eyes = "brown", face = { 0.97, 1, 0.95 }, gown = "#80a6e6", shorts = "#6b5f42",
@@ -69,7 +69,7 @@ local PERSONS = {
     },
 }
 
-local SHOWS_SHOULDERS, SHOWS_LEGS = "wardrobe/tops/tank", "wardrobe/trousers/skirt"
+local SHOWS_LEGS = "wardrobe/trousers/skirt"
 local HIDES_ARMS = { "wardrobe/tops/sweater", "wardrobe/tops/pullover", "wardrobe/tops/coat" }
 local HIDES_LEGS = { "wardrobe/trousers/trousers" }
 local FINE = { "body", "clothes", "l_eye", "r_eye", "mouth", "tongue" } -- what the coarser figures stand in for
@@ -87,7 +87,7 @@ end
 function people.latest() return (engine.Settings.Get("people.turn", 0) - 1) % #PERSONS + 1 end
 
 local function wears(person, ...)
-    for _, one in ipairs(person.wears or {}) do
+    for _, one in ipairs(person.wears) do
         for _, thing in ipairs({ ... }) do
             if one[1] == thing then return true end
         end
@@ -117,9 +117,7 @@ local function cover(figure, person, in_gown)
     local hidden = engine.Load("patient/hidden.material", engine.Material)
     local body, clothes = part(figure, "body"), part(figure, "clothes")
     local skin, gown, shorts = body:GetSharedMaterial(), clothes:GetSharedMaterial(), clothes:GetSharedMaterial(1)
-    local is_bare = not in_gown and wears(person, SHOWS_SHOULDERS)
-    body:SetSharedMaterials({ skin, is_bare and skin or hidden, not in_gown and wears(person, SHOWS_LEGS) and shorts or hidden })
-    body:SetBlendShapeWeight(body.sharedMesh:GetBlendShapeIndex("without_shirt"), is_bare and 100 or 0)
+    body:SetSharedMaterials({ skin, hidden, not in_gown and wears(person, SHOWS_LEGS) and shorts or hidden })
     local afar = in_gown and skin or skin_from_afar(person, skin)
     for _, name in ipairs({ "body_LOD1", "body_LOD2" }) do
         local coarse = part(figure, name)
