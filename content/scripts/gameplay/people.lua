@@ -30,15 +30,15 @@ local PERSONS = {
     },
     {
         skin = "#a67c62", hair = "curls #2a1a14", eyes = "brown", face = { 0.97, 1, 0.97 }, gown = "#99f299", shorts = "#3f6f4a", bedded = true,
-        wears = { { "wardrobe/tops/tshirt", "#e8a24a" }, { "wardrobe/trousers/skirt", "#6f8fb5" }, { "wardrobe/shoes/sneakers", "#f0efe9" } },
+        wears = { { "wardrobe/tops/tshirt", "#e8a24a" }, { "wardrobe/trousers/stiff_skirt", "#6f8fb5" }, { "wardrobe/shoes/sneakers", "#f0efe9" } },
     },
     {
-        skin = "#ffe6db", hair = "short #b8471f", beard = true, eyes = "grey", face = { 1.04, 1.02, 1.03 }, belly = { 1.12, 1.08 }, gown = "#d9a6ff", shorts = "#54407a",
+        skin = "#ffe6db", hair = "short #b8471f", beard = true, eyes = "grey", face = { 1.04, 1.02, 1.03 }, gown = "#d9a6ff", shorts = "#54407a",
         wears = { { "wardrobe/tops/checked", "#8fb0c9" }, { "wardrobe/trousers/shorts", "#8a6b4a" }, { "wardrobe/shoes/sneakers", "#3d6f7a" } },
     },
     {
-        skin = "#f2dcc4", hair = "bun #b9b6b2", glasses = true, eyes = "grey", face = { 0.95, 1, 0.99 }, belly = { 1.2, 1.12 }, gown = "#8cf2f2", shorts = "#3f7378",
-        wears = { { "wardrobe/tops/pullover", "#a58bc7" }, { "wardrobe/trousers/skirt", "#8a5a6b" }, { "wardrobe/shoes/boots", "#4a3a35" } },
+        skin = "#f2dcc4", hair = "bun #b9b6b2", glasses = true, eyes = "grey", face = { 0.95, 1, 0.99 }, gown = "#8cf2f2", shorts = "#3f7378",
+        wears = { { "wardrobe/tops/pullover", "#a58bc7" }, { "wardrobe/trousers/stiff_skirt", "#8a5a6b" }, { "wardrobe/shoes/boots", "#4a3a35" } },
     },
     {
         skin = "#6f5346", hair = "curls #17110f", beard = true, eyes = "brown", face = { 1.02, 1, 1 }, gown = "#ffb866", shorts = "#6f6f78",
@@ -69,7 +69,7 @@ local PERSONS = {
     },
 }
 
-local SHOWS_LEGS = "wardrobe/trousers/skirt"
+local SHOWS_LEGS = "wardrobe/trousers/stiff_skirt" -- one that swings costs too much in a crowd
 local HIDES_ARMS = { "wardrobe/tops/sweater", "wardrobe/tops/pullover", "wardrobe/tops/coat" }
 local HIDES_LEGS = { "wardrobe/trousers/trousers" }
 local FINE = { "body", "clothes", "l_eye", "r_eye", "mouth", "tongue" } -- what the coarser figures stand in for
