@@ -464,16 +464,15 @@ def drawn(triangles, size):
     return shown
 
 
-def skin_from_afar(figure, covered):
-    """The skin without what clothes cover, as a coarse figure would come through them."""
+def covered_skin(figure, covered):
+    """The skin without what clothes cover: it would come through them in a deep bend, and that of a coarse figure anywhere."""
     view = figure.json["bufferViews"][next(i for i in figure.json["images"] if i["name"] == "skin")["bufferView"]]
     start = view.get("byteOffset", 0)
     skin = read_picture(figure.bytes[start : start + view["byteLength"]])[..., :3]
-    half = skin.reshape(skin.shape[0] // 4, 4, skin.shape[1] // 4, 4, 3).mean((1, 3))
-    masks = {name: drawn(piece.uv[piece.triangles], len(half)) for name, piece in covered.items()}
+    masks = {name: drawn(piece.uv[piece.triangles], len(skin)) for name, piece in covered.items()}
     for names in (("arms",), ("legs",), ("arms", "legs")):
         hidden = np.any([masks[name] for name in names], 0)
-        save_picture("skin_without_" + "_".join(names), np.dstack([half, ~hidden]))
+        save_picture("skin_without_" + "_".join(names), np.dstack([skin, ~hidden]))
 
 
 def patient_pictures(figure):
@@ -532,12 +531,12 @@ def main():
     out.worn("eyes", joined([figure.mesh("l_eye"), figure.mesh("r_eye")]))
 
     # What long sleeves and trousers hide
-    inner = np.minimum(0.90 - along, np.maximum(x - 0.19, along - 0.12))
-    skin_from_afar(figure, {"arms": body.cut(np.minimum(inner, y - 0.9)), "legs": body.cut(np.minimum(0.93 - y, 0.26 - x))})
+    collar = np.maximum(1.415 - y, np.hypot(x, z + 0.018) - 0.067)
+    below_sweater = body.cut(np.minimum.reduce([y - 0.975, collar - 0.025, 1.440 - y, 0.90 - along]))
+    covered_skin(figure, {"arms": below_sweater, "legs": body.cut(np.minimum(0.985 - y, 0.26 - x))})
 
     # Tops
     out.worn("tshirt", figure.mesh("clothes", [0]).flat())
-    collar = np.maximum(1.415 - y, np.hypot(x, z + 0.018) - 0.067)
     sweater = body.cut(np.minimum.reduce([y - 0.945, collar, 1.465 - y, 0.93 - along]))
     out.worn("sweater", sweater.smoothed(6).grown(lambda p: 0.0125 + 0.006 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).flat())
     neckline = np.maximum(1.335 + 0.05 * ramp(-z, 0, 0.05) - y, x - 0.066)

@@ -101,8 +101,8 @@ local function tinted(renderer, slot, tint)
     return material
 end
 
--- A coarse body would come through sleeves and trouser legs.
-local function skin_from_afar(person, skin)
+-- In a deep bend skin would come through sleeves and trouser legs, and that of a coarse body anywhere.
+local function covered(person, skin)
     local arms, legs = wears(person, table.unpack(HIDES_ARMS)), wears(person, table.unpack(HIDES_LEGS))
     if not arms and not legs then return skin end
     local material = skin:Copy()
@@ -112,16 +112,16 @@ local function skin_from_afar(person, skin)
     return material
 end
 
--- What clothes hide of the body is not drawn. The coarser figures have all in one, and hair of their own on top.
+-- What clothes hide of the body is not shown. The coarser figures have all in one, and hair of their own on top.
 local function cover(figure, person, in_gown)
     local hidden = engine.Load("patient/hidden.material", engine.Material)
     local body, clothes = part(figure, "body"), part(figure, "clothes")
     local skin, gown, shorts = body:GetSharedMaterial(), clothes:GetSharedMaterial(), clothes:GetSharedMaterial(1)
+    if not in_gown then skin = covered(person, skin) end
     body:SetSharedMaterials({ skin, hidden, not in_gown and wears(person, SHOWS_LEGS) and shorts or hidden })
-    local afar = in_gown and skin or skin_from_afar(person, skin)
     for _, name in ipairs({ "body_LOD1", "body_LOD2" }) do
         local coarse = part(figure, name)
-        coarse:SetSharedMaterials({ afar, in_gown and gown or hidden, in_gown and shorts or hidden, hidden, part(figure, "l_eye"):GetSharedMaterial() })
+        coarse:SetSharedMaterials({ skin, in_gown and gown or hidden, in_gown and shorts or hidden, hidden, part(figure, "l_eye"):GetSharedMaterial() })
     end
     clothes.object:SetActive(in_gown)
 end
