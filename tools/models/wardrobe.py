@@ -401,7 +401,7 @@ def cloth_pictures():
         soft(0.0014 - abs(edge), (0.70, 0.72, 0.74))
     soft(np.minimum(0.004 - abs(cx - 0.088), 0.018 - abs(cy - 1.262)), (0.15, 0.3, 0.6))  # a pen
     save_picture("coat", coat)
-    denim = 0.80 + 0.10 * np.sin((x + y) * np.pi / 3) * 0.5 + 0.08 * np.cos(x / size * 4 * np.pi)
+    denim = 0.82 + 0.025 * np.sin((u + v) * np.pi / 3) + 0.08 * np.cos(u / top * 4 * np.pi)
     save_picture("denim", np.repeat(denim[..., None], 3, 2))
     leather = 0.86 + 0.05 * np.sin(x * 0.9 + 2 * np.sin(y * 0.3)) * np.sin(y * 1.1)
     shoe = np.repeat(leather[..., None], 3, 2)
