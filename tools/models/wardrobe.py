@@ -538,7 +538,7 @@ def main():
     # Tops
     out.worn("tshirt", figure.mesh("clothes", [0]).flat())
     sweater = body.cut(np.minimum.reduce([y - 0.945, collar, 1.465 - y, 0.93 - along]))
-    out.worn("sweater", sweater.smoothed(6).grown(lambda p: 0.0125 + 0.006 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).flat())
+    out.worn("sweater", sweater.smoothed(6).grown(lambda p: 0.0125 + 0.013 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).flat())
     neckline = np.maximum(1.335 + 0.05 * ramp(-z, 0, 0.05) - y, x - 0.066)
     armhole = np.minimum(np.maximum(0.132 - x, 1.255 - y), 0.21 - x)
     tank = body.cut(np.minimum.reduce([y - 0.945, neckline, armhole, 1.465 - y]))
