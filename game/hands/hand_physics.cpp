@@ -318,8 +318,29 @@ void HandPhysics::LockLocalPosition() {
     _priorParent = object().parent();
     object().setParent(AttachTo);
 }
+// Who arrives before a wall, or turns round at one, has his arm in it. The hand comes as far as it reaches from his body, with
+// what it holds.
+static void comeOutOfWall(HandPhysics& hand) {
+    SceneObject *player = hand.world().findByTag("Player"), &object = hand.object();
+    auto* body = player ? player->inChildren<CharacterCapsule>(true) : nullptr;
+    if (!body) return;
+    Vector3 trunk = body->object().toWorld(body->center()), place = object.position();
+    Body* held = hand.HoldingObject() ? hand.ThisGrabber->HeldGrabbable->object().inParents<Body>() : nullptr;
+    Vector3 middle = held && held->object().isBelow(object) ? held->worldCenterOfMass() : place;
+    auto isBehindWall = [&](const Vector3& point) {
+        Hit hits[16];
+        Vector3 from(trunk.x, point.y, trunk.z);
+        size_t count = physics().rayAll(from, point - from, hits, distance(from, point), defaultLayers, Triggers::Ignore);
+        return std::any_of(hits, hits + count, [](const Hit& hit) { return !hit.body(); });
+    };
+    if (!isBehindWall(place) && !isBehindWall(middle)) return;
+    object.setPosition(place + Vector3(trunk.x, middle.y, trunk.z) - middle);
+    object.setPosition(sweptPlace(object, place));
+}
 void HandPhysics::UnlockLocalPosition() {
-    if (!isParked && !isTeleporting) object().setParent(_priorParent);
+    if (isParked || isTeleporting) return;
+    object().setParent(_priorParent);
+    comeOutOfWall(*this);
 }
 void HandPhysics::LockOffset() {
     if (AttachTo) _priorLocalOffsetPosition = AttachTo->toLocal(object().position());
