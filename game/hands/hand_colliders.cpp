@@ -6,6 +6,7 @@
 #include "game/grab/grabber.h"
 #include "game/grab/passing.h"
 #include "game/hands/hand_physics.h"
+#include "game/hands/hand_reach.h"
 
 using namespace engine;
 
@@ -206,7 +207,8 @@ private:
 Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
     Passing passing(item->object(), world().findByTag("Player"));
     {
-        constexpr float kept = 0.05f, soon = 0.3f; // metres from where the player wants it, and seconds: a blow is no way out
+        constexpr float kept = 0.05f, far = 0.25f; // metres from where the player wants it
+        constexpr float soon = 0.3f, late = 1;     // seconds: a blow is no way out
         float pressed = 0;
         HeldSurfaces surfaces(item->object(), grabbableColRoot);
         while (item && item->BeingHeld) {
@@ -215,6 +217,7 @@ Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
             bool isKept = off > kept && (item->RecentlyCollided() || !collisions.empty());
             pressed = isKept ? pressed + world().clock.frameTime : 0;
             surfaces.slide(pressed > soon);
+            if (pressed > late && off > far && !item->attachToGrabbable && comeRound(*this)) pressed = 0;
             co_await nextFrame();
         }
     }

@@ -5,6 +5,7 @@
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/grab/sweep.h"
+#include "game/hands/hand_reach.h"
 #include "game/hands/hand_rest.h"
 
 #include <cmath>
@@ -107,18 +108,6 @@ void HandPhysics::onDisable() {
 
 // --- each frame
 
-// A script may put the player elsewhere without a word: what the hand holds comes along, as it does with a teleport.
-// `way`: that the hand has yet to go.
-static void bringAlong(const Grabber* grabber, const Vector3& way) {
-    Grabbable* held = grabber ? grabber->HeldGrabbable.get() : nullptr;
-    bool isOurs = held && held->GetPrimaryGrabber() == grabber && held->updateGrabbable;
-    bool goesAlong = isOurs && (held->LinkType() == RopeLinkType::None ? held->CanBeMoved() : held->LinkType() == RopeLinkType::BeFollowed);
-    Body* thing = goesAlong ? held->object().inParents<Body>() : nullptr; // a handle brings its whole thing
-    if (!thing) return;
-    Vector3 place = thing->object().position() + held->grabTransform().position() + way - held->object().position();
-    thing->object().setPosition(place);
-    thing->moveTo(place); // whatever it was to do in this step
-}
 void HandPhysics::onFrame() {
     if (!isReady()) return;
     hitPause = std::max(0.0f, hitPause - world().clock.frameTime);
@@ -317,25 +306,6 @@ void HandPhysics::LockLocalPosition() {
     if (isParked || isTeleporting || !AttachTo) return;
     _priorParent = object().parent();
     object().setParent(AttachTo);
-}
-// Who arrives before a wall, or turns round at one, has his arm in it. The hand comes as far as it reaches from his body, with
-// what it holds.
-static void comeOutOfWall(HandPhysics& hand) {
-    SceneObject *player = hand.world().findByTag("Player"), &object = hand.object();
-    auto* body = player ? player->inChildren<CharacterCapsule>(true) : nullptr;
-    if (!body) return;
-    Vector3 trunk = body->object().toWorld(body->center()), place = object.position();
-    Body* held = hand.HoldingObject() ? hand.ThisGrabber->HeldGrabbable->object().inParents<Body>() : nullptr;
-    Vector3 middle = held && held->object().isBelow(object) ? held->worldCenterOfMass() : place;
-    auto isBehindWall = [&](const Vector3& point) {
-        Hit hits[16];
-        Vector3 from(trunk.x, point.y, trunk.z);
-        size_t count = physics().rayAll(from, point - from, hits, distance(from, point), defaultLayers, Triggers::Ignore);
-        return std::any_of(hits, hits + count, [](const Hit& hit) { return !hit.body(); });
-    };
-    if (!isBehindWall(place) && !isBehindWall(middle)) return;
-    object.setPosition(place + Vector3(trunk.x, middle.y, trunk.z) - middle);
-    object.setPosition(sweptPlace(object, place));
 }
 void HandPhysics::UnlockLocalPosition() {
     if (isParked || isTeleporting) return;

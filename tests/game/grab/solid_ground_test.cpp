@@ -116,6 +116,25 @@ TEST(SolidGround, WhatIsPickedUpBelowADeskComesOutToTheHand) {
             }
 }
 
+// Unless the player's hand is hidden by it too, as it is when he presses something onto a table.
+TEST(SolidGround, WhatHangsBehindACupboardComesBackIntoTheHandBeforeIt) {
+    for (const char* prop : {"pen", "plaster"})
+        for (bool isSeen : {true, false}) {
+            SCOPED_TRACE(format("{0}, {1}", prop, isSeen));
+            FullHands w(72);
+            w.world.box("Cupboard", {0.25f, 0.6f, 1}, {1, 1.2f, 0.2f});
+            FullHands::Side& side = w.sides[1];
+            side.rest.position = {0.25f, 0.9f, 1.35f};
+            w.moveHands(0.3f, [](auto& s, float) { return s.rest; });
+            w.take(side, prop);
+            w.run(0.5);
+            w.moveHands(2, [&](auto& s, float) { return Pose{s.rest.position - forward * (s.isRight ? isSeen ? 0.8f : 0.33f : 0)}; });
+            float off = distance(side.item->GetGrabPoint()->position(), side.anchor->position());
+            if (isSeen) EXPECT_LT(off, 0.01f);
+            else EXPECT_GT(side.item->object().get<Body>()->worldCenterOfMass().z, 1.1f);
+        }
+}
+
 // Whose arm would be in it, has his hand before it, and gets it back.
 TEST(SolidGround, WhoArrivesAtAWallReachesNotThroughIt) {
     for (bool turns : {false, true}) // round, beside it
