@@ -217,7 +217,8 @@ Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
             bool isKept = off > kept && (item->RecentlyCollided() || !collisions.empty());
             pressed = isKept ? pressed + world().clock.frameTime : 0;
             surfaces.slide(pressed > soon);
-            if (pressed > late && off > far && !item->attachToGrabbable && comeRound(*this)) pressed = 0;
+            bool isFree = ThisGrabber && ThisGrabber->HeldGrabbable == item && !item->attachToGrabbable;
+            if (isFree && pressed > late && off > far && comeRound(*this)) pressed = 0;
             co_await nextFrame();
         }
     }
