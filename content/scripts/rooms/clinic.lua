@@ -17,6 +17,8 @@ local HINTS = {           -- the board's, for who is here for the first time
     cured = "Well again! Try the other instruments, too\n已好转！也试试其他仪器",
 }
 
+clinic.task = HINTS.measure
+
 local function risk_of(oxygen)
     if oxygen >= 95 then return "low" end
     if oxygen >= 90 then return "mid" end
