@@ -1,9 +1,11 @@
 -- A patient who takes it: a hammer, a ball, and a lamp that heals as long as its trigger is held.
+local people = require "gameplay.people"
 local bruises = {}
 
 function bruises:enter()
     local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/battered")
+    people.dress(self.patient, people.next(), true)
     self.patient.position, self.patient.eulerAngles = stool.position, engine.Vector3(0, 180, 0)
     GameUtility.IgnoreCollision(self.patient, stool, true)
     GameDataController.Instance:SetNpc(self.patient:Find("b_00001_1"))

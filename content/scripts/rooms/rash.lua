@@ -1,4 +1,5 @@
 -- Somebody with a rash on its arm: a swab wipes it away, and a sticker makes up for it.
+local people = require "gameplay.people"
 local rash = require "gameplay.rash"
 local room = {}
 
@@ -9,6 +10,7 @@ local RADIUS, TIP = 0.05, 0.025 -- metres
 function room:enter()
     local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/patient")
+    people.dress(self.patient, people.next(), true)
     self.patient.position, self.patient.eulerAngles = stool.position, engine.Vector3(0, 180, 0)
     GameUtility.IgnoreCollision(self.patient, stool, true)
     local figure = self.patient:Find("b_00001_1")

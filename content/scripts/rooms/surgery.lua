@@ -2,6 +2,7 @@
 -- rest.
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
+local people = require "gameplay.people"
 local surgery = {}
 
 -- What is stuck where: the place on the body, and metres in its axes.
@@ -33,6 +34,7 @@ end
 function surgery:call_patient()
     local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/patient")
+    people.dress(self.patient, people.next(), true)
     self.patient.position = stool.position
     self.patient.eulerAngles = engine.Vector3(0, 180, 0)
     GameUtility.IgnoreCollision(self.patient, stool, true)
