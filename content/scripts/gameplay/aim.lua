@@ -13,6 +13,9 @@ function aim:begin()
     self.ring = self.mark:Find("Ring")
     self.parts = { self.ring:GetComponent("engine.Rectangle"), self.mark:Find("Dot"):GetComponent("engine.Rectangle") }
     self.centre = self.mark:GetComponent("Palmvane.Interaction.CenterRaycastInteraction")
+    self.target = engine.Create("Target") -- its ray goes there
+    self.target.survivesScenes = true
+    self.centre.referenceRectTransform = self.target:AddComponent("engine.Rectangle")
     self.centre.OnCheckRaycast:add(function(hits) -- what it hits comes to the hand
         local thing = self.on.thing
         self.centre.lastHasHit = engine.IsAlive(thing)
@@ -288,6 +291,7 @@ function aim:update()
     self.on = self:look(is_over_place)
     local on = self.on
     self.centre.enabled = on.thing ~= nil -- it casts a ray in each frame
+    if on.thing then self.target.position = on.at end
     if on.button then self:push() elseif on.limb then self:hold() end
     self.ring:SetActive(self.centre.LastHitObject ~= nil or is_over_place or (on.button or on.limb or on.handle) ~= nil)
 end
@@ -304,6 +308,7 @@ end
 
 function aim:dispose()
     if engine.IsAlive(self.mark) then GameUtility.Destroy(self.mark) end
+    if engine.IsAlive(self.target) then GameUtility.Destroy(self.target) end
     self.mark, self.held, self.on = nil, {}, {}
 end
 
