@@ -18,14 +18,17 @@ void RagdollController::fall() {
     stillToCrawl = std::numeric_limits<float>::infinity();
 }
 
+// Whoever got up on somebody's back would stand in the air once that one has gone.
+static bool bears(const Hit& hit) {
+    Body* body = hit.body();
+    return !body || (body->isKinematic() && !body->object().inParents<RagdollController>());
+}
 float RagdollController::groundBelow(const Vector3& point, float most) {
     Hit hits[24];
     size_t count = world().part<Physics>().rayAll(point, -up, hits, most, defaultLayers, Triggers::Ignore);
     float highest = point.y - most;
-    for (const Hit& hit : std::span(hits, count)) {
-        bool isOwn = std::ranges::any_of(muscles, [&](auto& muscle) { return muscle->body && muscle->body == hit.body(); });
-        if (!isOwn) highest = std::max(highest, hit.point.y);
-    }
+    for (const Hit& hit : std::span(hits, count))
+        if (bears(hit)) highest = std::max(highest, hit.point.y);
     return highest;
 }
 
@@ -40,8 +43,7 @@ bool RagdollController::isInAir() {
     Muscle* muscle = hips();
     if (!muscle || muscle->target == targetRoot) return false;
     Vector3 place = muscle->transform->position();
-    float reach = hipsHeight + 0.1f;
-    return groundBelow(place, reach) <= place.y - reach;
+    return groundBelow(place, reach()) <= place.y - reach();
 }
 
 // On its feet below the hips, and looking to where it will look once it has got up.
@@ -51,7 +53,7 @@ Pose RagdollController::placeOfFallen() {
     if (std::abs(along.y) < 0.7f) ahead = ahead.y > 0 ? -along : along; // on its back its head lies behind it
     ahead.y = 0;
     Quaternion turn = length(ahead) > 1e-3f ? lookRotation(normalized(ahead), up) : model.seen().rotation;
-    return {{place.position.x, groundBelow(place.position, hipsHeight), place.position.z}, turn};
+    return {{place.position.x, groundBelow(place.position, reach()), place.position.z}, turn};
 }
 
 // The character goes where its body goes, so whoever asks for it finds it there, and it gets up there.
@@ -85,6 +87,29 @@ void RagdollController::rise() {
     targetRoot->move({way.x, 0, way.z}, true);
     model.begin(targetRoot->pose());
     readTargets();
+}
+
+// It would step onto air there: at the edge of a table for instance. Metres to roll until it is off that; 0 where it can stand.
+Vector3 RagdollController::wayOffEdge() {
+    constexpr float step = 0.1f, sole = 0.15f; // metres that it steps down, and from its middle
+    Pose place = model.seen();
+    Vector3 edge(0);
+    for (int turn = 0; turn < 360; turn += 45) {
+        Vector3 way = angleAxis(float(turn), up) * forward, above = place.position + way * sole + up * 0.3f;
+        if (groundBelow(above, 0.3f + step) <= above.y - 0.3f - step) edge += way;
+    }
+    if (edge == Vector3(0)) return edge;
+    Vector3 there = place.position - hips()->transform->position();
+    there.y = 0;
+    return length(edge) > 0.5f ? normalized(edge) * (0.4f + std::max(dot(there, normalized(edge)), 0.0f)) : there * 1.5f;
+}
+void RagdollController::getUp() {
+    rise();
+    if (theBalance != Balance::Rising || risesBy.empty()) return;
+    Vector3 way = wayOffEdge();
+    if (way == Vector3(0)) return;
+    fall();
+    aside = way;
 }
 
 // Who lay at a wall may have got up into it. Then the character comes to where its body can stand.
@@ -143,7 +168,7 @@ void RagdollController::keepBalance() {
         float far = length(aside);
         if (far > 0 && far < std::exchange(stillToCrawl, far)) return; // unless it is stuck there
         aside = Vector3(0);
-        rise();
+        getUp();
         return;
     }
     Animator* animated = animator();

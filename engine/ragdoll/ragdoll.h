@@ -147,9 +147,12 @@ private:
     Animator* animator() const;
     bool isLying() const;
     bool isInAir();
+    float reach() const { return hipsHeight + 0.1f; } // metres from its hips to a ground that it can step on
     float groundBelow(const Vector3& point, float most);
     Pose placeOfFallen();
     void followBody();
+    Vector3 wayOffEdge();
+    void getUp();
     bool isAtItsPlace();
     Vector3 wayToRoom();
     void crawl();

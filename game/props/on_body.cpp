@@ -35,6 +35,18 @@ void OnBody::end() {
     npc = bone = nullptr;
 }
 
+StuckIn::StuckIn(SceneObject& part) : part(part), body(wholePatient(part).inChildren<PatientRagdoll>(true)), wasDown(isDown()) {}
+bool StuckIn::isDown() const {
+    return body && (body->state == RagdollController::State::Dead || body->balance() == RagdollController::Balance::Fallen);
+}
+bool StuckIn::slipsOut(const Grabbable& tool) {
+    constexpr float reach = 0.4f; // metres
+    bool falls = !std::exchange(wasDown, isDown()) && wasDown;
+    if (part.lifeOrNone() && (!part || !part->isActive())) return true;
+    auto* hand = tool.GetPrimaryGrabber();
+    return hand && (falls || distance(hand->object().position(), tool.object().position()) > reach);
+}
+
 void backToHand(Grabbable& item) {
     if (auto* hand = item.GetPrimaryGrabber()) hand->PullDownGrabbable();
     else item.SwitchToOrigin();
