@@ -6,6 +6,8 @@
 
 namespace engine {
 
+static constexpr float aLittle = 0.5f; // metres to crawl from where it can't get up
+
 Muscle* RagdollController::hips() const { return !muscles.empty() && muscles[0]->isThere() ? muscles[0].get() : nullptr; }
 Animator* RagdollController::animator() const { return targetRoot ? targetRoot->inChildren<Animator>(true) : nullptr; }
 
@@ -124,21 +126,24 @@ bool RagdollController::isAtItsPlace() {
     return false;
 }
 
-// How far it has to crawl until nothing is above it that it could not push aside.
+// How far it has to crawl until nothing is above it that it could not push aside, and one floor is below all of it.
 Vector3 RagdollController::wayToRoom() {
     auto& physics = world().part<Physics>();
+    constexpr float thick = 0.06f; // metres: a head that leans on a wall does not stick in it
     auto isFree = [&](const Vector3& from, const Vector3& to) {
         Ref<Collider> found[32];
-        size_t count = physics.overlapCapsule(from, to, 0.1f, found, defaultLayers, Triggers::Ignore);
+        size_t count = physics.overlapCapsule(from, to, thick, found, defaultLayers, Triggers::Ignore);
         return std::none_of(found, found + count, [](auto& thing) { return !thing->body() || thing->body()->isKinematic(); });
     };
-    for (float far = 0; far < 2.5f; far += 0.25f)
+    constexpr float sight = 2, even = 0.3f; // metres
+    for (float far = leastWay; far < 2.5f; far += 0.25f)
         for (int turn = 0; turn < (far > 0 ? 360 : 1); turn += 30) {
             Vector3 way = angleAxis(float(turn), up) * forward * far;
+            float floor = groundBelow(hips()->body->worldCenterOfMass() + up * 0.1f + way, sight);
             if (std::ranges::all_of(muscles, [&](auto& muscle) {
                     if (!muscle->isThere()) return true;
                     Vector3 lies = muscle->body->worldCenterOfMass() + up * 0.1f, there = lies + way;
-                    return isFree(lies, there) && isFree(there, there + up * hipsHeight);
+                    return isFree(lies, there) && isFree(there, there + up * hipsHeight) && std::abs(groundBelow(there, sight) - floor) < even;
                 }))
                 return way;
         }
@@ -155,6 +160,16 @@ void RagdollController::crawl() {
     aside = length(aside) > pace * passed ? aside - normalized(aside) * (pace * passed) : Vector3(0);
 }
 
+bool RagdollController::isHeld() const {
+    return std::ranges::any_of(muscles, [](auto& muscle) { return bool(muscle->customTarget); });
+}
+// It lies high up, on a lamp or on others.
+void RagdollController::getOff() {
+    leastWay = aLittle;
+    aside = wayToRoom();
+    lainStill = 0;
+}
+
 void RagdollController::keepBalance() {
     Muscle* muscle = hips();
     if (!muscle || state != State::Alive || theBalance == Balance::Standing) return;
@@ -163,7 +178,8 @@ void RagdollController::keepBalance() {
         // Also on its knees, or on its feet, where a hand holds it up.
         bool isStill = length(muscle->body->velocity()) < 0.15f && muscle->target != targetRoot;
         lainStill = isStill ? lainStill + world().clock.frameTime : 0;
-        if (!risesByItself || lainStill < restBeforeRise || isInAir()) return;
+        if (!risesByItself || lainStill < restBeforeRise) return;
+        if (isInAir()) return isHeld() ? void() : getOff();
         aside = wayToRoom();
         float far = length(aside);
         if (far > 0 && far < std::exchange(stillToCrawl, far)) return; // unless it is stuck there
@@ -174,6 +190,13 @@ void RagdollController::keepBalance() {
     Animator* animated = animator();
     bool isUp = risesBy.empty() || !animated || (!animated->currentState().isName(risesBy) && !animated->nextState().isName(risesBy));
     if (!isUp || switchingToAlive || !isAtItsPlace()) return;
+    auto isAway = [](auto& muscle) { return muscle->isThere() && distance(muscle->transform->position(), (muscle->animated * muscle->offset).position) > 0.4f; };
+    if (leastWay <= 0 && !isHeld() && std::ranges::any_of(muscles, isAway)) { // something was in its way: it tries once more, elsewhere
+        fall();
+        leastWay = aLittle;
+        return;
+    }
+    leastWay = 0;
     theBalance = Balance::Standing;
     onRisen.raise();
 }

@@ -155,6 +155,8 @@ private:
     void getUp();
     bool isAtItsPlace();
     Vector3 wayToRoom();
+    bool isHeld() const;
+    void getOff();
     void crawl();
     void keepBalance();
 
@@ -166,6 +168,7 @@ private:
     float lainStill = 0;         // seconds
     Vector3 aside{0};            // it still crawls so far, to get up there
     float stillToCrawl = 0;      // metres, when it last looked
+    float leastWay = 0;          // metres that it has to crawl in any case
     Balance theBalance = Balance::Standing;
     std::string risesBy;         // the state of its animator
     Mode theMode = Mode::Active;
