@@ -107,11 +107,12 @@ Vector3 RagdollController::wayOffEdge() {
 }
 void RagdollController::getUp() {
     rise();
-    if (theBalance != Balance::Rising || risesBy.empty()) return;
+    if (theBalance != Balance::Rising || risesBy.empty() || leastWay > 1) return; // a narrow shelf has edges wherever it rolls
     Vector3 way = wayOffEdge();
     if (way == Vector3(0)) return;
     fall();
     aside = way;
+    leastWay += 0.1f;
 }
 
 // Who lay at a wall may have got up into it. Then the character comes to where its body can stand.
@@ -165,7 +166,7 @@ bool RagdollController::isHeld() const {
 }
 // It lies high up, on a lamp or on others.
 void RagdollController::getOff() {
-    leastWay = aLittle;
+    leastWay = std::max(leastWay, aLittle);
     aside = wayToRoom();
     lainStill = 0;
 }
@@ -191,7 +192,7 @@ void RagdollController::keepBalance() {
     bool isUp = risesBy.empty() || !animated || (!animated->currentState().isName(risesBy) && !animated->nextState().isName(risesBy));
     if (!isUp || switchingToAlive || !isAtItsPlace()) return;
     auto isAway = [](auto& muscle) { return muscle->isThere() && distance(muscle->transform->position(), (muscle->animated * muscle->offset).position) > 0.4f; };
-    if (leastWay <= 0 && !isHeld() && std::ranges::any_of(muscles, isAway)) { // something was in its way: it tries once more, elsewhere
+    if (leastWay < aLittle && !isHeld() && std::ranges::any_of(muscles, isAway)) { // something was in its way: it tries once more, elsewhere
         fall();
         leastWay = aLittle;
         return;
