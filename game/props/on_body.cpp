@@ -40,11 +40,9 @@ bool StuckIn::isDown() const {
     return body && (body->state == RagdollController::State::Dead || body->balance() == RagdollController::Balance::Fallen);
 }
 bool StuckIn::slipsOut(const Grabbable& tool) {
-    constexpr float reach = 0.4f; // metres
     bool falls = !std::exchange(wasDown, isDown()) && wasDown;
     if (part.lifeOrNone() && (!part || !part->isActive())) return true;
-    auto* hand = tool.GetPrimaryGrabber();
-    return hand && (falls || distance(hand->object().position(), tool.object().position()) > reach);
+    return falls && tool.GetPrimaryGrabber();
 }
 
 void backToHand(Grabbable& item) {

@@ -104,7 +104,11 @@ void PunctureController::followTaker() {
     _punctureJoint->BreakJoint();
 }
 void PunctureController::followHolder() {
-    if (_thisgrabbable && _punctureJoint && flesh.slipsOut(*_thisgrabbable)) _punctureJoint->BreakJoint();
+    constexpr float reach = 0.4f; // metres
+    if (!_thisgrabbable || !_punctureJoint) return;
+    Grabber* hand = _thisgrabbable->GetPrimaryGrabber();
+    bool isFar = hand && distance(hand->object().position(), object().position()) > reach;
+    if (flesh.slipsOut(*_thisgrabbable) || isFar) _punctureJoint->BreakJoint();
 }
 void PunctureController::onDestroy() {
     if (_isPunctured && _puncturedRb && punctureType != PunctureType::Item && !world().isQuitting()) tellPrick(_puncturedRb->object(), false);

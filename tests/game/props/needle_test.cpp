@@ -100,12 +100,12 @@ TEST_F(Needle, TheNeedleGoesInSlidesAndComesOut) {
     }
 }
 
-// Neither a needle nor a swab holds up who falls, or draws him back who goes.
+// Neither a needle nor a swab holds up who falls or is switched off.
 TEST(Patient, SlipsOffWhatAHandHoldsInIt) {
     for (float rate : {15.0f, 72.0f})
         for (const char* name : {"syringe", "swab"})
             for (bool falls : {true, false}) {
-                SCOPED_TRACE(std::string(name) + (falls ? " falls " : " goes ") + std::to_string(int(rate)));
+                SCOPED_TRACE(std::string(name) + (falls ? " falls " : " is off ") + std::to_string(int(rate)));
                 PatientScene scene;
                 PlayWorld& world = scene.world;
                 Pose place{{0, 1.4f, 0.3f}};
@@ -124,14 +124,12 @@ TEST(Patient, SlipsOffWhatAHandHoldsInIt) {
                 auto isIn = [&] { return needle ? needle->IsPunctured() : swab->wasInsert(); };
                 world.run(0.5, 1 / rate);
                 ASSERT_TRUE(isIn());
-                falls ? scene.body.fall() : scene.body.teleport({1.5f, 0, 1}, noRotation);
+                falls ? scene.body.fall() : scene.patient.setActive(false);
                 world.run(1.5, 1 / rate);
                 EXPECT_FALSE(isIn());
                 EXPECT_TRUE(tool.BeingHeld);
                 EXPECT_LT(distance(object.position(), hand.grabber->object().position()), 0.15f);
-                Vector3 head = scene.muscle("Head").transform->position();
-                if (falls) EXPECT_LT(head.y, 0.5f);
-                else EXPECT_NEAR(head.x, 1.5f, 0.1f);
+                if (falls) EXPECT_LT(scene.muscle("Head").transform->position().y, 0.5f);
             }
 }
 
