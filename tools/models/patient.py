@@ -169,9 +169,10 @@ def importance(p):
     q = mirrored(p)
     eyes = 1 - ramp(np.linalg.norm(q - face.EYE - vec(0, -0.012, 0), axis=1), 0.014, 0.030)
     mouth = 1 - ramp(np.linalg.norm((p - face.MOUTH) * vec(0.8, 0.6, 1), axis=1), 0.012, 0.030)
-    front = 0.55 * ramp(-p[:, 1], 0.02, 0.06) * ramp(p[:, 2], 1.46, 1.49) * (1 - ramp(p[:, 2], 1.64, 1.67))
+    front = 0.70 * ramp(-p[:, 1], 0.02, 0.06) * ramp(p[:, 2], 1.46, 1.49) * (1 - ramp(p[:, 2], 1.64, 1.67))
     hands = 0.30 * ramp(q[:, 0], 0.44, 0.47)
-    return np.maximum.reduce([eyes, mouth, front, hands, np.full(len(p), 0.1)])  # some everywhere: bruises need points
+    bare = np.where(unseen(p) > 0, 0, np.where((q[:, 0] > 0.20) & (p[:, 2] > 0.75), 0.45, 0.25))  # bruises need points, most on the arms
+    return np.maximum.reduce([eyes, mouth, front, hands, bare])
 
 
 # ---------------------------------------------------------------- clothes and hair
@@ -195,13 +196,13 @@ def shirt(p):
     angle = np.arctan2(p[:, 0], -p[:, 1])
     folds = 0.0026 * np.sin(angle * 7 + 3 * np.sin(p[:, 2] * 9)) * ramp(1.15 - p[:, 2], 0, 0.22)
     folds += 0.0013 * np.sin(p[:, 2] * 70 + 5 * p[:, 0] + 3 * np.sin(angle * 3)) * ramp(1.30 - p[:, 2], 0, 0.1)
-    return blend(d - loose - folds, shorts(p) - 0.0065 + 0.05 * ramp(p[:, 2], 0.97, 1.04), 0.020)  # over the shorts
+    return blend(d - loose - folds, shorts(p) - 0.0140 + 0.05 * ramp(p[:, 2], 0.97, 1.04), 0.020)  # over the shorts
 
 
 def shirt_ends(p):
     """Hem, sleeves, and a round neck with a V at the front."""
     x = np.abs(p[:, 0])
-    sleeve = np.minimum(down_arm(p) - 0.150, x - 0.205)
+    sleeve = np.minimum(down_arm(p) - 0.150, x - 0.205 - 0.050 * ramp(1.15 - p[:, 2], 0, 0.1))  # not the hips
     lift = np.outer(0.55 * np.clip(p[:, 1], 0, 0.1), vec(0, 0, 1))  # higher at the nape
     neck = 0.0870 - np.linalg.norm((p - lift - vec(0, 0.002, 1.474)) / vec(1.0, 1.10, 1.0), axis=1)
     notch = np.minimum((p[:, 2] - 1.325) * 0.50 - x * 0.87, -0.02 - p[:, 1])
@@ -217,7 +218,8 @@ def shorts(p):
     d = blend(np.maximum(trunk(q), p[:, 2] - 1.06), limb(q, HIP + vec(0.004, 0, 0.02), KNEE + vec(0.008, 0, 0), 0.0840, 0.0620), 0.025)
     angle = np.arctan2(q[:, 0] - 0.09, -q[:, 1])
     folds = 0.0022 * np.sin(angle * 5 + 4 * p[:, 2]) * ramp(0.88 - p[:, 2], 0, 0.2)
-    return d - 0.0070 - 0.011 * ramp(0.90 - p[:, 2], 0, 0.28) - folds
+    loose = 0.011 * ramp(0.90 - p[:, 2], 0, 0.28) * (1 - 0.8 * ramp(p[:, 1], 0, 0.05))  # close behind, or who sits would have the seat in them
+    return d - 0.0070 - loose - folds
 
 
 def shorts_ends(p):
@@ -606,13 +608,13 @@ def covered(points, first=0.0, last=0.045):
 def unseen(points):
     """Skin that nobody sees, not even up a sleeve or a trouser leg: 0 seen, 1 hidden by the shirt, 2 by the shorts."""
     collar = (points[:, 2] > 1.30) & (np.abs(points[:, 0]) < 0.19)  # lies close, and rides up with a raised arm
-    deep = np.where(points[:, 2] < 1.0, points[:, 2] > 0.720, shirt_ends(points) < np.where(collar, -0.035, -0.06)) & on_trunk(points)
+    deep = np.where(points[:, 2] < 1.0, points[:, 2] > 0.690, shirt_ends(points) < np.where(collar, -0.035, -0.06)) & on_trunk(points)
     return np.where(deep, np.where(points[:, 2] > WAIST, 1, 2), 0)
 
 
 def tucked(points):
     """How far the clothes press the skin in, so that it never shows through them: under the shirt, under the shorts."""
-    depth = covered(points, 0.012).max(1) * 0.011
+    depth = covered(points, 0.012).max(1) * 0.013
     upper = ramp(points[:, 2], WAIST - 0.02, WAIST + 0.02)
     return depth * upper, depth * (1 - upper)
 
@@ -698,7 +700,7 @@ def main():
             "hair": (*surface(hair, steps((-0.11, 0.0022), 0.11), steps((-0.135, 0.0022), 0.135), steps((1.53, 0.0022), 1.76)), hair, None)}
     friends = [(f"Bip001 {s} UpperArm", "Bip001 Spine1") for s in "LR"] + [(f"Bip001 {s} Thigh", "Bip001 Spine") for s in "LR"]
 
-    levels = ({"skin": 17000, "shirt": 3600, "shorts": 2000, "hair": 4600}, {"skin": 4200, "shirt": 900, "shorts": 500, "hair": 700}, {"skin": 1100, "shirt": 300, "shorts": 180, "hair": 180})
+    levels = ({"skin": 18000, "shirt": 3600, "shorts": 2000, "hair": 4600}, {"skin": 4200, "shirt": 900, "shorts": 500, "hair": 700}, {"skin": 1100, "shirt": 300, "shorts": 180, "hair": 180})
     givers = None
     for level, counts in enumerate(levels):
         made = {}
@@ -728,8 +730,9 @@ def main():
         skin_weights, all_names = face_shares(v, weights, names)
         spread = lambda w: np.concatenate([w, np.zeros((len(w), len(all_names) - w.shape[1]))], 1)  # noqa: E731
         plain = lambda mesh: np.zeros((len(mesh[1]), 3, 2)) + 0.5  # noqa: E731
-        hang = smooth(cloth_weights(made["shorts"][0], *givers), made["shorts"][1], (5, 2, 1)[level])
-        drape = shirt_weights(made["shirt"], givers, (made["shorts"][0], hang), names, (5, 2, 1)[level])
+        hang = smooth(cloth_weights(made["shorts"][0], *givers), made["shorts"][1], (2, 1, 1)[level])
+        softer = smooth(hang, made["shorts"][1], (4, 2, 1)[level])  # or the hem would tear where it leaves the thighs
+        drape = shirt_weights(made["shirt"], givers, (made["shorts"][0], softer), names, (8, 2, 1)[level])
         head_only = np.zeros((1, len(all_names)))
         head_only[0, all_names.index("Bip001 Head")] = 1
         parts = {"shirt": (*made["shirt"], gown_uv(*made["shirt"][:2]), 1, spread(drape)),
