@@ -90,7 +90,7 @@ def sit(t):
     """On a seat 0.48 m high, hands on the thighs. 4 s, loops."""
     breath = wave(2 * t)
     return {**HANG, "Spine": (4 + 0.6 * breath,), "Spine1": (3 - 1.4 * breath,), "Neck": (-3,), "Head": (1.2 * wave(t, 0.2), 1.5 * wave(t), 3 * wave(t, 0.1)),
-            "Thigh": (77, 4, 0), "Calf": (77,), "Foot": (0,), "UpperArm": (12, -32, 6), "Forearm": (45, 0, 53), "Hand": (-14, 3, 14),
+            "Thigh": (77, 4, 0), "Calf": (77,), "Foot": (0,), "UpperArm": (12, -32, 6), "Forearm": (42, 0, 53), "Hand": (-14, 3, 14),
             **{f"Finger{finger}{joint}": (-14,) for finger in range(1, 5) for joint in ("", "1")}}
 
 
