@@ -135,6 +135,23 @@ static std::map<std::string, Group> look(const Options& options) {
     return groups;
 }
 
+// A mistake about an address tells the nearest one.
+static std::string butThereIs(const std::string& mistake, const std::map<std::string, Group>& groups, const Options& options) {
+    static constexpr std::string_view before = "there is no content at ";
+    size_t at = mistake.rfind(before);
+    if (at == mistake.npos) return "";
+    std::string wanted = mistake.substr(at + before.size());
+    std::vector<std::string> names;
+    for (auto& [folder, group] : groups) {
+        for (auto& path : group.files) {
+            fs::path own = path.lexically_relative(options.source);
+            names.push_back(fs::path(wanted).has_extension() ? own.generic_string() : own.replace_extension().generic_string());
+        }
+    }
+    std::string near = nearestNames(wanted, names);
+    return near.empty() ? "" : ", but " + near;
+}
+
 static Json makeBundle(const std::string& name, const Group& group, const Options& options) {
     std::vector<std::pair<std::string, Bytes>> entries;
     for (auto& path : group.files) {
@@ -193,7 +210,7 @@ static void pack(const Options& options) {
         for (auto& [name, group] : groups)
             for (auto& path : group.files) check(path, path.lexically_relative(options.source).generic_string(), mistakes);
         std::string all;
-        for (auto& mistake : mistakes) all += "\n  " + mistake;
+        for (auto& mistake : mistakes) all += "\n  " + mistake + butThereIs(mistake, groups, options);
         if (!mistakes.empty()) throw Error("nothing was packed:{0}", all);
     }
 
