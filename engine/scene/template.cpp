@@ -264,7 +264,7 @@ private:
             if (part == "..") at = at->parent();
             else if (!part.empty() && part != ".") at = at->child(part);
         }
-        if (!at) fail("there is no object " + path);
+        if (!at && !lacksParts) fail("there is no object " + path);
         return at;
     }
 

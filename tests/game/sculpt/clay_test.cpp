@@ -575,4 +575,11 @@ TEST(Clay, HandsStartHoldAndStop) {
     world.frames(2);
     EXPECT_FALSE(brush.sid->keepRefreshing);
     EXPECT_EQ(std::tuple(down, hold, up), std::tuple(1, 2, 1));
+
+    JsonReader().readFields(classOf(sample), &sample, {{"pcMainInput", "Space"}});
+    for (bool held : {true, false}) {
+        input.report(Key::Space, held);
+        world.frames(2);
+        EXPECT_EQ(brush.sid->keepRefreshing, held);
+    }
 }
