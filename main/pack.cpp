@@ -201,7 +201,7 @@ static void writeIfOther(const fs::path& path, const std::string& text) {
 static std::string signedBy(const Options& options, std::string catalog) {
     std::string id = "catalog_" + options.version;
     if (!options.key.empty()) catalog = Catalog::sign(catalog, options.key);
-    else if (!deployment().text("catalogKey").empty()) throw Error("deployment.json has a \"catalogKey\", so players want a signature: --sign KEY.pem");
+    else if (!deployment().text("catalogKey").empty()) throw Error("deployment.json has a \"catalogKey\", but this is not signed: add --sign KEY.pem");
     Catalog::verify(catalog, id); // or no player would take it
     return catalog;
 }

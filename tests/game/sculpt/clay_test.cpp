@@ -1,3 +1,4 @@
+#include "engine/reflect/json.h"
 #include "engine/script/vm.h"
 #include "game/sculpt/bake_heightmap.h"
 #include "game/sculpt/input_sample.h"
@@ -578,6 +579,7 @@ TEST(Clay, HandsStartHoldAndStop) {
 
     JsonReader().readFields(classOf(sample), &sample, {{"pcMainInput", "Space"}});
     for (bool held : {true, false}) {
+        brush.casting = true;
         input.report(Key::Space, held);
         world.frames(2);
         EXPECT_EQ(brush.sid->keepRefreshing, held);
