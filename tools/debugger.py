@@ -1,5 +1,7 @@
 #!/usr/bin/env python3
 """Debugs the scripts of a game that runs in debug mode: tools/debugger.py [DATA FOLDER [PORT]]. "help" lists the commands."""
+import contextlib
+import os
 import pathlib
 import socket
 import struct
@@ -21,11 +23,13 @@ def send(line):
 
 
 def listen():
-    with game.makefile("rb") as heard:
+    with contextlib.suppress(OSError), game.makefile("rb") as heard:
         while header := heard.read(4):
             text = heard.read(struct.unpack("<i", header)[0]).decode(errors="replace")
             if text != "ret ok":
                 print(text.removeprefix("print "), flush=True)
+    print("The game has closed the line.", flush=True)  # it has ended, or is one with another data folder
+    os._exit(0)  # whatever the terminal waits for
 
 
 listener = threading.Thread(target=listen, daemon=True)
