@@ -136,18 +136,22 @@ void Controllers::end() {
     for (Hand& hand : hands) {
         if (hand.grip) xrDestroySpace(hand.grip);
         hand.grip = XR_NULL_HANDLE, hand.profile = XR_NULL_PATH;
+        hand.silentFrom.reset();
     }
     session = XR_NULL_HANDLE;
 }
 
 // A controller that is not heard for a moment still holds what it held.
-static bool isLost(XrTime heard, XrTime now) { return now - heard > 500'000'000; } // nanoseconds
+static bool isLost(std::optional<XrTime>& silentFrom, XrTime now) {
+    if (!silentFrom) silentFrom = now;
+    return now - *silentFrom > 500'000'000; // nanoseconds
+}
 
 void Controllers::look(Input& input, XrTime time) {
     for (Hand& hand : hands) {
         XrInteractionProfileState state{XR_TYPE_INTERACTION_PROFILE_STATE};
         XR(xrGetCurrentInteractionProfile, session, hand.user, &state);
-        if (hand.device && !state.interactionProfile && !isLost(hand.heard, time)) continue;
+        if (hand.device && !state.interactionProfile && !isLost(hand.silentFrom, time)) continue;
         if (bool(hand.device) == (state.interactionProfile != XR_NULL_PATH) && hand.profile == state.interactionProfile) continue;
         hand.profile = state.interactionProfile;
         if (hand.device) input.disconnect(*hand.device);
@@ -183,8 +187,8 @@ void Controllers::readButtons(Hand& hand, XrTime time) {
     std::map<Control, Vector2> values;
     for (auto& [control, action] : controls)
         if (auto now = value(hand, control, action)) values[control] = *now;
-    if (!values.empty()) hand.heard = time;
-    else if (!isLost(hand.heard, time)) return;
+    if (!values.empty()) hand.silentFrom.reset();
+    else if (!isLost(hand.silentFrom, time)) return;
     for (auto& [control, action] : controls)
         if (auto now = values.find(control); now != values.end()) hand.device->set(control, now->second);
         else if (hand.device->has(control)) hand.device->set(control, Vector2(0));

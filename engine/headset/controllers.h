@@ -26,7 +26,7 @@ private:
         uint32_t traits;
         XrPath user = XR_NULL_PATH, profile = XR_NULL_PATH;
         XrSpace grip = XR_NULL_HANDLE;
-        XrTime heard = 0; // when it last told of its buttons
+        std::optional<XrTime> silentFrom; // it tells of no button
         Pose hold; // the hand, from the grip
         Ref<InputDevice> device;
     };
