@@ -1,6 +1,7 @@
 #include "engine/content/content.h"
 #include "engine/core/files.h"
 #include "engine/core/settings.h"
+#include "engine/graphics/renderer.h"
 #include "engine/scene/wanted_scene.h"
 #include "game/app/boot_loader.h"
 #include "game/mechanisms/scene_loader.h"
@@ -10,6 +11,7 @@
 #include <benchmark/benchmark.h>
 
 #include <ctime>
+#include <set>
 #include <thread>
 
 // What a player feels of a room's loading is the longest frame: the main thread's processor time, without drawing.
@@ -69,6 +71,23 @@ struct Game {
 };
 }
 
+// What the GPU holds of the pictures on all that stands there, smaller copies included.
+static double textureMegabytes(World& world) {
+    std::set<const Texture*> textures;
+    world.each<Renderer>([&](Renderer& renderer) {
+        for (auto& material : renderer.sharedMaterials()) {
+            if (!material || !material->shader()) continue;
+            for (auto& entry : material->shader()->defaults.all())
+                if (entry.kind == PropertyBlock::Kind::Texture)
+                    if (auto* texture = material->getTexture(entry.property)) textures.insert(texture);
+        }
+    });
+    double bytes = 0;
+    for (auto* texture : textures)
+        bytes += double(texture->width()) * texture->height() * bytesPerPixel(texture->format()) * (texture->mipCount() > 1 ? 4 / 3.0 : 1);
+    return bytes / 1e6;
+}
+
 static void entering(benchmark::State& state, const std::string& scene) {
     constexpr double settling = 1.5; // seconds
     for (auto _ : state) {
@@ -76,6 +95,7 @@ static void entering(benchmark::State& state, const std::string& scene) {
         game.longestUntil([] { return bool(Varnholt::LuaManager::Instance().App); });
         state.counters["ms entering"] = game.last;
         state.counters["ms after"] = game.longestOf(settling);
+        state.counters["texture MB"] = textureMegabytes(game.world);
         auto& door = game.world.create("Door").add<Hestan::SceneLoader>();
         door.object().survivesScenes = true;
         door.LoadScene("letter");

@@ -24,6 +24,10 @@ std::vector<Reader>& readers() {
     static std::vector<Reader> list;
     return list;
 }
+std::vector<void (*)(std::string_view)>& watchers() {
+    static std::vector<void (*)(std::string_view)> list;
+    return list;
+}
 
 struct Prepared {
     explicit Prepared(const StoredFile& file) : file(file) {}
@@ -76,6 +80,7 @@ std::shared_ptr<Round>& present() {
 }
 
 ReadsAhead::ReadsAhead(std::vector<std::string> endings, Read read, Kind kind) { readers().push_back({std::move(endings), read, kind}); }
+SeesTextsAhead::SeesTextsAhead(void (*see)(std::string_view text)) { watchers().push_back(see); }
 Bytes StoredFile::read() const { return bundle ? bundle->read(entry) : files::readBytes(path); }
 
 // --- a file
@@ -97,7 +102,10 @@ void Prepared::read() {
     AssetFile whole{file.name, file.read(), {}};
     bool isScript = whole.address.find('.') == std::string::npos;
     if (isScript) whole.bytes = decipherScript(whole.text());
-    if (isScript || whole.text().starts_with('{')) names = namesIn(whole.text());
+    if (isScript || whole.text().starts_with('{')) {
+        names = namesIn(whole.text());
+        for (auto see : watchers()) see(whole.text());
+    }
     for (auto& reader : readers()) {
         bool fits = std::any_of(reader.endings.begin(), reader.endings.end(), [&](auto& ending) { return whole.address.ends_with(ending); });
         if (!fits || !(asset = reader.read(whole))) continue;

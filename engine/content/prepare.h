@@ -21,6 +21,11 @@ struct ReadsAhead {
     ReadsAhead(std::vector<std::string> endings, Read read, Kind kind = Own);
 };
 
+// Sees each text that the pool reads ahead, and there.
+struct SeesTextsAhead {
+    explicit SeesTextsAhead(void (*see)(std::string_view text));
+};
+
 // A file where it lies. Any thread may read it: content().load<StoredFile>("models/pen.glb").
 class StoredFile : public Asset {
 public:

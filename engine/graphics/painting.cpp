@@ -4,6 +4,30 @@
 
 namespace engine {
 
+static Texture* pictureToCopy(const Material* material, Property property) {
+    Texture* given = material ? material->getTexture(property) : nullptr;
+    bool fits = given && given->kind() == Texture::Kind::Flat && given->format() == PixelFormat::RGBA8 && given->width() > 8;
+    return fits ? given : nullptr;
+}
+void Paintable::onStart() {
+    auto* renderer = object().get<Renderer>();
+    const Texture* given = renderer && !own ? pictureToCopy(renderer->sharedMaterial(), Property(property)) : nullptr;
+    if (!given) return;
+    sheet = inPool([width = given->width(), height = given->height(), hasMips = given->mipCount() > 1, isLinear = given->isLinear()] {
+        return make<Texture>(width, height, PixelFormat::RGBA8, hasMips, isLinear);
+    });
+}
+Keep<Texture> Paintable::copyOf(const Texture& given) {
+    Keep<Texture> made = sheet.isDone() ? sheet.result() : nullptr;
+    sheet = {};
+    bool fits = made && made->width() == given.width() && made->height() == given.height() && made->mipCount() == given.mipCount() && made->isLinear() == given.isLinear();
+    if (!fits) return given.copy();
+    made->writeData() = given.data();
+    made->name = given.name;
+    made->filter = given.filter, made->wrapU = given.wrapU, made->wrapV = given.wrapV, made->anisotropy = given.anisotropy, made->mipBias = given.mipBias;
+    return made;
+}
+
 Texture* Paintable::picture() {
     auto* renderer = object().get<Renderer>();
     if (own || !renderer) return own;
@@ -12,9 +36,8 @@ Texture* Paintable::picture() {
         renderer->setSharedMaterial(Material::of("Lit"));
         material = renderer->material();
     }
-    Texture* given = material->getTexture(Property(property));
-    if (given && given->kind() == Texture::Kind::Flat && given->format() == PixelFormat::RGBA8 && given->width() > 8) {
-        own = given->copy();
+    if (Texture* given = pictureToCopy(material, Property(property))) {
+        own = copyOf(*given);
         unpainted = given;
     } else {
         own = make<Texture>(size, size);

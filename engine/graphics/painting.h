@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/core/task.h"
 #include "engine/graphics/renderer.h"
 
 namespace engine {
@@ -19,8 +20,12 @@ public:
     int count(int channel); // texels with at least half of red, green, blue or alpha: 0 to 3
     Vector2 uvAt(const Vector3& point); // of a point on the mesh, in the world
 
+    void onStart() override;
+
 private:
+    Keep<Texture> copyOf(const Texture& given);
     static constexpr int tile = 64; // texels
+    Task<Keep<Texture>> sheet; // for the copy: so much fresh memory takes a frame's time, so the pool fetches it
     Keep<Texture> own, unpainted;
     std::vector<bool> paintedTiles; // row by row
     int counted[4] = {}; // with `countedVersion`

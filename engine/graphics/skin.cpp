@@ -176,7 +176,10 @@ void SkinnedMeshRenderer::bake(Mesh& into, bool useScale) {
     takePose(places, glm::inverse(own));
     Keep<Mesh> source = sharedMesh; // `into` may be this very mesh
     if (&into != source.get()) {
-        into.clear();
+        std::vector<Vector3> vertices = std::move(into.vertices.write()), normals = std::move(into.normals.write());
+        std::vector<Vector4> tangents = std::move(into.tangents.write());
+        into.clear(); // but it keeps their memory: some are baked into in each frame
+        into.vertices = std::move(vertices), into.normals = std::move(normals), into.tangents = std::move(tangents);
         std::array<uint32_t, 10> none{};
         copyRest(*source, into, none);
         deform(into, places);

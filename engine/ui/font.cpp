@@ -1,6 +1,7 @@
 #include "engine/ui/font.h"
 
 #include "engine/content/content.h"
+#include "engine/core/task.h"
 #include "engine/graphics/texture.h"
 #include "engine/ui/label.h"
 #include "engine/ui/letter_shape.h"
@@ -44,18 +45,29 @@ struct Font::Face {
         }
         FT_Set_Pixel_Sizes(face, 0, letterSize);
         units = 1.0f / float(face->units_per_EM);
+        makeNextPage();
     }
     ~Face() { FT_Done_Face(face); }
 
+    // The memory for a page takes a frame's time: the pool fetches it ahead.
+    static Keep<Texture> newPage() {
+        auto page = make<Texture>(pageSize, pageSize, PixelFormat::R8, false, true); // smaller copies would lose thin stems
+        page->name = "letters";
+        page->setWrap(WrapMode::Clamp);
+        return page;
+    }
+    void makeNextPage() {
+        if (!nextPage) nextPage = inPool(newPage);
+    }
     // A free place of this size, row by row; on a new page when the last one is full.
     void makeRoom(int width, int height) {
         if (x + width > pageSize) x = 0, y += row, row = 0;
         if (pages.empty() || y + height > pageSize) {
-            pages.push_back(make<Texture>(pageSize, pageSize, PixelFormat::R8, false, true)); // smaller copies would lose thin stems
-            pages.back()->name = "letters";
-            pages.back()->setWrap(WrapMode::Clamp);
+            pages.push_back(nextPage.isDone() ? nextPage.result() : newPage());
+            nextPage = {};
             x = y = row = 0;
         }
+        if (y > pageSize * 3 / 4) makeNextPage();
         row = std::max(row, height);
     }
     Glyph draw(char32_t letter) {
@@ -87,6 +99,7 @@ struct Font::Face {
     float units = 0; // of the font's own measure
     std::unordered_map<char32_t, Glyph> glyphs;
     std::vector<Keep<Texture>> pages;
+    Task<Keep<Texture>> nextPage;
     int x = 0, y = 0, row = 0;
 };
 

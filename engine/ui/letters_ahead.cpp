@@ -1,9 +1,13 @@
 #include "engine/ui/letters_ahead.h"
 
+#include "engine/content/prepare.h"
 #include "engine/core/text.h"
+#include "engine/core/thread.h"
+#include "engine/scene/world.h"
 
 #include <algorithm>
 #include <deque>
+#include <set>
 
 namespace engine {
 
@@ -15,6 +19,19 @@ void drawLettersAhead(Font& font, std::string_view text) {
     letters.erase(std::unique(letters.begin(), letters.end()), letters.end());
     for (char32_t letter : letters) awaited->emplace_back(font, letter);
 }
+
+// Most labels say what stands in a file, and that is read before they are shown.
+static PerWorld<std::set<char32_t>> foundInFiles;
+static SeesTextsAhead findsLetters([](std::string_view text) {
+    auto all = codePoints(text);
+    std::set<char32_t> letters(all.begin(), all.end());
+    mainThread().post([letters = std::move(letters)] {
+        if (!World::exists()) return;
+        for (char32_t letter : letters)
+            if (letter > U' ' && foundInFiles->insert(letter).second) awaited->emplace_back(Font::standard(), letter);
+    });
+});
+
 void drawAwaitedLetters() {
     constexpr int each = 4; // less than a millisecond
     for (int i = 0; i < each && !awaited->empty(); ++i) {

@@ -77,6 +77,12 @@ void MeshVertexBaker::onStart() {
     bakemesh = make<Mesh>();
     for (auto& align : aligns)
         if (align && (!created || align != chosen())) align->object().setActive(false);
+    bakeBody(); // the first time takes longest, and would hold up the frame in which an illness shows
+}
+void MeshVertexBaker::bakeBody() {
+    if (!skinnedMeshRenderer || !skinnedMeshRenderer->sharedMesh || !bakemesh) return;
+    skinnedMeshRenderer->bake(*bakemesh);
+    vertices = bakemesh->vertices, normals = bakemesh->normals;
 }
 MeshVertexAlign* MeshVertexBaker::chosen() const { return index >= 0 && size_t(index) < aligns.size() ? aligns[size_t(index)].get() : nullptr; }
 
@@ -97,8 +103,7 @@ SceneObject* MeshVertexBaker::GetDirtyObj() { return chosen() ? &chosen()->objec
 
 void MeshVertexBaker::onAfterFrame() {
     if (!created || !skinnedMeshRenderer || !skinnedMeshRenderer->sharedMesh || !bakemesh) return;
-    skinnedMeshRenderer->bake(*bakemesh);
-    vertices = bakemesh->vertices, normals = bakemesh->normals;
+    bakeBody();
     if (!chosen()) return;
     chosen()->object().setActive(true);
     chosen()->MyUpdate();

@@ -44,6 +44,7 @@ public:
     void onAfterFrame() override;
 
 private:
+    void bakeBody();
     MeshVertexAlign* chosen() const;
 };
 

@@ -222,7 +222,9 @@ void OximeterController::showFace(const std::string& picture) {
     auto put = [self = Ref<OximeterController>(this), picture](Loading* done) {
         if (!self || !self->_meshRenderer || self->facePicture != picture) return;
         Material* face = self->_meshRenderer->sharedMaterial(1);
-        if (auto* texture = static_cast<Texture*>(done->result()); texture && face) face->setTexture("_BaseMap", texture);
+        Keep<Texture> texture = static_cast<Texture*>(done->result());
+        if (texture && face) face->setTexture("_BaseMap", texture);
+        self->faces[picture] = texture;
     };
     if (loading->isDone()) put(loading);
     else loading->onDone.add(put);

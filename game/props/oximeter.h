@@ -88,6 +88,7 @@ private:
     engine::RoutineHandle startingUp, shuttingDown;
     engine::Keep<engine::Tween> filling, filled;
     std::string facePicture; // the one that was asked for last
+    std::map<std::string, engine::Keep<engine::Texture>> faces; // those shown so far, as each comes back
 };
 
 // On a finger's snap zone.

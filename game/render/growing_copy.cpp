@@ -99,14 +99,8 @@ static std::vector<Vector4> growDirections(const std::vector<Vector3>& vertices,
 }
 
 static std::vector<uint32_t> allTriangles(const Mesh& mesh) {
-    if (mesh.submeshCount() == 1) return mesh.indices();
-    std::vector<uint32_t> all;
-    for (int i = 0; i < mesh.submeshCount(); ++i)
-        if (mesh.submesh(i).topology == Topology::Triangles) {
-            auto part = mesh.triangles(i);
-            all.insert(all.end(), part.begin(), part.end());
-        }
-    return all;
+    auto all = mesh.triangles();
+    return {all.begin(), all.end()};
 }
 
 namespace {

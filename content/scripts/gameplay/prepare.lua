@@ -2,17 +2,32 @@
 local rules = require "gameplay.rules"
 local prepare = {} -- `scene` is the latest one
 
--- One module a frame. Whoever requires it runs it, as ever.
+-- No file says that an oximeter shows these.
+local FACES = {
+    "Assets/Res/element/pro/oximeter/textures/oximeter_mask.jpg",
+    "Assets/Res/element/pro/oximeter/textures/oximeter.jpg"
+}
+
+local FOLDERS = { base = true, gameplay = true, rooms = true } -- of modules
+
+-- One module a frame, and then those that it names. Whoever requires it runs it, as ever.
 local function compile(modules)
-    for _, name in ipairs(modules) do
-        coroutine.yield()
-        local run = not package.loaded[name] and load(Varnholt.LuaManager.CustomLoader(name), "@" .. name:gsub("%.", "/"))
-        if run then
-            package.preload[name] = function(...)
+    local queue, known = table.move(modules, 1, #modules, 1, {}), {}
+    local function is_wanted(name) return not known[name] and not package.loaded[name] end
+    for _, name in ipairs(queue) do -- it grows meanwhile
+        if is_wanted(name) then coroutine.yield() end
+        if is_wanted(name) and engine.HasContent((name:gsub("%.", "/"))) then
+            local text = Varnholt.LuaManager.CustomLoader(name)
+            for other, folder in text:gmatch('"((%l+)%.[%w_.]+)"') do
+                if FOLDERS[folder] then queue[#queue + 1] = other end
+            end
+            local run = load(text, "@" .. name:gsub("%.", "/"))
+            package.preload[name] = run and function(...)
                 package.preload[name] = nil -- the next time its text may be another one
                 return run(...)
             end
         end
+        known[name] = true
     end
 end
 
@@ -24,6 +39,7 @@ function prepare:start(scene)
     Varnholt.LuaManager.Instance:StartRoutine(coroutine.create(function() compile(modules) end))
 
     local needed = table.move(modules, 1, #modules, 2, { scene })
+    table.move(FACES, 1, #FACES, #needed + 1, needed)
     for _, bank in ipairs(AudioManager.Instance.bankAddressablePaths) do needed[#needed + 1] = bank end
     engine.Prepare(needed)
 end

@@ -17,6 +17,8 @@ local HINTS = {           -- the board's, for who is here for the first time
     cured = "Well again! Try the other instruments, too\n已好转！也试试其他仪器",
 }
 
+clinic.task = HINTS.measure
+
 local function risk_of(oxygen)
     if oxygen >= 95 then return "low" end
     if oxygen >= 90 then return "mid" end
@@ -161,8 +163,10 @@ function clinic:is_touched()
     return false
 end
 
+local said = {} -- kept, as the next patient says it too
 function clinic:say(sound)
-    self.voice.clip = engine.Load("sounds/" .. sound, engine.AudioClip)
+    said[sound] = said[sound] or engine.Load(sound, engine.AudioClip)
+    self.voice.clip = said[sound]
     self.voice:Play()
 end
 
@@ -171,7 +175,7 @@ function clinic:on_timer_tick(passed)
     if self.body.balance ~= engine.RagdollController.Balance.Standing then self.moves:SetBool("sits", false) end -- off its stool
     if not self.touched and self:is_touched() then
         self.touched = true
-        self:say("patient_touched")
+        self:say("sounds/patient_touched")
     end
     local goal = (self.cured or self.breathes or self:is_held()) and CALM or REST
     local step = (goal > self.oxygen and 2.5 or 0.5) * passed
@@ -227,7 +231,7 @@ function clinic:pay(value)
     if not self.cured and risk_of(value) == "low" then
         self.cured = true
         self.hint_label.text = HINTS.cured
-        self:say("patient_well")
+        self:say("sounds/patient_well")
         self.board:UpdateIllness(BREATHLESS, IllnessState.Cure, CURE, 5)
         self:earn(CURE, 5)
     end

@@ -9,7 +9,10 @@ local room = {}
 local HOME, AHEAD = engine.Vector3(0, 0, 1.2), engine.Quaternion.Euler(0, 180, 0)
 local PEOPLE = 8   -- their layer
 local QUICK = 0.06 -- seconds until a face shows what it feels
-local TOYS = {"stickers", "sprays", "food", "ice", "sleep", "pen", "rash", "sight", "lens", "glass"}
+local TOYS = { -- by their whole names, so that they are read ahead
+    "rooms.fun.stickers", "rooms.fun.sprays", "rooms.fun.food", "rooms.fun.ice", "rooms.fun.sleep", "rooms.fun.pen", "rooms.fun.rash",
+    "rooms.fun.sight", "rooms.fun.lens", "rooms.fun.glass"
+}
 local MOODS = { -- the first one that lasts is shown
     {name = "pain", shapes = {pain = 100}},
     {name = "startled", shapes = {brows_up = 100, mouth_o = 80}},
@@ -22,8 +25,8 @@ function room:enter()
     self:call_patient()
     engine.Find("push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(tidy("Things"))
     self.left, self.toys = {}, {}
-    for _, name in ipairs(TOYS) do
-        local toy = setmetatable({room = self}, {__index = require("rooms.fun." .. name)})
+    for _, module in ipairs(TOYS) do
+        local toy, name = setmetatable({room = self}, {__index = require(module)}), module:match("[^.]+$")
         self[name], self.toys[#self.toys + 1] = toy, toy
         app:call(toy, "enter")
     end

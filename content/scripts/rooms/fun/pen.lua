@@ -10,6 +10,7 @@ local COVERS = 0.01                              -- metres beside a place where 
 local TICKLES = 0.3                              -- seconds
 local LIFTED = 1                                 -- second after which a name is written
 local SCRIBBLE = "event:/gameplay/scribble"
+local SETTLED = 0.3                              -- seconds until the skin's picture can be copied at once
 local COINS = 25
 local SHEET = engine.Vector3(0, 0.0052, -0.006)  -- on its board
 
@@ -29,7 +30,9 @@ function pen:surface(name)
     local mesh = self.room.figure:FindDeep(name):GetComponent("engine.SkinnedMeshRenderer")
     local surface = {mesh = mesh, ink = mesh.object:AddComponent("engine.Paintable"), is_inked = false}
     mesh:NearestPlace(mesh.object, engine.Vector3(0, 0, 0)) -- looked through now, not at the first stroke
-    surface.picture = surface.ink.picture                   -- copied now, too
+    app.timers:after(SETTLED, function() -- copied now, too
+        if engine.IsAlive(mesh) then surface.picture = surface.ink.picture end
+    end)
     return surface
 end
 function pen:wash()
