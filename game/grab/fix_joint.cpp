@@ -172,7 +172,7 @@ void FixJoint::slide(const Vector3& step) {
 
 void FixJoint::setPunctured(bool punctured) {
     _isPunctured = punctured;
-    (punctured ? LastPuncturedTime : LastPuncturedDropTime) = float(world().clock.time);
+    (punctured ? LastPuncturedTime : LastPuncturedDropTime) = world().clock.time;
 }
 void FixJoint::OnPunctureGrab(Hestan::Grabber* by, Hestan::Grabbable* held) {
     if (!by) return;

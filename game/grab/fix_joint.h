@@ -37,7 +37,7 @@ public:
     bool bMoveForward = true;
     PunctureType punctureType = PunctureType::None;
     float pullPushDistance = 0;
-    float LastPuncturedTime = 0, LastPuncturedDropTime = 0;
+    double LastPuncturedTime = 0, LastPuncturedDropTime = 0;
     engine::Ref<FixJoint> transFixJoint; // gets this one's spring while this one is fixed
     engine::Vector3 transSpring{0};
     bool bUseTransSpringValue = true;

@@ -117,7 +117,7 @@ public:
     engine::Ref<Transform> LocalOffsetTransform;
     bool UseCustomInspector = true;
     bool BeingHeld = false;
-    float LastGrabTime = 0, LastDropTime = 0;
+    double LastGrabTime = 0, LastDropTime = 0;
     std::vector<engine::Ref<engine::Collider>> collisions; // those that touch the held item
     engine::Ref<SnapZone> snappedInto; // the latest zone that took it
 
@@ -150,9 +150,9 @@ public:
     bool RemoteGrabbing() const { return remoteGrabbing; }
     void setRemoteGrabbing(bool flying) { remoteGrabbing = flying; }
     Grabber* FlyingToGrabber() const { return flyingTo; }
-    float lastCollisionSeconds() const { return _lastCollisionSeconds; }
+    double lastCollisionSeconds() const { return _lastCollisionSeconds; }
     float lastNoCollisionSeconds() const { return _lastNoCollisionSeconds; }
-    float requestSpringTime() const { return _requestSpringTime; }
+    double requestSpringTime() const { return _requestSpringTime; }
     ControllerHand GetControllerHand(Grabber* g) const;
     bool CanThisHandGrabbed(bool isRight);
     void ResetScale() { object().setLocalScale(originalScale); }
@@ -334,10 +334,12 @@ protected:
     engine::Ref<engine::FixedJoint> fixedJoint; // on the hand
     bool remoteGrabbing = false;
     engine::Ref<Grabber> flyingTo, carriedBy;
-    float journeyLength = 0, snapEndTime = 0;
+    float journeyLength = 0;
+    double snapEndTime = 0;
     engine::Vector3 previousPosition{0}, originalScale{1};
-    float lastItemTeleportTime = -1;
-    float _lastCollisionSeconds = -1, _lastNoCollisionSeconds = 0, _requestSpringTime = -1;
+    double lastItemTeleportTime = -1;
+    double _lastCollisionSeconds = -1, _requestSpringTime = -1;
+    float _lastNoCollisionSeconds = 0;
     bool didParentHands = false, isOwnCarrier = true;
     int holds = 0; // how often it was taken; a caller sees by it that a listener took it anew
     int attachments = 0; // the same for what it is attached to
@@ -348,7 +350,8 @@ protected:
     float angle = 0;
     engine::Vector3 axis{0}, angularTarget{0}, angularMovement{0};
     bool initiatedFlick = false;
-    float flickStartVelocity = 1.5f, FlickSpeed = 0.5f, lastFlickTime = 0; // seconds of flight
+    float flickStartVelocity = 1.5f, FlickSpeed = 0.5f; // seconds of flight
+    double lastFlickTime = 0;
     bool _isDragStatus = false, _bHasFixJoint = false, originRemoteGrab = false, detaching = false;
     RopeLinkType _linkType = RopeLinkType::None;
     bool _lockPos = false, _lockRot = false, grabbableIsLocked = false, isTeleporting = false;

@@ -44,7 +44,7 @@ void Grabbable::take(Grabber& grabbedBy, bool forceEnable, GrabPoint* specifiedP
     if (!wasHeld) OldParent = object().parent();
     BeingHeld = true;
     if (grabbedBy.IsProp && !IsSnapZoneProxy) BeingHeldByProp = true;
-    LastGrabTime = float(world().clock.time);
+    LastGrabTime = world().clock.time;
     if (!wasHeld) {
         ++holds;
         takeFirst(grabbedBy, specifiedPoint, handSwitched);
@@ -124,7 +124,7 @@ void Grabbable::carryBy(Grabber& by) {
     } else {
         carrier.setLocalPose(-GrabPositionOffset() * object().localScale(), noRotation);
         if (GrabMechanic == GrabType::SnapThenPrecise)
-            snapEndTime = float(world().clock.time) + snapToPreciseTransitionTime;
+            snapEndTime = world().clock.time + snapToPreciseTransitionTime;
     }
 }
 void Grabbable::setupGrab(Grabber& by) {
@@ -263,7 +263,7 @@ void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent
     if (!self) return;
 
     BeingHeld = BeingHeldByProp = false;
-    LastDropTime = float(world().clock.time);
+    LastDropTime = world().clock.time;
     restoreBody();
     tellRelease(*this, events, hand);
     if (!self || !heldByGrabbers.empty()) return; // again
@@ -371,7 +371,7 @@ void Grabbable::Update() {
     }
     settle(); // hands may have been destroyed, or emptied by a script
     if (heldByGrabbers.empty()) return DropItem(nullptr, true, true, false);
-    float now = float(world().clock.time);
+    double now = world().clock.time;
     auto gone = std::find_if(collisions.begin(), collisions.end(), [](auto& c) { return !c || !c->isActive(); });
     if (gone != collisions.end()) collisions.erase(gone);
     _priorPrimaryGrabber = GetPrimaryGrabber();

@@ -248,7 +248,7 @@ void Grabbable::UpdateKinematicPhysics() {
     if (GrabMechanic == GrabType::Precise) return follow();
     if (GrabMechanic == GrabType::SnapThenPrecise) {
         float duration = snapToPreciseTransitionTime;
-        float t = duration > 0 ? clamp01((float(world().clock.time) - snapEndTime + duration) / duration) : 1;
+        float t = duration > 0 ? clamp01((world().clock.time - snapEndTime + duration) / duration) : 1;
         if (t >= 0.99999f || !hand) return follow();
         carried().setPose(bodyAt({lerp(hand->object().toWorld(-GrabPositionOffset()), carrier.position(), t),
                                   slerp(hand->object().rotation() * euler(GrabRotationOffset()), carrier.rotation(), t)}));
@@ -357,7 +357,7 @@ void Grabbable::rotateWithVelocity() {
 }
 
 void Grabbable::RequestSpringTime(float seconds) {
-    _requestSpringTime = std::max(_requestSpringTime, float(world().clock.time) + seconds);
+    _requestSpringTime = std::max(_requestSpringTime, world().clock.time + seconds);
 }
 
 // --- a hand that looks at the second one

@@ -78,7 +78,7 @@ void Grabbable::CheckRemoteGrabFlick() {
 void Grabbable::InitiateFlick() {
     if (!rigid || !flyingTo) return;
     initiatedFlick = true;
-    lastFlickTime = float(world().clock.time);
+    lastFlickTime = world().clock.time;
     Vector3 target = flyingTo->object().position();
     float time = distance(object().position(), target) < 1 ? FlickSpeed / 1.5f : FlickSpeed;
     rigid->setVelocity(GetVelocityToHitTargetByTime(object().position(), target, physics().gravity * 1.1f, time));

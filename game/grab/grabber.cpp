@@ -168,7 +168,7 @@ bool Grabber::InputCheckGrab() {
         item->limitSwapHand->swapDistance <= 0)
         return wants;
     LimitSwapHand& limit = *item->limitSwapHand;
-    float now = float(world().clock.time), elapsed = now - limit.lastNotPassedTime;
+    double now = world().clock.time, elapsed = now - limit.lastNotPassedTime;
     if (distance(item->object().position(), object().position()) <= limit.swapDistance) return wants && elapsed >= GrabCheckSeconds;
     if (elapsed >= 0.5f * GrabCheckSeconds) limit.lastNotPassedTime = now;
     return false;
@@ -293,7 +293,7 @@ void Grabber::DidDrop() {
     Ref<Grabbable> item = std::exchange(HeldGrabbable, nullptr);
     if (item && squeeze(GetGrabButton(item)) > ReleaseGripAmount) mustLetGo = true;
     object().setLocalEulerAngles(Vector3(0));
-    LastDropTime = float(world().clock.time);
+    LastDropTime = world().clock.time;
     resetFlyingGrabbable();
     ResetHandGraphics();
     if (item) onReleaseEvent.raise(item.get());

@@ -34,7 +34,7 @@ public:
     engine::Ref<Transform> HandsGraphics, _grabbableParent;
     engine::Ref<Grabbable> HeldGrabbable;
     bool ForceGrab = false, ForceRelease = false, CanDropRelease = true;
-    float LastDropTime = 0;
+    double LastDropTime = 0;
     bool isSnapToParent = false; // then nothing is released
     float snapToParentSpeed = 10;
     bool isAutoAttach = false; // then input releases nothing

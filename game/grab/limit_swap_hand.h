@@ -8,7 +8,7 @@ namespace Hestan {
 class LimitSwapHand : public engine::Component {
 public:
     float swapDistance = 0.2f;  // metres; 0 or less: no limit
-    float lastNotPassedTime = 0; // of the last refusal, game time
+    double lastNotPassedTime = 0; // of the last refusal, game time
 };
 
 }

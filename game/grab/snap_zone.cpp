@@ -74,7 +74,7 @@ void SnapZone::onFrame() {
 }
 
 void SnapZone::DoUpdate(float, float) {
-    float now = float(world().clock.time);
+    double now = world().clock.time;
     if (lastUpdateTime == 0 || now - lastUpdateTime > UpdateInterval) {
         _cachedClosestGrabbable = getClosestGrabbable();
         lastUpdateTime = now;
@@ -152,7 +152,7 @@ void SnapZone::GrabGrabbable(Grabbable* given, bool sendevent) {
     if (SceneObject* parent = item->object().parent(); parent && parent->get<SnapZone>()) return;
     if (CheckCanSnap && !CheckCanSnap(item)) return;
     if (!item || !self) return;
-    float now = float(world().clock.time);
+    double now = world().clock.time;
     if (auto* rest = item->object().get<SnapZoneCoolDown>()) {
         if (now - rest->LastSnapTime < rest->CoolDownTime) return;
         rest->LastSnapTime = now;

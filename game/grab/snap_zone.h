@@ -45,7 +45,7 @@ public:
 class SnapZoneCoolDown : public engine::Component {
 public:
     float CoolDownTime = 2; // seconds between two snaps
-    float LastSnapTime = -1000;
+    double LastSnapTime = -1000;
 };
 
 // A socket that holds one item: a stand, a place on a tool, a finger.
@@ -60,7 +60,7 @@ public:
     bool DisableGrabbable = true, DuplicateItemOnGrab = false;
     float MaxDropTime = 0.1f; // seconds in which a dropped item can still snap
     float MinSnapZoneDistance = 3.4028235e38f;
-    float LastSnapTime = 0;
+    double LastSnapTime = 0;
     std::vector<std::string> OnlyAllowNames, ExcludeTransformNames;
     engine::Callback<bool(Grabbable*)> CheckCanSnap; // a veto
     engine::Keep<engine::AudioClip> SoundOnSnap, SoundOnUnsnap;
@@ -101,9 +101,9 @@ private:
     void tellNotes();
     void playSound(const engine::Keep<engine::AudioClip>& clip);
 
-    float lastUpdateTime = 0;
+    double lastUpdateTime = 0;
     engine::Ref<Grabbable> _cachedClosestGrabbable, _lastHeldItem, trackedItem, lastAutoSnapped;
-    float lastAutoSnappedDrop = -1;
+    double lastAutoSnappedDrop = -1;
     engine::Ref<PropItem> _cachedPropItem;
     engine::Ref<GrabbablesInTrigger> gZone;
     engine::Ref<engine::Body> heldItemRigid;

@@ -21,7 +21,7 @@ static void play(const char* sound, const Vector3& place) {
 void CollisionSound::onStart() {
     if (!col) col = object().get<Collider>();
     grab = object().get<Hestan::Grabbable>();
-    startTime = float(world().clock.time);
+    startTime = world().clock.time;
     // Whoever asks for its length has it read: else the first thing to fall would wait for that.
     if (AudioManager::Exists() && AudioManager::Instance().isBankLoaded(bank)) world().part<SoundEvents>().event(drop).length();
 }

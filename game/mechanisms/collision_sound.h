@@ -8,7 +8,7 @@ class CollisionSound : public engine::Component {
 public:
     static constexpr int soundingLayer = 17; // of floors, walls and furniture
 
-    float startTime = 0;
+    double startTime = 0;
     engine::Ref<engine::Collider> col;
     engine::Ref<Hestan::Grabbable> grab;
     bool RecentlyPlayedSound = false;

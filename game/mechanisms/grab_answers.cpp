@@ -39,7 +39,7 @@ void GrabAction::OnGrab(Grabber* grabber) {
     Ref<Grabber> hand(grabber);
     if (g) g->DropItem(grabber, false, false, false);
     if (!self || !hand || hand->RemoteGrabbingItem() || hand->HoldingItem()) return;
-    float now = float(world().clock.time);
+    double now = world().clock.time;
     if (now - lastGrabTime < minTimeBetweenGrabs) return;
     lastGrabTime = now;
     OnGrabEvent.raise(hand.get());

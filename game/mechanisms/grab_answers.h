@@ -29,7 +29,8 @@ private:
 class GrabAction : public GrabbableEvents {
 public:
     GrabberEvent OnGrabEvent;
-    float lastGrabTime = 0, minTimeBetweenGrabs = 0.2f; // seconds
+    double lastGrabTime = 0;
+    float minTimeBetweenGrabs = 0.2f; // seconds
     void OnGrab(Grabber* grabber) override;
 
 private:

@@ -132,7 +132,7 @@ void NearRingHelper::DoUpdate(float, float) {
     if (!_canvas || !_text) return;
     if (!ShowRingHelper) return _canvas->setEnabled(false);
     AssignCamera();
-    float now = float(world().clock.time);
+    double now = world().clock.time;
     if (_lastUpdateTime != 0 && now - _lastUpdateTime <= UpdateInterval) return; // the patient's updater calls it, too
     _lastUpdateTime = now;
     if (_mainCam) object().lookAt(_mainCam->position());

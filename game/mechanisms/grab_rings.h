@@ -86,5 +86,5 @@ private:
     engine::Ref<engine::CanvasScaler> _canvasScaler;
     engine::Ref<engine::Label> _text;
     engine::Ref<engine::SceneObject> _mainCam;
-    float _lastUpdateTime = 0;
+    double _lastUpdateTime = 0;
 };

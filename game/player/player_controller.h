@@ -36,14 +36,14 @@ public:
     float DistanceFromGround = 0; // metres; the largest number over an abyss
     float DistanceFromGroundOffset = 0;
     float MinimumCapsuleHeight = 0.4f, MaximumCapsuleHeight = 3;
-    float LastTeleportTime = 0;
+    double LastTeleportTime = 0;
     float CharacterControllerYOffset = -0.025f;
     float CameraHeight = 0; // of the head above the rig's floor
     engine::Ref<HandPhysics> leftHandPhysics, rightHandPhysics;
     bool ElevateCameraIfNoHMDPresent = true, EnableResetPlayerHeight = true;
     float ElevateCameraHeight = 1.8f;
     float MinElevation = -6000, MaxElevation = 6000;
-    float LastPlayerMoveTime = 0;
+    double LastPlayerMoveTime = 0;
     engine::Vector3 bornPosition{0};
     engine::Quaternion bornRotation = engine::noRotation;
 

@@ -145,7 +145,7 @@ void PlayerTeleport::DoCheckTeleport() {
         TeleportLine->endColor = color;
         TeleportLine->startWidth = _initialLineWidth;
     }
-    if (playerController) playerController->LastTeleportTime = float(world().clock.time);
+    if (playerController) playerController->LastTeleportTime = world().clock.time;
     updateTeleport();
 }
 void PlayerTeleport::updateTeleport() {
@@ -356,7 +356,7 @@ Routine PlayerTeleport::moveRig(Vector3 position, Quaternion rotation, bool turn
     body.setPosition(position);
     if (turns) body.setEulerAngles({0, eulerAngles(rotation).y, 0});
     jumped(object()); // with the hands, and what they hold
-    if (playerController) playerController->LastTeleportTime = float(world().clock.time);
+    if (playerController) playerController->LastTeleportTime = world().clock.time;
     automatic ? AfterTeleport() : AfterTeleportNoAuto();
     co_await frameEnd();
 }

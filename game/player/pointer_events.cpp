@@ -7,7 +7,7 @@ namespace Hestan {
 void PointerEvents::OnPointerClick(PointerEvent& data) {
     double now = world().clock.time;
     if (now - coldTime < 0.5) return;
-    coldTime = float(now);
+    coldTime = now;
     if (!DistanceExceeded(&data)) OnPointerClickEvent.raise(&data);
 }
 void PointerEvents::OnPointerEnter(PointerEvent& data) {

@@ -16,7 +16,7 @@ public:
     float MaxDistance = 100; // metres; farther away it takes no click, enter or down
     bool Enabled = true;     // for the scripts
     PointerEventDataEvent OnPointerClickEvent, OnPointerEnterEvent, OnPointerExitEvent, OnPointerDownEvent, OnPointerUpEvent;
-    float coldTime = 0.5f; // game time of the last click; the next one counts half a second later
+    double coldTime = 0.5; // game time of the last click; the next one counts half a second later
 
     void OnPointerClick(engine::PointerEvent& data) override;
     void OnPointerEnter(engine::PointerEvent& data) override;

@@ -191,7 +191,7 @@ void SmoothLocomotion::MoveCharacter() {
             lastJumpTime = world().clock.time;
         }
     }
-    if (playerController) playerController->LastPlayerMoveTime = float(world().clock.time);
+    if (playerController) playerController->LastPlayerMoveTime = world().clock.time;
     Vector3 speed(way.x, _verticalSpeed, way.z);
     if (!isZero(speed)) MoveCharacter(speed * world().clock.frameTime);
 }

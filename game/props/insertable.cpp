@@ -139,7 +139,7 @@ void Insertor::onTriggerEnter(Collider& collider) {
 
 void InsertIntoEarHelper::onTriggerEnter(Collider& collider) {
     if (!enc || !enc->luaObject || !fixJoint || fixJoint->isPunctured()) return;
-    if (float(world().clock.time) - fixJoint->LastPuncturedDropTime <= 2 || collider.object().tag() != "Ear") return;
+    if (world().clock.time - fixJoint->LastPuncturedDropTime <= 2 || collider.object().tag() != "Ear") return;
     SceneObject* container = GameUtility::FindGameObjectInParents(collider.object(), "b_00001_1_container(Clone)");
     SceneObject* figure = container ? container->child("b_00001_1") : nullptr;
     auto* patient = figure ? figure->get<ExtensionsBehaviourTree>() : nullptr;

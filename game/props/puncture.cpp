@@ -145,7 +145,7 @@ void PunctureController::InitializePuncture(SceneObject* other, bool bTinyItem, 
     Body* body = other->get<Body>();
     if (!forcePuncture && (!_thisgrabbable->BeingHeld || !body)) return;
     auto* pierced = other->get<Grabbable>();
-    if (!pierced || pierced == _thisgrabbable || float(world().clock.time) - lastPunctureTime < coldingTime) return;
+    if (!pierced || pierced == _thisgrabbable || world().clock.time - lastPunctureTime < coldingTime) return;
 
     Ref<PunctureController> self(this);
     punctureType = kindOf(*other, bTinyItem);
@@ -365,7 +365,7 @@ void PunctureController::OnFixJointBreak() {
 
 void PunctureController::ReleasePuncture() {
     if (!std::exchange(_isPunctured, false)) return;
-    lastPunctureTime = float(world().clock.time); // else it would go in again at once
+    lastPunctureTime = world().clock.time; // else it would go in again at once
     Ref<PunctureController> self(this);
     Ref<FixJoint> joint = _punctureJoint;
     Ref<SceneObject> left = _puncturedRb ? &_puncturedRb->object() : nullptr;

@@ -49,7 +49,8 @@ public:
     bool isMoveForward = true;
     float puncturePushDepth = 0.02f, puncturePullDepth = -0.02f;
     bool lockPositionX = true, lockPositionY = true, lockPositionZ = true, bSingleDirection = false;
-    float coldingTime = 2, lastPunctureTime = 0; // seconds of rest after it came out, and when that was
+    float coldingTime = 2; // seconds of rest after it came out
+    double lastPunctureTime = 0;
     engine::Ref<PuncturableCollider> puncturableCollider;
     engine::Ref<PuncturableSpringCollider> puncturableSpringCollider;
     PunctureType punctureType = PunctureType::None;

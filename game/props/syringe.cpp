@@ -54,7 +54,7 @@ void SyringeControll::Shoot() {
     loadNext();
     OnFire();
     if (!self) return;
-    lastShotTime = float(world().clock.time);
+    lastShotTime = world().clock.time;
     stopShot();
     if (!AutoChamberRounds && isActive()) shotRoutine = start(doMuzzleFlash());
 }

@@ -214,7 +214,7 @@ void MaterialMonitorManager::onCreate() {
     monitor = make<SceneMaterialMonitor>();
 }
 void MaterialMonitorManager::onFrame() {
-    float now = float(world().clock.time);
+    double now = world().clock.time;
     if (!enableAutoMonitoring || now - lastScanTime < monitoringInterval) return;
     ScanCurrentScene();
     lastScanTime = now;

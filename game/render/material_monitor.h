@@ -100,7 +100,7 @@ public:
     float monitoringInterval = 30; // seconds
     std::vector<engine::Keep<MaterialMonitorReport>> reports; // the oldest first
     engine::Keep<SceneMaterialMonitor> monitor;
-    float lastScanTime = 0;
+    double lastScanTime = 0;
     engine::Event<engine::Keep<MaterialMonitorReport>> OnReportGenerated;
 
     static MaterialMonitorManager* Instance();

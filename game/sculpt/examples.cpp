@@ -46,8 +46,8 @@ public:
 
     void onFrame() override {
         if (!sampleObject || !realtimeSculpting) return;
-        float t = float(world().clock.time);
-        sampleObject->setPosition({std::sin(1.5f * t) * 0.8f, sampleObjectHeight, std::cos(1.2f * t) * 0.8f + 1.5f});
+        double t = world().clock.time;
+        sampleObject->setPosition({float(std::sin(1.5 * t)) * 0.8f, sampleObjectHeight, float(std::cos(1.2 * t)) * 0.8f + 1.5f});
         Hit hit = physics().ray(sampleObject->position(), -sampleObject->up(), 1);
         if (hit) {
             realtimeSculpting->Kdt_OnCustomSculpting(targetModel, hit.point, hit.normal, !lowerBrush, customRadius, customIntensity, true,

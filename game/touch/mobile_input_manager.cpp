@@ -11,7 +11,7 @@ using namespace engine;
 
 namespace Palmvane {
 
-TouchInfo::TouchInfo(const Touch& touch, float time, bool overUI)
+TouchInfo::TouchInfo(const Touch& touch, double time, bool overUI)
     : fingerId(touch.finger), position(touch.position), deltaPosition(touch.delta), phase(touch.phase),
       pressure(touch.pressure), startTime(time), startPosition(touch.startPosition), isOverUI(overUI) {}
 

@@ -13,17 +13,17 @@ struct TouchInfo {
     engine::Vector2 position{0}, deltaPosition{0};
     engine::TouchPhase phase = engine::TouchPhase::None;
     float pressure = 0;
-    float startTime = 0;
+    double startTime = 0;
     engine::Vector2 startPosition{0};
     bool isOverUI = false;
 
     TouchInfo() = default;
-    TouchInfo(const engine::Touch& touch, float time, bool overUI);
+    TouchInfo(const engine::Touch& touch, double time, bool overUI);
 };
 
 struct TouchHistoryEntry {
     engine::Vector2 position{0};
-    float timestamp = 0;
+    double timestamp = 0;
     int fingerId = 0;
     engine::TouchPhase phase = engine::TouchPhase::None;
 };
@@ -93,7 +93,7 @@ private:
     bool serves();
     struct TouchData {
         engine::Vector2 startPosition{0};
-        float startTime = 0;
+        double startTime = 0;
         bool isDragging = false, isLongPress = false;
         engine::Vector2 unsaidDelta{0}; // of drags that were thinned out
     };
@@ -102,7 +102,7 @@ private:
         engine::Vector2 center{0};
         float startDistance = 0, currentDistance = 0;
         engine::Vector2 touch1StartPos{0}, touch2StartPos{0};
-        float startTime = 0;
+        double startTime = 0;
     };
     enum class Repeating { Moved, Drag, Pinch, MultiTouch };
     struct Rate {
@@ -119,7 +119,7 @@ private:
     void record(const engine::Touch& touch);
     void count();
     bool mayRepeat(Repeating kind, int finger = 0);
-    float now() const { return float(world().clock.time); }
+    double now() const { return world().clock.time; }
     template <class... Words> void debug(std::string_view pattern, const Words&... words) const {
         if (enableDebugMode) engine::logInfo(pattern, words...);
     }

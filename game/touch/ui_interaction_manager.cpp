@@ -86,7 +86,7 @@ void UIInteractionManager::RegisterAllHandlers() {
 
 void UIInteractionManager::record(const std::string& name, const char* kind, const Vector2& position) {
     if (!enableGlobalTracking) return;
-    interactionHistory.push_back({name, kind, float(world().clock.time), position});
+    interactionHistory.push_back({name, kind, world().clock.time, position});
     if (int(interactionHistory.size()) > maxInteractionHistory) interactionHistory.pop_front();
 }
 std::vector<InteractionRecord> UIInteractionManager::GetElementHistory(const std::string& elementName) const {

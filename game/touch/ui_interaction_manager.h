@@ -10,7 +10,7 @@ namespace Palmvane::UI {
 
 struct InteractionRecord {
     std::string elementName, interactionType;
-    float timestamp = 0;         // game time
+    double timestamp = 0;        // game time
     engine::Vector2 position{0}; // of drags, pixels
 };
 

@@ -136,7 +136,7 @@ void ColorBoard::OnDrag(PointerEvent& data) {
     OnDrageEvent();
 }
 void ColorBoard::OnEndDrag(PointerEvent&) {
-    float now = float(world().clock.unscaledTime);
+    double now = world().clock.unscaledTime;
     if (now - lastTime < coldTime) return;
     lastTime = now;
     OnEndDrageEvent();

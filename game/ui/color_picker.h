@@ -30,7 +30,8 @@ public:
     engine::Ref<engine::Slider> sliderCRGB;
     engine::Ref<ColorHue> colorHue;
     engine::Ref<engine::Rectangle> circleRect; // the mark, which hangs in the lower left corner
-    float coldTime = 0.3f, lastTime = -1e9f;   // seconds between two ends of a drag; the last one
+    float coldTime = 0.3f;                     // seconds between two ends of a drag
+    double lastTime = -1e9;                    // of the last one
     engine::Callback<void(engine::Color)> OnColorChanged;
     engine::Callback<void()> OnDrageEvent, OnEndDrageEvent;
 

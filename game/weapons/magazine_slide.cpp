@@ -50,7 +50,7 @@ void MagazineSlide::AttachGrabbableMagazine(Grabbable* mag, Collider* magCollide
 }
 
 // Times of 0 are none.
-bool MagazineSlide::isRested(float since, float seconds) const { return since <= 0 || float(world().clock.time) - since >= seconds; }
+bool MagazineSlide::isRested(double since, float seconds) const { return since <= 0 || world().clock.time - since >= seconds; }
 
 Pose MagazineSlide::home() const {
     float y = lockedInPlace ? 0 : std::min(HeldMagazine->object().localPosition().y, 0.0f);
@@ -108,7 +108,7 @@ void MagazineSlide::forget() {
     HeldCollider = nullptr;
     makeToolGrabbable();
     if (auto outline = std::exchange(HeldMagazineOutLine, nullptr)) outline->setEnabled(false);
-    lastEjectTime = float(world().clock.time);
+    lastEjectTime = world().clock.time;
     tellTool(&AmmoListener::OnDetachedAmmo);
 }
 Grabbable* MagazineSlide::detachMagazine() {
@@ -127,7 +127,7 @@ Grabbable* MagazineSlide::detachMagazine() {
 }
 void MagazineSlide::EjectMagazine() {
     Ref<Grabbable> magazine = detachMagazine();
-    lastEjectTime = float(world().clock.time);
+    lastEjectTime = world().clock.time;
     if (magazine && isActive()) start(eject(magazine));
 }
 Routine MagazineSlide::eject(Ref<Grabbable> magazine) {

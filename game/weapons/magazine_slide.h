@@ -37,7 +37,7 @@ private:
     Grabbable* detachMagazine();
     void forget();
     void makeToolGrabbable();
-    bool isRested(float since, float seconds) const;
+    bool isRested(double since, float seconds) const;
     engine::Pose home() const;
     void tellTool(void (AmmoListener::*what)());
     engine::Routine eject(engine::Ref<Grabbable> magazine);
@@ -47,7 +47,7 @@ private:
     engine::Ref<GrabberArea> grabClipArea;
     engine::Ref<Grabbable> lastOut;
     bool magazineInPlace = false, lockedInPlace = false, blocksTool = false;
-    float lastEjectTime = 0;
+    double lastEjectTime = 0;
 };
 
 }

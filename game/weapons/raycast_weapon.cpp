@@ -78,7 +78,7 @@ void RaycastWeapon::Shoot() {
     if (!self) return;
     ApplyRecoil();
     loadNext();
-    lastShotTime = float(world().clock.time);
+    lastShotTime = world().clock.time;
     onShootEvent.raise();
     if (!self || !isActive()) return;
     stopShot();
@@ -86,7 +86,7 @@ void RaycastWeapon::Shoot() {
 }
 bool RaycastWeapon::mayShoot() {
     float interval = world().clock.scale < 1 ? SlowMoRateOfFire : FiringRate;
-    float now = float(world().clock.time);
+    double now = world().clock.time;
     if (now - std::max(lastShotTime, lastClickTime) < interval) return false; // an empty one clicks as fast as a full one shoots
     if (!BulletInChamber && MustChamberRounds) {
         if (!std::exchange(playedEmptySound, true)) clickDry();
@@ -97,7 +97,7 @@ bool RaycastWeapon::mayShoot() {
     return false;
 }
 void RaycastWeapon::clickDry() {
-    if (FiringMethod == FiringType::Automatic) lastClickTime = float(world().clock.time);
+    if (FiringMethod == FiringType::Automatic) lastClickTime = world().clock.time;
     VRUtils::Instance().PlaySpatialClipAt(EmptySound, object().position(), EmptySoundVolume, 0.5f);
     feel(0.05f, 0.03f);
 }

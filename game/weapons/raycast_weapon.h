@@ -26,7 +26,7 @@ public:
     FiringType FiringMethod = FiringType::Semi;
     ReloadType ReloadMethod = ReloadType::InfiniteAmmo;
     float FiringRate = 0.2f; // seconds between two shots
-    float lastShotTime = 0;
+    double lastShotTime = 0;
     float BulletImpactForce = 1000; // newtons
     float InternalAmmo = 0, MaxInternalAmmo = 10;
     bool AutoChamberRounds = true;  // a shot loads the next round and moves the slide
@@ -96,7 +96,8 @@ protected:
     engine::Ref<WeaponSlide> ws;
     engine::RoutineHandle shotRoutine;
     bool slideForcedBack = false, readyToShoot = true, playedEmptySound = false;
-    float lastClickTime = -1, slideZ = 0;
+    double lastClickTime = -1;
+    float slideZ = 0;
 };
 
 }

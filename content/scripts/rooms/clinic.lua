@@ -1,5 +1,6 @@
 -- The clinic: one patient who is short of breath. A hand to hold calms; a blow frightens. The oximeter shows it.
 local ads = require "gameplay.ads"
+local company = require "gameplay.company"
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
 local mirror = require "gameplay.mirror"
@@ -39,7 +40,10 @@ function clinic:enter()
     AudioManager.Instance:Play("event:/gameplay/room", nil, AudioManager.PlayMode.Single)
 end
 
-function clinic:update() instruments:update() end
+function clinic:update(passed)
+    instruments:update()
+    if engine.IsAlive(self.patient) then self.company:update(passed) end
+end
 
 function clinic:leave()
     self.mirror:take_down()
@@ -80,7 +84,6 @@ function clinic:call_patient()
     self.patient.position = stool.position
     self.patient.eulerAngles = engine.Vector3(0, 180, 0)
     self.patient:Find("b_00001_1"):SetLayerOfTree(PEOPLE)
-    GameUtility.IgnoreCollision(self.patient, stool, true)
     GameDataController.Instance:SetNpc(self.patient:Find("b_00001_1"))
     local bridge = self.patient:GetComponentInChildren("ExtensionsBehaviourTree")
     bridge.IsPatient = true
@@ -89,9 +92,7 @@ function clinic:call_patient()
     self.body.OnHitEvent:add(function(force, point, is_dead, counts)
         if counts then self.oxygen = math.max(FRIGHT, self.oxygen - 8) end
     end)
-    self.moves = self.patient:GetComponentInChildren("engine.Animator")
-    self.moves:SetBool("sits", true)
-    self.moves:Play("Sit")
+    self.company = company.of(self.patient, stool)
     bridge:EnableNpcMoveToDoctor(true)
     bridge:StartBehaviourTree()
 
@@ -224,7 +225,6 @@ end
 
 function clinic:on_timer_tick(passed)
     if not engine.IsAlive(self.patient) then return end
-    if self.body.balance ~= engine.RagdollController.Balance.Standing then self.moves:SetBool("sits", false) end -- off its stool
     if not self.touched and self:is_touched() then
         self.touched = true
         self:say("sounds/patient_touched")

@@ -1,4 +1,5 @@
 -- Somebody with a rash on its arm: a swab wipes it away, and a sticker makes up for it.
+local company = require "gameplay.company"
 local people = require "gameplay.people"
 local rash = require "gameplay.rash"
 local room = {}
@@ -12,13 +13,10 @@ function room:enter()
     self.patient = engine.Instantiate("patient/patient")
     people.dress(self.patient, people.next(), true)
     self.patient.position, self.patient.eulerAngles = stool.position, engine.Vector3(0, 180, 0)
-    GameUtility.IgnoreCollision(self.patient, stool, true)
     local figure = self.patient:Find("b_00001_1")
     figure:SetLayerOfTree(PEOPLE)
     GameDataController.Instance:SetNpc(figure)
-    local moves = figure:GetComponent("engine.Animator")
-    moves:SetBool("sits", true)
-    moves:Play("Sit")
+    self.company = company.of(self.patient, stool)
     self.rash = rash.on(figure, FOREARM, RADIUS)
     self.forearm = figure:FindDeep("Bip001 L Forearm")
     self.swab = engine.Find("swab")
@@ -28,7 +26,8 @@ function room:leave()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 
-function room:update()
+function room:update(passed)
+    if engine.IsAlive(self.patient) then self.company:update(passed) end
     if not self.itch and self.rash:middle() then
         self.itch = engine.Create("Itch", self.forearm) -- where hands find it
         self.itch.position = self.rash:middle()

@@ -287,3 +287,27 @@ TEST(Patient, ATouchFindsTheSkin) {
     scene.world.run(2);
     EXPECT_LT(distance(placeNow(skin, palm).point, scene.muscle("L Hand").transform->toWorld({-0.05f, 0.02f, 0})), palm.distance + 0.005f);
 }
+
+// At its usual pace a foot that carries it stays where it came down.
+TEST(Patient, WalksWithoutSliding) {
+    PatientScene scene({-3, 0, 0});
+    SceneObject& model = *scene.patient.childAt(0);
+    std::vector<SceneObject*> toes;
+    for (const char* name : {"Bip001 L Toe0", "Bip001 R Toe0"}) toes.push_back(model.descendant(name));
+    scene.world.run(1);
+    scene.patient.inChildren<Animator>()->setBool("walks", true);
+    float slid = 0, way = 0;
+    for (int i = 0; i < 72 * 4; ++i) {
+        std::vector<Vector3> stood;
+        for (auto* toe : toes) stood.push_back(toe->position());
+        model.setPosition(model.position() + model.forward() * (0.95f / 72));
+        scene.world.frame(1 / 72.0f);
+        if (i < 72) continue; // it has set off
+        size_t low = toes[0]->position().y < toes[1]->position().y ? 0 : 1;
+        Vector3 moved = toes[low]->position() - stood[low];
+        slid += std::hypot(moved.x, moved.z);
+        way += 0.95f / 72;
+    }
+    EXPECT_LT(slid, 0.1f * way);
+    EXPECT_LT(scene.worst(), 0.1f) << scene.worstOne();
+}
