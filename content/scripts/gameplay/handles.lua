@@ -1,6 +1,6 @@
 -- Without a headset, a lever, a drawer or a wheel cannot come to the hand. The hand that grips goes to the one under the dot
 -- instead, and from then on it is where the player looks: he pulls and turns by looking about and by walking, or drags it with
--- the mouse, as he does a patient's limb. On a ladder the hand pulls him up, and a stethoscope is held against what he looks at.
+-- the mouse. On a ladder the hand pulls him up, and a stethoscope is held against what he looks at.
 local aim = require "gameplay.aim"
 local handles = { reaching = {} }
 
@@ -41,11 +41,6 @@ function handles:drag(side, way)
         put(side, way.place)
     end
     way.pointed = ahead
-end
-function handles:hold_limb(side, hand)
-    local way = { thing = hand.HeldGrabbable.object, grip = hand.HeldGrabbable }
-    self:start(side, way)
-    way.place, way.far = way.usual, (way.thing.position - aim.eye).length
 end
 -- What the hand hangs on, turned as it holds the dial by the nearest of its grips.
 function handles:wrist_for(side, thing)
@@ -146,8 +141,6 @@ function handles:update(passed)
             if is_over or has_another then self:let_go(side) else self:take(side, hand, passed) end
         elseif hand and input[side .. "TriggerDown"] then
             self:listen(side, hand)
-        elseif hand and hand.HeldGrabbable and hand.HeldGrabbable.object:GetComponent(LimbGrabbableCondition) then
-            self:hold_limb(side, hand)
         elseif hand and aim.on.handle and input[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem then
             self:reach(side, aim.on.handle, aim.on.at)
         end
