@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <cstring>
 #include <map>
+#include <set>
 
 // Makes a content root from a folder like content/: one bundle for each folder in it, and a catalog.
 //
@@ -72,6 +73,25 @@ static void checkReferences(const Json& json, const std::string& place, const st
     if (!json.is_structured()) return;
     for (auto& [name, value] : json.items()) checkReferences(value, place.empty() ? name : place + "/" + name, file, mistakes);
 }
+// A sound bank names its clips and buses in plain texts, and is missed only where something should be heard.
+static void checkBank(const Json& json, const std::string& file, const fs::path& banks, Mistakes& mistakes) {
+    static const Class& type = *Class::find("engine.SoundBank");
+    JsonReader reader;
+    reader.file = file;
+    reader.readFields(type, type.makeRecord().get(), json);
+    std::set<std::string> buses = {"bus:/"}; // of all banks
+    for (auto& path : files::list(banks, ".json")) {
+        Json bank = Json::parse(files::readText(path), nullptr, false, true);
+        if (bank.is_object() && bank.contains("buses"))
+            for (auto& bus : bank["buses"]) buses.insert(bus.is_string() ? bus.get<std::string>() : "");
+    }
+    for (auto& [name, event] : json["events"].items()) {
+        for (auto& clip : event.value("clips", Json::array()))
+            if (!content().has(clip.get<std::string>())) mistakes.push_back(format("{0}, events/{1}: there is no content at {2}", file, name, clip.get<std::string>()));
+        std::string bus = event.value("bus", "bus:/"), near = nearestNames(bus, {buses.begin(), buses.end()});
+        if (!buses.contains(bus)) mistakes.push_back(format("{0}, events/{1}: no bank has the bus {2}{3}", file, name, bus, near.empty() ? "" : ", but " + near));
+    }
+}
 // What the game would make of it: a tree of objects, or settings of a described class.
 static void checkJson(const Json& json, const std::string& file, Mistakes& mistakes) {
     World world;
@@ -90,10 +110,12 @@ static void checkScript(const std::string& text, const std::string& file) {
     if (luaL_loadbufferx(state.get(), text.data(), text.size(), ("@" + file).c_str(), "t") != LUA_OK)
         throw Error("{0}{1}", text.starts_with('\x1b') ? file + ": " : "", lua_tostring(state.get(), -1)); // names the file and the line
 }
-static void check(const fs::path& path, const std::string& name, Mistakes& mistakes) {
+static void check(const fs::path& source, const std::string& name, Mistakes& mistakes) {
+    fs::path path = source / name;
     try {
         if (name.ends_with(".json") || name.ends_with(".material")) {
             Json json = parseJson(files::readText(path), name);
+            if (name.starts_with("bank/") && json.is_object() && json.contains("events")) return checkBank(json, name, source / "bank", mistakes);
             checkJson(json, name, mistakes);
             if (json.is_object() && json.value("VoiceSecretKey", Json("")) != "")
                 mistakes.push_back(name + ": players would get the VoiceSecretKey; \"voiceSecretKey\" in deployment.json stays here");
@@ -135,6 +157,23 @@ static std::map<std::string, Group> look(const Options& options) {
     return groups;
 }
 
+// A mistake about an address tells the nearest one.
+static std::string butThereIs(const std::string& mistake, const std::map<std::string, Group>& groups, const Options& options) {
+    static constexpr std::string_view before = "there is no content at ";
+    size_t at = mistake.rfind(before);
+    if (at == mistake.npos) return "";
+    std::string wanted = mistake.substr(at + before.size());
+    std::vector<std::string> names;
+    for (auto& [folder, group] : groups) {
+        for (auto& path : group.files) {
+            fs::path own = path.lexically_relative(options.source);
+            names.push_back(fs::path(wanted).has_extension() ? own.generic_string() : own.replace_extension().generic_string());
+        }
+    }
+    std::string near = nearestNames(wanted, names);
+    return near.empty() ? "" : ", but " + near;
+}
+
 static Json makeBundle(const std::string& name, const Group& group, const Options& options) {
     std::vector<std::pair<std::string, Bytes>> entries;
     for (auto& path : group.files) {
@@ -162,6 +201,7 @@ static void writeIfOther(const fs::path& path, const std::string& text) {
 static std::string signedBy(const Options& options, std::string catalog) {
     std::string id = "catalog_" + options.version;
     if (!options.key.empty()) catalog = Catalog::sign(catalog, options.key);
+    else if (!deployment().text("catalogKey").empty()) throw Error("deployment.json has a \"catalogKey\", but this is not signed: add --sign KEY.pem");
     Catalog::verify(catalog, id); // or no player would take it
     return catalog;
 }
@@ -191,9 +231,9 @@ static void pack(const Options& options) {
     if (!isSame) { // what one file refers to may have gone with another one
         Mistakes mistakes;
         for (auto& [name, group] : groups)
-            for (auto& path : group.files) check(path, path.lexically_relative(options.source).generic_string(), mistakes);
+            for (auto& path : group.files) check(options.source, path.lexically_relative(options.source).generic_string(), mistakes);
         std::string all;
-        for (auto& mistake : mistakes) all += "\n  " + mistake;
+        for (auto& mistake : mistakes) all += "\n  " + mistake + butThereIs(mistake, groups, options);
         if (!mistakes.empty()) throw Error("nothing was packed:{0}", all);
     }
 

@@ -134,7 +134,7 @@ class Code:
 
 
 def quoted(text):
-    return '"' + text.replace("\\", "\\\\").replace('"', '\\"') + '"'
+    return '"' + text.replace("\\", "\\\\").replace('"', '\\"').replace("\n", "\\n") + '"'
 
 
 def main():
@@ -161,8 +161,11 @@ def main():
                     said, parameters = found[0][0] or said, [overload[is_extension:] for overload in found[0][1]]
                 known = rows.get((name, member), ("", []))
                 told = [",".join(map(code.told, overload)) for overload in parameters if any(overload)]
+                if (name, member) in rows:  # an overload: a line each, the former's where it has no remark of its own
+                    said = known[0] + "\n" + (said or known[0].split("\n")[-1])
                 if said or told or known[1]:
-                    rows[name, member] = (known[0] or said, known[1] + [names for names in told if names not in known[1]])
+                    rows[name, member] = (said, known[1] + [names for names in told if names not in known[1]])
+    rows = {key: (re.sub(r"(?m)^(.*)(\n\1)+\Z", r"\1", said), more) for key, (said, more) in rows.items()}
     lines = "".join(f"    {{{', '.join(map(quoted, (*key, said, ';'.join(more))))}}},\n" for key, (said, more) in sorted(rows.items()))
     made = f'#include "engine/reflect/reference.h"\n\nstatic const engine::Remark remarks[] = {{\n{lines}}};\nstatic const engine::Remarks collected(remarks);\n'
     target = pathlib.Path(sys.argv[1])

@@ -1,4 +1,5 @@
 #include "engine/physics/inside.h"
+#include "engine/physics/passing.h"
 
 #include <algorithm>
 #include <cmath>
@@ -202,6 +203,13 @@ void Body::setKinematic(bool value) {
         state->physics->wakeAround(*c);
     }
 }
+void setPassing(Body& body, bool passes) {
+    BodyState& state = body.inside();
+    if (std::exchange(state.passes, passes) == passes || !state.running) return;
+    state.wake();
+    for (ColliderState* c : state.colliders) state.physics->wakeAround(*c); // what lies on it falls
+}
+bool isPassing(const Body& body) { return body.inside().passes; }
 void Body::setUsesGravity(bool uses) {
     if (gravity == uses) return;
     gravity = uses;

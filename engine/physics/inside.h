@@ -88,6 +88,7 @@ struct BodyState {
     // It stands where somebody writes it, as a tracked hand does, or hangs below such a one.
     bool hasWrittenWay() const { return running && body.isKinematic() && !guided && (!carrier || carrier->hasWrittenWay()); }
     bool isCarriedBy(const BodyState* other) const; // while kinematic
+    bool goesThrough() const { return passes || (carrier && carrier->goesThrough()); }
     void arrive(); // it was put where it is
     void follow(); // a kinematic body goes where the bodies above it took its object
 
@@ -116,6 +117,7 @@ struct BodyState {
     bool movesTo = false, turnsTo = false; // asked for by moveTo and turnTo
     bool isShown = false; // its object is shown elsewhere than `now`
     bool guided = false; // its last way was asked for
+    bool passes = false; // through solid things
     Physics::Inside* physics = nullptr;
 };
 

@@ -154,7 +154,9 @@ bool Physics::Inside::collide(const ColliderState& a, const ColliderState& b) co
     if (!a.on || !b.on || (a.body && a.body == b.body)) return false;
     if (!(physics.layerTable[size_t(a.layer)] >> b.layer & 1)) return false;
     if (a.ignoresSome && b.ignoresSome && ignored.contains(key(a.id, b.id))) return false;
-    if (!a.body || !b.body || a.trigger || b.trigger) return true;
+    if (a.trigger || b.trigger) return true;
+    if ((a.body && a.body->goesThrough()) || (b.body && b.body->goesThrough())) return false;
+    if (!a.body || !b.body) return true;
     // What is carried cannot push its carrier: it would drag itself up by its own hair.
     if ((a.body->depth || b.body->depth) && (a.body->isCarriedBy(b.body) || b.body->isCarriedBy(a.body))) return false;
     if (!a.body->joints.empty())

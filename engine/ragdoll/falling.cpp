@@ -6,6 +6,8 @@
 
 namespace engine {
 
+static constexpr float aLittle = 0.5f; // metres to crawl from where it can't get up
+
 Muscle* RagdollController::hips() const { return !muscles.empty() && muscles[0]->isThere() ? muscles[0].get() : nullptr; }
 Animator* RagdollController::animator() const { return targetRoot ? targetRoot->inChildren<Animator>(true) : nullptr; }
 
@@ -18,14 +20,17 @@ void RagdollController::fall() {
     stillToCrawl = std::numeric_limits<float>::infinity();
 }
 
+// Whoever got up on somebody's back would stand in the air once that one has gone.
+static bool bears(const Hit& hit) {
+    Body* body = hit.body();
+    return !body || (body->isKinematic() && !body->object().inParents<RagdollController>());
+}
 float RagdollController::groundBelow(const Vector3& point, float most) {
     Hit hits[24];
     size_t count = world().part<Physics>().rayAll(point, -up, hits, most, defaultLayers, Triggers::Ignore);
     float highest = point.y - most;
-    for (const Hit& hit : std::span(hits, count)) {
-        bool isOwn = std::ranges::any_of(muscles, [&](auto& muscle) { return muscle->body && muscle->body == hit.body(); });
-        if (!isOwn) highest = std::max(highest, hit.point.y);
-    }
+    for (const Hit& hit : std::span(hits, count))
+        if (bears(hit)) highest = std::max(highest, hit.point.y);
     return highest;
 }
 
@@ -40,8 +45,7 @@ bool RagdollController::isInAir() {
     Muscle* muscle = hips();
     if (!muscle || muscle->target == targetRoot) return false;
     Vector3 place = muscle->transform->position();
-    float reach = hipsHeight + 0.1f;
-    return groundBelow(place, reach) <= place.y - reach;
+    return groundBelow(place, reach()) <= place.y - reach();
 }
 
 // On its feet below the hips, and looking to where it will look once it has got up.
@@ -51,7 +55,7 @@ Pose RagdollController::placeOfFallen() {
     if (std::abs(along.y) < 0.7f) ahead = ahead.y > 0 ? -along : along; // on its back its head lies behind it
     ahead.y = 0;
     Quaternion turn = length(ahead) > 1e-3f ? lookRotation(normalized(ahead), up) : model.seen().rotation;
-    return {{place.position.x, groundBelow(place.position, hipsHeight), place.position.z}, turn};
+    return {{place.position.x, groundBelow(place.position, reach()), place.position.z}, turn};
 }
 
 // The character goes where its body goes, so whoever asks for it finds it there, and it gets up there.
@@ -87,6 +91,30 @@ void RagdollController::rise() {
     readTargets();
 }
 
+// It would step onto air there: at the edge of a table for instance. Metres to roll until it is off that; 0 where it can stand.
+Vector3 RagdollController::wayOffEdge() {
+    constexpr float step = 0.1f, sole = 0.15f; // metres that it steps down, and from its middle
+    Pose place = model.seen();
+    Vector3 edge(0);
+    for (int turn = 0; turn < 360; turn += 45) {
+        Vector3 way = angleAxis(float(turn), up) * forward, above = place.position + way * sole + up * 0.3f;
+        if (groundBelow(above, 0.3f + step) <= above.y - 0.3f - step) edge += way;
+    }
+    if (edge == Vector3(0)) return edge;
+    Vector3 there = place.position - hips()->transform->position();
+    there.y = 0;
+    return length(edge) > 0.5f ? normalized(edge) * (0.4f + std::max(dot(there, normalized(edge)), 0.0f)) : there * 1.5f;
+}
+void RagdollController::getUp() {
+    rise();
+    if (theBalance != Balance::Rising || risesBy.empty() || leastWay > 1) return; // a narrow shelf has edges wherever it rolls
+    Vector3 way = wayOffEdge();
+    if (way == Vector3(0)) return;
+    fall();
+    aside = way;
+    leastWay += 0.1f;
+}
+
 // Who lay at a wall may have got up into it. Then the character comes to where its body can stand.
 bool RagdollController::isAtItsPlace() {
     Muscle* muscle = hips();
@@ -99,21 +127,24 @@ bool RagdollController::isAtItsPlace() {
     return false;
 }
 
-// How far it has to crawl until nothing is above it that it could not push aside.
+// How far it has to crawl until nothing is above it that it could not push aside, and one floor is below all of it.
 Vector3 RagdollController::wayToRoom() {
     auto& physics = world().part<Physics>();
+    constexpr float thick = 0.06f; // metres: a head that leans on a wall does not stick in it
     auto isFree = [&](const Vector3& from, const Vector3& to) {
         Ref<Collider> found[32];
-        size_t count = physics.overlapCapsule(from, to, 0.1f, found, defaultLayers, Triggers::Ignore);
+        size_t count = physics.overlapCapsule(from, to, thick, found, defaultLayers, Triggers::Ignore);
         return std::none_of(found, found + count, [](auto& thing) { return !thing->body() || thing->body()->isKinematic(); });
     };
-    for (float far = 0; far < 2.5f; far += 0.25f)
+    constexpr float sight = 2, even = 0.3f; // metres
+    for (float far = leastWay; far < 2.5f; far += 0.25f)
         for (int turn = 0; turn < (far > 0 ? 360 : 1); turn += 30) {
             Vector3 way = angleAxis(float(turn), up) * forward * far;
+            float floor = groundBelow(hips()->body->worldCenterOfMass() + up * 0.1f + way, sight);
             if (std::ranges::all_of(muscles, [&](auto& muscle) {
                     if (!muscle->isThere()) return true;
                     Vector3 lies = muscle->body->worldCenterOfMass() + up * 0.1f, there = lies + way;
-                    return isFree(lies, there) && isFree(there, there + up * hipsHeight);
+                    return isFree(lies, there) && isFree(there, there + up * hipsHeight) && std::abs(groundBelow(there, sight) - floor) < even;
                 }))
                 return way;
         }
@@ -130,6 +161,16 @@ void RagdollController::crawl() {
     aside = length(aside) > pace * passed ? aside - normalized(aside) * (pace * passed) : Vector3(0);
 }
 
+bool RagdollController::isHeld() const {
+    return std::ranges::any_of(muscles, [](auto& muscle) { return bool(muscle->customTarget); });
+}
+// It lies high up, on a lamp or on others.
+void RagdollController::getOff() {
+    leastWay = std::max(leastWay, aLittle);
+    aside = wayToRoom();
+    lainStill = 0;
+}
+
 void RagdollController::keepBalance() {
     Muscle* muscle = hips();
     if (!muscle || state != State::Alive || theBalance == Balance::Standing) return;
@@ -138,17 +179,25 @@ void RagdollController::keepBalance() {
         // Also on its knees, or on its feet, where a hand holds it up.
         bool isStill = length(muscle->body->velocity()) < 0.15f && muscle->target != targetRoot;
         lainStill = isStill ? lainStill + world().clock.frameTime : 0;
-        if (!risesByItself || lainStill < restBeforeRise || isInAir()) return;
+        if (!risesByItself || lainStill < restBeforeRise) return;
+        if (isInAir()) return isHeld() ? void() : getOff();
         aside = wayToRoom();
         float far = length(aside);
         if (far > 0 && far < std::exchange(stillToCrawl, far)) return; // unless it is stuck there
         aside = Vector3(0);
-        rise();
+        getUp();
         return;
     }
     Animator* animated = animator();
     bool isUp = risesBy.empty() || !animated || (!animated->currentState().isName(risesBy) && !animated->nextState().isName(risesBy));
     if (!isUp || switchingToAlive || !isAtItsPlace()) return;
+    auto isAway = [](auto& muscle) { return muscle->isThere() && distance(muscle->transform->position(), (muscle->animated * muscle->offset).position) > 0.4f; };
+    if (leastWay < aLittle && !isHeld() && std::ranges::any_of(muscles, isAway)) { // something was in its way: it tries once more, elsewhere
+        fall();
+        leastWay = aLittle;
+        return;
+    }
+    leastWay = 0;
     theBalance = Balance::Standing;
     onRisen.raise();
 }

@@ -259,7 +259,7 @@ void RagdollController::resurrect() {
     switchingToAlive = true;
     for (auto& muscle : muscles) muscle->pinWeightMultiplier = 0;
     if (isInAir() || (isLying() && risesByItself && wayToRoom() != Vector3(0))) fall(); // and gets up once it lies where there is room
-    else if (isLying()) rise();
+    else if (isLying()) getUp();
     else theBalance = Balance::Standing;
 }
 void RagdollController::teleport(const Vector3& position, const Quaternion& rotation) {

@@ -147,11 +147,16 @@ private:
     Animator* animator() const;
     bool isLying() const;
     bool isInAir();
+    float reach() const { return hipsHeight + 0.1f; } // metres from its hips to a ground that it can step on
     float groundBelow(const Vector3& point, float most);
     Pose placeOfFallen();
     void followBody();
+    Vector3 wayOffEdge();
+    void getUp();
     bool isAtItsPlace();
     Vector3 wayToRoom();
+    bool isHeld() const;
+    void getOff();
     void crawl();
     void keepBalance();
 
@@ -163,6 +168,7 @@ private:
     float lainStill = 0;         // seconds
     Vector3 aside{0};            // it still crawls so far, to get up there
     float stillToCrawl = 0;      // metres, when it last looked
+    float leastWay = 0;          // metres that it has to crawl in any case
     Balance theBalance = Balance::Standing;
     std::string risesBy;         // the state of its animator
     Mode theMode = Mode::Active;

@@ -112,7 +112,12 @@ const Class* Class::find(std::string_view name) {
     if (full != registry().byName.end()) return &registry().describe(*full->second);
     auto brief = registry().byShortName.find(key);
     if (brief == registry().byShortName.end()) return nullptr;
-    if (!brief->second) throw Error("several classes are called {0}: say it with its namespace", name);
+    if (!brief->second) {
+        std::string all;
+        for (auto& each : allNames())
+            if (each.ends_with("." + key)) all += (all.empty() ? "" : " or ") + each;
+        throw Error("several classes are called {0}: is it {1}?", name, all);
+    }
     return &registry().describe(*brief->second);
 }
 std::vector<const Class*> Class::all() {
@@ -125,6 +130,7 @@ std::vector<const Class*> Class::all() {
 std::vector<std::string> Class::allNames() {
     std::vector<std::string> names;
     for (auto& [name, registration] : registry().byName) names.push_back(name);
+    std::sort(names.begin(), names.end());
     return names;
 }
 

@@ -166,9 +166,11 @@ static void describeMembers(std::string& text, const Class& type, const Class& a
     for (auto& first : type.methods) {
         Remark remark = remarkOf(type.name, first->name);
         bool canFix = std::erase(replaceable, first->name);
+        auto said = split(remark.text, '\n'); // one a line for overloads that differ
         for (const Method* method = first.get(); method; method = method->overload.get()) {
             std::string line = std::string("  ") + (method->isStatic ? "." : ":") + method->name + shapeOf(*method, namesFor(*method, remark.more));
-            addLine(operations, line + (canFix ? " *" : ""), remark.text);
+            addLine(operations, line + (canFix ? " *" : ""), said.front());
+            if (said.size() > 1) said.erase(said.begin());
         }
     }
     if (&type != &asked && !(fields + events + operations).empty()) text += "\nFrom " + type.name + "\n";

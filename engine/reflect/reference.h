@@ -7,7 +7,7 @@ namespace engine {
 // What the code says of a class or a member, as tools/remarks.py has collected it.
 struct Remark {
     const char *owner, *member; // without a member it is of the class
-    const char* text;
+    const char* text; // of overloads that differ a line each
     const char* more; // the class's room, or the names of the parameters: "hand;hand,amplitude" of two overloads
 };
 struct Remarks {

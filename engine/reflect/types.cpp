@@ -31,7 +31,10 @@ int64_t enumerationFrom(const Value& from, const std::type_info& info) {
     const Enumeration* names = enumerationOf(info);
     if (from.kind() == Value::Kind::Text) {
         if (auto value = names ? names->find(from.text()) : nullptr) return *value;
-        wants("a value of " + (names ? names->name : typeName(info)), from);
+        std::string known;
+        if (names && names->values.size() <= 12)
+            for (auto& [name, number] : names->values) known += (known.empty() ? " (" : ", ") + name;
+        wants("a value of " + (names ? names->name : typeName(info)) + (known.empty() ? "" : known + ")"), from);
     }
     if (!names) return wholeWithin(from, INT32_MIN, UINT32_MAX);
     int64_t least = 0, most = 0, all = 0;

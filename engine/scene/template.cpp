@@ -36,6 +36,13 @@ size_t WiredCall::invoke(const Value* arguments, size_t count, Value* results, s
 // A tree knows the file that it came from, for those who mend it: its name may be another.
 static constexpr const char* fileKey = "(file)";
 
+static std::string noLayer(const Json& wanted) {
+    std::vector<std::string> names;
+    for (int i = 0; i < 32; ++i) names.push_back(Layers::name(i));
+    std::string near = wanted.is_string() ? nearestNames(wanted.get<std::string>(), names) : "";
+    return "there is no layer " + wanted.dump() + (near.empty() ? "" : ", but " + near);
+}
+
 class TemplateReader : public JsonReader {
 public:
     TemplateReader(World& world, Template& source) : world(world), source(source) {
@@ -144,7 +151,7 @@ private:
         if (auto layer = json.find("layer"); layer != json.end()) {
             Step step(*this, "layer");
             int number = layer->is_string() ? Layers::number(layer->get<std::string>()) : layer->is_number() ? layer->get<int>() : -1;
-            if (number < 0) attempt([&] { fail("there is no layer " + layer->dump()); });
+            if (number < 0) attempt([&] { fail(noLayer(*layer)); });
             else object.setLayer(number);
         }
     }
@@ -168,6 +175,7 @@ private:
             eachOf(*list, [&](const Json& entry) {
                 if (!entry.is_object() || !entry.contains("at")) return (void)build(entry, &object, "Object");
                 SceneObject* present = object.descendant(entry["at"].get<std::string>());
+                if (!present && lacksParts) return;
                 if (!present) fail(object.name() + " has nothing named " + entry["at"].dump() + butNamed(object, entry["at"]));
                 readPlace(entry, *present);
                 extend(*present, entry);
@@ -184,10 +192,11 @@ private:
 
     SceneObject& buildNested(const Json& json, SceneObject* parent) {
         Keep<Template> inner;
-        {
+        attempt([&] {
             Step step(*this, "template");
             inner = static_cast<Template*>(asset(json["template"].get<std::string>(), classOf<Template>()));
-        }
+        });
+        if (!inner) return buildWithout(json, parent);
         if (depth == 50) fail("templates that contain each other");
         TemplateReader reader(world, *inner);
         reader.file = json["template"].get<std::string>(); // where it is to be mended
@@ -195,10 +204,21 @@ private:
         std::vector<std::string> itsOwn; // are told with its own file
         if (mistakes) reader.mistakes = &itsOwn;
         SceneObject& object = reader.build(inner->tree(), parent, inner->name);
+        lacksParts |= reader.lacksParts;
         if (!top) top = object;
         if (json.contains("name")) object.setName(json["name"].get<std::string>());
         readPlace(json, object);
         reader.fillFields();
+        extend(object, json);
+        return object;
+    }
+
+    // What stands beside a template that is not there is still looked at.
+    SceneObject& buildWithout(const Json& json, SceneObject* parent) {
+        SceneObject& object = world.create(json.value("name", "Object"), parent);
+        if (!top) top = object;
+        lacksParts = true;
+        readPlace(json, object);
         extend(object, json);
         return object;
     }
@@ -228,7 +248,8 @@ private:
         if (!known) try {
             known = content().load(address, type);
         } catch (const Error& error) {
-            fail(error.what()); // that it is asked for here may be the mistake
+            bool isBroken = std::string_view(error.what()).starts_with(address + ", line "); // which is told with its own file
+            if (!mistakes || !isBroken) fail(error.what()); // that it is asked for here may be the mistake
         }
         return known;
     }
@@ -243,7 +264,7 @@ private:
             if (part == "..") at = at->parent();
             else if (!part.empty() && part != ".") at = at->child(part);
         }
-        if (!at) fail("there is no object " + path);
+        if (!at && !lacksParts) fail("there is no object " + path);
         return at;
     }
 
@@ -321,6 +342,7 @@ private:
     std::vector<Waiting> waitingFields;
     int depth = 0; // of templates in templates
     std::vector<std::string>* mistakes = nullptr; // where it only checks
+    bool lacksParts = false; // of a template that could not be read
 };
 
 std::vector<std::string> mistakesIn(Template& content, World& world) { return TemplateReader(world, content).check(); }
@@ -330,7 +352,7 @@ bool readLayerNames(JsonReader& reader, const Type& type, void* at, const Json& 
     uint32_t mask = 0;
     for (auto& name : json) {
         int layer = name.is_string() ? Layers::number(name.get<std::string>()) : -1;
-        if (layer < 0) reader.fail("there is no layer " + name.dump());
+        if (layer < 0) reader.fail(noLayer(name));
         mask |= 1u << layer;
     }
     type.write(at, type.size == 4 && type.fits(Value(int64_t(mask))) ? Value(int64_t(int32_t(mask))) : Value(int64_t(mask)));

@@ -8,14 +8,17 @@
 namespace engine {
 
 struct Functions {
+    // The first that is active: "Tray" anywhere, "Desk/Tray" right below a Desk, "/Boot" without a parent.
     static SceneObject* Find(const std::string& path) { return World::current().find(path); }
     static SceneObject* FindByTag(const std::string& tag) { return World::current().findByTag(tag); }
+    // The first on an active object.
     static Component* FindComponent(const Class& type) { return World::current().first(type); }
     static std::vector<Ref<Component>> FindComponents(const Class& type) {
         auto found = World::current().all(type);
         return {found.begin(), found.end()};
     }
     static SceneObject& Create(const std::string& name, SceneObject* parent) { return World::current().create(name, parent); }
+    // `what` is a template, its address, or an object to copy. Its name ends in "(Clone)".
     static SceneObject& Instantiate(Value what, SceneObject* parent) {
         Keep<Template> source = what.as<Template>();
         if (auto* object = what.as<SceneObject>()) source = Template::of(*object);
@@ -23,7 +26,7 @@ struct Functions {
         if (!source) wants("a template, its address, or an object to copy", what);
         return source->instantiate(World::current(), parent);
     }
-    // In place of all scenes: what came with them goes, wherever hands have carried it, but for roots that survive scenes.
+    // app:enter calls this. In place of all scenes: what came with them goes, wherever hands have carried it, but for roots that survive scenes.
     static SceneObject& EnterScene(const std::string& address) {
         World& world = World::current();
         Keep<Template> source = content().load<Template>(address);

@@ -135,6 +135,7 @@ Routine GameLaunch::startService(Ref<ServiceBase> service) {
 }
 
 void GameLaunch::enterApp() {
+    if (_uiSafeMessage) _uiSafeMessage->destroy();
     try {
         LuaManager::Instance().StartApp();
     } catch (const std::exception&) {
@@ -142,7 +143,6 @@ void GameLaunch::enterApp() {
         StartMessage::show(world(), "The game's rules could not start.\n游戏规则启动失败。", "Quit 退出", [] { World::current().quit(); });
         return;
     }
-    if (_uiSafeMessage) _uiSafeMessage->destroy();
     hasEnterGame = true;
 }
 

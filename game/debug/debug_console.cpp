@@ -27,10 +27,13 @@ void DebugConsole::Init() {
 
 void DebugConsole::AddOptionContainer(DebugOptionContainer& container) {
     containers.push_back(&container);
-    if (thePanel && thePanel->isActive()) fill();
+    refresh();
 }
 void DebugConsole::RemoveOptionContainer(DebugOptionContainer& container) {
     std::erase(containers, &container);
+    refresh();
+}
+void DebugConsole::refresh() {
     if (thePanel && thePanel->isActive()) fill();
 }
 

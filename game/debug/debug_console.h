@@ -36,6 +36,7 @@ public:
 
     void ShowPanel(bool optionsTab = false);
     void HidePanel();
+    void refresh(); // what the panel shows, where a container has got further options
     engine::SceneObject& EnableWorldSpace(); // the panel itself, to be placed
 
 private:

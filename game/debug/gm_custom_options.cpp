@@ -35,6 +35,7 @@ void GMCustomOptions::addOptions() {
     logInfo("广告选项已初始化");
     addGameOptions();
     if (!isManaged) DebugConsole::Instance().AddOptionContainer(*_container);
+    DebugConsole::Instance().refresh();
     logInfo("{0}", isManaged ? "选项已通过DebugConsoleManager注册" : "选项已注册到调试控制台");
 }
 void GMCustomOptions::onDestroy() {

@@ -54,6 +54,7 @@ void Grabbable::onDestroy() {
             if (holder && holder != GetPrimaryGrabber()) DropItem(holder, false, false, false);
         DropItem(false, false, false);
     }
+    if (remoteGrabbing && !quitting) ResetGrabbing(); // its body may stay
     for (auto& carrier : {isOwnCarrier ? _grabTransform : nullptr, _grabTransformSecondary}) // they hang on hands
         if (carrier) carrier->destroy();
     UnsubscribeFromMoveEvents();

@@ -1,4 +1,5 @@
 // How a grabbable is taken, shared, passed on and let go.
+#include "engine/physics/passing.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
@@ -343,6 +344,7 @@ void Grabbable::Release(Vector3 velocity, Vector3 angularVelocity) {
     rigid->setAngularVelocity(angularVelocity);
 }
 void Grabbable::ResetGrabbing() {
+    if (rigid) setPassing(*rigid, false);
     if (rigid && !heldBesides()) {
         rigid->setKinematic(wasKinematic || isInZone());
         if (remoteGrabbing) rigid->setUsesGravity(usedGravity); // else it would float for ever

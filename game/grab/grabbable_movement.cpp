@@ -326,8 +326,9 @@ void Grabbable::moveWithVelocity() {
         float fastest = fastestTo(length(way), change, step);
         Vector3 wanted = along + clampLength(way * (MoveVelocityForce * step), fastest);
         Vector3 speed = rigid->velocityAt(held);
-        // One whose colliders are on the hand is stopped by what stops that.
-        Vector3 from = !ParentHandModel && autoCombineColliders ? along + clampLength(speed - along, fastest) : speed;
+        // One whose colliders are on the hand is stopped by what stops that, and flies no farther.
+        Vector3 from = speed, ahead = speed - along;
+        if (!ParentHandModel && autoCombineColliders) from = along + (dot(ahead, way) > 0 ? clampLength(ahead, fastest) : Vector3(0));
         rigid->setVelocity(rigid->velocity() + moveTowards(from, wanted, change) - speed);
     } else {
         rigid->moveTo(rigid->object().position() + way);

@@ -1,4 +1,5 @@
 // An item that flies to a hand from afar.
+#include "engine/physics/passing.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 
@@ -46,6 +47,7 @@ void Grabbable::arrive() {
 void Grabbable::CheckRemoteGrabLinear() {
     if (!remoteGrabbing || !flyingTo) return;
     if (rigid && !rigid->isKinematic()) rigid->setKinematic(true);
+    if (rigid) setPassing(*rigid, true); // or it would sweep its neighbours off the table
     Vector3 target;
     Quaternion turn;
     remoteTarget(target, turn);

@@ -6,6 +6,7 @@
 #include "game/grab/grabber.h"
 #include "game/grab/passing.h"
 #include "game/hands/hand_physics.h"
+#include "game/hands/hand_reach.h"
 
 using namespace engine;
 
@@ -152,45 +153,53 @@ void HandPhysics::letSmallThingsPass() {
     passing = std::move(present);
 }
 
+// What a part of a thing is made of while a hand holds it. Of two hands at one thing the first one decides.
+struct HeldMaterial : PhysicsMaterial {
+    HeldMaterial(const void* by, const Keep<PhysicsMaterial>& own) : PhysicsMaterial(own ? *own : PhysicsMaterial()), by(by), own(own) {}
+    const void* by;
+    Keep<PhysicsMaterial> own;
+};
+
 // The surfaces of a thing while a hand holds it. Nothing bounces, or a rubber ball would drum on the wall that it is pressed
 // against. And what is kept from the hand slides along whatever keeps it: a pen gets out from below a desk.
 class HeldSurfaces {
 public:
-    explicit HeldSurfaces(SceneObject& thing) {
-        smooth->friction = smooth->staticFriction = 0;
-        smooth->frictionCombine = PhysicsMaterial::Combine::Minimum;
-        for (Collider* part : thing.allInChildren<Collider>()) {
-            Keep<PhysicsMaterial> own = part->material(), held = own;
-            if (own && own->bounciness > 0) {
-                held = make<PhysicsMaterial>();
-                held->friction = own->friction;
-                held->staticFriction = own->staticFriction;
-                held->frictionCombine = own->frictionCombine;
-                part->setMaterial(held);
-            }
-            parts.push_back({*part, own, held});
-        }
+    HeldSurfaces(SceneObject& thing, SceneObject* copies) {
+        add(thing);
+        if (copies) add(*copies);
+        slide(false);
     }
     HeldSurfaces(const HeldSurfaces&) = delete;
     ~HeldSurfaces() {
-        slide(false);
-        for (auto& [part, own, held] : parts)
-            if (part && own != held) part->setMaterial(own);
+        for (auto& part : parts) put(part, part.own);
     }
     void slide(bool now) {
-        if (std::exchange(slides, now) == now) return;
-        for (auto& [part, own, held] : parts)
-            if (part) part->setMaterial(now ? smooth : held);
+        for (auto& part : parts) put(part, now ? part.smooth : part.held);
     }
 
 private:
     struct Part {
         Ref<Collider> collider;
-        Keep<PhysicsMaterial> own, held;
+        Keep<PhysicsMaterial> own, held, smooth;
     };
+    static HeldMaterial* heldMaterial(const Collider& part) { return dynamic_cast<HeldMaterial*>(part.material().get()); }
+    void add(SceneObject& thing) {
+        for (Collider* part : thing.allInChildren<Collider>()) {
+            auto* present = heldMaterial(*part);
+            Keep<PhysicsMaterial> own = present ? present->own : part->material(), held = own;
+            if (own && own->bounciness > 0) (held = make<HeldMaterial>(this, own))->bounciness = 0;
+            auto smooth = make<HeldMaterial>(this, own);
+            smooth->friction = smooth->staticFriction = smooth->bounciness = 0;
+            smooth->frictionCombine = PhysicsMaterial::Combine::Minimum;
+            parts.push_back({*part, own, held, smooth});
+        }
+    }
+    void put(const Part& part, const Keep<PhysicsMaterial>& material) {
+        if (!part.collider || part.collider->material() == material) return;
+        auto* present = heldMaterial(*part.collider);
+        if (!present || present->by == this) part.collider->setMaterial(material);
+    }
     std::vector<Part> parts;
-    Keep<PhysicsMaterial> smooth = make<PhysicsMaterial>();
-    bool slides = false;
 };
 
 // Whoever bends over what he holds, or presses it to his chest, would push it out of his hand, and could not walk on.
@@ -198,12 +207,18 @@ private:
 Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
     Passing passing(item->object(), world().findByTag("Player"));
     {
-        constexpr float kept = 0.05f; // metres from where the player wants it
-        HeldSurfaces surfaces(item->object());
+        constexpr float kept = 0.05f, far = 0.25f; // metres from where the player wants it
+        constexpr float soon = 0.3f, late = 1;     // seconds: a blow is no way out
+        float pressed = 0;
+        HeldSurfaces surfaces(item->object(), grabbableColRoot);
         while (item && item->BeingHeld) {
             float off = distance(item->GetGrabbersAveragedPosition(), item->object().position());
             if (isReady()) off += distance(AttachTo->position(), object().position()); // a joint keeps the hand at the thing
-            surfaces.slide(off > kept && item->RecentlyCollided());
+            bool isKept = off > kept && (item->RecentlyCollided() || !collisions.empty());
+            pressed = isKept ? pressed + world().clock.frameTime : 0;
+            surfaces.slide(pressed > soon);
+            bool isFree = ThisGrabber && ThisGrabber->HeldGrabbable == item && !item->attachToGrabbable;
+            if (isFree && pressed > late && off > far && comeRound(*this)) pressed = 0;
             co_await nextFrame();
         }
     }
@@ -213,8 +228,8 @@ Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
 // --- copies
 
 void HandPhysics::OnAfterGrabEvent(Grabbable* item) {
-    if (item && item->CanBeMoved()) start(whileInHand(item));
     if (item && !item->IsSnapZoneProxy && !item->ParentHandModel && item->autoCombineColliders) CombineGrabbableColliders(item);
+    if (item && item->CanBeMoved()) start(whileInHand(item));
 }
 void HandPhysics::OnReleaseEvent(Grabbable*) { dropCopies(); }
 

@@ -5,6 +5,7 @@
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/grab/sweep.h"
+#include "game/hands/hand_reach.h"
 #include "game/hands/hand_rest.h"
 
 #include <cmath>
@@ -107,18 +108,6 @@ void HandPhysics::onDisable() {
 
 // --- each frame
 
-// A script may put the player elsewhere without a word: what the hand holds comes along, as it does with a teleport.
-// `way`: that the hand has yet to go.
-static void bringAlong(const Grabber* grabber, const Vector3& way) {
-    Grabbable* held = grabber ? grabber->HeldGrabbable.get() : nullptr;
-    bool isOurs = held && held->GetPrimaryGrabber() == grabber && held->updateGrabbable;
-    bool goesAlong = isOurs && (held->LinkType() == RopeLinkType::None ? held->CanBeMoved() : held->LinkType() == RopeLinkType::BeFollowed);
-    Body* thing = goesAlong ? held->object().inParents<Body>() : nullptr; // a handle brings its whole thing
-    if (!thing) return;
-    Vector3 place = thing->object().position() + held->grabTransform().position() + way - held->object().position();
-    thing->object().setPosition(place);
-    thing->moveTo(place); // whatever it was to do in this step
-}
 void HandPhysics::onFrame() {
     if (!isReady()) return;
     hitPause = std::max(0.0f, hitPause - world().clock.frameTime);
@@ -319,7 +308,9 @@ void HandPhysics::LockLocalPosition() {
     object().setParent(AttachTo);
 }
 void HandPhysics::UnlockLocalPosition() {
-    if (!isParked && !isTeleporting) object().setParent(_priorParent);
+    if (isParked || isTeleporting) return;
+    object().setParent(_priorParent);
+    comeOutOfWall(*this);
 }
 void HandPhysics::LockOffset() {
     if (AttachTo) _priorLocalOffsetPosition = AttachTo->toLocal(object().position());

@@ -3,7 +3,6 @@
 #include "game/base/ask.h"
 #include "game/grab/grabber.h"
 #include "game/patient/whole_patient.h"
-#include "game/props/on_body.h"
 
 using namespace engine;
 using Hestan::Grabbable;
@@ -25,7 +24,7 @@ void NasalSwabController::onDestroy() {
     if (_springController) _springController->destroy();
 }
 void NasalSwabController::onFrame() {
-    if (isInserted && !targetNostril) OnFixJointBreak(); // the patient has gone
+    if (isInserted && thisGrabbable && nose.slipsOut(*thisGrabbable)) OnFixJointBreak();
     if (comesOff && thisGrabbable && !thisGrabbable->BAttachToGrabbable()) {
         comesOff = false;
         if (thisGrabbable->IsBeingDragged()) backToHand(*thisGrabbable); // else it would hang in the air
@@ -83,6 +82,7 @@ void NasalSwabController::pin(Grabber* hand) {
     fixJoint->maxPositionOffset = {insertDepth, -insertDepth};
     fixJoint->OnBreakEvent.remove(*this, &NasalSwabController::OnFixJointBreak);
     fixJoint->OnBreakEvent.add(*this, &NasalSwabController::OnFixJointBreak);
+    nose = StuckIn(*targetNostril);
     isInserted = true;
 }
 

@@ -1,8 +1,7 @@
 #pragma once
 
 #include "game/grab/fix_joint.h"
-#include "game/grab/grabbable.h"
-#include "game/grab/passing.h"
+#include "game/props/on_body.h"
 
 // A swab that goes into a nostril and slides to and fro there, until a hand pulls it out.
 class NasalSwabController : public engine::Component {
@@ -45,5 +44,6 @@ private:
     engine::Ref<Hestan::Grabbable> thisGrabbable;
     float _tipToObjectdistance = 0;
     engine::Ref<FixJoint> fixJoint;
+    StuckIn nose;
     Passing passing, leaving; // it and the head, until it is clear of the nostril
 };

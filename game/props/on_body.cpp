@@ -35,6 +35,16 @@ void OnBody::end() {
     npc = bone = nullptr;
 }
 
+StuckIn::StuckIn(SceneObject& part) : part(part), body(wholePatient(part).inChildren<PatientRagdoll>(true)), wasDown(isDown()) {}
+bool StuckIn::isDown() const {
+    return body && (body->state == RagdollController::State::Dead || body->balance() == RagdollController::Balance::Fallen);
+}
+bool StuckIn::slipsOut(const Grabbable& tool) {
+    bool falls = !std::exchange(wasDown, isDown()) && wasDown;
+    if (part.lifeOrNone() && (!part || !part->isActive())) return true;
+    return falls && tool.GetPrimaryGrabber();
+}
+
 void backToHand(Grabbable& item) {
     if (auto* hand = item.GetPrimaryGrabber()) hand->PullDownGrabbable();
     else item.SwitchToOrigin();

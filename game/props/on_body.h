@@ -3,6 +3,7 @@
 #include "game/grab/grabbable.h"
 #include "game/grab/passing.h"
 #include "game/grab/snap_zone.h"
+#include "game/patient/patient_ragdoll.h"
 
 // How a tool sits on the patient: a place on the body takes it and lets go at once, the tool pins itself to the bone below
 // the place, and passes through the whole patient until it has come off: a cuff first has to get past the arm that it is
@@ -26,6 +27,20 @@ struct OnBody {
         else leaving.renew(); // coming off has given the bone back
     }
     explicit operator bool() const { return bool(npc); }
+};
+
+// What a needle or a swab sticks in. Held by a hand it comes out of whoever falls or goes away: it can't bear anybody.
+class StuckIn {
+public:
+    StuckIn() = default;
+    explicit StuckIn(engine::SceneObject& part);
+    bool slipsOut(const Hestan::Grabbable& tool); // asked in each frame
+
+private:
+    bool isDown() const;
+    engine::Ref<engine::SceneObject> part;
+    engine::Ref<PatientRagdoll> body; // none: no patient
+    bool wasDown = false;
 };
 
 // It came off: its hand takes it anew, and it follows that as any thing does.

@@ -4,7 +4,6 @@
 #include "game/grab/grabber.h"
 #include "game/patient/whole_patient.h"
 #include "game/props/insertable.h"
-#include "game/props/on_body.h"
 #include "game/scripts/game_utility.h"
 
 #include <limits>
@@ -106,8 +105,10 @@ void PunctureController::followTaker() {
 }
 void PunctureController::followHolder() {
     constexpr float reach = 0.4f; // metres
-    Grabber* hand = _thisgrabbable ? _thisgrabbable->GetPrimaryGrabber() : nullptr;
-    if (hand && _punctureJoint && distance(hand->object().position(), object().position()) > reach) _punctureJoint->BreakJoint();
+    if (!_thisgrabbable || !_punctureJoint) return;
+    Grabber* hand = _thisgrabbable->GetPrimaryGrabber();
+    bool isFar = hand && distance(hand->object().position(), object().position()) > reach;
+    if (flesh.slipsOut(*_thisgrabbable) || isFar) _punctureJoint->BreakJoint();
 }
 void PunctureController::onDestroy() {
     if (_isPunctured && _puncturedRb && punctureType != PunctureType::Item && !world().isQuitting()) tellPrick(_puncturedRb->object(), false);
@@ -150,6 +151,7 @@ void PunctureController::InitializePuncture(SceneObject* other, bool bTinyItem, 
     punctureType = kindOf(*other, bTinyItem);
     _puncturedRb = body;
     _puncturedGrabble = pierced;
+    flesh = StuckIn(*other);
     _puncturedPropItem = other->get<PropItem>();
     if (bTinyItem && _puncturedPropItem) {
         _puncturedPropItem->onKillSelfBeauseExtrusion.clear();
@@ -289,6 +291,7 @@ void PunctureController::SetPunctureJoint(FixJoint* joint) {
 void PunctureController::SetPuncturedGrabble(Grabbable* grabbable) {
     _puncturedGrabble = grabbable;
     if (!grabbable) return;
+    flesh = StuckIn(grabbable->object());
     _puncturedRb = grabbable->object().get<Body>();
     if (_puncturedRb) return; // it goes on moving as it did
     _puncturedRb = grabbable->object().add<Body>();

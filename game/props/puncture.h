@@ -1,7 +1,7 @@
 #pragma once
 
-#include "game/grab/passing.h"
 #include "game/mechanisms/grab_highlights.h"
+#include "game/props/on_body.h"
 
 class ExtensionsBehaviourTree;
 
@@ -114,6 +114,7 @@ private:
     bool _isPunctured = false, _isInitialized = false;
     bool wasRemoteGrabbable = false; // what it has skewered
     int64_t _puncturePullOffTime = -1000; // milliseconds, unscaled, at the latest puncture
+    StuckIn flesh;
     Passing passing, leaving;             // the tool and what it sticks in, until it is clear of it
     engine::Ref<Hestan::Grabbable> comingOff; // its former place still lets go of it
 };

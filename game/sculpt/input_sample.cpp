@@ -13,6 +13,12 @@ void Plastrel_InputSample::onStart() {
     Plastrel_Debug::Debug(this, "Plastrel_Realtime doesn't not exist on the object. Simple input [Plastrel_InputSample] handler is going off...", DebugType::Error);
     setEnabled(false);
 }
+void Plastrel_InputSample::setPcMainInput(const Value& input) {
+    bool isText = input.kind() == Value::Kind::Text;
+    bool isButton = isText ? enumerationOf(typeid(MouseButton))->find(input.text()) != nullptr : input.isNumber() && input.number() < int(Key::Backspace); // the first key
+    mainKey = isButton ? Key::None : TypeOf<Key>::from(input);
+    if (isButton) mainButton = TypeOf<MouseButton>::from(input);
+}
 void Plastrel_InputSample::onFrame() {
     if (!sendInputEvents || !controller) return;
     Input& input = world().part<Input>();
@@ -23,8 +29,9 @@ void Plastrel_InputSample::onFrame() {
         if (phase == TouchPhase::Ended || phase == TouchPhase::Canceled) controller->Kdt_OnStopSculpting();
     }
     if (controller->targetPlatform != Plastrel_Realtime::TargetPlatform::PC) return;
-    if (input.mouse.isHeld(pcMainInput)) controller->Kdt_OnProcessSculpting();
-    else if (input.mouse.wentUp(pcMainInput)) controller->Kdt_OnStopSculpting();
+    bool isKey = mainKey != Key::None;
+    if (isKey ? input.keys.isHeld(mainKey) : input.mouse.isHeld(mainButton)) controller->Kdt_OnProcessSculpting();
+    else if (isKey ? input.keys.wentUp(mainKey) : input.mouse.wentUp(mainButton)) controller->Kdt_OnStopSculpting();
     for (PCKeyEvents& key : pcInputKeyEvents) {
         if (input.keys.wentDown(key.eventInput)) key.inputEvents.OnDownEvent.raise();
         else if (input.keys.isHeld(key.eventInput)) key.inputEvents.OnHoldEvent.raise();
@@ -80,7 +87,7 @@ DESCRIBE(Plastrel_InputSample::PCKeyEvents, Record) {
 DESCRIBE(Plastrel_InputSample, Component) {
     field<&Self::controller>("controller");
     field<&Self::sendInputEvents>("sendInputEvents");
-    field<&Self::pcMainInput>("pcMainInput");
+    property<&Self::pcMainInput, &Self::setPcMainInput>("pcMainInput").isStored = true;
     field<&Self::pcInputKeyEvents>("pcInputKeyEvents");
 }
 DESCRIBE(Plastrel_InputVR_CorvaneR, Component) {

@@ -19,12 +19,17 @@ public:
     };
     engine::Ref<Plastrel_Realtime> controller;
     bool sendInputEvents = true;
-    engine::MouseButton pcMainInput = engine::MouseButton::Left;
     std::vector<PCKeyEvents> pcInputKeyEvents;
 
+    engine::Value pcMainInput() const { return engine::Value(mainKey == engine::Key::None ? int64_t(mainButton) : int64_t(mainKey)); }
+    void setPcMainInput(const engine::Value& input); // a mouse button, at first the left one, or a key
     void onCreate() override;
     void onStart() override;
     void onFrame() override;
+
+private:
+    engine::MouseButton mainButton = engine::MouseButton::Left;
+    engine::Key mainKey = engine::Key::None; // in place of the button
 };
 
 // The same with a controller's button.

@@ -115,9 +115,11 @@ void ExpandableView::ClearCell() {
 void ExpandableView::ShowList(const std::string& counts) {
     if (!isInit) throw Error("the list {0} has not been set up", object().name());
     std::vector<int> sizes;
+    double all = 0;
     for (auto& part : split(counts, '|')) {
         double count = 0;
-        if (!parseNumber(part, count) || count < 0) throw Error("\"{0}\" is no number of cells, in \"{1}\"", part, counts);
+        if (!parseNumber(part, count) || !(count >= 0)) throw Error("\"{0}\" is no number of cells, in \"{1}\"", part, counts);
+        if ((all += count) > mostItems) throw Error("the list {0} takes at most {1} items, not \"{2}\"", object().name(), mostItems, counts);
         sizes.push_back(int(count));
     }
     ClearCell();

@@ -168,6 +168,7 @@ void RecycleView::setLength(float length) {
 void RecycleView::ShowList(int count) {
     HOTFIX(void, ShowList, count);
     if (!isInit) throw Error("the list {0} has not been set up", object().name());
+    if (count > mostItems) throw Error("the list {0} takes at most {1} items, not {2}", object().name(), mostItems, count);
     count = std::max(count, 0);
     ++changes;
     if (glide) glide->kill();

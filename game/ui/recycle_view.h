@@ -32,6 +32,7 @@ public:
     bool scrol_listener = true;
     float custon_hight = 0, custon_width = 0, custon_toppadding = 0; // in place of the template's and of `paddingTop`
     std::vector<CellInfo> cellInfos;
+    static constexpr int mostItems = 1'000'000; // nobody scrolls through more, and each has its place in memory
 
     RecycleView* GetInstance();
     void InitBase(Fill func);

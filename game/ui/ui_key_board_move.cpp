@@ -2,34 +2,44 @@
 
 using namespace engine;
 
-void UIKeyBoardMove::OnBeginDrag(PointerEvent&) {
+void UIKeyBoardMove::OnBeginDrag(PointerEvent& data) {
     if (!showbg || !eventsystem) return;
     fade(hovered, held);
+    if (data.isOnScreen) {
+        normal = data.pointerPressRaycast.worldPosition;
+        indexDistance = distance(rayOf(data).origin, normal);
+        return;
+    }
     bool isLeft = eventsystem->SelectedHand == Hestan::ControllerHand::Left;
     originTransform = isLeft ? eventsystem->LeftPointerTransform : eventsystem->RightPointerTransform;
     if (!originTransform) return;
     dotTransform = originTransform->child("UICursor(Clone)");
     indexDistance = distance(originTransform->position(), object().position());
-    normal = dotTransform ? dotTransform->position() : originTransform->position() + originTransform->forward() * indexDistance;
+    normal = dotTransform ? dotTransform->position() : aimedAt(data);
 }
 
-void UIKeyBoardMove::OnDrag(PointerEvent&) {
-    if (!showbg || !originTransform) return;
-    Vector3 from = eye();
+// On the ray of the mouse, the finger or the hand that drags.
+Vector3 UIKeyBoardMove::aimedAt(const PointerEvent& data) {
+    Ray ray = data.isOnScreen ? rayOf(data) : Ray{originTransform->position(), originTransform->forward()};
+    return ray.origin + ray.direction * indexDistance;
+}
+
+void UIKeyBoardMove::OnDrag(PointerEvent& data) {
+    if (!showbg || !(data.isOnScreen || originTransform)) return;
+    Vector3 from = eye(), target = aimedAt(data);
     float angle = pitchOf(object().position() - from);
-    if ((angle > float(uprotate) || angle < float(downrotate)) && !leadsBack(angle)) return;
+    if ((angle > float(uprotate) || angle < float(downrotate)) && !leadsBack(angle, data.isOnScreen ? &target : nullptr)) return;
     object().lookAt(from);
     Vector3 turn = object().localEulerAngles();
     object().setLocalEulerAngles({-turn.x, turn.y + 180, 0}); // its face to the player, upright
-    Vector3 target = originTransform->position() + originTransform->forward() * indexDistance;
     object().setPosition(object().position() + target - normal);
     normal = target;
 }
 
 // Outside the band it follows only a pointer that aims nearer to the horizon, inside the band.
-bool UIKeyBoardMove::leadsBack(float angle) const {
-    if (!dotTransform) return false;
-    float aimed = pitchOf(dotTransform->position() - (mainCamera ? mainCamera->object().position() : Vector3(0)));
+bool UIKeyBoardMove::leadsBack(float angle, const Vector3* onScreen) {
+    if (!onScreen && !dotTransform) return false;
+    float aimed = pitchOf((onScreen ? *onScreen : dotTransform->position()) - eye());
     return aimed > 0 ? aimed <= angle && aimed <= float(uprotate) : aimed < 0 && aimed >= angle && aimed >= float(downrotate);
 }
 

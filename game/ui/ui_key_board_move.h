@@ -2,7 +2,7 @@
 
 #include "game/ui/drag_handle.h"
 
-// The handle of the keyboard in the world: it moves along with the pointer's ray, as far from the hand as it was taken.
+// The handle of the keyboard in the world: it moves along with the pointer's ray, as far away as it was taken.
 class UIKeyBoardMove : public DragHandle {
 public:
     UIKeyBoardMove() : DragHandle(0.5f) {}
@@ -18,7 +18,8 @@ private:
     void lightUp(float from, float to) {
         if (showbg) fade(from, to);
     }
-    bool leadsBack(float angle) const;
+    engine::Vector3 aimedAt(const engine::PointerEvent& data);
+    bool leadsBack(float angle, const engine::Vector3* onScreen);
 
     engine::Ref<engine::SceneObject> originTransform, dotTransform; // of the hand that drags, and the mark on its ray
     float indexDistance = 0;

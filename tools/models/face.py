@@ -19,7 +19,7 @@ NOSTRIL = vec(0.0066, -0.1010, 1.5545)
 TONGUE = vec(0, -0.0640, 1.5245)  # where a hand takes it
 
 # Lids, as angles at the eye's middle: where they rest and where they meet.
-UPPER, LOWER, SHUT, CORNER = 32.0, -25.0, -14.0, 50.0
+UPPER, LOWER, SHUT, CORNER = 23.0, -25.0, -14.0, 50.0
 
 
 def mouth_line(x):
@@ -162,6 +162,14 @@ def jaw_share(points):
     share *= 1 - ramp(points[:, 1], -0.030, 0.022)
     below = 1.4900 - 0.10 * (points[:, 1] + 0.07)
     return share * (1 - ramp(below - points[:, 2], -0.004, 0.034))
+
+
+def lips_closed(points):
+    """How far each point goes so that the lips touch: they are made apart, or they would be one."""
+    x = np.abs(points[:, 0])
+    height = points[:, 2] - mouth_line(x)
+    share = (1 - ramp(np.abs(height), 0.0009, 0.0040)) * (1 - ramp(x, MOUTH_HALF - 0.001, MOUTH_HALF + 0.002)) * (1 - ramp(points[:, 1], -0.070, -0.060))
+    return np.outer(-np.sign(height) * np.minimum(np.abs(height), 0.0006) * share, (0, 0, 1))
 
 
 def near(points, middle, size):

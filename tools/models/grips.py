@@ -314,6 +314,8 @@ def grips():
     yield "oximeter", *between_tips((0, 0, 0.020), (0, 0, -1), (0, 1, 0), -0.012), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "pupil_green", *between_tips((0, 0, 0), (0, 0, 1), (0, 1, 0), 0.004), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "strawberry", *between_tips((0, 0.010, 0), (0, -1, 0), (1, 0, 0), 0.004), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
+    yield "sweet", (0.030, 0.022, 0.038), UPRIGHT, None, (*pads, (0.03, 0.0, 0.075), curled, curled)
+    yield "toy_magazine", (0.025, 0.050, 0.036), UPRIGHT, None, (*pads, (0.030, 0.008, 0.075), curled, curled)  # its upper end free
     yield "plaster", *between_tips((0.044, 0, 0), (-1, 0, 0), (0, 1, 0), -0.006), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "ice_lolly", *between_tips((0, -0.080, 0), (0, 1, 0), (1, 0, 0), 0.004), None, (*pads, (0.03, 0.0, 0.075), curled, curled)
     yield "oxygen_cylinder", (0.01, 0.058, 0.088), about((0, 1, 0), 180), INWARD, ((0.03, 0.03, 0.0), *round_it)  # the mask ahead
@@ -332,6 +334,7 @@ def pressed_syringe(points):
 SECOND = {"syringe": ("syringe_pressed", pressed_syringe), "tweezers": ("tweezers_closed", lambda points: points * np.array([0.55, 1, 1]))}
 
 
+MODEL = {"sweet": ("rubber_ball", 0.5)}  # and the scale at which it is held
 MIDDLE = {"stethoscope": 0.04}  # x at which the other hand's grip is mirrored
 
 
@@ -350,7 +353,8 @@ def fitted(shape, fingers):
 
 
 def grip(name, at, rotation, push, fingers):
-    shape = turn(rotation, Model(name).surface()) + at
+    model, scale = MODEL.get(name, (name, 1))
+    shape = turn(rotation, Model(model).surface() * scale) + at
     shape = shape[np.linalg.norm(shape, axis=1) < 0.15]
     if push is not None:
         way = to_palm(shape, push)
@@ -363,7 +367,7 @@ def grip(name, at, rotation, push, fingers):
     joints = [points_of(f, bent(f, *result[f])) for f in range(5)]
     deepest = [max(depth(shape, j[i], j[i + 1], RADII[f][i], RADII[f][i + 1]) for i in range(3)) * 1000 for f, j in enumerate(joints)]
     print(f"{name}: the tool lies", ", ".join(f"{d:.1f}" for d in deepest), "mm in thumb to little finger")
-    point_at, point_turn = -turn(back(rotation), at), back(rotation)
+    point_at, point_turn = -turn(back(rotation), at) / scale, back(rotation)
     middle = np.array([MIDDLE.get(name, 0), 0, 0])
     for side in ("left", "right"):
         x, (w, *v) = (1, point_turn) if side == "left" else (-1, point_turn * np.array([1, 1, -1, -1]))

@@ -19,14 +19,15 @@ def glove(p):
 
 
 def sleeve(p):
-    """A coat's cuff, open at both ends."""
+    """A coat's cuff, open at the hand and rounded off where the arm would go on: one often looks down at that end."""
     along = p[:, 1]
     around = np.hypot(p[:, 0] / 1.08, p[:, 2] / 0.92)
     crease = 0.0013 * np.sin(along * 110 + 2 * np.sin(np.arctan2(p[:, 2], p[:, 0]) * 2 + 1)) * ramp(along, 0.07, 0.09)
     wide = 0.0335 + (along - 0.05) * 0.06 + crease
     outer = np.maximum(np.abs(along - 0.120) - 0.062, around - wide) - 0.004
+    outer = blend(outer, ellipsoid(p, vec(0, 0.165, 0), (0.0435, 0.034, 0.0370)), 0.012)
     seam = np.hypot(around - 0.0385, along - 0.076) - 0.0009
-    return np.minimum(carve(outer, around - wide + 0.0005, 0.003), seam)
+    return np.minimum(carve(outer, np.maximum(around - wide + 0.0005, along - 0.130), 0.003), seam)
 
 
 def lining(p):
@@ -54,7 +55,7 @@ def make(side):
     armature = skeleton(f"player01_{side}hand_1", bones)
     for name, field, lattice, target, paint in (
         ("glove", glove, (steps((-0.085, 0.0011), 0.065), steps((-0.205, 0.0011), 0.092), steps((-0.075, 0.0011), 0.036)), 9000, material("nitrile", "#6fa8dc", 0.42)),
-        ("sleeve", sleeve, (steps((-0.060, 0.0015), 0.060), steps((0.045, 0.0015), 0.195), steps((-0.060, 0.0015), 0.060)), 2600, material("coat_cloth", "#f7f8f8", 0.95)),
+        ("sleeve", sleeve, (steps((-0.060, 0.0015), 0.060), steps((0.045, 0.0015), 0.210), steps((-0.060, 0.0015), 0.060)), 2600, material("coat_cloth", "#f7f8f8", 0.95)),
         ("lining", lining, (steps((-0.060, 0.003), 0.060), steps((0.095, 0.003), 0.145), steps((-0.055, 0.003), 0.055)), 200, material("coat_lining", "#2f6f78", 0.95)),
     ):
         points, triangles, normals = flesh(field, lattice, target)

@@ -25,24 +25,72 @@ def idle(t):
             "UpperArm": (6 + breath, -32 + 0.8 * breath, 0), "Forearm": (14 + 1.5 * breath,), "Thigh": (2,), "Calf": (4,), "Foot": (2,)}
 
 
-def walk(t):
-    """In place, one double step in 1.1 s, loops. The game moves the figure by 1.3 m each time."""
-    def leg(p):
-        thigh = 7 + 23 * wave(p)
-        calf = 10 + 44 * max(0, wave(p, 0.28)) ** 1.5
-        return thigh, calf, (calf - thigh) * 0.75 - 2 * wave(p)
+# The walk, in metres on a line ahead and up: joints of a standing leg from the floor below its ankle, and how a foot treads.
+STEP = 1.16  # metres that two steps lead on; at the usual pace they take 1.22 s
+HIP, KNEE, ANKLE, HEEL, BALL = (0.014, 0.900), (0.024, 0.490), (0.000, 0.088), (-0.022, 0.036), (0.128, 0.022)
+LANDS, STANDS = 0.265, 0.62  # metres ahead of the body, and the part of the time that a foot is on the ground
+FLAT_FROM, FLAT_TO = 0.10, 0.34  # when its whole sole is
+TOES_UP, HEEL_UP = 17, 50  # degrees, as it comes down and as it leaves
 
-    l, r = leg(t), leg(t + 0.5)
-    return {**HANG, "Spine": (3, 0, 3 * wave(t)), "Spine1": (1, 0, 4 * wave(t)), "Neck": (-2, 0, -4 * wave(t)), "Head": (-1, 0, -3 * wave(t)),
-            "L Thigh": (l[0],), "L Calf": (l[1],), "L Foot": (l[2],), "R Thigh": (r[0],), "R Calf": (r[1],), "R Foot": (r[2],),
-            "L UpperArm": (4 - 20 * wave(t), -31, 0), "R UpperArm": (4 + 20 * wave(t), -31, 0), "L Forearm": (20 - 9 * wave(t),), "R Forearm": (20 + 9 * wave(t),)}
+
+def turned(point, about, degrees):
+    a, x, z = math.radians(degrees), point[0] - about[0], point[1] - about[1]
+    return x * math.cos(a) - z * math.sin(a), x * math.sin(a) + z * math.cos(a)
+
+
+def tread(p):
+    """Where the ankle is in a step, from the floor below the body, and how far the toes point up. The heel rolls down, then the foot turns on its ball."""
+    ground = LANDS - STEP * p
+    if p < FLAT_TO:
+        pitch = TOES_UP * max(0, 1 - p / FLAT_FROM) ** 1.5
+        x, z = turned(ANKLE, HEEL, pitch)
+        return ground + HEEL[0] - HEEL[1] * math.radians(pitch) + x, HEEL[1] + z, pitch
+    pitch = -HEEL_UP * ((p - FLAT_TO) / (STANDS - FLAT_TO)) ** 1.7
+    x, z = turned(ANKLE, BALL, pitch)
+    return ground + BALL[0] + x, BALL[1] + z, pitch
+
+
+def swing(s):
+    """Through the air to the next step, without a jerk at either end."""
+    air, eps = 1 - STANDS, 1e-3
+    leaves, lands = tread(STANDS), tread(0)
+    left = [(now - before) / eps * air for now, before in zip(leaves, tread(STANDS - eps))]
+    next_ = [(after - now) / eps * air for after, now in zip(tread(eps), lands)]
+    x, z, pitch = ((2 * s**3 - 3 * s**2 + 1) * a + (s**3 - 2 * s**2 + s) * va + (3 * s**2 - 2 * s**3) * b + (s**3 - s**2) * vb
+                   for a, va, b, vb in zip(leaves, left, lands, next_))
+    return x, z + 1.4 * s * s * (1 - s) ** 3, pitch  # the toes clear the floor
+
+
+def leg(p, hips):
+    """Thigh, calf, foot and toes that put the foot where it treads."""
+    x, z, pitch = tread(p) if p < STANDS else swing((p - STANDS) / (1 - STANDS))
+    thigh, calf = math.dist(HIP, KNEE), math.dist(KNEE, ANKLE)
+    x, z = x - HIP[0], HIP[1] + hips - z
+    reach = min(math.hypot(x, z), thigh + calf - 1e-4)
+    bent = lambda a, b, c: math.degrees(math.acos((a * a + b * b - c * c) / (2 * a * b)))  # noqa: E731
+    at_rest = [math.degrees(math.atan2(a[0] - b[0], b[1] - a[1])) for a, b in ((KNEE, HIP), (ANKLE, KNEE))]
+    lifted = math.degrees(math.atan2(x, z)) + bent(thigh, reach, calf) - at_rest[0]
+    folded = 180 - bent(thigh, calf, reach) - (at_rest[0] - at_rest[1])
+    return lifted, folded, pitch - lifted + folded, max(0, -pitch) * (1 if p < STANDS else 1 - smooth((p - STANDS) / 0.15))
+
+
+def walk(t):
+    """In place, one double step in 1.1 s, loops. The game moves the figure by STEP meanwhile; the left foot lands at 0."""
+    hips, aside = -0.027 + 0.011 * wave(2 * t, -0.25 - 2 * 0.06), 0.016 * wave(t, -0.06)
+    l, r = leg(t % 1, hips), leg((t + 0.5) % 1, hips)
+    lean = math.degrees(aside / HIP[1])
+    return {**HANG, "Hips": (aside, 0, hips), "Spine": (2, 0, 3 * wave(t, 0.25)), "Spine1": (1, 0, 4 * wave(t, 0.25)), "Neck": (-1, 0, -4 * wave(t, 0.25)), "Head": (-1, 0, -3 * wave(t, 0.25)),
+            "L Thigh": (l[0], -1.5 - lean), "L Calf": (l[1],), "L Foot": (l[2],), "L Toe0": (l[3],),
+            "R Thigh": (r[0], -1.5 + lean), "R Calf": (r[1],), "R Foot": (r[2],), "R Toe0": (r[3],),
+            "L UpperArm": (4 - 17 * wave(t, 0.25), -31, 0), "R UpperArm": (4 + 17 * wave(t, 0.25), -31, 0),
+            "L Forearm": (22 - 9 * wave(t, 0.25),), "R Forearm": (22 + 9 * wave(t, 0.25),)}
 
 
 def sit(t):
     """On a seat 0.48 m high, hands on the thighs. 4 s, loops."""
     breath = wave(2 * t)
     return {**HANG, "Spine": (4 + 0.6 * breath,), "Spine1": (3 - 1.4 * breath,), "Neck": (-3,), "Head": (1.2 * wave(t, 0.2), 1.5 * wave(t), 3 * wave(t, 0.1)),
-            "Thigh": (80, 4, 0), "Calf": (80,), "Foot": (0,), "UpperArm": (12, -32, 6), "Forearm": (45, 0, 53), "Hand": (-14, 3, 14),
+            "Thigh": (77, 4, 0), "Calf": (77,), "Foot": (0,), "UpperArm": (12, -32, 6), "Forearm": (42, 0, 53), "Hand": (-14, 3, 14),
             **{f"Finger{finger}{joint}": (-14,) for finger in range(1, 5) for joint in ("", "1")}}
 
 
@@ -96,7 +144,7 @@ def along(keys):
     return pose
 
 
-CLIPS = {"idle": (idle, 4.0, 12), "walk": (walk, 1.1, 16), "sit": (sit, 4.0, 12), "fall": (fall, 0.7, 7),
+CLIPS = {"idle": (idle, 4.0, 12), "walk": (walk, 1.1, 33), "sit": (sit, 4.0, 12), "fall": (fall, 0.7, 7),
          "rise_back": (along(FROM_BACK), 2.6, 39), "rise_belly": (along(FROM_BELLY), 2.6, 39)}
 STAYS = {"rise_back": FROM_BACK, "rise_belly": FROM_BELLY}
 
@@ -123,6 +171,9 @@ def strike(armature, angles, flesh):
     pelvis = armature.pose.bones["Bip001 Pelvis"]
     pelvis.location = (0, 0, 0)
     bpy.context.view_layer.update()
+    if "Hips" in angles:  # it knows where it stands
+        shift(pelvis, Vector(angles["Hips"]))
+        return touched
     sole = min((bone.head.z - bone.bone.head_local.z) for side in "LR" for bone in (armature.pose.bones[f"Bip001 {side} {part}"] for part in ("Foot", "Toe0")))
     lowest = sole
     if upright(angles) < 1:

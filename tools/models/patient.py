@@ -169,9 +169,10 @@ def importance(p):
     q = mirrored(p)
     eyes = 1 - ramp(np.linalg.norm(q - face.EYE - vec(0, -0.012, 0), axis=1), 0.014, 0.030)
     mouth = 1 - ramp(np.linalg.norm((p - face.MOUTH) * vec(0.8, 0.6, 1), axis=1), 0.012, 0.030)
-    front = 0.55 * ramp(-p[:, 1], 0.02, 0.06) * ramp(p[:, 2], 1.46, 1.49) * (1 - ramp(p[:, 2], 1.64, 1.67))
+    front = 0.70 * ramp(-p[:, 1], 0.02, 0.06) * ramp(p[:, 2], 1.46, 1.49) * (1 - ramp(p[:, 2], 1.64, 1.67))
     hands = 0.30 * ramp(q[:, 0], 0.44, 0.47)
-    return np.maximum.reduce([eyes, mouth, front, hands, np.full(len(p), 0.1)])  # some everywhere: bruises need points
+    bare = np.where(unseen(p) > 0, 0, np.where((q[:, 0] > 0.20) & (p[:, 2] > 0.75), 0.45, 0.25))  # bruises need points, most on the arms
+    return np.maximum.reduce([eyes, mouth, front, hands, bare])
 
 
 # ---------------------------------------------------------------- clothes and hair
@@ -195,13 +196,13 @@ def shirt(p):
     angle = np.arctan2(p[:, 0], -p[:, 1])
     folds = 0.0026 * np.sin(angle * 7 + 3 * np.sin(p[:, 2] * 9)) * ramp(1.15 - p[:, 2], 0, 0.22)
     folds += 0.0013 * np.sin(p[:, 2] * 70 + 5 * p[:, 0] + 3 * np.sin(angle * 3)) * ramp(1.30 - p[:, 2], 0, 0.1)
-    return blend(d - loose - folds, shorts(p) - 0.0065 + 0.05 * ramp(p[:, 2], 0.97, 1.04), 0.020)  # over the shorts
+    return blend(d - loose - folds, shorts(p) - 0.0140 + 0.05 * ramp(p[:, 2], 0.97, 1.04), 0.020)  # over the shorts
 
 
 def shirt_ends(p):
     """Hem, sleeves, and a round neck with a V at the front."""
     x = np.abs(p[:, 0])
-    sleeve = np.minimum(down_arm(p) - 0.150, x - 0.205)
+    sleeve = np.minimum(down_arm(p) - 0.150, x - 0.205 - 0.050 * ramp(1.15 - p[:, 2], 0, 0.1))  # not the hips
     lift = np.outer(0.55 * np.clip(p[:, 1], 0, 0.1), vec(0, 0, 1))  # higher at the nape
     neck = 0.0870 - np.linalg.norm((p - lift - vec(0, 0.002, 1.474)) / vec(1.0, 1.10, 1.0), axis=1)
     notch = np.minimum((p[:, 2] - 1.325) * 0.50 - x * 0.87, -0.02 - p[:, 1])
@@ -217,7 +218,8 @@ def shorts(p):
     d = blend(np.maximum(trunk(q), p[:, 2] - 1.06), limb(q, HIP + vec(0.004, 0, 0.02), KNEE + vec(0.008, 0, 0), 0.0840, 0.0620), 0.025)
     angle = np.arctan2(q[:, 0] - 0.09, -q[:, 1])
     folds = 0.0022 * np.sin(angle * 5 + 4 * p[:, 2]) * ramp(0.88 - p[:, 2], 0, 0.2)
-    return d - 0.0070 - 0.011 * ramp(0.90 - p[:, 2], 0, 0.28) - folds
+    loose = 0.011 * ramp(0.90 - p[:, 2], 0, 0.28) * (1 - 0.8 * ramp(p[:, 1], 0, 0.05))  # close behind, or who sits would have the seat in them
+    return d - 0.0070 - loose - folds
 
 
 def shorts_ends(p):
@@ -346,7 +348,13 @@ def skin_colour(p):
         return np.exp(-(((q - middle) / size) ** 2).sum(1))
 
     is_head = p[:, 2] > 1.46
-    tint(0.42 * spot(vec(0.043, -0.068, 1.5680), vec(0.018, 0.03, 0.014)), (0.93, 0.50, 0.43))
+    q2 = p * 90
+    patches = np.sin(q2[:, 0] + 2 * np.sin(q2[:, 1] * 0.7)) * np.sin(q2[:, 1] * 0.8 + 1.5 * np.sin(q2[:, 2] * 0.6)) * np.sin(q2[:, 2] * 0.9 + np.sin(q2[:, 0] * 0.5))
+    tint(0.10 * np.maximum(patches, 0), (0.88, 0.52, 0.42))  # skin is never one colour
+    tint(0.06 * np.maximum(-patches, 0), (0.98, 0.86, 0.70))
+    tint(0.30 * spot(face.EYE + vec(0, -0.024, 0.0125), vec(0.019, 0.02, 0.0065)), (0.72, 0.44, 0.36))  # eyes lie in the shade of their brows
+    tint(0.22 * spot(face.EYE + vec(-0.004, -0.020, -0.0150), vec(0.016, 0.02, 0.0045)), (0.74, 0.46, 0.42))
+    tint(0.30 * spot(vec(0.043, -0.068, 1.5680), vec(0.018, 0.03, 0.014)), (0.93, 0.50, 0.43))
     tint(0.30 * spot(vec(0, -0.113, 1.5660), vec(0.014, 0.012, 0.011)), (0.92, 0.50, 0.42))
     tint(0.35 * ramp(q[:, 0], 0.080, 0.090) * (is_head & (q[:, 0] < 0.12)), (0.90, 0.48, 0.42))
     for joint, size in ((ELBOW + vec(0, 0.03, 0), 0.03), (KNEE + vec(0, -0.05, 0), 0.035), (ANKLE + vec(0, 0.05, -0.05), 0.03)):
@@ -356,7 +364,8 @@ def skin_colour(p):
     r = np.clip(1 - (x / 0.0262) ** 2, 0, 1) ** 0.6
     rise = p[:, 2] - face.mouth_line(x)
     lip = (1 - ramp(rise / np.maximum(r, 0.02), 0.0058, 0.0078)) * (1 - ramp(-rise / np.maximum(r, 0.02), 0.0070, 0.0094)) * (x < 0.0262) * (p[:, 1] < -0.070)
-    tint(0.55 * lip, (0.84, 0.43, 0.40))
+    tint(0.50 * lip, (0.78, 0.40, 0.37))
+    tint(0.55 * (1 - ramp(np.abs(rise), 0.0006, 0.0019)) * (x < face.MOUTH_HALF) * (p[:, 1] < -0.070), (0.48, 0.20, 0.18))  # where they meet
     tint(0.95 * ramp(inside_head(p), 0.0015, 0.0065) * in_mouth(p), (0.46, 0.15, 0.15))
     nostril = limb(q, face.NOSTRIL + vec(0.0004, -0.0010, -0.0060), face.NOSTRIL + vec(-0.0010, 0.0180, 0.0110), 0.0, 0.0)
     tint(0.85 * (1 - ramp(nostril, 0.0032, 0.0046)) * (p[:, 2] > 1.5540), (0.50, 0.24, 0.21))
@@ -371,9 +380,9 @@ def skin_colour(p):
     # Brows
     bx = (x - 0.0135) / 0.0400
     arch = 1.6365 + 0.0090 * np.sin(np.clip(bx, 0, 1) * 2.3) - 0.0040 * bx
-    thick = 0.0064 * np.clip(1.10 - bx, 0.15, 1) * ramp(bx, -0.06, 0.08)
-    brow = (1 - ramp(np.abs(p[:, 2] - arch), thick * 0.70, thick * 1.15 + 1e-5)) * (bx > -0.06) * (bx < 1.02) * (p[:, 1] < -0.035)
-    tint(0.88 * brow, (0.29, 0.18, 0.12))
+    thick = 0.0056 * np.clip(1.10 - bx, 0.15, 1) * (0.45 + 0.55 * ramp(bx, -0.08, 0.25))
+    brow = (1 - ramp(np.abs(p[:, 2] - arch), thick * 0.30, thick * 1.30 + 1e-5)) * ramp(bx, -0.10, 0.06) * (1 - ramp(bx, 0.90, 1.04)) * (p[:, 1] < -0.035)
+    tint(0.85 * brow, (0.29, 0.18, 0.12))
     # Nails
     h = palm_frame(q)
     for spot_, out, ahead, half in hand.nail_spots():
@@ -418,24 +427,33 @@ def eye_picture():
     y, x = (np.mgrid[0:size, 0:size] + 0.5) / size * 2 - 1
     r, a = np.hypot(x, y), np.arctan2(y, x)
     image = np.ones((size, size, 3)) * vec(0.975, 0.965, 0.955)
-    iris = 0.430
+    iris = 0.350
 
     def tint(share, rgb):
         image[:] = image * (1 - share[..., None]) + np.asarray(rgb) * share[..., None]
 
-    tint(0.5 * ramp(r, 0.75, 1.0), (0.93, 0.72, 0.68))
+    tint(0.5 * ramp(r, 0.60, 1.0), (0.93, 0.72, 0.68))
     rays = 0.5 + 0.25 * np.sin(a * 23 + 2 * np.sin(a * 7)) + 0.25 * np.sin(a * 41)
     tint(1 - ramp(r, iris - 0.025, iris + 0.02), (0.13, 0.22, 0.26))
-    tint(1 - ramp(r, iris - 0.10, iris - 0.04), (0.24, 0.46, 0.54))
-    tint((1 - ramp(r, iris - 0.20, iris - 0.05)) * rays * 0.7, (0.48, 0.72, 0.74))
-    tint(1 - ramp(r, 0.215, 0.240), (0.02, 0.02, 0.03))
-    tint(0.95 * (1 - ramp(np.hypot(x + 0.13, y - 0.16), 0.070, 0.095)), (1, 1, 1))
+    tint(1 - ramp(r, iris - 0.08, iris - 0.03), (0.24, 0.46, 0.54))
+    tint((1 - ramp(r, iris - 0.17, iris - 0.04)) * rays * 0.7, (0.48, 0.72, 0.74))
+    tint(1 - ramp(r, 0.145, 0.165), (0.02, 0.02, 0.03))
+    tint(0.55 * ramp(y, 0.05, 0.45), (0.30, 0.24, 0.25))  # the upper lid's shadow
+    tint(0.95 * (1 - ramp(np.hypot(x + 0.11, y - 0.12), 0.050, 0.075)), (1, 1, 1))
     return picture("eye", image)
 
 
 GOWN = vec(0.62, 0.82, 0.84)
 GOWN_PLACES = {"trunk": (0.005, 0.005, 0.995, 0.610), "arm L": (0.005, 0.630, 0.345, 0.995), "arm R": (0.355, 0.630, 0.695, 0.995),
                "top L": (0.705, 0.630, 0.845, 0.995), "top R": (0.855, 0.630, 0.995, 0.995)}
+
+GOWN_PLAIN = (0.35, 0.62)  # nothing is drawn there
+
+
+def lining(garment_):
+    """Which triangles are cloth as one sees it from within."""
+    points, triangles, normals = garment_
+    return (normals * slope(shirt, points, 0.0015)).sum(1)[triangles].max(1) < 0
 
 
 def on_sleeve(p):
@@ -606,13 +624,13 @@ def covered(points, first=0.0, last=0.045):
 def unseen(points):
     """Skin that nobody sees, not even up a sleeve or a trouser leg: 0 seen, 1 hidden by the shirt, 2 by the shorts."""
     collar = (points[:, 2] > 1.30) & (np.abs(points[:, 0]) < 0.19)  # lies close, and rides up with a raised arm
-    deep = np.where(points[:, 2] < 1.0, points[:, 2] > 0.720, shirt_ends(points) < np.where(collar, -0.035, -0.06)) & on_trunk(points)
+    deep = np.where(points[:, 2] < 1.0, points[:, 2] > 0.690, shirt_ends(points) < np.where(collar, -0.035, -0.06)) & on_trunk(points)
     return np.where(deep, np.where(points[:, 2] > WAIST, 1, 2), 0)
 
 
 def tucked(points):
     """How far the clothes press the skin in, so that it never shows through them: under the shirt, under the shorts."""
-    depth = covered(points, 0.012).max(1) * 0.011
+    depth = covered(points, 0.012).max(1) * 0.013
     upper = ramp(points[:, 2], WAIST - 0.02, WAIST + 0.02)
     return depth * upper, depth * (1 - upper)
 
@@ -646,7 +664,7 @@ def ball(middle, radius, rows, columns):
 
 def teeth():
     """The upper and the lower row: shape, reach and grain of its lattice, height, and whether it goes with the jaw."""
-    for z, r, lower in ((1.5368, 0.0034, 0), (1.5272, 0.0030, 1)):
+    for z, r, lower in ((1.5352, 0.0043, 0), (1.5272, 0.0030, 1)):
         arc = [vec(0.0190 * np.sin(a), -0.0620 - 0.0225 * np.cos(a), z) for a in np.linspace(-1.45, 1.45, 15)]
         yield (lambda p, arc=arc, r=r: np.minimum.reduce([limb(p, arc[i], arc[i + 1], 0.0017, 0.0017, (vec(0, 0, 1), r / 0.0017)) for i in range(14)])), (0.024, 0.0012), z, lower
 
@@ -698,7 +716,7 @@ def main():
             "hair": (*surface(hair, steps((-0.11, 0.0022), 0.11), steps((-0.135, 0.0022), 0.135), steps((1.53, 0.0022), 1.76)), hair, None)}
     friends = [(f"Bip001 {s} UpperArm", "Bip001 Spine1") for s in "LR"] + [(f"Bip001 {s} Thigh", "Bip001 Spine") for s in "LR"]
 
-    levels = ({"skin": 17000, "shirt": 3600, "shorts": 2000, "hair": 4600}, {"skin": 4200, "shirt": 900, "shorts": 500, "hair": 700}, {"skin": 1100, "shirt": 300, "shorts": 180, "hair": 180})
+    levels = ({"skin": 18000, "shirt": 3600, "shorts": 2000, "hair": 4600}, {"skin": 4200, "shirt": 900, "shorts": 500, "hair": 700}, {"skin": 1100, "shirt": 300, "shorts": 180, "hair": 180})
     givers = None
     for level, counts in enumerate(levels):
         made = {}
@@ -721,26 +739,30 @@ def main():
         if level == 0:
             givers = v, weights
             skin_paint = material("skin", "#ffffff", 0.62, picture=paint("skin", v, t, uv, skin_colour, vec(0.925, 0.730, 0.610)))
-            flat = made["shirt"][0], made["shirt"][1][::-1]  # the lining first: it shares its place with the outside
+            flat = made["shirt"][0], made["shirt"][1][~lining(made["shirt"])]
             cloth = material("gown_cloth", "#ffffff", 0.9, picture=paint("gown_dots", *flat, gown_uv(*flat), gown_colour, GOWN), both_sides=True)
         else:
             weights = borrow(v, *givers, 1)
         skin_weights, all_names = face_shares(v, weights, names)
         spread = lambda w: np.concatenate([w, np.zeros((len(w), len(all_names) - w.shape[1]))], 1)  # noqa: E731
         plain = lambda mesh: np.zeros((len(mesh[1]), 3, 2)) + 0.5  # noqa: E731
-        hang = smooth(cloth_weights(made["shorts"][0], *givers), made["shorts"][1], (5, 2, 1)[level])
-        drape = shirt_weights(made["shirt"], givers, (made["shorts"][0], hang), names, (5, 2, 1)[level])
+        hang = smooth(cloth_weights(made["shorts"][0], *givers), made["shorts"][1], (2, 1, 1)[level])
+        softer = smooth(hang, made["shorts"][1], (4, 2, 1)[level])  # or the hem would tear where it leaves the thighs
+        drape = shirt_weights(made["shirt"], givers, (made["shorts"][0], softer), names, (8, 2, 1)[level])
         head_only = np.zeros((1, len(all_names)))
         head_only[0, all_names.index("Bip001 Head")] = 1
-        parts = {"shirt": (*made["shirt"], gown_uv(*made["shirt"][:2]), 1, spread(drape)),
+        sewn = gown_uv(*made["shirt"][:2])
+        sewn[lining(made["shirt"])] = GOWN_PLAIN
+        parts = {"shirt": (*made["shirt"], sewn, 1, spread(drape)),
                  "shorts": (*made["shorts"], plain(made["shorts"]), 2, spread(hang)),
                  "hair": (*made["hair"], plain(made["hair"]), 3, np.repeat(head_only, len(made["hair"][0]), 0))}
         if level == 0:
-            thing = thing_of("body", v, t, n, uv, [skin_paint] * 3, hidden)
+            closed = v + face.lips_closed(v)
+            thing = thing_of("body", closed, t, n, uv, [skin_paint] * 3, hidden)
             marks = thing.data.uv_layers.new(name="under_clothes")
             marks.data.foreach_set("uv", covered(bare)[t].astype(np.float32).ravel())
             dress(thing, armature, skin_weights, all_names)
-            add_shapes(thing, v, {**face.expressions(v), "without_shirt": tucks[0], "without_shorts": tucks[1]})
+            add_shapes(thing, closed, {**face.expressions(v), "without_shirt": tucks[0], "without_shorts": tucks[1]})
             v2, t2, n2, u2, slots, w2 = joined([parts["shirt"], parts["shorts"]])
             dress(thing_of("clothes", v2, t2, n2, u2, [cloth, trim], slots - 1), armature, w2, all_names)
             v2, t2, n2, u2, _, w2 = parts["hair"]

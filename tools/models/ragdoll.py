@@ -123,11 +123,13 @@ def place(of, above):
             "rotation": [round(v, 7) for v in times(away, rotation)]}
 
 
-def limb(name, places, shapes):
+def limb(name, places, shapes, up="../../"):
+    """`up` leads to the patient's object."""
     _, above, mass, limits, _ = next(one for one in LIMBS if one[0] == name)
     made = {"template": "patient/limb.json", "name": "Bip001 " + name}
     made.update(place(places["Bip001 " + name], places["Bip001 " + above] if above else ([0, 0, 0], [0, 0, 0, 1])))
-    made["components"] = [{"type": "engine.Body", "mass": mass}, *colliders(name, shapes[name.split()[-1]])]
+    made["components"] = [{"type": "engine.Body", "mass": mass},
+                          {"type": "Plastrel_ModelBindingHelper", "modelObject": {"ref": up + "b_00001_1/Bip001/body"}}, *colliders(name, shapes[name.split()[-1]])]
     if limits:
         bend, stretch, twist, lean = limits
         made["components"].append({
@@ -135,7 +137,7 @@ def limb(name, places, shapes):
             "angularXMotion": "Limited", "angularYMotion": "Limited", "angularZMotion": "Limited",
             "lowAngularXLimit": {"limit": -bend}, "highAngularXLimit": {"limit": stretch},
             "angularYLimit": {"limit": twist}, "angularZLimit": {"limit": lean}})
-    children = [limb(one[0], places, shapes) for one in LIMBS if one[1] == name]
+    children = [limb(one[0], places, shapes, up + "../") for one in LIMBS if one[1] == name]
     if name == "Head":
         children.append({"name": "xiaba02", "layer": "Ragdoll", **place(places["xiaba02"], places["Bip001 Head"]),
                          "components": [{"type": "Hestan.Grabbable", "bGrabbable": False, "GrabPhysics": "None"}]})

@@ -60,11 +60,18 @@ local PUSHES = {
     end },
 }
 
+-- Things are put onto others, and taken off again.
+local function are_where_they_were(owners)
+    for i, one in ipairs(owners) do
+        if not engine.IsAlive(one) or one.object.parent ~= owners.parents[i] then return false end
+    end
+    return true
+end
 -- What a collider is a part of: a button, or a thing that may itself be on another one. Most are of neither.
 function aim:owners_of(collider)
     local owners = self.owners[collider]
-    if owners then return owners end
-    owners = {}
+    if owners and are_where_they_were(owners) then return owners end
+    owners = { parents = {} }
     for _, way in ipairs(PUSHES) do
         local button = collider.object:GetComponentInParent(way[1])
         if button then owners.push = function() return way[2](button) end end
@@ -72,8 +79,9 @@ function aim:owners_of(collider)
     local one = collider.object:GetComponentInParent(Hestan.Grabbable)
     if one and collider.isTrigger and one.object ~= collider.object then one = nil end -- it only watches what comes near
     while one do
-        owners[#owners + 1] = one
         local is_limb, parent = one.object:GetComponent(LimbGrabbableCondition), one.object.parent
+        owners[#owners + 1] = one
+        owners.parents[#owners] = parent
         one = not is_limb and parent and parent:GetComponentInParent(Hestan.Grabbable) or nil -- a hand is no part of the arm
     end
     self.owners[collider] = owners
@@ -83,7 +91,7 @@ end
 local function first_use(owners)
     if owners.push then return "button", owners.push end
     for _, one in ipairs(owners) do
-        local use = engine.IsAlive(one) and use_of(one)
+        local use = use_of(one)
         if use then return use, one.object end
     end
 end

@@ -1,19 +1,35 @@
--- A patient who is taken by the hand comes along. One who is pulled down, or by a leg, loses his balance.
+-- A patient who is taken by the hand comes along. One who is pulled down, or by a leg, loses his balance. One with a seat
+-- gets up to come along, and sits down again once he is left alone, also after a fall.
 local company = {}
 company.__index = company
 
 local ARM, NEAR = 0.6, 0.45      -- metres to the hand that leads it: from there it walks, and stops
-local PACE, TURN = 0.95, 150     -- metres and degrees a second
+local UP = 0.8                   -- the same for one who sits: a hand that is only held leaves him there
+local PACE, START, TURN = 0.95, 4, 150 -- metres a second, how fast it gets there, and degrees a second
 local STUCK = 0.2                -- metres that its body is behind: something is in the way
 local BENT, STUMBLES = 0.75, 0.4 -- metres that its head is above the ground at least; seconds that it stands lower
 local STRIDE = 0.6               -- metres that a leg can be pulled from its place
+local FEET, RISE = 0.39, 0.8     -- metres that who sits has his feet before the seat; seconds to stand up or to sit down
+local DRIFT, SLIDE = 0.5, 2.4    -- metres a second: so fast he goes somewhere already, and so fast he leaves a seat when he falls
+local ROUND = 0.6                -- metres from the seat's middle: so he goes around it
+local ALONE = 3                  -- seconds until he goes back
+local GIVES_UP, RESTS = 2, 10    -- seconds that something is in his way, and until he tries again
 
-function company.of(patient)
+-- With a seat he is on it, and looks where he looks now.
+function company.of(patient, seat)
     local figure = patient:Find("b_00001_1")
-    return setmetatable({
+    local self = setmetatable({
         figure = figure, moves = figure:GetComponent("engine.Animator"), limbs = figure:GetComponent("RagdollMuscleHelper"),
-        body = patient:GetComponentInChildren("PatientRagdoll"), walks = false, bent = 0,
+        body = patient:GetComponentInChildren("PatientRagdoll"), walks = false, bent = 0, speed = 0,
     }, company)
+    if seat then
+        self.patient, self.seat, self.home, self.pose, self.alone = patient, seat, figure.rotation, "sits", 0
+        self.stuck = 0
+        GameUtility.IgnoreCollision(patient, seat, true)
+        self.moves:SetBool("sits", true)
+        self.moves:Play("Sit")
+    end
+    return self
 end
 
 local function level(way) return engine.Vector3(way.x, 0, way.z) end
@@ -30,18 +46,102 @@ end
 -- Says whether it has gone on.
 function company:update(passed)
     self:keep_balance(passed)
-    local stands = self.body.balance == engine.RagdollController.Balance.Standing
+    if self.seat and self:is_busy_with_seat(passed) then return false end
     local hand = self:held("Hand")
     local way = hand and level(hand - self.figure.position) or engine.Vector3(0, 0, 0)
-    local walks = stands and way.length > (self.walks and NEAR or ARM)
+    return self:go(way, way.length > (self.walks and NEAR or ARM), passed)
+end
+
+function company:stands() return self.body.balance == engine.RagdollController.Balance.Standing end
+
+function company:go(way, wants, passed)
+    local walks = wants and self:stands()
     if walks ~= self.walks then self.moves:SetBool("walks", walks) end
-    self.walks = walks
+    self.walks, self.speed = walks, walks and math.min(PACE, self.speed + START * passed) or 0
     if not walks then return false end
     self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, engine.Quaternion.LookRotation(way), TURN * passed)
     local hips = self.body:Find("Bip001 Pelvis")
     local ahead = level(hips.animatedPosition - hips.transform.position)
     if ahead.length > STUCK and ahead.x * way.x + ahead.z * way.z > 0 then return false end
-    self.figure.position = self.figure.position + way.normalized * PACE * passed
+    self.figure.position = self.figure.position + way.normalized * math.min(way.length, self.speed * passed)
+    return true
+end
+
+-- --- the seat
+
+function company:is_busy_with_seat(passed)
+    if not self:stands() then
+        if self.pose ~= "stands" then self:slide_off() end
+        self:leave_seat()
+        return false
+    end
+    if self.pose == "sits" then
+        local hand = self:held("Hand")
+        if hand and level(hand - self.figure.position).length > UP then
+            self.pose, self.moved = "rises", 0
+            self.moves:SetBool("sits", false)
+        end
+        return true
+    end
+    if self.pose ~= "stands" then return self:change_place(passed) end
+    if self:is_held() then self.alone = 0 end
+    self.alone = self.alone + passed
+    return self.alone > ALONE and self:go_home(passed)
+end
+
+function company:is_held()
+    for _, limb in ipairs(self.limbs.rigidGrabs) do
+        if limb.onGrab then return true end
+    end
+    return false
+end
+
+-- The seat is in the way of who does not sit on it.
+function company:leave_seat()
+    if self.pose == "stands" then return end
+    self.pose, self.alone = "stands", 0
+    self.moves:SetBool("sits", false)
+    GameUtility.IgnoreCollision(self.patient, self.seat, false)
+end
+
+-- Or he would lie on the seat: to the side where he is going already, else to the front.
+function company:slide_off()
+    local way = level(self.body:Find("Bip001 Spine1").body.velocity)
+    if way.length < DRIFT then way = self.home * engine.Vector3(0, 0, 1) end
+    for _, muscle in ipairs(self.body.muscles) do muscle.body:AddForce(way.normalized * SLIDE, engine.ForceMode.VelocityChange) end
+end
+
+-- Feet stay where they are while he stands up or sits down.
+function company:change_place(passed)
+    self.moved = math.min(1, self.moved + passed / RISE)
+    local share = self.pose == "rises" and self.moved or 1 - self.moved
+    self.figure.position = level(self.seat.position) + self.home * engine.Vector3(0, 0, FEET * share * share * (3 - 2 * share))
+    if self.moved == 1 then
+        if self.pose == "rises" then self:leave_seat() else self.pose = "sits" end
+    end
+    return true
+end
+
+function company:go_home(passed)
+    local from = engine.Quaternion.Inverse(self.home) * level(self.figure.position - self.seat.position)
+    local goal = engine.Vector3(0, 0, FEET)
+    if from.z < FEET / 2 and math.abs(from.x) < ROUND - 0.05 then goal = engine.Vector3(from.x < 0 and -ROUND or ROUND, 0, from.z)
+    elseif from.z < FEET / 2 then goal = engine.Vector3(from.x < 0 and -ROUND or ROUND, 0, FEET) end
+    local way = self.home * (goal - from)
+    if way.length > 0.02 then
+        self.stuck = self:go(way, true, passed) and 0 or self.stuck + passed
+        if self.stuck > GIVES_UP then
+            self.stuck, self.alone = 0, -RESTS
+            self:go(way, false, passed)
+        end
+        return true
+    end
+    self:go(way, false, passed)
+    self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, self.home, TURN * passed)
+    if engine.Quaternion.Angle(self.figure.rotation, self.home) > 1 then return true end
+    self.pose, self.moved = "sits down", 0
+    self.moves:SetBool("sits", true)
+    GameUtility.IgnoreCollision(self.patient, self.seat, true)
     return true
 end
 

@@ -1,8 +1,8 @@
--- At a desk, with mouse and keyboard: the keys are shown until the player has read them, and whenever H is pressed.
+-- At a desk, with mouse and keyboard: a card names the task and the first keys until the player has read it, and H shows all.
 local desk = {}
 
-local READING = 15 -- seconds
-local DOWN = 22    -- degrees of the first look: patient and board are seen whole, and the ceiling is not
+local READING = 16 -- seconds
+local DOWN = 25    -- degrees of the first look: what one needs lies lower than the eyes, and the ceiling shows nothing
 
 local device
 local function is_desk()
@@ -11,14 +11,19 @@ local function is_desk()
     return device == "Desktop"
 end
 
--- A screen shows less to the sides than a headset: the first look is at who needs help, if anybody does.
-function desk.face_patient()
-    local patient, start = GameDataController.Instance:GetNpc(), engine.Find("PlayerStart")
-    if not patient or not start then return end
-    local way = patient.position - start.position
-    local player = engine.FindComponent(Hestan.PlayerTeleport)
-    player:TeleportPlayerNoAuto(start.position, engine.Quaternion.LookRotation(engine.Vector3(way.x, 0, way.z)))
-    return true
+-- A screen shows less than a headset. From a scene's `PhoneStart` one sees at once whom to help, and what with; else the first
+-- look is at who needs help, if anybody does.
+function desk.place_player()
+    local start, patient = engine.Find("PhoneStart"), GameDataController.Instance:GetNpc()
+    local turn = start and start.rotation
+    if not start and patient then
+        start = engine.Find("PlayerStart")
+        local way = start and patient.position - start.position
+        turn = way and engine.Quaternion.LookRotation(engine.Vector3(way.x, 0, way.z))
+    end
+    if not start then return end
+    engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(start.position, turn)
+    engine.FindComponent(Hestan.VREmulator).mouseRotationY = DOWN
 end
 
 -- The mouse points: a hand that hangs on the view would press whatever panel it happens to be over.
@@ -28,10 +33,13 @@ end
 
 function desk:begin()
     let_mouse_point(true)
-    if not self.walks and desk.face_patient() then engine.FindComponent(Hestan.VREmulator).mouseRotationY = DOWN end
     self.keys = engine.Instantiate("ui/keys")
+    if app.room and app.room.task then
+        self.keys:Find("First/Title"):GetComponent("engine.Label").text = "<b>" .. app.room.task .. "</b>"
+    end
+    self:show("First")
     self.key = engine.Load("input/keys", engine.InputAction)
-    self.reading = app.timers:after(READING, function() self.keys:SetActive(false) end)
+    self.reading = app.timers:after(READING, function() self:show() end)
     -- A controller's stick either walks or teleports. Here each has its own keys, and the emulator walks by itself.
     local movement = engine.FindComponent(Hestan.LocomotionManager)
     self.walks = movement.SelectedLocomotion
@@ -57,18 +65,29 @@ function desk:finish()
     turning.RotationType, turning.SmoothTurnSpeed = self.turns, self.pace
 end
 
+function desk:enter() self.is_placed = false end
+
 function desk:update()
-    if is_desk() ~= (self.keys ~= nil) then -- a headset comes and goes at any time
+    local is_here = is_desk()
+    if is_here ~= (self.keys ~= nil) then -- a headset comes and goes at any time
         if self.keys then self:finish() else self:begin() end
     end
-    if self.keys and self.key:WasPerformed() then self:show(not self.keys.active) end
+    if is_here and not self.is_placed then desk.place_player() end
+    self.is_placed = true
+    if self.keys and self.key:WasPerformed() then self:show(self.shown ~= "All" and "All" or nil) end
 end
-function desk:show(is_shown)
+-- One of the cards, or none.
+function desk:show(card)
     app.timers:cancel(self.reading)
-    self.keys:SetActive(is_shown)
+    self.shown = card
+    self.keys:SetActive(card ~= nil)
+    for _, name in ipairs({ "First", "All" }) do self.keys:Find(name):SetActive(name == card) end
 end
 function desk:pause()
-    if self.keys then self:show(false) end -- they would hide the menu
+    if self.keys then self.keys:SetActive(false) end -- they would hide the menu
+end
+function desk:resume()
+    if self.keys then self.keys:SetActive(self.shown ~= nil) end
 end
 
 function desk:dispose()

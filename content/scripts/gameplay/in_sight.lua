@@ -1,7 +1,7 @@
 -- Brings a panel before walls, furniture and patients that would hide it: nearer, and smaller by as much.
 local GAP = 0.1  -- part of the way that is left before them
 local SOLID = 0xfffffffb -- layers: all but "Ignore Raycast"
-local LINES = 4  -- of sight, across the panel and up; one more each way
+local LINES = 8  -- of sight, across the panel and up; one more each way: a trolley has thin corners
 
 local function hides(thing) -- the player's own hands don't, nor what they hold
     local held = thing:GetComponentInParent("Hestan.Grabbable")

@@ -15,15 +15,13 @@ end
 
 -- Where the player looks. In a headset it stands upright, and who bends over a patient looks up a little to read it.
 local LOWEST = 20 -- degrees
-local WIDTH, PART = 0.91, 0.95 -- metres: the widest of these panels; and how much of a phone's shorter side it takes
+local WIDTH, PART = 0.91, 0.95 -- metres: the widest of these panels; and how much of a screen's shorter side it takes
 local function place_before(front)
     front:ForceFrontCenter()
     local head, menu, distance = front.followTarget, front.object, front.defautDistance
-    if Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld" then -- fingers are broad
-        local eyes = engine.Camera.main
-        distance = WIDTH / PART / 2 / (math.tan(math.rad(eyes.fieldOfView / 2)) * math.min(eyes.aspect, 1))
-    end
     if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then
+        local eyes = engine.Camera.main -- fingers are broad, and a window may be small
+        distance = WIDTH / PART / 2 / (math.tan(math.rad(eyes.fieldOfView / 2)) * math.min(eyes.aspect, 1))
         menu.rotation = head.rotation
     else
         local down = (head.eulerAngles.x + 180) % 360 - 180

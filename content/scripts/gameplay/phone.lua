@@ -23,13 +23,28 @@ function phone:enter()
         self:show_controls()
         self:take_rig()
     end
+    self:make_room()
     self.is_placed = false
+end
+
+-- A scene with touch controls of its own has the screen to itself. The way to the menu goes where none of them is.
+function phone:make_room()
+    local has_own = app.scene and (app.scene:GetComponentInChildren("Palmvane.MobileInputManager") or app.scene:GetComponentInChildren("Palmvane.QuickSetup"))
+    for _, name in ipairs({ "Joystick", "LeftHand", "RightHand" }) do self.fingers:Find(name):SetActive(not has_own) end
+    if has_own then self.hint:SetActive(false) end
+    local menu, corner = self.fingers:Find("Menu"):GetComponent("engine.Rectangle"), engine.Vector2(1, has_own and 0 or 1)
+    menu.anchorMin, menu.anchorMax, menu.anchoredPosition = corner, corner, engine.Vector2(-70, has_own and 70 or -70)
 end
 
 function phone:show_controls()
     self.controls = engine.Instantiate("player/phone")
     self.fingers = self.controls:Find("Controls")
     self.hint = self.fingers:Find("Hint")
+    if app.room and app.room.task then
+        local text = self.hint:Find("Text"):GetComponent("engine.Label")
+        text.text = "<b>" .. app.room.task .. "</b>\n" .. text.text
+        self.hint:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(510, 148)
+    end
     self.toggles = {}
     app.timers:after(READING, function() self.hint:SetActive(false) end)
     engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
@@ -72,15 +87,9 @@ function phone:take_rig()
     emulator.MobileCameraSensitivityY = emulator.MobileCameraSensitivityX
 end
 
--- From a scene's `PhoneStart`, a small screen shows at once whom to help, and what with.
 function phone:place_player()
     self.is_placed = true
-    local start = engine.Find("PhoneStart")
-    if start then
-        engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(start.position, start.rotation)
-    else
-        desk.face_patient()
-    end
+    desk.place_player()
     engine.FindComponent(Hestan.VREmulator).mouseRotationY = DOWN
 end
 

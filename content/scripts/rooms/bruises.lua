@@ -1,18 +1,17 @@
 -- A patient who takes it: a hammer, a ball, and a lamp that heals as long as its trigger is held.
+local company = require "gameplay.company"
 local bruises = {}
 
 function bruises:enter()
     local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/battered")
     self.patient.position, self.patient.eulerAngles = stool.position, engine.Vector3(0, 180, 0)
-    GameUtility.IgnoreCollision(self.patient, stool, true)
     GameDataController.Instance:SetNpc(self.patient:Find("b_00001_1"))
-    local moves = self.patient:GetComponentInChildren("engine.Animator")
-    moves:SetBool("sits", true)
-    moves:Play("Sit")
+    self.company = company.of(self.patient, stool)
     self.skin = self.patient:GetComponentInChildren("Plastrel_Model")
-    local body = self.patient:GetComponentInChildren("engine.RagdollController")
-    body.onRisen:add(function() body:Teleport(stool.position, engine.Quaternion.Euler(0, 180, 0)) end) -- or it would sit on air
+end
+function bruises:update(passed)
+    if engine.IsAlive(self.patient) then self.company:update(passed) end
 end
 function bruises:leave()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end

@@ -1,5 +1,6 @@
 -- The clinic: one patient who is short of breath. A hand to hold calms; a blow frightens. The oximeter shows it.
 local ads = require "gameplay.ads"
+local company = require "gameplay.company"
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
 local mirror = require "gameplay.mirror"
@@ -16,6 +17,8 @@ local HINTS = {           -- the board's, for who is here for the first time
     calm = "Short of breath: hold the patient's hand\n呼吸困难：握住病人的手",
     cured = "Well again! Try the other instruments, too\n已好转！也试试其他仪器",
 }
+
+clinic.task = HINTS.measure
 
 local function risk_of(oxygen)
     if oxygen >= 95 then return "low" end
@@ -34,7 +37,10 @@ function clinic:enter()
     AudioManager.Instance:Play("event:/gameplay/room", nil, AudioManager.PlayMode.Single)
 end
 
-function clinic:update() instruments:update() end
+function clinic:update(passed)
+    instruments:update()
+    if engine.IsAlive(self.patient) then self.company:update(passed) end
+end
 
 function clinic:leave()
     self.mirror:take_down()
@@ -72,7 +78,6 @@ function clinic:call_patient()
     self.patient.position = stool.position
     self.patient.eulerAngles = engine.Vector3(0, 180, 0)
     self.patient:Find("b_00001_1"):SetLayerOfTree(PEOPLE)
-    GameUtility.IgnoreCollision(self.patient, stool, true)
     GameDataController.Instance:SetNpc(self.patient:Find("b_00001_1"))
     local bridge = self.patient:GetComponentInChildren("ExtensionsBehaviourTree")
     bridge.IsPatient = true
@@ -81,9 +86,7 @@ function clinic:call_patient()
     self.body.OnHitEvent:add(function(force, point, is_dead, counts)
         if counts then self.oxygen = math.max(FRIGHT, self.oxygen - 8) end
     end)
-    self.moves = self.patient:GetComponentInChildren("engine.Animator")
-    self.moves:SetBool("sits", true)
-    self.moves:Play("Sit")
+    self.company = company.of(self.patient, stool)
     bridge:EnableNpcMoveToDoctor(true)
     bridge:StartBehaviourTree()
 
@@ -170,7 +173,6 @@ end
 
 function clinic:on_timer_tick(passed)
     if not engine.IsAlive(self.patient) then return end
-    if self.body.balance ~= engine.RagdollController.Balance.Standing then self.moves:SetBool("sits", false) end -- off its stool
     if not self.touched and self:is_touched() then
         self.touched = true
         self:say("sounds/patient_touched")

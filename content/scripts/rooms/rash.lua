@@ -1,4 +1,5 @@
 -- Somebody with a rash on its arm: a swab wipes it away, and a sticker makes up for it.
+local company = require "gameplay.company"
 local rash = require "gameplay.rash"
 local room = {}
 
@@ -10,13 +11,10 @@ function room:enter()
     local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/patient")
     self.patient.position, self.patient.eulerAngles = stool.position, engine.Vector3(0, 180, 0)
-    GameUtility.IgnoreCollision(self.patient, stool, true)
     local figure = self.patient:Find("b_00001_1")
     figure:SetLayerOfTree(PEOPLE)
     GameDataController.Instance:SetNpc(figure)
-    local moves = figure:GetComponent("engine.Animator")
-    moves:SetBool("sits", true)
-    moves:Play("Sit")
+    self.company = company.of(self.patient, stool)
     self.rash = rash.on(figure, FOREARM, RADIUS)
     self.forearm = figure:FindDeep("Bip001 L Forearm")
     self.swab = engine.Find("swab")
@@ -26,7 +24,8 @@ function room:leave()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 
-function room:update()
+function room:update(passed)
+    if engine.IsAlive(self.patient) then self.company:update(passed) end
     if not self.itch and self.rash:middle() then
         self.itch = engine.Create("Itch", self.forearm) -- where hands find it
         self.itch.position = self.rash:middle()

@@ -1,5 +1,6 @@
 -- A patient with a splinter, a tick, a swelling and a bad tooth: there is a syringe against the pain, and tweezers for the
 -- rest.
+local company = require "gameplay.company"
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
 local surgery = {}
@@ -22,6 +23,7 @@ function surgery:enter()
 end
 function surgery:update(seconds)
     instruments:update()
+    if engine.IsAlive(self.patient) then self.company:update(seconds) end
     self:wince(seconds)
 end
 function surgery:leave()
@@ -35,15 +37,12 @@ function surgery:call_patient()
     self.patient = engine.Instantiate("patient/patient")
     self.patient.position = stool.position
     self.patient.eulerAngles = engine.Vector3(0, 180, 0)
-    GameUtility.IgnoreCollision(self.patient, stool, true)
     local figure = self.patient:Find("b_00001_1")
     GameDataController.Instance:SetNpc(figure)
     self.bridge = figure:GetComponent("ExtensionsBehaviourTree")
     self.bridge.IsPatient = true
     self.bridge:SetLuaObject(self)
-    local moves = self.patient:GetComponentInChildren("engine.Animator")
-    moves:SetBool("sits", true)
-    moves:Play("Sit")
+    self.company = company.of(self.patient, stool)
     self.face = self.patient:GetComponentInChildren("engine.EyeModule").face
     self.limbs = self.patient:GetComponentsInChildren("LimbGrabbableCondition")
     self.look_away = gaze:follow_player(self.patient)

@@ -195,6 +195,10 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
         {"type": "Hestan.Button", "onButtonDown": [{"call": "SetActiv", "value": true}]}], "children": [
         {"template": "props/pen", "positon": [0, 1, 0], "children": [{"at": "Tipp", "active": false}]}]}]})"));
     files::write(source / "settings/voice.json", std::string_view(R"({"type": "Varnholt.VoiceChat.VoiceSettings", "Voice": 1})"));
+    files::write(source / "bank/shed.json", std::string_view(R"({"buses": ["bus:/Tools"], "events": {"event:/saw": {"clips": ["notes/pe"], "bus": "bus:/Tool"}}})"));
+    files::write(source / "props/broken.json", std::string_view("{\"children\": []\n\"name\": \"Broken\"}"));
+    files::write(source / "props/beside.json", std::string_view(R"({"template": "props/pne", "layer": "Surfaces", "components": [{"type": "engine.Body", "mas": 1}],
+        "children": [{"at": "Tip"}, {"template": "props/broken"}]})"));
     auto [packed, said] = pack();
     EXPECT_FALSE(packed);
     for (const char* mistake : {
@@ -204,8 +208,13 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
              "scenes/shed.json, roots/0/components/1/mass: wants a number", "Shed has no operation SetActiv, but SetActive\n",
              "scenes/shed.json, roots/0/children/0: an object has no positon, but position\n",
              "scenes/shed.json, roots/0/children/0/children/0: Pen has nothing named \"Tipp\", but Tip\n",
+             "bank/shed.json, events/event:/saw: there is no content at notes/pe, but notes/pen\n", "no bank has the bus bus:/Tool, but bus:/Tools\n",
+             "props/broken.json, line 2: syntax error while parsing object - unexpected string literal; expected '}'. Is a comma missing before it?\n",
+             "props/beside.json, template: there is no content at props/pne, but props/pen\n",
+             "props/beside.json, layer: there is no layer \"Surfaces\", but Surface\n", "props/beside.json, components/0/mas: ",
          })
         EXPECT_NE(said.find(mistake), std::string::npos) << mistake << "\nis missing in\n" << said;
+    for (const char* echo : {"named \"Tip\"", "props/broken, line"}) EXPECT_EQ(said.find(echo), std::string::npos) << said;
 }
 
 TEST_F(ContentTest, WithItsEndingAndWithoutItIsTheSameAsset) {

@@ -1,3 +1,4 @@
+#include "engine/physics/passing.h"
 #include "tests/engine/physics/scenes.h"
 
 using namespace engine;
@@ -47,6 +48,33 @@ TEST(Bodies, WhatSleptOnAGuidedBodyFallsWhenThatIsPutElsewhere) {
     tray.setPosition({5, 0.95f, 0});
     world.run(4);
     EXPECT_NEAR(crate.position().y, 0.1f, 2e-3f);
+}
+
+TEST(Bodies, WhatPassesPushesNothingAndBearsNothing) {
+    PhysicsWorld world;
+    world.floor();
+    SceneObject& tray = world.box({1, 0.1f, 1}, {0, 0.95f, 0}, 1, "Tray");
+    SceneObject& knob = world.weigh(world.box({0.1f, 0.4f, 0.1f}, {0, 0.7f, 0}, 0, "Knob"), 0.1f);
+    knob.setParent(&tray);
+    for (SceneObject* part : {&tray, &knob}) bodyOf(*part).setKinematic(true);
+    SceneObject& lying = world.box({0.2f, 0.2f, 0.2f}, {0.3f, 1.1f, 0});
+    SceneObject& inTheWay = world.box({0.2f, 0.2f, 0.2f}, {0, 0.1f, 1});
+    world.run(4);
+    ASSERT_NEAR(lying.position().y, 1.1f, 2e-3f);
+    setPassing(bodyOf(tray), true);
+    world.run(2);
+    EXPECT_NEAR(lying.position().y, 0.1f, 2e-3f);
+    for (int i = 0; i < 100; ++i) {
+        tray.setPosition({0, 0.2f, 0.02f * float(i)});
+        world.frames(1);
+    }
+    EXPECT_LT(distance(inTheWay.position(), {0, 0.1f, 1}), 2e-3f);
+    setPassing(bodyOf(tray), false);
+    for (int i = 100; i > 0; --i) {
+        tray.setPosition({0, 0.2f, 0.02f * float(i)});
+        world.frames(1);
+    }
+    EXPECT_GT(distance(inTheWay.position(), {0, 0.1f, 1}), 0.3f);
 }
 
 TEST(Bodies, AThrownBallNeitherTunnelsNorSticks) {

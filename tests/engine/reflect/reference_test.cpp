@@ -3,6 +3,8 @@
 #include "engine/script/vm.h"
 #include "tests/support/test_world.h"
 
+#include <regex>
+
 using namespace engine;
 
 // The code's own words, kinds, starting values, what events pass, and what may be replaced.
@@ -25,7 +27,8 @@ TEST(Reference, TellsWhatAScriptAuthorWouldLookUpInTheCode) {
     for (const char* line : {"GetMainPlayerInfoAsync(d: function(dao.MainPlayer)) -> ", "SaveMainPlayerInfoAsync(playerInfo: dao.MainPlayer or nil)",
                              "GetSignEventDataAsync(action: function(list of dao.SignEvent))"})
         EXPECT_NE(data.find(line), std::string::npos) << line << "\nis missing in\n" << data;
-    EXPECT_NE(object.find(":Destroy(seconds: number)"), std::string::npos) << object;
+    for (const char* pattern : {R"(:Destroy\(\) +at the end of the frame\n)", R"(:Destroy\(seconds: number\) +of game time\n)"})
+        EXPECT_TRUE(std::regex_search(object, std::regex(pattern))) << pattern << "\nis missing in\n" << object;
     EXPECT_NE(describe("Hestan.GrabType").find(" = "), std::string::npos);
     EXPECT_NE(describe("").find("\ngame/grab\n"), std::string::npos);
     EXPECT_EQ(Vm().run("return engine.Describe('Hestan.SnapZone')").text(), zone);

@@ -1,3 +1,4 @@
+#include "engine/physics/passing.h"
 #include "engine/script/vm.h"
 #include "game/controls/player_movement.h"
 #include "game/grab/snap_zone.h"
@@ -301,6 +302,33 @@ TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
     EXPECT_EQ(right.grabber->HeldGrabbable, &glued);
     EXPECT_FALSE(cup.RemoteGrabbing() || cup.object().get<Body>()->isKinematic()) << "it hovers at a hand that has no room for it";
     EXPECT_NEAR(cup.GetVelocityToHitTargetByTime({0, 0, 0}, {0, 0, 2}, {0, -9.81f, 0}, 1).y, 4.905f, 1e-3f);
+}
+
+TEST_F(Grab, WhatFliesToTheHandLeavesItsNeighboursWhereTheyAre) {
+    enum { Arrives, LetGo, HandGoes, NoLongerAThing };
+    for (int end : {Arrives, LetGo, NoLongerAThing, HandGoes}) {
+        SCOPED_TRACE(end);
+        Grabbable& cup = thing({0, 1, 2});
+        Ref<Body> body = cup.object().get<Body>();
+        SceneObject& neighbour = world.box("Neighbour", {0, 1, 1.9f}, Vector3(0.06f), 0.1f);
+        neighbour.get<Body>()->setUsesGravity(false);
+        world.frames(2);
+        right.squeeze(1);
+        right.grabber->RemoteGrabGrabbable(&cup);
+        world.frames(4);
+        EXPECT_TRUE(isPassing(*body));
+        if (end == Arrives) world.runUntil([&] { return cup.BeingHeld; }, 4);
+        if (end == LetGo) right.release();
+        if (end == HandGoes) right.grabber->object().setActive(false);
+        if (end == NoLongerAThing) SceneObject::destroyNow(cup);
+        world.frames(2);
+        EXPECT_FALSE(isPassing(*body)) << "it would fall through the floor";
+        EXPECT_LT(distance(neighbour.position(), {0, 1, 1.9f}), 1e-3f);
+        right.release();
+        world.frames(2);
+        neighbour.destroyNow();
+        body->object().destroyNow();
+    }
 }
 
 TEST_F(Grab, GrabPointsAreChosenByDistanceAndAngle) {

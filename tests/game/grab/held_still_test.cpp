@@ -15,7 +15,7 @@ constexpr GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::Kinematic, 
 
 TEST(HeldStill, WhateverThePlayerDoes) {
     using Side = FullHands::Side;
-    const std::pair<const char*, const char*> things[] = {{"pen", "bottle"}, {"reflex_hammer", "plush_toy"}, {"oximeter", "rubber_ball"}};
+    const std::pair<const char*, const char*> things[] = {{"pen", "bottle"}, {"reflex_hammer", "plush_toy"}, {"oximeter", "sweet"}};
     const struct {
         const char* name;
         float seconds;
@@ -273,6 +273,10 @@ TEST(HeldStill, ARubberBallDoesNotDrumOnAWall) {
         for (float t = 0; t < 1; t += w.frame) {
             w.world.frame(w.frame);
             ASSERT_LT(distance(ball.position(), place), 0.002f) << rate;
+        }
+        for (auto& next : w.sides) { // to the other hand and back, while it is pressed there
+            next.hand->ThisGrabber->GrabGrabbable(side.item, false, nullptr);
+            w.run(0.5);
         }
         side.grip = 0;
         w.run(0.1);

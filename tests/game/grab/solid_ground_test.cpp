@@ -1,3 +1,4 @@
+#include "game/player/player_teleport.h"
 #include "tests/support/full_hands.h"
 
 using namespace engine;
@@ -99,7 +100,7 @@ TEST(SolidGround, WhatIsPushedAgainstAThinWallStaysBeforeIt) {
 
 TEST(SolidGround, WhatIsPickedUpBelowADeskComesOutToTheHand) {
     for (float rate : rates)
-        for (const char* prop : {"pen", "syringe"})
+        for (const char* prop : {"pen", "syringe", "tweezers"})
             for (Vector3 place : {Vector3(0.25f, 1.1f, 0.5f), Vector3(0.9f, 1.5f, 0.3f)}) { // before it, and beside its corner
                 SCOPED_TRACE(format("{0} frames a second, {1} to {2}", rate, prop, place));
                 FullHands w(rate);
@@ -113,6 +114,53 @@ TEST(SolidGround, WhatIsPickedUpBelowADeskComesOutToTheHand) {
                 w.moveHands(2, [&](auto& s, float t) { return Pose{s.isRight ? lerp(s.rest.position, place, std::min(t / 0.6f, 1.0f)) : s.rest.position}; });
                 EXPECT_LT(distance(side.item->GetGrabPoint()->position(), side.anchor->position()), 0.01f);
             }
+}
+
+// Unless the player's hand is hidden by it too, as it is when he presses something onto a table.
+TEST(SolidGround, WhatHangsBehindACupboardComesBackIntoTheHandBeforeIt) {
+    for (const char* prop : {"pen", "plaster"})
+        for (bool isSeen : {true, false}) {
+            SCOPED_TRACE(format("{0}, {1}", prop, isSeen));
+            FullHands w(72);
+            w.world.box("Cupboard", {0.25f, 0.6f, 1}, {1, 1.2f, 0.2f});
+            FullHands::Side& side = w.sides[1];
+            side.rest.position = {0.25f, 0.9f, 1.35f};
+            w.moveHands(0.3f, [](auto& s, float) { return s.rest; });
+            w.take(side, prop);
+            w.run(0.5);
+            w.moveHands(2, [&](auto& s, float) { return Pose{s.rest.position - forward * (s.isRight ? isSeen ? 0.8f : 0.33f : 0)}; });
+            float off = distance(side.item->GetGrabPoint()->position(), side.anchor->position());
+            if (isSeen) EXPECT_LT(off, 0.01f);
+            else EXPECT_GT(side.item->object().get<Body>()->worldCenterOfMass().z, 1.1f);
+        }
+}
+
+// Whose arm would be in it, has his hand before it, and gets it back.
+TEST(SolidGround, WhoArrivesAtAWallReachesNotThroughIt) {
+    for (bool turns : {false, true}) // round, beside it
+        for (const char* prop : {"", "pen", "tweezers", "plush_toy"}) {
+            SCOPED_TRACE(format("{0} {1}", turns ? "turned with" : "teleported with", prop));
+            FullHands w(72);
+            w.world.box("Wall", {5, 1.5f, 5.35f}, {4, 3, 0.02f});
+            FullHands::Side& side = w.sides[1];
+            side.rest.position = {0.1f, 1.2f, 0.55f};
+            w.moveHands(0.3f, [](auto& s, float) { return s.rest; });
+            if (*prop) w.take(side, prop);
+            w.player->inChildren<PlayerTeleport>()->TeleportPlayer({5, 0, 5}, turns ? euler(0, 90, 0) : noRotation);
+            w.run(0.5);
+            for (int i = 0; i < 2 && turns; ++i) {
+                w.turns = {-1, 0};
+                w.run(0.1);
+                w.turns = {0, 0};
+                w.run(0.2);
+            }
+            ASSERT_GT(side.anchor->position().z, 5.45f);
+            auto reach = [&] { return side.item ? side.item->object().get<Body>()->worldCenterOfMass().z : side.hand->object().position().z; };
+            EXPECT_LT(reach(), 5.36f);
+            w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.rest.position - forward * std::min(t, 0.4f)}; });
+            w.run(0.5);
+            EXPECT_LT(distance(side.item ? side.item->GetGrabPoint()->position() : side.hand->object().position(), side.anchor->position()), 0.01f);
+        }
 }
 
 // Their colliders are on the hand while it holds them.

@@ -208,6 +208,28 @@ TEST_F(Fingers, AToolLiesInTheHandAsItWasFitted) {
     }
 }
 
+TEST_F(Fingers, SmallThingsLieBetweenTheirTips) {
+    for (const char* side : {"left", "right"})
+        for (const char* prop : {"sweet", "toy_magazine"}) {
+            PlayWorld world;
+            physics().gravity = Vector3(0);
+            Hand hand(world, side, {0, 1, 0});
+            SceneObject& thing = content().load<Template>(format("props/{0}", prop))->instantiate(world);
+            auto parts = thing.allInChildren<Collider>();
+            Collider& form = **std::find_if(parts.begin(), parts.end(), [](Collider* part) { return !part->isTrigger(); });
+            thing.setPosition({0, 1, 0});
+            world.frames(5);
+            world.input->LeftGrip = world.input->RightGrip = 1;
+            hand.grabber.GrabGrabbable(thing.get<Grabbable>(), false, nullptr);
+            world.run(1);
+            ASSERT_EQ(hand.grabber.HeldGrabbable, thing.get<Grabbable>());
+            for (auto* finger : {&hand.poser.ThumbJoints, &hand.poser.IndexJoints}) {
+                Vector3 tip = (*finger)[3]->position();
+                EXPECT_LT(distance(form.closestPoint(tip), tip), 0.013f) << side << " " << prop; // the flesh around the bone
+            }
+        }
+}
+
 TEST_F(Fingers, AHandStopsAtAWallInAnyShape) {
     for (float grip : {0.0f, 1.0f}) {
         PlayWorld world;

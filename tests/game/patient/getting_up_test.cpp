@@ -67,6 +67,42 @@ TEST(Patient, GetsUpWhereThereIsRoom) {
     rise([&](PlayWorld& world, Vector3) { world.box("Post", stands + up, {0.2f, 2, 0.2f}); });
 }
 
+// Nobody gets up on air, with the legs on a table or on somebody's back: it crawls off first, and nothing floats once that is gone.
+TEST(Patient, GetsUpWhereOneFloorIsBelowIt) {
+    struct {
+        const char* what;
+        Vector3 lies, angles;
+    } cases[] = {{"at the edge of a table", {0, 0.8f, -0.45f}, {90, 0, 0}}, {"across it", {0.15f, 0.8f, 0}, {90, 90, 0}}, {"its legs on it", {0, 0.8f, 0.75f}, {90, 0, 0}}};
+    for (auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        PatientScene scene;
+        scene.world.run(0.5);
+        scene.world.box("Table", {0, 0.3f, 0}, {1.4f, 0.6f, 0.66f});
+        scene.body.teleport(c.lies, euler(c.angles));
+        scene.body.fall();
+        EXPECT_TRUE(scene.world.runUntil([&] { return scene.body.balance() == RagdollController::Balance::Standing; }, 30));
+        scene.world.run(1);
+        EXPECT_LT(scene.worst(), 0.1f) << scene.worstOne();
+        Vector3 stands = scene.patient.childAt(0)->position();
+        for (Vector3 sole : {Vector3(0.08f, 0, 0), Vector3(-0.08f, 0, 0), Vector3(0, 0, 0.08f), Vector3(0, 0, -0.08f)}) {
+            bool isOnTable = std::abs(stands.x + sole.x) < 0.7f && std::abs(stands.z + sole.z) < 0.33f;
+            EXPECT_NEAR(stands.y, isOnTable ? 0.6f : 0, 0.02f);
+        }
+    }
+
+    PatientScene scene;
+    SceneObject& other = PatientScene::place(scene.world, {0, 0, 0});
+    auto& below = *other.inChildren<PatientRagdoll>();
+    scene.world.run(0.5);
+    below.teleport({0, 0.2f, 0}, euler({90, 0, 0}));
+    below.risesByItself = false;
+    below.fall();
+    scene.body.teleport({0, 0.6f, 0}, euler({90, 0, 0}));
+    scene.body.fall();
+    EXPECT_TRUE(scene.world.runUntil([&] { return scene.body.balance() == RagdollController::Balance::Standing; }, 30));
+    EXPECT_NEAR(scene.patient.childAt(0)->position().y, 0, 0.02f);
+}
+
 // Lifted by a foot it hangs, also when it comes to life there. A hand that holds it up on its knees helps it up.
 TEST(Patient, GetsUpWhereTheFloorIsNear) {
     PatientScene scene;
@@ -250,4 +286,28 @@ TEST(Patient, ATouchFindsTheSkin) {
     scene.patient.inChildren<Animator>()->setBool("sits", false);
     scene.world.run(2);
     EXPECT_LT(distance(placeNow(skin, palm).point, scene.muscle("L Hand").transform->toWorld({-0.05f, 0.02f, 0})), palm.distance + 0.005f);
+}
+
+// At its usual pace a foot that carries it stays where it came down.
+TEST(Patient, WalksWithoutSliding) {
+    PatientScene scene({-3, 0, 0});
+    SceneObject& model = *scene.patient.childAt(0);
+    std::vector<SceneObject*> toes;
+    for (const char* name : {"Bip001 L Toe0", "Bip001 R Toe0"}) toes.push_back(model.descendant(name));
+    scene.world.run(1);
+    scene.patient.inChildren<Animator>()->setBool("walks", true);
+    float slid = 0, way = 0;
+    for (int i = 0; i < 72 * 4; ++i) {
+        std::vector<Vector3> stood;
+        for (auto* toe : toes) stood.push_back(toe->position());
+        model.setPosition(model.position() + model.forward() * (0.95f / 72));
+        scene.world.frame(1 / 72.0f);
+        if (i < 72) continue; // it has set off
+        size_t low = toes[0]->position().y < toes[1]->position().y ? 0 : 1;
+        Vector3 moved = toes[low]->position() - stood[low];
+        slid += std::hypot(moved.x, moved.z);
+        way += 0.95f / 72;
+    }
+    EXPECT_LT(slid, 0.1f * way);
+    EXPECT_LT(scene.worst(), 0.1f) << scene.worstOne();
 }

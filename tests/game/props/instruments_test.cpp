@@ -258,7 +258,7 @@ TEST_F(Examination, TheThermometerReadsWhatItIsHeldAt) {
     SceneObject& cup = world.box("cup", {3, 1, 0}, Vector3(0.1f));
     cup.add<PropItem>().Temperature = 37;
     thermometer.Activate();
-    for (auto [away, shown] : {std::pair(0.4f, 37.0f), {1.25f, 18.5f}, {1.9f, 2.467f}}) {
+    for (auto [away, shown] : {std::pair(1.25f, 37.0f), {2.0f, 18.5f}, {2.4f, 3.7f}}) {
         aim({3, 1, -0.05f}, away);
         world.frames(130);
         EXPECT_NEAR(thermometer.currentTemperature, shown, 0.02f) << away;

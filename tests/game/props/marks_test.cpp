@@ -257,7 +257,7 @@ TEST_F(Studio, AMarkOnSkinCoversItsSpotOnly) {
         for (int i = 0; i < sheet.mesh->vertexCount(); ++i) {
             Vector3 from = sheet.mesh->vertices[size_t(i)] - middle;
             Vector2 at = sheet.mesh->uv[0][size_t(i)] * 0.05f;
-            if (distance(at, Vector2(dot(from, right), dot(from, up))) > 0.006f) return false;
+            if (distance(at, Vector2(dot(from, right), dot(from, up))) > 0.008f) return false; // it bends around the hand
         }
         return true;
     };

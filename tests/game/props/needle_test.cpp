@@ -1,6 +1,7 @@
 #include "engine/script/vm.h"
 #include "game/patient/extensions_behaviour_tree.h"
 #include "game/props/insertable.h"
+#include "game/props/nasal_swab.h"
 #include "game/props/on_body.h"
 #include "game/props/syringe.h"
 #include "game/player/player_teleport.h"
@@ -99,6 +100,39 @@ TEST_F(Needle, TheNeedleGoesInSlidesAndComesOut) {
     }
 }
 
+// Neither a needle nor a swab holds up who falls or is switched off.
+TEST(Patient, SlipsOffWhatAHandHoldsInIt) {
+    for (float rate : {15.0f, 72.0f})
+        for (const char* name : {"syringe", "swab"})
+            for (bool falls : {true, false}) {
+                SCOPED_TRACE(std::string(name) + (falls ? " falls " : " is off ") + std::to_string(int(rate)));
+                PatientScene scene;
+                PlayWorld& world = scene.world;
+                Pose place{{0, 1.4f, 0.3f}};
+                SceneObject& object = content().load<Template>(std::string("props/") + name)->instantiate(world, nullptr, &place);
+                object.get<Body>()->setUsesGravity(false);
+                auto& tool = *object.get<Grabbable>();
+                CaringHand hand(world, ControllerHand::Right, place.position);
+                world.run(2.1, 1 / rate);
+                hand.squeeze(1);
+                hand.grabber->GrabGrabbable(&tool, false, nullptr);
+                world.run(0.5, 1 / rate);
+                auto* needle = object.get<PunctureController>();
+                auto* swab = object.get<NasalSwabController>();
+                if (needle) needle->InitializePuncture(scene.muscle("Spine1").transform, false, false);
+                if (swab) swab->nostrilCollider = *scene.patient.descendant("nostril_l")->get<Collider>(), swab->TextTriggerEnter();
+                auto isIn = [&] { return needle ? needle->IsPunctured() : swab->wasInsert(); };
+                world.run(0.5, 1 / rate);
+                ASSERT_TRUE(isIn());
+                falls ? scene.body.fall() : scene.patient.setActive(false);
+                world.run(1.5, 1 / rate);
+                EXPECT_FALSE(isIn());
+                EXPECT_TRUE(tool.BeingHeld);
+                EXPECT_LT(distance(object.position(), hand.grabber->object().position()), 0.15f);
+                EXPECT_TRUE(!falls || scene.muscle("Head").transform->position().y < 0.5f);
+            }
+}
+
 // Whatever happens to who holds it and what it sticks in: it is somebody's or nobody's, and nothing stays behind.
 TEST_F(Needle, TheStuckNeedleOutlivesEveryChange) {
     struct {
@@ -111,6 +145,7 @@ TEST_F(Needle, TheStuckNeedleOutlivesEveryChange) {
         {"pulled off by a script", [&](SceneObject&) { tool.DetachFromGrabbable(true); }, false},
         {"released", [&](SceneObject&) { needle.ForceReleasePuncture(); }, false},
         {"the patient goes", [&](SceneObject& doll) { doll.destroyNow(); }, false},
+        {"the patient is switched off", [&](SceneObject& doll) { doll.setActive(false); }, false},
         {"a listener ends it twice", [&](SceneObject&) {
              auto key = needle.OnBreakEvent.add([&](SceneObject*) { needle.ForceReleasePuncture(); });
              needle.PunctureJoint()->BreakJoint();

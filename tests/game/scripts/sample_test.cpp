@@ -108,5 +108,6 @@ TEST(Sample, InDebugModeTheConsoleIsAButtonAway) {
     world.run(0.5);
     DebugConsole::Instance().find("重载场景")->run();
     world.run(0.5);
+    EXPECT_TRUE(world.find("List/重载场景")) << "the open console has no options any more";
     for (const LogLine& line : world.lines) EXPECT_NE(line.level, LogLevel::Error) << line.text;
 }

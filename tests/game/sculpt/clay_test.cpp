@@ -1,3 +1,4 @@
+#include "engine/reflect/json.h"
 #include "engine/script/vm.h"
 #include "game/sculpt/bake_heightmap.h"
 #include "game/sculpt/input_sample.h"
@@ -575,4 +576,12 @@ TEST(Clay, HandsStartHoldAndStop) {
     world.frames(2);
     EXPECT_FALSE(brush.sid->keepRefreshing);
     EXPECT_EQ(std::tuple(down, hold, up), std::tuple(1, 2, 1));
+
+    JsonReader().readFields(classOf(sample), &sample, {{"pcMainInput", "Space"}});
+    for (bool held : {true, false}) {
+        brush.casting = true;
+        input.report(Key::Space, held);
+        world.frames(2);
+        EXPECT_EQ(brush.sid->keepRefreshing, held);
+    }
 }

@@ -291,6 +291,18 @@ TEST_F(Lists, TextsThatAreTooLongShowTheirEnds) {
     EXPECT_NEAR(wanderer.textRectTransform->anchoredPosition().x, 25, 8);
 }
 
+TEST_F(Lists, ABillionItemsAreRefusedAndTheListStays) {
+    auto& list = viewport.add<RecycleView>();
+    list.Init({});
+    list.ShowList(4);
+    EXPECT_THROW(list.ShowList(1'000'000'000), Error);
+    EXPECT_EQ(shown().size(), 4u);
+    element("Button", content, {280, 30}).add<Button>();
+    auto& groups = viewport.add<ExpandableView>();
+    groups.InitOverride({}, {}, {});
+    for (const char* counts : {"600000|600000", "1e300"}) EXPECT_THROW(groups.ShowList(std::string(counts)), Error);
+}
+
 TEST_F(Lists, ARingOfABillionItemsIsRefused) {
     SceneObject& ring = element("Ring", panel, {600, 100});
     auto& list = ring.add<Varnholt::RotaryList>();

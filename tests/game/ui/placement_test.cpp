@@ -195,27 +195,30 @@ TEST_F(HandleTest, DragsThePanelAroundThePlayerWithinTheBand) {
 }
 
 TEST_F(HandleTest, FollowsTheMouse) {
-    auto& bar = handle<UIMove>("Bar", {0, 0});
-    setScreenSize(1280, 720);
-    world.frames(2);
-    hand.lookAt({-5, 1, 0}); // the hand's ray has no part in it
-    Input& input = world.part<Input>();
-    auto shown = [&] { return Vector2(head.get<Camera>()->worldToScreenPoint(bar.object().position())); };
-    Vector2 from = shown(), to = from + Vector2(200, -80);
-    input.moveMouse(from + Vector2(10, 0));
-    world.frames(1);
-    input.report(MouseButton::Left, true);
-    for (int i = 1; i <= 30; ++i) {
-        input.moveMouse(lerp(from, to, float(i) / 30) + Vector2(10, 0));
+    auto isDragged = [this](SceneObject& bar, Vector2 way) {
+        setScreenSize(1280, 720);
+        world.frames(2);
+        hand.lookAt({-5, 1, 0}); // the hand's ray has no part in it
+        Input& input = world.part<Input>();
+        auto shown = [&] { return Vector2(head.get<Camera>()->worldToScreenPoint(bar.position())); };
+        Vector2 from = shown(), to = from + way;
+        input.moveMouse(from + Vector2(10, 0));
         world.frames(1);
-    }
-    world.run(0.2);
-    EXPECT_LT(distance(shown(), to), 12); // pixels; it turns to the player on its way
-    input.report(MouseButton::Left, false);
-    world.frames(2);
-    input.moveMouse(from);
-    world.run(0.2);
-    EXPECT_LT(distance(shown(), to), 12) << "it is let go of";
+        input.report(MouseButton::Left, true);
+        for (int i = 1; i <= 30; ++i) {
+            input.moveMouse(lerp(from, to, float(i) / 30) + Vector2(10, 0));
+            world.frames(1);
+        }
+        world.run(0.2);
+        EXPECT_LT(distance(shown(), to), 12) << bar.name(); // pixels; it turns to the player on its way
+        input.report(MouseButton::Left, false);
+        world.frames(2);
+        input.moveMouse(from);
+        world.run(0.2);
+        EXPECT_LT(distance(shown(), to), 12) << bar.name() << " is let go of";
+    };
+    isDragged(handle<UIMove>("Bar", {0, 0}).object(), {200, -80});
+    isDragged(handle<UIKeyBoardMove>("Keys", {0, 200}).object(), {-200, 80});
 }
 
 TEST_F(HandleTest, LightsUpUnderThePointer) {

@@ -15,6 +15,7 @@ local threads = setmetatable({}, { __mode = "k" })
 local stopped                                   -- values, names and trace of the function that stands still
 
 local function module(source) return (source:gsub("^[@=]", ""):gsub("%.lua$", ""):gsub("%.", "/")) end
+local own = module(debug.getinfo(1, "S").source)
 local function isIn(source, file) return source == file or source:sub(-#file - 1) == "/" .. file end
 
 local function depth()
@@ -71,6 +72,7 @@ local function onLine(_, line)
     local files = fileAt[line]
     if not files and not step then return end
     local source = module(debug.getinfo(2, "S").source)
+    if source == own then return end -- a step begins in here
     local isPoint = false
     for _, file in ipairs(files or {}) do isPoint = isPoint or isIn(source, file) end
     if isPoint or (step and isSteppedTo()) then stop(source, line) end
@@ -147,6 +149,8 @@ function ldb.printExpr(expression)
 end
 
 function ldb.addBreakPoint(file, line)
+    local name = module(file)
+    if not (engine.HasContent(name) or package.loaded[name:gsub("/", ".")]) then host.Output("there is no " .. name .. ".lua yet") end
     lastNumber = lastNumber + 1
     points[lastNumber] = { file = module(file), line = line }
     watchLines()
