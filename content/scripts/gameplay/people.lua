@@ -50,7 +50,7 @@ local PERSONS = {
     },
     {
         skin = "#fff7f2", hair = "bun #e3d3a6", face = { 1.03, 1, 0.92 }, gown = "#ffb3d9", shorts = "#8a4a68",
-        wears = { { "wardrobe/tops/plain", "#3f8f9c" }, { "wardrobe/trousers/shorts", "#4a4f6b" }, { "wardrobe/shoes/socks", "#f0efe9" } },
+        wears = { { "wardrobe/tops/plain", "#3f8f9c" }, { "wardrobe/trousers/shorts", "#4a4f6b" }, { "wardrobe/shoes/sneakers", "#d98a9a" } },
     },
     {
         skin = "#d1ad8f", hair = "long #2a1d18", glasses = true, eyes = "brown", face = { 0.97, 1, 0.95 }, gown = "#80a6e6", shorts = "#6b5f42",
