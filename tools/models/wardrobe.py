@@ -505,9 +505,9 @@ def main():
         along = ((np.stack([x, p[:, 1], p[:, 2]], 1) - SHOULDER) @ (WRIST - SHOULDER)) / ((WRIST - SHOULDER) @ (WRIST - SHOULDER))
         return x, p[:, 1], p[:, 2], along
 
-    def hung(piece):
+    def hung(piece, between=0.09):
         """Around the hips: it goes along when the thighs rise."""
-        thighs, left = ramp(0.97 - piece.points[:, 1], 0, 0.16), ramp(piece.points[:, 0], -0.09, 0.09)
+        thighs, left = ramp(0.97 - piece.points[:, 1], 0, 0.16), ramp(piece.points[:, 0], -between, between)
         for i, (bone, weight) in enumerate((("Pelvis", 1 - thighs), ("L Thigh", thighs * left), ("R Thigh", thighs * (1 - left)))):
             piece.joints[:, i], piece.weights[:, i] = names.index("Bip001 " + bone), weight
         return piece
@@ -556,6 +556,22 @@ def main():
     out.worn("coat", joined([chest, tails]).flat(0.175))
     out.worn("gloves", body.cut(np.minimum(along - 0.90, x - 0.25)).grown(0.0014).flat())
 
+    def spread(piece):
+        """Places all over its triangles."""
+        shares = np.array([(i, k, 6 - i - k) for i in range(7) for k in range(7 - i)]) / 6
+        return np.einsum("sc,tcx->tsx", shares, piece.points[piece.triangles]).reshape(-1, 3)
+
+    def outline(near, height, out_by):
+        """A ring around all that is near, which is seen from above."""
+        angles = np.arange(40) * 2 * np.pi / 40
+        away = np.stack([np.cos(angles), np.sin(angles)], 1)
+        middle = (near.min(0) + near.max(0)) / 2
+        reach = ((near - middle) @ away.T).max(0) + out_by
+        turned_by = np.cos(angles[:, None] - angles[None, :])
+        radius = np.where(turned_by > 0.05, reach[None, :] / np.maximum(turned_by, 0.05), np.inf).min(1)
+        ring = middle + away * radius[:, None]
+        return np.stack([ring[:, 0], np.full(40, height), ring[:, 1]], 1)
+
     # Trousers
     short = figure.mesh("clothes", [1])
     out.worn("shorts", short.flat())
@@ -570,15 +586,17 @@ def main():
     skirt = hung(outward(solid(rings, (False, False))))
     skirt.uv1[:, 0] = ramp(0.93 - skirt.points[:, 1], 0, 0.35)  # how free it hangs
     out.worn("skirt", skirt)
+    # A narrow one lies on the thighs of who sits; the wide one would stand up like a tent, unless it is cloth
+    legs, rings = spread(body.cut(np.minimum.reduce([y - 0.50, 1.04 - y, 0.26 - x]))), []
+    for height in np.linspace(1.010, 0.560, 16):
+        near = legs[np.abs(legs[:, 1] - height) < 0.012][:, [0, 2]]
+        rings.append(outline(near, height, 0.0125 + 0.022 * ramp(0.95 - height, 0, 0.39)))
+    out.worn("narrow_skirt", hung(outward(solid(rings, (False, False))), 0.05))
 
     # Shoes: a leg in rings, each the outline of what is there of the foot, on a sole
     def shod(height, thick, rise):
         feet = body.cut(height + 0.02 - y)
-        corners = feet.points[feet.triangles]
-        shares = np.array([(i, k, 6 - i - k) for i in range(7) for k in range(7 - i)]) / 6
-        inside = np.einsum("sc,tcx->tsx", shares, corners).reshape(-1, 3)
-        angles = np.arange(40) * 2 * np.pi / 40
-        away = np.stack([np.cos(angles), np.sin(angles)], 1)
+        inside = spread(feet)
         pieces = []
         for side in (1, -1):
             foot = inside[inside[:, 0] * side > 0]
@@ -588,12 +606,7 @@ def main():
                 low = level < 0.03
                 near = foot[foot[:, 1] < 0.045] if low else foot[np.abs(foot[:, 1] - level) < 0.007]
                 near, out_by = near[:, [0, 2]], thick + (0.004 if level < 0.021 else 0)
-                middle = (near.min(0) + near.max(0)) / 2
-                reach = ((near - middle) @ away.T).max(0) + out_by
-                turned_by = np.cos(angles[:, None] - angles[None, :])
-                radius = np.where(turned_by > 0.05, reach[None, :] / np.maximum(turned_by, 0.05), np.inf).min(1)
-                ring = middle + away * radius[:, None]
-                rings.append(np.stack([ring[:, 0], np.full(40, level), ring[:, 1]], 1))
+                rings.append(outline(near, level, out_by))
             shoe = outward(solid(rings, (False, False)))
             last = len(shoe.points) - 41
             across = [(last + k % 40, last + (20 - k) % 40, last + (k + 1) % 40, last + (19 - k) % 40) for k in range(-10, 10)]  # it bends there
