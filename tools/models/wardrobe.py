@@ -505,9 +505,9 @@ def main():
         along = ((np.stack([x, p[:, 1], p[:, 2]], 1) - SHOULDER) @ (WRIST - SHOULDER)) / ((WRIST - SHOULDER) @ (WRIST - SHOULDER))
         return x, p[:, 1], p[:, 2], along
 
-    def hung(piece, between=0.09):
+    def hung(piece):
         """Around the hips: it goes along when the thighs rise."""
-        thighs, left = ramp(0.97 - piece.points[:, 1], 0, 0.16), ramp(piece.points[:, 0], -between, between)
+        thighs, left = ramp(0.97 - piece.points[:, 1], 0, 0.16), ramp(piece.points[:, 0], -0.09, 0.09)
         for i, (bone, weight) in enumerate((("Pelvis", 1 - thighs), ("L Thigh", thighs * left), ("R Thigh", thighs * (1 - left)))):
             piece.joints[:, i], piece.weights[:, i] = names.index("Bip001 " + bone), weight
         return piece
@@ -572,6 +572,17 @@ def main():
         ring = middle + away * radius[:, None]
         return np.stack([ring[:, 0], np.full(40, height), ring[:, 1]], 1)
 
+    def held(piece, skin, reach):
+        """It goes along with all skin that is near."""
+        hold = np.zeros((len(skin.points), skin.joints.max() + 1))  # each point of the skin by each bone
+        np.add.at(hold, (np.arange(len(hold))[:, None], skin.joints), skin.weights)
+        far = ((piece.points[:, None] - skin.points[None]) ** 2).sum(2)
+        hold = np.exp(-far / reach**2) @ hold
+        piece.joints = np.argsort(-hold, 1)[:, :4]
+        piece.weights = np.take_along_axis(hold, piece.joints, 1)
+        piece.weights /= piece.weights.sum(1, keepdims=True)
+        return piece
+
     # Trousers
     short = figure.mesh("clothes", [1])
     out.worn("shorts", short.flat())
@@ -587,11 +598,12 @@ def main():
     skirt.uv1[:, 0] = ramp(0.93 - skirt.points[:, 1], 0, 0.35)  # how free it hangs
     out.worn("skirt", skirt)
     # A narrow one lies on the thighs of who sits; the wide one would stand up like a tent, unless it is cloth
-    legs, rings = spread(body.cut(np.minimum.reduce([y - 0.50, 1.04 - y, 0.26 - x]))), []
-    for height in np.linspace(1.010, 0.560, 16):
-        near = legs[np.abs(legs[:, 1] - height) < 0.012][:, [0, 2]]
-        rings.append(outline(near, height, 0.0125 + 0.022 * ramp(0.95 - height, 0, 0.39)))
-    out.worn("narrow_skirt", hung(outward(solid(rings, (False, False))), 0.05))
+    legs = body.cut(np.minimum.reduce([y - 0.50, 1.04 - y, 0.26 - x]))
+    places, rings = spread(legs), []
+    for height in np.linspace(0.995, 0.560, 16):
+        near = places[np.abs(places[:, 1] - height) < 0.012][:, [0, 2]]
+        rings.append(outline(near, height, 0.006 + 0.028 * ramp(0.95 - height, 0, 0.39)))
+    out.worn("narrow_skirt", held(outward(solid(rings, (False, False))), legs, 0.03))
 
     # Shoes: a leg in rings, each the outline of what is there of the foot, on a sole
     def shod(height, thick, rise):
@@ -611,15 +623,7 @@ def main():
             last = len(shoe.points) - 41
             across = [(last + k % 40, last + (20 - k) % 40, last + (k + 1) % 40, last + (19 - k) % 40) for k in range(-10, 10)]  # it bends there
             shoe.triangles = np.concatenate([shoe.triangles, [t for a, b, c, d in across for t in ((a, c, b), (c, d, b))]])
-            hold = np.zeros((len(feet.points), feet.joints.max() + 1))  # each point of the foot by each bone
-            np.add.at(hold, (np.arange(len(hold))[:, None], feet.joints), feet.weights)
-            hold[feet.points[:, 0] * side < 0] = 0
-            far = ((shoe.points[:, None] - feet.points[None]) ** 2).sum(2)
-            hold = np.exp(-far / 0.02**2) @ hold  # the sole bends, it does not break
-            shoe.joints = np.argsort(-hold, 1)[:, :4]
-            shoe.weights = np.take_along_axis(hold, shoe.joints, 1)
-            shoe.weights /= shoe.weights.sum(1, keepdims=True)
-            pieces.append(shoe)
+            pieces.append(held(shoe, feet.cut(feet.points[:, 0] * side), 0.02))  # the sole bends, it does not break
         return joined(pieces)
 
     out.worn("sneakers", shod(0.105, 0.0075, 8))
