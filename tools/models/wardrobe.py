@@ -451,27 +451,30 @@ def read_picture(data):
     return rows[1:, 1:] / 255
 
 
-def drawn(triangles, size):
-    """Where a picture of size x size pixels shows triangles, given as three places in it each."""
+def drawn(triangles, size, margin):
+    """Where a picture of size x size pixels shows triangles, given as three places in it each, and so many pixels around them."""
     shown = np.zeros((size, size), bool)
     for a, b, c in triangles * size:
-        low, high = np.floor(np.min([a, b, c], 0)).astype(int) - 1, np.ceil(np.max([a, b, c], 0)).astype(int) + 1
+        low, high = np.floor(np.min([a, b, c], 0)).astype(int) - margin, np.ceil(np.max([a, b, c], 0)).astype(int) + margin
         x, y = np.meshgrid(np.arange(max(low[0], 0), min(high[0], size)) + 0.5, np.arange(max(low[1], 0), min(high[1], size)) + 0.5)
         area = np.cross(b - a, c - a)
         if x.size and abs(area) > 1e-9:
-            inside = np.min([np.cross(q - p, np.stack([x, y], 2) - p) / area for p, q in ((a, b), (b, c), (c, a))], 0) > -0.2
+            sides = [(p, (q - p) / np.linalg.norm(q - p) * np.sign(area)) for p, q in ((a, b), (b, c), (c, a))]
+            inside = np.min([np.cross(along, np.stack([x, y], 2) - p) for p, along in sides], 0) > -margin
             shown[max(low[1], 0) : min(high[1], size), max(low[0], 0) : min(high[0], size)] |= inside
     return shown
 
 
-def covered_skin(figure, covered):
-    """The skin without what clothes cover: it would come through them in a deep bend, and that of a coarse figure anywhere."""
+def covered_skin(figure, body, covered):
+    """The skin without what clothes cover, where a number for each vertex is above 0: it would come through them in a deep bend,
+    and that of a coarse figure anywhere. Hips and forearms share some of the picture: what is still seen keeps it."""
     view = figure.json["bufferViews"][next(i for i in figure.json["images"] if i["name"] == "skin")["bufferView"]]
     start = view.get("byteOffset", 0)
     skin = read_picture(figure.bytes[start : start + view["byteLength"]])[..., :3]
-    masks = {name: drawn(piece.uv[piece.triangles], len(skin)) for name, piece in covered.items()}
+    def shown(inside, margin): return drawn((piece := body.cut(inside)).uv[piece.triangles], len(skin), margin)
     for names in (("arms",), ("legs",), ("arms", "legs")):
-        hidden = np.any([masks[name] for name in names], 0)
+        inside = np.max([covered[name] for name in names], 0)
+        hidden = shown(inside, 2) & ~shown(-inside, 1)
         save_picture("skin_without_" + "_".join(names), np.dstack([skin, ~hidden]))
 
 
@@ -532,8 +535,8 @@ def main():
 
     # What long sleeves and trousers hide
     collar = np.maximum(1.415 - y, np.hypot(x, z + 0.018) - 0.067)
-    below_sweater = body.cut(np.minimum.reduce([y - 0.975, collar - 0.025, 1.440 - y, 0.90 - along]))
-    covered_skin(figure, {"arms": below_sweater, "legs": body.cut(np.minimum(0.985 - y, 0.26 - x))})
+    below_sweater = np.minimum.reduce([y - 0.975, collar - 0.025, 1.440 - y, 0.90 - along])
+    covered_skin(figure, body, {"arms": below_sweater, "legs": np.minimum(0.985 - y, 0.26 - x)})
 
     # Tops
     out.worn("tshirt", figure.mesh("clothes", [0]).flat())
