@@ -1,4 +1,5 @@
 -- A mirror is an open window: behind it stands a second body, which does what the player's own does.
+local people = require "gameplay.people"
 local mirror = {}
 mirror.__index = mirror
 
@@ -17,6 +18,7 @@ function mirror.hang(place)
     local bind = self.body:GetComponent("Hestan.PlayerSkinBindingHelper")
     bind:StartBind()
     self.seen = bind:CreateDummyAvatar(V(0, 0, 0), engine.Quaternion.Euler(0, 0, 0), self.beyond).object
+    people.dress(self.seen, "doctor")
     return self
 end
 
