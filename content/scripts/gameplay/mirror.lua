@@ -48,6 +48,12 @@ function mirror:show_figure(address, figure)
     return copy
 end
 
+-- They have gone, and others may come.
+function mirror:hide_figures()
+    for _, copy in ipairs(self.copies) do GameUtility.Destroy(copy[1][2]) end
+    self.copies = {}
+end
+
 -- After the frame: all bones have their places.
 function mirror:late_update()
     local eye = engine.Camera.main.object
