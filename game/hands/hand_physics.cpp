@@ -195,15 +195,15 @@ static void takeAlong(const Body& hand, const Grabbable& held, float change) {
     thing->setAngularVelocity(hand.angularVelocity());
 }
 Pose HandPhysics::aim() const { return *PlayerMovement::asSeen * AttachTo->pose(); }
-// In slow frames several steps follow each other: each aims where the player's hand was at its time. Else the hand would come
-// in a jerk with the first one, and what it holds can't follow that.
+// In slow frames, below 25 a second, several steps follow each other: each aims where the player's hand was at its time. Else
+// the hand would come in a jerk with the first one, and what it holds can't follow that.
 Pose HandPhysics::aimInStep() {
     auto& clock = world().clock;
     if (std::exchange(aimedFrame, clock.frame) != clock.frame)
         stepsToNow = float(clock.blend) + clock.frameTime / clock.step; // the blend is still that of the frame before
     Pose goal = aim();
     constexpr float jump = 0.5f; // metres; nobody's hand is as fast
-    if (clock.frameTime > clock.step && stepsToNow > 1 && distance(aimed.position, goal.position) < jump)
+    if (clock.frameTime > 2 * clock.step && stepsToNow > 1 && distance(aimed.position, goal.position) < jump)
         goal = {lerp(aimed.position, goal.position, 1 / stepsToNow), slerp(aimed.rotation, goal.rotation, 1 / stepsToNow)};
     --stepsToNow;
     return aimed = goal;

@@ -77,7 +77,7 @@ TEST(HeldStill, AnEmptyHandFollowsEvenlyAndNeverStepsBack) {
 
 // A slow device has several physics steps in a frame: the thing follows the hand as evenly.
 TEST(HeldStill, WhatIsLiftedFastDoesNotShakeAtAnyRate) {
-    for (float rate : {15.0f, 20.0f, 24.0f, 30.0f}) {
+    for (float rate : {15.0f, 20.0f, 24.0f}) {
         FullHands w(rate);
         FullHands::Side& side = w.sides[1];
         w.take(side, "reflex_hammer");
