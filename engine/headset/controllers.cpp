@@ -136,14 +136,22 @@ void Controllers::end() {
     for (Hand& hand : hands) {
         if (hand.grip) xrDestroySpace(hand.grip);
         hand.grip = XR_NULL_HANDLE, hand.profile = XR_NULL_PATH;
+        hand.silentFrom.reset();
     }
     session = XR_NULL_HANDLE;
 }
 
-void Controllers::look(Input& input) {
+// A controller that is not heard for a moment still holds what it held.
+static bool isLost(std::optional<XrTime>& silentFrom, XrTime now) {
+    if (!silentFrom) silentFrom = now;
+    return now - *silentFrom > 500'000'000; // nanoseconds
+}
+
+void Controllers::look(Input& input, XrTime time) {
     for (Hand& hand : hands) {
         XrInteractionProfileState state{XR_TYPE_INTERACTION_PROFILE_STATE};
         XR(xrGetCurrentInteractionProfile, session, hand.user, &state);
+        if (hand.device && !state.interactionProfile && !isLost(hand.silentFrom, time)) continue;
         if (bool(hand.device) == (state.interactionProfile != XR_NULL_PATH) && hand.profile == state.interactionProfile) continue;
         hand.profile = state.interactionProfile;
         if (hand.device) input.disconnect(*hand.device);
@@ -161,31 +169,41 @@ void Controllers::unplug(Input& input) {
         if (hand.device) input.disconnect(*hand.device);
 }
 
+std::optional<Vector2> Controllers::value(const Hand& hand, Control control, XrAction action) const {
+    XrActionStateGetInfo which{XR_TYPE_ACTION_STATE_GET_INFO};
+    which.action = action, which.subactionPath = hand.user;
+    if (isAxis(control)) {
+        XrActionStateVector2f state{XR_TYPE_ACTION_STATE_VECTOR2F};
+        XR(xrGetActionStateVector2f, session, &which, &state);
+        if (state.isActive) return Vector2(state.currentState.x, state.currentState.y);
+    } else {
+        XrActionStateFloat state{XR_TYPE_ACTION_STATE_FLOAT};
+        XR(xrGetActionStateFloat, session, &which, &state);
+        if (state.isActive) return Vector2(state.currentState, 0);
+    }
+    return {};
+}
+void Controllers::readButtons(Hand& hand, XrTime time) {
+    std::map<Control, Vector2> values;
+    for (auto& [control, action] : controls)
+        if (auto now = value(hand, control, action)) values[control] = *now;
+    if (!values.empty()) hand.silentFrom.reset();
+    else if (!isLost(hand.silentFrom, time)) return;
+    for (auto& [control, action] : controls)
+        if (auto now = values.find(control); now != values.end()) hand.device->set(control, now->second);
+        else if (hand.device->has(control)) hand.device->set(control, Vector2(0));
+}
+
 void Controllers::read(Input& input, XrSpace floor, XrTime time) {
     XrActiveActionSet active{actions, XR_NULL_PATH};
     XrActionsSyncInfo all{XR_TYPE_ACTIONS_SYNC_INFO};
     all.countActiveActionSets = 1, all.activeActionSets = &active;
     // While a menu of the system has the controllers, the hands keep what they hold.
     if (XR(xrSyncActions, session, &all) == XR_SESSION_NOT_FOCUSED) return;
-    look(input);
+    look(input, time);
     for (Hand& hand : hands) {
         if (!hand.device) continue;
-        for (auto& [control, action] : controls) {
-            XrActionStateGetInfo which{XR_TYPE_ACTION_STATE_GET_INFO};
-            which.action = action, which.subactionPath = hand.user;
-            Vector2 value(0);
-            bool isThere = false;
-            if (isAxis(control)) {
-                XrActionStateVector2f state{XR_TYPE_ACTION_STATE_VECTOR2F};
-                XR(xrGetActionStateVector2f, session, &which, &state);
-                isThere = state.isActive, value = {state.currentState.x, state.currentState.y};
-            } else {
-                XrActionStateFloat state{XR_TYPE_ACTION_STATE_FLOAT};
-                XR(xrGetActionStateFloat, session, &which, &state);
-                isThere = state.isActive, value.x = state.currentState;
-            }
-            if (isThere || hand.device->has(control)) hand.device->set(control, isThere ? value : Vector2(0));
-        }
+        readButtons(hand, time);
         XrSpaceLocation place{XR_TYPE_SPACE_LOCATION};
         XR(xrLocateSpace, hand.grip, floor, time, &place);
         if (isWhole(place)) hand.device->set(poseOf(place.pose) * hand.hold);

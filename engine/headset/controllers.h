@@ -16,7 +16,7 @@ public:
 
     void begin(XrSession session); // once for each
     void end();
-    void look(Input& input); // which ones there are
+    void look(Input& input, XrTime time); // which ones there are
     void read(Input& input, XrSpace floor, XrTime time);
     void unplug(Input& input);
 
@@ -26,10 +26,13 @@ private:
         uint32_t traits;
         XrPath user = XR_NULL_PATH, profile = XR_NULL_PATH;
         XrSpace grip = XR_NULL_HANDLE;
+        std::optional<XrTime> silentFrom; // it tells of no button
         Pose hold; // the hand, from the grip
         Ref<InputDevice> device;
     };
     XrAction make(const std::string& name, XrActionType type);
+    std::optional<Vector2> value(const Hand& hand, Control control, XrAction action) const;
+    void readButtons(Hand& hand, XrTime time);
 
     const Runtime& runtime;
     XrSession session = XR_NULL_HANDLE;

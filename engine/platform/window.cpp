@@ -30,9 +30,10 @@ struct Window::State {
     bool open(const std::string& title, int width, int height, bool withGlx) {
         SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, withGlx ? "0" : "1"); // whoever sets it outside has his way
         SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, withGlx ? "0" : "1");
+        if (withGlx && SDL_GetHintBoolean(SDL_HINT_VIDEO_X11_FORCE_EGL, SDL_FALSE)) return false; // begun anew with EGL, SDL would show no window
         if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return false;
         hasVideo = true;
-        if (withGlx && (SDL_GetHintBoolean(SDL_HINT_VIDEO_X11_FORCE_EGL, SDL_FALSE) || std::string_view(SDL_GetCurrentVideoDriver()) != "x11")) return false;
+        if (withGlx && std::string_view(SDL_GetCurrentVideoDriver()) != "x11") return false;
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, withGlx ? SDL_GL_CONTEXT_PROFILE_CORE : SDL_GL_CONTEXT_PROFILE_ES);
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, withGlx ? 4 : 3);
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, withGlx ? 3 : 2);

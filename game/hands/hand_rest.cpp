@@ -32,17 +32,13 @@ static float riseOfBall(const Vector3& place, float radius, float top) {
     return 0;
 }
 
-float riseOf(const HandPhysics& hand, const Pose& goal) {
-    if (hasColliders(hand)) return 0;
-    Ref<Collider> near[64];
-    size_t count = physics().overlapSphere(goal.position, 0.2f, near, defaultLayers, Triggers::Ignore);
-    if (std::none_of(near, near + count, [](auto& one) { return one && !one->object().template inParents<Body>(); })) return 0;
+static bool touchesFurnitureAlone(const HandPhysics& hand) {
+    auto gives = [](auto& one) { return !one || one->object().template inParents<Body>(); };
+    return !hand.collisions.empty() && std::none_of(hand.collisions.begin(), hand.collisions.end(), gives);
+}
 
-    // The fingers as they are once the hand is there, and the thing in it.
-    Pose way = goal * hand.object().pose().inverse();
-    Grabbable* held = hand.ThisGrabber->HeldGrabbable;
-    if (held && hand.HandModelOffset && hand.HandModelOffset->isBelow(held->object()))
-        way = way * held->grabTransform().pose() * held->object().pose().inverse();
+// Of its fingers and palm, moved by `way`.
+static float riseOfHand(const HandPhysics& hand, const Pose& way) {
     float most = 0, top = hand.object().position().y;
     for (auto& part : hand.handColliders) {
         auto look = [&](const Vector3& middle, float radius) {
@@ -60,6 +56,24 @@ float riseOf(const HandPhysics& hand, const Pose& goal) {
         }
     }
     return most;
+}
+
+float riseOf(const HandPhysics& hand, const Pose& goal) {
+    Grabbable* held = hand.ThisGrabber ? hand.ThisGrabber->HeldGrabbable.get() : nullptr;
+    bool isBorne = hasColliders(hand);
+    if (isBorne && (held || !touchesFurnitureAlone(hand))) return 0; // a thing to take is worth bending for
+    Ref<Collider> near[64];
+    size_t count = physics().overlapSphere(goal.position, 0.2f, near, defaultLayers, Triggers::Ignore);
+    if (std::none_of(near, near + count, [](auto& one) { return one && !one->object().template inParents<Body>(); })) return 0;
+    constexpr float reach = 0.01f, pressure = 0.004f; // metres; it is pressed on the table, so that their touch lasts
+    if (isBorne && riseOfHand(hand, {Vector3(0, -reach, 0)}) <= 0) return 0; // it leans against a wall
+
+    // The fingers as they are once the hand is there, and the thing in it.
+    Pose way = goal * hand.object().pose().inverse();
+    if (held && hand.HandModelOffset && hand.HandModelOffset->isBelow(held->object()))
+        way = way * held->grabTransform().pose() * held->object().pose().inverse();
+    float rise = riseOfHand(hand, way);
+    return isBorne ? std::max(rise - pressure, 0.0f) : rise;
 }
 
 }

@@ -215,10 +215,11 @@ XrResult attach(XrSession, const XrSessionActionSetsAttachInfo*) { return headse
 XrResult sync(XrSession, const XrActionsSyncInfo*) { return headset->session; }
 XrResult profileOf(XrSession, XrPath, XrInteractionProfileState* state) {
     state->interactionProfile = XR_NULL_PATH;
-    if (!headset->profile.empty()) toPath({}, headset->profile.c_str(), &state->interactionProfile);
+    if (!headset->profile.empty() && !headset->areHandsAway) toPath({}, headset->profile.c_str(), &state->interactionProfile);
     return headset->session;
 }
 std::optional<Vector2> valueOf(const XrActionStateGetInfo& wanted) {
+    if (headset->areHandsAway) return {};
     for (auto& [action, path] : bindings[headset->profile])
         if (action == wanted.action && textOf(path).starts_with(textOf(wanted.subactionPath))) return headset->inputs[textOf(path)];
     return {};

@@ -19,6 +19,7 @@ struct ScriptedHeadset {
     std::string profile = "/interaction_profiles/oculus/touch_controller";
     XrResult session = XR_SUCCESS; // what its calls answer: XR_ERROR_SESSION_LOST
     bool isPluggedIn = true, isTracked = true;
+    bool areHandsAway = false; // asleep, or without power
     std::vector<const char*> extensions = {XR_KHR_OPENGL_ES_ENABLE_EXTENSION_NAME, XR_MNDX_EGL_ENABLE_EXTENSION_NAME};
     void report(XrSessionState state);
     void recenter(const engine::Pose& to);

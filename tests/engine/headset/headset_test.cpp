@@ -74,6 +74,25 @@ TEST_F(Worn, ControllersAreTheHandsOfTheGame) {
     EXPECT_NEAR(angle(*input.device(InputDevice::RightHand)->rotation(), noRotation), 15, 0.1f);
 }
 
+TEST_F(Worn, AControllerThatIsAwayForAMomentHoldsOn) {
+    player.inputs["/user/hand/right/input/squeeze/value"] = {1, 0};
+    InputBridge& bridge = *world.input;
+    bridge.InputSource = Hestan::XRInputSource::ActionInput;
+    frames(5);
+    player.areHandsAway = true;
+    for (int i = 0; i < 20; ++i) {
+        frames(1);
+        ASSERT_FLOAT_EQ(bridge.RightGrip, 1) << i;
+    }
+    player.areHandsAway = false;
+    frames(5);
+    EXPECT_FLOAT_EQ(bridge.RightGrip, 1);
+    player.areHandsAway = true; // and stays away
+    frames(40);
+    EXPECT_FLOAT_EQ(bridge.RightGrip, 0);
+    EXPECT_FALSE(input.device(InputDevice::RightHand));
+}
+
 TEST_F(Worn, EachEyeSeesFromItsOwnPlaceAsFarAsItsLensShows) {
     SceneObject& head = eyesInTheDark();
     auto& ball = world.create("Ball").add<MeshRenderer>();

@@ -207,6 +207,37 @@ TEST(HeldStill, AHandGlidesOverATable) {
     }
 }
 
+TEST(HeldStill, AHandPushedIntoATableStaysAsThePlayerHoldsIt) {
+    for (float rate : rates)
+        for (Vector3 turn : {Vector3(0), Vector3(60, 0, 0), Vector3(-30, 0, 0), Vector3(0, 0, 90)}) {
+            SCOPED_TRACE(format("{0} frames a second, held at {1}", rate, turn));
+            FullHands w(rate);
+            FullHands::Side& side = w.sides[1];
+            w.world.box("Table", {0, 0.4f, 0.8f}, {2, 0.8f, 1});
+            for (float t = 0; t < 2; t += w.frame) { // 10 cm into it, then along it
+                float depth = clamp01(t) * 0.5f, way = std::max(t - 1, 0.0f) * 0.2f;
+                side.device->set(Pose{side.rest.position + Vector3(0, -depth, way), euler(turn)});
+                w.world.frame(w.frame);
+                if (t < 0.3f) continue; // it has yet to turn
+                ASSERT_LT(angle(side.hand->object().rotation(), euler(turn)), 20) << t;
+            }
+            EXPECT_LT(std::abs(side.hand->object().position().z - side.anchor->position().z), 0.02f);
+        }
+}
+
+TEST(HeldStill, AHandPushedAgainstACupboardDoesNotClimbIt) {
+    for (float rate : rates) {
+        FullHands w(rate);
+        FullHands::Side& side = w.sides[1];
+        w.world.box("Cupboard", {0, 0.605f, 1.1f}, {2, 1.21f, 1});
+        for (float t = 0; t < 1.5f; t += w.frame) {
+            side.device->set(Pose{side.rest.position + Vector3(0, 0, clamp01(t) * 0.25f)});
+            w.world.frame(w.frame);
+            ASSERT_LT(side.hand->object().position().y, 1.23f) << rate << ", " << t;
+        }
+    }
+}
+
 TEST(HeldStill, AHandThatPutsSomethingDownStaysAboveTheTable) {
     for (float rate : rates)
         for (const char* prop : {"pen", "oximeter", "bottle"}) {
