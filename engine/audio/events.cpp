@@ -1,6 +1,7 @@
 #include "engine/audio/events.h"
 
 #include "engine/content/content.h"
+#include "engine/core/log.h"
 #include "engine/reflect/json.h"
 
 namespace engine {
@@ -17,7 +18,11 @@ void SoundDescription::load() {
     bool areHere = std::all_of(clips.begin(), clips.end(), [](auto& clip) { return bool(clip); }); // somebody may have destroyed one
     if (!clips.empty() && areHere) return;
     std::vector<Keep<AudioClip>> loaded;
-    for (auto& address : event.clips) loaded.push_back(content().load<AudioClip>(address));
+    for (auto& address : event.clips) {
+        Keep<AudioClip> clip;
+        guarded(path, [&] { clip = content().load<AudioClip>(address); });
+        loaded.push_back(clip ? clip : AudioClip::make(address, std::vector<float>(4800), 1, 48000)); // silence: the game goes on
+    }
     clips = std::move(loaded);
 }
 int SoundDescription::length() {

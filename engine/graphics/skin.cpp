@@ -19,6 +19,17 @@ static BoneColumns columnsOf(const Matrix& m) {
     return columns;
 }
 static Four times(Four a, float b) { return a * Four{b, b, b, b}; }
+// Less than a fiftieth nobody sees.
+static bool isSquashed(const Matrix& m) {
+    float x = glm::length(Vector3(m[0])), y = glm::length(Vector3(m[1])), z = glm::length(Vector3(m[2]));
+    return std::abs(x - y) > 0.02f * x || std::abs(x - z) > 0.02f * x;
+}
+// What turns normals on a squashed bone, where they lean the other way than what lies below them.
+static BoneColumns leaningOf(const Matrix& m) {
+    Vector3 a(m[0]), b(m[1]), c(m[2]), bc = cross(b, c);
+    float side = dot(a, bc) < 0 ? -1.0f : 1.0f;
+    return columnsOf(Matrix(Vector4(bc * side, 0), Vector4(cross(c, a) * side, 0), Vector4(cross(a, b) * side, 0), Vector4(0)));
+}
 
 void SkinnedMeshRenderer::setBlendShapeWeight(int index, float weight) {
     if (index < 0 || (sharedMesh && index >= sharedMesh->blendShapeCount())) throw Error("{0} has no blend shape {1}", object().name(), index);
@@ -80,21 +91,21 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
     bool hasNormals = normals.size() == count, hasTangents = from.tangents.size() == count;
     bool hasBones = from.bonesPerVertex.size() == count && !from.bindPoses.empty();
 
-    static thread_local std::vector<BoneColumns> columns; // and one that moves nothing, for bones that are not there
-    columns.resize(places.size() + 1);
-    for (size_t i = 0; i < places.size(); ++i) columns[i] = columnsOf(places[i]);
-    columns.back() = {};
-    auto boneOf = [&](const BoneWeight& weight) -> const BoneColumns& { return columns[std::min(size_t(weight.bone), places.size())]; };
+    static thread_local std::vector<BoneColumns> columns, leaning; // and one that moves nothing, for bones that are not there
+    columns.resize(places.size() + 1), leaning.resize(places.size() + 1);
+    for (size_t i = 0; i < places.size(); ++i) {
+        columns[i] = columnsOf(places[i]);
+        columns[i].column[0][3] = isSquashed(places[i]); // a number that no place needs
+        leaning[i] = columns[i].column[0][3] ? leaningOf(places[i]) : columns[i];
+    }
+    columns.back() = leaning.back() = {};
+    auto numberOf = [&](const BoneWeight& weight) { return std::min(size_t(weight.bone), places.size()); };
+    auto boneOf = [&](const BoneWeight& weight) -> const BoneColumns& { return columns[numberOf(weight)]; };
 
     auto& toVertices = into.vertices.write();
     auto& toNormals = into.normals.write();
     auto& toTangents = into.tangents.write();
     toVertices.resize(count), toNormals.resize(hasNormals ? count : 0), toTangents.resize(hasTangents ? count : 0);
-    // Where something is squashed, normals lean the other way than what lies below them.
-    bool isEven = std::all_of(places.begin(), places.end(), [](const Matrix& m) {
-        float x = glm::length(Vector3(m[0])), y = glm::length(Vector3(m[1])), z = glm::length(Vector3(m[2]));
-        return std::abs(x - y) < 1e-3f * x && std::abs(x - z) < 1e-3f * x;
-    });
     Four least = {1e30f, 1e30f, 1e30f, 0}, most = -least;
     const BoneWeight* weight = from.boneWeights.data();
     for (size_t v = 0; v < count; ++v) {
@@ -120,11 +131,14 @@ void SkinnedMeshRenderer::deform(Mesh& into, const std::vector<Matrix>& places) 
             Four turned = times(x, d.x) + times(y, d.y) + times(z, d.z);
             return Vector3(turned[0], turned[1], turned[2]);
         };
-        if (hasNormals && isEven) {
+        if (hasNormals && x[3] == 0) {
             toNormals[v] = turn(normals[v]);
         } else if (hasNormals) {
-            Vector3 a(x[0], x[1], x[2]), b(y[0], y[1], y[2]), c(z[0], z[1], z[2]), n = normals[v], bc = cross(b, c);
-            toNormals[v] = normalized(bc * n.x + cross(c, a) * n.y + cross(a, b) * n.z) * (dot(a, bc) < 0 ? -1.0f : 1.0f);
+            const Vector3& n = normals[v];
+            auto lean = [&](const BoneColumns& bone) { return times(bone.column[0], n.x) + times(bone.column[1], n.y) + times(bone.column[2], n.z); };
+            Four sum = hangs ? Four{} : lean(leaning[0]);
+            for (const BoneWeight* each = weight - hangs; each != weight; ++each) sum += times(lean(leaning[numberOf(*each)]), each->weight);
+            toNormals[v] = normalized(Vector3(sum[0], sum[1], sum[2]));
         }
         if (hasTangents) toTangents[v] = Vector4(turn(Vector3(from.tangents[v])), from.tangents[v].w);
     }

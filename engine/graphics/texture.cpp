@@ -69,7 +69,11 @@ bool Texture::resize(int width, int height, PixelFormat format, bool withMipMaps
 }
 
 static float fromByte(uint8_t value) { return float(value) / 255; }
-static uint8_t toByte(float value) { return uint8_t(std::lround(clamp01(value) * 255)); }
+// Of each texel that is painted; a double has room for the exact half.
+static uint8_t toByte(float value) {
+    float inside = value > 0 ? std::min(value, 1.0f) : 0;
+    return uint8_t(double(inside * 255) + 0.5);
+}
 
 Color Texture::pixel(int x, int y) const {
     if (bytes.empty()) return {};

@@ -276,9 +276,38 @@ struct Opened : MeshCollider {
     using MeshCollider::state;
 };
 }
-void prepareHull(MeshCollider& collider) {
+struct ReadyHull {
+    std::unique_ptr<btConvexHullShape> shape;
+    std::vector<btVector4> planes;
+    Vector3 scale, massCenter;
+    float volume, innerRadius, outerRadius;
+    glm::mat3 inertia;
+};
+static std::unique_ptr<btConvexHullShape> copyOf(const btConvexHullShape& hull) {
+    auto copy = std::make_unique<btConvexHullShape>(&hull.getUnscaledPoints()->x(), hull.getNumPoints(), int(sizeof(btVector3)));
+    copy->setMargin(hull.getMargin());
+    if (auto* features = hull.getConvexPolyhedron()) copy->setPolyhedralFeatures(const_cast<btConvexPolyhedron&>(*features)); // it only reads them
+    return copy;
+}
+static void takeHull(ColliderState& c, const ReadyHull& hull) {
+    c.mesh.reset();
+    c.shape = copyOf(*hull.shape);
+    c.planes = hull.planes;
+    c.scale = hull.scale, c.massCenter = hull.massCenter, c.offset = Vector3{0};
+    c.volume = hull.volume, c.innerRadius = hull.innerRadius, c.outerRadius = hull.outerRadius;
+    c.inertia = hull.inertia;
+    c.kind = ColliderState::Kind::Hull;
+    c.hasItsHull = true;
+    c.object.setCollisionShape(c.shape.get());
+}
+std::shared_ptr<const ReadyHull> prepareHull(MeshCollider& collider, std::shared_ptr<const ReadyHull> known) {
     ColliderState& c = *(collider.*&Opened::state);
-    if (!c.on) buildShape(c);
+    if (c.on) return known;
+    if (known && known->scale == glm::abs(collider.object().worldScale())) return takeHull(c, *known), known;
+    buildShape(c);
+    if (c.kind != ColliderState::Kind::Hull) return nullptr;
+    auto& shape = static_cast<const btConvexHullShape&>(*c.shape);
+    return std::make_shared<ReadyHull>(ReadyHull{copyOf(shape), c.planes, c.scale, c.massCenter, c.volume, c.innerRadius, c.outerRadius, c.inertia});
 }
 
 // --- on another thread

@@ -2,21 +2,40 @@
 
 #include "engine/reflect/class.h"
 
+#include <array>
 #include <cmath>
+#include <typeinfo>
 
 namespace engine {
 
+namespace {
+struct Nature {
+    const std::type_info* type;
+    Value::Kind kind;
+    bool isKept;
+};
+}
+
+// Scripts see objects all the time, and four casts take 200 instructions: once for each class is enough.
+static Nature natureOf(Object& object) {
+    static thread_local std::array<Nature, 256> known{};
+    const std::type_info& type = typeid(object);
+    Nature& nature = known[(reinterpret_cast<uintptr_t>(&type) >> 4) % known.size()];
+    if (nature.type == &type) return nature;
+    Value::Kind kind = dynamic_cast<Function*>(&object) ? Value::Kind::Function
+                       : dynamic_cast<Table*>(&object)  ? Value::Kind::Table
+                       : dynamic_cast<Place*>(&object)  ? Value::Kind::Place
+                                                        : Value::Kind::Object;
+    return nature = {&type, kind, dynamic_cast<Counted*>(&object) != nullptr};
+}
+
 Value::Value(engine::Object* object) {
     if (!object || !object->isAlive()) return;
-    bool kept = dynamic_cast<Counted*>(object);
-    kind_ = !kept                           ? Kind::Object
-            : dynamic_cast<engine::Function*>(object) ? Kind::Function
-            : dynamic_cast<engine::Table*>(object)    ? Kind::Table
-            : dynamic_cast<engine::Place*>(object)    ? Kind::Place
-                                            : Kind::Object;
-    data.object = {object, object->life(), kept};
+    Nature nature = natureOf(*object);
+    kind_ = nature.kind;
+    data.object = {object, object->life(), nature.isKept};
     object->life()->refer();
-    if (kept) object->life()->keepers.fetch_add(1, std::memory_order_relaxed);
+    if (nature.isKept) object->life()->keepers.fetch_add(1, std::memory_order_relaxed);
 }
 
 void Value::copy(const Value& other) {

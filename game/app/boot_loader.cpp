@@ -159,10 +159,15 @@ Routine BootLoader::BringNewer() {
 
 void BootLoader::OnBootPrefabLoaded(Loading& handle) {
     if (handle.status != LoadStatus::Succeeded) return giveUp(handle.failure);
-    SceneObject& boot = static_cast<Template&>(*handle.result()).instantiate(world());
-    boot.setName("Boot");
-    boot.survivesScenes = true;
-    if (GameLaunch* launcher = boot.inChildren<GameLaunch>()) {
+    SceneObject* made = nullptr;
+    try {
+        made = &static_cast<Template&>(*handle.result()).instantiate(world());
+    } catch (const std::exception& error) { // what it is made of is read only here
+        return giveUp(error.what());
+    }
+    made->setName("Boot");
+    made->survivesScenes = true;
+    if (GameLaunch* launcher = made->inChildren<GameLaunch>()) {
         launcher->InitGameLauncher();
         launcher->StartGame();
     }

@@ -98,8 +98,9 @@ void DressData::SetHairColor(const Color& color) {
     if (!point) return logError("tofa_virtual is null");
     SceneObject* hair = wornAt(*point);
     if (!hair) return logError("tofa_virtual has no child");
+    hairColor = Color(color);
     for (Renderer* renderer : hair->allInChildren<Renderer>(true))
-        for (int i = 0; i < int(renderer->sharedMaterials().size()); ++i) renderer->writeBlock(i).setColor("_BaseColor", color);
+        for (int i = 0; i < int(renderer->sharedMaterials().size()); ++i) renderer->writeBlock(i).setColor("_BaseColor", hairColor);
 }
 
 // --- make-up: a level that is not in use has no tables

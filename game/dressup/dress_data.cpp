@@ -32,6 +32,7 @@ void DressData::onStart() {
     for (int l = 0; l < 4; ++l)
         if (levels[l].renderers) combiner().CombineLODSkinMesh(this, l);
     ComebineMeshComplete(0);
+    if (hairColor.a > 0) SetHairColor(hairColor);
 }
 void DressData::onDestroy() {
     for (int l = 0; l < 4; ++l) CleanTextures(l);
@@ -255,6 +256,8 @@ RenderTexture* DressData::GetFirstRenderTexture(int lodLevel) const {
 
 // --- loose things
 
+static constexpr std::string_view hairPoint = "tofa_virtual";
+
 void DressData::InitLODGroup() {
     _lodGroup = object().get<LodGroup>();
     if (!_lodGroup) {
@@ -324,6 +327,7 @@ void DressData::PutOn(Template* asset, const std::string& rootBone, Ref<SceneObj
     if (!asset) return logError("asset is null, rootBone: {0}", rootBone);
     SceneObject* point = FindVirtualPoint(rootBone);
     if (!point) return logError("root is null, rootBone: {0}", rootBone);
+    if (rootBone == hairPoint) hairColor = {0, 0, 0, 0};
     SceneObject& made = asset->instantiate(world(), point); // ahead of the former one's end: it may fail
     std::vector<SceneObject*> former = point->children();
     for (SceneObject* child : former)
@@ -393,6 +397,7 @@ DESCRIBE(Vestiary::DressData, Component) {
     field<&Self::eyeBrowColor>("eyeBrowColor");
     field<&Self::eyeLashColor>("eyeLashColor");
     field<&Self::eyeColor>("eyeColor");
+    field<&Self::hairColor>("hairColor");
     field<&Self::OnApplyColorsToSubMeshesFinished>("OnApplyColorsToSubMeshesFinished");
     field<&Self::tattooOverlayDataAsset>("tattooOverlayDataAsset");
 #define LEVEL(l, suffix)                                                                                     \

@@ -38,6 +38,7 @@ public:
     float ObjectSize = 1;
     float Lod0Transition = 0.5f, Lod1Transition = 0.25f, Lod2Transition = 0.1f; // shares of the screen's height
     engine::Color skinColor{1, 1, 1, 1}, eyeBrowColor{1, 1, 1, 1}, eyeLashColor{1, 1, 1, 1}, eyeColor{1, 1, 1, 1};
+    engine::Color hairColor{0, 0, 0, 0}; // transparent: as the hair came
     std::function<void()> OnApplyColorsToSubMeshesFinished;
     engine::Keep<OverlayDataAsset> tattooOverlayDataAsset;
 

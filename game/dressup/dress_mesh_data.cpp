@@ -53,6 +53,7 @@ void DressMeshData::RetrieveDataFromMesh(Mesh& mesh) {
 
 void DressMeshData::RetrieveDataFromCloth(Cloth& cloth) {
     clothSkinning = cloth.measured();
+    clothDamping = cloth.damping, clothGravity = cloth.gravity;
     clothSkinningSerialized.resize(clothSkinning.size());
     for (size_t i = 0; i < clothSkinning.size(); ++i) DressUtils::ConvertData(clothSkinning[i], clothSkinningSerialized[i]);
 }
@@ -207,7 +208,11 @@ void DressMeshData::ApplyDataToMesh(SkinnedMeshRenderer* renderer, DressSkeleton
     else if (skeleton.BoneExists(rootBoneHash)) renderer->rootBone = skeleton.GetBoneTransform(rootBoneHash);
 
     for (Cloth* former : renderer->object().all<Cloth>()) SceneObject::destroyNow(*former);
-    if (!clothSkinning.empty()) renderer->object().add<Cloth>().coefficients = clothSkinning;
+    if (!clothSkinning.empty()) {
+        Cloth& cloth = renderer->object().add<Cloth>();
+        cloth.coefficients = clothSkinning;
+        cloth.damping = clothDamping, cloth.gravity = clothGravity;
+    }
     if (!renderer->isEnabled()) renderer->setEnabled(true);
 }
 

@@ -211,6 +211,7 @@ void SkinnedMeshCombiner::CombineMeshes(DressMeshData& target, const std::vector
         for (const BoneWeight& weight : mesh.ManagedBoneWeights) target.ManagedBoneWeights.push_back({boneNow.at(size_t(weight.bone)), weight.weight});
         if (!settings.ignoreBlendShapes) shapes.copy(mesh, settings, target.blendShapes, first);
         if (hasCloth) cloth.add(mesh);
+        if (!mesh.clothSkinningSerialized.empty()) target.clothDamping = mesh.clothDamping, target.clothGravity = mesh.clothGravity;
         for (size_t part = 0; part < std::min(mesh.submeshes.size(), source.targetSubmeshIndices.size()); ++part) {
             if (source.targetSubmeshIndices[part] < 0) continue;
             auto& to = target.submeshes[size_t(source.targetSubmeshIndices[part])].triangles;

@@ -42,6 +42,7 @@ struct Worn {
     std::vector<Keep<Material>> materials;
     std::vector<PropertyBlock> blocks; // one a slot
     std::vector<ClothSkinningCoefficient> cloth;
+    float damping = 0, gravity = 0; // the cloth's
     DressRendererAsset settings;
     bool isEnabled;
 
@@ -49,7 +50,7 @@ struct Worn {
         : renderer(from), mesh(from.sharedMesh), bones(from.bones), rootBone(from.rootBone), materials(from.sharedMaterials()), settings(from),
           isEnabled(from.isEnabled()) {
         for (size_t i = 0; i < materials.size(); ++i) blocks.push_back(from.block(int(i)));
-        if (auto* own = from.object().get<Cloth>()) cloth = own->coefficients;
+        if (auto* own = from.object().get<Cloth>()) cloth = own->coefficients, damping = own->damping, gravity = own->gravity;
     }
     void putBack() {
         if (!renderer) return;
@@ -60,7 +61,10 @@ struct Worn {
         for (size_t i = 0; i < blocks.size(); ++i) renderer->setBlock(blocks[i], int(i));
         settings.ApplySettingsToRenderer(*renderer);
         for (Cloth* now : renderer->object().all<Cloth>()) SceneObject::destroyNow(*now);
-        if (!cloth.empty()) renderer->object().add<Cloth>().coefficients = cloth;
+        if (!cloth.empty()) {
+            Cloth& own = renderer->object().add<Cloth>();
+            own.coefficients = cloth, own.damping = damping, own.gravity = gravity;
+        }
         renderer->setEnabled(isEnabled);
     }
 };

@@ -40,21 +40,26 @@ struct Cut {
     Keep<Mesh> whole;
     uint32_t version; // of its vertices
     int count;
-    std::vector<std::pair<Keep<Mesh>, Keep<Surface>>> pieces; // as they are seen, and as they are felt
+    struct Piece {
+        Keep<Mesh> seen;
+        Keep<Surface> felt;
+        std::shared_ptr<const ReadyHull> hull; // once there was one
+    };
+    std::vector<Piece> pieces;
 };
 static PerWorld<std::vector<Cut>> cuts;
-static const Cut& cutOf(Mesh& mesh, int count) {
+static Cut& cutOf(Mesh& mesh, int count) {
     auto isIt = [&](const Cut& cut) { return cut.whole == &mesh && cut.version == mesh.vertices.version && cut.count == count; };
     if (auto known = std::ranges::find_if(*cuts, isIt); known != cuts->end()) return *known;
     Cut cut{&mesh, mesh.vertices.version, count, {}};
-    for (const Keep<Mesh>& piece : fracture(mesh, count, chance())) cut.pieces.emplace_back(piece, roughly(*piece));
+    for (const Keep<Mesh>& piece : fracture(mesh, count, chance())) cut.pieces.push_back({piece, roughly(*piece), nullptr});
     return cuts->emplace_back(std::move(cut));
 }
 
 void Breakable::prepare(Renderer& renderer, Mesh& mesh, int count) {
     auto* body = object().get<Body>();
     std::vector<MeshCollider*> forms;
-    for (auto& [seen, felt] : cutOf(mesh, count).pieces) {
+    for (auto& [seen, felt, hull] : cutOf(mesh, count).pieces) {
         SceneObject& shard = world().create("Shard", &renderer.object());
         shard.setActive(false);
         shard.setLayer(renderer.object().layer());
@@ -64,7 +69,7 @@ void Breakable::prepare(Renderer& renderer, Mesh& mesh, int count) {
         auto& form = shard.add<MeshCollider>();
         form.setConvex(true);
         form.setMesh(felt);
-        prepareHull(form);
+        hull = prepareHull(form, hull);
         // They lie within each other at first, and all at once would have to find out. Nobody sees it of splinters that fall.
         for (MeshCollider* other : forms) form.ignore(*other);
         forms.push_back(&form);

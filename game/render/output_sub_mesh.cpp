@@ -97,8 +97,15 @@ void OutputSubMesh::CombineMesh(SceneObject* target) {
     if (!target) return;
     std::vector<Part> parts; // what is shown: a mesh and a renderer on the same object
     for (MeshRenderer* renderer : target->allInChildren<MeshRenderer>())
-        if (auto* filter = renderer->object().get<MeshFilter>(); filter && !isCompanion(*renderer))
-            parts.push_back({filter, renderer->sharedMaterial(), renderer->sharedMaterial() ? renderer->sharedMaterial()->getColor(emissionColorName) : Color{0, 0, 0, 0}, {}});
+        if (auto* filter = renderer->object().get<MeshFilter>(); filter && !isCompanion(*renderer)) {
+            Keep<Mesh> mesh = filter->sharedMesh;
+            int materials = mesh && &filter->object() != target ? std::min(mesh->submeshCount(), int(renderer->sharedMaterials().size())) : 0;
+            for (int i = 0; i < std::max(materials, 1); ++i) {
+                Material* material = renderer->sharedMaterial(i);
+                parts.push_back({filter, materials > 1 ? GetSubMeshVerex(mesh->submesh(i), *mesh, i) : mesh, material,
+                                 material ? material->getColor(emissionColorName) : Color{0, 0, 0, 0}, {}});
+            }
+        }
     if (parts.empty()) return;
 
     SceneObject& whole = world().create("_Combine_" + target->name());
@@ -123,8 +130,8 @@ void OutputSubMesh::CombineMesh(SceneObject* target) {
 
     std::vector<Mesh::Part> meshes;
     for (const Part& part : parts) {
-        if (&part.filter->object() == target || !part.filter->sharedMesh) continue;
-        const Mesh& from = *part.filter->sharedMesh;
+        if (&part.filter->object() == target || !part.mesh) continue;
+        const Mesh& from = *part.mesh;
         auto mesh = make<Mesh>();
         mesh->vertices = from.vertices, mesh->normals = from.normals;
         std::vector<Vector2> places = from.uv[0].empty() ? std::vector<Vector2>(from.vertices.size(), Vector2(0.5f)) : from.uv[0].list();

@@ -21,6 +21,7 @@ public:
 private:
     struct Part {
         engine::Ref<engine::MeshFilter> filter;
+        engine::Keep<engine::Mesh> mesh; // of one material
         engine::Keep<engine::Material> material;
         engine::Color glow{0, 0, 0, 0};
         engine::Rect region;

@@ -59,12 +59,12 @@ void AssetLoadExtension::Release(Ref<Loading> handle) {
 // --- scenes
 
 // The game's rules, when they know how to do this with a scene.
-static Table* tellApp(const char* what, const std::string& address) {
-    Table* app = Varnholt::LuaManager::LuaEnv() ? Varnholt::LuaManager::Instance().App.get() : nullptr;
+static bool tellApp(const char* what, const std::string& address) {
+    Keep<Table> app = Varnholt::LuaManager::LuaEnv() ? Varnholt::LuaManager::Instance().App : nullptr;
     Keep<Function> function = app ? app->get(what).function() : nullptr;
-    if (!function) return nullptr;
+    if (!function) return false;
     function->call(app, address);
-    return app;
+    return true;
 }
 void AssetLoadExtension::prepare(const std::string& address) {
     guarded("preparing " + address, [&] {
@@ -74,9 +74,9 @@ void AssetLoadExtension::prepare(const std::string& address) {
 
 // Most scenes are rooms of the game: its rules take the player there, who keeps his rig.
 static bool enterRoom(const std::string& address) {
-    Table* app = tellApp("enter", address);
-    if (!app) return false;
-    if (auto* room = app->get("scene").as<SceneObject>()) World::current().onSceneLoaded.raise(*room);
+    if (!tellApp("enter", address)) return false;
+    Table* app = Varnholt::LuaManager::Instance().App.get(); // another one, when the rules have begun anew there
+    if (auto* room = app ? app->get("scene").as<SceneObject>() : nullptr) World::current().onSceneLoaded.raise(*room);
     return true;
 }
 std::string AssetLoadExtension::enter(Loading& scene, const std::string& name, int mode) {

@@ -165,14 +165,31 @@ class Piece:
         self.points = place[same]
         return self
 
-    def flat(self):
-        """The picture is laid on from the front and from behind, each on its half of it."""
+    def finer(self):
+        """Each triangle becomes four."""
+        edges = np.sort(np.concatenate([self.triangles[:, [i, (i + 1) % 3]] for i in range(3)]), axis=1)
+        edges, numbers = np.unique(edges, axis=0, return_inverse=True)
+        a, b = edges.T
+        def longer(values): return np.concatenate([values, (values[a] + values[b]) / 2])
+        nearer = np.concatenate([np.arange(len(self.points)), a])  # bones are not mixed within a triangle's width
+        count = len(self.triangles)
+        ab, bc, ca = (numbers.ravel()[i * count : (i + 1) * count] + len(self.points) for i in range(3))
+        x, y, z = self.triangles.T
+        triangles = np.concatenate([np.stack(t, 1) for t in ((x, ab, ca), (ab, y, bc), (ca, bc, z), (ab, bc, ca))])
+        return Piece(longer(self.points), longer(self.uv), longer(self.uv1), self.joints[nearer], self.weights[nearer], triangles,
+                     {name: longer(d) for name, d in self.shapes.items()})
+
+    def flat(self, chest=None):
+        """The picture is laid on from the front and from behind, each on its half of it. With the chest's half width that has
+        two thirds of it, and the sleeves the rest."""
         behind = self.normals()[self.triangles].mean(1)[:, 2] < 0
         key = self.triangles + np.where(behind, len(self.points), 0)[:, None]
         vertices, numbers = np.unique(key, return_inverse=True)
         low, high = self.points.min(0), self.points.max(0)
         made = self.taken(vertices % len(self.points), numbers.reshape(-1, 3))
         across = (made.points[:, 0] - low[0]) / (high[0] - low[0])
+        if chest:
+            across = np.interp(made.points[:, 0], (low[0], -chest, chest, high[0]), (0, 1 / 6, 5 / 6, 1))
         down = 1 - (made.points[:, 1] - low[1]) / (high[1] - low[1])
         on_back = vertices >= len(self.points)
         half = 0.5 - 2 * EDGE
@@ -341,29 +358,51 @@ def save_picture(name, colours):
         file.write(b"\x89PNG\r\n\x1a\n" + chunk(b"IHDR", head) + chunk(b"IDAT", zlib.compress(rows, 9)) + chunk(b"IEND", b""))
 
 
+def woven(size):
+    y, x = np.mgrid[0:size, 0:size] + 0.5
+    return y, x, np.repeat((0.94 + 0.03 * np.sin(x * np.pi / 2) * np.sin(y * np.pi / 2))[..., None], 3, 2)
+
+
 def cloth_pictures():
     size = 256
-    y, x = np.mgrid[0:size, 0:size] + 0.5
-    weave = 0.94 + 0.03 * np.sin(x * np.pi / 2) * np.sin(y * np.pi / 2)
-    plain = np.repeat(weave[..., None], 3, 2)
-
-    def striped(width, dark):
-        return plain * np.where((y // width) % 2 == 0, 1, dark)[..., None]
-
+    y, x, plain = woven(size)
     save_picture("plain", plain)
-    save_picture("stripes", striped(16, 0.55))
-    knit = 0.86 + 0.08 * np.abs(np.sin(x * np.pi / 8)) + 0.05 * np.sin((y + 4 * np.abs(np.sin(x * np.pi / 8))) * np.pi / 4)
+    # Tops are seen from near by
+    top, (v, u, fine) = 2 * size, woven(2 * size)
+    save_picture("stripes", fine * np.where((v // 32) % 2 == 0, 1, 0.55)[..., None])
+    save_picture("checks", fine * (1 - 0.22 * ((u // 32) % 2 == 0) - 0.22 * ((v // 32) % 2 == 0))[..., None])
+    knit = 0.86 + 0.08 * np.abs(np.sin(u * np.pi / 10)) + 0.05 * np.sin((v + 5 * np.abs(np.sin(u * np.pi / 10))) * np.pi / 5)
     sweater = np.repeat(knit[..., None], 3, 2)
-    heart = np.zeros((size, size, 1))  # on the chest; how much of each pixel it covers, or it would have steps
-    for dx, dy in np.ndindex(8, 8):
-        hx, hy = (x + dx / 8 - 0.44 - size * 0.25) / 9, -(y + dy / 8 - 0.44 - size * 0.38) / 36 + 0.25
-        heart[..., 0] += ((hx**2 + hy**2 - 0.6) ** 3 - hx**2 * hy**3 * 1.6 < 0) / 64
-    sweater *= 1 - heart * (0.05, 0.75, 0.7)
-    save_picture("knit", sweater)
-    denim = 0.80 + 0.10 * np.sin((x + y) * np.pi / 3) * 0.5 + 0.08 * np.cos(x / size * 4 * np.pi)
+    save_picture("ribs", sweater)
+    heart = np.zeros((top, top, 1))  # on the chest; how much of each pixel it covers, or it would have steps
+    for dx, dy in np.ndindex(4, 4):
+        hx, hy = (u + dx / 4 - 0.375 - top * 0.25) / 18, -(v + dy / 4 - 0.375 - top * 0.38) / 72 + 0.25
+        heart[..., 0] += ((hx**2 + hy**2 - 0.6) ** 3 - hx**2 * hy**3 * 1.6 < 0) / 16
+    save_picture("knit", sweater * (1 - heart * (0.05, 0.75, 0.7)))
+    # A coat: from its hem at 0.565 m to its collar at 1.465 m, its chest between a sixth and five sixths of each half
+    w = 2 * size
+    v, u = np.mgrid[0:w, 0:w] + 0.5
+    half = w * (0.5 - 2 * EDGE)
+    cx = ((u - w * EDGE) / half - 0.5) * 1.5 * 0.35  # metres from the middle, in front
+    cy = 1.465 - (v / w - EDGE) / (1 - 2 * EDGE) * 0.90
+    coat = np.repeat((0.955 + 0.012 * np.sin(u * np.pi / 2) * np.sin(v * np.pi / 2))[..., None], 3, 2)
+    front = u < w / 2
+    def soft(inside, colour): coat[:] = coat * (1 - (k := ramp(inside, -0.0012, 0.0012) * front)[..., None]) + k[..., None] * np.array(colour)
+    opening = (cy - 1.235) * 0.42 - abs(cx)
+    soft(np.minimum(opening + 0.036, cy - 1.180 - abs(cx) * 0.2), (0.90, 0.905, 0.90))  # lapels
+    soft(0.0016 - abs(np.minimum(opening + 0.036, cy - 1.180 - abs(cx) * 0.2)), (0.66, 0.68, 0.70))
+    soft(opening, (0.25, 0.52, 0.55))                                                       # the shirt
+    soft(np.minimum(opening, (cy - 1.36) * 0.6 - abs(cx)), (0.20, 0.43, 0.46))
+    soft(np.minimum(0.0014 - abs(cx + 0.012), 1.190 - cy), (0.66, 0.68, 0.70))            # where it closes
+    for height in (1.165, 1.075, 0.985, 0.895):
+        soft(0.0075 - np.hypot(cx, cy - height), (0.62, 0.64, 0.66))
+    for px, top, wide, deep in ((0.088, 1.265, 0.032, 0.07), (0.105, 0.930, 0.048, 0.13), (-0.105, 0.930, 0.048, 0.13)):
+        edge = np.minimum(wide - abs(cx - px), deep / 2 - abs(cy - top + deep / 2))
+        soft(0.0014 - abs(edge), (0.70, 0.72, 0.74))
+    soft(np.minimum(0.004 - abs(cx - 0.088), 0.018 - abs(cy - 1.262)), (0.15, 0.3, 0.6))  # a pen
+    save_picture("coat", coat)
+    denim = 0.82 + 0.025 * np.sin((u + v) * np.pi / 3) + 0.08 * np.cos(u / top * 4 * np.pi)
     save_picture("denim", np.repeat(denim[..., None], 3, 2))
-    checks = 1 - 0.22 * ((x // 16) % 2 == 0) - 0.22 * ((y // 16) % 2 == 0)
-    save_picture("checks", plain * checks[..., None])
     leather = 0.86 + 0.05 * np.sin(x * 0.9 + 2 * np.sin(y * 0.3)) * np.sin(y * 1.1)
     shoe = np.repeat(leather[..., None], 3, 2)
     shoe[y > size * 0.86] = 0.97  # the sole
@@ -391,14 +430,65 @@ def makeup_pictures():
     save_picture("eyeshadow", np.dstack([np.ones((64, 128, 3)), np.clip(lids * 1.1, 0, 1)]))
 
 
+def read_picture(data):
+    """Height x width x 3 or 4, 0 to 1, of 8 bits a channel."""
+    width, height, _, kind = struct.unpack(">IIBB", data[16:26])
+    at, packed = 8, b""
+    while at < len(data):
+        length, name = struct.unpack(">I4s", data[at : at + 8])
+        packed += data[at + 8 : at + 8 + length] if name == b"IDAT" else b""
+        at += 12 + length
+    channels = 4 if kind == 6 else 3
+    lines = np.frombuffer(zlib.decompress(packed), np.uint8).reshape(height, -1).astype(int)
+    rows = np.zeros((height + 1, width + 1, channels), int)
+    for y, line in enumerate(lines):
+        for x, value in enumerate(line[1:].reshape(width, channels)):
+            left, up, corner = rows[y + 1, x], rows[y, x + 1], rows[y, x]
+            guess = left + up - corner
+            away = abs(guess - left), abs(guess - up), abs(guess - corner)
+            nearest = np.where((away[0] <= away[1]) & (away[0] <= away[2]), left, np.where(away[1] <= away[2], up, corner))
+            rows[y + 1, x + 1] = (value + (0, left, up, (left + up) // 2, nearest)[line[0]]) % 256
+    return rows[1:, 1:] / 255
+
+
+def drawn(triangles, size):
+    """Where a picture of size x size pixels shows triangles, given as three places in it each."""
+    shown = np.zeros((size, size), bool)
+    for a, b, c in triangles * size:
+        low, high = np.floor(np.min([a, b, c], 0)).astype(int) - 1, np.ceil(np.max([a, b, c], 0)).astype(int) + 1
+        x, y = np.meshgrid(np.arange(max(low[0], 0), min(high[0], size)) + 0.5, np.arange(max(low[1], 0), min(high[1], size)) + 0.5)
+        area = np.cross(b - a, c - a)
+        if x.size and abs(area) > 1e-9:
+            inside = np.min([np.cross(q - p, np.stack([x, y], 2) - p) / area for p, q in ((a, b), (b, c), (c, a))], 0) > -0.2
+            shown[max(low[1], 0) : min(high[1], size), max(low[0], 0) : min(high[0], size)] |= inside
+    return shown
+
+
+def covered_skin(figure, covered):
+    """The skin without what clothes cover: it would come through them in a deep bend, and that of a coarse figure anywhere."""
+    view = figure.json["bufferViews"][next(i for i in figure.json["images"] if i["name"] == "skin")["bufferView"]]
+    start = view.get("byteOffset", 0)
+    skin = read_picture(figure.bytes[start : start + view["byteLength"]])[..., :3]
+    masks = {name: drawn(piece.uv[piece.triangles], len(skin)) for name, piece in covered.items()}
+    for names in (("arms",), ("legs",), ("arms", "legs")):
+        hidden = np.any([masks[name] for name in names], 0)
+        save_picture("skin_without_" + "_".join(names), np.dstack([skin, ~hidden]))
+
+
 def patient_pictures(figure):
-    """The skin and the eye as the patient has them."""
+    """The skin and the eye as the patient has them, and eyes of other colours."""
     for image in figure.json["images"]:
         if image["name"] in ("skin", "eye"):
             view = figure.json["bufferViews"][image["bufferView"]]
             start = view.get("byteOffset", 0)
+            data = figure.bytes[start : start + view["byteLength"]]
             with open(os.path.join(ROOM, image["name"] + ".png"), "wb") as file:
-                file.write(figure.bytes[start : start + view["byteLength"]])
+                file.write(data)
+            if image["name"] == "eye":
+                eye = read_picture(data)[..., :3]
+    bright, blue = eye.mean(2, keepdims=True), ramp(eye[..., 2:] - eye[..., :1], 0.03, 0.2)  # only the iris is blue
+    for name, colour in (("brown", (0.85, 0.45, 0.22)), ("grey", (1.02, 1.05, 1.06)), ("hazel", (1.25, 1.0, 0.42))):
+        save_picture("eye_" + name, eye * (1 - blue) + bright * colour * blue)
 
 
 # ---------------------------------------------------------------- what there is to wear
@@ -414,6 +504,13 @@ def main():
         x = np.abs(p[:, 0])
         along = ((np.stack([x, p[:, 1], p[:, 2]], 1) - SHOULDER) @ (WRIST - SHOULDER)) / ((WRIST - SHOULDER) @ (WRIST - SHOULDER))
         return x, p[:, 1], p[:, 2], along
+
+    def hung(piece):
+        """Around the hips: it goes along when the thighs rise."""
+        thighs, left = ramp(0.97 - piece.points[:, 1], 0, 0.16), ramp(piece.points[:, 0], -0.09, 0.09)
+        for i, (bone, weight) in enumerate((("Pelvis", 1 - thighs), ("L Thigh", thighs * left), ("R Thigh", thighs * (1 - left)))):
+            piece.joints[:, i], piece.weights[:, i] = names.index("Bip001 " + bone), weight
+        return piece
 
     # Skin, in parts: what is covered can be left out. The patient knows how deep each place lies below its shirt.
     x, y, z, along = fields(body)
@@ -433,15 +530,31 @@ def main():
     body.shapes = {}
     out.worn("eyes", joined([figure.mesh("l_eye"), figure.mesh("r_eye")]))
 
+    # What long sleeves and trousers hide
+    collar = np.maximum(1.415 - y, np.hypot(x, z + 0.018) - 0.067)
+    below_sweater = body.cut(np.minimum.reduce([y - 0.975, collar - 0.025, 1.440 - y, 0.90 - along]))
+    covered_skin(figure, {"arms": below_sweater, "legs": body.cut(np.minimum(0.985 - y, 0.26 - x))})
+
     # Tops
     out.worn("tshirt", figure.mesh("clothes", [0]).flat())
-    collar = np.maximum(1.415 - y, np.hypot(x, z + 0.018) - 0.067)
     sweater = body.cut(np.minimum.reduce([y - 0.945, collar, 1.465 - y, 0.93 - along]))
-    out.worn("sweater", sweater.smoothed(6).grown(lambda p: 0.0125 + 0.006 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).flat())
+    out.worn("sweater", sweater.smoothed(6).grown(lambda p: 0.0125 + 0.013 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).flat())
     neckline = np.maximum(1.335 + 0.05 * ramp(-z, 0, 0.05) - y, x - 0.066)
     armhole = np.minimum(np.maximum(0.132 - x, 1.255 - y), 0.21 - x)
     tank = body.cut(np.minimum.reduce([y - 0.945, neckline, armhole, 1.465 - y]))
     out.worn("tank", tank.smoothed(2).grown(lambda p: 0.0085 + 0.008 * ramp(1.05 - p[:, 1], 0, 0.1)).flat())
+
+    # A doctor's coat, open to the shirt below it, which is painted on; and gloves
+    chest = body.cut(np.minimum.reduce([y - 0.900, collar, 1.465 - y, 0.95 - along])).smoothed(6)
+    chest.grown(lambda p: 0.0165 + 0.012 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2))
+    around = np.arange(56) * 2 * np.pi / 56
+    tails = []
+    for t in np.linspace(0, 1, 12):
+        flare = t * 0.050 + 0.006 * t * np.sin(7 * around)
+        tails.append(np.stack([(0.183 + flare) * np.cos(around), np.full(56, 0.985 - 0.42 * t), -0.004 + (0.140 + flare) * np.sin(around)], 1))
+    tails = hung(outward(solid(tails, (False, False))))
+    out.worn("coat", joined([chest, tails]).flat(0.175))
+    out.worn("gloves", body.cut(np.minimum(along - 0.90, x - 0.25)).grown(0.0014).flat())
 
     # Trousers
     short = figure.mesh("clothes", [1])
@@ -454,10 +567,7 @@ def main():
         height = 1.010 - 0.47 * t
         flare, folds = ramp(t, 0, 0.25) * 0.040 + t * 0.085, 0.010 * ramp(t, 0.2, 1) * np.sin(9 * around)
         rings.append(np.stack([(0.143 + flare + folds) * np.cos(around), np.full(56, height), -0.006 + (0.112 + flare + folds) * np.sin(around)], 1))
-    skirt = outward(solid(rings, (False, False)))
-    thighs, left = ramp(0.97 - skirt.points[:, 1], 0, 0.16), ramp(skirt.points[:, 0], -0.09, 0.09)  # it goes along when they rise
-    for i, (bone, weight) in enumerate((("Pelvis", 1 - thighs), ("L Thigh", thighs * left), ("R Thigh", thighs * (1 - left)))):
-        skirt.joints[:, i], skirt.weights[:, i] = names.index("Bip001 " + bone), weight
+    skirt = hung(outward(solid(rings, (False, False))))
     skirt.uv1[:, 0] = ramp(0.93 - skirt.points[:, 1], 0, 0.35)  # how free it hangs
     out.worn("skirt", skirt)
 
@@ -515,6 +625,41 @@ def main():
     down = ramp(1.640 - long.points[:, 1], 0, 0.08) * ramp(0.035 - long.points[:, 2], 0, 0.05)
     long.points = long.points + np.stack([long.points[:, 0] * 0.18 * down, -0.16 * down, -0.020 * down], 1)
     out.loose("hair_long", long, "tofa_virtual")
+
+    # Hair that is cut from the scalp, which the model has below its own
+    def scalp(piece):
+        """How far within the hairline a place is, in metres: it runs over the forehead, around the ears and down to the neck."""
+        px, py, pz = piece.points.T
+        line = 1.600 + 0.062 * ramp(pz, 0.020, 0.070) - 0.070 * ramp(-pz, 0.030, 0.085)
+        beside_ear = np.maximum(np.hypot(py - 1.578, pz + 0.014) - 0.043, 0.0735 - abs(px))
+        return np.minimum.reduce([py - line, 0.2 - abs(px), beside_ear])
+
+    def grown_hair(inside, thick, fade=0.02):
+        piece = body.cut(inside(body)).finer()
+        return piece.grown((0.0012 + thick * ramp(inside(piece), 0, fade) ** 0.5)[:, None])
+
+    out.loose("hair_cropped", grown_hair(scalp, 0.004), "tofa_virtual")
+    out.loose("hair_ring", grown_hair(lambda piece: np.minimum.reduce([scalp(piece), 1.672 - 0.2 * ramp(-piece.points[:, 2], 0, 0.1) * 0.1 - piece.points[:, 1], 0.030 - piece.points[:, 2]]), 0.009, 0.035), "tofa_virtual")
+    curls = grown_hair(scalp, 0.014)
+    middles = []
+    for p in curls.points[scalp(body.cut(scalp(body)).finer()) > 0.004]:
+        if all(np.linalg.norm(p - m) > 0.021 for m in middles):
+            middles.append(p)
+    near = np.linalg.norm(curls.points[:, None] - np.array(middles)[None], axis=2).min(1)
+    curls.grown((0.016 * np.sqrt(np.clip(1 - (near / 0.0165) ** 2, 0, 1)))[:, None])
+    out.loose("hair_curls", curls, "tofa_virtual")
+
+    # A beard goes along with the mouth
+    talks = figure.mesh("body", shapes=("jaw_open", "mouth_a", "mouth_e", "mouth_i", "mouth_o", "mouth_u", "smile", "pain"))
+
+    def chin(piece):
+        px, py, pz = piece.points.T
+        cheek = 1.514 + 0.060 * ramp(abs(px), 0.030, 0.074) + 0.038 * ramp(0.040 - abs(px), 0, 0.022) * ramp(pz, 0.075, 0.085)
+        lips = np.hypot(px / 2.7, py - 1.5325) - 0.0095
+        return np.minimum.reduce([cheek - py, py - 1.462 - 0.03 * ramp(0.07 - pz, 0, 0.06), lips, pz + 0.002, 0.2 - abs(px)])
+
+    beard = talks.cut(chin(talks)).finer()
+    out.worn("beard", beard.grown((0.0008 + 0.0065 * ramp(chin(beard), 0, 0.022) ** 0.7)[:, None]))
 
     turn = np.arange(28) * 2 * np.pi / 28
     parts = []

@@ -1,16 +1,21 @@
--- Without a headset the middle of the screen is what the player points at. A thing there comes to the hand that grips, that
--- hand takes a limb of the patient, and what is let go over its place goes there: an oximeter onto a patient's finger.
+-- Without a headset the player points with a dot: where the mouse is, or in the middle of the screen. A thing there comes to the
+-- hand that grips, that hand takes a limb of the patient, and what is let go over its place goes there: an oximeter onto a finger.
 local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, held = {}, on = {} }
 
 local REACH = 2 -- metres from the eyes
 local NEAR = 5  -- degrees beside a thing that still mean it
+local SLIM = 3  -- degrees beside a patient's hand that mean it, and not the knee on which it lies
 local SPREAD = REACH * math.tan(math.rad(NEAR))
 local SIDES = { [Hestan.ControllerHand.Left] = "Left", [Hestan.ControllerHand.Right] = "Right" }
 
 function aim:begin()
     self.mark = engine.Instantiate("ui/aim")
     self.ring = self.mark:Find("Ring")
+    self.parts = { self.ring:GetComponent("engine.Rectangle"), self.mark:Find("Dot"):GetComponent("engine.Rectangle") }
     self.centre = self.mark:GetComponent("Palmvane.Interaction.CenterRaycastInteraction")
+    self.target = engine.Create("Target") -- its ray goes there
+    self.target.survivesScenes = true
+    self.centre.referenceRectTransform = self.target:AddComponent("engine.Rectangle")
     self.centre.OnCheckRaycast:add(function(hits) -- what it hits comes to the hand
         local thing = self.on.thing
         self.centre.lastHasHit = engine.IsAlive(thing)
@@ -24,6 +29,34 @@ function aim:begin()
         local side = not hand.IsProp and SIDES[hand.HandSide]
         if side then self.hands[side] = hand end
     end
+end
+
+-- The dot is where the mouse points. It is in the middle while that turns the view, until it is moved again, and for who turns
+-- by other means or has no mouse.
+local TURNED = 0.2 -- degrees in a frame
+local RESTING = 0.15 -- seconds: the pointer, hidden meanwhile, comes back to where it was, which is no movement
+function aim:follow_pointer(camera)
+    self.pointer = self.pointer or engine.Load("input/pointer", engine.InputAction)
+    self.looking = self.looking or engine.Load("input/look", engine.InputAction)
+    local place, ahead, rest = self.pointer:ReadValue2D(), camera.object.forward, self.rest or 0
+    if self.looking:IsPressed() then
+        self.place, rest = nil, RESTING
+    elseif rest > 0 then
+        rest = rest - engine.Time.unscaledFrameTime
+    elseif self.pointed and (place - self.pointed).length > 0 then
+        self.place = place
+    elseif self.before and engine.Vector3.Angle(ahead, self.before) > TURNED then
+        self.place = nil
+    end
+    self.pointed, self.before, self.rest = place, ahead, rest
+
+    local screen = camera.pixelRect
+    local x, y = screen.width / 2, screen.height / 2
+    if self.place then x, y = self.place.x, self.place.y end
+    local way = camera:ScreenPointToRay(engine.Vector3(x, y, 0))
+    local anchor = engine.Vector2(x / screen.width, y / screen.height)
+    for _, part in ipairs(self.parts) do part.anchorMin, part.anchorMax = anchor, anchor end
+    return way.direction
 end
 
 -- Things come to the hand, also from a place for them. What hangs on a joint, or stands in the air, stays.
@@ -101,17 +134,21 @@ end
 -- is the place. Right under the dot the nearest one counts.
 function aim:look(is_over_place)
     local on, least, nearest = {}, NEAR, REACH
+    local palm, beside = nil, SLIM
     for _, collider in ipairs(engine.Space.OverlapCapsule(self.eye, self.eye + self.ahead * REACH, SPREAD)) do
         local use, owner = first_use(self:owners_of(collider))
         if use and not (use == "handle" and is_over_place) then
             local off, far, place = self:miss(collider)
             if use == "button" and off == 0 and far < REACH then return { button = owner, at = place } end -- what lies beside it stays there
+            if use == "limb" and far < REACH and off < beside and owner.name:find("Hand") then
+                palm, beside = { limb = owner, at = place }, off
+            end
             if use ~= "button" and far < REACH and (off < least or (off == least and far < nearest)) then
                 on, least, nearest = { [use] = owner, at = place }, off, far
             end
         end
     end
-    return on
+    return on.limb and palm or on
 end
 
 -- By how many degrees the dot misses a point, and how far away that is.
@@ -196,20 +233,45 @@ function aim:place_for(item)
         return false
     end)
 end
--- Whether a hand holds something over its place.
+-- What has no place there is laid down where the dot is: from the hand it would fall at the player's feet, out of his sight.
+-- What is let go with a swing is thrown.
+local SWING = 1.5 -- metres a second
+local GAP = 0.01  -- metres
+local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
+local function lay_down(item, eye, ahead, is_flying)
+    local body, hangs = item.object:GetComponent(engine.Body), item.object:GetComponent("RopePoint")
+    if not is_loose(item) or hangs or body.isKinematic or (not is_flying and body.velocity.length > SWING) then return end
+    local hit = engine.Space.Ray(eye, ahead, REACH, SOLID, engine.Triggers.Ignore)
+    if not hit or not hit.collider or hit.collider.body == body then return end
+    local depth = 0 -- of the thing, towards what it is laid on
+    for _, collider in ipairs(item.object:GetComponentsInChildren(engine.Collider)) do
+        if not collider.isTrigger and collider.body == body then
+            local nearest = collider:ClosestPoint(item.object.position - hit.normal * 10)
+            depth = math.max(depth, engine.Vector3.Dot(item.object.position - nearest, hit.normal))
+        end
+    end
+    item.object.position = hit.point + hit.normal * (depth + GAP)
+    body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
+end
+
+-- Whether a hand holds something over its place. Who only taps the key lets go while the thing is still on its way: it goes back.
 function aim:put_on()
     local held, is_over = {}, false
     for _, side in ipairs(self.sides) do
-        local item = self.hands[side] and self.hands[side].HeldGrabbable
-        if item and not item.attachToGrabbable then held[item], is_over = true, is_over or self:place_for(item) ~= nil end
+        local hand = self.hands[side]
+        local item, flying = hand and hand.HeldGrabbable, hand and hand.RemoteGrabbingGrabbable
+        if item and not item.attachToGrabbable then held[item], is_over = "held", is_over or self:place_for(item) ~= nil end
+        if flying and not item then held[flying] = "flying" end
     end
-    for item in pairs(self.held) do
+    for item, how in pairs(self.held) do
         local place = engine.IsAlive(item) and not item.BeingHeld and not item.attachToGrabbable and self:place_for(item)
         local oximeter = place and item.object:GetComponent(OximeterController)
         if oximeter then
             oximeter:OnPutOnPhone(place:GetComponent("Hestan.SnapZone"))
         elseif place then
             place:GetComponent("Hestan.SnapZone"):GrabGrabbable(item, true)
+        elseif place == nil then -- it is free, and nothing takes it
+            lay_down(item, self.eye, self.ahead, how == "flying")
         end
     end
     self.held = held
@@ -224,12 +286,12 @@ function aim:update()
         if is_wanted then self:begin() else self:dispose() end
     end
     if not self.mark then return end
-    local eye = engine.Camera.main.object
-    self.eye, self.ahead = eye.position, eye.forward
+    self.eye, self.ahead = engine.Camera.main.object.position, self:follow_pointer(engine.Camera.main)
     local is_over_place = self:put_on()
     self.on = self:look(is_over_place)
     local on = self.on
     self.centre.enabled = on.thing ~= nil -- it casts a ray in each frame
+    if on.thing then self.target.position = on.at end
     if on.button then self:push() elseif on.limb then self:hold() end
     self.ring:SetActive(self.centre.LastHitObject ~= nil or is_over_place or (on.button or on.limb or on.handle) ~= nil)
 end
@@ -246,6 +308,7 @@ end
 
 function aim:dispose()
     if engine.IsAlive(self.mark) then GameUtility.Destroy(self.mark) end
+    if engine.IsAlive(self.target) then GameUtility.Destroy(self.target) end
     self.mark, self.held, self.on = nil, {}, {}
 end
 

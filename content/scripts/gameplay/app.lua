@@ -36,8 +36,14 @@ function app:enter(scene)
         local item = hand.HeldGrabbable
         if not (item and item.object.survivesScenes) then hand:TryRelease() end -- or it would stay below the hand
     end
-    local former = self.scene or engine.Find("Boot/Ground")
-    self.scene, self.stands = engine.EnterScene(scene), false
+    local former, address = self.scene or engine.Find("Boot/Ground"), self.address
+    self.address = nil
+    local done, made = pcall(engine.EnterScene, scene)
+    if not done then -- the present one still stands, but without what its rules had put there
+        if address then self:enter(address) end
+        error(made, 0)
+    end
+    self.scene, self.address, self.stands = made, scene, false
     if engine.IsAlive(former) then GameUtility.Destroy(former) end -- at once, or the parts would find its things
     self:place_player()
     self:load_room(scene:match("[^/]+$"))

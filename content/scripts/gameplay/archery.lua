@@ -4,10 +4,10 @@ local aim = require "gameplay.aim"
 local archery = {}
 
 local PACE = 1.2 -- metres a second
--- In the view, in metres: where the bow is held meanwhile, beside what the dot is on, and where the arrow is pointed. It falls
--- on its way.
+-- In the view, in metres: where the bow is held meanwhile, and where the arrow is pointed, so far ahead and above the dot. It
+-- falls on its way.
 local AT_EYES = { Left = engine.Vector3(-0.1, -0.12, 0.6), Right = engine.Vector3(0.1, -0.12, 0.6) }
-local AIM = engine.Vector3(0, 0.3, 8)
+local FAR, ABOVE = 8, engine.Vector3(0, 0.3, 0)
 local OTHER = { Left = "Right", Right = "Left" }
 
 local function held_bow()
@@ -42,9 +42,10 @@ function archery:update(passed)
         self.drawn = (bow.ArrowRest.position - bow.ArrowKnock.position).length
     end
     if bow.GrabbedArrow and bow.StringDistance < 0.95 * bow.MaxStringDistance then self.drawn = self.drawn + PACE * passed end
-    local rest = engine.Camera.main.object:InverseTransformPoint(bow.ArrowRest.position)
+    local eye = engine.Camera.main.object
+    local rest, goal = eye:InverseTransformPoint(bow.ArrowRest.position), eye:InverseTransformDirection(aim.ahead) * FAR + ABOVE
     self:place(side, AT_EYES[side])
-    self:place(OTHER[side], rest - (AIM - rest).normalized * self.drawn)
+    self:place(OTHER[side], rest - (goal - rest).normalized * self.drawn)
 end
 
 return archery

@@ -1,7 +1,8 @@
 -- At a desk, with mouse and keyboard: a card names the task and the first keys until the player has read it, and H shows all.
 local desk = {}
 
-local READING = 16 -- seconds
+local READING, GLANCE = 16, 8 -- seconds: the keys, and a task that is new
+local STEP = 0.3   -- metres
 local DOWN = 25    -- degrees of the first look: what one needs lies lower than the eyes, and the ceiling shows nothing
 
 local device
@@ -24,6 +25,12 @@ function desk.place_player()
     if not start then return end
     engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(start.position, turn)
     engine.FindComponent(Hestan.VREmulator).mouseRotationY = DOWN
+    desk.first_place = start.position
+end
+-- A headset shows more: who has not walked yet stands between the trolleys with it, and not before one.
+local function leave_first_place()
+    local way = desk.first_place and engine.FindComponent(Hestan.HestanPlayerController).object.position - desk.first_place
+    if way and engine.Vector3(way.x, 0, way.z).length < STEP then app:place_player() end
 end
 
 -- The mouse points: a hand that hangs on the view would press whatever panel it happens to be over.
@@ -34,12 +41,8 @@ end
 function desk:begin()
     let_mouse_point(true)
     self.keys = engine.Instantiate("ui/keys")
-    if app.room and app.room.task then
-        self.keys:Find("First/Title"):GetComponent("engine.Label").text = "<b>" .. app.room.task .. "</b>"
-    end
-    self:show("First")
+    self:show_task("First", READING)
     self.key = engine.Load("input/keys", engine.InputAction)
-    self.reading = app.timers:after(READING, function() self:show() end)
     -- A controller's stick either walks or teleports. Here each has its own keys, and the emulator walks by itself.
     local movement = engine.FindComponent(Hestan.LocomotionManager)
     self.walks = movement.SelectedLocomotion
@@ -58,6 +61,7 @@ function desk:finish()
     app.timers:cancel(self.reading)
     GameUtility.Destroy(self.keys)
     self.keys = nil
+    leave_first_place()
     engine.FindComponent(Hestan.LocomotionManager):ChangeLocomotion(self.walks, false)
     engine.Load("input/locomotion", engine.InputAction):Enable()
     self.fader.enabled = true
@@ -65,7 +69,15 @@ function desk:finish()
     turning.RotationType, turning.SmoothTurnSpeed = self.turns, self.pace
 end
 
-function desk:enter() self.is_placed = false end
+-- What there is to do now. The board that tells it, too, is mostly out of sight.
+function desk:show_task(card, time)
+    self.task = app.room and app.room.task
+    if self.task then self.keys:Find(card .. "/Title"):GetComponent("engine.Label").text = "<b>" .. self.task .. "</b>" end
+    self:show(card)
+    self.reading = app.timers:after(time, function() self:show() end)
+end
+
+function desk:enter() self.is_placed, self.first_place = false, nil end
 
 function desk:update()
     local is_here = is_desk()
@@ -74,6 +86,8 @@ function desk:update()
     end
     if is_here and not self.is_placed then desk.place_player() end
     self.is_placed = true
+    local task = app.room and app.room.task
+    if self.keys and task and task ~= self.task and self.shown ~= "All" then self:show_task("Task", GLANCE) end
     if self.keys and self.key:WasPerformed() then self:show(self.shown ~= "All" and "All" or nil) end
 end
 -- One of the cards, or none.
@@ -81,7 +95,7 @@ function desk:show(card)
     app.timers:cancel(self.reading)
     self.shown = card
     self.keys:SetActive(card ~= nil)
-    for _, name in ipairs({ "First", "All" }) do self.keys:Find(name):SetActive(name == card) end
+    for _, name in ipairs({ "First", "Task", "All" }) do self.keys:Find(name):SetActive(name == card) end
 end
 function desk:pause()
     if self.keys then self.keys:SetActive(false) end -- they would hide the menu

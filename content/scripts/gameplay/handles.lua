@@ -1,6 +1,6 @@
 -- Without a headset, a lever, a drawer or a wheel cannot come to the hand. The hand that grips goes to the one under the dot
--- instead, and from then on it is where the player looks: he pulls and turns by looking about and by walking. On a ladder it
--- pulls him up, and a stethoscope is held against what he looks at.
+-- instead, and from then on it is where the player looks: he pulls and turns by looking about and by walking, or drags it with
+-- the mouse. On a ladder the hand pulls him up, and a stethoscope is held against what he looks at.
 local aim = require "gameplay.aim"
 local handles = { reaching = {} }
 
@@ -24,6 +24,7 @@ end
 function handles:reach(side, thing, place)
     local eye = engine.Camera.main.object
     local way = { thing = thing, left = LONGEST, place = eye:InverseTransformPoint(place), height = place.y }
+    way.far = way.place.length
     way.wrist = thing:GetComponent(Hestan.HingeHelper) and self:wrist_for(side, thing)
     if way.wrist then way.follow = self.turn
     elseif thing:GetComponent(Hestan.Climbable) then way.follow = self.climb
@@ -31,6 +32,15 @@ function handles:reach(side, thing, place)
     self:start(side, way)
     aim.hands[side].FreshGrip = false -- it takes nothing by itself on the way
     put(side, way.place)
+end
+-- The mouse drags what is held, in step with the pointer.
+function handles:drag(side, way)
+    local ahead = aim.place and engine.Camera.main.object:InverseTransformDirection(aim.ahead)
+    if ahead and way.pointed then
+        way.place = way.place + (ahead - way.pointed) * way.far
+        put(side, way.place)
+    end
+    way.pointed = ahead
 end
 -- What the hand hangs on, turned as it holds the dial by the nearest of its grips.
 function handles:wrist_for(side, thing)
@@ -47,7 +57,8 @@ function handles:wrist_for(side, thing)
 end
 -- A dial turns with the view, further than a head does. The hand stays on it.
 function handles:turn(_, way)
-    local yaw, wrist = engine.Camera.main.object.eulerAngles.y, way.wrist
+    local ahead, wrist = engine.Camera.main.object:TransformDirection(way.place), way.wrist
+    local yaw = math.deg(math.atan(ahead.x, ahead.z))
     wrist.turned, wrist.yaw = wrist.turned + WRIST * ((yaw - (wrist.yaw or yaw) + 180) % 360 - 180), yaw
     local turn = engine.Quaternion.AngleAxis(wrist.turned, way.thing.up)
     wrist.object.position, wrist.object.rotation = way.thing.position + turn * wrist.arm, turn * wrist.rotation
@@ -84,7 +95,10 @@ end
 
 function handles:take(side, hand, passed)
     local way = self.reaching[side]
-    if way.grip then return way.follow and way.follow(self, side, way, passed) end
+    if way.grip then
+        if way.far then self:drag(side, way) end
+        return way.follow and way.follow(self, side, way, passed)
+    end
     way.left = way.left - passed
     if way.wrist then way.wrist.object.position, way.wrist.object.rotation = way.thing.position + way.wrist.arm, way.wrist.rotation end
     local goal = hand.handPhysics.AttachTo

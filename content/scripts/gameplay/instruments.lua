@@ -189,6 +189,12 @@ function instruments:ready_swab(swab)
     end)
 end
 
+-- The tube around the player's neck pushes no patient: also for a room to call when the next one comes.
+function instruments:meet_patient()
+    if not engine.IsAlive(self.tube) or not self.room or not engine.IsAlive(self.room.patient) then return end
+    GameUtility.IgnoreCollision(self.tube.rope, self.room.patient, self.worn or false)
+end
+
 function instruments:wear(on)
     local ears = engine.IsAlive(self.tube) and self.tube.ropeStart
     if not ears or self.worn == on or (on and self.tube.ropeStartGrabbable.BeingHeld) then return end
@@ -196,7 +202,7 @@ function instruments:wear(on)
     ears:GetComponent("engine.Body").isKinematic = on
     ears:SetParent(on and engine.Camera.main.object or self.tube.object)
     GameUtility.IgnoreCollision(ears, engine.Find("PlayerController"), on)
-    if self.room and engine.IsAlive(self.room.patient) then GameUtility.IgnoreCollision(self.tube.rope, self.room.patient, on) end
+    self:meet_patient()
     if not on then return end
     ears.localPosition = engine.Vector3(0, -0.36, 0.02)
     ears.localEulerAngles = engine.Vector3(-10, 0, 0)

@@ -1,4 +1,5 @@
 -- A mirror is an open window: behind it stands a second body, which does what the player's own does.
+local people = require "gameplay.people"
 local mirror = {}
 mirror.__index = mirror
 
@@ -17,6 +18,7 @@ function mirror.hang(place)
     local bind = self.body:GetComponent("Hestan.PlayerSkinBindingHelper")
     bind:StartBind()
     self.seen = bind:CreateDummyAvatar(V(0, 0, 0), engine.Quaternion.Euler(0, 0, 0), self.beyond).object
+    people.dress(self.seen, "doctor")
     return self
 end
 
@@ -44,6 +46,12 @@ function mirror:show_figure(address, figure)
     add(figure, copy)
     self.copies[#self.copies + 1] = pairs_of
     return copy
+end
+
+-- They have gone, and others may come.
+function mirror:hide_figures()
+    for _, copy in ipairs(self.copies) do GameUtility.Destroy(copy[1][2]) end
+    self.copies = {}
 end
 
 -- After the frame: all bones have their places.

@@ -1,28 +1,80 @@
--- Who the patients are: a dozen persons that one tells apart by skin, hair and gown. They come in turn, and a player who is
--- here for the first time meets the first one, so recordings stay the same.
+-- Who people are: a dozen that one tells apart by face, hair and clothes, and the doctor. Patients come in turn, and a player
+-- who is here for the first time meets the first one, so recordings stay the same.
 local people = {}
 
--- Tints over the model's own pictures (skin, gown), and plain colours (shorts, hair).
+local HAIR = {
+    short = "wardrobe/hair/short", cropped = "wardrobe/hair/cropped", curls = "wardrobe/hair/curls",
+    ring = "wardrobe/hair/ring", long = "wardrobe/hair/long", bun = "wardrobe/hair/bun",
+}
+local EYES = { brown = "wardrobe/eye_brown", grey = "wardrobe/eye_grey", hazel = "wardrobe/eye_hazel", green = "pictures/eye_green" }
+
+-- `skin` and `gown` are tints over the model's own pictures. `face` says how long, deep and broad a head is, `belly` how deep and
+-- broad a waist. `wears` is what somebody came in from the street; who is `bedded` is here for longer, and in a gown.
 local PERSONS = {
-    { skin = { 1, 1, 1 },          gown = { 1, 1, 1 },          shorts = { 0.08, 0.27, 0.37 }, hair = { 0.07, 0.03, 0.014 } },
-    { skin = { 0.52, 0.39, 0.32 }, gown = { 1, 0.85, 0.45 },    shorts = { 0.3, 0.12, 0.05 },  hair = { 0.008, 0.006, 0.005 } },
-    { skin = { 1, 0.95, 0.92 },    gown = { 0.6, 0.75, 1 },     shorts = { 0.05, 0.08, 0.25 }, hair = { 0.6, 0.38, 0.13 } },
-    { skin = { 0.72, 0.58, 0.48 }, gown = { 1, 0.6, 0.6 },      shorts = { 0.3, 0.05, 0.08 },  hair = { 0.015, 0.01, 0.01 } },
-    { skin = { 1, 0.9, 0.86 },     gown = { 0.6, 0.95, 0.6 },   shorts = { 0.05, 0.2, 0.08 },  hair = { 0.42, 0.1, 0.02 } },
-    { skin = { 0.9, 0.8, 0.7 },    gown = { 0.85, 0.65, 1 },    shorts = { 0.15, 0.06, 0.3 },  hair = { 0.5, 0.5, 0.52 } },
-    { skin = { 0.42, 0.31, 0.27 }, gown = { 0.55, 0.95, 0.95 }, shorts = { 0.04, 0.22, 0.24 }, hair = { 0.005, 0.005, 0.005 } },
-    { skin = { 0.96, 0.86, 0.75 }, gown = { 1, 0.72, 0.4 },     shorts = { 0.2, 0.2, 0.22 },   hair = { 0.01, 0.01, 0.015 } },
-    { skin = { 0.58, 0.43, 0.35 }, gown = { 0.95, 0.95, 0.6 },  shorts = { 0.1, 0.25, 0.1 },   hair = { 0.12, 0.05, 0.02 } },
-    { skin = { 1, 0.97, 0.95 },    gown = { 1, 0.7, 0.85 },     shorts = { 0.35, 0.1, 0.2 },   hair = { 0.85, 0.8, 0.7 } },
-    { skin = { 0.82, 0.68, 0.56 }, gown = { 0.5, 0.65, 0.9 },   shorts = { 0.25, 0.2, 0.12 },  hair = { 0.2, 0.09, 0.03 } },
-    { skin = { 0.5, 0.37, 0.31 },  gown = { 0.9, 0.5, 0.5 },    shorts = { 0.05, 0.05, 0.06 }, hair = { 0.3, 0.3, 0.31 } },
+    {
+        skin = "#ffffff", hair = "short #4a2e1f", gown = "#ffffff", shorts = "#4e8fa4", bedded = true,
+        wears = { { "wardrobe/tops/checked", "#7fb0a8" }, { "wardrobe/trousers/trousers", "#5f6f8a" }, { "wardrobe/shoes/sneakers", "#f0efe9" } },
+    },
+    {
+        skin = "#8a6a58", hair = "cropped #1c1613", eyes = "brown", face = { 1.05, 1, 0.95 }, gown = "#ffd973", shorts = "#6b4a2b",
+        wears = { { "wardrobe/tops/sweater", "#e0a33a" }, { "wardrobe/trousers/trousers", "#4a4a55" }, { "wardrobe/shoes/sneakers", "#6b4632" } },
+    },
+    {
+        skin = "#fff2ec", hair = "long #c98f45", eyes = "green", face = { 0.98, 1, 0.93 }, gown = "#99bfff", shorts = "#3d4a7a",
+        wears = { { "wardrobe/tops/tshirt", "#c2506a" }, { "wardrobe/trousers/trousers", "#5b6f96" }, { "wardrobe/shoes/sneakers", "#f0efe9" } },
+    },
+    {
+        skin = "#d8b79c", hair = "ring #8b8781", beard = true, glasses = true, eyes = "hazel", face = { 0.98, 1.03, 1.06 }, belly = { 1.35, 1.2 },
+        gown = "#ff9999", shorts = "#7a3a45",
+        wears = { { "wardrobe/tops/pullover", "#6f7f5a" }, { "wardrobe/trousers/trousers", "#7b6248" }, { "wardrobe/shoes/sneakers", "#5b3a2b" } },
+    },
+    {
+        skin = "#a67c62", hair = "curls #2a1a14", eyes = "brown", face = { 0.97, 1, 0.97 }, gown = "#99f299", shorts = "#3f6f4a", bedded = true,
+        wears = { { "wardrobe/tops/tshirt", "#e8a24a" }, { "wardrobe/trousers/stiff_skirt", "#6f8fb5" }, { "wardrobe/shoes/sneakers", "#f0efe9" } },
+    },
+    {
+        skin = "#ffe6db", hair = "short #b8471f", beard = true, eyes = "grey", face = { 1.04, 1.02, 1.03 }, gown = "#d9a6ff", shorts = "#54407a",
+        wears = { { "wardrobe/tops/checked", "#8fb0c9" }, { "wardrobe/trousers/shorts", "#8a6b4a" }, { "wardrobe/shoes/sneakers", "#3d6f7a" } },
+    },
+    {
+        skin = "#f2dcc4", hair = "bun #b9b6b2", glasses = true, eyes = "grey", face = { 0.95, 1, 0.99 }, gown = "#8cf2f2", shorts = "#3f7378",
+        wears = { { "wardrobe/tops/pullover", "#a58bc7" }, { "wardrobe/trousers/stiff_skirt", "#8a5a6b" }, { "wardrobe/shoes/boots", "#4a3a35" } },
+    },
+    {
+        skin = "#6f5346", hair = "curls #17110f", beard = true, eyes = "brown", face = { 1.02, 1, 1 }, gown = "#ffb866", shorts = "#6f6f78",
+        wears = { { "wardrobe/tops/tshirt", "#e0c83a" }, { "wardrobe/trousers/trousers", "#3d4f7a" }, { "wardrobe/shoes/sneakers", "#c23a3a" } },
+    },
+    {
+        skin = "#f5dbbf", hair = "cropped #1a1614", eyes = "brown", face = { 0.96, 0.98, 1.05 }, gown = "#f2f299", shorts = "#5a7a4a", bedded = true,
+        wears = { { "wardrobe/tops/pullover", "#5f8fc0" }, { "wardrobe/trousers/shorts", "#c8b48a" }, { "wardrobe/shoes/sneakers", "#4a4a55" } },
+    },
+    {
+        skin = "#fff7f2", hair = "bun #e3d3a6", face = { 1.03, 1, 0.92 }, gown = "#ffb3d9", shorts = "#8a4a68",
+        wears = { { "wardrobe/tops/plain", "#3f8f9c" }, { "wardrobe/trousers/shorts", "#4a4f6b" }, { "wardrobe/shoes/socks", "#f0efe9" } },
+    },
+    {
+        skin = "#d1ad8f", hair = "long #2a1d18", glasses = true, eyes = "brown", face = { 0.97, 1, 0.95 }, gown = "#80a6e6", shorts = "#6b5f42",
+        wears = { { "wardrobe/tops/plain", "#b9475a" }, { "wardrobe/trousers/shorts", "#4a4a55" }, { "wardrobe/shoes/boots", "#2e3138" } },
+    },
+    {
+        skin = "#7f5f50", hair = "ring #9a9894", eyes = "brown", face = { 1.05, 1.02, 1 }, belly = { 1.25, 1.12 }, gown = "#e68080", shorts = "#43434a",
+        wears = { { "wardrobe/tops/plain", "#7fb08a" }, { "wardrobe/trousers/trousers", "#5f5348" }, { "wardrobe/shoes/sneakers", "#e8e4da" } },
+    },
+    doctor = {
+        skin = "#ffffff", hair = "short #4a2e1f", gown = "#ffffff", shorts = "#ffffff",
+        wears = {
+            { "wardrobe/tops/coat", "#ffffff" }, { "wardrobe/trousers/trousers", "#4f7f86" }, { "wardrobe/shoes/sneakers", "#f0efe9" },
+            { "wardrobe/gloves/nitrile", "#4f9be0" },
+        },
+    },
 }
 
--- What the model's parts are made of, slot by slot; the coarser ones for far away are whole people.
-local PARTS = {
-    body = { "skin", "skin", "skin" }, clothes = { "gown", "shorts" }, hair = { "hair" },
-    body_LOD1 = { "skin", "gown", "shorts", "hair" }, body_LOD2 = { "skin", "gown", "shorts", "hair" },
-}
+local SHOWS_LEGS = "wardrobe/trousers/stiff_skirt" -- one that swings costs too much in a crowd
+local HIDES_ARMS = { "wardrobe/tops/sweater", "wardrobe/tops/pullover", "wardrobe/tops/coat" }
+local HIDES_LEGS = { "wardrobe/trousers/trousers" }
+local FINE = { "body", "clothes", "l_eye", "r_eye", "mouth", "tongue" } -- what the coarser figures stand in for
+
+local colour = GameUtility.HexToColor
 
 -- The next person's number.
 function people.next()
@@ -31,17 +83,148 @@ function people.next()
     return turn % #PERSONS + 1
 end
 
--- Before anything is painted onto the figure: bruises and stickers lie over these materials.
-function people.dress(figure, number)
-    local person, made = PERSONS[number], {}
-    for _, part in ipairs(figure:GetComponentsInChildren("engine.SkinnedMeshRenderer", true)) do
-        for slot, kind in ipairs(PARTS[part.object.name] or {}) do
-            if not made[kind] then
-                made[kind] = part:GetSharedMaterial(slot - 1):Copy()
-                made[kind].color = engine.Color(table.unpack(person[kind]))
-            end
-            part:SetSharedMaterial(made[kind], slot - 1)
+-- Who was the last one.
+function people.latest() return (engine.Settings.Get("people.turn", 0) - 1) % #PERSONS + 1 end
+
+local function wears(person, ...)
+    for _, one in ipairs(person.wears) do
+        for _, thing in ipairs({ ... }) do
+            if one[1] == thing then return true end
         end
+    end
+end
+
+local function part(figure, name) return figure:FindDeep(name):GetComponent("engine.Renderer") end
+local function tinted(renderer, slot, tint)
+    local material = renderer:GetSharedMaterial(slot):Copy()
+    material.color = colour(tint)
+    return material
+end
+
+-- In a deep bend skin would come through sleeves and trouser legs, and that of a coarse body anywhere.
+local function covered(person, skin)
+    local arms, legs = wears(person, table.unpack(HIDES_ARMS)), wears(person, table.unpack(HIDES_LEGS))
+    if not arms and not legs then return skin end
+    local material = skin:Copy()
+    material.mainTexture = engine.Load(
+        arms and legs and "wardrobe/skin_without_arms_legs" or arms and "wardrobe/skin_without_arms" or "wardrobe/skin_without_legs", engine.Texture)
+    material:SetFloat("_AlphaClip", 1)
+    return material
+end
+
+-- What clothes hide of the body is not shown. The coarser figures have all in one, and hair of their own on top.
+local function cover(figure, person, in_gown)
+    local hidden = engine.Load("patient/hidden.material", engine.Material)
+    local body, clothes = part(figure, "body"), part(figure, "clothes")
+    local skin, gown, shorts = body:GetSharedMaterial(), clothes:GetSharedMaterial(), clothes:GetSharedMaterial(1)
+    if not in_gown then skin = covered(person, skin) end
+    body:SetSharedMaterials({ skin, hidden, not in_gown and wears(person, SHOWS_LEGS) and shorts or hidden })
+    for _, name in ipairs({ "body_LOD1", "body_LOD2" }) do
+        local coarse = part(figure, name)
+        coarse:SetSharedMaterials({ skin, in_gown and gown or hidden, in_gown and shorts or hidden, hidden, part(figure, "l_eye"):GetSharedMaterial() })
+    end
+    clothes.object:SetActive(in_gown)
+end
+
+local function paint(figure, person)
+    local body, clothes = part(figure, "body"), part(figure, "clothes")
+    body:SetSharedMaterial(tinted(body, 0, person.skin))
+    clothes:SetSharedMaterials({ tinted(clothes, 0, person.gown), tinted(clothes, 1, person.shorts) })
+end
+
+local function build(figure, person)
+    local V, face, belly = engine.Vector3, person.face or { 1, 1, 1 }, person.belly or { 1, 1 }
+    figure:FindDeep("Bip001 Head").localScale = V(table.unpack(face))
+    figure:FindDeep("Bip001 Spine").localScale = V(1, belly[1], belly[2])
+    figure:FindDeep("Bip001 Spine1").localScale = V(1, 1 / belly[1], 1 / belly[2]) -- nobody's chest grows with it
+end
+
+-- All who wear a thing share its colours, so each gets one of their own.
+local function own(thing, tint, renderer)
+    local made, from = Vestiary.DressSlotDataAsset(), engine.Load(thing, Vestiary.DressSlotDataAsset)
+    made:UpdateSlotData(from.asset, engine.Load(renderer, Vestiary.DressRendererAsset), { Vestiary.OverlayData(from.overlayList[1].asset) }, {})
+    made.overlayList[1]:SetColor(0, colour(tint))
+    return made
+end
+
+local function put_on_head(figure, person)
+    local style, tint = person.hair:match("(%S+) (%S+)")
+    local hair = engine.Instantiate(HAIR[style], figure:FindDeep("tofa_virtual")):GetComponent("engine.Renderer")
+    hair:SetSharedMaterial(tinted(hair, 0, tint))
+    hair.object.layer = figure.layer
+    figure:FindDeep("hair"):SetActive(false)
+    if person.glasses then engine.Instantiate("wardrobe/loose/glasses", figure:FindDeep("glasses_virtual")).layer = figure.layer end
+    if not person.eyes then return end
+    local eye = part(figure, "l_eye"):GetSharedMaterial():Copy()
+    eye.mainTexture = engine.Load(EYES[person.eyes], engine.Texture)
+    for _, name in ipairs({ "l_eye", "r_eye" }) do part(figure, name):SetSharedMaterial(eye) end
+end
+
+local function things_of(person, in_gown)
+    local things = {}
+    for _, one in ipairs(in_gown and {} or person.wears) do things[#things + 1] = own(one[1], one[2], "wardrobe/renderer_outfit") end
+    if person.beard then things[#things + 1] = own("wardrobe/hair/beard", person.hair:match("#.*"), "wardrobe/renderer_beard") end
+    return things
+end
+
+local function put_on(figure, things)
+    if #things == 0 then return end
+    local outfit = engine.Instantiate("wardrobe/outfit", figure)
+    local data = outfit:GetComponent("Vestiary.DressData")
+    data.dressRoot = figure
+    data.slotDataAssetTableList0[1].slotDataAssets = things
+    outfit:GetComponent("Vestiary.SkinnedMeshCombiner"):CombineSkinMesh(data, true, 0)
+    outfit:SetLayerOfTree(figure.layer)
+    local beard = data:GetRendererByName("beard", 0)
+    if beard then beard.object:AddComponent("engine.FacePart").face = part(figure, "body") end
+end
+
+-- From afar a plainer figure is enough, in the same clothes and with the same hair.
+local function choose_levels(figure)
+    local group, fine = figure:FindDeep("body"):GetComponent("engine.LodGroup"), {}
+    for _, name in ipairs(FINE) do fine[#fine + 1] = part(figure, name) end
+    group.levels[1].renderers = fine
+    for level, height in ipairs({ 0.3, 0.12, 0 }) do group.levels[level].screenRelativeTransitionHeight = height end
+    group.size, group.localReferencePoint = 1.7, engine.Vector3(0, 0.9, 0)
+end
+
+-- Hair, things and clothes take a moment each: one of them a frame, and one person after another.
+local free = 0 -- the first frame in which nobody changes
+local function change(figure, person, in_gown, is_ready)
+    local begin = math.max(free, engine.Time.frame + 1)
+    free = begin + 3
+    Varnholt.LuaManager.Instance:StartRoutine(coroutine.create(function()
+        while engine.Time.frame < begin do coroutine.yield() end
+        if not engine.IsAlive(figure) then return end
+        put_on_head(figure, person)
+        coroutine.yield()
+        local things = things_of(person, in_gown)
+        coroutine.yield()
+        if not engine.IsAlive(figure) then return end
+        put_on(figure, things)
+        cover(figure, person, in_gown)
+        if is_ready then is_ready() end
+    end))
+end
+
+-- Before anything is painted onto the figure: bruises and stickers lie over these materials. `in_gown` is for who is to be
+-- treated on arms and legs; without it they come as they are. In the first frames, while the view is still dark, everybody
+-- wears a gown, until `is_ready` is called.
+function people.dress(figure, who, in_gown, is_ready)
+    figure = figure:FindDeep("Bip001").parent
+    local person = PERSONS[who]
+    paint(figure, person)
+    build(figure, person)
+    cover(figure, person, true)
+    choose_levels(figure)
+    if in_gown == nil then in_gown = person.bedded or false end
+    change(figure, person, in_gown, is_ready)
+end
+
+-- A crowd of all but one person: figures that are switched off until each is dressed.
+function people.arrive(figures, except)
+    for i, figure in ipairs(figures) do
+        people.dress(figure, (except + i - 1) % #PERSONS + 1, false, function() figure:SetActive(true) end)
     end
 end
 

@@ -8,7 +8,7 @@ local TURN = 110    -- degrees for a finger's way across the screen's shorter si
 local FASTEST = 500 -- degrees a second
 local DOWN = 25     -- degrees of the first look: what one needs lies lower than the eyes
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both are seen whole, however the phone is held
-local READING = 20 -- seconds
+local READING, GLANCE = 20, 8 -- seconds: the first hint, and a task that is new
 local EMPTY = 0.7  -- seconds: a thing flies to the hand meanwhile
 local TAKE, LET_GO = "take\n拿", "let go\n放"
 
@@ -40,13 +40,10 @@ function phone:show_controls()
     self.controls = engine.Instantiate("player/phone")
     self.fingers = self.controls:Find("Controls")
     self.hint = self.fingers:Find("Hint")
-    if app.room and app.room.task then
-        local text = self.hint:Find("Text"):GetComponent("engine.Label")
-        text.text = "<b>" .. app.room.task .. "</b>\n" .. text.text
-        self.hint:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(510, 148)
-    end
+    self.task = app.room and app.room.task
+    local how = self.hint:Find("Text"):GetComponent("engine.Label").text
+    self:show_hint(self.task and "<b>" .. self.task .. "</b>\n" .. how or how, self.task and 148 or 92, READING)
     self.toggles = {}
-    app.timers:after(READING, function() self.hint:SetActive(false) end)
     engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
     local held, before, calls_menu = {}, {}, false
     for _, side in ipairs({ "Left", "Right" }) do
@@ -75,6 +72,21 @@ function phone:show_controls()
         end
         input.BackButtonDown, calls_menu = calls_menu, false
     end)
+end
+
+function phone:show_hint(text, height, time)
+    self.hint:Find("Text"):GetComponent("engine.Label").text = text
+    self.hint:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(510, height)
+    self.hint:SetActive(true)
+    app.timers:cancel(self.reading)
+    self.reading = app.timers:after(time, function() self.hint:SetActive(false) end)
+end
+-- What there is to do now. The board that tells it, too, is mostly out of sight.
+function phone:watch_task()
+    local task = app.room and app.room.task
+    if not task or task == self.task then return end
+    self.task = task
+    self:show_hint("<b>" .. task .. "</b>", 92, GLANCE)
 end
 
 function phone:take_rig()
@@ -114,6 +126,7 @@ function phone:update(passed)
     if not self.is_placed then self:place_player() end
     keep_pace(engine.Time.unscaledFrameTime)
     self:open_empty_hands(passed)
+    self:watch_task()
     local chosen = engine.EventSystem.current.currentSelectedGameObject -- who writes has a keyboard there
     local field = chosen and chosen:GetComponent("engine.InputField")
     self.fingers:SetActive(not (field and field.isFocused))

@@ -1,10 +1,12 @@
 -- A patient who takes it: a hammer, a ball, and a lamp that heals as long as its trigger is held.
 local company = require "gameplay.company"
+local people = require "gameplay.people"
 local bruises = {}
 
 function bruises:enter()
     local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/battered")
+    people.dress(self.patient, people.next(), true)
     self.patient.position, self.patient.eulerAngles = stool.position, engine.Vector3(0, 180, 0)
     GameDataController.Instance:SetNpc(self.patient:Find("b_00001_1"))
     self.company = company.of(self.patient, stool)

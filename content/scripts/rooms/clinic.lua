@@ -5,6 +5,7 @@ local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
 local mirror = require "gameplay.mirror"
 local people = require "gameplay.people"
+local tidy = require "gameplay.tidy"
 local clinic = {}
 
 local REST, CALM, FRIGHT = 88, 98, 75 -- blood oxygen in percent: alone, with a hand to hold, and at the worst after blows
@@ -15,8 +16,9 @@ local AD = 10             -- coins for an ad that was seen to its end
 local HINTS = {           -- the board's, for who is here for the first time
     measure = "Put the oximeter from the tray onto a finger\n把托盘里的血氧仪夹到病人手指上",
     calm = "Short of breath: hold the patient's hand\n呼吸困难：握住病人的手",
-    cured = "Well again! Try the other instruments, too\n已好转！也试试其他仪器",
+    cured = "Well again! Call the next one below the board\n已好转！在屏幕下方叫下一位病人",
 }
+local LIGHT = engine.Color(0.81, 0.91, 0.89) -- the notice's
 
 clinic.task = HINTS.measure
 
@@ -27,13 +29,14 @@ local function risk_of(oxygen)
 end
 
 function clinic:enter()
-    self.oxygen, self.paid, self.cured, self.touched, self.owed = REST, false, false, false, nil
+    self.owed = nil
     self:open_view()
     self:call_patient()
     self:prepare_oximeter()
     instruments:enter(self)
     self:fill_board()
     self:hang_mirror()
+    self.bring_back = tidy("Things")
     AudioManager.Instance:Play("event:/gameplay/room", nil, AudioManager.PlayMode.Single)
 end
 
@@ -54,23 +57,26 @@ end
 function clinic:open_view()
     local view = engine.FindComponent(Hestan.ScreenFader)
     if not view then return end
-    local usual = view.FadeColor
-    view.FadeColor = engine.Color(0.81, 0.91, 0.89)
+    self.usual_fade = self.usual_fade or view.FadeColor
+    view.FadeColor = LIGHT
     view:SetSceneAlpha(1, true)
     app.timers:after(0.4, function() view:DoFadeOut() end)
-    app.timers:after(1.2, function() view.FadeColor = usual end)
+    app.timers:after(1.2, function() view.FadeColor = self.usual_fade end)
 end
-
 function clinic:hang_mirror()
     self.mirror = mirror.hang(engine.Vector3(-0.75, 1.05, -3))
     local room = self.mirror:show_room("models/clinic.glb", { "wall_near", "door_frame" })
     room:Find("stool").localPosition = engine.Find("stool").position
+    self:mirror_patient()
+end
+function clinic:mirror_patient()
     people.dress(self.mirror:show_figure("models/patient.glb", self.patient:Find("b_00001_1")), self.person)
 end
 function clinic:late_update() self.mirror:late_update() end
 
 -- The patient sits down on the stool, before the player.
 function clinic:call_patient()
+    self.oxygen, self.paid, self.cured, self.touched, self.breathes = REST, false, false, false, false
     local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/patient")
     self.person = people.next()
@@ -95,10 +101,56 @@ function clinic:call_patient()
 
     self.voice = self.patient:GetComponentInChildren("engine.AudioSource")
     self.limbs = self.patient:GetComponentsInChildren("LimbGrabbableCondition")
-    self.hands = {}
+    self.hands, self.parts = {}, {}
     for _, limb in ipairs(self.patient:GetComponentsInChildren("Hestan.Grabbable")) do
+        self.parts[limb] = true
         local name = limb.object.name -- who takes it by the wrist holds its hand, too
         if name:find("Hand") or name:find("Forearm") then self.hands[#self.hands + 1] = limb end
+    end
+end
+
+-- --- the next one, whenever the player wants
+
+function clinic:offer_next()
+    self.next = app.scene:FindDeep("NextPatient")
+    self.next:Find("Call"):GetComponent("engine.Button").onClick:add(function()
+        self.next:SetActive(false)
+        local view = engine.FindComponent(Hestan.ScreenFader)
+        view.FadeColor = LIGHT
+        view.luaOnFadeInCmp = function()
+            if app.room == self then self:change_patient() end -- the player may have gone elsewhere meanwhile
+        end
+        view:DoFadeIn()
+    end)
+end
+
+function clinic:change_patient()
+    self:open_view()
+    self:free_things()
+    self.look_away()
+    self.mirror:hide_figures()
+    GameUtility.Destroy(self.patient)
+    self:call_patient()
+    self:mirror_patient()
+    instruments:meet_patient()
+    self.bring_back()
+    self.board:UpdateIllness(BREATHLESS, IllnessState.New, CURE, 5)
+    self:show_earnings()
+    self:show_oxygen(nil)
+    self:hint(HINTS.measure)
+end
+
+-- Hands let go of the patient, and what sits on it comes off, so that neither goes with it.
+function clinic:free_things()
+    for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
+        local held = hand.HeldGrabbable
+        if held and self.parts[held] then hand:TryRelease() end
+    end
+    for _, item in ipairs(engine.FindComponents(Hestan.Grabbable)) do
+        if self.parts[item.attachToGrabbable] then item:DetachFromGrabbable(true) end
+    end
+    for _, item in ipairs(self.patient:GetComponentsInChildren("Hestan.Grabbable", true)) do
+        if not self.parts[item] then item.object:SetParent(nil) end
     end
 end
 
@@ -198,18 +250,25 @@ function clinic:fill_board()
     self.board = board:GetComponent("ClincInfoManager")
     self.oxygen_label = board:Find("Oxygen/Value"):GetComponent("engine.Label")
     self.coin_label = board:Find("Coins/Text"):GetComponent("engine.Label")
+    self.reputation_label = board:Find("Reputation/Text"):GetComponent("engine.Label")
     self.hint_label = board:Find("Hint"):GetComponent("engine.Label")
-    self.hint_label.text = HINTS.measure
+    self:hint(HINTS.measure)
     self.board:AddIllness(BREATHLESS, "Low oxygen 血氧过低", "ui/illness_breath.sprite")
     self.board:UpdateIllness(BREATHLESS, IllnessState.New, CURE, 5)
     DataManager.GetMainPlayerInfoAsync(function(player)
         self.player = player
-        self:show_coins()
+        self:show_earnings()
         if self.owed then self:earn(self.owed, 0) end
     end)
+    self:offer_next()
     ads:offer(engine.Find("Earn/Watch"):GetComponent("engine.Button"), function()
         if self.player then self:earn(AD, 0) else self.owed = AD end -- the player may still be looked up
     end)
+end
+
+-- What to do now, on the board and on a screen.
+function clinic:hint(text)
+    self.task, self.hint_label.text = text, text
 end
 
 function clinic:show_oxygen(value)
@@ -217,20 +276,23 @@ function clinic:show_oxygen(value)
     self.board:UpdateDeath(self:danger())
 end
 
-function clinic:show_coins()
-    if engine.IsAlive(self.coin_label) then self.coin_label.text = tostring(self.player.Coin) end
+-- What the player has, in place of what this patient's illness brings.
+function clinic:show_earnings()
+    if not self.player or not engine.IsAlive(self.coin_label) then return end
+    self.coin_label.text, self.reputation_label.text = tostring(self.player.Coin), tostring(self.player.Reputation)
 end
 
 function clinic:pay(value)
     if not self.player then return end
     if not self.paid then
         self.paid = true
-        self.hint_label.text = HINTS.calm
+        self:hint(HINTS.calm)
         self:earn(FEE, 0)
     end
     if not self.cured and risk_of(value) == "low" then
         self.cured = true
-        self.hint_label.text = HINTS.cured
+        self:hint(HINTS.cured)
+        self.next:SetActive(true)
         self:say("sounds/patient_well")
         self.board:UpdateIllness(BREATHLESS, IllnessState.Cure, CURE, 5)
         self:earn(CURE, 5)
@@ -242,7 +304,7 @@ function clinic:earn(coins, reputation)
     self.player.Reputation = self.player.Reputation + reputation
     DataManager.SaveMainPlayerInfoAsync(self.player)
     AudioManager.Instance:Play("event:/ui/common/coin", nil, AudioManager.PlayMode.Single)
-    self:show_coins()
+    self:show_earnings()
     print("earned " .. coins .. " coins, now " .. self.player.Coin)
 end
 

@@ -3,6 +3,7 @@
 local company = require "gameplay.company"
 local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
+local people = require "gameplay.people"
 local tidy = require "gameplay.tidy"
 local room = {}
 
@@ -34,6 +35,7 @@ end
 
 function room:call_patient()
     self.patient = engine.Instantiate("patient/playful")
+    people.dress(self.patient, people.next(), true)
     self.patient.position, self.patient.rotation = HOME, AHEAD
     self.figure = self.patient:Find("b_00001_1")
     self.figure:SetLayerOfTree(PEOPLE)

@@ -2,6 +2,7 @@
 local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local company = require "gameplay.company"
+local people = require "gameplay.people"
 local room = {}
 
 local HOME, ASIDE = engine.Vector3(0, 0, 1.2), engine.Vector3(-0.9, 0, 1.8)
@@ -18,6 +19,7 @@ local PATIENCE, GLANCE = 8, 2 -- seconds until it looks about, and how long
 
 function room:enter()
     self.patient = engine.Instantiate("patient/playful")
+    people.dress(self.patient, people.next())
     self.patient.position, self.patient.eulerAngles = HOME, engine.Vector3(0, 180, 0)
     self.figure = self.patient:Find("b_00001_1")
     self.figure:SetLayerOfTree(PEOPLE)

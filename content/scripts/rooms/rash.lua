@@ -1,5 +1,6 @@
 -- Somebody with a rash on its arm: a swab wipes it away, and a sticker makes up for it.
 local company = require "gameplay.company"
+local people = require "gameplay.people"
 local rash = require "gameplay.rash"
 local room = {}
 
@@ -10,6 +11,7 @@ local RADIUS, TIP = 0.05, 0.025 -- metres
 function room:enter()
     local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/patient")
+    people.dress(self.patient, people.next(), true)
     self.patient.position, self.patient.eulerAngles = stool.position, engine.Vector3(0, 180, 0)
     local figure = self.patient:Find("b_00001_1")
     figure:SetLayerOfTree(PEOPLE)

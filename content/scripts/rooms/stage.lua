@@ -1,4 +1,5 @@
 -- The stage: a patient who was cured dances for a minute. Light, cameras and audience follow the music's cues.
+local people = require "gameplay.people"
 local stage = {}
 
 local DANCE = 60 -- seconds
@@ -17,6 +18,8 @@ function stage:enter()
     end)
     self.leaver = app.observer:add_listener(3002, function() app:enter("scenes/clinic") end)
     self.dancer = engine.Find("b0001_1"):GetComponent("engine.Animator")
+    people.dress(self.dancer.object, people.latest())
+    people.arrive(engine.Find("Audience"):GetChildren(), people.latest())
     self.music = engine.FindComponent(engine.MusicPlayer)
     self.music.OnEvent:add(function(event) self:cue(event) end)
     AudioManager.Instance:LoadBank("bank:/stage", function()

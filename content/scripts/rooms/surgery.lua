@@ -3,6 +3,7 @@
 local company = require "gameplay.company"
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
+local people = require "gameplay.people"
 local surgery = {}
 
 -- What is stuck where: the place on the body, and metres in its axes.
@@ -35,6 +36,7 @@ end
 function surgery:call_patient()
     local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/patient")
+    people.dress(self.patient, people.next(), true)
     self.patient.position = stool.position
     self.patient.eulerAngles = engine.Vector3(0, 180, 0)
     local figure = self.patient:Find("b_00001_1")

@@ -3,14 +3,14 @@ local wardrobe = {}
 
 -- Where the avatar's tables have each kind, and what there is of it.
 local KINDS = {
-    Top = { place = 8, "tops/tshirt", "tops/sweater", "tops/tank" },
+    Top = { place = 8, "tops/tshirt", "tops/sweater", "tops/tank", "tops/checked" },
     Trousers = { place = 9, "trousers/trousers", "trousers/skirt", "trousers/shorts" },
     Shoes = { place = 10, "shoes/sneakers", "shoes/boots", "shoes/socks" },
 }
 local MAKEUP = { Lipstick = "makeup/lipstick", Blush = "makeup/blush", Shadow = "makeup/eyeshadow" }
 local MAKEUP_PLACES = { Lipstick = 0, Blush = 1, Shadow = 2 }
 local LOOSE = { -- worn at a place of the skeleton
-    Hair = { point = "tofa_virtual", "hair/short", "hair/bun", "hair/long" },
+    Hair = { point = "tofa_virtual", "hair/short", "hair/bun", "hair/long", "hair/curls", "hair/cropped", "hair/ring" },
     Glasses = { point = "glasses_virtual", "loose/glasses" },
     Hat = { point = "hat_virtual", "loose/party_hat" },
 }

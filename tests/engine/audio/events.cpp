@@ -85,6 +85,20 @@ TEST(SoundEvents, BusesAndVolumeGroupsReachWhatPlays) {
     EXPECT_THROW(world.events.bus("bus:/Musik"), Error);
 }
 
+// Scripts play sounds in the midst of other things.
+TEST(SoundEvents, ASoundThatCannotBeReadIsSilent) {
+    Clinic world;
+    world.load("damaged", R"({"events": {"event:/gone": {"clips": ["test/gone"], "loop": true}}})");
+    for (int i = 0; i < 2; ++i) {
+        auto gone = world.events.create("event:/gone");
+        gone->start();
+        world.run(0.3);
+        EXPECT_EQ(gone->state(), PlaybackState::Playing);
+        EXPECT_EQ(world.now(), 0);
+    }
+    EXPECT_EQ(world.logged("there is no content at test/gone (in event:/gone)"), 1u);
+}
+
 TEST(SoundEvents, ABankThatIsWrongChangesNothingAndOneThatGoesTakesItsSounds) {
     Clinic world;
     struct Case {

@@ -126,6 +126,13 @@ TEST_F(BootTest, PlayersReadWhyThereIsNoGame) {
     ASSERT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
     EXPECT_EQ(world.logged("the boot object settings/gone could not be loaded"), 1u);
 }
+TEST_F(BootTest, PlayersReadWhyTheGamesFirstObjectCannotBeMade) {
+    content().put("settings/damaged", Template::parse(R"({"children": [{"template": "models/gone"}]})", "settings/damaged"));
+    deployment().set("plainHttpHost", host);
+    boot().bootPrefabAddress = "settings/damaged";
+    ASSERT_TRUE(wait([&] { return world.first<StartMessage>() != nullptr; }));
+    EXPECT_EQ(world.logged("the boot object settings/damaged could not be loaded"), 1u);
+}
 
 TEST_F(BootTest, NewerApplicationBringsItsOwnContent) {
     VersionExtends::SaveVersionInfo("1.0.0", "9", false);

@@ -160,10 +160,16 @@ TEST_F(Wearing, ACopyOfSomebodyDressedHasALookOfItsOwn) {
     Avatar avatar(world);
     avatar.wear(SlotType::Top, {item("Shirt")});
     avatar.combine();
+    SceneObject& curls = world.create("Curls");
+    curls.add<MeshRenderer>().setSharedMaterial(Material::plain({1, 1, 1, 1}));
+    Ref<SceneObject> hair;
+    avatar.data->PutOn(Template::of(curls), "tofa_virtual", hair);
+    avatar.data->SetHairColor({1, 0, 0, 1});
     SceneObject& copy = Template::of(avatar.object)->instantiate(world);
     auto& data = *copy.get<DressData>();
     auto atlasOf = [](DressData& of) { return of.GetRenderer(0, 0)->block(0).getTexture("_BaseMap"); };
     world.frames(1);
+    EXPECT_EQ(copy.descendant("Curls(Clone)")->get<MeshRenderer>()->block(0).getColor("_BaseColor"), (Color{1, 0, 0, 1}));
     ASSERT_EQ(data.rendererCount(), 1);
     ASSERT_TRUE(atlasOf(data));
     EXPECT_NE(atlasOf(data), atlasOf(*avatar.data));
@@ -295,6 +301,9 @@ TEST_F(Wearing, TemplatesKeepTheirOwnPictures) {
     material->setTexture("_BaseMap", texture);
     SceneObject& object = world.create("vest_mesh", &figure);
     skinned(object, *box, skeletonBelow(figure)).setSharedMaterial(material);
+    Cloth& heavy = object.add<Cloth>();
+    heavy.coefficients.assign(8, {0.1f});
+    heavy.damping = 7, heavy.gravity = 3;
     auto vest = Template::of(figure);
     Avatar avatar(world);
     auto& table = avatar.wear(SlotType::Top, {});
@@ -306,6 +315,10 @@ TEST_F(Wearing, TemplatesKeepTheirOwnPictures) {
     ASSERT_TRUE(renderer && renderer->sharedMesh);
     EXPECT_EQ(renderer->sharedMaterial()->getTexture("_BaseMap"), texture.get());
     EXPECT_EQ(renderer->sharedMesh->uv[0].list(), box->uv[0].list());
+    auto* cloth = renderer->object().get<Cloth>();
+    ASSERT_TRUE(cloth);
+    EXPECT_EQ(cloth->damping, 7);
+    EXPECT_EQ(cloth->gravity, 3);
     EXPECT_EQ(RuntimeDressDataManager::Instance().GetOrCreateDressSlotDataAsset(*vest, "Bip001", SlotType::Hair), table.slotDataAssets[0]);
 }
 

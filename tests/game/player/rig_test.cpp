@@ -520,7 +520,7 @@ TEST_F(Rig, OnAPhoneFingersWalkLookAndGrip) {
     vm.loader = [](std::string& name) {
         return files::tryReadText(SOURCE_FOLDER "/content/scripts/" + replaceAll(name, ".", "/") + ".lua");
     };
-    vm.run("app = {timers = {after = function() end}} local phone = require('gameplay.phone') phone:enter() phone:enter()");
+    vm.run("app = {timers = {after = function() end, cancel = function() end}} local phone = require('gameplay.phone') phone:enter() phone:enter()");
     world.frames(3, frame);
     input.report(1, TouchPhase::Began, {180, 170});
     world.frames(2, frame);

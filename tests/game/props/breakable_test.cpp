@@ -137,3 +137,34 @@ TEST(Fracture, AThingBreaksUnderABlowAndItsPiecesFlyOnAndVanish) {
     world.run(1);
     EXPECT_TRUE(shards().empty());
 }
+
+// The first one is cut, and what follows has its pieces from there.
+TEST(Fracture, TheNextOfAKindBreaksJustLikeTheFirst) {
+    auto piecesOf = [](int number) {
+        PlayWorld world;
+        auto whole = Mesh::box(Vector3(0.2f));
+        Breakable* last = nullptr;
+        for (int i = 0; i < number; ++i) {
+            if (last) last->object().destroyNow();
+            SceneObject& pot = world.box("Pot", {0, 0.5f, 0}, Vector3(0.2f), 0.4f);
+            pot.get<Body>()->setKinematic(true);
+            pot.add<MeshRenderer>().setSharedMesh(whole);
+            last = &pot.add<Breakable>();
+            world.frames(2);
+        }
+        last->Demolish({0.1f, 0.5f, 0});
+        world.run(1);
+        std::vector<Pose> places;
+        world.each<Body>([&](Body& body) {
+            if (body.object().name() == "Shard" && body.isActive()) places.push_back(body.object().pose());
+        });
+        return places;
+    };
+    auto first = piecesOf(1), third = piecesOf(3);
+    ASSERT_EQ(first.size(), 8u);
+    ASSERT_EQ(third.size(), 8u);
+    for (size_t i = 0; i < first.size(); ++i) {
+        EXPECT_EQ(third[i].position, first[i].position) << i;
+        EXPECT_EQ(third[i].rotation, first[i].rotation) << i;
+    }
+}

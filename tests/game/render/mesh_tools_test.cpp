@@ -97,6 +97,26 @@ TEST_F(Studio, UnevenScaleMovesToTheMesh) {
     EXPECT_FALSE(plank.get<FixNonUniformScale>());
 }
 
+TEST_F(Studio, AThingOfTwoColoursKeepsThemAmongOthers) {
+    auto two = make<Mesh>();
+    two->combine({{Mesh::quad(), -1, placement({-0.5f, 0, 0}, noRotation, Vector3(0.8f))}, {Mesh::quad(), -1, placement({0.5f, 0, 0}, noRotation, Vector3(0.8f))}}, false);
+    SceneObject& shelf = world.create("Shelf");
+    MeshRenderer& ball = put(two, unlit({1, 0, 0, 1}), {0, 0.5f, 0});
+    ball.setSharedMaterials({unlit({1, 0, 0, 1}), unlit({0, 1, 0, 1})});
+    ball.object().setParent(&shelf);
+    world.create("Output").add<OutputSubMesh>().CombineMesh(&shelf);
+    SceneObject* whole = world.find("_Combine_Shelf");
+    ASSERT_TRUE(whole);
+    Mesh& mesh = *whole->get<MeshFilter>()->sharedMesh;
+    ASSERT_EQ(mesh.vertexCount(), 8);
+    Texture& atlas = *whole->get<MeshRenderer>()->sharedMaterial()->getTexture("_BaseMap");
+    for (int first : {0, 4}) {
+        Color color = atlas.sample((mesh.uv[0][size_t(first)] + mesh.uv[0][size_t(first + 3)]) * 0.5f);
+        EXPECT_NEAR(first ? color.g : color.r, 1, 0.02f);
+        EXPECT_NEAR(first ? color.r : color.g, 0, 0.02f);
+    }
+}
+
 TEST_F(Studio, ManyMaterialsBecomeOneAtlas) {
     auto two = make<Mesh>();
     two->combine({{Mesh::quad(), -1, placement({-0.5f, 0, 0}, noRotation, Vector3(0.8f))}, {Mesh::quad(), -1, placement({0.5f, 0, 0}, noRotation, Vector3(0.8f))}}, false);

@@ -1,6 +1,7 @@
 #include "engine/content/content.h"
 #include "engine/script/machine.h"
 #include "game/app/game_launch.h"
+#include "game/scripts/asset_load_extension.h"
 #include "game/scripts/encryption_helper.h"
 #include "game/scripts/lua_manager.h"
 #include "game/scripts/observer.h"
@@ -93,6 +94,19 @@ TEST_F(LuaHostTest, AppGetsItsCallsThroughAFailureAndARestart) {
     EXPECT_EQ(world.logged("disposed"), 2u);
     EXPECT_EQ(world.logged("Disposing LuaManager instance."), 3u);
     world.run(0.3);
+}
+
+TEST_F(LuaHostTest, TheRulesMayBeginAnewWhileTheyEnterARoom) {
+    content().put("scenes/ward", Template::parse(R"({"name": "Ward"})", "scenes/ward"));
+    script("gameplay/app", R"(app = { init_app = function(self) self.scene = engine.Create("Hall") end }
+        function app:enter() Varnholt.LuaManager.Instance:Restart() end)");
+    startApp();
+    std::string entered;
+    world.onSceneLoaded.add([&](SceneObject& room) { entered = room.name(); });
+    EXPECT_TRUE(AssetLoadExtension::LoadSceneSync("scenes/ward", 0));
+    EXPECT_EQ(entered, "Hall");
+    EXPECT_FALSE(world.find("Ward"));
+    world.run(0.1);
 }
 
 // The settings panel's "restart" and "quit" are scripts: the machine they run in cannot go before they have returned.

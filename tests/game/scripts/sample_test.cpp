@@ -46,6 +46,10 @@ TEST(Sample, NothingOfASceneOutlivesIt) {
     standing();
     host.SafeDoString("app:enter('scenes/clinic')");
     EXPECT_EQ(standing(), before);
+    content().put("scenes/damaged", Template::parse(R"({"children": [{"template": "models/gone"}]})", "scenes/damaged"));
+    host.SafeDoString("came_back = not pcall(app.enter, app, 'scenes/damaged') and app.room.patient ~= nil");
+    EXPECT_TRUE(host.LuaEnv()->global("came_back").flag());
+    EXPECT_EQ(standing(), before);
     host.Restart();
     EXPECT_EQ(standing(), before);
 

@@ -1,9 +1,11 @@
 -- The mouth opens for what it gets, and snaps at what is let go before it. Soon there is a new one in its place.
+local aim = require "gameplay.aim"
 local food = {}
 
 local CHEWING = 1.5 -- seconds
 local BITES = 3     -- a second
 local SNAPS = 0.8   -- metres to what it snaps at
+local POINTED = 2   -- and without a headset, where a dot points at the mouth
 local AIMED = 12    -- degrees that the player may look past the mouth then
 local SMILE = 2     -- seconds after a sweet
 
@@ -44,7 +46,9 @@ end
 function food:is_offered(thing)
     if not engine.IsAlive(self.room.mouth) then return false end -- its scene is left with it in the hand
     local eye, mouth = engine.Camera.main.object, self.room.mouth.position
-    return (thing.position - mouth).length < SNAPS and engine.Vector3.Angle(mouth - eye.position, eye.forward) < AIMED
+    local ahead, far = eye.forward, SNAPS
+    if aim.mark then ahead, far = aim.ahead, POINTED end
+    return (thing.position - mouth).length < far and engine.Vector3.Angle(mouth - eye.position, ahead) < AIMED
 end
 
 function food:update(passed)
