@@ -1,5 +1,6 @@
 -- A patient who is taken by the hand comes along. One who is pulled down, or by a leg, loses his balance. One with a seat
 -- gets up to come along, and sits down again once he is left alone, also after a fall.
+local aim = require "gameplay.aim"
 local company = {}
 company.__index = company
 
@@ -34,20 +35,33 @@ end
 
 local function level(way) return engine.Vector3(way.x, 0, way.z) end
 
--- Where the player's hand is that holds one of these parts, and the part's name.
+-- Where the player's hand is that holds one of these parts, and the part.
 function company:held(...)
     for _, limb in ipairs(self.limbs.rigidGrabs) do
         for _, part in ipairs({...}) do
-            if limb.onGrab and limb.heldGrabber and limb.object.name:find(part) then return limb.heldGrabber.object.position, limb.object.name end
+            if limb.onGrab and limb.heldGrabber and limb.object.name:find(part) then return limb.heldGrabber.object.position, limb.object end
         end
     end
+end
+
+-- Where the hand that he is taken by should come. Without a headset the player's hand hangs in his view, far from the patient's,
+-- and swings as he looks around: there he leads by the way that he goes himself.
+function company:lead()
+    local hand, own = self:held("Hand")
+    if not hand or not aim.mark then
+        self.taken = nil
+        return hand
+    end
+    local eyes = engine.Camera.main.object.position
+    self.taken = self.taken or { hand = own.position, eyes = eyes }
+    return self.taken.hand + eyes - self.taken.eyes
 end
 
 -- Says whether it has gone on.
 function company:update(passed)
     self:keep_balance(passed)
     if self.seat and self:is_busy_with_seat(passed) then return false end
-    local hand = self:held("Hand")
+    local hand = self:lead()
     local way = hand and level(hand - self.figure.position) or engine.Vector3(0, 0, 0)
     return self:go(way, way.length > (self.walks and NEAR or ARM), passed)
 end
@@ -76,7 +90,7 @@ function company:is_busy_with_seat(passed)
         return false
     end
     if self.pose == "sits" then
-        local hand = self:held("Hand")
+        local hand = self:lead()
         if hand and level(hand - self.figure.position).length > UP then
             self.pose, self.moved = "rises", 0
             self.moves:SetBool("sits", false)
@@ -155,7 +169,7 @@ function company:keep_balance(passed)
     if lies then return end
     local height = self.body:Find("Bip001 Head").transform.position.y - self.figure.position.y
     self.bent = balance == Balance.Standing and height < BENT and self.bent + passed or 0
-    local is_tripped = leg and (hand - self.body:Find(leg).animatedPosition).length > STRIDE
+    local is_tripped = leg and (hand - self.body:Find(leg.name).animatedPosition).length > STRIDE
     if is_tripped or self.bent > STUMBLES then self.body:Fall() end
 end
 
