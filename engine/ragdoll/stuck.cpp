@@ -10,12 +10,12 @@ static constexpr float near = 0.03f; // metres: as it breathes it would come bac
 // for good, so they go through it until they are out of it.
 void RagdollController::letThrough(bool tells) {
     if (theMode != Mode::Active || isDown()) return;
-    constexpr float deep = 0.01f; // metres: more than a touch
+    constexpr float deep = 0.04f; // metres: who sits presses his flesh into the seat
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
         for (Sunk& sunk : sunkIn(*muscle->body, deep)) {
             if (isUnderfoot(*sunk.other)) continue;
-            if (tells) logWarning("{0} stands in {1}: {2} goes through it.", object().path(), sunk.other->object().path(), muscle->name);
+            if (tells) logInfo("{0} stands in {1}: {2} goes through it.", object().path(), sunk.other->object().path(), muscle->name);
             return goThrough();
         }
     }
