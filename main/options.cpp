@@ -8,7 +8,7 @@
 using engine::Error;
 
 std::string Options::help() {
-    return "varnholt --content ROOT [--data DIR] [--no-window] [--visit FILE | --devices FILE] [--seconds N] [--fast]\n"
+    return "varnholt --content ROOT [--data DIR] [--no-window] [--visit FILE | --devices FILE] [--seconds N] [--fast [--rate N]]\n"
            "         [--picture FILE.png [--every K] [--at T,T,…] [--size 1280x720] [--both-eyes]]\n"
            "varnholt --describe [CLASS]   what scripts and scenes can do with it, or all classes\n";
 }
@@ -16,6 +16,13 @@ std::string Options::help() {
 static double number(const std::string& option, const std::string& text) {
     double value = 0;
     if (!engine::parseNumber(text, value) || !(value >= 0 && value < 1e9)) throw Error("{0} wants a number of seconds, not \"{1}\"", option, text);
+    return value;
+}
+
+static double frameRate(const std::string& text) {
+    double value = 0;
+    if (!engine::parseNumber(text, value) || !(value >= 10 && value <= 1000)) // slower games lose time
+        throw Error("--rate wants 10 to 1000 frames a second, not \"{0}\"", text);
     return value;
 }
 
@@ -42,6 +49,7 @@ Options Options::read(int count, char** words) {
         {"--devices", [&](auto& text) { options.devices = text; }},
         {"--picture", [&](auto& text) { options.picture = text; }},
         {"--seconds", [&](auto& text) { options.seconds = number("--seconds", text); }},
+        {"--rate", [&](auto& text) { options.rate = frameRate(text); }},
         {"--every", [&](auto& text) { options.every = number("--every", text); }},
         {"--at", [&](auto& text) { for (auto& moment : engine::split(text, ',')) options.moments.push_back(number("--at", moment)); }},
         {"--size", [&](auto& text) { readSize(text, options); }},

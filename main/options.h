@@ -10,6 +10,7 @@ struct Options {
     std::filesystem::path content, data, visit, devices, picture;
     bool window = true;
     bool fast = false;   // does not wait for the clock
+    double rate = 72;    // frames a second of such a game
     double seconds = 0;  // until an orderly quit, slowed and paused time included; 0: until the player quits
     double every = 0;    // a picture each so many seconds
     std::vector<double> moments; // a picture at each of these seconds

@@ -115,14 +115,13 @@ static bool play(Options options) {
     if (options.window) world.part<Audio>().openDevice();
     BootLoader::enter("scenes/boot");
 
-    constexpr float usualLength = 1 / 72.0f;
     double last = world.realTime();
     bool isTimeUp = false, isAsExpected = true;
     while (!world.isOver()) {
         std::optional<float> shown = seat.waitForHeadset(world);
         double now = world.realTime();
         int rate = Quality::current().targetFrameRate;
-        float frameLength = rate > 0 && !options.fast ? 1 / float(rate) : usualLength;
+        float frameLength = 1 / (rate > 0 && !options.fast ? float(rate) : float(options.rate));
         if (!shown && !options.fast && now - last < frameLength) {
             std::this_thread::sleep_for(std::chrono::duration<double>(frameLength - (now - last)));
             now = world.realTime();

@@ -15,7 +15,7 @@ void RagdollController::fall() {
     if (state != State::Alive || theMode != Mode::Active || !hips()) return; // who only follows its animation can't
     theBalance = Balance::Fallen;
     switchingToAlive = false;
-    lainStill = 0;
+    waited = 0;
     aside = Vector3(0);
     stillToCrawl = std::numeric_limits<float>::infinity();
 }
@@ -72,6 +72,7 @@ void RagdollController::rise() {
     if (!muscle || state != State::Alive) return;
     for (auto& other : muscles) other->pinWeightMultiplier = 0;
     switchingToAlive = true;
+    waited = 0;
     theBalance = Balance::Rising;
     risesBy.clear();
     Animator* animated = animator();
@@ -168,7 +169,11 @@ bool RagdollController::isHeld() const {
 void RagdollController::getOff() {
     leastWay = std::max(leastWay, aLittle);
     aside = wayToRoom();
-    lainStill = 0;
+    waited = 0;
+}
+
+bool RagdollController::isAway(const Muscle& muscle) const {
+    return muscle.isThere() && distance(muscle.transform->position(), (muscle.animated * muscle.offset).position) > 0.4f;
 }
 
 void RagdollController::keepBalance() {
@@ -178,8 +183,8 @@ void RagdollController::keepBalance() {
         if (aside != Vector3(0)) return crawl();
         // Also on its knees, or on its feet, where a hand holds it up.
         bool isStill = length(muscle->body->velocity()) < 0.15f && muscle->target != targetRoot;
-        lainStill = isStill ? lainStill + world().clock.frameTime : 0;
-        if (!risesByItself || lainStill < restBeforeRise) return;
+        waited = isStill ? waited + world().clock.frameTime : 0;
+        if (!risesByItself || waited < restBeforeRise) return;
         if (isInAir()) return isHeld() ? void() : getOff();
         aside = wayToRoom();
         float far = length(aside);
@@ -190,13 +195,18 @@ void RagdollController::keepBalance() {
     }
     Animator* animated = animator();
     bool isUp = risesBy.empty() || !animated || (!animated->currentState().isName(risesBy) && !animated->nextState().isName(risesBy));
-    if (!isUp || switchingToAlive || !isAtItsPlace()) return;
-    auto isAway = [](auto& muscle) { return muscle->isThere() && distance(muscle->transform->position(), (muscle->animated * muscle->offset).position) > 0.4f; };
-    if (leastWay < aLittle && !isHeld() && std::ranges::any_of(muscles, isAway)) { // something was in its way: it tries once more, elsewhere
-        fall();
+    bool isSettled = isUp && !switchingToAlive && isAtItsPlace();
+    constexpr float longest = 8, tooLong = 12; // seconds
+    waited += world().clock.frameTime;
+    if (!isSettled && waited < longest) return;
+    bool isStuck = !isHeld() && std::ranges::any_of(muscles, [this](auto& limb) { return isAway(*limb); });
+    if (isStuck && (waited < tooLong || !isSettled)) {
+        if (leastWay >= aLittle) return goThrough(); // here too: it would never get out of that
+        fall(); // it tries once more, elsewhere
         leastWay = aLittle;
         return;
     }
+    if (!isSettled) return;
     leastWay = 0;
     theBalance = Balance::Standing;
     onRisen.raise();

@@ -164,6 +164,7 @@ void RagdollController::followRoot() {
     if (now.position == root.position && now.rotation == root.rotation) return;
     Pose way = now * std::exchange(root, now).inverse();
     model.carry(way);
+    cameFrom = (way * Pose{cameFrom}).position;
     for (auto& muscle : muscles) muscle->animated = way * muscle->animated;
 }
 // The character was put elsewhere: its body goes along, instead of flying after it.
@@ -185,6 +186,7 @@ void RagdollController::readTargets() {
         Pose now = targetRoot->pose(), former = model.seen();
         if (isDown() ? isElsewhere(former, now) : isJump(former, now, clock.frameTime)) {
             carryBodies(now * former.inverse());
+            cameFrom = (now * former.inverse() * Pose{cameFrom}).position;
             model.begin(now);
         }
         if (isDown()) followBody();
@@ -203,8 +205,12 @@ void RagdollController::onAfterFrame() {
     stepped = clock.time - clock.blend * double(clock.step);
     followRoot();
     readTargets();
-    if (!atRest.empty()) placeBodies(); // the first animated pose is where it begins
+    if (!atRest.empty()) { // the first animated pose is where it begins
+        placeBodies();
+        letThrough(true);
+    }
     atRest.clear();
+    keepOut();
     keepBalance();
     onBeforeBones.raise();
     if (theMode == Mode::Disabled || !initialised) return;
@@ -269,6 +275,11 @@ void RagdollController::teleport(const Vector3& position, const Quaternion& rota
     if (theBalance == Balance::Fallen) theBalance = Balance::Standing;
     readTargets();
     placeBodies();
+    if (Muscle* muscle = hips()) { // who is laid down may have his hips in a wall, and his place is on this side of it
+        bool lies = (rotation * up).y < 0.6f;
+        cameFrom = lies ? position + up * 0.1f : muscle->body->worldCenterOfMass();
+    }
+    letThrough(false);
 }
 Muscle* RagdollController::find(std::string_view name) const {
     for (auto& muscle : muscles)

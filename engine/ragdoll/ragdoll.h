@@ -2,6 +2,7 @@
 
 #include "engine/physics/physics.h"
 #include "engine/physics/joint.h"
+#include "engine/physics/sunk.h"
 #include "engine/scene/world.h"
 
 namespace engine {
@@ -159,16 +160,25 @@ private:
     void getOff();
     void crawl();
     void keepBalance();
+    void letThrough(bool tells);
+    void goThrough();
+    bool isUnderfoot(const Collider& thing) const;
+    bool isAway(const Muscle& muscle) const;
+    void keepOut();
+    std::optional<Vector3> wayBack();
+    void comeBack();
 
     Pose root;                   // where this object stood last
     Course model;                // the character
     double stepped = 0;          // up to when the bodies are simulated, in game time
     Vector3 hipsUp{0}, hipsAhead{0}; // of the figure, in the space of its hips' body
     float hipsHeight = 0;        // metres, as it stands
-    float lainStill = 0;         // seconds
+    float waited = 0;            // seconds that it has lain still, or been getting up
     Vector3 aside{0};            // it still crawls so far, to get up there
     float stillToCrawl = 0;      // metres, when it last looked
     float leastWay = 0;          // metres that it has to crawl in any case
+    std::vector<Sunk> letsThrough; // what it was put into, until it is out of that
+    Vector3 cameFrom{0};         // where nothing was between it and its limbs
     Balance theBalance = Balance::Standing;
     std::string risesBy;         // the state of its animator
     Mode theMode = Mode::Active;

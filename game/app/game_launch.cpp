@@ -69,7 +69,7 @@ void GameLaunch::StartGame() {
     if (std::exchange(isStarted, true)) return;
     if (Camera* camera = Camera::main()) camera->cullingMask = 1 << 5; // logo and notice; the app opens the rest
     start(ShowLogo());
-    start(EnterGame());
+    entering = start(EnterGame());
     world().clock.step = 0.02f;
 }
 
@@ -207,6 +207,7 @@ bool GameLaunch::HandleApplicationQuit() {
     HOTFIX(bool, HandleApplicationQuit);
     if (isQuitting) return true;
     isQuitting = true;
+    if (entering) entering->stop(); // or services and scripts would start after their end
     start(quitSoon()); // whatever fails while the services end
     BeforeApplicationQuit();
     return false;

@@ -76,6 +76,7 @@ private:
     std::string externalIpAffress;
     bool isQuitting = false, isFilled = false, isStarted = false, triesAgain = false;
     int quitQuery = 0;
+    engine::RoutineHandle entering;
 };
 
 }

@@ -84,11 +84,17 @@ void UncomporessResource::CompareVersion() {
     initState = Varnholt::Framework::InitState::Inited;
 }
 
+// The last sessions' logs stay: until a first update has come this happens at every start, and whoever asks for help has
+// started the game again.
 void UncomporessResource::ClearPersistentDataPath() {
-    auto* log = Varnholt::LoggerHelper::reachable();
+    constexpr size_t keptLogs = 10; // the running session's among them
+    std::vector<fs::path> logs;
     std::error_code none;
-    for (auto& file : files::list(world().dataFolder, ".txt", false))
-        if (!log || file != log->logFileName) fs::remove(file, none);
+    for (auto& file : files::list(world().dataFolder, ".txt", false)) {
+        if (file.filename().string().starts_with("log_")) logs.push_back(file); // in the order of their times
+        else fs::remove(file, none);
+    }
+    for (size_t i = 0; i + keptLogs < logs.size(); ++i) fs::remove(logs[i], none);
 }
 
 // --- the first package

@@ -45,6 +45,10 @@ void SpringController::TakeControl() {
     if (!controlPointC) return;
     controlVisualTransform.Init(*controlPointC);
     referenceRotation = inverse(controlPointC->rotation()) * object().rotation();
+    reach = inverse(controlPointC->rotation()) * (object().position() - controlPointC->position());
+}
+void SpringController::pullFrom(const Vector3& place) {
+    if (controlPointC) controlVisualTransform.position = place - controlPointC->rotation() * reach;
 }
 void SpringController::carry(const Pose& way) {
     controlVisualTransform.position = (way * Pose{controlVisualTransform.position}).position;

@@ -35,7 +35,7 @@ public:
     void TakeControl();
     void ReleaseControl() { isControlled = false; }
     void carry(const engine::Pose& way); // whoever it holds goes on by that, and it goes along
-    void pullFrom(const engine::Vector3& place) { controlVisualTransform.position = place; } // as if the hand had taken it there
+    void pullFrom(const engine::Vector3& place); // as if the hand had taken the limb there
     void ResetSpring();
     bool IsConnected() const;
     bool EnableControl() const { return controls; }
@@ -53,6 +53,7 @@ private:
     SpringSettingsOfGrab defaults;
     bool defaultIsRigid = false, controls = true;
     engine::Quaternion referenceRotation{1, 0, 0, 0};
+    engine::Vector3 reach{0}; // from the hand to what it took, as the hand is turned: a tool's length
     VisualTransform controlVisualTransform;
 };
 

@@ -195,8 +195,23 @@ static void takeAlong(const Body& hand, const Grabbable& held, float change) {
     thing->setAngularVelocity(hand.angularVelocity());
 }
 Pose HandPhysics::aim() const { return *PlayerMovement::asSeen * AttachTo->pose(); }
-void HandPhysics::followByVelocity() {
+// In slow frames, below 25 a second, several steps follow each other: each aims where the player's hand was at its time. Else
+// the hand would come in a jerk with the first one, and what it holds can't follow that.
+Pose HandPhysics::aimInStep() {
+    auto& clock = world().clock;
+    if (std::exchange(aimedFrame, clock.frame) != clock.frame)
+        stepsToNow = float(clock.blend) + clock.frameTime / clock.step; // the blend is still that of the frame before
     Pose goal = aim();
+    constexpr float jump = 0.5f; // metres; nobody's hand is as fast
+    if (clock.frameTime > 2 * clock.step && stepsToNow > 1 && distance(aimed.position, goal.position) < jump)
+        goal = {lerp(aimed.position, goal.position, 1 / stepsToNow), slerp(aimed.rotation, goal.rotation, 1 / stepsToNow)};
+    --stepsToNow;
+    return aimed = goal;
+}
+void HandPhysics::keepAim() { aimOnController = AttachTo->pose().inverse() * aimed; }
+void HandPhysics::takeAimAlong() { aimed = AttachTo->pose() * aimOnController; }
+void HandPhysics::followByVelocity() {
+    Pose goal = aimInStep();
     goal.position.y += riseOf(*this, goal);
     float step = world().clock.step;
     Grabbable* jointed = onJoint(ThisGrabber);
@@ -304,19 +319,24 @@ void HandPhysics::endTeleport() {
 }
 void HandPhysics::LockLocalPosition() {
     if (isParked || isTeleporting || !AttachTo) return;
+    keepAim();
     _priorParent = object().parent();
     object().setParent(AttachTo);
 }
 void HandPhysics::UnlockLocalPosition() {
     if (isParked || isTeleporting) return;
+    if (AttachTo) takeAimAlong();
     object().setParent(_priorParent);
     comeOutOfWall(*this);
 }
 void HandPhysics::LockOffset() {
-    if (AttachTo) _priorLocalOffsetPosition = AttachTo->toLocal(object().position());
+    if (!AttachTo) return;
+    _priorLocalOffsetPosition = AttachTo->toLocal(object().position());
+    keepAim();
 }
 void HandPhysics::UnlockOffset() {
     if (!AttachTo || isParked) return;
+    takeAimAlong();
     Vector3 place = AttachTo->toWorld(_priorLocalOffsetPosition);
     // Carried along with the player, but not into a wall.
     if (distance(object().position(), place) > 0.0005f) object().setPosition(sweptPlace(object(), place));

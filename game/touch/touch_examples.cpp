@@ -29,9 +29,9 @@ static const char* chineseSwitch(bool on) { return on ? "开启" : "关闭"; }
 // --- limits, history, presets
 
 void MobileInputAdvancedExample::onStart() {
-    inputManager = *MobileInputManager::Instance;
+    inputManager = MobileInputManager::Instance.look(); // a former room's may have ended only after this one was made
     if (!inputManager) return logError("[MobileInputAdvancedExample] MobileInputManager not found! Please add it to the scene.");
-    inputConfigurator = *InputSystemConfigurator::Instance;
+    inputConfigurator = InputSystemConfigurator::Instance.look();
     if (enableConfiguratorDemo && !inputConfigurator)
         return logError("[MobileInputAdvancedExample] InputSystemConfigurator not found! Please add it to the scene.");
     if (enableEventLimitingDemo) {

@@ -43,7 +43,7 @@ function app:enter(scene)
         if address then self:enter(address) end
         error(made, 0)
     end
-    self.scene, self.address = made, scene
+    self.scene, self.address, self.stands = made, scene, false
     if engine.IsAlive(former) then GameUtility.Destroy(former) end -- at once, or the parts would find its things
     self:place_player()
     self:load_room(scene:match("[^/]+$"))
@@ -80,20 +80,30 @@ function app:call(part, what, ...)
     if not done then Varnholt.Logger.LogError(what .. ": " .. why) end
 end
 
+-- A scene's things start in the frame after it was entered, and are gone once the scripts have ended. Either may happen amid
+-- an update, and nobody plays with them then.
+function app:play(what, passed)
+    for _, part in ipairs(self.parts) do
+        if self.stands then self:call(part, what, passed) end
+    end
+    if self.stands and self.room then self:call(self.room, what, passed) end
+end
 function app:update(passed)
     self.timers:update(passed)
-    self:tell("update", passed)
+    self:play("update", passed)
 end
 function app:late_update(passed)
-    self:tell("late_update", passed)
+    self:play("late_update", passed)
+    self.stands = true
 end
 function app:on_timer_tick(passed)
     if engine.Camera.main.object.position.y < ABYSS then self:place_player() end -- who has walked off the floor falls for ever
-    self:tell("on_timer_tick", passed)
+    self:play("on_timer_tick", passed)
 end
 -- The game ends, or the scripts begin anew: then nothing of theirs may stand there twice.
 function app:dispose()
     self:tell("dispose")
     self:leave_room()
     if engine.IsAlive(self.scene) then GameUtility.Destroy(self.scene) end
+    self.stands = false
 end

@@ -157,6 +157,16 @@ TEST_F(LauncherTest, OneQuitRequestEndsTheGameInOrder) {
     EXPECT_TRUE(world.isOver());
 }
 
+TEST_F(LauncherTest, NothingStartsOnceThePlayerHasQuit) {
+    world.run(8);
+    world.lines.clear();
+    launcher->OnExitGame();
+    launcher->startApp = true; // the notice has faded meanwhile
+    world.run(0.2);
+    EXPECT_TRUE(world.isOver());
+    for (auto& line : world.lines) EXPECT_EQ(line.level, LogLevel::Info) << line.text;
+}
+
 TEST_F(LauncherTest, FailedServicesAreTriedAgainOrLeftOut) {
     launcher->InitGameLauncher();
     auto& failing = FailingService::Instance();

@@ -75,6 +75,26 @@ TEST(HeldStill, AnEmptyHandFollowsEvenlyAndNeverStepsBack) {
     }
 }
 
+// A slow device has several physics steps in a frame: the thing follows the hand as evenly.
+TEST(HeldStill, WhatIsLiftedFastDoesNotShakeAtAnyRate) {
+    for (float rate : {15.0f, 20.0f, 24.0f}) {
+        FullHands w(rate);
+        FullHands::Side& side = w.sides[1];
+        w.take(side, "reflex_hammer");
+        w.run(1);
+        float least = 1, most = 0;
+        for (float t = 0; t < 0.8f; t += w.frame) {
+            side.device->set(Pose{side.rest.position + Vector3(0, 0.75f * t, 0)});
+            w.world.frame(w.frame);
+            if (t < 0.3f) continue; // it starts with a jerk
+            float behind = distance(side.item->GetGrabPoint()->position(), side.anchor->position());
+            least = std::min(least, behind), most = std::max(most, behind);
+        }
+        EXPECT_LT(most, 0.035f) << rate;
+        EXPECT_LT(most - least, 0.003f) << rate;
+    }
+}
+
 TEST(HeldStill, BothHandsWalkWithOneThing) {
     for (GrabPhysics kind : kinds)
         for (GrabType how : {GrabType::Snap, GrabType::Precise}) {

@@ -111,3 +111,16 @@ TEST(Sample, InDebugModeTheConsoleIsAButtonAway) {
     EXPECT_TRUE(world.find("List/重载场景")) << "the open console has no options any more";
     for (const LogLine& line : world.lines) EXPECT_NE(line.level, LogLevel::Error) << line.text;
 }
+
+TEST(Sample, AmidAnUpdateScriptsGoElsewhereAndBeginAnew) {
+    PlayedVisit visit("phone");
+    TestWorld& world = visit.world;
+    ASSERT_TRUE(visit.playUntil([&] { return world.find("Clinic(Clone)") != nullptr; }, 15));
+    for (const char* what : {"app:enter('scenes/patient')", "app:enter('scenes/touch_gestures')", "app:enter('scenes/touch_gestures')", "Varnholt.LuaManager.Instance:Restart()"}) {
+        for (int i = 0; i < 20; ++i) visit.frame();
+        Varnholt::LuaManager::Instance().SafeDoString(format("app.timers:after(0, function() {0} end)", what));
+    }
+    for (int i = 0; i < 20; ++i) visit.frame();
+    EXPECT_TRUE(world.find("Clinic(Clone)"));
+    for (const LogLine& line : world.lines) EXPECT_NE(line.level, LogLevel::Error) << line.text;
+}

@@ -1,0 +1,57 @@
+#include "engine/physics/sunk.h"
+
+#include "engine/physics/distance.h"
+#include "engine/physics/inside.h"
+
+#include <algorithm>
+
+namespace engine {
+
+namespace {
+struct Around final : btBroadphaseAabbCallback {
+    bool process(const btBroadphaseProxy* proxy) override {
+        found.push_back(&stateOf(proxy));
+        return true;
+    }
+    std::vector<ColliderState*> found;
+};
+bool isForm(const ColliderState& c) { return c.on && c.shape && !c.trigger && c.kind != ColliderState::Kind::Mesh && c.kind != ColliderState::Kind::None; }
+}
+
+std::vector<Sunk> sunkIn(const Body& body, float depth) {
+    Physics::Inside& physics = body.object().world().part<Physics>().inside();
+    physics.takeTransforms();
+    std::vector<Sunk> sunk;
+    for (ColliderState* own : body.inside().colliders) {
+        if (!isForm(*own)) continue;
+        btVector3 low, high;
+        own->convex().getAabb(own->object.getWorldTransform(), low, high);
+        btScalar beside = std::max(-depth, 0.0f);
+        low -= btVector3(beside, beside, beside), high += btVector3(beside, beside, beside);
+        Around around;
+        physics.broadphase.aabbTest(low, high, around);
+        std::ranges::sort(around.found, {}, &ColliderState::id); // the same from run to run
+        for (ColliderState* other : around.found)
+            if (isForm(*other) && !(other->body && other->body->isDynamic()) && physics.collide(*own, *other) &&
+                areWithin(-depth, own->convex(), own->object.getWorldTransform(), other->convex(), other->object.getWorldTransform()))
+                sunk.push_back({own->collider, other->collider});
+    }
+    return sunk;
+}
+
+bool areNear(const Collider& a, const Collider& b, float distance) {
+    Physics::Inside& physics = a.object().world().part<Physics>().inside();
+    physics.takeTransforms();
+    auto stateOf = [&](const Collider& c) -> const ColliderState* {
+        auto found = physics.placed.find(&c.object());
+        if (found == physics.placed.end()) return nullptr;
+        for (const ColliderState* state : found->second.colliders)
+            if (&state->collider == &c) return state;
+        return nullptr;
+    };
+    const ColliderState *one = stateOf(a), *other = stateOf(b);
+    return one && other && isForm(*one) && isForm(*other) &&
+           areWithin(distance, one->convex(), one->object.getWorldTransform(), other->convex(), other->object.getWorldTransform());
+}
+
+}

@@ -1,0 +1,100 @@
+#include "engine/ragdoll/ragdoll.h"
+
+#include <algorithm>
+
+namespace engine {
+
+static constexpr float near = 0.03f; // metres: as it breathes it would come back to that
+
+// Who is put into furniture stands in it as he was put. Pushed out by it and pulled in by his muscles his limbs would tremble
+// for good, so they go through it until they are out of it.
+void RagdollController::letThrough(bool tells) {
+    if (theMode != Mode::Active || isDown()) return;
+    constexpr float deep = 0.04f; // metres: who sits presses his flesh into the seat
+    for (auto& muscle : muscles) {
+        if (!muscle->isThere()) continue;
+        for (Sunk& sunk : sunkIn(*muscle->body, deep)) {
+            if (isUnderfoot(*sunk.other)) continue;
+            if (tells) logInfo("{0} stands in {1}: {2} goes through it.", object().path(), sunk.other->object().path(), muscle->name);
+            return goThrough();
+        }
+    }
+}
+void RagdollController::goThrough() {
+    for (auto& muscle : muscles) {
+        if (!muscle->isThere()) continue;
+        for (Sunk& sunk : sunkIn(*muscle->body, -near)) {
+            if (isUnderfoot(*sunk.other)) continue;
+            sunk.own->ignore(*sunk.other);
+            letsThrough.push_back(sunk);
+        }
+    }
+}
+bool RagdollController::isUnderfoot(const Collider& thing) const { return thing.bounds().max().y < model.seen().position.y + 0.05f; }
+
+void RagdollController::keepOut() {
+    std::erase_if(letsThrough, [this](Sunk& sunk) {
+        if (!sunk.own || !sunk.other) return true;
+        if (!isDown() && areNear(*sunk.own, *sunk.other, near)) return false;
+        sunk.own->ignore(*sunk.other, false);
+        return true;
+    });
+    if (!isDown() && hips()) cameFrom = hips()->body->worldCenterOfMass();
+    else if (theMode == Mode::Active) comeBack();
+}
+
+// Limbs on the other side of a wall never find back by themselves. Metres to where all of it is on the side that it came from;
+// none where only its limbs are caught, and from more than one side: getting up frees them.
+std::optional<Vector3> RagdollController::wayBack() {
+    auto& physics = world().part<Physics>();
+    constexpr float thick = 0.1f; // metres
+    Vector3 way(0);
+    auto between = [&](const Vector3& from, const Vector3& to) {
+        Hit hits[8], first;
+        size_t count = physics.rayAll(from + way, to - from, hits, distance(from, to), defaultLayers, Triggers::Ignore);
+        for (const Hit& hit : std::span(hits, count))
+            if (!hit.body() && (!first || hit.distance < first.distance)) first = hit;
+        return first;
+    };
+    std::vector<bool> isBeyond(muscles.size());
+    bool areHipsBeyond = false;
+    for (int round = 0; round < 6; ++round) {
+        Hit wall;
+        size_t begin = 0;
+        for (; begin < muscles.size() && !wall; ++begin) {
+            Muscle& muscle = *muscles[begin];
+            if (!muscle.isThere()) continue;
+            Vector3 joint = muscle.transform->position(), middle = muscle.body->worldCenterOfMass();
+            if (muscle.parent < 0) wall = between(cameFrom - way, middle);
+            else if (Muscle& above = *muscles[size_t(muscle.parent)]; above.isThere()) wall = between(above.body->worldCenterOfMass(), joint);
+            if (!wall && muscle.parent >= 0) wall = between(joint, middle);
+        }
+        if (!wall) return way;
+        areHipsBeyond |= begin == 1;
+        float deepest = 0;
+        isBeyond.assign(muscles.size(), false);
+        for (size_t i = begin - 1; i < muscles.size(); ++i) {
+            isBeyond[i] = i == begin - 1 || (muscles[i]->parent >= 0 && isBeyond[size_t(muscles[i]->parent)]);
+            if (isBeyond[i] && muscles[i]->isThere())
+                deepest = std::max(deepest, dot(wall.point - muscles[i]->body->worldCenterOfMass() - way, wall.normal));
+        }
+        way += wall.normal * (deepest + thick);
+    }
+    return areHipsBeyond ? std::optional(way) : std::nullopt;
+}
+
+void RagdollController::comeBack() {
+    Muscle* muscle = hips();
+    if (!muscle || muscle->body->isSleeping() || isHeld()) return;
+    auto way = wayBack();
+    if (!way) return;
+    if (*way == Vector3(0)) {
+        cameFrom = muscle->body->worldCenterOfMass();
+        return;
+    }
+    constexpr float pace = 2; // metres a second
+    waited = 0;
+    carryBodies({clampLength(*way, pace * world().clock.frameTime)});
+}
+
+}

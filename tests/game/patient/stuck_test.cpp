@@ -1,0 +1,58 @@
+#include "tests/game/patient/patient.h"
+
+using namespace engine;
+
+static void furnish(PatientScene& scene) { // with the clinic's own walls, trolley and couch
+    scene.floor.setActive(false);
+    content().load<Template>("models/clinic.glb")->instantiate(scene.world);
+}
+
+TEST(StuckPatient, StandsStillInFurnitureThatHeWasPutInto) {
+    for (Vector3 place : {Vector3(0.7f, 0, 0.35f), Vector3(0.9f, 0, 0.35f), Vector3(1.3f, 0, 2)}) {
+        PatientScene scene(place);
+        furnish(scene);
+        scene.world.run(3);
+        float fastest = 0;
+        for (int i = 0; i < 72; ++i) {
+            scene.world.frames(1);
+            fastest = std::max(fastest, scene.fastest());
+        }
+        EXPECT_LT(fastest, 0.15f) << place.x;
+        EXPECT_LT(scene.worst(), 0.05f) << scene.worstOne();
+        EXPECT_EQ(scene.world.logged(" stands in "), 1u); // its author hears of it
+    }
+}
+
+// His head, or all of him but the feet, is in the wall or behind it.
+TEST(StuckPatient, ComesBackOutOfAWall) {
+    for (float x : {3.1f, 2.1f}) {
+        PatientScene scene({x, 0, 1.4f});
+        furnish(scene);
+        scene.world.run(0.5);
+        scene.body.teleport({x, 0.25f, 1.4f}, euler({90, 90, 0}));
+        scene.body.fall();
+        EXPECT_TRUE(scene.world.runUntil([&] { return scene.body.balance() == RagdollController::Balance::Standing; }, 30));
+        scene.world.run(1);
+        EXPECT_LT(scene.muscle("Head").transform->position().x, 3.5f);
+        EXPECT_GT(scene.muscle("Head").transform->position().y, 1.4f);
+        EXPECT_LT(scene.worst(), 0.3f) << scene.worstOne();
+    }
+}
+
+// The hand is a tool's length away from the limb that it lifts.
+TEST(StuckPatient, IsLiftedByAToolNoHigherThanTheToolGoes) {
+    PlayWorld world;
+    SceneObject &hand = world.create("Hand"), &point = world.create("Point");
+    hand.setPosition({0, 1.2f, 0});
+    point.setPosition({0, 1, 0});
+    auto& spring = point.add<SpringController>();
+    spring.controlPointC = hand;
+    spring.controlStiffness = spring.springStiffness;
+    spring.autoUpdateAnchor = false;
+    spring.OriginTarget = point.position();
+    spring.TakeControl();
+    spring.pullFrom(point.position());
+    hand.setPosition({0, 1.5f, 0});
+    world.run(10);
+    EXPECT_NEAR(point.position().y, 1.3f, 0.01f);
+}

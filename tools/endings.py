@@ -1,0 +1,158 @@
+#!/usr/bin/env python3
+"""Ends visits at frames drawn by chance: by quitting, by scripts that restart, by other rooms, and while newer content arrives.
+Each time the program has to end in order and leave nothing behind. Before a release, after a build with the preset "sanitizers":
+
+    tools/endings.py [--build build/sanitizers] [--times 3] [--seed 1] [--jobs 2] [VISIT…]
+"""
+import argparse
+import concurrent.futures
+import http.server
+import json
+import os
+import pathlib
+import random
+import re
+import shutil
+import subprocess
+import tempfile
+import threading
+import time
+
+SOURCE = pathlib.Path(__file__).resolve().parent.parent
+FRAME = 1 / 72
+BEGINS = 11.5  # seconds that the game's start takes
+COMPLAINTS = re.compile(r"Sanitizer|runtime error|\berror: (?!The recording names)|\bexception: ")
+HANGS = 900  # seconds of real time
+
+# Scripts do both from anywhere: here after the frame, or amid the app's own update.
+DOES = {"restart": "Varnholt.LuaManager.Instance:Restart()", "room": "app:enter('{}')"}
+NOW, SOON = "(function() {} return true end)()", "(function() app.timers:after(0, function() {} end) return true end)()"
+
+
+class Server(http.server.ThreadingHTTPServer):
+    """Has newer content than the players, on a slow line."""
+    daemon_threads = True
+
+    def __init__(self):
+        super().__init__(("127.0.0.1", 0), Answer)
+        self.host = f"127.0.0.1:{self.server_port}"
+        threading.Thread(target=self.serve_forever, daemon=True).start()
+
+    def handle_error(self, *_):
+        pass  # a player has left amid a file
+
+
+class Answer(http.server.BaseHTTPRequestHandler):
+    def log_message(self, *_):
+        pass
+
+    def do_GET(self):
+        file = self.server.folder / pathlib.Path(self.path).name
+        if not file.is_file():
+            return self.send_error(404)
+        data = file.read_bytes()
+        begin = re.match(r"bytes=(\d+)-", self.headers.get("Range", ""))
+        begin = int(begin[1]) if begin else 0
+        self.send_response(206 if begin else 200)
+        if begin:
+            self.send_header("Content-Range", f"bytes {begin}-{len(data) - 1}/{len(data)}")
+        self.send_header("Content-Length", str(len(data) - begin))
+        self.end_headers()
+        for at in range(begin, len(data), 1 << 18):
+            self.wfile.write(data[at:at + (1 << 18)])
+            time.sleep(0.05)
+
+
+def pack(build, folder, server):
+    """The players' content root, and the server's with other scripts and sounds."""
+    content = folder / "content"
+    shutil.copytree(SOURCE / "content", content)
+    settings = json.loads((content / "deployment.json").read_text())
+    settings |= {"contentHost": server.host, "plainHttpHost": server.host}
+    (content / "deployment.json").write_text(json.dumps(settings))
+    command = [build / "varnholt-pack", content, "", "--remote", f"http://{server.host}/harrowvinely/pc/1", "--version", "1"]
+    for name in ("old", "new"):
+        command[2] = folder / name
+        subprocess.run(command, check=True, stdout=subprocess.DEVNULL)
+        (content / "scripts/newer.lua").write_text("return 1")
+        (content / "sounds/newer.json").write_text("{}")
+    server.folder = folder / "new/ab"
+
+
+def frame(chance, begin, end):
+    return round(chance.uniform(begin, end) / FRAME) * FRAME
+
+
+def ending(visit, kind, chance):
+    """The visit with what happens in it, and when it is quit."""
+    end = visit["seconds"]
+    visit |= {"pictures": [], "expect": []}
+    if kind in ("quit", "update"):
+        return frame(chance, 0, end), []
+    told, at = [], frame(chance, BEGINS, end)
+    rooms = sorted(f"scenes/{path.stem}" for path in (SOURCE / "content/scripts/rooms").glob("*.lua"))
+    for _ in range(3):  # the devices go on with the visit, whatever they find
+        does = DOES[kind].format(chance.choice(rooms))
+        told.append(f"{at:.3f} {does}")
+        lua = chance.choice([NOW, SOON]).format(does)
+        visit["expect"].append({"from": at - FRAME / 2, "to": at + FRAME / 2, "that": "this can be done: " + does, "lua": lua})
+        at = frame(chance, at + 2 * FRAME, at + 3)
+    visit["seconds"] = at + 1
+    return at, told
+
+
+def play(build, folder, name, kind, seed):
+    """What was wrong with it."""
+    chance = random.Random(f"{name} {kind} {seed}")
+    visit = json.loads((SOURCE / f"visits/{name}.json").read_text())
+    end, told = ending(visit, kind, chance)
+    own = folder / f"{name}-{kind}-{seed}"
+    temporary = own / "tmp"
+    temporary.mkdir(parents=True)
+    (own / "visit.json").write_text(json.dumps(visit))
+    command = [build / "varnholt", "--no-window", "--fast", "--content", folder / "old", "--data", own / "data"]
+    runs = [["--visit", own / "visit.json", "--seconds", f"{end:.4f}"]]
+    if kind == "update":
+        runs.append(["--seconds", "12"])  # begins with what has come until then
+    wrong = []
+    with open(own / "said.txt", "w+") as said:
+        for run in runs:
+            try:
+                code = subprocess.run(command + run, stdout=said, stderr=said, timeout=HANGS, env=os.environ | {"TMPDIR": str(temporary)}).returncode
+                if code:
+                    wrong.append(f"exit code {code}")
+            except subprocess.TimeoutExpired:
+                wrong.append("hangs")
+        said.seek(0)
+        wrong += [line.strip() for line in said if COMPLAINTS.search(line)][:3]
+    left = [path for path in own.rglob("*") if path.parent == temporary or ".new" in path.name]
+    wrong += [f"leaves {path.relative_to(own)}" for path in left]
+    if not wrong:
+        shutil.rmtree(own)
+    return f"{name}, {kind} {seed}: " + "; ".join([f"quit at {end:.3f}", *told]), wrong
+
+
+def main():
+    options = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
+    options.add_argument("visits", nargs="*", default=sorted(path.stem for path in (SOURCE / "visits").glob("*.json")))
+    options.add_argument("--build", type=pathlib.Path, default=SOURCE / "build/sanitizers")
+    options.add_argument("--times", type=int, default=3, help="how often a visit is ended in each way; once while an update arrives")
+    options.add_argument("--seed", type=int, default=1)
+    options.add_argument("--jobs", type=int, default=2)
+    options = options.parse_args()
+    folder = pathlib.Path(tempfile.mkdtemp(prefix="endings-"))
+    pack(options.build.resolve(), folder, Server())
+    runs = [(name, kind, seed) for seed in range(options.seed, options.seed + options.times)
+            for kind in ("quit", "restart", "room", "update") if kind != "update" or seed == options.seed for name in options.visits]
+    faults = 0
+    with concurrent.futures.ThreadPoolExecutor(options.jobs) as pool:
+        for told, wrong in pool.map(lambda run: play(options.build.resolve(), folder, *run), runs):
+            faults += bool(wrong)
+            print("\n    ".join([("WRONG " if wrong else "well  ") + told, *wrong]), flush=True)
+    print(f"{len(runs)} endings, {faults} of them wrong" + (f": see {folder}" if faults else ""))
+    if not faults:
+        shutil.rmtree(folder)
+    raise SystemExit(bool(faults))
+
+
+main()
