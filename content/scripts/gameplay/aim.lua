@@ -3,6 +3,7 @@
 local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, held = {}, on = {} }
 
 local REACH = 2 -- metres from the eyes
+local PUTS = 2.5 -- the same for where something is put: from the first place at a desk, the arm for the cuff is 2.02 away
 local NEAR = 5  -- degrees beside a thing that still mean it
 local SLIM = 3  -- degrees beside a patient's hand that mean it, and not the knee on which it lies
 local SPREAD = REACH * math.tan(math.rad(NEAR))
@@ -173,11 +174,11 @@ function aim:measure(thing)
 end
 -- The object with such a component that the player looks at, if any: for tools, which know what they are for.
 function aim:nearest(kind, suits)
-    local found, least, nearest = nil, NEAR, REACH
+    local found, least, nearest = nil, NEAR, PUTS
     for _, one in ipairs(engine.FindComponents(kind)) do
         if suits(one) then -- first, as measuring takes longer
             local off, far = self:measure(one.object)
-            if far < REACH and (off < least or (off == least and far < nearest)) then found, least, nearest = one.object, off, far end
+            if far < PUTS and (off < least or (off == least and far < nearest)) then found, least, nearest = one.object, off, far end
         end
     end
     return found
