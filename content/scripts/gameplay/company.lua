@@ -147,13 +147,15 @@ function company:go_home(passed)
         if self.stuck > GIVES_UP then
             self.stuck, self.alone = 0, -RESTS
             self:go(way, false, passed)
+            if self.was_stuck then self.body:Fall() end -- he crawls out from between the furniture
+            self.was_stuck = not self.was_stuck
         end
         return true
     end
     self:go(way, false, passed)
     self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, self.home, TURN * passed)
     if engine.Quaternion.Angle(self.figure.rotation, self.home) > 1 then return true end
-    self.pose, self.moved = "sits down", 0
+    self.pose, self.moved, self.was_stuck = "sits down", 0, false
     self.moves:SetBool("sits", true)
     GameUtility.IgnoreCollision(self.patient, self.seat, true)
     return true
