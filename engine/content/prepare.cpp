@@ -209,6 +209,12 @@ static Names readFrom(Round& round, Index& index, Files files, Names names) {
     return closed;
 }
 
+// Held here and not by the coroutine that waits for it: when the game ends meanwhile, the two would keep each other.
+static std::vector<Keep<Loading>>& openings() {
+    static std::vector<Keep<Loading>> list;
+    return list;
+}
+
 static Task<void> prepare(std::shared_ptr<Round> round, Names names) {
     Task<std::shared_ptr<Index>> indexing = inPool([catalogs = content().catalogs()] {
         Class::all(); // describes them, which would else take its time at their first use
@@ -220,18 +226,19 @@ static Task<void> prepare(std::shared_ptr<Round> round, Names names) {
         Task<Names> reading = inPool([round, index, files, names] { return readFrom(*round, *index, files, names); });
         Names closed = co_await reading;
         if (closed.empty() || round->isOver) break;
-        Keep<Loading> places = content().beginAll(closed, classOf<StoredFile>());
-        Task<void> opening = places->task();
+        Loading& places = *openings().emplace_back(content().beginAll(closed, classOf<StoredFile>()));
+        Task<void> opening = places.task();
         co_await opening;
         names.clear();
         files.clear();
-        for (auto& place : places->results) {
+        for (auto& place : places.results) {
             auto& file = static_cast<StoredFile&>(*place);
             files.push_back(round->add(file));
             for (auto& location : content().locations({file.name}))
                 if (!location->bundle) round->bundles[location->dependencies.front()->bundle->hash] = file.bundle;
         }
-        places->release();
+        places.release();
+        std::erase_if(openings(), [&](auto& opened) { return opened.get() == &places; });
     }
     round->isOver = true;
 }
