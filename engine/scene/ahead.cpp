@@ -12,7 +12,7 @@ struct Nursery {
         world.at(Stage::End, [this] { goOn(); });
     }
     void goOn() {
-        constexpr int things = 20; // a frame: objects, and components whose fields are filled
+        constexpr int things = 100; // a frame: objects, and components whose fields are filled
         if (wanted.empty() || isPreparingContent()) return;
         try {
             if (!growing) growing = std::make_unique<Ahead>(world, content().load<Template>(wanted.back()));
@@ -51,6 +51,11 @@ void buildAhead(World& world, std::vector<std::string> templates) {
     nursery->built.clear();
     std::reverse(templates.begin(), templates.end());
     nursery->wanted = std::move(templates);
+}
+
+bool isReadyToEnter(World& world) {
+    Nursery* nursery = world.findPart<Nursery>();
+    return !world.part<Playing>().isLive || !(isPreparingContent() || (nursery && !nursery->wanted.empty()));
 }
 
 std::unique_ptr<Ahead> takeBuilt(World& world, const Template& source) {

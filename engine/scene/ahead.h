@@ -10,6 +10,13 @@ namespace engine {
 // and nobody took is given back.
 void buildAhead(World& world, std::vector<std::string> templates);
 
+// Whoever covers the view before the player goes to another scene waits until this is true: a person rather stays in the dark for
+// some frames more than in a picture that stands still. A recording has to play the same on every machine, so it does not wait.
+bool isReadyToEnter(World& world);
+struct Playing { // world.part<Playing>()
+    bool isLive = false;
+};
+
 // For `Template`: an instance on its way.
 class Ahead {
 public:
