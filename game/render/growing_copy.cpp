@@ -149,10 +149,22 @@ static Grown& growthOf(const Mesh& source, const Vector3& scale) {
     one.growth->scale = scale;
     return one;
 }
-void growAhead(const Mesh& source, const Vector3& scale) {
-    if (!source.fault().empty()) return;
-    if (auto growth = growthOf(source, scale).growth; growth && !growth->isBegun) runInPool([growth] { growth->work(); });
+namespace {
+// The pool gets copies of the meshes: one a frame, as a room may bring many.
+struct GrowingSoon {
+    explicit GrowingSoon(World& world) {
+        world.at(Stage::End, [this] {
+            if (wanted.empty()) return;
+            auto [source, scale] = wanted.back();
+            wanted.pop_back();
+            if (!source || !source->fault().empty()) return;
+            if (auto growth = growthOf(*source, scale).growth; growth && !growth->isBegun) runInPool([growth] { growth->work(); });
+        });
+    }
+    std::vector<std::pair<Ref<const Mesh>, Vector3>> wanted;
+};
 }
+void growAhead(const Mesh& source, const Vector3& scale) { World::current().part<GrowingSoon>().wanted.emplace_back(&source, scale); }
 
 Keep<Mesh> growingCopy(const Mesh& source, const Vector3& scale) {
     if (!source.fault().empty()) return source.copy(); // whoever draws it says so
