@@ -47,6 +47,7 @@ public:
         if (body) body.destroy();
     }
 
+    explicit operator bool() const { return bool(body); }
     // Goes on until the pace ends, or to its end: then it answers true. What it throws comes out here.
     bool goOn(Pace& pace) {
         if (body.done()) return true;
