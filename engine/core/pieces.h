@@ -21,8 +21,8 @@ struct Pace {
     Thing thing() { return Thing(*this); }
 };
 
-// Work that can pause amid its things and goes on where it stood, through all pieces that await each other. Whoever drives the
-// outermost one decides: nobody waits for a frame, and without a pause all is done within one call.
+// Work that can pause amid its things, however deep, and goes on where it stood. Whoever drives the outermost piece says when:
+// all in one call, or some things a frame.
 //
 //     Piece Baker::bake() {
 //         for (auto& loaf : loaves) {
