@@ -86,7 +86,7 @@ public:
             eachOf(*list, [&](const Json& entry) { addComponent(object, entry); });
         }
         co_await pace.thing();
-        co_await buildAll("children", json, &object);
+        if (json.contains("children")) co_await buildAll("children", json, &object);
         checkNames(json);
     }
     Piece buildAll(const char* name, const Json& json, SceneObject* parent, bool extends = false) {
@@ -277,7 +277,7 @@ private:
 
     Asset* asset(const std::string& address, const Class& type) {
         Keep<Asset>& known = source.uses[address + "|" + type.name];
-        Unborn::Among world(nullptr); // whatever else a load may do
+        Unborn::Among others(nullptr); // whatever else a load may do
         if (!known) try {
             known = content().load(address, type);
         } catch (const Error& error) {
@@ -572,8 +572,9 @@ bool Ahead::goOn(int things) {
 
 SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose* pose) {
     auto ahead = parent ? nullptr : takeBuilt(world, *this);
+    Unborn::Among itsOwn(ahead ? &ahead->unborn : nullptr);
     SceneObject* made = ahead ? std::exchange(ahead->made, nullptr) : nullptr;
-    if (!made) try {
+    try {
         if (!original && tree().is_null()) throw Error("{0} is gone, and with it what it was made from", name);
         if (hasRoots) throw Error("{0} is a scene, not a template", name);
         if (original) {
@@ -581,17 +582,16 @@ SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose
             made = &copier.copy(*original, nullptr);
             copier.copyFields();
             if (parent) made->setParent(parent, false); // last: it may hang below what is copied
-        } else {
+        } else if (!made) {
             Pace pace;
             TemplateReader(world, *this, pace).buildWhole(parent, made).goOn(pace);
         }
+        made->setName((original ? original->name() : name) + "(Clone)");
+        if (pose) made->setPose(*pose);
     } catch (...) {
         if (made) made->destroyNow();
         throw;
     }
-    Unborn::Among itsOwn(ahead ? &ahead->unborn : nullptr);
-    made->setName((original ? original->name() : name) + "(Clone)");
-    if (pose) made->setPose(*pose);
     world.finishBuilding(*made);
     return *made;
 }

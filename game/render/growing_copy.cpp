@@ -154,12 +154,15 @@ namespace {
 struct GrowingSoon {
     explicit GrowingSoon(World& world) {
         world.at(Stage::End, [this] {
-            if (wanted.empty()) return;
-            auto [source, scale] = wanted.back();
-            wanted.pop_back();
-            if (!source || !source->fault().empty()) return;
-            if (auto growth = growthOf(*source, scale).growth; growth && !growth->isBegun) runInPool([growth] { growth->work(); });
+            for (bool isNew = false; !isNew && !wanted.empty(); wanted.pop_back()) isNew = begin(wanted.back());
         });
+    }
+    bool begin(const std::pair<Ref<const Mesh>, Vector3>& one) {
+        if (!one.first || !one.first->fault().empty()) return false;
+        auto growth = growthOf(*one.first, one.second).growth;
+        if (!growth || growth->isBegun) return false;
+        runInPool([growth] { growth->work(); });
+        return true;
     }
     std::vector<std::pair<Ref<const Mesh>, Vector3>> wanted;
 };
