@@ -12,56 +12,56 @@ local EYES = { brown = "wardrobe/eye_brown", grey = "wardrobe/eye_grey", hazel =
 -- broad a waist. `wears` is what somebody came in from the street; who is `bedded` is here for longer, and in a gown.
 local PERSONS = {
     {
-        skin = "#ffffff", hair = "short #4a2e1f", gown = "#ffffff", shorts = "#4e8fa4", bedded = true,
+        skin = "#fdfaf7", hair = "short #4a2e1f", gown = "#ffffff", shorts = "#4e8fa4", bedded = true,
         wears = { { "wardrobe/tops/checked", "#7fb0a8" }, { "wardrobe/trousers/trousers", "#5f6f8a" }, { "wardrobe/shoes/sneakers", "#f0efe9" } },
     },
     {
-        skin = "#8a6a58", hair = "cropped #1c1613", eyes = "brown", face = { 1.05, 1, 0.95 }, gown = "#ffd973", shorts = "#6b4a2b",
+        skin = "#857063", hair = "cropped #1c1613", eyes = "brown", face = { 1.05, 1, 0.95 }, gown = "#ffd973", shorts = "#6b4a2b",
         wears = { { "wardrobe/tops/sweater", "#e0a33a" }, { "wardrobe/trousers/trousers", "#4a4a55" }, { "wardrobe/shoes/sneakers", "#6b4632" } },
     },
     {
-        skin = "#fff2ec", hair = "long #c98f45", eyes = "green", face = { 0.98, 1, 0.93 }, gown = "#99bfff", shorts = "#3d4a7a",
+        skin = "#ffffff", hair = "long #c98f45", eyes = "green", face = { 0.98, 1, 0.93 }, gown = "#99bfff", shorts = "#3d4a7a",
         wears = { { "wardrobe/tops/tshirt", "#c2506a" }, { "wardrobe/trousers/trousers", "#5b6f96" }, { "wardrobe/shoes/sneakers", "#f0efe9" } },
     },
     {
-        skin = "#d8b79c", hair = "ring #8b8781", beard = true, glasses = true, eyes = "hazel", face = { 0.98, 1.03, 1.06 }, belly = { 1.35, 1.2 },
+        skin = "#e3d4c4", hair = "ring #8b8781", beard = true, glasses = true, eyes = "hazel", face = { 0.98, 1.03, 1.06 }, belly = { 1.35, 1.2 },
         gown = "#ff9999", shorts = "#7a3a45",
         wears = { { "wardrobe/tops/pullover", "#6f7f5a" }, { "wardrobe/trousers/trousers", "#7b6248" }, { "wardrobe/shoes/sneakers", "#5b3a2b" } },
     },
     {
-        skin = "#a67c62", hair = "curls #2a1a14", eyes = "brown", face = { 0.97, 1, 0.97 }, gown = "#99f299", shorts = "#3f6f4a", bedded = true,
+        skin = "#b19580", hair = "curls #2a1a14", eyes = "brown", face = { 0.97, 1, 0.97 }, gown = "#99f299", shorts = "#3f6f4a", bedded = true,
         wears = { { "wardrobe/tops/tshirt", "#e8a24a" }, { "wardrobe/trousers/stiff_skirt", "#6f8fb5" }, { "wardrobe/shoes/sneakers", "#f0efe9" } },
     },
     {
-        skin = "#ffe6db", hair = "short #b8471f", beard = true, eyes = "grey", face = { 1.04, 1.02, 1.03 }, gown = "#d9a6ff", shorts = "#54407a",
+        skin = "#ffffff", hair = "short #b8471f", beard = true, eyes = "grey", face = { 1.04, 1.02, 1.03 }, gown = "#d9a6ff", shorts = "#54407a",
         wears = { { "wardrobe/tops/checked", "#8fb0c9" }, { "wardrobe/trousers/shorts", "#8a6b4a" }, { "wardrobe/shoes/sneakers", "#3d6f7a" } },
     },
     {
-        skin = "#f2dcc4", hair = "bun #b9b6b2", glasses = true, eyes = "grey", face = { 0.95, 1, 0.99 }, gown = "#8cf2f2", shorts = "#3f7378",
+        skin = "#f4f2eb", hair = "bun #b9b6b2", glasses = true, eyes = "grey", face = { 0.95, 1, 0.99 }, gown = "#8cf2f2", shorts = "#3f7378",
         wears = { { "wardrobe/tops/pullover", "#a58bc7" }, { "wardrobe/trousers/stiff_skirt", "#8a5a6b" }, { "wardrobe/shoes/boots", "#4a3a35" } },
     },
     {
-        skin = "#6f5346", hair = "curls #17110f", beard = true, eyes = "brown", face = { 1.02, 1, 1 }, gown = "#ffb866", shorts = "#6f6f78",
+        skin = "#685852", hair = "curls #17110f", beard = true, eyes = "brown", face = { 1.02, 1, 1 }, gown = "#ffb866", shorts = "#6f6f78",
         wears = { { "wardrobe/tops/tshirt", "#e0c83a" }, { "wardrobe/trousers/trousers", "#3d4f7a" }, { "wardrobe/shoes/sneakers", "#c23a3a" } },
     },
     {
-        skin = "#f5dbbf", hair = "cropped #1a1614", eyes = "brown", face = { 0.96, 0.98, 1.05 }, gown = "#f2f299", shorts = "#5a7a4a", bedded = true,
+        skin = "#f8f7e8", hair = "cropped #1a1614", eyes = "brown", face = { 0.96, 0.98, 1.05 }, gown = "#f2f299", shorts = "#5a7a4a", bedded = true,
         wears = { { "wardrobe/tops/pullover", "#5f8fc0" }, { "wardrobe/trousers/shorts", "#c8b48a" }, { "wardrobe/shoes/sneakers", "#4a4a55" } },
     },
     {
-        skin = "#fff7f2", hair = "bun #e3d3a6", face = { 1.03, 1, 0.92 }, gown = "#ffb3d9", shorts = "#8a4a68",
+        skin = "#ffffff", hair = "bun #e3d3a6", face = { 1.03, 1, 0.92 }, gown = "#ffb3d9", shorts = "#8a4a68",
         wears = { { "wardrobe/tops/plain", "#3f8f9c" }, { "wardrobe/trousers/shorts", "#4a4f6b" }, { "wardrobe/shoes/sneakers", "#d98a9a" } },
     },
     {
-        skin = "#d1ad8f", hair = "long #2a1d18", glasses = true, eyes = "brown", face = { 0.97, 1, 0.95 }, gown = "#80a6e6", shorts = "#6b5f42",
+        skin = "#ccb6a2", hair = "long #2a1d18", glasses = true, eyes = "brown", face = { 0.97, 1, 0.95 }, gown = "#80a6e6", shorts = "#6b5f42",
         wears = { { "wardrobe/tops/plain", "#b9475a" }, { "wardrobe/trousers/shorts", "#4a4a55" }, { "wardrobe/shoes/boots", "#2e3138" } },
     },
     {
-        skin = "#7f5f50", hair = "ring #9a9894", eyes = "brown", face = { 1.05, 1.02, 1 }, belly = { 1.25, 1.12 }, gown = "#e68080", shorts = "#43434a",
+        skin = "#7a6860", hair = "ring #9a9894", eyes = "brown", face = { 1.05, 1.02, 1 }, belly = { 1.25, 1.12 }, gown = "#e68080", shorts = "#43434a",
         wears = { { "wardrobe/tops/plain", "#7fb08a" }, { "wardrobe/trousers/trousers", "#5f5348" }, { "wardrobe/shoes/sneakers", "#e8e4da" } },
     },
     doctor = {
-        skin = "#ffffff", hair = "short #4a2e1f", gown = "#ffffff", shorts = "#ffffff",
+        skin = "#fdfaf7", hair = "short #4a2e1f", gown = "#ffffff", shorts = "#ffffff",
         wears = {
             { "wardrobe/tops/coat", "#ffffff" }, { "wardrobe/trousers/trousers", "#4f7f86" }, { "wardrobe/shoes/sneakers", "#f0efe9" },
             { "wardrobe/gloves/nitrile", "#4f9be0" },
@@ -128,7 +128,10 @@ end
 
 local function paint(figure, person)
     local body, clothes = part(figure, "body"), part(figure, "clothes")
-    body:SetSharedMaterial(tinted(body, 0, person.skin))
+    local skin = tinted(body, 0, person.skin)
+    skin:SetFloat("_Skin", 1)
+    skin:SetColor("_HairColor", colour(person.hair:match("#.*")))
+    body:SetSharedMaterial(skin)
     clothes:SetSharedMaterials({ tinted(clothes, 0, person.gown), tinted(clothes, 1, person.shorts) })
 end
 
@@ -147,13 +150,24 @@ local function own(thing, tint, renderer)
     return made
 end
 
+-- Who is given an eye mask takes his glasses off.
+local function put_on_glasses(figure)
+    local place = figure:FindDeep("glasses_virtual")
+    local glasses = engine.Instantiate("wardrobe/loose/glasses", place)
+    glasses.layer = figure.layer
+    local zone = place:GetComponent("Hestan.SnapZone")
+    if not zone then return end
+    zone.OnSnapEvent:add(function() glasses:SetActive(false) end)
+    zone.OnDetachEvent:add(function() if engine.IsAlive(glasses) then glasses:SetActive(true) end end)
+end
+
 local function put_on_head(figure, person)
     local style, tint = person.hair:match("(%S+) (%S+)")
     local hair = engine.Instantiate(HAIR[style], figure:FindDeep("tofa_virtual")):GetComponent("engine.Renderer")
     hair:SetSharedMaterial(tinted(hair, 0, tint))
     hair.object.layer = figure.layer
     figure:FindDeep("hair"):SetActive(false)
-    if person.glasses then engine.Instantiate("wardrobe/loose/glasses", figure:FindDeep("glasses_virtual")).layer = figure.layer end
+    if person.glasses then put_on_glasses(figure) end
     if not person.eyes then return end
     local eye = part(figure, "l_eye"):GetSharedMaterial():Copy()
     eye.mainTexture = engine.Load(EYES[person.eyes], engine.Texture)
