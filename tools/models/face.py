@@ -165,11 +165,11 @@ def jaw_share(points):
 
 
 def lips_closed(points):
-    """How far each point goes so that the lips touch: they are made apart, or they would be one."""
+    """How far each point goes so that the lips press on each other: they are made apart, or they would be one."""
     x = np.abs(points[:, 0])
     height = points[:, 2] - mouth_line(x)
     share = (1 - ramp(np.abs(height), 0.0009, 0.0040)) * (1 - ramp(x, MOUTH_HALF - 0.001, MOUTH_HALF + 0.002)) * (1 - ramp(points[:, 1], -0.070, -0.060))
-    return np.outer(-np.sign(height) * np.minimum(np.abs(height), 0.0006) * share, (0, 0, 1))
+    return np.outer(-np.sign(height) * np.minimum(np.abs(height) + 0.0003, 0.0010) * share, (0, 0, 1))
 
 
 def near(points, middle, size):

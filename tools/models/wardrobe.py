@@ -146,33 +146,47 @@ class Piece:
 
     def smoothed(self, rounds, share=0.5):
         """Cloth bridges what skin has between toes and muscles. Its edges stay."""
+        same, edges, is_hem = self.edges()
+        rim = np.zeros(same.max() + 1, bool)
+        rim[edges[is_hem].ravel()] = True
+        return self.evened(same, edges, ~rim, rounds, share)
+
+    def hemmed(self, rounds=5):
+        """Its edges run evenly."""
+        same, edges, is_hem = self.edges()
+        rim = np.zeros(same.max() + 1, bool)
+        rim[edges[is_hem].ravel()] = True
+        return self.evened(same, edges[is_hem], rim, rounds, 0.5)
+
+    def edges(self):
+        """Which place each vertex is, the edges between places, and which of them have cloth on one side only."""
         same = self.welded()
-        count = same.max() + 1
-        place = np.zeros((count, 3))
-        place[same] = self.points
         edges = np.sort(np.concatenate([same[self.triangles[:, [i, (i + 1) % 3]]] for i in range(3)]), axis=1)
         edges, uses = np.unique(edges, axis=0, return_counts=True)
-        rim = np.zeros(count, bool)
-        rim[edges[uses == 1].ravel()] = True
+        return same, edges, uses == 1
+
+    def evened(self, same, edges, moves, rounds, share):
+        """Places that may move go towards the middle of their neighbours."""
+        place = np.zeros((same.max() + 1, 3))
+        place[same] = self.points
         for _ in range(rounds):
-            total, degree = np.zeros((count, 3)), np.zeros(count)
+            total, degree = np.zeros_like(place), np.zeros(len(place))
             for a, b in ((0, 1), (1, 0)):
                 np.add.at(total, edges[:, a], place[edges[:, b]])
                 np.add.at(degree, edges[:, a], 1)
             mean = total / np.maximum(degree, 1)[:, None]
-            place = np.where(rim[:, None], place, place + share * (mean - place))
+            place = np.where(moves[:, None], place + share * (mean - place), place)
         self.points = place[same]
         return self
 
     def eased(self, rounds=4):
         """Each place shares its bones with its neighbours: a cut hem would fray where a leg rises."""
-        same = self.welded()
+        same, edges, _ = self.edges()
         count = same.max() + 1
         hold = np.zeros((count, self.joints.max() + 1))
         first = np.unique(same, return_index=True)[1]
         for k in range(4):
             np.add.at(hold, (np.arange(count), self.joints[first, k]), self.weights[first, k])
-        edges = np.unique(np.sort(np.concatenate([same[self.triangles[:, [i, (i + 1) % 3]]] for i in range(3)]), axis=1), axis=0)
         degree = np.maximum(np.bincount(edges.ravel(), minlength=count), 1)[:, None]
         for _ in range(rounds):
             total = np.zeros_like(hold)
@@ -440,7 +454,9 @@ def cloth_pictures():
     save_picture("denim", np.repeat(denim[..., None], 3, 2))
     leather = 0.86 + 0.05 * np.sin(x * 0.9 + 2 * np.sin(y * 0.3)) * np.sin(y * 1.1)
     shoe = np.repeat(leather[..., None], 3, 2)
-    shoe[y > size * 0.86] = 0.97  # the sole
+    laces = (abs(x / size - 0.27) < 0.040) & (y / size % 0.075 < 0.022) & (y < size * 0.62) & (y > size * 0.08)
+    shoe[laces] = 0.62
+    shoe[y > size * 0.86] = 0.66  # the sole
     save_picture("leather", shoe)
 
 
@@ -608,15 +624,15 @@ def main():
     # Tops
     out.worn("tshirt", figure.mesh("clothes", [0]).flat())
     sweater = body.cut(np.minimum.reduce([y - 0.945, collar, 1.465 - y, 0.93 - along]))
-    out.worn("sweater", over_hips(sweater).smoothed(6).grown(lambda p: 0.0125 + 0.016 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).flat())
+    out.worn("sweater", over_hips(sweater).smoothed(6).grown(lambda p: 0.0125 + 0.016 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).hemmed().flat())
     neckline = np.maximum(1.335 + 0.05 * ramp(-z, 0, 0.05) - y, x - 0.066)
     armhole = np.minimum(np.maximum(0.120 - x, 1.255 - y), 0.20 - x)
     tank = body.cut(np.minimum.reduce([y - 0.945, neckline, armhole, 1.465 - y]))
-    out.worn("tank", over_hips(tank).smoothed(2).grown(lambda p: 0.0085 + 0.008 * ramp(1.05 - p[:, 1], 0, 0.1)).flat())
+    out.worn("tank", over_hips(tank).smoothed(2).grown(lambda p: 0.0085 + 0.008 * ramp(1.05 - p[:, 1], 0, 0.1)).hemmed().flat())
 
     # A doctor's coat, open to the shirt below it, which is painted on; and gloves
     chest = body.cut(np.minimum.reduce([y - 0.900, collar, 1.465 - y, 0.95 - along])).smoothed(6)
-    chest.grown(lambda p: 0.0165 + 0.012 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2))
+    chest.grown(lambda p: 0.0165 + 0.012 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).hemmed()
     around = np.arange(56) * 2 * np.pi / 56
     tails = []
     for t in np.linspace(0, 1, 12):
@@ -653,7 +669,7 @@ def main():
     short = figure.mesh("clothes", [1])
     out.worn("shorts", short.flat())
     trousers = body.cut(np.minimum.reduce([y - 0.075, 1.005 - y, 0.26 - x]))
-    out.worn("trousers", trousers.smoothed(5).grown(lambda p: 0.0085 - 0.0035 * ramp(p[:, 1], 0.91, 0.95) + 0.012 * ramp(0.45 - p[:, 1], 0, 0.35)).flat())
+    out.worn("trousers", trousers.smoothed(5).grown(lambda p: 0.0085 - 0.0035 * ramp(p[:, 1], 0.91, 0.95) + 0.012 * ramp(0.45 - p[:, 1], 0, 0.35)).hemmed().flat())
     around = np.arange(56) * 2 * np.pi / 56
     rings = []
     for t in np.linspace(0, 1, 16):
@@ -729,7 +745,7 @@ def main():
     def shorn(piece, inside):
         """Each hair on its own, and fewer at the hairline."""
         px, py, pz = piece.points.T
-        return piece.wound(np.arctan2(px, pz + 0.01) / (2 * np.pi) + py, 0.04 + inside(piece) / 0.09, 3)  # slanting, or an upright edge would be a line
+        return piece.wound(np.arctan2(px, pz + 0.01) / (2 * np.pi) + py, 0.98 - 0.94 * np.exp(-inside(piece) / 0.07), 3)  # slanting, or an upright edge would be a line
 
     out.loose("hair_cropped", shorn(grown_hair(scalp, 0.004), scalp), "tofa_virtual")
 
@@ -758,9 +774,9 @@ def main():
         lips = np.hypot(px / 2.7, py - 1.5325) - 0.0095
         return np.minimum.reduce([cheek - py, py - jaw, lips, pz - 0.002, 0.2 - abs(px)])
 
-    beard = talks.cut(chin(talks)).finer()
+    beard = talks.cut(chin(talks))
     px, py, pz = beard.points.T
-    beard.uv = np.stack([0.5 + np.arctan2(px, pz) / 6 + (py - 1.53) * 2, 0.05 + chin(beard) * 18], 1)
+    beard.uv = np.stack([0.5 + np.arctan2(px, pz) / 6 + (py - 1.53) * 2, 0.05 + chin(beard) * 18 + 0.12 * ramp(0.030 - abs(px), 0, 0.006) * (py > 1.538)], 1)
     out.worn("beard", beard.grown((0.0006 + 0.0050 * ramp(chin(beard), 0, 0.024) ** 0.7)[:, None]))
 
     def beside(height, ahead):
