@@ -761,7 +761,7 @@ def main():
             middles.append(p)
     near = np.linalg.norm(curls.points[:, None] - np.array(middles)[None], axis=2).min(1)
     curls.grown((0.016 * np.sqrt(np.clip(1 - (near / 0.0165) ** 2, 0, 1)))[:, None])
-    out.loose("hair_curls", shorn(curls, lambda piece: scalp(piece) + 0.02), "tofa_virtual")
+    out.loose("hair_curls", shorn(curls, lambda piece: np.maximum(scalp(piece), 0) + 0.03), "tofa_virtual")
 
     # A beard goes along with the mouth
     talks = figure.mesh("body", shapes=("jaw_open", "mouth_a", "mouth_e", "mouth_i", "mouth_o", "mouth_u", "smile", "pain"))
@@ -793,7 +793,7 @@ def main():
         parts.append(tube([(0.0585 * side, 1.603, 0.096), *along], 0.0016))
     parts.append(tube([(-0.0105, 1.604, 0.0985), (0, 1.607, 0.1005), (0.0105, 1.604, 0.0985)], 0.0017))
     out.loose("glasses", joined(parts), "glasses_virtual")
-    cone = [[(r * np.cos(a), h, r * np.sin(a)) for a in turn] for r, h in ((0.098, 1.688), (0.060, 1.775), (0.030, 1.840), (0.002, 1.900))]
+    cone = [[(r * np.cos(a), h, r * np.sin(a)) for a in turn] for r, h in ((0.063, 1.720), (0.040, 1.788), (0.020, 1.848), (0.002, 1.900))]  # it stands on the hair
     hat = joined([outward(solid(cone, (False, True))), ball((0, 1.905, 0), 0.016)])
     hat.points[:, 2] -= 0.012
     out.loose("party_hat", hat, "hat_virtual")
