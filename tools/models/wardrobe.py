@@ -408,7 +408,7 @@ def save_picture(name, colours):
 
 def woven(size):
     y, x = np.mgrid[0:size, 0:size] + 0.5
-    threads = np.random.default_rng(size).normal(size=(size, size))  # too fine to be seen one by one
+    threads = np.tile(np.random.default_rng(3).normal(size=(32, 32)), (size // 32, size // 32))  # too fine to be seen one by one
     return y, x, np.repeat((0.94 + 0.009 * np.clip(threads, -2, 2))[..., None], 3, 2)
 
 
@@ -771,13 +771,13 @@ def main():
         cheek = 1.514 + 0.036 * ramp(abs(px), 0.030, 0.070) + 0.038 * ramp(0.040 - abs(px), 0, 0.022) * ramp(pz, 0.075, 0.085)
         cheek += 0.060 * ramp(0.030 - pz, 0, 0.022)  # up to the hair, before the ear
         jaw = 1.462 + 0.062 * ramp(0.080 - pz, 0, 0.080)
-        lips = np.hypot(px / 2.7, py - 1.5325) - 0.0095
+        lips = np.hypot(px / 2.7, py - 1.5325) - np.where(py > 1.5325, 0.0068, 0.0092)
         return np.minimum.reduce([cheek - py, py - jaw, lips, pz - 0.002, 0.2 - abs(px)])
 
     beard = talks.cut(chin(talks))
     px, py, pz = beard.points.T
-    beard.uv = np.stack([0.5 + np.arctan2(px, pz) / 6 + (py - 1.53) * 2, 0.05 + chin(beard) * 18 + 0.12 * ramp(0.030 - abs(px), 0, 0.006) * (py > 1.538)], 1)
-    out.worn("beard", beard.grown((0.0006 + 0.0050 * ramp(chin(beard), 0, 0.024) ** 0.7)[:, None]))
+    beard.uv = np.stack([0.5 + np.arctan2(px, pz) / 6 + (py - 1.53) * 2, 0.05 + chin(beard) * 18 + 0.14 * ramp(0.030 - abs(px), 0, 0.006) * (py > 1.5365)], 1)
+    out.worn("beard", beard.grown((0.0018 + 0.0045 * ramp(chin(beard), 0, 0.024) ** 0.7)[:, None]))
 
     def beside(height, ahead):
         """How far the skin reaches to the side there."""
