@@ -1,6 +1,7 @@
 -- A patient who is taken by the hand comes along. One who is pulled down, or by a leg, loses his balance. One with a seat
 -- gets up to come along, and sits down again once he is left alone, also after a fall.
 local aim = require "gameplay.aim"
+local ways = require "gameplay.ways"
 local company = {}
 company.__index = company
 
@@ -12,7 +13,6 @@ local BENT, STUMBLES = 0.75, 0.4 -- metres that its head is above the ground at 
 local STRIDE = 0.6               -- metres that a leg can be pulled from its place
 local FEET, RISE = 0.39, 0.8     -- metres that who sits has his feet before the seat; seconds to stand up or to sit down
 local DRIFT, SLIDE = 0.5, 2.4    -- metres a second: so fast he goes somewhere already, and so fast he leaves a seat when he falls
-local ROUND = 0.6                -- metres from the seat's middle: so he goes around it
 local ALONE = 3                  -- seconds until he goes back
 local GIVES_UP, RESTS = 2, 10    -- seconds that something is in his way, and until he tries again
 
@@ -21,7 +21,7 @@ function company.of(patient, seat)
     local figure = patient:Find("b_00001_1")
     local self = setmetatable({
         figure = figure, moves = figure:GetComponent("engine.Animator"), limbs = figure:GetComponent("RagdollMuscleHelper"),
-        body = patient:GetComponentInChildren("PatientRagdoll"), walks = false, bent = 0, speed = 0,
+        body = patient:GetComponentInChildren("PatientRagdoll"), walks = false, bent = 0, speed = 0, ways = ways.new(),
     }, company)
     if seat then
         self.patient, self.seat, self.home, self.pose, self.alone = patient, seat, figure.rotation, "sits", 0
@@ -62,14 +62,22 @@ function company:update(passed)
     self:keep_balance(passed)
     if self.seat and self:is_busy_with_seat(passed) then return false end
     local hand = self:lead()
-    local way = hand and level(hand - self.figure.position) or engine.Vector3(0, 0, 0)
-    return self:go(way, way.length > (self.walks and NEAR or ARM), passed)
+    local wants = hand and level(hand - self.figure.position).length > (self.walks and NEAR or ARM)
+    local way = wants and self:way_to(hand)
+    return self:go(way, way, passed)
+end
+
+-- Around the furniture.
+function company:way_to(goal)
+    local here = level(self.figure.position)
+    local next = self.ways:next(here, level(goal))
+    return next and next - here
 end
 
 function company:stands() return self.body.balance == engine.RagdollController.Balance.Standing end
 
 function company:go(way, wants, passed)
-    local walks = wants and self:stands()
+    local walks = wants and self:stands() or false
     if walks ~= self.walks then self.moves:SetBool("walks", walks) end
     self.walks, self.speed = walks, walks and math.min(PACE, self.speed + START * passed) or 0
     if not walks then return false end
@@ -137,11 +145,8 @@ function company:change_place(passed)
 end
 
 function company:go_home(passed)
-    local from = engine.Quaternion.Inverse(self.home) * level(self.figure.position - self.seat.position)
-    local goal = engine.Vector3(0, 0, FEET)
-    if from.z < FEET / 2 and math.abs(from.x) < ROUND - 0.05 then goal = engine.Vector3(from.x < 0 and -ROUND or ROUND, 0, from.z)
-    elseif from.z < FEET / 2 then goal = engine.Vector3(from.x < 0 and -ROUND or ROUND, 0, FEET) end
-    local way = self.home * (goal - from)
+    local goal = level(self.seat.position) + self.home * engine.Vector3(0, 0, FEET)
+    local way = self:way_to(goal) or goal - level(self.figure.position)
     if way.length > 0.02 then
         self.stuck = self:go(way, true, passed) and 0 or self.stuck + passed
         if self.stuck > GIVES_UP then
