@@ -7,6 +7,7 @@ company.__index = company
 
 local ARM, NEAR = 0.6, 0.45      -- metres to the hand that leads it: from there it walks, and stops
 local UP = 0.8                   -- the same for one who sits: a hand that is only held leaves him there
+local ROPE = 0.8                 -- metres that it is from a player's eyes who has no headset
 local PACE, START, TURN = 0.95, 4, 150 -- metres a second, how fast it gets there, and degrees a second
 local STUCK = 0.2                -- metres that its body is behind: something is in the way
 local BENT, STUMBLES = 0.75, 0.4 -- metres that its head is above the ground at least; seconds that it stands lower
@@ -45,16 +46,21 @@ function company:held(...)
 end
 
 -- Where the hand that he is taken by should come. Without a headset the player's hand hangs in his view, far from the patient's,
--- and swings as he looks around: there he leads by the way that he goes himself.
+-- and swings as he looks around: there he leads as if by a rope, which gets shorter as he goes.
 function company:lead()
     local hand, own = self:held("Hand")
     if not hand or not aim.mark then
-        self.taken = nil
+        self.rope = nil
         return hand
     end
-    local eyes = engine.Camera.main.object.position
-    self.taken = self.taken or { hand = own.position, eyes = eyes }
-    return self.taken.hand + eyes - self.taken.eyes
+    local eyes = level(engine.Camera.main.object.position)
+    local rope = self.rope or { place = level(own.position), eyes = eyes }
+    local way = rope.place - eyes
+    rope.length = rope.length or way.length
+    if self.pose ~= "sits" then rope.length = math.max(ROPE, rope.length - (eyes - rope.eyes).length) end
+    if way.length > rope.length then rope.place = eyes + way.normalized * rope.length end
+    self.rope, rope.eyes = rope, eyes
+    return rope.place
 end
 
 -- Says whether it has gone on.
