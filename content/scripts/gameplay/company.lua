@@ -9,6 +9,7 @@ local ARM, NEAR = 0.6, 0.45      -- metres to the hand that leads it: from there
 local UP = 0.8                   -- the same for one who sits: a hand that is only held leaves him there
 local ROPE = 0.8                 -- metres that it is from a player's eyes who has no headset
 local PACE, START, TURN = 0.95, 4, 150 -- metres a second, how fast it gets there, and degrees a second
+local HASTE = 0.4                -- more than that, if the hand is far ahead: players walk at 1.25 m/s
 local STUCK = 0.2                -- metres that its body is behind: something is in the way
 local BENT, STUMBLES = 0.75, 0.4 -- metres that its head is above the ground at least; seconds that it stands lower
 local STRIDE = 0.6               -- metres that a leg can be pulled from its place
@@ -68,9 +69,9 @@ function company:update(passed)
     self:keep_balance(passed)
     if self.seat and self:is_busy_with_seat(passed) then return false end
     local hand = self:lead()
-    local wants = hand and level(hand - self.figure.position).length > (self.walks and NEAR or ARM)
-    local way = wants and self:way_to(hand)
-    return self:go(way, way, passed)
+    local far = hand and level(hand - self.figure.position).length or 0
+    local way = far > (self.walks and NEAR or ARM) and self:way_to(hand)
+    return self:go(way, way, passed, 1 + math.max(0, math.min(HASTE, far - ARM)))
 end
 
 -- Around the furniture.
@@ -82,11 +83,12 @@ end
 
 function company:stands() return self.body.balance == engine.RagdollController.Balance.Standing end
 
-function company:go(way, wants, passed)
+function company:go(way, wants, passed, haste)
     local walks = wants and self:stands() or false
     if walks ~= self.walks then self.moves:SetBool("walks", walks) end
-    self.walks, self.speed = walks, walks and math.min(PACE, self.speed + START * passed) or 0
+    self.walks, self.speed = walks, walks and math.min(PACE * (haste or 1), self.speed + START * passed) or 0
     if not walks then return false end
+    self.moves:SetFloat("pace", haste or 1)
     self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, engine.Quaternion.LookRotation(way), TURN * passed)
     local hips = self.body:Find("Bip001 Pelvis")
     local ahead = level(hips.animatedPosition - hips.transform.position)
