@@ -1,4 +1,4 @@
--- A patient who is taken by the hand comes along. One who is pulled down, or by a leg, loses his balance. One with a seat
+-- A patient who is taken by the hand or the wrist comes along. One who is pulled down, or by a leg, loses his balance. One with a seat
 -- gets up to come along, and sits down again once he is left alone, also after a fall.
 local aim = require "gameplay.aim"
 local ways = require "gameplay.ways"
@@ -49,7 +49,7 @@ end
 -- Where the hand that he is taken by should come. Without a headset the player's hand hangs in his view, far from the patient's,
 -- and swings as he looks around: there he leads as if by a rope, which gets shorter as he goes.
 function company:lead()
-    local hand, own = self:held("Hand")
+    local hand, own = self:held("Hand", "Forearm")
     if not hand or not aim.mark then
         self.rope = nil
         return hand
