@@ -16,7 +16,7 @@ local STRIDE = 0.6               -- metres that a leg can be pulled from its pla
 local FEET, RISE = 0.39, 0.8     -- metres that who sits has his feet before the seat; seconds to stand up or to sit down
 local DRIFT, SLIDE = 0.5, 2.4    -- metres a second: so fast he goes somewhere already, and so fast he leaves a seat when he falls
 local ALONE = 3                  -- seconds until he goes back
-local GIVES_UP, RESTS = 2, 10    -- seconds that something is in his way, and until he tries again
+local GIVES_UP, RESTS = 2, 4     -- seconds that something is in his way, and that he waits longer then
 
 -- With a seat he is on it, and looks where he looks now.
 function company.of(patient, seat)
