@@ -60,7 +60,8 @@ function ways:search(from, to)
             done[key], count = true, count + 1
             for _, step in ipairs(STEPS) do
                 local x, z = here[1] + step[1], here[2] + step[2]
-                local next, spent = x * 4096 + z, costs[key] + step[3] + (self:is_free(x, z) and 0 or THROUGH)
+                local fits = self:is_free(x, z) and self:is_free(x, here[2]) and self:is_free(here[1], z) -- round no corner too closely
+                local next, spent = x * 4096 + z, costs[key] + step[3] + (fits and 0 or THROUGH)
                 if spent < (costs[next] or math.huge) then
                     costs[next], before[next] = spent, here
                     local all = spent + rest(x, z)
@@ -97,7 +98,7 @@ function ways:next(from, to)
         path = self:find(from, to)
         self.path, self.goal = path, to
     end
-    while path[2] and self:is_open(from, path[2]) do table.remove(path, 1) end
+    while path[2] and ((path[1] - from).length < 0.05 or self:is_open(from, path[2])) do table.remove(path, 1) end
     if path[1] and (path[2] or (path[1] - from).length > SQUARE / 2) then return path[1] end
 end
 
