@@ -93,11 +93,10 @@ function ways:next(from, to)
         self.path = nil
         return to
     end
+    local was_moved = self.path and (from - self.here).length > SQUARE -- he has fallen, or somebody had him by the hand
+    if not self.path or was_moved or (to - self.goal).length > SQUARE then self.path, self.goal = self:find(from, to), to end
+    self.here = from
     local path = self.path
-    if not path or (to - self.goal).length > SQUARE or (path[1] and not self:is_open(from, path[1])) then -- he may have been dragged off it
-        path = self:find(from, to)
-        self.path, self.goal = path, to
-    end
     while path[2] and ((path[1] - from).length < 0.05 or self:is_open(from, path[2])) do table.remove(path, 1) end
     if path[1] and (path[2] or (path[1] - from).length > SQUARE / 2) then return path[1] end
 end
