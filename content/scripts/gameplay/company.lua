@@ -76,9 +76,9 @@ function company:update(passed)
 end
 
 -- Around the furniture.
-function company:way_to(goal)
+function company:way_to(goal, close)
     local here = level(self.figure.position)
-    local next = self.ways:next(here, level(goal))
+    local next = self.ways:next(here, level(goal), close)
     return next and next - here
 end
 
@@ -155,7 +155,7 @@ end
 
 function company:go_home(passed)
     local goal = level(self.seat.position) + self.home * engine.Vector3(0, 0, FEET)
-    local way = self:way_to(goal) or goal - level(self.figure.position)
+    local way = self:way_to(goal, true) or goal - level(self.figure.position)
     if way.length > 0.02 then
         self.stuck = self:go(way, true, passed) and 0 or self.stuck + passed
         if self.stuck > GIVES_UP then

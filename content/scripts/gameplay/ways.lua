@@ -5,7 +5,7 @@ ways.__index = ways
 local SQUARE, BROAD = 0.2, 0.24   -- metres, and the half of somebody's breadth
 local LOW, HIGH = 0.4, 1.1        -- metres above the floor, between which he does not fit through
 local SQUEEZE = 0.3               -- metres that he gets near to a thing at either end of his way, as he sits down there
-local THROUGH = 12                -- a square with furniture is as bad as 6 without: who stands in it gets out
+local THROUGH = 20                -- a square with furniture is as bad as 10 without: who stands in it gets out
 local MOST = 1500                 -- squares to look at for one way
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all but the player's own
 local STEPS = { { 1, 0, 2 }, { -1, 0, 2 }, { 0, 1, 2 }, { 0, -1, 2 }, { 1, 1, 3 }, { 1, -1, 3 }, { -1, 1, 3 }, { -1, -1, 3 } }
@@ -73,28 +73,28 @@ function ways:search(from, to)
     end
 end
 
--- The places to go to, one after another. What stands on a thing is out of reach: he stops before that.
-function ways:find(from, to)
+-- The places to go to, one after another. He stops before furniture, unless he shall come as `close` as a seat wants it.
+function ways:find(from, to, close)
     local before, here = self:search(from, to)
     local path = {}
     while here do
-        if #path > 0 or self:is_free(here[1], here[2]) then
+        if close or #path > 0 or self:is_free(here[1], here[2]) then
             table.insert(path, 1, engine.Vector3(here[1] * SQUARE, 0, here[2] * SQUARE))
         end
         here = before[here[1] * 4096 + here[2]]
     end
-    if self:is_open(path[#path] or from, to) then path[#path + 1] = to end
+    if close or self:is_open(path[#path] or from, to) then path[#path + 1] = to end
     return path
 end
 
 -- Where to go next, or nothing if he is as near as he gets. All places are on the floor.
-function ways:next(from, to)
+function ways:next(from, to, close)
     if self:is_open(from, to) then
         self.path = nil
         return to
     end
     local was_moved = self.path and (from - self.here).length > SQUARE -- he has fallen, or somebody had him by the hand
-    if not self.path or was_moved or (to - self.goal).length > SQUARE then self.path, self.goal = self:find(from, to), to end
+    if not self.path or was_moved or (to - self.goal).length > SQUARE then self.path, self.goal = self:find(from, to, close), to end
     self.here = from
     local path = self.path
     while path[2] and ((path[1] - from).length < 0.05 or self:is_open(from, path[2])) do table.remove(path, 1) end
