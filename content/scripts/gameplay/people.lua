@@ -171,12 +171,10 @@ local function own(thing, tint, renderer)
     return made
 end
 
--- Who is given an eye mask takes his glasses off.
-local function put_on_glasses(figure)
-    local place = figure:FindDeep("glasses_virtual")
-    local glasses = engine.Instantiate("wardrobe/loose/glasses", place)
-    glasses.layer = figure.layer
-    local zone = place:GetComponent("Hestan.SnapZone")
+-- An eye mask has their place for a while.
+local function put_on_glasses(place, layer)
+    local glasses, zone = engine.Instantiate("wardrobe/loose/glasses", place), place:GetComponent(Hestan.SnapZone)
+    glasses.layer = layer
     if not zone then return end
     zone.OnSnapEvent:add(function() glasses:SetActive(false) end)
     zone.OnDetachEvent:add(function() if engine.IsAlive(glasses) then glasses:SetActive(true) end end)
@@ -188,7 +186,7 @@ local function put_on_head(figure, person)
     hair:SetSharedMaterial(tinted(hair, 0, tint))
     hair.object.layer = figure.layer
     figure:FindDeep("hair"):SetActive(false)
-    if person.glasses then put_on_glasses(figure) end
+    if person.glasses then put_on_glasses(figure:FindDeep("glasses_virtual"), figure.layer) end
     if not person.eyes then return end
     local eye = part(figure, "l_eye"):GetSharedMaterial():Copy()
     eye.mainTexture = engine.Load(EYES[person.eyes], engine.Texture)
