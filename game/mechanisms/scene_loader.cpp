@@ -14,8 +14,10 @@ void SceneLoader::LoadScene(std::string SceneName) {
     else load();
 }
 void SceneLoader::load() {
+    std::string scene = std::exchange(_loadSceneName, {});
+    if (scene.empty()) return; // the player chose twice while it got dark, and is there
     Ref<ScreenFader> cover = UseSceenFader ? sf : nullptr;
-    bool isThere = AssetLoadExtension::LoadSceneSync("scenes/" + _loadSceneName, int(loadSceneMode)); // may end this object
+    bool isThere = AssetLoadExtension::LoadSceneSync("scenes/" + scene, int(loadSceneMode)); // may end this object
     if (cover && (!isThere || !cover->FadeOnSceneLoaded)) cover->DoFadeOut(); // else it clears by itself
 }
 Routine SceneLoader::FadeThenLoadScene() {

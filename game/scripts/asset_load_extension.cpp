@@ -133,6 +133,8 @@ Routine AssetLoadExtension::FadeThenLoadScene(std::string address, int mode, Act
         std::string failure = enter(*done, name, throughAB ? mode : 0);
         if (failure.empty()) {
             Logger::Log(mark + shown + " completed， Time:" + timeText(unixTime()));
+            auto& fader = *AssetLoadExtension::sf;
+            if (fader && !readMember(*fader, "FadeOnSceneLoaded").flag()) tellFader("DoFadeOut"); // else it clears by itself
             action();
         } else {
             Logger::LogError("[AssetLoad] LoadSceneAsync " + shown + " failed");

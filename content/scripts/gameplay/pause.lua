@@ -3,10 +3,24 @@ local pause = {}
 
 local in_sight = require("gameplay.in_sight")
 
+-- On the way to another room the menu would stand behind the dark: it comes once the player sees again.
+local PATIENCE = 2 -- seconds: a view may also stay dark on purpose
+local function is_covered()
+    local cover = engine.Camera.main.object:Find("ScreenFader")
+    return cover and cover.active
+end
+
 function pause:update()
     self.key = self.key or engine.Load("input/pause", engine.InputAction)
     local input = Hestan.InputBridge.Instance
-    if input.StartButtonDown or input.BackButtonDown or self.key:WasPerformed() then self:toggle() end
+    if input.StartButtonDown or input.BackButtonDown or self.key:WasPerformed() then self.waits = self.waits or PATIENCE end
+    if not self.waits then return end
+    if self.waits > 0 and is_covered() and not engine.IsAlive(self.menu) then
+        self.waits = self.waits - engine.Time.unscaledFrameTime
+    else
+        self.waits = nil
+        self:toggle()
+    end
 end
 function pause:toggle()
     if engine.IsAlive(self.question) then GameUtility.Destroy(self.question) -- the player stays

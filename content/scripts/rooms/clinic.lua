@@ -46,6 +46,7 @@ function clinic:update(passed)
 end
 
 function clinic:leave()
+    self:leave_view()
     if self.mirror then self.mirror:take_down() end
     instruments:leave()
     self.look_away()
@@ -62,6 +63,14 @@ function clinic:open_view()
     view:SetSceneAlpha(1, true)
     app.timers:after(0.4, function() view:DoFadeOut() end)
     app.timers:after(1.2, function() view.FadeColor = self.usual_fade end)
+end
+function clinic:leave_view()
+    local view = engine.FindComponent(Hestan.ScreenFader)
+    if not view then return end
+    view.FadeColor = self.usual_fade
+    if not view.luaOnFadeInCmp then return end
+    view.luaOnFadeInCmp = nil -- the next patient was called, and the view closes for him
+    view:DoFadeOut()
 end
 -- In the frames after the first one: the view is still dark.
 function clinic:hang_mirror()
@@ -125,9 +134,7 @@ function clinic:offer_next()
         self.next:SetActive(false)
         local view = engine.FindComponent(Hestan.ScreenFader)
         view.FadeColor = LIGHT
-        view.luaOnFadeInCmp = function()
-            if app.room == self then self:change_patient() end -- the player may have gone elsewhere meanwhile
-        end
+        view.luaOnFadeInCmp = function() self:change_patient() end
         view:DoFadeIn()
     end)
 end

@@ -1,4 +1,5 @@
 #include "engine/graphics/camera.h"
+#include "engine/input/input.h"
 #include "engine/scene/ahead.h"
 #include "game/mechanisms/doors.h"
 #include "game/mechanisms/hinge_helper.h"
@@ -11,6 +12,7 @@
 #include "game/mechanisms/time_controller.h"
 #include "game/mechanisms/zipline.h"
 #include "game/player/player_controller.h"
+#include "game/scripts/lua_manager.h"
 #include "tests/support/player.h"
 #include "tests/support/visit.h"
 
@@ -276,6 +278,18 @@ TEST_F(Workshop, AnUnknownSceneLeavesThePlayerWhereHeIsAndInTheLight) {
     EXPECT_TRUE(!cover || !cover->isActiveSelf());
     EXPECT_EQ(world.logged("There is no scene \"nowhere\" to load."), 1u);
     EXPECT_TRUE(fader.isActive());
+
+    for (const char* name : {"First", "Second"}) content().put(std::string("scenes/") + name, Template::parse("{}", name));
+    loader.loadSceneMode = SceneLoader::LoadSceneMode::Additive;
+    loader.LoadScene("First");
+    run(0.2f);
+    loader.LoadScene("Second"); // while it gets dark
+    run(2);
+    EXPECT_FALSE(world.find("First(Clone)"));
+    ASSERT_TRUE(world.find("Second(Clone)"));
+    world.find("Second(Clone)")->destroyNow();
+    EXPECT_FALSE(world.find("Second(Clone)")) << "it came twice";
+    EXPECT_FALSE(eye.child("ScreenFader")->isActiveSelf());
 }
 
 // As a door of the game does.
@@ -300,6 +314,29 @@ TEST(Rooms, ASceneLoaderTakesThePlayerToTheNextOne) {
         return isThere;
     }, 300));
     EXPECT_TRUE(wasReady);
+    world.part<Playing>().isLive = false;
+
+    // Escape on the way: the menu waits until the player sees again.
+    world.create("Exit", world.find("FunRoom(Clone)")).add<SceneLoader>().LoadScene("clinic");
+    visit.playUntil([] { return false; }, 0.3);
+    world.part<Input>().report(Key::Escape, true);
+    auto isPaused = [&] { return bool(world.find("Pause(Clone)")); };
+    ASSERT_TRUE(visit.playUntil(isPaused, 3));
+    EXPECT_TRUE(world.find("Clinic(Clone)"));
+    EXPECT_FALSE(cover->isActive());
+    world.part<Input>().report(Key::Escape, false);
+    visit.frame();
+    world.part<Input>().report(Key::Escape, true);
+    EXPECT_TRUE(visit.playUntil([&] { return !isPaused(); }, 1));
+
+    // Who goes while the view closes for the next patient does not stay in that light.
+    Vm& scripts = *Varnholt::LuaManager::LuaEnv();
+    scripts.run("app.room.next:SetActive(true) app.room.next:Find('Call'):GetComponent('engine.Button'):Press()");
+    visit.playUntil([] { return false; }, 0.3);
+    ASSERT_TRUE(cover->isActive());
+    scripts.run("app:enter('scenes/shelf')");
+    visit.playUntil([] { return false; }, 2);
+    EXPECT_FALSE(cover->isActive());
 }
 
 TEST_F(Workshop, ATrolleyRunsAtItsSpeedWhateverTheFrameRate) {

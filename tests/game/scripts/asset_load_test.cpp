@@ -57,6 +57,11 @@ TEST_F(AssetLoad, AChangeOfSceneCoversTheViewAndTellsOnce) {
     EXPECT_FALSE(world.find("OldRoom"));
     EXPECT_TRUE(world.find("Bed"));
     EXPECT_TRUE(fader.isAlive());
+    fader.FadeOnSceneLoaded = false; // as the player's own
+    go("scenes/Ward", 0, true);
+    world.run(2);
+    EXPECT_EQ(told, 3);
+    EXPECT_EQ(cover(), 0);
     EXPECT_FALSE(AssetLoadExtension::LoadSceneSync("scenes/Gone", 0));
     EXPECT_TRUE(world.find("Bed"));
 }
