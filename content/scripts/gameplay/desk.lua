@@ -110,6 +110,7 @@ end
 
 function desk:dispose()
     if engine.IsAlive(self.keys) then GameUtility.Destroy(self.keys) end
+    self.keys = nil -- an open menu closes after this
 end
 
 return desk

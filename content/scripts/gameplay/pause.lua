@@ -4,7 +4,7 @@ local pause = {}
 local in_sight = require("gameplay.in_sight")
 
 -- On the way to another room the menu would stand behind the dark: it comes once the player sees again.
-local PATIENCE = 2 -- seconds: a view may also stay dark on purpose
+local PATIENCE = 3 -- seconds: a view may also stay dark on purpose
 local function is_covered()
     local cover = engine.Camera.main.object:Find("ScreenFader")
     return cover and cover.active

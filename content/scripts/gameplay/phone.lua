@@ -144,6 +144,7 @@ end
 
 function phone:dispose()
     if engine.IsAlive(self.controls) then GameUtility.Destroy(self.controls) end
+    self.controls = nil -- an open menu closes after this
 end
 
 return phone
