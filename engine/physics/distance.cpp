@@ -216,10 +216,11 @@ struct Search {
 
 }
 
-Gap gapBetween(const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB, const btTransform& placeB, float most) {
+Gap gapBetween(const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB, const btTransform& placeB, float most, bool wantsDepth) {
     Search found(shapeA, placeA, shapeB, placeB, most);
     Gap gap;
     if (found.overlaps()) {
+        if (!wantsDepth) return {-std::numeric_limits<float>::max(), {0, 1, 0}, placeB.getOrigin()};
         gap = overlapBetween(found.a, found.b);
     } else {
         Point normal = found.way / glm::length(found.way);

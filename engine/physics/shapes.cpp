@@ -630,8 +630,9 @@ static float advance(const btConvexShape& shape, const Sweep& sweep, const btCon
     constexpr float near = 0.0002f;
     btTransform place = sweep.from;
     float part = 0, slack = sweep.slack;
+    bool mayBegin = slack > 0 || sweep.deepest > 0; // in it, and not too deep
     for (int i = 0; i < 64; ++i) {
-        Gap gap = gapBetween(shape, place, other, there);
+        Gap gap = gapBetween(shape, place, other, there, std::numeric_limits<float>::infinity(), i > 0 || mayBegin);
         if (i == 0 && -gap.distance < sweep.deepest) slack = std::max(slack, sweep.slack / 2 - gap.distance);
         gap.distance += slack;
         if (gap.distance <= near) {
