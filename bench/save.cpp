@@ -65,3 +65,27 @@ static void save_scriptCall(benchmark::State& state) {
     std::filesystem::remove_all(world.dataFolder);
 }
 BENCHMARK(save_scriptCall)->Iterations(3000);
+
+// How long a game that was played for long takes to keep one thing more, and to read them all: with so many achievements.
+static void save_grown(benchmark::State& state) {
+    theLog().filter = LogLevel::Error;
+    World world;
+    world.dataFolder = files::temporaryFolder("bench");
+    DataManager::Done last;
+    for (int i = 0; i < state.range(0); ++i) last = DataManager::InsertAchievementListAsync(dao::AchievementList{i + 1});
+    last.wait();
+    double spent[2] = {};
+    auto timed = [&](double& sum, auto call) {
+        double start = world.realTime();
+        call().wait();
+        sum += world.realTime() - start;
+    };
+    for (auto _ : state) {
+        timed(spent[0], [] { return DataManager::CheckAchievementAsync(1); });
+        timed(spent[1], [] { return DataManager::GetAchievementListAsync([](auto rows) { benchmark::DoNotOptimize(rows.size()); }); });
+    }
+    state.counters["ms to keep"] = spent[0] * 1000 / double(state.iterations());
+    state.counters["ms to read"] = spent[1] * 1000 / double(state.iterations());
+    std::filesystem::remove_all(world.dataFolder);
+}
+BENCHMARK(save_grown)->Arg(1000)->Arg(4000)->Arg(16000)->Iterations(20)->Unit(benchmark::kMillisecond)->UseRealTime();
