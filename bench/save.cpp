@@ -74,18 +74,16 @@ static void save_grown(benchmark::State& state) {
     DataManager::Done last;
     for (int i = 0; i < state.range(0); ++i) last = DataManager::InsertAchievementListAsync(dao::AchievementList{i + 1});
     last.wait();
-    double spent[2] = {};
-    auto timed = [&](double& sum, auto call) {
+    auto each = [&](auto call) { // ms
+        constexpr int times = 20;
         double start = world.realTime();
-        call().wait();
-        sum += world.realTime() - start;
+        for (int i = 0; i < times; ++i) call().wait();
+        return (world.realTime() - start) * 1000 / times;
     };
     for (auto _ : state) {
-        timed(spent[0], [] { return DataManager::CheckAchievementAsync(1); });
-        timed(spent[1], [] { return DataManager::GetAchievementListAsync([](auto rows) { benchmark::DoNotOptimize(rows.size()); }); });
+        state.counters["ms to keep"] = each([] { return DataManager::CheckAchievementAsync(1); });
+        state.counters["ms to read"] = each([] { return DataManager::GetAchievementListAsync([](auto rows) { benchmark::DoNotOptimize(rows.size()); }); });
     }
-    state.counters["ms to keep"] = spent[0] * 1000 / double(state.iterations());
-    state.counters["ms to read"] = spent[1] * 1000 / double(state.iterations());
     std::filesystem::remove_all(world.dataFolder);
 }
-BENCHMARK(save_grown)->Arg(1000)->Arg(4000)->Arg(16000)->Iterations(20)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(save_grown)->Arg(1000)->Arg(4000)->Arg(16000)->Iterations(1)->Unit(benchmark::kMillisecond)->UseRealTime();
