@@ -1,0 +1,208 @@
+#!/usr/bin/env python3
+"""Plays visits one after another, round after round, in one game that goes on for hours, and tells what it holds after each
+round: nothing may grow. Before a release:
+
+    tools/days.py [--build build/release] [--hours 12] [--rate 72] [--drawn] [--phone] [VISIT…]
+
+Each round ends in the same small room. "as expected" counts what the visits want to have come true; things that a player
+keeps are others in later rounds, so a few may not.
+"""
+import argparse
+import json
+import os
+import pathlib
+import shutil
+import subprocess
+import tempfile
+import time
+
+SOURCE = pathlib.Path(__file__).resolve().parent.parent
+BEGINS = 11  # seconds that the game's start takes: so much of a visit is skipped
+ENTERS = 0.5  # seconds for the devices to come where they are then
+RESTS = 2  # seconds in the last room before all is counted
+LAST = "scenes/letter"
+
+# A part of the game's scripts that looks on.
+SCRIPT = """
+local days = { parts = {}, frames = {} }
+for i = 1, 1000 do days.frames[i] = 0 end -- how many took so many tenths of a millisecond
+
+local function the(path, class)
+    local thing = Visit.Find(path) or error("there is no " .. path, 0)
+    return class and (thing:GetComponentInChildren(class) or error(path .. " has no " .. tostring(class), 0)) or thing
+end
+local function held(path) return the(path, Hestan.Grabbable).BeingHeld end
+local visits = {}
+%s
+
+local pause, settings = require("gameplay.pause"), require("gameplay.settings")
+local usual = {}
+for _, field in ipairs({ "sound", "music", "silence", "comfort", "picture", "teleport" }) do usual[field] = settings[field] end
+-- A visit may end before the pause menu, and with other settings.
+function days:tidy()
+    pause:dispose()
+    for field, value in pairs(usual) do
+        if settings[field] ~= value then
+            settings[field] = value
+            settings:changed(field, value)
+        end
+    end
+end
+function days:play(name, scene)
+    self:tidy()
+    self.visit, self.began, self.next, self.name = visits[name], engine.Time.realTime, 1, name
+    app:prepare(scene)
+    app.timers:after(0, function() app:enter(scene) end)
+    return true
+end
+function days:late_update()
+    local now = os.clock()
+    if self.last then
+        local frame = math.min(math.max(math.ceil((now - self.last) * 10000), 1), #self.frames)
+        self.frames[frame] = self.frames[frame] + 1
+    end
+    self.last = now
+    local wanted = self.visit and self.visit[self.next]
+    if not wanted then return end
+    local done, holds = pcall(wanted.holds)
+    if done and holds then
+        self.met = self.met + 1
+    elseif engine.Time.realTime - self.began < wanted.by then
+        return
+    else
+        self.missed[#self.missed + 1] = self.name .. ": " .. wanted.that .. (done and "" or " (" .. tostring(holds) .. ")")
+    end
+    self.next = self.next + 1
+end
+function days:frame(part) -- so many of the frames were no longer, in ms
+    local all, sum = 0, 0
+    for _, count in ipairs(self.frames) do all = all + count end
+    for i, count in ipairs(self.frames) do
+        sum = sum + count
+        if sum >= all * part then return i / 10 end
+    end
+end
+function days:count(round)
+    collectgarbage()
+    collectgarbage()
+    local found = { '"round": ' .. round, '"as expected": ' .. self.met, '"Lua KB": ' .. collectgarbage("count") }
+    for name, count in pairs(Visit.Counts()) do found[#found + 1] = '"' .. name .. '": ' .. count end
+    for name, part in pairs({ ["median ms"] = 0.5, ["99 %% ms"] = 0.99, ["longest ms"] = 1 }) do
+        found[#found + 1] = '"' .. name .. '": ' .. self:frame(part)
+    end
+    for _, missed in ipairs(self.missed) do print("DAYS missed " .. missed) end
+    print("DAYS {" .. table.concat(found, ", ") .. "}")
+    self:begin()
+    return true
+end
+function days:begin()
+    self.met, self.missed = 0, {}
+    for i = 1, #self.frames do self.frames[i] = 0 end
+    return true
+end
+days:begin()
+app.parts[#app.parts + 1] = days
+return days
+"""
+
+
+def script(visits):
+    """What they expect, as functions."""
+    told = []
+    for name, visit in visits.items():
+        wants = [e for e in visit["expect"] if "by" in e]
+        lines = [f"{{ by = {e['by'] - BEGINS + ENTERS}, that = {json.dumps(e['that'])}, holds = function() return {e['lua']} end }}," for e in wants]
+        told.append(f"visits.{name} = {{\n" + "\n".join(lines) + "\n}")
+    return SCRIPT % "\n".join(told)
+
+
+def pack(build, folder, visits):
+    content = folder / "source"
+    shutil.copytree(SOURCE / "content", content)
+    (content / "scripts/gameplay/days.lua").write_text(script(visits))
+    subprocess.run([build / "varnholt-pack", content, folder / "content"], check=True, stdout=subprocess.DEVNULL)
+
+
+def together(visits, hours):
+    """One long visit with all of them, as often as they fit in, and how many rounds that are."""
+    frame = 1 / 72
+    marks, expect, now, rounds = [], [], BEGINS + ENTERS, 0
+    first = next(iter(visits.values()))
+    whole = {"scene": first["scene"], "about": "days", "marks": marks, "expect": expect}
+    if "phone" in first:
+        whole["phone"] = first["phone"]
+
+    def does(at, lua):
+        expect.append({"from": at - frame, "to": at + 3 * frame, "that": lua, "lua": f"(function() if Did ~= {len(expect)} then Did = {len(expect)} return {lua} end return true end)()"})
+
+    marks += [mark for mark in first["marks"] if mark["at"] < BEGINS]
+    does(now, "require('gameplay.days'):begin()")
+    while now < hours * 3600:
+        for name, visit in visits.items():
+            marks.append({"at": now, "headset": None, "leftController": None, "rightController": None, "gamepad": None, "keys": [], "mouse": {"buttons": []}, "touches": {}})
+            now += 0.1
+            does(now, f"require('gameplay.days'):play('{name}', '{visit['scene']}')")
+            for mark in visit["marks"]:
+                at = mark["at"]
+                marks.append(mark | {"at": now + (ENTERS * at / BEGINS if at < BEGINS else ENTERS + at - BEGINS)})
+            now += ENTERS + visit["seconds"] - BEGINS + 0.3
+        does(now, f"app:enter('{LAST}') == nil")
+        now += RESTS
+        rounds += 1
+        does(now, f"require('gameplay.days'):count({rounds})")
+        now += 0.1
+    whole["seconds"] = now + 0.1
+    return whole, rounds
+
+
+def held(process):
+    """What the system says of it."""
+    status = dict(line.split(":", 1) for line in open(f"/proc/{process}/status"))
+    return {"resident MB": int(status["VmRSS"].split()[0]) / 1024, "threads": int(status["Threads"]), "handles": len(os.listdir(f"/proc/{process}/fd"))}
+
+
+def main():
+    options = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
+    options.add_argument("visits", nargs="*")
+    options.add_argument("--build", type=pathlib.Path, default=SOURCE / "build/release")
+    options.add_argument("--hours", type=float, default=12, help="of game time")
+    options.add_argument("--rate", type=int, default=72)
+    options.add_argument("--drawn", action="store_true", help="in a small window: wants a display")
+    options.add_argument("--phone", action="store_true", help="the visits of phones, which are else left out")
+    options = options.parse_args()
+    visits = {path.stem: json.loads(path.read_text()) for path in sorted((SOURCE / "visits").glob("*.json"))}
+    visits = {name: visit for name, visit in visits.items() if (name in options.visits if options.visits else ("phone" in visit) == options.phone)}
+    folder = pathlib.Path(tempfile.mkdtemp(prefix="days-"))
+    pack(options.build, folder, visits)
+    whole, rounds = together(visits, options.hours)
+    (folder / "days.json").write_text(json.dumps(whole))
+    print(f"{len(visits)} visits, {rounds} rounds, {whole['seconds'] / 3600:.1f} hours: {folder}", flush=True)
+    command = [options.build / "varnholt", "--fast", "--rate", str(options.rate), "--content", folder / "content", "--data", folder / "data",
+               "--visit", folder / "days.json", "--seconds", str(whole["seconds"])]
+    command += ["--size", "320x180"] if options.drawn else ["--no-window"]
+    names = None
+    with open(folder / "said.txt", "w") as said:
+        game = subprocess.Popen(command, stdout=said, stderr=said)
+        log = None
+        while True:
+            over = game.poll() is not None
+            if not log:
+                files = sorted((folder / "data").glob("log_*.txt"))
+                log = open(files[0]) if files else None
+            for line in log or []:
+                if line.startswith("DAYS missed"):
+                    print("   ", line[5:].strip(), flush=True)
+                elif line.startswith("DAYS {"):
+                    row = json.loads(line[5:]) | ({} if over else held(game.pid))
+                    row["log KB"] = pathlib.Path(log.name).stat().st_size / 1024
+                    if not names:
+                        names = sorted(row, key=lambda name: (name != "round", name))
+                        print("\t".join(names))
+                    print("\t".join(f"{row[name]:.6g}" if name in row else "" for name in names), flush=True)
+            if over:
+                break
+            time.sleep(0.2)
+    print(f"exit code {game.returncode}: see {folder}")
+
+
+main()
