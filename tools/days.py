@@ -19,7 +19,7 @@ import time
 SOURCE = pathlib.Path(__file__).resolve().parent.parent
 BEGINS = 11  # seconds that the game's start takes: so much of a visit is skipped
 ENTERS = 0.5  # seconds for the devices to come where they are then
-RESTS = 2  # seconds in the last room before all is counted
+RESTS = 15  # seconds in the last room before all is counted
 LAST = "scenes/letter"
 
 # A part of the game's scripts that looks on.
