@@ -4,12 +4,16 @@
 #include "engine/physics/collider.h"
 #include "engine/physics/physics.h"
 
+#include <chrono>
+#include <thread>
+
 #include <malloc.h>
 
 using namespace engine;
 
 std::map<std::string, double> Visit::Counts() {
     World& world = World::current();
+    std::this_thread::sleep_for(std::chrono::milliseconds(300)); // others still give back what a room has left
     auto heap = mallinfo2();
     return {{"objects", double(world.objectCount())},
             {"components", double(world.all<Component>(true).size())},
