@@ -2,7 +2,7 @@
 """Plays visits one after another, round after round, in one game that goes on for hours, and tells what it holds after each
 round: nothing may grow. Before a release:
 
-    tools/days.py [--build build/release] [--hours 12] [--rate 72] [--drawn] [--phone] [VISIT…]
+    tools/days.py [--build build/release] [--hours 12] [--rate 72] [--drawn] [--brief 4] [--phone] [VISIT…]
 
 Each round ends in the same small room. "as expected" counts what the visits want to have come true; things that a player
 keeps are others in later rounds, so a few may not.
@@ -17,14 +17,14 @@ import tempfile
 import time
 
 SOURCE = pathlib.Path(__file__).resolve().parent.parent
-BEGINS = 11  # seconds that the game's start takes: so much of a visit is skipped
-ENTERS = 0.5  # seconds for the devices to come where they are then
+STARTED = 11.5  # seconds that the game's start takes
+ENTERS = 0.5  # seconds for the devices to come where they are when a room is entered
 RESTS = 15  # seconds in the last room before all is counted
 LAST = "scenes/letter"
 
 # A part of the game's scripts that looks on.
 SCRIPT = """
-local days = { parts = {}, frames = {} }
+local days = { visit = {}, frames = {} }
 for i = 1, 1000 do days.frames[i] = 0 end -- how many took so many tenths of a millisecond
 
 local function the(path, class)
@@ -38,18 +38,22 @@ local visits = {}
 local pause, settings = require("gameplay.pause"), require("gameplay.settings")
 local usual = {}
 for _, field in ipairs({ "sound", "music", "silence", "comfort", "picture", "teleport" }) do usual[field] = settings[field] end
--- A visit may end before the pause menu, and with other settings.
+-- A visit may end before the pause menu, with other settings, and with coins that the next one's player has not earned.
 function days:tidy()
     pause:dispose()
+    DataManager.GetMainPlayerInfoAsync(function(player)
+        player.Coin, player.Reputation = 0, 0
+        DataManager.SaveMainPlayerInfoAsync(player)
+    end)
     for field, value in pairs(usual) do
         if settings[field] ~= value then
             settings[field] = value
             settings:changed(field, value)
         end
     end
+    return true
 end
 function days:play(name, scene)
-    self:tidy()
     self.visit, self.began, self.next, self.name = visits[name], engine.Time.realTime, 1, name
     app:prepare(scene)
     app.timers:after(0, function() app:enter(scene) end)
@@ -62,7 +66,7 @@ function days:late_update()
         self.frames[frame] = self.frames[frame] + 1
     end
     self.last = now
-    local wanted = self.visit and self.visit[self.next]
+    local wanted = self.visit[self.next]
     if not wanted then return end
     local done, holds = pcall(wanted.holds)
     if done and holds then
@@ -87,7 +91,7 @@ function days:count(round)
     collectgarbage()
     local found = { '"round": ' .. round, '"as expected": ' .. self.met, '"Lua KB": ' .. collectgarbage("count") }
     for name, count in pairs(Visit.Counts()) do found[#found + 1] = '"' .. name .. '": ' .. count end
-    for name, part in pairs({ ["median ms"] = 0.5, ["99 %% ms"] = 0.99, ["longest ms"] = 1 }) do
+    for name, part in pairs({ ["median ms"] = 0.5, ["99 %% ms"] = 0.99 }) do
         found[#found + 1] = '"' .. name .. '": ' .. self:frame(part)
     end
     for _, missed in ipairs(self.missed) do print("DAYS missed " .. missed) end
@@ -106,12 +110,17 @@ return days
 """
 
 
+def begins(visit):
+    """So much of it is skipped: the game's start, until its notice is read or has gone by itself."""
+    return 9.5 if any("primaryButton" in mark.get("rightController", {}) for mark in visit["marks"] if mark["at"] < 9) else 11.1
+
+
 def script(visits):
     """What they expect, as functions."""
     told = []
     for name, visit in visits.items():
         wants = [e for e in visit["expect"] if "by" in e]
-        lines = [f"{{ by = {e['by'] - BEGINS + ENTERS}, that = {json.dumps(e['that'])}, holds = function() return {e['lua']} end }}," for e in wants]
+        lines = [f"{{ by = {e['by'] - begins(visit) + 0.2:.4g}, that = {json.dumps(e['that'])}, holds = function() return {e['lua']} end }}," for e in wants]
         told.append(f"visits.{name} = {{\n" + "\n".join(lines) + "\n}")
     return SCRIPT % "\n".join(told)
 
@@ -125,27 +134,31 @@ def pack(build, folder, visits):
 
 def together(visits, hours):
     """One long visit with all of them, as often as they fit in, and how many rounds that are."""
-    frame = 1 / 72
-    marks, expect, now, rounds = [], [], BEGINS + ENTERS, 0
+    marks, expect, now, rounds = [], [], STARTED, 0
     first = next(iter(visits.values()))
     whole = {"scene": first["scene"], "about": "days", "marks": marks, "expect": expect}
     if "phone" in first:
         whole["phone"] = first["phone"]
 
     def does(at, lua):
-        expect.append({"from": at - frame, "to": at + 3 * frame, "that": lua, "lua": f"(function() if Did ~= {len(expect)} then Did = {len(expect)} return {lua} end return true end)()"})
+        once = len(expect)
+        expect.append({"from": at, "to": at + 0.1, "that": lua, "lua": f"(function() if Did == {once} then return true end Did = {once} return {lua} end)()"})
 
-    marks += [mark for mark in first["marks"] if mark["at"] < BEGINS]
+    marks += [mark for mark in first["marks"] if mark["at"] < STARTED - 1]
     does(now, "require('gameplay.days'):begin()")
     while now < hours * 3600:
         for name, visit in visits.items():
-            marks.append({"at": now, "headset": None, "leftController": None, "rightController": None, "gamepad": None, "keys": [], "mouse": {"buttons": []}, "touches": {}})
-            now += 0.1
-            does(now, f"require('gameplay.days'):play('{name}', '{visit['scene']}')")
+            marks.append({"at": now, "headset": None, "leftController": None, "rightController": None, "gamepad": None, "keys": [], "touches": {}})
+            does(now, "require('gameplay.days'):tidy()")
+            for buttons in (["Right"], []):  # who has taken the headset off goes on at the desk with a click
+                marks.append({"at": now, "mouse": {"buttons": buttons}})
+                now += 0.1
+            does(now + ENTERS, f"require('gameplay.days'):play('{name}', '{visit['scene']}')")
+            start = begins(visit)
             for mark in visit["marks"]:
                 at = mark["at"]
-                marks.append(mark | {"at": now + (ENTERS * at / BEGINS if at < BEGINS else ENTERS + at - BEGINS)})
-            now += ENTERS + visit["seconds"] - BEGINS + 0.3
+                marks.append(mark | {"at": now + ENTERS * min(at / start, 1) + max(at - start, 0)})
+            now += ENTERS + visit["seconds"] - start + 0.3
         does(now, f"app:enter('{LAST}') == nil")
         now += RESTS
         rounds += 1
@@ -158,6 +171,8 @@ def together(visits, hours):
 def held(process):
     """What the system says of it."""
     status = dict(line.split(":", 1) for line in open(f"/proc/{process}/status"))
+    if "VmRSS" not in status:  # it has just ended
+        return {}
     return {"resident MB": int(status["VmRSS"].split()[0]) / 1024, "threads": int(status["Threads"]), "handles": len(os.listdir(f"/proc/{process}/fd"))}
 
 
@@ -168,10 +183,15 @@ def main():
     options.add_argument("--hours", type=float, default=12, help="of game time")
     options.add_argument("--rate", type=int, default=72)
     options.add_argument("--drawn", action="store_true", help="in a small window: wants a display")
+    options.add_argument("--brief", type=float, default=1000, help="so many seconds of each visit at most: drawing takes its time")
     options.add_argument("--phone", action="store_true", help="the visits of phones, which are else left out")
     options = options.parse_args()
     visits = {path.stem: json.loads(path.read_text()) for path in sorted((SOURCE / "visits").glob("*.json"))}
     visits = {name: visit for name, visit in visits.items() if (name in options.visits if options.visits else ("phone" in visit) == options.phone)}
+    for visit in visits.values():
+        visit["seconds"] = min(visit["seconds"], begins(visit) + options.brief)
+        for kind, moment in ("marks", "at"), ("expect", "by"):
+            visit[kind] = [each for each in visit[kind] if each.get(moment, 0) <= visit["seconds"]]
     folder = pathlib.Path(tempfile.mkdtemp(prefix="days-"))
     pack(options.build, folder, visits)
     whole, rounds = together(visits, options.hours)
