@@ -89,11 +89,14 @@ end
 function days:count(round)
     collectgarbage()
     collectgarbage()
-    local found = { '"round": ' .. round, '"as expected": ' .. self.met, '"Lua KB": ' .. collectgarbage("count") }
-    for name, count in pairs(Visit.Counts()) do found[#found + 1] = '"' .. name .. '": ' .. count end
-    for name, part in pairs({ ["median ms"] = 0.5, ["99 %% ms"] = 0.99 }) do
-        found[#found + 1] = '"' .. name .. '": ' .. self:frame(part)
-    end
+    local found = {}
+    local function add(name, count) found[#found + 1] = '"' .. name .. '": ' .. count end
+    add("round", round)
+    add("as expected", self.met)
+    add("median ms", self:frame(0.5))
+    add("99 %% ms", self:frame(0.99))
+    add("Lua KB", collectgarbage("count"))
+    for name, count in pairs(Visit.Counts()) do add(name, count) end
     for _, missed in ipairs(self.missed) do print("DAYS missed " .. missed) end
     print("DAYS {" .. table.concat(found, ", ") .. "}")
     self:begin()
@@ -140,7 +143,7 @@ def together(visits, hours):
     if "phone" in first:
         whole["phone"] = first["phone"]
 
-    def does(at, lua):
+    def does(at, lua):  # in the first frame from then on
         once = len(expect)
         expect.append({"from": at, "to": at + 0.1, "that": lua, "lua": f"(function() if Did == {once} then return true end Did = {once} return {lua} end)()"})
 
@@ -176,6 +179,27 @@ def held(process):
     return {"resident MB": int(status["VmRSS"].split()[0]) / 1024, "threads": int(status["Threads"]), "handles": len(os.listdir(f"/proc/{process}/fd"))}
 
 
+def watch(game, data):
+    """Tells of each round as it ends."""
+    log, rows = None, []
+    while True:
+        over = game.poll() is not None
+        if not log:
+            log = next((open(path) for path in data.glob("log_*.txt")), None)
+        for line in log or []:
+            if line.startswith("DAYS missed"):
+                print("   ", line[5:].strip())
+            elif line.startswith("DAYS {"):
+                row = json.loads(line[5:]) | {"log KB": os.fstat(log.fileno()).st_size / 1024} | ({} if over else held(game.pid))
+                if not rows:
+                    print("\t".join(row))
+                rows.append(row)
+                print("\t".join(f"{row.get(name, 0):.6g}" for name in rows[0]), flush=True)
+        if over:
+            return rows
+        time.sleep(0.2)
+
+
 def main():
     options = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
     options.add_argument("visits", nargs="*")
@@ -200,29 +224,12 @@ def main():
     command = [options.build / "varnholt", "--fast", "--rate", str(options.rate), "--content", folder / "content", "--data", folder / "data",
                "--visit", folder / "days.json", "--seconds", str(whole["seconds"])]
     command += ["--size", "320x180"] if options.drawn else ["--no-window"]
-    names = None
     with open(folder / "said.txt", "w") as said:
         game = subprocess.Popen(command, stdout=said, stderr=said)
-        log = None
-        while True:
-            over = game.poll() is not None
-            if not log:
-                files = sorted((folder / "data").glob("log_*.txt"))
-                log = open(files[0]) if files else None
-            for line in log or []:
-                if line.startswith("DAYS missed"):
-                    print("   ", line[5:].strip(), flush=True)
-                elif line.startswith("DAYS {"):
-                    row = json.loads(line[5:]) | ({} if over else held(game.pid))
-                    row["log KB"] = pathlib.Path(log.name).stat().st_size / 1024
-                    if not names:
-                        names = sorted(row, key=lambda name: (name != "round", name))
-                        print("\t".join(names))
-                    print("\t".join(f"{row[name]:.6g}" if name in row else "" for name in names), flush=True)
-            if over:
-                break
-            time.sleep(0.2)
-    print(f"exit code {game.returncode}: see {folder}")
+        rows = watch(game, folder / "data")
+    if game.returncode or len(rows) < rounds:
+        raise SystemExit(f"exit code {game.returncode}: see {folder}")
+    shutil.rmtree(folder)
 
 
 main()
