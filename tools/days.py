@@ -164,6 +164,7 @@ def together(visits, hours):
             now += ENTERS + visit["seconds"] - start + 0.3
         does(now, f"app:enter('{LAST}') == nil")
         now += RESTS
+        does(now - 1, "Visit.Counts() ~= nil")  # takes a moment, in which others give back what the rooms have left
         rounds += 1
         does(now, f"require('gameplay.days'):count({rounds})")
         now += 0.1
