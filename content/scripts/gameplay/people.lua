@@ -147,13 +147,22 @@ local function own(thing, tint, renderer)
     return made
 end
 
+-- An eye mask has their place for a while.
+local function put_on_glasses(place, layer)
+    local glasses, zone = engine.Instantiate("wardrobe/loose/glasses", place), place:GetComponent(Hestan.SnapZone)
+    glasses.layer = layer
+    if not zone then return end
+    zone.OnSnapEvent:add(function() glasses:SetActive(false) end)
+    zone.OnDetachEvent:add(function() if engine.IsAlive(glasses) then glasses:SetActive(true) end end)
+end
+
 local function put_on_head(figure, person)
     local style, tint = person.hair:match("(%S+) (%S+)")
     local hair = engine.Instantiate(HAIR[style], figure:FindDeep("tofa_virtual")):GetComponent("engine.Renderer")
     hair:SetSharedMaterial(tinted(hair, 0, tint))
     hair.object.layer = figure.layer
     figure:FindDeep("hair"):SetActive(false)
-    if person.glasses then engine.Instantiate("wardrobe/loose/glasses", figure:FindDeep("glasses_virtual")).layer = figure.layer end
+    if person.glasses then put_on_glasses(figure:FindDeep("glasses_virtual"), figure.layer) end
     if not person.eyes then return end
     local eye = part(figure, "l_eye"):GetSharedMaterial():Copy()
     eye.mainTexture = engine.Load(EYES[person.eyes], engine.Texture)
