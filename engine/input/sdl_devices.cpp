@@ -6,9 +6,10 @@ namespace engine {
 
 static Key keyOf(const SDL_Keysym& key) {
     SDL_Keycode code = key.sym;
-    // Cyrillic, Greek and other layouts have none of the letters that keys are named by: there their places count.
-    if (code >= 128 && !(code & SDLK_SCANCODE_MASK) && key.scancode >= SDL_SCANCODE_A && key.scancode <= SDL_SCANCODE_Z)
-        code = 'a' + key.scancode - SDL_SCANCODE_A;
+    // Letters are played by their places, as W A S D lie apart on a French keyboard and are missing on a Russian one. With Ctrl
+    // the letter itself counts, as copying wants it, if there is one.
+    bool isLetter = key.scancode >= SDL_SCANCODE_A && key.scancode <= SDL_SCANCODE_Z;
+    if (isLetter && !((key.mod & KMOD_CTRL) && code < 128)) code = 'a' + key.scancode - SDL_SCANCODE_A;
     if (code > 0 && code < 128) return Key(code); // the number of its character, with SDL as here
     if (code >= SDLK_F1 && code <= SDLK_F12) return Key(int(Key::F1) + code - SDLK_F1);
     switch (code) {
@@ -124,7 +125,7 @@ private:
         if (isSilent(event)) return;
         switch (event.type) {
         case SDL_KEYDOWN: case SDL_KEYUP:
-            if (!event.key.repeat) input.report(keyOf(event.key.keysym), event.type == SDL_KEYDOWN);
+            if (!event.key.repeat) press(event.key.keysym, event.type == SDL_KEYDOWN);
             return;
         case SDL_TEXTINPUT: input.type(event.text.text); return;
         case SDL_MOUSEMOTION:
@@ -146,6 +147,11 @@ private:
         }
     }
 
+    void press(const SDL_Keysym& key, bool isDown) {
+        Key& pressed = keys[key.scancode]; // what went down goes up, whatever became of Ctrl meanwhile
+        if (isDown || !key.scancode) pressed = keyOf(key);
+        input.report(pressed, isDown);
+    }
     void touch(const SDL_TouchFingerEvent& finger, TouchPhase phase) {
         input.hasTouchscreen = true;
         input.report(finger.fingerId, phase, pixels(finger.windowID, finger.x, finger.y, true), finger.pressure);
@@ -191,6 +197,18 @@ private:
 
     Input& input;
     std::map<SDL_JoystickID, Pad> pads;
+    std::array<Key, SDL_NUM_SCANCODES> keys{};
+};
+
+// What scripts ask of the player's keyboard.
+struct Keyboard {
+    // What is printed on the key that the game calls `letter`: "Z" for "W" on a French one.
+    static std::string Label(const std::string& letter) {
+        SDL_Scancode place = SDL_GetScancodeFromName(letter.c_str());
+        SDL_Keycode printed = SDL_GetKeyFromScancode(place);
+        bool isKnown = place >= SDL_SCANCODE_A && place <= SDL_SCANCODE_Z && printed < 128; // Cyrillic ones show both
+        return isKnown ? SDL_GetKeyName(printed) : letter;
+    }
 };
 
 SdlDevices::SdlDevices(World& world) : state(std::make_shared<State>(world.part<Input>())) {
@@ -201,4 +219,9 @@ SdlDevices::SdlDevices(World& world) : state(std::make_shared<State>(world.part<
 SdlDevices::~SdlDevices() = default;
 void SdlDevices::waitForPlayer(std::function<void()> takeOver) { state->takeOver = std::move(takeOver); }
 
+}
+
+using namespace engine;
+DESCRIBE(engine::Keyboard, engine::Record) {
+    method<&Self::Label>("Label");
 }

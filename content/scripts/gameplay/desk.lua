@@ -41,6 +41,10 @@ end
 function desk:begin()
     let_mouse_point(true)
     self.keys = engine.Instantiate("ui/keys")
+    for _, card in ipairs({ "First", "All" }) do -- keys have other letters in other countries
+        local label = self.keys:Find(card .. "/Key"):GetComponent("engine.Label")
+        label.text = label.text:gsub("%f[%w]%u%f[%W]", engine.Keyboard.Label)
+    end
     self:show_task("First", READING)
     self.key = engine.Load("input/keys", engine.InputAction)
     -- A controller's stick either walks or teleports. Here each has its own keys, and the emulator walks by itself.

@@ -327,6 +327,25 @@ TEST_F(InputTest, APlayerWhoWatchesTakesOverWithAnyKey) {
     EXPECT_TRUE(input.keys.isHeld(Key::A));
 }
 
+// A French player walks with Z Q S D, which lie where W A S D are, and copies with Ctrl and C, a German one takes back with Ctrl and Z.
+TEST_F(InputTest, LettersArePlayedByPlaceAndShortcutsByLetter) {
+    SdlDevices devices(world);
+    auto tell = [&](uint32_t type, SDL_Scancode place, SDL_Keycode letter, uint16_t with = 0) {
+        SDL_Event event{};
+        event.type = type;
+        event.key.keysym = {place, letter, with};
+        SDL_PushEvent(&event);
+        world.frames(2);
+    };
+    tell(SDL_KEYDOWN, SDL_SCANCODE_W, SDLK_z);
+    EXPECT_TRUE(input.keys.isHeld(Key::W) && !input.keys.isHeld(Key::Z));
+    tell(SDL_KEYUP, SDL_SCANCODE_W, SDLK_z);
+    tell(SDL_KEYDOWN, SDL_SCANCODE_Y, SDLK_z, KMOD_LCTRL);
+    EXPECT_TRUE(input.keys.isHeld(Key::Z));
+    tell(SDL_KEYUP, SDL_SCANCODE_Y, SDLK_z); // Ctrl went up first
+    EXPECT_FALSE(input.keys.any());
+}
+
 TEST_F(InputTest, TheWindowsEventsArriveAndAGameControllerCanBeUnplugged) {
     SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
     int pad = -1;
