@@ -19,7 +19,7 @@ struct Visits : testing::TestWithParam<std::string> {
                    (folder / "data").string() + " --visit " + visit.string());
     }
     void SetUp() override {
-        if (const char* packed = std::getenv("PACKED")) root = packed; // by ctest, for all of them
+        if (const char* packed = std::getenv("PACKED")) root = packed; // by ctest, for all who play visits
         else ASSERT_EQ(run(BUILD_FOLDER "/varnholt-pack " SOURCE_FOLDER "/content " + root.string()), 0) << said();
     }
 };
