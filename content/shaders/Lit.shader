@@ -17,6 +17,7 @@
 @property _OcclusionMapUv float 0
 @property _EmissionMapUv float 0
 @property _Skin float 0             // 1: living skin
+@property _HairColor color 0.29 0.18 0.12 1 // of its brows: where its picture's alpha is below 1
 @property _Cutoff float 0.5
 @property _AlphaClip float 0        // 1: holes where alpha is below the cutoff
 @property _Surface float 0          // 1: see-through
@@ -34,7 +35,9 @@ void main() {
     vec2 at = uv * _BaseMap_ST.xy + _BaseMap_ST.zw;
     vec4 color = _BaseColor * vertexColor;
 #ifdef HAS_BaseMap
-    color *= texture(_BaseMap, mix(at, uv1, _BaseMapUv), _BaseMap_Bias);
+    vec4 picture = texture(_BaseMap, mix(at, uv1, _BaseMapUv), _BaseMap_Bias);
+    color *= picture;
+    color.rgb = mix(color.rgb, _HairColor.rgb, clamp((1.0 - picture.a) * 2.5, 0.0, 1.0) * _Skin);
 #endif
     if (_AlphaClip > 0.5) {
         if (color.a < _Cutoff) discard;

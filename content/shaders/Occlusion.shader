@@ -69,7 +69,22 @@ void main() {
 @state _ColorMask 14
 @fragment
 uniform sampler2D _Occlusion;
+uniform mat4 _SceneProjection;
 void main() {
-    float open = texture(_Occlusion, uv).r;
+    float depth = texture(_CameraDepthTexture, uv).r * 2.0 - 1.0;
+    float away = _CameraPosition.w > 0.5 ? (depth - _SceneProjection[3][2]) / _SceneProjection[2][2] : _SceneProjection[3][2] / (depth - _SceneProjection[2][2]);
+    // Of the four around it only those on the same surface count: an edge would have a bright rim.
+    ivec2 last = textureSize(_Occlusion, 0) - 1;
+    vec2 at = uv * vec2(last + 1) - 0.5, part = fract(at);
+    float open = 0.0, weight = 0.0;
+    for (int i = 0; i < 4; ++i) {
+        ivec2 corner = ivec2(i & 1, i >> 1);
+        vec2 near = texelFetch(_Occlusion, clamp(ivec2(floor(at)) + corner, ivec2(0), last), 0).rg;
+        vec2 share = mix(1.0 - part, part, vec2(corner));
+        float same = share.x * share.y * clamp(1.5 - abs(near.g - away) / (0.03 * away), 0.0, 1.0) + 0.0001;
+        open += near.r * same, weight += same;
+    }
+    open /= weight;
+    open += 0.35 * (1.0 - open) * (1.0 - open); // what surfaces throw at each other reaches every gap
     result = vec4(mix(vec3(open), vec3(1.0), vec3(0.12, 0.05, 0.03) * (1.0 - open)), 1.0);
 }

@@ -279,7 +279,9 @@ void Physics::Inside::takeCollider(ColliderState& c) {
         c.layer = object.layer();
         wakeAround(c);
     }
-    if (!same(glm::abs(object.worldScale()), c.scale)) reshape(c);
+    // Below a part that is broader than deep, sizes change a little as limbs turn: that is no other shape.
+    Vector3 scale = glm::abs(object.worldScale());
+    if (distance(scale, c.scale) > 0.002f * length(c.scale)) reshape(c);
     if (!c.body) {
         Pose pose = object.pose();
         btTransform former = c.object.getWorldTransform();

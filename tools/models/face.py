@@ -19,7 +19,7 @@ NOSTRIL = vec(0.0066, -0.1010, 1.5545)
 TONGUE = vec(0, -0.0640, 1.5245)  # where a hand takes it
 
 # Lids, as angles at the eye's middle: where they rest and where they meet.
-UPPER, LOWER, SHUT, CORNER = 23.0, -25.0, -14.0, 50.0
+UPPER, LOWER, SHUT, CORNER = 20.0, -25.0, -14.0, 50.0
 
 
 def mouth_line(x):
@@ -89,7 +89,7 @@ def head(p, openings=True):
 
     nose = limb(p, vec(0, -0.0810, 1.6080), vec(0, -0.0990, 1.5720), 0.0058, 0.0072)
     nose = blend(nose, sphere(p, vec(0, -0.1020, 1.5680), 0.0092), 0.008)
-    nose = blend(nose, ellipsoid(p, vec(0.0098, -0.0935, 1.5630), (0.0058, 0.0080, 0.0058)), 0.007)
+    nose = blend(nose, ellipsoid(p, vec(0.0118, -0.0920, 1.5625), (0.0062, 0.0085, 0.0062)), 0.005)
     d = blend(d, nose, 0.012)
 
     # Lips follow the bend of the teeth.
@@ -165,11 +165,11 @@ def jaw_share(points):
 
 
 def lips_closed(points):
-    """How far each point goes so that the lips touch: they are made apart, or they would be one."""
+    """How far each point goes so that the lips press on each other: they are made apart, or they would be one."""
     x = np.abs(points[:, 0])
     height = points[:, 2] - mouth_line(x)
     share = (1 - ramp(np.abs(height), 0.0009, 0.0040)) * (1 - ramp(x, MOUTH_HALF - 0.001, MOUTH_HALF + 0.002)) * (1 - ramp(points[:, 1], -0.070, -0.060))
-    return np.outer(-np.sign(height) * np.minimum(np.abs(height), 0.0006) * share, (0, 0, 1))
+    return np.outer(-np.sign(height) * np.minimum(np.abs(height) + 0.0003, 0.0010) * share, (0, 0, 1))
 
 
 def near(points, middle, size):

@@ -10,7 +10,7 @@ from mathutils import Euler, Vector
 
 RATE = 30  # frames a second
 
-HANG = {"Clavicle": (0, -5, 0), "UpperArm": (6, -33, 0), "Forearm": (14, 0, 0), "Finger1": (10,), "Finger2": (12,), "Finger3": (14,), "Finger4": (16,),
+HANG = {"Clavicle": (0, -5, 0), "UpperArm": (6, -31, 0), "Forearm": (14, 0, 0), "Finger1": (10,), "Finger2": (12,), "Finger3": (14,), "Finger4": (16,),
         "Finger11": (14,), "Finger21": (16,), "Finger31": (18,), "Finger41": (20,)}
 
 
@@ -22,7 +22,7 @@ def idle(t):
     """Breathes, and shifts the weight a little. 4 s, loops."""
     breath = wave(2 * t)
     return {**HANG, "Spine": (0.6 * breath,), "Spine1": (-1.4 * breath,), "Neck": (0.8 * breath,), "Head": (1.2 * wave(t, 0.2), 1.5 * wave(t), 2.5 * wave(t, 0.1)),
-            "UpperArm": (6 + breath, -32 + 0.8 * breath, 0), "Forearm": (14 + 1.5 * breath,), "Thigh": (2,), "Calf": (4,), "Foot": (2,)}
+            "UpperArm": (6 + breath, -30 + 0.8 * breath, 0), "Forearm": (14 + 1.5 * breath,), "Thigh": (2,), "Calf": (4,), "Foot": (2,)}
 
 
 # The walk, in metres on a line ahead and up: joints of a standing leg from the floor below its ankle, and how a foot treads.
@@ -82,7 +82,7 @@ def walk(t):
     return {**HANG, "Hips": (aside, 0, hips), "Spine": (2, 0, 3 * wave(t, 0.25)), "Spine1": (1, 0, 4 * wave(t, 0.25)), "Neck": (-1, 0, -4 * wave(t, 0.25)), "Head": (-1, 0, -3 * wave(t, 0.25)),
             "L Thigh": (l[0], -1.5 - lean), "L Calf": (l[1],), "L Foot": (l[2],), "L Toe0": (l[3],),
             "R Thigh": (r[0], -1.5 + lean), "R Calf": (r[1],), "R Foot": (r[2],), "R Toe0": (r[3],),
-            "L UpperArm": (4 - 17 * wave(t, 0.25), -31, 0), "R UpperArm": (4 + 17 * wave(t, 0.25), -31, 0),
+            "L UpperArm": (4 - 17 * wave(t, 0.25), -29, 0), "R UpperArm": (4 + 17 * wave(t, 0.25), -29, 0),
             "L Forearm": (22 - 9 * wave(t, 0.25),), "R Forearm": (22 + 9 * wave(t, 0.25),)}
 
 
@@ -90,7 +90,7 @@ def sit(t):
     """On a seat 0.48 m high, hands on the thighs. 4 s, loops."""
     breath = wave(2 * t)
     return {**HANG, "Spine": (4 + 0.6 * breath,), "Spine1": (3 - 1.4 * breath,), "Neck": (-3,), "Head": (1.2 * wave(t, 0.2), 1.5 * wave(t), 3 * wave(t, 0.1)),
-            "Thigh": (77, 4, 0), "Calf": (77,), "Foot": (0,), "UpperArm": (12, -32, 6), "Forearm": (42, 0, 53), "Hand": (-14, 3, 14),
+            "Thigh": (77, 4, 0), "Calf": (77,), "Foot": (0,), "UpperArm": (13, -30, 6), "Forearm": (42, 0, 53), "Hand": (-14, 3, 14),
             **{f"Finger{finger}{joint}": (-14,) for finger in range(1, 5) for joint in ("", "1")}}
 
 

@@ -16,7 +16,7 @@ FLIP = vec(-1, 1, 1)
 
 # ---------------------------------------------------------------- joints (left side)
 
-SHOULDER = vec(0.1680, 0.0140, 1.3800)
+SHOULDER = vec(0.1520, 0.0140, 1.3740)
 ELBOW = SHOULDER + 0.262 * vec(0.640, 0.020, -0.768)
 WRIST = ELBOW + 0.238 * vec(0.618, -0.130, -0.775)
 HIP, KNEE, ANKLE, BALL = vec(0.0880, 0.0060, 0.9000), vec(0.0960, -0.0040, 0.4900), vec(0.0990, 0.0200, 0.0880), vec(0.1060, -0.1080, 0.0220)
@@ -86,13 +86,13 @@ def eye_frames():
 # ---------------------------------------------------------------- body
 
 def trunk(p):
-    d = ellipsoid(p, vec(0, 0.012, 0.945), (0.152, 0.106, 0.115))
-    d = blend(d, ellipsoid(p, vec(0, 0.002, 1.080), (0.132, 0.098, 0.150)), 0.06)
-    d = blend(d, ellipsoid(p, vec(0, 0.014, 1.250), (0.154, 0.108, 0.165)), 0.06)
-    d = blend(d, limb(p, vec(0, 0.020, 1.368), SHOULDER + vec(-0.022, 0.002, -0.004), 0.058, 0.046), 0.05)
+    d = ellipsoid(p, vec(0, 0.012, 0.945), (0.149, 0.106, 0.115))
+    d = blend(d, ellipsoid(p, vec(0, 0.002, 1.080), (0.125, 0.097, 0.150)), 0.06)
+    d = blend(d, ellipsoid(p, vec(0, 0.014, 1.250), (0.142, 0.107, 0.165)), 0.06)
+    d = blend(d, limb(p, vec(0, 0.020, 1.368), SHOULDER + vec(-0.022, 0.002, -0.010), 0.058, 0.038), 0.05)
     d = blend(d, ellipsoid(p, vec(0.066, -0.058, 1.290), (0.070, 0.034, 0.048)), 0.050)
     d = blend(d, ellipsoid(p, vec(0.068, 0.062, 0.905), (0.078, 0.066, 0.080)), 0.05)
-    return blend(d, limb(p, vec(0.020, 0.030, 1.450), vec(0.118, 0.020, 1.392), 0.026, 0.032), 0.045)
+    return blend(d, limb(p, vec(0.016, 0.028, 1.466), vec(0.114, 0.020, 1.384), 0.031, 0.025), 0.045)
 
 
 def neck(p):
@@ -100,8 +100,8 @@ def neck(p):
 
 
 def arm(p):
-    d = limb(p, SHOULDER, ELBOW, 0.0490, 0.0385)
-    d = blend(d, sphere(p, SHOULDER + vec(0.004, 0, -0.012), 0.0560), 0.03)
+    d = limb(p, SHOULDER, ELBOW, 0.0450, 0.0385)
+    d = blend(d, sphere(p, SHOULDER + vec(0.000, 0, -0.016), 0.0500), 0.03)
     fore = limb(p, ELBOW, WRIST, 0.0380, 0.0250)
     fore = blend(fore, ellipsoid(p, ELBOW + 0.070 * _ahead, (0.0405, 0.038, 0.062), (np.cross(_ahead, _back), _back, _ahead)), 0.03)
     return blend(d, fore, 0.02)
@@ -181,7 +181,7 @@ def cloth_body(p):
     """What the shirt lies on: trunk, the neck's root and upper arms, their hollows bridged."""
     q = mirrored(p)
     chest = blend(trunk(q), neck(q), 0.045)
-    return blend(chest, limb(q, SHOULDER, ELBOW, 0.0500, 0.0440), 0.060)
+    return blend(chest, limb(q, SHOULDER, ELBOW, 0.0460, 0.0430), 0.045)
 
 
 def down_arm(p):
@@ -336,10 +336,14 @@ def skin_uv(points, triangles, normals):
     return uv
 
 
+SKIN = vec(0.950, 0.785, 0.690)
+
+
 def skin_colour(p):
-    """What shows at each place, as a screen would show it."""
+    """What shows at each place, as a screen would show it. The last number says where hair grows, 1 none to 0.6: the game gives
+    brows the colour of somebody's hair."""
     q = mirrored(p)
-    colour = np.ones((len(p), 3)) * vec(0.925, 0.730, 0.610)
+    colour = np.ones((len(p), 3)) * SKIN
 
     def tint(share, rgb):
         colour[:] = colour * (1 - share[:, None]) + vec(*rgb) * share[:, None]
@@ -352,11 +356,11 @@ def skin_colour(p):
     patches = np.sin(q2[:, 0] + 2 * np.sin(q2[:, 1] * 0.7)) * np.sin(q2[:, 1] * 0.8 + 1.5 * np.sin(q2[:, 2] * 0.6)) * np.sin(q2[:, 2] * 0.9 + np.sin(q2[:, 0] * 0.5))
     tint(0.10 * np.maximum(patches, 0), (0.88, 0.52, 0.42))  # skin is never one colour
     tint(0.06 * np.maximum(-patches, 0), (0.98, 0.86, 0.70))
-    tint(0.30 * spot(face.EYE + vec(0, -0.024, 0.0125), vec(0.019, 0.02, 0.0065)), (0.72, 0.44, 0.36))  # eyes lie in the shade of their brows
+    tint(0.20 * spot(face.EYE + vec(0, -0.024, 0.0125), vec(0.019, 0.02, 0.0065)), (0.74, 0.46, 0.38))  # eyes lie in the shade of their brows
     tint(0.22 * spot(face.EYE + vec(-0.004, -0.020, -0.0150), vec(0.016, 0.02, 0.0045)), (0.74, 0.46, 0.42))
     tint(0.30 * spot(vec(0.043, -0.068, 1.5680), vec(0.018, 0.03, 0.014)), (0.93, 0.50, 0.43))
-    tint(0.30 * spot(vec(0, -0.113, 1.5660), vec(0.014, 0.012, 0.011)), (0.92, 0.50, 0.42))
-    tint(0.35 * ramp(q[:, 0], 0.080, 0.090) * (is_head & (q[:, 0] < 0.12)), (0.90, 0.48, 0.42))
+    tint(0.22 * spot(vec(0, -0.113, 1.5660), vec(0.014, 0.012, 0.011)), (0.92, 0.50, 0.42))
+    tint(0.22 * ramp(q[:, 0], 0.080, 0.090) * (is_head & (q[:, 0] < 0.12)), (0.90, 0.48, 0.42))
     for joint, size in ((ELBOW + vec(0, 0.03, 0), 0.03), (KNEE + vec(0, -0.05, 0), 0.035), (ANKLE + vec(0, 0.05, -0.05), 0.03)):
         tint(0.22 * spot(joint, vec(size, size, size)), (0.88, 0.50, 0.42))
     # Lips
@@ -368,7 +372,7 @@ def skin_colour(p):
     tint(0.55 * (1 - ramp(np.abs(rise), 0.0006, 0.0019)) * (x < face.MOUTH_HALF) * (p[:, 1] < -0.070), (0.48, 0.20, 0.18))  # where they meet
     tint(0.95 * ramp(inside_head(p), 0.0015, 0.0065) * in_mouth(p), (0.46, 0.15, 0.15))
     nostril = limb(q, face.NOSTRIL + vec(0.0004, -0.0010, -0.0060), face.NOSTRIL + vec(-0.0010, 0.0180, 0.0110), 0.0, 0.0)
-    tint(0.85 * (1 - ramp(nostril, 0.0032, 0.0046)) * (p[:, 2] > 1.5540), (0.50, 0.24, 0.21))
+    tint(0.60 * (1 - ramp(nostril, 0.0024, 0.0056)), (0.60, 0.34, 0.30))
     # Lids: a dark line of lashes along the upper one, a faint one below
     e = q - face.EYE
     up, side, middle = face.lids(e)
@@ -382,6 +386,7 @@ def skin_colour(p):
     arch = 1.6365 + 0.0090 * np.sin(np.clip(bx, 0, 1) * 2.3) - 0.0040 * bx
     thick = 0.0056 * np.clip(1.10 - bx, 0.15, 1) * (0.45 + 0.55 * ramp(bx, -0.08, 0.25))
     brow = (1 - ramp(np.abs(p[:, 2] - arch), thick * 0.30, thick * 1.30 + 1e-5)) * ramp(bx, -0.10, 0.06) * (1 - ramp(bx, 0.90, 1.04)) * (p[:, 1] < -0.035)
+    brow *= 0.80 + 0.20 * np.sin(x * 2600 - (p[:, 2] - arch) * 1900)  # single hairs
     tint(0.85 * brow, (0.29, 0.18, 0.12))
     # Nails
     h = palm_frame(q)
@@ -390,7 +395,7 @@ def skin_colour(p):
         across = np.cross(out, ahead)
         egg = np.hypot(d @ across / half, d @ ahead / (half * 1.25))
         tint(0.65 * (1 - ramp(egg, 0.85, 1.0)) * (np.abs(d @ out) < 0.0035), (0.97, 0.78, 0.73))
-    return colour
+    return np.concatenate([colour, 1 - 0.4 * np.minimum(1.5 * brow, 1)[:, None]], 1)
 
 
 def paint(name, points, triangles, uvs, colour, plain):
@@ -417,7 +422,7 @@ def paint(name, points, triangles, uvs, colour, plain):
         place[ys[take], xs[take]] = spot[take]
         known[ys[firm], xs[firm]] = True
     seen = np.abs(place).sum(2) > 0
-    image = np.ones((SIZE, SIZE, 3)) * plain
+    image = np.ones((SIZE, SIZE, len(plain))) * plain
     image[seen] = colour(place[seen])
     return picture(name, image, jpeg=True)
 
@@ -738,7 +743,7 @@ def main():
         weights, _ = weigh(v, t, skeleton_bones, friends, (8, 3, 1)[level])
         if level == 0:
             givers = v, weights
-            skin_paint = material("skin", "#ffffff", 0.62, picture=paint("skin", v, t, uv, skin_colour, vec(0.925, 0.730, 0.610)))
+            skin_paint = material("skin", "#ffffff", 0.62, picture=paint("skin", v, t, uv, skin_colour, vec(*SKIN, 1)))
             flat = made["shirt"][0], made["shirt"][1][~lining(made["shirt"])]
             cloth = material("gown_cloth", "#ffffff", 0.9, picture=paint("gown_dots", *flat, gown_uv(*flat), gown_colour, GOWN), both_sides=True)
         else:

@@ -50,10 +50,26 @@ FLESH = {
 
 
 SOLE = 0.016  # metres above the floor
+SAME = 0.004  # metres that a limb's former shape may lie farther from the skin than the best one: clothes are thicker
 
 
-def flesh(places, model, data):
-    """Capsules for each kind of limb, fitted to the left one."""
+def former(body):
+    """What the limbs have been made of, by their kinds."""
+    found = {}
+
+    def look(limb):
+        found.setdefault(limb["name"].split()[-1], np.array(
+            [(*one["center"], one["radius"], one["height"] / 2 - one["radius"], one["direction"]) for one in limb.get("components", []) if one["type"] == "engine.CapsuleCollider"]))
+        for child in limb.get("children", []):
+            look(child)
+
+    for limb in body.get("children", []):
+        look(limb)
+    return found
+
+
+def flesh(places, model, data, before):
+    """Capsules for each kind of limb, fitted to the left one. Those that still fit stay: how people fall, lie and get up depends on them."""
     parents = {model["nodes"][child]["name"]: node["name"] for node in model["nodes"] for child in node.get("children", [])}
     limbs = {"Bip001 " + one[0] for one in LIMBS}
 
@@ -73,6 +89,8 @@ def flesh(places, model, data):
         mine = owners == name
         away = np.array([turn((-x, -y, -z, w), p) for p in points[mine] - position])
         made[kind], gaps = fit.fit(away, areas[mine], rough)
+        if kind in before and np.abs(kept := fit.distance(away, before[kind])).mean() < np.abs(gaps).mean() + SAME:
+            made[kind], gaps = before[kind], kept
         print(f"{kind}: the skin lies {np.abs(gaps).mean() * 1000:.1f} mm off, {np.quantile(np.abs(gaps), 0.95) * 1000:.0f} mm at most places", file=sys.stderr)
     return made
 
@@ -151,11 +169,11 @@ def main():
         data = file.read()
     model = json.loads(data[20:20 + struct.unpack("<I", data[12:16])[0]])
     places = bones(model)
-    shapes = flesh(places, model, data)
     path = os.path.join(CONTENT, "patient", "patient.json")
     with open(path) as file:
         patient = json.load(file)
     figure, body = patient["children"]
+    shapes = flesh(places, model, data, former(body))
     body["children"] = [limb("Pelvis", places, shapes)]
     muscles = next(one for one in figure["components"] if one["type"] == "RagdollMuscleHelper")
     muscles["muscleProps"] = [{"name": "Bip001 " + name, "deathThreshold": 10, "muscleWeight": hold} for name, _, _, _, hold in LIMBS]

@@ -71,13 +71,13 @@ def material(name, colour="#ffffff", roughness=0.5, metallic=0.0, alpha=1.0, glo
 
 
 def picture(name, pixels, jpeg=False):
-    """An embedded picture from an array of height x width x 3, values 0..1 as shown, row 0 at the bottom."""
+    """An embedded picture from an array of height x width x 3 or 4, values 0..1 as shown, row 0 at the bottom."""
     import numpy as np
 
-    height, width = pixels.shape[:2]
-    image = bpy.data.images.new(name, width, height)
+    height, width, channels = pixels.shape
+    image = bpy.data.images.new(name, width, height, alpha=channels == 4)
     rgba = np.ones((height, width, 4), np.float32)
-    rgba[..., :3] = np.clip(pixels, 0, 1)
+    rgba[..., :channels] = np.clip(pixels, 0, 1)
     image.pixels.foreach_set(rgba.ravel())
     image.file_format = "JPEG" if jpeg else "PNG"
     image.pack()

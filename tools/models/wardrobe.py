@@ -14,7 +14,6 @@ import numpy as np
 HERE = os.path.dirname(os.path.abspath(__file__))
 CONTENT = os.path.normpath(os.path.join(HERE, "..", "..", "content"))
 ROOM = os.path.join(CONTENT, "wardrobe")
-SHOULDER, ELBOW, WRIST = np.array([0.168, 1.380, -0.014]), np.array([0.3357, 1.1788, -0.0192]), np.array([0.4828, 0.9943, 0.0117])
 EDGE = 0.045  # of a picture: it goes on past what is shown, so that neighbours in an atlas never shine through
 
 
@@ -147,23 +146,72 @@ class Piece:
 
     def smoothed(self, rounds, share=0.5):
         """Cloth bridges what skin has between toes and muscles. Its edges stay."""
+        same, edges, is_hem = self.edges()
+        rim = np.zeros(same.max() + 1, bool)
+        rim[edges[is_hem].ravel()] = True
+        return self.evened(same, edges, ~rim, rounds, share)
+
+    def hemmed(self, rounds=5):
+        """Its edges run evenly."""
+        same, edges, is_hem = self.edges()
+        rim = np.zeros(same.max() + 1, bool)
+        rim[edges[is_hem].ravel()] = True
+        return self.evened(same, edges[is_hem], rim, rounds, 0.5)
+
+    def edges(self):
+        """Which place each vertex is, the edges between places, and which of them have cloth on one side only."""
         same = self.welded()
-        count = same.max() + 1
-        place = np.zeros((count, 3))
-        place[same] = self.points
         edges = np.sort(np.concatenate([same[self.triangles[:, [i, (i + 1) % 3]]] for i in range(3)]), axis=1)
         edges, uses = np.unique(edges, axis=0, return_counts=True)
-        rim = np.zeros(count, bool)
-        rim[edges[uses == 1].ravel()] = True
+        return same, edges, uses == 1
+
+    def evened(self, same, edges, moves, rounds, share):
+        """Places that may move go towards the middle of their neighbours."""
+        place = np.zeros((same.max() + 1, 3))
+        place[same] = self.points
         for _ in range(rounds):
-            total, degree = np.zeros((count, 3)), np.zeros(count)
+            total, degree = np.zeros_like(place), np.zeros(len(place))
             for a, b in ((0, 1), (1, 0)):
                 np.add.at(total, edges[:, a], place[edges[:, b]])
                 np.add.at(degree, edges[:, a], 1)
             mean = total / np.maximum(degree, 1)[:, None]
-            place = np.where(rim[:, None], place, place + share * (mean - place))
+            place = np.where(moves[:, None], place + share * (mean - place), place)
         self.points = place[same]
         return self
+
+    def eased(self, rounds=4):
+        """Each place shares its bones with its neighbours: a cut hem would fray where a leg rises."""
+        same, edges, _ = self.edges()
+        count = same.max() + 1
+        hold = np.zeros((count, self.joints.max() + 1))
+        first = np.unique(same, return_index=True)[1]
+        for k in range(4):
+            np.add.at(hold, (np.arange(count), self.joints[first, k]), self.weights[first, k])
+        degree = np.maximum(np.bincount(edges.ravel(), minlength=count), 1)[:, None]
+        for _ in range(rounds):
+            total = np.zeros_like(hold)
+            np.add.at(total, edges[:, 0], hold[edges[:, 1]])
+            np.add.at(total, edges[:, 1], hold[edges[:, 0]])
+            hold = (hold + total / degree) / 2
+        return self.hang(hold[same])
+
+    def hang(self, hold):
+        """On the four bones that hold each place most."""
+        self.joints = np.argsort(-hold, 1, kind="stable")[:, :4]
+        self.weights = np.take_along_axis(hold, self.joints, 1)
+        self.weights[self.weights < 0.02 * self.weights[:, :1]] = 0
+        self.weights /= self.weights.sum(1, keepdims=True)
+        return self
+
+    def wound(self, turn, down, times=1):
+        """The picture lies around it, `times` side by side: how far around (0 to 1) and how far down each vertex is."""
+        around = turn[self.triangles]
+        laps = -np.round(around - around[:, :1]).astype(int)  # where a triangle lies across the seam
+        key = self.triangles * 3 + laps + 1
+        vertices, numbers = np.unique(key, return_inverse=True)
+        made = self.taken(vertices // 3, numbers.reshape(-1, 3))
+        made.uv = np.stack([(turn[vertices // 3] + vertices % 3 - 1) * times, down[vertices // 3]], 1)
+        return made
 
     def finer(self):
         """Each triangle becomes four."""
@@ -360,7 +408,8 @@ def save_picture(name, colours):
 
 def woven(size):
     y, x = np.mgrid[0:size, 0:size] + 0.5
-    return y, x, np.repeat((0.94 + 0.03 * np.sin(x * np.pi / 2) * np.sin(y * np.pi / 2))[..., None], 3, 2)
+    threads = np.tile(np.random.default_rng(3).normal(size=(32, 32)), (size // 32, size // 32))  # too fine to be seen one by one
+    return y, x, np.repeat((0.94 + 0.009 * np.clip(threads, -2, 2))[..., None], 3, 2)
 
 
 def cloth_pictures():
@@ -371,7 +420,7 @@ def cloth_pictures():
     top, (v, u, fine) = 2 * size, woven(2 * size)
     save_picture("stripes", fine * np.where((v // 32) % 2 == 0, 1, 0.55)[..., None])
     save_picture("checks", fine * (1 - 0.22 * ((u // 32) % 2 == 0) - 0.22 * ((v // 32) % 2 == 0))[..., None])
-    knit = 0.86 + 0.08 * np.abs(np.sin(u * np.pi / 10)) + 0.05 * np.sin((v + 5 * np.abs(np.sin(u * np.pi / 10))) * np.pi / 5)
+    knit = 0.87 + 0.08 * np.abs(np.sin(v * np.pi / 8)) + 0.02 * np.sin(u * np.pi / 2 + np.pi * np.floor(v / 8)) + 0.015 * np.sin(u * 0.31 + 2 * np.sin(v * 0.05))
     sweater = np.repeat(knit[..., None], 3, 2)
     save_picture("ribs", sweater)
     heart = np.zeros((top, top, 1))  # on the chest; how much of each pixel it covers, or it would have steps
@@ -405,8 +454,30 @@ def cloth_pictures():
     save_picture("denim", np.repeat(denim[..., None], 3, 2))
     leather = 0.86 + 0.05 * np.sin(x * 0.9 + 2 * np.sin(y * 0.3)) * np.sin(y * 1.1)
     shoe = np.repeat(leather[..., None], 3, 2)
-    shoe[y > size * 0.86] = 0.97  # the sole
+    laces = (abs(x / size - 0.27) < 0.040) & (y / size % 0.075 < 0.022) & (y < size * 0.62) & (y > size * 0.08)
+    shoe[laces] = 0.62
+    shoe[y > size * 0.86] = 0.66  # the sole
     save_picture("leather", shoe)
+
+
+def hair_pictures():
+    chance = np.random.default_rng(7)
+
+    def soft(noise, wide, tall):
+        for axis, size in ((1, wide), (0, tall)):
+            noise = sum(np.roll(noise, i, axis) for i in range(-size, size + 1)) / (2 * size + 1)
+        return (noise - noise.mean()) / noise.std()
+
+    # Strands from above to below; each column is a few hairs
+    size = 256
+    y, x = np.mgrid[0:size, 0:size]
+    strands = sum(share * soft(np.repeat(chance.normal(size=(1, size)), size, 0), wide, 0) for share, wide in ((0.5, 0), (0.6, 2), (0.5, 7)))
+    strands = strands[y, (x + np.round(3 * np.sin(y * 2 * np.pi / size))).astype(int) % size] + 0.35 * soft(chance.normal(size=(size, size)), 0, 14)
+    save_picture("strands", np.repeat(np.clip(0.80 + 0.11 * strands, 0.45, 1)[..., None], 3, 2))
+    # Short hair: dots, and holes between them at its edge, which is the picture's upper one
+    fur = 0.7 * soft(chance.normal(size=(size, size)), 1, 1) + 0.5 * soft(chance.normal(size=(size, size)), 0, 3)
+    there = 0.5 + (y / size - 0.14) * 6 + 0.22 * np.clip(soft(chance.normal(size=(size, size)), 0, 2), -2, 2)
+    save_picture("fur", np.dstack([np.repeat(np.clip(0.84 + 0.09 * fur, 0.5, 1)[..., None], 3, 2), there]))
 
 
 def makeup_pictures():
@@ -470,12 +541,12 @@ def covered_skin(figure, body, covered):
     and that of a coarse figure anywhere. Hips and forearms share some of the picture: what is still seen keeps it."""
     view = figure.json["bufferViews"][next(i for i in figure.json["images"] if i["name"] == "skin")["bufferView"]]
     start = view.get("byteOffset", 0)
-    skin = read_picture(figure.bytes[start : start + view["byteLength"]])[..., :3]
+    skin = read_picture(figure.bytes[start : start + view["byteLength"]])
     def shown(inside, margin): return drawn((piece := body.cut(inside)).uv[piece.triangles], len(skin), margin)
     for names in (("arms",), ("legs",), ("arms", "legs")):
         inside = np.max([covered[name] for name in names], 0)
         hidden = shown(inside, 2) & ~shown(-inside, 1)
-        save_picture("skin_without_" + "_".join(names), np.dstack([skin, ~hidden]))
+        save_picture("skin_without_" + "_".join(names), np.dstack([skin[..., :3], skin[..., 3] * ~hidden]))
 
 
 def patient_pictures(figure):
@@ -485,12 +556,12 @@ def patient_pictures(figure):
             view = figure.json["bufferViews"][image["bufferView"]]
             start = view.get("byteOffset", 0)
             data = figure.bytes[start : start + view["byteLength"]]
-            with open(os.path.join(ROOM, image["name"] + ".png"), "wb") as file:
-                file.write(data)
+            shown = read_picture(data)[..., :3]
+            save_picture(image["name"], shown)
             if image["name"] == "eye":
-                eye = read_picture(data)[..., :3]
+                eye = shown
     bright, blue = eye.mean(2, keepdims=True), ramp(eye[..., 2:] - eye[..., :1], 0.03, 0.2)  # only the iris is blue
-    for name, colour in (("brown", (0.85, 0.45, 0.22)), ("grey", (1.02, 1.05, 1.06)), ("hazel", (1.25, 1.0, 0.42))):
+    for name, colour in (("brown", (0.85, 0.45, 0.22)), ("grey", (0.86, 1.00, 1.12)), ("hazel", (1.02, 0.84, 0.45))):
         save_picture("eye_" + name, eye * (1 - blue) + bright * colour * blue)
 
 
@@ -501,11 +572,12 @@ def main():
     out = Writer(figure)
     body = figure.mesh("body", shapes=("blink_left", "blink_right", "smile"))
     names = [figure.nodes[j]["name"] for j in figure.joints]
+    shoulder, wrist = figure.place("Bip001 L UpperArm"), figure.place("Bip001 L Hand")
 
     def fields(piece):
         p = piece.points
         x = np.abs(p[:, 0])
-        along = ((np.stack([x, p[:, 1], p[:, 2]], 1) - SHOULDER) @ (WRIST - SHOULDER)) / ((WRIST - SHOULDER) @ (WRIST - SHOULDER))
+        along = ((np.stack([x, p[:, 1], p[:, 2]], 1) - shoulder) @ (wrist - shoulder)) / ((wrist - shoulder) @ (wrist - shoulder))
         return x, p[:, 1], p[:, 2], along
 
     def hung(piece):
@@ -514,6 +586,17 @@ def main():
         for i, (bone, weight) in enumerate((("Pelvis", 1 - thighs), ("L Thigh", thighs * left), ("R Thigh", thighs * (1 - left)))):
             piece.joints[:, i], piece.weights[:, i] = names.index("Bip001 " + bone), weight
         return piece
+
+    def over_hips(piece):
+        """Its lower end lies on the hips: only in front does a lifted thigh push it up."""
+        behind = ramp(0.070 - piece.points[:, 2], 0, 0.060) * ramp(1.10 - piece.points[:, 1], 0, 0.05) * (np.abs(piece.points[:, 0]) < 0.2)
+        hold = np.zeros((len(piece.points), len(names)))
+        np.add.at(hold, (np.arange(len(hold))[:, None], piece.joints), piece.weights)
+        for side in "LR":
+            thigh = names.index(f"Bip001 {side} Thigh")
+            hold[:, names.index("Bip001 Pelvis")] += hold[:, thigh] * behind
+            hold[:, thigh] *= 1 - behind
+        return piece.hang(hold).eased()
 
     # Skin, in parts: what is covered can be left out. The patient knows how deep each place lies below its shirt.
     x, y, z, along = fields(body)
@@ -541,15 +624,15 @@ def main():
     # Tops
     out.worn("tshirt", figure.mesh("clothes", [0]).flat())
     sweater = body.cut(np.minimum.reduce([y - 0.945, collar, 1.465 - y, 0.93 - along]))
-    out.worn("sweater", sweater.smoothed(6).grown(lambda p: 0.0125 + 0.013 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).flat())
+    out.worn("sweater", over_hips(sweater).smoothed(6).grown(lambda p: 0.0125 + 0.016 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).hemmed().flat())
     neckline = np.maximum(1.335 + 0.05 * ramp(-z, 0, 0.05) - y, x - 0.066)
-    armhole = np.minimum(np.maximum(0.132 - x, 1.255 - y), 0.21 - x)
+    armhole = np.minimum(np.maximum(0.120 - x, 1.255 - y), 0.20 - x)
     tank = body.cut(np.minimum.reduce([y - 0.945, neckline, armhole, 1.465 - y]))
-    out.worn("tank", tank.smoothed(2).grown(lambda p: 0.0085 + 0.008 * ramp(1.05 - p[:, 1], 0, 0.1)).flat())
+    out.worn("tank", over_hips(tank).smoothed(2).grown(lambda p: 0.0085 + 0.008 * ramp(1.05 - p[:, 1], 0, 0.1)).hemmed().flat())
 
     # A doctor's coat, open to the shirt below it, which is painted on; and gloves
     chest = body.cut(np.minimum.reduce([y - 0.900, collar, 1.465 - y, 0.95 - along])).smoothed(6)
-    chest.grown(lambda p: 0.0165 + 0.012 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2))
+    chest.grown(lambda p: 0.0165 + 0.012 * ramp(1.05 - p[:, 1], 0, 0.1) * (np.abs(p[:, 0]) < 0.2)).hemmed()
     around = np.arange(56) * 2 * np.pi / 56
     tails = []
     for t in np.linspace(0, 1, 12):
@@ -580,17 +663,13 @@ def main():
         hold = np.zeros((len(skin.points), skin.joints.max() + 1))  # each point of the skin by each bone
         np.add.at(hold, (np.arange(len(hold))[:, None], skin.joints), skin.weights)
         far = ((piece.points[:, None] - skin.points[None]) ** 2).sum(2)
-        hold = np.exp(-far / reach**2) @ hold
-        piece.joints = np.argsort(-hold, 1)[:, :4]
-        piece.weights = np.take_along_axis(hold, piece.joints, 1)
-        piece.weights /= piece.weights.sum(1, keepdims=True)
-        return piece
+        return piece.hang(np.exp(-far / reach**2) @ hold)
 
     # Trousers
     short = figure.mesh("clothes", [1])
     out.worn("shorts", short.flat())
     trousers = body.cut(np.minimum.reduce([y - 0.075, 1.005 - y, 0.26 - x]))
-    out.worn("trousers", trousers.smoothed(5).grown(lambda p: 0.0085 + 0.012 * ramp(0.45 - p[:, 1], 0, 0.35)).flat())
+    out.worn("trousers", trousers.smoothed(5).grown(lambda p: 0.0085 - 0.0035 * ramp(p[:, 1], 0.91, 0.95) + 0.012 * ramp(0.45 - p[:, 1], 0, 0.35)).hemmed().flat())
     around = np.arange(56) * 2 * np.pi / 56
     rings = []
     for t in np.linspace(0, 1, 16):
@@ -605,7 +684,7 @@ def main():
     places, rings = spread(legs), []
     for height in np.linspace(0.995, 0.560, 16):
         near = places[np.abs(places[:, 1] - height) < 0.012][:, [0, 2]]
-        rings.append(outline(near, height, 0.006 + 0.028 * ramp(0.95 - height, 0, 0.39)))
+        rings.append(outline(near, height, 0.006 + 0.012 * ramp(0.95 - height, 0, 0.39)))
     out.worn("narrow_skirt", held(outward(solid(rings, (False, False))), legs, 0.03))
 
     # Shoes: a leg in rings, each the outline of what is there of the foot, on a sole
@@ -636,8 +715,13 @@ def main():
     out.worn("socks", socks.flat())
 
     # Hair and other loose things
+    def combed(piece):
+        """Strands run from the parting over the head."""
+        px, py, pz = (piece.points - (0.032, 1.725, 0.050)).T
+        return piece.wound(np.arctan2(px, pz + 0.02) / (2 * np.pi), np.hypot(np.hypot(px, py), pz) / 0.36, 3)
+
     def hair():
-        return figure.mesh("hair")
+        return combed(figure.mesh("hair"))
 
     out.loose("hair_short", hair(), "tofa_virtual")
     out.loose("hair_bun", joined([hair(), ball((0, 1.748, -0.055), (0.040, 0.036, 0.040))]), "tofa_virtual")
@@ -658,8 +742,18 @@ def main():
         piece = body.cut(inside(body)).finer()
         return piece.grown((0.0012 + thick * ramp(inside(piece), 0, fade) ** 0.5)[:, None])
 
-    out.loose("hair_cropped", grown_hair(scalp, 0.004), "tofa_virtual")
-    out.loose("hair_ring", grown_hair(lambda piece: np.minimum.reduce([scalp(piece), 1.672 - 0.2 * ramp(-piece.points[:, 2], 0, 0.1) * 0.1 - piece.points[:, 1], 0.030 - piece.points[:, 2]]), 0.009, 0.035), "tofa_virtual")
+    def shorn(piece, inside):
+        """Each hair on its own, and fewer at the hairline."""
+        px, py, pz = piece.points.T
+        return piece.wound(np.arctan2(px, pz + 0.01) / (2 * np.pi) + py, 0.98 - 0.94 * np.exp(-inside(piece) / 0.07), 3)  # slanting, or an upright edge would be a line
+
+    out.loose("hair_cropped", shorn(grown_hair(scalp, 0.004), scalp), "tofa_virtual")
+
+    def ring(piece):
+        px, py, pz = piece.points.T
+        return np.minimum.reduce([scalp(piece), 1.672 - 0.02 * ramp(-pz, 0, 0.1) - py, 0.030 - pz])
+
+    out.loose("hair_ring", shorn(grown_hair(ring, 0.009, 0.035), ring), "tofa_virtual")
     curls = grown_hair(scalp, 0.014)
     middles = []
     for p in curls.points[scalp(body.cut(scalp(body)).finer()) > 0.004]:
@@ -667,29 +761,39 @@ def main():
             middles.append(p)
     near = np.linalg.norm(curls.points[:, None] - np.array(middles)[None], axis=2).min(1)
     curls.grown((0.016 * np.sqrt(np.clip(1 - (near / 0.0165) ** 2, 0, 1)))[:, None])
-    out.loose("hair_curls", curls, "tofa_virtual")
+    out.loose("hair_curls", shorn(curls, lambda piece: np.maximum(scalp(piece), 0) + 0.03), "tofa_virtual")
 
     # A beard goes along with the mouth
     talks = figure.mesh("body", shapes=("jaw_open", "mouth_a", "mouth_e", "mouth_i", "mouth_o", "mouth_u", "smile", "pain"))
 
     def chin(piece):
         px, py, pz = piece.points.T
-        cheek = 1.514 + 0.060 * ramp(abs(px), 0.030, 0.074) + 0.038 * ramp(0.040 - abs(px), 0, 0.022) * ramp(pz, 0.075, 0.085)
-        lips = np.hypot(px / 2.7, py - 1.5325) - 0.0095
-        return np.minimum.reduce([cheek - py, py - 1.462 - 0.03 * ramp(0.07 - pz, 0, 0.06), lips, pz + 0.002, 0.2 - abs(px)])
+        cheek = 1.514 + 0.036 * ramp(abs(px), 0.030, 0.070) + 0.038 * ramp(0.040 - abs(px), 0, 0.022) * ramp(pz, 0.075, 0.085)
+        cheek += 0.060 * ramp(0.030 - pz, 0, 0.022)  # up to the hair, before the ear
+        jaw = 1.462 + 0.062 * ramp(0.080 - pz, 0, 0.080)
+        lips = np.hypot(px / 2.7, py - 1.5325) - np.where(py > 1.5325, 0.0068, 0.0092)
+        return np.minimum.reduce([cheek - py, py - jaw, lips, pz - 0.002, 0.2 - abs(px)])
 
-    beard = talks.cut(chin(talks)).finer()
-    out.worn("beard", beard.grown((0.0008 + 0.0065 * ramp(chin(beard), 0, 0.022) ** 0.7)[:, None]))
+    beard = talks.cut(chin(talks))
+    px, py, pz = beard.points.T
+    beard.uv = np.stack([0.5 + np.arctan2(px, pz) / 6 + (py - 1.53) * 2, 0.05 + chin(beard) * 18 + 0.14 * ramp(0.030 - abs(px), 0, 0.006) * (py > 1.5365)], 1)
+    out.worn("beard", beard.grown((0.0018 + 0.0045 * ramp(chin(beard), 0, 0.024) ** 0.7)[:, None]))
+
+    def beside(height, ahead):
+        """How far the skin reaches to the side there."""
+        near = body.points[np.hypot(body.points[:, 1] - height, body.points[:, 2] - ahead) < 0.009]
+        return near[:, 0].max()
 
     turn = np.arange(28) * 2 * np.pi / 28
     parts = []
     for side in (-1, 1):
         middle = np.array([0.034 * side, 1.600, 0.0985])
         parts.append(tube([middle + (0.0245 * np.cos(a), 0.0205 * np.sin(a), -0.002 * abs(np.cos(a))) for a in turn], 0.0019, closed=True))
-        parts.append(tube([(0.0585 * side, 1.603, 0.096), (0.074 * side, 1.603, 0.078), (0.0815 * side, 1.602, 0.020), (0.0825 * side, 1.594, -0.015), (0.080 * side, 1.575, -0.026)], 0.0017))
+        along = [(max(beside(1.603, z) + 0.0022, least) * side, 1.603, z) for z, least in ((0.086, 0.062), (0.070, 0.064), (0.050, 0), (0.030, 0), (0.012, 0), (-0.002, 0))]
+        parts.append(tube([(0.0585 * side, 1.603, 0.096), *along], 0.0016))
     parts.append(tube([(-0.0105, 1.604, 0.0985), (0, 1.607, 0.1005), (0.0105, 1.604, 0.0985)], 0.0017))
     out.loose("glasses", joined(parts), "glasses_virtual")
-    cone = [[(r * np.cos(a), h, r * np.sin(a)) for a in turn] for r, h in ((0.098, 1.688), (0.060, 1.775), (0.030, 1.840), (0.002, 1.900))]
+    cone = [[(r * np.cos(a), h, r * np.sin(a)) for a in turn] for r, h in ((0.063, 1.720), (0.040, 1.788), (0.020, 1.848), (0.002, 1.900))]  # it stands on the hair
     hat = joined([outward(solid(cone, (False, True))), ball((0, 1.905, 0), 0.016)])
     hat.points[:, 2] -= 0.012
     out.loose("party_hat", hat, "hat_virtual")
@@ -698,6 +802,7 @@ def main():
     out.save(os.path.join(ROOM, "wardrobe.glb"))
     cloth_pictures()
     makeup_pictures()
+    hair_pictures()
     patient_pictures(figure)
     for mesh in out.json["meshes"]:
         a = out.json["accessors"]

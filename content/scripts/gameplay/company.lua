@@ -1,27 +1,29 @@
--- A patient who is taken by the hand comes along. One who is pulled down, or by a leg, loses his balance. One with a seat
+-- A patient who is taken by the hand or the wrist comes along. One who is pulled down, or by a leg, loses his balance. One with a seat
 -- gets up to come along, and sits down again once he is left alone, also after a fall.
 local aim = require "gameplay.aim"
+local ways = require "gameplay.ways"
 local company = {}
 company.__index = company
 
 local ARM, NEAR = 0.6, 0.45      -- metres to the hand that leads it: from there it walks, and stops
 local UP = 0.8                   -- the same for one who sits: a hand that is only held leaves him there
+local ROPE = 0.8                 -- metres that it is from a player's eyes who has no headset
 local PACE, START, TURN = 0.95, 4, 150 -- metres a second, how fast it gets there, and degrees a second
+local HASTE = 0.4                -- more than that, if the hand is far ahead: players walk at 1.25 m/s
 local STUCK = 0.2                -- metres that its body is behind: something is in the way
 local BENT, STUMBLES = 0.75, 0.4 -- metres that its head is above the ground at least; seconds that it stands lower
 local STRIDE = 0.6               -- metres that a leg can be pulled from its place
 local FEET, RISE = 0.39, 0.8     -- metres that who sits has his feet before the seat; seconds to stand up or to sit down
 local DRIFT, SLIDE = 0.5, 2.4    -- metres a second: so fast he goes somewhere already, and so fast he leaves a seat when he falls
-local ROUND = 0.6                -- metres from the seat's middle: so he goes around it
 local ALONE = 3                  -- seconds until he goes back
-local GIVES_UP, RESTS = 2, 10    -- seconds that something is in his way, and until he tries again
+local GIVES_UP, RESTS = 2, 4     -- seconds that something is in his way, and that he waits longer then
 
 -- With a seat he is on it, and looks where he looks now.
 function company.of(patient, seat)
     local figure = patient:Find("b_00001_1")
     local self = setmetatable({
         figure = figure, moves = figure:GetComponent("engine.Animator"), limbs = figure:GetComponent("RagdollMuscleHelper"),
-        body = patient:GetComponentInChildren("PatientRagdoll"), walks = false, bent = 0, speed = 0,
+        body = patient:GetComponentInChildren("PatientRagdoll"), walks = false, bent = 0, speed = 0, ways = ways.new(),
     }, company)
     if seat then
         self.patient, self.seat, self.home, self.pose, self.alone = patient, seat, figure.rotation, "sits", 0
@@ -45,34 +47,49 @@ function company:held(...)
 end
 
 -- Where the hand that he is taken by should come. Without a headset the player's hand hangs in his view, far from the patient's,
--- and swings as he looks around: there he leads by the way that he goes himself.
+-- and swings as he looks around: there he leads as if by a rope, which gets shorter as he goes.
 function company:lead()
-    local hand, own = self:held("Hand")
+    local hand, own = self:held("Hand", "Forearm")
     if not hand or not aim.mark then
-        self.taken = nil
+        self.rope = nil
         return hand
     end
-    local eyes = engine.Camera.main.object.position
-    self.taken = self.taken or { hand = own.position, eyes = eyes }
-    return self.taken.hand + eyes - self.taken.eyes
+    local eyes = level(engine.Camera.main.object.position)
+    local rope = self.rope or { place = level(own.position), eyes = eyes }
+    local way = rope.place - eyes
+    rope.length = rope.length or way.length
+    if self.pose ~= "sits" then rope.length = math.max(ROPE, rope.length - (eyes - rope.eyes).length) end
+    if way.length > rope.length then rope.place = eyes + way.normalized * rope.length end
+    self.rope, rope.eyes = rope, eyes
+    return rope.place
 end
 
 -- Says whether it has gone on.
 function company:update(passed)
+    if not self.body.isInitialised then return false end -- he has come in this very frame
     self:keep_balance(passed)
     if self.seat and self:is_busy_with_seat(passed) then return false end
     local hand = self:lead()
-    local way = hand and level(hand - self.figure.position) or engine.Vector3(0, 0, 0)
-    return self:go(way, way.length > (self.walks and NEAR or ARM), passed)
+    local far = hand and level(hand - self.figure.position).length or 0
+    local way = far > (self.walks and NEAR or ARM) and self:way_to(hand)
+    return self:go(way, way, passed, 1 + math.max(0, math.min(HASTE, far - ARM)))
+end
+
+-- Around the furniture.
+function company:way_to(goal, close)
+    local here = level(self.figure.position)
+    local next = self.ways:next(here, level(goal), close)
+    return next and next - here
 end
 
 function company:stands() return self.body.balance == engine.RagdollController.Balance.Standing end
 
-function company:go(way, wants, passed)
-    local walks = wants and self:stands()
+function company:go(way, wants, passed, haste)
+    local walks = wants and self:stands() or false
     if walks ~= self.walks then self.moves:SetBool("walks", walks) end
-    self.walks, self.speed = walks, walks and math.min(PACE, self.speed + START * passed) or 0
+    self.walks, self.speed = walks, walks and math.min(PACE * (haste or 1), self.speed + START * passed) or 0
     if not walks then return false end
+    self.moves:SetFloat("pace", haste or 1)
     self.figure.rotation = engine.Quaternion.RotateTowards(self.figure.rotation, engine.Quaternion.LookRotation(way), TURN * passed)
     local hips = self.body:Find("Bip001 Pelvis")
     local ahead = level(hips.animatedPosition - hips.transform.position)
@@ -137,11 +154,8 @@ function company:change_place(passed)
 end
 
 function company:go_home(passed)
-    local from = engine.Quaternion.Inverse(self.home) * level(self.figure.position - self.seat.position)
-    local goal = engine.Vector3(0, 0, FEET)
-    if from.z < FEET / 2 and math.abs(from.x) < ROUND - 0.05 then goal = engine.Vector3(from.x < 0 and -ROUND or ROUND, 0, from.z)
-    elseif from.z < FEET / 2 then goal = engine.Vector3(from.x < 0 and -ROUND or ROUND, 0, FEET) end
-    local way = self.home * (goal - from)
+    local goal = level(self.seat.position) + self.home * engine.Vector3(0, 0, FEET)
+    local way = self:way_to(goal, true) or goal - level(self.figure.position)
     if way.length > 0.02 then
         self.stuck = self:go(way, true, passed) and 0 or self.stuck + passed
         if self.stuck > GIVES_UP then

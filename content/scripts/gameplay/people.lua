@@ -8,60 +8,71 @@ local HAIR = {
 }
 local EYES = { brown = "wardrobe/eye_brown", grey = "wardrobe/eye_grey", hazel = "wardrobe/eye_hazel", green = "pictures/eye_green" }
 
--- `skin` and `gown` are tints over the model's own pictures. `face` says how long, deep and broad a head is, `belly` how deep and
--- broad a waist. `wears` is what somebody came in from the street; who is `bedded` is here for longer, and in a gown.
+-- `skin` and `gown` are tints over the model's own pictures. `face` says how long, deep and broad a head is, `jaw` how broad its
+-- lower part, `chest`, `belly` and `hips` how deep and broad these are. `wears` is what somebody came in from the street; who is
+-- `bedded` is here for longer, and in a gown.
 local PERSONS = {
     {
-        skin = "#ffffff", hair = "short #4a2e1f", gown = "#ffffff", shorts = "#4e8fa4", bedded = true,
+        skin = "#fdfaf7", hair = "short #4a2e1f", gown = "#ffffff", shorts = "#4e8fa4", bedded = true,
         wears = { { "wardrobe/tops/checked", "#7fb0a8" }, { "wardrobe/trousers/trousers", "#5f6f8a" }, { "wardrobe/shoes/sneakers", "#f0efe9" } },
     },
     {
-        skin = "#8a6a58", hair = "cropped #1c1613", eyes = "brown", face = { 1.05, 1, 0.95 }, gown = "#ffd973", shorts = "#6b4a2b",
+        skin = "#857063", hair = "cropped #1c1613", eyes = "brown", face = { 1.05, 1, 0.95 },
+        chest = { 1, 1.05 }, jaw = 1.04, gown = "#ffd973", shorts = "#6b4a2b",
         wears = { { "wardrobe/tops/sweater", "#e0a33a" }, { "wardrobe/trousers/trousers", "#4a4a55" }, { "wardrobe/shoes/sneakers", "#6b4632" } },
     },
     {
-        skin = "#fff2ec", hair = "long #c98f45", eyes = "green", face = { 0.98, 1, 0.93 }, gown = "#99bfff", shorts = "#3d4a7a",
+        skin = "#ffffff", hair = "long #c98f45", eyes = "green", face = { 0.98, 1, 0.93 },
+        chest = { 0.96, 0.94 }, belly = { 0.95, 0.94 }, jaw = 0.94, gown = "#99bfff", shorts = "#3d4a7a",
         wears = { { "wardrobe/tops/tshirt", "#c2506a" }, { "wardrobe/trousers/trousers", "#5b6f96" }, { "wardrobe/shoes/sneakers", "#f0efe9" } },
     },
     {
-        skin = "#d8b79c", hair = "ring #8b8781", beard = true, glasses = true, eyes = "hazel", face = { 0.98, 1.03, 1.06 }, belly = { 1.35, 1.2 },
-        gown = "#ff9999", shorts = "#7a3a45",
+        skin = "#e3d4c4", hair = "ring #8b8781", beard = true, glasses = true, eyes = "hazel", face = { 0.98, 1.03, 1.06 },
+        chest = { 1.08, 1.06 }, belly = { 1.35, 1.2 }, hips = { 1, 1.05 }, jaw = 1.06, gown = "#e0c8ff", shorts = "#7a3a45",
         wears = { { "wardrobe/tops/pullover", "#6f7f5a" }, { "wardrobe/trousers/trousers", "#7b6248" }, { "wardrobe/shoes/sneakers", "#5b3a2b" } },
     },
     {
-        skin = "#a67c62", hair = "curls #2a1a14", eyes = "brown", face = { 0.97, 1, 0.97 }, gown = "#99f299", shorts = "#3f6f4a", bedded = true,
+        skin = "#b19580", hair = "curls #2a1a14", eyes = "brown", face = { 0.97, 1, 0.97 },
+        chest = { 0.97, 0.95 }, belly = { 0.98, 0.96 }, hips = { 1, 1.06 }, jaw = 0.96, gown = "#99f299", shorts = "#3f6f4a", bedded = true,
         wears = { { "wardrobe/tops/tshirt", "#e8a24a" }, { "wardrobe/trousers/stiff_skirt", "#6f8fb5" }, { "wardrobe/shoes/sneakers", "#f0efe9" } },
     },
     {
-        skin = "#ffe6db", hair = "short #b8471f", beard = true, eyes = "grey", face = { 1.04, 1.02, 1.03 }, gown = "#d9a6ff", shorts = "#54407a",
+        skin = "#ffffff", hair = "short #b8471f", beard = true, eyes = "grey", face = { 1.04, 1.02, 1.03 },
+        chest = { 1.04, 1.05 }, jaw = 1.05, gown = "#d9a6ff", shorts = "#54407a",
         wears = { { "wardrobe/tops/checked", "#8fb0c9" }, { "wardrobe/trousers/shorts", "#8a6b4a" }, { "wardrobe/shoes/sneakers", "#3d6f7a" } },
     },
     {
-        skin = "#f2dcc4", hair = "bun #b9b6b2", glasses = true, eyes = "grey", face = { 0.95, 1, 0.99 }, gown = "#8cf2f2", shorts = "#3f7378",
+        skin = "#f4f2eb", hair = "bun #b9b6b2", glasses = true, eyes = "grey", face = { 0.95, 1, 0.99 },
+        chest = { 1, 0.97 }, belly = { 1.12, 1.06 }, hips = { 1, 1.05 }, gown = "#8cf2f2", shorts = "#3f7378",
         wears = { { "wardrobe/tops/pullover", "#a58bc7" }, { "wardrobe/trousers/stiff_skirt", "#8a5a6b" }, { "wardrobe/shoes/boots", "#4a3a35" } },
     },
     {
-        skin = "#6f5346", hair = "curls #17110f", beard = true, eyes = "brown", face = { 1.02, 1, 1 }, gown = "#ffb866", shorts = "#6f6f78",
+        skin = "#685852", hair = "curls #17110f", beard = true, eyes = "brown", face = { 1.02, 1, 1 },
+        chest = { 1.06, 1.08 }, belly = { 0.98, 0.97 }, jaw = 1.06, gown = "#ffe08a", shorts = "#6f6f78",
         wears = { { "wardrobe/tops/tshirt", "#e0c83a" }, { "wardrobe/trousers/trousers", "#3d4f7a" }, { "wardrobe/shoes/sneakers", "#c23a3a" } },
     },
     {
-        skin = "#f5dbbf", hair = "cropped #1a1614", eyes = "brown", face = { 0.96, 0.98, 1.05 }, gown = "#f2f299", shorts = "#5a7a4a", bedded = true,
+        skin = "#f8f7e8", hair = "cropped #1a1614", eyes = "brown", face = { 0.96, 0.98, 1.05 },
+        chest = { 0.97, 0.97 }, belly = { 0.92, 0.94 }, gown = "#f2f299", shorts = "#5a7a4a", bedded = true,
         wears = { { "wardrobe/tops/pullover", "#5f8fc0" }, { "wardrobe/trousers/shorts", "#c8b48a" }, { "wardrobe/shoes/sneakers", "#4a4a55" } },
     },
     {
-        skin = "#fff7f2", hair = "bun #e3d3a6", face = { 1.03, 1, 0.92 }, gown = "#ffb3d9", shorts = "#8a4a68",
+        skin = "#ffffff", hair = "bun #e3d3a6", face = { 1.03, 1, 0.92 },
+        chest = { 0.95, 0.93 }, belly = { 0.92, 0.92 }, jaw = 0.93, gown = "#ffc4f0", shorts = "#8a4a68",
         wears = { { "wardrobe/tops/plain", "#3f8f9c" }, { "wardrobe/trousers/shorts", "#4a4f6b" }, { "wardrobe/shoes/sneakers", "#d98a9a" } },
     },
     {
-        skin = "#d1ad8f", hair = "long #2a1d18", glasses = true, eyes = "brown", face = { 0.97, 1, 0.95 }, gown = "#80a6e6", shorts = "#6b5f42",
+        skin = "#ccb6a2", hair = "long #2a1d18", glasses = true, eyes = "brown", face = { 0.97, 1, 0.95 },
+        chest = { 0.97, 0.94 }, belly = { 0.95, 0.94 }, hips = { 1, 1.04 }, jaw = 0.95, gown = "#80a6e6", shorts = "#6b5f42",
         wears = { { "wardrobe/tops/plain", "#b9475a" }, { "wardrobe/trousers/shorts", "#4a4a55" }, { "wardrobe/shoes/boots", "#2e3138" } },
     },
     {
-        skin = "#7f5f50", hair = "ring #9a9894", eyes = "brown", face = { 1.05, 1.02, 1 }, belly = { 1.25, 1.12 }, gown = "#e68080", shorts = "#43434a",
+        skin = "#7a6860", hair = "ring #9a9894", eyes = "brown", face = { 1.05, 1.02, 1 },
+        chest = { 1.06, 1.05 }, belly = { 1.25, 1.12 }, jaw = 1.04, gown = "#a8d8c0", shorts = "#43434a",
         wears = { { "wardrobe/tops/plain", "#7fb08a" }, { "wardrobe/trousers/trousers", "#5f5348" }, { "wardrobe/shoes/sneakers", "#e8e4da" } },
     },
     doctor = {
-        skin = "#ffffff", hair = "short #4a2e1f", gown = "#ffffff", shorts = "#ffffff",
+        skin = "#fdfaf7", hair = "short #4a2e1f", gown = "#ffffff", shorts = "#ffffff",
         wears = {
             { "wardrobe/tops/coat", "#ffffff" }, { "wardrobe/trousers/trousers", "#4f7f86" }, { "wardrobe/shoes/sneakers", "#f0efe9" },
             { "wardrobe/gloves/nitrile", "#4f9be0" },
@@ -69,6 +80,7 @@ local PERSONS = {
     },
 }
 
+local USUAL = { 1, 1, 1 } -- size
 local SHOWS_LEGS = "wardrobe/trousers/stiff_skirt" -- one that swings costs too much in a crowd
 local HIDES_ARMS = { "wardrobe/tops/sweater", "wardrobe/tops/pullover", "wardrobe/tops/coat" }
 local HIDES_LEGS = { "wardrobe/trousers/trousers" }
@@ -128,15 +140,27 @@ end
 
 local function paint(figure, person)
     local body, clothes = part(figure, "body"), part(figure, "clothes")
-    body:SetSharedMaterial(tinted(body, 0, person.skin))
+    local skin = tinted(body, 0, person.skin)
+    skin:SetFloat("_Skin", 1)
+    skin:SetColor("_HairColor", colour(person.hair:match("#.*")))
+    body:SetSharedMaterial(skin)
     clothes:SetSharedMaterials({ tinted(clothes, 0, person.gown), tinted(clothes, 1, person.shorts) })
 end
 
 local function build(figure, person)
-    local V, face, belly = engine.Vector3, person.face or { 1, 1, 1 }, person.belly or { 1, 1 }
-    figure:FindDeep("Bip001 Head").localScale = V(table.unpack(face))
-    figure:FindDeep("Bip001 Spine").localScale = V(1, belly[1], belly[2])
-    figure:FindDeep("Bip001 Spine1").localScale = V(1, 1 / belly[1], 1 / belly[2]) -- nobody's chest grows with it
+    local chest, belly, hips = person.chest or USUAL, person.belly or USUAL, person.hips or USUAL
+    local function scale(bone, x, y, z) figure:FindDeep(bone).localScale = engine.Vector3(x, y, z) end
+    scale("Bip001 Head", table.unpack(person.face or USUAL))
+    scale("xiaba02", 1, 1, person.jaw or 1) -- a longer one would part the lips
+    -- What hangs on a part does not grow with it
+    scale("Bip001 Pelvis", 1, hips[1], hips[2])
+    scale("Bip001 Spine", 1, belly[1] / hips[1], belly[2] / hips[2])
+    scale("Bip001 Spine1", 1, chest[1] / belly[1], chest[2] / belly[2])
+    scale("Bip001 Neck", 1, 1 / chest[1], 1 / chest[2])
+    for _, side in ipairs({ "L", "R" }) do
+        scale("Bip001 " .. side .. " Clavicle", 1 / chest[2], 1 / chest[1], 1)
+        scale("Bip001 " .. side .. " Thigh", 1, 1 / hips[1], 1 / hips[2])
+    end
 end
 
 -- All who wear a thing share its colours, so each gets one of their own.
@@ -147,13 +171,22 @@ local function own(thing, tint, renderer)
     return made
 end
 
+-- An eye mask has their place for a while.
+local function put_on_glasses(place, layer)
+    local glasses, zone = engine.Instantiate("wardrobe/loose/glasses", place), place:GetComponent(Hestan.SnapZone)
+    glasses.layer = layer
+    if not zone then return end
+    zone.OnSnapEvent:add(function() glasses:SetActive(false) end)
+    zone.OnDetachEvent:add(function() if engine.IsAlive(glasses) then glasses:SetActive(true) end end)
+end
+
 local function put_on_head(figure, person)
     local style, tint = person.hair:match("(%S+) (%S+)")
     local hair = engine.Instantiate(HAIR[style], figure:FindDeep("tofa_virtual")):GetComponent("engine.Renderer")
     hair:SetSharedMaterial(tinted(hair, 0, tint))
     hair.object.layer = figure.layer
     figure:FindDeep("hair"):SetActive(false)
-    if person.glasses then engine.Instantiate("wardrobe/loose/glasses", figure:FindDeep("glasses_virtual")).layer = figure.layer end
+    if person.glasses then put_on_glasses(figure:FindDeep("glasses_virtual"), figure.layer) end
     if not person.eyes then return end
     local eye = part(figure, "l_eye"):GetSharedMaterial():Copy()
     eye.mainTexture = engine.Load(EYES[person.eyes], engine.Texture)

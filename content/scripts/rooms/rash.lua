@@ -4,7 +4,7 @@ local people = require "gameplay.people"
 local rash = require "gameplay.rash"
 local room = {}
 
-local FOREARM = engine.Vector3(-0.44, 1.11, 0.03) -- its outer side, on the skin at rest
+local FOREARM = engine.Vector3(-0.424, 1.104, 0.03) -- its outer side, on the skin at rest
 local PEOPLE = 8 -- their layer
 local RADIUS, TIP = 0.05, 0.025 -- metres
 

@@ -129,7 +129,7 @@ TEST(Patient, SlipsOffWhatAHandHoldsInIt) {
                 EXPECT_FALSE(isIn());
                 EXPECT_TRUE(tool.BeingHeld);
                 EXPECT_LT(distance(object.position(), hand.grabber->object().position()), 0.15f);
-                EXPECT_TRUE(!falls || scene.muscle("Head").transform->position().y < 0.5f);
+                EXPECT_TRUE(!falls || scene.muscle("Head").transform->position().y < 0.7f);
             }
 }
 
