@@ -11,6 +11,7 @@
 #include "engine/platform/platform.h"
 #include "engine/platform/window.h"
 #include "engine/reflect/reference.h"
+#include "engine/scene/ahead.h"
 #include "game/app/boot_loader.h"
 #include "game/controls/input_bridge.h"
 #include "game/ranks.h"
@@ -19,6 +20,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include <malloc.h>
 #include <sys/stat.h>
 
 using namespace engine;
@@ -118,6 +120,7 @@ static bool play(Options options) {
     double last = world.realTime();
     bool isTimeUp = false, isAsExpected = true;
     while (!world.isOver()) {
+        world.part<Playing>().isLive = !options.fast && !seat.recording;
         std::optional<float> shown = seat.waitForHeadset(world);
         double now = world.realTime();
         int rate = Quality::current().targetFrameRate;
@@ -159,6 +162,9 @@ static bool play(Options options) {
 }
 
 int main(int count, char** words) {
+    // Workers read a room's content, and each would keep what it has given back for itself: with one store for all of them the
+    // next one has it, and a game of some hours takes a third less memory.
+    mallopt(M_ARENA_MAX, 2);
     std::signal(SIGINT, askToEnd);
     std::signal(SIGTERM, askToEnd);
     std::setvbuf(stdout, nullptr, _IOLBF, 0); // in order with what goes wrong, also in a file
