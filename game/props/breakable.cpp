@@ -57,7 +57,7 @@ struct Cut {
     struct Piece {
         Keep<Mesh> seen;
         Keep<Surface> felt;
-        std::shared_ptr<const ReadyHull> hull; // once there was one
+        std::shared_ptr<const ReadyHull> hull; // kept for the next one
     };
     std::vector<Piece> pieces;
 };
@@ -91,7 +91,7 @@ Piece Breakable::prepare(const Ref<Renderer>& renderer, const Keep<Mesh>& mesh, 
         auto& form = shard.add<MeshCollider>();
         form.setConvex(true);
         form.setMesh(felt);
-        hull = prepareHull(form, hull);
+        hull = prepareHull(form);
         // They lie within each other at first, and all at once would have to find out. Nobody sees it of splinters that fall.
         for (MeshCollider* other : forms) form.ignore(*other);
         forms.push_back(&form);

@@ -46,6 +46,7 @@ function prepare:start(scene)
     local modules = engine.HasContent("rooms/" .. room) and { "rooms." .. room } or {}
     local things = things_of(scene, modules[1])
     table.move(rules.parts, 1, #rules.parts, #modules + 1, modules)
+    modules[#modules + 1] = "base.viewmodel.orvane" -- which the host itself wants, for the first panel
     Varnholt.LuaManager.Instance:StartRoutine(coroutine.create(function() compile(modules) end))
 
     local needed = table.move(modules, 1, #modules, 2, { scene })
