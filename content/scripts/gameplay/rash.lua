@@ -2,7 +2,7 @@
 local rash = {}
 
 local RED = engine.Color(0.72, 0.1, 0.08, 1)
-local BLUSH = engine.Color(0.8, 0.2, 0.15, 0.3)
+local RIM = {{0.42, 0.06}, {0.4, 0.13}, {0.37, 0.2}, {0.34, 0.26}, {0.3, 0.3}} -- of its width, and how much the skin blushes there
 local GONE = engine.Color(0.72, 0.1, 0.08, 0)
 local MIDDLE = engine.Vector2(0.5, 0.5)
 local SPOTS = 36
@@ -71,6 +71,7 @@ function rash.on(figure, place, radius)
     local material = engine.Material.Of("Lit")
     material:SetFloat("_Surface", 1)
     material:SetFloat("_Smoothness", 0.45)
+    material:SetFloat("_Skin", 1)
     renderer:SetSharedMaterial(material)
 
     self.picture = patch:AddComponent("engine.Paintable")
@@ -86,7 +87,7 @@ end
 
 function rash:break_out()
     self.picture:Paint(MIDDLE, 1, GONE) -- what was left of the last time
-    self.picture:Paint(MIDDLE, 0.42, BLUSH)
+    for _, ring in ipairs(RIM) do self.picture:Paint(MIDDLE, ring[1], engine.Color(0.8, 0.2, 0.15, ring[2])) end
     for i = 1, SPOTS do -- as seeds lie in a sunflower
         local away, turn = 0.36 * math.sqrt(i / SPOTS), i * 2.4
         self.picture:Paint(engine.Vector2(0.5 + away * math.cos(turn), 0.5 + away * math.sin(turn)), 0.018 + 0.012 * (i * 7 % 5) / 5, RED)
