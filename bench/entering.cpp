@@ -37,10 +37,13 @@ static void entering(benchmark::State& state, const std::string& scene) {
         state.counters["texture MB"] = textureMegabytes(game.world);
         auto& door = game.world.create("Door").add<Hestan::SceneLoader>();
         door.object().survivesScenes = true;
-        door.LoadScene("letter");
-        game.longestOf(settling);
-        door.LoadScene(scene);
-        state.counters["ms from another room"] = game.longestOf(settling);
+        auto goTo = [&](const std::string& room) {
+            door.LoadScene(room);
+            double most = game.longestUntil([&] { return game.world.activeScene == room; });
+            return std::max(most, game.longestOf(settling));
+        };
+        goTo("letter");
+        state.counters["ms from another room"] = goTo(scene);
     }
 }
 BENCHMARK_CAPTURE(entering, clinic, "clinic")->Iterations(1)->Unit(benchmark::kSecond);

@@ -65,3 +65,25 @@ static void save_scriptCall(benchmark::State& state) {
     std::filesystem::remove_all(world.dataFolder);
 }
 BENCHMARK(save_scriptCall)->Iterations(3000);
+
+// How long a game that was played for long takes to keep one thing more, and to read them all: with so many achievements.
+static void save_grown(benchmark::State& state) {
+    theLog().filter = LogLevel::Error;
+    World world;
+    world.dataFolder = files::temporaryFolder("bench");
+    DataManager::Done last;
+    for (int i = 0; i < state.range(0); ++i) last = DataManager::InsertAchievementListAsync(dao::AchievementList{i + 1});
+    last.wait();
+    auto each = [&](auto call) { // ms
+        constexpr int times = 20;
+        double start = world.realTime();
+        for (int i = 0; i < times; ++i) call().wait();
+        return (world.realTime() - start) * 1000 / times;
+    };
+    for (auto _ : state) {
+        state.counters["ms to keep"] = each([] { return DataManager::CheckAchievementAsync(1); });
+        state.counters["ms to read"] = each([] { return DataManager::GetAchievementListAsync([](auto rows) { benchmark::DoNotOptimize(rows.size()); }); });
+    }
+    std::filesystem::remove_all(world.dataFolder);
+}
+BENCHMARK(save_grown)->Arg(1000)->Arg(4000)->Arg(16000)->Iterations(1)->Unit(benchmark::kMillisecond)->UseRealTime();

@@ -3,6 +3,7 @@
 #include "engine/content/content.h"
 #include "engine/core/files.h"
 #include "engine/core/settings.h"
+#include "engine/scene/ahead.h"
 #include "engine/scene/wanted_scene.h"
 #include "game/app/boot_loader.h"
 #include "game/ranks.h"
@@ -42,6 +43,7 @@ struct Game {
         world.packagedFolder = packed.root;
         world.setRanks(gameRanks());
         world.part<WantedScene>().address = "scenes/" + scene;
+        world.part<Playing>().isLive = true;
         BootLoader::enter("scenes/boot");
     }
     ~Game() { std::filesystem::remove_all(world.dataFolder); }

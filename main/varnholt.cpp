@@ -11,6 +11,7 @@
 #include "engine/platform/platform.h"
 #include "engine/platform/window.h"
 #include "engine/reflect/reference.h"
+#include "engine/scene/ahead.h"
 #include "game/app/boot_loader.h"
 #include "game/controls/input_bridge.h"
 #include "game/ranks.h"
@@ -118,6 +119,7 @@ static bool play(Options options) {
     double last = world.realTime();
     bool isTimeUp = false, isAsExpected = true;
     while (!world.isOver()) {
+        world.part<Playing>().isLive = !options.fast && !seat.recording;
         std::optional<float> shown = seat.waitForHeadset(world);
         double now = world.realTime();
         int rate = Quality::current().targetFrameRate;

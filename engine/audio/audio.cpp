@@ -21,6 +21,9 @@ struct Talking {
     ~Talking() { alcSetThreadContext(nullptr); }
 };
 
+// The library would copy all of it in the frame in which it is first heard.
+bool isLong(const AudioClip& clip) { return clip.file || clip.samples.size() > 32768; }
+
 // What is filtered together is rendered together: the master group has a renderer, and each group with effects.
 struct Renderer {
     Renderer(SoundGroup& group, std::mutex& mutex) : group(group), mutex(mutex) {
@@ -89,11 +92,11 @@ struct SoundChannel::Voice {
         }
         alSourcef(source, AL_ROLLOFF_FACTOR, 0);
         alSourcef(source, AL_MAX_GAIN, 16);
-        if (!clip->file) {
+        if (!isLong(*clip)) {
             alSourcei(source, AL_BUFFER, ALint(renderer.bufferOf(clip)));
             return;
         }
-        stream = std::make_unique<SoundStream>(*clip, source);
+        stream = std::make_unique<SoundStream>(clip, source);
         std::lock_guard lock(renderer.mutex);
         renderer.streams.push_back(stream.get());
     }
@@ -394,7 +397,7 @@ void Audio::apply(SoundChannel& c, const Vector3& ears) {
     }
     Renderer& renderer = mixer->rendererOf(c.group ? c.group.get() : theMaster.get());
     if (!c.voice || &c.voice->renderer != &renderer) {
-        c.moved |= c.voice != nullptr || c.theTime > 0 || c.clip->file; // it goes on where the other one was
+        c.moved |= c.voice != nullptr || c.theTime > 0 || isLong(*c.clip); // it goes on where the other one was
         c.voice = std::make_unique<SoundChannel::Voice>(renderer, c.clip);
     }
     ALuint source = c.voice->source;

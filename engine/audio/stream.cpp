@@ -5,12 +5,15 @@
 #include <AL/al.h>
 #include <AL/alext.h>
 
+#include <algorithm>
 #include <cmath>
 
 namespace engine {
 
-SoundStream::SoundStream(const AudioClip& clip, unsigned source)
-    : reader(clip.file, clip.name), channels(clip.channels), rate(clip.rate), source(source) {}
+SoundStream::SoundStream(const Keep<AudioClip>& clip, unsigned source)
+    : clip(clip), samples(clip->samples), channels(clip->channels), rate(clip->rate), source(source) {
+    if (clip->file) reader.emplace(clip->file, clip->name);
+}
 
 SoundStream::~SoundStream() {
     alSourceStop(source);
@@ -19,14 +22,22 @@ SoundStream::~SoundStream() {
     alDeleteBuffers(ALsizei(unused.size()), unused.data());
 }
 
+size_t SoundStream::read(float* into, size_t frames) {
+    if (reader) return reader->read(into, frames);
+    size_t first = std::min(next * size_t(channels), samples.size()), count = std::min(frames * size_t(channels), samples.size() - first);
+    std::copy_n(samples.begin() + ptrdiff_t(first), count, into);
+    return count / size_t(channels);
+}
+bool SoundStream::rewind(size_t frame) { return reader ? reader->goTo(frame) : frame * size_t(channels) < samples.size(); }
+
 bool SoundStream::decodePiece() {
     constexpr size_t frames = 4096;
     Piece piece;
     piece.samples.resize(frames * size_t(channels));
-    size_t count = reader.read(piece.samples.data(), frames);
-    if (!count && loops && next > 0 && reader.goTo(0)) {
+    size_t count = read(piece.samples.data(), frames);
+    if (!count && loops && next > 0 && rewind(0)) {
         next = 0;
-        count = reader.read(piece.samples.data(), frames);
+        count = read(piece.samples.data(), frames);
     }
     if (!count) return false;
     piece.samples.resize(count * size_t(channels));
@@ -74,7 +85,7 @@ void SoundStream::goTo(double seconds) {
     for (Piece& piece : queued) unused.push_back(piece.buffer);
     queued.clear();
     next = size_t(std::max(0.0, seconds) * rate);
-    if (!reader.goTo(next)) reader.goTo(next = 0);
+    if (!rewind(next)) rewind(next = 0);
     feed(0);
     if (state == AL_PLAYING) alSourcePlay(source);
 }

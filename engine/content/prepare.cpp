@@ -216,6 +216,10 @@ static std::vector<Keep<Loading>>& openings() {
 }
 
 static Task<void> prepare(std::shared_ptr<Round> round, Names names) {
+    struct End { // also when something fails
+        ~End() { round.isOver = true; }
+        Round& round;
+    } end{*round};
     Task<std::shared_ptr<Index>> indexing = inPool([catalogs = content().catalogs()] {
         Class::all(); // describes them, which would else take its time at their first use
         return std::make_shared<Index>(catalogs);
@@ -240,7 +244,6 @@ static Task<void> prepare(std::shared_ptr<Round> round, Names names) {
         places.release();
         std::erase_if(openings(), [&](auto& opened) { return opened.get() == &places; });
     }
-    round->isOver = true;
 }
 
 void prepareContent(Names addresses) {

@@ -39,7 +39,9 @@ std::span<const uint32_t> Mesh::triangles() const {
 void Mesh::setIndices(const std::vector<uint32_t>& indices, Topology topology, int index) {
     if (index < 0 || size_t(index) >= submeshes.size()) throw Error("{0} has {1} submeshes, there is no {2}", name, submeshes.size(), index);
     if (topology == Topology::Triangles && indices.size() % 3) throw Error("{0} indices make no whole triangles", indices.size());
-    if (std::ranges::find(indices, UINT32_MAX) != indices.end()) throw Error("no mesh has a vertex {0}", UINT32_MAX); // one more is 0 again
+    uint32_t least = UINT32_MAX, most = 0;
+    for (uint32_t vertex : indices) least = std::min(least, vertex), most = std::max(most, vertex);
+    if (most == UINT32_MAX) throw Error("no mesh has a vertex {0}", UINT32_MAX); // one more is 0 again
     Submesh& part = submeshes[size_t(index)];
     auto& all = theIndices.write();
     if (indices.size() == part.indexCount) {
@@ -52,12 +54,8 @@ void Mesh::setIndices(const std::vector<uint32_t>& indices, Topology topology, i
     }
     part.indexCount = uint32_t(indices.size());
     part.topology = topology;
-    part.firstVertex = part.vertexCount = 0;
-    if (!indices.empty()) {
-        auto [least, most] = std::minmax_element(indices.begin(), indices.end());
-        part.firstVertex = *least;
-        part.vertexCount = *most - *least + 1;
-    }
+    part.firstVertex = indices.empty() ? 0 : least;
+    part.vertexCount = indices.empty() ? 0 : most - least + 1;
     if (!vertices.empty()) recalculateBounds();
 }
 

@@ -56,14 +56,16 @@ void Paintable::paint(const Vector2& uv, float radius, const Color& color) {
     int left = std::max(int(middle.x - reach), 0), right = std::min(int(middle.x + reach) + 1, width);
     int low = std::max(int(middle.y - reach), 0), high = std::min(int(middle.y + reach) + 1, height);
     if (left >= right || low >= high) return;
-    auto texels = target->pixels(left, low, right - left, high - low);
-    for (int y = low; y < high; ++y)
-        for (int x = left; x < right; ++x) {
+    Bytes& bytes = target->writeData(); // four for each texel, as `picture` makes it
+    const float wanted[] = {color.r * 255, color.g * 255, color.b * 255, color.a * 255};
+    for (int y = low; y < high; ++y) {
+        uint8_t* texel = &bytes[(size_t(y) * size_t(width) + size_t(left)) * 4];
+        for (int x = left; x < right; ++x, texel += 4) {
             float away = length(Vector2(float(x) + 0.5f, float(y) + 0.5f) - middle), share = clamp01(reach - away + 0.5f);
-            Color& texel = texels[size_t(y - low) * size_t(right - left) + size_t(x - left)];
-            texel = lerp(texel, color, share);
+            for (int part = 0; part < 4 && share > 0; ++part)
+                texel[part] = uint8_t(std::clamp(lerp(float(texel[part]), wanted[part], share) + 0.5f, 0.0f, 255.0f));
         }
-    target->setPixels(left, low, right - left, high - low, texels);
+    }
     size_t columns = size_t((width + tile - 1) / tile);
     paintedTiles.resize(columns * size_t((height + tile - 1) / tile));
     for (int row = low / tile; row * tile < high; ++row)

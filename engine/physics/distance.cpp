@@ -1,8 +1,9 @@
 #include "engine/physics/distance.h"
 
+#include "engine/physics/hull.h"
+
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
 #include <BulletCollision/CollisionShapes/btCapsuleShape.h>
-#include <BulletCollision/CollisionShapes/btConvexHullShape.h>
 #include <BulletCollision/CollisionShapes/btConvexPolyhedron.h>
 #include <BulletCollision/CollisionShapes/btTriangleShape.h>
 
@@ -137,37 +138,39 @@ struct Simplex {
     }
 };
 
-// The flat sides of a polyhedron, outwards, in the world's axes.
+// The flat sides of a polyhedron, outwards, in the world's axes, and its farthest point towards each.
 template <class Call> void eachSide(const Core& core, const Call& call) {
     const btMatrix3x3& basis = core.place.getBasis();
+    auto side = [&](const btVector3& normal) { call(normal, core.support(of(normal))); };
     if (core.type == BOX_SHAPE_PROXYTYPE) {
-        for (int i = 0; i < 3; ++i) call(basis.getColumn(i)), call(-basis.getColumn(i));
+        for (int i = 0; i < 3; ++i) side(basis.getColumn(i)), side(-basis.getColumn(i));
     } else if (core.type == TRIANGLE_SHAPE_PROXYTYPE) {
         btVector3 normal;
         static_cast<const btTriangleShape&>(core.shape).calcNormal(normal);
-        call(basis * normal);
+        side(basis * normal);
     } else if (core.type == CONVEX_HULL_SHAPE_PROXYTYPE) {
-        if (auto* polyhedron = static_cast<const btConvexHullShape&>(core.shape).getConvexPolyhedron())
-            for (int i = 0; i < polyhedron->m_faces.size(); ++i) {
-                const btScalar* plane = polyhedron->m_faces[i].m_plane;
-                call(basis * btVector3(plane[0], plane[1], plane[2]));
-            }
+        auto& hull = static_cast<const Hull&>(core.shape);
+        for (size_t i = 0; i < hull.outermost.size(); ++i) {
+            const btScalar* plane = hull.getConvexPolyhedron()->m_faces[int(i)].m_plane;
+            call(basis * btVector3(plane[0], plane[1], plane[2]), of(core.place * hull.outermost[i]));
+        }
     }
 }
 
 // The shortest way out along a side of either.
 Gap overlapBetween(const Core& a, const Core& b) {
     Gap out{-std::numeric_limits<float>::max(), {0, 1, 0}, b.place.getOrigin()};
-    auto consider = [&](const btVector3& normal, bool sideOfA = false) { // a leaves b along it
-        Point n = of(normal), low = a.support(-n), high = b.support(n);
+    auto consider = [&](const btVector3& normal, const Point& low, const Point& high, bool sideOfA) { // a leaves b along it
+        Point n = of(normal);
         float distance = float(glm::dot(low - high, n) - a.roundness - b.roundness);
         if (distance > out.distance) out = {distance, normal, sideOfA ? bt(high + n * b.roundness) : bt(low - n * (a.roundness + double(distance)))};
     };
-    eachSide(b, consider);
-    eachSide(a, [&](const btVector3& normal) { consider(-normal, true); });
+    eachSide(b, [&](const btVector3& normal, const Point& high) { consider(normal, a.support(-of(normal)), high, false); });
+    eachSide(a, [&](const btVector3& normal, const Point& low) { consider(-normal, low, b.support(-of(normal)), true); });
     if (out.distance == -std::numeric_limits<float>::max()) { // two round ones whose middles meet
         btVector3 way = a.place.getOrigin() - b.place.getOrigin();
-        consider(way.length2() > 1e-12f ? way.normalized() : btVector3(0, 1, 0));
+        way = way.length2() > 1e-12f ? way.normalized() : btVector3(0, 1, 0);
+        consider(way, a.support(-of(way)), b.support(of(way)), false);
     }
     return out;
 }
@@ -216,10 +219,11 @@ struct Search {
 
 }
 
-Gap gapBetween(const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB, const btTransform& placeB, float most) {
+Gap gapBetween(const btConvexShape& shapeA, const btTransform& placeA, const btConvexShape& shapeB, const btTransform& placeB, float most, bool wantsDepth) {
     Search found(shapeA, placeA, shapeB, placeB, most);
     Gap gap;
     if (found.overlaps()) {
+        if (!wantsDepth) return {-std::numeric_limits<float>::max(), {0, 1, 0}, placeB.getOrigin()};
         gap = overlapBetween(found.a, found.b);
     } else {
         Point normal = found.way / glm::length(found.way);

@@ -34,6 +34,7 @@ Pose blend(const Pose& from, const Pose& to, float t);
 constexpr float thinMargin = 0.0005f; // metres; so much the library rounds the corners of boxes and hulls
 
 struct TouchingPair;
+struct ReadyHull;
 
 struct ColliderState {
     enum class Kind : uint8_t { None, Box, Sphere, Capsule, Hull, Mesh };
@@ -52,6 +53,7 @@ struct ColliderState {
     Keep<Surface> wanted;              // what another thread makes one of
     bool isMaking = false, isStale = false; // it has changed since
     std::vector<btVector4> planes;     // of the kind Hull: normals and distances
+    std::shared_ptr<const ReadyHull> hull; // shared by all that have the same one
     bool hasItsHull = false;           // made from the mesh that the collider has now
     Kind kind = Kind::None;
     BodyState* body = nullptr;

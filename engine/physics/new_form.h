@@ -8,9 +8,9 @@ namespace engine {
 // former one counts.
 void renewMesh(MeshCollider& collider, const Keep<Surface>& mesh);
 
-// Makes the hull of a collider that is still switched off, so that switching it on costs little. What it answers serves
-// further ones of the same mesh, which then need not look for it.
+// Makes the hull of a collider that is still switched off, so that switching it on costs little. While somebody keeps what it
+// answers, others of the same mesh have it at once.
 struct ReadyHull;
-std::shared_ptr<const ReadyHull> prepareHull(MeshCollider& collider, std::shared_ptr<const ReadyHull> known = nullptr);
+std::shared_ptr<const ReadyHull> prepareHull(MeshCollider& collider);
 
 }

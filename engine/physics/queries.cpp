@@ -1,3 +1,4 @@
+#include "engine/physics/fixed.h"
 #include "engine/physics/inside.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
@@ -45,9 +46,9 @@ namespace {
 struct Wanted {
     Wanted(const Physics& physics, uint32_t layers, Triggers triggers)
         : layers(layers), solidOnly(triggers == Triggers::Ignore || (triggers == Triggers::Default && !physics.queriesHitTriggers)) {}
-    bool operator()(const ColliderState& c) const { return c.on && layers >> c.layer & 1 && !(c.trigger && solidOnly); }
+    bool operator()(const ColliderState& c) const { return c.on && layers >> c.layer & 1 && !(c.trigger && solidOnly) && !(c.body && fixedOnly); }
     uint32_t layers;
-    bool solidOnly;
+    bool solidOnly, fixedOnly = false;
 };
 
 template <class Call> struct EachOnRay final : btBroadphaseRayCallback {
@@ -242,6 +243,22 @@ bool Physics::checkCapsule(const Vector3& a, const Vector3& b, float radius, uin
     if (!isPlace(a, radius) || !isFinite(b)) return false;
     Upright capsule(a, b, radius);
     return any(*the, Wanted(*this, layers, triggers), capsule.shape, capsule.place);
+}
+
+static Wanted fixedOnes(const Physics& physics) {
+    Wanted wanted(physics, defaultLayers, Triggers::Ignore);
+    wanted.fixedOnly = true;
+    return wanted;
+}
+Hit fixedInWay(const Vector3& origin, float radius, const Vector3& way) {
+    auto& all = physics();
+    all.takeTransforms();
+    return isPlace(origin, radius) ? sweep(all.inside(), fixedOnes(all), btSphereShape(radius), at(origin), way, length(way)) : Hit();
+}
+bool isFixedNear(const Vector3& place, float radius) {
+    auto& all = physics();
+    all.takeTransforms();
+    return isPlace(place, radius) && any(all.inside(), fixedOnes(all), btSphereShape(radius), at(place));
 }
 
 }

@@ -1,4 +1,5 @@
 #include "engine/physics/distance.h"
+#include "engine/physics/hull.h"
 #include "engine/physics/inside.h"
 #include "engine/physics/new_form.h"
 
@@ -18,13 +19,6 @@
 namespace engine {
 
 // --- building
-
-static constexpr float smallest = 0.0005f; // metres; a flat box is so thick
-
-static glm::mat3 boxInertia(const Vector3& size) {
-    Vector3 s = size * size / 12.0f;
-    return glm::mat3(s.y + s.z, 0, 0, 0, s.x + s.z, 0, 0, 0, s.x + s.y);
-}
 
 static void buildBox(ColliderState& c, const Vector3& size) {
     Vector3 half = glm::max(glm::abs(size * c.scale) * 0.5f, Vector3(smallest));
@@ -63,79 +57,6 @@ static void buildCapsule(ColliderState& c, float radius, float height, int axis)
     c.inertia = glm::mat3(0);
     c.inertia[axis][axis] = along / c.volume;
     c.inertia[one][one] = c.inertia[two][two] = across / c.volume;
-}
-
-// Planes, volume, centre and inertia of the hull that the computer found.
-static void measureHull(ColliderState& c, const btConvexHullComputer& hull, const Vector3& middle) {
-    c.planes.clear();
-    c.volume = 0;
-    Vector3 center{0};
-    glm::mat3 spread(0);
-    for (int face = 0; face < hull.faces.size(); ++face) {
-        const auto* first = &hull.edges[hull.faces[face]];
-        const auto* edge = first->getNextEdgeOfFace();
-        Vector3 a = of(hull.vertices[first->getSourceVertex()]) - middle, normal{0};
-        for (; edge->getTargetVertex() != first->getSourceVertex(); edge = edge->getNextEdgeOfFace()) {
-            Vector3 b = of(hull.vertices[edge->getSourceVertex()]) - middle;
-            Vector3 d = of(hull.vertices[edge->getTargetVertex()]) - middle;
-            Vector3 across = cross(b - a, d - a);
-            float part = dot(a, across) / 6;
-            if (part < 0) part = -part, across = -across; // outwards, as the middle lies inside
-            normal += across;
-            Vector3 sum = a + b + d;
-            c.volume += part;
-            center += part / 4 * sum;
-            spread += part / 20 * (glm::outerProduct(a, a) + glm::outerProduct(b, b) + glm::outerProduct(d, d) +
-                                   glm::outerProduct(sum, sum));
-        }
-        if (float size = length(normal); size > 0) {
-            normal /= size;
-            c.planes.emplace_back(normal.x, normal.y, normal.z, dot(normal, a + middle));
-        }
-    }
-    if (c.volume < 1e-12f) return;
-    center /= c.volume;
-    spread = spread / c.volume - glm::outerProduct(center, center);
-    c.inertia = glm::mat3(spread[0][0] + spread[1][1] + spread[2][2]) - spread;
-    c.massCenter = center + middle;
-}
-
-static void buildHull(ColliderState& c, std::span<const Vector3> points) {
-    std::vector<Vector3> scaled(points.size());
-    for (size_t i = 0; i < points.size(); ++i) {
-        scaled[i] = points[i] * c.scale;
-        if (!isFinite(scaled[i])) throw Error("the mesh of {0} has a point that is no number", c.collider.object().name());
-    }
-    btConvexHullComputer hull;
-    hull.compute(&scaled[0].x, int(sizeof(Vector3)), int(scaled.size()), 0, 0);
-    if (hull.vertices.size() > 64) { // every corner costs in each test
-        btConvexHullShape all(&hull.vertices[0].x(), hull.vertices.size(), sizeof(btVector3));
-        btShapeHull fewer(&all);
-        if (fewer.buildHull(0)) hull.compute(&fewer.getVertexPointer()->x(), int(sizeof(btVector3)), fewer.numVertices(), 0, 0);
-    }
-    if (hull.vertices.size() == 0) return;
-    Vector3 middle{0}, low(1e30f), high(-1e30f);
-    for (int i = 0; i < hull.vertices.size(); ++i) {
-        Vector3 v = of(hull.vertices[i]);
-        middle += v / float(hull.vertices.size());
-        low = glm::min(low, v);
-        high = glm::max(high, v);
-    }
-    c.massCenter = middle;
-    c.inertia = boxInertia(high - low);
-    measureHull(c, hull, middle);
-    c.outerRadius = length(high - low) / 2;
-    c.innerRadius = c.outerRadius;
-    for (auto& plane : c.planes) c.innerRadius = std::min(c.innerRadius, plane.w() - plane.dot(bt(middle)));
-    c.innerRadius = std::max(c.innerRadius, smallest);
-    // The library adds a margin all around, so the hull gives way for it.
-    btAlignedObjectArray<btVector3> corners = hull.vertices;
-    float margin = float(hull.compute(&corners[0].x(), int(sizeof(btVector3)), corners.size(), thinMargin, 0.2f));
-    auto shape = std::make_unique<btConvexHullShape>(&hull.vertices[0].x(), hull.vertices.size(), int(sizeof(btVector3)));
-    shape->setMargin(std::max(margin, 1e-5f));
-    if (hull.faces.size() >= 4 && !c.planes.empty()) shape->initializePolyhedralFeatures();
-    c.shape = std::move(shape);
-    c.kind = ColliderState::Kind::Hull;
 }
 
 // The corners in their object's scale, and what holds them all.
@@ -216,10 +137,10 @@ static void buildMesh(ColliderState& c, const MeshCollider& collider) {
         checkTriangles(surface->points(), surface->triangles(), c.collider.object().name());
         c.shape.reset();
         c.mesh.reset();
-        buildHull(c, surface->points());
-        c.hasItsHull = true;
+        takeHullOf(c, surface->points());
     } else {
         if (c.kind != ColliderState::Kind::Mesh) c.shape.reset();
+        c.hull.reset();
         buildTriangles(c, *surface);
     }
 }
@@ -269,45 +190,6 @@ void buildShape(ColliderState& c) {
     if (!c.shape) c.kind = ColliderState::Kind::None;
     c.object.setCollisionShape(c.shape.get());
     if (!fits) throw Error("the collider of {0} is too large to collide with anything", collider.object().name());
-}
-
-namespace {
-struct Opened : MeshCollider {
-    using MeshCollider::state;
-};
-}
-struct ReadyHull {
-    std::unique_ptr<btConvexHullShape> shape;
-    std::vector<btVector4> planes;
-    Vector3 scale, massCenter;
-    float volume, innerRadius, outerRadius;
-    glm::mat3 inertia;
-};
-static std::unique_ptr<btConvexHullShape> copyOf(const btConvexHullShape& hull) {
-    auto copy = std::make_unique<btConvexHullShape>(&hull.getUnscaledPoints()->x(), hull.getNumPoints(), int(sizeof(btVector3)));
-    copy->setMargin(hull.getMargin());
-    if (auto* features = hull.getConvexPolyhedron()) copy->setPolyhedralFeatures(const_cast<btConvexPolyhedron&>(*features)); // it only reads them
-    return copy;
-}
-static void takeHull(ColliderState& c, const ReadyHull& hull) {
-    c.mesh.reset();
-    c.shape = copyOf(*hull.shape);
-    c.planes = hull.planes;
-    c.scale = hull.scale, c.massCenter = hull.massCenter, c.offset = Vector3{0};
-    c.volume = hull.volume, c.innerRadius = hull.innerRadius, c.outerRadius = hull.outerRadius;
-    c.inertia = hull.inertia;
-    c.kind = ColliderState::Kind::Hull;
-    c.hasItsHull = true;
-    c.object.setCollisionShape(c.shape.get());
-}
-std::shared_ptr<const ReadyHull> prepareHull(MeshCollider& collider, std::shared_ptr<const ReadyHull> known) {
-    ColliderState& c = *(collider.*&Opened::state);
-    if (c.on) return known;
-    if (known && known->scale == glm::abs(collider.object().worldScale())) return takeHull(c, *known), known;
-    buildShape(c);
-    if (c.kind != ColliderState::Kind::Hull) return nullptr;
-    auto& shape = static_cast<const btConvexHullShape&>(*c.shape);
-    return std::make_shared<ReadyHull>(ReadyHull{copyOf(shape), c.planes, c.scale, c.massCenter, c.volume, c.innerRadius, c.outerRadius, c.inertia});
 }
 
 // --- on another thread
@@ -630,8 +512,9 @@ static float advance(const btConvexShape& shape, const Sweep& sweep, const btCon
     constexpr float near = 0.0002f;
     btTransform place = sweep.from;
     float part = 0, slack = sweep.slack;
+    bool mayBegin = slack > 0 || sweep.deepest > 0; // in it, and not too deep
     for (int i = 0; i < 64; ++i) {
-        Gap gap = gapBetween(shape, place, other, there);
+        Gap gap = gapBetween(shape, place, other, there, std::numeric_limits<float>::infinity(), i > 0 || mayBegin);
         if (i == 0 && -gap.distance < sweep.deepest) slack = std::max(slack, sweep.slack / 2 - gap.distance);
         gap.distance += slack;
         if (gap.distance <= near) {

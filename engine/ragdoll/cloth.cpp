@@ -3,26 +3,34 @@
 #include "engine/scene/world.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <span>
 
 namespace engine {
 
 std::vector<uint32_t> distinctPlaces(const std::vector<Vector3>& vertices, size_t& count) {
-    struct Same {
-        size_t operator()(const Vector3& v) const {
-            uint32_t bits[3];
-            Vector3 plain = v + Vector3(0); // -0 is 0
-            std::memcpy(bits, &plain, sizeof bits);
-            return size_t(bits[0]) * 73856093u ^ size_t(bits[1]) * 19349663u ^ size_t(bits[2]) * 83492791u;
-        }
+    // A plain table, half empty: skirts are measured while they are put on, and a map takes ten times as long.
+    constexpr uint32_t none = ~0u;
+    struct Slot {
+        uint32_t vertex = none, number = 0;
     };
-    std::unordered_map<Vector3, uint32_t, Same> seen;
-    seen.reserve(vertices.size());
-    std::vector<uint32_t> numbers;
-    numbers.reserve(vertices.size());
-    for (const Vector3& vertex : vertices) numbers.push_back(seen.try_emplace(vertex, uint32_t(seen.size())).first->second);
-    count = seen.size();
+    std::vector<Slot> table(std::bit_ceil(vertices.size() * 2 + 1));
+    auto begin = [&](const Vector3& v) {
+        uint32_t bits[3];
+        Vector3 plain = v + Vector3(0); // -0 is 0
+        std::memcpy(bits, &plain, sizeof bits);
+        uint64_t mixed = (bits[0] * 73856093ull ^ bits[1] * 19349663ull ^ bits[2] * 83492791ull) * 0x9e3779b97f4a7c15ull;
+        return size_t(mixed >> 32) & (table.size() - 1);
+    };
+    std::vector<uint32_t> numbers(vertices.size());
+    count = 0;
+    for (size_t v = 0; v < vertices.size(); ++v) {
+        size_t at = begin(vertices[v]);
+        while (table[at].vertex != none && vertices[table[at].vertex] != vertices[v]) at = (at + 1) & (table.size() - 1);
+        if (table[at].vertex == none) table[at] = {uint32_t(v), uint32_t(count++)};
+        numbers[v] = table[at].number;
+    }
     return numbers;
 }
 

@@ -1,7 +1,7 @@
 #include "engine/scene/object.h"
 
 #include "engine/scene/lists.h"
-#include "engine/scene/world.h"
+#include "engine/scene/unborn.h"
 
 #include <algorithm>
 #include <cmath>
@@ -192,10 +192,12 @@ Component& SceneObject::add(const Class& type, const std::function<void(Componen
     c->owner = this;
     c->callbacks = type.callbacks;
     c->rank = theWorld.rankOf(type);
-    c->serial = ++theWorld.lastSerial;
+    Unborn* unborn = Unborn::present;
+    c->serial = ++(unborn ? unborn->components : theWorld.lastSerial);
     c->life()->description = &type;
     theComponents.push_back(c);
-    for (const Class* base : type.line) theWorld.byClass[base].push_back(c);
+    for (const Class* base : type.line)
+        if (!unborn) theWorld.byClass[base].push_back(c);
     if (configure) configure(*c);
     if (!building) wake(*c);
     return *c;

@@ -1,8 +1,10 @@
 #include "engine/scene/template.h"
 
 #include "engine/content/prepare.h"
+#include "engine/core/pieces.h"
 #include "engine/reflect/json.h"
 #include "engine/reflect/reference.h"
+#include "engine/scene/ahead.h"
 #include "engine/scene/layer_names.h"
 #include "engine/scene/template_check.h"
 
@@ -36,6 +38,8 @@ size_t WiredCall::invoke(const Value* arguments, size_t count, Value* results, s
 // A tree knows the file that it came from, for those who mend it: its name may be another.
 static constexpr const char* fileKey = "(file)";
 
+static const std::string unnamed = "Object";
+
 static std::string noLayer(const Json& wanted) {
     std::vector<std::string> names;
     for (int i = 0; i < 32; ++i) names.push_back(Layers::name(i));
@@ -45,7 +49,7 @@ static std::string noLayer(const Json& wanted) {
 
 class TemplateReader : public JsonReader {
 public:
-    TemplateReader(World& world, Template& source) : world(world), source(source) {
+    TemplateReader(World& world, Template& source, Pace& pace) : world(world), source(source), pace(pace) {
         file = source.tree().is_object() ? source.tree().value(fileKey, source.name) : source.name;
     }
 
@@ -53,21 +57,27 @@ public:
     std::vector<std::string> check() {
         std::vector<std::string> found;
         mistakes = &found;
-        attempt([&] {
-            if (!source.isScene()) return (void)build(source.tree(), nullptr, source.name);
-            Step all(*this, "roots");
-            eachOf(source.tree()["roots"], [&](const Json& root) { build(root, nullptr, "Object"); });
-        });
-        fillFields();
+        SceneObject* made = nullptr;
+        Piece whole = source.isScene() ? buildAll("roots", source.tree(), nullptr) : build(source.tree(), nullptr, source.name, made);
+        attempt([&] { whole.goOn(pace); });
+        fillFields().goOn(pace);
         mistakes = nullptr;
         return found;
     }
 
-    SceneObject& build(const Json& json, SceneObject* parent, const std::string& fallbackName) {
+    Piece buildWhole(SceneObject* parent, SceneObject*& made) {
+        co_await build(source.tree(), parent, source.name, made);
+        co_await fillFields();
+    }
+
+    Piece build(const Json& json, SceneObject* parent, const std::string& fallbackName, SceneObject*& made) {
         if (!json.is_object()) fail("wants an object with its name and components");
-        if (json.contains("template")) return buildNested(json, parent);
+        if (json.contains("template")) {
+            co_await buildNested(json, parent, made);
+            co_return;
+        }
         SceneObject& object = world.create(json.value("name", fallbackName), parent);
-        if (!top) top = object;
+        made = &object;
         object.building = true;
         object.activeInTree = false; // until all is set
         readPlace(json, object);
@@ -75,17 +85,32 @@ public:
             Step all(*this, "components");
             eachOf(*list, [&](const Json& entry) { addComponent(object, entry); });
         }
-        if (auto list = json.find("children"); list != json.end()) {
-            Step all(*this, "children");
-            eachOf(*list, [&](const Json& entry) { build(entry, &object, "Object"); });
-        }
+        co_await pace.thing();
+        if (json.contains("children")) co_await buildAll("children", json, &object);
         checkNames(json);
-        return object;
+    }
+    Piece buildAll(const char* name, const Json& json, SceneObject* parent, bool extends = false) {
+        auto list = json.find(name);
+        if (list == json.end()) co_return;
+        Step all(*this, name);
+        if (!isList(*list)) co_return;
+        for (size_t i = 0; i < list->size(); ++i) {
+            Step one(*this, i);
+            const Json& entry = (*list)[i];
+            SceneObject* made = nullptr;
+            try {
+                if (extends && entry.is_object() && entry.contains("at")) co_await extendPart(*parent, entry);
+                else co_await build(entry, parent, unnamed, made);
+            } catch (...) {
+                note();
+            }
+        }
     }
 
     // Once every object stands, references can be followed.
-    void fillFields() {
+    Piece fillFields() {
         for (auto& waiting : waitingFields) {
+            co_await pace.thing();
             place = waiting.place;
             here = &waiting.component->object();
             for (auto& [name, value] : waiting.json->items())
@@ -96,21 +121,30 @@ public:
         place.clear();
     }
 
-    Ref<SceneObject> top; // the first one that was made, to take it away when the rest fails
-
 private:
-    template <class Part> void attempt(const Part& part) {
-        if (!mistakes) return part();
+    void note() { // what was caught
+        if (!mistakes) throw;
         try {
-            part();
+            throw;
         } catch (const Error& error) {
             mistakes->push_back(error.what());
         } catch (const std::exception& error) { // a text where a number belongs, and the like
             mistakes->push_back(format("{0}, {1}: {2}", file, place, error.what()));
         }
     }
+    template <class Part> void attempt(const Part& part) {
+        try {
+            part();
+        } catch (...) {
+            note();
+        }
+    }
+    bool isList(const Json& json) {
+        if (!json.is_array()) attempt([&] { fail("wants a list"); });
+        return json.is_array();
+    }
     template <class Read> void eachOf(const Json& list, const Read& read) {
-        if (!list.is_array()) return attempt([&] { fail("wants a list"); });
+        if (!isList(list)) return;
         for (size_t i = 0; i < list.size(); ++i) {
             Step one(*this, i);
             attempt([&] { read(list[i]); });
@@ -158,7 +192,7 @@ private:
 
     // Further components and children, and other values for those it has. {"at": "Bip001 L Hand", …} is no new child but
     // the one of that name, however deep.
-    void extend(SceneObject& object, const Json& json) {
+    Piece extend(SceneObject& object, const Json& json) {
         if (auto list = json.find("components"); list != json.end()) {
             Step all(*this, "components");
             // Several of a kind change those that it has one after another; the others are new.
@@ -170,18 +204,17 @@ private:
                 else readComponent(*std::exchange(*known, nullptr), entry);
             });
         }
-        if (auto list = json.find("children"); list != json.end()) {
-            Step all(*this, "children");
-            eachOf(*list, [&](const Json& entry) {
-                if (!entry.is_object() || !entry.contains("at")) return (void)build(entry, &object, "Object");
-                SceneObject* present = object.descendant(entry["at"].get<std::string>());
-                if (!present && lacksParts) return;
-                if (!present) fail(object.name() + " has nothing named " + entry["at"].dump() + butNamed(object, entry["at"]));
-                readPlace(entry, *present);
-                extend(*present, entry);
-            });
-        }
+        co_await pace.thing();
+        co_await buildAll("children", json, &object, true);
         if (mistakes) checkNames(json, "at"); // a game plays older content, whose slips do no harm
+    }
+    // No new child, but a part of what is there.
+    Piece extendPart(SceneObject& object, const Json& json) {
+        SceneObject* part = object.descendant(json["at"].get<std::string>());
+        if (!part && lacksParts) co_return;
+        if (!part) fail(object.name() + " has nothing named " + json["at"].dump() + butNamed(object, json["at"]));
+        readPlace(json, *part);
+        co_await extend(*part, json);
     }
     static std::string butNamed(SceneObject& object, const std::string& wanted) {
         std::vector<std::string> names;
@@ -190,37 +223,36 @@ private:
         return near.empty() ? "" : ", but " + near;
     }
 
-    SceneObject& buildNested(const Json& json, SceneObject* parent) {
+    Piece buildNested(const Json& json, SceneObject* parent, SceneObject*& made) {
         Keep<Template> inner;
         attempt([&] {
             Step step(*this, "template");
             inner = static_cast<Template*>(asset(json["template"].get<std::string>(), classOf<Template>()));
         });
-        if (!inner) return buildWithout(json, parent);
+        if (!inner) {
+            co_await buildWithout(json, parent, made);
+            co_return;
+        }
         if (depth == 50) fail("templates that contain each other");
-        TemplateReader reader(world, *inner);
+        TemplateReader reader(world, *inner, pace);
         reader.file = json["template"].get<std::string>(); // where it is to be mended
         reader.depth = depth + 1;
         std::vector<std::string> itsOwn; // are told with its own file
         if (mistakes) reader.mistakes = &itsOwn;
-        SceneObject& object = reader.build(inner->tree(), parent, inner->name);
+        co_await reader.build(inner->tree(), parent, inner->name, made);
         lacksParts |= reader.lacksParts;
-        if (!top) top = object;
-        if (json.contains("name")) object.setName(json["name"].get<std::string>());
-        readPlace(json, object);
-        reader.fillFields();
-        extend(object, json);
-        return object;
+        if (json.contains("name")) made->setName(json["name"].get<std::string>());
+        readPlace(json, *made);
+        co_await reader.fillFields();
+        co_await extend(*made, json);
     }
 
     // What stands beside a template that is not there is still looked at.
-    SceneObject& buildWithout(const Json& json, SceneObject* parent) {
-        SceneObject& object = world.create(json.value("name", "Object"), parent);
-        if (!top) top = object;
+    Piece buildWithout(const Json& json, SceneObject* parent, SceneObject*& made) {
+        made = &world.create(json.value("name", unnamed), parent);
         lacksParts = true;
-        readPlace(json, object);
-        extend(object, json);
-        return object;
+        readPlace(json, *made);
+        co_await extend(*made, json);
     }
 
     const Class& classFor(const Json& json) {
@@ -245,6 +277,7 @@ private:
 
     Asset* asset(const std::string& address, const Class& type) {
         Keep<Asset>& known = source.uses[address + "|" + type.name];
+        Unborn::Among others(nullptr); // whatever else a load may do
         if (!known) try {
             known = content().load(address, type);
         } catch (const Error& error) {
@@ -256,7 +289,10 @@ private:
 
     // "../Tray" from the object whose component is read; "/Boot/UIRoot" anywhere in the world.
     SceneObject* follow(const std::string& path) {
-        if (path.starts_with('/')) return world.find(path.substr(1));
+        if (path.starts_with('/')) {
+            if (Unborn::present) fail("it refers to " + path + ", which may be another one by then");
+            return world.find(path.substr(1));
+        }
         SceneObject* at = here;
         for (std::string_view rest = path; at && !rest.empty();) {
             std::string_view part = rest.substr(0, rest.find('/'));
@@ -338,6 +374,7 @@ private:
     };
     World& world;
     Template& source;
+    Pace& pace;
     SceneObject* here = nullptr;
     std::vector<Waiting> waitingFields;
     int depth = 0; // of templates in templates
@@ -345,7 +382,10 @@ private:
     bool lacksParts = false; // of a template that could not be read
 };
 
-std::vector<std::string> mistakesIn(Template& content, World& world) { return TemplateReader(world, content).check(); }
+std::vector<std::string> mistakesIn(Template& content, World& world) {
+    Pace pace;
+    return TemplateReader(world, content, pace).check();
+}
 
 bool readLayerNames(JsonReader& reader, const Type& type, void* at, const Json& json) {
     if (type.kind != Type::Kind::Whole || !json.is_array()) return false;
@@ -483,6 +523,22 @@ Keep<Template> Template::of(SceneObject& original) {
 
 // All is set: the creation callbacks run, parents first, then the rest as in every life.
 void World::finishBuilding(SceneObject& root) {
+    if (Unborn* unborn = std::exchange(Unborn::present, nullptr)) { // now it takes its place among the others
+        if (!root.theParent) theRoots.push_back(&root);
+        for (SceneObject* object : unborn->objects) {
+            object->sceneName = activeScene;
+            index(*object, true);
+        }
+        std::vector<Component*> components(unborn->components);
+        root.visit([&](SceneObject& object) {
+            for (Component* c : object.theComponents) components[c->serial - 1] = c;
+        });
+        std::erase(components, nullptr);
+        for (Component* c : components) {
+            c->serial = ++lastSerial;
+            for (const Class* type : classOf(*c).line) byClass[type].push_back(c);
+        }
+    }
     std::vector<Ref<Component>> all;
     root.visit([&](SceneObject& object) {
         object.building = false;
@@ -493,9 +549,31 @@ void World::finishBuilding(SceneObject& root) {
         if (c) c->object().wake(*c);
 }
 
+struct Ahead::Work {
+    Work(World& world, Template& source, SceneObject*& made) : reader(world, source, pace), whole(reader.buildWhole(nullptr, made)) {}
+    Pace pace;
+    TemplateReader reader;
+    Piece whole;
+};
+Ahead::Ahead(World& world, Keep<Template> from) : source(std::move(from)) {
+    if (source->isScene()) throw Error("{0} is a scene, not a template", source->name);
+    work = std::make_unique<Work>(world, *source, made);
+}
+Ahead::~Ahead() {
+    work = nullptr;
+    Unborn::Among mine(&unborn);
+    if (made) made->destroyNow();
+}
+bool Ahead::goOn(int things) {
+    Unborn::Among mine(&unborn);
+    work->pace.left = things;
+    return work->whole.goOn(work->pace);
+}
+
 SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose* pose) {
-    SceneObject* made = nullptr;
-    TemplateReader reader(world, *this);
+    auto ahead = parent ? nullptr : takeBuilt(world, *this);
+    Unborn::Among itsOwn(ahead ? &ahead->unborn : nullptr);
+    SceneObject* made = ahead ? std::exchange(ahead->made, nullptr) : nullptr;
     try {
         if (!original && tree().is_null()) throw Error("{0} is gone, and with it what it was made from", name);
         if (hasRoots) throw Error("{0} is a scene, not a template", name);
@@ -504,17 +582,16 @@ SceneObject& Template::instantiate(World& world, SceneObject* parent, const Pose
             made = &copier.copy(*original, nullptr);
             copier.copyFields();
             if (parent) made->setParent(parent, false); // last: it may hang below what is copied
-        } else {
-            made = &reader.build(tree(), parent, name);
-            reader.fillFields();
+        } else if (!made) {
+            Pace pace;
+            TemplateReader(world, *this, pace).buildWhole(parent, made).goOn(pace);
         }
+        made->setName((original ? original->name() : name) + "(Clone)");
+        if (pose) made->setPose(*pose);
     } catch (...) {
         if (made) made->destroyNow();
-        else if (reader.top) reader.top->destroyNow();
         throw;
     }
-    made->setName((original ? original->name() : name) + "(Clone)");
-    if (pose) made->setPose(*pose);
     world.finishBuilding(*made);
     return *made;
 }
@@ -525,18 +602,21 @@ std::vector<Ref<SceneObject>> Template::load(World& world, const std::string& sc
     if (inPlaceOfOthers) others.assign(world.roots().begin(), world.roots().end());
     std::string former = std::exchange(world.activeScene, sceneName);
     std::vector<Ref<SceneObject>> made;
-    TemplateReader reader(world, *this);
+    Pace pace;
+    TemplateReader reader(world, *this, pace);
+    SceneObject* latest = nullptr;
     try {
         JsonReader::Step all(reader, "roots");
         const Json& roots = tree()["roots"];
         for (size_t i = 0; i < roots.size(); ++i) {
             JsonReader::Step one(reader, i);
-            reader.top = nullptr;
-            made.push_back(reader.build(roots[i], nullptr, "Object"));
+            latest = nullptr;
+            reader.build(roots[i], nullptr, unnamed, latest).goOn(pace);
+            made.push_back(latest);
         }
-        reader.fillFields();
+        reader.fillFields().goOn(pace);
     } catch (...) {
-        if (reader.top) reader.top->destroyNow();
+        if (latest) latest->destroyNow();
         for (auto& root : made)
             if (root) root->destroyNow();
         world.activeScene = former;

@@ -1,5 +1,6 @@
 #include "engine/scene/world.h"
 
+#include "engine/scene/ahead.h"
 #include "engine/scene/lists.h"
 
 #include <algorithm>
@@ -27,6 +28,7 @@ World::World() : former(std::exchange(youngest, this)) {
 
 World::~World() {
     closing = true;
+    buildAhead(*this, {});
     while (!theRoots.empty()) bury(*theRoots.back());
     for (auto& routine : routines)
         if (routine) routine->stop();
@@ -313,7 +315,7 @@ SceneObject& World::create(std::string name, SceneObject* parent) {
     if (count >= mostObjects) throw Error("{0} cannot be made: there are {1} objects already", name, mostObjects);
     auto* object = new SceneObject(*this, std::move(name));
     ++count;
-    theRoots.push_back(object);
+    if (!Unborn::present) theRoots.push_back(object);
     index(*object, true);
     object->sceneName = activeScene;
     if (parent) object->setParent(parent, false);
@@ -321,6 +323,11 @@ SceneObject& World::create(std::string name, SceneObject* parent) {
 }
 
 void World::index(SceneObject& object, bool add) {
+    if (Unborn* unborn = Unborn::present) {
+        if (add) unborn->objects.push_back(&object);
+        else eraseFromBack(unborn->objects, &object);
+        return;
+    }
     auto change = [&](auto& map, const std::string& key) {
         auto& list = map[key];
         if (add) list.push_back(&object);

@@ -1,7 +1,7 @@
 #include "engine/content/prepare.h"
 #include "engine/reflect/reference.h"
+#include "engine/scene/ahead.h"
 #include "engine/scene/standstill.h"
-#include "engine/scene/template.h"
 #include "engine/scene/wanted_scene.h"
 
 // engine.Find, engine.Create and the like, and the clocks under engine.Time.
@@ -48,6 +48,8 @@ struct Functions {
     static Keep<Asset> Load(const std::string& address, const Class& type) { return content().load(address, type); }
     // Content that is needed soon is read and decoded beside the game, with all that it names.
     static void Prepare(std::vector<std::string> addresses) { prepareContent(std::move(addresses)); }
+    // And these are made ahead of their time, for the next `Instantiate` or `EnterScene`.
+    static void BuildAhead(std::vector<std::string> templates) { buildAhead(World::current(), std::move(templates)); }
     static void Destroy(Object* what, float seconds) {
         if (auto* object = dynamic_cast<SceneObject*>(what)) object->destroyAfter(seconds);
         else if (auto* component = dynamic_cast<Component*>(what)) SceneObject::destroy(*component);
@@ -129,6 +131,7 @@ DESCRIBE(engine::Functions, engine::Record) {
     method<&Self::Load>("Load").defaults(Value(classOf<Asset>()));
     method<&Self::Destroy>("Destroy").defaults(0.0f);
     method<&Self::Prepare>("Prepare");
+    method<&Self::BuildAhead>("BuildAhead");
     method<&Self::HasContent>("HasContent");
     method<&Self::WantedScene>("WantedScene");
     method<&Self::IsAlive>("IsAlive");

@@ -363,6 +363,7 @@ Vm::Vm() {
     memory = memoryInUse();
     lua_setallocf(state, Binding::allocate, this);
     lua_atpanic(state, panic);
+    lua_gc(state, LUA_GCINC, 0, 0, 10); // it tidies after each KB: after 8, as it does by itself, a frame takes 1 ms more
     *static_cast<Vm**>(lua_getextraspace(state)) = this;
     lua_State* L = state;
     lua_newtable(L); // Lua function or table -> reference number

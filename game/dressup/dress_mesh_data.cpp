@@ -148,18 +148,15 @@ bool DressMeshData::setBoneWeights(Mesh& mesh) const {
 
 // Around all that hangs on bones, with room for where they go. What is no larger than a point gets room by its name.
 Bounds DressMeshData::boundsFor(const Mesh& mesh, const std::string& renderer) const {
-    Bounds whole;
-    bool any = false;
+    Vector3 least(std::numeric_limits<float>::max()), most = -least;
     size_t next = 0;
     for (size_t v = 0; v < vertices.size(); ++v) {
         size_t count = v < mesh.bonesPerVertex.size() ? mesh.bonesPerVertex[v] : 0;
         bool counts = count == 0;
         for (size_t end = std::min(next + count, mesh.boneWeights.size()); next < end; ++next) counts |= mesh.boneWeights[next].weight > 0.001f;
-        if (!counts) continue;
-        if (any) whole.include(vertices[v]);
-        else whole = {vertices[v], Vector3(0)};
-        any = true;
+        if (counts) least = glm::min(least, vertices[v]), most = glm::max(most, vertices[v]);
     }
+    Bounds whole = least.x <= most.x ? Bounds::between(least, most) : Bounds();
     if (length(whole.extents * 2.0f) > 0.01f) return {whole.center, whole.extents * 1.3f};
     Bounds plain = mesh.bounds;
     std::string name = lowered(renderer);

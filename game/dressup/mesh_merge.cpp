@@ -1,8 +1,6 @@
 #include "game/dressup/dress_utils.h"
 #include "game/dressup/skinned_mesh_combiner.h"
 
-#include <cstring>
-
 using namespace engine;
 
 // Several skinned meshes become one: their lists one after another, their bones and blend shapes by name.
@@ -111,38 +109,22 @@ struct Shapes {
 
 // --- cloth: one coefficient for each distinct place
 
-struct SamePlace {
-    size_t operator()(const Vector3& v) const {
-        uint32_t bits[3];
-        Vector3 plain = v + Vector3(0);
-        std::memcpy(bits, &plain, sizeof bits);
-        return size_t(bits[0]) * 73856093u ^ size_t(bits[1]) * 19349663u ^ size_t(bits[2]) * 83492791u;
-    }
-};
-struct ClothMerge {
-    std::unordered_map<Vector3, size_t, SamePlace> all;
-    std::vector<ClothSkinningCoefficient> coefficients;
-
-    size_t placeOf(const Vector3& vertex) {
-        auto [entry, isNew] = all.try_emplace(vertex, coefficients.size());
-        if (isNew) coefficients.emplace_back();
-        return entry->second;
-    }
-    void add(const DressMeshData& from) {
-        if (from.clothSkinningSerialized.empty()) {
-            for (const Vector3& vertex : from.vertices) placeOf(vertex);
-            return;
+std::vector<ClothSkinningCoefficient> clothOf(const DressMeshData& whole, const std::vector<CombineInstance>& sources) {
+    size_t count = 0, first = 0;
+    auto places = distinctPlaces(whole.vertices, count);
+    std::vector<ClothSkinningCoefficient> coefficients(count);
+    for (auto& source : sources) {
+        const DressMeshData& from = *source.meshData;
+        if (!from.clothSkinningSerialized.empty()) {
+            size_t own = 0, seen = 0;
+            auto numbers = distinctPlaces(from.vertices, own);
+            for (size_t v = 0; v < numbers.size() && seen < from.clothSkinningSerialized.size(); ++v)
+                if (numbers[v] == seen) DressUtils::ConvertData(from.clothSkinningSerialized[seen++], coefficients[places[first + v]]);
         }
-        size_t count = 0, seen = 0;
-        auto numbers = distinctPlaces(from.vertices, count);
-        for (size_t v = 0; v < numbers.size(); ++v) {
-            if (numbers[v] != seen) continue; // not for the first time
-            if (seen < from.clothSkinningSerialized.size())
-                DressUtils::ConvertData(from.clothSkinningSerialized[seen], coefficients[placeOf(from.vertices[v])]);
-            ++seen;
-        }
+        first += from.vertices.size();
     }
-};
+    return coefficients;
+}
 }
 
 static std::vector<DressTransform> merged(const std::vector<DressTransform>& a, const std::vector<DressTransform>& b) {
@@ -199,7 +181,6 @@ void SkinnedMeshCombiner::CombineMeshes(DressMeshData& target, const std::vector
     target.ManagedBoneWeights.reserve(weights), target.ManagedBonesPerVertex.reserve(count);
     target.bindPoses.clear(), target.boneNameHashes.clear(), target.dressBones.clear();
     bonesCollection.clear();
-    ClothMerge cloth;
 
     size_t first = 0;
     std::vector<int> boneNow;
@@ -210,7 +191,6 @@ void SkinnedMeshCombiner::CombineMeshes(DressMeshData& target, const std::vector
         target.ManagedBonesPerVertex.insert(target.ManagedBonesPerVertex.end(), mesh.ManagedBonesPerVertex.begin(), mesh.ManagedBonesPerVertex.end());
         for (const BoneWeight& weight : mesh.ManagedBoneWeights) target.ManagedBoneWeights.push_back({boneNow.at(size_t(weight.bone)), weight.weight});
         if (!settings.ignoreBlendShapes) shapes.copy(mesh, settings, target.blendShapes, first);
-        if (hasCloth) cloth.add(mesh);
         if (!mesh.clothSkinningSerialized.empty()) target.clothDamping = mesh.clothDamping, target.clothGravity = mesh.clothGravity;
         for (size_t part = 0; part < std::min(mesh.submeshes.size(), source.targetSubmeshIndices.size()); ++part) {
             if (source.targetSubmeshIndices[part] < 0) continue;
@@ -224,7 +204,7 @@ void SkinnedMeshCombiner::CombineMeshes(DressMeshData& target, const std::vector
     target.vertexCount = int(count);
     target.subMeshCount = int(target.submeshes.size());
     target.dressBoneCount = int(target.dressBones.size());
-    target.clothSkinning = std::move(cloth.coefficients);
+    target.clothSkinning = hasCloth ? clothOf(target, sources) : std::vector<ClothSkinningCoefficient>();
 }
 
 }

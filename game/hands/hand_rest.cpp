@@ -1,6 +1,6 @@
 #include "game/hands/hand_rest.h"
 
-#include "engine/physics/physics.h"
+#include "engine/physics/fixed.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/hands/hand_physics.h"
@@ -18,16 +18,16 @@ static bool hasColliders(const HandPhysics& hand) {
     return grabber->LastDropTime <= 0 || isBack;
 }
 
-// How far a ball of the hand's form has to rise to lie on what is below it. What is above `top` is nothing to lie on.
+// How far a ball of the hand's form has to rise to lie on the furniture below it. What is above `top` is nothing to lie on.
 static float riseOfBall(const Vector3& place, float radius, float top) {
     constexpr float margin = 0.05f, softness = 0.004f; // metres
     float start = top + margin + radius, way = start - place.y - softness, gone = 0;
     for (int passed = 0; passed < 6 && gone < way; ++passed) {
-        Hit hit = physics().sphereCast({place.x, start - gone, place.z}, radius, -up, way - gone, defaultLayers, Triggers::Ignore);
+        Hit hit = fixedInWay({place.x, start - gone, place.z}, radius, -up * (way - gone));
         if (!hit) return 0;
         gone += hit.distance;
-        if (!hit.body() && hit.normal.y > 0.7f && hit.point.y < top + 0.03f) return way - gone;
-        gone += 0.001f; // on, through what gives way
+        if (hit.normal.y > 0.7f && hit.point.y < top + 0.03f) return way - gone;
+        gone += 0.001f; // on, past an edge
     }
     return 0;
 }
@@ -62,9 +62,7 @@ float riseOf(const HandPhysics& hand, const Pose& goal) {
     Grabbable* held = hand.ThisGrabber ? hand.ThisGrabber->HeldGrabbable.get() : nullptr;
     bool isBorne = hasColliders(hand);
     if (isBorne && (held || !touchesFurnitureAlone(hand))) return 0; // a thing to take is worth bending for
-    Ref<Collider> near[64];
-    size_t count = physics().overlapSphere(goal.position, 0.2f, near, defaultLayers, Triggers::Ignore);
-    if (std::none_of(near, near + count, [](auto& one) { return one && !one->object().template inParents<Body>(); })) return 0;
+    if (!isFixedNear(goal.position, 0.2f)) return 0;
     constexpr float reach = 0.01f, pressure = 0.004f; // metres; it is pressed on the table, so that their touch lasts
     if (isBorne && riseOfHand(hand, {Vector3(0, -reach, 0)}) <= 0) return 0; // it leans against a wall
 

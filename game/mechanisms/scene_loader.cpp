@@ -1,5 +1,6 @@
 #include "game/mechanisms/scene_loader.h"
 
+#include "engine/scene/ahead.h"
 #include "game/scripts/asset_load_extension.h"
 
 using namespace engine;
@@ -21,7 +22,10 @@ Routine SceneLoader::FadeThenLoadScene() {
     if (!sf) sf = world().first<ScreenFader>();
     if (sf) sf->DoFadeIn();
     AssetLoadExtension::prepare("scenes/" + _loadSceneName);
-    if (ScreenFadeTime > 0) co_await seconds(ScreenFadeTime);
+    if (ScreenFadeTime > 0) {
+        co_await seconds(ScreenFadeTime);
+        co_await until([this] { return isReadyToEnter(world()); });
+    }
     load();
 }
 

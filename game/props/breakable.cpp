@@ -8,15 +8,29 @@
 #include "game/scripts/game_utility.h"
 #include "game/scripts/observer.h"
 
+#include <deque>
+
 using namespace engine;
 using Hestan::Grabbable;
 
+Routine Breakable::cutAhead() {
+    cutting = cutAll();
+    while (true) {
+        pace.left = 1;
+        if (cutting.goOn(pace)) co_return;
+        co_await nextFrame();
+    }
+}
 void Breakable::cut() {
-    if (std::exchange(isCut, true)) return;
-    std::vector<std::pair<Renderer*, Mesh*>> solid;
+    if (!cutting) cutting = cutAll();
+    pace.left = -1;
+    cutting.goOn(pace);
+}
+Piece Breakable::cutAll() {
+    std::vector<std::pair<Ref<Renderer>, Keep<Mesh>>> solid;
     for (auto* renderer : object().allInChildren<MeshRenderer>())
         if (Mesh* mesh = renderer->sharedMesh(); mesh && renderer->isActive()) solid.emplace_back(renderer, mesh);
-    for (auto& [renderer, mesh] : solid) prepare(*renderer, *mesh, std::max(pieces / int(solid.size()), 1));
+    for (auto& [renderer, mesh] : solid) co_await prepare(renderer, mesh, std::max(pieces / int(solid.size()), 1));
 }
 // The hull of its outermost points, along its axes and towards its corners: pieces lie within each other at first, and have
 // many corners to compare.
@@ -43,33 +57,41 @@ struct Cut {
     struct Piece {
         Keep<Mesh> seen;
         Keep<Surface> felt;
-        std::shared_ptr<const ReadyHull> hull; // once there was one
+        std::shared_ptr<const ReadyHull> hull; // kept for the next one
     };
     std::vector<Piece> pieces;
 };
-static PerWorld<std::vector<Cut>> cuts;
+static PerWorld<std::deque<Cut>> cuts; // whoever is at one stays there while others come
+static PerWorld<uint64_t> latestCut; // the frame of it
 static Cut& cutOf(Mesh& mesh, int count) {
     auto isIt = [&](const Cut& cut) { return cut.whole == &mesh && cut.version == mesh.vertices.version && cut.count == count; };
     if (auto known = std::ranges::find_if(*cuts, isIt); known != cuts->end()) return *known;
     Cut cut{&mesh, mesh.vertices.version, count, {}};
-    for (const Keep<Mesh>& piece : fracture(mesh, count, chance())) cut.pieces.push_back({piece, roughly(*piece), nullptr});
+    Random random;
+    for (const Keep<Mesh>& piece : fracture(mesh, count, random)) cut.pieces.push_back({piece, roughly(*piece), nullptr});
     return cuts->emplace_back(std::move(cut));
 }
 
-void Breakable::prepare(Renderer& renderer, Mesh& mesh, int count) {
-    auto* body = object().get<Body>();
+Piece Breakable::prepare(const Ref<Renderer>& renderer, const Keep<Mesh>& mesh, int count) {
+    // One thing a frame, as the cut alone takes as long as many pieces.
+    while (pace.left >= 0 && *latestCut == world().clock.frame) co_await pace.thing();
+    *latestCut = world().clock.frame;
+    Cut& known = cutOf(*mesh, count);
     std::vector<MeshCollider*> forms;
-    for (auto& [seen, felt, hull] : cutOf(mesh, count).pieces) {
-        SceneObject& shard = world().create("Shard", &renderer.object());
+    for (auto& [seen, felt, hull] : known.pieces) {
+        co_await pace.thing();
+        if (!renderer) co_return;
+        auto* body = object().get<Body>();
+        SceneObject& shard = world().create("Shard", &renderer->object());
         shard.setActive(false);
-        shard.setLayer(renderer.object().layer());
+        shard.setLayer(renderer->object().layer());
         auto& shown = shard.add<MeshRenderer>();
         shown.setSharedMesh(seen);
-        shown.setSharedMaterials(renderer.sharedMaterials());
+        shown.setSharedMaterials(renderer->sharedMaterials());
         auto& form = shard.add<MeshCollider>();
         form.setConvex(true);
         form.setMesh(felt);
-        hull = prepareHull(form, hull);
+        hull = prepareHull(form);
         // They lie within each other at first, and all at once would have to find out. Nobody sees it of splinters that fall.
         for (MeshCollider* other : forms) form.ignore(*other);
         forms.push_back(&form);

@@ -1,9 +1,10 @@
 #pragma once
 
+#include "engine/core/pieces.h"
 #include "engine/graphics/renderer.h"
 #include "engine/physics/collider.h"
 
-// A thing that breaks when it has taken enough. It is cut when it is loaded, so that the blow itself costs little.
+// A thing that breaks when it has taken enough. It is cut in the first frames of its life, so that the blow itself costs little.
 class Breakable : public engine::Component {
 public:
     int pieces = 8;
@@ -16,14 +17,18 @@ public:
     bool ApplyDamage(float damage, const engine::Vector3& point, float radius); // true: that broke it
     void Demolish(const engine::Vector3& point);
     bool IsBroken() const { return isBroken; }
-    void onStart() override { cut(); }
+    void onStart() override { start(cutAhead()); }
 
 private:
-    void cut();
-    void prepare(engine::Renderer& renderer, engine::Mesh& mesh, int count);
+    engine::Routine cutAhead(); // a piece in each frame
+    void cut();                 // what is left
+    engine::Piece cutAll();
+    engine::Piece prepare(const engine::Ref<engine::Renderer>& renderer, const engine::Keep<engine::Mesh>& mesh, int count);
     void letGo();
     std::vector<engine::Ref<engine::SceneObject>> shards; // hidden until then
-    bool isCut = false, isBroken = false;
+    bool isBroken = false;
+    engine::Pace pace;
+    engine::Piece cutting;
 };
 
 // Breaks what it touches.

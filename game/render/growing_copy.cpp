@@ -149,10 +149,25 @@ static Grown& growthOf(const Mesh& source, const Vector3& scale) {
     one.growth->scale = scale;
     return one;
 }
-void growAhead(const Mesh& source, const Vector3& scale) {
-    if (!source.fault().empty()) return;
-    if (auto growth = growthOf(source, scale).growth; growth && !growth->isBegun) runInPool([growth] { growth->work(); });
+namespace {
+// The pool gets copies of the meshes: one a frame, as a room may bring many.
+struct GrowingSoon {
+    explicit GrowingSoon(World& world) {
+        world.at(Stage::End, [this] {
+            for (bool isNew = false; !isNew && !wanted.empty(); wanted.pop_back()) isNew = begin(wanted.back());
+        });
+    }
+    bool begin(const std::pair<Ref<const Mesh>, Vector3>& one) {
+        if (!one.first || !one.first->fault().empty()) return false;
+        auto growth = growthOf(*one.first, one.second).growth;
+        if (!growth || growth->isBegun) return false;
+        runInPool([growth] { growth->work(); });
+        return true;
+    }
+    std::vector<std::pair<Ref<const Mesh>, Vector3>> wanted;
+};
 }
+void growAhead(const Mesh& source, const Vector3& scale) { World::current().part<GrowingSoon>().wanted.emplace_back(&source, scale); }
 
 Keep<Mesh> growingCopy(const Mesh& source, const Vector3& scale) {
     if (!source.fault().empty()) return source.copy(); // whoever draws it says so

@@ -6,8 +6,8 @@
 #include "engine/graph/blackboard.h"
 #include "engine/graph/graph.h"
 #include "engine/graphics/material.h"
+#include "engine/scene/ahead.h"
 #include "engine/scene/scripted_routine.h"
-#include "engine/scene/template.h"
 #include "engine/ui/font.h"
 #include "engine/ui/image.h"
 #include "game/base/logger.h"
@@ -119,7 +119,10 @@ Routine AssetLoadExtension::FadeThenLoadScene(std::string address, int mode, Act
     if (*UseSceenFader) {
         tellFader("DoFadeIn");
         prepare(throughAB ? address : "scenes/" + name);
-        if (*ScreenFadeTime > 0) co_await seconds(*ScreenFadeTime);
+        if (*ScreenFadeTime > 0) {
+            co_await seconds(*ScreenFadeTime);
+            co_await until([] { return isReadyToEnter(World::current()); });
+        }
     } else {
         tellFader("SetSceneAlpha", {1, false});
     }

@@ -1,4 +1,5 @@
--- What a scene needs is read and decoded ahead, while the player still looks at something else: entering it takes no time then.
+-- What a scene needs is read, decoded and built ahead, while the player still looks at something else: entering it takes no time
+-- then.
 local rules = require "gameplay.rules"
 local prepare = {} -- `scene` is the latest one
 
@@ -31,21 +32,35 @@ local function compile(modules)
     end
 end
 
+-- The scene itself, and the patients whom its rules seat in it.
+local function things_of(scene, module)
+    local things = { scene }
+    local text = module and Varnholt.LuaManager.CustomLoader(module) or ""
+    for patient in text:gmatch('engine%.Instantiate%("(patient/[%w_]+)"%)') do things[#things + 1] = patient end
+    return things
+end
+
 function prepare:start(scene)
     self.scene = scene
     local room = scene:match("[^/]+$")
     local modules = engine.HasContent("rooms/" .. room) and { "rooms." .. room } or {}
+    local things = things_of(scene, modules[1])
     table.move(rules.parts, 1, #rules.parts, #modules + 1, modules)
+    modules[#modules + 1] = "base.viewmodel.orvane" -- which the host itself wants, for the first panel
     Varnholt.LuaManager.Instance:StartRoutine(coroutine.create(function() compile(modules) end))
 
     local needed = table.move(modules, 1, #modules, 2, { scene })
     table.move(FACES, 1, #FACES, #needed + 1, needed)
     for _, bank in ipairs(AudioManager.Instance.bankAddressablePaths) do needed[#needed + 1] = bank end
     engine.Prepare(needed)
+    engine.BuildAhead(things)
 end
 -- The player goes there now. What was prepared for another scene is given back.
 function prepare:finish(scene)
-    if self.scene ~= scene then engine.Prepare({}) end
+    if self.scene ~= scene then
+        engine.Prepare({})
+        engine.BuildAhead({})
+    end
     self.scene = scene
 end
 

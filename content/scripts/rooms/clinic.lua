@@ -35,7 +35,7 @@ function clinic:enter()
     self:prepare_oximeter()
     instruments:enter(self)
     self:fill_board()
-    self:hang_mirror()
+    self.hang_more = coroutine.wrap(function() self:hang_mirror() end)
     self.bring_back = tidy("Things")
     AudioManager.Instance:Play("event:/gameplay/room", nil, AudioManager.PlayMode.Single)
 end
@@ -46,7 +46,7 @@ function clinic:update(passed)
 end
 
 function clinic:leave()
-    self.mirror:take_down()
+    if self.mirror then self.mirror:take_down() end
     instruments:leave()
     self.look_away()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
@@ -63,16 +63,24 @@ function clinic:open_view()
     app.timers:after(0.4, function() view:DoFadeOut() end)
     app.timers:after(1.2, function() view.FadeColor = self.usual_fade end)
 end
+-- In the frames after the first one: the view is still dark.
 function clinic:hang_mirror()
     self.mirror = mirror.hang(engine.Vector3(-0.75, 1.05, -3))
+    coroutine.yield(true)
     local room = self.mirror:show_room("models/clinic.glb", { "wall_near", "door_frame" })
     room:Find("stool").localPosition = engine.Find("stool").position
+    coroutine.yield(true)
     self:mirror_patient()
 end
 function clinic:mirror_patient()
     people.dress(self.mirror:show_figure("models/patient.glb", self.patient:Find("b_00001_1")), self.person)
 end
-function clinic:late_update() self.mirror:late_update() end
+function clinic:late_update()
+    local hang_more = self.hang_more
+    if not hang_more then return self.mirror:late_update() end
+    self.hang_more = nil
+    if hang_more() then self.hang_more = hang_more end
+end
 
 -- The patient sits down on the stool, before the player.
 function clinic:call_patient()

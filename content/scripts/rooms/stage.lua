@@ -15,6 +15,7 @@ function stage:enter()
     self.listener = app.observer:add_listener(1006, function()
         self.ended = self.ended + 1
         engine.Find("b0001_1"):GetComponent("DanceEvent").isreturnscene = true
+        app:prepare("scenes/clinic") -- there it goes on in a moment
     end)
     self.leaver = app.observer:add_listener(3002, function() app:enter("scenes/clinic") end)
     self.dancer = engine.Find("b0001_1"):GetComponent("engine.Animator")

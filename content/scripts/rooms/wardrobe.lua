@@ -3,16 +3,19 @@ local wardrobe = {}
 
 -- Where the avatar's tables have each kind, and what there is of it.
 local KINDS = {
-    Top = { place = 8, "tops/tshirt", "tops/sweater", "tops/tank", "tops/checked" },
-    Trousers = { place = 9, "trousers/trousers", "trousers/skirt", "trousers/shorts" },
-    Shoes = { place = 10, "shoes/sneakers", "shoes/boots", "shoes/socks" },
+    Top = { place = 8, "wardrobe/tops/tshirt", "wardrobe/tops/sweater", "wardrobe/tops/tank", "wardrobe/tops/checked" },
+    Trousers = { place = 9, "wardrobe/trousers/trousers", "wardrobe/trousers/skirt", "wardrobe/trousers/shorts" },
+    Shoes = { place = 10, "wardrobe/shoes/sneakers", "wardrobe/shoes/boots", "wardrobe/shoes/socks" },
 }
-local MAKEUP = { Lipstick = "makeup/lipstick", Blush = "makeup/blush", Shadow = "makeup/eyeshadow" }
+local MAKEUP = { Lipstick = "wardrobe/makeup/lipstick", Blush = "wardrobe/makeup/blush", Shadow = "wardrobe/makeup/eyeshadow" }
 local MAKEUP_PLACES = { Lipstick = 0, Blush = 1, Shadow = 2 }
 local LOOSE = { -- worn at a place of the skeleton
-    Hair = { point = "tofa_virtual", "hair/short", "hair/bun", "hair/long", "hair/curls", "hair/cropped", "hair/ring" },
-    Glasses = { point = "glasses_virtual", "loose/glasses" },
-    Hat = { point = "hat_virtual", "loose/party_hat" },
+    Hair = {
+        point = "tofa_virtual", "wardrobe/hair/short", "wardrobe/hair/bun", "wardrobe/hair/long", "wardrobe/hair/curls",
+        "wardrobe/hair/cropped", "wardrobe/hair/ring"
+    },
+    Glasses = { point = "glasses_virtual", "wardrobe/loose/glasses" },
+    Hat = { point = "hat_virtual", "wardrobe/loose/party_hat" },
 }
 local COLOURS = { -- of top, trousers, shoes, hair, lips and lids
     { "#3f8f9c", "#3d4f7a", "#f0efe9", "#4a2e1f", "#c2304a", "#5b7fb5" },
@@ -27,7 +30,7 @@ function wardrobe:enter()
     self.avatar = engine.Find("Avatar")
     self.data = self.avatar:GetComponent("Vestiary.DressData")
     self.combiner = self.avatar:GetComponent("Vestiary.SkinnedMeshCombiner")
-    self.worn = {}
+    self.worn, self.loaded = {}, {}
     self.mirror = engine.Find("Mirror"):FindDeep("Glass"):GetComponent("Varnholt.CreateRTAndCamera")
     local panel = engine.Find("Panel")
     for name in pairs(KINDS) do self:on(panel, name, function() self:next(name) end) end
@@ -95,11 +98,17 @@ function wardrobe:next(kind)
     self:show()
 end
 
+-- What was worn once stays at hand.
+function wardrobe:load(address, class)
+    self.loaded[address] = self.loaded[address] or engine.Load(address, class)
+    return self.loaded[address]
+end
+
 function wardrobe:dress(kind)
     local list, number = KINDS[kind], self.worn[kind]
     local things = {}
     if number then
-        things[1] = engine.Load("wardrobe/" .. list[number], Vestiary.DressSlotDataAsset)
+        things[1] = self:load(list[number], Vestiary.DressSlotDataAsset)
         local order = { Top = 1, Trousers = 2, Shoes = 3 }
         things[1].overlayList[1]:SetColor(0, colour(COLOURS[self.colours][order[kind]]))
     end
@@ -109,7 +118,7 @@ end
 function wardrobe:paint(name)
     local place = MAKEUP_PLACES[name]
     if not self.worn[name] then return self.data:PutOffLip(place) end
-    self.data:PutOnLip(engine.Load("wardrobe/" .. MAKEUP[name], Vestiary.OverlayDataAsset), place)
+    self.data:PutOnLip(self:load(MAKEUP[name], Vestiary.OverlayDataAsset), place)
     self:tint()
 end
 
@@ -126,7 +135,7 @@ function wardrobe:put(name)
     if number > #list and name == "Hair" then number = 1 end
     self.worn[name] = number <= #list and number or nil
     if not self.worn[name] then return self.data:PutOff(list.point) end
-    self.data:PutOn(engine.Load("wardrobe/" .. list[number], engine.Template), list.point)
+    self.data:PutOn(self:load(list[number], engine.Template), list.point)
     if name == "Hair" then self.data:SetHairColor(colour(COLOURS[self.colours][4])) end
 end
 

@@ -1,5 +1,5 @@
 #include "engine/graphics/camera.h"
-#include "engine/scene/template.h"
+#include "engine/scene/ahead.h"
 #include "game/mechanisms/doors.h"
 #include "game/mechanisms/hinge_helper.h"
 #include "game/mechanisms/joystick.h"
@@ -290,6 +290,16 @@ TEST(Rooms, ASceneLoaderTakesThePlayerToTheNextOne) {
     EXPECT_TRUE(visit.playUntil([&] { return player && distance(player->position(), world.find("PlayerStart")->position()) < 0.1f; }, 1));
     SceneObject* cover = world.find("ScreenFader");
     EXPECT_TRUE(visit.playUntil([&] { return !cover || !cover->isActive(); }, 3)) << "it stays dark";
+
+    world.part<Playing>().isLive = true; // a person waits for all that the room needs
+    world.create("Exit", world.find("Range(Clone)")).add<SceneLoader>().LoadScene("fun");
+    bool wasReady = true;
+    ASSERT_TRUE(visit.playUntil([&] {
+        bool isThere = world.find("FunRoom(Clone)");
+        if (!isThere) wasReady = isReadyToEnter(world);
+        return isThere;
+    }, 300));
+    EXPECT_TRUE(wasReady);
 }
 
 TEST_F(Workshop, ATrolleyRunsAtItsSpeedWhateverTheFrameRate) {

@@ -1,0 +1,96 @@
+#include "engine/scene/ahead.h"
+#include "tests/support/test_world.h"
+
+using namespace engine;
+
+namespace {
+struct Guest : Component { // of a party, and tells when it arrives
+    static inline std::vector<std::string> lines;
+    std::string id;
+    Ref<SceneObject> host;
+    void onCreate() override { lines.push_back(id + " comes, host: " + (host ? host->name() : "none")); }
+    void onStart() override { lines.push_back(id + " starts"); }
+    void onFrame() override { lines.push_back(id + " plays"); }
+    void onDestroy() override { lines.push_back(id + " goes"); }
+};
+
+const char* party = R"({"name": "Party", "children": [
+    {"name": "Table", "tag": "Place", "components": [{"type": "Guest", "id": "ann"}]},
+    {"template": "party/table", "name": "Table", "components": [{"type": "Guest", "id": "bob", "host": {"ref": "../Table"}}, {"type": "Guest", "id": "cem"}],
+     "children": [{"at": "Chair", "components": [{"type": "Guest", "id": "dan"}]}, {"name": "Table", "components": [{"type": "Guest", "id": "eve"}]}]},
+    GUESTS {"name": "Door", "active": false, "components": [{"type": "Guest", "id": "fay"}]}
+]})";
+
+void putParty() {
+    std::string guests; // more than are made in one frame
+    for (int i = 0; i < 20; ++i) guests += R"({"name": "Seat", "components": [{"type": "Guest", "id": "guest )" + std::to_string(i) + R"("}]}, )";
+    content().put("party/table", Template::parse(R"({"name": "Desk", "tag": "Place", "components": [{"type": "Guest", "id": "gus"}],
+        "children": [{"name": "Chair", "components": [{"type": "Guest", "id": "hal"}]}]})", "party/table"));
+    content().put("party/party", Template::parse(replaceAll(party, "GUESTS", guests), "party/party"));
+}
+
+// All that one can tell of a party for which so many frames were left.
+std::vector<std::string> told(int frames) {
+    TestWorld world;
+    putParty();
+    Guest::lines.clear();
+    if (frames) buildAhead(world, {"party/party"});
+    world.frames(frames);
+    EXPECT_EQ(world.all<Guest>(true).size() + world.roots().size() + Guest::lines.size(), 0u) << "nobody meets it before";
+    world.create("Table").add<Guest>().id = "ida";
+    world.activeScene = "tonight";
+    SceneObject& made = content().load<Template>("party/party")->instantiate(world);
+    world.frames(1);
+    auto& lines = Guest::lines;
+    for (Guest* guest : world.all<Guest>(true)) lines.push_back(guest->id + " is in " + guest->object().path());
+    for (SceneObject* place : world.allByTag("Place")) lines.push_back("a place: " + place->path());
+    for (SceneObject* root : world.roots()) lines.push_back(root->sceneName + ": " + root->name());
+    while (SceneObject* table = world.find("Table")) {
+        lines.push_back("found: " + table->path());
+        table->setActive(false);
+    }
+    made.destroyNow();
+    world.frames(1);
+    EXPECT_EQ(world.objectCount(), 1u);
+    return std::exchange(lines, {});
+}
+}
+DESCRIBE(Guest, Component) {
+    field<&Guest::id>("id");
+    field<&Guest::host>("host");
+}
+
+TEST(Ahead, WhatIsBuiltAheadIsTheSameToAllButTheClock) {
+    auto atOnce = told(0);
+    EXPECT_GT(atOnce.size(), 30u);
+    EXPECT_EQ(told(1), atOnce); // one that is not whole yet
+    EXPECT_EQ(told(9), atOnce);
+}
+
+TEST(Ahead, WhatNobodyTakesLeavesNothingBehind) {
+    Guest::lines.clear();
+    for (int frames : {0, 1, 9}) {
+        TestWorld world;
+        putParty();
+        buildAhead(world, {"party/party", "party/table"});
+        world.frames(frames);
+        buildAhead(world, {"party/table"}); // the player goes somewhere else
+        world.frames(1);
+        EXPECT_LE(world.objectCount(), 2u);
+    } // and here the game ends
+    EXPECT_TRUE(Guest::lines.empty());
+}
+
+TEST(Ahead, WhatCannotBeBuiltAheadIsMadeWhenItIsWanted) {
+    TestWorld world;
+    content().put("party/late", Template::parse(R"({"components": [{"type": "Guest", "host": "/Host"}]})", "party/late"));
+    content().put("party/wrong", Template::parse(R"({"children": [{}, {"components": [{"type": "Ghost"}]}]})", "party/wrong"));
+    buildAhead(world, {"party/wrong", "party/gone", "party/late"});
+    world.frames(4);
+    SceneObject& host = world.create("Host"); // only now
+    EXPECT_EQ(content().load<Template>("party/late")->instantiate(world).get<Guest>()->host, &host);
+    EXPECT_THROW(content().load<Template>("party/wrong")->instantiate(world), Error);
+    world.frames(1);
+    EXPECT_EQ(world.objectCount(), 2u);
+    EXPECT_TRUE(world.lines.empty());
+}
