@@ -20,6 +20,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include <malloc.h>
 #include <sys/stat.h>
 
 using namespace engine;
@@ -161,6 +162,9 @@ static bool play(Options options) {
 }
 
 int main(int count, char** words) {
+    // Workers read a room's content, and each would keep what it has given back for itself: with one store for all of them the
+    // next one has it, and a game of some hours takes a third less memory.
+    mallopt(M_ARENA_MAX, 2);
     std::signal(SIGINT, askToEnd);
     std::signal(SIGTERM, askToEnd);
     std::setvbuf(stdout, nullptr, _IOLBF, 0); // in order with what goes wrong, also in a file

@@ -26,6 +26,7 @@ DESCRIBE(Visit, engine::Record) {
     field<&Self::pictures>("pictures");
     field<&Self::expect>("expect");
     method<&Self::Find>("Find");
+    method<&Self::Counts>("Counts");
 }
 
 Visit Visit::read(const std::filesystem::path& file) {

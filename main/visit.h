@@ -21,6 +21,8 @@ struct Visit {
     static Visit read(const std::filesystem::path& file);
     // "trolley/pen" is a pen somewhere below a trolley: of several trolleys, one that has a pen.
     static engine::SceneObject* Find(const std::string& path);
+    // What the game holds at this moment.
+    static std::map<std::string, double> Counts();
 };
 
 // Sees to it that a visit goes as its file says.

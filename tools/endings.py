@@ -2,7 +2,7 @@
 """Ends visits at frames drawn by chance: by quitting, by scripts that restart, by other rooms, and while newer content arrives.
 Each time the program has to end in order and leave nothing behind. Before a release, after a build with the preset "sanitizers":
 
-    tools/endings.py [--build build/sanitizers] [--times 3] [--seed 1] [--jobs 2] [VISIT…]
+    tools/endings.py [--build build/sanitizers] [--times 3] [--seed 1] [--jobs 2] [--window] [VISIT…]
 """
 import argparse
 import concurrent.futures
@@ -23,6 +23,8 @@ FRAME = 1 / 72
 BEGINS = 11.5  # seconds that the game's start takes
 COMPLAINTS = re.compile(r"Sanitizer|runtime error|\berror: (?!The recording names)|\bexception: ")
 HANGS = 900  # seconds of real time
+SHOWN = ["--size", "320x180", "--rate", "15"]  # drawing takes long
+QUIET = {"SDL_AUDIODRIVER": "dummy", "ASAN_OPTIONS": "detect_leaks=0"}  # drivers of displays keep some memory until the end
 
 # Scripts do both from anywhere: here after the frame, or amid the app's own update.
 DOES = {"restart": "Varnholt.LuaManager.Instance:Restart()", "room": "app:enter('{}')"}
@@ -94,14 +96,14 @@ def ending(visit, kind, chance):
     for _ in range(3):  # the devices go on with the visit, whatever they find
         does = DOES[kind].format(chance.choice(rooms))
         told.append(f"{at:.3f} {does}")
-        lua = chance.choice([NOW, SOON]).format(does)
-        visit["expect"].append({"from": at - FRAME / 2, "to": at + FRAME / 2, "that": "this can be done: " + does, "lua": lua})
+        lua = f"engine.Time.unscaledTime > {at - FRAME / 2:.4f} and " + chance.choice([NOW, SOON]).format(does)
+        visit["expect"].append({"by": at + 0.5, "that": "this can be done: " + does, "lua": lua})
         at = frame(chance, at + 2 * FRAME, at + 3)
     visit["seconds"] = at + 1
     return at, told
 
 
-def play(build, folder, name, kind, seed):
+def play(build, folder, name, kind, seed, is_shown):
     """What was wrong with it."""
     chance = random.Random(f"{name} {kind} {seed}")
     visit = json.loads((SOURCE / f"visits/{name}.json").read_text())
@@ -110,15 +112,16 @@ def play(build, folder, name, kind, seed):
     temporary = own / "tmp"
     temporary.mkdir(parents=True)
     (own / "visit.json").write_text(json.dumps(visit))
-    command = [build / "varnholt", "--no-window", "--fast", "--content", folder / "old", "--data", own / "data"]
+    command = [build / "varnholt", *(SHOWN if is_shown else ["--no-window"]), "--fast", "--content", folder / "old", "--data", own / "data"]
     runs = [["--visit", own / "visit.json", "--seconds", f"{end:.4f}"]]
     if kind == "update":
         runs.append(["--seconds", "12"])  # begins with what has come until then
+    environment = os.environ | {"TMPDIR": str(temporary)} | (QUIET if is_shown else {})
     wrong = []
     with open(own / "said.txt", "w+") as said:
         for run in runs:
             try:
-                code = subprocess.run(command + run, stdout=said, stderr=said, timeout=HANGS, env=os.environ | {"TMPDIR": str(temporary)}).returncode
+                code = subprocess.run(command + run, stdout=said, stderr=said, timeout=HANGS, env=environment).returncode
                 if code:
                     wrong.append(f"exit code {code}")
             except subprocess.TimeoutExpired:
@@ -139,6 +142,7 @@ def main():
     options.add_argument("--times", type=int, default=3, help="how often a visit is ended in each way; once while an update arrives")
     options.add_argument("--seed", type=int, default=1)
     options.add_argument("--jobs", type=int, default=2)
+    options.add_argument("--window", action="store_true", help="on the display, all drawn")
     options = options.parse_args()
     folder = pathlib.Path(tempfile.mkdtemp(prefix="endings-"))
     pack(options.build.resolve(), folder, Server())
@@ -146,7 +150,7 @@ def main():
             for kind in ("quit", "restart", "room", "update") if kind != "update" or seed == options.seed for name in options.visits]
     faults = 0
     with concurrent.futures.ThreadPoolExecutor(options.jobs) as pool:
-        for told, wrong in pool.map(lambda run: play(options.build.resolve(), folder, *run), runs):
+        for told, wrong in pool.map(lambda run: play(options.build.resolve(), folder, *run, options.window), runs):
             faults += bool(wrong)
             print("\n    ".join([("WRONG " if wrong else "well  ") + told, *wrong]), flush=True)
     print(f"{len(runs)} endings, {faults} of them wrong" + (f": see {folder}" if faults else ""))

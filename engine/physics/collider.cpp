@@ -60,7 +60,9 @@ ColliderState::ColliderState(Collider& collider) : collider(collider) {
 ColliderState::~ColliderState() = default;
 
 Collider::Collider() : state(std::make_unique<ColliderState>(*this)) {}
-Collider::~Collider() = default;
+Collider::~Collider() {
+    if (state->ignoresSome) world().part<Physics>().inside().gone.insert(state->id); // also of one that was never switched on
+}
 
 void Collider::onCreate() { state->capsule = dynamic_cast<CharacterCapsule*>(this); }
 void Collider::onEnable() { world().part<Physics>().inside().add(*state); }

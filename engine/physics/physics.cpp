@@ -128,7 +128,6 @@ void Physics::Inside::remove(ColliderState& c, bool forGood) {
         std::erase(found->second.colliders, &c);
         if (found->second.colliders.empty() && !found->second.body) placed.erase(found);
     }
-    if (c.ignoresSome) gone.insert(c.id);
 }
 
 void Physics::Inside::attach(ColliderState& c) {

@@ -84,17 +84,12 @@ void UncomporessResource::CompareVersion() {
     initState = Varnholt::Framework::InitState::Inited;
 }
 
-// The last sessions' logs stay: until a first update has come this happens at every start, and whoever asks for help has
-// started the game again.
+// Sessions' logs stay: until a first update has come this happens at every start, and whoever asks for help has started the
+// game again.
 void UncomporessResource::ClearPersistentDataPath() {
-    constexpr size_t keptLogs = 10; // the running session's among them
-    std::vector<fs::path> logs;
     std::error_code none;
-    for (auto& file : files::list(world().dataFolder, ".txt", false)) {
-        if (file.filename().string().starts_with("log_")) logs.push_back(file); // in the order of their times
-        else fs::remove(file, none);
-    }
-    for (size_t i = 0; i + keptLogs < logs.size(); ++i) fs::remove(logs[i], none);
+    for (auto& file : files::list(world().dataFolder, ".txt", false))
+        if (!file.filename().string().starts_with("log_")) fs::remove(file, none);
 }
 
 // --- the first package

@@ -86,10 +86,21 @@ void Logger::SendToHttpSvr(std::string text) {
 static std::atomic<LoggerHelper*> living;
 LoggerHelper* LoggerHelper::reachable() { return living; }
 
+// Whoever asks for help has often started the game again meanwhile.
+static void forgetOldSessions(const std::filesystem::path& folder) {
+    constexpr size_t kept = 10; // the running one among them
+    std::vector<std::filesystem::path> logs;
+    for (auto& file : files::list(folder, ".txt", false))
+        if (file.filename().string().starts_with("log_")) logs.push_back(file); // in the order of their times
+    std::error_code none;
+    for (size_t i = 0; i + kept <= logs.size(); ++i) std::filesystem::remove(logs[i], none);
+}
+
 void LoggerHelper::Init() {
     living = this;
     backList.reserve(100);
     frontList.reserve(100);
+    guarded("clearing up old logs", [&] { forgetOldSessions(world().dataFolder); });
     logFileName = (world().dataFolder / ("log_" + timeText(unixTime(), "yyyyMMdd_HHmmss") + ".txt")).string();
     tap = theLog().tap([this, repeats = std::make_shared<Repeats>()](const LogLine& line) {
         for (LogLine& shown : repeats->pass(line)) LogHandler(shown.text, shown.trace, int(shown.level));

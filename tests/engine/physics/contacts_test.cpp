@@ -1,3 +1,4 @@
+#include "engine/physics/inside.h"
 #include "tests/engine/physics/scenes.h"
 
 using namespace engine;
@@ -147,6 +148,18 @@ TEST(Contacts, TriggersSeeAllAndReportLeaving) {
     hand.setPosition({0, 3, 0});
     world.frames(1);
     EXPECT_EQ(ear.taken(), Lines{"leaves Hand"});
+}
+
+TEST(Contacts, IgnoredPairsAreForgottenWithTheirColliders) {
+    PhysicsWorld world;
+    for (bool isActive : {true, false}) { // a pot's shards wait for the blow that may never come
+        SceneObject& pot = world.at({0, 1, 0}, "Pot");
+        pot.setActive(isActive);
+        pot.add<SphereCollider>().ignore(pot.add<BoxCollider>());
+        pot.destroy();
+        world.run(0.1);
+        EXPECT_TRUE(world.physics.inside().ignored.empty());
+    }
 }
 
 TEST(Contacts, IgnoredPairsStayIgnoredWhateverIsSwitched) {

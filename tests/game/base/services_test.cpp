@@ -108,6 +108,18 @@ TEST(SessionLog, CollectedErrorsAreReportedTogetherOnce) {
     EXPECT_EQ(bodies, std::vector<std::string>{"first | \nsecond | \n"});
 }
 
+TEST(SessionLog, TheLastSessionsKeepTheirs) {
+    TestWorld world;
+    auto ofDay = [&](int day) { return world.dataFolder / format("log_202001{0}_080000.txt", day); };
+    for (int day = 10; day < 25; ++day) files::write(ofDay(day), std::string_view("what went wrong"));
+    files::write(world.dataFolder / "notes.txt", std::string_view("the player's"));
+    LoggerHelper::Instance();
+    logWarning("a new session");
+    EXPECT_FALSE(std::filesystem::exists(ofDay(15)));
+    EXPECT_TRUE(std::filesystem::exists(ofDay(16)));
+    EXPECT_EQ(files::list(world.dataFolder, ".txt", false).size(), 11u);
+}
+
 TEST(SessionLog, OnlyTheNewestErrorsWaitForAnAddress) {
     TestWorld world;
     LoggerHelper::Instance();

@@ -1,0 +1,236 @@
+#!/usr/bin/env python3
+"""Plays visits one after another, round after round, in one game that goes on for hours, and tells what it holds after each
+round: nothing may grow. Before a release:
+
+    tools/days.py [--build build/release] [--hours 12] [--rate 72] [--drawn] [--brief 4] [--phone] [VISIT…]
+
+Each round ends in the same small room. "as expected" counts what the visits want to have come true; things that a player
+keeps are others in later rounds, so a few may not.
+"""
+import argparse
+import json
+import os
+import pathlib
+import shutil
+import subprocess
+import tempfile
+import time
+
+SOURCE = pathlib.Path(__file__).resolve().parent.parent
+STARTED = 11.5  # seconds that the game's start takes
+ENTERS = 0.5  # seconds for the devices to come where they are when a room is entered
+RESTS = 15  # seconds in the last room before all is counted
+LAST = "scenes/letter"
+
+# A part of the game's scripts that looks on.
+SCRIPT = """
+local days = { visit = {}, frames = {} }
+for i = 1, 1000 do days.frames[i] = 0 end -- how many took so many tenths of a millisecond
+
+local function the(path, class)
+    local thing = Visit.Find(path) or error("there is no " .. path, 0)
+    return class and (thing:GetComponentInChildren(class) or error(path .. " has no " .. tostring(class), 0)) or thing
+end
+local function held(path) return the(path, Hestan.Grabbable).BeingHeld end
+local visits = {}
+%s
+
+local pause, settings = require("gameplay.pause"), require("gameplay.settings")
+local usual = {}
+for _, field in ipairs({ "sound", "music", "silence", "comfort", "picture", "teleport" }) do usual[field] = settings[field] end
+-- A visit may end before the pause menu, with other settings, and with coins that the next one's player has not earned.
+function days:tidy()
+    pause:dispose()
+    DataManager.GetMainPlayerInfoAsync(function(player)
+        player.Coin, player.Reputation = 0, 0
+        DataManager.SaveMainPlayerInfoAsync(player)
+    end)
+    for field, value in pairs(usual) do
+        if settings[field] ~= value then
+            settings[field] = value
+            settings:changed(field, value)
+        end
+    end
+    return true
+end
+function days:play(name, scene)
+    self.visit, self.began, self.next, self.name = visits[name], engine.Time.realTime, 1, name
+    app:prepare(scene)
+    app.timers:after(0, function() app:enter(scene) end)
+    return true
+end
+function days:late_update()
+    local now = os.clock()
+    if self.last then
+        local frame = math.min(math.max(math.ceil((now - self.last) * 10000), 1), #self.frames)
+        self.frames[frame] = self.frames[frame] + 1
+    end
+    self.last = now
+    local wanted = self.visit[self.next]
+    if not wanted then return end
+    local done, holds = pcall(wanted.holds)
+    if done and holds then
+        self.met = self.met + 1
+    elseif engine.Time.realTime - self.began < wanted.by then
+        return
+    else
+        self.missed[#self.missed + 1] = self.name .. ": " .. wanted.that .. (done and "" or " (" .. tostring(holds) .. ")")
+    end
+    self.next = self.next + 1
+end
+function days:frame(part) -- so many of the frames were no longer, in ms
+    local all, sum = 0, 0
+    for _, count in ipairs(self.frames) do all = all + count end
+    for i, count in ipairs(self.frames) do
+        sum = sum + count
+        if sum >= all * part then return i / 10 end
+    end
+end
+function days:count(round)
+    collectgarbage()
+    collectgarbage()
+    local found = {}
+    local function add(name, count) found[#found + 1] = '"' .. name .. '": ' .. count end
+    add("round", round)
+    add("as expected", self.met)
+    add("median ms", self:frame(0.5))
+    add("99 %% ms", self:frame(0.99))
+    add("Lua KB", collectgarbage("count"))
+    for name, count in pairs(Visit.Counts()) do add(name, count) end
+    for _, missed in ipairs(self.missed) do print("DAYS missed " .. missed) end
+    print("DAYS {" .. table.concat(found, ", ") .. "}")
+    self:begin()
+    return true
+end
+function days:begin()
+    self.met, self.missed = 0, {}
+    for i = 1, #self.frames do self.frames[i] = 0 end
+    return true
+end
+days:begin()
+app.parts[#app.parts + 1] = days
+return days
+"""
+
+
+def begins(visit):
+    """So much of it is skipped: the game's start, until its notice is read or has gone by itself."""
+    return 9.5 if any("primaryButton" in mark.get("rightController", {}) for mark in visit["marks"] if mark["at"] < 9) else 11.1
+
+
+def script(visits):
+    """What they expect, as functions."""
+    told = []
+    for name, visit in visits.items():
+        wants = [e for e in visit["expect"] if "by" in e]
+        lines = [f"{{ by = {e['by'] - begins(visit) + 0.2:.4g}, that = {json.dumps(e['that'])}, holds = function() return {e['lua']} end }}," for e in wants]
+        told.append(f"visits.{name} = {{\n" + "\n".join(lines) + "\n}")
+    return SCRIPT % "\n".join(told)
+
+
+def pack(build, folder, visits):
+    content = folder / "source"
+    shutil.copytree(SOURCE / "content", content)
+    (content / "scripts/gameplay/days.lua").write_text(script(visits))
+    subprocess.run([build / "varnholt-pack", content, folder / "content"], check=True, stdout=subprocess.DEVNULL)
+
+
+def together(visits, hours):
+    """One long visit with all of them, as often as they fit in, and how many rounds that are."""
+    marks, expect, now, rounds = [], [], STARTED, 0
+    first = next(iter(visits.values()))
+    whole = {"scene": first["scene"], "about": "days", "marks": marks, "expect": expect}
+    if "phone" in first:
+        whole["phone"] = first["phone"]
+
+    def does(at, lua):  # in the first frame from then on
+        once = len(expect)
+        expect.append({"from": at, "to": at + 0.1, "that": lua, "lua": f"(function() if Did == {once} then return true end Did = {once} return {lua} end)()"})
+
+    marks += [mark for mark in first["marks"] if mark["at"] < STARTED - 1]
+    does(now, "require('gameplay.days'):begin()")
+    while now < hours * 3600:
+        for name, visit in visits.items():
+            marks.append({"at": now, "headset": None, "leftController": None, "rightController": None, "gamepad": None, "keys": [], "touches": {}})
+            does(now, "require('gameplay.days'):tidy()")
+            for buttons in (["Right"], []):  # who has taken the headset off goes on at the desk with a click
+                marks.append({"at": now, "mouse": {"buttons": buttons}})
+                now += 0.1
+            does(now + ENTERS, f"require('gameplay.days'):play('{name}', '{visit['scene']}')")
+            start = begins(visit)
+            for mark in visit["marks"]:
+                at = mark["at"]
+                marks.append(mark | {"at": now + ENTERS * min(at / start, 1) + max(at - start, 0)})
+            now += ENTERS + visit["seconds"] - start + 0.3
+        does(now, f"app:enter('{LAST}') == nil")
+        now += RESTS
+        does(now - 1, "Visit.Counts() ~= nil")  # takes a moment, in which others give back what the rooms have left
+        rounds += 1
+        does(now, f"require('gameplay.days'):count({rounds})")
+        now += 0.1
+    whole["seconds"] = now + 0.1
+    return whole, rounds
+
+
+def held(process):
+    """What the system says of it."""
+    status = dict(line.split(":", 1) for line in open(f"/proc/{process}/status"))
+    if "VmRSS" not in status:  # it has just ended
+        return {}
+    return {"resident MB": int(status["VmRSS"].split()[0]) / 1024, "threads": int(status["Threads"]), "handles": len(os.listdir(f"/proc/{process}/fd"))}
+
+
+def watch(game, data):
+    """Tells of each round as it ends."""
+    log, rows = None, []
+    while True:
+        over = game.poll() is not None
+        if not log:
+            log = next((open(path) for path in data.glob("log_*.txt")), None)
+        for line in log or []:
+            if line.startswith("DAYS missed"):
+                print("   ", line[5:].strip())
+            elif line.startswith("DAYS {"):
+                row = json.loads(line[5:]) | {"log KB": os.fstat(log.fileno()).st_size / 1024} | ({} if over else held(game.pid))
+                if not rows:
+                    print("\t".join(row))
+                rows.append(row)
+                print("\t".join(f"{row.get(name, 0):.6g}" for name in rows[0]), flush=True)
+        if over:
+            return rows
+        time.sleep(0.2)
+
+
+def main():
+    options = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
+    options.add_argument("visits", nargs="*")
+    options.add_argument("--build", type=pathlib.Path, default=SOURCE / "build/release")
+    options.add_argument("--hours", type=float, default=12, help="of game time")
+    options.add_argument("--rate", type=int, default=72)
+    options.add_argument("--drawn", action="store_true", help="in a small window: wants a display")
+    options.add_argument("--brief", type=float, default=1000, help="so many seconds of each visit at most: drawing takes its time")
+    options.add_argument("--phone", action="store_true", help="the visits of phones, which are else left out")
+    options = options.parse_args()
+    visits = {path.stem: json.loads(path.read_text()) for path in sorted((SOURCE / "visits").glob("*.json"))}
+    visits = {name: visit for name, visit in visits.items() if (name in options.visits if options.visits else ("phone" in visit) == options.phone)}
+    for visit in visits.values():
+        visit["seconds"] = min(visit["seconds"], begins(visit) + options.brief)
+        for kind, moment in ("marks", "at"), ("expect", "by"):
+            visit[kind] = [each for each in visit[kind] if each.get(moment, 0) <= visit["seconds"]]
+    folder = pathlib.Path(tempfile.mkdtemp(prefix="days-"))
+    pack(options.build, folder, visits)
+    whole, rounds = together(visits, options.hours)
+    (folder / "days.json").write_text(json.dumps(whole))
+    print(f"{len(visits)} visits, {rounds} rounds, {whole['seconds'] / 3600:.1f} hours: {folder}", flush=True)
+    command = [options.build / "varnholt", "--fast", "--rate", str(options.rate), "--content", folder / "content", "--data", folder / "data",
+               "--visit", folder / "days.json", "--seconds", str(whole["seconds"])]
+    command += ["--size", "320x180"] if options.drawn else ["--no-window"]
+    with open(folder / "said.txt", "w") as said:
+        game = subprocess.Popen(command, stdout=said, stderr=said)
+        rows = watch(game, folder / "data")
+    if game.returncode or len(rows) < rounds:
+        raise SystemExit(f"exit code {game.returncode}: see {folder}")
+    shutil.rmtree(folder)
+
+
+main()
