@@ -7,7 +7,7 @@ using namespace engine;
 
 namespace {
 struct Visits : testing::TestWithParam<std::string> {
-    std::filesystem::path folder = files::temporaryFolder("visit");
+    std::filesystem::path folder = files::temporaryFolder("visit"), root = folder / "root";
     ~Visits() override { std::filesystem::remove_all(folder); }
     int run(const std::string& command) {
         int status = std::system((command + " > " + (folder / "said").string() + " 2>&1").c_str());
@@ -15,11 +15,12 @@ struct Visits : testing::TestWithParam<std::string> {
     }
     std::string said() const { return files::readText(folder / "said"); }
     int play(const std::filesystem::path& visit) {
-        return run(BUILD_FOLDER "/varnholt --no-window --fast --content " + (folder / "root").string() + " --data " +
+        return run(BUILD_FOLDER "/varnholt --no-window --fast --content " + root.string() + " --data " +
                    (folder / "data").string() + " --visit " + visit.string());
     }
     void SetUp() override {
-        ASSERT_EQ(run(BUILD_FOLDER "/varnholt-pack " SOURCE_FOLDER "/content " + (folder / "root").string()), 0) << said();
+        if (const char* packed = std::getenv("PACKED")) root = packed; // by ctest, for all who play visits
+        else ASSERT_EQ(run(BUILD_FOLDER "/varnholt-pack " SOURCE_FOLDER "/content " + root.string()), 0) << said();
     }
 };
 

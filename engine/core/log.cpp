@@ -61,16 +61,19 @@ static bool passes(LogLevel level, LogLevel filter) {
     return rank(level) <= rank(filter);
 }
 
+// The main thread may change one while others write.
+template <class T> static T now(T& setting) { return std::atomic_ref(setting); }
+
 void Log::write(LogLevel level, std::string text, std::string trace) {
-    if (enabled) write({level, std::move(text), std::move(trace)});
+    if (now(enabled)) write({level, std::move(text), std::move(trace)});
 }
 void Log::write(LogLine line) {
-    if (passes(line.level, filter)) {
+    if (passes(line.level, now(filter))) {
         auto target = handler();
         static std::recursive_mutex oneAtATime; // a handler may pass the line on to the former one
         std::lock_guard lock(oneAtATime);
         for (LogLine& shown : state().repeats.pass(line)) {
-            if (!traces[int(shown.level)]) shown.trace.clear();
+            if (!now(traces[int(shown.level)])) shown.trace.clear();
             if (target) target->write(shown);
         }
     }

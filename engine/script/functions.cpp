@@ -128,7 +128,8 @@ DESCRIBE(engine::Functions, engine::Record) {
     method<&Self::Create>("Create").defaults(nullptr);
     method<&Self::Instantiate>("Instantiate").defaults(nullptr);
     method<&Self::EnterScene>("EnterScene");
-    method<&Self::Load>("Load").defaults(Value(classOf<Asset>()));
+    // `classOf` would wait here for a thread that asks for the same class first, and that one for this description.
+    method<&Self::Load>("Load").defaults(Value(Class::require(typeid(Asset))));
     method<&Self::Destroy>("Destroy").defaults(0.0f);
     method<&Self::Prepare>("Prepare");
     method<&Self::BuildAhead>("BuildAhead");

@@ -6,6 +6,8 @@
 #include "engine/reflect/names.h"
 #include "game/base/logger.h"
 
+#include <atomic>
+
 using namespace engine;
 
 namespace Varnholt::Framework {
@@ -27,10 +29,11 @@ void GraphSetting::Startup() {
     HOTFIX(void, Startup);
     initState = InitState::Inited;
     Log& log = theLog();
-    log.enabled = !_closeLog;
-    if (!_closeLog) log.filter = LogLevel::Error;
-    log.traces[int(LogLevel::Info)] = log.traces[int(LogLevel::Warning)] = false;
-    log.traces[int(LogLevel::Error)] = log.traces[int(LogLevel::Exception)] = !_closeLog;
+    auto set = [](auto& setting, auto to) { std::atomic_ref{setting}.store(to); }; // other threads write into the log meanwhile
+    set(log.enabled, !_closeLog);
+    if (!_closeLog) set(log.filter, LogLevel::Error);
+    for (LogLevel level : {LogLevel::Info, LogLevel::Warning}) set(log.traces[int(level)], false);
+    for (LogLevel level : {LogLevel::Error, LogLevel::Exception}) set(log.traces[int(level)], !_closeLog);
     Quality::current().debugPanel = false;
     world().part<Platform>().screenMaySleep = false;
     ApplyResolutionScale(0.7f);

@@ -9,8 +9,9 @@
 // A visit as ./play shows it, packed and with its recorded player, for what its own file cannot say well.
 struct PlayedVisit {
     explicit PlayedVisit(const std::string& name) {
-        std::filesystem::path root = world.dataFolder / "content";
-        if (std::system((BUILD_FOLDER "/varnholt-pack " SOURCE_FOLDER "/content " + root.string() + " > /dev/null").c_str()) != 0)
+        const char* packed = std::getenv("PACKED"); // by ctest, for all who play visits
+        std::filesystem::path root = packed ? packed : world.dataFolder / "content";
+        if (!packed && std::system((BUILD_FOLDER "/varnholt-pack " SOURCE_FOLDER "/content " + root.string() + " > /dev/null").c_str()) != 0)
             throw engine::Error("the content was not packed");
         world.packagedFolder = root;
         engine::deployment().load(root / "deployment.json");

@@ -267,7 +267,8 @@ TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     writeSmallGame();
     httplib::Server server;
     server.set_keep_alive_timeout(1);
-    int port = server.bind_to_any_port("127.0.0.1"), asked = 0;
+    int port = server.bind_to_any_port("127.0.0.1");
+    std::atomic<int> asked = 0;
     server.Get("/cdn/(.*)", [&](auto& request, auto& response) {
         auto text = files::tryReadText(root / "ab" / std::string(request.matches[1]));
         asked += std::string(request.matches[1]).ends_with(".bundle");

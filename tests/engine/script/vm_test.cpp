@@ -283,6 +283,9 @@ TEST_F(ScriptTest, ModulesComeFromTheLoaderWhichMayRenameThem) {
 
 // Whatever an endless loop catches, and wherever it runs; the machine serves on.
 TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the thread sanitizer keeps signals back until the next call of the system, and an endless loop makes none";
+#endif
     vm.longestCall = 0.3f;
     for (const char* loop : {
              "while true do end",

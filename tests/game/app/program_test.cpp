@@ -66,6 +66,9 @@ TEST_F(ProgramTest, PlaysTheContentThatItWasInstalledIn) {
 
 // The first Ctrl+C lets the game put its things in order; the second one is for a game that hangs.
 TEST_F(ProgramTest, EndsAtOnceWhenAskedTwice) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the thread sanitizer keeps signals back until the next call of the system, and an endless loop makes none";
+#endif
     auto source = folder / "source";
     auto write = [&](const char* name, std::string_view text) { files::write(source / name, text); };
     write("deployment.json", R"({"scriptKey": "0123456789abcdef0123456789abcdef"})");
