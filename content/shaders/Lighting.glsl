@@ -105,7 +105,8 @@ vec3 shine(Surface s) {
         float peak = a2 / (d * d * max(0.1, lh * lh) * (a * 4.0 + 2.0));
         glossy += facing * (min(peak, 60.0) * toward) * strength;
     }
-    // Glass is clear, but what it mirrors is not.
+    // Glass is clear, but what it mirrors is not. Skin shines by itself already below a rash.
+    glossy *= mix(1.0, s.alpha, s.skin);
     float covered = clamp(s.alpha + dot(glossy, vec3(0.3333)) * (1.0 - s.alpha), 0.0, 1.0);
     vec3 seen = light * s.alpha + glossy;
     float fog = _FogRange.z * clamp((distance(worldPosition, _CameraPosition.xyz) - _FogRange.x) * _FogRange.y, 0.0, 1.0);

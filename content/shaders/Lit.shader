@@ -16,7 +16,7 @@
 @property _BumpMapUv float 0
 @property _OcclusionMapUv float 0
 @property _EmissionMapUv float 0
-@property _Skin float 0             // 1: living skin
+@property _Skin float 0             // 1: living skin, or what lies thinly on it
 @property _HairColor color 0.29 0.18 0.12 1 // of its brows: where its picture's alpha is below 1
 @property _Cutoff float 0.5
 @property _AlphaClip float 0        // 1: holes where alpha is below the cutoff
@@ -37,7 +37,7 @@ void main() {
 #ifdef HAS_BaseMap
     vec4 picture = texture(_BaseMap, mix(at, uv1, _BaseMapUv), _BaseMap_Bias);
     color *= picture;
-    color.rgb = mix(color.rgb, _HairColor.rgb, clamp((1.0 - picture.a) * 2.5, 0.0, 1.0) * _Skin);
+    color.rgb = mix(color.rgb, _HairColor.rgb, clamp((1.0 - picture.a) * 2.5, 0.0, 1.0) * _Skin * (1.0 - _Surface));
 #endif
     if (_AlphaClip > 0.5) {
         if (color.a < _Cutoff) discard;

@@ -777,7 +777,8 @@ def main():
     beard = talks.cut(chin(talks))
     px, py, pz = beard.points.T
     beard.uv = np.stack([0.5 + np.arctan2(px, pz) / 6 + (py - 1.53) * 2, 0.05 + chin(beard) * 18 + 0.14 * ramp(0.030 - abs(px), 0, 0.006) * (py > 1.5365)], 1)
-    out.worn("beard", beard.grown((0.0018 + 0.0045 * ramp(chin(beard), 0, 0.024) ** 0.7)[:, None]))
+    full = 1 - 0.75 * ramp(abs(px), 0.026, 0.048)  # along the jaw it lies close, or one would see through below it
+    out.worn("beard", beard.grown((full * (0.0018 + 0.0045 * ramp(chin(beard), 0, 0.024) ** 0.7))[:, None]))
 
     def beside(height, ahead):
         """How far the skin reaches to the side there."""

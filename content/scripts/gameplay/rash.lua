@@ -2,7 +2,8 @@
 local rash = {}
 
 local RED = engine.Color(0.72, 0.1, 0.08, 1)
-local BLUSH = engine.Color(0.8, 0.2, 0.15, 0.3)
+local BLUSH = engine.Color(0.8, 0.2, 0.15, 1) -- on the lightest skin
+local RIM = {{0.42, 0.06}, {0.4, 0.13}, {0.37, 0.2}, {0.34, 0.26}, {0.3, 0.3}} -- of its width, and how much the skin blushes there
 local GONE = engine.Color(0.72, 0.1, 0.08, 0)
 local MIDDLE = engine.Vector2(0.5, 0.5)
 local SPOTS = 36
@@ -61,7 +62,8 @@ end
 function rash.on(figure, place, radius)
     local self = setmetatable({}, {__index = rash})
     local body = figure:FindDeep("body")
-    local patch = engine.Create("Rash", body)
+    local patch, skin = engine.Create("Rash", body), body:GetComponent("engine.Renderer"):GetSharedMaterial().color
+    self.blush = engine.Color(BLUSH.r * skin.r, BLUSH.g * skin.g, BLUSH.b * skin.b, 1)
     patch.localPosition, patch.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
     local mesh, map
     mesh, map, self.uvs = cut(body:GetComponent("engine.SkinnedMeshRenderer").sharedMesh, place, radius)
@@ -71,6 +73,7 @@ function rash.on(figure, place, radius)
     local material = engine.Material.Of("Lit")
     material:SetFloat("_Surface", 1)
     material:SetFloat("_Smoothness", 0.45)
+    material:SetFloat("_Skin", 1)
     renderer:SetSharedMaterial(material)
 
     self.picture = patch:AddComponent("engine.Paintable")
@@ -86,7 +89,10 @@ end
 
 function rash:break_out()
     self.picture:Paint(MIDDLE, 1, GONE) -- what was left of the last time
-    self.picture:Paint(MIDDLE, 0.42, BLUSH)
+    for _, ring in ipairs(RIM) do
+        self.blush.a = ring[2]
+        self.picture:Paint(MIDDLE, ring[1], self.blush)
+    end
     for i = 1, SPOTS do -- as seeds lie in a sunflower
         local away, turn = 0.36 * math.sqrt(i / SPOTS), i * 2.4
         self.picture:Paint(engine.Vector2(0.5 + away * math.cos(turn), 0.5 + away * math.sin(turn)), 0.018 + 0.012 * (i * 7 % 5) / 5, RED)

@@ -3,8 +3,9 @@ local pen = {}
 
 local LIMB = 27                                  -- the layer of the patient's parts
 local INK = engine.Color(0.05, 0.08, 0.3, 1)
-local LINE = 0.0035                              -- half its width, in parts of the skin's picture
-local JUMP = 0.03                                -- between two points of one line, the same
+local LINE = 0.0025                              -- metres: half its width
+local SIDES = {engine.Vector3(0.01, 0, 0), engine.Vector3(0, 0.01, 0), engine.Vector3(0, 0, 0.01)} -- metres
+local JUMP = 0.03                                -- between two points of one line, in parts of the skin's picture
 local BREAKS = 0.1                               -- seconds off the skin that end a line
 local COVERS = 0.01                              -- metres beside a place where cloth still lies over it
 local TICKLES = 0.3                              -- seconds
@@ -51,6 +52,17 @@ function pen:write(touched)
     end
 end
 
+-- How much of its picture a metre of the surface has there: less on an arm than on a face.
+local function density(mesh, limb, there, place)
+    local uv, way = 0, 0.001
+    for _, side in ipairs(SIDES) do
+        local beside = mesh:NearestPlace(limb, there + side)
+        local jump = (beside.uv - place.uv).length
+        if jump < JUMP then uv, way = uv + jump, way + (beside.point - place.point).length end
+    end
+    return uv / way
+end
+
 -- On the skin, or on the cloth where that covers it.
 function pen:scribble(limb)
     local there = limb:InverseTransformPoint(self.tip.position)
@@ -58,8 +70,9 @@ function pen:scribble(limb)
     local way = cloth.point - place.point
     if cloth.triangle >= 0 and (way - place.normal * engine.Vector3.Dot(way, place.normal)).length < COVERS then place, surface = cloth, self.cloth end
     local goes_on = self.last and self.written == surface and (place.uv - self.last).length < JUMP
+    if not goes_on then self.line = LINE * density(surface.mesh, limb, there, place) end
     surface.is_inked = true
-    surface.ink:PaintLine(goes_on and self.last or place.uv, place.uv, LINE, INK)
+    surface.ink:PaintLine(goes_on and self.last or place.uv, place.uv, self.line, INK)
     if not self.last then AudioManager.Instance:Play(SCRIBBLE, self.tip) end
     self.last, self.written, self.off, self.scribbled = place.uv, surface, 0, self.scribbled + 1
     self.room:feel("smile", TICKLES)
