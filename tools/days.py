@@ -213,7 +213,9 @@ def main():
     options = options.parse_args()
     visits = {path.stem: json.loads(path.read_text()) for path in sorted((SOURCE / "visits").glob("*.json"))}
     visits = {name: visit for name, visit in visits.items() if (name in options.visits if options.visits else ("phone" in visit) == options.phone)}
-    for visit in visits.values():
+    for name, visit in visits.items():
+        if name == "ads":
+            continue  # time stands still until its ad is closed
         visit["seconds"] = min(visit["seconds"], begins(visit) + options.brief)
         for kind, moment in ("marks", "at"), ("expect", "by"):
             visit[kind] = [each for each in visit[kind] if each.get(moment, 0) <= visit["seconds"]]
