@@ -67,6 +67,7 @@ end
 -- Says whether it has gone on.
 function company:update(passed)
     if not self.body.isInitialised then return false end -- he has come in this very frame
+    self.ways:look_around(self.figure.position)
     self:keep_balance(passed)
     if self.seat and self:is_busy_with_seat(passed) then return false end
     local hand = self:lead()

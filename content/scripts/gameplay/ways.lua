@@ -7,6 +7,7 @@ local LOW, HIGH = 0.4, 1.1        -- metres above the floor, between which he do
 local SQUEEZE = 0.3               -- metres that he gets near to a thing at either end of his way, as he sits down there
 local THROUGH = 20                -- a square with furniture is as bad as 10 without: who stands in it gets out
 local MOST = 1500                 -- squares to look at for one way
+local AROUND, A_FRAME = 28, 8     -- so many squares are looked at ahead, to each side and in a frame
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all but the player's own
 local STEPS = { { 1, 0, 2 }, { -1, 0, 2 }, { 0, 1, 2 }, { 0, -1, 2 }, { 1, 1, 3 }, { 1, -1, 3 }, { -1, 1, 3 }, { -1, -1, 3 } }
 
@@ -24,6 +25,15 @@ function ways:is_free(x, z)
         end
     end
     return self.squares[key]
+end
+
+-- Called in each frame: who wants to go somewhere later has not to look at the whole room at once.
+function ways:look_around(place)
+    if not self.middle then self.middle, self.looked = { square(place) }, 0 end
+    for i = self.looked, math.min(self.looked + A_FRAME, AROUND * AROUND) - 1 do
+        self:is_free(self.middle[1] + i % AROUND - AROUND // 2, self.middle[2] + i // AROUND - AROUND // 2)
+        self.looked = i + 1
+    end
 end
 
 -- Whether nothing stands between two places. Either may itself be close to something.
