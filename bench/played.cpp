@@ -3,6 +3,7 @@
 #include "engine/content/content.h"
 #include "engine/core/files.h"
 #include "engine/core/log.h"
+#include "engine/core/memory.h"
 #include "engine/core/settings.h"
 #include "game/app/boot_loader.h"
 #include "game/ranks.h"
@@ -26,6 +27,7 @@ double spent() { // ms, by this thread
 }
 
 std::vector<float> play(const std::filesystem::path& file, const std::filesystem::path& root) {
+    keepMemory();
     Visit visit = Visit::read(file);
     theLog().filter = LogLevel::Error;
     World world;

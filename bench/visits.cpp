@@ -1,5 +1,6 @@
 #include "bench/played.h"
 #include "engine/core/files.h"
+#include "engine/core/text.h"
 
 #include <benchmark/benchmark.h>
 
@@ -28,6 +29,10 @@ static void visits(benchmark::State& state, const std::string& name) {
     state.counters["longest ms"] = *longest;
     state.counters["at s"] = double(longest - rest.begin() + ptrdiff_t(first) + 1) * visitFrame;
     state.counters["late"] = double(std::ranges::count_if(rest, [](float ms) { return ms > late; }));
+    std::string when;
+    for (size_t i = 0; i < rest.size(); ++i)
+        if (rest[i] > late) when += format("{0:F2} s: {1:F1} ms  ", double(i + first + 1) * visitFrame, rest[i]);
+    state.SetLabel(when);
     std::ranges::nth_element(rest, rest.begin() + ptrdiff_t(rest.size() / 2));
     state.counters["median ms"] = rest[rest.size() / 2];
 }

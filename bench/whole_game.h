@@ -2,6 +2,7 @@
 
 #include "engine/content/content.h"
 #include "engine/core/files.h"
+#include "engine/core/memory.h"
 #include "engine/core/settings.h"
 #include "engine/scene/ahead.h"
 #include "engine/scene/wanted_scene.h"
@@ -35,6 +36,7 @@ struct PackedContent {
 struct Game {
     explicit Game(const std::string& scene) {
         static PackedContent packed;
+        keepMemory();
         content().clear();
         content().addFolder(packed.root);
         deployment().load(packed.root / "deployment.json");

@@ -2,9 +2,11 @@
 #include "main/visit.h"
 
 #include "engine/audio/audio.h"
-#include "engine/content/content.h"
+#include "engine/content/prepare.h"
 #include "engine/core/log.h"
+#include "engine/core/memory.h"
 #include "engine/core/settings.h"
+#include "engine/core/thread.h"
 #include "engine/headset/headset.h"
 #include "engine/input/sdl_devices.h"
 #include "engine/platform/ads.h"
@@ -20,7 +22,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include <malloc.h>
 #include <sys/stat.h>
 
 using namespace engine;
@@ -162,9 +163,13 @@ static bool play(Options options) {
 }
 
 int main(int count, char** words) {
-    // Workers read a room's content, and each would keep what it has given back for itself: with one store for all of them the
-    // next one has it, and a game of some hours takes a third less memory.
-    mallopt(M_ARENA_MAX, 2);
+    keepMemory();
+    struct End {
+        ~End() {
+            forgetPrepared();
+            endPool();
+        }
+    } end;
     std::signal(SIGINT, askToEnd);
     std::signal(SIGTERM, askToEnd);
     std::setvbuf(stdout, nullptr, _IOLBF, 0); // in order with what goes wrong, also in a file

@@ -65,6 +65,12 @@ struct Round {
         std::lock_guard lock(mutex);
         return files[file.name] = std::make_shared<Prepared>(file);
     }
+    void giveUp() { // the pool passes over what it has not begun
+        isOver = true;
+        std::lock_guard lock(mutex);
+        for (auto& [name, file] : files)
+            if (!file->isTaken.exchange(true)) file->finish();
+    }
     std::atomic<bool> isOver{false};
     std::map<std::string, Keep<Asset>> shared; // those that the game knows by now
     std::map<std::string, std::weak_ptr<const Bundle>> bundles; // by hash: those that are open
@@ -140,7 +146,7 @@ std::shared_ptr<Json> takePreparedJson(const std::string& name) {
 void forgetPrepared() {
     auto round = std::exchange(present(), nullptr);
     if (!round) return;
-    round->isOver = true;
+    round->giveUp();
     auto known = std::move(round->shared);    // ends here, as all that the game knows
     runInPool([round = std::move(round)] {}); // giving back much memory takes a while
 }

@@ -146,9 +146,11 @@ public:
                 run(stop);
             });
     }
-    ~Pool() {
+    ~Pool() { end(); }
+    void end() {
         for (auto& thread : threads) thread.request_stop();
         changed.notify_all();
+        threads.clear();
     }
     void post(std::function<void()> job) {
         {
@@ -213,6 +215,7 @@ Pool& pool() {
 }
 
 void runInPool(std::function<void()> job) { pool().post(std::move(job)); }
+void endPool() { pool().end(); }
 
 void parallelFor(size_t count, size_t batch, const std::function<void(size_t, size_t)>& part) {
     if (!count) return;

@@ -254,6 +254,7 @@ struct Physics::Inside {
     size_t islandCount = 0; // those in use; the others keep their memory
     std::vector<int> roots, islandNumbers;
     std::vector<Meeting> meetings; // of the broad phase's pairs
+    size_t meetingCount = 0;       // of those that went on when they were last looked at
     std::vector<btBroadphasePair*> begun;
     Contact contact; // the one that callbacks get
     Vector3 gravity{0};     // the last that was made of numbers

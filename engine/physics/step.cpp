@@ -205,12 +205,13 @@ void Physics::Inside::findContacts(bool isFirst) {
     auto& list = pairs.getOverlappingPairArray();
     size_t count = size_t(list.size());
     meetings.resize(count);
-    sideBySide(count, 128, count > 512, [&](size_t first, size_t below) {
+    sideBySide(count, 128, meetingCount > 200, [&](size_t first, size_t below) { // most pairs of a usual room rest
         for (size_t i = first; i < below; ++i) {
             meetings[i] = meetingOf(list[int(i)], isFirst);
             if (meetings[i] == Meeting::GoesOn) meet(list[int(i)]);
         }
     });
+    meetingCount = size_t(std::ranges::count(meetings, Meeting::GoesOn));
     begun.clear();
     for (size_t i = 0; i < count; ++i) {
         if (meetings[i] == Meeting::None || meetings[i] == Meeting::GoesOn) continue;

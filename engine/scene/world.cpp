@@ -1,5 +1,6 @@
 #include "engine/scene/world.h"
 
+#include "engine/core/memory.h"
 #include "engine/scene/ahead.h"
 #include "engine/scene/lists.h"
 
@@ -243,6 +244,7 @@ void World::endFrame() {
     endingComponents.clear();
     endingObjects.clear();
     purge();
+    fetchMoreMemory();
 }
 
 void World::bury(Component& c) {

@@ -18,12 +18,13 @@ local DRIFT, SLIDE = 0.5, 2.4    -- metres a second: so fast he goes somewhere a
 local ALONE = 3                  -- seconds until he goes back
 local GIVES_UP, RESTS = 2, 4     -- seconds that something is in his way, and that he waits longer then
 
--- With a seat he is on it, and looks where he looks now.
-function company.of(patient, seat)
+-- With a seat he is on it, and looks where he looks now. Who came before him in this room may know its ways.
+function company.of(patient, seat, known_ways)
     local figure = patient:Find("b_00001_1")
     local self = setmetatable({
         figure = figure, moves = figure:GetComponent("engine.Animator"), limbs = figure:GetComponent("RagdollMuscleHelper"),
-        body = patient:GetComponentInChildren("PatientRagdoll"), walks = false, bent = 0, speed = 0, ways = ways.new(),
+        body = patient:GetComponentInChildren("PatientRagdoll"), walks = false, bent = 0, speed = 0,
+        ways = known_ways or ways.new(),
     }, company)
     if seat then
         self.patient, self.seat, self.home, self.pose, self.alone = patient, seat, figure.rotation, "sits", 0

@@ -224,7 +224,7 @@ end
 -- Hair, things and clothes take a moment each: one of them a frame, and one person after another.
 local free = 0 -- the first frame in which nobody changes
 local function change(figure, person, in_gown, is_ready)
-    local begin = math.max(free, engine.Time.frame + 1)
+    local begin = math.max(free, engine.Time.frame + 2) -- in its first frame much else begins
     free = begin + 3
     Varnholt.LuaManager.Instance:StartRoutine(coroutine.create(function()
         while engine.Time.frame < begin do coroutine.yield() end

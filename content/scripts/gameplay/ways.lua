@@ -56,6 +56,12 @@ function ways:search(from, to)
         local a, b = math.abs(goal_x - x), math.abs(goal_z - z)
         return 2 * math.max(a, b) + math.min(a, b)
     end
+    local squares = self.squares
+    local function is_free(x, z)
+        local known = squares[x * 4096 + z]
+        if known == nil then return self:is_free(x, z) end
+        return known
+    end
     local costs, before, done, open = { [x * 4096 + z] = 0 }, {}, {}, {}
     local cost, last, count = rest(x, z), rest(x, z), 0
     open[cost] = { { x, z } }
@@ -70,7 +76,7 @@ function ways:search(from, to)
             done[key], count = true, count + 1
             for _, step in ipairs(STEPS) do
                 local x, z = here[1] + step[1], here[2] + step[2]
-                local fits = self:is_free(x, z) and self:is_free(x, here[2]) and self:is_free(here[1], z) -- round no corner too closely
+                local fits = is_free(x, z) and is_free(x, here[2]) and is_free(here[1], z) -- round no corner too closely
                 local next, spent = x * 4096 + z, costs[key] + step[3] + (fits and 0 or THROUGH)
                 if spent < (costs[next] or math.huge) then
                     costs[next], before[next] = spent, here

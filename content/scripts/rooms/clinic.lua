@@ -13,6 +13,7 @@ local PEOPLE = 8     -- their layer: what shines in the room does not mirror the
 local BREATHLESS = 1 -- the illness on the board
 local FEE, CURE = 20, 100 -- coins: for the first reading, and once it is low no more
 local AD = 10             -- coins for an ad that was seen to its end
+local DRESSING = 5        -- frames that a patient takes to put his things on
 local HINTS = {           -- the board's, for who is here for the first time
     measure = "Put the oximeter from the tray onto a finger\n把托盘里的血氧仪夹到病人手指上",
     calm = "Short of breath: hold the patient's hand\n呼吸困难：握住病人的手",
@@ -29,7 +30,7 @@ local function risk_of(oxygen)
 end
 
 function clinic:enter()
-    self.owed = nil
+    self.owed, self.company = nil, nil
     self:open_view()
     self:call_patient()
     self:prepare_oximeter()
@@ -109,7 +110,7 @@ function clinic:call_patient()
     self.body.OnHitEvent:add(function(force, point, is_dead, counts)
         if counts then self.oxygen = math.max(FRIGHT, self.oxygen - 8) end
     end)
-    self.company = company.of(self.patient, stool)
+    self.company = company.of(self.patient, stool, self.company and self.company.ways)
     bridge:EnableNpcMoveToDoctor(true)
     bridge:StartBehaviourTree()
 
@@ -140,20 +141,25 @@ function clinic:offer_next()
     end)
 end
 
+-- Nobody sees it, so it takes its time: a step a frame.
 function clinic:change_patient()
     self:open_view()
     self:free_things()
     self.look_away()
     self.mirror:hide_figures()
     GameUtility.Destroy(self.patient)
-    self:call_patient()
-    self.hang_more = coroutine.wrap(function() self:mirror_patient() end)
-    instruments:meet_patient()
-    self.bring_back()
-    self.board:UpdateIllness(BREATHLESS, IllnessState.New, CURE, 5)
-    self:show_earnings()
-    self:show_oxygen(nil)
-    self:hint(HINTS.measure)
+    self.hang_more = coroutine.wrap(function()
+        self:call_patient()
+        for _ = 1, DRESSING do coroutine.yield(true) end
+        self:mirror_patient()
+        for _ = 1, DRESSING do coroutine.yield(true) end
+        instruments:meet_patient()
+        self.bring_back()
+        self.board:UpdateIllness(BREATHLESS, IllnessState.New, CURE, 5)
+        self:show_earnings()
+        self:show_oxygen(nil)
+        self:hint(HINTS.measure)
+    end)
 end
 
 -- Hands let go of the patient, and what sits on it comes off, so that neither goes with it.
