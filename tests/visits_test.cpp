@@ -14,9 +14,9 @@ struct Visits : testing::TestWithParam<std::string> {
         return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
     }
     std::string said() const { return files::readText(folder / "said"); }
-    int play(const std::filesystem::path& visit) {
+    int play(const std::filesystem::path& visit, const std::string& options = "") {
         return run(BUILD_FOLDER "/varnholt --no-window --fast --content " + root.string() + " --data " +
-                   (folder / "data").string() + " --visit " + visit.string());
+                   (folder / "data").string() + " --visit " + visit.string() + options);
     }
     void SetUp() override {
         if (const char* packed = std::getenv("PACKED")) root = packed; // by ctest, for all who play visits
@@ -56,4 +56,26 @@ TEST_F(VisitFiles, TellWhatDidNotHappenAndWhy) {
     files::write(folder / "some.json", std::string_view(R"({"scene": "scenes/porps", "seconds": 14, "marks": []})"));
     EXPECT_EQ(play(folder / "some.json"), 1);
     EXPECT_NE(said().find("there is no scene scenes/porps"), std::string::npos) << said();
+}
+
+// At 15 frames a second the next patient needs longest, and a teleport uncovers the view whenever it likes.
+TEST_F(VisitFiles, ShowTheNextPatientOnceAllIsReady) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "seconds": 16, "marks": [], "expect": [
+        {"by": 13, "that": "the player sees the room", "lua": "app.room.next and not engine.Camera.main.object:Find('ScreenFader').active"},
+        {"by": 13, "that": "a ball lies elsewhere", "lua": "(function() the('rubber_ball').position = engine.Vector3(2, 0.1, 0) return true end)()"},
+        {"by": 13, "that": "the next one is called", "lua": "(function() app.room.next:SetActive(true) app.room.next:Find('Call'):GetComponent('engine.Button'):Press() return true end)()"},
+        {"by": 14.5, "that": "the player teleports amid it", "lua": "not engine.IsAlive(app.room.patient) and (engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayer(engine.Vector3(0, 0, 0), engine.Quaternion.Euler(0, 0, 0)) or true)"},
+        {"from": 13.5, "to": 15.5, "that": "who sees the room sees the ball in its place, and somebody in his own clothes", "lua": "engine.Camera.main.object:Find('ScreenFader'):GetComponent('engine.CanvasGroup').alpha == 1 or the('rubber_ball').position.x < 1.5 and app.room.patient:FindDeep('outfit')"},
+        {"by": 15.9, "that": "he sees it", "lua": "not engine.Camera.main.object:Find('ScreenFader').active"}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json", " --rate 15"), 0) << said();
+}
+
+// What fails outside all scripts takes the world away below a room that still stands.
+TEST_F(VisitFiles, EndInOrderWhenTheGameFails) {
+    for (const char* name : {"patient", "touch_buttons"}) {
+        files::write(folder / "some.json", R"({"seconds": 13, "pictures": [12], "marks": [], "scene": "scenes/)" + std::string(name) + "\"}");
+        EXPECT_EQ(play(folder / "some.json", " --picture /dev/null/no.png"), 1);
+        EXPECT_EQ(said().find("leave: "), std::string::npos) << said();
+    }
 }

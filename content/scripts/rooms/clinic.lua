@@ -14,6 +14,7 @@ local BREATHLESS = 1 -- the illness on the board
 local FEE, CURE = 20, 100 -- coins: for the first reading, and once it is low no more
 local AD = 10             -- coins for an ad that was seen to its end
 local DRESSING = 5        -- frames that a patient takes to put his things on
+local SETTLES = 0.4       -- seconds until he sits still
 local HINTS = {           -- the board's, for who is here for the first time
     measure = "Put the oximeter from the tray onto a finger\n把托盘里的血氧仪夹到病人手指上",
     calm = "Short of breath: hold the patient's hand\n呼吸困难：握住病人的手",
@@ -31,12 +32,11 @@ end
 
 function clinic:enter()
     self.owed, self.company = nil, nil
-    self:open_view()
     self:call_patient()
     self:prepare_oximeter()
     instruments:enter(self)
     self:fill_board()
-    self.hang_more = coroutine.wrap(function() self:hang_mirror() end)
+    self:hide(function() self:hang_mirror() end)
     self.bring_back = tidy("Things")
     AudioManager.Instance:Play("event:/gameplay/room", nil, AudioManager.PlayMode.Single)
 end
@@ -55,25 +55,55 @@ function clinic:leave()
     AudioManager.Instance:Stop("event:/gameplay/room")
 end
 
--- Out of the notice's light the room appears once the patient sits in it.
-function clinic:open_view()
+-- --- what nobody should see
+
+-- It is done a step a frame, and meanwhile the view has the notice's light. A teleport would uncover it too early: so it is covered
+-- anew in each frame.
+function clinic:hide(work)
+    local begin = engine.Time.time
+    self.steps, self.is_hidden = coroutine.wrap(function()
+        work()
+        while engine.Time.time < begin + SETTLES do coroutine.yield(true) end
+    end), true
+    self:cover_view()
+end
+function clinic:late_update()
+    local steps = self.steps
+    self.steps = nil -- one that fails ends them, and the view opens
+    if steps and steps() then self.steps = steps end
+    if self.steps then return self:cover_view() end
+    if self.is_hidden then self:open_view() end
+    if self.mirror then self.mirror:late_update() end
+end
+
+function clinic:light_view()
     local view = engine.FindComponent(Hestan.ScreenFader)
     if not view then return end
+    app.timers:cancel(self.darkening)
     self.usual_fade = self.usual_fade or view.FadeColor
     view.FadeColor = LIGHT
-    view:SetSceneAlpha(1, true)
-    app.timers:after(0.4, function() view:DoFadeOut() end)
-    app.timers:after(1.2, function() view.FadeColor = self.usual_fade end)
+    return view
+end
+function clinic:cover_view()
+    local view = self:light_view()
+    if view then view:SetSceneAlpha(1, true) end
+end
+function clinic:open_view()
+    self.is_hidden = false
+    local view = self:light_view()
+    if not view then return end
+    view:DoFadeOut()
+    self.darkening = app.timers:after(0.8, function() view.FadeColor = self.usual_fade end)
 end
 function clinic:leave_view()
+    app.timers:cancel(self.calling)
+    app.timers:cancel(self.darkening)
     local view = engine.FindComponent(Hestan.ScreenFader)
     if not view then return end
     view.FadeColor = self.usual_fade
-    if not view.luaOnFadeInCmp then return end
-    view.luaOnFadeInCmp = nil -- the next patient was called, and the view closes for him
-    view:DoFadeOut()
+    if self.calling or self.is_hidden then view:DoFadeOut() end -- the next patient was called
 end
--- In the frames after the first one: the view is still dark.
+
 function clinic:hang_mirror()
     self.mirror = mirror.hang(engine.Vector3(-0.75, 1.05, -3))
     coroutine.yield(true)
@@ -84,12 +114,7 @@ function clinic:hang_mirror()
 end
 function clinic:mirror_patient()
     people.dress(self.mirror:show_figure("models/patient.glb", self.patient:Find("b_00001_1")), self.person)
-end
-function clinic:late_update()
-    local hang_more = self.hang_more
-    if not hang_more then return self.mirror:late_update() end
-    self.hang_more = nil
-    if hang_more() then self.hang_more = hang_more end
+    for _ = 1, DRESSING do coroutine.yield(true) end
 end
 
 -- The patient sits down on the stool, before the player.
@@ -134,25 +159,25 @@ function clinic:offer_next()
     self.next:Find("Call"):GetComponent("engine.Button").onClick:add(function()
         self.next:SetActive(false)
         engine.BuildAhead({ "patient/patient" })
-        local view = engine.FindComponent(Hestan.ScreenFader)
-        view.FadeColor = LIGHT
-        view.luaOnFadeInCmp = function() self:change_patient() end
-        view:DoFadeIn()
+        local view = self:light_view()
+        if view then view:DoFadeIn() end
+        self.calling = app.timers:after(view and 1 / view.FadeInSpeed or 0, function()
+            self.calling = nil
+            self:change_patient()
+        end)
     end)
 end
 
--- Nobody sees it, so it takes its time: a step a frame.
 function clinic:change_patient()
-    self:open_view()
     self:free_things()
     self.look_away()
     self.mirror:hide_figures()
     GameUtility.Destroy(self.patient)
-    self.hang_more = coroutine.wrap(function()
+    self:hide(function()
+        coroutine.yield(true) -- he goes at this frame's end
         self:call_patient()
         for _ = 1, DRESSING do coroutine.yield(true) end
         self:mirror_patient()
-        for _ = 1, DRESSING do coroutine.yield(true) end
         instruments:meet_patient()
         self.bring_back()
         self.board:UpdateIllness(BREATHLESS, IllnessState.New, CURE, 5)

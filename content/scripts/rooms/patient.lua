@@ -58,9 +58,11 @@ function room:prepare_body()
     self.flinch, self.blow_count, self.listening = 0, 0, {}
     local told = function(force, who, _, _, is_hit) if is_hit then self:feel_blow() end end
     for _, name in ipairs({"leftphysichand", "rightphysichand"}) do
-        local blows = engine.Find(name):GetComponent("HitCollisionReaction").onHitReactionCallback
-        blows:add(told)
-        self.listening[#self.listening + 1] = function() blows:remove(told) end
+        local reaction = engine.Find(name):GetComponent("HitCollisionReaction")
+        reaction.onHitReactionCallback:add(told)
+        self.listening[#self.listening + 1] = function()
+            if engine.IsAlive(reaction) then reaction.onHitReactionCallback:remove(told) end -- else the game ends
+        end
     end
 end
 

@@ -6,6 +6,9 @@ function buttons:enter()
     self.usual = engine.EventSystem.current.pixelDragThreshold
     engine.EventSystem.current.pixelDragThreshold = 35
 end
-function buttons:leave() engine.EventSystem.current.pixelDragThreshold = self.usual end
+function buttons:leave()
+    local events = engine.EventSystem.current -- none once the game ends
+    if events then events.pixelDragThreshold = self.usual end
+end
 
 return buttons
