@@ -151,6 +151,7 @@ public:
         for (auto& thread : threads) thread.request_stop();
         changed.notify_all();
         threads.clear();
+        auto dropped = std::exchange(jobs, {}); // what they hold goes now, and not after all that it still needs
     }
     void post(std::function<void()> job) {
         {
