@@ -2,6 +2,7 @@
 -- hand holds is used by a third one above it, and a finger anywhere else looks about.
 local aim = require "gameplay.aim"
 local desk = require "gameplay.desk"
+local handles = require "gameplay.handles"
 local pause = require "gameplay.pause"
 local thumb = require "gameplay.thumb"
 local phone = { empty = { Left = 0, Right = 0 }, held = {} }
@@ -9,6 +10,7 @@ local phone = { empty = { Left = 0, Right = 0 }, held = {} }
 local TURN = 110    -- degrees for a finger's way across the screen's shorter side
 local FASTEST = 500 -- degrees a second
 local DOWN = 25     -- degrees of the first look: what one needs lies lower than the eyes
+local DOT = engine.Vector2(800, 450) -- units across the screen and up: larger than at a desk
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both are seen whole, however the phone is held
 local READING, GLANCE = 20, 8 -- seconds: the first hint, and a task that is new
 local EMPTY = 0.7  -- seconds: a thing flies to the hand meanwhile
@@ -95,10 +97,11 @@ function phone:watch_task()
     local task = app.room and app.room.task
     if task and task ~= self.task then self:show_hint(nil, GLANCE) end
 end
--- Who has taken something for the first time wants to know what then.
+-- Who has taken a thing for the first time wants to know what then.
 function phone:watch_hands()
-    for _, hand in pairs(self.has_taken and {} or aim.hands) do
-        if hand.HoldingItem then
+    for side, hand in pairs(self.has_taken and {} or aim.hands) do
+        local item = hand.HoldingItem and not handles.reaching[side] and hand.HeldGrabbable
+        if item and not item.object:GetComponent(LimbGrabbableCondition) then
             self.has_taken = true
             return self:show_hint(HOW_TO_PUT, GLANCE)
         end
@@ -168,6 +171,10 @@ function phone:update(passed)
     self:open_empty_hands(passed)
     self:watch_task()
     self:watch_hands()
+    if aim.mark ~= self.mark then
+        self.mark = aim.mark
+        if self.mark then self.mark:GetComponent("engine.CanvasScaler").referenceResolution = DOT end
+    end
     local chosen = engine.EventSystem.current.currentSelectedGameObject -- who writes has a keyboard there
     local field = chosen and chosen:GetComponent("engine.InputField")
     self.fingers:SetActive(not (field and field.isFocused))
