@@ -166,7 +166,7 @@ end
 function phone:update(passed)
     if not self.controls then return end
     if not self.is_placed then self:place_player() end
-    self:make_way(engine.IsAlive(pause.menu) or engine.IsAlive(pause.question))
+    self:make_way(engine.IsAlive(pause.menu) or engine.IsAlive(pause.question) or engine.FindComponent(engine.AdPanel) ~= nil)
     self:keep_pace(engine.Time.unscaledFrameTime)
     self:open_empty_hands(passed)
     self:watch_task()
