@@ -5,14 +5,14 @@ local desk = require "gameplay.desk"
 local handles = require "gameplay.handles"
 local pause = require "gameplay.pause"
 local thumb = require "gameplay.thumb"
-local phone = { empty = { Left = 0, Right = 0 }, held = {} }
+local phone = { empty = { Left = 0, Right = 0 }, held = {}, done = {} }
 
 local TURN = 110    -- degrees for a finger's way across the screen's shorter side
 local FASTEST = 500 -- degrees a second
 local DOWN = 25     -- degrees of the first look: what one needs lies lower than the eyes
-local DOT = engine.Vector2(800, 450) -- units across the screen and up: larger than at a desk
+local DOT = engine.Vector2(900, 450) -- units across the screen and up: larger than at a desk
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both are seen whole, however the phone is held
-local READING, GLANCE = 20, 8 -- seconds: the first hint, and a task that is new
+local READING, GLANCE = 20, 8 -- seconds: how one plays, and a task that one has done before
 local EMPTY = 0.7  -- seconds: a thing flies to the hand meanwhile
 local TAKE, LET_GO = "take\n拿", "let go\n放"
 local HOW_TO_PUT = "Let go, and it goes where the dot is\n放手，它就到圆点所指的地方"
@@ -46,7 +46,7 @@ function phone:show_controls()
     self.controls = engine.Instantiate("player/phone")
     self.fingers = self.controls:Find("Controls")
     self.hint = self.fingers:Find("Hint")
-    self:show_hint(self.hint:Find("Text"):GetComponent("engine.Label").text, READING)
+    self:show_hint(self.hint:Find("Text"):GetComponent("engine.Label").text)
     self.toggles = {}
     engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
     Palmvane.MobileInputManager.OnSingleTap:add(function(place)
@@ -81,21 +81,25 @@ function phone:show_controls()
     end)
 end
 
--- What there is to do now, as the board that tells it, too, is mostly out of sight; and how, for who is new to it.
-function phone:show_hint(how, time)
-    self.task = app.room and app.room.task
+-- What there is to do now, as the board that tells it, too, is mostly out of sight; and how, for who is new to it. What he
+-- has never done stays there until he has.
+function phone:show_hint(how)
+    self.task, self.how = app.room and app.room.task, how
     local lines = { self.task and "<b>" .. self.task .. "</b>" }
     lines[#lines + 1] = how
-    if #lines == 0 then return end
+    if #lines == 0 then return self.hint:SetActive(false) end
     self.hint:Find("Text"):GetComponent("engine.Label").text = table.concat(lines, "\n")
     self.hint:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(510, 36 + 56 * #lines)
     self.hint:SetActive(true)
     app.timers:cancel(self.reading)
-    self.reading = app.timers:after(time, function() self.hint:SetActive(false) end)
+    if self.task and not self.done[self.task] then return end
+    self.reading = app.timers:after(how and READING or GLANCE, function() self.hint:SetActive(false) end)
 end
 function phone:watch_task()
     local task = app.room and app.room.task
-    if task and task ~= self.task then self:show_hint(nil, GLANCE) end
+    if task == self.task then return end
+    if self.task then self.done[self.task] = true end
+    self:show_hint()
 end
 -- Who has taken a thing for the first time wants to know what then.
 function phone:watch_hands()
@@ -103,7 +107,7 @@ function phone:watch_hands()
         local item = hand.HoldingItem and not handles.reaching[side] and hand.HeldGrabbable
         if item and not item.object:GetComponent(LimbGrabbableCondition) then
             self.has_taken = true
-            return self:show_hint(HOW_TO_PUT, GLANCE)
+            return self:show_hint(HOW_TO_PUT)
         end
     end
 end
@@ -155,12 +159,19 @@ function phone:make_way(is_wanted)
     else
         for _, one in ipairs(self.hidden) do one:SetActive(true) end
         self.hidden = nil
-        self:show_hint(nil, GLANCE)
+        self:show_hint(self.how)
     end
     for side, hand in pairs(self.toggles) do
         self.held[side .. "Trigger"] = false -- no hidden button hears of the finger's end
         self.fingers:Find(side .. "Use"):SetActive(hand.isOn and not is_wanted)
     end
+end
+
+function phone:enlarge_dot()
+    if aim.mark == self.mark then return end
+    self.mark = aim.mark
+    local scaler = self.mark and self.mark:GetComponent("engine.CanvasScaler")
+    if scaler then scaler.referenceResolution, scaler.matchWidthOrHeight = DOT, 0.5 end
 end
 
 function phone:update(passed)
@@ -171,10 +182,7 @@ function phone:update(passed)
     self:open_empty_hands(passed)
     self:watch_task()
     self:watch_hands()
-    if aim.mark ~= self.mark then
-        self.mark = aim.mark
-        if self.mark then self.mark:GetComponent("engine.CanvasScaler").referenceResolution = DOT end
-    end
+    self:enlarge_dot()
     local chosen = engine.EventSystem.current.currentSelectedGameObject -- who writes has a keyboard there
     local field = chosen and chosen:GetComponent("engine.InputField")
     self.fingers:SetActive(not (field and field.isFocused))
