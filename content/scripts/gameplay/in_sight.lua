@@ -2,8 +2,8 @@
 local GAP = 0.1  -- part of the way that is left before them
 local SOLID = 0xfffffffb -- layers: all but "Ignore Raycast"
 local LINES = 8  -- of sight, across the panel and up; one more each way: a trolley has thin corners
+local HANDS = 0.35 -- metres to before the hands, which hang in the view of who has no headset
 
-local HANDS = 0.35 -- metres: without a headset they hang in the view, and before it there
 local usual = setmetatable({}, { __mode = "k" }) -- each panel's own place, for the next time
 
 local function hides(thing) -- the player's own hands don't, nor what they hold

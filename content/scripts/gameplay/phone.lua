@@ -37,7 +37,10 @@ end
 function phone:make_room()
     local has_own = app.scene and (app.scene:GetComponentInChildren("Palmvane.MobileInputManager") or app.scene:GetComponentInChildren("Palmvane.QuickSetup"))
     for _, name in ipairs({ "Joystick", "LeftHand", "RightHand" }) do self.fingers:Find(name):SetActive(not has_own) end
-    if has_own then self.hint:SetActive(false) end
+    if has_own then
+        self.hint:SetActive(false)
+        self.how = nil
+    end
     local menu, corner = self.fingers:Find("Menu"):GetComponent("engine.Rectangle"), engine.Vector2(1, has_own and 0 or 1)
     menu.anchorMin, menu.anchorMax, menu.anchoredPosition = corner, corner, engine.Vector2(-70, has_own and 70 or -70)
 end
@@ -99,7 +102,7 @@ function phone:watch_task()
     local task = app.room and app.room.task
     if task == self.task then return end
     if self.task then self.done[self.task] = true end
-    self:show_hint()
+    self:show_hint(not self.has_taken and self.how or nil)
 end
 -- Who has taken a thing for the first time wants to know what then.
 function phone:watch_hands()
@@ -180,8 +183,10 @@ function phone:update(passed)
     self:make_way(engine.IsAlive(pause.menu) or engine.IsAlive(pause.question) or engine.FindComponent(engine.AdPanel) ~= nil)
     self:keep_pace(engine.Time.unscaledFrameTime)
     self:open_empty_hands(passed)
-    self:watch_task()
-    self:watch_hands()
+    if not self.hidden then
+        self:watch_task()
+        self:watch_hands()
+    end
     self:enlarge_dot()
     local chosen = engine.EventSystem.current.currentSelectedGameObject -- who writes has a keyboard there
     local field = chosen and chosen:GetComponent("engine.InputField")
