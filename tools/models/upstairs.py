@@ -80,7 +80,7 @@ def loft(root):
     window_x, window_z = (0.8, 1.8), far
     sides = [((left - 0.1, left), (near, far)), ((right, right + 0.1), (near, far)), ((left - 0.1, right + 0.1), (near - 0.1, near))]
     for x, z in sides:
-        block(s, boards, x, (FLOOR - 0.1, top), z)
+        block(s, boards, x, (FLOOR - 0.06, top), z)  # not as low as the ceiling below: one would see it there
     for x, y in (((left - 0.1, window_x[0]), (FLOOR, top)), ((window_x[1], right + 0.1), (FLOOR, top)),
                  (window_x, (FLOOR, FLOOR + 0.9)), (window_x, (FLOOR + 1.8, top))):
         block(s, boards, x, y, (far, far + 0.1))
