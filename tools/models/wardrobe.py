@@ -738,9 +738,9 @@ def main():
         beside_ear = np.maximum(np.hypot(py - 1.578, pz + 0.014) - 0.043, 0.0735 - abs(px))
         return np.minimum.reduce([py - line, 0.2 - abs(px), beside_ear])
 
-    def grown_hair(inside, thick, fade=0.02):
+    def grown_hair(inside, thick, fade=0.02, steep=0.5):
         piece = body.cut(inside(body)).finer()
-        return piece.grown((0.0012 + thick * ramp(inside(piece), 0, fade) ** 0.5)[:, None])
+        return piece.grown((0.0012 + thick * ramp(inside(piece), 0, fade) ** steep)[:, None])
 
     def shorn(piece, inside):
         """Each hair on its own, and fewer at the hairline."""
@@ -751,9 +751,10 @@ def main():
 
     def ring(piece):
         px, py, pz = piece.points.T
-        return np.minimum.reduce([scalp(piece), 1.672 - 0.02 * ramp(-pz, 0, 0.1) - py, 0.030 - pz])
+        return np.minimum.reduce([scalp(piece), 1.668 - 0.02 * ramp(-pz, 0, 0.1) - 0.038 * ramp(pz, -0.035, 0.035) - py, 0.026 - pz])
 
-    out.loose("hair_ring", shorn(grown_hair(ring, 0.009, 0.035), ring), "tofa_virtual")
+    # Flat at its edge, or one would see in between it and the head
+    out.loose("hair_ring", shorn(grown_hair(ring, 0.007, 0.035, 1.4), ring), "tofa_virtual")
     curls = grown_hair(scalp, 0.014)
     middles = []
     for p in curls.points[scalp(body.cut(scalp(body)).finer()) > 0.004]:
