@@ -770,7 +770,7 @@ def main():
     def chin(piece):
         px, py, pz = piece.points.T
         cheek = 1.514 + 0.036 * ramp(abs(px), 0.030, 0.070) + 0.038 * ramp(0.040 - abs(px), 0, 0.022) * ramp(pz, 0.075, 0.085)
-        cheek += 0.060 * ramp(0.030 - pz, 0, 0.022)  # up to the hair, before the ear
+        cheek += 0.060 * ramp(0.046 - pz, 0, 0.036)  # up to the hair, before the ear
         jaw = 1.462 + 0.062 * ramp(0.080 - pz, 0, 0.080)
         lips = np.hypot(px / 2.7, py - 1.5325) - np.where(py > 1.5325, 0.0068, 0.0092)
         return np.minimum.reduce([cheek - py, py - jaw, lips, pz - 0.002, 0.2 - abs(px)])
