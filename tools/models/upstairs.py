@@ -107,13 +107,14 @@ def loft(root):
 
 
 def ladder(root, x=LADDER_X, z=LADDER_Z, top=FLOOR):
-    s = Solid("ladder")
+    s, handrails = Solid("ladder"), Solid("handrails")
     for side in (-1, 1):
         s.box((0.04, 0.05, top), wood(), (side * 0.27, 0, top / 2), bevel=0.006)
-        s.tube([(side * 0.36, -0.16, top), (side * 0.36, -0.16, top + 0.45), (side * 0.36, -0.20, top + 0.5),
-                (side * 0.36, -0.72, top + 0.5), (side * 0.36, -0.76, top + 0.45), (side * 0.36, -0.76, top)], 0.014, steel(), 12)
+        handrails.tube([(side * 0.36, -0.16, top), (side * 0.36, -0.16, top + 0.45), (side * 0.36, -0.20, top + 0.5),
+                        (side * 0.36, -0.72, top + 0.5), (side * 0.36, -0.76, top + 0.45), (side * 0.36, -0.76, top)], 0.014, steel(), 12)
     thing = s.done(root, uv_size=1)
     stand(thing, x, z)
+    handrails.done(thing)
     for i in range(1, int(top / 0.3) + 1):
         rung = Solid(f"rung_{i}")
         rung.tube([(-0.27, 0, 0), (0.27, 0, 0)], 0.017, pale_wood(), 16)
