@@ -204,10 +204,12 @@ void PlayerTeleport::calculateParabola() {
         speed += physics().gravity * duration;
         Vector3& next = segments[size_t(count)];
         next = from + speed * duration;
-        Hit hit = physics().ray(from, speed, SegmentScale, CollisionLayers);
+        // From a little before: a ray that begins in the skin of a wall, as the arc grazes it, would not see that wall.
+        const Vector3& before = segments[size_t(std::max(0, count - 4))];
+        Hit hit = physics().ray(before, next - before, distance(before, next), CollisionLayers);
         if (!hit || isInHand(*hit.collider)) continue;
         _hitObject = hit.collider;
-        next = from + normalized(speed) * hit.distance;
+        next = hit.point;
         slope = angle(object().up(), hit.normal);
         TeleportMarker->setPose(next, fromTo(TeleportMarker->up(), hit.normal) * TeleportMarker->rotation()); // keeps its facing
         spot = hit.collider->object().get<Hestan::TeleportDestination>();
