@@ -64,7 +64,11 @@ Content::Place Content::findExactly(const std::string& given) {
 }
 
 Content::Place Content::find(const std::string& address, const Class* type) {
-    if (auto place = findExactly(address)) return place;
+    // Packed scripts have no ending: "fair/shop" is one, and as a template it is the file beside it.
+    bool isText = !type || type->isA(classOf<TextAsset>()) || type->isA(classOf<ByteAsset>()) || classOf<StoredFile>().isA(*type);
+    bool isExact = isText || std::filesystem::path(address).has_extension();
+    if (isExact)
+        if (auto place = findExactly(address)) return place;
     for (bool fitting : {true, false}) { // of "pen.png" and "pen.json", the one that can be read as what is wanted
         if (fitting && !type) continue;
         for (auto& reader : readers()) {
@@ -75,7 +79,7 @@ Content::Place Content::find(const std::string& address, const Class* type) {
     }
     for (auto ending : {".txt", ".lua", ".bytes", ".json"})
         if (auto place = findExactly(address + ending)) return place;
-    return {};
+    return isExact ? Place{} : findExactly(address);
 }
 
 bool Content::has(const std::string& address) { return own.contains(address) || find(address.substr(0, address.find('#'))); }

@@ -147,6 +147,16 @@ TEST_F(ContentTest, WhatATextNamesIsReadAheadAndFoundByLoads) {
     EXPECT_EQ(ready->height(), 3);
 }
 
+TEST_F(ContentTest, AThingAndItsScriptMayHaveOneName) {
+    writeSmallGame();
+    files::write(source / "scripts/props/pen.lua", std::string_view("return 'ink'"));
+    ASSERT_TRUE(pack().first);
+    deployment().load(root / "deployment.json");
+    content().addFolder(root);
+    EXPECT_EQ(content().load<Template>("props/pen")->instantiate(world).name(), "Pen(Clone)");
+    EXPECT_EQ(textOf(decipherScript(content().load<TextAsset>("props/pen")->text)), "return 'ink'");
+}
+
 TEST_F(ContentTest, AFolderMayBePackedEnciphered) {
     writeSmallGame();
     files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "bundleKey": "0123456789abcdef", "bundleStart": "fedcba9876543210"})"));
@@ -199,9 +209,23 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     files::write(source / "props/broken.json", std::string_view("{\"children\": []\n\"name\": \"Broken\"}"));
     files::write(source / "props/beside.json", std::string_view(R"({"template": "props/pne", "layer": "Surfaces", "components": [{"type": "engine.Body", "mas": 1}],
         "children": [{"at": "Tip"}, {"template": "props/broken"}]})"));
+    files::write(source / "props/ink.material", std::string_view(R"({"shader": "Inkk"})"));
+    files::write(source / "pictures/ink.png", std::string_view("\x89PNG"));
+    files::write(source / "scripts/shed.lua", std::string_view(R"(-- engine.Load("in a comment")
+        local saw = require "app.mian" or require("app.main")
+        local text = [[ engine.Load("in a text") ]] .. "\"" .. tostring(engine.HasContent("props/later") and engine.Load("props/later"))
+        function engine.Near(thing) return engine.Instantiate("props/" .. thing), engine.Instantiate("props/penn") end
+        saw:GetComponent("Hestan.Grabable").OnGrabEvent:add(engine.Near)
+        saw.mode = AudioManager.PlayMode.Once or AudioManager.PlayMode.Single or AudioManager.Instance.anything
+        return Hestan.SnapZon or engine.Vector3(0, 1, 0))"));
     auto [packed, said] = pack();
     EXPECT_FALSE(packed);
     for (const char* mistake : {
+             "props/ink.material, shader: there is no content at shaders/Inkk\n", "pictures/ink.png is no picture",
+             "scripts/shed.lua:2: there is no content at scripts/app/mian.lua, but scripts/app/main.lua\n",
+             "scripts/shed.lua:4: there is no content at props/penn, but props/pen\n",
+             "scripts/shed.lua:5: there is no class Hestan.Grabable, but Hestan.Grabbable\n",
+             "scripts/shed.lua:6: there is no AudioManager.PlayMode.Once", "scripts/shed.lua:7: there is no Hestan.SnapZon, but Hestan.SnapZone\n",
              "scripts/a.lua:1", "scripts/b.lua:1", "props/gone", "props/lost", "settings/voice.json, Voice: ",
              "scenes/shed.json, roots/0/components/0: there is no component engine.Boddy, but engine.Body\n",
              "scenes/shed.json, roots/0/components/1/mas: engine.Body has no such field, but mass\n",
@@ -214,7 +238,7 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
              "props/beside.json, layer: there is no layer \"Surfaces\", but Surface\n", "props/beside.json, components/0/mas: ",
          })
         EXPECT_NE(said.find(mistake), std::string::npos) << mistake << "\nis missing in\n" << said;
-    for (const char* echo : {"named \"Tip\"", "props/broken, line"}) EXPECT_EQ(said.find(echo), std::string::npos) << said;
+    for (const char* echo : {"named \"Tip\"", "props/broken, line", "shed.lua:1:", "shed.lua:3:"}) EXPECT_EQ(said.find(echo), std::string::npos) << said;
 }
 
 TEST_F(ContentTest, WithItsEndingAndWithoutItIsTheSameAsset) {
