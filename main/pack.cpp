@@ -1,3 +1,4 @@
+#include "engine/audio/clip.h"
 #include "engine/content/prepare.h"
 #include "engine/core/cipher.h"
 #include "engine/core/files.h"
@@ -86,8 +87,13 @@ static void checkBank(const Json& json, const std::string& file, const fs::path&
             for (auto& bus : bank["buses"]) buses.insert(bus.is_string() ? bus.get<std::string>() : "");
     }
     for (auto& [name, event] : json["events"].items()) {
-        for (auto& clip : event.value("clips", Json::array()))
-            if (!content().has(clip.get<std::string>())) mistakes.push_back(format("{0}, events/{1}: there is no content at {2}", file, name, clip.get<std::string>()));
+        for (auto& clip : event.value("clips", Json::array())) {
+            try {
+                content().load<AudioClip>(clip.get<std::string>());
+            } catch (const Error& error) {
+                mistakes.push_back(format("{0}, events/{1}: {2}", file, name, error.what()));
+            }
+        }
         std::string bus = event.value("bus", "bus:/"), near = nearestNames(bus, {buses.begin(), buses.end()});
         if (!buses.contains(bus)) mistakes.push_back(format("{0}, events/{1}: no bank has the bus {2}{3}", file, name, bus, near.empty() ? "" : ", but " + near));
     }
@@ -112,7 +118,8 @@ public:
     ~Complaints() override { theLog().setHandler(usual); }
     void write(const LogLine& line) override {
         if (line.level == LogLevel::Info || line.level == LogLevel::Warning) return usual->write(line);
-        if (std::ranges::find(lines, line.text) == lines.end()) lines.push_back(line.text);
+        bool isKnown = std::ranges::any_of(lines, [&](auto& known) { return line.text.starts_with(known); }); // "… (2 times more)"
+        if (!isKnown) lines.push_back(line.text);
     }
     Mistakes lines;
 
@@ -187,7 +194,9 @@ static std::string butThereIs(const std::string& mistake, const std::map<std::st
     for (auto& [folder, group] : groups) {
         for (auto& path : group.files) {
             fs::path own = path.lexically_relative(options.source);
-            names.push_back(fs::path(wanted).has_extension() ? own.generic_string() : own.replace_extension().generic_string());
+            std::string whole = own.generic_string(), stem = own.replace_extension().generic_string();
+            if (stem == wanted) return ", but " + whole; // whose ending nobody reads
+            names.push_back(fs::path(wanted).has_extension() ? whole : stem);
         }
     }
     std::string near = nearestNames(wanted, names);

@@ -130,9 +130,9 @@ private:
             const std::string& part = words[i].text;
             std::string whole = name + "." + part;
             if (auto* enumeration = findEnumeration(name)) {
-                std::vector<std::string> values;
-                for (auto& [value, number] : enumeration->values) values.push_back(value);
-                if (!enumeration->find(part)) tell(words[i], whole, part, values);
+                std::string values;
+                for (auto& [value, number] : enumeration->values) values += (values.empty() ? ", but " : ", ") + value;
+                if (!enumeration->find(part)) tell(words[i], whole + values);
                 return;
             }
             bool isInNamespace = !Class::find(name) && std::ranges::any_of(described(), [&](auto& one) { return one.starts_with(name + "."); });

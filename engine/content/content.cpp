@@ -183,7 +183,11 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
     }
     if (best) return best->read(file);
     if (&type == &classOf<Asset>() && part.empty()) return plainAsset(file, isText(file.text()) ? classOf<TextAsset>() : classOf<ByteAsset>());
-    throw Error("{0} cannot be read as a {1}", address, type.name);
+    std::string endings;
+    for (auto& reader : readers())
+        if (&reader.type() == &type)
+            for (auto& ending : reader.endings) endings += (endings.empty() ? ", whose files end in " : " or ") + ending;
+    throw Error("{0} cannot be read as a {1}{2}", place.name, type.name, endings);
 }
 
 Keep<Asset> Content::load(const std::string& address, const Class& type) {

@@ -202,7 +202,7 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     files::write(source / "props/c.json", std::string_view(R"({"children": [{"template": "props/gone"}, {"template": "props/lost"}]})"));
     files::write(source / "scenes/shed.json", std::string_view(R"({"roots": [{"name": "Shed", "components": [
         {"type": "engine.Boddy", "mass": 1}, {"type": "engine.Body", "mas": 1, "mass": "much"},
-        {"type": "Hestan.Button", "onButtonDown": [{"call": "SetActiv", "value": true}]}], "children": [
+        {"type": "Hestan.Button", "onButtonDown": [{"call": "SetActive", "vlue": true}, {"call": "SetActiv", "value": true}]}], "children": [
         {"template": "props/pen", "positon": [0, 1, 0], "children": [{"at": "Tipp", "active": false}]}]}]})"));
     files::write(source / "settings/voice.json", std::string_view(R"({"type": "Varnholt.VoiceChat.VoiceSettings", "Voice": 1})"));
     files::write(source / "bank/shed.json", std::string_view(R"({"buses": ["bus:/Tools"], "events": {"event:/saw": {"clips": ["notes/pe"], "bus": "bus:/Tool"}}})"));
@@ -210,6 +210,8 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     files::write(source / "props/beside.json", std::string_view(R"({"template": "props/pne", "layer": "Surfaces", "components": [{"type": "engine.Body", "mas": 1}],
         "children": [{"at": "Tip"}, {"template": "props/broken"}]})"));
     files::write(source / "props/ink.material", std::string_view(R"({"shader": "Inkk"})"));
+    files::write(source / "props/box.json", std::string_view(R"({"name": "Box", "children": [{"template": "props/lid"}]})"));
+    files::write(source / "props/lid.json", std::string_view(R"({"name": "Lid", "children": [{"template": "props/box"}]})"));
     files::write(source / "pictures/ink.png", std::string_view("\x89PNG"));
     files::write(source / "scripts/shed.lua", std::string_view(R"(-- engine.Load("in a comment")
         local saw = require "app.mian" or require("app.main")
@@ -222,6 +224,7 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     EXPECT_FALSE(packed);
     for (const char* mistake : {
              "props/ink.material, shader: there is no content at shaders/Inkk\n", "pictures/ink.png is no picture",
+             "props/box.json: contains itself, by way of props/lid\n", "props/lid.json: contains itself, by way of props/box\n",
              "scripts/shed.lua:2: there is no content at scripts/app/mian.lua, but scripts/app/main.lua\n",
              "scripts/shed.lua:4: there is no content at props/penn, but props/pen\n",
              "scripts/shed.lua:5: there is no class Hestan.Grabable, but Hestan.Grabbable\n",
@@ -229,7 +232,7 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
              "scripts/a.lua:1", "scripts/b.lua:1", "props/gone", "props/lost", "settings/voice.json, Voice: ",
              "scenes/shed.json, roots/0/components/0: there is no component engine.Boddy, but engine.Body\n",
              "scenes/shed.json, roots/0/components/1/mas: engine.Body has no such field, but mass\n",
-             "scenes/shed.json, roots/0/components/1/mass: wants a number", "Shed has no operation SetActiv, but SetActive\n",
+             "scenes/shed.json, roots/0/components/1/mass: wants a number", "Shed has no operation SetActiv, but SetActive\n", "a listener has no vlue, but value\n",
              "scenes/shed.json, roots/0/children/0: an object has no positon, but position\n",
              "scenes/shed.json, roots/0/children/0/children/0: Pen has nothing named \"Tipp\", but Tip\n",
              "bank/shed.json, events/event:/saw: there is no content at notes/pe, but notes/pen\n", "no bank has the bus bus:/Tool, but bus:/Tools\n",
