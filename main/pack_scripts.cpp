@@ -68,9 +68,11 @@ class Script {
 public:
     Script(std::string_view text, const std::string& file, Vm& machine) : file(file), words(Words(text).all), machine(machine) {}
 
-    // Of "function engine.near(…)" and "cart.AddComponent = …" the last name: it may mean something else from then on.
+    // Of "function engine.near(…)" and "cart.AddComponent = …" the last name: it may mean something else from then on. And
+    // modules that a script makes: package.preload["fair.prizes"].
     void collectOwn(std::set<std::string>& names) const {
         for (size_t i = 0; i < words.size(); ++i) {
+            if (word(i - 1).is("[") && (word(i - 2).is("preload") || word(i - 2).is("loaded"))) names.insert(words[i].text);
             if (!word(i - 1).is(".") && !word(i - 1).is(":")) continue;
             bool isWritten = word(i + 1).is("=") && !word(i + 2).is("=");
             if (isWritten || word(i - 3).is("function")) names.insert(words[i].text);
@@ -116,7 +118,7 @@ private:
         static const std::set<std::string> ofLua = {"string", "table", "math", "utf8", "os", "debug", "coroutine", "package", "_G"};
         const std::string& text = words[i].text;
         std::string module = "scripts/" + replaceAll(text, ".", "/") + ".lua";
-        if (gets("require", i) && !ofLua.contains(text) && !content().has(module)) tell(words[i], "content at " + module);
+        if (gets("require", i) && !ofLua.contains(text) && !own->contains(text) && !content().has(module)) tell(words[i], "content at " + module);
         bool isAddress = getsOf("engine", {"Instantiate", "Load", "EnterScene"}, i) || getsOf("app", {"enter", "prepare"}, i);
         if (isAddress && !optional.contains(text) && !content().has(text)) tell(words[i], "content at " + text);
         for (auto function : {"GetComponent", "GetComponents", "GetComponentInChildren", "GetComponentsInChildren", "GetComponentInParent", "AddComponent"})

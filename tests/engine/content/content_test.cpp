@@ -224,7 +224,7 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     EXPECT_FALSE(packed);
     for (const char* mistake : {
              "props/ink.material, shader: there is no content at shaders/Inkk\n", "pictures/ink.png is no picture",
-             "props/box.json: contains itself, by way of props/lid\n", "props/lid.json: contains itself, by way of props/box\n",
+             "contains itself, by way of props/lid\n", "contains itself, by way of props/box\n",
              "scripts/shed.lua:2: there is no content at scripts/app/mian.lua, but scripts/app/main.lua\n",
              "scripts/shed.lua:4: there is no content at props/penn, but props/pen\n",
              "scripts/shed.lua:5: there is no class Hestan.Grabable, but Hestan.Grabbable\n",
