@@ -127,8 +127,9 @@ private:
     std::shared_ptr<LogHandler> usual = theLog().handler();
 };
 static void check(const fs::path& source, const std::string& name, Mistakes& mistakes) {
+    bool isJson = name.ends_with(".json");
     try {
-        if (!name.ends_with(".json")) {
+        if (!isJson) {
             content().load<Asset>(name);
             return;
         }
@@ -138,7 +139,8 @@ static void check(const fs::path& source, const std::string& name, Mistakes& mis
         if (json.is_object() && json.value("VoiceSecretKey", Json("")) != "")
             mistakes.push_back(name + ": players would get the VoiceSecretKey; \"voiceSecretKey\" in deployment.json stays here");
     } catch (const Error& error) {
-        mistakes.push_back(error.what());
+        bool isNamed = isJson || std::string_view(error.what()).starts_with(name);
+        mistakes.push_back((isNamed ? "" : name + ": ") + error.what());
     }
 }
 static Mistakes allMistakes(const fs::path& source, const std::vector<std::string>& names) {
