@@ -175,7 +175,10 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
     }
     bool exact = best && (&best->type() == &wanted || wanted.isA(best->type()));
     if (!json.is_null() && !exact && part.empty() && wanted.create) return SettingsReader().make(file, json, wanted);
-    if (!isJson && !(best && best->knowsParts)) file.bytes = read(place);
+    if (!isJson && !(best && best->knowsParts)) {
+        file.bytes = read(place);
+        if (file.text().starts_with("\xef\xbb\xbf")) file.bytes.erase(file.bytes.begin(), file.bytes.begin() + 3); // some editors' mark of UTF-8
+    }
     if (best && named == &best->type()) { // its own reader knows that already
         json.erase("type");
         std::string rest = json.dump();

@@ -244,6 +244,18 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     for (const char* echo : {"named \"Tip\"", "props/broken, line", "shed.lua:1:", "shed.lua:3:"}) EXPECT_EQ(said.find(echo), std::string::npos) << said;
 }
 
+// Some editors begin each text with an invisible mark, and end its lines in their own way.
+TEST_F(ContentTest, AnyEditorsTextsAreRead) {
+    writeSmallGame();
+    files::write(source / "pictures/dot.png", Texture(2, 3).toPng());
+    for (auto [name, text] : {std::pair{"scripts/gameplay/tent.lua", "return\r\n1"}, {"props/tent.json", "{\r\n\"name\": \"Tent\", \"children\": []}"},
+                              {"pictures/part.sprite", "{\"texture\": \"pictures/dot\",\r\n\"rect\": [0, 0, 1, 1]}"},
+                              {"shaders/Tent.shader", "// a tent's\r\n@pass Forward\r\n@vertex\r\nvoid main() {}\r\n@fragment\r\nvoid main() {}\r\n"}})
+        files::write(source / name, std::string_view("\xef\xbb\xbf" + std::string(text)));
+    auto [packed, said] = pack();
+    EXPECT_TRUE(packed) << said;
+}
+
 TEST_F(ContentTest, WithItsEndingAndWithoutItIsTheSameAsset) {
     writeSmallGame();
     content().addFolder(source);
