@@ -68,11 +68,12 @@ class Script {
 public:
     Script(std::string_view text, const std::string& file, Vm& machine) : file(file), words(Words(text).all), machine(machine) {}
 
-    // Of "function engine.near(…)" and "cart.AddComponent = …" the last name: it may mean something else from then on. And
-    // modules that a script makes: package.preload["fair.prizes"].
+    // What scripts give a meaning of their own: "near" in "function engine.near(…)" and "engine.near = …", a variable "local
+    // dao", and the module of package.preload["fair.prizes"].
     void collectOwn(std::set<std::string>& names) const {
         for (size_t i = 0; i < words.size(); ++i) {
             if (word(i - 1).is("[") && (word(i - 2).is("preload") || word(i - 2).is("loaded"))) names.insert(words[i].text);
+            if (word(i - 1).is("local")) names.insert(words[i].text);
             if (!word(i - 1).is(".") && !word(i - 1).is(":")) continue;
             bool isWritten = word(i + 1).is("=") && !word(i + 2).is("=");
             if (isWritten || word(i - 3).is("function")) names.insert(words[i].text);
@@ -128,6 +129,7 @@ private:
     // "Hestan.Grabbable", "AudioManager.PlayMode.Single": what a namespace holds, and an enumeration's values.
     void checkName(size_t i) {
         std::string name = words[i].text;
+        if (own->contains(name)) return;
         for (i += 2; word(i - 1).is(".") && word(i).kind == Word::Name && !own->contains(words[i].text); i += 2) {
             const std::string& part = words[i].text;
             std::string whole = name + "." + part;

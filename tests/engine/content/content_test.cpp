@@ -213,6 +213,7 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     files::write(source / "props/box.json", std::string_view(R"({"name": "Box", "children": [{"template": "props/lid"}]})"));
     files::write(source / "props/lid.json", std::string_view(R"({"name": "Lid", "children": [{"template": "props/box"}]})"));
     files::write(source / "pictures/ink.png", std::string_view("\x89PNG"));
+    files::write(source / "scripts/own.lua", std::string_view("local dao = {} function dao.load() end return dao.load() or dao.save"));
     files::write(source / "scripts/shed.lua", std::string_view(R"(-- engine.Load("in a comment")
         local saw = require "app.mian" or require("app.main")
         local text = [[ engine.Load("in a text") ]] .. "\"" .. tostring(engine.HasContent("props/later") and engine.Load("props/later"))
@@ -241,7 +242,7 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
              "props/beside.json, layer: there is no layer \"Surfaces\", but Surface\n", "props/beside.json, components/0/mas: ",
          })
         EXPECT_NE(said.find(mistake), std::string::npos) << mistake << "\nis missing in\n" << said;
-    for (const char* echo : {"named \"Tip\"", "props/broken, line", "shed.lua:1:", "shed.lua:3:"}) EXPECT_EQ(said.find(echo), std::string::npos) << said;
+    for (const char* echo : {"named \"Tip\"", "props/broken, line", "shed.lua:1:", "shed.lua:3:", "own.lua"}) EXPECT_EQ(said.find(echo), std::string::npos) << said;
 }
 
 // Some editors begin each text with an invisible mark, and end its lines in their own way.
