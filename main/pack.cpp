@@ -86,7 +86,8 @@ static void checkBank(const Json& json, const std::string& file, const fs::path&
         if (bank.is_object() && bank.contains("buses"))
             for (auto& bus : bank["buses"]) buses.insert(bus.is_string() ? bus.get<std::string>() : "");
     }
-    for (auto& [name, event] : json["events"].items()) {
+    Json events = json.value("events", Json::object());
+    for (auto& [name, event] : events.items()) {
         for (auto& clip : event.value("clips", Json::array())) {
             try {
                 content().load<AudioClip>(clip.get<std::string>());
@@ -134,7 +135,7 @@ static void check(const fs::path& source, const std::string& name, Mistakes& mis
             return;
         }
         Json json = parseJson(files::readText(source / name), name);
-        if (name.starts_with("bank/") && json.is_object() && json.contains("events")) return checkBank(json, name, source / "bank", mistakes);
+        if (name.starts_with("bank/") && json.is_object() && !json.contains("type") && !isTree(json)) return checkBank(json, name, source / "bank", mistakes);
         checkJson(json, name, mistakes);
         if (json.is_object() && json.value("VoiceSecretKey", Json("")) != "")
             mistakes.push_back(name + ": players would get the VoiceSecretKey; \"voiceSecretKey\" in deployment.json stays here");
