@@ -1,3 +1,4 @@
+#include "engine/audio/clip.h"
 #include "engine/content/prepare.h"
 #include "engine/core/cipher.h"
 #include "engine/core/files.h"
@@ -5,7 +6,7 @@
 #include "engine/core/settings.h"
 #include "engine/reflect/json.h"
 #include "engine/scene/template_check.h"
-#include "engine/script/lua_api.h"
+#include "main/pack_scripts.h"
 
 #include <cstdio>
 #include <cstring>
@@ -85,9 +86,15 @@ static void checkBank(const Json& json, const std::string& file, const fs::path&
         if (bank.is_object() && bank.contains("buses"))
             for (auto& bus : bank["buses"]) buses.insert(bus.is_string() ? bus.get<std::string>() : "");
     }
-    for (auto& [name, event] : json["events"].items()) {
-        for (auto& clip : event.value("clips", Json::array()))
-            if (!content().has(clip.get<std::string>())) mistakes.push_back(format("{0}, events/{1}: there is no content at {2}", file, name, clip.get<std::string>()));
+    Json events = json.value("events", Json::object());
+    for (auto& [name, event] : events.items()) {
+        for (auto& clip : event.value("clips", Json::array())) {
+            try {
+                content().load<AudioClip>(clip.get<std::string>());
+            } catch (const Error& error) {
+                mistakes.push_back(format("{0}, events/{1}: {2}", file, name, error.what()));
+            }
+        }
         std::string bus = event.value("bus", "bus:/"), near = nearestNames(bus, {buses.begin(), buses.end()});
         if (!buses.contains(bus)) mistakes.push_back(format("{0}, events/{1}: no bank has the bus {2}{3}", file, name, bus, near.empty() ? "" : ", but " + near));
     }
@@ -105,25 +112,48 @@ static void checkJson(const Json& json, const std::string& file, Mistakes& mista
     const Class* type = has("type") && json["type"].is_string() ? Class::find(json["type"].get<std::string>()) : nullptr;
     if (type && type->isA(classOf<Asset>()) && mistakes.size() == before) content().load(file, *type);
 }
-static void checkScript(const std::string& text, const std::string& file) {
-    std::unique_ptr<lua_State, decltype(&lua_close)> state(luaL_newstate(), lua_close);
-    if (luaL_loadbufferx(state.get(), text.data(), text.size(), ("@" + file).c_str(), "t") != LUA_OK)
-        throw Error("{0}{1}", text.starts_with('\x1b') ? file + ": " : "", lua_tostring(state.get(), -1)); // names the file and the line
-}
-static void check(const fs::path& source, const std::string& name, Mistakes& mistakes) {
-    fs::path path = source / name;
-    try {
-        if (name.ends_with(".json") || name.ends_with(".material")) {
-            Json json = parseJson(files::readText(path), name);
-            if (name.starts_with("bank/") && json.is_object() && json.contains("events")) return checkBank(json, name, source / "bank", mistakes);
-            checkJson(json, name, mistakes);
-            if (json.is_object() && json.value("VoiceSecretKey", Json("")) != "")
-                mistakes.push_back(name + ": players would get the VoiceSecretKey; \"voiceSecretKey\" in deployment.json stays here");
-        }
-        if (name.ends_with(".lua")) checkScript(files::readText(path), name);
-    } catch (const Error& error) {
-        mistakes.push_back(error.what());
+// The game gets over a damaged picture or material: it logs an error, and shows something else.
+class Complaints : public LogHandler {
+public:
+    Complaints() { theLog().setHandler(std::shared_ptr<LogHandler>(this, [](auto*) {})); }
+    ~Complaints() override { theLog().setHandler(usual); }
+    void write(const LogLine& line) override {
+        if (line.level == LogLevel::Info || line.level == LogLevel::Warning) return usual->write(line);
+        bool isKnown = std::ranges::any_of(lines, [&](auto& known) { return line.text.starts_with(known); }); // "… (2 times more)"
+        if (!isKnown) lines.push_back(line.text);
     }
+    Mistakes lines;
+
+private:
+    std::shared_ptr<LogHandler> usual = theLog().handler();
+};
+static void check(const fs::path& source, const std::string& name, Mistakes& mistakes) {
+    bool isJson = name.ends_with(".json");
+    try {
+        if (!isJson) {
+            content().load<Asset>(name);
+            return;
+        }
+        Json json = parseJson(files::readText(source / name), name);
+        if (name.starts_with("bank/") && json.is_object() && !json.contains("type") && !isTree(json)) return checkBank(json, name, source / "bank", mistakes);
+        checkJson(json, name, mistakes);
+        if (json.is_object() && json.value("VoiceSecretKey", Json("")) != "")
+            mistakes.push_back(name + ": players would get the VoiceSecretKey; \"voiceSecretKey\" in deployment.json stays here");
+    } catch (const Error& error) {
+        bool isNamed = isJson || std::string_view(error.what()).starts_with(name);
+        mistakes.push_back((isNamed ? "" : name + ": ") + error.what());
+    }
+}
+static Mistakes allMistakes(const fs::path& source, const std::vector<std::string>& names) {
+    Mistakes mistakes;
+    Complaints complaints;
+    std::map<std::string, std::string> scripts;
+    for (auto& name : names) {
+        if (name.ends_with(".lua")) scripts[name] = files::readText(source / name);
+        else check(source, name, mistakes);
+    }
+    for (auto& list : {complaints.lines, mistakesInScripts(scripts)}) mistakes.insert(mistakes.end(), list.begin(), list.end());
+    return mistakes;
 }
 
 // --- bundles
@@ -167,7 +197,9 @@ static std::string butThereIs(const std::string& mistake, const std::map<std::st
     for (auto& [folder, group] : groups) {
         for (auto& path : group.files) {
             fs::path own = path.lexically_relative(options.source);
-            names.push_back(fs::path(wanted).has_extension() ? own.generic_string() : own.replace_extension().generic_string());
+            std::string whole = own.generic_string(), stem = own.replace_extension().generic_string();
+            if (stem == wanted) return ", but " + whole; // whose ending nobody reads
+            names.push_back(fs::path(wanted).has_extension() ? whole : stem);
         }
     }
     std::string near = nearestNames(wanted, names);
@@ -229,9 +261,10 @@ static void pack(const Options& options) {
     bool isSame = before.size() == groups.size();
     for (auto& [name, group] : groups) isSame &= isPacked(name, group);
     if (!isSame) { // what one file refers to may have gone with another one
-        Mistakes mistakes;
+        std::vector<std::string> names;
         for (auto& [name, group] : groups)
-            for (auto& path : group.files) check(options.source, path.lexically_relative(options.source).generic_string(), mistakes);
+            for (auto& path : group.files) names.push_back(path.lexically_relative(options.source).generic_string());
+        Mistakes mistakes = allMistakes(options.source, names);
         std::string all;
         for (auto& mistake : mistakes) all += "\n  " + mistake + butThereIs(mistake, groups, options);
         if (!mistakes.empty()) throw Error("nothing was packed:{0}", all);

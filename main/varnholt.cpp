@@ -104,6 +104,7 @@ static bool play(Options options) {
     if (options.data.empty()) std::filesystem::permissions(world.dataFolder, std::filesystem::perms::owner_all);
     world.packagedFolder = options.content;
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
+    if (!std::filesystem::is_directory(options.content)) throw Error("there is no folder {0}", options.content.string());
     if (!std::filesystem::exists(options.content / "catalog.json") && std::filesystem::exists(options.content / "scripts"))
         throw Error("{0} is not packed: \"varnholt-pack {0} ROOT\" makes a folder ROOT that can be played", options.content.string());
     deployment().load(options.content / "deployment.json");

@@ -64,7 +64,11 @@ Content::Place Content::findExactly(const std::string& given) {
 }
 
 Content::Place Content::find(const std::string& address, const Class* type) {
-    if (auto place = findExactly(address)) return place;
+    // Packed scripts have no ending: "fair/shop" is one, and as a template it is the file beside it.
+    bool isText = !type || type->isA(classOf<TextAsset>()) || type->isA(classOf<ByteAsset>()) || classOf<StoredFile>().isA(*type);
+    bool isExact = isText || std::filesystem::path(address).has_extension();
+    if (isExact)
+        if (auto place = findExactly(address)) return place;
     for (bool fitting : {true, false}) { // of "pen.png" and "pen.json", the one that can be read as what is wanted
         if (fitting && !type) continue;
         for (auto& reader : readers()) {
@@ -75,7 +79,7 @@ Content::Place Content::find(const std::string& address, const Class* type) {
     }
     for (auto ending : {".txt", ".lua", ".bytes", ".json"})
         if (auto place = findExactly(address + ending)) return place;
-    return {};
+    return isExact ? Place{} : findExactly(address);
 }
 
 bool Content::has(const std::string& address) { return own.contains(address) || find(address.substr(0, address.find('#'))); }
@@ -171,7 +175,10 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
     }
     bool exact = best && (&best->type() == &wanted || wanted.isA(best->type()));
     if (!json.is_null() && !exact && part.empty() && wanted.create) return SettingsReader().make(file, json, wanted);
-    if (!isJson && !(best && best->knowsParts)) file.bytes = read(place);
+    if (!isJson && !(best && best->knowsParts)) {
+        file.bytes = read(place);
+        if (file.text().starts_with("\xef\xbb\xbf")) file.bytes.erase(file.bytes.begin(), file.bytes.begin() + 3); // some editors' mark of UTF-8
+    }
     if (best && named == &best->type()) { // its own reader knows that already
         json.erase("type");
         std::string rest = json.dump();
@@ -179,7 +186,11 @@ Keep<Asset> Content::read(const Place& place, const std::string& address, const 
     }
     if (best) return best->read(file);
     if (&type == &classOf<Asset>() && part.empty()) return plainAsset(file, isText(file.text()) ? classOf<TextAsset>() : classOf<ByteAsset>());
-    throw Error("{0} cannot be read as a {1}", address, type.name);
+    std::string endings;
+    for (auto& reader : readers())
+        if (&reader.type() == &type)
+            for (auto& ending : reader.endings) endings += (endings.empty() ? ", whose files end in " : " or ") + ending;
+    throw Error("{0} cannot be read as a {1}{2}", place.name, type.name, endings);
 }
 
 Keep<Asset> Content::load(const std::string& address, const Class& type) {

@@ -196,8 +196,9 @@ static void readProperty(Material& material, const std::string& name, const Json
 static AssetReader readsMaterials(classOf<Material>, {".material"}, [](const AssetFile& file) -> Keep<Asset> {
     try {
         Json json = parseJson(file.text(), file.address);
-        auto material = Material::of(json.value("shader", "Lit"));
-        material->name.clear();
+        std::string shader = json.value("shader", "Lit");
+        if (!Shader::find(shader)) logError("{0}, shader: there is no content at shaders/{1}", file.address, shader);
+        auto material = make<Material>(Shader::find(shader) ? Shader::find(shader) : &Shader::placeholder());
         for (auto& [key, value] : json.items()) {
             if (key == "renderQueue") material->setRenderQueue(value.get<int>());
             else if (key == "keywords") material->setKeywords(value.get<std::set<std::string>>());

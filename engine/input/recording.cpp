@@ -282,7 +282,9 @@ template <class Resolve> void Recording::follow(Aims& aims, double now, const Re
         const Aim& aim = aims.list[aims.next];
         bool isFound = resolve(aim);
         if (aim.at > now) return;
-        if (!isFound) logError("The recording names {0} at {1:F2} s, and it is not there", aim.place.at, aim.at);
+        if (isFound) continue;
+        std::string names = aim.place.at + (aim.place.with.empty() ? "" : " with " + aim.place.with);
+        logError("The recording names {0} at {1:F2} s, and {2} not there", names, aim.at, aim.place.with.empty() ? "it is" : "one of them is");
     }
 }
 

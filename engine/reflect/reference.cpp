@@ -230,6 +230,27 @@ std::string butHas(const Class& type, std::string_view wanted) {
     return near.empty() ? "" : ", but " + near;
 }
 
+// Who has "DropItem", "Hestan.Grabbable.DropItem" or "engine.Find", and what it wants there.
+static std::string describeMember(std::string_view name) {
+    size_t dot = name.find_last_of(".:");
+    std::string_view owner = name.substr(0, dot == name.npos ? 0 : dot), member = name.substr(dot + 1);
+    if (owner == "engine") owner = "engine.Functions";
+    std::string text;
+    for (const Class* type : Class::all()) {
+        if (!owner.empty() && type->name != owner) continue;
+        for (const Class* from : owner.empty() ? std::vector{type} : std::vector(type->line.rbegin(), type->line.rend())) {
+            std::string all, own;
+            describeMembers(all, *from, *from, nullptr);
+            for (auto& line : split(all, '\n')) {
+                size_t start = line.find_first_not_of(" .:"), end = line.find_first_of(":(", start);
+                if (line.starts_with("  ") && start != line.npos && line.substr(start, end - start) == member) own += line + "\n";
+            }
+            if (!own.empty()) text += from->name + "\n" + own;
+        }
+    }
+    return text;
+}
+
 std::string describe(std::string_view name) {
     if (name.empty()) return describeAll();
     if (name == "engine") name = "engine.Functions";
@@ -239,6 +260,7 @@ std::string describe(std::string_view name) {
         return text;
     }
     if (const Class* type = Class::find(name)) return describeClass(*type);
+    if (std::string member = describeMember(name); !member.empty()) return member;
     std::vector<std::string> names = Class::allNames();
     for (auto* enumeration : allEnumerations()) names.push_back(enumeration->name);
     std::string near = nearestNames(name, names);

@@ -233,10 +233,10 @@ private:
             co_await buildWithout(json, parent, made);
             co_return;
         }
-        if (depth == 50) fail("templates that contain each other");
+        checkCircle(*inner);
         TemplateReader reader(world, *inner, pace);
+        reader.outer = this;
         reader.file = json["template"].get<std::string>(); // where it is to be mended
-        reader.depth = depth + 1;
         std::vector<std::string> itsOwn; // are told with its own file
         if (mistakes) reader.mistakes = &itsOwn;
         co_await reader.build(inner->tree(), parent, inner->name, made);
@@ -245,6 +245,15 @@ private:
         readPlace(json, *made);
         co_await reader.fillFields();
         co_await extend(*made, json);
+    }
+
+    void checkCircle(const Template& inner) {
+        TemplateReader* at = this;
+        while (at && &at->source != &inner) at = at->outer;
+        if (!at) return;
+        // What is wrong in other files is told with them, but this is nobody's alone.
+        if (at != this && !at->outer && at->mistakes) at->mistakes->push_back(format("{0}: contains itself, by way of {1}", at->file, file));
+        fail(at == this ? "contains itself" : "templates that contain each other");
     }
 
     // What stands beside a template that is not there is still looked at.
@@ -332,6 +341,7 @@ private:
             Step step(*this, i);
             const Json& entry = json[i];
             if (!entry.contains("call")) fail("a listener wants a \"target\" and a \"call\"");
+            if (mistakes) checkListener(entry);
             auto call = make<WiredCall>();
             call->operation = entry["call"].get<std::string>();
             std::string path = entry.value("target", std::string("."));
@@ -363,6 +373,15 @@ private:
         }
     }
 
+    void checkListener(const Json& entry) {
+        static const std::vector<std::string> known = {"target", "type", "call", "value", "comment"};
+        for (auto& [name, value] : entry.items()) {
+            if (std::ranges::find(known, name) != known.end()) continue;
+            std::string near = nearestNames(name, known);
+            attempt([&] { fail("a listener has no " + name + (near.empty() ? "" : ", but " + near)); });
+        }
+    }
+
     bool special(const Type& type, void* at, const Json& json) override {
         return readLayerNames(*this, type, at, json);
     }
@@ -377,7 +396,7 @@ private:
     Pace& pace;
     SceneObject* here = nullptr;
     std::vector<Waiting> waitingFields;
-    int depth = 0; // of templates in templates
+    TemplateReader* outer = nullptr; // of the template that this one stands in
     std::vector<std::string>* mistakes = nullptr; // where it only checks
     bool lacksParts = false; // of a template that could not be read
 };

@@ -640,6 +640,21 @@ static int hotfix(lua_State* L) {
     return 0;
 }
 
+// A module that is still being read has nothing to give yet, and would be read again without end.
+static void checkCircle(lua_State* L, const std::string& name) {
+    std::string way;
+    lua_Debug info;
+    for (int level = 1; lua_getstack(L, level, &info) && lua_getinfo(L, "S", &info); ++level) {
+        if (std::string_view(info.what) != "main") continue;
+        std::string reader = info.source + 1; // past its '@'
+        if (reader == name) {
+            std::string others = way.empty() ? "" : ", by way of " + way;
+            throw Error("{0} requires itself{1}: let one of them do it within a function, once it is needed", name, others);
+        }
+        way = way.empty() ? reader : reader + " and " + way;
+    }
+}
+
 // Finds a module for `require`.
 static int findModule(lua_State* L) {
     Vm& vm = Binding::vmOf(L);
@@ -649,7 +664,9 @@ static int findModule(lua_State* L) {
         lua_pushstring(L, ("\n\tno script " + name).c_str());
         return 1;
     }
-    if (luaL_loadbufferx(L, text->data(), text->size(), ("@" + name).c_str(), "t") != LUA_OK) throw Error("{0}", lua_tostring(L, -1));
+    checkCircle(L, name);
+    std::string_view source = withoutMark(*text);
+    if (luaL_loadbufferx(L, source.data(), source.size(), ("@" + name).c_str(), "t") != LUA_OK) throw Error("{0}", lua_tostring(L, -1));
     lua_pushstring(L, name.c_str());
     return 2;
 }

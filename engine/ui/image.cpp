@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 namespace engine {
 
@@ -51,6 +52,12 @@ static Keep<Sprite> readSprite(const Json& json, const std::string& name, const 
     list("border", &sprite->border.x, &sprite->border.y, &sprite->border.z, &sprite->border.w);
     list("pivot", &sprite->pivot.x, &sprite->pivot.y);
     sprite->pixelsPerUnit = json.value("pixelsPerUnit", 100.0f);
+    for (auto& [key, value] : json.items())
+        if (!std::set<std::string_view>{"name", "texture", "rect", "border", "pivot", "pixelsPerUnit", "comment"}.contains(key))
+            logError("{0}: a sprite has no \"{1}\"", name, key);
+    const Rect& part = sprite->rect;
+    if (part.x < 0 || part.y < 0 || part.x + part.width > float(sprite->texture->width()) || part.y + part.height > float(sprite->texture->height()))
+        logError("{0}: its rect does not lie in the picture", name);
     return sprite;
 }
 static AssetReader readsSprites(classOf<Sprite>, {".png", ".jpg", ".sprite"}, [](const AssetFile& file) -> Keep<Asset> {

@@ -35,7 +35,7 @@ function events:dispatch(id, ...)
     for _, listener in ipairs({ table.unpack(list) }) do
         if not listener.gone then
             local done, why = xpcall(listener.call, debug.traceback, ...)
-            if not done then Varnholt.Logger.LogError("event " .. id .. ": " .. why) end
+            if not done then Varnholt.Logger.LogError("event " .. id .. ": " .. tostring(why)) end
         end
     end
 end

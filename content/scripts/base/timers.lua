@@ -44,7 +44,7 @@ function timers:update(passed)
                 self.waiting[#self.waiting + 1] = timer
             end
             local done, why = xpcall(timer.call, debug.traceback)
-            if not done then Varnholt.Logger.LogError("a timer: " .. why) end
+            if not done then Varnholt.Logger.LogError("a timer: " .. tostring(why)) end
         end
     end
 end

@@ -34,7 +34,8 @@ function app:enter(scene)
     self:leave_room()
     for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
         local item = hand.HeldGrabbable
-        if not (item and item.object.survivesScenes) then hand:TryRelease() end -- or it would stay below the hand
+        if not (item and item.object.survivesScenes) then hand:TryRelease() -- or it would stay below the hand
+        elseif engine.IsAlive(self.scene) and item.object:IsBelow(self.scene) then item.object:SetParent(nil) end
     end
     local former, address = self.scene or engine.Find("Boot/Ground"), self.address
     self.address = nil
@@ -60,12 +61,15 @@ function app:load_room(name)
     if not engine.HasContent("rooms/" .. name) then return print("it has no rules of its own: there is no rooms/" .. name .. ".lua") end
     self.room_module = "rooms." .. name
     local done, room = xpcall(rules_of, debug.traceback, self.room_module)
-    if done then self.room = room else Varnholt.Logger.LogError(room) end
+    if done then self.room = room else Varnholt.Logger.LogError(tostring(room)) end
 end
 function app:leave_room()
-    if self.room then self:call(self.room, "leave") end
-    if self.room_module then package.loaded[self.room_module] = nil end
-    self.room, self.room_module = nil, nil
+    while self.room_module do -- a `leave` may go elsewhere; one that never comes to its end is not called again
+        package.loaded[self.room_module] = nil
+        self.room_module = nil
+        if self.room then self:call(self.room, "leave") end
+    end
+    self.room = nil
 end
 
 -- Calls this function of each part, and of the room, that has one.
@@ -77,7 +81,7 @@ end
 function app:call(part, what, ...)
     if not part[what] then return end
     local done, why = xpcall(part[what], debug.traceback, part, ...)
-    if not done then Varnholt.Logger.LogError(what .. ": " .. why) end
+    if not done then Varnholt.Logger.LogError(what .. ": " .. tostring(why)) end -- an error may be anything
 end
 
 -- A scene's things start in the frame after it was entered, and are gone once the scripts have ended. Either may happen amid

@@ -147,6 +147,16 @@ TEST_F(ContentTest, WhatATextNamesIsReadAheadAndFoundByLoads) {
     EXPECT_EQ(ready->height(), 3);
 }
 
+TEST_F(ContentTest, AThingAndItsScriptMayHaveOneName) {
+    writeSmallGame();
+    files::write(source / "scripts/props/pen.lua", std::string_view("return 'ink'"));
+    ASSERT_TRUE(pack().first);
+    deployment().load(root / "deployment.json");
+    content().addFolder(root);
+    EXPECT_EQ(content().load<Template>("props/pen")->instantiate(world).name(), "Pen(Clone)");
+    EXPECT_EQ(textOf(decipherScript(content().load<TextAsset>("props/pen")->text)), "return 'ink'");
+}
+
 TEST_F(ContentTest, AFolderMayBePackedEnciphered) {
     writeSmallGame();
     files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "bundleKey": "0123456789abcdef", "bundleStart": "fedcba9876543210"})"));
@@ -192,20 +202,38 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     files::write(source / "props/c.json", std::string_view(R"({"children": [{"template": "props/gone"}, {"template": "props/lost"}]})"));
     files::write(source / "scenes/shed.json", std::string_view(R"({"roots": [{"name": "Shed", "components": [
         {"type": "engine.Boddy", "mass": 1}, {"type": "engine.Body", "mas": 1, "mass": "much"},
-        {"type": "Hestan.Button", "onButtonDown": [{"call": "SetActiv", "value": true}]}], "children": [
+        {"type": "Hestan.Button", "onButtonDown": [{"call": "SetActive", "vlue": true}, {"call": "SetActiv", "value": true}]}], "children": [
         {"template": "props/pen", "positon": [0, 1, 0], "children": [{"at": "Tipp", "active": false}]}]}]})"));
     files::write(source / "settings/voice.json", std::string_view(R"({"type": "Varnholt.VoiceChat.VoiceSettings", "Voice": 1})"));
     files::write(source / "bank/shed.json", std::string_view(R"({"buses": ["bus:/Tools"], "events": {"event:/saw": {"clips": ["notes/pe"], "bus": "bus:/Tool"}}})"));
     files::write(source / "props/broken.json", std::string_view("{\"children\": []\n\"name\": \"Broken\"}"));
     files::write(source / "props/beside.json", std::string_view(R"({"template": "props/pne", "layer": "Surfaces", "components": [{"type": "engine.Body", "mas": 1}],
         "children": [{"at": "Tip"}, {"template": "props/broken"}]})"));
+    files::write(source / "props/ink.material", std::string_view(R"({"shader": "Inkk"})"));
+    files::write(source / "props/box.json", std::string_view(R"({"name": "Box", "children": [{"template": "props/lid"}]})"));
+    files::write(source / "props/lid.json", std::string_view(R"({"name": "Lid", "children": [{"template": "props/box"}]})"));
+    files::write(source / "pictures/ink.png", std::string_view("\x89PNG"));
+    files::write(source / "scripts/own.lua", std::string_view("local dao = {} function dao.load() end return dao.load() or dao.save"));
+    files::write(source / "scripts/shed.lua", std::string_view(R"(-- engine.Load("in a comment")
+        local saw = require "app.mian" or require("app.main")
+        local text = [[ engine.Load("in a text") ]] .. "\"" .. tostring(engine.HasContent("props/later") and engine.Load("props/later"))
+        function engine.Near(thing) return engine.Instantiate("props/" .. thing), engine.Instantiate("props/penn") end
+        saw:GetComponent("Hestan.Grabable").OnGrabEvent:add(engine.Near)
+        saw.mode = AudioManager.PlayMode.Once or AudioManager.PlayMode.Single or AudioManager.Instance.anything
+        return Hestan.SnapZon or engine.Vector3(0, 1, 0))"));
     auto [packed, said] = pack();
     EXPECT_FALSE(packed);
     for (const char* mistake : {
+             "props/ink.material, shader: there is no content at shaders/Inkk\n", "pictures/ink.png is no picture",
+             "contains itself, by way of props/lid\n", "contains itself, by way of props/box\n",
+             "scripts/shed.lua:2: there is no content at scripts/app/mian.lua, but scripts/app/main.lua\n",
+             "scripts/shed.lua:4: there is no content at props/penn, but props/pen\n",
+             "scripts/shed.lua:5: there is no class Hestan.Grabable, but Hestan.Grabbable\n",
+             "scripts/shed.lua:6: there is no AudioManager.PlayMode.Once", "scripts/shed.lua:7: there is no Hestan.SnapZon, but Hestan.SnapZone\n",
              "scripts/a.lua:1", "scripts/b.lua:1", "props/gone", "props/lost", "settings/voice.json, Voice: ",
              "scenes/shed.json, roots/0/components/0: there is no component engine.Boddy, but engine.Body\n",
              "scenes/shed.json, roots/0/components/1/mas: engine.Body has no such field, but mass\n",
-             "scenes/shed.json, roots/0/components/1/mass: wants a number", "Shed has no operation SetActiv, but SetActive\n",
+             "scenes/shed.json, roots/0/components/1/mass: wants a number", "Shed has no operation SetActiv, but SetActive\n", "a listener has no vlue, but value\n",
              "scenes/shed.json, roots/0/children/0: an object has no positon, but position\n",
              "scenes/shed.json, roots/0/children/0/children/0: Pen has nothing named \"Tipp\", but Tip\n",
              "bank/shed.json, events/event:/saw: there is no content at notes/pe, but notes/pen\n", "no bank has the bus bus:/Tool, but bus:/Tools\n",
@@ -214,7 +242,19 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
              "props/beside.json, layer: there is no layer \"Surfaces\", but Surface\n", "props/beside.json, components/0/mas: ",
          })
         EXPECT_NE(said.find(mistake), std::string::npos) << mistake << "\nis missing in\n" << said;
-    for (const char* echo : {"named \"Tip\"", "props/broken, line"}) EXPECT_EQ(said.find(echo), std::string::npos) << said;
+    for (const char* echo : {"named \"Tip\"", "props/broken, line", "shed.lua:1:", "shed.lua:3:", "own.lua"}) EXPECT_EQ(said.find(echo), std::string::npos) << said;
+}
+
+// Some editors begin each text with an invisible mark, and end its lines in their own way.
+TEST_F(ContentTest, AnyEditorsTextsAreRead) {
+    writeSmallGame();
+    files::write(source / "pictures/dot.png", Texture(2, 3).toPng());
+    for (auto [name, text] : {std::pair{"scripts/gameplay/tent.lua", "return\r\n1"}, {"props/tent.json", "{\r\n\"name\": \"Tent\", \"children\": []}"},
+                              {"pictures/part.sprite", "{\"texture\": \"pictures/dot\",\r\n\"rect\": [0, 0, 1, 1]}"},
+                              {"shaders/Tent.shader", "// a tent's\r\n@pass Forward\r\n@vertex\r\nvoid main() {}\r\n@fragment\r\nvoid main() {}\r\n"}})
+        files::write(source / name, std::string_view("\xef\xbb\xbf" + std::string(text)));
+    auto [packed, said] = pack();
+    EXPECT_TRUE(packed) << said;
 }
 
 TEST_F(ContentTest, WithItsEndingAndWithoutItIsTheSameAsset) {

@@ -31,6 +31,9 @@ TEST(Reference, TellsWhatAScriptAuthorWouldLookUpInTheCode) {
         EXPECT_TRUE(std::regex_search(object, std::regex(pattern))) << pattern << "\nis missing in\n" << object;
     EXPECT_NE(describe("Hestan.GrabType").find(" = "), std::string::npos);
     EXPECT_NE(describe("").find("\ngame/grab\n"), std::string::npos);
+    EXPECT_TRUE(describe("engine.Instantiate").starts_with("engine.Functions\n  .Instantiate(what: value")) << describe("engine.Instantiate");
+    for (const char* name : {"onTriggerDown", "Hestan.GrabbableRelayEvents.onTriggerDown"})
+        EXPECT_EQ(describe(name), "Hestan.GrabbableRelayEvents\n  onTriggerDown()\n");
     EXPECT_EQ(Vm().run("return engine.Describe('Hestan.SnapZone')").text(), zone);
     try {
         describe("Hestan.SnapZon");

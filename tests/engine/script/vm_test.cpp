@@ -280,6 +280,19 @@ TEST_F(ScriptTest, ModulesComeFromTheLoaderWhichMayRenameThem) {
     check("return require('gameplay.app') == 3 and app ~= nil");
     EXPECT_THROW(vm.run("require('gameplay.missing')"), ScriptError);
 }
+TEST_F(ScriptTest, ModulesThatRequireEachOtherAreNamed) {
+    std::map<std::string, std::string> texts = {
+        {"bell", "return {rope = require 'rope'}"}, {"rope", "return {tower = require 'tower'}"}, {"tower", "\xef\xbb\xbfreturn {bell = require 'bell'}"}};
+    vm.loader = [&](std::string& name) { return std::optional(texts.at(name)); };
+    try {
+        vm.run("require 'bell'");
+        FAIL() << "it never ends";
+    } catch (const ScriptError& error) {
+        EXPECT_NE(std::string(error.what()).find("tower:1: bell requires itself, by way of rope and tower"), std::string::npos) << error.what();
+    }
+    texts["tower"] = "\xef\xbb\xbfreturn {bell = function() return require 'bell' end}"; // as some editors begin a file
+    check("local bell = require 'bell' return bell.rope.tower.bell() == bell");
+}
 
 // Whatever an endless loop catches, and wherever it runs; the machine serves on.
 TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {

@@ -124,3 +124,28 @@ TEST(Sample, AmidAnUpdateScriptsGoElsewhereAndBeginAnew) {
     EXPECT_TRUE(world.find("Clinic(Clone)"));
     for (const LogLine& line : world.lines) EXPECT_NE(line.level, LogLevel::Error) << line.text;
 }
+
+// A room's rules may fail in any way: nobody has to stay there.
+TEST(Sample, ARoomIsLeftWhateverItsRulesDo) {
+    PlayedVisit visit("shelf");
+    TestWorld& world = visit.world;
+    ASSERT_TRUE(visit.playUntil([&] { return world.find("Shelf(Clone)") != nullptr; }, 15));
+    auto& host = Varnholt::LuaManager::Instance();
+    visit.frame();
+    host.SafeDoString(R"(
+        ball = engine.Find("rubber_ball")
+        ball.survivesScenes = true
+        engine.Find("leftphysichand"):GetComponentInChildren("Hestan.Grabber"):GrabGrabbable(ball:GetComponent("Hestan.Grabbable"))
+        function app.room:leave() error({}) end
+        app:enter("scenes/letter"))");
+    EXPECT_TRUE(world.find("Letter(Clone)")) << "what it throws is no text";
+    SceneObject* ball = world.find("rubber_ball");
+    EXPECT_TRUE(ball && ball->get<Hestan::Grabbable>()->BeingHeld) << "it comes along";
+    for (const char* leave : {"while true do end", "app:enter('scenes/letter')"}) {
+        host.LuaEnv()->longestCall = 0.3f;
+        host.SafeDoString(format("function app.room:leave() {0} end app:enter('scenes/shelf')", leave));
+        host.LuaEnv()->longestCall = 5;
+        host.SafeDoString("app:enter('scenes/shelf')");
+        EXPECT_TRUE(world.find("Shelf(Clone)")) << leave;
+    }
+}

@@ -52,7 +52,9 @@ local function attach(options, view)
     local function find(control, named)
         local name, field = named:match("^(.+)%.([^.]+)$")
         local model = options.data[name]
-        if not model then return complain(control, named, "it wants a view-model and its field, such as settings.volume") end
+        if not model then
+            return complain(control, named, name and "there is no view-model " .. name or "it wants a view-model and its field, such as settings.volume")
+        end
         local record = record_of(model)
         if record.fields[field] == nil and not options.commands[named] then
             local known = {}

@@ -56,6 +56,7 @@ function ice:thaw()
     self.moves.speed, self.room.body.mode = 1, engine.RagdollController.Mode.Active
     self.room:play("shatter", self.room.figure)
     self.room:feel("smile", RELIEF)
+    engine.Destroy(self.shell) -- once it has broken, at the frame's end
     self.shell = nil
     self.next = app.timers:after(LATER, function() self:prepare() end)
 end
