@@ -112,7 +112,7 @@ void HandPhysics::onDisable() {
 void HandPhysics::onFrame() {
     if (!isReady()) return;
     hitPause = std::max(0.0f, hitPause - world().clock.frameTime);
-    tracked = trackingSpace().inverse() * AttachTo->pose();
+    noteTracked();
     placeModel();
     watchFlyingItem();
     if (SnapBackDistance > 0 && distance(AttachTo->position(), object().position()) > SnapBackDistance) {
@@ -203,6 +203,7 @@ Pose HandPhysics::trackingSpace() const {
     SceneObject* space = eyes ? eyes->object().parent() : nullptr;
     return space && AttachTo->isBelow(*space) ? space->pose() : Pose{};
 }
+void HandPhysics::noteTracked() { tracked = trackingSpace().inverse() * AttachTo->pose(); }
 // A step lies between two frames, and aims where the player's hand was at its time. Else the hand would come in jerks, as some
 // steps have more frames between them than others, and what it holds can't follow that.
 Pose HandPhysics::aimInStep() {
@@ -331,7 +332,7 @@ void HandPhysics::LockLocalPosition() {
 }
 void HandPhysics::UnlockLocalPosition() {
     if (isParked || isTeleporting) return;
-    if (AttachTo) tracked = trackingSpace().inverse() * AttachTo->pose();
+    if (AttachTo) noteTracked();
     object().setParent(_priorParent);
     comeOutOfWall(*this);
 }
@@ -340,7 +341,7 @@ void HandPhysics::LockOffset() {
 }
 void HandPhysics::UnlockOffset() {
     if (!AttachTo || isParked) return;
-    tracked = trackingSpace().inverse() * AttachTo->pose();
+    noteTracked();
     Vector3 place = AttachTo->toWorld(_priorLocalOffsetPosition);
     // Carried along with the player, but not into a wall.
     if (distance(object().position(), place) > 0.0005f) object().setPosition(sweptPlace(object(), place));

@@ -94,6 +94,7 @@ private:
     engine::Pose aim() const;
     engine::Pose aimInStep();
     engine::Pose trackingSpace() const;
+    void noteTracked();
     void followByVelocity();
     void followByForce();
     void placeModel();
