@@ -2,6 +2,7 @@
 
 #include "engine/content/content.h"
 #include "engine/graphics/camera.h"
+#include "engine/input/input.h"
 #include "engine/scene/template.h"
 #include "engine/ui/image.h"
 #include "engine/ui/label.h"
@@ -143,19 +144,31 @@ static AdService& service(Component& panel) { return panel.world().part<AdServic
 void AdPanel::onStart() {
     auto& shown = service(*this).present();
     if (!shown) return object().destroy();
+    usualScale = object().localScale();
     if (title) title->setText(shown->format == AdFormat::Rewarded ? "<b>Ad</b>  广告" : "<b>A short break</b>  广告");
     comeIntoView();
 }
 // Time stands still until it is closed, so it follows a player who was moved away.
 void AdPanel::comeIntoView() {
     Camera* eyes = Camera::main();
+    if (eyes && !world().part<Input>().device(InputDevice::Head)) return fillScreen(*eyes);
     if (!eyes || (isPlaced && length(eyes->object().position() - object().position()) < 2 * distance)) return;
     isPlaced = true;
+    object().setLocalScale(usualScale);
     Vector3 ahead = eyes->object().forward();
     ahead = normalized(Vector3(ahead.x, 0, ahead.z));
     if (ahead == Vector3(0)) ahead = Vector3(0, 0, 1);
     object().setPosition(eyes->object().position() + ahead * distance);
     object().setRotation(lookRotation(ahead));
+}
+// Wherever the player looks: he may have looked at the floor, and his thumb has to hit the cross.
+void AdPanel::fillScreen(const Camera& eyes) {
+    constexpr float away = 0.35f, part = 0.9f; // metres, before the hands that hang in the view; how much of it is filled
+    Vector2 size = object().getOrAdd<Rectangle>().size();
+    float height = 2 * away * std::tan(eyes.fieldOfView * toRadians / 2);
+    object().setLocalScale(Vector3(part * height * std::min(eyes.aspect() / size.x, 1 / size.y)));
+    object().setPose({eyes.object().position() + eyes.object().forward() * away, eyes.object().rotation()});
+    isPlaced = false; // for a headset that is put on
 }
 void AdPanel::onFrame() {
     AdService& ads = service(*this);

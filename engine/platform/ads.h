@@ -107,8 +107,9 @@ private:
     int shows = 0;
 };
 
-// The plain panel on which a scripted ad is seen. The game waits behind it.
+class Camera;
 class Label;
+// The plain panel on which a scripted ad is seen. The game waits behind it.
 class AdPanel : public Component {
 public:
     Ref<Label> title, rest; // what it is, and how long it still takes
@@ -124,8 +125,10 @@ public:
 
 private:
     void comeIntoView();
+    void fillScreen(const Camera& eyes);
 
     bool isPlaced = false;
+    Vector3 usualScale{1};
     std::optional<Standstill> standstill;
 };
 

@@ -2,6 +2,7 @@
 local pause = {}
 
 local in_sight = require("gameplay.in_sight")
+local settings = require("gameplay.settings")
 
 -- On the way to another room the menu would stand behind the dark: it comes once the player sees again.
 local PATIENCE = 3 -- seconds: a view may also stay dark on purpose
@@ -12,6 +13,7 @@ end
 
 function pause:update()
     self.key = self.key or engine.Load("input/pause", engine.InputAction)
+    if engine.IsAlive(self.menu) and engine.Camera.main.aspect ~= self.shape then self:place() end -- a phone is turned
     local input = Hestan.InputBridge.Instance
     if input.StartButtonDown or input.BackButtonDown or self.key:WasPerformed() then self.waits = self.waits or PATIENCE end
     if not self.waits then return end
@@ -29,13 +31,14 @@ end
 
 -- Where the player looks. In a headset it stands upright, and who bends over a patient looks up a little to read it.
 local LOWEST = 20 -- degrees
-local WIDTH, PART = 0.91, 0.95 -- metres: the widest of these panels; and how much of a screen's shorter side it takes
+local WIDTH, HEIGHT = 0.77, 0.72 -- metres: what the largest of these panels want
+local WIDE, HIGH = 0.95, { Desktop = 0.75, Handheld = 0.95 } -- how much of a screen that is at most: fingers are broad
 local function place_before(front)
     front:ForceFrontCenter()
     local head, menu, distance = front.followTarget, front.object, front.defautDistance
     if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then
-        local eyes = engine.Camera.main -- fingers are broad, and a window may be small
-        distance = WIDTH / PART / 2 / (math.tan(math.rad(eyes.fieldOfView / 2)) * math.min(eyes.aspect, 1))
+        local eyes, high = engine.Camera.main, HIGH[Varnholt.Framework.GraphSetting.Instance:GetDeviceType()] or WIDE
+        distance = math.max(WIDTH / WIDE / eyes.aspect, HEIGHT / high) / 2 / math.tan(math.rad(eyes.fieldOfView / 2))
         menu.rotation = head.rotation
     else
         local down = (head.eulerAngles.x + 180) % 360 - 180
@@ -44,9 +47,16 @@ local function place_before(front)
     menu.position = head.position + menu.forward * distance
 end
 
+function pause:place()
+    self.shape = engine.Camera.main.aspect
+    place_before(self.menu:GetComponentInParent("UIController"))
+    for _, panel in pairs({ self.menu, settings.panel }) do
+        if engine.IsAlive(panel) then in_sight(panel) end
+    end
+end
+
 function pause:stop()
     local place = engine.Find("Boot/UIRoot/RootOffset")
-    place_before(place.parent:GetComponent("UIController"))
     self.menu = engine.Instantiate("ui/pause", place)
     self.menu:GetComponent("UIPausePanel"):InitCallBack(function() self:go_on() end, nil)
     self.menu:Find("Quit"):GetComponent("engine.Button").onClick:add(function()
@@ -55,7 +65,7 @@ function pause:stop()
         self.question = place:Find("Quit(Clone)")
         if self.question then in_sight(self.question) end
     end)
-    in_sight(self.menu)
+    self:place()
     GameUtility.PauseGame()
     app:tell("pause")
 end

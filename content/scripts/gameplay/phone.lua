@@ -2,15 +2,21 @@
 -- hand holds is used by a third one above it, and a finger anywhere else looks about.
 local aim = require "gameplay.aim"
 local desk = require "gameplay.desk"
-local phone = { empty = { Left = 0, Right = 0 } }
+local handles = require "gameplay.handles"
+local pause = require "gameplay.pause"
+local thumb = require "gameplay.thumb"
+local phone = { empty = { Left = 0, Right = 0 }, held = {}, done = {} }
 
 local TURN = 110    -- degrees for a finger's way across the screen's shorter side
 local FASTEST = 500 -- degrees a second
 local DOWN = 25     -- degrees of the first look: what one needs lies lower than the eyes
+local DOT = engine.Vector2(900, 450) -- units across the screen and up: larger than at a desk
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both are seen whole, however the phone is held
-local READING, GLANCE = 20, 8 -- seconds: the first hint, and a task that is new
+local READING, GLANCE = 20, 8 -- seconds: how one plays, and a task that one has done before
 local EMPTY = 0.7  -- seconds: a thing flies to the hand meanwhile
 local TAKE, LET_GO = "take\n拿", "let go\n放"
+local HOW_TO_PUT = "Let go, and it goes where the dot is\n放手，它就到圆点所指的地方"
+local PLAYING = { "Joystick", "LeftHand", "RightHand", "Hint" }
 
 local function is_phone()
     return Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld"
@@ -18,7 +24,7 @@ end
 
 function phone:enter()
     if not is_phone() then return end
-    if not Palmvane.MobileInputManager.Instance then engine.Instantiate("player/fingers") end -- a scene may bring its own
+    if not Palmvane.MobileInputManager.Instance then self.own = engine.Instantiate("player/fingers") end -- a scene may bring its own
     if not self.controls then
         self:show_controls()
         self:take_rig()
@@ -31,7 +37,10 @@ end
 function phone:make_room()
     local has_own = app.scene and (app.scene:GetComponentInChildren("Palmvane.MobileInputManager") or app.scene:GetComponentInChildren("Palmvane.QuickSetup"))
     for _, name in ipairs({ "Joystick", "LeftHand", "RightHand" }) do self.fingers:Find(name):SetActive(not has_own) end
-    if has_own then self.hint:SetActive(false) end
+    if has_own then
+        self.hint:SetActive(false)
+        self.how = nil
+    end
     local menu, corner = self.fingers:Find("Menu"):GetComponent("engine.Rectangle"), engine.Vector2(1, has_own and 0 or 1)
     menu.anchorMin, menu.anchorMax, menu.anchoredPosition = corner, corner, engine.Vector2(-70, has_own and 70 or -70)
 end
@@ -40,12 +49,13 @@ function phone:show_controls()
     self.controls = engine.Instantiate("player/phone")
     self.fingers = self.controls:Find("Controls")
     self.hint = self.fingers:Find("Hint")
-    self.task = app.room and app.room.task
-    local how = self.hint:Find("Text"):GetComponent("engine.Label").text
-    self:show_hint(self.task and "<b>" .. self.task .. "</b>\n" .. how or how, self.task and 148 or 92, READING)
+    self:show_hint(self.hint:Find("Text"):GetComponent("engine.Label").text)
     self.toggles = {}
     engine.FindComponent(Hestan.SpeechFader).enabled = false -- a screen makes nobody dizzy
-    local held, before, calls_menu = {}, {}, false
+    Palmvane.MobileInputManager.OnSingleTap:add(function(place)
+        if not self.hidden then thumb.press_beside(place) end
+    end)
+    local held, before, calls_menu = self.held, {}, false
     for _, side in ipairs({ "Left", "Right" }) do
         local grip, trigger, use = side .. "Grip", side .. "Trigger", self.fingers:Find(side .. "Use")
         held[grip], held[trigger], before[grip], before[trigger] = false, false, false, false
@@ -55,7 +65,7 @@ function phone:show_controls()
             held[grip], held[trigger] = closed, false
             hand:Find("Text"):GetComponent("engine.Label").text = closed and LET_GO or TAKE
             use:SetActive(closed)
-            self.hint:SetActive(false)
+            if closed and not next(aim.on) then thumb.press_ahead() end -- the dot may be on a panel
         end)
         local finger = use:GetComponent("Hestan.PointerEvents")
         finger.OnPointerDownEvent:add(function() held[trigger] = true end)
@@ -74,41 +84,59 @@ function phone:show_controls()
     end)
 end
 
-function phone:show_hint(text, height, time)
-    self.hint:Find("Text"):GetComponent("engine.Label").text = text
-    self.hint:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(510, height)
+-- What there is to do now, as the board that tells it, too, is mostly out of sight; and how, for who is new to it. What he
+-- has never done stays there until he has.
+function phone:show_hint(how)
+    self.task, self.how = app.room and app.room.task, how
+    local lines = { self.task and "<b>" .. self.task .. "</b>" }
+    lines[#lines + 1] = how
+    if #lines == 0 then return self.hint:SetActive(false) end
+    self.hint:Find("Text"):GetComponent("engine.Label").text = table.concat(lines, "\n")
+    self.hint:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(510, 36 + 56 * #lines)
     self.hint:SetActive(true)
     app.timers:cancel(self.reading)
-    self.reading = app.timers:after(time, function() self.hint:SetActive(false) end)
+    if self.task and not self.done[self.task] then return end
+    self.reading = app.timers:after(how and READING or GLANCE, function() self.hint:SetActive(false) end)
 end
--- What there is to do now. The board that tells it, too, is mostly out of sight.
 function phone:watch_task()
     local task = app.room and app.room.task
-    if not task or task == self.task then return end
-    self.task = task
-    self:show_hint("<b>" .. task .. "</b>", 92, GLANCE)
+    if task == self.task then return end
+    if self.task then self.done[self.task] = true end
+    self:show_hint(not self.has_taken and self.how or nil)
+end
+-- Who has taken a thing for the first time wants to know what then.
+function phone:watch_hands()
+    for side, hand in pairs(self.has_taken and {} or aim.hands) do
+        local item = hand.HoldingItem and not handles.reaching[side] and hand.HeldGrabbable
+        if item and not item.object:GetComponent(LimbGrabbableCondition) then
+            self.has_taken = true
+            return self:show_hint(HOW_TO_PUT)
+        end
+    end
 end
 
 function phone:take_rig()
     Hestan.VRUISystem.Instance.allowInput = false -- fingers press panels, no hand's ray
-    local emulator, screen = engine.FindComponent(Hestan.VREmulator), engine.Camera.main.pixelRect
+    local emulator = engine.FindComponent(Hestan.VREmulator)
     emulator.LeftControllerPosition = engine.Vector3(-HAND.x, HAND.y, HAND.z)
     emulator.RightControllerPosition = engine.Vector3(HAND.x, HAND.y, HAND.z)
     -- By pixels alone, a fine screen turns too fast to aim at anything.
-    emulator.MobileCameraSensitivityX = TURN / math.min(screen.width, screen.height)
-    emulator.MobileCameraSensitivityY = emulator.MobileCameraSensitivityX
+    self.turn = TURN / thumb.shorter_side()
 end
 
 function phone:place_player()
     self.is_placed = true
+    if engine.IsAlive(self.own) then thumb.tune(self.own) end
     desk.place_player()
     engine.FindComponent(Hestan.VREmulator).mouseRotationY = DOWN
 end
 
 -- The emulator smooths by frames: a finger shall turn the view as far and as softly with 15 of them a second as with 120.
-local function keep_pace(passed)
+function phone:keep_pace(passed)
     local emulator, frames = engine.FindComponent(Hestan.VREmulator), passed * 72
-    emulator.MaxRotationSpeedPerFrame = FASTEST * passed / emulator.MobileCameraSensitivityX
+    local turn = self.hidden and 0 or self.turn -- or a finger beside the menu would turn it out of sight
+    emulator.MobileCameraSensitivityX, emulator.MobileCameraSensitivityY = turn, turn
+    emulator.MaxRotationSpeedPerFrame = FASTEST * passed / self.turn
     emulator.MobileSmoothingFactor, emulator.InputDecayRate = 0.65 ^ frames, 0.6 ^ frames
 end
 
@@ -121,25 +149,48 @@ function phone:open_empty_hands(passed)
     end
 end
 
+-- The menu wants the whole screen, but for the button that closes it. Who comes back from it reads again what there is to do.
+function phone:make_way(is_wanted)
+    if is_wanted == (self.hidden ~= nil) then return end
+    if is_wanted then
+        self.hidden = {}
+        for _, name in ipairs(PLAYING) do
+            local one = self.fingers:Find(name)
+            if one.active then self.hidden[#self.hidden + 1] = one end
+            one:SetActive(false)
+        end
+    else
+        for _, one in ipairs(self.hidden) do one:SetActive(true) end
+        self.hidden = nil
+        self:show_hint(self.how)
+    end
+    for side, hand in pairs(self.toggles) do
+        self.held[side .. "Trigger"] = false -- no hidden button hears of the finger's end
+        self.fingers:Find(side .. "Use"):SetActive(hand.isOn and not is_wanted)
+    end
+end
+
+function phone:enlarge_dot()
+    if aim.mark == self.mark then return end
+    self.mark = aim.mark
+    local scaler = self.mark and self.mark:GetComponent("engine.CanvasScaler")
+    if scaler then scaler.referenceResolution, scaler.matchWidthOrHeight = DOT, 0.5 end
+end
+
 function phone:update(passed)
     if not self.controls then return end
     if not self.is_placed then self:place_player() end
-    keep_pace(engine.Time.unscaledFrameTime)
+    self:make_way(engine.IsAlive(pause.menu) or engine.IsAlive(pause.question) or engine.FindComponent(engine.AdPanel) ~= nil)
+    self:keep_pace(engine.Time.unscaledFrameTime)
     self:open_empty_hands(passed)
-    self:watch_task()
+    if not self.hidden then
+        self:watch_task()
+        self:watch_hands()
+    end
+    self:enlarge_dot()
     local chosen = engine.EventSystem.current.currentSelectedGameObject -- who writes has a keyboard there
     local field = chosen and chosen:GetComponent("engine.InputField")
     self.fingers:SetActive(not (field and field.isFocused))
-end
-
--- The menu wants the whole screen.
-function phone:pause()
-    if not self.controls then return end
-    self.has_hint = self.hint.active
-    self.hint:SetActive(false)
-end
-function phone:resume()
-    if self.controls and self.has_hint then self.hint:SetActive(true) end
 end
 
 function phone:dispose()

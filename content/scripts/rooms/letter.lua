@@ -2,6 +2,9 @@
 local letter = {}
 
 local NEAR, WIDTH = 0.6, 0.6 -- metres to the keyboard, and that it wants of the view
+local CLOSE = 0.35 -- the same on a phone: before the hands
+local KEYS, ABOVE_HANDLE = { width = 0.53, height = 0.34 }, 0.165 -- metres: with the handle below them
+local GAP = 0.08 -- of a phone's height, from the middle of the field that is written in
 
 function letter:enter()
     self.card = engine.Find("Letter(Clone)/Card")
@@ -31,8 +34,25 @@ function letter:ask(name, kind, most)
         -- As near as a hand likes it, but a narrow screen wants all the keys in view.
         front.defautDistance = math.max(NEAR, WIDTH / 2 / (math.tan(math.rad(eyes.fieldOfView / 2)) * eyes.aspect))
         front:ForceFrontCenter()
+        if Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld" then self:fill_screen(eyes, field.object) end
         self.board:SetActive(true)
     end)
+end
+
+-- Thumbs want the keys as large as they can be beside the field, below it or above.
+function letter:fill_screen(eyes, field)
+    local at = eyes:WorldToViewportPoint(field.position).y
+    local is_below = at > 0.5
+    local room = (is_below and at or 1 - at) - GAP
+    local view = 2 * CLOSE * math.tan(math.rad(eyes.fieldOfView / 2)) -- metres that are seen there, upwards
+    local size = view * math.min(0.95 * eyes.aspect / KEYS.width, room / KEYS.height)
+    local height = (size * KEYS.height - view) / 2
+    local eye, handle = eyes.object, self.board:Find("Handle")
+    self.board:GetComponent("UIController"):SetFrontCenterFlag(false) -- it stays there when the player looks about
+    self.board.localScale = engine.Vector3(size, size, size)
+    self.board.position = eye.position + eye.forward * CLOSE + eye.up * (is_below and height or -height)
+    self.board.rotation = eye.rotation
+    handle.localPosition, handle.localEulerAngles = engine.Vector3(0, -ABOVE_HANDLE, 0), engine.Vector3(0, 0, 0)
 end
 
 function letter:tip(text) self.card:Find("Tip"):GetComponent("engine.Label").text = text end

@@ -3,6 +3,7 @@
 #include "engine/reflect/json.h"
 #include "engine/content/content.h"
 #include "engine/graphics/camera.h"
+#include "engine/input/input.h"
 #include "engine/script/vm.h"
 #include "game/scripts/game_utility.h"
 #include "game/ui/ui_pause_panel.h"
@@ -322,7 +323,11 @@ TEST_F(Ads, AnAdFollowsItsPlayerAndEndsWithItsPanel) {
     auto* panel = world.first<AdPanel>();
     ASSERT_TRUE(panel);
     EXPECT_EQ(world.clock.scale, 0);
-    eyes.setPosition({20, 0, 5}); // into another scene
+    eyes.setPose({{20, 0, 5}, euler({60, 0, 0})}); // into another scene, where he looks at the floor
+    world.frames(2);
+    Vector3 corner = Camera::main()->worldToViewportPoint(panel->object().toWorld({450, 280, 0}));
+    EXPECT_TRUE(corner.x > 0.5f && corner.x < 1 && corner.y > 0.5f && corner.y < 1 && std::max(corner.x, corner.y) > 0.9f) << format("{0}", corner);
+    world.part<Input>().connect(InputDevice::Head, "headset"); // he puts one on
     world.frames(2);
     EXPECT_NEAR(distance(panel->object().position(), eyes.position()), panel->distance, 0.01f);
 
