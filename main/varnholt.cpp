@@ -16,6 +16,7 @@
 #include "engine/scene/ahead.h"
 #include "game/app/boot_loader.h"
 #include "game/controls/input_bridge.h"
+#include "game/player/vr_emulator.h"
 #include "game/ranks.h"
 
 #include <csignal>
@@ -44,7 +45,7 @@ static std::filesystem::path usualDataFolder() {
 // Where the player sits: a window where there is a display, with its keyboard, mouse, touches and game controllers, or the
 // headset that is found beside it. A recording plays first, if there is one, and the player may take over.
 struct Seat {
-    Seat(World& world, const Options& options, const std::optional<Visit>& visit) {
+    Seat(World& world, const Options& options, const std::optional<Visit>& visit) : world(world) {
         world.part<Platform>().useThisMachine();
         world.part<AdService>().panel = "ui/ad";
         world.part<AdService>().strip = "ui/banner";
@@ -62,6 +63,7 @@ struct Seat {
         if (!recording) return;
         std::exchange(recording, nullptr)();
         devices->waitForPlayer(nullptr);
+        if (auto* emulator = world.first<Hestan::VREmulator>()) emulator->goToDesk(); // the recording may have worn a headset
         std::puts("You play now.");
     }
     // As World::frame wants it; nothing while no headset sets the pace.
@@ -78,6 +80,7 @@ struct Seat {
         window->decideFocus(!headset->isWorn());
         return passed;
     }
+    World& world;
     EndPlaying recording; // while it plays
     std::unique_ptr<Window> window;
     std::unique_ptr<Display> display;

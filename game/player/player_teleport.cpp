@@ -170,6 +170,20 @@ static bool isInHand(const Collider& collider) {
     auto* item = collider.object().inParents<Grabbable>();
     return item && item->BeingHeld;
 }
+// A wall stops the hand that is seen, though the real one may reach through. The arc begins before it, or the player would land
+// outside of the room.
+Vector3 PlayerTeleport::arcStart(const SceneObject& hand) const {
+    SceneObject* eyes = playerController ? playerController->CenterEyeAnchor.get() : nullptr;
+    if (!eyes) return hand.position();
+    constexpr float before = 0.05f; // metres
+    Vector3 way = hand.position() - eyes->position();
+    float reach = length(way);
+    std::array<Hit, 16> hits;
+    size_t count = physics().rayAll(eyes->position(), way, hits, reach, CollisionLayers, Triggers::Ignore);
+    for (const Hit& hit : std::span(hits).first(count))
+        if (!hit.collider->body() && !isInHand(*hit.collider)) reach = std::min(reach, std::max(0.0f, hit.distance - before));
+    return eyes->position() + normalized(way) * reach;
+}
 void PlayerTeleport::calculateParabola() {
     HOTFIX(void, calculateParabola);
     validTeleport = false;
@@ -177,7 +191,7 @@ void PlayerTeleport::calculateParabola() {
     SceneObject* start = teleportTransform();
     if (!start || !TeleportMarker || SegmentCount < 2) return;
     segments.resize(size_t(SegmentCount));
-    segments[0] = start->position();
+    segments[0] = arcStart(*start);
     const Clock& clock = world().clock;
     bool isSlowed = clock.scale > 0 && clock.scale < 0.95f; // the step has shrunk with the time, the player's throw has not
     Vector3 speed = start->forward() * (SimulationVelocity * (isSlowed ? clock.step / clock.scale : clock.step));
@@ -190,10 +204,12 @@ void PlayerTeleport::calculateParabola() {
         speed += physics().gravity * duration;
         Vector3& next = segments[size_t(count)];
         next = from + speed * duration;
-        Hit hit = physics().ray(from, speed, SegmentScale, CollisionLayers);
+        // From a little before: a ray that begins in the skin of a wall, as the arc grazes it, would not see that wall.
+        const Vector3& before = segments[size_t(std::max(0, count - 4))];
+        Hit hit = physics().ray(before, next - before, distance(before, next), CollisionLayers);
         if (!hit || isInHand(*hit.collider)) continue;
         _hitObject = hit.collider;
-        next = from + normalized(speed) * hit.distance;
+        next = hit.point;
         slope = angle(object().up(), hit.normal);
         TeleportMarker->setPose(next, fromTo(TeleportMarker->up(), hit.normal) * TeleportMarker->rotation()); // keeps its facing
         spot = hit.collider->object().get<Hestan::TeleportDestination>();

@@ -96,6 +96,7 @@ private:
     void setupVariables();
     bool isScrolling() const; // the left hand points at a list that its stick moves
     bool holdsStick(const engine::Vector2& axis);
+    engine::Vector3 arcStart(const engine::SceneObject& hand) const;
     bool mayLandOn(engine::Collider& ground);
     bool wouldStandIn(const engine::Vector3& place);
     void setFades(bool covered);

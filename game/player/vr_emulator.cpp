@@ -111,7 +111,11 @@ void VREmulator::noticeDevices() {
     };
     if (wakes(InputDevice::LeftHand, isLeftReal)) place(leftController, Vector3(0));
     if (wakes(InputDevice::RightHand, isRightReal)) place(rightController, Vector3(0));
-    if (isHeadReal) return goToDesk();
+    if (isHeadReal) {
+        const Input& input = world().part<Input>(); // who has unplugged the headset plays on from the first key or click on
+        if (input.keys.any() || input.mouse.any()) goToDesk();
+        return;
+    }
     if (!wakes(InputDevice::Head, isHeadReal)) return;
     if (player) player->ElevateCameraIfNoHMDPresent = false;
     if (!std::exchange(isHeadEmulated, false)) return;
@@ -120,10 +124,9 @@ void VREmulator::noticeDevices() {
     if (playerTeleport) playerTeleport->ForceStraightArrow = priorStraightSetting;
 }
 
-// Who has unplugged the headset plays on at the desk, from the first key or click on.
 void VREmulator::goToDesk() {
     const Input& input = world().part<Input>();
-    if (!input.emulatesHeadset || input.device(InputDevice::Head) || !(input.keys.any() || input.mouse.any())) return;
+    if (!isHeadReal || !input.emulatesHeadset || input.device(InputDevice::Head)) return;
     auto rest = [](SceneObject* part) {
         if (auto* driver = part ? part->inParents<TrackedPose>() : nullptr)
             driver->object().setLocalPose(driver->initialLocalPosition, driver->initialLocalRotation);

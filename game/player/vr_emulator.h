@@ -48,6 +48,7 @@ public:
     virtual void ResetHands();
     virtual void ResetAll();
     void UpdateInputs();
+    void goToDesk(); // on without the headset that was worn, unless it is still there
 
     void OnMobileDragStart(engine::Vector2 startPosition, engine::Vector2 currentPosition);
     void OnMobileDrag(engine::Vector2 currentPosition, engine::Vector2 deltaPosition);
@@ -75,7 +76,6 @@ private:
 
     void findRig();
     void noticeDevices();
-    void goToDesk();
     void controlHead();
     void controlPlayer();
     void placeHead();

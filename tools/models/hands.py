@@ -18,22 +18,62 @@ def glove(p):
     return blend(d - folds, rim, 0.002)
 
 
+def width(along, angle):
+    """The coat's sleeve, without its thickness: wider towards the elbow, with soft creases at the hand."""
+    crease = 0.0013 * np.sin(along * 110 + 2 * np.sin(angle * 2 + 1)) * ramp(along, 0.07, 0.09) * (1 - ramp(along, 0.10, 0.15))
+    return 0.0335 + (along - 0.05) * 0.06 + crease
+
+
 def sleeve(p):
-    """A coat's cuff, open at the hand and rounded off where the arm would go on: one often looks down at that end."""
+    """The coat's cuff, a ring. The rest of the sleeve is `fading`."""
     along = p[:, 1]
     around = np.hypot(p[:, 0] / 1.08, p[:, 2] / 0.92)
-    crease = 0.0013 * np.sin(along * 110 + 2 * np.sin(np.arctan2(p[:, 2], p[:, 0]) * 2 + 1)) * ramp(along, 0.07, 0.09)
-    wide = 0.0335 + (along - 0.05) * 0.06 + crease
-    outer = np.maximum(np.abs(along - 0.120) - 0.062, around - wide) - 0.004
-    outer = blend(outer, ellipsoid(p, vec(0, 0.165, 0), (0.0435, 0.034, 0.0370)), 0.012)
+    wide = width(along, np.arctan2(p[:, 2], p[:, 0]))
+    outer = np.maximum(np.abs(along - 0.076) - 0.018, around - wide) - 0.004
     seam = np.hypot(around - 0.0385, along - 0.076) - 0.0009
-    return np.minimum(carve(outer, np.maximum(around - wide + 0.0005, along - 0.130), 0.003), seam)
+    return np.minimum(carve(outer, around - wide + 0.0005, 0.003), seam)
 
 
 def lining(p):
-    """Closes the cuff, well inside it, where it is dark."""
+    """Closes the cuff around the wrist, well inside it, where it is dark."""
     along = p[:, 1]
-    return np.maximum(np.abs(along - 0.120) - 0.012, np.hypot(p[:, 0] / 1.08, p[:, 2] / 0.92) - 0.0310 - (along - 0.05) * 0.06) - 0.001
+    return np.maximum(np.abs(along - 0.084) - 0.003, np.hypot(p[:, 0] / 1.08, p[:, 2] / 0.92) - 0.0310 - (along - 0.05) * 0.06) - 0.001
+
+
+FADING = np.linspace(0.070, 0.260, 39)  # a ring every 5 mm
+
+
+def fading(segments=40):
+    """The sleeve goes on over its cuff and fades away: a hand that reaches far has no arm behind it."""
+    along, angle = np.meshgrid(FADING, np.arange(segments) * 2 * np.pi / segments, indexing="ij")
+
+    def place(along, angle):
+        radius = width(along, angle) + 0.0055
+        return np.stack([radius * 1.08 * np.cos(angle), along, radius * 0.92 * np.sin(angle)], -1).reshape(-1, 3)
+
+    points, small = place(along, angle), 1e-4
+    normals = np.cross(place(along + small, angle) - points, place(along, angle + small) - points)
+    normals /= np.linalg.norm(normals, axis=1)[:, None]
+    ring, k = np.meshgrid(np.arange(len(FADING) - 1), np.arange(segments), indexing="ij")
+    a, b = (ring * segments + k).ravel(), (ring * segments + (k + 1) % segments).ravel()
+    triangles = np.concatenate([np.stack([a, a + segments, b], 1), np.stack([b, a + segments, b + segments], 1)])
+    part = (points[:, 1] - FADING[0]) / (FADING[-1] - FADING[0])
+    return points, triangles, normals, np.stack([np.full(len(part), 0.5), 0.01 + 0.98 * part], 1)[triangles]
+
+
+def fading_cloth():
+    made = material("coat_cloth_end", roughness=0.95)
+    part = np.linspace(0, 1, 64)
+    pixels = np.ones((64, 4, 4))
+    pixels[..., :3] = (0.969, 0.973, 0.973)
+    pixels[..., 3] = (ramp(part, 0.02, 0.08) * (1 - ramp(part, 0.25, 0.98)))[:, None]
+    node = made.node_tree.nodes.new("ShaderNodeTexImage")
+    node.image = picture("coat_cloth_end", pixels)
+    shader = made.node_tree.nodes["Principled BSDF"]
+    made.node_tree.links.new(node.outputs["Color"], shader.inputs["Base Color"])
+    made.node_tree.links.new(node.outputs["Alpha"], shader.inputs["Alpha"])
+    made.blend_method = "BLEND"
+    return made
 
 
 def flat_uv(points, triangles, normals):
@@ -55,11 +95,15 @@ def make(side):
     armature = skeleton(f"player01_{side}hand_1", bones)
     for name, field, lattice, target, paint in (
         ("glove", glove, (steps((-0.085, 0.0011), 0.065), steps((-0.205, 0.0011), 0.092), steps((-0.075, 0.0011), 0.036)), 9000, material("nitrile", "#6fa8dc", 0.42)),
-        ("sleeve", sleeve, (steps((-0.060, 0.0015), 0.060), steps((0.045, 0.0015), 0.210), steps((-0.060, 0.0015), 0.060)), 2600, material("coat_cloth", "#f7f8f8", 0.95)),
-        ("lining", lining, (steps((-0.060, 0.003), 0.060), steps((0.095, 0.003), 0.145), steps((-0.055, 0.003), 0.055)), 200, material("coat_lining", "#2f6f78", 0.95)),
+        ("sleeve", sleeve, (steps((-0.060, 0.0015), 0.060), steps((0.045, 0.0015), 0.110), steps((-0.060, 0.0015), 0.060)), 2600, material("coat_cloth", "#f7f8f8", 0.95)),
+        ("lining", lining, (steps((-0.060, 0.003), 0.060), steps((0.070, 0.002), 0.098), steps((-0.055, 0.003), 0.055)), 200, material("coat_lining", "#2f6f78", 0.95)),
+        ("sleeve_end", None, None, None, fading_cloth()),
     ):
-        points, triangles, normals = flesh(field, lattice, target)
-        uvs = flat_uv(points, triangles, normals)
+        if field:
+            points, triangles, normals = flesh(field, lattice, target)
+            uvs = flat_uv(points, triangles, normals)
+        else:
+            points, triangles, normals, uvs = fading()
         if not left:
             points, normals, triangles, uvs = points * mirror, normals * mirror, triangles[:, ::-1], uvs[:, ::-1]
         thing = thing_of(f"{side}_{name}", points, triangles, normals, uvs, [paint])

@@ -203,10 +203,14 @@ def shirt_ends(p):
     """Hem, sleeves, and a round neck with a V at the front."""
     x = np.abs(p[:, 0])
     sleeve = np.minimum(down_arm(p) - 0.150, x - 0.205 - 0.050 * ramp(1.15 - p[:, 2], 0, 0.1))  # not the hips
+    return np.maximum.reduce([0.930 - p[:, 2], sleeve, collar(p)])
+
+
+def collar(p):
     lift = np.outer(0.55 * np.clip(p[:, 1], 0, 0.1), vec(0, 0, 1))  # higher at the nape
     neck = 0.0870 - np.linalg.norm((p - lift - vec(0, 0.002, 1.474)) / vec(1.0, 1.10, 1.0), axis=1)
-    notch = np.minimum((p[:, 2] - 1.325) * 0.50 - x * 0.87, -0.02 - p[:, 1])
-    return np.maximum.reduce([0.930 - p[:, 2], sleeve, neck, notch])
+    notch = np.minimum((p[:, 2] - 1.325) * 0.50 - np.abs(p[:, 0]) * 0.87, -0.02 - p[:, 1])
+    return np.maximum(neck, notch)
 
 
 FORK = 0.815  # where the trouser legs part
@@ -449,7 +453,7 @@ def eye_picture():
 
 
 GOWN = vec(0.62, 0.82, 0.84)
-GOWN_PLACES = {"trunk": (0.005, 0.005, 0.995, 0.610), "arm L": (0.005, 0.630, 0.345, 0.995), "arm R": (0.355, 0.630, 0.695, 0.995),
+GOWN_PLACES = {"trunk": (0.005, 0.005, 0.995, 0.565), "collar": (0.005, 0.575, 0.995, 0.612), "arm L": (0.005, 0.630, 0.345, 0.995), "arm R": (0.355, 0.630, 0.695, 0.995),
                "top L": (0.705, 0.630, 0.845, 0.995), "top R": (0.855, 0.630, 0.995, 0.995)}
 
 GOWN_PLAIN = (0.35, 0.62)  # nothing is drawn there
@@ -476,7 +480,7 @@ def around_arm(p):
 
 
 def gown_uv(points, triangles):
-    """The shirt unrolled: its trunk, above it a sleeve to either side, and the shoulders as seen from above."""
+    """The shirt unrolled: its trunk, above it the collar as a band, a sleeve to either side, and the shoulders as seen from above."""
     middle, corners = points[triangles].mean(1), points[triangles].reshape(-1, 3)
     a, b, c = (points[triangles[:, i]] for i in range(3))
     facing = np.cross(b - a, c - a)
@@ -484,11 +488,15 @@ def gown_uv(points, triangles):
     left = middle[:, 0] > 0
     top = (np.abs(facing[:, 2]) > 0.62) & (middle[:, 2] > 1.340) & (down_arm(middle) < 0.090)
     sleeve = on_sleeve(middle) & ~top
+    rim = collar(corners)
+    band = rim.reshape(-1, 3).max(1) > -0.012
+    top, sleeve = top & ~band, sleeve & ~band
     uv = np.zeros((len(triangles), 3, 2))
     body_ = np.stack([around(corners, 0, 0.01), (corners[:, 2] - 0.90) / 0.56], 1)
     arm_ = np.stack([around_arm(corners), (down_arm(corners) + 0.050) / 0.22], 1)
     top_ = np.stack([(np.abs(corners[:, 0]) - 0.030) / 0.230, (corners[:, 1] + 0.130) / 0.270], 1)
-    for mine, flat, box in ((~sleeve & ~top, body_, "trunk"), (sleeve & left, arm_, "arm L"), (sleeve & ~left, arm_, "arm R"), (top & left, top_, "top L"), (top & ~left, top_, "top R")):
+    band_ = np.stack([around(corners, 0, 0.01), (rim + 0.028) / 0.032], 1)
+    for mine, flat, box in ((~sleeve & ~top & ~band, body_, "trunk"), (band, band_, "collar"), (sleeve & left, arm_, "arm L"), (sleeve & ~left, arm_, "arm R"), (top & left, top_, "top L"), (top & ~left, top_, "top R")):
         flat = flat.reshape(-1, 3, 2).copy()
         if not box.startswith("top"):
             flat[:, :, 0] -= np.round(flat[:, :, 0] - flat[:, :1, 0])  # a triangle over the seam goes on past the edge

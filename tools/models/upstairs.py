@@ -80,7 +80,7 @@ def loft(root):
     window_x, window_z = (0.8, 1.8), far
     sides = [((left - 0.1, left), (near, far)), ((right, right + 0.1), (near, far)), ((left - 0.1, right + 0.1), (near - 0.1, near))]
     for x, z in sides:
-        block(s, boards, x, (FLOOR - 0.1, top), z)
+        block(s, boards, x, (FLOOR - 0.06, top), z)  # not as low as the ceiling below: one would see it there
     for x, y in (((left - 0.1, window_x[0]), (FLOOR, top)), ((window_x[1], right + 0.1), (FLOOR, top)),
                  (window_x, (FLOOR, FLOOR + 0.9)), (window_x, (FLOOR + 1.8, top))):
         block(s, boards, x, y, (far, far + 0.1))
@@ -107,13 +107,14 @@ def loft(root):
 
 
 def ladder(root, x=LADDER_X, z=LADDER_Z, top=FLOOR):
-    s = Solid("ladder")
+    s, handrails = Solid("ladder"), Solid("handrails")
     for side in (-1, 1):
         s.box((0.04, 0.05, top), wood(), (side * 0.27, 0, top / 2), bevel=0.006)
-        s.tube([(side * 0.36, -0.16, top), (side * 0.36, -0.16, top + 0.45), (side * 0.36, -0.20, top + 0.5),
-                (side * 0.36, -0.72, top + 0.5), (side * 0.36, -0.76, top + 0.45), (side * 0.36, -0.76, top)], 0.014, steel(), 12)
+        handrails.tube([(side * 0.36, -0.16, top), (side * 0.36, -0.16, top + 0.45), (side * 0.36, -0.20, top + 0.5),
+                        (side * 0.36, -0.72, top + 0.5), (side * 0.36, -0.76, top + 0.45), (side * 0.36, -0.76, top)], 0.014, steel(), 12)
     thing = s.done(root, uv_size=1)
     stand(thing, x, z)
+    handrails.done(thing)
     for i in range(1, int(top / 0.3) + 1):
         rung = Solid(f"rung_{i}")
         rung.tube([(-0.27, 0, 0), (0.27, 0, 0)], 0.017, pale_wood(), 16)

@@ -738,9 +738,9 @@ def main():
         beside_ear = np.maximum(np.hypot(py - 1.578, pz + 0.014) - 0.043, 0.0735 - abs(px))
         return np.minimum.reduce([py - line, 0.2 - abs(px), beside_ear])
 
-    def grown_hair(inside, thick, fade=0.02):
+    def grown_hair(inside, thick, fade=0.02, steep=0.5):
         piece = body.cut(inside(body)).finer()
-        return piece.grown((0.0012 + thick * ramp(inside(piece), 0, fade) ** 0.5)[:, None])
+        return piece.grown((0.0012 + thick * ramp(inside(piece), 0, fade) ** steep)[:, None])
 
     def shorn(piece, inside):
         """Each hair on its own, and fewer at the hairline."""
@@ -751,9 +751,10 @@ def main():
 
     def ring(piece):
         px, py, pz = piece.points.T
-        return np.minimum.reduce([scalp(piece), 1.672 - 0.02 * ramp(-pz, 0, 0.1) - py, 0.030 - pz])
+        return np.minimum.reduce([scalp(piece), 1.668 - 0.02 * ramp(-pz, 0, 0.1) - 0.038 * ramp(pz, -0.035, 0.035) - py, 0.026 - pz])
 
-    out.loose("hair_ring", shorn(grown_hair(ring, 0.009, 0.035), ring), "tofa_virtual")
+    # Flat at its edge, or one would see in between it and the head
+    out.loose("hair_ring", shorn(grown_hair(ring, 0.007, 0.035, 1.4), ring), "tofa_virtual")
     curls = grown_hair(scalp, 0.014)
     middles = []
     for p in curls.points[scalp(body.cut(scalp(body)).finer()) > 0.004]:
@@ -769,7 +770,7 @@ def main():
     def chin(piece):
         px, py, pz = piece.points.T
         cheek = 1.514 + 0.036 * ramp(abs(px), 0.030, 0.070) + 0.038 * ramp(0.040 - abs(px), 0, 0.022) * ramp(pz, 0.075, 0.085)
-        cheek += 0.060 * ramp(0.030 - pz, 0, 0.022)  # up to the hair, before the ear
+        cheek += 0.060 * ramp(0.046 - pz, 0, 0.036)  # up to the hair, before the ear
         jaw = 1.462 + 0.062 * ramp(0.080 - pz, 0, 0.080)
         lips = np.hypot(px / 2.7, py - 1.5325) - np.where(py > 1.5325, 0.0068, 0.0092)
         return np.minimum.reduce([cheek - py, py - jaw, lips, pz - 0.002, 0.2 - abs(px)])

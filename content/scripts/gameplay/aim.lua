@@ -206,6 +206,17 @@ function aim:closing()
 end
 local LOW, STEEP = 0.95, -0.75 -- metres below the eyes, as a lap is; the line of sight's slope to one who lies
 local THICK = 0.05 -- metres: a hand
+-- A patient comes along by the hand, and falls when a leg is pulled. By any other part the player, who walks off with a hand that
+-- he hardly sees, would drag him through the air: there the hand slips off.
+local FIRM = { "Hand", "Forearm", "Thigh", "Calf", "Foot" }
+function aim:hold_loosely(limb)
+    local grip, name = limb.object:GetComponent(RigidGrab), limb.object.name
+    if not grip then return end
+    grip.canBePulledOff = true
+    for _, part in ipairs(FIRM) do
+        if name:find(part) then grip.canBePulledOff = false end
+    end
+end
 -- Who looks at a limb of the patient takes it, without having to lay the hand on it first.
 function aim:hold()
     local side = self:closing()
@@ -215,6 +226,7 @@ function aim:hold()
     limb[side .. "HitPointNormal"] = (self.eye - skin).normalized
     hand:GrabGrabbable(limb.grabbable)
     if not hand.HoldingItem then return end
+    self:hold_loosely(limb)
     local view, roll, glove = engine.Camera.main.object.eulerAngles, side == "Right" and 60 or -60, hand.HandsGraphics
     if self.eye.y - skin.y > LOW or self.ahead.y < STEEP then
         glove.eulerAngles = engine.Vector3(10, view.y, roll) -- laid on it from above
@@ -242,8 +254,13 @@ local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
 local function lay_down(item, eye, ahead, is_flying)
     local body, hangs = item.object:GetComponent(engine.Body), item.object:GetComponent("RopePoint")
     if not is_loose(item) or hangs or body.isKinematic or (not is_flying and body.velocity.length > SWING) then return end
-    local hit = engine.Space.Ray(eye, ahead, REACH, SOLID, engine.Triggers.Ignore)
-    if not hit or not hit.collider or hit.collider.body == body then return end
+    local hit
+    for _, one in ipairs(engine.Space.RayAll(eye, ahead, REACH, SOLID, engine.Triggers.Ignore)) do -- the nearest first
+        local is_itself = one.collider.body == body -- a large thing in the hand hides what the dot is on
+        if is_itself and is_flying then return end -- it still lies there
+        if not is_itself then hit = hit or one end
+    end
+    if not hit then return end
     local depth = 0 -- of the thing, towards what it is laid on
     for _, collider in ipairs(item.object:GetComponentsInChildren(engine.Collider)) do
         if not collider.isTrigger and collider.body == body then
@@ -255,6 +272,25 @@ local function lay_down(item, eye, ahead, is_flying)
     body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
 end
 
+-- From now on it follows the hand, as any thing. The hand may have been shown where the thing was.
+function aim.pull_off(item, hand)
+    item:DetachFromGrabbable(true)
+    hand.object.localPosition = engine.Vector3(0, 0, 0)
+    hand:PullDownGrabbable()
+end
+-- The mouse takes off what is on a patient, too, as it puts it on: the hand that hangs in the view does not follow it there.
+local OFF = 0.3 -- metres that the dot has left it behind
+function aim:take_off()
+    for _, side in ipairs(self.place and self.sides or {}) do
+        local hand = self.hands[side]
+        local item = hand and hand.HeldGrabbable
+        local wearer = item and item.attachToGrabbable
+        if wearer and wearer.object:GetComponent(LimbGrabbableCondition) then
+            local off, far = self:measure(item.object)
+            if far * math.sin(math.rad(off)) > OFF then aim.pull_off(item, hand) end
+        end
+    end
+end
 -- Whether a hand holds something over its place. Who only taps the key lets go while the thing is still on its way: it goes back.
 function aim:put_on()
     local held, is_over = {}, false
@@ -288,6 +324,7 @@ function aim:update()
     end
     if not self.mark then return end
     self.eye, self.ahead = engine.Camera.main.object.position, self:follow_pointer(engine.Camera.main)
+    self:take_off()
     local is_over_place = self:put_on()
     self.on = self:look(is_over_place)
     local on = self.on

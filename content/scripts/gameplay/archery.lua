@@ -1,5 +1,5 @@
--- Hands that hang on the view cannot draw a bow. While one holds it, the trigger of the other one does: that hand goes to the
--- string, takes an arrow and pulls, and letting go shoots.
+-- Hands that hang on the view cannot draw a bow. While one holds it, either trigger does: the other hand goes to the string, takes
+-- an arrow and pulls, and letting go shoots.
 local aim = require "gameplay.aim"
 local archery = {}
 
@@ -34,7 +34,11 @@ end
 function archery:update(passed)
     if not aim.mark then return end
     local bow, side = held_bow()
-    local pull = bow and Hestan.InputBridge.Instance[OTHER[side] .. "Trigger"] or 0
+    local input = Hestan.InputBridge.Instance
+    if bow and (self.drawn or is_free(OTHER[side])) then -- who uses what the hand holds draws it, too
+        input[OTHER[side] .. "Trigger"] = math.max(input[OTHER[side] .. "Trigger"], input[side .. "Trigger"])
+    end
+    local pull = bow and input[OTHER[side] .. "Trigger"] or 0
     if self.drawn and pull < 0.2 then return self:rest() end
     if not self.drawn then
         if pull < 0.75 or not is_free(OTHER[side]) then return end

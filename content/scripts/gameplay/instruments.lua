@@ -49,8 +49,7 @@ local function watch_monitor(monitor)
     local is_pumped = monitor.State == BpMonitorController.BpMonitorState.Measuring
     if (hand.object.position - item.object.position).length <= (is_pumped and REACH or AWAY) then return end
     if is_pumped and not aim.mark then return item:DropItem(hand) end -- at a desk it has no other grip
-    item:DetachFromGrabbable(true)
-    hand:PullDownGrabbable() -- now it follows the hand, as any thing
+    aim.pull_off(item, hand)
 end
 -- At a desk the laser ends where the dot is. It begins a little before the tip, or it would end at the thermometer itself.
 local function point(thermometer, rest)

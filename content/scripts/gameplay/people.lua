@@ -176,8 +176,14 @@ local function put_on_glasses(place, layer)
     local glasses, zone = engine.Instantiate("wardrobe/loose/glasses", place), place:GetComponent(Hestan.SnapZone)
     glasses.layer = layer
     if not zone then return end
-    zone.OnSnapEvent:add(function() glasses:SetActive(false) end)
-    zone.OnDetachEvent:add(function() if engine.IsAlive(glasses) then glasses:SetActive(true) end end)
+    zone.OnSnapEvent:add(function(mask) -- the place hands it on to the head, and it stays there until it is pulled off
+        glasses:SetActive(false)
+        local function show()
+            mask.OnPullOffEvent:remove(show)
+            if engine.IsAlive(glasses) then glasses:SetActive(true) end
+        end
+        mask.OnPullOffEvent:add(show)
+    end)
 end
 
 local function put_on_head(figure, person)

@@ -57,8 +57,16 @@ function settings:open()
     in_sight(self.panel)
     self.context = self.context or Orvane.Context(function() return { modules = { settings = "gameplay.settings" } } end, Varnholt.LuaManager.LuaEnv)
     self.context:Attach(self.panel)
-    local has_screen = engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent
-    self.panel:Find("Teleport"):SetActive(not has_screen) -- where keys and fingers walk
+    if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then self:suit_screen() end
+end
+-- On a screen keys and fingers walk, and the view never narrows: the lines below that move up.
+local LINE = 70
+function settings:suit_screen()
+    for _, name in ipairs({ "Teleport", "Comfort" }) do self.panel:Find(name):SetActive(false) end
+    for _, name in ipairs({ "Picture", "Silence" }) do
+        local line = self.panel:Find(name):GetComponent("engine.Rectangle")
+        line.anchoredPosition = line.anchoredPosition + engine.Vector2(0, LINE)
+    end
 end
 function settings:close()
     if not engine.IsAlive(self.panel) then return end

@@ -10,7 +10,7 @@ function workshop:enter()
     lever:SetLeverAngle(-45)
     lever.onLeverUp:add(function() light.enabled = true end)
     lever.onLeverDown:add(function() light.enabled = false end)
-    engine.Find("Workshop(Clone)/Slider/Knob"):GetComponent("Hestan.Slider").onSliderChange:add(function(percent) light.intensity = 0.06 * percent end)
+    engine.Find("Workshop(Clone)/Slider/Knob"):GetComponent("Hestan.Slider").onSliderChange:add(function(percent) light.intensity = 0.03 * percent end)
 
     local car = engine.Find("Car"):GetComponent("Hestan.VehicleController")
     local wheel = engine.Find("Steering/Column/Wheel")

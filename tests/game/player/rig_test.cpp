@@ -392,6 +392,21 @@ TEST_F(Rig, LandsBesidePeopleNotInThem) {
     EXPECT_TRUE(lands(0.4f));
 }
 
+TEST_F(Rig, StaysInTheRoomWhenAHandReachesThroughItsWall) {
+    part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
+    PlayerTeleport& teleport = part<PlayerTeleport>();
+    teleport.SimulationVelocity = 500; // nearly straight
+    SceneObject& wall = world.box("Wall", {0, 1.5f, 0.5f}, {4, 3, 0.1f});
+    for (bool isThere : {true, false}) {
+        wall.setActive(isThere);
+        world.frames(3, frame);
+        teleport.TeleportBeginTransform->setPose({0, 1.4f, 0.7f}, euler(35, 0, 0));
+        walk({0, 1}, 0.1);
+        world.run(0.5, frame);
+        EXPECT_EQ(place().z > 1, !isThere) << place().z;
+    }
+}
+
 TEST_F(Rig, ThrowsTheArcAsFarInSlowTime) {
     wearHeadset(1.7f); // without one the stick walks too
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);

@@ -137,7 +137,7 @@ TEST_F(VREmulatorTest, WhoTakesTheHeadsetOffStandsAtADesk) {
     world.frames(2);
     float height = eye.position().y;
     Vector3 before = hand.position() - eye.position();
-    for (int round = 0; round < 2; ++round) {
+    for (bool takesOver : {false, false, true}) {
         InputDevice &headset = input.connect(InputDevice::Head, "headset"), &controller = input.connect(InputDevice::RightHand, "right");
         headset.set(Pose{{0.5f, 1.5f, 0}});
         controller.set(Pose{{0.3f, 1, 0.4f}});
@@ -148,7 +148,8 @@ TEST_F(VREmulatorTest, WhoTakesTheHeadsetOffStandsAtADesk) {
         input.disconnect(controller);
         world.frames(3);
         EXPECT_LT(distance(eye.position(), seen), 1e-4f) << "it may come back";
-        input.report(Key::H, true); // the first key says that it does not
+        if (takesOver) emulator->goToDesk(); // from a recording, whose headset does not
+        else input.report(Key::H, true);     // the first key says so, too
         world.frames(2);
         input.report(Key::H, false);
         EXPECT_LT(distance(eye.position(), {seen.x, height, seen.z}), 1e-3f) << eye.position().y << " m above the floor";

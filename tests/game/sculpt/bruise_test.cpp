@@ -114,7 +114,7 @@ TEST(Bruise, RisesWhereTheBlowFell) {
     for (size_t i = 0; i < now.m_vertices.size(); ++i) {
         Vector3 moved = now.m_vertices[i] - rest.m_vertices[i];
         bool swells = now.m_vertColIncreases[i] > 0 && !scene.skin.verticesMask[i];
-        EXPECT_LT(distance(moved, swells ? rest.m_normals[i] * (0.015f * now.m_vertColIncreases[i]) : Vector3(0)), 1e-4f);
+        EXPECT_LT(distance(moved, swells ? rest.m_normals[i] * (scene.skin.hitDeformationLimit * now.m_vertColIncreases[i]) : Vector3(0)), 1e-4f);
         swollen += swells;
     }
     EXPECT_GT(swollen, 5);
@@ -173,6 +173,7 @@ TEST(Bruise, LiesWithinMillimetres) {
 // However often a face is beaten, its lips and lids are still lips and lids.
 TEST(Bruise, AFaceSwellsWithoutFolding) {
     Brawl scene;
+    scene.skin.hitDeformationLimit = 0.015f; // more than our patients swell
     Vector3 face = scene.muscle("Head").transform->allInChildren<Collider>().front()->bounds().center;
     for (int i = 0; i < 30; ++i) scene.brush.Kdt_OnCustomHitSculpting(&scene.skin, face, {0, 0, 1}, true, 0.2f, 10, false);
     ASSERT_TRUE(scene.rests());
