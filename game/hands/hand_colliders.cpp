@@ -53,13 +53,28 @@ void HandPhysics::EnableHandColliders() {
 
 // --- holding, and letting go
 
+static bool comesAfter(const Grabbable& item, const Grabber* hand) {
+    bool isMoved = item.GrabPhysics == GrabPhysics::Velocity && item.updateGrabbable && item.CanBeMoved() && item.LinkType() == RopeLinkType::None;
+    return isMoved && item.GetPrimaryGrabber() == hand && item.object().get<Body>();
+}
 // A thing comes a little after the hand. Its colliders are where it will be, or a table would stop them when the hand is through.
 static Pose placeInHand(Grabbable& item, const Grabber* hand) {
-    bool isOnItsWay = item.GrabPhysics == GrabPhysics::Velocity && item.updateGrabbable && item.CanBeMoved() && item.LinkType() == RopeLinkType::None;
-    if (!isOnItsWay || item.GetPrimaryGrabber() != hand || !item.object().get<Body>()) return item.object().pose();
+    if (!comesAfter(item, hand)) return item.object().pose();
     Vector3 fromGrip = item.GrabMechanic == GrabType::Snap ? item.object().position() - item.grabPosition() : Vector3(0);
     Quaternion turned = item.GetGrabbersAveragedRotation();
     return {item.GetGrabbersAveragedPosition() - fromGrip + turned * (inverse(item.object().rotation()) * fromGrip), turned};
+}
+// It is seen where they are, once it has come: else it would slip out of the fingers whenever they move fast, and dip into the
+// table that stops them.
+void showAtColliders(HandPhysics& hand) {
+    Grabbable* held = hand.HoldingObject() ? hand.ThisGrabber->HeldGrabbable.get() : nullptr;
+    SceneObject* place = hand.GrabbableColRoot();
+    if (!held || !place || !comesAfter(*held, hand.ThisGrabber)) return;
+    if (held->BeingHeldByProp || held->attachToGrabbable || (held->disableGrabTrans && !held->forceEnableGrabTrans)) return;
+    constexpr float begins = 0.1f, takes = 0.2f; // seconds after it was taken
+    float part = clamp01((float(hand.world().clock.time - held->LastGrabTime) - begins) / takes);
+    SceneObject& thing = held->object();
+    if (part > 0) thing.showAt(lerp(thing.position(), place->position(), part), slerp(thing.rotation(), place->rotation(), part));
 }
 
 void HandPhysics::watchHeldItem() {

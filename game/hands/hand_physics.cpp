@@ -1,5 +1,6 @@
 #include "game/hands/hand_physics.h"
 
+#include "engine/graphics/camera.h"
 #include "engine/physics/character.h"
 #include "game/controls/player_movement.h"
 #include "game/grab/grabbable.h"
@@ -111,6 +112,7 @@ void HandPhysics::onDisable() {
 void HandPhysics::onFrame() {
     if (!isReady()) return;
     hitPause = std::max(0.0f, hitPause - world().clock.frameTime);
+    noteTracked();
     placeModel();
     watchFlyingItem();
     if (SnapBackDistance > 0 && distance(AttachTo->position(), object().position()) > SnapBackDistance) {
@@ -195,21 +197,26 @@ static void takeAlong(const Body& hand, const Grabbable& held, float change) {
     thing->setAngularVelocity(hand.angularVelocity());
 }
 Pose HandPhysics::aim() const { return *PlayerMovement::asSeen * AttachTo->pose(); }
-// In slow frames, below 25 a second, several steps follow each other: each aims where the player's hand was at its time. Else
-// the hand would come in a jerk with the first one, and what it holds can't follow that.
+// The devices are tracked in a room that goes with the player.
+Pose HandPhysics::trackingSpace() const {
+    Camera* eyes = Camera::main();
+    SceneObject* space = eyes ? eyes->object().parent() : nullptr;
+    return space && AttachTo->isBelow(*space) ? space->pose() : Pose{};
+}
+void HandPhysics::noteTracked() { tracked = trackingSpace().inverse() * AttachTo->pose(); }
+// A step lies between two frames, and aims where the player's hand was at its time. Else the hand would come in jerks, as some
+// steps have more frames between them than others, and what it holds can't follow that.
 Pose HandPhysics::aimInStep() {
     auto& clock = world().clock;
     if (std::exchange(aimedFrame, clock.frame) != clock.frame)
         stepsToNow = float(clock.blend) + clock.frameTime / clock.step; // the blend is still that of the frame before
-    Pose goal = aim();
-    constexpr float jump = 0.5f; // metres; nobody's hand is as fast
-    if (clock.frameTime > 2 * clock.step && stepsToNow > 1 && distance(aimed.position, goal.position) < jump)
-        goal = {lerp(aimed.position, goal.position, 1 / stepsToNow), slerp(aimed.rotation, goal.rotation, 1 / stepsToNow)};
     --stepsToNow;
-    return aimed = goal;
+    Pose goal = aim(), before = *PlayerMovement::asSeen * trackingSpace() * tracked;
+    constexpr float fastest = 8; // metres a second; whose hand is farther on was put there
+    if (stepsToNow <= 0 || distance(before.position, goal.position) >= fastest * clock.frameTime) return goal;
+    float back = std::min(stepsToNow * clock.step / clock.frameTime, 1.0f);
+    return {lerp(goal.position, before.position, back), slerp(goal.rotation, before.rotation, back)};
 }
-void HandPhysics::keepAim() { aimOnController = AttachTo->pose().inverse() * aimed; }
-void HandPhysics::takeAimAlong() { aimed = AttachTo->pose() * aimOnController; }
 void HandPhysics::followByVelocity() {
     Pose goal = aimInStep();
     goal.position.y += riseOf(*this, goal);
@@ -264,6 +271,7 @@ void HandPhysics::onAfterFrame() {
     if (isPaused) object().showAt(AttachTo->position(), AttachTo->rotation());
     else if (lastFixedTime >= 0 && ratio < 1.5f && !*PlayerMovement::isMovedByStick) predict(ratio);
     if (HoldingObject()) ThisGrabber->HeldGrabbable->showInHand();
+    showAtColliders(*this);
 }
 
 void HandPhysics::predict(float ratio) {
@@ -301,7 +309,7 @@ void HandPhysics::predict(float ratio) {
     }
     // Not yet in what will stop it.
     Vector3 ahead = byTarget + (byPhysics - byTarget) * weight - body.position, seen = object().position();
-    constexpr float most = 0.02f; // metres; below it the fingers hide it
+    float most = grabbableColRoot ? 0.002f : 0.02f; // metres; below it the fingers hide it, but not what sticks out of them
     if (length(ahead) > most) ahead = sweptPlace(object(), seen + ahead) - seen;
     object().showAt(body.position + ahead, rotation);
 }
@@ -319,24 +327,21 @@ void HandPhysics::endTeleport() {
 }
 void HandPhysics::LockLocalPosition() {
     if (isParked || isTeleporting || !AttachTo) return;
-    keepAim();
     _priorParent = object().parent();
     object().setParent(AttachTo);
 }
 void HandPhysics::UnlockLocalPosition() {
     if (isParked || isTeleporting) return;
-    if (AttachTo) takeAimAlong();
+    if (AttachTo) noteTracked();
     object().setParent(_priorParent);
     comeOutOfWall(*this);
 }
 void HandPhysics::LockOffset() {
-    if (!AttachTo) return;
-    _priorLocalOffsetPosition = AttachTo->toLocal(object().position());
-    keepAim();
+    if (AttachTo) _priorLocalOffsetPosition = AttachTo->toLocal(object().position());
 }
 void HandPhysics::UnlockOffset() {
     if (!AttachTo || isParked) return;
-    takeAimAlong();
+    noteTracked();
     Vector3 place = AttachTo->toWorld(_priorLocalOffsetPosition);
     // Carried along with the player, but not into a wall.
     if (distance(object().position(), place) > 0.0005f) object().setPosition(sweptPlace(object(), place));

@@ -93,7 +93,8 @@ private:
     bool isReady() const { return AttachTo && rigid; }
     engine::Pose aim() const;
     engine::Pose aimInStep();
-    void keepAim(), takeAimAlong(); // around whatever moves the player
+    engine::Pose trackingSpace() const;
+    void noteTracked();
     void followByVelocity();
     void followByForce();
     void placeModel();
@@ -126,9 +127,9 @@ private:
     engine::Vector3 _priorLocalOffsetPosition{0};
     std::vector<engine::Ref<Grabbable>> passing; // small things that it may take, and does not push meanwhile
     std::vector<engine::Ref<engine::Collider>> switchedOff; // the held item's own, while copies stand for them
-    engine::Pose aimed, aimOnController; // in the last step; the latter as seen from the controller
+    engine::Pose tracked; // in the last frame, within the tracking space
     uint64_t aimedFrame = 0;
-    float stepsToNow = 0; // from the last step
+    float stepsToNow = 0; // from the present step
 };
 
 }

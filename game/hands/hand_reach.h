@@ -19,4 +19,7 @@ void comeOutOfWall(HandPhysics& hand);
 // him: then the thing comes back into it. False where something hides the hand, or is in it.
 bool comeRound(HandPhysics& hand);
 
+// What it holds, when the hand has its colliders.
+void showAtColliders(HandPhysics& hand);
+
 }

@@ -26,7 +26,7 @@ static float riseOfBall(const Vector3& place, float radius, float top) {
         Hit hit = fixedInWay({place.x, start - gone, place.z}, radius, -up * (way - gone));
         if (!hit) return 0;
         gone += hit.distance;
-        if (hit.normal.y > 0.7f && hit.point.y < top + 0.03f) return way - gone;
+        if (hit.normal.y > 0.9f && hit.point.y < top + 0.03f) return way - gone;
         gone += 0.001f; // on, past an edge
     }
     return 0;

@@ -75,9 +75,9 @@ TEST(HeldStill, AnEmptyHandFollowsEvenlyAndNeverStepsBack) {
     }
 }
 
-// A slow device has several physics steps in a frame: the thing follows the hand as evenly.
+// Frames and physics steps never fit: the thing follows the hand evenly all the same.
 TEST(HeldStill, WhatIsLiftedFastDoesNotShakeAtAnyRate) {
-    for (float rate : {15.0f, 20.0f, 24.0f}) {
+    for (float rate : {15.0f, 20.0f, 24.0f, 30.0f, 45.0f, 72.0f, 90.0f, 120.0f}) {
         FullHands w(rate);
         FullHands::Side& side = w.sides[1];
         w.take(side, "reflex_hammer");
@@ -92,6 +92,20 @@ TEST(HeldStill, WhatIsLiftedFastDoesNotShakeAtAnyRate) {
         }
         EXPECT_LT(most, 0.035f) << rate;
         EXPECT_LT(most - least, 0.003f) << rate;
+    }
+}
+
+TEST(HeldStill, TweezersStayInTheFingersThatLiftThemFast) {
+    for (float rate : rates) {
+        FullHands w(rate);
+        FullHands::Side& side = w.sides[1];
+        w.take(side, "tweezers");
+        w.run(1);
+        for (float t = 0; t < 0.5f; t += w.frame) {
+            side.device->set(Pose{side.rest.position + Vector3(0, 1.5f * t, 0)});
+            w.world.frame(w.frame);
+            ASSERT_LT(distance(side.item->GetGrabPoint()->position(), side.hand->object().position()), 0.003f) << rate;
+        }
     }
 }
 

@@ -203,3 +203,23 @@ TEST(SolidGround, AHandThatSlapsATableIsSeenAboveIt) {
             }
         }
 }
+
+TEST(SolidGround, TweezersThatSlapATableDoNotDipIntoIt) {
+    for (float rate : rates)
+        for (float speed : {1.0f, 3.0f}) // metres a second
+            for (Vector3 turn : {Vector3(0), Vector3(40, 0, 0), Vector3(60, 0, 30)}) {
+                SCOPED_TRACE(format("{0} frames a second, {1} m/s, held at {2}", rate, speed, turn));
+                FullHands w(rate);
+                w.world.box("Table", {0, 0.735f, 1}, {3, 0.03f, 1.2f});
+                FullHands::Side& side = w.sides[1];
+                side.rest = {{0.2f, 1.2f, 0.7f}, euler(turn)};
+                w.moveHands(0.5f, [](auto& s, float) { return s.rest; });
+                SceneObject& tip = *w.take(side, "tweezers").object().child("ClampPoint");
+                w.run(0.8);
+                for (float t = 0; t < 0.8f; t += w.frame) {
+                    side.device->set(Pose{side.rest.position - up * std::min(t * speed, 0.5f), side.rest.rotation});
+                    w.world.frame(w.frame);
+                    ASSERT_GT(tip.position().y, 0.73f) << t;
+                }
+            }
+}

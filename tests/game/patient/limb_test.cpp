@@ -175,6 +175,7 @@ TEST_F(Limbs, FollowAnItemThatIsPinnedToThem) {
     Grabbable& cuff = world.item("Cuff", leftHand.transform->toWorld({-0.1f, 0.16f, 0}), Vector3(0.05f));
     cuff.AttachToGrabbable(leftHand.transform->get<Grabbable>(), ControllerHand::None, 5, true, leftHand.transform, PunctureType::Npc);
     right.moveTo(cuff.object().position(), 0.5);
+    world.run(0.1);
     right.grab();
     ASSERT_EQ(right.grabber->HeldGrabbable, &cuff);
     EXPECT_EQ(leftHand.customTarget, &right.point);

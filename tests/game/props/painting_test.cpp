@@ -80,6 +80,7 @@ TEST(Painting, APenIsHeardOnlyWhileItWrites) {
         tipTo({-0.05f, 0.9f, 0.05f}, 0.3);
         EXPECT_FALSE(isHeard() || hasWritten());
         tipTo({-0.05f, 0.805f, 0.05f}, 0.3);
+        world.run(0.1, 1 / rate);
         paper.setPosition({0.03f, 0.801f, 0}); // somebody pulls at the sheet
         world.run(0.1, 1 / rate);
         EXPECT_TRUE(isHeard() && hasWritten());
