@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstdlib>
+#include <memory>
 #include <utility>
 
 #include <malloc.h>
@@ -23,6 +25,15 @@ void keepMemory() {
     mallopt(M_TOP_PAD, 16 * megabyte);
     mallopt(M_TRIM_THRESHOLD, 128 * megabyte); // as much may lie idle
     fetched = heapEnd();
+}
+
+void growMemory() {
+    constexpr size_t wanted = 8 * megabyte, page = 4096;
+    std::shared_ptr<void> block(fetched ? std::malloc(wanted) : nullptr, std::free);
+    if (!block) return;
+    runInPool([block] {
+        for (size_t at = 0; at < wanted; at += page) static_cast<volatile char*>(block.get())[at] = 0;
+    });
 }
 
 void fetchMoreMemory() {

@@ -1,6 +1,7 @@
 #include "engine/scene/ahead.h"
 
 #include "engine/content/prepare.h"
+#include "engine/core/memory.h"
 
 #include <algorithm>
 
@@ -12,7 +13,7 @@ struct Nursery {
         world.at(Stage::End, [this] { goOn(); });
     }
     void goOn() {
-        constexpr int things = 100; // a frame: objects, and components whose fields are filled
+        constexpr int things = 60; // a frame: objects, and components whose fields are filled
         if (wanted.empty() || isPreparingContent()) return;
         try {
             if (!growing) growing = std::make_unique<Ahead>(world, content().load<Template>(wanted.back()));
@@ -47,6 +48,7 @@ struct Nursery {
 void buildAhead(World& world, std::vector<std::string> templates) {
     Nursery* nursery = templates.empty() ? world.findPart<Nursery>() : &world.part<Nursery>();
     if (!nursery) return;
+    if (!templates.empty()) growMemory();
     nursery->growing = nullptr;
     nursery->built.clear();
     std::reverse(templates.begin(), templates.end());
