@@ -197,8 +197,9 @@ static AssetReader readsMaterials(classOf<Material>, {".material"}, [](const Ass
     try {
         Json json = parseJson(file.text(), file.address);
         std::string shader = json.value("shader", "Lit");
-        if (!Shader::find(shader)) logError("{0}, shader: there is no content at shaders/{1}", file.address, shader);
-        auto material = make<Material>(Shader::find(shader) ? Shader::find(shader) : &Shader::placeholder());
+        auto* found = Shader::find(shader);
+        if (!found) logError("{0}, shader: there is no content at shaders/{1}", file.address, shader);
+        auto material = make<Material>(found ? found : &Shader::placeholder());
         for (auto& [key, value] : json.items()) {
             if (key == "renderQueue") material->setRenderQueue(value.get<int>());
             else if (key == "keywords") material->setKeywords(value.get<std::set<std::string>>());

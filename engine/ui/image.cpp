@@ -52,9 +52,9 @@ static Keep<Sprite> readSprite(const Json& json, const std::string& name, const 
     list("border", &sprite->border.x, &sprite->border.y, &sprite->border.z, &sprite->border.w);
     list("pivot", &sprite->pivot.x, &sprite->pivot.y);
     sprite->pixelsPerUnit = json.value("pixelsPerUnit", 100.0f);
+    static const std::set<std::string_view> known = {"name", "texture", "rect", "border", "pivot", "pixelsPerUnit", "comment"};
     for (auto& [key, value] : json.items())
-        if (!std::set<std::string_view>{"name", "texture", "rect", "border", "pivot", "pixelsPerUnit", "comment"}.contains(key))
-            logError("{0}: a sprite has no \"{1}\"", name, key);
+        if (!known.contains(key)) logError("{0}: a sprite has no \"{1}\"", name, key);
     const Rect& part = sprite->rect;
     if (part.x < 0 || part.y < 0 || part.x + part.width > float(sprite->texture->width()) || part.y + part.height > float(sprite->texture->height()))
         logError("{0}: its rect does not lie in the picture", name);

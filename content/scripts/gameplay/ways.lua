@@ -56,7 +56,7 @@ function ways:search(from, to)
         local a, b = math.abs(goal_x - x), math.abs(goal_z - z)
         return 2 * math.max(a, b) + math.min(a, b)
     end
-    local squares = self.squares
+    local squares = self.squares -- most are known by now, and looked up sooner here
     local function is_free(x, z)
         local known = squares[x * 4096 + z]
         if known == nil then return self:is_free(x, z) end

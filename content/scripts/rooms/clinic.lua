@@ -31,7 +31,7 @@ local function risk_of(oxygen)
 end
 
 function clinic:enter()
-    self.owed, self.company = nil, nil
+    self.owed = nil
     self:call_patient()
     self:prepare_oximeter()
     instruments:enter(self)
@@ -57,14 +57,15 @@ end
 
 -- --- what nobody should see
 
--- It is done a step a frame, and meanwhile the view has the notice's light. A teleport would uncover it too early: so it is covered
--- anew in each frame.
+-- It is done a step a frame, and meanwhile the view has the notice's light. A teleport would uncover it too early: so it is
+-- covered anew in each frame.
 function clinic:hide(work)
     local begin = engine.Time.time
-    self.steps, self.is_hidden = coroutine.wrap(function()
+    self.is_hidden = true
+    self.steps = coroutine.wrap(function()
         work()
         while engine.Time.time < begin + SETTLES do coroutine.yield(true) end
-    end), true
+    end)
     self:cover_view()
 end
 function clinic:late_update()
