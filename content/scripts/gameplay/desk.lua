@@ -81,7 +81,10 @@ function desk:show_task(card, time)
     self.reading = app.timers:after(time, function() self:show() end)
 end
 
-function desk:enter() self.is_placed, self.first_place = false, nil end
+function desk:enter()
+    self.is_placed, self.first_place = false, nil
+    if self.keys and self.shown ~= "All" then self:show() end -- the former room's task
+end
 
 function desk:update()
     local is_here = is_desk()

@@ -2,6 +2,7 @@
 local pause = {}
 
 local in_sight = require("gameplay.in_sight")
+local rooms = require("gameplay.rooms")
 local settings = require("gameplay.settings")
 
 -- On the way to another room the menu would stand behind the dark: it comes once the player sees again.
@@ -50,7 +51,7 @@ end
 function pause:place()
     self.shape = engine.Camera.main.aspect
     place_before(self.menu:GetComponentInParent("UIController"))
-    for _, panel in pairs({ self.menu, settings.panel }) do
+    for _, panel in pairs({ self.menu, settings.panel, rooms.panel }) do
         if engine.IsAlive(panel) then in_sight(panel) end
     end
 end
@@ -59,6 +60,7 @@ function pause:stop()
     local place = engine.Find("Boot/UIRoot/RootOffset")
     self.menu = engine.Instantiate("ui/pause", place)
     self.menu:GetComponent("UIPausePanel"):InitCallBack(function() self:go_on() end, nil)
+    self.menu:Find("Rooms"):GetComponent("engine.Button").onClick:add(function() rooms:open(function() self:go_on() end) end)
     self.menu:Find("Quit"):GetComponent("engine.Button").onClick:add(function()
         self:go_on()
         Varnholt.GameLaunch.Instance:OnQuitGameUI()

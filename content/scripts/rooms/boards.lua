@@ -1,5 +1,5 @@
 -- Furniture that talks: patients pay by card, the cabinet sells, and boards tell what the player has reached.
-local boards = {}
+local boards = { task = "A card for the machine, coins for the cabinet\n刷卡机用卡，柜子用金币" }
 
 local aim = require("gameplay.aim")
 

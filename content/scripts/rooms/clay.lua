@@ -1,5 +1,5 @@
 -- Nine balls of clay and a panel of brushes. The hand whose trigger was drawn last points, and sculpts.
-local clay = { ready = 0 }
+local clay = { ready = 0, task = "Choose a brush, and use it on a ball\n选一支画笔，用在球上" }
 
 local BRUSHES = { "Raise", "Lower", "Revert", "Grab", "Noise", "Smooth", "Stylize", "SetHeight", "Heightmap" }
 local STRENGTH = { Noise = 0.35, Smooth = 1, Stylize = 0.05, SetHeight = 0.02, Heightmap = 0.0003, Revert = 0.1, Grab = 0.8 }

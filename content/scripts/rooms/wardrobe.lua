@@ -1,5 +1,5 @@
 -- A fitting room: an avatar, a mirror that shows its back, and a panel whose buttons go from one thing to the next.
-local wardrobe = {}
+local wardrobe = { task = "Dress up before the mirror\n在镜子前换装" }
 
 -- Where the avatar's tables have each kind, and what there is of it.
 local KINDS = {

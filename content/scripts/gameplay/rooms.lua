@@ -1,0 +1,36 @@
+-- The way to the other rooms: a panel that the pause menu opens.
+local rooms = {}
+
+local in_sight = require("gameplay.in_sight")
+
+local PLACES = {
+    { "clinic", "Clinic 诊所" }, { "surgery", "Surgery 手术室" }, { "patient", "Ward 病房" }, { "fun", "Playroom 游戏室" },
+    { "wardrobe", "Fitting room 试衣间" }, { "clay", "Clay 泥塑" }, { "workshop", "Workshop 工坊" }, { "range", "Shooting range 靶场" },
+    { "boards", "Reception 前台" }, { "stage", "Stage 舞台" },
+}
+local ACROSS, DOWN, TOP = 300, 92, 145 -- from one button to the next, and where the first row is
+
+function rooms:open(go_on)
+    if engine.IsAlive(self.panel) then return end
+    self.panel = engine.Instantiate("ui/rooms", engine.Find("Boot/UIRoot/RootOffset"))
+    for i, place in ipairs(PLACES) do
+        local scene, name = table.unpack(place)
+        local button = engine.Instantiate("ui/room_button", self.panel)
+        button.name = scene
+        button:GetComponent("engine.Rectangle").anchoredPosition =
+            engine.Vector2(((i - 1) % 2 - 0.5) * ACROSS, TOP - (i - 1) // 2 * DOWN)
+        button:Find("Text"):GetComponent("engine.Label").text = name
+        button:GetComponent("engine.Button").onClick:add(function()
+            go_on()
+            if "scenes/" .. scene ~= app.address then AssetLoadExtension.LoadSceneAsync("scenes/" .. scene, 0, nil, true) end
+        end)
+    end
+    in_sight(self.panel)
+end
+function rooms:close()
+    if engine.IsAlive(self.panel) then GameUtility.Destroy(self.panel) end
+end
+rooms.resume = rooms.close -- with the pause menu
+rooms.dispose = rooms.close
+
+return rooms
