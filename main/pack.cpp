@@ -4,6 +4,7 @@
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/core/settings.h"
+#include "engine/models/model.h"
 #include "engine/reflect/json.h"
 #include "engine/scene/template_check.h"
 #include "main/pack_scripts.h"
@@ -132,6 +133,7 @@ static void check(const fs::path& source, const std::string& name, Mistakes& mis
     try {
         if (!isJson) {
             content().load<Asset>(name);
+            if (name.ends_with(".glb") || name.ends_with(".gltf")) content().load<Model>(name)->makeParts(); // else read once they are shown
             return;
         }
         Json json = parseJson(files::readText(source / name), name);

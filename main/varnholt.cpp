@@ -19,6 +19,7 @@
 #include "game/player/vr_emulator.h"
 #include "game/ranks.h"
 
+#include <cctype>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -36,10 +37,15 @@ static void askToEnd(int) {
     asked = 1;
 }
 
+// Each game has one of its own, or it would take another's downloads and saved games for its own.
 static std::filesystem::path usualDataFolder() {
-    if (const char* given = std::getenv("XDG_DATA_HOME")) return std::filesystem::path(given) / "varnholt";
-    if (const char* home = std::getenv("HOME")) return std::filesystem::path(home) / ".local/share/varnholt";
-    return "varnholt-data";
+    std::string name = deployment().text("productName");
+    for (char& c : name)
+        if (uint8_t(c) < 128) c = std::isalnum(c) ? char(std::tolower(c)) : '_';
+    if (name.empty()) name = "varnholt";
+    if (const char* given = std::getenv("XDG_DATA_HOME")) return std::filesystem::path(given) / name;
+    if (const char* home = std::getenv("HOME")) return std::filesystem::path(home) / ".local/share" / name;
+    return name + "-data";
 }
 
 // Where the player sits: a window where there is a display, with its keyboard, mouse, touches and game controllers, or the
@@ -96,6 +102,10 @@ static bool play(Options options) {
         options.width = int(visit->phone.x);
         options.height = int(visit->phone.y);
     }
+    if (!std::filesystem::is_directory(options.content)) throw Error("there is no folder {0}", options.content.string());
+    if (!std::filesystem::exists(options.content / "catalog.json") && std::filesystem::exists(options.content / "scripts"))
+        throw Error("{0} is not packed: \"varnholt-pack {0} ROOT\" makes a folder ROOT that can be played", options.content.string());
+    deployment().load(options.content / "deployment.json");
     ::umask(077); // what the game writes is the player's alone
     World world;
     if (options.fast) world.realTime = [&world] { return world.clock.unscaledTime; }; // what takes real minutes happens all the same
@@ -104,10 +114,6 @@ static bool play(Options options) {
     if (options.data.empty()) std::filesystem::permissions(world.dataFolder, std::filesystem::perms::owner_all);
     world.packagedFolder = options.content;
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
-    if (!std::filesystem::is_directory(options.content)) throw Error("there is no folder {0}", options.content.string());
-    if (!std::filesystem::exists(options.content / "catalog.json") && std::filesystem::exists(options.content / "scripts"))
-        throw Error("{0} is not packed: \"varnholt-pack {0} ROOT\" makes a folder ROOT that can be played", options.content.string());
-    deployment().load(options.content / "deployment.json");
     content().addFolder(options.content);
     world.setRanks(gameRanks());
     BootLoader::chooseContent();

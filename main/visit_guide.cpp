@@ -121,9 +121,11 @@ private:
             return Pose{there - rotation * (body->pose().inverse() * tip->pose()).position, rotation};
         }
         SceneObject* tool = find(world, place.with);
-        SceneObject* point = tool ? grip(tool->inParents<Hestan::Grabbable>(), side) : nullptr;
-        if (!point) return {};
-        return Pose{there, place.rotation.value_or(thing.rotation())} * (tool->pose().inverse() * point->pose());
+        auto* item = tool ? tool->inParents<Hestan::Grabbable>() : nullptr;
+        SceneObject* point = grip(item, side);
+        if (!point && !(item && grabber && grabber->HeldGrabbable == item)) return {};
+        Pose held = point ? point->pose() : now; // without a grip of its own it lies in the hand as it was taken
+        return Pose{there, place.rotation.value_or(thing.rotation())} * (tool->pose().inverse() * held);
     }
 
     World& world;

@@ -35,7 +35,7 @@ public:
     static constexpr int mostItems = 1'000'000; // nobody scrolls through more, and each has its place in memory
 
     RecycleView* GetInstance();
-    void InitBase(Fill func);
+    void InitBase(Fill func); // gets a cell and its item's number, from 0 on
     virtual void Init(Fill func);
     virtual void Init(Fill func, Fill click);
     virtual void Init(Fill func, Fill click, Header header);

@@ -210,6 +210,7 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     files::write(source / "props/beside.json", std::string_view(R"({"template": "props/pne", "layer": "Surfaces", "components": [{"type": "engine.Body", "mas": 1}],
         "children": [{"at": "Tip"}, {"template": "props/broken"}]})"));
     files::write(source / "props/ink.material", std::string_view(R"({"shader": "Inkk"})"));
+    files::write(source / "props/crate.gltf", std::string_view(R"({"images": [{"uri": "planks.png"}]})"));
     files::write(source / "props/box.json", std::string_view(R"({"name": "Box", "children": [{"template": "props/lid"}]})"));
     files::write(source / "props/lid.json", std::string_view(R"({"name": "Lid", "children": [{"template": "props/box"}]})"));
     files::write(source / "pictures/ink.png", std::string_view("\x89PNG"));
@@ -224,7 +225,7 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     auto [packed, said] = pack();
     EXPECT_FALSE(packed);
     for (const char* mistake : {
-             "props/ink.material, shader: there is no content at shaders/Inkk\n", "pictures/ink.png is no picture",
+             "props/ink.material, shader: there is no content at shaders/Inkk\n", "props/crate.gltf: there is no content at props/planks.png\n", "pictures/ink.png is no picture",
              "contains itself, by way of props/lid\n", "contains itself, by way of props/box\n",
              "scripts/shed.lua:2: there is no content at scripts/app/mian.lua, but scripts/app/main.lua\n",
              "scripts/shed.lua:4: there is no content at props/penn, but props/pen\n",
