@@ -87,7 +87,7 @@ def defined(words, kind):
 
 def defined_twice():
     first = {}
-    for path in sorted(p for house in ("engine", "game", "main") for p in ROOT.glob(f"{house}/**/*.[hc]*")):
+    for path in sorted(p for house in ("engine", "game", "main", "tests") for p in ROOT.glob(f"{house}/**/*.[hc]*")):
         for name, line in types(path.read_text()):
             place = f"{path.relative_to(ROOT)}:{line}"
             if name in first:

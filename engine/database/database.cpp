@@ -186,6 +186,19 @@ int Database::update(const Class& type, void* record) {
     values.push_back(readField(key, record));
     return execute("update " + quoted(tableOf(type)) + " set " + changes + " where " + quoted(columnOf(key)) + " = ?", values);
 }
+int Database::store(const Class& type, void* record, std::string_view stays) {
+    std::string names, marks, changes;
+    std::vector<SqlValue> values;
+    for (const Field* field : type.allFields()) {
+        std::string name = quoted(columnOf(*field)), comma = names.empty() ? "" : ", ";
+        names += comma + name;
+        marks += comma + "?";
+        if (!field->isKey && columnOf(*field) != stays) changes += (changes.empty() ? "" : ", ") + name + " = excluded." + name;
+        values.push_back(readField(*field, record));
+    }
+    return execute("insert into " + quoted(tableOf(type)) + " (" + names + ") values (" + marks + ") on conflict (" +
+                   quoted(columnOf(keyOf(type))) + ") do update set " + changes, values);
+}
 int Database::remove(const Class& type, void* record) {
     const Field& key = keyOf(type);
     return execute("delete from " + quoted(tableOf(type)) + " where " + quoted(columnOf(key)) + " = ?", {readField(key, record)});

@@ -44,6 +44,8 @@ public:
 
     int insert(const Class& type, void* record, bool orReplace = false); // writes an automatic key back
     int update(const Class& type, void* record);
+    // Updates the row with its key, all but a column that `stays` as it is, or inserts it.
+    int store(const Class& type, void* record, std::string_view stays = {});
     int remove(const Class& type, void* record);
     bool createTable(const Class& type); // false when it was there: missing columns are added, rows stay
     int64_t lastId() const;

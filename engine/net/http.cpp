@@ -408,11 +408,5 @@ uint64_t http::freeSpace(const fs::path& file) {
     if (failure) return UINT64_MAX; // who cannot tell does not forbid it
     return space.available - std::min<uint64_t>(space.available, reserve);
 }
-std::string http::escaped(std::string_view text) {
-    char* made = curl_easy_escape(nullptr, text.data(), int(text.size()));
-    std::string result = made ? made : "";
-    curl_free(made);
-    return result;
-}
 
 }

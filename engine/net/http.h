@@ -56,7 +56,6 @@ namespace http {
 HttpCall send(HttpRequest request); // throws at once for what is no address
 void clearCookies();
 uint64_t freeSpace(const std::filesystem::path& file); // bytes that a download may take there
-std::string escaped(std::string_view text); // for a part of an address
 }
 
 }

@@ -37,15 +37,19 @@ static Done run(std::string errorPrefix, std::string infoLine, std::string state
         logError("{0}{1}", errorPrefix, error.what());
     }
 }
-// The same for one record's values in column order.
-template <class T> static Done store(std::string errorPrefix, std::string statement, std::optional<T> record) {
-    if (!record) {
-        logError("{0}there is no record to store", errorPrefix);
-        return Done::finished();
+// Puts a record in place of the one with its key.
+template <class T> static Done store(std::string errorPrefix, std::optional<T> record, std::string_view stays = {}) {
+    Waiting untilLogged;
+    try {
+        if (!record) throw Error("there is no record to store");
+        std::function<int(Database&)> save = [record = *record, stays](Database& database) mutable {
+            return database.store(classOf<T>(), &record, stays);
+        };
+        auto task = connection().WorkAsync(save);
+        co_await task;
+    } catch (const std::exception& error) {
+        logError("{0}{1}", errorPrefix, error.what());
     }
-    std::vector<SqlValue> values;
-    for (const Field* field : classOf<T>().allFields()) values.push_back(field->read(&*record, nullptr).whole());
-    return run(std::move(errorPrefix), {}, std::move(statement), std::move(values));
 }
 
 template <class T> static Done readRows(std::string table, DataManager::Rows<T> action) {
@@ -65,7 +69,8 @@ template <class T> static Done read(std::string table, DataManager::Rows<T> acti
 
 Done DataManager::InitDatabase() {
     try {
-        auto task = createTables(connection());
+        std::function<int(Database&)> make = [](Database& database) { return makeTables(database), 0; };
+        auto task = connection().WorkAsync(make);
         co_await task;
     } catch (const std::exception& error) {
         logError("InitDatabase error: {0}", error.what());
@@ -123,22 +128,7 @@ Task<MainPlayer> DataManager::CreateDefaultPlayerAsync() {
 }
 
 Done DataManager::SaveMainPlayerInfoAsync(std::optional<MainPlayer> playerInfo) {
-    return store("SaveMainPlayerInfoAsync error: ", R"(
-        insert into main_player (
-            id, coin, reputation, last_login_at, finish_pos_hint, is_vip, donate_count, penalty_count,
-            discord_reward, cabinet_tab_owned_1, cabinet_tab_owned_2)
-        values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-        on CONFLICT(id) do update set
-            coin = excluded.coin,
-            reputation = excluded.reputation,
-            last_login_at = excluded.last_login_at,
-            finish_pos_hint = excluded.finish_pos_hint,
-            is_vip = excluded.is_vip,
-            donate_count = excluded.donate_count,
-            penalty_count = excluded.penalty_count,
-            discord_reward = excluded.discord_reward,
-            cabinet_tab_owned_1 = excluded.cabinet_tab_owned_1,
-            cabinet_tab_owned_2 = excluded.cabinet_tab_owned_2;)", playerInfo);
+    return store("SaveMainPlayerInfoAsync error: ", playerInfo);
 }
 Done DataManager::ClearMainPlayerData() {
     return run("ClearMainPlayerData: ", "MainPlayer table data cleared successfully", "DELETE FROM main_player");
@@ -161,45 +151,19 @@ Done DataManager::GetAchievementListAsync(Rows<AchievementList> action) { return
 Done DataManager::GetNpcAttachItemDataAsync(Rows<NpcAttachItem> action) { return read("npc_attach_item", std::move(action)); }
 
 Done DataManager::SaveTaskStatisticDataAsync(std::optional<TaskStatistic> taskStatistic) {
-    return store("SaveTaskStatisticDataAsync: ", R"(
-        insert into task_statistic (id, progress)
-        values (?, ?)
-        on CONFLICT(id) do update set
-            progress = excluded.progress;)", taskStatistic);
+    return store("SaveTaskStatisticDataAsync: ", taskStatistic);
 }
 Done DataManager::SaveSignEventDataAsync(std::optional<SignEvent> signEvent) {
-    return store("SaveSignEventDataAsync: ", R"(
-        insert into sign_event (id, coin, is_penalty, npc_type, is_dead, wait_patient_count, finish)
-        values (?, ?, ?, ?, ?, ?, ?)
-        on CONFLICT(id) do update set
-            coin = excluded.coin,
-            is_penalty = excluded.is_penalty,
-            npc_type = excluded.npc_type,
-            is_dead = excluded.is_dead,
-            wait_patient_count = excluded.wait_patient_count,
-            finish = excluded.finish;)", signEvent);
+    return store("SaveSignEventDataAsync: ", signEvent);
 }
 Done DataManager::SaveUnlockItemDataAsync(std::optional<UnlockItem> unlockItem) {
-    return store("SaveUnlockItemDataAsync: ", R"(
-        insert into unlock_item (item_id, unlock)
-        values (?, ?)
-        on CONFLICT(item_id) do update set
-            unlock = excluded.unlock;)", unlockItem);
+    return store("SaveUnlockItemDataAsync: ", unlockItem);
 }
 Done DataManager::SaveGridDayLimitDataAsync(std::optional<CabinetGridDayLimit> dayLimit) {
-    return store("SaveGridDayLimitDataAsync: ", R"(
-        insert into cabinet_grid_day_limit (id, day_limit)
-        values (?, ?)
-        on CONFLICT(id) do update set
-            day_limit = excluded.day_limit;)", dayLimit);
+    return store("SaveGridDayLimitDataAsync: ", dayLimit);
 }
 Done DataManager::SaveAchievementTypeAsync(std::optional<AchievementType> achievementType) {
-    return store("SaveAchievementTypeAsync: ", R"(
-        insert into achievement_type (id, value, create_at, update_at)
-        values (?, ?, ?, ?)
-        on CONFLICT(id) do update set
-            value = excluded.value,
-            update_at = excluded.update_at;)", achievementType);
+    return store("SaveAchievementTypeAsync: ", achievementType, "create_at");
 }
 
 Done DataManager::ClearSignEventData() {

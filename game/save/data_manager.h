@@ -1,5 +1,6 @@
 #pragma once
 
+#include "game/save/awaitable_sql_conn.h"
 #include "game/save/records.h"
 
 // What scripts call to load and keep the player's progress. Each operation returns at once; its awaitable is done on

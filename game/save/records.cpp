@@ -9,17 +9,6 @@ void makeTables(Database& database) {
                        &classOf<NpcAttachItem>(), &classOf<AchievementType>(), &classOf<AchievementList>()})
         database.createTable(*type);
 }
-Task<void> createTables(AwaitableSqlConn& connection) {
-    auto player = connection.CreateTableAsync<MainPlayer>();
-    auto tasks = connection.CreateTableAsync<TaskStatistic>();
-    auto signs = connection.CreateTableAsync<SignEvent>();
-    auto unlocked = connection.CreateTableAsync<UnlockItem>();
-    auto limits = connection.CreateTableAsync<CabinetGridDayLimit>();
-    auto attached = connection.CreateTableAsync<NpcAttachItem>();
-    auto types = connection.CreateTableAsync<AchievementType>();
-    auto achievements = connection.CreateTableAsync<AchievementList>();
-    for (auto& task : {player, tasks, signs, unlocked, limits, attached, types, achievements}) co_await task;
-}
 
 static void key(Field& field, const char* column, bool automatic = false) {
     field.column = column;

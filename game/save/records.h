@@ -1,6 +1,6 @@
 #pragma once
 
-#include "game/save/awaitable_sql_conn.h"
+#include "engine/database/database.h"
 
 // The rows of the save file. Scripts create them, fill them in and get them back under these names.
 namespace dao {
@@ -44,7 +44,5 @@ struct NpcAttachItem { // a bounded list: the larger the id, the later it came
 };
 
 void makeTables(engine::Database& database); // all eight, with the columns that an older file lacks
-// The same for who awaits it.
-engine::Task<void> createTables(AwaitableSqlConn& connection);
 
 }

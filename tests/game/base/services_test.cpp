@@ -9,11 +9,13 @@
 using namespace engine;
 using namespace Varnholt;
 
+namespace {
 class Bell : public Framework::MonoSingleton<Bell> {
 public:
     int begun = 0;
     void Init() override { ++begun; }
 };
+}
 DESCRIBE(Bell, Varnholt::Framework::ServiceBase) {}
 
 TEST(Services, OneLivesBelowBootUntilItDestroysItself) {
