@@ -116,6 +116,7 @@ function phone:watch_hands()
 end
 
 function phone:take_rig()
+    aim.points = false
     Hestan.VRUISystem.Instance.allowInput = false -- fingers press panels, no hand's ray
     local emulator = engine.FindComponent(Hestan.VREmulator)
     emulator.LeftControllerPosition = engine.Vector3(-HAND.x, HAND.y, HAND.z)
