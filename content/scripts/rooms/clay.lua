@@ -1,6 +1,7 @@
 -- Nine balls of clay and a panel of brushes. The hand whose trigger was drawn last points, and sculpts. Without a headset the dot
 -- points instead, and a hand that closes on the clay sculpts, too.
 local aim = require "gameplay.aim"
+local thumb = require "gameplay.thumb"
 local clay = { ready = 0 }
 
 local BRUSHES = { "Raise", "Lower", "Revert", "Grab", "Noise", "Smooth", "Stylize", "SetHeight", "Heightmap" }
@@ -26,6 +27,7 @@ function clay:enter()
     self.tool.mainController, self.tool.targetBrush = self.hand, ring
     self.input = tool:AddComponent("Plastrel_InputVR_CorvaneR")
     tool:SetActive(true)
+    thumb.enlarge(room:Find("Brushes"), 1.45, engine.Vector3(0.8, 1.23, 1.05))
     for i, name in ipairs(BRUSHES) do
         room:Find("Brushes/" .. name):GetComponent("engine.Button").onClick:add(function() self:choose(i) end)
     end
