@@ -206,7 +206,8 @@ struct Keyboard {
     static std::string Label(const std::string& letter) {
         SDL_Scancode place = SDL_GetScancodeFromName(letter.c_str());
         SDL_Keycode printed = SDL_GetKeyFromScancode(place);
-        bool isKnown = place >= SDL_SCANCODE_A && place <= SDL_SCANCODE_Z && printed > 0 && printed < 128; // Cyrillic ones show both
+        // Cyrillic ones show both. Without a window none is known.
+        bool isKnown = place >= SDL_SCANCODE_A && place <= SDL_SCANCODE_Z && printed > 0 && printed < 128;
         return isKnown ? SDL_GetKeyName(printed) : letter;
     }
 };

@@ -1,6 +1,6 @@
 -- Without a headset the player points with a dot: where the mouse is, or in the middle of the screen. A thing there comes to the
 -- hand that grips, that hand takes a limb of the patient, and what is let go over its place goes there: an oximeter onto a finger.
-local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, held = {}, on = {} }
+local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, held = {}, on = {}, points = true }
 
 local REACH = 2 -- metres from the eyes
 local PUTS = 2.5 -- the same for where something is put: from the first place at a desk, the arm for the cuff is 2.02 away
@@ -33,7 +33,7 @@ function aim:begin()
 end
 
 -- The dot is where the mouse points. It is in the middle while that turns the view, until it is moved again, and for who turns
--- by other means or has no mouse.
+-- by other means or has no mouse. A mouse that stands for a finger on a phone is on its way to a button: there `points` is false.
 local TURNED = 0.2 -- degrees in a frame
 local RESTING = 0.15 -- seconds: the pointer, hidden meanwhile, comes back to where it was, which is no movement
 function aim:follow_pointer(camera)
@@ -44,7 +44,7 @@ function aim:follow_pointer(camera)
         self.place, rest = nil, RESTING
     elseif rest > 0 then
         rest = rest - engine.Time.unscaledFrameTime
-    elseif self.pointed and (place - self.pointed).length > 0 then
+    elseif self.points and self.pointed and (place - self.pointed).length > 0 then
         self.place = place
     elseif self.before and engine.Vector3.Angle(ahead, self.before) > TURNED then
         self.place = nil

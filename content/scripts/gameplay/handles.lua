@@ -108,10 +108,11 @@ function handles:take(side, hand, passed)
     hand:GrabGrabbable(way.grip)
 end
 
--- While the trigger is held, a stethoscope lies where the dot is on the patient.
+-- While the trigger is held, a stethoscope or a syringe is where the dot is on the patient.
 function handles:listen(side, hand)
     local item, eye = hand.HeldGrabbable, engine.Camera.main.object
-    if not item or not item.object:GetComponentInChildren(StethoscopeHeadController) then return end
+    local tool = item and (item.object:GetComponentInChildren(StethoscopeHeadController) or item.object:GetComponent(SyringeControll))
+    if not tool then return end
     local way = { thing = item.object, grip = item, control = "Trigger", follow = self.press }
     self:start(side, way)
     way.inHand, way.place = eye:InverseTransformPoint(item.object.position) - way.usual, way.usual

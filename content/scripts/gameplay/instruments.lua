@@ -13,6 +13,7 @@ local AWAY = 0.18                  -- metres between a hand and the arm's cuff t
 local REACH = 0.4                  -- metres between a hand and the cuff's bulb that it holds no longer
 local SIGHT = 3                    -- metres that the dot reaches
 local BEFORE = 0.03                -- metres
+local ARM, LIMBS = 1, 1 << 27       -- metres; the layer of a patient's limbs
 local TUBE = 0.88                  -- metres between a stethoscope's ends that pull it off the neck
 local PICK_UP = 3                  -- seconds after which a stethoscope no longer lies on the floor
 
@@ -113,7 +114,7 @@ function instruments:watch_tube()
     if is_taut and self.taut > 0.5 then self:wear(false) end -- at first the head may still be on its way to the hand
 end
 
--- The trigger injects. Without a bottle, or into the air, the plunger only clicks.
+-- The trigger injects. Without a bottle, or into the air, the plunger only clicks. At a desk an arm's length is near enough.
 function instruments:ready_syringe(syringe)
     syringe.luaObject = {}
     syringe.luaFunctionPlayerAudio = function()
@@ -121,6 +122,11 @@ function instruments:ready_syringe(syringe)
     end
     syringe.luaFunctionOnRaycastHit = function(_, hit)
         if self.room and self.room.inject then self.room:inject(syringe.HeldBottle, hit) end
+    end
+    syringe.luaOnShootNoPlug = function()
+        if not aim.mark or syringe.bEmptyAmmo then return end
+        local hit = engine.Space.Ray(aim.eye, aim.ahead, ARM, LIMBS, engine.Triggers.Ignore)
+        if hit and hit.collider then syringe.luaFunctionOnRaycastHit(nil, hit) end
     end
     local tool = syringe.object:GetComponent("Hestan.Grabbable")
     for _, bottle in ipairs(engine.FindComponents(PotionBottle)) do

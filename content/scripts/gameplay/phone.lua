@@ -116,6 +116,7 @@ function phone:watch_hands()
 end
 
 function phone:take_rig()
+    aim.points = false
     Hestan.VRUISystem.Instance.allowInput = false -- fingers press panels, no hand's ray
     local emulator = engine.FindComponent(Hestan.VREmulator)
     emulator.LeftControllerPosition = engine.Vector3(-HAND.x, HAND.y, HAND.z)
@@ -140,10 +141,11 @@ function phone:keep_pace(passed)
     emulator.MobileSmoothingFactor, emulator.InputDecayRate = 0.65 ^ frames, 0.6 ^ frames
 end
 
--- A hand that has found nothing, or has pushed a button, opens again: the next touch shall take.
+-- A hand that has found nothing, or has pushed a button, opens again: the next touch shall take. One that sculpts is busy.
 function phone:open_empty_hands(passed)
+    local is_busy = app.room and app.room.is_busy
     for side, hand in pairs(aim.hands) do
-        local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not hand.RemoteGrabbingItem
+        local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not hand.RemoteGrabbingItem and not is_busy
         self.empty[side] = is_empty and self.empty[side] + passed or 0
         if self.empty[side] > EMPTY then self.toggles[side].isOn = false end
     end

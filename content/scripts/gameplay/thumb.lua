@@ -4,6 +4,7 @@ local thumb = {}
 local HALF = 0.07    -- of the screen's shorter side: from a thumb's middle to its edge
 local WOBBLE = 0.02  -- the same for what it moves while it taps
 local LONGEST = 0.45 -- seconds: a tap
+local EYES = engine.Vector3(0, 1.6, 0) -- of who stands where a room begins
 local RINGS, TURN = 3, 30 -- where it feels about: so many rings, and a point every so many degrees
 
 function thumb.shorter_side()
@@ -43,6 +44,13 @@ end
 function thumb.press_ahead()
     local screen = engine.Camera.main.pixelRect
     press_at(engine.Vector2(screen.width / 2, screen.height / 2))
+end
+
+-- A list that a hand's ray picks from is too narrow for a thumb: on a phone it is larger, and faces who comes in.
+function thumb.enlarge(panel, times, place)
+    if Varnholt.Framework.GraphSetting.Instance:GetDeviceType() ~= "Handheld" then return end
+    panel.localScale, panel.position = panel.localScale * times, place
+    panel.rotation = engine.Quaternion.LookRotation(place - EYES)
 end
 
 return thumb

@@ -1,4 +1,7 @@
--- Nine balls of clay and a panel of brushes. The hand whose trigger was drawn last points, and sculpts.
+-- Nine balls of clay and a panel of brushes. The hand whose trigger was drawn last points, and sculpts. Without a headset the dot
+-- points instead, and a hand that closes on the clay sculpts, too.
+local aim = require "gameplay.aim"
+local thumb = require "gameplay.thumb"
 local clay = { ready = 0, task = "Choose a brush, and use it on a ball\n选一支画笔，用在球上" }
 
 local BRUSHES = { "Raise", "Lower", "Revert", "Grab", "Noise", "Smooth", "Stylize", "SetHeight", "Heightmap" }
@@ -14,15 +17,17 @@ function clay:enter()
     end
     local player = engine.FindComponent(Hestan.HestanPlayerController).object
     self.hands = { Left = player:FindDeep("LeftControllerAnchor"), Right = player:FindDeep("RightControllerAnchor") }
+    self.hand, self.sight = self.hands.Right, engine.Create("Sight", room)
     local ring = room:Find("Ring")
     local tool = room:Find("Tool")
     tool:SetActive(false)
     self.tool = tool:AddComponent("Plastrel_Realtime")
     self.tool.targetPlatform = Plastrel_Realtime.TargetPlatform.VR
     self.tool.allowedLayers = 1 << LAYER
-    self.tool.mainController, self.tool.targetBrush = self.hands.Right, ring
+    self.tool.mainController, self.tool.targetBrush = self.hand, ring
     self.input = tool:AddComponent("Plastrel_InputVR_CorvaneR")
     tool:SetActive(true)
+    thumb.enlarge(room:Find("Brushes"), 1.45, engine.Vector3(0.8, 1.23, 1.05))
     for i, name in ipairs(BRUSHES) do
         room:Find("Brushes/" .. name):GetComponent("engine.Button").onClick:add(function() self:choose(i) end)
     end
@@ -33,12 +38,17 @@ function clay:enter()
 end
 
 function clay:update()
+    if aim.mark then self.sight.position, self.sight.rotation = aim.eye, engine.Quaternion.LookRotation(aim.ahead) end
+    self.is_busy = self.tool.sid.KeepRefreshing
     if self.input.inputState then return end -- one hand at a time
     for side, hand in pairs(self.hands) do
-        if Hestan.InputBridge.Instance[side .. "TriggerDown"] then
-            self.tool.mainController, self.input.inputButton = hand, Hestan.ControllerBinding[side .. "Trigger"]
+        for _, control in ipairs({ "Trigger", aim.mark and "Grip" }) do
+            if Hestan.InputBridge.Instance[side .. control .. "Down"] then
+                self.hand, self.input.inputButton = hand, Hestan.ControllerBinding[side .. control]
+            end
         end
     end
+    self.tool.mainController = aim.mark and self.sight or self.hand
 end
 
 function clay:ball(room, number, position)

@@ -1,4 +1,5 @@
 -- A fitting room: an avatar, a mirror that shows its back, and a panel whose buttons go from one thing to the next.
+local thumb = require "gameplay.thumb"
 local wardrobe = { task = "Dress up before the mirror\n在镜子前换装" }
 
 -- Where the avatar's tables have each kind, and what there is of it.
@@ -33,6 +34,7 @@ function wardrobe:enter()
     self.worn, self.loaded = {}, {}
     self.mirror = engine.Find("Mirror"):FindDeep("Glass"):GetComponent("Varnholt.CreateRTAndCamera")
     local panel = engine.Find("Panel")
+    thumb.enlarge(panel, 1.65, engine.Vector3(1.08, 1.2, 1.6))
     for name in pairs(KINDS) do self:on(panel, name, function() self:next(name) end) end
     for name in pairs(MAKEUP) do
         self:on(panel, name, function()
