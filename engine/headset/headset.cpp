@@ -140,13 +140,14 @@ struct Headset::State {
     // What has worked may come back: a headset that is plugged in again, a runtime that was updated.
     void lose(const Error& failure) {
         auto* answer = dynamic_cast<const xr::Failure*>(&failure);
+        bool isAwaited = answer && !runtime && answer->result != XR_ERROR_RUNTIME_UNAVAILABLE; // installed, but not started yet
         Hush hush; // a runtime that is gone complains of each goodbye
         leave();
         if (!answer || (answer->result != XR_ERROR_SESSION_LOST && answer->result != XR_ERROR_FORM_FACTOR_UNAVAILABLE)) {
             controllers.reset();
             runtime.reset();
         }
-        if (hasWorked) nextTry = world.realTime() + 2;
+        if (hasWorked || isAwaited) nextTry = world.realTime() + (hasWorked ? 2 : 5);
         tell(format("No headset: {0}", failure.what()));
     }
 };

@@ -4,6 +4,7 @@ return {
     scene = "scenes/clinic",
     parts = {
         "gameplay.phone", "gameplay.desk", "gameplay.aim", "gameplay.handles", "gameplay.archery", "gameplay.sights", "gameplay.pause",
-        "gameplay.settings", "gameplay.rooms", "gameplay.ads", "gameplay.wake", "gameplay.lost", "gameplay.developer", "gameplay.sharpness"
+        "gameplay.settings", "gameplay.rooms", "gameplay.ads", "gameplay.wake", "gameplay.height", "gameplay.lost", "gameplay.developer",
+        "gameplay.sharpness"
     },
 }

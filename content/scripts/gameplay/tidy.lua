@@ -1,7 +1,5 @@
--- Remembers where the things below an object lie. What it returns puts back those that nobody holds, or with `true` only
--- those that have left the world.
-local LOST = -1 -- metres, below all floors
-
+-- Remembers where the things below an object lie. What it returns puts back those that nobody holds, or only those of which
+-- `is_lost(thing, place)` is true.
 return function(name)
     local places = {}
     for _, item in ipairs(engine.Find(name):GetComponentsInChildren("Hestan.Grabbable")) do
@@ -9,9 +7,9 @@ return function(name)
             places[item] = {position = item.object.position, rotation = item.object.rotation}
         end
     end
-    return function(lost_only)
+    return function(is_lost)
         for item, place in pairs(places) do
-            if engine.IsAlive(item) and not item.BeingHeld and (not lost_only or item.object.position.y < LOST) then
+            if engine.IsAlive(item) and not item.BeingHeld and (not is_lost or is_lost(item.object, place.position)) then
                 local body = item.object:GetComponent("engine.Body")
                 item.object.position, item.object.rotation = place.position, place.rotation
                 body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)

@@ -186,6 +186,19 @@ TEST_F(Worn, TheGameKeepsTheTimeOfWhatIsShown) {
     EXPECT_EQ(passes(10), 10);
 }
 
+TEST(Headset, OneThatIsPluggedInAfterTheStartIsFound) {
+    ScriptedHeadset player;
+    player.isPluggedIn = false;
+    PlayWorld world;
+    Display display(world, {.width = 64, .height = 48});
+    Headset headset(world, display);
+    for (int i = 0; i < 400; ++i) {
+        player.isPluggedIn = i > 50;
+        world.frame(headset.waitForFrame().value_or(0.02f));
+    }
+    EXPECT_TRUE(headset.isWorn());
+}
+
 TEST(Headset, ARuntimeThatKnowsVulkanAloneLeavesThePlayerAtTheDeskAndTheLogSaysSo) {
     ScriptedHeadset player;
     player.extensions = {"XR_KHR_vulkan_enable2"};
