@@ -388,6 +388,9 @@ TEST_F(ScriptTest, TheGamesOwnFunctionsKeepTheirSecrets) {
         return inside == nil and debug.getlocal(thread, 0, 1) == nil and debug.getlocal(thread, 1, 1) == 'own' and debug.getlocal(1, 3) ~= nil
             and debug.getupvalue(function() return own end, 1) == 'own')");
     check("return io == nil and os.execute == nil and os.remove == nil and dofile == nil and loadfile == nil and string.dump == nil and package.loadlib == nil and debug.getregistry == nil and debug.setmetatable == nil");
+    // Inner functions, which nobody calls with such arguments but a script that lays hands on them.
+    check("return getmetatable(_G).__index(5, 'engine') == nil");
+    check("local inner xpcall(function() return engine.Vector3(1, 2, 3) + {} end, function() inner = debug.getinfo(2, 'f').func end) return inner == nil");
 }
 
 // The table's metamethods take away the entry that the table is written to.
