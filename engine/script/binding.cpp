@@ -646,7 +646,7 @@ static void checkCircle(lua_State* L, const std::string& name) {
     lua_Debug info;
     for (int level = 1; lua_getstack(L, level, &info) && lua_getinfo(L, "S", &info); ++level) {
         if (std::string_view(info.what) != "main") continue;
-        std::string reader = info.source + 1; // past its '@'
+        std::string reader = *info.source ? info.source + 1 : ""; // past its '@'
         if (reader == name) {
             std::string others = way.empty() ? "" : ", by way of " + way;
             throw Error("{0} requires itself{1}: let one of them do it within a function, once it is needed", name, others);
