@@ -354,6 +354,14 @@ TEST_F(ScriptTest, AScriptHasItsShareOfTheMemory) {
         EXPECT_LT(vm.memoryInUse(), size_t(4 << 20));
     }
     check("return #('x'):rep(1 << 20) == 1 << 20");
+    vm.setGlobal("full", toValue(std::function<void()>([this] { // even an error's text needs some
+        vm.mostMemory = 0;
+        throw Error("no more");
+    })));
+    try {
+        vm.run("coroutine.resume(coroutine.create(function() full() end))");
+    } catch (const ScriptError&) {}
+    EXPECT_FALSE(vm.isRunning());
 }
 
 // --- attacks
