@@ -176,6 +176,8 @@ int main(int count, char** words) {
     } end;
     std::signal(SIGINT, askToEnd);
     std::signal(SIGTERM, askToEnd);
+    if (std::signal(SIGHUP, askToEnd) == SIG_IGN) std::signal(SIGHUP, SIG_IGN); // its terminal was closed; `nohup` wants it to go on
+    std::signal(SIGPIPE, SIG_IGN); // who read what it says has gone
     std::setvbuf(stdout, nullptr, _IOLBF, 0); // in order with what goes wrong, also in a file
     try {
         Options options = Options::read(count, words);
