@@ -37,7 +37,7 @@ static void askToEnd(int) {
 }
 
 static std::filesystem::path usualDataFolder() {
-    if (const char* given = std::getenv("XDG_DATA_HOME")) return std::filesystem::path(given) / "varnholt";
+    if (const char* given = std::getenv("XDG_DATA_HOME"); given && *given) return std::filesystem::path(given) / "varnholt";
     if (const char* home = std::getenv("HOME")) return std::filesystem::path(home) / ".local/share/varnholt";
     return "varnholt-data";
 }
