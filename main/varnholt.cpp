@@ -43,7 +43,7 @@ static std::filesystem::path usualDataFolder() {
     for (char& c : name)
         if (uint8_t(c) < 128) c = std::isalnum(c) ? char(std::tolower(c)) : '_';
     if (name.empty()) name = "varnholt";
-    if (const char* given = std::getenv("XDG_DATA_HOME")) return std::filesystem::path(given) / name;
+    if (const char* given = std::getenv("XDG_DATA_HOME"); given && *given) return std::filesystem::path(given) / name;
     if (const char* home = std::getenv("HOME")) return std::filesystem::path(home) / ".local/share" / name;
     return name + "-data";
 }
@@ -182,6 +182,8 @@ int main(int count, char** words) {
     } end;
     std::signal(SIGINT, askToEnd);
     std::signal(SIGTERM, askToEnd);
+    if (std::signal(SIGHUP, askToEnd) == SIG_IGN) std::signal(SIGHUP, SIG_IGN); // its terminal was closed; `nohup` wants it to go on
+    std::signal(SIGPIPE, SIG_IGN); // who read what it says has gone
     std::setvbuf(stdout, nullptr, _IOLBF, 0); // in order with what goes wrong, also in a file
     try {
         Options options = Options::read(count, words);

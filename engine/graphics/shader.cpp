@@ -152,8 +152,11 @@ private:
         if (!content().has("shaders/" + file)) fail(format("there is no shaders/{0}", file));
         Bytes bytes = content().bytes("shaders/" + file);
         std::string all(bytes.begin(), bytes.end());
-        if (code) (*code += all) += '\n';
-        else ShaderText(all, shader).readLines();
+        if (code) return void((*code += all) += '\n');
+        if (depth == 20) fail(format("shaders/{0} includes itself", file));
+        ShaderText included(all, shader);
+        included.depth = depth + 1;
+        included.readLines();
     }
 
     std::string_view text;
@@ -161,7 +164,7 @@ private:
     std::vector<std::string> words;
     std::string* code = nullptr;
     size_t at = 0;
-    int number = 0;
+    int number = 0, depth = 0; // of the line, and of who includes whom
 };
 
 Keep<Shader> Shader::parse(std::string_view text, const std::string& name) {

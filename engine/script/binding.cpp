@@ -596,7 +596,7 @@ static bool isNamespace(const std::string& prefix) {
 
 // A namespace finds its classes when they are first named.
 int Binding::indexNamespace(lua_State* L) {
-    if (lua_type(L, 2) != LUA_TSTRING) return 0;
+    if (!lua_istable(L, 1) || lua_type(L, 2) != LUA_TSTRING) return 0; // a script may call it with anything
     std::string name = std::string(lua_tostring(L, lua_upvalueindex(1))) + lua_tostring(L, 2);
     const Class* functions = Class::find("engine.Functions");
     const Method* function = name.starts_with("engine.") && functions ? functions->method(lua_tostring(L, 2)) : nullptr;
@@ -646,7 +646,7 @@ static void checkCircle(lua_State* L, const std::string& name) {
     lua_Debug info;
     for (int level = 1; lua_getstack(L, level, &info) && lua_getinfo(L, "S", &info); ++level) {
         if (std::string_view(info.what) != "main") continue;
-        std::string reader = info.source + 1; // past its '@'
+        std::string reader = *info.source ? info.source + 1 : ""; // past its '@'
         if (reader == name) {
             std::string others = way.empty() ? "" : ", by way of " + way;
             throw Error("{0} requires itself{1}: let one of them do it within a function, once it is needed", name, others);
@@ -708,6 +708,17 @@ static int ofScriptsOnly(lua_State* L) { // upvalue: the library's function
     if (lua_isnumber(L, first) && lua_getstack(thread, int(lua_tointeger(L, first)), &info) && lua_getinfo(thread, "S", &info))
         isOurs |= *info.what == 'C';
     return isOurs ? 0 : libraryFunction(L, 1);
+}
+
+// Nor are those that only Lua's own workings call: with other arguments they would bring the game down.
+static int infoWithoutOurs(lua_State* L) { // upvalue: the library's function
+    int results = libraryFunction(L, 1);
+    if (!lua_istable(L, -1)) return results;
+    lua_getfield(L, -1, "func");
+    bool isOurs = lua_iscfunction(L, -1);
+    lua_pop(L, 1);
+    if (isOurs) lua_pushnil(L), lua_setfield(L, -2, "func");
+    return results;
 }
 
 // What stands in the log of an error that no function of the game has raised: "attempt to index a nil value".
@@ -858,6 +869,7 @@ void Binding::open(Vm&, lua_State* L) {
     keepOnly(L, LUA_OSLIBNAME, {"clock", "date", "difftime", "time"});
     keepOnly(L, LUA_DBLIBNAME, {"traceback", "getinfo", "getlocal", "getupvalue", "sethook", "gethook"});
     for (const char* name : {"getlocal", "getupvalue"}) wrapOver(L, LUA_DBLIBNAME, name, ofScriptsOnly);
+    wrapOver(L, LUA_DBLIBNAME, "getinfo", infoWithoutOurs);
     wrapOver(L, LUA_DBLIBNAME, "sethook", setHook);
     wrapOver(L, LUA_DBLIBNAME, "traceback", traceback);
     for (const char* name : {"resume", "close"}) wrapOver(L, LUA_COLIBNAME, name, runThread);

@@ -64,23 +64,20 @@ struct Binding {
     // Every C++ function that Lua calls stands in here: exceptions become Lua errors once all destructors have run,
     // and Lua's own errors pass.
     template <int (*function)(lua_State*)> static int guard(lua_State* L) {
-        Vm& vm = vmOf(L);
-        lua_State* former = vm.running;
+        struct Now { // until the end: the error's own text may want more memory than there is
+            explicit Now(lua_State* L) : vm(vmOf(L)), former(std::exchange(vm.running, L)) {}
+            ~Now() { vm.running = former; }
+            Vm& vm;
+            lua_State* former;
+        } now(L);
         InGame inGame;
-        vm.running = L;
         try {
-            int results = function(L);
-            vm.running = former;
-            return results;
+            return function(L);
         } catch (const std::exception& error) {
             pushPlace(L);
             lua_pushstring(L, error.what());
             lua_concat(L, 2);
-        } catch (...) {
-            vm.running = former;
-            throw;
         }
-        vm.running = former;
         return lua_error(L);
     }
 };

@@ -192,6 +192,7 @@ TEST(Content, DamagedFilesAreNamedAndShowThePlaceholder) {
     files::write(world.dataFolder / "torn.png", "no picture at all");
     files::write(world.dataFolder / "broken.material", "{\"shader\": \"Lit\", \"properties\": {\"_BaseMap\": true}}");
     files::write(world.dataFolder / "shaders/Broken.shader", "@pass Forward\n@wobble 3\n");
+    files::write(world.dataFolder / "shaders/Round.shader", "@include Round.shader\n");
     files::write(world.dataFolder / "wood.material", R"({"shader": "Lit", "renderQueue": 2100, "keywords": ["_DETAIL"],
         "properties": {"_Smoothness": 0.25, "_BaseColor": [1, 0.5, 0, 1], "_BaseMap": {"asset": "torn"}}})");
     content().addFolder(SOURCE_FOLDER "/content");
@@ -207,6 +208,7 @@ TEST(Content, DamagedFilesAreNamedAndShowThePlaceholder) {
     EXPECT_EQ(world.logged("The material broken is damaged: _BaseMap wants a number"), 1u);
     EXPECT_FALSE(Shader::find("Broken")->fault.empty());
     EXPECT_EQ(world.logged("The shader shaders/Broken is damaged: Broken, line 2: @wobble is not understood here"), 1u);
+    EXPECT_EQ(Shader::find("Round")->fault, "Round, line 1: shaders/Round.shader includes itself");
 }
 
 TEST(Camera, PointsAndRaysAgree) {

@@ -354,6 +354,14 @@ TEST_F(ScriptTest, AScriptHasItsShareOfTheMemory) {
         EXPECT_LT(vm.memoryInUse(), size_t(4 << 20));
     }
     check("return #('x'):rep(1 << 20) == 1 << 20");
+    vm.setGlobal("full", toValue(std::function<void()>([this] { // even an error's text needs some
+        vm.mostMemory = 0;
+        throw Error("no more");
+    })));
+    try {
+        vm.run("coroutine.resume(coroutine.create(function() full() end))");
+    } catch (const ScriptError&) {}
+    EXPECT_FALSE(vm.isRunning());
 }
 
 // --- attacks
@@ -388,6 +396,9 @@ TEST_F(ScriptTest, TheGamesOwnFunctionsKeepTheirSecrets) {
         return inside == nil and debug.getlocal(thread, 0, 1) == nil and debug.getlocal(thread, 1, 1) == 'own' and debug.getlocal(1, 3) ~= nil
             and debug.getupvalue(function() return own end, 1) == 'own')");
     check("return io == nil and os.execute == nil and os.remove == nil and dofile == nil and loadfile == nil and string.dump == nil and package.loadlib == nil and debug.getregistry == nil and debug.setmetatable == nil");
+    // Inner functions, which nobody calls with such arguments but a script that lays hands on them.
+    check("return getmetatable(_G).__index(5, 'engine') == nil");
+    check("local inner xpcall(function() return engine.Vector3(1, 2, 3) + {} end, function() inner = debug.getinfo(2, 'f').func end) return inner == nil");
 }
 
 // The table's metamethods take away the entry that the table is written to.

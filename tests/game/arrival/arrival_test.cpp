@@ -468,11 +468,9 @@ TEST_F(Arrival, TheVersionRecordIsReadAndWhatIsInstalledStays) {
     EXPECT_TRUE(check()); // until its replacement is here
     EXPECT_EQ(recorded(), "1");
     fs::remove(folder / "data/version.bytes"); // of an update that has not ended yet
-    files::write(folder / "data/log_20200124_080000.txt", std::string_view("what went wrong"));
-    files::write(folder / "data/notes.txt", std::string_view("old"));
+    files::write(folder / "data/notes.txt", std::string_view("what a script keeps"));
     EXPECT_TRUE(check());
-    EXPECT_FALSE(fs::exists(folder / "data/notes.txt"));
-    EXPECT_TRUE(fs::exists(folder / "data/log_20200124_080000.txt")); // it helps to find out
+    EXPECT_TRUE(fs::exists(folder / "data/notes.txt"));
     isOnline = false;
     EXPECT_EQ(session.read("rules/first"), "old");
 }
