@@ -50,6 +50,20 @@ void PatientRagdoll::onStart() {
                     for (Collider* b : other->transform->all<Collider>()) a->ignore(*b);
 }
 
+// Who lay with crossed legs would stand on his own foot: until he is up, one leg passes through the other.
+void PatientRagdoll::onStep() {
+    RagdollController::onStep();
+    bool rises = balance() == Balance::Rising;
+    if (std::exchange(areLegsLoose, rises) == rises) return;
+    for (const char* left : {"Bip001 L Calf", "Bip001 L Foot"})
+        for (const char* right : {"Bip001 R Calf", "Bip001 R Foot"}) {
+            Muscle *one = find(left), *other = find(right);
+            if (!one || !other || !one->isThere() || !other->isThere()) continue;
+            for (Collider* a : one->transform->all<Collider>())
+                for (Collider* b : other->transform->all<Collider>()) a->ignore(*b, rises);
+        }
+}
+
 // --- blows
 
 float MuscleCollisionBroadcaster::RandomForce() {

@@ -15,6 +15,10 @@ public:
     static PatientRagdoll* of(const engine::SceneObject& figure); // below it or beside it
 
     void onStart() override;
+    void onStep() override;
+
+private:
+    bool areLegsLoose = false;
 };
 
 // On each part of the body: takes blows for its muscle, and counts them towards a death.

@@ -131,12 +131,31 @@ void VREmulator::goToDesk() {
         if (auto* driver = part ? part->inParents<TrackedPose>() : nullptr)
             driver->object().setLocalPose(driver->initialLocalPosition, driver->initialLocalRotation);
     };
+    PlayerMovement::beforeTeleport->raise(); // hands that hurried there would strike whoever is near
     Vector3 before = eyes ? eyes->position() : Vector3(0);
     isHeadReal = false;
     rest(eyes);
     if (cameraRig && eyes) cameraRig->move({before.x - eyes->position().x, 0, before.z - eyes->position().z}, true);
     if (!input.device(InputDevice::LeftHand) && std::exchange(isLeftReal, false)) rest(leftController);
     if (!input.device(InputDevice::RightHand) && std::exchange(isRightReal, false)) rest(rightController);
+    placeHead();
+    UpdateControllerPositions();
+    makeRoom();
+    PlayerMovement::afterTeleport->raise();
+}
+
+// Whoever stands where the hands will hang would be thrown over: the player steps back from him.
+void VREmulator::makeRoom() {
+    constexpr float fist = 0.2f, step = 0.05f, most = 0.8f; // metres
+    if (!cameraRig || !eyes || !player) return;
+    Vector3 back = eyes->forward() * Vector3(-1, 0, -1);
+    auto strikes = [&](SceneObject* hand) {
+        return hand && physics().checkSphere(hand->position(), fist, 1u << Layers::number("Ragdoll"), Triggers::Ignore);
+    };
+    for (float gone = 0; gone < most && (strikes(leftController) || strikes(rightController)); gone += step) {
+        if (physics().ray(eyes->position(), back, 0.3f, player->GroundedLayers, Triggers::Ignore)) return; // a wall
+        cameraRig->move(back * step, true);
+    }
 }
 
 void VREmulator::controlHead() {

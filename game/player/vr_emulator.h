@@ -76,6 +76,7 @@ private:
 
     void findRig();
     void noticeDevices();
+    void makeRoom();
     void controlHead();
     void controlPlayer();
     void placeHead();

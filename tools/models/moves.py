@@ -4,6 +4,7 @@ Left and right are given once; the feet are kept on the ground by raising or low
 """
 
 import math
+import re
 
 import bpy
 from mathutils import Euler, Vector
@@ -61,17 +62,21 @@ def swing(s):
     return x, z + 1.4 * s * s * (1 - s) ** 3, pitch  # the toes clear the floor
 
 
+def reach(x, z, pitch):
+    """Thigh, calf and foot that bring the ankle so far ahead of the hip and below it, the toes pointing up by `pitch`."""
+    thigh, calf = math.dist(HIP, KNEE), math.dist(KNEE, ANKLE)
+    far = min(math.hypot(x, z), thigh + calf - 1e-4)
+    bent = lambda a, b, c: math.degrees(math.acos((a * a + b * b - c * c) / (2 * a * b)))  # noqa: E731
+    at_rest = [math.degrees(math.atan2(a[0] - b[0], b[1] - a[1])) for a, b in ((KNEE, HIP), (ANKLE, KNEE))]
+    lifted = math.degrees(math.atan2(x, z)) + bent(thigh, far, calf) - at_rest[0]
+    folded = 180 - bent(thigh, calf, far) - (at_rest[0] - at_rest[1])
+    return lifted, folded, pitch - lifted + folded
+
+
 def leg(p, hips):
     """Thigh, calf, foot and toes that put the foot where it treads."""
     x, z, pitch = tread(p) if p < STANDS else swing((p - STANDS) / (1 - STANDS))
-    thigh, calf = math.dist(HIP, KNEE), math.dist(KNEE, ANKLE)
-    x, z = x - HIP[0], HIP[1] + hips - z
-    reach = min(math.hypot(x, z), thigh + calf - 1e-4)
-    bent = lambda a, b, c: math.degrees(math.acos((a * a + b * b - c * c) / (2 * a * b)))  # noqa: E731
-    at_rest = [math.degrees(math.atan2(a[0] - b[0], b[1] - a[1])) for a, b in ((KNEE, HIP), (ANKLE, KNEE))]
-    lifted = math.degrees(math.atan2(x, z)) + bent(thigh, reach, calf) - at_rest[0]
-    folded = 180 - bent(thigh, calf, reach) - (at_rest[0] - at_rest[1])
-    return lifted, folded, pitch - lifted + folded, max(0, -pitch) * (1 if p < STANDS else 1 - smooth((p - STANDS) / 0.15))
+    return *reach(x - HIP[0], HIP[1] + hips - z, pitch), max(0, -pitch) * (1 if p < STANDS else 1 - smooth((p - STANDS) / 0.15))
 
 
 def walk(t):
@@ -112,46 +117,64 @@ def fall(t):
     return mixed(idle(0), {**idle(0), **brace}, smooth(t * 1.25))
 
 
-# Getting up: when, the pose, and what stays in its place until the next one. "Pelvis" leans the whole figure ahead.
+def rests(lean, hips, *feet, out=9):
+    """Leans by so much, its hip joints so high; where each ankle is ahead of them and how high, and how far its toes point up. One foot is both."""
+    pose = {"Pelvis": (lean,)}
+    for side, (ahead, ankle, pitch) in zip(("L ", "R ") if len(feet) > 1 else ("",), feet):
+        thigh, calf, foot = reach(ahead, hips - ankle, pitch)
+        pose |= {side + "Thigh": (thigh + lean, out), side + "Calf": (calf,), side + "Foot": (foot,), side + "Toe0": (max(0, -pitch),)}
+    return pose
+
+
 FLAT = {**HANG, "Finger1": (18,), "Finger2": (20,), "Finger3": (22,), "Finger4": (24,)}
-SQUAT = {**HANG, "Pelvis": (22,), "Spine": (18,), "Spine1": (12,), "Neck": (-8,), "Head": (-10,), "Thigh": (112, 10, 0), "Calf": (118,), "Foot": (28,),
-         "UpperArm": (58, -22, 0), "Forearm": (40, 0, 0)}
+SOLE, TOES = ANKLE[1], BALL[1]  # how high ankle and toes are over a flat foot
+KNEECAP = 0.046  # and a knee that kneels
+TUCKED = (-0.387, 0.164, -72)  # behind a knee on the floor, on its toes
+PALM = {**HANG, **{f"Finger{finger}{joint}": (-6,) for finger in range(1, 5) for joint in ("", "1", "2")}}  # a hand flat on the floor
+# Getting up: when, the pose, and what stays in its place until the next one. "Pelvis" leans the whole figure ahead.
 FROM_BACK = [
-    (0.00, {**FLAT, "Pelvis": (-90,), "Thigh": (4, 3, 0), "Calf": (6,), "Foot": (-22,), "UpperArm": (-6, -18, 0), "Forearm": (8,)}, "Pelvis"),
-    (0.14, {**FLAT, "Pelvis": (-88,), "Neck": (18,), "Head": (12,), "Spine1": (10,), "Thigh": (30, 4, 0), "Calf": (52,), "Foot": (-18,), "UpperArm": (-12, -14, 0), "Forearm": (42,)}, "Pelvis"),
-    (0.38, {**FLAT, "Pelvis": (-34,), "Spine": (22,), "Spine1": (18,), "Neck": (8,), "Thigh": (72, 8, 0), "Calf": (98,), "Foot": (-4,), "UpperArm": (-38, -16, 0), "Forearm": (14,)}, "Foot"),
-    (0.62, {**SQUAT, "Pelvis": (12,), "UpperArm": (66, -14, 0)}, "Foot"),
-    (0.72, SQUAT, "Foot"),
+    (0.00, {**FLAT, "Pelvis": (-90,), "Thigh": (4, 10, 0), "Calf": (6,), "Foot": (-22,), "UpperArm": (-6, -18, 0), "Forearm": (8,)}, "Pelvis"),
+    (0.14, {**FLAT, **rests(-86, 0.120, (0.56, SOLE, 0)), "Neck": (18,), "Head": (12,), "Spine1": (10,), "UpperArm": (-12, -20, 0), "Forearm": (30,), "Hand": (-20,)}, "Pelvis"),
+    (0.24, {**FLAT, **rests(-64, 0.120, (0.53, SOLE, 0)), "Spine": (12,), "Spine1": (14,), "Neck": (14,), "Head": (8,), "UpperArm": (-56, -34, -24), "Forearm": (70,), "Hand": (-30,)}, "Pelvis"),
+    (0.34, {**PALM, **rests(-40, 0.120, (0.50, SOLE, 0)), "Spine": (18,), "Spine1": (14,), "Neck": (8,), "UpperArm": (-25, -30, -40), "Forearm": (0, 0, 16), "Hand": (-68, -10)}, "Pelvis"),
+    (0.50, {**FLAT, **rests(-4, 0.125, (0.32, SOLE, 0)), "Spine": (20,), "Spine1": (14,), "Neck": (-4,), "UpperArm": (48, -16, 0), "Forearm": (30,)}, "Foot"),
+    (0.66, {**FLAT, **rests(38, 0.300, (0.20, SOLE, 0)), "Spine": (20,), "Spine1": (12,), "Neck": (-10,), "Head": (-10,), "UpperArm": (76, -20, 0), "Forearm": (40,)}, "Foot"),
     (1.00, idle(0), "Foot"),
 ]
 FROM_BELLY = [
-    (0.00, {**FLAT, "Pelvis": (90,), "Thigh": (0, 3, 0), "Calf": (4,), "Foot": (-34,), "Neck": (-14,), "Head": (-18,), "UpperArm": (-30, -14, 0), "Forearm": (104,), "Hand": (-14,)}, "Foot"),
-    (0.12, {**FLAT, "Pelvis": (88,), "Spine1": (-10,), "Neck": (-18,), "Head": (-18,), "Thigh": (4, 3, 0), "Calf": (8,), "Foot": (-30,), "UpperArm": (-18, -20, 0), "Forearm": (108,), "Hand": (-40,)}, "Foot"),
-    (0.36, {**FLAT, "Pelvis": (72,), "Spine": (6,), "Neck": (-14,), "Head": (-18,), "Thigh": (82, 4, 0), "Calf": (96,), "Foot": (-30,), "UpperArm": (78, -24, 0), "Forearm": (10,), "Hand": (-70,)}, "Foot"),
-    (0.58, {**SQUAT, "Pelvis": (30,), "L Thigh": (96, 6, 0), "L Calf": (100,), "L Foot": (34,), "R Thigh": (36, 6, 0), "R Calf": (104,), "R Foot": (10,), "UpperArm": (40, -24, 0)}, "L Foot"),
-    (0.72, {**SQUAT, "Thigh": (96, 8, 0), "Calf": (100,), "Foot": (26,)}, "L Foot"),
+    (0.00, {**PALM, "Pelvis": (90,), "Thigh": (0, 10, 0), "Calf": (4,), "Foot": (-44,), "Neck": (-14,), "Head": (-18,), "UpperArm": (-22, -21, -8), "Forearm": (140, 0, 67), "Hand": (-43, -3)}, "Pelvis"),
+    (0.32, {**PALM, **rests(84, 0.465, TUCKED), "Spine": (6,), "Neck": (-14,), "Head": (-18,), "UpperArm": (67, 1, -7), "Forearm": (43, 0, 81), "Hand": (-54, -24)}, "R Calf"),
+    (0.45, {**FLAT, **rests(52, 0.465, (0.04, 0.140, -30), TUCKED), "Spine": (14,), "Spine1": (8,), "Neck": (-10,), "Head": (-14,), "UpperArm": (66, -14, 0), "Forearm": (20, 0, 30)}, "R Calf"),
+    (0.57, {**FLAT, **rests(28, 0.465, (0.28, SOLE, 0), TUCKED), "Spine": (14,), "Spine1": (10,), "Neck": (-8,), "Head": (-8,), "UpperArm": (44, -24, 0), "Forearm": (40,)}, "L Foot"),
+    (0.69, {**FLAT, **rests(36, 0.570, (0.22, SOLE, 0), (-0.14, 0.175, -50)), "Spine": (14,), "Spine1": (10,), "Neck": (-10,), "Head": (-10,), "UpperArm": (46, -24, 0), "Forearm": (36,)}, "L Foot"),
+    (0.82, {**FLAT, **rests(24, 0.740, (0.10, SOLE, 0), (0.06, 0.100, -6)), "Spine": (10,), "Spine1": (6,), "Neck": (-6,), "Head": (-6,), "UpperArm": (30, -28, 0), "Forearm": (26,)}, "L Foot"),
     (1.00, idle(0), "Foot"),
 ]
 
 
 def along(keys):
+    """Through all poses, without a stop where a joint goes on the same way."""
     names = {name for _, pose, _ in keys for name in pose}
+    times = [key[0] for key in keys]
+    poses = [mixed(pose, pose, 0, names) for _, pose, _ in keys]
 
-    def pose(t):
-        after = max(1, next(i for i, key in enumerate(keys) if key[0] >= t))
-        (start, a, _), (end, b, _) = keys[after - 1], keys[after]
-        return mixed(a, b, smooth((t - start) / (end - start)), names)
-    return pose
+    def angle(t, name, axis):
+        i = max(1, next(i for i, time in enumerate(times) if time >= t))
+        value = lambda i: poses[i][name][axis]  # noqa: E731
+        slope = lambda i: (value(i) - value(i - 1)) / (times[i] - times[i - 1])  # noqa: E731
+
+        def pace(i):
+            before, after = (slope(i), slope(i + 1)) if 0 < i < len(keys) - 1 else (0, 0)
+            return 2 * before * after / (before + after) if before * after > 0 else 0
+        length = times[i] - times[i - 1]
+        s = (t - times[i - 1]) / length
+        return value(i - 1) + (value(i) - value(i - 1)) * smooth(s) + length * s * (1 - s) * ((1 - s) * pace(i - 1) - s * pace(i))
+    return lambda t: {name: tuple(angle(t, name, axis) for axis in range(3)) for name in names}
 
 
 CLIPS = {"idle": (idle, 4.0, 12), "walk": (walk, 1.1, 33), "sit": (sit, 4.0, 12), "fall": (fall, 0.7, 7),
          "rise_back": (along(FROM_BACK), 2.6, 39), "rise_belly": (along(FROM_BELLY), 2.6, 39)}
 STAYS = {"rise_back": FROM_BACK, "rise_belly": FROM_BELLY}
-
-
-def upright(angles):
-    """1 on its feet, 0 lying."""
-    return smooth((70 - abs((*angles.get("Pelvis", ()), 0)[0])) / 40)
 
 
 def strike(armature, angles, flesh):
@@ -174,11 +197,11 @@ def strike(armature, angles, flesh):
     if "Hips" in angles:  # it knows where it stands
         shift(pelvis, Vector(angles["Hips"]))
         return touched
-    sole = min((bone.head.z - bone.bone.head_local.z) for side in "LR" for bone in (armature.pose.bones[f"Bip001 {side} {part}"] for part in ("Foot", "Toe0")))
-    lowest = sole
-    if upright(angles) < 1:
-        lying = min(place(armature, bone.name, end).z - bone.radius for bone in flesh if bone.skin for end in (bone.head, bone.tail))
-        lowest = lying + (sole - lying) * upright(angles)
+    if "Pelvis" in angles:  # it lies, sits or kneels; hands reach the floor or not
+        thick = lambda bone: TOES if "Foot" in bone.name else KNEECAP if "Thigh" in bone.name else bone.radius  # noqa: E731
+        lowest = min(place(armature, bone.name, end).z - thick(bone) for bone in flesh if bone.skin and not re.search("Arm|arm|Hand|Finger", bone.name) for end in (bone.head, bone.tail))
+    else:
+        lowest = min((bone.head.z - bone.bone.head_local.z) for side in "LR" for bone in (armature.pose.bones[f"Bip001 {side} {part}"] for part in ("Foot", "Toe0")))
     shift(pelvis, Vector((0, 0, -lowest)))
     return touched
 

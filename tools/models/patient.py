@@ -266,7 +266,8 @@ def hair(p):
 
 SIZE = 1024
 # Regions of the picture: left, bottom, right, top.
-PLACES = {"head": (0.005, 0.505, 0.600, 0.995), "inside": (0.605, 0.505, 0.650, 0.995), "trunk": (0.660, 0.505, 0.990, 0.825), "mouth": (0.660, 0.835, 0.990, 0.995),
+PLACES = {"head": (0.005, 0.505, 0.600, 0.995), "inside": (0.605, 0.505, 0.650, 0.995), "trunk": (0.660, 0.505, 0.990, 0.750),
+          "under nose": (0.665, 0.765, 0.765, 0.825), "under lip": (0.785, 0.765, 0.925, 0.825), "mouth": (0.660, 0.835, 0.990, 0.995),
           "arm L": (0.005, 0.005, 0.170, 0.485), "arm R": (0.190, 0.005, 0.355, 0.485), "leg L": (0.375, 0.005, 0.555, 0.485), "leg R": (0.575, 0.005, 0.755, 0.485),
           "hand L": (0.775, 0.255, 0.995, 0.485), "hand R": (0.775, 0.005, 0.995, 0.235)}
 
@@ -283,6 +284,10 @@ def in_mouth(p):
     return (np.abs(p[:, 2] - 1.532) < 0.0150) & (np.abs(p[:, 0]) < 0.0260) & (p[:, 1] < -0.015)
 
 
+def in_nose(p):
+    return (inside_head(p) > 0.0012) & (np.abs(p[:, 0]) < 0.0150) & (p[:, 1] < -0.075) & (p[:, 2] > 1.548) & (p[:, 2] < 1.580)
+
+
 def region(p):
     """0 head, 1 trunk, 2 arm, 3 leg, 4 hand, 5 inside the head, 6 in the mouth; by the middle of a triangle."""
     q = mirrored(p)
@@ -294,6 +299,16 @@ def region(p):
     return np.where((result == 0) & (inside_head(p) > 0.0024), np.where(in_mouth(p), 6, 5), result)
 
 
+def below(triangles, down):
+    """Which of these triangles lie under the nose or in it, and which under the lower lip: seen from ahead they would hide one another."""
+    middle = mirrored(triangles.mean(1))
+    ahead = (middle[:, 1] < -0.084) & (down > 0.3)
+    nose = ahead & (middle[:, 0] < 0.019) & (np.abs(middle[:, 2] - 1.556) < 0.008) | in_nose(middle)
+    x = np.abs(triangles[:, :, 0])
+    off_lip = face.mouth_line(x) - triangles[:, :, 2] > 0.0095 * np.clip(1 - (x / 0.0262) ** 2, 0, 1) ** 0.6
+    return nose, ahead & (middle[:, 0] < 0.028) & (np.abs(middle[:, 2] - 1.518) < 0.008) & off_lip.all(1)
+
+
 def around(p, axis_x, axis_y, front=-1):
     """0..1 around an upright axis, 0.5 at the front, the seam at the back."""
     return 0.5 + np.arctan2(p[:, 0] - axis_x, front * (p[:, 1] - axis_y)) / (2 * np.pi)
@@ -302,6 +317,8 @@ def around(p, axis_x, axis_y, front=-1):
 def skin_uv(points, triangles, normals):
     middle = points[triangles].mean(1)
     kind, left = region(middle), middle[:, 0] > 0
+    for k, those in enumerate(below(points[triangles], -normals[triangles].mean(1)[:, 2])):
+        kind[those & ((kind == 0) | (kind == 5))] = 7 + k
     uv = np.zeros((len(triangles), 3, 2))
     corners = points[triangles].reshape(-1, 3)
     q = mirrored(corners)
@@ -322,7 +339,8 @@ def skin_uv(points, triangles, normals):
     cave = np.stack([0.5 + corners[:, 0] / 0.19, (height - 1.500) / 0.140], 1)
     r = corners - vec(0, -0.060, 1.532)
     mouth = np.stack([around(r, 0, 0), 0.5 + np.arctan2(r[:, 2], np.hypot(r[:, 0], r[:, 1])) / np.pi], 1)
-    for k, (name, flat) in enumerate((("head", head), ("trunk", chest), ("arm", sleeve), ("leg", shin), ("hand", fingers), ("inside", cave), ("mouth", mouth))):
+    nose, lip = (np.stack([0.5 + corners[:, 0] / wide, (corners[:, 1] + 0.117) / deep], 1) for wide, deep in ((0.042, 0.036), (0.062, 0.036)))
+    for k, (name, flat) in enumerate((("head", head), ("trunk", chest), ("arm", sleeve), ("leg", shin), ("hand", fingers), ("inside", cave), ("mouth", mouth), ("under nose", nose), ("under lip", lip))):
         flat = flat.reshape(-1, 3, 2).copy()
         if k < 4 or k == 6:  # a triangle over the seam goes on past the edge
             wide = 2 if k == 0 else 1
@@ -377,6 +395,7 @@ def skin_colour(p):
     tint(0.95 * ramp(inside_head(p), 0.0015, 0.0065) * in_mouth(p), (0.46, 0.15, 0.15))
     nostril = limb(q, face.NOSTRIL + vec(0.0004, -0.0010, -0.0060), face.NOSTRIL + vec(-0.0010, 0.0180, 0.0110), 0.0, 0.0)
     tint(0.60 * (1 - ramp(nostril, 0.0024, 0.0056)), (0.60, 0.34, 0.30))
+    tint(0.90 * in_nose(p) * ramp(inside_head(p), 0.0012, 0.0050), (0.28, 0.12, 0.10))
     # Lids: a dark line of lashes along the upper one, a faint one below
     e = q - face.EYE
     up, side, middle = face.lids(e)
@@ -403,10 +422,12 @@ def skin_colour(p):
 
 
 def paint(name, points, triangles, uvs, colour, plain):
-    """Fills a picture triangle by triangle with the colour of the place that each pixel shows."""
+    """Fills a picture triangle by triangle with the colour of the place that each pixel shows: of two places the one further out."""
+    middle = points[triangles].mean(1)
+    order = np.argsort(-middle[:, 1] - 20 * np.maximum(inside_head(middle), 0), kind="stable")
     place = np.zeros((SIZE, SIZE, 3))
     known = np.zeros((SIZE, SIZE), bool)
-    for (a, b, c), corners in zip(points[triangles], uvs * SIZE - 0.5):
+    for (a, b, c), corners in zip(points[triangles[order]], uvs[order] * SIZE - 0.5):
         low, high = np.floor(corners.min(0)).astype(int) - 1, np.ceil(corners.max(0)).astype(int) + 2
         low, high = np.maximum(low, 0), np.minimum(high, SIZE)
         if (high <= low).any():

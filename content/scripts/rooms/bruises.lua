@@ -1,7 +1,11 @@
 -- A patient who takes it: a hammer, a ball, and a lamp that heals as long as its trigger is held.
 local company = require "gameplay.company"
+local face = require "gameplay.face"
+local gaze = require "gameplay.gaze"
 local people = require "gameplay.people"
 local bruises = {}
+
+local HURTS = 0.9 -- seconds that a blow shows in the face
 
 function bruises:enter()
     local stool = engine.Find("stool")
@@ -11,11 +15,21 @@ function bruises:enter()
     GameDataController.Instance:SetNpc(self.patient:Find("b_00001_1"))
     self.company = company.of(self.patient, stool)
     self.skin = self.patient:GetComponentInChildren("Plastrel_Model")
+    self.look_away, self.face, self.pain = gaze:follow_player(self.patient), face.of(self.patient), 0
+    for _, name in ipairs({ "reflex_hammer", "rubber_ball" }) do
+        engine.Find(name):GetComponent("HitCollisionReaction").onHitReactionCallback:add(function(_, _, _, _, is_hit)
+            if is_hit then self.pain = HURTS end
+        end)
+    end
 end
 function bruises:update(passed)
-    if engine.IsAlive(self.patient) then self.company:update(passed) end
+    if not engine.IsAlive(self.patient) then return end
+    self.company:update(passed)
+    self.pain = math.max(0, self.pain - passed)
+    self.face:glide("pain", self.pain > 0 and 100 or 0, passed * (self.pain > 0 and 1500 or 250))
 end
 function bruises:leave()
+    self.look_away()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
 end
 

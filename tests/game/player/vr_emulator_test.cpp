@@ -155,6 +155,20 @@ TEST_F(VREmulatorTest, WhoTakesTheHeadsetOffStandsAtADesk) {
         EXPECT_LT(distance(eye.position(), {seen.x, height, seen.z}), 1e-3f) << eye.position().y << " m above the floor";
         EXPECT_LT(distance(hand.position() - eye.position(), before), 1e-3f);
     }
+
+    // Nose to nose with a patient: hands that came out of his chest would throw him over.
+    SceneObject& patient = world.create("Patient");
+    patient.setLayer(Layers::number("Ragdoll"));
+    patient.add<CapsuleCollider>().setHeight(4);
+    InputDevice& headset = input.connect(InputDevice::Head, "headset");
+    headset.set(Pose{{0.5f, 1.5f, 0}});
+    world.frames(3);
+    patient.setPosition(eye.position() + forward * 0.3f);
+    input.disconnect(headset);
+    world.frames(3);
+    emulator->goToDesk();
+    world.frames(2);
+    EXPECT_GT(distance(hand.position() * Vector3(1, 0, 1), patient.position() * Vector3(1, 0, 1)), 0.6f);
 }
 
 TEST_F(VREmulatorTest, APhoneThatIsHeldUprightShowsWhoSitsBesideTheMiddle) {
