@@ -110,6 +110,7 @@ function clinic:hang_mirror()
     coroutine.yield(true)
     local room = self.mirror:show_room("models/clinic.glb", { "wall_near", "door_frame" })
     room:Find("stool").localPosition = engine.Find("stool").position
+    room:Find("ceiling").localScale = engine.Vector3(1, 1, 0.95) -- or it would reach into the loft's floor
     coroutine.yield(true)
     self:mirror_patient()
 end
