@@ -236,15 +236,24 @@ function aim:hold()
     end
 end
 
--- The free place under the dot that takes such a thing: on a patient, on a shelf.
+-- The free place under the dot that takes such a thing: on a patient, on a shelf. Over a patient it may be farther from the dot:
+-- a cuff goes around the forearm, and most people hold it to the upper arm.
+local ARM = 0.4 -- metres
 function aim:place_for(item)
-    return self:nearest(Hestan.SnapZone, function(zone)
+    local function takes(zone)
         if zone.HeldItem then return false end
         for _, name in ipairs(zone.OnlyAllowNames) do
             if name == item.object.name then return true end
         end
         return false
-    end)
+    end
+    local found, least = self:nearest(Hestan.SnapZone, takes), ARM
+    if found or not self.on.limb then return found end
+    for _, zone in ipairs(engine.FindComponents(Hestan.SnapZone)) do
+        local far = (zone.object.position - self.on.at).length
+        if far < least and takes(zone) then found, least = zone.object, far end
+    end
+    return found
 end
 -- What has no place there is laid down where the dot is: from the hand it would fall at the player's feet, out of his sight.
 -- What is let go with a swing is thrown.

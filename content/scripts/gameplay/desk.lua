@@ -1,4 +1,5 @@
 -- At a desk, with mouse and keyboard: a card names the task and the first keys until the player has read it, and H shows all.
+local pause = require "gameplay.pause"
 local desk = {}
 
 local READING, GLANCE = 16, 8 -- seconds: the keys, and a task that is new
@@ -93,27 +94,24 @@ function desk:update()
     end
     if is_here and not self.is_placed then desk.place_player() end
     self.is_placed = true
+    if not self.keys then return end
     local task = app.room and app.room.task
-    if self.keys and task and task ~= self.task and self.shown ~= "All" then self:show_task("Task", GLANCE) end
-    if self.keys and self.key:WasPerformed() then self:show(self.shown ~= "All" and "All" or nil) end
+    if task and task ~= self.task and self.shown ~= "All" then self:show_task("Task", GLANCE) end
+    -- A card would hide the menu, and what closes an ad.
+    local is_in_the_way = engine.IsAlive(pause.menu) or engine.IsAlive(pause.question) or engine.FindComponent(engine.AdPanel) ~= nil
+    if not is_in_the_way and self.key:WasPerformed() then self:show(self.shown ~= "All" and "All" or nil) end
+    self.keys:SetActive(self.shown ~= nil and not is_in_the_way)
 end
 -- One of the cards, or none.
 function desk:show(card)
     app.timers:cancel(self.reading)
     self.shown = card
-    self.keys:SetActive(card ~= nil)
     for _, name in ipairs({ "First", "Task", "All" }) do self.keys:Find(name):SetActive(name == card) end
-end
-function desk:pause()
-    if self.keys then self.keys:SetActive(false) end -- they would hide the menu
-end
-function desk:resume()
-    if self.keys then self.keys:SetActive(self.shown ~= nil) end
 end
 
 function desk:dispose()
     if engine.IsAlive(self.keys) then GameUtility.Destroy(self.keys) end
-    self.keys = nil -- an open menu closes after this
+    self.keys = nil
 end
 
 return desk

@@ -54,13 +54,16 @@ function mirror:hide_figures()
     self.copies = {}
 end
 
--- After the frame: all bones have their places.
+-- After the frame: all bones have their places. Who stands beside the glass does not see himself in it, but close to the wall
+-- the other's belly would come out of that.
+local BESIDE = 1.2 -- metres from the middle, as far as a hand can be seen
 function mirror:late_update()
     local eye = engine.Camera.main.object
     local way = self.place - eye.position
     local is_seen = way.length < 8 and engine.Vector3.Dot(way, eye.forward) > 0.1 * way.length
     if is_seen ~= self.root.active then self.root:SetActive(is_seen) end
     if not is_seen then return end
+    self.beyond:SetActive(math.abs(way.x) < BESIDE)
     self.beyond.localPosition = self.player.position - self.root.position
     self.beyond.localRotation = self.player.rotation
     for _, copy in ipairs(self.copies) do

@@ -110,6 +110,7 @@ function clinic:hang_mirror()
     coroutine.yield(true)
     local room = self.mirror:show_room("models/clinic.glb", { "wall_near", "door_frame" })
     room:Find("stool").localPosition = engine.Find("stool").position
+    room:Find("ceiling").localScale = engine.Vector3(1, 1, 0.95) -- or it would reach into the loft's floor
     coroutine.yield(true)
     self:mirror_patient()
 end
@@ -207,6 +208,7 @@ end
 function clinic:prepare_oximeter()
     local tool = { clinic = self }
     local oximeter = engine.FindComponent(OximeterController)
+    self.oximeter = oximeter.object:GetComponent("Hestan.Grabbable")
     oximeter.LuaObject = tool
     oximeter.LuaCheckIsAttachable = function() return engine.IsAlive(self.patient) end
     oximeter.LuaGetOximeterData = function(_, last) return self:read_oxygen(last) end
@@ -249,11 +251,12 @@ function clinic:notify_treatment_complete() end
 
 -- --- how the patient feels
 
+-- Who takes it by the oximeter holds the finger in it.
 function clinic:is_held()
     for _, hand in ipairs(self.hands) do
         if hand.BeingHeld then return true end
     end
-    return false
+    return self.oximeter.BeingHeld and self.parts[self.oximeter.attachToGrabbable] ~= nil
 end
 
 -- A hand lies on it somewhere.
