@@ -123,6 +123,7 @@ DESCRIBE(Varnholt::CreateRTAndCamera, Component) {
     field<&Self::zoomType>("zoomType");
     field<&Self::mirrorCamera>("mirrorCamera");
     field<&Self::objectStateManager>("objectStateManager");
+    property<&Self::MirrorCamera>("MirrorCamera");
     property<&Self::Target, &Self::setTarget>("Target");
     property<&Self::CameraAnchor, &Self::setCameraAnchor>("CameraAnchor");
     method<&Self::onEnable>("OnEnable");

@@ -19,6 +19,7 @@ public:
     engine::Ref<engine::Camera> mirrorCamera;
     engine::Ref<ObjectStateManager::ObjectStateManager> objectStateManager;
 
+    engine::Camera* MirrorCamera() const { return mirrorCamera; }
     engine::SceneObject* Target() const { return target; }
     void setTarget(engine::SceneObject* target);
     engine::SceneObject* CameraAnchor() const { return cameraAnchor; }

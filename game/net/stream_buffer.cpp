@@ -49,7 +49,10 @@ void StreamBuffer::SetOperate(bool write, bool read) {
     canWrite = write;
     canRead = read;
 }
-const ByteArray& StreamBuffer::GetBuffer() const { return whole().buffer; }
+ByteArray StreamBuffer::GetBuffer() {
+    HOTFIX(ByteArray, GetBuffer);
+    return all();
+}
 Keep<MemoryStream> StreamBuffer::memStream() {
     if (!canRead && !canWrite) throw Error("The stream buffer can not read and can not write!");
     return &whole();
@@ -72,7 +75,7 @@ void StreamBuffer::CopyFrom(const ByteArray& src, int srcOffset, int dstOffset, 
 }
 ByteArray StreamBuffer::CopyTo(ByteArray dst, int srcOffset, int dstOffset, int length) {
     HOTFIX(ByteArray, CopyTo, dst, srcOffset, dstOffset, length);
-    copy(std::as_const(GetBuffer()).part(srcOffset, int64_t(srcOffset) + length), dst.part(dstOffset, int64_t(dstOffset) + length));
+    copy(all().part(srcOffset, int64_t(srcOffset) + length), dst.part(dstOffset, int64_t(dstOffset) + length));
     return dst;
 }
 ByteArray StreamBuffer::ToArray() {
@@ -82,6 +85,18 @@ ByteArray StreamBuffer::ToArray() {
 ByteArray StreamBuffer::ToArray(int start, int len) {
     HOTFIX(ByteArray, ToArray, start, len);
     return StreamBufferPool::GetBuffer(*this, start, len);
+}
+int64_t StreamBuffer::Position() {
+    HOTFIX(int64_t, Position);
+    return whole().Position();
+}
+void StreamBuffer::SetPosition(int64_t pos) {
+    HOTFIX(void, SetPosition, pos);
+    whole().setPosition(pos);
+}
+void StreamBuffer::ResetStream() {
+    HOTFIX(void, ResetStream);
+    whole().setPosition(0);
 }
 void StreamBuffer::ClearBuffer() {
     HOTFIX(void, ClearBuffer);
@@ -184,12 +199,12 @@ ByteArray StreamBufferPool::GetBuffer(int expectedSize) {
 }
 ByteArray StreamBufferPool::GetBuffer(StreamBuffer& stream) {
     HOTFIX_STATIC(StreamBufferPool, ByteArray, GetBuffer, &stream);
-    return copyOf(stream.GetBuffer());
+    return copyOf(stream.all());
 }
 ByteArray StreamBufferPool::GetBuffer(StreamBuffer& stream, int start, int len) {
     HOTFIX_STATIC(StreamBufferPool, ByteArray, GetBuffer, &stream, start, len);
     sizeFor(len);
-    return copyOf(stream.GetBuffer().part(start, int64_t(start) + len));
+    return copyOf(stream.all().part(start, int64_t(start) + len));
 }
 std::optional<ByteArray> StreamBufferPool::DeepCopy(const std::optional<ByteArray>& src) {
     HOTFIX_STATIC(StreamBufferPool, std::optional<ByteArray>, DeepCopy, src);

@@ -57,7 +57,8 @@ public:
     void SetOperate(bool write, bool read);
 
     int size() const { return mMemStream ? int(mMemStream->buffer.size()) : 0; }
-    const ByteArray& GetBuffer() const;
+    const ByteArray& all() const { return whole().buffer; }
+    ByteArray GetBuffer();
     std::span<uint8_t> bytes() { return mMemStream->buffer; }
     engine::Keep<MemoryStream> memStream();
     engine::Keep<BinaryReader> binaryReader();
@@ -68,9 +69,9 @@ public:
     ByteArray ToArray();
     ByteArray ToArray(int start, int len);
 
-    int64_t Position() const { return whole().Position(); }
-    void SetPosition(int64_t pos) { whole().setPosition(pos); }
-    void ResetStream() { SetPosition(0); }
+    int64_t Position();
+    void SetPosition(int64_t pos);
+    void ResetStream();
     void ClearBuffer();
     void Dispose(); // it has no bytes from then on
     ByteArray release(); // its bytes go to another one

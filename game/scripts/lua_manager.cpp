@@ -119,6 +119,10 @@ Keep<Table> LuaManager::GetLuaTable(const std::string& name) {
         return nullptr;
     }
 }
+Keep<Table> LuaManager::GetClassTable(const std::string& name) {
+    HOTFIX(Keep<Table>, GetClassTable, name);
+    return GetLuaTable(name);
+}
 Keep<Function> LuaManager::GetLuaFunction(Table* table, const std::string& name) {
     HOTFIX(Keep<Function>, GetLuaFunction, table, name);
     if (!table) return nullptr;

@@ -37,7 +37,7 @@ public:
     void SafeDoString(const std::string& text);
     engine::Vm* GetLuaEnv() { return luaEnv.get(); }
     engine::Keep<engine::Table> GetLuaTable(const std::string& name);
-    engine::Keep<engine::Table> GetClassTable(const std::string& name) { return GetLuaTable(name); }
+    engine::Keep<engine::Table> GetClassTable(const std::string& name);
     engine::Keep<engine::Function> GetLuaFunction(engine::Table* table, const std::string& name);
     void CallLuaFunction(engine::Table* table, const std::string& name, const engine::Rest& args);
 

@@ -135,6 +135,7 @@ TEST_F(Atlas, AMirrorKeepsItsTargetInTheMiddle) {
     auto& mirror = glass.add<Varnholt::CreateRTAndCamera>();
     world.frames(1);
     ASSERT_TRUE(mirror.mirrorCamera);
+    EXPECT_EQ(readMember(mirror, "MirrorCamera").object(), mirror.mirrorCamera.get()); // scripts know it by this name
     mirror.mirrorCamera->clearFlags = ClearFlags::Color;
     mirror.SwitchZoomType(true);
     mirror.LookatTarget(target.object());
