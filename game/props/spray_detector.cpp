@@ -6,6 +6,10 @@
 
 using namespace engine;
 
+void SprayDetector::InitCallBack(Keep<Function> told) {
+    if (!told) return RemoveCallBack();
+    InitCallBack([told, list = Value(make<Place>(typeOf<Props>(), &detectionItems, this))](const Props&) { told->call(list); });
+}
 void SprayDetector::onStart() {
     if (triggerTransform) atRest = {triggerTransform->localPosition(), triggerTransform->localRotation()};
     ConeTool::onStart();
@@ -55,7 +59,7 @@ DESCRIBE(SprayDetector, ConeTool) {
     field<&Self::triggerTransformType>("triggerTransformType");
     field<&Self::maxMoveRange>("maxMoveRange");
     event<&Self::ondetectionItems>("ondetectionItems");
-    method<&Self::InitCallBack>("InitCallBack");
+    method<Args<Keep<Function>>::of(&Self::InitCallBack)>("InitCallBack");
     method<&Self::RemoveCallBack>("RemoveCallBack");
     method<&Self::StartSpray>("StartSpray");
     method<&Self::StopSpray>("StopSpray");

@@ -14,6 +14,7 @@ public:
 
     SprayDetector() : ConeTool("event:/gameplay/spray") {}
     void InitCallBack(engine::Callback<void(const Props&)> ondetectionItems) { this->ondetectionItems = std::move(ondetectionItems); }
+    void InitCallBack(engine::Keep<engine::Function> ondetectionItems); // a script's gets the list itself, which each frame renews
     void RemoveCallBack() { ondetectionItems = {}; }
     void StartSpray() { spray(true); }
     void StopSpray() { spray(false); }

@@ -126,7 +126,7 @@ public:
     void RegisterModel(bool includeInitialData = false);
     engine::Routine RegisterModelAsync(bool includeInitialData = false);
     engine::Routine DivideMeshByMaskAsync();
-    std::vector<SubMesh> DivideMeshesByMask(engine::Texture* mask, MaskChannel channelMask = MaskChannel::All) const; // inside, outside
+    std::optional<std::vector<SubMesh>> DivideMeshesByMask(engine::Texture* mask, MaskChannel channelMask = MaskChannel::All) const; // inside, outside
     SubMesh DivideMeshByMask(engine::Texture* mask, MaskChannel channelMask = MaskChannel::All, MaskArea maskArea = MaskArea::Positive) const;
     std::optional<std::vector<float>> SampleSculptingWeights(engine::Texture* tex, bool revert) const;
     void SetSubmeshMask(int mask);

@@ -156,17 +156,18 @@ static std::pair<Indices, Indices> divide(const ModelData& data, const Texture& 
 Routine Plastrel_Model::DivideMeshByMaskAsync() {
     if (!maskTex) co_return;
     auto parts = DivideMeshesByMask(maskTex, channelMask);
+    if (!parts) co_return;
     SculptingPause pause(world());
-    subMeshes = std::move(parts);
+    subMeshes = std::move(*parts);
 }
-std::vector<SubMesh> Plastrel_Model::DivideMeshesByMask(Texture* mask, MaskChannel channel) const {
-    if (!mask || !workingModelData) return {};
+std::optional<std::vector<SubMesh>> Plastrel_Model::DivideMeshesByMask(Texture* mask, MaskChannel channel) const {
+    if (!mask || !workingModelData) return std::nullopt;
     auto [inside, outside] = divide(*workingModelData, *mask, channel);
-    return {SubMesh{std::move(inside)}, SubMesh{std::move(outside)}};
+    return std::vector{SubMesh{std::move(inside)}, SubMesh{std::move(outside)}};
 }
 SubMesh Plastrel_Model::DivideMeshByMask(Texture* mask, MaskChannel channel, MaskArea area) const {
-    std::vector<SubMesh> parts = DivideMeshesByMask(mask, channel);
-    return parts.empty() ? SubMesh{} : parts[area == MaskArea::Negative];
+    auto parts = DivideMeshesByMask(mask, channel);
+    return parts ? parts->at(area == MaskArea::Negative) : SubMesh{};
 }
 std::optional<std::vector<float>> Plastrel_Model::SampleSculptingWeights(Texture* tex, bool revert) const {
     if (!tex) {

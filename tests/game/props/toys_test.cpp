@@ -106,13 +106,16 @@ TEST_F(Toys, ASprayThatAScriptPutsRightIntoAHandSprays) {
     auto& spray = can.object().add<SprayDetector>();
     spray.vertex = can.object();
     spray.detectionTypes = {PropType::Foxtail};
-    prop(PropType::Foxtail, Vector3(0));
-    size_t found = 0;
-    spray.InitCallBack([&](const SprayDetector::Props& list) { found = list.size(); });
+    PropItem& near = prop(PropType::Foxtail, Vector3(0));
+    vm.setGlobal("spray", Value(&spray));
+    vm.run("spray:InitCallBack(function(list) reached = list end)");
     hand.grabber->GrabGrabbable(&can, false, nullptr);
     spray.StartSpray();
     world.frames(2);
-    EXPECT_EQ(found, 1u);
+    EXPECT_EQ(vm.run("return #reached").whole(), 1);
+    near.object().setPosition({5, 0, 0});
+    world.frames(2);
+    EXPECT_EQ(vm.run("return #reached").whole(), 0); // the script hears no more, but has kept the list
 }
 
 TEST_F(Toys, AFlameTellsOfPropsIceAndAPatientUnderTreatment) {
