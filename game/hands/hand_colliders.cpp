@@ -237,7 +237,7 @@ Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
             co_await nextFrame();
         }
     }
-    while (!passing.isApart()) co_await nextFrame();
+    while (item && (item->BeingHeld || !passing.isApart())) co_await nextFrame(); // a hand below it would meet its player from then on
 }
 
 // --- copies

@@ -299,7 +299,7 @@ TEST(HeldStill, AHandThatPutsSomethingDownStaysAboveTheTable) {
         }
 }
 
-// He bends over it, presses it to his chest, and walks on with it.
+// He bends over it, presses it to his chest, catches it as it slips, and walks on with it.
 TEST(HeldStill, APlayerIsNotInTheWayOfWhatHeHolds) {
     for (GrabPhysics kind : kinds) {
         SCOPED_TRACE(int(kind));
@@ -310,11 +310,16 @@ TEST(HeldStill, APlayerIsNotInTheWayOfWhatHeHolds) {
         w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.isRight ? lerp(s.rest.position, Vector3(0.03f, 1.2f, 0.06f), 2 * t) : s.rest.position}; });
         w.run(0.5);
         w.expectInPlace("at the chest", 0.3f, 0.001f);
+        w.sides[1].grip = 0;
+        w.run(0.03);
+        w.sides[1].grip = 0.7f;
+        w.sides[1].hand->ThisGrabber->GrabGrabbable(&ball, false, nullptr);
         w.player->inChildren<SmoothLocomotion>()->WalkSpeed = 1.25f;
         w.walks = {0, 1};
         w.run(1);
         w.walks = {0, 0};
         EXPECT_GT(w.player->position().z, 1);
+        w.moveHands(0.3f, [](auto& s, float) { return s.rest; });
 
         auto& capsule = *w.player->inChildren<CharacterCapsule>();
         EXPECT_TRUE(capsule.ignores(*ball.object().get<Collider>()));
@@ -323,6 +328,7 @@ TEST(HeldStill, APlayerIsNotInTheWayOfWhatHeHolds) {
         w.player->setPosition({5, 0, 5});
         w.run(0.1);
         EXPECT_FALSE(capsule.ignores(*ball.object().get<Collider>())) << "it lies in his way again";
+        for (auto& finger : w.sides[1].hand->handColliders) EXPECT_TRUE(capsule.ignores(*finger)) << "his own hand does not";
     }
 }
 
