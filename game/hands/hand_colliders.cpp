@@ -92,6 +92,7 @@ void HandPhysics::OnGrabbedObject(Grabbable* item) {
 }
 void HandPhysics::OnReleasedObject(Grabbable*) {
     if (DisableHandCollidersOnGrab) EnableHandColliders();
+    start(ignorePlayer()); // the other hand may have let go of a thing that this one was on, and that is solid to the player again
     // Not at once, or the hand would knock away what it drops.
     if (heldGrabbable) {
         IgnoreGrabbableCollisions(heldGrabbable, true);

@@ -332,6 +332,23 @@ TEST(HeldStill, APlayerIsNotInTheWayOfWhatHeHolds) {
     }
 }
 
+// One hand has a patient's arm, the other one the hand at its end.
+TEST(HeldStill, AHandOnAPartOfTheOthersThingDoesNotMeetItsPlayer) {
+    FullHands w(72);
+    Grabbable& arm = w.world.item("Arm", {0.25f, 1.2f, 0.4f}, {0.05f, 0.05f, 0.3f});
+    SceneObject& part = w.world.create("Hand", &arm.object());
+    part.add<SphereCollider>().setRadius(0.04f);
+    w.sides[1].hand->ThisGrabber->GrabGrabbable(&arm, false, nullptr);
+    w.sides[0].hand->ThisGrabber->GrabGrabbable(&part.add<Grabbable>(), false, nullptr);
+    w.run(0.3);
+    for (int side : {1, 0}) {
+        w.sides[side].grip = 0;
+        w.run(0.5);
+    }
+    auto& capsule = *w.player->inChildren<CharacterCapsule>();
+    for (auto& finger : w.sides[0].hand->handColliders) EXPECT_TRUE(capsule.ignores(*finger));
+}
+
 TEST(HeldStill, ARubberBallDoesNotDrumOnAWall) {
     for (float rate : rates) {
         FullHands w(rate);
