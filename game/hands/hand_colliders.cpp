@@ -223,8 +223,8 @@ private:
 Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
     Passing passing(item->object(), world().findByTag("Player"));
     {
-        constexpr float kept = 0.05f, far = 0.25f; // metres from where the player wants it
-        constexpr float soon = 0.3f, late = 1;     // seconds: a blow is no way out
+        constexpr float kept = 0.05f; // metres from where the player wants it
+        constexpr float soon = 0.3f;  // seconds: a blow is no way out
         float pressed = 0;
         HeldSurfaces surfaces(item->object(), grabbableColRoot);
         while (item && item->BeingHeld) {
@@ -234,7 +234,7 @@ Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
             pressed = isKept ? pressed + world().clock.frameTime : 0;
             surfaces.slide(pressed > soon);
             bool isFree = ThisGrabber && ThisGrabber->HeldGrabbable == item && !item->attachToGrabbable;
-            if (isFree && pressed > late && off > far && comeRound(*this)) pressed = 0;
+            if (isFree && pressed > longAway && off > farAway && comeRound(*this)) pressed = 0;
             co_await nextFrame();
         }
     }
