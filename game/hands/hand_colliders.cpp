@@ -92,6 +92,7 @@ void HandPhysics::OnGrabbedObject(Grabbable* item) {
 }
 void HandPhysics::OnReleasedObject(Grabbable*) {
     if (DisableHandCollidersOnGrab) EnableHandColliders();
+    start(ignorePlayer()); // the other hand may have let go of a thing that this one was on, and that is solid to the player again
     // Not at once, or the hand would knock away what it drops.
     if (heldGrabbable) {
         IgnoreGrabbableCollisions(heldGrabbable, true);
@@ -222,8 +223,8 @@ private:
 Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
     Passing passing(item->object(), world().findByTag("Player"));
     {
-        constexpr float kept = 0.05f, far = 0.25f; // metres from where the player wants it
-        constexpr float soon = 0.3f, late = 1;     // seconds: a blow is no way out
+        constexpr float kept = 0.05f; // metres from where the player wants it
+        constexpr float soon = 0.3f;  // seconds: a blow is no way out
         float pressed = 0;
         HeldSurfaces surfaces(item->object(), grabbableColRoot);
         while (item && item->BeingHeld) {
@@ -233,11 +234,11 @@ Routine HandPhysics::whileInHand(Ref<Grabbable> item) {
             pressed = isKept ? pressed + world().clock.frameTime : 0;
             surfaces.slide(pressed > soon);
             bool isFree = ThisGrabber && ThisGrabber->HeldGrabbable == item && !item->attachToGrabbable;
-            if (isFree && pressed > late && off > far && comeRound(*this)) pressed = 0;
+            if (isFree && pressed > longAway && off > farAway && comeRound(*this)) pressed = 0;
             co_await nextFrame();
         }
     }
-    while (!passing.isApart()) co_await nextFrame();
+    while (item && (item->BeingHeld || !passing.isApart())) co_await nextFrame(); // a hand below it would meet its player from then on
 }
 
 // --- copies

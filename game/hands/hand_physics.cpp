@@ -122,11 +122,18 @@ void HandPhysics::onFrame() {
     if (!AttachTo->isActive()) return park(); // the controller is out of sight
     if (std::exchange(isParked, false)) object().setParent(nullptr);
     watchHeldItem();
+    watchEmptyHand();
     rigidVelocity = length(rigid->velocity());
     angularVelocity = length(rigid->angularVelocity());
     Vector3 position = object().position();
     if (world().clock.frameTime > 0) velocity = distance(position, lastPosition) / world().clock.frameTime;
     lastPosition = position;
+}
+// One that was below a desk hangs there while the player has his own above it.
+void HandPhysics::watchEmptyHand() {
+    bool isAway = !HoldingObject() && distance(AttachTo->position(), object().position()) > farAway;
+    awayFor = isAway ? awayFor + world().clock.frameTime : 0;
+    if (awayFor > longAway) comeRound(*this);
 }
 void HandPhysics::park() {
     if (!AttachTo) return;

@@ -101,6 +101,7 @@ private:
     void beginTeleport(), endTeleport();
     void watchHeldItem();
     void watchFlyingItem();
+    void watchEmptyHand();
     bool isReaching() const;
     bool isSmallAndStill(Grabbable& item) const;
     void letSmallThingsPass();
@@ -121,6 +122,7 @@ private:
     engine::Ref<Grabbable> _wasHoldingGrabbable, remoteIgnoredGrabbable;
     engine::Ref<Transform> grabbableColRoot, _priorParent;
     float hitPause = 0;
+    float awayFor = 0; // seconds that it hangs somewhere, empty
     double lastFixedTime = -1;
     bool _lockTransform = false, isParked = false, isTeleporting = false;
     engine::Pose locked;

@@ -15,9 +15,10 @@ void bringAlong(const Grabber* grabber, const engine::Vector3& way);
 // what it holds.
 void comeOutOfWall(HandPhysics& hand);
 
-// What a thing hangs behind, such as a cabinet or a patient, may be nowhere near the player's own hand, which he sees before
-// him: then the thing comes back into it. False where something hides the hand, or is in it.
+// What a hand or its thing hangs behind, such as a cabinet or a patient, may be nowhere near the player's own hand, which he
+// sees before him: then they come back to it. False where something hides the hand, or is in it.
 bool comeRound(HandPhysics& hand);
+inline constexpr float farAway = 0.25f, longAway = 1; // metres and seconds after which it is time to
 
 // What it holds, when the hand has its colliders.
 void showAtColliders(HandPhysics& hand);

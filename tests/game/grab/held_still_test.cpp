@@ -299,7 +299,7 @@ TEST(HeldStill, AHandThatPutsSomethingDownStaysAboveTheTable) {
         }
 }
 
-// He bends over it, presses it to his chest, and walks on with it.
+// He bends over it, presses it to his chest, catches it as it slips, and walks on with it.
 TEST(HeldStill, APlayerIsNotInTheWayOfWhatHeHolds) {
     for (GrabPhysics kind : kinds) {
         SCOPED_TRACE(int(kind));
@@ -310,11 +310,16 @@ TEST(HeldStill, APlayerIsNotInTheWayOfWhatHeHolds) {
         w.moveHands(0.5f, [](auto& s, float t) { return Pose{s.isRight ? lerp(s.rest.position, Vector3(0.03f, 1.2f, 0.06f), 2 * t) : s.rest.position}; });
         w.run(0.5);
         w.expectInPlace("at the chest", 0.3f, 0.001f);
+        w.sides[1].grip = 0;
+        w.run(0.03);
+        w.sides[1].grip = 0.7f;
+        w.sides[1].hand->ThisGrabber->GrabGrabbable(&ball, false, nullptr);
         w.player->inChildren<SmoothLocomotion>()->WalkSpeed = 1.25f;
         w.walks = {0, 1};
         w.run(1);
         w.walks = {0, 0};
         EXPECT_GT(w.player->position().z, 1);
+        w.moveHands(0.3f, [](auto& s, float) { return s.rest; });
 
         auto& capsule = *w.player->inChildren<CharacterCapsule>();
         EXPECT_TRUE(capsule.ignores(*ball.object().get<Collider>()));
@@ -323,7 +328,25 @@ TEST(HeldStill, APlayerIsNotInTheWayOfWhatHeHolds) {
         w.player->setPosition({5, 0, 5});
         w.run(0.1);
         EXPECT_FALSE(capsule.ignores(*ball.object().get<Collider>())) << "it lies in his way again";
+        for (auto& finger : w.sides[1].hand->handColliders) EXPECT_TRUE(capsule.ignores(*finger)) << "his own hand does not";
     }
+}
+
+// One hand has a patient's arm, the other one the hand at its end.
+TEST(HeldStill, AHandOnAPartOfTheOthersThingDoesNotMeetItsPlayer) {
+    FullHands w(72);
+    Grabbable& arm = w.world.item("Arm", {0.25f, 1.2f, 0.4f}, {0.05f, 0.05f, 0.3f});
+    SceneObject& part = w.world.create("Hand", &arm.object());
+    part.add<SphereCollider>().setRadius(0.04f);
+    w.sides[1].hand->ThisGrabber->GrabGrabbable(&arm, false, nullptr);
+    w.sides[0].hand->ThisGrabber->GrabGrabbable(&part.add<Grabbable>(), false, nullptr);
+    w.run(0.3);
+    for (int side : {1, 0}) {
+        w.sides[side].grip = 0;
+        w.run(0.5);
+    }
+    auto& capsule = *w.player->inChildren<CharacterCapsule>();
+    for (auto& finger : w.sides[0].hand->handColliders) EXPECT_TRUE(capsule.ignores(*finger));
 }
 
 TEST(HeldStill, ARubberBallDoesNotDrumOnAWall) {

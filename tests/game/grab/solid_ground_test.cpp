@@ -100,7 +100,7 @@ TEST(SolidGround, WhatIsPushedAgainstAThinWallStaysBeforeIt) {
 
 TEST(SolidGround, WhatIsPickedUpBelowADeskComesOutToTheHand) {
     for (float rate : rates)
-        for (const char* prop : {"pen", "syringe", "tweezers"})
+        for (const char* prop : {"pen", "syringe", "tweezers", "nothing"})
             for (Vector3 place : {Vector3(0.25f, 1.1f, 0.5f), Vector3(0.9f, 1.5f, 0.3f)}) { // before it, and beside its corner
                 SCOPED_TRACE(format("{0} frames a second, {1} to {2}", rate, prop, place));
                 FullHands w(rate);
@@ -109,10 +109,11 @@ TEST(SolidGround, WhatIsPickedUpBelowADeskComesOutToTheHand) {
                 FullHands::Side& side = w.sides[1];
                 side.rest.position = {0.45f, 0.1f, 1};
                 w.moveHands(0.7f, [](auto& s, float) { return s.rest; });
-                w.take(side, prop);
+                if (prop != std::string("nothing")) w.take(side, prop);
                 w.run(0.4);
                 w.moveHands(2, [&](auto& s, float t) { return Pose{s.isRight ? lerp(s.rest.position, place, std::min(t / 0.6f, 1.0f)) : s.rest.position}; });
-                EXPECT_LT(distance(side.item->GetGrabPoint()->position(), side.anchor->position()), 0.01f);
+                const SceneObject& shown = side.item ? *side.item->GetGrabPoint() : side.hand->object();
+                EXPECT_LT(distance(shown.position(), side.anchor->position()), 0.01f);
             }
 }
 
