@@ -1,6 +1,10 @@
--- The clinic: one patient who is short of breath. A hand to hold calms; a blow frightens. The oximeter shows it.
+-- The clinic: one patient after another, each with something else, which clinic/chart.lua knows. A hand to hold calms; a blow
+-- frightens. The oximeter shows it.
 local ads = require "gameplay.ads"
+local chart = require "rooms.clinic.chart"
 local company = require "gameplay.company"
+local face = require "gameplay.face"
+local food = require "gameplay.food"
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
 local mirror = require "gameplay.mirror"
@@ -8,21 +12,17 @@ local people = require "gameplay.people"
 local tidy = require "gameplay.tidy"
 local clinic = {}
 
-local REST, CALM, FRIGHT = 88, 98, 75 -- blood oxygen in percent: alone, with a hand to hold, and at the worst after blows
-local PEOPLE = 8     -- their layer: what shines in the room does not mirror them
-local BREATHLESS = 1 -- the illness on the board
-local FEE, CURE = 20, 100 -- coins: for the first reading, and once it is low no more
+local LOW, CALM, FRIGHT = 88, 98, 75 -- blood oxygen in percent: short of breath, well, and at the worst after blows
+local WARM = 36.7         -- degrees of who is well
+local PEOPLE = 8          -- their layer: what shines in the room does not mirror them
 local AD = 10             -- coins for an ad that was seen to its end
 local DRESSING = 5        -- frames that a patient takes to put his things on
 local SETTLES = 0.4       -- seconds until he sits still
-local HINTS = {           -- the board's, for who is here for the first time
-    measure = "Put the oximeter from the tray onto a finger\n把托盘里的血氧仪夹到病人手指上",
-    calm = "Short of breath: hold the patient's hand\n呼吸困难：握住病人的手",
-    cured = "Well again! Call the next one below the board\n已好转！在屏幕下方叫下一位病人",
-}
+local WONDERS = 1.2       -- seconds that he wonders what something is for
 local LIGHT = engine.Color(0.81, 0.91, 0.89) -- the notice's
+local ICE = engine.Color(0.3, 0.7, 0.95, 1)
 
-clinic.task = HINTS.measure
+clinic.task = chart.new():task()
 
 local function risk_of(oxygen)
     if oxygen >= 95 then return "low" end
@@ -31,9 +31,13 @@ local function risk_of(oxygen)
 end
 
 function clinic:enter()
-    self.owed = nil
+    self.owed = {}
     self:call_patient()
     self:prepare_oximeter()
+    self.thermometer = engine.FindComponent(ThermometerController)
+    self.food = setmetatable({ room = self }, { __index = food })
+    self.food:enter()
+    self.food:serve("ice_lolly", ICE, function() self:treat("eats_ice") end)
     instruments:enter(self)
     self:fill_board()
     self:hide(function() self:hang_mirror() end)
@@ -43,13 +47,16 @@ end
 
 function clinic:update(passed)
     instruments:update()
-    if engine.IsAlive(self.patient) then self.company:update(passed) end
+    if not engine.IsAlive(self.patient) then return end
+    self.company:update(passed)
+    self.food:update(passed)
 end
 
 function clinic:leave()
     self:leave_view()
     if self.mirror then self.mirror:take_down() end
     instruments:leave()
+    self.food:leave()
     self.look_away()
     if engine.IsAlive(self.patient) then GameUtility.Destroy(self.patient) end
     AudioManager.Instance:Stop("event:/gameplay/room")
@@ -115,17 +122,19 @@ function clinic:hang_mirror()
     self:mirror_patient()
 end
 function clinic:mirror_patient()
-    people.dress(self.mirror:show_figure("models/patient.glb", self.patient:Find("b_00001_1")), self.person)
+    people.dress(self.mirror:show_figure("models/patient.glb", self.patient:Find("b_00001_1")), self.person, self.chart.in_gown)
     for _ = 1, DRESSING do coroutine.yield(true) end
 end
 
 -- The patient sits down on the stool, before the player.
 function clinic:call_patient()
-    self.oxygen, self.paid, self.cured, self.touched, self.breathes = REST, false, false, false, false
+    self.touched, self.breathes, self.wonders = false, false, 0
     local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/patient")
     self.person = people.next()
-    people.dress(self.patient, self.person)
+    self.chart = chart.new(self)
+    self.oxygen = self.chart:worst("oxygen", CALM)
+    people.dress(self.patient, self.person, self.chart.in_gown)
     self.patient.position = stool.position
     self.patient.eulerAngles = engine.Vector3(0, 180, 0)
     self.patient:Find("b_00001_1"):SetLayerOfTree(PEOPLE)
@@ -141,7 +150,8 @@ function clinic:call_patient()
     bridge:EnableNpcMoveToDoctor(true)
     bridge:StartBehaviourTree()
 
-    self.eyes = self.patient:GetComponentInChildren("engine.EyeModule")
+    self.face = face.of(self.patient)
+    self.mouth = self.patient:FindDeep("kouqiang_virtual")
     self.look_away = gaze:follow_player(self.patient)
 
     self.voice = self.patient:GetComponentInChildren("engine.AudioSource")
@@ -152,6 +162,12 @@ function clinic:call_patient()
         local name = limb.object.name -- who takes it by the wrist holds its hand, too
         if name:find("Hand") or name:find("Forearm") then self.hands[#self.hands + 1] = limb end
     end
+    self.chart:tell("begin")
+end
+
+-- What helps against nothing that he has does no harm.
+function clinic:treat(how)
+    if not self.chart:tell(how) then self.wonders = WONDERS end
 end
 
 -- --- the next one, whenever the player wants
@@ -182,10 +198,9 @@ function clinic:change_patient()
         self:mirror_patient()
         instruments:meet_patient()
         self.bring_back()
-        self.board:UpdateIllness(BREATHLESS, IllnessState.New, CURE, 5)
-        self:show_earnings()
+        self.board:ClearIllnessList()
+        self:show_chart()
         self:show_oxygen(nil)
-        self:hint(HINTS.measure)
     end)
 end
 
@@ -201,6 +216,11 @@ function clinic:free_things()
     for _, item in ipairs(self.patient:GetComponentsInChildren("Hestan.Grabbable", true)) do
         if not self.parts[item] then item.object:SetParent(nil) end
     end
+end
+
+-- What is used up lies where it lay, for the next one.
+function clinic:put_back(item)
+    self.bring_back(function(thing) return thing == item.object end)
 end
 
 -- --- the oximeter asks these, always with its own table first
@@ -219,7 +239,7 @@ function clinic:read_oxygen(last)
     local value = math.floor(self.oxygen + 0.5)
     local is_changed = value ~= math.floor(last.BloodOxygenValue + 0.5)
     self:show_oxygen(value)
-    self:pay(value)
+    self.chart:tell("oxygen_read", risk_of(value) == "low")
     return {
         blood_oxygen_value = value, is_changed = is_changed, death_risk = risk_of(value),
         death_rate = self:danger(), is_vampire = false,
@@ -235,11 +255,16 @@ end
 local TEMPERATURE = 10001 -- the key that instruments ask a patient by
 
 function clinic:get_npc_base_value(key)
-    if key == TEMPERATURE then return 37.9 - (self.cured and 1.2 or 0) end
+    if key ~= TEMPERATURE then return end
+    if self.thermometer.currentTemperature > WARM + 1 then self.chart:tell("fever_read") end
+    return self.chart:worst("warmth", WARM)
 end
 -- 120 at rest, more the worse it feels.
 function clinic:pressure() return 120 + 4 * math.max(0, CALM - self.oxygen) end
-function clinic:breathe(begins) self.breathes = begins end
+function clinic:breathe(begins)
+    self.breathes = begins
+    if begins and self.chart:worst("oxygen", CALM) == CALM then self.wonders = WONDERS end
+end
 
 -- --- what the patient's behaviour tells
 
@@ -280,18 +305,22 @@ function clinic:on_timer_tick(passed)
         self.touched = true
         self:say("sounds/patient_touched")
     end
-    local goal = (self.cured or self.breathes or self:is_held()) and CALM or REST
+    self.chart:tell("update", passed)
+    local goal = (self.breathes or self:is_held()) and CALM or self.chart:worst("oxygen", CALM)
     local step = (goal > self.oxygen and 2.5 or 0.5) * passed
     self.oxygen = self.oxygen + math.max(-step, math.min(step, goal - self.oxygen))
-    self:show_mood()
+    self:show_mood(passed)
 end
 
--- Short of breath: worried, lips parted. Well: smiles.
-function clinic:show_mood()
-    local face, ill = self.eyes.face, math.max(0, math.min(1, (CALM - self.oxygen) / (CALM - REST)))
-    for shape, weight in pairs({ brows_up = 60 * ill, pain = 45 * ill, smile = 100 * (1 - ill), mouth_e = 30 * (1 - ill) }) do
-        face:SetBlendShapeWeight(face.sharedMesh:GetBlendShapeIndex(shape), weight)
-    end
+-- Short of breath: worried, lips parted. Well: smiles. In between it is as his illness looks.
+function clinic:show_mood(passed)
+    local breathless = math.max(0, math.min(1, (CALM - self.oxygen) / (CALM - LOW)))
+    local shapes = { brows_up = 60 * breathless, pain = 45 * breathless }
+    local ill = math.max(breathless, self.chart:look(shapes, passed))
+    self.wonders = self.wonders - passed
+    if self.wonders > 0 then shapes.brows_up, ill = 100, 1 end
+    shapes.smile, shapes.mouth_e = 100 * (1 - ill) * (1 - self.face.open), 30 * (1 - ill)
+    for shape, weight in pairs(shapes) do self.face:shape(shape, weight) end
 end
 
 -- --- the board on the wall, and what the player earns
@@ -303,23 +332,24 @@ function clinic:fill_board()
     self.coin_label = board:Find("Coins/Text"):GetComponent("engine.Label")
     self.reputation_label = board:Find("Reputation/Text"):GetComponent("engine.Label")
     self.hint_label = board:Find("Hint"):GetComponent("engine.Label")
-    self:hint(HINTS.measure)
-    self.board:AddIllness(BREATHLESS, "Low oxygen 血氧过低", "ui/illness_breath.sprite")
-    self.board:UpdateIllness(BREATHLESS, IllnessState.New, CURE, 5)
+    chart.prepare(self.board)
+    self:show_chart()
     DataManager.GetMainPlayerInfoAsync(function(player)
         self.player = player
         self:show_earnings()
-        if self.owed then self:earn(self.owed, 0) end
+        for _, pay in ipairs(self.owed) do self:earn(table.unpack(pay)) end
     end)
     self:offer_next()
-    ads:offer(engine.Find("Earn/Watch"):GetComponent("engine.Button"), function()
-        if self.player then self:earn(AD, 0) else self.owed = AD end -- the player may still be looked up
-    end)
+    ads:offer(engine.Find("Earn/Watch"):GetComponent("engine.Button"), function() self:earn(AD, 0) end)
 end
 
--- What to do now, on the board and on a screen.
-function clinic:hint(text)
-    self.task, self.hint_label.text = text, text
+-- What he has, and what to do now, which a screen says, too.
+function clinic:show_chart()
+    self.chart:show(self.board)
+    self.task = self.chart:task()
+    self.hint_label.text = self.task
+    if self.chart.is_well then self.next:SetActive(true) end
+    self:show_earnings()
 end
 
 function clinic:show_oxygen(value)
@@ -333,24 +363,11 @@ function clinic:show_earnings()
     self.coin_label.text, self.reputation_label.text = tostring(self.player.Coin), tostring(self.player.Reputation)
 end
 
-function clinic:pay(value)
-    if not self.player then return end
-    if not self.paid then
-        self.paid = true
-        self:hint(HINTS.calm)
-        self:earn(FEE, 0)
-    end
-    if not self.cured and risk_of(value) == "low" then
-        self.cured = true
-        self:hint(HINTS.cured)
-        self.next:SetActive(true)
-        self:say("sounds/patient_well")
-        self.board:UpdateIllness(BREATHLESS, IllnessState.Cure, CURE, 5)
-        self:earn(CURE, 5)
-    end
-end
-
 function clinic:earn(coins, reputation)
+    if not self.player then -- still looked up
+        self.owed[#self.owed + 1] = { coins, reputation }
+        return
+    end
     self.player.Coin = self.player.Coin + coins
     self.player.Reputation = self.player.Reputation + reputation
     DataManager.SaveMainPlayerInfoAsync(self.player)

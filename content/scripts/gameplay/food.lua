@@ -1,0 +1,59 @@
+-- A patient's mouth opens for what it gets, and snaps at what is let go before it. Soon there is a new one in its place. The room
+-- has the patient's `mouth` and `face`, and may say that it `is_frozen()`.
+local aim = require "gameplay.aim"
+local food = {}
+
+local CHEWING = 1.5 -- seconds
+local BITES = 3     -- a second
+local SNAPS = 0.8   -- metres to what it snaps at
+local POINTED = 2   -- and without a headset, where a dot points at the mouth
+local AIMED = 12    -- degrees that the player may look past the mouth then
+
+function food:enter()
+    self.bites, self.chewing, self.refills, self.wanted = 0, 0, {}, {}
+end
+function food:leave()
+    for _, refill in pairs(self.refills) do app.timers:cancel(refill) end
+end
+
+-- The thing of this name, the colour of its crumbs, and what happens once it is eaten.
+function food:serve(name, colour, eaten)
+    local thing = engine.Find(name)
+    local meal, place, hand = thing:GetComponent("FeedController"), thing:GetComponent("RecordGrabbablepos"), thing:GetComponent("Hestan.Grabbable")
+    meal:InitCallBack(function() self.wanted[name] = true end, function() self.wanted[name] = nil end, function()
+        self.wanted[name], self.chewing, self.bites = nil, CHEWING, self.bites + 1
+        AudioManager.Instance:Play("event:/gameplay/bite", self.room.mouth, AudioManager.PlayMode.Single)
+        self.crumbs:GetComponent("engine.ParticleEffect").startColor = colour
+        self.crumbs:SetActive(true)
+        local holder = hand:GetPrimaryGrabber()
+        if holder then hand:DropItem(holder) end
+        thing:SetActive(false)
+        self.refills[name] = app.timers:after(CHEWING, function()
+            thing:SetActive(true)
+            meal:Recover()
+            place:OnReset()
+        end)
+        eaten()
+    end)
+    hand.OnReleaseEvent:add(function()
+        if self:is_offered(thing) then meal:FlyToMouthAndEat() end
+    end)
+end
+function food:is_offered(thing)
+    if not engine.IsAlive(self.room.mouth) then return false end -- its scene is left with it in the hand
+    local eye, mouth = engine.Camera.main.object, self.room.mouth.position
+    local ahead, far = eye.forward, SNAPS
+    if aim.mark then ahead, far = aim.ahead, POINTED end
+    return (thing.position - mouth).length < far and engine.Vector3.Angle(mouth - eye.position, ahead) < AIMED
+end
+
+function food:update(passed)
+    self.chewing = math.max(0, self.chewing - passed)
+    if not engine.IsAlive(self.crumbs) then self.crumbs = engine.Instantiate("props/crumbs", self.room.mouth) end -- another patient's
+    if self.chewing == 0 then self.crumbs:SetActive(false) end
+    if self.room.is_frozen and self.room:is_frozen() then return end
+    local chews = self.chewing > 0 and 0.25 + 0.25 * math.sin(self.chewing * BITES * 2 * math.pi) or 0
+    self.room.face:open_mouth(next(self.wanted) and 1 or chews, passed / 0.15)
+end
+
+return food

@@ -1,0 +1,106 @@
+-- What a patient has. Each illness is a file beside this one: how it looks, what finds it and what cures it.
+local chart = {}
+chart.__index = chart
+
+-- Each patient has the next one; once all have been there, they come in twos, and then it begins anew. By whole names, so that
+-- they are read ahead.
+local ILLNESSES = { "rooms.clinic.breath", "rooms.clinic.fever", "rooms.clinic.graze", "rooms.clinic.splinter" }
+local TURN = "clinic.turn"         -- how many patients the player has cured
+local FEE, CURE, FAME = 20, 100, 5 -- coins for an illness that is found, coins and reputation for one that is cured
+local RELIEF = 1.5                 -- seconds until a cure shows in the face
+local WELL = "Well again! Call the next one below the board\n已好转！在屏幕下方叫下一位病人"
+
+-- For the one who comes now.
+function chart.new(room)
+    local self = setmetatable({ room = room, illnesses = {}, in_gown = nil, is_well = false }, chart)
+    local turn, count = engine.Settings.Get(TURN, 0), #ILLNESSES
+    self:add(turn % count + 1)
+    if turn // count % 2 == 1 then self:add((turn + 1) % count + 1) end
+    return self
+end
+function chart:add(number)
+    local illness = setmetatable({ number = number, room = self.room, ill = 1 }, { __index = require(ILLNESSES[number]) })
+    function illness.found() self:find(illness) end
+    function illness.cured() self:cure(illness) end
+    self.illnesses[#self.illnesses + 1], self.in_gown = illness, self.in_gown or illness.in_gown
+end
+
+-- Calls this function of each illness that is left and has one. Says whether there was any.
+function chart:tell(what, ...)
+    local is_heard = false
+    for _, illness in ipairs(self.illnesses) do
+        if not illness.is_cured and illness[what] then
+            is_heard = true
+            app:call(illness, what, ...)
+        end
+    end
+    return is_heard
+end
+
+-- A number that is usual for who is well, or what an illness that is left makes of it.
+function chart:worst(what, usual)
+    local worst = usual
+    for _, illness in ipairs(self.illnesses) do
+        local own = not illness.is_cured and illness[what] or usual
+        if math.abs(own - usual) > math.abs(worst - usual) then worst = own end
+    end
+    return worst
+end
+
+-- Adds to the shapes of a face how he looks with it, and says how bad it is, from 0 to 1.
+function chart:look(shapes, passed)
+    local worst = 0
+    for _, illness in ipairs(self.illnesses) do
+        if illness.is_cured then illness.ill = math.max(0, illness.ill - passed / RELIEF) end
+        for shape, weight in pairs(illness.looks or {}) do
+            shapes[shape], worst = math.max(shapes[shape] or 0, weight * illness.ill), math.max(worst, illness.ill)
+        end
+    end
+    return worst
+end
+
+function chart:find(illness)
+    if illness.is_found then return end
+    illness.is_found = true
+    self.room:earn(FEE, 0)
+    self.room:show_chart()
+end
+function chart:cure(illness)
+    if illness.is_cured then return end
+    self:find(illness)
+    illness.is_cured, self.is_well = true, true
+    for _, one in ipairs(self.illnesses) do self.is_well = self.is_well and one.is_cured end
+    if self.is_well then engine.Settings.Set(TURN, engine.Settings.Get(TURN, 0) + 1) end
+    self.room:say("sounds/patient_well")
+    self.room:earn(CURE, FAME)
+    self.room:show_chart()
+end
+
+-- What to do now: first all is found, then it is cured.
+function chart:task()
+    local next_one
+    for _, illness in ipairs(self.illnesses) do
+        if not illness.is_cured and (not next_one or next_one.is_found and not illness.is_found) then next_one = illness end
+    end
+    return not next_one and WELL or next_one.is_found and next_one.cure or next_one.find
+end
+
+-- The board names an illness once it is found.
+function chart.prepare(board)
+    for number, module in ipairs(ILLNESSES) do
+        board:AddIllness(number, require(module).name, require(module).icon)
+        board:AddIllness(-number, "To examine 待检查", "ui/waiting.sprite")
+    end
+end
+function chart:show(board)
+    for _, illness in ipairs(self.illnesses) do
+        if illness.is_found then
+            board:RemoveIllness(-illness.number)
+            board:UpdateIllness(illness.number, illness.is_cured and IllnessState.Cure or IllnessState.New, CURE, FAME)
+        else
+            board:UpdateIllness(-illness.number, IllnessState.Init, CURE, FAME)
+        end
+    end
+end
+
+return chart

@@ -1,0 +1,27 @@
+-- A graze on the arm. Who looks at it finds it, a bandage covers it.
+local sight = require "rooms.clinic.sight"
+local graze = setmetatable({
+    name = "Graze 擦伤", icon = "ui/illness_wound.sprite",
+    find = "That hurts! Have a close look at the arms\n好疼！仔细看看病人的手臂",
+    cure = "Graze: put the bandage from the tray onto it\n擦伤：把托盘里的绷带包上去",
+    looks = { pain = 60, brows_up = 60 }, in_gown = true,
+}, { __index = sight })
+
+local PLACE = engine.Vector3(0, 0.05, 0) -- on the back of the forearm
+local WRAPS = 0.4 -- seconds
+
+function graze:begin()
+    self.spot = engine.Instantiate("props/graze", self.room.patient:FindDeep("bpmonitor_node_l"))
+    self.spot.localPosition = PLACE
+    self.place = self.spot:GetComponent("Hestan.SnapZone")
+    self.place.OnSnapEvent:add(function() app.timers:after(WRAPS, function() self:wrap() end) end)
+end
+function graze:wrap()
+    if not engine.IsAlive(self.place) or not self.place.HeldItem then return end
+    self.spot:Find("bandage"):SetActive(true)
+    self.place.enabled = false
+    self.room:put_back(self.place:ReleaseAll())
+    self:cured()
+end
+
+return graze

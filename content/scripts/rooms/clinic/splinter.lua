@@ -1,0 +1,28 @@
+-- A splinter in the arm. Who looks at it finds it, tweezers pull it out.
+local sight = require "rooms.clinic.sight"
+local splinter = setmetatable({
+    name = "Splinter 扎刺", icon = "ui/illness_wound.sprite",
+    find = "Something stings! Have a close look at the arms\n有东西扎着！仔细看看病人的手臂",
+    cure = "Splinter: pull it out with the tweezers\n扎刺：用镊子拔出来",
+    looks = { pain = 80, brows_up = 40 }, in_gown = true,
+}, { __index = sight })
+
+local PLACE = engine.Vector3(0, 0.032, 0.1) -- on the back of the forearm, by the wrist: a graze may be above
+local LIES = 8 -- seconds until it is swept up
+
+function splinter:begin()
+    local arm = self.room.patient:FindDeep("bpmonitor_node_l")
+    self.sore, self.spot = engine.Instantiate("props/glow", arm), engine.Instantiate("props/splinter", arm)
+    self.sore.localPosition, self.sore.localEulerAngles, self.spot.localPosition = PLACE, engine.Vector3(90, 0, 0), PLACE
+    local pullable = self.spot:GetComponent("TweezerPullableController")
+    pullable.LuaObject = {}
+    pullable.LuaPullOutCallback = function()
+        self.sore:GetComponent("DecalProjectorHelper"):StartFadeout()
+        self:cured()
+        app.timers:after(LIES, function()
+            if engine.IsAlive(self.spot) then GameUtility.Destroy(self.spot) end
+        end)
+    end
+end
+
+return splinter
