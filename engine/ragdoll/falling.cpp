@@ -67,10 +67,14 @@ void RagdollController::followBody() {
     model.begin(place);
 }
 
+void RagdollController::loseHold() {
+    for (auto& muscle : muscles)
+        if (!muscle->customTarget) muscle->pinWeightMultiplier = 0;
+}
 void RagdollController::rise() {
     Muscle* muscle = hips();
     if (!muscle || state != State::Alive) return;
-    for (auto& other : muscles) other->pinWeightMultiplier = 0;
+    loseHold();
     switchingToAlive = true;
     waited = 0;
     theBalance = Balance::Rising;

@@ -13,6 +13,7 @@ void RagdollBehaviour::MuscleHit(const engine::MuscleHit& hit, bool noUnPin) {
     Muscle& struck = *muscles[size_t(hit.muscleIndex)];
     if (!noUnPin)
         for (auto& muscle : muscles) {
+            if (muscle->customTarget && muscle->index != struck.index) continue; // a hand does not let go of it because the knees hit the floor
             bool near = muscle->parent == struck.index || struck.parent == muscle->index;
             float share = muscle->index == struck.index ? 1 : near ? spread : spread * spread;
             muscle->pinWeightMultiplier = clamp01(muscle->pinWeightMultiplier - hit.unPin * share);

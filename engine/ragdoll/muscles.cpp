@@ -93,6 +93,16 @@ void RagdollController::drive(Muscle& muscle, float step) {
     if (!muscle.customTarget) muscle.pull = Vector3(0);
 }
 
+// A limp body does not come along by itself: the pull reaches further than the limb that is held.
+void RagdollController::pullAlong(const Muscle& held, Vector3 change) {
+    if (!isDown() && theBalance != Balance::Rising) return;
+    for (int above = held.parent; above >= 0; above = muscles[size_t(above)]->parent, change /= 2) {
+        Muscle& muscle = *muscles[size_t(above)];
+        float limp = isDown() ? 1 : 1 - hold(muscle);
+        if (muscle.isThere()) muscle.body->addForce(change * limp, ForceMode::VelocityChange);
+    }
+}
+
 void RagdollController::pin(Muscle& muscle, float weight, float step) {
     Body& body = *muscle.body;
     Pose aim = muscle.aim, former = muscle.formerAim, now = body.simulatedPose();
@@ -106,10 +116,10 @@ void RagdollController::pin(Muscle& muscle, float weight, float step) {
     Vector3 change = wanted - body.velocityAt(at(now));
     if (body.usesGravity()) change -= world().part<Physics>().gravity * step;
     body.addForce(change * weight, ForceMode::VelocityChange);
-    if (muscle.customTarget) muscle.pull = lerp(muscle.pull, change * (weight * body.mass() * 0.02f / step), inStep(0.2f, step));
-    if (isDown()) // a limp body does not come along by itself: the pull reaches further than the limb
-        for (auto [above, share] = std::pair(muscle.parent, weight / 2); above >= 0; above = muscles[size_t(above)]->parent, share /= 2)
-            if (muscles[size_t(above)]->isThere()) muscles[size_t(above)]->body->addForce(change * share, ForceMode::VelocityChange);
+    if (muscle.customTarget) {
+        muscle.pull = lerp(muscle.pull, change * (weight * body.mass() * 0.02f / step), inStep(0.2f, step));
+        pullAlong(muscle, change * (weight / 2));
+    }
     if (!muscle.angularPinning) return;
     float degrees;
     Vector3 axis;

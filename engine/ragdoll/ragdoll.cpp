@@ -263,7 +263,7 @@ void RagdollController::placeBodies() {
 void RagdollController::resurrect() {
     state = lastState = State::Alive;
     switchingToAlive = true;
-    for (auto& muscle : muscles) muscle->pinWeightMultiplier = 0;
+    loseHold();
     if (isInAir() || (isLying() && risesByItself && wayToRoom() != Vector3(0))) fall(); // and gets up once it lies where there is room
     else if (isLying()) getUp();
     else theBalance = Balance::Standing;

@@ -142,6 +142,8 @@ private:
     void aimAt(double time, float step);
     void drive(Muscle& muscle, float step);
     void pin(Muscle& muscle, float weight, float step);
+    void pullAlong(const Muscle& held, Vector3 change);
+    void loseHold(); // but for what somebody holds
 
     bool isDown() const { return state == State::Dead || (state == State::Alive && theBalance == Balance::Fallen); }
     Muscle* hips() const;

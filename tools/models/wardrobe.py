@@ -460,13 +460,23 @@ def cloth_pictures():
     save_picture("leather", shoe)
 
 
+def soft(noise, wide, tall):
+    for axis, size in ((1, wide), (0, tall)):
+        noise = sum(np.roll(noise, i, axis) for i in range(-size, size + 1)) / (2 * size + 1)
+    return (noise - noise.mean()) / noise.std()
+
+
+def even(t):
+    return t * t * (3 - 2 * t)
+
+
+def hair_tone(light):
+    """In few steps, which keeps the file small."""
+    return np.repeat(np.round(np.clip(0.84 + light, 0.5, 1) * 32)[..., None] / 32, 3, 2)
+
+
 def hair_pictures():
     chance = np.random.default_rng(7)
-
-    def soft(noise, wide, tall):
-        for axis, size in ((1, wide), (0, tall)):
-            noise = sum(np.roll(noise, i, axis) for i in range(-size, size + 1)) / (2 * size + 1)
-        return (noise - noise.mean()) / noise.std()
 
     # Strands from above to below; each column is a few hairs
     size = 256
@@ -474,10 +484,19 @@ def hair_pictures():
     strands = sum(share * soft(np.repeat(chance.normal(size=(1, size)), size, 0), wide, 0) for share, wide in ((0.5, 0), (0.6, 2), (0.5, 7)))
     strands = strands[y, (x + np.round(3 * np.sin(y * 2 * np.pi / size))).astype(int) % size] + 0.35 * soft(chance.normal(size=(size, size)), 0, 14)
     save_picture("strands", np.repeat(np.clip(0.80 + 0.11 * strands, 0.45, 1)[..., None], 3, 2))
-    # Short hair: dots, and holes between them at its edge, which is the picture's upper one
+    # Short hair: its edge, which is the picture's upper one, thins out into the tips of single hairs
     fur = 0.7 * soft(chance.normal(size=(size, size)), 1, 1) + 0.5 * soft(chance.normal(size=(size, size)), 0, 3)
-    there = 0.5 + (y / size - 0.14) * 6 + 0.22 * np.clip(soft(chance.normal(size=(size, size)), 0, 2), -2, 2)
-    save_picture("fur", np.dstack([np.repeat(np.clip(0.84 + 0.09 * fur, 0.5, 1)[..., None], 3, 2), there]))
+    tips = np.clip(soft(chance.normal(size=(size, size)), 0, 6), -2, 2)
+    save_picture("fur", np.dstack([hair_tone(0.07 * fur), even(ramp(y / size, 0.048 + 0.006 * tips, 0.120 + 0.014 * tips))]))
+
+
+def beard_picture(inside):
+    """`inside` says how far within the beard each pixel is, in metres. Hairs grow downwards, and each begins a little higher or lower."""
+    chance = np.random.default_rng(11)
+    hairs, tips = (soft(chance.normal(size=inside.shape), 0, tall) for tall in (7, 5))
+    y, x = np.mgrid[0 : len(inside), 0 : len(inside)]
+    there = even(ramp(inside[np.clip(y + np.round(1.1 * np.clip(tips, -2, 2)).astype(int), 0, len(inside) - 1), x], 0, 0.0025))
+    save_picture("beard", np.dstack([hair_tone(0.07 * hairs * (there > 0)), there]))
 
 
 def makeup_pictures():
@@ -534,6 +553,22 @@ def drawn(triangles, size, margin):
             inside = np.min([np.cross(along, np.stack([x, y], 2) - p) for p, along in sides], 0) > -margin
             shown[max(low[1], 0) : min(high[1], size), max(low[0], 0) : min(high[0], size)] |= inside
     return shown
+
+
+def shown_places(piece, size):
+    """Which place of the figure each pixel of a piece's picture shows, and those around it would show."""
+    places, best = np.zeros((size, size, 3)), np.full((size, size), -np.inf)
+    for points, at in zip(piece.points[piece.triangles], piece.uv[piece.triangles] * size):
+        (left, top), (right, bottom) = np.clip([np.floor(at.min(0)) - 12, np.ceil(at.max(0)) + 12], 0, size).astype(int)
+        x, y = np.meshgrid(np.arange(left, right) + 0.5, np.arange(top, bottom) + 0.5)
+        corners = np.vstack([at.T, np.ones(3)])
+        if abs(np.linalg.det(corners)) < 1e-6:
+            continue
+        shares = np.stack([x, y, np.ones_like(x)], 2) @ np.linalg.inv(corners).T
+        window = slice(top, bottom), slice(left, right)
+        nearer = shares.min(2) > best[window]
+        places[window][nearer], best[window][nearer] = (shares @ points)[nearer], shares.min(2)[nearer]
+    return places
 
 
 def covered_skin(figure, body, covered):
@@ -734,20 +769,21 @@ def main():
     def scalp(piece):
         """How far within the hairline a place is, in metres: it runs over the forehead, around the ears and down to the neck."""
         px, py, pz = piece.points.T
-        line = 1.600 + 0.062 * ramp(pz, 0.020, 0.070) - 0.070 * ramp(-pz, 0.030, 0.085)
-        beside_ear = np.maximum(np.hypot(py - 1.578, pz + 0.014) - 0.043, 0.0735 - abs(px))
+        line = 1.600 + 0.062 * ramp(pz, 0.008, 0.070) - 0.070 * ramp(-pz, 0.030, 0.085)
+        from_ear = np.hypot(py - 1.578, pz + 0.014)
+        beside_ear = np.minimum(np.maximum(from_ear - 0.043, 0.0735 - abs(px)), np.maximum(from_ear - 0.048, 5 * (0.0800 - abs(px))))
         return np.minimum.reduce([py - line, 0.2 - abs(px), beside_ear])
 
     def grown_hair(inside, thick, fade=0.02, steep=0.5):
         piece = body.cut(inside(body)).finer()
-        return piece.grown((0.0012 + thick * ramp(inside(piece), 0, fade) ** steep)[:, None])
+        return piece.grown((0.0008 + thick * ramp(inside(piece), 0, fade) ** steep)[:, None])
 
     def shorn(piece, inside):
         """Each hair on its own, and fewer at the hairline."""
         px, py, pz = piece.points.T
-        return piece.wound(np.arctan2(px, pz + 0.01) / (2 * np.pi) + py, 0.98 - 0.94 * np.exp(-inside(piece) / 0.07), 3)  # slanting, or an upright edge would be a line
+        return piece.wound(np.arctan2(px, pz + 0.01) / (2 * np.pi) + py, 0.98 - 0.94 * np.exp(-np.maximum(inside(piece), 0) / 0.07), 6)  # slanting, or an upright edge would be a line
 
-    out.loose("hair_cropped", shorn(grown_hair(scalp, 0.004), scalp), "tofa_virtual")
+    out.loose("hair_cropped", shorn(grown_hair(scalp, 0.004, steep=1.4), scalp), "tofa_virtual")
 
     def ring(piece):
         px, py, pz = piece.points.T
@@ -767,19 +803,31 @@ def main():
     # A beard goes along with the mouth
     talks = figure.mesh("body", shapes=("jaw_open", "mouth_a", "mouth_e", "mouth_i", "mouth_o", "mouth_u", "smile", "pain"))
 
-    def chin(piece):
-        px, py, pz = piece.points.T
-        cheek = 1.514 + 0.036 * ramp(abs(px), 0.030, 0.070) + 0.038 * ramp(0.040 - abs(px), 0, 0.022) * ramp(pz, 0.075, 0.085)
-        cheek += 0.060 * ramp(0.046 - pz, 0, 0.036)  # up to the hair, before the ear
-        jaw = 1.462 + 0.062 * ramp(0.080 - pz, 0, 0.080)
-        lips = np.hypot(px / 2.7, py - 1.5325) - np.where(py > 1.5325, 0.0068, 0.0092)
-        return np.minimum.reduce([cheek - py, py - jaw, lips, pz - 0.002, 0.2 - abs(px)])
+    # Its upper edge, from below the nose to the hair before the ear: how far around the head, how high
+    cheek_line = np.transpose([(0, 1.5545), (0.12, 1.5540), (0.22, 1.5515), (0.32, 1.5475), (0.44, 1.5425), (0.56, 1.5405), (0.70, 1.5430), (0.82, 1.5510),
+                               (0.93, 1.5640), (1.02, 1.5850), (1.12, 1.6400)])
 
-    beard = talks.cut(chin(talks))
+    def chin(places):
+        """How far within the beard a place is, in metres."""
+        px, py, pz = abs(places[..., 0]), places[..., 1], places[..., 2]
+        before, after = (np.interp(np.arctan2(px, pz + 0.02) + by, *cheek_line) for by in (-0.06, 0.06))
+        cheek = (np.minimum((before + after) / 2, 1.632) - py) / np.hypot(1, (after - before) / 0.12 / 0.08)
+        jaw = 1.462 + 0.062 * ramp(0.080 - pz, 0, 0.080)
+        rise = py - (1.5335 + 8 * px**2)  # above the line between the lips
+        wide, high = 0.0270, np.where(rise > 0, 0.0088, 0.0100)
+        out_of_lips = np.hypot(px / wide, rise / high)
+        lips = (out_of_lips - 1) * out_of_lips / np.maximum(np.hypot(px / wide**2, rise / high**2), 1e-9)
+        return np.minimum.reduce([cheek, py - jaw, lips, pz - 0.004])
+
+    out_of_head = np.einsum("ij,ij->i", talks.normals(), talks.points - (0, 1.530, 0.030))  # not in the mouth
+    beard = talks.part((talks.middle(out_of_head) > 0.03) & (talks.middle(abs(talks.points[:, 0])) < 0.09))
+    beard = beard.cut(chin(beard.points) + 0.0005)
+    beard = joined([beard.cut(beard.points[:, 0]), beard.cut(-beard.points[:, 0])])  # both sides share a picture
     px, py, pz = beard.points.T
-    beard.uv = np.stack([0.5 + np.arctan2(px, pz) / 6 + (py - 1.53) * 2, 0.05 + chin(beard) * 18 + 0.14 * ramp(0.030 - abs(px), 0, 0.006) * (py > 1.5365)], 1)
+    beard.uv = np.stack([EDGE + np.arctan2(abs(px), pz + 0.02) / 1.4, EDGE + (1.660 - py - 0.6 * np.minimum(pz, 0.075)) / 0.16], 1)
+    beard_picture(chin(shown_places(beard, 256)))
     full = 1 - 0.75 * ramp(abs(px), 0.026, 0.048)  # along the jaw it lies close, or one would see through below it
-    out.worn("beard", beard.grown((full * (0.0018 + 0.0045 * ramp(chin(beard), 0, 0.024) ** 0.7))[:, None]))
+    out.worn("beard", beard.grown((0.0004 + full * 0.0050 * ramp(chin(beard.points), 0, 0.020) ** 0.7)[:, None]))
 
     def beside(height, ahead):
         """How far the skin reaches to the side there."""
