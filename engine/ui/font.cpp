@@ -113,12 +113,14 @@ Keep<Font> Font::read(Bytes file, std::string name) {
     return font;
 }
 
-// --- the system's fonts
+// --- the fonts that come with the program, or else the system's
 
 static std::filesystem::path findFont(std::initializer_list<std::string_view> names) {
+    std::error_code none;
     const char* set = std::getenv("XDG_DATA_DIRS");
-    for (auto& folder : split(set && *set ? std::string(set) + ":/usr/share" : "/usr/local/share:/usr/share", ':')) {
-        std::error_code none;
+    auto folders = split(set && *set ? std::string(set) + ":/usr/share" : "/usr/local/share:/usr/share", ':');
+    folders.insert(folders.begin(), std::filesystem::read_symlink("/proc/self/exe", none).parent_path());
+    for (auto& folder : folders) {
         std::filesystem::path fonts = std::filesystem::path(folder) / "fonts";
         if (!std::filesystem::is_directory(fonts, none)) continue;
         auto files = files::list(fonts);
