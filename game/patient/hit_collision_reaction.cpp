@@ -22,7 +22,6 @@ void HitCollisionReaction::onStep() {
 }
 void HitCollisionReaction::onFrame() {
     if (cooling > 0) cooling -= world().clock.frameTime;
-    if (bouncing > 0) bouncing = BeingHeld() ? 0 : bouncing - world().clock.frameTime;
 }
 
 Vector3 HitCollisionReaction::velocity() const {
@@ -43,11 +42,7 @@ void HitCollisionReaction::onContactBegin(const Contact& contact) {
     if (!contact.body) return logWarning("{0} hit {1}, which has no rigid body", object().name(), contact.object->name());
     forceMagnitude = std::min(speed, config->maxVelocity) * body->mass() * forceScale;
     Vector3 point = contact.points.empty() ? object().position() : contact.points[0].position;
-    // What a hand lets go of close above the patient is laid down, and where it rolls off him it does not hit him again.
-    constexpr float gentle = 2.5f, rollsOff = 2; // metres a second, after a fall of 30 cm; seconds
-    bool isLetGo = grab && !grab->BeingHeld, isBlow = !isLetGo || (speed >= gentle && bouncing <= 0);
-    bouncing = isLetGo ? rollsOff : 0;
-    onHitReactionCallback.raise(forceMagnitude, contact.collider.get(), point, relativeVelocity / speed, isBlow && speed >= 0.5f * config->velocityThread);
+    onHitReactionCallback.raise(forceMagnitude, contact.collider.get(), point, relativeVelocity / speed, speed >= 0.5f * config->velocityThread);
 }
 
 DESCRIBE(HitCollisionReactionConfig, Asset) {

@@ -41,5 +41,5 @@ private:
     engine::Ref<Hestan::Grabbable> grab;
     engine::Ref<engine::Body> body;
     Vector3 before{0}; // the body's velocity ahead of this step: a blow has slowed it when it is told
-    float cooling = 0, bouncing = 0; // seconds left
+    float cooling = 0;
 };

@@ -40,15 +40,14 @@ Keep<AnimatorController> looping(const std::string& parameters, const std::strin
 TEST_F(Living, ABlowIsToldOnceWithItsForce) {
     struct Case {
         float speed, force; // force below 0: nothing is told
-        bool isHit, isLetGo = false;
+        bool isHit;
     };
-    for (auto [speed, force, isHit, isLetGo] : {Case{0.2f, -1, false}, {0.5f, 1, false}, {0.8f, 1.6f, true}, {10, 12, true}, {2, 4, false, true}, {4, 8, true, true}}) {
+    for (auto [speed, force, isHit] : {Case{0.2f, -1, false}, {0.5f, 1, false}, {0.8f, 1.6f, true}, {10, 12, true}}) {
         SceneObject& patient = world.box("Belly", {0, 1, 0}, {0.4f, 0.4f, 0.4f}, 30);
         patient.setLayer(9);
         patient.get<Body>()->setUsesGravity(false);
         SceneObject& shoe = world.box("Shoe", {0, 1, -0.3f}, {0.1f, 0.1f, 0.1f}, 2);
         shoe.get<Body>()->setUsesGravity(false);
-        if (isLetGo) shoe.add<Grabbable>();
         auto& reaction = shoe.add<HitCollisionReaction>();
         reaction.ragdollLayer = 1 << 9;
         int told = 0;
