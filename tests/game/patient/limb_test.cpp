@@ -194,7 +194,7 @@ TEST_F(Limbs, HangInTheHandWhenThePatientFalls) {
     world.run(1.5);
     Vector3 before = leftHand.transform->position();
     scene.body.fall();
-    world.run(6);
+    world.run(2); // later it gets up
     EXPECT_LT(distance(leftHand.transform->position(), before), 0.3f);
     right.release();
     world.run(8);
