@@ -19,7 +19,6 @@
 #include "game/player/vr_emulator.h"
 #include "game/ranks.h"
 
-#include <cctype>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -37,12 +36,8 @@ static void askToEnd(int) {
     asked = 1;
 }
 
-// Each game has one of its own, or it would take another's downloads and saved games for its own.
 static std::filesystem::path usualDataFolder() {
-    std::string name = deployment().text("productName");
-    for (char& c : name)
-        if (uint8_t(c) < 128) c = std::isalnum(c) ? char(std::tolower(c)) : '_';
-    if (name.empty()) name = "varnholt";
+    std::string name = deployment().text("dataFolder", "varnholt");
     if (const char* given = std::getenv("XDG_DATA_HOME"); given && *given) return std::filesystem::path(given) / name;
     if (const char* home = std::getenv("HOME")) return std::filesystem::path(home) / ".local/share" / name;
     return name + "-data";

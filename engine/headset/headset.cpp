@@ -72,7 +72,11 @@ struct Headset::State {
     void findRuntime(std::chrono::milliseconds patience) {
         answer = ask([sharing = xr::presentSharing()] {
             auto found = std::make_unique<xr::Runtime>(sharing);
-            found->headset();
+            try {
+                found->headset();
+            } catch (const xr::Failure& missing) { // it may be plugged in later
+                if (missing.result != XR_ERROR_FORM_FACTOR_UNAVAILABLE) throw;
+            }
             return found;
         }, patience);
     }
@@ -137,17 +141,19 @@ struct Headset::State {
         session.reset();
         takeOff();
     }
-    // What has worked may come back: a headset that is plugged in again, a runtime that was updated.
+    // What has worked may come back: a headset that is plugged in again, a runtime that was updated. And who begins at a desk may
+    // plug in his headset, or start its runtime, only then.
     void lose(const Error& failure) {
         auto* answer = dynamic_cast<const xr::Failure*>(&failure);
-        bool isAwaited = answer && !runtime && answer->result != XR_ERROR_RUNTIME_UNAVAILABLE; // installed, but not started yet
+        bool isAway = answer && (answer->result == XR_ERROR_SESSION_LOST || answer->result == XR_ERROR_FORM_FACTOR_UNAVAILABLE);
+        bool isInstalled = answer && !runtime && answer->result != XR_ERROR_RUNTIME_UNAVAILABLE;
         Hush hush; // a runtime that is gone complains of each goodbye
         leave();
-        if (!answer || (answer->result != XR_ERROR_SESSION_LOST && answer->result != XR_ERROR_FORM_FACTOR_UNAVAILABLE)) {
+        if (!isAway) {
             controllers.reset();
             runtime.reset();
         }
-        if (hasWorked || isAwaited) nextTry = world.realTime() + (hasWorked ? 2 : 5);
+        if (hasWorked || isAway || isInstalled) nextTry = world.realTime() + (hasWorked ? 2 : 5);
         tell(format("No headset: {0}", failure.what()));
     }
 };

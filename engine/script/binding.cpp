@@ -710,7 +710,7 @@ static int ofScriptsOnly(lua_State* L) { // upvalue: the library's function
     return isOurs ? 0 : libraryFunction(L, 1);
 }
 
-// Nor are those that only Lua's own workings call: with other arguments they would bring the game down.
+// Nor are our functions that only Lua itself calls, such as metamethods: other arguments would bring the game down.
 static int infoWithoutOurs(lua_State* L) { // upvalue: the library's function
     int results = libraryFunction(L, 1);
     if (!lua_istable(L, -1)) return results;

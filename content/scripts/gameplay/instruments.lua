@@ -13,7 +13,7 @@ local AWAY = 0.18                  -- metres between a hand and the arm's cuff t
 local REACH = 0.4                  -- metres between a hand and the cuff's bulb that it holds no longer
 local SIGHT = 3                    -- metres that the dot reaches
 local BEFORE = 0.03                -- metres
-local ARM, LIMBS = 1, 1 << 27       -- metres; the layer of a patient's limbs
+local ARM, LIMBS = 1, 1 << 27      -- metres; the layer of a patient's limbs
 local TUBE = 0.88                  -- metres between a stethoscope's ends that pull it off the neck
 local PICK_UP = 3                  -- seconds after which a stethoscope no longer lies on the floor
 

@@ -22,8 +22,6 @@ local WONDERS = 1.2       -- seconds that he wonders what something is for
 local LIGHT = engine.Color(0.81, 0.91, 0.89) -- the notice's
 local ICE = engine.Color(0.3, 0.7, 0.95, 1)
 
-clinic.task = chart.new():task()
-
 local function risk_of(oxygen)
     if oxygen >= 95 then return "low" end
     if oxygen >= 90 then return "mid" end

@@ -3,7 +3,7 @@ local aim = require "gameplay.aim"
 local sight = {}
 
 local NEAR, BESIDE = 2.3, 9 -- metres, degrees
-local MOMENT = 0.7        -- seconds
+local MOMENT = 0.7          -- seconds
 
 function sight:update(passed)
     if self.is_found then return end
