@@ -146,4 +146,5 @@ DESCRIBE(UnzipManager, Varnholt::Framework::ServiceBase) {
     property<&Self::IsInitialized>("IsInitialized");
     readOnly<&Self::progress>("progress");
     method<&Self::Startup>("Startup");
+    method<&Self::UnllZip>("UnllZip");
 }

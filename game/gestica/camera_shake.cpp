@@ -44,4 +44,6 @@ DESCRIBE(Gestica::CameraShakeSystem, Component) {
     field<&Self::m_MaxDistance>("m_MaxDistance");
     method<&Self::StartShake>("StartShake").defaults(-1.0f);
     method<&Self::StopShake>("StopShake");
+    method<&Self::AddImpulse>("AddImpulse");
+    method<&Self::GetCurrentIntensity>("GetCurrentIntensity");
 }

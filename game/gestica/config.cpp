@@ -268,6 +268,9 @@ DESCRIBE(Gestica::FirstPersonAnimationConfig, Asset) {
     event<&Self::OnAnimationEnd>("OnAnimationEnd");
     event<&Self::OnAnimationProgress>("OnAnimationProgress");
     event<&Self::OnAnimationRestore>("OnAnimationRestore");
+    method<&Self::CreateConfig>("CreateConfig").defaults("");
+    method<&Self::LoadConfig>("LoadConfig");
+    method<&Self::DuplicateConfig>("DuplicateConfig").defaults("");
 }
 DESCRIBE(Gestica::FirstPersonPunchAnimationConfig, Gestica::FirstPersonAnimationConfig) { field<&Self::Settings>("Settings"); }
 DESCRIBE(Gestica::FirstPersonStabAnimationConfig, Gestica::FirstPersonAnimationConfig) { field<&Self::Settings>("Settings"); }
@@ -293,4 +296,9 @@ DESCRIBE(Gestica::FirstPersonCompositeAnimationConfig, Gestica::FirstPersonAnima
     field<&Self::AutoCalculateDuration>("AutoCalculateDuration");
     field<&Self::AllowOverlap>("AllowOverlap");
     field<&Self::GlobalTimeScale>("GlobalTimeScale");
+    method<&Self::AddSubAnimation>("AddSubAnimation").defaults(0.0f, 1.0f);
+    method<&Self::RemoveSubAnimation>("RemoveSubAnimation");
+    method<&Self::ClearSubAnimations>("ClearSubAnimations");
+    method<&Self::CreateSequence>("CreateSequence");
+    method<&Self::CreateParallel>("CreateParallel");
 }

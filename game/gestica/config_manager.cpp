@@ -74,7 +74,23 @@ FirstPersonAnimationConfigManager::Config FirstPersonAnimationConfigManager::Cre
 }
 
 DESCRIBE(Gestica::FirstPersonAnimationConfigManager, Component) {
+    readOnly<&Self::Instance>("Instance");
     field<&Self::autoLoadConfigs>("autoLoadConfigs");
     field<&Self::configPath>("configPath");
     field<&Self::defaultConfigs>("defaultConfigs");
+    method<&Self::InitializeConfigs>("InitializeConfigs");
+    method<&Self::InitializeConfigs>("ReloadConfigs");
+    method<&Self::GetConfigByName>("GetConfigByName");
+    method<&Self::GetConfigByName>("GetConfig");
+    method<&Self::GetAnimationConfig>("GetAnimationConfig");
+    method<&Self::SetConfigByName>("SetConfigByName");
+    method<&Self::HasConfigByName>("HasConfigByName");
+    method<&Self::RemoveConfigByName>("RemoveConfigByName");
+    method<&Self::RemoveConfigByName>("RemoveConfig");
+    method<&Self::ClearAllConfigs>("ClearAllConfigs");
+    method<&Self::GetAllConfigs>("GetAllConfigs");
+    method<&Self::GetAllConfigNames>("GetAllConfigNames");
+    method<&Self::GetConfigStats>("GetConfigStats");
+    method<&Self::ValidateConfigs>("ValidateConfigs");
+    method<&Self::CreateConfigVariant>("CreateConfigVariant");
 }

@@ -16,15 +16,12 @@ public:
     std::vector<Config> defaultConfigs; // a packaged one of the same name counts before these
 
     void InitializeConfigs();
-    void ReloadConfigs() { InitializeConfigs(); }
     void LoadConfigsFromResources();
     FirstPersonAnimationConfig* GetConfigByName(const std::string& configName) const;
-    FirstPersonAnimationConfig* GetConfig(const std::string& configName) const { return GetConfigByName(configName); }
     FirstPersonAnimationConfig* GetAnimationConfig(int index) const;
     void SetConfigByName(const std::string& configName, Config config);
     bool HasConfigByName(const std::string& configName) const { return configDict.contains(configName); }
     void RemoveConfigByName(const std::string& configName) { configDict.erase(configName); }
-    void RemoveConfig(const std::string& configName) { RemoveConfigByName(configName); }
     void ClearAllConfigs() { configDict.clear(); }
     std::map<std::string, Config> GetAllConfigs() const { return configDict; }
     std::vector<std::string> GetAllConfigNames() const;

@@ -241,8 +241,9 @@ void FirstPersonAnimationController::PutToRest(HandSide side) {
 
 using namespace Gestica;
 static void onHit(FirstPersonAnimationController& controller, bool right) { controller.OnHitCollider(right ? HandSide::Right : HandSide::Left); }
-static void playAnimation(FirstPersonAnimationController& controller, const std::string& name, float intensity, float duration) {
-    controller.PlayAnimation(name, intensity, duration);
+static void playAnimation(FirstPersonAnimationController& controller, const std::string& name, float intensity, float duration,
+                          Callback<void()> onComplete, float restoreDelay) {
+    controller.PlayAnimation(name, intensity, duration, std::move(onComplete), restoreDelay);
 }
 
 DESCRIBE(Gestica::FirstPersonAnimationController, Component) {
@@ -258,10 +259,22 @@ DESCRIBE(Gestica::FirstPersonAnimationController, Component) {
     field<&Self::RightHandController>("m_RightHandController");
     field<&Self::LeftHandController>("m_LeftHandController");
     field<&Self::FirstPersonCamera>("m_FirstPersonCamera");
-    extension<playAnimation>("PlayAnimation").defaults(1.0f, -1.0f);
+    extension<playAnimation>("PlayAnimation").defaults(1.0f, -1.0f, nullptr, 0.0f);
+    method<&Self::GetAnimationDuration>("GetAnimationDuration");
     method<&Self::RestoreToInitial>("RestoreToInitial");
+    method<&Self::SetRestoreDelaySingleUse>("SetRestoreDelaySingleUse");
+    method<&Self::PausePlay>("PausePlay");
+    method<&Self::ResumePlay>("ResumePlay");
     method<&Self::StopAllAnimations>("StopAllAnimations");
+    method<&Self::GetCurrentAnimationType>("GetCurrentAnimationType");
+    method<&Self::GetCurrentAnimationProgress>("GetCurrentAnimationProgress");
+    method<&Self::IsAnyAnimationPlaying>("IsAnyAnimationPlaying");
+    method<&Self::IsCompositeAnimationPlaying>("IsCompositeAnimationPlaying");
+    method<&Self::CurrentState>("CurrentState");
+    method<&Self::CurrentConfig>("CurrentConfig");
     method<&Self::ResetToInitialState>("ResetToInitialState");
+    method<&Self::PreviewAnimationAtProgress>("PreviewAnimationAtProgress").defaults(1.0f);
+    method<&Self::StopPreview>("StopPreview");
     method<&Self::OnHitCollider>("OnHitCollider");
     extension<onHit>("OnHitCollider");
 }

@@ -43,3 +43,28 @@ Quaternion AnimationMath::SmoothDampRotation(const Quaternion& current, const Qu
 }
 
 }
+
+DESCRIBE(Gestica::AnimationCurvePresets, Record) {
+    property<&Self::Linear>("Linear");
+    property<&Self::EaseInOut>("EaseInOut");
+    property<&Self::Punch>("Punch");
+    property<&Self::Stab>("Stab");
+    property<&Self::Hammer>("Hammer");
+    property<&Self::Bounce>("Bounce");
+}
+DESCRIBE(Gestica::AnimationUtils, Record) {
+    method<&Self::SmoothStep>("SmoothStep");
+    method<&Self::SmootherStep>("SmootherStep");
+    method<&Self::ElasticOut>("ElasticOut");
+    method<&Self::BounceOut>("BounceOut");
+    method<&Self::ExpoIn>("ExpoIn");
+    method<&Self::ExpoOut>("ExpoOut");
+    method<&Self::ArcLerp>("ArcLerp");
+    method<&Self::RandomShake>("RandomShake");
+    method<&Self::PerlinShake>("PerlinShake");
+}
+DESCRIBE(Gestica::AnimationMath, Record) {
+    method<&Self::DegToRad>("DegToRad");
+    method<&Self::RadToDeg>("RadToDeg");
+    method<&Self::DeltaAngle>("DeltaAngle");
+}

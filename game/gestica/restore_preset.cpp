@@ -53,4 +53,11 @@ DESCRIBE(Gestica::Core::PositionRestorePreset, Asset) {
     field<&Self::restoreCurve>("restoreCurve");
     field<&Self::presetName>("presetName");
     field<&Self::description>("description");
+    method<Args<Gestica::FirstPersonAnimationConfig*>::of(&Self::ApplyTo)>("ApplyTo");
+    method<&Self::CreateDefault>("CreateDefault");
+    method<&Self::CreateFast>("CreateFast");
+    method<&Self::CreateSlow>("CreateSlow");
+    method<&Self::CreateBounce>("CreateBounce");
+    method<&Self::CreateElastic>("CreateElastic");
+    method<&Self::CreateDisabled>("CreateDisabled");
 }

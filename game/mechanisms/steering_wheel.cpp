@@ -88,4 +88,6 @@ DESCRIBE(Hestan::SteeringWheel, Hestan::GrabbableEvents) {
     property<&Self::Angle>("Angle");
     property<&Self::RawAngle>("RawAngle");
     property<&Self::ScaleValue>("ScaleValue");
+    property<&Self::AngleInverted>("AngleInverted");
+    property<&Self::ScaleValueInverted>("ScaleValueInverted");
 }

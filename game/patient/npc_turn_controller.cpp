@@ -116,4 +116,8 @@ DESCRIBE(NPCTurnController, Component) {
     field<&Self::showDebugLines>("showDebugLines");
     field<&Self::initAngle>("initAngle");
     field<&Self::restoreDuration>("restoreDuration");
+    method<&Self::SetTurnParameters>("SetTurnParameters");
+    method<&Self::ForceTurn>("ForceTurn");
+    method<&Self::RestoreInitialRotation>("RestoreInitialRotation");
+    method<&Self::GetCurrentAngle>("GetCurrentAngle");
 }

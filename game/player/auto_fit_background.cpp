@@ -90,4 +90,11 @@ DESCRIBE(Palmvane::UI::AutoFitBackgroundSize, Component) {
     field<&Self::useImageAspectRatio>("useImageAspectRatio");
     field<&Self::customAspectRatio>("customAspectRatio");
     field<&Self::showDebugInfo>("showDebugInfo");
+    method<&Self::FitBackgroundToScreen>("FitBackgroundToScreen");
+    method<&Self::FitBackgroundToScreen>("ManualFit");
+    method<&Self::SetCustomAspectRatio>("SetCustomAspectRatio");
+    method<&Self::SetFitToScreenHeight>("SetFitToScreenHeight");
+    method<&Self::SetCenterBackground>("SetCenterBackground");
+    method<&Self::GetCurrentAspectRatio>("GetCurrentAspectRatio");
+    method<&Self::GetCurrentBackgroundSize>("GetCurrentBackgroundSize");
 }

@@ -15,7 +15,6 @@ public:
     bool showDebugInfo = false;
 
     void FitBackgroundToScreen();
-    void ManualFit() { FitBackgroundToScreen(); }
     void SetCustomAspectRatio(float ratio);
     void SetFitToScreenHeight(bool fitToHeight);
     void SetCenterBackground(bool center);

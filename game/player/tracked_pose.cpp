@@ -106,7 +106,13 @@ void ControllerModelSelector::EnableChildController(int childIndex) {
 
 DESCRIBE_ENUM(Hestan::TrackableXRDevice, HMD, LeftController, RightController);
 DESCRIBE(Hestan::TrackedPose, engine::Component) {}
-DESCRIBE(Hestan::XRTrackedPoseDriver, Hestan::TrackedPose) { field<&Self::Device>("Device"); }
+DESCRIBE(Hestan::XRTrackedPoseDriver, Hestan::TrackedPose) {
+    field<&Self::Device>("Device");
+    method<&Self::GetHMDLocalPosition>("GetHMDLocalPosition");
+    method<&Self::GetHMDLocalRotation>("GetHMDLocalRotation");
+    method<&Self::GetControllerLocalPosition>("GetControllerLocalPosition");
+    method<&Self::GetControllerLocalRotation>("GetControllerLocalRotation");
+}
 DESCRIBE(Hestan::TrackedDevice, Hestan::TrackedPose) {
     field<&Self::Device>("Device");
     field<&Self::RotationDeadzoneX>("RotationDeadzoneX");

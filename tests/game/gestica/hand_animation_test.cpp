@@ -1,3 +1,4 @@
+#include "engine/script/vm.h"
 #include "game/gestica/camera_shake.h"
 #include "game/gestica/composite.h"
 #include "game/gestica/config_manager.h"
@@ -378,6 +379,30 @@ TEST(CameraShake, StaysNearAndEndsWhereItBegan) {
     EXPECT_LE(furthest, 0.1001f);
     world.frames(2);
     EXPECT_EQ(camera.localPosition(), Vector3(0, 1.6f, 0));
+}
+
+TEST(HandAnimation, ScriptsMakeThemAndHearTheirEnd) {
+    Player player;
+    Vm vm;
+    vm.setGlobal("hands", Value(player.hands));
+    vm.run(R"(
+        local wave = Gestica.FirstPersonAnimationConfig.CreateConfig(Gestica.FirstPersonAnimationType.Swing)
+        wave.PositionAnimation.Enabled = true
+        wave.PositionAnimation.EndValue = engine.Vector3(0, 0.2, 0)
+        wave.AnimationCurve = Gestica.AnimationCurvePresets.Linear
+        Gestica.Core.PositionRestorePreset.CreateFast():ApplyTo(wave)
+        Gestica.FirstPersonAnimationConfigManager.Instance:SetConfigByName("Wave", wave)
+        hands:PlayAnimation("Wave", 1, 0.4, function() hasWaved = true end)
+        hands:PausePlay(Gestica.HandSide.Right))");
+    player.world.run(0.5f);
+    EXPECT_TRUE(vm.global("hasWaved").isNone()) << "it is held up";
+    vm.run("hands:ResumePlay(Gestica.HandSide.Right)");
+    player.world.run(0.3f);
+    EXPECT_NEAR(player.away(), 0.15f, 0.02f);
+    EXPECT_TRUE(vm.run("return hands:IsAnyAnimationPlaying(Gestica.HandSide.Right)").flag());
+    player.world.run(0.5f);
+    EXPECT_TRUE(vm.global("hasWaved").flag());
+    EXPECT_TRUE(player.isAtRest());
 }
 
 TEST(AnimationMaths, TurnsAndBends) {
