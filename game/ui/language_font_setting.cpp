@@ -40,4 +40,10 @@ DESCRIBE(LanguageFontSetting, Varnholt::Framework::ServiceBase) {
     field<&Self::bold>("bold");
     field<&Self::regularFont>("regularFont");
     field<&Self::blodFont>("blodFont");
+    method<&Self::InitFontAsset>("InitFontAsset");
+    method<Args<>::of(&Self::SetFont)>("SetFont");
+    method<Args<Font*, const std::string&>::of(&Self::SetFont)>("SetFont");
+    method<&Self::SetRichText>("SetRichText");
+    method<&Self::RefrashRichText>("RefrashRichText");
+    method<&Self::GetFont>("GetFont");
 }

@@ -55,4 +55,6 @@ DESCRIBE_ENUM(MultiLangData::MultiLang, English, French, Spanish, German, Japane
 DESCRIBE(MultiLangManager, Varnholt::Framework::ServiceBase) {
     property<&Self::Instance>("Instance");
     field<&Self::multiLangJsonFileNames>("multiLangJsonFileNames");
+    method<&Self::LoadMultiLang>("LoadMultiLang");
+    method<&Self::GetMultiLangValue>("GetMultiLangValue");
 }
