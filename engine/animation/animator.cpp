@@ -341,14 +341,6 @@ StateInfo Animator::nextState(int layer) {
 bool Animator::isInTransition(int layer) {
     return layer >= 0 && layer < layerCount() && playing->layers[size_t(layer)].playing.size() > 1;
 }
-StateBehaviour* Animator::behaviour(const Class& type) {
-    if (Machine* now = machine())
-        for (auto& layer : now->layers)
-            for (auto& state : layer.content->states)
-                for (auto& behaviour : layer.behaviours[&state])
-                    if (classOf(*behaviour).isA(type)) return behaviour;
-    return nullptr;
-}
 
 // --- the human figure
 

@@ -69,8 +69,6 @@ public:
     StateInfo currentState(int layer = 0); // the one that is left, during a transition
     StateInfo nextState(int layer = 0);    // without a name when there is no transition
     bool isInTransition(int layer = 0);
-    template <class T> T* behaviour() { return static_cast<T*>(behaviour(classOf<T>())); } // the first of its class
-    StateBehaviour* behaviour(const Class& type);
 
     void onCreate() override;
     void onAnimate(bool inStep); // the frame's part

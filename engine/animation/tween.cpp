@@ -68,9 +68,6 @@ void Tween::advance(float seconds) {
     goTo(position + seconds, true);
     if (completed) ended = true;
 }
-void Tween::seek(float seconds) {
-    if (!ended) goTo(delay + seconds, false);
-}
 void Tween::kill(bool completeFirst) {
     if (completeFirst) complete();
     ended = true;

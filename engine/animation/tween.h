@@ -43,12 +43,10 @@ public:
     void kill(bool complete = false);       // stays where it is, or jumps to its end first
     void complete(bool withCallbacks = true); // jumps to the end and ends; an endless one ends its present loop
     void restart();                         // from the start, also after its end
-    void seek(float seconds);               // of `elapsed`, without callbacks
     void advance(float seconds);            // the only thing that moves one with manual update
 
     bool isActive() const { return !ended; } // neither complete nor killed
     bool isPlaying() const { return !ended && !paused; }
-    bool isComplete() const { return completed; }
     float elapsed() const;  // seconds without the delay, all loops counted
     float duration() const; // of all loops; infinite for an endless one
     virtual float loopLength() = 0;

@@ -47,7 +47,6 @@ public:
     void play(); // from the beginning
     void stop(StopMode mode = StopMode::AllowFadeOut);
     bool isPlaying() const;
-    SoundInstance* instance() const { return theInstance; } // of the last play
 
     void onStart() override;
     void onBeforeRender() override;

@@ -28,7 +28,6 @@ public:
     static std::shared_ptr<Bundle> open(Bytes file, const BundleOptions& options, const std::string& name);
     static Bytes pack(const std::vector<std::pair<std::string, Bytes>>& files);
 
-    bool has(const std::string& name) const { return places.contains(name); }
     Bytes read(const std::string& name) const;
     std::vector<std::string> names() const;
 

@@ -177,7 +177,6 @@ Vector3 project(const Vector3& v, const Vector3& onto) {
     return size < 1e-15f ? Vector3{0} : onto * (dot(v, onto) / size);
 }
 Vector3 projectOnPlane(const Vector3& v, const Vector3& normal) { return v - project(v, normal); }
-Vector3 reflect(const Vector3& v, const Vector3& normal) { return v - normal * (2 * dot(v, normal)); }
 float angle(const Vector3& a, const Vector3& b) {
     float lengths = std::sqrt(lengthSquared(a) * lengthSquared(b));
     return lengths < 1e-15f ? 0 : std::acos(clamp(dot(a, b) / lengths, -1, 1)) * toDegrees;

@@ -105,7 +105,6 @@ Vector3 moveTowards(const Vector3& from, const Vector3& to, float most);
 Vector3 clampLength(const Vector3& v, float most);
 Vector3 project(const Vector3& v, const Vector3& onto);
 Vector3 projectOnPlane(const Vector3& v, const Vector3& normal);
-Vector3 reflect(const Vector3& v, const Vector3& normal);
 float angle(const Vector3& a, const Vector3& b); // 0 when the product of the lengths is below 1e-15
 float signedAngle(const Vector3& from, const Vector3& to, const Vector3& axis);
 Vector3 smoothDamp(const Vector3& from, const Vector3& to, Vector3& speed, float time, float frameTime,

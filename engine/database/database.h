@@ -30,7 +30,6 @@ public:
     void close();
     // Another program may hold the file. Asked again and again meanwhile; once it says no, the statement fails. At first it is 2 s.
     void waitsWhile(std::function<bool()> goesOn);
-    bool isOpen() const { return connection; }
 
     int execute(const std::string& statement, const std::vector<SqlValue>& values = {}); // rows changed
     SqlValue scalar(const std::string& query, const std::vector<SqlValue>& values = {}); // none without a row

@@ -48,12 +48,6 @@ void PropertyBlock::setVectors(Property property, const std::vector<Vector4>& va
 void PropertyBlock::setMatrices(Property property, const std::vector<Matrix>& values) {
     flatten(set(property, Kind::Matrices).values, values.data(), values.size());
 }
-Matrix PropertyBlock::getMatrix(Property property) const {
-    const Entry* entry = find(property);
-    Matrix matrix(1);
-    if (entry && entry->values.size() >= 16) std::copy_n(entry->values.data(), 16, &matrix[0][0]);
-    return matrix;
-}
 
 // --- materials
 

@@ -68,7 +68,6 @@ public:
     int getInt(Property property) const { return int(getFloat(property)); }
     Color getColor(Property property) const;
     Vector4 getVector(Property property) const { return find(property) ? find(property)->value : Vector4(0); }
-    Matrix getMatrix(Property property) const;
     Texture* getTexture(Property property) const;
 
     bool has(Property property) const { return find(property); }
@@ -149,7 +148,6 @@ public:
     int getInt(Property property) const { return int(getFloat(property)); }
     Color getColor(Property property) const;
     Vector4 getVector(Property property) const;
-    Matrix getMatrix(Property property) const { return values.getMatrix(property); }
     Texture* getTexture(Property property) const;
     void setFloat(Property property, float value) { values.setFloat(property, value); }
     void setInt(Property property, int value) { values.setInt(property, value); }

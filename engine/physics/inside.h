@@ -41,7 +41,6 @@ struct ColliderState {
 
     explicit ColliderState(Collider& collider);
     ~ColliderState();
-    bool isStatic() const { return !body; }
     const btConvexShape& convex() const { return static_cast<const btConvexShape&>(*shape); }
 
     Collider& collider;

@@ -63,7 +63,6 @@ public:
     void onDisable() override;
 
     struct State;
-    State& inside() { return *state; }
 
 protected:
     DESCRIBED;

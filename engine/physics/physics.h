@@ -39,7 +39,6 @@ public:
     bool queriesHitTriggers = true;
 
     void ignoreLayers(int a, int b, bool ignore = true);
-    bool ignoresLayers(int a, int b) const { return !(layerTable[a & 31] >> (b & 31) & 1); }
 
     // --- the nearest hit; none is one without a collider
     Hit ray(const Vector3& origin, const Vector3& direction, float length = unlimited, uint32_t layers = defaultLayers,
@@ -64,8 +63,6 @@ public:
     size_t overlapCapsule(const Vector3& a, const Vector3& b, float radius, std::span<Ref<Collider>> found,
                           uint32_t layers = allLayers, Triggers triggers = Triggers::Default);
     bool checkSphere(const Vector3& center, float radius, uint32_t layers = allLayers, Triggers triggers = Triggers::Default);
-    bool checkCapsule(const Vector3& a, const Vector3& b, float radius, uint32_t layers = allLayers,
-                      Triggers triggers = Triggers::Default);
 
     // Written transforms reach their bodies; queries do it by themselves.
     void takeTransforms();

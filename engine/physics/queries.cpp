@@ -238,12 +238,6 @@ bool Physics::checkSphere(const Vector3& center, float radius, uint32_t layers, 
     the->takeTransforms();
     return isPlace(center, radius) && any(*the, Wanted(*this, layers, triggers), btSphereShape(radius), at(center));
 }
-bool Physics::checkCapsule(const Vector3& a, const Vector3& b, float radius, uint32_t layers, Triggers triggers) {
-    the->takeTransforms();
-    if (!isPlace(a, radius) || !isFinite(b)) return false;
-    Upright capsule(a, b, radius);
-    return any(*the, Wanted(*this, layers, triggers), capsule.shape, capsule.place);
-}
 
 static Wanted fixedOnes(const Physics& physics) {
     Wanted wanted(physics, defaultLayers, Triggers::Ignore);

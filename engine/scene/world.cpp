@@ -439,11 +439,5 @@ int Layers::number(std::string_view name) {
 }
 const std::string& Layers::name(int layer) { return layerNames().at(size_t(layer)); }
 void Layers::setName(int layer, std::string name) { layerNames().at(size_t(layer)) = std::move(name); }
-uint32_t Layers::mask(std::initializer_list<std::string_view> names) {
-    uint32_t mask = 0;
-    for (auto name : names)
-        if (int layer = number(name); layer >= 0) mask |= 1u << layer;
-    return mask;
-}
 
 }

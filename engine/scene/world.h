@@ -193,7 +193,7 @@ private:
     std::vector<const Class*> touchedClasses;
     uint64_t lastSerial = 0, pass = 0;
     size_t count = 0;
-    bool over = false, closing = false, anyStopped = false, anyDead = false;
+    bool over = false, closing = false, anyStopped = false;
     World* former = nullptr;
 };
 
@@ -228,7 +228,6 @@ public:
     static int number(std::string_view name); // -1 when there is none
     static const std::string& name(int layer);
     static void setName(int layer, std::string name);
-    static uint32_t mask(std::initializer_list<std::string_view> names);
 };
 
 }

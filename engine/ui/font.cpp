@@ -191,7 +191,6 @@ float Font::kerning(char32_t left, char32_t right) {
     return float(by.x) * face->units;
 }
 float Font::ascent() const { return face ? float(face->face->ascender) * face->units : 0.8f; }
-float Font::descent() const { return face ? float(face->face->descender) * face->units : -0.2f; }
 float Font::lineHeight() const { return face ? float(face->face->height) * face->units : 1.2f; }
 
 Texture* Font::page(int number) const {

@@ -32,7 +32,7 @@ public:
     const Glyph& glyph(char32_t letter, Font*& from); // `from`: this one or the fallback that has it
     float kerning(char32_t left, char32_t right);
     bool has(char32_t letter) const;
-    float ascent() const, descent() const, lineHeight() const; // in parts of its size; descent is below 0
+    float ascent() const, lineHeight() const; // in parts of its size
 
     Texture* page(int number) const;
     void clear(); // forgets all letters and shows all labels anew; its textures keep their size

@@ -45,14 +45,6 @@ void Graphic::relayout() {
     if (isActive()) engine::relayout(object());
 }
 
-int Graphic::depth() const {
-    CanvasDrawing* drawing = world().part<Panels>().drawingOf(object());
-    if (!drawing) return -1;
-    for (size_t i = 0; i < drawing->items.size(); ++i)
-        if (drawing->items[i].graphic == this) return int(i);
-    return -1;
-}
-
 // --- the tint of buttons
 
 void Graphic::fadeTo(const Color& target, float seconds) {

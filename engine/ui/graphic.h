@@ -19,7 +19,6 @@ struct UiMesh {
     Keep<Texture> texture; // none: plain white
     bool isText = false;   // the texture holds distances to the letters' edges
 
-    void clear() { vertices.clear(), indices.clear(); }
     void addQuad(const Rect& place, const Rect& uv, const Color& color);
 };
 
@@ -45,7 +44,6 @@ public:
 
     Rectangle& rectangle() const;
     Canvas* canvas() const { return Canvas::above(object()); }
-    int depth() const; // its place in the drawing order of its canvas; -1 when it is not drawn
 
     // Override to show something else; what is built is drawn until the next `redraw`.
     virtual void build(std::vector<UiMesh>& meshes);

@@ -71,7 +71,6 @@ public:
     virtual void arrange(int axis) = 0; // outermost groups first
 
     LayoutSize layoutSize(int axis) override { return wants[axis]; }
-    const std::vector<Rectangle*>& children() const { return list; } // active ones that do not ignore layout
     void collectChildren();
     // From the group's left or upper edge.
     void place(Rectangle& child, int axis, float position, float size);

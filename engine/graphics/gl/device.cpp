@@ -34,7 +34,6 @@ static State& state() {
 }
 
 int context() { return state().current; }
-const std::string& deviceName() { return state().name; }
 bool has(const char* extension) { return state().extensions.find(extension) != std::string::npos; }
 bool isES() { return state().isES; }
 

@@ -44,7 +44,6 @@ void openOffscreen(bool isES = true);
 void closeWindow(); // the one that `openWindow` made
 int context();      // changes whenever another one becomes current; 0: none
 void sweep();       // deletes what ended since the last time
-const std::string& deviceName();
 bool has(const char* extension); // by its name in OpenGL ES
 bool isES();
 void encode(bool on); // colours as sRGB, where the target wants them so; a window never does

@@ -170,7 +170,5 @@ void Display::save(const std::filesystem::path& file) {
 }
 
 const DrawCounts& Display::counts() const { return inside->counts; }
-const FrameTiming& Display::timing() const { return inside->timing; }
-std::string Display::device() const { return gl::deviceName(); }
 
 }

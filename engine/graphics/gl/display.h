@@ -36,8 +36,6 @@ public:
     void save(const std::filesystem::path& file); // PNG
 
     const DrawCounts& counts() const; // of the last frame
-    const FrameTiming& timing() const;
-    std::string device() const;       // "llvmpipe (LLVM 15, 256 bits)"
 
 private:
     struct Inside;
