@@ -2,7 +2,6 @@
 
 #include "engine/physics/jump.h"
 #include "game/controls/player_movement.h"
-#include "game/player/player_controller.h"
 
 using namespace engine;
 
@@ -29,14 +28,8 @@ float PlayerRotation::GetAxisInput() {
 }
 void PlayerRotation::turn() {
     PlayerMovement::beforeTurn->raise(); // hands and what they hold turn along
-    auto* player = object().get<HestanPlayerController>();
-    SceneObject* eyes = player && player->CameraRig ? player->CenterEyeAnchor.get() : nullptr;
-    Vector3 before = eyes ? eyes->position() : Vector3(0), angles = object().eulerAngles();
+    Vector3 angles = object().eulerAngles();
     object().setEulerAngles({angles.x, angles.y + rotationAmount, angles.z});
-    if (eyes) { // who leans over a table has his head beside his body, and would be swung around that
-        Vector3 way = before - eyes->position();
-        player->CameraRig->move({way.x, 0, way.z}, true);
-    }
     if (RotationType == RotationMechanic::Snap) jumped(object());
     PlayerMovement::afterTurn->raise();
 }

@@ -302,18 +302,6 @@ TEST_F(Rig, TurnsOnceForEachPushOfTheStick) {
     EXPECT_NEAR(deltaAngle(start, body->eulerAngles().y), -40, 1);
 }
 
-TEST_F(Rig, TurnsAroundTheEyesOfWhoLeansOverATable) {
-    world.box("Table", {0, 0.4f, 0.6f}, {2, 0.8f, 0.8f});
-    wearHeadset(1.6f);
-    world.part<Input>().device(InputDevice::Head)->set(Pose{{0, 1.4f, 0.5f}});
-    world.run(0.5, frame);
-    Vector3 eyes = part<Camera>().object().position();
-    ASSERT_GT(eyes.z, place().z + 0.3f);
-    right = {1, 0};
-    world.run(0.2, frame);
-    EXPECT_LT(distance(part<Camera>().object().position(), eyes), 0.01f);
-}
-
 TEST_F(Rig, TeleportsWhereThePlayerMayLand) {
     part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, true);
     EXPECT_FALSE(part<SmoothLocomotion>().isEnabled());
