@@ -126,7 +126,7 @@ end
 
 -- The patient sits down on the stool, before the player.
 function clinic:call_patient()
-    self.touched, self.breathes, self.wonders = false, false, 0
+    self.touched, self.breathes, self.is_measured, self.wonders = false, false, false, 0
     local stool = engine.Find("stool")
     self.patient = engine.Instantiate("patient/patient")
     self.person = people.next()
@@ -254,7 +254,7 @@ local TEMPERATURE = 10001 -- the key that instruments ask a patient by
 
 function clinic:get_npc_base_value(key)
     if key ~= TEMPERATURE then return end
-    if self.thermometer.currentTemperature > WARM + 1 then self.chart:tell("fever_read") end
+    self.is_measured = true
     return self.chart:worst("warmth", WARM)
 end
 -- 120 at rest, more the worse it feels.
@@ -304,6 +304,8 @@ function clinic:on_timer_tick(passed)
         self:say("sounds/patient_touched")
     end
     self.chart:tell("update", passed)
+    -- A short press shows it only at its end, when the patient is no longer asked.
+    if self.is_measured and self.thermometer.currentTemperature > WARM + 1 then self.chart:tell("fever_read") end
     local goal = (self.breathes or self:is_held()) and CALM or self.chart:worst("oxygen", CALM)
     local step = (goal > self.oxygen and 2.5 or 0.5) * passed
     self.oxygen = self.oxygen + math.max(-step, math.min(step, goal - self.oxygen))
