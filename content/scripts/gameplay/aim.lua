@@ -289,15 +289,17 @@ function aim.pull_off(item, hand)
 end
 -- The mouse takes off what is on a patient, too, as it puts it on: the hand that hangs in the view does not follow it there.
 local OFF = 0.3 -- metres that the dot has left it behind
+function aim:leaves(thing)
+    if not self.place then return false end
+    local off, far = self:measure(thing)
+    return far * math.sin(math.rad(off)) > OFF
+end
 function aim:take_off()
     for _, side in ipairs(self.place and self.sides or {}) do
         local hand = self.hands[side]
         local item = hand and hand.HeldGrabbable
         local wearer = item and item.attachToGrabbable
-        if wearer and wearer.object:GetComponent(LimbGrabbableCondition) then
-            local off, far = self:measure(item.object)
-            if far * math.sin(math.rad(off)) > OFF then aim.pull_off(item, hand) end
-        end
+        if wearer and wearer.object:GetComponent(LimbGrabbableCondition) and self:leaves(item.object) then aim.pull_off(item, hand) end
     end
 end
 -- Whether a hand holds something over its place. Who only taps the key lets go while the thing is still on its way: it goes back.

@@ -18,7 +18,7 @@ local TUBE = 0.88                  -- metres between a stethoscope's ends that p
 local PICK_UP = 3                  -- seconds after which a stethoscope no longer lies on the floor
 
 function instruments:enter(room)
-    self.room, self.monitors, self.thermometers = room, {}, {}
+    self.room, self.monitors, self.thermometers, self.tweezers = room, {}, {}, {}
     self:each(BpMonitorController, self.ready_monitor)
     self:each(OxygenCylinderController, self.ready_mask)
     self:each(ThermometerController, self.ready_thermometer)
@@ -33,7 +33,7 @@ end
 function instruments:leave()
     if self.pick_up then app.timers:cancel(self.pick_up) end
     self:wear(false)
-    self.room, self.monitors, self.thermometers, self.tube, self.pick_up = nil, {}, {}, nil, nil
+    self.room, self.monitors, self.thermometers, self.tweezers, self.tube, self.pick_up = nil, {}, {}, {}, nil, nil
 end
 
 function instruments:ready_monitor(monitor)
@@ -60,9 +60,17 @@ local function point(thermometer, rest)
     local way = (aim:point(SIGHT, thermometer.validLayers) - tip.position).normalized
     tip.position, tip.rotation = tip.position + way * BEFORE, engine.Quaternion.LookRotation(way)
 end
+-- The mouse pulls out what they have closed on: the hand that hangs in the view does not follow it.
+local function pull(tweezers)
+    if not aim.mark or not engine.IsAlive(tweezers) or tweezers.IsMouthOpen then return end
+    for _, item in ipairs(engine.FindComponents(TweezerPullableController)) do
+        if item.IsPulling and aim:leaves(item.object) then item:ForcePullOut(tweezers) end
+    end
+end
 function instruments:update()
     for _, monitor in ipairs(self.monitors) do watch_monitor(monitor) end
     for thermometer, rest in pairs(self.thermometers) do point(thermometer, rest) end
+    for _, tweezers in ipairs(self.tweezers) do pull(tweezers) end
     self:watch_tube()
 end
 
@@ -171,6 +179,7 @@ local function close(tweezers)
     tweezers:SwitchGrabMode(true) -- they stay on it
 end
 function instruments:ready_tweezers(tweezers)
+    self.tweezers[#self.tweezers + 1] = tweezers
     tweezers.object:GetComponent("Hestan.GrabbableRelayEvents").onTrigger:add(function(pull)
         tweezers:UpdateClampingValue(pull)
         if pull > CLOSED and tweezers.IsMouthOpen then
