@@ -257,6 +257,7 @@ function aim:place_for(item)
 end
 -- What has no place there is laid down where the dot is: from the hand it would fall at the player's feet, out of his sight.
 -- What is let go with a swing is thrown.
+local LAYS = 4 -- metres: what lies on the floor there is in sight, though the hand does not reach it
 local SWING = 1.5 -- metres a second
 local GAP = 0.01  -- metres
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
@@ -264,12 +265,12 @@ local function lay_down(item, eye, ahead, is_flying)
     local body, hangs = item.object:GetComponent(engine.Body), item.object:GetComponent("RopePoint")
     if not is_loose(item) or hangs or body.isKinematic or (not is_flying and body.velocity.length > SWING) then return end
     local hit
-    for _, one in ipairs(engine.Space.RayAll(eye, ahead, REACH, SOLID, engine.Triggers.Ignore)) do -- the nearest first
+    for _, one in ipairs(engine.Space.RayAll(eye, ahead, LAYS, SOLID, engine.Triggers.Ignore)) do -- the nearest first
         local is_itself = one.collider.body == body -- a large thing in the hand hides what the dot is on
         if is_itself and is_flying then return end -- it still lies there
         if not is_itself then hit = hit or one end
     end
-    if not hit then return end
+    if not hit or (hit.distance > REACH and hit.normal.y < 0.5) then return end -- down a wall it might fall behind something
     local depth = 0 -- of the thing, towards what it is laid on
     for _, collider in ipairs(item.object:GetComponentsInChildren(engine.Collider)) do
         if not collider.isTrigger and collider.body == body then
