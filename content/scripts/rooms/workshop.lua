@@ -20,8 +20,9 @@ function workshop:enter()
     local time = engine.Find("Time"):GetComponent("Hestan.TimeController")
     engine.Find("SlowButton/push_button_cap"):GetComponent("Hestan.Button").onButtonDown:add(function()
         time.ForceTimeScale = true
-        app.timers:after(SLOW * time.SlowTimeScale, function() time.ForceTimeScale = false end)
+        self.slow = app.timers:after(SLOW * time.SlowTimeScale, function() time.ForceTimeScale = false end)
     end)
 end
+function workshop:leave() app.timers:cancel(self.slow) end
 
 return workshop
