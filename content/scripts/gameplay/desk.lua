@@ -23,9 +23,10 @@ function desk.place_player()
         local way = start and patient.position - start.position
         turn = way and engine.Quaternion.LookRotation(engine.Vector3(way.x, 0, way.z))
     end
+    local view = engine.FindComponent(Hestan.VREmulator)
+    if start or view.mouseRotationY ~= 0 then view.mouseRotationY = DOWN end -- he may have looked elsewhere in the former room
     if not start then return end
     engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(start.position, turn)
-    engine.FindComponent(Hestan.VREmulator).mouseRotationY = DOWN
     desk.first_place = start.position
 end
 -- A headset shows more: who has not walked yet stands between the trolleys with it, and not before one.
