@@ -70,16 +70,26 @@ Routine UncomporessResource::CheckVersionInfo() {
 void UncomporessResource::CompareVersion() {
     recordStartupStep(12);
     std::error_code none;
-    // Nothing goes yet. Bundles do one by one once their replacement is here (`Updater::ClearCache`), also those of an update
-    // that was broken off: it goes on where it was. All else in the folder is the player's.
+    // The content itself goes bundle by bundle once its replacement is here (`Updater::ClearCache`), also that of an update
+    // that was broken off: it goes on where it was.
     if (!fs::exists(world().dataFolder / "version.bytes", none)) {
         Logger::Log("First time opening, initiating extraction.");
+        ClearPersistentDataPath();
     } else if (VersionExtends::member(VersionExtends::GetVersionInfo(), "appversion") != versionInfo.appversion) {
         Logger::LogError("App version mismatch, initiating extraction.");
+        ClearPersistentDataPath();
     } else {
         Logger::Log("App version is up to date, no extraction needed.");
     }
     initState = Varnholt::Framework::InitState::Inited;
+}
+
+// Sessions' logs stay: until a first update has come this happens at every start, and whoever asks for help has started the
+// game again.
+void UncomporessResource::ClearPersistentDataPath() {
+    std::error_code none;
+    for (auto& file : files::list(world().dataFolder, ".txt", false))
+        if (!file.filename().string().starts_with("log_")) fs::remove(file, none);
 }
 
 // --- the first package
@@ -90,6 +100,7 @@ Routine UncomporessResource::DownloadAndExtract() {
     _extractPath = AssetBundleCacheManager::folder();
     std::string failure;
     try {
+        ClearPersistentDataPath();
         HttpRequest request = fresh(_url);
         request.file = _savePath;
         request.resume = true;

@@ -2,7 +2,8 @@
 
 #include "game/arrival/updater.h"
 
-// Asks the server which version is current, and can fetch a first package with the bundles that most players need.
+// Asks the server which version is current, clears what an older application left, and can fetch a first package with
+// the bundles that most players need.
 class UncomporessResource : public Varnholt::Framework::MonoSingleton<UncomporessResource>, public Varnholt::Framework::IInitializable {
 public:
     static constexpr const char* FileName = "RemoteRes.zip";
@@ -22,6 +23,7 @@ public:
 
     engine::Routine CheckVersionInfo();
     void CompareVersion();
+    void ClearPersistentDataPath();
     engine::Routine DownloadAndExtract();
     engine::Routine ExtractZipFile(std::filesystem::path archivePath, std::filesystem::path outPath);
     void beginDownload() { start(DownloadAndExtract()); }

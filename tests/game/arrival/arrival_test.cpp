@@ -468,9 +468,11 @@ TEST_F(Arrival, TheVersionRecordIsReadAndWhatIsInstalledStays) {
     EXPECT_TRUE(check()); // until its replacement is here
     EXPECT_EQ(recorded(), "1");
     fs::remove(folder / "data/version.bytes"); // of an update that has not ended yet
-    files::write(folder / "data/notes.txt", std::string_view("what a script keeps"));
+    files::write(folder / "data/log_20200124_080000.txt", std::string_view("what went wrong"));
+    files::write(folder / "data/notes.txt", std::string_view("old"));
     EXPECT_TRUE(check());
-    EXPECT_TRUE(fs::exists(folder / "data/notes.txt"));
+    EXPECT_FALSE(fs::exists(folder / "data/notes.txt"));
+    EXPECT_TRUE(fs::exists(folder / "data/log_20200124_080000.txt")); // it helps to find out
     isOnline = false;
     EXPECT_EQ(session.read("rules/first"), "old");
 }
