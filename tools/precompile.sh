@@ -1,10 +1,13 @@
 #!/bin/sh
-# Compiles the common headers by way of the compiler cache. The former result goes first: where it lies, the cache would
-# look at it in place of the headers, and hand out what was made from others. The sum beside the new one spares the cache
-# reading its 120 MB for each file that uses it.
+# Compiles the common headers, always anew: the compiler knows them by their whole texts, and its cache only by what is left
+# without comments. The sum of those texts beside the result is what the cache looks at for each file that uses them.
+former=
 for word; do
-    [ "$former" = -o ] && made=$word && rm -f "$word" "$word.sum"
+    [ "$former" = -MF ] && read=$word
+    [ "$former" = -o ] && made=$word
     former=$word
 done
 "$@" || exit
-case $made in *.gch) sha256sum <"$made" >"$made.sum" ;; esac
+case $made in
+    *.gch) sed "1s/^[^:]*://; s/\\\\$//; s/['\"]/\\\\&/g" "$read" | xargs cat | sha256sum >"$made.sum" ;;
+esac
