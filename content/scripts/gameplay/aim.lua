@@ -3,10 +3,13 @@
 local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, held = {}, on = {}, points = true }
 
 local REACH = 2 -- metres from the eyes
+local FAR = 2.5 -- the same for a thing that the dot is exactly on: so far away lies what has fallen to a patient's feet
 local PUTS = 2.5 -- the same for where something is put: from the first place at a desk, the arm for the cuff is 2.02 away
 local NEAR = 5  -- degrees beside a thing that still mean it
 local SLIM = 3  -- degrees beside a patient's hand that mean it, and not the knee on which it lies
-local SPREAD = REACH * math.tan(math.rad(NEAR))
+local SUNK = 0.03 -- metres that a thing may lie in what carries it
+local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
+local SPREAD = FAR * math.tan(math.rad(NEAR))
 local SIDES = { [Hestan.ControllerHand.Left] = "Left", [Hestan.ControllerHand.Right] = "Right" }
 
 function aim:begin()
@@ -130,33 +133,68 @@ local function first_use(owners)
     end
 end
 
+-- What the dot is exactly on, or nothing; not what a hand holds before it.
+local function is_in_hand(owners)
+    for _, one in ipairs(owners) do
+        if one.BeingHeld and is_loose(one) then return true end
+    end
+    return false
+end
+function aim:under_dot()
+    for _, hit in ipairs(engine.Space.RayAll(self.eye, self.ahead, FAR, SOLID, engine.Triggers.Ignore)) do -- the nearest first
+        local owners = self:owners_of(hit.collider)
+        if not is_in_hand(owners) then return owners, hit end
+    end
+end
+-- Whether furniture or a pane hides a place: what belongs to nothing that one can take or push.
+function aim:hides(place)
+    local way = place - self.eye
+    for _, hit in ipairs(engine.Space.RayAll(self.eye, way.normalized, way.length - SUNK, SOLID, engine.Triggers.Ignore)) do
+        local owners = self:owners_of(hit.collider)
+        if #owners == 0 and not owners.push then return true end
+    end
+    return false
+end
+
 -- Once a frame, for all who want to know what the dot is on, `aim.on` has one of these at most: the `button`, as the function
 -- that pushes it; the `thing` that would come to the hand; the patient's `limb`; the `handle` of what stays where it is. `at`
--- is the place. Right under the dot the nearest one counts.
+-- is the place. What is exactly under the dot comes first, then what is least beside it.
 function aim:look(is_over_place)
-    local on, least, nearest = {}, NEAR, REACH
-    local palm, beside = nil, SLIM
-    for _, collider in ipairs(engine.Space.OverlapCapsule(self.eye, self.eye + self.ahead * REACH, SPREAD)) do
+    local on, least, palm, beside = {}, NEAR, nil, SLIM
+    local owners, hit = self:under_dot()
+    if owners then
+        local use, owner = first_use(owners)
+        if use == "thing" then return { thing = owner, at = hit.point } end
+        if (use == "limb" or (use == "handle" and not is_over_place)) and hit.distance < REACH then
+            on, least = { [use] = owner, at = hit.point }, -1
+        end
+    end
+    for _, collider in ipairs(engine.Space.OverlapCapsule(self.eye, self.eye + self.ahead * FAR, SPREAD)) do
         local use, owner = first_use(self:owners_of(collider))
         if use and not (use == "handle" and is_over_place) then
-            local off, far, place = self:miss(collider)
-            if use == "button" and off == 0 and far < REACH then return { button = owner, at = place } end -- what lies beside it stays there
-            if use == "limb" and far < REACH and off < beside and owner.name:find("Hand") then
+            local off, far, place, exactly = self:miss(collider)
+            if far > (use == "thing" and FAR or REACH) then goto next end
+            if use == "button" then
+                if off == 0 then return { button = owner, at = place } end -- what lies beside it stays there
+                goto next
+            end
+            if use == "limb" and off < beside and owner.name:find("Hand") then
                 palm, beside = { limb = owner, at = place }, off
             end
-            if use ~= "button" and far < REACH and (off < least or (off == least and far < nearest)) then
-                on, least, nearest = { [use] = owner, at = place }, off, far
+            if exactly < least and not (self:hides(place) and self:hides(owner.position)) then
+                on, least = { [use] = owner, at = place }, exactly
             end
         end
+        ::next::
     end
     return on.limb and palm or on
 end
 
--- By how many degrees the dot misses a point, and how far away that is.
+-- By how many degrees the dot misses a point, none for a thumb's wobble; how far away that is, where, and the degrees exactly.
 function aim:miss_point(point)
     local way = point - self.eye
     local off = engine.Vector3.Angle(way, self.ahead)
-    return off < 1 and 0 or off, way.length, point -- right under it
+    return off < 1 and 0 or off, way.length, point, off
 end
 function aim:miss(collider)
     return self:miss_point(collider.isTrigger and collider.object.position or collider:ClosestPointToRay(self.eye, self.ahead))
@@ -257,20 +295,34 @@ function aim:place_for(item)
 end
 -- What has no place there is laid down where the dot is: from the hand it would fall at the player's feet, out of his sight.
 -- What is let go with a swing is thrown.
-local LAYS = 4 -- metres: what lies on the floor there is in sight, though the hand does not reach it
 local SWING = 1.5 -- metres a second
 local GAP = 0.01  -- metres
-local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
+local SIGHT, EDGE = 4, 0.1 -- metres
+-- What carries it in that direction. It may be in the hand, and hide what the dot is on; or it still lies there.
+local function ground(body, eye, way, length)
+    local hides = false
+    for _, hit in ipairs(engine.Space.RayAll(eye, way, length, SOLID, engine.Triggers.Ignore)) do -- the nearest first
+        if hit.collider.body ~= body then return hit, hides end
+        hides = true
+    end
+    return nil, hides
+end
+-- What is let go over the floor farther off lies in that direction, on what the hand still reaches, or he could not take it again.
+local function nearer(body, eye, hit)
+    local way = hit.point - eye
+    local far = math.sqrt(math.max(0, (FAR - EDGE) ^ 2 - way.y ^ 2))
+    way = engine.Vector3(way.x, 0, way.z).normalized * far + engine.Vector3(0, way.y, 0)
+    local near = ground(body, eye, way.normalized, FAR)
+    return near and near.normal.y > 0.5 and #aim:owners_of(near.collider) == 0 and near
+end
 local function lay_down(item, eye, ahead, is_flying)
     local body, hangs = item.object:GetComponent(engine.Body), item.object:GetComponent("RopePoint")
     if not is_loose(item) or hangs or body.isKinematic or (not is_flying and body.velocity.length > SWING) then return end
-    local hit
-    for _, one in ipairs(engine.Space.RayAll(eye, ahead, LAYS, SOLID, engine.Triggers.Ignore)) do -- the nearest first
-        local is_itself = one.collider.body == body -- a large thing in the hand hides what the dot is on
-        if is_itself and is_flying then return end -- it still lies there
-        if not is_itself then hit = hit or one end
-    end
-    if not hit or (hit.distance > REACH and hit.normal.y < 0.5) then return end -- down a wall it might fall behind something
+    local hit, is_there = ground(body, eye, ahead, SIGHT)
+    if not hit or (is_there and is_flying) then return end
+    if hit.distance > REACH and hit.normal.y < 0.5 then return end -- down a wall it might fall behind something
+    if hit.distance > FAR then hit = nearer(body, eye, hit) end
+    if not hit then return end
     local depth = 0 -- of the thing, towards what it is laid on
     for _, collider in ipairs(item.object:GetComponentsInChildren(engine.Collider)) do
         if not collider.isTrigger and collider.body == body then
