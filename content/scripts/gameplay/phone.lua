@@ -10,6 +10,7 @@ local phone = { empty = { Left = 0, Right = 0 }, held = {}, done = {} }
 local TURN = 110    -- degrees for a finger's way across the screen's shorter side
 local FASTEST = 500 -- degrees a second
 local DOWN = 25     -- degrees of the first look: what one needs lies lower than the eyes
+local WOBBLE = 0.04 -- of the screen's shorter side, that a thumb on a button moves
 local DOT = engine.Vector2(900, 450) -- units across the screen and up: larger than at a desk
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both are seen whole, however the phone is held
 local READING, GLANCE = 20, 8 -- seconds: how one plays, and a task that one has done before
@@ -62,14 +63,14 @@ function phone:show_controls()
         local hand = self.fingers:Find(side .. "Hand")
         self.toggles[side] = hand:GetComponent("engine.Toggle")
         self.toggles[side].onValueChanged:add(function(closed)
-            held[grip], held[trigger] = closed, false
+            held[grip], held[trigger], self.user = closed, false, nil
             hand:Find("Text"):GetComponent("engine.Label").text = closed and LET_GO or TAKE
             use:SetActive(closed)
             if closed and not next(aim.on) then thumb.press_ahead() end -- the dot may be on a panel
         end)
         local finger = use:GetComponent("Hestan.PointerEvents")
-        finger.OnPointerDownEvent:add(function() held[trigger] = true end)
-        finger.OnPointerUpEvent:add(function() held[trigger] = false end)
+        finger.OnPointerDownEvent:add(function(pointer) held[trigger], self.user, self.sweeps = true, pointer, false end)
+        finger.OnPointerUpEvent:add(function() held[trigger], self.user = false, nil end)
     end
     self.fingers:Find("Menu"):GetComponent("engine.Button").onClick:add(function() calls_menu = true end)
     Hestan.InputBridge.OnInputsUpdated:add(function()
@@ -141,6 +142,20 @@ function phone:keep_pace(passed)
     emulator.MobileSmoothingFactor, emulator.InputDecayRate = 0.65 ^ frames, 0.6 ^ frames
 end
 
+-- The finger that uses a thing looks about, too, once it has left its place: it pulls with tweezers, and sweeps with a jet.
+function phone:sweep()
+    local finger = self.user
+    if not finger or self.hidden then return end
+    self.sweeps = self.sweeps or (finger.position - finger.pressPosition).length > WOBBLE * thumb.shorter_side()
+    local way = finger.delta * self.turn
+    if not self.sweeps or way.length == 0 then return end
+    local emulator, turning = engine.FindComponent(Hestan.VREmulator), engine.FindComponent(Hestan.PlayerRotation)
+    emulator.mouseRotationY = emulator.mouseRotationY - way.y
+    turning.OnBeforeRotate:raise() -- hands and what they hold turn along
+    turning.object:Rotate(engine.Vector3(0, way.x, 0))
+    turning.OnAfterRotate:raise()
+end
+
 -- A hand that has found nothing, or has pushed a button, opens again: the next touch shall take. One that sculpts is busy.
 function phone:open_empty_hands(passed)
     local is_busy = app.room and app.room.is_busy
@@ -166,6 +181,7 @@ function phone:make_way(is_wanted)
         self.hidden = nil
         self:show_hint(self.how)
     end
+    self.user = nil
     for side, hand in pairs(self.toggles) do
         self.held[side .. "Trigger"] = false -- no hidden button hears of the finger's end
         self.fingers:Find(side .. "Use"):SetActive(hand.isOn and not is_wanted)
@@ -184,6 +200,7 @@ function phone:update(passed)
     if not self.is_placed then self:place_player() end
     self:make_way(engine.IsAlive(pause.menu) or engine.IsAlive(pause.question) or engine.FindComponent(engine.AdPanel) ~= nil)
     self:keep_pace(engine.Time.unscaledFrameTime)
+    self:sweep()
     self:open_empty_hands(passed)
     if not self.hidden then
         self:watch_task()
