@@ -14,8 +14,8 @@ local DOT = engine.Vector2(900, 450) -- units across the screen and up: larger t
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both are seen whole, however the phone is held
 local READING, GLANCE = 20, 8 -- seconds: how one plays, and a task that one has done before
 local EMPTY = 0.7  -- seconds: a thing flies to the hand meanwhile
-local TAKE, LET_GO = "take\n拿", "let go\n放"
-local HOW_TO_PUT = "Let go, and it goes where the dot is\n放手，它就到圆点所指的地方"
+local TAKE, LET_GO = "take", "let go"
+local HOW_TO_PUT = "Let go, and it goes where the dot is"
 local PLAYING = { "Joystick", "LeftHand", "RightHand", "Hint" }
 
 local function is_phone()
