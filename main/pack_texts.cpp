@@ -57,16 +57,15 @@ std::vector<std::string> missingTexts(const fs::path& source) {
 
     std::vector<std::string> lines;
     for (auto& [name, ids] : tables) {
-        std::string missing;
-        int count = 0;
+        Texts missing;
         for (auto& text : texts.all) {
-            std::vector<std::string> parts = split(text, '\n'); // which a table may have one by one
-            bool isThere = ids.contains(MultiLangManager::idOf(text)) ||
-                           std::ranges::all_of(parts, [&](auto& line) { return !hasWords(line) || ids.contains(MultiLangManager::idOf(line)); });
-            if (isThere) continue;
-            missing += (count++ ? ", " : "") + Json(text).dump();
+            if (ids.contains(MultiLangManager::idOf(text))) continue;
+            for (auto& line : split(text, '\n')) // which a table may have one by one
+                if (hasWords(line) && !ids.contains(MultiLangManager::idOf(line))) missing.add(line);
         }
-        if (count) lines.push_back(format("resources/multilang/{0} lacks {1} texts: {2}", name, count, missing));
+        std::string list;
+        for (auto& text : missing.all) list += (list.empty() ? "" : ", ") + Json(text).dump();
+        if (!list.empty()) lines.push_back(format("resources/multilang/{0} lacks {1} texts: {2}", name, missing.all.size(), list));
     }
     return lines;
 }

@@ -88,12 +88,13 @@ end
 -- has never done stays there until he has.
 function phone:show_hint(how)
     self.task, self.how = app.room and app.room.task, how
-    local lines = { self.task and "<b>" .. self.task .. "</b>" }
+    local lines = { self.task and "<b>" .. MultiLangManager.Instance:translate(self.task) .. "</b>" }
     lines[#lines + 1] = how
     if #lines == 0 then return self.hint:SetActive(false) end
-    self.hint:Find("Text"):GetComponent("engine.Label").text = table.concat(lines, "\n")
-    self.hint:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(510, 36 + 56 * #lines)
+    local text = self.hint:Find("Text"):GetComponent("engine.Label")
+    text.text = table.concat(lines, "\n")
     self.hint:SetActive(true)
+    self.hint:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(510, text.preferredHeight + 32)
     app.timers:cancel(self.reading)
     if self.task and not self.done[self.task] then return end
     self.reading = app.timers:after(how and READING or GLANCE, function() self.hint:SetActive(false) end)
