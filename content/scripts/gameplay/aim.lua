@@ -70,9 +70,14 @@ local function is_loose(one)
     if not body or one.GrabPhysics == Hestan.GrabPhysics.None or one.object:GetComponent(engine.Joint) then return false end
     return not body.isKinematic or one.attachToGrabbable ~= nil or one.object:GetComponentInParent(Hestan.SnapZone) ~= nil
 end
+-- Only tweezers get it out of a patient.
+function aim.is_stuck(item)
+    local pullable, shape = item.object:GetComponent("TweezerPullableController"), item.object:GetComponent("ShapeChangeController")
+    return pullable and not pullable.IsPulledOut or shape and not shape.alreadyDestroyed
+end
 -- What a hand can do with it now, if anything.
 local function use_of(one)
-    if not one.enabled or one.BeingHeld then return end
+    if not one.enabled or one.BeingHeld or aim.is_stuck(one) then return end
     local limb = one.object:GetComponent(LimbGrabbableCondition)
     if limb then return limb.CouldBeingHeldByHand and one.bGrabbable and "limb" end
     if is_loose(one) then return "thing" end
@@ -158,10 +163,12 @@ end
 
 -- Once a frame, for all who want to know what the dot is on, `aim.on` has one of these at most: the `button`, as the function
 -- that pushes it; the `thing` that would come to the hand; the patient's `limb`; the `handle` of what stays where it is. `at`
--- is the place. What is exactly under the dot comes first, then what is least beside it.
+-- is the place. What is exactly under the dot comes first, then what is least beside it. `aim.spot` is where the line of sight
+-- meets anything.
 function aim:look(is_over_place)
     local on, least, palm, beside = {}, NEAR, nil, SLIM
     local owners, hit = self:under_dot()
+    self.spot = hit and hit.point or self.eye + self.ahead * FAR
     if owners then
         local use, owner = first_use(owners)
         if use == "thing" then return { thing = owner, at = hit.point } end

@@ -5,7 +5,7 @@ local desk = require "gameplay.desk"
 local handles = require "gameplay.handles"
 local pause = require "gameplay.pause"
 local thumb = require "gameplay.thumb"
-local phone = { empty = { Left = 0, Right = 0 }, held = {}, done = {} }
+local phone = { empty = { Left = 0, Right = 0 }, had = {}, held = {}, done = {} }
 
 local TURN = 110    -- degrees for a finger's way across the screen's shorter side
 local FASTEST = 500 -- degrees a second
@@ -15,6 +15,7 @@ local DOT = engine.Vector2(900, 450) -- units across the screen and up: larger t
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both are seen whole, however the phone is held
 local READING, GLANCE = 20, 8 -- seconds: how one plays, and a task that one has done before
 local EMPTY = 0.7  -- seconds: a thing flies to the hand meanwhile
+local LOST = 0.1   -- the same once it has held something
 local TAKE, LET_GO = "take", "let go"
 local HOW_TO_PUT = "Let go, and it goes where the dot is"
 local PLAYING = { "Joystick", "LeftHand", "RightHand", "Hint" }
@@ -58,17 +59,16 @@ function phone:show_controls()
     end)
     local held, before, calls_menu = self.held, {}, false
     for _, side in ipairs({ "Left", "Right" }) do
-        local grip, trigger, use = side .. "Grip", side .. "Trigger", self.fingers:Find(side .. "Use")
+        local grip, trigger = side .. "Grip", side .. "Trigger"
         held[grip], held[trigger], before[grip], before[trigger] = false, false, false, false
         local hand = self.fingers:Find(side .. "Hand")
         self.toggles[side] = hand:GetComponent("engine.Toggle")
         self.toggles[side].onValueChanged:add(function(closed)
             held[grip], held[trigger], self.user = closed, false, nil
             hand:Find("Text"):GetComponent("engine.Label").text = closed and LET_GO or TAKE
-            use:SetActive(closed)
             if closed and not next(aim.on) then thumb.press_ahead() end -- the dot may be on a panel
         end)
-        local finger = use:GetComponent("Hestan.PointerEvents")
+        local finger = self.fingers:Find(side .. "Use"):GetComponent("Hestan.PointerEvents")
         finger.OnPointerDownEvent:add(function(pointer) held[trigger], self.user, self.sweeps = true, pointer, false end)
         finger.OnPointerUpEvent:add(function() held[trigger], self.user = false, nil end)
     end
@@ -163,7 +163,20 @@ function phone:open_empty_hands(passed)
     for side, hand in pairs(aim.hands) do
         local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not hand.RemoteGrabbingItem and not is_busy
         self.empty[side] = is_empty and self.empty[side] + passed or 0
-        if self.empty[side] > EMPTY then self.toggles[side].isOn = false end
+        self.had[side] = self.toggles[side].isOn and (self.had[side] or hand.HoldingItem)
+        if self.empty[side] > (self.had[side] and LOST or EMPTY) then self.toggles[side].isOn = false end
+    end
+end
+-- The third button is there for what can be used. Once it is hidden it does not hear of the finger's end.
+function phone:offer_use()
+    local is_busy = app.room and app.room.is_busy
+    for side, hand in pairs(aim.hands) do
+        local use, is_closed = self.fingers:Find(side .. "Use"), self.toggles[side].isOn and not self.hidden
+        local is_wanted = is_closed and (is_busy or handles.can_use(hand.HeldGrabbable)) or false
+        if use.active ~= is_wanted then
+            use:SetActive(is_wanted)
+            self.held[side .. "Trigger"], self.user = false, nil
+        end
     end
 end
 
@@ -182,11 +195,6 @@ function phone:make_way(is_wanted)
         self.hidden = nil
         self:show_hint(self.how)
     end
-    self.user = nil
-    for side, hand in pairs(self.toggles) do
-        self.held[side .. "Trigger"] = false -- no hidden button hears of the finger's end
-        self.fingers:Find(side .. "Use"):SetActive(hand.isOn and not is_wanted)
-    end
 end
 
 function phone:enlarge_dot()
@@ -203,6 +211,7 @@ function phone:update(passed)
     self:keep_pace(engine.Time.unscaledFrameTime)
     self:sweep()
     self:open_empty_hands(passed)
+    self:offer_use()
     if not self.hidden then
         self:watch_task()
         self:watch_hands()
