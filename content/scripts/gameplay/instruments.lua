@@ -122,6 +122,10 @@ function instruments:watch_tube()
     if is_taut and self.taut > 0.5 then self:wear(false) end -- at first the head may still be on its way to the hand
 end
 
+local function skin_ahead(way)
+    local hit = engine.Space.Ray(aim.eye, way.normalized, NEEDLE, LIMBS, engine.Triggers.Ignore)
+    return hit and hit.collider and hit
+end
 -- The trigger injects. Without a bottle, or into the air, the plunger only clicks. Without a headset it reaches whom the dot is on.
 function instruments:ready_syringe(syringe)
     syringe.luaObject = {}
@@ -133,8 +137,9 @@ function instruments:ready_syringe(syringe)
     end
     syringe.luaOnShootNoPlug = function()
         if not aim.mark or syringe.bEmptyAmmo then return end
-        local hit = engine.Space.Ray(aim.eye, aim.ahead, NEEDLE, LIMBS, engine.Triggers.Ignore)
-        if hit and hit.collider then syringe.luaFunctionOnRaycastHit(nil, hit) end
+        local hit, limb = skin_ahead(aim.ahead), aim.on.limb
+        if not hit and limb then hit = skin_ahead(limb.position - aim.eye) end -- the dot is on its edge
+        if hit then syringe.luaFunctionOnRaycastHit(nil, hit) end
     end
     -- A bottle that is let go joins the syringe in the other hand, or the one under the dot.
     local tool = syringe.object:GetComponent("Hestan.Grabbable")
