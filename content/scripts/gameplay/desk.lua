@@ -84,7 +84,7 @@ function desk:show_task(card, time)
 end
 
 function desk:enter()
-    self.is_placed, self.first_place = false, nil
+    self.is_placed, self.first_place, self.task = false, nil, nil
     if self.keys and self.shown ~= "All" then self:show() end -- the former room's task
 end
 
