@@ -3,8 +3,9 @@
 local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, held = {}, on = {}, points = true }
 
 local REACH = 2 -- metres from the eyes
-local FAR = 2.5 -- the same for a thing that the dot is exactly on: so far away lies what has fallen to a patient's feet
-local PUTS = 2.5 -- the same for where something is put: from the first place at a desk, the arm for the cuff is 2.02 away
+-- The same for things and their places: from the first place at a desk the arm for the cuff is 2.02 away, and what has fallen to
+-- a patient's feet 2.3. What is put farther away could not be taken again.
+local FAR = 2.5
 local NEAR = 5  -- degrees beside a thing that still mean it
 local SLIM = 3  -- degrees beside a patient's hand that mean it, and not the knee on which it lies
 local SUNK = 0.03 -- metres that a thing may lie in what carries it
@@ -138,13 +139,13 @@ local function first_use(owners)
     end
 end
 
--- What the dot is exactly on, or nothing; not what a hand holds before it.
 local function is_in_hand(owners)
     for _, one in ipairs(owners) do
         if one.BeingHeld and is_loose(one) then return true end
     end
     return false
 end
+-- What the dot is exactly on, if anything; not what a hand holds before it.
 function aim:under_dot()
     for _, hit in ipairs(engine.Space.RayAll(self.eye, self.ahead, FAR, SOLID, engine.Triggers.Ignore)) do -- the nearest first
         local owners = self:owners_of(hit.collider)
@@ -180,19 +181,15 @@ function aim:look(is_over_place)
         local use, owner = first_use(self:owners_of(collider))
         if use and not (use == "handle" and is_over_place) then
             local off, far, place, exactly = self:miss(collider)
-            if far > (use == "thing" and FAR or REACH) then goto next end
-            if use == "button" then
-                if off == 0 then return { button = owner, at = place } end -- what lies beside it stays there
-                goto next
-            end
-            if use == "limb" and off < beside and owner.name:find("Hand") then
+            local is_near = far < (use == "thing" and FAR or REACH)
+            if use == "button" and is_near and off == 0 then return { button = owner, at = place } end -- what lies beside it stays there
+            if use == "limb" and is_near and off < beside and owner.name:find("Hand") then
                 palm, beside = { limb = owner, at = place }, off
             end
-            if exactly < least and not (self:hides(place) and self:hides(owner.position)) then
+            if use ~= "button" and is_near and exactly < least and not (self:hides(place) and self:hides(owner.position)) then
                 on, least = { [use] = owner, at = place }, exactly
             end
         end
-        ::next::
     end
     return on.limb and palm or on
 end
@@ -219,11 +216,11 @@ function aim:measure(thing)
 end
 -- The object with such a component that the player looks at, if any: for tools, which know what they are for.
 function aim:nearest(kind, suits)
-    local found, least, nearest = nil, NEAR, PUTS
+    local found, least, nearest = nil, NEAR, FAR
     for _, one in ipairs(engine.FindComponents(kind)) do
         if suits(one) then -- first, as measuring takes longer
             local off, far = self:measure(one.object)
-            if far < PUTS and (off < least or (off == least and far < nearest)) then found, least, nearest = one.object, off, far end
+            if far < FAR and (off < least or (off == least and far < nearest)) then found, least, nearest = one.object, off, far end
         end
     end
     return found
@@ -307,12 +304,11 @@ local GAP = 0.01  -- metres
 local SIGHT, EDGE = 4, 0.1 -- metres
 -- What carries it in that direction. It may be in the hand, and hide what the dot is on; or it still lies there.
 local function ground(body, eye, way, length)
-    local hides = false
+    local found, is_there
     for _, hit in ipairs(engine.Space.RayAll(eye, way, length, SOLID, engine.Triggers.Ignore)) do -- the nearest first
-        if hit.collider.body ~= body then return hit, hides end
-        hides = true
+        if hit.collider.body == body then is_there = true else found = found or hit end
     end
-    return nil, hides
+    return found, is_there
 end
 -- What is let go over the floor farther off lies in that direction, on what the hand still reaches, or he could not take it again.
 local function nearer(body, eye, hit)
