@@ -53,7 +53,7 @@ local LOOKS = {
     ["engine.DecalProjector"] = { "material", "size", "pivot", "fadeFactor" }, ["engine.MeshRenderer"] = { "sharedMesh", "sharedMaterials" },
 }
 function mirror:show_mark(mark, bone)
-    local seen = engine.Create(mark.name, bone)
+    local seen = engine.Create("Mirrored " .. mark.name, bone) -- who looks for the mark by its name means the real one
     seen.layer, seen.localScale = mark.layer, mark.localScale
     for kind, fields in pairs(LOOKS) do
         local look = mark:GetComponent(kind)

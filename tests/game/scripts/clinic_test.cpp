@@ -75,14 +75,14 @@ TEST_F(ClinicTest, APatientPaysOnceAndTheMirrorShowsWhatHeHas) {
     run("engine.Settings.Set('clinic.turn', 2) app:enter('scenes/clinic')"); // a graze
     play(2);
     run(R"(engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(engine.Vector3(-0.75, 0, -1.5), engine.Quaternion.Euler(0, 180, 0))
-           mirrored = app.room.mirror.root:FindDeep('graze(Clone)'))");
+           mirrored = app.room.mirror.root:FindDeep('Mirrored graze(Clone)'))");
     play(0.5);
-    EXPECT_TRUE(is("mirrored.active and not mirrored:Find('bandage').active"));
+    EXPECT_TRUE(is("mirrored.active and not mirrored:Find('Mirrored bandage').active"));
     run("place = app.room.chart.illnesses[1].spot.position place.z = -6 - place.z"); // the mirror hangs at -3
     EXPECT_TRUE(is("(mirrored.position - place).length < 0.05"));
     run("app.room.chart.illnesses[1].spot:Find('bandage'):SetActive(true)");
     play(0.1);
-    EXPECT_TRUE(is("mirrored:Find('bandage').active"));
+    EXPECT_TRUE(is("mirrored:Find('Mirrored bandage').active"));
     run("app.room.chart.illnesses[1].spot:SetParent(nil)");
     play(0.1);
     EXPECT_FALSE(is("mirrored.active"));
