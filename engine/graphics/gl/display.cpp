@@ -69,6 +69,7 @@ struct Display::Inside {
 Display::Display(World& world, const Options& options) : inside(std::make_shared<Inside>(Inside{world, options})) {
     if (options.window) gl::openWindow(options.window, options.verticalSync);
     else gl::openOffscreen(options.isES);
+    gl::readyPlaceholder();
     Vector2 size(options.width, options.height);
     if (options.window) size = inside->windowSize();
     resize(int(size.x), int(size.y));

@@ -20,6 +20,18 @@ TEST_F(Studio, NearThingsCoverFarOnesAndColoursComeOutAsWritten) {
     EXPECT_LT(bright(seen({0.9f, 0, 0})), 0.01f); // the background
 }
 
+TEST_F(Studio, WhereNoShaderCompilesNoDisplayOpens) {
+    Shader& last = Shader::placeholder(); // it stands in for all others
+    auto replace = [&](std::string code) {
+        last.gpu.reset();
+        return std::exchange(last.passes[0].fragment, std::move(code));
+    };
+    std::string right = replace("no code");
+    EXPECT_THROW(Display(world, {.width = 16, .height = 16}), Error);
+    replace(right);
+    Display works(world, {.width = 16, .height = 16});
+}
+
 // Most headsets want the window's pictures from there.
 struct DesktopStudio : Studio {
     DesktopStudio() : Studio(160, 120, false) {}
