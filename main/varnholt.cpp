@@ -23,6 +23,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 using namespace engine;
@@ -42,6 +44,17 @@ static std::filesystem::path usualDataFolder() {
     if (const char* given = std::getenv("XDG_DATA_HOME"); given && *given) return std::filesystem::path(given) / name;
     if (const char* home = std::getenv("HOME")) return std::filesystem::path(home) / ".local/share" / name;
     return name + "-data";
+}
+
+// Two games with the same saved progress would each write over what the other one earns. The lock ends with the program, however
+// that ends, and what it starts does not inherit it.
+static void keepForThisGame(const std::filesystem::path& folder) {
+    int opened = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    constexpr int tries = 50; // a tenth of a second each: the game that the player has just left may still save
+    for (int i = 0; ::flock(opened, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; ++i) {
+        if (i == tries) throw Error("the game is already running, with the same saved progress in {0}", folder.string());
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
 }
 
 // Who names a display wants to see the game there, not to have it run unseen.
@@ -121,6 +134,7 @@ static bool play(Options options) {
     world.dataFolder = options.data.empty() ? usualDataFolder() : options.data;
     std::filesystem::create_directories(world.dataFolder);
     if (options.data.empty()) std::filesystem::permissions(world.dataFolder, std::filesystem::perms::owner_all);
+    keepForThisGame(world.dataFolder);
     world.packagedFolder = options.content;
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
     content().addFolder(options.content);

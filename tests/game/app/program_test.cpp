@@ -109,6 +109,13 @@ TEST_F(ProgramTest, SavesAtALogout) {
     EXPECT_TRUE(hasSaved());
 }
 
+TEST_F(ProgramTest, IsPlayedOnceAtATimeWithTheSameProgress) {
+    ASSERT_EQ(packGame("HotfixMain = { start = function() end }", savesAsItEnds), 0);
+    std::string another = BUILD_FOLDER "/varnholt --no-window --fast --seconds 1 --content " + (folder / "root").string() + " --data " + (folder / "data").string();
+    std::string sorry = another + " 2>&1 | grep -q \"already running\"";
+    EXPECT_EQ(playUntil("plays", sorry + " && kill -KILL $game && " + another), 0) << "it says so, and a crash locks nobody out";
+}
+
 TEST_F(ProgramTest, DescribesClassesWithoutAGame) {
     EXPECT_EQ(run(BUILD_FOLDER "/varnholt --describe Hestan.SnapZone"), 0);
     EXPECT_EQ(run(BUILD_FOLDER "/varnholt --describe"), 0);
