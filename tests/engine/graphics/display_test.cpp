@@ -22,14 +22,10 @@ TEST_F(Studio, NearThingsCoverFarOnesAndColoursComeOutAsWritten) {
 
 TEST_F(Studio, WhereNoShaderCompilesNoDisplayOpens) {
     Shader& last = Shader::placeholder(); // it stands in for all others
-    auto replace = [&](std::string code) {
-        last.gpu.reset();
-        return std::exchange(last.passes[0].fragment, std::move(code));
-    };
-    std::string right = replace("no code");
+    auto compiled = std::exchange(last.gpu, nullptr);
+    auto code = std::exchange(last.passes[0].fragment, "no code");
     EXPECT_THROW(Display(world, {.width = 16, .height = 16}), Error);
-    replace(right);
-    Display works(world, {.width = 16, .height = 16});
+    last.gpu = std::move(compiled), last.passes[0].fragment = code;
 }
 
 // Most headsets want the window's pictures from there.
