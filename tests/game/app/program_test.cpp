@@ -105,7 +105,7 @@ TEST_F(ProgramTest, SavesAtALogout) {
     if (run("command -v Xvfb") != 0) GTEST_SKIP() << "there is no Xvfb to take away";
     std::string number = (folder / "number").string();
     std::string display = "Xvfb -displayfd 3 3> " + number + " & xvfb=$!; while ! [ -s " + number + " ]; do sleep 0.05; done; export DISPLAY=:$(cat " + number + "); ";
-    EXPECT_EQ(playUntil("plays", "kill -KILL $xvfb; wait $game", display, "--size 320x200"), 0);
+    EXPECT_EQ(playUntil("plays", "kill $xvfb; wait $game", display, "--size 320x200"), 0);
     EXPECT_TRUE(hasSaved());
 }
 
