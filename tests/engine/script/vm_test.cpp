@@ -346,6 +346,15 @@ TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {
     check("local begin = os.clock() while os.clock() - begin < 0.8 do end return true");
 }
 
+// Somebody has changed the file by hand, or an older script had other things there.
+TEST_F(ScriptTest, AStoredNumberIsANumber) {
+    check(R"(
+        local S = engine.Settings
+        local function back(value, otherwise) S.Set('turn', value) return S.Get('turn', otherwise) end
+        return back('3', 0) == 3 and math.type(back('3', 0)) == 'integer' and back('third', 7) == 7 and back('nan', 7) == 7 and back('0.5', 1) == 0.5
+            and back(2.5, 0) == 2.5 and back('third', '') == 'third' and back('3') == '3' and back(3, '') == 3)");
+}
+
 TEST_F(ScriptTest, AScriptHasItsShareOfTheMemory) {
     vm.mostMemory = 32 << 20;
     for (const char* greedy : {"local t = {} while true do t[#t + 1] = {} end", "return ('x'):rep(1 << 30)", "local s = 'x' while true do s = s .. s end"}) {
