@@ -1,4 +1,5 @@
 #include "engine/audio/clip.h"
+#include "engine/content/game_name.h"
 #include "engine/content/prepare.h"
 #include "engine/core/cipher.h"
 #include "engine/core/files.h"
@@ -303,7 +304,7 @@ static void pack(const Options& options) {
     writeIfOther(options.root / "ab/AssetCacheInfo.json", Json{{"keys", keys}, {"values", hashes}}.dump(4));
     if (!options.remote.empty()) {
         for (auto& bundle : catalog["bundles"]) bundle["address"] = options.remote + "/" + bundle["key"].get<std::string>();
-        std::string text = signedBy(options, catalog.dump());
+        std::string text = signedBy(options, withGameName(catalog.dump()));
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".json"), text);
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".hash"), bundleHash(viewOf(text)));
     }

@@ -304,6 +304,30 @@ TEST_F(ContentTest, OnceThereIsAKeyOnlySignedCatalogsCount) {
     EXPECT_NO_THROW(Catalog::verify(plain, "remote"));
 }
 
+// Two games on one host: neither takes the other's, whoever has signed it.
+TEST_F(ContentTest, AnotherGamesCatalogIsRefused) {
+    writeSmallGame();
+    files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "dataFolder": "the_hum"})"));
+    std::string key = (folder / "key.pem").string();
+    ASSERT_EQ(std::system(("openssl genpkey -algorithm ed25519 -out " + key).c_str()), 0);
+    for (std::string more : {"", " --sign "}) {
+        auto [packed, said] = pack("--remote https://127.0.0.1/cdn --version 7" + more + (more.empty() ? "" : key));
+        ASSERT_TRUE(packed) << said;
+        std::string catalog = files::readText(root / "ab/catalog_7.json");
+        deployment().set("dataFolder", "the_hum");
+        EXPECT_NO_THROW(Catalog::verify(catalog, "remote"));
+        deployment().set("dataFolder", "the_drum");
+        try {
+            Catalog::verify(catalog, "remote");
+            ADD_FAILURE();
+        } catch (const Error& error) {
+            EXPECT_STREQ(error.what(), "the catalog remote belongs to another game, the_hum: this one is the_drum");
+        }
+        EXPECT_NO_THROW(Catalog::verify(files::readText(root / "catalog.json"), "remote")); // as former releases have it
+    }
+    deployment().set("dataFolder", "varnholt");
+}
+
 TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {
     writeSmallGame();
     httplib::Server server;
