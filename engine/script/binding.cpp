@@ -3,6 +3,7 @@
 #include "engine/core/log.h"
 #include "engine/reflect/reference.h"
 #include "engine/scene/component.h"
+#include "engine/ui/label.h"
 
 #include <set>
 
@@ -207,6 +208,8 @@ static int writeObject(lua_State* L) {
     if (!field) throw Error("a {0} has no field {1}{2}", box->type->name, keyText(L, 2), butHas(*box->type, keyText(L, 2)));
     Object* self = box->alive();
     if (!self) throw Error("{0}: this {1} is destroyed", field->name, box->type->name);
+    if (lua_isnil(L, 3) && field->type->kind == Type::Kind::Text && box->type->isA(classOf<Label>())) // a name is misspelt before it
+        logWarning("{0}: a label's {1} becomes nil{2}", placeOfScript(L), field->name, Binding::whatWasMissing(L));
     field->write(self, settled(*field->type, Binding::get(L, 3)));
     return 0;
 }
