@@ -78,7 +78,7 @@ end
 -- What there is to do now. The board that tells it, too, is mostly out of sight.
 function desk:show_task(card, time)
     self.task = app.room and app.room.task
-    if self.task then self.keys:Find(card .. "/Title"):GetComponent("engine.Label").text = "<b>" .. self.task .. "</b>" end
+    if self.task then self.keys:Find(card .. "/Title"):GetComponent("engine.Label").text = self.task end
     self:show(card)
     self.reading = app.timers:after(time, function() self:show() end)
 end

@@ -4,9 +4,9 @@ local rooms = {}
 local in_sight = require("gameplay.in_sight")
 
 local PLACES = {
-    { "clinic", "Clinic 诊所" }, { "surgery", "Surgery 手术室" }, { "patient", "Ward 病房" }, { "fun", "Playroom 游戏室" },
-    { "wardrobe", "Fitting room 试衣间" }, { "clay", "Clay 泥塑" }, { "workshop", "Workshop 工坊" }, { "range", "Shooting range 靶场" },
-    { "boards", "Reception 前台" }, { "stage", "Stage 舞台" },
+    { "clinic", "Clinic" }, { "surgery", "Surgery" }, { "patient", "Ward" }, { "fun", "Playroom" },
+    { "wardrobe", "Fitting room" }, { "clay", "Clay" }, { "workshop", "Workshop" }, { "range", "Shooting range" },
+    { "boards", "Reception" }, { "stage", "Stage" },
 }
 local ACROSS, DOWN, TOP = 300, 92, 145 -- from one button to the next, and where the first row is
 

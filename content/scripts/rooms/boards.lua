@@ -1,5 +1,5 @@
 -- Furniture that talks: patients pay by card, the cabinet sells, and boards tell what the player has reached.
-local boards = { task = "A card for the machine, coins for the cabinet\n刷卡机用卡，柜子用金币" }
+local boards = { task = "A card for the machine, coins for the cabinet" }
 
 local aim = require("gameplay.aim")
 
@@ -42,7 +42,7 @@ function boards:earn(coins, reputation)
 end
 function boards:achieve(id, title, text)
     self.time = self.time + 1
-    self.achievements:UpdateIllness(id, text, 1, self.time, title, true, 1000 + id, "new 新")
+    self.achievements:UpdateIllness(id, text, 1, self.time, title, true, 1000 + id, "new")
     self.achievements:SetNewtag()
 end
 
@@ -79,7 +79,7 @@ function boards:buy(number)
     local thing = self.things[number]
     thing:SetParent(nil)
     thing:GetComponent("engine.Body").isKinematic = false
-    self:achieve(2, "First tool 第一件工具 <size=14>{1}", "cabinet 柜子")
+    self:achieve(2, "First tool <size=14>{1}", "cabinet")
 end
 
 -- The glass must not shut a hand in.
@@ -120,7 +120,7 @@ function boards:charge()
     local rate = self.machine.CurrentRate
     self.machine.State = PosMachineState.Success
     self:earn(BILL * (100 + rate) // 100, 600)
-    self:achieve(1, "First bill 第一笔账单 <size=14>{1}", "patient paid 已付款")
+    self:achieve(1, "First bill <size=14>{1}", "patient paid")
     self.next_patient = app.timers:after(NEXT_PATIENT, function() self.machine.State = PosMachineState.Charging end)
 end
 
