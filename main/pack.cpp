@@ -115,7 +115,7 @@ static void checkStart(const World& world, const std::string& scene) {
     collectNames(world.roots(), names);
     if (std::ranges::find(names, start) != names.end()) return;
     std::string near = nearestNames(start, names);
-    if (!near.empty()) logWarning("{0}: players begin anywhere, as it has no {1}, but {2}", scene, start, near);
+    if (!near.empty()) logWarning("{0}: there is no {1}, but {2}; players stay where they were", scene, start, near);
 }
 // What the game would make of it: a tree of objects, or settings of a described class.
 static void checkJson(const Json& json, const std::string& file, Mistakes& mistakes) {

@@ -10,16 +10,11 @@ template <class List> struct OwnList {
     OwnList(List& list, Object& owner) : list(list), own(Keep<Place>(new Place(typeOf<List>(), &list, &owner))) {}
     OwnList(const List& list, Value own) : list(list), own(std::move(own)) {}
     operator const List&() const { return list; }
+    operator Value() const { return own; }
     const List& list;
     Value own;
 };
-template <class List> struct TypeOf<OwnList<List>> {
-    static const Type& type() {
-        static const Type type{Type::Kind::Any, sizeof(OwnList<List>), &typeid(OwnList<List>),
-                               [](void* at) { return static_cast<OwnList<List>*>(at)->own; }, nullptr, TypeOf<List>::fits, nullptr};
-        return type;
-    }
-};
+template <class List> struct TypeOf<OwnList<List>> : TypeOf<List> {};
 template <class List> struct Passed<OwnList<List>, false, false> { // a script raises the event
     Value own;
     List list;

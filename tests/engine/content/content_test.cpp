@@ -245,7 +245,7 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
              "scripts/shed.lua:4: there is no content at props/penn, but props/pen\n",
              "scripts/shed.lua:5: there is no class Hestan.Grabable, but Hestan.Grabbable\n",
              "scripts/shed.lua:6: there is no AudioManager.PlayMode.Once", "scripts/shed.lua:7: there is no content at bank/shedd, but bank/shed\n", "scripts/shed.lua:8: there is no Hestan.SnapZon, but Hestan.SnapZone\n",
-             "scenes/shed.json: players begin anywhere, as it has no PlayerStart, but PlayerStrat\n",
+             "warning: scenes/shed.json: there is no PlayerStart, but PlayerStrat; players stay where they were\n",
              "scripts/a.lua:1", "scripts/b.lua:1", "props/gone", "props/lost", "settings/voice.json, Voice: ",
              "scenes/shed.json, roots/0/components/0: there is no component engine.Boddy, but engine.Body\n",
              "scenes/shed.json, roots/0/components/1/mas: engine.Body has no such field, but mass\n",
