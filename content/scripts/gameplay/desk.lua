@@ -26,7 +26,7 @@ function desk.place_player()
     local view = engine.FindComponent(Hestan.VREmulator)
     if start or view.mouseRotationY ~= 0 then view.mouseRotationY = DOWN end -- he may have looked elsewhere in the former room
     if not start then return end
-    engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(start.position, turn)
+    app:put_player(start.position, turn)
     desk.first_place = start.position
 end
 -- A headset shows more: who has not walked yet stands between the trolleys with it, and not before one.
@@ -84,7 +84,7 @@ function desk:show_task(card, time)
 end
 
 function desk:enter()
-    self.is_placed, self.first_place = false, nil
+    self.is_placed, self.first_place, self.task = false, nil, nil
     if self.keys and self.shown ~= "All" then self:show() end -- the former room's task
 end
 
