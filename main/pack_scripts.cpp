@@ -123,6 +123,8 @@ private:
         if (gets("require", i) && !ofLua.contains(text) && !own->contains(text) && !content().has(module)) tell(words[i], "content at " + module);
         bool isAddress = getsOf("engine", {"Instantiate", "Load", "EnterScene"}, i) || getsOf("app", {"enter", "prepare"}, i);
         if (isAddress && !optional.contains(text) && !content().has(text)) tell(words[i], "content at " + text);
+        bool isBank = (gets("LoadBank", i) && !own->contains("LoadBank")) || (gets("LoadBanksync", i) && !own->contains("LoadBanksync"));
+        if (isBank && !optional.contains(text) && !content().has(text)) tell(words[i], "content at " + replaceAll(text, ":/", "/"));
         for (auto function : {"GetComponent", "GetComponents", "GetComponentInChildren", "GetComponentsInChildren", "GetComponentInParent", "AddComponent"})
             if (gets(function, i) && !own->contains(function) && !Class::find(text)) tell(words[i], "class " + text, text, Class::allNames());
     }

@@ -2,6 +2,7 @@
 #include "main/visit.h"
 
 #include "engine/audio/audio.h"
+#include "engine/content/game_name.h"
 #include "engine/content/prepare.h"
 #include "engine/core/log.h"
 #include "engine/core/memory.h"
@@ -40,7 +41,7 @@ static void askToEnd(int signal) {
 }
 
 static std::filesystem::path usualDataFolder() {
-    std::string name = deployment().text("dataFolder", "varnholt");
+    std::string name = gameName();
     if (const char* given = std::getenv("XDG_DATA_HOME"); given && *given) return std::filesystem::path(given) / name;
     if (const char* home = std::getenv("HOME")) return std::filesystem::path(home) / ".local/share" / name;
     return name + "-data";

@@ -13,7 +13,7 @@ local WELL = "Well again! Call the next one below the board"
 -- For the one who comes now.
 function chart.new(room)
     local self = setmetatable({ room = room, illnesses = {}, in_gown = nil, is_well = false }, chart)
-    local turn, count = engine.Settings.Get(TURN, 0), #ILLNESSES
+    local turn, count = math.floor(engine.Settings.Get(TURN, 0)), #ILLNESSES
     self:add(turn % count + 1)
     if turn // count % 2 == 1 then self:add((turn + 1) % count + 1) end
     return self
