@@ -167,7 +167,7 @@ end
 -- is the place. What is exactly under the dot comes first, then what is least beside it. `aim.spot` is where the line of sight
 -- meets anything.
 function aim:look(is_over_place)
-    local on, least, palm, beside = {}, NEAR, nil, SLIM
+    local on, least, palm, beside, button, nearest = {}, NEAR, nil, SLIM, nil, NEAR
     local owners, hit = self:under_dot()
     self.spot = hit and hit.point or self.eye + self.ahead * FAR
     if owners then
@@ -182,7 +182,9 @@ function aim:look(is_over_place)
         if use and not (use == "handle" and is_over_place) then
             local off, far, place, exactly = self:miss(collider)
             local is_near = far < (use == "thing" and FAR or REACH)
-            if use == "button" and is_near and off == 0 then return { button = owner, at = place } end -- what lies beside it stays there
+            if use == "button" and is_near and off == 0 and exactly < nearest then
+                button, nearest = { button = owner, at = place }, exactly -- a bill's rates are smaller than a thumb's wobble
+            end
             if use == "limb" and is_near and off < beside and owner.name:find("Hand") then
                 palm, beside = { limb = owner, at = place }, off
             end
@@ -191,7 +193,7 @@ function aim:look(is_over_place)
             end
         end
     end
-    return on.limb and palm or on
+    return button or on.limb and palm or on -- what lies beside a button stays there
 end
 
 -- By how many degrees the dot misses a point, none for a thumb's wobble; how far away that is, where, and the degrees exactly.
