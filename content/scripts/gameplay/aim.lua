@@ -1,5 +1,6 @@
 -- Without a headset the player points with a dot: where the mouse is, or in the middle of the screen. A thing there comes to the
 -- hand that grips, that hand takes a limb of the patient, and what is let go over its place goes there: an oximeter onto a finger.
+local lost = require "gameplay.lost"
 local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, held = {}, on = {}, points = true }
 
 local REACH = 2 -- metres from the eyes
@@ -304,6 +305,7 @@ end
 local SWING = 1.5 -- metres a second
 local GAP = 0.01  -- metres
 local SIGHT, EDGE = 4, 0.1 -- metres
+local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres from a thing's side to what carries it, at most
 -- What carries it in that direction. It may be in the hand, and hide what the dot is on; or it still lies there.
 local function ground(body, eye, way, length)
     local found, is_there
@@ -320,22 +322,33 @@ local function nearer(body, eye, hit)
     local near = ground(body, eye, way.normalized, FAR)
     return near and near.normal.y > 0.5 and #aim:owners_of(near.collider) == 0 and near
 end
+-- How far a thing reaches from its middle in a direction.
+local function extent(item, body, way)
+    local most = 0
+    for _, collider in ipairs(item.object:GetComponentsInChildren(engine.Collider)) do
+        if not collider.isTrigger and collider.body == body then
+            local farthest = collider:ClosestPoint(item.object.position + way * 10)
+            most = math.max(most, engine.Vector3.Dot(farthest - item.object.position, way))
+        end
+    end
+    return most
+end
 local function lay_down(item, eye, ahead, is_flying)
-    local body, hangs = item.object:GetComponent(engine.Body), item.object:GetComponent("RopePoint")
-    if not is_loose(item) or hangs or body.isKinematic or (not is_flying and body.velocity.length > SWING) then return end
+    local body = item.object:GetComponent(engine.Body)
+    local hangs = item.object:GetComponent("RopePoint") or item.object:GetComponentInParent(Hestan.SnapZone)
+    if not is_loose(item) or hangs or (not is_flying and body.velocity.length > SWING) then return end
     local hit, is_there = ground(body, eye, ahead, SIGHT)
     if not hit or (is_there and is_flying) then return end
     if hit.distance > REACH and hit.normal.y < 0.5 then return end -- down a wall it might fall behind something
     if hit.distance > FAR then hit = nearer(body, eye, hit) end
     if not hit then return end
-    local depth = 0 -- of the thing, towards what it is laid on
-    for _, collider in ipairs(item.object:GetComponentsInChildren(engine.Collider)) do
-        if not collider.isTrigger and collider.body == body then
-            local nearest = collider:ClosestPoint(item.object.position - hit.normal * 10)
-            depth = math.max(depth, engine.Vector3.Dot(item.object.position - nearest, hit.normal))
-        end
-    end
-    item.object.position = hit.point + hit.normal * (depth + GAP)
+    -- Beside another thing it lies on what carries that one, and not within it.
+    local below = hit.normal.y > 0.5 and hit or ground(body, hit.point + hit.normal * GAP, DOWN, LEDGE)
+    local lay = below and lost.places[item]
+    if lay then item.object.rotation = lay.rotation end -- as it lay before: upright, a long thing would fall over, and off the table
+    local place = hit.point + hit.normal * (extent(item, body, hit.normal * -1) + GAP)
+    if below then place.y = math.max(place.y, below.point.y + extent(item, body, DOWN) + GAP) end
+    item.object.position = place
     body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
 end
 
@@ -370,7 +383,7 @@ function aim:put_on()
         if flying and not item then held[flying] = "flying" end
     end
     for item, how in pairs(self.held) do
-        local place = engine.IsAlive(item) and not item.BeingHeld and not item.attachToGrabbable and self:place_for(item)
+        local place = engine.IsAlive(item) and not held[item] and not item.BeingHeld and not item.attachToGrabbable and self:place_for(item)
         local oximeter = place and item.object:GetComponent(OximeterController)
         if oximeter then
             oximeter:OnPutOnPhone(place:GetComponent("Hestan.SnapZone"))
