@@ -2,6 +2,7 @@
 -- hand that grips, that hand takes a limb of the patient, and what is let go over its place goes there: an oximeter onto a finger.
 local lost = require "gameplay.lost"
 local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, held = {}, on = {}, points = true }
+aim.lays = setmetatable({}, { __mode = "k" })
 
 local REACH = 2 -- metres from the eyes
 -- The same for things and their places: from the first place at a desk the arm for the cuff is 2.02 away, and what has fallen to
@@ -333,10 +334,17 @@ local function extent(item, body, way)
     end
     return most
 end
+local function rest(item, position, rotation)
+    local body = item.object:GetComponent(engine.Body)
+    item.object.position, item.object.rotation = position, rotation
+    body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
+end
 local function lay_down(item, eye, ahead, is_flying)
     local body = item.object:GetComponent(engine.Body)
     local hangs = item.object:GetComponent("RopePoint") or item.object:GetComponentInParent(Hestan.SnapZone)
     if not is_loose(item) or hangs or (not is_flying and body.velocity.length > SWING) then return end
+    local lay = aim.lays[item]
+    if lay and aim:is_at(lay.at) then return rest(item, lay.position, lay.rotation) end
     local hit, is_there = ground(body, eye, ahead, SIGHT)
     if not hit or (is_there and is_flying) then return end
     if hit.distance > REACH and hit.normal.y < 0.5 then return end -- down a wall it might fall behind something
@@ -344,12 +352,20 @@ local function lay_down(item, eye, ahead, is_flying)
     if not hit then return end
     -- Beside another thing it lies on what carries that one, and not within it.
     local below = hit.normal.y > 0.5 and hit or ground(body, hit.point + hit.normal * GAP, DOWN, LEDGE)
-    local lay = below and lost.places[item]
-    if lay then item.object.rotation = lay.rotation end -- as it lay before: upright, a long thing would fall over, and off the table
+    local home = below and lost.places[item]
+    if home then item.object.rotation = home.rotation end -- as it lay at first: upright, a long thing would fall over, and off the table
     local place = hit.point + hit.normal * (extent(item, body, hit.normal * -1) + GAP)
     if below then place.y = math.max(place.y, below.point.y + extent(item, body, DOWN) + GAP) end
-    item.object.position = place
-    body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
+    rest(item, place, item.object.rotation)
+end
+-- Where things lie that the dot is on: who takes one and lets it go there, or has only tapped, finds it as it was.
+function aim:remember(thing)
+    local item = thing:GetComponent(Hestan.Grabbable)
+    if not self.held[item] then self.lays[item] = { at = self.on.at, position = thing.position, rotation = thing.rotation } end
+end
+function aim:is_at(place)
+    local off, far = self:miss_point(place)
+    return off < SLIM and far < FAR
 end
 
 -- From now on it follows the hand, as any thing. The hand may have been shown where the thing was.
@@ -373,7 +389,7 @@ function aim:take_off()
         if wearer and wearer.object:GetComponent(LimbGrabbableCondition) and self:leaves(item.object) then aim.pull_off(item, hand) end
     end
 end
--- Whether a hand holds something over its place. Who only taps the key lets go while the thing is still on its way: it goes back.
+-- Whether a hand holds something over its place. Who only taps the key lets go while the thing is still on its way.
 function aim:put_on()
     local held, is_over = {}, false
     for _, side in ipairs(self.sides) do
@@ -411,7 +427,10 @@ function aim:update()
     self.on = self:look(is_over_place)
     local on = self.on
     self.centre.enabled = on.thing ~= nil -- it casts a ray in each frame
-    if on.thing then self.target.position = on.at end
+    if on.thing then
+        self.target.position = on.at
+        self:remember(on.thing)
+    end
     if on.button then self:push() elseif on.limb then self:hold() end
     self.ring:SetActive(self.centre.LastHitObject ~= nil or is_over_place or (on.button or on.limb or on.handle) ~= nil)
 end
