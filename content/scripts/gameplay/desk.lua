@@ -97,14 +97,14 @@ function desk:show_task(card, time)
 end
 -- The hand with something that the player has not used yet: the key for it stays in sight until he has.
 function desk:learns()
-    local input = Hestan.InputBridge.Instance
+    local input, new = Hestan.InputBridge.Instance, nil
     for _, side in ipairs(aim.sides) do
         local item = aim.hands[side] and aim.hands[side].HeldGrabbable
         if item and not self.used[item.object.name] and handles.can_use(item) then
-            if input[side .. "Trigger"] < 0.5 then return side end
-            self.used[item.object.name] = true
+            if input[side .. "Trigger"] < 0.5 then new = new or side else self.used[item.object.name] = true end
         end
     end
+    return new
 end
 function desk:watch_use()
     local before = self.use
