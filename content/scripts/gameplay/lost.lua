@@ -10,7 +10,7 @@ local PATIENCE = 3 -- seconds
 local MOVED = 0.3  -- metres: what lies nearer to its place is not lost
 local EYES = 1.5   -- metres above the floor
 local ARM = 2      -- metres from the eyes that a hand reaches, or the dot
-local HIGHEST = 2.8 -- metres above the floor
+local HIGHEST = 2.4 -- metres above the floor, or above a couch that he stands on
 local THICK = 0.05 -- metres: its middle may be as low as what it lies on
 local CLOSE, NEAR, FAR = 0.4, 1, 2.5    -- metres from a thing to who looks for it
 local LOW, HIGH, BROAD = 0.4, 1.1, 0.24 -- metres: he does not stand in furniture
@@ -39,6 +39,12 @@ local function is_open(from, to, tag)
     end
     return true
 end
+-- Who climbs to the next floor has none for a while.
+local function is_standing(player)
+    local foot = player.object.position + engine.Vector3(0, REACH, 0)
+    local hit = engine.Space.Ray(foot, engine.Vector3(0, -1, 0), 2 * REACH, SOLID, engine.Triggers.Ignore)
+    return hit and hit.collider ~= nil
+end
 local function is_free(foot)
     local low, high = foot + engine.Vector3(0, LOW, 0), foot + engine.Vector3(0, HIGH, 0)
     for _, thing in ipairs(engine.Space.OverlapCapsule(low, high, BROAD, SOLID, engine.Triggers.Ignore)) do
@@ -63,7 +69,7 @@ end
 function lost:is_out_of_reach(thing, home)
     local place, player = thing.position, engine.FindComponent(Hestan.HestanPlayerController)
     local floor, lowest = player.object.position.y, player.TrackingSpace.position.y - REACH
-    if place.y < floor - REACH or place.y > floor + HIGHEST then return false end -- it lies a floor away
+    if place.y < floor - REACH or place.y > floor + HIGHEST or not is_standing(player) then return false end -- it lies a floor away
     if thing.parent and not thing:IsBelow(app.scene) then return false end -- it hangs on somebody
     if Hestan.InputBridge.Instance.HMDActive and place.y < lowest and home.y > lowest then return true end
     if (place - home).length < MOVED or thing:GetComponentInParent(Hestan.SnapZone) then return false end -- or in a place for it

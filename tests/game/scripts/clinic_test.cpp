@@ -56,6 +56,10 @@ TEST_F(ClinicTest, WhatIsLostComesBackAndWhatIsLaidDownStays) {
         EXPECT_LT(distance(place, c.isLost ? c.home : c.place), 0.3f) << c.thing << " lies at " << place.x << ", " << place.y << ", " << place.z;
     }
 
+    run("app:put_player(engine.Vector3(0, 1.2, -2), engine.Quaternion.Euler(0, 0, 0))"); // on the ladder
+    world.find("plush_toy")->setPosition({0.6f, 3.13f, 2.1f});
+    EXPECT_FALSE(is("require('gameplay.lost'):is_out_of_reach(engine.Find('plush_toy'), engine.Vector3(1.75, 0.7, 1.9))")) << "it lies upstairs";
+
     run("app:enter('scenes/boards')");
     play(1);
     run("app.room:earn(20, 0) app.room:buy(1)");
