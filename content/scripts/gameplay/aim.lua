@@ -1,6 +1,5 @@
 -- Without a headset the player points with a dot: where the mouse is, or in the middle of the screen. A thing there comes to the
 -- hand that grips, that hand takes a limb of the patient, and what is let go over its place goes there: an oximeter onto a finger.
-local lost = require "gameplay.lost"
 local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, held = {}, on = {}, points = true }
 aim.lays = setmetatable({}, { __mode = "k" })
 
@@ -352,8 +351,7 @@ local function lay_down(item, eye, ahead, is_flying)
     if not hit then return end
     -- Beside another thing it lies on what carries that one, and not within it.
     local below = hit.normal.y > 0.5 and hit or ground(body, hit.point + hit.normal * GAP, DOWN, LEDGE)
-    local home = below and lost.places[item]
-    if home then item.object.rotation = home.rotation end -- as it lay at first: upright, a long thing would fall over, and off the table
+    if below and lay then item.object.rotation = lay.rotation end -- upright, a long thing would fall over, and off the table
     local place = hit.point + hit.normal * (extent(item, body, hit.normal * -1) + GAP)
     if below then place.y = math.max(place.y, below.point.y + extent(item, body, DOWN) + GAP) end
     rest(item, place, item.object.rotation)
@@ -361,7 +359,8 @@ end
 -- Where things lie that the dot is on: who takes one and lets it go there, or has only tapped, finds it as it was.
 function aim:remember(thing)
     local item = thing:GetComponent(Hestan.Grabbable)
-    if not self.held[item] then self.lays[item] = { at = self.on.at, position = thing.position, rotation = thing.rotation } end
+    if self.held[item] or item.attachToGrabbable or thing:GetComponentInParent(Hestan.SnapZone) then return end
+    self.lays[item] = { at = self.on.at, position = thing.position, rotation = thing.rotation }
 end
 function aim:is_at(place)
     local off, far = self:miss_point(place)
