@@ -30,7 +30,7 @@ end
 function surgery:next_task()
     for _, task in ipairs(TASKS) do
         if not self.out[task[1]] then
-            if self.injected > 0 or not engine.IsAlive(self.syringe) then return task[2] end
+            if self.injected > 0 or next(self.out) or not engine.IsAlive(self.syringe) then return task[2] end
             return self.syringe.PotionSnapZone.HeldItem and "Inject the patient, against the pain" or surgery.task
         end
     end
