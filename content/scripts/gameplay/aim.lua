@@ -305,7 +305,7 @@ end
 local SWING = 1.5 -- metres a second
 local GAP = 0.01  -- metres
 local SIGHT, EDGE = 4, 0.1 -- metres
-local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres from a thing's side to what carries it, at most
+local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres from the dot to a free place on the same table, at most
 -- What carries it in that direction. It may be in the hand, and hide what the dot is on; or it still lies there.
 local function ground(body, eye, way, length)
     local found, is_there
@@ -338,6 +338,46 @@ local function rest(item, position, rotation)
     item.object.position, item.object.rotation = position, rotation
     body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
 end
+local X, Z = engine.Vector3(1, 0, 0), engine.Vector3(0, 0, 1)
+local function breadth(item, body, way) return math.max(extent(item, body, way), extent(item, body, way * -1)) end
+-- On a table or a larger thing it lies, from a smaller one it would fall.
+local function carries(hit, item, body)
+    if hit.normal.y < 0.5 then return false end
+    local other = aim:owners_of(hit.collider)[1]
+    if not other or not is_loose(other) then return true end
+    local own = other.object:GetComponent(engine.Body)
+    return breadth(other, own, X) > breadth(item, body, X) and breadth(other, own, Z) > breadth(item, body, Z)
+end
+-- What carries the thing that the dot is on.
+local function table_below(hit, item, body)
+    for _, below in ipairs(engine.Space.RayAll(hit.point - hit.normal * GAP, DOWN, LEDGE, SOLID, engine.Triggers.Ignore)) do
+        if below.collider.body ~= body and carries(below, item, body) then return below end
+    end
+end
+-- The place nearest to the dot where nothing else lies.
+local function free_place(item, body, base)
+    local x, z = breadth(item, body, X), breadth(item, body, Z)
+    local thick = math.max(math.min(x, z), extent(item, body, DOWN))
+    local up, half = engine.Vector3(0, thick + GAP, 0), (x > z and X or Z) * math.max(0, math.max(x, z) - thick)
+    local function is_carried(place)
+        local below = engine.Space.Ray(place + up, DOWN, thick + 2 * GAP, SOLID, engine.Triggers.Ignore)
+        return below and below.collider == base.collider
+    end
+    local function is_free(place)
+        if not is_carried(place + half) or not is_carried(place - half) then return false end
+        for _, other in ipairs(engine.Space.OverlapCapsule(place + up - half, place + up + half, thick, SOLID, engine.Triggers.Ignore)) do
+            if other.body ~= body then return false end
+        end
+        return true
+    end
+    for far = 0, LEDGE, 0.05 do
+        for turn = 0, far > 0 and 315 or 0, 45 do
+            local place = base.point + engine.Quaternion.Euler(0, turn, 0) * (Z * far)
+            if is_free(place) then return place end
+        end
+    end
+    return base.point
+end
 local function lay_down(item, eye, ahead, is_flying)
     local body = item.object:GetComponent(engine.Body)
     local hangs = item.object:GetComponent("RopePoint") or item.object:GetComponentInParent(Hestan.SnapZone)
@@ -346,15 +386,13 @@ local function lay_down(item, eye, ahead, is_flying)
     if lay and aim:is_at(lay.at) then return rest(item, lay.position, lay.rotation) end
     local hit, is_there = ground(body, eye, ahead, SIGHT)
     if not hit or (is_there and is_flying) then return end
-    if hit.distance > REACH and hit.normal.y < 0.5 then return end -- down a wall it might fall behind something
-    if hit.distance > FAR then hit = nearer(body, eye, hit) end
-    if not hit then return end
-    -- Beside another thing it lies on what carries that one, and not within it.
-    local below = hit.normal.y > 0.5 and hit or ground(body, hit.point + hit.normal * GAP, DOWN, LEDGE)
-    if below and lay then item.object.rotation = lay.rotation end -- upright, a long thing would fall over, and off the table
-    local place = hit.point + hit.normal * (extent(item, body, hit.normal * -1) + GAP)
-    if below then place.y = math.max(place.y, below.point.y + extent(item, body, DOWN) + GAP) end
-    rest(item, place, item.object.rotation)
+    local base = carries(hit, item, body) and hit or table_below(hit, item, body)
+    if hit.distance > REACH and not base then return end -- down a wall it might fall behind something
+    if hit.distance > FAR then base = nearer(body, eye, base) end
+    if hit.distance > FAR and not base then return end
+    if lay then item.object.rotation = lay.rotation end -- upright, a long thing would fall over, and off the table
+    local place = base and free_place(item, body, base) - DOWN * (extent(item, body, DOWN) + GAP)
+    rest(item, place or hit.point + hit.normal * (extent(item, body, hit.normal * -1) + GAP), item.object.rotation)
 end
 -- Where things lie that the dot is on: who takes one and lets it go there, or has only tapped, finds it as it was.
 function aim:remember(thing)
