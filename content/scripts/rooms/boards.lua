@@ -73,8 +73,10 @@ function boards:prepare_cabinet()
     listen(self.cabinet.object, { create_item_in_grid = function(_, level) self:refill(level) end })
 end
 function boards:fill(number)
-    local former = self.things[number]
-    if engine.IsAlive(former) and (former.position - self.cabinet.cabinetGrids[number].object.position).length < 0.25 then GameUtility.Destroy(former) end
+    local former = self.things[number] -- the player has paid for it: it comes before the glass
+    if engine.IsAlive(former) and (former.position - self.cabinet.cabinetGrids[number].object.position).length < 0.25 then
+        lost.bring_back(function(thing) return thing == former end)
+    end
     local thing = engine.Instantiate(CELLS[number].thing)
     thing:GetComponent("engine.Body").isKinematic = true -- until it is paid
     self.cabinet:GridSnapItems(number - 1, thing)

@@ -71,6 +71,9 @@ TEST_F(ClinicTest, WhatIsLostComesBackAndWhatIsLaidDownStays) {
         EXPECT_GT(lost.position().y, 0.7f) << thing;
         EXPECT_LT(lost.position().z, 0.5f) << thing << " is not before the cabinet";
     }
+    run("ball = engine.Find('rubber_ball(Clone)') ball.position = app.room.cabinet.cabinetGrids[1].object.position app.room:refill(0)");
+    play(0.5);
+    EXPECT_TRUE(is("engine.IsAlive(ball) and ball ~= app.room.things[1] and ball.position.z < 0.5")) << "what was paid for is gone once its cell is filled anew";
 }
 
 TEST_F(ClinicTest, APatientPaysOnceAndTheMirrorShowsWhatHeHas) {
