@@ -450,6 +450,7 @@ function aim:put_on()
     return is_over
 end
 
+function aim:enter() self.lays = setmetatable({}, { __mode = "k" }) end -- another room has other tables
 function aim:update()
     if self.is_paused then return end
     local player = engine.FindComponent(Hestan.HestanPlayerController)
