@@ -8,7 +8,7 @@ local PLACES = {
     { "wardrobe", "Fitting room" }, { "clay", "Clay" }, { "workshop", "Workshop" }, { "range", "Shooting range" },
     { "boards", "Reception" }, { "stage", "Stage" },
 }
-local ACROSS, DOWN, TOP = 300, 92, 145 -- from one button to the next, and where the first row is
+local ACROSS, DOWN, TOP = 300, 80, 165 -- from one button to the next, and where the first row is
 
 function rooms:open(go_on)
     if engine.IsAlive(self.panel) then return end
@@ -20,11 +20,14 @@ function rooms:open(go_on)
         button:GetComponent("engine.Rectangle").anchoredPosition =
             engine.Vector2(((i - 1) % 2 - 0.5) * ACROSS, TOP - (i - 1) // 2 * DOWN)
         button:Find("Text"):GetComponent("engine.Label").text = name
-        button:GetComponent("engine.Button").onClick:add(function()
+        local press = button:GetComponent("engine.Button")
+        press.interactable = "scenes/" .. scene ~= app.address -- the pale one is where he is
+        press.onClick:add(function()
             go_on()
-            if "scenes/" .. scene ~= app.address then AssetLoadExtension.LoadSceneAsync("scenes/" .. scene, 0, nil, true) end
+            AssetLoadExtension.LoadSceneAsync("scenes/" .. scene, 0, nil, true)
         end)
     end
+    self.panel:Find("Back"):GetComponent("engine.Button").onClick:add(function() self:close() end)
     in_sight(self.panel)
 end
 function rooms:close()
