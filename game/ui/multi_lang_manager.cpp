@@ -1,7 +1,9 @@
 #include "game/ui/multi_lang_manager.h"
 
 #include "engine/content/content.h"
+#include "engine/platform/platform.h"
 #include "engine/reflect/json.h"
+#include "engine/ui/label.h"
 #include "engine/ui/letters_ahead.h"
 #include "game/base/logger.h"
 
@@ -15,14 +17,17 @@ void MultiLangData::Init() {
 }
 
 // White space counts only where it is escaped: a table may be laid out for those who edit it.
-static MultiLangData readTable(const std::string& name) {
+std::string MultiLangManager::idOf(std::string text) {
+    std::erase_if(text, [](char c) { return c == '\n' || c == '\r' || c == '\t' || c == ' '; });
+    return text;
+}
+static std::string textOf(const std::string& name) {
     Keep<TextAsset> file = content().resource<TextAsset>("multilang/" + name);
     if (!file) throw Error("there is no string table {0}", name);
-    std::string text = file->text;
-    std::erase_if(text, [](char c) { return c == '\n' || c == '\r' || c == '\t' || c == ' '; });
-    Varnholt::Logger::Log("json: " + text);
-
-    Json rows = parseJson(text, name);
+    return file->text;
+}
+MultiLangData MultiLangData::read(const std::string& text, const std::string& name) {
+    Json rows = parseJson(MultiLangManager::idOf(text), name);
     if (!rows.is_array()) throw Error("the string table {0} is no list", name);
     MultiLangData table;
     for (const Json& row : rows) {
@@ -32,17 +37,47 @@ static MultiLangData readTable(const std::string& name) {
     table.Init();
     return table;
 }
+const std::string* MultiLangData::find(const std::string& text) const {
+    auto found = multiLangItemDict.find(MultiLangManager::idOf(text));
+    return found == multiLangItemDict.end() || found->second.value.empty() ? nullptr : &found->second.value;
+}
+std::vector<std::string> MultiLangData::partsOf(const std::string& line) {
+    std::vector<std::string> parts;
+    for (size_t at = 0, end; at < line.size(); at = end) {
+        end = line[at] == '<' ? line.find('>', at) : line.find('<', at) - 1;
+        end = std::min(end, line.size() - 1) + 1;
+        parts.push_back(line.substr(at, end - at));
+    }
+    return parts;
+}
+std::string MultiLangData::translated(const std::string& text) const {
+    if (auto* words = find(text)) return *words;
+    std::string shown;
+    if (text.find('\n') != text.npos) {
+        for (auto& line : split(text, '\n')) shown += translated(line) + '\n';
+        shown.pop_back();
+        return shown;
+    }
+    if (text.find('<') == text.npos) return text;
+    for (auto& part : partsOf(text)) {
+        auto* words = find(part);
+        size_t first = part.find_first_not_of(' '), last = part.find_last_not_of(' ') + 1;
+        shown += words ? part.substr(0, first) + *words + part.substr(last) : part;
+    }
+    return shown;
+}
 
-// The tables wait until somebody wants them; their letters are drawn while the player sees the waiting screen.
+// The tables wait until the first label wants them: the first panel says "One moment".
 void MultiLangManager::Startup() {
-    guarded("the letters of the string tables", [this] {
-        for (auto& name : multiLangJsonFileNames)
-            if (auto file = content().resource<TextAsset>("multilang/" + name)) drawLettersAhead(*Font::standard(), file->text);
-    });
+    Label::translate([self = Ref<MultiLangManager>(this)](const std::string& text) { return self ? self->translate(text) : text; });
     initState = Varnholt::Framework::InitState::Inited;
 }
 void MultiLangManager::LoadMultiLang() {
-    for (auto& name : multiLangJsonFileNames) multiLangDatas.push_back(readTable(name));
+    for (auto& name : multiLangJsonFileNames) {
+        std::string text = textOf(name);
+        Varnholt::Logger::Log("json: " + idOf(text));
+        multiLangDatas.push_back(MultiLangData::read(text, name));
+    }
 }
 std::string MultiLangManager::GetMultiLangValue(const std::string& id, int multiLang) const {
     if (multiLang < 0 || size_t(multiLang) >= multiLangDatas.size()) return id;
@@ -51,10 +86,67 @@ std::string MultiLangManager::GetMultiLangValue(const std::string& id, int multi
     return found == texts.end() ? id : found->second.value;
 }
 
+// --- the player's language
+
+constexpr const char* setting = "settings.language";
+
+void MultiLangManager::begin() {
+    if (!known.empty()) return;
+    known = {{"english", {}}};
+    for (auto& address : content().list("resources/multilang"))
+        guarded("a string table", [&] {
+            std::string name = std::filesystem::path(address).stem().string();
+            known.push_back({name, MultiLangData::read(textOf(name), name)});
+        });
+    size_t last = placeOf(world().settings->text(setting));
+    auto isSystems = [&](const Language& language) {
+        auto own = language.texts.multiLangItemDict.find("English"); // its name for itself; the type is the system's name for it
+        return own != language.texts.multiLangItemDict.end() && own->second.type == world().part<Platform>().language;
+    };
+    if (last == known.size()) last = size_t(std::ranges::find_if(known, isSystems) - known.begin()); // none yet, or its table is gone
+    speak(last == known.size() ? 0 : last);
+}
+size_t MultiLangManager::placeOf(const std::string& language) {
+    begin();
+    return size_t(std::ranges::find(known, language, &Language::name) - known.begin());
+}
+void MultiLangManager::speak(size_t language) {
+    spoken = language;
+    std::string letters; // are drawn before they are wanted
+    for (auto& item : known[spoken].texts.multiLangItems) letters += item.value;
+    drawLettersAhead(*Font::standard(), letters);
+}
+std::vector<std::string> MultiLangManager::languages() {
+    begin();
+    std::vector<std::string> names;
+    for (auto& language : known) names.push_back(language.name);
+    return names;
+}
+std::string MultiLangManager::nameOf(const std::string& language) {
+    size_t place = placeOf(language);
+    auto* own = place < known.size() ? known[place].texts.find("English") : nullptr;
+    return own ? *own : place == 0 ? "English" : language;
+}
+void MultiLangManager::setLanguage(const std::string& name) {
+    size_t place = placeOf(name);
+    if (place == known.size()) throw Error("there is no language {0}", name);
+    world().settings->set(setting, name);
+    speak(place);
+    Startup(); // all labels are laid out anew
+}
+std::string MultiLangManager::translate(const std::string& text) {
+    begin();
+    return spoken == 0 ? text : known[spoken].texts.translated(text);
+}
+
 DESCRIBE_ENUM(MultiLangData::MultiLang, English, French, Spanish, German, Japanese, ChineseSimplified, ChineseTraditional);
 DESCRIBE(MultiLangManager, Varnholt::Framework::ServiceBase) {
     property<&Self::Instance>("Instance");
     field<&Self::multiLangJsonFileNames>("multiLangJsonFileNames");
     method<&Self::LoadMultiLang>("LoadMultiLang");
     method<&Self::GetMultiLangValue>("GetMultiLangValue");
+    property<&Self::language, &Self::setLanguage>("language");
+    property<&Self::languages>("languages");
+    method<&Self::nameOf>("nameOf");
+    method<&Self::translate>("translate");
 }

@@ -263,6 +263,14 @@ TEST_F(Examination, TheThermometerReadsWhatItIsHeldAt) {
         world.frames(130);
         EXPECT_NEAR(thermometer.currentTemperature, shown, 0.02f) << away;
     }
+    aim({3, 1, -0.05f}, 0.4f);
+    for (auto [rate, frames] : {std::pair(72, 57), {120, 57}, {15, 12}}) {
+        thermometer.currentTemperature = 20;
+        for (int i = 1; i < frames; ++i) world.frame(1.0f / float(rate));
+        EXPECT_LT(thermometer.currentTemperature, 37) << rate;
+        world.frame(1.0f / float(rate));
+        EXPECT_EQ(thermometer.currentTemperature, 37) << rate;
+    }
     aim({3, 3, 0}, 0.3f); // at nothing
     world.frames(130);
     EXPECT_EQ(text(), "20.0");

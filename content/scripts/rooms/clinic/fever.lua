@@ -1,8 +1,8 @@
 -- A fever: cheeks glow, eyes droop. The thermometer finds it, an ice lolly cools it.
 local fever = {
-    name = "Fever 发烧", icon = "ui/illness_fever.sprite",
-    find = "So hot! Point the thermometer, and use it\n好烫！把体温计对准病人并使用",
-    cure = "Fever: let the patient eat the ice lolly\n发烧：给病人吃冰棒",
+    name = "Fever", icon = "ui/illness_fever.sprite",
+    find = "So hot! Point the thermometer, and use it",
+    cure = "Fever: let the patient eat the ice lolly",
     looks = { blink_left = 45, blink_right = 45, brows_up = 70, pain = 25 }, warmth = 39.4,
 }
 
@@ -11,8 +11,7 @@ local CHEEKS = { engine.Vector3(-0.045, 0.035, 0), engine.Vector3(0.045, 0.035, 
 function fever:begin()
     self.glow = {}
     for i, cheek in ipairs(CHEEKS) do
-        self.glow[i] = engine.Instantiate("props/glow", self.room.mouth)
-        self.glow[i].localPosition = cheek
+        self.glow[i] = self.room:mark("props/glow", self.room.mouth, cheek)
     end
 end
 function fever:fever_read() self:found() end

@@ -1,9 +1,9 @@
 -- A graze on the arm. Who looks at it finds it, a bandage covers it.
 local sight = require "rooms.clinic.sight"
 local graze = setmetatable({
-    name = "Graze 擦伤", icon = "ui/illness_wound.sprite",
-    find = "That hurts! Have a close look at the arms\n好疼！仔细看看病人的手臂",
-    cure = "Graze: put the bandage from the tray onto it\n擦伤：把托盘里的绷带包上去",
+    name = "Graze", icon = "ui/illness_wound.sprite",
+    find = "That hurts! Have a close look at the arms",
+    cure = "Graze: put the bandage from the tray onto it",
     looks = { pain = 60, brows_up = 60 }, in_gown = true,
 }, { __index = sight })
 
@@ -11,8 +11,7 @@ local PLACE = engine.Vector3(0, 0.05, 0) -- on the back of the forearm
 local WRAPS = 0.4 -- seconds
 
 function graze:begin()
-    self.spot = engine.Instantiate("props/graze", self.room.patient:FindDeep("bpmonitor_node_l"))
-    self.spot.localPosition = PLACE
+    self.spot = self.room:mark("props/graze", self.room.patient:FindDeep("bpmonitor_node_l"), PLACE)
     self.place = self.spot:GetComponent("Hestan.SnapZone")
     self.place.OnSnapEvent:add(function() app.timers:after(WRAPS, function() self:wrap() end) end)
 end

@@ -1,9 +1,9 @@
 -- A splinter in the arm. Who looks at it finds it, tweezers pull it out.
 local sight = require "rooms.clinic.sight"
 local splinter = setmetatable({
-    name = "Splinter 扎刺", icon = "ui/illness_wound.sprite",
-    find = "Something stings! Have a close look at the arms\n有东西扎着！仔细看看病人的手臂",
-    cure = "Splinter: hold it with the tweezers, and pull\n扎刺：用镊子夹住，再拔出来",
+    name = "Splinter", icon = "ui/illness_wound.sprite",
+    find = "Something stings! Have a close look at the arms",
+    cure = "Splinter: hold it with the tweezers, and pull",
     looks = { pain = 80, brows_up = 40 }, in_gown = true,
 }, { __index = sight })
 
@@ -12,8 +12,8 @@ local LIES = 8 -- seconds until it is swept up
 
 function splinter:begin()
     local arm = self.room.patient:FindDeep("bpmonitor_node_l")
-    self.sore, self.spot = engine.Instantiate("props/glow", arm), engine.Instantiate("props/splinter", arm)
-    self.sore.localPosition, self.sore.localEulerAngles, self.spot.localPosition = PLACE, engine.Vector3(90, 0, 0), PLACE
+    self.sore, self.spot = self.room:mark("props/glow", arm, PLACE), self.room:mark("props/splinter", arm, PLACE)
+    self.sore.localEulerAngles = engine.Vector3(90, 0, 0)
     local pullable = self.spot:GetComponent("TweezerPullableController")
     pullable.LuaObject = {}
     pullable.LuaPullOutCallback = function()
