@@ -169,9 +169,7 @@ public:
             shared.push_back(batches);
             ++news;
         }
-        // More would get in each other's way, and in that of the drawing.
-        constexpr size_t most = 4;
-        for (size_t helpers = std::min({most, batches->all - 1, size_t(sleepers)}); helpers > 0; --helpers) changed.notify_one();
+        for (size_t helpers = std::min<size_t>(batches->all - 1, sleepers); helpers > 0; --helpers) changed.notify_one();
         batches->work();
         std::lock_guard lock(mutex);
         std::erase(shared, batches);
