@@ -8,6 +8,7 @@
 #include "engine/reflect/json.h"
 #include "engine/scene/template_check.h"
 #include "main/pack_scripts.h"
+#include "main/pack_texts.h"
 
 #include <cstdio>
 #include <cstring>
@@ -270,6 +271,7 @@ static void pack(const Options& options) {
         std::string all;
         for (auto& mistake : mistakes) all += "\n  " + mistake + butThereIs(mistake, groups, options);
         if (!mistakes.empty()) throw Error("nothing was packed:{0}", all);
+        for (auto& line : missingTexts(options.source)) std::printf("%s\n", line.c_str());
     }
 
     Json catalog = {{"bundles", Json::array()}, {"assets", Json::array()}}, keys = Json::array(), hashes = Json::array();

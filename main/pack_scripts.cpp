@@ -7,6 +7,7 @@
 #include "engine/script/vm.h"
 
 #include <algorithm>
+#include <cstring>
 #include <set>
 
 using namespace engine;
@@ -175,4 +176,18 @@ std::vector<std::string> mistakesInScripts(const std::map<std::string, std::stri
     for (auto& script : scripts) script.collectOwn(own);
     for (auto& script : scripts) script.check(own, mistakes);
     return mistakes;
+}
+
+std::vector<std::string> sentencesIn(const std::string& script) {
+    std::vector<std::string> sentences;
+    Words words(script);
+    for (auto& word : words.all) {
+        size_t end = word.text.find_first_not_of("abcdefghijklmnopqrstuvwxyz'", 1);
+        bool begins = word.kind == word.Text && !word.text.empty() && std::isupper(uint8_t(word.text[0])) && end != word.text.npos;
+        if (!begins || !std::strchr(" ,:!", word.text[end]) || word.text.find(' ') == word.text.npos) continue;
+        std::string text = word.text;
+        for (size_t at; (at = text.find("\\n")) != text.npos;) text.replace(at, 2, "\n");
+        sentences.push_back(text);
+    }
+    return sentences;
 }

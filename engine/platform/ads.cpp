@@ -145,7 +145,7 @@ void AdPanel::onStart() {
     auto& shown = service(*this).present();
     if (!shown) return object().destroy();
     usualScale = object().localScale();
-    if (title) title->setText(shown->format == AdFormat::Rewarded ? "<b>Ad</b>  广告" : "<b>A short break</b>  广告");
+    if (title) title->setText(shown->format == AdFormat::Rewarded ? "Ad" : "A short break");
     comeIntoView();
 }
 // Time stands still until it is closed, so it follows a player who was moved away.

@@ -258,6 +258,7 @@ void InputField::onEnable() {
     Selectable::onEnable();
     if (textComponent) {
         textComponent->setRichText(false); // what is typed is shown as it is
+        textComponent->setVerbatim(true);
         if (lineType == LineType::SingleLine) textComponent->setWraps(false);
         restingPlace = textComponent->rectangle().anchoredPosition();
         if (theText.empty() && !textComponent->text().empty()) theText = textComponent->text();

@@ -186,6 +186,7 @@ void Label::setMinSize(float size) { if (differs(least, size)) changed(); }
 void Label::setMaxSize(float size) { if (differs(most, size)) changed(); }
 void Label::setLineSpacing(float spacing) { if (differs(lineGap, spacing)) changed(); }
 void Label::setMaxVisibleCharacters(int count) { if (differs(mostShown, count)) changed(); }
+void Label::setVerbatim(bool isVerbatim) { if (differs(verbatim, isVerbatim)) changed(); }
 void Label::onSizeChange() {
     present.reset();
     Graphic::onSizeChange();
@@ -195,6 +196,13 @@ void Label::ForceMeshUpdate() {
     redraw();
     meshes();
 }
+
+static PerWorld<std::function<std::string(const std::string&)>> translation;
+void Label::translate(std::function<std::string(const std::string&)> words) {
+    *translation = std::move(words);
+    World::current().each<Label>([](Label& label) { label.changed(); });
+}
+std::string Label::shownText() const { return verbatim || theText.empty() || !*translation ? theText : (*translation)(theText); }
 
 float PlainLabel::shownSize() {
     Canvas* canvas = this->canvas();
@@ -214,9 +222,10 @@ Label::Layout Label::laidOut(Vector2 room, float size) {
     look.color = result.color = theColor;
     look.isBold = int(theStyle) & 1;
     look.isItalic = int(theStyle) & 2;
-    size_t end = std::min(theText.size(), longest);
-    while (end < theText.size() && (theText[end] & 0xC0) == 0x80) --end; // whole letters
-    TagReader(result.letters, result.links, look, size).read(codePoints(std::string_view(theText).substr(0, end)), rich);
+    std::string text = shownText();
+    size_t end = std::min(text.size(), longest);
+    while (end < text.size() && (text[end] & 0xC0) == 0x80) --end; // whole letters
+    TagReader(result.letters, result.links, look, size).read(codePoints(std::string_view(text).substr(0, end)), rich);
 
     auto& letters = result.letters;
     for (Letter& l : letters) {
@@ -484,6 +493,7 @@ DESCRIBE(engine::Label, engine::Graphic) {
     property<&Self::maxSize, &Self::setMaxSize>("fontSizeMax").isStored = true;
     property<&Self::lineSpacing, &Self::setLineSpacing>("lineSpacing").isStored = true;
     property<&Self::maxVisibleCharacters, &Self::setMaxVisibleCharacters>("maxVisibleCharacters").isStored = true;
+    property<&Self::isVerbatim, &Self::setVerbatim>("isVerbatim").isStored = true;
     property<&Self::characterCount>("characterCount");
     property<&Self::lineCount>("lineCount");
     property<&Self::preferredWidth>("preferredWidth");

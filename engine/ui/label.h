@@ -15,6 +15,10 @@ public:
 
     const std::string& text() const { return theText; }
     void setText(std::string text);
+    // What all labels show in place of their texts: the player's language. None: the texts themselves.
+    static void translate(std::function<std::string(const std::string&)> words);
+    bool isVerbatim() const { return verbatim; } // what somebody typed or is called is the same in all languages
+    void setVerbatim(bool verbatim);
     Font* font() const { return theFont; } // none: the standard one
     void setFont(Font* font);
     float fontSize() const { return theSize; }
@@ -50,7 +54,7 @@ public:
     struct Character {
         char32_t letter = 0;
         bool isVisible = false; // has a picture and is shown
-        size_t textIndex = 0;   // code point in `text`
+        size_t textIndex = 0;   // code point in the text that is shown
         int line = 0, mesh = 0, vertexIndex = 0; // its four vertices: lower left, upper left, upper right, lower right
         float left = 0, right = 0, baseline = 0, top = 0, bottom = 0; // in the rectangle's space
         int link = -1;
@@ -86,6 +90,7 @@ private:
     DESCRIBED;
     struct Layout;
     void changed();
+    std::string shownText() const;
     const Layout& layout();
     Layout laidOut(Vector2 room, float size);
     void drawLines(UiMesh& mesh, const Layout& layout) const;
@@ -96,7 +101,7 @@ private:
     Alignment theAlignment = Alignment::UpperLeft;
     Overflow theOverflow = Overflow::Overflow;
     Style theStyle = Style::Normal;
-    bool wrapping = true, rich = true, fromRight = false, fitsSize = false;
+    bool wrapping = true, rich = true, fromRight = false, fitsSize = false, verbatim = false;
     int mostShown = 99999;
     std::shared_ptr<Layout> present;
     std::vector<Vector3> movedBy; // single letters

@@ -1,5 +1,6 @@
 #include "game/player/ui_pointer.h"
 
+#include "engine/ui/canvas.h"
 #include "engine/ui/event_system.h"
 
 #include <typeinfo>
@@ -44,10 +45,13 @@ void UIPointer::UpdatePointer() {
         if (!takesPointer(hit)) return HidePointer();
         _cursor->setPose(hit.worldPosition, fromTo(forward, hit.worldNormal));
         _cursor->setActive(isVisible);
+        // Menus lie in front of all panels, and would hide what points at them.
+        if (auto* canvas = _cursor->inChildren<Canvas>(true)) canvas->sortingOrder = hit.sortingOrder + 1;
     }
     if (!lineRenderer) return;
     lineRenderer->useWorldSpace = true;
     lineRenderer->positions = {object().position(), hit.worldPosition};
+    lineRenderer->sortingOrder = hit.sortingOrder + 1;
     lineRenderer->setEnabled(isVisible);
 }
 

@@ -14,7 +14,9 @@ struct MultiLangData {
     void Init(); // throws where an id is missing or comes twice
 };
 
-// The string tables "multilang/NAME". They are loaded when somebody asks for it, not at the start.
+// The string tables "multilang/NAME": a language each. Texts are written in English where they stand, and that is their id, but
+// for white space, which ids lose. All labels show the player's language: the system's, until he chooses another one. The
+// tables are loaded when the first label wants them, not at the start.
 class MultiLangManager : public Varnholt::Framework::MonoSingleton<MultiLangManager>, public Varnholt::Framework::IInitializable {
 public:
     std::vector<std::string> multiLangJsonFileNames{"simplechinese"};
@@ -24,4 +26,18 @@ public:
     void Startup() override;
     void LoadMultiLang(); // adds to those that are there
     std::string GetMultiLangValue(const std::string& id, int multiLang) const; // the id where there is no text
+
+    // --- the player's language
+    static std::string idOf(std::string text); // without white space
+    std::vector<std::string> languages() { return begin(), known; } // "english", which wants no table, and the tables' names
+    std::string language() { return begin(), known[size_t(spoken + 1)]; }
+    void setLanguage(const std::string& name); // also for the next start
+    std::string translate(const std::string& text); // labels do it by themselves: for parts of a longer text
+
+private:
+    void begin();
+    void speak(int multiLang);
+
+    std::vector<std::string> known;
+    int spoken = -1; // position of its table; -1: English
 };

@@ -52,8 +52,18 @@ function app:enter(scene)
 end
 
 function app:place_player()
-    local start, player = engine.Find("PlayerStart"), engine.FindComponent(Hestan.PlayerTeleport)
-    if start and player then player:TeleportPlayerNoAuto(start.position, start.rotation) end
+    local start = engine.Find("PlayerStart")
+    if start then self:put_player(start.position, start.rotation) end
+end
+-- At once, or he would see the new room from where he stood in the former one.
+function app:put_player(place, rotation)
+    local player = engine.FindComponent(Hestan.PlayerTeleport)
+    if not player then return end
+    player:StopRoutines() -- a jump that he began before would still end where he aimed then
+    local usual = player.TeleportDelay
+    player.TeleportDelay = 0
+    player:TeleportPlayerNoAuto(place, rotation)
+    player.TeleportDelay = usual
 end
 
 -- A scene's own rules are the module in rooms/ that is named like it. They come and go with the scene.

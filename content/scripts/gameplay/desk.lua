@@ -26,7 +26,7 @@ function desk.place_player()
     local view = engine.FindComponent(Hestan.VREmulator)
     if start or view.mouseRotationY ~= 0 then view.mouseRotationY = DOWN end -- he may have looked elsewhere in the former room
     if not start then return end
-    engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(start.position, turn)
+    app:put_player(start.position, turn)
     desk.first_place = start.position
 end
 -- A headset shows more: who has not walked yet stands between the trolleys with it, and not before one.
@@ -78,13 +78,13 @@ end
 -- What there is to do now. The board that tells it, too, is mostly out of sight.
 function desk:show_task(card, time)
     self.task = app.room and app.room.task
-    if self.task then self.keys:Find(card .. "/Title"):GetComponent("engine.Label").text = "<b>" .. self.task .. "</b>" end
+    if self.task then self.keys:Find(card .. "/Title"):GetComponent("engine.Label").text = self.task end
     self:show(card)
     self.reading = app.timers:after(time, function() self:show() end)
 end
 
 function desk:enter()
-    self.is_placed, self.first_place = false, nil
+    self.is_placed, self.first_place, self.task = false, nil, nil
     if self.keys and self.shown ~= "All" then self:show() end -- the former room's task
 end
 

@@ -14,8 +14,8 @@ local DOT = engine.Vector2(900, 450) -- units across the screen and up: larger t
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both are seen whole, however the phone is held
 local READING, GLANCE = 20, 8 -- seconds: how one plays, and a task that one has done before
 local EMPTY = 0.7  -- seconds: a thing flies to the hand meanwhile
-local TAKE, LET_GO = "take\n拿", "let go\n放"
-local HOW_TO_PUT = "Let go, and it goes where the dot is\n放手，它就到圆点所指的地方"
+local TAKE, LET_GO = "take", "let go"
+local HOW_TO_PUT = "Let go, and it goes where the dot is"
 local PLAYING = { "Joystick", "LeftHand", "RightHand", "Hint" }
 
 local function is_phone()
@@ -88,12 +88,13 @@ end
 -- has never done stays there until he has.
 function phone:show_hint(how)
     self.task, self.how = app.room and app.room.task, how
-    local lines = { self.task and "<b>" .. self.task .. "</b>" }
+    local lines = { self.task and "<b>" .. MultiLangManager.Instance:translate(self.task) .. "</b>" }
     lines[#lines + 1] = how
     if #lines == 0 then return self.hint:SetActive(false) end
-    self.hint:Find("Text"):GetComponent("engine.Label").text = table.concat(lines, "\n")
-    self.hint:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(510, 36 + 56 * #lines)
+    local text = self.hint:Find("Text"):GetComponent("engine.Label")
+    text.text = table.concat(lines, "\n")
     self.hint:SetActive(true)
+    self.hint:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(510, text.preferredHeight + 32)
     app.timers:cancel(self.reading)
     if self.task and not self.done[self.task] then return end
     self.reading = app.timers:after(how and READING or GLANCE, function() self.hint:SetActive(false) end)

@@ -4,11 +4,11 @@ local rooms = {}
 local in_sight = require("gameplay.in_sight")
 
 local PLACES = {
-    { "clinic", "Clinic 诊所" }, { "surgery", "Surgery 手术室" }, { "patient", "Ward 病房" }, { "fun", "Playroom 游戏室" },
-    { "wardrobe", "Fitting room 试衣间" }, { "clay", "Clay 泥塑" }, { "workshop", "Workshop 工坊" }, { "range", "Shooting range 靶场" },
-    { "boards", "Reception 前台" }, { "stage", "Stage 舞台" },
+    { "clinic", "Clinic" }, { "surgery", "Surgery" }, { "patient", "Ward" }, { "fun", "Playroom" },
+    { "wardrobe", "Fitting room" }, { "clay", "Clay" }, { "workshop", "Workshop" }, { "range", "Shooting range" },
+    { "boards", "Reception" }, { "stage", "Stage" },
 }
-local ACROSS, DOWN, TOP = 300, 92, 145 -- from one button to the next, and where the first row is
+local ACROSS, DOWN, TOP = 300, 80, 165 -- from one button to the next, and where the first row is
 
 function rooms:open(go_on)
     if engine.IsAlive(self.panel) then return end
@@ -20,11 +20,14 @@ function rooms:open(go_on)
         button:GetComponent("engine.Rectangle").anchoredPosition =
             engine.Vector2(((i - 1) % 2 - 0.5) * ACROSS, TOP - (i - 1) // 2 * DOWN)
         button:Find("Text"):GetComponent("engine.Label").text = name
-        button:GetComponent("engine.Button").onClick:add(function()
+        local press = button:GetComponent("engine.Button")
+        press.interactable = "scenes/" .. scene ~= app.address -- the pale one is where he is
+        press.onClick:add(function()
             go_on()
-            if "scenes/" .. scene ~= app.address then AssetLoadExtension.LoadSceneAsync("scenes/" .. scene, 0, nil, true) end
+            AssetLoadExtension.LoadSceneAsync("scenes/" .. scene, 0, nil, true)
         end)
     end
+    self.panel:Find("Back"):GetComponent("engine.Button").onClick:add(function() self:close() end)
     in_sight(self.panel)
 end
 function rooms:close()

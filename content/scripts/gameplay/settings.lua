@@ -22,8 +22,23 @@ local function one_of(words)
     return function(level) return words[level + 1] end
 end
 local TEXTS = {
-    sound = percent, music = percent, comfort = one_of { "off 关", "some 弱", "much 强" }, picture = one_of { "fast 流畅", "fine 清晰" },
+    sound = percent, music = percent, comfort = one_of { "off", "some", "much" }, picture = one_of { "fast", "fine" },
 }
+
+-- One button goes through all languages. It has the next one's own name, which who speaks that can read.
+local function next_language()
+    local words = MultiLangManager.Instance
+    local all, next_one = words.languages, 1
+    for i, name in ipairs(all) do
+        if name == words.language then next_one = i % #all + 1 end
+    end
+    return all[next_one], words:GetMultiLangValue("English", next_one - 2) -- English has no table
+end
+function settings:speak_next()
+    MultiLangManager.Instance.language = next_language()
+    self:offer_language()
+end
+function settings:offer_language() self.next_language = select(2, next_language()) end
 
 -- Called for each field that changes, whoever changes it.
 function settings:changed(field, value)
@@ -53,6 +68,7 @@ end
 
 function settings:open()
     if engine.IsAlive(self.panel) then return end
+    self:offer_language()
     self.panel = engine.Instantiate("ui/settings", engine.Find("Boot/UIRoot/RootOffset"))
     in_sight(self.panel)
     self.context = self.context or Orvane.Context(function() return { modules = { settings = "gameplay.settings" } } end, Varnholt.LuaManager.LuaEnv)

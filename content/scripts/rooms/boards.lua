@@ -1,5 +1,5 @@
 -- Furniture that talks: patients pay by card, the cabinet sells, and boards tell what the player has reached.
-local boards = { task = "A card for the machine, coins for the cabinet\n刷卡机用卡，柜子用金币" }
+local boards = { task = "A card for the machine, coins for the cabinet" }
 
 local aim = require("gameplay.aim")
 
@@ -13,12 +13,13 @@ local THANKS = 20 -- coins for a word about the game
 
 function boards:enter(scene)
     self.room = engine.Find("Boards(Clone)")
-    self.coins, self.reputation, self.things, self.time = 0, 0, {}, 0
+    self.things, self.time = {}, 0
     self.name = self.room:Find("Nameplate"):GetComponent("NameplateController")
     self.achievements = self.room:Find("Achievements"):GetComponent("AchievementController")
     self:prepare_cabinet()
     self:prepare_machine()
     self:prepare_feedback()
+    self:open_purse()
     local board = self.room:Find("ColorPicker/Board"):GetComponent("ColorBoard")
     board.OnColorChanged:add(function(color) -- pale, as there is something to read on it
         self.name.object:GetComponent("engine.Image").color = engine.Color(0.6 + color.r * 0.4, 0.6 + color.g * 0.4, 0.6 + color.b * 0.4)
@@ -35,14 +36,26 @@ end
 -- A component's own table: what it tells is called there by name.
 local function listen(object, table) object:GetComponent("ExtensionsBehaviourTree"):SetLuaObject(table) end
 
+-- What the player has earned anywhere counts here, too.
+function boards:open_purse()
+    self.purse = { Coin = 0, Reputation = 0 } -- while his own is looked up
+    DataManager.GetMainPlayerInfoAsync(function(player)
+        local earned = self.purse
+        self.purse, self.is_kept = player, true
+        self:earn(earned.Coin, earned.Reputation)
+    end)
+end
 function boards:earn(coins, reputation)
-    self.coins, self.reputation = self.coins + coins, self.reputation + reputation
-    self.name.GoldCoin, self.name.Reputation = self.coins, self.reputation
-    self.cabinet.Reputation = self.reputation
+    local purse = self.purse
+    purse.Coin, purse.Reputation = purse.Coin + coins, purse.Reputation + reputation
+    if self.is_kept then DataManager.SaveMainPlayerInfoAsync(purse) end
+    if not engine.IsAlive(self.room) then return end
+    self.name.GoldCoin, self.name.Reputation = purse.Coin, purse.Reputation
+    self.cabinet.Reputation = purse.Reputation
 end
 function boards:achieve(id, title, text)
     self.time = self.time + 1
-    self.achievements:UpdateIllness(id, text, 1, self.time, title, true, 1000 + id, "new 新")
+    self.achievements:UpdateIllness(id, text, 1, self.time, title, true, 1000 + id, "new")
     self.achievements:SetNewtag()
 end
 
@@ -70,7 +83,7 @@ function boards:buy(number)
     local price = CELLS[number].price
     AudioManager.Instance:Play("event:/gameplay/cabinet_button", self.cabinet.object, AudioManager.PlayMode.Single)
     if not self.cabinet:IsGridShow(number - 1) then return end
-    if self.coins < price then
+    if self.purse.Coin < price then
         return AudioManager.Instance:Play("event:/gameplay/cabinet_locked", self.cabinet.object, AudioManager.PlayMode.Single)
     end
     self:earn(-price, 0)
@@ -79,7 +92,7 @@ function boards:buy(number)
     local thing = self.things[number]
     thing:SetParent(nil)
     thing:GetComponent("engine.Body").isKinematic = false
-    self:achieve(2, "First tool 第一件工具 <size=14>{1}", "cabinet 柜子")
+    self:achieve(2, "First tool <size=14>{1}", "cabinet")
 end
 
 -- The glass must not shut a hand in.
@@ -94,7 +107,7 @@ end
 function boards:refill(level)
     app.timers:cancel(self.release)
     self.release = app.timers:after(1, function() self.cabinet.propLevelButtons[level + 1]:SetButtonState(PressableButtonState.Normal) end)
-    if self.reputation < LEVELS[level + 1] then return end
+    if self.purse.Reputation < LEVELS[level + 1] then return end
     for number in ipairs(CELLS) do
         if not self.cabinet:IsGridShow(number - 1) and not self:has_hand(number) then
             self.cabinet:ShowGrid(number - 1)
@@ -120,7 +133,7 @@ function boards:charge()
     local rate = self.machine.CurrentRate
     self.machine.State = PosMachineState.Success
     self:earn(BILL * (100 + rate) // 100, 600)
-    self:achieve(1, "First bill 第一笔账单 <size=14>{1}", "patient paid 已付款")
+    self:achieve(1, "First bill <size=14>{1}", "patient paid")
     self.next_patient = app.timers:after(NEXT_PATIENT, function() self.machine.State = PosMachineState.Charging end)
 end
 

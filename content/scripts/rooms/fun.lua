@@ -5,7 +5,7 @@ local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local people = require "gameplay.people"
 local tidy = require "gameplay.tidy"
-local room = { task = "Feed, paint, wash or freeze the patient\n喂食、涂画、冲洗或冰冻病人" }
+local room = { task = "Feed, paint, wash or freeze the patient" }
 
 local HOME, AHEAD = engine.Vector3(0, 0, 1.2), engine.Quaternion.Euler(0, 180, 0)
 local PEOPLE = 8   -- their layer

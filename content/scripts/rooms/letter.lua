@@ -14,8 +14,8 @@ function letter:enter()
     self.board:SetActive(false)
     self:ask("NameField", RichInputFieldType.common, 40)
     self:ask("NumberField", RichInputFieldType.num, 4)
-    self.keyboard.OnInputEvent:add(function() self:tip("That is all that fits here. 写满了。") end)
-    self.keyboard.OnInputEventTip2:add(function() self:tip("Only digits, please. 只能输入数字。") end)
+    self.keyboard.OnInputEvent:add(function() self:tip("That is all that fits here.") end)
+    self.keyboard.OnInputEventTip2:add(function() self:tip("Only digits, please.") end)
 end
 
 -- A field of this kind, for so many characters.

@@ -3,7 +3,7 @@ local face = require "gameplay.face"
 local gaze = require "gameplay.gaze"
 local company = require "gameplay.company"
 local people = require "gameplay.people"
-local room = { task = "Get to know the patient: hand, hammer or ice\n认识病人：用手、锤子或冰块" }
+local room = { task = "Get to know the patient: hand, hammer or ice" }
 
 local HOME, ASIDE = engine.Vector3(0, 0, 1.2), engine.Vector3(-0.9, 0, 1.8)
 local FIST, HAMMER = 3, 0.8 -- kg m/s that knock it over: a held hammer hits as part of the hand, though it weighs more

@@ -1,6 +1,6 @@
 -- A toy pistol, tins to push off a table, and a board that keeps the marks of the last shots. The red button puts the tins back.
 local tidy = require "gameplay.tidy"
-local range = { task = "Load the pistol, and hit the tins\n给手枪装弹，打中罐子" }
+local range = { task = "Load the pistol, and hit the tins" }
 
 local RELOADING = 1 -- seconds that it takes a player whose hands are keys
 

@@ -4,7 +4,7 @@ local company = require "gameplay.company"
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
 local people = require "gameplay.people"
-local surgery = { task = "Syringe against the pain, then tweezers\n先用注射器止痛，再用镊子治疗" }
+local surgery = { task = "Syringe against the pain, then tweezers" }
 
 -- What is stuck where: the place on the body, and metres in its axes.
 local TROUBLES = {

@@ -1,6 +1,6 @@
 -- A fitting room: an avatar, a mirror that shows its back, and a panel whose buttons go from one thing to the next.
 local thumb = require "gameplay.thumb"
-local wardrobe = { task = "Dress up before the mirror\n在镜子前换装" }
+local wardrobe = { task = "Dress up before the mirror" }
 
 -- Where the avatar's tables have each kind, and what there is of it.
 local KINDS = {

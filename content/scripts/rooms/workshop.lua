@@ -1,6 +1,6 @@
 -- Every mechanism that a hand can work. What some of them do is said here: the lever lights a lamp, the slider dims it, the
 -- steering wheel drives the car, and a button slows time.
-local workshop = { task = "Whatever has a handle can be moved\n有把手的东西都能动" }
+local workshop = { task = "Whatever has a handle can be moved" }
 
 local SLOW = 3 -- seconds of the player's time
 

@@ -68,6 +68,19 @@ DESCRIBE(GripSettings, StoredAsset) {
     field<&Self::type>("type");
 }
 
+TEST_F(ContentTest, ThePackerNamesWhatALanguageLacks) {
+    writeSmallGame();
+    files::write(source / "ui/menu.json", std::string_view(R"({"components": [{"type": "engine.Label", "text": "Go on\nStay"}], "children": [
+        {"components": [{"type": "engine.Label", "text": "100 %"}]}, {"components": [{"type": "engine.Label", "text": "Ida", "isVerbatim": true}]}]})"));
+    files::write(source / "scripts/app/main.lua", std::string_view("local well = 'Well again!' if not well then error('no such word') end"));
+    files::write(source / "resources/multilang/german.json", std::string_view(R"([{"id": "Go on", "value": "Weiter"}, {"id": "Stay", "value": "Bleiben"}])"));
+    files::write(source / "resources/multilang/french.json", std::string_view(R"([{"id": "Stay", "value": "Rester"}, {"id": "coins", "value": "sous"}])"));
+    auto [done, said] = pack();
+    EXPECT_TRUE(done) << said;
+    EXPECT_NE(said.find(R"(multilang/german.json lacks 2 texts: "Well again!", "coins")"), said.npos) << said;
+    EXPECT_NE(said.find(R"(multilang/french.json lacks 2 texts: "Well again!", "Go on")"), said.npos) << said;
+}
+
 TEST_F(ContentTest, SettingsStandWhereTheyAreUsed) {
     files::write(source / "grip.json", std::string_view(R"({"type": "GripSettings", "next": {"type": 5, "force": 3, "asset": {"type": "GripSettings", "fingers": [7, 8]}}})"));
     content().addFolder(source);

@@ -317,6 +317,7 @@ TEST(Rooms, ASceneLoaderTakesThePlayerToTheNextOne) {
     world.part<Playing>().isLive = false;
 
     // Escape on the way: the menu waits until the player sees again.
+    visit.frame(); // the view opens
     world.create("Exit", world.find("FunRoom(Clone)")).add<SceneLoader>().LoadScene("clinic");
     visit.playUntil([] { return false; }, 0.3);
     world.part<Input>().report(Key::Escape, true);

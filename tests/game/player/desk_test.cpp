@@ -2,6 +2,7 @@
 #include "game/player/locomotion_manager.h"
 #include "game/player/player_controller.h"
 #include "game/props/oximeter.h"
+#include "game/scripts/lua_manager.h"
 #include "tests/support/visit.h"
 
 using namespace engine;
@@ -37,4 +38,16 @@ TEST(Desk, TheWholeTreatmentWithMouseAndKeyboard) {
     EXPECT_EQ(world.first<Hestan::LocomotionManager>()->SelectedLocomotion(), Hestan::LocomotionType::SmoothLocomotion);
     world.quit();
     EXPECT_TRUE(visit.playUntil([&] { return world.isOver(); }, 5));
+}
+
+TEST(Desk, ARoomSaysWhatThereIsToDoEachTimeOneComes) {
+    PlayedVisit visit("workshop_desk");
+    auto isShown = [&](const char* card) { return visit.playUntil([&] { return visit.world.find(card) != nullptr; }, 15); };
+    ASSERT_TRUE(isShown("Keys(Clone)/First"));
+    auto& host = Varnholt::LuaManager::Instance();
+    host.SafeDoString("app:enter('scenes/stage')"); // where there is nothing to do
+    for (int i = 0; i < 5; ++i) visit.frame();
+    ASSERT_FALSE(visit.world.find("Keys(Clone)/First") || visit.world.find("Keys(Clone)/Task"));
+    host.SafeDoString("app:enter('scenes/workshop')");
+    EXPECT_TRUE(isShown("Keys(Clone)/Task"));
 }

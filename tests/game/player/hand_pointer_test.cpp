@@ -46,11 +46,13 @@ struct HandPointerTest : testing::Test {
         canvas.object().add<VRCanvas>();
         left.setPosition({-0.3f, 1.5f, 0});
         right.setPosition({0.3f, 1.5f, 0});
+        SceneObject& dot = world.create("UICursor");
+        dot.add<Canvas>();
         for (SceneObject* hand : {&left, &right}) {
             hand->add<LineRenderer>();
             hand->add(classOf<UIPointer>(), [&](Component& c) {
                 static_cast<UIPointer&>(c).ControllerSide = hand == &right ? ControllerHand::Right : ControllerHand::Left;
-                static_cast<UIPointer&>(c).cursor = Template::of(world.create("UICursor"));
+                static_cast<UIPointer&>(c).cursor = Template::of(dot);
             });
         }
         world.frames(2);
@@ -357,6 +359,11 @@ TEST_F(HandPointerTest, TheLineEndsWhereItPoints) {
     EXPECT_TRUE(pointer.lineRenderer->isEnabled());
     EXPECT_LT(distance(pointer.lineRenderer->positions[1], pointer._cursor->position()), 0.001f);
     EXPECT_NEAR(ui->GetCasterDistance(), distance(right.position(), pointer._cursor->position()), 0.001f);
+
+    canvas.sortingOrder = 40; // as menus do, which lie in front of all else
+    world.frames(1);
+    EXPECT_GT(pointer.lineRenderer->sortingOrder, 40);
+    EXPECT_GT(pointer._cursor->get<Canvas>()->sortingOrder, 40);
 
     // The layer that hides it, by its bit.
     uint32_t bit = canvas.object().layerBit();

@@ -1,9 +1,12 @@
+#include "engine/graphics/camera.h"
 #include "engine/platform/ads.h"
 #include "engine/ui/button.h"
+#include "engine/ui/label.h"
 #include "game/debug/debug_console.h"
 #include "game/grab/grabbable.h"
 #include "game/patient/patient_ragdoll.h"
 #include "game/scripts/lua_manager.h"
+#include "game/ui/nameplate.h"
 #include "tests/support/visit.h"
 
 #include <set>
@@ -123,6 +126,50 @@ TEST(Sample, AmidAnUpdateScriptsGoElsewhereAndBeginAnew) {
     for (int i = 0; i < 20; ++i) visit.frame();
     EXPECT_TRUE(world.find("Clinic(Clone)"));
     for (const LogLine& line : world.lines) EXPECT_NE(line.level, LogLevel::Error) << line.text;
+}
+
+TEST(Sample, WhatOneEarnsInTheClinicBuysThingsAtTheReception) {
+    PlayedVisit visit("clinic");
+    TestWorld& world = visit.world;
+    auto shows = [&](const char* label, const std::string& text) {
+        return visit.playUntil([&] { return world.find(label) && world.find(label)->get<Label>()->text() == text; }, 3);
+    };
+    ASSERT_TRUE(visit.playUntil([&] { return world.find("Clinic(Clone)") != nullptr; }, 15));
+    auto& host = Varnholt::LuaManager::Instance();
+    ASSERT_TRUE(shows("Coins/Text", "0"));
+    host.SafeDoString("app.room:earn(490, 20) app:enter('scenes/boards')");
+    auto* name = world.find("Nameplate")->get<NameplateController>();
+    EXPECT_TRUE(visit.playUntil([&] { return name->GoldCoin() == 490 && name->Reputation() == 20; }, 3));
+    host.SafeDoString("app.room:buy(1) app:enter('scenes/clinic')");
+    EXPECT_TRUE(shows("Coins/Text", "470"));
+}
+
+// As soon as a slow phone shows anything of the room, its player stands in his place there and the patient is dressed.
+TEST(Sample, WhoArrivesSeesARoomThatIsReady) {
+    PlayedVisit visit("phone");
+    visit.frameLength = 1 / 15.0f;
+    auto isSo = [](const std::string& lua) {
+        Vm* scripts = Varnholt::LuaManager::LuaEnv();
+        return scripts && scripts->run("return app and app.room and " + lua).flag();
+    };
+    auto covered = [] {
+        SceneObject* cover = Camera::main()->object().child("ScreenFader");
+        return cover->isActiveSelf() ? cover->get<CanvasGroup>()->alpha : 0;
+    };
+    auto playSecond = [&] {
+        for (int i = 0; i < 15; ++i) visit.frame();
+    };
+    ASSERT_TRUE(visit.playUntil([&] { return isSo("not app.room.is_hidden"); }, 15));
+    playSecond();
+    SceneObject& player = *visit.world.find("PlayerController");
+    for (std::string scene : {"'scenes/surgery'", "'scenes/clinic'"}) {
+        Varnholt::LuaManager::Instance().SafeDoString("app.timers:after(0, function() AssetLoadExtension.LoadSceneAsync(" + scene + ", 0, nil, true) end)");
+        ASSERT_TRUE(visit.playUntil([&] { return isSo("app.address == " + scene) && covered() < 1; }, 5)) << scene;
+        EXPECT_TRUE(isSo("not app.room.is_hidden")) << scene;
+        Vector3 first = player.position();
+        playSecond();
+        EXPECT_LT(distance(player.position(), first), 0.05f) << scene;
+    }
 }
 
 // A room's rules may fail in any way: nobody has to stay there.

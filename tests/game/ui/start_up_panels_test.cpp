@@ -1,4 +1,5 @@
 #include "engine/graphics/gl/display.h"
+#include "engine/platform/platform.h"
 #include "engine/script/vm.h"
 #include "engine/ui/controls.h"
 #include "game/app/game_launch.h"
@@ -137,9 +138,9 @@ TEST_F(StartUpPanelsTest, StringTables) {
     EXPECT_FALSE(texts.IsInitialized());
     texts.Startup();
     EXPECT_TRUE(texts.IsInitialized());
-    EXPECT_EQ(texts.GetMultiLangValue("press_a", 0), "press_a");
+    EXPECT_EQ(texts.GetMultiLangValue("20coinsforyou", 0), "20coinsforyou");
     texts.LoadMultiLang();
-    EXPECT_EQ(texts.GetMultiLangValue("press_a", 0), "按 A 键继续");
+    EXPECT_EQ(texts.GetMultiLangValue("20coinsforyou", 0), "送您 20 金币");
     texts.multiLangDatas.clear();
     putTable("simplechinese", "[\r\n  {\n\t\"id\": \"greet\", \"type\": \"menu\",\n\t\"value\": \"你 好\\u0020医生\"\n  },\n  {\"id\": \"bye\"}\n]");
     putTable("twice", R"([{"id": "a", "value": "1"}, {"id": "a", "value": "2"}])");
@@ -150,6 +151,43 @@ TEST_F(StartUpPanelsTest, StringTables) {
     EXPECT_EQ(texts.GetMultiLangValue("bye", 0), "");
     for (auto [id, table] : {std::pair("greet", -1), std::pair("greet", 7), std::pair("nobody", 0)})
         EXPECT_EQ(texts.GetMultiLangValue(id, table), id);
+}
+
+TEST_F(StartUpPanelsTest, PlayersReadTheirLanguage) {
+    putTable("simplechinese", R"([{"id": "English", "type": "ChineseSimplified", "value": "中文"}, {"id": "Go on", "value": "继续"}])");
+    putTable("german", R"([{"id": "English", "type": "German", "value": "Deutsch"}, {"id": "Go on", "value": "Weiter"}])");
+    world.part<Platform>().language = "ChineseSimplified";
+    MultiLangManager::Instance().Startup();
+    auto says = [](Label& label) {
+        std::string shown;
+        for (auto& c : label.characters()) shown += fromCodePoints(&c.letter, 1);
+        return shown;
+    };
+    auto& button = world.create("Button").add<Label>();
+    auto& field = world.create("Field");
+    auto& typed = world.create("Typed", &field).add<Label>();
+    field.add<InputField>().textComponent = Ref<Label>(typed);
+    world.frames(1);
+    field.get<InputField>()->setEnabled(false), field.get<InputField>()->setEnabled(true);
+    field.get<InputField>()->setText("Go on");
+    button.setText("Go on");
+    EXPECT_EQ(says(button), "继续") << "the system's";
+    EXPECT_EQ(button.text(), "Go on") << "scripts find what they wrote";
+    EXPECT_EQ(says(typed), "Go on") << "nobody changes what the player writes";
+
+    button.object().setActive(false);
+    MultiLangManager::Instance().setLanguage("german");
+    EXPECT_EQ(says(button), "Weiter") << "at once, also what is hidden";
+    button.setText("Nobody has translated this");
+    EXPECT_EQ(says(button), button.text());
+    EXPECT_ANY_THROW(MultiLangManager::Instance().setLanguage("volapuk"));
+
+    MultiLangManager::Instance().DestroySelf();
+    button.setText("Go on");
+    MultiLangManager::Instance().Startup();
+    EXPECT_EQ(says(button), "Weiter") << "the next start";
+    MultiLangManager::Instance().setLanguage("english");
+    EXPECT_EQ(says(button), "Go on");
 }
 
 TEST_F(StartUpPanelsTest, FontsGetStandIns) {

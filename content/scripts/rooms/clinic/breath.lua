@@ -1,8 +1,8 @@
 -- Short of breath: the lips part, the brows rise. The oximeter finds it; a hand to hold helps, or oxygen.
 local breath = {
-    name = "Low oxygen 血氧过低", icon = "ui/illness_breath.sprite",
-    find = "Put the oximeter from the tray onto a finger\n把托盘里的血氧仪夹到病人手指上",
-    cure = "Short of breath: hold the patient's hand\n呼吸困难：握住病人的手",
+    name = "Low oxygen", icon = "ui/illness_breath.sprite",
+    find = "Put the oximeter from the tray onto a finger",
+    cure = "Short of breath: hold the patient's hand",
     oxygen = 88, warmth = 37.9,
 }
 

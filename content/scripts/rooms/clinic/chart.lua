@@ -8,7 +8,7 @@ local ILLNESSES = { "rooms.clinic.breath", "rooms.clinic.fever", "rooms.clinic.g
 local TURN = "clinic.turn"         -- how many patients the player has cured
 local FEE, CURE, FAME = 20, 100, 5 -- coins for an illness that is found, coins and reputation for one that is cured
 local RELIEF = 1.5                 -- seconds until a cure shows in the face
-local WELL = "Well again! Call the next one below the board\n已好转！在屏幕下方叫下一位病人"
+local WELL = "Well again! Call the next one below the board"
 
 -- For the one who comes now.
 function chart.new(room)
@@ -89,7 +89,7 @@ end
 function chart.prepare(board)
     for number, module in ipairs(ILLNESSES) do
         board:AddIllness(number, require(module).name, require(module).icon)
-        board:AddIllness(-number, "To examine 待检查", "ui/waiting.sprite")
+        board:AddIllness(-number, "To examine", "ui/waiting.sprite")
     end
 end
 function chart:show(board)

@@ -1,8 +1,8 @@
 -- A fever: cheeks glow, eyes droop. The thermometer finds it, an ice lolly cools it.
 local fever = {
-    name = "Fever 发烧", icon = "ui/illness_fever.sprite",
-    find = "So hot! Point the thermometer, and use it\n好烫！把体温计对准病人并使用",
-    cure = "Fever: let the patient eat the ice lolly\n发烧：给病人吃冰棒",
+    name = "Fever", icon = "ui/illness_fever.sprite",
+    find = "So hot! Point the thermometer, and use it",
+    cure = "Fever: let the patient eat the ice lolly",
     looks = { blink_left = 45, blink_right = 45, brows_up = 70, pain = 25 }, warmth = 39.4,
 }
 

@@ -1,9 +1,9 @@
 -- A graze on the arm. Who looks at it finds it, a bandage covers it.
 local sight = require "rooms.clinic.sight"
 local graze = setmetatable({
-    name = "Graze 擦伤", icon = "ui/illness_wound.sprite",
-    find = "That hurts! Have a close look at the arms\n好疼！仔细看看病人的手臂",
-    cure = "Graze: put the bandage from the tray onto it\n擦伤：把托盘里的绷带包上去",
+    name = "Graze", icon = "ui/illness_wound.sprite",
+    find = "That hurts! Have a close look at the arms",
+    cure = "Graze: put the bandage from the tray onto it",
     looks = { pain = 60, brows_up = 60 }, in_gown = true,
 }, { __index = sight })
 

@@ -1,9 +1,9 @@
 -- A splinter in the arm. Who looks at it finds it, tweezers pull it out.
 local sight = require "rooms.clinic.sight"
 local splinter = setmetatable({
-    name = "Splinter 扎刺", icon = "ui/illness_wound.sprite",
-    find = "Something stings! Have a close look at the arms\n有东西扎着！仔细看看病人的手臂",
-    cure = "Splinter: hold it with the tweezers, and pull\n扎刺：用镊子夹住，再拔出来",
+    name = "Splinter", icon = "ui/illness_wound.sprite",
+    find = "Something stings! Have a close look at the arms",
+    cure = "Splinter: hold it with the tweezers, and pull",
     looks = { pain = 80, brows_up = 40 }, in_gown = true,
 }, { __index = sight })
 

@@ -1,0 +1,36 @@
+-- With a headset: what there is to do in a room hangs before the player for a moment, unless its board tells it. Screens have
+-- cards for it.
+local task = {}
+
+local READING = 8  -- seconds
+local AHEAD = 2    -- metres, where the card keeps itself: beyond what hands reach
+local ABOVE = 0.45 -- metres over the eyes: a patient who stands is lower
+
+function task:enter()
+    self:close()
+    self.is_told = false
+end
+function task:update()
+    if self.is_told then return end
+    self.is_told = true
+    local is_headset = not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent
+    if is_headset and app.room and app.room.task and not app.room.board then self:show(app.room.task) end
+end
+
+function task:show(text)
+    local eye = engine.Camera.main.object
+    self.card = engine.Instantiate("ui/task")
+    self.card:Find("Text"):GetComponent("engine.Label").text = text
+    self.card:GetComponent("UIMovement").m_Camera = eye
+    local ahead = engine.Vector3(eye.forward.x, 0, eye.forward.z).normalized
+    self.card.position = eye.position + ahead * AHEAD + engine.Vector3(0, ABOVE, 0)
+    self.reading = app.timers:after(READING, function() self:close() end)
+end
+function task:close()
+    app.timers:cancel(self.reading)
+    if engine.IsAlive(self.card) then GameUtility.Destroy(self.card) end
+end
+task.pause = task.close
+task.dispose = task.close
+
+return task

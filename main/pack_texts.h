@@ -1,0 +1,8 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+// A line for each string table of the content in `source` that lacks some of its texts, and which.
+std::vector<std::string> missingTexts(const std::filesystem::path& source);
