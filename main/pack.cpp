@@ -1,4 +1,5 @@
 #include "engine/audio/clip.h"
+#include "engine/content/game_name.h"
 #include "engine/content/prepare.h"
 #include "engine/core/cipher.h"
 #include "engine/core/files.h"
@@ -101,12 +102,28 @@ static void checkBank(const Json& json, const std::string& file, const fs::path&
         if (!buses.contains(bus)) mistakes.push_back(format("{0}, events/{1}: no bank has the bus {2}{3}", file, name, bus, near.empty() ? "" : ", but " + near));
     }
 }
+static void collectNames(const std::vector<SceneObject*>& objects, std::vector<std::string>& names) {
+    for (SceneObject* object : objects) {
+        names.push_back(object->name());
+        collectNames(object->children(), names);
+    }
+}
+// A scene may do without a start, and have something that is only named like one: so this is no mistake.
+static void checkStart(const World& world, const std::string& scene) {
+    static const std::string start = "PlayerStart";
+    std::vector<std::string> names;
+    collectNames(world.roots(), names);
+    if (std::ranges::find(names, start) != names.end()) return;
+    std::string near = nearestNames(start, names);
+    if (!near.empty()) logWarning("{0}: there is no {1}, but {2}; players stay where they were", scene, start, near);
+}
 // What the game would make of it: a tree of objects, or settings of a described class.
 static void checkJson(const Json& json, const std::string& file, Mistakes& mistakes) {
     World world;
     auto has = [&](const char* name) { return json.is_object() && json.contains(name); };
     if (isTree(json) && !has("type")) {
         for (auto& mistake : mistakesIn(*content().load<Template>(file), world)) mistakes.push_back(mistake);
+        if (file.starts_with("scenes/")) checkStart(world, file);
         return;
     }
     size_t before = mistakes.size();
@@ -305,7 +322,7 @@ static void pack(const Options& options) {
     writeIfOther(options.root / "ab/AssetCacheInfo.json", Json{{"keys", keys}, {"values", hashes}}.dump(4));
     if (!options.remote.empty()) {
         for (auto& bundle : catalog["bundles"]) bundle["address"] = options.remote + "/" + bundle["key"].get<std::string>();
-        std::string text = signedBy(options, catalog.dump());
+        std::string text = signedBy(options, withGameName(catalog.dump()));
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".json"), text);
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".hash"), bundleHash(viewOf(text)));
     }

@@ -123,6 +123,8 @@ private:
         if (gets("require", i) && !ofLua.contains(text) && !own->contains(text) && !content().has(module)) tell(words[i], "content at " + module);
         bool isAddress = getsOf("engine", {"Instantiate", "Load", "EnterScene"}, i) || getsOf("app", {"enter", "prepare"}, i);
         if (isAddress && !optional.contains(text) && !content().has(text)) tell(words[i], "content at " + text);
+        bool isBank = (gets("LoadBank", i) && !own->contains("LoadBank")) || (gets("LoadBanksync", i) && !own->contains("LoadBanksync"));
+        if (isBank && !optional.contains(text) && !content().has(text)) tell(words[i], "content at " + replaceAll(text, ":/", "/"));
         for (auto function : {"GetComponent", "GetComponents", "GetComponentInChildren", "GetComponentsInChildren", "GetComponentInParent", "AddComponent"})
             if (gets(function, i) && !own->contains(function) && !Class::find(text)) tell(words[i], "class " + text, text, Class::allNames());
     }
@@ -184,7 +186,7 @@ std::vector<std::string> sentencesIn(const std::string& script) {
     for (auto& word : words.all) {
         size_t end = word.text.find_first_not_of("abcdefghijklmnopqrstuvwxyz'", 1);
         bool begins = word.kind == word.Text && !word.text.empty() && std::isupper(uint8_t(word.text[0])) && end != word.text.npos;
-        if (!begins || !std::strchr(" ,:!", word.text[end]) || word.text.find(' ') == word.text.npos) continue;
+        if (!begins || !std::strchr(" ,:!", word.text[end]) || word.text.find(' ') >= word.text.size() - 1) continue;
         std::string text = word.text;
         for (size_t at; (at = text.find("\\n")) != text.npos;) text.replace(at, 2, "\n");
         sentences.push_back(text);

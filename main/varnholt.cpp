@@ -2,6 +2,7 @@
 #include "main/visit.h"
 
 #include "engine/audio/audio.h"
+#include "engine/content/game_name.h"
 #include "engine/content/prepare.h"
 #include "engine/core/log.h"
 #include "engine/core/memory.h"
@@ -23,24 +24,47 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 using namespace engine;
 
 static volatile std::sig_atomic_t asked = 0; // by the terminal or the system to end
 
-static void askToEnd(int) {
+static void askToEnd(int signal) {
     static volatile std::sig_atomic_t before = 0;
-    if (before) std::_Exit(130); // whoever asks twice has no patience left for a game in order
+    // Whoever presses Ctrl+C twice has no patience left for a game in order. A logout says it in several ways at once.
+    if (before && signal == SIGINT) std::_Exit(130);
     before = 1;
     asked = 1;
 }
 
 static std::filesystem::path usualDataFolder() {
-    std::string name = deployment().text("dataFolder", "varnholt");
+    std::string name = gameName();
     if (const char* given = std::getenv("XDG_DATA_HOME"); given && *given) return std::filesystem::path(given) / name;
     if (const char* home = std::getenv("HOME")) return std::filesystem::path(home) / ".local/share" / name;
     return name + "-data";
+}
+
+// Two games with the same saved progress would each write over what the other one earns. The lock ends with the program, however
+// that ends, and what it starts does not inherit it.
+static void keepForThisGame(const std::filesystem::path& folder) {
+    int opened = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    constexpr int tries = 50; // a tenth of a second each: the game that the player has just left may still save
+    for (int i = 0; ::flock(opened, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; ++i) {
+        if (i == tries) throw Error("the game is already running, with the same saved progress in {0}", folder.string());
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+}
+
+// Who names a display wants to see the game there, not to have it run unseen.
+static void missDisplay() {
+    const char* driver = std::getenv("SDL_VIDEODRIVER");
+    if (driver && (std::string_view(driver) == "dummy" || std::string_view(driver) == "offscreen")) return; // on purpose
+    for (const char* name : {"WAYLAND_DISPLAY", "DISPLAY"})
+        if (const char* display = std::getenv(name); display && *display)
+            throw Error("the display {0} cannot be opened; with --no-window the game plays without one", display);
 }
 
 // Where the player sits: a window where there is a display, with its keyboard, mouse, touches and game controllers, or the
@@ -52,7 +76,11 @@ struct Seat {
         world.part<AdService>().strip = "ui/banner";
         if (visit) recording = playVisit(world, *visit, options.visit);
         else if (!options.devices.empty()) recording = playDevices(world, options.devices, visitGuide(world));
-        if (!options.window || !Window::isPossible()) return;
+        if (!options.window) return;
+        if (!Window::isPossible()) {
+            missDisplay();
+            return;
+        }
         window = std::make_unique<Window>(world, "Varnholt", options.width, options.height, Headset::wantsGlx());
         display = std::make_unique<Display>(world, Display::Options{.window = window->handle()});
         devices = std::make_unique<SdlDevices>(world);
@@ -107,6 +135,7 @@ static bool play(Options options) {
     world.dataFolder = options.data.empty() ? usualDataFolder() : options.data;
     std::filesystem::create_directories(world.dataFolder);
     if (options.data.empty()) std::filesystem::permissions(world.dataFolder, std::filesystem::perms::owner_all);
+    keepForThisGame(world.dataFolder);
     world.packagedFolder = options.content;
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
     content().addFolder(options.content);

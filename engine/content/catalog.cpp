@@ -1,5 +1,6 @@
 #include "engine/content/catalog.h"
 
+#include "engine/content/game_name.h"
 #include "engine/core/files.h"
 #include "engine/core/settings.h"
 #include "engine/core/signature.h"
@@ -79,13 +80,21 @@ static void check(const CatalogBundle& bundle, const std::string& id) {
         throw Error("{0}: the bundle {1} leads out of the content folder", id, bundle.key);
 }
 
-// The signature is a comment at the end, so that one file and one digest hold it all.
-static constexpr std::string_view signatureMark = "\n// signed ";
+// Both are comments at the end, so that one file and one digest hold it all, and that older games read it too.
+static constexpr std::string_view gameMark = "\n// game ", signatureMark = "\n// signed ";
+
+std::string gameName() { return deployment().text("dataFolder", "varnholt"); }
+std::string withGameName(const std::string& catalog) { return catalog + std::string(gameMark) + gameName(); }
 
 std::string Catalog::sign(const std::string& text, const std::filesystem::path& privateKey) {
     return text + std::string(signatureMark) + base64(engine::sign(viewOf(text), privateKey));
 }
 void Catalog::verify(std::string_view text, const std::string& id) {
+    if (size_t mark = text.rfind(gameMark); mark != text.npos) { // former releases have none
+        std::string_view name = text.substr(mark + gameMark.size());
+        name = name.substr(0, name.find('\n'));
+        if (name != gameName()) throw Error("the catalog {0} belongs to another game, {1}: this one is {2}", id, name, gameName());
+    }
     std::string key = deployment().text("catalogKey");
     if (key.empty()) return;
     size_t end = text.rfind(signatureMark);

@@ -85,7 +85,7 @@ struct SdlDevices::State {
     }
 
     void read() {
-        SDL_PumpEvents();
+        if (!SDL_WasInit(SDL_INIT_VIDEO)) SDL_PumpEvents(); // else the window has done so
         SDL_Event event; // the window reads its own kinds
         while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_KEYDOWN, SDL_MULTIGESTURE) > 0) hear(event);
     }

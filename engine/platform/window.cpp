@@ -1,5 +1,7 @@
 #include "engine/platform/window.h"
 
+#include "engine/core/log.h"
+#include "engine/graphics/gl/desktop.h"
 #include "engine/input/clipboard.h"
 #include "engine/input/input.h"
 #include "engine/platform/platform.h"
@@ -20,19 +22,27 @@ static void fit(int& width, int& height) {
     height = int(float(height) * part);
 }
 
+// Where no display answers, SDL begins all the same, for nobody to see.
+static bool isSeen() {
+    std::string_view driver = SDL_GetCurrentVideoDriver();
+    return driver != "dummy" && driver != "offscreen";
+}
+
 struct Window::State {
     explicit State(World& world) : world(world) {}
     World& world;
     SDL_Window* window = nullptr;
-    bool hasVideo = false, cursorShown = true, cursorLocked = false, maySleep = true, typing = false, decidesFocus = true;
+    bool hasVideo = false, cursorShown = true, cursorLocked = false, maySleep = true, typing = false, decidesFocus = true, isLost = false;
 
     ~State() { close(); }
     bool open(const std::string& title, int width, int height, bool withGlx) {
+        gl::outliveDesktop();
         SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, withGlx ? "0" : "1"); // whoever sets it outside has his way
         SDL_SetHint(SDL_HINT_OPENGL_ES_DRIVER, withGlx ? "0" : "1");
         if (withGlx && SDL_GetHintBoolean(SDL_HINT_VIDEO_X11_FORCE_EGL, SDL_FALSE)) return false; // begun anew with EGL, SDL would show no window
         if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return false;
         hasVideo = true;
+        if (!isSeen()) return SDL_SetError("there is no display") == 0;
         if (withGlx && std::string_view(SDL_GetCurrentVideoDriver()) != "x11") return false;
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, withGlx ? SDL_GL_CONTEXT_PROFILE_CORE : SDL_GL_CONTEXT_PROFILE_ES);
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, withGlx ? 4 : 3);
@@ -47,10 +57,18 @@ struct Window::State {
         return trial;
     }
     void close() {
-        if (window) SDL_DestroyWindow(std::exchange(window, nullptr));
-        if (std::exchange(hasVideo, false)) SDL_QuitSubSystem(SDL_INIT_VIDEO);
+        if (gl::isDesktopGone(window)) return;
+        guarded("closing the window", [this] {
+            if (window) SDL_DestroyWindow(std::exchange(window, nullptr));
+            if (std::exchange(hasVideo, false)) SDL_QuitSubSystem(SDL_INIT_VIDEO);
+        });
     }
     void read() {
+        if (gl::isDesktopGone(window)) {
+            if (std::exchange(isLost, true)) return;
+            logWarning("The display has gone, and the game ends.");
+            return world.quit();
+        }
         SDL_PumpEvents();
         SDL_Event event; // devices read their own kinds
         while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_QUIT, SDL_SYSWMEVENT) > 0) {
@@ -64,6 +82,7 @@ struct Window::State {
         }
     }
     void obey(const Input& input, const Platform& platform) {
+        if (gl::isDesktopGone(window)) return;
         if (std::exchange(cursorShown, input.showsCursor) != input.showsCursor) SDL_ShowCursor(input.showsCursor ? SDL_ENABLE : SDL_DISABLE);
         if (std::exchange(cursorLocked, input.locksCursor) != input.locksCursor) {
             SDL_SetRelativeMouseMode(input.locksCursor ? SDL_TRUE : SDL_FALSE);
@@ -80,10 +99,11 @@ struct Window::State {
 };
 
 bool Window::isPossible() {
+    gl::outliveDesktop();
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return false;
-    std::string driver = SDL_GetCurrentVideoDriver();
+    bool isThere = isSeen();
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
-    return driver != "dummy" && driver != "offscreen";
+    return isThere;
 }
 
 Window::Window(World& world, const std::string& title, int width, int height, bool withGlx) : state(std::make_shared<State>(world)) {

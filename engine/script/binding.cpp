@@ -3,6 +3,7 @@
 #include "engine/core/log.h"
 #include "engine/reflect/reference.h"
 #include "engine/scene/component.h"
+#include "engine/ui/label.h"
 
 #include <set>
 
@@ -207,6 +208,8 @@ static int writeObject(lua_State* L) {
     if (!field) throw Error("a {0} has no field {1}{2}", box->type->name, keyText(L, 2), butHas(*box->type, keyText(L, 2)));
     Object* self = box->alive();
     if (!self) throw Error("{0}: this {1} is destroyed", field->name, box->type->name);
+    if (lua_isnil(L, 3) && field->type->kind == Type::Kind::Text && box->type->isA(classOf<Label>())) // a name is misspelt before it
+        logWarning("{0}: a label's {1} becomes nil{2}", placeOfScript(L), field->name, Binding::whatWasMissing(L));
     field->write(self, settled(*field->type, Binding::get(L, 3)));
     return 0;
 }
@@ -805,36 +808,89 @@ static int wrapThread(lua_State* L) {
     return results;
 }
 
-// Within a finalizer the library lets no hook interrupt, so it gets a thread of its own, where the watch can end it.
-static int finalize(lua_State* L) { // upvalue: the script's function
+// --- finalizers: within one the library lets no hook interrupt, so it never sees those of scripts. A guard ends with the table,
+// and calls what the metatable has by then on a thread of its own, where the watch can end it.
+
+static const char guardsKey = 0; // table -> its guard
+
+static int endGuarded(lua_State* L) {
+    lua_settop(L, 1);
+    lua_rawgetp(L, LUA_REGISTRYINDEX, &guardsKey);
+    lua_getiuservalue(L, 1, 1);
+    lua_pushvalue(L, 3);
+    lua_pushnil(L);
+    lua_rawset(L, 2); // it may get another one
+    bool isCalled = luaL_getmetafield(L, 3, "__gc") != LUA_TNIL && (lua_isfunction(L, 4) || luaL_getmetafield(L, 4, "__call") != LUA_TNIL);
+    if (!isCalled) return 0;
     lua_State* thread = lua_newthread(L);
-    lua_pushvalue(L, lua_upvalueindex(1));
-    lua_pushvalue(L, 1);
+    lua_pushvalue(L, 4);
+    lua_pushvalue(L, 3);
     lua_xmove(L, thread, 2);
     Running running(thread, Binding::vmOf(L).longestCall);
-    int given = 0;
-    if (lua_resume(thread, L, 1, &given) <= LUA_YIELD) return 0;
+    int given = 0, status = lua_resume(thread, L, 1, &given);
+    if (status == LUA_OK || status == LUA_YIELD) return 0;
     const char* why = lua_tostring(thread, -1);
     logError("a finalizer failed: {0}", why ? why : "");
     return 0;
 }
-static int setMetatable(lua_State* L) { // upvalues: the library's function, "__gc"
-    if (lua_istable(L, 2)) {
-        lua_pushvalue(L, lua_upvalueindex(2));
-        if (lua_rawget(L, 2) == LUA_TFUNCTION && lua_tocfunction(L, -1) != finalize) {
-            lua_pushcclosure(L, finalize, 1);
-            lua_pushvalue(L, lua_upvalueindex(2));
-            lua_insert(L, -2);
-            lua_rawset(L, 2);
-        }
-        lua_settop(L, 2);
+static void openGuards(lua_State* L) {
+    lua_newtable(L);
+    lua_createtable(L, 0, 1);
+    lua_pushliteral(L, "k");
+    lua_setfield(L, -2, "__mode");
+    lua_setmetatable(L, -2);
+    lua_rawsetp(L, LUA_REGISTRYINDEX, &guardsKey);
+    luaL_newmetatable(L, "guard");
+    setFunction(L, "__gc", endGuarded);
+    lua_pop(L, 1);
+}
+static void guardTable(lua_State* L, int table) {
+    lua_rawgetp(L, LUA_REGISTRYINDEX, &guardsKey);
+    lua_pushvalue(L, table);
+    if (lua_rawget(L, -2) == LUA_TNIL) {
+        lua_pushvalue(L, table);
+        lua_newuserdatauv(L, 0, 1);
+        lua_pushvalue(L, table);
+        lua_setiuservalue(L, -2, 1);
+        luaL_setmetatable(L, "guard");
+        lua_rawset(L, -4);
     }
-    return libraryFunction(L, 1);
+    lua_pop(L, 2);
+}
+static int setMetatable(lua_State* L) { // upvalues: the library's function, "__gc"
+    lua_settop(L, 2);
+    bool isOpen = lua_istable(L, 1) && lua_istable(L, 2) && luaL_getmetafield(L, 1, "__metatable") == LUA_TNIL;
+    if (isOpen) lua_pushvalue(L, lua_upvalueindex(2));
+    if (!isOpen || lua_rawget(L, 2) == LUA_TNIL) return lua_settop(L, 2), libraryFunction(L, 1);
+    guardTable(L, 1);
+    auto setFinalizer = [L](int value) {
+        lua_pushvalue(L, lua_upvalueindex(2));
+        lua_pushvalue(L, value);
+        lua_rawset(L, 2);
+    };
+    lua_pushnil(L);
+    setFinalizer(4); // the library finds none
+    lua_pushvalue(L, 2);
+    lua_setmetatable(L, 1);
+    setFinalizer(3);
+    return lua_settop(L, 1), 1;
 }
 
-static int setHook(lua_State* L) {
+// The script debugger's, for threads that the watch had stopped meanwhile.
+static struct {
+    lua_Hook call = nullptr;
+    int mask = 0, count = 0;
+} debuggersHook;
+static int setHook(lua_State* L) { // upvalue: the library's function
     if (!Binding::vmOf(L).isDebugged) return luaL_error(L, "hooks are for the script debugger");
-    return libraryFunction(L, 1);
+    lua_State* thread = lua_isthread(L, 1) ? lua_tothread(L, 1) : L;
+    int results = libraryFunction(L, 1);
+    debuggersHook = {lua_gethook(thread), lua_gethookmask(thread), lua_gethookcount(thread)};
+    return results;
+}
+void Binding::restoreHook(lua_State* L) {
+    if (vmOf(L).isDebugged) lua_sethook(L, debuggersHook.call, debuggersHook.mask, debuggersHook.count);
+    else lua_sethook(L, nullptr, 0, 0);
 }
 
 static void wrapOver(lua_State* L, const char* library, const char* name, lua_CFunction ours) {
@@ -874,6 +930,7 @@ void Binding::open(Vm&, lua_State* L) {
     wrapOver(L, LUA_DBLIBNAME, "traceback", traceback);
     for (const char* name : {"resume", "close"}) wrapOver(L, LUA_COLIBNAME, name, runThread);
     wrapOver(L, LUA_COLIBNAME, "wrap", wrapThread);
+    openGuards(L);
     lua_getglobal(L, "setmetatable");
     lua_pushliteral(L, "__gc");
     lua_pushcclosure(L, setMetatable, 2);

@@ -42,6 +42,7 @@ struct Binding {
     static Value get(lua_State* L, int index);
     static void open(Vm& vm, lua_State* L); // globals, metatables
     static int indexNamespace(lua_State* L);
+    static void restoreHook(lua_State* L);
     static void noteMissing(lua_State* L, std::string what);
     static std::string whatWasMissing(lua_State* L); // where a misspelt name gave the none that a call now fails with
     static void pushPlace(lua_State* L); // "rooms/shelf:12: " of the script that called

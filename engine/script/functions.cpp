@@ -94,7 +94,11 @@ struct Settings {
         // As what it was set: only then does it not matter what would be there otherwise.
         if (int64_t whole = all.whole(key, 0); whole == all.whole(key, 1)) return Value(whole);
         if (double number = all.number(key, 0); number == all.number(key, 1)) return Value(number);
-        return Value(all.text(key));
+        // Where a script wants a number, a text was written into the file by hand, and would fail it at each start.
+        double number = 0;
+        if (!otherwise.isNumber()) return Value(all.text(key));
+        if (!parseNumber(all.text(key), number) || !(std::abs(number) < 1e15)) return otherwise;
+        return number == std::floor(number) ? Value(int64_t(number)) : Value(number);
     }
     static void Set(const std::string& key, Value value) {
         switch (value.kind()) {

@@ -474,6 +474,7 @@ size_t Vm::memoryInUse() const {
 void Vm::collect() {
     if (!state) return;
     tick();
+    Running running(state, longestCall); // the scripts' finalizers
     lua_gc(state, LUA_GCCOLLECT);
 }
 

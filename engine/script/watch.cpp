@@ -1,7 +1,7 @@
 #include "engine/script/watch.h"
 
 #include "engine/core/text.h"
-#include "engine/script/lua_api.h"
+#include "engine/script/binding.h"
 
 #include <condition_variable>
 #include <csignal>
@@ -71,7 +71,7 @@ struct Watch {
     }
     struct Ended {};
     static void stop(lua_State* L, lua_Debug*) {
-        if (!isLate()) return lua_sethook(L, nullptr, 0, 0); // left over from a call that has ended
+        if (!isLate()) return Binding::restoreHook(L); // left over from a call that has ended
         end(L, 0);
     }
     [[noreturn]] static void end(lua_State* L, int level) {
@@ -111,6 +111,18 @@ Running::~Running() {
     std::atomic_signal_fence(std::memory_order_seq_cst);
     InGame::operation.store(operation, memory_order_relaxed);
     if (!outer) Watch::calls.store(Watch::calls.load(memory_order_relaxed) + 1, memory_order_relaxed);
+}
+
+AtBreakpoint::AtBreakpoint() : running(Watch::innermost.load(memory_order_relaxed)) {
+    if (!running) return;
+    Watch::innermost.store(nullptr, memory_order_relaxed);
+    Watch::calls.store(Watch::calls.load(memory_order_relaxed) + 1, memory_order_relaxed);
+}
+AtBreakpoint::~AtBreakpoint() {
+    if (!running) return;
+    Watch::calls.store(Watch::calls.load(memory_order_relaxed) + 1, memory_order_relaxed);
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    Watch::innermost.store(running, memory_order_relaxed);
 }
 
 }

@@ -25,6 +25,17 @@ private:
     unsigned operation; // of the game, that called the script
 };
 
+// While a script stands still for a developer: what he asks for has a time of its own, and afterwards the script's begins anew.
+class AtBreakpoint {
+public:
+    AtBreakpoint();
+    ~AtBreakpoint();
+    AtBreakpoint(const AtBreakpoint&) = delete;
+
+private:
+    Running* running;
+};
+
 // For loops of our own that are as long as a script likes: the call ends here if it is late.
 void endIfLate(lua_State* L);
 

@@ -34,6 +34,9 @@ void GrabbableRelayEvents::ClearAllListeners() {
           onButton2, onButton2Down, onButton2Up, onSnapZoneEnter, onSnapZoneExit, onPullOff, onGrabRemote, onSnapZoneGetIn,
           onSnapZoneGetOut);
 }
+static bool hearsTrigger(GrabbableRelayEvents& events) {
+    return events.onTrigger || events.onTriggerDown || events.onTriggerUp;
+}
 
 }
 
@@ -94,4 +97,5 @@ DESCRIBE(Hestan::GrabbableRelayEvents, Hestan::GrabbableEvents) {
     event<&Self::onSnapZoneGetIn>("onSnapZoneGetIn");
     event<&Self::onSnapZoneGetOut>("onSnapZoneGetOut");
     method<&Self::ClearAllListeners>("ClearAllListeners");
+    extension<&hearsTrigger>("HearsTrigger");
 }

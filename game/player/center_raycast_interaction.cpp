@@ -30,7 +30,7 @@ void CenterRaycastInteraction::onFrame() {
     Ray ray = mainCamera->screenPointToRay({aim.x, aim.y, 0});
     lastRayDirection = ray.direction;
 
-    if (cast(ray, interactLayerMask)) OnCheckRaycast.raise(raycastHits);
+    if (cast(ray, interactLayerMask)) OnCheckRaycast.raise({raycastHits, *this});
     else lastHasHit = false;
     if (lastHasHit && debugLogHitInfo && LastHit.collider) {
         SceneObject& hit = LastHit.collider->object();

@@ -2,6 +2,7 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/physics/physics.h"
+#include "engine/reflect/own_list.h"
 #include "engine/ui/rectangle.h"
 
 namespace Palmvane::Interaction {
@@ -20,7 +21,7 @@ public:
     bool debugDrawRay = true, debugLogHitInfo = false, debugUseBtn = false, debugStopUseBtn = false;
     engine::Event<Object*, const engine::Hit&> OnCenterHit;
     engine::Event<Object*> OnCenterMiss;
-    engine::Event<std::vector<engine::Hit>&> OnCheckRaycast; // who listens writes the next two
+    engine::Event<engine::OwnList<std::vector<engine::Hit>>> OnCheckRaycast; // who listens writes the next two
     engine::Hit LastHit;
     bool lastHasHit = false;
     std::unordered_map<engine::Ref<Object>, engine::Vector3, engine::SameObject<Object>, engine::SameObject<Object>> AssistantHitObject;

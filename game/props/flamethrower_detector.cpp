@@ -10,8 +10,8 @@ void FlamethrowerDetector::onStart() {
     if (triggerTransform) pos = triggerTransform->localPosition();
     ConeTool::onStart();
 }
-void FlamethrowerDetector::InitCallBack(Callback<void()> onFireNpc, Callback<void(const Props&)> ondetectionItems,
-                                        Callback<void(const Colliders&)> onFlameIceShellAction) {
+void FlamethrowerDetector::InitCallBack(Callback<void()> onFireNpc, Callback<void(OwnList<Props>)> ondetectionItems,
+                                        Callback<void(OwnList<Colliders>)> onFlameIceShellAction) {
     this->onFireNpc = std::move(onFireNpc);
     this->ondetectionItems = std::move(ondetectionItems);
     this->onFlameIceShellAction = std::move(onFlameIceShellAction);
@@ -44,8 +44,8 @@ void FlamethrowerDetector::look() {
 }
 void FlamethrowerDetector::reach() {
     Ref<FlamethrowerDetector> self(this); // scripts may end it
-    if (!detectionItems.empty()) ondetectionItems(detectionItems);
-    if (self && !iceShellItems.empty()) onFlameIceShellAction(iceShellItems);
+    if (!detectionItems.empty()) ondetectionItems({detectionItems, *this});
+    if (self && !iceShellItems.empty()) onFlameIceShellAction({iceShellItems, *this});
     if (self && firingNpc) onFireNpc();
 }
 void FlamethrowerDetector::moveTrigger(float value) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/reflect/own_list.h"
 #include "game/props/cone_tool.h"
 
 // A flamethrower: tells the scripts which props, pieces of ice and patients its flame reaches.
@@ -9,12 +10,12 @@ public:
 
     engine::Vector3 maxPos{0}; // local place of the trigger at a full pull
     engine::Callback<void()> onFireNpc;
-    engine::Callback<void(const Props&)> ondetectionItems;
-    engine::Callback<void(const Colliders&)> onFlameIceShellAction;
+    engine::Callback<void(engine::OwnList<Props>)> ondetectionItems;
+    engine::Callback<void(engine::OwnList<Colliders>)> onFlameIceShellAction;
 
     FlamethrowerDetector() : ConeTool("event:/gameplay/fire_spray") {}
-    void InitCallBack(engine::Callback<void()> onFireNpc, engine::Callback<void(const Props&)> ondetectionItems,
-                      engine::Callback<void(const Colliders&)> onFlameIceShellAction);
+    void InitCallBack(engine::Callback<void()> onFireNpc, engine::Callback<void(engine::OwnList<Props>)> ondetectionItems,
+                      engine::Callback<void(engine::OwnList<Colliders>)> onFlameIceShellAction);
     void RemoveCallBack() { InitCallBack({}, {}, {}); }
     void Fire(bool fire) { spray(fire); }
     void UpdateDetectionArea();

@@ -6,10 +6,6 @@
 
 using namespace engine;
 
-void SprayDetector::InitCallBack(Keep<Function> told) {
-    if (!told) return RemoveCallBack();
-    InitCallBack([told, list = Value(make<Place>(typeOf<Props>(), &detectionItems, this))](const Props&) { told->call(list); });
-}
 void SprayDetector::onStart() {
     if (triggerTransform) atRest = {triggerTransform->localPosition(), triggerTransform->localRotation()};
     ConeTool::onStart();
@@ -32,7 +28,7 @@ void SprayDetector::look() {
 
 void SprayDetector::reach() {
     Ref<SprayDetector> self(this); // scripts may end it
-    if (!detectionItems.empty()) ondetectionItems(detectionItems);
+    if (!detectionItems.empty()) ondetectionItems({detectionItems, *this});
     if (!self) return;
     for (const auto& other : std::vector(otherItems)) {
         if (!other) continue;
@@ -59,7 +55,7 @@ DESCRIBE(SprayDetector, ConeTool) {
     field<&Self::triggerTransformType>("triggerTransformType");
     field<&Self::maxMoveRange>("maxMoveRange");
     event<&Self::ondetectionItems>("ondetectionItems");
-    method<Args<Keep<Function>>::of(&Self::InitCallBack)>("InitCallBack");
+    method<&Self::InitCallBack>("InitCallBack");
     method<&Self::RemoveCallBack>("RemoveCallBack");
     method<&Self::StartSpray>("StartSpray");
     method<&Self::StopSpray>("StopSpray");

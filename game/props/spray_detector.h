@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/reflect/own_list.h"
 #include "game/props/cone_tool.h"
 
 // A spray can: tells the scripts which props its cloud reaches, and reddens eyes.
@@ -10,11 +11,10 @@ public:
     float plantFovDist = 0.1f; // metres: nearer things count wherever they are in front
     float tinyDist = 0.1f;     // metres: nearer things count on every side
     engine::Vector3 maxAngle{0}; // degrees of the trigger at a full pull
-    engine::Callback<void(const Props&)> ondetectionItems;
+    engine::Callback<void(engine::OwnList<Props>)> ondetectionItems; // the list is renewed each frame
 
     SprayDetector() : ConeTool("event:/gameplay/spray") {}
-    void InitCallBack(engine::Callback<void(const Props&)> ondetectionItems) { this->ondetectionItems = std::move(ondetectionItems); }
-    void InitCallBack(engine::Keep<engine::Function> ondetectionItems); // a script's gets the list itself, which each frame renews
+    void InitCallBack(engine::Callback<void(engine::OwnList<Props>)> ondetectionItems) { this->ondetectionItems = std::move(ondetectionItems); }
     void RemoveCallBack() { ondetectionItems = {}; }
     void StartSpray() { spray(true); }
     void StopSpray() { spray(false); }

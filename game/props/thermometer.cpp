@@ -110,8 +110,10 @@ bool ThermometerController::measurePatient(SceneObject& hit) {
 }
 
 void ThermometerController::walkDisplay() {
-    if (std::abs(trueTemperature - currentTemperature) > temperatureStep) {
-        currentTemperature += trueTemperature > currentTemperature ? temperatureStep : -temperatureStep;
+    float frames = std::max(std::round(world().clock.frameTime * 72), 1.0f); // a slow one does the steps of those that it stands for
+    float step = temperatureStep * frames;
+    if (std::abs(trueTemperature - currentTemperature) > step) {
+        currentTemperature += trueTemperature > currentTemperature ? step : -step;
         return;
     }
     currentTemperature = trueTemperature;

@@ -15,7 +15,7 @@ public:
     engine::Ref<engine::Label> screenIntegerText, screenDecimalText, screenUnitText;
     bool isActive = false; // measures
     float defaultTemperature = 20; // while it is held at nothing
-    float temperatureStep = 0.3f;  // the most that the display changes in a frame
+    float temperatureStep = 0.3f;  // the most that the display changes in a frame, of which a headset has 72 a second
     float maxThermometryDistance = 2, maxExactDistance = 0.5f; // metres; beyond the second one the reading weakens
     float stableThreshold = 1;                                 // seconds until it beeps
     engine::Ref<Hestan::Grabbable> grabbable;

@@ -21,7 +21,6 @@ Routine TweezerPullableController::findHands() {
     co_await nextFrame();
     auto* player = Hestan::HestanPlayerController::GetPlayerController(*Hestan::HestanPlayerController::PlayerCount - 1);
     if (!player) co_return;
-    playerSpace = player->object();
     auto take = [](auto& hand, Ref<SceneObject>& body, Ref<SceneObject>& model) {
         if (!hand) return;
         body = hand->object();
@@ -37,8 +36,7 @@ void TweezerPullableController::passThroughPatient(bool passes) {
 Vector3 TweezerPullableController::handPlace() const {
     Grabber* clamp = _tweezersController ? _tweezersController->ClampGrabber() : nullptr;
     SceneObject* hand = clamp && clamp->HandSide == ControllerHand::Left ? _leftPhysicalHand : _rightPhysicalHand;
-    if (!hand) return Vector3(0);
-    return playerSpace ? playerSpace->toLocal(hand->position()) : hand->position();
+    return hand ? hand->position() : Vector3(0);
 }
 
 // --- the pull

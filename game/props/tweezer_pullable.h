@@ -43,10 +43,10 @@ private:
     void OnPullOut(bool isHit);
     void endPull();
     void passThroughPatient(bool passes);
-    engine::Vector3 handPlace() const; // as the player stands
+    engine::Vector3 handPlace() const; // in the room: who walks or turns away pulls, too
 
     engine::Ref<TweezersController> _tweezersController;
-    engine::Ref<Transform> _npcGo, _leftPhysicalHand, _rightPhysicalHand, _leftModelHand, _rightModelHand, playerSpace;
+    engine::Ref<Transform> _npcGo, _leftPhysicalHand, _rightPhysicalHand, _leftModelHand, _rightModelHand;
     engine::Vector3 _originalPhysicalHandPosition{0};
     bool isLocked = false;
     engine::Pose lockedTweezers, lockedClamp; // as the item sees them

@@ -1,6 +1,7 @@
 #include "game/scripts/lua_debugger.h"
 
 #include "engine/core/files.h"
+#include "engine/script/watch.h"
 #include "game/base/logger.h"
 
 using namespace engine;
@@ -121,7 +122,6 @@ void LuaDebugger::OnClientConnect(TcpSocket client) {
 }
 void LuaDebugger::welcome() {
     m_IsKnown = true;
-    m_LuaEnv.longestCall = 0; // a stopped function waits as long as the developer likes
     Logger::LogDelegate->add(*this, &LuaDebugger::AddLog);
     Logger::WarningDelegate->add(*this, &LuaDebugger::AddWarning);
     Logger::ErrorDelegate->add(*this, &LuaDebugger::AddError);
@@ -136,7 +136,7 @@ void LuaDebugger::unsubscribe() {
 void LuaDebugger::OnClientDisConnect() {
     unsubscribe();
     m_Client.close();
-    if (std::exchange(m_IsKnown, false)) m_LuaEnv.longestCall = Vm::usualLongestCall;
+    m_IsKnown = false;
 }
 void LuaDebugger::CloseConnect() {
     if (!m_Server && !m_Client.isOpen()) return;
@@ -169,6 +169,7 @@ void LuaDebugger::Tick() {
     Ref<LuaDebugger> self = this; // a command may end the scripts, and this with them
     if (auto developer = m_Server ? whoSays(m_Word, *m_Server) : std::nullopt) OnClientConnect(std::move(*developer));
     while (self && m_Client.isOpen()) {
+        AtBreakpoint pause; // a stopped function waits as long as the developer likes
         std::optional<std::string> command;
         try {
             command = RecvCmd();
@@ -249,9 +250,11 @@ Keep<Function> LuaDebugger::find(const char* operation) {
 std::array<Value, 3> LuaDebugger::ask(const char* operation, std::initializer_list<Value> arguments) {
     Keep<Function> function = find(operation);
     if (!function) throw Error("the scripts have no debugger that knows \"{0}\"", operation);
-    std::array<Value, 3> results;
-    function->invoke(arguments.begin(), arguments.size(), results.data(), results.size());
-    return results;
+    std::array<Value, 4> results; // behind whether it still runs
+    // A stopped function stands in a hook, where nothing could end an endless loop: there it runs on a thread of its own.
+    if (m_LuaEnv.isRunning()) function->coroutine()->invoke(arguments.begin(), arguments.size(), results.data(), 4);
+    else function->invoke(arguments.begin(), arguments.size(), &results[1], 3);
+    return {results[1], results[2], results[3]};
 }
 
 bool LuaDebugger::cmdp(const std::string& expression) {

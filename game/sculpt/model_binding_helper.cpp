@@ -68,7 +68,7 @@ void Plastrel_ModelBindingHelper::findModel() {
     if (model) return;
     model = modelObject->add<Plastrel_Model>();
     for (auto& follower : vertexObjects)
-        if (follower) model->UpdateVertices.add(*follower, &VertexObject::UpdateVertices);
+        if (follower) model->UpdateVertices.add(*follower, [follower](const Vertices& vertices) { follower->UpdateVertices(vertices); });
 }
 void Plastrel_ModelBindingHelper::hand() {
     {

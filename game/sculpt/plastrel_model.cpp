@@ -13,6 +13,9 @@ Mesh* Plastrel_Model::mesh() const {
     return meshFilter ? meshFilter->sharedMesh.get() : skinnedMeshRenderer ? skinnedMeshRenderer->sharedMesh.get() : nullptr;
 }
 
+// Scripts wait for the worker, wherever they reach into its list.
+static Value ownVertices(ModelData* data) { return data ? Value(make<Place>(workedList<Vertices>(), &data->m_vertices, data)) : Value(); }
+
 void Plastrel_Model::RefreshVertices() {
     if (!workingModelData) return;
     SculptingPause pause(world());
@@ -22,7 +25,8 @@ void Plastrel_Model::RefreshVertices() {
         shown->colors = workingModelData->m_colors;
     }
     if (coarserLevels) coarserLevels->paint();
-    UpdateVertices.raise(workingModelData->m_vertices);
+    Keep<ModelData> data = workingModelData; // a listener may give the model another one
+    UpdateVertices.raise({data->m_vertices, ownVertices(data.get())});
 }
 void Plastrel_Model::RecalculateNormals(bool force) {
     Mesh* shown = mesh();
@@ -83,7 +87,7 @@ void SculptedLook::add(SculptedLook later) {
     append(*changed, *later.changed), append(vertices, later.vertices), append(normals, later.normals), append(colors, later.colors);
 }
 void Plastrel_Model::take(SculptedLook look) {
-    Mesh* shown = mesh();
+    Keep<Mesh> shown = mesh(); // a listener may give the model another one
     if (!shown || look.number != shownNumber) return;
     if (look.changed) {
         put(*look.changed, look.vertices, shown->vertices.write());
@@ -96,7 +100,7 @@ void Plastrel_Model::take(SculptedLook look) {
         if (!look.normals.empty()) shown->normals = std::move(look.normals);
     }
     shown->bounds = look.bounds;
-    UpdateVertices.raise(shown->vertices.list());
+    UpdateVertices.raise({shown->vertices.list(), ownVertices(workingModelData.get())});
     if (!look.isHit) BakeDeformation();
     if (!skinnedMeshRenderer) return;
     if (!coarserLevels) coarserLevels = make<CoarserLevels>(*skinnedMeshRenderer);

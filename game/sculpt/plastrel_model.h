@@ -3,6 +3,7 @@
 #include "engine/graphics/renderer.h"
 #include "engine/graphics/skin_place.h"
 #include "engine/physics/collider.h"
+#include "engine/reflect/own_list.h"
 #include "game/sculpt/coarser_levels.h"
 #include "game/sculpt/sculpting_assets.h"
 
@@ -102,7 +103,7 @@ public:
     engine::Event<Plastrel_Model*> OnModelInitialized;
     Vertices deformationData, backupDeformationData; // empty: none
     engine::Keep<SeamThread> seamThreadWorker;
-    engine::Event<const Vertices&> UpdateVertices; // after each upload
+    engine::Event<engine::OwnList<Vertices>> UpdateVertices; // after each upload
     bool isBakingDeformation = false;
     // For each texture data that was laid on below a mask: how far it lifted each vertex.
     std::unordered_map<engine::Ref<Plastrel_TextureData>, std::vector<float>, engine::SameObject<Plastrel_TextureData>,

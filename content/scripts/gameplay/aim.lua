@@ -3,10 +3,14 @@
 local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, held = {}, on = {}, points = true }
 
 local REACH = 2 -- metres from the eyes
-local PUTS = 2.5 -- the same for where something is put: from the first place at a desk, the arm for the cuff is 2.02 away
+-- The same for things and their places: from the first place at a desk the arm for the cuff is 2.02 away, and what has fallen to
+-- a patient's feet 2.3. What is put farther away could not be taken again.
+local FAR = 2.5
 local NEAR = 5  -- degrees beside a thing that still mean it
 local SLIM = 3  -- degrees beside a patient's hand that mean it, and not the knee on which it lies
-local SPREAD = REACH * math.tan(math.rad(NEAR))
+local SUNK = 0.03 -- metres that a thing may lie in what carries it
+local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
+local SPREAD = FAR * math.tan(math.rad(NEAR))
 local SIDES = { [Hestan.ControllerHand.Left] = "Left", [Hestan.ControllerHand.Right] = "Right" }
 
 function aim:begin()
@@ -67,9 +71,14 @@ local function is_loose(one)
     if not body or one.GrabPhysics == Hestan.GrabPhysics.None or one.object:GetComponent(engine.Joint) then return false end
     return not body.isKinematic or one.attachToGrabbable ~= nil or one.object:GetComponentInParent(Hestan.SnapZone) ~= nil
 end
+-- Only tweezers get it out of a patient.
+function aim.is_stuck(item)
+    local pullable, shape = item.object:GetComponent("TweezerPullableController"), item.object:GetComponent("ShapeChangeController")
+    return pullable and not pullable.IsPulledOut or shape and not shape.alreadyDestroyed
+end
 -- What a hand can do with it now, if anything.
 local function use_of(one)
-    if not one.enabled or one.BeingHeld then return end
+    if not one.enabled or one.BeingHeld or aim.is_stuck(one) then return end
     local limb = one.object:GetComponent(LimbGrabbableCondition)
     if limb then return limb.CouldBeingHeldByHand and one.bGrabbable and "limb" end
     if is_loose(one) then return "thing" end
@@ -130,33 +139,66 @@ local function first_use(owners)
     end
 end
 
+local function is_in_hand(owners)
+    for _, one in ipairs(owners) do
+        if one.BeingHeld and is_loose(one) then return true end
+    end
+    return false
+end
+-- What the dot is exactly on, if anything; not what a hand holds before it.
+function aim:under_dot()
+    for _, hit in ipairs(engine.Space.RayAll(self.eye, self.ahead, FAR, SOLID, engine.Triggers.Ignore)) do -- the nearest first
+        local owners = self:owners_of(hit.collider)
+        if not is_in_hand(owners) then return owners, hit end
+    end
+end
+-- Whether furniture or a pane hides a place: what belongs to nothing that one can take or push.
+function aim:hides(place)
+    local way = place - self.eye
+    for _, hit in ipairs(engine.Space.RayAll(self.eye, way.normalized, way.length - SUNK, SOLID, engine.Triggers.Ignore)) do
+        local owners = self:owners_of(hit.collider)
+        if #owners == 0 and not owners.push then return true end
+    end
+    return false
+end
+
 -- Once a frame, for all who want to know what the dot is on, `aim.on` has one of these at most: the `button`, as the function
 -- that pushes it; the `thing` that would come to the hand; the patient's `limb`; the `handle` of what stays where it is. `at`
--- is the place. Right under the dot the nearest one counts.
+-- is the place. What is exactly under the dot comes first, then what is least beside it. `aim.spot` is where the line of sight
+-- meets anything.
 function aim:look(is_over_place)
-    local on, least, nearest = {}, NEAR, REACH
-    local palm, beside = nil, SLIM
-    for _, collider in ipairs(engine.Space.OverlapCapsule(self.eye, self.eye + self.ahead * REACH, SPREAD)) do
+    local on, least, palm, beside = {}, NEAR, nil, SLIM
+    local owners, hit = self:under_dot()
+    self.spot = hit and hit.point or self.eye + self.ahead * FAR
+    if owners then
+        local use, owner = first_use(owners)
+        if use == "thing" then return { thing = owner, at = hit.point } end
+        if (use == "limb" or (use == "handle" and not is_over_place)) and hit.distance < REACH then
+            on, least = { [use] = owner, at = hit.point }, -1
+        end
+    end
+    for _, collider in ipairs(engine.Space.OverlapCapsule(self.eye, self.eye + self.ahead * FAR, SPREAD)) do
         local use, owner = first_use(self:owners_of(collider))
         if use and not (use == "handle" and is_over_place) then
-            local off, far, place = self:miss(collider)
-            if use == "button" and off == 0 and far < REACH then return { button = owner, at = place } end -- what lies beside it stays there
-            if use == "limb" and far < REACH and off < beside and owner.name:find("Hand") then
+            local off, far, place, exactly = self:miss(collider)
+            local is_near = far < (use == "thing" and FAR or REACH)
+            if use == "button" and is_near and off == 0 then return { button = owner, at = place } end -- what lies beside it stays there
+            if use == "limb" and is_near and off < beside and owner.name:find("Hand") then
                 palm, beside = { limb = owner, at = place }, off
             end
-            if use ~= "button" and far < REACH and (off < least or (off == least and far < nearest)) then
-                on, least, nearest = { [use] = owner, at = place }, off, far
+            if use ~= "button" and is_near and exactly < least and not (self:hides(place) and self:hides(owner.position)) then
+                on, least = { [use] = owner, at = place }, exactly
             end
         end
     end
     return on.limb and palm or on
 end
 
--- By how many degrees the dot misses a point, and how far away that is.
+-- By how many degrees the dot misses a point, none for a thumb's wobble; how far away that is, where, and the degrees exactly.
 function aim:miss_point(point)
     local way = point - self.eye
     local off = engine.Vector3.Angle(way, self.ahead)
-    return off < 1 and 0 or off, way.length, point -- right under it
+    return off < 1 and 0 or off, way.length, point, off
 end
 function aim:miss(collider)
     return self:miss_point(collider.isTrigger and collider.object.position or collider:ClosestPointToRay(self.eye, self.ahead))
@@ -174,11 +216,11 @@ function aim:measure(thing)
 end
 -- The object with such a component that the player looks at, if any: for tools, which know what they are for.
 function aim:nearest(kind, suits)
-    local found, least, nearest = nil, NEAR, PUTS
+    local found, least, nearest = nil, NEAR, FAR
     for _, one in ipairs(engine.FindComponents(kind)) do
         if suits(one) then -- first, as measuring takes longer
             local off, far = self:measure(one.object)
-            if far < PUTS and (off < least or (off == least and far < nearest)) then found, least, nearest = one.object, off, far end
+            if far < FAR and (off < least or (off == least and far < nearest)) then found, least, nearest = one.object, off, far end
         end
     end
     return found
@@ -257,20 +299,33 @@ function aim:place_for(item)
 end
 -- What has no place there is laid down where the dot is: from the hand it would fall at the player's feet, out of his sight.
 -- What is let go with a swing is thrown.
-local LAYS = 4 -- metres: what lies on the floor there is in sight, though the hand does not reach it
 local SWING = 1.5 -- metres a second
 local GAP = 0.01  -- metres
-local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
+local SIGHT, EDGE = 4, 0.1 -- metres
+-- What carries it in that direction. It may be in the hand, and hide what the dot is on; or it still lies there.
+local function ground(body, eye, way, length)
+    local found, is_there
+    for _, hit in ipairs(engine.Space.RayAll(eye, way, length, SOLID, engine.Triggers.Ignore)) do -- the nearest first
+        if hit.collider.body == body then is_there = true else found = found or hit end
+    end
+    return found, is_there
+end
+-- What is let go over the floor farther off lies in that direction, on what the hand still reaches, or he could not take it again.
+local function nearer(body, eye, hit)
+    local way = hit.point - eye
+    local far = math.sqrt(math.max(0, (FAR - EDGE) ^ 2 - way.y ^ 2))
+    way = engine.Vector3(way.x, 0, way.z).normalized * far + engine.Vector3(0, way.y, 0)
+    local near = ground(body, eye, way.normalized, FAR)
+    return near and near.normal.y > 0.5 and #aim:owners_of(near.collider) == 0 and near
+end
 local function lay_down(item, eye, ahead, is_flying)
     local body, hangs = item.object:GetComponent(engine.Body), item.object:GetComponent("RopePoint")
     if not is_loose(item) or hangs or body.isKinematic or (not is_flying and body.velocity.length > SWING) then return end
-    local hit
-    for _, one in ipairs(engine.Space.RayAll(eye, ahead, LAYS, SOLID, engine.Triggers.Ignore)) do -- the nearest first
-        local is_itself = one.collider.body == body -- a large thing in the hand hides what the dot is on
-        if is_itself and is_flying then return end -- it still lies there
-        if not is_itself then hit = hit or one end
-    end
-    if not hit or (hit.distance > REACH and hit.normal.y < 0.5) then return end -- down a wall it might fall behind something
+    local hit, is_there = ground(body, eye, ahead, SIGHT)
+    if not hit or (is_there and is_flying) then return end
+    if hit.distance > REACH and hit.normal.y < 0.5 then return end -- down a wall it might fall behind something
+    if hit.distance > FAR then hit = nearer(body, eye, hit) end
+    if not hit then return end
     local depth = 0 -- of the thing, towards what it is laid on
     for _, collider in ipairs(item.object:GetComponentsInChildren(engine.Collider)) do
         if not collider.isTrigger and collider.body == body then

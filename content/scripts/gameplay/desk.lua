@@ -1,9 +1,12 @@
 -- At a desk, with mouse and keyboard: a card names the task and the first keys until the player has read it, and H shows all.
+local aim = require "gameplay.aim"
+local handles = require "gameplay.handles"
 local pause = require "gameplay.pause"
-local desk = {}
+local desk = { used = {} }
 
 local READING, GLANCE = 16, 8 -- seconds: the keys, and a task that is new
 local STEP = 0.3   -- metres
+local USES = { Right = "F", Left = "Z" } -- the keys
 local DOWN = 25    -- degrees of the first look: what one needs lies lower than the eyes, and the ceiling shows nothing
 
 local device
@@ -78,9 +81,36 @@ end
 -- What there is to do now. The board that tells it, too, is mostly out of sight.
 function desk:show_task(card, time)
     self.task = app.room and app.room.task
-    if self.task then self.keys:Find(card .. "/Title"):GetComponent("engine.Label").text = self.task end
+    local title, lines = self.keys:Find(card .. "/Title"):GetComponent("engine.Label"), { self.task }
+    if card == "Task" and self.use then
+        local what = MultiLangManager.Instance:translate("use what the hand holds")
+        lines[#lines + 1] = "<color=#1A858C>" .. engine.Keyboard.Label(USES[self.use]) .. "</color>  " .. what
+    end
+    if #lines > 0 then title.text = table.concat(lines, "\n") end
     self:show(card)
-    self.reading = app.timers:after(time, function() self:show() end)
+    if card == "Task" then
+        local height = title.preferredHeight
+        title.object:GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(500, height)
+        self.keys:Find(card):GetComponent("engine.Rectangle").sizeDelta = engine.Vector2(540, height + 20)
+    end
+    if time then self.reading = app.timers:after(time, function() self:show() end) end
+end
+-- The hand with something that the player has not used yet: the key for it stays in sight until he has.
+function desk:learns()
+    local input = Hestan.InputBridge.Instance
+    for _, side in ipairs(aim.sides) do
+        local item = aim.hands[side] and aim.hands[side].HeldGrabbable
+        if item and not self.used[item.object.name] and handles.can_use(item) then
+            if input[side .. "Trigger"] < 0.5 then return side end
+            self.used[item.object.name] = true
+        end
+    end
+end
+function desk:watch_use()
+    local before = self.use
+    self.use = self:learns()
+    if self.use and (not self.shown or (self.use ~= before and self.shown == "Task")) then self:show_task("Task") end
+    if before and not self.use and self.shown == "Task" then self:show() end
 end
 
 function desk:enter()
@@ -97,7 +127,8 @@ function desk:update()
     self.is_placed = true
     if not self.keys then return end
     local task = app.room and app.room.task
-    if task and task ~= self.task and self.shown ~= "All" then self:show_task("Task", GLANCE) end
+    if task and task ~= self.task and self.shown ~= "All" then self:show_task("Task", not self.use and GLANCE) end
+    self:watch_use()
     -- A card would hide the menu, and what closes an ad.
     local is_in_the_way = engine.IsAlive(pause.menu) or engine.IsAlive(pause.question) or engine.FindComponent(engine.AdPanel) ~= nil
     if not is_in_the_way and self.key:WasPerformed() then self:show(self.shown ~= "All" and "All" or nil) end

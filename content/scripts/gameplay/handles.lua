@@ -14,6 +14,22 @@ local PULL = 1.2    -- metres a second, on a ladder and to the skin
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
 local OVER = 0.3    -- metres that the hand is then behind him: what has no ladder above it he has passed
 
+-- What answers the trigger without being wired for it.
+local USED = {
+    Hestan.RaycastWeapon, Hestan.Bow, Hestan.GrappleShot, Hestan.HandJet, Hestan.Zipline, Hestan.SteeringWheel, WaterGun,
+    StethoscopeHeadController,
+}
+-- Whether a hand can do more with it than hold it.
+function handles.can_use(item)
+    if not item then return false end
+    local wired = item.object:GetComponent(Hestan.GrabbableRelayEvents)
+    if wired and wired:HearsTrigger() then return true end
+    for _, kind in ipairs(USED) do
+        if item.object:GetComponentInChildren(kind) then return true end
+    end
+    return false
+end
+
 -- In the view, which the hands hang on.
 local function put(side, place) engine.FindComponent(Hestan.VREmulator)[side .. "ControllerPosition"] = place end
 

@@ -5,7 +5,7 @@ local height = { rise = 0, still = 0 }
 local TIPTOE = 0.3   -- metres above the player's usual eyes
 local STILL = 0.05   -- metres: who is on his way up is not there yet
 local PATIENCE = 0.7 -- seconds
-local LYING = 0.6    -- metres: nobody rises as far from a chair
+local LYING = 0.9    -- metres above the real floor: eyes are higher on any chair, and a headset on a table is lower
 
 function height:update(passed)
     local player = engine.FindComponent(Hestan.HestanPlayerController)
@@ -16,8 +16,9 @@ function height:update(passed)
     end
     self.still = self.still + passed
     if self.still < PATIENCE then return end
+    local before = player.CenterEyeAnchor.position.y - player.TrackingSpace.position.y - rise
     player:OnSetCameraRigPosRecenter()
-    if rise > LYING then app:place_player() end -- the headset lay elsewhere, and looked elsewhere
+    if before < LYING then app:place_player() end -- the headset lay elsewhere, and looked elsewhere
 end
 
 return height

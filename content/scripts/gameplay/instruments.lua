@@ -13,7 +13,7 @@ local AWAY = 0.18                  -- metres between a hand and the arm's cuff t
 local REACH = 0.4                  -- metres between a hand and the cuff's bulb that it holds no longer
 local SIGHT = 3                    -- metres that the dot reaches
 local BEFORE = 0.03                -- metres
-local ARM, LIMBS = 1, 1 << 27      -- metres; the layer of a patient's limbs
+local NEEDLE, LIMBS = 2, 1 << 27   -- metres that the dot sends it; the layer of a patient's limbs
 local TUBE = 0.88                  -- metres between a stethoscope's ends that pull it off the neck
 local PICK_UP = 3                  -- seconds after which a stethoscope no longer lies on the floor
 
@@ -122,7 +122,11 @@ function instruments:watch_tube()
     if is_taut and self.taut > 0.5 then self:wear(false) end -- at first the head may still be on its way to the hand
 end
 
--- The trigger injects. Without a bottle, or into the air, the plunger only clicks. At a desk an arm's length is near enough.
+local function skin_ahead(way)
+    local hit = engine.Space.Ray(aim.eye, way.normalized, NEEDLE, LIMBS, engine.Triggers.Ignore)
+    return hit and hit.collider and hit
+end
+-- The trigger injects. Without a bottle, or into the air, the plunger only clicks. Without a headset it reaches whom the dot is on.
 function instruments:ready_syringe(syringe)
     syringe.luaObject = {}
     syringe.luaFunctionPlayerAudio = function()
@@ -133,14 +137,17 @@ function instruments:ready_syringe(syringe)
     end
     syringe.luaOnShootNoPlug = function()
         if not aim.mark or syringe.bEmptyAmmo then return end
-        local hit = engine.Space.Ray(aim.eye, aim.ahead, ARM, LIMBS, engine.Triggers.Ignore)
-        if hit and hit.collider then syringe.luaFunctionOnRaycastHit(nil, hit) end
+        local hit, limb = skin_ahead(aim.ahead), aim.on.limb
+        if not hit and limb then hit = skin_ahead(limb.position - aim.eye) end -- the dot is on its edge
+        if hit then syringe.luaFunctionOnRaycastHit(nil, hit) end
     end
+    -- A bottle that is let go joins the syringe in the other hand, or the one under the dot.
     local tool = syringe.object:GetComponent("Hestan.Grabbable")
+    local function is_meant() return tool.BeingHeld or aim:nearest(SyringeControll, function(one) return one == syringe end) end
     for _, bottle in ipairs(engine.FindComponents(PotionBottle)) do
         local item = bottle.object:GetComponent("Hestan.Grabbable")
         item.OnReleaseEvent:add(function()
-            local seat = aim.mark and engine.IsAlive(syringe) and tool.BeingHeld and syringe.PotionSnapZone
+            local seat = aim.mark and engine.IsAlive(syringe) and is_meant() and syringe.PotionSnapZone
             if seat and not seat.HeldItem then seat:GrabGrabbable(item, true) end
         end)
     end
@@ -157,12 +164,8 @@ local function swelling_at(place)
         end
     end
 end
-local function is_stuck(item)
-    local pullable, shape = item.object:GetComponent("TweezerPullableController"), item.object:GetComponent("ShapeChangeController")
-    return pullable and not pullable.IsPulledOut or shape and not shape.alreadyDestroyed
-end
 local function reach(tweezers)
-    local thing, ray = aim.mark and aim:nearest(PropItem, is_stuck), tweezers.clampRaycaster
+    local thing, ray = aim.mark and aim:nearest(PropItem, aim.is_stuck), tweezers.clampRaycaster
     if not thing or ray.HoveredGrabbable then return end
     if thing:GetComponent("TweezerPullableController") then
         ray.HoveredGrabbable = thing:GetComponent("Hestan.Grabbable")

@@ -1,29 +1,94 @@
--- Whatever a scene has below "Things" comes back to where it lay once it has left the world, or lies where the player's hands
--- cannot go: who is small, or sits, sees the room from as high as others do, and has his own floor above the room's.
+-- Whatever a hand can take comes back to where it lay once it is lost: out of the room, under or behind furniture, or where the
+-- player's hands cannot go. Who is small, or sits, sees the room from as high as others do, and has his own floor above the
+-- room's. What somebody has laid down under furniture stays there, if one sees it from farther away.
 local tidy = require "gameplay.tidy"
 local lost = {}
 
 local ABYSS = -1   -- metres, below all floors
 local REACH = 0.15 -- metres below the player's floor
 local PATIENCE = 3 -- seconds
+local MOVED = 0.3  -- metres: what lies nearer to its place is not lost
+local EYES = 1.5   -- metres above the floor
+local ARM = 2      -- metres from the eyes that a hand reaches, or the dot
+local HIGHEST = 2.8 -- metres above the floor
+local THICK = 0.05 -- metres: its middle may be as low as what it lies on
+local CLOSE, NEAR, FAR = 0.4, 1, 2.5    -- metres from a thing to who looks for it
+local LOW, HIGH, BROAD = 0.4, 1.1, 0.24 -- metres: he does not stand in furniture
+local SOLID = ~(1 << 2) & 0xFFFFFFFF    -- layers: all but the player's own
 
+-- All props, and what else a scene has below "Things".
 function lost:enter()
-    self.things = engine.Find("Things")
-    self.bring_back, self.since = self.things and tidy("Things"), {}
+    local things, items = engine.Find("Things"), {}
+    for _, item in ipairs(app.scene:GetComponentsInChildren("Hestan.Grabbable")) do
+        if item.object:GetComponent(PropItem) or (things and item.object:IsBelow(things)) then items[#items + 1] = item end
+    end
+    self.bring_back, self.places = tidy(items)
+    self.since, self.held, self.laid = {}, {}, {}
 end
 
-function lost:is_below_hands(thing, place)
-    local player, height = engine.FindComponent(Hestan.HestanPlayerController), thing.position.y
-    local lowest = player.TrackingSpace.position.y - REACH
-    return Hestan.InputBridge.Instance.HMDActive and height < lowest and place.y > lowest
-        and height > player.object.position.y - REACH -- else it lies a floor below
-        and thing:IsBelow(self.things) -- else it hangs on somebody
+-- For what a room gives the player later.
+function lost:keep(thing, position)
+    self.places[thing:GetComponent("Hestan.Grabbable")] = { position = position, rotation = thing.rotation }
+end
+
+-- Walls and furniture have no body.
+local function is_open(from, to, tag)
+    local way = to - from
+    for _, hit in ipairs(engine.Space.RayAll(from, way, way.length, SOLID, engine.Triggers.Ignore)) do
+        if not hit.collider.body and (not tag or hit.collider.object.tag == tag) then return false end
+    end
+    return true
+end
+local function is_free(foot)
+    local low, high = foot + engine.Vector3(0, LOW, 0), foot + engine.Vector3(0, HIGH, 0)
+    for _, thing in ipairs(engine.Space.OverlapCapsule(low, high, BROAD, SOLID, engine.Triggers.Ignore)) do
+        if not thing.body then return false end
+    end
+    return true
+end
+
+-- By the player from where he is, or by somebody who stands so far from it at most.
+local function is_in_sight(place, floor, most)
+    local eye = engine.Camera.main.object.position
+    if (place - eye).length < ARM and is_open(eye, place) then return true end
+    for far = CLOSE, most, 0.3 do
+        for turn = 0, 315, 45 do
+            local foot = engine.Vector3(place.x, floor, place.z) + engine.Quaternion.Euler(0, turn, 0) * engine.Vector3(0, 0, far)
+            if is_free(foot) and is_open(foot + engine.Vector3(0, EYES, 0), place) then return true end
+        end
+    end
+    return false
+end
+
+function lost:is_out_of_reach(thing, home)
+    local place, player = thing.position, engine.FindComponent(Hestan.HestanPlayerController)
+    local floor, lowest = player.object.position.y, player.TrackingSpace.position.y - REACH
+    if place.y < floor - REACH or place.y > floor + HIGHEST then return false end -- it lies a floor away
+    if thing.parent and not thing:IsBelow(app.scene) then return false end -- it hangs on somebody
+    if Hestan.InputBridge.Instance.HMDActive and place.y < lowest and home.y > lowest then return true end
+    if (place - home).length < MOVED or thing:GetComponentInParent(Hestan.SnapZone) then return false end -- or in a place for it
+    local function at_eyes(point) return engine.Vector3(point.x, floor + EYES, point.z) end
+    local is_walled_off = not is_open(at_eyes(home), at_eyes(place), "World")
+    local is_laid = self.laid[thing] and (place - self.laid[thing]).length < MOVED
+    return is_walled_off or not is_in_sight(place + engine.Vector3(0, THICK, 0), floor, is_laid and FAR or NEAR)
+end
+
+-- Where hands have let go of things.
+function lost:watch_hands()
+    for item in pairs(self.places) do
+        local thing = engine.IsAlive(item) and item.object
+        if thing and item.BeingHeld then
+            self.held[thing] = true
+        elseif thing and self.held[thing] then
+            self.held[thing], self.laid[thing] = nil, thing.position
+        end
+    end
 end
 
 function lost:on_timer_tick(passed)
-    if not self.bring_back then return end
-    self.bring_back(function(thing, place)
-        self.since[thing] = self:is_below_hands(thing, place) and (self.since[thing] or 0) + passed or nil
+    self:watch_hands()
+    self.bring_back(function(thing, home)
+        self.since[thing] = self:is_out_of_reach(thing, home) and (self.since[thing] or 0) + passed or nil
         return thing.position.y < ABYSS or (self.since[thing] or 0) > PATIENCE
     end)
 end

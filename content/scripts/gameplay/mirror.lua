@@ -6,7 +6,7 @@ mirror.__index = mirror
 -- In front of the glass is the room, behind it nothing. It hangs across the z axis, its middle at `place`.
 function mirror.hang(place)
     local V = engine.Vector3
-    local self = setmetatable({ place = place, copies = {} }, mirror)
+    local self = setmetatable({ place = place, copies = {}, marks = {} }, mirror)
     self.player = engine.FindComponent(Hestan.HestanPlayerController).object
     self.body = engine.Instantiate("player/body", self.player)
     for _, renderer in ipairs(self.body:GetComponentsInChildren("engine.Renderer")) do
@@ -48,10 +48,38 @@ function mirror:show_figure(address, figure)
     return copy
 end
 
+-- What somebody has on his skin, or sticking in it: `bone` is where it is on his copy. It looks the same, and does nothing.
+local LOOKS = {
+    ["engine.DecalProjector"] = { "material", "size", "pivot", "fadeFactor" }, ["engine.MeshRenderer"] = { "sharedMesh", "sharedMaterials" },
+}
+function mirror:show_mark(mark, bone)
+    local seen = engine.Create("Mirrored " .. mark.name, bone) -- who looks for the mark by its name means the real one
+    seen.layer, seen.localScale = mark.layer, mark.localScale
+    for kind, fields in pairs(LOOKS) do
+        local look = mark:GetComponent(kind)
+        local same = look and seen:AddComponent(kind)
+        for _, field in ipairs(look and fields or {}) do same[field] = look[field] end
+    end
+    self.marks[#self.marks + 1] = { mark, seen, mark.parent }
+    for i = 0, mark.childCount - 1 do self:show_mark(mark:GetChild(i), seen) end
+end
+local function behind(way) return engine.Vector3(way.x, way.y, -way.z) end
+-- Until it heals, or is pulled out.
+local function follow(mark, seen, place)
+    local is_there = engine.IsAlive(mark) and mark.active and mark.parent == place
+    seen:SetActive(is_there)
+    if not is_there then return end
+    seen.localPosition, seen.localRotation = mark.localPosition, mark.localRotation
+    local decal = mark:GetComponent("engine.DecalProjector")
+    if not decal then return end
+    seen:GetComponent("engine.DecalProjector").fadeFactor = decal.fadeFactor
+    seen.rotation = engine.Quaternion.LookRotation(behind(mark.forward), behind(mark.up)) -- it is thrown that way, whatever its bone's scale
+end
+
 -- They have gone, and others may come.
 function mirror:hide_figures()
     for _, copy in ipairs(self.copies) do GameUtility.Destroy(copy[1][2]) end
-    self.copies = {}
+    self.copies, self.marks = {}, {}
 end
 
 -- After the frame: all bones have their places. Who stands beside the glass does not see himself in it, but close to the wall
@@ -76,6 +104,7 @@ function mirror:late_update()
             end
         end
     end
+    for _, mark in ipairs(self.marks) do follow(table.unpack(mark)) end
 end
 
 function mirror:take_down()

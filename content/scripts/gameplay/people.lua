@@ -88,15 +88,17 @@ local FINE = { "body", "clothes", "l_eye", "r_eye", "mouth", "tongue" } -- what 
 
 local colour = GameUtility.HexToColor
 
+local function turn() return math.floor(engine.Settings.Get("people.turn", 0)) end
+
 -- The next person's number.
 function people.next()
-    local turn = engine.Settings.Get("people.turn", 0)
-    engine.Settings.Set("people.turn", (turn + 1) % #PERSONS)
-    return turn % #PERSONS + 1
+    local now = turn()
+    engine.Settings.Set("people.turn", (now + 1) % #PERSONS)
+    return now % #PERSONS + 1
 end
 
 -- Who was the last one.
-function people.latest() return (engine.Settings.Get("people.turn", 0) - 1) % #PERSONS + 1 end
+function people.latest() return (turn() - 1) % #PERSONS + 1 end
 
 local function wears(person, ...)
     for _, one in ipairs(person.wears) do

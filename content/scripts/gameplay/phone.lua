@@ -5,15 +5,17 @@ local desk = require "gameplay.desk"
 local handles = require "gameplay.handles"
 local pause = require "gameplay.pause"
 local thumb = require "gameplay.thumb"
-local phone = { empty = { Left = 0, Right = 0 }, held = {}, done = {} }
+local phone = { empty = { Left = 0, Right = 0 }, had = {}, held = {}, done = {} }
 
 local TURN = 110    -- degrees for a finger's way across the screen's shorter side
 local FASTEST = 500 -- degrees a second
 local DOWN = 25     -- degrees of the first look: what one needs lies lower than the eyes
+local WOBBLE = 0.04 -- of the screen's shorter side, that a thumb on a button moves
 local DOT = engine.Vector2(900, 450) -- units across the screen and up: larger than at a desk
 local HAND = { x = 0.17, y = -0.3, z = 0.55 } -- metres from the eyes: both are seen whole, however the phone is held
 local READING, GLANCE = 20, 8 -- seconds: how one plays, and a task that one has done before
 local EMPTY = 0.7  -- seconds: a thing flies to the hand meanwhile
+local LOST = 0.1   -- the same once it has held something
 local TAKE, LET_GO = "take", "let go"
 local HOW_TO_PUT = "Let go, and it goes where the dot is"
 local PLAYING = { "Joystick", "LeftHand", "RightHand", "Hint" }
@@ -57,19 +59,18 @@ function phone:show_controls()
     end)
     local held, before, calls_menu = self.held, {}, false
     for _, side in ipairs({ "Left", "Right" }) do
-        local grip, trigger, use = side .. "Grip", side .. "Trigger", self.fingers:Find(side .. "Use")
+        local grip, trigger = side .. "Grip", side .. "Trigger"
         held[grip], held[trigger], before[grip], before[trigger] = false, false, false, false
         local hand = self.fingers:Find(side .. "Hand")
         self.toggles[side] = hand:GetComponent("engine.Toggle")
         self.toggles[side].onValueChanged:add(function(closed)
-            held[grip], held[trigger] = closed, false
+            held[grip], held[trigger], self.user = closed, false, nil
             hand:Find("Text"):GetComponent("engine.Label").text = closed and LET_GO or TAKE
-            use:SetActive(closed)
             if closed and not next(aim.on) then thumb.press_ahead() end -- the dot may be on a panel
         end)
-        local finger = use:GetComponent("Hestan.PointerEvents")
-        finger.OnPointerDownEvent:add(function() held[trigger] = true end)
-        finger.OnPointerUpEvent:add(function() held[trigger] = false end)
+        local finger = self.fingers:Find(side .. "Use"):GetComponent("Hestan.PointerEvents")
+        finger.OnPointerDownEvent:add(function(pointer) held[trigger], self.user, self.sweeps = true, pointer, false end)
+        finger.OnPointerUpEvent:add(function() held[trigger], self.user = false, nil end)
     end
     self.fingers:Find("Menu"):GetComponent("engine.Button").onClick:add(function() calls_menu = true end)
     Hestan.InputBridge.OnInputsUpdated:add(function()
@@ -88,7 +89,7 @@ end
 -- has never done stays there until he has.
 function phone:show_hint(how)
     self.task, self.how = app.room and app.room.task, how
-    local lines = { self.task and "<b>" .. MultiLangManager.Instance:translate(self.task) .. "</b>" }
+    local lines = { self.task and "<b>" .. self.task .. "</b>" }
     lines[#lines + 1] = how
     if #lines == 0 then return self.hint:SetActive(false) end
     local text = self.hint:Find("Text"):GetComponent("engine.Label")
@@ -142,13 +143,40 @@ function phone:keep_pace(passed)
     emulator.MobileSmoothingFactor, emulator.InputDecayRate = 0.65 ^ frames, 0.6 ^ frames
 end
 
+-- The finger that uses a thing looks about, too, once it has left its place: it pulls with tweezers, and sweeps with a jet.
+function phone:sweep()
+    local finger = self.user
+    if not finger or self.hidden then return end
+    self.sweeps = self.sweeps or (finger.position - finger.pressPosition).length > WOBBLE * thumb.shorter_side()
+    local way = finger.delta * self.turn
+    if not self.sweeps or way.length == 0 then return end
+    local emulator, turning = engine.FindComponent(Hestan.VREmulator), engine.FindComponent(Hestan.PlayerRotation)
+    emulator.mouseRotationY = emulator.mouseRotationY - way.y
+    turning.OnBeforeRotate:raise() -- hands and what they hold turn along
+    turning.object:Rotate(engine.Vector3(0, way.x, 0))
+    turning.OnAfterRotate:raise()
+end
+
 -- A hand that has found nothing, or has pushed a button, opens again: the next touch shall take. One that sculpts is busy.
 function phone:open_empty_hands(passed)
     local is_busy = app.room and app.room.is_busy
     for side, hand in pairs(aim.hands) do
         local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not hand.RemoteGrabbingItem and not is_busy
         self.empty[side] = is_empty and self.empty[side] + passed or 0
-        if self.empty[side] > EMPTY then self.toggles[side].isOn = false end
+        self.had[side] = self.toggles[side].isOn and (self.had[side] or hand.HoldingItem)
+        if self.empty[side] > (self.had[side] and LOST or EMPTY) then self.toggles[side].isOn = false end
+    end
+end
+-- The third button is there for what can be used. Once it is hidden it does not hear of the finger's end.
+function phone:offer_use()
+    local is_busy = app.room and app.room.is_busy
+    for side, hand in pairs(aim.hands) do
+        local use, is_closed = self.fingers:Find(side .. "Use"), self.toggles[side].isOn and not self.hidden
+        local is_wanted = is_closed and (is_busy or handles.can_use(hand.HeldGrabbable)) or false
+        if use.active ~= is_wanted then
+            use:SetActive(is_wanted)
+            self.held[side .. "Trigger"], self.user = false, nil
+        end
     end
 end
 
@@ -167,10 +195,6 @@ function phone:make_way(is_wanted)
         self.hidden = nil
         self:show_hint(self.how)
     end
-    for side, hand in pairs(self.toggles) do
-        self.held[side .. "Trigger"] = false -- no hidden button hears of the finger's end
-        self.fingers:Find(side .. "Use"):SetActive(hand.isOn and not is_wanted)
-    end
 end
 
 function phone:enlarge_dot()
@@ -185,7 +209,9 @@ function phone:update(passed)
     if not self.is_placed then self:place_player() end
     self:make_way(engine.IsAlive(pause.menu) or engine.IsAlive(pause.question) or engine.FindComponent(engine.AdPanel) ~= nil)
     self:keep_pace(engine.Time.unscaledFrameTime)
+    self:sweep()
     self:open_empty_hands(passed)
+    self:offer_use()
     if not self.hidden then
         self:watch_task()
         self:watch_hands()

@@ -32,7 +32,7 @@ local function next_language()
     for i, name in ipairs(all) do
         if name == words.language then next_one = i % #all + 1 end
     end
-    return all[next_one], words:GetMultiLangValue("English", next_one - 2) -- English has no table
+    return all[next_one], words:nameOf(all[next_one])
 end
 function settings:speak_next()
     MultiLangManager.Instance.language = next_language()

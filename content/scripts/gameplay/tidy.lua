@@ -1,8 +1,9 @@
--- Remembers where the things below an object lie. What it returns puts back those that nobody holds, or only those of which
--- `is_lost(thing, place)` is true.
-return function(name)
+-- Remembers where things lie: those below the object of this name, or a list of their Grabbables. What it returns puts back those
+-- that nobody holds, or only those of which `is_lost(thing, place)` is true. The second result is what it remembers of each.
+return function(things)
     local places = {}
-    for _, item in ipairs(engine.Find(name):GetComponentsInChildren("Hestan.Grabbable")) do
+    if type(things) == "string" then things = engine.Find(things):GetComponentsInChildren("Hestan.Grabbable") end
+    for _, item in ipairs(things) do
         if item.object:GetComponent("engine.Body") then -- a handle goes where its thing goes
             places[item] = {position = item.object.position, rotation = item.object.rotation}
         end
@@ -15,5 +16,5 @@ return function(name)
                 body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
             end
         end
-    end
+    end, places
 end

@@ -2,12 +2,14 @@
 local boards = { task = "A card for the machine, coins for the cabinet" }
 
 local aim = require("gameplay.aim")
+local lost = require("gameplay.lost")
 
 local BILL = 60 -- coins
 local NEXT_PATIENT = 6 -- seconds from one bill to the next
 local CELLS = { -- what is behind the glass, and its price
     { thing = "props/rubber_ball", price = 20 }, { thing = "props/pen", price = 30, lies = true }, { thing = "props/plush_toy", price = 100 },
 }
+local FRONT = engine.Vector3(0, 0.07, -0.2) -- metres from the cabinet to before it, on the desk
 local LEVELS = { 0, 500, 2000 } -- the reputation for each
 local THANKS = 20 -- coins for a word about the game
 
@@ -92,6 +94,8 @@ function boards:buy(number)
     local thing = self.things[number]
     thing:SetParent(nil)
     thing:GetComponent("engine.Body").isKinematic = false
+    local place, front = self.cabinet.cabinetGrids[number].snapZone.position, self.cabinet.object.position + FRONT
+    lost:keep(thing, engine.Vector3(place.x, front.y, front.z)) -- another one may be in the cell by then
     self:achieve(2, "First tool <size=14>{1}", "cabinet")
 end
 

@@ -120,7 +120,9 @@ function clinic:hang_mirror()
     self:mirror_patient()
 end
 function clinic:mirror_patient()
-    people.dress(self.mirror:show_figure("models/patient.glb", self.patient:Find("b_00001_1")), self.person, self.chart.in_gown)
+    local copy = self.mirror:show_figure("models/patient.glb", self.patient:Find("b_00001_1"))
+    people.dress(copy, self.person, self.chart.in_gown)
+    for _, mark in ipairs(self.marks) do self.mirror:show_mark(mark, copy:FindDeep(mark.parent.name)) end
     for _ = 1, DRESSING do coroutine.yield(true) end
 end
 
@@ -154,13 +156,21 @@ function clinic:call_patient()
 
     self.voice = self.patient:GetComponentInChildren("engine.AudioSource")
     self.limbs = self.patient:GetComponentsInChildren("LimbGrabbableCondition")
-    self.hands, self.parts = {}, {}
+    self.hands, self.parts, self.marks = {}, {}, {}
     for _, limb in ipairs(self.patient:GetComponentsInChildren("Hestan.Grabbable")) do
         self.parts[limb] = true
         local name = limb.object.name -- who takes it by the wrist holds its hand, too
         if name:find("Hand") or name:find("Forearm") then self.hands[#self.hands + 1] = limb end
     end
     self.chart:tell("begin")
+end
+
+-- Puts onto his skin what an illness shows there, and into the mirror.
+function clinic:mark(address, bone, place)
+    local mark = engine.Instantiate(address, bone)
+    mark.localPosition = place
+    self.marks[#self.marks + 1] = mark
+    return mark
 end
 
 -- What helps against nothing that he has does no harm.
@@ -332,6 +342,7 @@ function clinic:fill_board()
     self.coin_label = board:Find("Coins/Text"):GetComponent("engine.Label")
     self.reputation_label = board:Find("Reputation/Text"):GetComponent("engine.Label")
     self.hint_label = board:Find("Hint"):GetComponent("engine.Label")
+    board:Find("Info/Arrow/Fold"):GetComponent("engine.Button").onClick:add(function() self:make_room_for_hint() end)
     chart.prepare(self.board)
     self:show_chart()
     DataManager.GetMainPlayerInfoAsync(function(player)
@@ -341,6 +352,14 @@ function clinic:fill_board()
     end)
     self:offer_next()
     ads:offer(engine.Find("Earn/Watch"):GetComponent("engine.Button"), function() self:earn(AD, 0) end)
+end
+
+-- What to do stands in the middle of what the list leaves free.
+function clinic:make_room_for_hint()
+    local board, list = self.board.object:GetComponent("engine.Rectangle"), self.board.infoRect
+    local hint, bottom = self.hint_label.object:GetComponent("engine.Rectangle"), list.anchoredPosition.y - list.size.y
+    hint.anchoredPosition = engine.Vector2(hint.anchoredPosition.x, bottom)
+    hint.sizeDelta = engine.Vector2(hint.sizeDelta.x, board.size.y + bottom)
 end
 
 -- What he has, and what to do now, which a screen says, too.

@@ -1,6 +1,9 @@
 -- A toy pistol, tins to push off a table, and a board that keeps the marks of the last shots. The red button puts the tins back.
 local tidy = require "gameplay.tidy"
-local range = { task = "Load the pistol, and hit the tins" }
+
+-- Without a headset nobody can push a magazine home: an empty pistol in the hand loads itself.
+local function loads_itself() return engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent end
+local range = { task = loads_itself() and "Hit the tins with the pistol" or "Load the pistol, and hit the tins" }
 
 local RELOADING = 1 -- seconds that it takes a player whose hands are keys
 
@@ -31,9 +34,8 @@ function range:update()
     self:reload()
 end
 
--- Without a headset nobody can push a magazine home: an empty pistol in the hand loads itself.
 function range:reload()
-    if self.reloading or not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then return end
+    if self.reloading or not loads_itself() then return end
     local is_held = self.pistol.object:GetComponent("Hestan.Grabbable").BeingHeld
     if not is_held or self.pistol.BulletInChamber or self.pistol:GetBulletCount() > 0 then return end
     local socket = engine.Find("toy_pistol_well"):GetComponent("Hestan.MagazineSlide")

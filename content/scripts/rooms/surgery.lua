@@ -4,7 +4,7 @@ local company = require "gameplay.company"
 local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
 local people = require "gameplay.people"
-local surgery = { task = "Syringe against the pain, then tweezers" }
+local surgery = { task = "Put the bottle onto the syringe" }
 
 -- What is stuck where: the place on the body, and metres in its axes.
 local TROUBLES = {
@@ -13,6 +13,11 @@ local TROUBLES = {
     tick = { "bpmonitor_node_r", 0, 0.041, 0 },
     tooth = { "tooth_node", 0, 0, 0 },
 }
+-- What comes next, as long as it is there.
+local TASKS = {
+    { "splinter", "Pull out the splinter with the tweezers" }, { "tick", "Pull out the tick on the other arm" },
+    { "tooth", "Pull out the bad tooth" }, { "swelling", "Squeeze the swelling with the tweezers" },
+}
 local AFRAID = 0.3 -- metres between a needle and a limb's middle
 
 function surgery:enter()
@@ -20,12 +25,22 @@ function surgery:enter()
     self:call_patient()
     for name, place in pairs(TROUBLES) do self:plant(name, table.unpack(place)) end
     instruments:enter(self)
-    self.needle = engine.FindComponent(PunctureController)
+    self.needle, self.syringe = engine.FindComponent(PunctureController), engine.FindComponent(SyringeControll)
+end
+function surgery:next_task()
+    for _, task in ipairs(TASKS) do
+        if not self.out[task[1]] then
+            if self.injected > 0 or not engine.IsAlive(self.syringe) then return task[2] end
+            return self.syringe.PotionSnapZone.HeldItem and "Inject the patient, against the pain" or surgery.task
+        end
+    end
+    return "All is out, and the patient is well again!"
 end
 function surgery:update(seconds)
     instruments:update()
     if engine.IsAlive(self.patient) then self.company:update(seconds) end
     self:wince(seconds)
+    self.task = self:next_task()
 end
 function surgery:leave()
     instruments:leave()

@@ -1,5 +1,6 @@
 #include "engine/graphics/gl/display.h"
 
+#include "engine/graphics/gl/desktop.h"
 #include "engine/graphics/gl/scenery.h"
 
 #include <EGL/egl.h>
@@ -69,6 +70,7 @@ struct Display::Inside {
 Display::Display(World& world, const Options& options) : inside(std::make_shared<Inside>(Inside{world, options})) {
     if (options.window) gl::openWindow(options.window, options.verticalSync);
     else gl::openOffscreen(options.isES);
+    gl::readyPlaceholder();
     Vector2 size(options.width, options.height);
     if (options.window) size = inside->windowSize();
     resize(int(size.x), int(size.y));
@@ -89,7 +91,7 @@ Display::Display(World& world, const Options& options) : inside(std::make_shared
 }
 Display::~Display() {
     if (gl::Painter::get().screen == inside->screen.get()) gl::Painter::get().end();
-    if (inside->options.window) gl::closeWindow();
+    if (inside->options.window && !gl::isDesktopGone(inside->options.window)) guarded("the end of the drawing", gl::closeWindow);
 }
 
 void Display::resize(int width, int height) {
@@ -137,7 +139,7 @@ void Display::draw() {
 
 void Display::present() {
     SDL_Window* window = inside->options.window;
-    if (!window) return;
+    if (!window || gl::isDesktopGone(window)) return;
     Vector2 size = inside->windowSize();
     gl::Painter& painter = gl::Painter::get();
     if (!inside->shown) inside->shown = Material::of("Window");
@@ -152,6 +154,7 @@ void Display::present() {
     painter.screen = inside->screen;
     gl::encode(true);
     inside->timing.presentCalled = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
+    if (gl::isDesktopGone(window)) return; // meanwhile
     SDL_GL_SwapWindow(window);
     inside->timing.frameComplete = uint64_t(std::chrono::steady_clock::now().time_since_epoch().count());
     if (!isWorn && size.x > 0 && size.y > 0 && size != screenSize()) resize(int(size.x), int(size.y)); // the player has pulled at its edge

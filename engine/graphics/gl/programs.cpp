@@ -285,6 +285,17 @@ static const Shader& usable(const Shader* shader) {
     return shader && !sideOf(*shader).isFaulty ? *shader : Shader::placeholder();
 }
 
+void readyPlaceholder() {
+    const Shader& shader = Shader::placeholder();
+    ShaderSide& side = sideOf(shader);
+    if (!side.passes[0].empty()) return;
+    try {
+        side.passes[0].push_back(build(shader, shader.passes[0], 0)); // it has no switches
+    } catch (const std::exception& error) {
+        throw Error("nothing can be drawn: {0}", error.what());
+    }
+}
+
 static Program* variant(const Shader& shader, int pass, uint64_t switches) {
     ShaderSide& side = sideOf(shader);
     auto& variants = side.passes[size_t(pass)];

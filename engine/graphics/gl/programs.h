@@ -65,6 +65,7 @@ struct MaterialSide : GpuSide {
 const MaterialSide::Pass& readyMaterial(const Material& material, int pass, const PropertyBlock* block = nullptr, const PropertyBlock* slotBlock = nullptr,
                                         bool hasOwnColors = false);
 uint64_t numberOf(const Material& material); // the same for the same look
+void readyPlaceholder(); // once in each context; throws an Error where the driver compiles no shader at all
 
 constexpr int shadowUnit = 13, depthUnit = 14, objectsUnit = 15; // of textures that every shader sees
 constexpr GLuint frameBinding = 0, lightsBinding = 1, firstFreeBinding = 2;

@@ -71,13 +71,16 @@ DESCRIBE(GripSettings, StoredAsset) {
 TEST_F(ContentTest, ThePackerNamesWhatALanguageLacks) {
     writeSmallGame();
     files::write(source / "ui/menu.json", std::string_view(R"({"components": [{"type": "engine.Label", "text": "Go on\nStay"}], "children": [
-        {"components": [{"type": "engine.Label", "text": "100 %"}]}, {"components": [{"type": "engine.Label", "text": "Ida", "isVerbatim": true}]}]})"));
+        {"components": [{"type": "engine.Label", "text": "100 %"}]}, {"components": [{"type": "engine.Label", "text": "Ida", "isVerbatim": true}]},
+        {"components": [{"type": "PosMachine", "successText": "Paid"}]}]})"));
     files::write(source / "scripts/app/main.lua", std::string_view("local well = 'Well again!' if not well then error('no such word') end"));
-    files::write(source / "resources/multilang/german.json", std::string_view(R"([{"id": "Go on", "value": "Weiter"}, {"id": "Stay", "value": "Bleiben"}])"));
-    files::write(source / "resources/multilang/french.json", std::string_view(R"([{"id": "Stay", "value": "Rester"}, {"id": "coins", "value": "sous"}])"));
+    files::write(source / "resources/multilang/german.json", std::string_view(R"([{"id": "Go on", "value": "Weiter"}, {"id": "Stay", "value": "Bleiben"}, {"id": "Paid", "value": ""}])"));
+    files::write(source / "resources/multilang/french.json", std::string_view(R"([{"id": "Stay", "value": "Rester"}, {"id": "coins", "value": "sous"}, {"id": "Paid", "value": "Payé"}])"));
+    files::write(source / "resources/multilang/dutch.json", std::string_view(R"([{"id": "Stay", "value": "Blijf"}, {"id": "Stay", "value": "Blijven"}])"));
     auto [done, said] = pack();
     EXPECT_TRUE(done) << said;
-    EXPECT_NE(said.find(R"(multilang/german.json lacks 2 texts: "Well again!", "coins")"), said.npos) << said;
+    EXPECT_NE(said.find(R"(multilang/german.json lacks 3 texts: "Well again!", "Paid", "coins")"), said.npos) << said;
+    EXPECT_NE(said.find("multilang/dutch.json is left out by the game: the text id Stay comes twice"), said.npos) << said;
     EXPECT_NE(said.find(R"(multilang/french.json lacks 2 texts: "Well again!", "Go on")"), said.npos) << said;
 }
 
@@ -216,7 +219,7 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     files::write(source / "scenes/shed.json", std::string_view(R"({"roots": [{"name": "Shed", "components": [
         {"type": "engine.Boddy", "mass": 1}, {"type": "engine.Body", "mas": 1, "mass": "much"},
         {"type": "Hestan.Button", "onButtonDown": [{"call": "SetActive", "vlue": true}, {"call": "SetActiv", "value": true}]}], "children": [
-        {"template": "props/pen", "positon": [0, 1, 0], "children": [{"at": "Tipp", "active": false}]}]}]})"));
+        {"template": "props/pen", "positon": [0, 1, 0], "children": [{"at": "Tipp", "active": false}]}, {"name": "PlayerStrat"}]}]})"));
     files::write(source / "settings/voice.json", std::string_view(R"({"type": "Varnholt.VoiceChat.VoiceSettings", "Voice": 1})"));
     files::write(source / "bank/shed.json", std::string_view(R"({"buses": ["bus:/Tools"], "events": {"event:/saw": {"clips": ["notes/pe"], "bus": "bus:/Tool"}}})"));
     files::write(source / "props/broken.json", std::string_view("{\"children\": []\n\"name\": \"Broken\"}"));
@@ -234,6 +237,7 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
         function engine.Near(thing) return engine.Instantiate("props/" .. thing), engine.Instantiate("props/penn") end
         saw:GetComponent("Hestan.Grabable").OnGrabEvent:add(engine.Near)
         saw.mode = AudioManager.PlayMode.Once or AudioManager.PlayMode.Single or AudioManager.Instance.anything
+        AudioManager.Instance:LoadBank("bank:/shed", saw) AudioManager.Instance:LoadBank("bank:/shedd", saw)
         return Hestan.SnapZon or engine.Vector3(0, 1, 0))"));
     auto [packed, said] = pack();
     EXPECT_FALSE(packed);
@@ -243,7 +247,8 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
              "scripts/shed.lua:2: there is no content at scripts/app/mian.lua, but scripts/app/main.lua\n",
              "scripts/shed.lua:4: there is no content at props/penn, but props/pen\n",
              "scripts/shed.lua:5: there is no class Hestan.Grabable, but Hestan.Grabbable\n",
-             "scripts/shed.lua:6: there is no AudioManager.PlayMode.Once", "scripts/shed.lua:7: there is no Hestan.SnapZon, but Hestan.SnapZone\n",
+             "scripts/shed.lua:6: there is no AudioManager.PlayMode.Once", "scripts/shed.lua:7: there is no content at bank/shedd, but bank/shed\n", "scripts/shed.lua:8: there is no Hestan.SnapZon, but Hestan.SnapZone\n",
+             "warning: scenes/shed.json: there is no PlayerStart, but PlayerStrat; players stay where they were\n",
              "scripts/a.lua:1", "scripts/b.lua:1", "props/gone", "props/lost", "settings/voice.json, Voice: ",
              "scenes/shed.json, roots/0/components/0: there is no component engine.Boddy, but engine.Body\n",
              "scenes/shed.json, roots/0/components/1/mas: engine.Body has no such field, but mass\n",
@@ -315,6 +320,30 @@ TEST_F(ContentTest, OnceThereIsAKeyOnlySignedCatalogsCount) {
         EXPECT_THROW(Catalog::verify(bad, "remote"), Error) << bad.substr(bad.size() - std::min<size_t>(bad.size(), 120));
     deployment().set("catalogKey", "");
     EXPECT_NO_THROW(Catalog::verify(plain, "remote"));
+}
+
+// Two games on one host: neither takes the other's, whoever has signed it.
+TEST_F(ContentTest, AnotherGamesCatalogIsRefused) {
+    writeSmallGame();
+    files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "dataFolder": "the_hum"})"));
+    std::string key = (folder / "key.pem").string();
+    ASSERT_EQ(std::system(("openssl genpkey -algorithm ed25519 -out " + key).c_str()), 0);
+    for (std::string more : {"", " --sign "}) {
+        auto [packed, said] = pack("--remote https://127.0.0.1/cdn --version 7" + more + (more.empty() ? "" : key));
+        ASSERT_TRUE(packed) << said;
+        std::string catalog = files::readText(root / "ab/catalog_7.json");
+        deployment().set("dataFolder", "the_hum");
+        EXPECT_NO_THROW(Catalog::verify(catalog, "remote"));
+        deployment().set("dataFolder", "the_drum");
+        try {
+            Catalog::verify(catalog, "remote");
+            ADD_FAILURE();
+        } catch (const Error& error) {
+            EXPECT_STREQ(error.what(), "the catalog remote belongs to another game, the_hum: this one is the_drum");
+        }
+        EXPECT_NO_THROW(Catalog::verify(files::readText(root / "catalog.json"), "remote")); // as former releases have it
+    }
+    deployment().set("dataFolder", "varnholt");
 }
 
 TEST_F(ContentTest, RemoteContentIsCheckedStoredAndUpdated) {

@@ -20,6 +20,14 @@ TEST_F(Studio, NearThingsCoverFarOnesAndColoursComeOutAsWritten) {
     EXPECT_LT(bright(seen({0.9f, 0, 0})), 0.01f); // the background
 }
 
+TEST_F(Studio, WhereNoShaderCompilesNoDisplayOpens) {
+    Shader& last = Shader::placeholder(); // it stands in for all others
+    auto compiled = std::exchange(last.gpu, nullptr);
+    auto code = std::exchange(last.passes[0].fragment, "no code");
+    EXPECT_THROW(Display(world, {.width = 16, .height = 16}), Error);
+    last.gpu = std::move(compiled), last.passes[0].fragment = code;
+}
+
 // Most headsets want the window's pictures from there.
 struct DesktopStudio : Studio {
     DesktopStudio() : Studio(160, 120, false) {}

@@ -315,6 +315,8 @@ TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {
              "load(function() return 'x = 1 ' end)",
              "return ('a'):rep(400):find(('.-'):rep(12) .. 'b')",
              "setmetatable({}, {__gc = function() while true do end end}) collectgarbage() for i = 1, 9 do end",
+             "local m = {__gc = true} setmetatable({}, m) m.__gc = function() while true do end end collectgarbage() for i = 1, 9 do end",
+             "setmetatable({}, {__gc = setmetatable({}, {__call = function() while true do end end})}) collectgarbage() for i = 1, 9 do end",
              "table.sort(setmetatable({}, {__len = function() return 1 << 26 end, __index = rawlen, __newindex = rawequal}))",
          }) {
         auto began = std::clock(); // what it works, however busy the machine is
@@ -344,6 +346,35 @@ TEST_F(ScriptTest, ACallThatNeverReturnsIsEnded) {
     check("load() return true"); // the game's own time does not count
     vm.longestCall = 0;
     check("local begin = os.clock() while os.clock() - begin < 0.8 do end return true");
+}
+
+TEST_F(ScriptTest, ATableIsFinalizedAsItsMetatableSaysByThen) {
+    check(R"(
+        local said, kind = {}, {}
+        local function say(word) return function(t) said[#said + 1] = word .. t.name end end
+        kind.__gc = say('never ')
+        local function make(name, kind) return setmetatable({name = name}, kind) end
+        make('a', kind) make('b', kind) make('c', {__gc = say('own ')}) make('d', {__gc = true}) make('e', {})
+        local kept = make('kept', kind)
+        kind.__gc = say('later ')
+        collectgarbage() collectgarbage()
+        return table.concat(said, ',') == 'own c,later b,later a' and getmetatable(kept).__gc == kind.__gc)");
+    check(R"(
+        local lives, kind = 0
+        kind = {__gc = function(t) lives = lives + 1 setmetatable(t, kind) end}
+        setmetatable({}, kind)
+        for i = 1, 6 do collectgarbage() end
+        return lives > 2)");
+    check("return not pcall(setmetatable, setmetatable({}, {__metatable = 1}), {__gc = print})");
+}
+
+// Somebody has changed the file by hand, or an older script had other things there.
+TEST_F(ScriptTest, AStoredNumberIsANumber) {
+    check(R"(
+        local S = engine.Settings
+        local function back(value, otherwise) S.Set('turn', value) return S.Get('turn', otherwise) end
+        return back('3', 0) == 3 and math.type(back('3', 0)) == 'integer' and back('third', 7) == 7 and back('nan', 7) == 7 and back('0.5', 1) == 0.5
+            and back(2.5, 0) == 2.5 and back('third', '') == 'third' and back('3') == '3' and back(3, '') == 3)");
 }
 
 TEST_F(ScriptTest, AScriptHasItsShareOfTheMemory) {

@@ -159,6 +159,15 @@ TEST_F(BoardTest, ScriptsWorkItsControls) {
     )").flag());
 }
 
+TEST_F(BoardTest, ALabelWithoutATextIsAWordInTheLog) {
+    Vm vm;
+    vm.setGlobal("title", Value(board.child("Title")->get<Label>()));
+    vm.run("local best = {score = 1}\ntitle.text = best.socre", "rooms/fair");
+    EXPECT_EQ(world.logged("rooms/fair:2: a label's text becomes nil"), 1u);
+    vm.run("title.text = '' title.text = 5", "rooms/fair");
+    EXPECT_EQ(world.logged("a label's text"), 1u);
+}
+
 TEST_F(BoardTest, CanBeRead) {
     Display display(world, {.width = 800, .height = 600});
     eye.clearFlags = ClearFlags::Color;

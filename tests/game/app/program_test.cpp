@@ -17,6 +17,22 @@ struct ProgramTest : testing::Test {
     int play(const std::string& more) {
         return run(BUILD_FOLDER "/varnholt --no-window --fast --content " + (folder / "root").string() + " --data " + (folder / "data").string() + " " + more);
     }
+    void write(const char* name, std::string_view text) { files::write(folder / "source" / name, text); }
+    // A game of its own, whose scripts these are.
+    int packGame(std::string_view hotfixes, std::string_view app = {}) {
+        write("deployment.json", R"({"scriptKey": "0123456789abcdef0123456789abcdef"})");
+        write("scenes/boot.json", R"({"roots": [{"name": "Loader", "components": [{"type": "BootLoader", "bootPrefabAddress": "settings/boot"}]}]})");
+        write("settings/boot.json", R"({"name": "Start", "components": [{"type": "Varnholt.GameLaunch", "IsLoggerEnable": true, "startGameAnimTime": 0.1}]})");
+        write("scripts/hotfix/hotfixmain.lua", hotfixes);
+        if (!app.empty()) write("scripts/gameplay/app.lua", app);
+        return pack(folder / "source");
+    }
+    // Starts it as $game, waits until it has logged the word, and goes on with `then`.
+    int playUntil(const std::string& word, const std::string& then, const std::string& before = "", const std::string& options = "--no-window --fast") {
+        std::string data = (folder / "data").string(), root = (folder / "root").string();
+        return run("sh -c '" + before + BUILD_FOLDER "/varnholt " + options + " --content " + root + " --data " + data +
+                   " & game=$!; while ! grep -qs " + word + " " + data + "/log_*; do sleep 0.05; done; " + then + "'");
+    }
     std::string sessionLog() {
         auto logs = files::list(folder / "data", ".txt");
         return logs.size() == 1 ? files::readText(logs[0]) : "";
@@ -27,19 +43,12 @@ struct ProgramTest : testing::Test {
 
 // As a script author does: write an app of three files, pack it, play it, read the session's log.
 TEST_F(ProgramTest, PlaysAnAppOfThreeFiles) {
-    auto source = folder / "source";
-    auto write = [&](const char* name, std::string_view text) { files::write(source / name, text); };
-    write("deployment.json", R"({"scriptKey": "0123456789abcdef0123456789abcdef"})");
-    write("scenes/boot.json", R"({"roots": [{"name": "Loader", "components": [{"type": "BootLoader", "bootPrefabAddress": "settings/boot"}]}]})");
-    write("settings/boot.json", R"({"name": "Start", "components": [{"type": "Varnholt.GameLaunch", "IsLoggerEnable": true, "startGameAnimTime": 0.1}]})");
-    write("scripts/hotfix/hotfixmain.lua", "HotfixMain = { start = function() print('hot fixes on') end, stop = function() end }");
     write("scripts/gameplay/words.lua", "return { hello = '你好，诊所' }");
-    write("scripts/gameplay/app.lua", R"(local words = require "gameplay.words"
+    ASSERT_EQ(packGame("HotfixMain = { start = function() print('hot fixes on') end, stop = function() end }", R"(local words = require "gameplay.words"
         app = {}
         function app:init_app() print(words.hello) end
         function app:on_timer_tick(passed) self.ticks = (self.ticks or 0) + 1 end
-        function app:dispose() print("ticks: " .. (self.ticks > 5 and "many" or "few")) end)");
-    ASSERT_EQ(pack(source), 0);
+        function app:dispose() print("ticks: " .. (self.ticks > 5 and "many" or "few")) end)"), 0);
     ASSERT_EQ(play("--seconds 5"), 0);
     std::string log = sessionLog();
     size_t fixes = log.find("hot fixes on\n"), hello = log.find("你好，诊所\n"), end = log.find("ticks: many\n");
@@ -69,22 +78,42 @@ TEST_F(ProgramTest, EndsAtOnceWhenAskedTwice) {
 #ifdef __SANITIZE_THREAD__
     GTEST_SKIP() << "the thread sanitizer keeps signals back until the next call of the system, and an endless loop makes none";
 #endif
-    auto source = folder / "source";
-    auto write = [&](const char* name, std::string_view text) { files::write(source / name, text); };
-    write("deployment.json", R"({"scriptKey": "0123456789abcdef0123456789abcdef"})");
-    write("scenes/boot.json", R"({"roots": [{"name": "Loader", "components": [{"type": "BootLoader", "bootPrefabAddress": "settings/boot"}]}]})");
-    write("settings/boot.json", R"({"name": "Start", "components": [{"type": "Varnholt.GameLaunch", "IsLoggerEnable": true, "startGameAnimTime": 0.1}]})");
-    write("scripts/hotfix/hotfixmain.lua", "HotfixMain = { start = function() print('hangs') while true do end end }");
-    ASSERT_EQ(pack(source), 0);
-    std::string program = BUILD_FOLDER "/varnholt --no-window --fast --content " + (folder / "root").string() + " --data " + (folder / "data").string();
-    std::string untilItHangs = " & game=$!; while ! grep -qs hangs " + (folder / "data").string() + "/log_*; do sleep 0.05; done; ";
+    ASSERT_EQ(packGame("HotfixMain = { start = function() print('hangs') while true do end end }"), 0);
     auto began = std::chrono::steady_clock::now();
-    EXPECT_EQ(run("sh -c '" + program + untilItHangs + "kill -INT $game; sleep 0.2; kill -INT $game; wait $game'"), 130);
+    EXPECT_EQ(playUntil("hangs", "kill -INT $game; sleep 0.2; kill -INT $game; wait $game"), 130);
     EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(20));
     for (auto& entry : std::filesystem::recursive_directory_iterator(folder / "data")) { // others on this machine see nothing
         auto others = std::filesystem::perms::group_all | std::filesystem::perms::others_all;
         EXPECT_EQ(entry.status().permissions() & others, std::filesystem::perms::none) << entry.path();
     }
+}
+
+static const char* savesAsItEnds = R"(app = {
+        init_app = function() print("plays") end,
+        dispose = function() engine.Settings.Set("played", "to its end") end })";
+
+// A logout says it in several ways at once, or takes the display away.
+TEST_F(ProgramTest, SavesAtALogout) {
+    ASSERT_EQ(packGame("HotfixMain = { start = function() end }", savesAsItEnds), 0);
+    auto hasSaved = [&] {
+        std::string saved = files::tryReadText(folder / "data/settings.json").value_or("");
+        std::filesystem::remove_all(folder / "data");
+        return saved.find("to its end") != saved.npos;
+    };
+    EXPECT_EQ(playUntil("plays", "kill -TERM $game; kill -HUP $game; wait $game"), 0);
+    EXPECT_TRUE(hasSaved());
+    if (run("command -v Xvfb") != 0) GTEST_SKIP() << "there is no Xvfb to take away";
+    std::string number = (folder / "number").string();
+    std::string display = "Xvfb -displayfd 3 3> " + number + " & xvfb=$!; while ! [ -s " + number + " ]; do sleep 0.05; done; export DISPLAY=:$(cat " + number + "); ";
+    EXPECT_EQ(playUntil("plays", "kill $xvfb; wait $game", display, "--size 320x200"), 0);
+    EXPECT_TRUE(hasSaved());
+}
+
+TEST_F(ProgramTest, IsPlayedOnceAtATimeWithTheSameProgress) {
+    ASSERT_EQ(packGame("HotfixMain = { start = function() end }", savesAsItEnds), 0);
+    std::string another = BUILD_FOLDER "/varnholt --no-window --fast --seconds 1 --content " + (folder / "root").string() + " --data " + (folder / "data").string();
+    std::string sorry = another + " 2>&1 | grep -q \"already running\"";
+    EXPECT_EQ(playUntil("plays", sorry + " && kill -KILL $game && " + another), 0) << "it says so, and a crash locks nobody out";
 }
 
 TEST_F(ProgramTest, DescribesClassesWithoutAGame) {
@@ -96,4 +125,7 @@ TEST_F(ProgramTest, DescribesClassesWithoutAGame) {
 TEST_F(ProgramTest, SaysWhyItCannotStart) {
     EXPECT_EQ(play("--seconds 1"), 1); // there is no content
     EXPECT_EQ(play("--sceonds 1"), 1);
+    ASSERT_EQ(packGame("HotfixMain = { start = function() end }", savesAsItEnds), 0);
+    EXPECT_EQ(run("DISPLAY=:4711 SDL_VIDEODRIVER=x11 " BUILD_FOLDER "/varnholt --seconds 1 --content " + (folder / "root").string() +
+                  " --data " + (folder / "data").string()), 1) << "nobody would see the game there";
 }

@@ -89,6 +89,21 @@ TEST_F(Surgery, AStuckThingComesOutOnceTheHandHasGoneFarEnough) {
     }
 }
 
+TEST_F(Surgery, WhoWalksOrTurnsAwayPullsToo) {
+    for (Vector2 FullHands::*stick : {&FullHands::walks, &FullHands::turns}) {
+        auto& pullable = stuck("splinter");
+        tweezers.clampRaycaster->TryPullOut();
+        player.run(0.5);
+        EXPECT_TRUE(pullable._isPulling);
+        player.*stick = {1, -1};
+        player.run(0.5);
+        player.*stick = {0, 0};
+        EXPECT_TRUE(pullable._isPulledOut);
+        tweezers.TryReleaseByGrabber();
+        player.run(0.5);
+    }
+}
+
 TEST_F(Surgery, WhatIsLetGoTooEarlyStaysWhereItIs) {
     auto& pullable = stuck("tooth");
     Vector3 at = pullable.object().position();

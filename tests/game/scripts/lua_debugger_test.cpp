@@ -134,6 +134,42 @@ TEST(LuaDebugger, ADeveloperStopsTheScriptsLooksAroundAndStepsOn) {
     EXPECT_TRUE(world.vm.run("return ward.done").flag());
 }
 
+// Typed while the game goes on, and while it stands still: both go on as they were, and so do the breakpoints.
+TEST(LuaDebugger, AnEndlessLoopThatIsTypedIsEnded) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the thread sanitizer keeps signals back until the next call of the system, and an endless loop makes none";
+#endif
+    Ward world;
+    world.vm.longestCall = 0.3f;
+    std::atomic<bool> done = false;
+    std::string failure, variable;
+    auto client = inBackground(done, failure, [&, port = world.debugger->port(), word = wordOf(world)] {
+        Developer developer(port, word);
+        developer.hearUntil("ret ok");
+        developer.ask("b gameplay/ward.lua:8");
+        developer.hearUntil("break at gameplay/ward:8");
+        for (int i = 0; i < 2; ++i) {
+            developer.send("p (function() while true do end end)()");
+            developer.hearUntil("was ended");
+            std::this_thread::sleep_for(std::chrono::milliseconds(400)); // the stopped function has time
+            variable = developer.ask("p degrees");
+        }
+        developer.ask("c");
+        developer.hearUntil("break at gameplay/ward:8"); // in the next frame
+        developer.ask("clear");
+        developer.ask("c");
+        developer.send("while true do end");
+        developer.hearUntil("was ended");
+        developer.ask("b gameplay/ward.lua:9");
+        developer.hearUntil("break at gameplay/ward:9");
+    });
+    world.play(done);
+    client.join();
+    EXPECT_EQ(failure, "");
+    EXPECT_EQ(variable, "print 36\nret ok\n");
+    EXPECT_TRUE(world.vm.run("return ward.done").flag());
+}
+
 TEST(LuaDebugger, NoClientCanHurtTheGame) {
     Ward world;
     int port = world.debugger->port();

@@ -527,6 +527,26 @@ TEST(Clay, MasksAndWeightsProtect) {
     EXPECT_EQ(ball.workingModelData->m_vertColIncreases[40], before);
 }
 
+TEST(Clay, AScriptHearsOfItsVerticesAndShapesThem) {
+    Clay world(false);
+    auto& ball = world.ball();
+    Vm vm;
+    vm.setGlobal("ball", Value(ball));
+    vm.run(R"(ball.UpdateVertices:add(function(vertices)
+        kept, same = vertices, vertices == ball.workingModelData.m_vertices
+        vertices[1] = engine.Vector3(0, 5, 0)
+    end))");
+    ball.RefreshVertices();
+    EXPECT_TRUE(vm.run("return same").flag());
+    EXPECT_EQ(ball.workingModelData->m_vertices[0], Vector3(0, 5, 0));
+    world.hit(ball, {0, 1, 0}); // shown by the worker's news
+    EXPECT_TRUE(vm.run("return same").flag());
+    ball.workingModelData->m_vertices[0] = {0, 6, 0};
+    EXPECT_TRUE(vm.run("return kept[1].y == 6").flag());
+    vm.run("ball.UpdateVertices:raise({engine.Vector3(1, 2, 3)})");
+    EXPECT_TRUE(vm.run("return kept[1].y == 5").flag());
+}
+
 struct BakedClay : Studio {};
 TEST_F(BakedClay, OffsetsAreReadBackFromTheirPicture) {
     content().addFolder(SOURCE_FOLDER "/content");

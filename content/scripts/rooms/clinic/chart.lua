@@ -5,7 +5,7 @@ chart.__index = chart
 -- Each patient has the next one; once all have been there, they come in twos, and then it begins anew. By whole names, so that
 -- they are read ahead.
 local ILLNESSES = { "rooms.clinic.breath", "rooms.clinic.fever", "rooms.clinic.graze", "rooms.clinic.splinter" }
-local TURN = "clinic.turn"         -- how many patients the player has cured
+local TURN = "clinic.turn"         -- how many patients have paid the player
 local FEE, CURE, FAME = 20, 100, 5 -- coins for an illness that is found, coins and reputation for one that is cured
 local RELIEF = 1.5                 -- seconds until a cure shows in the face
 local WELL = "Well again! Call the next one below the board"
@@ -13,7 +13,7 @@ local WELL = "Well again! Call the next one below the board"
 -- For the one who comes now.
 function chart.new(room)
     local self = setmetatable({ room = room, illnesses = {}, in_gown = nil, is_well = false }, chart)
-    local turn, count = engine.Settings.Get(TURN, 0), #ILLNESSES
+    local turn, count = math.floor(engine.Settings.Get(TURN, 0)), #ILLNESSES
     self:add(turn % count + 1)
     if turn // count % 2 == 1 then self:add((turn + 1) % count + 1) end
     return self
@@ -59,9 +59,12 @@ function chart:look(shapes, passed)
     return worst
 end
 
+-- Who leaves a patient that has begun to pay finds the next one when he comes back: nobody pays twice.
 function chart:find(illness)
     if illness.is_found then return end
     illness.is_found = true
+    if not self.has_paid then engine.Settings.Set(TURN, engine.Settings.Get(TURN, 0) + 1) end
+    self.has_paid = true
     self.room:earn(FEE, 0)
     self.room:show_chart()
 end
@@ -70,7 +73,6 @@ function chart:cure(illness)
     self:find(illness)
     illness.is_cured, self.is_well = true, true
     for _, one in ipairs(self.illnesses) do self.is_well = self.is_well and one.is_cured end
-    if self.is_well then engine.Settings.Set(TURN, engine.Settings.Get(TURN, 0) + 1) end
     self.room:say("sounds/patient_well")
     self.room:earn(CURE, FAME)
     self.room:show_chart()

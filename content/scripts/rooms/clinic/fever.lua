@@ -11,8 +11,7 @@ local CHEEKS = { engine.Vector3(-0.045, 0.035, 0), engine.Vector3(0.045, 0.035, 
 function fever:begin()
     self.glow = {}
     for i, cheek in ipairs(CHEEKS) do
-        self.glow[i] = engine.Instantiate("props/glow", self.room.mouth)
-        self.glow[i].localPosition = cheek
+        self.glow[i] = self.room:mark("props/glow", self.room.mouth, cheek)
     end
 end
 function fever:fever_read() self:found() end

@@ -11,8 +11,7 @@ local PLACE = engine.Vector3(0, 0.05, 0) -- on the back of the forearm
 local WRAPS = 0.4 -- seconds
 
 function graze:begin()
-    self.spot = engine.Instantiate("props/graze", self.room.patient:FindDeep("bpmonitor_node_l"))
-    self.spot.localPosition = PLACE
+    self.spot = self.room:mark("props/graze", self.room.patient:FindDeep("bpmonitor_node_l"), PLACE)
     self.place = self.spot:GetComponent("Hestan.SnapZone")
     self.place.OnSnapEvent:add(function() app.timers:after(WRAPS, function() self:wrap() end) end)
 end

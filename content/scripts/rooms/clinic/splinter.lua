@@ -12,8 +12,8 @@ local LIES = 8 -- seconds until it is swept up
 
 function splinter:begin()
     local arm = self.room.patient:FindDeep("bpmonitor_node_l")
-    self.sore, self.spot = engine.Instantiate("props/glow", arm), engine.Instantiate("props/splinter", arm)
-    self.sore.localPosition, self.sore.localEulerAngles, self.spot.localPosition = PLACE, engine.Vector3(90, 0, 0), PLACE
+    self.sore, self.spot = self.room:mark("props/glow", arm, PLACE), self.room:mark("props/splinter", arm, PLACE)
+    self.sore.localEulerAngles = engine.Vector3(90, 0, 0)
     local pullable = self.spot:GetComponent("TweezerPullableController")
     pullable.LuaObject = {}
     pullable.LuaPullOutCallback = function()

@@ -1,0 +1,37 @@
+#include "engine/graphics/gl/desktop.h"
+
+#include "engine/core/log.h"
+
+#include <SDL.h>
+#include <SDL_syswm.h> // its macros take words like None
+
+#include <poll.h>
+
+namespace engine::gl {
+
+static bool isGone = false;
+
+void outliveDesktop() {
+    XSetErrorHandler([](::Display* display, XErrorEvent* error) { // another program has destroyed the window, say
+        char why[128] = "";
+        XGetErrorText(display, error->error_code, why, sizeof why);
+        logWarning("The window can't be used any more: {0}", why);
+        isGone = true;
+        return 0;
+    });
+    XSetIOErrorHandler([](::Display*) -> int {
+        isGone = true;
+        throw Error("the display has gone"); // who returns from here has Xlib end the program
+    });
+}
+
+bool isDesktopGone(SDL_Window* window) {
+    if (isGone || !window) return isGone;
+    SDL_SysWMinfo info;
+    SDL_VERSION(&info.version);
+    if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return false; // with Wayland SDL asks the game to quit
+    pollfd line{ConnectionNumber(info.info.x11.display), POLLRDHUP, 0};
+    return isGone = poll(&line, 1, 0) > 0;
+}
+
+}

@@ -1,0 +1,105 @@
+#include "engine/ui/button.h"
+#include "engine/ui/label.h"
+#include "game/scripts/lua_manager.h"
+#include "tests/support/visit.h"
+
+using namespace engine;
+
+// The clinic's rules, where a player would have to be clumsy, or to go at the wrong moment.
+struct ClinicTest : testing::Test {
+    PlayedVisit visit{"headset_late"}; // who stands still in the end
+    TestWorld& world = visit.world;
+    void SetUp() override {
+        ASSERT_TRUE(visit.playUntil([&] { return world.clock.time > 15; }, 20));
+        ASSERT_TRUE(world.find("oximeter")) << "the clinic never opened";
+    }
+    void TearDown() override {
+        for (const LogLine& line : world.lines) EXPECT_NE(line.level, LogLevel::Error) << line.text;
+    }
+    void run(const std::string& script) { Varnholt::LuaManager::Instance().SafeDoString(script); }
+    bool is(const std::string& condition) {
+        run("answer = " + condition);
+        return Varnholt::LuaManager::Instance().LuaEnv()->global("answer").flag();
+    }
+    void play(double seconds) { visit.playUntil([] { return false; }, seconds); }
+};
+
+TEST_F(ClinicTest, WhatIsLostComesBackAndWhatIsLaidDownStays) {
+    struct {
+        const char* thing;
+        Vector3 place;
+        bool isLost, isLaid = false;
+        Vector3 home{0};
+    } cases[] = {
+        {"bandage_roll", {2.6f, 0.1f, 2.62f}, true}, // behind the couch
+        {"ice_lolly", {2.1f, 0.23f, 2.05f}, true},   // under it
+        {"rubber_ball", {3.8f, 0.05f, 0}, true},     // behind the wall
+        {"bottle", {0, -5, 0}, true},
+        {"tweezers", {-2.6f, 0.78f, -0.35f}, false},        // on the desk
+        {"reflex_hammer", {-1.5f, 0.05f, -1.5f}, false},    // on the floor
+        {"thermometer", {0.95f, 0.32f, 0.35f}, false},      // on the trolley's lower shelf
+        {"oximeter", {2.5f, 0.23f, 2.05f}, false, true},    // where the lolly is, but by hand
+    };
+    for (auto& c : cases) {
+        SceneObject& thing = *world.find(c.thing);
+        c.home = thing.position();
+        if (c.isLaid) {
+            run(format("hand = engine.Find('rightphysichand'):GetComponentInChildren('Hestan.Grabber') hand.ForceGrab = true hand:GrabGrabbable(engine.Find('{0}'):GetComponent('Hestan.Grabbable'))", c.thing));
+            play(0.3);
+            run("hand.ForceGrab = false hand:TryRelease()");
+        }
+        thing.setPosition(c.place);
+    }
+    play(5);
+    for (auto& c : cases) {
+        Vector3 place = world.find(c.thing)->position();
+        EXPECT_LT(distance(place, c.isLost ? c.home : c.place), 0.3f) << c.thing << " lies at " << place.x << ", " << place.y << ", " << place.z;
+    }
+
+    run("app:enter('scenes/boards')");
+    play(1);
+    run("app.room:earn(20, 0) app.room:buy(1)");
+    play(0.5);
+    for (const char* thing : {"bank_card", "rubber_ball(Clone)"}) {
+        SceneObject& lost = *world.find(thing);
+        lost.setPosition({0, -5, 0});
+        play(1);
+        EXPECT_GT(lost.position().y, 0.7f) << thing;
+        EXPECT_LT(lost.position().z, 0.5f) << thing << " is not before the cabinet";
+    }
+}
+
+TEST_F(ClinicTest, APatientPaysOnceAndTheMirrorShowsWhatHeHas) {
+    run("before = app.room.chart.illnesses[1] before.found() app:enter('scenes/letter') app:enter('scenes/clinic')");
+    EXPECT_TRUE(is("app.room.chart.illnesses[1].number ~= before.number")) << "who comes back is paid again";
+    run("engine.Settings.Set('clinic.turn', 2) app:enter('scenes/clinic')"); // a graze
+    play(2);
+    run(R"(engine.FindComponent(Hestan.PlayerTeleport):TeleportPlayerNoAuto(engine.Vector3(-0.75, 0, -1.5), engine.Quaternion.Euler(0, 180, 0))
+           mirrored = app.room.mirror.root:FindDeep('Mirrored graze(Clone)'))");
+    play(0.5);
+    EXPECT_TRUE(is("mirrored.active and not mirrored:Find('Mirrored bandage').active"));
+    run("place = app.room.chart.illnesses[1].spot.position place.z = -6 - place.z"); // the mirror hangs at -3
+    EXPECT_TRUE(is("(mirrored.position - place).length < 0.05"));
+    run("app.room.chart.illnesses[1].spot:Find('bandage'):SetActive(true)");
+    play(0.1);
+    EXPECT_TRUE(is("mirrored:Find('Mirrored bandage').active"));
+    run("app.room.chart.illnesses[1].spot:SetParent(nil)");
+    play(0.1);
+    EXPECT_FALSE(is("mirrored.active"));
+}
+
+TEST_F(ClinicTest, TheUnfoldedListLeavesRoomForTheHint) {
+    SceneObject& board = *world.find("wall_panel_screen/Board");
+    auto edge = [](SceneObject& panel, float part) { // 0 is the lower one
+        Rect rect = panel.get<Rectangle>()->rect();
+        return panel.toWorld({0, rect.y + part * rect.height, 0}).y;
+    };
+    for (const char* state : {"unfolded", "folded"}) {
+        board.child("Info/Arrow/Fold")->get<Button>()->Press();
+        visit.frame();
+        SceneObject &hint = *board.child("Hint"), &list = *board.child("Info");
+        EXPECT_LE(edge(hint, 1), edge(list, 0) + 1e-4f) << state;
+        EXPECT_GE(edge(hint, 0), edge(board, 0) - 1e-4f) << state;
+        EXPECT_GE(hint.get<Rectangle>()->size().y, hint.get<Label>()->fontSize() * 1.2f) << state << ": a line does not fit";
+    }
+}
