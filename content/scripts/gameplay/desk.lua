@@ -96,11 +96,15 @@ function desk:show_task(card, time)
     if time then self.reading = app.timers:after(time, function() self:show() end) end
 end
 -- The hand with something that the player has not used yet: the key for it stays in sight until he has.
+local function has_use(item)
+    local syringe = item.object:GetComponent(SyringeControll)
+    return handles.can_use(item) and not (syringe and syringe.bEmptyAmmo)
+end
 function desk:learns()
     local input, new = Hestan.InputBridge.Instance, nil
     for _, side in ipairs(aim.sides) do
         local item = aim.hands[side] and aim.hands[side].HeldGrabbable
-        if item and not self.used[item.object.name] and handles.can_use(item) then
+        if item and not self.used[item.object.name] and has_use(item) then
             if input[side .. "Trigger"] < 0.5 then new = new or side else self.used[item.object.name] = true end
         end
     end
@@ -110,7 +114,9 @@ function desk:watch_use()
     local before = self.use
     self.use = self:learns()
     if self.use and (not self.shown or (self.use ~= before and self.shown == "Task")) then self:show_task("Task") end
-    if before and not self.use and self.shown == "Task" then self:show() end
+    if before and not self.use and self.shown == "Task" then -- what there is to do may not be read yet
+        if self.task then self:show_task("Task", GLANCE) else self:show() end
+    end
 end
 
 function desk:enter()
