@@ -29,39 +29,56 @@ static bool hasWords(std::string_view text) { // and not only "A" or "100 %"
     }
     return false;
 }
+// What a label says, and what a component writes into one later: "text", and "successText".
 static void collectLabels(const Json& json, Texts& texts) {
-    if (json.is_object()) {
-        auto text = json.find("text");
-        if (text != json.end() && text->is_string() && !json.value("isVerbatim", false) && hasWords(text->get<std::string>())) texts.add(*text);
-    }
+    if (json.is_object() && !json.value("isVerbatim", false))
+        for (auto& [key, text] : json.items())
+            if ((key == "text" || key.ends_with("Text")) && text.is_string() && hasWords(text.get<std::string>())) texts.add(text);
     if (json.is_structured())
         for (auto& part : json) collectLabels(part, texts);
+}
+
+// A line that gets a number or a name later can only be found by what stands between its tags.
+static void collectMissing(const MultiLangData& table, const std::string& line, Texts& missing) {
+    if (!hasWords(line) || table.find(line)) return;
+    Texts parts;
+    for (auto& part : MultiLangData::partsOf(line))
+        if (part[0] != '<' && hasWords(part) && !table.find(part)) parts.add(part);
+    if (line.find("{") == line.npos && !parts.all.empty()) parts.all = {line};
+    for (auto& text : parts.all) missing.add(text);
 }
 
 std::vector<std::string> missingTexts(const fs::path& source) {
     fs::path folder = source / "resources/multilang";
     if (!fs::exists(folder)) return {};
     Texts texts;
-    std::map<std::string, std::set<std::string>> tables;
+    std::map<std::string, MultiLangData> tables;
+    std::vector<std::string> lines;
     for (auto& path : files::list(source)) {
+        std::string name = path.filename().string();
         if (path.extension() == ".lua")
             for (auto& text : sentencesIn(files::readText(path))) texts.add(text);
         if (path.extension() != ".json") continue;
-        Json json = parseJson(files::readText(path), path.filename().string());
-        if (path.parent_path() != folder) collectLabels(json, texts);
-        else
-            for (auto& row : json) tables[path.filename().string()].insert(MultiLangManager::idOf(row.value("id", "")));
+        if (path.parent_path() != folder) {
+            collectLabels(parseJson(files::readText(path), name), texts);
+            continue;
+        }
+        try {
+            tables[name] = MultiLangData::read(files::readText(path), name);
+        } catch (const std::exception& error) {
+            lines.push_back(format("resources/multilang/{0} is left out by the game: {1}", name, error.what()));
+        }
     }
     for (auto& path : files::list(folder)) // single words of scripts, too, once any table has them
-        for (auto& row : parseJson(files::readText(path), path.filename().string())) texts.add(row.value("id", ""));
+        if (tables.contains(path.filename().string()))
+            for (auto& row : parseJson(files::readText(path), path.filename().string())) texts.add(row["id"]);
 
-    std::vector<std::string> lines;
-    for (auto& [name, ids] : tables) {
+    for (auto& [name, table] : tables) {
         Texts missing;
         for (auto& text : texts.all) {
-            if (ids.contains(MultiLangManager::idOf(text))) continue;
+            if (table.find(text)) continue;
             for (auto& line : split(text, '\n')) // which a table may have one by one
-                if (hasWords(line) && !ids.contains(MultiLangManager::idOf(line))) missing.add(line);
+                collectMissing(table, line, missing);
         }
         std::string list;
         for (auto& text : missing.all) list += (list.empty() ? "" : ", ") + Json(text).dump();

@@ -8,8 +8,11 @@
 #include <algorithm>
 #include <atomic>
 #include <deque>
+#include <utility>
 
 namespace engine {
+
+using namespace std::chrono_literals;
 
 // The main thread is the one that loads the program.
 static MainThread theMainThread;
@@ -130,9 +133,8 @@ struct Batches {
     std::exception_ptr failure;
 };
 
-// Waking a thread takes longer than many a batch: who has just worked looks out for more a little while.
-template <class Condition> void lookOut(const Condition& isOver) {
-    constexpr std::chrono::microseconds patience(100);
+// Waking a thread takes a while: who has just worked looks out for more a little longer, and then sleeps.
+template <class Condition> void lookOut(std::chrono::microseconds patience, const Condition& isOver) {
     for (auto begin = std::chrono::steady_clock::now(); !isOver() && std::chrono::steady_clock::now() - begin < patience;) std::this_thread::yield();
 }
 
@@ -167,7 +169,7 @@ public:
             shared.push_back(batches);
             ++news;
         }
-        if (sleepers) changed.notify_all();
+        for (size_t helpers = std::min<size_t>(batches->all - 1, sleepers); helpers > 0; --helpers) changed.notify_one();
         batches->work();
         std::lock_guard lock(mutex);
         std::erase(shared, batches);
@@ -186,7 +188,7 @@ private:
                 lock.unlock();
                 batches->work();
                 batches = nullptr;
-                lookOut([&] { return news != known || stop.stop_requested(); });
+                lookOut(20us, [&] { return news != known || stop.stop_requested(); });
             } else if (!jobs.empty()) {
                 auto job = std::move(jobs.front());
                 jobs.pop_front();
@@ -225,7 +227,7 @@ void parallelFor(size_t count, size_t batch, const std::function<void(size_t, si
     if (isAlone || count <= batch) return part(0, count);
     auto batches = std::make_shared<Batches>(count, batch, part);
     pool().share(batches);
-    lookOut([&] { return !batches->open; });
+    lookOut(50us, [&] { return !batches->open; });
     for (size_t open; (open = batches->open);) batches->open.wait(open);
     if (batches->failure) std::rethrow_exception(batches->failure);
 }

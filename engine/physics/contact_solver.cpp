@@ -233,9 +233,13 @@ template <bool isSpeed> bool IslandSolver::solveContacts(float enough) {
             Four one = aim.impulse[1] + (aim.wanted[1] - dot(motion, point->axes[1])) * point->inverse[1];
             Four other = aim.impulse[2] + (aim.wanted[2] - dot(motion, point->axes[2])) * point->inverse[2];
             Four pull = one * one + other * other;
-            Four share = pull > grip * grip ? grip / root(pull) : all(1);
-            one = one * share - aim.impulse[1];
-            other = other * share - aim.impulse[2];
+            if (FourFlags slips = pull > grip * grip; any(slips)) { // mostly all stick, and need not wait for a root
+                Four share = slips ? grip / root(pull) : all(1);
+                one = one * share;
+                other = other * share;
+            }
+            one = one - aim.impulse[1];
+            other = other - aim.impulse[2];
             aim.impulse[1] += one;
             aim.impulse[2] += other;
             touching.push(*point, point->axes[1] * one + point->axes[2] * other);
@@ -305,23 +309,33 @@ bool IslandSolver::findSettled() {
 
     for (const ContactPairs& pair : pairs) {
         Touching touching(pair, [this](int i) -> const Motion& { return changes[size_t(i)]; });
-        Four stiffness[12][12]{}, force[12]{}; // of a's six motions, then of b's
+        Four levers[12][12], shares[12][12], force[12]{}; // of a's six motions, then of b's
+        int known = 0;                                    // motions between them
         for (size_t i = pair.first; i < pair.first + size_t(pair.room); ++i) {
             const ContactPoints& point = points[i];
             Wide motion = touching.at(point);
             for (int k : {0, 1, 2}) {
                 const Wide& axis = point.axes[k];
                 Wide turnA = cross(point.armA, axis), turnB = cross(point.armB, axis);
-                Four lever[] = {axis.x, axis.y, axis.z, turnA.x, turnA.y, turnA.z, -axis.x, -axis.y, -axis.z, -turnB.x, -turnB.y, -turnB.z};
+                const Four lever[] = {axis.x, axis.y, axis.z, turnA.x, turnA.y, turnA.z, -axis.x, -axis.y, -axis.z, -turnB.x, -turnB.y, -turnB.z};
                 // Four corners know the same thing, not quite alike.
                 Four stiff = 1000 * point.inverse[k] * (k ? settling[i].sticks : settling[i].presses), missing = point.speed.wanted[k] - dot(motion, axis);
                 for (int row = 0; row < 12; ++row) {
-                    Four share = stiff * lever[row];
-                    force[row] += share * missing;
-                    for (int column = 0; column <= row; ++column) stiffness[row][column] += share * lever[column];
+                    levers[known][row] = lever[row];
+                    shares[known][row] = stiff * lever[row];
+                    force[row] += shares[known][row] * missing;
                 }
+                ++known;
             }
         }
+        auto moves = [&](const int (&who)[4]) { return std::any_of(who, who + pair.count, [&](int i) { return i > 0 && size_t(i) <= count; }); };
+        Four stiffness[12][12];
+        for (int row = moves(pair.a) ? 0 : 6, rows = moves(pair.b) ? 12 : 6; row < rows; ++row)
+            for (int column = 0; column <= row; ++column) {
+                Four all{};
+                for (int i = 0; i < known; ++i) all += shares[i][row] * levers[i][column];
+                stiffness[row][column] = all;
+            }
         for (int lane = 0; lane < pair.count; ++lane) {
             const size_t who[] = {size_t(pair.a[lane] - 1), size_t(pair.b[lane] - 1)}; // none moves beyond the last one
             for (size_t row = 0; row < 12; ++row) {

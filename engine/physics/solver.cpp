@@ -442,16 +442,23 @@ using Two = double __attribute__((vector_size(16), may_alias, aligned(8)));
 }
 // Turns the numbers into their Cholesky factors, in place; those on the diagonal are turned over, as dividing takes long.
 bool JointBlock::factor() {
+    constexpr size_t together = 6; // lines: a number waits for those left of it, but not for the other lines
     size_t count = first.size();
-    for (size_t i = 0; i < count; ++i) {
-        double* line = &lower[i * count];
-        for (size_t k = size_t(first[i]); k <= i; ++k) {
-            const double* above = &lower[k * count];
-            size_t from = size_t(std::max(first[i], first[k]));
-            double sum = line[k] - (from < k ? product(line + from, above + from, k - from) : 0);
-            if (k < i) line[k] = sum * above[k];
-            else if (sum > 0) line[k] = 1 / std::sqrt(sum);
-            else return false;
+    auto left = [&](size_t i, size_t k) { // of a number, without what the columns before it make of it
+        const double *line = &lower[i * count], *above = &lower[k * count];
+        size_t from = size_t(std::max(first[i], first[k]));
+        return line[k] - (from < k ? product(line + from, above + from, k - from) : 0);
+    };
+    for (size_t begin = 0; begin < count; begin += together) {
+        size_t end = std::min(begin + together, count);
+        for (size_t k = size_t(*std::min_element(first.begin() + ptrdiff_t(begin), first.begin() + ptrdiff_t(end))); k < begin; ++k)
+            for (size_t i = begin; i < end; ++i)
+                if (size_t(first[i]) <= k) lower[i * count + k] = left(i, k) * lower[k * count + k];
+        for (size_t i = begin; i < end; ++i) {
+            for (size_t k = std::max(size_t(first[i]), begin); k < i; ++k) lower[i * count + k] = left(i, k) * lower[k * count + k];
+            double own = left(i, i);
+            if (!(own > 0)) return false;
+            lower[i * count + i] = 1 / std::sqrt(own);
         }
     }
     return true;

@@ -13,7 +13,7 @@
 
 namespace engine {
 
-// What is little is done at once: waking other threads takes longer.
+// What is little is done at once: waking another thread is worth it for a batch of 50 microseconds or more.
 template <class Part> static void sideBySide(size_t count, size_t batch, bool isWorthIt, const Part& part) {
     if (isWorthIt) parallelFor(count, batch, part);
     else part(size_t(0), count);
@@ -205,7 +205,7 @@ void Physics::Inside::findContacts(bool isFirst) {
     auto& list = pairs.getOverlappingPairArray();
     size_t count = size_t(list.size());
     meetings.resize(count);
-    sideBySide(count, 128, meetingCount > 200, [&](size_t first, size_t below) { // most pairs of a usual room rest
+    sideBySide(count, count * 200 / (meetingCount + 1) + 1, meetingCount > 400, [&](size_t first, size_t below) { // most pairs of a usual room rest
         for (size_t i = first; i < below; ++i) {
             meetings[i] = meetingOf(list[int(i)], isFirst);
             if (meetings[i] == Meeting::GoesOn) meet(list[int(i)]);
@@ -231,7 +231,7 @@ void Physics::Inside::findContacts(bool isFirst) {
         if (a.kind == ColliderState::Kind::Mesh || b.kind == ColliderState::Kind::Mesh) meet(pair);
         else begun.push_back(&pair);
     }
-    sideBySide(begun.size(), 64, begun.size() > 256, [&](size_t first, size_t below) {
+    sideBySide(begun.size(), 128, begun.size() > 256, [&](size_t first, size_t below) {
         for (size_t i = first; i < below; ++i) meet(*begun[i]);
     });
 }
@@ -414,7 +414,7 @@ void Physics::Inside::solve(const Part& part) {
     gatherIslands();
     shareOut(part);
     if (!islandCount) return;
-    sideBySide(islandCount, islandCount / 64 + 1, islandCount > 1 && handed.size() > 200, [&](size_t first, size_t below) {
+    sideBySide(islandCount, islandCount * 40 / (handed.size() + 1) + 1, islandCount > 1 && handed.size() > 200, [&](size_t first, size_t below) {
         static thread_local IslandSolver solver;
         for (size_t i = first; i < below; ++i) {
             Island& island = islands[i];
@@ -433,7 +433,7 @@ void Physics::Inside::solve(const Part& part) {
 
 void Physics::Inside::moveAll(const Part& part) {
     movesAll = true;
-    sideBySide(stirring.size(), 32, stirring.size() > 256, [&](size_t first, size_t below) {
+    sideBySide(stirring.size(), 256, stirring.size() > 512, [&](size_t first, size_t below) {
         for (size_t i = first; i < below; ++i)
             if (stirring[i]->isAwake()) move(*stirring[i], part);
     });
@@ -595,7 +595,7 @@ static void rest(Island& island, float length) {
         if (isQuiet || (body->quietFor >= longPatience && body->joints.empty() && body->rigid.getUserIndex() == 1)) body->fallAsleep();
 }
 void Physics::Inside::rest(float length) {
-    sideBySide(islandCount, islandCount / 64 + 1, islandCount > 1 && stirring.size() > 256, [&](size_t first, size_t below) {
+    sideBySide(islandCount, islandCount * 512 / (stirring.size() + 1) + 1, stirring.size() > 1024, [&](size_t first, size_t below) {
         for (size_t i = first; i < below; ++i) engine::rest(islands[i], length);
     });
 }

@@ -12,6 +12,7 @@ namespace {
 constexpr float slant = 0.2f;      // of italic letters
 constexpr float boldness = 0.07f;  // how far the edge of bold letters moves out; the shader's measure
 constexpr float boldSpacing = 0.02f;
+constexpr float leastTranslated = 0.6f; // of its size
 constexpr size_t longest = 200000; // bytes that a label shows: more would stop the game, and nobody could read them
 
 struct Look { // what the tags have set
@@ -213,7 +214,7 @@ float PlainLabel::shownSize() {
 
 // --- layout
 
-Label::Layout Label::laidOut(Vector2 room, float size) {
+Label::Layout Label::laidOut(const std::string& text, Vector2 room, float size) {
     Layout result;
     result.fontSize = size;
     Keep<Font> main = theFont ? theFont : Font::standard();
@@ -222,7 +223,6 @@ Label::Layout Label::laidOut(Vector2 room, float size) {
     look.color = result.color = theColor;
     look.isBold = int(theStyle) & 1;
     look.isItalic = int(theStyle) & 2;
-    std::string text = shownText();
     size_t end = std::min(text.size(), longest);
     while (end < text.size() && (text[end] & 0xC0) == 0x80) --end; // whole letters
     TagReader(result.letters, result.links, look, size).read(codePoints(std::string_view(text).substr(0, end)), rich);
@@ -287,21 +287,33 @@ Label::Layout Label::laidOut(Vector2 room, float size) {
     return result;
 }
 
+// The largest size that fits.
+Label::Layout Label::fitted(const std::string& text, Vector2 room, float low, float high) {
+    Layout made = laidOut(text, room, high);
+    if (made.fits && made.keepsWords) return made;
+    float step = std::max(0.01f * high, 1e-4f);
+    made = laidOut(text, room, low);
+    bool keepsWords = made.keepsWords; // a smaller size is better than a broken word
+    while (high - low > step) {
+        float middle = (low + high) / 2;
+        Layout tried = laidOut(text, room, middle);
+        if (tried.fits && (tried.keepsWords || !keepsWords)) low = middle, made = std::move(tried);
+        else high = middle;
+    }
+    return made;
+}
+
 const Label::Layout& Label::layout() {
     if (present) return *present;
     Rect r = rectangle().rect();
     Vector2 room{r.width, r.height};
-    Layout made = laidOut(room, fitsSize ? most : shownSize());
-    if (fitsSize && !(made.fits && made.keepsWords)) {
-        float low = least, high = most;
-        made = laidOut(room, low);
-        bool keepsWords = made.keepsWords; // a smaller size is better than a broken word
-        while (high - low > std::max(0.01f * most, 1e-4f)) {
-            float middle = (low + high) / 2;
-            Layout tried = laidOut(room, middle);
-            if (tried.fits && (tried.keepsWords || !keepsWords)) low = middle, made = std::move(tried);
-            else high = middle;
-        }
+    std::string text = shownText();
+    float size = shownSize();
+    Layout made = fitsSize ? fitted(text, room, least, most) : laidOut(text, room, size);
+    // Another language has longer words. They shrink before they take more room than the label or its own text has.
+    if (!fitsSize && text != theText && !(made.fits && made.keepsWords) && room.x > 0 && room.y > 0) {
+        Vector2 own = theOverflow == Overflow::Overflow ? laidOut(theText, room, size).size : room;
+        made = fitted(text, {std::max(room.x, own.x), std::max(room.y, own.y)}, size * leastTranslated, size);
     }
 
     // What does not fit is left out, or ends in dots.
@@ -432,9 +444,10 @@ void Label::drawLines(UiMesh& mesh, const Layout& layout) const {
 // --- questions
 
 // As it lies there now, where that says it: a panel asks all its labels whenever one of them grows.
-float Label::preferredWidth() { return !fitsSize && theOverflow == Overflow::Overflow && !layout().wraps ? layout().size.x : preferredSize(0).x; }
-float Label::preferredHeight() { return !fitsSize && theOverflow == Overflow::Overflow ? layout().size.y : preferredSize(rectangle().size().x).y; }
-Vector2 Label::preferredSize(float width) { return laidOut({width, 0}, fitsSize ? most : shownSize()).size; }
+bool Label::hasItsSize() { return !fitsSize && theOverflow == Overflow::Overflow && layout().fontSize == shownSize(); }
+float Label::preferredWidth() { return hasItsSize() && !layout().wraps ? layout().size.x : preferredSize(0).x; }
+float Label::preferredHeight() { return hasItsSize() ? layout().size.y : preferredSize(rectangle().size().x).y; }
+Vector2 Label::preferredSize(float width) { return laidOut(shownText(), {width, 0}, fitsSize ? most : shownSize()).size; }
 LayoutSize Label::layoutSize(int axis) { return {0, axis == 0 ? preferredWidth() : preferredHeight(), -1}; }
 
 const std::vector<Label::Character>& Label::characters() { return layout().characters; }

@@ -92,7 +92,9 @@ private:
     void changed();
     std::string shownText() const;
     const Layout& layout();
-    Layout laidOut(Vector2 room, float size);
+    Layout laidOut(const std::string& text, Vector2 room, float size);
+    Layout fitted(const std::string& text, Vector2 room, float low, float high);
+    bool hasItsSize();
     void drawLines(UiMesh& mesh, const Layout& layout) const;
 
     std::string theText;

@@ -95,25 +95,77 @@ static void putStill(Body& body, const Vector3& place, const Quaternion& turned)
     body.setVelocity(Vector3(0));
     body.setAngularVelocity(Vector3(0));
 }
-// Where one end is held, all the rest comes after it, piece by piece and turned as before. Left behind, the other end could be
-// on the far side of a shelf.
-bool StethoscopeController::bringWhole() {
-    if (!ropeStartRigidBody || !ropeEndRigidBody || ropeStartRigidBody->isKinematic() == ropeEndRigidBody->isKinematic()) return false;
-    bool isStartHeld = ropeStartRigidBody->isKinematic();
-    Vector3 hand = (isStartHeld ? ropeStartRigidBody : ropeEndRigidBody)->object().position();
-    for (size_t i = 0; i < ties.size(); ++i) {
-        Joint& tie = *ties[isStartHeld ? i : ties.size() - 1 - i];
-        Body& next = isStartHeld ? *tie.body() : *tie.connectedBody();
-        Vector3 way = tie.connectedBody()->object().toWorld(tie.connectedAnchor()) - tie.object().toWorld(tie.anchor());
-        Vector3 place = next.object().position() + (isStartHeld ? way : -way);
-        Hit hits[16]; // a floor or a board is between
-        float far = distance(hand, place), free = far;
-        size_t count = physics().rayAll(hand, normalized(place - hand), hits, far, defaultLayers, Triggers::Ignore);
-        for (auto& hit : std::span(hits, count))
-            if (!hit.body()) free = std::min(free, std::max(hit.distance - 0.02f, 0.0f));
-        putStill(next, moveTowards(hand, place, free), next.object().rotation());
+// What stands still between two places. What moves gives way to a tube.
+static Hit wallBetween(const Vector3& from, const Vector3& to, const Collider* tube) {
+    Hit hits[16], first;
+    float far = distance(from, to);
+    if (far < 0.001f) return first;
+    size_t count = physics().rayAll(from, (to - from) / far, hits, far, defaultLayers, Triggers::Ignore);
+    for (const Hit& hit : std::span(hits, count))
+        if (!hit.body() && !(tube && tube->ignores(*hit.collider)) && (!first || hit.distance < first.distance)) first = hit;
+    return first;
+}
+// The same way, or as long a one beside what stands in it.
+static Vector3 wayBeside(const Vector3& from, Vector3 way, const Collider* tube) {
+    float far = length(way);
+    for (int tries = 0; tries < 4; ++tries) {
+        Hit wall = wallBetween(from, from + way * 1.1f, tube); // and does not end at a wall either
+        if (!wall) break;
+        way -= wall.normal * (1.05f * dot(way, wall.normal));
+        if (length(way) < 0.1f * far) way = cross(wall.normal, std::abs(wall.normal.y) < 0.9f ? up : right);
+        way = normalized(way) * far;
     }
-    return true;
+    return way;
+}
+
+// The one end that is held, if the other one is free.
+Body* StethoscopeController::onlyHeldEnd() const {
+    if (!ropeStartRigidBody || !ropeEndRigidBody || ropeStartRigidBody->isKinematic() == ropeEndRigidBody->isKinematic()) return nullptr;
+    return ropeStartRigidBody->isKinematic() ? ropeStartRigidBody : ropeEndRigidBody;
+}
+// Where one end is held, all the rest comes after it, piece by piece and turned as before, but through nothing that stands
+// still: all of it `anew`, or from where it goes through something by now. Says whether any of it had to.
+bool StethoscopeController::layTube(bool anew) {
+    Body* held = onlyHeldEnd();
+    if (!held) return false;
+    // From the hand on, each tie has a piece before it and one behind it.
+    bool isStartHeld = held == ropeStartRigidBody;
+    size_t last = ties.size() - 1;
+    auto tieAt = [&](size_t i) -> Joint& { return *ties[isStartHeld ? i : last - i]; };
+    auto endBefore = [&](size_t i) { return isStartHeld ? tieAt(i).connectedAnchor() : tieAt(i).anchor(); };
+    auto endBehind = [&](size_t i) { return isStartHeld ? tieAt(i).anchor() : tieAt(i).connectedAnchor(); };
+    Vector3 at = held->object().toWorld(endBefore(0));
+    for (size_t i = 0; i <= last; ++i) {
+        Body& piece = isStartHeld ? *tieAt(i).body() : *tieAt(i).connectedBody();
+        Vector3 start = endBehind(i), end = i < last ? endBefore(i + 1) : 2.0f * piece.centerOfMass() - start;
+        auto* form = piece.object().get<Collider>();
+        if (Vector3 there = piece.object().toWorld(end); !anew && !wallBetween(at, there, form)) {
+            at = there;
+            continue;
+        }
+        anew = true;
+        Quaternion turned = piece.object().rotation();
+        Vector3 way = turned * (end - start), free = wayBeside(at, way, form);
+        turned = fromTo(way, free) * turned;
+        putStill(piece, at - turned * start, turned);
+        at += free;
+    }
+    return anew;
+}
+// A fast hand, or one that went through a board, may have pulled the tube into something: for a moment all of it is looked at.
+bool StethoscopeController::mayBeThreaded() {
+    Body* held = onlyHeldEnd();
+    if (!held) return false;
+    constexpr float fast = 1.5f, far = 0.02f; // metres a second, metres
+    Vector3 hand = held->object().position();
+    bool isFast = distance(hand, handBefore) > fast * world().clock.frameTime;
+    handBefore = hand;
+    if (isFast || distance(hand, handSeen) > far) {
+        if (isFast || inDoubtFor > 0 || wallBetween(handSeen, hand, nullptr)) inDoubtFor = 1; // as long as it pulls, and a little more
+        handSeen = hand;
+    }
+    inDoubtFor -= world().clock.frameTime;
+    return inDoubtFor > 0;
 }
 
 // Its ends are shown where the player's hand and neck are by now, a little ahead of the simulation: so is the tube.
@@ -128,11 +180,12 @@ void StethoscopeController::onAfterFrame() {
         most = std::max(most, distance(before, own));
         bends.push_back(tie == ties.front() ? before : own);
     }
+    if (mayBeThreaded() && layTube(false)) return;
     if (most < 0.0005f) return;
     // A player who turns at a stroke or is elsewhere takes it along. Else it came after like a whip, or caught in the furniture.
     bool isElsewhere = most > 0.15f;
     float piece = distance(ties[0]->anchor(), ties[1]->connectedAnchor()), whole = piece * float(piecesAtRest.size());
-    if (isElsewhere && bringWhole()) return;
+    if (isElsewhere && layTube(true)) return;
     if (isElsewhere) {
         float far = std::min(distance(bends.front(), bends.back()), whole), sag = std::sqrt(whole * whole - far * far) / 2;
         for (size_t i = 1; i + 1 < bends.size(); ++i) {

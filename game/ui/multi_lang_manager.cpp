@@ -24,10 +24,10 @@ std::string MultiLangManager::idOf(std::string text) {
 static std::string textOf(const std::string& name) {
     Keep<TextAsset> file = content().resource<TextAsset>("multilang/" + name);
     if (!file) throw Error("there is no string table {0}", name);
-    return MultiLangManager::idOf(file->text);
+    return file->text;
 }
-static MultiLangData readTable(const std::string& text, const std::string& name) {
-    Json rows = parseJson(text, name);
+MultiLangData MultiLangData::read(const std::string& text, const std::string& name) {
+    Json rows = parseJson(MultiLangManager::idOf(text), name);
     if (!rows.is_array()) throw Error("the string table {0} is no list", name);
     MultiLangData table;
     for (const Json& row : rows) {
@@ -36,6 +36,35 @@ static MultiLangData readTable(const std::string& text, const std::string& name)
     }
     table.Init();
     return table;
+}
+const std::string* MultiLangData::find(const std::string& text) const {
+    auto found = multiLangItemDict.find(MultiLangManager::idOf(text));
+    return found == multiLangItemDict.end() || found->second.value.empty() ? nullptr : &found->second.value;
+}
+std::vector<std::string> MultiLangData::partsOf(const std::string& line) {
+    std::vector<std::string> parts;
+    for (size_t at = 0, end; at < line.size(); at = end) {
+        end = line[at] == '<' ? line.find('>', at) : line.find('<', at) - 1;
+        end = std::min(end, line.size() - 1) + 1;
+        parts.push_back(line.substr(at, end - at));
+    }
+    return parts;
+}
+std::string MultiLangData::translated(const std::string& text) const {
+    if (auto* words = find(text)) return *words;
+    std::string shown;
+    if (text.find('\n') != text.npos) {
+        for (auto& line : split(text, '\n')) shown += translated(line) + '\n';
+        shown.pop_back();
+        return shown;
+    }
+    if (text.find('<') == text.npos) return text;
+    for (auto& part : partsOf(text)) {
+        auto* words = find(part);
+        size_t first = part.find_first_not_of(' '), last = part.find_last_not_of(' ') + 1;
+        shown += words ? part.substr(0, first) + *words + part.substr(last) : part;
+    }
+    return shown;
 }
 
 // The tables wait until the first label wants them: the first panel says "One moment".
@@ -46,8 +75,8 @@ void MultiLangManager::Startup() {
 void MultiLangManager::LoadMultiLang() {
     for (auto& name : multiLangJsonFileNames) {
         std::string text = textOf(name);
-        Varnholt::Logger::Log("json: " + text);
-        multiLangDatas.push_back(readTable(text, name));
+        Varnholt::Logger::Log("json: " + idOf(text));
+        multiLangDatas.push_back(MultiLangData::read(text, name));
     }
 }
 std::string MultiLangManager::GetMultiLangValue(const std::string& id, int multiLang) const {
@@ -61,49 +90,53 @@ std::string MultiLangManager::GetMultiLangValue(const std::string& id, int multi
 
 constexpr const char* setting = "settings.language";
 
-// Before any script can load a table: theirs come after these.
 void MultiLangManager::begin() {
     if (!known.empty()) return;
-    known = {"english"};
-    multiLangJsonFileNames.clear();
+    known = {{"english", {}}};
     for (auto& address : content().list("resources/multilang"))
         guarded("a string table", [&] {
             std::string name = std::filesystem::path(address).stem().string();
-            multiLangDatas.push_back(readTable(textOf(name), name));
-            multiLangJsonFileNames.push_back(name);
+            known.push_back({name, MultiLangData::read(textOf(name), name)});
         });
-    known.insert(known.end(), multiLangJsonFileNames.begin(), multiLangJsonFileNames.end());
-    std::string last = world().settings->text(setting);
-    auto isWanted = [&](size_t table) {
-        if (!last.empty()) return known[table + 1] == last;
-        auto& texts = multiLangDatas[table].multiLangItemDict;
-        auto own = texts.find("English"); // its name for itself; the type is the system's name for it
-        return own != texts.end() && own->second.type == world().part<Platform>().language;
+    size_t last = placeOf(world().settings->text(setting));
+    auto isSystems = [&](const Language& language) {
+        auto own = language.texts.multiLangItemDict.find("English"); // its name for itself; the type is the system's name for it
+        return own != language.texts.multiLangItemDict.end() && own->second.type == world().part<Platform>().language;
     };
-    for (size_t i = 0; i + 1 < known.size(); ++i)
-        if (isWanted(i)) return speak(int(i));
+    if (last == known.size()) last = size_t(std::ranges::find_if(known, isSystems) - known.begin()); // none yet, or its table is gone
+    speak(last == known.size() ? 0 : last);
 }
-void MultiLangManager::speak(int multiLang) {
-    spoken = multiLang;
+size_t MultiLangManager::placeOf(const std::string& language) {
+    begin();
+    return size_t(std::ranges::find(known, language, &Language::name) - known.begin());
+}
+void MultiLangManager::speak(size_t language) {
+    spoken = language;
     std::string letters; // are drawn before they are wanted
-    if (spoken >= 0)
-        for (auto& item : multiLangDatas[size_t(spoken)].multiLangItems) letters += item.value;
+    for (auto& item : known[spoken].texts.multiLangItems) letters += item.value;
     drawLettersAhead(*Font::standard(), letters);
 }
-void MultiLangManager::setLanguage(const std::string& name) {
+std::vector<std::string> MultiLangManager::languages() {
     begin();
-    auto place = std::ranges::find(known, name);
-    if (place == known.end()) throw Error("there is no language {0}", name);
+    std::vector<std::string> names;
+    for (auto& language : known) names.push_back(language.name);
+    return names;
+}
+std::string MultiLangManager::nameOf(const std::string& language) {
+    size_t place = placeOf(language);
+    auto* own = place < known.size() ? known[place].texts.find("English") : nullptr;
+    return own ? *own : place == 0 ? "English" : language;
+}
+void MultiLangManager::setLanguage(const std::string& name) {
+    size_t place = placeOf(name);
+    if (place == known.size()) throw Error("there is no language {0}", name);
     world().settings->set(setting, name);
-    speak(int(place - known.begin()) - 1);
+    speak(place);
     Startup(); // all labels are laid out anew
 }
 std::string MultiLangManager::translate(const std::string& text) {
     begin();
-    std::string id = idOf(text), value = GetMultiLangValue(id, spoken);
-    if (value != id) return value;
-    size_t end = text.find('\n'); // else line by line
-    return end == text.npos || spoken < 0 ? text : translate(text.substr(0, end)) + '\n' + translate(text.substr(end + 1));
+    return spoken == 0 ? text : known[spoken].texts.translated(text);
 }
 
 DESCRIBE_ENUM(MultiLangData::MultiLang, English, French, Spanish, German, Japanese, ChineseSimplified, ChineseTraditional);
@@ -114,5 +147,6 @@ DESCRIBE(MultiLangManager, Varnholt::Framework::ServiceBase) {
     method<&Self::GetMultiLangValue>("GetMultiLangValue");
     property<&Self::language, &Self::setLanguage>("language");
     property<&Self::languages>("languages");
+    method<&Self::nameOf>("nameOf");
     method<&Self::translate>("translate");
 }

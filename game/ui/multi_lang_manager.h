@@ -12,11 +12,15 @@ struct MultiLangData {
     std::vector<MultiLangItem> multiLangItems;
     std::map<std::string, MultiLangItem> multiLangItemDict;
     void Init(); // throws where an id is missing or comes twice
+    static MultiLangData read(const std::string& text, const std::string& name); // a table's file
+    const std::string* find(const std::string& text) const; // none where it lacks that text
+    std::string translated(const std::string& text) const;  // as a whole, else line by line, else what stands between tags
+    static std::vector<std::string> partsOf(const std::string& line); // its tags, and what stands between them
 };
 
 // The string tables "multilang/NAME": a language each. Texts are written in English where they stand, and that is their id, but
-// for white space, which ids lose. All labels show the player's language: the system's, until he chooses another one. The
-// tables are loaded when the first label wants them, not at the start.
+// for white space, which ids lose. All labels show the player's language: the system's, until he chooses another one. Its
+// tables are read when the first label wants them, not at the start, and are apart from those that scripts load.
 class MultiLangManager : public Varnholt::Framework::MonoSingleton<MultiLangManager>, public Varnholt::Framework::IInitializable {
 public:
     std::vector<std::string> multiLangJsonFileNames{"simplechinese"};
@@ -29,15 +33,21 @@ public:
 
     // --- the player's language
     static std::string idOf(std::string text); // without white space
-    std::vector<std::string> languages() { return begin(), known; } // "english", which wants no table, and the tables' names
-    std::string language() { return begin(), known[size_t(spoken + 1)]; }
+    std::vector<std::string> languages(); // "english", which wants no table, and the tables' names
+    std::string language() { return begin(), known[spoken].name; }
     void setLanguage(const std::string& name); // also for the next start
+    std::string nameOf(const std::string& language); // as those call it who speak it
     std::string translate(const std::string& text); // labels do it by themselves: for parts of a longer text
 
 private:
+    struct Language {
+        std::string name;
+        MultiLangData texts;
+    };
     void begin();
-    void speak(int multiLang);
+    void speak(size_t language);
+    size_t placeOf(const std::string& language);
 
-    std::vector<std::string> known;
-    int spoken = -1; // position of its table; -1: English
+    std::vector<Language> known;
+    size_t spoken = 0; // English
 };

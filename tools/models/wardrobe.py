@@ -307,6 +307,33 @@ def outward(piece):
     return piece
 
 
+def standing_hair(piece, grows, count):
+    """Tufts that stand on it where `grows`, a flag for each vertex, so that its outline thins out, too; and their normals.
+    They are lit as what they stand on. Each is seen from one side, so neighbours face different ways."""
+    chance = np.random.default_rng(5)
+    ground = piece.triangles[grows[piece.triangles].all(1)]
+    a, b, c = (piece.points[ground[:, i]] for i in range(3))
+    size = np.linalg.norm(np.cross(b - a, c - a), axis=1)
+    gap = 0.75 * np.sqrt(size.sum() / 2 / count)
+    normals, places, sides, points, lit, uv = piece.normals(), np.zeros((0, 3)), np.zeros((0, 3)), [], [], []
+    while len(places) < count:
+        corners, shares = ground[chance.choice(len(size), p=size / size.sum())], chance.dirichlet((1, 1, 1))
+        place, up = shares @ piece.points[corners], shares @ normals[corners]
+        far = np.linalg.norm(places - place, axis=1)
+        if (far < gap).any():
+            continue
+        ways = np.cross(up, chance.normal(size=(12, 3)))
+        ways /= np.linalg.norm(ways, axis=1, keepdims=True)
+        side = ways[(ways @ sides[np.argsort(far)[:3]].T).max(1, initial=-1).argmin()]
+        places, sides = np.vstack([places, place]), np.vstack([sides, side])
+        foot, tip, start = place - 0.003 * up, 0.011 * (up + 0.2 * chance.normal(size=3)), chance.random()
+        points += [foot - 0.010 * side, foot + 0.010 * side, foot + 0.007 * side + tip, foot - 0.007 * side + tip]
+        uv += [(start, 0.13), (start + 0.1, 0.13), (start + 0.1, 0.03), (start, 0.03)]
+        lit += [up / np.linalg.norm(up)] * 4
+    zero, first = np.zeros((len(points), 4)), 4 * np.arange(count)[:, None]
+    return Piece(np.array(points), np.array(uv), np.array(uv), zero, zero, np.concatenate([first + (0, 1, 2), first + (0, 2, 3)])), np.array(lit)
+
+
 # ---------------------------------------------------------------- the file
 
 class Writer:
@@ -331,10 +358,10 @@ class Writer:
         self.json["accessors"].append(accessor)
         return len(self.json["accessors"]) - 1
 
-    def mesh(self, name, piece, is_skinned):
+    def mesh(self, name, piece, is_skinned, normals=None):
         attributes = {
             "POSITION": self.put(piece.points, "f4", "VEC3", 34962, True),
-            "NORMAL": self.put(piece.normals(), "f4", "VEC3", 34962),
+            "NORMAL": self.put(piece.normals() if normals is None else normals, "f4", "VEC3", 34962),
             "TEXCOORD_0": self.put(piece.uv, "f4", "VEC2", 34962),
             "TEXCOORD_1": self.put(piece.uv1, "f4", "VEC2", 34962),
         }
@@ -353,10 +380,10 @@ class Writer:
         self.json["nodes"].append(fields)
         return len(self.json["nodes"]) - 1
 
-    def loose(self, name, piece, point):
+    def loose(self, name, piece, point, normals=None):
         """Worn at a place of the skeleton, whose middle becomes its own."""
         piece.points = piece.points - self.figure.place(point)
-        self.json["scenes"][0]["nodes"].append(self.node(name=name, mesh=self.mesh(name, piece, False)))
+        self.json["scenes"][0]["nodes"].append(self.node(name=name, mesh=self.mesh(name, piece, False, normals)))
 
     def worn(self, name, piece):
         figure = self.figure
@@ -791,14 +818,22 @@ def main():
 
     # Flat at its edge, or one would see in between it and the head
     out.loose("hair_ring", shorn(grown_hair(ring, 0.007, 0.035, 1.4), ring), "tofa_virtual")
-    curls = grown_hair(scalp, 0.014)
+    # Curls: over the forehead they rise slowly, and elsewhere at once, or one would see in between them and the head
+    curls = body.cut(scalp(body)).finer()
+    inside, skin = scalp(curls), curls.points
+    front = ramp(skin[:, 2], 0.030, 0.070)
+    curls.grown((0.0008 + 0.015 * ramp(inside, 0, 0.022 + 0.010 * front) ** (0.9 + 0.5 * front))[:, None])
     middles = []
-    for p in curls.points[scalp(body.cut(scalp(body)).finer()) > 0.004]:
+    for p in curls.points[inside > 0.004]:
         if all(np.linalg.norm(p - m) > 0.021 for m in middles):
             middles.append(p)
     near = np.linalg.norm(curls.points[:, None] - np.array(middles)[None], axis=2).min(1)
-    curls.grown((0.016 * np.sqrt(np.clip(1 - (near / 0.0165) ** 2, 0, 1)))[:, None])
-    out.loose("hair_curls", shorn(curls, lambda piece: np.maximum(scalp(piece), 0) + 0.03), "tofa_virtual")
+    curls.grown((0.016 * ramp(inside, 0.004 * front, 0.014 + 0.004 * front) * np.sqrt(np.clip(1 - (near / 0.0165) ** 2, 0, 1)))[:, None])
+    height = np.linalg.norm(curls.points - skin, axis=1)
+    tufts, lit = standing_hair(curls, height > 0.004, 750)
+    px, py, pz = curls.points.T  # their picture thins out in the lowest 3 mm
+    curls = curls.wound(np.arctan2(px, pz + 0.01) / (2 * np.pi) + py, 0.95 - 0.90 * np.exp(-(height - 0.0008) / 0.013), 6)
+    out.loose("hair_curls", joined([curls, tufts]), "tofa_virtual", np.concatenate([curls.normals(), lit]))
 
     # A beard goes along with the mouth
     talks = figure.mesh("body", shapes=("jaw_open", "mouth_a", "mouth_e", "mouth_i", "mouth_o", "mouth_u", "smile", "pain"))

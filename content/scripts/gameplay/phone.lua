@@ -89,7 +89,7 @@ end
 -- has never done stays there until he has.
 function phone:show_hint(how)
     self.task, self.how = app.room and app.room.task, how
-    local lines = { self.task and "<b>" .. MultiLangManager.Instance:translate(self.task) .. "</b>" }
+    local lines = { self.task and "<b>" .. self.task .. "</b>" }
     lines[#lines + 1] = how
     if #lines == 0 then return self.hint:SetActive(false) end
     local text = self.hint:Find("Text"):GetComponent("engine.Label")

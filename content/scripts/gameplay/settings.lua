@@ -32,7 +32,7 @@ local function next_language()
     for i, name in ipairs(all) do
         if name == words.language then next_one = i % #all + 1 end
     end
-    return all[next_one], words:GetMultiLangValue("English", next_one - 2) -- English has no table
+    return all[next_one], words:nameOf(all[next_one])
 end
 function settings:speak_next()
     MultiLangManager.Instance.language = next_language()
@@ -56,9 +56,11 @@ function settings:enter()
     if self.opener then return end
     self.opener = app.observer:add_listener(OPEN, function() self:open() end)
     for field, apply in pairs(APPLY) do
-        local chosen = engine.Settings.Get("settings." .. field)
-        if chosen ~= nil then
-            if type(self[field]) == "boolean" then chosen = chosen == 1 end
+        local name, usual = "settings." .. field, self[field]
+        if engine.Settings.Has(name) then
+            local chosen = engine.Settings.Get(name, usual == true and 1 or usual or 0) -- somebody may have written anything there
+            if type(usual) == "boolean" then chosen = chosen == 1
+            elseif TEXTS[field] ~= percent then chosen = math.floor(chosen) end
             self[field] = chosen
             apply(SetManager.Instance, chosen)
         end

@@ -68,7 +68,7 @@ function wardrobe:keep()
     engine.Settings.Set("wardrobe.skin", self.skin)
 end
 function wardrobe:recall()
-    local function last(name, least) return math.max(engine.Settings.Get("wardrobe." .. name, 0), least or 0) end
+    local function last(name, least) return math.max(math.floor(engine.Settings.Get("wardrobe." .. name, 0)), least or 0) end
     self.colours, self.skin = last("colours", 1), last("skin", 1)
     self.data:SetSkinColor(colour(SKINS[self.skin]))
     for kind, list in pairs(KINDS) do

@@ -431,13 +431,18 @@ TEST(Stethoscope, IsHeldByItsEndsAndKeepsItsLength) {
     EXPECT_LT(stethoscope.ropeEnd->position().y, 0.8f) << "it hangs from the other hand";
 }
 
-// A hand that is suddenly elsewhere takes all of it along, and pulls no tube through a board.
+// Wherever a fast hand goes, and through whatever, the tube lies on its side of the boards.
 TEST(Stethoscope, IsNotThreadedThroughAShelf) {
-    for (float rate : {30.0f, 72.0f, 120.0f})
+    constexpr Vector3 below{0.4f, 0.4f, 1.2f}, between{0.25f, 1.25f, 1}, above{0, 1.8f, 1.4f};
+    const struct {
+        Vector3 from, to;
+        float speed; // metres a second; 0 is at once
+    } ways[] = {{between, above, 0}, {above, below, 0}, {between, below, 0}, {above, below, 4}, {below, above, 1}, {above, below, 0.5f}};
+    constexpr Vector3 board{1.2f, 0.03f, 0.6f};
+    for (float rate : {15.0f, 30.0f, 72.0f, 120.0f})
         for (bool byHead : {false, true}) {
-            SCOPED_TRACE(format("{0} frames a second, {1}", rate, byHead));
             FullHands w(rate);
-            for (float height : {1.0f, 1.5f}) w.world.box("Shelf", {0.25f, height, 1.4f}, {1.2f, 0.03f, 0.6f});
+            for (float height : {1.0f, 1.5f}) w.world.box("Shelf", {0.25f, height, 1.4f}, board);
             SceneObject& object = content().load<Template>("props/stethoscope")->instantiate(w.world);
             auto& stethoscope = *object.get<StethoscopeController>();
             object.setPosition({0.25f, 1.02f, 1.4f});
@@ -446,13 +451,31 @@ TEST(Stethoscope, IsNotThreadedThroughAShelf) {
             w.moveHands(0.5f, [](auto& s, float) { return s.rest; });
             side.hand->ThisGrabber->GrabGrabbable(byHead ? stethoscope.ropeEndGrabbable : stethoscope.ropeStartGrabbable, false, nullptr);
             w.run(0.5);
-            side.device->set(Pose{{0.25f, 2.2f, 1.4f}});
-            w.run(2);
-            for (SceneObject* piece : stethoscope.rope->children())
-                if (piece->get<Body>()) {
-                    Vector3 off = glm::abs(piece->position() - Vector3(0.25f, 1.25f, 1.4f));
-                    EXPECT_FALSE(off.x < 0.55f && off.y < 0.24f && off.z < 0.25f) << "below the upper shelf, with the hand above it";
+            for (auto& way : ways) {
+                side.device->set(Pose{way.from});
+                w.run(1);
+                if (way.speed > 0)
+                    for (float t = 0; t < distance(way.from, way.to); t += way.speed * w.frame) {
+                        side.device->set(Pose{moveTowards(way.from, way.to, t)});
+                        w.world.frames(1, w.frame);
+                    }
+                side.device->set(Pose{way.to});
+                w.run(1);
+                Vector3 last = (byHead ? stethoscope.ropeEnd : stethoscope.ropeStart)->position();
+                auto pieces = stethoscope.rope->children();
+                for (size_t i = 0; i < pieces.size(); ++i) {
+                    SceneObject* piece = pieces[byHead ? pieces.size() - 1 - i : i];
+                    if (!piece->get<Body>()) continue;
+                    for (float height : {1.0f, 1.5f}) {
+                        float share = (height - last.y) / (piece->position().y - last.y);
+                        Vector3 off = glm::abs(lerp(last, piece->position(), share) - Vector3(0.25f, height, 1.4f));
+                        EXPECT_FALSE(share > 0 && share < 1 && off.x < board.x / 2 - 0.02f && off.z < board.z / 2 - 0.02f)
+                            << "through the board at " << height << " m, " << rate << " frames a second, by the " << (byHead ? "head" : "ears") << ", to "
+                            << way.to.y << " m at " << way.speed << " m/s";
+                    }
+                    last = piece->position();
                 }
+            }
         }
 }
 

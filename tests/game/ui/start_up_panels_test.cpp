@@ -181,6 +181,7 @@ TEST_F(StartUpPanelsTest, PlayersReadTheirLanguage) {
     button.setText("Nobody has translated this");
     EXPECT_EQ(says(button), button.text());
     EXPECT_ANY_THROW(MultiLangManager::Instance().setLanguage("volapuk"));
+    EXPECT_EQ(MultiLangManager::Instance().GetMultiLangValue("Goon", 0), "Goon") << "scripts have tables of their own";
 
     MultiLangManager::Instance().DestroySelf();
     button.setText("Go on");
@@ -188,6 +189,50 @@ TEST_F(StartUpPanelsTest, PlayersReadTheirLanguage) {
     EXPECT_EQ(says(button), "Weiter") << "the next start";
     MultiLangManager::Instance().setLanguage("english");
     EXPECT_EQ(says(button), "Go on");
+}
+
+TEST_F(StartUpPanelsTest, LanguagesThatAreNotWhole) {
+    putTable("simplechinese", R"([{"id": "English", "type": "ChineseSimplified", "value": "中文"}, {"id": "Go on", "value": "继续"}])");
+    putTable("broken", R"([{"id": "Go on", "value": "?"}, {"id": "Go  on", "value": "!"}])");
+    putTable("dutch", R"([{"id": "Go on", "value": ""}, {"id": "Stay", "value": "Blijf"}, {"id": "First tool", "value": "Eerste\u0020gereedschap"}])");
+    world.part<Platform>().language = "ChineseSimplified";
+    world.settings->set("settings.language", "klingon"); // its table is gone
+    auto& words = MultiLangManager::Instance();
+    EXPECT_EQ(words.language(), "simplechinese") << "the system's again, and the broken one hurts no other";
+    EXPECT_ANY_THROW(words.setLanguage("broken"));
+    for (auto [language, name] : {std::pair("english", "English"), {"dutch", "dutch"}, {"simplechinese", "中文"}})
+        EXPECT_EQ(words.nameOf(language), name);
+    words.setLanguage("dutch");
+    for (auto [text, shown] : {std::pair("Go on", "Go on"), {"Go on\n\nStay", "Go on\n\nBlijf"}, {"<b>Stay</b>", "<b>Blijf</b>"},
+                               {"First tool <size=14>#1", "Eerste gereedschap <size=14>#1"}, {"1 < 2", "1 < 2"}, {"Stay <", "Blijf <"}})
+        EXPECT_EQ(words.translate(text), shown);
+    std::string lines;
+    for (int i = 0; i < 40000; ++i) lines += "a line\n";
+    EXPECT_EQ(words.translate(lines), lines);
+}
+
+TEST_F(StartUpPanelsTest, LongerWordsShrinkToTheirRoom) {
+    putTable("german", R"([{"id": "OK", "value": "Einverstanden"}, {"id": "Keys", "value": "Tastenbelegung"}])");
+    MultiLangManager::Instance().Startup();
+    MultiLangManager::Instance().setLanguage("german");
+    SceneObject& panel = world.create("Panel");
+    panel.add<Canvas>();
+    auto write = [&](const char* text, Vector2 size) -> Label& {
+        auto& label = world.create("Label", &panel).add<Label>();
+        label.rectangle().setSizeDelta(size);
+        label.setFontSize(20);
+        label.setText(text);
+        return label;
+    };
+    Label& button = write("OK", {100, 30});
+    Label& typed = write("Einverstanden", {100, 30});
+    world.frames(1);
+    EXPECT_EQ(button.lineCount(), 1);
+    EXPECT_LE(button.lines()[0].right - button.lines()[0].left, 100.1f);
+    EXPECT_GT(typed.lineCount(), 1) << "an author's own text has the size that he gave it";
+    EXPECT_GT(button.preferredWidth(), 110) << "who makes room by it makes enough";
+    button.rectangle().setSizeDelta({button.preferredWidth(), 30});
+    EXPECT_NEAR(button.lines()[0].top - button.lines()[0].bottom, typed.lines()[0].top - typed.lines()[0].bottom, 0.01f);
 }
 
 TEST_F(StartUpPanelsTest, FontsGetStandIns) {
