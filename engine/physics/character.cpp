@@ -53,22 +53,25 @@ bool CharacterCapsule::hasRoom(const Form& form, float lift) const {
     btCapsuleShape shape(radius, std::max(0.0f, std::abs(form.height) * self.scale.y - 2 * radius));
     btTransform here = self.object.getWorldTransform(), there = here;
     there.setOrigin(here * bt(form.center * object().worldScale() - self.offset) + bt(up * lift));
+    // Feet that sank into the floor a little in each frame would fall through it.
+    bool sinks = form.center.y - std::abs(form.height) / 2 < present.center.y - std::abs(present.height) / 2;
     struct Seek final : btBroadphaseAabbCallback {
         bool process(const btBroadphaseProxy* proxy) override {
             ColliderState& other = stateOf(proxy);
             if (&other == &self || other.trigger || (other.body && other.body->isDynamic()) || !physics.collide(self, other)) return true;
-            constexpr float touching = 0.002f, deep = 0.03f; // metres
+            constexpr float deep = 0.03f; // metres
             if (touches(shape, there, other, -touching) && !touches(self.convex(), here, other, -deep)) fits = false;
             return true;
         }
-        Seek(Physics::Inside& physics, const ColliderState& self, const btConvexShape& shape, const btTransform& here, const btTransform& there)
-            : physics(physics), self(self), shape(shape), here(here), there(there) {}
+        Seek(Physics::Inside& physics, const ColliderState& self, const btConvexShape& shape, const btTransform& here, const btTransform& there, float touching)
+            : physics(physics), self(self), shape(shape), here(here), there(there), touching(touching) {}
         Physics::Inside& physics;
         const ColliderState& self;
         const btConvexShape& shape;
         const btTransform &here, &there;
+        float touching; // metres
         bool fits = true;
-    } seek(physics, self, shape, here, there);
+    } seek(physics, self, shape, here, there, sinks ? 0 : 0.002f);
     btVector3 low, high;
     shape.getAabb(there, low, high);
     physics.broadphase.aabbTest(low, high, seek);

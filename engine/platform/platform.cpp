@@ -2,6 +2,7 @@
 
 #include "engine/core/files.h"
 #include "engine/core/log.h"
+#include "engine/input/input.h"
 #include "engine/reflect/describe.h"
 #include "engine/scene/world.h"
 
@@ -89,8 +90,12 @@ void Platform::openLink(const std::string& link) {
 namespace engine {
 struct PlayerScreen { // the one he looks at: the headset's while it is worn
     static float refreshRate() { return World::current().part<Platform>().refreshRate; }
+    static bool isWorn() { return World::current().part<Input>().device(InputDevice::Head); }
 };
 }
-DESCRIBE(engine::PlayerScreen, engine::Record) { property<&Self::refreshRate>("refreshRate"); }
+DESCRIBE(engine::PlayerScreen, engine::Record) {
+    property<&Self::refreshRate>("refreshRate");
+    property<&Self::isWorn>("isWorn");
+}
 DESCRIBE_ENUM(engine::DeviceKind, Unknown, Handheld, Console, Desktop);
 DESCRIBE_ENUM(engine::Reachability, None, Carrier, Local);

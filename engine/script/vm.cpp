@@ -363,7 +363,8 @@ Vm::Vm() {
     memory = memoryInUse();
     lua_setallocf(state, Binding::allocate, this);
     lua_atpanic(state, panic);
-    lua_gc(state, LUA_GCINC, 0, 0, 10); // it tidies after each KB: after 8, as it does by itself, a frame takes 1 ms more
+    // It tidies a little after each KB. By itself it would tidy five times as much each time, after 8 KB: all in one late frame.
+    lua_gc(state, LUA_GCINC, 0, 20, 10);
     *static_cast<Vm**>(lua_getextraspace(state)) = this;
     lua_State* L = state;
     lua_newtable(L); // Lua function or table -> reference number

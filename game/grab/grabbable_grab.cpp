@@ -418,15 +418,17 @@ void Grabbable::callEvents(Grabber& grabber) {
     const InputBridge& in = *input;
     bool right = grabber.HandSide == ControllerHand::Right;
     float grip = right ? in.RightGrip : in.LeftGrip, trigger = right ? in.RightTrigger : in.LeftTrigger;
+    // While the game stands still the trigger presses a menu's buttons: then what the hand holds only hears of what is let go.
+    bool goesOn = world().clock.frameTime > 0;
     using Hook = void (GrabbableEvents::*)();
     const std::pair<bool, Hook> hooks[] = {
         {right ? in.RightTriggerUp : in.LeftTriggerUp, &GrabbableEvents::OnTriggerUp},
-        {right ? in.RightTriggerDown : in.LeftTriggerDown, &GrabbableEvents::OnTriggerDown},
-        {right ? in.AButton : in.XButton, &GrabbableEvents::OnButton1},
-        {right ? in.AButtonDown : in.XButtonDown, &GrabbableEvents::OnButton1Down},
+        {goesOn && (right ? in.RightTriggerDown : in.LeftTriggerDown), &GrabbableEvents::OnTriggerDown},
+        {goesOn && (right ? in.AButton : in.XButton), &GrabbableEvents::OnButton1},
+        {goesOn && (right ? in.AButtonDown : in.XButtonDown), &GrabbableEvents::OnButton1Down},
         {right ? in.AButtonUp : in.XButtonUp, &GrabbableEvents::OnButton1Up},
-        {right ? in.BButton : in.YButton, &GrabbableEvents::OnButton2},
-        {right ? in.BButtonDown : in.YButtonDown, &GrabbableEvents::OnButton2Down},
+        {goesOn && (right ? in.BButton : in.YButton), &GrabbableEvents::OnButton2},
+        {goesOn && (right ? in.BButtonDown : in.YButtonDown), &GrabbableEvents::OnButton2Down},
         {right ? in.BButtonUp : in.YButtonUp, &GrabbableEvents::OnButton2Up},
     };
     Ref<Grabber> by(grabber);
@@ -439,7 +441,7 @@ void Grabbable::callEvents(Grabber& grabber) {
     tellListeners(events, [&](GrabbableEvents& listener) {
         Ref<GrabbableEvents> alive(listener);
         listener.OnGrip(grip);
-        if (alive) alive->OnTrigger(trigger);
+        if (alive && goesOn) alive->OnTrigger(trigger);
         for (auto& [isSet, hook] : hooks)
             if (isSet && alive) (alive.get()->*hook)();
     });

@@ -68,6 +68,7 @@ function pause:stop()
         if self.question then in_sight(self.question) end
     end)
     self:place()
+    self.pace = engine.Time.scale
     GameUtility.PauseGame()
     app:tell("pause")
 end
@@ -75,6 +76,7 @@ end
 function pause:go_on()
     GameUtility.Destroy(self.menu)
     GameUtility.ResumeGame()
+    if self.pace > 0 then engine.Time.scale = self.pace end -- it may have been slow
     app:tell("resume")
 end
 

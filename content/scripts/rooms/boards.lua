@@ -72,11 +72,14 @@ function boards:prepare_cabinet()
     self.cabinet.AfterGridButtonPressed:add(function(number) self:buy(number) end)
     listen(self.cabinet.object, { create_item_in_grid = function(_, level) self:refill(level) end })
 end
+function boards:place_before(number)
+    local cell, front = self.cabinet.cabinetGrids[number].snapZone.position, self.cabinet.object.position + FRONT
+    return engine.Vector3(cell.x, front.y, front.z)
+end
 function boards:fill(number)
-    local former = self.things[number] -- the player has paid for it: it comes before the glass
-    if engine.IsAlive(former) and (former.position - self.cabinet.cabinetGrids[number].object.position).length < 0.25 then
-        lost.bring_back(function(thing) return thing == former end)
-    end
+    local former = self.things[number] -- paid: who has not taken it out yet finds it on the desk
+    local is_inside = engine.IsAlive(former) and (former.position - self.cabinet.cabinetGrids[number].object.position).length < 0.25
+    if is_inside and not former:GetComponent("Hestan.Grabbable").BeingHeld then former.position = self:place_before(number) end
     local thing = engine.Instantiate(CELLS[number].thing)
     thing:GetComponent("engine.Body").isKinematic = true -- until it is paid
     self.cabinet:GridSnapItems(number - 1, thing)
@@ -96,8 +99,7 @@ function boards:buy(number)
     local thing = self.things[number]
     thing:SetParent(nil)
     thing:GetComponent("engine.Body").isKinematic = false
-    local place, front = self.cabinet.cabinetGrids[number].snapZone.position, self.cabinet.object.position + FRONT
-    lost:keep(thing, engine.Vector3(place.x, front.y, front.z)) -- another one may be in the cell by then
+    lost:keep(thing, self:place_before(number)) -- another one may be in the cell by then
     self:achieve(2, "First tool <size=14>{1}", "cabinet")
 end
 

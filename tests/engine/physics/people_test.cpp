@@ -105,6 +105,33 @@ TEST(People, AreLiftedByWhatRisesBelowThem) {
     EXPECT_NEAR(capsule.object().position().y, lift.position().y + 0.1f, 0.05f);
 }
 
+// Who kneels down beside a low shelf gets smaller, and his feet stay on the floor.
+TEST(People, KneelBesideAShelf) {
+    for (float speed : {0.2f, 0.3f, 0.6f, 1.2f}) // metres a second that the head comes down
+        for (float way : {0.0f, 0.2f, 0.6f}) // and goes towards the shelf
+            for (float rate : {15.0f, 72.0f, 120.0f}) {
+                SCOPED_TRACE(format("{0} m/s down, {1} m/s ahead, {2} frames a second", speed, way, rate));
+                PhysicsWorld world;
+                world.floor();
+                world.box({0.62f, 0.016f, 0.42f}, {0, 0.266f, 0}, 0);
+                CharacterCapsule& capsule = person(world, {0.1f, 0.01f, -0.4f});
+                capsule.setRadius(0.16f);
+                float fall = 0, lowest = 1;
+                for (float eyes = 1.6f, t = 0; t < 8; t += 1 / rate) {
+                    eyes = std::max(0.3f, eyes - speed / rate);
+                    capsule.setHeight(std::max(eyes - 0.026f, 0.4f));
+                    capsule.setCenter({0, std::max(eyes, 0.4f) / 2, 0});
+                    capsule.move({way * 0.3f / rate, 0, way / rate});
+                    fall -= 9.81f / rate;
+                    capsule.move({0, fall / rate, 0});
+                    if (capsule.isGrounded()) fall = 0;
+                    world.frame(1 / rate);
+                    lowest = std::min(lowest, capsule.object().position().y);
+                }
+                EXPECT_GT(lowest, -0.03f);
+            }
+}
+
 TEST(People, AreSeenByTriggersAndStandInTheWay) {
     PhysicsWorld world;
     world.floor();

@@ -86,6 +86,20 @@ TEST_F(Grab, TheGripTakesWhatIsNearAndLetsGoBelowTheDeadBand) {
     }
 }
 
+TEST_F(Grab, AClickOnAMenuDoesNotUseWhatTheHandHolds) {
+    Grabbable& cup = thing();
+    world.frames(5);
+    right.grab();
+    heard(cup);
+    for (bool isPaused : {true, false}) {
+        world.clock.scale = isPaused ? 0 : 1;
+        world.input->RightTriggerDown = true;
+        world.frames(1);
+        world.input->RightTriggerDown = false;
+        EXPECT_EQ(heard(cup), isPaused ? Heard{} : Heard{"trigger"});
+    }
+}
+
 TEST_F(Grab, EachKindOfHoldBringsTheItemAlongAndStopsAtAWall) {
     for (GrabPhysics kind : {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint, GrabPhysics::Kinematic}) {
         right.target.setPosition({0, 1, 0});

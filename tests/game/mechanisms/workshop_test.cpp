@@ -330,8 +330,16 @@ TEST(Rooms, ASceneLoaderTakesThePlayerToTheNextOne) {
     world.part<Input>().report(Key::Escape, true);
     EXPECT_TRUE(visit.playUntil([&] { return !isPaused(); }, 1));
 
-    // Who goes while the view closes for the next patient does not stay in that light.
     Vm& scripts = *Varnholt::LuaManager::LuaEnv();
+    for (float pace : {0.3f, 1.0f}) { // after the menu slow time is still slow
+        world.clock.scale = pace;
+        scripts.run("require('gameplay.pause'):toggle()");
+        EXPECT_EQ(world.clock.scale, 0);
+        scripts.run("require('gameplay.pause'):toggle()");
+        EXPECT_EQ(world.clock.scale, pace);
+    }
+
+    // Who goes while the view closes for the next patient does not stay in that light.
     scripts.run("app.room.next:SetActive(true) app.room.next:Find('Call'):GetComponent('engine.Button'):Press()");
     visit.playUntil([] { return false; }, 0.3);
     ASSERT_TRUE(cover->isActive());

@@ -140,7 +140,11 @@ TEST(Sample, WhatOneEarnsInTheClinicBuysThingsAtTheReception) {
     host.SafeDoString("app.room:earn(490, 20) app:enter('scenes/boards')");
     auto* name = world.find("Nameplate")->get<NameplateController>();
     EXPECT_TRUE(visit.playUntil([&] { return name->GoldCoin() == 490 && name->Reputation() == 20; }, 3));
-    host.SafeDoString("app.room:buy(1) app:enter('scenes/clinic')");
+    host.SafeDoString("app.room:buy(1) paid = app.room.things[1] app.room:refill(0)");
+    for (int i = 0; i < 30; ++i) visit.frame();
+    EXPECT_TRUE(host.LuaEnv()->run("return engine.IsAlive(paid) and not paid.parent and paid ~= app.room.things[1]").flag())
+        << "a new ball in the cell takes none from the player";
+    host.SafeDoString("app:enter('scenes/clinic')");
     EXPECT_TRUE(shows("Coins/Text", "470"));
 }
 
