@@ -1,12 +1,13 @@
 -- Without a headset the player points with a dot: where the mouse is, or in the middle of the screen. A thing there comes to the
 -- hand that grips, that hand takes a limb of the patient, and what is let go over its place goes there: an oximeter onto a finger.
+local lying = require "gameplay.lying"
 local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, held = {}, on = {}, points = true }
-aim.lays = setmetatable({}, { __mode = "k" })
 
 local REACH = 2 -- metres from the eyes
 -- The same for things and their places: from the first place at a desk the arm for the cuff is 2.02 away, and what has fallen to
 -- a patient's feet 2.3. What is put farther away could not be taken again.
 local FAR = 2.5
+aim.REACH, aim.FAR = REACH, FAR
 local NEAR = 5  -- degrees beside a thing that still mean it
 local SLIM = 3  -- degrees beside a patient's hand that mean it, and not the knee on which it lies
 local SUNK = 0.03 -- metres that a thing may lie in what carries it
@@ -66,7 +67,7 @@ function aim:follow_pointer(camera)
 end
 
 -- Things come to the hand, also from a place for them. What hangs on a joint, or stands in the air, stays.
-local function is_loose(one)
+function aim.is_loose(one)
     if one.object:GetComponent(PropItem) then return true end
     local body = one.object:GetComponent(engine.Body)
     if not body or one.GrabPhysics == Hestan.GrabPhysics.None or one.object:GetComponent(engine.Joint) then return false end
@@ -82,7 +83,7 @@ local function use_of(one)
     if not one.enabled or one.BeingHeld or aim.is_stuck(one) then return end
     local limb = one.object:GetComponent(LimbGrabbableCondition)
     if limb then return limb.CouldBeingHeldByHand and one.bGrabbable and "limb" end
-    if is_loose(one) then return "thing" end
+    if aim.is_loose(one) then return "thing" end
     local tool, zone = one.OtherGrabbableMustBeGrabbed, one.object:GetComponent(Hestan.SnapZone)
     return one.bGrabbable and (not tool or tool.BeingHeld) and (not zone or zone.HeldItem) and "handle"
 end
@@ -142,7 +143,7 @@ end
 
 local function is_in_hand(owners)
     for _, one in ipairs(owners) do
-        if one.BeingHeld and is_loose(one) then return true end
+        if one.BeingHeld and aim.is_loose(one) then return true end
     end
     return false
 end
@@ -300,111 +301,6 @@ function aim:place_for(item)
     end
     return found
 end
--- What has no place there is laid down where the dot is: from the hand it would fall at the player's feet, out of his sight.
--- What is let go with a swing is thrown.
-local SWING = 1.5 -- metres a second
-local GAP = 0.01  -- metres
-local SIGHT, EDGE = 4, 0.1 -- metres
-local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres from the dot to a free place on the same table, at most
--- What carries it in that direction. It may be in the hand, and hide what the dot is on; or it still lies there.
-local function ground(body, eye, way, length)
-    local found, is_there
-    for _, hit in ipairs(engine.Space.RayAll(eye, way, length, SOLID, engine.Triggers.Ignore)) do -- the nearest first
-        if hit.collider.body == body then is_there = true else found = found or hit end
-    end
-    return found, is_there
-end
--- What is let go over the floor farther off lies in that direction, on what the hand still reaches, or he could not take it again.
-local function nearer(body, eye, hit)
-    local way = hit.point - eye
-    local far = math.sqrt(math.max(0, (FAR - EDGE) ^ 2 - way.y ^ 2))
-    way = engine.Vector3(way.x, 0, way.z).normalized * far + engine.Vector3(0, way.y, 0)
-    local near = ground(body, eye, way.normalized, FAR)
-    return near and near.normal.y > 0.5 and #aim:owners_of(near.collider) == 0 and near
-end
--- How far a thing reaches from its middle in a direction.
-local function extent(item, body, way)
-    local most = 0
-    for _, collider in ipairs(item.object:GetComponentsInChildren(engine.Collider)) do
-        if not collider.isTrigger and collider.body == body then
-            local farthest = collider:ClosestPoint(item.object.position + way * 10)
-            most = math.max(most, engine.Vector3.Dot(farthest - item.object.position, way))
-        end
-    end
-    return most
-end
-local function rest(item, position, rotation)
-    local body = item.object:GetComponent(engine.Body)
-    item.object.position, item.object.rotation = position, rotation
-    body.velocity, body.angularVelocity = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
-end
-local X, Z = engine.Vector3(1, 0, 0), engine.Vector3(0, 0, 1)
-local function breadth(item, body, way) return math.max(extent(item, body, way), extent(item, body, way * -1)) end
--- On a table or a larger thing it lies, from a smaller one it would fall.
-local function carries(hit, item, body)
-    if hit.normal.y < 0.5 then return false end
-    local other = aim:owners_of(hit.collider)[1]
-    if not other or not is_loose(other) then return true end
-    local own = other.object:GetComponent(engine.Body)
-    return breadth(other, own, X) > breadth(item, body, X) and breadth(other, own, Z) > breadth(item, body, Z)
-end
--- What carries the thing that the dot is on.
-local function table_below(hit, item, body)
-    for _, below in ipairs(engine.Space.RayAll(hit.point - hit.normal * GAP, DOWN, LEDGE, SOLID, engine.Triggers.Ignore)) do
-        if below.collider.body ~= body and carries(below, item, body) then return below end
-    end
-end
--- The place nearest to the dot where nothing else lies.
-local function free_place(item, body, base)
-    local x, z = breadth(item, body, X), breadth(item, body, Z)
-    local thick = math.max(math.min(x, z), extent(item, body, DOWN))
-    local up, half = engine.Vector3(0, thick + GAP, 0), (x > z and X or Z) * math.max(0, math.max(x, z) - thick)
-    local function is_carried(place)
-        local below = engine.Space.Ray(place + up, DOWN, thick + 2 * GAP, SOLID, engine.Triggers.Ignore)
-        return below and below.collider == base.collider
-    end
-    local function is_free(place)
-        if not is_carried(place + half) or not is_carried(place - half) then return false end
-        for _, other in ipairs(engine.Space.OverlapCapsule(place + up - half, place + up + half, thick, SOLID, engine.Triggers.Ignore)) do
-            if other.body ~= body then return false end
-        end
-        return true
-    end
-    for far = 0, LEDGE, 0.05 do
-        for turn = 0, far > 0 and 315 or 0, 45 do
-            local place = base.point + engine.Quaternion.Euler(0, turn, 0) * (Z * far)
-            if is_free(place) then return place end
-        end
-    end
-    return base.point
-end
-local function lay_down(item, eye, ahead, is_flying)
-    local body = item.object:GetComponent(engine.Body)
-    local hangs = item.object:GetComponent("RopePoint") or item.object:GetComponentInParent(Hestan.SnapZone)
-    if not is_loose(item) or hangs or (not is_flying and body.velocity.length > SWING) then return end
-    local lay = aim.lays[item]
-    if lay and aim:is_at(lay.at) then return rest(item, lay.position, lay.rotation) end
-    local hit, is_there = ground(body, eye, ahead, SIGHT)
-    if not hit or (is_there and is_flying) then return end
-    local base = carries(hit, item, body) and hit or table_below(hit, item, body)
-    if hit.distance > REACH and not base then return end -- down a wall it might fall behind something
-    if hit.distance > FAR then base = nearer(body, eye, base) end
-    if hit.distance > FAR and not base then return end
-    if lay then item.object.rotation = lay.rotation end -- upright, a long thing would fall over, and off the table
-    local place = base and free_place(item, body, base) - DOWN * (extent(item, body, DOWN) + GAP)
-    rest(item, place or hit.point + hit.normal * (extent(item, body, hit.normal * -1) + GAP), item.object.rotation)
-end
--- Where things lie that the dot is on: who takes one and lets it go there, or has only tapped, finds it as it was.
-function aim:remember(thing)
-    local item = thing:GetComponent(Hestan.Grabbable)
-    if self.held[item] or item.attachToGrabbable or thing:GetComponentInParent(Hestan.SnapZone) then return end
-    self.lays[item] = { at = self.on.at, position = thing.position, rotation = thing.rotation }
-end
-function aim:is_at(place)
-    local off, far = self:miss_point(place)
-    return off < SLIM and far < FAR
-end
-
 -- From now on it follows the hand, as any thing. The hand may have been shown where the thing was.
 function aim.pull_off(item, hand)
     item:DetachFromGrabbable(true)
@@ -443,14 +339,14 @@ function aim:put_on()
         elseif place then
             place:GetComponent("Hestan.SnapZone"):GrabGrabbable(item, true)
         elseif place == nil then -- it is free, and nothing takes it
-            lay_down(item, self.eye, self.ahead, how == "flying")
+            lying.lay(self, item, how == "flying")
         end
     end
     self.held = held
     return is_over
 end
 
-function aim:enter() self.lays = setmetatable({}, { __mode = "k" }) end -- another room has other tables
+function aim:enter() lying.forget() end -- another room has other tables
 function aim:update()
     if self.is_paused then return end
     local player = engine.FindComponent(Hestan.HestanPlayerController)
@@ -467,7 +363,8 @@ function aim:update()
     self.centre.enabled = on.thing ~= nil -- it casts a ray in each frame
     if on.thing then
         self.target.position = on.at
-        self:remember(on.thing)
+        local item = on.thing:GetComponent(Hestan.Grabbable)
+        if not self.held[item] then lying.remember(item, on.at) end
     end
     if on.button then self:push() elseif on.limb then self:hold() end
     self.ring:SetActive(self.centre.LastHitObject ~= nil or is_over_place or (on.button or on.limb or on.handle) ~= nil)

@@ -10,6 +10,14 @@
 using namespace engine;
 using Palmvane::Interaction::CenterRaycastInteraction;
 
+// The game's own scripts, as globals and for each other.
+static void load(Vm& vm, std::initializer_list<const char*> names) {
+    for (const char* name : names) {
+        vm.setGlobal(name, vm.run(files::readText(SOURCE_FOLDER "/content/scripts/gameplay/" + std::string(name) + ".lua"), name));
+        vm.run(format("package.loaded['gameplay.{0}'] = {0}", name));
+    }
+}
+
 // The dot in the middle of the screen, by the game's own script, in a room without an oximeter.
 TEST(Aim, TheDotIsOnAThingWhicheverPartOfItItIsOn) {
     PlayWorld world;
@@ -23,7 +31,7 @@ TEST(Aim, TheDotIsOnAThingWhicheverPartOfItItIsOn) {
     toy.get<Body>()->setKinematic(true);
     toy.setPosition({0, 1.4f, 1});
     Collider& skin = *toy.inChildren<Collider>();
-    vm.setGlobal("aim", vm.run(files::readText(SOURCE_FOLDER "/content/scripts/gameplay/aim.lua"), "aim"));
+    load(vm, {"lying", "aim"});
     auto& player = world.create("Player").add<Hestan::HestanPlayerController>();
     world.frames(1);
     player.ElevateCameraIfNoHMDPresent = true;
@@ -87,10 +95,7 @@ TEST(Aim, TheHandThatHasPushedAButtonGoesToAHandle) {
     world.frames(1);
     player.ElevateCameraIfNoHMDPresent = true;
     vm.run("app = {timers = {after = function(_, _, act) app.later = act end}}");
-    for (const char* name : {"aim", "handles"}) {
-        vm.setGlobal(name, vm.run(files::readText(SOURCE_FOLDER "/content/scripts/gameplay/" + std::string(name) + ".lua"), name));
-        vm.run(format("package.loaded['gameplay.{0}'] = {0}", name));
-    }
+    load(vm, {"lying", "aim", "handles"});
     auto gripAt = [&](const SceneObject& thing) {
         eye.lookAt(thing.position());
         for (bool isDown : {false, true}) {
