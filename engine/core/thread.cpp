@@ -163,13 +163,13 @@ public:
         }
         changed.notify_one();
     }
-    void share(const std::shared_ptr<Batches>& batches) {
+    void share(const std::shared_ptr<Batches>& batches, size_t helpers) {
         {
             std::lock_guard lock(mutex);
             shared.push_back(batches);
             ++news;
         }
-        for (size_t helpers = std::min<size_t>(batches->all - 1, sleepers); helpers > 0; --helpers) changed.notify_one();
+        for (helpers = std::min<size_t>({helpers, batches->all - 1, sleepers}); helpers > 0; --helpers) changed.notify_one();
         batches->work();
         std::lock_guard lock(mutex);
         std::erase(shared, batches);
@@ -220,13 +220,13 @@ Pool& pool() {
 void runInPool(std::function<void()> job) { pool().post(std::move(job)); }
 void endPool() { pool().end(); }
 
-void parallelFor(size_t count, size_t batch, const std::function<void(size_t, size_t)>& part) {
+void parallelFor(size_t count, size_t batch, const std::function<void(size_t, size_t)>& part, size_t helpers) {
     if (!count) return;
     batch = std::max<size_t>(batch, 1);
     static const bool isAlone = coreCount() == 1;
     if (isAlone || count <= batch) return part(0, count);
     auto batches = std::make_shared<Batches>(count, batch, part);
-    pool().share(batches);
+    pool().share(batches, helpers);
     lookOut(50us, [&] { return !batches->open; });
     for (size_t open; (open = batches->open);) batches->open.wait(open);
     if (batches->failure) std::rethrow_exception(batches->failure);

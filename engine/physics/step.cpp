@@ -15,7 +15,8 @@ namespace engine {
 
 // What is little is done at once: waking another thread is worth it for a batch of 50 microseconds or more.
 template <class Part> static void sideBySide(size_t count, size_t batch, bool isWorthIt, const Part& part) {
-    if (isWorthIt) parallelFor(count, batch, part);
+    constexpr size_t helpers = 3; // with more of them each takes longer for the same work, and drawing wants its share of the chip
+    if (isWorthIt) parallelFor(count, batch, part, helpers);
     else part(size_t(0), count);
 }
 
@@ -205,7 +206,7 @@ void Physics::Inside::findContacts(bool isFirst) {
     auto& list = pairs.getOverlappingPairArray();
     size_t count = size_t(list.size());
     meetings.resize(count);
-    sideBySide(count, count * 200 / (meetingCount + 1) + 1, meetingCount > 400, [&](size_t first, size_t below) { // most pairs of a usual room rest
+    sideBySide(count, count * 200 / (meetingCount + 1) + 1, meetingCount > 3000, [&](size_t first, size_t below) { // most pairs of a usual room rest
         for (size_t i = first; i < below; ++i) {
             meetings[i] = meetingOf(list[int(i)], isFirst);
             if (meetings[i] == Meeting::GoesOn) meet(list[int(i)]);
@@ -231,7 +232,7 @@ void Physics::Inside::findContacts(bool isFirst) {
         if (a.kind == ColliderState::Kind::Mesh || b.kind == ColliderState::Kind::Mesh) meet(pair);
         else begun.push_back(&pair);
     }
-    sideBySide(begun.size(), 128, begun.size() > 256, [&](size_t first, size_t below) {
+    sideBySide(begun.size(), 128, begun.size() > 1024, [&](size_t first, size_t below) {
         for (size_t i = first; i < below; ++i) meet(*begun[i]);
     });
 }
