@@ -301,6 +301,7 @@ function aim:place_for(item)
     end
     return found
 end
+
 -- From now on it follows the hand, as any thing. The hand may have been shown where the thing was.
 function aim.pull_off(item, hand)
     item:DetachFromGrabbable(true)

@@ -83,8 +83,7 @@ function desk:show_task(card, time)
     self.task = app.room and app.room.task
     local title, lines = self.keys:Find(card .. "/Title"):GetComponent("engine.Label"), { self.task }
     if card == "Task" and self.use then
-        local what = MultiLangManager.Instance:translate("use what the hand holds")
-        lines[#lines + 1] = "<color=#1A858C>" .. engine.Keyboard.Label(USES[self.use]) .. "</color>  " .. what
+        lines[#lines + 1] = "<color=#1A858C>" .. engine.Keyboard.Label(USES[self.use]) .. "</color>  use what the hand holds"
     end
     if #lines > 0 then title.text = table.concat(lines, "\n") end
     self:show(card)
