@@ -1,6 +1,7 @@
 #include "bench/played.h"
 
 #include "engine/content/content.h"
+#include "engine/content/prepare.h"
 #include "engine/core/files.h"
 #include "engine/core/log.h"
 #include "engine/core/memory.h"
@@ -44,6 +45,7 @@ std::vector<float> play(const std::filesystem::path& file, const std::filesystem
     while (world.clock.unscaledTime < visit.seconds) {
         bool waits = BootLoader::isWaiting(world);
         if (waits) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        else if (isPreparingContent()) std::this_thread::sleep_for(std::chrono::duration<float>(visitFrame)); // as long as a player gives it
         double begun = spent();
         world.frame(waits ? 0 : visitFrame);
         if (!waits) frames.push_back(float(spent() - begun));

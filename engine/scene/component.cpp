@@ -1,42 +1,12 @@
 #include "engine/scene/component.h"
 
+#include "engine/core/shelves.h"
 #include "engine/scene/world.h"
 
 namespace engine {
 
-#if defined(__SANITIZE_ADDRESS__)
-void* Component::operator new(size_t size) { return ::operator new(size); }
-void Component::operator delete(void* memory, size_t size) { ::operator delete(memory, size); }
-#else
-namespace {
-struct Shelf { // free places of one size; their memory is kept for the next world
-    struct Free {
-        Free* next;
-    };
-    Free* free = nullptr;
-    void fill(size_t size) {
-        constexpr size_t together = 64;
-        auto* block = static_cast<std::byte*>(::operator new(size * together));
-        for (size_t i = together; i-- > 0;) free = new (block + i * size) Free{free};
-    }
-};
-constexpr size_t largest = 2048;
-Shelf shelves[largest / 16 + 1];
-}
-
-void* Component::operator new(size_t size) {
-    if (size > largest) return ::operator new(size);
-    size_t place = (size + 15) / 16;
-    Shelf& shelf = shelves[place];
-    if (!shelf.free) shelf.fill(place * 16);
-    return std::exchange(shelf.free, shelf.free->next);
-}
-void Component::operator delete(void* memory, size_t size) {
-    if (size > largest) return ::operator delete(memory, size);
-    Shelf& shelf = shelves[(size + 15) / 16];
-    shelf.free = new (memory) Shelf::Free{shelf.free};
-}
-#endif
+void* Component::operator new(size_t size) { return takePlace(size); }
+void Component::operator delete(void* memory, size_t size) { givePlace(memory, size); }
 
 World& Component::world() const { return owner->world(); }
 bool Component::isActive() const { return enabledFlag && owner->isActive(); }

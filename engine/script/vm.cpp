@@ -1,6 +1,7 @@
 #include "engine/script/vm.h"
 
 #include "engine/core/log.h"
+#include "engine/core/shelves.h"
 #include "engine/core/thread.h"
 #include "engine/script/binding.h"
 
@@ -340,14 +341,13 @@ void Binding::fail(lua_State* L) {
 
 // --- the machine
 
-// As the library's own, with a limit: a script that wants all memory takes the game's too.
+// With a limit: a script that wants all memory takes the game's too.
 void* Binding::allocate(void* of, void* former, size_t oldSize, size_t size) {
     Vm& vm = *static_cast<Vm*>(of);
     if (!former) oldSize = 0; // it tells the kind then
     if (size > oldSize && size - oldSize + vm.memory > vm.mostMemory) return nullptr;
-    void* made = nullptr;
-    if (size == 0) std::free(former);
-    else if (!(made = std::realloc(former, size))) return nullptr;
+    void* made = changePlace(former, oldSize, size);
+    if (size && !made) return nullptr;
     vm.memory += size - oldSize;
     return made;
 }
@@ -358,10 +358,8 @@ static int panic(lua_State* L) {
 }
 
 Vm::Vm() {
-    state = luaL_newstate();
+    state = lua_newstate(Binding::allocate, this);
     if (!state) throw Error("there is no memory for another script machine");
-    memory = memoryInUse();
-    lua_setallocf(state, Binding::allocate, this);
     lua_atpanic(state, panic);
     // It tidies a little after each KB. By itself it would tidy five times as much each time, after 8 KB: all in one late frame.
     lua_gc(state, LUA_GCINC, 0, 20, 10);

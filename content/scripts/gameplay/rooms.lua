@@ -24,6 +24,7 @@ function rooms:open(go_on)
         press.interactable = "scenes/" .. scene ~= app.address -- the pale one is where he is
         press.onClick:add(function()
             go_on()
+            AssetLoadExtension.UseSceenFader = true -- the room is read while it gets dark
             AssetLoadExtension.LoadSceneAsync("scenes/" .. scene, 0, nil, true)
         end)
     end
