@@ -41,6 +41,9 @@ for _, field in ipairs({ "sound", "music", "silence", "comfort", "picture", "tel
 -- A visit may end before the pause menu, with other settings, and with coins that the next one's player has not earned.
 function days:tidy()
     pause:dispose()
+    local player = engine.FindComponent(Hestan.HestanPlayerController)
+    self.tall = self.tall or player.ElevateCameraHeight
+    player.ElevateCameraHeight = self.tall -- who has crouched at a desk stays so low
     DataManager.GetMainPlayerInfoAsync(function(player)
         player.Coin, player.Reputation = 0, 0
         DataManager.SaveMainPlayerInfoAsync(player)
