@@ -25,6 +25,12 @@ function pause:update()
         self:toggle()
     end
 end
+-- It came in a long dark, and would keep the view from opening on the next room.
+function pause:enter()
+    if not engine.IsAlive(self.menu) then return end
+    self:go_on()
+    self.waits = PATIENCE
+end
 function pause:toggle()
     if engine.IsAlive(self.question) then GameUtility.Destroy(self.question) -- the player stays
     elseif engine.IsAlive(self.menu) then self:go_on() else self:stop() end

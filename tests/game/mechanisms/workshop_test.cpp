@@ -346,6 +346,19 @@ TEST(Rooms, ASceneLoaderTakesThePlayerToTheNextOne) {
     scripts.run("app:enter('scenes/shelf')");
     visit.playUntil([] { return false; }, 2);
     EXPECT_FALSE(cover->isActive());
+
+    // On a slow disk the menu comes in the dark, and stops time. It is there again once the player sees the next room.
+    world.part<Input>().report(Key::Escape, false);
+    scripts.run("engine.FindComponent(Hestan.ScreenFader):SetSceneAlpha(1, true)");
+    visit.frame();
+    world.part<Input>().report(Key::Escape, true);
+    ASSERT_TRUE(visit.playUntil(isPaused, 5));
+    ASSERT_TRUE(cover->isActive());
+    scripts.run("app:enter('scenes/clinic')");
+    world.onSceneLoaded.raise(*world.find("Clinic(Clone)")); // as a loader does
+    for (int i = 0; i < 200; ++i) visit.frame();
+    EXPECT_FALSE(cover->isActive());
+    EXPECT_TRUE(isPaused());
 }
 
 TEST_F(Workshop, ATrolleyRunsAtItsSpeedWhateverTheFrameRate) {

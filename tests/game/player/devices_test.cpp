@@ -184,12 +184,13 @@ TEST_F(Devices, ARigThatIsSwitchedOffOnTheWayComesBackWithAClearView) {
         SceneObject* quad = fader.object().child("ScreenFader");
         return quad->isActiveSelf() ? quad->get<CanvasGroup>()->alpha : 0;
     };
+    const float usual = fader.FadeInSpeed;
     struct {
         const char* what;
         std::function<void()> begin;
         double after;
-    } cases[] = {{"half a cover", [&] { fader.DoFadeIn(); }, 0.5},
-                 {"a cover that clears by itself", [&] { fader.bAutoFadeToWhite = true, fader.DoFadeIn(); }, 1.02},
+    } cases[] = {{"half a cover", [&] { fader.DoFadeIn(); }, 0.5 / usual},
+                 {"a cover that clears by itself", [&] { fader.bAutoFadeToWhite = true, fader.DoFadeIn(); }, 1 / usual + 0.02},
                  {"a teleport that waits", [&] { teleport.BeforeTeleportFade(), teleport.TeleportPlayer({1, 0, 1}, noRotation); }, 0.17}};
     for (auto& c : cases) {
         c.begin();
@@ -201,7 +202,7 @@ TEST_F(Devices, ARigThatIsSwitchedOffOnTheWayComesBackWithAClearView) {
         run(0.1);
         EXPECT_EQ(darkness(), 0) << c.what;
     }
-    EXPECT_EQ(fader.FadeInSpeed, 1);
+    EXPECT_EQ(fader.FadeInSpeed, usual);
 }
 
 TEST_F(Devices, ALiftThatIsHiddenLeavesThePlayerStanding) {
