@@ -14,11 +14,12 @@ local REACH = 0.4                  -- metres between a hand and the cuff's bulb 
 local SIGHT = 3                    -- metres that the dot reaches
 local BEFORE = 0.03                -- metres
 local NEEDLE, LIMBS = 2, 1 << 27   -- metres that the dot sends it; the layer of a patient's limbs
+local AT_BOTTLE = 0.05             -- metres between a syringe and the bottle that it is let go at
 local TUBE = 0.88                  -- metres between a stethoscope's ends that pull it off the neck
 local PICK_UP = 3                  -- seconds after which a stethoscope no longer lies on the floor
 
 function instruments:enter(room)
-    self.room, self.monitors, self.thermometers, self.tweezers = room, {}, {}, {}
+    self.room, self.monitors, self.thermometers, self.tweezers, self.syringes = room, {}, {}, {}, {}
     self:each(BpMonitorController, self.ready_monitor)
     self:each(OxygenCylinderController, self.ready_mask)
     self:each(ThermometerController, self.ready_thermometer)
@@ -33,7 +34,8 @@ end
 function instruments:leave()
     if self.pick_up then app.timers:cancel(self.pick_up) end
     self:wear(false)
-    self.room, self.monitors, self.thermometers, self.tweezers, self.tube, self.pick_up = nil, {}, {}, {}, nil, nil
+    self.room, self.monitors, self.thermometers, self.tweezers, self.syringes = nil, {}, {}, {}, {}
+    self.tube, self.pick_up = nil, nil
 end
 
 function instruments:ready_monitor(monitor)
@@ -71,6 +73,7 @@ function instruments:update()
     for _, monitor in ipairs(self.monitors) do watch_monitor(monitor) end
     for thermometer, rest in pairs(self.thermometers) do point(thermometer, rest) end
     for _, tweezers in ipairs(self.tweezers) do pull(tweezers) end
+    for _, syringe in ipairs(self.syringes) do self:watch_syringe(syringe) end
     self:watch_tube()
 end
 
@@ -126,6 +129,18 @@ local function skin_ahead(way)
     local hit = engine.Space.Ray(aim.eye, way.normalized, NEEDLE, LIMBS, engine.Triggers.Ignore)
     return hit and hit.collider and hit
 end
+-- Without a headset: what is in the other hand, or under the dot.
+local function is_meant(item)
+    return item.BeingHeld or aim:nearest(Hestan.Grabbable, function(one) return one == item end) ~= nil
+end
+-- With one: the bottle is at the syringe, from the needle to the seat.
+local function is_at(syringe, seat, bottle)
+    local needle = syringe:GetComponent(PunctureController):GetPointer()
+    for _, collider in ipairs(engine.Space.OverlapCapsule(needle.position, seat.position, AT_BOTTLE)) do
+        if collider.object:IsBelow(bottle) then return true end
+    end
+    return false
+end
 -- The trigger injects. Without a bottle, or into the air, the plunger only clicks. Without a headset it reaches whom the dot is on.
 function instruments:ready_syringe(syringe)
     syringe.luaObject = {}
@@ -141,15 +156,42 @@ function instruments:ready_syringe(syringe)
         if not hit and limb then hit = skin_ahead(limb.position - aim.eye) end -- the dot is on its edge
         if hit then syringe.luaFunctionOnRaycastHit(nil, hit) end
     end
-    -- A bottle that is let go joins the syringe in the other hand, or the one under the dot.
+    -- A bottle that is let go joins the syringe that is meant. With a headset the seat takes what is let go there.
     local tool = syringe.object:GetComponent("Hestan.Grabbable")
-    local function is_meant() return tool.BeingHeld or aim:nearest(SyringeControll, function(one) return one == syringe end) end
     for _, bottle in ipairs(engine.FindComponents(PotionBottle)) do
         local item = bottle.object:GetComponent("Hestan.Grabbable")
         item.OnReleaseEvent:add(function()
-            local seat = aim.mark and engine.IsAlive(syringe) and is_meant() and syringe.PotionSnapZone
+            local seat = aim.mark and engine.IsAlive(syringe) and is_meant(tool) and syringe.PotionSnapZone
             if seat and not seat.HeldItem then seat:GrabGrabbable(item, true) end
         end)
+    end
+    self.syringes[#self.syringes + 1] = { tool = tool, seat = syringe.PotionSnapZone }
+end
+-- A hand that held the bottle has both then.
+local function join(tool, seat, bottle)
+    local hand = bottle:GetPrimaryGrabber()
+    seat:GrabGrabbable(bottle, true)
+    if not hand then return end
+    tool.object.position = hand.object.position
+    hand:GrabGrabbable(tool)
+    if aim.mark then aim.held[tool] = "held" end -- that hand may open in the next frame
+end
+-- A syringe that is let go joins the bottle likewise, unless that was taken off it just before. A needle that goes in or out
+-- changes how the hand holds the syringe, but that is over within a frame.
+function instruments:watch_syringe(syringe)
+    local tool, seat = syringe.tool, syringe.seat
+    if not engine.IsAlive(tool) then return end
+    if tool.BeingHeld then
+        syringe.was_empty = syringe.was_empty ~= false and not seat.HeldItem
+        return
+    end
+    local can_join = syringe.was_empty and not seat.HeldItem and not tool.attachToGrabbable
+    syringe.was_empty = nil
+    for _, bottle in ipairs(can_join and engine.FindComponents(PotionBottle) or {}) do
+        local item = bottle.object:GetComponent("Hestan.Grabbable")
+        if aim.mark and is_meant(item) or not aim.mark and is_at(tool.object, seat.object, bottle.object) then
+            return join(tool, seat, item)
+        end
     end
 end
 
