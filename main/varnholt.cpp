@@ -48,14 +48,16 @@ static std::filesystem::path usualDataFolder() {
 }
 
 // Two games with the same saved progress would each write over what the other one earns. The lock ends with the program, however
-// that ends, and what it starts does not inherit it.
-static void keepForThisGame(const std::filesystem::path& folder) {
+// that ends, and what it starts does not inherit it. False while there is no such folder.
+static bool keepForThisGame(const std::filesystem::path& folder) {
     int opened = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (opened < 0) return false;
     constexpr int tries = 50; // a tenth of a second each: the game that the player has just left may still save
     for (int i = 0; ::flock(opened, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; ++i) {
         if (i == tries) throw Error("the game is already running, with the same saved progress in {0}", folder.string());
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
+    return true;
 }
 
 // Who names a display wants to see the game there, not to have it run unseen.
@@ -133,9 +135,11 @@ static bool play(Options options) {
     World world;
     if (options.fast) world.realTime = [&world] { return world.clock.unscaledTime; }; // what takes real minutes happens all the same
     world.dataFolder = options.data.empty() ? usualDataFolder() : options.data;
-    std::filesystem::create_directories(world.dataFolder);
-    if (options.data.empty()) std::filesystem::permissions(world.dataFolder, std::filesystem::perms::owner_all);
-    keepForThisGame(world.dataFolder);
+    std::error_code failure; // a full disk, or one that takes nothing: one plays all the same, and the game says what it cannot save
+    std::filesystem::create_directories(world.dataFolder, failure);
+    if (failure) std::fprintf(stderr, "varnholt: cannot make %s: %s\n", world.dataFolder.c_str(), failure.message().c_str());
+    if (options.data.empty()) std::filesystem::permissions(world.dataFolder, std::filesystem::perms::owner_all, failure);
+    bool isKept = keepForThisGame(world.dataFolder);
     world.packagedFolder = options.content;
     world.settings = std::make_unique<StoredSettings>(world.dataFolder / "settings.json");
     content().addFolder(options.content);
@@ -155,6 +159,7 @@ static bool play(Options options) {
     double last = world.realTime();
     bool isTimeUp = false, isAsExpected = true;
     while (!world.isOver()) {
+        if (!isKept) isKept = keepForThisGame(world.dataFolder); // there is room for it now
         world.part<Playing>().isLive = !options.fast && !seat.recording;
         std::optional<float> shown = seat.waitForHeadset(world);
         double now = world.realTime();

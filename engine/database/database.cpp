@@ -7,10 +7,11 @@
 namespace engine {
 
 bool DatabaseError::isDamage() const { return (code & 0xff) == SQLITE_CORRUPT || (code & 0xff) == SQLITE_NOTADB; }
+bool DatabaseError::isFull() const { return code == SQLITE_FULL || code == SQLITE_IOERR_WRITE; }
 
 bool DatabaseError::isLoss() const {
     int kind = code & 0xff;
-    return isDamage() || kind == SQLITE_IOERR || kind == SQLITE_CANTOPEN || code == SQLITE_READONLY_DBMOVED;
+    return isDamage() || kind == SQLITE_IOERR || kind == SQLITE_CANTOPEN || kind == SQLITE_READONLY;
 }
 
 Database::Database(const std::filesystem::path& file, int flags, const char* fileSystem) {

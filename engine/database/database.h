@@ -17,6 +17,7 @@ public:
     explicit DatabaseError(int code, std::string_view message) : Error("{0}", message), code(code) {}
     int code; // SQLite's own
     bool isDamage() const;
+    bool isFull() const; // the disk, or what this user may have of it
     bool isLoss() const; // of the connection: another one may work
 };
 

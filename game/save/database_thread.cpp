@@ -22,14 +22,20 @@ DatabaseThread::DatabaseThread(const std::string& path, int openFlags, const cha
     : DatabasePath(path), openFlags(openFlags), fileSystem(fileSystem), prepare(std::move(prepare)) {}
 
 // While another program holds the file, what is to be saved waits on the worker, and nothing of it is lost.
-std::unique_ptr<Database> DatabaseThread::open() {
+std::unique_ptr<Database> DatabaseThread::open(const std::string& path) {
     static constexpr std::chrono::seconds patience(60);
-    auto database = std::make_unique<Database>(DatabasePath, openFlags, fileSystem);
+    std::error_code none;
+    std::filesystem::create_directories(std::filesystem::path(path).parent_path(), none); // there was no room for it before
+    auto database = std::make_unique<Database>(path, openFlags, fileSystem);
     database->waitsWhile([this] { return Clock::now() < std::min(begun + patience, latest.load()); });
     return database;
 }
 void DatabaseThread::Hurry() { latest = Clock::now() + std::chrono::seconds(3); }
 
+static bool isFull(const std::exception& failure) {
+    auto* known = dynamic_cast<const DatabaseError*>(&failure);
+    return known && known->isFull();
+}
 // One bad spot on a disk need not cost the player everything: each table goes over as far as it can be read.
 static void salvage(Database& fresh, const std::string& damaged) {
     fresh.execute("attach database ? as damaged", {damaged});
@@ -46,6 +52,7 @@ static void salvage(Database& fresh, const std::string& damaged) {
                 fresh.execute("insert into main." + table + " select *" + from + "= ?", {row});
             }
         } catch (const std::exception& failure) {
+            if (isFull(failure)) throw;
             logWarning("{0} is not whole: {1}", *name, failure.what());
         }
     }
@@ -56,13 +63,13 @@ static bool isForeign(const std::string& path) {
     return euidaccess(path.c_str(), R_OK | W_OK) != 0 && errno == EACCES && euidaccess(std::filesystem::path(path).parent_path().c_str(), W_OK) == 0;
 }
 
-// What is damaged or another user's is put aside, never replaced in silence.
+// What is damaged or another user's is put aside, never replaced in silence, and only once there is room for what can be read of it.
 std::unique_ptr<Database> DatabaseThread::openSound() {
     bool foreign = isForeign(DatabasePath);
     std::string trouble = "belongs to another user";
     try {
         if (!foreign) {
-            auto database = open();
+            auto database = open(DatabasePath);
             database->checkSoundness();
             return database;
         }
@@ -70,13 +77,26 @@ std::unique_ptr<Database> DatabaseThread::openSound() {
         if (!failure.isDamage()) throw;
         trouble = format("is damaged ({0})", failure.what());
     }
+    std::string fresh = DatabasePath + ".new";
+    std::filesystem::remove(fresh);
+    auto database = open(fresh);
+    try {
+        salvage(*database, DatabasePath);
+    } catch (const std::exception& failure) {
+        if (isFull(failure)) {
+            std::filesystem::remove(fresh);
+            throw;
+        }
+        logError("reading the former progress: {0}", failure.what());
+    }
+    database.reset();
     std::string aside = DatabasePath + (foreign ? ".foreign-" : ".damaged-") + timeText(unixTime(), "yyyyMMdd_HHmmss");
     for (const char* part : {"", "-journal", "-wal"})
         if (std::filesystem::exists(DatabasePath + part)) std::filesystem::rename(DatabasePath + part, aside + part);
+    std::filesystem::rename(fresh, DatabasePath);
     logError("The saved progress {0}. It is kept as {1}, and a new file begins with what can still be read.", trouble,
              std::filesystem::path(aside).filename().string());
-    guarded("reading the former progress", [&] { salvage(*open(), aside); });
-    return open();
+    return open(DatabasePath);
 }
 
 Database& DatabaseThread::connection() {

@@ -92,7 +92,7 @@ private:
     void ProcessOperation(const Operation& operation);
     OperationAnswer ExecuteOperation(DatabaseOperation& operation);
     engine::Database& connection(); // the worker's
-    std::unique_ptr<engine::Database> open();
+    std::unique_ptr<engine::Database> open(const std::string& path);
     std::unique_ptr<engine::Database> openSound();
     void closeConnection();
     void SetState(DatabaseThreadState state);

@@ -5,6 +5,6 @@ return {
     parts = {
         "gameplay.phone", "gameplay.desk", "gameplay.aim", "gameplay.handles", "gameplay.archery", "gameplay.sights", "gameplay.pause",
         "gameplay.settings", "gameplay.rooms", "gameplay.ads", "gameplay.wake", "gameplay.height", "gameplay.lost", "gameplay.developer",
-        "gameplay.sharpness", "gameplay.task"
+        "gameplay.sharpness", "gameplay.task", "gameplay.purse"
     },
 }

@@ -3,6 +3,7 @@ local boards = { task = "A card for the machine, coins for the cabinet" }
 
 local aim = require("gameplay.aim")
 local lost = require("gameplay.lost")
+local purse = require("gameplay.purse")
 
 local BILL = 60 -- coins
 local NEXT_PATIENT = 6 -- seconds from one bill to the next
@@ -21,7 +22,7 @@ function boards:enter(scene)
     self:prepare_cabinet()
     self:prepare_machine()
     self:prepare_feedback()
-    self:open_purse()
+    purse:open(function() self:show_earnings() end) -- what he has earned anywhere counts here, too
     local board = self.room:Find("ColorPicker/Board"):GetComponent("ColorBoard")
     board.OnColorChanged:add(function(color) -- pale, as there is something to read on it
         self.name.object:GetComponent("engine.Image").color = engine.Color(0.6 + color.r * 0.4, 0.6 + color.g * 0.4, 0.6 + color.b * 0.4)
@@ -38,19 +39,7 @@ end
 -- A component's own table: what it tells is called there by name.
 local function listen(object, table) object:GetComponent("ExtensionsBehaviourTree"):SetLuaObject(table) end
 
--- What the player has earned anywhere counts here, too.
-function boards:open_purse()
-    self.purse = { Coin = 0, Reputation = 0 } -- while his own is looked up
-    DataManager.GetMainPlayerInfoAsync(function(player)
-        local earned = self.purse
-        self.purse, self.is_kept = player, true
-        self:earn(earned.Coin, earned.Reputation)
-    end)
-end
-function boards:earn(coins, reputation)
-    local purse = self.purse
-    purse.Coin, purse.Reputation = purse.Coin + coins, purse.Reputation + reputation
-    if self.is_kept then DataManager.SaveMainPlayerInfoAsync(purse) end
+function boards:show_earnings()
     if not engine.IsAlive(self.room) then return end
     self.name.GoldCoin, self.name.Reputation = purse.Coin, purse.Reputation
     self.cabinet.Reputation = purse.Reputation
@@ -90,10 +79,10 @@ function boards:buy(number)
     local price = CELLS[number].price
     AudioManager.Instance:Play("event:/gameplay/cabinet_button", self.cabinet.object, AudioManager.PlayMode.Single)
     if not self.cabinet:IsGridShow(number - 1) then return end
-    if self.purse.Coin < price then
+    if purse.Coin < price then
         return AudioManager.Instance:Play("event:/gameplay/cabinet_locked", self.cabinet.object, AudioManager.PlayMode.Single)
     end
-    self:earn(-price, 0)
+    purse:earn(-price, 0)
     self.cabinet:HideGrid(number - 1, true)
     AudioManager.Instance:Play("event:/items/water_bottel/break", self.cabinet.object, AudioManager.PlayMode.Single)
     local thing = self.things[number]
@@ -115,7 +104,7 @@ end
 function boards:refill(level)
     app.timers:cancel(self.release)
     self.release = app.timers:after(1, function() self.cabinet.propLevelButtons[level + 1]:SetButtonState(PressableButtonState.Normal) end)
-    if self.purse.Reputation < LEVELS[level + 1] then return end
+    if purse.Reputation < LEVELS[level + 1] then return end
     for number in ipairs(CELLS) do
         if not self.cabinet:IsGridShow(number - 1) and not self:has_hand(number) then
             self.cabinet:ShowGrid(number - 1)
@@ -140,7 +129,7 @@ end
 function boards:charge()
     local rate = self.machine.CurrentRate
     self.machine.State = PosMachineState.Success
-    self:earn(BILL * (100 + rate) // 100, 600)
+    purse:earn(BILL * (100 + rate) // 100, 600)
     self:achieve(1, "First bill <size=14>{1}", "patient paid")
     self.next_patient = app.timers:after(NEXT_PATIENT, function() self.machine.State = PosMachineState.Charging end)
 end
@@ -162,7 +151,7 @@ function boards:prepare_feedback()
             self.platform = platform
             self.feedback.feedbackOk = true
             self.feedback:ShowAward()
-            self:earn(THANKS, 0)
+            purse:earn(THANKS, 0)
         end,
     })
     self.feedback:SetActive()

@@ -9,6 +9,7 @@ local gaze = require "gameplay.gaze"
 local instruments = require "gameplay.instruments"
 local mirror = require "gameplay.mirror"
 local people = require "gameplay.people"
+local purse = require "gameplay.purse"
 local tidy = require "gameplay.tidy"
 local clinic = {}
 
@@ -29,7 +30,6 @@ local function risk_of(oxygen)
 end
 
 function clinic:enter()
-    self.owed = {}
     self:call_patient()
     self:prepare_oximeter()
     self.thermometer = engine.FindComponent(ThermometerController)
@@ -345,11 +345,7 @@ function clinic:fill_board()
     board:Find("Info/Arrow/Fold"):GetComponent("engine.Button").onClick:add(function() self:make_room_for_hint() end)
     chart.prepare(self.board)
     self:show_chart()
-    DataManager.GetMainPlayerInfoAsync(function(player)
-        self.player = player
-        self:show_earnings()
-        for _, pay in ipairs(self.owed) do self:earn(table.unpack(pay)) end
-    end)
+    purse:open(function() self:show_earnings() end)
     self:offer_next()
     ads:offer(engine.Find("Earn/Watch"):GetComponent("engine.Button"), function() self:earn(AD, 0) end)
 end
@@ -378,21 +374,14 @@ end
 
 -- What the player has, in place of what this patient's illness brings.
 function clinic:show_earnings()
-    if not self.player or not engine.IsAlive(self.coin_label) then return end
-    self.coin_label.text, self.reputation_label.text = tostring(self.player.Coin), tostring(self.player.Reputation)
+    if not engine.IsAlive(self.coin_label) then return end
+    self.coin_label.text, self.reputation_label.text = tostring(purse.Coin), tostring(purse.Reputation)
 end
 
 function clinic:earn(coins, reputation)
-    if not self.player then -- still looked up
-        self.owed[#self.owed + 1] = { coins, reputation }
-        return
-    end
-    self.player.Coin = self.player.Coin + coins
-    self.player.Reputation = self.player.Reputation + reputation
-    DataManager.SaveMainPlayerInfoAsync(self.player)
+    purse:earn(coins, reputation)
     AudioManager.Instance:Play("event:/ui/common/coin", nil, AudioManager.PlayMode.Single)
-    self:show_earnings()
-    print("earned " .. coins .. " coins, now " .. self.player.Coin)
+    print("earned " .. coins .. " coins, now " .. purse.Coin)
 end
 
 return clinic

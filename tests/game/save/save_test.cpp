@@ -150,17 +150,20 @@ TEST_F(Save, WhoOncePlayedAsRootStillSaves) {
     }
 }
 
+// 70 coins, and a bad spot among the tasks.
+static void saveDamaged(const std::filesystem::path& path) {
+    Database file(path);
+    makeTables(file);
+    file.execute("insert into main_player (id, coin) values (3, 70)");
+    for (int64_t i = 1; i <= 500; ++i) file.execute("insert into task_statistic values (?, ?)", {i, i * 2});
+    int64_t page = std::get<int64_t>(file.scalar("select max(pageno) from dbstat where name = 'task_statistic'"));
+    file.close();
+    std::fstream bytes(path, std::ios::in | std::ios::out | std::ios::binary);
+    bytes.seekp((page - 1) * 4096).write(std::string(4096, '\xff').data(), 4096);
+}
+
 TEST_F(Save, ADamagedTableCostsNoOther) {
-    {
-        Database file(world.dataFolder / "game.db");
-        makeTables(file);
-        file.execute("insert into main_player (id, coin) values (3, 70)");
-        for (int64_t i = 1; i <= 500; ++i) file.execute("insert into task_statistic values (?, ?)", {i, i * 2});
-        int64_t page = std::get<int64_t>(file.scalar("select max(pageno) from dbstat where name = 'task_statistic'"));
-        file.close();
-        std::fstream bytes(world.dataFolder / "game.db", std::ios::in | std::ios::out | std::ios::binary);
-        bytes.seekp((page - 1) * 4096).write(std::string(4096, '\xff').data(), 4096);
-    }
+    saveDamaged(world.dataFolder / "game.db");
     int coins = 0;
     size_t tasks = 0;
     DataManager::GetMainPlayerInfoAsync([&](auto player) { coins = player.Coin; }).wait();
@@ -173,12 +176,13 @@ TEST_F(Save, ADamagedTableCostsNoOther) {
 }
 
 TEST_F(Save, AFileThatCannotBeOpenedIsTriedAgain) {
-    world.dataFolder /= "missing";
+    world.dataFolder /= "in the way";
+    files::write(world.dataFolder, "no folder");
     auto failed = DataManager::GetMainPlayerInfoAsync([](auto) {});
     ASSERT_TRUE(pump([&] { return failed.isDone(); }));
     EXPECT_TRUE(failed.hasFailed());
     EXPECT_EQ(world.logged("获取玩家数据失败: unable to open database file"), 1u);
-    std::filesystem::create_directories(world.dataFolder);
+    std::filesystem::remove(world.dataFolder);
     int id = 0;
     DataManager::GetMainPlayerInfoAsync([&](auto player) { id = player.Id; }).wait();
     EXPECT_EQ(id, 1);
@@ -366,6 +370,23 @@ TEST_F(Save, AFullDiskCostsTheNewestSaveOnlyAndSaysSo) {
     coins(50).wait();
     DataManager::GetMainPlayerInfoAsync([&](auto player) { read = player.Coin; }).wait();
     EXPECT_EQ(read, 50);
+    AwaitableSqlConnMgr::instance().Dispose();
+    AwaitableSqlConnMgr::fileSystem = nullptr;
+}
+
+TEST_F(Save, WhatIsDamagedIsReadOnceThereIsRoomForIt) {
+    saveDamaged(world.dataFolder / "game.db");
+    AwaitableSqlConnMgr::fileSystem = FullDisk::name();
+    FullDisk::isFull = true;
+    int coins = 0;
+    auto look = [&] {
+        auto task = DataManager::GetMainPlayerInfoAsync([&](auto player) { coins = player.Coin; });
+        return pump([&] { return task.isDone(); }) && !task.hasFailed();
+    };
+    EXPECT_FALSE(look());
+    FullDisk::isFull = false;
+    EXPECT_TRUE(look());
+    EXPECT_EQ(coins, 70);
     AwaitableSqlConnMgr::instance().Dispose();
     AwaitableSqlConnMgr::fileSystem = nullptr;
 }

@@ -62,7 +62,7 @@ TEST_F(ClinicTest, WhatIsLostComesBackAndWhatIsLaidDownStays) {
 
     run("app:enter('scenes/boards')");
     play(1);
-    run("app.room:earn(20, 0) app.room:buy(1)");
+    run("require('gameplay.purse'):earn(20, 0) app.room:buy(1)");
     play(0.5);
     for (const char* thing : {"bank_card", "rubber_ball(Clone)"}) {
         SceneObject& lost = *world.find(thing);

@@ -1,0 +1,44 @@
+#include "engine/ui/label.h"
+#include "game/save/records.h"
+#include "game/scripts/lua_manager.h"
+#include "tests/support/visit.h"
+
+using namespace engine;
+
+// A disk that takes nothing costs the player neither what he had nor what he earns meanwhile, and he hears of it.
+TEST(Purse, CountsOnADiskThatTakesNothingAndIsSavedOnceItDoes) {
+    PlayedVisit visit("headset_late");
+    TestWorld& world = visit.world;
+    std::filesystem::path file = world.dataFolder / "game.db", former = world.dataFolder / "former.db";
+    {
+        Database database(former);
+        dao::makeTables(database);
+        database.execute("insert into main_player (id, coin, reputation, donate_count) values (3, 500, 7, 2)");
+    }
+    std::filesystem::create_directory(file); // in its place: nothing can be read or written there
+    auto earn = [](const char* what) { Varnholt::LuaManager::Instance().SafeDoString(format("app.room:earn({0})", what)); };
+    auto shows = [&](const char* coins) { return visit.playUntil([&] { return world.find("Board/Coins/Text")->get<Label>()->text() == coins; }, 12); };
+    auto isTold = [&] { return world.find("Unsaved(Clone)") != nullptr; };
+    auto saves = [&](const char* player) {
+        return visit.playUntil([&] {
+            SqlValue kept = Database(file, Database::readWrite).scalar("select group_concat(id || ' ' || coin || ' ' || reputation || ' ' || donate_count) from main_player");
+            return std::get<std::string>(kept) == player;
+        }, 12);
+    };
+
+    ASSERT_TRUE(visit.playUntil(isTold, 20));
+    earn("20, 5");
+    EXPECT_TRUE(shows("20"));
+
+    std::filesystem::remove(file);
+    std::filesystem::rename(former, file);
+    EXPECT_TRUE(shows("520"));
+    EXPECT_TRUE(saves("3 520 12 2"));
+
+    ASSERT_TRUE(visit.playUntil([&] { return !isTold(); }, 13));
+    AwaitableSqlConnMgr::instance().GetAsyncSqlConn().ExecuteAsync("pragma query_only = on").wait(); // until it is opened anew
+    earn("30, 0");
+    EXPECT_TRUE(visit.playUntil(isTold, 5));
+    EXPECT_TRUE(shows("550"));
+    EXPECT_TRUE(saves("3 550 12 2"));
+}
