@@ -14,7 +14,7 @@ end
 
 function purse:open(show)
     self.show = show
-    if self.is_saved then self.player, self.Coin, self.Reputation = nil, 0, 0 end -- others may have written there
+    show()
     self:settle()
 end
 
@@ -26,16 +26,18 @@ end
 
 function purse:settle()
     app.timers:cancel(self.again)
-    if self.player then self:save() elseif not self.is_searching then self:find() end
+    if self.player and not self.is_saved then self:save() elseif not self.is_searching then self:find() end
 end
 
--- Nothing is written before what is there was read: the new is added to it.
+-- Nothing is written before what is there was read: the new is added to it. In each room anew, as others may have written there.
 function purse:find()
+    local coins, reputation = 0, 0 -- that were there before
+    if self.player then coins, reputation = self.Coin, self.Reputation end
     self.is_searching = true
     look_up(function(player)
         self.is_searching = false
         if not player then return self:warn() end
-        self.player, self.Coin, self.Reputation = player, self.Coin + player.Coin, self.Reputation + player.Reputation
+        self.player, self.Coin, self.Reputation = player, self.Coin + player.Coin - coins, self.Reputation + player.Reputation - reputation
         if not self.is_saved then self:save() end
         self.show()
     end)
@@ -57,7 +59,7 @@ end
 function purse:warn()
     app.timers:cancel(self.again)
     self.again = app.timers:after(RETRY, function() self:settle() end)
-    if self.is_read or engine.IsAlive(self.card) then return end
+    if self.is_read or engine.IsAlive(self.card) or engine.Time.scale == 0 then return end -- it would lie over the menu
     self.card = engine.Instantiate("ui/unsaved")
     self.reading = app.timers:after(READING, function()
         self.is_read = true
@@ -69,6 +71,9 @@ function purse:close()
     if engine.IsAlive(self.card) then GameUtility.Destroy(self.card) end
 end
 purse.enter, purse.pause = purse.close, purse.close -- who has not read it yet sees it again
-purse.dispose = purse.close
+function purse:dispose() -- there may be room since the last try
+    self:close()
+    if self.player and not self.is_saved then self:save() end
+end
 
 return purse

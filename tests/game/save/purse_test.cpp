@@ -1,6 +1,7 @@
 #include "engine/ui/label.h"
 #include "game/save/records.h"
 #include "game/scripts/lua_manager.h"
+#include "game/ui/nameplate.h"
 #include "tests/support/visit.h"
 
 using namespace engine;
@@ -41,4 +42,38 @@ TEST(Purse, CountsOnADiskThatTakesNothingAndIsSavedOnceItDoes) {
     EXPECT_TRUE(visit.playUntil(isTold, 5));
     EXPECT_TRUE(shows("550"));
     EXPECT_TRUE(saves("3 550 12 2"));
+}
+
+// Another program may hold the file just then, or the disk have had no room until a moment ago.
+TEST(Purse, LosesNothingToAnotherRoomOrTheEnd) {
+    PlayedVisit visit("headset_late");
+    TestWorld& world = visit.world;
+    std::filesystem::path file = world.dataFolder / "game.db";
+    auto run = [](const char* script) { Varnholt::LuaManager::Instance().SafeDoString(script); };
+    auto kept = [&] { return std::get<int64_t>(Database(file, Database::readWrite).scalar("select coalesce(max(coin), -1) from main_player")); };
+    auto shows = [&](int coins) {
+        return visit.playUntil([&] {
+            auto* name = world.first<NameplateController>();
+            return name && name->GoldCoin() == coins;
+        }, 3);
+    };
+    ASSERT_TRUE(visit.playUntil([&] { return world.find("Board/Coins/Text") != nullptr; }, 20));
+    run("app.room:earn(500, 0)");
+    ASSERT_TRUE(visit.playUntil([&] { return kept() == 500; }, 5));
+    {
+        Database other(file);
+        other.execute("begin exclusive");
+        run("app:enter('scenes/boards')");
+        EXPECT_TRUE(shows(500));
+        run("require('gameplay.purse'):earn(20, 0)");
+        EXPECT_TRUE(shows(520));
+    }
+    ASSERT_TRUE(visit.playUntil([&] { return kept() == 520; }, 5));
+
+    AwaitableSqlConnMgr::instance().GetAsyncSqlConn().ExecuteAsync("pragma query_only = on").wait(); // until it is opened anew
+    run("require('gameplay.purse'):earn(30, 0)");
+    ASSERT_TRUE(visit.playUntil([&] { return world.find("Unsaved(Clone)") != nullptr; }, 3));
+    world.quit();
+    ASSERT_TRUE(visit.playUntil([&] { return world.isOver(); }, 20));
+    EXPECT_EQ(kept(), 550);
 }
