@@ -73,9 +73,12 @@ void AchievementController::onStart() {
     RefreshNewImageStatus();
     if (IllnessListView) IllnessListView->SetCount(int(book->list.size())); // what another board has heard
 }
+static void save(StoredSettings& settings) { // a full disk must not keep whoever reports an achievement from going on
+    guarded("saving the stored settings", [&] { settings.save(); });
+}
 void AchievementController::store(const char* key, int64_t value) {
     world().settings->set(key, value);
-    world().settings->save();
+    save(*world().settings);
 }
 void AchievementController::showPage() {
     if (collider_scroll) collider_scroll->setEnabled(hasShownFirstTime);
@@ -123,7 +126,7 @@ void AchievementController::OnStartViewingAchievements() {
     if (hasNewAchievement) {
         setNew(false);
         world().settings->set("LastViewedAchievementTime", presentMoment());
-        world().settings->save();
+        save(*world().settings);
     }
     RefreshNewImageStatus();
     refresh();

@@ -232,6 +232,12 @@ TEST_F(Boards, AchievementsAreNewUntilTheyAreSeenAlsoAfterARestart) {
     page.SetNewtag(); // it is being looked at
     EXPECT_EQ(world.settings->whole("HasNewAchievement", -1), 0);
     EXPECT_TRUE(world.settings->text("LastViewedAchievementTime").starts_with("-")) << "a local time";
+
+    files::write(world.dataFolder / "full", "no folder");
+    world.settings = std::make_unique<StoredSettings>(world.dataFolder / "full/settings.json");
+    page.OnStopViewingAchievements();
+    page.SetNewtag(); // the patient who pays on a full disk
+    EXPECT_TRUE(page.HasNewAchievement());
 }
 
 TEST_F(Boards, ARatingLeadsToItsPlatform) {
