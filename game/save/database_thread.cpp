@@ -38,6 +38,7 @@ static bool isFull(const std::exception& failure) {
 }
 // One bad spot on a disk need not cost the player everything: each table goes over as far as it can be read.
 static void salvage(Database& fresh, const std::string& damaged) {
+    fresh.execute("pragma writable_schema = on"); // else nothing is read of a file that was cut short
     fresh.execute("attach database ? as damaged", {damaged});
     for (int64_t i = 0;; ++i) {
         SqlValue found = fresh.scalar("select name from damaged.sqlite_master where type = 'table' and name not like 'sqlite_%' limit 1 offset ?", {i});

@@ -175,6 +175,16 @@ TEST_F(Save, ADamagedTableCostsNoOther) {
     DataManager::GetMainPlayerInfoAsync([&](auto player) { EXPECT_EQ(player.Id, 4); }).wait(); // no number is given twice
 }
 
+TEST_F(Save, AFileThatWasCutShortStillHasTheCoins) {
+    std::filesystem::path file = world.dataFolder / "game.db";
+    saveDamaged(file);
+    std::filesystem::resize_file(file, std::filesystem::file_size(file) / 2);
+    int coins = 0;
+    DataManager::GetMainPlayerInfoAsync([&](auto player) { coins = player.Coin; }).wait();
+    EXPECT_EQ(coins, 70);
+    EXPECT_EQ(world.logged("The saved progress is damaged"), 1u);
+}
+
 TEST_F(Save, AFileThatCannotBeOpenedIsTriedAgain) {
     world.dataFolder /= "in the way";
     files::write(world.dataFolder, "no folder");
