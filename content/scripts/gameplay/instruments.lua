@@ -6,6 +6,7 @@
 -- At a desk a hand hangs on the view and meets nothing small: there the tools go to what is under the dot.
 -- The thermometer asks the patient's own table, as it asks everything that has one: get_npc_base_value(10001).
 local aim = require "gameplay.aim"
+local lying = require "gameplay.lying"
 local instruments = {}
 
 local FEVER, HIGH_FEVER = 37.5, 39 -- degrees; the thermometer knows them as 10003 and 10004
@@ -129,9 +130,10 @@ local function skin_ahead(way)
     local hit = engine.Space.Ray(aim.eye, way.normalized, NEEDLE, LIMBS, engine.Triggers.Ignore)
     return hit and hit.collider and hit
 end
--- Without a headset: what is in the other hand, or under the dot.
-local function is_meant(item)
-    return item.BeingHeld or aim:nearest(Hestan.Grabbable, function(one) return one == item end) ~= nil
+-- Without a headset: what is in the other hand, or under the dot. Who lets go nearer to where the other one lay, puts that back.
+local function is_meant(item, lay)
+    local thing = not item.BeingHeld and aim:nearest(Hestan.Grabbable, function(one) return one == item end)
+    return item.BeingHeld or thing and not (lay and aim:miss_point(lay.at) < aim:measure(thing))
 end
 -- With one: the bottle is at the syringe, from the needle to the seat.
 local function is_at(syringe, seat, bottle)
@@ -161,7 +163,7 @@ function instruments:ready_syringe(syringe)
     for _, bottle in ipairs(engine.FindComponents(PotionBottle)) do
         local item = bottle.object:GetComponent("Hestan.Grabbable")
         item.OnReleaseEvent:add(function()
-            local seat = aim.mark and engine.IsAlive(syringe) and is_meant(tool) and syringe.PotionSnapZone
+            local seat = aim.mark and engine.IsAlive(syringe) and is_meant(tool, lying.places[item]) and syringe.PotionSnapZone
             if seat and not seat.HeldItem then seat:GrabGrabbable(item, true) end
         end)
     end
@@ -183,13 +185,14 @@ function instruments:watch_syringe(syringe)
     if not engine.IsAlive(tool) then return end
     if tool.BeingHeld then
         syringe.was_empty = syringe.was_empty ~= false and not seat.HeldItem
+        syringe.lay = lying.places[tool]
         return
     end
     local can_join = syringe.was_empty and not seat.HeldItem and not tool.attachToGrabbable
     syringe.was_empty = nil
     for _, bottle in ipairs(can_join and engine.FindComponents(PotionBottle) or {}) do
         local item = bottle.object:GetComponent("Hestan.Grabbable")
-        if aim.mark and is_meant(item) or not aim.mark and is_at(tool.object, seat.object, bottle.object) then
+        if aim.mark and is_meant(item, syringe.lay) or not aim.mark and is_at(tool.object, seat.object, bottle.object) then
             return join(tool, seat, item)
         end
     end

@@ -74,6 +74,18 @@ TEST_F(ClinicTest, WhatIsLostComesBackAndWhatIsLaidDownStays) {
     run("ball = engine.Find('rubber_ball(Clone)') ball.position = app.room.cabinet.cabinetGrids[1].object.position app.room:refill(0)");
     play(0.5);
     EXPECT_TRUE(is("engine.IsAlive(ball) and ball ~= app.room.things[1] and ball.position.z < 0.5")) << "what was paid for is gone once its cell is filled anew";
+
+    run("app:enter('scenes/surgery')");
+    play(0.5);
+    run("engine.FindComponent(SyringeControll).PotionSnapZone:GrabGrabbable(engine.Find('bottle'):GetComponent('Hestan.Grabbable'), true)");
+    SceneObject &syringe = *world.find("syringe"), &bottle = *world.find("bottle");
+    syringe.setPosition({0, -5, 0});
+    play(1);
+    EXPECT_GT(syringe.position().y, 0.7f);
+    EXPECT_LT(distance(syringe.position(), bottle.position()), 0.1f) << "the bottle came back by itself";
+    syringe.setPose({0, 0.05f, -1}, euler(-90, 0, 0));
+    play(1);
+    EXPECT_GT(bottle.position().y, 0) << "it lies in the floor";
 }
 
 TEST_F(ClinicTest, APatientPaysOnceAndTheMirrorShowsWhatHeHas) {
