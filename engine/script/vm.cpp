@@ -361,8 +361,8 @@ Vm::Vm() {
     state = lua_newstate(Binding::allocate, this);
     if (!state) throw Error("there is no memory for another script machine");
     lua_atpanic(state, panic);
-    // It tidies a little after each KB. By itself it would tidy five times as much each time, after 8 KB: all in one late frame.
-    lua_gc(state, LUA_GCINC, 0, 20, 10);
+    // It tidies a little after each KB. By itself it would tidy eight times as much each time, after 8 KB: all in one late frame.
+    lua_gc(state, LUA_GCINC, 0, 12, 10);
     *static_cast<Vm**>(lua_getextraspace(state)) = this;
     lua_State* L = state;
     lua_newtable(L); // Lua function or table -> reference number
