@@ -50,7 +50,13 @@ TEST(Purse, LosesNothingToAnotherRoomOrTheEnd) {
     TestWorld& world = visit.world;
     std::filesystem::path file = world.dataFolder / "game.db";
     auto run = [](const char* script) { Varnholt::LuaManager::Instance().SafeDoString(script); };
-    auto kept = [&] { return std::get<int64_t>(Database(file, Database::readWrite).scalar("select coalesce(max(coin), -1) from main_player")); };
+    auto kept = [&]() -> int64_t {
+        try {
+            return std::get<int64_t>(Database(file, Database::readWrite).scalar("select coalesce(max(coin), -1) from main_player"));
+        } catch (const DatabaseError&) { // it is just being made
+            return -1;
+        }
+    };
     auto shows = [&](int coins) {
         return visit.playUntil([&] {
             auto* name = world.first<NameplateController>();
