@@ -30,9 +30,7 @@ StoredSettings::StoredSettings(std::filesystem::path path) : file(std::move(path
     }
 }
 
-StoredSettings::~StoredSettings() {
-    guarded("saving the stored settings", [this] { save(); });
-}
+StoredSettings::~StoredSettings() { save(); }
 
 int64_t StoredSettings::whole(const std::string& key, int64_t otherwise) const {
     auto found = values.find(key);
@@ -57,12 +55,14 @@ void StoredSettings::set(const std::string& key, std::string value) { values[key
 void StoredSettings::remove(const std::string& key) { changed |= values.erase(key) > 0; }
 void StoredSettings::removeAll() { values.clear(), changed = true; }
 
-void StoredSettings::save() {
-    if (file.empty() || !changed) return;
-    nlohmann::json json = nlohmann::json::object();
-    for (auto& [key, value] : values) std::visit([&](auto& v) { json[key] = v; }, value);
-    files::write(file, json.dump(4, ' ', false, nlohmann::json::error_handler_t::replace));
-    changed = false;
+bool StoredSettings::save() {
+    if (file.empty() || !changed) return true;
+    return guarded("saving the stored settings", [this] {
+        nlohmann::json json = nlohmann::json::object();
+        for (auto& [key, value] : values) std::visit([&](auto& v) { json[key] = v; }, value);
+        files::write(file, json.dump(4, ' ', false, nlohmann::json::error_handler_t::replace));
+        changed = false;
+    });
 }
 
 void Deployment::load(const std::filesystem::path& file) {

@@ -24,7 +24,7 @@ public:
     void set(const std::string& key, std::string value);
     void remove(const std::string& key);
     void removeAll();
-    void save();
+    bool save(); // false, with a line in the log, where the disk takes nothing: the next one tries again
 
 private:
     using Value = std::variant<int64_t, double, std::string>;

@@ -422,7 +422,7 @@ void World::setFocus(bool focused) {
     isFocused = focused;
     for (Component* c : all(classOf<Component>()))
         if (c->overrides(Callbacks::Focus)) guarded("a focus callback", [&] { c->onFocus(focused); });
-    if (!focused) guarded("saving the stored settings", [&] { settings->save(); }); // headsets and phones end what nobody looks at
+    if (!focused) settings->save(); // headsets and phones end what nobody looks at
 }
 
 // --- layers

@@ -111,7 +111,7 @@ struct Settings {
     }
     static bool Has(const std::string& key) { return stored().has(key); }
     static void Remove(const std::string& key) { stored().remove(key); }
-    static void Save() { stored().save(); } // at once; the end of the game does it too
+    static bool Save() { return stored().save(); } // at once; the end of the game does it too
 };
 
 }

@@ -99,8 +99,7 @@ void GMCustomOptions::addGameOptions() {
     logInfo("添加重载场景选项");
     action("清除本地设置", 2, [this] {
         world().settings->removeAll();
-        world().settings->save();
-        logInfo("本地设置已清除");
+        if (world().settings->save()) logInfo("本地设置已清除");
     });
     flag("测试模式", 3, &GMCustomOptions::_testMode);
     _container->AddOption(*Manager::CreateOptionFloat("游戏速度", category, 4, [this] { return world().clock.scale; }, [this](float speed) {

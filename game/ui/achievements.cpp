@@ -73,12 +73,9 @@ void AchievementController::onStart() {
     RefreshNewImageStatus();
     if (IllnessListView) IllnessListView->SetCount(int(book->list.size())); // what another board has heard
 }
-static void save(StoredSettings& settings) { // a full disk must not keep whoever reports an achievement from going on
-    guarded("saving the stored settings", [&] { settings.save(); });
-}
 void AchievementController::store(const char* key, int64_t value) {
     world().settings->set(key, value);
-    save(*world().settings);
+    world().settings->save();
 }
 void AchievementController::showPage() {
     if (collider_scroll) collider_scroll->setEnabled(hasShownFirstTime);
@@ -126,7 +123,7 @@ void AchievementController::OnStartViewingAchievements() {
     if (hasNewAchievement) {
         setNew(false);
         world().settings->set("LastViewedAchievementTime", presentMoment());
-        save(*world().settings);
+        world().settings->save();
     }
     RefreshNewImageStatus();
     refresh();

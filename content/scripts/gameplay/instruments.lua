@@ -130,7 +130,8 @@ local function skin_ahead(way)
     local hit = engine.Space.Ray(aim.eye, way.normalized, NEEDLE, LIMBS, engine.Triggers.Ignore)
     return hit and hit.collider and hit
 end
--- Without a headset: what is in the other hand, or under the dot. Who lets go nearer to where the other one lay, puts that back.
+-- Without a headset: what is in the other hand, or under the dot. `lay` tells where the thing had lain that is let go now: who is
+-- nearer to that place only puts it back.
 local function is_meant(item, lay)
     local thing = not item.BeingHeld and aim:nearest(Hestan.Grabbable, function(one) return one == item end)
     return item.BeingHeld or thing and not (lay and aim:miss_point(lay.at) < aim:measure(thing))

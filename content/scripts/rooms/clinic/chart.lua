@@ -12,7 +12,7 @@ local WELL = "Well again! Call the next one below the board"
 
 -- For the one who comes now.
 function chart.new(room)
-    pcall(engine.Settings.Save) -- unseen, as a disk may take its time: who has been here does not come again after a crash
+    engine.Settings.Save() -- unseen, as a disk may take its time: who has been here does not come again after a crash
     local self = setmetatable({ room = room, illnesses = {}, in_gown = nil, is_well = false }, chart)
     local turn, count = math.floor(engine.Settings.Get(TURN, 0)), #ILLNESSES
     self:add(turn % count + 1)
