@@ -353,6 +353,7 @@ protected:
     float flickStartVelocity = 1.5f, FlickSpeed = 0.5f; // seconds of flight
     double lastFlickTime = 0;
     bool _isDragStatus = false, _bHasFixJoint = false, originRemoteGrab = false, detaching = false;
+    bool cameOffInHand = false; // which still drags it, until it lets go
     RopeLinkType _linkType = RopeLinkType::None;
     bool _lockPos = false, _lockRot = false, grabbableIsLocked = false, isTeleporting = false;
     int lockRequests = 0;

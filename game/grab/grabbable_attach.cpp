@@ -100,6 +100,7 @@ void Grabbable::DetachFromGrabbable(bool resumeCollider) {
     }
     attachToGrabbable = nullptr;
     detaching = false;
+    cameOffInHand = BeingHeld;
     if (_isDragStatus && !BeingHeld) SwitchToOrigin();
     if (rigid && GrabPhysics == Hestan::GrabPhysics::None) { // hands never touch these, but the attaching has
         rigid->setKinematic(wasKinematic || isInZone());

@@ -316,7 +316,9 @@ void Grabbable::keepWithOtherHand(Grabber& former) {
 }
 
 void Grabbable::restoreBody() {
-    if (!rigid || attachToGrabbable || heldBesides()) return;
+    if (attachToGrabbable) return;
+    if (std::exchange(cameOffInHand, false) && _isDragStatus) SwitchToOrigin(); // the next hand holds it as any thing
+    if (!rigid || heldBesides()) return;
     if (GrabPhysics != Hestan::GrabPhysics::None) {
         rigid->setKinematic(wasKinematic);
         rigid->setUsesGravity(usedGravity);

@@ -496,6 +496,22 @@ TEST_F(Grab, AnAttachedItemIsPinnedToABoneThatMoves) {
     EXPECT_TRUE(bone.get<Grabbable>()->attachedGrabbables.empty());
 }
 
+TEST_F(Grab, WhatLosesItsPlaceInTheHandIsAnyThingAgainOnceItIsLetGo) {
+    Grabbable &cuff = thing(), &arm = thing({0.3f, 1, 0});
+    cuff.RemoteGrabbable = true;
+    world.frames(3);
+    cuff.AttachToGrabbable(&arm, ControllerHand::None, 0.5f, false, nullptr, PunctureType::None);
+    world.frames(3);
+    right.grab();
+    ASSERT_TRUE(cuff.IsBeingDragged());
+    arm.object().destroy(); // its patient leaves
+    world.frames(3);
+    EXPECT_TRUE(cuff.BeingHeld);
+    right.release();
+    EXPECT_EQ(cuff.GrabPhysics, GrabPhysics::Velocity);
+    EXPECT_TRUE(cuff.RemoteGrabbable);
+}
+
 TEST_F(Grab, WhoTakesItOffMayPutItElsewhere) {
     Ref<Grabbable> places[2];
     for (int i : {0, 1}) places[i] = world.box(i ? "Ear" : "Finger", {1 + i, 1, 0}, Vector3(0.05f)).add<Grabbable>();
