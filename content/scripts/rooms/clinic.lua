@@ -219,7 +219,14 @@ function clinic:free_things()
         if held and self.parts[held] then hand:TryRelease() end
     end
     for _, item in ipairs(engine.FindComponents(Hestan.Grabbable)) do
-        if self.parts[item.attachToGrabbable] then item:DetachFromGrabbable(true) end
+        if self.parts[item.attachToGrabbable] then
+            local hand = item:GetPrimaryGrabber() -- one that pumps the cuff, say: it keeps it, as any thing
+            item:DetachFromGrabbable(true)
+            if hand then
+                hand:OnRestPositon()
+                hand:PullDownGrabbable()
+            end
+        end
     end
     for _, item in ipairs(self.patient:GetComponentsInChildren("Hestan.Grabbable", true)) do
         if not self.parts[item] then item.object:SetParent(nil) end
