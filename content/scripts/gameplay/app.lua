@@ -16,6 +16,7 @@ end
 
 function app:init_app()
     engine.Camera.main.cullingMask = 0xFFFFFFFF -- the launcher shows nothing but logo and notice
+    AudioManager.Instance:SetAudioListener(engine.FindComponent(engine.AudioListener)) -- a sound that is played without a place is there
     for _, name in ipairs(rules.parts) do
         self.parts[#self.parts + 1] = rules_of(name)
     end
