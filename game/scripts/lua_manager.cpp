@@ -54,6 +54,7 @@ void LuaManager::InitLuaEnv() {
 }
 
 TextAsset* LuaManager::GetLuaScript(const std::string& path) {
+    HOTFIX_STATIC(LuaManager, TextAsset*, GetLuaScript, path);
     if (!*frameTextContents) return nullptr;
     auto found = (*frameTextContents)->find(path);
     return found == (*frameTextContents)->end() ? nullptr : found->second.get();

@@ -19,6 +19,10 @@ void Observer::OnInit() {
     luaDispatch = function("cs_dispatch");
 }
 
+bool Observer::IsValid() {
+    HOTFIX(bool, IsValid);
+    return bool(luaObserver);
+}
 Value Observer::AddListener(int64_t eventId, std::function<void()> listener) {
     HOTFIX(Value, AddListener, eventId, listener);
     return luaAddListener ? luaAddListener->call(luaObserver, eventId, toValue(listener)) : Value();

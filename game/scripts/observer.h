@@ -10,7 +10,7 @@ public:
     engine::Keep<engine::Function> luaAddListener, luaRemoveListener, luaDispatch;
 
     void OnInit(); // again after a restart, for the new machine
-    bool IsValid() const { return bool(luaObserver); }
+    bool IsValid(); // the scripts are there
 
     // The handle takes the listener off again; none before the scripts are there.
     engine::Value AddListener(int64_t eventId, std::function<void()> listener);
