@@ -13,7 +13,7 @@ void LocomotionManager::onStart() {
     player = object().inChildren<HestanPlayerController>();
     teleport = object().inChildren<PlayerTeleport>(true);
     LocomotionType type = DefaultLocomotion;
-    if (LoadLocomotionFromPrefs && world().settings->has(storedName))
+    if (LoadLocomotionFromPrefs) // a player who has not chosen yet begins with the teleport
         type = world().settings->whole(storedName) == 0 ? LocomotionType::Teleport : LocomotionType::SmoothLocomotion;
     ChangeLocomotion(type, false);
 }

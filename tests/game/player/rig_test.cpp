@@ -354,6 +354,17 @@ TEST_F(Rig, TeleportsWhereThePlayerMayLand) {
     EXPECT_EQ(world.settings->whole("LocomotionSelection", -1), 0);
 }
 
+TEST(Locomotion, BeginsAsThePlayerHasChosen) {
+    for (auto [stored, way] : {std::pair(-1, LocomotionType::Teleport), {0, LocomotionType::Teleport}, {5, LocomotionType::SmoothLocomotion}}) {
+        TestWorld world;
+        if (stored >= 0) world.settings->set("LocomotionSelection", int64_t(stored));
+        auto& manager = world.create("Rig").add<LocomotionManager>();
+        manager.LoadLocomotionFromPrefs = true;
+        world.frames(1);
+        EXPECT_EQ(manager.SelectedLocomotion(), way) << stored;
+    }
+}
+
 TEST_F(Rig, StandsStillWhenItLeansAgainstTwoKnees) {
     for (float x : {-0.12f, 0.13f}) {
         SceneObject& knee = world.create("Knee");
