@@ -87,7 +87,24 @@ void VRUISystem::UpdateControllerHand(ControllerHand hand) {
     originTransform = chosen;
 }
 
+PointerEvent* VRUISystem::EventData() {
+    HOTFIX(PointerEvent*, get_EventData);
+    return eventData;
+}
+Camera* VRUISystem::CameraCaster() {
+    HOTFIX(Camera*, get_CameraCaster);
+    return cameraCaster;
+}
+bool VRUISystem::allowInput() {
+    HOTFIX(bool, get_allowInput);
+    return _allowInput;
+}
+void VRUISystem::ContextMenu_AllowInput() {
+    HOTFIX(void, ContextMenu_AllowInput);
+    setAllowInput(!_allowInput);
+}
 void VRUISystem::setAllowInput(bool allow) {
+    HOTFIX(void, set_allowInput, allow);
     if (allow != _allowInput) letGo();
     _allowInput = allow;
     if (allow) return UpdateControllerHand(SelectedHand);

@@ -33,11 +33,11 @@ public:
     bool IsInputDown = false; // for the scripts
     engine::Ref<engine::SceneObject> PressingObject, DraggingObject, ReleasingObject;
 
-    engine::PointerEvent* EventData() const { return eventData; }
-    engine::Camera* CameraCaster() const { return cameraCaster; }
-    bool allowInput() const { return _allowInput; }
+    engine::PointerEvent* EventData();
+    engine::Camera* CameraCaster();
+    bool allowInput();
     void setAllowInput(bool allow);
-    void ContextMenu_AllowInput() { setAllowInput(!_allowInput); }
+    void ContextMenu_AllowInput();
     bool enterUi = false; // the ray rests on layer 5 or 10
     engine::Ref<engine::ScrollView> scrollView; // that `isEnterScrollView` found
 
