@@ -57,9 +57,12 @@ size_t CenterRaycastInteraction::cast(const Ray& ray, uint32_t layers) {
 void CenterRaycastInteraction::aimAt(Object* object) {
     if (lastHitObject == object) return;
     const Hit hit = LastHit;
-    if (Ref<SceneObject> former = std::exchange(lastHitObject, Ref<SceneObject>(object))) OnCenterMiss.raise(former);
-    Hestan::ScreenCentre::lastHitObject = lastHitObject;
-    if (lastHitObject) OnCenterHit.raise(lastHitObject, hit);
+    Ref<SceneObject> former = lastHitObject, next(object);
+    if (former) OnCenterMiss.raise(former); // whoever hears it still finds it as the last one
+    if (lastHitObject != former) return;    // a listener has switched this off
+    lastHitObject = next;
+    Hestan::ScreenCentre::lastHitObject = next;
+    if (next) OnCenterHit.raise(next, hit);
 }
 
 std::vector<Ref<SceneObject>> CenterRaycastInteraction::GetAssistantHitObjects() const {

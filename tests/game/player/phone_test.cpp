@@ -97,7 +97,7 @@ struct CenterRaycastTest : testing::Test {
         near.setLayer(8);
         center.interactLayerMask = center.ragdollLayerMask = 1u << 8;
         center.OnCenterHit.add([this](SceneObject* o, const Hit&) { heard += "+" + o->name(); });
-        center.OnCenterMiss.add([this](SceneObject* o) { heard += "-" + o->name(); });
+        center.OnCenterMiss.add([this](SceneObject* o) { heard += (center.LastHitObject() == o ? "-" : "?") + o->name(); });
     }
     TestWorld world;
     SceneObject& eye = world.create("Eye");
