@@ -163,12 +163,25 @@ void SyringeNeedle::FixJoinTheTrigger() {
     GameUtility::IgnoreCollision(syringe, limb, true);
 }
 void SyringeNeedle::ReleaseFixJoinTheTrigger() {
+    Ref<SyringeNeedle> self(this);
     if (Ref<Collider> limb = std::exchange(triggerCollider, nullptr); limb && syringGrab)
         GameUtility::IgnoreCollision(syringGrab->object(), limb->object(), false);
+    if (syringGrab && _bPluginNpc) syringGrab->DetachFromGrabbable(true); // its joint would keep it there
+    if (!self) return;
     if (syringGrab) syringGrab->object().setParent(nullptr);
     setFree(true);
 }
-void SyringeNeedle::onSyringPutOff(Grabbable*) { setFree(true); }
+void SyringeNeedle::onSyringPutOff(Grabbable* limb) {
+    SceneObject& syringe = syringGrab->object();
+    if (_bPluginNpc && limb && syringe.parent() == &limb->object()) syringe.setParent(nullptr); // or it would leave with the patient
+    comesOff |= _bPluginNpc;
+    setFree(true);
+}
+void SyringeNeedle::onFrame() {
+    if (!comesOff || !syringGrab || syringGrab->BAttachToGrabbable()) return;
+    comesOff = false;
+    backToHand(*syringGrab);
+}
 
 // --- the potion's colour
 

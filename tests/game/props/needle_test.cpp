@@ -365,6 +365,44 @@ TEST_F(Needle, APimpleIsSqueezedUntilItBursts) {
     EXPECT_EQ(vm.global("said").text(), "inout");
 }
 
+TEST_F(Needle, ScriptsPinTheSyringeToALimbAndFreeIt) {
+    physics().gravity = Vector3(0);
+    SceneObject& sensor = world.create("Sensor", &tip());
+    auto& reach = sensor.add<SphereCollider>();
+    reach.setRadius(0.005f), reach.setTrigger(true);
+    auto& pin = sensor.add<SyringeNeedle>();
+    pin.syringeControll = shots;
+    for (bool isHeld : {false, true})
+        for (bool isPulled : {false, true}) {
+            SCOPED_TRACE(std::string(isHeld ? "held, " : "alone, ") + (isPulled ? "pulled off" : "freed"));
+            hold();
+            if (!isHeld) tool.DropItem(hand.grabber), hand.squeeze(0);
+            Pose place{tip().position()};
+            SceneObject& limb = world.box("Limb", place.position, Vector3(0.02f), 3);
+            limb.setLayer(Layers::number("Ragdoll"));
+            limb.get<Body>()->setKinematic(true);
+            limb.add<Grabbable>().couldBePunctured = false; // the needle itself stays out of this
+            world.frames(3, frame);
+            ASSERT_TRUE(pin.bCanPluginNpc());
+            pin.FixJoinTheTrigger();
+            Vector3 before = syringe.position();
+            limb.setPosition(limb.position() + Vector3(0.1f, 0, 0));
+            world.frames(3, frame);
+            EXPECT_LT(distance(syringe.position(), before + Vector3(0.1f, 0, 0)), 1e-3f) << "goes with the limb";
+
+            if (isPulled) tool.DetachFromGrabbable(true);
+            else pin.ReleaseFixJoinTheTrigger();
+            EXPECT_FALSE(pin.bPluginNpc());
+            limb.destroyNow();
+            hand.moveTo(hand.target.position() + Vector3(0, 0.1f, 0), 0.2, frame);
+            world.run(0.5, frame);
+            EXPECT_FALSE(syringe.get<Body>()->isKinematic());
+            EXPECT_TRUE(!isHeld || distance(hand.grabber->object().position(), tool.GetGrabPoint()->position()) < 0.01f) << "goes with the hand";
+            tool.DropItem(hand.grabber);
+            hand.squeeze(0);
+        }
+}
+
 // --- what it injects
 
 TEST_F(Needle, AnInjectionEmptiesTheSeatedBottle) {
