@@ -149,8 +149,11 @@ DESCRIBE(TongueController, Component) {
     field<&Self::shetouGrabbable>("shetouGrabbable");
     field<&Self::attachDistance>("attachDistance");
     field<&Self::detachDistance>("detachDistance");
+    field<&Self::isCanRelease>("isCanRelease");
     field<&Self::minX>("minX");
     field<&Self::maxX>("maxX");
     field<&Self::minY>("minY");
     field<&Self::maxY>("maxY");
+    method<&Self::CheckForNearbyGrabbers>("CheckForNearbyGrabbers");
+    method<&Self::TryAutoAttach>("TryAutoAttach");
 }

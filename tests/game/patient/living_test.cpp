@@ -414,20 +414,28 @@ TEST_F(Living, ARobotComesAlongInAHandAndFallsWhereItIsLetGo) {
     EXPECT_LT(robot.position().y, 1.3f);
 }
 
-TEST_F(Living, ATongueComesOutAsFarAsItGoes) {
+namespace {
+// A patient of a head with a tongue in it, a metre above the floor.
+struct Tongue : Living {
     SceneObject& patient = at("Patient", {});
-    SceneObject* jaw = &patient;
-    for (auto* name : {"RagdollRoot", "Bip001 Pelvis", "Bip001 Spine1", "Bip001 Head", "xiaba02"}) jaw = &at(name, {}, jaw);
-    jaw->setPosition({0, 1, 0});
-    jaw->add<Body>().setKinematic(true);
-    jaw->add<Grabbable>();
-    Grabbable& tongue = world.item("shetou", {0, 1, 0}, {0.03f, 0.01f, 0.06f}, 0.1f);
-    tongue.object().get<Body>()->setKinematic(true);
-    tongue.object().setParent(jaw);
-    auto& control = patient.add<TongueController>();
-    control.shetouGrabbable = tongue;
-    control.minX = control.minY = -0.1f;
-    control.maxX = control.maxY = 0.1f;
+    SceneObject& flesh = world.box("shetou", {0, 1, 0}, {0.03f, 0.01f, 0.06f});
+    Grabbable& tongue = (flesh.add<Body>().setKinematic(true), flesh.add<Grabbable>());
+    TongueController& control = patient.add<TongueController>();
+    Tongue() {
+        SceneObject* jaw = &patient;
+        for (auto* name : {"RagdollRoot", "Bip001 Pelvis", "Bip001 Spine1", "Bip001 Head", "xiaba02"}) jaw = &at(name, {}, jaw);
+        jaw->setPosition({0, 1, 0});
+        jaw->add<Body>().setKinematic(true);
+        jaw->add<Grabbable>();
+        flesh.setParent(jaw);
+        control.shetouGrabbable = tongue;
+        control.minX = control.minY = -0.1f;
+        control.maxX = control.maxY = 0.1f;
+    }
+};
+}
+
+TEST_F(Tongue, ComesOutAsFarAsItGoes) {
     TestHand right{world, ControllerHand::Right, {0, 1, 0}, true};
     SceneObject& target = at("Target", {}, &right.target);
     right.hand->AttachTo = target;
@@ -447,7 +455,7 @@ TEST_F(Living, ATongueComesOutAsFarAsItGoes) {
     EXPECT_LT(length(target.localPosition()), 1e-5f);
     world.run(0.6);
     EXPECT_TRUE(control.isCanGrab);
-    EXPECT_LT(length(tongue.object().localPosition()), 1e-3f);
+    EXPECT_LT(length(flesh.localPosition()), 1e-3f);
 
     right.moveTo({0, 1, 0}, 0.3);
     right.grab();
@@ -459,6 +467,30 @@ TEST_F(Living, ATongueComesOutAsFarAsItGoes) {
     world.run(0.5);
     EXPECT_LT(length(target.localPosition()), 1e-5f);
     EXPECT_LT(distance(right.hand->object().position(), target.position()), 0.05f);
+}
+
+TEST_F(Tongue, TakesAHandThatComesNearWhenScriptsWantIt) {
+    Vm vm;
+    TestHand right{world, ControllerHand::Right, {0, 1, 0.3f}, true};
+    world.frames(3);
+    auto sticks = [&](float away) {
+        right.moveTo({0, 1, away}, 0.2);
+        world.frames(2);
+        vm.run("engine.Find('Patient'):GetComponent('TongueController'):CheckForNearbyGrabbers()");
+        EXPECT_EQ(tongue.AutoAttach, right.grabber->isAutoAttach);
+        return tongue.AutoAttach;
+    };
+    EXPECT_FALSE(sticks(0.12f));
+    EXPECT_TRUE(sticks(0.05f));
+    EXPECT_TRUE(sticks(0.12f)) << "a little way does not part them";
+    EXPECT_FALSE(sticks(0.3f));
+
+    sticks(0.05f);
+    right.grab();
+    ASSERT_TRUE(control.isGrabbed);
+    vm.run("engine.Find('Patient'):GetComponent('TongueController').isCanRelease = false");
+    right.release();
+    EXPECT_TRUE(control.isGrabbed);
 }
 
 TEST_F(Living, AFaceBeforeACameraIsShown) {
