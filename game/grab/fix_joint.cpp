@@ -244,6 +244,7 @@ DESCRIBE(FixJointCfgOverride, Component) {
 }
 static void addBreakEvent(FixJoint& joint, Keep<Function> e) { join(joint.OnBreakEvent, e); }
 static void removeBreakEvent(FixJoint& joint, Keep<Function> e) { leave(joint.OnBreakEvent, e); }
+static void tellBreakLater(FixJoint& joint) { joint.start(joint.DelayedBreakCallback()); }
 DESCRIBE(FixJoint, Component) {
     field<&Self::targetPosition>("targetPosition");
     field<&Self::referencePosition>("referencePosition");
@@ -295,6 +296,7 @@ DESCRIBE(FixJoint, Component) {
     method<&Self::BreakJoint>("BreakJoint");
     extension<addBreakEvent>("AddBreakEvent");
     extension<removeBreakEvent>("RemoveBreakEvent");
+    extension<tellBreakLater>("DelayedBreakCallback");
     method<&Self::RegisterRagdollUpdateEvent>("RegisterRagdollUpdateEvent");
     method<&Self::StartAutoPull>("StartAutoPull");
     method<&Self::StopAutoPull>("StopAutoPull");
