@@ -101,6 +101,8 @@ DESCRIBE(Hestan::AmmoDispenser, Component) {
     field<&Self::CurrentPistolClips>("CurrentPistolClips");
     field<&Self::CurrentRifleClips>("CurrentRifleClips");
     field<&Self::CurrentShotgunShells>("CurrentShotgunShells");
+    method<&Self::grabberHasWeapon>("grabberHasWeapon");
+    method<&Self::GetAmmo>("GetAmmo");
     method<&Self::GrabAmmo>("GrabAmmo");
     method<&Self::AddAmmo>("AddAmmo");
 }
