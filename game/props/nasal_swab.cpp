@@ -108,14 +108,8 @@ void NasalSwabController::OnFixJointBreak() {
     thisGrabbable->DetachFromGrabbable(false);
     if (self && thisGrabbable) backToHand(*thisGrabbable);
 }
-void NasalSwabController::FixJointBreak() {
-    unpin();
-    thisGrabbable->ParentToHands = true;
-    thisGrabbable->ParentHandModel = thisGrabbable->SnapHandModel = false;
-    thisGrabbable->updateGrabbable = true;
-    if (thisGrabbable->BAttachToGrabbable()) thisGrabbable->DetachFromGrabbable(false);
-}
 void NasalSwabController::Reset() {
+    if (isInserted || thisGrabbable->BAttachToGrabbable()) return OnFixJointBreak();
     unpin();
     thisGrabbable->SwitchToOrigin();
 }

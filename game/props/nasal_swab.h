@@ -19,8 +19,8 @@ public:
     bool isGrabbed() const { return thisGrabbable && thisGrabbable->BeingHeld; }
     bool wasInsert() const { return isInserted; }
     void TextTriggerEnter();
-    void FixJointBreak();
-    void Reset();
+    void Reset(); // out of the nose, and as any thing in the hand or out of it
+    void FixJointBreak() { Reset(); }
 
     void onStart() override;
     void onFrame() override;

@@ -300,10 +300,18 @@ TEST(NasalSwab, GoesInSlidesAndComesOutTwice) {
     hand.squeeze(1);
     hand.grabber->GrabGrabbable(&item, false, nullptr);
     world.run(0.5);
-    for (int round = 1; round <= 2; ++round) {
+    auto goesIn = [&] {
         hand.moveTo(hand.target.position() + Vector3(0, 1.25f, 0) - swab.swabTip->position(), 0.6);
-        world.runUntil([&] { return swab.wasInsert(); }, 0.5);
-        ASSERT_TRUE(swab.wasInsert()) << round;
+        return world.runUntil([&] { return swab.wasInsert(); }, 0.5);
+    };
+    auto followsTheHand = [&] {
+        Vector3 before = object.position();
+        hand.moveTo(hand.target.position() - Vector3(0.1f, 0, 0), 0.3);
+        world.run(0.2);
+        return std::abs(before.x - object.position().x - 0.1f) < 0.01f;
+    };
+    for (int round = 1; round <= 2; ++round) {
+        ASSERT_TRUE(goesIn()) << round;
         EXPECT_EQ(vm.global("times"), Value(round));
         EXPECT_TRUE(item.BeingHeld);
         EXPECT_TRUE(passes());
@@ -317,14 +325,20 @@ TEST(NasalSwab, GoesInSlidesAndComesOutTwice) {
         EXPECT_TRUE(item.BeingHeld);
         world.run(0.5);
         EXPECT_FALSE(passes());
-        Vector3 before = object.position();
-        hand.moveTo(hand.target.position() - Vector3(0.1f, 0, 0), 0.3);
-        world.run(0.2);
-        EXPECT_NEAR(before.x - object.position().x, 0.1f, 0.01f) << "it follows the hand";
+        EXPECT_TRUE(followsTheHand());
     }
-    hand.moveTo(hand.target.position() + Vector3(0, 1.25f, 0) - swab.swabTip->position(), 0.6);
-    world.runUntil([&] { return swab.wasInsert(); }, 0.5);
-    ASSERT_TRUE(swab.wasInsert());
+    for (const char* takenOut : {"swab:FixJointBreak()", "swab:Reset()"}) {
+        SCOPED_TRACE(takenOut);
+        ASSERT_TRUE(goesIn());
+        Vector3 at = object.position();
+        vm.run(takenOut);
+        world.run(0.1);
+        EXPECT_FALSE(swab.wasInsert() || item.BAttachToGrabbable());
+        EXPECT_LT(distance(object.position(), at), 0.05f);
+        hand.moveTo(hand.target.position() - Vector3(0, 0.2f, 0), 0.3);
+        EXPECT_TRUE(followsTheHand());
+    }
+    ASSERT_TRUE(goesIn());
     patient.destroyNow();
     world.run(0.3);
     EXPECT_FALSE(swab.wasInsert());
