@@ -258,7 +258,7 @@ void Grabbable::UpdateKinematicPhysics() {
     if (!hand) {
         moveTo({target, object().rotation()});
         object().setLocalRotation(carrier.localRotation());
-    } else if (ParentToHands && !isHandle()) {
+    } else if (isPartOfHand) {
         object().setLocalPose(lerp(object().localPosition(), carrier.localPosition(), snapProgress()),
                               lerp(object().localRotation(), carrier.localRotation(), 10 * step));
     } else {

@@ -910,3 +910,18 @@ TEST(HeldItem, IsSolidAgainWhenTheHandDroppedOut) {
         EXPECT_FALSE(world.find("Cup_RuntimeCopy"));
     }
 }
+
+TEST(HeldItem, StaysInTheHandWhenAScriptMakesItAPartOfIt) {
+    for (bool wasPart : {false, true}) {
+        PlayWorld world;
+        Grabbable& cup = world.item("Cup", {0, 1, 1});
+        cup.GrabPhysics = GrabPhysics::Kinematic, cup.GrabMechanic = GrabType::Snap, cup.ParentToHands = wasPart;
+        TestHand hand(world, ControllerHand::Right, {0, 1, 1});
+        world.frames(2);
+        hand.grab();
+        cup.ParentToHands = !wasPart;
+        hand.moveTo({1, 1, 1}, 0.5);
+        world.run(0.3);
+        EXPECT_LT(distance(cup.object().position(), hand.grabber->object().position()), 0.001f) << wasPart;
+    }
+}
