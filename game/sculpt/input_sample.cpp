@@ -23,8 +23,8 @@ void Plastrel_InputSample::onFrame() {
     if (!sendInputEvents || !controller) return;
     Input& input = world().part<Input>();
     if (controller->targetPlatform == Plastrel_Realtime::TargetPlatform::Mobile) {
-        if (input.touches().empty()) return;
-        TouchPhase phase = input.touches()[0].phase;
+        if (input.allTouches().empty()) return;
+        TouchPhase phase = input.allTouches()[0].phase;
         if (phase == TouchPhase::Moved || phase == TouchPhase::Stationary) controller->Kdt_OnProcessSculpting();
         if (phase == TouchPhase::Ended || phase == TouchPhase::Canceled) controller->Kdt_OnStopSculpting();
     }

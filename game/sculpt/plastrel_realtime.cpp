@@ -1,6 +1,5 @@
 #include "game/sculpt/plastrel_realtime.h"
 
-#include "engine/input/input.h"
 #include "engine/ui/event_system.h"
 
 using namespace engine;
@@ -97,19 +96,26 @@ Routine Plastrel_Realtime::FinishOperation() {
 
 // --- the ray
 
+const Touch* Plastrel_Realtime::finger() const { // the first one on a phone's screen, which has no mouse
+    const auto& touches = world().part<Input>().allTouches();
+    return targetPlatform == TargetPlatform::Mobile && !touches.empty() ? &touches[0] : nullptr;
+}
+Vector2 Plastrel_Realtime::cursor() const { return finger() ? finger()->position : world().part<Input>().mousePosition; }
+
 std::optional<Ray> Plastrel_Realtime::ray() const {
     if (targetPlatform == TargetPlatform::VR) return mainController ? std::optional(Ray{mainController->position(), mainController->forward()}) : std::nullopt;
     if (!mainCamera) return std::nullopt;
-    if (raycastFromCursor) return mainCamera->screenPointToRay(Vector3(world().part<Input>().mousePosition, 0));
+    if (raycastFromCursor) return mainCamera->screenPointToRay(Vector3(cursor(), 0));
     return Ray{mainCamera->object().position(), mainCamera->object().forward()};
 }
 void Plastrel_Realtime::place(const Vector3& point, const Vector3& normal) {
     targetBrush->setPosition(point);
     targetBrush->setRotation(fromTo({0, 0, -1}, normal));
 }
-static bool isOverUi(World& world) {
+bool Plastrel_Realtime::isOverUi() const {
     EventSystem* panels = EventSystem::current.get();
-    return panels && panels->IsPointerOverGameObject(-1) && world.part<Input>().hasMouse;
+    if (panels && finger()) return panels->IsPointerOverGameObject(finger()->finger);
+    return panels && panels->IsPointerOverGameObject(-1) && world().part<Input>().hasMouse;
 }
 
 void Plastrel_Realtime::Kdt_ProcessRaycast() {
@@ -117,7 +123,7 @@ void Plastrel_Realtime::Kdt_ProcessRaycast() {
     auto aim = ray();
     if (!aim || !targetBrush) return;
     targetBrush->setLocalScale(Vector3(2 * sid->radius));
-    if (!ignoreUI && isOverUi(world())) return Kdt_RefreshBrushData(false);
+    if (!ignoreUI && isOverUi()) return Kdt_RefreshBrushData(false);
     Hit hit = physics().ray(aim->origin, aim->direction, targetPlatform == TargetPlatform::VR ? rayDistance : unlimited, allowedLayers);
     SceneObject* struck = hit.object();
     auto* model = struck ? struck->get<Plastrel_Model>() : nullptr;
@@ -147,8 +153,8 @@ void Plastrel_Realtime::grab() {
     if (targetPlatform == TargetPlatform::VR && mainController) {
         brush.grabDirection = (mainController->position() + mainController->forward() - brush.grabOrigin) * 400.0f;
     } else if (mainCamera) {
-        Vector2 mouse = world().part<Input>().mousePosition;
-        brush.grabDirection = mainCamera->object().directionToWorld({mouse.x - brush.grabOrigin.x, mouse.y - brush.grabOrigin.y, 0});
+        Vector2 now = cursor();
+        brush.grabDirection = mainCamera->object().directionToWorld({now.x - brush.grabOrigin.x, now.y - brush.grabOrigin.y, 0});
     }
     Kdt_PassDataIntern();
 }
@@ -192,7 +198,7 @@ void Plastrel_Realtime::Kdt_OnProcessSculpting() {
     if (!historyRecorded) {
         record(*sid->modelInput);
         sid->addParams->grabOrigin = targetPlatform == TargetPlatform::VR && mainController ? mainController->position() + mainController->forward()
-                                                                                             : Vector3(world().part<Input>().mousePosition, 0);
+                                                                                             : Vector3(cursor(), 0);
     }
     sid->keepRefreshing = true;
     sid->autoCloseSeams = tryAutoCloseSeams;

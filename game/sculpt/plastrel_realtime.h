@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/graphics/camera.h"
+#include "engine/input/input.h"
 #include "engine/ui/label.h"
 #include "game/sculpt/plastrel_thread.h"
 
@@ -88,6 +89,9 @@ private:
     void Kdt_RefreshBrushData(bool status);
     void Kdt_PassDataIntern();
     void grab();
+    const engine::Touch* finger() const;
+    engine::Vector2 cursor() const;
+    bool isOverUi() const;
     std::optional<engine::Ray> ray() const;
     void place(const Vector3& point, const Vector3& normal);
     engine::Keep<SculptingInputData> newStroke(Plastrel_Model& model, const Vector3& worldPoint, const Vector3& worldNormal) const;

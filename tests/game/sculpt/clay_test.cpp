@@ -605,3 +605,31 @@ TEST(Clay, HandsStartHoldAndStop) {
         EXPECT_EQ(brush.sid->keepRefreshing, held);
     }
 }
+
+// A phone has no mouse: the brush is where the first finger is, and works for as long as that stays.
+TEST(Clay, AFingerSculptsWhereItIs) {
+    Clay world(false);
+    auto& ball = world.ballToTouch({0, 0, 3});
+    auto& eye = world.create("Eye").add<Camera>();
+    SceneObject& tools = world.create("Tools");
+    auto& brush = tools.add<Plastrel_Realtime>();
+    brush.targetPlatform = Plastrel_Realtime::TargetPlatform::Mobile;
+    brush.Kdt_Setup(&eye, &world.create("Ring"), false, false);
+    tools.add<Plastrel_InputSample>();
+    world.frames(2);
+    Input& input = world.part<Input>();
+    Vector2 right(eye.worldToScreenPoint({0.4f, 0, 2.1f}));
+    for (TouchPhase phase : {TouchPhase::Began, TouchPhase::Moved, TouchPhase::Moved, TouchPhase::Moved}) {
+        input.report(7, phase, right);
+        world.frames(5);
+    }
+    EXPECT_TRUE(brush.sid->keepRefreshing);
+    input.report(7, TouchPhase::Ended, right);
+    world.frames(3);
+    EXPECT_FALSE(brush.sid->keepRefreshing);
+    float aside = 0, moved = 0;
+    const Vertices &now = ball.workingModelData->m_vertices, &rest = ball.initialModelData->m_vertices;
+    for (size_t i = 0; i < now.size(); ++i) (distance(rest[i], {0.4f, 0, -0.9f}) < 0.25f ? moved : aside) += distance(now[i], rest[i]);
+    EXPECT_GT(moved, 0.001f);
+    EXPECT_EQ(aside, 0);
+}
