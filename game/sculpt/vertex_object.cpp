@@ -22,8 +22,9 @@ void VertexObject::UpdateVertices(const Vertices& vertices) {
         if (int from = vertexIndexMap[i]; from >= 0 && size_t(from) < vertices.size()) own[i] = vertices[size_t(from)];
 }
 
-const std::vector<Ref<SceneObject>>& VertexObject::CreatObjects() {
-    if (created || !renderer() || !vertexObject) return vertexObjects;
+std::optional<std::vector<Ref<SceneObject>>> VertexObject::CreatObjects() {
+    if (created && !vertexObjects.empty()) return vertexObjects;
+    if (created || !renderer() || !vertexObject) return std::nullopt;
     const Vertices& vertices = skinnedRenderer->sharedMesh->vertices;
     Indices places; // each once, and only those that there are
     for (int id : vertexIDs)

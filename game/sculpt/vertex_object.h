@@ -21,7 +21,7 @@ public:
     bool created = false;
 
     void SetDictionary();
-    const std::vector<engine::Ref<Transform>>& CreatObjects();
+    std::optional<std::vector<engine::Ref<Transform>>> CreatObjects(); // none without a face, and once all are gone
     void CureIndexObj(int index); // it is no longer ours
     void UpdateVertices(const Vertices& vertices); // of the sculpted model
     void LateUpdate();

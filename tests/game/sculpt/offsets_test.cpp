@@ -3,6 +3,7 @@
 #include "game/sculpt/procedural_primitives.h"
 #include "game/sculpt/shape_deformation.h"
 #include "game/sculpt/texture_data.h"
+#include "game/sculpt/vertex_object.h"
 #include "tests/support/test_world.h"
 
 #include <numeric>
@@ -212,4 +213,30 @@ TEST(Hair, IsCutToAShape) {
     EXPECT_FALSE(heard.back());
     shears.RestoreHairLength();
     EXPECT_NEAR(scene.now()[middle].y, 0.3f, 1e-5f);
+}
+
+// A script puts splinters into a face. They go where it goes, and once all are out there is none to ask for.
+TEST(Splinters, StayInTheFaceUntilTheyAreTakenOut) {
+    TestWorld world;
+    Vm vm;
+    SceneObject& face = world.create("Face");
+    auto& skin = face.add<SkinnedMeshRenderer>();
+    skin.sharedMesh = PlastrelGeometry_Sphere::GetPrimitive(16, 16, 1, 360, 180, "face");
+    content().put("splinter", Template::parse(R"({"name": "splinter"})", "splinter"));
+    vm.setGlobal("face", Value(face));
+    vm.run(R"(skin = face:AddComponent("VertexObject")
+        skin.face, skin.vertexIDs, skin.numrange = face, {40, 60, 80}, engine.Vector2(2, 5))");
+    EXPECT_TRUE(vm.run("return skin:CreatObjects() == nil").flag()); // of nothing
+    vm.run(R"(skin.vertexObject = engine.Load("splinter", engine.Template)
+        splinters = skin:CreatObjects())");
+    EXPECT_TRUE(vm.run("return #splinters >= 2 and #splinters <= 3 and skin:CreatObjects()[1] == splinters[1]").flag());
+    face.setPosition({0, 5, 0});
+    world.frames(1);
+    SceneObject& splinter = *TypeOf<SceneObject*>::from(vm.run("return splinters[1]"));
+    EXPECT_NEAR(distance(splinter.position(), face.position()), 1, 0.01f);
+    EXPECT_GT(dot(splinter.forward(), splinter.position() - face.position()), 0.9f);
+    vm.run("for _, splinter in ipairs(splinters) do splinter:Destroy() end");
+    world.frames(2);
+    EXPECT_TRUE(vm.run("return skin:CreatObjects() == nil").flag());
+    EXPECT_TRUE(vm.run("skin.created = false return #skin:CreatObjects() > 0").flag());
 }
