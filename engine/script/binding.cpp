@@ -135,8 +135,11 @@ static int callMethod(lua_State* L) {
         return invoke(L, method, nullptr, nullptr, 2, box->place.get());
     }
     auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
-    if (!box || !box->type->isA(type))
+    if (!box || !box->type->isA(type)) {
+        for (const Method* other = method.overload.get(); other; other = other->overload.get())
+            if (other->isStatic) return invoke(L, *other, nullptr, nullptr, 1); // the class has one of the same name
         throw Error("{0} wants a {1} before the colon, got {2}", method.name, type.name, Binding::get(L, 1).describe());
+    }
     Object* self = box->alive();
     if (!self) throw Error("{0}: this {1} is destroyed", method.name, box->type->name);
     return invoke(L, method, self, self, 2);

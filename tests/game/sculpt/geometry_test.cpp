@@ -1,4 +1,5 @@
 #include "engine/graphics/renderer.h"
+#include "engine/script/vm.h"
 #include "game/sculpt/plastrel_model.h"
 #include "game/sculpt/procedural_primitives.h"
 #include "game/sculpt/shape_bounds.h"
@@ -136,6 +137,17 @@ TEST(Sculpting, ShapesFaceOutwards) {
     }
     EXPECT_EQ(PlastrelGeometry_Plane::GetPrimitive(1, 1, 1, "")->vertexCount(), 4);
     EXPECT_EQ(PlastrelGeometry_Plane::GetPrimitive(500, 1, 1, "")->vertexCount(), 40000);
+}
+
+// The class makes a new plane, and that becomes a cone: both are asked for by one name.
+TEST(Sculpting, AScriptIsGivenAShapeAndChangesIt) {
+    TestWorld world;
+    Vm vm;
+    vm.run("plane = Plastrel_ProceduralPrimitives.ProceduralPrimitives_Generate()");
+    SceneObject& made = *TypeOf<SceneObject*>::from(vm.global("plane"));
+    EXPECT_EQ(made.get<MeshFilter>()->sharedMesh->name, "Plane");
+    vm.run(R"(plane:GetComponent("Plastrel_ProceduralPrimitives"):ProceduralPrimitives_Generate(Plastrel_ProceduralPrimitives.PrimitiveType.Cone))");
+    EXPECT_EQ(made.get<MeshFilter>()->sharedMesh->name, "Cone");
 }
 
 TEST(Sculpting, SeamsCloseAndMeshesTurnInsideOut) {
