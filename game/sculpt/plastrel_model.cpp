@@ -230,7 +230,7 @@ void Plastrel_Model::forgetTriangles() {
     finerRest = nullptr;
 }
 
-DESCRIBE(SubMesh, Record) {
+DESCRIBE(Plastrel_Model::SubMesh, Record) {
     Field& list = field<&Self::vertexIndices>("vertexIndices"); // content writes it as a plain list; none is no empty one
     list.type = &typeOf<Indices>();
     list.isProperty = true;
@@ -238,9 +238,9 @@ DESCRIBE(SubMesh, Record) {
     list.set = [](void* self, const Value& value) { static_cast<SubMesh*>(self)->vertexIndices = TypeOf<std::optional<Indices>>::from(value); };
     method<&Self::IsContains>("IsContains");
 }
-DESCRIBE_ENUM(MaskChannel, All, ChannelR, ChannelG, ChannelB, ChannelA, OneMinusChannelR, OneMinusChannelG, OneMinusChannelB,
+DESCRIBE_ENUM(Plastrel_Model::MaskChannel, All, ChannelR, ChannelG, ChannelB, ChannelA, OneMinusChannelR, OneMinusChannelG, OneMinusChannelB,
               OneMinusChannelA);
-DESCRIBE_ENUM(MaskArea, All, Positive, Negative);
+DESCRIBE_ENUM(Plastrel_Model::MaskArea, All, Positive, Negative);
 DESCRIBE(Plastrel_Model::SeamThread, Object) {
     property<&Self::isRunning>("isActive");
     property<&Self::percent>("progress");

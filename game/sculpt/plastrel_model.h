@@ -37,6 +37,10 @@ struct SculptedLook {
 // working = initial + deformation + hair, vertex by vertex.
 class Plastrel_Model : public engine::Component {
 public:
+    // As scripts call them: Plastrel_Model.MaskArea.Positive
+    using MaskChannel = ::MaskChannel;
+    using MaskArea = ::MaskArea;
+    using SubMesh = ::SubMesh;
     using Transform = engine::SceneObject;
     // Finds vertices of one place, on a thread of its own.
     struct SeamThread : engine::Counted {

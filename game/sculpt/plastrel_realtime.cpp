@@ -398,13 +398,13 @@ void Plastrel_Realtime::Kdt_TryCloseSeamsTarget(float v) {
     model->RefreshEntireMesh(true);
 }
 
-DESCRIBE_ENUM(BrushState, None, Raise, Lower, Revert, Grab, Noise, Smooth, Stylize, SetHeight, Heightmap, Collider);
-DESCRIBE_ENUM(BoundShape, Sphere, Box, Capsule);
-DESCRIBE_ENUM(SculptType, VertexNormal, VertexDirection, SurfaceNormal, CustomDirection, CustomObjectForwardDirection);
-DESCRIBE_ENUM(VertextNormalType, VertexNormal, VertexOrigin, VertexBake);
-DESCRIBE_ENUM(RadiusType, Expontential, Linear);
-DESCRIBE_ENUM(SmoothingType, LaplacianFilter, HCFilter);
-DESCRIBE_ENUM(NoiseDirections, XYZ, XZ, XY, YZ, Z, Y, X, Centrical, VertexNormal);
+DESCRIBE_ENUM(Plastrel_Thread::BrushState, None, Raise, Lower, Revert, Grab, Noise, Smooth, Stylize, SetHeight, Heightmap, Collider);
+DESCRIBE_ENUM(Plastrel_Thread::BoundShape, Sphere, Box, Capsule);
+DESCRIBE_ENUM(Plastrel_Thread::SculptType, VertexNormal, VertexDirection, SurfaceNormal, CustomDirection, CustomObjectForwardDirection);
+DESCRIBE_ENUM(Plastrel_Thread::VertextNormalType, VertexNormal, VertexOrigin, VertexBake);
+DESCRIBE_ENUM(Plastrel_Thread::RadiusType, Expontential, Linear);
+DESCRIBE_ENUM(Plastrel_Thread::SmoothingType, LaplacianFilter, HCFilter);
+DESCRIBE_ENUM(Plastrel_Thread::NoiseDirections, XYZ, XZ, XY, YZ, Z, Y, X, Centrical, VertexNormal);
 DESCRIBE(AdditionalParams, Object) {
     field<&Self::brushState>("brushState");
     field<&Self::sculptType>("sculptType");

@@ -12,6 +12,15 @@
 // wait in a line, each for its two passes, and none is lost.
 class Plastrel_Thread : public engine::Component {
 public:
+    // As scripts call them: Plastrel_Thread.BoundShape.Sphere
+    using BrushState = ::BrushState;
+    using BoundShape = ::BoundShape;
+    using SculptType = ::SculptType;
+    using VertextNormalType = ::VertextNormalType;
+    using RadiusType = ::RadiusType;
+    using SmoothingType = ::SmoothingType;
+    using NoiseDirections = ::NoiseDirections;
+
     static inline engine::PerWorld<engine::Ref<Plastrel_Thread>> instance;
     static Plastrel_Thread* Instance() { return instance->get(); }
 

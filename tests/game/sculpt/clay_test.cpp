@@ -545,6 +545,8 @@ TEST(Clay, AScriptHearsOfItsVerticesAndShapesThem) {
     EXPECT_TRUE(vm.run("return kept[1].y == 6").flag());
     vm.run("ball.UpdateVertices:raise({engine.Vector3(1, 2, 3)})");
     EXPECT_TRUE(vm.run("return kept[1].y == 5").flag());
+    vm.run("ball.maskArea = Plastrel_Model.MaskArea.Negative");
+    EXPECT_EQ(ball.maskArea, MaskArea::Negative);
 }
 
 struct BakedClay : Studio {};
