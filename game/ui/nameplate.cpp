@@ -65,12 +65,16 @@ void economyUI::begin(Effect effect, int from, int to) {
         effect.animator->setEnabled(true);
         effect.animator->play(moves);
     }
-    auto now = std::make_shared<float>(float(from));
-    auto tween = tweens::value([now] { return *now; }, [now, write](float value) { write(int(*now = value)); }, float(to), from == to ? 0 : varyDuration);
+    bool isCoin = &effect.tween == &coinTween;
+    auto finish = [this, isCoin] { end(isCoin ? coin() : reputation()); };
+    auto show = [write, finish, to](float value) {
+        write(int(value));
+        if (int(value) == to) finish(); // a small count is there long before the time is over
+    };
+    auto tween = tweens::value([from] { return float(from); }, show, float(to), from == to ? 0 : varyDuration);
     tween->snapping = true;
     tween->target = Ref<Object>(this);
-    bool isCoin = &effect.tween == &coinTween;
-    tween->onComplete.add(*this, [this, isCoin] { end(isCoin ? coin() : reputation()); });
+    tween->onComplete.add(*this, finish); // a float does not reach each large number
     effect.tween = tween;
 }
 void economyUI::end(Effect effect) {

@@ -451,6 +451,9 @@ TEST_F(Boards, SmallThingsOfPanels) {
     world.run(2);
     EXPECT_EQ(effect.coinEffectNumberTop->text(), "60");
     EXPECT_TRUE(effect.coinTrueNumber->isActive());
+    effect.StartCoinEffect(7, 8);
+    world.run(1);
+    EXPECT_TRUE(effect.coinTrueNumber->isActive()) << "it has counted to the end";
     effect.StartCoinEffect(7, 7);
     world.frames(2);
     EXPECT_TRUE(effect.coinTrueNumber->isActive());
