@@ -9,22 +9,23 @@ struct Player {
 };
 }
 
-// Tries the awaited connection end to end, in a scene of its own, on a file of its own.
+// Tries the awaited connection end to end, on the player's own file: each time a scene has it, that gains a row in a table apart.
 class TestMB : public Component {
 public:
     void onStart() override { TestAwaitableSqlComponent(); }
 
     Task<void> TestAwaitableSqlComponent() {
-        auto connection = std::make_shared<AwaitableSqlConn>((world().dataFolder / "test.db").string());
+        AwaitableSqlConnMgr::Waiting untilLogged;
         logInfo("AwaitableSqlConnMgr");
-        auto created = connection->CreateTableAsync<Player>();
+        AwaitableSqlConn& connection = AwaitableSqlConnMgr::instance().GetAsyncSqlConn();
+        auto created = connection.CreateTableAsync<Player>();
         co_await created;
         auto player = std::make_shared<Player>();
         player->Name = "Test Player";
-        auto inserted = connection->InsertAsync(player);
+        auto inserted = connection.InsertAsync(player);
         int added = co_await inserted;
         logInfo("Inserted {0} player(s) with ID: {1}", added, player->Id);
-        auto query = connection->QueryAsync<Player>("SELECT * FROM Player");
+        auto query = connection.QueryAsync<Player>("SELECT * FROM Player");
         auto players = co_await query;
         logInfo("Retrieved {0} player(s) from the database.", players.size());
         for (auto& one : players) logInfo("Player ID hh: {0}, Name: {1}", one.Id, one.Name);

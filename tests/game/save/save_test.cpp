@@ -102,6 +102,16 @@ TEST_F(Save, AnItemThatCannotBeAttachedIsCountedAndStoredInVain) {
     EXPECT_EQ(world.logged("SaveNpcAttachItemDataAsync: "), 1u);
 }
 
+TEST_F(Save, ATrialLeavesItsRowsInTheSaveFileAndTheRestAlone) {
+    play("DataManager.GetMainPlayerInfoAsync(function(player) done = player.Id end)");
+    for (const char* line : {"Player ID hh: 1, Name: Test Player", "Player ID hh: 2, Name: Test Player"}) {
+        world.create().add(*Class::find("TestMB"));
+        EXPECT_TRUE(pump([&] { return world.logged(line) > 0; })) << line;
+    }
+    auto players = AwaitableSqlConnMgr::instance().GetAsyncSqlConn().ExecuteScalarAsync<int>("select (select count(*) from Player) * 10 + count(*) from main_player");
+    EXPECT_EQ(players.wait(), 21);
+}
+
 TEST_F(Save, AnOlderFileGainsItsColumnsAndADamagedOneIsPutAside) {
     {
         Database old(world.dataFolder / "game.db");
