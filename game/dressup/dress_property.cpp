@@ -36,7 +36,7 @@ Keep<DressProperty> DressProperty::FromString(const std::string& text) {
         made = one;
     } else if (kind == "Int") {
         auto one = make<DressIntProperty>();
-        one->Value = int(number(value));
+        one->Value = TypeOf<int>::from(Value(number(value)));
         made = one;
     } else if (kind == "Vector") {
         auto pieces = split(value, ',');

@@ -36,6 +36,7 @@ TEST(DressProperty, ABlockOfEachClassIsStoredAndReadBack) {
     vector->name = "_At", vector->Value = {1, -2.5f, 0, 1000};
     auto again = DressProperty::FromString(vector->ToString());
     EXPECT_EQ(static_cast<DressVectorProperty&>(*again).Value, vector->Value);
+    EXPECT_THROW(DressProperty::FromString("Int;3000000000;_Rows"), Error) << "no whole number is that large";
     auto color = make<DressColorProperty>();
     color->name = "_Tint", color->Value = {1, 0.5f, 0, 1};
     EXPECT_EQ(color->ToString(), "Color;#FF8000FF;_Tint");
