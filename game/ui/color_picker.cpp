@@ -100,7 +100,9 @@ void ColorBoard::SetPanelHSV(const Color& color) {
     Color pure = range > 0 ? Color{part(color.r), part(color.g), part(color.b), 1} : Color{1, 0, 0, 1};
     float saturation = most > 0 ? range / most : 0;
     if (circleRect) circleRect->setAnchoredPosition(GetClampPosition({saturation * float(tex2d->width()), most * float(tex2d->height())}));
-    if (sliderCRGB) sliderCRGB->SetValueWithoutNotify(hue);
+    bool wasTelling = std::exchange(isTelling, true); // the slider's listeners hear of the hue, ours of the colour alone
+    if (sliderCRGB) sliderCRGB->setValue(hue);
+    isTelling = wasTelling;
     SetColorPanel(pure);
     tell();
 }

@@ -299,8 +299,9 @@ TEST_F(Boards, TheColourUnderTheMarkIsTheColour) {
     EXPECT_NEAR(hue.GetSliderValueByColor({0, 1, 0, 1}), 86 / 259.0f, 1e-5f);
     EXPECT_EQ(hue.GetSliderValueByColor({1, 0, 0, 1}), 0);
     EXPECT_NEAR(hue.GetColorBySliderValue(0.5f).b, 0.5f, 0.01f);
-    int told = 0;
+    int told = 0, hues = 0;
     board.OnColorChanged.add([&](Color) { ++told; });
+    board.sliderCRGB->onValueChanged.add([&](float) { ++hues; });
     for (Color c : {Color{0.5f, 0.25f, 0.25f, 1}, {0.1f, 0.8f, 0.4f, 1}, {1, 1, 0, 1}, {0, 0, 0, 1}, {1, 1, 1, 1}, {0.3f, 0.3f, 0.9f, 1}}) {
         board.SetPanelHSV(c);
         Color now = board.GetBoardColor();
@@ -309,6 +310,7 @@ TEST_F(Boards, TheColourUnderTheMarkIsTheColour) {
         EXPECT_NEAR(now.b, c.b, 0.012f);
     }
     EXPECT_EQ(told, 6);
+    EXPECT_EQ(hues, 5) << "black and white have the same one";
     board.OnColorChanged.add([&](Color c) { board.SetPanelHSV(c); }); // as two boards do that show one colour
     board.SetPanelHSV({0.2f, 0.4f, 0.6f, 1});
     EXPECT_EQ(told, 7);
