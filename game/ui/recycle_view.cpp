@@ -171,7 +171,6 @@ void RecycleView::ShowList(int count) {
     if (count > mostItems) throw Error("the list {0} takes at most {1} items, not {2}", object().name(), mostItems, count);
     count = std::max(count, 0);
     ++changes;
-    if (glide) glide->kill();
     if (dir == E_Direction::Vertical) {
         if (custon_toppadding != 0) paddingTop = custon_toppadding;
         setLength((col + cellH) * float(linesOf(count)) + paddingTop);
@@ -181,6 +180,7 @@ void RecycleView::ShowList(int count) {
     if (count != maxCount && (dir == E_Direction::Vertical || special == 0)) {
         Vector2 start = contentRectTrans->anchoredPosition();
         start[axis()] = 0;
+        if (glide) glide->kill();
         scrollRect->StopMovement();
         contentRectTrans->setAnchoredPosition(start);
     }

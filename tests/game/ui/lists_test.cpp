@@ -120,6 +120,10 @@ TEST_F(Lists, ScriptsChangeWhatAListShows) {
     vm.run("list:ShowList(100) list:GoToCellPos(50, 0) filled = '' list:UpdateList()", "test");
     EXPECT_TRUE(vm.global("filled").text().find("50 51 52") != std::string::npos) << vm.global("filled").text();
     list.GoToCellPos(80, 0.2f);
+    list.ShowList(100); // something in its rows has changed
+    world.run(0.5);
+    ASSERT_TRUE(list.GetCellGameObject(81)) << "it glides on";
+    list.GoToCellPos(30, 0.2f);
     list.ShowList(5); // while it still glides
     world.run(0.5);
     EXPECT_EQ(shown().size(), 5u);
