@@ -271,8 +271,9 @@ void RecycleView::GoToCellPos(int index, float duration) {
     HOTFIX(void, GoToCellPos, index, duration);
     if (!isInited) throw Error("the list {0} shows nothing yet", object().name());
     if (cellInfos.empty()) return;
-    if (index < 0 || size_t(index) >= cellInfos.size()) throw Error("there is no item {0} among {1}", index, cellInfos.size());
-    Vector3 first = cellInfos[size_t(index / side() * side())].pos;
+    int lineStart = index / side() * side();
+    if (lineStart < 0 || size_t(lineStart) >= cellInfos.size()) throw Error("there is no item {0} among {1}", index, cellInfos.size());
+    Vector3 first = cellInfos[size_t(lineStart)].pos;
     Vector2 target = contentRectTrans->anchoredPosition();
     if (dir == E_Direction::Vertical) target.y = -first.y - (index > lines ? col : paddingTop);
     else target.x = (index > lines ? row : paddingLeft) - first.x;
