@@ -1,5 +1,6 @@
 -- The settings panel: `ui/settings` names the fields and functions of this table on its controls. A button whose click
--- raises event 18002 opens it, such as the pause menu's.
+-- raises event 18002 opens it, such as the pause menu's. One more setting is a field here, what it does in APPLY, and in the
+-- panel a line with its binding, for which the panel grows.
 local settings = { sound = 1, music = 1, silence = false, comfort = 1, picture = 1, teleport = false }
 
 local in_sight = require("gameplay.in_sight")
@@ -75,15 +76,8 @@ function settings:open()
     in_sight(self.panel)
     self.context = self.context or Orvane.Context(function() return { modules = { settings = "gameplay.settings" } } end, Varnholt.LuaManager.LuaEnv)
     self.context:Attach(self.panel)
-    if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then self:suit_screen() end
-end
--- On a screen keys and fingers walk, and the view never narrows: the lines below that move up.
-local LINE = 70
-function settings:suit_screen()
-    for _, name in ipairs({ "Teleport", "Comfort" }) do self.panel:Find(name):SetActive(false) end
-    for _, name in ipairs({ "Picture", "Silence" }) do
-        local line = self.panel:Find(name):GetComponent("engine.Rectangle")
-        line.anchoredPosition = line.anchoredPosition + engine.Vector2(0, LINE)
+    if engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent then -- keys and fingers walk, and the view never narrows
+        for _, name in ipairs({ "Teleport", "Comfort" }) do self.panel:FindDeep(name):SetActive(false) end
     end
 end
 function settings:close()
