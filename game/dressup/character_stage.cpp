@@ -1,12 +1,11 @@
 #include "game/dressup/character_stage.h"
 
 #include "engine/physics/collider.h"
+#include "game/base/layers.h"
 #include "game/scripts/game_utility.h"
 #include "game/scripts/scene_object_extension.h"
 
 using namespace engine;
-
-static const int playerLayer = (Layers::setName(8, "Player"), 8); // what a stage's camera leaves out
 
 namespace VhTools {
 
@@ -113,7 +112,7 @@ void CameraStage::SearchSceneObjects(SceneObject& transform) {
 }
 void CameraStage::HidePlayerHand() {
     for (auto name : {"player01_lefthand_1", "player01_righthand_1", "DebugMenu"})
-        if (SceneObject* found = world().find(name); found) SceneObjectExtension::SetLayerRecursively(*found, playerLayer);
+        if (SceneObject* found = world().find(name); found) SceneObjectExtension::SetLayerRecursively(*found, layers::player);
 }
 void CameraStage::SetTexture(const BackGroundPicture& picture) {
     if (bgMaterail) {

@@ -1,6 +1,7 @@
 #include "game/dressup/skinned_mesh_combiner.h"
 
 #include "engine/graphics/pipeline.h"
+#include "game/base/layers.h"
 #include "game/dressup/dress_utils.h"
 
 using namespace engine;
@@ -338,7 +339,6 @@ void SkinnedMeshCombiner::BuildCombineInstances(const GeneratedMaterials& materi
 
 void SkinnedMeshCombiner::BuildMergedRenderers(DressData& data, GeneratedMaterials& generated, int lodLevel, bool updateAtlas) {
     auto renderers = data.GetRenderers(lodLevel).value_or(DressData::Renderers());
-    int layer = Layers::number("Grabbable");
     for (size_t r = 0; r < generated.rendererAssets.size(); ++r) {
         currentRendererIndex = int(r);
         DressRendererAsset* asset = generated.rendererAssets[r];
@@ -370,7 +370,7 @@ void SkinnedMeshCombiner::BuildMergedRenderers(DressData& data, GeneratedMateria
             one->skinnedRenderer = renderer;
         }
         setMaterials(*renderer, std::move(materials), blocks);
-        if (layer >= 0) renderer->object().setLayer(layer);
+        renderer->object().setLayer(layers::grabbable);
         if (asset && !asset->RendererName().empty()) renderer->object().setName(asset->RendererName());
     }
     data.SetRenderers(renderers, lodLevel); // by their names now

@@ -1,14 +1,13 @@
 #include "game/grab/grabbable.h"
 
 #include "engine/physics/character.h"
+#include "game/base/layers.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/grab/rigid_grab.h"
 #include "game/grab/snap_zone.h"
 
 using namespace engine;
-
-[[maybe_unused]] static const int grabbableLayer = (Layers::setName(10, "Grabbable"), 10); // where things lie that are found from afar
 
 namespace Hestan {
 
@@ -116,7 +115,7 @@ SceneObject& Grabbable::grabTransformSecondary() {
 ControllerHand Grabbable::GetControllerHand(Grabber* g) const { return g ? g->HandSide : ControllerHand::None; }
 
 bool Grabbable::CanThisHandGrabbed(bool isRight) {
-    auto* limb = object().layer() == Layers::number("Ragdoll") ? object().get<LimbGrabbableCondition>() : nullptr;
+    auto* limb = object().layer() == layers::ragdoll ? object().get<LimbGrabbableCondition>() : nullptr;
     return !limb || limb->CanThisHandGrabbed(isRight);
 }
 void Grabbable::IgnoreCollisions(SceneObject* other, bool ignore) {

@@ -1,5 +1,6 @@
 // How a grabbable is taken, shared, passed on and let go.
 #include "engine/physics/passing.h"
+#include "game/base/layers.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
@@ -156,7 +157,7 @@ void Grabbable::placeHandModel(Grabber& by) {
         hand.setLocalPose(by.handsGraphicsGrabberOffset, euler(by.handsGraphicsGrabberOffsetRotation));
         return;
     }
-    auto* limb = object().layer() == Layers::number("Ragdoll") ? object().get<LimbGrabbableCondition>() : nullptr;
+    auto* limb = object().layer() == layers::ragdoll ? object().get<LimbGrabbableCondition>() : nullptr;
     if (!limb) return;
     bool isRight = by.HandSide == ControllerHand::Right;
     Vector3 point = limb->GetHitPointPosition(isRight), normal = limb->GetHitPointNormal(isRight);
@@ -202,7 +203,7 @@ void Grabbable::DropItem(Grabber* droppedBy, bool resetVelocity, bool resetParen
         restoreBody();
         return tellRelease(*this, events, nullptr);
     }
-    if (object().layer() == Layers::number("Ragdoll"))
+    if (object().layer() == layers::ragdoll)
         if (auto* limb = object().get<LimbGrabbableCondition>())
             (droppedBy->HandSide == ControllerHand::Right ? limb->canRightGrabbed : limb->canLeftGrabbed) = false;
 

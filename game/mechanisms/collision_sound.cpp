@@ -1,10 +1,9 @@
 #include "game/mechanisms/collision_sound.h"
 
+#include "game/base/layers.h"
 #include "game/sound/audio_manager.h"
 
 using namespace engine;
-
-[[maybe_unused]] static const bool named = (Layers::setName(CollisionSound::soundingLayer, "Surface"), true);
 
 static constexpr const char *bank = "bank:/items/common", *drop = "event:/items/water_bottel/drop";
 
@@ -27,7 +26,7 @@ void CollisionSound::onStart() {
 }
 void CollisionSound::onContactBegin(const Contact& contact) {
     bool isSettling = world().clock.time - startTime < 0.2;
-    if (isSettling || !col || !col->isEnabled() || !contact.object || contact.object->layer() != soundingLayer) return;
+    if (isSettling || !col || !col->isEnabled() || !contact.object || contact.object->layer() != layers::surface) return;
     // Towards the surface: a ball that rolls from one board to the next does not land there.
     float speed = contact.points.empty() ? length(contact.relativeVelocity)
                                          : std::abs(dot(contact.relativeVelocity, contact.points[0].normal));
@@ -42,7 +41,7 @@ void CollisionSound::onContactBegin(const Contact& contact) {
 void CollisionSound::PlayBreakVoice() { play("event:/items/water_bottel/break", object().position()); }
 
 void CollisionSound::onContactEnd(const Contact& contact) {
-    if (contact.object && contact.object->layer() == soundingLayer) lastTouch = world().clock.time;
+    if (contact.object && contact.object->layer() == layers::surface) lastTouch = world().clock.time;
 }
 
 DESCRIBE(CollisionSound, Component) {

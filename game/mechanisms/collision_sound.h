@@ -6,8 +6,6 @@
 // A prop that knocks where it lands, or where a hand bumps it against something.
 class CollisionSound : public engine::Component {
 public:
-    static constexpr int soundingLayer = 17; // of floors, walls and furniture
-
     double startTime = 0;
     engine::Ref<engine::Collider> col;
     engine::Ref<Hestan::Grabbable> grab;

@@ -1,5 +1,6 @@
 #include "game/patient/fall_detector.h"
 
+#include "game/base/layers.h"
 #include "game/scripts/game_utility.h"
 
 using namespace engine;
@@ -79,7 +80,7 @@ ColliderController::Hitter ColliderController::hitterOf(Transform& touching) con
         auto& hand = object->name() == "rightphysichand" ? rightHand : leftHand;
         return {object->get<Body>(), hand ? hand->velocityTracker.get() : nullptr};
     }
-    if (touching.layer() != Layers::number("Grabbable")) return {};
+    if (touching.layer() != layers::grabbable) return {};
     return {touching.get<Body>(), touching.get<Hestan::VelocityTracker>()};
 }
 

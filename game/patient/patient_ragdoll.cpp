@@ -6,8 +6,6 @@
 
 using namespace engine;
 
-[[maybe_unused]] static const int ragdollLayer = (Layers::setName(27, "Ragdoll"), 27); // props know the patient by it
-
 bool PatientRagdoll::bHitCD() { return world().realTime() - hit_time < 30; }
 
 void PatientRagdoll::OnHit(const Vector3& hitForce, const Vector3& hitPoint, bool isDead, bool isHit) {

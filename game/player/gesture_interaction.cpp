@@ -1,8 +1,8 @@
 #include "game/player/gesture_interaction.h"
 
-using namespace engine;
+#include "game/base/layers.h"
 
-static const int interactionLayer = (Layers::setName(9, "Interaction"), 9); // of zones that notice each other
+using namespace engine;
 
 void GestureInteractionMono::Start() { HOTFIX(void, Start); }
 
@@ -29,7 +29,7 @@ void GestureInteractionMono::OnTriggerExit(Collider& other) {
 }
 
 void GestureInteractionMono::tell(const OnTouch& listener, Collider& other) {
-    if (other.object().layer() != interactionLayer) return;
+    if (other.object().layer() != layers::interaction) return;
     PlayerInfo* player = other.object().inParents<PlayerInfo>();
     if (!player || (playerInfo && player->playerId == playerInfo->playerId)) return;
     if (auto* zone = other.object().get<GestureInteractionMono>()) listener(int(zone->gestureInteractionType), player);

@@ -2,6 +2,7 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/ui/event_system.h"
+#include "game/base/layers.h"
 #include "game/controls/input_bridge.h"
 #include "game/controls/player_movement.h"
 #include "game/player/tracked_pose.h"
@@ -150,7 +151,7 @@ void VREmulator::makeRoom() {
     if (!cameraRig || !eyes || !player) return;
     Vector3 back = eyes->forward() * Vector3(-1, 0, -1);
     auto strikes = [&](SceneObject* hand) {
-        return hand && physics().checkSphere(hand->position(), fist, 1u << Layers::number("Ragdoll"), Triggers::Ignore);
+        return hand && physics().checkSphere(hand->position(), fist, 1u << layers::ragdoll, Triggers::Ignore);
     };
     for (float gone = 0; gone < most && (strikes(leftController) || strikes(rightController)); gone += step) {
         if (physics().ray(eyes->position(), back, 0.3f, player->GroundedLayers, Triggers::Ignore)) return; // a wall

@@ -1,5 +1,6 @@
 #include "game/props/accessory.h"
 
+#include "game/base/layers.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/grab/hand_body.h"
@@ -29,7 +30,7 @@ void AccessoryDetectPoint::makeRing(Loading& loaded) {
     rh = made.get<NearRingHelper>();
 }
 void AccessoryDetectPoint::EnableRaycastHit(bool open) {
-    object().setLayer(open ? Layers::number("Grabbable") : _originalLayer);
+    object().setLayer(open ? layers::grabbable : _originalLayer);
 }
 
 // --- the accessory

@@ -1,5 +1,6 @@
 #include "game/props/flamethrower_detector.h"
 
+#include "game/base/layers.h"
 #include "game/patient/whole_patient.h"
 
 #include <algorithm>
@@ -38,7 +39,7 @@ void FlamethrowerDetector::look() {
             addWanted(*prop);
             continue;
         }
-        if (!firingNpc && found.layer() == Layers::number("Ragdoll")) firingNpc = isTreated(found);
+        if (!firingNpc && found.layer() == layers::ragdoll) firingNpc = isTreated(found);
         if (found.tag() == "IceShell" && found.name() != "ice_shell") iceShellItems.push_back(collider);
     }
 }

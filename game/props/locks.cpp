@@ -1,6 +1,7 @@
 #include "game/props/locks.h"
 
 #include "engine/graphics/renderer.h"
+#include "game/base/layers.h"
 
 using namespace engine;
 
@@ -44,7 +45,6 @@ void JointHelperSpine::lockPosition() {
 
 void ClothGrabbableRef::onCreate() {
     _originalLayer = object().layer();
-    _grabbableLayer = std::max(0, Layers::number("Grabbable"));
     _outline = object().getOrAdd<Outline>();
     _outline->needsUpdate = true;
     _outline->setEnabled(false);
@@ -67,9 +67,9 @@ void ClothGrabbableRef::buildTrigger() {
 }
 void ClothGrabbableRef::SetGrabbable(Hestan::Grabbable* grabbable) {
     TargetGrabbable = grabbable;
-    object().setLayer(_grabbableLayer);
+    object().setLayer(layers::grabbable);
 }
-void ClothGrabbableRef::UpdateLayer(bool toOrigin) { object().setLayer(toOrigin ? _originalLayer : _grabbableLayer); }
+void ClothGrabbableRef::UpdateLayer(bool toOrigin) { object().setLayer(toOrigin ? _originalLayer : layers::grabbable); }
 void ClothGrabbableRef::UpdateOutline(bool enable) {
     if (_outline) _outline->setEnabled(enable);
 }

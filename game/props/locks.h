@@ -46,7 +46,7 @@ public:
 
 private:
     void buildTrigger();
-    int _originalLayer = 0, _grabbableLayer = 0;
+    int _originalLayer = 0;
     engine::Ref<Outline> _outline;
     engine::Ref<engine::BoxCollider> _boxCollider;
 };

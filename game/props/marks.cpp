@@ -1,6 +1,7 @@
 #include "game/props/marks.h"
 
 #include "engine/graphics/renderer.h"
+#include "game/base/layers.h"
 #include "game/patient/extensions_behaviour_tree.h"
 #include "game/patient/game_data_controller.h"
 #include "game/render/decal_projector_helper.h"
@@ -11,11 +12,8 @@ using namespace engine;
 
 namespace marks {
 
-static constexpr int bodyLayer = 27; // of the patient's parts
-[[maybe_unused]] static const bool named = (Layers::setName(12, "Marks"), true); // only water looks for them
-
 bool canTake(const SceneObject& surface) {
-    if (surface.layer() != bodyLayer) return true;
+    if (surface.layer() != layers::ragdoll) return true;
     SceneObject* patient = GameDataController::Instance().GetNpc();
     auto* bridge = patient ? patient->get<ExtensionsBehaviourTree>() : nullptr;
     return bridge && !bridge->NpcIsFrozen();

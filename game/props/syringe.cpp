@@ -1,6 +1,7 @@
 #include "game/props/syringe.h"
 
 #include "game/base/ask.h"
+#include "game/base/layers.h"
 #include "game/grab/grabber.h"
 #include "game/scripts/game_utility.h"
 #include "game/weapons/weapon_slide.h"
@@ -129,7 +130,7 @@ void SyringeControll::onNpcGone() {
 
 // --- the needle
 
-static bool isLimb(const Collider& collider) { return collider.object().layer() == Layers::number("Ragdoll"); }
+static bool isLimb(const Collider& collider) { return collider.object().layer() == layers::ragdoll; }
 
 void SyringeNeedle::onStart() {
     syringGrab = syringeControll ? syringeControll->object().get<Grabbable>() : object().inParents<Grabbable>();

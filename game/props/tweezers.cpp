@@ -12,8 +12,6 @@ using Hestan::Grabbable;
 using Hestan::Grabber;
 using Hestan::SnapZone;
 
-[[maybe_unused]] static const int tinyLayer = (Layers::setName(26, "Tiny"), 26); // what the ray between their tips looks for
-
 static constexpr int64_t pimpleCameOff = 96004;
 
 static SnapZone* socketOf(SceneObject& item) { return item.parent() ? item.parent()->get<SnapZone>() : nullptr; }

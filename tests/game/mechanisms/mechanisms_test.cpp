@@ -1,5 +1,6 @@
 #include "engine/audio/events.h"
 #include "engine/graphics/camera.h"
+#include "game/base/layers.h"
 #include "game/base/vr_utils.h"
 #include "game/grab/snap_zone.h"
 #include "game/mechanisms/collision_sound.h"
@@ -22,7 +23,7 @@ struct Mechanisms : testing::Test {
     PlayWorld world;
     TestHand right{world, ControllerHand::Right, {0, 1, 0}};
     SceneObject& floor = world.box("Floor", {0, -0.5f, 0}, {20, 1, 20});
-    Mechanisms() { floor.setLayer(CollisionSound::soundingLayer); }
+    Mechanisms() { floor.setLayer(layers::surface); }
     Keep<AudioClip> beep(float seconds) {
         return AudioClip::make("beep", std::vector<float>(size_t(seconds * 8000), 0.1f), 1, 8000);
     }

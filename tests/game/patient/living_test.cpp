@@ -199,7 +199,6 @@ TEST_F(Living, ADraggedShoulderTurnsThePatient) {
 }
 
 TEST_F(Living, AThrownWeightKnocksThePatientOver) {
-    Layers::setName(10, "Grabbable");
     at("Ground", {});
     SceneObject& patient = world.box("Patient", {0, 1, 0}, {0.4f, 1.6f, 0.3f}, 60);
     at("Foot", {0, -0.9f, 0}, &patient);
