@@ -116,7 +116,6 @@ std::string HttpResponse::header(std::string_view name) const {
 void HttpCall::Transfer::prepare(CURLSH* shared) {
     curl = curl_easy_init();
     auto set = [this](CURLoption option, auto value) { curl_easy_setopt(curl, option, value); };
-    set(CURLOPT_PRIVATE, this);
     set(CURLOPT_ERRORBUFFER, why);
     set(CURLOPT_SHARE, shared);
     set(CURLOPT_COOKIEFILE, ""); // keeps cookies in memory
