@@ -1,6 +1,7 @@
 #include "engine/animation/animated_tree.h"
 
 #include "engine/animation/numbers.h"
+#include "engine/scene/lists.h"
 #include "engine/scene/template.h"
 
 #include <algorithm>
@@ -130,7 +131,7 @@ void AnimatedTree::write(Part& part, std::vector<Component*>& changed) {
         if (!part.component || read(part) == part.pose) return;
         part.field->write(part.component.get(), fromNumbers(part.pose, part.field->type->kind));
         auto* component = dynamic_cast<Component*>(part.component.get());
-        if (component && std::find(changed.begin(), changed.end(), component) == changed.end()) changed.push_back(component);
+        if (component) addOnce(changed, component);
     }
 }
 void AnimatedTree::write() {

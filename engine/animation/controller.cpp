@@ -1,6 +1,7 @@
 #include "engine/animation/controller.h"
 
 #include "engine/animation/reader.h"
+#include "engine/scene/lists.h"
 
 #include <algorithm>
 
@@ -15,7 +16,7 @@ int AnimatorLayer::find(std::string_view state) const {
 std::vector<Keep<Clip>> AnimatorController::clips() const {
     std::vector<Keep<Clip>> all;
     auto add = [&](const Keep<Clip>& clip) {
-        if (clip && std::find(all.begin(), all.end(), clip) == all.end()) all.push_back(clip);
+        if (clip) addOnce(all, clip);
     };
     for (auto& layer : machine().layers)
         for (auto& state : layer.states) {

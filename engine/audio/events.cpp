@@ -3,6 +3,7 @@
 #include "engine/content/content.h"
 #include "engine/core/log.h"
 #include "engine/reflect/json.h"
+#include "engine/scene/lists.h"
 
 namespace engine {
 
@@ -176,7 +177,7 @@ void SoundEvents::loadBank(const Bytes& bytes, const std::string& name) {
         for (auto& member : members) {
             addBus(member);
             auto& bus = buses.at(member);
-            if (std::find(group->buses.begin(), group->buses.end(), bus) == group->buses.end()) group->buses.push_back(bus);
+            addOnce(group->buses, bus);
         }
     }
     for (auto& [path, event] : bank.events) {

@@ -1,6 +1,7 @@
 #include "engine/graphics/particles.h"
 
 #include "engine/graphics/camera.h"
+#include "engine/scene/lists.h"
 #include "engine/scene/obstacle.h"
 #include "engine/scene/world.h"
 
@@ -126,7 +127,7 @@ bool ParticleEffect::flies(Particle& particle, const Vector3& from) {
     auto inWorld = [&](const Vector3& at) { return useWorldSpace ? at : object().toWorld(at); };
     Obstacle obstacle = Obstacle::between(inWorld(from), inWorld(particle.position), colliderForce, collisionLayers, barrel > 0 ? &object() : nullptr);
     if (!obstacle) return true;
-    if (std::find(struck.begin(), struck.end(), obstacle.object) == struck.end()) struck.emplace_back(obstacle.object);
+    addOnce(struck, obstacle.object);
     return false;
 }
 void ParticleEffect::reportHits() {

@@ -3,6 +3,7 @@
 #include "engine/content/prepare.h"
 #include "engine/graphics/skin_place.h"
 #include "engine/reflect/describe.h"
+#include "engine/scene/lists.h"
 
 #include <algorithm>
 #include <deque>
@@ -592,7 +593,7 @@ void Model::makeParts() {
 static Keep<Model> whole(const std::string& address) {
     static auto& recent = *new std::deque<Keep<Model>>;
     auto model = content().load<Model>(address);
-    if (std::find(recent.begin(), recent.end(), model) == recent.end()) recent.push_back(model);
+    addOnce(recent, model);
     if (recent.size() > 4) recent.pop_front();
     return model;
 }

@@ -1,5 +1,6 @@
 #include "engine/physics/inside.h"
 #include "engine/physics/jump.h"
+#include "engine/scene/lists.h"
 
 #include <algorithm>
 
@@ -98,7 +99,7 @@ void Physics::Inside::sortBodies() {
 void Physics::Inside::add(ColliderState& c) {
     SceneObject& object = c.collider.object();
     auto& list = placed[&object].colliders;
-    if (std::find(list.begin(), list.end(), &c) == list.end()) list.push_back(&c);
+    addOnce(list, &c);
     object.watchPlace(true);
     c.on = true;
     triggerCount += c.trigger;

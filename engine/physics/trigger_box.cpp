@@ -1,6 +1,7 @@
 #include "engine/physics/trigger_box.h"
 
 #include "engine/physics/character.h"
+#include "engine/scene/lists.h"
 #include "engine/scene/world.h"
 
 #include <algorithm>
@@ -58,7 +59,7 @@ void TriggerBox::onDisable() {
 std::vector<Ref<SceneObject>> TriggerBox::inside() const {
     std::vector<Ref<SceneObject>> found;
     for (const Visitor& v : visitors)
-        if (v.object && std::find(found.begin(), found.end(), v.object) == found.end()) found.push_back(v.object);
+        if (v.object) addOnce(found, v.object);
     return found;
 }
 

@@ -11,4 +11,9 @@ template <class T> void eraseFromBack(std::vector<T*>& list, const T* gone) {
     if (found != list.rend()) list.erase(std::next(found).base());
 }
 
+// At the end, unless it is there already.
+template <class List, class T> void addOnce(List& list, const T& one) {
+    if (std::find(list.begin(), list.end(), one) == list.end()) list.push_back(one);
+}
+
 }

@@ -1,5 +1,6 @@
 #include "game/dressup/dress_generator.h"
 
+#include "engine/scene/lists.h"
 #include "game/dressup/dress_data.h"
 #include "game/dressup/dress_utils.h"
 
@@ -42,7 +43,7 @@ void DressGenerator::Initialize(DressData& avatar, int level) {
 void DressGenerator::wear(DressSlotData& slot) {
     auto& definitions = slot.GetMaterials(materialOrder);
     if (definitions.empty()) return;
-    if (std::find(uniqueRenderers.begin(), uniqueRenderers.end(), slot.rendererAsset) == uniqueRenderers.end()) uniqueRenderers.push_back(slot.rendererAsset);
+    addOnce(uniqueRenderers, slot.rendererAsset);
     for (size_t j = 0; j < definitions.size(); ++j) {
         DressMaterial* definition = definitions[j];
         if (!definition) {

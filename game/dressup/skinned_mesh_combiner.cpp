@@ -1,6 +1,7 @@
 #include "game/dressup/skinned_mesh_combiner.h"
 
 #include "engine/graphics/pipeline.h"
+#include "engine/scene/lists.h"
 #include "game/base/layers.h"
 #include "game/dressup/dress_utils.h"
 
@@ -384,7 +385,7 @@ void SkinnedMeshCombiner::BuildIndependentRenderers(DressData& data, GeneratedMa
         for (auto& fragment : one->materialFragments) {
             auto known = std::find_if(things.begin(), things.end(), [&](auto& thing) { return thing.first->dressDataAsset == fragment->dressDataAsset; });
             if (known == things.end()) known = things.insert(things.end(), {fragment, {}});
-            if (std::find(known->second.begin(), known->second.end(), one) == known->second.end()) known->second.push_back(one);
+            addOnce(known->second, one);
         }
     auto free = data.GetRenderers(lodLevel).value_or(DressData::Renderers());
     auto assets = data.GetRendererAssets(lodLevel);

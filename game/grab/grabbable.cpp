@@ -1,6 +1,7 @@
 #include "game/grab/grabbable.h"
 
 #include "engine/physics/character.h"
+#include "engine/scene/lists.h"
 #include "game/base/layers.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
@@ -178,8 +179,7 @@ Grabber* Grabbable::GetClosestGrabber() const {
     return closest;
 }
 void Grabbable::AddValidGrabber(Grabber* grabber) {
-    if (grabber && std::find(validGrabbers.begin(), validGrabbers.end(), grabber) == validGrabbers.end())
-        validGrabbers.push_back(grabber);
+    if (grabber) addOnce(validGrabbers, grabber);
 }
 void Grabbable::RemoveValidGrabber(Grabber* grabber) { std::erase(validGrabbers, grabber); }
 

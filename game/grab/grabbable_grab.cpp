@@ -1,5 +1,6 @@
 // How a grabbable is taken, shared, passed on and let go.
 #include "engine/physics/passing.h"
+#include "engine/scene/lists.h"
 #include "game/base/layers.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
@@ -65,10 +66,6 @@ void Grabbable::takePose(GrabPoint* point) {
     handPoseType = point ? point->handPoseType : initialHandPoseType;
 }
 
-static void addOnce(std::vector<Ref<Grabber>>& list, Grabber& grabber) {
-    if (std::find(list.begin(), list.end(), &grabber) == list.end()) list.push_back(grabber);
-}
-
 void Grabbable::takeFirst(Grabber& by, GrabPoint* specifiedPoint, bool handSwitched) {
     if (remoteGrabbing && flyingTo == &by) land(); // caught before it arrived
     ResetGrabbing();
@@ -77,7 +74,7 @@ void Grabbable::takeFirst(Grabber& by, GrabPoint* specifiedPoint, bool handSwitc
     else object().setParent(&by.GrabbableParent());
     secondaryGrabOffset = nullptr;
     takePose(primaryGrabOffset ? primaryGrabOffset->get<GrabPoint>() : nullptr);
-    addOnce(heldByGrabbers, by);
+    addOnce(heldByGrabbers, &by);
     carryBy(by);
     // An arrow that stuck somewhere comes loose.
     if (const Class* projectile = Class::find("Hestan.Projectile"); projectile && object().get(*projectile))
@@ -167,7 +164,7 @@ void Grabbable::placeHandModel(Grabber& by) {
 
 void Grabbable::takeSecond(Grabber& by) {
     secondaryGrabOffset = GetClosestGrabPoint(&by);
-    addOnce(heldByGrabbers, by);
+    addOnce(heldByGrabbers, &by);
     SceneObject& carrier = grabTransformSecondary();
     carrier.setParent(&by.object());
     if (GrabMechanic == GrabType::Precise) carrier.setPose(object().pose());

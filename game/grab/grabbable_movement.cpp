@@ -1,5 +1,6 @@
 // How a held item follows the hand, or two hands, in each physics step.
 #include "engine/physics/character.h"
+#include "engine/scene/lists.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/grab/hand_body.h"
@@ -405,8 +406,7 @@ bool Grabbable::IsValidCollision(Collider* collider) const {
     return !collider->object().get<CharacterCapsule>();
 }
 void Grabbable::noteCollision(Collider* collider) {
-    if (IsValidCollision(collider) && std::find(collisions.begin(), collisions.end(), collider) == collisions.end())
-        collisions.push_back(collider);
+    if (IsValidCollision(collider)) addOnce(collisions, collider);
 }
 void Grabbable::onContactBegin(const Contact& contact) {
     if (BeingHeld) noteCollision(contact.collider);

@@ -1,5 +1,6 @@
 #include "game/grab/grabbables_in_trigger.h"
 
+#include "engine/scene/lists.h"
 #include "game/controls/screen_centre.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
@@ -134,7 +135,7 @@ void GrabbablesInTrigger::onTriggerEnter(Collider& collider) {
     if (!reference || !reference->targetGrabbable) return;
     AddNearbyGrabbable(&collider, reference->targetGrabbable);
     auto& joined = reference->JoinGrabbablesInTrigger;
-    if (std::find(joined.begin(), joined.end(), this) == joined.end()) joined.push_back(this);
+    addOnce(joined, this);
 }
 void GrabbablesInTrigger::onTriggerExit(Collider& collider) {
     NearbyGrabbables.erase(Ref<Collider>(collider));

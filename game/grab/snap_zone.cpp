@@ -1,5 +1,6 @@
 #include "game/grab/snap_zone.h"
 
+#include "engine/scene/lists.h"
 #include "engine/scene/template.h"
 #include "game/base/vr_utils.h"
 #include "game/grab/grabbable.h"
@@ -266,8 +267,7 @@ void SnapZone::disableCollider(Grabbable& item) {
     for (Collider* collider : item.object().allInChildren<Collider>()) {
         if (collider->isTrigger() || !collider->isEnabled()) continue; // what is off by itself stays off afterwards
         collider->setEnabled(false);
-        if (std::find(disabledColliders.begin(), disabledColliders.end(), collider) == disabledColliders.end())
-            disabledColliders.push_back(collider);
+        addOnce(disabledColliders, collider);
     }
 }
 

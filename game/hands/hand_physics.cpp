@@ -2,6 +2,7 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/physics/character.h"
+#include "engine/scene/lists.h"
 #include "game/controls/player_movement.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
@@ -371,8 +372,7 @@ void HandPhysics::onContactBegin(const Contact&) {
 }
 void HandPhysics::onContactStay(const Contact& contact) {
     for (auto& point : contact.points)
-        if (isValid(point.otherCollider) && std::find(collisions.begin(), collisions.end(), point.otherCollider) == collisions.end())
-            collisions.push_back(point.otherCollider);
+        if (isValid(point.otherCollider)) addOnce(collisions, point.otherCollider);
 }
 void HandPhysics::onContactEnd(const Contact& contact) {
     if (isValid(contact.collider)) std::erase(collisions, contact.collider);

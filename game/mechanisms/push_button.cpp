@@ -1,5 +1,6 @@
 #include "game/mechanisms/push_button.h"
 
+#include "engine/scene/lists.h"
 #include "game/hands/interaction_finger.h"
 #include "game/player/ui_button_collider.h"
 
@@ -17,17 +18,14 @@ void Button::onStart() {
     object().setLocalPosition(GetButtonUpPosition());
 }
 
-template <class List, class T> static void addOnce(List& list, T* one) {
-    if (one && std::find(list.begin(), list.end(), one) == list.end()) list.push_back(one);
-}
 // Any finger pushes a button; only forefingers type.
 static Component* fingertip(Collider& collider) {
     if (auto* pointing = collider.object().get<UITrigger>()) return pointing;
     return collider.object().get<InteractionFinger>();
 }
 void Button::onTriggerEnter(Collider& collider) {
-    addOnce(grabbers, collider.object().get<Grabber>());
-    addOnce(uiTriggers, fingertip(collider));
+    if (auto* hand = collider.object().get<Grabber>()) addOnce(grabbers, hand);
+    if (auto* finger = fingertip(collider)) addOnce(uiTriggers, finger);
 }
 void Button::onTriggerExit(Collider& collider) {
     std::erase(grabbers, collider.object().get<Grabber>());

@@ -1,6 +1,6 @@
 #include "game/patient/game_data_controller.h"
 
-#include <algorithm>
+#include "engine/scene/lists.h"
 
 using namespace engine;
 
@@ -23,7 +23,7 @@ void GameDataController::Reset() {
 
 void GameDataController::IgnoreHeadCollisionQueue(const Colliders& colliders) {
     for (auto& collider : colliders)
-        if (collider && std::find(waiting.begin(), waiting.end(), collider) == waiting.end()) waiting.push_back(collider);
+        if (collider) addOnce(waiting, collider);
 }
 void GameDataController::IgnoreHeadCollision(const Colliders& colliders, bool shouldIgnore) {
     for (auto& collider : colliders) {

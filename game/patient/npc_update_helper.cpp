@@ -1,14 +1,15 @@
 #include "game/patient/npc_update_helper.h"
 
-#include <algorithm>
+#include "engine/scene/lists.h"
 
 using namespace engine;
 
-template <class T> static void addOnce(std::vector<Ref<T>>& list, T* one) {
-    if (one && std::find(list.begin(), list.end(), one) == list.end()) list.push_back(one);
+void NpcUpdateHelper::RegisterSnapZone(Hestan::SnapZone* zone) {
+    if (zone) addOnce(zones, zone);
 }
-void NpcUpdateHelper::RegisterSnapZone(Hestan::SnapZone* zone) { addOnce(zones, zone); }
-void NpcUpdateHelper::RegisterNearRingHelper(NearRing* ring) { addOnce(rings, ring); }
+void NpcUpdateHelper::RegisterNearRingHelper(NearRing* ring) {
+    if (ring) addOnce(rings, ring);
+}
 
 void NpcUpdateHelper::onFrame() {
     if (!isEnabled) return;

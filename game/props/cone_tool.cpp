@@ -1,5 +1,6 @@
 #include "game/props/cone_tool.h"
 
+#include "engine/scene/lists.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 
@@ -79,7 +80,7 @@ std::vector<Ref<Collider>> ConeTool::near() const {
 }
 void ConeTool::addWanted(PropItem& prop) {
     bool isWanted = std::find(detectionTypes.begin(), detectionTypes.end(), prop.propType) != detectionTypes.end();
-    if (isWanted && std::find(detectionItems.begin(), detectionItems.end(), &prop) == detectionItems.end()) detectionItems.emplace_back(prop);
+    if (isWanted) addOnce(detectionItems, &prop);
 }
 
 std::vector<Vector3> ConeTool::GetCircularConePoints() const {

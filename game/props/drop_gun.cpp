@@ -1,5 +1,6 @@
 #include "game/props/drop_gun.h"
 
+#include "engine/scene/lists.h"
 #include "game/scripts/game_utility.h"
 
 #include <algorithm>
@@ -56,7 +57,7 @@ void WaterDropPool::Release(WaterDrop* waterDrop, float delay) {
         return;
     }
     waterDrop->object().setActive(false);
-    if (std::find(resting.begin(), resting.end(), waterDrop) == resting.end()) resting.emplace_back(waterDrop);
+    addOnce(resting, waterDrop);
 }
 
 void WaterDropPool::clear() {
@@ -88,7 +89,7 @@ void WaterLinePool::Release(WaterLine* waterLine) {
     if (!waterLine) return;
     waterLine->object().setActive(false);
     if (waterLine->lineRenderer) waterLine->lineRenderer->setPositionCount(0);
-    if (std::find(resting.begin(), resting.end(), waterLine) == resting.end()) resting.emplace_back(waterLine);
+    addOnce(resting, waterLine);
 }
 
 static constexpr float out = 5; // seconds until the last water has fallen out of sight

@@ -1,5 +1,6 @@
 #include "game/props/spray_detector.h"
 
+#include "engine/scene/lists.h"
 #include "game/patient/patient_eyes.h"
 
 #include <algorithm>
@@ -22,7 +23,7 @@ void SprayDetector::look() {
         SceneObject& found = collider->object();
         if (!isInside(found.position())) continue;
         if (auto* prop = found.get<PropItem>()) addWanted(*prop);
-        else if (std::find(otherItems.begin(), otherItems.end(), &found) == otherItems.end()) otherItems.emplace_back(found);
+        else addOnce(otherItems, &found);
     }
 }
 

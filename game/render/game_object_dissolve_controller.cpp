@@ -1,6 +1,7 @@
 #include "game/render/game_object_dissolve_controller.h"
 
 #include "engine/graphics/companion.h"
+#include "engine/scene/lists.h"
 
 using namespace engine;
 
@@ -49,7 +50,7 @@ void GameObjectDissolveController::collect(Renderer& renderer) {
             renderer.setSharedMaterial(own, i);
         }
         if (own != present) slots.push_back({renderer, i, present, own});
-        if (std::find(materials.begin(), materials.end(), own) == materials.end()) materials.push_back(own);
+        addOnce(materials, own);
     }
 }
 

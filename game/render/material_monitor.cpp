@@ -1,5 +1,6 @@
 #include "game/render/material_monitor.h"
 
+#include "engine/scene/lists.h"
 #include "game/render/unique_material_manager.h"
 
 using namespace engine;
@@ -168,11 +169,8 @@ void SceneMaterialMonitor::add(Material& material, Renderer& renderer) {
     Keep<MaterialUsageData> usage = GetMaterialUsage(&material);
     if (!usage) materialUsageMap.push_back(usage = make<MaterialUsageData>(&material));
     ++usage->usageCount;
-    auto addOnce = [](auto& list, auto& one) {
-        if (std::find(list.begin(), list.end(), &one) == list.end()) list.push_back(one);
-    };
-    addOnce(usage->usingRenderers, renderer);
-    addOnce(usage->usingObjects, renderer.object());
+    addOnce(usage->usingRenderers, &renderer);
+    addOnce(usage->usingObjects, &renderer.object());
 }
 
 Keep<MaterialUsageData> SceneMaterialMonitor::GetMaterialUsage(Material* material) const {

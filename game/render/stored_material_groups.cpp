@@ -1,4 +1,5 @@
 #include "engine/graphics/companion.h"
+#include "engine/scene/lists.h"
 #include "game/render/material_monitor.h"
 #include "game/render/unique_material_manager.h"
 
@@ -82,7 +83,7 @@ void UniqueMaterialManager::reportLoaded() {
     for (auto& group : uniqueGroups)
         for (const RendererMaterialInfo& info : group->rendererInfos) {
             ++records;
-            if (std::find(processedRenderers.begin(), processedRenderers.end(), info.renderer) == processedRenderers.end()) processedRenderers.push_back(info.renderer);
+            addOnce(processedRenderers, info.renderer);
         }
     lastReport = make<UniqueMaterialOptimizationReport>(World::current().activeScene);
     lastReport->count(uniqueGroups, records);

@@ -1,6 +1,7 @@
 #include "game/render/unique_material_manager.h"
 
 #include "engine/graphics/companion.h"
+#include "engine/scene/lists.h"
 #include "game/render/material_monitor.h"
 
 using namespace engine;
@@ -119,7 +120,7 @@ std::string UniqueMaterialGroup::GetRendererStatistics() const {
 std::vector<Ref<SceneObject>> UniqueMaterialGroup::GetUsingObjects() const {
     std::vector<Ref<SceneObject>> objects;
     for (const RendererMaterialInfo& info : rendererInfos)
-        if (info.renderer && std::find(objects.begin(), objects.end(), &info.renderer->object()) == objects.end()) objects.push_back(info.renderer->object());
+        if (info.renderer) addOnce(objects, &info.renderer->object());
     return objects;
 }
 std::map<std::string, int> UniqueMaterialGroup::GetPropertyVariations() const {
@@ -127,7 +128,7 @@ std::map<std::string, int> UniqueMaterialGroup::GetPropertyVariations() const {
     auto count = [&](const char* label, auto member) {
         std::vector<std::remove_cvref_t<decltype(rendererInfos[0].*member)>> seen;
         for (const RendererMaterialInfo& info : rendererInfos)
-            if (std::find(seen.begin(), seen.end(), info.*member) == seen.end()) seen.push_back(info.*member);
+            addOnce(seen, info.*member);
         if (seen.size() > 1) variations[label] = int(seen.size());
     };
     count("BaseColor", &RendererMaterialInfo::baseColor);

@@ -1,5 +1,6 @@
 #include "game/scripts/hot_update_lua.h"
 
+#include "engine/scene/lists.h"
 #include "game/base/logger.h"
 
 using namespace engine;
@@ -26,7 +27,7 @@ Routine HotUpdateLua::UpdateLua(std::string label) {
     auto locations = content().locations({label});
     std::vector<std::string> names;
     for (auto& location : locations)
-        if (std::find(names.begin(), names.end(), location->key) == names.end()) names.push_back(location->key);
+        addOnce(names, location->key);
     if (names.empty()) co_return;
     Keep<Loading> loading = content().beginAll(names, classOf<TextAsset>());
     co_await loading->task();

@@ -1,5 +1,7 @@
 #include "game/sculpt/vertex_object.h"
 
+#include "engine/scene/lists.h"
+
 using namespace engine;
 
 SkinnedMeshRenderer* VertexObject::renderer() {
@@ -28,7 +30,7 @@ std::optional<std::vector<Ref<SceneObject>>> VertexObject::CreatObjects() {
     const Vertices& vertices = skinnedRenderer->sharedMesh->vertices;
     Indices places; // each once, and only those that there are
     for (int id : vertexIDs)
-        if (id >= 0 && size_t(id) < vertices.size() && std::find(places.begin(), places.end(), id) == places.end()) places.push_back(id);
+        if (id >= 0 && size_t(id) < vertices.size()) addOnce(places, id);
     int most = std::min(int(numrange.y), int(places.size())), least = std::min(int(numrange.x), most);
     int count = chance().range(least, most + 1);
     for (int i = 0; i < count; ++i) {

@@ -1,5 +1,6 @@
 #include "game/ui/context.h"
 
+#include "engine/scene/lists.h"
 #include "engine/scene/world.h"
 #include "game/scripts/lua_manager.h"
 
@@ -124,7 +125,7 @@ void Context::Attach(SceneObject& view, bool throwIfFound) {
     }
     here->detach = detach;
     auto& shown = contexts().shown;
-    if (std::find(shown.begin(), shown.end(), this) == shown.end()) shown.push_back(this);
+    addOnce(shown, this);
 }
 void Context::Detach(SceneObject& view, bool throwIfNotFound) {
     auto here = find(view);

@@ -1,5 +1,6 @@
 #include "game/weapons/magazine_slide.h"
 
+#include "engine/scene/lists.h"
 #include "game/controls/input_bridge.h"
 #include "game/weapons/ammunition.h"
 #include "game/weapons/on_tool.h"
@@ -19,7 +20,7 @@ void MagazineSlide::tellTool(void (AmmoListener::*what)()) {
     std::vector<Ref<Component>> listeners;
     auto add = [&](SceneObject* on) {
         for (Component* c : on ? on->components() : std::vector<Component*>())
-            if (dynamic_cast<AmmoListener*>(c) && std::find(listeners.begin(), listeners.end(), c) == listeners.end()) listeners.push_back(c);
+            if (dynamic_cast<AmmoListener*>(c)) addOnce(listeners, c);
     };
     add(object().parent());
     if (AttachedWeapon) add(&AttachedWeapon->object());
