@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""Each room may use only those below it, rooms of one floor know each other one way at most, a name is defined once, and
-nothing is awaited in a way that g++ 12 gets wrong.
+"""Each room may use only those below it, rooms of one floor know each other one way at most, a name is defined once, classes
+that are asked for by name are there, and nothing is awaited in a way that g++ 12 gets wrong.
 Prints every line that breaks this, and fails if there is one."""
 import pathlib
 import re
@@ -95,6 +95,17 @@ def defined_twice():
             first.setdefault(name, place)
 
 
+def asked_in_vain():
+    """A room finds a class of another one by its name, and does without where there is none: a new name would go unnoticed."""
+    texts = {path: path.read_text() for house in ("engine", "game", "main") for path in sorted(ROOT.glob(f"{house}/**/*.[hc]*"))}
+    described = {name.replace("::", ".") for text in texts.values() for name in re.findall(r"^DESCRIBE\(([\w:]+)", text, re.M)}
+    for path, text in texts.items():
+        for found in re.finditer(r'\bClass::find\("([\w.]+)"\)', text):
+            if found[1] not in described:
+                line = text.count("\n", 0, found.start()) + 1
+                yield f"{path.relative_to(ROOT)}:{line}: no class is described as {found[1]}"
+
+
 CAPTURE = re.compile(r"\bco_await [^;{]*[(,] *\[(?!this\]|\])[^\]]*\] *[({]")
 
 
@@ -107,7 +118,7 @@ def destroyed_twice():
 
 
 def main():
-    wrong = [*looks_up("engine", ENGINE), *looks_up("game", GAME), *defined_twice(), *destroyed_twice()]
+    wrong = [*looks_up("engine", ENGINE), *looks_up("game", GAME), *defined_twice(), *asked_in_vain(), *destroyed_twice()]
     print("\n".join(wrong), end="\n" if wrong else "")
     return 1 if wrong else 0
 
