@@ -2,8 +2,8 @@
 # A list of packages rather than a container: players have a Debian, not a registry.
 packages="build-essential ccache cmake ninja-build mold pkg-config python3
   libbullet-dev liblua5.4-dev libsqlite3-dev libglm-dev nlohmann-json3-dev libcurl4-openssl-dev libssl-dev openssl
-  libminizip-dev libsdl2-dev libegl-dev libegl1-mesa-dev libgles-dev libgl-dev libx11-dev libgl1-mesa-dri libopenxr-dev libopenal-dev libsoundtouch-dev
-  libsndfile1-dev libfreetype-dev libjpeg-dev libstb-dev libtinygltf-dev libcpp-httplib-dev libgtest-dev libbenchmark-dev fonts-wqy-microhei
+  libminizip-dev libsdl2-dev libegl-dev libgles-dev libgl-dev libx11-dev libgl1-mesa-dri libopenxr-dev libopenal-dev libsoundtouch-dev
+  libsndfile1-dev libfreetype-dev libjpeg-dev libstb-dev libcpp-httplib-dev libgtest-dev libbenchmark-dev fonts-wqy-microhei
   fonts-dejavu-core"
 
 install_missing() {
