@@ -112,6 +112,7 @@ struct BodyState {
     float solvedFor = 0.02f; // seconds that its last impulses are for
     float freePart = 1;     // of this step's way, until something is in it
     bool turnsLess = false; // than it should have, to get out of the way
+    bool lies = false, isNearStirring = false; // on something; touches somebody who does not lie still
     bool isFast = false;    // enough to pass something in this part of a step
     bool isAhead = false;   // it has gone this step's whole way, while others go theirs bit by bit
     bool running = false, asleep = false, massChanged = true, moving = false;

@@ -565,35 +565,36 @@ static bool liesLimp(const Island& island) {
 }
 
 static void rest(Island& island, float length) {
-    for (BodyState* body : island.bodies) body->rigid.setUserIndex(0);
+    for (BodyState* body : island.bodies) body->lies = body->isNearStirring = false;
     for (Handed* one : island.contacts)
         for (ColliderState* c : {one->a, one->b})
-            if (takesPart(c->body)) c->body->rigid.setUserIndex(1); // it lies on something
+            if (takesPart(c->body)) c->body->lies = true;
 
-    auto quiet = [&](BodyState& body, bool lies) {
+    bool isLimp = liesLimp(island);
+    auto quiet = [&](BodyState& body) {
         for (Joint::State* joint : body.joints)
             for (BodyState* other : joint->listedAt)
                 if (other && other->running && !other->isDynamic()) return false; // held
         if (std::any_of(body.joints.begin(), body.joints.end(), [](Joint::State* joint) { return isApart(*joint); })) return false;
-        if (body.joints.empty() ? body.rigid.getUserIndex() != 0 : lies) return staysPut(body);
+        if (body.joints.empty() ? body.lies : isLimp) return staysPut(body);
         constexpr float still = 0.0003f; // a spring creeps home slowly, and what floats freely never rests
         return body.rigid.getLinearVelocity().length2() < still * still && body.rigid.getAngularVelocity().length2() < still * still;
     };
     constexpr float patience = 0.5f, longPatience = 1.5f; // seconds
-    bool isQuiet = true, lies = liesLimp(island);
+    bool isQuiet = true;
     for (BodyState* body : island.bodies) {
-        body->quietFor = quiet(*body, lies) ? body->quietFor + length : 0;
-        isQuiet &= body->quietFor >= (lies && !body->joints.empty() ? longPatience : patience); // what swings turns back sooner
+        body->quietFor = quiet(*body) ? body->quietFor + length : 0;
+        isQuiet &= body->quietFor >= (isLimp && !body->joints.empty() ? longPatience : patience); // what swings turns back sooner
     }
     // In a large heap somebody always stirs: who lies far enough from him sleeps, until he comes nearer.
     for (Handed* one : island.contacts) {
         BodyState *a = one->a->body, *b = one->b->body;
         if (isQuiet || !takesPart(a) || !takesPart(b)) continue;
-        if (a->quietFor < patience) b->rigid.setUserIndex(2);
-        if (b->quietFor < patience) a->rigid.setUserIndex(2);
+        b->isNearStirring |= a->quietFor < patience;
+        a->isNearStirring |= b->quietFor < patience;
     }
     for (BodyState* body : island.bodies)
-        if (isQuiet || (body->quietFor >= longPatience && body->joints.empty() && body->rigid.getUserIndex() == 1)) body->fallAsleep();
+        if (isQuiet || (body->quietFor >= longPatience && body->joints.empty() && body->lies && !body->isNearStirring)) body->fallAsleep();
 }
 void Physics::Inside::rest(float length) {
     sideBySide(islandCount, islandCount * 512 / (stirring.size() + 1) + 1, stirring.size() > 1024, [&](size_t first, size_t below) {
