@@ -149,7 +149,7 @@ def main():
             own.read(path)
         for block in re.finditer(r"^DESCRIBE\(([\w:]+), [^\n]*?\) \{(.*?)(?:^\}|\}$)", path.read_text(), re.M | re.S):
             owner, name = block[1], block[1].replace("::", ".")
-            rows[name, ""] = (code.find(owner, "")[0] if (owner, "") in code.members else "", [str(path.relative_to(ROOT).parent)])
+            rows[name, ""] = (code.find(owner, "")[0] if (owner, "") in code.members else "", [str(path.relative_to(ROOT))])
             for arguments, is_picked, target, member in MEMBER.findall(block[2]):
                 said, parameters = code.find(owner, target.split("::")[-1])
                 if is_picked:  # one of several, by its arguments

@@ -213,7 +213,7 @@ static std::string describeAll() {
     std::map<std::string, std::string> rooms;
     for (const Class* type : Class::all()) {
         Remark remark = remarkOf(type->name);
-        addLine(rooms[remark.more], "  " + type->name, remark.text);
+        addLine(rooms[std::filesystem::path(remark.more).parent_path()], "  " + type->name, remark.text);
     }
     std::string text;
     for (auto& [room, classes] : rooms) text += (text.empty() ? "" : "\n") + (room.empty() ? "elsewhere" : room) + "\n" + classes;

@@ -8,7 +8,7 @@ namespace engine {
 struct Remark {
     const char *owner, *member; // without a member it is of the class
     const char* text; // of overloads that differ a line each
-    const char* more; // the class's room, or the names of the parameters: "hand;hand,amplitude" of two overloads
+    const char* more; // the class's file, or the names of the parameters: "hand;hand,amplitude" of two overloads
 };
 struct Remarks {
     explicit Remarks(std::span<const Remark> remarks);

@@ -12,7 +12,7 @@ TEST(Reference, TellsWhatAScriptAuthorWouldLookUpInTheCode) {
     TestWorld world;
     std::string zone = describe("Hestan.SnapZone");
     for (const char* line : {
-             "Hestan.SnapZone, a kind of engine.Component (game/grab)\nA socket that holds one item: a stand, a place on a tool, a finger.\n",
+             "Hestan.SnapZone, a kind of engine.Component (game/grab/snap_zone.cpp)\nA socket that holds one item: a stand, a place on a tool, a finger.\n",
              "  HeldItem: Hestan.Grabbable\n",
              "  MaxDropTime: number = 0.1 ", "seconds in which a dropped item can still snap\n",
              "  OnSnapEvent(Hestan.Grabbable)\n",
