@@ -57,8 +57,9 @@ void write(const fs::path& path, std::string_view content) {
     std::error_code none;
     try {
         writeAll(file, content, path);
-        if (::fsync(file) != 0 && errno != EINVAL) throw Error("cannot write {0}: {1}", path.string(), std::strerror(errno));
+        int failure = ::fsync(file) == 0 ? 0 : errno;
         ::close(file);
+        if (failure && failure != EINVAL) throw Error("cannot write {0}: {1}", path.string(), std::strerror(failure));
         fs::rename(beside, path);
     } catch (...) {
         fs::remove(beside, none);
