@@ -139,9 +139,7 @@ void Grabbable::setupGrab(Grabber& by) {
     if (BeingHeldByProp && rigid) rigid->setKinematic(true); // it is a part of the prop, and nothing else moves it along
 }
 void Grabbable::stopBody() {
-    if (!rigid || !isLeading) return;
-    bool kinematic = rigid->isKinematic();
-    if (kinematic) return; // a kinematic body has no velocity of its own
+    if (!rigid || !isLeading || rigid->isKinematic()) return; // a kinematic body has no velocity of its own
     rigid->setVelocity(Vector3(0));
     rigid->setAngularVelocity(Vector3(0));
 }
