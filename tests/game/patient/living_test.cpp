@@ -90,6 +90,12 @@ TEST_F(Living, EyesFollowTheHandsThatHoldSomething) {
     EXPECT_EQ(gaze.CurrentEyeStatue(), GazeBoth);
     gaze.releaseItem(ControllerHand::Left);
     EXPECT_EQ(gaze.CurrentEyeStatue(), GazeRight);
+    patient.setActive(false);
+    world.frames(1);
+    patient.setActive(true);
+    EXPECT_EQ(eyes.lookTarget, &right);
+    world.run(1.1);
+    EXPECT_EQ(eyes.lookTarget, &player);
     SceneObject& lamp = at("Lamp", {0, 2, 1});
     gaze.ForceSetTarget(&lamp);
     gaze.grabItem(ControllerHand::Left);
