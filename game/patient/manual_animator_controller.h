@@ -26,6 +26,7 @@ public:
     bool ShouldUpdateDuringTimer() const { return !(enablePerformanceTimer && useManualControl); }
 
     void onCreate() override { takeAnimator(); } // scripts may set parameters at once
+    void onEnable() override;
     void onStart() override;
     void onFrame() override;
     void onDestroy() override;

@@ -62,6 +62,9 @@ void EyeGazeEyelidController::SetStatue(EYEStatue state) {
     else if (state == EYEStatue::GazeBoth) currentRoutine = start(lookAtBothHands());
     else eyes->enableAll(false);
 }
+void EyeGazeEyelidController::onEnable() { // its looks to and fro ended with the object
+    if (currentRoutine && !currentRoutine->isRunning()) SetStatue(m_EYEStatue);
+}
 void EyeGazeEyelidController::stopLooking() {
     if (currentRoutine) currentRoutine->stop();
     currentRoutine = nullptr;

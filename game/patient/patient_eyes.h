@@ -33,6 +33,7 @@ public:
     void grabItem(ControllerHand hand);
     void releaseItem(ControllerHand hand);
 
+    void onEnable() override;
     void onStart() override;
 
 private:

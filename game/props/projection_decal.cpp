@@ -72,6 +72,9 @@ void ProjectionDecalBase::onStart() {
     using Global = GlobalProjectorSharedCountLimitService;
     Global::IsDestroyByLua = _isDestroyByLua, Global::LuaObject = LuaObject, Global::LuaDestroyProjector = LuaDestroyProjector;
 }
+void ProjectionDecalBase::onEnable() { // it looked about before it was switched off
+    if (_updateRoutine) EnableProjection();
+}
 void ProjectionDecalBase::EnableProjection() {
     if (!_updateRoutine || !_updateRoutine->isRunning()) _updateRoutine = start(keepProjecting());
 }

@@ -68,6 +68,7 @@ public:
 
     void onCreate() override { rebuildDirections(); }
     void onStart() override;
+    void onEnable() override;
 
 protected:
     DESCRIBED;

@@ -116,9 +116,10 @@ void OutputSubMesh::CombineMesh(SceneObject* target) {
         pictures.push_back(tinted(part.material, albedoMapName, part.material ? part.material->getColor(colorName) : Color{1, 1, 1, 1}));
         most = std::max({most, part.glow.r, part.glow.g, part.glow.b});
     }
-    auto atlas = make<Texture>(packTextureSize, packTextureSize);
+    int side = std::max(packTextureSize, 1);
+    auto atlas = make<Texture>(side, side);
     atlas->setWrap(WrapMode::Clamp); // a part at its edge has no neighbour on the other side
-    std::vector<Rect> regions = packAtlas(*atlas, pictures, 10, packTextureSize);
+    std::vector<Rect> regions = packAtlas(*atlas, pictures, 10, side);
     for (size_t i = 0; i < parts.size(); ++i) widen(*atlas, parts[i].region = regions[i]);
 
     Keep<Material> material = parts[0].material ? parts[0].material->copy() : make<Material>();

@@ -164,7 +164,7 @@ void Plastrel_Realtime::Kdt_RefreshBrushData(bool status) {
     if (status || !sid->keepRefreshing) return;
     historyRecorded = alreadyGrabbing = sid->keepRefreshing = false;
     Kdt_PassDataIntern();
-    start(FinishOperation());
+    if (object().isActive()) start(FinishOperation());
 }
 // One record for each stroke, and its place in the order of all: an undo takes back the last stroke, however it ended.
 void Plastrel_Realtime::record(Plastrel_Model& model) {

@@ -79,6 +79,7 @@ public:
 
     void onCreate() override;
     void onFrame() override;
+    void onDisable() override { Kdt_OnStopSculpting(); } // nobody tells it that the hand lets go
     void onDestroy() override;
 
 private:

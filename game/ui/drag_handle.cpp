@@ -26,13 +26,16 @@ void DragHandle::fade(float from, float to) {
     if (fading) fading->stop();
     fading = start(fadeImage(from, to));
 }
+void DragHandle::onDisable() { // nobody tells that the pointer has left a panel that closes
+    if (std::exchange(fading, nullptr)) show(idle);
+}
+void DragHandle::show(float alpha) {
+    if (!childImage) return;
+    Color color = childImage->color();
+    color.a = alpha;
+    childImage->setColor(color);
+}
 Routine DragHandle::fadeImage(float from, float to) {
-    auto show = [this](float alpha) {
-        if (!childImage) return;
-        Color color = childImage->color();
-        color.a = alpha;
-        childImage->setColor(color);
-    };
     for (float elapsed = 0; elapsed < duration; elapsed += world().clock.unscaledFrameTime) {
         show(lerp(from, to, elapsed / duration));
         co_await nextFrame();

@@ -21,6 +21,7 @@ public:
     int uprotate = 30, downrotate = -30; // the band that panels stay in, degrees above and below the eyes
 
     void onStart() override;
+    void onDisable() override;
 
 protected:
     explicit DragHandle(float fadeSeconds) : duration(fadeSeconds) {}
@@ -32,6 +33,7 @@ protected:
     float duration;
 
 private:
+    void show(float alpha);
     engine::Routine fadeImage(float from, float to);
     engine::RoutineHandle fading;
 };

@@ -12,6 +12,10 @@ void FadeController::onCreate() {
     InitializeCanvas();
     SetAlpha(0);
 }
+void FadeController::onEnable() { // a fade ended with the object, and nobody else would clear the view or tell who waits for it
+    auto again = unfinished; // which gets another one
+    if (again && !currentFadeRoutine->isRunning()) again();
+}
 void FadeController::onFrame() {
     if (followHeadRotation) UpdateCanvasPosition();
 }
@@ -43,6 +47,7 @@ void FadeController::SetAlpha(float alpha) {
 
 void FadeController::StartFade(bool fadeOut, std::function<void()> onComplete) {
     if (currentFadeRoutine) currentFadeRoutine->stop();
+    unfinished = [=, this] { StartFade(fadeOut, onComplete); };
     currentFadeRoutine = start(fade(fadeOut, std::move(onComplete)));
 }
 Routine FadeController::fade(bool fadeOut, std::function<void()> onComplete) {
@@ -53,6 +58,7 @@ Routine FadeController::fade(bool fadeOut, std::function<void()> onComplete) {
         co_await nextFrame();
     }
     SetAlpha(to);
+    unfinished = nullptr;
     if (onComplete) onComplete();
     if (fadeOut) co_return;
     for (float timer = 0; timer <= fadIngDuration; timer += world().clock.frameTime) co_await nextFrame();

@@ -20,10 +20,12 @@ public:
     void InitializeCanvas();
 
     void onCreate() override;
+    void onEnable() override;
     void onFrame() override;
 
 private:
     engine::Routine fade(bool fadeOut, std::function<void()> onComplete);
     engine::RoutineHandle currentFadeRoutine;
+    std::function<void()> unfinished; // begins the present fade anew
     engine::Ref<engine::Camera> vrCamera;
 };

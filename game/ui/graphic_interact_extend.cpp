@@ -31,6 +31,7 @@ void GraphicInteractExtend::SetNormalColor(const Color& color) {
 }
 
 void GraphicInteractExtend::OnPointerEnter(PointerEvent&) {
+    isLit = true;
     if (graphic) {
         light();
         if (selectishave) return;
@@ -58,7 +59,12 @@ void GraphicInteractExtend::light() {
     if (highlightedMode == HighlightedMode::Color) graphic->setColor(highlightedColor);
 }
 
-void GraphicInteractExtend::OnPointerExit(PointerEvent&) {
+void GraphicInteractExtend::OnPointerExit(PointerEvent&) { darken(); }
+void GraphicInteractExtend::onDisable() { // nobody tells that the pointer has left a panel that closes
+    if (isLit) darken();
+}
+void GraphicInteractExtend::darken() {
+    isLit = false;
     if (graphic) {
         if (auto* image = object().get<Image>(); image && own) {
             image->setSprite(own->sprite);

@@ -31,10 +31,13 @@ public:
     void OnPointerEnter(engine::PointerEvent&) override;
     void OnPointerExit(engine::PointerEvent&) override;
     void onCreate() override;
+    void onDisable() override;
     void onDestroy() override;
 
 private:
     void light();
+    void darken();
+    bool isLit = false;
     struct Look {
         engine::Color color;
         engine::Keep<engine::Sprite> sprite;

@@ -21,10 +21,15 @@ void InputFieldSateControl::paint(const Color& color) {
     if (inputField->placeholder) inputField->placeholder->setColor(color);
 }
 void InputFieldSateControl::OnPointerEnter(PointerEvent&) {
+    isLit = true;
     if (!isFocused) paint(highlightTextColor);
 }
 void InputFieldSateControl::OnPointerExit(PointerEvent&) {
+    isLit = false;
     if (!isFocused) paint(normalTextColor);
+}
+void InputFieldSateControl::onDisable() { // nobody tells that the pointer has left a panel that closes
+    if (std::exchange(isLit, false) && !isFocused) paint(normalTextColor);
 }
 
 bool InputFieldSateControl::isKey(const SceneObject& selected) const {

@@ -27,8 +27,10 @@ public:
     void OnPointerEnter(engine::PointerEvent&) override;
     void OnPointerExit(engine::PointerEvent&) override;
     void onFrame() override;
+    void onDisable() override;
 
 private:
+    bool isLit = false;
     void paint(const engine::Color& color);
     bool isKey(const engine::SceneObject& selected) const;
     engine::Ref<engine::SceneObject> last; // that was selected

@@ -50,6 +50,9 @@ public:
     void Awake(); // again, for scripts that have set its label
     void onCreate() override { Awake(); }
     void onFrame() override;
+    void onDisable() override { // nobody tells that the pointer has left a panel that closes
+        if (state == ToggleState::Highlighted) rest();
+    }
 
 private:
     void rest();

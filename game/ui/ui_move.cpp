@@ -14,6 +14,7 @@ void UIMove::onEnable() { settle(); }
 void UIMove::onDisable() { // it would not hear that it is let go of
     if (isdrag) enterState("Normal");
     isdrag = isenter = isdown = false;
+    DragHandle::onDisable();
 }
 
 SceneObject* UIMove::panel() {

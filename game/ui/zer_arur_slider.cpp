@@ -57,7 +57,12 @@ void ZerArurSliderAnimator::onStart() {
     vRUISystem = pointers ? pointers->get<Hestan::VRUISystem>() : nullptr;
 }
 
+void ZerArurSliderAnimator::onDisable() { // nobody tells that the pointer has left a panel that closes
+    isdragging = false;
+    if (isLarge) show(false);
+}
 void ZerArurSliderAnimator::show(bool large) {
+    isLarge = large;
     if (Handle) Handle->setSizeDelta({large ? 64 : 40, 0});
     if (rectTransform) rectTransform->setSizeDelta({338, 32});
 }

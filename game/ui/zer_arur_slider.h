@@ -33,7 +33,9 @@ public:
     void OnPointerUp(engine::PointerEvent&) override;
     void onStart() override;
     void onFrame() override;
+    void onDisable() override;
 
 private:
+    bool isLarge = false;
     void show(bool large);
 };

@@ -90,6 +90,12 @@ TEST_F(Living, EyesFollowTheHandsThatHoldSomething) {
     EXPECT_EQ(gaze.CurrentEyeStatue(), GazeBoth);
     gaze.releaseItem(ControllerHand::Left);
     EXPECT_EQ(gaze.CurrentEyeStatue(), GazeRight);
+    patient.setActive(false);
+    world.frames(1);
+    patient.setActive(true);
+    EXPECT_EQ(eyes.lookTarget, &right);
+    world.run(1.1);
+    EXPECT_EQ(eyes.lookTarget, &player);
     SceneObject& lamp = at("Lamp", {0, 2, 1});
     gaze.ForceSetTarget(&lamp);
     gaze.grabItem(ControllerHand::Left);
@@ -290,6 +296,13 @@ TEST_F(Living, AnAnimatorThatIsSteppedKeepsItsPace) {
     before = last;
     for (int i = 0; i < 200; ++i) world.frame(0.01f);
     EXPECT_NEAR(animator.currentState().normalizedTime - before, 1, 0.1f); // half of the time it rests
+    for (int i = 0; i < 75; ++i) world.frame(0.01f);
+    figure.setActive(false); // amid a rest
+    world.frames(1);
+    figure.setActive(true);
+    before = animator.currentState().normalizedTime;
+    for (int i = 0; i < 200; ++i) world.frame(0.01f);
+    EXPECT_NEAR(animator.currentState().normalizedTime - before, 1, 0.1f);
     SceneObject::destroy(control);
     world.frames(1);
     EXPECT_EQ(animator.speed, 1);

@@ -118,6 +118,15 @@ TEST_F(MarksOfProps, CupsShareTheirLimitAndTheirOwnListsAgree) {
     vm.run("reaches = {cup:CanProjectOnObject(cup.object.position + engine.Vector3(0, 0, 1)) ~= nil, cup:CanProjectOnObject(engine.Vector3(0, 0, -9)) ~= nil}");
     EXPECT_TRUE(vm.global("reaches").table()->get(1).flag());
     EXPECT_FALSE(vm.global("reaches").table()->get(2).flag());
+
+    cups[0]->EnableProjection(); // by itself, also when it was put away meanwhile
+    world.run(1);
+    cups[0]->object().setActive(false);
+    cups[0]->object().move({0, 0.05f, 0}, true);
+    auto newest = cups[0]->GeneratedProjectors().back();
+    cups[0]->object().setActive(true);
+    world.run(1);
+    EXPECT_NE(cups[0]->GeneratedProjectors().back(), newest);
 }
 
 // Random hands put on 300 marks, wash some off and destroy others, and one prop vanishes half-way.

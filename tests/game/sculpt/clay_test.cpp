@@ -437,6 +437,31 @@ TEST(Clay, AResetIsFeltToo) {
 }
 
 // Whatever is done to a ball while two hands are at it: nothing hangs, tears or becomes infinite.
+TEST(Clay, AToolThatIsPutAwayLetsGoOfIt) {
+    Clay world;
+    auto& ball = world.ballToTouch({0, 0, 3});
+    SceneObject& hand = world.create("Hand");
+    auto& brush = world.brushOf(hand);
+    brush.Kdt_ChangeBrushState(int(BrushState::Grab));
+    brush.Kdt_ChangeRadius(0.5f);
+    world.run(1); // the worker comes
+    for (int i = 0; i < 5; ++i) {
+        brush.Kdt_OnProcessSculpting();
+        world.frames(1);
+    }
+    EXPECT_TRUE(brush.alreadyGrabbing);
+    brush.object().setActive(false);
+    ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+    Vertices before = ball.workingModelData->m_vertices;
+    brush.object().setActive(true);
+    for (int i = 0; i < 20; ++i) {
+        hand.move({0.01f, 0, 0}, true);
+        world.frames(1);
+    }
+    ASSERT_TRUE(world.waitFor([&] { return world.isIdle(); }));
+    EXPECT_EQ(ball.workingModelData->m_vertices, before);
+}
+
 TEST(Clay, OutlivesWhatHappensDuringAStroke) {
     Clay world;
     auto& second = world.create("Second").add<Plastrel_Realtime>();

@@ -3,6 +3,7 @@
 #include "game/ui/graphic_interact_extend.h"
 #include "game/ui/input_field_states.h"
 #include "game/ui/rect_hole.h"
+#include "game/ui/ui_move.h"
 #include "tests/engine/ui/panel_world.h"
 
 using namespace engine;
@@ -86,6 +87,43 @@ TEST_F(Effects, AGraphicLightsUpUnderThePointer) {
     world.moveMouse({500, 500});
     EXPECT_EQ(chosen.color(), (Color{1, 1, 1, 1}));
     EXPECT_EQ(mark.object().localScale(), Vector3(1));
+}
+
+// Nothing is told to what is switched off, so the pointer leaves it without a word.
+TEST_F(Effects, APanelThatClosesUnderThePointerComesBackDark) {
+    auto& page = world.add<Image>("page", {400, 300}, {800, 600});
+    auto put = [&](float x) -> Image& { return world.add<Image>("part", {x, 100}, {80, 30}, &page.object()); };
+    Image &button = put(-200), &field = put(0), &handle = put(200);
+    SceneObject& tip = world.create("Tip", &world.canvas.object());
+    tip.setActive(false);
+    button.setColor({0.5f, 0.5f, 0.5f, 1});
+    auto& light = button.object().add<GraphicInteractExtend>();
+    light.highlightedColor = {1, 0, 0, 1};
+    light.enterGameobj = tip;
+    auto& text = world.add<Label>("text", {0, 0}, {60, 20}, &field.object());
+    auto& state = field.object().add<InputFieldSateControl>();
+    state.inputField = field.object().add<InputField>();
+    state.inputField->textComponent = text;
+    text.setColor(state.normalTextColor);
+    handle.setColor({1, 1, 1, 0});
+    handle.object().add<UIMove>().showbg = handle.object();
+    world.frames(2);
+    struct {
+        Graphic& graphic;
+        float x;
+    } parts[] = {{button, 200}, {text, 400}, {handle, 600}};
+    for (auto& part : parts) {
+        Color before = part.graphic.color();
+        world.moveMouse({part.x, 400});
+        world.run(0.5);
+        EXPECT_NE(part.graphic.color(), before) << part.x;
+        page.object().setActive(false);
+        world.moveMouse({790, 10});
+        EXPECT_FALSE(tip.isActive());
+        page.object().setActive(true);
+        world.run(0.5);
+        EXPECT_EQ(part.graphic.color(), before) << part.x;
+    }
 }
 
 TEST_F(Effects, AColourComesAndGoes) {

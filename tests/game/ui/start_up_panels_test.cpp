@@ -106,6 +106,14 @@ TEST_F(StartUpPanelsTest, TheViewGoesDarkForAChangeOfScene) {
     EXPECT_EQ(replaced, 0) << "a fade that another one took the place of";
     EXPECT_EQ(done, 1);
     EXPECT_GT(greenest(), 0.8f);
+    fade.StartFade(false, [&] { ++done; });
+    world.run(0.5);
+    fade.object().setActive(false); // as whoever hides all panels for a moment does
+    world.frames(1);
+    fade.object().setActive(true);
+    world.run(3.2);
+    EXPECT_EQ(done, 2);
+    EXPECT_GT(greenest(), 0.8f);
 
     fade.TransitionToScene("Ward");
     float darkest = 1;
