@@ -223,6 +223,8 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     files::write(source / "settings/voice.json", std::string_view(R"({"type": "Varnholt.VoiceChat.VoiceSettings", "Voice": 1})"));
     files::write(source / "bank/shed.json", std::string_view(R"({"buses": ["bus:/Tools"], "events": {"event:/saw": {"clips": ["notes/pe"], "bus": "bus:/Tool"}}})"));
     files::write(source / "props/broken.json", std::string_view("{\"children\": []\n\"name\": \"Broken\"}"));
+    files::write(source / "props/loose.json", std::string_view("{\"name: \"Loose\"}"));
+    files::write(source / "props/pen.txt", std::string_view("blue ink"));
     files::write(source / "props/beside.json", std::string_view(R"({"template": "props/pne", "layer": "Surfaces", "components": [{"type": "engine.Body", "mas": 1}],
         "children": [{"at": "Tip"}, {"template": "props/broken"}]})"));
     files::write(source / "props/ink.material", std::string_view(R"({"shader": "Inkk"})"));
@@ -257,6 +259,7 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
              "scenes/shed.json, roots/0/children/0/children/0: Pen has nothing named \"Tipp\", but Tip\n",
              "bank/shed.json, events/event:/saw: there is no content at notes/pe, but notes/pen\n", "no bank has the bus bus:/Tool, but bus:/Tools\n",
              "props/broken.json, line 2: syntax error while parsing object - unexpected string literal; expected '}'. Is a comma missing before it?\n",
+             "props/loose.json, line 1: syntax error while parsing object separator - invalid literal; last read: '\"name: \"L'; expected ':'\n",
              "props/beside.json, template: there is no content at props/pne, but props/pen\n",
              "props/beside.json, layer: there is no layer \"Surfaces\", but Surface\n", "props/beside.json, components/0/mas: ",
          })
