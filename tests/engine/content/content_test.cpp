@@ -213,6 +213,7 @@ TEST_F(ContentTest, TheKeyOfTheVoiceServiceStaysWithWhoPacks) {
 
 TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     writeSmallGame();
+    files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "catalogkey": "MCow"})"));
     files::write(source / "scripts/a.lua", std::string_view("x = = 1"));
     files::write(source / "scripts/b.lua", std::string_view("if"));
     files::write(source / "props/c.json", std::string_view(R"({"children": [{"template": "props/gone"}, {"template": "props/lost"}]})"));
@@ -251,6 +252,7 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
              "scripts/shed.lua:5: there is no class Hestan.Grabable, but Hestan.Grabbable\n",
              "scripts/shed.lua:6: there is no AudioManager.PlayMode.Once", "scripts/shed.lua:7: there is no content at bank/shedd, but bank/shed\n", "scripts/shed.lua:8: there is no Hestan.SnapZon, but Hestan.SnapZone\n",
              "warning: scenes/shed.json: there is no PlayerStart, but PlayerStrat; players stay where they were\n",
+             "warning: deployment.json: there is no setting catalogkey, but catalogKey\n",
              "scripts/a.lua:1", "scripts/b.lua:1", "props/gone", "props/lost", "settings/voice.json, Voice: ",
              "scenes/shed.json, roots/0/components/0: there is no component engine.Boddy, but engine.Body\n",
              "scenes/shed.json, roots/0/components/1/mas: engine.Body has no such field, but mass\n",
