@@ -74,12 +74,13 @@ TEST_F(ContentTest, ThePackerNamesWhatALanguageLacks) {
         {"components": [{"type": "engine.Label", "text": "100 %"}]}, {"components": [{"type": "engine.Label", "text": "Ida", "isVerbatim": true}]},
         {"components": [{"type": "PosMachine", "successText": "Paid"}]}]})"));
     files::write(source / "scripts/app/main.lua", std::string_view("local well = 'Well again!' if not well then error('no such word') end"));
-    files::write(source / "resources/multilang/german.json", std::string_view(R"([{"id": "Go on", "value": "Weiter"}, {"id": "Stay", "value": "Bleiben"}, {"id": "Paid", "value": ""}])"));
+    files::write(source / "resources/multilang/german.json", std::string_view(R"([{"id": "Go on", "value": "Weiter"}, {"id": "Stay", "value": "Hier bleiben"}, {"id": "Paid", "value": ""}])"));
     files::write(source / "resources/multilang/french.json", std::string_view(R"([{"id": "Stay", "value": "Rester"}, {"id": "coins", "value": "sous"}, {"id": "Paid", "value": "Payé"}])"));
     files::write(source / "resources/multilang/dutch.json", std::string_view(R"([{"id": "Stay", "value": "Blijf"}, {"id": "Stay", "value": "Blijven"}])"));
     auto [done, said] = pack();
     EXPECT_TRUE(done) << said;
     EXPECT_NE(said.find(R"(multilang/german.json lacks 3 texts: "Well again!", "Paid", "coins")"), said.npos) << said;
+    EXPECT_NE(said.find(R"(multilang/german.json loses the spaces of 1 values, such as "Hier bleiben": write \u0020)"), said.npos) << said;
     EXPECT_NE(said.find("multilang/dutch.json is left out by the game: the text id Stay comes twice"), said.npos) << said;
     EXPECT_NE(said.find(R"(multilang/french.json lacks 2 texts: "Well again!", "Go on")"), said.npos) << said;
 }
