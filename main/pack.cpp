@@ -258,6 +258,19 @@ static std::string signedBy(const Options& options, std::string catalog) {
     return catalog;
 }
 
+// Nobody misses a misspelt setting: without its "catalogKey" the game takes content from anybody.
+static void checkSettings(const fs::path& file) {
+    static const std::vector<std::string> known = {
+        "scriptKey", "bundleKey", "bundleStart", "packetKey", "packetStart", "catalogKey", "voiceSecretKey", "contentHost", "versionUrl",
+        "plainHttpHost", "firstPackageHost", "startUpHost", "startUpUrl", "statisticsHost", "statisticsScheme", "ownAddressUrl", "ownAddressUrl2",
+        "webStoreLink", "iosStoreLink", "dataFolder", "productName", "companyName", "bundleId", "scriptDebuggerAddress", "scriptDebuggerPort"};
+    auto text = files::tryReadText(file);
+    Json settings = text ? parseJson(*text, "deployment.json") : Json::object();
+    for (auto& [name, value] : settings.items()) {
+        std::string near = nearestNames(name, known);
+        if (std::ranges::find(known, name) == known.end()) logWarning("deployment.json: there is no setting {0}{1}", name, near.empty() ? "" : ", but " + near);
+    }
+}
 // Whoever has the voice service's key can speak as anybody.
 static std::string forPlayers(const fs::path& file) {
     std::string text = files::readText(file);
@@ -267,6 +280,7 @@ static std::string forPlayers(const fs::path& file) {
 }
 
 static void pack(const Options& options) {
+    checkSettings(options.source / "deployment.json");
     deployment().load(options.source / "deployment.json");
     content().addFolder(options.source);
     fs::path memory = options.root / ".packed.json";

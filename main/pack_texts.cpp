@@ -69,9 +69,17 @@ std::vector<std::string> missingTexts(const fs::path& source) {
             lines.push_back(format("resources/multilang/{0} is left out by the game: {1}", name, error.what()));
         }
     }
-    for (auto& path : files::list(folder)) // single words of scripts, too, once any table has them
-        if (tables.contains(path.filename().string()))
-            for (auto& row : parseJson(files::readText(path), path.filename().string())) texts.add(row["id"]);
+    for (auto& path : files::list(folder)) {
+        std::string name = path.filename().string();
+        if (!tables.contains(name)) continue;
+        std::vector<std::string> squeezed; // the game reads them without their plain spaces
+        for (auto& row : parseJson(files::readText(path), name)) {
+            texts.add(row["id"]); // single words of scripts, too, once any table has them
+            auto* value = tables[name].find(row["id"]);
+            if (value && *value != row["value"]) squeezed.push_back(row["value"].dump());
+        }
+        if (!squeezed.empty()) lines.push_back(format("resources/multilang/{0} loses the spaces of {1} values, such as {2}: write \\u0020", name, squeezed.size(), squeezed[0]));
+    }
 
     for (auto& [name, table] : tables) {
         Texts missing;

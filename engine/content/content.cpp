@@ -63,7 +63,7 @@ Content::Place Content::findExactly(const std::string& given) {
     return {};
 }
 
-Content::Place Content::find(const std::string& address, const Class* type) {
+Content::Place Content::find(const std::string& address, const Class* type, bool isPart) {
     // Packed scripts have no ending: "fair/shop" is one, and as a template it is the file beside it.
     bool isText = !type || type->isA(classOf<TextAsset>()) || type->isA(classOf<ByteAsset>()) || classOf<StoredFile>().isA(*type);
     bool isExact = isText || std::filesystem::path(address).has_extension();
@@ -71,10 +71,12 @@ Content::Place Content::find(const std::string& address, const Class* type) {
         if (auto place = findExactly(address)) return place;
     for (bool fitting : {true, false}) { // of "pen.png" and "pen.json", the one that can be read as what is wanted
         if (fitting && !type) continue;
-        for (auto& reader : readers()) {
-            if (fitting && !fits(reader, *type)) continue;
-            for (auto& ending : reader.endings)
-                if (auto place = findExactly(address + ending)) return place;
+        for (bool ofParts : {isPart, !isPart}) { // "tent" is tent.json, which names its model tent.glb; "tent#door" is in that
+            for (auto& reader : readers()) {
+                if (reader.knowsParts != ofParts || (fitting && !fits(reader, *type))) continue;
+                for (auto& ending : reader.endings)
+                    if (auto place = findExactly(address + ending)) return place;
+            }
         }
     }
     for (auto ending : {".txt", ".lua", ".bytes", ".json"})
@@ -204,7 +206,7 @@ Keep<Asset> Content::load(const std::string& address, const Class& type) {
     }
     size_t hash = address.find('#');
     std::string part = hash == std::string::npos ? "" : address.substr(hash + 1);
-    Place place = find(address.substr(0, hash), &type);
+    Place place = find(address.substr(0, hash), &type, !part.empty());
     if (!place) throw Error("there is no content at {0}", address);
     std::string exact = place.name + (part.empty() ? "" : "#" + part) + "|" + type.name; // others may ask with its ending
     if (auto found = loaded.find(exact); found != loaded.end() && found->second) return loaded[key] = found->second;

@@ -99,7 +99,7 @@ private:
         Keep<Location> location;
         explicit operator bool() const { return !name.empty(); }
     };
-    Place find(const std::string& address, const Class* type = nullptr);
+    Place find(const std::string& address, const Class* type = nullptr, bool isPart = false);
     Place findExactly(const std::string& address);
     Bytes read(const Place& place);
     Keep<Asset> read(const Place& place, const std::string& address, const std::string& part, const Class& type);

@@ -28,9 +28,10 @@
 namespace engine {
 
 constexpr int64_t mostPixels = 8192 * 8192; // a small file may claim any number
+constexpr int64_t longestSide = 16384;      // as of any texture: what is longer would be black
 
 static void checkSize(int64_t width, int64_t height, const std::string& name) {
-    if (width * height > mostPixels) throw Error("{0} is too large a picture: {1} by {2}", name, width, height);
+    if (width * height > mostPixels || std::max(width, height) > longestSide) throw Error("{0} is too large a picture: {1} by {2}", name, width, height);
 }
 
 // --- JPEG has a library of its own, as it comes from outside more than all others

@@ -379,6 +379,7 @@ std::string nearestNames(std::string_view wanted, const std::vector<std::string>
         if (isPart || far <= letters * 2 / 3) near.emplace_back(isPart ? std::min(far, 4) : far, name);
     }
     std::sort(near.begin(), near.end());
+    near.erase(std::unique(near.begin(), near.end()), near.end());
     std::string text;
     for (size_t i = 0; i < std::min<size_t>(near.size(), 3); ++i) {
         if (near[i].first > near[0].first * 3 / 2) break; // much farther than the best

@@ -35,7 +35,7 @@ Json parseJson(std::string_view text, std::string_view file, int mostDepth) {
         size_t at = std::min(error.byte, text.size());
         auto lines = 1 + std::count(text.begin(), text.begin() + ptrdiff_t(at), '\n');
         std::string why = error.what();
-        if (size_t colon = why.rfind(": "); colon != std::string::npos) why = why.substr(colon + 2);
+        if (size_t colon = why.find(": "); colon != std::string::npos) why = why.substr(colon + 2); // before it stands where
         for (std::string_view value : {"unexpected string", "unexpected number", "unexpected true", "unexpected false", "unexpected '{'", "unexpected '['"})
             if (why.find(value) != why.npos && (why.ends_with("expected '}'") || why.ends_with("expected ']'"))) why += ". Is a comma missing before it?";
         throw Error("{0}, line {1}: {2}", file, lines, why);

@@ -40,10 +40,11 @@ static bool isFull(const std::exception& failure) {
 static void salvage(Database& fresh, const std::string& damaged) {
     fresh.execute("pragma writable_schema = on"); // else nothing is read of a file that was cut short
     fresh.execute("attach database ? as damaged", {damaged});
+    fresh.execute("pragma main.synchronous = off"); // or each row would wait for the disk
     for (int64_t i = 0;; ++i) {
         SqlValue found = fresh.scalar("select name from damaged.sqlite_master where type = 'table' and name not like 'sqlite_%' limit 1 offset ?", {i});
         auto* name = std::get_if<std::string>(&found);
-        if (!name) return;
+        if (!name) break;
         try {
             std::string table = "\"" + replaceAll(*name, "\"", "\"\"") + "\"", from = " from damaged." + table + " where rowid ";
             fresh.execute(std::get<std::string>(fresh.scalar("select sql from damaged.sqlite_master where name = ?", {*name})));
@@ -57,6 +58,8 @@ static void salvage(Database& fresh, const std::string& damaged) {
             logWarning("{0} is not whole: {1}", *name, failure.what());
         }
     }
+    fresh.execute("pragma main.synchronous = full");
+    fresh.execute("pragma main.user_version = 0"); // a write, after which all of the file is on the disk
 }
 
 // After a game that was played as root the file may be one that this player's game can look at, at best: nothing would be saved.

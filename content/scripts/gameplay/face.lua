@@ -10,11 +10,15 @@ function face.of(patient)
     return setmetatable({mesh = patient:GetComponentInChildren("engine.EyeModule").face, open = 0}, face)
 end
 
+local function place_of(name, mesh)
+    local place = mesh.sharedMesh:GetBlendShapeIndex(name)
+    return place >= 0 and place or error("a face has no shape " .. name)
+end
 function face:shape(name, weight)
-    self.mesh:SetBlendShapeWeight(self.mesh.sharedMesh:GetBlendShapeIndex(name), weight)
+    self.mesh:SetBlendShapeWeight(place_of(name, self.mesh), weight)
 end
 function face:weight(name)
-    return self.mesh:GetBlendShapeWeight(self.mesh.sharedMesh:GetBlendShapeIndex(name))
+    return self.mesh:GetBlendShapeWeight(place_of(name, self.mesh))
 end
 
 -- Both come nearer to `goal` by `most`: a shape of 0 to 100, and the mouth, which is wide open at 1.

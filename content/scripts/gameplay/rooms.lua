@@ -8,17 +8,21 @@ local PLACES = {
     { "wardrobe", "Fitting room" }, { "clay", "Clay" }, { "workshop", "Workshop" }, { "range", "Shooting range" },
     { "boards", "Reception" }, { "stage", "Stage" },
 }
-local ACROSS, DOWN, TOP = 300, 80, 165 -- from one button to the next, and where the first row is
+local ROWS, DOWN, TOP = 5, 80, 165 -- as many fit, from one to the next, and where the first one is
+local WIDTH, GAP = 600, 20
 
 function rooms:open(go_on)
     if engine.IsAlive(self.panel) then return end
     self.panel = engine.Instantiate("ui/rooms", engine.Find("Boot/UIRoot/RootOffset"))
+    local columns = math.max(2, math.ceil(#PLACES / ROWS))
+    local across = WIDTH / columns
     for i, place in ipairs(PLACES) do
         local scene, name = table.unpack(place)
         local button = engine.Instantiate("ui/room_button", self.panel)
         button.name = scene
-        button:GetComponent("engine.Rectangle").anchoredPosition =
-            engine.Vector2(((i - 1) % 2 - 0.5) * ACROSS, TOP - (i - 1) // 2 * DOWN)
+        local shape = button:GetComponent("engine.Rectangle")
+        shape.anchoredPosition = engine.Vector2(((i - 1) % columns - (columns - 1) / 2) * across, TOP - (i - 1) // columns * DOWN)
+        shape.sizeDelta = engine.Vector2(across - GAP, shape.sizeDelta.y)
         button:Find("Text"):GetComponent("engine.Label").text = name
         local press = button:GetComponent("engine.Button")
         press.interactable = "scenes/" .. scene ~= app.address -- the pale one is where he is

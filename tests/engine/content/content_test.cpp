@@ -74,12 +74,13 @@ TEST_F(ContentTest, ThePackerNamesWhatALanguageLacks) {
         {"components": [{"type": "engine.Label", "text": "100 %"}]}, {"components": [{"type": "engine.Label", "text": "Ida", "isVerbatim": true}]},
         {"components": [{"type": "PosMachine", "successText": "Paid"}]}]})"));
     files::write(source / "scripts/app/main.lua", std::string_view("local well = 'Well again!' if not well then error('no such word') end"));
-    files::write(source / "resources/multilang/german.json", std::string_view(R"([{"id": "Go on", "value": "Weiter"}, {"id": "Stay", "value": "Bleiben"}, {"id": "Paid", "value": ""}])"));
+    files::write(source / "resources/multilang/german.json", std::string_view(R"([{"id": "Go on", "value": "Weiter"}, {"id": "Stay", "value": "Hier bleiben"}, {"id": "Paid", "value": ""}])"));
     files::write(source / "resources/multilang/french.json", std::string_view(R"([{"id": "Stay", "value": "Rester"}, {"id": "coins", "value": "sous"}, {"id": "Paid", "value": "Payé"}])"));
     files::write(source / "resources/multilang/dutch.json", std::string_view(R"([{"id": "Stay", "value": "Blijf"}, {"id": "Stay", "value": "Blijven"}])"));
     auto [done, said] = pack();
     EXPECT_TRUE(done) << said;
     EXPECT_NE(said.find(R"(multilang/german.json lacks 3 texts: "Well again!", "Paid", "coins")"), said.npos) << said;
+    EXPECT_NE(said.find(R"(multilang/german.json loses the spaces of 1 values, such as "Hier bleiben": write \u0020)"), said.npos) << said;
     EXPECT_NE(said.find("multilang/dutch.json is left out by the game: the text id Stay comes twice"), said.npos) << said;
     EXPECT_NE(said.find(R"(multilang/french.json lacks 2 texts: "Well again!", "Go on")"), said.npos) << said;
 }
@@ -213,6 +214,7 @@ TEST_F(ContentTest, TheKeyOfTheVoiceServiceStaysWithWhoPacks) {
 
 TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     writeSmallGame();
+    files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "catalogkey": "MCow"})"));
     files::write(source / "scripts/a.lua", std::string_view("x = = 1"));
     files::write(source / "scripts/b.lua", std::string_view("if"));
     files::write(source / "props/c.json", std::string_view(R"({"children": [{"template": "props/gone"}, {"template": "props/lost"}]})"));
@@ -223,6 +225,8 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     files::write(source / "settings/voice.json", std::string_view(R"({"type": "Varnholt.VoiceChat.VoiceSettings", "Voice": 1})"));
     files::write(source / "bank/shed.json", std::string_view(R"({"buses": ["bus:/Tools"], "events": {"event:/saw": {"clips": ["notes/pe"], "bus": "bus:/Tool"}}})"));
     files::write(source / "props/broken.json", std::string_view("{\"children\": []\n\"name\": \"Broken\"}"));
+    files::write(source / "props/loose.json", std::string_view("{\"name: \"Loose\"}"));
+    files::write(source / "props/pen.txt", std::string_view("blue ink"));
     files::write(source / "props/beside.json", std::string_view(R"({"template": "props/pne", "layer": "Surfaces", "components": [{"type": "engine.Body", "mas": 1}],
         "children": [{"at": "Tip"}, {"template": "props/broken"}]})"));
     files::write(source / "props/ink.material", std::string_view(R"({"shader": "Inkk"})"));
@@ -249,6 +253,7 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
              "scripts/shed.lua:5: there is no class Hestan.Grabable, but Hestan.Grabbable\n",
              "scripts/shed.lua:6: there is no AudioManager.PlayMode.Once", "scripts/shed.lua:7: there is no content at bank/shedd, but bank/shed\n", "scripts/shed.lua:8: there is no Hestan.SnapZon, but Hestan.SnapZone\n",
              "warning: scenes/shed.json: there is no PlayerStart, but PlayerStrat; players stay where they were\n",
+             "warning: deployment.json: there is no setting catalogkey, but catalogKey\n",
              "scripts/a.lua:1", "scripts/b.lua:1", "props/gone", "props/lost", "settings/voice.json, Voice: ",
              "scenes/shed.json, roots/0/components/0: there is no component engine.Boddy, but engine.Body\n",
              "scenes/shed.json, roots/0/components/1/mas: engine.Body has no such field, but mass\n",
@@ -257,6 +262,7 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
              "scenes/shed.json, roots/0/children/0/children/0: Pen has nothing named \"Tipp\", but Tip\n",
              "bank/shed.json, events/event:/saw: there is no content at notes/pe, but notes/pen\n", "no bank has the bus bus:/Tool, but bus:/Tools\n",
              "props/broken.json, line 2: syntax error while parsing object - unexpected string literal; expected '}'. Is a comma missing before it?\n",
+             "props/loose.json, line 1: syntax error while parsing object separator - invalid literal; last read: '\"name: \"L'; expected ':'\n",
              "props/beside.json, template: there is no content at props/pne, but props/pen\n",
              "props/beside.json, layer: there is no layer \"Surfaces\", but Surface\n", "props/beside.json, components/0/mas: ",
          })

@@ -80,7 +80,9 @@ TEST(Picture, ACraftedFileIsRefusedAndHurtsNobody) {
     size_t table = find(good, 0xc4) + 5;
     for (size_t i = 0; i < 16; ++i) codes[table + i] = 255; // more codes than a table has room for
     EXPECT_NE(failure(codes), "");
-    Bytes png = Texture::decode(good, "photo")->toPng();
+    Bytes png = Texture::decode(good, "photo")->toPng(), strip = png;
+    strip[16 + 2] = 0x41;
+    EXPECT_EQ(failure(strip), "the picture is too large a picture: 16656 by 32") << "no device would show it";
     png[16 + 2] = png[20 + 2] = 0x40;
     EXPECT_NE(failure(png).find("too large"), std::string::npos) << failure(png);
 

@@ -86,6 +86,12 @@ TEST_F(ModelTest, StandsInTheWorldWithItsBones) {
     EXPECT_THROW(content().load<Template>("lever.glb#none"), Error);
 }
 
+TEST_F(ModelTest, AThingMayHaveTheNameOfItsModel) {
+    files::write(folder / "lever.json", std::string_view(R"({"template": "lever.glb", "children": [{"name": "Knob"}]})"));
+    EXPECT_TRUE(content().load<Template>("lever")->instantiate(world).child("Knob"));
+    EXPECT_EQ(content().load<Template>("lever#tip")->instantiate(world).name(), "tip(Clone)"); // which only the model has
+}
+
 // What other tools write, and what was once read wrongly.
 // The plainer copy takes over by how large the thing looks, wherever its mesh lies beside the node.
 TEST_F(ModelTest, AThingWithPlainerCopiesKnowsItsSize) {

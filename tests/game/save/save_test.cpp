@@ -165,7 +165,9 @@ static void saveDamaged(const std::filesystem::path& path) {
     Database file(path);
     makeTables(file);
     file.execute("insert into main_player (id, coin) values (3, 70)");
-    for (int64_t i = 1; i <= 500; ++i) file.execute("insert into task_statistic values (?, ?)", {i, i * 2});
+    file.together([&] {
+        for (int64_t i = 1; i <= 500; ++i) file.execute("insert into task_statistic values (?, ?)", {i, i * 2});
+    });
     int64_t page = std::get<int64_t>(file.scalar("select max(pageno) from dbstat where name = 'task_statistic'"));
     file.close();
     std::fstream bytes(path, std::ios::in | std::ios::out | std::ios::binary);
