@@ -35,9 +35,9 @@ def sleeve(p):
 
 
 def lining(p):
-    """Closes the cuff around the wrist, well inside it, where it is dark."""
+    """Closes the cuff behind the glove, as pale as the coat: who reaches down to the floor looks at it from behind."""
     along = p[:, 1]
-    return np.maximum(np.abs(along - 0.084) - 0.003, np.hypot(p[:, 0] / 1.08, p[:, 2] / 0.92) - 0.0310 - (along - 0.05) * 0.06) - 0.001
+    return np.maximum(np.abs(along - 0.090) - 0.003, np.hypot(p[:, 0] / 1.08, p[:, 2] / 0.92) - 0.0310 - (along - 0.05) * 0.06) - 0.001
 
 
 FADING = np.linspace(0.070, 0.260, 39)  # a ring every 5 mm
@@ -96,7 +96,7 @@ def make(side):
     for name, field, lattice, target, paint in (
         ("glove", glove, (steps((-0.085, 0.0011), 0.065), steps((-0.205, 0.0011), 0.092), steps((-0.075, 0.0011), 0.036)), 9000, material("nitrile", "#6fa8dc", 0.42)),
         ("sleeve", sleeve, (steps((-0.060, 0.0015), 0.060), steps((0.045, 0.0015), 0.110), steps((-0.060, 0.0015), 0.060)), 2600, material("coat_cloth", "#f7f8f8", 0.95)),
-        ("lining", lining, (steps((-0.060, 0.003), 0.060), steps((0.070, 0.002), 0.098), steps((-0.055, 0.003), 0.055)), 200, material("coat_lining", "#2f6f78", 0.95)),
+        ("lining", lining, (steps((-0.060, 0.003), 0.060), steps((0.076, 0.002), 0.104), steps((-0.055, 0.003), 0.055)), 200, material("coat_lining", "#d5d9da", 0.95)),
         ("sleeve_end", None, None, None, fading_cloth()),
     ):
         if field:

@@ -1,5 +1,5 @@
--- With a headset: what there is to do in a room hangs before the player for a moment, unless its board tells it. Screens have
--- cards for it.
+-- With a headset: what there is to do in a room hangs before the player for a moment, each time it is something else, unless
+-- a board tells it. Screens have cards for it.
 local task = {}
 
 local READING = 8  -- seconds
@@ -8,16 +8,18 @@ local ABOVE = 0.45 -- metres over the eyes: a patient who stands is lower
 
 function task:enter()
     self:close()
-    self.is_told = false
+    self.told = nil
 end
 function task:update()
-    if self.is_told then return end
-    self.is_told = true
+    local text = app.room and not app.room.board and app.room.task
+    if not text or text == self.told then return end
+    self.told = text
     local is_headset = not engine.FindComponent(Hestan.HestanPlayerController).ElevateCameraIfNoHMDPresent
-    if is_headset and app.room and app.room.task and not app.room.board then self:show(app.room.task) end
+    if is_headset then self:show(text) end
 end
 
 function task:show(text)
+    self:close()
     local eye = engine.Camera.main.object
     self.card = engine.Instantiate("ui/task")
     self.card:Find("Text"):GetComponent("engine.Label").text = text
