@@ -1,5 +1,6 @@
 #include "game/ui/finger_scroll.h"
 
+#include "engine/ui/button.h"
 #include "game/controls/input_bridge.h"
 
 using namespace engine;
@@ -95,6 +96,11 @@ void FingerScroll::roll() {
 void HorizontalScrollHelper::onStart() {
     FingerScroll::onStart();
     showTabs();
+    auto listen = [this](Image* tab, void (HorizontalScrollHelper::*turn)()) {
+        if (auto* button = tab ? tab->object().get<Button>() : nullptr) button->onClick.add(*this, turn);
+    };
+    listen(Left_imgar, &HorizontalScrollHelper::turnBack);
+    listen(Right_imgar, &HorizontalScrollHelper::JumpToTargetachievement);
 }
 void HorizontalScrollHelper::showTabs() {
     if (Left_imgar) Left_imgar->setColor({1, 1, 1, CurrentIndex == 1 ? 1 : 0.4f});
@@ -114,8 +120,8 @@ void HorizontalScrollHelper::end() {
     if (std::abs(moved) >= minSnapDistance) CurrentIndex = moved > 0 ? 1 : 2;
     showPage();
 }
-void HorizontalScrollHelper::JumpToTargetachievement() {
-    CurrentIndex = 2;
+void HorizontalScrollHelper::turnTo(int page) {
+    CurrentIndex = page;
     if (ScrollContent) showPage();
 }
 

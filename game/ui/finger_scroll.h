@@ -56,7 +56,7 @@ public:
     ScrollHelper() : FingerScroll(1, 1) {}
 };
 
-// Turns between the two pages of the achievements' board.
+// Turns between the two pages of the achievements' board. A tab that is a button turns to its page, too: a mouse has no finger.
 class HorizontalScrollHelper : public FingerScroll {
 public:
     HorizontalScrollHelper() : FingerScroll(0, -1) {} // its trigger's x points to the player's left
@@ -66,7 +66,7 @@ public:
     float itemWidth = 100, itemSpacing = 20; // kept for content
     float minSnapDistance = 50;
 
-    void JumpToTargetachievement();
+    void JumpToTargetachievement() { turnTo(2); }
     void onStart() override;
 
 private:
@@ -74,6 +74,8 @@ private:
     void begin() override { scrollStartX = ScrollContent->anchoredPosition().x; }
     void end() override;
     bool eases() const override { return useSmoothing && end_x == firstPage; }
+    void turnBack() { turnTo(1); }
+    void turnTo(int page);
     void showTabs();
     void showPage();
     float end_x = 0, scrollStartX = 0;

@@ -113,9 +113,10 @@ function desk:watch_use()
     local before = self.use
     self.use = self:learns()
     if self.use and (not self.shown or (self.use ~= before and self.shown == "Task")) then self:show_task("Task") end
-    if before and not self.use and self.shown == "Task" then -- what there is to do may not be read yet
-        if self.task then self:show_task("Task", GLANCE) else self:show() end
-    end
+    if before and not self.use and self.shown == "Task" then self:remind() end -- what there is to do may not be read yet
+end
+function desk:remind()
+    if self.task then self:show_task("Task", GLANCE) else self:show() end
 end
 
 function desk:enter()
@@ -136,7 +137,9 @@ function desk:update()
     self:watch_use()
     -- A card would hide the menu, and what closes an ad.
     local is_in_the_way = engine.IsAlive(pause.menu) or engine.IsAlive(pause.question) or engine.FindComponent(engine.AdPanel) ~= nil
-    if not is_in_the_way and self.key:WasPerformed() then self:show(self.shown ~= "All" and "All" or nil) end
+    if not is_in_the_way and self.key:WasPerformed() then
+        if self.shown == "All" then self:remind() else self:show("All") end -- who asks for the keys may have missed it
+    end
     self.keys:SetActive(self.shown ~= nil and not is_in_the_way)
 end
 -- One of the cards, or none.

@@ -13,12 +13,14 @@ local CELLS = { -- what is behind the glass, and its price
 local FRONT = engine.Vector3(0, 0.07, -0.2) -- metres from the cabinet to before it, on the desk
 local LEVELS = { 0, 500, 2000 } -- the reputation for each
 local THANKS = 20 -- coins for a word about the game
+local ACHIEVEMENTS = { { "First bill <size=14>{1}", "patient paid" }, { "First tool <size=14>{1}", "cabinet" } }
 
 function boards:enter(scene)
     self.room = engine.Find("Boards(Clone)")
-    self.things, self.time = {}, 0
+    self.things = {}
     self.name = self.room:Find("Nameplate"):GetComponent("NameplateController")
     self.achievements = self.room:Find("Achievements"):GetComponent("AchievementController")
+    for id in ipairs(ACHIEVEMENTS) do self:tell(id) end -- the board forgets them when the game ends
     self:prepare_cabinet()
     self:prepare_machine()
     self:prepare_feedback()
@@ -44,9 +46,19 @@ function boards:show_earnings()
     self.name.GoldCoin, self.name.Reputation = purse.Coin, purse.Reputation
     self.cabinet.Reputation = purse.Reputation
 end
-function boards:achieve(id, title, text)
-    self.time = self.time + 1
-    self.achievements:UpdateIllness(id, text, 1, self.time, title, true, 1000 + id, "new")
+
+-- Each is achieved once. What is kept is its place among the others, the first one's being 1.
+local function place_of(id) return math.floor(engine.Settings.Get("achieved." .. id, 0)) end
+function boards:tell(id, day)
+    local title, text = table.unpack(ACHIEVEMENTS[id])
+    if place_of(id) > 0 then self.achievements:UpdateIllness(id, text, 1, place_of(id), title, true, 1000 + id, day or "") end
+end
+function boards:achieve(id)
+    if place_of(id) > 0 then return end
+    local last = 0
+    for other in ipairs(ACHIEVEMENTS) do last = math.max(last, place_of(other)) end
+    engine.Settings.Set("achieved." .. id, last + 1)
+    self:tell(id, "new")
     self.achievements:SetNewtag()
 end
 
@@ -89,7 +101,7 @@ function boards:buy(number)
     thing:SetParent(nil)
     thing:GetComponent("engine.Body").isKinematic = false
     lost:keep(thing, self:place_before(number)) -- another one may be in the cell by then
-    self:achieve(2, "First tool <size=14>{1}", "cabinet")
+    self:achieve(2)
 end
 
 -- The glass must not shut a hand in.
@@ -130,7 +142,7 @@ function boards:charge()
     local rate = self.machine.CurrentRate
     self.machine.State = PosMachineState.Success
     purse:earn(BILL * (100 + rate) // 100, 600)
-    self:achieve(1, "First bill <size=14>{1}", "patient paid")
+    self:achieve(1)
     self.next_patient = app.timers:after(NEXT_PATIENT, function() self.machine.State = PosMachineState.Charging end)
 end
 

@@ -238,8 +238,9 @@ TEST_F(Surgery, ASwellingFollowsTheSqueezeUntilItBursts) {
     EXPECT_NEAR(squeeze(0.5f), 0.5f, 0.06f);
     EXPECT_NEAR(squeeze(0.2f), 0.2f, 0.06f);
     EXPECT_FALSE(shape.alreadyDestroyed);
-    squeeze(1);
-    EXPECT_TRUE(shape.alreadyDestroyed);
+    tweezers.UpdateClampingValue(1);
+    player.world.frames(8, 0.15f);
+    EXPECT_TRUE(shape.alreadyDestroyed) << "however slow the frames";
     EXPECT_FALSE(tweezers.ClampGrabber()->HeldGrabbable);
     shape.ChangeShape(0.5f, nullptr);
     EXPECT_EQ(shape.speed, 0);

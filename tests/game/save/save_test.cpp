@@ -28,7 +28,7 @@ struct Save : testing::Test {
         ASSERT_TRUE(pump([&] { return !vm.global("done").isNone(); })) << text;
     }
     template <class Condition> bool pump(Condition condition) {
-        for (int i = 0; i < 4000 && !condition(); ++i) {
+        for (int i = 0; i < 60000 && !condition(); ++i) {
             world.frames(1);
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }

@@ -107,6 +107,17 @@ TEST_F(ClinicTest, APatientPaysOnceAndTheMirrorShowsWhatHeHas) {
     EXPECT_FALSE(is("mirrored.active"));
 }
 
+TEST_F(ClinicTest, TheBoardAtTheReceptionKnowsWhatWasAchievedBeforeTheGameBeganAnew) {
+    run("engine.Settings.Set('achieved.1', 1) app:enter('scenes/boards')");
+    play(0.5);
+    run("board = app.room.achievements");
+    EXPECT_TRUE(is("#board.achievementInfoList == 1 and not board:HasNewAchievement()"));
+    run("app.room:achieve(1)");
+    EXPECT_FALSE(is("board:HasNewAchievement()")) << "it is old";
+    run("app.room:achieve(2)");
+    EXPECT_TRUE(is("#board.achievementInfoList == 2 and board:HasNewAchievement()"));
+}
+
 TEST_F(ClinicTest, WhoPumpsTheCuffKeepsItWhenTheNextPatientIsCalled) {
     play(8);
     run(R"(cuff = engine.Find("blood_pressure_monitor"):GetComponent("Hestan.Grabbable")
