@@ -301,6 +301,7 @@ protected:
     void pullHandle();
     void setCollisionModeWhileHeld();
     void makeSpeculative();
+    static float fastestTo(float way, float change, float step);
     void moveWithVelocity();
     void rotateWithVelocity();
     void checkSecondaryLook();

@@ -67,8 +67,10 @@ void Grabbable::CheckRemoteGrabVelocity() {
     remoteTarget(target, turn);
     Vector3 way = target - object().position();
     if (length(way) <= 0.0025f) return arrive();
+    constexpr float change = 1; // metres a second in one step
     float step = world().clock.step;
-    rigid->setVelocity(moveTowards(rigid->velocity(), way * (MoveVelocityForce * step), 1));
+    Vector3 wanted = clampLength(way * (MoveVelocityForce * step), fastestTo(length(way), change, step));
+    rigid->setVelocity(moveTowards(rigid->velocity(), wanted, change));
     rigid->turnTo(slerp(object().rotation(), GetGrabbersAveragedRotation(), step * GrabSpeed));
 }
 

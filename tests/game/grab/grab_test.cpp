@@ -295,7 +295,13 @@ TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
         world.frames(2);
         right.squeeze(1);
         right.grabber->RemoteGrabGrabbable(&cup);
-        EXPECT_TRUE(world.runUntil([&] { return cup.BeingHeld; }, 4)) << int(way);
+        float farthest = 0;
+        auto isThere = [&] {
+            farthest = std::min(farthest, cup.object().position().z);
+            return cup.BeingHeld;
+        };
+        EXPECT_TRUE(world.runUntil(isThere, 4)) << int(way);
+        EXPECT_GT(farthest, -0.05f) << int(way) << ": it shoots past the hand";
         right.release();
         cup.object().setPosition({0, 1, 2});
     }
