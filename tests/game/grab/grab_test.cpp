@@ -931,3 +931,31 @@ TEST(HeldItem, StaysInTheHandWhenAScriptMakesItAPartOfIt) {
         EXPECT_LT(distance(cup.object().position(), hand.grabber->object().position()), 0.001f) << wasPart;
     }
 }
+
+TEST(HeldItem, FollowsTheHandWhateverScriptsDoWithItMeanwhile) {
+    const GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint, GrabPhysics::Kinematic};
+    for (GrabPhysics first : kinds)
+        for (GrabPhysics next : kinds)
+            for (bool comesOff : {false, true}) {
+                PlayWorld world;
+                Grabbable &cup = world.item("Cup", {0, 1, 1}), &tray = world.item("Tray", {0, 1, 2});
+                cup.GrabPhysics = first;
+                cup.dragUpdateGrabbable = false;
+                TestHand hand(world, ControllerHand::Right, {0, 1, 1});
+                auto putOn = [&] { cup.AttachToGrabbable(&tray, ControllerHand::None, 1, false, nullptr, PunctureType::None); };
+                world.frames(2);
+                if (comesOff) putOn();
+                hand.grab();
+                if (!comesOff) putOn();
+                world.frames(2);
+                cup.DetachFromGrabbable(true);
+                world.frames(2);
+                cup.GrabPhysics = next;
+                hand.moveTo({1, 1, 1}, 0.5);
+                world.run(0.3);
+                EXPECT_LT(distance(cup.object().position(), hand.grabber->object().position()), 0.05f) << int(first) << int(next) << comesOff;
+                hand.release();
+                world.run(0.3);
+                EXPECT_LT(cup.object().position().y, 0.8f) << int(first) << int(next) << comesOff;
+            }
+}
