@@ -324,6 +324,21 @@ TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
     EXPECT_NEAR(cup.GetVelocityToHitTargetByTime({0, 0, 0}, {0, 0, 2}, {0, -9.81f, 0}, 1).y, 4.905f, 1e-3f);
 }
 
+TEST_F(Grab, AHandThatWasBroughtToAThingComesBackWhoeverTakesThat) {
+    Grabbable& clip = thing({0, 1, 1.5f});
+    clip.RemoteGrabbable = clip.EnableTeleportGrab = true;
+    world.frames(2);
+    right.squeeze(0.7f);
+    left.squeeze(0.7f);
+    right.grabber->RemoteGrabGrabbable(&clip);
+    world.frames(2);
+    ASSERT_EQ(right.grabber->HeldGrabbable, &clip);
+    EXPECT_NEAR(right.grabber->object().position().z, 1.5f, 0.01f);
+    left.grabber->GrabGrabbable(&clip, false, nullptr);
+    world.frames(2);
+    EXPECT_EQ(right.grabber->object().position(), right.target.position());
+}
+
 TEST_F(Grab, WhatFliesToTheHandLeavesItsNeighboursWhereTheyAre) {
     enum { Arrives, LetGo, HandGoes, NoLongerAThing };
     for (int end : {Arrives, LetGo, NoLongerAThing, HandGoes}) {
