@@ -148,7 +148,7 @@ public:
     RopeLinkType LinkType() const { return _linkType; }
     void setLinkType(RopeLinkType type) { _linkType = type; }
     bool RemoteGrabbing() const { return remoteGrabbing; }
-    void setRemoteGrabbing(bool flying) { remoteGrabbing = flying; }
+    void setRemoteGrabbing(bool flying);
     Grabber* FlyingToGrabber() const { return flyingTo; }
     double lastCollisionSeconds() const { return _lastCollisionSeconds; }
     float lastNoCollisionSeconds() const { return _lastNoCollisionSeconds; }

@@ -15,6 +15,10 @@ void Grabbable::GrabRemoteItem(Grabber& grabbedBy) {
     remoteGrabbing = true;
     tellListeners(events, [this](GrabbableEvents& listener) { listener.OnGrabRemote(this); });
 }
+void Grabbable::setRemoteGrabbing(bool flying) {
+    if (flying) remoteGrabbing = true;
+    else if (remoteGrabbing) ResetGrabbing(); // or it would hang in the air
+}
 void Grabbable::UpdateRemoteGrab() {
     if (!flyingTo) return ResetGrabbing();
     switch (RemoteGrabMechanic) {

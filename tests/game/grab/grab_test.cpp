@@ -312,6 +312,10 @@ TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
     right.release();
     EXPECT_FALSE(cup.RemoteGrabbing());
     EXPECT_FALSE(cup.object().get<Body>()->isKinematic());
+    cup.GrabRemoteItem(*right.grabber);
+    world.frames(2);
+    cup.setRemoteGrabbing(false); // a script wants it so
+    EXPECT_FALSE(cup.object().get<Body>()->isKinematic());
 
     Grabbable& glued = world.item("Glued", right.target.position());
     glued.CanBeDropped = false;
