@@ -148,7 +148,7 @@ public:
     RopeLinkType LinkType() const { return _linkType; }
     void setLinkType(RopeLinkType type) { _linkType = type; }
     bool RemoteGrabbing() const { return remoteGrabbing; }
-    void setRemoteGrabbing(bool flying) { remoteGrabbing = flying; }
+    void setRemoteGrabbing(bool flying);
     Grabber* FlyingToGrabber() const { return flyingTo; }
     double lastCollisionSeconds() const { return _lastCollisionSeconds; }
     float lastNoCollisionSeconds() const { return _lastNoCollisionSeconds; }
@@ -277,6 +277,7 @@ protected:
     // grabbable_grab.cpp
     void take(Grabber& by, bool forceEnable, GrabPoint* specifiedPoint);
     void settle();
+    bool isHeldOtherwise() const;
     void carryOn(Grabber& next);
     void takeFirst(Grabber& by, GrabPoint* specifiedPoint, bool handSwitched);
     void takeSecond(Grabber& by);
@@ -289,6 +290,7 @@ protected:
     void dropSecondHand();
     void keepWithOtherHand(Grabber& former);
     void leaveHand();
+    void beAnyThing();
     void restoreBody();
     void throwFrom(Grabber& by);
     void removeGrabber(Grabber* grabber);
@@ -301,6 +303,7 @@ protected:
     void pullHandle();
     void setCollisionModeWhileHeld();
     void makeSpeculative();
+    static float fastestTo(float way, float change, float step);
     void moveWithVelocity();
     void rotateWithVelocity();
     void checkSecondaryLook();
@@ -344,6 +347,7 @@ protected:
     int holds = 0; // how often it was taken; a caller sees by it that a listener took it anew
     int attachments = 0; // the same for what it is attached to
     bool isLeading = true; // of the held handles of one thing
+    std::optional<std::pair<Hestan::GrabPhysics, GrabType>> heldAs; // by the hand that carries it
     engine::Keep<HandPose> initialHandPose;
     HandPoseId initialHandPoseId{};
     HandPoseType initialHandPoseType{};
@@ -353,7 +357,7 @@ protected:
     float flickStartVelocity = 1.5f, FlickSpeed = 0.5f; // seconds of flight
     double lastFlickTime = 0;
     bool _isDragStatus = false, _bHasFixJoint = false, originRemoteGrab = false, detaching = false;
-    bool cameOffInHand = false; // which still drags it, until it lets go
+    bool cameOffInHand = false; // which still drags it
     RopeLinkType _linkType = RopeLinkType::None;
     bool _lockPos = false, _lockRot = false, grabbableIsLocked = false, isTeleporting = false;
     int lockRequests = 0;

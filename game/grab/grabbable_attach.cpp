@@ -31,6 +31,7 @@ FixJoint* Grabbable::AttachToGrabbable(Grabbable* grabbable, ControllerHand hand
         rigid->setUsesGravity(false);
     }
     attachToGrabbable = grabbable;
+    heldAs.reset(); // a hand that has it now takes hold anew once it is off again
     grabbable->attachedGrabbables.push_back(this);
     pullOffDis = distance;
     _bHasFixJoint = false;

@@ -99,11 +99,21 @@ void Grabbable::takeFirst(Grabber& by, GrabPoint* specifiedPoint, bool handSwitc
 void Grabbable::settle() {
     removeGrabber(nullptr);
     Grabber* first = GetPrimaryGrabber();
-    if (first && (carriedBy != first || isLeading != leads())) carryOn(*first);
+    if (first && (carriedBy != first || isLeading != leads() || isHeldOtherwise())) carryOn(*first);
 }
+// A script may change how it follows the hand that has it, or have taken it off what held the two of them.
+bool Grabbable::isHeldOtherwise() const { return !attachToGrabbable && heldAs != std::pair(GrabPhysics, GrabMechanic); }
+
 void Grabbable::carryOn(Grabber& next) {
     if (carriedBy != &next) primaryGrabOffset = std::exchange(secondaryGrabOffset, nullptr);
     leaveHand();
+    if (isHeldOtherwise()) {
+        if (object().parent() == &next.GrabbableParent()) object().setParent(originalParent);
+        if (rigid && !heldBesides()) {
+            rigid->setKinematic(wasKinematic || isInZone());
+            rigid->setUsesGravity(usedGravity);
+        }
+    }
     BeingHeldByProp = next.IsProp && !IsSnapZoneProxy;
     carryBy(next);
     setupGrab(next);
@@ -127,6 +137,7 @@ void Grabbable::carryBy(Grabber& by) {
 }
 void Grabbable::setupGrab(Grabber& by) {
     isLeading = leads();
+    heldAs = {GrabPhysics, GrabMechanic};
     if (!isLeading || isHandleOnJoint()) return;
     if (heldBesides()) rigid->setKinematic(wasKinematic); // as the other handle had it
     switch (GrabPhysics) {
@@ -311,9 +322,13 @@ void Grabbable::keepWithOtherHand(Grabber& former) {
     former.DidDrop();
 }
 
+// What came off something in the hand is no longer dragged there.
+void Grabbable::beAnyThing() {
+    if (std::exchange(cameOffInHand, false) && _isDragStatus) SwitchToOrigin();
+}
 void Grabbable::restoreBody() {
     if (attachToGrabbable) return;
-    if (std::exchange(cameOffInHand, false) && _isDragStatus) SwitchToOrigin(); // the next hand holds it as any thing
+    beAnyThing();
     if (!rigid || heldBesides()) return;
     if (GrabPhysics != Hestan::GrabPhysics::None) {
         rigid->setKinematic(wasKinematic);
@@ -367,6 +382,7 @@ void Grabbable::Update() {
         if (attachToGrabbable && rigid && !rigid->isKinematic()) rigid->setKinematic(true);
         return;
     }
+    if (!attachToGrabbable) beAnyThing();
     settle(); // hands may have been destroyed, or emptied by a script
     if (heldByGrabbers.empty()) return DropItem(nullptr, true, true, false);
     double now = world().clock.time;

@@ -311,7 +311,7 @@ void Grabbable::UpdateVelocityPhysics() {
 
 // What gains or loses up to `change` in each step comes to rest at the end of its way at this speed; a faster one would
 // swing about it for ever.
-static float fastestTo(float way, float change, float step) {
+float Grabbable::fastestTo(float way, float change, float step) {
     return change * (std::sqrt(1 + 8 * way / (change * step)) - 1) / 2;
 }
 void Grabbable::moveWithVelocity() {

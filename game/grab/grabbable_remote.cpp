@@ -15,6 +15,10 @@ void Grabbable::GrabRemoteItem(Grabber& grabbedBy) {
     remoteGrabbing = true;
     tellListeners(events, [this](GrabbableEvents& listener) { listener.OnGrabRemote(this); });
 }
+void Grabbable::setRemoteGrabbing(bool flying) {
+    if (flying) remoteGrabbing = true;
+    else if (remoteGrabbing) ResetGrabbing(); // or it would hang in the air
+}
 void Grabbable::UpdateRemoteGrab() {
     if (!flyingTo) return ResetGrabbing();
     switch (RemoteGrabMechanic) {
@@ -67,8 +71,10 @@ void Grabbable::CheckRemoteGrabVelocity() {
     remoteTarget(target, turn);
     Vector3 way = target - object().position();
     if (length(way) <= 0.0025f) return arrive();
+    constexpr float change = 1; // metres a second in one step
     float step = world().clock.step;
-    rigid->setVelocity(moveTowards(rigid->velocity(), way * (MoveVelocityForce * step), 1));
+    Vector3 wanted = clampLength(way * (MoveVelocityForce * step), fastestTo(length(way), change, step));
+    rigid->setVelocity(moveTowards(rigid->velocity(), wanted, change));
     rigid->turnTo(slerp(object().rotation(), GetGrabbersAveragedRotation(), step * GrabSpeed));
 }
 

@@ -58,6 +58,7 @@ void Grabber::onFrame() {
         flyingTime += world().clock.frameTime;
         if (flyingTime > 5) resetFlyingGrabbable();
     }
+    if (isAway && !HoldingItem()) toOrigin(); // somebody else took the thing, which no release told of
     checkGrabbableEvents();
     if (isControllerLost() && !ForceGrab && !ForceRelease) return;
     updateFreshGrabStatus();
@@ -280,12 +281,16 @@ void Grabber::GrabGrabbable(Grabbable* given, bool forceEnableGrabTrans, GrabPoi
 void Grabber::TeleportGrab(Grabbable* grabbable, GrabPoint* specifiedPoint) {
     if (!grabbable || !grabbable->IsGrabbable(false)) return;
     object().setPose(grabbable->object().pose());
+    isAway = true;
     GrabGrabbable(grabbable, false, specifiedPoint);
 }
 
 // --- letting go
 
-void Grabber::toOrigin() { object().setLocalPose(origin.position, origin.rotation); }
+void Grabber::toOrigin() {
+    object().setLocalPose(origin.position, origin.rotation);
+    isAway = false;
+}
 void Grabber::OnRestPositon() { toOrigin(); }
 
 void Grabber::DidDrop() {

@@ -7,6 +7,13 @@ using namespace engine;
 
 namespace Hestan {
 
+// Else the body would reach for where its player was last.
+static void letGo(Animator* animator) {
+    if (!animator) return;
+    for (Limb limb : {Limb::LeftHand, Limb::RightHand, Limb::LeftFoot, Limb::RightFoot}) animator->setGoalWeights(limb, 0, 0);
+    animator->setLookAtWeight(0);
+}
+
 // --- a simple body
 
 void CharacterIK::onStart() {
@@ -30,6 +37,7 @@ void CharacterIK::onFrame() {
     hide(rightHandJoint, HideRightHand, Vector3(0));
     hide(HipsJoint, HideLegs, Vector3(0));
 }
+void CharacterIK::onDisable() { letGo(animator); }
 void CharacterIK::reachTargets(int) {
     if (!isActive() || !animator) return;
     std::pair<Limb, SceneObject*> hands[] = {{Limb::LeftHand, FollowLeftController}, {Limb::RightHand, FollowRightController}};
@@ -87,6 +95,7 @@ void IKDummy::onAfterFrame() {
     leftHand.follow(LeftHandFollow);
     rightHand.follow(RightHandFollow);
 }
+void IKDummy::onDisable() { letGo(animator); }
 // The hand stands to this body as it does to the player.
 void IKDummy::Hand::follow(SceneObject* anchor) {
     if (!anchor || !dummy || !onPlayer) return;

@@ -18,6 +18,7 @@ public:
     engine::Vector3 hideBoneScale{0.0001f};
     void onStart() override;
     void onFrame() override;
+    void onDisable() override;
 
 private:
     void reachTargets(int layer);
@@ -34,6 +35,7 @@ public:
     Transform* SetParentAndLocalPosRot(const std::string& transformName, Transform* parentToSet);
     void onStart() override;
     void onAfterFrame() override;
+    void onDisable() override;
 
 private:
     struct Hand {

@@ -48,13 +48,19 @@ void BoneMapping::onFrame() {
                     slerp(finger.destinationBones[i]->rotation(), finger.targetBones[i]->rotation(), Weight));
 }
 
+void IKHandTargetMover::onStart() {
+    if (grabber) grabber->onReleaseEvent.add(*this, &IKHandTargetMover::comeBack); // or it would end with a thing that is used up
+}
+void IKHandTargetMover::putBelow(SceneObject* parent, const Vector3& position, const Vector3& angles) {
+    object().setParent(parent);
+    object().setLocalPose(position, euler(angles));
+}
+void IKHandTargetMover::comeBack(Grabbable*) {
+    if (HandTarget) putBelow(HandTarget, Vector3(0), Vector3(0));
+}
 void IKHandTargetMover::onFrame() {
     Grabbable* item = grabber ? grabber->HeldGrabbable.get() : nullptr;
-    auto putBelow = [this](SceneObject* parent, const Vector3& position, const Vector3& angles) {
-        object().setParent(parent);
-        object().setLocalPose(position, euler(angles));
-    };
-    if (!item) return HandTarget ? putBelow(HandTarget, Vector3(0), Vector3(0)) : void();
+    if (!item) return comeBack();
     SceneObject* point = item->GetGrabPoint();
     if (!point && item->ActiveGrabPoint) point = &item->ActiveGrabPoint->object();
     if (item->GrabMechanic == GrabType::Snap && point) putBelow(point, positionOffset, rotationOffset);

@@ -44,7 +44,12 @@ public:
     engine::Ref<Grabber> grabber;
     engine::Ref<engine::SceneObject> HandTarget;
     engine::Vector3 rotationOffset{0}, positionOffset{0};
+    void onStart() override;
     void onFrame() override;
+
+private:
+    void putBelow(engine::SceneObject* parent, const engine::Vector3& position, const engine::Vector3& angles);
+    void comeBack(Grabbable* = nullptr);
 };
 
 }

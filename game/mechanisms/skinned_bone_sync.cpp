@@ -88,7 +88,11 @@ void SkinnedBoneSync::SetupGrabPoint(const std::string& boneName, const Vector3&
 void SkinnedBoneSync::ResetGrabPoint() {
     logInfo("Resetting Grab Point");
     _updateGrabPoint = false;
-    if (_grabbable) _grabbable->autoCombineColliders = true;
+    if (!_grabbable) return;
+    _grabbable->autoCombineColliders = true;
+    if (_grabbable->ParentToHands) return; // it goes with the hand as a part of it
+    if (_grabbable->BeingHeld) _grabbable->grabTransform().setPose(object().pose());
+    _grabbable->updateGrabbable = true;
 }
 void SkinnedBoneSync::grip() {
     Ref<Grabber> hand = _grabbable->GetPrimaryGrabber();

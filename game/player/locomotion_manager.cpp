@@ -44,15 +44,11 @@ void LocomotionManager::CheckControllerToggleInput() {
 }
 void LocomotionManager::OnLocomotionToggle(InputAction*) { LocomotionToggle(); }
 void LocomotionManager::LocomotionToggle() { ChangeLocomotion(other(), LoadLocomotionFromPrefs); }
-void LocomotionManager::ToggleLocomotionType() {
-    ChangeLocomotionType(other());
-    UpdateTeleportStatus(); // else the player could not move at all
-}
+void LocomotionManager::ToggleLocomotionType() { ChangeLocomotionType(other()); }
 
 void LocomotionManager::ChangeLocomotion(LocomotionType type, bool save) {
     ChangeLocomotionType(type);
     if (save) world().settings->set(storedName, int64_t(type == LocomotionType::Teleport ? 0 : 1));
-    UpdateTeleportStatus();
 }
 void LocomotionManager::ChangeLocomotionType(LocomotionType type) {
     selectedLocomotion = type;
@@ -60,6 +56,7 @@ void LocomotionManager::ChangeLocomotionType(LocomotionType type) {
     if (!teleport) teleport = object().inChildren<PlayerTeleport>(true);
     if (teleport) type == LocomotionType::Teleport ? teleport->EnableTeleportation() : teleport->DisableTeleportation();
     if (smoothLocomotion) smoothLocomotion->setEnabled(type == LocomotionType::SmoothLocomotion);
+    UpdateTeleportStatus(); // else the player could not move at all
 }
 void LocomotionManager::UpdateTeleportStatus() {
     if (teleport) teleport->setEnabled(selectedLocomotion == LocomotionType::Teleport);

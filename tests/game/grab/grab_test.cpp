@@ -295,7 +295,13 @@ TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
         world.frames(2);
         right.squeeze(1);
         right.grabber->RemoteGrabGrabbable(&cup);
-        EXPECT_TRUE(world.runUntil([&] { return cup.BeingHeld; }, 4)) << int(way);
+        float farthest = 0;
+        auto isThere = [&] {
+            farthest = std::min(farthest, cup.object().position().z);
+            return cup.BeingHeld;
+        };
+        EXPECT_TRUE(world.runUntil(isThere, 4)) << int(way);
+        EXPECT_GT(farthest, -0.05f) << int(way) << ": it shoots past the hand";
         right.release();
         cup.object().setPosition({0, 1, 2});
     }
@@ -305,6 +311,10 @@ TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
     world.frames(2);
     right.release();
     EXPECT_FALSE(cup.RemoteGrabbing());
+    EXPECT_FALSE(cup.object().get<Body>()->isKinematic());
+    cup.GrabRemoteItem(*right.grabber);
+    world.frames(2);
+    cup.setRemoteGrabbing(false); // a script wants it so
     EXPECT_FALSE(cup.object().get<Body>()->isKinematic());
 
     Grabbable& glued = world.item("Glued", right.target.position());
@@ -316,6 +326,21 @@ TEST_F(Grab, AnItemFliesToTheHandOrFallsWhenItIsGivenUp) {
     EXPECT_EQ(right.grabber->HeldGrabbable, &glued);
     EXPECT_FALSE(cup.RemoteGrabbing() || cup.object().get<Body>()->isKinematic()) << "it hovers at a hand that has no room for it";
     EXPECT_NEAR(cup.GetVelocityToHitTargetByTime({0, 0, 0}, {0, 0, 2}, {0, -9.81f, 0}, 1).y, 4.905f, 1e-3f);
+}
+
+TEST_F(Grab, AHandThatWasBroughtToAThingComesBackWhoeverTakesThat) {
+    Grabbable& clip = thing({0, 1, 1.5f});
+    clip.RemoteGrabbable = clip.EnableTeleportGrab = true;
+    world.frames(2);
+    right.squeeze(0.7f);
+    left.squeeze(0.7f);
+    right.grabber->RemoteGrabGrabbable(&clip);
+    world.frames(2);
+    ASSERT_EQ(right.grabber->HeldGrabbable, &clip);
+    EXPECT_NEAR(right.grabber->object().position().z, 1.5f, 0.01f);
+    left.grabber->GrabGrabbable(&clip, false, nullptr);
+    world.frames(2);
+    EXPECT_EQ(right.grabber->object().position(), right.target.position());
 }
 
 TEST_F(Grab, WhatFliesToTheHandLeavesItsNeighboursWhereTheyAre) {
@@ -924,4 +949,32 @@ TEST(HeldItem, StaysInTheHandWhenAScriptMakesItAPartOfIt) {
         world.run(0.3);
         EXPECT_LT(distance(cup.object().position(), hand.grabber->object().position()), 0.001f) << wasPart;
     }
+}
+
+TEST(HeldItem, FollowsTheHandWhateverScriptsDoWithItMeanwhile) {
+    const GrabPhysics kinds[] = {GrabPhysics::Velocity, GrabPhysics::PhysicsJoint, GrabPhysics::FixedJoint, GrabPhysics::Kinematic};
+    for (GrabPhysics first : kinds)
+        for (GrabPhysics next : kinds)
+            for (bool comesOff : {false, true}) {
+                PlayWorld world;
+                Grabbable &cup = world.item("Cup", {0, 1, 1}), &tray = world.item("Tray", {0, 1, 2});
+                cup.GrabPhysics = first;
+                cup.dragUpdateGrabbable = false;
+                TestHand hand(world, ControllerHand::Right, {0, 1, 1});
+                auto putOn = [&] { cup.AttachToGrabbable(&tray, ControllerHand::None, 1, false, nullptr, PunctureType::None); };
+                world.frames(2);
+                if (comesOff) putOn();
+                hand.grab();
+                if (!comesOff) putOn();
+                world.frames(2);
+                cup.DetachFromGrabbable(true);
+                world.frames(2);
+                cup.GrabPhysics = next;
+                hand.moveTo({1, 1, 1}, 0.5);
+                world.run(0.3);
+                EXPECT_LT(distance(cup.object().position(), hand.grabber->object().position()), 0.05f) << int(first) << int(next) << comesOff;
+                hand.release();
+                world.run(0.3);
+                EXPECT_LT(cup.object().position().y, 0.8f) << int(first) << int(next) << comesOff;
+            }
 }

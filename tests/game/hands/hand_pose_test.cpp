@@ -1,6 +1,7 @@
 #include "engine/script/vm.h"
 #include "game/gestica/config_manager.h"
 #include "game/gestica/test_panels.h"
+#include "game/hands/finger_mapping.h"
 #include "game/hands/hand_controller.h"
 #include "game/hands/hand_model_selector.h"
 #include "game/hands/hand_tracking_poser.h"
@@ -375,6 +376,30 @@ TEST(InteractionFinger, TellsTheScriptWhichBubbleItTouched) {
     vm.run("finger.luaOnHitSleepyBubble = nil");
     finger.RunLuaOnHitSleepyBubble(&bubble);
     EXPECT_TRUE(vm.run("return #touched == 1 and touched[1] == 'Bubble'").flag());
+}
+
+TEST(AvatarHand, ComesBackFromAThingThatIsUsedUpInIt) {
+    for (bool atOnce : {true, false}) {
+        PlayWorld world;
+        TestHand hand(world, ControllerHand::Right, {0, 1, 0});
+        Grabbable& sweet = world.item("Sweet", {0, 1, 0});
+        SceneObject &grip = world.create("Grip", &sweet.object()), &wrist = world.create("Wrist", &hand.target);
+        grip.add<GrabPoint>();
+        sweet.GrabPoints = {grip};
+        sweet.GrabMechanic = GrabType::Snap;
+        Ref<SceneObject> target = world.create("Target");
+        auto& mover = target->add<IKHandTargetMover>();
+        mover.grabber = hand.grabber;
+        mover.HandTarget = wrist;
+        world.frames(2);
+        hand.grab();
+        world.frames(1);
+        ASSERT_EQ(target->parent(), &grip);
+        atOnce ? sweet.object().destroyNow() : sweet.object().destroy();
+        world.frames(2);
+        ASSERT_TRUE(target) << atOnce;
+        EXPECT_EQ(target->parent(), &wrist);
+    }
 }
 
 TEST_F(Fingers, OfASampleHandPoseOnceAndFollowItsController) {

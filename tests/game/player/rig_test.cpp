@@ -434,7 +434,7 @@ TEST_F(Rig, ThrowsTheArcAsFarInSlowTime) {
 }
 
 TEST_F(Rig, AnActionAimsAnewOnlyFromThreeQuarters) {
-    part<LocomotionManager>().ChangeLocomotion(LocomotionType::Teleport, false);
+    part<LocomotionManager>().ChangeLocomotionType(LocomotionType::Teleport);
     PlayerTeleport& teleport = part<PlayerTeleport>();
     teleport.ControlType = TeleportControls::None;
     teleport.InitiateTeleportAction = make<InputAction>("aim", "<XRController>{LeftHand}/{primary2DAxis}", true);
