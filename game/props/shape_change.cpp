@@ -24,6 +24,7 @@ void ShapeChangeController::ChangeShape(float to, ShapeChangeProxy* whoChangedMe
     if (!isLetGo && now - lastShapeChangeTime < shapeChangeInterval) return;
     lastShapeChangeTime = now;
     _whoChangedMe = whoChangedMe;
+    normalizedTime = animator->currentState().normalizedTime; // it has moved since the last frame
     bool isBack = to < normalizedTime;
     setSpeed(isBack ? -2 : 2);
     animator->play(stateName, 0, clamp01(normalizedTime));

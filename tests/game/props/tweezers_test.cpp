@@ -230,16 +230,16 @@ TEST_F(Surgery, ASwellingFollowsTheSqueezeUntilItBursts) {
     auto& shape = swelling.add<ShapeChangeController>();
     shape.animator = animator;
     tweezers.SnapToGrab(swelling.get<Grabbable>());
-    auto squeeze = [&](float value) {
+    auto squeeze = [&](float value, float frame = 1 / 72.0f) {
         tweezers.UpdateClampingValue(value);
-        player.run(0.7);
+        player.world.run(0.7, frame);
         return shape.normalizedTime;
     };
     EXPECT_NEAR(squeeze(0.5f), 0.5f, 0.06f);
     EXPECT_NEAR(squeeze(0.2f), 0.2f, 0.06f);
     EXPECT_FALSE(shape.alreadyDestroyed);
-    squeeze(1);
-    EXPECT_TRUE(shape.alreadyDestroyed);
+    squeeze(1, 0.11f);
+    EXPECT_TRUE(shape.alreadyDestroyed) << "also where each frame asks anew";
     EXPECT_FALSE(tweezers.ClampGrabber()->HeldGrabbable);
     shape.ChangeShape(0.5f, nullptr);
     EXPECT_EQ(shape.speed, 0);
