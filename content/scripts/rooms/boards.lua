@@ -13,6 +13,7 @@ local CELLS = { -- what is behind the glass, and its price
 local FRONT = engine.Vector3(0, 0.07, -0.2) -- metres from the cabinet to before it, on the desk
 local LEVELS = { 0, 500, 2000 } -- the reputation for each
 local THANKS = 20 -- coins for a word about the game
+local WELCOME, SHOWN, HIDDEN = engine.Vector2(295, 0), engine.Color(1, 1, 1, 1), engine.Color(1, 1, 1, 0.4) -- a page and the tabs
 
 function boards:enter(scene)
     self.room = engine.Find("Boards(Clone)")
@@ -21,6 +22,7 @@ function boards:enter(scene)
     self.achievements = self.room:Find("Achievements"):GetComponent("AchievementController")
     self:prepare_cabinet()
     self:prepare_machine()
+    self:prepare_tabs()
     self:prepare_feedback()
     purse:open(function() self:show_earnings() end) -- what he has earned anywhere counts here, too
     local board = self.room:Find("ColorPicker/Board"):GetComponent("ColorBoard")
@@ -48,6 +50,18 @@ function boards:achieve(id, title, text)
     self.time = self.time + 1
     self.achievements:UpdateIllness(id, text, 1, self.time, title, true, 1000 + id, "new")
     self.achievements:SetNewtag()
+end
+
+-- Without a headset there is no fingertip that turns the page: its tabs are pressed.
+function boards:prepare_tabs()
+    local left, right = self.achievements.Left_imgar, self.achievements.Right_imgar
+    local pages = self.achievements.object:GetComponentInChildren("HorizontalScrollHelper")
+    right:GetComponent("engine.Button").onClick:add(function() pages:JumpToTargetachievement() end)
+    left:GetComponent("engine.Button").onClick:add(function()
+        pages.CurrentIndex, pages.targetScrollPosition = 1, WELCOME
+        left:GetComponent("engine.Image").color, right:GetComponent("engine.Image").color = SHOWN, HIDDEN
+        self.achievements:OnStopViewingAchievements()
+    end)
 end
 
 -- --- the cabinet: a button under each cell, and levels that want a reputation
