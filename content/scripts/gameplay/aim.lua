@@ -147,9 +147,9 @@ local function is_in_hand(owners)
     end
     return false
 end
--- What the dot is exactly on, if anything; not what a hand holds before it.
-function aim:under_dot()
-    for _, hit in ipairs(engine.Space.RayAll(self.eye, self.ahead, FAR, SOLID, engine.Triggers.Ignore)) do -- the nearest first
+-- What the dot is exactly on, if anything, or what lies in another direction; not what a hand holds before it.
+function aim:under_dot(ahead)
+    for _, hit in ipairs(engine.Space.RayAll(self.eye, ahead or self.ahead, FAR, SOLID, engine.Triggers.Ignore)) do -- the nearest first
         local owners = self:owners_of(hit.collider)
         if not is_in_hand(owners) then return owners, hit end
     end
@@ -241,6 +241,14 @@ function aim:push()
     local input = Hestan.InputBridge.Instance
     if engine.IsAlive(self.finger) or not (input.RightGripDown or input.LeftGripDown) then return end
     self.finger = self.on.button()
+end
+-- The same where a finger taps on the screen. False if there is nothing to push.
+function aim:push_at(place)
+    if not self.mark then return false end
+    local owners, hit = self:under_dot(engine.Camera.main:ScreenPointToRay(engine.Vector3(place.x, place.y, 0)).direction)
+    if not owners or not owners.push or hit.distance > REACH then return false end
+    if not engine.IsAlive(self.finger) then self.finger = owners.push() end
+    return true
 end
 -- The side of a free hand that has just closed, if any.
 function aim:closing()

@@ -136,7 +136,7 @@ end
 function handles:press(side, way, passed)
     local limb, goal = aim.on.limb, way.usual
     if limb then -- gently: a hand can push a patient off the chair
-        local skin = aim:point(ARM, 1 << limb.layer) - aim.ahead * BEFORE
+        local skin = aim:point(aim.REACH, 1 << limb.layer) - aim.ahead * BEFORE
         goal = engine.Camera.main.object:InverseTransformPoint(skin) - way.inHand
     end
     way.place = engine.Vector3.MoveTowards(way.place, goal, PULL * passed)

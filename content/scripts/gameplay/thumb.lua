@@ -1,4 +1,5 @@
 -- Thumbs are broad, and buttons on a wall are small from afar: a tap presses the nearest one that the thumb covers.
+local aim = require "gameplay.aim"
 local thumb = {}
 
 local HALF = 0.07    -- of the screen's shorter side: from a thumb's middle to its edge
@@ -28,9 +29,9 @@ local function press_at(place)
     return true
 end
 
--- What is on a panel has had the tap itself.
+-- What is on a panel has had the tap itself, and what a hand would push is pushed.
 function thumb.press_beside(place)
-    if panel_at(place) then return end
+    if panel_at(place) or aim:push_at(place) then return end
     local reach = HALF * thumb.shorter_side()
     for ring = 1, RINGS do
         for turn = 0, 359, TURN do

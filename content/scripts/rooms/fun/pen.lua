@@ -1,4 +1,5 @@
 -- A pen writes on what it touches: on the patient, and on the form, which one signs. Then it is paid, and there is another.
+local aim = require "gameplay.aim"
 local pen = {}
 
 local LIMB = 27                                  -- the layer of the patient's parts
@@ -22,7 +23,11 @@ function pen:enter()
     local painter, hold = marker:GetComponentInChildren("TipPainter"), marker:GetComponent("Hestan.Grabbable")
     painter.onHit:add(function(touched) self:write(touched.object) end)
     hold.OnGrabEvent:add(function() painter.enabled = true end)
-    hold.OnReleaseEvent:add(function() self.falls = marker:GetComponent("engine.Body") end)
+    hold.OnReleaseEvent:add(function()
+        self.falls = marker:GetComponent("engine.Body")
+        -- On a phone the tip stays above the form. Without a headset who lets go with the dot on it has signed.
+        if aim.mark and engine.IsAlive(self.form) and aim:measure(self.form) == 0 then self.since = 0 end
+    end)
     self.skin, self.cloth = self:surface("body"), self:surface("clothes")
     self.coins = engine.Load("ui/icons.png", engine.Texture) -- kept while no form is there
     self:lay_form()
