@@ -6,7 +6,7 @@
 #include "engine/ui/label.h"
 #include "engine/ui/scroll_view.h"
 #include "engine/ui/toggle.h"
-#include "game/player/vr_ui_system.h"
+#include "game/controls/vr_ui_system.h"
 
 #include <algorithm>
 

@@ -4,6 +4,7 @@
 #include "engine/physics/character.h"
 #include "engine/scene/lists.h"
 #include "game/controls/player_movement.h"
+#include "game/controls/vr_ui_system.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/grab/sweep.h"
@@ -71,9 +72,8 @@ void HandPhysics::onStart() {
     const Class* rigType = Class::find("Hestan.HestanPlayerController");
     if (Component* rig = rigType ? world().first(*rigType) : nullptr)
         writeMember(*rig, controllerHand == ControllerHand::Right ? "rightHandPhysics" : "leftHandPhysics", this);
-    const Class* uiType = handPointer ? Class::find("Hestan.VRUISystem") : nullptr;
-    if (Component* ui = uiType ? world().first(*uiType) : nullptr)
-        writeMember(*ui, controllerHand == ControllerHand::Right ? "RightPointerTransform" : "LeftPointerTransform", handPointer);
+    if (auto* ui = handPointer ? world().first<VRUISystem>() : nullptr)
+        (controllerHand == ControllerHand::Right ? ui->RightPointerTransform : ui->LeftPointerTransform) = handPointer;
 }
 
 void HandPhysics::onEnable() {
