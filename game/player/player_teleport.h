@@ -5,7 +5,7 @@
 #include "game/controls/vr_ui_system.h"
 #include "game/player/player_controller.h"
 #include "game/player/player_gravity.h"
-#include "game/player/screen_fader.h"
+#include "game/render/screen_fader.h"
 
 namespace Hestan {
 
