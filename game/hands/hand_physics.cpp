@@ -366,8 +366,7 @@ bool HandPhysics::isValid(Collider* collider) const {
 }
 void HandPhysics::onContactBegin(const Contact&) {
     if (!animationController || hitPause > 0) return;
-    Value isRight(controllerHand != ControllerHand::Left);
-    callMember(*animationController, "OnHitCollider", {&isRight, 1});
+    animationController->OnHitCollider(controllerHand != ControllerHand::Left);
     hitPause = animationControllerForceCompleteCooldown;
 }
 void HandPhysics::onContactStay(const Contact& contact) {
@@ -390,6 +389,7 @@ using namespace Hestan;
 DESCRIBE_ENUM(Hestan::HandPhysics::UpdateType, JOINT, RIGID, FORCE);
 DESCRIBE(Hestan::MergeCollisionIgnore, Component) {}
 DESCRIBE(Hestan::HandTether, Component) {}
+DESCRIBE(Hestan::HandAnimations, Component) {}
 DESCRIBE(Hestan::HandRepresentationHelper, Component) {
     field<&Self::HandToToggle>("HandToToggle");
     field<&Self::OtherHandTransform>("OtherHandTransform");
