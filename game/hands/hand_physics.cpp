@@ -7,6 +7,7 @@
 #include "game/controls/vr_ui_system.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
+#include "game/grab/player_rig.h"
 #include "game/grab/sweep.h"
 #include "game/hands/hand_reach.h"
 #include "game/hands/hand_rest.h"
@@ -67,13 +68,12 @@ void HandPhysics::onStart() {
     object().setParent(nullptr); // from here on only physics moves it
     lastPosition = object().position();
     start(ignorePlayer());
-    // The rig keeps one hand for each side.
+    // The rig and the pointer's system keep one hand for each side.
     if (controllerHand == ControllerHand::None) return;
-    const Class* rigType = Class::find("Hestan.HestanPlayerController");
-    if (Component* rig = rigType ? world().first(*rigType) : nullptr)
-        writeMember(*rig, controllerHand == ControllerHand::Right ? "rightHandPhysics" : "leftHandPhysics", this);
+    bool isRight = controllerHand == ControllerHand::Right;
+    if (auto* rig = world().first<PlayerRig>()) (isRight ? rig->rightHandPhysics : rig->leftHandPhysics) = this;
     if (auto* ui = handPointer ? world().first<VRUISystem>() : nullptr)
-        (controllerHand == ControllerHand::Right ? ui->RightPointerTransform : ui->LeftPointerTransform) = handPointer;
+        (isRight ? ui->RightPointerTransform : ui->LeftPointerTransform) = handPointer;
 }
 
 void HandPhysics::onEnable() {

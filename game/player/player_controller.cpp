@@ -275,7 +275,7 @@ DESCRIBE(Hestan::ClimbingBody, Component) {
     field<&Self::ClimbingCapsuleHeight>("ClimbingCapsuleHeight");
     field<&Self::ClimbingCapsuleCenter>("ClimbingCapsuleCenter");
 }
-DESCRIBE(Hestan::HestanPlayerController, Component) {
+DESCRIBE(Hestan::HestanPlayerController, Hestan::PlayerRig) {
     field<&Self::ScalePlayerInput>("ScalePlayerInput");
     field<&Self::armSpanToHeight>("armSpanToHeight");
     field<&Self::playerHeight>("playerHeight");
