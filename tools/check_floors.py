@@ -8,8 +8,8 @@ import sys
 
 ENGINE = ["core", "net", "reflect", "database", "content", "scene",
           "physics animation graphics audio input", "ragdoll graph ui models", "script", "platform headset"]
-GAME = ["base", "render save sound states net ads", "scripts", "debug arrival voice", "controls", "grab", "hands gestica dressup",
-        "touch", "player", "mechanisms", "weapons", "patient stage", "props", "sculpt", "app", "ui"]
+GAME = ["base", "render save sound states net ads", "scripts", "arrival voice", "controls", "grab", "hands gestica dressup",
+        "touch", "player", "mechanisms", "weapons", "patient stage", "props", "sculpt", "ui debug", "app"]
 ROOT = pathlib.Path(__file__).parent.parent
 
 

@@ -5,36 +5,33 @@
 #include "engine/reflect/json.h"
 #include "engine/scene/scripted_routine.h"
 #include "engine/ui/rectangle.h"
+#include "game/ads/ads_manager2.h"
 #include "game/app/start_message.h"
 #include "game/arrival/http_client_wrapper.h"
+#include "game/arrival/update_tip.h"
+#include "game/arrival/updater.h"
 #include "game/base/url_setting.h"
 #include "game/base/version_extends.h"
-#include "game/debug/debug_console.h"
+#include "game/controls/input_bridge.h"
+#include "game/debug/debug_console_manager.h"
+#include "game/player/player_controller.h"
+#include "game/render/graph_setting.h"
+#include "game/scripts/hot_update_lua.h"
 #include "game/scripts/lua_manager.h"
 #include "game/scripts/observer.h"
+#include "game/sound/audio_manager.h"
+#include "game/ui/multi_lang_manager.h"
+#include "game/ui/ui_controller.h"
 
 using namespace engine;
 
 namespace Varnholt {
 
-using Framework::IInitializable;
-using Framework::ServiceBase;
+using namespace Framework;
 
-// The live instance of a class that lives on a floor above, or none.
-static Object* instanceOf(std::string_view name) {
-    const Class* type = Class::find(name);
-    const Field* instance = type ? type->field("Instance") : nullptr;
-    return instance ? instance->read(nullptr, nullptr).object() : nullptr;
-}
-static ServiceBase* serviceNamed(std::string_view name) {
-    auto* service = dynamic_cast<ServiceBase*>(instanceOf(name));
-    if (!service) Logger::LogError("there is no service {0}", name);
-    return service;
-}
-static Component* componentAt(World& world, const char* path, std::string_view className) {
-    const Class* type = Class::find(className);
+template <class T> static T* partAt(World& world, const char* path) {
     SceneObject* object = world.find(path);
-    return object && type ? object->get(*type) : nullptr;
+    return object ? object->get<T>() : nullptr;
 }
 
 void GameLaunch::onCreate() {
@@ -58,9 +55,9 @@ void GameLaunch::InitGameLauncher() {
     world().runsInBackground = true;
     Instance = Ref<GameLaunch>(this);
     running = Ref<Launcher>(this);
-    for (const char* name : {"LoggerHelper", "MultiLangManager", "HotUpdateLua", "LuaManager", "AudioManager", "DebugConsoleManager",
-                             "GraphSetting"})
-        if (ServiceBase* service = serviceNamed(name)) monosingletons.push_back(*service);
+    monosingletons.insert(monosingletons.end(), {LoggerHelper::Instance(), MultiLangManager::Instance(), HotUpdateLua::Instance(),
+                                                 LuaManager::Instance(), AudioManager::Instance(), DebugConsoleManager::Instance(),
+                                                 GraphSetting::Instance()});
     gameStartTime = 0;
 }
 
@@ -80,17 +77,17 @@ Routine GameLaunch::EnterGame() {
     for (size_t finished = 0; !monosingletons.empty();) { // a hot fix may add to them, once the scripts' host has started
         Ref<ServiceBase> service = monosingletons.front();
         monosingletons.erase(monosingletons.begin());
-        bool isUpdater = service && classOf(*service).shortName() == "Updater";
+        bool isUpdater = dynamic_cast<Updater*>(service.get());
         co_await startService(service);
         ++finished;
         size_t total = finished + monosingletons.size();
-        Object* overlay = hasUpdate || isUpdater ? instanceOf("UpdateTip") : nullptr;
-        if (overlay && hasUpdate) callMember(*overlay, "SetProgress", std::vector<Value>{float(finished) / float(total), 0.15f});
-        if (overlay && isUpdater) callMember(*overlay, "StartIniting");
+        UpdateTip* overlay = *UpdateTip::Instance;
+        if (overlay && hasUpdate) overlay->SetProgress(float(finished) / float(total), 0.15f);
+        if (overlay && isUpdater) overlay->StartIniting();
         hasUpdate |= isUpdater;
         co_await seconds(0.1);
     }
-    if (Object* overlay = hasUpdate ? instanceOf("UpdateTip") : nullptr) callMember(*overlay, "EndIniting");
+    if (UpdateTip* overlay = *UpdateTip::Instance; overlay && hasUpdate) overlay->EndIniting();
     co_await until([this] { return startApp; });
     enterApp();
 }
@@ -148,21 +145,16 @@ void GameLaunch::enterApp() {
 
 // --- what the player sees meanwhile
 
-static bool isHeadsetActive() {
-    Object* input = instanceOf("InputBridge");
-    return input && readMember(*input, "HMDActive").flag();
-}
-
 Routine GameLaunch::ShowLogo() {
     co_await nextFrame();
-    if (haveHMD) co_await until(isHeadsetActive);
-    if (Component* rig = componentAt(world(), "Boot/MaleContrller/PlayerController", "HestanPlayerController")) {
+    if (haveHMD) co_await until([] { return Hestan::InputBridge::Instance().HMDActive; });
+    if (auto* rig = partAt<Hestan::HestanPlayerController>(world(), "Boot/MaleContrller/PlayerController")) {
         rig->object().setLocalPosition(Vector3(0));
-        callMember(*rig, "OnSetCameraRigPos");
+        rig->OnSetCameraRigPos();
     }
     co_await seconds(0.5);
     if (startLogo && startLogoParent) {
-        if (Component* panel = componentAt(world(), "Boot/UIRoot", "UIController")) callMember(*panel, "ForceFrontCenter");
+        if (auto* panels = partAt<UIController>(world(), "Boot/UIRoot")) panels->ForceFrontCenter();
         _startLogo = startLogo->instantiate(world(), startLogoParent);
         _startLogo->setLocalPose(startLogoPos, noRotation);
         _startLogo->setLocalScale(Vector3(1));
@@ -216,14 +208,13 @@ Routine GameLaunch::quitSoon() {
     co_await realSeconds(0.1); // game time may stand still
     world().quit();
 }
+template <class... Services> static void endAll() {
+    (guarded(format("the end of {0}", classOf<Services>().shortName()), [] { Services::Instance().Dispose(); }), ...);
+}
 void GameLaunch::BeforeApplicationQuit() {
     HOTFIX(void, BeforeApplicationQuit);
     Logger::Log("Game is quitting, do cleanup here!");
-    for (const char* name : {"LuaManager", "AudioManager", "GraphSetting", "MultiLangManager", "DebugConsoleManager", "LoggerHelper",
-                             "AdsManager2"})
-        guarded(std::string("the end of ") + name, [&] {
-            if (auto* service = dynamic_cast<ServiceBase*>(instanceOf(name))) service->Dispose(); // a build may do without it
-        });
+    endAll<LuaManager, AudioManager, GraphSetting, MultiLangManager, DebugConsoleManager, LoggerHelper, AdsManager2>();
 }
 void GameLaunch::OnExitGame() {
     HOTFIX(void, OnExitGame);

@@ -42,7 +42,7 @@ public:
 
     void InitGameLauncher();
     void StartGame();
-    void BeginEnterGame();
+    void BeginEnterGame() override;
     void OnApplicationFocus(bool focus);
     bool HandleApplicationQuit(); // whether the application may quit now
     void OnExitGame() override;

@@ -6,6 +6,7 @@
 #include "engine/ui/label.h"
 #include "engine/ui/scroll_view.h"
 #include "engine/ui/toggle.h"
+#include "game/controls/vr_ui_system.h"
 
 #include <algorithm>
 
@@ -182,7 +183,6 @@ SceneObject& DebugConsole::EnableWorldSpace() {
     board.setLocalPose(Vector3(0), noRotation);
     board.setLocalScale(Vector3(1 / 3000.0f));
     board.getOrAdd<Rectangle>().fillParent();
-    const Class* forHands = Class::find("Hestan.VRCanvas");
-    if (forHands && !board.get(*forHands)) board.add(*forHands); // they point at it
+    board.getOrAdd<Hestan::VRCanvas>(); // the hands point at it
     return panel();
 }

@@ -5,6 +5,7 @@
 #include "engine/scene/standstill.h"
 #include "engine/scene/template.h"
 #include "engine/scene/wanted_scene.h"
+#include "game/ads/ads_manager.h"
 #include "game/scripts/lua_manager.h"
 
 #include <malloc.h>
@@ -50,22 +51,21 @@ void GMCustomOptions::TestDebugConsole() {
 }
 
 // The older ad layer stands in scenes that have ads; elsewhere there is nobody to ask.
-static void askAds(const char* operation, size_t callbacks) {
-    const Class* type = Class::find("AdsPlugin.AdsManager");
-    const Field* instance = type ? type->field("Instance") : nullptr;
-    Value ads = instance ? instance->read(nullptr, nullptr) : Value();
-    if (ads.isNone()) return logWarning("this scene has no ads: {0}", operation);
-    callMember(*ads.object(), operation, std::vector<Value>(callbacks));
-}
 void GMCustomOptions::addAdOptions() {
-    struct Request {
-        const char *label, *operation;
-        size_t callbacks; // all left out
-    };
+    using AdsPlugin::AdsManager;
     int priority = 0;
-    for (Request r : {Request{"加载Banner广告", "LoadBanner", 0}, {"展示Banner广告", "ShowBanner", 0}, {"加载插屏广告", "LoadInterstitial", 0},
-                      {"展示插屏广告", "ShowInterstitial", 3}, {"加载激励广告", "LoadRewardedVideo", 0}, {"展示激励广告", "ShowRewardedVideo", 4}})
-        _container->AddOption(*Manager::CreateOptionFromMethod(r.label, "广告工具", ++priority, [r] { askAds(r.operation, r.callbacks); }));
+    auto add = [&](const char* label, void (*ask)(AdsManager& ads)) {
+        _container->AddOption(*Manager::CreateOptionFromMethod(label, "广告工具", ++priority, [=] {
+            if (auto& ads = *AdsManager::Instance) ask(*ads);
+            else logWarning("this scene has no ads: {0}", label);
+        }));
+    };
+    add("加载Banner广告", [](AdsManager& ads) { ads.LoadBanner(); });
+    add("展示Banner广告", [](AdsManager& ads) { ads.ShowBanner(); });
+    add("加载插屏广告", [](AdsManager& ads) { ads.LoadInterstitial(); });
+    add("展示插屏广告", [](AdsManager& ads) { ads.ShowInterstitial({}, {}, {}); });
+    add("加载激励广告", [](AdsManager& ads) { ads.LoadRewardedVideo(); });
+    add("展示激励广告", [](AdsManager& ads) { ads.ShowRewardedVideo({}, {}, {}, {}); });
 }
 
 static void reloadScene() {

@@ -5,6 +5,8 @@
 #include "game/gestica/config_manager.h"
 #include "game/gestica/strikes.h"
 #include "game/gestica/transform_executors.h"
+#include "game/grab/grabbable.h"
+#include "game/hands/hand_controller.h"
 
 using namespace engine;
 
@@ -240,13 +242,12 @@ void FirstPersonAnimationController::PutToRest(HandSide side) {
 }
 
 using namespace Gestica;
-static void onHit(FirstPersonAnimationController& controller, bool right) { controller.OnHitCollider(right ? HandSide::Right : HandSide::Left); }
 static void playAnimation(FirstPersonAnimationController& controller, const std::string& name, float intensity, float duration,
                           Callback<void()> onComplete, float restoreDelay) {
     controller.PlayAnimation(name, intensity, duration, std::move(onComplete), restoreDelay);
 }
 
-DESCRIBE(Gestica::FirstPersonAnimationController, Component) {
+DESCRIBE(Gestica::FirstPersonAnimationController, Hestan::HandAnimations) {
     field<&Self::GlobalAnimationIntensity>("m_GlobalAnimationIntensity");
     field<&Self::EnableProceduralAnimation>("m_EnableProceduralAnimation");
     field<&Self::RightHand>("m_RightHand");
@@ -275,6 +276,6 @@ DESCRIBE(Gestica::FirstPersonAnimationController, Component) {
     method<&Self::ResetToInitialState>("ResetToInitialState");
     method<&Self::PreviewAnimationAtProgress>("PreviewAnimationAtProgress").defaults(1.0f);
     method<&Self::StopPreview>("StopPreview");
-    method<&Self::OnHitCollider>("OnHitCollider");
-    extension<onHit>("OnHitCollider");
+    method<Args<HandSide>::of(&Self::OnHitCollider)>("OnHitCollider");
+    method<Args<bool>::of(&Self::OnHitCollider)>("OnHitCollider");
 }

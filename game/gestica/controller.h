@@ -2,13 +2,18 @@
 
 #include "engine/graphics/camera.h"
 #include "game/gestica/executor.h"
+#include "game/hands/hand_physics.h"
 
 #include <deque>
+
+namespace Hestan {
+class HandController;
+}
 
 namespace Gestica {
 
 // Plays hand animations by the names of their configs: one at a time on each hand, the others wait for their turn.
-class FirstPersonAnimationController : public engine::Component {
+class FirstPersonAnimationController : public Hestan::HandAnimations {
 public:
     using Transform = engine::SceneObject;
     using Executor = engine::Keep<IFirstPersonAnimationExecutor>;
@@ -20,7 +25,7 @@ public:
     engine::Ref<Transform> ArmsRoot, Target;
     engine::Keep<Hestan::HandPose> LeftWidePose, RightWidePose;
     bool visualizeDebug = false;
-    engine::Ref<engine::Component> RightHandController, LeftHandController;
+    engine::Ref<Hestan::HandController> RightHandController, LeftHandController;
     engine::Ref<engine::Camera> FirstPersonCamera;
 
     void PlayAnimation(const std::string& animationName, float intensity = 1, float duration = -1,
@@ -39,6 +44,7 @@ public:
     bool StopCurrentSubAnimation(class CompositeAnimationExecutor* executor, bool forceComplete = false);
     bool StopSingleAnimation(IFirstPersonAnimationExecutor* executor, bool forceComplete = false);
     void OnHitCollider(HandSide handSide);
+    void OnHitCollider(bool isRight) override { OnHitCollider(isRight ? HandSide::Right : HandSide::Left); }
 
     Type GetCurrentAnimationType(HandSide handSide) const;
     float GetCurrentAnimationProgress(HandSide handSide) const;
@@ -65,7 +71,7 @@ public:
     // --- for the executors
     double now() const { return world().clock.time - idleTime; } // stands still while procedural animation is off
     Transform* HandOf(HandSide side) const { return side == HandSide::Left ? LeftHand : RightHand; }
-    engine::Component* HandControllerOf(HandSide side) const { return side == HandSide::Left ? LeftHandController : RightHandController; }
+    Hestan::HandController* HandControllerOf(HandSide side) const { return side == HandSide::Left ? LeftHandController : RightHandController; }
     // Where a hand stands when no animation displaces it. All executors return it there.
     void RememberRest(HandSide side, bool anew);
     const LocalPose& RestOf(HandSide side) const { return of(side).rest; }

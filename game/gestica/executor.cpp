@@ -2,6 +2,8 @@
 
 #include "engine/audio/audio.h"
 #include "game/gestica/controller.h"
+#include "game/grab/grabbable.h"
+#include "game/hands/hand_controller.h"
 
 using namespace engine;
 
@@ -25,11 +27,8 @@ void FirstPersonAnimationExecutorBase::Execute(Request request) {
     m_ElapsedTime = m_Progress = 0;
     CacheInitialState();
     CacheRaycastResult();
-    Component* controller = m_Controller->HandControllerOf(activeSide());
-    if (config() && config()->HandPoseOverride && controller) {
-        Value pose(config()->HandPoseOverride);
-        callMember(*controller, "SetHandPoseOverride", {&pose, 1});
-    }
+    auto* hand = m_Controller->HandControllerOf(activeSide());
+    if (hand && config() && config()->HandPoseOverride) hand->SetHandPoseOverride(config()->HandPoseOverride);
     OnAnimationStart();
     PlayStartSound();
     if (config()) config()->OnAnimationStart.raise();
@@ -136,9 +135,8 @@ void FirstPersonAnimationExecutorBase::RestoreInitialState() {
 }
 void FirstPersonAnimationExecutorBase::clearPoseOverride() {
     if (!config()) return;
-    Value none;
     for (HandSide side : MovedHands())
-        if (Component* controller = m_Controller->HandControllerOf(side)) callMember(*controller, "SetHandPoseOverride", {&none, 1});
+        if (auto* hand = m_Controller->HandControllerOf(side)) hand->SetHandPoseOverride(nullptr);
 }
 void FirstPersonAnimationExecutorBase::RestoreToInitialAsync(float delay) {
     m_IsPaused = true; // keeps the hand busy

@@ -26,14 +26,6 @@ public:
     bool ShowAngleGizmo = true;
 
     bool isFor(ControllerHand hand) const;
-    void UpdatePreviewTransforms();
-    void UpdateHandPosePreview();
-    void UpdateAutoPoserPreview();
-    void UpdateChildAnimators();
-
-private:
-    DESCRIBED;
-    bool offsetFound = false;
 };
 
 // On a child collider: the item that it belongs to.

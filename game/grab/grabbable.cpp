@@ -5,6 +5,7 @@
 #include "game/base/layers.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
+#include "game/grab/player_rig.h"
 #include "game/grab/rigid_grab.h"
 #include "game/grab/snap_zone.h"
 
@@ -125,13 +126,11 @@ void Grabbable::IgnoreCollisions(SceneObject* other, bool ignore) {
     for (Collider* own : object().allInChildren<Collider>())
         for (Collider* one : others) own->ignore(*one, ignore);
 }
-Component* Grabbable::GetHestanPlayerController() {
+PlayerRig* Grabbable::GetHestanPlayerController() {
     if (_player) return _player;
-    const Class* type = Class::find("Hestan.HestanPlayerController");
-    if (!type) return nullptr;
     SceneObject* tagged = world().findByTag("Player");
-    _player = tagged ? tagged->inChildren(*type) : nullptr;
-    if (!_player) _player = world().first(*type);
+    _player = tagged ? tagged->inChildren<PlayerRig>() : nullptr;
+    if (!_player) _player = world().first<PlayerRig>();
     return _player;
 }
 

@@ -10,6 +10,8 @@
 
 namespace Hestan {
 
+class PlayerRig;
+
 // The settings that an item has once for the free hand and once for being dragged while it is attached.
 struct GrabSettings {
     bool updateGrabbable = true;
@@ -248,7 +250,7 @@ public:
     std::vector<engine::Ref<GrabPoint>> GetGrabPoints(ControllerHand handSide) const;
     virtual Transform* GetClosestGrabPoint(Grabber* grabber);
     void autoAttach(Grabber* grabbedBy);
-    virtual engine::Component* GetHestanPlayerController();
+    virtual PlayerRig* GetHestanPlayerController();
 
     void onCreate() override;
     void onFrame() override { Update(); }
@@ -366,7 +368,7 @@ protected:
     engine::Quaternion _priorLocalOffsetRotation{1, 0, 0, 0};
     engine::Ref<Grabber> _priorPrimaryGrabber;
     std::vector<std::pair<engine::Event<>*, engine::ListenerKey>> moveSubscriptions;
-    engine::Ref<engine::Component> _player;
+    engine::Ref<PlayerRig> _player;
     bool quitting = false;
 };
 

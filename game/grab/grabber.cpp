@@ -5,6 +5,7 @@
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/hand_body.h"
+#include "game/grab/player_rig.h"
 #include "game/grab/snap_zone.h"
 #include "game/grab/spring_controller.h"
 
@@ -386,6 +387,7 @@ void Grabber::GrabItemRefreshSpingController(FixJoint* fixJoint) {
 
 using namespace Hestan;
 DESCRIBE(Hestan::HandBody, Component) {}
+DESCRIBE(Hestan::PlayerRig, Component) {}
 DESCRIBE(Hestan::Grabber, Component) {
     constexpr auto held = [](Field& field) { field.isStored = false; };
     field<&Self::_onlyGrabSpecificItems>("_onlyGrabSpecificItems");

@@ -11,8 +11,7 @@ namespace Hestan {
 static constexpr const char* storedUnder = "HandSelection";
 
 void HandModelSelector::onStart() {
-    // The pointer stands on a later floor and is known by name.
-    if (const Class* pointer = Class::find("Hestan.UIPointer")) uiPoint = object().inChildren(*pointer);
+    uiPoint = object().inChildren<UIPointer>();
     CacheHandModels();
     ChangeHandsModel(LoadHandSelectionFromPrefs ? int(world().settings->whole(storedUnder, DefaultHandsModel)) : DefaultHandsModel, false);
 }

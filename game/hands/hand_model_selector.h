@@ -1,5 +1,6 @@
 #pragma once
 
+#include "game/controls/ui_pointer.h"
 #include "game/hands/character_ik.h"
 
 namespace Hestan {
@@ -25,7 +26,7 @@ private:
     int _selectedHandGFX = 0;
     std::vector<engine::Ref<Transform>> leftHandModels, rightHandModels;
     engine::Ref<Transform> activatedLeftModel, activatedRightModel;
-    engine::Ref<engine::Component> uiPoint;
+    engine::Ref<UIPointer> uiPoint;
 };
 
 // A region that gives its model to hands that enter it.

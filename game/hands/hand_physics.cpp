@@ -4,8 +4,10 @@
 #include "engine/physics/character.h"
 #include "engine/scene/lists.h"
 #include "game/controls/player_movement.h"
+#include "game/controls/vr_ui_system.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
+#include "game/grab/player_rig.h"
 #include "game/grab/sweep.h"
 #include "game/hands/hand_reach.h"
 #include "game/hands/hand_rest.h"
@@ -66,14 +68,12 @@ void HandPhysics::onStart() {
     object().setParent(nullptr); // from here on only physics moves it
     lastPosition = object().position();
     start(ignorePlayer());
-    // The rig keeps one hand for each side.
+    // The rig and the pointer's system keep one hand for each side.
     if (controllerHand == ControllerHand::None) return;
-    const Class* rigType = Class::find("Hestan.HestanPlayerController");
-    if (Component* rig = rigType ? world().first(*rigType) : nullptr)
-        writeMember(*rig, controllerHand == ControllerHand::Right ? "rightHandPhysics" : "leftHandPhysics", this);
-    const Class* uiType = handPointer ? Class::find("Hestan.VRUISystem") : nullptr;
-    if (Component* ui = uiType ? world().first(*uiType) : nullptr)
-        writeMember(*ui, controllerHand == ControllerHand::Right ? "RightPointerTransform" : "LeftPointerTransform", handPointer);
+    bool isRight = controllerHand == ControllerHand::Right;
+    if (auto* rig = world().first<PlayerRig>()) (isRight ? rig->rightHandPhysics : rig->leftHandPhysics) = this;
+    if (auto* ui = handPointer ? world().first<VRUISystem>() : nullptr)
+        (isRight ? ui->RightPointerTransform : ui->LeftPointerTransform) = handPointer;
 }
 
 void HandPhysics::onEnable() {
@@ -366,8 +366,7 @@ bool HandPhysics::isValid(Collider* collider) const {
 }
 void HandPhysics::onContactBegin(const Contact&) {
     if (!animationController || hitPause > 0) return;
-    Value isRight(controllerHand != ControllerHand::Left);
-    callMember(*animationController, "OnHitCollider", {&isRight, 1});
+    animationController->OnHitCollider(controllerHand != ControllerHand::Left);
     hitPause = animationControllerForceCompleteCooldown;
 }
 void HandPhysics::onContactStay(const Contact& contact) {
@@ -390,6 +389,7 @@ using namespace Hestan;
 DESCRIBE_ENUM(Hestan::HandPhysics::UpdateType, JOINT, RIGID, FORCE);
 DESCRIBE(Hestan::MergeCollisionIgnore, Component) {}
 DESCRIBE(Hestan::HandTether, Component) {}
+DESCRIBE(Hestan::HandAnimations, Component) {}
 DESCRIBE(Hestan::HandRepresentationHelper, Component) {
     field<&Self::HandToToggle>("HandToToggle");
     field<&Self::OtherHandTransform>("OtherHandTransform");

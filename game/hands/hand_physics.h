@@ -28,6 +28,12 @@ public:
     void onDestroy() override;
 };
 
+// Hears when a hand runs into something, as what it plays may end there.
+class HandAnimations : public engine::Component {
+public:
+    virtual void OnHitCollider(bool isRight) = 0;
+};
+
 // The player's hand as a body: it follows the tracked controller, pushes things, and is stopped by walls and the patient.
 class HandPhysics : public HandBody {
 public:
@@ -52,7 +58,7 @@ public:
     engine::Ref<engine::ConfigurableJoint> configJoint;
     engine::Ref<Grabbable> heldGrabbable;
     std::string grabbableColRootName = "GrabbableColRoot";
-    engine::Ref<engine::Component> animationController;
+    engine::Ref<HandAnimations> animationController;
     float animationControllerForceCompleteCooldown = 1; // seconds between two reported hits
 
     bool HoldingObject() const;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "game/player/screen_fader.h"
+#include "game/render/screen_fader.h"
 
 namespace Hestan {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/physics/collider.h"
-#include "game/player/screen_fader.h"
+#include "game/render/screen_fader.h"
 
 namespace Hestan {
 

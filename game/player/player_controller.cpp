@@ -4,11 +4,11 @@
 #include "engine/input/input.h"
 #include "engine/physics/jump.h"
 #include "game/controls/input_bridge.h"
+#include "game/controls/vr_ui_system.h"
 #include "game/hands/character_ik.h"
 #include "game/player/player_gravity.h"
 #include "game/player/player_teleport.h"
 #include "game/player/smooth_locomotion.h"
-#include "game/player/vr_ui_system.h"
 
 using namespace engine;
 
@@ -275,7 +275,7 @@ DESCRIBE(Hestan::ClimbingBody, Component) {
     field<&Self::ClimbingCapsuleHeight>("ClimbingCapsuleHeight");
     field<&Self::ClimbingCapsuleCenter>("ClimbingCapsuleCenter");
 }
-DESCRIBE(Hestan::HestanPlayerController, Component) {
+DESCRIBE(Hestan::HestanPlayerController, Hestan::PlayerRig) {
     field<&Self::ScalePlayerInput>("ScalePlayerInput");
     field<&Self::armSpanToHeight>("armSpanToHeight");
     field<&Self::playerHeight>("playerHeight");

@@ -2,6 +2,7 @@
 
 #include "engine/physics/character.h"
 #include "engine/physics/physics.h"
+#include "game/grab/player_rig.h"
 #include "game/hands/hand_physics.h"
 
 namespace Hestan {
@@ -21,7 +22,7 @@ public:
 engine::Hit groundBelow(const engine::SceneObject& from, uint32_t layers, float& way);
 
 // The root of the player's rig: keeps the body, a capsule, under the tracked head while the view stays where it is.
-class HestanPlayerController : public engine::Component {
+class HestanPlayerController : public PlayerRig {
 public:
     using Transform = engine::SceneObject;
 
@@ -39,7 +40,6 @@ public:
     double LastTeleportTime = 0;
     float CharacterControllerYOffset = -0.025f;
     float CameraHeight = 0; // of the head above the rig's floor
-    engine::Ref<HandPhysics> leftHandPhysics, rightHandPhysics;
     bool ElevateCameraIfNoHMDPresent = true, EnableResetPlayerHeight = true;
     float ElevateCameraHeight = 1.8f;
     float MinElevation = -6000, MaxElevation = 6000;

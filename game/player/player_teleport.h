@@ -2,10 +2,10 @@
 
 #include "engine/graphics/line.h"
 #include "engine/input/action.h"
+#include "game/controls/vr_ui_system.h"
 #include "game/player/player_controller.h"
 #include "game/player/player_gravity.h"
-#include "game/player/screen_fader.h"
-#include "game/player/vr_ui_system.h"
+#include "game/render/screen_fader.h"
 
 namespace Hestan {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "game/player/vr_ui_system.h"
+#include "game/controls/vr_ui_system.h"
 #include "game/states/object_state_manager.h"
 
 namespace Hestan {

@@ -108,38 +108,33 @@ void AssetLoadExtension::LoadSceneAsync(const std::string& address, int mode, Ac
     Varnholt::LuaManager::Instance().start(FadeThenLoadScene(address, mode, std::move(action), throughAB)); // outlives the scene
 }
 
-static void tellFader(const char* operation, std::initializer_list<Value> arguments = {}) {
-    if (auto& fader = *AssetLoadExtension::sf) callMember(*fader, operation, std::vector<Value>(arguments));
-}
-
 Routine AssetLoadExtension::FadeThenLoadScene(std::string address, int mode, Action action, bool throughAB) {
-    const Class* faders = Class::find("Hestan.ScreenFader");
-    if (!*sf && faders) sf = Ref<Component>(World::current().first(*faders));
+    if (!*sf) sf = Ref<Hestan::ScreenFader>(World::current().first<Hestan::ScreenFader>());
     std::string name = sceneNameIn(address), mark = throughAB ? "[AssetLoad][AB] LoadSceneAsync " : "[AssetLoad] LoadSceneAsync ";
     if (*UseSceenFader) {
-        tellFader("DoFadeIn");
+        if (auto& fader = *sf) fader->DoFadeIn();
         prepare(throughAB ? address : "scenes/" + name);
         if (*ScreenFadeTime > 0) {
             co_await seconds(*ScreenFadeTime);
             co_await until([] { return isReadyToEnter(World::current()); });
         }
-    } else {
-        tellFader("SetSceneAlpha", {1, false});
+    } else if (auto& fader = *sf) {
+        fader->SetSceneAlpha(1, false);
     }
     std::string shown = throughAB ? address : name;
     Handle handle = LoadGameObjectAsync(throughAB ? address : "scenes/" + name);
     Logger::Log(mark + shown + " start， Time:" + timeText(unixTime()));
     handle->onDone.add([=](Loading* done) {
         std::string failure = enter(*done, name, throughAB ? mode : 0);
+        auto& fader = *sf;
         if (failure.empty()) {
             Logger::Log(mark + shown + " completed， Time:" + timeText(unixTime()));
-            auto& fader = *AssetLoadExtension::sf;
-            if (fader && !readMember(*fader, "FadeOnSceneLoaded").flag()) tellFader("DoFadeOut"); // else it clears by itself
+            if (fader && !fader->FadeOnSceneLoaded) fader->DoFadeOut(); // else it clears by itself
             action();
         } else {
             Logger::LogError("[AssetLoad] LoadSceneAsync " + shown + " failed");
             Logger::LogError(failure);
-            tellFader("DoFadeOut"); // the player stays where he is, and sees it
+            if (fader) fader->DoFadeOut(); // the player stays where he is, and sees it
         }
     });
 }

@@ -2,6 +2,7 @@
 
 #include "engine/content/content.h"
 #include "engine/scene/world.h"
+#include "game/render/screen_fader.h"
 
 // What compiled code and scripts load content with, by address. Whoever asks owns the handle, reads in it how the load
 // went, and releases it.
@@ -27,7 +28,7 @@ public:
     static engine::Routine FadeThenLoadScene(std::string address, int mode, Action action, bool throughAB);
 
     static inline engine::PerWorld<bool> UseSceenFader; // the cover fades in; else it is there at once
-    static inline engine::PerWorld<engine::Ref<engine::Component>> sf; // the screen fader: the first one found
+    static inline engine::PerWorld<engine::Ref<Hestan::ScreenFader>> sf; // the first one found
     static inline engine::PerWorld<float> ScreenFadeTime{0.5f}; // seconds between the fade's start and the load's
 
     // Whoever covers the view before a scene is loaded has its content read meanwhile.

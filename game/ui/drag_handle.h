@@ -2,7 +2,7 @@
 
 #include "engine/ui/image.h"
 #include "engine/ui/pointer.h"
-#include "game/player/vr_ui_system.h"
+#include "game/controls/vr_ui_system.h"
 
 // What the pointer takes a panel by. A background shows it: half lit under the pointer, fully while it is held.
 class DragHandle : public engine::Component,

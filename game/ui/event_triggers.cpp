@@ -2,9 +2,9 @@
 
 #include "game/base/logger.h"
 #include "game/controls/input_bridge.h"
+#include "game/controls/vr_ui_system.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
-#include "game/player/vr_ui_system.h"
 #include "game/sound/audio_manager.h"
 
 using namespace engine;

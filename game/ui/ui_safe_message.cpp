@@ -1,7 +1,7 @@
 #include "game/ui/ui_safe_message.h"
 
 #include "engine/input/input.h"
-#include "game/app/game_launch.h"
+#include "game/base/launcher.h"
 #include "game/controls/input_bridge.h"
 
 using namespace engine;
@@ -28,7 +28,7 @@ Routine UISafeMessage::FadeOutCanvasGroup() {
         co_await nextFrame();
     }
     if (cg) cg->alpha = 0;
-    if (auto& launcher = *Varnholt::GameLaunch::Instance) launcher->BeginEnterGame();
+    if (auto& launcher = *Varnholt::Launcher::running) launcher->BeginEnterGame();
 }
 
 DESCRIBE(UISafeMessage, Component) {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/ui/slider.h"
-#include "game/player/vr_ui_system.h"
+#include "game/controls/vr_ui_system.h"
 
 // The slider of the shaping panels: two more sliders show how far its value lies to the left or the right of the middle.
 class ZerArurSlider : public engine::SliderBase {

@@ -28,6 +28,7 @@ namespace {
 
 class PlayedGame : public Varnholt::Launcher {
 public:
+    void BeginEnterGame() override {}
     void RecordStartupLog(int) override {}
     void OnExitGame() override {}
 };

@@ -6,17 +6,14 @@
 #include "game/gestica/curves.h"
 #include "game/gestica/restore_preset.h"
 #include "game/gestica/strikes.h"
+#include "game/grab/grabbable.h"
+#include "game/hands/hand_controller.h"
 #include "tests/support/test_world.h"
 
 using namespace engine;
 using namespace Gestica;
 
 namespace {
-struct PosedHand : Component { // what shows the hand; here it only remembers its pose
-    Keep<Hestan::HandPose> pose;
-    void SetHandPoseOverride(Hestan::HandPose* given) { pose = given; }
-};
-
 // Both hands on a player who looks along -x, so that nothing works by the world's axes alone.
 struct Player {
     TestWorld world;
@@ -24,7 +21,7 @@ struct Player {
     SceneObject &right = world.create("RightHand", &body), &left = world.create("LeftHand", &body);
     FirstPersonAnimationConfigManager& configs = world.create("Configs").add<FirstPersonAnimationConfigManager>();
     FirstPersonAnimationController& hands = body.add<FirstPersonAnimationController>();
-    PosedHand &posed = right.add<PosedHand>();
+    Hestan::HandController& posed = right.add<Hestan::HandController>();
     static constexpr Vector3 rightRest{0.3f, 1, 0.2f}, leftRest{-0.3f, 1, 0.2f};
 
     Player() {
@@ -56,7 +53,6 @@ struct Player {
 constexpr auto Right = HandSide::Right, Left = HandSide::Left;
 using Kind = FirstPersonAnimationType;
 }
-DESCRIBE(PosedHand, Component) { method<&PosedHand::SetHandPoseOverride>("SetHandPoseOverride"); }
 
 TEST(HandAnimation, ConfigsLoadByTheirClassAndThePackagedOneCounts) {
     TestWorld world;
@@ -158,12 +154,12 @@ TEST(HandAnimation, TheHandAlwaysComesBack) {
             turn.RotationAnimation.EndValue = {0, 90, 0};
             turn.PositionAnimation.EndValue = {0, 0.2f, 0};
             p.hands.PlayAnimation("Fist", 1, 0.3f, nullptr, 0.3f);
-            EXPECT_TRUE(p.posed.pose);
+            EXPECT_TRUE(p.posed.HandPoseOverride);
             p.world.run(double(when));
             deeds[deed](p);
             p.world.run(3);
             EXPECT_TRUE(p.isAtRest()) << "deed " << deed << " at " << when << ": " << p.away();
-            EXPECT_FALSE(p.posed.pose) << "deed " << deed << " at " << when;
+            EXPECT_FALSE(p.posed.HandPoseOverride) << "deed " << deed << " at " << when;
             EXPECT_EQ(p.hands.CurrentState(Right), FirstPersonAnimationState::Idle);
         }
     }

@@ -289,6 +289,31 @@ TEST_F(Fingers, TrackedFingersShowOnTheModel) {
     EXPECT_LT(angle(tracking.RemapRotation(euler(10, 20, 30)), euler(-10, 20, 30)), 0.01f);
 }
 
+TEST(HandModels, PreviewsAtAGrabPointShowHowItIsHeld) {
+    TestWorld world;
+    Vm vm;
+    auto& point = world.create("Point").add<GrabPoint>();
+    SceneObject& preview = world.create("RightHandModelsEditorPreview", &point.object());
+    preview.setActive(false);
+    auto& poser = preview.add<HandPoser>();
+    auto& closing = preview.add<AutoPoser>();
+    auto& animator = preview.add<Animator>();
+    point.SelectedHandPose = make<HandPose>();
+    vm.setGlobal("point", Value(point));
+    auto update = "point:UpdatePreviewTransforms() point:UpdateHandPosePreview() point:UpdateAutoPoserPreview() point:UpdateChildAnimators()";
+    vm.run(update);
+    EXPECT_EQ(preview.localPosition(), point.previewModelOffsetRight);
+    EXPECT_EQ(poser.CurrentPose, point.SelectedHandPose);
+    EXPECT_FALSE(closing.UpdateContinuously);
+    EXPECT_FALSE(animator.isEnabled());
+    point.handPoseType = HandPoseType::AutoPoseOnce;
+    vm.run(update);
+    EXPECT_TRUE(closing.UpdateContinuously);
+    point.handPoseType = HandPoseType::AnimatorID;
+    vm.run(update);
+    EXPECT_TRUE(animator.isEnabled());
+}
+
 TEST(HandModels, TheChosenPairIsRememberedAndWrapsRound) {
     TestWorld world;
     auto rig = [&] {

@@ -1,7 +1,7 @@
 #include "engine/graph/graph.h"
 #include "engine/graphics/camera.h"
 #include "engine/script/vm.h"
-#include "game/player/screen_fader.h"
+#include "game/render/screen_fader.h"
 #include "game/scripts/asset_load_extension.h"
 #include "tests/support/test_world.h"
 

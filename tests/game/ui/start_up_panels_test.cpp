@@ -21,7 +21,7 @@ struct StartUpPanelsTest : testing::Test {
 TEST_F(StartUpPanelsTest, TheNoticeEntersTheGameOnce) {
     auto& launcher = world.create("Boot").add<Varnholt::GameLaunch>();
     launcher.setEnabled(false); // it starts nothing here
-    Varnholt::GameLaunch::Instance = Ref<Varnholt::GameLaunch>(launcher);
+    Varnholt::Launcher::running = Ref<Varnholt::Launcher>(launcher);
     Vm vm;
     vm.run("entered = 0 hotfix(Varnholt.GameLaunch, 'BeginEnterGame', function() entered = entered + 1 end)");
     auto entered = [&] { return vm.global("entered").whole(); };

@@ -1,7 +1,7 @@
 #include "engine/script/vm.h"
 #include "engine/ui/controls.h"
+#include "game/controls/ui_pointer.h"
 #include "game/player/ui_button_collider.h"
-#include "game/player/ui_pointer.h"
 #include "tests/support/player.h"
 #include "tests/support/script_bus.h"
 

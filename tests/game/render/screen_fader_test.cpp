@@ -1,4 +1,4 @@
-#include "game/player/screen_fader.h"
+#include "game/render/screen_fader.h"
 
 #include "engine/graphics/camera.h"
 #include "engine/script/vm.h"

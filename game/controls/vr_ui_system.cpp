@@ -1,9 +1,9 @@
-#include "game/player/vr_ui_system.h"
+#include "game/controls/vr_ui_system.h"
 
 #include "engine/ui/canvas.h"
 #include "engine/ui/scroll_view.h"
 #include "game/controls/input_bridge.h"
-#include "game/player/ui_pointer.h"
+#include "game/controls/ui_pointer.h"
 
 using namespace engine;
 
@@ -239,10 +239,7 @@ Vector3 VRUISystem::aimPoint() const {
     return originTransform ? originTransform->position() + originTransform->forward() * 10.0f : lastPos;
 }
 
-static bool takesLongPresses(const Ref<SceneObject>& object) {
-    const Class* type = Class::find("LongPointerPress");
-    return object && type && object->get(*type);
-}
+static bool takesLongPresses(const Ref<SceneObject>& object) { return object && object->get<LongPointerPress>(); }
 
 void VRUISystem::PressDown() {
     HOTFIX(void, PressDown);
@@ -374,3 +371,4 @@ DESCRIBE(Hestan::VRUISystem, engine::InputModule) {
     method<&Self::GetCasterDistance>("GetCasterDistance");
 }
 DESCRIBE(Hestan::VRCanvas, Component) {}
+DESCRIBE(LongPointerPress, Component) {}

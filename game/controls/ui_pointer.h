@@ -2,8 +2,8 @@
 
 #include "engine/graphics/line.h"
 #include "engine/scene/template.h"
-#include "game/player/pointer_events.h"
-#include "game/player/vr_ui_system.h"
+#include "game/controls/pointer_events.h"
+#include "game/controls/vr_ui_system.h"
 #include "game/scripts/script_events.h"
 
 namespace Hestan {

@@ -1,4 +1,4 @@
-#include "game/player/ui_pointer.h"
+#include "game/controls/ui_pointer.h"
 
 #include "engine/ui/canvas.h"
 #include "engine/ui/event_system.h"

@@ -1,4 +1,4 @@
-#include "game/player/pointer_events.h"
+#include "game/controls/pointer_events.h"
 
 using namespace engine;
 

@@ -11,6 +11,9 @@ class Canvas;
 class ScrollView;
 }
 
+// On an element that stays pressed until the trigger is let go, wherever the pointer's ray has gone.
+class LongPointerPress : public engine::Component {};
+
 namespace Hestan {
 
 // A ray from one hand points at panels; a trigger presses, and the other hand's trigger brings the pointer over there.

@@ -1,3 +1,0 @@
-#include "game/ui/long_pointer_press.h"
-
-DESCRIBE(LongPointerPress, engine::Component) {}
