@@ -46,7 +46,7 @@ std::vector<Keep<Material>> Renderer::materials() {
 // --- values laid over them
 
 const PropertyBlock* Renderer::blockOrNone(int slot) const {
-    size_t index = size_t(slot + 1);
+    size_t index = size_t(slot) + 1;
     return index < blocks.size() && !blocks[index].empty() ? &blocks[index] : nullptr;
 }
 const PropertyBlock& Renderer::block(int slot) const {

@@ -249,6 +249,7 @@ void LineLayout::arrange(int axis) {
     }
 }
 
+static int linesOf(int count, int inLine) { return count / inLine + (count % inLine > 0); } // however many fit in one
 void GridLayout::measure(int axis) {
     int count = int(list.size()), least, preferred;
     if (constraint == Constraint::Flexible) {
@@ -257,12 +258,12 @@ void GridLayout::measure(int axis) {
         if (axis == 1) { // as many rows as the width leaves
             float width = object().getOrAdd<Rectangle>().size().x - padding.along(0) + spacing.x + 0.001f;
             int columns = std::max(1, int(width / std::max(cellSize.x + spacing.x, 0.001f)));
-            least = preferred = (count + columns - 1) / columns;
+            least = preferred = linesOf(count, columns);
         }
     } else {
         int fixed = std::max(1, constraintCount);
         bool isFixed = (constraint == Constraint::FixedColumnCount) == (axis == 0);
-        least = preferred = isFixed ? fixed : (count + fixed - 1) / fixed;
+        least = preferred = isFixed ? fixed : linesOf(count, fixed);
     }
     auto length = [&](int cells) { return padding.along(axis) + std::max(0.0f, float(cells) * (cellSize[axis] + spacing[axis]) - spacing[axis]); };
     wants[axis] = {length(least), length(preferred), -1};
@@ -279,13 +280,13 @@ void GridLayout::arrange(int axis) {
         float step = cellSize[i] + spacing[i];
         cells[i] = step > 0 ? std::max(1, int((room[i] - padding.along(i) + spacing[i] + 0.001f) / step)) : INT32_MAX;
     }
-    if (constraint == Constraint::FixedColumnCount) cells[0] = fixed, cells[1] = (count + fixed - 1) / fixed;
-    if (constraint == Constraint::FixedRowCount) cells[1] = fixed, cells[0] = (count + fixed - 1) / fixed;
+    if (constraint == Constraint::FixedColumnCount) cells[0] = fixed, cells[1] = linesOf(count, fixed);
+    if (constraint == Constraint::FixedRowCount) cells[1] = fixed, cells[0] = linesOf(count, fixed);
     int along = startAxis == Axis::Horizontal ? 0 : 1, across = 1 - along;
     int inLine = std::max(1, cells[along]);
     int used[2];
     used[along] = std::clamp(count, 1, inLine);
-    used[across] = std::max(1, constraint == Constraint::Flexible ? (count + inLine - 1) / inLine : std::min(cells[across], count));
+    used[across] = std::max(1, constraint == Constraint::Flexible ? linesOf(count, inLine) : std::min(cells[across], count));
     float start[2];
     for (int i : {0, 1}) start[i] = freeStart(i, float(used[i]) * (cellSize[i] + spacing[i]) - spacing[i]);
     for (int i = 0; i < count; ++i) {

@@ -197,7 +197,7 @@ void RichVRKeyboard::MoveCaretUp(int n) {
 }
 void RichVRKeyboard::MoveCaretBack(int n) {
     HOTFIX(void, MoveCaretBack, n);
-    start(moveCaret(-n));
+    start(moveCaret(-int64_t(n)));
 }
 Routine RichVRKeyboard::placeCaret(int place) {
     co_await frameEnd(); // the field takes its focus first
@@ -206,10 +206,10 @@ Routine RichVRKeyboard::placeCaret(int place) {
     AttachedInputField->setSelectionAnchorPosition(place);
     AttachedInputField->ForceLabelUpdate();
 }
-Routine RichVRKeyboard::moveCaret(int by) {
+Routine RichVRKeyboard::moveCaret(int64_t by) {
     co_await frameEnd();
     if (!AttachedInputField) co_return;
-    AttachedInputField->setCaretPosition(AttachedInputField->caretPosition() + by);
+    AttachedInputField->setCaretPosition(int(std::clamp<int64_t>(AttachedInputField->caretPosition() + by, 0, INT32_MAX)));
     AttachedInputField->ForceLabelUpdate();
 }
 

@@ -91,7 +91,7 @@ private:
     void findBoxes();
     void showBoxes(const std::string& text);
     engine::Routine placeCaret(int place);
-    engine::Routine moveCaret(int by);
+    engine::Routine moveCaret(int64_t by);
     engine::Keep<engine::PointerEvent> pointer;
     std::vector<engine::Ref<engine::Label>> codeBoxTexts;
     std::vector<engine::Ref<engine::ClipPlayer>> curAnim; // the carets of the boxes

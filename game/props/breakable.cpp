@@ -77,7 +77,7 @@ Piece Breakable::prepare(const Ref<Renderer>& renderer, const Keep<Mesh>& mesh, 
     while (pace.left >= 0 && *latestCut == world().clock.frame) co_await pace.thing();
     *latestCut = world().clock.frame;
     Cut& known = cutOf(*mesh, count);
-    std::vector<MeshCollider*> forms;
+    std::vector<Ref<MeshCollider>> forms; // some may be gone by the next frame
     for (auto& [seen, felt, hull] : known.pieces) {
         co_await pace.thing();
         if (!renderer) co_return;
@@ -93,8 +93,9 @@ Piece Breakable::prepare(const Ref<Renderer>& renderer, const Keep<Mesh>& mesh, 
         form.setMesh(felt);
         hull = prepareHull(form);
         // They lie within each other at first, and all at once would have to find out. Nobody sees it of splinters that fall.
-        for (MeshCollider* other : forms) form.ignore(*other);
-        forms.push_back(&form);
+        for (auto& other : forms)
+            if (other) form.ignore(*other);
+        forms.emplace_back(form);
         shard.add<Body>().setMass(body ? std::max(body->mass() / float(std::max(pieces, 1)), 0.005f) : 0.05f);
         shards.emplace_back(shard);
     }

@@ -46,6 +46,7 @@ void LuaManager::Startup() {
 
 void LuaManager::InitLuaEnv() {
     HOTFIX(void, InitLuaEnv);
+    closeMachine(); // a script may have asked for the new one
     luaEnv = std::make_unique<Vm>();
     luaEnv->setGlobal("IsAndroid", true);
     luaEnv->setGlobal("IsDebug", IsDebugMode());

@@ -138,11 +138,11 @@ void Plastrel_ProceduralPrimitives::onCreate() {
     if (!meshComponent) meshComponent = object().get<MeshFilter>();
     if (!model) model = object().get<Plastrel_Model>();
 }
-std::array<float, 19> Plastrel_ProceduralPrimitives::values() const {
+std::array<float, 21> Plastrel_ProceduralPrimitives::values() const {
     return {float(primitiveType), priv_planeLength, priv_planeWidth, float(priv_planeRes), priv_cubeLength, priv_cubeWidth, priv_cubeHeight,
-            float(priv_cubeRes), priv_sphereRadius, float(priv_sphereSegments * 1000 + priv_sphereStack),
+            float(priv_cubeRes), priv_sphereRadius, float(priv_sphereSegments), float(priv_sphereStack),
             float(priv_sphereHorizSlice), float(priv_sphereVertSlice), priv_torusThickness, priv_torusRadius,
-            float(priv_torusSegments * 1000 + priv_torusStack), priv_coneHeight, priv_coneTopRadius, priv_coneBotRadius, float(priv_coneResolution)};
+            float(priv_torusSegments), float(priv_torusStack), priv_coneHeight, priv_coneTopRadius, priv_coneBotRadius, float(priv_coneResolution)};
 }
 void Plastrel_ProceduralPrimitives::onFrame() {
     if (updateEveryFrame && !model && shown != values()) ProceduralPrimitives_Generate(primitiveType);

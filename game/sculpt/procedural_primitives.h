@@ -45,6 +45,6 @@ public:
     void onFrame() override;
 
 private:
-    std::array<float, 19> values() const;
-    std::optional<std::array<float, 19>> shown;
+    std::array<float, 21> values() const;
+    std::optional<std::array<float, 21>> shown;
 };

@@ -63,7 +63,7 @@ void DemoScript::GrabAmmo(Grabber* grabber) {
     if (Grabbable* clip = handOut(*AmmoObject, *grabber)) demoClips.push_back(clip);
 }
 void DemoScript::ShootLauncher() {
-    if (int(launchedObjects.size()) > MaxLaunchedObjects) {
+    if (!launchedObjects.empty() && int(launchedObjects.size()) > MaxLaunchedObjects) {
         if (launchedObjects.front()) launchedObjects.front()->destroy();
         launchedObjects.erase(launchedObjects.begin());
     }

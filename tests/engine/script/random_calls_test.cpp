@@ -13,7 +13,7 @@ using namespace engine;
 
 static std::vector<Value> pool(World& world, Vm& vm) {
     std::vector<Value> values = {Value(), Value(true), Value(false), Value(0), Value(-1), Value(1), Value(7), Value(INT64_MAX),
-                                 Value(0.5), Value(-1e30), Value(NAN), Value(INFINITY), Value(""), Value("Boot/UIRoot"),
+                                 Value(INT32_MAX), Value(INT32_MIN), Value(0.5), Value(-1e30), Value(NAN), Value(INFINITY), Value(""), Value("Boot/UIRoot"),
                                  Value("../../etc"), Value(std::string(3000, 'x')), Value("\xff\xfe"), Value(Vector3(1, 2, 3)),
                                  Value(Vector3(NAN)), Value(Quaternion(0, 0, 0, 0)), Value(Color{1, 0, 0, 1}),
                                  Value(classOf<Component>())};

@@ -80,6 +80,9 @@ TEST_F(LayoutTest, AGridFillsRowByRowFromAnyCorner) {
     grid.startAxis = GridLayout::Axis::Vertical;
     grid.constraint = GridLayout::Constraint::FixedColumnCount;
     EXPECT_EQ(places(grid), "0 0 30 20, 0 25 30 20, 35 0 30 20, 35 25 30 20, ");
+    grid.constraint = GridLayout::Constraint::Flexible;
+    grid.spacing = {-30, -20}; // any number fits
+    EXPECT_EQ(places(grid), "0 0 30 20, 0 0 30 20, 0 0 30 20, 0 0 30 20, ");
 }
 
 TEST_F(LayoutTest, AColumnFollowsWhateverChanges) {

@@ -70,6 +70,11 @@ TEST(SessionLog, HoldsWhatTheFlagLetsThrough) {
     for (int i = 0; i < 72; ++i) Logger::LogError("no finger"); // as a script does that fails in each frame
     size_t written = split(files::readText(helper.logFileName), '\n').size();
     EXPECT_LT(written, 12u);
+    std::string file = helper.logFileName;
+    helper.Init(); // as scripts may
+    helper.logFileName = file;
+    logWarning("the engine warns again");
+    EXPECT_EQ(split(files::readText(helper.logFileName), '\n').size(), ++written);
     helper.DestroySelf();
     logWarning("nobody writes this");
     EXPECT_EQ(split(files::readText(helper.logFileName), '\n').size(), written);

@@ -250,14 +250,17 @@ TEST_F(Workshop, TimeSlowsWhileTheButtonIsHeldAndEveryWayOutGivesItBack) {
     run(0.9);
     EXPECT_EQ(clock.scale, 1);
     EXPECT_FLOAT_EQ(clock.step, step);
-    time.SlowTimeScale = 0;
-    hold(true);
-    run(0.1);
-    EXPECT_EQ(clock.scale, 0);
-    EXPECT_GT(clock.step, 0);
-    object.setActive(false);
-    EXPECT_EQ(clock.scale, 1);
-    EXPECT_FLOAT_EQ(clock.step, step);
+    for (float standstill : {0.0f, 1e-30f, -1.0f, NAN}) {
+        object.setActive(true);
+        time.SlowTimeScale = standstill;
+        hold(true);
+        run(0.1);
+        EXPECT_EQ(clock.scale, 0) << standstill;
+        EXPECT_GT(clock.step, 0) << standstill;
+        object.setActive(false);
+        EXPECT_EQ(clock.scale, 1) << standstill;
+        EXPECT_FLOAT_EQ(clock.step, step) << standstill;
+    }
 
     auto& early = world.create("Early").add<TimeController>(); // slowed before its first frame
     early.SlowTime();

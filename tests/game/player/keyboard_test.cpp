@@ -169,6 +169,9 @@ TEST_F(Keyboards, TheRichOneRefusesWhatAFieldDoesNotTake) {
     EXPECT_EQ(field.caretPosition(), 1);
     type("7");
     EXPECT_EQ(field.text(), "a7a");
+    keyboard.MoveCaretUp(INT32_MAX); // a script's way to the end
+    world.frames(1);
+    EXPECT_EQ(field.caretPosition(), 3);
 
     // A key that closes the keyboard while it is held can be pressed again afterwards.
     keyboard.OnEnterKeyBorder();

@@ -138,6 +138,19 @@ TEST(Fracture, AThingBreaksUnderABlowAndItsPiecesFlyOnAndVanish) {
     EXPECT_TRUE(shards().empty());
 }
 
+TEST(Fracture, PiecesThatAreTakenAwayWhileItIsCutAreMissingLater) {
+    PlayWorld world;
+    SceneObject& pot = world.box("Pot", {0, 1, 0}, Vector3(0.2f), 0.4f);
+    pot.add<MeshRenderer>().setSharedMesh(Mesh::box(Vector3(0.2f)));
+    auto& breakable = pot.add<Breakable>();
+    int taken = 0, left = 0;
+    for (int i = 0; i < 20 && taken < 2; ++i, world.frames(1))
+        if (SceneObject* shard = pot.child("Shard")) shard->destroyNow(), ++taken;
+    breakable.Demolish({0, 1, 0});
+    world.each<Body>([&](Body& body) { left += body.object().name() == "Shard" && body.isActive(); });
+    EXPECT_EQ(std::pair(taken, left), std::pair(2, 6));
+}
+
 // The first one is cut, and what follows has its pieces from there.
 TEST(Fracture, TheNextOfAKindBreaksJustLikeTheFirst) {
     auto piecesOf = [](int number) {

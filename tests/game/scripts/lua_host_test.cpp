@@ -114,11 +114,11 @@ TEST_F(LuaHostTest, ScriptsMayEndTheirOwnMachine) {
     startApp();
     Value machine = run("Varnholt.LuaManager.LuaEnv"); // as scripts hand it on
     EXPECT_TRUE(machine.as<ScriptMachine>());
-    for (const char* end : {"Restart()", "Dispose()"}) {
+    for (const char* end : {"Restart()", "Startup() Varnholt.LuaManager.Instance:StartApp()", "Dispose()"}) {
         run(std::string("(function() seen.onTick = function() Varnholt.LuaManager.Instance:") + end + " print('returned') end end)()");
         world.run(0.2);
     }
-    EXPECT_EQ(world.logged("returned"), 2u);
+    EXPECT_EQ(world.logged("returned"), 3u);
     EXPECT_FALSE(LuaManager::LuaEnv());
     EXPECT_FALSE(machine);
     EXPECT_EQ(classOf<LuaManager>().field("LuaEnv")->read(nullptr, nullptr), Value(false));

@@ -442,6 +442,10 @@ TEST(Weapons, TheToysOfTheTryingRoom) {
     int flying = 0;
     for (SceneObject* o : world.roots()) flying += o->name() == "Ball(Clone)";
     EXPECT_EQ(flying, 6);
+
+    auto& strict = room.add<DemoScript>();
+    strict.MaxLaunchedObjects = -1;
+    strict.ShootLauncher(); // there is nothing yet that could go for it
 }
 
 TEST(Weapons, AHandTearsAPartOff) {
