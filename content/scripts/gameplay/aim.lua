@@ -167,11 +167,11 @@ end
 -- Once a frame, for all who want to know what the dot is on, `aim.on` has one of these at most: the `button`, as the function
 -- that pushes it; the `thing` that would come to the hand; the patient's `limb`; the `handle` of what stays where it is. `at`
 -- is the place. What is exactly under the dot comes first, then what is least beside it. `aim.spot` is where the line of sight
--- meets anything.
+-- meets anything, and `aim.face` the way out of that.
 function aim:look(is_over_place)
     local on, least, palm, beside, button, nearest = {}, NEAR, nil, SLIM, nil, NEAR
     local owners, hit = self:under_dot()
-    self.spot = hit and hit.point or self.eye + self.ahead * FAR
+    self.spot, self.face = hit and hit.point or self.eye + self.ahead * FAR, hit and hit.normal
     if owners then
         local use, owner = first_use(owners)
         if use == "thing" then return { thing = owner, at = hit.point } end

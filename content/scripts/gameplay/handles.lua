@@ -1,15 +1,16 @@
 -- Without a headset, a lever, a drawer or a wheel cannot come to the hand. The hand that grips goes to the one under the dot
 -- instead, and from then on it is where the player looks: he pulls and turns by looking about and by walking, or drags it with
--- the mouse. On a ladder the hand pulls him up, and a stethoscope is held against what he looks at.
+-- the mouse. On a ladder the hand pulls him up, and a pen or a stethoscope is held against what he looks at.
 local aim = require "gameplay.aim"
 local handles = { reaching = {} }
 
 local THERE, STRAIGHT = 0.05, 10 -- metres and degrees from its place that count as there
 local LONGEST = 0.5 -- seconds on the way: something may bar it
 local ARM = 1.5     -- metres
-local BEFORE = 0.03 -- metres from the skin that a stethoscope stays
 local WRIST = 4     -- degrees that a dial turns for one of the view
-local PULL = 1.2    -- metres a second, on a ladder and to the skin
+local PULL = 1.2    -- metres a second, on a ladder and to what is touched
+local TURN = 60     -- degrees a second, of a hand that touches
+local HASTE = 6     -- more of both for each metre and degree that is left
 -- Metres from the eyes up to the hand that has pulled, or has let the player down from a rung at his feet.
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
 local OVER = 0.3    -- metres that the hand is then behind him: what has no ladder above it he has passed
@@ -17,13 +18,12 @@ local OVER = 0.3    -- metres that the hand is then behind him: what has no ladd
 -- What answers the trigger without being wired for it.
 local USED = {
     Hestan.RaycastWeapon, Hestan.Bow, Hestan.GrappleShot, Hestan.HandJet, Hestan.Zipline, Hestan.SteeringWheel, WaterGun,
-    StethoscopeHeadController,
 }
 -- Whether a hand can do more with it than hold it.
 function handles.can_use(item)
     if not item then return false end
     local wired = item.object:GetComponent(Hestan.GrabbableRelayEvents)
-    if wired and wired:HearsTrigger() then return true end
+    if wired and wired:HearsTrigger() or item.object:FindDeep("Contact") then return true end
     for _, kind in ipairs(USED) do
         if item.object:GetComponentInChildren(kind) then return true end
     end
@@ -104,7 +104,7 @@ function handles:let_go(side)
     put(side, way.usual)
     if way.wrist then
         way.wrist.object.localPosition, way.wrist.object.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
-        if engine.IsAlive(way.thing) then GameUtility.IgnoreCollision(aim.hands[side].handPhysics.object, way.thing, false) end
+        if way.wrist.arm and engine.IsAlive(way.thing) then GameUtility.IgnoreCollision(aim.hands[side].handPhysics.object, way.thing, false) end
     end
     self.reaching[side] = nil
 end
@@ -124,23 +124,31 @@ function handles:take(side, hand, passed)
     hand:GrabGrabbable(way.grip)
 end
 
--- While the trigger is held, a stethoscope or a syringe is where the dot is on the patient.
-function handles:listen(side, hand)
-    local item, eye = hand.HeldGrabbable, engine.Camera.main.object
-    local tool = item and (item.object:GetComponentInChildren(StethoscopeHeadController) or item.object:GetComponent(SyringeControll))
-    if not tool then return end
-    local way = { thing = item.object, grip = item, control = "Trigger", follow = self.press }
+-- What works by touching has a `Contact` there: a pen at its tip, a stethoscope at its face. Its z axis goes into what is touched.
+-- While the trigger is held, that is where the dot is, and the hand turns for it.
+function handles:touch(side, hand)
+    local item = hand.HeldGrabbable
+    local contact = item and item.object:FindDeep("Contact")
+    if not contact then return end
+    local palm = hand.handPhysics.object
+    local way = { thing = item.object, grip = item, control = "Trigger", follow = self.press, wrist = { object = hand.handPhysics.AttachTo } }
+    way.contact, way.place, way.rotation = palm:InverseTransformPoint(contact.position), contact.position, palm.rotation
+    local upright = engine.Quaternion.LookRotation(contact.forward, palm.forward + palm.up * 0.1) -- the forearm comes from below
+    way.turn = engine.Quaternion.Inverse(upright) * palm.rotation
     self:start(side, way)
-    way.inHand, way.place = eye:InverseTransformPoint(item.object.position) - way.usual, way.usual
 end
-function handles:press(side, way, passed)
-    local limb, goal = aim.on.limb, way.usual
-    if limb then -- gently: a hand can push a patient off the chair
-        local skin = aim:point(aim.REACH, 1 << limb.layer) - aim.ahead * BEFORE
-        goal = engine.Camera.main.object:InverseTransformPoint(skin) - way.inHand
+function handles:press(_, way, passed)
+    local wrist = way.wrist.object
+    local rotation = wrist.parent.rotation
+    local place = wrist.parent.position + rotation * way.contact
+    if aim.face then -- between the line of sight and straight into it, as one holds a pen
+        place, rotation = aim.spot, engine.Quaternion.LookRotation(aim.ahead - aim.face, engine.Camera.main.object.up) * way.turn
     end
-    way.place = engine.Vector3.MoveTowards(way.place, goal, PULL * passed)
-    put(side, way.place)
+    -- Gently at the end: a hand can push a patient off the chair.
+    local far, off = (place - way.place).length, engine.Quaternion.Angle(way.rotation, rotation)
+    way.place = engine.Vector3.MoveTowards(way.place, place, (PULL + HASTE * far) * passed)
+    way.rotation = engine.Quaternion.RotateTowards(way.rotation, rotation, (TURN + HASTE * off) * passed)
+    wrist.position, wrist.rotation = way.place - way.rotation * way.contact, way.rotation
 end
 
 function handles:update(passed)
@@ -157,7 +165,7 @@ function handles:update(passed)
             local is_over = input[side .. (way.control or "Grip")] < 0.5 or not engine.IsAlive(way.thing) or (way.grip and not held)
             if is_over or has_another then self:let_go(side) else self:take(side, hand, passed) end
         elseif hand and input[side .. "TriggerDown"] then
-            self:listen(side, hand)
+            self:touch(side, hand)
         elseif hand and aim.on.handle and input[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem then
             self:reach(side, aim.on.handle, aim.on.at)
         end

@@ -1,5 +1,4 @@
 -- A pen writes on what it touches: on the patient, and on the form, which one signs. Then it is paid, and there is another.
-local aim = require "gameplay.aim"
 local pen = {}
 
 local LIMB = 27                                  -- the layer of the patient's parts
@@ -7,8 +6,10 @@ local INK = engine.Color(0.05, 0.08, 0.3, 1)
 local LINE = 0.0025                              -- metres: half its width
 local SIDES = {engine.Vector3(0.01, 0, 0), engine.Vector3(0, 0.01, 0), engine.Vector3(0, 0, 0.01)} -- metres
 local JUMP = 0.03                                -- between two points of one line, in parts of the skin's picture
-local BREAKS = 0.1                               -- seconds off the skin that end a line
+local STRETCH = 1.5                              -- by which the skin's picture is finer in one place than in another
+local BREAKS = 0.15                              -- seconds off the skin that end a line
 local COVERS = 0.01                              -- metres beside a place where cloth still lies over it
+local THICK = 0.01                               -- metres that are more than cloth is
 local TICKLES = 0.3                              -- seconds
 local LIFTED = 1                                 -- second after which a name is written
 local SCRIBBLE = "event:/gameplay/scribble"
@@ -23,11 +24,7 @@ function pen:enter()
     local painter, hold = marker:GetComponentInChildren("TipPainter"), marker:GetComponent("Hestan.Grabbable")
     painter.onHit:add(function(touched) self:write(touched.object) end)
     hold.OnGrabEvent:add(function() painter.enabled = true end)
-    hold.OnReleaseEvent:add(function()
-        self.falls = marker:GetComponent("engine.Body")
-        -- On a phone the tip stays above the form. Without a headset who lets go with the dot on it has signed.
-        if aim.mark and engine.IsAlive(self.form) and aim:measure(self.form) == 0 then self.since = 0 end
-    end)
+    hold.OnReleaseEvent:add(function() self.falls = marker:GetComponent("engine.Body") end)
     self.skin, self.cloth = self:surface("body"), self:surface("clothes")
     self.coins = engine.Load("ui/icons.png", engine.Texture) -- kept while no form is there
     self:lay_form()
@@ -58,8 +55,8 @@ function pen:write(touched)
 end
 
 -- How much of its picture a metre of the surface has there: less on an arm than on a face.
-local function density(mesh, limb, there, place)
-    local uv, way = 0, 0.001
+local function density(mesh, limb, place)
+    local uv, way, there = 0, 0.001, limb:InverseTransformPoint(place.point + place.normal * THICK)
     for _, side in ipairs(SIDES) do
         local beside = mesh:NearestPlace(limb, there + side)
         local jump = (beside.uv - place.uv).length
@@ -68,14 +65,22 @@ local function density(mesh, limb, there, place)
     return uv / way
 end
 
+-- How far a line may have come in the picture since the frame before: slow frames have longer ways between them.
+function pen:stride(place) return math.max(JUMP, STRETCH * self.line / LINE * (place.point - self.at).length) end
+
 -- On the skin, or on the cloth where that covers it.
 function pen:scribble(limb)
     local there = limb:InverseTransformPoint(self.tip.position)
     local place, cloth, surface = self.skin.mesh:NearestPlace(limb, there), self.cloth.mesh:NearestPlace(limb, there), self.skin
+    if engine.Vector3.Dot(cloth.normal, self.tip.forward) > 0 then -- its inside: the tip has sunk in
+        cloth = self.cloth.mesh:NearestPlace(limb, limb:InverseTransformPoint(cloth.point - self.tip.forward * THICK))
+    end
     local way = cloth.point - place.point
-    if cloth.triangle >= 0 and (way - place.normal * engine.Vector3.Dot(way, place.normal)).length < COVERS then place, surface = cloth, self.cloth end
-    local goes_on = self.last and self.written == surface and (place.uv - self.last).length < JUMP
-    if not goes_on then self.line = LINE * density(surface.mesh, limb, there, place) end
+    local out = engine.Vector3.Dot(way, place.normal)
+    if cloth.triangle >= 0 and (way - place.normal * out).length < math.max(COVERS, out) then place, surface = cloth, self.cloth end
+    local goes_on = self.last and self.written == surface and (place.uv - self.last).length < self:stride(place)
+    self.at = place.point
+    if not goes_on then self.line = LINE * density(surface.mesh, limb, place) end
     surface.is_inked = true
     surface.ink:PaintLine(goes_on and self.last or place.uv, place.uv, self.line, INK)
     if not self.last then AudioManager.Instance:Play(SCRIBBLE, self.tip) end
