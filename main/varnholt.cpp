@@ -222,6 +222,7 @@ int main(int count, char** words) {
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "varnholt: %s\n", error.what());
+        if (count == 1) Window::tell("Varnholt", error.what()); // who clicked on it in a folder reads no terminal
         return 1;
     }
 }

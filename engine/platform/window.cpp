@@ -106,6 +106,10 @@ bool Window::isPossible() {
     return isThere;
 }
 
+void Window::tell(const std::string& title, const std::string& text) {
+    if (isPossible()) SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), text.c_str(), nullptr);
+}
+
 Window::Window(World& world, const std::string& title, int width, int height, bool withGlx) : state(std::make_shared<State>(world)) {
     bool isOpen = withGlx && state->open(title, width, height, true);
     if (!isOpen) state->close();

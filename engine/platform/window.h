@@ -16,6 +16,7 @@ public:
     ~Window();
     Window(const Window&) = delete;
     static bool isPossible(); // there is a display to open it on
+    static void tell(const std::string& title, const std::string& text); // in a box of the desktop's own, where no game can say it
 
     Vector2 size() const; // in pixels
     SDL_Window* handle() const;
