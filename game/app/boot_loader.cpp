@@ -2,6 +2,7 @@
 
 #include "engine/content/content.h"
 #include "engine/scene/template.h"
+#include "engine/ui/panels.h"
 #include "game/app/game_launch.h"
 #include "game/app/start_message.h"
 #include "game/app/start_progress.h"
@@ -60,8 +61,12 @@ static std::vector<std::string> lackingKeys() {
 
 void BootLoader::enter(const std::string& scene) {
     World& world = World::current();
-    if (lackingKeys().empty()) content().load<Template>(scene)->load(world, "boot");
-    else world.create("BootLoader").add<BootLoader>().scene = scene;
+    if (!lackingKeys().empty()) {
+        world.create("BootLoader").add<BootLoader>().scene = scene;
+        return;
+    }
+    world.part<Panels>().material(); // where that is damaged, no panel can say what is wrong
+    content().load<Template>(scene)->load(world, "boot");
 }
 
 bool BootLoader::isWaiting(const World& world) {
