@@ -43,7 +43,12 @@ void FaceCaptureStream::hear(TcpSocket& socket, std::stop_token stop) {
     }
 }
 void FaceCaptureStream::keep(const std::string& line) {
-    Json frame = Json::parse(line, nullptr, false);
+    Json frame;
+    try {
+        frame = parseJson(line, "a frame");
+    } catch (const std::exception&) { // no frame, or one so deep that its copies would not fit the stack
+        return;
+    }
     if (!frame.is_object()) return;
     constexpr size_t most = 120; // frames that wait for their turn
     std::lock_guard guard(lock);

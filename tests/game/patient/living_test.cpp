@@ -518,6 +518,7 @@ TEST_F(Living, AFaceBeforeACameraIsShown) {
     TcpListener camera(0, "127.0.0.1");
     auto& client = figure.add<FaceCaptureClient>();
     client.port = camera.port();
+    client.dropPackets = false;
     world.frames(1);
     ASSERT_TRUE(camera.waitToReceive(5));
     auto line = camera.accept();
@@ -525,6 +526,7 @@ TEST_F(Living, AFaceBeforeACameraIsShown) {
     std::string text = "no frame\n"
         R"({"animationValues": {"jaw_open": 0.8, "mouth_phoneme_mbp": 0.5, "eyes_leftEye_blink": 0.2, "eyes_rightEye_blink": 0.5, )"
         R"("mouth_leftMouth_smile": 1, "brows_leftBrow_up": 0.4, "mouth_left": 0.6, "mouth_phoneme_oo": 1}, "headRot": [0, 0, 0]})" "\n";
+    text.insert(0, "{\"uvs\": " + std::string(400000, '[') + std::string(400000, ']') + "}\n"); // no stack has room for it
     line->send(ByteView(reinterpret_cast<const uint8_t*>(text.data()), text.size()));
     for (int i = 0; i < 500 && meshes[0]->blendShapeWeight(64) == 0; ++i) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
