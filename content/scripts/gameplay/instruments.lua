@@ -258,6 +258,10 @@ function instruments:meet_patient()
     GameUtility.IgnoreCollision(self.tube.rope, self.room.patient, self.worn or false)
 end
 
+-- Whether this hangs around the player's neck.
+function instruments:is_worn(thing)
+    return self.worn and engine.IsAlive(self.tube) and (thing == self.tube.ropeStart or thing == self.tube.ropeEnd)
+end
 function instruments:wear(on)
     local ears = engine.IsAlive(self.tube) and self.tube.ropeStart
     if not ears or self.worn == on or (on and self.tube.ropeStartGrabbable.BeingHeld) then return end

@@ -205,7 +205,7 @@ function clinic:change_patient()
         for _ = 1, DRESSING do coroutine.yield(true) end
         self:mirror_patient()
         instruments:meet_patient()
-        self.bring_back()
+        self.bring_back(function(thing) return not instruments:is_worn(thing) end)
         self.board:ClearIllnessList()
         self:show_chart()
         self:show_oxygen(nil)

@@ -129,6 +129,18 @@ TEST_F(ClinicTest, WhoPumpsTheCuffKeepsItWhenTheNextPatientIsCalled) {
     EXPECT_TRUE(is("on_arm and cuff.BeingHeld and (cuff.object.position - hand.object.position).length < 0.2"));
 }
 
+TEST_F(ClinicTest, AStethoscopeStaysAroundTheNeckWhenTheNextPatientIsCalled) {
+    run(R"(tube = engine.FindComponent(StethoscopeController)
+        hand = engine.Find("rightphysichand"):GetComponentInChildren("Hestan.Grabber")
+        hand.ForceGrab = true hand:GrabGrabbable(tube.ropeEndGrabbable))");
+    play(0.5);
+    run("hand.ForceGrab = false hand:TryRelease()");
+    play(1);
+    run("app.room:change_patient()");
+    play(2);
+    EXPECT_TRUE(is("(tube.ropeStart.position - engine.Camera.main.object.position).length < 0.5 and not tube.ropeEndGrabbable.BeingHeld"));
+}
+
 TEST_F(ClinicTest, TheUnfoldedListLeavesRoomForTheHint) {
     SceneObject& board = *world.find("wall_panel_screen/Board");
     auto edge = [](SceneObject& panel, float part) { // 0 is the lower one
