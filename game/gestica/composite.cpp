@@ -1,6 +1,7 @@
 #include "game/gestica/composite.h"
 
 #include "engine/reflect/names.h"
+#include "engine/scene/lists.h"
 #include "game/gestica/controller.h"
 
 #include <algorithm>
@@ -35,12 +36,15 @@ Request CompositeAnimationExecutor::requestFor(const CompositeAnimationItem& ite
     request->Intensity = item.IntensityMultiplier;
     return request;
 }
-std::vector<HandSide> CompositeAnimationExecutor::MovedHands() const {
-    std::vector<HandSide> moved = {activeSide()};
+static HandSide handOf(const CompositeAnimationItem& item) {
+    return item.AnimationConfig->Hand == HandSide::Left ? HandSide::Left : HandSide::Right;
+}
+void CompositeAnimationExecutor::CacheInitialState() {
+    m_Moved = {activeSide()};
     if (auto* composite = dynamic_cast<const FirstPersonCompositeAnimationConfig*>(config()))
         for (auto& item : composite->SubAnimations)
-            if (item.Enabled && item.AnimationConfig && item.AnimationConfig->Hand != moved[0]) return {HandSide::Left, HandSide::Right};
-    return moved;
+            if (item.Enabled && item.AnimationConfig) addOnce(m_Moved, handOf(item));
+    FirstPersonAnimationExecutorBase::CacheInitialState();
 }
 
 void CompositeAnimationExecutor::OnAnimationStart() {
@@ -71,6 +75,7 @@ void CompositeAnimationExecutor::OnAnimationUpdate(float t) {
     }
     for (size_t i = 0; i < m_Active.size(); ++i) {
         Active& entry = m_Active[i];
+        if (isOver(entry.index)) continue; // a listener has just changed the config
         const CompositeAnimationItem& item = items()[entry.index];
         SubExecutor executor = entry.executor;
         entry.LocalTime = item.GetLocalTime(t);
@@ -86,7 +91,8 @@ void CompositeAnimationExecutor::startItem(size_t index, float t) {
     if (!executor) return;
     float local = item.GetLocalTime(t);
     mayReturn(*executor, false);
-    m_Active.push_back({index, executor, local, item.GetBlendWeight(local)});
+    m_Active.push_back({index, item.AnimationConfig->AnimationType, executor, local, item.GetBlendWeight(local)});
+    addOnce(m_Moved, handOf(item));
     executor->Execute(requestFor(item));
 }
 void CompositeAnimationExecutor::stopItem(const Active& entry, bool forceComplete) {
@@ -103,11 +109,13 @@ void CompositeAnimationExecutor::endItems() {
 // --- parts of it
 
 const CompositeAnimationItem* CompositeAnimationExecutor::GetActiveSubAnimation(int index) const {
-    return index >= 0 && size_t(index) < m_Active.size() ? &items()[m_Active[size_t(index)].index] : nullptr;
+    if (index < 0 || size_t(index) >= m_Active.size()) return nullptr;
+    size_t item = m_Active[size_t(index)].index;
+    return item < items().size() ? &items()[item] : nullptr;
 }
 std::vector<FirstPersonAnimationType> CompositeAnimationExecutor::GetActiveSubAnimationTypes() const {
     std::vector<Type> types;
-    for (auto& entry : m_Active) types.push_back(items()[entry.index].AnimationConfig->AnimationType);
+    for (auto& entry : m_Active) types.push_back(entry.type);
     return types;
 }
 bool CompositeAnimationExecutor::IsSubAnimationPlaying(Type type) const {
@@ -117,7 +125,7 @@ bool CompositeAnimationExecutor::IsSubAnimationPlaying(Type type) const {
 bool CompositeAnimationExecutor::StopSubAnimation(Type type, bool forceComplete) {
     bool any = false;
     for (size_t i = m_Active.size(); i-- > 0;) {
-        if (i >= m_Active.size() || items()[m_Active[i].index].AnimationConfig->AnimationType != type) continue;
+        if (i >= m_Active.size() || m_Active[i].type != type) continue;
         Active entry = m_Active[i];
         m_Active.erase(m_Active.begin() + ptrdiff_t(i));
         m_Stopped.push_back(entry.index);

@@ -29,12 +29,14 @@ protected:
     void OnAnimationUpdate(float t) override;
     void OnAnimationComplete() override { endItems(); }
     void OnAnimationStop() override { endItems(); }
-    std::vector<HandSide> MovedHands() const override;
+    void CacheInitialState() override;
+    std::vector<HandSide> MovedHands() const override { return m_Moved; }
 
 private:
     using SubExecutor = engine::Keep<IFirstPersonAnimationExecutor>;
     struct Active {
-        size_t index; // of the item in the config
+        size_t index; // of the item in the config, which a script may change meanwhile
+        Type type;
         SubExecutor executor;
         float LocalTime, BlendWeight;
     };
@@ -48,6 +50,7 @@ private:
     engine::Keep<FirstPersonCompositeAnimationConfig> m_CompositeConfig;
     std::vector<Active> m_Active;
     std::vector<size_t> m_Stopped; // before their time was over
+    std::vector<HandSide> m_Moved;
     float m_LastTime = 0;
 };
 

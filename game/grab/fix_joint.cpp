@@ -35,7 +35,7 @@ void FixJoint::RegisterRagdollUpdateEvent(LimbBody* ragdoll) {
 
 // --- what it hangs on
 
-void FixJoint::makeAnchors() {
+void FixJoint::placeAnchors() {
     auto make = [this](Ref<SceneObject>& anchor, const char* name) {
         if (anchor) return;
         anchor = world().create(name);
@@ -43,6 +43,8 @@ void FixJoint::makeAnchors() {
     };
     make(_targetPosition, "FixedJointTargetPosition");
     make(_targetRotation, "FixedJointTargetRotation");
+    if (targetPosition) _targetPosition->setPose(targetPosition->pose());
+    if (targetRotation) _targetRotation->setPose(targetRotation->pose());
 }
 void FixJoint::dropAnchors() {
     for (auto* anchor : {&_targetPosition, &_targetRotation})
@@ -53,20 +55,20 @@ void FixJoint::SetTarget(SceneObject* tp, bool resetTp, SceneObject* tr, bool re
     targetPosition = tp;
     targetRotation = tr;
     if (resetTp || !tp) localPullOffset = Vector3(0); // the way that it slid in the former place
-    makeAnchors();
-    if (tp) _targetPosition->setPose(tp->pose());
-    if (tr) _targetRotation->setPose(tr->pose());
+    placeAnchors();
     if (!offset) return SetReference(resetTp, resetTr);
     referencePosition = _targetPosition->toLocal(offset->position());
     referenceRotation = inverse(_targetRotation->rotation()) * offset->rotation();
 }
 void FixJoint::SetReference(bool resetPosition, bool resetRotation) {
+    if (!_targetPosition || !_targetRotation) placeAnchors();
     if (resetPosition && targetPosition) referencePosition = _targetPosition->toLocal(object().position());
     if (resetRotation && targetRotation)
         referenceRotation = inverse(_targetRotation->rotation()) * object().rotation();
 }
 void FixJoint::ForceUpdateTransform() {
     if (!targetPosition || !targetRotation) return;
+    if (!_targetPosition || !_targetRotation) placeAnchors();
     object().setPose(_targetPosition->toWorld(referencePosition), _targetRotation->rotation() * referenceRotation);
 }
 
@@ -106,9 +108,7 @@ Vector3 FixJoint::withoutLocked(Vector3 v) const {
 
 void FixJoint::StepJoint() {
     if (!targetPosition || !targetRotation || !isFinite(targetPosition->position()) || !isFinite(targetRotation->rotation())) return;
-    makeAnchors();
-    _targetPosition->setPose(targetPosition->pose());
-    _targetRotation->setPose(targetRotation->pose());
+    placeAnchors();
     Quaternion rotation = normalized(_targetRotation->rotation() * referenceRotation);
     object().setPose(_targetPosition->toWorld(referencePosition) + rotation * (localPullOffset + referencePositionSelfOffset), rotation);
 
@@ -223,6 +223,8 @@ Routine FixJoint::DelayedBreakCallback() {
 }
 Routine FixJoint::addPullOffForce(Vector3 direction) {
     co_await nextFrame();
+    auto* item = object().get<Hestan::Grabbable>();
+    if (item && item->attachToGrabbable && !targetPosition) item->DetachFromGrabbable(true); // what is attached stays in mid-air
     if (Body* body = object().get<Body>()) {
         body->setUsesGravity(true);
         body->setKinematic(false);

@@ -97,7 +97,7 @@ public:
 
 private:
     DESCRIBED;
-    void makeAnchors();
+    void placeAnchors();
     void dropAnchors();
     void slide(const engine::Vector3& step);
     void limitTo(float most);

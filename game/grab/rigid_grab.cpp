@@ -18,6 +18,7 @@ void RigidGrab::onStart() {
 void RigidGrab::OnHitEvent(Vector3, Vector3, bool isDead, bool) { canBePulledOff |= isDead; }
 
 void RigidGrab::onFrame() {
+    std::erase(equipGrabbables, nullptr); // destroyed meanwhile
     bool held = grabbable && grabbable->BeingHeld;
     if (!held && !targetTransform) {
         if (onGrab) OnReleaseEvent(false);
@@ -78,7 +79,11 @@ void RigidGrab::OnReleaseEvent(bool switchHand) {
     if (heldGrabber && heldGrabber->HeldGrabbable != grabbable && heldGrabber->handPhysics)
         heldGrabber->handPhysics->IgnoreGrabbableCollisions(grabbable, false);
     heldGrabber = nullptr;
-    if (!grabPoint) return;
+    if (!grabPoint) {
+        bool wasDestroyed = std::exchange(grabPoint, nullptr).lifeOrNone();
+        if (wasDestroyed && !switchHand) letGo(unPin, forceVector()); // or the body would go on as if it were held
+        return;
+    }
     if (springController) {
         springController->ReleaseControl();
         springController->muscle = LimbBody::noMuscle;

@@ -334,6 +334,25 @@ TEST(HandAnimation, AHitEndsOnlyThePartThatItMeets) {
     both.SubAnimations.clear(); // it keeps itself alive
 }
 
+TEST(HandAnimation, BothHandsComeBackThoughAScriptTakesTheirPartsOutMeanwhile) {
+    Player p;
+    auto &punch = p.add("Punch", Kind::Punch), &stab = p.add("Stab", Kind::Stab, Left);
+    punch.StopOnHit = true;
+    auto& both = p.add<FirstPersonCompositeAnimationConfig>("Both", Kind::Composite);
+    const std::function<void()> changes[] = {[&] { both.SubAnimations[1].Enabled = false; }, [&] { both.ClearSubAnimations(); },
+                                             [&] { both.ClearSubAnimations(), p.hands.OnHitCollider(Right); }};
+    for (auto& change : changes) {
+        both.CreateParallel({&punch, &stab});
+        p.hands.PlayAnimation("Both", 1, 1);
+        p.world.run(0.2);
+        EXPECT_GT(distance(p.left.localPosition(), p.leftRest), 0.3f);
+        change();
+        p.world.run(2);
+        EXPECT_TRUE(p.isAtRest()) << &change - changes;
+        EXPECT_LT(distance(p.left.localPosition(), p.leftRest), 1e-4f) << &change - changes;
+    }
+}
+
 TEST(HandAnimation, ClipsMoveOnlyWhatTheyHold) {
     Player p;
     auto& wave = p.add<FirstPersonAnimationClipAnimationConfig>("Wave", Kind::AnimationClip);

@@ -79,6 +79,39 @@ TEST(FixJoint, BeginsAnewWhereTheItemIsPinnedNext) {
     EXPECT_LT(distance(needle.object().position(), {0, 1, 1}), 1e-4f);
 }
 
+TEST(FixJoint, WhatPullsItselfOutFallsAndIsFreeForTheHand) {
+    for (bool isHeld : {false, true}) {
+        PlayWorld world;
+        Vm vm;
+        TestHand hand(world, ControllerHand::Right, {0, 1, 0});
+        SceneObject& bone = world.create("Bone");
+        Grabbable& needle = world.item("Needle", {0, 1, 0}, Vector3(0.02f));
+        FixJoint& joint = *needle.AttachToGrabbable(&bone.add<Grabbable>(), ControllerHand::None, 1, true, nullptr, PunctureType::Npc);
+        vm.setGlobal("joint", Value(joint));
+        vm.setGlobal("bone", Value(bone));
+        world.frames(2);
+        if (isHeld) hand.grab();
+        vm.run("joint.bDistanceBreak = true joint.autoPullSpeed = 0.1 joint:SetContraint(true, true, false) joint:StartAutoPull()");
+        world.run(1);
+        EXPECT_FALSE(needle.attachToGrabbable) << isHeld;
+        if (isHeld) {
+            hand.moveTo({0, 1.3f, 0}, 0.5);
+            world.run(0.3);
+            EXPECT_LT(distance(needle.object().position(), hand.target.position()), 0.05f);
+            hand.release();
+            world.run(0.5);
+        }
+        EXPECT_LT(needle.object().position().y, 0.8f) << isHeld;
+
+        // A script may give it a new target by hand.
+        needle.object().setPosition({0, 1, 0});
+        vm.run("joint.targetPosition = bone joint.targetRotation = bone joint:SetReference(true, true)");
+        bone.setPosition({0, 0, 1});
+        world.frames(2);
+        EXPECT_LT(distance(needle.object().position(), {0, 1, 1}), 1e-4f) << isHeld;
+    }
+}
+
 TEST(PropItem, TellsItsScriptFirst) {
     PlayWorld world;
     Vm vm;

@@ -126,6 +126,21 @@ TEST_F(Limbs, LosesWhatItWearsPieceByPieceWhenPulled) {
     EXPECT_EQ(right.point.parent(), &right.grabber->object()); // the hand has its point back
 }
 
+TEST_F(Limbs, IsFreeAgainWhenWhatHoldsOrDressesItIsDestroyed) {
+    SceneObject &point = world.create("Point"), &ring = world.item("Ring", {3, 1, 0}, Vector3(0.02f)).object();
+    point.add<SpringController>();
+    grab(leftHand).targetTransform = point;
+    grab(leftHand).EquipGrabbable(&ring);
+    world.run(0.5);
+    EXPECT_EQ(scene.helper.hasCustomTarget, 1);
+    point.destroy();
+    ring.destroy();
+    world.run(0.5);
+    EXPECT_EQ(scene.helper.hasCustomTarget, 0);
+    EXPECT_TRUE(grab(leftHand).IsEquipGrabbablesEmpty());
+    EXPECT_TRUE(right.take(*leftHand.transform));
+}
+
 TEST_F(Limbs, TearsLooseOnlyOnceABlowHasKilled) {
     ASSERT_TRUE(right.take(*leftHand.transform));
     right.target.move({-0.8f, 0.6f, 0.6f}, true);
