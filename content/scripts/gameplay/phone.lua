@@ -4,6 +4,7 @@ local aim = require "gameplay.aim"
 local desk = require "gameplay.desk"
 local handles = require "gameplay.handles"
 local pause = require "gameplay.pause"
+local prepare = require "gameplay.prepare"
 local thumb = require "gameplay.thumb"
 local phone = { empty = { Left = 0, Right = 0 }, had = {}, held = {}, done = {} }
 
@@ -215,6 +216,7 @@ function phone:update(passed)
     if not self.hidden then
         self:watch_task()
         self:watch_hands()
+        if self.task and prepare:is_leaving() then self.hint:SetActive(false) end
     end
     self:enlarge_dot()
     local chosen = engine.EventSystem.current.currentSelectedGameObject -- who writes has a keyboard there
