@@ -82,7 +82,8 @@ function phone:show_controls()
             input[control .. "Up"] = before[control] and not is_held
             before[control] = is_held
         end
-        input.BackButtonDown, calls_menu = calls_menu, false
+        input.BackButtonDown = calls_menu and app.stands -- in a room's first frame nobody would hear of it
+        calls_menu = calls_menu and not app.stands
     end)
 end
 
