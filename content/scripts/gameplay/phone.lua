@@ -163,7 +163,8 @@ end
 function phone:open_empty_hands(passed)
     local is_busy = app.room and app.room.is_busy
     for side, hand in pairs(aim.hands) do
-        local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not hand.RemoteGrabbingItem and not is_busy
+        local is_on_its_way = hand.RemoteGrabbingItem or handles.reaching[side]
+        local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not is_on_its_way and not is_busy
         self.empty[side] = is_empty and self.empty[side] + passed or 0
         self.had[side] = self.toggles[side].isOn and (self.had[side] or hand.HoldingItem)
         if self.empty[side] > (self.had[side] and LOST or EMPTY) then self.toggles[side].isOn = false end
