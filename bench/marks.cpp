@@ -8,8 +8,8 @@
 #include "game/patient/patient_ragdoll.h"
 #include "game/ranks.h"
 
-#include <GLES3/gl32.h>
 #include <benchmark/benchmark.h>
+#include <GLES3/gl32.h>
 
 using namespace engine;
 

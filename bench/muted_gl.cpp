@@ -1,7 +1,7 @@
 #include "bench/muted_gl.h"
 
-#include <GLES3/gl32.h>
 #include <dlfcn.h>
+#include <GLES3/gl32.h>
 
 #include <vector>
 

@@ -188,11 +188,13 @@ static std::string keyOf(const std::string& name) { // a script is asked for by 
     return isScript ? name.substr(8, name.size() - 12) : name;
 }
 
+static bool isForAuthors(const fs::path& file) { return file.filename() == "README.md"; }
+
 static std::map<std::string, Group> look(const Options& options) {
     std::map<std::string, Group> groups;
     for (auto& path : files::list(options.source)) {
         auto relative = path.lexically_relative(options.source);
-        if (std::next(relative.begin()) == relative.end()) continue;
+        if (std::next(relative.begin()) == relative.end() || isForAuthors(path)) continue;
         Group& group = groups[relative.begin()->string()];
         group.files.push_back(path);
         group.stamp += relative.generic_string() + format("|{0}|{1}|", fs::file_size(path), fs::last_write_time(path).time_since_epoch().count());
@@ -341,7 +343,7 @@ static void pack(const Options& options) {
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".hash"), bundleHash(viewOf(text)));
     }
     for (auto& path : files::list(options.source, {}, false))
-        if (path.filename() != "version.bytes") writeIfOther(options.root / path.filename(), forPlayers(path));
+        if (path.filename() != "version.bytes" && !isForAuthors(path)) writeIfOther(options.root / path.filename(), forPlayers(path));
     // The application's own version is the author's to raise, in SOURCE/version.bytes.
     Json version = Json::parse(files::tryReadText(options.source / "version.bytes").value_or("{}"), nullptr, false);
     std::string application = version.is_object() ? version.value("appversion", "1.0.0") : "1.0.0";

@@ -137,8 +137,17 @@ def quoted(text):
     return '"' + text.replace("\\", "\\\\").replace('"', '\\"').replace("\n", "\\n") + '"'
 
 
+def expanded(text):
+    """The file's text with its own macros for descriptions written out: classes that are alike share one."""
+    for name, parameter, body in re.findall(r"^#define (\w+)\((\w+)\)((?:.*\\\n)*.*)", text, re.M):
+        if "DESCRIBE(" in body:
+            body = re.sub(r" *\\\n(    )?", "\n", body).strip()
+            text = re.sub(rf"^{name}\(([\w:]+)\)$", lambda call: re.sub(rf"\b{parameter}\b", call[1], body), text, flags=re.M)
+    return text
+
+
 def main():
-    files = sorted(p for house in ("engine", "game") for p in ROOT.glob(f"{house}/**/*.[hc]*"))
+    files = sorted(p for house in ("engine", "game", "main") for p in ROOT.glob(f"{house}/**/*.[hc]*"))
     code = Code()
     for path in sorted(files, key=lambda p: p.suffix != ".h"):
         code.read(path)
@@ -147,7 +156,7 @@ def main():
         own = Code()  # functions that the file keeps to itself
         if path.suffix == ".cpp":
             own.read(path)
-        for block in re.finditer(r"^DESCRIBE\(([\w:]+), [^\n]*?\) \{(.*?)(?:^\}|\}$)", path.read_text(), re.M | re.S):
+        for block in re.finditer(r"^DESCRIBE\(([\w:]+), [^\n]*?\) \{(.*?)(?:^\}|\}$)", expanded(path.read_text()), re.M | re.S):
             owner, name = block[1], block[1].replace("::", ".")
             rows[name, ""] = (code.find(owner, "")[0] if (owner, "") in code.members else "", [str(path.relative_to(ROOT))])
             for arguments, is_picked, target, member in MEMBER.findall(block[2]):

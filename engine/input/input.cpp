@@ -16,7 +16,7 @@ void Input::beginFrame() {
     for (auto& device : theDevices) device->beginFrame();
     keys.beginFrame(nextKeys);
     mouse.beginFrame(nextMouse);
-    mousePosition = nextMousePosition;
+    mousePosition = std::exchange(clickPosition, {}).value_or(nextMousePosition);
     mouseDelta = std::exchange(nextMouseDelta, Vector2(0));
     scroll = std::exchange(nextScroll, Vector2(0));
     typedText = std::exchange(nextText, {});
@@ -48,6 +48,8 @@ bool Input::isHeadsetWorn() const {
 // --- mouse
 
 void Input::report(MouseButton button, bool isDown) {
+    bool isNews = nextMouse.isHeld(button) != isDown;
+    if (isNews && (isDown || !clickPosition)) clickPosition = nextMousePosition;
     nextMouse.report(button, isDown);
     if (button != MouseButton::Left) return;
     if (!isDown) report(mouseContact, TouchPhase::Ended, nextMousePosition);

@@ -4,6 +4,7 @@
 #include "engine/scene/world.h"
 
 #include <bitset>
+#include <optional>
 
 namespace engine {
 
@@ -124,6 +125,7 @@ private:
     Buttons<Key> nextKeys;
     Buttons<MouseButton> nextMouse;
     Vector2 nextMousePosition{0}, nextMouseDelta{0}, nextScroll{0};
+    std::optional<Vector2> clickPosition; // of a button that has changed since: in a long frame the mouse has gone on
     std::string nextText;
 };
 

@@ -6,10 +6,10 @@
 #include "engine/reflect/describe.h"
 #include "engine/scene/world.h"
 
-#include <SDL.h>
 #include <ifaddrs.h>
 #include <net/if.h>
 #include <openssl/sha.h>
+#include <SDL.h>
 #include <unistd.h>
 
 namespace engine {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engine/physics/physics.h"
 #include "engine/physics/joint.h"
+#include "engine/physics/physics.h"
 #include "engine/physics/sunk.h"
 #include "engine/scene/world.h"
 

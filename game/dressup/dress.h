@@ -1,9 +1,9 @@
 #pragma once
 
-#include "engine/scene/the_one.h"
 #include "engine/content/content.h"
 #include "engine/graphics/renderer.h"
 #include "engine/scene/template.h"
+#include "engine/scene/the_one.h"
 #include "game/scripts/script_events.h"
 
 enum class EquipPart { Eye, Face, Hair, Pant, Shoes, Top, Eyebrow, Eyelash, Hand, Neck };

@@ -1,10 +1,10 @@
 #include "game/props/accessory.h"
 
+#include "engine/scene/template.h"
 #include "game/base/layers.h"
 #include "game/controls/input_bridge.h"
 #include "game/grab/grabber.h"
 #include "game/grab/hand_body.h"
-#include "engine/scene/template.h"
 #include "game/patient/whole_patient.h"
 #include "game/scripts/asset_load_extension.h"
 

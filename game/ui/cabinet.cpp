@@ -2,6 +2,8 @@
 
 #include "engine/graphics/renderer.h"
 #include "engine/ui/canvas.h"
+#include "game/grab/grabbable.h"
+#include "game/grab/grabber.h"
 
 using namespace engine;
 
@@ -68,6 +70,11 @@ void CabinetGrid::RecoverGrid() {
 }
 void CabinetGrid::GrabItem(SceneObject* t) {
     if (!t || !snapZone) return;
+    Ref<SceneObject> thing(t);
+    Ref<Hestan::Grabbable> item(t->get<Hestan::Grabbable>());
+    for (auto& hand : item ? std::vector(item->HeldByGrabbers()) : std::vector<Ref<Hestan::Grabber>>())
+        if (item && hand) item->DropItem(hand); // or it would have the thing back at once
+    if (!thing || !snapZone) return;
     t->setParent(snapZone);
     t->setLocalPose(Vector3(0), noRotation);
 }

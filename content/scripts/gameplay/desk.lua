@@ -2,6 +2,7 @@
 local aim = require "gameplay.aim"
 local handles = require "gameplay.handles"
 local pause = require "gameplay.pause"
+local prepare = require "gameplay.prepare"
 local desk = { used = {} }
 
 local READING, GLANCE = 16, 8 -- seconds: the keys, and a task that is new
@@ -140,7 +141,8 @@ function desk:update()
     if not is_in_the_way and self.key:WasPerformed() then
         if self.shown == "All" then self:remind() else self:show("All") end -- who asks for the keys may have missed it
     end
-    self.keys:SetActive(self.shown ~= nil and not is_in_the_way)
+    local is_over = self.shown ~= "All" and prepare:is_leaving()
+    self.keys:SetActive(self.shown ~= nil and not is_in_the_way and not is_over)
 end
 -- One of the cards, or none.
 function desk:show(card)

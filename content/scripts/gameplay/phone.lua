@@ -4,6 +4,7 @@ local aim = require "gameplay.aim"
 local desk = require "gameplay.desk"
 local handles = require "gameplay.handles"
 local pause = require "gameplay.pause"
+local prepare = require "gameplay.prepare"
 local thumb = require "gameplay.thumb"
 local phone = { empty = { Left = 0, Right = 0 }, had = {}, held = {}, done = {} }
 
@@ -81,7 +82,8 @@ function phone:show_controls()
             input[control .. "Up"] = before[control] and not is_held
             before[control] = is_held
         end
-        input.BackButtonDown, calls_menu = calls_menu, false
+        input.BackButtonDown = calls_menu and app.stands -- in a room's first frame nobody would hear of it
+        calls_menu = calls_menu and not app.stands
     end)
 end
 
@@ -161,7 +163,8 @@ end
 function phone:open_empty_hands(passed)
     local is_busy = app.room and app.room.is_busy
     for side, hand in pairs(aim.hands) do
-        local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not hand.RemoteGrabbingItem and not is_busy
+        local is_on_its_way = hand.RemoteGrabbingItem or handles.reaching[side]
+        local is_empty = self.toggles[side].isOn and not hand.HoldingItem and not is_on_its_way and not is_busy
         self.empty[side] = is_empty and self.empty[side] + passed or 0
         self.had[side] = self.toggles[side].isOn and (self.had[side] or hand.HoldingItem)
         if self.empty[side] > (self.had[side] and LOST or EMPTY) then self.toggles[side].isOn = false end
@@ -215,6 +218,7 @@ function phone:update(passed)
     if not self.hidden then
         self:watch_task()
         self:watch_hands()
+        if self.task and prepare:is_leaving() then self.hint:SetActive(false) end
     end
     self:enlarge_dot()
     local chosen = engine.EventSystem.current.currentSelectedGameObject -- who writes has a keyboard there

@@ -63,5 +63,7 @@ function prepare:finish(scene)
     end
     self.scene = scene
 end
+-- The view gets dark, and the present scene's task is no longer the player's.
+function prepare:is_leaving() return self.scene ~= app.address end
 
 return prepare

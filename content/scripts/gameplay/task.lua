@@ -1,5 +1,6 @@
 -- With a headset: what there is to do in a room hangs before the player for a moment, each time it is something else, unless
 -- a board tells it. Screens have cards for it.
+local prepare = require "gameplay.prepare"
 local task = {}
 
 local READING = 8  -- seconds
@@ -11,6 +12,7 @@ function task:enter()
     self.told = nil
 end
 function task:update()
+    if prepare:is_leaving() then return self:close() end
     local text = app.room and not app.room.board and app.room.task
     if not text or text == self.told then return end
     self.told = text

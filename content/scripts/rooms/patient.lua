@@ -200,6 +200,7 @@ function room:freeze()
 end
 
 function room:on_frozen()
+    self.ice:SetParent(self.figure:FindDeep("Bip001 Pelvis")) -- in slow frames the body is shown behind the figure that hops
     self.moves.speed = 0
     self.body.mode = engine.RagdollController.Mode.Kinematic
 end

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "engine/graphics/pipeline.h"
 #include "engine/graphics/gl/programs.h"
 #include "engine/graphics/gl/upload.h"
+#include "engine/graphics/pipeline.h"
 
 namespace engine::gl {
 

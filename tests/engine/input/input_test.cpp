@@ -84,6 +84,19 @@ TEST_F(InputTest, TheMouseStandsInForAFingerOnRequest) {
     EXPECT_EQ(shown(input), "0E(33,40)");
 }
 
+TEST_F(InputTest, AClickCountsWhereItCameAndNotWhereTheMouseIsAtTheFramesEnd) {
+    input.moveMouse({30, 40});
+    input.report(MouseButton::Left, true);
+    input.moveMouse({50, 40});
+    input.report(MouseButton::Left, false);
+    input.moveMouse({90, 40});
+    world.frames(1);
+    EXPECT_TRUE(input.mouse.wentDown(MouseButton::Left));
+    EXPECT_EQ(input.mousePosition, Vector2(30, 40));
+    world.frames(1);
+    EXPECT_EQ(input.mousePosition, Vector2(90, 40));
+}
+
 TEST_F(InputTest, EveryPathReadsItsOwnControlOfItsOwnHand) {
     struct {
         const char* control;

@@ -1,6 +1,6 @@
+#include "engine/graphics/gl/display.h"
 #include "engine/input/input.h"
 #include "engine/platform/platform.h"
-#include "engine/graphics/gl/display.h"
 #include "engine/platform/window.h"
 #include "tests/support/test_world.h"
 

@@ -1,5 +1,5 @@
-#include "engine/reflect/reference.h"
 #include "engine/reflect/json.h"
+#include "engine/reflect/reference.h"
 #include "engine/script/vm.h"
 #include "tests/support/test_world.h"
 

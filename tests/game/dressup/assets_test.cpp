@@ -1,7 +1,7 @@
-#include "fitting_room.h"
-#include "tests/support/studio.h"
-#include "game/dressup/rect_packer.h"
 #include "engine/reflect/json.h"
+#include "fitting_room.h"
+#include "game/dressup/rect_packer.h"
+#include "tests/support/studio.h"
 
 using namespace fitting;
 

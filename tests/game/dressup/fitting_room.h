@@ -1,8 +1,8 @@
 #pragma once
 
+#include "engine/scene/template.h"
 #include "game/dressup/dress_utils.h"
 #include "game/dressup/skinned_mesh_combiner.h"
-#include "engine/scene/template.h"
 
 // Avatars of a few bones, and plain things to wear.
 namespace fitting {

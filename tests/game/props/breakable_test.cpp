@@ -1,7 +1,7 @@
 #include "engine/graphics/fracture.h"
 #include "engine/script/vm.h"
-#include "game/props/breakable.h"
 #include "game/grab/prop_item.h"
+#include "game/props/breakable.h"
 #include "game/scripts/observer.h"
 #include "tests/game/patient/patient.h"
 

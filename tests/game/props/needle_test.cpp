@@ -1,10 +1,10 @@
 #include "engine/script/vm.h"
 #include "game/patient/extensions_behaviour_tree.h"
+#include "game/player/player_teleport.h"
 #include "game/props/insertable.h"
 #include "game/props/nasal_swab.h"
 #include "game/props/on_body.h"
 #include "game/props/syringe.h"
-#include "game/player/player_teleport.h"
 #include "tests/game/patient/patient.h"
 #include "tests/support/full_hands.h"
 
