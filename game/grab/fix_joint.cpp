@@ -22,7 +22,15 @@ ScriptedEntity* FixJoint::entity() {
     if (!_enc) _enc = object().get<ScriptedEntity>();
     return _enc;
 }
-void FixJoint::onDisable() { targetPosition = targetRotation = nullptr; }
+// What is hidden, maybe with its room, hangs where it did when it is back: else it would stay in the air there.
+void FixJoint::onEnable() {
+    auto [position, rotation] = std::exchange(hungOn, {});
+    if (position && rotation && !targetPosition && !targetRotation) targetPosition = position, targetRotation = rotation;
+}
+void FixJoint::onDisable() {
+    if (!object().isActive()) hungOn = {targetPosition, targetRotation};
+    targetPosition = targetRotation = nullptr;
+}
 void FixJoint::onDestroy() {
     dropAnchors();
     if (_registerToRagdoll) _registerToRagdoll->BeforeUpdate.remove(*this, &FixJoint::StepJoint);
@@ -54,6 +62,7 @@ void FixJoint::dropAnchors() {
 void FixJoint::SetTarget(SceneObject* tp, bool resetTp, SceneObject* tr, bool resetTr, SceneObject* offset) {
     targetPosition = tp;
     targetRotation = tr;
+    hungOn = {};
     if (resetTp || !tp) localPullOffset = Vector3(0); // the way that it slid in the former place
     placeAnchors();
     if (!offset) return SetReference(resetTp, resetTr);
@@ -204,6 +213,7 @@ void FixJoint::BreakJoint() {
     dropAnchors();
     transFixJoint = nullptr;
     targetPosition = targetRotation = nullptr;
+    hungOn = {};
     bCanBreak = false;
     localPullOffset = Vector3(0);
     if (isAutoPulling && autoPullEnabled) start(addPullOffForce(GetAutoPullDirection()));

@@ -92,6 +92,7 @@ public:
     void onAfterFrame() override {
         if (stepAfterFrame) StepJoint();
     }
+    void onEnable() override;
     void onDisable() override;
     void onDestroy() override;
 
@@ -107,6 +108,7 @@ private:
     engine::Routine addPullOffForce(engine::Vector3 direction);
 
     engine::Ref<Transform> _targetPosition, _targetRotation; // the anchors: place and turn without scale
+    std::pair<engine::Ref<Transform>, engine::Ref<Transform>> hungOn; // the targets, while it is hidden
     bool _isPunctured = false, oldLockPositionX = true, oldLockPositionY = true, oldLockPositionZ = true;
     engine::Ref<ScriptedEntity> _enc;
     engine::Ref<LimbBody> _registerToRagdoll;

@@ -68,12 +68,17 @@ void Grabber::onFrame() {
         TryRelease();
 }
 
-// A hand that goes, or is hidden with its player, can hold nothing. What a prop holds is hidden with the prop.
+// A hand that goes, or is hidden with its player, can hold nothing, and nothing glows for it. What a prop holds is hidden with
+// the prop.
 void Grabber::onDisable() {
     bool isGone = !object().isActive() || isEnding();
     if (!isGone || IsProp || world().isQuitting()) return;
     if (HeldGrabbable) HeldGrabbable->DropItem(this, false, true, false);
     resetFlyingGrabbable();
+    if (!grabsInTrigger) return;
+    grabsInTrigger->ClosestGrabbable = nullptr;
+    grabsInTrigger->setClosestRemoteGrabbable(nullptr);
+    checkGrabbableEvents();
 }
 
 // --- input

@@ -6,7 +6,10 @@ using namespace engine;
 
 namespace Hestan {
 
-void ControllerOffsetHelper::onStart() { start(waitForController()); }
+void ControllerOffsetHelper::onStart() { waiting = start(waitForController()); }
+void ControllerOffsetHelper::onEnable() { // it was away while its controller still slept
+    if (waiting && !waiting->isRunning() && controllerModelName.empty()) onStart();
+}
 
 Routine ControllerOffsetHelper::waitForController() {
     while (controllerModelName.empty()) {

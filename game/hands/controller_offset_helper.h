@@ -24,10 +24,12 @@ public:
     virtual void DefineControllerOffsets();
     virtual ControllerOffset GetOpenXROffset();
     void onStart() override;
+    void onEnable() override;
 
 private:
     DESCRIBED;
     engine::Routine waitForController();
+    engine::RoutineHandle waiting;
     std::string controllerModelName;
 };
 

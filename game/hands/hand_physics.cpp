@@ -67,7 +67,6 @@ void HandPhysics::onStart() {
     object().survivesScenes = object().root().survivesScenes;
     object().setParent(nullptr); // from here on only physics moves it
     lastPosition = object().position();
-    start(ignorePlayer());
     // The rig and the pointer's system keep one hand for each side.
     if (controllerHand == ControllerHand::None) return;
     bool isRight = controllerHand == ControllerHand::Right;
@@ -77,6 +76,7 @@ void HandPhysics::onStart() {
 }
 
 void HandPhysics::onEnable() {
+    start(ignorePlayer());
     if (std::exchange(isTeleporting, false)) isParked = true; // it was away at the arrival; the next frame frees it
     if (DisableGrabber) DisableGrabber->setEnabled(false);
     if (ThisGrabber) {

@@ -20,8 +20,20 @@ void SceneLoader::load() {
     bool isThere = AssetLoadExtension::LoadSceneSync("scenes/" + scene, int(loadSceneMode)); // may end this object
     if (cover && (!isThere || !cover->FadeOnSceneLoaded)) cover->DoFadeOut(); // else it clears by itself
 }
+
+// Who is switched off or destroyed while it gets dark takes nobody anywhere: then the view comes back.
+struct SceneLoader::Leaving {
+    explicit Leaving(SceneLoader& loader) : loader(loader) {}
+    Leaving(const Leaving&) = delete;
+    ~Leaving() {
+        if (loader && !std::exchange(loader->_loadSceneName, {}).empty() && loader->sf) loader->sf->DoFadeOut();
+    }
+    Ref<SceneLoader> loader;
+};
+
 Routine SceneLoader::FadeThenLoadScene() {
     if (!sf) sf = world().first<ScreenFader>();
+    Leaving leaving(*this);
     if (sf) sf->DoFadeIn();
     AssetLoadExtension::prepare("scenes/" + _loadSceneName);
     if (ScreenFadeTime > 0) {

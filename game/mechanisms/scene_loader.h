@@ -14,6 +14,7 @@ public:
     void LoadScene(std::string SceneName);
 
 private:
+    struct Leaving;
     void load();
     engine::Routine FadeThenLoadScene();
     engine::Ref<ScreenFader> sf;

@@ -65,11 +65,15 @@ void CalibratePlayerHeight::onStart() {
         CalibrateHeightAction->performed.add(*this, &CalibratePlayerHeight::asked);
     }
     if (!PlayerController) PlayerController = object().inChildren<HestanPlayerController>();
-    if (CalibrateOnStart) start(calibrateSoon());
+    if (CalibrateOnStart) calibrating = start(calibrateSoon());
+}
+void CalibratePlayerHeight::onEnable() { // it was away before the head was tracked
+    if (calibrating && !calibrating->isRunning()) calibrating = start(calibrateSoon());
 }
 Routine CalibratePlayerHeight::calibrateSoon() {
     co_await seconds(0.1);
     co_await until([this] { return GetCurrentPlayerHeight() > 0.1f; }); // a head that is not tracked yet is on the floor
+    calibrating = nullptr;
     SetInitialOffset();
     CalibrateHeight();
 }

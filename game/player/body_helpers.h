@@ -64,10 +64,12 @@ public:
     virtual void SetInitialOffset();
     void ResetPlayerHeight();
     void onStart() override;
+    void onEnable() override;
 
 private:
     void asked(engine::InputAction*) { CalibrateHeight(); }
     engine::Routine calibrateSoon();
+    engine::RoutineHandle calibrating;
     float _initialOffset = 0;
 };
 

@@ -213,7 +213,7 @@ void RaycastWeapon::randomizeMuzzleFlashScaleRotation() {
 }
 void RaycastWeapon::stopShot() {
     if (!shotRoutine) return;
-    if (shotRoutine->isRunning() && !isActive() && !slideForcedBack) placeSlide(0); // put away in the middle of a shot
+    if (slideZ != 0 && !isActive() && !slideForcedBack) placeSlide(0); // put away in the middle of a shot
     std::exchange(shotRoutine, nullptr)->stop();
     showFlash(false);
 }

@@ -73,6 +73,12 @@ TEST_F(Marks, OneThingAHandIsLit) {
     EXPECT_TRUE(isLit(cup));
     EXPECT_FALSE(isLit(neighbour));
     EXPECT_FALSE(isLit(far));
+    right.grabber->object().setActive(false);
+    world.frames(5);
+    EXPECT_FALSE(isLit(cup)) << "the hand is hidden";
+    right.grabber->object().setActive(true);
+    world.frames(5);
+    EXPECT_TRUE(isLit(cup));
 
     right.squeeze(1);
     while (!cup.BeingHeld) world.frame(0.02f);

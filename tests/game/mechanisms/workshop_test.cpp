@@ -293,6 +293,17 @@ TEST_F(Workshop, AnUnknownSceneLeavesThePlayerWhereHeIsAndInTheLight) {
     world.find("Second(Clone)")->destroyNow();
     EXPECT_FALSE(world.find("Second(Clone)")) << "it came twice";
     EXPECT_FALSE(eye.child("ScreenFader")->isActiveSelf());
+
+    for (bool isClosed : {true, false}) { // a button's panel, while it gets dark
+        loader.LoadScene("First");
+        run(0.2f);
+        EXPECT_TRUE(eye.child("ScreenFader")->isActiveSelf());
+        isClosed ? loader.object().setActive(false) : loader.object().destroyNow();
+        run(2);
+        EXPECT_FALSE(eye.child("ScreenFader")->isActiveSelf()) << isClosed;
+        if (isClosed) loader.object().setActive(true);
+    }
+    EXPECT_FALSE(world.find("First(Clone)"));
 }
 
 // As a door of the game does.

@@ -421,6 +421,9 @@ TEST_F(PlayerBody, TheShownBodysHandsLieOnThePlayersAndAMirrorFollows) {
 
 TEST_F(PlayerBody, SmallHelpersDoAsTheySay) {
     auto& calibrate = body->add<CalibratePlayerHeight>();
+    world.frames(2, frame);
+    body->setActive(false); // for a moment
+    body->setActive(true);
     world.run(0.3, frame);
     EXPECT_NEAR(part<CharacterCapsule>().height(), 1.8f, 0.005f);
     calibrate.ResetPlayerHeight();

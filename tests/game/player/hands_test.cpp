@@ -81,6 +81,8 @@ TEST(Hands, TheHandAndItsModelFollowTheControllersName) {
         models.add<ControllerModelSelector>();
         world.frames(3);
         EXPECT_EQ(hand.localPosition(), Vector3(0));
+        hand.setActive(false); // while the controller sleeps
+        hand.setActive(true);
         NamedController::controller = c.name;
         bridge.setDeviceProperties();
         world.frames(2);

@@ -144,6 +144,7 @@ TEST_F(Needle, TheStuckNeedleOutlivesEveryChange) {
         {"let go and taken again", [&](SceneObject&) { tool.DropItem(hand.grabber); hand.grabber->GrabGrabbable(&tool, false, nullptr); }, true},
         {"pulled off by a script", [&](SceneObject&) { tool.DetachFromGrabbable(true); }, false},
         {"released", [&](SceneObject&) { needle.ForceReleasePuncture(); }, false},
+        {"hidden for a moment", [&](SceneObject&) { syringe.setActive(false), world.run(0.1, frame), syringe.setActive(true); }, true},
         {"the patient goes", [&](SceneObject& doll) { doll.destroyNow(); }, false},
         {"the patient is switched off", [&](SceneObject& doll) { doll.setActive(false); }, false},
         {"a listener ends it twice", [&](SceneObject&) {

@@ -585,6 +585,19 @@ TEST(Weapons, APistolThatFallsLiesStillAndWhole) {
     }
 }
 
+TEST(Weapons, APistolThatIsPutAwayInTheMiddleOfAShotIsWholeAfterwards) {
+    for (int frames : {0, 1, 2}) {
+        Pistol w;
+        w.trigger(1);
+        w.world.frame(0.02f);
+        w.world.frames(frames);
+        ASSERT_LT(w.slide->object().localPosition().z, 0) << frames;
+        w.weapon->object().setActive(false);
+        w.weapon->object().setActive(true);
+        EXPECT_EQ(w.slide->object().localPosition().z, 0) << frames;
+    }
+}
+
 // Listeners that take back, let go or destroy, in the middle of what they are told.
 TEST(Weapons, ListenersMayDoAnything) {
     const std::pair<const char*, std::function<void(Range&)>> plans[] = {
