@@ -102,7 +102,7 @@ void LoggerHelper::Init() {
     frontList.reserve(100);
     guarded("clearing up old logs", [&] { forgetOldSessions(world().dataFolder); });
     logFileName = (world().dataFolder / ("log_" + timeText(unixTime(), "yyyyMMdd_HHmmss") + ".txt")).string();
-    if (tap) theLog().untap(tap); // a script begins a new file
+    if (tap) return; // a script begins a new file
     tap = theLog().tap([this, repeats = std::make_shared<Repeats>()](const LogLine& line) {
         for (LogLine& shown : repeats->pass(line)) LogHandler(shown.text, shown.trace, int(shown.level));
     });

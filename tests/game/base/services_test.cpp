@@ -75,6 +75,9 @@ TEST(SessionLog, HoldsWhatTheFlagLetsThrough) {
     helper.logFileName = file;
     logWarning("the engine warns again");
     EXPECT_EQ(split(files::readText(helper.logFileName), '\n').size(), ++written);
+    int looks = Logger::reports->counter;
+    world.run(2.5);
+    EXPECT_EQ(Logger::reports->counter, looks + 2) << "once a second";
     helper.DestroySelf();
     logWarning("nobody writes this");
     EXPECT_EQ(split(files::readText(helper.logFileName), '\n').size(), written);
