@@ -137,7 +137,8 @@ static int callMethod(lua_State* L) {
     auto* box = boxAs<ObjectBox>(L, 1, Box::Kind::Object);
     if (!box || !box->type->isA(type)) {
         for (const Method* other = method.overload.get(); other; other = other->overload.get())
-            if (other->isStatic) return invoke(L, *other, nullptr, nullptr, 1); // the class has one of the same name
+            if (other->isStatic && size_t(lua_gettop(L)) <= other->parameters.size())
+                return invoke(L, *other, nullptr, nullptr, 1); // the class has one of the same name
         throw Error("{0} wants a {1} before the colon, got {2}", method.name, type.name, Binding::get(L, 1).describe());
     }
     Object* self = box->alive();

@@ -148,6 +148,8 @@ TEST(Sculpting, AScriptIsGivenAShapeAndChangesIt) {
     EXPECT_EQ(made.get<MeshFilter>()->sharedMesh->name, "Plane");
     vm.run(R"(plane:GetComponent("Plastrel_ProceduralPrimitives"):ProceduralPrimitives_Generate(Plastrel_ProceduralPrimitives.PrimitiveType.Cone))");
     EXPECT_EQ(made.get<MeshFilter>()->sharedMesh->name, "Cone");
+    vm.run("_, why = pcall(Plastrel_ProceduralPrimitives.ProceduralPrimitives_Generate, Plastrel_ProceduralPrimitives.PrimitiveType.Cone)");
+    EXPECT_NE(vm.global("why").text().find("wants a Plastrel_ProceduralPrimitives before the colon"), std::string::npos) << "a dot in its place";
 }
 
 TEST(Sculpting, SeamsCloseAndMeshesTurnInsideOut) {
