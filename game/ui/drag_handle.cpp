@@ -27,7 +27,10 @@ void DragHandle::fade(float from, float to) {
     fading = start(fadeImage(from, to));
 }
 void DragHandle::onDisable() { // nobody tells that the pointer has left a panel that closes
-    if (std::exchange(fading, nullptr)) show(idle);
+    if (!fading) return;
+    fading->stop(); // it goes on where the object stays
+    fading = nullptr;
+    show(idle);
 }
 void DragHandle::show(float alpha) {
     if (!childImage) return;

@@ -124,6 +124,11 @@ TEST_F(Effects, APanelThatClosesUnderThePointerComesBackDark) {
         world.run(0.5);
         EXPECT_EQ(part.graphic.color(), before) << part.x;
     }
+    world.moveMouse({600, 400});
+    world.run(0.1); // it still gets lighter
+    handle.object().get<UIMove>()->setEnabled(false);
+    world.run(0.5);
+    EXPECT_EQ(handle.color().a, 0);
 }
 
 TEST_F(Effects, AColourComesAndGoes) {
