@@ -41,6 +41,7 @@ local function things_of(scene, module)
 end
 
 function prepare:start(scene)
+    if not engine.HasContent(scene) then return end -- nobody will get there
     self.scene = scene
     local room = scene:match("[^/]+$")
     local modules = engine.HasContent("rooms/" .. room) and { "rooms." .. room } or {}

@@ -50,4 +50,7 @@ TEST(Desk, ARoomSaysWhatThereIsToDoEachTimeOneComes) {
     ASSERT_FALSE(visit.world.find("Keys(Clone)/First") || visit.world.find("Keys(Clone)/Task"));
     host.SafeDoString("app:enter('scenes/workshop')");
     EXPECT_TRUE(isShown("Keys(Clone)/Task"));
+    host.SafeDoString("app:prepare('scenes/wokshop')");
+    for (int i = 0; i < 5; ++i) visit.frame();
+    EXPECT_TRUE(visit.world.find("Keys(Clone)/Task")) << "nobody leaves for a room that there is not";
 }
