@@ -145,6 +145,21 @@ TEST_F(Boards, ALevelWantsItsReputation) {
     EXPECT_FALSE(cell.glass->object().isActive());
 }
 
+TEST_F(Boards, AThingThatIsPutIntoTheCabinetLeavesTheHand) {
+    auto& cabinet = *place("boards/cabinet", {0, 1, 0}).get<Cabinet>();
+    TestHand hand(world, Hestan::ControllerHand::Right, {0, 1, 1});
+    hand.squeeze(0.7f);
+    Hestan::Grabbable& cup = world.item("Cup", {0, 1, 1}, Vector3(0.04f));
+    world.frames(2);
+    hand.grabber->GrabGrabbable(&cup, false, nullptr);
+    world.run(0.2);
+    ASSERT_TRUE(cup.BeingHeld);
+    cabinet.GridSnapItems(0, &cup.object());
+    world.run(0.5);
+    EXPECT_FALSE(hand.grabber->HoldingItem());
+    EXPECT_LT(distance(cup.object().position(), cabinet.cabinetGrids[0]->snapZone->position()), 0.15f);
+}
+
 TEST_F(Boards, APatientPaysWhatTheDisplaySays) {
     SceneObject& object = place("boards/pos_machine");
     auto& machine = *object.get<PosMachine>();
