@@ -90,7 +90,6 @@ void SkinnedBoneSync::ResetGrabPoint() {
     _updateGrabPoint = false;
     if (!_grabbable) return;
     _grabbable->autoCombineColliders = true;
-    if (_grabbable->ParentToHands) return; // it goes with the hand as a part of it
     if (_grabbable->BeingHeld) _grabbable->grabTransform().setPose(object().pose());
     _grabbable->updateGrabbable = true;
 }
