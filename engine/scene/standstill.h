@@ -18,12 +18,15 @@ public:
     void end() {
         if (--holders == 0 && clock.scale == 0) clock.scale = former; // else somebody has decided otherwise meanwhile
     }
+    bool areAny() const { return holders > 0 && clock.scale == 0; }
 
     // How fast the game shall go. Behind a question or an ad it goes on standing still, and is as fast once that has gone.
     void setScale(float scale) {
         if (scale != 0 && std::exchange(isPaused, false)) --holders;
-        (holders ? former : clock.scale) = scale;
+        setPace(scale);
     }
+    // The same, but neither does the scripts' own hold end.
+    void setPace(float scale) { (holders ? former : clock.scale) = scale; }
 
     // The scripts' own hold: there is one, however often they ask.
     void pause() {

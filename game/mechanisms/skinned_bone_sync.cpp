@@ -35,7 +35,10 @@ void SkinnedBoneSync::onStart() {
     targetHumanBodyBonesReference = object().get<HumanBodyBonesReference>();
     targetRoot = object();
     _grabbable = object().get<Grabbable>();
-    if (_grabbable) globalScale = _grabbable->initialScale;
+    if (_grabbable) {
+        globalScale = _grabbable->initialScale;
+        _grabbable->OnReleaseEvent.add(*this, &SkinnedBoneSync::onRelease);
+    }
     originalLocalPositions.clear();
     if (!targetHumanBodyBonesReference) return;
     for (auto& bone : targetHumanBodyBonesReference->bones.list())
@@ -90,9 +93,18 @@ void SkinnedBoneSync::ResetGrabPoint() {
     _updateGrabPoint = false;
     if (!_grabbable) return;
     _grabbable->autoCombineColliders = true;
-    if (_grabbable->ParentToHands) return; // it goes with the hand as a part of it
-    if (_grabbable->BeingHeld) _grabbable->grabTransform().setPose(object().pose());
     _grabbable->updateGrabbable = true;
+    if (_grabbable->BeingHeld) holdAsItIs();
+}
+// One that snaps to the hand would go back to its usual place there.
+void SkinnedBoneSync::holdAsItIs() {
+    if (!usualMechanic) usualMechanic = _grabbable->GrabMechanic;
+    _grabbable->GrabMechanic = GrabType::Precise;
+    _grabbable->grabTransform().setPose(object().pose());
+}
+void SkinnedBoneSync::onRelease() {
+    if (usualMechanic && _grabbable) _grabbable->GrabMechanic = *usualMechanic;
+    usualMechanic = std::nullopt;
 }
 void SkinnedBoneSync::grip() {
     Ref<Grabber> hand = _grabbable->GetPrimaryGrabber();

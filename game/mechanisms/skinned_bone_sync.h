@@ -66,6 +66,8 @@ private:
     };
     const Rest* restOf(const Transform* bone) const;
     void grip();
+    void holdAsItIs();
+    void onRelease();
     void settle();
     void syncSkeleton();
     void syncPair(const BonePair& pair);
@@ -74,6 +76,7 @@ private:
     std::vector<Rest> originalLocalPositions;
     engine::Ref<Grabbable> _grabbable;
     engine::Ref<Transform> _lockTarget; // on the bone that it is held by
+    std::optional<GrabType> usualMechanic; // while a hand has it by that
     double startRevertTime = 0, _lastLockTime = 0;
     bool _updateGrabPoint = false, _updateRoot = false, _stayOnOrigin = false;
     engine::Pose _original; // below the parent that it got last

@@ -1,6 +1,7 @@
 #include "game/mechanisms/time_controller.h"
 
 #include "engine/platform/platform.h"
+#include "engine/scene/standstill.h"
 #include "game/controls/input_bridge.h"
 
 using namespace engine;
@@ -21,7 +22,7 @@ bool TimeController::SlowTimeInputDown() {
     return (YKeySlowsTime && InputBridge::Instance().YButton) || (SlowTimeAction && SlowTimeAction->value() > 0);
 }
 void TimeController::onFrame() {
-    if (!CheckInput) return;
+    if (!CheckInput || world().part<TimeHolds>().areAny()) return; // its button may be one of the menu's
     if (SlowTimeInputDown() || ForceTimeScale) SlowTime();
     else ResumeTime();
 }
@@ -37,7 +38,7 @@ void TimeController::sound(AudioClip* clip) {
 void TimeController::setPace(float scale) {
     constexpr float slowest = 1e-4f, fastest = 100;
     scale = scale > slowest ? std::min(scale, fastest) : 0; // a frame would never end, or time would be no number any more
-    world().clock.scale = scale;
+    world().part<TimeHolds>().setPace(scale);
     world().clock.step = scale > 0 ? originalFixedDelta * scale : originalFixedDelta; // none at all would never end
 }
 

@@ -23,6 +23,7 @@ void TongueController::onStart() {
 // The hand is free again however the tongue ends.
 void TongueController::onDisable() {
     if (isGrabbed) letGo();
+    forgetAutoAttach();
 }
 
 void TongueController::OnGrab(Grabber* grabber) {
@@ -131,13 +132,16 @@ void TongueController::forgetAutoAttach() {
     lastFrameAutoAttach = false;
     if (!autoAttachGrabber) return;
     IgnoreCollision(&autoAttachGrabber->object(), false);
-    shetouGrabbable->AutoAttach = autoAttachGrabber->isAutoAttach = false;
+    autoAttachGrabber->isAutoAttach = false;
+    if (shetouGrabbable) shetouGrabbable->AutoAttach = false;
     autoAttachGrabber->ResetHandGraphics();
     autoAttachGrabber = nullptr;
 }
 void TongueController::TryAutoAttach(Grabber* grabber) {
     if (!isCanGrab || isGrabbed || !grabber || !shetouGrabbable) return;
     logError("检测到手靠近舌头，距离小于阈值，触发自动附着");
+    if (autoAttachGrabber != grabber) forgetAutoAttach(); // one hand at a time
+    autoAttachGrabber = grabber;
     IgnoreCollision(&grabber->object(), true);
     shetouGrabbable->AutoAttach = grabber->isAutoAttach = true;
     shetouGrabbable->autoAttach(grabber);

@@ -25,10 +25,6 @@ void NasalSwabController::onDestroy() {
 }
 void NasalSwabController::onFrame() {
     if (isInserted && thisGrabbable && nose.slipsOut(*thisGrabbable)) OnFixJointBreak();
-    if (comesOff && thisGrabbable && !thisGrabbable->BAttachToGrabbable()) {
-        comesOff = false;
-        if (thisGrabbable->IsBeingDragged()) backToHand(*thisGrabbable); // else it would hang in the air
-    }
     if (!leaving) return;
     if (leaving.isApart()) leaving.end();
     else leaving.renew();
@@ -114,9 +110,7 @@ void NasalSwabController::Reset() {
     thisGrabbable->SwitchToOrigin();
 }
 void NasalSwabController::OnPullOff(Grabbable*) {
-    if (!isEntered) return;
-    unpin();
-    comesOff = true;
+    if (isEntered) unpin();
 }
 
 DESCRIBE(NasalSwabController, Component) {

@@ -38,7 +38,6 @@ private:
     void unpin();
 
     bool wasAttach = false, isInserted = false, isEntered = false;
-    bool comesOff = false; // somebody else has taken it off
     engine::Ref<Transform> targetNostril;
     engine::Vector3 insertionDirection{0};
     engine::Ref<Hestan::Grabbable> thisGrabbable;

@@ -88,7 +88,6 @@ void PunctureController::onFrame() {
     if (_isPunctured && _puncturedGrabble.lifeOrNone() && !_puncturedGrabble) OnFixJointBreak();
     if (_isPunctured && punctureType == PunctureType::Item) followTaker();
     if (_isPunctured && punctureType == PunctureType::Npc) followHolder();
-    if (comingOff && !comingOff->BAttachToGrabbable()) backToHand(*Ref<Grabbable>(std::exchange(comingOff, nullptr)));
     if (!leaving) return;
     if (leaving.isApart()) leaving.end();
     else leaving.renew(); // coming off has given the bone back
@@ -381,10 +380,7 @@ void PunctureController::ReleasePuncture() {
     if (self && item) {
         if (isSkewered) item->RemoteGrabbable = wasRemoteGrabbable;
         item->DetachFromGrabbable(true);
-        if (self && item) {
-            if (item->BAttachToGrabbable()) comingOff = item; // this is a listener of that very detaching
-            else backToHand(*item);
-        }
+        if (self && item && !item->BAttachToGrabbable()) backToHand(*item); // else this is a listener of that very detaching
     }
     if (self && left && !isSkewered) tellPrick(*left, false);
     if (!self) return;

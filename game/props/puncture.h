@@ -117,5 +117,4 @@ private:
     int64_t _puncturePullOffTime = -1000; // milliseconds, unscaled, at the latest puncture
     StuckIn flesh;
     Passing passing, leaving;             // the tool and what it sticks in, until it is clear of it
-    engine::Ref<Hestan::Grabbable> comingOff; // its former place still lets go of it
 };

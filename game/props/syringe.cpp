@@ -175,13 +175,7 @@ void SyringeNeedle::ReleaseFixJoinTheTrigger() {
 void SyringeNeedle::onSyringPutOff(Grabbable* limb) {
     SceneObject& syringe = syringGrab->object();
     if (_bPluginNpc && limb && syringe.parent() == &limb->object()) syringe.setParent(nullptr); // or it would leave with the patient
-    comesOff |= _bPluginNpc;
     setFree(true);
-}
-void SyringeNeedle::onFrame() {
-    if (!comesOff || !syringGrab || syringGrab->BAttachToGrabbable()) return;
-    comesOff = false;
-    backToHand(*syringGrab);
 }
 
 // --- the potion's colour

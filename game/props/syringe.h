@@ -76,7 +76,6 @@ public:
     void ReleaseFixJoinTheTrigger();
 
     void onStart() override;
-    void onFrame() override;
     void onTriggerEnter(engine::Collider& collider) override;
     void onTriggerExit(engine::Collider& collider) override;
 
@@ -86,7 +85,6 @@ private:
     void setFree(bool free);
 
     bool _bPluginNpc = false;
-    bool comesOff = false; // out of a limb, and not yet back in the hand
     engine::Ref<engine::Collider> triggerCollider;
     engine::Ref<Hestan::Grabbable> syringGrab;
 };

@@ -165,6 +165,7 @@ void Plastrel_Realtime::Kdt_RefreshBrushData(bool status) {
     historyRecorded = alreadyGrabbing = sid->keepRefreshing = false;
     Kdt_PassDataIntern();
     if (object().isActive()) start(FinishOperation());
+    else if (!useMultithreading && sid->modelInput) sid->modelInput->RefreshMeshCollider(); // put away amid a stroke
 }
 // One record for each stroke, and its place in the order of all: an undo takes back the last stroke, however it ended.
 void Plastrel_Realtime::record(Plastrel_Model& model) {

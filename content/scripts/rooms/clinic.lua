@@ -1,6 +1,7 @@
 -- The clinic: one patient after another, each with something else, which clinic/chart.lua knows. A hand to hold calms; a blow
 -- frightens. The oximeter shows it.
 local ads = require "gameplay.ads"
+local aim = require "gameplay.aim"
 local chart = require "rooms.clinic.chart"
 local company = require "gameplay.company"
 local face = require "gameplay.face"
@@ -220,12 +221,8 @@ function clinic:free_things()
     end
     for _, item in ipairs(engine.FindComponents(Hestan.Grabbable)) do
         if self.parts[item.attachToGrabbable] then
-            local hand = item:GetPrimaryGrabber() -- one that pumps the cuff, say: it keeps it, as any thing
-            item:DetachFromGrabbable(true)
-            if hand then
-                hand:OnRestPositon()
-                hand:PullDownGrabbable()
-            end
+            local hand = item:GetPrimaryGrabber() -- one that pumps the cuff, say
+            if hand then aim.pull_off(item, hand) else item:DetachFromGrabbable(true) end
         end
     end
     for _, item in ipairs(self.patient:GetComponentsInChildren("Hestan.Grabbable", true)) do

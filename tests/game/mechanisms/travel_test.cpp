@@ -481,19 +481,38 @@ TEST_F(Range, AFigureFollowsAnotherOneAndComesBackToItself) {
 
 TEST_F(Range, ADollStaysInTheHandByTheArmThatAScriptGivesIt) {
     using namespace Hestan::Framework;
-    SceneObject& doll = world.item("Doll", hand.target.position(), {0.05f, 0.2f, 0.05f}).object();
-    SceneObject& arm = world.create("Arm", &doll);
-    arm.setLocalPosition({0, 0.1f, 0});
-    auto& skeleton = doll.add<HumanBodyBonesReference>();
-    skeleton.bones.leftHand = arm;
-    skeleton.InitBoneDictionary();
-    auto& sync = doll.add<SkinnedBoneSync>();
-    run(0.1);
-    take(doll, hand);
-    run(0.1);
-    sync.SetupGrabPoint("Arm", Vector3(0), noRotation);
-    run(1.2);
-    hand.moveTo({0.5f, 1.4f, -0.4f}, 0.3);
-    run(0.3);
-    EXPECT_LT(distance(arm.position(), hand.grabber->object().position()), 0.01f);
+    for (GrabType how : {GrabType::Precise, GrabType::Snap})
+        for (bool isPartOfHand : {false, true}) {
+            SCOPED_TRACE(std::string(how == GrabType::Snap ? "snapped" : "as it is") + (isPartOfHand ? ", a part of the hand" : ""));
+            SceneObject& doll = world.item("Doll", hand.target.position(), {0.05f, 0.2f, 0.05f}).object();
+            Grabbable& item = *doll.get<Grabbable>();
+            item.GrabMechanic = how;
+            item.ParentToHands = isPartOfHand;
+            SceneObject& arm = world.create("Arm", &doll);
+            arm.setLocalPosition({0, 0.1f, 0});
+            auto& skeleton = doll.add<HumanBodyBonesReference>();
+            skeleton.bones.leftHand = arm;
+            skeleton.InitBoneDictionary();
+            auto& sync = doll.add<SkinnedBoneSync>();
+            auto away = [&] { return distance(arm.position(), hand.grabber->object().position()); };
+            run(0.1);
+            take(doll, hand);
+            run(0.1);
+            sync.SetupGrabPoint("Arm", Vector3(0), noRotation);
+            run(1.2);
+            hand.moveTo({0.5f, 1.4f, -0.4f}, 0.3);
+            run(0.3);
+            EXPECT_LT(away(), 0.01f);
+
+            item.DropItem(hand.grabber);
+            EXPECT_EQ(item.GrabMechanic, how);
+            run(0.1);
+            take(doll, hand);
+            run(0.3);
+            float before = away();
+            hand.moveTo({0, 1.4f, -0.4f}, 0.3);
+            run(0.3);
+            EXPECT_NEAR(away(), before, 0.01f) << "taken again";
+            doll.destroyNow();
+        }
 }

@@ -1,6 +1,7 @@
 #include "engine/graphics/camera.h"
 #include "engine/input/input.h"
 #include "engine/scene/ahead.h"
+#include "engine/scene/standstill.h"
 #include "game/mechanisms/doors.h"
 #include "game/mechanisms/hinge_helper.h"
 #include "game/mechanisms/joystick.h"
@@ -268,6 +269,30 @@ TEST_F(Workshop, TimeSlowsWhileTheButtonIsHeldAndEveryWayOutGivesItBack) {
     run(1.5);
     EXPECT_EQ(clock.scale, 1);
     EXPECT_FLOAT_EQ(clock.step, step);
+}
+
+// Behind the menu, a question or an ad.
+TEST_F(Workshop, TimeThatStandsStillGoesOnForNoButton) {
+    auto& time = world.create("Time").add<TimeController>();
+    Clock& clock = world.clock;
+    run(0.1);
+    for (bool isScripts : {true, false})
+        for (bool wasSlow : {false, true}) {
+            SCOPED_TRACE(std::string(isScripts ? "paused" : "held") + (wasSlow ? " while slow" : ""));
+            time.ForceTimeScale = wasSlow;
+            run(0.1);
+            std::optional<Standstill> question;
+            isScripts ? world.part<TimeHolds>().pause() : void(question.emplace(world));
+            time.ForceTimeScale = !wasSlow;
+            double before = clock.time;
+            run(1);
+            EXPECT_EQ(clock.time, before);
+            isScripts ? world.part<TimeHolds>().resume() : question.reset();
+            time.ForceTimeScale = false;
+            run(2);
+            EXPECT_EQ(clock.scale, 1);
+            EXPECT_FALSE(time.TimeSlowing());
+        }
 }
 
 TEST_F(Workshop, AnUnknownSceneLeavesThePlayerWhereHeIsAndInTheLight) {

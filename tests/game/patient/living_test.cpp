@@ -505,6 +505,23 @@ TEST_F(Tongue, TakesAHandThatComesNearWhenScriptsWantIt) {
     EXPECT_TRUE(control.isGrabbed);
 }
 
+// Its glove is on the tongue, and the hand does not let go by itself.
+TEST_F(Tongue, GivesTheHandBackThatAScriptPutOnIt) {
+    for (bool isDestroyed : {false, true}) {
+        TestHand right{world, ControllerHand::Right, {0, 1, 0.05f}, true};
+        Ref<SceneObject> glove = world.create("Glove", &right.grabber->object());
+        right.grabber->HandsGraphics = glove;
+        world.frames(3);
+        control.TryAutoAttach(right.grabber);
+        EXPECT_EQ(glove->parent(), &flesh);
+        isDestroyed ? patient.destroyNow() : patient.setActive(false);
+        world.frames(2);
+        EXPECT_TRUE(glove && glove->parent() == &right.grabber->object()) << isDestroyed;
+        EXPECT_FALSE(right.grabber->isAutoAttach) << isDestroyed;
+        if (!isDestroyed) patient.setActive(true);
+    }
+}
+
 TEST_F(Living, AFaceBeforeACameraIsShown) {
     SceneObject& figure = at("Figure", {});
     SceneObject& head = at("def:head", {}, &figure);

@@ -328,7 +328,7 @@ TEST(NasalSwab, GoesInSlidesAndComesOutTwice) {
         EXPECT_FALSE(passes());
         EXPECT_TRUE(followsTheHand());
     }
-    for (const char* takenOut : {"swab:FixJointBreak()", "swab:Reset()"}) {
+    for (const char* takenOut : {"swab:FixJointBreak()", "swab:Reset()", "swab.object:GetComponent('Hestan.Grabbable'):DetachFromGrabbable(true)"}) {
         SCOPED_TRACE(takenOut);
         ASSERT_TRUE(goesIn());
         Vector3 at = object.position();

@@ -121,12 +121,12 @@ TEST_F(ClinicTest, TheBoardAtTheReceptionKnowsWhatWasAchievedBeforeTheGameBeganA
 TEST_F(ClinicTest, WhoPumpsTheCuffKeepsItWhenTheNextPatientIsCalled) {
     play(8);
     run(R"(cuff = engine.Find("blood_pressure_monitor"):GetComponent("Hestan.Grabbable")
-        hand = engine.Find("rightphysichand"):GetComponentInChildren("Hestan.Grabber")
+        palm = engine.Find("rightphysichand") hand = palm:GetComponentInChildren("Hestan.Grabber")
         app.room.patient:FindDeep("bpmonitor_node_l"):GetComponent("Hestan.SnapZone"):GrabGrabbable(cuff))");
     play(0.5);
-    run("hand.ForceGrab = true hand:GrabGrabbable(cuff) on_arm = cuff.BAttachToGrabbable app.room:change_patient()");
+    run("hand.ForceGrab = true hand:TeleportGrab(cuff) on_arm = cuff.BAttachToGrabbable app.room:change_patient()");
     play(2);
-    EXPECT_TRUE(is("on_arm and cuff.BeingHeld and (cuff.object.position - hand.object.position).length < 0.2"));
+    EXPECT_TRUE(is("on_arm and cuff.BeingHeld and (cuff.object.position - palm.position).length < 0.2"));
 }
 
 TEST_F(ClinicTest, AStethoscopeStaysAroundTheNeckWhenTheNextPatientIsCalled) {

@@ -35,11 +35,11 @@ struct Clay : TestWorld {
         EXPECT_TRUE(waitFor([&] { return model.workingModelData->m_seams && physics().ray(at + Vector3(0, 5, 0), {0, -1, 0}, 9); }));
         return model;
     }
-    Plastrel_Realtime& brushOf(SceneObject& hand) { // that sculpts what the hand points at
+    Plastrel_Realtime& brushOf(SceneObject& hand, bool multithreading = true) { // that sculpts what the hand points at
         auto& brush = create("Tool").add<Plastrel_Realtime>();
         brush.targetPlatform = Plastrel_Realtime::TargetPlatform::VR;
         brush.mainController = hand;
-        brush.Kdt_Setup(nullptr, &create("Ring"), true, false);
+        brush.Kdt_Setup(nullptr, &create("Ring"), multithreading, false);
         return brush;
     }
     template <class Condition> bool waitFor(Condition condition) {
@@ -436,7 +436,6 @@ TEST(Clay, AResetIsFeltToo) {
     EXPECT_TRUE(world.waitFor([&] { return std::abs(top() - 1) < 0.01f; }));
 }
 
-// Whatever is done to a ball while two hands are at it: nothing hangs, tears or becomes infinite.
 TEST(Clay, AToolThatIsPutAwayLetsGoOfIt) {
     Clay world;
     auto& ball = world.ballToTouch({0, 0, 3});
@@ -462,6 +461,24 @@ TEST(Clay, AToolThatIsPutAwayLetsGoOfIt) {
     EXPECT_EQ(ball.workingModelData->m_vertices, before);
 }
 
+// With the worker or without.
+TEST(Clay, AHillIsFeltWhoseToolWasPutAway) {
+    for (bool multithreading : {true, false}) {
+        Clay world(multithreading);
+        world.ballToTouch({0, 0, 3});
+        auto& brush = world.brushOf(world.create("Hand"), multithreading);
+        brush.Kdt_ChangeRadius(0.5f);
+        world.run(1);
+        for (int i = 0; i < 60; ++i) {
+            brush.Kdt_OnProcessSculpting();
+            world.frames(1);
+        }
+        brush.object().setActive(false);
+        EXPECT_TRUE(world.waitFor([] { return physics().ray(Vector3(0), {0, 0, 1}, 9).distance < 1.95f; })) << multithreading;
+    }
+}
+
+// Whatever is done to a ball while two hands are at it: nothing hangs, tears or becomes infinite.
 TEST(Clay, OutlivesWhatHappensDuringAStroke) {
     Clay world;
     auto& second = world.create("Second").add<Plastrel_Realtime>();
