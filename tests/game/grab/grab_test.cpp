@@ -580,6 +580,16 @@ TEST_F(Grab, WhatAClampHoldsStaysInItUntilItOpens) {
     right.target.setRotation(euler(0, 90, 0));
     world.run(1);
     EXPECT_LT(distance(pill.object().position(), point.position()), 0.003f);
+
+    // Nor does it stay behind when a script takes it off something meanwhile, or wants it held otherwise.
+    pill.AttachToGrabbable(&thing({3, 1, 0}), ControllerHand::None, 1, false, nullptr, PunctureType::None);
+    pill.DetachFromGrabbable(true);
+    world.frames(2);
+    pill.GrabMechanic = GrabType::Snap;
+    world.frames(2);
+    right.moveTo({0, 1, 0}, 0.4);
+    world.run(1);
+    EXPECT_LT(distance(pill.object().position(), point.position()), 0.003f);
     pill.DropItem(&clamp);
     world.run(1);
     EXPECT_LT(pill.object().position().y, 0.1f);
