@@ -68,13 +68,15 @@ void Grabber::onFrame() {
         TryRelease();
 }
 
-// A hand that goes, or is hidden with its player, can hold nothing, and nothing glows for it. What a prop holds is hidden with
-// the prop.
+// A hand that goes, or is hidden with its player, can hold nothing. What a prop holds is hidden with the prop. Nothing glows for
+// a hand that can't take it.
 void Grabber::onDisable() {
+    if (world().isQuitting()) return;
     bool isGone = !object().isActive() || isEnding();
-    if (!isGone || IsProp || world().isQuitting()) return;
-    if (HeldGrabbable) HeldGrabbable->DropItem(this, false, true, false);
-    resetFlyingGrabbable();
+    if (isGone && !IsProp) {
+        if (HeldGrabbable) HeldGrabbable->DropItem(this, false, true, false);
+        resetFlyingGrabbable();
+    }
     if (!grabsInTrigger) return;
     grabsInTrigger->ClosestGrabbable = nullptr;
     grabsInTrigger->setClosestRemoteGrabbable(nullptr);
