@@ -330,7 +330,8 @@ void Grabbable::restoreBody() {
     if (attachToGrabbable) return;
     beAnyThing();
     if (!rigid || heldBesides()) return;
-    if (GrabPhysics != Hestan::GrabPhysics::None) {
+    bool wasMoved = heldAs && heldAs->first != Hestan::GrabPhysics::None; // whatever a script has made of it since
+    if (wasMoved || GrabPhysics != Hestan::GrabPhysics::None) {
         rigid->setKinematic(wasKinematic);
         rigid->setUsesGravity(usedGravity);
         rigid->setInterpolation(initialInterpolationMode);

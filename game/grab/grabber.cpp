@@ -286,10 +286,15 @@ void Grabber::GrabGrabbable(Grabbable* given, bool forceEnableGrabTrans, GrabPoi
     onAfterGrabEvent.raise(item.get());
     if (item && self) item->OnGrabFinalEvent.raise(this);
 }
+// A hand that is put somewhere has not moved: else it would throw a thing across the room by that.
+static void forgetTheWay(VelocityTracker* tracker) {
+    if (tracker) tracker->onEnable();
+}
 void Grabber::TeleportGrab(Grabbable* grabbable, GrabPoint* specifiedPoint) {
     if (!grabbable || !grabbable->IsGrabbable(false)) return;
     object().setPose(grabbable->object().pose());
     isAway = true;
+    forgetTheWay(velocityTracker);
     GrabGrabbable(grabbable, false, specifiedPoint);
 }
 
@@ -297,7 +302,7 @@ void Grabber::TeleportGrab(Grabbable* grabbable, GrabPoint* specifiedPoint) {
 
 void Grabber::toOrigin() {
     object().setLocalPose(origin.position, origin.rotation);
-    isAway = false;
+    if (std::exchange(isAway, false)) forgetTheWay(velocityTracker);
 }
 void Grabber::OnRestPositon() { toOrigin(); }
 

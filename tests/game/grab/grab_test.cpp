@@ -341,6 +341,14 @@ TEST_F(Grab, AHandThatWasBroughtToAThingComesBackWhoeverTakesThat) {
     left.grabber->GrabGrabbable(&clip, false, nullptr);
     world.frames(2);
     EXPECT_EQ(right.grabber->object().position(), right.target.position());
+
+    left.grabber->TryRelease();
+    Vector3 place = clip.object().position();
+    right.grabber->TeleportGrab(&clip, nullptr);
+    world.frames(2);
+    right.grabber->TryRelease();
+    world.run(0.5);
+    EXPECT_LT(distance(clip.object().position(), place), 0.1f) << "thrown by the hand's jump";
 }
 
 TEST_F(Grab, WhatFliesToTheHandLeavesItsNeighboursWhereTheyAre) {
@@ -519,6 +527,13 @@ TEST_F(Grab, AnAttachedItemIsPinnedToABoneThatMoves) {
     EXPECT_EQ(pulled, 1);
     EXPECT_FALSE(clip.attachToGrabbable);
     EXPECT_TRUE(bone.get<Grabbable>()->attachedGrabbables.empty());
+
+    clip.AttachToGrabbable(bone.get<Grabbable>(), ControllerHand::Right, 1, true, nullptr, PunctureType::Npc);
+    clip.AttachToGrabbable(&thing({3, 1, 0}), ControllerHand::Right, 1, false, nullptr, PunctureType::Npc);
+    Vector3 place = clip.object().position();
+    bone.move({0, 1, 0}, true);
+    world.frames(2);
+    EXPECT_EQ(clip.object().position(), place) << "it hangs on something else by now";
 }
 
 TEST_F(Grab, WhatLosesItsPlaceInTheHandIsAnyThingAgainOnceItIsLetGo) {
@@ -983,6 +998,7 @@ TEST(HeldItem, FollowsTheHandWhateverScriptsDoWithItMeanwhile) {
                 hand.moveTo({1, 1, 1}, 0.5);
                 world.run(0.3);
                 EXPECT_LT(distance(cup.object().position(), hand.grabber->object().position()), 0.05f) << int(first) << int(next) << comesOff;
+                if (comesOff) cup.GrabPhysics = GrabPhysics::None; // just before it is let go
                 hand.release();
                 world.run(0.3);
                 EXPECT_LT(cup.object().position().y, 0.8f) << int(first) << int(next) << comesOff;
