@@ -961,6 +961,24 @@ TEST(HeldItem, IsSolidAgainWhenTheHandDroppedOut) {
     }
 }
 
+TEST(HeldItem, IsSolidToTheHandWhoeverIsHiddenJustAfterItWasLetGo) {
+    for (bool isHand : {false, true}) {
+        PlayWorld world;
+        TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+        Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
+        hand.grab();
+        world.run(0.3);
+        hand.release();
+        if (isHand) hand.grabber->GrabGrabbable(&cup, false, nullptr);
+        SceneObject& hidden = isHand ? hand.target : cup.object();
+        hidden.setActive(false);
+        world.run(0.3);
+        hidden.setActive(true);
+        world.run(0.3);
+        EXPECT_FALSE(hand.hand->object().get<SphereCollider>()->ignores(*cup.object().get<Collider>())) << isHand;
+    }
+}
+
 TEST(HeldItem, StaysInTheHandWhenAScriptMakesItAPartOfIt) {
     for (bool wasPart : {false, true}) {
         PlayWorld world;
