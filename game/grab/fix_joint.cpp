@@ -233,8 +233,13 @@ Routine FixJoint::DelayedBreakCallback() {
 }
 Routine FixJoint::addPullOffForce(Vector3 direction) {
     co_await nextFrame();
-    auto* item = object().get<Hestan::Grabbable>();
-    if (item && item->attachToGrabbable && !targetPosition) item->DetachFromGrabbable(true); // what is attached stays in mid-air
+    Ref<Hestan::Grabbable> item = object().get<Hestan::Grabbable>();
+    Ref<FixJoint> self(this);
+    if (item && item->attachToGrabbable && !targetPosition) {
+        springController = nullptr;
+        item->comeOff(); // what is attached stays in mid-air
+    }
+    if (!self || (item && (item->BeingHeld || item->isInZone() || item->attachToGrabbable))) co_return; // somebody has it by now
     if (Body* body = object().get<Body>()) {
         body->setUsesGravity(true);
         body->setKinematic(false);

@@ -34,8 +34,11 @@ FixJoint* Grabbable::AttachToGrabbable(Grabbable* grabbable, ControllerHand hand
     heldAs.reset(); // a hand that has it now takes hold anew once it is off again
     grabbable->attachedGrabbables.push_back(this);
     pullOffDis = distance;
-    _bHasFixJoint = false;
-    if (!IsFixed) return nullptr;
+    bool wasPinned = std::exchange(_bHasFixJoint, false);
+    if (!IsFixed) {
+        if (auto* former = wasPinned ? object().get<FixJoint>() : nullptr) former->SetTarget(nullptr, false, nullptr, false, nullptr);
+        return nullptr;
+    }
 
     FixJoint& joint = object().getOrAdd<FixJoint>();
     joint.setEnabled(true);

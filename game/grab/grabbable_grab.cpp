@@ -71,7 +71,6 @@ void Grabbable::takeFirst(Grabber& by, GrabPoint* specifiedPoint, bool handSwitc
     ResetGrabbing();
     if (!BeingHeldByProp || IsPimple)
         primaryGrabOffset = specifiedPoint ? &specifiedPoint->object() : GetClosestGrabPoint(&by);
-    else object().setParent(&by.GrabbableParent());
     secondaryGrabOffset = nullptr;
     takePose(primaryGrabOffset ? primaryGrabOffset->get<GrabPoint>() : nullptr);
     addOnce(heldByGrabbers, &by);
@@ -124,6 +123,7 @@ void Grabbable::carryOn(Grabber& next) {
 // The carrier is where the item should be; it hangs on the hand from now on.
 void Grabbable::carryBy(Grabber& by) {
     carriedBy = _priorPrimaryGrabber = by;
+    if (BeingHeldByProp && !IsPimple) object().setParent(&by.GrabbableParent()); // nothing else moves it along
     SceneObject& carrier = grabTransform();
     carrier.setParent(&by.GrabbableParent());
     by.object().setLocalRotation(inverse(euler(GrabRotationOffset())));
@@ -147,7 +147,7 @@ void Grabbable::setupGrab(Grabber& by) {
     case Hestan::GrabPhysics::Velocity: setupVelocityGrab(by, GrabMechanic); break;
     case Hestan::GrabPhysics::None: return;
     }
-    if (BeingHeldByProp && rigid) rigid->setKinematic(true); // it is a part of the prop, and nothing else moves it along
+    if (BeingHeldByProp && rigid) rigid->setKinematic(true); // it is a part of the prop
 }
 void Grabbable::stopBody() {
     if (!rigid || !isLeading || rigid->isKinematic()) return; // a kinematic body has no velocity of its own
@@ -330,7 +330,8 @@ void Grabbable::restoreBody() {
     if (attachToGrabbable) return;
     beAnyThing();
     if (!rigid || heldBesides()) return;
-    if (GrabPhysics != Hestan::GrabPhysics::None) {
+    bool wasMoved = heldAs && heldAs->first != Hestan::GrabPhysics::None; // whatever a script has made of it since
+    if (wasMoved || GrabPhysics != Hestan::GrabPhysics::None) {
         rigid->setKinematic(wasKinematic);
         rigid->setUsesGravity(usedGravity);
         rigid->setInterpolation(initialInterpolationMode);

@@ -68,13 +68,15 @@ void Grabber::onFrame() {
         TryRelease();
 }
 
-// A hand that goes, or is hidden with its player, can hold nothing, and nothing glows for it. What a prop holds is hidden with
-// the prop.
+// A hand that goes, or is hidden with its player, can hold nothing. What a prop holds is hidden with the prop. Nothing glows for
+// a hand that can't take it.
 void Grabber::onDisable() {
+    if (world().isQuitting()) return;
     bool isGone = !object().isActive() || isEnding();
-    if (!isGone || IsProp || world().isQuitting()) return;
-    if (HeldGrabbable) HeldGrabbable->DropItem(this, false, true, false);
-    resetFlyingGrabbable();
+    if (isGone && !IsProp) {
+        if (HeldGrabbable) HeldGrabbable->DropItem(this, false, true, false);
+        resetFlyingGrabbable();
+    }
     if (!grabsInTrigger) return;
     grabsInTrigger->ClosestGrabbable = nullptr;
     grabsInTrigger->setClosestRemoteGrabbable(nullptr);
@@ -284,10 +286,15 @@ void Grabber::GrabGrabbable(Grabbable* given, bool forceEnableGrabTrans, GrabPoi
     onAfterGrabEvent.raise(item.get());
     if (item && self) item->OnGrabFinalEvent.raise(this);
 }
+// A hand that is put somewhere has not moved: else it would throw a thing across the room by that.
+static void forgetTheWay(VelocityTracker* tracker) {
+    if (tracker) tracker->onEnable();
+}
 void Grabber::TeleportGrab(Grabbable* grabbable, GrabPoint* specifiedPoint) {
     if (!grabbable || !grabbable->IsGrabbable(false)) return;
     object().setPose(grabbable->object().pose());
     isAway = true;
+    forgetTheWay(velocityTracker);
     GrabGrabbable(grabbable, false, specifiedPoint);
 }
 
@@ -295,7 +302,7 @@ void Grabber::TeleportGrab(Grabbable* grabbable, GrabPoint* specifiedPoint) {
 
 void Grabber::toOrigin() {
     object().setLocalPose(origin.position, origin.rotation);
-    isAway = false;
+    if (std::exchange(isAway, false)) forgetTheWay(velocityTracker);
 }
 void Grabber::OnRestPositon() { toOrigin(); }
 

@@ -27,17 +27,15 @@ Routine HandPhysics::ignorePlayer() {
         if (own) own->ignore(*capsule);
 }
 
-static std::vector<Ref<Collider>> collidersOf(SceneObject& object) {
-    auto found = object.allInChildren<Collider>();
-    return {found.begin(), found.end()};
-}
 void HandPhysics::IgnoreArrayCollisions(std::vector<Ref<Collider>> colliders, bool ignorePhysics) {
     for (auto& other : colliders)
         for (auto& own : handColliders)
             if (own && other) own->ignore(*other, ignorePhysics);
 }
 void HandPhysics::IgnoreGameObjectCollisions(SceneObject* go, bool ignorePhysics) {
-    if (go) IgnoreArrayCollisions(collidersOf(*go), ignorePhysics);
+    if (!go) return;
+    auto parts = go->allInChildren<Collider>(!ignorePhysics); // what was hidden as soon as it was let go is solid again as well
+    IgnoreArrayCollisions({parts.begin(), parts.end()}, ignorePhysics);
 }
 void HandPhysics::IgnoreGrabbableCollisions(Grabbable* grab, bool ignorePhysics) {
     if (grab) IgnoreGameObjectCollisions(&grab->object(), ignorePhysics);
@@ -104,7 +102,9 @@ Routine HandPhysics::restoreLater(Ref<Grabbable> item) {
     struct Restore { // even when the hand is switched off meanwhile
         Restore(HandPhysics& hand, Ref<Grabbable> item) : hand(hand), item(item) {}
         ~Restore() {
-            if (hand && item && !isIn(hand->passing, item) && !isTaking(hand->ThisGrabber, item)) hand->IgnoreGrabbableCollisions(item, false);
+            if (!hand || !item || isIn(hand->passing, item)) return;
+            bool isTaken = hand->isActive() && isTaking(hand->ThisGrabber, item); // a hidden hand keeps nothing
+            if (!isTaken) hand->IgnoreGrabbableCollisions(item, false);
         }
         Ref<HandPhysics> hand;
         Ref<Grabbable> item;

@@ -40,6 +40,7 @@ Routine SceneLoader::FadeThenLoadScene() {
         co_await seconds(ScreenFadeTime);
         co_await until([this] { return isReadyToEnter(world()); });
     }
+    leaving.loader = nullptr; // he is on his way, and the next room may send him on
     load();
 }
 

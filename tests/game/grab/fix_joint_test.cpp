@@ -80,13 +80,18 @@ TEST(FixJoint, BeginsAnewWhereTheItemIsPinnedNext) {
 }
 
 TEST(FixJoint, WhatPullsItselfOutFallsAndIsFreeForTheHand) {
-    for (bool isHeld : {false, true}) {
+    enum { Nobodys, InHand, PartOfHand };
+    for (int isHeld : {Nobodys, InHand, PartOfHand}) {
         PlayWorld world;
         Vm vm;
         TestHand hand(world, ControllerHand::Right, {0, 1, 0});
         SceneObject& bone = world.create("Bone");
         Grabbable& needle = world.item("Needle", {0, 1, 0}, Vector3(0.02f));
+        if (isHeld == PartOfHand)
+            needle.originGrabPhisic = GrabPhysics::Kinematic, needle.originMechanic = GrabType::Snap, needle.originParentToHands = true;
         FixJoint& joint = *needle.AttachToGrabbable(&bone.add<Grabbable>(), ControllerHand::None, 1, true, nullptr, PunctureType::Npc);
+        int broke = 0;
+        joint.OnBreakEvent.add([&] { ++broke; });
         vm.setGlobal("joint", Value(joint));
         vm.setGlobal("bone", Value(bone));
         world.frames(2);
@@ -94,6 +99,7 @@ TEST(FixJoint, WhatPullsItselfOutFallsAndIsFreeForTheHand) {
         vm.run("joint.bDistanceBreak = true joint.autoPullSpeed = 0.1 joint:SetContraint(true, true, false) joint:StartAutoPull()");
         world.run(1);
         EXPECT_FALSE(needle.attachToGrabbable) << isHeld;
+        EXPECT_EQ(broke, 1) << isHeld;
         if (isHeld) {
             hand.moveTo({0, 1.3f, 0}, 0.5);
             world.run(0.3);

@@ -341,6 +341,14 @@ TEST_F(Grab, AHandThatWasBroughtToAThingComesBackWhoeverTakesThat) {
     left.grabber->GrabGrabbable(&clip, false, nullptr);
     world.frames(2);
     EXPECT_EQ(right.grabber->object().position(), right.target.position());
+
+    left.grabber->TryRelease();
+    Vector3 place = clip.object().position();
+    right.grabber->TeleportGrab(&clip, nullptr);
+    world.frames(2);
+    right.grabber->TryRelease();
+    world.run(0.5);
+    EXPECT_LT(distance(clip.object().position(), place), 0.1f) << "thrown by the hand's jump";
 }
 
 TEST_F(Grab, WhatFliesToTheHandLeavesItsNeighboursWhereTheyAre) {
@@ -519,6 +527,13 @@ TEST_F(Grab, AnAttachedItemIsPinnedToABoneThatMoves) {
     EXPECT_EQ(pulled, 1);
     EXPECT_FALSE(clip.attachToGrabbable);
     EXPECT_TRUE(bone.get<Grabbable>()->attachedGrabbables.empty());
+
+    clip.AttachToGrabbable(bone.get<Grabbable>(), ControllerHand::Right, 1, true, nullptr, PunctureType::Npc);
+    clip.AttachToGrabbable(&thing({3, 1, 0}), ControllerHand::Right, 1, false, nullptr, PunctureType::Npc);
+    Vector3 place = clip.object().position();
+    bone.move({0, 1, 0}, true);
+    world.frames(2);
+    EXPECT_EQ(clip.object().position(), place) << "it hangs on something else by now";
 }
 
 TEST_F(Grab, WhatLosesItsPlaceInTheHandIsAnyThingAgainOnceItIsLetGo) {
@@ -578,6 +593,16 @@ TEST_F(Grab, WhatAClampHoldsStaysInItUntilItOpens) {
     world.run(0.3);
     right.moveTo({0, 1.5f, 0.3f}, 0.4);
     right.target.setRotation(euler(0, 90, 0));
+    world.run(1);
+    EXPECT_LT(distance(pill.object().position(), point.position()), 0.003f);
+
+    // Nor does it stay behind when a script takes it off something meanwhile, or wants it held otherwise.
+    pill.AttachToGrabbable(&thing({3, 1, 0}), ControllerHand::None, 1, false, nullptr, PunctureType::None);
+    pill.DetachFromGrabbable(true);
+    world.frames(2);
+    pill.GrabMechanic = GrabType::Snap;
+    world.frames(2);
+    right.moveTo({0, 1, 0}, 0.4);
     world.run(1);
     EXPECT_LT(distance(pill.object().position(), point.position()), 0.003f);
     pill.DropItem(&clamp);
@@ -936,6 +961,24 @@ TEST(HeldItem, IsSolidAgainWhenTheHandDroppedOut) {
     }
 }
 
+TEST(HeldItem, IsSolidToTheHandWhoeverIsHiddenJustAfterItWasLetGo) {
+    for (bool isHand : {false, true}) {
+        PlayWorld world;
+        TestHand hand(world, ControllerHand::Right, {0, 1, 0}, true);
+        Grabbable& cup = world.item("Cup", {0.03f, 1, 0}, Vector3(0.06f));
+        hand.grab();
+        world.run(0.3);
+        hand.release();
+        if (isHand) hand.grabber->GrabGrabbable(&cup, false, nullptr);
+        SceneObject& hidden = isHand ? hand.target : cup.object();
+        hidden.setActive(false);
+        world.run(0.3);
+        hidden.setActive(true);
+        world.run(0.3);
+        EXPECT_FALSE(hand.hand->object().get<SphereCollider>()->ignores(*cup.object().get<Collider>())) << isHand;
+    }
+}
+
 TEST(HeldItem, StaysInTheHandWhenAScriptMakesItAPartOfIt) {
     for (bool wasPart : {false, true}) {
         PlayWorld world;
@@ -973,6 +1016,7 @@ TEST(HeldItem, FollowsTheHandWhateverScriptsDoWithItMeanwhile) {
                 hand.moveTo({1, 1, 1}, 0.5);
                 world.run(0.3);
                 EXPECT_LT(distance(cup.object().position(), hand.grabber->object().position()), 0.05f) << int(first) << int(next) << comesOff;
+                if (comesOff) cup.GrabPhysics = GrabPhysics::None; // just before it is let go
                 hand.release();
                 world.run(0.3);
                 EXPECT_LT(cup.object().position().y, 0.8f) << int(first) << int(next) << comesOff;

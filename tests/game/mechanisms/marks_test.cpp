@@ -73,12 +73,15 @@ TEST_F(Marks, OneThingAHandIsLit) {
     EXPECT_TRUE(isLit(cup));
     EXPECT_FALSE(isLit(neighbour));
     EXPECT_FALSE(isLit(far));
-    right.grabber->object().setActive(false);
-    world.frames(5);
-    EXPECT_FALSE(isLit(cup)) << "the hand is hidden";
-    right.grabber->object().setActive(true);
-    world.frames(5);
-    EXPECT_TRUE(isLit(cup));
+    for (bool isHidden : {true, false}) { // else only its grabber is off
+        auto show = [&](bool on) { isHidden ? right.grabber->object().setActive(on) : right.grabber->setEnabled(on); };
+        show(false);
+        world.frames(5);
+        EXPECT_FALSE(isLit(cup)) << isHidden;
+        show(true);
+        world.frames(5);
+        EXPECT_TRUE(isLit(cup)) << isHidden;
+    }
 
     right.squeeze(1);
     while (!cup.BeingHeld) world.frame(0.02f);

@@ -319,6 +319,14 @@ TEST_F(Workshop, AnUnknownSceneLeavesThePlayerWhereHeIsAndInTheLight) {
     EXPECT_FALSE(world.find("Second(Clone)")) << "it came twice";
     EXPECT_FALSE(eye.child("ScreenFader")->isActiveSelf());
 
+    world.onSceneLoaded.add([&](SceneObject& scene) { // one room sends him on to the next
+        if (scene.name() == "First(Clone)") loader.LoadScene("Second");
+    });
+    loader.LoadScene("First");
+    run(4);
+    ASSERT_TRUE(world.find("First(Clone)") && world.find("Second(Clone)"));
+    for (const char* name : {"First(Clone)", "Second(Clone)"}) world.find(name)->destroyNow();
+
     for (bool isClosed : {true, false}) { // a button's panel, while it gets dark
         loader.LoadScene("First");
         run(0.2f);
