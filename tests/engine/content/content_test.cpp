@@ -212,6 +212,19 @@ TEST_F(ContentTest, TheKeyOfTheVoiceServiceStaysWithWhoPacks) {
     EXPECT_NE(pack().second.find("settings/voice.json: players would get"), std::string::npos);
 }
 
+TEST_F(ContentTest, WhatAuthorsReadStaysWithThem) {
+    writeSmallGame();
+    for (auto name : {"README.md", "notes/README.md"}) files::write(source / name, std::string_view("how it is made"));
+    files::write(root / "README.md", std::string_view("how it was made"));
+    files::write(root / "catalog.json", std::string_view(R"({"assets": [{"key": "notes/README.md"}]})")); // of a release that gave them to players
+    ASSERT_TRUE(pack().first);
+    EXPECT_FALSE(std::filesystem::exists(root / "README.md"));
+    EXPECT_EQ(files::readText(root / "catalog.json").find("README"), std::string::npos);
+    files::write(root / "README.md", std::string_view("how it is played"));
+    ASSERT_TRUE(pack().first);
+    EXPECT_TRUE(std::filesystem::exists(root / "README.md"));
+}
+
 TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     writeSmallGame();
     files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "catalogkey": "MCow"})"));
