@@ -8,6 +8,7 @@
 #include <httplib.h>
 
 #include <cstdlib>
+#include <regex>
 
 using namespace engine;
 
@@ -281,6 +282,23 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
          })
         EXPECT_NE(said.find(mistake), std::string::npos) << mistake << "\nis missing in\n" << said;
     for (const char* echo : {"named \"Tip\"", "props/broken, line", "shed.lua:1:", "shed.lua:3:", "own.lua"}) EXPECT_EQ(said.find(echo), std::string::npos) << said;
+}
+
+// Whatever the game reads from deployment.json: the packer would call a setting that it does not know misspelt.
+TEST_F(ContentTest, ThePackerAndItsGuideKnowEachSetting) {
+    const std::regex reading(R"re((?:deployment\(\)\.text|address|secret)\("(\w+)")re");
+    Json settings;
+    for (std::string house : {"engine", "game", "main"})
+        for (auto& file : files::list(std::filesystem::path(SOURCE_FOLDER) / house, ".cpp")) {
+            std::string code = files::readText(file);
+            for (std::sregex_iterator found(code.begin(), code.end(), reading), end; found != end; ++found) settings[(*found)[1]] = "";
+        }
+    EXPECT_GT(settings.size(), 20u);
+    std::string guide = files::readText(SOURCE_FOLDER "/main/README.md");
+    for (auto& [name, value] : settings.items()) EXPECT_NE(guide.find("`" + name + "`"), guide.npos) << name;
+    files::write(source / "deployment.json", settings.dump());
+    std::string said = pack().second;
+    EXPECT_EQ(said.find("there is no setting"), said.npos) << said;
 }
 
 // Some editors begin each text with an invisible mark, and end its lines in their own way.
