@@ -48,6 +48,10 @@ static std::filesystem::path usualDataFolder() {
     return name + "-data";
 }
 
+struct AlreadyRuns : Error {
+    using Error::Error;
+};
+
 // Two games with the same saved progress would each write over what the other one earns. The lock ends with the program, however
 // that ends, and what it starts does not inherit it. False while there is no such folder.
 static bool keepForThisGame(const std::filesystem::path& folder) {
@@ -55,7 +59,7 @@ static bool keepForThisGame(const std::filesystem::path& folder) {
     if (opened < 0) return false;
     constexpr int tries = 50; // a tenth of a second each: the game that the player has just left may still save
     for (int i = 0; ::flock(opened, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; ++i) {
-        if (i == tries) throw Error("the game is already running, with the same saved progress in {0}", folder.string());
+        if (i == tries) throw AlreadyRuns("the game is already running, with the same saved progress in {0}", folder.string());
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
     return true;
@@ -206,8 +210,10 @@ static bool play(Options options) {
 }
 
 // For who clicked on the game in a folder, and reads no terminal.
-static void tellPlayer(const std::string& why) {
+static void tellPlayer(const std::exception& failure) {
     for (int signal : {SIGINT, SIGTERM}) std::signal(signal, SIG_DFL); // there is nothing to put in order any more
+    if (dynamic_cast<const AlreadyRuns*>(&failure)) return Window::tell("Varnholt", "The game is already running.\n\n游戏已经在运行。");
+    std::string why = failure.what();
     Window::tell("Varnholt", "The game cannot start: " + why.substr(0, why.find('\n')) +
                                  "\nIf files of it are missing or damaged, unpack it once more.\n\n游戏无法启动。如果文件缺失或损坏，请重新解压。");
 }
@@ -233,7 +239,7 @@ int main(int count, char** words) {
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "varnholt: %s\n", error.what());
-        if (count == 1) tellPlayer(error.what());
+        if (count == 1) tellPlayer(error);
         return 1;
     }
 }
