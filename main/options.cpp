@@ -72,7 +72,7 @@ Options Options::read(int count, char** words) {
         }
     }
     if (options.content.empty()) options.content = contentAround();
-    if (options.content.empty() && !options.describe) throw Error("--content names the folder with the game's content\n{0}", help());
+    if (options.content.empty() && !options.describe) throw Error("there is no game beside this program\n{0}", help());
     if (!options.visit.empty() && !options.devices.empty()) throw Error("a visit brings its own devices");
     return options;
 }

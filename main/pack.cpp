@@ -331,6 +331,7 @@ static void pack(const Options& options) {
     for (auto& [name, old] : before.items())
         if (!groups.contains(name)) fs::remove(options.root / "ab" / (name + ".bundle"));
 
+    bool gavePages = files::tryReadText(options.root / "catalog.json").value_or("").find("/README.md\"") != std::string::npos;
     std::string remoteCatalog = options.remote + "/catalog_" + options.version;
     if (!options.remote.empty()) catalog["remote"] = remoteCatalog;
     if (!options.key.empty()) catalog["signedAt"] = unixTime();
@@ -342,8 +343,11 @@ static void pack(const Options& options) {
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".json"), text);
         writeIfOther(options.root / "ab" / ("catalog_" + options.version + ".hash"), bundleHash(viewOf(text)));
     }
-    for (auto& path : files::list(options.source, {}, false))
-        if (path.filename() != "version.bytes" && !isForAuthors(path)) writeIfOther(options.root / path.filename(), forPlayers(path));
+    for (auto& path : files::list(options.source, {}, false)) {
+        fs::path installed = options.root / path.filename();
+        if (isForAuthors(path) && gavePages) fs::remove(installed); // the release that was packed here before; else it is one for players
+        else if (path.filename() != "version.bytes" && !isForAuthors(path)) writeIfOther(installed, forPlayers(path));
+    }
     // The application's own version is the author's to raise, in SOURCE/version.bytes.
     Json version = Json::parse(files::tryReadText(options.source / "version.bytes").value_or("{}"), nullptr, false);
     std::string application = version.is_object() ? version.value("appversion", "1.0.0") : "1.0.0";

@@ -16,6 +16,7 @@
 #include "engine/reflect/reference.h"
 #include "engine/scene/ahead.h"
 #include "game/app/boot_loader.h"
+#include "game/app/start_message.h"
 #include "game/controls/input_bridge.h"
 #include "game/player/vr_emulator.h"
 #include "game/ranks.h"
@@ -47,6 +48,10 @@ static std::filesystem::path usualDataFolder() {
     return name + "-data";
 }
 
+struct AlreadyRuns : Error {
+    using Error::Error;
+};
+
 // Two games with the same saved progress would each write over what the other one earns. The lock ends with the program, however
 // that ends, and what it starts does not inherit it. False while there is no such folder.
 static bool keepForThisGame(const std::filesystem::path& folder) {
@@ -54,7 +59,7 @@ static bool keepForThisGame(const std::filesystem::path& folder) {
     if (opened < 0) return false;
     constexpr int tries = 50; // a tenth of a second each: the game that the player has just left may still save
     for (int i = 0; ::flock(opened, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; ++i) {
-        if (i == tries) throw Error("the game is already running, with the same saved progress in {0}", folder.string());
+        if (i == tries) throw AlreadyRuns("the game is already running, with the same saved progress in {0}", folder.string());
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
     return true;
@@ -157,7 +162,7 @@ static bool play(Options options) {
     BootLoader::enter("scenes/boot");
 
     double last = world.realTime();
-    bool isTimeUp = false, isAsExpected = true;
+    bool hasAsked = false, isAsExpected = true;
     while (!world.isOver()) {
         if (!isKept) isKept = keepForThisGame(world.dataFolder); // there is room for it now
         world.part<Playing>().isLive = !options.fast && !seat.recording;
@@ -188,7 +193,9 @@ static bool play(Options options) {
             if (!seat.window) asked = 1;
         }
         if (seat.window && visit && world.clock.unscaledTime >= visit->seconds) seat.takeOver();
-        if (options.seconds > 0 && world.clock.unscaledTime >= options.seconds && !std::exchange(isTimeUp, true)) asked = 1;
+        bool isTimeUp = options.seconds > 0 && world.clock.unscaledTime >= options.seconds;
+        bool isUnread = *StartMessage::isInTheWay && !seat.window; // nobody would ever press its button
+        if ((isTimeUp || isUnread) && !std::exchange(hasAsked, true)) asked = 1;
         if (!asked) continue;
         asked = 0;
         watch.reset();
@@ -196,9 +203,19 @@ static bool play(Options options) {
         world.quit();        // the game may refuse once, to put its things in order
     }
     pictures.takeLast();
+    if (*StartMessage::isInTheWay) return false;
     if (!watch || seat.window) return isAsExpected;
     std::fprintf(stderr, "%.1f s: the game has ended by itself\n", world.clock.unscaledTime);
     return false;
+}
+
+// For who clicked on the game in a folder, and reads no terminal.
+static void tellPlayer(const std::exception& failure) {
+    for (int signal : {SIGINT, SIGTERM}) std::signal(signal, SIG_DFL); // there is nothing to put in order any more
+    if (dynamic_cast<const AlreadyRuns*>(&failure)) return Window::tell("Varnholt", "The game is already running.\n\n游戏已经在运行。");
+    std::string why = failure.what();
+    Window::tell("Varnholt", "The game cannot start: " + why.substr(0, why.find('\n')) +
+                                 "\nIf files of it are missing or damaged, unpack it once more.\n\n游戏无法启动。如果文件缺失或损坏，请重新解压。");
 }
 
 int main(int count, char** words) {
@@ -222,7 +239,7 @@ int main(int count, char** words) {
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "varnholt: %s\n", error.what());
-        if (count == 1) Window::tell("Varnholt", error.what()); // who clicked on it in a folder reads no terminal
+        if (count == 1) tellPlayer(error);
         return 1;
     }
 }

@@ -181,8 +181,7 @@ void BootLoader::OnBootPrefabLoaded(Loading& handle) {
 void BootLoader::giveUp(const std::string& why) {
     waits = false;
     Logger::LogError("the boot object {0} could not be loaded: {1}", bootPrefabAddress, why);
-    StartMessage::show(world(), "The game's content could not be loaded.\n游戏内容加载失败。", "Quit 退出",
-                       [] { World::current().quit(); });
+    StartMessage::giveUp(world(), "The game's content could not be loaded.\n游戏内容加载失败。");
 }
 
 DESCRIBE(BootLoader, Component) {

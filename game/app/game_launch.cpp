@@ -137,7 +137,7 @@ void GameLaunch::enterApp() {
         LuaManager::Instance().StartApp();
     } catch (const std::exception&) {
         logException("the start of the app");
-        StartMessage::show(world(), "The game's rules could not start.\n游戏规则启动失败。", "Quit 退出", [] { World::current().quit(); });
+        StartMessage::giveUp(world(), "The game's rules could not start.\n游戏规则启动失败。");
         return;
     }
     hasEnterGame = true;

@@ -11,7 +11,14 @@ StartMessage& StartMessage::show(World& world, std::string text, std::string but
     message.text = std::move(text);
     message.button = std::move(button);
     message.onPressed = std::move(onPressed);
+    *isInTheWay = true;
     return message;
+}
+void StartMessage::giveUp(World& world, const std::string& text) {
+    show(world, text, "Quit 退出", [] {
+        *isInTheWay = true;
+        World::current().quit();
+    });
 }
 
 static bool isButtonHeld(const Input& input) {
@@ -40,6 +47,7 @@ void StartMessage::onGui() {
 
 void StartMessage::press() {
     auto call = std::exchange(onPressed, {});
+    *isInTheWay = false;
     object().destroy();
     if (call) call();
 }

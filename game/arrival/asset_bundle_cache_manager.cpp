@@ -111,6 +111,13 @@ fs::path AssetBundleCacheManager::GetCachePath(const std::string& url, const std
     return packaged && names(stramAssetCacheInfo) && fs::exists(*packaged, none) ? *packaged : fs::path();
 }
 
+// A file of another size is none, whatever the records say: a small installer that was unpacked over the former game names what
+// it left to the server, and finds the former bundles there.
+bool AssetBundleCacheManager::has(const std::string& key, const BundleOptions& options) {
+    Path file = place(key, options);
+    return !file.empty() && (!options.size || fs::file_size(file, none) == options.size);
+}
+
 void AssetBundleCacheManager::SaveAssetBundle(const std::string& url, const std::string& hash, const Path& arrived) {
     auto own = below(folder(), url);
     if (!own) throw Error("{0} does not lie below the content root", url);

@@ -57,7 +57,7 @@ public:
 
     // --- for the content service
     void start() override { InitManager(); }
-    bool has(const std::string& key, const engine::BundleOptions& options) override { return IsAssetBundleCached(RemoteUrl + key, options.hash); }
+    bool has(const std::string& key, const engine::BundleOptions& options) override;
     Path place(const std::string& key, const engine::BundleOptions& options) override { return GetCachePath(RemoteUrl + key, options.hash); }
     void drop(const std::string& key, const engine::BundleOptions& options) override;
     Path arrival(const std::string& key, const engine::BundleOptions& options) override;

@@ -19,7 +19,17 @@ local function update()
     end
 end
 
+-- Newer scripts may arrive after the former ones have begun to load each other. The app is made of the newer ones alone.
+local function forget_former()
+    for _, modules in ipairs({ package.loaded, package.preload }) do
+        for name in pairs(modules) do
+            if name:find("^gameplay%.") or name:find("^rooms%.") or name:find("^base%.") then modules[name] = nil end
+        end
+    end
+end
+
 function HotfixMain.start()
+    if not app then forget_former() end
     require("gameplay.prepare"):start(engine.WantedScene() or require("gameplay.rules").scene)
     local updater = Updater.Instance
     if UpdateTip.Instance or not updater.VersionURL:find("^https?://") then return end

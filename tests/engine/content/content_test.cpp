@@ -8,6 +8,7 @@
 #include <httplib.h>
 
 #include <cstdlib>
+#include <regex>
 
 using namespace engine;
 
@@ -212,6 +213,19 @@ TEST_F(ContentTest, TheKeyOfTheVoiceServiceStaysWithWhoPacks) {
     EXPECT_NE(pack().second.find("settings/voice.json: players would get"), std::string::npos);
 }
 
+TEST_F(ContentTest, WhatAuthorsReadStaysWithThem) {
+    writeSmallGame();
+    for (auto name : {"README.md", "notes/README.md"}) files::write(source / name, std::string_view("how it is made"));
+    files::write(root / "README.md", std::string_view("how it was made"));
+    files::write(root / "catalog.json", std::string_view(R"({"assets": [{"key": "notes/README.md"}]})")); // of a release that gave them to players
+    ASSERT_TRUE(pack().first);
+    EXPECT_FALSE(std::filesystem::exists(root / "README.md"));
+    EXPECT_EQ(files::readText(root / "catalog.json").find("README"), std::string::npos);
+    files::write(root / "README.md", std::string_view("how it is played"));
+    ASSERT_TRUE(pack().first);
+    EXPECT_TRUE(std::filesystem::exists(root / "README.md"));
+}
+
 TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
     writeSmallGame();
     files::write(source / "deployment.json", std::string_view(R"({"scriptKey": "0123456789abcdef0123456789abcdef", "catalogkey": "MCow"})"));
@@ -268,6 +282,23 @@ TEST_F(ContentTest, AllMistakesAreToldInOneRun) {
          })
         EXPECT_NE(said.find(mistake), std::string::npos) << mistake << "\nis missing in\n" << said;
     for (const char* echo : {"named \"Tip\"", "props/broken, line", "shed.lua:1:", "shed.lua:3:", "own.lua"}) EXPECT_EQ(said.find(echo), std::string::npos) << said;
+}
+
+// Whatever the game reads from deployment.json: the packer would call a setting that it does not know misspelt.
+TEST_F(ContentTest, ThePackerAndItsGuideKnowEachSetting) {
+    const std::regex reading(R"re((?:deployment\(\)\.text|address|secret)\("(\w+)")re");
+    Json settings;
+    for (std::string house : {"engine", "game", "main"})
+        for (auto& file : files::list(std::filesystem::path(SOURCE_FOLDER) / house, ".cpp")) {
+            std::string code = files::readText(file);
+            for (std::sregex_iterator found(code.begin(), code.end(), reading), end; found != end; ++found) settings[(*found)[1]] = "";
+        }
+    EXPECT_GT(settings.size(), 20u);
+    std::string guide = files::readText(SOURCE_FOLDER "/main/README.md");
+    for (auto& [name, value] : settings.items()) EXPECT_NE(guide.find("`" + name + "`"), guide.npos) << name;
+    files::write(source / "deployment.json", settings.dump());
+    std::string said = pack().second;
+    EXPECT_EQ(said.find("there is no setting"), said.npos) << said;
 }
 
 // Some editors begin each text with an invisible mark, and end its lines in their own way.

@@ -129,4 +129,6 @@ TEST_F(ProgramTest, SaysWhyItCannotStart) {
     ASSERT_EQ(packGame("HotfixMain = { start = function() end }", savesAsItEnds), 0);
     EXPECT_EQ(run("DISPLAY=:4711 SDL_VIDEODRIVER=x11 " BUILD_FOLDER "/varnholt --seconds 1 --content " + (folder / "root").string() +
                   " --data " + (folder / "data").string()), 1) << "nobody would see the game there";
+    std::filesystem::remove(folder / "root/version.bytes");
+    EXPECT_EQ(play("--seconds 60"), 2) << "where nobody can press its button, a message ends the game";
 }

@@ -508,6 +508,18 @@ TEST_F(Arrival, TheFirstPackageBringsBundlesAndItsRecord) {
     EXPECT_TRUE(session.wait([&] { return !why.empty(); }));
 }
 
+TEST_F(Arrival, ASmallInstallerIsUnpackedOverTheFormerGame) {
+    for (auto [from, to] : {std::pair{"root2/ab/catalog_2.json", "catalog.json"}, {"root2/ab/AssetCacheInfo.json", "ab/AssetCacheInfo.json"},
+                            {"root2/version.bytes", "version.bytes"}, {"root1/ab/notes.bundle", "ab/notes.bundle"}})
+        files::write(folder / "shipped" / to, files::readText(folder / from));
+    files::write(folder / "shipped/ab/rules.bundle", std::string_view("the former rules"));
+    Session session(folder, host);
+    EXPECT_TRUE(fs::exists(folder / "data/ab/rules.bundle")); // before anything asks for it
+    EXPECT_FALSE(fs::exists(folder / "data/ab/notes.bundle"));
+    EXPECT_EQ(session.read("rules/first"), "new");
+    EXPECT_EQ(session.world.logged("damaged"), 0u);
+}
+
 TEST(Unzip, PackedFoldersComeBackAndFailuresLeaveNoArchive) {
     TestWorld world;
     struct Picky : UnzipManager::ZipCallback {

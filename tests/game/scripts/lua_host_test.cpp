@@ -96,6 +96,20 @@ TEST_F(LuaHostTest, AppGetsItsCallsThroughAFailureAndARestart) {
     world.run(0.3);
 }
 
+// An update that is here before the app starts: what the former scripts had loaded does not stay among the newer ones.
+TEST_F(LuaHostTest, TheSamplesRulesAreAllOfOneVersion) {
+    script("hotfix/hotfixmain", files::readText(SOURCE_FOLDER "/content/scripts/hotfix/hotfixmain.lua"));
+    for (std::string version : {"former", "newer"}) {
+        script("gameplay/rules", "return { greeting = '" + version + "' }");
+        script("gameplay/prepare", "package.preload['gameplay.app'] = package.preload['gameplay.app'] or function() app = { init_app = function() print('" + version +
+                                       " app') end } end return { start = function() print('" + version + " start', require('gameplay.rules').greeting) end }");
+        version == "former" ? host().Startup() : host().StartHotfix(true);
+        EXPECT_EQ(world.logged(version + " start\t" + version), 1u);
+    }
+    host().StartApp();
+    EXPECT_EQ(world.logged("newer app"), 1u);
+}
+
 TEST_F(LuaHostTest, TheRulesMayBeginAnewWhileTheyEnterARoom) {
     content().put("scenes/ward", Template::parse(R"({"name": "Ward"})", "scenes/ward"));
     script("gameplay/app", R"(app = { init_app = function(self) self.scene = engine.Create("Hall") end }
