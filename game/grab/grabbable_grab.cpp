@@ -331,7 +331,8 @@ void Grabbable::restoreBody() {
     if (attachToGrabbable) return;
     beAnyThing();
     if (!rigid || heldBesides()) return;
-    if (GrabPhysics != Hestan::GrabPhysics::None) {
+    constexpr auto none = Hestan::GrabPhysics::None;
+    if (GrabPhysics != none || (heldAs && heldAs->first != none)) { // a script may let go of it for good
         rigid->setKinematic(wasKinematic);
         rigid->setUsesGravity(usedGravity);
         rigid->setInterpolation(initialInterpolationMode);

@@ -1008,3 +1008,15 @@ TEST(HeldItem, AHoveringThingFollowsTheHandWhateverScriptsDoWithItMeanwhile) {
         EXPECT_TRUE(body.isKinematic()) << what << ", it hovers again";
     }
 }
+
+TEST(HeldItem, FallsWhenAScriptTakesItOutOfTheHandForGood) {
+    PlayWorld world;
+    Grabbable& cup = world.item("Cup", {0, 1, 1});
+    TestHand hand(world, ControllerHand::Right, {0, 1, 1});
+    world.frames(2);
+    hand.grab();
+    cup.GrabPhysics = GrabPhysics::None;
+    cup.DropItem(hand.grabber);
+    world.run(0.5);
+    EXPECT_LT(cup.object().position().y, 0.5f);
+}
