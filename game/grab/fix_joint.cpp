@@ -63,6 +63,7 @@ void FixJoint::SetTarget(SceneObject* tp, bool resetTp, SceneObject* tr, bool re
     targetPosition = tp;
     targetRotation = tr;
     hungOn = {};
+    hasBroken = false;
     if (resetTp || !tp) localPullOffset = Vector3(0); // the way that it slid in the former place
     placeAnchors();
     if (!offset) return SetReference(resetTp, resetTr);
@@ -215,12 +216,17 @@ void FixJoint::BreakJoint() {
     targetPosition = targetRotation = nullptr;
     hungOn = {};
     bCanBreak = false;
+    hasBroken = true;
     localPullOffset = Vector3(0);
-    if (isAutoPulling && autoPullEnabled) start(addPullOffForce(GetAutoPullDirection()));
-    isAutoPulling = autoPullEnabled = false;
     Ref<FixJoint> self(this);
+    Ref<Hestan::Grabbable> item = object().get<Hestan::Grabbable>(), from = item ? item->attachToGrabbable : nullptr;
+    bool cameOut = isAutoPulling && autoPullEnabled;
+    if (cameOut && isActive()) start(addPullOffForce(GetAutoPullDirection(), item && item->isInZone()));
+    isAutoPulling = autoPullEnabled = false;
     OnBreakEvent.raise();
     if (self) tellPullOutEnd();
+    // What is attached stays in mid-air, unless a listener has put it elsewhere.
+    if (self && cameOut && item && from && item->attachToGrabbable == from && !targetPosition) item->DetachFromGrabbable(true);
 }
 Routine FixJoint::DelayedBreakCallback() {
     co_await nextFrame();
@@ -231,15 +237,11 @@ Routine FixJoint::DelayedBreakCallback() {
         logError("[FixJoint-一体机] 回调执行异常: {0}", error.what());
     }
 }
-Routine FixJoint::addPullOffForce(Vector3 direction) {
+Routine FixJoint::addPullOffForce(Vector3 direction, bool wasInZone) {
     co_await nextFrame();
-    Ref<Hestan::Grabbable> item = object().get<Hestan::Grabbable>();
-    Ref<FixJoint> self(this);
-    if (item && item->attachToGrabbable && !targetPosition) {
-        springController = nullptr;
-        item->comeOff(); // what is attached stays in mid-air
-    }
-    if (!self || (item && (item->BeingHeld || item->isInZone() || item->attachToGrabbable))) co_return; // somebody has it by now
+    auto* item = object().get<Hestan::Grabbable>();
+    bool isElsewhere = item && (item->BeingHeld || item->attachToGrabbable || (item->isInZone() && !wasInZone));
+    if (targetPosition || isElsewhere) co_return;
     if (Body* body = object().get<Body>()) {
         body->setUsesGravity(true);
         body->setKinematic(false);

@@ -75,6 +75,7 @@ public:
     engine::Vector3 GetAutoPullDirection() const { return punctureType == PunctureType::Item ? moveForward : -moveForward; }
     bool IsFixed() const { return engine::isZero(moveForward); }
     float PushDistance() const { return engine::dot(moveForward, localPullOffset); }
+    bool isBroken() const { return hasBroken && !targetPosition; } // and everybody has heard of it
     bool isPunctured() const { return _isPunctured; }
     void setPunctured(bool punctured);
     void ForceUpdateTransform();
@@ -105,11 +106,11 @@ private:
     void tellPullOutEnd();
     engine::Vector3 withoutLocked(engine::Vector3 v) const;
     ScriptedEntity* entity();
-    engine::Routine addPullOffForce(engine::Vector3 direction);
+    engine::Routine addPullOffForce(engine::Vector3 direction, bool wasInZone);
 
     engine::Ref<Transform> _targetPosition, _targetRotation; // the anchors: place and turn without scale
     std::pair<engine::Ref<Transform>, engine::Ref<Transform>> hungOn; // the targets, while it is hidden
-    bool _isPunctured = false, oldLockPositionX = true, oldLockPositionY = true, oldLockPositionZ = true;
+    bool hasBroken = false, _isPunctured = false, oldLockPositionX = true, oldLockPositionY = true, oldLockPositionZ = true;
     engine::Ref<ScriptedEntity> _enc;
     engine::Ref<LimbBody> _registerToRagdoll;
 };

@@ -221,7 +221,6 @@ public:
     FixJoint* AttachToGrabbable(Transform* go, ControllerHand handSide, float pullOffDis, bool IsFixed,
                                 Transform* targetTransform, PunctureType punctureType);
     void DetachFromGrabbable(bool resumeCollider);
-    void comeOff() { _bHasFixJoint = false, DetachFromGrabbable(true); } // its joint has broken, and told so
     bool CheckCanbePulledOff();
     void SubscribeRigidGrabEvents(Grabber* grabbedBy);
     void UnsubscribeRigidGrabEvents();

@@ -94,7 +94,7 @@ void Grabbable::DetachFromGrabbable(bool resumeCollider) {
     if (_bHasFixJoint) {
         logInfo("[Grabbable] {0} Detaching from {1} with FixJoint", object().name(), from ? from->object().name() : "");
         if (auto* joint = object().get<FixJoint>()) {
-            joint->OnBreakEvent.raise();
+            if (!joint->isBroken()) joint->OnBreakEvent.raise();
             if (!self) return;
             if (attachments != attachment) return void(detaching = false);
             joint->SetTarget(nullptr, false, nullptr, false, nullptr);

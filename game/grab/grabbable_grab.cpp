@@ -109,7 +109,8 @@ void Grabbable::carryOn(Grabber& next) {
     if (isHeldOtherwise()) {
         if (object().parent() == &next.GrabbableParent()) object().setParent(originalParent);
         if (rigid && !heldBesides()) {
-            rigid->setKinematic(wasKinematic || isInZone());
+            bool isMoved = GrabPhysics != Hestan::GrabPhysics::None; // also what hovers while nobody has it, as a robot does
+            rigid->setKinematic((wasKinematic && !isMoved) || isInZone());
             rigid->setUsesGravity(usedGravity);
         }
     }
@@ -363,6 +364,7 @@ void Grabbable::ResetGrabbing() {
         rigid->setKinematic(wasKinematic || isInZone());
         if (remoteGrabbing) rigid->setUsesGravity(usedGravity); // else it would float for ever
     }
+    heldAs.reset(); // a hand that has it takes hold anew
     flyingTo = nullptr;
     remoteGrabbing = false;
     collisions.clear();

@@ -43,6 +43,9 @@ public:
     void onCreate() override;
     void onStart() override;
     void onFrame() override;
+    void onEnable() override { // a hand may have held the bulb all the time
+        if (_grabbable) OnGrab(_grabbable->GetPrimaryGrabber());
+    }
     void onDisable() override { OnRelease(); }
 
 private:

@@ -24,6 +24,9 @@ void OximeterController::onStart() {
     if (_maxSpoText) _maxSpoText->setColor(_lowRiskColor);
     if (_screenCanvas) _screenCanvas->sortingOrder = 1;
 }
+void OximeterController::onEnable() {
+    if (_isAttachFinger) Startup(); // else it would be dark on the finger for good
+}
 void OximeterController::onDisable() {
     // Its routines end with the object's activity: nothing may stay half started.
     if (_state != OximeterState::None && _state != OximeterState::Running && _state != OximeterState::Shutdown) ShutDown(true);

@@ -51,6 +51,7 @@ public:
     void onCreate() override;
     void onStart() override;
     void onFrame() override;
+    void onEnable() override;
     void onDisable() override;
 
 private:

@@ -1,4 +1,5 @@
 #include "engine/script/vm.h"
+#include "game/grab/snap_zone.h"
 #include "tests/support/player.h"
 
 using namespace engine;
@@ -115,6 +116,52 @@ TEST(FixJoint, WhatPullsItselfOutFallsAndIsFreeForTheHand) {
         bone.setPosition({0, 0, 1});
         world.frames(2);
         EXPECT_LT(distance(needle.object().position(), {0, 1, 1}), 1e-4f) << isHeld;
+    }
+}
+
+TEST(FixJoint, WhatPullsItselfOutIsWhereAListenerPutsIt) {
+    struct Scene {
+        PlayWorld world;
+        TestHand hand{world, ControllerHand::Right, {0, 1, 1}};
+        Grabbable &splinter = world.item("Splinter", {0, 1, 0}, Vector3(0.02f)), &dish = world.item("Dish", {1, 1, 0});
+        SnapZone& place = world.create("Place").add<SnapZone>();
+    };
+    const struct {
+        const char* where;
+        std::function<void(Scene&)> put;
+        std::function<bool(Scene&)> isThere;
+    } cases[] = {
+        {"nowhere: it falls", [](Scene&) {}, [](Scene& s) { return s.splinter.object().position().y < 0; }},
+        {"on a dish", [](Scene& s) { s.splinter.AttachToGrabbable(&s.dish, ControllerHand::None, 1, false, nullptr, PunctureType::None); },
+         [](Scene& s) { return s.splinter.attachToGrabbable == &s.dish; }},
+        {"in a place", [](Scene& s) { s.place.GrabGrabbable(&s.splinter, true); }, [](Scene& s) { return s.splinter.isInZone(); }},
+        {"in a hand", [](Scene& s) {
+             s.splinter.DetachFromGrabbable(true);
+             s.hand.squeeze(0.7f);
+             s.hand.grabber->GrabGrabbable(&s.splinter, false, nullptr);
+         }, [](Scene& s) { return s.splinter.BeingHeld && !s.splinter.object().get<Body>()->usesGravity(); }},
+        {"out of sight, and it falls when it is back",
+         [](Scene& s) { s.splinter.object().setActive(false); },
+         [](Scene& s) {
+             s.splinter.object().setActive(true);
+             s.world.run(1);
+             return s.splinter.object().position().y < 0;
+         }},
+    };
+    for (auto& c : cases) {
+        Scene s;
+        s.world.frames(2);
+        FixJoint& joint = *s.splinter.AttachToGrabbable(&s.world.create("Bone").add<Grabbable>(), ControllerHand::None, 1, true, nullptr, PunctureType::Npc);
+        joint.bDistanceBreak = true, joint.autoPullSpeed = 0.1f;
+        joint.SetContraint(true, true, false);
+        int told = 0;
+        joint.OnBreakEvent.add([&] {
+            if (++told == 1) c.put(s);
+        });
+        joint.StartAutoPull();
+        s.world.run(1);
+        EXPECT_EQ(told, 1) << c.where;
+        EXPECT_TRUE(c.isThere(s)) << c.where;
     }
 }
 

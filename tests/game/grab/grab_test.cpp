@@ -1022,3 +1022,45 @@ TEST(HeldItem, FollowsTheHandWhateverScriptsDoWithItMeanwhile) {
                 EXPECT_LT(cup.object().position().y, 0.8f) << int(first) << int(next) << comesOff;
             }
 }
+
+// Some things hover until a hand takes them, and are loose from then on.
+TEST(HeldItem, AHoveringThingFollowsTheHandWhateverScriptsDoWithItMeanwhile) {
+    const std::pair<const char*, std::function<void(Grabbable&, Grabbable&)>> deeds[] = {
+        {"held otherwise", [](Grabbable& robot, Grabbable&) { robot.GrabPhysics = GrabPhysics::PhysicsJoint; }},
+        {"put on and off", [](Grabbable& robot, Grabbable& tray) {
+             robot.AttachToGrabbable(&tray, ControllerHand::None, 1, true, nullptr, PunctureType::None);
+             robot.DetachFromGrabbable(true);
+         }},
+        {"called back", [](Grabbable& robot, Grabbable&) { robot.ResetGrabbing(); }},
+    };
+    for (auto& [what, deed] : deeds) {
+        PlayWorld world;
+        Body& body = *world.box("Robot", {0, 1, 1}, Vector3(0.1f), 0.5f).get<Body>();
+        body.setKinematic(true);
+        Grabbable &robot = body.object().add<Grabbable>(), &tray = world.item("Tray", {0, 1, 2});
+        robot.OnGrabEvent.add([&](Grabber*) { body.setKinematic(false); });
+        TestHand hand(world, ControllerHand::Right, {0, 1, 1});
+        world.frames(2);
+        hand.grab();
+        deed(robot, tray);
+        world.frames(2);
+        hand.moveTo({1, 1, 1}, 0.5);
+        world.run(0.3);
+        EXPECT_LT(distance(robot.object().position(), hand.grabber->object().position()), 0.05f) << what;
+        hand.release();
+        world.frames(2);
+        EXPECT_TRUE(body.isKinematic()) << what << ", it hovers again";
+    }
+}
+
+TEST(HeldItem, FallsWhenAScriptTakesItOutOfTheHandForGood) {
+    PlayWorld world;
+    Grabbable& cup = world.item("Cup", {0, 1, 1});
+    TestHand hand(world, ControllerHand::Right, {0, 1, 1});
+    world.frames(2);
+    hand.grab();
+    cup.GrabPhysics = GrabPhysics::None;
+    cup.DropItem(hand.grabber);
+    world.run(0.5);
+    EXPECT_LT(cup.object().position().y, 0.5f);
+}

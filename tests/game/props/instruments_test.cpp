@@ -138,6 +138,9 @@ TEST_F(Examination, SqueezesRaiseTheNeedleUpToThePressure) {
     world.frames(2);
     hand.grabber->GrabGrabbable(&item, false, object.descendant("rh_ra_cuff_grab_point")->get<GrabPoint>());
     ASSERT_EQ(monitor.State(), BpMonitorController::BpMonitorState::Measuring);
+    object.setActive(false); // for a moment
+    world.frames(2);
+    object.setActive(true);
     EXPECT_TRUE(passes(hand.hand->object(), *patient));
     auto shown = [&] { return eulerAngles(inverse(rest) * needle.localRotation()).z; };
     auto squeeze = [&](float most) {

@@ -162,10 +162,12 @@ TEST_F(Ward, PulledOffAtAnyMomentItEndsDarkAndCanBeTaken) {
     EXPECT_EQ(oximeter->State(), State::Closing);
     world.run(0.2);
     EXPECT_EQ(oximeter->State(), State::Preparing);
-    tool->setActive(false); // into a cabinet
-    tool->setActive(true);
+    tool->setActive(false); // with the patient, say
     EXPECT_EQ(oximeter->State(), State::Shutdown);
     EXPECT_TRUE(item->isEnabled());
+    tool->setActive(true);
+    world.run(3.2);
+    EXPECT_EQ(oximeter->State(), State::Running) << "the finger still has it";
 }
 
 TEST_F(Ward, TheRulesMayRefuseAndAreAskedOnceForEachDrop) {
