@@ -71,6 +71,20 @@ TEST_F(VisitFiles, ShowTheNextPatientOnceAllIsReady) {
     EXPECT_EQ(play(folder / "some.json", " --rate 15"), 0) << said();
 }
 
+// At 15 frames a second the mouse comes from the apple to the tweezers and clicks, all in one.
+TEST_F(VisitFiles, HaveInTheHandWhatWasClicked) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 14, "expect": [
+        {"by": 13.9, "that": "the hand has the tweezers", "lua": "held('tweezers')"}
+    ], "marks": [
+        {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
+        {"at": 12.5, "mouse": {"at": "apple"}},
+        {"at": 12.99, "mouse": {"at": "apple"}},
+        {"at": 13, "mouse": {"at": "tweezers", "buttons": ["Left"]}},
+        {"at": 13.9, "mouse": {"at": "tweezers"}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json", " --rate 15"), 0) << said();
+}
+
 // What fails outside all scripts takes the world away below a room that still stands.
 TEST_F(VisitFiles, EndInOrderWhenTheGameFails) {
     for (const char* name : {"patient", "touch_buttons"}) {
