@@ -71,6 +71,24 @@ TEST_F(VisitFiles, ShowTheNextPatientOnceAllIsReady) {
     EXPECT_EQ(play(folder / "some.json", " --rate 15"), 0) << said();
 }
 
+// At 15 frames a second the mouse comes from the apple to the tweezers and clicks, all in one, and who runs backwards is ahead of
+// his own head.
+TEST_F(VisitFiles, HaveTheDotWhereItIsMeantInSlowFrames) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 15, "expect": [
+        {"by": 13.9, "that": "the hand has the tweezers", "lua": "held('tweezers')"},
+        {"from": 14.2, "to": 14.6, "that": "the dot is far away while the player runs backwards", "lua": "(require('gameplay.aim').spot - engine.Camera.main.object.position).length > 1"}
+    ], "marks": [
+        {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
+        {"at": 12.5, "mouse": {"at": "apple"}},
+        {"at": 12.99, "mouse": {"at": "apple"}},
+        {"at": 13, "mouse": {"at": "tweezers", "buttons": ["Left"]}},
+        {"at": 13.6, "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
+        {"at": 14.1, "keys": ["LeftShift", "S"], "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
+        {"at": 15, "mouse": {"at": "RagdollRoot/Bip001 Spine1"}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json", " --rate 15"), 0) << said();
+}
+
 // What fails outside all scripts takes the world away below a room that still stands.
 TEST_F(VisitFiles, EndInOrderWhenTheGameFails) {
     for (const char* name : {"patient", "touch_buttons"}) {

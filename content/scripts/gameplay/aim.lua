@@ -1,7 +1,7 @@
 -- Without a headset the player points with a dot: where the mouse is, or in the middle of the screen. A thing there comes to the
 -- hand that grips, that hand takes a limb of the patient, and what is let go over its place goes there: an oximeter onto a finger.
 local lying = require "gameplay.lying"
-local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, held = {}, on = {}, points = true }
+local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, waiting = {}, held = {}, on = {}, points = true }
 
 local REACH = 2 -- metres from the eyes
 -- The same for things and their places: from the first place at a desk the arm for the cuff is 2.02 away, and what has fallen to
@@ -36,6 +36,21 @@ function aim:begin()
         local side = not hand.IsProp and SIDES[hand.HandSide]
         if side then self.hands[side] = hand end
     end
+    self.closes = self.closes or function() self:wait_for_dot() end
+    Hestan.InputBridge.OnInputsUpdated:add(self.closes)
+end
+
+-- The hands have their turn before the dot: one that closes would take what it was on a frame ago, in slow frames what lies
+-- beside the thing that is clicked. So it takes nothing until the dot is there.
+function aim:wait_for_dot()
+    if self.is_paused then return end
+    local input = Hestan.InputBridge.Instance
+    for side, hand in pairs(self.hands) do
+        if input[side .. "GripDown"] and hand.FreshGrip then hand.FreshGrip, self.waiting[hand] = false, true end
+    end
+end
+function aim:let_take()
+    for hand in pairs(self.waiting) do hand.FreshGrip, self.waiting[hand] = true, nil end
 end
 
 -- The dot is where the mouse points. It is in the middle while that turns the view, until it is moved again, and for who turns
@@ -368,6 +383,7 @@ function aim:update()
     self:take_off()
     local is_over_place = self:put_on()
     self.on = self:look(is_over_place)
+    self:let_take()
     local on = self.on
     self.centre.enabled = on.thing ~= nil -- it casts a ray in each frame
     if on.thing then
@@ -390,6 +406,7 @@ function aim:resume()
 end
 
 function aim:dispose()
+    if self.mark then Hestan.InputBridge.OnInputsUpdated:remove(self.closes) end
     if engine.IsAlive(self.mark) then GameUtility.Destroy(self.mark) end
     if engine.IsAlive(self.target) then GameUtility.Destroy(self.target) end
     self.mark, self.held, self.on = nil, {}, {}
