@@ -85,6 +85,7 @@ private:
     std::vector<int> fingersDown;
     Pose shown[kinds];
     Vector2 pointer{0};
+    std::map<int, Vector2> fingerTips;
 };
 
 // --- reading
@@ -312,7 +313,7 @@ void Recording::aim(double now) {
     });
     for (auto& [finger, aims] : touchAims)
         follow(aims, now, [&, finger = finger](const Aim& aim) {
-            Vector2 position = touches[finger].at(now).value_or(Vector2(0));
+            Vector2 position = fingerTips[finger]; // the next mark may not know its place yet
             auto found = guide ? guide->finger(aim.place, position) : std::nullopt;
             touches[finger].marks[*aim.position].second = found.value_or(position);
             return found.has_value();
@@ -344,7 +345,7 @@ void Recording::play(Input& input, double now) {
     for (Key key : heldKeys) input.report(key, true);
     for (MouseButton button : heldButtons) input.report(button, true);
     for (int finger : fingersDown)
-        if (auto position = touches[finger].at(now)) input.report(int64_t(finger), TouchPhase::Moved, *position);
+        if (auto position = touches[finger].at(now)) input.report(int64_t(finger), TouchPhase::Moved, fingerTips[finger] = *position);
 }
 
 EndPlaying playDevices(World& world, std::string_view json, const std::string& name, std::shared_ptr<Guide> guide) {

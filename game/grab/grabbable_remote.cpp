@@ -8,6 +8,9 @@ using namespace engine;
 namespace Hestan {
 
 void Grabbable::GrabRemoteItem(Grabber& grabbedBy) {
+    Ref<Grabbable> self(this);
+    if (attachToGrabbable) DetachFromGrabbable(true); // a needle that sticks in somebody would stay there
+    if (!self) return;
     flyingTo = grabbedBy;
     SceneObject& carrier = grabTransform();
     carrier.setParent(&grabbedBy.GrabbableParent());

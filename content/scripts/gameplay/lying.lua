@@ -5,6 +5,7 @@ local lying = { places = setmetatable({}, { __mode = "k" }) } -- where things la
 local SWING = 1.5 -- metres a second
 local SAME = 3    -- degrees beside the place where it was taken that still mean it
 local GAP = 0.01  -- metres
+local THIN = 0.002 -- the same over a table on which flat things lie, such as tweezers
 local SIGHT, EDGE = 4, 0.1 -- metres
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
 local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres from the dot to a free place on the same table, at most
@@ -52,30 +53,33 @@ local function carries(aim, hit, item, body)
 end
 -- What carries the thing that the dot is on.
 local function table_below(aim, hit, item, body)
-    for _, below in ipairs(engine.Space.RayAll(hit.point - hit.normal * GAP, DOWN, LEDGE, SOLID, engine.Triggers.Ignore)) do
+    local inside = hit.point - engine.Vector3(hit.normal.x, 0, hit.normal.z) * GAP -- not below it, as what is thin lies on the table
+    for _, below in ipairs(engine.Space.RayAll(inside, DOWN, LEDGE, SOLID, engine.Triggers.Ignore)) do
         if below.collider.body ~= body and carries(aim, below, item, body) then return below end
     end
 end
--- The place nearest to the dot where nothing else lies.
+-- The place nearest to the dot where nothing else lies. Where all is full it may be over flat things.
 local function free_place(item, body, base)
     local x, z = breadth(item, body, X), breadth(item, body, Z)
     local thick = math.max(math.min(x, z), extent(item, body, DOWN))
-    local up, half = engine.Vector3(0, thick + GAP, 0), (x > z and X or Z) * math.max(0, math.max(x, z) - thick)
+    local half = (x > z and X or Z) * math.max(0, math.max(x, z) - thick)
     local function is_carried(place)
-        local below = engine.Space.Ray(place + up, DOWN, thick + 2 * GAP, SOLID, engine.Triggers.Ignore)
+        local below = engine.Space.Ray(place, DOWN, thick + 2 * GAP, SOLID, engine.Triggers.Ignore)
         return below and below.collider == base.collider
     end
     local function is_free(place)
         if not is_carried(place + half) or not is_carried(place - half) then return false end
-        for _, other in ipairs(engine.Space.OverlapCapsule(place + up - half, place + up + half, thick, SOLID, engine.Triggers.Ignore)) do
+        for _, other in ipairs(engine.Space.OverlapCapsule(place - half, place + half, thick, SOLID, engine.Triggers.Ignore)) do
             if other.body ~= body then return false end
         end
         return true
     end
-    for far = 0, LEDGE, 0.05 do
-        for turn = 0, far > 0 and 315 or 0, 45 do
-            local place = base.point + engine.Quaternion.Euler(0, turn, 0) * (Z * far)
-            if is_free(place) then return place end
+    for _, gap in ipairs({ THIN, GAP }) do
+        for far = 0, LEDGE, 0.05 do
+            for turn = 0, far > 0 and 315 or 0, 45 do
+                local place = base.point + engine.Quaternion.Euler(0, turn, 0) * (Z * far)
+                if is_free(place - DOWN * (thick + gap)) then return place end
+            end
         end
     end
     return base.point

@@ -25,7 +25,8 @@ function letter:ask(name, kind, most)
         self.keyboard.inputFieldType, self.keyboard.num = kind, most
         self.keyboard:AttachToInputField(field)
         self:tip("")
-        if self.board.active then return end
+        local is_phone = Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld"
+        if self.board.active and not is_phone then return end -- there it is out of sight once the player has looked elsewhere
         local handle = self.board:Find("Handle") -- it may have been dragged away
         handle.localPosition, handle.localRotation = self.place, self.tilt
         local front = self.board:GetComponent("UIController")
@@ -34,7 +35,7 @@ function letter:ask(name, kind, most)
         -- As near as a hand likes it, but a narrow screen wants all the keys in view.
         front.defautDistance = math.max(NEAR, WIDTH / 2 / (math.tan(math.rad(eyes.fieldOfView / 2)) * eyes.aspect))
         front:ForceFrontCenter()
-        if Varnholt.Framework.GraphSetting.Instance:GetDeviceType() == "Handheld" then self:fill_screen(eyes, field.object) end
+        if is_phone then self:fill_screen(eyes, field.object) end
         self.board:SetActive(true)
     end)
 end

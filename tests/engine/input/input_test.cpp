@@ -287,6 +287,28 @@ TEST_F(InputTest, ARecordedHandFollowsANamedThingUntilItIsThere) {
     EXPECT_TRUE(input.keys.isHeld(Key::A) && !input.keys.isHeld(Key::W));
 }
 
+TEST_F(InputTest, ARecordedFingerRestsWhereItHasTurnedTheViewTo) {
+    struct View : Guide {
+        Input& input;
+        explicit View(Input& input) : input(input) {}
+        std::optional<Pose> pose(uint32_t, const NamedPlace&, const Pose&) override { return {}; }
+        std::optional<Vector2> mouse(const NamedPlace&, Vector2) override { return {}; }
+        std::optional<Vector2> finger(const NamedPlace&, Vector2 now) override { // the view has turned as far as the finger has come
+            return input.touches().empty() ? now : now + Vector2(300, 100) - input.touches()[0].position;
+        }
+    };
+    input.readsTouches = true;
+    playDevices(world, R"({"marks": [
+        {"at": 0, "touches": {"0": [100, 100]}},
+        {"at": 1, "touches": {"0": {"at": "cup"}}},
+        {"at": 2, "touches": {"0": {"at": "cup"}}}]})", "visit.json", std::make_shared<View>(input));
+    world.run(1, 1 / 15.0f);
+    for (int i = 0; i < 10; ++i) {
+        world.run(0.07, 1 / 15.0f);
+        EXPECT_NEAR(input.touches()[0].position.x, 300, 5);
+    }
+}
+
 TEST_F(InputTest, WhatIsWrongInARecordingIsNamedWithItsPlace) {
     struct {
         const char *json, *says;

@@ -100,6 +100,25 @@ TEST_F(Needle, TheNeedleGoesInSlidesAndComesOut) {
     }
 }
 
+// Who let go of it while it was in calls it back from where he stands.
+TEST_F(Needle, ComesOutForAHandThatCallsItFromAfar) {
+    Grabbable& doll = world.item("Doll", {0, 1.1f, 0}, Vector3(0.2f), 5);
+    doll.object().get<Body>()->setKinematic(true);
+    hold();
+    needle.InitializePuncture(&doll.object(), false, false);
+    hand.squeeze(0);
+    tool.DropItem(hand.grabber);
+    hand.moveTo({0.5f, 1.3f, -1}, 0.5, frame);
+    ASSERT_TRUE(needle.IsPunctured() && !tool.BeingHeld);
+
+    hand.squeeze(1);
+    hand.grabber->RemoteGrabGrabbable(&tool);
+    world.run(1, frame);
+    EXPECT_TRUE(tool.BeingHeld);
+    EXPECT_FALSE(needle.IsPunctured());
+    EXPECT_LT(distance(syringe.position(), hand.grabber->object().position()), 0.15f);
+}
+
 // Neither a needle nor a swab holds up who falls or is switched off.
 TEST(Patient, SlipsOffWhatAHandHoldsInIt) {
     for (float rate : {15.0f, 72.0f})
