@@ -151,6 +151,7 @@ void Joint::State::begin() {
     frameOwn = normalized(glm::quat_cast(glm::mat3(x, cross(z, x), z)));
     frameOther = normalized(inverse(poseOf(other()).rotation) * from->now.rotation * frameOwn);
     used = 0;
+    isMeasured = true;
 }
 void Joint::State::placeAnchor() {
     BodyState* from = own();
@@ -197,7 +198,10 @@ template <class Settings> static bool take(Settings& present, Settings& good, co
 }
 
 void Joint::State::takeSettings() {
-    if (!listedAt[0] || (!listedAt[1] && joint.connected)) list(); // a body was switched on again
+    if (!listedAt[0] || (!listedAt[1] && joint.connected)) { // a body was switched on again
+        list();
+        if (!isMeasured) begin(), placeAnchor(); // it was off when it was joined
+    }
     Scales scales{joint.massScale, joint.connectedMassScale, joint.breakForce, joint.breakTorque};
     bool changed = take(scales, goodScales, joint);
     joint.massScale = scales.mass;
@@ -254,6 +258,7 @@ Quaternion Joint::inFrame(const Quaternion& turn) const {
 void Joint::setConnectedBody(Body* body) {
     if (connected == body && (body || !connected.lifeOrNone())) return;
     connected = body;
+    state->isMeasured = false;
     reset();
 }
 void Joint::reset() {

@@ -81,7 +81,7 @@ struct Joint::State {
 
     Joint& joint;
     Ref<Body> body;
-    bool running = false;
+    bool running = false, isMeasured = false; // with both bodies there
     Quaternion frameOwn{1, 0, 0, 0}, frameOther{1, 0, 0, 0}; // the joint's axes in each object's space, or the world's
     BodyState* listedAt[2] = {};
     static constexpr int slots = 20;

@@ -195,6 +195,20 @@ TEST(Joints, KnowTheirAnchorAtOnceAndLetGoWithTheirBody) {
     EXPECT_NEAR(helper.position().x, 1.48f, 0.03f); // held by nothing
 }
 
+TEST(Joints, HoldWhatIsShownLaterWhereItIsThen) {
+    PhysicsWorld world;
+    SceneObject &lamp = world.box({0.1f, 0.1f, 0.1f}, {1, 2, 3}, 1, "Lamp"), &hook = world.weigh(world.at({1, 2.2f, 3}, "Hook"), 1);
+    bodyOf(hook).setKinematic(true);
+    lamp.setActive(false);
+    hook.add<FixedJoint>().setConnectedBody(&bodyOf(lamp));
+    world.run(0.1);
+    lamp.setRotation(euler(0, 90, 0));
+    lamp.setActive(true);
+    world.run(1);
+    EXPECT_LT(distance(lamp.position(), {1, 2, 3}), 0.01f);
+    EXPECT_LT(angle(lamp.rotation(), euler(0, 90, 0)), 1);
+}
+
 // Tracked at 72 frames a second, simulated at 50 steps: the tool stays in the hand that is seen, whether that is the
 // tracked one or a body that follows it.
 TEST(Joints, WhatAHandHoldsIsShownInTheHand) {
