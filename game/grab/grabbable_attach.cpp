@@ -82,6 +82,8 @@ void Grabbable::DetachFromGrabbable(bool resumeCollider) {
     if (detaching) return; // a listener of the joint's break asks for it too
     detaching = true;
     Ref<Grabbable> self(this), from = attachToGrabbable;
+    Ref<FixJoint> joint = _bHasFixJoint ? object().get<FixJoint>() : nullptr;
+    bool wasBroken = joint && joint->isBroken();
     int attachment = attachments;
     UnsubscribeRigidGrabEvents();
     tellListeners(events, [&](GrabbableEvents& listener) { listener.OnPullOff(from); });
@@ -89,19 +91,18 @@ void Grabbable::DetachFromGrabbable(bool resumeCollider) {
     OnPullOffEvent.raise(from.get());
     if (!self) return;
     originalParent = nullptr;
-    if (attachments != attachment) return void(detaching = false); // a listener has put it onto something
-    if (resumeCollider && from) ignoreAttached(*from, false);
-    if (_bHasFixJoint) {
+    if (resumeCollider && from && attachments == attachment) ignoreAttached(*from, false);
+    if (joint) {
         logInfo("[Grabbable] {0} Detaching from {1} with FixJoint", object().name(), from ? from->object().name() : "");
-        if (auto* joint = object().get<FixJoint>()) {
-            if (!joint->isBroken()) joint->OnBreakEvent.raise();
-            if (!self) return;
-            if (attachments != attachment) return void(detaching = false);
-            joint->SetTarget(nullptr, false, nullptr, false, nullptr);
-            joint->springController = nullptr;
-        }
-        _bHasFixJoint = false;
+        if (!wasBroken && !joint->isBroken()) joint->OnBreakEvent.raise();
+        if (!self) return;
     }
+    if (attachments != attachment) return void(detaching = false); // a listener has put it onto something
+    if (joint) {
+        joint->SetTarget(nullptr, false, nullptr, false, nullptr);
+        joint->springController = nullptr;
+    }
+    _bHasFixJoint = false;
     attachToGrabbable = nullptr;
     detaching = false;
     cameOffInHand = BeingHeld;

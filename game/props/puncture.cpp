@@ -355,7 +355,9 @@ void PunctureController::OnFixJointBreak() {
     if (!self) return;
     ReleasePuncture();
     if (!self) return;
-    if (auto joint = std::exchange(_punctureJoint, nullptr)) {
+    auto joint = std::exchange(_punctureJoint, nullptr);
+    auto* pinned = joint ? joint->object().get<Grabbable>() : nullptr;
+    if (joint && !(pinned && pinned->BAttachToGrabbable())) { // else a listener has put it elsewhere
         joint->targetPosition = joint->targetRotation = nullptr;
         joint->punctureType = PunctureType::None;
     }

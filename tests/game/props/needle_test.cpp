@@ -301,6 +301,30 @@ TEST_F(Needle, APatientFeelsThePrickInTheBelly) {
     EXPECT_FALSE(passes(syringe, patient));
 }
 
+TEST_F(Needle, StaysWhereAScriptPutsItAsItComesOut) {
+    Grabbable &doll = world.item("Doll", {0, 1, 0}, Vector3(0.2f), 5), &dish = world.item("Dish", {1, 1, 0});
+    for (Grabbable* thing : {&doll, &dish}) thing->object().get<Body>()->setKinematic(true);
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        {"torn out", [&] { needle.PunctureJoint()->BreakJoint(); }},
+        {"taken off by a script", [&] { tool.DetachFromGrabbable(true); }},
+    };
+    for (auto& [how, comesOut] : ways) {
+        hold();
+        needle.InitializePuncture(&doll.object(), false, false);
+        ASSERT_TRUE(needle.IsPunctured()) << how;
+        auto key = tool.OnPullOffEvent.add([&](Grabbable*) { tool.AttachToGrabbable(&dish, ControllerHand::None, 1, true, nullptr, PunctureType::None); });
+        comesOut();
+        tool.OnPullOffEvent.removeKey(key);
+        EXPECT_FALSE(needle.IsPunctured()) << how;
+        Vector3 at = syringe.position();
+        dish.object().move({0, 0, 1}, true);
+        world.frames(2);
+        EXPECT_LT(distance(syringe.position(), at + Vector3(0, 0, 1)), 0.001f) << how;
+        tool.DetachFromGrabbable(true);
+        tool.DropItem(hand.grabber);
+    }
+}
+
 TEST_F(Needle, WhatIsRefusedLeavesNothingBehind) {
     hold();
     auto touch = [&](SceneObject& thing) {
