@@ -291,7 +291,7 @@ static void forgetTheWay(VelocityTracker* tracker) {
     if (tracker) tracker->onEnable();
 }
 void Grabber::TeleportGrab(Grabbable* grabbable, GrabPoint* specifiedPoint) {
-    if (!grabbable || !grabbable->IsGrabbable(false)) return;
+    if (!grabbable || HeldGrabbable == grabbable || !grabbable->IsGrabbable(false)) return;
     object().setPose(grabbable->object().pose());
     isAway = true;
     forgetTheWay(velocityTracker);

@@ -349,6 +349,13 @@ TEST_F(Grab, AHandThatWasBroughtToAThingComesBackWhoeverTakesThat) {
     right.grabber->TryRelease();
     world.run(0.5);
     EXPECT_LT(distance(clip.object().position(), place), 0.1f) << "thrown by the hand's jump";
+
+    clip.SecondaryGrabBehavior = OtherGrabBehavior::SwapHands;
+    left.target.setPosition(clip.object().position() + Vector3(0, 0.3f, 0));
+    world.frames(2);
+    left.grabber->GrabGrabbable(&clip, false, nullptr);
+    left.grabber->TeleportGrab(&clip, nullptr);
+    EXPECT_EQ(left.grabber->object().position(), left.target.position()) << "it has it already";
 }
 
 TEST_F(Grab, WhatFliesToTheHandLeavesItsNeighboursWhereTheyAre) {
