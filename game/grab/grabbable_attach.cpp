@@ -31,7 +31,6 @@ FixJoint* Grabbable::AttachToGrabbable(Grabbable* grabbable, ControllerHand hand
         rigid->setUsesGravity(false);
     }
     attachToGrabbable = grabbable;
-    heldAs.reset(); // a hand that has it now takes hold anew once it is off again
     grabbable->attachedGrabbables.push_back(this);
     pullOffDis = distance;
     bool wasPinned = std::exchange(_bHasFixJoint, false);

@@ -266,7 +266,7 @@ void Grabbable::releasePrimary(Grabber& by, bool resetVelocity, bool resetParent
 
     bool passedOn = withTwo && otherHolds && TwoHandedDropBehavior == TwoHandedDropMechanic::Transfer;
     if (withTwo && TwoHandedDropBehavior == TwoHandedDropMechanic::Drop) dropSecondHand();
-    if (!self) return;
+    if (!self || holds != hold) return; // given back to a hand
     if (passedOn && passOn()) return;
     if (!self) return;
 
@@ -323,15 +323,17 @@ void Grabbable::keepWithOtherHand(Grabber& former) {
     former.DidDrop();
 }
 
-// What came off something in the hand is no longer dragged there.
+// What came off something in the hand is no longer dragged there, and the hand takes hold anew.
 void Grabbable::beAnyThing() {
-    if (std::exchange(cameOffInHand, false) && _isDragStatus) SwitchToOrigin();
+    if (!std::exchange(cameOffInHand, false)) return;
+    if (_isDragStatus) SwitchToOrigin();
+    heldAs.reset();
 }
 void Grabbable::restoreBody() {
     if (attachToGrabbable) return;
+    bool wasMoved = heldAs && heldAs->first != Hestan::GrabPhysics::None; // whatever a script has made of it since
     beAnyThing();
     if (!rigid || heldBesides()) return;
-    bool wasMoved = heldAs && heldAs->first != Hestan::GrabPhysics::None; // whatever a script has made of it since
     if (wasMoved || GrabPhysics != Hestan::GrabPhysics::None) {
         rigid->setKinematic(wasKinematic);
         rigid->setUsesGravity(usedGravity);

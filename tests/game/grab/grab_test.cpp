@@ -1071,3 +1071,51 @@ TEST(HeldItem, FallsWhenAScriptTakesItOutOfTheHandForGood) {
     world.run(0.5);
     EXPECT_LT(cup.object().position().y, 0.5f);
 }
+
+// Two hands share it, and scripts have their own ideas.
+TEST(HeldItem, FollowsTheHandThatIsLeftWithIt) {
+    struct Scene {
+        PlayWorld world;
+        Grabbable &bar = world.item("Bar", {0, 1, 1}), &tray = world.item("Tray", {0, 1, 2});
+        TestHand right{world, ControllerHand::Right, {0, 1, 1}}, left{world, ControllerHand::Left, {0.02f, 1, 1}};
+    };
+    const struct {
+        const char* what;
+        TwoHandedDropMechanic drop;
+        std::function<void(Scene&)> happens;
+    } cases[] = {
+        {"given to it by a listener of the release", TwoHandedDropMechanic::Drop, [](Scene& s) {
+             auto key = s.bar.OnReleaseEvent.add([&] { s.left.grabber->GrabGrabbable(&s.bar, false, nullptr); });
+             s.right.grabber->TryRelease();
+             s.bar.OnReleaseEvent.removeKey(key);
+         }},
+        {"pushed into a thing and taken off", TwoHandedDropMechanic::None, [](Scene& s) {
+             FixJoint* joint;
+             s.right.grabber->PushIntoGrabbable(&s.tray, joint);
+             s.world.frames(2);
+             s.bar.DetachFromGrabbable(true);
+         }},
+    };
+    for (auto& c : cases)
+        for (GrabPhysics kind : {GrabPhysics::Kinematic, GrabPhysics::FixedJoint, GrabPhysics::Velocity}) {
+            Scene s;
+            s.bar.GrabPhysics = s.bar.originGrabPhisic = kind;
+            s.bar.GrabMechanic = s.bar.originMechanic = GrabType::Snap;
+            s.bar.ParentToHands = s.bar.originParentToHands = kind == GrabPhysics::Kinematic;
+            s.bar.SecondaryGrabBehavior = OtherGrabBehavior::DualGrab;
+            s.bar.TwoHandedDropBehavior = c.drop;
+            s.world.frames(2);
+            for (TestHand* hand : {&s.right, &s.left}) {
+                hand->squeeze(0.7f);
+                hand->grabber->GrabGrabbable(&s.bar, false, nullptr);
+            }
+            s.world.frames(2);
+            c.happens(s);
+            s.world.frames(2);
+            ASSERT_EQ(s.left.grabber->HeldGrabbable, &s.bar) << c.what;
+            s.right.grabber->TryRelease();
+            s.left.moveTo({1, 1, 1}, 0.5);
+            s.world.run(1);
+            EXPECT_LT(distance(s.bar.object().position(), s.left.grabber->object().position()), 0.05f) << c.what << int(kind);
+        }
+}
