@@ -378,9 +378,10 @@ void Grabber::RefreshSpingController(Grabbable*, FixJoint* fixJoint) {
     Ref<Grabbable> item = HeldGrabbable;
     Ref<FixJoint> pin(fixJoint);
     if (!item) return;
+    bool wasOn = item->BAttachToGrabbable();
     item->DropItem(this);
     if (!item) return;
-    item->SwitchToDrag();
+    if (item->BAttachToGrabbable() == wasOn) item->SwitchToDrag(); // else a listener has taken it off
     GrabGrabbable(item, false, nullptr);
     GrabItemRefreshSpingController(pin);
 }

@@ -337,6 +337,12 @@ TEST_F(Needle, WhatIsRefusedLeavesNothingBehind) {
     EXPECT_FALSE(passes(syringe, stone));
     EXPECT_EQ(needle.punctureType, PunctureType::None);
     stone.get<Grabbable>()->couldBePunctured = true;
+    auto key = tool.OnReleaseEvent.add([&] { tool.DetachFromGrabbable(true); }); // the hand takes it anew as it goes in
+    EXPECT_FALSE(touch(stone));
+    tool.OnReleaseEvent.removeKey(key);
+    hand.moveTo({0.5f, 1.3f, 0}, 0.5, frame);
+    world.run(0.3, frame);
+    EXPECT_LT(distance(hand.grabber->object().position(), tool.GetGrabPoint()->position()), 0.01f) << "it stays in the hand";
     needle.force_joint = false;
     int told = 0;
     needle.OnJointEvent.add([&](SceneObject*) { told = told * 10 + 1; });
