@@ -71,20 +71,24 @@ TEST_F(VisitFiles, ShowTheNextPatientOnceAllIsReady) {
     EXPECT_EQ(play(folder / "some.json", " --rate 15"), 0) << said();
 }
 
-// At 15 frames a second the mouse comes from the apple to the tweezers and clicks, all in one, and who runs backwards is ahead of
-// his own head.
+// At 15 frames a second the mouse comes from the apple to the tweezers and clicks, all in one, and a second later to the bottle:
+// a hand looks about in every other frame. Who runs backwards is ahead of his own head.
 TEST_F(VisitFiles, HaveTheDotWhereItIsMeantInSlowFrames) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 15, "expect": [
-        {"by": 13.9, "that": "the hand has the tweezers", "lua": "held('tweezers')"},
-        {"from": 14.2, "to": 14.6, "that": "the dot is far away while the player runs backwards", "lua": "(require('gameplay.aim').spot - engine.Camera.main.object.position).length > 1"}
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 16, "expect": [
+        {"by": 13.5, "that": "the hand has the tweezers", "lua": "held('tweezers')"},
+        {"by": 14.9, "that": "the hand has the bottle", "lua": "held('bottle')"},
+        {"from": 15.2, "to": 15.6, "that": "the dot is far away while the player runs backwards", "lua": "(require('gameplay.aim').spot - engine.Camera.main.object.position).length > 1"}
     ], "marks": [
         {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
         {"at": 12.5, "mouse": {"at": "apple"}},
         {"at": 12.99, "mouse": {"at": "apple"}},
         {"at": 13, "mouse": {"at": "tweezers", "buttons": ["Left"]}},
-        {"at": 13.6, "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
-        {"at": 14.1, "keys": ["LeftShift", "S"], "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
-        {"at": 15, "mouse": {"at": "RagdollRoot/Bip001 Spine1"}}
+        {"at": 13.6, "mouse": {"at": "apple", "buttons": []}},
+        {"at": 13.99, "mouse": {"at": "apple"}},
+        {"at": 14, "mouse": {"at": "bottle", "buttons": ["Left"]}},
+        {"at": 14.6, "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
+        {"at": 15.1, "keys": ["LeftShift", "S"], "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
+        {"at": 16, "mouse": {"at": "RagdollRoot/Bip001 Spine1"}}
     ]})~"));
     EXPECT_EQ(play(folder / "some.json", " --rate 15"), 0) << said();
 }

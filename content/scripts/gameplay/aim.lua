@@ -50,7 +50,11 @@ function aim:wait_for_dot()
     end
 end
 function aim:let_take()
-    for hand in pairs(self.waiting) do hand.FreshGrip, self.waiting[hand] = true, nil end
+    local item = self.on.thing and self.on.thing:GetComponent(Hestan.Grabbable)
+    for hand in pairs(self.waiting) do
+        hand.GrabsInTrigger.ClosestRemoteGrabbable = item -- by itself it looks in every other frame only
+        hand.FreshGrip, self.waiting[hand] = true, nil
+    end
 end
 
 -- The dot is where the mouse points. It is in the middle while that turns the view, until it is moved again, and for who turns
