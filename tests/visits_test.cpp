@@ -93,6 +93,29 @@ TEST_F(VisitFiles, HaveTheDotWhereItIsMeantInSlowFrames) {
     EXPECT_EQ(play(folder / "some.json", " --rate 15"), 0) << said();
 }
 
+// At a desk the right hand hangs before the trolley. What lies behind it comes to the hand, and the left one lays a thing there,
+// not on the fingers, from which it would fall.
+TEST_F(VisitFiles, HaveNothingHiddenByThePlayersOwnHands) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "seconds": 16.5, "expect": [
+        {"by": 12, "that": "the oximeter is behind the right hand", "lua": "(function() the('oximeter').position = engine.Vector3(1.09, 0.85, 0.17) return true end)()"},
+        {"by": 13.4, "that": "the hand has it", "lua": "held('oximeter')"},
+        {"by": 14.9, "that": "the left hand has the eye mask", "lua": "held('eye_mask')"},
+        {"from": 16.2, "to": 16.4, "that": "it lies on the trolley", "lua": "not held('eye_mask') and the('eye_mask').position.y > 0.8"}
+    ], "marks": [
+        {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
+        {"at": 12.2, "mouse": {"at": "oximeter"}},
+        {"at": 12.5, "keys": ["E"], "mouse": {"at": "oximeter"}},
+        {"at": 13.5, "keys": [], "mouse": {"at": "oximeter"}},
+        {"at": 13.8, "mouse": {"at": "eye_mask"}},
+        {"at": 14, "keys": ["Q"], "mouse": {"at": "eye_mask"}},
+        {"at": 14.9, "mouse": {"at": "eye_mask"}},
+        {"at": 15.2, "mouse": {"at": "ice_lolly"}},
+        {"at": 15.4, "keys": [], "mouse": {"at": "ice_lolly"}},
+        {"at": 16.5, "mouse": {"at": "ice_lolly"}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
 // What fails outside all scripts takes the world away below a room that still stands.
 TEST_F(VisitFiles, EndInOrderWhenTheGameFails) {
     for (const char* name : {"patient", "touch_buttons"}) {
