@@ -116,6 +116,28 @@ TEST_F(VisitFiles, HaveNothingHiddenByThePlayersOwnHands) {
     EXPECT_EQ(play(folder / "some.json"), 0) << said();
 }
 
+// On a phone the hand is brought to the patient's head, and comes back once the mask is off.
+TEST_F(VisitFiles, HaveInTheHandWhatTheyTakeOffSomebody) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "phone": [1080, 2340], "seconds": 17.5, "expect": [
+        {"from": 12, "to": 12.01, "that": "the patient wears the mask", "lua": "(function() the('b_00001_1/glasses_virtual', Hestan.SnapZone):GrabGrabbable(the('eye_mask', Hestan.Grabbable), true) return the('eye_mask', Hestan.Grabbable).attachToGrabbable end)()"},
+        {"by": 15, "that": "the hand has it", "lua": "held('eye_mask')"},
+        {"from": 17, "to": 17.2, "that": "it is where the hand is", "lua": "held('eye_mask') and (the('eye_mask').position - the('rightphysichand').position).length < 0.3"}
+    ], "marks": [
+        {"at": 0, "touches": {}},
+        {"at": 12.3, "touches": {"0": "Dot"}},
+        {"at": 13.1, "touches": {"0": {"at": "eye_mask", "with": "CenterEyeAnchor"}}},
+        {"at": 13.5, "touches": {"0": {"at": "eye_mask", "with": "CenterEyeAnchor"}}},
+        {"at": 13.6, "touches": {}},
+        {"at": 13.9, "touches": {"0": "Phone(Clone)/RightHand"}},
+        {"at": 14, "touches": {}},
+        {"at": 15.2, "touches": {"0": "Dot"}},
+        {"at": 16, "touches": {"0": {"at": "trolley", "with": "CenterEyeAnchor"}}},
+        {"at": 16.4, "touches": {"0": {"at": "trolley", "with": "CenterEyeAnchor"}}},
+        {"at": 16.5, "touches": {}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
 // What fails outside all scripts takes the world away below a room that still stands.
 TEST_F(VisitFiles, EndInOrderWhenTheGameFails) {
     for (const char* name : {"patient", "touch_buttons"}) {
