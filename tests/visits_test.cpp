@@ -71,22 +71,71 @@ TEST_F(VisitFiles, ShowTheNextPatientOnceAllIsReady) {
     EXPECT_EQ(play(folder / "some.json", " --rate 15"), 0) << said();
 }
 
-// At 15 frames a second the mouse comes from the apple to the tweezers and clicks, all in one, and who runs backwards is ahead of
-// his own head.
+// At 15 frames a second the mouse comes from the apple to the tweezers and clicks, all in one, and a second later to the bottle:
+// a hand looks about in every other frame. Who runs backwards is ahead of his own head.
 TEST_F(VisitFiles, HaveTheDotWhereItIsMeantInSlowFrames) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 15, "expect": [
-        {"by": 13.9, "that": "the hand has the tweezers", "lua": "held('tweezers')"},
-        {"from": 14.2, "to": 14.6, "that": "the dot is far away while the player runs backwards", "lua": "(require('gameplay.aim').spot - engine.Camera.main.object.position).length > 1"}
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 16, "expect": [
+        {"by": 13.5, "that": "the hand has the tweezers", "lua": "held('tweezers')"},
+        {"by": 14.9, "that": "the hand has the bottle", "lua": "held('bottle')"},
+        {"from": 15.2, "to": 15.6, "that": "the dot is far away while the player runs backwards", "lua": "(require('gameplay.aim').spot - engine.Camera.main.object.position).length > 1"}
     ], "marks": [
         {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
         {"at": 12.5, "mouse": {"at": "apple"}},
         {"at": 12.99, "mouse": {"at": "apple"}},
         {"at": 13, "mouse": {"at": "tweezers", "buttons": ["Left"]}},
-        {"at": 13.6, "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
-        {"at": 14.1, "keys": ["LeftShift", "S"], "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
-        {"at": 15, "mouse": {"at": "RagdollRoot/Bip001 Spine1"}}
+        {"at": 13.6, "mouse": {"at": "apple", "buttons": []}},
+        {"at": 13.99, "mouse": {"at": "apple"}},
+        {"at": 14, "mouse": {"at": "bottle", "buttons": ["Left"]}},
+        {"at": 14.6, "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
+        {"at": 15.1, "keys": ["LeftShift", "S"], "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
+        {"at": 16, "mouse": {"at": "RagdollRoot/Bip001 Spine1"}}
     ]})~"));
     EXPECT_EQ(play(folder / "some.json", " --rate 15"), 0) << said();
+}
+
+// At a desk the right hand hangs before the trolley. What lies behind it comes to the hand, and the left one lays a thing there,
+// not on the fingers, from which it would fall.
+TEST_F(VisitFiles, HaveNothingHiddenByThePlayersOwnHands) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "seconds": 16.5, "expect": [
+        {"by": 12, "that": "the oximeter is behind the right hand", "lua": "(function() the('oximeter').position = engine.Vector3(1.09, 0.85, 0.17) return true end)()"},
+        {"by": 13.4, "that": "the hand has it", "lua": "held('oximeter')"},
+        {"by": 14.9, "that": "the left hand has the eye mask", "lua": "held('eye_mask')"},
+        {"from": 16.2, "to": 16.4, "that": "it lies on the trolley", "lua": "not held('eye_mask') and the('eye_mask').position.y > 0.8"}
+    ], "marks": [
+        {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
+        {"at": 12.2, "mouse": {"at": "oximeter"}},
+        {"at": 12.5, "keys": ["E"], "mouse": {"at": "oximeter"}},
+        {"at": 13.5, "keys": [], "mouse": {"at": "oximeter"}},
+        {"at": 13.8, "mouse": {"at": "eye_mask"}},
+        {"at": 14, "keys": ["Q"], "mouse": {"at": "eye_mask"}},
+        {"at": 14.9, "mouse": {"at": "eye_mask"}},
+        {"at": 15.2, "mouse": {"at": "ice_lolly"}},
+        {"at": 15.4, "keys": [], "mouse": {"at": "ice_lolly"}},
+        {"at": 16.5, "mouse": {"at": "ice_lolly"}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
+// On a phone the hand is brought to the patient's head, and comes back once the mask is off.
+TEST_F(VisitFiles, HaveInTheHandWhatTheyTakeOffSomebody) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "phone": [1080, 2340], "seconds": 17.5, "expect": [
+        {"from": 12, "to": 12.01, "that": "the patient wears the mask", "lua": "(function() the('b_00001_1/glasses_virtual', Hestan.SnapZone):GrabGrabbable(the('eye_mask', Hestan.Grabbable), true) return the('eye_mask', Hestan.Grabbable).attachToGrabbable end)()"},
+        {"by": 15, "that": "the hand has it", "lua": "held('eye_mask')"},
+        {"from": 17, "to": 17.2, "that": "it is where the hand is", "lua": "held('eye_mask') and (the('eye_mask').position - the('rightphysichand').position).length < 0.3"}
+    ], "marks": [
+        {"at": 0, "touches": {}},
+        {"at": 12.3, "touches": {"0": "Dot"}},
+        {"at": 13.1, "touches": {"0": {"at": "eye_mask", "with": "CenterEyeAnchor"}}},
+        {"at": 13.5, "touches": {"0": {"at": "eye_mask", "with": "CenterEyeAnchor"}}},
+        {"at": 13.6, "touches": {}},
+        {"at": 13.9, "touches": {"0": "Phone(Clone)/RightHand"}},
+        {"at": 14, "touches": {}},
+        {"at": 15.2, "touches": {"0": "Dot"}},
+        {"at": 16, "touches": {"0": {"at": "trolley", "with": "CenterEyeAnchor"}}},
+        {"at": 16.4, "touches": {"0": {"at": "trolley", "with": "CenterEyeAnchor"}}},
+        {"at": 16.5, "touches": {}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
 }
 
 // What fails outside all scripts takes the world away below a room that still stands.

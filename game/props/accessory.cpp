@@ -77,6 +77,8 @@ void AccessoryController::OnPullOff(Hestan::Grabbable*) {
     body.end();
     handAndPatient.end();
     if (auto place = std::exchange(_accessoryDetectPoint, nullptr)) place->ShowRingHelper(true);
+    _grabbable->EnableTeleportGrab = false;
+    if (Ref<Grabber> hand = _grabbable->GetPrimaryGrabber()) hand->object().setLocalPosition(Vector3(0)); // it was brought to the patient
 }
 
 void AccessoryController::OnGrab(Grabber* grabber) {

@@ -50,7 +50,11 @@ function aim:wait_for_dot()
     end
 end
 function aim:let_take()
-    for hand in pairs(self.waiting) do hand.FreshGrip, self.waiting[hand] = true, nil end
+    local item = self.on.thing and self.on.thing:GetComponent(Hestan.Grabbable)
+    for hand in pairs(self.waiting) do
+        hand.GrabsInTrigger.ClosestRemoteGrabbable = item -- by itself it looks in every other frame only
+        hand.FreshGrip, self.waiting[hand] = true, nil
+    end
 end
 
 -- The dot is where the mouse points. It is in the middle while that turns the view, until it is moved again, and for who turns
@@ -169,12 +173,19 @@ function aim:under_dot(ahead)
         if not is_in_hand(owners) then return owners, hit end
     end
 end
+-- Whether it is one of the player's own hands, which may be before what he points at.
+function aim:is_own(collider)
+    for _, hand in pairs(self.hands) do
+        if collider.body and collider.body.object == hand.handPhysics.object then return true end
+    end
+    return false
+end
 -- Whether furniture or a pane hides a place: what belongs to nothing that one can take or push.
 function aim:hides(place)
     local way = place - self.eye
     for _, hit in ipairs(engine.Space.RayAll(self.eye, way.normalized, way.length - SUNK, SOLID, engine.Triggers.Ignore)) do
         local owners = self:owners_of(hit.collider)
-        if #owners == 0 and not owners.push then return true end
+        if #owners == 0 and not owners.push and not self:is_own(hit.collider) then return true end
     end
     return false
 end

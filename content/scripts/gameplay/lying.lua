@@ -10,10 +10,10 @@ local SIGHT, EDGE = 4, 0.1 -- metres
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
 local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres from the dot to a free place on the same table, at most
 -- What carries it in that direction. It may be in the hand, and hide what the dot is on; or it still lies there.
-local function ground(body, eye, way, length)
+local function ground(aim, body, way, length)
     local found, is_there
-    for _, hit in ipairs(engine.Space.RayAll(eye, way, length, SOLID, engine.Triggers.Ignore)) do -- the nearest first
-        if hit.collider.body == body then is_there = true else found = found or hit end
+    for _, hit in ipairs(engine.Space.RayAll(aim.eye, way, length, SOLID, engine.Triggers.Ignore)) do -- the nearest first
+        if hit.collider.body == body then is_there = true elseif not aim:is_own(hit.collider) then found = found or hit end
     end
     return found, is_there
 end
@@ -22,7 +22,7 @@ local function nearer(aim, body, hit)
     local way = hit.point - aim.eye
     local far = math.sqrt(math.max(0, (aim.FAR - EDGE) ^ 2 - way.y ^ 2))
     way = engine.Vector3(way.x, 0, way.z).normalized * far + engine.Vector3(0, way.y, 0)
-    local near = ground(body, aim.eye, way.normalized, aim.FAR)
+    local near = ground(aim, body, way.normalized, aim.FAR)
     return near and near.normal.y > 0.5 and #aim:owners_of(near.collider) == 0 and near
 end
 -- How far a thing reaches from its middle in a direction.
@@ -96,7 +96,7 @@ function lying.lay(aim, item, is_flying)
     if not aim.is_loose(item) or hangs or (not is_flying and body.velocity.length > SWING) then return end
     local before = lying.places[item]
     if before and is_at(aim, before.at) then return rest(item, before.position, before.rotation) end
-    local hit, is_there = ground(body, aim.eye, aim.ahead, SIGHT)
+    local hit, is_there = ground(aim, body, aim.ahead, SIGHT)
     if not hit or (is_there and is_flying) then return end
     local base = carries(aim, hit, item, body) and hit or table_below(aim, hit, item, body)
     if hit.distance > aim.REACH and not base then return end -- down a wall it might fall behind something
