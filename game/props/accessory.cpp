@@ -78,7 +78,7 @@ void AccessoryController::OnPullOff(Hestan::Grabbable*) {
     handAndPatient.end();
     if (auto place = std::exchange(_accessoryDetectPoint, nullptr)) place->ShowRingHelper(true);
     _grabbable->EnableTeleportGrab = false;
-    if (Ref<Grabber> hand = _grabbable->GetPrimaryGrabber()) hand->object().setLocalPosition(Vector3(0)); // it was brought to the patient
+    if (Ref<Grabber> hand = _grabbable->GetPrimaryGrabber()) hand->OnRestPositon(); // it was brought to the patient
 }
 
 void AccessoryController::OnGrab(Grabber* grabber) {

@@ -84,7 +84,7 @@ void OximeterController::OnPullOff() {
     body.end(); // from here on the patient's hand is none of its business
     _isAttachFinger = false;
     if (_grabbable) _grabbable->EnableTeleportGrab = false;
-    if (Ref<Grabber> hand = _grabbable ? _grabbable->GetPrimaryGrabber() : nullptr) hand->object().setLocalPosition(Vector3(0));
+    if (Ref<Grabber> hand = _grabbable ? _grabbable->GetPrimaryGrabber() : nullptr) hand->OnRestPositon();
     play("event:/gameplay/pull");
     ShutDown(_state == OximeterState::Preparing || _state == OximeterState::Prepared);
     ask(LuaOnPutOn, LuaObject);

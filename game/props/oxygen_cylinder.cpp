@@ -79,7 +79,7 @@ void OxygenCylinderController::OnPullOff() {
     body.end();
     _isAttached = false;
     if (_grabbable) _grabbable->EnableTeleportGrab = false;
-    if (Ref<Grabber> hand = _grabbable ? _grabbable->GetPrimaryGrabber() : nullptr) hand->object().setLocalPosition(Vector3(0));
+    if (Ref<Grabber> hand = _grabbable ? _grabbable->GetPrimaryGrabber() : nullptr) hand->OnRestPositon();
     AudioManager::Instance().Play("event:/gameplay/pull", &object(), AudioManager::PlayMode::Single);
     StopUsing();
 }

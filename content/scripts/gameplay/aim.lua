@@ -339,7 +339,7 @@ end
 -- From now on it follows the hand, as any thing. The hand may have been shown where the thing was.
 function aim.pull_off(item, hand)
     item:DetachFromGrabbable(true)
-    hand.object.localPosition = engine.Vector3(0, 0, 0)
+    hand:OnRestPositon()
     hand:PullDownGrabbable()
 end
 -- The mouse takes off what is on a patient, too, as it puts it on: the hand that hangs in the view does not follow it there.

@@ -214,3 +214,20 @@ TEST_F(Ward, WhoTakesItOffAHeldHandLetsGoOfThatHandOnly) {
     hand.grabber->GrabGrabbable(item, false, nullptr);
     EXPECT_TRUE(limb.BeingHeld) << "a tool that lies elsewhere has nothing to do with the patient's hand";
 }
+
+// The hand is brought to it from afar, and back with it: that is no throw.
+TEST_F(Ward, LetGoAsSoonAsItIsOffItFallsWhereTheHandIs) {
+    left->GrabGrabbable(item, true);
+    world.run(3.5); // it starts
+    TestHand hand(world, ControllerHand::Right, {0, 1, -2});
+    hand.squeeze(1);
+    hand.grabber->TeleportGrab(item, nullptr);
+    world.run(0.3);
+    ASSERT_TRUE(item->BeingHeld && oximeter->IsAttachFinger());
+    item->DetachFromGrabbable(true);
+    hand.grabber->PullDownGrabbable();
+    world.frames(2);
+    hand.release();
+    EXPECT_FALSE(item->BeingHeld);
+    EXPECT_LT(length(tool->get<Body>()->velocity()), 0.5f);
+}
