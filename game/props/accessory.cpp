@@ -74,11 +74,9 @@ void AccessoryController::OnPutOn(SnapZone* snapZone) {
     OnAttachToNpc.raise(bridge->luaObject, _accessoryDetectPoint.get());
 }
 void AccessoryController::OnPullOff(Hestan::Grabbable*) {
-    body.end();
+    body.comeOff(*_grabbable);
     handAndPatient.end();
     if (auto place = std::exchange(_accessoryDetectPoint, nullptr)) place->ShowRingHelper(true);
-    _grabbable->EnableTeleportGrab = false;
-    if (Ref<Grabber> hand = _grabbable->GetPrimaryGrabber()) hand->OnRestPositon(); // it was brought to the patient
 }
 
 void AccessoryController::OnGrab(Grabber* grabber) {

@@ -30,6 +30,11 @@ bool OnBody::putOn(Grabbable& tool, SceneObject& place, const std::string& boneN
     tool.EnableTeleportGrab = true;
     return true;
 }
+void OnBody::comeOff(Grabbable& tool) {
+    end();
+    tool.EnableTeleportGrab = false;
+    if (auto* hand = tool.GetPrimaryGrabber()) hand->OnRestPositon();
+}
 void OnBody::end() {
     if (npc) leaving = std::move(passing);
     npc = bone = nullptr;

@@ -20,7 +20,8 @@ struct OnBody {
 
     // False where the patient has no such bone to hold on to; the tool then stays as it is.
     bool putOn(Hestan::Grabbable& tool, SceneObject& place, const std::string& boneName);
-    void end(); // it comes off
+    void comeOff(Hestan::Grabbable& tool); // whoever was brought to it from afar is back with it
+    void end();
     void update() { // each frame
         if (!leaving) return;
         if (leaving.isApart()) leaving.end();

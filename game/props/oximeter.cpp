@@ -81,10 +81,8 @@ void OximeterController::OnRelease() {
 }
 void OximeterController::OnPullOff() {
     Ref<OximeterController> self(this);
-    body.end(); // from here on the patient's hand is none of its business
     _isAttachFinger = false;
-    if (_grabbable) _grabbable->EnableTeleportGrab = false;
-    if (Ref<Grabber> hand = _grabbable ? _grabbable->GetPrimaryGrabber() : nullptr) hand->OnRestPositon();
+    if (_grabbable) body.comeOff(*_grabbable); // from here on the patient's hand is none of its business
     play("event:/gameplay/pull");
     ShutDown(_state == OximeterState::Preparing || _state == OximeterState::Prepared);
     ask(LuaOnPutOn, LuaObject);

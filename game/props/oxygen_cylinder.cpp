@@ -1,13 +1,11 @@
 #include "game/props/oxygen_cylinder.h"
 
 #include "game/base/ask.h"
-#include "game/grab/grabber.h"
 #include "game/patient/whole_patient.h"
 #include "game/scripts/game_utility.h"
 #include "game/sound/audio_manager.h"
 
 using namespace engine;
-using Hestan::Grabber;
 using Hestan::SnapZone;
 
 static const char* const breath = "event:/gameplay/steth_breath";
@@ -76,10 +74,8 @@ void OxygenCylinderController::DetachFromNPC() {
     StopUsing();
 }
 void OxygenCylinderController::OnPullOff() {
-    body.end();
+    if (_grabbable) body.comeOff(*_grabbable);
     _isAttached = false;
-    if (_grabbable) _grabbable->EnableTeleportGrab = false;
-    if (Ref<Grabber> hand = _grabbable ? _grabbable->GetPrimaryGrabber() : nullptr) hand->OnRestPositon();
     AudioManager::Instance().Play("event:/gameplay/pull", &object(), AudioManager::PlayMode::Single);
     StopUsing();
 }
