@@ -286,15 +286,11 @@ void Grabber::GrabGrabbable(Grabbable* given, bool forceEnableGrabTrans, GrabPoi
     onAfterGrabEvent.raise(item.get());
     if (item && self) item->OnGrabFinalEvent.raise(this);
 }
-// A hand that is put somewhere has not moved: else it would throw a thing across the room by that.
-static void forgetTheWay(VelocityTracker* tracker) {
-    if (tracker) tracker->onEnable();
-}
 void Grabber::TeleportGrab(Grabbable* grabbable, GrabPoint* specifiedPoint) {
     if (!grabbable || HeldGrabbable == grabbable || !grabbable->IsGrabbable(false)) return;
     object().setPose(grabbable->object().pose());
     isAway = true;
-    forgetTheWay(velocityTracker);
+    if (velocityTracker) velocityTracker->beginHere(); // or it would throw the thing across the room
     GrabGrabbable(grabbable, false, specifiedPoint);
 }
 
@@ -302,7 +298,7 @@ void Grabber::TeleportGrab(Grabbable* grabbable, GrabPoint* specifiedPoint) {
 
 void Grabber::toOrigin() {
     object().setLocalPose(origin.position, origin.rotation);
-    if (std::exchange(isAway, false)) forgetTheWay(velocityTracker);
+    if (std::exchange(isAway, false) && velocityTracker) velocityTracker->beginHere();
 }
 void Grabber::OnRestPositon() { toOrigin(); }
 

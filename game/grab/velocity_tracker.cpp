@@ -30,9 +30,8 @@ Vector3 VelocityTracker::History::mean() const {
 
 void VelocityTracker::onStart() {
     playSpace = world().find("TrackingSpace");
-    last = object().pose(); // so that the first frame measures no jump
+    beginHere();
 }
-void VelocityTracker::onEnable() { last = object().pose(); }
 void VelocityTracker::onFrame() {
     current = object().pose();
     if (world().clock.frameTime <= 0) { // the game stands still, the hand does not

@@ -26,8 +26,10 @@ public:
     virtual engine::Vector3 GetAveragedAngularVelocity() { return turning.mean(); }
     virtual engine::Vector3 GetWeightedAngularVelocity() { return turning.weighted; }
 
+    void beginHere() { last = object().pose(); } // it was put here, and has not moved by that
+
     void onStart() override;
-    void onEnable() override;
+    void onEnable() override { beginHere(); }
     void onFrame() override;
 
 private:
