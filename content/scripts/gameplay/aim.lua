@@ -420,7 +420,7 @@ function aim:dispose()
     if self.mark then Hestan.InputBridge.OnInputsUpdated:remove(self.closes) end
     if engine.IsAlive(self.mark) then GameUtility.Destroy(self.mark) end
     if engine.IsAlive(self.target) then GameUtility.Destroy(self.target) end
-    self.mark, self.held, self.on = nil, {}, {}
+    self.mark, self.held, self.waiting, self.on = nil, {}, {}, {}
 end
 
 return aim
