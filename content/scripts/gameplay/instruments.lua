@@ -222,7 +222,12 @@ end
 local function close(tweezers)
     reach(tweezers)
     local swelling = swelling_at(tweezers.clampPoint.position)
-    if not swelling then return tweezers.clampRaycaster:TryPullOut() end
+    if not swelling then
+        tweezers.clampRaycaster:TryPullOut()
+        -- At a desk the glove goes there with them, until they open.
+        if aim.mark and tweezers.clampRaycaster.IsGrabbing then tweezers.selfGrabbable.ParentHandModel = true end
+        return
+    end
     tweezers.clampGrabber:GrabGrabbable(swelling)
     tweezers.selfGrabbable:AttachToGrabbable(swelling, Hestan.ControllerHand.None, 0, true, nil, PunctureType.Npc)
     tweezers:SwitchGrabMode(true) -- they stay on it
