@@ -111,11 +111,30 @@ fs::path AssetBundleCacheManager::GetCachePath(const std::string& url, const std
     return packaged && names(stramAssetCacheInfo) && fs::exists(*packaged, none) ? *packaged : fs::path();
 }
 
-// A file of another size is none, whatever the records say: a small installer that was unpacked over the former game names what
-// it left to the server, and finds the former bundles there.
+// One that a power cut has cut short is none, whatever the records say.
 bool AssetBundleCacheManager::has(const std::string& key, const BundleOptions& options) {
     Path file = place(key, options);
     return !file.empty() && (!options.size || fs::file_size(file, none) == options.size);
+}
+
+static bool isOther(const fs::path& file, const std::string& hash) {
+    try {
+        return bundleHash(files::readBytes(file)) != hash;
+    } catch (const std::exception&) { // nobody can read it
+        return true;
+    }
+}
+// A small installer that was unpacked over the former game names what it left to the server, and finds the former bundles there,
+// often of the same size.
+void AssetBundleCacheManager::start() {
+    InitManager();
+    for (auto& catalog : content().catalogs())
+        for (auto& key : catalog->keys)
+            for (auto& location : catalog->find(key)) {
+                if (!location->bundle || !location->isRemote()) continue;
+                Path file = place(key, *location->bundle);
+                if (file == below(World::current().packagedFolder / "ab", RemoteUrl + key) && isOther(file, location->bundle->hash)) drop(key, *location->bundle);
+            }
 }
 
 void AssetBundleCacheManager::SaveAssetBundle(const std::string& url, const std::string& hash, const Path& arrived) {

@@ -56,7 +56,7 @@ public:
     void CleanCacheInfoByFileName(); // the packaged record, but for bundles that lie beside it, becomes the persistent one
 
     // --- for the content service
-    void start() override { InitManager(); }
+    void start() override;
     bool has(const std::string& key, const engine::BundleOptions& options) override;
     Path place(const std::string& key, const engine::BundleOptions& options) override { return GetCachePath(RemoteUrl + key, options.hash); }
     void drop(const std::string& key, const engine::BundleOptions& options) override;

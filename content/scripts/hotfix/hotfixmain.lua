@@ -2,6 +2,11 @@
 --     hotfix(Varnholt.GameLaunch, "RecordStartupLog", function(launcher, step) print("step", step) end)
 HotfixMain = {}
 
+-- Once the game is played it would hang in the room, before the patient.
+local function hide_panel()
+    if UpdateTip.Instance then UpdateTip.Instance.object:SetActive(false) end
+end
+
 -- Newer content arrives while the game is played, and counts from the next start. The deployment's "versionUrl" says
 -- where to ask.
 local function update()
@@ -9,11 +14,12 @@ local function update()
     coroutine.yield() -- the panel listens from its first frame on
     package:Startup()
     while not package.IsInitialized do
-        if app then return UpdateTip.Instance:EndIniting() end -- no network: what is here is played
+        if app then return hide_panel() end -- no network: what is here is played
         coroutine.yield()
     end
     updater:Startup()
     while not updater.IsInitialized do
+        if app then hide_panel() end
         updater:CheckNetworkStatus()
         coroutine.yield()
     end

@@ -510,9 +510,9 @@ TEST_F(Arrival, TheFirstPackageBringsBundlesAndItsRecord) {
 
 TEST_F(Arrival, ASmallInstallerIsUnpackedOverTheFormerGame) {
     for (auto [from, to] : {std::pair{"root2/ab/catalog_2.json", "catalog.json"}, {"root2/ab/AssetCacheInfo.json", "ab/AssetCacheInfo.json"},
-                            {"root2/version.bytes", "version.bytes"}, {"root1/ab/notes.bundle", "ab/notes.bundle"}})
+                            {"root2/version.bytes", "version.bytes"}, {"root1/ab/notes.bundle", "ab/notes.bundle"},
+                            {"root1/ab/rules.bundle", "ab/rules.bundle"}}) // as large as the new one
         files::write(folder / "shipped" / to, files::readText(folder / from));
-    files::write(folder / "shipped/ab/rules.bundle", std::string_view("the former rules"));
     Session session(folder, host);
     EXPECT_TRUE(fs::exists(folder / "data/ab/rules.bundle")); // before anything asks for it
     EXPECT_FALSE(fs::exists(folder / "data/ab/notes.bundle"));
