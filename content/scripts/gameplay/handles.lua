@@ -100,7 +100,9 @@ function handles:tip(side, way)
     put(side, ahead * math.min((eye.position.y - way.height) / fall, ARM))
 end
 function handles:let_go(side)
-    local way = self.reaching[side]
+    local way, hand = self.reaching[side], aim.hands[side]
+    local is_in = way.contact and hand.HeldGrabbable == way.grip and way.grip.attachToGrabbable
+    if is_in and not way.was_in then aim.pull_off(way.grip, hand) end -- or the hand would drag him along
     put(side, way.usual)
     if way.wrist then
         way.wrist.object.localPosition, way.wrist.object.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
@@ -135,19 +137,24 @@ function handles:touch(side, hand)
     way.contact, way.place, way.rotation = palm:InverseTransformPoint(contact.position), contact.position, palm.rotation
     local upright = engine.Quaternion.LookRotation(contact.forward, palm.forward + palm.up * 0.1) -- the forearm comes from below
     way.turn = engine.Quaternion.Inverse(upright) * palm.rotation
+    way.was_in = item.attachToGrabbable ~= nil -- a needle that the player has walked in with
     self:start(side, way)
 end
-function handles:press(_, way, passed)
+function handles:press(side, way, passed)
     local wrist = way.wrist.object
     local rotation = wrist.parent.rotation
     local place = wrist.parent.position + rotation * way.contact
     if aim.face then -- between the line of sight and straight into it, as one holds a pen
         place, rotation = aim.spot, engine.Quaternion.LookRotation(aim.ahead - aim.face, engine.Camera.main.object.up) * way.turn
     end
-    -- Gently at the end: a hand can push a patient off the chair.
-    local far, off = (place - way.place).length, engine.Quaternion.Angle(way.rotation, rotation)
-    way.place = engine.Vector3.MoveTowards(way.place, place, (PULL + HASTE * far) * passed)
-    way.rotation = engine.Quaternion.RotateTowards(way.rotation, rotation, (TURN + HASTE * off) * passed)
+    if way.grip.attachToGrabbable then -- a needle that is in somebody: pushed on, it would take him along, off his chair
+        local palm = aim.hands[side].handPhysics.object
+        way.place, way.rotation = palm:TransformPoint(way.contact), palm.rotation
+    else -- gently at the end: a hand can push a patient off the chair
+        local far, off = (place - way.place).length, engine.Quaternion.Angle(way.rotation, rotation)
+        way.place = engine.Vector3.MoveTowards(way.place, place, (PULL + HASTE * far) * passed)
+        way.rotation = engine.Quaternion.RotateTowards(way.rotation, rotation, (TURN + HASTE * off) * passed)
+    end
     wrist.position, wrist.rotation = way.place - way.rotation * way.contact, way.rotation
 end
 
