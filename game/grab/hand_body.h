@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/physics/body.h"
+#include "engine/physics/collider.h"
 
 namespace Hestan {
 
@@ -10,6 +11,7 @@ class Grabbable;
 class HandBody : public engine::Component {
 public:
     engine::Ref<engine::Body> rigid;
+    std::vector<engine::Ref<engine::Collider>> handColliders; // its fingers: with the glove they hang on what it holds
     virtual void IgnoreGrabbableCollisions(Grabbable* grab, bool ignorePhysics) = 0;
 };
 

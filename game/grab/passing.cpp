@@ -1,9 +1,28 @@
 #include "game/grab/passing.h"
 
-#include "engine/physics/collider.h"
-#include "game/scripts/game_utility.h"
+#include "engine/scene/lists.h"
+#include "engine/scene/world.h"
+#include "game/grab/hand_body.h"
 
 using namespace engine;
+
+// Fingers are a part of their hand, wherever they are, and none of the thing that it holds: that lets go of them.
+static std::vector<Collider*> partsOf(SceneObject& thing) {
+    auto parts = thing.allInChildren<Collider>(true);
+    thing.world().each<Hestan::HandBody>([&](Hestan::HandBody& hand) {
+        for (auto& finger : hand.handColliders) {
+            if (&hand.object() != &thing) std::erase(parts, finger.get());
+            else if (finger) addOnce(parts, finger.get());
+        }
+    });
+    std::erase_if(parts, [](Collider* part) { return part->isTrigger(); });
+    return parts;
+}
+static void letPass(SceneObject& one, SceneObject& other, bool passes) {
+    auto others = partsOf(other);
+    for (Collider* a : partsOf(one))
+        for (Collider* b : others) a->ignore(*b, passes);
+}
 
 Passing::Passing(Ref<SceneObject> one, Ref<SceneObject> other) : one(one), other(other) { renew(); }
 Passing& Passing::operator=(Passing&& from) {
@@ -16,11 +35,11 @@ Passing& Passing::operator=(Passing&& from) {
     return *this;
 }
 void Passing::renew() {
-    if (one && other) GameUtility::IgnoreCollision(one, other, true);
+    if (one && other) letPass(*one, *other, true);
 }
 void Passing::end() {
     Ref<SceneObject> first = std::exchange(one, nullptr), second = std::exchange(other, nullptr);
-    if (first && second) guarded("things that collide again", [&] { GameUtility::IgnoreCollision(first, second, false); });
+    if (first && second) guarded("things that collide again", [&] { letPass(*first, *second, false); });
 }
 bool Passing::isApart() const {
     if (!one || !other) return true;

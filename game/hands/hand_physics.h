@@ -54,7 +54,7 @@ public:
     float maxMoveThreshold = 0.05f; // metres
     float forceMultiplier = 500, torqueMultiplier = 100, maxDistance = 0.1f;
     float rigidVelocity = 0, velocity = 0, angularVelocity = 0;
-    std::vector<engine::Ref<engine::Collider>> handColliders, collisions;
+    std::vector<engine::Ref<engine::Collider>> collisions;
     engine::Ref<engine::ConfigurableJoint> configJoint;
     engine::Ref<Grabbable> heldGrabbable;
     std::string grabbableColRootName = "GrabbableColRoot";

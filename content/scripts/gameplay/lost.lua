@@ -71,7 +71,7 @@ function lost:is_out_of_reach(thing, home)
     local floor, lowest = player.object.position.y, player.TrackingSpace.position.y - REACH
     if place.y < floor - REACH or place.y > floor + HIGHEST or not is_standing(player) then return false end -- it lies a floor away
     if thing.parent and not thing:IsBelow(app.scene) then return false end -- it hangs on somebody
-    if Hestan.InputBridge.Instance.HMDActive and place.y < lowest and home.y > lowest then return true end
+    if Hestan.InputBridge.Instance.HMDActive and place.y < lowest and home.y > lowest + THICK then return true end
     if (place - home).length < MOVED or thing:GetComponentInParent(Hestan.SnapZone) then return false end -- or in a place for it
     local function at_eyes(point) return engine.Vector3(point.x, floor + EYES, point.z) end
     local is_walled_off = not is_open(at_eyes(home), at_eyes(place), "World")
