@@ -4,10 +4,10 @@ local aim = require "gameplay.aim"
 local archery = {}
 
 local PACE = 1.2 -- metres a second
--- In the view, in metres: where the bow is held meanwhile, and where the arrow is pointed, so far ahead and above the dot. It
--- falls on its way.
+-- In the view, in metres: where the bow is held meanwhile.
 local AT_EYES = { Left = engine.Vector3(-0.1, -0.12, 0.6), Right = engine.Vector3(0.1, -0.12, 0.6) }
-local FAR, ABOVE = 8, engine.Vector3(0, 0.3, 0)
+local FAR, NEAREST = 20, 1 -- metres from the eyes to what is shot at; the bow is nearer
+local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
 local OTHER = { Left = "Right", Right = "Left" }
 
 local function held_bow()
@@ -20,6 +20,12 @@ local function is_free(side)
     for _, hand in ipairs(engine.FindComponents(Hestan.Grabber)) do
         if not hand.IsProp and hand.HandSide == Hestan.ControllerHand[side] then return not hand.HoldingItem end
     end
+end
+
+-- Where the arrow is pointed: above what the dot is on, as it falls on its way.
+local function goal_of(bow)
+    local spot, speed = aim:point(FAR, SOLID, NEAREST), bow.BowForce * math.max(bow.StringDistance, 0.9 * bow.MaxStringDistance)
+    return spot - engine.Space.gravity * (((spot - aim.eye).length / speed) ^ 2 / 2)
 end
 
 function archery:place(side, position)
@@ -45,9 +51,10 @@ function archery:update(passed)
         self.emulator, self.usual = engine.FindComponent(Hestan.VREmulator), {}
         self.drawn = (bow.ArrowRest.position - bow.ArrowKnock.position).length
     end
-    if bow.GrabbedArrow and bow.StringDistance < 0.95 * bow.MaxStringDistance then self.drawn = self.drawn + PACE * passed end
+    -- The string follows the hand no further: the arrow would point elsewhere.
+    if bow.GrabbedArrow then self.drawn = math.min(self.drawn + PACE * passed, bow.MaxStringDistance) end
     local eye = engine.Camera.main.object
-    local rest, goal = eye:InverseTransformPoint(bow.ArrowRest.position), eye:InverseTransformDirection(aim.ahead) * FAR + ABOVE
+    local rest, goal = eye:InverseTransformPoint(bow.ArrowRest.position), eye:InverseTransformPoint(goal_of(bow))
     self:place(side, AT_EYES[side])
     self:place(OTHER[side], rest - (goal - rest).normalized * self.drawn)
 end

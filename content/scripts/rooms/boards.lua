@@ -10,7 +10,10 @@ local NEXT_PATIENT = 6 -- seconds from one bill to the next
 local CELLS = { -- what is behind the glass, and its price
     { thing = "props/rubber_ball", price = 20 }, { thing = "props/pen", price = 30, lies = true }, { thing = "props/plush_toy", price = 100 },
 }
+local BOUGHT = "bought." -- and a thing's name: how many of these the player has paid for
+local MOST = 5 -- of each that wait for him: the desk carries no more
 local FRONT = engine.Vector3(0, 0.07, -0.2) -- metres from the cabinet to before it, on the desk
+local ASIDE = 0.05 -- metres at most: else several would stand there as a tower
 local LEVELS = { 0, 500, 2000 } -- the reputation for each
 local THANKS = 20 -- coins for a word about the game
 local ACHIEVEMENTS = { { "First bill <size=14>{1}", "patient paid" }, { "First tool <size=14>{1}", "cabinet" } }
@@ -69,13 +72,17 @@ function boards:prepare_cabinet()
     for i, cell in ipairs(CELLS) do
         self.cabinet:SetGridTips(i - 1, tostring(cell.price), 20)
         self:fill(i)
+        for _ = 1, math.min(engine.Settings.Get(BOUGHT .. cell.thing, 0), MOST) do
+            if not self.cabinet:IsGridShow(i - 1) then self:fill(i) end
+            self:hand_over(i, false)
+        end
     end
     self.cabinet.AfterGridButtonPressed:add(function(number) self:buy(number) end)
     listen(self.cabinet.object, { create_item_in_grid = function(_, level) self:refill(level) end })
 end
 function boards:place_before(number)
     local cell, front = self.cabinet.cabinetGrids[number].snapZone.position, self.cabinet.object.position + FRONT
-    return engine.Vector3(cell.x, front.y, front.z)
+    return engine.Vector3(cell.x + ASIDE * (2 * math.random() - 1), front.y, front.z)
 end
 function boards:fill(number)
     local former = self.things[number] -- paid: who has not taken it out yet finds it on the desk
@@ -95,13 +102,20 @@ function boards:buy(number)
         return AudioManager.Instance:Play("event:/gameplay/cabinet_locked", self.cabinet.object, AudioManager.PlayMode.Single)
     end
     purse:earn(-price, 0)
-    self.cabinet:HideGrid(number - 1, true)
+    local name = BOUGHT .. CELLS[number].thing
+    engine.Settings.Set(name, engine.Settings.Get(name, 0) + 1)
     AudioManager.Instance:Play("event:/items/water_bottel/break", self.cabinet.object, AudioManager.PlayMode.Single)
+    self:hand_over(number, true)
+    self:achieve(2)
+    engine.Settings.Save() -- as the coins are: a game that is killed would forget it
+end
+-- What is paid for lies in its open cell, also when the player comes back; earlier ones of its kind lie on the desk.
+function boards:hand_over(number, breaks)
+    self.cabinet:HideGrid(number - 1, breaks)
     local thing = self.things[number]
     thing:SetParent(nil)
     thing:GetComponent("engine.Body").isKinematic = false
     lost:keep(thing, self:place_before(number)) -- another one may be in the cell by then
-    self:achieve(2)
 end
 
 -- The glass must not shut a hand in.

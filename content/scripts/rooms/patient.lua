@@ -113,6 +113,7 @@ function room:update(passed)
     self.blows.KnockdownThread = self.hammer.BeingHeld and HAMMER or FIST
     self.blows.velocityThread = self.blows.KnockdownThread
     self:wet_eyes()
+    if self.is_ice_due then self:freeze() end
     if not self.ice and self.company:update(passed) then
         self.figure:GetComponent("FallDetector"):StartTreat(self.figure.position) -- it belongs wherever it is led
     end
@@ -188,9 +189,11 @@ end
 
 -- --- in its ice
 
--- The button freezes it, and it hops to its other place.
+-- The button freezes it, once it is on its feet, and it hops to its other place.
 function room:freeze()
-    if self.ice or self.body.balance ~= engine.RagdollController.Balance.Standing then return end
+    if self.ice then return end
+    self.is_ice_due = self.body.balance ~= engine.RagdollController.Balance.Standing
+    if self.is_ice_due then return end
     local here = self.figure.position
     local goal = (here - HOME).length > (here - ASIDE).length and HOME or ASIDE
     GameUtility.ModifyKnotPosition(self.path, 0, here)

@@ -146,6 +146,9 @@ TEST(Sample, WhatOneEarnsInTheClinicBuysThingsAtTheReception) {
         << "a new ball in the cell takes none from the player";
     host.SafeDoString("app:enter('scenes/clinic')");
     EXPECT_TRUE(shows("Coins/Text", "470"));
+    host.SafeDoString("app:enter('scenes/boards')");
+    EXPECT_TRUE(host.LuaEnv()->run("return not app.room.things[1].parent and app.room.things[2].parent ~= nil").flag())
+        << "what is paid for is for sale again";
 }
 
 // As soon as a slow phone shows anything of the room, its player stands in his place there and the patient is dressed.
