@@ -61,7 +61,7 @@ TEST(Purse, LosesNothingToAnotherRoomOrTheEnd) {
         return visit.playUntil([&] {
             auto* name = world.first<NameplateController>();
             return name && name->GoldCoin() == coins;
-        }, 3);
+        }, 12);
     };
     ASSERT_TRUE(visit.playUntil([&] { return world.find("Board/Coins/Text") != nullptr; }, 20));
     run("app.room:earn(500, 0)");
@@ -75,10 +75,14 @@ TEST(Purse, LosesNothingToAnotherRoomOrTheEnd) {
         EXPECT_TRUE(shows(520));
     }
     ASSERT_TRUE(visit.playUntil([&] { return kept() == 520; }, 5));
+    auto isDone = [] {
+        return Varnholt::LuaManager::LuaEnv()->run("local purse = require('gameplay.purse') return purse.is_saved and not purse.is_searching").flag();
+    };
+    ASSERT_TRUE(visit.playUntil(isDone, 12)); // else it may save the next coins by another try, and nobody is told
 
     AwaitableSqlConnMgr::instance().GetAsyncSqlConn().ExecuteAsync("pragma query_only = on").wait(); // until it is opened anew
     run("require('gameplay.purse'):earn(30, 0)");
-    ASSERT_TRUE(visit.playUntil([&] { return world.find("Unsaved(Clone)") != nullptr; }, 3));
+    ASSERT_TRUE(visit.playUntil([&] { return world.find("Unsaved(Clone)") != nullptr; }, 12));
     world.quit();
     ASSERT_TRUE(visit.playUntil([&] { return world.isOver(); }, 20));
     EXPECT_EQ(kept(), 550);

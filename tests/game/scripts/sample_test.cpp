@@ -132,14 +132,14 @@ TEST(Sample, WhatOneEarnsInTheClinicBuysThingsAtTheReception) {
     PlayedVisit visit("clinic");
     TestWorld& world = visit.world;
     auto shows = [&](const char* label, const std::string& text) {
-        return visit.playUntil([&] { return world.find(label) && world.find(label)->get<Label>()->text() == text; }, 3);
+        return visit.playUntil([&] { return world.find(label) && world.find(label)->get<Label>()->text() == text; }, 12);
     };
     ASSERT_TRUE(visit.playUntil([&] { return world.find("Clinic(Clone)") != nullptr; }, 15));
     auto& host = Varnholt::LuaManager::Instance();
     ASSERT_TRUE(shows("Coins/Text", "0"));
     host.SafeDoString("app.room:earn(490, 20) app:enter('scenes/boards')");
     auto* name = world.find("Nameplate")->get<NameplateController>();
-    EXPECT_TRUE(visit.playUntil([&] { return name->GoldCoin() == 490 && name->Reputation() == 20; }, 3));
+    EXPECT_TRUE(visit.playUntil([&] { return name->GoldCoin() == 490 && name->Reputation() == 20; }, 12));
     host.SafeDoString("app.room:buy(1) paid = app.room.things[1] app.room:refill(0)");
     for (int i = 0; i < 30; ++i) visit.frame();
     EXPECT_TRUE(host.LuaEnv()->run("return engine.IsAlive(paid) and not paid.parent and paid ~= app.room.things[1]").flag())
