@@ -38,11 +38,13 @@ end
 
 local function level(way) return engine.Vector3(way.x, 0, way.z) end
 
--- Where the player's hand is that holds one of these parts, and the part.
+-- Where the player's hand is that holds one of these parts, and the part. A needle there holds nobody.
 function company:held(...)
     for _, limb in ipairs(self.limbs.rigidGrabs) do
-        for _, part in ipairs({...}) do
-            if limb.onGrab and limb.heldGrabber and limb.object.name:find(part) then return limb.heldGrabber.object.position, limb.object end
+        local hand = limb.onGrab and limb.heldGrabber
+        local item = hand and hand.HeldGrabbable
+        for _, part in ipairs(hand and not (item and item.object:GetComponent(PunctureController)) and {...} or {}) do
+            if limb.object.name:find(part) then return hand.object.position, limb.object end
         end
     end
 end
