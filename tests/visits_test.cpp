@@ -159,6 +159,20 @@ TEST_F(VisitFiles, LeaveHimThereAsTheyTurnRoundOrWalkOff) {
     }
 }
 
+// Who is pulled by a leg falls, but not who is only taken by it.
+TEST_F(VisitFiles, TakeAPatientByHisLeg) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "seconds": 15, "expect": [
+        {"from": 12.5, "to": 13.4, "that": "the hand has his leg, and he sits there", "lua": "held('RagdollRoot/Bip001 L Calf') and app.room.company:stands()"},
+        {"by": 14.8, "that": "he falls", "lua": "not app.room.company:stands()"}
+    ], "marks": [
+        {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
+        {"at": 12, "mouse": {"at": "RagdollRoot/Bip001 L Foot"}},
+        {"at": 12.3, "keys": ["E"], "mouse": {"at": "RagdollRoot/Bip001 L Foot"}},
+        {"at": 13.5, "keys": ["E", "S"]}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
 // On a phone the hand is brought to the patient's head, and comes back once the mask is off.
 TEST_F(VisitFiles, HaveInTheHandWhatTheyTakeOffSomebody) {
     files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "phone": [1080, 2340], "seconds": 17.5, "expect": [

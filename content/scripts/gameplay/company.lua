@@ -189,7 +189,10 @@ function company:keep_balance(passed)
     if lies then return end
     local height = self.body:Find("Bip001 Head").transform.position.y - self.figure.position.y
     self.bent = balance == Balance.Standing and height < BENT and self.bent + passed or 0
-    local is_tripped = leg and (hand - self.body:Find(leg.name).animatedPosition).length > STRIDE
+    -- Without a headset the hand is far from the leg from the first: there it counts how far it has gone since.
+    local way = leg and hand - self.body:Find(leg.name).animatedPosition
+    self.reach = way and (self.reach or aim.mark and way or engine.Vector3(0, 0, 0))
+    local is_tripped = way and (way - self.reach).length > STRIDE
     if is_tripped or self.bent > STUMBLES then self.body:Fall() end
 end
 
