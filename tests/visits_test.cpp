@@ -173,6 +173,21 @@ TEST_F(VisitFiles, TakeAPatientByHisLeg) {
     EXPECT_EQ(play(folder / "some.json"), 0) << said();
 }
 
+// What is let go over somebody's arm falls down, and hangs nowhere at his side.
+TEST_F(VisitFiles, LetAThingFallFromAnArm) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/fun", "seconds": 16, "expect": [
+        {"by": 13.5, "that": "the hand has the water gun", "lua": "held('water_gun')"},
+        {"by": 15.8, "that": "it lies on the floor", "lua": "the('water_gun').position.y < 0.2"}
+    ], "marks": [
+        {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
+        {"at": 12, "mouse": {"at": "water_gun"}},
+        {"at": 12.3, "keys": ["E"], "mouse": {"at": "water_gun"}},
+        {"at": 13.2, "mouse": {"at": "RagdollRoot/Bip001 L UpperArm"}},
+        {"at": 13.6, "keys": [], "mouse": {"at": "RagdollRoot/Bip001 L UpperArm"}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
 // On a phone the hand is brought to the patient's head, and comes back once the mask is off.
 TEST_F(VisitFiles, HaveInTheHandWhatTheyTakeOffSomebody) {
     files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "phone": [1080, 2340], "seconds": 17.5, "expect": [
