@@ -134,6 +134,60 @@ TEST_F(VisitFiles, LeaveWhomTheyInjectWhereHeSits) {
     }
 }
 
+// Nor does he when they stand before him and turn round, or walk off from a needle in his leg, with the key down.
+TEST_F(VisitFiles, LeaveHimThereAsTheyTurnRoundOrWalkOff) {
+    for (auto [place, walks, looks] : {std::tuple{"Bip001 Spine1", "", "PlayerStart"}, {"Bip001 L Foot", R"(, "S")", "stool"}}) {
+        std::string visit = R"~({"scene": "scenes/surgery", "seconds": 18, "expect": [
+            {"by": 15.3, "that": "the needle is in him", "lua": "the('syringe', PunctureController).IsPunctured"},
+            {"from": 14.5, "to": 17.9, "that": "he stays on his stool", "lua": "(the('RagdollRoot/Bip001 Pelvis').position - the('stool').position).length < 0.75"},
+            {"by": 17.9, "that": "the hand has it again", "lua": "held('syringe') and not the('syringe', PunctureController).IsPunctured"}
+        ], "marks": [
+            {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
+            {"at": 11.6, "mouse": {"position": [640, 360], "buttons": ["Right"]}},
+            {"at": 12.2, "mouse": {"at": "syringe"}},
+            {"at": 12.4, "keys": ["E"], "mouse": {"at": "syringe"}},
+            {"at": 13.2, "keys": ["E", "W"], "mouse": {"at": "PLACE"}},
+            {"at": 14.4, "keys": ["E"], "mouse": {"at": "PLACE"}},
+            {"at": 14.8, "keys": ["E", "F"], "mouse": {"at": "PLACE"}},
+            {"at": 15.2, "keys": ["E", "F"WALKS], "mouse": {"at": "PLACE"}},
+            {"at": 16.7, "keys": ["E", "F"], "mouse": {"at": "LOOKS", "offset": [-1, 1, 0]}},
+            {"at": 17.3, "keys": ["E"]}
+        ]})~";
+        visit = replaceAll(replaceAll(replaceAll(visit, "PLACE", std::string("RagdollRoot/") + place), "WALKS", walks), "LOOKS", looks);
+        files::write(folder / "some.json", visit);
+        EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    }
+}
+
+// Who is pulled by a leg falls, but not who is only taken by it.
+TEST_F(VisitFiles, TakeAPatientByHisLeg) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "seconds": 15, "expect": [
+        {"from": 12.5, "to": 13.4, "that": "the hand has his leg, and he sits there", "lua": "held('RagdollRoot/Bip001 L Calf') and app.room.company:stands()"},
+        {"by": 14.8, "that": "he falls", "lua": "not app.room.company:stands()"}
+    ], "marks": [
+        {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
+        {"at": 12, "mouse": {"at": "RagdollRoot/Bip001 L Foot"}},
+        {"at": 12.3, "keys": ["E"], "mouse": {"at": "RagdollRoot/Bip001 L Foot"}},
+        {"at": 13.5, "keys": ["E", "S"]}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
+// What is let go over somebody's arm falls down, and hangs nowhere at his side.
+TEST_F(VisitFiles, LetAThingFallFromAnArm) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/fun", "seconds": 16, "expect": [
+        {"by": 13.5, "that": "the hand has the water gun", "lua": "held('water_gun')"},
+        {"by": 15.8, "that": "it lies on the floor", "lua": "the('water_gun').position.y < 0.2"}
+    ], "marks": [
+        {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
+        {"at": 12, "mouse": {"at": "water_gun"}},
+        {"at": 12.3, "keys": ["E"], "mouse": {"at": "water_gun"}},
+        {"at": 13.2, "mouse": {"at": "RagdollRoot/Bip001 L UpperArm"}},
+        {"at": 13.6, "keys": [], "mouse": {"at": "RagdollRoot/Bip001 L UpperArm"}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
 // On a phone the hand is brought to the patient's head, and comes back once the mask is off.
 TEST_F(VisitFiles, HaveInTheHandWhatTheyTakeOffSomebody) {
     files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "phone": [1080, 2340], "seconds": 17.5, "expect": [

@@ -38,11 +38,13 @@ end
 
 local function level(way) return engine.Vector3(way.x, 0, way.z) end
 
--- Where the player's hand is that holds one of these parts, and the part.
+-- Where the player's hand is that holds one of these parts, and the part. A needle there holds nobody.
 function company:held(...)
     for _, limb in ipairs(self.limbs.rigidGrabs) do
-        for _, part in ipairs({...}) do
-            if limb.onGrab and limb.heldGrabber and limb.object.name:find(part) then return limb.heldGrabber.object.position, limb.object end
+        local hand = limb.onGrab and limb.heldGrabber
+        local item = hand and hand.HeldGrabbable
+        for _, part in ipairs(hand and not (item and item.object:GetComponent(PunctureController)) and {...} or {}) do
+            if limb.object.name:find(part) then return hand.object.position, limb.object end
         end
     end
 end
@@ -187,7 +189,10 @@ function company:keep_balance(passed)
     if lies then return end
     local height = self.body:Find("Bip001 Head").transform.position.y - self.figure.position.y
     self.bent = balance == Balance.Standing and height < BENT and self.bent + passed or 0
-    local is_tripped = leg and (hand - self.body:Find(leg.name).animatedPosition).length > STRIDE
+    -- Without a headset the hand is far from the leg from the first: there it counts how far it has gone since.
+    local way = leg and hand - self.body:Find(leg.name).animatedPosition
+    self.reach = way and (self.reach or aim.mark and way or engine.Vector3(0, 0, 0))
+    local is_tripped = way and (way - self.reach).length > STRIDE
     if is_tripped or self.bent > STUMBLES then self.body:Fall() end
 end
 

@@ -2,7 +2,7 @@
 -- instead, and from then on it is where the player looks: he pulls and turns by looking about and by walking, or drags it with
 -- the mouse. On a ladder the hand pulls him up, and a pen or a stethoscope is held against what he looks at.
 local aim = require "gameplay.aim"
-local handles = { reaching = {} }
+local handles = { reaching = {}, sights = {} }
 
 local THERE, STRAIGHT = 0.05, 10 -- metres and degrees from its place that count as there
 local LONGEST = 0.5 -- seconds on the way: something may bar it
@@ -11,6 +11,7 @@ local WRIST = 4     -- degrees that a dial turns for one of the view
 local PULL = 1.2    -- metres a second, on a ladder and to what is touched
 local TURN = 60     -- degrees a second, of a hand that touches
 local HASTE = 6     -- more of both for each metre and degree that is left
+local STEP, AWAY = 0.2, 30 -- metres and degrees that the player goes and looks away with a needle that is in somebody
 -- Metres from the eyes up to the hand that has pulled, or has let the player down from a rung at his feet.
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
 local OVER = 0.3    -- metres that the hand is then behind him: what has no ladder above it he has passed
@@ -147,15 +148,29 @@ function handles:press(side, way, passed)
     if aim.face then -- between the line of sight and straight into it, as one holds a pen
         place, rotation = aim.spot, engine.Quaternion.LookRotation(aim.ahead - aim.face, engine.Camera.main.object.up) * way.turn
     end
-    if way.grip.attachToGrabbable then -- a needle that is in somebody: pushed on, it would take him along, off his chair
-        local palm = aim.hands[side].handPhysics.object
-        way.place, way.rotation = palm:TransformPoint(way.contact), palm.rotation
+    if way.grip.attachToGrabbable then -- a needle that is in somebody: moved on, it would take him along, off his chair
+        local palm, eye = aim.hands[side].handPhysics.object, engine.Camera.main.object.position
+        if not way.depth then
+            way.place, way.rotation = palm:TransformPoint(way.contact), palm.rotation
+            way.depth = (way.place - eye).length
+        end
+        if (way.place - eye).length > way.depth + STEP then return self:let_go(side) end -- who walks off takes it out
     else -- gently at the end: a hand can push a patient off the chair
+        way.depth = nil
         local far, off = (place - way.place).length, engine.Quaternion.Angle(way.rotation, rotation)
         way.place = engine.Vector3.MoveTowards(way.place, place, (PULL + HASTE * far) * passed)
         way.rotation = engine.Quaternion.RotateTowards(way.rotation, rotation, (TURN + HASTE * off) * passed)
     end
     wrist.position, wrist.rotation = way.place - way.rotation * way.contact, way.rotation
+end
+
+-- A needle or a swab that is in somebody comes out as the player looks away: the hand that hangs on his view would drag him along.
+function handles:draw_out(side, hand)
+    local item, ahead = hand.HeldGrabbable, engine.Camera.main.object.forward
+    local is_in = item and item.attachToGrabbable
+        and (item.object:GetComponent(PunctureController) or item.object:GetComponent(NasalSwabController))
+    self.sights[side] = is_in and (self.sights[side] or ahead) or nil
+    if is_in and engine.Vector3.Angle(ahead, self.sights[side]) > AWAY then aim.pull_off(item, hand) end
 end
 
 function handles:update(passed)
@@ -171,10 +186,13 @@ function handles:update(passed)
             local has_another = held and held.object ~= way.thing -- a shelf has handed it over
             local is_over = input[side .. (way.control or "Grip")] < 0.5 or not engine.IsAlive(way.thing) or (way.grip and not held)
             if is_over or has_another then self:let_go(side) else self:take(side, hand, passed) end
-        elseif hand and input[side .. "TriggerDown"] then
-            self:touch(side, hand)
-        elseif hand and aim.on.handle and input[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem then
-            self:reach(side, aim.on.handle, aim.on.at)
+        elseif hand then
+            self:draw_out(side, hand)
+            if input[side .. "TriggerDown"] then
+                self:touch(side, hand)
+            elseif aim.on.handle and input[side .. "GripDown"] and not hand.HoldingItem and not hand.RemoteGrabbingItem then
+                self:reach(side, aim.on.handle, aim.on.at)
+            end
         end
     end
 end

@@ -6,6 +6,7 @@ local SWING = 1.5 -- metres a second
 local SAME = 3    -- degrees beside the place where it was taken that still mean it
 local GAP = 0.01  -- metres
 local THIN = 0.002 -- the same over a table on which flat things lie, such as tweezers
+local APART = 0.05 -- and before a patient, or it would be caught between his arm and his side
 local SIGHT, EDGE = 4, 0.1 -- metres
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
 local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres from the dot to a free place on the same table, at most
@@ -43,10 +44,11 @@ local function rest(item, position, rotation)
 end
 local X, Z = engine.Vector3(1, 0, 0), engine.Vector3(0, 0, 1)
 local function breadth(item, body, way) return math.max(extent(item, body, way), extent(item, body, way * -1)) end
--- On a table or a larger thing it lies, from a smaller one it would fall.
+-- On a table, a lap or a larger thing it lies, from a smaller one it would fall, and from a shoulder into the bend of the arm.
 local function carries(aim, hit, item, body)
     if hit.normal.y < 0.5 then return false end
     local other = aim:owners_of(hit.collider)[1]
+    if other and other.object:GetComponent(LimbGrabbableCondition) and other.object.name:find("[Aa]rm") then return false end
     if not other or not aim.is_loose(other) then return true end
     local own = other.object:GetComponent(engine.Body)
     return breadth(other, own, X) > breadth(item, body, X) and breadth(other, own, Z) > breadth(item, body, Z)
@@ -104,7 +106,12 @@ function lying.lay(aim, item, is_flying)
     if hit.distance > aim.FAR and not base then return end
     if before then item.object.rotation = before.rotation end -- upright, a long thing would fall over, and off the table
     local place = base and free_place(item, body, base) - DOWN * (extent(item, body, DOWN) + GAP)
-    rest(item, place or hit.point + hit.normal * (extent(item, body, hit.normal * -1) + GAP), item.object.rotation)
+    if not place then
+        local is_limb = hit.collider.object:GetComponentInParent(LimbGrabbableCondition)
+        local way = is_limb and engine.Vector3(-aim.ahead.x, 0, -aim.ahead.z).normalized or hit.normal
+        place = hit.point + way * (extent(item, body, way * -1) + (is_limb and APART or GAP))
+    end
+    rest(item, place, item.object.rotation)
 end
 -- Where a thing lies that the dot is on: who takes it and lets it go there, or has only tapped, finds it as it was.
 function lying.remember(item, at)
