@@ -159,7 +159,7 @@ struct Walk {
                 way.y = -(normal.x * way.x + normal.z * way.z) / normal.y;
                 if (normal.y < steepest) way.y = std::min(way.y, std::max(block.point.y - feet(), 0.0f) + skin);
             } else {
-                way = projectOnPlane(way, normal);
+                way = projectOnPlane(way, normal) + normal * (length(way) * 1e-4f); // rounded into it, it would get no further
             }
             walls[count++] = normal;
             for (int k = 0; k + 1 < count; ++k)

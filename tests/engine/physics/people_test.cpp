@@ -45,6 +45,26 @@ TEST(People, ClimbLowStepsAndGentleSlopesOnly) {
     }
 }
 
+// Who grazes a table's leg goes on past it, in steps of any length.
+TEST(People, WalkPastWhatTheyGraze) {
+    for (float rate : {15.0f, 60.0f, 144.0f})
+        for (float aside = 0.05f; aside < 0.2f; aside += 0.0037f) {
+            SCOPED_TRACE(format("{0} frames a second, {1} m beside a post", rate, aside));
+            PhysicsWorld world;
+            world.floor();
+            auto& post = world.at({aside, 0.5f, 0.3f}).add<CapsuleCollider>();
+            post.setRadius(0.015f);
+            post.setHeight(1);
+            CharacterCapsule& capsule = person(world, {0, 0.01f, 0});
+            for (float t = 0; t < 0.8f; t += 1 / rate) {
+                capsule.move({0, 0, 1.25f / rate});
+                capsule.move({0, -0.05f, 0});
+                world.frame(1 / rate);
+            }
+            EXPECT_GT(capsule.object().position().z, 0.6f);
+        }
+}
+
 // A body that was held back by somebody's knee catches up with its head in one long move.
 TEST(People, RiseNoHigherThanWhatTheyStepOn) {
     for (float way : {0.05f, 0.2f, 0.4f, 0.8f})
