@@ -48,6 +48,7 @@ function days:tidy()
         player.Coin, player.Reputation = 0, 0
         DataManager.SaveMainPlayerInfoAsync(player)
     end)
+    for _, turn in ipairs({ "clinic.turn", "people.turn" }) do engine.Settings.Remove(turn) end -- the first patient comes again
     for field, value in pairs(usual) do
         if settings[field] ~= value then
             settings[field] = value
@@ -58,6 +59,8 @@ function days:tidy()
 end
 function days:play(name, scene)
     self.visit, self.began, self.next, self.name = visits[name], engine.Time.realTime, 1, name
+    local player = engine.FindComponent(Hestan.HestanPlayerController)
+    if engine.PlayerScreen.isWorn then player:OnSetCameraRigPosRecenter() end -- the game's start makes everybody equally tall
     app:prepare(scene)
     app.timers:after(0, function() app:enter(scene) end)
     return true
