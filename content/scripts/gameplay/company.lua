@@ -189,7 +189,8 @@ function company:keep_balance(passed)
     if lies then return end
     local height = self.body:Find("Bip001 Head").transform.position.y - self.figure.position.y
     self.bent = balance == Balance.Standing and height < BENT and self.bent + passed or 0
-    local is_tripped = leg and (hand - self.body:Find(leg.name).animatedPosition).length > STRIDE
+    local is_taken = leg and leg:GetComponent("Hestan.Grabbable").BeingHeld -- a needle in it comes out before he falls
+    local is_tripped = is_taken and (hand - self.body:Find(leg.name).animatedPosition).length > STRIDE
     if is_tripped or self.bent > STUMBLES then self.body:Fall() end
 end
 
