@@ -188,6 +188,24 @@ TEST_F(VisitFiles, LetAThingFallFromAnArm) {
     EXPECT_EQ(play(folder / "some.json"), 0) << said();
 }
 
+// Nor does a needle that is drawn out slowly, once it was pressed deep into his leg.
+TEST_F(VisitFiles, DrawANeedleOutOfWhomTheyLeaveSitting) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 18.5, "expect": [
+        {"from": 14, "to": 15.5, "that": "the needle is in him, and he is still on his stool, not in it", "lua": "the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Pelvis').position.y > 0.55"},
+        {"from": 17, "to": 18.4, "that": "it is out, and he still sits there", "lua": "held('syringe') and not the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Head').position.y > 1.1"}
+    ], "marks": [
+        {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1, 0], "rotation": [0, 0, 0]}},
+        {"at": 11.2, "rightController": {}},
+        {"at": 11.9, "rightController": {"at": "syringe"}},
+        {"at": 12, "rightController": {"grip": 1}},
+        {"at": 12.9, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [-0.52, 0.85, 0.3], "rotation": [90, 0, 0]}},
+        {"at": 13.7, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [-0.52, 0.5, 0.3], "rotation": [90, 0, 0]}},
+        {"at": 15.5, "rightController": {}},
+        {"at": 17, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [-0.52, 1.05, 0.3], "rotation": [90, 0, 0]}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
 // On a phone the hand is brought to the patient's head, and comes back once the mask is off.
 TEST_F(VisitFiles, HaveInTheHandWhatTheyTakeOffSomebody) {
     files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "phone": [1080, 2340], "seconds": 17.5, "expect": [

@@ -103,11 +103,15 @@ void PunctureController::followTaker() {
     _punctureJoint->BreakJoint();
 }
 void PunctureController::followHolder() {
-    constexpr float reach = 0.4f; // metres
+    constexpr float reach = 0.4f, drawn = 0.05f; // metres
     if (!_thisgrabbable || !_punctureJoint) return;
     Grabber* hand = _thisgrabbable->GetPrimaryGrabber();
     bool isFar = hand && distance(hand->object().position(), object().position()) > reach;
-    if (flesh.slipsOut(*_thisgrabbable) || isFar) _punctureJoint->BreakJoint();
+    // However slowly it is drawn out: the patient would come along by it, off his chair.
+    SceneObject* from = _punctureJoint->springController;
+    Vector3 out = -object().directionToWorld(_punctureJoint->moveForward);
+    bool isDrawn = hand && from && dot(hand->object().position() - from->position(), out) > drawn;
+    if (flesh.slipsOut(*_thisgrabbable) || isFar || isDrawn) _punctureJoint->BreakJoint();
 }
 void PunctureController::onDestroy() {
     if (_isPunctured && _puncturedRb && punctureType != PunctureType::Item && !world().isQuitting()) tellPrick(_puncturedRb->object(), false);

@@ -111,6 +111,8 @@ function company:is_busy_with_seat(passed)
         return false
     end
     if self.pose == "sits" then
+        local hips = self.body:Find("Bip001 Pelvis") -- carried by the seat: who is held by a hand or a needle would sink into it
+        hips.maxPinWeight, hips.pinWeightMultiplier = 1, 1
         local hand = self:lead()
         if hand and level(hand - self.figure.position).length > UP then
             self.pose, self.moved = "rises", 0
