@@ -188,7 +188,7 @@ TEST_F(VisitFiles, LetAThingFallFromAnArm) {
     EXPECT_EQ(play(folder / "some.json"), 0) << said();
 }
 
-// Nor does a needle that is drawn out slowly, once it was pressed deep into his leg.
+// A needle that was pressed deep into his leg, and is drawn out slowly, leaves him sitting, too.
 TEST_F(VisitFiles, DrawANeedleOutOfWhomTheyLeaveSitting) {
     files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 18.5, "expect": [
         {"from": 14, "to": 15.5, "that": "the needle is in him, and he is still on his stool, not in it", "lua": "the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Pelvis').position.y > 0.55"},
