@@ -35,7 +35,7 @@ local function held(path) return the(path, Hestan.Grabbable).BeingHeld end
 local visits = {}
 %s
 
-local pause, settings = require("gameplay.pause"), require("gameplay.settings")
+local height, pause, settings = require("gameplay.height"), require("gameplay.pause"), require("gameplay.settings")
 local usual = {}
 for _, field in ipairs({ "sound", "music", "silence", "comfort", "picture", "teleport" }) do usual[field] = settings[field] end
 -- A visit may end before the pause menu, with other settings, and with coins that the next one's player has not earned.
@@ -59,8 +59,10 @@ function days:tidy()
 end
 function days:play(name, scene)
     self.visit, self.began, self.next, self.name = visits[name], engine.Time.realTime, 1, name
-    local player = engine.FindComponent(Hestan.HestanPlayerController)
-    if engine.PlayerScreen.isWorn then player:OnSetCameraRigPosRecenter() end -- the game's start makes everybody equally tall
+    if engine.PlayerScreen.isWorn then -- the game's start makes everybody equally tall
+        engine.FindComponent(Hestan.HestanPlayerController):OnSetCameraRigPosRecenter()
+        height.away = 0
+    end
     app:prepare(scene)
     app.timers:after(0, function() app:enter(scene) end)
     return true
