@@ -206,6 +206,22 @@ TEST_F(VisitFiles, DrawANeedleOutOfWhomTheyLeaveSitting) {
     EXPECT_EQ(play(folder / "some.json"), 0) << said();
 }
 
+// A hand feels no resistance, and goes on into him.
+TEST_F(VisitFiles, PressAThingOnAPatientWithoutATremble) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 16, "expect": [
+        {"from": 14.5, "to": 15.9, "that": "the bottle lies still on his chest", "lua": "held('bottle') and the('bottle').position.z < 0.9 and the('bottle', engine.Body).angularVelocity.length < 4"}
+    ], "marks": [
+        {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1, 0], "rotation": [0, 0, 0]}},
+        {"at": 11.2, "rightController": {}},
+        {"at": 11.6, "rightController": {"at": "bottle", "offset": [0, 0.14, 0]}},
+        {"at": 12, "rightController": {"at": "bottle"}},
+        {"at": 12.2, "rightController": {"grip": 1}},
+        {"at": 12.9, "rightController": {"at": "trolley", "with": "bottle", "offset": [-0.57, 0.98, 0.15], "rotation": [0, 0, 0]}},
+        {"at": 13.7, "rightController": {"at": "trolley", "with": "bottle", "offset": [-0.57, 0.98, 0.5], "rotation": [0, 0, 0]}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
 // On a phone the hand is brought to the patient's head, and comes back once the mask is off.
 TEST_F(VisitFiles, HaveInTheHandWhatTheyTakeOffSomebody) {
     files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "phone": [1080, 2340], "seconds": 17.5, "expect": [

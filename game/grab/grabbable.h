@@ -305,6 +305,7 @@ protected:
     void pullHandle();
     void setCollisionModeWhileHeld();
     void makeSpeculative();
+    float eagerness() const; // of the way to the hand, 0 to 1
     static float fastestTo(float way, float change, float step);
     void moveWithVelocity();
     void rotateWithVelocity();
@@ -345,6 +346,7 @@ protected:
     double lastItemTeleportTime = -1;
     double _lastCollisionSeconds = -1, _requestSpringTime = -1;
     float _lastNoCollisionSeconds = 0;
+    float offLimb = 1; // seconds since it touched a patient
     bool didParentHands = false, isOwnCarrier = true;
     int holds = 0; // how often it was taken; a caller sees by it that a listener took it anew
     int attachments = 0; // the same for what it is attached to

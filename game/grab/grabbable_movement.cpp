@@ -1,6 +1,7 @@
 // How a held item follows the hand, or two hands, in each physics step.
 #include "engine/physics/character.h"
 #include "engine/scene/lists.h"
+#include "game/base/layers.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
 #include "game/grab/hand_body.h"
@@ -57,6 +58,8 @@ void Grabbable::FixedUpdate() {
     if (!BeingHeld) return;
     if (_linkType != RopeLinkType::None) return MoveWithRope();
     if (!updateGrabbable) return;
+    bool touchesLimb = std::any_of(collisions.begin(), collisions.end(), [](auto& part) { return part && part->object().layer() == layers::ragdoll; });
+    offLimb = touchesLimb ? 0 : offLimb + world().clock.step;
     collisions.clear(); // the contacts of this step fill it again
     if (!isMovedHere()) return;
     if (isHandleOnJoint()) return GrabPhysics == Hestan::GrabPhysics::None ? void() : pullHandle();
@@ -309,6 +312,9 @@ void Grabbable::UpdateVelocityPhysics() {
     else if (hand) object().setParent(&hand->GrabbableParent());
 }
 
+// Limbs are round: a thing that is pressed on them as hard as on a table would rattle there, and the hand with it.
+float Grabbable::eagerness() const { return offLimb < 0.05f ? 0.05f : 1; }
+
 // What gains or loses up to `change` in each step comes to rest at the end of its way at this speed; a faster one would
 // swing about it for ever.
 float Grabbable::fastestTo(float way, float change, float step) {
@@ -316,8 +322,7 @@ float Grabbable::fastestTo(float way, float change, float step) {
 }
 void Grabbable::moveWithVelocity() {
     if (!rigid || rigid->isKinematic()) return;
-    constexpr float change = 1; // metres a second in one step
-    float step = world().clock.step;
+    float change = eagerness(), step = world().clock.step; // metres a second in one step
     Vector3 way = GetGrabbersAveragedPosition() - object().position();
     Grabber* by = GetPrimaryGrabber();
     Body* hand = by && by->handPhysics ? by->handPhysics->rigid.get() : nullptr;
@@ -347,7 +352,7 @@ void Grabbable::rotateWithVelocity() {
     toAngleAxis(target * inverse(present), angle, axis);
     if (angle > 180) angle -= 360;
     if (angle == 0) return rigid->setAngularVelocity(Vector3(0));
-    float pace = std::min(MoveAngularVelocityForce * step, toRadians / step); // never past it within one step, or it shakes for ever
+    float pace = eagerness() * std::min(MoveAngularVelocityForce * step, toRadians / step); // never past it within one step, or it shakes for ever
     angularTarget = axis * (angle * pace);
     angularMovement = moveTowards(rigid->angularVelocity(), angularTarget, MoveAngularVelocityForce);
     if (length(angularMovement) > 0.05f) rigid->setAngularVelocity(angularMovement);
