@@ -40,6 +40,7 @@ void SpringController::SetEnableControl(bool enable) {
 
 void SpringController::TakeControl() {
     isControlled = controls = true;
+    velocity = Vector3(0); // in the hand it has swung along, and would push the limb with that
     if (attachedPoint) OriginTarget = attachedPoint->position();
     else if (SceneObject* target = limbTarget()) OriginTarget = target->position();
     if (!controlPointC) return;
