@@ -116,19 +116,24 @@ TEST_F(VisitFiles, HaveNothingHiddenByThePlayersOwnHands) {
     EXPECT_EQ(play(folder / "some.json"), 0) << said();
 }
 
-// Whoever keeps the key down keeps the needle in the patient, and neither pushes nor pulls him off his stool by it.
+// Whoever keeps the key down keeps the needle in the patient, and neither pushes nor pulls him off his stool by it. Who lets go of
+// it as soon as it is out does not throw it.
 TEST_F(VisitFiles, LeaveWhomTheyInjectWhereHeSits) {
     for (const char* place : {"Bip001 Spine1", "Bip001 L Foot"}) {
-        files::write(folder / "some.json", replaceAll(R"~({"scene": "scenes/surgery", "seconds": 17, "expect": [
-            {"from": 14, "to": 15.1, "that": "the needle is in him, and he sits there", "lua": "the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Head').position.z < 1.2"},
-            {"from": 16, "to": 16.9, "that": "the hand has it again, and he still sits there", "lua": "held('syringe') and not the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Head').position.y > 1.1"}
+        files::write(folder / "some.json", replaceAll(R"~({"scene": "scenes/surgery", "seconds": 19.3, "expect": [
+            {"from": 14, "to": 15.1, "that": "the needle is in him, and he sits there", "lua": "the('syringe', PunctureController).IsPunctured and (the('RagdollRoot/Bip001 Pelvis').position - engine.Vector3(0, 0.62, 0.96)).length < 0.04"},
+            {"from": 16, "to": 16.9, "that": "the hand has it again, and he still sits there", "lua": "held('syringe') and not the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Head').position.y > 1.1"},
+            {"from": 19, "to": 19.2, "that": "it is with him", "lua": "not held('syringe') and (the('syringe').position - the('stool').position).length < 1.2"}
         ], "marks": [
             {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
             {"at": 11.6, "mouse": {"at": "syringe"}},
             {"at": 11.8, "keys": ["E"], "mouse": {"at": "syringe"}},
             {"at": 13, "mouse": {"at": "PLACE"}},
             {"at": 13.2, "keys": ["E", "F"]},
-            {"at": 15.2, "keys": ["E"]}
+            {"at": 15.2, "keys": ["E"]},
+            {"at": 17.4, "keys": ["E", "F"]},
+            {"at": 18.2, "keys": ["E"]},
+            {"at": 18.3, "keys": []}
         ]})~", "PLACE", std::string("RagdollRoot/") + place));
         EXPECT_EQ(play(folder / "some.json"), 0) << said();
     }

@@ -1,7 +1,7 @@
 -- Without a headset the player points with a dot: where the mouse is, or in the middle of the screen. A thing there comes to the
 -- hand that grips, that hand takes a limb of the patient, and what is let go over its place goes there: an oximeter onto a finger.
 local lying = require "gameplay.lying"
-local aim = { owners = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, waiting = {}, held = {}, on = {}, points = true }
+local aim = { owners = setmetatable({}, { __mode = "k" }), away = setmetatable({}, { __mode = "k" }), sides = { "Right", "Left" }, hands = {}, waiting = {}, held = {}, on = {}, points = true }
 
 local REACH = 2 -- metres from the eyes
 -- The same for things and their places: from the first place at a desk the arm for the cuff is 2.02 away, and what has fallen to
@@ -357,12 +357,19 @@ function aim:take_off()
         if wearer and wearer.object:GetComponent(LimbGrabbableCondition) and self:leaves(item.object) then aim.pull_off(item, hand) end
     end
 end
+-- From a patient, or from what a thing has touched, the hand flies back with it: what is let go then has not been thrown.
+local BACK = 0.6 -- seconds until both are there, and the hand has forgotten how fast it was
+function aim:stop_if_back(item)
+    local still = engine.Vector3(0, 0, 0)
+    if engine.Time.time - (self.away[item] or -BACK) < BACK then item:Release(still, still) end
+end
 -- Whether a hand holds something over its place. Who only taps the key lets go while the thing is still on its way.
 function aim:put_on()
     local held, is_over = {}, false
     for _, side in ipairs(self.sides) do
         local hand = self.hands[side]
         local item, flying = hand and hand.HeldGrabbable, hand and hand.RemoteGrabbingGrabbable
+        if item and item.attachToGrabbable then self.away[item] = engine.Time.time end
         if item and not item.attachToGrabbable then held[item], is_over = "held", is_over or self:place_for(item) ~= nil end
         if flying and not item then held[flying] = "flying" end
     end
@@ -374,6 +381,7 @@ function aim:put_on()
         elseif place then
             place:GetComponent("Hestan.SnapZone"):GrabGrabbable(item, true)
         elseif place == nil then -- it is free, and nothing takes it
+            self:stop_if_back(item)
             lying.lay(self, item, how == "flying")
         end
     end

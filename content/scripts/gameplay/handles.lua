@@ -105,6 +105,7 @@ function handles:let_go(side)
     local is_in = way.contact and hand.HeldGrabbable == way.grip and way.grip.attachToGrabbable
     if is_in and not way.was_in then aim.pull_off(way.grip, hand) end -- or the hand would drag him along
     put(side, way.usual)
+    if hand.HeldGrabbable then aim.away[hand.HeldGrabbable] = engine.Time.time end
     if way.wrist then
         way.wrist.object.localPosition, way.wrist.object.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
         if way.wrist.arm and engine.IsAlive(way.thing) then GameUtility.IgnoreCollision(aim.hands[side].handPhysics.object, way.thing, false) end
