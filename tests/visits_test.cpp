@@ -193,22 +193,27 @@ TEST_F(VisitFiles, LetAThingFallFromAnArm) {
     EXPECT_EQ(play(folder / "some.json"), 0) << said();
 }
 
-// A needle that was pressed deep into his leg, and is drawn out slowly, leaves him sitting, too.
+// A needle that was pressed deep into his leg or his belly, and is drawn out slowly, leaves him sitting, too.
 TEST_F(VisitFiles, DrawANeedleOutOfWhomTheyLeaveSitting) {
-    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 18.5, "expect": [
-        {"from": 14, "to": 15.5, "that": "the needle is in him, and he is still on his stool, not in it", "lua": "the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Pelvis').position.y > 0.55"},
-        {"from": 17, "to": 18.4, "that": "it is out, and he still sits there", "lua": "held('syringe') and not the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Head').position.y > 1.1"}
-    ], "marks": [
-        {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1, 0], "rotation": [0, 0, 0]}},
-        {"at": 11.2, "rightController": {}},
-        {"at": 11.9, "rightController": {"at": "syringe"}},
-        {"at": 12, "rightController": {"grip": 1}},
-        {"at": 12.9, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [-0.52, 0.85, 0.3], "rotation": [90, 0, 0]}},
-        {"at": 13.7, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [-0.52, 0.5, 0.3], "rotation": [90, 0, 0]}},
-        {"at": 15.5, "rightController": {}},
-        {"at": 17, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [-0.52, 1.05, 0.3], "rotation": [90, 0, 0]}}
-    ]})~"));
-    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    for (auto [turn, before, deep, out] : {std::tuple{"90, 0, 0", "-0.52, 0.85, 0.3", "-0.52, 0.5, 0.3", "-0.52, 1.05, 0.3"},
+                                          {"0, 0, 0", "-0.62, 0.74, 0.2", "-0.62, 0.74, 0.55", "-0.62, 0.74, 0"}}) {
+        std::string visit = R"~({"scene": "scenes/surgery", "seconds": 18.5, "expect": [
+            {"from": 14, "to": 15.5, "that": "the needle is in him, and he is still on his stool, neither in it nor behind it", "lua": "the('syringe', PunctureController).IsPunctured and (the('RagdollRoot/Bip001 Pelvis').position - the('stool').position).length < 0.64"},
+            {"from": 17, "to": 18.4, "that": "it is out, and he still sits there", "lua": "held('syringe') and not the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Head').position.y > 1.1"}
+        ], "marks": [
+            {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1, 0], "rotation": [0, 0, 0]}},
+            {"at": 11.2, "rightController": {}},
+            {"at": 11.9, "rightController": {"at": "syringe"}},
+            {"at": 12, "rightController": {"grip": 1}},
+            {"at": 12.9, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [BEFORE], "rotation": [TURN]}},
+            {"at": 13.7, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [DEEP], "rotation": [TURN]}},
+            {"at": 15.5, "rightController": {}},
+            {"at": 17, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [OUT], "rotation": [TURN]}}
+        ]})~";
+        visit = replaceAll(replaceAll(replaceAll(replaceAll(visit, "BEFORE", before), "DEEP", deep), "OUT", out), "TURN", turn);
+        files::write(folder / "some.json", visit);
+        EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    }
 }
 
 // A hand feels no resistance, and goes on into him.

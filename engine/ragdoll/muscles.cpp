@@ -53,11 +53,13 @@ void RagdollController::onStep() {
     stepped += double(step);
     if (theMode == Mode::Disabled) return;
     aimAt(stepped, step);
-    bool still = theMode == Mode::Kinematic || state == State::Frozen;
+    bool sits = state == State::Alive && theBalance == Balance::Standing;
     for (auto& muscle : muscles) {
         if (!muscle->isThere()) continue;
+        bool follows = state != State::Frozen && (theMode == Mode::Kinematic || (muscle->isCarried && sits));
+        bool still = follows || state == State::Frozen;
         if (muscle->body->isKinematic() != still) muscle->body->setKinematic(still);
-        if (theMode == Mode::Kinematic && state != State::Frozen) {
+        if (follows) {
             muscle->body->moveTo(muscle->aim.position);
             muscle->body->turnTo(muscle->aim.rotation);
         } else if (!still) {

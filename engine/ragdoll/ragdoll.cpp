@@ -22,6 +22,7 @@ DESCRIBE(engine::Muscle, engine::Object) {
     field<&Self::muscleDamper>("muscleDamper");
     field<&Self::maxForce>("maxForce");
     field<&Self::angularPinning>("angularPinning");
+    field<&Self::isCarried>("isCarried");
     field<&Self::pinWeightMultiplier>("pinWeightMultiplier");
     field<&Self::impulseMultiplier>("impulseMultiplier");
     field<&Self::accumulatedForce>("accumulatedForce");

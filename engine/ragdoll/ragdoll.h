@@ -43,6 +43,7 @@ public:
     float muscleDamper = 1;     // of the controller's damper
     float maxForce = std::numeric_limits<float>::infinity(); // newton metres
     bool angularPinning = false; // it keeps its turn in the world too
+    bool isCarried = false;     // by a seat: as long as he keeps his balance, nobody pushes or pulls it off that
 
     // state
     float pinWeightMultiplier = 1; // falls with a hit, and recovers

@@ -105,14 +105,13 @@ end
 -- --- the seat
 
 function company:is_busy_with_seat(passed)
+    self.body:Find("Bip001 Pelvis").isCarried = self.pose == "sits"
     if not self:stands() then
         if self.pose ~= "stands" then self:slide_off() end
         self:leave_seat()
         return false
     end
     if self.pose == "sits" then
-        local hips = self.body:Find("Bip001 Pelvis") -- carried by the seat: who is held by a hand or a needle would sink into it
-        hips.maxPinWeight, hips.pinWeightMultiplier = 1, 1
         local hand = self:lead()
         if hand and level(hand - self.figure.position).length > UP then
             self.pose, self.moved = "rises", 0
