@@ -2,6 +2,7 @@
 local pen = {}
 
 local LIMB = 27                                  -- the layer of the patient's parts
+local TRUNK = {["Bip001 Pelvis"] = true, ["Bip001 Spine1"] = true}
 local INK = engine.Color(0.05, 0.08, 0.3, 1)
 local LINE = 0.0025                              -- metres: half its width
 local SIDES = {engine.Vector3(0.01, 0, 0), engine.Vector3(0, 0.01, 0), engine.Vector3(0, 0, 0.01)} -- metres
@@ -68,13 +69,20 @@ end
 -- How far a line may have come in the picture since the frame before: slow frames have longer ways between them.
 function pen:stride(place) return math.max(JUMP, STRETCH * self.line / LINE * (place.point - self.at).length) end
 
+local function nearest(surface, part, point) return surface.mesh:NearestPlace(part, part:InverseTransformPoint(point)) end
+
 -- On the skin, or on the cloth where that covers it.
 function pen:scribble(limb)
-    local there = limb:InverseTransformPoint(self.tip.position)
-    local place, cloth, surface = self.skin.mesh:NearestPlace(limb, there), self.cloth.mesh:NearestPlace(limb, there), self.skin
-    if engine.Vector3.Dot(cloth.normal, self.tip.forward) > 0 then -- its inside: the tip has sunk in
-        cloth = self.cloth.mesh:NearestPlace(limb, limb:InverseTransformPoint(cloth.point - self.tip.forward * THICK))
+    local at, ahead, surface = self.tip.position, self.tip.forward, self.skin
+    local place = nearest(surface, limb, at)
+    local height = engine.Vector3.Dot(at - place.point, place.normal)
+    if height < 0 then -- it sinks in between hips and chest
+        at = at + ahead * height
+        place = nearest(surface, limb, at)
     end
+    local part = TRUNK[limb.name] and self.cloth.mesh.object or limb -- at the waist a shirt follows the chest, the skin the hips
+    local cloth = nearest(self.cloth, part, at)
+    if engine.Vector3.Dot(cloth.normal, ahead) > 0 then cloth = nearest(self.cloth, part, cloth.point - ahead * THICK) end -- its inside
     local way = cloth.point - place.point
     local out = engine.Vector3.Dot(way, place.normal)
     if cloth.triangle >= 0 and (way - place.normal * out).length < math.max(COVERS, out) then place, surface = cloth, self.cloth end
