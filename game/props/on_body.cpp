@@ -32,6 +32,8 @@ bool OnBody::putOn(Grabbable& tool, SceneObject& place, const std::string& boneN
 }
 void OnBody::comeOff(Grabbable& tool) {
     end();
+    tool.object().setParent(nullptr);
+    tool.ResetScale(); // it fitted this patient
     tool.EnableTeleportGrab = false;
     if (auto* hand = tool.GetPrimaryGrabber()) hand->OnRestPositon();
 }

@@ -69,6 +69,7 @@ TEST_F(Examination, EachToolStaysInItsPlaceAndLeavesNothingBehind) {
                  {"oxygen_cylinder", "kouqiang_virtual", nullptr, "Bip001 Head"},
                  {"eye_mask", "glasses_virtual", nullptr, "Bip001 Head"}};
     for (auto& c : cases) {
+        place("glasses_virtual").object().parent()->setLocalScale({1.05f, 1, 0.95f}); // people differ
         SceneObject& object = tool(c.tool);
         Grabbable& item = *object.get<Grabbable>();
         auto putOn = [&](const char* where) {
@@ -96,6 +97,7 @@ TEST_F(Examination, EachToolStaysInItsPlaceAndLeavesNothingBehind) {
             object.setPosition({2, 0.5f, -2});
             world.run(0.3);
             EXPECT_FALSE(item.BAttachToGrabbable()) << c.tool;
+            EXPECT_LT(distance(object.localScale(), Vector3(1)), 0.001f) << c.tool;
             EXPECT_FALSE(passes(object, *patient)) << c.tool << " passes through the patient for good";
         };
         takeOff();
