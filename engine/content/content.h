@@ -32,6 +32,7 @@ class ContentStore {
 public:
     virtual ~ContentStore() = default;
     virtual void start() {} // before catalogs are looked for
+    virtual void check(const std::string& /*key*/, const BundleOptions&) {} // at a start, before it counts: what is damaged is dropped
     virtual bool has(const std::string& /*key*/, const BundleOptions&) { return false; }
     virtual std::filesystem::path place(const std::string& key, const BundleOptions&) = 0; // of one that it has
     virtual void drop(const std::string& /*key*/, const BundleOptions&) {}                 // one that cannot be read
@@ -108,6 +109,7 @@ private:
         return !location.source.empty() ? location.source : transform ? transform(location) : location.address;
     }
     void fixSources(const Catalog& catalog) const;
+    void checkBundles(const Catalog& catalog) const;
     // A bundle on its way into memory.
     struct Arrival {
         std::filesystem::path file; // where it lies or goes to; empty: it is not stored

@@ -316,6 +316,12 @@ template <class Check> static bool allBundles(const Catalog& catalog, Check chec
 bool Content::isWhole(const Catalog& catalog) const {
     return allBundles(catalog, [this](const Location& bundle) { return isHere(bundle); });
 }
+void Content::checkBundles(const Catalog& catalog) const {
+    allBundles(catalog, [this](const Location& bundle) {
+        if (store && Location::isRemote(resolved(bundle))) store->check(bundle.key, *bundle.bundle);
+        return true;
+    });
+}
 bool Content::knowsBundle(const std::string& hash) const {
     for (auto* catalogs : {&theCatalogs, &fromNextStart, &coming})
         for (auto& catalog : *catalogs)
@@ -394,6 +400,8 @@ Task<void> Content::start(bool isProgramNewer) {
     fromNextStart.clear();
     for (auto& catalog : theCatalogs) {
         auto first = ofLastRun(*catalog), second = catalog;
+        for (auto& each : {first, second})
+            if (each) checkBundles(*each);
         if (!first) continue;
         if (isProgramNewer) std::swap(first, second);
         bool isFirst = isWhole(*first) || !isWhole(*second);

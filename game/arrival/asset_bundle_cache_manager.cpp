@@ -9,6 +9,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace engine;
@@ -117,24 +118,46 @@ bool AssetBundleCacheManager::has(const std::string& key, const BundleOptions& o
     return !file.empty() && (!options.size || fs::file_size(file, none) == options.size);
 }
 
-static bool isOther(const fs::path& file, const std::string& hash) {
-    try {
-        return bundleHash(files::readBytes(file)) != hash;
-    } catch (const std::exception&) { // nobody can read it
-        return true;
-    }
-}
-// A small installer that was unpacked over the former game names what it left to the server, and finds the former bundles there,
-// often of the same size.
 void AssetBundleCacheManager::start() {
     InitManager();
+    sound = files::tryReadText(soundFiles()).value_or("");
+}
+// Whoever writes to a file, or puts another in its place, changes this; giving it another name does not.
+static std::string lineFor(const fs::path& file, const std::string& hash) {
+    struct stat is = {};
+    ::stat(file.c_str(), &is);
+    return format("{0} {1} {2} {3}.{4}\n", hash, is.st_ino, is.st_size, is.st_mtim.tv_sec, is.st_mtim.tv_nsec);
+}
+static void note(const std::string& line, std::string& sound, const fs::path& into) {
+    sound += line;
+    guarded("noting a sound bundle", [&] { files::append(into, line); });
+}
+bool AssetBundleCacheManager::isSound(const Path& file, const std::string& hash) {
+    std::string line = lineFor(file, hash);
+    if (sound.find(line) != sound.npos) return true;
+    try {
+        if (bundleHash(files::readBytes(file)) != hash) return false;
+    } catch (const std::exception&) { // nobody can read it
+        return false;
+    }
+    note(line, sound, soundFiles());
+    return true;
+}
+static bool isLeftToServer(const std::string& key) {
     for (auto& catalog : content().catalogs())
-        for (auto& key : catalog->keys)
-            for (auto& location : catalog->find(key)) {
-                if (!location->bundle || !location->isRemote()) continue;
-                Path file = place(key, *location->bundle);
-                if (file == below(World::current().packagedFolder / "ab", RemoteUrl + key) && isOther(file, location->bundle->hash)) drop(key, *location->bundle);
-            }
+        for (auto& location : catalog->find(key))
+            if (location->bundle && location->isRemote()) return true;
+    return false;
+}
+// A power cut leaves damaged ones at their full size. A small installer that was unpacked over the former game names what it left
+// to the server, and finds the former bundles there.
+void AssetBundleCacheManager::check(const std::string& key, const BundleOptions& options) {
+    Path file = place(key, options);
+    bool isPackaged = file == below(World::current().packagedFolder / "ab", RemoteUrl + key);
+    if (file.empty() || (isPackaged && !isLeftToServer(key)) || isSound(file, options.hash)) return;
+    logWarning("{0} is damaged, or of another version", file.string());
+    drop(key, options);
+    if (place(key, options) != file) check(key, options); // one may have come with the program, too
 }
 
 void AssetBundleCacheManager::SaveAssetBundle(const std::string& url, const std::string& hash, const Path& arrived) {
@@ -189,6 +212,7 @@ fs::path AssetBundleCacheManager::arrival(const std::string& key, const BundleOp
 }
 void AssetBundleCacheManager::keep(const std::string& key, const BundleOptions& options) {
     SaveAssetBundle(RemoteUrl + key, options.hash, arrival(key, options));
+    note(lineFor(place(key, options), options.hash), sound, soundFiles());
 }
 
 // --- catalogs

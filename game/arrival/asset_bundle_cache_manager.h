@@ -57,6 +57,7 @@ public:
 
     // --- for the content service
     void start() override;
+    void check(const std::string& key, const engine::BundleOptions& options) override;
     bool has(const std::string& key, const engine::BundleOptions& options) override;
     Path place(const std::string& key, const engine::BundleOptions& options) override { return GetCachePath(RemoteUrl + key, options.hash); }
     void drop(const std::string& key, const engine::BundleOptions& options) override;
@@ -66,6 +67,10 @@ public:
 
 private:
     bool isAlone();
+    // Large games have gigabytes: a file's digest is taken once, and again when the file has changed.
+    bool isSound(const Path& file, const std::string& hash);
+    static Path soundFiles() { return engine::World::current().dataFolder / "sound_bundles"; }
+    std::string sound; // a line for each
     int lock = -1; // each copy has its share of it
     std::string mark; // of what arrives for this one; empty for the first copy: it goes on where the last run broke off
     std::optional<Path> below(const Path& folder, const std::string& url) const; // none for what lies outside the root

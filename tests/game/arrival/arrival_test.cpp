@@ -86,6 +86,12 @@ std::string noise(int seed) { // does not compress, and is no bundle of a few by
     return text;
 }
 
+void damage(const fs::path& file) { // at its full size
+    Bytes bytes = files::readBytes(file);
+    bytes.back() ^= 1;
+    files::write(file, bytes);
+}
+
 // A server with versions 1 and 2 of a small game; players have installed version 1, without its bundles.
 struct Arrival : testing::Test {
     fs::path folder = files::temporaryFolder("arrival");
@@ -513,11 +519,30 @@ TEST_F(Arrival, ASmallInstallerIsUnpackedOverTheFormerGame) {
                             {"root2/version.bytes", "version.bytes"}, {"root1/ab/notes.bundle", "ab/notes.bundle"},
                             {"root1/ab/rules.bundle", "ab/rules.bundle"}}) // as large as the new one
         files::write(folder / "shipped" / to, files::readText(folder / from));
+    for (bool isDamaged : {false, true}) {
+        if (isDamaged) damage(folder / "shipped/ab/notes.bundle"); // it was sound at the start before
+        Session session(folder, host);
+        EXPECT_TRUE(fs::exists(folder / "data/ab/rules.bundle")); // before anything asks for it
+        EXPECT_EQ(fs::exists(folder / "data/ab/notes.bundle"), isDamaged);
+        EXPECT_EQ(session.read("rules/first"), "new");
+        EXPECT_EQ(session.read("notes/same"), "the same");
+        EXPECT_EQ(session.world.logged("digest differs"), 0u);
+    }
+}
+
+TEST_F(Arrival, WithADamagedDownloadAndNoNetworkTheFormerGameIsPlayedAtOnce) {
+    fs::remove_all(folder / "shipped");
+    fs::copy(folder / "root1", folder / "shipped", fs::copy_options::recursive);
+    {
+        Session session(folder, host);
+        Updater& updater = session.update(host, "2");
+        ASSERT_TRUE(session.wait([&] { return updater.IsInitialized(); }));
+        EXPECT_EQ(session.read("rules/first"), "new");
+    }
+    isOnline = false;
+    damage(folder / "data/ab/rules.bundle");
     Session session(folder, host);
-    EXPECT_TRUE(fs::exists(folder / "data/ab/rules.bundle")); // before anything asks for it
-    EXPECT_FALSE(fs::exists(folder / "data/ab/notes.bundle"));
-    EXPECT_EQ(session.read("rules/first"), "new");
-    EXPECT_EQ(session.world.logged("damaged"), 0u);
+    EXPECT_EQ(session.read("rules/first"), "old");
 }
 
 TEST(Unzip, PackedFoldersComeBackAndFailuresLeaveNoArchive) {
