@@ -216,6 +216,34 @@ TEST_F(VisitFiles, DrawANeedleOutOfWhomTheyLeaveSitting) {
     }
 }
 
+// What was on a syringe passed through a patient with that, and an apple on its needle through the hand: neither does so for good.
+TEST_F(VisitFiles, AreStoppedByWhatWasOnASyringe) {
+    for (auto [expect, marks] : {std::tuple{
+        R"~({"by": 12.6, "that": "it gets the bottle", "lua": "held('syringe') and (the('syringe/Seat', Hestan.SnapZone):GrabGrabbable(the('bottle', Hestan.Grabbable), true) or true)"},
+            {"by": 14.2, "that": "the needle is in his leg, and the bottle still there", "lua": "the('syringe', PunctureController).IsPunctured and the('syringe/Seat', Hestan.SnapZone).HeldItem"},
+            {"from": 16, "to": 16.4, "that": "he stops the bottle", "lua": "not the('syringe', PunctureController).IsPunctured and not the('bottle', engine.Collider):Ignores(the('RagdollRoot/Bip001 L Thigh', engine.Collider))"})~",
+        R"~({"at": 12.9, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [-0.52, 0.85, 0.3], "rotation": [90, 0, 0]}},
+            {"at": 13.7, "rightController": {"at": "trolley", "with": "syringe/syringe_tip", "offset": [-0.52, 0.5, 0.3], "rotation": [90, 0, 0]}},
+            {"at": 14.3, "rightController": {"secondaryButton": true}},
+            {"at": 14.6, "rightController": {"secondaryButton": false}},
+            {"at": 15.5, "rightController": {"position": [0.2, 1.2, 0]}})~"}, {
+        R"~({"by": 14.9, "that": "the apple hangs on the needle", "lua": "the('apple', Hestan.Grabbable).attachToGrabbable and held('syringe')"},
+            {"from": 16, "to": 16.4, "that": "the apple stops the hand that has let go of both", "lua": "not held('syringe') and not the('rightphysichand/Bip001 R Finger42', engine.Collider):Ignores(the('apple', engine.Collider))"})~",
+        R"~({"at": 13.2, "rightController": {"at": "apple", "with": "syringe/syringe_tip", "offset": [0, 0.12, 0], "rotation": [90, 0, 0]}},
+            {"at": 13.9, "rightController": {"at": "apple", "with": "syringe/syringe_tip", "offset": [0, 0.03, 0], "rotation": [90, 0, 0]}},
+            {"at": 15, "rightController": {"grip": 0}})~"}}) {
+        std::string visit = R"~({"scene": "scenes/surgery", "seconds": 16.5, "expect": [EXPECT], "marks": [
+            {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1, 0], "rotation": [0, 0, 0]}},
+            {"at": 11.2, "rightController": {}},
+            {"at": 11.9, "rightController": {"at": "syringe"}},
+            {"at": 12, "rightController": {"grip": 1}},
+            MARKS
+        ]})~";
+        files::write(folder / "some.json", replaceAll(replaceAll(visit, "EXPECT", expect), "MARKS", marks));
+        EXPECT_EQ(play(folder / "some.json"), 0) << said();
+    }
+}
+
 // A hand feels no resistance, and goes on into him.
 TEST_F(VisitFiles, PressAThingOnAPatientWithoutATremble) {
     files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 16, "expect": [

@@ -2,15 +2,15 @@
 #include "game/controls/player_movement.h"
 #include "game/grab/grabbable.h"
 #include "game/grab/grabber.h"
+#include "game/grab/passing.h"
 #include "game/grab/rigid_grab.h"
 #include "game/grab/sweep.h"
-#include "game/scripts/game_utility.h"
 
 using namespace engine;
 
 namespace Hestan {
 
-void Grabbable::ignoreAttached(Grabbable& target, bool ignore) { GameUtility::IgnoreCollision(object(), target.object(), ignore); }
+void Grabbable::ignoreAttached(Grabbable& target, bool ignore) { letPass(object(), target.object(), ignore); }
 
 FixJoint* Grabbable::AttachToGrabbable(SceneObject* go, ControllerHand handSide, float distance, bool IsFixed,
                                        SceneObject* targetTransform, PunctureType punctureType) {

@@ -2,11 +2,13 @@
 
 #include "engine/scene/lists.h"
 #include "engine/scene/world.h"
+#include "game/grab/grabbable.h"
 #include "game/grab/hand_body.h"
 
 using namespace engine;
 
-// Fingers are a part of their hand, wherever they are, and none of the thing that it holds: that lets go of them.
+// Fingers are a part of their hand, wherever they are, and none of the thing that it holds: that lets go of them. Nor is the
+// bottle in a syringe a part of that.
 static std::vector<Collider*> partsOf(SceneObject& thing) {
     auto parts = thing.allInChildren<Collider>(true);
     thing.world().each<Hestan::HandBody>([&](Hestan::HandBody& hand) {
@@ -15,10 +17,13 @@ static std::vector<Collider*> partsOf(SceneObject& thing) {
             else if (finger) addOnce(parts, finger.get());
         }
     });
-    std::erase_if(parts, [](Collider* part) { return part->isTrigger(); });
+    std::erase_if(parts, [&](Collider* part) {
+        auto* item = Hestan::grabbableOf(*part);
+        return part->isTrigger() || (item && &item->object() != &thing && item->isInZone());
+    });
     return parts;
 }
-static void letPass(SceneObject& one, SceneObject& other, bool passes) {
+void letPass(SceneObject& one, SceneObject& other, bool passes) {
     auto others = partsOf(other);
     for (Collider* a : partsOf(one))
         for (Collider* b : others) a->ignore(*b, passes);

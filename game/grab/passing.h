@@ -2,6 +2,9 @@
 
 #include "engine/scene/object.h"
 
+// Whether they pass through each other, until this is called anew.
+void letPass(engine::SceneObject& one, engine::SceneObject& other, bool passes);
+
 // Two things that pass through each other as long as this lives: a tool and the body that wears it, a hand and a rope.
 class Passing {
 public:
