@@ -216,6 +216,24 @@ TEST_F(VisitFiles, DrawANeedleOutOfWhomTheyLeaveSitting) {
     }
 }
 
+// A swab is pulled out by a hand that jerks it away to the side, too.
+TEST_F(VisitFiles, JerkASwabOutOfANose) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 16, "expect": [
+        {"by": 14.6, "that": "the swab is in the nostril", "lua": "the('swab', NasalSwabController).wasInsert"},
+        {"from": 15.5, "to": 15.9, "that": "it is out, and in the hand", "lua": "not the('swab', NasalSwabController).wasInsert and (the('swab').position - the('rightphysichand').position).length < 0.2"}
+    ], "marks": [
+        {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1, 0], "rotation": [0, 0, 0]}},
+        {"at": 11.2, "rightController": {}},
+        {"at": 11.9, "rightController": {"at": "swab"}},
+        {"at": 12, "rightController": {"grip": 1}},
+        {"at": 13.4, "rightController": {"at": "nostril_l", "with": "swab/swab_tip", "offset": [0, -0.08, -0.06], "rotation": [-50, 0, 0]}},
+        {"at": 14, "rightController": {"at": "nostril_l", "with": "swab/swab_tip", "rotation": [-50, 0, 0]}},
+        {"at": 14.7, "rightController": {}},
+        {"at": 14.85, "rightController": {"position": [0.2, 1.3, -0.1]}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
 // What was on a syringe passed through a patient with that, and an apple on its needle through the hand: neither does so for good.
 TEST_F(VisitFiles, AreStoppedByWhatWasOnASyringe) {
     for (auto [expect, marks] : {std::tuple{

@@ -24,7 +24,7 @@ void NasalSwabController::onDestroy() {
     if (_springController) _springController->destroy();
 }
 void NasalSwabController::onFrame() {
-    if (isInserted && thisGrabbable && nose.slipsOut(*thisGrabbable)) OnFixJointBreak();
+    if (isInserted && thisGrabbable && (nose.slipsOut(*thisGrabbable) || isTornOut())) OnFixJointBreak();
     if (!leaving) return;
     if (leaving.isApart()) leaving.end();
     else leaving.renew();
@@ -91,6 +91,12 @@ void NasalSwabController::OnGrabReleaseEvent(Grabber*) {
 
 // --- out
 
+// The joint feels only a hand that pulls along the nostril. For one that goes far any other way it comes out, too.
+bool NasalSwabController::isTornOut() const {
+    constexpr float reach = 0.4f; // metres from where the hand was
+    Grabber* hand = thisGrabbable->GetPrimaryGrabber();
+    return hand && _springController && distance(hand->object().position(), _springController->position()) > reach;
+}
 void NasalSwabController::unpin() {
     isInserted = isEntered = wasAttach = false;
     if (passing) leaving = std::move(passing);

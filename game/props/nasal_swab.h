@@ -35,6 +35,7 @@ private:
     void OnGrabReleaseEvent(Hestan::Grabber*);
     void OnPullOff(Hestan::Grabbable*);
     void OnFixJointBreak();
+    bool isTornOut() const;
     void unpin();
 
     bool wasAttach = false, isInserted = false, isEntered = false;
