@@ -14,6 +14,8 @@ Animator* RagdollController::animator() const { return targetRoot ? targetRoot->
 void RagdollController::fall() {
     if (state != State::Alive || theMode != Mode::Active || !hips()) return; // who only follows its animation can't
     theBalance = Balance::Fallen;
+    for (auto& muscle : muscles)
+        if (muscle->isCarried && muscle->isThere()) muscle->body->setKinematic(false); // whoever pushes him off his seat does so now
     switchingToAlive = false;
     waited = 0;
     aside = Vector3(0);
