@@ -193,6 +193,22 @@ TEST_F(VisitFiles, LetAThingFallFromAnArm) {
     EXPECT_EQ(play(folder / "some.json"), 0) << said();
 }
 
+// Who is still on its way to him, or back from him, is not thrown.
+TEST_F(VisitFiles, DropAThingThatTheyHadPressedOnHim) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/fun", "seconds": 15.5, "expect": [
+        {"by": 13.5, "that": "the hand has the stickers", "lua": "held('sticker_roll')"},
+        {"from": 15, "to": 15.4, "that": "they have fallen down before him", "lua": "the('sticker_roll').position.y < 0.1 and (the('sticker_roll').position - engine.Vector3(0, 0, 0.9)).length < 0.7"}
+    ], "marks": [
+        {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
+        {"at": 12, "mouse": {"at": "sticker_roll"}},
+        {"at": 12.3, "keys": ["E"], "mouse": {"at": "sticker_roll"}},
+        {"at": 13.2, "mouse": {"at": "RagdollRoot/Bip001 L UpperArm"}},
+        {"at": 13.6, "keys": ["E", "F"], "mouse": {"at": "RagdollRoot/Bip001 L UpperArm"}},
+        {"at": 13.9, "keys": [], "mouse": {"at": "RagdollRoot/Bip001 L UpperArm"}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
 // A needle that was pressed deep into his leg or his belly, and is drawn out slowly, leaves him sitting, too.
 TEST_F(VisitFiles, DrawANeedleOutOfWhomTheyLeaveSitting) {
     for (auto [turn, before, deep, out] : {std::tuple{"90, 0, 0", "-0.52, 0.85, 0.3", "-0.52, 0.5, 0.3", "-0.52, 1.05, 0.3"},

@@ -105,7 +105,6 @@ function handles:let_go(side)
     local is_in = way.contact and hand.HeldGrabbable == way.grip and way.grip.attachToGrabbable
     if is_in and not way.was_in then aim.pull_off(way.grip, hand) end -- or the hand would drag him along
     put(side, way.usual)
-    if hand.HeldGrabbable then aim.away[hand.HeldGrabbable] = engine.Time.time end
     if way.wrist then
         way.wrist.object.localPosition, way.wrist.object.localEulerAngles = engine.Vector3(0, 0, 0), engine.Vector3(0, 0, 0)
         if way.wrist.arm and engine.IsAlive(way.thing) then GameUtility.IgnoreCollision(aim.hands[side].handPhysics.object, way.thing, false) end
@@ -184,6 +183,7 @@ function handles:update(passed)
         local hand, way = aim.hands[side], self.reaching[side]
         if way then
             local held = hand.HeldGrabbable
+            if held then aim.away[held] = engine.Time.time end
             local has_another = held and held.object ~= way.thing -- a shelf has handed it over
             local is_over = input[side .. (way.control or "Grip")] < 0.5 or not engine.IsAlive(way.thing) or (way.grip and not held)
             if is_over or has_another then self:let_go(side) else self:take(side, hand, passed) end
