@@ -209,6 +209,30 @@ TEST_F(VisitFiles, DropAThingThatTheyHadPressedOnHim) {
     EXPECT_EQ(play(folder / "some.json"), 0) << said();
 }
 
+// From close by he stands in the way of the hand that hangs in the view, until it takes him.
+TEST_F(VisitFiles, TakeAPatientByHisChestWhomTheyStandBefore) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/fun", "phone": [1080, 2340], "seconds": 17, "expect": [
+        {"by": 15.5, "that": "the hand has him by the chest", "lua": "held('RagdollRoot/Bip001 Spine1')"},
+        {"from": 15.5, "to": 16.9, "that": "he stays where he is", "lua": "(the('RagdollRoot/Bip001 Head').position - engine.Vector3(0, 1.5, 1.2)).length < 0.15"}
+    ], "marks": [
+        {"at": 0, "touches": {}},
+        {"at": 11.7, "touches": {"0": "Dot"}},
+        {"at": 12.3, "touches": {"0": {"at": "RagdollRoot/Bip001 Head", "with": "CenterEyeAnchor"}}},
+        {"at": 12.4, "touches": {}},
+        {"at": 12.6, "touches": {"0": "Phone(Clone)/Joystick"}},
+        {"at": 12.7, "touches": {"0": {"at": "Phone(Clone)/Joystick", "offset": [0, 150, 0]}}},
+        {"at": 13.8, "touches": {"0": {"at": "Phone(Clone)/Joystick", "offset": [0, 150, 0]}}},
+        {"at": 13.9, "touches": {}},
+        {"at": 14, "touches": {"0": "Dot"}},
+        {"at": 14.6, "touches": {"0": {"at": "RagdollRoot/Bip001 Spine1", "with": "CenterEyeAnchor", "offset": [0, 0.05, 0.13]}}},
+        {"at": 15, "touches": {"0": {"at": "RagdollRoot/Bip001 Spine1", "with": "CenterEyeAnchor", "offset": [0, 0.05, 0.13]}}},
+        {"at": 15.1, "touches": {}},
+        {"at": 15.2, "touches": {"0": "Phone(Clone)/RightHand"}},
+        {"at": 15.3, "touches": {}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
 // A needle that was pressed deep into his leg or his belly, and is drawn out slowly, leaves him sitting, too.
 TEST_F(VisitFiles, DrawANeedleOutOfWhomTheyLeaveSitting) {
     for (auto [turn, before, deep, out] : {std::tuple{"90, 0, 0", "-0.52, 0.85, 0.3", "-0.52, 0.5, 0.3", "-0.52, 1.05, 0.3"},

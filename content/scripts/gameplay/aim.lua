@@ -304,6 +304,10 @@ function aim:hold()
     local hand, limb, skin = self.hands[side], self.on.limb:GetComponent(LimbGrabbableCondition), self.on.at
     limb[side .. "HitPointPosition"] = skin
     limb[side .. "HitPointNormal"] = (self.eye - skin).normalized
+    -- From close by the patient keeps it from its place in the view. Held, he does no more, and would be turned along with it.
+    local palm, place = hand.handPhysics, hand.handPhysics.AttachTo
+    palm.object.position, palm.object.rotation = place.position, place.rotation
+    palm:IgnoreGrabbableCollisions(limb.grabbable, true)
     hand:GrabGrabbable(limb.grabbable)
     if not hand.HoldingItem then return end
     self:hold_loosely(limb)
