@@ -11,6 +11,7 @@ local WRIST = 4     -- degrees that a dial turns for one of the view
 local PULL = 1.2    -- metres a second, on a ladder and to what is touched
 local TURN = 60     -- degrees a second, of a hand that touches
 local HASTE = 6     -- more of both for each metre and degree that is left
+local SAME = 0.01   -- metres that a place on a patient moves while the dot is kept there
 local STEP, AWAY = 0.2, 30 -- metres and degrees that the player goes and looks away with a needle that is in somebody
 -- Metres from the eyes up to the hand that has pulled, or has let the player down from a rung at his feet.
 local PULLED, LET_DOWN, FEET = -1.1, -0.4, -0.9
@@ -146,7 +147,9 @@ function handles:press(side, way, passed)
     local rotation = wrist.parent.rotation
     local place = wrist.parent.position + rotation * way.contact
     if aim.face then -- between the line of sight and straight into it, as one holds a pen
-        place, rotation = aim.spot, engine.Quaternion.LookRotation(aim.ahead - aim.face, engine.Camera.main.object.up) * way.turn
+        -- Where two limbs meet, each breath would turn the hand from the one's skin to the other's.
+        if not way.face or (aim.spot - way.spot).length > SAME then way.spot, way.face = aim.spot, aim.face end
+        place, rotation = aim.spot, engine.Quaternion.LookRotation(aim.ahead - way.face, engine.Camera.main.object.up) * way.turn
     end
     if way.grip.attachToGrabbable then -- a needle that is in somebody: moved on, it would take him along, off his chair
         local palm, eye = aim.hands[side].handPhysics.object, engine.Camera.main.object.position
