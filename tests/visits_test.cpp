@@ -233,6 +233,22 @@ TEST_F(VisitFiles, TakeAPatientByHisChestWhomTheyStandBefore) {
     EXPECT_EQ(play(folder / "some.json"), 0) << said();
 }
 
+// There the hand that hangs in the view is at his arm.
+TEST_F(VisitFiles, TakeWhatTheyPointAtFromBeforeAPatient) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/fun", "seconds": 16, "expect": [
+        {"by": 15.8, "that": "the hand has the hammer", "lua": "held('reflex_hammer')"}
+    ], "marks": [
+        {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
+        {"at": 11.8, "mouse": {"position": [640, 360], "buttons": ["Right"]}},
+        {"at": 12.3, "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
+        {"at": 12.4, "keys": ["W"], "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
+        {"at": 13.5, "keys": [], "mouse": {"at": "RagdollRoot/Bip001 Spine1"}},
+        {"at": 14.2, "mouse": {"at": "reflex_hammer"}},
+        {"at": 14.6, "keys": ["E"], "mouse": {"at": "reflex_hammer"}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
 // A needle that was pressed deep into his leg or his belly, and is drawn out slowly, leaves him sitting, too.
 TEST_F(VisitFiles, DrawANeedleOutOfWhomTheyLeaveSitting) {
     for (auto [turn, before, deep, out] : {std::tuple{"90, 0, 0", "-0.52, 0.85, 0.3", "-0.52, 0.5, 0.3", "-0.52, 1.05, 0.3"},

@@ -52,8 +52,11 @@ end
 function aim:let_take()
     local item = self.on.thing and self.on.thing:GetComponent(Hestan.Grabbable)
     for hand in pairs(self.waiting) do
-        hand.GrabsInTrigger.ClosestRemoteGrabbable = item -- by itself it looks in every other frame only
-        hand.FreshGrip, self.waiting[hand] = true, nil
+        local reach = hand.GrabsInTrigger
+        reach.ClosestRemoteGrabbable = item -- by itself it looks in every other frame only
+        hand.FreshGrip, self.waiting[hand] = self.on.button == nil, nil
+        -- Where it hangs in the view it may be at something else: at a patient who stands before the player.
+        if item and reach.ClosestGrabbable ~= item then hand:RemoteGrabGrabbable(item) end
     end
 end
 
