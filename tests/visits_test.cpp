@@ -334,6 +334,21 @@ TEST_F(VisitFiles, PressAThingOnAPatientWithoutATremble) {
     EXPECT_EQ(play(folder / "some.json"), 0) << said();
 }
 
+// It has come there quickly, and does not swing about the place.
+TEST_F(VisitFiles, HoldAHammerToAnArmWithAKey) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/fun", "seconds": 18, "expect": [
+        {"by": 13.2, "that": "the hand has the hammer", "lua": "held('reflex_hammer')"},
+        {"from": 15, "to": 17.9, "that": "it lies still on his arm", "lua": "the('reflex_hammer', engine.Body).velocity.length < 0.3 and (the('reflex_hammer').position - the('RagdollRoot/Bip001 L UpperArm').position).length < 0.3"}
+    ], "marks": [
+        {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
+        {"at": 12, "mouse": {"at": "reflex_hammer"}},
+        {"at": 12.3, "keys": ["E"], "mouse": {"at": "reflex_hammer"}},
+        {"at": 13.2, "mouse": {"at": "RagdollRoot/Bip001 L UpperArm", "offset": [0.05, -0.1, -0.02]}},
+        {"at": 13.6, "keys": ["E", "F"]}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
 // On a phone the hand is brought to the patient's head, and comes back once the mask is off.
 TEST_F(VisitFiles, HaveInTheHandWhatTheyTakeOffSomebody) {
     files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "phone": [1080, 2340], "seconds": 17.5, "expect": [

@@ -332,9 +332,11 @@ void Grabbable::moveWithVelocity() {
         float fastest = fastestTo(length(way), change, step);
         Vector3 wanted = along + clampLength(way * (MoveVelocityForce * step), fastest);
         Vector3 speed = rigid->velocityAt(held);
-        // One whose colliders are on the hand is stopped by what stops that, and flies no farther.
+        // One whose colliders are on the hand is stopped by what stops that, and flies no farther. One at a limb is pulled too
+        // gently to brake by it, and would swing there to and fro.
+        bool stopsAtOnce = (!ParentHandModel && autoCombineColliders) || change < 1;
         Vector3 from = speed, ahead = speed - along;
-        if (!ParentHandModel && autoCombineColliders) from = along + (dot(ahead, way) > 0 ? clampLength(ahead, fastest) : Vector3(0));
+        if (stopsAtOnce) from = along + (dot(ahead, way) > 0 ? clampLength(ahead, fastest) : Vector3(0));
         rigid->setVelocity(rigid->velocity() + moveTowards(from, wanted, change) - speed);
     } else {
         rigid->moveTo(rigid->object().position() + way);
