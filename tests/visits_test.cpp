@@ -116,6 +116,20 @@ TEST_F(VisitFiles, HaveNothingHiddenByThePlayersOwnHands) {
     EXPECT_EQ(play(folder / "some.json"), 0) << said();
 }
 
+// From close by the dot comes to the cuff between its dial and its edge, where one saw the arm through it.
+TEST_F(VisitFiles, TakeTheCuffAndNotTheArmInIt) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "seconds": 13.9, "expect": [
+        {"by": 12.5, "that": "it is on his arm, and the player close by", "lua": "engine.Time.time > 12 and (function() the('b_00001_1/bpmonitor_node_l', Hestan.SnapZone):GrabGrabbable(the('blood_pressure_monitor', Hestan.Grabbable), true) app:put_player(engine.Vector3(0.43, 0, 0.24), engine.Quaternion.Euler(0, -20, 0)) return true end)()"},
+        {"by": 13.8, "that": "the hand has its bulb", "lua": "held('blood_pressure_monitor')"}
+    ], "marks": [
+        {"at": 0, "mouse": {"position": [640, 360], "buttons": ["Right"]}},
+        {"at": 12.6, "mouse": {"position": [640, 360]}},
+        {"at": 13.1, "mouse": {"at": "blood_pressure_monitor"}},
+        {"at": 13.3, "keys": ["E"], "mouse": {"at": "blood_pressure_monitor"}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
 // Whoever keeps the key down keeps the needle in the patient, and neither pushes nor pulls him off his stool by it. Who lets go of
 // it as soon as it is out does not throw it.
 TEST_F(VisitFiles, LeaveWhomTheyInjectWhereHeSits) {

@@ -1,6 +1,7 @@
 #include "game/grab/velocity_tracker.h"
 
 #include "game/controls/input_bridge.h"
+#include "game/controls/player_movement.h"
 
 using namespace engine;
 
@@ -30,6 +31,7 @@ Vector3 VelocityTracker::History::mean() const {
 
 void VelocityTracker::onStart() {
     playSpace = world().find("TrackingSpace");
+    PlayerMovement::afterTeleport->add(*this, &VelocityTracker::beginHere);
     beginHere();
 }
 void VelocityTracker::onFrame() {

@@ -1,6 +1,7 @@
 #include "engine/ui/button.h"
 #include "engine/ui/event_system.h"
 #include "engine/ui/input_field.h"
+#include "game/controls/player_movement.h"
 #include "game/controls/ui_pointer.h"
 #include "game/player/locomotion_manager.h"
 #include "game/player/vr_emulator.h"
@@ -222,7 +223,7 @@ TEST_F(Devices, ALiftThatIsHiddenLeavesThePlayerStanding) {
     EXPECT_EQ(rig->parent(), &lift) << "it carries again";
 }
 
-TEST_F(Devices, APauseIsNoThrow) {
+TEST_F(Devices, NeitherAPauseNorATeleportIsAThrow) {
     SceneObject& hand = world.create("Hand");
     auto& speed = hand.add<VelocityTracker>();
     run(0.1);
@@ -239,6 +240,10 @@ TEST_F(Devices, APauseIsNoThrow) {
     hand.setActive(true);
     world.frame(1 / 72.0f);
     EXPECT_LT(speed.GetSpeedValue(), 0.01f);
+    hand.setPosition({0, 0, 3});
+    PlayerMovement::afterTeleport->raise();
+    world.frame(1 / 72.0f);
+    EXPECT_LT(speed.GetSpeedValue(), 0.01f) << "nor is a teleport";
 }
 
 TEST_F(Devices, PosesThatAreToldAreShown) {
