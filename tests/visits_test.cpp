@@ -134,20 +134,20 @@ TEST_F(VisitFiles, TakeTheCuffAndNotTheArmInIt) {
 // it as soon as it is out does not throw it.
 TEST_F(VisitFiles, LeaveWhomTheyInjectWhereHeSits) {
     for (const char* place : {"Bip001 Spine1", "Bip001 L Foot"}) {
-        files::write(folder / "some.json", replaceAll(R"~({"scene": "scenes/surgery", "seconds": 19.3, "expect": [
-            {"from": 14, "to": 15.1, "that": "the needle is in him, and he sits there", "lua": "the('syringe', PunctureController).IsPunctured and (the('RagdollRoot/Bip001 Pelvis').position - engine.Vector3(0, 0.62, 0.96)).length < 0.04"},
-            {"from": 16, "to": 16.9, "that": "the hand has it again, and he still sits there", "lua": "held('syringe') and not the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Head').position.y > 1.1"},
-            {"from": 19, "to": 19.2, "that": "it is with him", "lua": "not held('syringe') and (the('syringe').position - the('stool').position).length < 1.2"}
+        files::write(folder / "some.json", replaceAll(R"~({"scene": "scenes/surgery", "seconds": 27.3, "expect": [
+            {"from": 14, "to": 23.1, "that": "the needle is in him, and he sits there", "lua": "the('syringe', PunctureController).IsPunctured and (the('RagdollRoot/Bip001 Pelvis').position - engine.Vector3(0, 0.62, 0.96)).length < 0.04"},
+            {"from": 24, "to": 24.9, "that": "the hand has it again, and he still sits there", "lua": "held('syringe') and not the('syringe', PunctureController).IsPunctured and the('RagdollRoot/Bip001 Head').position.y > 1.1"},
+            {"from": 27, "to": 27.2, "that": "it lies where they can take it again", "lua": "not held('syringe') and (the('syringe').position - engine.Camera.main.object.position).length < 2.5"}
         ], "marks": [
             {"at": 0, "mouse": {"position": [640, 360], "buttons": []}},
             {"at": 11.6, "mouse": {"at": "syringe"}},
             {"at": 11.8, "keys": ["E"], "mouse": {"at": "syringe"}},
             {"at": 13, "mouse": {"at": "PLACE"}},
             {"at": 13.2, "keys": ["E", "F"]},
-            {"at": 15.2, "keys": ["E"]},
-            {"at": 17.4, "keys": ["E", "F"]},
-            {"at": 18.2, "keys": ["E"]},
-            {"at": 18.3, "keys": []}
+            {"at": 23.2, "keys": ["E"]},
+            {"at": 25.4, "keys": ["E", "F"]},
+            {"at": 26.2, "keys": ["E"], "mouse": {"at": "PLACE"}},
+            {"at": 26.3, "keys": [], "mouse": {"at": "PLACE", "offset": [-0.9, 1.1, 0]}}
         ]})~", "PLACE", std::string("RagdollRoot/") + place));
         EXPECT_EQ(play(folder / "some.json"), 0) << said();
     }

@@ -154,7 +154,10 @@ function handles:press(side, way, passed)
     if way.grip.attachToGrabbable then -- a needle that is in somebody: moved on, it would take him along, off his chair
         local palm, eye = aim.hands[side].handPhysics.object, engine.Camera.main.object.position
         if not way.depth then
-            way.place, way.rotation = palm:TransformPoint(way.contact), palm.rotation
+            -- Where it was when the needle went in: farther on it would draw it out, bit by bit.
+            local pin = way.grip.object:GetComponent(FixJoint)
+            local place = pin and pin.springController and pin.springController.position or palm.position
+            way.place, way.rotation = place + palm.rotation * way.contact, palm.rotation
             way.depth = (way.place - eye).length
         end
         if (way.place - eye).length > way.depth + STEP then return self:let_go(side) end -- who walks off takes it out
