@@ -1,5 +1,6 @@
 // How a held item follows the hand, or two hands, in each physics step.
 #include "engine/physics/character.h"
+#include "engine/physics/heavy.h"
 #include "engine/scene/lists.h"
 #include "game/base/layers.h"
 #include "game/grab/grabbable.h"
@@ -344,6 +345,7 @@ void Grabbable::moveWithVelocity() {
 
 void Grabbable::rotateWithVelocity() {
     if (!rigid || rigid->isKinematic()) return;
+    turnHeavily(*rigid, 0.1f); // as the hand does: what is thin or small would rattle under it between two corners
     float step = world().clock.step;
     Quaternion target = GetGrabbersAveragedRotation(), present = object().rotation();
     auto turnTo = [&](const Quaternion& rotation) { rigid->turnTo(rotation * inverse(present) * rigid->object().rotation()); };
