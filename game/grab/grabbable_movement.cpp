@@ -314,7 +314,7 @@ void Grabbable::UpdateVelocityPhysics() {
 }
 
 // Limbs are round: a thing that is pressed on them as hard as on a table would rattle there, and the hand with it.
-float Grabbable::eagerness() const { return offLimb < 0.05f ? 0.05f : 1; }
+float Grabbable::eagerness() const { return offLimb < 0.05f ? 0.15f : 1; }
 
 // What gains or loses up to `change` in each step comes to rest at the end of its way at this speed; a faster one would
 // swing about it for ever.
@@ -345,7 +345,7 @@ void Grabbable::moveWithVelocity() {
 
 void Grabbable::rotateWithVelocity() {
     if (!rigid || rigid->isKinematic()) return;
-    turnHeavily(*rigid, 0.1f); // as the hand does: what is thin or small would rattle under it between two corners
+    if (eagerness() < 1) turnHeavily(*rigid, 0.1f); // as the hand does: what is thin or small would rock there from edge to edge
     float step = world().clock.step;
     Quaternion target = GetGrabbersAveragedRotation(), present = object().rotation();
     auto turnTo = [&](const Quaternion& rotation) { rigid->turnTo(rotation * inverse(present) * rigid->object().rotation()); };
