@@ -256,7 +256,7 @@ void HandPhysics::followByVelocity() {
     if (degrees != 0)
         rigid->setAngularVelocity(moveTowards(rigid->angularVelocity(), axis * (degrees * smoothRotationSpeed * step), 60));
     if (jointed) takeAlong(*rigid, *jointed, thingTouches ? 1 : unlimited);
-    else if (touchesLimb(collisions)) turnHeavily(*rigid, 0.1f); // or the tweezers in it would rock on him from edge to edge
+    else if (HoldingObject() && touchesLimb(collisions)) turnHeavily(*rigid, 0.1f); // or the tweezers in it would rock on him from edge to edge
     lastFixedTime = world().clock.time;
     aimPace = lerp(aimPace, distance(goal.position, aimAtStep) / step, 0.3f); // frames and steps differ: it comes in jerks
     aimAtStep = goal.position;
