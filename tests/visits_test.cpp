@@ -363,6 +363,23 @@ TEST_F(VisitFiles, HoldAHammerToAnArmWithAKey) {
     EXPECT_EQ(play(folder / "some.json"), 0) << said();
 }
 
+// What is thin would rock on him from edge to edge.
+TEST_F(VisitFiles, PressASwabOnAThighWithoutARattle) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/surgery", "seconds": 16.4, "expect": [
+        {"from": 15.2, "to": 16.3, "that": "the swab lies still on his thigh", "lua": "held('swab') and the('swab', engine.Body).angularVelocity.length < 0.5"}
+    ], "marks": [
+        {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1.35, 0.1], "rotation": [0, 0, 0]}},
+        {"at": 11.3, "headset": {}, "rightController": {}},
+        {"at": 11.7, "headset": {"at": "swab", "from": [0, 0.5, -0.4]}, "rightController": {"at": "swab", "offset": [0, 0.4, 0]}},
+        {"at": 12.15, "rightController": {"at": "swab"}},
+        {"at": 12.4, "rightController": {"grip": 1}},
+        {"at": 12.7, "rightController": {"at": "swab", "offset": [0, 0.3, 0]}},
+        {"at": 13.6, "headset": {"at": "RagdollRoot/Bip001 L Thigh", "from": [-0.25, 0.45, -0.5]}, "rightController": {"at": "RagdollRoot/Bip001 L Thigh", "with": "swab/swab_tip", "offset": [0, 0.23, -0.2], "rotation": [90, 0, 0]}},
+        {"at": 14.1, "headset": {}, "rightController": {"at": "RagdollRoot/Bip001 L Thigh", "with": "swab/swab_tip", "offset": [0, -0.07, -0.2], "rotation": [90, 0, 0]}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
 // On a phone the hand is brought to the patient's head, and comes back once the mask is off.
 TEST_F(VisitFiles, HaveInTheHandWhatTheyTakeOffSomebody) {
     files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "phone": [1080, 2340], "seconds": 17.5, "expect": [

@@ -1,3 +1,4 @@
+#include "engine/physics/heavy.h"
 #include "engine/physics/inside.h"
 #include "engine/physics/passing.h"
 
@@ -100,7 +101,7 @@ void BodyState::steady(float length) {
     float stiffness = 0; // newton metres a radian
     for (Joint::State* joint : joints)
         stiffness += float(joint->force.length()) * joint->arms[joint->listedAt[0] == this ? 0 : 1];
-    btVector3 least = btVector3(1, 1, 1) * (stiffness * length * length * 8);
+    btVector3 least = btVector3(1, 1, 1) * (stiffness * length * length * 8 + body.mass() * reach * reach);
     least.setMax(inertia);
     rigid.setInvInertiaDiagLocal(btVector3(1 / least.x(), 1 / least.y(), 1 / least.z()));
     rigid.updateInertiaTensor();
@@ -209,6 +210,7 @@ void setPassing(Body& body, bool passes) {
     state.wake();
     for (ColliderState* c : state.colliders) state.physics->wakeAround(*c); // what lies on it falls
 }
+void turnHeavily(Body& body, float reach) { body.inside().reach = reach; }
 bool isPassing(const Body& body) { return body.inside().passes; }
 void Body::setUsesGravity(bool uses) {
     if (gravity == uses) return;

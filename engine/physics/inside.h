@@ -108,6 +108,7 @@ struct BodyState {
     int depth = 0;          // bodies above it
     int island = 0, slot = 0; // of this step; in its solver
     float quietFor = 0;     // seconds
+    float reach = 0;        // metres that it turns as heavily as, within this step
     float step = 0;         // seconds that it moves on now
     float solvedFor = 0.02f; // seconds that its last impulses are for
     float freePart = 1;     // of this step's way, until something is in it

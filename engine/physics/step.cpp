@@ -65,8 +65,11 @@ void Physics::Inside::step(float length) {
 
     int parts = partsOf(length);
     for (int part = 1; part <= parts; ++part) advance({length / float(parts), length, part == 1, part == parts});
-    for (BodyState* body : stirring)
-        if (body->isDynamic()) body->rigid.clearForces();
+    for (BodyState* body : stirring) {
+        if (!body->isDynamic()) continue;
+        body->rigid.clearForces();
+        if (std::exchange(body->reach, 0.0f) > 0) body->steady(0);
+    }
     rest(length);
     for (BodyState* body : stirring) { // transforms take the poses, parents first
         body->isShown = false;
@@ -94,7 +97,7 @@ void Physics::Inside::advance(const Part& part) {
     for (BodyState* body : bodies) {
         body->isAhead &= !part.isFirst;
         body->isFast = false;
-        if (!body->asleep && !body->joints.empty() && body->isDynamic()) body->steady(part.length);
+        if (!body->asleep && (!body->joints.empty() || body->reach > 0) && body->isDynamic()) body->steady(part.length);
     }
     broadphase.calculateOverlappingPairs(&dispatcher);
     findContacts(part.isFirst);

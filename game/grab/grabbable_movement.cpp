@@ -1,5 +1,6 @@
 // How a held item follows the hand, or two hands, in each physics step.
 #include "engine/physics/character.h"
+#include "engine/physics/heavy.h"
 #include "engine/scene/lists.h"
 #include "game/base/layers.h"
 #include "game/grab/grabbable.h"
@@ -313,7 +314,7 @@ void Grabbable::UpdateVelocityPhysics() {
 }
 
 // Limbs are round: a thing that is pressed on them as hard as on a table would rattle there, and the hand with it.
-float Grabbable::eagerness() const { return offLimb < 0.05f ? 0.05f : 1; }
+float Grabbable::eagerness() const { return offLimb < 0.05f ? 0.15f : 1; }
 
 // What gains or loses up to `change` in each step comes to rest at the end of its way at this speed; a faster one would
 // swing about it for ever.
@@ -346,6 +347,7 @@ void Grabbable::moveWithVelocity() {
 
 void Grabbable::rotateWithVelocity() {
     if (!rigid || rigid->isKinematic()) return;
+    if (eagerness() < 1) turnHeavily(*rigid, 0.1f); // as the hand does: what is thin or small would rock there from edge to edge
     float step = world().clock.step;
     Quaternion target = GetGrabbersAveragedRotation(), present = object().rotation();
     auto turnTo = [&](const Quaternion& rotation) { rigid->turnTo(rotation * inverse(present) * rigid->object().rotation()); };

@@ -2,7 +2,9 @@
 
 #include "engine/graphics/camera.h"
 #include "engine/physics/character.h"
+#include "engine/physics/heavy.h"
 #include "engine/scene/lists.h"
+#include "game/base/layers.h"
 #include "game/controls/player_movement.h"
 #include "game/controls/vr_ui_system.h"
 #include "game/grab/grabbable.h"
@@ -191,6 +193,10 @@ bool HandPhysics::touchesSpecial() const {
     return false;
 }
 
+static bool touchesLimb(const std::vector<Ref<Collider>>& collisions) {
+    return std::any_of(collisions.begin(), collisions.end(), [](auto& part) { return part && part->object().layer() == layers::ragdoll; });
+}
+
 static Grabbable* onJoint(const Grabber* hand) {
     Grabbable* held = hand ? hand->HeldGrabbable.get() : nullptr;
     bool isJointed = held && (held->GrabPhysics == GrabPhysics::FixedJoint || held->GrabPhysics == GrabPhysics::PhysicsJoint);
@@ -250,6 +256,7 @@ void HandPhysics::followByVelocity() {
     if (degrees != 0)
         rigid->setAngularVelocity(moveTowards(rigid->angularVelocity(), axis * (degrees * smoothRotationSpeed * step), 60));
     if (jointed) takeAlong(*rigid, *jointed, thingTouches ? 1 : unlimited);
+    else if (HoldingObject() && touchesLimb(collisions)) turnHeavily(*rigid, 0.1f); // or the tweezers in it would rock on him from edge to edge
     lastFixedTime = world().clock.time;
     aimPace = lerp(aimPace, distance(goal.position, aimAtStep) / step, 0.3f); // frames and steps differ: it comes in jerks
     aimAtStep = goal.position;
