@@ -192,6 +192,28 @@ TEST_F(VisitFiles, TakeAPatientByHisLeg) {
     EXPECT_EQ(play(folder / "some.json"), 0) << said();
 }
 
+// Whatever a standing patient is taken by, he steps along, also up to a player whose hand hangs at his side.
+TEST_F(VisitFiles, LeadAPatientOnHisFeet) {
+    for (auto [limb, place] : {std::pair{"Pelvis", "0.05, -0.12"}, {"L Forearm", "-0.12, -0.04"}}) {
+        std::string visit = R"~({"scene": "scenes/patient", "seconds": 19, "expect": [
+            {"by": 13, "that": "the hand has him there", "lua": "held('RagdollRoot/Bip001 LIMB')"},
+            {"from": 13, "to": 18.9, "that": "he stands on the floor", "lua": "the('RagdollRoot/Bip001 L Foot').position.y < 0.35 and the('RagdollRoot/Bip001 Head').position.y > 1.2"},
+            {"by": 18, "that": "he has come along", "lua": "app.room.figure.position.z < 0.95"}
+        ], "marks": [
+            {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1, 0], "rotation": [0, 0, 0]}},
+            {"at": 11.2, "rightController": {}},
+            {"at": 11.9, "rightController": {"at": "RagdollRoot/Bip001 LIMB", "offset": [0, 0, -0.25], "rotation": [0, 0, 0]}},
+            {"at": 12.3, "rightController": {"at": "RagdollRoot/Bip001 LIMB", "offset": [0, PLACE], "rotation": [0, 0, 0]}},
+            {"at": 12.5, "rightController": {"grip": 1}},
+            {"at": 13, "rightController": {}},
+            {"at": 14, "rightController": {"position": [0.3, 1.2, 0]}},
+            {"at": 17, "rightController": {"position": [0.3, 1, 0]}}
+        ]})~";
+        files::write(folder / "some.json", replaceAll(replaceAll(visit, "LIMB", limb), "PLACE", place));
+        EXPECT_EQ(play(folder / "some.json"), 0) << limb << said();
+    }
+}
+
 // What is let go over somebody's arm falls down, and hangs nowhere at his side.
 TEST_F(VisitFiles, LetAThingFallFromAnArm) {
     files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/fun", "seconds": 16, "expect": [

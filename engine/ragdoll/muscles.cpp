@@ -105,10 +105,19 @@ void RagdollController::pullAlong(const Muscle& held, Vector3 change) {
     }
 }
 
+// Where the hand that holds it wants it. Who stands keeps his feet on the floor, and gives way no further than he can bend.
+Pose RagdollController::held(const Muscle& muscle) const {
+    Pose wanted = muscle.customTarget->pose();
+    if (isDown() || theBalance == Balance::Rising) return wanted;
+    constexpr float bend = 0.25f; // metres that his hips give way
+    Vector3 hips = muscles[0]->aim.position;
+    return {hips + clampLength(wanted.position - hips, muscle.length + bend), wanted.rotation};
+}
+
 void RagdollController::pin(Muscle& muscle, float weight, float step) {
     Body& body = *muscle.body;
     Pose aim = muscle.aim, former = muscle.formerAim, now = body.simulatedPose();
-    if (muscle.customTarget) aim = former = muscle.customTarget->pose();
+    if (muscle.customTarget) aim = former = held(muscle);
     float haste = inStep(0.35f, step); // of the way
     // Pulled by the middle of its mass a limb turns no other way than it should. Only what hangs in a hand swings about its end.
     Vector3 point = muscle.customTarget && !muscle.angularPinning ? Vector3(0) : body.centerOfMass();

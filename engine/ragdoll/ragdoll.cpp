@@ -136,6 +136,7 @@ void RagdollController::initialise() {
         muscle.joint->xMotion = muscle.joint->yMotion = muscle.joint->zMotion = JointMotion::Locked;
         muscle.joint->rotationDriveMode = ConfigurableSettings::DriveMode::Slerp;
         muscle.rest = above.transform->pose().inverse() * muscle.transform->pose();
+        muscle.length = above.length + length(muscle.rest.position);
     }
     if (muscles.empty()) return;
     Pose place = muscles[0]->transform->pose();

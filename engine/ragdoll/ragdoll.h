@@ -65,6 +65,7 @@ private:
     Pose shown, own;                   // local ones of the animated bone: as shown, and its own
     Pose offset;                       // of the physical bone towards the animated one
     Pose rest;                         // towards the part above it, when the joint began
+    float length = 0;                  // metres from the hips, along the parts between
     bool isShown = false;
 };
 
@@ -143,6 +144,7 @@ private:
     void aimAt(double time, float step);
     void drive(Muscle& muscle, float step);
     void pin(Muscle& muscle, float weight, float step);
+    Pose held(const Muscle& muscle) const;
     void pullAlong(const Muscle& held, Vector3 change);
     void loseHold(); // but for what somebody holds
 

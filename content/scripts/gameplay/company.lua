@@ -1,4 +1,4 @@
--- A patient who is taken by the hand or the wrist comes along. One who is pulled down, or by a leg, loses his balance. One with a seat
+-- A patient comes along by whatever he is taken by, but a leg. One who is pulled down, or by a leg, loses his balance. One with a seat
 -- gets up to come along, and sits down again once he is left alone, also after a fall.
 local aim = require "gameplay.aim"
 local ways = require "gameplay.ways"
@@ -7,9 +7,11 @@ company.__index = company
 
 local ARM, NEAR = 0.6, 0.45      -- metres to the hand that leads it: from there it walks, and stops
 local UP = 0.8                   -- the same for one who sits: a hand that is only held leaves him there
+local BODY = 0.3                 -- metres less for who is taken by the body itself, and not by an arm that reaches out
 local ROPE = 0.8                 -- metres that it is from a player's eyes who has no headset
 local PACE, START, TURN = 0.95, 4, 150 -- metres a second, how fast it gets there, and degrees a second
 local HASTE = 0.4                -- more than that, if the hand is far ahead: players walk at 1.25 m/s
+local ROOM = 0.55                -- metres that he keeps from the player's eyes
 local STUCK = 0.2                -- metres that its body is behind: something is in the way
 local BENT, STUMBLES = 0.75, 0.4 -- metres that its head is above the ground at least; seconds that it stands lower
 local STRIDE = 0.6               -- metres that a leg can be pulled from its place
@@ -49,13 +51,16 @@ function company:held(...)
     end
 end
 
--- Where the hand that he is taken by should come. Without a headset the player's hand hangs in his view, far from the patient's,
--- and swings as he looks around: there he leads as if by a rope, which gets shorter as he goes.
+-- Where the hand that he is taken by should come, and how many metres nearer than one that holds his. Without a headset the player's
+-- hand hangs in his view, far from the patient's, and swings as he looks around: there he leads as if by a rope, which gets shorter as
+-- he goes.
 function company:lead()
-    local hand, own = self:held("Hand", "Forearm")
+    local hand, own = self:held("Hand", "Forearm", "UpperArm")
+    local nearer = hand and 0 or BODY
+    if not hand then hand, own = self:held("Spine", "Pelvis", "Head") end
     if not hand or not aim.mark then
         self.rope = nil
-        return hand
+        return hand, nearer
     end
     local eyes = level(engine.Camera.main.object.position)
     local rope = self.rope or { place = level(own.position), eyes = eyes }
@@ -64,7 +69,7 @@ function company:lead()
     if self.pose ~= "sits" then rope.length = math.max(ROPE, rope.length - (eyes - rope.eyes).length) end
     if way.length > rope.length then rope.place = eyes + way.normalized * rope.length end
     self.rope, rope.eyes = rope, eyes
-    return rope.place
+    return rope.place, nearer
 end
 
 -- Says whether it has gone on.
@@ -73,10 +78,17 @@ function company:update(passed)
     self.ways:look_around(self.figure.position)
     self:keep_balance(passed)
     if self.seat and self:is_busy_with_seat(passed) then return false end
-    local hand = self:lead()
-    local far = hand and level(hand - self.figure.position).length or 0
+    local hand, nearer = self:lead()
+    local far = hand and level(hand - self.figure.position).length + nearer or 0
     local way = far > (self.walks and NEAR or ARM) and self:way_to(hand)
+    if way and self:is_at_player(way) then way = nil end
     return self:go(way, way, passed, 1 + math.max(0, math.min(HASTE, far - ARM)))
+end
+
+-- Whose hand may hang at his side, or behind him.
+function company:is_at_player(way)
+    local there = level(engine.Camera.main.object.position - self.figure.position)
+    return there.length < ROOM and there.x * way.x + there.z * way.z > 0
 end
 
 -- Around the furniture.
@@ -112,8 +124,8 @@ function company:is_busy_with_seat(passed)
         return false
     end
     if self.pose == "sits" then
-        local hand = self:lead()
-        if hand and level(hand - self.figure.position).length > UP then
+        local hand, nearer = self:lead()
+        if hand and level(hand - self.figure.position).length + nearer > UP then
             self.pose, self.moved = "rises", 0
             self.moves:SetBool("sits", false)
         end
