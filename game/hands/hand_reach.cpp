@@ -13,7 +13,8 @@ namespace Hestan {
 
 void bringAlong(const Grabber* grabber, const Vector3& way) {
     Grabbable* held = grabber ? grabber->HeldGrabbable.get() : nullptr;
-    bool isOurs = held && held->GetPrimaryGrabber() == grabber && held->updateGrabbable && held->GrabPhysics != GrabPhysics::None; // nor a patient by his hips
+    bool isOurs = held && held->GetPrimaryGrabber() == grabber && held->updateGrabbable;
+    if (isOurs && held->GrabPhysics == GrabPhysics::None) return; // else a patient would come with his hips
     bool goesAlong = isOurs && (held->LinkType() == RopeLinkType::None ? held->CanBeMoved() : held->LinkType() == RopeLinkType::BeFollowed);
     Body* thing = goesAlong ? held->object().inParents<Body>() : nullptr; // a handle brings its whole thing
     if (!thing) return;
