@@ -402,6 +402,27 @@ TEST_F(VisitFiles, PressASwabOnAThighWithoutARattle) {
     EXPECT_EQ(play(folder / "some.json"), 0) << said();
 }
 
+// Where they have pressed a thing deep into him, the empty hand is in him.
+TEST_F(VisitFiles, GetTheirHandBackThatLetsGoOfAThingInHim) {
+    files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/patient", "seconds": 17, "expect": [
+        {"by": 14.5, "that": "the hand has the hammer at his chest", "lua": "held('reflex_hammer') and the('rightphysichand').position.z > 1"},
+        {"from": 16.7, "to": 16.9, "that": "it is back at its player", "lua": "not held('reflex_hammer') and the('rightphysichand').position.z < 0.4"}
+    ], "marks": [
+        {"at": 0, "headset": {"position": [0, 1.6, 0], "rotation": [20, 0, 0]}, "leftController": {"position": [-0.3, 1, 0]}, "rightController": {"position": [0.3, 1, 0], "rotation": [0, 0, 0]}},
+        {"at": 11.2, "rightController": {}},
+        {"at": 11.7, "rightController": {"at": "reflex_hammer", "offset": [0, 0.14, 0]}},
+        {"at": 12.1, "rightController": {"at": "reflex_hammer"}},
+        {"at": 12.3, "rightController": {"grip": 1}},
+        {"at": 12.7, "rightController": {"position": [0.1, 1.35, 0.2]}},
+        {"at": 13.6, "rightController": {"at": "RagdollRoot/Bip001 Spine1", "with": "reflex_hammer/Contact", "offset": [0, 0.05, -0.28], "rotation": [0, 0, 0]}},
+        {"at": 14.1, "rightController": {"at": "RagdollRoot/Bip001 Spine1", "with": "reflex_hammer/Contact", "offset": [0, 0.05, 0.02], "rotation": [0, 0, 0]}},
+        {"at": 14.7, "rightController": {"grip": 0}},
+        {"at": 16, "rightController": {}},
+        {"at": 16.4, "rightController": {"position": [0.3, 1, 0]}}
+    ]})~"));
+    EXPECT_EQ(play(folder / "some.json"), 0) << said();
+}
+
 // On a phone the hand is brought to the patient's head, and comes back once the mask is off.
 TEST_F(VisitFiles, HaveInTheHandWhatTheyTakeOffSomebody) {
     files::write(folder / "some.json", std::string_view(R"~({"scene": "scenes/clinic", "phone": [1080, 2340], "seconds": 17.5, "expect": [

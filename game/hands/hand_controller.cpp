@@ -1,6 +1,7 @@
 #include "game/hands/hand_controller.h"
 
 #include "engine/content/content.h"
+#include "game/base/layers.h"
 #include "game/grab/grabbable.h"
 
 using namespace engine;
@@ -321,7 +322,7 @@ void HandCollision::onFrame() {
     bool isSolid = EnableCollisionOnAllPoses || (holding && EnableCollisionDuringGrab) || (pointing && EnableCollisionOnPoint) ||
                    (MakingFist && EnableCollisionOnFist);
     if ((holding && !EnableCollisionDuringGrab) || justDropped) isSolid = false;
-    if (isSolid && !wasSolid && isAtOtherHandsThing()) isSolid = false;
+    if (isSolid && !wasSolid && (isAtOtherHandsThing() || isInPatient())) isSolid = false;
     wasSolid = isSolid;
     for (auto& collider : handColliders)
         if (collider) collider->setEnabled(isSolid);
@@ -336,6 +337,13 @@ bool HandCollision::isAtOtherHandsThing() const {
         Grabbable* item = collider ? grabbableOf(*collider) : nullptr;
         return item && item->BeingHeld;
     });
+}
+// One that has let go of what it pressed on him goes on into him. Solid before its fingers are out, it would be caught there.
+bool HandCollision::isInPatient() {
+    float reach = wasInPatient ? 0.1f : 0.01f; // metres
+    Ref<Collider> limb[1];
+    wasInPatient = HandGrabber && physics().overlapSphere(HandGrabber->object().position(), reach, limb, 1u << layers::ragdoll, Triggers::Ignore) > 0;
+    return wasInPatient;
 }
 
 }

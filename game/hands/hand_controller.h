@@ -119,7 +119,8 @@ public:
 
 private:
     bool isAtOtherHandsThing() const;
-    bool wasSolid = true;
+    bool isInPatient();
+    bool wasSolid = true, wasInPatient = false;
 };
 
 }
