@@ -426,8 +426,13 @@ function aim:pause()
     self.is_paused, self.on = true, {}
     if self.mark then self.mark:SetActive(false) end
 end
+-- Who clicks there has let go for it, and meant no place behind it.
 function aim:resume()
     self.is_paused = false
+    for item in pairs(self.held) do
+        if engine.IsAlive(item) and not item.BeingHeld then lying.put_back(self, item) end
+    end
+    self.held = {}
     if self.mark then self.mark:SetActive(true) end
 end
 

@@ -91,11 +91,13 @@ local function is_at(aim, place)
     local off, far = aim:miss_point(place)
     return off < SAME and far < aim.FAR
 end
+local function hangs(aim, item)
+    return not aim.is_loose(item) or item.object:GetComponent("RopePoint") or item.object:GetComponentInParent(Hestan.SnapZone)
+end
 -- `is_flying`: it was let go before the hand had it.
 function lying.lay(aim, item, is_flying)
     local body = item.object:GetComponent(engine.Body)
-    local hangs = item.object:GetComponent("RopePoint") or item.object:GetComponentInParent(Hestan.SnapZone)
-    if not aim.is_loose(item) or hangs or (not is_flying and body.velocity.length > SWING) then return end
+    if hangs(aim, item) or (not is_flying and body.velocity.length > SWING) then return end
     local before = lying.places[item]
     if before and is_at(aim, before.at) then return rest(item, before.position, before.rotation) end
     local hit, is_there = ground(aim, body, aim.ahead, SIGHT)
@@ -117,6 +119,10 @@ end
 function lying.remember(item, at)
     if item.attachToGrabbable or item.object:GetComponentInParent(Hestan.SnapZone) then return end
     lying.places[item] = { at = at, position = item.object.position, rotation = item.object.rotation }
+end
+function lying.put_back(aim, item)
+    local before = lying.places[item]
+    if before and not hangs(aim, item) then rest(item, before.position, before.rotation) end
 end
 function lying.forget() lying.places = setmetatable({}, { __mode = "k" }) end
 
