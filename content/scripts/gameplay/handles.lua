@@ -134,6 +134,8 @@ function handles:touch(side, hand)
     local item = hand.HeldGrabbable
     local contact = item and item.object:FindDeep("Contact")
     if not contact then return end
+    local needle = item.object:GetComponent(PunctureController)
+    if needle and needle.IsPunctured and not item.attachToGrabbable then return end -- the apple on it would push a patient about
     local palm = hand.handPhysics.object
     local way = { thing = item.object, grip = item, control = "Trigger", follow = self.press, wrist = { object = hand.handPhysics.AttachTo } }
     way.contact, way.place, way.rotation = palm:InverseTransformPoint(contact.position), contact.position, palm.rotation
