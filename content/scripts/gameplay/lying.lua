@@ -8,6 +8,7 @@ local GAP = 0.01  -- metres
 local THIN = 0.002 -- the same over a table on which flat things lie, such as tweezers
 local APART = 0.05 -- and before a patient, or it would be caught between his arm and his side
 local SIGHT, EDGE = 4, 0.1 -- metres
+local BEFORE = 0.8 -- metres before the player's feet: nearer he would not see it
 local SOLID = ~(1 << 2) & 0xFFFFFFFF -- layers: all that rays meet
 local LEDGE, DOWN = 0.3, engine.Vector3(0, -1, 0) -- metres from the dot to a free place on the same table, at most
 -- What carries it in that direction. It may be in the hand, and hide what the dot is on; or it still lies there.
@@ -18,13 +19,15 @@ local function ground(aim, body, way, length)
     end
     return found, is_there
 end
--- What is let go over the floor farther off lies in that direction, on what the hand still reaches, or he could not take it again.
-local function nearer(aim, body, hit)
-    local way = hit.point - aim.eye
-    local far = math.sqrt(math.max(0, (aim.FAR - EDGE) ^ 2 - way.y ^ 2))
-    way = engine.Vector3(way.x, 0, way.z).normalized * far + engine.Vector3(0, way.y, 0)
-    local near = ground(aim, body, way.normalized, aim.FAR)
-    return near and near.normal.y > 0.5 and #aim:owners_of(near.collider) == 0 and near
+-- What is let go farther off lies in that direction, on what the hand still reaches, or he could not take it again. Where a
+-- patient or other things are in the way, it lies before them.
+local function nearer(aim, body)
+    local height = aim.eye.y - engine.FindComponent(Hestan.HestanPlayerController).object.position.y
+    local ahead = engine.Vector3(aim.ahead.x, 0, aim.ahead.z).normalized
+    for far = math.sqrt(math.max(0, (aim.FAR - EDGE) ^ 2 - height ^ 2)), BEFORE, -0.2 do
+        local near = ground(aim, body, (ahead * far - engine.Vector3(0, height, 0)).normalized, aim.FAR)
+        if near and near.normal.y > 0.5 and #aim:owners_of(near.collider) == 0 then return near end
+    end
 end
 -- How far a thing reaches from its middle in a direction.
 local function extent(item, body, way)
@@ -101,11 +104,12 @@ function lying.lay(aim, item, is_flying)
     local before = lying.places[item]
     if before and is_at(aim, before.at) then return rest(item, before.position, before.rotation) end
     local hit, is_there = ground(aim, body, aim.ahead, SIGHT)
-    if not hit or (is_there and is_flying) then return end
-    local base = carries(aim, hit, item, body) and hit or table_below(aim, hit, item, body)
-    if hit.distance > aim.REACH and not base then return end -- down a wall it might fall behind something
-    if hit.distance > aim.FAR then base = nearer(aim, body, base) end
-    if hit.distance > aim.FAR and not base then return end
+    if is_there and is_flying then return end
+    local base = hit and (carries(aim, hit, item, body) and hit or table_below(aim, hit, item, body))
+    if not hit or hit.distance > (base and aim.FAR or aim.REACH) then -- down a wall it might fall behind something
+        base = nearer(aim, body)
+        if not base then return end
+    end
     if before then item.object.rotation = before.rotation end -- upright, a long thing would fall over, and off the table
     local place = base and free_place(item, body, base) - DOWN * (extent(item, body, DOWN) + GAP)
     if not place then
