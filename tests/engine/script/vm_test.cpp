@@ -47,7 +47,7 @@ public:
     void Each(std::function<void(int, Oximeter*)> call) { call(1, this); }
     int StartGame(int a) {
         HOTFIX(int, StartGame, a);
-        return a + 1;
+        return int(unsigned(a) + 1); // random calls pass the greatest int, too
     }
     Routine Blink() { co_return; }
 private:
