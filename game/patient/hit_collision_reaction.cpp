@@ -18,7 +18,8 @@ bool HitCollisionReaction::findConfig() {
     return bool(config);
 }
 void HitCollisionReaction::onStep() {
-    if (body) before = body->velocity();
+    if (body) before = isPressed ? Vector3(0) : body->velocity();
+    isPressed = false; // the contacts of this step tell it again
 }
 void HitCollisionReaction::onFrame() {
     if (cooling > 0) cooling -= world().clock.frameTime;
@@ -30,8 +31,12 @@ Vector3 HitCollisionReaction::velocity() const {
     return velocityTracker ? velocityTracker->GetWeightedVelocity() : before;
 }
 
+bool HitCollisionReaction::isPatient(const Contact& contact) const {
+    return contact.object && ragdollLayer >> contact.object->layer() & 1;
+}
+void HitCollisionReaction::onContactStay(const Contact& contact) { isPressed |= isPatient(contact); }
 void HitCollisionReaction::onContactBegin(const Contact& contact) {
-    if (!body || !contact.object || !(ragdollLayer >> contact.object->layer() & 1) || cooling > 0) return;
+    if (!body || !isPatient(contact) || cooling > 0) return;
     relativeVelocity = velocity();
     if (!findConfig()) return;
     float speed = length(relativeVelocity);

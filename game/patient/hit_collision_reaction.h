@@ -33,13 +33,16 @@ public:
     void onStep() override;
     void onFrame() override;
     void onContactBegin(const engine::Contact& contact) override;
+    void onContactStay(const engine::Contact& contact) override;
 
 private:
     bool findConfig();
+    bool isPatient(const engine::Contact& contact) const;
     Vector3 velocity() const;
 
     engine::Ref<Hestan::Grabbable> grab;
     engine::Ref<engine::Body> body;
     Vector3 before{0}; // the body's velocity ahead of this step: a blow has slowed it when it is told
+    bool isPressed = false; // on the patient already: then it is he who pushes it, and no blow
     float cooling = 0;
 };

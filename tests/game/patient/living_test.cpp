@@ -69,6 +69,28 @@ TEST_F(Living, ABlowIsToldOnceWithItsForce) {
     }
 }
 
+// A hand that was caught at his chest, and springs along him from there.
+TEST_F(Living, WhatIsPressedOnThePatientStrikesNoBlow) {
+    SceneObject &belly = world.box("Belly", {0, 1, 0}, {0.4f, 0.4f, 0.4f}, 30), &arm = world.box("Arm", {0.3f, 1, -0.25f}, {0.1f, 0.4f, 0.3f}, 30);
+    for (auto* limb : {&belly, &arm}) {
+        limb->setLayer(9);
+        limb->get<Body>()->setKinematic(true);
+    }
+    SceneObject& hand = world.box("Hand", {-0.1f, 1, -0.245f}, {0.1f, 0.1f, 0.1f}, 1);
+    hand.get<Body>()->setUsesGravity(false);
+    auto& reaction = hand.add<HitCollisionReaction>();
+    reaction.ragdollLayer = 1 << 9;
+    int told = 0;
+    reaction.onHitReactionCallback.add([&](float, Collider*, Vector3, Vector3, bool) { ++told; });
+    world.frames(2);
+    for (int i = 0; i < 20; ++i) {
+        hand.get<Body>()->setVelocity({2, 0, 0.3f});
+        world.frames(1);
+    }
+    EXPECT_GT(hand.position().x, 0.15f); // at the arm
+    EXPECT_EQ(told, 0);
+}
+
 TEST_F(Living, EyesFollowTheHandsThatHoldSomething) {
     SceneObject& patient = at("Patient", {});
     auto& eyes = patient.add<EyeModule>();
