@@ -40,12 +40,14 @@ end
 
 local function level(way) return engine.Vector3(way.x, 0, way.z) end
 
--- Where the player's hand is that holds one of these parts, and the part. A needle there holds nobody.
+-- A needle in him holds nobody, and what he wears comes off.
+local function leads(item) return not item or not (item.attachToGrabbable or item.object:GetComponent(PunctureController)) end
+
+-- Where the player's hand is that holds one of these parts, and the part.
 function company:held(...)
     for _, limb in ipairs(self.limbs.rigidGrabs) do
         local hand = limb.onGrab and limb.heldGrabber
-        local item = hand and hand.HeldGrabbable
-        for _, part in ipairs(hand and not (item and item.object:GetComponent(PunctureController)) and {...} or {}) do
+        for _, part in ipairs(hand and leads(hand.HeldGrabbable) and {...} or {}) do
             if limb.object.name:find(part) then return hand.object.position, limb.object end
         end
     end
