@@ -120,6 +120,7 @@ end
 
 function company:is_busy_with_seat(passed)
     self.body:Find("Bip001 Pelvis").isCarried = self.pose == "sits"
+    self.limbs.comesUpToHand = self.pose == "rises" and not aim.mark -- which hangs far from him without a headset
     if not self:stands() then
         if self.pose ~= "stands" then self:slide_off() end
         self:leave_seat()
