@@ -77,6 +77,7 @@ end
 -- Says whether it has gone on.
 function company:update(passed)
     if not self.body.isInitialised then return false end -- he has come in this very frame
+    self.limbs.staysAtHand = not aim.mark -- without a headset the player's hand hangs far from him
     self.ways:look_around(self.figure.position)
     self:keep_balance(passed)
     if self.seat and self:is_busy_with_seat(passed) then return false end
@@ -120,7 +121,7 @@ end
 
 function company:is_busy_with_seat(passed)
     self.body:Find("Bip001 Pelvis").isCarried = self.pose == "sits"
-    self.limbs.comesUpToHand = self.pose == "rises" and not aim.mark -- which hangs far from him without a headset
+    self.limbs.comesUpToHand = self.pose == "rises" and self.limbs.staysAtHand
     if not self:stands() then
         if self.pose ~= "stands" then self:slide_off() end
         self:leave_seat()
