@@ -272,7 +272,7 @@ void Grabber::GrabGrabbable(Grabbable* given, bool forceEnableGrabTrans, GrabPoi
         return;
     }
     HeldGrabbable = item;
-    FreshGrip = false;
+    FreshGrip = mustLetGo = false;
     bool wasInZone = item->isInZone();
     onGrabEvent.raise(item.get());
     if (self && item && HeldGrabbable == item && item->isInZone() && !wasInZone) HeldGrabbable = nullptr; // a listener has put it there

@@ -226,16 +226,16 @@ SceneObject* RagdollMuscleHelper::animatedTarget(int index) {
     }
     return target;
 }
-// Who stands pulls back, so a limb goes further than the hand before it is led along. As he walks or turns it goes along: only
+// Without a headset a limb goes further than the hand, which swings little. As he walks or turns it goes along: only
 // what the player's hand has moved beyond that pulls. A limp one goes where the hand goes, and who gets up comes up to it.
 void RagdollMuscleHelper::lead(const Pose& way) {
-    bool getsUp = !isLimp() && body->balance() == RagdollController::Balance::Rising;
+    bool getsUp = !isLimp() && (comesUpToHand || body->balance() == RagdollController::Balance::Rising);
     for (auto& held : muscleStack) {
         auto* spring = held && held->customTarget ? held->customTarget->get<SpringController>() : nullptr;
         if (!spring) continue;
-        if (isLimp() || getsUp) spring->controlStiffness = std::min(spring->controlStiffness, spring->springStiffness);
-        else spring->carry(way);
+        if (isLimp() || getsUp || staysAtHand) spring->controlStiffness = std::min(spring->controlStiffness, spring->springStiffness);
         if (getsUp) spring->pullFrom(held->animatedPosition());
+        else if (!isLimp()) spring->carry(way);
     }
 }
 void RagdollMuscleHelper::showTargets() {
@@ -293,6 +293,8 @@ DESCRIBE(RagdollMuscleHelper, LimbBody) {
     field<&Self::muscleProps>("muscleProps");
     field<&Self::originMuscleProps>("originMuscleProps");
     field<&Self::rigidGrabs>("rigidGrabs");
+    field<&Self::comesUpToHand>("comesUpToHand");
+    field<&Self::staysAtHand>("staysAtHand");
     field<&Self::hasCustomTarget>("hasCustomTarget");
     field<&Self::muscleStack>("muscleStack");
     event<&Self::OnDragGrabEvent>("OnDragGrabEvent");

@@ -39,6 +39,8 @@ public:
     engine::Ref<engine::SceneObject> Lhand, Rhand; // their capsules let a hand through that holds them
     std::vector<MuscleCollisionSetting> muscleProps, originMuscleProps; // while grabbed; as they were before
     std::vector<engine::Ref<RigidGrab>> rigidGrabs;
+    bool comesUpToHand = false; // that holds him, as he leaves his seat
+    bool staysAtHand = false;   // each limb that one holds
     int hasCustomTarget = 0;                       // limbs that are held
     std::vector<engine::Ref<Muscle>> muscleStack; // in the order in which they were taken
     engine::Event<std::string> OnDragGrabEvent, OnDragReleaseEvent;

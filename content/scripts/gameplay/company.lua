@@ -40,12 +40,14 @@ end
 
 local function level(way) return engine.Vector3(way.x, 0, way.z) end
 
--- Where the player's hand is that holds one of these parts, and the part. A needle there holds nobody.
+-- A needle in him holds nobody, and what he wears comes off.
+local function leads(item) return not item or not (item.attachToGrabbable or item.object:GetComponent(PunctureController)) end
+
+-- Where the player's hand is that holds one of these parts, and the part.
 function company:held(...)
     for _, limb in ipairs(self.limbs.rigidGrabs) do
         local hand = limb.onGrab and limb.heldGrabber
-        local item = hand and hand.HeldGrabbable
-        for _, part in ipairs(hand and not (item and item.object:GetComponent(PunctureController)) and {...} or {}) do
+        for _, part in ipairs(hand and leads(hand.HeldGrabbable) and {...} or {}) do
             if limb.object.name:find(part) then return hand.object.position, limb.object end
         end
     end
@@ -75,6 +77,7 @@ end
 -- Says whether it has gone on.
 function company:update(passed)
     if not self.body.isInitialised then return false end -- he has come in this very frame
+    self.limbs.staysAtHand = not aim.mark -- without a headset the player's hand hangs far from him
     self.ways:look_around(self.figure.position)
     self:keep_balance(passed)
     if self.seat and self:is_busy_with_seat(passed) then return false end
@@ -118,6 +121,7 @@ end
 
 function company:is_busy_with_seat(passed)
     self.body:Find("Bip001 Pelvis").isCarried = self.pose == "sits"
+    self.limbs.comesUpToHand = self.pose == "rises" and self.limbs.staysAtHand
     if not self:stands() then
         if self.pose ~= "stands" then self:slide_off() end
         self:leave_seat()

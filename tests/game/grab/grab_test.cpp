@@ -152,6 +152,20 @@ TEST_F(Grab, ASwapRestsInTheNewHandAtOnceAndAThrowLeavesAtTwiceItsSpeed) {
     EXPECT_NEAR(cup.object().get<Body>()->velocity().z, 4, 0.4f);
 }
 
+// Tweezers are let go and taken again by themselves whenever they close, as the fingers lie on them otherwise then.
+TEST_F(Grab, AHandWhoseGripChangedTakesTheNextThingWithTheTriggerStillDown) {
+    Grabbable& cup = thing();
+    world.frames(5);
+    right.grab();
+    cup.DropItem(right.grabber);
+    right.grabber->GrabGrabbable(&cup, false, nullptr);
+    world.input->RightTrigger = 1;
+    right.release();
+    ASSERT_FALSE(cup.BeingHeld);
+    right.grab();
+    EXPECT_TRUE(cup.BeingHeld);
+}
+
 TEST_F(Grab, TwoHandsShareAndPassOn) {
     for (auto behaviour : {TwoHandedDropMechanic::Transfer, TwoHandedDropMechanic::None, TwoHandedDropMechanic::Drop}) {
         Grabbable& cup = thing();
